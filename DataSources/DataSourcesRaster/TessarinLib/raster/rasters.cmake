@@ -1,0 +1,1 @@
+tessarin_folder(raster)

@@ -1,0 +1,41 @@
+#pragma once
+#include <span>
+#include <string_view>
+#include <vector>
+#include "com/unknown.h"
+#include "halvex/String.h"
+#include "objects/forward.h"
+
+enum class RadarMission : int32_t { None, Sentinel1, RCM, ICEYE, Capella };
+
+// One image of a product: all polarisations of one swath.
+struct RadarImage {
+    RadarMission mission = RadarMission::None;
+    String source;                              // GDAL opens this in place of the name: a VRT text over the image files, one band a
+                                                // polarisation, named by it; the files' own georeference, else the
+                                                // tie points as ground control points
+    String swath, productType, unit;            // the three key properties; empty: the property is missing
+    ComPtr<IRadarSupportData> supportData;
+};
+
+// FileRasterDataset::Open asks here before it asks GDAL. S_FALSE: no radar product (decided from the name and the first bytes).
+HRESULT ReadRadarProduct(const String& name, RadarImage& image);
+
+// One function a mission, one file each.
+HRESULT ReadSentinel1Product(const String& name, RadarImage& image);
+HRESULT ReadRCMProduct(const String& name, RadarImage& image);
+HRESULT ReadICEYEProduct(const String& name, RadarImage& image);
+HRESULT ReadCapellaProduct(const String& name, RadarImage& image);
+
+// Builds the JSON text of list and record properties. Members keep their order.
+class RadarRecord {
+public:
+    RadarRecord& Text(const char* name, std::string_view value);                     // white space as in SetText
+    RadarRecord& Integer(const char* name, int64_t value);
+    RadarRecord& Number(const char* name, double value);                             // 17 digits, always with a point or an exponent
+    RadarRecord& Numbers(const char* name, std::span<const double> values);          // a JSON array of such numbers
+    RadarRecord& Record(const char* name, const RadarRecord& value);
+    RadarRecord& List(const char* name, const std::vector<RadarRecord>& values);
+    String JSON() const;
+    static String JSON(const std::vector<RadarRecord>& list);
+};

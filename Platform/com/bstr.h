@@ -1,0 +1,32 @@
+#pragma once
+#include <compare>
+#include <concepts>
+#include <cstddef>
+#include "com/types.h"
+
+// A BSTR is a length-prefixed, null-terminated wchar_t*, 32-bit characters in memory. Interfaces read a text argument up to its null
+// character and never free it, so callers lend constants: props->SetProperty(L"Unit"_bstr, value). Only to arguments: what is kept or
+// freed, a VARIANT's text above all, needs a real one (Variant(L"Amplitude")).
+constexpr BSTR operator""_bstr(const wchar_t* text, size_t) { return const_cast<wchar_t*>(text); }
+BSTR SysAllocString(const wchar_t* text);  // null for null; null also when memory is short: that is E_OUTOFMEMORY
+BSTR SysAllocStringLen(const wchar_t* text, uint32_t length);  // text may be null: length null characters
+void SysFreeString(BSTR text);  // null allowed
+uint32_t SysStringLen(BSTR text);  // in characters; 0 for null. Stored lengths count 16-bit units: Utf16Length
+
+class BString {  // owner of one BSTR, which may be null; 337 of the library's constants are of this type. By value it is the callee's
+public:
+    BString() = default;  BString(const wchar_t* text);  BString(const String& text);  BString(const BString&);  BString(BString&&) noexcept;
+    BString& operator=(BString other) noexcept;  ~BString();
+    operator BSTR() const;  // lent; also serves as const wchar_t*
+    BSTR* operator&();  // for out-parameters: frees the old text first
+    void Attach(BSTR text);  BSTR Detach();  BSTR Copy() const;  // Copy: for the caller to free
+    uint32_t Length() const;  bool IsEmpty() const;  bool IsNull() const;
+};
+
+// BString, String and plain texts compare and order by their characters, whichever stand on the two sides. As templates they come before the
+// comparison of pointers to which both classes convert.
+int32_t CompareText(const wchar_t* a, const wchar_t* b);  // by code; 0 when equal; null counts as empty
+template <class A, class B> concept Texts = (std::same_as<A, BString> || std::same_as<A, String> || std::same_as<B, BString> || std::same_as<B, String>)
+                                            && std::convertible_to<const A&, const wchar_t*> && std::convertible_to<const B&, const wchar_t*>;
+template <class A, class B> requires Texts<A, B> bool operator==(const A& a, const B& b) { return CompareText(a, b) == 0; }
+template <class A, class B> requires Texts<A, B> std::strong_ordering operator<=>(const A& a, const B& b) { return CompareText(a, b) <=> 0; }

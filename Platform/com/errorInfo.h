@@ -1,0 +1,35 @@
+#pragma once
+#include "com/unknown.h"
+
+struct IErrorInfo : IUnknown {  // of a chain: its newest entry
+    static constexpr GUID iid = "{1CF2B120-547D-101B-8E65-08002B2BD119}"_guid;
+    virtual HRESULT GetGUID(GUID* iid) = 0;  // interface that failed
+    virtual HRESULT GetSource(BSTR* source) = 0;
+    virtual HRESULT GetDescription(BSTR* description) = 0;
+};
+struct ERRORINFO { HRESULT hrError; uint32_t dwMinor; GUID clsid; GUID iid; int32_t dispid; };
+struct IErrorRecords : IUnknown {  // newest first; bad index DISP_E_BADINDEX
+    static constexpr GUID iid = "{0C733A67-2A1C-11CE-ADE5-00AA0044773D}"_guid;
+    virtual HRESULT GetRecordCount(uint32_t* count) = 0;
+    virtual HRESULT GetBasicErrorInfo(uint32_t index, ERRORINFO* info) = 0;  // code and interface
+    virtual HRESULT GetErrorInfo(uint32_t index, LCID locale, IErrorInfo** info) = 0;  // source and description
+};
+struct IErrorMessages : IUnknown {  // "message-list interface": the descriptions, newest first
+    static constexpr GUID iid = "{6C000008-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
+    virtual HRESULT get_Count(int32_t* count) = 0;
+    virtual HRESULT get_Message(int32_t index, BSTR* message) = 0;
+};
+struct IErrorMessages2 : IUnknown {  // its second form; asked for by callers, answered by nobody
+    static constexpr GUID iid = "{6C000009-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
+    virtual HRESULT get_Count(int32_t* count) = 0;
+    virtual HRESULT get_Message(int32_t index, BSTR* message) = 0;
+};
+HRESULT GetErrorInfo(uint32_t reserved, IErrorInfo** info);  // takes it away from the thread; S_FALSE and null when there is none
+HRESULT SetErrorInfo(uint32_t reserved, IErrorInfo* info);  // replaces; null clears
+
+struct IErrorChain : IUnknown {  // "Error chain access"
+    static constexpr GUID iid = "{7173AE81-241B-11D3-80B2-00C04F686238}"_guid;
+    virtual HRESULT Add(HRESULT code, int32_t reserved, BSTR source, const GUID& iid, BSTR message) = 0;  // in front; answers code, always. Past 1000 entries the oldest go: few callers clear
+    virtual HRESULT Clear() = 0;
+};
+inline constexpr GUID CLSID_ErrorChain = "{8768D0C9-2423-11D3-80B2-00C04F686238}"_guid; // "Error chain", "error-chain object"

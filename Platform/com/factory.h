@@ -1,0 +1,41 @@
+#pragma once
+#include <atomic>
+#include <new>
+#include "com/unknown.h"
+#include "halvex/String.h"
+
+// outer must be null (CLASS_E_NOAGGREGATION). context is ignored; callers pass 23. Unknown class: REGDB_E_CLASSNOTREG. A failure writes null.
+HRESULT HxCreateInstance(const GUID& clsid, IUnknown* outer, int32_t context, const GUID& iid, void** object);
+HRESULT HxCreateInstance(const GUID& clsid, const GUID& iid, void** object);
+HRESULT HxCreateInstance(const wchar_t* name, const GUID& iid, void** object);  // any text that CLSIDFromProgID or CLSIDFromString knows
+template <class T> HRESULT HxCreateInstance(const GUID& clsid, ComPtr<T>& object) { return HxCreateInstance(clsid, T::iid, reinterpret_cast<void**>(&object)); }
+
+// A text that begins with "{" is an identifier, any other the name of a class, in any letter case, with or without ".1" at its end.
+// Unknown or malformed: CO_E_CLASSSTRING.
+HRESULT CLSIDFromString(const wchar_t* text, GUID* clsid);
+HRESULT CLSIDFromProgID(const wchar_t* text, GUID* clsid);
+const wchar_t* ClassName(const GUID& clsid);  // the name first registered for the class; null when there is none
+HRESULT CoCreateGuid(GUID* guid);  // "new GUID text": with StringFromGUID
+String StringFromGUID(const GUID& guid);  // "{8-4-4-4-12}", 38 characters, upper case
+String NORV_StringFromCLSID(const GUID& clsid);  // the same text
+
+// An entry of the table of classes. Looking up takes no lock; entries come at load and, in tests, go with their object.
+struct ClassEntry {
+    const GUID clsid;  const wchar_t* const name;  HRESULT (*const create)(const GUID& iid, void** object);
+    std::atomic<const ClassEntry*> next = nullptr;  // in its hash bucket, newest first
+    ClassEntry(const GUID& clsid, const wchar_t* name, HRESULT (*create)(const GUID& iid, void** object));
+    ~ClassEntry();
+};
+
+// One line beside each class; folders that hold such lines are CMake object libraries, else the linker drops them:
+//     static const RegisterClass<Pnt> registration{CLSID_Pnt, L"Pnt"};
+// The name is the one that XML and JSON documents carry: the CLSID_ name without its prefix unless the class's contract says otherwise;
+// for workspace factories the programmatic name (data). Tests may register classes of their own: the latest registration of an identifier counts.
+template <class T> struct RegisterClass : ClassEntry {
+    explicit RegisterClass(const GUID& clsid, const wchar_t* name = nullptr) : ClassEntry(clsid, name, [](const GUID& iid, void** object) -> HRESULT {
+        try { return makeObject<T>()->QueryInterface(iid, object); }
+        catch (const std::bad_alloc&) { return E_OUTOFMEMORY; }
+    }) {}
+};
+
+HRESULT CoInitialize(void* reserved);  void CoUninitialize();  void CoFreeUnusedLibraries();  // "COM run-time": S_OK, nothing to do on any thread

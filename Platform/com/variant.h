@@ -1,0 +1,82 @@
+#pragma once
+#include <concepts>
+#include <cstddef>
+#include "com/unknown.h"
+#include "halvex/String.h"
+
+using VARTYPE = uint16_t;
+enum : VARTYPE {
+    VT_EMPTY = 0,  // no value; as a raster's NoData: there is none
+    VT_NULL = 1,  // database null; as a raster's NoData: ask the bands
+    VT_I2 = 2, VT_I4 = 3, VT_R4 = 4, VT_R8 = 5, VT_CY = 6, VT_DATE = 7, VT_BSTR = 8,
+    VT_DISPATCH = 9,  // held like VT_UNKNOWN, but never counts as an object value
+    VT_BOOL = 11, VT_VARIANT = 12, VT_UNKNOWN = 13, VT_DECIMAL = 14,
+    VT_I1 = 16, VT_UI1 = 17, VT_UI2 = 18, VT_UI4 = 19, VT_I8 = 20, VT_UI8 = 21, VT_INT = 22, VT_UINT = 23,
+    VT_ARRAY = 0x2000, VT_BYREF = 0x4000
+};
+// VT_CY, VT_DECIMAL, VT_DATE and VT_UI8 also carry NoData values of complex pixels (pixel types 11, 12, 13, 14): the real and
+// the imaginary part side by side as two floats, doubles, 16-bit or 32-bit integers.
+
+struct SAFEARRAYBOUND { uint32_t cElements; int32_t lLbound; };
+struct SAFEARRAY;
+struct VARIANT {  // 24 bytes. Comparisons look at the whole record: keep unused bytes zero
+    VARTYPE vt; uint16_t wReserved1, wReserved2, wReserved3;
+    union {
+        int8_t cVal; uint8_t bVal; int16_t iVal; uint16_t uiVal; int32_t lVal; uint32_t ulVal; int32_t intVal; uint32_t uintVal;
+        int64_t llVal; uint64_t ullVal; float fltVal; double dblVal; double date; VARIANT_BOOL boolVal;
+        BSTR bstrVal; IUnknown* punkVal; IUnknown* pdispVal; SAFEARRAY* parray; SAFEARRAY** pparray; VARIANT* pvarVal; void* byref;
+        int64_t cyVal; double decVal[2]; uint8_t bytes[16];
+    };
+};
+void VariantInit(VARIANT* value);
+HRESULT VariantClear(VARIANT* value);  // frees text and arrays, releases objects; leaves alone what VT_BYREF refers to
+HRESULT VariantCopy(VARIANT* to, const VARIANT* from);  // deep for texts and arrays, one more reference on objects; a reference stays one
+
+// In place when both are the same. On failure `to` is untouched: DISP_E_TYPEMISMATCH (no such conversion, no number), DISP_E_OVERFLOW.
+// VT_EMPTY gives 0, false and "". VT_NULL, objects and arrays fail. Numbers to VT_BOOL: non-zero is true.
+// Text to number: the whole text but for white space around it, "." only, exponents allowed; "4326;5773" fails. To VT_BOOL: "True",
+// "False" in any case and numbers; "yes" fails. To text: the shortest that reads back to the same number; VT_BOOL "-1" and "0";
+// VT_DATE as FormatDate and FormatTime. locale and flags do not matter.
+HRESULT VariantChangeTypeEx(VARIANT* to, const VARIANT* from, LCID locale, uint16_t flags, VARTYPE type);
+
+// Element types: VT_I1 to VT_R8, VT_BOOL, VT_DATE, VT_BSTR, VT_UNKNOWN, VT_VARIANT. The first dimension varies fastest in memory.
+// Data start on a 64-byte boundary, zeroed. Index out of bounds: DISP_E_BADINDEX.
+SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds);  // null when memory is short
+SAFEARRAY* SafeArrayCreateOver(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds, void* data);  // over memory that it does not own
+HRESULT SafeArrayDestroy(SAFEARRAY* array);  // with its texts, objects and values; null allowed
+HRESULT SafeArrayCopy(SAFEARRAY* array, SAFEARRAY** copy);
+HRESULT SafeArrayGetVartype(SAFEARRAY* array, VARTYPE* type);
+uint32_t SafeArrayGetDim(SAFEARRAY* array);
+HRESULT SafeArrayGetLBound(SAFEARRAY* array, uint32_t dimension, int32_t* bound);  // dimensions count from 1
+HRESULT SafeArrayGetUBound(SAFEARRAY* array, uint32_t dimension, int32_t* bound);
+HRESULT SafeArrayGetElement(SAFEARRAY* array, const int32_t* indexes, void* element);  // a copy, the caller's
+HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* indexes, const void* element);  // copies; texts and objects are passed as they are
+HRESULT SafeArrayAccessData(SAFEARRAY* array, void** data);  // the data in place; no lock needed, valid as long as the array
+HRESULT SafeArrayUnaccessData(SAFEARRAY* array);
+
+class Variant : public VARIANT {  // owner of one VARIANT. &value is its plain address: conversions work in place
+public:
+    Variant();  // VT_EMPTY
+    Variant(const VARIANT& value);  // VariantCopy; throws ComError when that fails
+    Variant(const wchar_t* text);  Variant(int32_t);  Variant(uint32_t);  Variant(int64_t);  Variant(double);  Variant(float);  Variant(IUnknown* object);
+    template <class T> Variant(const ComPtr<T>& object) : Variant(static_cast<IUnknown*>(object.get())) {}
+    template <std::same_as<bool> T> Variant(T value);  // nothing but a bool: a pointer never turns into VT_BOOL
+    Variant(const Variant&);  Variant(Variant&& other) noexcept;  // leaves VT_EMPTY behind
+    Variant& operator=(Variant other) noexcept;  ~Variant();
+    void Clear();  VARIANT* Out();  // Out: emptied, for out-parameters. Getters overwrite without clearing, so read into a new or emptied one
+    VARIANT Detach();
+    bool IsEmpty() const;  // VT_EMPTY only
+    bool IsNumeric() const;  // integers of 8 to 64 bits, VT_INT, VT_UINT, VT_R4, VT_R8: exactly these
+    bool IsInteger() const;  // the same without VT_R4 and VT_R8
+    bool IsText() const;  bool IsArray() const;
+    SAFEARRAY* Array() const;  // held or referred to; null when there is none
+    // Throw ComError when refused (text that is no number, out of range). VT_EMPTY gives 0. Same width, other sign: the bits stay.
+    explicit operator uint8_t() const;  explicit operator int16_t() const;  explicit operator int32_t() const;  explicit operator uint64_t() const;
+    explicit operator float() const;  explicit operator double() const;
+    ComPtr<IUnknown> Object() const;  // "conversion to IUnknown": VT_UNKNOWN's object, else empty
+    String Text() const;
+    HRESULT Write(IStream* stream, bool skipObjects) const;  // record: 16-bit type, value; texts as String, objects by SaveObject, arrays with bounds
+    HRESULT Read(IStream* stream, bool skipObjects);  // callers pass false
+    friend bool operator==(const Variant&, const Variant&);  // type and value, texts exactly, objects by identity; key of object caches
+    size_t Hash() const;
+};

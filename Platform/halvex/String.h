@@ -1,0 +1,70 @@
+#pragma once
+#include <cstdarg>
+#include <string>
+#include <vector>
+#include "com/bstr.h"
+#include "com/types.h"
+
+// Wide text, value semantics. The null text (no buffer) is empty too, but differs from L"" for those who ask IsNull:
+// null band names are stored as null, and the name order of the library puts nothing before a null text.
+class String {
+public:
+    String() noexcept;  // null
+    String(const wchar_t* text);  // null stays null
+    String(const wchar_t* text, int32_t limit);  // at most limit characters
+    explicit String(const char* text);  // UTF-8, as String816
+    explicit String(const std::wstring& text);
+    String(const BString& text);
+    String(const String&);  String(String&&) noexcept;  String& operator=(String other) noexcept;  ~String();
+    operator const wchar_t*() const;  // never null: L"" for the null text; text[i] reads through it
+    BSTR ToBSTR() const;  // "conversion to BSTR": new, the caller's; never null
+    std::string ToUtf8() const;
+
+    int32_t Length() const;  bool IsEmpty() const;  bool IsNull() const;
+    void Clear();  void Reserve(int32_t length);  void Swap(String& other) noexcept;
+    String& operator+=(const wchar_t* text);  String& operator+=(wchar_t character);
+
+    int32_t Compare(const wchar_t* other) const;  // as CompareText
+    int32_t CompareNoCase(const wchar_t* other) const;
+    bool BeginsWithNoCase(const wchar_t* start) const;
+
+    int32_t Find(const wchar_t* text, int32_t start = 0) const;  // index or -1
+    int32_t Find(wchar_t character, int32_t start = 0) const;
+    int32_t FindNoCase(const wchar_t* text, int32_t start = 0) const;
+    int32_t ReverseFind(wchar_t character) const;
+    bool FindWholeWord(const wchar_t* word) const;  // any case; only letters and digits belong to words: "VV" is one in "s1a-iw-grd-vv_1"
+
+    String Left(int32_t count) const;  String Mid(int32_t start, int32_t count = -1) const;  String Right(int32_t count) const;  // clipped, never out of range
+    String& Remove(int32_t start, int32_t count);
+    int32_t Replace(const wchar_t* from, const wchar_t* to);  // every occurrence, exact case; how many
+    int32_t Replace(wchar_t from, wchar_t to);
+    String& Trim(const wchar_t* characters = nullptr);  String& TrimLeft(const wchar_t* characters = nullptr);  String& TrimRight(const wchar_t* characters = nullptr);  // null: white space
+    String& MakeLower();  String& MakeUpper();
+
+    int32_t AsLong() const;  // leading integer after white space; 0 when there is none or it does not fit
+    double AsDouble() const;  // leading number, 0 when there is none. Reads "."; and "," while the process locale has it as decimal point
+
+    // The letters of the family's formats: %s wide text, %S and %hs narrow, %c, %d %i %u %x %X with l (32 bits), ll or I64 (64 bits),
+    // %f %e %g %lf %lg, %p (16 upper-case hexadecimal digits), flags, width, precision, and numbered inserts %1!s!, %2!d!.
+    // "." in numbers always. A null text writes "(null)".
+    template <class... Args> String& Format(const wchar_t* format, const Args&... args);  // knows each argument's type: any width of integer, any kind of text is right
+    String& FormatV(const wchar_t* format, va_list arguments);  // for functions with "..."; trusts the letters
+
+    bool LoadStringW(HMODULE module, uint32_t id);  // string resource; false and unchanged when absent
+    HRESULT Write(IStream* stream) const;  // record: 32-bit count of 16-bit units (-1: null), then UTF-16 little-endian
+    HRESULT Read(IStream* stream);
+};
+template <class A, class B> requires Texts<A, B> String operator+(const A& a, const B& b) { return String(a) += b; }
+inline String operator+(String text, wchar_t character) { return text += character; }
+using StringArray = std::vector<String>;
+
+// Splits at each of the delimiter characters. tidy trims white space around items and drops empty ones. An empty text has no items.
+class DelimitedList {
+public:
+    DelimitedList(const wchar_t* text, const wchar_t* delimiters, bool tidy = true);
+    DelimitedList(const wchar_t* text, const wchar_t* delimiters, bool trim, bool skipEmpty);  // "%" with false, true
+    DelimitedList(const wchar_t* text, wchar_t delimiter, bool tidy = true);
+    int32_t Count() const;
+    const String& Item(int32_t index) const;  // std::out_of_range outside
+    const String* begin() const;  const String* end() const;
+};

@@ -1,0 +1,72 @@
+#pragma once
+#include <initializer_list>
+#include <utility>
+#include "com/unknown.h"
+#include "objects/forward.h"
+
+struct IFunctionRasterDataset : IUnknown {
+    static constexpr GUID iid = "{8ACCD1A4-1F81-42A8-AC88-B27564EB84DD}"_guid;
+    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;            // of the bound function; E_PENDING while unbound
+    virtual HRESULT Init(IRasterFunction* function, IUnknown* arguments) = 0;       // binds; also "initialise"
+    virtual HRESULT get_Function(IRasterFunction** function) = 0;      // may be a template ("get function template")
+    virtual HRESULT put_Function(IRasterFunction* function) = 0;
+    virtual HRESULT get_Arguments(IUnknown** arguments) = 0;
+    virtual HRESULT put_Arguments(IUnknown* arguments) = 0;            // after the function
+    virtual HRESULT get_Properties(IPropertySet** properties) = 0;     // the live set; "CatalogPath" (text), "DataType" and others; null when none
+    virtual HRESULT put_Properties(IPropertySet* properties) = 0;      // before Init, or later; null allowed
+    virtual HRESULT get_SourceDatasets(IArray** datasets) = 0;         // what it is built from; never null after Init
+    virtual HRESULT FindMembers(IUID* rasterType, IArray** members) = 0;            // members of a raster type; never null
+};
+
+// The name of a function raster dataset: answers without opening it. Also IName, IDatasetName, IPersistStream, and what the dataset
+// base asks of its full name: INativeTypeInfo, IMetadata, IMetadataEdit (the document is kept as "Metadata" in the property set).
+struct IFunctionRasterDatasetName : IUnknown {
+    static constexpr GUID iid = "{5769D656-8973-4D0C-81CB-ACF0AC035AC2}"_guid;
+    virtual HRESULT get_Function(IRasterFunction** function) = 0;
+    virtual HRESULT put_Function(IRasterFunction* function) = 0;
+    virtual HRESULT get_Arguments(IUnknown** arguments) = 0;
+    virtual HRESULT put_Arguments(IUnknown* arguments) = 0;
+    virtual HRESULT get_Properties(IPropertySet** properties) = 0;
+    virtual HRESULT put_Properties(IPropertySet* properties) = 0;
+    virtual HRESULT get_Path(BSTR* path) = 0;                          // its file (".wvf"); folder = workspace name, file = dataset name
+    virtual HRESULT put_Path(BSTR path) = 0;
+    virtual HRESULT put_BrowseName(BSTR name) = 0;                     // also "put name": after the path changed
+};
+
+struct IFunctionRasterDatasetRefresh : IUnknown { // also called function-dataset update interface
+    static constexpr GUID iid = "{6BE94D26-3D8A-4023-A12B-D51F63ED6370}"_guid;
+    virtual HRESULT Refresh() = 0;                                     // also "final update": see below
+};
+struct ISynchronizedDataset : IUnknown {          // datasets with a synchronisation of their own, in place of the generic one
+    static constexpr GUID iid = "{86E377A1-11EE-4081-91F3-F89029863F50}"_guid;
+    virtual HRESULT Synchronize() = 0;
+};
+struct ICacheMaintainedDataset : IUnknown {
+    static constexpr GUID iid = "{7378066C-4CB5-4DAE-AA10-0501EEB8E866}"_guid;
+    virtual HRESULT RefreshCache() = 0;                                // results are returned to the caller
+    virtual HRESULT ClearCache() = 0;
+};
+
+inline constexpr GUID CLSID_FunctionRasterDataset = "{D0CC7770-AA1A-4FE3-BD82-1D8BB7B3781F}"_guid;
+inline constexpr GUID CLSID_FunctionRasterDatasetName = "{CFDFCBF4-048C-48A8-A016-BFE53A463F28}"_guid;
+
+// An argument set of the given values, in order.
+HRESULT CreateFunctionArguments(std::initializer_list<std::pair<const wchar_t*, Variant>> values, IRasterFunctionArguments** arguments);
+
+// A new function raster dataset bound to a new function of the given class; properties may be null. The failure of Init is
+// the answer, and dataset is written only on success.
+HRESULT CreateFunctionDataset(const GUID& functionClass, IUnknown* arguments, IPropertySet* properties, IFunctionRasterDataset** dataset);
+
+struct ISelfRewritingPaths : IUnknown {           // self-rewriting paths interface
+    static constexpr GUID iid = "{0D934BCB-0A64-4BD5-811C-CE49C4384AFA}"_guid;
+    virtual HRESULT ReplacePaths(IStringArray* oldPaths, IStringArray* newPaths) = 0;   // S_OK when something was rewritten, else S_FALSE
+    virtual HRESULT ListPaths(IPathQueryOptions* options, IStringArray** paths) = 0;
+};
+struct IPathQueryOptions : IUnknown {
+    static constexpr GUID iid = "{5C9D5724-EB7A-4F46-A57E-2FDEBD70A5CF}"_guid;
+    virtual HRESULT get_MissingOnly(VARIANT_BOOL* missing) = 0;        // option 1: only paths that do not exist
+    virtual HRESULT put_MissingOnly(VARIANT_BOOL missing) = 0;
+    virtual HRESULT get_FoldersOnly(VARIANT_BOOL* folders) = 0;        // option 2: folders instead of paths
+    virtual HRESULT put_FoldersOnly(VARIANT_BOOL folders) = 0;
+};
+inline constexpr GUID CLSID_PathQueryOptions = "{3CC5C09C-B6E7-4327-B457-57C049219A2D}"_guid;      // both false at birth

@@ -1,0 +1,41 @@
+#pragma once
+#include "com/unknown.h"
+#include "objects/forward.h"
+
+// Errors of operations are chained with this identifier.
+struct IBellmanOperation : IUnknown {
+    static constexpr GUID iid = "{FC2F662A-E252-4A29-8C55-7F378BFC3A0A}"_guid;
+    virtual HRESULT get_Name(BSTR* name) = 0;
+    virtual HRESULT put_Name(BSTR name) = 0;
+    virtual HRESULT Bind(IPropertySet* arguments) = 0;
+    virtual HRESULT Operate(IPropertySet* pass, int32_t parameter, VARIANT* result) = 0;
+    virtual HRESULT get_OperationType(norvBellmanOperationType* type) = 0;
+    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;            // E_PENDING until the output is defined
+    virtual HRESULT get_InputDatasets(IArray** datasets) = 0;
+    virtual HRESULT get_Datasets(IArray** datasets) = 0;
+    virtual HRESULT get_Arguments(IPropertySet** arguments) = 0;
+};
+
+// A rectangle of output cells with its border. All numbers are cells of the output raster.
+struct IBellmanBlock : IUnknown {
+    static constexpr GUID iid = "{D4EB7775-C816-4F48-94B0-6FBEB142D04E}"_guid;
+    virtual HRESULT Initialize(int32_t column, int32_t row, int32_t width, int32_t height, int32_t value, rstPixelType type) = 0;
+    // Border included; column and row may be negative.
+    virtual HRESULT GetExtent(int32_t* column, int32_t* row, int32_t* width, int32_t* height) = 0;
+    virtual HRESULT get_Pixels(IPixelBlock** pixels) = 0;              // the live pixels
+    // A copy of that part, validity included.
+    virtual HRESULT GetEdgeStrip(int32_t column, int32_t row, int32_t width, int32_t height, int32_t direction, IBellmanBlock** strip) = 0;
+    virtual HRESULT get_Direction(int32_t* direction) = 0;             // of a strip; -1 for any other block
+};
+
+// Operation block; also IPersistStream: pixels, validity, extent and direction survive the block file. Initialize makes one
+// plane, every cell valid and equal to value, with a validity mask of its own; a width or height below 1 gives E_INVALIDARG.
+inline constexpr GUID CLSID_BellmanBlock = "{770E2A22-B480-4F21-9960-441F69F08B8D}"_guid;
+
+struct IOperationHelper : IUnknown {              // operation helper object
+    static constexpr GUID iid = "{0D509846-C6D0-489B-A440-AAB19343ED7E}"_guid;
+    virtual HRESULT get_DefaultBlockSize(int32_t* cells) = 0;          // tile edge of outputs: 512
+    virtual HRESULT ComputePacketSize(rstPixelType type, int32_t bands, int32_t columns, int32_t rows, int32_t blockSize, int32_t* tiles) = 0;
+    virtual HRESULT get_TemporaryFolder(BSTR* folder) = 0;             // used when the pass names no session folder
+};
+inline constexpr GUID CLSID_OperationHelper = "{60E78F43-CBD3-4F46-8AD3-408A2D270080}"_guid;

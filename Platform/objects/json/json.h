@@ -1,0 +1,86 @@
+#pragma once
+#include "com/unknown.h"
+
+struct IJSONArray; struct IJSONWriter;
+
+// JSON object. The typed reads tell through `found` (VARIANT_TRUE or VARIANT_FALSE; may be null) whether the member is there and
+// of that type; when not, they answer S_FALSE and leave the value as it was. Names match exactly.
+struct IJSONObject : IUnknown {
+    static constexpr GUID iid = "{EEA70515-FA6B-4DEE-AB79-D7935BF3A838}"_guid;
+    virtual HRESULT Parse(BSTR text) = 0;                                   // no JSON object: E_INVALIDARG, and the object is empty
+    virtual HRESULT get_Count(int32_t* count) = 0;
+    virtual HRESULT GetMember(int32_t index, BSTR* name, VARIANT* value) = 0;       // document order; outside: E_INVALIDARG
+    virtual HRESULT GetValue(BSTR name, VARIANT* value, VARIANT_BOOL* found) = 0;   // any type
+    virtual HRESULT GetString(BSTR name, BSTR* value, VARIANT_BOOL* found) = 0;     // a number or boolean gives its text: "1498", "true"
+    virtual HRESULT GetBoolean(BSTR name, VARIANT_BOOL* value, VARIANT_BOOL* found) = 0;
+    virtual HRESULT GetLong(BSTR name, int32_t* value, VARIANT_BOOL* found) = 0;    // a number without fraction that fits; never a text
+    virtual HRESULT GetDouble(BSTR name, double* value, VARIANT_BOOL* found) = 0;   // any number; never a text
+    virtual HRESULT GetObject(BSTR name, IJSONObject** value, VARIANT_BOOL* found) = 0;   // the live member
+    virtual HRESULT GetArray(BSTR name, IJSONArray** value, VARIANT_BOOL* found) = 0;     // the live member
+    virtual HRESULT Exists(BSTR name, VARIANT_BOOL* exists) = 0;
+    virtual HRESULT PutValue(BSTR name, VARIANT value) = 0;                 // adds or replaces: "add value"; see below for the types
+    virtual HRESULT PutString(BSTR name, BSTR value) = 0;                   // "add string", "set text member"
+    virtual HRESULT PutObject(BSTR name, IJSONObject* value) = 0;           // "add object"; an object that contains this one: E_INVALIDARG
+    virtual HRESULT PutArray(BSTR name, IJSONArray* value) = 0;             // "add array"
+    virtual HRESULT AddNewObject(BSTR name, IJSONObject** value) = 0;       // "add new object member": an empty one
+    virtual HRESULT Remove(BSTR name) = 0;                                  // missing: S_FALSE
+    virtual HRESULT put_EscapeText(VARIANT_BOOL escape) = 0;                // true: text beyond ASCII is written as \uXXXX. False at birth;
+                                                                            // callers put false after creating and after parsing
+    virtual HRESULT ToText(int32_t indentation, BSTR* text) = 0;            // 0: one line
+    virtual HRESULT Write(IJSONWriter* writer) = 0;                         // writes itself through a writer
+};
+
+// The same object, under the name by which objects write themselves to JSON and radar metadata is read. It adds nothing.
+struct IJSONObjectEx : IJSONObject {
+    static constexpr GUID iid = "{F02F60B9-323F-4B0C-BE43-07F798D3922C}"_guid;
+    using Extends = IJSONObject;
+};
+// "JSON object"; empty. IJSONObject, IJSONObjectEx, IClone, IPersistStream (its text).
+inline constexpr GUID CLSID_JSONObject = "{DB25E387-8D9F-4D79-B1DF-8F65694465F0}"_guid;
+
+// JSON array ("text JSON array"): reads and option as above.
+struct IJSONArray : IUnknown {
+    static constexpr GUID iid = "{99EDD4E2-2D7D-4996-BDF5-184B6420BDAC}"_guid;
+    virtual HRESULT Parse(BSTR text) = 0;                                   // no JSON array (an object included): E_INVALIDARG, no elements
+    virtual HRESULT get_Count(int32_t* count) = 0;
+    virtual HRESULT GetValue(int32_t index, VARIANT* value, VARIANT_BOOL* found) = 0;
+    virtual HRESULT GetString(int32_t index, BSTR* value, VARIANT_BOOL* found) = 0;
+    virtual HRESULT GetBoolean(int32_t index, VARIANT_BOOL* value, VARIANT_BOOL* found) = 0;
+    virtual HRESULT GetLong(int32_t index, int32_t* value, VARIANT_BOOL* found) = 0;
+    virtual HRESULT GetDouble(int32_t index, double* value, VARIANT_BOOL* found) = 0;
+    virtual HRESULT GetObject(int32_t index, IJSONObject** value, VARIANT_BOOL* found) = 0;
+    virtual HRESULT GetArray(int32_t index, IJSONArray** value, VARIANT_BOOL* found) = 0;
+    virtual HRESULT AddValue(VARIANT value) = 0;
+    virtual HRESULT AddString(BSTR value) = 0;
+    virtual HRESULT AddObject(IJSONObject* value) = 0;
+    virtual HRESULT AddArray(IJSONArray* value) = 0;
+    virtual HRESULT put_EscapeText(VARIANT_BOOL escape) = 0;
+    virtual HRESULT ToText(int32_t indentation, BSTR* text) = 0;
+    virtual HRESULT Write(IJSONWriter* writer) = 0;
+};
+inline constexpr GUID CLSID_JSONArray = "{7F763998-814E-45BD-9EBD-28CDA2A10FC6}"_guid;   // "JSON array"; empty; answers as the object does
+
+// "JSON stream reader and writer, JSON converter": three classes, the converter is CLSID_RasterJSONConverter below.
+// The reader hands out the whole text of a stream, to be parsed.
+struct IJSONReader : IUnknown {
+    static constexpr GUID iid = "{06F1AE06-907C-482A-879B-0C53B0407BF2}"_guid;
+    virtual HRESULT put_Stream(IStream* stream) = 0;
+    virtual HRESULT get_Text(BSTR* text) = 0;                               // UTF-8, or UTF-16 by its byte order mark
+};
+inline constexpr GUID CLSID_JSONReader = "{56483979-CC86-4C32-B4A5-ED11BABF64F7}"_guid;
+
+// JSON writer onto a stream, UTF-8. Names are null in arrays and for the outermost value.
+struct IJSONWriter : IUnknown {                                             // "JSON stream writer"
+    static constexpr GUID iid = "{F852CCC2-4B26-4F36-8436-04C135EF497C}"_guid;
+    virtual HRESULT put_Stream(IStream* stream) = 0;                        // "set output stream"
+    virtual HRESULT put_Indented(VARIANT_BOOL indented) = 0;                // the writer's boolean option: a text for people
+    virtual HRESULT BeginObject(BSTR name) = 0;
+    virtual HRESULT EndObject() = 0;
+    virtual HRESULT BeginArray(BSTR name) = 0;
+    virtual HRESULT EndArray() = 0;
+    virtual HRESULT WriteLong(BSTR name, int32_t value) = 0;                // members go into the object that the caller opened:
+                                                                            // "NumberSegmBands", "NumberExtraBands", "Size", …
+    virtual HRESULT WriteBoolean(BSTR name, VARIANT_BOOL value) = 0;
+    virtual HRESULT WriteValue(BSTR name, VARIANT value) = 0;
+};
+inline constexpr GUID CLSID_JSONWriter = "{6BBF1E12-FDE4-4C73-BFD5-A99E9B303188}"_guid;

@@ -1,0 +1,46 @@
+#pragma once
+#include <functional>
+#include <vector>
+#include "com/unknown.h"
+#include "halvex/String.h"
+
+struct ILog : IUnknown {  // "host's log"; may be null wherever it is passed
+    static constexpr GUID iid = "{6C00000A-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
+    virtual HRESULT Write(int32_t level, int32_t code, BSTR text) = 0;  // block-wise operations: level 100, codes 300000, 300004 to 300007
+};
+// Optional on a log, each asked for by its own query.
+struct ILogFilter : IUnknown {  // "log level query", "level-filter interface"; absent: every message is taken
+    static constexpr GUID iid = "{44F1FE1D-CCC4-4A5F-977A-233C25A45625}"_guid;
+    virtual HRESULT WillLog(int32_t level, VARIANT_BOOL* taken) = 0;  // anything but VARIANT_TRUE holds the message back
+};
+struct ILogCode : IUnknown {  // hears the log code of a chained error
+    static constexpr GUID iid = "{4A4669F7-DF36-4718-8BAC-76A89F39E54A}"_guid;
+    virtual HRESULT PutCode(int32_t code) = 0;  // method 3 of the interface
+};
+struct ILogError : IUnknown {
+    static constexpr GUID iid = "{5C8ACA9B-5FB3-4DBB-B63D-4CFF0C77B1D9}"_guid;
+    virtual HRESULT PutError(HRESULT code, int32_t flags) = 0;  // method 1; flags 0x8000
+};
+class Log final : public ComObject<Log, ILog, ILogFilter, ILogCode, ILogError> {  // keeps everything in memory; for tools and tests
+public:
+    struct Entry { int32_t level, code; String text; };
+    int32_t lowestLevel = 0;  // WillLog refuses what is below
+    std::vector<Entry> entries;  std::vector<int32_t> codes;  std::vector<HRESULT> errors;
+    HRESULT Write(int32_t level, int32_t code, BSTR text) override;  HRESULT WillLog(int32_t level, VARIANT_BOOL* taken) override;
+    HRESULT PutCode(int32_t code) override;  HRESULT PutError(HRESULT code, int32_t flags) override;
+};
+
+struct IGPMessages : IUnknown {  // messages of a tool run; slots 5, 7 and 8
+    static constexpr GUID iid = "{6C00000B-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
+    virtual HRESULT AddWarning(BSTR text) = 0;  // GDAL severity 2
+    virtual HRESULT AddError(int32_t code, BSTR text) = 0;  // severity 1, code 1
+    virtual HRESULT AddMessage(BSTR text) = 0;  // any other severity
+};
+class GPMessages final : public ComObject<GPMessages, IGPMessages> {
+public:
+    struct Entry { int32_t severity; String text; };  // 1 error, 2 warning, 0 message
+    std::vector<Entry> entries;
+    HRESULT AddWarning(BSTR text) override;  HRESULT AddError(int32_t code, BSTR text) override;  HRESULT AddMessage(BSTR text) override;
+};
+using MessageCallback = std::function<void(const wchar_t* text)>;  // "Message callback": may be empty; the text is lent for the call
+

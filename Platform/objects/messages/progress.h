@@ -1,0 +1,85 @@
+#pragma once
+#include <atomic>
+#include <vector>
+#include "com/unknown.h"
+#include "halvex/String.h"
+
+struct ITrackCancel : IUnknown {  // the caller's; null is never asked. Asked by several threads at once
+    static constexpr GUID iid = "{6C00000C-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
+    virtual HRESULT Continue(VARIANT_BOOL* goOn) = 0;  // VARIANT_FALSE: stop. Preset the answer: callers ignore the result
+    virtual HRESULT get_Progressor(IUnknown** progressor) = 0;  // null when there is none
+    virtual HRESULT put_Progressor(IUnknown* progressor) = 0;  // null allowed
+};
+struct ICancelTracker : IUnknown {  // asks the other way round: VARIANT_TRUE = cancelled
+    static constexpr GUID iid = "{6C00000D-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
+    virtual HRESULT get_IsCancelled(VARIANT_BOOL* cancelled) = 0;
+};
+struct IDCTrackCancel : IUnknown { static constexpr GUID iid = "{6C00000E-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid; };  // of a command; only held and handed on
+
+struct IStepProgressor : IUnknown {  // also called "Progressor step interface"
+    static constexpr GUID iid = "{CCDAD2C7-8EBC-11D1-8732-0000F8751720}"_guid;
+    virtual HRESULT put_Message(BSTR text) = 0;
+    virtual HRESULT put_MinRange(int32_t value) = 0;
+    virtual HRESULT put_MaxRange(int32_t value) = 0;
+    virtual HRESULT put_StepValue(int32_t value) = 0;
+    virtual HRESULT put_Position(int32_t value) = 0;  // 0, then Hide: how a progressor is taken out of use
+    virtual HRESULT Show() = 0;
+    virtual HRESULT Hide() = 0;
+};
+class StepProgressor final : public ComObject<StepProgressor, IStepProgressor> {  // remembers what it was told
+public:
+    String message; std::atomic<int32_t> minimum, maximum, step, position; std::atomic<bool> shown; std::vector<int32_t> positions;
+    HRESULT put_Message(BSTR text) override;  HRESULT put_MinRange(int32_t value) override;  HRESULT put_MaxRange(int32_t value) override;
+    HRESULT put_StepValue(int32_t value) override;  HRESULT put_Position(int32_t value) override;  HRESULT Show() override;  HRESULT Hide() override;
+};
+class TrackCancel final : public ComObject<TrackCancel, ITrackCancel, ICancelTracker> {  // an atomic flag
+public:
+    void Cancel();  void Reset();
+    HRESULT Continue(VARIANT_BOOL* goOn) override;  HRESULT get_IsCancelled(VARIANT_BOOL* cancelled) override;
+    HRESULT get_Progressor(IUnknown** progressor) override;  HRESULT put_Progressor(IUnknown* progressor) override;
+};
+
+struct IRasterStatus : IUnknown {
+    static constexpr GUID iid = "{6C58CB80-5834-11D4-8D9B-00C04F5B87B2}"_guid;
+    virtual HRESULT Start(int32_t low, int32_t high) = 0;  // S_OK: positions are wanted; S_FALSE: nobody watches, and none should follow
+    virtual HRESULT Position(int32_t position) = 0;  // S_FALSE when cancelled: saves stop on anything but S_OK and ask nobody else
+    virtual HRESULT Stop() = 0;
+};
+struct IRasterStatusCancel : IUnknown {  // "Raster status cancel interface"; the status object's "cancel tracker"
+    static constexpr GUID iid = "{B3B4BCDD-B999-4DBE-8FEC-7BCEDCE6DAF3}"_guid;
+    virtual HRESULT Message(BSTR text) = 0;
+    virtual HRESULT Continue(VARIANT_BOOL* goOn) = 0;  // S_OK and VARIANT_TRUE unless cancelled: every block loop ends on 0
+};
+struct IRasterStatusOptions : IUnknown {  // "Raster status options interface"
+    static constexpr GUID iid = "{51C81935-7511-4038-8B20-0C6651F58482}"_guid;
+    virtual HRESULT get_CountRows(VARIANT_BOOL* count) = 0;  // whether a start over a table counts its rows first
+    virtual HRESULT get_AllowCancel(VARIANT_BOOL* allow) = 0;
+};
+inline constexpr GUID CLSID_RasterStatus = "{83220700-5844-11D4-8D9B-00C04F5B87B2}"_guid;  // "Raster status": these three
+
+struct IRasterCommand : IUnknown {  // slots 1 to 4
+    static constexpr GUID iid = "{6C00000F-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
+    virtual HRESULT get_Name(BSTR* name) = 0;
+    virtual HRESULT get_ID(int32_t* id) = 0;
+    virtual HRESULT get_Argument(VARIANT* argument) = 0;
+    virtual HRESULT Init(BSTR name, int32_t id, VARIANT argument) = 0;
+};
+struct IRasterCommand2 : IRasterCommand {  // 5 to 8
+    static constexpr GUID iid = "{6C000010-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
+    using Extends = IRasterCommand;
+    virtual HRESULT get_MachineName(BSTR* name) = 0;
+    virtual HRESULT put_MachineName(BSTR name) = 0;
+    virtual HRESULT CanExecute(VARIANT_BOOL* can) = 0;
+    virtual HRESULT Execute(VARIANT* result) = 0;
+};
+struct IRasterCommand3 : IRasterCommand2 {  // 9 and 10
+    static constexpr GUID iid = "{6C000011-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
+    using Extends = IRasterCommand2;
+    virtual HRESULT get_TrackCancel(IDCTrackCancel** tracker) = 0;
+    virtual HRESULT putref_TrackCancel(IDCTrackCancel* tracker) = 0;
+};
+struct IMultithreadedCommander : IUnknown {  // at the end of a scope: Add, when there is a command, then Run
+    static constexpr GUID iid = "{30F361A3-8E96-4D0E-8E07-65D283B48BBD}"_guid;
+    virtual HRESULT Add(IRasterCommand* command) = 0;
+    virtual HRESULT Run() = 0;
+};

@@ -1,0 +1,140 @@
+#pragma once
+#include "com/unknown.h"
+#include "objects/forward.h"
+
+// Raw pixels of a band at native size.
+struct IRawPixels : IUnknown {
+    static constexpr GUID iid = "{5A2D94AE-190A-479C-93B9-D6645BB121E6}"_guid;
+    virtual HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) = 0;     // one plane of the band's type
+    virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;               // the corner may be fractional; a block over the edge is filled as far as the band
+                                                                               // goes, rows keep the block's width, pixels outside are invalid
+    virtual HRESULT Write(IPnt* topLeft, IPixelBlock* block) = 0;
+    virtual HRESULT AcquireCache(IUnknown** cache) = 0;                        // a failure: callers leave the band out
+    virtual HRESULT ReturnCache(IUnknown* cache, int32_t* count) = 0;          // once for each acquired cache; count: references still out; E_FAIL for another object
+    virtual HRESULT get_NumCacheRefs(int32_t* count) = 0;
+};
+
+// Storage blocks of bands, datasets and rasters. Level 0 is full size, 1 half. Also called the flush interface of bands (its method 5).
+struct IRawBlocks : IUnknown {
+    static constexpr GUID iid = "{F20FF8FF-643A-4669-A465-E14A5095E7DD}"_guid;
+    virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;                    // live description: clone it before you change it
+    virtual HRESULT CreatePixelBlock(IPixelBlock** block) = 0;                 // of the storage block's size
+    virtual HRESULT ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) = 0;
+    virtual HRESULT WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) = 0;
+    virtual HRESULT Flush() = 0;
+};
+
+struct IRasterCursor : IUnknown {
+    static constexpr GUID iid = "{40835607-2446-4EB0-A93B-3491405F9AF9}"_guid;
+    virtual HRESULT get_TopLeft(IPnt** topLeft) = 0;                           // of the current block; the cursor's own point, moved by Next
+    virtual HRESULT get_PixelBlock(IPixelBlock** block) = 0;                   // current block, already read, filtered and masked; edge blocks are cut to the raster
+    virtual HRESULT Next(int32_t reserved) = 0;                                // 0. S_OK: moved on; S_FALSE: no more blocks; negative: the read failed
+};
+struct IRasterCursorInit : IUnknown {
+    static constexpr GUID iid = "{CE153902-9176-4F39-BB16-93D54A0C1DA3}"_guid;
+    virtual HRESULT Initialize(IRaster* raster, IPnt* blockSize) = 0;          // null size: the cursor chooses. Reads the first block; its failure is the answer
+    virtual HRESULT InitializeEx(IRaster* raster, IPnt* blockSize, int32_t a, int32_t b, int32_t c, int32_t d) = 0;   // the four change nothing
+};
+// Raster cursor; also called raster cursor object. Left to right, then down. The class is described in raster.
+inline constexpr GUID CLSID_RasterCursor = "{EAA33731-7805-4D28-A56A-E5A9B9DE9A37}"_guid;
+
+// Preferred block interface of a raster.
+struct IPreferredBlock : IUnknown {
+    static constexpr GUID iid = "{D9D2B9ED-B68B-4213-8820-711D4DA4407A}"_guid;
+    virtual HRESULT get_BlockWalk(int16_t* walking) = 0;
+    virtual HRESULT put_BlockWalk(int16_t walking) = 0;                        // -1 during a block walk, then the old value
+    virtual HRESULT GetPreferredBlock(int32_t* width, int32_t* height) = 0;    // without the interface callers take 256 × 256
+};
+
+// General raster accessor: external block reader and writer for rasters whose dataset lacks IRasterDataset3, from the bands' raw pixels.
+// Used through IRasterBandCollection::AppendBands, IRasterImpl::CopyProperties, IRaster::Read, IRasterEdit::Write. Described in raster.
+inline constexpr GUID CLSID_GeneralRaster = "{C0A039BA-5329-11D2-AAAD-00C04FA375FB}"_guid;
+
+// Edit-state interface of bands.
+struct IRasterTransaction : IUnknown {
+    static constexpr GUID iid = "{3BE922F3-6934-40A5-A82E-C368CB13995B}"_guid;
+    virtual HRESULT put_UndoLevels(int32_t levels) = 0;                        // 0 turns it off and drops pending edits; negative: E_INVALIDARG
+    virtual HRESULT Commit() = 0;                                              // writes the pending edits
+    virtual HRESULT Start() = 0;                                               // opens a step
+    virtual HRESULT End() = 0;                                                 // closes it
+    virtual HRESULT Undo(int32_t steps, int32_t* done) = 0;                    // negative redoes; 0 only reports how many steps are held: the test for pending edits
+    virtual HRESULT get_UndoLevels(int32_t* levels) = 0;
+};
+
+// Pyramids of a band or dataset. One chain: whoever answers the last answers all.
+struct IRasterPyramid : IUnknown {
+    static constexpr GUID iid = "{81BD0A10-6FB6-11D3-A407-0004AC1B1D86}"_guid;
+    virtual HRESULT get_Present(VARIANT_BOOL* present) = 0;
+    virtual HRESULT put_MinimumSize(IPnt* size) = 0;
+    virtual HRESULT get_MinimumSize(IPnt** size) = 0;                          // smallest size at which pyramids are worth while; the live point
+    virtual HRESULT Create() = 0;                                              // all levels; bilinear and cubic only for continuous bands
+};
+struct IRasterPyramid2 : IRasterPyramid {
+    static constexpr GUID iid = "{B46F02B6-4EE5-4DD9-8762-FCAEBDFA7ADA}"_guid;
+    using Extends = IRasterPyramid;
+    virtual HRESULT get_PyramidLevel(int32_t* level) = 0;
+    virtual HRESULT get_PyramidResamplingMethod(rstResamplingTypes* method) = 0;
+};
+struct IRasterPyramid3 : IRasterPyramid2 {
+    static constexpr GUID iid = "{BBC6E5D4-8E8C-4A38-9BC3-D9BE366A511E}"_guid;
+    using Extends = IRasterPyramid2;
+    virtual HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) = 0;   // -1: all levels
+};
+struct IRasterPyramid4 : IRasterPyramid3 {
+    static constexpr GUID iid = "{4EC12891-0FA4-4C34-ABCF-BF63FBF18CB4}"_guid;
+    using Extends = IRasterPyramid3;
+    using IRasterPyramid3::BuildPyramid;
+    virtual HRESULT BuildPyramid(IPropertySet* options) = 0;
+    virtual HRESULT DeletePyramid() = 0;
+};
+
+// Pyramid builders of a saved dataset. Every file dataset answers the first: a save builds pyramids with it.
+struct IPyramidBuilder : IUnknown {
+    static constexpr GUID iid = "{C310A20F-BA40-4DD6-9DCB-95E969A9B73A}"_guid;
+    virtual HRESULT Build(int32_t level, rstResamplingTypes method, int32_t compressionType, int32_t compressionQuality, VARIANT_BOOL reserved, int32_t reserved2) = 0;
+};
+struct IHelperPyramidBuilder : IUnknown {
+    static constexpr GUID iid = "{D878D64E-8536-4ED6-81AC-C2F55977B472}"_guid;
+    virtual HRESULT BuildFrom(IGenerateRasterHelper* helper) = 0;              // a failure is chained and ignored
+};
+
+struct IRasterResamplingControl : IUnknown {
+    static constexpr GUID iid = "{FD82D310-EC7D-495D-91A0-F166D3D4B985}"_guid;
+    virtual HRESULT get_ResamplingHint(norvRasterResamplingHint* hint) = 0;
+    virtual HRESULT put_ResamplingHint(norvRasterResamplingHint hint) = 0;
+};
+
+struct IPixelConverter : IUnknown {                                            // held only: no operation is called
+    static constexpr GUID iid = "{9D35B11F-E248-4CFE-8E2C-E31232D547E3}"_guid;
+};
+struct IPixelConversion : IUnknown {
+    static constexpr GUID iid = "{25850177-06BF-4563-8BDD-60AC79D1E241}"_guid;
+    virtual HRESULT get_PixelConverter(IPixelConverter** converter) = 0;
+    virtual HRESULT putref_PixelConverter(IPixelConverter* converter) = 0;
+};
+
+// Raster member list interface: the members of a raster or dataset, each an IRasterSourceItem (raster) with a dataset name.
+struct IRasterSources : IUnknown {
+    static constexpr GUID iid = "{6917D0FC-9228-4F9E-AB2D-20A9D406FB82}"_guid;
+    virtual HRESULT get_Sources(IArray** sources) = 0;
+    virtual HRESULT put_Sources(IArray* sources) = 0;                          // putting the same list back rebuilds the raster's bands
+};
+
+// Geographic transformations of a raster: IRaster2 (raster), get_GeoTransformations (IGeoTransformationOperationSet** set), may be null.
+
+// Dataset kind without statistics copy: a new dataset that answers it computes its own. Only its presence counts.
+struct IOwnStatistics : IUnknown {
+    static constexpr GUID iid = "{9D8ABE45-A7B7-49FF-AB7A-11C6768E3B08}"_guid;
+};
+
+// Dataset storage interface; VRK datasets only.
+struct IDatasetTiling : IUnknown {
+    static constexpr GUID iid = "{D78C131E-D274-4EDE-A4AF-43B7E58650AB}"_guid;
+    virtual HRESULT GetTilingOrigin(double* x, double* y) = 0;                 // map units; tiles lie on a grid from here to the right and down
+};
+
+// Block interface of the mosaic operator: optional, beside IMosaicOperator (raster).
+struct IMosaicOperatorBlocks : IUnknown {
+    static constexpr GUID iid = "{E7BBD4A0-6A05-4F77-88DC-9B54992DF938}"_guid;
+    virtual HRESULT PutBlocks(int32_t x, int32_t y, IPixelBlock* source, IPixelBlock* target) = 0;   // before each band is merged; x, y: the source's corner in the target
+};

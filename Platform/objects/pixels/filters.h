@@ -1,0 +1,54 @@
+#pragma once
+#include "com/unknown.h"
+#include "objects/forward.h"
+
+struct IPixelFilter : IUnknown {
+    static constexpr GUID iid = "{90E3DE9D-4FFF-4575-B833-3AD29A57EECA}"_guid;
+    virtual HRESULT GetSize(int32_t* columns, int32_t* rows) = 0;              // of the kernel; 1 × 1 for filters that look at single pixels
+    virtual HRESULT GetCenterPosition(int32_t* column, int32_t* row) = 0;
+    virtual HRESULT Filter(IPixelBlock* block) = 0;                            // in place; the classifier hands over one-band blocks of its own
+};
+struct IPixelOperation : IUnknown {
+    static constexpr GUID iid = "{467F7216-8AC1-4AAC-98BB-E656C135567A}"_guid;
+    virtual HRESULT get_PixelFilter(IPixelFilter** filter) = 0;                // null, S_OK when there is none
+    virtual HRESULT putref_PixelFilter(IPixelFilter* filter) = 0;              // applied to every block that the raster reads; null removes it
+};
+
+// What a filter may answer besides.
+struct IPixelFilterBinding : IUnknown {                                        // pixel filter binding
+    static constexpr GUID iid = "{0ED41A27-9699-4B09-8F7A-9D757D939E55}"_guid;
+    virtual HRESULT Bind(IRaster* raster) = 0;                                 // do not keep a reference: the raster holds the filter
+};
+struct IPixelFilterPreparation : IUnknown {                                    // pixel filter preparation
+    static constexpr GUID iid = "{ED30705B-437A-4FF4-93B3-F1947C70668B}"_guid;
+    virtual HRESULT Prepare(int32_t columns, int32_t rows, IEnvelope* extent) = 0;            // of the whole raster
+    virtual HRESULT PrepareBlock(IPnt* topLeft, int32_t width, int32_t height) = 0;           // before each block; kernel border included
+};
+struct IPixelFilterBypass : IUnknown {                                         // pixel filter bypass
+    static constexpr GUID iid = "{245DB576-4AD1-4AFC-9D4B-60F2796C9CBF}"_guid;
+    virtual HRESULT get_IsBypassed(int32_t* bypassed) = 0;                     // non-zero: the filter is not applied. Such a filter reports a 1 × 1 kernel
+};
+struct IPixelFilterCollection : IUnknown {                                     // pixel filter collection: one filter a band
+    static constexpr GUID iid = "{B6C6883C-5487-4B5A-9162-AC8E2DA34F5A}"_guid;
+    virtual HRESULT get_Filter(int32_t index, IPixelFilter** filter) = 0;
+};
+struct IFilterAccess : IUnknown {
+    static constexpr GUID iid = "{0FA9645D-3E70-44F4-9CBF-6285C2CA32B1}"_guid;
+    virtual HRESULT get_Access(norvFilterAccessType* access) = 0;
+    virtual HRESULT put_Access(norvFilterAccessType access) = 0;
+};
+
+// Value-range pixel filter, also called ignore filter: pixels whose value lies in any range become invalid, band by band.
+struct IValueRanges : IUnknown {
+    static constexpr GUID iid = "{2F07BE89-35D7-4CF3-BE0D-2F13E56948F0}"_guid;
+    virtual HRESULT AddRange(double low, double high) = 0;                     // both ends included
+};
+inline constexpr GUID CLSID_ValueRangeFilter = "{2AA277E1-0772-4941-A322-F07B2B6AE782}"_guid;   // IPixelFilter, IValueRanges; no range at birth
+
+// Clip pixel filter: mode 1 makes pixels whose centre lies outside the extent invalid.
+struct IClipFilter : IUnknown {
+    static constexpr GUID iid = "{D76523AE-2C53-4632-A830-E49CEE75687C}"_guid;
+    virtual HRESULT put_Mode(int32_t mode) = 0;                                // 0 at birth: clips nothing
+    virtual HRESULT put_Extent(IEnvelope* extent) = 0;                         // in the raster's coordinates, a copy is kept
+};
+inline constexpr GUID CLSID_ClipFilter = "{2B08339D-8880-449B-B148-C06A9251781E}"_guid;           // IPixelFilter, IPixelFilterPreparation, IClipFilter, IClone

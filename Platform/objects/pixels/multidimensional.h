@@ -1,0 +1,186 @@
+#pragma once
+#include "com/unknown.h"
+#include "objects/forward.h"
+
+// Dimension definition, dimensional definition: a selection along one dimension.
+struct IDimensionalDefinition : IUnknown {
+    static constexpr GUID iid = "{1C23B1DC-DE74-4EDC-89AF-B24C4641E0D5}"_guid;
+    virtual HRESULT put_VariableName(BSTR name) = 0;
+    virtual HRESULT get_VariableName(BSTR* name) = 0;                          // 2: "*" or empty: every variable
+    virtual HRESULT get_DimensionName(BSTR* name) = 0;                         // empty selects the whole variable
+    virtual HRESULT put_DimensionName(BSTR name) = 0;
+    virtual HRESULT get_MinimumValues(IDoubleArray** values) = 0;              // values; the live list, null allowed
+    virtual HRESULT put_MinimumValues(IDoubleArray* values) = 0;
+    virtual HRESULT get_MaximumValues(IDoubleArray** values) = 0;              // upper values: as many as values, pair i is a range; null: single values.
+    virtual HRESULT put_MaximumValues(IDoubleArray* values) = 0;               // One list may serve as both
+    virtual HRESULT get_Properties(IPropertySet** properties) = 0;             // null allowed; "IsSlice" (VT_I2 -1 or VT_BOOL): the values name slices exactly
+    virtual HRESULT put_Properties(IPropertySet* properties) = 0;
+};
+struct IDimensionalIntersection : IUnknown {
+    static constexpr GUID iid = "{C7CF0412-A8CD-4BEC-B1E4-CD416793A285}"_guid;
+    virtual HRESULT Intersect(IDimensionalDefinition* other, IDimensionalDefinition** common) = 0;   // new definition with the common part; 0x80048048 "No common
+};                                                                             // dimension or no matching variable." when these are not shared; E_FAIL: no overlap
+// DimensionalDefinition (its XML type name too). Both interfaces, IClone (IsEqual compares all members), IPersistStream, IXMLSerialize.
+inline constexpr GUID CLSID_DimensionalDefinition = "{6877A80A-99A5-4A57-9398-06EB8FCD5A5D}"_guid;
+
+// Ordered list of dimensional definitions.
+struct IMultidimensionalDefinition : IUnknown {
+    static constexpr GUID iid = "{D92F47CC-C320-4B03-A547-236CD233962F}"_guid;
+    virtual HRESULT get_Count(int32_t* count) = 0;
+    virtual HRESULT get_Item(int32_t index, IDimensionalDefinition** item) = 0;   // 2: from 0; the live element. Item 0 names the variable of a slice
+    virtual HRESULT Add(IDimensionalDefinition* item) = 0;
+};
+// Slice score interface: offered by every definition, so by every slice.
+struct IMultidimensionalSlice : IUnknown {
+    static constexpr GUID iid = "{75117C64-6D3E-4F99-A667-85A379493D41}"_guid;
+    virtual HRESULT GetSliceScore(IMultidimensionalDefinition* wanted, float* score) = 0;   // above 0: matches; larger is better; 1 when all wanted values are met exactly
+    virtual HRESULT put_SliceIndex(int32_t index) = 0;                         // 0-based number of the slice; read through ISingleRasterDefinition (raster)
+};
+// MultidimensionalDefinition, multidimensional definition object: empty at birth. Both interfaces, ISingleRasterDefinition, IClone, IPersistStream. Definitions are
+// compared by their saved bytes: equal content saves equal bytes, and the slice index counts as content.
+inline constexpr GUID CLSID_MultidimensionalDefinition = "{27AEBDC9-D676-4015-8F2C-424F54B47B58}"_guid;
+
+// Arguments: dimension first, variable second. Variable "*" or empty: all variables together; their values come as new lists, united, unless there is one variable.
+struct IMultidimensionalInfo : IUnknown {
+    static constexpr GUID iid = "{583C9454-50F0-4DEF-BAD5-C9B39ADD39D2}"_guid;
+    virtual HRESULT AddVariable(BSTR variable, IUnknown* description) = 0;     // description: an IPropertySet, or null for a new one; an existing variable keeps its dimensions
+    virtual HRESULT GetVariableInfo(BSTR variable, IPropertySet** description) = 0;   // 2: the live set, never null; unknown variable: null, E_INVALIDARG.
+                                                                               // "Statistics", "Histograms" and "Colormap" hold objects
+    virtual HRESULT GetVariableNames(IStringArray** names) = 0;                // 4: in order
+    virtual HRESULT GetDimensionNames(BSTR variable, IStringArray** names) = 0;   // unknown variable: null, E_INVALIDARG
+    virtual HRESULT GetDimensionInfo(BSTR dimension, BSTR variable, IPropertySet** properties) = 0;   // S_OK only when the dimension exists; "Recurring", "HasRanges"
+                                                                               // (VT_BOOL), "FieldType" (VT_I4), "RenameDimensionMap" (property set)
+    virtual HRESULT AddVariableDimension(BSTR dimension, BSTR variable, IPropertySet* properties) = 0;
+    virtual HRESULT GetDimensionValues(BSTR dimension, BSTR variable, IDoubleArray** minimum, IDoubleArray** maximum) = 0;   // the live lists, in slice order; the second may be
+                                                                               // asked for with null, and is null for single values. No such dimension: both null, S_FALSE
+    virtual HRESULT SetDimensionValues(BSTR dimension, BSTR variable, IDoubleArray* minimum, IDoubleArray* maximum) = 0;
+    virtual HRESULT AddDimensionValue(BSTR dimension, BSTR variable, double lower, double upper) = 0;   // add slice range: merges repeated values, keeps the list ascending; by binary search,
+                                                                               // once for each row of a table
+    virtual HRESULT get_GlobalProperties(IPropertySet** properties) = 0;       // live; "RasterType"
+};
+// Slice list source, variable-list interface of an information object.
+struct IMultidimensionalInfo2 : IMultidimensionalInfo {
+    static constexpr GUID iid = "{63236E74-1EF4-473D-A28B-0D0CDCD3274D}"_guid;
+    using Extends = IMultidimensionalInfo;
+    virtual HRESULT GetAllSlices(IArray** slices) = 0;                         // 19: of IMultidimensionalDefinition, indexed; empty list, S_OK when there are none
+};
+struct IMultidimensionalInfo3 : IMultidimensionalInfo2 {
+    static constexpr GUID iid = "{CA498124-469B-4BE1-9E25-1A78BE553F78}"_guid;
+    using Extends = IMultidimensionalInfo2;
+    virtual HRESULT Narrow(IMultidimensionalDefinition* definition, IMultidimensionalInfo** narrowed) = 0;   // 21: new information of what the definition selects
+    virtual HRESULT get_RasterCount(int32_t* count) = 0;                       // 24: slices
+    virtual HRESULT get_Layout(int32_t* layout) = 0;                           // 25: 1 ordinary, 2 transposed (a pixel's values lie together); callers test bit value 2
+    virtual HRESULT put_Layout(int32_t layout) = 0;                            // 26
+    virtual HRESULT GetVariableSlices(BSTR variable, int32_t flag, IArray** slices) = 0;   // flag 0
+    virtual HRESULT MergeInfo(IMultidimensionalInfo* other, int16_t matchVariable, int16_t unionDimension) = 0;   // by names, into this one; see below
+    virtual HRESULT IsEmptyInfo(int16_t* empty) = 0;                           // true when no variable or dimension is left
+    virtual HRESULT ParseDimensionValue(BSTR dimension, BSTR variable, BSTR text, double* value) = 0;   // dates and numbers on the dimension's numeric axis (StdTime: days)
+    virtual HRESULT GenerateDimensionValues(BSTR dimension, double start, double end, double length, double step, norvTimeUnits units, int16_t ranges,
+                                            IDoubleArray** minimum, IDoubleArray** maximum) = 0;
+};
+// Called with true before a default object is stored in a variable's properties: the information is written with its dataset again.
+struct IMultidimensionalInfoEdit : IUnknown {
+    static constexpr GUID iid = "{B5DC8C12-261A-405B-80A8-39E192E1CA06}"_guid;
+    virtual HRESULT get_Changed(VARIANT_BOOL* changed) = 0;
+    virtual HRESULT put_Changed(VARIANT_BOOL changed) = 0;                     // 2
+};
+// Multidimensional information. No variables, layout 1 at birth. All four, IClone (deep), IPersistStream (loads from the object stream), IJSONRasterSerialize.
+inline constexpr GUID CLSID_MultidimensionalInfo = "{6CFDCC77-373A-4A99-8E5B-14AC99D71692}"_guid;
+
+// Multidimensional interface of raster datasets and bands (a band asks its dataset; E_NOTIMPL without one).
+struct IMultidimensionalDataset : IUnknown {
+    static constexpr GUID iid = "{BBF7AF56-98AE-4EE7-98F2-CCF44F24BF25}"_guid;
+    virtual HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* info) = 0;
+    virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;   // null, S_OK for plain data
+    virtual HRESULT get_IsMultidimensional(VARIANT_BOOL* is) = 0;
+    virtual HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, BSTR* whereClause) = 0;
+};
+struct IMultidimensionalDataset2 : IMultidimensionalDataset {
+    static constexpr GUID iid = "{8C4537C5-83E8-438A-90FE-958FA9160C9D}"_guid;
+    using Extends = IMultidimensionalDataset;
+    virtual HRESULT RenameVariable(BSTR oldName, BSTR newName, IPropertySet* properties) = 0;
+    virtual HRESULT RemoveVariable(BSTR name) = 0;
+    virtual HRESULT AddDimension(BSTR dimension, BSTR variable, double value, IPropertySet* properties) = 0;
+};
+struct IMultidimensionalDataset3 : IMultidimensionalDataset2 {
+    static constexpr GUID iid = "{CB6C4EB0-84FF-4319-AFA8-4530239476A7}"_guid;
+    using Extends = IMultidimensionalDataset2;
+    using IMultidimensionalDataset2::AddDimension;
+    virtual HRESULT AddDimension(BSTR dimension, BSTR variable, double minimum, double maximum, IPropertySet* properties) = 0;
+    virtual HRESULT AppendSlices(IMultidimensionalDataset2* source, IStringArray* variables) = 0;
+    virtual HRESULT PutVariableAttributes(BSTR name, IPropertySet* attributes) = 0;
+    virtual HRESULT ReplaceSlices(IMultidimensionalDataset2* source, IStringArray* variables) = 0;
+    virtual HRESULT AppendVariables(IMultidimensionalDataset2* source) = 0;
+    virtual HRESULT RemoveDimension() = 0;
+};
+struct IMultidimensionalRasterDataset : IUnknown {
+    static constexpr GUID iid = "{F5FB0698-E94F-459F-A1AC-63E0785AA77E}"_guid;
+    virtual HRESULT CreateRasters(IArray** rasters) = 0;                       // one a slice, all bands; a band narrows each to itself
+};
+// Item interface of a multidimensional dataset; optional: without it a save sets nothing.
+struct IMultidimensionalDatasetItems : IUnknown {
+    static constexpr GUID iid = "{634CEBBD-F000-4AE3-A3B9-E81BBFDC9725}"_guid;
+    virtual HRESULT GetLocation(int32_t index, BSTR* location) = 0;            // index 0: the first item's location text
+    virtual HRESULT PutProperties(int32_t index, IPropertySet* properties) = 0;   // receives "uri" (text) or "inline" (true)
+};
+
+// Rasters. Also the multidimensional selection interface of a raster: select a slice = putref_MultidimensionalDefinition with an element of GetAllSlices,
+// count = get_RasterCount, current selection = get_MultidimensionalInfo. A raster answers both identifiers.
+struct IMultidimensionalRaster : IUnknown {
+    static constexpr GUID iid = "{C36CB5B7-ECEE-429A-9856-56513B04DC06}"_guid;
+    virtual HRESULT get_MultidimensionalDefinition(IMultidimensionalDefinition** definition) = 0;   // null and S_FALSE when there is none
+    virtual HRESULT putref_MultidimensionalDefinition(IMultidimensionalDefinition* definition) = 0; // null: the whole dataset; the next read shows the selection
+};
+struct IMultidimensionalRaster2 : IMultidimensionalRaster {
+    static constexpr GUID iid = "{C733AA49-C849-40FC-9054-9E6D0BB02CB0}"_guid;
+    using Extends = IMultidimensionalRaster;
+    virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;   // narrowed to the definition; S_OK with an object only for multidimensional data, else S_FALSE
+    virtual HRESULT get_Rasters(IEnumRaster** rasters) = 0;                    // of the slices
+    virtual HRESULT CreateRasters(IArray** rasters) = 0;                       // one a slice
+    virtual HRESULT get_RasterCount(int32_t* count) = 0;
+    virtual HRESULT get_Layout(int32_t* layout) = 0;
+    virtual HRESULT CreatePixelBlock(int32_t width, int32_t height, int32_t values, IPixelBlock** block) = 0;   // values a pixel; below 1: the raster count
+    virtual HRESULT get_IgnoreMultidimensionalRules(VARIANT_BOOL* ignore) = 0; // true leaves the raster out of merges; a failing call does not
+    virtual HRESULT put_IgnoreMultidimensionalRules(VARIANT_BOOL ignore) = 0;
+    virtual HRESULT get_IsMultidimensional(VARIANT_BOOL* is) = 0;
+    virtual HRESULT get_Variables(IStringArray** names) = 0;
+    virtual HRESULT get_Slice(int32_t index, IMultidimensionalDefinition** slice) = 0;   // S_FALSE past the last
+};
+
+// Bands: the same for a variable; "*" or empty: the first one.
+struct IMultidimensionalRasterBand : IUnknown {
+    static constexpr GUID iid = "{ACD2AF07-FC70-49C7-8C62-06472EBEEEB2}"_guid;
+    virtual HRESULT get_Statistics(BSTR variable, IRasterStatistics** statistics) = 0;
+    virtual HRESULT get_Histogram(BSTR variable, IRasterHistogram** histogram) = 0;
+    virtual HRESULT get_Colormap(BSTR variable, IRasterColormap** colormap) = 0;
+};
+struct IMultidimensionalRasterBandEdit : IMultidimensionalRasterBand {
+    static constexpr GUID iid = "{556A2629-2987-4F0D-BBFF-F2A842B32D75}"_guid;
+    using Extends = IMultidimensionalRasterBand;
+    virtual HRESULT AlterStatistics(BSTR variable, IRasterStatistics* statistics) = 0;
+    virtual HRESULT AlterHistogram(BSTR variable, IRasterHistogram* histogram) = 0;
+    virtual HRESULT AlterColormap(BSTR variable, IRasterColormap* colormap) = 0;
+};
+
+// Grouping of slices along one dimension; a caller puts the values in this order. Class: CLSID_AggregationDefinition (raster).
+struct IAggregationDefinition : IUnknown {
+    static constexpr GUID iid = "{BE27B2EB-EF83-4553-9969-D87853F3B218}"_guid;
+    virtual HRESULT put_Dimension(BSTR dimension) = 0;
+    virtual HRESULT put_RecurrenceValue(double value) = 0;
+    virtual HRESULT put_IntervalValue(double value) = 0;
+    virtual HRESULT put_IntervalUnits(norvTimeUnits units) = 0;
+    virtual HRESULT PutRanges(IDoubleArray* minimum, IDoubleArray* maximum) = 0;
+    virtual HRESULT get_Dimension(BSTR* dimension) = 0;
+    virtual HRESULT get_RecurrenceValue(double* value) = 0;
+    virtual HRESULT get_IntervalValue(double* value) = 0;
+    virtual HRESULT get_IntervalUnits(norvTimeUnits* units) = 0;
+    virtual HRESULT GetRanges(IDoubleArray** minimum, IDoubleArray** maximum) = 0;   // null when not put
+};
+
+// Multidimensional information lookup: a process-wide cache keyed by dataset path.
+struct IMultidimensionalInfoCache : IUnknown {
+    static constexpr GUID iid = "{D408269B-8ADA-4BBD-A0BF-6CB592247A88}"_guid;
+    virtual HRESULT Lookup(VARIANT path, IMemoryBlobStream** blob) = 0;        // path VT_BSTR; S_OK with the zlib-compressed persisted IMultidimensionalInfo, as CompressBuffer writes it
+    virtual HRESULT Add(VARIANT path, IMultidimensionalInfo* info) = 0;        // done by the GDAL dataset object after it opened multidimensional data
+};
+inline constexpr GUID CLSID_MultidimensionalInfoCache = "{6D2FEDC4-EB42-4444-B54A-9635E2C7A693}"_guid;

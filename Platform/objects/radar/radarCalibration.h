@@ -1,0 +1,23 @@
+#pragma once
+#include "com/unknown.h"
+#include "objects/forward.h"
+
+enum norvRadarCalibration : int32_t {
+    norvRadarBetaNought  = 0,
+    norvRadarSigmaNought = 1,
+    norvRadarGammaNought = 2,
+    norvRadarNone        = 3
+};
+
+// The "radar calibration function and arguments". The same values answer to IRasterFunctionArguments under
+// "CalibrationType" (VT_I4) and "Raster".
+struct IRadarCalibrationFunctionArguments : IUnknown {
+    static constexpr GUID iid = "{309CC1BF-7988-4C64-A42D-C55C93520CDB}"_guid;
+    virtual HRESULT get_CalibrationType(norvRadarCalibration* type) = 0;     // norvRadarBetaNought at birth
+    virtual HRESULT put_CalibrationType(norvRadarCalibration type) = 0;      // outside 0 to 3: E_INVALIDARG
+    virtual HRESULT get_Raster(IRaster** raster) = 0;
+    virtual HRESULT put_Raster(IRaster* raster) = 0;
+};
+
+inline constexpr GUID CLSID_RadarCalibrationFunction          = "{6AB7AC5A-48E6-401F-905C-8A2F7E6B6847}"_guid;
+inline constexpr GUID CLSID_RadarCalibrationFunctionArguments = "{999DF70D-F5C5-488D-B5C8-3426B83ED02F}"_guid;

@@ -1,0 +1,32 @@
+#pragma once
+#include "com/unknown.h"
+#include "halvex/String.h"
+#include "objects/forward.h"
+
+// Named values of one radar product; also called "radar support data", "SAR support data".
+struct IRadarSupportData : IUnknown {
+    static constexpr GUID iid = "{47FC23E3-AE3D-4675-ADFF-9DC12DAFE528}"_guid;
+    virtual HRESULT GetProperty(BSTR name, VARIANT* value) = 0;          // "read property", "property by name"
+    virtual HRESULT SetProperty(BSTR name, VARIANT value) = 0;           // "write property": adds or replaces; any VARIANT, kept as it is
+    virtual HRESULT GetPropertyNames(IStringArray** names) = 0;          // "property names": in the order of writing; empty list when none
+};
+
+// Answered by datasets that carry, or can take, support data.
+struct IRadarDataset : IUnknown {
+    static constexpr GUID iid = "{0B8EDC5F-A562-431D-BB5A-2807C5A6210E}"_guid;
+    virtual HRESULT get_SupportData(IRadarSupportData** data) = 0;       // "get support data"; none: E_FAIL and null
+    virtual HRESULT CreateSupportData(IRadarSupportData** data) = 0;     // "create support data": attaches a new, empty object in place of
+};                                                                       // an earlier one, which stays whole for those who hold it
+
+inline constexpr GUID CLSID_RadarSupportData = "{BED1ADD9-F696-4998-9E26-C9A58DD6A49A}"_guid;   // IRadarSupportData only; empty at birth
+
+// The class behind it, for those who fill it.
+class RadarSupportData final : public ComObject<RadarSupportData, IRadarSupportData> {
+public:
+    HRESULT GetProperty(BSTR name, VARIANT* value) override;  HRESULT SetProperty(BSTR name, VARIANT value) override;
+    HRESULT GetPropertyNames(IStringArray** names) override;
+    void SetText(const wchar_t* name, const String& value);              // white space: none at the ends, single blanks inside
+    HRESULT SetJSON(const wchar_t* name, const String& text);            // parsed here, once, into an IJSONArray or IJSONObject; no JSON: E_INVALIDARG
+    String Save() const;                                                 // one JSON text, from which Load restores everything
+    HRESULT Load(const String& text);
+};

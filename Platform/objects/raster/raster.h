@@ -1,0 +1,141 @@
+#pragma once
+#include "com/unknown.h"
+#include "objects/forward.h"
+
+struct IRaster : IUnknown {
+    static constexpr GUID iid = "{AEEC7D31-1533-11D2-8D25-0000F8780535}"_guid;
+    virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;               // on the grid put through IRasterProps; passes the pixel filter
+    virtual HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) = 0;     // all bands, the raster's pixel type; E_PENDING without bands
+    virtual HRESULT CreateCursor(IRasterCursor** cursor) = 0;
+    virtual HRESULT get_ResampleMethod(rstResamplingTypes* method) = 0;
+    virtual HRESULT put_ResampleMethod(rstResamplingTypes method) = 0;
+};
+
+// Does not extend IRaster. Also called the raster dataset getter.
+struct IRaster2 : IUnknown {
+    static constexpr GUID iid = "{0D668D08-92C1-4999-9A77-490790821969}"_guid;
+    virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
+    virtual HRESULT put_GeodataXform(IGeodataXform* xform) = 0;                // also called putref_GeodataXform; null keeps the current one
+    virtual HRESULT putref_GeoTransformations(IGeoTransformationOperationSet* set) = 0;
+    virtual HRESULT get_GeoTransformations(IGeoTransformationOperationSet** set) = 0;
+    virtual HRESULT get_AttributeTable(ITable** table) = 0;
+    virtual HRESULT putref_AttributeTable(ITable* table) = 0;
+    virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;
+    virtual HRESULT putref_Colormap(IRasterColormap* colormap) = 0;
+    virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;           // the one dataset of all bands; null, S_OK when they differ
+    virtual HRESULT CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) = 0; // null or zero size: the dataset's blocks, else full width by 128 rows
+    virtual HRESULT get_RasterXformer(IRasterXformer** xformer) = 0;
+    virtual HRESULT MapToPixel(double x, double y, int32_t* column, int32_t* row) = 0;   // containing cell; outside the raster gives indices outside it
+    virtual HRESULT PixelToMap(int32_t column, int32_t row, double* x, double* y) = 0;   // the pixel's centre
+    virtual HRESULT ToPixelColumn(double x, int32_t* column) = 0;              // truncates toward zero, unlike MapToPixel
+    virtual HRESULT ToPixelRow(double y, int32_t* row) = 0;
+    virtual HRESULT ToMapX(int32_t column, double* x) = 0;
+    virtual HRESULT ToMapY(int32_t row, double* y) = 0;
+    virtual HRESULT GetPixelValue(int32_t band, int32_t column, int32_t row, VARIANT* value) = 0;   // the pixel filter is not applied
+};
+
+struct IRaster3 : IUnknown {
+    static constexpr GUID iid = "{B4012048-A03D-4DDC-8094-0F277B04F0B3}"_guid;
+    virtual HRESULT Sample(int32_t band, int32_t column, int32_t row, IEnvelope* window, VARIANT* value) = 0;   // window (may be null): area to keep cached
+    virtual HRESULT get_Statistics(IRasterStatisticsArray** statistics) = 0;   // one element a band
+    virtual HRESULT get_Histograms(IRasterHistogramArray** histograms) = 0;
+    virtual HRESULT AlterStatistics(IRasterStatisticsArray* statistics) = 0;
+    virtual HRESULT AlterHistograms(IRasterHistogramArray* histograms) = 0;
+    virtual HRESULT AlterColormap(IRasterColormap* colormap) = 0;              // first band only
+};
+
+// Answered by rasters, bands and raw pixel sources; a band refuses all putters but NoData with E_FAIL.
+struct IRasterProps : IUnknown {
+    static constexpr GUID iid = "{4B7B1BD0-A705-11D2-8E30-00A0249480F0}"_guid;
+    virtual HRESULT get_Width(int32_t* columns) = 0;
+    virtual HRESULT put_Width(int32_t columns) = 0;                            // the whole extent at the new size
+    virtual HRESULT get_Height(int32_t* rows) = 0;
+    virtual HRESULT put_Height(int32_t rows) = 0;
+    virtual HRESULT get_PixelType(rstPixelType* type) = 0;                     // -1 until known
+    virtual HRESULT put_PixelType(rstPixelType type) = 0;                      // later reads and saves convert
+    virtual HRESULT get_MapModel(IUnknown** model) = 0;                        // E_FAIL
+    virtual HRESULT put_MapModel(IUnknown* model) = 0;                         // E_FAIL
+    virtual HRESULT get_NoDataValue(VARIANT* value) = 0;                       // a number, an array with an element a band, or VT_EMPTY for none
+    virtual HRESULT put_NoDataValue(VARIANT value) = 0;                        // on a band it reaches the stored dataset
+    virtual HRESULT MeanCellSize(IPnt** size) = 0;                             // new point, both positive; 0x80048025 "Invalid cell size" without extent or size
+    virtual HRESULT get_IsInteger(VARIANT_BOOL* integer) = 0;                  // pixel types 0 to 8
+    virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
+    virtual HRESULT put_SpatialReference(ISpatialReference* reference) = 0;    // also called putref_SpatialReference; reads then project; null: E_FAIL
+    virtual HRESULT get_Extent(IEnvelope** extent) = 0;
+    virtual HRESULT put_Extent(IEnvelope* extent) = 0;                         // in any spatial reference; null or empty: E_INVALIDARG
+};
+
+struct IRasterDefaultProps : IUnknown {
+    static constexpr GUID iid = "{E3AFBEE0-2DAD-11D3-A3F6-0004AC1B1D86}"_guid;
+    virtual HRESULT get_DefaultPixelWidth(double* width) = 0;
+    virtual HRESULT get_DefaultPixelHeight(double* height) = 0;
+    virtual HRESULT get_DefaultUnionExtent(IEnvelope** extent) = 0;
+    virtual HRESULT get_DefaultIntersectExtent(IEnvelope** extent) = 0;
+    virtual HRESULT get_DefaultSpatialReference(ISpatialReference** reference) = 0;
+    virtual HRESULT ResetToDefault() = 0;                                      // also the refresh after a change of bands
+};
+
+// Also found as "analysis extent of a raster".
+struct IRasterAnalysisProps : IUnknown {
+    static constexpr GUID iid = "{93B57143-349D-4671-B07A-1949989278ED}"_guid;
+    virtual HRESULT put_PixelWidth(double width) = 0;                          // not above 0: E_INVALIDARG
+    virtual HRESULT get_PixelWidth(double* width) = 0;
+    virtual HRESULT put_PixelHeight(double height) = 0;
+    virtual HRESULT get_PixelHeight(double* height) = 0;
+    virtual HRESULT get_AnalysisExtent(IEnvelope** extent) = 0;                // the live object; also the image-space extent given to the epipolar transform
+    virtual HRESULT putref_AnalysisExtent(IEnvelope* extent) = 0;
+    virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;           // the same function as IRaster2's
+    virtual HRESULT MakePermanent() = 0;                                       // S_OK, does nothing
+};
+
+struct IRasterPrivate : IUnknown {
+    static constexpr GUID iid = "{31C6C1D4-A295-11D3-ABB8-0008C73FCA1C}"_guid;
+    virtual HRESULT put_Update(VARIANT_BOOL update) = 0;                       // false: defaults stay as they are while bands are added
+    virtual HRESULT get_IsPixelToMapTransSimple(VARIANT_BOOL* simple) = 0;     // true
+    virtual HRESULT get_InnerRaster(IRaster** raster) = 0;
+    virtual HRESULT put_Resampling(VARIANT_BOOL resampling) = 0;
+    virtual HRESULT get_Resampling(VARIANT_BOOL* resampling) = 0;
+    virtual HRESULT get_IgnoreXform(VARIANT_BOOL* ignore) = 0;
+    virtual HRESULT put_IgnoreXform(VARIANT_BOOL ignore) = 0;                  // S_FALSE when the bands' transforms differ
+    virtual HRESULT UpdateDefaultProperties(VARIANT_BOOL takeFirstBand, VARIANT_BOOL squareCells) = 0;
+    virtual HRESULT ComputeNoDataValue(VARIANT* value) = 0;                    // one that suits all bands
+    virtual HRESULT AdjustCellsize(IPnt** size) = 0;
+    virtual HRESULT RemoveGeodataXform() = 0;                                  // the raster's transform-reset operation: plain image space, then takes any
+                                                                               // size, extent and spatial reference; S_FALSE when it had none
+    virtual HRESULT get_CellsizeType(norvCellsizeType* type) = 0;
+    virtual HRESULT put_CellsizeType(norvCellsizeType type) = 0;
+    virtual HRESULT get_RasterXFormerProps(IPropertySet** properties) = 0;     // "ApproximationTolerance" VT_R8, "PixelResampler" VT_UNKNOWN; S_FALSE before the first warped read
+};
+
+// Marks a raster of the library's own kind.
+struct IRasterImpl : IUnknown {
+    static constexpr GUID iid = "{662EA9C5-AF91-47A0-8DCA-3CB1DABCF9A6}"_guid;
+    virtual HRESULT get_Width(int32_t* columns) = 0;                           // the first thirteen are the functions of IRasterProps
+    virtual HRESULT put_Width(int32_t columns) = 0;
+    virtual HRESULT get_Height(int32_t* rows) = 0;
+    virtual HRESULT put_Height(int32_t rows) = 0;
+    virtual HRESULT get_PixelType(rstPixelType* type) = 0;
+    virtual HRESULT put_PixelType(rstPixelType type) = 0;
+    virtual HRESULT get_NoDataValue(VARIANT* value) = 0;
+    virtual HRESULT put_NoDataValue(VARIANT value) = 0;
+    virtual HRESULT MeanCellSize(IPnt** size) = 0;
+    virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
+    virtual HRESULT put_SpatialReference(ISpatialReference* reference) = 0;
+    virtual HRESULT get_Extent(IEnvelope** extent) = 0;
+    virtual HRESULT put_Extent(IEnvelope* extent) = 0;
+    virtual HRESULT get_BandCount(int32_t* count) = 0;                         // 0 asks for a rebuild through IRasterSources
+    virtual HRESULT GetRaster(int32_t band, IRaster** raster) = 0;             // a one-band raster
+    virtual HRESULT CopyProperties(IRaster* other) = 0;
+};
+
+// One answer for rasters and datasets: a raster forwards to its dataset in this order, and without one answers
+// S_OK, not enabled, updated and completed.
+struct IRasterAsynchronousIO : IUnknown {
+    static constexpr GUID iid = "{BCDBA8A0-B319-480F-A548-0F275444BBDF}"_guid;
+    virtual HRESULT Start() = 0;
+    virtual HRESULT Finish() = 0;
+    virtual HRESULT get_Enabled(VARIANT_BOOL* enabled) = 0;
+    virtual HRESULT put_Enabled(VARIANT_BOOL enabled) = 0;
+    virtual HRESULT get_Updated(VARIANT_BOOL* updated) = 0;
+    virtual HRESULT get_Completed(VARIANT_BOOL* completed) = 0;
+};

@@ -1,0 +1,79 @@
+#pragma once
+#include "com/unknown.h"
+#include "objects/forward.h"
+
+struct IQueryFilter : IUnknown {
+    static constexpr GUID iid = "{FDFEBD93-ED75-11D0-9A95-080009EC734B}"_guid;
+    virtual HRESULT get_SubFields(BSTR* names) = 0;  // "*" at birth: all fields; else a comma-separated list
+    virtual HRESULT put_SubFields(BSTR names) = 0;  // fields left out read as VT_EMPTY, at their old positions. Empty counts as "*"; names that the table lacks ("objectid") are passed over
+    virtual HRESULT AddField(BSTR name) = 0;  // to a list that lacks it; "*" stays: callers make sure of one field more
+    virtual HRESULT get_WhereClause(BSTR* clause) = 0;
+    virtual HRESULT put_WhereClause(BSTR clause) = 0;
+};
+struct IQueryFilterExtras : IUnknown {  // second interface of query filters
+    static constexpr GUID iid = "{A78C27B8-5FBC-429D-91F1-8FA811BE3F68}"_guid;
+    virtual HRESULT get_PostfixClause(BSTR* clause) = 0;
+    virtual HRESULT put_PostfixClause(BSTR clause) = 0;  // "fetch first row only" (PostgreSQL), "ORDER BY ..."
+    virtual HRESULT get_Properties(IPropertySet** properties) = 0;  // made on the first call; "_raster_query": text for the raster query parser
+    virtual HRESULT putref_Properties(IPropertySet* properties) = 0;
+};
+struct IQueryFilterIds : IUnknown {  // ID-set extension interface; rows must match the clause and be in the set
+    static constexpr GUID iid = "{73233585-0BD2-4B61-A3CF-B2541A4EF27A}"_guid;
+    virtual HRESULT get_FIDSet(IFIDSet** ids) = 0;  // null when there is none
+    virtual HRESULT putref_FIDSet(IFIDSet* ids) = 0;
+};
+// "Query filter", "query filter object": IQueryFilter, IQueryFilterExtras, IQueryFilterIds, IClone, IPersistStream (filters are copied through a stream
+// and stored as function arguments; a copy that fails would select every row)
+inline constexpr GUID CLSID_QueryFilter = "{FDFEBD95-ED75-11D0-9A95-080009EC734B}"_guid;
+
+struct ISpatialFilter : IQueryFilter {
+    static constexpr GUID iid = "{BCB6CEB7-EF57-4457-9A8B-863165FC992F}"_guid;
+    using Extends = IQueryFilter;
+    virtual HRESULT get_Geometry(IGeometry** geometry) = 0;  // the object itself: callers set a flag on it
+    virtual HRESULT putref_Geometry(IGeometry* geometry) = 0;
+    virtual HRESULT get_SpatialRelationship(int32_t* code) = 0;  // 1 geometries meet (at birth), 2 envelopes meet; only these two combine
+    virtual HRESULT put_SpatialRelationship(int32_t code) = 0;
+};
+inline constexpr GUID CLSID_SpatialFilter = "{FD8B6F51-B7C4-4A8D-9C9B-1BAF293DE465}"_guid;  // ISpatialFilter and all that a query filter answers
+
+// A set of object ids, kept in ascending order, without repeats. Also called IObjectIdSet.
+struct IFIDSet : IUnknown {
+    static constexpr GUID iid = "{0AC34DFD-1B24-4EC5-9B38-0E09444B33C4}"_guid;
+    virtual HRESULT Add(int64_t id) = 0;
+    virtual HRESULT Reset() = 0;
+    virtual HRESULT Next(int64_t* id) = 0;  // S_FALSE at the end; the position stays until Reset, whoever asks
+    virtual HRESULT get_Count(int64_t* count) = 0;
+};
+using IObjectIdSet = IFIDSet;
+struct IFIDSetOperations : IUnknown {  // set-operation interface
+    static constexpr GUID iid = "{4C266530-8FAD-4DF7-AD17-18C406AA39EC}"_guid;
+    virtual HRESULT Intersect(IFIDSet* other, IFIDSet** common) = 0;  // a new set
+};
+inline constexpr GUID CLSID_FIDSet = "{18A3AE3A-11A8-4C27-BAC9-7411312AD6E0}"_guid;  // "object identifier set; new IObjectIdSet": IFIDSet, IFIDSetOperations, IClone, IPersistStream; empty
+
+struct IEnumObjectId : IUnknown {
+    static constexpr GUID iid = "{7753F077-D762-4E9C-A04C-5A1FBCD2AD9F}"_guid;
+    virtual HRESULT Next(int64_t* id) = 0;  // S_FALSE at the end
+};
+struct ISelectionSet : IUnknown {  // supplied by callers
+    static constexpr GUID iid = "{1F5957AA-E171-4FDA-A330-1CD57D107A69}"_guid;
+    virtual HRESULT get_IDs(IEnumObjectId** ids) = 0;
+};
+
+struct IRecord : IUnknown {
+    static constexpr GUID iid = "{2765C610-9B52-4888-8312-4DDD0B488A94}"_guid;
+    virtual HRESULT get_Value(int32_t index, VARIANT* value) = 0;
+    virtual HRESULT AppendValue(VARIANT value) = 0;
+};
+struct IRecordSet : IUnknown {
+    static constexpr GUID iid = "{101F112E-8485-48CC-8D25-AE6495B744EF}"_guid;
+    virtual HRESULT get_Fields(IFields** fields) = 0;
+    virtual HRESULT get_RecordCount(int32_t* count) = 0;
+    virtual HRESULT get_Record(int32_t index, IRecord** record) = 0;
+};
+struct IRecordSetConverter : IUnknown {  // record set and its JSON converter: "fields" (name, type, alias, length), "features" (attributes, geometry)
+    static constexpr GUID iid = "{AAB2BB1A-090E-4524-8FAD-28AFB032186C}"_guid;
+    virtual HRESULT ReadRecordSet(IJSONObject* json, IRecordSet** records) = 0;  // S_FALSE and null when the object is none
+};
+inline constexpr GUID CLSID_Record             = "{FA0720F6-29C7-4BF1-980C-419A87BEA789}"_guid;  // IRecord, empty
+inline constexpr GUID CLSID_RecordSetConverter = "{AC7161B3-3A10-478F-B0E2-B882A6CF577A}"_guid;

@@ -1,0 +1,19 @@
+#pragma once
+#include "com/types.h"
+#include "halvex/String.h"
+
+struct FILETIME { uint32_t dwLowDateTime, dwHighDateTime; };  // 100 ns since 1601-01-01, UTC
+struct SYSTEMTIME { uint16_t wYear, wMonth, wDayOfWeek, wDay, wHour, wMinute, wSecond, wMilliseconds; };
+void GetSystemTimeAsFileTime(FILETIME* time);  // "System time"
+void GetSystemTime(SYSTEMTIME* utc);  void GetLocalTime(SYSTEMTIME* local);
+BOOL FileTimeToSystemTime(const FILETIME* time, SYSTEMTIME* utc);
+// Days since 1899-12-30; the time of day is a positive fraction before that day too: -1.25 is 06:00 on the 29th. 0 for years outside 100 to 9999.
+int32_t SystemTimeToVariantTime(const SYSTEMTIME* time, double* date);  // whole seconds; milliseconds are the caller's
+int32_t VariantTimeToSystemTime(double date, SYSTEMTIME* time);  // to the nearest second
+bool GetFileTime(const wchar_t* path, FILETIME* creation, FILETIME* access, FILETIME* write);  // any may be null; creation from statx, else the write time
+int32_t GetTimeZoneBias();  // minutes to add to local standard time for UTC
+String FormatDate(const SYSTEMTIME& time);  // GetDateFormatEx, short form, with LCIDToLocaleName; empty for an impossible date
+String FormatTime(const SYSTEMTIME& time);  // GetTimeFormatEx
+uint32_t GetTickCount();  // milliseconds, steady, wraps
+int64_t TickClock();  // "tick clock": 100 ns, steady
+int32_t Random15();  // rand(): 0 to 32767. A sequence a thread, always the same

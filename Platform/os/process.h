@@ -1,0 +1,32 @@
+#pragma once
+#include <mutex>
+#include "com/types.h"
+
+struct CRITICAL_SECTION : std::recursive_mutex {};  // works with std::lock_guard
+void InitializeCriticalSectionAndSpinCount(CRITICAL_SECTION* section, uint32_t spins);  // nothing to do, nor in Delete
+void EnterCriticalSection(CRITICAL_SECTION* section);  void LeaveCriticalSection(CRITICAL_SECTION* section);  void DeleteCriticalSection(CRITICAL_SECTION* section);
+class HxCriticalSection { public: void Enter(); void Leave(); void lock(); void unlock(); };  // re-entrant; usable before any static initialiser ran
+
+class Event {  // CreateEvent, SetEvent, ResetEvent, WaitForSingleObject
+public:
+    Event(bool manualReset, bool set);
+    void Set();  void Reset();
+    bool Wait(uint32_t milliseconds = 0xFFFFFFFF);  // false on time-out; 0 only asks. Without manual reset a successful wait resets
+};
+void Sleep(uint32_t milliseconds);
+uint32_t GetCurrentProcessId();  uint32_t GetCurrentThreadId();
+
+// A child process. No shell: the command line splits at blanks, double quotes hold a part together. Nothing is inherited but the three standard streams.
+class Process {  // CreateProcessW with flag 0x08000000, GetExitCodeProcess, TerminateProcess
+public:
+    bool Start(const wchar_t* commandLine);  // "\"program\" arguments"; false when it cannot start
+    bool Wait(uint32_t milliseconds);  // true when it has ended
+    void Terminate(int32_t exitCode);  // ends it; that is then its exit code
+    // 32 bits. The system keeps only 8, so a program that answers an HRESULT (E_ABORT, E_OUTOFMEMORY, ...) writes it as decimal
+    // text to the descriptor that NORV_EXIT_CODE names. Killed by a signal: E_FAIL.
+    int32_t ExitCode() const;
+};
+
+using SOCKET = int32_t;  inline constexpr SOCKET INVALID_SOCKET = -1;  // "Windows Sockets calls": the system's own (socket, bind, ... inet_ntoa, htons)
+int32_t WSAGetLastError();  // errno as 10000 + BSD number: 10061 connection refused, 10048 address in use, 10060 timed out
+void closesocket(SOCKET socket);

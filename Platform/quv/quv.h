@@ -1,0 +1,316 @@
+#pragma once
+#include <cstddef>
+#include <vector>
+#include "com/types.h"
+
+namespace quv {
+struct Connection; struct ClientRecord;  // of an enterprise workspace
+
+enum QV_COMPRESSION_TYPE   : int32_t { QV_COMPRESSION_NONE = 0, QV_COMPRESSION_LZ77 = 1, QV_COMPRESSION_JPEG = 2, QV_COMPRESSION_JPEG2000 = 3 };
+enum QV_INTERPOLATION_TYPE : int32_t { QV_INTERPOLATION_NONE = 0, QV_INTERPOLATION_NEAREST = 1, QV_INTERPOLATION_BILINEAR = 2, QV_INTERPOLATION_CUBIC = 3 };
+enum QV_BIN_FUNCTION_TYPE  : int32_t {
+    QV_BIN_NONE = 0,
+    QV_BIN_AUTO = 1,        // computed later; bin count <= 0 is the negated pyramid level to compute at
+    QV_BIN_UNIQUE = 2,      // one bin for every integer value from the minimum up
+    QV_BIN_EQUAL = 3,       // a fixed number of equal bins between minimum and maximum
+    QV_BIN_TABLE = 5        // bin table of upper limits
+};
+// Pixel types: 8 = 1 bit, 32 = 4 bit, 64 / 65 = unsigned / signed 8, 128 / 129 = 16, 256 / 257 = 32, 258 = 32-bit float, 512 = 64-bit float.
+// code >> 3 is the number of bits. Packed pixels: pixel k of a plane begins at bit k * bits; the first bit of a byte is its highest. No padding at row ends.
+// Validity masks are 1-bit planes in the same order; a set bit marks a valid pixel.
+
+struct QvEnvelope {  // two forms: outer cell corners, and centres of the outer cells (all stored extents)
+    double minX, minY, maxX, maxY;
+    bool isEmpty() const;  // a minimum above its maximum
+    void getCellSizeCenter(int32_t width, int32_t height, double& cx, double& cy) const;  // (max - min) / (n - 1); undivided for n = 1
+    void getCellSizeCorner(int32_t width, int32_t height, double& cx, double& cy) const;  // (max - min) / n
+    void toCellCorner(int32_t width, int32_t height);  // in place: half a cell outwards on each side
+    void toCellCenter(int32_t width, int32_t height);  // and inwards
+    QvEnvelope getByCenter(int32_t width, int32_t height) const;  // the centre form of a stored extent: an equal copy
+};
+
+struct IntEnvelope {  // tile range, both ends included; empty: minimum above maximum (1, 1, 0, 0)
+    int32_t minColumn, minRow, maxColumn, maxRow;
+    bool isEmpty() const;
+    IntEnvelope getByLevel(int32_t levels) const;  // each number shifted right arithmetically
+    IntEnvelope square() const;  // grown to the smallest aligned square of 2^n tiles
+    bool intersects(const IntEnvelope& other) const;
+    bool contains(int32_t column, int32_t row) const;
+};
+
+// RasterMisc::cellSizeEqual: within 1e-6 of a cell, widened by the rounding of a coordinate of that magnitude
+struct RasterMisc { static bool cellSizeEqual(double a, double b, double coordinate); };
+struct Utility { static int32_t getProcessorCount(); };  // Utility::getProcessorCount: at least 1
+
+class QvStatistics; class RasterColormap; class QvPixelBlock;
+
+struct QvRasterBand {  // plain and copyable; callers write every field
+    int32_t  engineWord;                                    // the engine's own
+    int32_t  bandId, sequenceNumber;                        // the number is 1-based
+    int32_t  creationTime, modificationTime;                // seconds since 1970-01-01
+    uint32_t bandFlags;     // bits 0-2 interpolation; 0x200 automatic level; 0x800 origin set; 0x1000 transform; 0x2000 colormap;
+                            // 0x4000 level 1 not stored; 0x8000 statistics; bits 16-23 maximum level; 0x4000000 key properties
+    uint32_t bandTypes;     // pixel type << 16 | compression << 10 | band layout << 8 (layout 1: all bands interleaved in one plane)
+    int32_t  width, height, tileWidth, tileHeight;
+    double   blockOriginX, blockOriginY;                    // centre of the upper-left cell of the tile grid
+    int32_t  rasterId, reserved1;
+    QvEnvelope extent;                                      // centre form
+    QvStatistics* statistics;                               // not owned, as is the colormap
+    RasterColormap* colormap;
+    uint32_t updateMask;                                    // what changed: bit 0 statistics, 1 colormap, 3 transform, 7 key properties
+    int32_t  reserved2;
+    void clearObjects();  // forgets both pointers, frees nothing; called on every copy
+};
+
+struct QvRasterTile {  // tile record
+    char     tag[4];                                        // "TiE" alive, "eIt" after its holder ended
+    int32_t  bandId;
+    uint32_t bandTypes;
+    int32_t  row, column, level;
+    uint8_t* data;
+    int32_t  length, pixelCount, pixelBytes;                // length 0: no tile; pixelBytes: decoded pixels without mask
+};
+using _QV_RasterTileRecord = QvRasterTile;
+
+struct RasterTileData {  // a decoded tile. length: 0 no tile; pixel bytes when every pixel is valid;
+    uint8_t* pixels;                                        // pixel and mask bytes when not. The mask stands right behind the pixels
+    uint8_t* mask;
+    int32_t  length;
+};
+
+// Fills the block with source pixels and validity from pixel (x, y) on, placed at (columnOffset, rowOffset) of the block. band: index, or -1 for all.
+// Pixels past the source stay as the block was cleared. Negative: failure.
+using QvPixelReader = int32_t (*)(void* context, int32_t x, int32_t y, int32_t columnOffset, int32_t rowOffset, int32_t band, QvPixelBlock& block);
+
+struct _QV_RasterAttrRecord {  // describes a raster to be written; filled by the caller ("engine raster attribute record")
+    int32_t  tileWidth, tileHeight, width, height, bandCount;
+    int32_t  pixelType;                                     // engine code
+    int32_t  compression;                                   // QV_COMPRESSION_TYPE; the low 16 bits count
+    int16_t  compressionQuality;                            // JPEG 1 to 100, 0 = 75; JPEG 2000 1 to 255, 0 = lossless
+    int32_t  maxLevel;                                      // pyramid levels; -1 automatic
+    int32_t  pyramidInterpolation;                          // QV_INTERPOLATION_TYPE
+    uint32_t options;                                       // bit 0 skip the first level; bits 3-4 source layout (1 interleaved); bits 5-6 band layout
+    int32_t  mergeMode;                                     // 0 normal; 2 new NoData erases
+    QvEnvelope extent;                                      // centre form
+    double   blockOriginX, blockOriginY;
+    bool     originSet;                                     // by clntRasterAttr::setBlockOrigin
+    int32_t  explicitOrigin;                                // not 0: the caller placed the tile grid
+    RasterColormap* colormap;                               // null: none. Owned, made with new, as is the pixel block
+    QvPixelBlock* pixelBlock;
+    int32_t  updateIndicator;                               // 0: a new raster
+    QvPixelReader reader; void* readerContext; void* source;    // all three or none
+    ClientRecord* client; int32_t rasterId;                 // rasters of an engine workspace only, as are the next two
+    QvRasterBand** bandList; QvRasterBand* bandArray;
+};
+
+class clntRasterAttr { public:
+    static _QV_RasterAttrRecord* handleCreate2();  // all zero but maxLevel -1
+    static void handleFree(_QV_RasterAttrRecord* record, bool withObjects);
+    static bool isOriginSet(const _QV_RasterAttrRecord* record);
+    static void setImageSize(_QV_RasterAttrRecord* record, int32_t width, int32_t height, int32_t bands);
+    static void setTileSize(_QV_RasterAttrRecord* record, int32_t width, int32_t height);
+    static void setBlockOrigin(_QV_RasterAttrRecord* record, double x, double y);
+    static void setExtent(_QV_RasterAttrRecord* record, const QvEnvelope& extent);
+};
+class clntRasterBand { public:
+    static void handleInit(QvRasterBand* band);  // all zero
+    static QvEnvelope getExtent(const QvRasterBand* band);  // centre form
+    static int32_t getPixelType(const QvRasterBand* band);  // band types >> 16
+    static bool hasStats(const QvRasterBand* band);  // flag 0x8000
+    static const wchar_t* getCompressionName(const QvRasterBand* band);  // "Uncompressed", "LZ77", "JPEG", "JPEG2000"
+    // Copies into the colormap attached to the band; sets flag 0x2000 and update-mask bit 1.
+    static void setColormap(QvRasterBand* band, const RasterColormap* colormap, bool = false);
+    // (0, 0, 0, null, false) detaches the colormap and clears the flag; the bit is set all the same.
+    static void setColormap(QvRasterBand* band, int32_t type, int32_t dataType, int32_t entries, const void* data, bool);
+    static void setUpdateMask(QvRasterBand* band);  // statistics changed: bit 0; with a bin function also flag 0x8000, else they would not be stored
+    // Copies of all bands, cleared of objects, with this raster id; list[i] points at array[i].
+    static void duplicateList(int32_t count, const QvRasterBand* bands, QvRasterBand**& list, QvRasterBand*& array, int32_t rasterId, ClientRecord* client);
+};
+
+class MemBuffer { public:                                   // allocate keeps the memory when it is large enough; content is then undefined
+    uint8_t* allocate(size_t bytes); uint8_t* data() const; size_t size() const; void free(); };
+
+class SerializedObject { public:
+    uint64_t getObjectLength() const; uint8_t* getObject() const; };
+
+class QvPixelBlock {  // planes of packed pixels, each with a mask
+public:
+    QvPixelBlock(); QvPixelBlock(const QvPixelBlock& other);
+    void create(int32_t planes, int32_t width, int32_t height, int32_t pixelType);  // interleaved bands in one plane: total bits << 3 (three bytes: 192)
+    void clear(uint8_t fill);  // pixels and masks: 0 makes all invalid, 255 all valid
+    int32_t planes() const; int32_t width() const; int32_t height() const; int32_t pixelType() const;
+    uint8_t* pixels(int32_t plane); uint8_t* mask(int32_t plane);
+    SerializedObject* serialized();  // the form made or read last; null when there is none
+    SerializedObject* serialize();
+    SerializedObject* allocSerializedObject(uint64_t length);  // to be filled, then deserialize()
+    void deserialize();  // length 0 gives an empty block; throws on bad bytes
+};
+
+class RasterBitmap {  // a view on one mask
+public:
+    void setBuffer(uint8_t* bytes, int32_t size); void setSize(int32_t width, int32_t height);
+    void setRectangle(int32_t minColumn, int32_t minRow, int32_t maxColumn, int32_t maxRow);  // valid; ends included, clipped to the size
+    void clearRectangle(int32_t minColumn, int32_t minRow, int32_t maxColumn, int32_t maxRow);  // invalid
+    bool allValid() const; bool anyValid() const;
+};
+
+class PixelUtil {  // base of the raster writers
+public:
+    int32_t planesPerBlock = 1;
+    void initCopyPixels(int32_t bitsPerPixel, int32_t bands);  // chooses the routine behind copyPixels; 24 bits: three interleaved bytes
+    void copyPixels(uint8_t* to, int64_t toPixel, const uint8_t* from, int64_t fromPixel, int32_t count) const;  // any bit position
+    static void copyPixels_1bit(uint8_t* to, int64_t toBit, const uint8_t* from, int64_t fromBit, int32_t count);  // masks
+};
+
+class RasterColormap {  // the engine's colormap; the COM object of that name belongs to pixels
+public:
+    int32_t type = 0;                                       // values an entry: 0 none, 3 red green blue, 4 and opacity
+    int32_t dataType = 0;                                   // 0: bytes, 1: 16 bits
+    int32_t entries = 0;                                    // entry i is the colour of value i
+    std::vector<uint8_t> data;
+    int32_t serialize(const uint8_t*& bytes, int32_t& length);  // 0 = success; the bytes stay until the next call
+    void deserialize(const uint8_t* bytes, int32_t length);  // throws on bad data; checks every length
+};
+
+class QvStatistics {
+public:
+    int64_t pixelCount = 0;                                 // 0: none
+    double minimum = 0, maximum = 0, mean = 0, standardDeviation = 0;
+    std::vector<double> ignoreValues;
+    QV_BIN_FUNCTION_TYPE binFunction = QV_BIN_NONE;
+    int32_t binCount = 0;
+    std::vector<double> binTable, histogram;
+    void set(const QvStatistics& other); void reset();
+    void add(const QvStatistics& other);  // merges count, minimum, maximum, mean, deviation; not the histogram
+    void addHistogram(const double* counts);  // as many as the histogram has bins
+    void addIgnoreValue(double value);
+    bool histogramAlloc(int32_t bins);  // zeroed; sets the bin count; false without memory
+    int32_t serialize(const uint8_t*& bytes, int32_t& length);  // as in RasterColormap
+    void deserialize(const uint8_t* bytes, int32_t length);
+};
+
+class RasterBand {  // geometry of a band; maps are in centre form unless a name says "Corner"
+public:
+    explicit RasterBand(const QvRasterBand& band);  // copies the record
+    void rebind(const QvRasterBand& band);
+    const QvRasterBand& record() const;
+    IntEnvelope getBlockExtentByLevel(int32_t level) const;  // in stored tile numbers; a higher level is level 0 shifted right
+    IntEnvelope getBlockExtentByLevel(const QvEnvelope& region, int32_t level) const;
+    int32_t columnOffset() const; int32_t rowOffset() const;  // added to a search's envelope, taken from tiles of level 0. 0 for every band
+    void GetTileOrigin(double& x, double& y) const;  // centre of the upper-left cell of the first tile, for bands without flag 0x800
+    QvEnvelope unionsCorner(const QvEnvelope& regionCorner) const;  // union in corner form
+    bool isOriginMovedCorner(const QvEnvelope& regionCorner) const;  // the region starts left of or above the present origin
+    bool isOriginMoved(const QvEnvelope& region) const;
+    bool equals(const QvEnvelope& region) const;  // extents equal within the cell-size tolerance
+    static IntEnvelope GetBlockExtent(const QvEnvelope& extentCorner, double originX, double originY, double cellX, double cellY, int32_t tileWidth, int32_t tileHeight);
+    // pixel = distance / cell, rounded to nearest; tile = floor(pixel / tile size), negative allowed
+    static void GetBlockOffsetXY(double xDistance, double yDistance, int32_t tileWidth, int32_t tileHeight, double cellX, double cellY,
+                                 int32_t& pixelColumn, int32_t& pixelRow, int32_t& tileColumn, int32_t& tileRow);
+};
+
+class RasterTile {  // the tile codec object; one a thread
+public:
+    explicit RasterTile(const RasterBand& band);
+    void setMergeMode(int32_t mode);
+    int32_t encode(const uint8_t* data, int32_t length, int32_t quality);  // encoded length; by the band's compression, losslessly where it does not fit
+    uint8_t* outputBuffer();  // the encoded bytes begin 4 bytes after its start
+    int32_t decode(const uint8_t* encoded, int32_t length, uint8_t* buffer);  // pixels, then the mask if there was one; decoded length; 0: none or damaged
+    void interpolate(const RasterTileData children[4], RasterTileData& out);  // order (0,0) (1,0) (0,1) (1,1); by band flag bits 0-2; missing children are invalid
+    void setDecodedData(const uint8_t* data, int32_t length);  // the new tile, copied
+    // Stored pixels fill the new tile where it is invalid. Mode 2: stored pixels stay where the new tile is valid and are erased elsewhere.
+    // storedMask null: all valid. length: in the new tile's, out the merged one's, 0 when nothing is valid.
+    void merge(const uint8_t* storedPixels, const uint8_t* storedMask, int32_t& length);
+    uint8_t* decodedData();  // the merged tile
+    // Valid pixels only, without the ignore values. count: 1, or 3 for 24-bit tiles. histograms: count times 256 bins, or null.
+    void calculateStats(const uint8_t* data, int32_t length, QvStatistics* const* statistics, int32_t count, double* histograms) const;
+    void getHistogram(const uint8_t* data, int32_t length, const QvStatistics& bins, double* histogram) const;  // 256 bins by the bin function of `bins`
+    int32_t pixelBytes() const;  // (w * h * bits + 7) / 8
+    int32_t maskBytes() const;  // (w * h + 7) / 8
+    int32_t pixelAndMaskBytes() const;
+    int32_t maximumBytes() const;  // safeZipBufSize(pixelAndMaskBytes) + 8: holds the tile in either form
+    int32_t bitsPerPixel() const;  // 24 for three interleaved 8-bit bands
+};
+
+class RasterCodec { public:
+    // length: in encoded, out decoded. The pixels go to `buffer` with the mask behind them; the mask also to `mask`. Throws on undecodable data.
+    void decode(const uint8_t* encoded, uint8_t* buffer, int32_t& length, int32_t pixelCount, uint32_t bandTypes, uint8_t* mask, int32_t maskCapacity);
+    static int32_t safeZipBufSize(int32_t bytes); };  // worst encoded size
+
+// SystemThread / SystemMutex / SystemCondition
+class SystemMutex { public: void lock(); void unlock(); };  // works with std::lock_guard
+class SystemCondition { public: void signal(); void broadcast(); void wait(SystemMutex& mutex); };
+class SystemThread { public: void create(void* (*function)(void*), void* argument); void join(); };  // join without a thread does nothing
+
+class BufferAccessThreaded {  // callers read and write these members, holding the mutex
+public:
+    SystemMutex mutex;
+    SystemCondition dataCondition, spaceCondition;
+    int32_t tileCount = 0;
+    bool done = false;                                      // end of input
+    int32_t errorCode = 0;
+    void waitToAddData();  // with the mutex held: returns when there is room, and always when done or errorCode is set
+    void waitToRemoveData();  // returns when there is a tile, and always when done or errorCode is set
+};
+class RasterTileBuffer : public BufferAccessThreaded {  // ring, first in first out
+public:
+    void initialize(int32_t slotBytes, int32_t slots);  // 8 slots; empties the ring, clears done and errorCode
+    void putTile(const QvRasterTile& tile);  // copies record and bytes; on a full ring (only after an error) the tile is dropped
+    const QvRasterTile& getTile();  // oldest; its bytes stay until the slot is used again
+};
+class RasterCodecThreaded {  // one per encoder thread
+public:
+    SystemThread thread;
+    static RasterCodecThreaded* createArray(int32_t count);
+    static void freeArray(RasterCodecThreaded* encoders);
+    void initialize(int32_t slotBytes);
+    void putTile(const QvRasterTile& tile, int32_t tileWidth, int32_t tileHeight, int32_t quality);  // copies
+    bool hasTile() const;
+    void encode();
+    const QvRasterTile& encodedTile() const;  // the record, its data and length now the encoded bytes
+    void readyForNext();
+};
+
+class Pyramid {  // base of the two pyramid builders; the virtual operations in this order
+public:
+    explicit Pyramid(const QvRasterBand& band);
+    virtual ~Pyramid();
+    virtual void build(int32_t level);  // every level above `level`, up to the band's maximum, over the whole band
+    virtual void build(int32_t topLevel, int32_t stopLevel);  // goes on above the quadtree's top tile; nothing when stopLevel <= topLevel
+    virtual void build(const IntEnvelope& tiles, int32_t sourceLevel, int32_t targetLevel, RasterTileData& out);  // one region, depth first
+    virtual int32_t tileExists(const IntEnvelope& tiles, int32_t level) = 0;  // 0, or -4 when no stored tile lies there
+    virtual void storeTile(const RasterTileData& data, const RasterBand& band, int32_t row, int32_t column, int32_t level) = 0;
+    virtual RasterTileData* getTileArray(const IntEnvelope& tiles, int32_t level) = 0;  // the four children, or null
+    void rebind(const QvRasterBand& band);
+    // Halvings until the longer side is at most 128 pixels; a result of 1 becomes 0 when the first level is skipped.
+    static int32_t getMaxLevel(int32_t width, int32_t height, bool skipFirst);
+    static int32_t getMaxLevel(const IntEnvelope& tiles);  // halvings until one tile is left: 2 x 2 tiles give 1, one tile 0
+protected:
+    struct Level { RasterTileData tiles[4]; IntEnvelope scratch; IntEnvelope extent; };     // extent: the band's tiles at this level
+    RasterBand band; RasterTile tile;
+    RasterTileData fetchBuffer[4];
+    std::vector<Level> levels;                              // 0 to the higher of top level and maximum level, all buffers allocated
+    int32_t topLevel;                                       // getMaxLevel of the band's level-0 tiles
+    int32_t fetchLevel;                                     // the level whose tiles come from the store
+    int32_t lowerLevelBound;                                // 0: nothing is built at or below it
+};
+
+struct QV_EXT_ERROR { int32_t code; int32_t value; wchar_t message1[512]; wchar_t message2[4096]; };
+struct QV_DBTUNE_KEYWORDINFO; struct QV_DBTUNE_PARAMETERINFO;
+
+int32_t QV_connection_get_ext_errorW(Connection* connection, QV_EXT_ERROR* error);  // 0 = success; a failure leaves the record as it was
+const wchar_t* QV_error_get_stringW(int32_t engineCode);  // never null or empty: "Engine error -51" at least
+bool QV_rdbms_dc_driver_is_installed(const char* driver);  // "Hana", "ALTIBASE", "DAMENG", "BIGQUERY", "REDSHIFT", "SNOWFLAKE". Called before main: false
+// "QV_dbtune functions". keyword: up to 31 characters; parameter "RASTER_STORAGE". Each answers 0 or a failure.
+int32_t QV_dbtune_get_listW(Connection* connection, const wchar_t* keyword, const wchar_t* parameter, QV_DBTUNE_KEYWORDINFO*** list, int32_t* count);
+int32_t QV_dbtunekeywordinfo_get_parameters(QV_DBTUNE_KEYWORDINFO* keyword, QV_DBTUNE_PARAMETERINFO*** parameters, int32_t* count);
+int32_t QV_dbtuneparameterinfo_get_valueW(QV_DBTUNE_PARAMETERINFO* parameter, wchar_t value[2048]);
+void QV_dbtune_free_list(QV_DBTUNE_KEYWORDINFO** list, int32_t count);  // with all that hangs on it
+
+class clntStream {  // updates one column of an enterprise table; throws engine codes
+public:
+    explicit clntStream(Connection* connection);
+    void update(const wchar_t* table, const wchar_t* column, int32_t columns, const wchar_t* where);  // columns is 1
+    void bind(int32_t parameter, double* value);  // parameter 1
+    void execute();
+};
+}

@@ -1,0 +1,23 @@
+#pragma once
+#include "com/unknown.h"
+#include "objects/forward.h"
+
+// The operation that this thread runs, for as long as the object lives; nests. Status objects and IsCanceled answer for it.
+// Whoever starts work on further threads opens one there too.
+class ScopedOperation {
+public:
+    explicit ScopedOperation(ITrackCancel* tracker);  // null: an inner operation that nobody cancels
+    ~ScopedOperation();
+    static ComPtr<ITrackCancel> Current();  // empty outside any operation
+};
+struct YorbThreading { static bool IsCanceled(); };  // false outside any operation
+
+// The application's event log: one line an event, appended to the file that NORV_EVENT_LOG names, else dropped. Any thread.
+class EventLog {
+public:
+    static void Write(int32_t type, const wchar_t* message, const wchar_t* category, const wchar_t* event, int32_t code, bool flag);  // type 1 error, 3 warning; "Geodatabase.ErrorReport", "GeodatabaseProviderError", 0, false
+    static void IncrementCounter(const wchar_t* name);  // "ChainedError"
+    static int64_t Counter(const wchar_t* name);
+};
+void LogCountConversionError(int64_t count);  // a row count, an object identifier that does not fit 32 bits
+void LogOIDConversionError(int64_t objectId);
