@@ -1,0 +1,33 @@
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+namespace RasterUtil {
+
+// Keeps others from writing an output while its pixels are copied: a lock file "<path>.autolock", held until the end of the scope.
+class TESSARIN_API AutoLock {
+public:
+    AutoLock() = default;
+    explicit AutoLock(const wchar_t* path);
+    explicit AutoLock(IRaster* raster);  // locks nothing when the raster's dataset is not a file written through GDAL
+    ~AutoLock();
+    AutoLock(const AutoLock&) = delete;
+    AutoLock& operator=(const AutoLock&) = delete;
+
+    HRESULT Lock(const wchar_t* path);
+    HRESULT Lock(const wchar_t* lockPath, ITrackCancel* tracker, int32_t interval, int32_t timeout);  // the lock file itself; milliseconds
+    HRESULT UnLock();
+
+    static bool LockExists(const wchar_t* path);
+    static HRESULT Wait(const wchar_t* path, ITrackCancel* tracker, int32_t interval, int32_t timeout);
+    static bool IsGDALDataset(IRaster* raster, String& path);
+    static String Error(String kind, const wchar_t* path);
+    static String Error(String kind, IRaster* raster);
+
+private:
+    HANDLE handle = nullptr;
+    String lockPath;
+    bool found = false;  // another holder's lock file stood in the way
+};
+
+}

@@ -1,0 +1,16 @@
+// Numbers and texts, whatever the process locale.
+#pragma once
+#include <string>
+#include "frame/api.h"
+#include "platform.h"
+
+TESSARIN_API String ToString(const wchar_t* format, double value);
+TESSARIN_API String ToString(double value);  // sixteen significant digits
+TESSARIN_API double ToDouble(String text);  // takes either decimal separator
+TESSARIN_API double ToDouble(const VARIANT& value, double fallback);
+TESSARIN_API HRESULT VariantToText(VARIANT* text, const VARIANT* value);
+TESSARIN_API String FormatString(const wchar_t* format, ...);
+
+// Order names whatever their letter case, for containers keyed by name.
+struct TESSARIN_API StringLess { bool operator()(const String& a, const String& b) const; };
+struct TESSARIN_API WStringLess { bool operator()(const std::wstring& a, const std::wstring& b) const; };

@@ -1,0 +1,38 @@
+// What a running geoprocessing tool leaves for the rasters that it reads, taken back at the end of the scope.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+class TESSARIN_API ScopedEnableInGPTContext {
+public:
+    explicit ScopedEnableInGPTContext(bool enable = true, IUnknown* environment = nullptr);
+    ~ScopedEnableInGPTContext();
+    ScopedEnableInGPTContext(const ScopedEnableInGPTContext&) = delete;
+    ScopedEnableInGPTContext& operator=(const ScopedEnableInGPTContext&) = delete;
+
+    static bool IsEnabled();
+    static ComPtr<IUnknown> GetEnvironment();
+    static ComPtr<IUnknown> GetLyrAnalysisProps();
+    static void PutLyrAnalysisProps(IUnknown* properties);
+    static void Suspend();
+    static void Resume();
+
+private:
+    ComPtr<IUnknown> store;
+};
+
+class TESSARIN_API ScopedRasterEnvironmentSetting {
+public:
+    ScopedRasterEnvironmentSetting() = default;
+    ScopedRasterEnvironmentSetting(const wchar_t* name, VARIANT value);
+    ~ScopedRasterEnvironmentSetting();
+    ScopedRasterEnvironmentSetting(const ScopedRasterEnvironmentSetting&) = delete;
+    ScopedRasterEnvironmentSetting& operator=(const ScopedRasterEnvironmentSetting&) = delete;
+
+    HRESULT PutProperty(const wchar_t* name, VARIANT value);
+
+private:
+    ComPtr<IUnknown> store;
+    BString name;
+    Variant saved;
+};

@@ -1,0 +1,26 @@
+// Changing many rows at once, and transactions by scope.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+class TESSARIN_API TransactionHelper {  // aborts what was not committed
+public:
+    explicit TransactionHelper(IWorkspace* workspace);
+    TransactionHelper(const TransactionHelper&) = default;
+    TransactionHelper& operator=(const TransactionHelper&) = default;
+    virtual ~TransactionHelper();
+    HRESULT Start();
+    HRESULT Commit();
+private:
+    ComPtr<IUnknown> transactions;
+};
+
+namespace RasterUtil {
+
+TESSARIN_API HRESULT BulkUpdateTable(ITable* table, IFIDSet* identifiers, const wchar_t* expression, ITrackCancel* tracker);
+TESSARIN_API HRESULT BulkDeleteRows(IFIDSet* identifiers, IWorkspace* workspace, const wchar_t* table, const wchar_t* identifierField, const wchar_t* condition);
+TESSARIN_API HRESULT BeginTransaction(IWorkspace* workspace, int32_t setting);
+TESSARIN_API HRESULT CommitTransaction(IWorkspace* workspace);
+TESSARIN_API HRESULT ComputeFieldValue(ITable* table, norvSQLFunctionName function, const wchar_t* field, double& value, double& second);
+
+}

@@ -1,0 +1,13 @@
+// From a cloud path to its storage, and from connection descriptions to the options of the storage layer.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+namespace RasterUtil {
+
+TESSARIN_API HRESULT GetCloudStorage(const wchar_t* path, IRasterCloudStorage** storage, BSTR* objectPath, BSTR* further = nullptr);
+TESSARIN_API BSTR GetCloudStorePathFromVsiPath(const wchar_t* path, ComPtr<IJSONArray> connections);
+TESSARIN_API String GetSAS(const wchar_t* url);  // the signature parameters, or empty
+TESSARIN_API HRESULT RemapCloudStoreInfo(const wchar_t* provider, IJSONObject* connection);
+
+}

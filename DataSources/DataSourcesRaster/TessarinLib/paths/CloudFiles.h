@@ -1,0 +1,15 @@
+// Files and folders, local and in cloud stores alike.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+namespace RasterUtil {
+
+TESSARIN_API bool FileExistsHelper(const wchar_t* path, String* resolved = nullptr);
+TESSARIN_API bool FolderExistsHelper(const wchar_t* path, String* resolved = nullptr);
+TESSARIN_API bool CopyFileHelper(const wchar_t* source, const wchar_t* destination, bool failIfExists);
+TESSARIN_API bool MoveFileHelper(const wchar_t* source, const wchar_t* destination);
+TESSARIN_API bool DeleteFileHelper(const wchar_t* path);
+TESSARIN_API HRESULT DownloadCloudFileToTemp(const wchar_t* path, BSTR* localPath);
+
+}

@@ -1,0 +1,35 @@
+// One cursor over local and cloud folders.
+#pragma once
+#include <functional>
+#include <memory>
+#include "frame/api.h"
+#include "platform.h"
+
+class TESSARIN_API VSIDirectoryCursor {
+public:
+    VSIDirectoryCursor(const wchar_t* path, const wchar_t* filter);
+    ~VSIDirectoryCursor();
+    VSIDirectoryCursor(const VSIDirectoryCursor&) = delete;
+    VSIDirectoryCursor& operator=(const VSIDirectoryCursor&) = delete;
+
+    void Reset(const wchar_t* path, const wchar_t* filter);
+    bool Next();
+    const wchar_t* GetName();
+    const wchar_t* GetPathName();
+    bool IsDirectory();
+    bool IsDots();
+    bool IsHidden();
+    bool IsSystem();
+    bool IsCloud();
+    bool Close();
+private:
+    struct State;
+    std::unique_ptr<State> state;
+};
+TESSARIN_API HRESULT CrawlCloudStorage(const wchar_t* folder, std::function<bool(const wchar_t* path, bool isFolder)> visit, const wchar_t* filter);  // true goes on
+
+namespace RasterUtil {
+
+TESSARIN_API HRESULT QueryDatasets(const wchar_t* folder, const wchar_t* filter, IArray* datasets);
+
+}

@@ -1,0 +1,51 @@
+// One way to read and write a file, be it local, in a virtual file system or in a cloud store.
+#pragma once
+#include <memory>
+#include <sstream>
+#include "frame/api.h"
+#include "platform.h"
+
+extern "C" {
+TESSARIN_API void* CloudIOOpen(const wchar_t* path);
+TESSARIN_API bool CloudIOSeek(void* handle, int64_t offset, int32_t origin);
+TESSARIN_API int64_t CloudIOTell(void* handle);
+TESSARIN_API int32_t CloudIORead(void* buffer, int32_t count, void* handle);
+TESSARIN_API int64_t CloudIOGetLength(const wchar_t** path);
+}
+
+namespace RasterUtil {
+
+class TESSARIN_API FileAdapter {
+public:
+    explicit FileAdapter(const wchar_t* path);
+    ~FileAdapter();
+    FileAdapter(const FileAdapter&) = delete;
+    FileAdapter& operator=(const FileAdapter&) = delete;
+
+    bool Open(int32_t read, int32_t flag1 = 0, int32_t flag2 = 0, int32_t flag3 = 0, int32_t deleteOnClose = 0);
+    bool Create(int32_t createAllowed, int32_t deleteOnClose = 0);
+    int32_t Read(void* buffer, int32_t count);  // bytes transferred
+    int32_t Write(const void* buffer, int32_t count);
+    bool Seek(int64_t offset, int32_t origin);
+    int64_t Tell();
+    int64_t GetLength();
+    bool Stat(_stat64& status);
+    String Sync(int32_t flag);  // a local path with the same content, or empty; what is changed there goes back with Close
+    void Close();
+    bool Delete();
+
+private:
+    bool cloud = false, deleteOnClose = false, synced = false;
+    std::unique_ptr<File> file;
+    BString objectPath, localCopy;
+    ComPtr<IRasterCloudStorage> storage;
+    ComPtr<IUnknown> handle;
+};
+
+TESSARIN_API HRESULT GetTextBuffer(const wchar_t* path, std::istringstream& stream);
+TESSARIN_API HRESULT GetTextBuffer(const wchar_t* path, std::wistringstream& stream);
+TESSARIN_API HRESULT GetTextBuffer(const wchar_t* path, uint32_t size, std::istringstream& stream);
+TESSARIN_API HRESULT GetTextBuffer(const wchar_t* path, uint32_t size, std::wistringstream& stream);
+TESSARIN_API HRESULT ReadTextFileContents(const wchar_t* path, int64_t count, IMemoryBlobStream** stream);  // -1: the whole file
+
+}

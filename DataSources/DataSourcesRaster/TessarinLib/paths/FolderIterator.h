@@ -1,0 +1,40 @@
+// Walks folders for rasters, with filters on names.
+#pragma once
+#include <memory>
+#include "frame/api.h"
+#include "platform.h"
+
+class TESSARIN_API RegexFilter {
+public:
+    explicit RegexFilter(const wchar_t* pattern);
+    ~RegexFilter();
+    bool Match(const wchar_t* name) const;  // the whole name
+private:
+    void Close();
+    std::shared_ptr<const void> expression;
+};
+
+class TESSARIN_API FolderIterator {
+public:
+    FolderIterator();
+    virtual ~FolderIterator();
+    FolderIterator(const FolderIterator&) = delete;
+    FolderIterator& operator=(const FolderIterator&) = delete;
+
+    HRESULT Reset(IStringArray* places, IFolderSort* sort = nullptr, bool recursive = false, bool timeStamps = false, bool rastersOnly = true);
+    HRESULT Next(String& path);  // S_FALSE at the end
+    bool IsFolder(const String& path);
+    double GetTimeStamp(const String& path);  // -1.0 when unknown
+
+protected:
+    HRESULT TerminatePrefetchThread();
+private:
+    struct State;
+    std::unique_ptr<State> state;
+};
+
+namespace RasterUtil {
+
+TESSARIN_API bool MatchFileNoCase(const wchar_t* name, const wchar_t* pattern);
+
+}

@@ -1,0 +1,19 @@
+// Raster functions from XML, JSON and binary templates.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+TESSARIN_API HRESULT LoadFunctionTemplates(const wchar_t* json, IArray** functions);
+TESSARIN_API HRESULT SaveFunctionTemplates(IArray* functions, BSTR* json);
+TESSARIN_API HRESULT ConvertFunctionArgument(IUnknown* value, int16_t forXml, IUnknown** converted);
+
+namespace RasterUtil {
+
+TESSARIN_API HRESULT LoadRasterFunction(const wchar_t* text, IRasterFunction** function, IRasterFunctionArguments** arguments);
+TESSARIN_API HRESULT SaveRasterFunction(IRasterFunction* function, const wchar_t* format, const wchar_t* path);
+TESSARIN_API HRESULT LoadSystemFunctionTemplates(IArray** functions, bool refresh);
+TESSARIN_API String GetRasterFunctionsHome();
+TESSARIN_API String GetRasterTypesHome();
+TESSARIN_API String GetRasterDeepLearningModelsHome();
+
+}

@@ -1,0 +1,22 @@
+// Dataset texts that are more than a file path: subdatasets, archive chains, addresses, cached raster descriptions.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+TESSARIN_API bool IsSubDataset(const wchar_t* path);
+TESSARIN_API bool IsChainedDataset(const wchar_t* path);  // a file inside an archive
+TESSARIN_API String ExtractFileName(const wchar_t* path);  // the file inside a subdataset name or archive chain, else the text itself
+TESSARIN_API bool IsDatasetURL(const wchar_t* path);
+TESSARIN_API bool IsSubDatasetURL(const wchar_t* path);
+TESSARIN_API String GetSubDatasetName(const wchar_t* path);
+TESSARIN_API String GetVariableName(const wchar_t* path);
+TESSARIN_API String ExtractSourceFromMRF(const wchar_t* text);
+TESSARIN_API String ExtractCachePathFromMRF(const wchar_t* text);
+
+namespace RasterUtil {
+
+TESSARIN_API bool IsVRK(const wchar_t* format);
+TESSARIN_API bool IsVRK(IUnknown* dataset);  // or a raster
+TESSARIN_API bool IsMRFString(const wchar_t* text);
+
+}

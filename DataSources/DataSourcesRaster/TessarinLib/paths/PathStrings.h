@@ -1,0 +1,46 @@
+// Taking path texts apart, joining and encoding them. A path keeps its own separator: "/" when it holds one anywhere, else "\\".
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+TESSARIN_API HRESULT FindTrailingSlash(const wchar_t* path, wchar_t* separator);
+TESSARIN_API HRESULT CheckTrailingSlash(String& path, wchar_t* separator);  // makes the path end in its separator
+TESSARIN_API HRESULT CheckLeadingSlash(String& path, wchar_t* separator);
+TESSARIN_API HRESULT RemoveTrailingSlash(String& path);
+TESSARIN_API HRESULT SplitPath(const wchar_t* path, String& folder, String& name);  // E_INVALIDARG and two empty texts for an empty path
+TESSARIN_API String GetFolderPath(const wchar_t* path);
+TESSARIN_API String AppendFile(const wchar_t* folder, const wchar_t* file);
+TESSARIN_API String ParseFile(const wchar_t* path);  // the last component
+TESSARIN_API String EnescapePath(const wchar_t* path);
+TESSARIN_API String GetSecurePath(const wchar_t* path);  // shortened, for messages
+TESSARIN_API String ReplaceString(String text, String search, String replacement, int16_t ignoreCase = 0);
+
+namespace RasterUtil {
+
+TESSARIN_API String __String_Replace(String text, String search, String replacement, int16_t ignoreCase = 0);
+TESSARIN_API HRESULT __BSTR_Replace(const wchar_t* text, const wchar_t* search, const wchar_t* replacement, BSTR* result);
+TESSARIN_API HRESULT ParseRasterDatasetPath(const wchar_t* path, BSTR* workspace, BSTR* dataset, BSTR* band);
+TESSARIN_API String GetRelativePath(const wchar_t* path, const wchar_t* base);
+TESSARIN_API String GetAbsolutePath(const wchar_t* path, const wchar_t* base);
+TESSARIN_API String URLEncode(const wchar_t* text);
+TESSARIN_API String URLDecode(const wchar_t* text);
+TESSARIN_API String XMLEncode(const wchar_t* text);
+TESSARIN_API String DecodeBase64(const wchar_t* text);
+TESSARIN_API String Unquote(const wchar_t* text);
+
+// A dataset path split around a virtual file system wrapper.
+class TESSARIN_API sVSIAffixPath {
+public:
+    explicit sVSIAffixPath(const wchar_t* text);
+    sVSIAffixPath(const wchar_t* prefix, const wchar_t* path, const wchar_t* suffix);
+    sVSIAffixPath(const sVSIAffixPath& other);
+    sVSIAffixPath& operator=(const sVSIAffixPath& other) = default;
+    operator const wchar_t*();  // "prefix|path|suffix" or the path alone; good until the next conversion
+    String expand(const wchar_t* base) const;
+
+    String prefix, path, suffix;
+private:
+    BString text;
+};
+
+}

@@ -1,0 +1,13 @@
+// Rewrites the dataset paths that any graph of objects holds, from a list of old and a list of new paths.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+TESSARIN_API HRESULT ReplacePath(IStringArray* oldPaths, IStringArray* newPaths, const wchar_t* path, BSTR* newPath, int16_t repair);  // S_FALSE: unchanged
+
+namespace RasterUtil {
+
+TESSARIN_API HRESULT ReplaceDatasetPaths(IUnknown* object, IUnknown** replacement, IStringArray* oldPaths, IStringArray* newPaths, int16_t cacheLocation, int16_t repair);
+TESSARIN_API void MatchTrailingSlash(IStringArray* oldPaths, IStringArray* newPaths);
+
+}

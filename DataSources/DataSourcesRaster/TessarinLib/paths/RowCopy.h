@@ -1,0 +1,17 @@
+// Rows between tables, records and JSON.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+TESSARIN_API HRESULT CopyRowToRecord(IRow* row, IFields* fields, IRecord* record);
+TESSARIN_API HRESULT CopyRecordToRowBuffer(IRecord* record, IFields* fields, IRowBuffer* row);
+
+namespace RasterUtil {
+
+TESSARIN_API HRESULT CopyRows(ICursor* source, ITable* target);
+TESSARIN_API HRESULT CopyRows(ICursor* source, IPropertySet* options, ITable* target);
+TESSARIN_API HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference, IPropertySet* options, BaseArray<int32_t>& fieldMap, ICursor* target);
+TESSARIN_API HRESULT ConstructRecordSetFromJSON(const wchar_t* text, IRecordSet** records);
+TESSARIN_API HRESULT JSONToPropertySet(IJSONObject* object, IPropertySet** properties);
+
+}

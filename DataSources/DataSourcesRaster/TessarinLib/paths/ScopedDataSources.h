@@ -1,0 +1,51 @@
+// Data-source state that lasts as long as its object.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+namespace RasterUtil {
+
+TESSARIN_API bool CanMemoize(IUnknown* object);
+
+class TESSARIN_API ScopedDataSourceMemoization {  // opened datasets are remembered for the thread
+public:
+    ScopedDataSourceMemoization();
+    ~ScopedDataSourceMemoization();
+    ScopedDataSourceMemoization(const ScopedDataSourceMemoization&) = delete;
+    ScopedDataSourceMemoization& operator=(const ScopedDataSourceMemoization&) = delete;
+private:
+    bool installed = false;
+};
+
+class TESSARIN_API ScopedWorkingDirectory {
+public:
+    explicit ScopedWorkingDirectory(const wchar_t* folder);
+    ~ScopedWorkingDirectory();
+    ScopedWorkingDirectory(const ScopedWorkingDirectory&) = delete;
+    ScopedWorkingDirectory& operator=(const ScopedWorkingDirectory&) = delete;
+private:
+    String previous;
+};
+
+class TESSARIN_API ScratchFileHelper {  // its owner sets the path; the file or folder goes with the object
+public:
+    ScratchFileHelper() = default;
+    ~ScratchFileHelper();
+    ScratchFileHelper(const ScratchFileHelper&) = delete;
+    ScratchFileHelper& operator=(const ScratchFileHelper&) = delete;
+    void Clear();
+    FileSystemPath path;
+};
+
+class TESSARIN_API CreateRasterHelper {
+public:
+    CreateRasterHelper() = default;
+    ~CreateRasterHelper();
+    CreateRasterHelper(const CreateRasterHelper&) = delete;
+    CreateRasterHelper& operator=(const CreateRasterHelper&) = delete;
+    HRESULT CreateRaster(IRasterDataset* dataset, bool imageSpace, IRaster** raster);
+private:
+    ComPtr<IUnknown> imageCoordinates;
+};
+
+}

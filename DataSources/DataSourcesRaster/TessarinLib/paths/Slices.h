@@ -1,0 +1,14 @@
+// Filtering and numbering the slices of a multidimensional raster.
+#pragma once
+#include <vector>
+#include "frame/api.h"
+#include "platform.h"
+
+namespace RasterUtil {
+
+TESSARIN_API HRESULT FilterSlices(IArray* slices, IMultidimensionalDefinition* definition, IArray** result);
+TESSARIN_API HRESULT FilterSliceIndexes(IArray* slices, IMultidimensionalDefinition* definition, std::vector<int>& indexes);
+TESSARIN_API HRESULT AssignSliceIndex(IArray* slices);
+TESSARIN_API HRESULT UpdateRasterInfoXform(IRasterInfo* info, IGeodataXform* xform);
+
+}

@@ -1,0 +1,8 @@
+// The bands that a sensor or a well-known combination has.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+TESSARIN_API HRESULT GetBandDefinitionKeywords(IStringArray** keywords, IStringArray** displayNames);
+TESSARIN_API HRESULT GetBandDefinition(const wchar_t* keyword, IArray** bands);
+TESSARIN_API HRESULT GetBandNames(IUnknown* source, IStringArray** names);

@@ -1,0 +1,15 @@
+// Distances on the ellipsoid, and the scale of the Mercator projection.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+class TESSARIN_API DistanceUtil {
+public:
+    static double AndoyerDistance(double semiMajorAxis, double flattening, const WKSPoint& first, const WKSPoint& second);  // radians in, the axis's unit out
+    static double BesselAzimuth(double semiMajorAxis, double flattening, const double* first, const double* second);
+};
+
+class TESSARIN_API MercatorUtil {
+public:
+    static void LookupScaleFactor(double distance, double* scale);  // metres from the equator
+};

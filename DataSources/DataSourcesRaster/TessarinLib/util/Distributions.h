@@ -1,0 +1,24 @@
+// Statistical distributions and regressions.
+#pragma once
+#include <string>
+#include <utility>
+#include <vector>
+#include "frame/api.h"
+#include "platform.h"
+
+namespace RasterUtil {
+
+TESSARIN_API double zProb(double z, int tail);  // tail 0: P(X <= z), 2: both sides, others: the upper one
+TESSARIN_API double tProb(double t, int freedom, int tail);
+TESSARIN_API double Gamma(double x);
+TESSARIN_API double IncompleteGammaFunction(double a, double x);  // the lower one, not normalised
+TESSARIN_API double chisqrProb(int32_t freedom, double x);
+TESSARIN_API double chisqrValue(double p, int freedom);
+TESSARIN_API double PValueFTest(double f, double freedom1, double freedom2);
+TESSARIN_API double BetaFunction(double a, double b);
+TESSARIN_API double IncompleteBetaFunction(double x, double a, double b);
+TESSARIN_API double LentzFunction(int32_t terms, double x, double a, double b);
+TESSARIN_API HRESULT LinearRegression(const std::vector<double>& x, const std::vector<double>& y, std::vector<std::pair<std::string, double>>& result);
+TESSARIN_API HRESULT HarmonicRegression(const std::vector<double>& x, const std::vector<double>& y, int32_t harmonics, std::vector<std::pair<std::string, double>>& result);
+
+}

@@ -1,0 +1,26 @@
+// Reads a JSON text through getters with defaults.
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+#include "frame/api.h"
+#include "platform.h"
+
+class TESSARIN_API JSON {
+public:
+    explicit JSON(std::string_view text);
+    explicit JSON(const String& text);
+    explicit JSON(const BString& text);
+
+    bool isValid() const { return valid; }
+    ComPtr<IJSONObject> get() const { return object; }
+    bool getBool(std::wstring_view key, bool fallback) const;
+    int getInt(std::wstring_view key, int fallback) const;
+    double getDouble(std::wstring_view key, double fallback) const;
+    std::wstring getString(std::wstring_view key, std::wstring fallback);
+    String getBString(std::wstring_view key, const String& fallback);
+    void getDoubleList(std::wstring_view key, std::vector<double>& values, size_t position) const;  // grows the vector as needed
+private:
+    bool valid = false;
+    ComPtr<IJSONObject> object;
+};

@@ -1,0 +1,10 @@
+// Digests of the saved bytes of objects.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+namespace RasterUtil {
+
+TESSARIN_API HRESULT GetDigest(IUnknown* object, BSTR* digest);  // 32 lower-case hexadecimal digits
+
+}

@@ -1,0 +1,8 @@
+// Weights of the multispectral bands in the panchromatic one.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+TESSARIN_API HRESULT GetMsToPanWeights(const wchar_t* rasterType, norvPansharpeningType type, IDoubleArray** weights);
+TESSARIN_API HRESULT GetPansharpeningRasterTypes(IStringArray** names);
+TESSARIN_API HRESULT GetPansharpeningRasterTypesForGUI(IStringArray** names);

@@ -1,0 +1,35 @@
+// Keeps properties of a raster and puts them back at the end of the scope.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+enum : int32_t { saveRasterPixelType = 1, saveRasterNoData = 2, saveRasterGrid = 4, saveRasterMultidimensional = 32, saveRasterXform = 64, saveRasterAll = -1 };
+
+class TESSARIN_API RasterPropertyHelper {
+public:
+    RasterPropertyHelper(IRasterProps* properties, int32_t mask);
+    RasterPropertyHelper(IRaster* raster, int32_t mask);
+    virtual ~RasterPropertyHelper();
+    RasterPropertyHelper(const RasterPropertyHelper&) = delete;
+    RasterPropertyHelper& operator=(const RasterPropertyHelper&) = delete;
+    RasterPropertyHelper& operator=(IRaster* raster);  // lets go of what it held and saves everything of this one
+
+    HRESULT Save(IRasterProps* properties, int32_t mask);
+    HRESULT Restore();
+private:
+    HRESULT Init(IRasterProps* properties, int32_t mask);
+    ComPtr<IRasterProps> properties;
+    ComPtr<IEnvelope> extent;
+    ComPtr<ISpatialReference> reference;
+    int32_t width = 0, height = 0;
+    rstPixelType pixelType = rstPixelType(-1);
+    Variant noData;
+    ComPtr<IMultidimensionalDefinition> definition;
+    ComPtr<IGeodataXform> xform;
+    int32_t mask = 0;
+};
+
+enum _norvPropertySetMergeOptions : int32_t { norvMergeEmptyValues = 1, norvMergeKeepExisting = 2 };  // combined
+TESSARIN_API HRESULT MergePropertySets(IPropertySet* source, IPropertySet* target, _norvPropertySetMergeOptions options, const wchar_t* prefix, const wchar_t* suffix, const wchar_t* remove);
+TESSARIN_API HRESULT CopyProperties(IPropertySet* source, IPropertySet* target, const wchar_t* names, bool overwrite);
+TESSARIN_API bool IsPropEnabled(IPropertySet* properties, const wchar_t* name);

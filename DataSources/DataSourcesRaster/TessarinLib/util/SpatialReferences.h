@@ -1,0 +1,16 @@
+// Comparing spatial references, and projection files.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+TESSARIN_API bool IsValidSpatialReference(ISpatialReference* reference);
+TESSARIN_API bool IsSameSpatialReference(ISpatialReference* first, ISpatialReference* second);
+TESSARIN_API bool IsSameSpatialReference(ISpatialReference* first, ISpatialReference* second, int16_t checkVertical);
+TESSARIN_API bool IsEqualLeftLongitudeNoNames(ISpatialReference* first, ISpatialReference* second);
+TESSARIN_API HRESULT CompareSpatialReference(ISpatialReference* first, ISpatialReference* second);  // by their projection texts
+TESSARIN_API HRESULT GetPrjString(ISpatialReference* reference, BSTR* text);
+TESSARIN_API HRESULT RewritePrjFile(const wchar_t* gridFolder, ISpatialReference* reference);
+TESSARIN_API HRESULT ValidateSpatialReference(IRasterDataset* dataset, ISpatialReference* reference);
+TESSARIN_API HRESULT GetGeographicCoordinateSystem(ISpatialReference* reference, IGeographicCoordinateSystem** geographic);
+TESSARIN_API bool CompareDatums(IGeographicCoordinateSystem* first, IGeographicCoordinateSystem* second);
+TESSARIN_API bool NeedReproject(ISpatialReference* target, IRaster* raster);

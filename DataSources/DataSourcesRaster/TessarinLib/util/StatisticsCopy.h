@@ -1,0 +1,17 @@
+// Statistics between datasets, and names of storage formats.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+TESSARIN_API HRESULT CopyStatsHistogram(IRasterDataset* source, IRasterDataset* target);
+TESSARIN_API HRESULT AggregateHistogramStatistics(IRasterStatisticsArray* statistics, IRasterHistogramArray* histograms, IRasterStatistics** mergedStatistics, IRasterHistogram** mergedHistogram);
+TESSARIN_API HRESULT DeriveFormat(IRasterStorageDef* definition, String& format, String& extension);
+TESSARIN_API HRESULT DeriveCompression(IRasterStorageDef* definition, const wchar_t* format);
+TESSARIN_API norvRasterCompressionType ConvertToRasterCompressionType(const wchar_t* name);
+TESSARIN_API norvCachedRasterCompressionType ConvertToCachedRasterCompressionType(const wchar_t* name);
+
+namespace RasterUtil {
+
+TESSARIN_API bool CanCopyStats(IRasterDataset* source, IRasterDataset* target);
+
+}

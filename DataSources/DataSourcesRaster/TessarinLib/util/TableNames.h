@@ -1,0 +1,14 @@
+// Qualified table names, and tests of formats.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+TESSARIN_API HRESULT ConstructTableName(norvWorkspaceType type, const wchar_t* name, const wchar_t* suffix, BSTR* result);
+TESSARIN_API HRESULT ParseTableName(const wchar_t* name, BSTR* database, BSTR* owner, BSTR* table);
+TESSARIN_API HRESULT QualifyTableName(const wchar_t* database, const wchar_t* owner, const wchar_t* table, BSTR* result);
+TESSARIN_API bool IsDBaseTable(ITable* table);
+TESSARIN_API bool IsMapCacheDataset(IRaster* raster);
+TESSARIN_API bool IsMapCacheDataset(IRasterDataset* dataset);
+TESSARIN_API bool IsMapCacheDataset(const wchar_t* format);
+TESSARIN_API bool IsNonGDALFormat(const wchar_t* format);
+TESSARIN_API HRESULT DeriveRasterFormat(const wchar_t* path, BSTR* format);

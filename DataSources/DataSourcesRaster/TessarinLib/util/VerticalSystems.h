@@ -1,0 +1,19 @@
+// Vertical and geographic coordinate systems of spatial references.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+namespace RasterUtil {
+
+TESSARIN_API HRESULT GetVCS(ISpatialReference* reference, IVerticalCoordinateSystem** vertical);
+TESSARIN_API bool HasVCS(ISpatialReference* reference);
+TESSARIN_API HRESULT SetVCS(ISpatialReference* reference, IVerticalCoordinateSystem* vertical);
+TESSARIN_API HRESULT CopyVCS(ISpatialReference* from, ISpatialReference* to);
+TESSARIN_API HRESULT GetGCS(ISpatialReference* reference, IGeographicCoordinateSystem** geographic);
+TESSARIN_API bool IsVCSSame(ISpatialReference* first, ISpatialReference* second);
+TESSARIN_API bool IsVCSCompatible(ISpatialReference* reference, IVerticalCoordinateSystem* vertical);
+TESSARIN_API HRESULT ParseSRS(VARIANT value, ISpatialReference** reference);
+TESSARIN_API HRESULT ParseVCS(VARIANT value, IVerticalCoordinateSystem** vertical);
+TESSARIN_API String GetSRSBrowseName(ISpatialReference* reference);
+
+}

@@ -1,0 +1,8 @@
+// World files beside rasters.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+TESSARIN_API String CreateWorldFileExtension(const FileSystemPath& raster);
+TESSARIN_API bool FavorWorldFile();
+TESSARIN_API HRESULT CreateWorldFile(IRasterDataset* dataset, IGeodataXform* xform, bool extended);
