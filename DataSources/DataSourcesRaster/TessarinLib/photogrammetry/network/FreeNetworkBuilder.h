@@ -1,0 +1,156 @@
+#pragma once
+#include <random>
+#include <set>
+#include <utility>
+#include <vector>
+#include "frame/RasterStatusHelper.h"
+#include "photogrammetry/network/NetworkRecords.h"
+
+class PCGBundleAdjustment;
+
+// Orients a block of overlapping images from tie points alone. Borrows the caller's observation arrays for its lifetime; results leave it
+// as copies. Same input, same result, bit for bit.
+//
+// Index spaces: image (as the caller numbers them), tie point, observation (position in the caller's arrays), network slot (position in
+// imageInNetwork, the order of joining), point (position in points), adjustment observation (position in adjustObs).
+class TESSARIN_API FreeNetworkBuilder {
+public:
+    struct TESSARIN_API BlockStatistics {
+        double meanResidual = 0, screenedMeanResidual = 0;
+        int pointCount = 0, observationCount = 0;
+        int tiePointCount = 0;  // seen by at least two images of the network
+        int tiePointObservationCount = 0;
+    };
+
+    FreeNetworkBuilder() = default;
+    FreeNetworkBuilder(int numImages, int numTiePoints, int numObs, const Obs* obs, const int* obsImage, const int* obsTiePoint,
+                       const std::vector<int>& imageCameraIndex, bool useCameraList, const std::vector<InteriorOrientation>& cameras,
+                       int maxNetworkImages, const ConfigIncrementalBuilder& config);
+    FreeNetworkBuilder(const FreeNetworkBuilder& other) = default;
+    FreeNetworkBuilder& operator=(const FreeNetworkBuilder& other) = default;
+    virtual ~FreeNetworkBuilder() = default;
+
+    // Each answers the number of oriented images, -1 when no usable first pair is left, or E_ABORT. The tracker and the status are asked
+    // only with showProgress.
+    int BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);  // one growing network
+    int BuildNetwork(int blockSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);  // seed networks, merged
+    int BuildNetwork(std::vector<Point3D> positions, int largestSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);
+    int BuildNetworkBlockMode(std::vector<Point3D> positions, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);
+
+    int32_t RANSACFilter(double threshold, std::vector<int>& rejectedTiePoints, ITrackCancel* tracker, RasterStatusHelper& status);
+    static void FundementalRansac(std::vector<Obs> first, std::vector<Obs> second, bool* inlierFlags, double threshold);
+    bool DetectBlunder(int images, double* centres, double* rotations, std::vector<int>& tiePoints);
+
+    // The similarity that carries source onto target; outputs untouched on false.
+    bool absoluteOrientation(std::vector<Point3D> target, std::vector<Point3D> source, double& scale, double* rotation, double* translation);
+    bool StraightLine(std::vector<Point3D> points);
+
+    void SetImageInNetwork(const std::vector<int>& images) { imageInNetwork = images; }
+    void SetImages(const std::vector<ExteriorOrientation>& orientations) { imageOrientations = orientations; }
+    std::vector<int> returnImageInNetwork() { return imageInNetwork; }
+    std::vector<ExteriorOrientation> returnImages() { return imageOrientations; }
+    std::vector<InteriorOrientation> returnCameras() { return imageCameras; }
+    std::vector<Point3D> returnPoints() { return points; }
+    const std::vector<BlockStatistics>& returnBlockStatistics() const { return blockStatistics; }
+    const std::vector<std::vector<InteriorOrientation>>& returnBlockAdjustCamera() const { return blockAdjustCamera; }
+    const std::vector<std::vector<int>>& returnblockAdjustIndex() const { return blockAdjustIndex; }
+    const std::vector<std::vector<ExteriorOrientation>>& returnblockAdjustImage() const { return blockAdjustImage; }
+
+private:
+    friend struct FreeNetworkBuilderTest;
+
+    // The tie-point index and the flags of a build.
+    void initializeNetwork();
+    void buildTiePointToObs();
+    void initialize();
+    void initializeImageInNetwork();
+
+    // The first pair.
+    void FindFirstPair(int& first, int& second);
+    int findFirstPair(int& first, int& second, const std::vector<std::pair<int, int>>& tried);
+    int initializeFirstPair(int first, int& second);
+    int initializeFirstPair(int first, int& second, const std::vector<int>& candidates);
+    int InitializeFirstPair(int first, int second);
+    void findTiePointsInCommon(int a, int b, std::vector<Obs>& inA, std::vector<Obs>& inB, std::vector<int>& tiePoints);
+    void ChoosePoints(int n, int k, int* out);
+    bool computeEssential(int a, int b, double focalA, double focalB, double* rotation, double* translation, std::vector<Obs>& inA,
+                          std::vector<Obs>& inB, std::vector<int>& tiePoints);
+
+    // Points from rays.
+    bool computeIntersection(Obs obsA, InteriorOrientation cameraA, ExteriorOrientation imageA, Obs obsB, InteriorOrientation cameraB,
+                             ExteriorOrientation imageB, Point3D& point, double& unused);
+    bool computeIntersection(int n, Obs* obs, InteriorOrientation* cameras, ExteriorOrientation* images, Point3D& point, Obs* residuals);
+    bool intersectionRefinement(Obs obsA, InteriorOrientation cameraA, ExteriorOrientation imageA, Obs obsB, InteriorOrientation cameraB,
+                                ExteriorOrientation imageB, Point3D& point);
+    bool intersectionRefinement(int n, Obs* obs, InteriorOrientation* cameras, ExteriorOrientation* images, Point3D& point);
+
+    // Cameras from points. The residual in pixels; 10000.0 with too few points, 99999.0 for every later failure.
+    double resectCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, double* pose, InteriorOrientation camera);
+    double resectCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, double* pose, double focalLength);
+    bool computeInitials(std::vector<Obs>& obs, std::vector<Point3D>& points, double& focalLength, double* centre, double* rotation, int* inliers);
+    bool computeInitialsP3P(std::vector<Obs> obs, std::vector<Point3D> points, double focalLength, double* centre, double* rotation, int* inliers);
+    bool computeInitialsPnP(std::vector<Obs> obs, std::vector<Point3D> points, double& focalLength, double* centre, double* rotation, int* inliers);
+
+    // Growth.
+    bool InitializeOneCamera(int image, InteriorOrientation camera);
+    bool InitializeOneCamera(int image, double unused);  // focal length and radial terms are estimated
+    void AddPoints(InteriorOrientation camera, ExteriorOrientation orientation, int image);
+    void oppositeCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, const std::set<int>& neighbours, double* pose);
+    void oppositeCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, const std::vector<int>& neighbours, double* pose);
+
+    // Screening.
+    void findLargeResiduals(std::vector<Obs>& residuals, std::vector<int>& large);
+    void calcRootMeanSquareError(const std::vector<Obs>& residuals, double& mean, double& screenedMean);
+    void removeBadPoints(std::vector<int>& large);
+    void markAdjustedTiePoints();
+    int findCameraWithMostMatches(int& count);
+    int findCameraWithMostMatches(int& count, const std::vector<int>& candidates);
+    void findCameraWithNMatches(int n, std::vector<int>& out);
+    void findCameraWithNMatches(int n, std::vector<int>& out, const std::vector<int>& candidates);
+
+    // Adjustment. Observations are given with the network slot of their image and the index of their point.
+    bool runBundleAdjustment(PCGBundleAdjustment& adjustment, std::vector<InteriorOrientation>& outCameras, std::vector<ExteriorOrientation>& images,
+                             std::vector<Point3D>& points, std::vector<Obs>& observations, std::vector<int>& observationImages,
+                             std::vector<int>& observationPoints, std::vector<Obs>& residuals);
+    bool runBundleAdjustment(std::vector<InteriorOrientation>& outCameras, std::vector<ExteriorOrientation>& images, std::vector<Point3D>& points,
+                             std::vector<Obs>& observations, std::vector<int>& observationImages, std::vector<int>& observationPoints,
+                             std::vector<Obs>& residuals);
+    void runSparseBundleAdjustment(std::vector<InteriorOrientation>& cameras, std::vector<ExteriorOrientation>& images, std::vector<Point3D>& points,
+                                   std::vector<Obs> observations, std::vector<int> observationImages, std::vector<int> observationPoints,
+                                   std::vector<Obs>& residuals);
+
+    bool SimilarityTransformation(std::vector<ExteriorOrientation>& orientations, std::vector<int> images, std::vector<Point3D> positions);
+
+    bool useCameraList = false, useDistortionPrior = false;
+    ConfigIncrementalBuilder config;
+    std::vector<std::vector<int>> imageObs;  // of each image its observations, ascending
+    int maxImageObsCount = 0;
+    std::vector<BlockStatistics> blockStatistics;
+    std::vector<std::vector<InteriorOrientation>> blockAdjustCamera;
+    std::vector<std::vector<int>> blockAdjustIndex;
+    std::vector<std::vector<ExteriorOrientation>> blockAdjustImage;
+    int maxNetworkImages = 4000;
+    int numImages = 0, numTiePoints = 0, numObs = 0;
+    std::vector<std::vector<std::pair<int, int>>> imagePairs;  // of each image: another image and the number of shared observations
+    std::vector<uint8_t> tiePointAdjusted;  // its point has been counted into imageMatchCount
+    std::vector<uint8_t> imageRejected;
+    std::vector<uint8_t> obsUsed;  // given to a point; stays when the point is removed
+    const Obs* obs = nullptr;  // these three are the caller's
+    const int* obsTiePoint = nullptr;
+    const int* obsImage = nullptr;
+    std::vector<int> imageCameraIndex;
+    std::vector<InteriorOrientation> imageCameras;  // by network slot
+    std::vector<ExteriorOrientation> imageOrientations;  // by network slot
+    std::vector<Obs> adjustObs;
+    std::vector<Point3D> points;
+    std::vector<int> adjustObsPoint, adjustObsImage;  // point and network slot of each adjustment observation
+    std::vector<std::vector<int>> tiePointImages, tiePointObs;  // in step
+    std::vector<std::vector<int>> pointImages, pointAdjustObs;  // in step: network slots and adjustment observations of each point
+    std::vector<int> imageInNetwork;
+    std::vector<int> imageNetworkPosition;  // -1 outside the network
+    std::vector<int> tiePointPoint, pointTiePoint;  // -1 for none
+    std::vector<int> imageMatchCount;  // adjusted tie points that the image observes
+    std::vector<Obs> residuals;
+    std::vector<InteriorOrientation> cameras;
+    std::mt19937_64 randomEngine;
+};

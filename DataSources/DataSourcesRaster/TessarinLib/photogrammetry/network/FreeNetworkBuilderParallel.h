@@ -1,0 +1,50 @@
+#pragma once
+#include "photogrammetry/network/FreeNetworkBuilder.h"
+
+// Orients large image sets block by block on all cores and merges the blocks, in block order or by a ranking of their quality.
+class TESSARIN_API FreeNetworkBuilderParallel {
+public:
+    FreeNetworkBuilderParallel() = default;
+    FreeNetworkBuilderParallel(int numImages, int numTiePoints, int numObs, const Obs* obs, const int* obsImage, const int* obsTiePoint,
+                               const std::vector<int>& imageCameraIndex, bool useCameraList, const std::vector<InteriorOrientation>& cameras,
+                               int maxNetworkImages, const ConfigIncrementalBuilder& config);
+    FreeNetworkBuilderParallel(const FreeNetworkBuilderParallel& other) = default;
+    FreeNetworkBuilderParallel& operator=(const FreeNetworkBuilderParallel& other) = default;
+    virtual ~FreeNetworkBuilderParallel();
+
+    void releaseNetwork();
+    // The number of oriented images, or E_ABORT. Mode 0 builds in the frame of the known positions, any other mode without positions.
+    int BuildNetworkParallel(std::vector<Point3D>& positions, int mode, int blockSize, std::vector<int>& leftOut, ITrackCancel* tracker,
+                             RasterStatusHelper& status, bool showProgress);
+    int BuildNetworkParallelByOrder(std::vector<Point3D>& positions, int mode, int blockSize, std::vector<int>& leftOut, ITrackCancel* tracker,
+                                    RasterStatusHelper& status, bool showProgress);
+    std::vector<int> returnImageInNetwork() { return imageInNetwork; }
+    std::vector<ExteriorOrientation> returnImages() { return imageOrientations; }
+
+private:
+    friend struct FreeNetworkBuilderTest;
+
+    void initializeNetwork();
+    void GenerateNetworkAdjustmentData(const std::vector<int>& block, const std::vector<Point3D>& positions, int& tiePoints, std::vector<Obs>& blockObs,
+                                       std::vector<int>& blockObsTiePoint, std::vector<int>& blockObsImage, std::vector<int>& blockImageCamera,
+                                       std::vector<InteriorOrientation>& blockCameras, std::vector<Point3D>& blockPositions);
+    void SetNetworkResultsBySequence(const std::vector<FreeNetworkBuilder::BlockStatistics>& statistics,
+                                     const std::vector<std::vector<InteriorOrientation>>& cameras, const std::vector<std::vector<int>>& images,
+                                     const std::vector<std::vector<ExteriorOrientation>>& orientations, int blockSize, std::vector<int>& placed);
+
+    bool useCameraList = false;
+    ConfigIncrementalBuilder config;
+    int maxNetworkImages = 4000;
+    int numImages = 0, numTiePoints = 0, numObs = 0;
+    const Obs* obs = nullptr;
+    const int* obsTiePoint = nullptr;
+    const int* obsImage = nullptr;
+    std::vector<int> imageCameraIndex;
+    std::vector<InteriorOrientation> cameras;
+    std::vector<std::vector<std::pair<int, int>>> imagePairs;
+    std::vector<std::vector<int>> imageObs;
+    int maxImageObsCount = 0;
+    std::vector<std::vector<int>> tiePointImages, tiePointObs;
+    std::vector<int> imageInNetwork;
+    std::vector<ExteriorOrientation> imageOrientations;
+};

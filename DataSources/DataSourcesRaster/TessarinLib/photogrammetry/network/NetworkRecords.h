@@ -1,0 +1,45 @@
+// What crosses the boundary of the network builders, by value. Units: pixels, radians, model units.
+#pragma once
+#include "frame/api.h"
+
+struct TESSARIN_API Obs {  // an image observation, or its residual
+    float x, y;
+};
+
+struct TESSARIN_API Point3D {
+    double x, y, z;
+};
+
+struct TESSARIN_API InteriorOrientation {
+    float focalLength = 0;
+    double principalX = 0, principalY = 0;
+    double k1 = 0, k2 = 0, k3 = 0;  // radial distortion
+    double p1 = 0, p2 = 0;  // decentering distortion
+    double scale = 1.0;
+};
+
+struct TESSARIN_API ExteriorOrientation {  // a model point X has the camera coordinates rotation * X + translation
+    double translation[3]{};
+    float rotationVector[3]{};  // axis times angle
+    double rotation[9]{};  // row-major; zeros, not the identity, until set
+};
+
+struct TESSARIN_API ConfigIncrementalBuilder {
+    double minIntersectionAngle = 0.03490658503988659;  // 2 degrees
+    double outlierFactor = 5.0;
+    double maxResidual = 20.0;
+    int maxCameraAttempts = 15;
+    double minBaseline = 0.05;
+    double reservedLimit = 100.0;
+    double minDepth = 1.0;
+    double defaultFocalLength = 3000.0;
+    int coreImageCount = 10;
+    double focalLengthWeight = 0.0;
+    double distortionWeight = 0.0;
+    double reservedWeight = 0.0;
+    double distortionPrior = 0.0;  // any nonzero value switches the distortion prior on
+    bool reservedFlag = false;
+};
+
+static_assert(sizeof(Obs) == 8 && sizeof(Point3D) == 24 && sizeof(InteriorOrientation) == 72 && sizeof(ExteriorOrientation) == 112
+              && sizeof(ConfigIncrementalBuilder) == 112);

@@ -1,0 +1,99 @@
+#pragma once
+#include <memory>
+#include <utility>
+#include <vector>
+#include "photogrammetry/network/NetworkRecords.h"
+
+// Adjusts cameras, poses and points together: Levenberg-Marquardt, each step solved by preconditioned conjugate gradients. Borrows the
+// arrays that the caller points it at and adjusts them in place.
+class PCGBundleAdjustment {
+public:
+    template <class T> class Storage {  // zeroed, aligned to 32 bytes, with slack behind: rows are read eight lanes wide
+    public:
+        bool obtain(size_t count);
+        void release() { data.reset(); length = 0; }
+        T& operator[](size_t index) { return data.get()[index]; }
+        const T& operator[](size_t index) const { return data.get()[index]; }
+        T* get() { return data.get(); }
+        const T* get() const { return data.get(); }
+        size_t size() const { return length; }
+    private:
+        struct Free { void operator()(void* memory) const; };
+        std::unique_ptr<T, Free> data;
+        size_t length = 0;
+    };
+
+    PCGBundleAdjustment() = default;
+    PCGBundleAdjustment(const PCGBundleAdjustment&) = delete;
+    PCGBundleAdjustment& operator=(const PCGBundleAdjustment&) = delete;
+    virtual ~PCGBundleAdjustment() = default;
+
+    bool reserve(int maxObservations, int maxImages, int maxCameras, int maxPoints);
+    int run();  // the whole adjustment on reserved storage, which grows when the counts need it: 0 or 2
+    int allocate();  // index and storage for the present counts: 1 or 0
+    void computeSceneScale();
+    void scaleScene();
+    void computeFocalScale();
+    void scaleInterior();
+    void restoreScale();
+    bool optimize();
+    void releaseStorage();
+
+    // The observation model.
+    double computeResiduals();
+    void distort(float x, float y, float z, double k1, double k2, double k3, double p1, double p2, float& xd, float& yd) const;
+    double priorCost();
+    double trialResiduals();
+    double trialPriorCost();
+    void computeJacobians();
+    void applyStep();
+
+    // The normal equations.
+    void buildNormalEquations();
+    void buildGroupBlocks();
+    void buildPointBlocks();
+    void solveStep();
+    void buildPreconditioner();
+    void applyPreconditioner();
+    void multiplyJacobian();
+    void multiplyNormalMatrix();
+    double focalPriorCurvature();
+    double distortionPriorCurvature();
+    void subtractScaled(double alpha);
+    void updateDirection(double beta);
+
+    bool focalPriorOn = false, distortionPriorOn = false;
+    double focalScale = 1.0, sceneScale = 1.0;
+    double focalPriorWeight = 0.0, distortionPriorWeight = 0.0;
+    int nImages = 0;
+    ExteriorOrientation* exterior = nullptr;
+    int nCameras = 0;
+    InteriorOrientation* interior = nullptr;
+    InteriorOrientation* priorInterior = nullptr;  // one a camera, or null
+    int* imageCamera = nullptr;
+    int nPoints = 0;
+    Point3D* objectPoints = nullptr;
+    int nObservations = 0;
+    Obs* observations = nullptr;
+    int* observationImage = nullptr;
+    int* observationPoint = nullptr;
+    std::vector<std::pair<int, int>> observationPairs;  // image and point of each observation
+    Storage<Obs> obsResiduals, trialObsResiduals;
+    int nParameters = 0, cameraParameterCount = 0, imageParameterCount = 0;
+    int maxFailures = 15;
+    double tolerance = 0.001;
+    int iterationLimit = 50;
+    int imageLanes = 0, cameraLanes = 0, pointLanes = 0;
+    Storage<double> imageBlockInverses, schurInverses, crossInverses, groupWork, cameraWork;
+    Storage<float> laneProducts;
+    Storage<int> rankInImage, rankInPoint, imageObsStart, pointObsStart, cameraImageCount, imageRankInCamera;
+    Storage<int> groupBlockStart, groupBlockSize, groupParameterStart;
+    Storage<float> imageJacobian, cameraJacobian, pointJacobian;
+    Storage<double> step, blockDiagonal, diagonal;
+    Storage<float> gradient, cgResidual, cgPreconditioned, cgDirection, jacobianDirection, scaledDirection, normalDirection;
+    double damping = 0.0;
+    Storage<int> pointCounter, imageCounter, cameraCounter;
+
+private:
+    void buildIndex();
+};

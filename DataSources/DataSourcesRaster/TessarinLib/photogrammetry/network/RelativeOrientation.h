@@ -1,0 +1,17 @@
+// The steps from five point pairs to the pose of the second camera.
+#pragma once
+#include "photogrammetry/network/NetworkRecords.h"
+
+bool computeFivePointNullSpace(const float a[10], const float b[10], double basis[36]);
+int singularValueDecomposition(double* matrix, int rows, int columns, double* left, double* right, double epsilon);  // 5 by 9; 5, or -1
+void multiplyPolynomials(double product[20], const double quadratic[10], const double linear[4]);
+void buildFivePointConstraints(const double basis[36], double constraints[200]);
+void reduceConstraintMatrix(const double constraints[200], double reduced[100]);
+void buildActionMatrix(const double reduced[100], double action[100]);
+int solveActionMatrix(const double action[100], const double basis[36], int& count, double candidates[90]);
+void reduceToHessenberg(double matrix[100]);
+int hessenbergEigenvalues(double matrix[100], int n, double real[10], double imaginary[10], double tolerance, int limit);
+void actionEigenvector(const double action[100], double eigenvalue, double vector[10]);
+void decomposeEssential(const double essential[9], double rotation1[9], double rotation2[9], double translation[3]);
+bool choosePose(int n, const Obs* a, double focalA, const Obs* b, double focalB, const double rotation1[9], const double rotation2[9],
+                const double translation[3], double rotation[9], double chosenTranslation[3]);

@@ -1,0 +1,16 @@
+// Rotations as single-precision vectors (axis times angle), row-major matrices and angle triples. Matrices made from a vector hold
+// values rounded to single precision.
+#pragma once
+#include "photogrammetry/network/NetworkRecords.h"
+
+void updateRotationMatrix(ExteriorOrientation& orientation, const float vector[3]);
+void setRotationFromVector(ExteriorOrientation& orientation, double x, double y, double z);  // the matrix alone
+void rotationMatrixWithIncrement(const float vector[3], const double increment[3], double matrix[9]);
+void rotationMatrixDerivatives(const float vector[3], double derivatives[27]);
+bool setRotationFromMatrix(ExteriorOrientation& orientation, const double matrix[9]);  // refuses a matrix with an element beyond 1
+void clampRotation(double matrix[9]);  // into what setRotationFromMatrix takes: rounding lifts elements just above 1
+
+void rotationFromAngles(double omega, double phi, double kappa, double matrix[9]);
+void rotationDerivativeOmega(double omega, double phi, double kappa, double matrix[9]);
+void rotationDerivativePhi(double omega, double phi, double kappa, double matrix[9]);
+void rotationDerivativeKappa(double omega, double phi, double kappa, double matrix[9]);

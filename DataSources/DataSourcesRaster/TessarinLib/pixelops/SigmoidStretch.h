@@ -1,0 +1,24 @@
+// Display tables along S-shaped curves (cubic polynomials) that spread the middle of a value range.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+// full: an entry for every value of the type, 0 to 255; else one for each value from low to high, inside that range. curve: 1 to 6.
+TESSARIN_API HRESULT ComputeSigmoidLUT(rstPixelType type, int32_t curve, int32_t low, int32_t high, int32_t full, ILongArray** table);
+TESSARIN_API HRESULT ComputeSigmoidLUT1(rstPixelType type, double* coefficients, int32_t low, int32_t high, int32_t full, ILongArray** table);
+
+// The table for the bands of an image, with the value range taken from their histograms.
+class TESSARIN_API SigmoidStretch {
+public:
+    HRESULT ComputeSigmoidLUTFromHist(rstPixelType type, int32_t bandCount, int32_t curve, IArray* statsHistograms);  // curve: 0 to 5
+    HRESULT GetValueMinMax(double* minimum, double* maximum);
+    HRESULT GetHistMinMax(double* minimum, double* maximum);
+    HRESULT GetLUT(ILongArray** table);  // a copy
+    HRESULT GetSigParam(int32_t curve, double* coefficients);  // four
+
+private:
+    rstPixelType type = rstPixelUnknown;
+    int32_t bandCount = 0, curve = 3;
+    double histogramMinimum = 0, histogramMaximum = 0, valueMinimum = 0, valueMaximum = 0;
+    ComPtr<ILongArray> table;  // shared by copies, never changed
+};

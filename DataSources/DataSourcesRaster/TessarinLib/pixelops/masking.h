@@ -1,0 +1,23 @@
+// Keeps the validity masks of pixel blocks in step with their NoData values. After masking, invalid pixels hold the NoData value.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+// Pixels that equal the band's NoData value, or are NaN, become invalid; invalid pixels take the value. A value that the pixel type
+// cannot hold masks nothing; MaskStrict reports it. bands: an entry a band, negative leaves the band out. other: a second value that
+// counts as NoData.
+TESSARIN_API HRESULT Mask(const VARIANT& noData, IPixelBlock3* block);
+TESSARIN_API HRESULT Mask(const VARIANT& noData, int32_t* const bands, IPixelBlock3* block);
+TESSARIN_API HRESULT Mask(const VARIANT& noData, const VARIANT& other, IPixelBlock3* block);
+TESSARIN_API HRESULT Mask(uint8_t* mask, void* pixels, rstPixelType type, VARIANT noData, int32_t count);
+TESSARIN_API HRESULT MaskStrict(const VARIANT& noData, IPixelBlock3* block);
+TESSARIN_API HRESULT MaskStrict(const VARIANT& noData, int32_t* const bands, IPixelBlock3* block);
+TESSARIN_API HRESULT MaskStrict(uint8_t* mask, void* pixels, rstPixelType type, VARIANT noData, int32_t count);
+
+// Fills the block with NoData (0 where the pixel type cannot hold the value) and makes it invalid. The second form keeps the upper left
+// columns × rows pixels; a number below 1 stands for the whole width or height.
+TESSARIN_API HRESULT Clear(const VARIANT& noData, IPixelBlock3* block);
+TESSARIN_API HRESULT Clear(const VARIANT& noData, int32_t columns, int32_t rows, IPixelBlock3* block);
+
+TESSARIN_API HRESULT MissingPixelBlock(IPixelBlock* block);  // S_OK when no pixel of any band is valid, else S_FALSE
+TESSARIN_API HRESULT CreateIgnoreFilter(VARIANT values, IPixelFilter** filter);  // makes the given values invalid; S_FALSE when there are none

@@ -1,0 +1,32 @@
+// NoData values: an empty VARIANT (there is none), a number for every band, or an array with an element a band, whose last one also
+// serves the bands behind it.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+// The type's default. Those of types up to U16 and S8 lie outside the type, so that no pixel equals them. Raw and packed types have
+// none: value keeps what it holds.
+TESSARIN_API HRESULT GetNoDataValue(rstPixelType type, VARIANT* value);
+
+// A value of a type up to U16 that data between minimum and maximum leave free; value keeps what it holds when there is none.
+TESSARIN_API HRESULT ComputeNoDataValue(rstPixelType type, double minimum, double maximum, VARIANT* value);
+
+TESSARIN_API HRESULT MakeNoData(double value, rstPixelType type, VARIANT& noData);  // in the smallest fitting integer type, or as floating point
+
+// One array from the values of all bands, of the widest type among them when type is VT_EMPTY. Bands without a value get that type's default.
+TESSARIN_API HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData);
+
+// Converts value to what carries the pixel type. E_FAIL, and an unchanged value, when an integer type cannot hold it. For floating
+// types the answer is S_OK even then: whoever reads value as the pixel type asks NoDataAs instead.
+TESSARIN_API HRESULT ChangeType(VARIANT* value, rstPixelType type);
+
+// Writes a NoData value of one band as one element of the pixel type (U8: a byte, F32: a float). False, and nothing written, when the type
+// cannot hold it, and for complex and raw types.
+TESSARIN_API bool NoDataAs(const VARIANT& noData, rstPixelType type, void* element);
+
+TESSARIN_API HRESULT GetSafeArrayElement(const VARIANT& array, int32_t index, VARIANT& element);
+TESSARIN_API HRESULT GetNoDataElement(const VARIANT& noData, int32_t band, VARIANT& element);  // the band's own value
+TESSARIN_API HRESULT CompareNoData(VARIANT& a, VARIANT& b);  // S_OK when equal, S_FALSE when not
+
+// Puts a NoData value on the raster (its own when none is given) and widens its integer pixel type until the value fits.
+TESSARIN_API HRESULT FixNoData(IRaster* raster, VARIANT noData);

@@ -1,0 +1,18 @@
+// Statistics and histograms of bands: found, trusted or computed.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+TESSARIN_API int32_t HasStatistics(IRasterBand* band);  // 1 or 0; estimates count
+TESSARIN_API int32_t HasHistogram(IRasterBand* band);
+TESSARIN_API HRESULT GetStatistics(IRasterBand* band, IRasterStatistics** statistics);  // the band's estimate before its own
+TESSARIN_API HRESULT GetHistogram(IRasterBand* band, IRasterHistogram** histogram);
+
+// With the skip factors and ignored values that statistics holds; the results go there and to the band.
+TESSARIN_API HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics);
+
+// Estimates for every band that lacks statistics worth trusting, from some million pixels at most.
+TESSARIN_API HRESULT ComputeStatsHistogram(IRasterBandCollection* bands);
+
+// One IRasterStatistics and one IRasterHistogram a band of a raster or dataset; either output may be null.
+TESSARIN_API HRESULT ComputeStatsHistogram(IUnknown* source, IArray** statistics, IArray** histograms);

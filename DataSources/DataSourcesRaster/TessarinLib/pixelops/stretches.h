@@ -1,0 +1,39 @@
+// Display stretches: how the values of a band spread over the output levels 0 to 255.
+#pragma once
+#include "frame/api.h"
+#include "pixelops/ClassifyPixelRect.h"
+#include "platform.h"
+
+#pragma pack(push, 2)
+struct StretchCurve {  // for drawing the stretch; no gaps between the fields
+    struct Point { int16_t input, output; };  // both 0 to 255
+    int32_t kind;      // 0: the points below; 2: the separate table of 256 output levels
+    int16_t count;
+    Point points[2];
+};
+#pragma pack(pop)
+
+// Each makes a classifier for blocks of the given type, which the caller deletes, or answers null when the band has no statistics to go by.
+//     summary      3 numbers: minimum and maximum of the band around a middle value
+//     breaks       257 numbers, may be null: where each output level begins, then the upper end
+//     noData, background, range (2 numbers), curve of the default stretch: may be null
+extern "C" {
+TESSARIN_API ClassifyPixelRect* CreateStretchDefault(rstPixelType type, void* unused, StretchCurve* curve, void* unused2, void* unused3, double* noData, double* background);
+TESSARIN_API ClassifyPixelRect* CreateStretchNone(rstPixelType type, double* summary, IRasterBand* band, double* noData, double* background, double* breaks);
+TESSARIN_API ClassifyPixelRect* CreateStretchMinMax(rstPixelType type, double* summary, StretchCurve* curve, void* unused, IRasterBand* band, double* range,
+                                                    double* noData, double* background, double* breaks);
+TESSARIN_API ClassifyPixelRect* CreateStretchPercentMinMax(rstPixelType type, double* summary, StretchCurve* curve, void* unused, IRasterBand* band, double* range,
+                                                           double* lowPercent, double* highPercent, double* noData, double* background, double* breaks);
+TESSARIN_API ClassifyPixelRect* CreateStretchNStdDev(rstPixelType type, double* summary, StretchCurve* curve, void* unused, IRasterBand* band, double deviations,
+                                                     double* noData, double* background, double* breaks);
+TESSARIN_API ClassifyPixelRect* CreateStretchHistogramEqualize(rstPixelType type, double* summary, StretchCurve* curve, int16_t* curveTable, IRasterBand* band,
+                                                               double* noData, double* background, double* breaks);
+}
+
+// Display masks, whose rows of rowPixels bits take whole 32-bit words. Both null masks and any columns are fine.
+TESSARIN_API void ClearMask(uint8_t* mask, int32_t columns, int32_t rows, int32_t rowPixels);
+TESSARIN_API void ClearMaskNoDataBkValue(uint8_t* noDataMask, uint8_t* backgroundMask, int32_t columns, int32_t rows, int32_t rowPixels);
+
+// The histogram in as many bins as the caller wants; with fewer bins of its own the last ones stay empty.
+TESSARIN_API HRESULT GetHistogram(IRasterHistogram* histogram, double& minimum, double& maximum, int32_t bins, int32_t* counts);
+TESSARIN_API HRESULT GetHistogram(IStatsHistogram* histogram, double& minimum, double& maximum, int32_t bins, VARIANT* counts);

@@ -1,0 +1,267 @@
+// The raster object: bands of one or several datasets on a grid of their own, read, edited and saved block by block.
+#pragma once
+#include <vector>
+#include "raster/FilteredRaster.h"
+#include "raster/RasterBandCollection.h"
+
+// Base of every raster. A derived class adds the identity (ComObject) and GetClassID, and may override the virtual operations.
+// One object is used by one thread at a time; several may stand over the same bands.
+class TESSARIN_API BasicRaster
+    : public Implements<FilteredRaster, RasterBandCollection, IRasterProps, IRasterEdit, IRasterDefaultProps, IRasterAnalysisProps, IRawBlocks,
+                        IRasterPrivate, IRasterImpl, IRasterAsynchronousIO, IClone, IPersist, IRasterKeyProperties, IMultidimensionalRaster2,
+                        ITransactionalRasterEdit> {
+public:
+    BasicRaster();
+    ~BasicRaster() override;
+
+    // IRaster, IRaster2, IRaster3
+    using FilteredRaster::Read;
+    HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) override;
+    HRESULT CreateCursor(IRasterCursor** cursor) override;
+    HRESULT put_GeodataXform(IGeodataXform* xform) override;
+    HRESULT get_Colormap(IRasterColormap** colormap) override;
+    HRESULT get_RasterDataset(IRasterDataset** dataset) override;  // IRasterAnalysisProps too
+    HRESULT CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) override;
+    HRESULT get_Statistics(IRasterStatisticsArray** statistics) override;
+    HRESULT get_Histograms(IRasterHistogramArray** histograms) override;
+    HRESULT AlterStatistics(IRasterStatisticsArray* statistics) override;
+    HRESULT AlterHistograms(IRasterHistogramArray* histograms) override;
+    HRESULT AlterColormap(IRasterColormap* colormap) override;
+
+    // IRasterBandCollection
+    HRESULT Add(IRasterBand* band, int32_t index) override;
+    HRESULT Clear() override;
+    HRESULT Remove(int32_t index) override;
+    HRESULT AppendBands(IRasterBandCollection* other) override;
+    using RasterBandCollection::get_BandIndex;
+
+    // ISaveAs2, ISaveAsImpl
+    HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) override;
+    HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition, IRasterDataset** dataset) override;
+    HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition, IPropertySet* options,
+                                  IRasterDataset** dataset) override;
+
+    // IRasterProps; also the first operations of IRasterImpl and those of IGeoDataset
+    HRESULT get_Width(int32_t* columns) override;
+    HRESULT put_Width(int32_t columns) override;
+    HRESULT get_Height(int32_t* rows) override;
+    HRESULT put_Height(int32_t rows) override;
+    HRESULT get_PixelType(rstPixelType* type) override;
+    HRESULT put_PixelType(rstPixelType type) override;
+    HRESULT get_MapModel(IUnknown** model) override;
+    HRESULT put_MapModel(IUnknown* model) override;
+    HRESULT get_NoDataValue(VARIANT* value) override;
+    HRESULT put_NoDataValue(VARIANT value) override;
+    HRESULT MeanCellSize(IPnt** size) override;
+    HRESULT get_IsInteger(VARIANT_BOOL* integer) override;
+    HRESULT get_SpatialReference(ISpatialReference** reference) override;
+    HRESULT put_SpatialReference(ISpatialReference* reference) override;
+    HRESULT get_Extent(IEnvelope** extent) override;
+    HRESULT put_Extent(IEnvelope* extent) override;
+
+    // IRasterImpl
+    HRESULT get_BandCount(int32_t* count) override;
+    HRESULT GetRaster(int32_t band, IRaster** raster) override;
+    HRESULT CopyProperties(IRaster* other) override;
+
+    // IRasterEdit
+    HRESULT CanEdit(VARIANT_BOOL* can) override;
+    HRESULT Write(IPnt* topLeft, IPixelBlock* block) override;
+    HRESULT Erase(IPnt* topLeft, IPixelBlock* block) override;
+    HRESULT Refresh() override;
+
+    // IRasterDefaultProps
+    HRESULT get_DefaultPixelWidth(double* width) override;
+    HRESULT get_DefaultPixelHeight(double* height) override;
+    HRESULT get_DefaultUnionExtent(IEnvelope** extent) override;
+    HRESULT get_DefaultIntersectExtent(IEnvelope** extent) override;
+    HRESULT get_DefaultSpatialReference(ISpatialReference** reference) override;
+    HRESULT ResetToDefault() override;
+
+    // IRasterAnalysisProps
+    HRESULT put_PixelWidth(double width) override;
+    HRESULT get_PixelWidth(double* width) override;
+    HRESULT put_PixelHeight(double height) override;
+    HRESULT get_PixelHeight(double* height) override;
+    HRESULT get_AnalysisExtent(IEnvelope** extent) override;
+    HRESULT putref_AnalysisExtent(IEnvelope* extent) override;
+    HRESULT MakePermanent() override;
+
+    // IRawBlocks
+    HRESULT get_RasterInfo(IRasterInfo** info) override;
+    HRESULT CreatePixelBlock(IPixelBlock** block) override;
+    HRESULT ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) override;
+    HRESULT WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) override;
+    HRESULT Flush() override;
+
+    // IRasterPrivate
+    HRESULT put_Update(VARIANT_BOOL update) override;
+    HRESULT get_IsPixelToMapTransSimple(VARIANT_BOOL* simple) override;
+    HRESULT get_InnerRaster(IRaster** raster) override;
+    HRESULT put_Resampling(VARIANT_BOOL resampling) override;
+    HRESULT get_Resampling(VARIANT_BOOL* resampling) override;
+    HRESULT get_IgnoreXform(VARIANT_BOOL* ignore) override;
+    HRESULT put_IgnoreXform(VARIANT_BOOL ignore) override;
+    HRESULT UpdateDefaultProperties(VARIANT_BOOL takeFirstBand, VARIANT_BOOL squareCells) override;
+    HRESULT ComputeNoDataValue(VARIANT* value) override;
+    HRESULT AdjustCellsize(IPnt** size) override;
+    HRESULT RemoveGeodataXform() override;
+    HRESULT get_CellsizeType(norvCellsizeType* type) override;
+    HRESULT put_CellsizeType(norvCellsizeType type) override;
+    HRESULT get_RasterXFormerProps(IPropertySet** properties) override;
+
+    // IRasterAsynchronousIO
+    HRESULT Start() override;
+    HRESULT Finish() override;
+    HRESULT get_Enabled(VARIANT_BOOL* enabled) override;
+    HRESULT put_Enabled(VARIANT_BOOL enabled) override;
+    HRESULT get_Updated(VARIANT_BOOL* updated) override;
+    HRESULT get_Completed(VARIANT_BOOL* completed) override;
+
+    // IClone
+    HRESULT Clone(IClone** copy) override;
+    HRESULT Assign(IClone* source) override;
+    HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override;
+    HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override;
+
+    // IRasterKeyProperties
+    HRESULT GetProperty(BSTR name, VARIANT* value) override;
+    HRESULT SetProperty(BSTR name, VARIANT value) override;
+    HRESULT RemoveProperty(BSTR name) override;
+    HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override;
+    HRESULT GetBandProperty(BSTR name, int32_t band, VARIANT* value) override;
+    HRESULT SetBandProperty(BSTR name, int32_t band, VARIANT value) override;
+    HRESULT RemoveBandProperty(BSTR name, int32_t band) override;
+    HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override;
+
+    // IMultidimensionalRaster2
+    HRESULT get_MultidimensionalDefinition(IMultidimensionalDefinition** definition) override;
+    HRESULT putref_MultidimensionalDefinition(IMultidimensionalDefinition* definition) override;
+    HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) override;
+    HRESULT get_Rasters(IEnumRaster** rasters) override;
+    HRESULT CreateRasters(IArray** rasters) override;
+    HRESULT get_RasterCount(int32_t* count) override;
+    HRESULT get_Layout(int32_t* layout) override;
+    HRESULT CreatePixelBlock(int32_t width, int32_t height, int32_t values, IPixelBlock** block) override;
+    HRESULT get_IgnoreMultidimensionalRules(VARIANT_BOOL* ignore) override;
+    HRESULT put_IgnoreMultidimensionalRules(VARIANT_BOOL ignore) override;
+    HRESULT get_IsMultidimensional(VARIANT_BOOL* is) override;
+    HRESULT get_Variables(IStringArray** names) override;
+    HRESULT get_Slice(int32_t index, IMultidimensionalDefinition** slice) override;
+
+    // ITransactionalRasterEdit
+    HRESULT Enable(int32_t undoLevels) override;
+    HRESULT Disable() override;
+    HRESULT Begin() override;
+    HRESULT End() override;
+    HRESULT SetPixelValue(int32_t column, int32_t row, VARIANT value) override;
+    HRESULT CopyFrom(IRaster* source) override;
+    HRESULT get_IsEnabled(VARIANT_BOOL* enabled) override;
+    HRESULT get_UndoLevels(int32_t* levels) override;
+    HRESULT Undo(int32_t steps, int32_t* done) override;
+    HRESULT Redo(int32_t steps, int32_t* done) override;
+    HRESULT IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VARIANT_BOOL* dirty) override;
+    HRESULT GetDirtyExtent(IEnvelope** extent) override;
+    HRESULT Commit() override;
+    HRESULT Discard() override;
+
+    // S_OK when the block at this corner must be read through the raster transformer, S_FALSE when the dataset can serve it.
+    HRESULT UseXF(IPnt* topLeft);
+    static bool IsEmptyExtent(IEnvelope* extent);  // null counts as empty
+
+protected:
+    // What FilteredRaster asks for
+    HRESULT ReadBasic(IPnt* topLeft, IPixelBlock* block) override;
+    HRESULT MeanCellSize(double* width, double* height) override;
+    HRESULT Columns(int32_t* columns) override;
+    HRESULT Rows(int32_t* rows) override;
+    const VARIANT& GetNoData() override;  // get_NoDataValue answers the same: a raster with a value of its own making overrides this one
+    HRESULT InitializeXformer() override;
+
+    // What derived rasters may supply
+    virtual HRESULT get_BandIndex(IRasterBand* band, int32_t* index);
+    virtual HRESULT CreateRaster(int32_t band, IRaster** raster);  // a raster over that one band, with this raster's settings
+    virtual HRESULT Error(HRESULT hr, const wchar_t* message);  // reports and answers hr
+    virtual HRESULT Update();  // after a change of bands
+    virtual HRESULT UpdateAnalysisProps();
+    virtual HRESULT GetSpatialReference(ISpatialReference** reference);
+    virtual HRESULT GetExtent(IEnvelope** extent);  // a copy
+    virtual HRESULT GetAnalysisExtent(IEnvelope** extent);  // the live object
+    virtual HRESULT GetPixelSize(double* width, double* height);  // of the analysis cells; both may be null
+    virtual HRESULT GetDefaultSpatialReference(ISpatialReference** reference);
+    virtual HRESULT GetDefaultPixelSize(double* width, double* height);  // both may be null
+    virtual HRESULT GetDefaultUnionExtent(IEnvelope** extent);
+    virtual HRESULT GetDefaultIntersectExtent(IEnvelope** extent);
+
+    HRESULT Error(HRESULT hr);  // with the library's message for the code
+
+    // Reading
+    HRESULT FindRasterDatasets();  // how many datasets the bands come from, or a failure
+    HRESULT EmptyDatasets();
+    HRESULT Read(IPnt* topLeft, int32_t dataset, IPixelBlock* block);  // the planes of one dataset's bands
+    HRESULT Transpose(IPnt* topLeft, IPixelBlock* block);  // gathers packed pixels from the slices
+    HRESULT ReadExternal(IPnt* topLeft, IPixelBlock* block);
+    HRESULT ReadEdit(IPnt* topLeft, IPixelBlock* block);  // with the bands' pending edits; S_FALSE: the dataset must serve the block
+    HRESULT WriteExternal(IPnt* topLeft, IPixelBlock* block);
+    HRESULT CreatePixelBlock(int32_t width, int32_t height, rstPixelType type, IPixelBlock** block);  // a plane for each band
+    HRESULT PreparePixelBlock(IPixelBlock* block, IPixelBlock** onePlane);
+    HRESULT CopyPixelBlock(IPixelBlock* from, int32_t fromPlane, IPixelBlock* to, int32_t toPlane);  // E_INVALIDARG when sizes or types differ
+
+    // Bands
+    HRESULT AddBasic(IRasterBand* band, int32_t index);  // without Update
+    HRESULT InitializeVATandColormap();
+    HRESULT CopyVATandColormapandXform(IRaster* target);
+    HRESULT CopyFirstBandExtent(IEnvelope** extent);
+    using RasterBandCollection::ComputeNoDataValue;
+
+    // Grid. The put operations set no flag that keeps the value from being recomputed.
+    HRESULT PutSpatialReference(ISpatialReference* reference);
+    HRESULT PutExtent(IEnvelope* extent);
+    HRESULT IsProjection(IGeodataXform* xform);  // S_OK when the datasets can read through the transform by themselves
+    HRESULT PutPixelWidth(double width);
+    HRESULT PutPixelHeight(double height);
+    HRESULT PutAnalysisExtent(IEnvelope* extent);
+    HRESULT AdjustAnalysisExtent();  // to whole analysis cells; S_FALSE when cell size or extent is missing
+    HRESULT AdjustExtent();  // to square cells
+
+    // Saving
+    HRESULT Contains(IWorkspace* workspace);  // S_OK when the raster's data live there
+    HRESULT Contains(IWorkspace* workspace, IFunctionRasterDataset* dataset);
+    HRESULT CopyMultidimensionalInfo(int32_t layout, IRasterDataset* target);
+
+    ComPtr<IEnvelope> analysisExtent;
+    double analysisCellWidth = 0, analysisCellHeight = 0;
+    bool xformSet = false, extentSet = false, sizeSet = false, analysisCellSizeSet = false, analysisExtentSet = false;  // put by the caller
+    bool xformerBindPending = true;  // the transformer must be handed this raster again
+    VARIANT_BOOL update = VARIANT_TRUE;  // a change of bands recomputes the defaults
+    VARIANT_BOOL useAnalysisProps = VARIANT_FALSE;
+    VARIANT_BOOL resampling = VARIANT_TRUE;  // reads off the dataset's grid go through the transformer
+    VARIANT_BOOL xformFinerCells = VARIANT_FALSE;  // without resampling: those with cells finer than the native ones still do
+    VARIANT_BOOL ignoreXform = VARIANT_FALSE;
+    VARIANT_BOOL ignoreMultidimensionalRules = VARIANT_FALSE;
+    double nativeXMin = 0, nativeYMin = 0, nativeXMax = 0, nativeYMax = 0;  // of the first band, in its own space
+    double nativeCellWidth = 0, nativeCellHeight = 0;
+    BaseArray<IRasterDataset*> datasets;  // distinct ones in band order; the bands keep them alive
+    BaseArray<ComPtr<IRaster>> subRasters;  // by dataset, for reads across several
+    Variant noData;  // VT_NULL: to be gathered from the bands
+    int32_t firstPyramidLevel = 1, maximumPyramidLevel = 30;
+    ComPtr<IRasterLODInfos> lodInfos;
+    ComPtr<IRaster> externalIO;  // reads and writes blocks where the dataset does not
+    ComPtr<IRasterAsynchronousIO> datasetAsyncIO;  // of the one dataset
+    ComPtr<IMultidimensionalInfo> multidimensionalInfo;
+    ComPtr<IMultidimensionalDefinition> multidimensionalDefinition;
+    ComPtr<IArray> slices;
+    norvCellsizeType cellsizeType = norvCellsizeLargest;
+    int32_t undoLevels = 0;  // 0: edits are not kept in transactions
+    int32_t editBandCount = 0;  // bands with an open transaction
+
+private:
+    struct HandedOn;  // what a sub-raster was given last
+    HRESULT makeSubRaster(int32_t dataset);
+    HRESULT handOn(int32_t dataset);
+    HRESULT makeExternalIO();
+    bool xformFromBands = false;  // the transform came from a band, not from the caller
+    std::vector<HandedOn> handedOn;
+    ComPtr<IPixelBlock> transferBlock;  // between a sub-raster and the caller's block
+    uint32_t noDataRevision = 0;
+};

@@ -1,0 +1,117 @@
+// The geometry of a raster, and the way of every pixel read through the raster's filter.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+// A copy through IClone, as the wanted interface. Null gives null and S_OK; E_NOINTERFACE for an object that cannot be cloned.
+template <class T> HRESULT CloneAs(IUnknown* source, T** copy) {
+    if (!copy) return E_POINTER;
+    *copy = nullptr;
+    if (!source) return S_OK;
+    const auto cloneable = query<IClone>(source);
+    if (!cloneable) return E_NOINTERFACE;
+    ComPtr<IClone> clone;
+    RETURN_IF_FAILED(cloneable->Clone(&clone));
+    if (!clone) return E_FAIL;
+    return clone->QueryInterface(T::iid, reinterpret_cast<void**>(copy));
+}
+
+// First base of a raster. The second base, the bands, and everything that changes are BasicRaster's.
+class TESSARIN_API FilteredRaster : public Implements<IRaster, IRaster2, IRaster3, IGeoDataset2, IPixelOperation, IRasterResamplingControl, IElevation> {
+public:
+    FilteredRaster();
+    virtual ~FilteredRaster();
+    FilteredRaster(const FilteredRaster&) = delete;
+    FilteredRaster& operator=(const FilteredRaster&) = delete;
+
+    // IRaster
+    HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;
+    HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) override;
+    HRESULT CreateCursor(IRasterCursor** cursor) override;
+    HRESULT get_ResampleMethod(rstResamplingTypes* method) override;
+    HRESULT put_ResampleMethod(rstResamplingTypes method) override;
+
+    // IRaster2
+    HRESULT get_GeodataXform(IGeodataXform** xform) override;
+    HRESULT put_GeodataXform(IGeodataXform* xform) override;
+    HRESULT putref_GeoTransformations(IGeoTransformationOperationSet* set) override;
+    HRESULT get_GeoTransformations(IGeoTransformationOperationSet** set) override;
+    HRESULT get_AttributeTable(ITable** table) override;
+    HRESULT putref_AttributeTable(ITable* table) override;
+    HRESULT get_Colormap(IRasterColormap** colormap) override;
+    HRESULT putref_Colormap(IRasterColormap* colormap) override;
+    HRESULT get_RasterDataset(IRasterDataset** dataset) override;
+    HRESULT CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) override;
+    HRESULT get_RasterXformer(IRasterXformer** xformer) override;
+    HRESULT MapToPixel(double x, double y, int32_t* column, int32_t* row) override;
+    HRESULT PixelToMap(int32_t column, int32_t row, double* x, double* y) override;
+    HRESULT ToPixelColumn(double x, int32_t* column) override;
+    HRESULT ToPixelRow(double y, int32_t* row) override;
+    HRESULT ToMapX(int32_t column, double* x) override;
+    HRESULT ToMapY(int32_t row, double* y) override;
+    HRESULT GetPixelValue(int32_t band, int32_t column, int32_t row, VARIANT* value) override;
+
+    // IRaster3
+    HRESULT Sample(int32_t band, int32_t column, int32_t row, IEnvelope* window, VARIANT* value) override;
+    HRESULT get_Statistics(IRasterStatisticsArray** statistics) override;
+    HRESULT get_Histograms(IRasterHistogramArray** histograms) override;
+    HRESULT AlterStatistics(IRasterStatisticsArray* statistics) override;
+    HRESULT AlterHistograms(IRasterHistogramArray* histograms) override;
+    HRESULT AlterColormap(IRasterColormap* colormap) override;
+
+    // IGeoDataset2
+    HRESULT get_SpatialReference(ISpatialReference** reference) override;
+    HRESULT get_Extent(IEnvelope** extent) override;
+    HRESULT get_NativeSpatialReference(ISpatialReference** reference) override;
+    HRESULT get_NativeExtent(IEnvelope** extent) override;
+
+    // IPixelOperation, IRasterResamplingControl, IElevation
+    HRESULT get_PixelFilter(IPixelFilter** filter) override;
+    HRESULT putref_PixelFilter(IPixelFilter* filter) override;
+    HRESULT get_ResamplingHint(norvRasterResamplingHint* hint) override;
+    HRESULT put_ResamplingHint(norvRasterResamplingHint hint) override;
+    HRESULT GetZ(IPoint* point, double* z) override;
+
+protected:
+    // Called before pixels are read and before a property is answered or changed: a derived raster brings itself up to date here.
+    virtual HRESULT EvaluateSelf();
+    virtual HRESULT ReadBasic(IPnt* topLeft, IPixelBlock* block) = 0;  // without the pixel filter
+    virtual HRESULT MeanCellSize(double* width, double* height) = 0;
+    virtual HRESULT Columns(int32_t* columns) = 0;
+    virtual HRESULT Rows(int32_t* rows) = 0;
+    // The NoData value where it lies: a number, an array with an element a band, or VT_EMPTY. Every read asks, so nothing is copied.
+    virtual const VARIANT& GetNoData() = 0;
+    virtual HRESULT InitializeXformer();
+
+    HRESULT Invalidate();  // after a change of size, pixel type, NoData value, extent or spatial reference
+    HRESULT UpdatePixelMapXform();
+    HRESULT Project(IEnvelope* envelope, ISpatialReference* target);  // with the raster's datum transformations; relabels when the references are equal
+    HRESULT GetFilter(int32_t index, IPixelFilter** filter);  // of a band, when the filter is a collection
+
+    ComPtr<ISpatialReference> spatialReference;
+    ComPtr<IEnvelope> extent;
+    ComPtr<IEnvelope> nativeExtent;  // cache: the extent in image space
+    ComPtr<IGeodataXform> geodataXform;  // never changed in place: bands, datasets and clones share it
+    ComPtr<IGeoTransformationOperationSet> geoTransformations;
+    rstResamplingTypes resampleMethod = rstResampleNearest;
+    ComPtr<IPixelFilter> pixelFilter;
+    bool filterDirty = true;  // the filter must be bound and prepared again
+    ComPtr<ITable> attributeTable;
+    ComPtr<IRasterColormap> colormap;
+    ComPtr<IRasterXformer> rasterXformer;
+    bool xformerDirty = true;  // the transformer must be reset
+    ComPtr<IPnt> scratchPnt;
+    ComPtr<IPixelBlock> pixelCache;  // the last block read by GetPixelValue or Sample
+    double originX = 0, originY = 0;
+    double cellWidth = -1, cellHeight = -1;  // not above 0: origin and cell size are to be computed again
+    int32_t cacheColumn = -1, cacheRow = -1;
+    ComPtr<IRasterFormatRegistration> formatCatalogue;  // made when it is first asked
+    norvRasterResamplingHint resamplingHint = norvResamplingHintDefault;
+
+private:
+    HRESULT readCache(int32_t column, int32_t row);
+    HRESULT makeFilterBlock(int32_t width, int32_t height);
+
+    ComPtr<IPixelBlock> filterBlock;  // what the filter worked on last, kept for the next block of that size
+    int32_t filterBlockWidth = 0, filterBlockHeight = 0;
+};

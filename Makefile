@@ -1,0 +1,31 @@
+# A thin front to the CMake presets. Each target does all the set-up that it needs.
+.PHONY: run test bench sanitize install packages
+PREFIX ?= /usr/local
+
+run: packages build/release/build.ninja
+	@cmake --build --preset release --target firstLook
+	@build/release/bin/firstLook $(if $(RASTER),"$(RASTER)")
+
+test: packages build/release/build.ninja
+	@cmake --build --preset release
+	@ctest --preset release
+
+bench: packages
+	@cmake --preset bench > /dev/null
+	@cmake --build --preset bench --target benchmarks
+	@for program in build/bench/bin/*_bench; do $$program || exit 1; done
+
+sanitize: packages
+	@cmake --preset address > /dev/null
+	@cmake --build --preset address
+	@ctest --preset address
+
+install: packages build/release/build.ninja
+	@cmake --build --preset release
+	@cmake --install build/release --prefix "$(PREFIX)"
+
+packages:
+	@tools/packages.sh
+
+build/release/build.ninja:
+	@cmake --preset release
