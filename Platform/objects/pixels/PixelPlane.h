@@ -4,9 +4,17 @@
 #include "objects/forward.h"
 #include "objects/pixels/enumerations.h"
 
-constexpr rstPixelType elementType(rstPixelType type);          // low byte; unknown stays unknown
-constexpr int32_t valuesPerPixel(rstPixelType type);            // 1 below 65, else type >> 8
-constexpr int32_t bytesPerPixel(rstPixelType type);             // all values; 0 when there is no such type
+constexpr rstPixelType elementType(rstPixelType type) {         // low byte; unknown stays unknown
+    return type < 0 ? rstPixelUnknown : rstPixelType(type & 0xFF);
+}
+constexpr int32_t valuesPerPixel(rstPixelType type) {           // 1 below 65, else type >> 8
+    return type < 65 ? 1 : type >> 8;
+}
+constexpr int32_t bytesPerPixel(rstPixelType type) {            // all values; 0 when there is no such type
+    constexpr int32_t bytes[] = {1, 1, 1, 1, 1, 2, 2, 4, 4, 4, 8, 8, 16, 4, 8, 8, 10, 12, 16, 20, 24, 32, 36};
+    const int32_t element = elementType(type);
+    return element < 0 || element > rstPixelD36 ? 0 : bytes[element] * valuesPerPixel(type);
+}
 
 struct PixelPlane {                                             // plain pointers into the block: the block must outlive it
     void* data = nullptr;  uint8_t* mask = nullptr;             // mask null: all valid
@@ -15,6 +23,8 @@ struct PixelPlane {                                             // plain pointer
     int32_t values = 0;                                         // elements a pixel
     template <class T> T* as() const { return static_cast<T*>(data); }
     size_t count() const { return size_t(width) * height; }     // pixels
+    size_t maskBytes() const { return (count() + 7) / 8; }
+    bool isValid(size_t pixel) const { return !mask || mask[pixel / 8] & 0x80 >> pixel % 8; }
     explicit operator bool() const { return data != nullptr; }
 };
 
@@ -22,4 +32,16 @@ PixelPlane planeOf(IUnknown* block, int32_t plane);             // empty view: n
 
 // Calls visitor(T{}) with uint8_t (types 0 to 3), int8_t, uint16_t, int16_t, uint32_t, int32_t, float or double.
 // False, and no call, for complex and raw types: callers answer E_NOTIMPL.
-template <class Visitor> bool visitElementType(rstPixelType type, Visitor&& visitor);
+template <class Visitor> bool visitElementType(rstPixelType type, Visitor&& visitor) {
+    switch (elementType(type)) {
+        case rstPixelU1: case rstPixelU2: case rstPixelU4: case rstPixelU8: visitor(uint8_t{}); return true;
+        case rstPixelS8: visitor(int8_t{}); return true;
+        case rstPixelU16: visitor(uint16_t{}); return true;
+        case rstPixelS16: visitor(int16_t{}); return true;
+        case rstPixelU32: visitor(uint32_t{}); return true;
+        case rstPixelS32: visitor(int32_t{}); return true;
+        case rstPixelF32: visitor(float{}); return true;
+        case rstPixelF64: visitor(double{}); return true;
+        default: return false;
+    }
+}

@@ -1,0 +1,94 @@
+// Runs of validity bits, up to 64 at a time. The first pixel is the highest bit of a byte and of a word, and rows follow each other without
+// padding, so a run may begin anywhere. No byte behind a run is read or written, and bits beside it keep their state.
+#pragma once
+#include <algorithm>
+#include <bit>
+#include <cstdint>
+#include <cstring>
+
+namespace MaskBits {
+
+inline constexpr uint64_t all = ~uint64_t(0);
+
+inline uint64_t first(size_t count) { return count >= 64 ? all : ~(all >> count); }  // the highest count bits
+
+inline uint64_t load(const uint8_t* bytes, size_t count) {
+    uint64_t word = 0;
+    if (count >= 8) {
+        std::memcpy(&word, bytes, 8);
+        return __builtin_bswap64(word);
+    }
+    for (size_t i = 0; i < count; ++i) word |= uint64_t(bytes[i]) << (56 - 8 * i);
+    return word;
+}
+
+inline void store(uint8_t* bytes, size_t count, uint64_t word) {
+    if (count >= 8) {
+        word = __builtin_bswap64(word);
+        std::memcpy(bytes, &word, 8);
+    } else for (size_t i = 0; i < count; ++i) bytes[i] = uint8_t(word >> (56 - 8 * i));
+}
+
+inline uint64_t read(const uint8_t* mask, size_t start, size_t count) {
+    const uint8_t* bytes = mask + start / 8;
+    const size_t shift = start % 8, length = (shift + count + 7) / 8;
+    uint64_t word = load(bytes, length) << shift;
+    if (length > 8) word |= bytes[8] >> (8 - shift);
+    return word & first(count);
+}
+
+inline void write(uint8_t* mask, size_t start, size_t count, uint64_t bits) {
+    uint8_t* bytes = mask + start / 8;
+    const size_t shift = start % 8, length = (shift + count + 7) / 8;
+    const uint64_t changed = first(count);
+    bits &= changed;
+    store(bytes, length, (load(bytes, length) & ~(changed >> shift)) | bits >> shift);
+    if (length > 8) bytes[8] = uint8_t((bytes[8] & ~(changed << (8 - shift))) | bits << (8 - shift));
+}
+
+inline void fill(uint8_t* mask, size_t start, size_t count, bool valid) {
+    const size_t head = std::min(count, (8 - start % 8) % 8), whole = (count - head) / 8, tail = count - head - whole * 8;
+    if (head) write(mask, start, head, valid ? all : 0);
+    std::memset(mask + (start + head) / 8, valid ? 0xFF : 0, whole);
+    if (tail) write(mask, start + count - tail, tail, valid ? all : 0);
+}
+
+inline void copy(uint8_t* target, size_t targetStart, const uint8_t* source, size_t sourceStart, size_t count) {  // between different masks
+    if (targetStart % 8 == 0 && sourceStart % 8 == 0) {
+        std::memcpy(target + targetStart / 8, source + sourceStart / 8, count / 8);
+        const size_t done = count / 8 * 8;
+        if (count > done) write(target, targetStart + done, count - done, read(source, sourceStart + done, count - done));
+        return;
+    }
+    for (size_t i = 0; i < count; i += 64) {
+        const size_t n = std::min<size_t>(64, count - i);
+        write(target, targetStart + i, n, read(source, sourceStart + i, n));
+    }
+}
+
+inline bool any(const uint8_t* mask, size_t start, size_t count) {
+    for (size_t i = 0; i < count; i += 64)
+        if (read(mask, start + i, std::min<size_t>(64, count - i))) return true;
+    return false;
+}
+
+// Between bits and bytes of 0 or 1, 64 of them.
+inline uint64_t pack(const uint8_t* flags) {
+    uint64_t bits = 0;
+    for (int i = 0; i < 8; ++i) {
+        uint64_t eight;
+        std::memcpy(&eight, flags + 8 * i, 8);
+        bits = bits << 8 | (eight * 0x8040201008040201) >> 56;
+    }
+    return bits;
+}
+
+inline void unpack(uint64_t bits, uint8_t* flags) {
+    for (int i = 0; i < 8; ++i) {
+        const uint64_t spread = (bits >> (56 - 8 * i) & 0xFF) * 0x0101010101010101 & 0x0102040810204080;
+        const uint64_t eight = (spread + 0x7F7E7C7870604000) >> 7 & 0x0101010101010101;
+        std::memcpy(flags + 8 * i, &eight, 8);
+    }
+}
+
+}

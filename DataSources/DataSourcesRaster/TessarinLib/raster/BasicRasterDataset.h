@@ -1,0 +1,196 @@
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+#include "raster/ObjectLock.h"
+#include "raster/RasterBandCollection.h"
+
+// What all stored raster datasets share. A derived class fills the members when it opens or creates its dataset, supplies the
+// operations that stay pure here (full name, category, deleting and renaming, altering the place, and the road of the pixels) and
+// may override any other.
+class TESSARIN_API BasicRasterDataset
+    : public Implements<RasterBandCollection, IDataset, IRasterDataset3, IRasterDataset4, IRasterPyramid4, INativeTypeInfo, IMetadata, IMetadataEdit,
+                        IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterDatasetImpl, IPixelConversion, IRasterDatasetInfo, IRawBlocks, IRasterDatasetPrivate,
+                        IRasterKeyProperties> {
+public:
+    BasicRasterDataset();
+    virtual ~BasicRasterDataset();
+
+    // Operations of its own, for derived classes to replace.
+    virtual HRESULT CreateRaster(int32_t first, int32_t count, IRaster** raster);  // count 0: without bands
+    virtual HRESULT CreateRaster(int32_t band, IRaster** raster);
+    virtual HRESULT get_PixelType(rstPixelType* type);
+    virtual HRESULT Synchronize(IPropertySet* document, norvMetadataSyncAction action, int32_t interval);
+    virtual HRESULT put_Workspace(IWorkspace* workspace);  // E_NOTIMPL
+    virtual HRESULT GetVAT(ITable** table);
+    virtual HRESULT PopulateProperties(IXmlPropertySet* document);  // the end of a synchronisation
+    virtual HRESULT Delete(bool really);
+
+    bool IsEmpty() const { return width < 2 && height < 2; }
+    bool CanVAT() const { return bandCount == 1 && pixelType < rstPixelF32; }
+
+    // IDataset
+    HRESULT get_Name(BSTR* text) override;
+    HRESULT get_BrowseName(BSTR* text) override;
+    HRESULT put_BrowseName(BSTR text) override;
+    HRESULT get_Type(norvDatasetType* type) override;
+    HRESULT get_Subsets(IEnumDataset** subsets) override;
+    HRESULT get_Workspace(IWorkspace** result) override;
+    HRESULT get_PropertySet(IPropertySet** properties) override;
+    HRESULT CanCopy(VARIANT_BOOL* can) override;
+    HRESULT Copy(BSTR copyName, IWorkspace* target, IDataset** copy) override;
+    using IDataset::Delete;
+
+    // IRasterDataset3
+    HRESULT get_Format(BSTR* format) override;
+    HRESULT get_SensorType(BSTR* type) override;
+    HRESULT get_CompressionType(BSTR* type) override;
+    HRESULT CreateDefaultRaster(IRaster** raster) override;
+    HRESULT get_CompleteName(BSTR* text) override;
+    HRESULT CreateRaster(IRaster** raster) override;
+    HRESULT CreateFullRaster(IRaster** raster) override;
+    HRESULT get_IsEmpty(VARIANT_BOOL* empty) override;
+    HRESULT get_BlockWidth(int32_t* columns) override;
+    HRESULT get_BlockHeight(int32_t* rows) override;
+    HRESULT get_MaximumPyramidLevel(int32_t* level) override;
+    HRESULT get_FirstPyramidLevel(int32_t* level) override;
+    HRESULT get_LODInfos(IRasterLODInfos** infos) override;
+
+    // IRasterDataset4
+    HRESULT RenameTo(IName* newName, IDataset** dataset) override;
+    HRESULT put_Shared(VARIANT_BOOL shared) override;
+    HRESULT get_ItemDescription(IPropertySet** description) override;
+
+    // IRasterPyramid4
+    HRESULT get_Present(VARIANT_BOOL* present) override;
+    HRESULT put_MinimumSize(IPnt* size) override;
+    HRESULT get_MinimumSize(IPnt** size) override;
+    HRESULT Create() override;
+    HRESULT get_PyramidLevel(int32_t* level) override;
+    HRESULT get_PyramidResamplingMethod(rstResamplingTypes* method) override;
+    HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) override;
+    HRESULT BuildPyramid(IPropertySet* options) override;
+    HRESULT DeletePyramid() override;
+
+    // INativeTypeInfo, IMetadata, IMetadataEdit
+    HRESULT get_NativeType(INativeType** type) override;
+    HRESULT get_Metadata(IPropertySet** document) override;
+    HRESULT put_Metadata(IPropertySet* document) override;
+    HRESULT Synchronize(norvMetadataSyncAction action, int32_t interval) override;
+    HRESULT get_CanEditMetadata(VARIANT_BOOL* can) override;
+
+    // IGeoDataset2, IGeoDatasetSchemaEdit
+    HRESULT get_SpatialReference(ISpatialReference** reference) override;
+    HRESULT get_Extent(IEnvelope** result) override;
+    HRESULT get_GeodataXform(IGeodataXform** xform) override;
+    HRESULT get_NativeSpatialReference(ISpatialReference** reference) override;
+    HRESULT get_NativeExtent(IEnvelope** result) override;
+    HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* can) override;
+
+    // IRasterDatasetImpl
+    HRESULT CopyRasterDataset(IRasterDataset* target) override;
+    HRESULT get_IsGeoreferenced(VARIANT_BOOL* georeferenced) override;
+    HRESULT CreateAttributeTableName(BSTR* tableName, IWorkspace** tableWorkspace) override;
+    HRESULT get_AttributeTable(ITable** table) override;
+    HRESULT CanProject(ISpatialReference* target) override;
+    HRESULT CopyTo(BSTR folder, int16_t asFunction, IDataset** dataset) override;
+    HRESULT CopyToWithURI(BSTR folder, int16_t asFunction, VARIANT uri, IDataset** dataset) override;
+    HRESULT BuildAttributeTable(VARIANT_BOOL overwrite) override;
+    HRESULT BuildAttributeTableFromUVCM(IUnknown* values) override;
+    HRESULT DeleteSelf() override;
+    HRESULT CanResample() override;
+    HRESULT BuildAttributeTableFromUniqueValues(IUniqueValues* values) override;
+    HRESULT MergeAttributeTable(ITable* table) override;
+    HRESULT AlterNoDataValue(VARIANT value) override;
+    HRESULT get_InnerItem(int32_t index, IUnknown** item) override;
+
+    // IPixelConversion, IRasterDatasetInfo, IRawBlocks
+    HRESULT get_PixelConverter(IPixelConverter** converter) override;
+    HRESULT putref_PixelConverter(IPixelConverter* converter) override;
+    HRESULT get_StorageDef(IRasterStorageDef** definition) override;
+    HRESULT get_FileList(IStringArray** files) override;
+    HRESULT get_RasterInfo(IRasterInfo** info) override;
+    HRESULT CreatePixelBlock(IPixelBlock** block) override;
+    HRESULT ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) override;
+    HRESULT WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) override;
+    HRESULT Flush() override;
+
+    // IRasterDatasetPrivate: E_NOTIMPL, all nine
+    HRESULT Init(IRasterDataset* dataset, IWorkspace* datasetWorkspace) override;
+    HRESULT Inner(IRasterDataset** dataset) override;
+    HRESULT InnerItem(int32_t index, IRasterBand** band) override;
+    HRESULT Close() override;
+    HRESULT Reopen() override;
+    HRESULT get_Permanent(VARIANT_BOOL* permanent) override;
+    HRESULT put_Permanent(VARIANT_BOOL permanent) override;
+    HRESULT get_Changed(VARIANT_BOOL* changed) override;
+    HRESULT put_Changed(VARIANT_BOOL changed) override;
+
+    // IRasterKeyProperties
+    HRESULT GetProperty(BSTR key, VARIANT* value) override;
+    HRESULT SetProperty(BSTR key, VARIANT value) override;
+    HRESULT RemoveProperty(BSTR key) override;
+    HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override;
+    HRESULT GetBandProperty(BSTR key, int32_t band, VARIANT* value) override;
+    HRESULT SetBandProperty(BSTR key, int32_t band, VARIANT value) override;
+    HRESULT RemoveBandProperty(BSTR key, int32_t band) override;
+    HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override;
+
+    // ISaveAs2, ISaveAsImpl
+    HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) override;
+    HRESULT SaveAsRasterDataset(BSTR newName, IWorkspace* target, BSTR format, IRasterStorageDef* definition, IRasterDataset** dataset) override;
+    HRESULT SaveAsRasterDatasetEx(BSTR newName, IWorkspace* target, BSTR format, IRasterStorageDef* definition, IPropertySet* options, IRasterDataset** dataset) override;
+
+protected:
+    // The block itself when it is large enough, else a larger one with the same pixels at its top left.
+    HRESULT AdjustPixeBlock(IPixelBlock* block, int32_t columns, int32_t rows, IPixelBlock** adjusted);
+    HRESULT CreateRasters(IMultidimensionalInfo* info, IArray** rasters);  // a full raster a slice
+    HRESULT RemoveVariableProperty(const wchar_t* variable, const wchar_t* property);  // an empty variable: of all
+    HRESULT PutFunctionTemplates(IArray* templates);
+    HRESULT GetFunctionTemplates(IArray** templates);  // S_FALSE: there are none
+    HRESULT EstimateABPP(int32_t* bits);  // actual bits per pixel; S_FALSE and 0 when the statistics do not tell
+
+    String GetDirectory(const FileSystemPath& path) const;  // without leading separators
+    String MakeDatasetName() const;  // a file name beside this dataset that is still free; empty when none was found
+
+    // What a new dataset takes over besides the pixels. What the target cannot take is left out.
+    HRESULT CopyVAT(IRasterDataset* target);
+    HRESULT CopyMetadata(IRasterDataset* target);
+    HRESULT CopyStatistics(IRasterDataset* target);
+    HRESULT CopyEstimatedStatsHistograms(IRasterDataset* target);
+    HRESULT SetupVAT();  // after attributeTable was filled
+
+    // Parts of the metadata document.
+    HRESULT UpdateBBoxInfo(IXmlPropertySet* document);
+    HRESULT UpdateBandProps(IXmlPropertySet* document, int32_t bitsPerValue, String unit);
+    HRESULT UpdateAxisDimension(IXmlPropertySet* document, const wchar_t* axis, int32_t size, double resolution, const wchar_t* unit);  // "002" columns, "001" rows
+    String GetNoDataValueString();
+    String GetSourceTypeString(rstRepresentationType type) const;
+    String PixelTypeToString(rstPixelType type) const;
+    String GetUOMSymbol() const;  // unit of the map coordinates
+
+    ComPtr<IWorkspace> workspace;
+    ComPtr<IUnknown> ownerObject;  // the derived class's own
+    BString completeName{L""}, name{L""}, browseName{L""};
+    ComPtr<IPnt> minimumSize;  // below it pyramids are not worth while
+    rstResamplingTypes pyramidResamplingMethod = rstResampleUnknown;
+    int32_t pyramidLevel = 0, maximumPyramidLevel = 30, firstPyramidLevel = 1;  // levels present, highest and first level
+    int32_t bandCount = 0;
+    double spareFactorX = 1.0, spareFactorY = 1.0;  // the derived class's own
+    int32_t blockWidth = 0, blockHeight = 0;
+    ComPtr<ISpatialReference> spatialReference;
+    ComPtr<IGeodataXform> geodataXform;
+    ComPtr<IEnvelope> extent, nativeExtent;  // in map and in image space
+    ComPtr<ITable> attributeTable;
+    ComPtr<IRasterFormatRegistration> formatCatalogue;
+    ComPtr<IAttributeTableRegistry> tableRegistry;
+    ComPtr<IPixelConverter> pixelConverter;
+    ComPtr<IPropertySet> metadata;  // a clone of the document put last
+    ComPtr<IPropertySet> propertySet, itemDescription;  // made on first use
+    mutable ObjectLock lock;
+
+private:
+    bool HasIdentityXform() const;
+    HRESULT CreateNativeRaster(IRaster** raster);  // all bands; in image space unless the transform is an identity
+    HRESULT AddDescription(IPropertySet* properties);
+    HRESULT WriteDocument(IPropertySet* document, IXmlPropertySet* xml, IMetadataSynchronizer* synchronizer, norvMetadataSyncAction action);
+};

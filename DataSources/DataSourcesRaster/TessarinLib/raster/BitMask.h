@@ -1,0 +1,70 @@
+#pragma once
+#include <cstdint>
+#include <cstdlib>
+#include "frame/api.h"
+#include "platform.h"
+
+// Validity mask, one bit a pixel, row after row without padding between rows; the first pixel of a byte is its highest bit. A mask owns its
+// bytes or looks at those of a pixel block. Single bits are neither checked against the size nor against a missing buffer.
+class TESSARIN_API BitMask {
+public:
+    BitMask() = default;
+    BitMask(int32_t columns, int32_t rows);  // the bits are not set
+    BitMask(int32_t columns, int32_t rows, uint8_t* bits, bool owned) : bits(bits), columns(columns), rows(rows), owned(owned) {}  // owned: from malloc
+    BitMask(const BitMask& other);
+    BitMask(IPixelBlock* block, int32_t plane);  // looks at the plane's mask; empty when it has none
+    explicit BitMask(const wchar_t* path);  // a mask file; empty when it cannot be read whole
+    virtual ~BitMask() { Clear(); }
+    BitMask& operator=(const BitMask&) = delete;
+
+    uint8_t IsValid(int64_t pixel) const { return (bits[pixel >> 3] & Bit(pixel)) != 0; }
+    uint8_t IsValid(int32_t row, int32_t column) const { return IsValid(Index(row, column)); }
+    void SetValid(int64_t pixel) const { bits[pixel >> 3] |= Bit(pixel); }
+    void SetValid(int32_t row, int32_t column) const { SetValid(Index(row, column)); }
+    void SetInvalid(int64_t pixel) const { bits[pixel >> 3] &= uint8_t(~Bit(pixel)); }
+    void SetInvalid(int32_t row, int32_t column) const { SetInvalid(Index(row, column)); }
+    void SetValid(int32_t column, int32_t row, int32_t width, int32_t height);  // a window, clipped. Mind the order
+    void SetAllValid() const;
+    void SetAllInvalid() const;
+    void FlipBits();
+
+    // Of inner rows only; in the first and last column the neighbour is the pixel before or after in memory.
+    uint8_t IsValid3(int64_t pixel) const { return IsValid(pixel - 1) && IsValid(pixel) && IsValid(pixel + 1); }
+    uint8_t IsValid3x3(int64_t pixel) const { return IsValid3(pixel - columns) && IsValid3(pixel) && IsValid3(pixel + columns); }
+    uint8_t IsValid3x3(int32_t row, int32_t column) const { return IsValid3x3(Index(row, column)); }
+    uint8_t CountValidAroundValidPixel(int64_t pixel) const;  // 0 to 8 neighbours
+
+    int64_t NextValidPixel64(int64_t pixel) const;  // at or after; -1 when there is none
+    int32_t NextValidPixel(int64_t pixel) const;  // -1 also when the index needs more than 31 bits
+    int64_t CountValidBits64() const;  // -1 without a buffer
+    int32_t CountValidBits() const;
+
+    int64_t Size64() const { return (int64_t(columns) * rows + 7) / 8; }  // bytes
+    int32_t Size() const;
+    int32_t GetWidth() const { return columns; }
+    int32_t GetHeight() const { return rows; }
+    uint8_t* Bits() { return bits; }
+    const uint8_t* Bits() const { return bits; }
+    static uint8_t Bit(int64_t pixel) { return uint8_t(0x80 >> (pixel & 7)); }
+
+    int32_t SetSize(int32_t columns, int32_t rows);  // 1, or 0 and an empty mask. An own buffer of that size stays with its bits; a new one is not set
+    void Clear();
+    bool IsEqual(const BitMask& other) const;
+
+    void ClipFrameToMask(int32_t& column, int32_t& row, int32_t& width, int32_t& height) const;
+    // A window of the source onto a window of this mask, clipped to both. Width or height 0: all of the source.
+    void Copy(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height);
+    void Intersect(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height);
+    void Union(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height);
+
+    bool SaveTo(const wchar_t* path) const;  // false when the file is not whole; then none is left
+
+private:
+    int64_t Index(int32_t row, int32_t column) const { return int64_t(row) * columns + column; }
+    template <class Operation> void Combine(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height);
+    bool Load(const wchar_t* path);
+
+    uint8_t* bits = nullptr;
+    int32_t columns = 0, rows = 0;
+    bool owned = false;
+};

@@ -1,0 +1,55 @@
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+// Tagged records on a stream, in increasing order of their ids (above 0). A reader asks for the ids that it knows and passes over all others.
+// Every operation answers 1 on success, 0 on failure; GetLastResult tells why.
+class TESSARIN_API RasterIO {
+public:
+    RasterIO(IStream* stream, int32_t writing) : stream(stream), writing(writing) {}  // the stream is the caller's
+    ~RasterIO() { End(); }
+    RasterIO(const RasterIO&) = delete;
+    RasterIO& operator=(const RasterIO&) = delete;
+
+    int32_t InitCheck(int32_t magic);  // reading: 0 leaves the stream where it was
+    int32_t End();  // reading: passes over what is left, the end record included
+    HRESULT GetLastResult() const { return lastResult; }
+
+    int32_t Write(int32_t id, double value);
+    int32_t Write(int32_t id, float value);
+    int32_t Write(int32_t id, int32_t value);
+    int32_t Write(int32_t id, int16_t value);
+    int32_t Write(int32_t id, uint8_t value);
+    int32_t Write(int32_t id, const wchar_t* text);
+    int32_t Write(int32_t id, const double* values, int32_t count);
+    int32_t WriteBytes(int32_t id, const uint8_t* bytes, int32_t count);
+    int32_t WriteObj(int32_t id, IUnknown* object);
+
+    // A record shorter than the value fills its first bytes; a longer one fails with E_UNEXPECTED.
+    int32_t Read(int32_t id, int32_t* value);
+    int32_t Read(int32_t id, double* value);
+    int32_t Read(int32_t id, double* values, int32_t count);
+    int32_t Read(int32_t id, int16_t* value);
+    int32_t Read(int32_t id, uint8_t* value);
+    int32_t Read(int32_t id, wchar_t* text, int32_t capacity);  // in characters, the terminating one included
+    int32_t ReadObj(int32_t id, IUnknown** object);
+
+protected:
+    int32_t WriteBase(int32_t id, int32_t size, const void* data);
+    int32_t ReadBase(int32_t id, int32_t size, void* buffer);
+    int32_t write_tag(int32_t id, int32_t length);
+    int32_t read_tag(int32_t* id, int32_t* length);
+    int32_t seek_tag(int32_t id);  // to the record's data
+    int32_t skip();  // the data of the pending record
+    int32_t get_obj(IUnknown** object);
+    int32_t get_ptr(void* buffer, int32_t count);
+
+private:
+    bool succeeded(HRESULT result) { lastResult = result; return result >= 0; }
+
+    int32_t pendingId = 0, pendingLength = 0;  // a header that was read, but not its data; -1: the end record
+    bool open = false;
+    IStream* stream;
+    int32_t writing;
+    HRESULT lastResult = S_OK;
+};

@@ -1,0 +1,128 @@
+// What objects with value semantics answer alike: copies, comparison, storing in streams and XML.
+#pragma once
+#include <new>
+#include <stdexcept>
+#include <tuple>
+#include <type_traits>
+#include <vector>
+#include "com/stream.h"
+#include "com/variant.h"
+#include "objects/base/base.h"
+#include "objects/property/fields.h"
+
+// Runs the body of an interface method, out of which nothing may throw.
+template <class Work> HRESULT guarded(Work&& work) {
+    try {
+        if constexpr (std::is_void_v<decltype(work())>) { work(); return S_OK; }
+        else return work();
+    }
+    catch (const std::bad_alloc&) { return E_OUTOFMEMORY; }
+    catch (const std::length_error&) { return E_OUTOFMEMORY; }
+    catch (const ComError& error) { return error.Error(); }
+}
+
+// IClone for a class that has a deep copy constructor, assignment, and `bool equals(const Self&) const`.
+template <class Self, class... Bases> class ValueObject : public ComObject<Self, Bases..., IClone> {
+public:
+    using ComObject<Self, Bases..., IClone>::ComObject;
+
+    HRESULT Clone(IClone** copy) override {
+        if (!copy) return E_POINTER;
+        *copy = nullptr;
+        return guarded([&] { *copy = new Self(self()); });
+    }
+    HRESULT Assign(IClone* source) override {
+        const Self* other = dynamic_cast<const Self*>(source);
+        if (!other) return E_INVALIDARG;
+        return guarded([&] { if (other != &self()) self() = Self(*other); });
+    }
+    HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
+        if (!equal) return E_POINTER;
+        *equal = VARIANT_FALSE;
+        const Self* same = dynamic_cast<const Self*>(other);
+        return guarded([&] { *equal = same && (same == &self() || self().equals(*same)) ? VARIANT_TRUE : VARIANT_FALSE; });
+    }
+    HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
+        if (!identical) return E_POINTER;
+        *identical = other && dynamic_cast<const Self*>(other) == &self() ? VARIANT_TRUE : VARIANT_FALSE;
+        return S_OK;
+    }
+
+protected:
+    Self& self() { return static_cast<Self&>(*this); }
+};
+
+// IPersistStream besides, for a class with `static constexpr GUID classId`, `HRESULT load(IStream*)` and `HRESULT save(IStream*) const`.
+// A failed load leaves the object as it was.
+template <class Self, class... Bases> class PersistentObject : public ValueObject<Self, Bases..., IPersistStream> {
+public:
+    using ValueObject<Self, Bases..., IPersistStream>::ValueObject;
+
+    HRESULT GetClassID(GUID* clsid) override {
+        if (!clsid) return E_POINTER;
+        *clsid = Self::classId;
+        return S_OK;
+    }
+    HRESULT IsDirty() override { return S_OK; }
+    HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
+    HRESULT Load(IStream* stream) override {
+        if (!stream) return E_INVALIDARG;
+        return guarded([&]() -> HRESULT {
+            Self loaded;
+            RETURN_IF_FAILED(loaded.load(stream));
+            this->self() = std::move(loaded);
+            return S_OK;
+        });
+    }
+    HRESULT Save(IStream* stream, BOOL) override {
+        if (!stream) return E_INVALIDARG;
+        return guarded([&] { return this->self().save(stream); });
+    }
+};
+
+// For a class that names its state once, as a tuple of references and a list of names:
+//     auto state() { return std::tie(minimum, maximum); }
+//     static constexpr const wchar_t* stateNames[] = {L"Minimum", L"Maximum"};
+// Comparing, streams and XML follow from it.
+template <class Self, class... Bases> class RecordObject : public PersistentObject<Self, Bases..., IXMLSerialize> {
+public:
+    using PersistentObject<Self, Bases..., IXMLSerialize>::PersistentObject;
+
+    bool equals(const Self& other) const { return sameFields(fieldsOf(*this), fieldsOf(other)); }
+    HRESULT load(IStream* stream) {
+        int16_t version = 0;
+        RETURN_IF_FAILED(HxStreamRead(stream, version));
+        if (version != 1) return E_FAIL;
+        HRESULT result = S_OK;
+        std::apply([&](auto&... field) { (void)((result = readField(stream, field), result >= 0) && ...); }, this->self().state());
+        return result;
+    }
+    HRESULT save(IStream* stream) const {
+        HRESULT result = HxStreamWrite(stream, int16_t(1));
+        std::apply([&](const auto&... field) { (void)((result >= 0 && (result = writeField(stream, field), result >= 0)) && ...); }, fieldsOf(*this));
+        return result;
+    }
+    HRESULT Serialize(IXMLSerializeData* data) override {
+        if (!data) return E_INVALIDARG;
+        return guarded([&] {
+            HRESULT result = S_OK;
+            const wchar_t* const* name = Self::stateNames;
+            std::apply([&](const auto&... field) { (void)((result = writeField(data, *name++, field), result >= 0) && ...); }, this->self().state());
+            return result;
+        });
+    }
+    HRESULT Deserialize(IXMLSerializeData* data) override {
+        if (!data) return E_INVALIDARG;
+        return guarded([&]() -> HRESULT {
+            Self loaded;
+            HRESULT result = S_OK;
+            const wchar_t* const* name = Self::stateNames;
+            std::apply([&](auto&... field) { (void)((result = readField(data, *name++, field), result >= 0) && ...); }, loaded.state());
+            if (result >= 0) this->self() = std::move(loaded);
+            return result;
+        });
+    }
+
+private:
+    static auto fieldsOf(const RecordObject& object) { return const_cast<RecordObject&>(object).self().state(); }
+};

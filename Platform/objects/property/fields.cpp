@@ -1,0 +1,211 @@
+#include "objects/property/fields.h"
+#include <cstring>
+#include "halvex/text.h"
+#include "objects/json/json.h"
+#include "objects/property/arrays.h"
+#include "objects/property/propertySet.h"
+#include "objects/workspace/dataset.h"
+#include "objects/workspace/names.h"
+
+namespace {
+
+class NestingLevel {   // ends an endless descent through objects that contain themselves
+public:
+    NestingLevel() { if (++depth > 256) { --depth; throw ComError(E_FAIL); } }
+    ~NestingLevel() { --depth; }
+private:
+    static inline thread_local int depth = 0;
+};
+
+int32_t sizeOfValue(VARTYPE type) {
+    switch (type) {
+        case VT_I1: case VT_UI1: return 1;
+        case VT_I2: case VT_UI2: case VT_BOOL: return 2;
+        case VT_I4: case VT_UI4: case VT_INT: case VT_UINT: case VT_R4: return 4;
+        case VT_DECIMAL: return 16;
+        default: return 8;
+    }
+}
+
+size_t elementCount(SAFEARRAY* array) {
+    size_t count = array && SafeArrayGetDim(array) > 0 ? 1 : 0;
+    for (uint32_t dimension = 1; array && dimension <= SafeArrayGetDim(array); ++dimension) {
+        int32_t low = 0, high = -1;
+        SafeArrayGetLBound(array, dimension, &low);
+        SafeArrayGetUBound(array, dimension, &high);
+        count *= size_t(int64_t(high) - low + 1);
+    }
+    return count;
+}
+
+// Calls use(element value) for each element of an array of plain numbers; false for other arrays.
+template <class Use> bool eachNumber(const void* data, size_t count, VARTYPE type, Use&& use) {
+    const auto all = [&](auto element) {
+        const auto* values = static_cast<const decltype(element)*>(data);
+        for (size_t i = 0; i < count; ++i) use(values[i]);
+        return true;
+    };
+    switch (type) {
+        case VT_I1: return all(int8_t{});
+        case VT_UI1: return all(uint8_t{});
+        case VT_I2: return all(int16_t{});
+        case VT_UI2: return all(uint16_t{});
+        case VT_I4: case VT_INT: return all(int32_t{});
+        case VT_UI4: case VT_UINT: return all(uint32_t{});
+        case VT_I8: return all(int64_t{});
+        case VT_UI8: return all(uint64_t{});
+        case VT_R4: return all(float{});
+        case VT_R8: case VT_DATE: return all(double{});
+        default: return false;
+    }
+}
+
+template <class T> Variant newArray(VARTYPE type, const T* values, size_t count) {
+    if (count > UINT32_MAX) throw std::bad_alloc();
+    const SAFEARRAYBOUND bound{uint32_t(count), 0};
+    Variant result;
+    result.parray = SafeArrayCreate(type, 1, &bound);
+    if (!result.parray) throw std::bad_alloc();
+    result.vt = VT_ARRAY | type;
+    void* data = nullptr;
+    if (values && count > 0 && SafeArrayAccessData(result.parray, &data) >= 0) std::memcpy(data, values, count * sizeof(T));
+    return result;
+}
+
+}
+
+Variant keptValue(const VARIANT& value) {
+    if (!(value.vt & VT_BYREF) || !value.byref) return Variant(value);
+    const VARTYPE type = VARTYPE(value.vt & ~VT_BYREF);
+    if (type == VT_VARIANT) return value.pvarVal->vt == (VT_BYREF | VT_VARIANT) ? Variant() : keptValue(*value.pvarVal);
+    VARIANT plain{};
+    plain.vt = type;
+    if (type & VT_ARRAY) plain.parray = *value.pparray;
+    else std::memcpy(plain.bytes, value.byref, sizeOfValue(type));
+    return Variant(plain);
+}
+
+ComPtr<IUnknown> deepCopy(IUnknown* object) {
+    const bool copied = query<IPropertySet>(object) || query<IArray>(object) || query<IStringArray>(object) || query<IDoubleArray>(object) || query<ILongArray>(object) ||
+                        query<IVariantArray>(object) || query<IPropertySetArray>(object) || query<IValueHolder>(object) || query<IJSONObject>(object) || query<IJSONArray>(object);
+    const auto original = copied ? query<IClone>(object) : nullptr;
+    if (!original) return object;
+    const NestingLevel level;
+    ComPtr<IClone> copy;
+    if (const HRESULT result = original->Clone(&copy); result < 0) throw ComError(result);
+    return query<IUnknown>(copy);
+}
+Variant deepCopy(const Variant& value) { return value.vt == VT_UNKNOWN && value.punkVal ? Variant(deepCopy(value.punkVal)) : value; }
+
+bool sameValue(IUnknown* a, IUnknown* b, bool anyCase) {
+    if (!a || !b || sameObject(a, b)) return sameObject(a, b);
+    const NestingLevel level;
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    if (const auto first = query<IPropertySet>(a)) {
+        const auto second = query<IPropertySet>(b);
+        const auto looser = anyCase ? query<IPropertySet2>(a) : nullptr;
+        return second && (looser ? looser->IsEqualNoCase(second.get(), &equal) : first->IsEqual(second.get(), &equal)) >= 0 && equal;
+    }
+    const auto first = query<IClone>(a), second = query<IClone>(b);
+    return first && second && first->IsEqual(second.get(), &equal) >= 0 && equal;
+}
+bool sameValue(const Variant& a, const Variant& b, bool anyCase) {
+    if (a.vt != b.vt) return false;
+    if (a.vt == VT_UNKNOWN) return sameValue(a.punkVal, b.punkVal, anyCase);
+    if (a.vt == VT_BSTR && anyCase) return CompareNoCase(a.bstrVal, b.bstrVal) == 0;
+    if (a.vt == VT_R8 && a.dblVal != a.dblVal) return b.dblVal != b.dblVal;
+    return a == b;
+}
+
+ComPtr<IUnknown> persistableForm(IUnknown* object) {
+    if (const auto dataset = query<IDataset>(object)) {
+        ComPtr<IName> name;
+        dataset->get_FullName(&name);
+        return query<IPersistStream>(name) ? query<IUnknown>(name) : nullptr;
+    }
+    return query<IPersistStream>(object) || query<IPersistClass>(object) ? ComPtr<IUnknown>(object) : nullptr;
+}
+Variant persistableForm(const Variant& value) {
+    if (value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH) return Variant(persistableForm(value.punkVal));
+    Variant kept = keptValue(value);
+    if (kept.vt != (VT_ARRAY | VT_VARIANT) && kept.vt != (VT_ARRAY | VT_UNKNOWN)) return kept;
+    void* data = nullptr;
+    const size_t count = elementCount(kept.parray);
+    if (SafeArrayAccessData(kept.parray, &data) < 0) return kept;
+    for (size_t i = 0; i < count; ++i) {
+        if (kept.vt == (VT_ARRAY | VT_VARIANT)) {
+            VARIANT& element = static_cast<VARIANT*>(data)[i];
+            Variant form = persistableForm(Variant(element));
+            VariantClear(&element);
+            element = form.Detach();
+        }
+        else {
+            IUnknown*& element = static_cast<IUnknown**>(data)[i];
+            ComPtr<IUnknown> form = persistableForm(element);
+            if (element) element->Release();
+            element = form.detach();
+        }
+    }
+    SafeArrayUnaccessData(kept.parray);
+    return kept;
+}
+
+bool numbersOf(const VARIANT& value, std::vector<double>& numbers) {
+    numbers.clear();
+    if (value.vt == (VT_BYREF | VT_VARIANT)) return numbersOf(*value.pvarVal, numbers);
+    const auto take = [&](auto number) { numbers.push_back(double(number)); };
+    if (!(value.vt & VT_ARRAY)) return eachNumber(value.vt & VT_BYREF ? value.byref : value.bytes, 1, value.vt & 0xFFF, take);
+    SAFEARRAY* array = value.vt & VT_BYREF ? *value.pparray : value.parray;
+    void* data = nullptr;
+    if (!array || SafeArrayAccessData(array, &data) < 0) return false;
+    const size_t count = elementCount(array);
+    numbers.reserve(count);
+    bool numeric = true;
+    if ((value.vt & 0xFFF) == VT_VARIANT) {
+        for (size_t i = 0; i < count && numeric; ++i) {
+            const VARIANT& element = static_cast<const VARIANT*>(data)[i];
+            numeric = !(element.vt & (VT_ARRAY | VT_BYREF)) && eachNumber(element.bytes, 1, element.vt, take);
+        }
+    }
+    else numeric = eachNumber(data, count, value.vt & 0xFFF, take);
+    SafeArrayUnaccessData(array);
+    return numeric;
+}
+
+Variant arrayValue(const double* values, size_t count) { return newArray(VT_R8, values, count); }
+Variant arrayValue(const int32_t* values, size_t count) { return newArray(VT_I4, values, count); }
+Variant arrayValue(const std::vector<String>& texts) {
+    Variant result = newArray<BSTR>(VT_BSTR, nullptr, texts.size());
+    void* data = nullptr;
+    if (SafeArrayAccessData(result.parray, &data) >= 0)
+        for (size_t i = 0; i < texts.size(); ++i)
+            if (!(static_cast<BSTR*>(data)[i] = SysAllocString(texts[i]))) throw std::bad_alloc();
+    return result;
+}
+
+HRESULT takeArray(const Variant& value, std::vector<double>& list) { return numbersOf(value, list) ? S_OK : E_FAIL; }
+HRESULT takeArray(const Variant& value, std::vector<int32_t>& list) {
+    std::vector<double> numbers;
+    if (!numbersOf(value, numbers)) return E_FAIL;
+    list.clear();
+    list.reserve(numbers.size());
+    for (const double number : numbers) {
+        if (!(number >= INT32_MIN && number <= INT32_MAX)) return E_FAIL;
+        list.push_back(int32_t(number));
+    }
+    return S_OK;
+}
+HRESULT takeArray(const Variant& value, std::vector<String>& list) {
+    SAFEARRAY* array = value.Array();
+    void* data = nullptr;
+    if (!array || (value.vt & 0xFFF) != VT_BSTR || SafeArrayAccessData(array, &data) < 0) return E_FAIL;
+    const auto* texts = static_cast<const BSTR*>(data);
+    list.assign(texts, texts + elementCount(array));
+    return SafeArrayUnaccessData(array);
+}
+
+HRESULT findValue(IXMLSerializeData* data, const wchar_t* name, Variant& value) {
+    int32_t index = -1;
+    RETURN_IF_FAILED(data->Find(const_cast<BSTR>(name), &index));
+    return index < 0 ? S_FALSE : data->GetValue(index, value.Out());
+}

@@ -1,0 +1,46 @@
+#pragma once
+#include "com/unknown.h"
+#include "halvex/records.h"
+#include "objects/spatialref/environment.h"
+#include "objects/spatialref/spatialref.h"
+
+struct SystemDefinition;
+struct VerticalDefinition;
+
+// The way from one spatial reference to another. Cheap to find and to copy, and usable on any thread: what PROJ needs is made once a
+// thread and found again for the same two definitions. Shapes and transforms project through this.
+class Projection {
+public:
+    // Without a transformation the best datum shift that PROJ has for each place. A transformation is applied the way round that fits
+    // the two references; one that fits neither way is left out. E_FAIL when there is no way at all.
+    // With `heights`, heights change too where both references have a vertical system.
+    static HRESULT find(ISpatialReference* from, ISpatialReference* to, ITransformation* transformation, bool heights, Projection& projection);
+
+    // Coordinates stay as they are: a null, unknown or image reference on either side, or the same system on both.
+    bool movesNothing() const { return !from; }
+    // Points beyond the horizon of the target become NaN. `heights` may be null. Answers how many points arrived.
+    int32_t move(int32_t count, WKSPoint* points, double* heights = nullptr) const;
+    // The box of the projected outline, cut off at the horizon of the target; across the antimeridian xmax grows past the left longitude
+    // + 360. False and an empty box when nothing of it arrives.
+    bool moveBox(WKSEnvelope& box) const;
+    // A closed outline or a line, whose longitudes go on over the antimeridian in place of jumping.
+    int32_t moveOutline(int32_t count, WKSPoint* points, double* heights = nullptr) const;
+    // Where points of the source are sure to arrive somewhere sensible in the target; empty when nobody knows.
+    Projection reversed() const;
+    // The target's usable area in its own units.
+    WKSEnvelope targetHorizon() const;
+    bool intoLongitudes() const;  // the target is a geographic system
+
+private:
+    int32_t moveRaw(int32_t count, WKSPoint* points, double* heights) const;
+
+    const SystemDefinition* from = nullptr;
+    const SystemDefinition* to = nullptr;
+    const VerticalDefinition* fromVertical = nullptr;
+    const VerticalDefinition* toVertical = nullptr;
+    ComPtr<IGeoTransformation> datumShift;
+    norvTransformDirection direction = norvTransformForward;
+    double sourceLeft = -180, targetLeft = -180;  // degrees
+};
+
+bool equalReferences(ISpatialReference* a, ISpatialReference* b);  // by definition and vertical system; null equals null
