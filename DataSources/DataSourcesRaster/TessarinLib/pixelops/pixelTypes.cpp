@@ -19,7 +19,7 @@ constexpr TypeRow types[] = {
 
 VARTYPE VariantTypeOf(rstPixelType type) {
     const uint32_t element = uint32_t(type) & 0xFF;
-    return element < std::size(types) ? types[element].carrier : VT_EMPTY;
+    return element < std::size(types) ? types[element].carrier : VARTYPE(VT_EMPTY);
 }
 
 rstPixelType VTToPixelType(VARTYPE type) {

@@ -1,0 +1,140 @@
+#include "pixelops/conversion.h"
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <vector>
+#include "pixelops/copying.h"
+
+namespace {
+
+// floor(x + 0.5) for |x| < 2^51 (float: 2^22), without the rounding error of x + 0.5 and without a library call: adding the constant leaves
+// no room for a fraction.
+template <class F> F roundHalfUp(F x) {
+    constexpr F noFraction = std::is_same_v<F, float> ? F(12582912.0) : F(6755399441055744.0);
+    const F nearest = (x + noFraction) - noFraction;
+    const F floor = nearest > x ? nearest - 1 : nearest;
+    return x - floor >= F(0.5) ? floor + 1 : floor;
+}
+
+template <class Target, class Source> inline Target convertValue(Source x) {
+    using TargetLimits = std::numeric_limits<Target>;
+    using SourceLimits = std::numeric_limits<Source>;
+    if constexpr (std::is_floating_point_v<Target>) {
+        if constexpr (std::is_integral_v<Source>) return Target(x);
+        else if constexpr (sizeof(Target) > sizeof(Source)) {  // only infinity lies outside
+            const Target value = x;
+            return value < -TargetLimits::max() ? -TargetLimits::max() : value > TargetLimits::max() ? TargetLimits::max() : value;
+        } else {
+            constexpr Source bound = TargetLimits::max();
+            return Target(x < -bound ? -bound : x > bound ? bound : x);
+        }
+    } else if constexpr (std::is_integral_v<Source>) {
+        constexpr int64_t low = std::max<int64_t>(TargetLimits::min(), SourceLimits::min()), high = std::min<int64_t>(TargetLimits::max(), SourceLimits::max());
+        return Target(x < Source(low) ? Source(low) : x > Source(high) ? Source(high) : x);
+    } else {
+        using F = std::conditional_t<sizeof(Target) == 4, double, Source>;  // 32-bit integers need the room
+        constexpr F low = TargetLimits::min(), high = TargetLimits::max();
+        const F value = x == x ? F(x) : F(0);
+        const F rounded = roundHalfUp(value < low ? low : value > high ? high : value);
+        if constexpr (std::is_same_v<Target, uint32_t>) return uint32_t(int32_t(rounded - 2147483648.0)) ^ 0x80000000u;  // processors convert signed numbers only
+        else return Target(int32_t(rounded));
+    }
+}
+
+template <class Source, class Target> void convertValues(const Source* source, Target* target, size_t count, size_t offset, size_t sourceValues, size_t targetValues) {
+    if (sourceValues == targetValues && offset == 0) {
+        if constexpr (std::is_same_v<Source, Target> && std::is_integral_v<Source>) std::memmove(target, source, count * sourceValues * sizeof(Source));
+        else for (size_t i = 0, n = count * sourceValues; i < n; ++i) target[i] = convertValue<Target>(source[i]);
+        return;
+    }
+    for (size_t value = 0; value < sourceValues; ++value)
+        for (size_t i = 0; i < count; ++i) target[i * targetValues + offset + value] = convertValue<Target>(source[i * sourceValues + value]);
+}
+
+template <class Part> void computeIntensity(const Part* source, double* intensity, size_t count) {
+    for (size_t i = 0; i < count; ++i) {
+        const double real = source[2 * i], imaginary = source[2 * i + 1];
+        intensity[i] = real * real + imaginary * imaginary;
+    }
+}
+
+bool isComplex(rstPixelType type) { return type >= rstPixelC64 && type <= rstPixelC32; }
+
+}
+
+HRESULT ComputeIntensity(void* source, double* intensity, rstPixelType type, int32_t count) {
+    switch (elementType(type)) {
+    case rstPixelC64: computeIntensity(static_cast<const float*>(source), intensity, count); return S_OK;
+    case rstPixelC128: computeIntensity(static_cast<const double*>(source), intensity, count); return S_OK;
+    case rstPixelC16: computeIntensity(static_cast<const int16_t*>(source), intensity, count); return S_OK;
+    case rstPixelC32: computeIntensity(static_cast<const int32_t*>(source), intensity, count); return S_OK;
+    default: return S_FALSE;
+    }
+}
+
+HRESULT ComputeAmplitude(void* source, double* amplitude, rstPixelType type, int32_t count) {
+    if (const HRESULT hr = ComputeIntensity(source, amplitude, type, count); hr != S_OK) return hr;
+    for (int32_t i = 0; i < count; ++i) amplitude[i] = std::sqrt(amplitude[i]);
+    return S_OK;
+}
+
+HRESULT Convert(void* source, void* target, rstPixelType sourceType, rstPixelType targetType, int32_t count, int32_t offset, int32_t sourceValues, int32_t targetValues) {
+    if (count < 1) return S_OK;
+    if (const rstPixelType type = elementType(sourceType); isComplex(type)) {
+        if (type == elementType(targetType)) {
+            std::memmove(target, source, size_t(count) * bytesPerPixel(type));
+            return S_OK;
+        }
+        const int32_t piece = 4096, size = bytesPerPixel(type);
+        double amplitudes[piece];
+        for (int32_t start = 0; start < count; start += piece) {
+            const int32_t n = std::min(piece, count - start);
+            ComputeAmplitude(static_cast<uint8_t*>(source) + size_t(start) * size, amplitudes, type, n);
+            void* to = static_cast<uint8_t*>(target) + size_t(start) * bytesPerPixel(elementType(targetType));
+            RETURN_IF_FAILED(Convert(amplitudes, to, rstPixelF64, targetType, n, 0, 1, 1));
+        }
+        return S_OK;
+    }
+    if (offset < 0 || sourceValues < 1 || offset + sourceValues > targetValues) return E_INVALIDARG;
+    const bool known = visitElementType(elementType(sourceType), [&](auto from) {
+        visitElementType(elementType(targetType), [&](auto to) {
+            convertValues(static_cast<const decltype(from)*>(source), static_cast<decltype(to)*>(target), count, offset, sourceValues, targetValues);
+        });
+    });
+    return known ? S_OK : E_INVALIDARG;
+}
+
+HRESULT Convert(IPixelBlock3* source, int32_t* const bands, IPixelBlock3* target, int32_t offset) {
+    if (!source || !target) return E_INVALIDARG;
+    int32_t bandCount = 0, targetBands = 0, width = 0, height = 0, sourceWidth = 0, sourceHeight = 0;
+    source->get_Planes(&bandCount);
+    target->get_Planes(&targetBands);
+    if (bandCount != targetBands) return E_INVALIDARG;
+    source->get_Width(&sourceWidth);
+    source->get_Height(&sourceHeight);
+    target->get_Width(&width);
+    target->get_Height(&height);
+
+    ComPtr<IPixelBlock3> from(source);
+    if (width != sourceWidth || height != sourceHeight) {
+        rstPixelType type = rstPixelUnknown;
+        source->get_PixelType(0, &type);
+        ComPtr<IPixelBlockInit> resized;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, resized));
+        RETURN_IF_FAILED(resized->Initialize(bandCount, width, height, type));
+        RETURN_IF_FAILED(Copy(0, 0, query<IPixelBlock>(source).get(), query<IPixelBlock>(resized).get()));
+        from = query<IPixelBlock3>(resized);
+    }
+    for (int32_t band = 0; band < bandCount; ++band) {
+        if (bands && bands[band] <= 0) continue;
+        const PixelPlane a = planeOf(from.get(), band), b = planeOf(target, band);
+        if (!a || !b) continue;
+        RETURN_IF_FAILED(Convert(a.data, b.data, a.type, b.type, int32_t(a.count()), offset, a.values, b.values));
+        if (!b.mask) continue;
+        if (a.mask) std::memcpy(b.mask, a.mask, (a.count() + 7) / 8);
+        else std::memset(b.mask, 0xFF, (a.count() + 7) / 8);
+    }
+    return S_OK;
+}
+
+HRESULT Convert(IPixelBlock3* source, IPixelBlock3* target, int32_t offset) { return Convert(source, nullptr, target, offset); }

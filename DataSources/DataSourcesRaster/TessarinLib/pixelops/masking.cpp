@@ -1,0 +1,202 @@
+#include "pixelops/masking.h"
+#include <cmath>
+#include <limits>
+#include "pixelops/MaskBits.h"
+#include "pixelops/noData.h"
+#include "pixelops/pixelTypes.h"
+
+namespace {
+
+// 64 pixels or the rest of a band. Both loops are free of branches, so that the compiler turns them into vector code.
+template <class T> inline __attribute__((always_inline)) uint64_t findNoData(const T* pixels, size_t count, T noData, T other) {
+    alignas(64) uint8_t hits[64] = {};
+    for (size_t i = 0; i < count; ++i) hits[i] = (pixels[i] == noData) | (pixels[i] == other) | (pixels[i] != pixels[i]);
+    return MaskBits::pack(hits);
+}
+
+template <class T> inline __attribute__((always_inline)) void replaceInvalid(T* pixels, size_t count, T noData, uint64_t valid) {
+    alignas(64) uint8_t flags[64];
+    MaskBits::unpack(valid, flags);
+    for (size_t i = 0; i < count; ++i) pixels[i] = flags[i] ? pixels[i] : noData;
+}
+
+template <class T> void maskPixels(uint8_t* mask, T* pixels, size_t count, T noData, T other) {
+    const auto process = [&](size_t start, auto length) {
+        const size_t n = length;
+        const uint64_t before = mask ? MaskBits::read(mask, start, n) : MaskBits::first(n);
+        const uint64_t valid = before & ~findNoData(pixels + start, n, noData, other);
+        if (valid != before && mask) MaskBits::write(mask, start, n, valid);
+        if (valid != MaskBits::first(n)) replaceInvalid(pixels + start, n, noData, valid);
+    };
+    size_t start = 0;
+    for (; start + 64 <= count; start += 64) process(start, std::integral_constant<size_t, 64>());
+    if (start < count) process(start, count - start);
+}
+
+// Packed pixels: values never make a pixel invalid.
+template <class T> void maskPackedPixels(const uint8_t* mask, T* pixels, size_t count, size_t values, T noData, T other) {
+    for (size_t i = 0; i < count; ++i, pixels += values) {
+        if (mask && !(mask[i / 8] & 0x80 >> i % 8)) std::fill_n(pixels, values, noData);
+        else if (other != noData) std::replace(pixels, pixels + values, other, noData);
+    }
+}
+
+HRESULT maskPlane(uint8_t* mask, void* pixels, rstPixelType type, const VARIANT& noData, const VARIANT& other, size_t count, bool strict) {
+    const rstPixelType element = elementType(type);
+    Variant converted;
+    RETURN_IF_FAILED(VariantCopy(&converted, &noData));
+    if (const HRESULT hr = ChangeType(&converted, element); hr < 0) return strict ? hr : S_OK;
+    HRESULT result = S_OK;
+    if (pixels) visitElementType(element, [&](auto zero) {
+        using T = decltype(zero);
+        T value{}, second{};
+        if (!NoDataAs(converted, element, &value)) {
+            if (strict) result = E_FAIL;
+            return;
+        }
+        if (!NoDataAs(other, element, &second)) second = value;
+        if (valuesPerPixel(type) > 1) maskPackedPixels(mask, static_cast<T*>(pixels), count, valuesPerPixel(type), value, second);
+        else maskPixels(mask, static_cast<T*>(pixels), count, value, second);
+    });
+    return result;
+}
+
+HRESULT maskBands(const VARIANT& noData, const VARIANT& other, const int32_t* bands, IPixelBlock3* block, bool strict) {
+    if (!block) return E_INVALIDARG;
+    if (noData.vt == VT_EMPTY) return S_OK;
+    int32_t bandCount = 0;
+    block->get_Planes(&bandCount);
+    for (int32_t band = 0; band < bandCount; ++band) {
+        if (bands && bands[band] < 0) continue;
+        Variant value, second;
+        GetNoDataElement(noData, band, value);
+        GetNoDataElement(other, band, second);
+        if (!value.IsNumeric()) continue;
+        rstPixelType type = rstPixelUnknown;
+        block->get_PixelType(band, &type);
+        const PixelPlane plane = planeOf(block, band);
+        RETURN_IF_FAILED(maskPlane(plane.mask, plane.data, type, value, second, plane.count(), strict));
+    }
+    return S_OK;
+}
+
+// All pixels, or those that the mask calls invalid. Complex values come in carriers of their own layout; raw types repeat one byte.
+void fillPlane(const PixelPlane& plane, const VARIANT& noData, const uint8_t* mask) {
+    const size_t count = plane.count(), values = plane.values;
+    const bool isNumber = visitElementType(plane.type, [&](auto zero) {
+        using T = decltype(zero);
+        T value{};
+        T* pixels = plane.as<T>();
+        const bool fits = NoDataAs(noData, plane.type, &value);
+        if (!mask) std::fill_n(pixels, count * values, value);
+        else if (fits && values == 1)
+            for (size_t start = 0; start < count; start += 64) {
+                const size_t n = std::min<size_t>(64, count - start);
+                const uint64_t valid = MaskBits::read(mask, start, n);
+                if (valid == 0) std::fill_n(pixels + start, n, value);
+                else if (valid != MaskBits::first(n)) replaceInvalid(pixels + start, n, value, valid);
+            }
+        else if (fits) maskPackedPixels(mask, pixels, count, values, value, value);
+    });
+    if (isNumber) return;
+
+    const size_t elementSize = bytesPerPixel(plane.type), size = elementSize * values;
+    const bool isRaw = plane.type >= rstPixelD8;
+    Variant value;
+    if (VariantCopy(&value, &noData) < 0) return;
+    const bool fits = ChangeType(&value, plane.type) >= 0 && value.vt == VariantTypeOf(plane.type);
+    if (!fits && mask) return;
+    std::vector<uint8_t> pixel(size, fits && isRaw ? value.bVal : 0);
+    for (size_t at = 0; fits && !isRaw && at < size; at += elementSize) std::memcpy(&pixel[at], value.bytes, elementSize);
+    for (size_t i = 0; i < count; ++i)
+        if (!mask || !(mask[i / 8] & 0x80 >> i % 8)) std::memcpy(plane.as<uint8_t>() + i * size, pixel.data(), size);
+}
+
+const VARIANT none{};
+
+}
+
+HRESULT Mask(const VARIANT& noData, IPixelBlock3* block) { return maskBands(noData, none, nullptr, block, false); }
+HRESULT Mask(const VARIANT& noData, int32_t* const bands, IPixelBlock3* block) { return maskBands(noData, none, bands, block, false); }
+HRESULT Mask(const VARIANT& noData, const VARIANT& other, IPixelBlock3* block) { return maskBands(noData, other, nullptr, block, false); }
+HRESULT MaskStrict(const VARIANT& noData, IPixelBlock3* block) { return maskBands(noData, none, nullptr, block, true); }
+HRESULT MaskStrict(const VARIANT& noData, int32_t* const bands, IPixelBlock3* block) { return maskBands(noData, none, bands, block, true); }
+
+HRESULT Mask(uint8_t* mask, void* pixels, rstPixelType type, VARIANT noData, int32_t count) {
+    return maskPlane(mask, pixels, type, noData, none, std::max(count, 0), false);
+}
+
+HRESULT MaskStrict(uint8_t* mask, void* pixels, rstPixelType type, VARIANT noData, int32_t count) {
+    return maskPlane(mask, pixels, type, noData, none, std::max(count, 0), true);
+}
+
+HRESULT Clear(const VARIANT& noData, IPixelBlock3* block) {
+    if (!block) return E_INVALIDARG;
+    if (const auto state = query<IPixelBlockState>(block)) state->Reset();
+    int32_t bandCount = 0;
+    block->get_Planes(&bandCount);
+    for (int32_t band = 0; band < bandCount; ++band) {
+        Variant value;
+        GetNoDataElement(noData, band, value);
+        if (const PixelPlane plane = planeOf(block, band)) fillPlane(plane, value, nullptr);
+    }
+    return S_OK;
+}
+
+HRESULT Clear(const VARIANT& noData, int32_t columns, int32_t rows, IPixelBlock3* block) {
+    if (columns <= 0 && rows <= 0) return Clear(noData, block);
+    if (!block) return E_INVALIDARG;
+    int32_t width = 0, height = 0, bandCount = 0;
+    block->get_Width(&width);
+    block->get_Height(&height);
+    block->get_Planes(&bandCount);
+    if (columns >= width && rows >= height) return S_OK;
+    const int32_t keptColumns = columns < 1 ? width : std::min(columns, width), keptRows = rows < 1 ? height : std::min(rows, height);
+
+    for (int32_t band = 0; band < bandCount; ++band) {
+        const PixelPlane plane = planeOf(block, band);
+        if (!plane || !plane.mask) continue;
+        for (int32_t row = 0; row < height; ++row) {
+            const int32_t kept = row < keptRows ? keptColumns : 0;
+            MaskBits::fill(plane.mask, size_t(row) * width + kept, width - kept, false);
+        }
+        Variant value;
+        GetNoDataElement(noData, band, value);
+        fillPlane(plane, value, plane.mask);
+    }
+    return S_OK;
+}
+
+HRESULT MissingPixelBlock(IPixelBlock* block) {
+    const auto buffers = query<IPixelBlock3>(block);
+    if (!buffers) return E_INVALIDARG;
+    int32_t bandCount = 0;
+    buffers->get_Planes(&bandCount);
+    for (int32_t band = 0; band < bandCount; ++band) {
+        const PixelPlane plane = planeOf(buffers.get(), band);
+        if (plane && (!plane.mask || MaskBits::any(plane.mask, 0, plane.count()))) return S_FALSE;
+    }
+    return S_OK;
+}
+
+HRESULT CreateIgnoreFilter(VARIANT values, IPixelFilter** filter) {
+    if (!filter) return E_POINTER;
+    *filter = nullptr;
+    if (values.vt == VT_EMPTY) return S_FALSE;
+    ComPtr<IValueRanges> ranges;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_ValueRangeFilter, ranges));
+
+    bool hasRange = false;
+    const auto add = [&](const Variant& value) {
+        Variant number;
+        if (VariantChangeTypeEx(&number, &value, LOCALE_USER_DEFAULT, 0, VT_R8) < 0) return;
+        ranges->AddRange(number.dblVal, number.dblVal);
+        hasRange = true;
+    };
+    if (values.vt & VT_ARRAY) {
+        Variant element;
+        for (int32_t i = 0; GetSafeArrayElement(values, i, element) >= 0; ++i) add(element);
+    } else if (const Variant value(values); value.IsNumeric()) add(value);
+    if (!hasRange) return S_FALSE;
+    return ranges->QueryInterface(IPixelFilter::iid, reinterpret_cast<void**>(filter));
+}
