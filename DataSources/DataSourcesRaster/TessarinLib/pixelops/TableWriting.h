@@ -1,0 +1,58 @@
+// What the writers of value attribute tables share.
+#pragma once
+#include "platform.h"
+
+// Counts of some tables are 32-bit integers. Their check is off while rows are written, and back on every way out.
+class CountWidthScope {
+public:
+    explicit CountWidthScope(ITable* table) : counts(query<ITableCountWidth>(table)) {
+        if (!counts) return;
+        counts->get_CheckCounts(&saved);
+        counts->put_CheckCounts(VARIANT_FALSE);
+    }
+    ~CountWidthScope() { if (counts) counts->put_CheckCounts(saved); }
+    CountWidthScope(const CountWidthScope&) = delete;
+    CountWidthScope& operator=(const CountWidthScope&) = delete;
+    explicit operator bool() const { return bool(counts); }
+
+private:
+    ComPtr<ITableCountWidth> counts;
+    VARIANT_BOOL saved = VARIANT_FALSE;
+};
+
+class LoadOnlyScope {
+public:
+    explicit LoadOnlyScope(ITable* table) : mode(query<ITableLoadMode>(table)) { if (mode) mode->put_LoadOnlyMode(VARIANT_TRUE); }
+    ~LoadOnlyScope() { if (mode) mode->put_LoadOnlyMode(VARIANT_FALSE); }
+    LoadOnlyScope(const LoadOnlyScope&) = delete;
+    LoadOnlyScope& operator=(const LoadOnlyScope&) = delete;
+
+private:
+    ComPtr<ITableLoadMode> mode;
+};
+
+inline constexpr double largestCount = 2147483647;
+inline constexpr HRESULT TABLE_E_COUNT = HRESULT(0x8004802A);  // a count needs more than 32 bits
+inline constexpr int32_t rowsPerReport = 65536;
+
+template <class Fields> int32_t findField(Fields* fields, const wchar_t* name) {  // ITable, IFields or ICursor; -1 when absent
+    int32_t index = -1;
+    return fields->FindField(const_cast<BSTR>(name), &index) < 0 ? -1 : index;
+}
+
+// Databases to which "Value" and "Count" are reserved words append "_".
+template <class Fields> int32_t findValueField(Fields* fields) {
+    const int32_t index = findField(fields, L"Value");
+    return index < 0 ? findField(fields, L"Value_") : index;
+}
+template <class Fields> int32_t findCountField(Fields* fields) {
+    const int32_t index = findField(fields, L"Count");
+    return index < 0 ? findField(fields, L"Count_") : index;
+}
+
+ComPtr<IField> makeField(const wchar_t* name, norvFieldType type);  // precision and scale 0
+
+// What a field without a value holds: databases know null, files 0 and "". VT_NULL for types that have no such value.
+Variant missingValue(norvWorkspaceType workspace, norvFieldType type);
+
+void deleteTable(ComPtr<ITable>& table);

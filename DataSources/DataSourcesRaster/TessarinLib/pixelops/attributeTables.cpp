@@ -1,0 +1,299 @@
+#include "pixelops/attributeTables.h"
+#include "paths/FileAdapter.h"
+#include "pixelops/TableWriting.h"
+
+namespace {
+
+norvFieldType typeOf(IField* field) {
+    norvFieldType type = norvFieldText;
+    if (field) field->get_Type(&type);
+    return type;
+}
+
+// Where each source field goes in the new table, and of which type it is there.
+struct Target { int32_t index = -1; norvFieldType type = norvFieldText; };
+
+std::vector<Target> findTargets(IFields* valid, ITable* table, const std::vector<int32_t>& positions) {
+    std::vector<Target> targets(positions.size());
+    BString idName;
+    table->get_OIDFieldName(&idName);
+    const int32_t id = idName.IsEmpty() ? -1 : findField(table, idName);
+    ComPtr<IFields> fields;
+    table->get_Fields(&fields);
+    for (size_t i = 0; i < positions.size(); ++i) {
+        if (positions[i] < 0) continue;
+        ComPtr<IField> field, created;
+        BString name;
+        if (valid->get_Field(positions[i], &field) < 0 || field->get_Name(&name) < 0) continue;
+        const int32_t index = findField(table, name);
+        if (index < 0 || index == id) continue;
+        if (fields) fields->get_Field(index, &created);
+        targets[i] = {index, typeOf(created.get())};
+    }
+    return targets;
+}
+
+HRESULT copyRows(RasterStatusHelper& status, ICursor* rows, ITable* table, norvWorkspaceType workspaceType, const std::vector<Target>& targets, bool clampCounts) {
+    const LoadOnlyScope loadOnly(table);
+    const CountWidthScope narrowCounts(table);
+    const int32_t count = narrowCounts ? findField(table, L"Count") : -1;
+    ComPtr<ICursor> inserts;
+    ComPtr<IRowBuffer> buffer;
+    RETURN_IF_FAILED(table->Insert(VARIANT_FALSE, &inserts));
+    RETURN_IF_FAILED(table->CreateRowBuffer(&buffer));
+
+    int64_t copied = 0;
+    for (ComPtr<IRow> row;; ++copied) {
+        const HRESULT next = rows->NextRow(&row);
+        if (next < 0) return next;
+        if (next != S_OK || !row) return S_OK;
+        for (size_t i = 0; i < targets.size(); ++i) {
+            const auto [index, type] = targets[i];
+            if (index < 0) continue;
+            Variant value;
+            RETURN_IF_FAILED(row->get_Value(int32_t(i), value.Out()));
+            if (index == count && value.IsNumeric() && double(value) > largestCount) {
+                if (!clampCounts) return TABLE_E_COUNT;
+                value = Variant(int32_t(0));
+            }
+            if (value.vt == VT_EMPTY || value.vt == VT_NULL) value = missingValue(workspaceType, type);
+            const HRESULT put = buffer->put_Value(index, value);
+            if (put == TABLE_E_VALUE_REFUSED) buffer->put_Value(index, missingValue(workspaceType, type));
+            else if (put < 0) return put;
+        }
+        RETURN_IF_FAILED(inserts->InsertRow(buffer.get(), nullptr));
+        if (copied % rowsPerReport == 0 && status.FirePosition(int32_t(std::min<int64_t>(copied + 1, INT32_MAX))) != S_OK) return RASTER_E_CANCELLED;
+    }
+}
+
+bool containsSource(IRaster* raster, IRasterDataset* source) {
+    const auto saved = query<IGeoDataset>(raster), whole = query<IGeoDataset>(source);
+    if (!saved || !whole) return false;
+    ComPtr<IEnvelope> savedExtent, extent;
+    ComPtr<ISpatialReference> savedReference, reference;
+    saved->get_Extent(&savedExtent);
+    whole->get_Extent(&extent);
+    saved->get_SpatialReference(&savedReference);
+    whole->get_SpatialReference(&reference);
+    if (!savedExtent || !extent) return false;
+    if (savedReference && reference && !sameObject(savedReference.get(), reference.get())) {
+        VARIANT_BOOL equal = VARIANT_FALSE;
+        const auto clone = query<IClone>(savedReference), other = query<IClone>(reference);
+        if (clone && other) clone->IsEqual(other.get(), &equal);
+        if (!equal && extent->Project(savedReference.get()) < 0) return false;
+    }
+    VARIANT_BOOL contains = VARIANT_FALSE;
+    const auto test = query<IRelationalTest>(savedExtent);
+    return test && test->Contains(extent.get(), &contains) >= 0 && contains;
+}
+
+}
+
+ComPtr<IField> makeField(const wchar_t* name, norvFieldType type) {
+    ComPtr<IFieldEdit> field;
+    if (HxCreateInstance(CLSID_Field, field) < 0) return nullptr;
+    field->put_Name(const_cast<BSTR>(name));
+    field->put_Type(type);
+    field->put_Precision(0);
+    field->put_Scale(0);
+    return field;
+}
+
+Variant missingValue(norvWorkspaceType workspace, norvFieldType type) {
+    if (workspace == norvWorkspaceFolder && type <= norvFieldDouble) return Variant(int32_t(0));
+    if (workspace == norvWorkspaceFolder && type == norvFieldText) return Variant(L"");
+    Variant null;
+    null.vt = VT_NULL;
+    return null;
+}
+
+void deleteTable(ComPtr<ITable>& table) {
+    const auto dataset = query<IDataset>(table);
+    table.reset();
+    if (dataset) dataset->Delete();
+}
+
+HRESULT CopyVAT(ITable* table, IRaster* raster, IRasterDataset* target) {
+    if (!table || !target) return S_OK;
+    const auto edit = query<IRasterDatasetEdit>(target);
+    const auto dataset = query<IRasterDatasetImpl>(target);
+    const auto storeWhole = [&] { if (edit) edit->AlterAttributeTable(table); };
+    if (!dataset) return storeWhole(), S_OK;
+
+    BString format;
+    target->get_Format(&format);
+    if (format != L"GRID") {
+        ComPtr<IRasterDataset> source;
+        if (const auto raster2 = query<IRaster2>(raster)) raster2->get_RasterDataset(&source);
+        if (source) {
+            if (containsSource(raster, source.get())) return storeWhole(), S_OK;
+            dataset->BuildAttributeTable(VARIANT_TRUE);  // the counts of a part are not those of the whole
+        }
+    }
+    ComPtr<IFields> fields;
+    int32_t fieldCount = 0;
+    if (table->get_Fields(&fields) >= 0 && fields) fields->get_FieldCount(&fieldCount);
+    if (fieldCount > 3) dataset->MergeAttributeTable(table);  // more than id, value and count
+    return S_OK;
+}
+
+HRESULT CopyVAT(ICursor* rows, IRasterDataset* target) {
+    const auto dataset = query<IRasterDatasetImpl>(target);
+    if (!dataset) return E_FAIL;
+    BString completeName;
+    RETURN_IF_FAILED(target->get_CompleteName(&completeName));
+
+    // The file of the table "a.tif.vat" is "a.tif.vat.dbf"; of a dataset in a cloud store, a local copy of it.
+    const String stored = String(completeName) + L".vat.dbf";
+    RasterUtil::FileAdapter file(stored);
+    const String local = file.Sync(0);
+    FileSystemPath path(local);
+    path.SetExtension(L"");
+    BString name(local.IsEmpty() ? String(completeName) + L".vat" : path.Text());
+    ComPtr<IWorkspace> workspace;
+    RETURN_IF_FAILED(dataset->CreateAttributeTableName(&name, &workspace));
+    RasterStatusHelper status;
+    const HRESULT hr = CopyVAT(status, rows, name, L"DEFAULTS", workspace.get(), nullptr, false);
+    if (hr < 0 && !local.IsEmpty() && local != stored) DeleteFileW(local);  // so that the store keeps what it has
+    return hr;
+}
+
+HRESULT CopyVAT(ITable* table, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace, IDataset** created, bool clampCounts) {
+    if (!table) return E_INVALIDARG;
+    RasterStatusHelper status;
+    if (status.AllowCancel()) {
+        int64_t count = 0;
+        table->RowCount(nullptr, &count);
+        status.FireStart(0, int32_t(std::min<int64_t>(count, INT32_MAX)));
+    }
+    ComPtr<ICursor> rows;
+    RETURN_IF_FAILED(table->Search(nullptr, VARIANT_TRUE, &rows));
+    return CopyVAT(status, rows.get(), name, keyword, workspace, created, clampCounts);
+}
+
+HRESULT CopyVAT(RasterStatusHelper& status, ICursor* rows, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace, IDataset** created, bool clampCounts) {
+    if (created) *created = nullptr;
+    const auto tables = query<ITableWorkspace>(workspace);
+    if (!tables || !rows) return E_INVALIDARG;
+    ComPtr<IFields> source, valid;
+    int32_t fieldCount = 0;
+    RETURN_IF_FAILED(rows->get_Fields(&source));
+    RETURN_IF_FAILED(source->get_FieldCount(&fieldCount));
+    std::vector<int32_t> positions(fieldCount, -1);
+    RETURN_IF_FAILED(ValidateFields(query<ISQLSyntax>(workspace).get(), source.get(), &valid, positions.data()));
+
+    ComPtr<ITable> table;
+    HRESULT hr = CreateVATTable(name, keyword, tables.get(), valid.get(), &table);
+    if (!table) return hr < 0 ? hr : E_FAIL;
+    if (hr >= 0) {
+        norvWorkspaceType type = norvWorkspaceFolder;
+        workspace->get_Type(&type);
+        hr = copyRows(status, rows, table.get(), type, findTargets(valid.get(), table.get(), positions), clampCounts);
+    }
+    if (hr < 0) deleteTable(table);
+    else if (created) query<IDataset>(table).copyTo(created);
+    return hr;
+}
+
+HRESULT CreateVATTable(const wchar_t* name, const wchar_t* keyword, ITableWorkspace* workspace, IFields* fields, ITable** table) {
+    if (!table) return E_POINTER;
+    *table = nullptr;
+    if (!workspace || !fields) return E_INVALIDARG;
+    const auto folder = query<IWorkspace>(workspace);
+    norvWorkspaceType type = norvWorkspaceFolder;
+    int32_t fieldCount = 0;
+    if (folder) folder->get_Type(&type);
+    fields->get_FieldCount(&fieldCount);
+    if (type == norvWorkspaceRemoteDatabase && fieldCount > 3) {
+        const int32_t value = findValueField(fields), count = findCountField(fields);
+        for (int32_t i = 0; i < fieldCount; ++i) {
+            ComPtr<IField> field;
+            fields->get_Field(i, &field);
+            if (const auto edit = query<IFieldEdit>(field); edit && i != value && i != count && typeOf(field.get()) != norvFieldObjectId) edit->put_IsNullable(VARIANT_TRUE);
+        }
+    }
+    RETURN_IF_FAILED(workspace->CreateTable(const_cast<BSTR>(name), fields, nullptr, nullptr, const_cast<BSTR>(keyword), table));
+    const auto file = query<ITableFile>(*table);
+    if (!file || !folder) return S_OK;
+    BString folderPath;
+    folder->get_PathName(&folderPath);
+    FileSystemPath path(folderPath);
+    path.AppendFile(name);
+    path.SetExtension(L"");
+    path.AppendFile(L"vat.ywk");
+    return file->put_Path(BString(path.Text()));
+}
+
+HRESULT OpenVATWorkspace(const FileSystemPath& folder, const wchar_t* format, IWorkspace** workspace) {
+    if (!workspace) return E_POINTER;
+    *workspace = nullptr;
+    const bool isGrid = format && wcscmp(format, L"GRID") == 0;
+    ComPtr<IWorkspaceFactory> factory;
+    RETURN_IF_FAILED(HxCreateInstance(isGrid ? L"norvDataSourcesFile.DravelWorkspaceFactory.1" : L"norvDataSourcesFile.ShapefileWorkspaceFactory.1",
+                                      IWorkspaceFactory::iid, reinterpret_cast<void**>(&factory)));
+    return factory->OpenFromFile(const_cast<BSTR>(static_cast<const wchar_t*>(folder)), 0, workspace);
+}
+
+HRESULT ValidateFields(ISQLSyntax* syntax, IFields* source, IFields** valid, int32_t* positions) {
+    if (!valid) return E_POINTER;
+    *valid = nullptr;
+    if (!source || !positions) return E_INVALIDARG;
+    ComPtr<IFieldsEdit> fields;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_Fields, fields));
+    const bool hasRules = bool(query<ITableRules>(syntax));
+    int32_t count = 0, added = 0;
+    source->get_FieldCount(&count);
+    for (int32_t i = 0; i < count; ++i) {
+        positions[i] = -1;
+        ComPtr<IField> original;
+        ComPtr<IClone> copy;
+        RETURN_IF_FAILED(source->get_Field(i, &original));
+        const norvFieldType type = typeOf(original.get());
+        if (hasRules && type == norvFieldObjectId) continue;
+        if (const auto clone = query<IClone>(original)) RETURN_IF_FAILED(clone->Clone(&copy));
+        const auto field = query<IFieldEdit>(copy);
+        if (!field) return E_NOINTERFACE;
+
+        BString text;
+        field->get_Name(&text);
+        String name(text);
+        if (TruncateFieldName(syntax, name) == S_OK) field->put_Name(BString(name));
+        if (hasRules) {
+            const bool isFixed = name.CompareNoCase(L"VALUE") == 0 || name.CompareNoCase(L"COUNT") == 0;
+            if (isFixed) field->put_Type(norvFieldInteger);
+            if (isFixed || type == norvFieldSingle || type == norvFieldDouble) {
+                field->put_Precision(0);
+                field->put_Scale(0);
+            }
+        }
+        RETURN_IF_FAILED(fields->AddField(field.get()));
+        positions[i] = added++;
+    }
+    ComPtr<IFieldChecker> checker;
+    ComPtr<IUnknown> errors;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_FieldChecker, checker));
+    checker->putref_Workspace(query<IWorkspace>(syntax).get());
+    return checker->Validate(fields.get(), &errors, valid);
+}
+
+HRESULT TruncateFieldName(ISQLSyntax* syntax, String& name) {
+    bool changed = false;
+    if (syntax) {
+        BString database, owner, table, column;
+        if (syntax->ParseColumnName(BString(name), &database, &owner, &table, &column) >= 0 && !table.IsEmpty()) {
+            name = String(column);
+            changed = true;
+        }
+    }
+    int32_t separator = name.ReverseFind(L'.');
+    if (separator < 0) separator = name.ReverseFind(L':');
+    if (separator >= 0) {
+        name = name.Mid(separator + 1);
+        changed = true;
+    }
+    if (name.CompareNoCase(L"ROWID") == 0) {
+        name = L"OID";
+        changed = true;
+    }
+    return changed ? S_OK : S_FALSE;
+}

@@ -1,0 +1,347 @@
+#include "pixelops/saving.h"
+#include <optional>
+#include "frame/AutoLock.h"
+#include "frame/ErrorChain.h"
+#include "frame/RasterStatusHelper.h"
+#include "pixelops/attributeTables.h"
+#include "pixelops/noData.h"
+#include "pixelops/pixelTypes.h"
+#include "raster/BitMask.h"
+#include "util/RasterKeyPropertiesHelper.h"
+#include "util/RasterPropertyHelper.h"
+
+namespace {
+
+struct CursorArguments { int32_t a, b, c, d; };
+
+struct Grid { int32_t width = 0, height = 0, blockWidth = 0, blockHeight = 0; };
+
+void copyGeometry(IRasterProps* source, IRasterProps* target) {
+    int32_t width = 0, height = 0;
+    ComPtr<ISpatialReference> reference;
+    ComPtr<IEnvelope> extent;
+    source->get_SpatialReference(&reference);
+    source->get_Width(&width);
+    source->get_Height(&height);
+    source->get_Extent(&extent);
+    target->put_SpatialReference(reference.get());
+    target->put_Width(width);
+    target->put_Height(height);
+    target->put_Extent(extent.get());
+}
+
+bool leavesOutEmptyBlocks(const String& copyOptions) {
+    for (const String& item : DelimitedList(copyOptions, L",;")) {
+        const int32_t equals = item.Find(L'=');
+        if (item.Left(equals < 0 ? item.Length() : equals).Trim().CompareNoCase(L"NOFILL") == 0) return equals >= 0 && item.Mid(equals + 1).AsLong() != 0;
+    }
+    return false;
+}
+
+// The dataset that another process is writing: a lock file that it holds, also one that it made a moment ago. A folder that takes no new
+// files does not count.
+bool isLockedByOthers(RasterUtil::AutoLock& lock, const String& path) {
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        if (lock.Lock(path) >= 0) return false;
+        if (RasterUtil::AutoLock::LockExists(path)) return true;
+    }
+    return false;
+}
+
+HRESULT addToMask(BitMask& mask, const Grid& grid, IPnt* topLeft, IPixelBlock* block) {
+    const auto state = query<IPixelBlockState>(block);
+    VARIANT_BOOL hasInvalid = VARIANT_FALSE;
+    if (!state || state->get_HasInvalidPixels(&hasInvalid) < 0 || !hasInvalid) return S_OK;
+    if (!mask.Bits()) {
+        if (!mask.SetSize(grid.width, grid.height)) return E_OUTOFMEMORY;
+        mask.SetAllValid();
+    }
+    Variant overall;
+    RETURN_IF_FAILED(state->get_OverallMask(overall.Out()));
+    void* bits = nullptr;
+    if (!overall.Array() || SafeArrayAccessData(overall.Array(), &bits) < 0) return E_FAIL;
+    double x = 0, y = 0;
+    int32_t width = 0, height = 0;
+    topLeft->QueryCoords(&x, &y);
+    block->get_Width(&width);
+    block->get_Height(&height);
+    mask.Intersect(BitMask(width, height, static_cast<uint8_t*>(bits), false), std::max(int32_t(x + 0.5), 0), std::max(int32_t(y + 0.5), 0), 0, 0, width, height);
+    return S_OK;
+}
+
+HRESULT copyBlocks(IRasterCursor* cursor, IRasterEdit* target, const Grid& grid, RasterStatusHelper& status, bool skipEmpty, BitMask* mask) {
+    for (int32_t number = 1;; ++number) {
+        if (status.FirePosition(number) != S_OK) return RASTER_E_CANCELLED;
+        ComPtr<IPnt> topLeft;
+        ComPtr<IPixelBlock> block;
+        cursor->get_TopLeft(&topLeft);
+        cursor->get_PixelBlock(&block);
+        if (!topLeft || !block) return E_FAIL;
+
+        VARIANT_BOOL hasData = VARIANT_TRUE;
+        if (const auto state = skipEmpty ? query<IPixelBlockState>(block) : nullptr) state->get_HasData(&hasData);
+        if (hasData)
+            if (const HRESULT hr = target->Write(topLeft.get(), block.get()); hr < 0) return RasterUtil::ChainError(hr, IRasterEdit::iid, L"SaveAs", L"IRasterEdit::Write()");
+        if (mask) RETURN_IF_FAILED(addToMask(*mask, grid, topLeft.get(), block.get()));
+
+        const HRESULT next = cursor->Next(0);
+        if (next < 0) return RasterUtil::ChainError(next, IRasterCursor::iid, L"SaveAs", L"IRasterCursor::Next()");
+        if (next != S_OK) return S_OK;
+    }
+}
+
+// An address without what lets others in: user and password, signatures, keys and tokens.
+String withoutSecrets(String address) {
+    const int32_t host = address.Find(L"://") + 3;
+    int32_t hostEnd = host;
+    while (address[hostEnd] && !wcschr(L"/?#", address[hostEnd])) ++hostEnd;
+    String authority = address.Mid(host, hostEnd - host);
+    const int32_t query = address.Find(L'?', hostEnd);
+    String result = address.Left(host) + authority.Mid(authority.ReverseFind(L'@') + 1) + address.Mid(hostEnd, query < 0 ? -1 : query - hostEnd);
+    if (query < 0) return result;
+
+    const wchar_t* const secrets[] = {L"sig", L"token", L"secret", L"password", L"pwd", L"user", L"key", L"credential", L"auth", L"policy"};
+    const wchar_t* separator = L"?";
+    for (const String& parameter : DelimitedList(address.Mid(query + 1), L'&')) {
+        const String name = DelimitedList(parameter, L'=').Item(0);
+        if (std::any_of(std::begin(secrets), std::end(secrets), [&](const wchar_t* secret) { return name.FindNoCase(secret) >= 0; })) continue;
+        result += separator;
+        result += parameter;
+        separator = L"&";
+    }
+    return result;
+}
+
+HRESULT putItemProperty(IMultidimensionalDatasetItems* items, BSTR name, const Variant& value) {
+    ComPtr<IPropertySet> properties;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, properties));
+    RETURN_IF_FAILED(properties->SetProperty(name, value));
+    return items->PutProperties(0, properties.get());
+}
+
+// Tells a transposed dataset where its pixels come from.
+void describeSource(IRaster* source, IRaster* target) {
+    ComPtr<IRasterDataset> from, to;
+    if (const auto raster = query<IRaster2>(source)) raster->get_RasterDataset(&from);
+    if (const auto raster = query<IRaster2>(target)) raster->get_RasterDataset(&to);
+    const auto sourceItems = query<IMultidimensionalDatasetItems>(from), items = query<IMultidimensionalDatasetItems>(to);
+    if (!sourceItems || !items) return;
+    BString text;
+    if (sourceItems->GetLocation(0, &text) < 0) return;
+    const String location(text);
+    for (const wchar_t* scheme : {L"http://", L"https://"})
+        if (const int32_t start = location.FindNoCase(scheme); start >= 0) {
+            putItemProperty(items.get(), L"uri"_bstr, Variant(withoutSecrets(location.Mid(start))));
+            return void(putItemProperty(items.get(), L"inline"_bstr, Variant(true)));
+        }
+    if (const int32_t start = location.FindNoCase(L"ywq://"); start >= 0) putItemProperty(items.get(), L"uri"_bstr, Variant(location.Mid(start + 6)));
+    putItemProperty(items.get(), L"inline"_bstr, Variant(true));
+}
+
+HRESULT selectVariable(const wchar_t* variable, IMultidimensionalRaster* source, IMultidimensionalRaster* target) {
+    ComPtr<IMultidimensionalDefinition> selection;
+    ComPtr<IDimensionalDefinition> item;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_MultidimensionalDefinition, selection));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_DimensionalDefinition, item));
+    RETURN_IF_FAILED(item->put_VariableName(const_cast<BSTR>(variable)));
+    RETURN_IF_FAILED(selection->Add(item.get()));
+    RETURN_IF_FAILED(source->putref_MultidimensionalDefinition(selection.get()));
+    return target->putref_MultidimensionalDefinition(selection.get());
+}
+
+}
+
+HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String maskPath, IPnt* blockSize,
+               int32_t a, int32_t b, int32_t c, int32_t d, int32_t slices, String copyOptions) {
+    const auto sourceProperties = query<IRasterProps>(source), targetProperties = query<IRasterProps>(target);
+    const auto edit = query<IRasterEdit>(target);
+    if (!sourceProperties || !targetProperties || !edit) return E_INVALIDARG;
+    copyGeometry(sourceProperties.get(), targetProperties.get());
+
+    std::optional<RasterPropertyHelper> restorePixelType;
+    if (slices >= 2) {
+        restorePixelType.emplace(source, saveRasterPixelType);
+        rstPixelType type = rstPixelUnknown;
+        sourceProperties->get_PixelType(&type);
+        RETURN_IF_FAILED(sourceProperties->put_PixelType(rstPixelType(slices << 8 | (type & 0xFF))));
+    }
+
+    Grid grid;
+    sourceProperties->get_Width(&grid.width);
+    sourceProperties->get_Height(&grid.height);
+    double blockWidth = std::min(grid.width, 2048), blockHeight = std::min(grid.height, 512);
+    if (blockSize) blockSize->QueryCoords(&blockWidth, &blockHeight);
+    if (!(blockWidth >= 0.5 && blockHeight >= 0.5 && std::max(blockWidth, blockHeight) < 2147483647)) return E_FAIL;
+    grid.blockWidth = int32_t(blockWidth + 0.5);
+    grid.blockHeight = int32_t(blockHeight + 0.5);
+
+    // Before the first block is read: that may take long.
+    RasterUtil::AutoLock lock;
+    if (String path; RasterUtil::AutoLock::IsGDALDataset(target, path) && isLockedByOthers(lock, path))
+        return RasterUtil::ChainError(E_PENDING, IRaster::iid, RasterUtil::AutoLock::Error(L"READ", target));
+
+    ComPtr<IPnt> size;
+    ComPtr<IRasterCursorInit> start;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, size));
+    RETURN_IF_FAILED(size->PutCoords(grid.blockWidth, grid.blockHeight));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterCursor, start));
+    RETURN_IF_FAILED(start->InitializeEx(source, size.get(), a, b, c, d));
+    const auto cursor = query<IRasterCursor>(start);
+    if (!cursor) return E_NOINTERFACE;
+
+    BitMask mask;
+    {
+        RasterStatusHelper status;
+        status.FireMessage(message);
+        status.FireStart(0, ((grid.height - 1) / grid.blockHeight + 1) * ((grid.width - 1) / grid.blockWidth + 1));
+        RETURN_IF_FAILED(copyBlocks(cursor.get(), edit.get(), grid, status, leavesOutEmptyBlocks(copyOptions), maskPath.IsEmpty() ? nullptr : &mask));
+    }
+    lock.UnLock();
+    RETURN_IF_FAILED(edit->Refresh());
+    return mask.Bits() && !mask.SaveTo(maskPath) ? E_FAIL : S_OK;
+}
+
+HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String maskPath, IPnt* blockSize,
+               int32_t a, int32_t b, int32_t c, int32_t d, String copyOptions) {
+    const auto copy = [&](int32_t slices) { return SaveAs(source, target, message, maskPath, blockSize, a, b, c, d, slices, copyOptions); };
+    const auto from = query<IMultidimensionalRaster2>(source), to = query<IMultidimensionalRaster2>(target);
+    ComPtr<IStringArray> variables;
+    if (!to || to->get_Variables(&variables) < 0 || !variables) return copy(0);
+
+    int32_t variableCount = 0, rasterCount = 0, layout = -1;
+    variables->get_Count(&variableCount);
+    if (variableCount > 1) {
+        if (!from) return E_UNEXPECTED;
+        for (int32_t i = 0; i < variableCount; ++i) {
+            const RasterPropertyHelper restoreSource(source, saveRasterAll), restoreTarget(target, saveRasterAll);
+            BString variable;
+            RETURN_IF_FAILED(variables->get_Element(i, &variable));
+            RETURN_IF_FAILED(selectVariable(variable, from.get(), to.get()));
+            RETURN_IF_FAILED(SaveAs(source, target, message, maskPath, blockSize, a, b, c, d, copyOptions));
+        }
+        return S_OK;
+    }
+
+    if (to->get_Layout(&layout) < 0) layout = -1;
+    to->get_RasterCount(&rasterCount);
+    if (rasterCount < 2) {
+        if (layout != 2) return copy(0);
+        BString variable;
+        variables->get_Element(0, &variable);
+        return RasterUtil::ChainError(S_FALSE, IRaster::iid, String().Format(L"Cannot build transpose for a single slice variable: %s", variable));
+    }
+    if (!from) return E_UNEXPECTED;
+    int32_t sourceCount = 0, sourceLayout = 0;
+    from->get_RasterCount(&sourceCount);
+    from->get_Layout(&sourceLayout);
+
+    if (layout == 1 && (sourceLayout & 1)) {
+        ComPtr<IMultidimensionalInfo> info;
+        to->get_MultidimensionalInfo(&info);
+        const auto list = query<IMultidimensionalInfo2>(info);
+        ComPtr<IArray> slices;
+        if (!list || list->GetAllSlices(&slices) < 0 || !slices) return E_UNEXPECTED;
+        int32_t count = 0;
+        slices->get_Count(&count);
+        const RasterPropertyHelper restoreSource(source, saveRasterAll), restoreTarget(target, saveRasterAll);
+        for (int32_t i = 0; i < count; ++i) {
+            ComPtr<IUnknown> slice;
+            RETURN_IF_FAILED(slices->get_Element(i, &slice));
+            const auto definition = query<IMultidimensionalDefinition>(slice);
+            RETURN_IF_FAILED(from->putref_MultidimensionalDefinition(definition.get()));
+            RETURN_IF_FAILED(to->putref_MultidimensionalDefinition(definition.get()));
+            RETURN_IF_FAILED(copy(0));
+        }
+        return S_OK;
+    }
+    if (layout == 1) return copy(sourceCount);
+    if (layout != 2) return copy(0);
+    if (sourceCount != rasterCount) return E_INVALIDARG;
+    describeSource(source, target);
+    return copy(rasterCount);
+}
+
+HRESULT SaveAs(IRaster* source, IRasterDataset* target, const wchar_t* message, IPropertySet* options, int32_t buildPyramids, String maskPath,
+               IPnt* blockSize, int32_t a, int32_t b, int32_t c, int32_t d) {
+    const auto dataset = query<IRasterDataset2>(target);
+    if (!source || !dataset) return E_INVALIDARG;
+    RETURN_IF_FAILED(AlterRasterProperties(source, target));
+    {
+        ComPtr<IRaster> raster;
+        RETURN_IF_FAILED(dataset->CreateFullRaster(&raster));
+        if (const HRESULT hr = SaveAs(source, raster.get(), message, maskPath, blockSize, a, b, c, d, String()); hr != S_OK) return hr < 0 ? hr : E_FAIL;
+    }
+
+    if (const auto bands = buildPyramids ? query<IRasterBandCollection>(target) : nullptr) {
+        int32_t count = 0;
+        bands->get_Count(&count);
+        for (int32_t i = 0; i < count; ++i) {
+            ComPtr<IRasterBand> band;
+            RETURN_IF_FAILED(bands->Item(i, &band));
+            VARIANT_BOOL present = VARIANT_FALSE;
+            if (const auto pyramid = query<IRasterPyramid>(band); pyramid && (pyramid->get_Present(&present) < 0 || !present)) pyramid->Create();
+        }
+    }
+
+    if (const auto edit = query<IRasterDatasetEdit>(target)) {
+        ComPtr<IRasterColormap> colormap;
+        ComPtr<ITable> table;
+        if (const auto raster = query<IRaster2>(source)) {
+            raster->get_Colormap(&colormap);
+            raster->get_AttributeTable(&table);
+        }
+        if (colormap) RETURN_IF_FAILED(edit->AlterColormap(colormap.get()));
+        CopyVAT(table.get(), source, target);
+    }
+
+    Variant wanted;
+    if (options) options->GetProperty(L"ComputeStats"_bstr, wanted.Out());
+    BString format;
+    target->get_Format(&format);
+    if ((wanted.vt != VT_BOOL || wanted.boolVal) && format != L"GRID" && maskPath.IsEmpty())
+        if (const auto statistics = query<IDatasetStatistics>(target)) statistics->ComputeStatistics(0);
+    return S_OK;
+}
+
+HRESULT AlterRasterProperties(IRaster* source, IRasterDataset* target) {
+    const auto properties = query<IRasterProps>(source);
+    const auto bands = query<IRasterBandCollection>(target);
+    if (!properties || !bands) return E_INVALIDARG;
+
+    ComPtr<IRasterColormap> colormap;
+    ComPtr<ITable> table;
+    if (const auto raster = query<IRaster2>(source)) {
+        raster->get_Colormap(&colormap);
+        raster->get_AttributeTable(&table);
+    }
+    rstRepresentationType representation = rstRepresentationThematic;
+    if (!colormap && !table) {
+        ComPtr<IRasterBand> first;
+        if (const auto sourceBands = query<IRasterBandCollection>(source)) sourceBands->Item(0, &first);
+        if (!first || first->get_RepresentationType(&representation) < 0) representation = rstRepresentationContinuous;
+    }
+
+    Variant noData;
+    properties->get_NoDataValue(noData.Out());
+    int32_t count = 0;
+    bands->get_Count(&count);
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IRasterBand> band;
+        RETURN_IF_FAILED(bands->Item(i, &band));
+        Variant value;
+        GetNoDataElement(noData, i, value);
+        if (const auto bandProperties = value.IsNumeric() ? query<IRasterProps>(band) : nullptr) bandProperties->put_NoDataValue(value);
+        band->put_RepresentationType(representation);
+    }
+    return S_OK;
+}
+
+HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterDataset* target) {
+    const auto properties = query<IRasterKeyProperties>(target);
+    if (!source || !properties) return E_INVALIDARG;
+    int32_t bandCount = 0;
+    if (const auto bands = query<IRasterBandCollection>(target)) bands->get_Count(&bandCount);
+    RETURN_IF_FAILED(RasterKeyPropertiesHelper::CopyKeyProperties(source, properties.get(), bandCount, 0));
+    for (const BSTR name : {L"LowCellSize"_bstr, L"HighCellSize"_bstr, L"MaxCellSize"_bstr}) properties->RemoveProperty(name);
+    return S_OK;
+}
