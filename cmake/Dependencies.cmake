@@ -14,4 +14,5 @@ if(TESSARIN_TESTS)
 endif()
 if(TESSARIN_BENCHMARKS)
   find_package(benchmark REQUIRED)
+  find_package(Ceres REQUIRED)  # what the bundle adjustment is measured against
 endif()

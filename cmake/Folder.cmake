@@ -20,6 +20,7 @@ function(tessarin_layer name)
   add_library(${lower}_headers OBJECT ${start})
   target_link_libraries(${lower}_headers PRIVATE ${lower}_settings)
   target_precompile_headers(${lower}_headers PRIVATE ${PROJECT_SOURCE_DIR}/Platform/platform.h)
+  set_target_properties(${lower}_headers PROPERTIES CXX_COMPILER_LAUNCHER "")  # a cache could hand out the headers of another checkout
 
   add_library(${name} SHARED ${start})
   add_library(Tessarin::${name} ALIAS ${name})
@@ -32,9 +33,9 @@ function(tessarin_layer name)
 endfunction()
 
 # A folder's sources, tests and benchmarks, in the layer that its parent named in TESSARIN_LAYER.
-#     tessarin_folder(NAME [NO_PRECOMPILED_HEADERS] SOURCES ... TESTS ... BENCHMARKS ... LIBRARIES ... TEST_LIBRARIES ...)
+#     tessarin_folder(NAME [NO_PRECOMPILED_HEADERS] SOURCES ... TESTS ... BENCHMARKS ... LIBRARIES ... TEST_LIBRARIES ... BENCHMARK_LIBRARIES ...)
 function(tessarin_folder name)
-  cmake_parse_arguments(ARG "NO_PRECOMPILED_HEADERS" "" "SOURCES;TESTS;BENCHMARKS;LIBRARIES;TEST_LIBRARIES" ${ARGN})
+  cmake_parse_arguments(ARG "NO_PRECOMPILED_HEADERS" "" "SOURCES;TESTS;BENCHMARKS;LIBRARIES;TEST_LIBRARIES;BENCHMARK_LIBRARIES" ${ARGN})
   string(TOLOWER ${TESSARIN_LAYER} lower)
 
   if(ARG_SOURCES)
@@ -59,7 +60,7 @@ function(tessarin_folder name)
   endif()
   if(TESSARIN_BENCHMARKS AND ARG_BENCHMARKS)
     add_executable(${name}_bench ${ARG_BENCHMARKS})
-    target_link_libraries(${name}_bench PRIVATE modules_settings ${ARG_TEST_LIBRARIES} Testing Library Platform benchmark::benchmark_main)
+    target_link_libraries(${name}_bench PRIVATE modules_settings ${ARG_TEST_LIBRARIES} ${ARG_BENCHMARK_LIBRARIES} Testing Library Platform benchmark::benchmark_main)
     add_dependencies(${name}_bench Modules)
     set_property(GLOBAL APPEND PROPERTY TESSARIN_BENCHMARK_TARGETS ${name}_bench)
   endif()

@@ -1,20 +1,6 @@
-// Fixtures that make small rasters, tables and workspaces in a line.
+// Fixtures that make small rasters, datasets, tables and workspaces in a line, and ways to look at them.
 #pragma once
-#include <filesystem>
-
-namespace testing_support {
-
-// A new empty folder below the system's temporary folder; gone with the object.
-class TemporaryFolder {
-public:
-    TemporaryFolder();
-    ~TemporaryFolder();
-    TemporaryFolder(const TemporaryFolder&) = delete;
-    TemporaryFolder& operator=(const TemporaryFolder&) = delete;
-    const std::filesystem::path& path() const { return folder; }
-    std::filesystem::path operator/(const std::filesystem::path& name) const { return folder / name; }
-private:
-    std::filesystem::path folder;
-};
-
-}
+#include "Modules/testing/TemporaryFolder.h"
+#include "Modules/testing/printing.h"
+#include "Modules/testing/rasters.h"
+#include "Modules/testing/tables.h"

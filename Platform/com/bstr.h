@@ -17,10 +17,12 @@ class BString {  // owner of one BSTR, which may be null; 337 of the library's c
 public:
     BString() = default;  BString(const wchar_t* text);  BString(const String& text);  BString(const BString&);  BString(BString&&) noexcept;
     BString& operator=(BString other) noexcept;  ~BString();
-    operator BSTR() const;  // lent; also serves as const wchar_t*
+    operator BSTR() const { return held; }  // lent; also serves as const wchar_t*
     BSTR* operator&();  // for out-parameters: frees the old text first
     void Attach(BSTR text);  BSTR Detach();  BSTR Copy() const;  // Copy: for the caller to free
     uint32_t Length() const;  bool IsEmpty() const;  bool IsNull() const;
+private:
+    BSTR held = nullptr;
 };
 
 // BString, String and plain texts compare and order by their characters, whichever stand on the two sides. As templates they come before the

@@ -1,6 +1,7 @@
 #pragma once
 #include <atomic>
 #include <new>
+#include <vector>
 #include "com/unknown.h"
 #include "halvex/String.h"
 
@@ -15,6 +16,7 @@ template <class T> HRESULT HxCreateInstance(const GUID& clsid, ComPtr<T>& object
 HRESULT CLSIDFromString(const wchar_t* text, GUID* clsid);
 HRESULT CLSIDFromProgID(const wchar_t* text, GUID* clsid);
 const wchar_t* ClassName(const GUID& clsid);  // the name first registered for the class; null when there is none
+std::vector<GUID> RegisteredClasses();  // all of them, the modules' included; for tools and tests that go through every class
 HRESULT CoCreateGuid(GUID* guid);  // "new GUID text": with StringFromGUID
 String StringFromGUID(const GUID& guid);  // "{8-4-4-4-12}", 38 characters, upper case
 String NORV_StringFromCLSID(const GUID& clsid);  // the same text
@@ -22,7 +24,7 @@ String NORV_StringFromCLSID(const GUID& clsid);  // the same text
 // An entry of the table of classes. Looking up takes no lock; entries come at load and, in tests, go with their object.
 struct ClassEntry {
     const GUID clsid;  const wchar_t* const name;  HRESULT (*const create)(const GUID& iid, void** object);
-    std::atomic<const ClassEntry*> next = nullptr;  // in its hash bucket, newest first
+    std::atomic<const ClassEntry*> next = nullptr, nextByName = nullptr;  // in its two hash buckets, newest first
     ClassEntry(const GUID& clsid, const wchar_t* name, HRESULT (*create)(const GUID& iid, void** object));
     ~ClassEntry();
 };

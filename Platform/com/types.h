@@ -55,4 +55,7 @@ public:
     explicit ComError(HRESULT code);
     HRESULT Error() const;
     const char* what() const noexcept override;
+private:
+    HRESULT code;
+    char text[24];
 };

@@ -43,6 +43,7 @@ HRESULT VariantChangeTypeEx(VARIANT* to, const VARIANT* from, LCID locale, uint1
 // Data start on a 64-byte boundary, zeroed. Index out of bounds: DISP_E_BADINDEX.
 SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds);  // null when memory is short
 SAFEARRAY* SafeArrayCreateOver(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds, void* data);  // over memory that it does not own
+HRESULT SafeArrayRedirect(SAFEARRAY* array, VARTYPE type, const SAFEARRAYBOUND* bounds, void* data);  // puts one made by SafeArrayCreateOver over other memory; as many dimensions, no allocation
 HRESULT SafeArrayDestroy(SAFEARRAY* array);  // with its texts, objects and values; null allowed
 HRESULT SafeArrayCopy(SAFEARRAY* array, SAFEARRAY** copy);
 HRESULT SafeArrayGetVartype(SAFEARRAY* array, VARTYPE* type);
@@ -56,11 +57,11 @@ HRESULT SafeArrayUnaccessData(SAFEARRAY* array);
 
 class Variant : public VARIANT {  // owner of one VARIANT. &value is its plain address: conversions work in place
 public:
-    Variant();  // VT_EMPTY
+    Variant() : VARIANT{} {}  // VT_EMPTY
     Variant(const VARIANT& value);  // VariantCopy; throws ComError when that fails
     Variant(const wchar_t* text);  Variant(int32_t);  Variant(uint32_t);  Variant(int64_t);  Variant(double);  Variant(float);  Variant(IUnknown* object);
     template <class T> Variant(const ComPtr<T>& object) : Variant(static_cast<IUnknown*>(object.get())) {}
-    template <std::same_as<bool> T> Variant(T value);  // nothing but a bool: a pointer never turns into VT_BOOL
+    template <std::same_as<bool> T> Variant(T value) : Variant() { vt = VT_BOOL; boolVal = value ? VARIANT_TRUE : VARIANT_FALSE; }  // nothing but a bool: a pointer never turns into VT_BOOL
     Variant(const Variant&);  Variant(Variant&& other) noexcept;  // leaves VT_EMPTY behind
     Variant& operator=(Variant other) noexcept;  ~Variant();
     void Clear();  VARIANT* Out();  // Out: emptied, for out-parameters. Getters overwrite without clearing, so read into a new or emptied one

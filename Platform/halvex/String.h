@@ -1,27 +1,58 @@
 #pragma once
+#include <concepts>
 #include <cstdarg>
 #include <string>
+#include <type_traits>
+#include <utility>
 #include <vector>
 #include "com/bstr.h"
 #include "com/types.h"
+
+// One argument of String::Format. Its own type decides what it is; the letter in the format only how it is written.
+struct FormatArgument {
+    enum Kind : uint8_t { Signed, Unsigned, Real, Wide, Narrow, Address } kind;
+    uint8_t size = 8;  // of a number, in bytes
+    union { int64_t integer; double real; const wchar_t* wide; const char* narrow; const void* address; };
+
+    template <class T> FormatArgument(const T& value) {
+        if constexpr (std::is_enum_v<T>) *this = FormatArgument(static_cast<std::underlying_type_t<T>>(value));
+        else if constexpr (std::is_integral_v<T>) {
+            kind = std::is_signed_v<T> ? Signed : Unsigned;
+            size = sizeof(T);
+            integer = int64_t(value);
+        }
+        else if constexpr (std::is_floating_point_v<T>) { kind = Real; real = double(value); }
+        else if constexpr (requires { { value.c_str() } -> std::convertible_to<const char*>; }) { kind = Narrow; narrow = value.c_str(); }
+        else if constexpr (requires { { value.c_str() } -> std::convertible_to<const wchar_t*>; }) { kind = Wide; wide = value.c_str(); }
+        else if constexpr (std::convertible_to<const T&, const wchar_t*>) { kind = Wide; wide = value; }
+        else if constexpr (std::convertible_to<const T&, const char*>) { kind = Narrow; narrow = value; }
+        else { kind = Address; address = value; }
+    }
+};
 
 // Wide text, value semantics. The null text (no buffer) is empty too, but differs from L"" for those who ask IsNull:
 // null band names are stored as null, and the name order of the library puts nothing before a null text.
 class String {
 public:
-    String() noexcept;  // null
+    String() noexcept = default;  // null
     String(const wchar_t* text);  // null stays null
     String(const wchar_t* text, int32_t limit);  // at most limit characters
     explicit String(const char* text);  // UTF-8, as String816
     explicit String(const std::wstring& text);
     String(const BString& text);
-    String(const String&);  String(String&&) noexcept;  String& operator=(String other) noexcept;  ~String();
-    operator const wchar_t*() const;  // never null: L"" for the null text; text[i] reads through it
+    String(const String&) = default;
+    String(String&& other) noexcept : String() { Swap(other); }
+    String& operator=(String other) noexcept { Swap(other); return *this; }
+    ~String() = default;
+    operator const wchar_t*() const { return text.c_str(); }  // never null: L"" for the null text; text[i] reads through it
     BSTR ToBSTR() const;  // "conversion to BSTR": new, the caller's; never null
     std::string ToUtf8() const;
 
-    int32_t Length() const;  bool IsEmpty() const;  bool IsNull() const;
-    void Clear();  void Reserve(int32_t length);  void Swap(String& other) noexcept;
+    int32_t Length() const { return int32_t(text.length()); }
+    bool IsEmpty() const { return text.empty(); }
+    bool IsNull() const { return null; }
+    void Clear() { *this = String(); }
+    void Reserve(int32_t length);  void Swap(String& other) noexcept { text.swap(other.text); std::swap(null, other.null); }
     String& operator+=(const wchar_t* text);  String& operator+=(wchar_t character);
 
     int32_t Compare(const wchar_t* other) const;  // as CompareText
@@ -46,16 +77,28 @@ public:
 
     // The letters of the family's formats: %s wide text, %S and %hs narrow, %c, %d %i %u %x %X with l (32 bits), ll or I64 (64 bits),
     // %f %e %g %lf %lg, %p (16 upper-case hexadecimal digits), flags, width, precision, and numbered inserts %1!s!, %2!d!.
-    // "." in numbers always. A null text writes "(null)".
-    template <class... Args> String& Format(const wchar_t* format, const Args&... args);  // knows each argument's type: any width of integer, any kind of text is right
+    // "." in numbers always. A null text writes "(null)". Format knows each argument's type: any width of integer, any kind of text is right.
+    template <class... Args> String& Format(const wchar_t* format, const Args&... args) {
+        if constexpr (sizeof...(Args) == 0) return FormatList(format, nullptr, 0);
+        else {
+            const FormatArgument list[]{FormatArgument(args)...};
+            return FormatList(format, list, sizeof...(Args));
+        }
+    }
     String& FormatV(const wchar_t* format, va_list arguments);  // for functions with "..."; trusts the letters
 
     bool LoadStringW(HMODULE module, uint32_t id);  // string resource; false and unchanged when absent
     HRESULT Write(IStream* stream) const;  // record: 32-bit count of 16-bit units (-1: null), then UTF-16 little-endian
     HRESULT Read(IStream* stream);
+
+private:
+    String& FormatList(const wchar_t* format, const FormatArgument* arguments, size_t count);
+
+    std::wstring text;
+    bool null = true;  // then text is empty
 };
 template <class A, class B> requires Texts<A, B> String operator+(const A& a, const B& b) { return String(a) += b; }
-inline String operator+(String text, wchar_t character) { return text += character; }
+template <std::same_as<wchar_t> Character> String operator+(String text, Character character) { return text += character; }  // no other integer: text + 5 is a pointer
 using StringArray = std::vector<String>;
 
 // Splits at each of the delimiter characters. tidy trims white space around items and drops empty ones. An empty text has no items.
@@ -67,4 +110,6 @@ public:
     int32_t Count() const;
     const String& Item(int32_t index) const;  // std::out_of_range outside
     const String* begin() const;  const String* end() const;
+private:
+    StringArray items;
 };

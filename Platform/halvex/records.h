@@ -1,6 +1,22 @@
 #pragma once
+#include <algorithm>
 #include <cmath>
+#include <cstdlib>
+#include <limits>
+#include <memory>
+#include <new>
+#include <stdexcept>
+#include <type_traits>
+#include <utility>
+#include <vector>
 #include "com/types.h"
+
+// A double as an integer, cut toward zero: NaN gives 0, a number out of range the nearest end. The bare cast is undefined there.
+template <class Integer> constexpr Integer saturated(double value) {
+    constexpr Integer lowest = std::numeric_limits<Integer>::min(), highest = std::numeric_limits<Integer>::max();
+    if (value != value) return 0;
+    return value <= double(lowest) ? lowest : value >= double(highest) ? highest : Integer(value);
+}
 
 // Plain elements from malloc, or interface pointers and Variants as BaseArray<ComPtr<T>>, BaseArray<Variant>. First buffer 64 bytes;
 // a full one grows to max(8, (capacity + 1) * 3 / 2), in integers. Errors: std::bad_alloc (the array stays as it was),
@@ -8,13 +24,91 @@
 // one), "Reserved is less than elements" (a wrapped one without room), "Cannot call Remove on empty BaseArray".
 template <class T> class BaseArray {  // BaseArray<long> is BaseArray<int32_t>
 public:
-    BaseArray();  explicit BaseArray(int32_t reserve);
-    BaseArray(T* buffer, int32_t count, int32_t capacity);  // wraps; not owned
-    int32_t Count() const;  int32_t Capacity() const;  T* Data();  const T* Data() const;
-    T& operator[](int32_t index);  const T& operator[](int32_t index) const;  // unchecked
-    void Append(const T& element);  void Insert(int32_t index, const T& element);  void Remove(int32_t index);
-    void Reserve(int32_t capacity);  void Resize(int32_t count);  void Clear();
-    T* begin();  T* end();  const T* begin() const;  const T* end() const;
+    BaseArray() = default;
+    explicit BaseArray(int32_t reserve) { Reserve(reserve); }
+    BaseArray(T* buffer, int32_t count, int32_t capacity) requires std::is_trivially_copyable_v<T>  // wraps; not owned
+        : buffer(buffer), count(count), capacity(capacity), owned(false) {}
+    BaseArray(const BaseArray& other) {
+        Reserve(other.count);
+        for (const T& element : other) Append(element);
+    }
+    BaseArray(BaseArray&& other) noexcept { Swap(other); }
+    BaseArray& operator=(BaseArray other) noexcept { Swap(other); return *this; }
+    ~BaseArray() {
+        if (!owned) return;
+        Clear();
+        std::free(static_cast<void*>(buffer));
+    }
+
+    int32_t Count() const { return count; }
+    int32_t Capacity() const { return capacity; }
+    T* Data() { return buffer; }
+    const T* Data() const { return buffer; }
+    T& operator[](int32_t index) { return buffer[index]; }  // unchecked
+    const T& operator[](int32_t index) const { return buffer[index]; }
+    T* begin() { return buffer; }
+    T* end() { return buffer + count; }
+    const T* begin() const { return buffer; }
+    const T* end() const { return buffer + count; }
+
+    void Append(const T& element) { Insert(count, element); }
+    void Insert(int32_t index, const T& element) {
+        if (index < 0 || index > count) throw std::out_of_range("value outside of BaseArray bounds");
+        T copy(element);  // it may stand in this very array
+        if (count == capacity) Grow();
+        new (buffer + count) T(std::move(copy));
+        ++count;
+        std::rotate(buffer + index, buffer + count - 1, buffer + count);
+    }
+    void Remove(int32_t index) {
+        if (count == 0) throw std::runtime_error("Cannot call Remove on empty BaseArray");
+        if (index < 0 || index >= count) throw std::out_of_range("value outside of BaseArray bounds");
+        std::move(buffer + index + 1, buffer + count, buffer + index);
+        std::destroy_at(buffer + --count);
+    }
+    void Reserve(int32_t room) {
+        if (room < 0) throw std::out_of_range("value outside of BaseArray bounds");
+        if (room <= capacity) return;
+        if (!owned) throw std::runtime_error(capacity == 0 ? "Reserved is less than elements" : "You do not own the buffer!");
+        if constexpr (std::is_trivially_copyable_v<T>) {
+            void* larger = std::realloc(static_cast<void*>(buffer), size_t(room) * sizeof(T));
+            if (!larger) throw std::bad_alloc();
+            buffer = static_cast<T*>(larger);
+        } else {
+            T* larger = static_cast<T*>(std::malloc(size_t(room) * sizeof(T)));
+            if (!larger) throw std::bad_alloc();
+            std::uninitialized_move(begin(), end(), larger);
+            std::destroy(begin(), end());
+            std::free(static_cast<void*>(buffer));
+            buffer = larger;
+        }
+        capacity = room;
+    }
+    void Resize(int32_t newCount) {  // new elements are zero or empty
+        if (newCount < 0) throw std::out_of_range("value outside of BaseArray bounds");
+        Reserve(newCount);
+        if (newCount > count) std::uninitialized_value_construct(buffer + count, buffer + newCount);
+        else std::destroy(buffer + newCount, buffer + count);
+        count = newCount;
+    }
+    void Clear() { std::destroy(begin(), end()); count = 0; }  // keeps the buffer
+    void Swap(BaseArray& other) noexcept {
+        std::swap(buffer, other.buffer);
+        std::swap(count, other.count);
+        std::swap(capacity, other.capacity);
+        std::swap(owned, other.owned);
+    }
+
+private:
+    void Grow() {
+        const int64_t wanted = capacity == 0 && owned ? std::max<int64_t>(1, 64 / sizeof(T)) : std::max<int64_t>(8, (int64_t(capacity) + 1) * 3 / 2);
+        if (capacity == INT32_MAX) throw std::bad_alloc();
+        Reserve(int32_t(std::min<int64_t>(wanted, INT32_MAX)));
+    }
+
+    T* buffer = nullptr;
+    int32_t count = 0, capacity = 0;
+    bool owned = true;
 };
 
 struct WKSPoint {  // 16 bytes; empty: not a number
@@ -34,6 +128,9 @@ public:
     Matrix(int32_t rows, int32_t columns);
     double& operator()(int32_t row, int32_t column);  double operator()(int32_t row, int32_t column) const;
     bool Inverse(Matrix& inverse) const;  // false when singular; inverse then untouched
+private:
+    int32_t rows, columns;
+    std::vector<double> values;  // row by row
 };
 
 enum norvUnits : int32_t {

@@ -13,4 +13,7 @@ int32_t CompareNoCase(const wchar_t* a, const wchar_t* b);  // _wcsicmp: below 0
 bool ParseLong(const wchar_t* text, int32_t* value, const wchar_t** end = nullptr);  // wcstol: white space, sign, digits; false when none or out of range
 bool ParseDouble(const wchar_t* text, double* value, const wchar_t** end = nullptr);  // wcstod, _wtof: "." only
 double StringToValue(const wchar_t* text, wchar_t decimal = 0, wchar_t grouping = 0);  // 0: "." and none; no number gives 0
+String ShortestText(double value);  String ShortestText(float value);  // the shortest that reads back to the same number: "0.1", "100000", "1E+20"
 uint32_t HashProc(const wchar_t* text);  // respects case; never stored
+wchar_t LowerCase(wchar_t character);  wchar_t UpperCase(wchar_t character);  // of every alphabet, the same under every locale
+bool IsWordCharacter(wchar_t character);  // letters and digits of every alphabet

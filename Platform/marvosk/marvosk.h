@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include "com/types.h"
 #include "objects/forward.h"
 
@@ -29,4 +30,8 @@ public:
     int32_t openMode() const;  // 1 = write
     bool isFileOpen() const;
     int32_t lastError() const;  // -3 write, -2 read, -1 generic, 0 success, 2 no file, 3 no path, 5 access denied, 6 invalid handle, 25 seek,
-};                              // 32 sharing, 39 disk full, 80 exists, 82 cannot make: map errno to them
+                                // 32 sharing, 39 disk full, 80 exists, 82 cannot make: map errno to them
+private:
+    struct State;
+    std::unique_ptr<State> state;
+};

@@ -14,6 +14,7 @@ bool GetFileTime(const wchar_t* path, FILETIME* creation, FILETIME* access, FILE
 int32_t GetTimeZoneBias();  // minutes to add to local standard time for UTC
 String FormatDate(const SYSTEMTIME& time);  // GetDateFormatEx, short form, with LCIDToLocaleName; empty for an impossible date
 String FormatTime(const SYSTEMTIME& time);  // GetTimeFormatEx
+bool ParseDate(const wchar_t* text, double* date);  // what FormatDate and FormatTime write, either or both, and "2021-07-04 13:05:06"
 uint32_t GetTickCount();  // milliseconds, steady, wraps
 int64_t TickClock();  // "tick clock": 100 ns, steady
 int32_t Random15();  // rand(): 0 to 32767. A sequence a thread, always the same

@@ -22,6 +22,8 @@ public:
     void Clear();  bool IsEmpty() const;
     bool Exists() const;  bool IsFile() const;  bool IsDirectory() const;  // ask the disk; also called IsFolder
     int64_t GetLastWriteTime() const;  // 64-bit file time; 0 when there is no such file
+private:
+    String path;
 };
 
 // What the system and GDAL get: UTF-8, '/'. A file missing under its exact name is also looked for with its extension in lower
@@ -38,10 +40,22 @@ public:
     bool Seek64(int64_t offset, int32_t origin);  int64_t Tell64() const;  int64_t GetLength64() const;
     bool Close();  // false when buffered bytes could not be written
     int32_t Delete();  // non-zero on success
+    bool Reserve(int64_t length);  // makes room on the disk for a file that long; false with errno when there is none
     const wchar_t* GetPath() const;  bool IsDirectory() const;
     int32_t GetMode() const;  // 6 read and write, 4 read, 2 write
     int64_t GetTime(int32_t index) const;  // 0 access, 1 creation, 2 write; seconds since 1970
     static bool DeleteDirectory(const wchar_t* path);  // with its content, links not followed; false when anything is left
+
+    File(const File&) = delete;
+    File& operator=(const File&) = delete;
+private:
+    bool open(int flags, const char* mode, int32_t opened, bool deleted);
+
+    String path;
+    FILE* stream = nullptr;
+    int32_t access = 0;
+    bool deletedOnClose = false, reserved = false;
+    enum { Nothing, Reading, Writing } last = Nothing;  // the system wants a seek between the two
 };
 struct FileSystemUtil {
     static bool FileExists(const wchar_t* path);  // files **and folders**; who needs a file asks FileSystemPath::IsFile
@@ -65,6 +79,14 @@ public:
     bool Open(const wchar_t* path);  bool Next();  bool Close();  // Open stands before the first entry. Next: false at the end, again and again, and while nothing is open. Close: always true
     const wchar_t* GetName() const;  const wchar_t* GetPathName() const;  // of the current entry; full path with the separator of the folder's text
     bool IsDirectory() const;  bool IsDots() const;  bool IsHidden() const;  bool IsSystem() const;  // "." and ".." are listed; IsSystem: device, pipe or socket
+private:
+    struct Entry { String name; bool directory, system; };
+    const Entry* current() const;
+
+    String folder;  // ends with its separator
+    std::vector<Entry> entries;
+    size_t next = 0;
+    mutable String pathName;
 };
 
 // Lock files ("exclusive lock file"): created empty (CreateFileW with CREATE_NEW and no sharing), held by flock on the open file.

@@ -19,6 +19,14 @@ int32_t RegEnumValueW(HKEY key, uint32_t index, wchar_t* name, uint32_t* length)
 int32_t RegCloseKey(HKEY key);
 // Texts go in and out as wchar_t with their terminating null, and sizes count those bytes (512 characters are 2048); the database holds UTF-8.
 
+class RegistryBatch {  // changes of the scope reach the disk together, at its end: once instead of a hundred times
+public:
+    RegistryBatch();
+    ~RegistryBatch();
+    RegistryBatch(const RegistryBatch&) = delete;
+    RegistryBatch& operator=(const RegistryBatch&) = delete;
+};
+
 struct NORVSxS {  // "side-by-side installation service"
     struct Installation { String product, version; };
     static bool GetCurrentInstallation(Installation* installation);  // "Tessarin", "1.0"

@@ -12,4 +12,6 @@ public:
     String GetFile() const;  // last component with its extension
     String GetBaseName() const;  // and without
     bool Exists() const;  // a file, a folder, or a table or raster dataset inside a geodatabase
+private:
+    String text;
 };

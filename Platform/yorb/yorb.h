@@ -1,6 +1,6 @@
 #pragma once
 #include "com/unknown.h"
-#include "objects/forward.h"
+#include "objects/messages/progress.h"
 
 // The operation that this thread runs, for as long as the object lives; nests. Status objects and IsCanceled answer for it.
 // Whoever starts work on further threads opens one there too.
@@ -9,6 +9,12 @@ public:
     explicit ScopedOperation(ITrackCancel* tracker);  // null: an inner operation that nobody cancels
     ~ScopedOperation();
     static ComPtr<ITrackCancel> Current();  // empty outside any operation
+
+    ScopedOperation(const ScopedOperation&) = delete;
+    ScopedOperation& operator=(const ScopedOperation&) = delete;
+private:
+    ComPtr<ITrackCancel> tracker;
+    ScopedOperation* const outer;
 };
 struct YorbThreading { static bool IsCanceled(); };  // false outside any operation
 

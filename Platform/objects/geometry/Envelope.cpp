@@ -33,7 +33,7 @@ HRESULT Envelope::get_GeometryType(norvGeometryType* type) {
 HRESULT Envelope::get_Envelope(IEnvelope** copy) {
     if (!copy) return E_POINTER;
     *copy = nullptr;
-    return statusOf([&] { *copy = makeObject<Envelope>(*this).detach(); return S_OK; });
+    return guarded([&] { *copy = makeObject<Envelope>(*this).detach(); return S_OK; });
 }
 
 HRESULT Envelope::get_IsEmpty(VARIANT_BOOL* empty) {
@@ -108,7 +108,7 @@ HRESULT Envelope::ProjectOutline(double maximumDeviation, int32_t segmentsPerSid
                                  ITransformation* transformation, IGeometryCollection** parts) {
     if (!parts) return E_POINTER;
     *parts = nullptr;
-    return statusOf([&] { return projectOutline(box, reference.get(), target, transformation, segmentsPerSide, maximumDeviation, parts); });
+    return guarded([&] { return projectOutline(box, reference.get(), target, transformation, segmentsPerSide, maximumDeviation, parts); });
 }
 
 HRESULT Envelope::get_Area(double* area) {

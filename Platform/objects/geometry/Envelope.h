@@ -3,7 +3,7 @@
 
 class Envelope final : public ComObject<Envelope, Shape<Envelope, IEnvelope, IArea, IRelationalTest, IGeometryTopology, IFilterFlag>> {
 public:
-    static constexpr GUID clsid = CLSID_Envelope;
+    static constexpr GUID classId = CLSID_Envelope;
     Envelope() = default;
     Envelope(const WKSEnvelope& coordinates, ISpatialReference* newReference);
 

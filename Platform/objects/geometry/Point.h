@@ -4,7 +4,7 @@
 
 class Point final : public ComObject<Point, Shape<Point, IPoint>> {
 public:
-    static constexpr GUID clsid = CLSID_Point;
+    static constexpr GUID classId = CLSID_Point;
     Point() = default;
     Point(double x, double y, double z, ISpatialReference* newReference);
 

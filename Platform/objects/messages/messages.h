@@ -1,5 +1,6 @@
 #pragma once
 #include <functional>
+#include <mutex>
 #include <vector>
 #include "com/unknown.h"
 #include "halvex/String.h"
@@ -28,6 +29,8 @@ public:
     std::vector<Entry> entries;  std::vector<int32_t> codes;  std::vector<HRESULT> errors;
     HRESULT Write(int32_t level, int32_t code, BSTR text) override;  HRESULT WillLog(int32_t level, VARIANT_BOOL* taken) override;
     HRESULT PutCode(int32_t code) override;  HRESULT PutError(HRESULT code, int32_t flags) override;
+private:
+    std::mutex mutex;
 };
 
 struct IGPMessages : IUnknown {  // messages of a tool run; slots 5, 7 and 8
@@ -41,6 +44,9 @@ public:
     struct Entry { int32_t severity; String text; };  // 1 error, 2 warning, 0 message
     std::vector<Entry> entries;
     HRESULT AddWarning(BSTR text) override;  HRESULT AddError(int32_t code, BSTR text) override;  HRESULT AddMessage(BSTR text) override;
+private:
+    HRESULT Add(int32_t severity, BSTR text);
+    std::mutex mutex;
 };
 using MessageCallback = std::function<void(const wchar_t* text)>;  // "Message callback": may be empty; the text is lent for the call
 

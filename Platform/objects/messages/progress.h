@@ -1,5 +1,6 @@
 #pragma once
 #include <atomic>
+#include <mutex>
 #include <vector>
 #include "com/unknown.h"
 #include "halvex/String.h"
@@ -31,12 +32,18 @@ public:
     String message; std::atomic<int32_t> minimum, maximum, step, position; std::atomic<bool> shown; std::vector<int32_t> positions;
     HRESULT put_Message(BSTR text) override;  HRESULT put_MinRange(int32_t value) override;  HRESULT put_MaxRange(int32_t value) override;
     HRESULT put_StepValue(int32_t value) override;  HRESULT put_Position(int32_t value) override;  HRESULT Show() override;  HRESULT Hide() override;
+private:
+    std::mutex mutex;  // of message and positions
 };
 class TrackCancel final : public ComObject<TrackCancel, ITrackCancel, ICancelTracker> {  // an atomic flag
 public:
     void Cancel();  void Reset();
     HRESULT Continue(VARIANT_BOOL* goOn) override;  HRESULT get_IsCancelled(VARIANT_BOOL* cancelled) override;
     HRESULT get_Progressor(IUnknown** progressor) override;  HRESULT put_Progressor(IUnknown* progressor) override;
+private:
+    std::atomic<bool> cancelled = false;
+    std::mutex mutex;
+    ComPtr<IUnknown> held;
 };
 
 struct IRasterStatus : IUnknown {

@@ -54,3 +54,7 @@ struct IMetadataWriterMode : IUnknown {                                     // "
     virtual HRESULT put_Action(norvMetadataSyncAction action) = 0;
 };
 inline constexpr GUID CLSID_MetadataPropertyWriter = "{C10124EE-3648-445E-A16B-9D2755FBD690}"_guid;   // "Metadata property writer"; answers both
+
+// A metadata document as XML text, as it stands in a file of its own. Text that is no XML: E_FAIL and null. Content is kept that is not understood.
+HRESULT LoadMetadataDocument(const String& xml, IPropertySet** document);
+HRESULT SaveMetadataDocument(IPropertySet* document, String& xml);

@@ -25,8 +25,6 @@ PixelPlane planeOf(IUnknown* block, int32_t plane) {
     return view;
 }
 
-HRESULT SafeArrayRedirect(SAFEARRAY* array, VARTYPE type, const SAFEARRAYBOUND* bounds, void* data);
-
 namespace {
 
 constexpr size_t alignment = 64;

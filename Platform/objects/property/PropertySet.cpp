@@ -1,29 +1,19 @@
-#include "halvex/text.h"
 #include "objects/function/function.h"
 #include "objects/json/converters.h"
+#include "objects/property/NameTable.h"
 #include "objects/property/ValueObject.h"
 #include "objects/property/arrays.h"
 #include "objects/property/propertySet.h"
 
 namespace {
 
-// Equal for names that differ in letter case only.
-uint32_t hashName(const wchar_t* name) {
-    uint32_t hash = 2166136261u;
-    for (; name && *name; ++name) {
-        const uint32_t character = *name >= L'A' && *name <= L'Z' ? uint32_t(*name) + 32 : *name < 128 ? uint32_t(*name) : 128;
-        hash = (hash ^ character) * 16777619u;
-    }
-    return hash;
-}
-
 class PropertySet final : public PersistentObject<PropertySet, IPropertySet2, IXMLSerialize, IJSONRasterSerialize, IFunctionProperties> {
 public:
     static constexpr GUID classId = CLSID_PropertySet;
 
     PropertySet() = default;
-    PropertySet(const PropertySet& other) : PersistentObject(), entries(other.entries), buckets(other.buckets) {
-        for (Entry& entry : entries) entry.value = deepCopy(entry.value);
+    PropertySet(const PropertySet& other) : PersistentObject(), entries(other.entries) {
+        for (auto& entry : entries) entry.value = deepCopy(entry.value);
     }
     PropertySet& operator=(PropertySet&&) = default;
     bool equals(const PropertySet& other) const { return matches(other, false); }
@@ -36,8 +26,8 @@ public:
     HRESULT GetProperty(BSTR name, VARIANT* value) override {
         if (!value) return E_POINTER;
         VariantInit(value);
-        const Entry* entry = find(name);
-        return entry ? VariantCopy(value, &entry->value) : E_FAIL;
+        const Variant* found = entries.find(name);
+        return found ? VariantCopy(value, found) : E_FAIL;
     }
     HRESULT GetProperties(VARIANT names, VARIANT* values) override {
         if (!values) return E_POINTER;
@@ -48,8 +38,8 @@ public:
             std::vector<const Variant*> found;
             static const Variant none;
             for (const String& name : wanted) {
-                const Entry* entry = find(name);
-                found.push_back(entry ? &entry->value : &none);
+                const Variant* value = entries.find(name);
+                found.push_back(value ? value : &none);
             }
             *values = valueArray(found).Detach();
             return S_OK;
@@ -59,17 +49,17 @@ public:
         if (!names || !values) return E_POINTER;
         VariantInit(names);
         VariantInit(values);
-        if (entries.empty()) return S_OK;
+        if (entries.size() == 0) return S_OK;
         return guarded([&] {
             std::vector<String> texts;
             std::vector<const Variant*> all;
-            for (const Entry& entry : entries) texts.emplace_back(entry.name), all.push_back(&entry.value);
+            for (const auto& entry : entries) texts.emplace_back(entry.name), all.push_back(&entry.value);
             Variant copies = valueArray(all);
             *names = arrayValue(texts).Detach();
             *values = copies.Detach();
         });
     }
-    HRESULT SetProperty(BSTR name, VARIANT value) override { return guarded([&] { set(name, keptValue(value)); }); }
+    HRESULT SetProperty(BSTR name, VARIANT value) override { return guarded([&] { entries.set(name, keptValue(value)); }); }
     HRESULT SetProperties(VARIANT names, VARIANT values) override {
         return guarded([&]() -> HRESULT {
             std::vector<String> keys;
@@ -80,7 +70,7 @@ public:
             SafeArrayGetLBound(all.parray, 1, &low);
             SafeArrayGetUBound(all.parray, 1, &high);
             if (SafeArrayGetDim(all.parray) != 1 || size_t(int64_t(high) - low + 1) != keys.size()) return E_INVALIDARG;
-            for (size_t i = 0; i < keys.size(); ++i) set(keys[i], keptValue(static_cast<const VARIANT*>(data)[i]));
+            for (size_t i = 0; i < keys.size(); ++i) entries.set(keys[i], keptValue(static_cast<const VARIANT*>(data)[i]));
             return S_OK;
         });
     }
@@ -88,13 +78,8 @@ public:
     HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* equal) override { return compare(other, equal, true); }
     using PersistentObject::IsEqual;
     HRESULT RemoveProperty(BSTR name) override {
-        const Entry* entry = find(name);
-        if (!entry) return S_FALSE;
-        return guarded([&] {
-            const Variant released = std::move(const_cast<Entry*>(entry)->value);   // let go of when the set is whole again
-            entries.erase(entries.begin() + (entry - entries.data()));
-            index();
-        });
+        const int32_t index = entries.indexOf(name);
+        return index < 0 ? S_FALSE : guarded([&] { entries.erase(index); });
     }
 
     HRESULT load(IStream* stream) {
@@ -108,14 +93,14 @@ public:
             Variant value;
             RETURN_IF_FAILED(HxStreamRead(stream, name));
             RETURN_IF_FAILED(value.Read(stream, false));
-            set(name, std::move(value));
+            entries.set(name, std::move(value));
         }
         return S_OK;
     }
     HRESULT save(IStream* stream) const {
         RETURN_IF_FAILED(HxStreamWrite(stream, int16_t(1)));
         RETURN_IF_FAILED(HxStreamWrite(stream, uint32_t(entries.size())));
-        for (const Entry& entry : entries) {
+        for (const auto& entry : entries) {
             RETURN_IF_FAILED(HxStreamWrite(stream, String(entry.name)));
             RETURN_IF_FAILED(writeValue(stream, entry.value));
         }
@@ -126,7 +111,7 @@ public:
     HRESULT Serialize(IXMLSerializeData* data) override {
         if (!data) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            for (const Entry& entry : entries) {
+            for (const auto& entry : entries) {
                 RETURN_IF_FAILED(data->AddString(L"Key"_bstr, entry.name));
                 RETURN_IF_FAILED(data->AddValue(L"Value"_bstr, persistableForm(entry.value)));
             }
@@ -145,7 +130,7 @@ public:
                 Variant value;
                 RETURN_IF_FAILED(data->GetString(i, &name));
                 RETURN_IF_FAILED(data->GetValue(i + 1, value.Out()));
-                loaded.set(name, std::move(value));
+                loaded.entries.set(name, std::move(value));
             }
             *this = std::move(loaded);
             return S_OK;
@@ -161,8 +146,11 @@ public:
         if (!json) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             ComPtr<IRasterJSONConverter> converter;
-            for (const Entry& entry : entries) {
-                if (entry.value.vt != VT_UNKNOWN) { RETURN_IF_FAILED(json->PutValue(entry.name, entry.value)); continue; }
+            for (const auto& entry : entries) {
+                if (entry.value.vt != VT_UNKNOWN || !entry.value.punkVal) {
+                    RETURN_IF_FAILED(json->PutValue(entry.name, entry.value));
+                    continue;
+                }
                 if (!converter) RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterJSONConverter, converter));
                 RETURN_IF_FAILED(converter->WriteObject(json, entry.name, entry.value.punkVal));
             }
@@ -185,7 +173,7 @@ public:
                     ComPtr<IUnknown> object;
                     if (converter->ToObject(member.get(), nullptr, &object) == S_OK) value = Variant(object);
                 }
-                loaded.set(name, std::move(value));
+                loaded.entries.set(name, std::move(value));
             }
             *this = std::move(loaded);
             return S_OK;
@@ -193,45 +181,6 @@ public:
     }
 
 private:
-    struct Entry { BString name; uint32_t hash; Variant value; };
-    static constexpr size_t longSet = 12;   // from here on names are looked up in a hash table
-
-    const Entry* find(const wchar_t* name) const {
-        const uint32_t hash = hashName(name);
-        if (buckets.empty()) {
-            for (const Entry& entry : entries)
-                if (entry.hash == hash && CompareNoCase(entry.name, name) == 0) return &entry;
-            return nullptr;
-        }
-        for (size_t bucket = hash & (buckets.size() - 1); buckets[bucket] >= 0; bucket = (bucket + 1) & (buckets.size() - 1)) {
-            const Entry& entry = entries[buckets[bucket]];
-            if (entry.hash == hash && CompareNoCase(entry.name, name) == 0) return &entry;
-        }
-        return nullptr;
-    }
-    void set(const wchar_t* name, Variant value) {
-        if (const Entry* entry = find(name)) {
-            std::swap(const_cast<Entry*>(entry)->value, value);
-            return;
-        }
-        entries.push_back({BString(name ? name : L""), hashName(name), std::move(value)});
-        if (entries.size() * 2 > buckets.size()) index();
-        else enter(entries.size() - 1);
-    }
-    void enter(size_t entry) {
-        size_t bucket = entries[entry].hash & (buckets.size() - 1);
-        while (buckets[bucket] >= 0) bucket = (bucket + 1) & (buckets.size() - 1);
-        buckets[bucket] = int32_t(entry);
-    }
-    void index() {
-        buckets.clear();
-        if (entries.size() < longSet) return;
-        size_t size = 64;
-        while (size < entries.size() * 3) size *= 2;
-        buckets.assign(size, -1);
-        for (size_t i = 0; i < entries.size(); ++i) enter(i);
-    }
-
     static Variant valueArray(const std::vector<const Variant*>& values) {
         const SAFEARRAYBOUND bound{uint32_t(values.size()), 0};
         Variant result;
@@ -246,9 +195,9 @@ private:
     }
     bool matches(const PropertySet& other, bool anyCase) const {
         if (entries.size() != other.entries.size()) return false;
-        for (const Entry& entry : entries) {
-            const Entry* match = other.find(entry.name);
-            if (!match || !sameValue(entry.value, match->value, anyCase)) return false;
+        for (const auto& entry : entries) {
+            const Variant* match = other.entries.find(entry.name);
+            if (!match || !sameValue(entry.value, *match, anyCase)) return false;
         }
         return true;
     }
@@ -264,7 +213,7 @@ private:
             int32_t count = 0;
             RETURN_IF_FAILED(other->get_Count(&count));
             if (size_t(count) != entries.size()) return S_OK;
-            for (const Entry& entry : entries) {
+            for (const auto& entry : entries) {
                 Variant value;
                 if (other->GetProperty(entry.name, value.Out()) != S_OK || !sameValue(entry.value, value, anyCase)) return S_OK;
             }
@@ -273,8 +222,7 @@ private:
         });
     }
 
-    std::vector<Entry> entries;   // in the order of first setting
-    std::vector<int32_t> buckets;   // entry indexes, -1: free; empty for short sets
+    NameTable<Variant, true> entries;
 };
 
 const RegisterClass<PropertySet> registration{CLSID_PropertySet, L"PropertySet"};

@@ -21,7 +21,7 @@ template <> struct ElementRules<BString> {
         return S_OK;
     }
     static HRESULT write(IXMLSerializeData* data, const BString& element) { return data->AddString(L"Item"_bstr, element); }
-    static BString fromXml(const Variant& value) { return BString(value.Text()); }
+    static BString fromXml(const Variant& value) { return value.IsText() ? BString(value.bstrVal) : BString(L""); }   // an empty element has no type
 };
 template <> struct ElementRules<Variant> {
     static Variant keep(const VARIANT& value) { return keptValue(value); }

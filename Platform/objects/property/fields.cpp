@@ -17,27 +17,6 @@ private:
     static inline thread_local int depth = 0;
 };
 
-int32_t sizeOfValue(VARTYPE type) {
-    switch (type) {
-        case VT_I1: case VT_UI1: return 1;
-        case VT_I2: case VT_UI2: case VT_BOOL: return 2;
-        case VT_I4: case VT_UI4: case VT_INT: case VT_UINT: case VT_R4: return 4;
-        case VT_DECIMAL: return 16;
-        default: return 8;
-    }
-}
-
-size_t elementCount(SAFEARRAY* array) {
-    size_t count = array && SafeArrayGetDim(array) > 0 ? 1 : 0;
-    for (uint32_t dimension = 1; array && dimension <= SafeArrayGetDim(array); ++dimension) {
-        int32_t low = 0, high = -1;
-        SafeArrayGetLBound(array, dimension, &low);
-        SafeArrayGetUBound(array, dimension, &high);
-        count *= size_t(int64_t(high) - low + 1);
-    }
-    return count;
-}
-
 // Calls use(element value) for each element of an array of plain numbers; false for other arrays.
 template <class Use> bool eachNumber(const void* data, size_t count, VARTYPE type, Use&& use) {
     const auto all = [&](auto element) {
@@ -72,6 +51,47 @@ template <class T> Variant newArray(VARTYPE type, const T* values, size_t count)
     return result;
 }
 
+}
+
+size_t sizeOfValue(VARTYPE type) {
+    switch (type) {
+        case VT_I1: case VT_UI1: return 1;
+        case VT_I2: case VT_UI2: case VT_BOOL: return 2;
+        case VT_I4: case VT_UI4: case VT_INT: case VT_UINT: case VT_R4: return 4;
+        case VT_DECIMAL: return 16;
+        case VT_VARIANT: return sizeof(VARIANT);
+        default: return 8;
+    }
+}
+
+size_t elementCount(SAFEARRAY* array) {
+    size_t count = array && SafeArrayGetDim(array) > 0 ? 1 : 0;
+    for (uint32_t dimension = 1; array && dimension <= SafeArrayGetDim(array); ++dimension) {
+        int32_t low = 0, high = -1;
+        SafeArrayGetLBound(array, dimension, &low);
+        SafeArrayGetUBound(array, dimension, &high);
+        count *= size_t(int64_t(high) - low + 1);
+    }
+    return count;
+}
+
+HRESULT eachElement(const VARIANT& array, const std::function<HRESULT(const VARIANT&)>& use) {
+    SAFEARRAY* list = !(array.vt & VT_ARRAY) ? nullptr : array.vt & VT_BYREF ? *array.pparray : array.parray;
+    void* data = nullptr;
+    if (!list || SafeArrayAccessData(list, &data) < 0) return E_INVALIDARG;
+    const VARTYPE type = array.vt & 0xFFF;
+    const size_t size = sizeOfValue(type), count = elementCount(list);
+    HRESULT result = S_OK;
+    for (size_t i = 0; i < count && result == S_OK; ++i) {
+        const uint8_t* element = static_cast<const uint8_t*>(data) + i * size;
+        if (type == VT_VARIANT) { result = use(*reinterpret_cast<const VARIANT*>(element)); continue; }
+        VARIANT value{};
+        value.vt = type;
+        std::memcpy(value.bytes, element, size);
+        result = use(value);
+    }
+    SafeArrayUnaccessData(list);
+    return result;
 }
 
 Variant keptValue(const VARIANT& value) {

@@ -2,11 +2,15 @@
 #pragma once
 #include <algorithm>
 #include <concepts>
+#include <functional>
 #include <tuple>
 #include <utility>
 #include <vector>
+#include "com/factory.h"
 #include "com/stream.h"
 #include "com/variant.h"
+#include "objects/base/base.h"
+#include "objects/property/arrays.h"
 #include "objects/streams/streams.h"
 #include "objects/xml/xml.h"
 
@@ -15,6 +19,14 @@ Variant keptValue(const VARIANT& value);
 // Copies nested sets, arrays, value holders and JSON values; all other objects are shared. Nested deeper than 256: throws ComError(E_FAIL).
 Variant deepCopy(const Variant& value);
 ComPtr<IUnknown> deepCopy(IUnknown* object);
+// A copy through IClone; an object without it is shared.
+template <class T> ComPtr<T> cloneOf(const ComPtr<T>& object) {
+    const auto original = query<IClone>(object);
+    ComPtr<IClone> copy;
+    if (original)
+        if (const HRESULT result = original->Clone(&copy); result < 0) throw ComError(result);
+    return copy ? query<T>(copy) : object;
+}
 // Objects that compare by value are compared so. anyCase: texts in any letter case too.
 bool sameValue(const Variant& a, const Variant& b, bool anyCase = false);
 bool sameValue(IUnknown* a, IUnknown* b, bool anyCase = false);
@@ -26,6 +38,10 @@ inline HRESULT writeValue(IStream* stream, const Variant& value) { return persis
 
 // The numbers of a number or of an array of any numeric type; false when it holds anything else.
 bool numbersOf(const VARIANT& value, std::vector<double>& numbers);
+size_t elementCount(SAFEARRAY* array);   // over all dimensions
+size_t sizeOfValue(VARTYPE type);          // bytes of one element in memory
+// Calls use for each element of an array as a plain value that is lent for the call; ends with the first code but S_OK. No array: E_INVALIDARG.
+HRESULT eachElement(const VARIANT& array, const std::function<HRESULT(const VARIANT& element)>& use);
 // New one-dimensional arrays.
 Variant arrayValue(const double* values, size_t count);
 Variant arrayValue(const int32_t* values, size_t count);
@@ -130,7 +146,7 @@ inline HRESULT writeField(IXMLSerializeData* data, const wchar_t* name, const St
 inline HRESULT readField(IXMLSerializeData* data, const wchar_t* name, String& field) {
     Variant value;
     const HRESULT found = findValue(data, name, value);
-    if (found == S_OK) field = value.Text();
+    if (found == S_OK) field = value.IsText() ? value.Text() : String(L"");   // an empty element has no type
     return found;
 }
 inline HRESULT writeField(IXMLSerializeData* data, const wchar_t* name, const Variant& field) { return data->AddValue(const_cast<BSTR>(name), field); }
@@ -154,4 +170,26 @@ template <class T> HRESULT readField(IXMLSerializeData* data, const wchar_t* nam
     RETURN_IF_FAILED(data->GetObject(index, nullptr, nullptr, &object));
     field = query<T>(object);
     return object && !field ? E_FAIL : S_OK;
+}
+// Lists of objects travel as one array object.
+template <class T> HRESULT writeField(IXMLSerializeData* data, const wchar_t* name, const std::vector<ComPtr<T>>& list) {
+    ComPtr<IArray> array;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, array));
+    for (const ComPtr<T>& element : list) RETURN_IF_FAILED(array->Add(query<IUnknown>(element).get()));
+    return writeField(data, name, array);
+}
+template <class T> HRESULT readField(IXMLSerializeData* data, const wchar_t* name, std::vector<ComPtr<T>>& list) {
+    ComPtr<IArray> array;
+    const HRESULT found = readField(data, name, array);
+    if (found != S_OK || !array) return found;
+    int32_t count = 0;
+    RETURN_IF_FAILED(array->get_Count(&count));
+    list.clear();
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IUnknown> element;
+        RETURN_IF_FAILED(array->get_Element(i, &element));
+        list.push_back(query<T>(element));
+        if (element && !list.back()) return E_FAIL;
+    }
+    return S_OK;
 }

@@ -1,7 +1,10 @@
 #pragma once
+#include <shared_mutex>
 #include "com/unknown.h"
+#include "com/variant.h"
 #include "halvex/String.h"
 #include "objects/forward.h"
+#include "objects/property/NameTable.h"
 
 // Named values of one radar product; also called "radar support data", "SAR support data".
 struct IRadarSupportData : IUnknown {
@@ -29,4 +32,7 @@ public:
     HRESULT SetJSON(const wchar_t* name, const String& text);            // parsed here, once, into an IJSONArray or IJSONObject; no JSON: E_INVALIDARG
     String Save() const;                                                 // one JSON text, from which Load restores everything
     HRESULT Load(const String& text);
+private:
+    mutable std::shared_mutex lock;
+    NameTable<Variant, false> values;
 };

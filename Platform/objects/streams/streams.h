@@ -1,6 +1,7 @@
 #pragma once
 #include "com/stream.h"
 #include "com/unknown.h"
+#include "com/variant.h"
 #include "objects/forward.h"
 
 // "Second persistence interface", "of objects that name their class through a class-identifier object": for objects without
@@ -60,13 +61,30 @@ HRESULT CreateMemoryStream(void* memory, IObjectStream** stream, int32_t growing
 // Object without either persistence interface: E_NOINTERFACE. Unknown class: REGDB_E_CLASSNOTREG. Nested deeper than 200: E_FAIL.
 HRESULT SaveObject(IUnknown* object, IStream* stream, BOOL clearDirty);
 HRESULT LoadObject(IStream* stream, const GUID& iid, IUnknown* outer, void** object);
-template <class T> HRESULT LoadObject(IStream* stream, ComPtr<T>& object);
+template <class T> HRESULT LoadObject(IStream* stream, ComPtr<T>& object) { return LoadObject(stream, T::iid, nullptr, reinterpret_cast<void**>(&object)); }
 
-// Exactly the item's size, little-endian, no padding: integers of 8 to 64 bits, float, double, GUID, String, Variant. A short read is E_FAIL.
-template <class T> HRESULT HxStreamWrite(IStream* stream, const T& item);
-template <class T> HRESULT HxStreamRead(IStream* stream, T& item);
 HRESULT HxStreamWrite(IStream* stream, const void* data, uint32_t count);
 HRESULT HxStreamRead(IStream* stream, void* data, uint32_t count, uint32_t* read);  // with a count wanted: a short read is S_OK, at the end 0 bytes
+uint64_t HxStreamLeft(IStream* stream);  // bytes from the position to the end: what a stored count is checked against before room is made for it
+
+// Exactly the item's size, little-endian, no padding: integers of 8 to 64 bits, enumerations, float, double, GUID, String, Variant. A short read is E_FAIL.
+template <class T> concept StreamedNumber = std::same_as<T, GUID> || (sizeof(T) <= 8 && !std::same_as<T, wchar_t> && (std::is_arithmetic_v<T> || std::is_enum_v<T>));
+template <class T> requires(StreamedNumber<T> || std::same_as<T, String> || std::same_as<T, Variant>) HRESULT HxStreamWrite(IStream* stream, const T& item) {
+    if constexpr (std::same_as<T, String>) return item.Write(stream);
+    else if constexpr (std::same_as<T, Variant>) return item.Write(stream, false);
+    else return HxStreamWrite(stream, &item, sizeof(T));
+}
+template <class T> requires(StreamedNumber<T> || std::same_as<T, String> || std::same_as<T, Variant>) HRESULT HxStreamRead(IStream* stream, T& item) {
+    if constexpr (std::same_as<T, String>) return item.Read(stream);
+    else if constexpr (std::same_as<T, Variant>) return item.Read(stream, false);
+    else if constexpr (std::same_as<T, bool>) {
+        uint8_t byte = 0;
+        RETURN_IF_FAILED(HxStreamRead(stream, byte));
+        item = byte != 0;
+        return S_OK;
+    }
+    else return HxStreamRead(stream, &item, sizeof(T), nullptr);
+}
 struct StrmUtil { static HRESULT DecodeStreamFromBase64(const wchar_t* text, IStream* stream); };  // white space skipped; bad text E_INVALIDARG, nothing written
 
 struct IZlibCompression : IUnknown {  // zlib format; E_FAIL for damaged data or too small a buffer

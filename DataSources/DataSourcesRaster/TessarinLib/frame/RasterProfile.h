@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <iosfwd>
@@ -8,16 +9,27 @@
 
 class TESSARIN_API RasterProfileManager {
 public:
-    static bool isProfiling();  // of the calling thread; the whole cost of a profiler that is off
-    static bool isChild();
+    static bool isProfiling() { return mayProfile() && isProfilingThread(); }  // of the calling thread; switched off it costs one test of a flag
+    static bool isChild();  // the thread has an open node
+
+private:
+    friend class RasterProfile;
+    static bool mayProfile() { return state.load(std::memory_order_relaxed) != Off; }
+    static bool isProfilingThread();
+    enum State : int8_t { Unknown, Off, On };
+    static std::atomic<State> state;  // of the process; read from the configuration on first use
 };
 
 // Times the scope and, at the end of the outermost one, writes the thread's report.
 class TESSARIN_API RasterProfile {
 public:
-    enum : int { Node = 1, OnlyAsChild = 2 };
-    RasterProfile(int flags, const wchar_t* name, int line, std::function<std::wstring()>&& describer);
-    ~RasterProfile();
+    enum : int { Node = 1, OnlyAsChild = 2 };  // without Node: nothing inside the scope is timed
+    RasterProfile(int flags, const wchar_t* /*name*/, int /*line*/, std::function<std::wstring()>&& describer) {
+        if (RasterProfileManager::mayProfile()) begin(flags, std::move(describer));
+    }
+    ~RasterProfile() {
+        if (isActive) finish();
+    }
     RasterProfile(const RasterProfile&) = delete;
     RasterProfile& operator=(const RasterProfile&) = delete;
 
@@ -26,7 +38,10 @@ public:
     static double ms(const std::chrono::nanoseconds& time);
 
 private:
-    bool savedProfiling;
+    void begin(int flags, std::function<std::wstring()>&& describer);
+    void finish();
+
+    bool isActive = false, savedProfiling = false;
     struct ProfileNode* node = nullptr;
 };
 

@@ -28,11 +28,14 @@ public:
     bool AllowCancel();
 
 private:
+    void setScale(int32_t high);
+    HRESULT pollCancel();
+
     ComPtr<IRasterStatus> status;
-    ComPtr<IUnknown> cancel, options;
+    ComPtr<IRasterStatusCancel> cancel;
+    ComPtr<IRasterStatusOptions> options;
     String message;
     bool started = false, startFired = false;
     int32_t position = -1, stepTotal = 0;
-    double scale = 1.0;
-    int32_t stepModulus = 100'000'000;
+    double scale = 1.0;  // of a hundredth of the range
 };

@@ -3,7 +3,7 @@
 #include "frame/api.h"
 #include "platform.h"
 
-class TESSARIN_API ScopedEnableInGPTContext {
+class TESSARIN_API ScopedEnableInGPTContext {  // a tool runs; its environment object is there for everybody
 public:
     explicit ScopedEnableInGPTContext(bool enable = true, IUnknown* environment = nullptr);
     ~ScopedEnableInGPTContext();
@@ -18,10 +18,10 @@ public:
     static void Resume();
 
 private:
-    ComPtr<IUnknown> store;
+    ComPtr<ISharedPropertyStore> store;
 };
 
-class TESSARIN_API ScopedRasterEnvironmentSetting {
+class TESSARIN_API ScopedRasterEnvironmentSetting {  // one named value of the raster environment
 public:
     ScopedRasterEnvironmentSetting() = default;
     ScopedRasterEnvironmentSetting(const wchar_t* name, VARIANT value);
@@ -32,7 +32,7 @@ public:
     HRESULT PutProperty(const wchar_t* name, VARIANT value);
 
 private:
-    ComPtr<IUnknown> store;
+    ComPtr<ISharedPropertyStore> store;
     BString name;
     Variant saved;
 };

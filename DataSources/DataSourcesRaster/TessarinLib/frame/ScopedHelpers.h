@@ -1,30 +1,30 @@
 // Locks and settings that are taken in a constructor and given back in the destructor. A helper whose resource could not be had gives
 // nothing back.
 #pragma once
+#include <clocale>
 #include <mutex>
-#include <string>
 #include <vector>
 #include "frame/api.h"
 #include "platform.h"
 
-class TESSARIN_API LocaleC {  // the "C" numeric locale for the scope
+class TESSARIN_API LocaleC {  // the "C" numeric locale for the scope, on this thread
 public:
     LocaleC();
     virtual ~LocaleC();
     LocaleC(const LocaleC&) = delete;
     LocaleC& operator=(const LocaleC&) = delete;
 private:
-    std::string previous;
+    locale_t previous = nullptr, own = nullptr;
 };
 
-class TESSARIN_API FormatControlHelper {
+class TESSARIN_API FormatControlHelper {  // formats are told by name alone
 public:
     explicit FormatControlHelper(bool enable);
     ~FormatControlHelper();
     FormatControlHelper(const FormatControlHelper&) = delete;
     FormatControlHelper& operator=(const FormatControlHelper&) = delete;
 private:
-    ComPtr<IUnknown> control;
+    ComPtr<IRasterFormatControl> control;
     int32_t saved = 1;
 };
 
@@ -48,8 +48,7 @@ public:
     HRESULT AcquireLock(IUnknown* object, const GUID& iid);
     HRESULT ReleaseLocks();
 private:
-    std::vector<ComPtr<IUnknown>> locked;
-    ComPtr<IUnknown> errors;
+    std::vector<ComPtr<ISchemaLock>> locked;
 };
 
 // Read or write locks on tables, held by an open cursor; waits while another party holds the lock.
@@ -62,8 +61,8 @@ public:
     HRESULT AcquireLock(IUnknown* object, int16_t read, const GUID& iid);
     HRESULT ReleaseLocks();
 private:
-    std::vector<ComPtr<IUnknown>> locked, cursors;
-    ComPtr<IUnknown> errors;
+    std::vector<ComPtr<IUnknown>> locked;
+    std::vector<ComPtr<ICursor>> cursors;
 };
 
 class TESSARIN_API FeatureClassLoadHelper {  // load-only mode of an empty table
@@ -74,17 +73,17 @@ public:
     FeatureClassLoadHelper& operator=(const FeatureClassLoadHelper&) = delete;
     void Release();
 private:
-    ComPtr<IUnknown> loadMode;
+    ComPtr<ITableLoadMode> loadMode;
 };
 
-class TESSARIN_API MultiresolutionDatasetHelper {
+class TESSARIN_API MultiresolutionDatasetHelper {  // the dataset behind the raster answers at full resolution
 public:
     explicit MultiresolutionDatasetHelper(IRaster* raster);
     virtual ~MultiresolutionDatasetHelper();
     MultiresolutionDatasetHelper(const MultiresolutionDatasetHelper&) = delete;
     MultiresolutionDatasetHelper& operator=(const MultiresolutionDatasetHelper&) = delete;
 private:
-    ComPtr<IUnknown> dataset;
+    ComPtr<IMultiresolutionDataset> dataset;
 };
 
 class TESSARIN_API RemoveProgressor {  // the tracker shows no progress during the scope
@@ -98,7 +97,7 @@ private:
     ComPtr<IUnknown> progressor;
 };
 
-class TESSARIN_API RasterObjectCacheHelper {
+class TESSARIN_API RasterObjectCacheHelper {  // an object, or a path, that the process-wide cache holds for the scope
 public:
     RasterObjectCacheHelper(const wchar_t* key, IUnknown* object);
     RasterObjectCacheHelper(const wchar_t* key, const wchar_t* path);
@@ -111,7 +110,7 @@ private:
 
 namespace RasterUtil {
 
-class TESSARIN_API HVTransformHelper {
+class TESSARIN_API HVTransformHelper {  // whether transformations may change both datums together
 public:
     explicit HVTransformHelper(bool enable);
     ~HVTransformHelper();
@@ -119,11 +118,11 @@ public:
     HVTransformHelper& operator=(const HVTransformHelper&) = delete;
     void Restore();
 private:
-    ComPtr<IUnknown> setting;
+    ComPtr<ITransformationSettings> setting;
     VARIANT_BOOL saved = VARIANT_FALSE;
 };
 
-class TESSARIN_API LeftLongitudeResetHelper {
+class TESSARIN_API LeftLongitudeResetHelper {  // puts back the left longitude that the system had at reset
 public:
     LeftLongitudeResetHelper() = default;
     ~LeftLongitudeResetHelper();
@@ -131,18 +130,18 @@ public:
     LeftLongitudeResetHelper& operator=(const LeftLongitudeResetHelper&) = delete;
     void reset(IGeographicCoordinateSystem* system);
 private:
-    ComPtr<IUnknown> system;
+    ComPtr<IGeographicHorizon> system;
     double saved = 0;
 };
 
-class TESSARIN_API MultithreadedCommanderHelper {
+class TESSARIN_API MultithreadedCommanderHelper {  // hands the command over and runs the commander at the end of the scope
 public:
     MultithreadedCommanderHelper(IMultithreadedCommander* commander, IRasterCommand* command);
     ~MultithreadedCommanderHelper();
     MultithreadedCommanderHelper(const MultithreadedCommanderHelper&) = delete;
     MultithreadedCommanderHelper& operator=(const MultithreadedCommanderHelper&) = delete;
 private:
-    ComPtr<IUnknown> commander;
+    ComPtr<IMultithreadedCommander> commander;
     ComPtr<IRasterCommand> command;
 };
 

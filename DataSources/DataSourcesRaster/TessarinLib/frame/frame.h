@@ -1,8 +1,11 @@
 // The library's frame: settings, error texts, progress, locks, timing and conversions that everything above relies on.
 #pragma once
 #include "frame/AutoLock.h"
+#include "frame/CommandBases.h"
 #include "frame/Conversions.h"
 #include "frame/ErrorChain.h"
+#include "frame/GDALMessageDispatcher.h"
+#include "frame/RasterFormats.h"
 #include "frame/RasterProfile.h"
 #include "frame/RasterRegistry.h"
 #include "frame/RasterStatusHelper.h"
@@ -10,3 +13,4 @@
 #include "frame/ScopedHelpers.h"
 #include "frame/TableFieldProperties.h"
 #include "frame/api.h"
+#include "frame/xmlNames.h"

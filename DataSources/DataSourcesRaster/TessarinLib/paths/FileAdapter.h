@@ -31,13 +31,16 @@ public:
     int64_t GetLength();
     bool Stat(_stat64& status);
     String Sync(int32_t flag);  // a local path with the same content, or empty; what is changed there goes back with Close
+    void Discard();  // the local copy of Sync goes, and nothing of it goes back
     void Close();
     bool Delete();
 
 private:
     bool cloud = false, deleteOnClose = false, synced = false;
     std::unique_ptr<File> file;
-    BString objectPath, localCopy;
+    bool hasChanged() const;
+    BString objectPath, localCopy, connection;
+    int64_t syncedTime = 0;  // of the local copy
     ComPtr<IRasterCloudStorage> storage;
     ComPtr<IUnknown> handle;
 };

@@ -7,7 +7,7 @@ namespace RasterUtil {
 
 TESSARIN_API HRESULT GetRelativeModulePath(IPythonAdapterFunctionArguments* arguments, BSTR* path);
 TESSARIN_API HRESULT GetAbsoluteModulePath(IPythonAdapterFunctionArguments* arguments, BSTR* path);
-TESSARIN_API HRESULT GetAbsoluteModulePath(const wchar_t* module, bool trustedOnly, BSTR* path);
+TESSARIN_API HRESULT GetAbsoluteModulePath(const wchar_t* module, bool trusted, BSTR* path);
 TESSARIN_API HRESULT GetPRTRelativeModulePath(const wchar_t* module, BSTR* path);
 TESSARIN_API HRESULT GetPRTAbsoluteModulePath(const wchar_t* stored, BSTR* path);
 

@@ -1,5 +1,6 @@
 // Data-source state that lasts as long as its object.
 #pragma once
+#include <memory>
 #include "frame/api.h"
 #include "platform.h"
 
@@ -25,6 +26,19 @@ public:
     ScopedWorkingDirectory& operator=(const ScopedWorkingDirectory&) = delete;
 private:
     String previous;
+};
+
+class TESSARIN_API ImageViewInstaller {  // the mosaic function shows what the view has selected
+public:
+    ImageViewInstaller(IBasicImageView* view, IMosaicFunction* mosaic);
+    ~ImageViewInstaller();
+    ImageViewInstaller(const ImageViewInstaller&) = delete;
+    ImageViewInstaller& operator=(const ImageViewInstaller&) = delete;
+private:
+    struct Rule;
+    ComPtr<IMosaicFunction> mosaic;
+    ComPtr<IBasicImageView> view;
+    std::unique_ptr<Rule> saved;
 };
 
 class TESSARIN_API ScratchFileHelper {  // its owner sets the path; the file or folder goes with the object

@@ -1,5 +1,6 @@
 // A crawler over a text table works on a temporary geodatabase copy of it.
 #pragma once
+#include <memory>
 #include "frame/api.h"
 #include "platform.h"
 
@@ -13,10 +14,10 @@ public:
     TempTableHelper& operator=(const TempTableHelper&) = delete;
     void Reset();
 private:
-    ComPtr<IWorkspace> workspace;
+    void convert();
+    std::shared_ptr<void> geodatabase;  // of the copy; the last user deletes it
     ComPtr<ITable> source;
     ComPtr<ITableCrawler> crawler;
-    String sourceKey;
 };
 
 }

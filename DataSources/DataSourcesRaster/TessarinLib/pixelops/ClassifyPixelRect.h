@@ -36,13 +36,17 @@ public:
     void PutMinMax(double dataMin, double dataMax, double stretchMin, double stretchMax);  // a new stretch for pixels of more than 16 bits
     void Get_16bit_min_max(double& minimum, double& maximum, int16_t& direct) const;  // what 0 and 65535 stand for; direct: -1 when nothing was scaled
     int32_t IsNoDataPresent() const;
-    int32_t IsBkValuePresent() const { return hasBackground; }
+    int32_t IsBkValuePresent() const { return marks.hasBackground; }
     rstPixelType GetRequiredPixelType() const { return pixelType; }
 
     struct Kernel;  // one mapping with its tables
+    struct Marks {  // values as the pixel type holds them
+        bool hasNoData = false, hasBackground = false;
+        double noData = 0, background = 0;
+    };
 
 private:
-    bool putValues(rstPixelType type, const double* noData, const double* background, bool dropEqual);
+    bool putMarks(rstPixelType type, const double* noData, const double* background, bool dropEqual);
     void prepareRanges(double* bounds, int32_t boundCount, const int32_t* classes, rstPixelType type);
     int32_t classOf(double value) const;
     int32_t initStretch(rstPixelType type, const double* noData, const double* background);
@@ -50,8 +54,7 @@ private:
     std::shared_ptr<const Kernel> kernel;
     rstPixelType pixelType = rstPixelUnknown;
     double dataMin = 0, dataMax = 0, stretchMin = 0, stretchMax = 0;
-    double noDataValue = 0, backgroundValue = 0;  // as the pixel type holds them
-    bool hasNoData = false, hasBackground = false;
+    Marks marks;
     std::vector<double> rangeStarts;   // range j reaches up to, not including, start j + 1
     std::vector<int32_t> rangeClasses;
     double fitMin = 0, fitMax = 0, fitScale = 1, fitOffset = 0;

@@ -53,26 +53,34 @@ inline void fill(uint8_t* mask, size_t start, size_t count, bool valid) {
     if (tail) write(mask, start + count - tail, tail, valid ? all : 0);
 }
 
-inline void copy(uint8_t* target, size_t targetStart, const uint8_t* source, size_t sourceStart, size_t count) {  // between different masks
-    if (targetStart % 8 == 0 && sourceStart % 8 == 0) {
-        std::memcpy(target + targetStart / 8, source + sourceStart / 8, count / 8);
-        const size_t done = count / 8 * 8;
-        if (count > done) write(target, targetStart + done, count - done, read(source, sourceStart + done, count - done));
-        return;
+inline void copy(uint8_t* target, size_t targetStart, const uint8_t* source, size_t sourceStart, size_t count) {
+    if (const size_t head = std::min(count, (8 - targetStart % 8) % 8)) {  // then whole bytes of the target
+        write(target, targetStart, head, read(source, sourceStart, head));
+        targetStart += head, sourceStart += head, count -= head;
     }
-    for (size_t i = 0; i < count; i += 64) {
-        const size_t n = std::min<size_t>(64, count - i);
-        write(target, targetStart + i, n, read(source, sourceStart + i, n));
+    uint8_t* to = target + targetStart / 8;
+    const uint8_t* from = source + sourceStart / 8;
+    const size_t shift = sourceStart % 8, whole = count / 8;
+    size_t done = 0;
+    if (shift == 0) std::memmove(to, from, done = whole);
+    else for (; done + 8 <= whole; done += 8) store(to + done, 8, load(from + done, 8) << shift | from[done + 8] >> (8 - shift));
+    for (; done * 8 < count; done += 8) {
+        const size_t n = std::min<size_t>(64, count - done * 8);
+        write(target, targetStart + done * 8, n, read(source, sourceStart + done * 8, n));
     }
 }
 
-inline bool any(const uint8_t* mask, size_t start, size_t count) {
-    for (size_t i = 0; i < count; i += 64)
-        if (read(mask, start + i, std::min<size_t>(64, count - i))) return true;
-    return false;
+inline bool isUniform(const uint8_t* mask, size_t start, size_t count, bool valid) {
+    const size_t head = std::min(count, (8 - start % 8) % 8), whole = (count - head) / 8, tail = count - head - whole * 8;
+    const uint64_t wanted = valid ? all : 0;
+    if ((head && read(mask, start, head) != (wanted & first(head))) || (tail && read(mask, start + count - tail, tail) != (wanted & first(tail)))) return false;
+    const uint8_t* bytes = mask + (start + head) / 8;
+    return whole == 0 || (bytes[0] == uint8_t(wanted) && std::memcmp(bytes, bytes + 1, whole - 1) == 0);  // each byte like the one before
 }
+inline bool any(const uint8_t* mask, size_t start, size_t count) { return !isUniform(mask, start, count, false); }
+inline bool isFull(const uint8_t* mask, size_t start, size_t count) { return isUniform(mask, start, count, true); }
 
-// Between bits and bytes of 0 or 1, 64 of them.
+// Between bits and bytes of 0 or 1, 64 of them: all must be set.
 inline uint64_t pack(const uint8_t* flags) {
     uint64_t bits = 0;
     for (int i = 0; i < 8; ++i) {

@@ -34,6 +34,7 @@ private:
     struct Edge {
         double xTop, yTop, xBottom, yBottom, slope;
         int32_t id;
+        double x;  // at the scan line
     };
     void addEdge(double x1, double y1, double x2, double y2, int32_t id);
     bool advance();  // the active edges to the scan line; false when none is left

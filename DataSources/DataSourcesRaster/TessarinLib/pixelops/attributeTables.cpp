@@ -144,8 +144,7 @@ HRESULT CopyVAT(ICursor* rows, IRasterDataset* target) {
     RETURN_IF_FAILED(target->get_CompleteName(&completeName));
 
     // The file of the table "a.tif.vat" is "a.tif.vat.dbf"; of a dataset in a cloud store, a local copy of it.
-    const String stored = String(completeName) + L".vat.dbf";
-    RasterUtil::FileAdapter file(stored);
+    RasterUtil::FileAdapter file(String(completeName) + L".vat.dbf");
     const String local = file.Sync(0);
     FileSystemPath path(local);
     path.SetExtension(L"");
@@ -154,7 +153,7 @@ HRESULT CopyVAT(ICursor* rows, IRasterDataset* target) {
     RETURN_IF_FAILED(dataset->CreateAttributeTableName(&name, &workspace));
     RasterStatusHelper status;
     const HRESULT hr = CopyVAT(status, rows, name, L"DEFAULTS", workspace.get(), nullptr, false);
-    if (hr < 0 && !local.IsEmpty() && local != stored) DeleteFileW(local);  // so that the store keeps what it has
+    if (hr < 0) file.Discard();  // the store keeps what it has
     return hr;
 }
 

@@ -1,8 +1,8 @@
 // Value attribute tables from the values of a raster, or from its colormap.
-#include <cstring>
 #include <unordered_map>
 #include <unordered_set>
 #include "frame/ErrorChain.h"
+#include "pixelops/ArrayElements.h"
 #include "pixelops/TableWriting.h"
 #include "pixelops/attributeTables.h"
 #include "util/TableNames.h"
@@ -137,24 +137,16 @@ HRESULT writeValues(ITable* table, norvWorkspaceType workspaceType, IUniqueValue
 // A colormap as two lists: entry i is the colour of values[i].
 struct Colors {
     std::vector<int32_t> values, colors;
-    static bool read(const Variant& array, std::vector<int32_t>& numbers) {
-        void* data = nullptr;
-        int32_t low = 0, high = -1;
-        if (array.vt != (VT_ARRAY | VT_I4) || SafeArrayAccessData(array.Array(), &data) < 0) return false;
-        SafeArrayGetLBound(array.Array(), 1, &low);
-        SafeArrayGetUBound(array.Array(), 1, &high);
-        numbers.assign(static_cast<int32_t*>(data), static_cast<int32_t*>(data) + (high - low + 1));
-        SafeArrayUnaccessData(array.Array());
-        return true;
-    }
     HRESULT read(IRasterColormap* colormap) {
         Variant colorArray, valueArray;
         RETURN_IF_FAILED(colormap->get_Colors(colorArray.Out()));
-        if (!read(colorArray, colors) || colors.empty()) return E_FAIL;
-        if (colormap->get_Values(valueArray.Out()) != S_OK || !read(valueArray, values)) {
-            values.resize(colors.size());
-            for (size_t i = 0; i < values.size(); ++i) values[i] = int32_t(i);
-        }
+        const std::span<const int32_t> allColors = elementsOf<int32_t>(colorArray);
+        if (allColors.empty()) return E_FAIL;
+        colors.assign(allColors.begin(), allColors.end());
+        const bool hasValues = colormap->get_Values(valueArray.Out()) == S_OK && !valueArray.IsEmpty();
+        const std::span<const int32_t> allValues = elementsOf<int32_t>(valueArray);
+        values.assign(allValues.begin(), allValues.end());
+        for (size_t i = 0; !hasValues && i < colors.size(); ++i) values.push_back(int32_t(i));
         const size_t count = std::min(colors.size(), values.size());
         colors.resize(count);
         values.resize(count);
@@ -287,18 +279,6 @@ HRESULT createColorTable(const Colors& colors, const wchar_t* name, const wchar_
     return insertColors(table.get(), colors, entries, fields);
 }
 
-HRESULT putNumbers(const std::vector<int32_t>& numbers, VARIANT* array) {
-    const SAFEARRAYBOUND bound{uint32_t(numbers.size()), 0};
-    SAFEARRAY* elements = SafeArrayCreate(VT_I4, 1, &bound);
-    void* data = nullptr;
-    if (!elements || SafeArrayAccessData(elements, &data) < 0) return E_OUTOFMEMORY;
-    if (!numbers.empty()) std::memcpy(data, numbers.data(), numbers.size() * sizeof(int32_t));
-    SafeArrayUnaccessData(elements);
-    array->vt = VT_ARRAY | VT_I4;
-    array->parray = elements;
-    return S_OK;
-}
-
 }
 
 HRESULT CopyVAT(IUniqueValues* values, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace, IDataset** result) {
@@ -348,8 +328,8 @@ HRESULT ReduceColormapToMatchingValues(IRasterColormap* colormap, IUniqueValues*
     ComPtr<IRasterColormap> reduced;
     Variant colors, list;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterColormap, reduced));
-    RETURN_IF_FAILED(putNumbers(kept.colors, &colors));
-    RETURN_IF_FAILED(putNumbers(kept.values, &list));
+    RETURN_IF_FAILED(makeArray(kept.colors, &colors));
+    RETURN_IF_FAILED(makeArray(kept.values, &list));
     RETURN_IF_FAILED(reduced->put_Colors(colors));
     RETURN_IF_FAILED(reduced->put_Values(list));
     return reduced.copyTo(result);

@@ -1,22 +1,32 @@
 #include "pixelops/conversion.h"
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <limits>
 #include <vector>
+#include "pixelops/PixelLoop.h"
 #include "pixelops/copying.h"
 
 namespace {
 
-// floor(x + 0.5) for |x| < 2^51 (float: 2^22), without the rounding error of x + 0.5 and without a library call: adding the constant leaves
-// no room for a fraction.
-template <class F> F roundHalfUp(F x) {
-    constexpr F noFraction = std::is_same_v<F, float> ? F(12582912.0) : F(6755399441055744.0);
-    const F nearest = (x + noFraction) - noFraction;
-    const F floor = nearest > x ? nearest - 1 : nearest;
-    return x - floor >= F(0.5) ? floor + 1 : floor;
+// floor(x + 0.5) of a number that Target holds, also where x + 0.5 would be rounded itself.
+template <class Target, class F> PIXEL_INLINE Target roundHalfUp(F x) {
+    if constexpr (std::is_unsigned_v<Target> && sizeof(Target) < 4) {
+        constexpr F almostHalf = std::is_same_v<F, float> ? F(0.49999997f) : F(0.49999999999999994);  // the number below 0.5
+        return Target(int32_t(x + almostHalf));
+    } else if constexpr (std::is_same_v<F, float> && sizeof(Target) == 4) {
+        const int32_t whole = int32_t(x);
+        const float rest = x - float(whole);
+        return whole + (rest >= 0.5f) - (rest < -0.5f);
+    } else {  // adding this number leaves no room for a fraction: the nearest integer stands in the lowest bits
+        using Bits = std::conditional_t<std::is_same_v<F, float>, uint32_t, uint64_t>;
+        constexpr F noFraction = std::is_same_v<F, float> ? F(12582912.0) : F(6755399441055744.0);
+        const F sum = x + noFraction;
+        return Target(Target(std::bit_cast<Bits>(sum)) + Target(x - (sum - noFraction) >= F(0.5)));
+    }
 }
 
-template <class Target, class Source> inline Target convertValue(Source x) {
+template <class Target, class Source> PIXEL_INLINE Target convertValue(Source x) {
     using TargetLimits = std::numeric_limits<Target>;
     using SourceLimits = std::numeric_limits<Source>;
     if constexpr (std::is_floating_point_v<Target>) {
@@ -31,20 +41,30 @@ template <class Target, class Source> inline Target convertValue(Source x) {
     } else if constexpr (std::is_integral_v<Source>) {
         constexpr int64_t low = std::max<int64_t>(TargetLimits::min(), SourceLimits::min()), high = std::min<int64_t>(TargetLimits::max(), SourceLimits::max());
         return Target(x < Source(low) ? Source(low) : x > Source(high) ? Source(high) : x);
+    } else if constexpr (std::is_same_v<Source, float> && std::is_same_v<Target, int32_t>) {
+        constexpr float end = 2147483648.0f, last = 2147483520.0f;  // the largest float that fits, 127 below the largest integer
+        float value = x == x ? x : 0;
+        value = value > -end ? value : -end;
+        value = value < last ? value : last;
+        return roundHalfUp<Target>(value) + (x >= end ? 127 : 0);
     } else {
-        using F = std::conditional_t<sizeof(Target) == 4, double, Source>;  // 32-bit integers need the room
+        using F = std::conditional_t<sizeof(Target) == 4, double, Source>;
         constexpr F low = TargetLimits::min(), high = TargetLimits::max();
-        const F value = x == x ? F(x) : F(0);
-        const F rounded = roundHalfUp(value < low ? low : value > high ? high : value);
-        if constexpr (std::is_same_v<Target, uint32_t>) return uint32_t(int32_t(rounded - 2147483648.0)) ^ 0x80000000u;  // processors convert signed numbers only
-        else return Target(int32_t(rounded));
+        F value = x;
+        if constexpr (std::is_signed_v<Target>) value = value == value ? value : 0;
+        value = value > low ? value : low;  // also turns what is no number to 0 where low is 0
+        return roundHalfUp<Target>(value < high ? value : high);
     }
+}
+
+template <class Source, class Target> PIXEL_LOOP void convertRun(const Source* source, Target* target, size_t count) {
+    for (size_t i = 0; i < count; ++i) target[i] = convertValue<Target>(source[i]);
 }
 
 template <class Source, class Target> void convertValues(const Source* source, Target* target, size_t count, size_t offset, size_t sourceValues, size_t targetValues) {
     if (sourceValues == targetValues && offset == 0) {
         if constexpr (std::is_same_v<Source, Target> && std::is_integral_v<Source>) std::memmove(target, source, count * sourceValues * sizeof(Source));
-        else for (size_t i = 0, n = count * sourceValues; i < n; ++i) target[i] = convertValue<Target>(source[i]);
+        else convertRun(source, target, count * sourceValues);
         return;
     }
     for (size_t value = 0; value < sourceValues; ++value)

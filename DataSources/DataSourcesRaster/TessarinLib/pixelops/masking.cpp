@@ -2,35 +2,46 @@
 #include <cmath>
 #include <limits>
 #include "pixelops/MaskBits.h"
+#include "pixelops/PixelLoop.h"
 #include "pixelops/noData.h"
 #include "pixelops/pixelTypes.h"
 
 namespace {
 
-// 64 pixels or the rest of a band. Both loops are free of branches, so that the compiler turns them into vector code.
-template <class T> inline __attribute__((always_inline)) uint64_t findNoData(const T* pixels, size_t count, T noData, T other) {
-    alignas(64) uint8_t hits[64] = {};
-    for (size_t i = 0; i < count; ++i) hits[i] = (pixels[i] == noData) | (pixels[i] == other) | (pixels[i] != pixels[i]);
-    return MaskBits::pack(hits);
-}
-
-template <class T> inline __attribute__((always_inline)) void replaceInvalid(T* pixels, size_t count, T noData, uint64_t valid) {
+template <class T> PIXEL_INLINE void replaceInvalid(T* pixels, size_t count, T noData, uint64_t valid) {
+    const uint64_t invalid = ~valid & MaskBits::first(count);
+    if (std::popcount(invalid) < 12) {
+        for (uint64_t left = invalid; left; left &= left - 1) pixels[63 - std::countr_zero(left)] = noData;
+        return;
+    }
     alignas(64) uint8_t flags[64];
     MaskBits::unpack(valid, flags);
     for (size_t i = 0; i < count; ++i) pixels[i] = flags[i] ? pixels[i] : noData;
 }
 
-template <class T> void maskPixels(uint8_t* mask, T* pixels, size_t count, T noData, T other) {
-    const auto process = [&](size_t start, auto length) {
-        const size_t n = length;
-        const uint64_t before = mask ? MaskBits::read(mask, start, n) : MaskBits::first(n);
-        const uint64_t valid = before & ~findNoData(pixels + start, n, noData, other);
-        if (valid != before && mask) MaskBits::write(mask, start, n, valid);
-        if (valid != MaskBits::first(n)) replaceInvalid(pixels + start, n, noData, valid);
-    };
+// Up to 64 pixels; answers their new validity. Nearly always there is no NoData among valid pixels, which a plain loop tells at once.
+template <class T> PIXEL_INLINE uint64_t maskWord(T* pixels, size_t count, T noData, T other, uint64_t valid) {
+    if (valid == 0) {
+        for (size_t i = 0; i < count; ++i) pixels[i] = noData;
+        return 0;
+    }
+    alignas(64) uint8_t hits[64] = {};
+    uint8_t any = 0;
+    for (size_t i = 0; i < count; ++i) any |= hits[i] = (pixels[i] == noData) | (pixels[i] == other) | (pixels[i] != pixels[i]);
+    if (any) valid &= ~MaskBits::pack(hits);
+    if (valid != MaskBits::first(count)) replaceInvalid(pixels, count, noData, valid);
+    return valid;
+}
+
+template <class T> PIXEL_LOOP void maskPixels(uint8_t* mask, T* pixels, size_t count, T noData, T other) {
     size_t start = 0;
-    for (; start + 64 <= count; start += 64) process(start, std::integral_constant<size_t, 64>());
-    if (start < count) process(start, count - start);
+    for (; start + 64 <= count; start += 64) {
+        const uint64_t before = mask ? MaskBits::load(mask + start / 8, 8) : MaskBits::all, valid = maskWord(pixels + start, 64, noData, other, before);
+        if (valid != before && mask) MaskBits::store(mask + start / 8, 8, valid);
+    }
+    if (start == count) return;
+    const uint64_t valid = maskWord(pixels + start, count - start, noData, other, mask ? MaskBits::read(mask, start, count - start) : MaskBits::first(count - start));
+    if (mask) MaskBits::write(mask, start, count - start, valid);
 }
 
 // Packed pixels: values never make a pixel invalid.

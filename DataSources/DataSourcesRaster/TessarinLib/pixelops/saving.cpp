@@ -3,6 +3,7 @@
 #include "frame/AutoLock.h"
 #include "frame/ErrorChain.h"
 #include "frame/RasterStatusHelper.h"
+#include "pixelops/ArrayElements.h"
 #include "pixelops/attributeTables.h"
 #include "pixelops/noData.h"
 #include "pixelops/pixelTypes.h"
@@ -58,14 +59,14 @@ HRESULT addToMask(BitMask& mask, const Grid& grid, IPnt* topLeft, IPixelBlock* b
     }
     Variant overall;
     RETURN_IF_FAILED(state->get_OverallMask(overall.Out()));
-    void* bits = nullptr;
-    if (!overall.Array() || SafeArrayAccessData(overall.Array(), &bits) < 0) return E_FAIL;
+    const std::span<uint8_t> bits = elementsOf<uint8_t>(overall);
     double x = 0, y = 0;
     int32_t width = 0, height = 0;
     topLeft->QueryCoords(&x, &y);
     block->get_Width(&width);
     block->get_Height(&height);
-    mask.Intersect(BitMask(width, height, static_cast<uint8_t*>(bits), false), std::max(int32_t(x + 0.5), 0), std::max(int32_t(y + 0.5), 0), 0, 0, width, height);
+    if (bits.size() < (size_t(width) * height + 7) / 8) return E_FAIL;
+    mask.Intersect(BitMask(width, height, bits.data(), false), std::max(int32_t(x + 0.5), 0), std::max(int32_t(y + 0.5), 0), 0, 0, width, height);
     return S_OK;
 }
 

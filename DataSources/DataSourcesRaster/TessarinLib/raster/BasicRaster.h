@@ -205,7 +205,7 @@ protected:
     HRESULT WriteExternal(IPnt* topLeft, IPixelBlock* block);
     HRESULT CreatePixelBlock(int32_t width, int32_t height, rstPixelType type, IPixelBlock** block);  // a plane for each band
     HRESULT PreparePixelBlock(IPixelBlock* block, IPixelBlock** onePlane);
-    HRESULT CopyPixelBlock(IPixelBlock* from, int32_t fromPlane, IPixelBlock* to, int32_t toPlane);  // E_INVALIDARG when sizes or types differ
+    HRESULT CopyPixelBlock(IPixelBlock* from, int32_t fromPlane, IPixelBlock* to, int32_t toPlane);  // converts; E_INVALIDARG when the sizes differ
 
     // Bands
     HRESULT AddBasic(IRasterBand* band, int32_t index);  // without Update
@@ -256,12 +256,35 @@ protected:
     int32_t editBandCount = 0;  // bands with an open transaction
 
 private:
-    struct HandedOn;  // what a sub-raster was given last
-    HRESULT makeSubRaster(int32_t dataset);
-    HRESULT handOn(int32_t dataset);
-    HRESULT makeExternalIO();
-    bool xformFromBands = false;  // the transform came from a band, not from the caller
-    std::vector<HandedOn> handedOn;
+    struct SavedProperties;
+    struct SaveTarget;
+    HRESULT SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDataset** result);
+    HRESULT SaveAsFile(SaveTarget& target, BSTR name, BSTR format, IRasterDataset** result);
+    HRESULT SaveByWriter(const SaveTarget& target, IRasterFormatFactory* factory, IRasterDataset** result);
+    HRESULT SaveByCopy(SaveTarget& target, bool withMask, IRasterDataset** result);
+    HRESULT SaveCloudOptimized(SaveTarget& target, IRasterDataset** result);
+    HRESULT CreateTarget(const SaveTarget& target, const String& name, const wchar_t* format, bool permanent, ComPtr<IRasterDataset>& dataset);
+    HRESULT Generate(IGenerateRasterHelper* helper, IRasterDataset* dataset);
+    void Complete(const SaveTarget& target, IGenerateRasterHelper* helper, IRasterDataset* dataset);
+    void FitToGrid();
+
+    struct SubRasterState;  // what a sub-raster was given last
+    HRESULT ReadDataset(IPnt* topLeft, int32_t layout, IPixelBlock* block, IPixelBlock3* pixels);
+    HRESULT MakeSubRaster(int32_t dataset);
+    HRESULT HandOn(int32_t dataset);
+    HRESULT MakeExternalIO();
+    void BandsChanged(int32_t index);
+    void DropXform();  // unless the caller put it
+    HRESULT TakeXformFromBands();
+    void UpdateNativeGrid();
+    void UniteBandExtents(ISpatialReference* reference);
+    void ChooseSize(ISpatialReference* reference);
+    HRESULT FindBandProperties(int32_t band, ComPtr<IRasterKeyProperties>& properties, int32_t* index);
+    HRESULT CombineBandExtents(HRESULT (IEnvelope::*combine)(IEnvelope*), IEnvelope** result);
+    bool datasetWritesAll = false;  // the one dataset writes every pixel and mask bit of a block
+    std::vector<std::vector<int32_t>> bandsOfDataset;  // one list for each of datasets
+    std::vector<SubRasterState> subRasterStates;
+    ComPtr<class BlockPlanes> ownPlanes;  // shows a sub-raster its planes of the caller's block
     ComPtr<IPixelBlock> transferBlock;  // between a sub-raster and the caller's block
-    uint32_t noDataRevision = 0;
+    uint32_t noDataRevision = 0;  // counts changes of the NoData value
 };

@@ -1,6 +1,7 @@
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
+#include "raster/Answers.h"
 #include "raster/ObjectLock.h"
 
 // What all bands of stored raster datasets share. A derived class fills the members when it opens its band, supplies identity (AddRef and
@@ -191,4 +192,15 @@ protected:
     ComPtr<IStatsHistogram> statsHistogram, analysisStatsHistogram;
     uint32_t flags = 0;
     mutable ObjectLock lock;  // around every member that can be replaced
+
+private:
+    template <class T> HRESULT loadOnce(uint32_t part, ComPtr<T>& member, HRESULT (BasicRasterBand::*ofVariable)(BSTR, T**));
+    template <class T> HRESULT replaceOwn(uint32_t part, ComPtr<T>& member, T* object);
+    template <class T> HRESULT choose(uint32_t part, const wchar_t* variable, const ComPtr<T>& ofVariable, HRESULT (BasicRasterBand::*own)(T**), T** result);
+    template <class Array, class T> HRESULT findInVariable(const wchar_t* variable, const wchar_t* property, ComPtr<T>& found);
+    template <class Array, class T> HRESULT storeInVariable(const wchar_t* variable, const wchar_t* property, const GUID& arrayClass, uint32_t part, T* object);
+    HRESULT variableProperties(const wchar_t* variable, bool toChange, ComPtr<IPropertySet>& properties);
+    HRESULT finishRead(HRESULT read, rstPixelType type, IPixelBlock* prepared, IPixelBlock* block);
+    HRESULT prepareWrite(IPixelBlock* block, ComPtr<IPixelBlock>& prepared);
+    ComPtr<IRasterEditStore> pendingEdits() const;  // empty when there are none
 };

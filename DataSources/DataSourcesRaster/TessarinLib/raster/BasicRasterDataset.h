@@ -1,6 +1,7 @@
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
+#include "raster/Answers.h"
 #include "raster/ObjectLock.h"
 #include "raster/RasterBandCollection.h"
 
@@ -189,8 +190,8 @@ protected:
     mutable ObjectLock lock;
 
 private:
-    bool HasIdentityXform() const;
-    HRESULT CreateNativeRaster(IRaster** raster);  // all bands; in image space unless the transform is an identity
-    HRESULT AddDescription(IPropertySet* properties);
-    HRESULT WriteDocument(IPropertySet* document, IXmlPropertySet* xml, IMetadataSynchronizer* synchronizer, norvMetadataSyncAction action);
+    HRESULT createNativeRaster(IRaster** raster);  // all bands; in image space unless the transform is an identity
+    HRESULT makePropertySet(ComPtr<IPropertySet>& made);
+    ComPtr<IRasterBand> bandAt(int32_t index) const;  // empty outside the list
+    template <class I> ComPtr<I> fullNameAs();
 };

@@ -137,10 +137,13 @@ protected:
 
 private:
     MovePoints mover(norvTransformDirection direction);
-    ISpatialReference* referenceOf(norvTransformDirection direction) const;
-    HRESULT lookUp(double x, double y, bool search, double* z);  // in the elevation model itself
+    ComPtr<ISpatialReference> referenceAfter(norvTransformDirection direction);
+    bool hasTransformer3D();
     void placePoint(double x, double y);
-    bool isPreparedFor(double cellWidth, double cellHeight, IEnvelope* area, double margin) const;
+    HRESULT lookUp(double x, double y, bool search, double* z);
+    double aboveEllipsoid(double x, double y, double z);
+    bool isPreparedFor(double cellWidth, double cellHeight, const WKSEnvelope& area, double margin) const;
+    HRESULT cellSizeOfDEM(IEnvelope* area, double& cellWidth, double& cellHeight);
     HRESULT readGrid(double cellWidth, double cellHeight, IEnvelope* area);
 
     std::mutex geoidLock;  // around the three below

@@ -9,7 +9,7 @@
 class TESSARIN_API BitMask {
 public:
     BitMask() = default;
-    BitMask(int32_t columns, int32_t rows);  // the bits are not set
+    BitMask(int32_t columns, int32_t rows);  // all invalid
     BitMask(int32_t columns, int32_t rows, uint8_t* bits, bool owned) : bits(bits), columns(columns), rows(rows), owned(owned) {}  // owned: from malloc
     BitMask(const BitMask& other);
     BitMask(IPixelBlock* block, int32_t plane);  // looks at the plane's mask; empty when it has none
@@ -47,7 +47,7 @@ public:
     const uint8_t* Bits() const { return bits; }
     static uint8_t Bit(int64_t pixel) { return uint8_t(0x80 >> (pixel & 7)); }
 
-    int32_t SetSize(int32_t columns, int32_t rows);  // 1, or 0 and an empty mask. An own buffer of that size stays with its bits; a new one is not set
+    int32_t SetSize(int32_t columns, int32_t rows);  // 1, or 0 and an empty mask. An own buffer of that size stays with its bits, a new one is all invalid
     void Clear();
     bool IsEqual(const BitMask& other) const;
 
@@ -61,7 +61,7 @@ public:
 
 private:
     int64_t Index(int32_t row, int32_t column) const { return int64_t(row) * columns + column; }
-    template <class Operation> void Combine(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height);
+    template <class Combine> void ForEachRun(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height, Combine combine);
     bool Load(const wchar_t* path);
 
     uint8_t* bits = nullptr;

@@ -84,6 +84,7 @@ protected:
     virtual HRESULT InitializeXformer();
 
     HRESULT Invalidate();  // after a change of size, pixel type, NoData value, extent or spatial reference
+    void DropPixelCache();
     HRESULT UpdatePixelMapXform();
     HRESULT Project(IEnvelope* envelope, ISpatialReference* target);  // with the raster's datum transformations; relabels when the references are equal
     HRESULT GetFilter(int32_t index, IPixelFilter** filter);  // of a band, when the filter is a collection
@@ -109,9 +110,10 @@ protected:
     norvRasterResamplingHint resamplingHint = norvResamplingHintDefault;
 
 private:
-    HRESULT readCache(int32_t column, int32_t row);
-    HRESULT makeFilterBlock(int32_t width, int32_t height);
+    HRESULT ReadFiltered(IPnt* topLeft, IPixelBlock* block);
+    bool IsCached(int32_t column, int32_t row) const;
+    HRESULT ReadCache(int32_t column, int32_t row, int32_t width, int32_t height);
 
+    int32_t cachedColumns = 0, cachedRows = 0;  // size of pixelCache
     ComPtr<IPixelBlock> filterBlock;  // what the filter worked on last, kept for the next block of that size
-    int32_t filterBlockWidth = 0, filterBlockHeight = 0;
 };

@@ -27,6 +27,7 @@ protected:
     void Finish();
 
 private:
+    HRESULT StartScan(IUnknown* source);
     HRESULT CreateBlock();
     SIZE ChooseBlockSize(int32_t preferredWidth, int32_t preferredHeight);
 

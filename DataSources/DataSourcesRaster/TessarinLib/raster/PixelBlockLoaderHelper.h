@@ -26,6 +26,6 @@ private:
     int32_t columns = 0, rows = 0, planes = 0;
     int32_t currentRow = 0, currentPlane = 0;
     int32_t rowsPerChunk = 0, fillMode = 0;
-    rstPixelType type = rstPixelUnknown;
+    rstPixelType type = rstPixelUnknown, windowType = rstPixelUnknown;
     std::vector<uint8_t> packBuffer, maskBuffer;
 };

@@ -6,9 +6,6 @@
 // below 0 one byte to be repeated. The count -32768 ends it.
 class TESSARIN_API RLE {
 public:
-    RLE() = default;
-    RLE(const RLE&) = default;
-    RLE& operator=(const RLE&) = default;
     virtual ~RLE() = default;
 
     uint64_t computeNumBytesRLE(const uint8_t* input, uint64_t size) const;  // exactly what compress writes; 0 without input
@@ -22,7 +19,4 @@ public:
 protected:
     static void writeCount(int16_t count, uint8_t** slot, uint8_t** output);  // into the reserved slot; the next one is reserved at output
     static int16_t readCount(const uint8_t** input);
-
-private:
-    int32_t minimumRepeat = 5;
 };

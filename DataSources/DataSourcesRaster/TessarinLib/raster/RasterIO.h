@@ -39,15 +39,17 @@ protected:
     int32_t ReadBase(int32_t id, int32_t size, void* buffer);
     int32_t write_tag(int32_t id, int32_t length);
     int32_t read_tag(int32_t* id, int32_t* length);
-    int32_t seek_tag(int32_t id);  // to the record's data
+    int32_t seek_tag(int32_t id);  // to the record's data, which the caller then reads to its end
     int32_t skip();  // the data of the pending record
     int32_t get_obj(IUnknown** object);
     int32_t get_ptr(void* buffer, int32_t count);
 
 private:
     bool succeeded(HRESULT result) { lastResult = result; return result >= 0; }
+    bool advance();  // to the next header
+    bool find(int32_t id);  // its header is then pending; an absent record leaves the one behind it pending
 
-    int32_t pendingId = 0, pendingLength = 0;  // a header that was read, but not its data; -1: the end record
+    int32_t pendingId = 0, pendingLength = 0;  // a header that was read, but not its data; 0: none, -1: the end
     bool open = false;
     IStream* stream;
     int32_t writing;

@@ -1,1 +1,34 @@
-tessarin_folder(raster_datasets)
+# Masks, scans and streams, and the bases of datasets, bands, names and sensor models.
+tessarin_folder(raster_datasets
+  SOURCES
+    BasicRasterBand.cpp
+    BasicRasterBandPixels.cpp
+    BasicRasterBandStatistics.cpp
+    BasicRasterDataset.cpp
+    BasicRasterDatasetCopy.cpp
+    BasicRasterDatasetMetadata.cpp
+    BasicRasterDatasetProperties.cpp
+    BasicRasterName.cpp
+    BasicXform.cpp
+    BasicXform3D.cpp
+    BasicXformElevation.cpp
+    BitMask.cpp
+    PixelBlockCursorImpl.cpp
+    PixelBlockLoaderHelper.cpp
+    RLE.cpp
+    RasterIO.cpp
+    RasterScan.cpp
+  TESTS
+    BasicRasterBand_test.cpp
+    BasicRasterDataset_test.cpp
+    BasicRasterName_test.cpp
+    BasicXform_test.cpp
+    BitMask_test.cpp
+    PixelBlockCursorImpl_test.cpp
+    PixelBlockLoaderHelper_test.cpp
+    RLE_test.cpp
+    RasterIO_test.cpp
+    RasterScan_test.cpp
+  BENCHMARKS
+    BitMask_bench.cpp
+)

@@ -1,1 +1,34 @@
-tessarin_folder(raster)
+tessarin_folder(raster
+  SOURCES
+    BasicRaster.cpp
+    BasicRasterAnalysis.cpp
+    BasicRasterClone.cpp
+    BasicRasterDefaults.cpp
+    BasicRasterEdit.cpp
+    BasicRasterKeyProperties.cpp
+    BasicRasterMembers.cpp
+    BasicRasterMultidimensional.cpp
+    BasicRasterPaste.cpp
+    BasicRasterPixels.cpp
+    BasicRasterPlacement.cpp
+    BasicRasterPlanes.cpp
+    BasicRasterRead.cpp
+    BasicRasterSave.cpp
+    BasicRasterSources.cpp
+    BasicRasterStatistics.cpp
+    BasicRasterTransactions.cpp
+    FilteredRaster.cpp
+    RasterBandCollection.cpp
+  TESTS
+    BasicRasterAnalysis_test.cpp
+    BasicRasterClone_test.cpp
+    BasicRasterDefaults_test.cpp
+    BasicRasterEdit_test.cpp
+    BasicRasterKeyProperties_test.cpp
+    BasicRasterMultidimensional_test.cpp
+    BasicRasterPlacement_test.cpp
+    BasicRasterSave_test.cpp
+    BasicRasterSources_test.cpp
+    FilteredRaster_test.cpp
+  BENCHMARKS
+    BasicRasterRead_bench.cpp)

@@ -26,6 +26,7 @@ private:
     Variant noData;
     ComPtr<IMultidimensionalDefinition> definition;
     ComPtr<IGeodataXform> xform;
+    ComPtr<IPixelFilter> pixelFilter;
     int32_t mask = 0;
 };
 

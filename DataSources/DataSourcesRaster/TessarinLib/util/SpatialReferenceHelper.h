@@ -42,6 +42,7 @@ private:
     HRESULT LinearUnitToString(ILinearUnit* unit, BSTR* name);
     HRESULT ComputeNodataEdgeWith(unsigned char* mask, int32_t width, int32_t height, int32_t** edge);
     HRESULT ComputeNodataEdgeWith(IRaster* raster, int32_t** edge);
+    HRESULT ProjectSamples(IRaster* raster, ISpatialReference* target, IGeometry* samples);
     ComPtr<ISpatialReference> reference;
     ComPtr<IVerticalCoordinateSystem> vertical;
 };

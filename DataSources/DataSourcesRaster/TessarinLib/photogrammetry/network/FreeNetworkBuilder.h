@@ -61,11 +61,21 @@ private:
 
     // The tie-point index and the flags of a build.
     void initializeNetwork();
-    void buildTiePointToObs();
     void initialize();
+    void resetSlots();
+    void emptyNetwork();
     void initializeImageInNetwork();
 
+    std::vector<uint8_t> imagesInside() const;
+    static bool mustStop(ITrackCancel* tracker);
+
     // The first pair.
+    struct PairPose;
+    const InteriorOrientation* listedCamera(int image) const;  // null when the list has none for it
+    InteriorOrientation pairCamera(int image) const;
+    bool orientPair(int a, int b, PairPose& pose);
+    bool seedNetwork(int a, int b, int common, PairPose& pose);  // undone when fewer than half of the common tie points became points
+    int seedWithPartner(int first, int& second, const std::vector<int>* candidates);
     void FindFirstPair(int& first, int& second);
     int findFirstPair(int& first, int& second, const std::vector<std::pair<int, int>>& tried);
     int initializeFirstPair(int first, int& second);
@@ -84,6 +94,8 @@ private:
                                 ExteriorOrientation imageB, Point3D& point);
     bool intersectionRefinement(int n, Obs* obs, InteriorOrientation* cameras, ExteriorOrientation* images, Point3D& point);
 
+    static double widestAngle(int n, const ExteriorOrientation* images, const Point3D& point);  // between two rays; -1 with one
+
     // Cameras from points. The residual in pixels; 10000.0 with too few points, 99999.0 for every later failure.
     double resectCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, double* pose, InteriorOrientation camera);
     double resectCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, double* pose, double focalLength);
@@ -92,6 +104,16 @@ private:
     bool computeInitialsPnP(std::vector<Obs> obs, std::vector<Point3D> points, double& focalLength, double* centre, double* rotation, int* inliers);
 
     // Growth.
+    struct GrowthRules {
+        bool sparse = false;  // the small adjustment of the core
+        bool knownCamera = false;  // every image has the camera of the first
+        bool cautious = false;  // when a tenth of the residuals is large, the adjustment is at fault, not the points
+    };
+    struct GrowthState { int tried = 0, rejected = 0, size = 2; };
+    void adjustNetwork(bool sparse);
+    void adjustAndScreen(const GrowthRules& rules);
+    bool growOnce(const GrowthRules& rules, GrowthState& state);  // false when nothing more can join
+    bool joinCamera(int image, const InteriorOrientation* known);
     bool InitializeOneCamera(int image, InteriorOrientation camera);
     bool InitializeOneCamera(int image, double unused);  // focal length and radial terms are estimated
     void AddPoints(InteriorOrientation camera, ExteriorOrientation orientation, int image);
@@ -109,6 +131,8 @@ private:
     void findCameraWithNMatches(int n, std::vector<int>& out, const std::vector<int>& candidates);
 
     // Adjustment. Observations are given with the network slot of their image and the index of their point.
+    struct AdjustedCameras;
+    bool prepareAdjustment(PCGBundleAdjustment& adjustment, AdjustedCameras& adjusted);
     bool runBundleAdjustment(PCGBundleAdjustment& adjustment, std::vector<InteriorOrientation>& outCameras, std::vector<ExteriorOrientation>& images,
                              std::vector<Point3D>& points, std::vector<Obs>& observations, std::vector<int>& observationImages,
                              std::vector<int>& observationPoints, std::vector<Obs>& residuals);
@@ -119,6 +143,23 @@ private:
                                    std::vector<Obs> observations, std::vector<int> observationImages, std::vector<int> observationPoints,
                                    std::vector<Obs>& residuals);
 
+    // Seed networks, merged by their common points.
+    struct OrientedImages;
+    struct TiePointRays;
+    std::vector<int> slotsOf(const std::vector<int>& images) const;
+    std::vector<int> tiePointsSeenTwice(const std::vector<int>& images) const;
+    bool intersectTiePoint(int tiePoint, const OrientedImages& from, const std::vector<int>& slotOf, TiePointRays& rays, Point3D& point);
+    bool alignBlock(const OrientedImages& group, OrientedImages& block, const std::vector<int>& common);
+    void adjustGroup(OrientedImages& group);
+    std::vector<OrientedImages> mergeBlocks(std::vector<OrientedImages> blocks, bool adjust);
+
+    // Sub-networks in the frame of known positions.
+    struct PositionedBuild;
+    void adjustPositioned(PositionedBuild& build);
+    void growPositioned(PositionedBuild& build, const std::vector<int>& candidates, int target, int capacity, int limit);
+    bool orientFrom(PositionedBuild& build, int seed, const std::vector<int>* block, int target, int capacity, int limit);
+    void recordBlock();
+    int finishPositioned(PositionedBuild& build);
     bool SimilarityTransformation(std::vector<ExteriorOrientation>& orientations, std::vector<int> images, std::vector<Point3D> positions);
 
     bool useCameraList = false, useDistortionPrior = false;

@@ -32,6 +32,13 @@ private:
                                      const std::vector<std::vector<InteriorOrientation>>& cameras, const std::vector<std::vector<int>>& images,
                                      const std::vector<std::vector<ExteriorOrientation>>& orientations, int blockSize, std::vector<int>& placed);
 
+    struct BlockResult;
+    BlockResult buildBlock(const std::vector<int>& block, const std::vector<Point3D>& positions, int mode, ITrackCancel* tracker, RasterStatusHelper& status);
+    bool buildBlocks(const std::vector<Point3D>& positions, int mode, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress,
+                     std::vector<BlockResult>& results);  // false when the caller asked to stop
+    void mergeImages(const std::vector<int>& images, const std::vector<ExteriorOrientation>& orientations, std::vector<int>& placed);
+    int finish(const std::vector<int>& placed, std::vector<int>& leftOut);
+
     bool useCameraList = false;
     ConfigIncrementalBuilder config;
     int maxNetworkImages = 4000;

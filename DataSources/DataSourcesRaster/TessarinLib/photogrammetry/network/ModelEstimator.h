@@ -60,4 +60,5 @@ public:
 
 bool solveFundamentalLinear(const std::vector<Obs>& first, const std::vector<Obs>& second, double fundamental[9]);
 void solveProjectionDLT(const std::vector<Obs>& image, const std::vector<Point3D>& points, double projection[12]);
+double depthSign(const double projection[12]);  // +1 or -1: times the third coordinate of a projected point, positive in front of the camera
 void poseFromProjection(double projection[12], double calibration[9], double rotation[9], double translation[3]);

@@ -1,4 +1,6 @@
 #pragma once
+#include <cstdlib>
+#include <cstring>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -6,11 +8,17 @@
 
 // Adjusts cameras, poses and points together: Levenberg-Marquardt, each step solved by preconditioned conjugate gradients. Borrows the
 // arrays that the caller points it at and adjusts them in place.
-class PCGBundleAdjustment {
+class TESSARIN_API PCGBundleAdjustment {
 public:
     template <class T> class Storage {  // zeroed, aligned to 32 bytes, with slack behind: rows are read eight lanes wide
     public:
-        bool obtain(size_t count);
+        bool obtain(size_t count) {
+            const size_t bytes = (count * sizeof(T) + 127) / 64 * 64;
+            data.reset(static_cast<T*>(std::aligned_alloc(64, bytes)));
+            length = data ? count : 0;
+            if (data) std::memset(static_cast<void*>(data.get()), 0, bytes);
+            return bool(data);
+        }
         void release() { data.reset(); length = 0; }
         T& operator[](size_t index) { return data.get()[index]; }
         const T& operator[](size_t index) const { return data.get()[index]; }
@@ -18,7 +26,7 @@ public:
         const T* get() const { return data.get(); }
         size_t size() const { return length; }
     private:
-        struct Free { void operator()(void* memory) const; };
+        struct Free { void operator()(void* memory) const { std::free(memory); } };
         std::unique_ptr<T, Free> data;
         size_t length = 0;
     };
@@ -95,5 +103,16 @@ public:
     Storage<int> pointCounter, imageCounter, cameraCounter;
 
 private:
+    struct Counts { int observations = 0, images = 0, cameras = 0, points = 0; };
+    bool obtainStorage(const Counts& counts);
+    void begin();
     void buildIndex();
+    int imageStart(int image) const { return groupParameterStart[imageCamera[image]] + 6 * imageRankInCamera[image]; }
+    int cameraStart(int camera) const { return groupParameterStart[camera] + 6 * cameraImageCount[camera]; }
+    int pointStart(int point) const { return 6 * nImages + 8 * nCameras + 3 * point; }
+    int imagePosition(int observation) const { return imageObsStart[observationPairs[observation].first] + rankInImage[observation]; }
+    int pointPosition(int observation) const { return pointObsStart[observationPairs[observation].second] + rankInPoint[observation]; }
+    template <class Change> void eachPrior(Change change) const;  // (camera, parameter of the camera, weight)
+
+    Counts reserved;
 };

@@ -2,7 +2,7 @@
 #pragma once
 #include "photogrammetry/network/NetworkRecords.h"
 
-bool computeFivePointNullSpace(const float a[10], const float b[10], double basis[36]);
+TESSARIN_API bool computeFivePointNullSpace(const float a[10], const float b[10], double basis[36]);
 int singularValueDecomposition(double* matrix, int rows, int columns, double* left, double* right, double epsilon);  // 5 by 9; 5, or -1
 void multiplyPolynomials(double product[20], const double quadratic[10], const double linear[4]);
 void buildFivePointConstraints(const double basis[36], double constraints[200]);

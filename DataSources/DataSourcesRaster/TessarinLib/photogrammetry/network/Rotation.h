@@ -3,14 +3,14 @@
 #pragma once
 #include "photogrammetry/network/NetworkRecords.h"
 
-void updateRotationMatrix(ExteriorOrientation& orientation, const float vector[3]);
-void setRotationFromVector(ExteriorOrientation& orientation, double x, double y, double z);  // the matrix alone
-void rotationMatrixWithIncrement(const float vector[3], const double increment[3], double matrix[9]);
-void rotationMatrixDerivatives(const float vector[3], double derivatives[27]);
-bool setRotationFromMatrix(ExteriorOrientation& orientation, const double matrix[9]);  // refuses a matrix with an element beyond 1
-void clampRotation(double matrix[9]);  // into what setRotationFromMatrix takes: rounding lifts elements just above 1
+TESSARIN_API void updateRotationMatrix(ExteriorOrientation& orientation, const float vector[3]);
+TESSARIN_API void setRotationFromVector(ExteriorOrientation& orientation, double x, double y, double z);  // the matrix alone
+TESSARIN_API void rotationMatrixWithIncrement(const float vector[3], const double increment[3], double matrix[9]);
+TESSARIN_API void rotationMatrixDerivatives(const float vector[3], double derivatives[27]);
+TESSARIN_API bool setRotationFromMatrix(ExteriorOrientation& orientation, const double matrix[9]);  // refuses a matrix with an element beyond 1
+TESSARIN_API void clampRotation(double matrix[9]);  // into what setRotationFromMatrix takes: rounding lifts elements just above 1
 
-void rotationFromAngles(double omega, double phi, double kappa, double matrix[9]);
-void rotationDerivativeOmega(double omega, double phi, double kappa, double matrix[9]);
-void rotationDerivativePhi(double omega, double phi, double kappa, double matrix[9]);
-void rotationDerivativeKappa(double omega, double phi, double kappa, double matrix[9]);
+TESSARIN_API void rotationFromAngles(double omega, double phi, double kappa, double matrix[9]);
+TESSARIN_API void rotationDerivativeOmega(double omega, double phi, double kappa, double matrix[9]);
+TESSARIN_API void rotationDerivativePhi(double omega, double phi, double kappa, double matrix[9]);
+TESSARIN_API void rotationDerivativeKappa(double omega, double phi, double kappa, double matrix[9]);

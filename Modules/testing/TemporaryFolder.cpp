@@ -1,4 +1,4 @@
-#include "Modules/testing/testing.h"
+#include "Modules/testing/TemporaryFolder.h"
 #include <cstdlib>
 #include <system_error>
 

@@ -1,0 +1,183 @@
+#include "frame/CommandBases.h"
+#include "paths/Opening.h"
+#include "paths/ScopedDataSources.h"
+#include "util/ObjectPersistence.h"
+
+namespace {
+
+constexpr int16_t StreamVersion = 1;
+constexpr norvVeltisVersion FilterVersion = norvVeltisVersion(2);
+
+HRESULT answerVersion(norvVeltisVersion version, norvVeltisVersion oldest, VARIANT_BOOL* supported) {
+    if (!supported) return E_POINTER;
+    *supported = version < oldest ? VARIANT_FALSE : VARIANT_TRUE;
+    return S_OK;
+}
+
+HRESULT copyText(const String& text, BSTR* out) {
+    if (!out) return E_POINTER;
+    *out = text.ToBSTR();
+    return S_OK;
+}
+
+ComPtr<IRasterObjectCache> commandCache() {
+    ComPtr<IRasterObjectCache> cache;
+    HxCreateInstance(CLSID_CommandCache, cache);
+    return cache;
+}
+
+}
+
+HRESULT BasicDocumentVersionSupport::IsSupportedAtVersion(norvVeltisVersion version, VARIANT_BOOL* supported) { return answerVersion(version, oldestVersion, supported); }
+HRESULT BasicDocumentVersionSupport::ConvertToSupportedObject(norvVeltisVersion, IUnknown**) { return S_OK; }
+
+BasicCommand::~BasicCommand() {
+    if (const auto cache = commandCache()) cache->RemoveAll();
+}
+
+HRESULT BasicCommand::get_Name(BSTR* text) { return copyText(name, text); }
+HRESULT BasicCommand::get_MachineName(BSTR* text) { return copyText(machineName, text); }
+HRESULT BasicCommand::put_MachineName(BSTR text) { machineName = text; return S_OK; }
+
+HRESULT BasicCommand::get_ID(int32_t* number) {
+    if (!number) return E_POINTER;
+    *number = id;
+    return S_OK;
+}
+
+HRESULT BasicCommand::get_Argument(VARIANT* value) {
+    if (!value) return E_POINTER;
+    VariantInit(value);
+    return VariantCopy(value, &argument);
+}
+
+HRESULT BasicCommand::Init(BSTR newName, int32_t newId, VARIANT newArgument) {
+    name = newName;
+    id = newId;
+    argument = newArgument;
+    return S_OK;
+}
+
+HRESULT BasicCommand::CanExecute(VARIANT_BOOL* can) {
+    if (!can) return E_POINTER;
+    *can = VARIANT_FALSE;
+    return S_FALSE;
+}
+
+HRESULT BasicCommand::Execute(VARIANT*) { return E_NOTIMPL; }
+HRESULT BasicCommand::get_TrackCancel(IDCTrackCancel** object) { return tracker.copyTo(object); }
+HRESULT BasicCommand::putref_TrackCancel(IDCTrackCancel* object) { tracker = object; return S_OK; }
+
+HRESULT BasicCommand::IsDirty() { return -1; }  // neither yes nor no: a derived command that changes answers for itself
+HRESULT BasicCommand::GetSizeMax(ULARGE_INTEGER*) { return E_NOTIMPL; }
+
+HRESULT BasicCommand::Save(IStream* stream, BOOL) {
+    if (!stream) return E_POINTER;
+    constexpr int16_t versions[]{-1, -1, -1, -1, -1, -1, -1, -1, StreamVersion};
+    const int16_t version = HxStreamGetSaveVersion(HxStreamGetDocumentVersion(stream), int32_t(std::size(versions)), versions);
+    if (version < 1) return E_FAIL;
+    RETURN_IF_FAILED(HxStreamWrite(stream, version));
+    RETURN_IF_FAILED(HxStreamWrite(stream, name));
+    RETURN_IF_FAILED(HxStreamWrite(stream, id));
+    RETURN_IF_FAILED(HxStreamWrite(stream, argument));
+    return HxStreamWrite(stream, machineName);
+}
+
+HRESULT BasicCommand::Load(IStream* stream) {
+    if (!stream) return E_POINTER;
+    int16_t version = 0;
+    RETURN_IF_FAILED(HxStreamRead(stream, version));
+    if (version > StreamVersion) return E_FAIL;
+    RETURN_IF_FAILED(HxStreamRead(stream, name));
+    RETURN_IF_FAILED(HxStreamRead(stream, id));
+    RETURN_IF_FAILED(HxStreamRead(stream, argument));
+    return HxStreamRead(stream, machineName);
+}
+
+HRESULT BasicCommand::GetDataset(VARIANT value, const wchar_t* key, bool memoize, IDataset** dataset) {
+    if (!dataset) return E_POINTER;
+    *dataset = nullptr;
+    if (value.vt != VT_UNKNOWN || !value.punkVal) return E_INVALIDARG;
+    ComPtr<IUnknown> object = value.punkVal;
+
+    if (const auto properties = query<IPropertySet>(object)) {
+        Variant held;
+        properties->GetProperty(BString(key), held.Out());
+        if (held.vt == VT_UNKNOWN) object = held.punkVal;
+        else if (!held.IsEmpty()) {
+            ComPtr<IUnknown> unpacked;
+            RETURN_IF_FAILED(UnpackObject(held, &unpacked));
+            object = unpacked;
+        }
+    }
+    if (const auto source = query<IName>(object)) {
+        BString text;
+        RasterUtil::GetCompleteName(source.get(), &text);
+        const Variant cacheKey(text);
+        ComPtr<IUnknown> opened;
+        if (Get(cacheKey, &opened) != S_OK || !opened) {
+            RETURN_IF_FAILED(source->Open(&opened));
+            if (memoize) Add(cacheKey, opened.get());
+        }
+        object = opened;
+    }
+    *dataset = query<IDataset>(object).detach();
+    return S_OK;
+}
+
+HRESULT BasicCommand::GetDataset(VARIANT value, const wchar_t* key, IDataset** dataset) { return GetDataset(value, key, false, dataset); }
+HRESULT BasicCommand::GetDataset(VARIANT value, IDataset** dataset) { return GetDataset(value, L"Raster", false, dataset); }
+
+HRESULT BasicCommand::GetRaster(VARIANT value, const wchar_t* key, IRaster** raster) {
+    if (!raster) return E_POINTER;
+    *raster = nullptr;
+    ComPtr<IDataset> dataset;
+    GetDataset(value, key, false, &dataset);
+    const auto source = query<IRasterDataset2>(dataset);
+    return source ? source->CreateFullRaster(raster) : E_INVALIDARG;
+}
+
+HRESULT BasicCommand::Get(const Variant& key, IUnknown** object) {
+    if (!object) return E_POINTER;
+    *object = nullptr;
+    const auto cache = commandCache();
+    return cache ? cache->Get(key, object) : S_FALSE;
+}
+
+HRESULT BasicCommand::Add(const Variant& key, IUnknown* object) {
+    if (!object) return E_INVALIDARG;
+    if (!RasterUtil::CanMemoize(object)) return S_FALSE;
+    const auto cache = commandCache();
+    return cache ? cache->Add(key, object) : E_FAIL;
+}
+
+HRESULT BasicFilter::GetSize(int32_t* columns, int32_t* rows) {
+    if (!columns || !rows) return E_POINTER;
+    *columns = width;
+    *rows = height;
+    return S_OK;
+}
+
+HRESULT BasicFilter::GetCenterPosition(int32_t* column, int32_t* row) {
+    if (!column || !row) return E_POINTER;
+    *column = centerX;
+    *row = centerY;
+    return S_OK;
+}
+
+HRESULT BasicFilter::GetClassID(GUID*) { return E_NOTIMPL; }
+HRESULT BasicFilter::Load(IStream*) { return E_NOTIMPL; }
+HRESULT BasicFilter::Save(IStream*, BOOL) { return E_NOTIMPL; }
+HRESULT BasicFilter::IsDirty() { return S_OK; }
+HRESULT BasicFilter::GetSizeMax(ULARGE_INTEGER*) { return S_OK; }
+
+HRESULT BasicFilter::IsSupportedAtVersion(norvVeltisVersion version, VARIANT_BOOL* supported) { return answerVersion(version, FilterVersion, supported); }
+HRESULT BasicFilter::ConvertToSupportedObject(norvVeltisVersion, IUnknown**) { return S_OK; }
+
+HRESULT BasicFilter::get_Access(norvFilterAccessType* mode) {
+    if (!mode) return E_POINTER;
+    *mode = access;
+    return S_OK;
+}
+
+HRESULT BasicFilter::put_Access(norvFilterAccessType mode) { access = mode; return S_OK; }

@@ -1,0 +1,43 @@
+#include "frame/Conversions.h"
+
+String ToString(const wchar_t* format, double value) { return String().Format(format, value); }
+String ToString(double value) { return ToString(L"%0.16lg", value); }
+
+double ToDouble(String text) {
+    if (text.Find(L'.', 1) < 0) text.Replace(L',', L'.');
+    return StringToValue(text);
+}
+
+double ToDouble(const VARIANT& value, double fallback) {
+    if (value.vt == VT_R8) return value.dblVal;
+    Variant text;
+    return VariantToText(&text, &value) == S_OK ? ToDouble(text.Text()) : fallback;
+}
+
+HRESULT VariantToText(VARIANT* text, const VARIANT* value) {
+    constexpr double FirstDay = -657435, AfterLastDay = 2958466, Year1601 = -109205;
+    if (!text || !value) return E_INVALIDARG;
+    if (value->vt != VT_DATE || (value->date > FirstDay && value->date < Year1601)) return VariantChangeTypeEx(text, value, LOCALE_USER_DEFAULT, 0, VT_BSTR);
+
+    String written = L"<?>";
+    if (value->date > FirstDay && value->date < AfterLastDay) {
+        SYSTEMTIME time;
+        if (!VariantTimeToSystemTime(value->date, &time)) return E_FAIL;
+        written = FormatDate(time);
+        if (time.wHour || time.wMinute || time.wSecond) written += String(L" ") + FormatTime(time);
+    }
+    const Variant result(written);
+    return VariantCopy(text, &result);
+}
+
+String FormatString(const wchar_t* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    String text;
+    text.FormatV(format, arguments);
+    va_end(arguments);
+    return text;
+}
+
+bool StringLess::operator()(const String& a, const String& b) const { return !a.IsNull() && !b.IsNull() && a.CompareNoCase(b) < 0; }
+bool WStringLess::operator()(const std::wstring& a, const std::wstring& b) const { return CompareNoCase(a.c_str(), b.c_str()) < 0; }

@@ -1,0 +1,53 @@
+#include "frame/ErrorChain.h"
+#include <algorithm>
+#include "frame/libraryModule.h"
+#include "frame/texts.h"
+
+namespace RasterUtil {
+
+HRESULT ChainError(ILog* log, int32_t logCode, HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* description, const wchar_t* detail) {
+    String message = description && *description ? String(description) : LoadErrorString(hr);
+    if (detail && *detail) message += String(L" [") + detail + L"]";
+    ComPtr<IErrorChain> chain;
+    if (SUCCEEDED(HxCreateInstance(CLSID_ErrorChain, chain))) chain->Add(hr, 0, BString(source), iid, BString(message));
+    if (const auto code = query<ILogCode>(log)) code->PutCode(logCode);
+    if (const auto error = query<ILogError>(log)) error->PutError(hr, 0x8000);
+    return hr;
+}
+
+HRESULT ChainError(ILog* log, HRESULT hr, const GUID& iid, const wchar_t* source) { return ChainError(log, -1, hr, iid, source, nullptr, nullptr); }
+HRESULT ChainError(ILog* log, HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* detail) {
+    return ChainError(log, -1, hr, iid, source, nullptr, detail);
+}
+HRESULT ChainError(ILog* log, HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* description, const wchar_t* detail) {
+    return ChainError(log, -1, hr, iid, source, description, detail);
+}
+HRESULT ChainError(HRESULT hr, const GUID& iid, const wchar_t* source) { return ChainError(nullptr, -1, hr, iid, source, nullptr, nullptr); }
+HRESULT ChainError(HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* detail) { return ChainError(nullptr, -1, hr, iid, source, nullptr, detail); }
+HRESULT ChainError(HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* description, const wchar_t* detail) {
+    return ChainError(nullptr, -1, hr, iid, source, description, detail);
+}
+
+HRESULT ClearErrors() {
+    ComPtr<IErrorChain> chain;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_ErrorChain, chain));
+    return chain->Clear();
+}
+
+String LoadErrorString(HRESULT hr, bool noSystemMessage) {
+    const auto errors = errorTexts();
+    const auto error = std::find_if(errors.rbegin(), errors.rend(), [hr](const ErrorText& each) { return each.code == hr; });
+    if (error != errors.rend()) {
+        String text;
+        return text.LoadStringW(resourceModule(), error->text.id) ? text : String(error->text.text);
+    }
+    return noSystemMessage ? String(L"") : SystemMessage(hr);
+}
+
+String LoadStringW(uint32_t identifier) {
+    String text(L"");
+    text.LoadStringW(resourceModule(), identifier);
+    return text;
+}
+
+}

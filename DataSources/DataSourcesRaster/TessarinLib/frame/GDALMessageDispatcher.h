@@ -1,0 +1,46 @@
+#pragma once
+#include <memory>
+#include <vector>
+#include "frame/api.h"
+#include "platform.h"
+
+namespace Tessarin {
+
+class TESSARIN_API GDALMessageReceiver {
+public:
+    virtual ~GDALMessageReceiver() = default;
+    virtual void HandleMessage(const String& text, int severity) = 0;  // 1 error, 2 warning
+};
+
+// Hands what GDAL reports to everybody registered, in the order of registration. Any thread; receivers register nobody from HandleMessage.
+class TESSARIN_API GDALMessageDispatcher {
+public:
+    static GDALMessageDispatcher& GetInstance();
+    void Register(GDALMessageReceiver* receiver);  // not owned
+    void Unregister(GDALMessageReceiver* receiver);
+    void Dispatch(const String& text, int severity);
+
+private:
+    std::mutex mutex;
+    std::vector<GDALMessageReceiver*> receivers;
+};
+
+class TESSARIN_API GPGDALMessageReceiver : public GDALMessageReceiver {  // into the messages of a tool run
+public:
+    explicit GPGDALMessageReceiver(IGPMessages* messages) : messages(messages) {}
+    void HandleMessage(const String& text, int severity) override;
+private:
+    ComPtr<IGPMessages> messages;
+};
+
+class TESSARIN_API GPGDALHookHelper {  // for the scope of a tool run
+public:
+    explicit GPGDALHookHelper(IGPMessages* messages) : receiver(messages) { GDALMessageDispatcher::GetInstance().Register(&receiver); }
+    ~GPGDALHookHelper() { GDALMessageDispatcher::GetInstance().Unregister(&receiver); }
+    GPGDALHookHelper(const GPGDALHookHelper&) = delete;
+    GPGDALHookHelper& operator=(const GPGDALHookHelper&) = delete;
+private:
+    GPGDALMessageReceiver receiver;
+};
+
+}

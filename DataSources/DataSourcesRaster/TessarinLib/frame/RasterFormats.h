@@ -1,0 +1,45 @@
+// The raster formats that can be read, and the extensions by which a path is taken for a raster. The user's choice of active formats is kept
+// among the settings.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+// An entry of the settings: <e on="y" nm="TIFF" ex="*.tif;*.tiff" />
+class TESSARIN_API RasterFormatString {
+public:
+    RasterFormatString();
+    explicit RasterFormatString(const wchar_t* text, int32_t limit = INT32_MAX);
+    RasterFormatString& operator=(const wchar_t* text);  // keeps the checksum
+    operator const wchar_t*() const { return text; }
+
+    bool Validate() const;  // exactly the three attributes
+    String GetValue(const wchar_t* opening) const;  // of the attribute that opens so: L" nm=\""
+    bool Active() const;
+    String Name() const;
+    String Template() const;
+    String Extension() const;
+    uint32_t Attributes() const;
+
+    void SetActive(bool active);
+    void SetName(const wchar_t* name);
+    void SetTemplate(const wchar_t* extensions);
+    void FormatXML(bool active, const wchar_t* name, const wchar_t* extensions);
+    void SetCrc32(uint32_t checksum) { crc = checksum; }
+
+    void ToRegistry() const;
+    bool FromRegistry(int32_t index);  // from 1, in the order of the formats
+
+private:
+    String text;
+    uint32_t crc = 0;  // of the title; names the setting
+};
+
+TESSARIN_API uint32_t ComputeWideStringCrc32(const wchar_t* text);  // over 16-bit characters
+TESSARIN_API void GetRasterExtensions(BSTR* extensions);  // "<info>|<dir>|xml|tif|..."
+TESSARIN_API int32_t CheckExt(const wchar_t* extension, int32_t length);  // 1 when a format claims it; length below 0: the whole text
+TESSARIN_API int32_t CompareTitles(const wchar_t* title);  // 1 when there is such a format
+TESSARIN_API int32_t GetRasterFormatCount();
+TESSARIN_API void SetExtChecking(bool on);  // whether extensions decide, or the files' content
+TESSARIN_API bool IsExtCheckingEnabled();
+TESSARIN_API void RebuildDLLFormats(int32_t reset);  // non-zero: every format becomes active again
+TESSARIN_API bool Replace(String& text, const String& from, const String& to);  // the first occurrence

@@ -1,0 +1,89 @@
+#include "frame/RegFileAccess.h"
+
+namespace {
+
+constexpr int32_t LongestPath = 511, LongestMappedPath = 255;
+
+class Key {
+public:
+    ~Key() { RegCloseKey(key); }
+    HKEY* operator&() { return &key; }
+    operator HKEY() const { return key; }
+private:
+    HKEY key = nullptr;
+};
+
+bool mapPath(const String& path, String& mapped) {  // of the installation that runs
+    NORVSxS::Installation installation;
+    NORVSxS::GetCurrentInstallation(&installation);
+    return MapToInstallationKey(path, installation, NORVSxS::InstallUsesVersionedRegKeys(installation), mapped);
+}
+
+bool open(HKEY root, const String& path, uint32_t access, Key& key) {
+    String mapped;
+    const bool below = mapPath(path, mapped);
+    if (path.Length() > LongestPath || mapped.Length() > LongestMappedPath) return false;
+    if (RegOpenKeyExW(root, mapped, access, &key) == ERROR_SUCCESS) return true;
+    return below && root == HKEY_LOCAL_MACHINE && RegOpenKeyExW(HKEY_CURRENT_USER, mapped, access, &key) == ERROR_SUCCESS;
+}
+
+String joined(String path, const wchar_t* part) { return part && *part ? path + L"\\" + part : path; }
+
+}
+
+bool MapToInstallationKey(const wchar_t* path, const NORVSxS::Installation& installation, bool versioned, String& mapped) {
+    mapped = path;
+    const String prefix = mapped[0] == L'\\' ? L"\\SOFTWARE\\NORV" : L"SOFTWARE\\NORV";
+    if (!mapped.BeginsWithNoCase(prefix)) return false;
+    const String suffix = versioned ? installation.product : installation.product + installation.version;
+    const String key = joined(mapped.Left(prefix.Length()), suffix);
+    if (mapped.BeginsWithNoCase(key) && (mapped[key.Length()] == L'\\' || !mapped[key.Length()])) return false;
+    mapped = key + mapped.Mid(prefix.Length());
+    return true;
+}
+
+void RegFileAccess::SetRootPath(const wchar_t* path) { rootPath = path; }
+void RegFileAccess::SetSectionPath(const wchar_t* path) { sectionPath = path; }
+
+int32_t RegFileAccess::ReadRegData(HKEY root, const wchar_t* subKey, const wchar_t* name, uint32_t* type, uint8_t* data, uint32_t capacity) {
+    if (!type || !data) return 0;
+    *type = 0;
+    Key key;
+    uint32_t found = 0;
+    if (rootPath.IsEmpty() || !open(root, joined(joined(rootPath, sectionPath), subKey), KEY_QUERY_VALUE, key)) return 0;
+    if (RegQueryValueExW(key, name, &found, data, &capacity) != ERROR_SUCCESS) return 0;  // also one that has grown since it was measured
+    *type = found;
+    return found >= REG_SZ && found <= REG_RESOURCE_LIST;
+}
+
+uint32_t RegFileAccess::QueryDataSize(HKEY root, const wchar_t* subKey, const wchar_t* name) {
+    Key key;
+    uint32_t size = 0;
+    if (rootPath.IsEmpty() || !open(root, joined(joined(rootPath, sectionPath), subKey), KEY_QUERY_VALUE, key)) return 0;
+    return RegQueryValueExW(key, name, nullptr, nullptr, &size) == ERROR_SUCCESS ? size : 0;
+}
+
+int32_t RegFileAccess::WriteData2Reg(HKEY root, const wchar_t* subKey, const wchar_t* name, uint32_t type, const uint8_t* data, uint32_t size) {
+    Key top, section;
+    String mapped;
+    mapPath(joined(sectionPath, subKey), mapped);
+    if (rootPath.IsEmpty() || mapped.Length() > LongestMappedPath || !open(root, rootPath, KEY_READ_WRITE, top)) return 0;
+    uint32_t disposition = 0;
+    if (RegCreateKeyExW(top, mapped, KEY_ALL_ACCESS, &section, &disposition) != ERROR_SUCCESS) return 0;
+    return RegSetValueExW(section, name, type, data, size) == ERROR_SUCCESS;
+}
+
+int32_t RegFileAccess::DeleteRegData(HKEY root, const wchar_t* subKey, const wchar_t* name) {
+    Key key;
+    if (rootPath.IsEmpty() || !open(root, joined(joined(rootPath, sectionPath), subKey), KEY_READ_WRITE, key)) return 0;
+    if (subKey) return RegDeleteValueW(key, name) == ERROR_SUCCESS;
+    String mapped;
+    mapPath(name, mapped);
+    return RegDeleteKeyW(key, mapped) == ERROR_SUCCESS;
+}
+
+int32_t RegFileAccess::EnumeRegKeyValue(HKEY root, const wchar_t* subKey, uint32_t index, wchar_t* nameBuffer, uint32_t& nameLength) {
+    Key key;
+    if (rootPath.IsEmpty() || !open(root, joined(joined(rootPath, sectionPath), subKey), KEY_QUERY_VALUE, key)) return 0;
+    return RegEnumValueW(key, index, nameBuffer, &nameLength) == ERROR_SUCCESS;
+}

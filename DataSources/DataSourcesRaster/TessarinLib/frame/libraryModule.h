@@ -1,0 +1,6 @@
+// The library as a module: where its texts come from and what it does when it is loaded and unloaded.
+#pragma once
+#include "platform.h"
+
+HMODULE libraryModule();
+HMODULE resourceModule();  // texts of the user's language, else the library itself

@@ -1,0 +1,10 @@
+#pragma once
+#include <span>
+#include "platform.h"
+
+struct ErrorText {
+    HRESULT code;
+    StringResource text;
+};
+std::span<const ErrorText> errorTexts();
+std::span<const StringResource> otherTexts();  // messages that belong to no code, names of units and of band combinations

@@ -1,0 +1,102 @@
+#include "paths/CloudFiles.h"
+#include "paths/CloudConnections.h"
+#include "paths/CloudRecognition.h"
+#include "paths/LocalCopies.h"
+#include "util/Create.h"
+
+namespace {
+
+struct CloudObject {  // a path in a store
+    ComPtr<IRasterCloudStorage> storage;
+    BString object;
+
+    explicit CloudObject(const wchar_t* path) {
+        if (FAILED(RasterUtil::GetCloudStorage(path, &storage, &object))) storage.reset();
+    }
+    explicit operator bool() const { return bool(storage); }
+    bool exists() const {
+        VARIANT_BOOL found = VARIANT_FALSE;
+        return storage && storage->FileExists(object, &found) == S_OK && found == VARIANT_TRUE;
+    }
+};
+
+}
+
+String localCopyOf(const wchar_t* origin, const wchar_t* object) {
+    const String folder = GetTempPath() + L"/" + String().Format(L"store_%08x", HashProc(origin));
+    String name(object), canonical, root;
+    name.Replace(L'\\', L'/');
+    name.TrimLeft(L"/");
+    if (name.IsEmpty() || !PathCanonicalizeW(root, folder) || !PathCanonicalizeW(canonical, folder + L"/" + name) || canonical == root || !PathIsPrefixW(root, canonical)) return String();
+    return canonical;
+}
+
+namespace RasterUtil {
+
+bool FileExistsHelper(const wchar_t* path, String* resolved) {
+    if (resolved) *resolved = path;
+    if (!IsCloudStorage(path)) return FileSystemPath(path).IsFile();
+    const CloudObject place(path);
+    if (place && resolved) *resolved = String(place.object);
+    return place.exists();
+}
+
+bool FolderExistsHelper(const wchar_t* path, String* resolved) {
+    if (resolved) *resolved = path;
+    if (!IsCloudStorage(path)) return FileSystemPath(path).IsDirectory();
+    const CloudObject place(path);
+    VARIANT_BOOL found = VARIANT_FALSE;
+    if (place && resolved) *resolved = String(place.object);
+    return place && place.storage->FolderExists(place.object, &found) == S_OK && found == VARIANT_TRUE;
+}
+
+bool CopyFileHelper(const wchar_t* source, const wchar_t* destination, bool failIfExists) {
+    const bool fromCloud = IsCloudStorage(source), toCloud = IsCloudStorage(destination);
+    if (!fromCloud && !toCloud) return CopyFileW(source, destination, failIfExists);
+    const CloudObject place(fromCloud ? source : destination);
+    if (!place) return false;
+    if (failIfExists && (toCloud ? CloudObject(destination).exists() : FileSystemPath(destination).Exists())) return false;
+    ComPtr<IUnknown> context;
+    place.storage->get_CopyContext(&context);
+    const auto options = createObject<IPropertySet>(CLSID_PropertySet);
+    const auto copier = createObject<ICloudCopier>(CLSID_CloudCopier);
+    if (!options || !copier) return false;
+    options->SetProperty(L"SYNC_STRATEGY"_bstr, Variant(L"OVERWRITE"));
+    return copier->Copy(fromCloud ? place.object : BString(source), fromCloud ? BString(destination) : place.object, options.get()) == S_OK;
+}
+
+bool MoveFileHelper(const wchar_t* source, const wchar_t* destination) {
+    const bool fromCloud = IsCloudStorage(source), toCloud = IsCloudStorage(destination);
+    if (!fromCloud && !toCloud) return MoveFileW(source, destination);
+    if (!fromCloud || !toCloud) return CopyFileHelper(source, destination, true) && DeleteFileHelper(source);
+    const CloudObject place(source);
+    return place && place.storage->MoveFile(place.object, BString(destination)) == S_OK;
+}
+
+bool DeleteFileHelper(const wchar_t* path) {
+    if (!IsCloudStorage(path)) return DeleteFileW(path);
+    const CloudObject place(path);
+    return place && place.storage->DeleteFile(place.object) == S_OK;
+}
+
+HRESULT DownloadCloudFileToTemp(const wchar_t* path, BSTR* localPath) {
+    if (!path || !*path) return E_INVALIDARG;
+    if (!localPath) return E_POINTER;
+    if (!IsCloudStorage(path)) return E_FAIL;
+    ComPtr<IRasterCloudStorage> storage;
+    BString object, connection;
+    RETURN_IF_FAILED(GetCloudStorage(path, &storage, &object, &connection));
+    if (!storage) return E_FAIL;
+    const String local = localCopyOf(connection, object);
+    if (local.IsEmpty()) return E_INVALIDARG;
+    DeleteFileW(local);
+    const HRESULT downloaded = storage->DownloadFile(object, BString(local), 0);
+    if (FAILED(downloaded) || !FileSystemPath(local).IsFile()) {
+        DeleteFileW(local);
+        return FAILED(downloaded) ? downloaded : E_FAIL;
+    }
+    *localPath = local.ToBSTR();
+    return *localPath ? S_OK : E_OUTOFMEMORY;
+}
+
+}

@@ -1,0 +1,245 @@
+#include "paths/DatasetKinds.h"
+#include <cstring>
+#include "frame/RasterFormats.h"
+#include "paths/CloudFiles.h"
+#include "paths/CloudRecognition.h"
+#include "paths/PathGrammar.h"
+#include "paths/PathStrings.h"
+#include "paths/ScientificFiles.h"
+#include "util/Create.h"
+
+namespace {
+
+constexpr uint32_t hidden = 0x2, folderBit = 0x10, temporary = 0x100, offline = 0x1000;
+
+constexpr const wchar_t* sidecars[]{L".TMP", L".RRD", L".AUX", L".HDR", L".CLR", L".PRJ", L".STX", L".IGW", L".TFW", L".WLD", L".BPW", L".BQW", L".BLW", L".BILW",
+                                    L".BIPW", L".BSQW", L".R1", L".R2", L".R3", L".R4", L".R5", L".SHP", L".SHX", L".SBX", L".SBN", L".DBF", L".OVR"};
+
+bool isOne(const wchar_t* text, std::span<const wchar_t* const> names) {
+    for (const wchar_t* name : names)
+        if (CompareNoCase(text, name) == 0) return true;
+    return false;
+}
+
+bool isThere(const wchar_t* folder, const wchar_t* name) { return FileExists(AppendFile(folder, name)); }
+bool isFolder(const String& path) { return FileSystemPath(path).IsDirectory(); }
+
+String folderName(const wchar_t* path) {
+    String text(path);
+    RemoveTrailingSlash(text);
+    return ParseFile(text);
+}
+
+bool isRadarFolder(const String& name) { return name.BeginsWithNoCase(L"TSX1_SAR") || name.BeginsWithNoCase(L"TDX1_SAR"); }
+
+// Files that make a folder a sensor product.
+StringArray productFiles(const wchar_t* path) {
+    StringArray names{L"METADATA.DIM", L"PRODUCT.XML"};
+    if (const String name = folderName(path); isRadarFolder(name)) names.push_back(name + L".XML");
+    return names;
+}
+
+bool isTileCache(bool hasLayers, bool hasJson, bool hasCdi, bool hasXml, bool hasRoot, bool hasInfo) { return hasLayers ? hasJson || (hasCdi && hasXml) : hasRoot && hasInfo; }
+
+bool IsDirTypeRaster(const wchar_t* path) {
+    if (!path) return false;
+    if (RasterUtil::IsCloudStorage(path)) return RasterUtil::IsCloudVRK(path, true);
+    const StringArray products = productFiles(path);
+    bool hasLayers = false, found[5]{};
+    constexpr const wchar_t* markers[]{L"conf.json", L"conf.cdi", L"conf.xml", L"root.json", L"iteminfo.json"};
+    DirectoryCursor cursor;
+    cursor.Open(path);
+    while (cursor.Next()) {
+        if (cursor.IsDots() || cursor.IsHidden()) continue;
+        const wchar_t* const name = cursor.GetName();
+        if (CompareNoCase(name, L"hdr.ywk") == 0 || CompareNoCase(name, L"stk.ywk") == 0) return true;
+        for (const String& product : products)
+            if (product.CompareNoCase(name) == 0) return true;
+        if (CompareNoCase(name, L"_alllayers") == 0) hasLayers = hasLayers || cursor.IsDirectory();
+        for (int i = 0; i < 5; ++i) found[i] = found[i] || CompareNoCase(name, markers[i]) == 0;
+    }
+    return isTileCache(hasLayers, found[0], found[1], found[2], found[3], found[4]);
+}
+
+bool IsKnownRasterFormat(const wchar_t* path, bool folder) {
+    const auto catalogue = createObject<IRasterFormatRegistration>(CLSID_RasterFormatCatalogue);
+    const FileSystemPath file(path);
+    const String extension = file.GetExtension(), name = file.GetFile();
+    if (!catalogue || isOne(extension, std::span(sidecars).first(std::size(sidecars) - 1))) return false;
+    if (extension.CompareNoCase(L".XML") == 0 && !name.BeginsWithNoCase(L"product") && !name.BeginsWithNoCase(L"TSX1_SAR")) return false;
+    ComPtr<IRasterFormat> format;
+    VARIANT_BOOL isRecognised = VARIANT_FALSE, isFolderFormat = VARIANT_FALSE;
+    BString title;
+    return SUCCEEDED(catalogue->FindFormat(BString(path), &format)) && format && SUCCEEDED(format->get_IsRecognised(&isRecognised)) && isRecognised &&
+           SUCCEEDED(format->get_IsFolder(&isFolderFormat)) && (isFolderFormat != VARIANT_FALSE) == folder && SUCCEEDED(format->get_Title(&title)) && CompareTitles(title);
+}
+
+bool dataTypeIs(IUnknown* object, const wchar_t* type) {
+    const auto properties = query<IRasterKeyProperties>(object);
+    Variant value;
+    return properties && properties->GetProperty(L"DataType"_bstr, &value) == S_OK && value.vt == VT_BSTR && value.Text().CompareNoCase(type) == 0;
+}
+
+bool endsIn(const String& path, std::initializer_list<const wchar_t*> endings) {  // behind at least one more character
+    for (const wchar_t* ending : endings)
+        if (path.Length() > String(ending).Length() && path.Right(String(ending).Length()).CompareNoCase(ending) == 0) return true;
+    return false;
+}
+
+// The extension, when it is short enough to be one of a format: nearly every path is told by this alone.
+bool hasRasterExtension(const wchar_t* path) {
+    const size_t length = std::wcslen(path);
+    wchar_t extension[8]{};
+    for (size_t i = 1; i <= std::min<size_t>(length, 8); ++i) {
+        if (path[length - i] != L'.') continue;
+        for (size_t k = 0; k + 1 < i; ++k) extension[k] = LowerCase(path[length - i + 1 + k]);
+        return CheckExt(extension, int32_t(i - 1)) && ValidateExtension(path, extension);
+    }
+    return false;
+}
+
+}
+
+bool IsRasterFile(const wchar_t* path, uint32_t attributes) {
+    if (!path || !*path) return false;
+    if (attributes == 0) {
+        attributes = GetFileAttributesW(path);
+        if (attributes == INVALID_FILE_ATTRIBUTES) attributes = 0;
+    }
+    if (attributes & (hidden | temporary | offline)) return false;
+    const bool isDirectory = attributes & folderBit;
+    if (isDirectory ? IsDirTypeRaster(path) : RasterUtil::IsZarr(path) || hasRasterExtension(path)) {
+        if (isDirectory || !endsIn(String(path), {L".flt"})) return true;
+        FileSystemPath header(path);
+        header.SetExtension(L"hdr");
+        return RasterUtil::FileExistsHelper(header);
+    }
+    return !IsExtCheckingEnabled() && IsKnownRasterFormat(path, isDirectory);
+}
+
+bool IsRasterDataset(const wchar_t* path, uint32_t attributes) {
+    if (attributes == 0) attributes = GetFileAttributesW(path);
+    if (IsRasterFile(path, attributes == INVALID_FILE_ATTRIBUTES ? 0 : attributes)) return true;
+    if (attributes & folderBit) return false;
+    return IsSensorDataset(path, VARIANT_TRUE, VARIANT_TRUE) || RasterUtil::IsScientificRasterDataset(path) || IsKnownRasterFormat(path, false);
+}
+
+bool ValidateExtension(const wchar_t* path, const wchar_t* extension) {
+    const String text(path);
+    if (CompareNoCase(extension, L"FST") == 0) return endsIn(text, {L"_HPN.FST", L"_HRF.FST", L"_HTM.FST"});
+    if (CompareNoCase(extension, L"NC") == 0) return false;
+    if (CompareNoCase(extension, L"DDF") == 0) return endsIn(text, {L"CATD.DDF"});
+    static constexpr const wchar_t* shared[]{L"ASC", L"DAT", L"OVR", L"Map", L"TLB", L"CPG"};  // with files that are no rasters
+    if (!isOne(extension, shared)) return true;
+    const auto gdal = createObject<IGdalIdentification>(CLSID_GdalIdentification);
+    if (!gdal) return true;
+    BString driver;
+    if (gdal->Identify(BString(path), &driver) != S_OK) return false;
+    return !(CompareNoCase(extension, L"OVR") == 0 && CompareNoCase(driver, L"GTiff") == 0);  // the overviews of another raster
+}
+
+bool IsDirTypeRasterFast(const wchar_t* path) {
+    if (!path) return false;
+    for (const String& name : productFiles(path))
+        if (isThere(path, name)) return true;
+    return false;
+}
+
+bool IsNORVCacheDataset(const wchar_t* path) {
+    if (!path) return false;
+    if (RasterUtil::IsCloudStorage(path)) return RasterUtil::IsCloudVRK(path, true);
+    const bool hasLayers = isFolder(AppendFile(path, L"_alllayers"));
+    if (hasLayers) return isThere(path, L"conf.json") || (isThere(path, L"conf.cdi") && isThere(path, L"conf.xml"));
+    return isThere(path, L"root.json") && isThere(path, L"iteminfo.json");
+}
+
+bool IsNORVZMB(const wchar_t* path) {
+    const String extension = FileSystemPath(path).GetExtension();
+    return extension.CompareNoCase(L".zmb") == 0 || extension.CompareNoCase(L".zmbx") == 0;
+}
+
+bool IsNorvGrid(const wchar_t* path) { return path && (isThere(path, L"hdr.ywk") || isThere(path, L"stk.ywk")); }
+
+bool IsWorkspace(const wchar_t* path) {
+    if (IsDatasetURL(path)) return true;
+    if (!path || !isFolder(String(path))) return false;
+    DirectoryCursor cursor;
+    cursor.Open(path);
+    while (cursor.Next())
+        if (!cursor.IsDots() && !cursor.IsHidden() && IsRasterFile(cursor.GetPathName(), 0)) return true;
+    return false;
+}
+
+bool IsMosaicDataset(const wchar_t* path) { return FileSystemPath(path).GetExtension().CompareNoCase(L".wvm") == 0; }
+
+bool CanBuildSensorProduct(const wchar_t* path) {
+    static constexpr const wchar_t* extensions[]{L".ntf", L".nitf", L".r0", L".l1g"};
+    return RasterUtil::IsInternalSensorProductExtensionFast(path) || isOne(FileSystemPath(path).GetExtension(), extensions);
+}
+
+bool IsSensorDataset(const wchar_t* path, VARIANT_BOOL option1, VARIANT_BOOL option2, IArray** products) {
+    if (RasterUtil::IsInternalSensorProductExtensionFast(path)) return true;
+    const auto finder = createObject<ISensorProductFinder>(CLSID_SensorProductFinder);
+    const auto options = createObject<ISensorProductFinderOptions>(CLSID_SensorProductFinderOptions);
+    if (!finder || !options) return false;
+    options->put_Input(Variant(path));
+    options->put_ActiveTemplatesOnly(option1);
+    options->put_MetadataFilesOnly(option2);
+    options->put_SkipUnreadable(VARIANT_TRUE);
+    options->put_OpenImages(VARIANT_FALSE);
+    return finder->FindProducts(options.get(), products) == S_OK;
+}
+
+bool IsSTACItemJSON(const wchar_t* text) {
+    if (String(text).TrimLeft()[0] != L'{') return false;
+    const auto json = createObject<IJSONObject>(CLSID_JSONObject);
+    BString version;
+    VARIANT_BOOL found = VARIANT_FALSE;
+    return json && SUCCEEDED(json->Parse(BString(text))) && SUCCEEDED(json->GetString(L"stac_version"_bstr, &version, &found)) && found;
+}
+
+bool ContainsModelVariable(const wchar_t* text) {
+    int count = 0;
+    for (; text && *text; ++text) count += *text == L'%';
+    return count > 0 && count % 2 == 0;
+}
+
+bool IsCubeProjection(ISpatialReference* reference) {
+    BString name;
+    return query<IProjectedCoordinateSystem>(reference) && SUCCEEDED(reference->get_Name(&name)) && CompareNoCase(name, L"World_Cube") == 0;
+}
+
+namespace RasterUtil {
+
+String GetInternalSensorProductExtensions() { return L"sup|rpdef"; }
+
+bool IsInternalSensorProductExtension(const wchar_t* path) {
+    const String extension = FileSystemPath(path).GetExtension(false);
+    if (extension.IsEmpty()) return false;
+    for (const String& known : DelimitedList(GetInternalSensorProductExtensions(), L"|", true))
+        if (known.CompareNoCase(extension) == 0) return true;
+    return false;
+}
+
+bool IsInternalSensorProductExtensionFast(const wchar_t* path) {
+    const String extension = FileSystemPath(path).GetExtension();
+    return extension.CompareNoCase(L".sup") == 0 || extension.CompareNoCase(L".rpdef") == 0;
+}
+
+bool IsSidecarFile(const wchar_t* path) {
+    if (!path) return false;
+    String name = ParseFile(path);
+    if (const int32_t stream = name.Find(L':'); stream >= 0) name = name.Left(stream);
+    const int32_t dot = name.ReverseFind(L'.');
+    return dot > 0 && isOne(name.Mid(dot), sidecars);
+}
+
+bool IsElevation(IRaster* raster) { return dataTypeIs(raster, L"Elevation"); }
+bool IsTrajectoryDataset(IUnknown* object) { return dataTypeIs(object, L"Trajectory"); }
+
+HRESULT AsElevation(IRaster* raster) {
+    const auto properties = query<IRasterKeyProperties>(raster);
+    return properties ? properties->SetProperty(L"DataType"_bstr, Variant(L"Elevation")) : E_INVALIDARG;
+}
+
+}

@@ -1,0 +1,258 @@
+#include "paths/FolderIterator.h"
+#include <atomic>
+#include <boost/regex.hpp>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+#include <unordered_map>
+#include "frame/RasterProfile.h"
+#include "paths/DatasetKinds.h"
+#include "paths/PathGrammar.h"
+#include "util/Create.h"
+#include "util/TimeValues.h"
+
+namespace {
+
+std::shared_ptr<const void> compile(const std::wstring& pattern) {
+    try {
+        constexpr auto options = boost::regex::perl | boost::regex::icase | boost::regex::no_mod_m | boost::regex::no_escape_in_lists;
+        return std::make_shared<boost::wregex>(pattern, options);
+    } catch (const boost::regex_error&) {
+        return std::make_shared<boost::wregex>(L"(?!)");  // matches nothing
+    }
+}
+
+bool matches(const std::shared_ptr<const void>& expression, const wchar_t* text) {
+    try {
+        return boost::regex_match(text, *static_cast<const boost::wregex*>(expression.get()));
+    } catch (const std::exception&) {  // too complex for this text
+        return false;
+    }
+}
+
+std::wstring fromWildcards(const wchar_t* pattern) {
+    std::wstring expression;
+    for (; *pattern; ++pattern) switch (*pattern) {
+        case L'*': expression += L".*"; break;
+        case L'?': expression += L'.'; break;
+        case L';': case L',': expression += L'|'; break;
+        default:
+            if (std::wcschr(L".\\+()[]{}^$|", *pattern)) expression += L'\\';
+            expression += *pattern;
+    }
+    return expression;
+}
+
+struct PathHash { size_t operator()(const String& path) const { return std::hash<std::wstring_view>()(std::wstring_view(path, size_t(path.Length()))); } };
+struct SamePath { bool operator()(const String& a, const String& b) const { return a == b; } };
+
+struct Found {
+    bool isFolder = false;
+    double time = -1;
+};
+
+bool isReportedRaster(const String& path, bool isFolder, uint32_t attributes) {
+    if (!IsRasterFile(path, attributes) && !IsSubDataset(path)) return false;
+    return isFolder || path.Right(5).CompareNoCase(L"A.TOC") != 0;
+}
+
+}
+
+RegexFilter::RegexFilter(const wchar_t* pattern) {
+    if (!pattern || !*pattern) return;
+    const String text(pattern);
+    expression = compile(text.Left(6) == L"REGEX:" ? std::wstring(pattern + 6) : fromWildcards(pattern));
+}
+
+RegexFilter::~RegexFilter() { Close(); }
+void RegexFilter::Close() { expression.reset(); }
+bool RegexFilter::Match(const wchar_t* name) const { return expression && name && matches(expression, name); }
+
+struct FolderIterator::State {
+    ComPtr<IFolderSort> sort;
+    bool recursive = false, timeStamps = false, rastersOnly = true;
+
+    std::mutex lock;  // of everything below
+    std::condition_variable changed;
+    std::deque<String> pending, ready;
+    std::unordered_map<String, Found, PathHash, SamePath> found;
+    bool isRunning = false, isDone = true;
+    std::thread reader;
+
+    ComPtr<IStringArray> sorted;  // the folder that is handed out, and how far
+    int32_t sortedCount = 0, sortedNext = 0;
+
+    static constexpr size_t mostAhead = 10000;
+
+    struct Entry { String path; bool isFolder, isReported; };
+
+    Entry look(const String& path, bool isFolder) {
+        const uint32_t attributes = isFolder ? 0x10 : 0x80;
+        const bool isHidden = FileSystemPath(path).GetFile()[0] == L'.';
+        const bool isRaster = rastersOnly && isReportedRaster(path, isFolder, isHidden ? attributes | 2 : attributes);
+        return {path, isFolder && !isRaster, isRaster || !rastersOnly};
+    }
+
+    Found describe(const Entry& entry) const {
+        Found description{entry.isFolder, -1};
+        if (timeStamps && FAILED(::GetTimeStamp(entry.path, VARIANT_TRUE, &description.time))) description.time = -1;
+        return description;
+    }
+
+    bool give(const Entry& entry) {  // false when nobody wants more
+        const Found description = entry.isReported ? describe(entry) : Found();
+        std::unique_lock guard(lock);
+        if (entry.isFolder && recursive) pending.push_back(entry.path);
+        if (entry.isReported) {
+            if (entry.isFolder || timeStamps) found[entry.path] = description;
+            ready.push_back(entry.path);
+            changed.notify_all();
+        }
+        changed.wait(guard, [this] { return !isRunning || ready.size() < mostAhead; });
+        return isRunning;
+    }
+
+    void readAhead() {
+        for (;;) {
+            String place;
+            {
+                const std::lock_guard guard(lock);
+                if (!isRunning || pending.empty()) break;
+                place = pending.front().Trim();
+                pending.pop_front();
+            }
+            const bool isFolder = FileSystemPath(place).IsDirectory();
+            if (!isFolder || (rastersOnly && isReportedRaster(place, true, 0x10))) {
+                if (!give(look(place, isFolder))) break;
+                continue;
+            }
+            DirectoryCursor cursor;
+            cursor.Open(place);
+            bool goesOn = true;
+            while (goesOn && cursor.Next())
+                if (!cursor.IsDots()) goesOn = give(look(cursor.GetPathName(), cursor.IsDirectory()));
+            if (!goesOn) break;
+        }
+        const std::lock_guard guard(lock);
+        isDone = true;
+        changed.notify_all();
+    }
+
+    void stop() {
+        {
+            const std::lock_guard guard(lock);
+            isRunning = false;
+            changed.notify_all();
+        }
+        if (reader.joinable()) reader.join();
+    }
+
+    HRESULT nextRead(String& path) {
+        std::unique_lock guard(lock);
+        changed.wait(guard, [this] { return !ready.empty() || isDone; });
+        if (ready.empty()) return S_FALSE;
+        path = ready.front();
+        ready.pop_front();
+        changed.notify_all();
+        return S_OK;
+    }
+
+    HRESULT nextSorted(String& path) {
+        while (sortedNext >= sortedCount) {
+            if (pending.empty()) {
+                sorted.reset();
+                return S_FALSE;
+            }
+            const String place = pending.front().Trim();
+            pending.pop_front();
+            sorted = createObject<IStringArray>(CLSID_StringArray);
+            sortedCount = sortedNext = 0;
+            if (!sorted) return E_FAIL;
+            if (FileSystemPath(place).IsDirectory()) {
+                DirectoryCursor cursor;
+                cursor.Open(place);
+                while (cursor.Next())
+                    if (!cursor.IsDots()) RETURN_IF_FAILED(sorted->Add(BString(cursor.GetPathName())));
+            } else RETURN_IF_FAILED(sorted->Add(BString(place)));
+            if (FAILED(sorted->get_Count(&sortedCount)) || sortedCount == 0) continue;
+            RETURN_IF_FAILED(sort->Sort(sorted.get()));
+            RETURN_IF_FAILED(sorted->get_Count(&sortedCount));
+            for (int32_t i = 0; i < sortedCount; ++i) {
+                BString text;
+                RETURN_IF_FAILED(sorted->get_Element(i, &text));
+                const Entry entry = look(String(text), FileSystemPath(static_cast<const wchar_t*>(text)).IsDirectory());
+                if (entry.isFolder && recursive) pending.push_back(entry.path);
+                if (entry.isReported) found[entry.path] = describe(entry);
+            }
+        }
+        BString text;
+        RETURN_IF_FAILED(sorted->get_Element(sortedNext++, &text));
+        path = String(text);
+        return S_OK;
+    }
+};
+
+FolderIterator::FolderIterator() : state(std::make_unique<State>()) {}
+FolderIterator::~FolderIterator() { TerminatePrefetchThread(); }
+
+HRESULT FolderIterator::TerminatePrefetchThread() {
+    state->stop();
+    return S_OK;
+}
+
+HRESULT FolderIterator::Reset(IStringArray* places, IFolderSort* sort, bool recursive, bool timeStamps, bool rastersOnly) {
+    TerminatePrefetchThread();
+    state = std::make_unique<State>();
+    state->sort = sort;
+    state->recursive = recursive;
+    state->timeStamps = timeStamps;
+    state->rastersOnly = rastersOnly;
+    int32_t count = 0;
+    if (!places || FAILED(places->get_Count(&count)) || count == 0) return E_INVALIDARG;
+    for (int32_t i = 0; i < count; ++i) {
+        BString place;
+        RETURN_IF_FAILED(places->get_Element(i, &place));
+        state->pending.push_back(String(place));
+    }
+    if (sort) return S_OK;
+    state->isRunning = true;
+    state->isDone = false;
+    try {
+        state->reader = std::thread([this] { state->readAhead(); });
+    } catch (const std::system_error&) {
+        state->isDone = true;
+        return E_FAIL;
+    }
+    return S_OK;
+}
+
+HRESULT FolderIterator::Next(String& path) {
+    const RasterProfile profile(RasterProfile::Node, L"FolderIterator::Next", __LINE__, [] { return std::wstring(); });
+    return state->sort ? state->nextSorted(path) : state->nextRead(path);
+}
+
+bool FolderIterator::IsFolder(const String& path) {
+    const std::lock_guard guard(state->lock);
+    const auto found = state->found.find(path);
+    return found != state->found.end() && found->second.isFolder;
+}
+
+double FolderIterator::GetTimeStamp(const String& path) {
+    const std::lock_guard guard(state->lock);
+    const auto found = state->found.find(path);
+    return found != state->found.end() ? found->second.time : -1;
+}
+
+namespace RasterUtil {
+
+bool MatchFileNoCase(const wchar_t* name, const wchar_t* pattern) {
+    String text(pattern);
+    text.TrimLeft(L" ");
+    if (text.IsEmpty()) return true;
+    if (!name) return false;
+    const bool wantsSomething = text[0] == L'*';  // "*.tif" does not match ".tif"
+    return matches(compile((wantsSomething ? L".+" : L"") + fromWildcards(wantsSomething ? text.Mid(1) : text)), name);
+}
+
+}

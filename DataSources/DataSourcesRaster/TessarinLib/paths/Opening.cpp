@@ -1,0 +1,218 @@
+#include "paths/Opening.h"
+#include "paths/CloudFiles.h"
+#include "paths/CloudRecognition.h"
+#include "paths/PathGrammar.h"
+#include "paths/PathStrings.h"
+#include "util/Create.h"
+#include "util/DatasetNames.h"
+
+namespace {
+
+constexpr std::pair<const wchar_t*, GUID> databases[]{
+    {L".jov", CLSID_FileJOVWorkspaceFactory}, {L".mdb", CLSID_AccessWorkspaceFactory}, {L".quv", CLSID_QuvWorkspaceFactory}, {L".gpkg", CLSID_SqlWorkspaceFactory}};
+
+HRESULT openWith(const GUID& factoryClass, const wchar_t* path, IWorkspace** workspace) {
+    const auto factory = createObject<IWorkspaceFactory>(factoryClass);
+    return factory ? factory->OpenFromFile(BString(path), 0, workspace) : E_INVALIDARG;
+}
+
+IWorkspaceFactory* nitfFactory() {  // lives as long as the process
+    static IWorkspaceFactory* const factory = [] {
+        ComPtr<IUnknown> object;
+        HxCreateInstance(L"norvDataSourcesNITF.NITFWorkspaceFactory", IUnknown::iid, reinterpret_cast<void**>(&object));
+        return query<IWorkspaceFactory>(object).detach();
+    }();
+    return factory;
+}
+
+HRESULT openFromWorkspace(const String& file, const String& name, ComPtr<IRasterDataset>& dataset) {
+    const FileSystemPath path(RasterUtil::GetAbsolutePath(file, nullptr));  // a bare name lies in the current folder
+    ComPtr<IWorkspace> workspace;
+    RETURN_IF_FAILED(RasterUtil::OpenRasterWorkspace(path.GetPath(false), &workspace));
+    const BString inside(name.IsEmpty() ? path.GetFile() : name);
+    if (const auto files = query<IRasterWorkspace>(workspace)) return files->OpenRasterDataset(inside, &dataset);
+    if (const auto database = query<IGeodatabaseRasterWorkspace>(workspace)) return database->OpenRasterDataset(inside, &dataset);
+    return E_FAIL;
+}
+
+HRESULT openAddress(const wchar_t* path, ComPtr<IRasterDataset>& dataset) {
+    ComPtr<IDataSourceCache> cache;
+    if (const auto context = createObject<IDataSourceContext>(CLSID_DataSourceContext)) context->get_Cache(&cache);
+    ComPtr<IUnknown> known;
+    if (cache && cache->Lookup(Variant(path), &known) == S_OK && known) {
+        dataset = query<IRasterDataset>(known);
+        return S_OK;
+    }
+    const auto opened = createObject<IGdalDataset>(CLSID_GdalRasterDataset);
+    if (!opened) return E_FAIL;
+    RETURN_IF_FAILED(opened->Open(BString(path), 0));
+    dataset = query<IRasterDataset>(opened);
+    return S_OK;
+}
+
+HRESULT openFileTable(const GUID& factoryClass, const String& folder, const String& file, ITable** table) {
+    ComPtr<IWorkspace> workspace;
+    RETURN_IF_FAILED(openWith(factoryClass, folder, &workspace));
+    const auto tables = query<ITableWorkspace>(workspace);
+    if (!tables) return E_FAIL;
+    RETURN_IF_FAILED(tables->OpenTable(BString(file), table));
+    return *table ? S_OK : E_FAIL;
+}
+
+ComPtr<IUnknown> openByName(const GUID& nameClass, IWorkspaceName* workspace, const String& name) {
+    const auto dataset = createObject<IDatasetName>(nameClass);
+    ComPtr<IUnknown> opened;
+    if (dataset && SUCCEEDED(dataset->putref_WorkspaceName(workspace)) && SUCCEEDED(dataset->put_Name(BString(name))))
+        if (const auto opener = query<IName>(dataset)) opener->Open(&opened);
+    return opened;
+}
+
+}
+
+bool IsNITFDataset(const wchar_t* path, IWorkspace** workspace, IRasterDataset** dataset) {
+    IWorkspaceFactory* const factory = nitfFactory();
+    const BString text(path);
+    VARIANT_BOOL accepts = VARIANT_FALSE;
+    if (!factory || factory->IsWorkspace(text, &accepts) != S_OK || !accepts) return false;
+    if (!workspace) return true;
+    if (factory->OpenFromFile(text, 0, workspace) != S_OK || !*workspace) return false;
+    if (!dataset) return true;
+    const auto rasters = query<IRasterWorkspace>(*workspace);
+    return rasters && rasters->OpenRasterDataset(text, dataset) == S_OK;
+}
+
+HRESULT CreateRasterWorkspace(const wchar_t* path, IWorkspace** workspace) {
+    if (!workspace) return E_POINTER;
+    const auto factory = createObject<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);
+    if (!factory) return E_FAIL;
+    const String file = IsDatasetURL(path) ? GetTempName(L"x", L"") : IsSubDataset(path) ? ExtractFileName(path) : String(path);
+    return factory->OpenFromFile(BString(FileSystemPath(file).GetPath(true)), 0, workspace);
+}
+
+namespace RasterUtil {
+
+HRESULT OpenRasterWorkspace(const wchar_t* path, IWorkspace** workspace) {
+    if (!workspace) return E_POINTER;
+    *workspace = nullptr;
+    if (!path) return E_INVALIDARG;
+    const String text(path), extension = FileSystemPath(path).GetExtension();
+    for (const auto& [known, factory] : databases)
+        if (extension.CompareNoCase(known) == 0) return openWith(factory, path, workspace);
+    if (!FileExists(path)) {
+        if (text.FindNoCase(L"in_memory") >= 0) return openWith(CLSID_InMemoryWorkspaceFactory, L"GPInMemoryWorkspace", workspace);
+        if (text.Left(6) == L"memory") return openWith(CLSID_MemoryWorkspaceFactory, L"GPTrelMemoryWorkspace", workspace);
+    }
+    return openWith(CLSID_RasterWorkspaceFactory, path, workspace);
+}
+
+HRESULT OpenRasterDataset(const wchar_t* path, IRasterDataset** dataset) {
+    if (!path || !*path) return E_INVALIDARG;
+    if (!dataset) return E_POINTER;
+    *dataset = nullptr;
+    const bool isPart = IsSubDataset(path);
+    const String file = isPart ? ExtractFileName(path) : String(path);
+    ComPtr<IRasterDataset> opened;
+    ComPtr<IWorkspace> workspace;
+    if (IsMRFString(path)) {
+        opened = createObject<IRasterDataset>(CLSID_GdalRasterDataset);
+        if (!opened || FAILED(opened->OpenFromFile(BString(path)))) return E_FAIL;
+    } else if (!IsNITFDataset(file, &workspace, &opened)) {
+        opened.reset();
+        RETURN_IF_FAILED(IsDatasetURL(file) ? openAddress(path, opened) : openFromWorkspace(file, isPart ? String(path) : String(), opened));
+    }
+    return opened ? opened.copyTo(dataset) : E_FAIL;
+}
+
+HRESULT GetDatasetName(norvDatasetType type, const wchar_t* path, IName** name) {
+    if (!name) return E_POINTER;
+    if (type == 29) return ConstructMosaicDatasetName(path, name);
+    if (type != 12) return E_INVALIDARG;
+    if (IsDatasetURL(path))
+        if (const auto gdal = createObject<IGdalConfiguration>(CLSID_GdalConfiguration)) gdal->SetOption(L"GDAL_NETCDF_OPEN_HTTP_URLS"_bstr, L"YES"_bstr);
+    ComPtr<IRasterDataset> dataset;
+    RETURN_IF_FAILED(OpenRasterDataset(path, &dataset));
+    const auto named = query<IDataset>(dataset);
+    return named ? named->get_FullName(name) : E_FAIL;
+}
+
+HRESULT GetCompleteName(IName* name, BSTR* text) {
+    if (!text) return E_POINTER;
+    String complete(L"");
+    if (const auto dataset = query<IDatasetName>(name)) {
+        BString inside, folder;
+        dataset->get_Name(&inside);
+        complete = String(inside);
+        ComPtr<IWorkspaceName> workspace;
+        if ((complete.IsEmpty() || !IsDatasetURL(complete)) && SUCCEEDED(dataset->get_WorkspaceName(&workspace)) && workspace && SUCCEEDED(workspace->get_PathName(&folder)) && !folder.IsEmpty())
+            complete = AppendFile(folder, complete);
+    }
+    *text = complete.ToBSTR();
+    return S_OK;
+}
+
+String ExtractDatasetName(BString format, BString path) {
+    const String file = IsSubDataset(path) ? ExtractFileName(path) : String(path);
+    const bool isFolderFormat = CompareNoCase(format, L"DIMAP") == 0 || CompareNoCase(format, L"RS2") == 0;  // the file describes what its folder holds
+    return isFolderFormat && FileSystemPath(file).IsFile() ? FileSystemPath(file).GetPath(false) : file;
+}
+
+HRESULT OpenTable(const wchar_t* path, ITable** table) {
+    if (!path || !*path) return E_INVALIDARG;
+    if (!table) return E_POINTER;
+    *table = nullptr;
+    const FileSystemPath place(path);
+    const String extension = place.GetExtension();
+    const auto is = [&](const wchar_t* known) { return extension.CompareNoCase(known) == 0; };
+    if (is(L".csv") || is(L".txt") || is(L".shp") || is(L".dbf")) {
+        String folder = place.GetPath(true);
+        if (IsCloudStorage(path)) {
+            BString local;
+            RETURN_IF_FAILED(DownloadCloudFileToTemp(path, &local));
+            folder = FileSystemPath(static_cast<const wchar_t*>(local)).GetPath(true);
+        }
+        return openFileTable(is(L".csv") || is(L".txt") ? CLSID_TextFileWorkspaceFactory : CLSID_ShapefileWorkspaceFactory, folder, place.GetFile(), table);
+    }
+    ComPtr<IWorkspaceName> workspace;
+    RETURN_IF_FAILED(ConstructWorkspaceName(place.GetPath(false), &workspace));
+    const String name = place.GetBaseName();
+    ComPtr<ITable> found = query<ITable>(openByName(CLSID_TableName, workspace.get(), name));
+    if (!found)
+        if (const auto mosaic = query<IMosaicDataset>(openByName(CLSID_MosaicDatasetName, workspace.get(), name))) {
+            ComPtr<IUnknown> catalog;
+            mosaic->get_Catalog(&catalog);
+            found = query<ITable>(catalog);
+        }
+    return found ? found.copyTo(table) : E_FAIL;
+}
+
+bool IsReadOnly(ComPtr<IDataset> dataset) {
+    ComPtr<IName> name;
+    return dataset && SUCCEEDED(dataset->get_FullName(&name)) && IsReadOnly(name);
+}
+
+bool IsReadOnly(ComPtr<IName> name) {
+    constexpr norvWorkspaceType remoteDatabase = norvWorkspaceType(2);
+    constexpr int32_t allRights = 15;
+    const auto dataset = query<IDatasetName>(name);
+    const auto rights = query<IDatasetNamePermission>(name);
+    ComPtr<IWorkspaceName> workspace;
+    norvWorkspaceType type{};
+    int32_t mask = allRights;
+    return dataset && rights && SUCCEEDED(rights->get_Permission(&mask)) && SUCCEEDED(dataset->get_WorkspaceName(&workspace)) && workspace && SUCCEEDED(workspace->get_Type(&type)) &&
+           type == remoteDatabase && mask != allRights;
+}
+
+HRESULT CreateRasterType(const wchar_t* name, IRasterType** type) {
+    if (!type) return E_POINTER;
+    *type = nullptr;
+    const auto typeName = createObject<IRasterTypeName>(CLSID_RasterTypeName);
+    const auto opener = query<IName>(typeName);
+    if (!opener) return E_UNEXPECTED;
+    ComPtr<IUnknown> opened;
+    RETURN_IF_FAILED(typeName->put_Name(BString(name)));
+    RETURN_IF_FAILED(opener->Open(&opened));
+    const auto found = query<IRasterType>(opened);
+    return found ? found.copyTo(type) : E_FAIL;
+}
+
+}

@@ -1,0 +1,243 @@
+#include "paths/PathStrings.h"
+#include <cwchar>
+#include "paths/PathGrammar.h"
+#include "util/Create.h"
+
+namespace {
+
+wchar_t separatorOf(const wchar_t* path) { return path && std::wcschr(path, L'/') ? L'/' : L'\\'; }
+bool endsIn(const String& text, wchar_t character) { return !text.IsEmpty() && text[text.Length() - 1] == character; }
+
+int32_t lastSeparator(const String& path) { return std::max(path.ReverseFind(L'\\'), path.ReverseFind(L'/')); }
+
+// "x.jov/raster/band": where the workspace ends; -1 when the path leads into none.
+int32_t workspaceEnd(const String& path) {
+    for (const wchar_t* extension : {L".quv", L".jov", L".mdb"})
+        for (const wchar_t* separator : {L"\\", L"/"})
+            if (const int32_t at = path.FindNoCase(String(extension) + separator); at >= 0) return at + 4;
+    return -1;
+}
+
+}
+
+HRESULT FindTrailingSlash(const wchar_t* path, wchar_t* separator) {
+    if (separator) *separator = separatorOf(path);
+    return S_OK;
+}
+
+HRESULT CheckTrailingSlash(String& path, wchar_t* separator) {
+    const wchar_t own = separatorOf(path);
+    if (!endsIn(path, own)) path += own;
+    if (separator) *separator = own;
+    return S_OK;
+}
+
+HRESULT CheckLeadingSlash(String& path, wchar_t* separator) {
+    const wchar_t own = separatorOf(path);
+    if (path[0] != own) path = path.Mid(1);
+    if (separator) *separator = own;
+    return S_OK;
+}
+
+HRESULT RemoveTrailingSlash(String& path) {
+    const wchar_t own[]{separatorOf(path), 0};
+    path.TrimRight(own);
+    return S_OK;
+}
+
+HRESULT SplitPath(const wchar_t* path, String& folder, String& name) {
+    const String text(path);
+    const int32_t cut = lastSeparator(text);
+    folder = cut < 0 ? String(L"") : text.Left(cut);
+    name = text.IsEmpty() ? String(L"") : text.Mid(cut + 1);
+    return text.IsEmpty() ? E_INVALIDARG : S_OK;
+}
+
+String GetFolderPath(const wchar_t* path) {
+    const String text(path);
+    int32_t cut = text.ReverseFind(L'\\');
+    if (cut < 0) cut = text.ReverseFind(L'/');
+    return cut < 0 ? String(L"") : text.Left(cut);
+}
+
+String AppendFile(const wchar_t* folder, const wchar_t* file) {
+    String path(folder);
+    CheckTrailingSlash(path, nullptr);
+    return path += file;
+}
+
+String ParseFile(const wchar_t* path) {
+    String text(path);
+    RemoveTrailingSlash(text);
+    return text.Mid(lastSeparator(text) + 1);
+}
+
+String EnescapePath(const wchar_t* path) {
+    String text(path);
+    for (;;) {
+        int32_t at = text.Find(L"\\@n");
+        if (at < 0) at = text.Find(L"\\@t");
+        if (at < 0) return text;
+        text.Remove(at + 1, 1);
+    }
+}
+
+String GetSecurePath(const wchar_t* path) {
+    String folder, name, parent, last;
+    if (FAILED(SplitPath(path, folder, name)) || FAILED(SplitPath(folder, parent, last))) return String(L"");
+    return L".\\" + last + L"\\" + name;
+}
+
+String ReplaceString(String text, String search, String replacement, int16_t ignoreCase) {
+    if (search.IsEmpty()) return text;
+    const auto find = [&](const String& where, int32_t start) { return ignoreCase ? where.FindNoCase(search, start) : where.Find(search, start); };
+    const bool returns = find(replacement, 0) >= 0;  // the search text comes back with every replacement
+    for (int32_t at = find(text, 0); at >= 0; at = find(text, returns ? at + replacement.Length() : 0))
+        text = text.Left(at) + replacement + text.Mid(at + search.Length());
+    return text;
+}
+
+namespace RasterUtil {
+
+String __String_Replace(String text, String search, String replacement, int16_t ignoreCase) { return ReplaceString(text, search, replacement, ignoreCase); }
+
+HRESULT __BSTR_Replace(const wchar_t* text, const wchar_t* search, const wchar_t* replacement, BSTR* result) {
+    if (!text || !search || !replacement) return E_INVALIDARG;
+    if (!result) return E_POINTER;
+    *result = ReplaceString(text, search, replacement, -1).ToBSTR();
+    return S_OK;
+}
+
+HRESULT ParseRasterDatasetPath(const wchar_t* path, BSTR* workspace, BSTR* dataset, BSTR* band) {
+    if (!path || !*path) return E_INVALIDARG;
+    if (!workspace || !dataset || !band) return E_POINTER;
+    const String text(path);
+    String folder, name, bandName(L"");
+    if (const int32_t end = workspaceEnd(text); end >= 0) {
+        folder = text.Left(end);
+        name = text.Mid(end + 1);
+        int32_t cut = name.Find(L'\\');
+        if (cut < 0) cut = name.Find(L'/');
+        if (cut >= 0) {
+            bandName = name.Mid(cut + 1);
+            name = name.Left(cut);
+        }
+    } else {
+        SplitPath(text, folder, name);
+        if (!FileExists(text) && !folder.IsEmpty()) {  // what is no file is a band of the item above it
+            bandName = name;
+            SplitPath(String(folder), folder, name);
+        }
+    }
+    *workspace = folder.ToBSTR();
+    *dataset = name.ToBSTR();
+    *band = bandName.ToBSTR();
+    return S_OK;
+}
+
+String GetRelativePath(const wchar_t* path, const wchar_t* base) {
+    if (!path || !*path) return String(L"");
+    if (PathIsUNCW(path) || !base || !*base || !PathIsSameRootW(path, base)) return String(path);
+    const FileSystemPath file(path);
+    const DelimitedList folders(file.GetPath(true), L"\\/", true), baseFolders(base, L"\\/", true);
+    int32_t common = 0;
+    while (common < std::min(folders.Count(), baseFolders.Count()) && folders.Item(common).CompareNoCase(baseFolders.Item(common)) == 0) ++common;
+    if (common == 0) return String(path);
+    const wchar_t separator[]{separatorOf(path), 0};
+    String relative(L"");
+    for (int32_t i = common; i < baseFolders.Count(); ++i) relative += String(L"..") + separator;
+    for (int32_t i = common; i < folders.Count(); ++i) relative += folders.Item(i) + separator;
+    return relative + file.GetFile();
+}
+
+String GetAbsolutePath(const wchar_t* path, const wchar_t* base) {
+    if (!path) return String(L"");
+    const FileSystemPath relative(path);
+    const String directory = relative.GetDirectoryOnly();
+    if (!PathIsRelativeW(path) || directory[0] == L'\\' || directory[0] == L'/') return String(path);
+    FileSystemPath whole(base && *base ? String(base) : GetCurrentDirectoryW());
+    whole.Append(relative);
+    whole.Normalize();
+    String canonical;
+    return PathCanonicalizeW(canonical, whole) ? canonical : String(path);
+}
+
+String URLEncode(const wchar_t* text) { return UTF8Util::UrlEncodeValue(text); }
+
+String URLDecode(const wchar_t* text) {
+    if (!text || !*text) return String(L"");
+    const DelimitedList items(text, L"%", false, true);
+    String result(L"");
+    for (int32_t i = 0; i < items.Count(); ++i) {
+        const String& item = items.Item(i);
+        int32_t code = 0;
+        if (i > 0 || *text == L'%')
+            for (int32_t k = 0; k < 2; ++k) {
+                const wchar_t c = LowerCase(item.Length() > k ? item[k] : L'x');
+                const int32_t digit = c >= L'0' && c <= L'9' ? c - L'0' : c >= L'a' && c <= L'f' ? c - L'a' + 10 : -1;
+                if (digit < 0) {
+                    code = 0;
+                    break;
+                }
+                code = code * 16 + digit;
+            }
+        if (code > 0) {
+            result += wchar_t(code);
+            result += item.Mid(2);
+        } else result += item;
+    }
+    return result;
+}
+
+String XMLEncode(const wchar_t* text) {
+    String result(L"");
+    for (; text && *text; ++text) switch (*text) {
+        case L'"': result += L"&quot;"; break;
+        case L'&': result += L"&amp;"; break;
+        case L'\'': result += L"&apos;"; break;
+        case L'<': result += L"&lt;"; break;
+        case L'>': result += L"&gt;"; break;
+        default: if (*text >= 32 && *text <= 127) result += *text;
+    }
+    return result;
+}
+
+String DecodeBase64(const wchar_t* text) {
+    const auto stream = createObject<IMemoryBlobStream>(CLSID_MemoryBlobStream);
+    if (!text || !*text || !stream || FAILED(StrmUtil::DecodeStreamFromBase64(text, stream.get()))) return String(text);
+    void* data = nullptr;
+    int32_t size = 0;
+    stream->GetMemory(&data, &size);
+    const std::string_view bytes(static_cast<const char*>(data), size_t(size));
+    return String816(bytes.substr(0, bytes.find('\0')));
+}
+
+String Unquote(const wchar_t* text) {
+    const String quoted(text);
+    const int32_t length = quoted.Length();
+    if (length > 2 && (quoted[0] == L'"' || quoted[0] == L'\'') && quoted[length - 1] == quoted[0]) return quoted.Mid(1, length - 2);
+    return text ? quoted : String(L"");
+}
+
+sVSIAffixPath::sVSIAffixPath(const wchar_t* whole) : path(whole) {
+    const int32_t first = path.Find(L'|');
+    if (first < 0) return;
+    prefix = path.Left(first);
+    path = path.Mid(first + 1);
+    if (const int32_t second = path.Find(L'|'); second >= 0) {
+        suffix = path.Mid(second + 1);
+        path = path.Left(second);
+    }
+}
+
+sVSIAffixPath::sVSIAffixPath(const wchar_t* prefix, const wchar_t* path, const wchar_t* suffix) : prefix(prefix), path(path), suffix(suffix) {}
+sVSIAffixPath::sVSIAffixPath(const sVSIAffixPath& other) : prefix(other.prefix), path(other.path), suffix(other.suffix) {}
+
+sVSIAffixPath::operator const wchar_t*() {
+    text = BString(prefix.IsEmpty() ? path : suffix.IsEmpty() ? prefix + L"|" + path : prefix + L"|" + path + L"|" + suffix);
+    return text;
+}
+
+String sVSIAffixPath::expand(const wchar_t* base) const { return prefix.IsEmpty() ? String(L"") : prefix + base + path + suffix; }
+
+}

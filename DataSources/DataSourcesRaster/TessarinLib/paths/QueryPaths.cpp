@@ -1,0 +1,191 @@
+#include "paths/QueryPaths.h"
+#include "paths/CloudFiles.h"
+#include "paths/ObjectGraph.h"
+#include "paths/PathGrammar.h"
+#include "paths/PathStrings.h"
+#include "util/Create.h"
+#include "util/DatasetNames.h"
+
+namespace {
+
+class PathQuery {
+public:
+    PathQuery(IStringArray* paths, int32_t flags) : paths(paths), flags(flags) {}
+
+    HRESULT visit(IUnknown* object) {
+        if (!object) return E_INVALIDARG;
+        if (const auto value = valueOf(query<IRasterFunctionVariable>(object).get())) return visit(value.get());
+        if (wants(norvQueryNames)) addOwnList(object);
+        if (const auto dataset = query<IFunctionRasterDataset>(object)) {
+            ComPtr<IUnknown> arguments;
+            ComPtr<IRasterFunction> function;
+            dataset->get_Arguments(&arguments);
+            dataset->get_Function(&function);
+            visitIf(arguments);
+            visitIf(query<IFunctionTemplate>(function));
+            return S_OK;
+        }
+        if (const auto functionTemplate = query<IFunctionTemplate>(object)) {
+            ComPtr<IUnknown> arguments;
+            ComPtr<IRasterFunction> function;
+            functionTemplate->get_Arguments(&arguments);
+            functionTemplate->get_Function(&function);
+            visitIf(arguments);
+            visitIf(function);
+            return S_OK;
+        }
+        if (const auto dataset = query<IDataset>(object)) {
+            ComPtr<IName> name;
+            dataset->get_FullName(&name);
+            return name ? visit(name.get()) : S_OK;
+        }
+        if (const auto array = query<IArray>(object)) {
+            eachElement(array.get(), [this](int32_t, IUnknown* element) { visit(element); });
+            return S_OK;
+        }
+        if (const auto arguments = query<IRasterFunctionArguments>(object)) return visitArguments(arguments.get());
+        if (const auto properties = query<IPropertySet>(object)) return eachObjectProperty(properties.get(), [this](const BString&, IUnknown* value) { visit(value); });
+        if (const auto members = membersOf(object)) {
+            eachElement(members.get(), [this](int32_t, IUnknown* member) {
+                ComPtr<IName> name;
+                if (const auto item = query<IRasterSourceItem>(member)) item->get_DatasetName(&name);
+                visitIf(name);
+            });
+            return S_OK;
+        }
+        return wants(norvQueryNames) && !addFileObject(object) ? addName(object) : S_OK;
+    }
+
+private:
+    bool wants(int32_t flag) const { return flags & flag; }
+    template <class T> void visitIf(const ComPtr<T>& object) { if (object) visit(object.get()); }
+    HRESULT add(const String& path) { return paths->Add(BString(path)); }
+    bool isHidden(const String& path) const { return wants(norvQueryMissing) && RasterUtil::FileExistsHelper(path); }  // it is there, and only missing ones are wanted
+
+    static String folderOf(const String& path) {
+        String folder, name;
+        SplitPath(path, folder, name);
+        return folder;
+    }
+    static String parentOf(const String& path) {  // keeps a root
+        const String folder = FileSystemPath(path).GetPath(false);
+        return folder.IsEmpty() ? folderOf(path) : folder;
+    }
+
+    void addOwnList(IUnknown* object) {
+        const auto own = query<ISelfRewritingPaths>(object);
+        const auto options = own ? createObject<IPathQueryOptions>(CLSID_PathQueryOptions) : nullptr;
+        if (!options) return;
+        options->put_MissingOnly(wants(norvQueryMissing) ? VARIANT_TRUE : VARIANT_FALSE);
+        options->put_FoldersOnly(wants(norvQueryFolders) ? VARIANT_TRUE : VARIANT_FALSE);
+        ComPtr<IStringArray> list;
+        int32_t count = 0;
+        if (SUCCEEDED(own->ListPaths(options.get(), &list)) && list) list->get_Count(&count);
+        for (int32_t i = 0; i < count; ++i) {
+            BString path;
+            if (SUCCEEDED(list->get_Element(i, &path))) paths->Add(path);
+        }
+    }
+
+    HRESULT visitArguments(IRasterFunctionArguments* arguments) {
+        String skipped;
+        if (const auto several = query<IRastersFunctionArguments>(arguments)) {
+            ComPtr<IUnknown> rasters;
+            several->get_Rasters(&rasters);
+            if (rasters) {
+                visit(rasters.get());
+                skipped = L"Rasters";
+            }
+        }
+        if (const auto single = query<IPathFunctionArguments>(arguments)) {
+            Variant path;
+            if (SUCCEEDED(single->get_Path(&path)) && path.IsText() && !(wants(norvQueryMissing) && GetFileAttributesW(path.Text()) != INVALID_FILE_ATTRIBUTES))
+                add(wants(norvQueryFolders) ? parentOf(path.Text()) : path.Text());
+        }
+        if (const auto cached = wants(norvQueryCaches) ? query<ICachedFunctionArguments>(arguments) : nullptr) {
+            ComPtr<IName> location;
+            String path;
+            if (SUCCEEDED(cached->get_CacheLocation(&location)) && location) {
+                skipped = L"CacheLocation";
+                if (SUCCEEDED(ConvertCacheLocationToPath(location.get(), path)) && !(wants(norvQueryMissing) && FileExists(path))) add(path);
+            }
+        }
+        eachObjectArgument(arguments, [&](const BString& name, IUnknown* value) {
+            if (skipped.IsEmpty() || skipped.CompareNoCase(name) != 0) visit(value);
+        });
+        return S_OK;
+    }
+
+    bool addFileObject(IUnknown* object) {
+        const auto file = query<IFileObject>(object);
+        const auto kind = query<IFileObjectKind>(object);
+        VARIANT_BOOL hasNone = VARIANT_TRUE;
+        BString path;
+        if (!file || !kind || FAILED(kind->get_HasNoFile(&hasNone)) || hasNone || FAILED(file->get_Path(&path)) || path.IsEmpty() || IsSubDataset(path) || isHidden(String(path))) return false;
+        add(wants(norvQueryFolders) ? folderOf(String(path)) : String(path));
+        return true;
+    }
+
+    HRESULT addName(IUnknown* object) {
+        const auto dataset = query<IDatasetName>(object);
+        ComPtr<IWorkspaceName> workspace = query<IWorkspaceName>(object);
+        if (!workspace && dataset) dataset->get_WorkspaceName(&workspace);
+        if (!workspace) return S_OK;
+        BString folderText, name;
+        workspace->get_PathName(&folderText);
+        if (dataset) dataset->get_Name(&name);
+        String folder(folderText), path = name.IsEmpty() ? folder : AppendFile(folder, name);
+        if (!name.IsEmpty() && (RasterUtil::IsMRFString(name) || IsSubDataset(name) || IsDatasetURL(name))) path = String(name);
+        if (RasterUtil::IsMRFString(name))
+            if (const String cache = ExtractCachePathFromMRF(name); !cache.IsEmpty()) {
+                folder = folderOf(cache);
+                if (wants(norvQueryMissing)) path = cache;
+            }
+        if (isHidden(IsSubDataset(path) ? ExtractFileName(path) : path)) return S_OK;
+        return add(wants(norvQueryFolders) ? folder : path);
+    }
+
+    IStringArray* paths;
+    int32_t flags;
+};
+
+}
+
+HRESULT QueryDatasetPaths(IUnknown* object, IStringArray* paths, int32_t flags) {
+    if (!object || !paths) return E_INVALIDARG;
+    return PathQuery(paths, flags).visit(object);
+}
+
+namespace RasterUtil {
+
+String GetLastFolders(FileSystemPath path) {
+    const String extension = path.GetExtension();
+    if (extension == L".jov" || extension == L".quv") return path.GetBaseName();
+    FileSystemPath folder(path.GetPath(false));
+    if (extension.IsEmpty() && folder.GetExtension() == L".mdb") return AppendFile(folder.GetBaseName(), path.GetBaseName());
+    String folders;
+    for (int i = 0; i < 3 && !folder.GetFile().IsEmpty(); ++i) {
+        folders = folders.IsEmpty() ? folder.GetFile() : folder.GetFile() + (path.Text().Find(L'/') >= 0 ? L"/" : L"\\") + folders;
+        folder = FileSystemPath(folder.GetPath(false));
+    }
+    return folders;
+}
+
+void GetNewPath(const wchar_t* outputFolder, const wchar_t* path, BSTR* newPath) {
+    if (!newPath) return;
+    *newPath = nullptr;
+    const FileSystemPath place(path);
+    const String folder = place.GetPath(false);
+    const bool isInDatabase = place.GetExtension().IsEmpty() && FileSystemPath(folder).GetExtension().CompareNoCase(L".mdb") == 0;
+    const BString key(isInDatabase ? place.Text() : folder);
+    const auto map = createObject<IPathMap>(CLSID_PathMap);
+    if (!map || map->GetNewPath(key, newPath) == S_OK) return;
+    BString base;
+    if (map->GetBaseFolder(key, &base) != S_OK) base = BString(GenerateFileName(outputFolder, L"sk", L""));
+    FileSystemPath moved(static_cast<const wchar_t*>(base));
+    moved.AppendFile(GetLastFolders(place));
+    *newPath = moved.Text().ToBSTR();
+    map->Record(key, *newPath, base);
+}
+
+}

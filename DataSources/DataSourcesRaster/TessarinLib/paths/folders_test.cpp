@@ -1,0 +1,177 @@
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <set>
+#include <gtest/gtest.h>
+#include "Modules/testing/testing.h"
+#include "paths/CloudFiles.h"
+#include "paths/DirectoryListing.h"
+#include "paths/FileAdapter.h"
+#include "paths/FolderIterator.h"
+#include "paths/ScopedDataSources.h"
+#include "util/Create.h"
+
+using testing_support::TemporaryFolder;
+
+namespace {
+String text(const std::filesystem::path& path) { return String(path.c_str()); }
+
+std::string contentOf(const std::filesystem::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+ComPtr<IStringArray> list(const std::filesystem::path& folder) {
+    const auto array = createObject<IStringArray>(CLSID_StringArray);
+    array->Add(BString(text(folder)));
+    return array;
+}
+
+// A cloud store whose objects lie in a local folder.
+struct CloudFolder : testing::Test {
+    TemporaryFolder folder;
+    const char* temporary = std::getenv("TEMP");
+    void SetUp() override {
+        std::filesystem::create_directories(folder / "bucket/dir");
+        std::filesystem::create_directories(folder / "temp");
+        std::ofstream(folder / "bucket/dir/a.txt") << "old";
+        std::ofstream(folder / "store.ywq") << "{\"root\": " << folder / "bucket" << "}";
+        setenv("TEMP", (folder / "temp").c_str(), 1);
+    }
+    void TearDown() override { temporary ? setenv("TEMP", temporary, 1) : unsetenv("TEMP"); }
+};
+}
+
+TEST(FolderIterator, GivesEveryPathOnce) {
+    const TemporaryFolder folder;
+    std::filesystem::create_directory(folder / "sub");
+    for (int i = 0; i < 25000; ++i) std::ofstream(folder / ("f" + std::to_string(i)));
+    for (int i = 0; i < 3; ++i) std::ofstream(folder / "sub" / std::to_string(i));
+    FolderIterator iterator;
+    ASSERT_EQ(iterator.Reset(list(folder.path()).get(), nullptr, true, false, false), S_OK);
+    std::set<std::string> seen;
+    int count = 0, folders = 0;
+    String path;
+    while (iterator.Next(path) == S_OK) ++count, folders += iterator.IsFolder(path), seen.insert(path.ToUtf8());
+    EXPECT_EQ(count, 25004);
+    EXPECT_EQ(seen.size(), 25004u);
+    EXPECT_EQ(folders, 1);
+    EXPECT_EQ(iterator.Next(path), S_FALSE);
+
+    const auto start = std::chrono::steady_clock::now();
+    {
+        FolderIterator stopped;
+        ASSERT_EQ(stopped.Reset(list(folder.path()).get(), nullptr, true, false, false), S_OK);
+        for (int i = 0; i < 5; ++i) ASSERT_EQ(stopped.Next(path), S_OK);
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+}
+
+TEST(FolderIterator, LinksInACircleEnd) {
+    const TemporaryFolder folder;
+    std::filesystem::create_directory(folder / "a");
+    std::filesystem::create_directory_symlink(folder.path(), folder / "a/up");
+    FolderIterator iterator;
+    ASSERT_EQ(iterator.Reset(list(folder.path()).get(), nullptr, true, false, false), S_OK);
+    String path;
+    int count = 0;
+    while (iterator.Next(path) == S_OK && count < 100) ++count;
+    EXPECT_LE(count, 3);
+}
+
+TEST(NameFilters, Patterns) {
+    const struct { const wchar_t *pattern, *name; bool matches; } cases[] = {
+        {L"*.tif;*.img", L"A.TIF", true}, {L"*.tif;*.img", L"b.img", true}, {L"*.tif;*.img", L"c.tif.aux", false}, {L"REGEX:^[a-c].*", L"Alpha.dat", true},
+        {L"REGEX:(", L"(", false}, {L"a+b(1).*", L"a+b(1).tif", true}};
+    for (const auto& c : cases) EXPECT_EQ(RegexFilter(c.pattern).Match(c.name), c.matches) << String(c.pattern).ToUtf8();
+    EXPECT_TRUE(RasterUtil::MatchFileNoCase(L"IMAGE.TIF", L"*.tif"));
+    EXPECT_TRUE(RasterUtil::MatchFileNoCase(L"a", L""));
+    EXPECT_FALSE(RasterUtil::MatchFileNoCase(nullptr, L"*"));
+}
+
+TEST(DirectoryListing, FiltersFilesAndPassesFolders) {
+    const TemporaryFolder folder;
+    std::filesystem::create_directory(folder / "c");
+    for (const char* name : {"a.tif", "b.txt"}) std::ofstream(folder / name);
+    std::set<std::string> names;
+    for (VSIDirectoryCursor cursor(text(folder.path()), L"*.tif"); cursor.Next();)
+        if (!cursor.IsDots()) names.insert(String(cursor.GetName()).ToUtf8());
+    EXPECT_EQ(names, (std::set<std::string>{"a.tif", "c"}));
+    EXPECT_EQ(CrawlCloudStorage(text(folder.path()), [](const wchar_t*, bool) { return true; }, L"*"), E_INVALIDARG);
+}
+
+TEST_F(CloudFolder, FilesGoBothWays) {
+    const auto object = folder / "store.ywq/dir/a.txt";
+    EXPECT_TRUE(RasterUtil::FileExistsHelper(text(object)));
+    EXPECT_FALSE(RasterUtil::FileExistsHelper(text(folder / "store.ywq/dir/none.txt")));
+    std::ofstream(folder / "new.txt") << "new";
+    EXPECT_FALSE(RasterUtil::CopyFileHelper(text(folder / "new.txt"), text(object), true));
+    EXPECT_EQ(contentOf(folder / "bucket/dir/a.txt"), "old");
+    EXPECT_TRUE(RasterUtil::CopyFileHelper(text(folder / "new.txt"), text(object), false));
+    EXPECT_EQ(contentOf(folder / "bucket/dir/a.txt"), "new");
+    BString local;
+    ASSERT_EQ(RasterUtil::DownloadCloudFileToTemp(text(object), &local), S_OK);
+    EXPECT_EQ(contentOf(String(local).ToUtf8()), "new");
+    EXPECT_TRUE(String(local).BeginsWithNoCase(text(folder / "temp")));
+    EXPECT_TRUE(FAILED(RasterUtil::DownloadCloudFileToTemp(text(folder / "store.ywq/dir/none.txt"), &local)));
+    EXPECT_TRUE(RasterUtil::MoveFileHelper(text(object), text(folder / "moved.txt")));
+    EXPECT_FALSE(std::filesystem::exists(folder / "bucket/dir/a.txt"));
+    EXPECT_EQ(contentOf(folder / "moved.txt"), "new");
+}
+
+// The object is never given up for a copy that failed.
+TEST_F(CloudFolder, LocalCopiesGoBackWhenChanged) {
+    const auto object = text(folder / "store.ywq/dir/a.txt");
+    {
+        RasterUtil::FileAdapter file(object);
+        const String copy = file.Sync(0);
+        ASSERT_FALSE(copy.IsEmpty());
+        std::ofstream(copy.ToUtf8()) << "changed here";
+        file.Close();
+    }
+    EXPECT_EQ(contentOf(folder / "bucket/dir/a.txt"), "changed here");
+
+    std::ofstream(folder / "noFolder") << ' ';
+    setenv("TEMP", (folder / "noFolder").c_str(), 1);
+    RasterUtil::FileAdapter file(object);
+    EXPECT_TRUE(file.Sync(0).IsEmpty());
+    file.Close();
+    EXPECT_EQ(contentOf(folder / "bucket/dir/a.txt"), "changed here");
+}
+
+TEST(FileAdapter, ReadsAndWritesLocalFiles) {
+    const TemporaryFolder folder;
+    const String path = text(folder / "a.txt");
+    RasterUtil::FileAdapter file(path);
+    ASSERT_TRUE(file.Create(1));
+    EXPECT_EQ(file.Write("0123456789", 10), 10);
+    file.Close();
+    ASSERT_TRUE(file.Open(1));
+    char buffer[4] = {};
+    EXPECT_TRUE(file.Seek(7, 0));
+    EXPECT_EQ(file.Read(buffer, 4), 3);
+    EXPECT_EQ(std::string(buffer, 3), "789");
+    EXPECT_EQ(file.GetLength(), 10);
+    file.Close();
+
+    std::istringstream stream;
+    EXPECT_EQ(RasterUtil::GetTextBuffer(path, 4, stream), S_OK);
+    EXPECT_EQ(stream.str(), "012");
+    std::ofstream(folder / "empty.txt");
+    EXPECT_EQ(RasterUtil::GetTextBuffer(text(folder / "empty.txt"), stream), E_FAIL);
+    ComPtr<IMemoryBlobStream> blob;
+    EXPECT_EQ(RasterUtil::ReadTextFileContents(text(folder / "none.txt"), -1, &blob), S_FALSE);
+}
+
+TEST(ScopedWorkingDirectory, ComesBack) {
+    const TemporaryFolder folder;
+    const auto before = std::filesystem::current_path();
+    {
+        RasterUtil::ScopedWorkingDirectory inside(text(folder.path()));
+        EXPECT_TRUE(std::filesystem::equivalent(std::filesystem::current_path(), folder.path()));
+        RasterUtil::ScopedWorkingDirectory nowhere(text(folder / "none"));
+        EXPECT_TRUE(std::filesystem::equivalent(std::filesystem::current_path(), folder.path()));
+    }
+    EXPECT_EQ(std::filesystem::current_path(), before);
+}

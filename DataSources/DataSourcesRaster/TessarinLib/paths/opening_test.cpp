@@ -1,0 +1,177 @@
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include "Modules/testing/testing.h"
+#include "paths/FunctionTemplates.h"
+#include "paths/ModulePaths.h"
+#include "paths/Opening.h"
+#include "paths/QueryPaths.h"
+#include "paths/ReplacePaths.h"
+#include "paths/SmallUtilities.h"
+#include "util/Create.h"
+
+using namespace testing_support;
+
+namespace {
+String text(const std::filesystem::path& path) { return String(path.c_str()); }
+
+ComPtr<IStringArray> texts(std::initializer_list<String> values) {
+    const auto array = createObject<IStringArray>(CLSID_StringArray);
+    for (const auto& value : values) array->Add(BString(value));
+    return array;
+}
+
+String at(IStringArray* array, int32_t index) {
+    BString value;
+    array->get_Element(index, &value);
+    return String(value);
+}
+}
+
+TEST(Opening, WorkspacesByPath) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif");
+    const auto geodatabase = makeGeodatabase(folder.path(), "data");
+    const struct { String path; norvWorkspaceType type; } cases[] = {{text(folder.path()), norvWorkspaceFolder}, {text(folder / "data.jov"), norvWorkspaceLocalDatabase}};
+    for (const auto& c : cases) {
+        ComPtr<IWorkspace> workspace;
+        ASSERT_EQ(RasterUtil::OpenRasterWorkspace(c.path, &workspace), S_OK) << c.path.ToUtf8();
+        norvWorkspaceType type;
+        workspace->get_Type(&type);
+        EXPECT_EQ(type, c.type) << c.path.ToUtf8();
+    }
+    ComPtr<IWorkspace> memory, none;
+    EXPECT_EQ(RasterUtil::OpenRasterWorkspace(L"in_memory", &memory), S_OK);
+    EXPECT_TRUE(FAILED(RasterUtil::OpenRasterWorkspace(text(folder / "missing"), &none)));
+}
+
+TEST(Opening, DatasetsAndTheirNames) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 5, .rows = 2});
+    ComPtr<IRasterDataset> dataset, none;
+    ASSERT_EQ(RasterUtil::OpenRasterDataset(text(folder / "a.tif"), &dataset), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), "0 1 2 3 4 / 10 11 12 13 14");
+    ComPtr<IName> name;
+    query<IDataset>(dataset)->get_FullName(&name);
+    BString complete;
+    ASSERT_EQ(RasterUtil::GetCompleteName(name.get(), &complete), S_OK);
+    EXPECT_EQ(String(complete), text(folder / "a.tif"));
+    EXPECT_TRUE(FAILED(RasterUtil::OpenRasterDataset(text(folder / "none.tif"), &none)));
+    EXPECT_EQ(RasterUtil::GetDatasetName(norvDatasetType(20), text(folder / "a.tif"), &name), E_INVALIDARG);
+
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(folder.path());
+    EXPECT_EQ(RasterUtil::OpenRasterDataset(L"a.tif", &none), S_OK);
+    std::filesystem::current_path(before);
+}
+
+TEST(Opening, TablesByPath) {
+    const TemporaryFolder folder;
+    std::ofstream(folder / "a.csv") << "Name,Value\nx,3\ny,4\n";
+    ComPtr<ITable> table;
+    ASSERT_EQ(RasterUtil::OpenTable(text(folder / "a.csv"), &table), S_OK);
+    EXPECT_EQ(rows(table.get(), {L"Name", L"Value"}), "x 3 / y 4");
+    const auto workspace = makeGeodatabase(folder.path(), "data");
+    makeTable(workspace.get(), L"T", {{L"Value", norvFieldInteger}}, {{7}});
+    ASSERT_EQ(RasterUtil::OpenTable(text(folder / "data.jov/T"), &table), S_OK);
+    EXPECT_EQ(rows(table.get(), {L"Value"}), "7");
+}
+
+TEST(ReplacePaths, Texts) {
+    const struct { const wchar_t *from, *to, *path, *expected; HRESULT result; } cases[] = {
+        {LR"(C:\data)", L"/vsis3/bkt", LR"(c:\DATA\sub\x.tif)", L"/vsis3/bkt/sub/x.tif", S_OK},
+        {LR"(C:\data)", LR"(D:\archive)", LR"(C:\database\y.tif)", LR"(D:\archivebase\y.tif)", S_OK},
+        {LR"(C:\data)", LR"(D:\archive)", LR"(E:\x)", LR"(E:\x)", S_FALSE},
+        {L"*", L"/new", L"/old/a.tif", L"/new", S_OK}};
+    for (const auto& c : cases) {
+        BString changed;
+        EXPECT_EQ(ReplacePath(texts({c.from}).get(), texts({c.to}).get(), c.path, &changed, VARIANT_FALSE), c.result) << String(c.path).ToUtf8();
+        EXPECT_EQ(String(changed), c.expected);
+    }
+    BString none;
+    EXPECT_EQ(ReplacePath(texts({L"a", L"b"}).get(), texts({L"c"}).get(), L"a", &none, VARIANT_FALSE), E_INVALIDARG);
+    const auto from = texts({LR"(C:\data\)"}), to = texts({LR"(D:\archive)"});
+    RasterUtil::MatchTrailingSlash(from.get(), to.get());
+    EXPECT_EQ(at(from.get(), 0) + L"|" + at(to.get(), 0), LR"(C:\data\|D:\archive\)");
+}
+
+// A function that reads a file finds it again after the folder has moved.
+TEST(ReplacePaths, DatasetsThatAFunctionReads) {
+    const TemporaryFolder folder;
+    std::filesystem::create_directories(folder / "old");
+    std::filesystem::create_directories(folder / "new");
+    makeFile(folder / "old/a.tif", {.columns = 2, .rows = 1, .values = {1, 2}});
+    makeFile(folder / "new/a.tif", {.columns = 2, .rows = 1, .values = {8, 9}});
+    const auto dataset = createObject<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    const auto function = createObject<IRasterFunction>(CLSID_IdentityFunction);
+    if (!dataset || !function) GTEST_SKIP() << "needs raster functions";
+    ComPtr<IName> name;
+    query<IDataset>(openDataset(folder / "old/a.tif"))->get_FullName(&name);
+    ASSERT_EQ(dataset->Init(function.get(), name.get()), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), "1 2");
+
+    const auto found = texts({});
+    ASSERT_TRUE(SUCCEEDED(QueryDatasetPaths(dataset.get(), found.get(), norvQueryNames)));
+    EXPECT_EQ(at(found.get(), 0), text(folder / "old/a.tif"));
+
+    ComPtr<IUnknown> replacement;
+    ASSERT_EQ(RasterUtil::ReplaceDatasetPaths(dataset.get(), &replacement, texts({text(folder / "old")}).get(), texts({text(folder / "new")}).get(), VARIANT_FALSE, VARIANT_FALSE), S_OK);
+    EXPECT_EQ(pixels(replacement ? replacement.get() : dataset.get()), "8 9");
+}
+
+TEST(FunctionTemplates, SaveAndLoad) {
+    const TemporaryFolder folder;
+    ComPtr<IArray> templates;
+    EXPECT_EQ(LoadFunctionTemplates(L"[]", &templates), S_FALSE);
+    ComPtr<IRasterFunction> function = createObject<IRasterFunction>(CLSID_IdentityFunction);
+    ComPtr<IRasterFunctionArguments> arguments;
+    if (!function) GTEST_SKIP() << "needs raster functions";
+    ASSERT_EQ(RasterUtil::LoadRasterFunction(L"Identity", &function, &arguments), S_OK);
+    const String path = text(folder / "kept.rft.xml");
+    std::ofstream(path.ToUtf8()) << "old";
+    EXPECT_EQ(RasterUtil::SaveRasterFunction(function.get(), L"nonsense", path), E_INVALIDARG);
+    EXPECT_EQ(std::filesystem::file_size(path.ToUtf8()), 3u);
+    for (const wchar_t* format : {L"xml", L"binary", L"json"}) {
+        ASSERT_EQ(RasterUtil::SaveRasterFunction(function.get(), format, path), S_OK) << String(format).ToUtf8();
+        ComPtr<IRasterFunction> loaded;
+        EXPECT_EQ(RasterUtil::LoadRasterFunction(path, &loaded, &arguments), S_OK) << String(format).ToUtf8();
+        EXPECT_TRUE(loaded) << String(format).ToUtf8();
+    }
+}
+
+TEST(ModulePaths, OnlyTrustedFoldersWhenAsked) {
+    const TemporaryFolder folder;
+    std::ofstream(folder / "x.py") << "pass";
+    const String outside = RasterUtil::GetRasterFunctionsHome() + L"/../../../../../../../../../.." + text(folder / "x.py");
+    BString path;
+    EXPECT_EQ(RasterUtil::GetAbsoluteModulePath(text(folder / "x.py"), true, &path), S_OK);
+    for (const auto& module : {text(folder / "x.py"), outside}) EXPECT_EQ(RasterUtil::GetAbsoluteModulePath(module, false, &path), HRESULT(0x800482A6)) << module.ToUtf8();
+    EXPECT_EQ(RasterUtil::GetAbsoluteModulePath(L"", false, &path), S_FALSE);
+}
+
+TEST(SmallUtilities, ProgramsEndWithTheirCode) {
+    EXPECT_EQ(RasterUtil::Execute(L"/bin/true", L""), S_OK);
+    EXPECT_TRUE(FAILED(RasterUtil::Execute(L"/bin/false", L"")));
+    EXPECT_TRUE(FAILED(RasterUtil::Execute(L"/no/such/program", L"")));
+    const TemporaryFolder folder;
+    EXPECT_EQ(RasterUtil::Execute(L"/bin/touch", L"\"" + text(folder / "a b;c") + L"\""), S_OK);
+    EXPECT_TRUE(std::filesystem::exists(folder / "a b;c"));
+}
+
+TEST(SmallUtilities, Lists) {
+    EXPECT_FALSE(RasterUtil::MatchPrefix(texts({L"a", L"", L"b"}).get(), L"bz"));
+    EXPECT_TRUE(RasterUtil::MatchPrefix(texts({L"a", L"b"}).get(), L"bz"));
+    const auto target = texts({L"ab"});
+    RasterUtil::AddUnique(texts({L"abc", L"x"}).get(), target.get());
+    int32_t count = 0;
+    target->get_Count(&count);
+    EXPECT_EQ(count, 2);
+    EXPECT_EQ(RasterUtil::ConvertPixelType(L"8_bit_unsigned"), 3);
+    EXPECT_EQ(String(RasterUtil::ConvertPixelType(rstPixelType(65))), L"UNKNOWN");
+    const auto first = texts({L"a"}), same = texts({L"a"}), other = texts({L"b"});
+    EXPECT_EQ(RasterUtil::CompareObject(first.get(), same.get()), S_OK);
+    EXPECT_EQ(RasterUtil::CompareObject(first.get(), other.get()), S_FALSE);
+    EXPECT_EQ(RasterUtil::CompareObject(first.get(), nullptr), S_FALSE);
+}

@@ -1,0 +1,191 @@
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include "Modules/testing/testing.h"
+#include "paths/CloudConnections.h"
+#include "paths/CloudRecognition.h"
+#include "paths/Connections.h"
+#include "paths/CreationOptions.h"
+#include "paths/DatasetKinds.h"
+#include "paths/PathGrammar.h"
+#include "paths/PathStrings.h"
+#include "paths/ScientificFiles.h"
+#include "util/Create.h"
+
+using testing_support::TemporaryFolder;
+
+TEST(PathGrammar, FileNamesInsideDatasetNames) {
+    const struct { const wchar_t *path, *file; } cases[] = {
+        {LR"(NETCDF:"C:\d\a.nc":temp)", LR"(C:\d\a.nc)"},
+        {L"SENTINEL1_CALIB:UNCALIB:/data/S1.SAFE:IW_VH:AMPLITUDE", L"/data/S1.SAFE"},
+        {LR"(HDF5:/vsizip/C:\x\a.zip/b.h5://grp/v)", LR"(/vsizip/C:\x\a.zip/b.h5)"},
+        {L"NETCDF:/data/a.nc:temp", L"/data/a.nc"},
+        {L"GPKG:/data/a.gpkg:layer", L"/data/a.gpkg"},
+        {LR"(HDF4_SDS:UNKNOWN:"a.hdf":3)", L"a.hdf"},
+        {L"NETCDF:http://host/a.nc:temp", L"http://host/a.nc"},
+        {L"NETCDF:a", L"NETCDF:a"},
+        {L"HDF4_SDS:x", L"HDF4_SDS:x"},
+        {L"/vsizip//vsis3/b/a.zip", L"/vsis3/b/a.zip"},
+        {LR"(/vsitar/C:\a.tar)", LR"(C:\a.tar)"},
+        {L"/data/plain.tif", L"/data/plain.tif"}};
+    for (const auto& [path, file] : cases) EXPECT_EQ(ExtractFileName(path), String(file)) << String(path).ToUtf8();
+    EXPECT_EQ(GetVariableName(LR"(NETCDF:"C:\d\a.nc":temp)"), L"temp");
+}
+
+TEST(PathGrammar, KindsOfText) {
+    EXPECT_TRUE(IsDatasetURL(L"gdal_json:{}"));
+    EXPECT_FALSE(IsDatasetURL(L".ywq"));
+    EXPECT_TRUE(RasterUtil::IsVRK(L"cache/x") && RasterUtil::IsVRK(L"Vrk"));
+    EXPECT_FALSE(RasterUtil::IsVRK(L"VRKS"));
+    EXPECT_EQ(ExtractCachePathFromMRF(L"<MRF_META></MRF_META>"), L"");
+    const wchar_t* mrf = L"<MRF_META><CachedSource><Source>/a/b.tif</Source></CachedSource><Raster><DataFile>/c/d.mrfcache</DataFile></Raster></MRF_META>";
+    EXPECT_EQ(ExtractSourceFromMRF(mrf), L"/a/b.tif");
+    EXPECT_EQ(ExtractCachePathFromMRF(mrf), L"/c/d.mrfcache");
+}
+
+TEST(PathStrings, FoldersAndNames) {
+    String folder, name;
+    EXPECT_EQ(SplitPath(L"name", folder, name), S_OK);
+    EXPECT_EQ(folder + L"|" + name, L"|name");
+    EXPECT_EQ(SplitPath(L"/a/b/c.tif", folder, name), S_OK);
+    EXPECT_EQ(folder + L"|" + name, L"/a/b|c.tif");
+    EXPECT_EQ(SplitPath(L"", folder, name), E_INVALIDARG);
+    EXPECT_EQ(GetFolderPath(LR"(C:\a\b/c)"), LR"(C:\a)");
+    EXPECT_EQ(ParseFile(LR"(/a\)"), L"");
+    EXPECT_EQ(AppendFile(L"/a", L"b"), L"/a/b");
+    EXPECT_EQ(AppendFile(LR"(C:\a)", L"b"), LR"(C:\a\b)");
+    EXPECT_EQ(GetSecurePath(LR"(C:\a\b\c.tif)"), LR"(.\b\c.tif)");
+    EXPECT_EQ(GetSecurePath(L"c.tif"), L"");
+    const struct { const wchar_t *path, *ends; } slashes[] = {{LR"(C:\a)", LR"(C:\a\)"}, {L"/a", L"/a/"}, {LR"(https://h\)", LR"(https://h\/)"}};
+    for (const auto& c : slashes) {
+        String path(c.path);
+        wchar_t separator = 0;
+        CheckTrailingSlash(path, &separator);
+        EXPECT_EQ(path, String(c.ends));
+    }
+}
+
+TEST(PathStrings, Replacing) {
+    const struct { const wchar_t *text, *search, *replacement; int16_t ignoreCase; const wchar_t* expected; } cases[] = {
+        {L"abcabc", L"b", L"x", 0, L"axcaxc"}, {L"abc", L"B", L"x", 1, L"axc"}, {L"aaab", L"ab", L"b", 0, L"b"}, {L"a.b", L".", L"..", 0, L"a..b"}, {L"abc", L"", L"x", 0, L"abc"}};
+    for (const auto& c : cases) EXPECT_EQ(ReplaceString(c.text, c.search, c.replacement, c.ignoreCase), String(c.expected)) << String(c.text).ToUtf8();
+}
+
+TEST(PathStrings, Codings) {
+    EXPECT_EQ(RasterUtil::URLDecode(L"a%20b%"), L"a b");
+    EXPECT_EQ(RasterUtil::URLDecode(RasterUtil::URLEncode(L"a b&c=d/e")), L"a b&c=d/e");
+    EXPECT_EQ(RasterUtil::XMLEncode(L"a\t<b>\n"), L"a&lt;b&gt;");
+    EXPECT_EQ(RasterUtil::DecodeBase64(L"aGVsbG8="), L"hello");
+    EXPECT_EQ(RasterUtil::Unquote(L"\"a\""), L"a");
+    EXPECT_EQ(RasterUtil::Unquote(L"\"\""), L"\"\"");
+    EXPECT_EQ(String(RasterUtil::sVSIAffixPath(L"a|b|c")), L"a|b|c");
+}
+
+TEST(PathStrings, PartsOfARasterPath) {
+    const TemporaryFolder folder;
+    testing_support::makeFile(folder / "a.tif");
+    const auto parse = [](const std::filesystem::path& path) {
+        BString workspace, dataset, band;
+        EXPECT_EQ(RasterUtil::ParseRasterDatasetPath(String(path.c_str()), &workspace, &dataset, &band), S_OK);
+        return String(workspace) + L"|" + String(dataset) + L"|" + String(band);
+    };
+    const String base(folder.path().c_str());
+    EXPECT_EQ(parse(folder / "a.tif"), base + L"|a.tif|");
+    EXPECT_EQ(parse(folder / "a.tif/Band_1"), base + L"|a.tif|Band_1");
+    EXPECT_EQ(parse("/data/x.jov/raster/Band_2"), L"/data/x.jov|raster|Band_2");
+    EXPECT_EQ(RasterUtil::GetAbsolutePath(RasterUtil::GetRelativePath(L"/a/b/c.tif", L"/a/d"), L"/a/d"), L"/a/b/c.tif");
+}
+
+TEST(CreationOptions, AddFindAndRemove) {
+    const struct { const wchar_t *options, *add, *expected; } cases[] = {
+        {L"COMPRESS=LZW;tiled=yes", L"TILED=NO", L"COMPRESS=LZW;tiled=yes"}, {L"A=1", L"BLOCKXSIZE=256", L"A=1;BLOCKXSIZE=256"}, {L"", L"A=", L""}, {L"", L"A=1=2", L""}};
+    for (const auto& c : cases) {
+        String options(c.options);
+        RasterUtil::AddOption(options, c.add);
+        EXPECT_EQ(options, String(c.expected)) << String(c.add).ToUtf8();
+    }
+    String options(L"a=1;b=2;c=3");
+    RasterUtil::RemoveOption(options, L"b");
+    EXPECT_EQ(options, L"a=1;c=3");
+    EXPECT_EQ(RasterUtil::GetOption(L"A=1,B=2;C=x=y", L"c"), L"x=y");
+    EXPECT_EQ(RasterUtil::GetOption(L"A=1", L"D", int32_t(7)), 7);
+}
+
+TEST(CloudPaths, AreRecognisedByTheirText) {
+    const TemporaryFolder folder;
+    std::ofstream(folder / "store.ywq") << "{}";
+    const struct { String path; bool cloud; } cases[] = {
+        {L"/CLOUDSTORES/a/b.tif", true}, {L"/vsis3/bucket/key", true}, {L"/vsimem/x.tif", false}, {L".ywq/a", false}, {L"/data/a.tif", false},
+        {String((folder / "store.ywq/dir/a.tif").c_str()), true}, {String((folder / "none.ywq/dir/a.tif").c_str()), false},
+        {L"https://bucket.s3.amazonaws.com/veltis/rest/services/x/ImageServer", false}};
+    for (const auto& c : cases) EXPECT_EQ(RasterUtil::IsCloudStorage(c.path), c.cloud) << c.path.ToUtf8();
+
+    EXPECT_FALSE(RasterUtil::InsideRasterStore(L"memory/raster1"));
+    EXPECT_TRUE(RasterUtil::InsideRasterStore(L"store/raster1"));
+    String url(L"a?token=t&referer=r&f=json");
+    EXPECT_TRUE(RasterUtil::RemoveToken(url));
+    EXPECT_EQ(url, L"a?token=t&f=json");
+    EXPECT_EQ(RasterUtil::GetSAS(L"https://h/c/a.tif?SV=1&format=x&sig=2&f=json"), L"SV=1&sig=2");
+}
+
+TEST(CloudPaths, MapToConnectedStores) {
+    const auto connections = createObject<IJSONArray>(CLSID_JSONArray);
+    for (const char* text : {R"({"provider": "azure", "serverPath": "/cloudStores/c0"})", R"({"provider": "MinIO", "serverPath": "/cloudStores/c1"})"}) {
+        const auto connection = createObject<IJSONObject>(CLSID_JSONObject);
+        connection->Parse(BString(String(text)));
+        connections->AddObject(connection.get());
+    }
+    BString mapped;
+    mapped.Attach(RasterUtil::GetCloudStorePathFromVsiPath(L"/vsis3/bucket/dir/x.tif", connections));
+    EXPECT_EQ(String(mapped), L"/cloudStores/c1/dir/x.tif");
+    EXPECT_EQ(RasterUtil::GetCloudStorePathFromVsiPath(L"/vsiaz/container", connections), nullptr);
+}
+
+TEST(ServiceUrls, ComeApart) {
+    String server, service, trailing;
+    EXPECT_TRUE(RasterUtil::ParseImageServiceURL(L"https://h.example/veltis/rest/services/Fold/Img/imageserver/exportImage", server, service, &trailing));
+    EXPECT_EQ(server, L"https://h.example/veltis/rest/services");
+    EXPECT_EQ(service, L"Fold/Img");
+    EXPECT_EQ(trailing, L"exportImage");
+    EXPECT_FALSE(RasterUtil::ParseImageServiceURL(L"https://h.example/veltis/rest/services/ImageServer", server, service));
+    EXPECT_FALSE(RasterUtil::ParseImageServiceURL(L"ftp://h.example/veltis/rest/services/Img/ImageServer", server, service));
+}
+
+TEST(DatasetKinds, FollowNamesAndNeighbours) {
+    const TemporaryFolder folder;
+    testing_support::makeFile(folder / "a.tif");
+    std::filesystem::copy(folder / "a.tif", folder / ".hidden.tif");
+    for (const char* name : {"a.DBF", "a.xml", "cache"}) std::ofstream(folder / name) << ' ';
+    std::filesystem::create_directories(folder / "tiles/_alllayers");
+    std::ofstream(folder / "tiles/conf.cdi") << ' ';
+    std::filesystem::create_directory(folder / "scene");
+    std::ofstream(folder / "scene/PRODUCT.XML") << ' ';
+    const auto path = [&](const char* name) { return String((folder / name).c_str()); };
+    EXPECT_TRUE(IsRasterFile(path("a.tif")));
+    EXPECT_FALSE(IsRasterFile(path(".hidden.tif")));
+    EXPECT_TRUE(RasterUtil::IsSidecarFile(path("a.DBF")));
+    EXPECT_FALSE(RasterUtil::IsSidecarFile(path("a.xml")));
+    EXPECT_FALSE(IsNORVCacheDataset(path("tiles")));
+    std::ofstream(folder / "tiles/conf.xml") << ' ';
+    EXPECT_TRUE(IsNORVCacheDataset(path("tiles")));
+    EXPECT_TRUE(IsRasterFile(path("scene")));
+    EXPECT_TRUE(CanBuildSensorProduct(path("a.ntf")));
+    EXPECT_TRUE(ContainsModelVariable(L"a %x% b"));
+    EXPECT_FALSE(ContainsModelVariable(L"a %x%b% c"));
+    EXPECT_TRUE(IsSTACItemJSON(L"  {\"stac_version\": \"1.0\"}"));
+    EXPECT_FALSE(IsSTACItemJSON(L"[{\"stac_version\": \"1.0\"}]"));
+}
+
+TEST(DatasetKinds, ScientificData) {
+    const struct { const wchar_t *path, *store; } stores[] = {{L"/d/a.zarr", L"/d/a.zarr"}, {L"/d/a/.ZGROUP", L"/d/a"}, {L"/d/a.zarr.zip", nullptr}};
+    for (const auto& c : stores) {
+        String store;
+        EXPECT_EQ(RasterUtil::IsZarr(c.path, &store), c.store != nullptr) << String(c.path).ToUtf8();
+        if (c.store) { EXPECT_EQ(store, String(c.store)); }
+    }
+    EXPECT_TRUE(IsNDPath(L"https://h/a.tif"));
+    EXPECT_FALSE(IsNDPath(L"https://h/a.H5"));
+    EXPECT_TRUE(IsGDALMultidimensionalPath(L"/d/a.hdf"));
+    EXPECT_FALSE(IsGDALMultidimensionalPath(L"/d/.hdf"));
+    EXPECT_FALSE(RasterUtil::IsScientificRasterDatasetFast(L"https://h/x/ImageServer"));
+}

@@ -1,0 +1,96 @@
+#include <algorithm>
+#include <cmath>
+#include <opencv2/core.hpp>
+#include "photogrammetry/network/FreeNetworkBuilder.h"
+#include "photogrammetry/network/Projection.h"
+
+namespace {
+
+cv::Vec3d vector(const Point3D& p) { return {p.x, p.y, p.z}; }
+
+cv::Vec3d centroid(const std::vector<Point3D>& points) {
+    cv::Vec3d sum;
+    for (const Point3D& p : points) sum += vector(p);
+    return sum * (1.0 / double(points.size()));
+}
+
+}
+
+bool FreeNetworkBuilder::absoluteOrientation(std::vector<Point3D> target, std::vector<Point3D> source, double& scale, double* rotation, double* translation) {
+    if (target.size() != source.size() || target.empty()) return false;
+    constexpr double least = 0.001;  // a point nearer to the centroid tells no direction
+    const cv::Vec3d targetCentre = centroid(target), sourceCentre = centroid(source);
+    cv::Matx33d covariance;
+    double ratios = 0;
+    int usable = 0;
+    for (size_t i = 0; i < target.size(); ++i) {
+        const cv::Vec3d a = vector(target[i]) - targetCentre, b = vector(source[i]) - sourceCentre;
+        const double lengthA = cv::norm(a), lengthB = cv::norm(b);
+        if (!(lengthA > least && lengthB > least)) continue;
+        covariance += b * a.t();
+        ratios += lengthA / lengthB;
+        ++usable;
+    }
+    if (!usable) return false;
+    cv::Matx31d values;
+    cv::Matx33d u, vt;
+    cv::SVD::compute(covariance, values, u, vt);
+    cv::Matx33d r = vt.t() * u.t();
+    if (cv::determinant(r) < 0) {  // a mirror image: turn the weakest direction round
+        for (int i = 0; i < 3; ++i) vt(2, i) = -vt(2, i);
+        r = vt.t() * u.t();
+    }
+    scale = ratios / usable;
+    const cv::Vec3d t = targetCentre - scale * (r * sourceCentre);
+    std::copy_n(r.val, 9, rotation);
+    std::copy_n(t.val, 3, translation);
+    return true;
+}
+
+bool FreeNetworkBuilder::StraightLine(std::vector<Point3D> points) {
+    if (points.size() < 3) return true;
+    const cv::Vec3d centre = centroid(points);
+    cv::Mat_<double> centred(int(points.size()), 3);
+    for (int i = 0; i < centred.rows; ++i)
+        for (int j = 0; j < 3; ++j) centred(i, j) = (vector(points[i]) - centre)[j];
+    cv::Mat_<double> values;
+    cv::SVD::compute(centred, values, cv::SVD::NO_UV);
+    const double largest = *std::max_element(values.begin(), values.end());
+    return std::count_if(values.begin(), values.end(), [&](double value) { return value / largest > 0.05; }) < 2;
+}
+
+// Into the frame of the known positions, with the camera's y and z axes turned round. The rotation vectors stay as they were.
+bool FreeNetworkBuilder::SimilarityTransformation(std::vector<ExteriorOrientation>& orientations, std::vector<int> images, std::vector<Point3D> positions) {
+    const int n = int(images.size());
+    std::vector<Point3D> target(n), source(n);
+    for (int i = 0; i < n; ++i) {
+        target[i] = positions[images[i]];
+        source[i] = projectionCentre(orientations[i]);
+    }
+    double scale, r[9], t[3];
+    if (!absoluteOrientation(target, source, scale, r, t)) return false;
+    if (StraightLine(target)) {  // a flight line leaves the turn around itself open: points below the cameras fix it
+        double largest = -1, smallest = INFINITY;
+        for (int i = 0; i < n; ++i)
+            for (int j = i + 1; j < n; ++j) {
+                const double distance = cv::norm(vector(target[i]) - vector(target[j]));
+                largest = std::max(largest, distance);
+                smallest = std::min(smallest, distance);
+            }
+        const double depth = (largest + smallest) / 2;
+        for (int i = 0; i < n; ++i) {
+            const double *const axis = orientations[i].rotation + 6, along = depth / scale;
+            target.push_back({target[i].x, target[i].y, target[i].z - depth});
+            source.push_back({source[i].x + along * axis[0], source[i].y + along * axis[1], source[i].z + along * axis[2]});
+        }
+        if (!absoluteOrientation(target, source, scale, r, t)) return false;
+    }
+    const cv::Matx33d turn(r);
+    for (int i = 0; i < n; ++i) {
+        const cv::Vec3d centre = scale * (turn * vector(projectionCentre(orientations[i]))) + cv::Vec3d(t);
+        const cv::Matx33d rotation = cv::Matx33d::diag({1, -1, -1}) * cv::Matx33d(orientations[i].rotation) * turn.t();
+        std::copy_n(rotation.val, 9, orientations[i].rotation);
+        setCentre(orientations[i], {centre[0], centre[1], centre[2]});
+    }
+    return true;
+}

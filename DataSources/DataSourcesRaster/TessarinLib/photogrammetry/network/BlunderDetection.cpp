@@ -1,0 +1,80 @@
+#include <algorithm>
+#include <cmath>
+#include "photogrammetry/network/FreeNetworkBuilder.h"
+#include "photogrammetry/network/Projection.h"
+#include "photogrammetry/network/Rotation.h"
+
+bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rotations, std::vector<int>& tiePoints) {
+    if (images != numImages || imageCameraIndex.empty() || images == 0) return false;
+    constexpr double rounding = 1e-6;
+    if (std::any_of(rotations, rotations + 9 * size_t(images), [](double element) { return !(std::abs(element) <= 1 + rounding); })) return false;
+
+    emptyNetwork();
+    resetSlots();
+    for (int i = 0; i < images; ++i) {
+        imageInNetwork.push_back(i);
+        const InteriorOrientation* const listed = listedCamera(i);
+        imageCameras[i] = listed ? *listed : pairCamera(i);
+        double rotation[9];
+        std::copy_n(rotations + 9 * size_t(i), 9, rotation);
+        clampRotation(rotation);
+        setRotationFromMatrix(imageOrientations[i], rotation);
+        setCentre(imageOrientations[i], {centres[3 * i], centres[3 * i + 1], centres[3 * i + 2]});
+    }
+    adjustObs.assign(obs, obs + numObs);
+    adjustObsPoint.assign(obsTiePoint, obsTiePoint + numObs);
+    adjustObsImage.assign(obsImage, obsImage + numObs);
+    pointAdjustObs = tiePointObs;
+    pointImages = tiePointImages;
+
+    points.assign(numTiePoints, {NAN, NAN, NAN});
+    std::vector<int> refused;
+    std::vector<double> depths;
+    std::vector<Obs> rays, rayResiduals;
+    std::vector<InteriorOrientation> rayCameras;
+    std::vector<ExteriorOrientation> rayImages;
+    for (int t = 0; t < numTiePoints; ++t) {
+        rays.clear();
+        rayCameras.clear();
+        rayImages.clear();
+        for (size_t j = 0; j < tiePointObs[t].size(); ++j) {
+            rays.push_back(obs[tiePointObs[t][j]]);
+            rayCameras.push_back(imageCameras[tiePointImages[t][j]]);
+            rayImages.push_back(imageOrientations[tiePointImages[t][j]]);
+        }
+        rayResiduals.assign(rays.size(), {});
+        Point3D& point = points[t];
+        const bool accepted = computeIntersection(int(rays.size()), rays.data(), rayCameras.data(), rayImages.data(), point, rayResiduals.data());
+        const bool inFront = std::isfinite(point.x + point.y + point.z)
+                          && std::all_of(rayImages.begin(), rayImages.end(), [&](const ExteriorOrientation& image) { return toCamera(image, point).z > 0; });
+        if (accepted) depths.push_back(toCamera(rayImages[0], point).z);
+        else if (!inFront) refused.push_back(t);
+    }
+    // A tie point that no intersection places starts on its first ray, as deep as the others lie.
+    double depth = 1;
+    if (!depths.empty()) {
+        std::nth_element(depths.begin(), depths.begin() + long(depths.size() / 2), depths.end());
+        depth = depths[depths.size() / 2];
+    }
+    for (int t : refused) {
+        if (tiePointObs[t].empty()) { points[t] = {}; continue; }
+        const int image = tiePointImages[t][0];
+        const InteriorOrientation& camera = imageCameras[image];
+        const ExteriorOrientation& orientation = imageOrientations[image];
+        const Obs& o = obs[tiePointObs[t][0]];
+        const double ray[3]{(o.x - camera.principalX) / camera.focalLength * depth, (o.y - camera.principalY) / camera.focalLength * depth, depth};
+        const Point3D centre = projectionCentre(orientation);
+        const double* const r = orientation.rotation;
+        points[t] = {centre.x + r[0] * ray[0] + r[3] * ray[1] + r[6] * ray[2], centre.y + r[1] * ray[0] + r[4] * ray[1] + r[7] * ray[2],
+                     centre.z + r[2] * ray[0] + r[5] * ray[1] + r[8] * ray[2]};
+    }
+
+    std::vector<Obs> adjusted;
+    if (!runBundleAdjustment(imageCameras, imageOrientations, points, adjustObs, adjustObsImage, adjustObsPoint, adjusted)) return false;
+    std::vector<int> large;
+    findLargeResiduals(adjusted, large);
+    std::vector<uint8_t> flagged(numTiePoints);
+    for (int e : large) flagged[adjustObsPoint[e]] = 1;
+    for (int t = 0; t < numTiePoints; ++t) if (flagged[t]) tiePoints.push_back(t);
+    return true;
+}

@@ -1,0 +1,171 @@
+#include <algorithm>
+#include <cmath>
+#include "photogrammetry/network/FreeNetworkBuilder.h"
+#include "photogrammetry/network/RandomIndex.h"
+#include "photogrammetry/network/Rotation.h"
+
+struct FreeNetworkBuilder::PairPose {
+    double rotation[9], translation[3];
+    std::vector<Obs> inA, inB;
+    std::vector<int> tiePoints;
+};
+
+InteriorOrientation FreeNetworkBuilder::pairCamera(int image) const {
+    InteriorOrientation camera;
+    const InteriorOrientation* const listed = useCameraList ? listedCamera(image) : nullptr;
+    camera.focalLength = listed ? listed->focalLength : float(config.defaultFocalLength);
+    return camera;
+}
+
+const InteriorOrientation* FreeNetworkBuilder::listedCamera(int image) const {
+    const size_t index = size_t(image) < imageCameraIndex.size() ? size_t(imageCameraIndex[image]) : cameras.size();
+    return index < cameras.size() ? &cameras[index] : nullptr;
+}
+
+bool FreeNetworkBuilder::orientPair(int a, int b, PairPose& pose) {
+    const auto focalLength = [&](int image) {
+        const InteriorOrientation* const listed = useCameraList ? listedCamera(image) : nullptr;
+        return listed ? double(listed->focalLength) : config.defaultFocalLength;
+    };
+    pose = {};
+    return computeEssential(a, b, focalLength(a), focalLength(b), pose.rotation, pose.translation, pose.inA, pose.inB, pose.tiePoints)
+        && std::abs(pose.translation[2]) <= 0.9;  // a baseline along the viewing axis gives no depths
+}
+
+bool FreeNetworkBuilder::seedNetwork(int a, int b, int common, PairPose& pose) {
+    imageCameras[0] = pairCamera(a);
+    imageOrientations[0] = {};
+    updateRotationMatrix(imageOrientations[0], imageOrientations[0].rotationVector);
+    imageCameras[1] = pairCamera(b);
+    std::copy_n(pose.translation, 3, imageOrientations[1].translation);
+    clampRotation(pose.rotation);
+    setRotationFromMatrix(imageOrientations[1], pose.rotation);
+    imageNetworkPosition[a] = 0;
+    imageNetworkPosition[b] = 1;
+    for (size_t k = 0; k < pose.tiePoints.size(); ++k) {
+        Point3D point;
+        double unused = 0;
+        if (!computeIntersection(pose.inA[k], imageCameras[0], imageOrientations[0], pose.inB[k], imageCameras[1], imageOrientations[1], point, unused)) continue;
+        const int p = int(points.size()), o = int(adjustObs.size());
+        points.push_back(point);
+        adjustObs.insert(adjustObs.end(), {pose.inA[k], pose.inB[k]});
+        adjustObsPoint.insert(adjustObsPoint.end(), {p, p});
+        adjustObsImage.insert(adjustObsImage.end(), {0, 1});
+        tiePointPoint[pose.tiePoints[k]] = p;
+        pointTiePoint[p] = pose.tiePoints[k];
+        pointImages[p].insert(pointImages[p].end(), {0, 1});
+        pointAdjustObs[p].insert(pointAdjustObs[p].end(), {o, o + 1});
+    }
+    if (common <= 2 * int(points.size())) return true;
+
+    adjustObs.clear();
+    points.clear();
+    adjustObsPoint.clear();
+    adjustObsImage.clear();
+    imageCameras.assign(numImages, {});
+    std::fill(tiePointPoint.begin(), tiePointPoint.end(), -1);
+    std::fill(pointTiePoint.begin(), pointTiePoint.end(), -1);
+    for (auto& list : pointImages) list.clear();
+    for (auto& list : pointAdjustObs) list.clear();
+    imageNetworkPosition[a] = imageNetworkPosition[b] = -1;
+    return false;
+}
+
+int FreeNetworkBuilder::findFirstPair(int& first, int& second, const std::vector<std::pair<int, int>>& excluded) {
+    std::vector<std::vector<int>> tried(numImages);
+    const auto enter = [&](int a, int b) { tried[a].push_back(b); tried[b].push_back(a); };
+    for (const auto& [a, b] : excluded) enter(a, b);
+    for (;;) {
+        const auto eachOpen = [&](auto&& visit) {
+            for (int i = 0; i < numImages; ++i)
+                for (const auto& [j, count] : imagePairs[i])
+                    if (std::find(tried[i].begin(), tried[i].end(), j) == tried[i].end()) visit(i, j, count);
+        };
+        int largest = -1, nearest = 999999;
+        eachOpen([&](int, int, int count) { largest = std::max(largest, count); });
+        if (largest < 0) return -1;
+        const int target = 3 * largest / 4;  // not the strongest pair: its baseline is short
+        eachOpen([&](int i, int j, int count) {
+            if (std::abs(count - target) >= nearest) return;
+            nearest = std::abs(count - target);
+            first = i;
+            second = j;
+        });
+        const int common = std::find_if(imagePairs[first].begin(), imagePairs[first].end(), [&](const auto& pair) { return pair.first == second; })->second;
+        if (common < 8) return -1;
+        PairPose pose;
+        if (orientPair(first, second, pose) && seedNetwork(first, second, common, pose)) return common;
+        enter(first, second);
+    }
+}
+
+int FreeNetworkBuilder::seedWithPartner(int first, int& second, const std::vector<int>* candidates) {
+    std::vector<uint8_t> tried(numImages);
+    for (;;) {
+        int largest = -1;
+        const auto consider = [&](int j, int count) {
+            if (tried[j] || count <= largest) return;
+            largest = count;
+            second = j;
+        };
+        const auto& pairs = imagePairs[first];
+        if (candidates) {
+            for (int j : *candidates) {
+                const auto found = std::find_if(pairs.begin(), pairs.end(), [&](const auto& pair) { return pair.first == j; });
+                if (found != pairs.end()) consider(j, found->second);
+            }
+        } else for (const auto& [j, count] : pairs) consider(j, count);
+        if (largest < 9) return -1;
+        tried[second] = 1;
+        PairPose pose;
+        if (orientPair(first, second, pose) && seedNetwork(first, second, largest, pose)) return largest;
+    }
+}
+
+int FreeNetworkBuilder::initializeFirstPair(int first, int& second) { return seedWithPartner(first, second, nullptr); }
+int FreeNetworkBuilder::initializeFirstPair(int first, int& second, const std::vector<int>& candidates) { return seedWithPartner(first, second, &candidates); }
+
+int FreeNetworkBuilder::InitializeFirstPair(int first, int second) {
+    PairPose pose;
+    if (!orientPair(first, second, pose)) return 0;
+    if (!seedNetwork(first, second, int(pose.tiePoints.size()), pose)) imageOrientations.assign(numImages, {});
+    return int(points.size());
+}
+
+void FreeNetworkBuilder::FindFirstPair(int& first, int& second) {
+    int largest = -1;
+    for (int i = 0; i < numImages; ++i)
+        for (const auto& [j, count] : imagePairs[i])
+            if (count > largest) {
+                largest = count;
+                first = i;
+                second = j;
+            }
+}
+
+void FreeNetworkBuilder::findTiePointsInCommon(int a, int b, std::vector<Obs>& inA, std::vector<Obs>& inB, std::vector<int>& tiePoints) {
+    // Both images' own observation lists name their tie points: no walk over all of them.
+    const auto tiePointsOf = [&](int image) {
+        std::vector<int> seen;
+        seen.reserve(imageObs[image].size());
+        for (int o : imageObs[image]) seen.push_back(obsTiePoint[o]);
+        std::sort(seen.begin(), seen.end());
+        seen.erase(std::unique(seen.begin(), seen.end()), seen.end());
+        return seen;
+    };
+    const std::vector<int> ofA = tiePointsOf(a), ofB = tiePointsOf(b);
+    std::set_intersection(ofA.begin(), ofA.end(), ofB.begin(), ofB.end(), std::back_inserter(tiePoints));
+    for (int t : tiePoints)
+        for (size_t k = 0; k < tiePointImages[t].size(); ++k) {
+            if (tiePointImages[t][k] == a) inA.push_back(obs[tiePointObs[t][k]]);
+            if (tiePointImages[t][k] == b) inB.push_back(obs[tiePointObs[t][k]]);
+        }
+}
+
+void FreeNetworkBuilder::ChoosePoints(int n, int k, int* out) {
+    if (k > n || k < 1) return;
+    for (int i = 0; i < k;) {
+        out[i] = randomIndex(randomEngine, n);
+        if (std::find(out, out + i, out[i]) == out + i) ++i;
+    }
+}

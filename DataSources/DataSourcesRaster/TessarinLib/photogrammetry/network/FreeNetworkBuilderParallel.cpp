@@ -1,0 +1,219 @@
+#include "photogrammetry/network/FreeNetworkBuilderParallel.h"
+#include <omp.h>
+#include <algorithm>
+#include <cfloat>
+#include <exception>
+#include "photogrammetry/network/ImageBlocks.h"
+#include "photogrammetry/network/TiePointIndex.h"
+
+FreeNetworkBuilderParallel::FreeNetworkBuilderParallel(int numImages, int numTiePoints, int numObs, const Obs* obs, const int* obsImage, const int* obsTiePoint,
+                                                       const std::vector<int>& imageCameraIndex, bool useCameraList, const std::vector<InteriorOrientation>& cameras,
+                                                       int maxNetworkImages, const ConfigIncrementalBuilder& config)
+    : useCameraList(useCameraList), config(config), maxNetworkImages(maxNetworkImages), numImages(numImages), numTiePoints(numTiePoints), numObs(numObs),
+      obs(obs), obsTiePoint(obsTiePoint), obsImage(obsImage), imageCameraIndex(imageCameraIndex), cameras(cameras) {
+    initializeNetwork();
+}
+
+FreeNetworkBuilderParallel::~FreeNetworkBuilderParallel() = default;
+
+void FreeNetworkBuilderParallel::releaseNetwork() {
+    const bool listed = useCameraList;
+    const ConfigIncrementalBuilder kept = config;
+    *this = FreeNetworkBuilderParallel();
+    useCameraList = listed;
+    config = kept;
+    maxNetworkImages = 0;
+}
+
+void FreeNetworkBuilderParallel::initializeNetwork() {
+    TiePointIndex index(numImages, numTiePoints, numObs, obsImage, obsTiePoint);
+    imageObs = std::move(index.imageObs);
+    tiePointImages = std::move(index.tiePointImages);
+    tiePointObs = std::move(index.tiePointObs);
+    imagePairs = std::move(index.imagePairs);
+    maxImageObsCount = index.maxImageObsCount;
+}
+
+void FreeNetworkBuilderParallel::GenerateNetworkAdjustmentData(const std::vector<int>& block, const std::vector<Point3D>& positions, int& tiePoints, std::vector<Obs>& blockObs,
+                                                               std::vector<int>& blockObsTiePoint, std::vector<int>& blockObsImage, std::vector<int>& blockImageCamera,
+                                                               std::vector<InteriorOrientation>& blockCameras, std::vector<Point3D>& blockPositions) {
+    std::vector<int> local(numImages, -1), seen;
+    for (size_t i = 0; i < block.size(); ++i) local[block[i]] = int(i);
+    for (int image : block)
+        for (int o : imageObs[image]) seen.push_back(obsTiePoint[o]);
+    std::sort(seen.begin(), seen.end());
+    seen.erase(std::unique(seen.begin(), seen.end()), seen.end());
+
+    blockObs.clear();
+    blockObsTiePoint.clear();
+    blockObsImage.clear();
+    tiePoints = 0;
+    for (int t : seen) {
+        if (std::count_if(tiePointImages[t].begin(), tiePointImages[t].end(), [&](int image) { return local[image] >= 0; }) < 2) continue;
+        for (int o : tiePointObs[t]) {
+            if (local[obsImage[o]] < 0) continue;
+            blockObs.push_back(obs[o]);
+            blockObsTiePoint.push_back(tiePoints);
+            blockObsImage.push_back(local[obsImage[o]]);
+        }
+        ++tiePoints;
+    }
+    blockImageCamera.clear();
+    blockCameras.clear();
+    blockPositions.clear();
+    std::vector<int> used;
+    for (int image : block) {
+        const int camera = size_t(image) < imageCameraIndex.size() ? imageCameraIndex[image] : -1;
+        const auto known = std::find(used.begin(), used.end(), camera);
+        blockImageCamera.push_back(int(known - used.begin()));
+        if (known == used.end()) {
+            used.push_back(camera);
+            InteriorOrientation fallback;
+            fallback.focalLength = float(config.defaultFocalLength);
+            blockCameras.push_back(size_t(camera) < cameras.size() ? cameras[camera] : fallback);
+        }
+        blockPositions.push_back(size_t(image) < positions.size() ? positions[image] : Point3D{});
+    }
+}
+
+void FreeNetworkBuilderParallel::SetNetworkResultsBySequence(const std::vector<FreeNetworkBuilder::BlockStatistics>& statistics, const std::vector<std::vector<InteriorOrientation>>&,
+                                                             const std::vector<std::vector<int>>& images, const std::vector<std::vector<ExteriorOrientation>>& orientations,
+                                                             int blockSize, std::vector<int>& placed) {
+    struct Rank { int index, images; double pointRatio, residual; bool chosen = false; };
+    std::vector<Rank> ranks;
+    std::vector<double> residuals;
+    for (size_t k = 0; k < statistics.size(); ++k) {
+        const auto& s = statistics[k];
+        ranks.push_back({int(k), int(images[k].size()), s.tiePointCount > 0 ? double(s.pointCount) / s.tiePointCount : 0.0, s.screenedMeanResidual});
+        if (ranks.back().images >= blockSize / 2) residuals.push_back(s.screenedMeanResidual);
+    }
+    std::stable_sort(ranks.begin(), ranks.end(), [](const Rank& a, const Rank& b) { return std::pair(a.images, a.pointRatio) > std::pair(b.images, b.pointRatio); });
+    std::sort(residuals.begin(), residuals.end());
+    const double limit = residuals.empty() ? DBL_MAX : std::max(2.0, residuals[residuals.size() / 2]);
+
+    std::vector<int> order;
+    const auto place = [&](std::vector<Rank*> from, auto&& fits) {
+        for (Rank* rank : from)
+            if (!rank->chosen && fits(*rank)) { rank->chosen = true; order.push_back(rank->index); }
+    };
+    std::vector<Rank*> sorted;
+    for (Rank& rank : ranks) sorted.push_back(&rank);
+    std::vector<Rank*> byRatio = sorted;
+    std::stable_sort(byRatio.begin(), byRatio.end(), [](const Rank* a, const Rank* b) { return a->pointRatio > b->pointRatio; });
+    place(sorted, [&](const Rank& r) { return r.images >= blockSize && r.pointRatio >= 0.6 && r.residual <= limit; });
+    place(sorted, [&](const Rank& r) { return r.images >= blockSize / 2 && r.pointRatio >= 0.6 && r.residual <= limit; });
+    place(byRatio, [&](const Rank& r) { return r.images >= blockSize / 2 && r.residual <= limit; });
+    place(sorted, [](const Rank&) { return true; });
+
+    imageInNetwork.clear();
+    imageOrientations.clear();
+    for (int k : order) mergeImages(images[k], orientations[k], placed);
+}
+
+void FreeNetworkBuilderParallel::mergeImages(const std::vector<int>& images, const std::vector<ExteriorOrientation>& orientations, std::vector<int>& placed) {
+    for (size_t i = 0; i < images.size(); ++i) {
+        if (std::exchange(placed[images[i]], 1)) continue;
+        imageInNetwork.push_back(images[i]);
+        imageOrientations.push_back(orientations[i]);
+    }
+}
+
+struct FreeNetworkBuilderParallel::BlockResult {  // images by the caller's numbers
+    std::vector<int> images;
+    std::vector<ExteriorOrientation> orientations;
+    std::vector<FreeNetworkBuilder::BlockStatistics> statistics;
+    std::vector<std::vector<InteriorOrientation>> cameras;
+    std::vector<std::vector<int>> networks;
+    std::vector<std::vector<ExteriorOrientation>> networkOrientations;
+};
+
+FreeNetworkBuilderParallel::BlockResult FreeNetworkBuilderParallel::buildBlock(const std::vector<int>& block, const std::vector<Point3D>& positions, int mode, ITrackCancel* tracker,
+                                                                               RasterStatusHelper& status) {
+    int tiePoints;
+    std::vector<Obs> blockObs;
+    std::vector<int> obsTiePoints, obsImages, imageCameras;
+    std::vector<InteriorOrientation> blockCameras;
+    std::vector<Point3D> blockPositions;
+    GenerateNetworkAdjustmentData(block, positions, tiePoints, blockObs, obsTiePoints, obsImages, imageCameras, blockCameras, blockPositions);
+    FreeNetworkBuilder builder(int(block.size()), tiePoints, int(blockObs.size()), blockObs.data(), obsImages.data(), obsTiePoints.data(), imageCameras, useCameraList, blockCameras,
+                               maxNetworkImages, config);
+    if (mode == 0) builder.BuildNetwork(blockPositions, int(block.size()), tracker, status, false);
+    else builder.BuildNetwork(int(block.size()), tracker, status, false);
+    const auto toGlobal = [&](std::vector<int> images) {
+        for (int& image : images) image = block[image];
+        return images;
+    };
+    BlockResult result{toGlobal(builder.returnImageInNetwork()), builder.returnImages(), builder.returnBlockStatistics(), builder.returnBlockAdjustCamera(), {}, builder.returnblockAdjustImage()};
+    for (const auto& network : builder.returnblockAdjustIndex()) result.networks.push_back(toGlobal(network));
+    return result;
+}
+
+// Every block on a builder of its own; results stand in block order, whoever finished first.
+bool FreeNetworkBuilderParallel::buildBlocks(const std::vector<Point3D>& positions, int mode, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress,
+                                             std::vector<BlockResult>& results) {
+    std::vector<int> state(numTiePoints);
+    std::vector<std::vector<int>> blocks;
+    if (mode != 0 || int(positions.size()) >= numImages)
+        buildImageBlocks(8, blockSize, numImages, numTiePoints, maxImageObsCount, imagePairs, state.data(), obsTiePoint, tiePointImages, imageObs, blocks);
+    results.clear();
+    results.resize(blocks.size());
+    std::vector<uint8_t> oriented(numImages);
+    int stopped = 0, count = 0;
+    std::exception_ptr failure;
+    #pragma omp parallel for num_threads(omp_get_max_threads()) schedule(dynamic, 1) reduction(+ : stopped)
+    for (size_t b = 0; b < blocks.size(); ++b) {
+        try {
+            if (showProgress && tracker) {
+                VARIANT_BOOL goOn = VARIANT_TRUE;
+                tracker->Continue(&goOn);
+                if (!goOn) { ++stopped; continue; }
+            }
+            BlockResult result = buildBlock(blocks[b], positions, mode, tracker, status);
+            #pragma omp critical
+            {
+                results[b] = std::move(result);
+                for (int image : results[b].images) count += !std::exchange(oriented[image], 1);
+                if (showProgress) status.FirePosition(count);
+            }
+        } catch (const std::bad_alloc&) {
+            #pragma omp critical
+            failure = std::current_exception();
+        } catch (const std::exception&) {}  // the block contributes nothing
+    }
+    if (failure) std::rethrow_exception(failure);
+    return !(stopped && tracker);
+}
+
+int FreeNetworkBuilderParallel::finish(const std::vector<int>& placed, std::vector<int>& leftOut) {
+    leftOut.clear();
+    for (int image = 0; image < numImages; ++image) if (!placed[image]) leftOut.push_back(image);
+    return int(imageInNetwork.size());
+}
+
+int FreeNetworkBuilderParallel::BuildNetworkParallel(std::vector<Point3D>& positions, int mode, int blockSize, std::vector<int>& leftOut, ITrackCancel* tracker,
+                                                     RasterStatusHelper& status, bool showProgress) {
+    std::vector<BlockResult> results;
+    if (!buildBlocks(positions, mode, blockSize, tracker, status, showProgress, results)) return E_ABORT;
+    std::vector<int> placed(numImages);
+    imageInNetwork.clear();
+    imageOrientations.clear();
+    for (const BlockResult& result : results) mergeImages(result.images, result.orientations, placed);
+    return finish(placed, leftOut);
+}
+
+int FreeNetworkBuilderParallel::BuildNetworkParallelByOrder(std::vector<Point3D>& positions, int mode, int blockSize, std::vector<int>& leftOut, ITrackCancel* tracker,
+                                                            RasterStatusHelper& status, bool showProgress) {
+    std::vector<BlockResult> results;
+    if (!buildBlocks(positions, mode, blockSize, tracker, status, showProgress, results)) return E_ABORT;
+    BlockResult all;
+    const auto append = [](auto& to, const auto& from) { to.insert(to.end(), from.begin(), from.end()); };
+    for (const BlockResult& result : results) {
+        append(all.statistics, result.statistics);
+        append(all.cameras, result.cameras);
+        append(all.networks, result.networks);
+        append(all.networkOrientations, result.networkOrientations);
+    }
+    std::vector<int> placed(numImages);
+    SetNetworkResultsBySequence(all.statistics, all.cameras, all.networks, all.networkOrientations, blockSize, placed);
+    return finish(placed, leftOut);
+}

@@ -1,0 +1,168 @@
+#include <algorithm>
+#include <new>
+#include "photogrammetry/network/FreeNetworkBuilder.h"
+#include "photogrammetry/network/ImageBlocks.h"
+#include "photogrammetry/network/PCGBundleAdjustment.h"
+
+// Sub-networks in the frame of known camera positions, merged one after another: an image keeps the orientation that it got first.
+struct FreeNetworkBuilder::PositionedBuild {
+    const std::vector<Point3D>& positions;
+    PCGBundleAdjustment adjustment;
+    std::vector<int> mergedImages;
+    std::vector<ExteriorOrientation> mergedOrientations;
+    std::vector<uint8_t> processed, merged;
+
+    PositionedBuild(const FreeNetworkBuilder& builder, const std::vector<Point3D>& positions, int capacity)
+        : positions(positions), processed(builder.numImages), merged(builder.numImages) {
+        const int observations = int(std::min<int64_t>(int64_t(capacity) * builder.maxImageObsCount, builder.numObs));
+        if (!adjustment.reserve(observations, capacity, capacity, std::min(observations, builder.numTiePoints))) throw std::bad_alloc();
+    }
+    void merge(const std::vector<int>& images, const std::vector<ExteriorOrientation>& orientations) {
+        for (size_t i = 0; i < images.size(); ++i) {
+            processed[images[i]] = 1;
+            if (std::exchange(merged[images[i]], 1)) continue;
+            mergedImages.push_back(images[i]);
+            mergedOrientations.push_back(orientations[i]);
+        }
+    }
+};
+
+void FreeNetworkBuilder::adjustPositioned(PositionedBuild& build) {
+    residuals.clear();
+    runBundleAdjustment(build.adjustment, imageCameras, imageOrientations, points, adjustObs, adjustObsImage, adjustObsPoint, residuals);
+}
+
+void FreeNetworkBuilder::growPositioned(PositionedBuild& build, const std::vector<int>& candidates, int target, int capacity, int limit) {
+    int tried = 0;
+    do {
+        int best;
+        findCameraWithMostMatches(best, candidates);
+        if (best < 8) return;
+        std::vector<int> joining;
+        findCameraWithNMatches(std::max(8, int(0.9 * best)), joining, candidates);
+        const size_t before = points.size();
+        for (int image : joining) {
+            const auto sameCamera = std::find_if(imageInNetwork.begin(), imageInNetwork.end(), [&](int other) { return imageCameraIndex[other] == imageCameraIndex[image]; });
+            const auto join = [&] {
+                return sameCamera == imageInNetwork.end() ? InitializeOneCamera(image, 0.0)
+                                                          : InitializeOneCamera(image, InteriorOrientation(imageCameras[sameCamera - imageInNetwork.begin()]));
+            };
+            bool joined = join();
+            for (int attempt = 0; !joined && attempt < config.maxCameraAttempts; ++attempt) joined = join();
+            ++tried;
+            if (!joined) imageRejected[image] = 1;
+            else if (int(imageInNetwork.size()) > capacity) break;
+        }
+        if (points.size() == before) continue;
+        residuals.clear();
+        if (tried >= 3) {
+            const size_t start = points.size();
+            adjustPositioned(build);
+            std::vector<int> large;
+            findLargeResiduals(residuals, large);
+            if (double(large.size()) < 0.1 * double(adjustObs.size())) removeBadPoints(large);
+            if (points.empty()) return;
+            residuals.clear();
+            if (points.size() < start) adjustPositioned(build);
+            tried = 0;
+        }
+        markAdjustedTiePoints();
+        if (int(imageInNetwork.size()) > limit) return;
+    } while (int(imageInNetwork.size()) < target);
+}
+
+bool FreeNetworkBuilder::orientFrom(PositionedBuild& build, int seed, const std::vector<int>* block, int target, int capacity, int limit) {
+    initializeImageInNetwork();
+    emptyNetwork();
+    std::fill(imageRejected.begin(), imageRejected.end(), 0);  // who failed in one sub-network may fit into the next
+    std::fill(imageMatchCount.begin(), imageMatchCount.end(), 0);
+    int partner;
+    if ((block ? initializeFirstPair(seed, partner, *block) : initializeFirstPair(seed, partner)) < 8) return false;
+    imageInNetwork = {seed, partner};
+    adjustPositioned(build);
+    std::vector<int> large;
+    findLargeResiduals(residuals, large);
+    removeBadPoints(large);
+    if (points.empty()) return false;
+    markAdjustedTiePoints();
+    if (block || target > 2) {
+        std::vector<int> all;
+        if (!block) for (int i = 0; i < numImages; ++i) all.push_back(i);
+        growPositioned(build, block ? *block : all, target, capacity, limit);
+    }
+    if (points.empty()) return false;
+    adjustPositioned(build);
+    return SimilarityTransformation(imageOrientations, imageInNetwork, build.positions);
+}
+
+void FreeNetworkBuilder::recordBlock() {
+    const long n = long(imageInNetwork.size());
+    blockAdjustCamera.emplace_back(imageCameras.begin(), imageCameras.begin() + n);
+    blockAdjustImage.emplace_back(imageOrientations.begin(), imageOrientations.begin() + n);
+    blockAdjustIndex.push_back(imageInNetwork);
+    BlockStatistics statistics;
+    calcRootMeanSquareError(residuals, statistics.meanResidual, statistics.screenedMeanResidual);
+    statistics.pointCount = int(points.size());
+    statistics.observationCount = int(adjustObs.size());
+    const std::vector<uint8_t> inside = imagesInside();
+    std::vector<uint8_t> counted(numTiePoints);
+    for (int image : imageInNetwork)
+        for (int o : imageObs[image]) {
+            const int t = obsTiePoint[o];
+            if (std::exchange(counted[t], 1)) continue;
+            const int seen = int(std::count_if(tiePointImages[t].begin(), tiePointImages[t].end(), [&](int other) { return inside[other]; }));
+            if (seen < 2) continue;
+            ++statistics.tiePointCount;
+            statistics.tiePointObservationCount += seen;
+        }
+    blockStatistics.push_back(statistics);
+}
+
+int FreeNetworkBuilder::finishPositioned(PositionedBuild& build) {
+    imageInNetwork = std::move(build.mergedImages);
+    imageOrientations = std::move(build.mergedOrientations);
+    return int(imageInNetwork.size());
+}
+
+int FreeNetworkBuilder::BuildNetworkBlockMode(std::vector<Point3D> positions, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress) {
+    const int size = std::min(numImages, blockSize);
+    initialize();
+    emptyNetwork();
+    resetSlots();
+    std::vector<std::vector<int>> blocks;
+    if (int(positions.size()) >= numImages && int(imageCameraIndex.size()) >= numImages)
+        buildImageBlocks(8, size, numImages, numTiePoints, maxImageObsCount, imagePairs, tiePointPoint.data(), obsTiePoint, tiePointImages, imageObs, blocks);
+    int capacity = std::max(size, 1);
+    for (const auto& block : blocks) capacity = std::max(capacity, int(block.size()));
+    PositionedBuild build(*this, positions, capacity);
+    for (const auto& block : blocks) {
+        if (showProgress && mustStop(tracker)) return E_ABORT;
+        for (int image : block)
+            if (!build.processed[image] && orientFrom(build, image, &block, int(block.size()), capacity, numImages)) build.merge(imageInNetwork, imageOrientations);
+        if (showProgress) status.FirePosition(int32_t(build.mergedImages.size()));
+    }
+    return finishPositioned(build);
+}
+
+int FreeNetworkBuilder::BuildNetwork(std::vector<Point3D> positions, int largestSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress) {
+    const int target = std::min(numImages, largestSize), capacity = std::max(target, 0) + 10;
+    const std::vector<int> kept = std::move(imageInNetwork);
+    const std::vector<ExteriorOrientation> keptOrientations = std::move(imageOrientations);
+    initialize();
+    emptyNetwork();
+    resetSlots();
+    PositionedBuild build(*this, positions, capacity);
+    const bool usable = int(positions.size()) >= numImages && int(imageCameraIndex.size()) >= numImages;
+    if (usable && keptOrientations.size() >= kept.size()) build.merge(kept, keptOrientations);
+    for (int seed = 0; usable && seed < numImages; ++seed) {
+        if (build.processed[seed]) continue;
+        if (showProgress) {
+            if (mustStop(tracker)) return E_ABORT;
+            status.FirePosition(seed);
+        }
+        if (!orientFrom(build, seed, nullptr, target, capacity, maxNetworkImages)) continue;
+        recordBlock();
+        build.merge(imageInNetwork, imageOrientations);
+    }
+    return finishPositioned(build);
+}

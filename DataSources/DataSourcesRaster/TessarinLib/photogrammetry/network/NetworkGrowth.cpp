@@ -1,0 +1,85 @@
+#include <algorithm>
+#include "photogrammetry/network/FreeNetworkBuilder.h"
+
+void FreeNetworkBuilder::adjustNetwork(bool sparse) {
+    std::vector<Obs> list;
+    if (sparse) runSparseBundleAdjustment(imageCameras, imageOrientations, points, adjustObs, adjustObsImage, adjustObsPoint, list);
+    else runBundleAdjustment(imageCameras, imageOrientations, points, adjustObs, adjustObsImage, adjustObsPoint, list);
+    residuals = std::move(list);
+}
+
+void FreeNetworkBuilder::adjustAndScreen(const GrowthRules& rules) {
+    const size_t before = points.size();
+    adjustNetwork(rules.sparse);
+    std::vector<int> large;
+    findLargeResiduals(residuals, large);
+    if (!rules.cautious || double(large.size()) < 0.1 * double(adjustObs.size())) removeBadPoints(large);
+    if (!points.empty() && points.size() < before) adjustNetwork(rules.sparse);
+}
+
+bool FreeNetworkBuilder::growOnce(const GrowthRules& rules, GrowthState& state) {
+    int best;
+    findCameraWithMostMatches(best);
+    if (best < 8) return false;
+    std::vector<int> candidates;
+    findCameraWithNMatches(std::max(8, int(0.9 * best)), candidates);
+    const size_t before = points.size();
+    for (int image : candidates) {
+        const InteriorOrientation camera = imageCameras[0];
+        const auto join = [&] { return rules.knownCamera ? InitializeOneCamera(image, camera) : InitializeOneCamera(image, 0.0); };
+        bool joined = join();
+        for (int attempt = 0; !joined && attempt < config.maxCameraAttempts; ++attempt) joined = join();
+        if (joined) continue;
+        imageRejected[image] = 1;
+        ++state.rejected;
+    }
+    state.tried += int(candidates.size());
+    if (points.size() == before) return true;
+    adjustAndScreen(rules);
+    if (rules.cautious && points.empty()) return false;
+    markAdjustedTiePoints();
+    state.size = int(imageInNetwork.size());
+    return true;
+}
+
+int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress) {
+    config.coreImageCount = std::min(config.coreImageCount, numImages);
+    std::vector<std::pair<int, int>> tried;
+    GrowthState state;
+    do {  // a small core that nothing fell out of
+        if (showProgress && mustStop(tracker)) return E_ABORT;
+        initializeNetwork();
+        int first, second;
+        if (findFirstPair(first, second, tried) < 8) return -1;
+        tried.emplace_back(first, second);
+        imageInNetwork = {first, second};
+        state = {};
+        adjustNetwork(true);
+        std::vector<int> large;
+        findLargeResiduals(residuals, large);
+        removeBadPoints(large);
+        markAdjustedTiePoints();
+        if (config.coreImageCount > 2)
+            while (growOnce({.sparse = true}, state) && state.tried + 2 < config.coreImageCount) {}
+    } while (state.size < state.tried + 2 || state.size == 2 || state.size < config.coreImageCount);
+
+    while (state.rejected + state.size < numImages) {
+        if (showProgress) {
+            if (mustStop(tracker)) return E_ABORT;
+            status.FirePosition(state.rejected + state.size);
+        }
+        if (!growOnce({}, state) || state.size > maxNetworkImages) break;
+    }
+    std::vector<Obs> ignored;
+    runBundleAdjustment(imageCameras, imageOrientations, points, adjustObs, adjustObsImage, adjustObsPoint, ignored);
+
+    if (state.size < numImages)  // a second chance for those that were given up
+        for (int image = 0; image < numImages; ++image) {
+            const size_t before = points.size();
+            if (!imageRejected[image] || !InitializeOneCamera(image, 0.0) || points.size() == before) continue;
+            adjustAndScreen({});
+            markAdjustedTiePoints();
+            if (int(imageInNetwork.size()) > maxNetworkImages) break;
+        }
+    return int(imageInNetwork.size());
+}

@@ -1,0 +1,12 @@
+#pragma once
+#include <utility>
+#include <vector>
+
+// Who sees what, from the three observation arrays. Lists of observations are ascending.
+struct TiePointIndex {
+    std::vector<std::vector<int>> imageObs, tiePointImages, tiePointObs;
+    std::vector<std::vector<std::pair<int, int>>> imagePairs;  // by partner, with the number of shared observations
+    int maxImageObsCount = 0;
+
+    TiePointIndex(int numImages, int numTiePoints, int numObs, const int* obsImage, const int* obsTiePoint);
+};

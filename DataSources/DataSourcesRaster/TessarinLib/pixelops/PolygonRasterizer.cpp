@@ -1,0 +1,127 @@
+#include "pixelops/PolygonRasterizer.h"
+#include <cmath>
+
+namespace {
+
+int32_t toColumn(double value) { return std::isnan(value) ? 0 : int32_t(std::clamp(std::floor(value), -2147483648.0, 2147483647.0)); }
+
+}
+
+void Run::Init(double newX0, double newX1, double newY, int32_t newCol0, int32_t newCol1, int32_t newRow, int32_t newId) {
+    *this = {newX0, newX1, newY, newCol0, newCol1, newRow, newId};
+}
+
+PolygonRasterizer::PolygonRasterizer(const PolygonRasterizer& other) : edges(other.edges) {}
+
+PolygonRasterizer& PolygonRasterizer::operator=(const PolygonRasterizer& other) {
+    edges = other.edges;
+    active.clear();
+    upcoming = edges.size();  // nothing to scan before the next Init
+    crossing = 0;
+    return *this;
+}
+
+void PolygonRasterizer::addEdge(double x1, double y1, double x2, double y2, int32_t id) {
+    if (!std::isfinite(x1 + y1 + x2 + y2)) return;
+    if (y1 < y2) std::swap(x1, x2), std::swap(y1, y2);
+    edges.push_back({x1, y1, x2, y2, y1 > y2 ? (x1 - x2) / (y1 - y2) : 0, id, x1});
+}
+
+HRESULT PolygonRasterizer::Add(int32_t pointCount, const WKSPoint* points, int32_t id) {
+    if (!points) return E_INVALIDARG;
+    edges.reserve(edges.size() + std::max(pointCount, 0) + 1);
+    for (int32_t i = 0; i + 1 < pointCount; ++i) addEdge(points[i].x, points[i].y, points[i + 1].x, points[i + 1].y, id);
+    if (pointCount > 1 && points[0].y != points[pointCount - 1].y) addEdge(points[pointCount - 1].x, points[pointCount - 1].y, points[0].x, points[0].y, id);
+    return S_OK;
+}
+
+HRESULT PolygonRasterizer::Add(ISegmentCollection* segments, int32_t id) {
+    if (!segments) return E_INVALIDARG;
+    ComPtr<IPoint> start = makePoint(0, 0), end = makePoint(0, 0);
+    if (!start || !end) return E_OUTOFMEMORY;
+    int32_t count = 0;
+    RETURN_IF_FAILED(segments->get_SegmentCount(&count));
+    edges.reserve(edges.size() + count);
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<ISegment> segment;
+        RETURN_IF_FAILED(segments->get_Segment(i, &segment));
+        RETURN_IF_FAILED(segment->QueryStart(start.get()));
+        RETURN_IF_FAILED(segment->QueryEnd(end.get()));
+        double x1 = 0, y1 = 0, x2 = 0, y2 = 0;
+        start->QueryCoords(&x1, &y1);
+        end->QueryCoords(&x2, &y2);
+        addEdge(x1, y1, x2, y2, id);
+    }
+    return S_OK;
+}
+
+HRESULT PolygonRasterizer::RasterizeDomain(IGeometry* geometry, PolygonRasterizer* rasterizer) {
+    const auto segments = query<ISegmentCollection>(geometry);
+    return segments && rasterizer ? rasterizer->Add(segments.get(), 1) : E_INVALIDARG;
+}
+
+HRESULT PolygonRasterizer::Init(double newCellWidth, double newCellHeight, IEnvelope* extent, double yTop, double yBottom) {
+    if (edges.size() < 3) return E_PENDING;
+    double xmin = 0, ymin = 0, xmax = 0, ymax = 0;
+    if (!extent || !(newCellWidth > 0) || !(newCellHeight > 0)) return E_INVALIDARG;
+    RETURN_IF_FAILED(extent->QueryCoords(&xmin, &ymin, &xmax, &ymax));
+    cellWidth = newCellWidth;
+    cellHeight = newCellHeight;
+    originX = xmin;
+    gridTop = ymax;
+    if (yTop < yBottom) yTop = ymax, yBottom = ymin;
+    stopY = yBottom;
+    std::sort(edges.begin(), edges.end(), [](const Edge& a, const Edge& b) { return a.yTop != b.yTop ? a.yTop > b.yTop : a.xTop < b.xTop; });
+    row = toColumn((gridTop - std::min(yTop, edges[0].yTop)) / cellHeight + 0.5);
+    active.clear();
+    upcoming = 0;
+    advance();
+    return S_OK;
+}
+
+// An edge belongs to the centre lines above its lower end, up to and including its upper end: so a vertex on a line counts once where the
+// outline passes through.
+bool PolygonRasterizer::advance() {
+    scanY = gridTop - (row + 0.5) * cellHeight;
+    crossing = 0;
+    if (!(scanY > stopY)) {
+        active.clear();
+        return false;
+    }
+    std::erase_if(active, [this](const Edge& edge) { return edge.yBottom >= scanY; });
+    const size_t known = active.size();
+    for (; upcoming < edges.size() && edges[upcoming].yTop >= scanY; ++upcoming)
+        if (edges[upcoming].yBottom < scanY) active.push_back(edges[upcoming]);
+    for (Edge& edge : active) edge.x = edge.xTop + (scanY - edge.yTop) * edge.slope;
+    if (active.size() > known + 8) std::sort(active.begin(), active.end(), [](const Edge& a, const Edge& b) { return a.x < b.x; });
+    for (size_t i = 1; i < active.size(); ++i) {  // nearly in order from the row above
+        if (active[i - 1].x <= active[i].x) continue;
+        const Edge edge = active[i];
+        size_t at = i;
+        for (; at > 0 && active[at - 1].x > edge.x; --at) active[at] = active[at - 1];
+        active[at] = edge;
+    }
+    return !active.empty() || upcoming < edges.size();
+}
+
+HRESULT PolygonRasterizer::Next(Run* run) {
+    if (edges.size() < 3) return E_PENDING;
+    if (!run) return E_POINTER;
+    while (crossing + 1 >= active.size()) {
+        if (active.empty() && upcoming >= edges.size()) return S_FALSE;
+        ++row;
+        if (!advance()) return S_FALSE;
+    }
+    const Edge &left = active[crossing], &right = active[crossing + 1];
+    crossing += 2;
+    run->Init(left.x, right.x, scanY, toColumn((left.x - originX) / cellWidth + 0.5), toColumn((right.x - originX) / cellWidth - 0.5), row, left.id);
+    return S_OK;
+}
+
+HRESULT PolygonRasterizer::Next(int32_t* count, Run* runs) {
+    if (!count || !runs) return E_POINTER;
+    int32_t filled = 0;
+    while (filled < *count && Next(&runs[filled]) == S_OK) ++filled;
+    *count = filled;
+    return S_OK;
+}

@@ -1,0 +1,61 @@
+#include "pixelops/PolygonRasterizer.h"
+#include <gdal_alg.h>
+#include <gdal_priv.h>
+#include <gtest/gtest.h>
+#include <ogr_geometry.h>
+#include <random>
+
+namespace {
+
+TEST(PolygonRasterizer, coversCellsWhoseCentresLieInside) {
+    const WKSPoint square[] = {{0, 0}, {10, 0}, {10, 10}, {0, 10}};
+    PolygonRasterizer rasterizer;
+    const auto extent = makeEnvelope(0, 0, 10, 10);
+    EXPECT_EQ(rasterizer.Init(1, 1, extent.get(), 0, 1), E_PENDING);
+    ASSERT_EQ(rasterizer.Add(4, square, 7), S_OK);
+    ASSERT_EQ(rasterizer.Init(1, 1, extent.get(), 0, 1), S_OK);
+    ::Run run;
+    for (int32_t row = 0; row < 10; ++row) {
+        ASSERT_EQ(rasterizer.Next(&run), S_OK);
+        EXPECT_TRUE(run.row == row && run.col0 == 0 && run.col1 == 9 && run.x0 == 0 && run.x1 == 10 && run.id == 7 && run.y == 9.5 - row);
+    }
+    EXPECT_EQ(rasterizer.Next(&run), S_FALSE);
+    ASSERT_EQ(rasterizer.Init(1, 1, extent.get(), 0, 0), S_OK);  // below the square
+    EXPECT_EQ(rasterizer.Next(&run), S_FALSE);
+}
+
+TEST(PolygonRasterizer, burnsTheCellsThatGdalBurns) {
+    GDALAllRegister();
+    std::mt19937 random(5);
+    std::uniform_real_distribution<double> place(-20, 220);
+    for (int round = 0; round < 30; ++round) {
+        PolygonRasterizer rasterizer;
+        OGRPolygon polygon;
+        for (int rings = 0; rings < 3; ++rings) {  // overlapping, self-crossing, partly outside
+            std::vector<WKSPoint> points(3 + random() % 60);
+            OGRLinearRing ring;
+            for (WKSPoint& point : points) point = {place(random), place(random)}, ring.addPoint(point.x, point.y);
+            ring.closeRings();
+            polygon.addRing(&ring);
+            ASSERT_EQ(rasterizer.Add(int32_t(points.size()), points.data(), rings), S_OK);
+        }
+        const int size = 200;
+        std::unique_ptr<GDALDataset> dataset(GetGDALDriverManager()->GetDriverByName("MEM")->Create("", size, size, 1, GDT_Byte, nullptr));
+        double transform[] = {0, 1, 0, double(size), 0, -1}, value = 1;
+        dataset->SetGeoTransform(transform);
+        int band = 1;
+        OGRGeometryH geometry = OGRGeometry::ToHandle(&polygon);
+        ASSERT_EQ(GDALRasterizeGeometries(GDALDataset::ToHandle(dataset.get()), 1, &band, 1, &geometry, nullptr, nullptr, &value, nullptr, nullptr, nullptr), CE_None);
+        std::vector<uint8_t> expected(size * size), burned(size * size);
+        ASSERT_EQ(dataset->RasterIO(GF_Read, 0, 0, size, size, expected.data(), size, size, GDT_Byte, 1, nullptr, 0, 0, 0, nullptr), CE_None);
+
+        ASSERT_EQ(rasterizer.Init(1, 1, makeEnvelope(0, 0, size, size).get(), 0, 1), S_OK);
+        ::Run runs[16];
+        for (int32_t count = 16; rasterizer.Next(&count, runs) == S_OK && count > 0;)
+            for (int32_t i = 0; i < count; ++i)
+                for (int32_t column = std::max(runs[i].col0, 0); column <= std::min(runs[i].col1, size - 1); ++column) burned[runs[i].row * size + column] = 1;
+        ASSERT_EQ(burned, expected) << "round " << round;
+    }
+}
+
+}

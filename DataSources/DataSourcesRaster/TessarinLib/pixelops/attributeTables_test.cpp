@@ -1,0 +1,134 @@
+#include "pixelops/attributeTables.h"
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include "Modules/testing/testing.h"
+#include "pixelops/pixelops.h"
+
+using namespace testing_support;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr double tooMany = 3000000000;
+
+class AttributeTables : public testing::Test {
+protected:
+    TemporaryFolder folder;
+    ComPtr<IWorkspace> tables = openTableFolder(folder.path());
+
+    ComPtr<ITable> open(const wchar_t* name) {
+        ComPtr<ITable> table;
+        query<ITableWorkspace>(tables)->OpenTable(const_cast<BSTR>(name), &table);
+        return table;
+    }
+    static std::string rows(ITable* table, std::initializer_list<const wchar_t*> names) {
+        ComPtr<ICursor> cursor;
+        std::string text;
+        table->Search(nullptr, VARIANT_FALSE, &cursor);
+        for (ComPtr<IRow> row; cursor->NextRow(&row) == S_OK && row; text += "/ ")
+            for (const wchar_t* name : names) {
+                int32_t index = -1;
+                Variant value;
+                table->FindField(const_cast<BSTR>(name), &index);
+                if (index < 0 || row->get_Value(index, value.Out()) < 0) text += "? ";
+                else text += value.Text().ToUtf8() + " ";
+            }
+        return text;
+    }
+    static ComPtr<IUniqueValues> values(std::initializer_list<std::pair<double, double>> list) {
+        ComPtr<IUniqueValues> result;
+        EXPECT_EQ(HxCreateInstance(CLSID_UniqueValues, result), S_OK);
+        for (const auto& [value, count] : list) result->Add(value, count, nullptr);
+        return result;
+    }
+    static Variant integers(std::initializer_list<int32_t> numbers) {
+        const SAFEARRAYBOUND bound{uint32_t(numbers.size()), 0};
+        Variant array;
+        array.vt = VT_ARRAY | VT_I4;
+        array.parray = SafeArrayCreate(VT_I4, 1, &bound);
+        int32_t i = 0;
+        for (const int32_t number : numbers) SafeArrayPutElement(array.parray, &i, &number), ++i;
+        return array;
+    }
+    static ComPtr<IRasterColormap> colormap(std::initializer_list<int32_t> values, std::initializer_list<int32_t> colors) {
+        ComPtr<IRasterColormap> result;
+        EXPECT_EQ(HxCreateInstance(CLSID_RasterColormap, result), S_OK);
+        result->put_Colors(integers(colors));
+        if (values.size()) result->put_Values(integers(values));
+        return result;
+    }
+};
+
+TEST_F(AttributeTables, areCopiedRowByRow) {
+    const auto source = makeTable(memoryWorkspace().get(), L"source", {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}, {L"Class", norvFieldText}},
+                                  {{Variant(int32_t(1)), Variant(5.0), Variant(L"water")}, {Variant(int32_t(2)), Variant(7.0), Variant()}});
+    ComPtr<IDataset> created;
+    ASSERT_EQ(CopyVAT(source.get(), L"a.tif.vat", L"DEFAULTS", tables.get(), &created, false), S_OK);
+    EXPECT_TRUE(created && std::filesystem::exists(folder / "a.tif.vat.dbf"));
+    EXPECT_EQ(rows(open(L"a.tif.vat").get(), {L"Value", L"Count", L"Class"}), "1 5 water / 2 7  / ");
+}
+
+TEST_F(AttributeTables, refuseCountsThatTheTableCannotHold) {
+    const auto source = makeTable(memoryWorkspace().get(), L"largeCounts", {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}}, {{Variant(int32_t(1)), Variant(tooMany)}});
+    ComPtr<IWorkspace> grids;
+    ASSERT_EQ(OpenVATWorkspace(FileSystemPath(String(folder.path().wstring())), L"GRID", &grids), S_OK);
+    ComPtr<IDataset> created;
+    EXPECT_EQ(CopyVAT(source.get(), L"grid", L"", grids.get(), &created, false), HRESULT(0x8004802A));
+    EXPECT_FALSE(created);
+    ComPtr<ITable> left;
+    EXPECT_LT(query<ITableWorkspace>(grids)->OpenTable(L"grid"_bstr, &left), 0);
+    ASSERT_EQ(CopyVAT(source.get(), L"grid", L"", grids.get(), &created, true), S_OK);
+    EXPECT_EQ(rows(query<ITable>(created).get(), {L"VALUE", L"COUNT"}), "1 0 / ");
+}
+
+TEST_F(AttributeTables, areBuiltAndUpdatedFromValues) {
+    ASSERT_EQ(CopyVAT(values({{9, 1}, {3, 4}}).get(), L"b", L"", tables.get(), nullptr), S_OK);
+    auto table = open(L"b");
+    EXPECT_EQ(rows(table.get(), {L"Value", L"Count"}), "3 4 / 9 1 / ");
+    ComPtr<IFieldEdit> field;
+    ASSERT_EQ(HxCreateInstance(CLSID_Field, field), S_OK);
+    field->put_Name(L"Note"_bstr), field->put_Length(10);
+    ASSERT_EQ(table->AddField(field.get()), S_OK);
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    int32_t note = -1;
+    table->FindField(L"Note"_bstr, &note);
+    table->Update(nullptr, VARIANT_FALSE, &cursor);
+    cursor->NextRow(&row);
+    row->put_Value(note, Variant(L"kept"));
+    cursor->UpdateRow(row.get());
+    row.reset(), cursor.reset(), table.reset();
+
+    ASSERT_EQ(CopyVAT(values({{3, 8}, {5, 2}, {4, 1}}).get(), L"b", L"", tables.get(), nullptr), S_OK);  // 9 occurs no more
+    EXPECT_EQ(rows(open(L"b").get(), {L"Value", L"Count", L"Note"}), "3 8 kept / 4 1  / 5 2  / ");
+    ASSERT_EQ(CopyVAT(values({{-1000000000, 1}}).get(), L"wide", L"", tables.get(), nullptr), S_OK);
+    EXPECT_EQ(rows(open(L"wide").get(), {L"Value"}), "-1000000000 / ");
+}
+
+TEST_F(AttributeTables, keepColoursThatAreThere) {
+    makeTable(tables.get(), L"c", {{L"Value", norvFieldInteger}, {L"Red", norvFieldInteger}, {L"Green", norvFieldInteger}, {L"Opacity", norvFieldInteger}},
+              {{Variant(int32_t(3)), Variant(int32_t(77)), Variant(int32_t(1)), Variant(int32_t(1))}, {Variant(int32_t(7)), Variant(int32_t(78)), Variant(int32_t(2)), Variant(int32_t(2))}});
+    const auto colors = colormap({3, 7, 9}, {0x00030201, 0x00060504, 0x00090807});
+    ASSERT_EQ(CopyVAT(colors.get(), L"c", L"", tables.get(), nullptr), S_OK);
+    EXPECT_EQ(rows(open(L"c").get(), {L"Value", L"Red", L"Green", L"Blue"}), "3 77 1 3 / 7 78 2 6 / 9 7 8 9 / ");
+    ASSERT_EQ(CopyVAT(colors.get(), L"d", L"", tables.get(), nullptr), S_OK);
+    EXPECT_EQ(rows(open(L"d").get(), {L"Value", L"Red", L"Green", L"Blue", L"Opacity"}), "3 1 2 3 0 / 7 4 5 6 0 / 9 7 8 9 0 / ");
+
+    ComPtr<IRasterColormap> reduced;
+    ASSERT_EQ(ReduceColormapToMatchingValues(colormap({}, {10, 11, 12, 13, 14, 15}).get(), values({{0, 1}, {2, 1}, {5, 1}}).get(), &reduced), S_OK);
+    Variant kept;
+    reduced->get_Values(kept.Out());
+    void* data = nullptr;
+    SafeArrayAccessData(kept.Array(), &data);
+    EXPECT_THAT(std::vector<int32_t>(static_cast<int32_t*>(data), static_cast<int32_t*>(data) + 3), ElementsAre(0, 2, 5));
+}
+
+TEST(FieldNames, loseTheirTable) {
+    for (const auto& [name, expected, changed] : {std::tuple{L"owner.table.Value", L"Value", true}, {L"table:Value", L"Value", true}, {L"RowId", L"OID", true}, {L"Value", L"Value", false}}) {
+        String text(name);
+        EXPECT_EQ(TruncateFieldName(nullptr, text), changed ? S_OK : S_FALSE);
+        EXPECT_TRUE(text == expected);
+    }
+}
+
+}

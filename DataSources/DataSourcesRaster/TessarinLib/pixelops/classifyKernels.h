@@ -1,0 +1,38 @@
+// The mappings behind ClassifyPixelRect. Each is made once with all its tables and then only read, so copies and threads may share it.
+#pragma once
+#include <utility>
+#include "pixelops/ClassifyPixelRect.h"
+
+struct ClassifyPixelRect::Kernel {
+    struct Block {
+        uint8_t *out, *noDataMask, *backgroundMask;
+        const uint8_t* in;
+        int32_t columns, rows, pitch, outStep;
+        double stretchMin, stretchMax;
+    };
+    virtual ~Kernel() = default;
+    virtual void classify(const Block& block) const = 0;
+};
+
+namespace ClassifyKernels {
+
+using KernelPointer = std::shared_ptr<const ClassifyPixelRect::Kernel>;
+
+using Marks = ClassifyPixelRect::Marks;
+
+// Entries of value tables: a class or level, with this bit for the background value; 0xFFFF for NoData.
+inline constexpr uint16_t noDataEntry = 0xFFFF, backgroundBit = 0x4000;
+
+// wide: classes of 16 bits wherever output pixels lie 2 bytes or more apart.
+KernelPointer valueTable(rstPixelType type, const std::vector<uint16_t>& entries, bool wide);  // an entry for each bit pattern of 8 or 16 bits
+KernelPointer shortTable(std::vector<uint16_t> entries, bool wide);  // 32-bit pixels; those past its end are NoData
+KernelPointer valueList(rstPixelType type, const std::vector<std::pair<double, int32_t>>& classes, bool wide);  // pixels of 32 and 64 bits
+KernelPointer valueRanges(rstPixelType type, const std::vector<double>& starts, const std::vector<int32_t>& classes, const Marks& marks);  // the same
+KernelPointer stretch(rstPixelType type, const Marks& marks);  // the same
+KernelPointer masksOnly(rstPixelType type, const Marks& marks);
+KernelPointer filtered(rstPixelType type, IPixelFilter* filter, const Marks& marks);
+KernelPointer fitTo16Bits(rstPixelType type, uint32_t flip, double scale, double offset);
+
+int64_t orderOf(double value);  // keys in the order of all doubles: -NaN, -infinity, …, -0, 0, …, infinity, NaN
+
+}

@@ -1,0 +1,270 @@
+#include "pixelops/statistics.h"
+#include "paths/ScopedDataSources.h"
+#include "pixelops/masking.h"
+#include "util/RasterPropertyHelper.h"
+
+namespace {
+
+constexpr HRESULT RASTER_E_STATISTICS = HRESULT(0x80048013), RASTER_E_HISTOGRAM = HRESULT(0x80048014);
+
+ComPtr<IStatsHistogram> estimateOf(IRasterBandImpl* band) {
+    ComPtr<IStatsHistogram> estimate;
+    if (band) band->get_StatsHistogram(&estimate);
+    return estimate;
+}
+
+template <class Object, class Answer> bool isTrue(Object* object, HRESULT (Answer::*question)(VARIANT_BOOL*)) {
+    VARIANT_BOOL answer = VARIANT_FALSE;
+    return object && (object->*question)(&answer) == S_OK && answer;
+}
+
+// Whether a band's statistics are complete enough to serve for all bands of its raster.
+bool canTrust(IRasterBand* band, int32_t bandCount) {
+    ComPtr<IRasterStatistics> statistics;
+    double minimum = 0, maximum = 0, deviation = -1;
+    if (GetStatistics(band, &statistics) < 0 || !statistics || statistics->get_Minimum(&minimum) < 0 || statistics->get_Maximum(&maximum) < 0 || maximum < minimum) return false;
+    rstPixelType type = rstPixelUnknown;
+    if (const auto properties = query<IRasterProps>(band)) properties->get_PixelType(&type);
+    if (bandCount == 1 && type > rstPixelU16) return true;  // displayed without a histogram
+    statistics->get_StandardDeviation(&deviation);
+    if (deviation < 0) return false;
+    if (!(deviation > 0) && minimum == maximum) return true;
+    ComPtr<IRasterHistogram> histogram;
+    return GetHistogram(band, &histogram) >= 0 && histogram;
+}
+
+// Pixels enough for an estimate, whatever the raster's size: with pyramids the whole raster, resampled, else its middle at full size.
+HRESULT limitSize(IRasterProps* raster, bool hasPyramids, double cellSize) {
+    constexpr double shortSide = 1000, longSide = 10000;
+    int32_t width = 0, height = 0;
+    RETURN_IF_FAILED(raster->get_Width(&width));
+    RETURN_IF_FAILED(raster->get_Height(&height));
+    if (width < 1 || height < 1) return E_FAIL;
+    if (cellSize == 0 && hasPyramids) {
+        const double factor = std::max(std::min(width, height) / shortSide, std::max(width, height) / longSide);
+        RETURN_IF_FAILED(raster->put_Width(std::max(int32_t(width / factor + 0.5), 1)));
+        return raster->put_Height(std::max(int32_t(height / factor + 0.5), 1));
+    }
+    if (std::max(width, height) <= shortSide) return S_OK;
+    ComPtr<IEnvelope> extent;
+    double xmin = 0, ymin = 0, xmax = 0, ymax = 0;
+    RETURN_IF_FAILED(raster->get_Extent(&extent));
+    if (!extent) return E_FAIL;
+    RETURN_IF_FAILED(extent->QueryCoords(&xmin, &ymin, &xmax, &ymax));
+    const double cellWidth = cellSize > 0 ? cellSize : (xmax - xmin) / width, cellHeight = cellSize > 0 ? cellSize : (ymax - ymin) / height;
+    width = std::min<int32_t>(width, shortSide);
+    height = std::min<int32_t>(height, shortSide);
+    const double x = (xmin + xmax) / 2, y = (ymin + ymax) / 2, halfWidth = width * cellWidth / 2, halfHeight = height * cellHeight / 2;
+    RETURN_IF_FAILED(extent->PutCoords(x - halfWidth, y - halfHeight, x + halfWidth, y + halfHeight));
+    RETURN_IF_FAILED(raster->put_Width(width));
+    RETURN_IF_FAILED(raster->put_Height(height));
+    return raster->put_Extent(extent.get());
+}
+
+HRESULT makeResults(int32_t count, ComPtr<IArray>& results) {
+    if (!results) RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, results));
+    RETURN_IF_FAILED(results->RemoveAll());
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IStatsHistogram> result;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsHistogram, result));
+        RETURN_IF_FAILED(results->Add(result.get()));
+    }
+    return S_OK;
+}
+
+ComPtr<IStatsHistogram> resultAt(IArray* results, int32_t index) {
+    ComPtr<IUnknown> element;
+    results->get_Element(index, &element);
+    return query<IStatsHistogram>(element);
+}
+
+bool allHaveHistograms(IArray* results, int32_t count) {
+    for (int32_t i = 0; i < count; ++i)
+        if (!isTrue(resultAt(results, i).get(), &IStatsHistogram::get_HasHistogram)) return false;
+    return true;
+}
+
+HRESULT rasterOf(IUnknown* source, RasterUtil::CreateRasterHelper& helper, ComPtr<IRaster>& raster) {
+    const auto dataset = query<IRasterDataset>(source);
+    if (!dataset) raster = query<IRaster>(source);
+    else if (query<IFunctionRasterDataset>(source)) {
+        const auto members = query<IRasterDatasetImpl>(source);
+        ComPtr<IUnknown> item;
+        if (members) members->get_InnerItem(0, &item);
+        const auto inner = query<IRasterDataset>(item);
+        if (!inner) return E_INVALIDARG;
+        RETURN_IF_FAILED(helper.CreateRaster(inner.get(), true, &raster));
+    } else if (const auto full = query<IRasterDataset2>(source)) RETURN_IF_FAILED(full->CreateFullRaster(&raster));
+    else RETURN_IF_FAILED(dataset->CreateDefaultRaster(&raster));
+    return raster ? S_OK : E_INVALIDARG;
+}
+
+// The estimates of bands that have all that is asked for, as long as they were made from enough pixels.
+HRESULT collectExisting(IRasterBandCollection* bands, int32_t count, bool wantsStatistics, bool wantsHistograms, IArray* results, bool& complete) {
+    complete = false;
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IRasterBand> band;
+        if (bands->Item(i, &band) < 0 || !band) return E_FAIL;
+        const auto details = query<IRasterBandImpl>(band);
+        if (wantsStatistics && !isTrue(band.get(), &IRasterBand::HasStatistics)) return S_OK;
+        if (wantsHistograms && !isTrue(details.get(), &IRasterBandImpl::HasHistogram)) return S_OK;
+        ComPtr<IRasterStatistics> statistics;
+        int32_t skipX = 0, skipY = 0;
+        if (band->get_Statistics(&statistics) < 0 || !statistics) return S_OK;
+        statistics->get_SkipFactorX(&skipX);
+        statistics->get_SkipFactorY(&skipY);
+        const auto estimate = estimateOf(details.get());
+        if (std::min(skipX, skipY) < 1 || std::max(skipX, skipY) > 3 || !estimate) return S_OK;
+        RETURN_IF_FAILED(results->Add(estimate.get()));
+    }
+    complete = true;
+    return S_OK;
+}
+
+}
+
+int32_t HasStatistics(IRasterBand* band) {
+    const auto details = query<IRasterBandImpl>(band);
+    return details && (isTrue(band, &IRasterBand::HasStatistics) || isTrue(estimateOf(details.get()).get(), &IStatsHistogram::get_HasStatistics));
+}
+
+int32_t HasHistogram(IRasterBand* band) {
+    const auto details = query<IRasterBandImpl>(band);
+    return details && (isTrue(details.get(), &IRasterBandImpl::HasHistogram) || isTrue(estimateOf(details.get()).get(), &IStatsHistogram::get_HasHistogram));
+}
+
+HRESULT GetStatistics(IRasterBand* band, IRasterStatistics** statistics) {
+    if (!band) return E_INVALIDARG;
+    if (!statistics) return E_POINTER;
+    *statistics = nullptr;
+    const auto estimate = query<IStatsHistogramResult>(estimateOf(query<IRasterBandImpl>(band).get()));
+    return estimate ? estimate->get_Statistics(statistics) : band->get_Statistics(statistics);
+}
+
+HRESULT GetHistogram(IRasterBand* band, IRasterHistogram** histogram) {
+    if (!band) return E_INVALIDARG;
+    if (!histogram) return E_POINTER;
+    *histogram = nullptr;
+    const auto estimate = query<IStatsHistogramResult>(estimateOf(query<IRasterBandImpl>(band).get()));
+    return estimate ? estimate->get_Histogram(histogram) : band->get_Histogram(histogram);
+}
+
+HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {
+    const auto dataset = query<IRasterDataset>(band);
+    const auto store = query<IRasterBandEdit>(band);
+    if (!dataset || !store || !statistics) return E_INVALIDARG;
+    int32_t skipX = 1, skipY = 1, width = 0, height = 0;
+    RETURN_IF_FAILED(statistics->get_SkipFactorX(&skipX));
+    RETURN_IF_FAILED(statistics->get_SkipFactorY(&skipY));
+    if (skipX < 1 || skipY < 1) return E_INVALIDARG;
+
+    ComPtr<IRaster> raster;
+    RETURN_IF_FAILED(dataset->CreateDefaultRaster(&raster));
+    if (skipX > 1 || skipY > 1) {
+        const auto properties = query<IRasterProps>(raster);
+        if (!properties) return E_FAIL;
+        properties->get_Width(&width);
+        properties->get_Height(&height);
+        RETURN_IF_FAILED(properties->put_Width(std::max(width / skipX, 1)));
+        RETURN_IF_FAILED(properties->put_Height(std::max(height / skipY, 1)));
+    }
+    Variant ignored;
+    ComPtr<IPixelFilter> filter;
+    statistics->get_IgnoredValues(ignored.Out());
+    if (CreateIgnoreFilter(ignored, &filter) == S_OK)
+        if (const auto operation = query<IPixelOperation>(raster)) RETURN_IF_FAILED(operation->putref_PixelFilter(filter.get()));
+
+    ComPtr<IStatsHistogram> result;
+    ComPtr<IRasterStatsCalculator> calculator;
+    double minimum = 0, maximum = 0, mean = 0, deviation = 0;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsHistogram, result));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
+    RETURN_IF_FAILED(calculator->Compute(raster.get(), 0, result.get()));
+    RETURN_IF_FAILED(result->GetStatistics(&minimum, &maximum, &mean, &deviation));
+    statistics->put_Minimum(minimum);
+    statistics->put_Maximum(maximum);
+    statistics->put_Mean(mean);
+    statistics->put_StandardDeviation(deviation);
+    return store->AlterStatistics(statistics);
+}
+
+HRESULT ComputeStatsHistogram(IRasterBandCollection* bands) {
+    if (!bands) return E_INVALIDARG;
+    ComPtr<IRasterBand> first;
+    int32_t count = 0;
+    bands->get_Count(&count);
+    if (bands->Item(0, &first) < 0 || !first) return E_FAIL;
+    if (canTrust(first.get(), count)) return S_OK;
+
+    auto raster = query<IRaster>(bands);
+    auto dataset = query<IRasterDataset>(bands);
+    if (const auto source = raster ? query<IRaster2>(raster) : nullptr) source->get_RasterDataset(&dataset);
+    double current = 0, cellSize = 0;
+    if (const auto resolutions = query<IMultiresolutionDataset>(dataset)) resolutions->get_CellSize(&current, &cellSize);
+
+    RasterUtil::CreateRasterHelper helper;
+    if (!raster && (helper.CreateRaster(dataset.get(), cellSize <= 0, &raster) < 0 || !raster)) return E_FAIL;
+    const RasterPropertyHelper restore(raster.get(), saveRasterAll);
+    const auto properties = query<IRasterProps>(raster);
+    if (!properties) return E_FAIL;
+    RETURN_IF_FAILED(limitSize(properties.get(), isTrue(query<IRasterPyramid>(first).get(), &IRasterPyramid::get_Present), cellSize));
+
+    ComPtr<IArray> results;
+    ComPtr<IRasterBandsStatsCalculator> calculator;
+    RETURN_IF_FAILED(makeResults(count, results));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
+    calculator->Compute(raster.get(), results.get());
+    for (int32_t i = 0; i < count; ++i) {
+        const auto result = resultAt(results.get(), i);
+        if (!isTrue(result.get(), &IStatsHistogram::get_HasStatistics)) return E_FAIL;
+        if (calculator && !isTrue(result.get(), &IStatsHistogram::get_HasHistogram)) {
+            calculator->Compute(raster.get(), results.get());
+            calculator.reset();
+        }
+        ComPtr<IRasterBand> band;
+        RETURN_IF_FAILED(bands->Item(i, &band));
+        if (const auto details = query<IRasterBandImpl>(band)) RETURN_IF_FAILED(details->putref_StatsHistogram(result.get()));
+    }
+    return S_OK;
+}
+
+HRESULT ComputeStatsHistogram(IUnknown* source, IArray** statistics, IArray** histograms) {
+    RasterUtil::CreateRasterHelper helper;
+    ComPtr<IRaster> raster;
+    RETURN_IF_FAILED(rasterOf(source, helper, raster));
+    const auto details = query<IRasterImpl>(raster);
+    const auto bands = query<IRasterBandCollection>(raster);
+    int32_t count = 0;
+    if (!details || !bands || details->get_BandCount(&count) < 0 || count < 1) return E_INVALIDARG;
+    if (!statistics && !histograms) return S_OK;
+
+    ComPtr<IArray> results;
+    bool complete = false;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, results));
+    RETURN_IF_FAILED(collectExisting(bands.get(), count, statistics, histograms, results.get(), complete));
+    if (!complete) {
+        ComPtr<IRasterBandsStatsCalculator2> calculator;
+        RETURN_IF_FAILED(makeResults(count, results));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
+        if (calculator->Compute(raster.get(), results.get()) < 0) return RASTER_E_STATISTICS;
+        if (histograms && !allHaveHistograms(results.get(), count) && calculator->Compute(raster.get(), results.get()) < 0) return RASTER_E_HISTOGRAM;
+    }
+
+    ComPtr<IArray> statisticsList, histogramList;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, statisticsList));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, histogramList));
+    for (int32_t i = 0; i < count; ++i) {
+        const auto result = query<IStatsHistogramResult>(resultAt(results.get(), i));
+        if (!result) return E_INVALIDARG;
+        ComPtr<IRasterStatistics> bandStatistics;
+        ComPtr<IRasterHistogram> bandHistogram;
+        result->get_Statistics(&bandStatistics);
+        result->get_Histogram(&bandHistogram);
+        if ((statistics && !bandStatistics) || (histograms && !bandHistogram)) return E_FAIL;
+        statisticsList->Add(bandStatistics.get());
+        histogramList->Add(bandHistogram.get());
+    }
+    if (statistics) statisticsList.copyTo(statistics);
+    if (histograms) histogramList.copyTo(histograms);
+    return S_OK;
+}

@@ -1,0 +1,229 @@
+#include "pixelops/stretches.h"
+#include <cmath>
+#include <limits>
+#include "pixelops/ArrayElements.h"
+#include "pixelops/pixelTypes.h"
+#include "pixelops/statistics.h"
+
+namespace {
+
+struct Span { double low = 0, high = 0; };
+
+std::vector<double> fold(std::span<const double> counts, int32_t bins) {
+    std::vector<double> folded(std::max(bins, 0));
+    if (folded.empty()) return folded;
+    const double scale = counts.size() > folded.size() ? double(bins) / counts.size() : 1;
+    for (size_t i = 0; i < counts.size(); ++i) folded[std::min(size_t(i * scale), folded.size() - 1)] += counts[i];
+    return folded;
+}
+
+struct BandValues {
+    Span data;                 // what the pixel type, or for floating-point pixels the band, can hold
+    bool isFloating = false;
+    Span statistics;
+    double mean = 0, deviation = 0;
+
+    bool readData(IRasterBand* band) {
+        const auto properties = query<IRasterProps>(band);
+        rstPixelType type = rstPixelUnknown;
+        if (!properties || properties->get_PixelType(&type) < 0 || type > rstPixelF64 || QueryMinMax(type, &data.low, &data.high) < 0) return false;
+        isFloating = type >= rstPixelF32;
+        return true;
+    }
+    bool readStatistics(IRasterBand* band) {
+        ComPtr<IRasterStatistics> found;
+        GetStatistics(band, &found);
+        if (!found || found->get_Minimum(&statistics.low) < 0 || found->get_Maximum(&statistics.high) < 0) return false;
+        found->get_Mean(&mean);
+        found->get_StandardDeviation(&deviation);
+        return true;
+    }
+    bool read(IRasterBand* band) { return readData(band) && readStatistics(band); }
+};
+
+ClassifyPixelRect* makeStretch(rstPixelType type, const Span& data, const Span& stretch, double* noData, double* background) {
+    auto result = std::make_unique<ClassifyPixelRect>();
+    return result->Init(data.low, data.high, stretch.low, stretch.high, type, noData, background) == 0 ? result.release() : nullptr;
+}
+
+void putSummary(double* summary, const Span& range) {
+    summary[0] = range.low;
+    summary[1] = 0;
+    summary[2] = range.high;
+}
+
+void putBreaks(double* breaks, const Span& range, const Span& ends) {
+    if (!breaks) return;
+    for (int k = 1; k < 256; ++k) breaks[k] = range.low + k * (range.high - range.low) / 256;
+    breaks[0] = ends.low;
+    breaks[256] = ends.high;
+}
+
+void putCurve(StretchCurve* curve, const Span& data, const Span& stretch) {
+    const auto level = [&](double value, int16_t otherwise) {
+        const double position = (value - data.low) * 255 / (data.high - data.low) + 0.5;
+        return data.high > data.low ? int16_t(std::clamp(position, 0.0, 255.0)) : otherwise;
+    };
+    *curve = {0, 2, {{level(stretch.low, 0), 0}, {level(stretch.high, 255), 255}}};
+}
+
+constexpr int levels = 256;
+
+// Values at which each output level begins, so that every level stands for as many cells.
+std::vector<double> equalizingBreaks(const std::vector<double>& counts, double total, const Span& range, size_t usedBins) {
+    std::vector<double> breaks(levels + 1, range.low);
+    double position = 0, value = range.low, sum = 0;
+    for (size_t bin = 0; bin < usedBins; ++bin) {
+        sum += counts[bin];
+        const double nextPosition = sum / total * levels, nextValue = range.low + (bin + 1) * (range.high - range.low) / usedBins;
+        if (nextPosition != position)
+            for (int k = int(std::ceil(position)); k <= std::min(int(std::floor(nextPosition)), levels); ++k)
+                breaks[k] = value + (k - position) * (nextValue - value) / (nextPosition - position);
+        position = nextPosition;
+        value = nextValue;
+    }
+    return breaks;
+}
+
+void putCurveTable(int16_t* table, const std::vector<double>& counts, double total) {
+    const double ends = total - (counts.front() + counts.back()) / 2;
+    double before = 0;
+    for (int i = 0; i < levels; ++i) {
+        const double level = (before + counts[i] / 2 - counts[0] / 2) * 255 / ends + 0.5;
+        table[i] = int16_t(level > 0 ? std::min(level, 255.0) : 0);
+        before += counts[i];
+    }
+}
+
+}
+
+ClassifyPixelRect* CreateStretchDefault(rstPixelType type, void*, StretchCurve* curve, void*, void*, double* noData, double* background) {
+    auto result = std::make_unique<ClassifyPixelRect>();
+    result->Init(type, noData, background);
+    if (curve) *curve = {0, 2, {{0, 0}, {255, 255}}};
+    return result.release();
+}
+
+ClassifyPixelRect* CreateStretchNone(rstPixelType type, double* summary, IRasterBand* band, double* noData, double* background, double* breaks) {
+    BandValues values;
+    if (!values.readData(band)) return nullptr;
+    if (values.isFloating) {
+        if (!values.readStatistics(band)) return nullptr;
+        values.data = values.statistics;
+    }
+    putSummary(summary, values.data);
+    putBreaks(breaks, values.data, values.data);
+    return makeStretch(type, values.data, values.data, noData, background);
+}
+
+ClassifyPixelRect* CreateStretchMinMax(rstPixelType type, double* summary, StretchCurve* curve, void*, IRasterBand* band, double* range,
+                                       double* noData, double* background, double* breaks) {
+    BandValues values;
+    if (!values.read(band)) return nullptr;
+    putSummary(summary, values.statistics);
+    Span stretch = values.statistics;
+    if (range) {
+        stretch = {std::max(range[0], values.data.low), std::min(range[1], values.data.high)};
+        stretch.high = std::max(stretch.high, stretch.low);
+    }
+    if (values.isFloating) values.data = stretch;
+    putCurve(curve, values.data, stretch);
+    putBreaks(breaks, stretch, stretch);
+    return makeStretch(type, values.data, stretch, noData, background);
+}
+
+ClassifyPixelRect* CreateStretchPercentMinMax(rstPixelType type, double* summary, StretchCurve* curve, void*, IRasterBand* band, double* range,
+                                              double* lowPercent, double* highPercent, double* noData, double* background, double* breaks) {
+    if (!lowPercent || !highPercent) return nullptr;
+    ComPtr<IRasterHistogram> histogram;
+    GetHistogram(band, &histogram);
+    double cut[2];
+    if (const auto cuts = query<IRasterHistogram2>(histogram); cuts && cuts->GetValuesAt(*lowPercent, *highPercent, &cut[0], &cut[1]) >= 0) range = cut;
+    return CreateStretchMinMax(type, summary, curve, nullptr, band, range, noData, background, breaks);
+}
+
+ClassifyPixelRect* CreateStretchNStdDev(rstPixelType type, double* summary, StretchCurve* curve, void*, IRasterBand* band, double deviations,
+                                        double* noData, double* background, double* breaks) {
+    BandValues values;
+    if (!values.read(band)) return nullptr;
+    if (values.isFloating) values.data = values.statistics;
+    putSummary(summary, values.statistics);
+    const Span stretch{std::max(values.mean - deviations * values.deviation, values.statistics.low), std::min(values.mean + deviations * values.deviation, values.statistics.high)};
+    putCurve(curve, values.data, stretch);
+    putBreaks(breaks, stretch, values.statistics);
+    return makeStretch(type, values.data, stretch, noData, background);
+}
+
+ClassifyPixelRect* CreateStretchHistogramEqualize(rstPixelType type, double* summary, StretchCurve* curve, int16_t* curveTable, IRasterBand* band,
+                                                  double* noData, double* background, double* breaks) {
+    BandValues values;
+    ComPtr<IRasterHistogram> histogram;
+    if (!values.read(band) || GetHistogram(band, &histogram) < 0 || !histogram) return nullptr;
+    Variant array;
+    histogram->get_Counts(array.Out());
+    const std::span<const double> all = elementsOf<double>(array);
+    Span range = values.statistics;
+    int32_t binCount = 0;
+    if (const auto bins = query<IRasterHistogram2>(histogram)) bins->GetBins(&binCount, &range.low, &range.high);
+    const std::vector<double> counts = fold(all, levels);
+    double total = 0;
+    for (const double count : counts) total += count;
+    if (!(total > 0)) return nullptr;
+
+    putSummary(summary, values.statistics);
+    std::vector<double> bounds = equalizingBreaks(counts, total, range, std::min<size_t>(all.size(), levels));
+    std::vector<int32_t> classes(levels + 2);
+    for (int i = 0; i < levels; ++i) classes[i + 1] = i;
+    classes.back() = levels - 1;
+    auto result = std::make_unique<ClassifyPixelRect>();
+    if (result->Init(bounds.data(), int32_t(bounds.size()), classes.data(), type, noData, background) != 0) return nullptr;
+    if (breaks) {
+        std::copy(bounds.begin(), bounds.end(), breaks);
+        breaks[0] = range.low;
+        breaks[256] = range.high;
+    }
+    curve->kind = 2;
+    putCurveTable(curveTable, counts, total);
+    summary[1] = bounds[128];
+    return result.release();
+}
+
+void ClearMask(uint8_t* mask, int32_t, int32_t rows, int32_t rowPixels) {
+    if (mask && rows > 0 && rowPixels > 0) std::fill_n(mask, size_t(rows) * ((rowPixels + 31) / 32 * 4), uint8_t(0));
+}
+
+void ClearMaskNoDataBkValue(uint8_t* noDataMask, uint8_t* backgroundMask, int32_t columns, int32_t rows, int32_t rowPixels) {
+    const size_t used = std::max(columns, 0) / 32 * 4 + (columns > 0 && columns % 32 ? 4 : 0), pitch = (std::max(rowPixels, 0) + 31) / 32 * 4;
+    for (uint8_t* mask : {noDataMask, backgroundMask})
+        for (int32_t row = 0; mask && row < rows; ++row) std::fill_n(mask + row * pitch, used, uint8_t(0));
+}
+
+HRESULT GetHistogram(IRasterHistogram* histogram, double& minimum, double& maximum, int32_t bins, int32_t* counts) {
+    if (!histogram) return E_FAIL;
+    const auto layout = query<IRasterHistogram2>(histogram);
+    Variant array;
+    histogram->get_Counts(array.Out());
+    int32_t binCount = 0;
+    if (array.vt != (VT_ARRAY | VT_R8) || !layout || !counts || bins < 1) return E_INVALIDARG;
+    RETURN_IF_FAILED(layout->GetBins(&binCount, &minimum, &maximum));
+    const std::vector<double> folded = fold(elementsOf<double>(array), bins);
+    for (int32_t i = 0; i < bins; ++i) counts[i] = int32_t(std::clamp(folded[i], 0.0, 2147483647.0));
+    return S_OK;
+}
+
+HRESULT GetHistogram(IStatsHistogram* histogram, double& minimum, double& maximum, int32_t bins, VARIANT* counts) {
+    if (!histogram) return E_FAIL;
+    Variant array;
+    histogram->get_Counts(array.Out());
+    if (array.vt != (VT_ARRAY | VT_R8) || !counts || bins < 1) return E_INVALIDARG;
+    int32_t binCount = 0;
+    double width = 0;
+    RETURN_IF_FAILED(histogram->GetBins(&binCount, &width, &minimum, &maximum));
+    const std::span<const double> all = elementsOf<double>(array);
+    const std::vector<double> folded = fold(all, bins);
+    if (all.size() > folded.size()) {
+        minimum += 0.5;
+        maximum -= 0.5;
+    }
+    return makeArray(folded, counts);
+}

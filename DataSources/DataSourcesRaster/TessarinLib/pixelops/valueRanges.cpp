@@ -1,0 +1,59 @@
+#include "pixelops/valueRanges.h"
+#include <bit>
+#include <cstdlib>
+#include <vector>
+
+namespace {
+
+double neighbour(double value, bool above) {
+    if (value == 0) value = above ? 0.0 : -0.0;
+    const int64_t bits = std::bit_cast<int64_t>(value);
+    return std::bit_cast<double>(bits + ((bits >= 0) == above ? 1 : -1));
+}
+
+}
+
+double NextSmallestNumber(double value) { return neighbour(value, true); }
+
+int32_t ExcludeFromDiapasones(double** bounds, int32_t** classes, int32_t boundCount, double* excludedRanges, int32_t excludedRangeValues,
+                              double* excludedValues, int32_t excludedValueCount) {
+    // An inner bound belongs to the class below it, so an interval begins at the number before its low end. step: 1 an interval begins,
+    // 0 a bound, -1 an interval ends; equal values come in this order.
+    struct Event { double value; int32_t nextClass, step; };
+    std::vector<Event> events;
+    for (int32_t i = 0; i < boundCount; ++i) events.push_back({(*bounds)[i], (*classes)[i + 1], 0});
+    const auto exclude = [&](double low, double high) {
+        events.push_back({neighbour(low, false), 0, 1});
+        events.push_back({high, 0, -1});
+    };
+    for (int32_t i = 0; i + 1 < excludedRangeValues; i += 2) exclude(excludedRanges[i], excludedRanges[i + 1]);
+    for (int32_t i = 0; i < excludedValueCount; ++i) exclude(excludedValues[i], excludedValues[i]);
+    std::stable_sort(events.begin(), events.end(), [](const Event& a, const Event& b) { return a.value != b.value ? a.value < b.value : a.step > b.step; });
+
+    std::vector<double> newBounds;
+    std::vector<int32_t> newClasses{(*classes)[0]};
+    int32_t depth = 0, current = (*classes)[0];
+    for (const Event& event : events) {
+        const bool wasExcluded = depth != 0;
+        depth += event.step;
+        if (event.step == 0) current = event.nextClass;
+        if (event.step == 0 ? wasExcluded : wasExcluded == (depth != 0)) continue;
+        newBounds.push_back(event.value);
+        newClasses.push_back(depth ? boundCount - 1 : current);
+    }
+
+    std::free(*bounds);
+    std::free(*classes);
+    *bounds = static_cast<double*>(std::malloc(std::max<size_t>(newBounds.size(), 1) * sizeof(double)));
+    *classes = static_cast<int32_t*>(std::malloc(newClasses.size() * sizeof(int32_t)));
+    if (!*bounds || !*classes) {
+        std::free(*bounds);
+        std::free(*classes);
+        *bounds = nullptr;
+        *classes = nullptr;
+        return 0;
+    }
+    std::copy(newBounds.begin(), newBounds.end(), *bounds);
+    std::copy(newClasses.begin(), newClasses.end(), *classes);
+    return int32_t(newBounds.size());
+}

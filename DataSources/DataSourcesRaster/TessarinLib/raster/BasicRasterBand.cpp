@@ -1,0 +1,287 @@
+#include "raster/BasicRasterBand.h"
+
+#include <cmath>
+#include "pixelops/noData.h"
+#include "raster/DatasetSupport.h"
+
+using namespace rasterobject;
+
+namespace {
+
+// What the dataset answers as I; the code for a missing one when it does not.
+template <class I, class Question> HRESULT ask(IRasterDataset* dataset, HRESULT missing, Question question) {
+    const auto answerer = query<I>(dataset);
+    return answerer ? question(*answerer) : missing;
+}
+
+}
+
+BasicRasterBand::BasicRasterBand() { HxCreateInstance(CLSID_Envelope, nativeExtent); }
+BasicRasterBand::~BasicRasterBand() = default;
+
+uint32_t BasicRasterBand::InternalAddRef() {
+    if (rasterDataset) rasterDataset->AddRef();
+    return refCount.add();
+}
+
+uint32_t BasicRasterBand::InternalRelease() {
+    IRasterDataset* const owner = rasterDataset;
+    const uint32_t left = refCount.drop();
+    if (left == 0) {
+        refCount.add();  // a destructor may lend the band out again
+        delete this;
+    } else if (owner) {
+        owner->Release();  // the band may go with it
+    }
+    return left;
+}
+
+double BasicRasterBand::Round(double value) { return std::floor(value + 0.5); }
+
+void BasicRasterBand::SetNoData(double value) {
+    const std::lock_guard guard(lock);
+    MakeNoData(value, pixelType, noData);
+}
+
+// IDataset
+
+HRESULT BasicRasterBand::get_Name(BSTR* text) { return answer(name, text); }
+HRESULT BasicRasterBand::get_BrowseName(BSTR* text) { return answer(lock.copy(browseName), text); }
+HRESULT BasicRasterBand::put_BrowseName(BSTR text) { return lock.replace(browseName, String(text)), S_OK; }
+HRESULT BasicRasterBand::get_Type(norvDatasetType* type) { return answer(norvDatasetTypeRasterBand, type); }
+HRESULT BasicRasterBand::get_Subsets(IEnumDataset** subsets) { return answer(nullptr, subsets); }
+
+HRESULT BasicRasterBand::get_Workspace(IWorkspace** workspace) {
+    RETURN_IF_FAILED(answer(nullptr, workspace));
+    return ask<IDataset>(rasterDataset, E_FAIL, [&](IDataset& dataset) { return dataset.get_Workspace(workspace); });
+}
+
+HRESULT BasicRasterBand::get_PropertySet(IPropertySet** properties) {
+    RETURN_IF_FAILED(answer(nullptr, properties));
+    ComPtr<IPropertySet> set;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, set));
+    VARIANT hasTable{};
+    hasTable.vt = VT_I2;
+    HasTable(&hasTable.iVal);
+    set->SetProperty(L"KIND"_bstr, Variant(L"BAND"));
+    set->SetProperty(L"HAS_TABLE"_bstr, hasTable);
+    return answer(set, properties);
+}
+
+// IRasterBand
+
+HRESULT BasicRasterBand::get_ContrastTable(IUnknown**) { return E_FAIL; }
+HRESULT BasicRasterBand::put_ContrastTable(IUnknown*) { return E_FAIL; }
+HRESULT BasicRasterBand::get_DescriptorTable(IUnknown**) { return E_FAIL; }
+HRESULT BasicRasterBand::get_RasterDataset(IRasterDataset** dataset) { return answer(ComPtr(rasterDataset), dataset); }
+
+HRESULT BasicRasterBand::get_RepresentationType(rstRepresentationType* type) {
+    const std::lock_guard guard(lock);
+    if (type && representationType == rstRepresentationUnknown) representationType = rstRepresentationContinuous;
+    return answer(representationType, type);
+}
+
+HRESULT BasicRasterBand::put_RepresentationType(rstRepresentationType type) { return lock.replace(representationType, type), S_OK; }
+HRESULT BasicRasterBand::get_Bandname(BSTR* text) { return answer(name, text); }
+HRESULT BasicRasterBand::put_DirectlyOpened(VARIANT_BOOL direct) { return lock.replace(directlyOpened, direct), S_OK; }
+HRESULT BasicRasterBand::get_DirectlyOpened(VARIANT_BOOL* direct) { return answer(lock.copy(directlyOpened), direct); }
+
+// IRasterProps
+
+HRESULT BasicRasterBand::get_Width(int32_t* columns) { return answer(width, columns); }
+HRESULT BasicRasterBand::put_Width(int32_t) { return E_FAIL; }
+HRESULT BasicRasterBand::get_Height(int32_t* rows) { return answer(height, rows); }
+HRESULT BasicRasterBand::put_Height(int32_t) { return E_FAIL; }
+HRESULT BasicRasterBand::get_PixelType(rstPixelType* type) { return answer(pixelType, type); }
+HRESULT BasicRasterBand::put_PixelType(rstPixelType) { return E_FAIL; }
+HRESULT BasicRasterBand::get_MapModel(IUnknown**) { return E_FAIL; }
+HRESULT BasicRasterBand::put_MapModel(IUnknown*) { return E_FAIL; }
+
+HRESULT BasicRasterBand::get_NoDataValue(VARIANT* value) {
+    if (!value) return E_POINTER;
+    VariantInit(value);
+    const std::lock_guard guard(lock);
+    return VariantCopy(value, &noData);
+}
+
+HRESULT BasicRasterBand::put_NoDataValue(VARIANT value) {
+    Variant copy;
+    RETURN_IF_FAILED(VariantCopy(&copy, &value));
+    lock.replace(noData, copy);
+    return S_OK;
+}
+
+HRESULT BasicRasterBand::MeanCellSize(IPnt** size) {
+    RETURN_IF_FAILED(answer(nullptr, size));
+    const WKSEnvelope corners = cornersOf(lock.copy(extent).get());
+    if (corners.IsEmpty() || width < 1 || height < 1) return RASTER_E_CELLSIZE;
+    ComPtr<IPnt> cell;
+    RETURN_IF_FAILED(makePnt((corners.xmax - corners.xmin) / width, (corners.ymax - corners.ymin) / height, cell));
+    return answer(cell, size);
+}
+
+HRESULT BasicRasterBand::get_IsInteger(VARIANT_BOOL* integer) { return answer(asVariantBool(pixelType >= rstPixelU1 && pixelType <= rstPixelS32), integer); }
+
+HRESULT BasicRasterBand::get_SpatialReference(ISpatialReference** reference) {
+    RETURN_IF_FAILED(answer(nullptr, reference));
+    const ComPtr<IGeodataXform> xform = lock.copy(geodataXform);
+    return xform ? xform->get_SpatialReference(reference) : E_FAIL;
+}
+
+HRESULT BasicRasterBand::put_SpatialReference(ISpatialReference*) { return E_FAIL; }
+HRESULT BasicRasterBand::get_Extent(IEnvelope** result) { return answer(lock.copy(extent), result); }
+HRESULT BasicRasterBand::put_Extent(IEnvelope*) { return E_FAIL; }
+
+// IRasterDataset
+
+HRESULT BasicRasterBand::CreateDefaultRaster(IRaster** raster) {
+    RETURN_IF_FAILED(answer(nullptr, raster));
+    ComPtr<IRaster> created;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_Raster, created));
+    const auto bands = query<IRasterBandCollection>(created);
+    const auto properties = query<IRasterProps>(created);
+    if (!bands || !properties) return E_NOINTERFACE;
+    RETURN_IF_FAILED(bands->Add(this, 0));
+    RETURN_IF_FAILED(properties->put_PixelType(pixelType));
+    return answer(created, raster);
+}
+
+HRESULT BasicRasterBand::get_RasterInfo(IRasterInfo** info) {
+    RETURN_IF_FAILED(answer(nullptr, info));
+    return describe(asUnknown(), info);
+}
+
+// IGeoDataset2, INativeTypeInfo
+
+HRESULT BasicRasterBand::get_GeodataXform(IGeodataXform** xform) { return answer(lock.copy(geodataXform), xform); }
+
+HRESULT BasicRasterBand::get_NativeSpatialReference(ISpatialReference** reference) {
+    RETURN_IF_FAILED(answer(nullptr, reference));
+    const ComPtr<IGeodataXform> xform = lock.copy(geodataXform);
+    if (const HRESULT hr = nativeSpatialReference(xform.get(), reference); hr != S_FALSE) return hr;
+    if (const auto box = lock.copy(nativeExtent)) box->get_SpatialReference(reference);
+    return *reference ? S_OK : makeUnknownReference(reference);
+}
+
+HRESULT BasicRasterBand::get_NativeExtent(IEnvelope** result) {
+    const std::lock_guard guard(lock);
+    return CloneAs(nativeExtent.get(), result);
+}
+
+HRESULT BasicRasterBand::get_NativeType(INativeType** type) {
+    RETURN_IF_FAILED(answer(nullptr, type));
+    ComPtr<IWorkspace> workspace;
+    get_Workspace(&workspace);
+    const auto source = query<INativeTypeSource>(workspace);
+    return source ? source->get_NativeType(norvDatasetTypeRasterBand, BString(name), type) : S_FALSE;
+}
+
+// IRasterMaskPrivate, IRasterPyramid
+
+HRESULT BasicRasterBand::putref_Mask(IPolygon* newMask) { return lock.replace(mask, ComPtr(newMask)), S_OK; }
+
+HRESULT BasicRasterBand::get_Mask(IPolygon** result) {
+    RETURN_IF_FAILED(answer(lock.copy(mask), result));
+    return *result ? S_OK : E_FAIL;
+}
+
+HRESULT BasicRasterBand::putref_Domain(IPolygon* newDomain) { return lock.replace(domain, ComPtr(newDomain)), S_OK; }
+
+HRESULT BasicRasterBand::get_Domain(IPolygon** result) {
+    RETURN_IF_FAILED(answer(lock.copy(domain), result));
+    return *result ? S_OK : E_FAIL;
+}
+
+HRESULT BasicRasterBand::get_Present(VARIANT_BOOL* present) {
+    return ask<IRasterPyramid>(rasterDataset, E_FAIL, [&](IRasterPyramid& pyramid) { return pyramid.get_Present(present); });
+}
+HRESULT BasicRasterBand::put_MinimumSize(IPnt* size) {
+    return ask<IRasterPyramid>(rasterDataset, E_FAIL, [&](IRasterPyramid& pyramid) { return pyramid.put_MinimumSize(size); });
+}
+HRESULT BasicRasterBand::get_MinimumSize(IPnt** size) {
+    return ask<IRasterPyramid>(rasterDataset, E_FAIL, [&](IRasterPyramid& pyramid) { return pyramid.get_MinimumSize(size); });
+}
+HRESULT BasicRasterBand::Create() {
+    return ask<IRasterPyramid>(rasterDataset, E_FAIL, [](IRasterPyramid& pyramid) { return pyramid.Create(); });
+}
+
+// IRasterBandImpl: what is not about statistics
+
+HRESULT BasicRasterBand::Refresh() { return S_OK; }
+
+HRESULT BasicRasterBand::get_DisplayName(BSTR* text) {
+    const String shown = lock.copy(displayName);
+    return shown.IsEmpty() ? get_Name(text) : answer(shown, text);
+}
+
+HRESULT BasicRasterBand::put_DisplayName(BSTR text) { return lock.replace(displayName, String(text)), S_OK; }
+
+HRESULT BasicRasterBand::get_BandIndex(int32_t* index) {
+    RETURN_IF_FAILED(answer(-1, index));
+    return ask<IRasterBandCollection>(rasterDataset, E_FAIL, [&](IRasterBandCollection& bands) { return bands.get_BandIndex(BString(name), index); });
+}
+
+// IMultidimensionalDataset3, IMultidimensionalRasterDataset
+
+HRESULT BasicRasterBand::putref_MultidimensionalInfo(IMultidimensionalInfo* info) {
+    return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.putref_MultidimensionalInfo(info); });
+}
+HRESULT BasicRasterBand::get_MultidimensionalInfo(IMultidimensionalInfo** info) {
+    return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.get_MultidimensionalInfo(info); });
+}
+HRESULT BasicRasterBand::get_IsMultidimensional(VARIANT_BOOL* is) {
+    return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.get_IsMultidimensional(is); });
+}
+HRESULT BasicRasterBand::ConstructQueryExpression(IMultidimensionalDefinition* definition, BSTR* whereClause) {
+    return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.ConstructQueryExpression(definition, whereClause); });
+}
+HRESULT BasicRasterBand::RenameVariable(BSTR oldName, BSTR newName, IPropertySet* properties) {
+    return ask<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.RenameVariable(oldName, newName, properties); });
+}
+HRESULT BasicRasterBand::RemoveVariable(BSTR variable) {
+    return ask<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.RemoveVariable(variable); });
+}
+HRESULT BasicRasterBand::AddDimension(BSTR dimension, BSTR variable, double value, IPropertySet* properties) {
+    return ask<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.AddDimension(dimension, variable, value, properties); });
+}
+HRESULT BasicRasterBand::AddDimension(BSTR dimension, BSTR variable, double minimum, double maximum, IPropertySet* properties) {
+    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.AddDimension(dimension, variable, minimum, maximum, properties); });
+}
+HRESULT BasicRasterBand::AppendSlices(IMultidimensionalDataset2* source, IStringArray* variables) {
+    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.AppendSlices(source, variables); });
+}
+HRESULT BasicRasterBand::PutVariableAttributes(BSTR variable, IPropertySet* attributes) {
+    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.PutVariableAttributes(variable, attributes); });
+}
+HRESULT BasicRasterBand::ReplaceSlices(IMultidimensionalDataset2* source, IStringArray* variables) {
+    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.ReplaceSlices(source, variables); });
+}
+HRESULT BasicRasterBand::AppendVariables(IMultidimensionalDataset2* source) {
+    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.AppendVariables(source); });
+}
+HRESULT BasicRasterBand::RemoveDimension() {
+    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [](auto& dataset) { return dataset.RemoveDimension(); });
+}
+
+HRESULT BasicRasterBand::CreateRasters(IArray** rasters) {
+    RETURN_IF_FAILED(answer(nullptr, rasters));
+    const auto dataset = query<IMultidimensionalRasterDataset>(rasterDataset);
+    if (!dataset) return E_NOTIMPL;
+    ComPtr<IArray> all;
+    RETURN_IF_FAILED(dataset->CreateRasters(&all));
+    int32_t band = -1, count = 0;
+    if (get_BandIndex(&band) != S_OK) return E_FAIL;
+    const auto elements = query<IArrayReplace>(all);
+    if (!elements) return E_FAIL;
+    all->get_Count(&count);
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IUnknown> slice;
+        ComPtr<IRaster> ofBand;
+        all->get_Element(i, &slice);
+        const auto raster = query<IRasterImpl>(slice);
+        if (!raster) return E_UNEXPECTED;
+        RETURN_IF_FAILED(raster->GetRaster(band, &ofBand));
+        RETURN_IF_FAILED(elements->Replace(i, ofBand.get()));
+    }
+    return answer(all, rasters);
+}

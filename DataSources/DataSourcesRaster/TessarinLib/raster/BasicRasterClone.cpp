@@ -1,0 +1,142 @@
+// What one raster takes over from another.
+#include "raster/BasicRaster.h"
+#include "raster/BasicRasterHelpers.h"
+
+using namespace rasterobject;
+
+HRESULT BasicRaster::Clone(IClone** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    ComPtr<IClone> copy;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_Raster, copy));
+    copy->Assign(this);
+    return copy.copyTo(result);
+}
+
+HRESULT BasicRaster::IsEqual(IClone* other, VARIANT_BOOL* equal) { return IsIdentical(other, equal); }
+
+HRESULT BasicRaster::IsIdentical(IClone* other, VARIANT_BOOL* identical) {
+    if (!identical) return E_POINTER;
+    const bool same = sameObject(other, static_cast<IClone*>(this));
+    *identical = same ? VARIANT_TRUE : VARIANT_FALSE;
+    return same ? S_OK : S_FALSE;
+}
+
+HRESULT BasicRaster::Assign(IClone* source) {
+    const auto members = query<IRasterBandCollection>(source);
+    if (!members) return E_INVALIDARG;
+    if (sameObject(source, static_cast<IClone*>(this))) return S_OK;
+    Clear();
+    AppendBands(members.get());
+
+    if (auto properties = query<IRasterProps>(source)) {
+        properties->get_Width(&width);
+        properties->get_Height(&height);
+        properties->get_PixelType(&pixelType);
+        properties->get_Extent(&extent);
+        Variant value;
+        if (SUCCEEDED(properties->get_NoDataValue(value.Out())) && !value.IsEmpty()) put_NoDataValue(value);
+    }
+    if (auto raster = query<IRaster>(source)) raster->get_ResampleMethod(&resampleMethod);
+    if (auto operation = query<IPixelOperation>(source)) {
+        operation->get_PixelFilter(&pixelFilter);
+        // Preparing such a filter for one raster would spoil it for the other.
+        ComPtr<IPixelFilter> own;
+        if (query<IPixelFilterPreparation>(pixelFilter) && SUCCEEDED(CloneAs<IPixelFilter>(pixelFilter.get(), &own)) && own) pixelFilter = own;
+    }
+    if (auto raster = query<IRaster2>(source)) {
+        raster->get_GeodataXform(&geodataXform);
+        raster->get_GeoTransformations(&geoTransformations);
+        raster->get_Colormap(&colormap);
+        raster->get_AttributeTable(&attributeTable);
+    }
+    ComPtr<IPropertySet> settings;
+    const auto switches = query<IRasterPrivate>(source);
+    if (switches && switches->get_RasterXFormerProps(&settings) == S_OK && settings && SUCCEEDED(InitializeXformer())) {
+        Variant tolerance, resampler;
+        settings->GetProperty(L"ApproximationTolerance"_bstr, tolerance.Out());
+        settings->GetProperty(L"PixelResampler"_bstr, resampler.Out());
+        if (tolerance.vt == VT_R8) rasterXformer->put_ApproximationTolerance(tolerance.dblVal);
+        if (resampler.vt == VT_UNKNOWN) rasterXformer->putref_PixelResampler(resampler.punkVal);
+    }
+    if (auto control = query<IRasterResamplingControl>(source)) control->get_ResamplingHint(&resamplingHint);
+    if (auto analysis = query<IRasterAnalysisProps>(source)) {
+        analysis->get_AnalysisExtent(&analysisExtent);
+        analysis->get_PixelWidth(&analysisCellWidth);
+        analysis->get_PixelHeight(&analysisCellHeight);
+    }
+    if (switches) {
+        switches->get_Resampling(&resampling);
+        switches->get_IgnoreXform(&ignoreXform);
+    }
+    if (auto multidimensional = query<IMultidimensionalRaster2>(source)) {
+        multidimensional->get_MultidimensionalDefinition(&multidimensionalDefinition);
+        multidimensional->get_IgnoreMultidimensionalRules(&ignoreMultidimensionalRules);
+    }
+    multidimensionalInfo.reset();
+    slices.reset();
+    Invalidate();
+    return S_OK;
+}
+
+HRESULT BasicRaster::CopyProperties(IRaster* other) {
+    const auto properties = query<IRasterProps>(other);
+    const auto operation = query<IPixelOperation>(other);
+    if (!properties || !operation) return E_INVALIDARG;
+    other->get_ResampleMethod(&resampleMethod);
+    properties->get_Width(&width);
+    properties->get_Height(&height);
+    properties->get_PixelType(&pixelType);
+    properties->get_Extent(&extent);
+    Variant value;
+    if (SUCCEEDED(properties->get_NoDataValue(value.Out()))) put_NoDataValue(value);
+    operation->get_PixelFilter(&pixelFilter);
+    if (auto raster = query<IRaster2>(other)) {
+        ComPtr<IGeodataXform> xform;
+        raster->get_GeodataXform(&xform);
+        put_GeodataXform(xform.get());
+        raster->get_GeoTransformations(&geoTransformations);
+    }
+    if (auto control = query<IRasterResamplingControl>(other)) control->get_ResamplingHint(&resamplingHint);
+    if (auto switches = query<IRasterPrivate>(other)) {
+        switches->get_Resampling(&resampling);
+        switches->get_IgnoreXform(&ignoreXform);
+    }
+    if (auto multidimensional = query<IMultidimensionalRaster>(other)) multidimensional->get_MultidimensionalDefinition(&multidimensionalDefinition);
+    return Invalidate();
+}
+
+// Attribute table and colormap of a raster are those of its first band, as long as a second one at most stands beside it.
+HRESULT BasicRaster::InitializeVATandColormap() {
+    if (bands.Count() != 1 && bands.Count() != 2) {
+        attributeTable.reset();
+        colormap.reset();
+        return S_FALSE;
+    }
+    VARIANT_BOOL has = VARIANT_FALSE;
+    if (!attributeTable && SUCCEEDED(bands[0]->HasTable(&has)) && has) bands[0]->get_AttributeTable(&attributeTable);
+    has = VARIANT_FALSE;
+    if (!colormap && bands[0]->HasColormap(&has) == S_OK && has == VARIANT_TRUE) bands[0]->get_Colormap(&colormap);
+    return S_OK;
+}
+
+HRESULT BasicRaster::CopyVATandColormapandXform(IRaster* target) {
+    const auto raster = query<IRaster2>(target);
+    if (!raster) return S_OK;
+    raster->putref_Colormap(colormap.get());
+    raster->putref_AttributeTable(attributeTable.get());
+    if (!isIdentity(geodataXform.get()) || FindRasterDatasets() < 2) raster->put_GeodataXform(geodataXform.get());
+    raster->putref_GeoTransformations(geoTransformations.get());
+
+    if (!rasterXformer) return S_OK;  // nobody changed its settings
+    ComPtr<IRasterXformer> xformer;
+    raster->get_RasterXformer(&xformer);
+    if (!xformer) return S_OK;
+    double tolerance = 0;
+    if (SUCCEEDED(rasterXformer->get_ApproximationTolerance(&tolerance))) xformer->put_ApproximationTolerance(tolerance);
+    ComPtr<IUnknown> resampler, copy;
+    rasterXformer->get_PixelResampler(&resampler);
+    CloneAs<IUnknown>(resampler.get(), &copy);
+    xformer->putref_PixelResampler(copy.get());
+    return S_OK;
+}

@@ -1,0 +1,254 @@
+// Writing: blocks into the dataset, storage blocks and single pixels into the bands; and reading while edits are pending.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include "pixelops/conversion.h"
+#include "pixelops/masking.h"
+#include "raster/BasicRaster.h"
+#include "raster/BasicRasterHelpers.h"
+
+using namespace rasterobject;
+
+HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
+    if (!can) return E_POINTER;
+    *can = VARIANT_FALSE;
+    ComPtr<IRasterDataset> dataset;
+    get_RasterDataset(&dataset);
+    if (auto blocks = query<IRasterDataset3>(dataset)) {
+        if (FAILED(blocks->get_IsEditable(can)) || *can != VARIANT_TRUE) return S_FALSE;
+        VARIANT_BOOL empty = VARIANT_FALSE;
+        if (SUCCEEDED(blocks->get_IsEmpty(&empty)) && empty == VARIANT_TRUE) return S_OK;  // takes the raster as it is
+    }
+    *can = VARIANT_FALSE;
+
+    // The raster must show its bands unconverted and unresampled.
+    double cellX = 0, cellY = 0;
+    MeanCellSize(&cellX, &cellY);
+    const auto same = [](double a, double b) { return std::fabs(a / b - 1) <= 1e-8; };
+    for (const ComPtr<IRasterBand>& band : bands) {
+        const auto properties = query<IRasterProps>(band);
+        rstPixelType type = rstPixelUnknown;
+        ComPtr<IPnt> size;
+        double x = 0, y = 0;
+        if (!properties || FAILED(properties->get_PixelType(&type)) || type != pixelType) return S_FALSE;
+        if (FAILED(properties->MeanCellSize(&size)) || !size || FAILED(size->QueryCoords(&x, &y)) || !same(cellX, x) || !same(cellY, y)) return S_FALSE;
+    }
+    *can = VARIANT_TRUE;
+    return S_OK;
+}
+
+HRESULT BasicRaster::Refresh() {
+    DropPixelCache();
+    ComPtr<IRasterDataset> dataset;
+    get_RasterDataset(&dataset);
+    const auto blocks = query<IRasterDataset3>(dataset);
+    return blocks ? blocks->RefreshRasterBlocks() : S_OK;
+}
+
+HRESULT BasicRaster::Write(IPnt* topLeft, IPixelBlock* block) {
+    if (!block) return E_POINTER;
+    if (!topLeft) return E_INVALIDARG;
+    RETURN_IF_FAILED(EvaluateSelf());
+    ComPtr<IPixelBlock> converted = block;
+    const BlockShape shape = shapeOf(block);
+    if (elementType(shape.type) != elementType(pixelType)) {
+        RETURN_IF_FAILED(CreatePixelBlock(shape.width, shape.height, pixelType, &converted));
+        RETURN_IF_FAILED(Convert(query<IPixelBlock3>(block).get(), query<IPixelBlock3>(converted).get(), 0));
+    }
+    DropPixelCache();
+    ComPtr<IRasterDataset> dataset;
+    get_RasterDataset(&dataset);
+    if (auto blocks = query<IRasterDataset3>(dataset)) return blocks->WriteRasterBlock(topLeft, query<IRaster>(this).get(), 1, converted.get());
+    return WriteExternal(topLeft, converted.get());
+}
+
+HRESULT BasicRaster::Erase(IPnt* topLeft, IPixelBlock* block) {
+    if (!block) return E_POINTER;
+    DropPixelCache();
+    ComPtr<IRasterDataset> dataset;
+    get_RasterDataset(&dataset);
+    const auto blocks = query<IRasterDataset3>(dataset);
+    return blocks ? blocks->WriteRasterBlock(topLeft, query<IRaster>(this).get(), 2, block) : E_INVALIDARG;
+}
+
+// Storage blocks. A block of one plane goes to the bands as it is, one after the other.
+
+HRESULT BasicRaster::ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
+    const int32_t planes = shapeOf(block).planes;
+    if (level != 0 || !block || (planes > 1 && planes < bands.Count())) return E_INVALIDARG;
+    ComPtr<IPixelBlock> work;
+    RETURN_IF_FAILED(PreparePixelBlock(block, &work));
+    for (int32_t i = 0; i < bands.Count(); ++i) {
+        const auto storage = query<IRawBlocks>(bands[i]);
+        if (!storage) return E_NOINTERFACE;
+        RETURN_IF_FAILED(storage->ReadBlock(blockColumn, blockRow, 0, work.get()));
+        if (planes > 1) RETURN_IF_FAILED(CopyPixelBlock(work.get(), 0, block, i));
+    }
+    return S_OK;
+}
+
+HRESULT BasicRaster::WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
+    const int32_t planes = shapeOf(block).planes;
+    if (level != 0 || !block || (planes > 1 && planes < bands.Count())) return E_INVALIDARG;
+    DropPixelCache();
+    ComPtr<IPixelBlock> work;
+    RETURN_IF_FAILED(PreparePixelBlock(block, &work));
+    for (int32_t i = 0; i < bands.Count(); ++i) {
+        const auto storage = query<IRawBlocks>(bands[i]);
+        if (!storage) return E_NOINTERFACE;
+        if (planes > 1) RETURN_IF_FAILED(CopyPixelBlock(block, i, work.get(), 0));
+        RETURN_IF_FAILED(storage->WriteBlock(blockColumn, blockRow, 0, work.get()));
+    }
+    return S_OK;
+}
+
+HRESULT BasicRaster::Flush() {
+    for (const ComPtr<IRasterBand>& band : bands)
+        if (auto storage = query<IRawBlocks>(band)) storage->Flush();
+    return S_OK;
+}
+
+// Single pixels
+
+namespace {
+
+// One number for each band, or a failure.
+HRESULT numbersOf(const VARIANT& value, int32_t count, std::vector<double>& numbers) {
+    const Variant whole = value;
+    if (whole.IsNumeric()) {
+        numbers.assign(count, double(whole));
+        return S_OK;
+    }
+    if (!whole.IsArray()) return E_FAIL;
+    for (int32_t i = 0; i < count; ++i) {
+        Variant element;
+        if (FAILED(GetSafeArrayElement(value, i, element)) || !element.IsNumeric()) return E_INVALIDARG;
+        numbers.push_back(double(element));
+    }
+    return S_OK;
+}
+
+}
+
+HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
+    const int32_t count = bands.Count();
+    if (count < 1 || editBandCount != count) return E_PENDING;
+    return guarded([&]() -> HRESULT {
+        std::vector<double> numbers;
+        RETURN_IF_FAILED(numbersOf(value, count, numbers));
+        ComPtr<IPixelBlock> work;
+        RETURN_IF_FAILED(makeBlock(1, 2, 2, pixelType, work));
+        ComPtr<IPnt> corner;
+        RETURN_IF_FAILED(makePnt(column, row, corner));
+        Variant fallback;
+        ::GetNoDataValue(pixelType, &fallback);
+        DropPixelCache();
+
+        for (int32_t i = 0; i < count; ++i) {
+            const auto pixels = query<IRawPixels>(bands[i]);
+            const PixelPlane plane = planeOf(work.get(), 0);
+            if (!pixels || !plane) return E_NOINTERFACE;
+            double number = numbers[i];
+            const bool erase = std::isnan(number);
+            if (erase) {  // the stored value then tells that the pixel is invalid
+                Variant own;
+                GetNoDataElement(GetNoData(), i, own);
+                if (!own.IsNumeric()) own = fallback;
+                if (own.IsNumeric()) number = double(own);
+            }
+            // The block's other three pixels keep their values.
+            RETURN_IF_FAILED(pixels->Read(corner.get(), work.get()));
+            const bool written = visitElementType(plane.type, [&](auto element) {
+                using T = decltype(element);
+                if constexpr (std::is_integral_v<T>) *plane.as<T>() = T(saturated<int64_t>(number));  // low bits, as ever
+                else *plane.as<T>() = T(number);
+            });
+            if (plane.mask && erase) plane.mask[0] &= 0x7F;
+            else if (plane.mask && written) plane.mask[0] |= 0x80;
+            RETURN_IF_FAILED(pixels->Write(corner.get(), work.get()));
+        }
+        return S_OK;
+    });
+}
+
+// Reading while edits are pending
+
+namespace {
+
+// Every factor-th pixel of the tile, from the middle of its cell, to the block at (left, top).
+template <class T> void copyDecimated(const PixelPlane& tile, int32_t factor, int32_t left, int32_t top, const PixelPlane& block) {
+    const int32_t columns = std::min(tile.width / factor, block.width - left), rows = std::min(tile.height / factor, block.height - top);
+    const int32_t values = tile.values, middle = factor / 2;
+    for (int32_t y = 0; y < rows; ++y)
+        for (int32_t x = 0; x < columns; ++x) {
+            const size_t from = size_t(y * factor + middle) * tile.width + size_t(x) * factor + middle;
+            const size_t to = size_t(top + y) * block.width + left + x;
+            std::copy_n(tile.as<T>() + from * values, values, block.as<T>() + to * values);
+            if (block.mask && tile.isValid(from)) block.mask[to / 8] |= uint8_t(0x80 >> to % 8);
+        }
+}
+
+bool copyDecimated(const PixelPlane& tile, int32_t factor, int32_t left, int32_t top, const PixelPlane& block) {
+    struct Sixteen { uint8_t bytes[16]; };
+    if (tile.type != block.type || tile.values != block.values) return false;
+    switch (bytesPerPixel(tile.type)) {
+        case 1: copyDecimated<uint8_t>(tile, factor, left, top, block); return true;
+        case 2: copyDecimated<uint16_t>(tile, factor, left, top, block); return true;
+        case 4: copyDecimated<uint32_t>(tile, factor, left, top, block); return true;
+        case 8: copyDecimated<uint64_t>(tile, factor, left, top, block); return true;
+        case 16: copyDecimated<Sixteen>(tile, factor, left, top, block); return true;
+        default: return false;
+    }
+}
+
+}
+
+HRESULT BasicRaster::ReadEdit(IPnt* topLeft, IPixelBlock* block) {
+    RETURN_IF_FAILED(EvaluateSelf());
+    const BlockShape shape = shapeOf(block);
+    if (!topLeft || !extent || shape.planes != bands.Count()) return S_FALSE;
+    const WKSEnvelope area = cornersOf(extent.get());
+    double cellX = 0, cellY = 0, column = 0, row = 0;
+    RETURN_IF_FAILED(MeanCellSize(&cellX, &cellY));
+    topLeft->QueryCoords(&column, &row);
+
+    ComPtr<IPixelBlock> tile;
+    ComPtr<IPnt> corner;
+    RETURN_IF_FAILED(makePnt(0, 0, corner));
+    for (int32_t band = 0; band < bands.Count(); ++band) {
+        const auto transaction = query<IRasterTransaction2>(bands[band]);
+        const auto pixels = query<IRawPixels>(bands[band]);
+        const auto place = query<IGeoDataset2>(bands[band]);
+        const auto properties = query<IRasterProps>(bands[band]);
+        if (!transaction || !pixels || !place || !properties) return S_FALSE;
+        ComPtr<IEnvelope> native;
+        int32_t columns = 0, rows = 0;
+        RETURN_IF_FAILED(place->get_NativeExtent(&native));
+        RETURN_IF_FAILED(properties->get_Width(&columns));
+        RETURN_IF_FAILED(properties->get_Height(&rows));
+        const WKSEnvelope box = cornersOf(native.get());
+        const double bandCellX = (box.xmax - box.xmin) / columns, bandCellY = (box.ymax - box.ymin) / rows;
+
+        // Each pixel of the raster covers factor × factor pixels of the band and shows the middle one. Tiles hold whole pixels of the raster.
+        const int32_t factor = saturated<int32_t>(cellX / bandCellX + 0.5);
+        if (factor < 1 || factor > 1 << 14) return S_FALSE;
+        const int32_t tileSize = 511 - 511 % factor + factor;
+        const double firstColumn = (column * cellX + area.xmin - box.xmin) / bandCellX, firstRow = (row * cellY + box.ymax - area.ymax) / bandCellY;
+        if (bands.Count() == 1) {
+            const int32_t x = saturated<int32_t>(firstColumn + 0.5), y = saturated<int32_t>(firstRow + 0.5);
+            const auto end = [&](int32_t start, int32_t length) { return saturated<int32_t>(start + double(length) * factor); };
+            if (transaction->IsDirty(x, y, end(x, shape.width), end(y, shape.height), nullptr) != S_OK) return S_FALSE;
+        }
+        RETURN_IF_FAILED(reuseBlock({1, tileSize, tileSize, shape.type}, tile));
+        const PixelPlane target = planeOf(block, band);
+        const int32_t step = tileSize / factor;
+        for (int32_t top = 0; top < shape.height; top += step)
+            for (int32_t left = 0; left < shape.width; left += step) {
+                corner->PutCoords(firstColumn + double(left) * factor, firstRow + double(top) * factor);
+                RETURN_IF_FAILED(pixels->Read(corner.get(), tile.get()));
+                if (!copyDecimated(planeOf(tile.get(), 0), factor, left, top, target)) return S_FALSE;
+            }
+    }
+    if (GetNoData().vt != VT_EMPTY) Mask(GetNoData(), query<IPixelBlock3>(block).get());
+    return S_OK;
+}

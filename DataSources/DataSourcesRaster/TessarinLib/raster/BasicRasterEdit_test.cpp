@@ -1,0 +1,213 @@
+#include <gmock/gmock.h>
+#include "Modules/testing/testing.h"
+#include "raster/raster.h"
+
+using namespace testing_support;
+
+namespace {
+
+Variant arrayOf(const std::vector<int32_t>& numbers) {
+    const SAFEARRAYBOUND bound{uint32_t(numbers.size()), 0};
+    Variant value;
+    value.parray = SafeArrayCreate(VT_I4, 1, &bound);
+    value.vt = VT_ARRAY | VT_I4;
+    for (int32_t i = 0; i < int32_t(numbers.size()); ++i) SafeArrayPutElement(value.parray, &i, &numbers[size_t(i)]);
+    return value;
+}
+
+// Refuses to be read; whoever writes to it all the same destroys its pixels.
+class BrokenBand : public ComObject<BrokenBand, IRasterBand, IRawPixels, IRasterTransaction> {
+public:
+    HRESULT HasTable(VARIANT_BOOL*) override { return E_NOTIMPL; }
+    HRESULT HasStatistics(VARIANT_BOOL*) override { return E_NOTIMPL; }
+    HRESULT HasColormap(VARIANT_BOOL*) override { return E_NOTIMPL; }
+    HRESULT get_Statistics(IRasterStatistics**) override { return E_NOTIMPL; }
+    HRESULT get_Histogram(IRasterHistogram**) override { return E_NOTIMPL; }
+    HRESULT get_Colormap(IRasterColormap**) override { return E_NOTIMPL; }
+    HRESULT get_AttributeTable(ITable**) override { return E_NOTIMPL; }
+    HRESULT get_ContrastTable(IUnknown**) override { return E_NOTIMPL; }
+    HRESULT put_ContrastTable(IUnknown*) override { return E_NOTIMPL; }
+    HRESULT get_DescriptorTable(IUnknown**) override { return E_NOTIMPL; }
+    HRESULT get_ClassNames(IStringArray**) override { return E_NOTIMPL; }
+    HRESULT get_RasterDataset(IRasterDataset** dataset) override { *dataset = nullptr; return S_OK; }
+    HRESULT get_RepresentationType(rstRepresentationType*) override { return E_NOTIMPL; }
+    HRESULT put_RepresentationType(rstRepresentationType) override { return E_NOTIMPL; }
+    HRESULT get_Bandname(BSTR*) override { return E_NOTIMPL; }
+    HRESULT put_DirectlyOpened(VARIANT_BOOL) override { return E_NOTIMPL; }
+    HRESULT get_DirectlyOpened(VARIANT_BOOL*) override { return E_NOTIMPL; }
+    HRESULT CreatePixelBlock(IPnt*, IPixelBlock**) override { return E_NOTIMPL; }
+    HRESULT Read(IPnt*, IPixelBlock*) override { return readFailure; }
+    HRESULT Write(IPnt*, IPixelBlock*) override { ++writes; return STG_E_MEDIUMFULL; }
+    HRESULT AcquireCache(IUnknown**) override { return E_NOTIMPL; }
+    HRESULT ReturnCache(IUnknown*, int32_t*) override { return E_NOTIMPL; }
+    HRESULT get_NumCacheRefs(int32_t*) override { return E_NOTIMPL; }
+    HRESULT put_UndoLevels(int32_t value) override { levels = value; return S_OK; }
+    HRESULT Commit() override { return S_OK; }
+    HRESULT Start() override { return S_OK; }
+    HRESULT End() override { return S_OK; }
+    HRESULT Undo(int32_t, int32_t* done) override { *done = 0; return S_OK; }
+    HRESULT get_UndoLevels(int32_t* value) override { *value = levels; return S_OK; }
+    HRESULT readFailure = STG_E_ACCESSDENIED;
+    int32_t writes = 0, levels = 0;
+};
+
+}
+
+TEST(BasicRasterEdit, WritesConvertedBlocks) {
+    const auto dataset = makeDataset({.columns = 3, .rows = 1, .bands = 2});
+    const auto raster = fullRaster(dataset.get());
+    Variant before, after;
+    query<IRaster2>(raster)->GetPixelValue(0, 1, 0, before.Out());
+    const auto edit = query<IRasterEdit>(raster);
+    ASSERT_EQ(edit->Write(makePnt(1, 0).get(), makeBlock(2, 3, 1, rstPixelS16, {300, NAN, 1, 8, -5, 1}).get()), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), "0 255 . | 100 8 0");
+    query<IRaster2>(raster)->GetPixelValue(0, 1, 0, after.Out());
+    EXPECT_EQ(double(after), 255);  // not what was read before
+
+    EXPECT_LT(edit->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelS16, {9}).get()), 0);  // a band is missing
+    ASSERT_EQ(edit->Erase(makePnt(0, 0).get(), makeBlock(2, 1, 1, rstPixelU8).get()), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), ". 255 . | . 8 0");
+}
+
+TEST(BasicRasterEdit, IsEditableOnlyUnchanged) {
+    const auto raster = makeRaster({.columns = 4, .rows = 4});
+    const auto edit = query<IRasterEdit>(raster);
+    VARIANT_BOOL can = VARIANT_FALSE;
+    EXPECT_EQ(edit->CanEdit(&can), S_OK);
+    EXPECT_EQ(can, VARIANT_TRUE);
+    query<IRasterProps>(raster)->put_Width(3);
+    EXPECT_EQ(edit->CanEdit(&can), S_FALSE);
+    EXPECT_EQ(can, VARIANT_FALSE);
+    query<IRasterProps>(raster)->put_Width(4);
+    query<IRasterProps>(raster)->put_PixelType(rstPixelF32);
+    EXPECT_EQ(edit->CanEdit(&can), S_FALSE);
+}
+
+TEST(BasicRasterEdit, PassesStorageBlocksToItsBands) {
+    const auto raster = makeRaster({.columns = 2, .rows = 1, .bands = 3});
+    const auto blocks = query<IRawBlocks>(raster);
+    const auto block = makeBlock(3, 2, 1, rstPixelU8);
+    ASSERT_EQ(blocks->ReadBlock(0, 0, 0, block.get()), S_OK);
+    EXPECT_EQ(pixelsOfBlock(block.get()), "0 1 | 100 101 | 200 201");
+    ASSERT_EQ(blocks->WriteBlock(0, 0, 0, makeBlock(3, 2, 1, rstPixelU8, {1, 2, 3, 4, 5, 6}).get()), S_OK);
+    EXPECT_EQ(pixels(raster.get()), "1 2 | 3 4 | 5 6");
+    EXPECT_EQ(blocks->ReadBlock(0, 0, 1, block.get()), E_INVALIDARG);
+    EXPECT_EQ(blocks->ReadBlock(0, 0, 0, makeBlock(2, 2, 1, rstPixelU8).get()), E_INVALIDARG);  // too few planes
+}
+
+TEST(BasicRasterEdit, NeverWritesOverPixelsItCouldNotRead) {
+    ComPtr<IRaster> raster;
+    HxCreateInstance(CLSID_Raster, raster);
+    const auto band = makeObject<BrokenBand>();
+    query<IRasterPrivate>(raster)->put_Update(VARIANT_FALSE);
+    query<IRasterBandCollection>(raster)->AppendBand(band.get());
+    query<IRasterProps>(raster)->put_PixelType(rstPixelU8);
+    const auto edit = query<ITransactionalRasterEdit>(raster);
+    edit->Enable(1);
+    edit->Begin();
+    EXPECT_EQ(edit->SetPixelValue(0, 0, Variant(1)), STG_E_ACCESSDENIED);
+    EXPECT_EQ(band->writes, 0);
+    band->readFailure = S_OK;
+    EXPECT_EQ(edit->SetPixelValue(0, 0, Variant(1)), STG_E_MEDIUMFULL);
+}
+
+TEST(BasicRasterEdit, EditsSinglePixelsWithUndo) {
+    const auto raster = makeRaster({.columns = 3, .rows = 2, .bands = 2, .type = rstPixelS16});
+    query<IRasterProps>(raster)->put_NoDataValue(arrayOf({-1, -2}));
+    const auto edit = query<ITransactionalRasterEdit>(raster);
+    EXPECT_EQ(edit->Begin(), E_PENDING);
+    EXPECT_EQ(edit->Enable(0), E_INVALIDARG);
+    ASSERT_EQ(edit->Enable(3), S_OK);
+    EXPECT_EQ(edit->Enable(3), S_OK);
+    EXPECT_EQ(edit->Enable(4), E_FAIL);
+    EXPECT_EQ(edit->SetPixelValue(1, 0, Variant(1)), E_PENDING);  // between Begin and End alone
+
+    const std::string before = "0 1 2 / 10 11 12 | 100 101 102 / 110 111 112";
+    ASSERT_EQ(edit->Begin(), S_OK);
+    ASSERT_EQ(edit->SetPixelValue(1, 0, Variant(40000.7)), S_OK);
+    edit->End();
+    EXPECT_EQ(pixels(raster.get()), "0 -25536 2 / 10 11 12 | 100 -25536 102 / 110 111 112");
+    edit->Begin();
+    ASSERT_EQ(edit->SetPixelValue(1, 0, Variant(NAN)), S_OK);
+    EXPECT_EQ(edit->SetPixelValue(0, 0, arrayOf({7})), E_INVALIDARG);
+    EXPECT_EQ(edit->SetPixelValue(0, 0, Variant()), E_FAIL);
+    edit->End();
+    const auto block = makeBlock(2, 3, 2, rstPixelS16);
+    ASSERT_EQ(raster->Read(makePnt(0, 0).get(), block.get()), S_OK);
+    EXPECT_EQ(pixelsOfBlock(block.get()), "0 . 2 / 10 11 12 | 100 . 102 / 110 111 112");
+    EXPECT_EQ(planeOf(block.get(), 0).as<int16_t>()[1], -1);
+    EXPECT_EQ(planeOf(block.get(), 1).as<int16_t>()[1], -2);
+
+    int32_t done = 0;
+    EXPECT_EQ(edit->Undo(2, &done), S_OK);
+    EXPECT_EQ(done, 2);
+    EXPECT_EQ(pixels(raster.get()), before);
+    EXPECT_EQ(edit->Redo(1, &done), S_OK);
+    EXPECT_EQ(pixels(raster.get(), 1, 0, 1, 1), "-25536 | -25536");
+}
+
+TEST(BasicRasterEdit, DiscardsAndCommits) {
+    const auto dataset = makeDataset({.columns = 2, .rows = 1, .bands = 2});
+    const auto raster = fullRaster(dataset.get());
+    const auto edit = query<ITransactionalRasterEdit>(raster);
+    edit->Enable(5);
+    edit->Begin();
+    edit->SetPixelValue(0, 0, Variant(9));
+    ComPtr<IEnvelope> dirty;
+    edit->GetDirtyExtent(&dirty);
+    EXPECT_EQ(extentText(dirty.get()).substr(0, 3), "0 0");
+    ASSERT_EQ(edit->Discard(), S_OK);
+    EXPECT_EQ(edit->SetPixelValue(0, 0, Variant(9)), E_PENDING);  // would reach the dataset without undo
+    EXPECT_EQ(pixels(raster.get()), "0 1 | 100 101");
+
+    edit->Begin();
+    edit->SetPixelValue(1, 0, Variant(9));
+    edit->End();
+    EXPECT_EQ(pixels(dataset.get()), "0 9 | 100 9");  // every raster over the bands sees pending edits
+    ASSERT_EQ(edit->Commit(), S_OK);
+    ASSERT_EQ(edit->Disable(), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), "0 9 | 100 9");
+}
+
+TEST(BasicRasterEdit, ShowsPendingEditsAtLowerResolution) {
+    const auto raster = makeRaster({.columns = 8, .rows = 4, .value = [](int32_t, int32_t, int32_t) { return 0; }});
+    const auto edit = query<ITransactionalRasterEdit>(raster);
+    edit->Enable(1);
+    edit->Begin();
+    edit->SetPixelValue(3, 1, Variant(7));  // the middle pixel of cell (1, 0)
+    edit->SetPixelValue(4, 2, Variant(8));  // not the one that is shown
+    edit->End();
+    query<IRasterProps>(raster)->put_Width(4);
+    query<IRasterProps>(raster)->put_Height(2);
+    EXPECT_EQ(pixels(raster.get()), "0 7 0 0 / 0 0 0 0");
+}
+
+TEST(BasicRasterEdit, PastesOnItsOwnCells) {
+    const auto raster = makeRaster({.columns = 10, .rows = 20, .bands = 2, .cellSize = 10, .cellHeight = 5, .value = [](int32_t, int32_t, int32_t) { return 0; }});
+    const auto source = makeRaster({.columns = 33, .rows = 67, .bands = 2, .left = 14, .bottom = 21, .value = [](int32_t, int32_t, int32_t band) { return 7 + band; }});
+    const auto edit = query<ITransactionalRasterEdit>(raster);
+    edit->Enable(1);
+    EXPECT_EQ(edit->CopyFrom(source.get()), E_PENDING);
+    edit->Begin();
+    EXPECT_EQ(edit->CopyFrom(makeRaster().get()), E_INVALIDARG);  // one band
+    const auto speck = makeRaster({.columns = 1, .rows = 1, .bands = 2, .left = 14});
+    EXPECT_EQ(edit->CopyFrom(speck.get()), E_INVALIDARG);
+    EXPECT_EQ(pixels(speck.get()), "0 | 100");  // left as it was
+    ASSERT_EQ(edit->CopyFrom(source.get()), S_OK);
+    edit->End();
+
+    ComPtr<IEnvelope> extent;
+    int32_t columns = 0, rows = 0;
+    const auto properties = query<IRasterProps>(source);
+    properties->get_Extent(&extent);
+    properties->get_Width(&columns);
+    properties->get_Height(&rows);
+    EXPECT_EQ(extentText(extent.get()), "10 20 50 90");
+    EXPECT_EQ(columns * 100 + rows, 414);
+    const std::vector<double> values = readPixels(raster.get());
+    for (int32_t i = 0; i < 400; ++i) {
+        const int32_t band = i / 200, row = i % 200 / 10, column = i % 10;
+        const bool inside = column >= 1 && column < 5 && row >= 2 && row < 16;
+        ASSERT_EQ(values[size_t(i)], inside ? 7 + band : 0) << column << ' ' << row;
+    }
+}

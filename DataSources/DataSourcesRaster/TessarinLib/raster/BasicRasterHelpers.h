@@ -1,0 +1,94 @@
+// What the source files of the raster object share.
+#pragma once
+#include <new>
+#include <utility>
+#include "pixelops/noData.h"
+#include "platform.h"
+#include "raster/FilteredRaster.h"
+
+namespace rasterobject {
+
+// Runs work that may run out of memory; nothing is thrown out of an interface.
+template <class Work> HRESULT guarded(Work&& work) {
+    try { return std::forward<Work>(work)(); }
+    catch (const std::bad_alloc&) { return E_OUTOFMEMORY; }
+    catch (const ComError& error) { return error.Error(); }
+}
+
+inline WKSEnvelope cornersOf(IEnvelope* envelope) {
+    WKSEnvelope box;
+    if (envelope) envelope->QueryCoords(&box.xmin, &box.ymin, &box.xmax, &box.ymax);
+    return box;
+}
+
+inline bool isIdentity(IGeodataXform* xform) { return bool(query<IIdentityXform>(xform)); }
+inline bool isUnknown(ISpatialReference* reference) { return bool(query<IUnknownSpatialReference>(reference)); }
+
+inline HRESULT makePnt(double x, double y, ComPtr<IPnt>& point) {
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, point));
+    return point->PutCoords(x, y);
+}
+
+inline HRESULT makeBlock(int32_t planes, int32_t width, int32_t height, rstPixelType type, ComPtr<IPixelBlock>& block) {
+    ComPtr<IPixelBlockInit> init;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, init));
+    RETURN_IF_FAILED(init->Initialize(planes, width, height, type));
+    block = query<IPixelBlock>(init);
+    return block ? S_OK : E_NOINTERFACE;
+}
+
+struct BlockShape {
+    int32_t planes = 0, width = 0, height = 0;
+    rstPixelType type = rstPixelUnknown;  // of plane 0
+    bool operator==(const BlockShape&) const = default;
+};
+
+template <class Block> BlockShape shapeOf(Block* block) {  // IPixelBlock or IPixelBlock3
+    BlockShape shape;
+    if (!block) return shape;
+    block->get_Planes(&shape.planes);
+    block->get_Width(&shape.width);
+    block->get_Height(&shape.height);
+    if (shape.planes > 0) block->get_PixelType(0, &shape.type);
+    return shape;
+}
+
+// The block itself while it has the shape, else the same object initialised anew, or a new one.
+inline HRESULT reuseBlock(const BlockShape& shape, ComPtr<IPixelBlock>& block) {
+    if (block && shapeOf(block.get()) == shape) return S_OK;
+    if (auto init = query<IPixelBlockInit>(block)) {
+        const HRESULT hr = init->Initialize(shape.planes, shape.width, shape.height, shape.type);
+        if (FAILED(hr)) block.reset();
+        return hr;
+    }
+    return makeBlock(shape.planes, shape.width, shape.height, shape.type, block);
+}
+
+inline ComPtr<IEnvelope> copyOf(IEnvelope* envelope) {  // empty when there is nothing to copy
+    ComPtr<IEnvelope> copy;
+    CloneAs<IEnvelope>(envelope, &copy);
+    return copy;
+}
+
+inline ComPtr<IRasterDataset> datasetOf(IRasterBand* band) {
+    ComPtr<IRasterDataset> dataset;
+    if (band) band->get_RasterDataset(&dataset);
+    return dataset;
+}
+
+inline Variant noDataOf(IRasterBand* band) {
+    Variant value;
+    if (auto properties = query<IRasterProps>(band)) properties->get_NoDataValue(value.Out());
+    if (!value.IsArray()) return value;
+    Variant element;
+    GetNoDataElement(value, 0, element);
+    return element;
+}
+
+inline ComPtr<IGeodataXform> makeIdentityXform() {
+    ComPtr<IGeodataXform> xform;
+    HxCreateInstance(CLSID_IdentityXform, xform);
+    return xform;
+}
+
+}

@@ -1,0 +1,81 @@
+// Key properties live with the dataset behind the raster, those of a band with the dataset that it comes from. A raster only tells whether it
+// worked.
+#include "raster/BasicRaster.h"
+#include "raster/BasicRasterHelpers.h"
+
+using namespace rasterobject;
+
+namespace {
+
+template <class Call> HRESULT askDataset(BasicRaster& raster, Call&& call) {
+    ComPtr<IRasterDataset> dataset;
+    raster.get_RasterDataset(&dataset);
+    const auto properties = query<IRasterKeyProperties>(dataset);
+    return properties && call(*properties) == S_OK ? S_OK : S_FALSE;
+}
+
+// The properties of the dataset behind a band, and the band's index there. Anything but S_OK is the answer.
+HRESULT findBand(IRasterBand* band, ComPtr<IRasterKeyProperties>& properties, int32_t* index) {
+    const ComPtr<IRasterDataset> dataset = datasetOf(band);
+    if (!dataset) return E_PENDING;
+    properties = query<IRasterKeyProperties>(dataset);
+    const auto members = query<IRasterBandCollection>(dataset);
+    BString name;
+    const bool found = properties && members && SUCCEEDED(band->get_Bandname(&name)) && SUCCEEDED(members->get_BandIndex(name, index)) && *index >= 0;
+    return found ? S_OK : S_FALSE;
+}
+
+}
+
+HRESULT BasicRaster::GetProperty(BSTR name, VARIANT* value) {
+    if (!value) return E_POINTER;
+    VariantInit(value);
+    return askDataset(*this, [&](IRasterKeyProperties& properties) { return properties.GetProperty(name, value) == S_OK && value->vt != VT_EMPTY ? S_OK : S_FALSE; });
+}
+
+HRESULT BasicRaster::SetProperty(BSTR name, VARIANT value) {
+    return askDataset(*this, [&](IRasterKeyProperties& properties) { return properties.SetProperty(name, value); });
+}
+
+HRESULT BasicRaster::RemoveProperty(BSTR name) {
+    return askDataset(*this, [&](IRasterKeyProperties& properties) { return properties.RemoveProperty(name); });
+}
+
+HRESULT BasicRaster::GetAllProperties(IStringArray** names, IVariantArray** values) {
+    return askDataset(*this, [&](IRasterKeyProperties& properties) { return properties.GetAllProperties(names, values); });
+}
+
+HRESULT BasicRaster::FindBandProperties(int32_t band, ComPtr<IRasterKeyProperties>& properties, int32_t* index) {
+    RETURN_IF_FAILED(EvaluateSelf());
+    return band < 0 || band >= bands.Count() ? E_INVALIDARG : findBand(bands[band].get(), properties, index);
+}
+
+HRESULT BasicRaster::GetBandProperty(BSTR name, int32_t band, VARIANT* value) {
+    if (!value) return E_POINTER;
+    VariantInit(value);
+    ComPtr<IRasterKeyProperties> properties;
+    int32_t index = -1;
+    if (const HRESULT hr = FindBandProperties(band, properties, &index); hr != S_OK) return hr;
+    return properties->GetBandProperty(name, index, value) == S_OK && value->vt != VT_EMPTY ? S_OK : S_FALSE;
+}
+
+HRESULT BasicRaster::SetBandProperty(BSTR name, int32_t band, VARIANT value) {
+    ComPtr<IRasterKeyProperties> properties;
+    int32_t index = -1;
+    if (const HRESULT hr = FindBandProperties(band, properties, &index); hr != S_OK) return hr;
+    return properties->SetBandProperty(name, index, value) == S_OK ? S_OK : S_FALSE;
+}
+
+HRESULT BasicRaster::RemoveBandProperty(BSTR name, int32_t band) {
+    ComPtr<IRasterKeyProperties> properties;
+    int32_t index = -1;
+    const HRESULT hr = FindBandProperties(band, properties, &index);
+    return hr == S_OK ? properties->RemoveBandProperty(name, index) : hr;
+}
+
+HRESULT BasicRaster::GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) {
+    ComPtr<IRasterKeyProperties> properties;
+    int32_t index = -1;
+    const HRESULT hr = FindBandProperties(band, properties, &index);
+    return hr == S_OK ? properties->GetAllBandProperties(index, names, values) : hr;
+}

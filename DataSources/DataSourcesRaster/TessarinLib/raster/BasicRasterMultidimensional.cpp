@@ -1,0 +1,204 @@
+// A raster over multidimensional data shows what its definition selects: a variable, a range of slices or one of them.
+#include "paths/SmallUtilities.h"
+#include "raster/BasicRaster.h"
+#include "raster/BasicRasterHelpers.h"
+
+using namespace rasterobject;
+
+namespace {
+
+bool isSingleRaster(IMultidimensionalDefinition* definition) {
+    int32_t slice = -1;
+    const auto single = query<ISingleRasterDefinition>(definition);
+    return single && single->get_SliceIndex(&slice) == S_OK && slice >= 0;
+}
+
+ComPtr<IMultidimensionalInfo> infoOf(IRasterDataset* dataset) {
+    ComPtr<IMultidimensionalInfo> info;
+    if (auto multidimensional = query<IMultidimensionalDataset>(dataset)) multidimensional->get_MultidimensionalInfo(&info);
+    return info;
+}
+
+ComPtr<IArray> slicesOf(IMultidimensionalInfo* info, HRESULT* hr) {
+    ComPtr<IArray> slices;
+    const auto source = query<IMultidimensionalInfo2>(info);
+    *hr = source ? source->GetAllSlices(&slices) : E_FAIL;
+    return slices;
+}
+
+}
+
+HRESULT BasicRaster::get_MultidimensionalDefinition(IMultidimensionalDefinition** definition) {
+    if (!definition) return E_POINTER;
+    *definition = nullptr;
+    RETURN_IF_FAILED(EvaluateSelf());
+    multidimensionalDefinition.copyTo(definition);
+    return *definition ? S_OK : S_FALSE;
+}
+
+HRESULT BasicRaster::putref_MultidimensionalDefinition(IMultidimensionalDefinition* definition) {
+    RETURN_IF_FAILED(EvaluateSelf());
+    if (RasterUtil::CompareObject(definition, multidimensionalDefinition.get()) == S_OK) return S_OK;
+    multidimensionalDefinition = definition;
+    multidimensionalInfo.reset();
+    slices.reset();
+    return Invalidate();
+}
+
+HRESULT BasicRaster::get_MultidimensionalInfo(IMultidimensionalInfo** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    if (!multidimensionalInfo) {
+        ComPtr<IRasterDataset> dataset;
+        get_RasterDataset(&dataset);
+        const ComPtr<IMultidimensionalInfo> whole = infoOf(dataset.get());
+        if (!whole || !multidimensionalDefinition) multidimensionalInfo = whole;
+        else if (auto narrowing = query<IMultidimensionalInfo3>(whole)) narrowing->Narrow(multidimensionalDefinition.get(), &multidimensionalInfo);
+    }
+    multidimensionalInfo.copyTo(result);
+    return *result ? S_OK : S_FALSE;
+}
+
+HRESULT BasicRaster::get_IsMultidimensional(VARIANT_BOOL* is) {
+    if (!is) return E_POINTER;
+    *is = multidimensionalInfo ? VARIANT_TRUE : VARIANT_FALSE;
+    if (multidimensionalInfo) return S_OK;
+    ComPtr<IRasterDataset> dataset;
+    get_RasterDataset(&dataset);
+    const auto multidimensional = query<IMultidimensionalDataset>(dataset);
+    return multidimensional ? multidimensional->get_IsMultidimensional(is) : S_OK;
+}
+
+HRESULT BasicRaster::get_Layout(int32_t* layout) {
+    if (!layout) return E_POINTER;
+    *layout = 0;
+    ComPtr<IMultidimensionalInfo> info = multidimensionalInfo;
+    if (!info) {
+        ComPtr<IRasterDataset> dataset;
+        get_RasterDataset(&dataset);
+        info = infoOf(dataset.get());
+    }
+    const auto details = query<IMultidimensionalInfo3>(info);
+    return details ? details->get_Layout(layout) : S_FALSE;
+}
+
+HRESULT BasicRaster::get_RasterCount(int32_t* count) {
+    if (!count) return E_POINTER;
+    *count = 0;
+    if (isSingleRaster(multidimensionalDefinition.get())) {
+        *count = 1;
+        return S_OK;
+    }
+    ComPtr<IMultidimensionalInfo> info;
+    get_MultidimensionalInfo(&info);
+    const auto details = query<IMultidimensionalInfo3>(info);
+    return details ? details->get_RasterCount(count) : S_FALSE;
+}
+
+HRESULT BasicRaster::get_Variables(IStringArray** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    if (!isSingleRaster(multidimensionalDefinition.get())) {
+        ComPtr<IMultidimensionalInfo> info;
+        get_MultidimensionalInfo(&info);
+        return info ? info->GetVariableNames(result) : S_FALSE;
+    }
+    ComPtr<IDimensionalDefinition> first;
+    BString name;
+    RETURN_IF_FAILED(multidimensionalDefinition->get_Item(0, &first));
+    if (first) first->get_VariableName(&name);
+    ComPtr<IStringArray> names;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, names));
+    RETURN_IF_FAILED(names->Add(name));
+    return names.copyTo(result);
+}
+
+// Slices
+
+HRESULT BasicRaster::get_Slice(int32_t index, IMultidimensionalDefinition** slice) {
+    if (!slice) return E_POINTER;
+    *slice = nullptr;
+    if (!slices) {
+        ComPtr<IMultidimensionalInfo> info;
+        get_MultidimensionalInfo(&info);
+        HRESULT hr = S_OK;
+        slices = slicesOf(info.get(), &hr);
+        RETURN_IF_FAILED(hr);
+    }
+    int32_t count = 0;
+    if (slices) slices->get_Count(&count);
+    if (index < 0) return E_INVALIDARG;
+    if (index >= count) return S_FALSE;
+    ComPtr<IUnknown> element;
+    slices->get_Element(index, &element);
+    return element ? element->QueryInterface(IMultidimensionalDefinition::iid, reinterpret_cast<void**>(slice)) : E_UNEXPECTED;
+}
+
+HRESULT BasicRaster::get_Rasters(IEnumRaster** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    ComPtr<IRasterList> list;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_EnumRaster, list));
+    RETURN_IF_FAILED(list->putref_Raster(this));
+    return list->QueryInterface(IEnumRaster::iid, reinterpret_cast<void**>(result));
+}
+
+HRESULT BasicRaster::CreateRasters(IArray** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    ComPtr<IMultidimensionalInfo> info;
+    get_MultidimensionalInfo(&info);
+    HRESULT hr = S_OK;
+    const ComPtr<IArray> definitions = slicesOf(info.get(), &hr);
+    if (hr != S_OK || !definitions) return S_FALSE;
+    ComPtr<IArray> rasters;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, rasters));
+    int32_t count = 0;
+    definitions->get_Count(&count);
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IClone> copy;
+        RETURN_IF_FAILED(Clone(&copy));
+        ComPtr<IUnknown> element;
+        definitions->get_Element(i, &element);
+        const auto definition = query<IMultidimensionalDefinition>(element);
+        const auto raster = query<IMultidimensionalRaster>(copy);
+        if (!definition || !raster) return E_UNEXPECTED;
+        raster->putref_MultidimensionalDefinition(definition.get());
+        RETURN_IF_FAILED(rasters->Add(copy.get()));
+    }
+    return rasters.copyTo(result);
+}
+
+HRESULT BasicRaster::CreatePixelBlock(int32_t columns, int32_t rows, int32_t values, IPixelBlock** block) {
+    if (!block) return E_POINTER;
+    *block = nullptr;
+    if (values < 1) get_RasterCount(&values);
+    const rstPixelType type = values < 2 ? pixelType : rstPixelType((pixelType & 0xFF) + values * 256);
+    return CreatePixelBlock(columns, rows, type, block);
+}
+
+// Settings
+
+HRESULT BasicRaster::get_IgnoreMultidimensionalRules(VARIANT_BOOL* ignore) {
+    if (!ignore) return E_POINTER;
+    *ignore = ignoreMultidimensionalRules;
+    return S_OK;
+}
+
+HRESULT BasicRaster::put_IgnoreMultidimensionalRules(VARIANT_BOOL ignore) {
+    ignoreMultidimensionalRules = ignore;
+    return S_OK;
+}
+
+HRESULT BasicRaster::CopyMultidimensionalInfo(int32_t layout, IRasterDataset* target) {
+    const auto multidimensional = query<IMultidimensionalDataset>(target);
+    if (!multidimensional) return E_INVALIDARG;
+    ComPtr<IMultidimensionalInfo> info, copy;
+    if (get_MultidimensionalInfo(&info) != S_OK || !info) return S_OK;
+    CloneAs<IMultidimensionalInfo>(info.get(), &copy);
+    if (!copy) return S_OK;
+    if (auto details = query<IMultidimensionalInfo3>(copy)) details->put_Layout(layout);
+    multidimensional->putref_MultidimensionalInfo(copy.get());
+    if (auto blocks = query<IRasterDataset3>(target)) blocks->RefreshRasterBlocks();  // later reads follow the new information
+    return S_OK;
+}

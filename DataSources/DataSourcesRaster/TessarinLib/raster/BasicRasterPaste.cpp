@@ -1,0 +1,97 @@
+// Pastes another raster as an edit.
+#include <algorithm>
+#include <cmath>
+#include "frame/RasterStatusHelper.h"
+#include "pixelops/copying.h"
+#include "pixelops/masking.h"
+#include "raster/BasicRaster.h"
+#include "raster/BasicRasterHelpers.h"
+
+using namespace rasterobject;
+
+namespace {
+
+struct Snapped {  // the source on the cells of the raster that it is pasted into
+    double xmin, ymin, xmax, ymax;
+    int32_t columns, rows;
+    int32_t column, row;  // of its upper left corner in that raster
+};
+
+Snapped snap(const WKSEnvelope& source, const WKSEnvelope& grid, double cellX, double cellY) {
+    Snapped result;
+    result.column = saturated<int32_t>(std::floor((source.xmin - grid.xmin) / cellX + 0.5));
+    result.row = saturated<int32_t>(std::floor((grid.ymax - source.ymax) / cellY + 0.5));
+    result.xmin = result.column * cellX + grid.xmin;
+    result.ymax = grid.ymax - result.row * cellY;
+    result.columns = saturated<int32_t>((source.xmax - result.xmin) / cellX + 0.5);
+    result.rows = saturated<int32_t>((result.ymax - source.ymin) / cellY + 0.5);
+    result.xmax = result.xmin + result.columns * cellX;
+    result.ymin = result.ymax - result.rows * cellY;
+    return result;
+}
+
+}
+
+HRESULT BasicRaster::CopyFrom(IRaster* raster) {
+    const auto source = query<IRasterImpl>(raster);
+    if (!source) return E_INVALIDARG;
+    const int32_t count = bands.Count();
+    if (count < 1 || editBandCount != count) return E_PENDING;
+    int32_t sourceCount = 0;
+    if (FAILED(source->get_BandCount(&sourceCount)) || sourceCount != count) return E_INVALIDARG;
+
+    ComPtr<IEnvelope> sourceExtent, ownExtent;
+    RETURN_IF_FAILED(source->get_Extent(&sourceExtent));
+    RETURN_IF_FAILED(get_Extent(&ownExtent));
+    double cellX = 0, cellY = 0;
+    RETURN_IF_FAILED(MeanCellSize(&cellX, &cellY));
+    if (!sourceExtent || !(cellX > 0) || !(cellY > 0)) return E_INVALIDARG;
+    const Snapped place = snap(cornersOf(sourceExtent.get()), cornersOf(ownExtent.get()), cellX, cellY);
+    if (place.columns < 1 || place.rows < 1) return E_INVALIDARG;  // smaller than half a cell
+    sourceExtent->PutCoords(place.xmin, place.ymin, place.xmax, place.ymax);
+    RETURN_IF_FAILED(source->put_Width(place.columns));
+    RETURN_IF_FAILED(source->put_Height(place.rows));
+    RETURN_IF_FAILED(source->put_Extent(sourceExtent.get()));
+
+    ComPtr<IPnt> blockSize, corner;
+    RETURN_IF_FAILED(makePnt(std::min(place.columns, 2048), std::min(place.rows, 512), blockSize));
+    RETURN_IF_FAILED(makePnt(0, 0, corner));
+    ComPtr<IRasterCursorInit> init;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterCursor, init));
+    RETURN_IF_FAILED(init->InitializeEx(raster, blockSize.get(), 0, 0, 0, 0));
+    const auto cursor = query<IRasterCursor>(init);
+    if (!cursor) return E_NOINTERFACE;
+
+    DropPixelCache();
+    RasterStatusHelper status;
+    ComPtr<IPixelBlock> work;
+    for (HRESULT moved = S_OK; moved == S_OK;) {
+        if (status.IsCancelled()) return RASTER_E_CANCELLED;
+        ComPtr<IPixelBlock> block;
+        ComPtr<IPnt> topLeft;
+        RETURN_IF_FAILED(cursor->get_PixelBlock(&block));
+        RETURN_IF_FAILED(cursor->get_TopLeft(&topLeft));
+        double x = 0, y = 0;
+        topLeft->QueryCoords(&x, &y);
+        corner->PutCoords(x + place.column, y + place.row);
+        const BlockShape shape = shapeOf(block.get());
+        for (int32_t i = 0; i < count; ++i) {
+            const auto pixels = query<IRawPixels>(bands[i]);
+            if (!pixels) return E_NOINTERFACE;
+            ComPtr<IPixelBlock> plane = block;
+            if (count > 1) {
+                RETURN_IF_FAILED(reuseBlock({1, shape.width, shape.height, shape.type}, work));
+                RETURN_IF_FAILED(::Copy(0, 0, shape.width, shape.height, &i, block.get(), work.get()));
+                plane = work;
+            }
+            // The band's own NoData value counts, not the source's.
+            const Variant noDataValue = noDataOf(bands[i].get());
+            const PixelPlane view = planeOf(plane.get(), 0);
+            if (noDataValue.IsNumeric() && view) MaskStrict(view.mask, view.data, shape.type, noDataValue, int32_t(view.count()));
+            RETURN_IF_FAILED(pixels->Write(corner.get(), plane.get()));
+        }
+        moved = cursor->Next(0);
+        if (FAILED(moved)) return moved;
+    }
+    return S_OK;
+}

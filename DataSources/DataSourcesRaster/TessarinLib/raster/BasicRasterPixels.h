@@ -1,0 +1,32 @@
+// Copies between planes whose pixels pack different numbers of values.
+#pragma once
+#include "platform.h"
+
+namespace rasterobject {
+
+// Puts the valid pixels of a plain plane into value `slot` of each packed pixel; the others stay as they are. False for complex and raw types.
+bool copyStrided(const PixelPlane& from, int32_t slot, const PixelPlane& to);
+
+// Makes the target valid where the source is; where it is not, the target turns invalid when replacing and keeps its state otherwise.
+void uniteMasks(const PixelPlane& from, const PixelPlane& to, bool replace);
+
+// Copies source element i, where its bit in the mask is set, to target element offset + i * stride. A null mask: all are set.
+template <class T> void MaskedStridedCopy(const T* source, T* target, int32_t offset, int32_t stride, size_t count, const uint8_t* mask) {
+    target += offset;
+    const auto copyRange = [&](size_t begin, size_t end) {
+        for (size_t i = begin; i < end; ++i) target[i * stride] = source[i];
+    };
+    if (!mask) return copyRange(0, count);
+    for (size_t begin = 0; begin < count; begin += 8) {
+        const uint8_t bits = mask[begin / 8];
+        const size_t end = begin + 8 < count ? begin + 8 : count;
+        if (bits == 0xFF) {
+            copyRange(begin, end);
+            continue;
+        }
+        for (size_t i = begin; bits && i < end; ++i)
+            if (bits & 0x80 >> i % 8) target[i * stride] = source[i];
+    }
+}
+
+}

@@ -1,0 +1,234 @@
+// Where the pixels lie on the map: transform, spatial reference and extent. Bands, datasets and clones share a raster's transform, so every
+// change is made on a copy.
+#include <cmath>
+#include "raster/BasicRaster.h"
+#include "raster/BasicRasterHelpers.h"
+#include "util/SpatialReferences.h"
+#include "util/VerticalSystems.h"
+
+using namespace rasterobject;
+
+HRESULT BasicRaster::get_SpatialReference(ISpatialReference** reference) {
+    if (!reference) return E_POINTER;
+    *reference = nullptr;
+    RETURN_IF_FAILED(EvaluateSelf());
+    return GetSpatialReference(reference);
+}
+
+HRESULT BasicRaster::GetSpatialReference(ISpatialReference** reference) { return FilteredRaster::get_SpatialReference(reference); }
+
+HRESULT BasicRaster::get_Extent(IEnvelope** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    RETURN_IF_FAILED(EvaluateSelf());
+    return GetExtent(result);
+}
+
+HRESULT BasicRaster::GetExtent(IEnvelope** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    return extent ? CloneAs(extent.get(), result) : E_UNEXPECTED;
+}
+
+// Transform
+
+HRESULT BasicRaster::put_GeodataXform(IGeodataXform* xform) {
+    if (xform) {
+        geodataXform = xform;
+        geodataXform->get_SpatialReference(&spatialReference);
+        xformSet = true;
+    }
+    if (!geodataXform) geodataXform = makeIdentityXform();
+    return Invalidate();
+}
+
+HRESULT BasicRaster::get_IgnoreXform(VARIANT_BOOL* ignore) {
+    if (!ignore) return E_POINTER;
+    *ignore = ignoreXform;
+    return S_OK;
+}
+
+HRESULT BasicRaster::put_IgnoreXform(VARIANT_BOOL ignore) {
+    ComPtr<IClone> first;
+    for (int32_t i = 0; ignore && i < bands.Count(); ++i) {
+        ComPtr<IGeodataXform> xform;
+        if (auto place = query<IGeoDataset2>(bands[i])) place->get_GeodataXform(&xform);
+        const auto comparable = query<IClone>(xform);
+        if (i == 0) first = comparable;
+        if (i == 0 || !xform) continue;
+        VARIANT_BOOL equal = VARIANT_FALSE;
+        if (comparable && first) comparable->IsEqual(first.get(), &equal);
+        if (equal != VARIANT_TRUE) return S_FALSE;
+    }
+    if (ignore != ignoreXform) EmptyDatasets();  // sub-rasters were made by the old setting
+    ignoreXform = ignore;
+    return S_OK;
+}
+
+HRESULT BasicRaster::IsProjection(IGeodataXform* xform) {
+    if (!xform) return S_FALSE;
+    VARIANT_BOOL identity = VARIANT_FALSE;
+    if (SUCCEEDED(xform->get_IsIdentity(&identity)) && identity == VARIANT_TRUE) return S_OK;
+    if (query<IProjectionXform>(xform)) {
+        if (FindRasterDatasets() < 1) return S_FALSE;
+        const auto dataset = query<IRasterDatasetImpl>(datasets[0]);
+        ComPtr<ISpatialReference> target;
+        xform->get_SpatialReference(&target);
+        return dataset ? dataset->CanProject(target.get()) : S_FALSE;
+    }
+    const auto chain = query<IXformChain>(xform);
+    if (!chain) return S_FALSE;
+    int32_t count = 0;
+    chain->get_Count(&count);
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IGeodataXform> step;
+        chain->get_Item(i, &step);
+        if (IsProjection(step.get()) != S_OK) return S_FALSE;
+    }
+    return S_OK;
+}
+
+HRESULT BasicRaster::RemoveGeodataXform() {
+    if (!geodataXform || isIdentity(geodataXform.get())) return S_FALSE;
+    ComPtr<ISpatialReference> reference;
+    get_SpatialReference(&reference);
+    ComPtr<IEnvelope> image = copyOf(nativeExtent.get());
+
+    // A raster that shows a part of the image, or all of it at a lower resolution, goes on doing so.
+    const auto timesSmaller = [](double length, double cell, int32_t count) { return count > 0 && saturated<int32_t>(length / cell + 0.5) / count >= 2; };
+    if (extent && nativeXMin < nativeXMax && nativeYMin < nativeYMax && nativeCellWidth > 0 && nativeCellHeight > 0
+        && timesSmaller(nativeXMax - nativeXMin, nativeCellWidth, width) && timesSmaller(nativeYMax - nativeYMin, nativeCellHeight, height)) {
+        image = copyOf(extent.get());
+        if (!image) return E_FAIL;
+        RETURN_IF_FAILED(geodataXform->TransformExtent(norvTransformReverse, image.get()));
+        double cellX = 0, cellY = 0;
+        RETURN_IF_FAILED(MeanCellSize(&cellX, &cellY));
+        geodataXform->TransformCellsize(norvTransformReverse, &cellX, &cellY, extent.get());
+        if (std::fabs(1 - cellX / nativeCellWidth) < 0.25 && std::fabs(1 - cellY / nativeCellHeight) < 0.25) {
+            cellX = nativeCellWidth;
+            cellY = nativeCellHeight;
+        }
+        WKSEnvelope box = cornersOf(image.get());
+        box.Intersect({nativeXMin, nativeYMin, nativeXMax, nativeYMax});
+        if (!(cellX > 0) || !(cellY > 0) || box.IsEmpty()) return E_FAIL;
+        const double x = (box.xmin + box.xmax) / 2, y = (box.ymin + box.ymax) / 2;
+        const double halfWidth = width * cellX / 2, halfHeight = height * cellY / 2;
+        image->PutCoords(x - halfWidth, y - halfHeight, x + halfWidth, y + halfHeight);
+    }
+
+    const ComPtr<IGeodataXform> identity = makeIdentityXform();
+    if (!identity) return E_OUTOFMEMORY;
+    identity->putref_SpatialReference(reference.get());
+    RETURN_IF_FAILED(put_GeodataXform(identity.get()));
+    if (image) {
+        image->putref_SpatialReference(reference.get());  // image space is map space from now on
+        put_Extent(image.get());
+    }
+    return S_OK;
+}
+
+// Spatial reference
+
+HRESULT BasicRaster::put_SpatialReference(ISpatialReference* reference) {
+    if (!reference) return E_FAIL;
+    RETURN_IF_FAILED(EvaluateSelf());
+    const HRESULT hr = PutSpatialReference(reference);
+    if (hr == S_OK) xformSet = true;
+    return hr;
+}
+
+namespace {
+
+ComPtr<IGeodataXform> copyOfXform(IGeodataXform* xform) {  // the transform itself when it cannot be cloned
+    ComPtr<IGeodataXform> copy;
+    CloneAs<IGeodataXform>(xform, &copy);
+    return copy ? copy : ComPtr<IGeodataXform>(xform);
+}
+
+// A copy of the transform that ends in the reference: its last step is a projection, the one that it has or a new one.
+HRESULT projectedTo(ISpatialReference* reference, IGeodataXform* xform, ComPtr<IGeodataXform>& result) {
+    ComPtr<IGeodataXform> inner = xform;
+    if (auto wrapper = query<IXformWrapper>(xform)) {
+        ComPtr<IGeodataXform> wrapped;
+        if (SUCCEEDED(wrapper->get_Xform(&wrapped)) && wrapped) inner = wrapped;
+    }
+    inner = copyOfXform(inner.get());
+    ComPtr<IXformChain> chain = query<IXformChain>(inner);
+    if (!chain) {
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_XformChain, chain));
+        RETURN_IF_FAILED(chain->Append(inner.get()));
+    }
+    if (auto sensor = query<ISensorXform>(chain)) sensor->put_RequireDEM(VARIANT_FALSE);
+    ComPtr<IGeodataXform> step;
+    chain->get_Last(&step);
+    if (query<IProjectionXform>(step)) {
+        if (auto settings = query<IProjectionXformSettings>(step)) settings->put_Relabelled(VARIANT_TRUE);
+    } else {
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_ProjectionXform, step));
+        RETURN_IF_FAILED(chain->Append(step.get()));
+        chain->Update();
+    }
+    RETURN_IF_FAILED(step->putref_SpatialReference(reference));
+    result = chain;
+    return S_OK;
+}
+
+}
+
+HRESULT BasicRaster::PutSpatialReference(ISpatialReference* reference) {
+    if (!reference) return E_FAIL;
+    ComPtr<ISpatialReference> current;
+    get_SpatialReference(&current);
+    if (IsEqualLeftLongitudeNoNames(current.get(), reference) && RasterUtil::IsVCSSame(current.get(), reference)) return S_OK;
+
+    // Between two known systems the pixels move; otherwise they stay where they are under a new label.
+    const bool relabel = !current || isUnknown(current.get()) || isUnknown(reference);
+    ComPtr<IGeodataXform> xform = geodataXform ? geodataXform : makeIdentityXform();
+    ComPtr<IEnvelope> area = copyOf(extent.get());
+    if (relabel) {
+        xform = copyOfXform(xform.get());
+        RETURN_IF_FAILED(xform->putref_SpatialReference(reference));
+        if (area) area->putref_SpatialReference(reference);
+    } else {
+        if (area) {
+            const HRESULT hr = Project(area.get(), reference);
+            if (hr != S_OK) return FAILED(hr) ? hr : E_FAIL;
+            if (IsEmptyExtent(area.get())) return E_INVALIDARG;  // the raster lies beyond what the reference can show
+        }
+        RETURN_IF_FAILED(projectedTo(reference, xform.get(), xform));
+    }
+    geodataXform = xform;
+    spatialReference = reference;
+    extent = area;
+    Invalidate();
+    return update ? UpdateAnalysisProps() : S_OK;
+}
+
+// Extent
+
+HRESULT BasicRaster::put_Extent(IEnvelope* envelope) {
+    RETURN_IF_FAILED(EvaluateSelf());
+    const HRESULT hr = PutExtent(envelope);
+    if (hr == S_OK) extentSet = true;
+    return hr;
+}
+
+HRESULT BasicRaster::PutExtent(IEnvelope* envelope) {
+    if (IsEmptyExtent(envelope)) return E_INVALIDARG;
+    if (extent) {
+        VARIANT_BOOL equal = VARIANT_FALSE;
+        if (auto own = query<IClone>(extent)) own->IsEqual(query<IClone>(envelope).get(), &equal);
+        const WKSEnvelope a = cornersOf(extent.get()), b = cornersOf(envelope);
+        const auto near = [](double x, double y) { return std::fabs(x - y) < 1e-14; };
+        if (equal && near(a.xmin, b.xmin) && near(a.ymin, b.ymin) && near(a.xmax, b.xmax) && near(a.ymax, b.ymax)) return S_OK;
+    }
+    const ComPtr<IEnvelope> copy = copyOf(envelope);
+    if (!copy) return E_INVALIDARG;
+    ComPtr<ISpatialReference> reference;
+    get_SpatialReference(&reference);
+    const HRESULT hr = Project(copy.get(), reference.get());
+    if (hr != S_OK) return FAILED(hr) ? hr : E_FAIL;
+    if (IsEmptyExtent(copy.get())) return E_INVALIDARG;
+    extent = copy;
+    return Invalidate();
+}

@@ -1,0 +1,461 @@
+// A raster becomes a new dataset: in a geodatabase, in a file of a named format, or in memory.
+#include <atomic>
+#include <thread>
+#include <unistd.h>
+#include "frame/AutoLock.h"
+#include "frame/ErrorChain.h"
+#include "frame/ScopedHelpers.h"
+#include "halvex/text.h"
+#include "paths/CloudFiles.h"
+#include "paths/CreationOptions.h"
+#include "paths/PathStrings.h"
+#include "pixelops/attributeTables.h"
+#include "pixelops/pixelTypes.h"
+#include "pixelops/saving.h"
+#include "raster/BasicRaster.h"
+#include "raster/BasicRasterHelpers.h"
+#include "util/StatisticsCopy.h"
+
+using namespace rasterobject;
+
+namespace RadarUtil {
+TESSARIN_API HRESULT CopySupportData(IUnknown* source, IUnknown* target);
+}
+
+// Formats may want other properties than the raster has; it gets its own back, to the last flag.
+struct BasicRaster::SavedProperties {
+    explicit SavedProperties(BasicRaster& raster)
+        : raster(raster), width(raster.width), height(raster.height), pixelType(raster.pixelType), noDataValues(raster.noDataValues), noData(raster.noData),
+          extent(copyOf(raster.extent.get())), spatialReference(raster.spatialReference), xform(raster.geodataXform), filter(raster.pixelFilter),
+          definition(raster.multidimensionalDefinition), xformSet(raster.xformSet), extentSet(raster.extentSet), sizeSet(raster.sizeSet) {}
+    ~SavedProperties() {
+        raster.width = width;
+        raster.height = height;
+        raster.pixelType = pixelType;
+        raster.noDataValues = std::move(noDataValues);
+        raster.noData = std::move(noData);
+        ++raster.noDataRevision;
+        raster.extent = extent;
+        raster.spatialReference = spatialReference;
+        raster.geodataXform = xform;
+        raster.pixelFilter = filter;
+        if (raster.multidimensionalDefinition.get() != definition.get()) {
+            raster.multidimensionalDefinition = definition;
+            raster.multidimensionalInfo.reset();
+            raster.slices.reset();
+        }
+        raster.xformSet = xformSet;
+        raster.extentSet = extentSet;
+        raster.sizeSet = sizeSet;
+        raster.Invalidate();
+    }
+    SavedProperties(const SavedProperties&) = delete;
+    SavedProperties& operator=(const SavedProperties&) = delete;
+
+    BasicRaster& raster;
+    int32_t width, height;
+    rstPixelType pixelType;
+    BaseArray<Variant> noDataValues;
+    Variant noData;
+    ComPtr<IEnvelope> extent;
+    ComPtr<ISpatialReference> spatialReference;
+    ComPtr<IGeodataXform> xform;
+    ComPtr<IPixelFilter> filter;
+    ComPtr<IMultidimensionalDefinition> definition;
+    bool xformSet, extentSet, sizeSet;
+};
+
+// One save on its way into a folder, a memory workspace or the like.
+struct BasicRaster::SaveTarget {
+    String name;  // of the dataset, without its folder
+    String format;
+    ComPtr<IWorkspace> workspace;
+    ComPtr<IRasterStorageDef> definition;
+    IPropertySet* options = nullptr;
+    String message, maskPath;
+    bool multidimensional = false;
+    int32_t layout = 1;
+
+    bool isFormat(const wchar_t* other) const { return CompareNoCase(format, other) == 0; }
+    HRESULT reopen(IRasterDataset** dataset) const {
+        const auto rasters = query<IRasterWorkspace>(workspace);
+        return rasters ? rasters->OpenRasterDataset(BString(name), dataset) : E_NOINTERFACE;
+    }
+};
+
+namespace {
+
+constexpr uint32_t savingMessage = 100;
+
+// A name that no other save uses, in this process or another.
+String uniqueName(const wchar_t* start, const wchar_t* end) {
+    static std::atomic<uint32_t> counter;
+    String name;
+    name.Format(L"%s%x-%x%s", start, uint32_t(getpid()), ++counter, end);
+    return name;
+}
+
+// A dataset of a name that is taken: whoever uses it must not lose it, and nobody loses it before the new one is whole.
+class Replacement {
+public:
+    Replacement(IWorkspace* workspace, const String& name) : workspace(workspace), name(name) {
+        norvWorkspaceType type = norvWorkspaceFolder;
+        BString folder;
+        if (FAILED(workspace->get_Type(&type)) || type != norvWorkspaceFolder || FAILED(workspace->get_PathName(&folder))) return;
+        if (FileSystemPath(folder).IsDirectory()) path = AppendFile(folder, name);
+    }
+
+    HRESULT prepare() {
+        if (path.IsEmpty()) return S_OK;
+        RETURN_IF_FAILED(lock.Lock(path));
+        VARIANT_BOOL can = VARIANT_TRUE;
+        if (auto old = existing()) old->CanDelete(&can);
+        return can == VARIANT_TRUE ? S_OK : DATASET_E_EXISTS;
+    }
+    String workingName() const {
+        if (path.IsEmpty()) return name;
+        const FileSystemPath file(name);
+        return uniqueName(file.GetBaseName() + L".", file.GetExtension());
+    }
+    HRESULT finish(IRasterDataset* saved, bool permanent) {
+        if (path.IsEmpty()) return S_OK;
+        const auto dataset = query<IDataset>(saved);
+        if (!dataset) return E_NOINTERFACE;
+
+        // The old dataset steps aside first, so that it can come back.
+        const String aside = workingName();
+        const auto old = existing();
+        if (old) RETURN_IF_FAILED(old->Rename(BString(aside)));
+        else if (FileSystemPath(path).IsFile() && !RasterUtil::DeleteFileHelper(path)) return STG_E_ACCESSDENIED;
+        HRESULT hr = dataset->Rename(BString(name));
+        if (SUCCEEDED(hr) && permanent)
+            if (auto temporary = query<ITemporaryDataset>(saved)) hr = temporary->MakePermanent();
+        if (old && SUCCEEDED(hr)) old->Delete();
+        else if (old) old->Rename(BString(name));
+        return hr;
+    }
+    bool isFile() const { return !path.IsEmpty(); }
+
+private:
+    ComPtr<IDataset> existing() const {
+        ComPtr<IRasterDataset> dataset;
+        const auto rasters = query<IRasterWorkspace>(workspace);
+        if (rasters && FileSystemPath(path).Exists()) rasters->OpenRasterDataset(BString(name), &dataset);
+        return query<IDataset>(dataset);
+    }
+
+    ComPtr<IWorkspace> workspace;
+    String name, path;  // path: empty when the workspace is no folder on this machine
+    RasterUtil::AutoLock lock;
+};
+
+ComPtr<IGenerateRasterHelper> takeHelper() {  // one that a caller prepared, else a new one; none when there is no such class
+    ComPtr<IRasterObjectCache> cache;
+    ComPtr<IUnknown> prepared;
+    const Variant key(L"_GenerateRasterHelper");
+    if (SUCCEEDED(HxCreateInstance(CLSID_RasterObjectCache, cache)) && cache->Get(key, &prepared) == S_OK) cache->Remove(key);
+    ComPtr<IGenerateRasterHelper> helper = query<IGenerateRasterHelper>(prepared);
+    if (!helper) HxCreateInstance(CLSID_GenerateRasterHelper, helper);
+    return helper;
+}
+
+void buildPyramids(IRasterDataset* dataset, IRasterStorageDef* definition, rstResamplingTypes otherwise, IGenerateRasterHelper* helper) {
+    int32_t level = 0, quality = 0;
+    if (FAILED(definition->get_PyramidLevel(&level)) || level == 0) return;
+    HRESULT hr = S_OK;
+    if (auto byHelper = helper ? query<IHelperPyramidBuilder>(dataset) : nullptr) {
+        hr = byHelper->BuildFrom(helper);
+    } else if (auto builder = query<IPyramidBuilder>(dataset)) {
+        rstResamplingTypes method = rstResampleNearest;
+        norvRasterCompressionType compression = norvCompressionNone;
+        definition->get_PyramidResamplingMethod(&method);
+        definition->get_CompressionType(&compression);
+        definition->get_CompressionQuality(&quality);
+        hr = builder->Build(level, method == rstResampleNearest ? otherwise : method, compression, quality, VARIANT_FALSE, 0);
+    }
+    // The pixels are saved; pyramids can be built again.
+    if (FAILED(hr)) RasterUtil::ChainError(hr, IRaster::iid, L"BasicRaster");
+}
+
+}
+
+HRESULT BasicRaster::CanSaveAs(BSTR format, VARIANT_BOOL* can) {
+    if (!formatCatalogue) RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterFormatCatalogue, formatCatalogue));
+    return formatCatalogue->CanSaveAs(format, can);
+}
+
+HRESULT BasicRaster::SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition, IRasterDataset** dataset) {
+    return SaveAsRasterDatasetEx(name, workspace, format, definition, nullptr, dataset);
+}
+
+HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition, IPropertySet* options,
+                                           IRasterDataset** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    if (!definition) return E_INVALIDARG;
+    RETURN_IF_FAILED(EvaluateSelf());
+    return guarded([&]() -> HRESULT {
+        const auto self = query<IRaster>(this);
+        const SavedProperties savedProperties(*this);
+        ComPtr<IStorageDefPreparer> preparer;
+        if (SUCCEEDED(HxCreateInstance(CLSID_StorageDefPreparer, preparer))) preparer->Prepare(self.get(), definition);
+        const MultiresolutionDatasetHelper multiresolution(self.get());
+
+        SaveTarget target;
+        target.message = RasterUtil::LoadStringW(savingMessage);
+        target.definition = definition;
+        target.options = options;
+        target.workspace = workspace;
+        if (query<IGeodatabaseRasterWorkspace>(workspace)) return SaveInGeodatabase(target, name, result);
+        return SaveAsFile(target, name, format, result);
+    });
+}
+
+HRESULT BasicRaster::SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDataset** result) {
+    const auto self = query<IRaster>(this);
+    const auto geodatabase = query<IGeodatabaseRasterWorkspace>(target.workspace);
+    ComPtr<ISpatialReference> reference;
+    get_SpatialReference(&reference);
+    ComPtr<IRasterDef> rasterDefinition;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterDef, rasterDefinition));
+    rasterDefinition->putref_SpatialReference(reference.get());
+    BString creationOptions;
+    target.definition->get_CreationOptions(&creationOptions);
+    BString keyword(RasterUtil::GetOption(creationOptions, L"CONFIG_KEYWORD"));
+    if (keyword.IsEmpty()) keyword = L"DEFAULTS";
+
+    ComPtr<IRasterDataset> dataset;
+    if (query<IEngineConnection>(target.workspace) && Contains(target.workspace.get()) == S_OK) {
+        // The pixels come from this very database: they are read through the raster while the new dataset is written, which therefore is
+        // created empty, and its pyramids follow.
+        int32_t level = 0;
+        target.definition->get_PyramidLevel(&level);
+        target.definition->put_PyramidLevel(0);
+        RETURN_IF_FAILED(geodatabase->CreateRasterDataset(name, bands.Count(), pixelType, target.definition.get(), keyword, rasterDefinition.get(), nullptr, &dataset));
+        RETURN_IF_FAILED(::SaveAs(self.get(), dataset.get(), target.message, target.options, 0, String(), nullptr, 0, 0, 0, 0));
+        if (auto pyramid = level != 0 ? query<IRasterPyramid3>(dataset) : nullptr) {
+            rstResamplingTypes method = rstResampleNearest;
+            target.definition->get_PyramidResamplingMethod(&method);
+            pyramid->BuildPyramid(level, method);
+        }
+    } else {
+        RETURN_IF_FAILED(geodatabase->SaveRasterDataset(name, self.get(), target.definition.get(), keyword, rasterDefinition.get(), nullptr, &dataset));
+    }
+    CopyKeyProperties(this, dataset.get());
+    return dataset.copyTo(result);
+}
+
+HRESULT BasicRaster::SaveAsFile(SaveTarget& target, BSTR name, BSTR format, IRasterDataset** result) {
+    const auto isConnection = [](const String& text) { return text == L"QVR" || text == L"VUR" || text == L"QUR"; };
+    target.name = ParseFile(name);
+    target.format = format;
+    if (target.format.IsEmpty() || isConnection(target.format)) {
+        String extension;
+        DeriveFormat(target.definition.get(), target.format, extension);
+        if (!target.name.IsEmpty() && !extension.IsEmpty()) {
+            FileSystemPath file(target.name);
+            file.SetExtension(extension);
+            target.name = file.Text();
+        }
+    }
+    const auto mapping = query<IFormatMappingWorkspace>(target.workspace);
+    if (mapping) {
+        BString mapped;
+        mapping->MapFormat(BString(target.format), target.definition.get(), &mapped);
+        if (!mapped.IsEmpty()) target.format = mapped;
+    }
+    if (target.format == L"GRID") FitToGrid();
+    if (!target.workspace) {
+        ComPtr<IWorkspaceFactory> factory;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterWorkspaceFactory, factory));
+        RETURN_IF_FAILED(factory->OpenFromFile(BString(GetFolderPath(name)), 0, &target.workspace));
+        if (!target.workspace) return E_FAIL;
+    }
+    const bool withMask = target.isFormat(L"TIFF+");
+    if (withMask) target.format = L"TIFF";
+
+    Variant flag;
+    if (target.options) target.options->GetProperty(L"ProcessAsMultidimensional"_bstr, flag.Out());
+    target.multidimensional = flag.vt == VT_BOOL && flag.boolVal;
+    BString creationOptions;
+    target.definition->get_CreationOptions(&creationOptions);
+    if (target.multidimensional) {
+        String extended(creationOptions);
+        RasterUtil::AddOption(extended, L"ProcessAsMultidimensional", 1);
+        target.definition->put_CreationOptions(BString(extended));
+    }
+    if (RasterUtil::GetOption(creationOptions, L"MDLAYOUT") == L"Transposed") target.layout = 2;
+
+    const auto isOneOf = [&](std::initializer_list<const wchar_t*> formats) {
+        return std::any_of(formats.begin(), formats.end(), [&](const wchar_t* known) { return target.isFormat(known); });
+    };
+    const bool generic = target.name.IsEmpty() || mapping || !isOneOf({L"TIFF", L"NITF", L"COG", L"GRID", L"VRK", L"CACHE", L"IMAGINE Image"});
+    ComPtr<IRasterFormatFactory> factory;
+    if (generic && SUCCEEDED(HxCreateInstance(CLSID_RasterFormatFactory, factory))) return SaveByWriter(target, factory.get(), result);
+    return target.isFormat(L"COG") ? SaveCloudOptimized(target, result) : SaveByCopy(target, withMask && !mapping, result);
+}
+
+// Grids have square cells, a NoData value always, and no unsigned 32-bit cells.
+void BasicRaster::FitToGrid() {
+    AdjustExtent();
+    if (GetNoData().vt == VT_EMPTY) {
+        Variant value;
+        if (SUCCEEDED(ComputeNoDataValue(value.Out()))) put_NoDataValue(value);
+    }
+    if (pixelType == rstPixelF32) return;
+    rstPixelType type = pixelType < rstPixelS32 ? GetPixelType(GetNoData(), pixelType) : pixelType;
+    put_PixelType(type == rstPixelU32 ? rstPixelS32 : type);
+}
+
+HRESULT BasicRaster::SaveByWriter(const SaveTarget& target, IRasterFormatFactory* factory, IRasterDataset** result) {
+    const auto self = query<IRaster>(this);
+    ComPtr<IRasterFormatWriter> writer;
+    RETURN_IF_FAILED(factory->GetWriter(BString(target.format), &writer));
+    if (!writer) return E_FAIL;
+    ComPtr<IRasterDataset> dataset;
+    RETURN_IF_FAILED(writer->Save(BString(target.name), self.get(), target.definition.get(), target.workspace.get(), &dataset));
+    if (target.isFormat(L"NetCDF") || target.isFormat(L"Zarr")) {
+        ComPtr<IGdalConfiguration> configuration;
+        if (SUCCEEDED(HxCreateInstance(CLSID_GdalConfiguration, configuration))) configuration->SetOption(L"OPEN_AS_MDIM"_bstr, L"YES"_bstr);
+    }
+    CopyVAT(attributeTable.get(), self.get(), dataset.get());
+    if (target.multidimensional) CopyMultidimensionalInfo(target.layout, dataset.get());
+    if (target.name.IsEmpty()) return dataset.copyTo(result);
+    dataset.reset();
+    return target.reopen(result);
+}
+
+HRESULT BasicRaster::CreateTarget(const SaveTarget& target, const String& name, const wchar_t* format, bool permanent, ComPtr<IRasterDataset>& dataset) {
+    const auto files = query<IExtendedRasterWorkspace>(target.workspace);
+    if (!files || !extent || width < 1 || height < 1) return E_UNEXPECTED;
+    ComPtr<IPoint> origin;
+    extent->get_LowerLeft(&origin);
+    double cellX = 0, cellY = 0;
+    RETURN_IF_FAILED(MeanCellSize(&cellX, &cellY));
+    ComPtr<ISpatialReference> reference;
+    get_SpatialReference(&reference);
+    RETURN_IF_FAILED(files->CreateRasterDataset(BString(name), BString(format), origin.get(), width, height, cellX, cellY, bands.Count(), pixelType,
+                                                reference.get(), permanent ? VARIANT_TRUE : VARIANT_FALSE, target.definition.get(), L""_bstr, &dataset));
+    if (!dataset) return E_FAIL;
+    CopyKeyProperties(this, dataset.get());
+    if (target.multidimensional) CopyMultidimensionalInfo(target.layout, dataset.get());
+    return S_OK;
+}
+
+HRESULT BasicRaster::SaveByCopy(SaveTarget& target, bool withMask, IRasterDataset** result) {
+    const auto self = query<IRaster>(this);
+    const bool permanent = !target.isFormat(L"Temporary Image");
+    const String format = permanent ? target.format : String(L"IMAGINE Image");
+    Replacement replacement(target.workspace.get(), target.name);
+    RETURN_IF_FAILED(replacement.prepare());
+    const String workingName = replacement.workingName();
+    ComPtr<IRasterDataset> dataset;
+    RETURN_IF_FAILED(CreateTarget(target, workingName, format, permanent && !replacement.isFile(), dataset));
+    if (withMask) {
+        BString folder;
+        target.workspace->get_PathName(&folder);
+        target.maskPath = AppendFile(folder, workingName) + L".msk";
+    }
+
+    ComPtr<IGenerateRasterHelper> helper;
+    if (target.isFormat(L"CACHE") || target.isFormat(L"VRK")) {
+        helper = takeHelper();
+        if (helper) {
+            helper->put_ResampleMethod(resampleMethod);
+            helper->put_Overwrite(VARIANT_TRUE);
+            if (target.layout == 2) helper->put_Layout(4);
+            if (helper->Accepts(self.get()) != S_OK) helper.reset();
+        }
+    }
+    if (helper) RETURN_IF_FAILED(Generate(helper.get(), dataset.get()));
+    else RETURN_IF_FAILED(::SaveAs(self.get(), dataset.get(), target.message, target.options, 0, target.maskPath, nullptr, 0, 0, 0, 0));
+    Complete(target, helper.get(), dataset.get());
+    if (auto blocks = replacement.isFile() ? query<IRasterDataset3>(dataset) : nullptr) RETURN_IF_FAILED(blocks->RefreshRasterBlocks());
+    RETURN_IF_FAILED(replacement.finish(dataset.get(), permanent));
+    return target.reopen(result);
+}
+
+HRESULT BasicRaster::SaveCloudOptimized(SaveTarget& target, IRasterDataset** result) {
+    struct CompressionKeeper {
+        explicit CompressionKeeper(IRasterStorageDef* definition) : definition(definition) {
+            definition->get_CompressionType(&compression);
+            definition->get_PyramidLevel(&level);
+        }
+        ~CompressionKeeper() { restore(); }
+        void restore() {
+            definition->put_CompressionType(compression);
+            definition->put_PyramidLevel(level);
+        }
+        ComPtr<IRasterStorageDef> definition;
+        norvRasterCompressionType compression = norvCompressionNone;
+        int32_t level = 0;
+    } keeper(target.definition.get());
+    target.definition->put_CompressionType(norvCompressionDeflate);
+    target.definition->put_Tiled(VARIANT_TRUE);
+    if (keeper.level == 0) target.definition->put_PyramidLevel(-1);  // such a file cannot do without them
+
+    // The plain image in between goes with its last object.
+    const auto self = query<IRaster>(this);
+    ComPtr<IRasterDataset> plain, dataset;
+    RETURN_IF_FAILED(CreateTarget(target, uniqueName(L"x", L".cog.tif"), L"TIFF", false, plain));
+    RETURN_IF_FAILED(::SaveAs(self.get(), plain.get(), target.message, target.options, 0, String(), nullptr, 0, 0, 0, 0));
+    Complete(target, nullptr, plain.get());
+    keeper.restore();
+    RETURN_IF_FAILED(RasterUtil::GenerateCOGDataset(target.name, plain.get(), target.definition.get(), target.workspace.get(), &dataset));
+    dataset.reset();
+    return target.reopen(result);
+}
+
+HRESULT BasicRaster::Generate(IGenerateRasterHelper* helper, IRasterDataset* dataset) {
+    if (noDataValues.Count() > 0 && GetNoData().vt != VT_EMPTY)
+        if (auto impl = query<IRasterDatasetImpl>(dataset)) RETURN_IF_FAILED(impl->AlterNoDataValue(GetNoData()));
+    ComPtr<IRasterDataset> source;
+    get_RasterDataset(&source);
+    RETURN_IF_FAILED(helper->Generate(source.get(), extent.get(), dataset, 0));
+    if (attributeTable) RETURN_IF_FAILED(CopyVAT(attributeTable.get(), query<IRaster>(this).get(), dataset));
+    if (auto edit = colormap ? query<IRasterDatasetEdit>(dataset) : nullptr) RETURN_IF_FAILED(edit->AlterColormap(colormap.get()));
+    return S_OK;
+}
+
+void BasicRaster::Complete(const SaveTarget& target, IGenerateRasterHelper* helper, IRasterDataset* dataset) {
+    buildPyramids(dataset, target.definition.get(), resampleMethod, helper);
+    ComPtr<IRasterDataset> source;
+    get_RasterDataset(&source);
+    if (query<IRadarDataset>(source)) RadarUtil::CopySupportData(source.get(), dataset);
+}
+
+// Whether the data already live in the workspace
+
+HRESULT BasicRaster::Contains(IWorkspace* workspace) {
+    if (query<IFormatMappingWorkspace>(workspace)) return S_FALSE;
+    const auto livesThere = [&](IUnknown* object) {
+        ComPtr<IWorkspace> own;
+        if (auto dataset = query<IDataset>(object)) dataset->get_Workspace(&own);
+        return own && sameObject(own.get(), workspace);
+    };
+    ComPtr<IRasterDataset> dataset;
+    get_RasterDataset(&dataset);
+    if (dataset) {
+        if (auto computed = query<IFunctionRasterDataset>(dataset)) return Contains(workspace, computed.get());
+        return livesThere(dataset.get()) ? S_OK : S_FALSE;
+    }
+    if (int64_t(bands.Count()) * width > 65536) return S_OK;  // not worth asking them all
+    return std::any_of(bands.begin(), bands.end(), [&](const ComPtr<IRasterBand>& band) { return livesThere(band.get()); }) ? S_OK : S_FALSE;
+}
+
+HRESULT BasicRaster::Contains(IWorkspace* workspace, IFunctionRasterDataset* dataset) {
+    if (!dataset) return S_FALSE;
+    ComPtr<IArray> sources;
+    int32_t count = 0;
+    if (FAILED(dataset->get_SourceDatasets(&sources)) || !sources) return S_FALSE;
+    sources->get_Count(&count);
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IUnknown> source;
+        sources->get_Element(i, &source);
+        if (query<IFunctionRasterDataset>(source)) continue;
+        ComPtr<IWorkspace> own;
+        if (auto stored = query<IDataset>(source)) stored->get_Workspace(&own);
+        if (own && sameObject(own.get(), workspace)) return S_OK;
+    }
+    return S_FALSE;
+}

@@ -1,0 +1,104 @@
+#include <gmock/gmock.h>
+#include "Modules/testing/testing.h"
+#include "raster/raster.h"
+
+using namespace testing_support;
+
+namespace {
+
+class BasicRasterSave : public testing::Test {
+protected:
+    HRESULT save(const ComPtr<IRaster>& raster, const wchar_t* name, const wchar_t* format, ComPtr<IRasterDataset>* saved = nullptr) {
+        ComPtr<IRasterStorageDef> definition;
+        HxCreateInstance(CLSID_RasterStorageDef, definition);
+        ComPtr<IRasterDataset> dataset;
+        const HRESULT hr = query<ISaveAsImpl>(raster)->SaveAsRasterDatasetEx(BString(name), workspace().get(), BString(format), definition.get(), nullptr, &dataset);
+        if (saved) *saved = dataset;
+        return hr;
+    }
+    ComPtr<IWorkspace> workspace() {
+        ComPtr<IWorkspaceFactory> factory;
+        ComPtr<IWorkspace> result;
+        HxCreateInstance(CLSID_RasterWorkspaceFactory, factory);
+        factory->OpenFromFile(BString(String(folder.path().c_str())), 0, &result);
+        return result;
+    }
+    std::vector<std::string> files() const {
+        std::vector<std::string> names;
+        for (const auto& entry : std::filesystem::directory_iterator(folder.path())) names.push_back(entry.path().filename());
+        return names;
+    }
+    TemporaryFolder folder;
+};
+
+// Breaks off in the middle of a save.
+class FailingFilter : public ComObject<FailingFilter, IPixelFilter> {
+    HRESULT GetSize(int32_t* columns, int32_t* rows) override { *columns = *rows = 1; return S_OK; }
+    HRESULT GetCenterPosition(int32_t* column, int32_t* row) override { *column = *row = 0; return S_OK; }
+    HRESULT Filter(IPixelBlock*) override { return E_ABORT; }
+};
+
+}
+
+TEST_F(BasicRasterSave, WritesAFileThatOpensByName) {
+    const auto raster = makeRaster({.columns = 300, .rows = 200, .type = rstPixelS16, .noData = -7, .left = 500000, .bottom = 5000000, .cellSize = 30, .wkid = 32632,
+                                    .value = [](int32_t column, int32_t row, int32_t) { return column == row ? NAN : column - row; }});
+    const std::vector<double> expected = readPixels(raster.get());
+    ASSERT_EQ(save(raster, L"out.tif", L"TIFF"), S_OK);
+    const auto opened = fullRaster(openDataset(folder.path() / "out.tif").get());
+    EXPECT_THAT(readPixels(opened.get()), testing::Pointwise(testing::NanSensitiveDoubleEq(), expected));
+    for (const auto& one : {raster, opened}) {
+        const auto properties = query<IRasterProps>(one);
+        ComPtr<IEnvelope> extent;
+        ComPtr<ISpatialReference> reference;
+        int32_t code = 0;
+        properties->get_Extent(&extent);
+        properties->get_SpatialReference(&reference);
+        reference->get_FactoryCode(&code);
+        EXPECT_EQ(extentText(extent.get()), "500000 5000000 509000 5006000");
+        EXPECT_EQ(code, 32632);
+    }
+    EXPECT_THAT(files(), testing::Not(testing::Contains(testing::HasSubstr("lock"))));
+}
+
+TEST_F(BasicRasterSave, KeepsTheOldFileUntilTheNewOneIsWhole) {
+    ASSERT_EQ(save(makeRaster(), L"out.tif", L"TIFF"), S_OK);
+    const auto before = files();
+    const auto broken = makeRaster({.columns = 9});
+    query<IPixelOperation>(broken)->putref_PixelFilter(makeObject<FailingFilter>().get());
+    EXPECT_EQ(save(broken, L"out.tif", L"TIFF"), E_ABORT);
+    EXPECT_THAT(files(), testing::UnorderedElementsAreArray(before));
+    EXPECT_EQ(pixels(openDataset(folder.path() / "out.tif").get()), "0 1 2 3 / 10 11 12 13 / 20 21 22 23");
+
+    ASSERT_EQ(save(makeRaster({.columns = 2, .rows = 1}), L"out.tif", L"TIFF"), S_OK);
+    EXPECT_EQ(pixels(openDataset(folder.path() / "out.tif").get()), "0 1");
+
+    const auto itself = fullRaster(openDataset(folder.path() / "out.tif").get());
+    EXPECT_LT(save(itself, L"out.tif", L"TIFF"), 0);
+    EXPECT_EQ(pixels(itself.get()), "0 1");
+}
+
+TEST_F(BasicRasterSave, MakesCloudOptimizedFilesOfAnySize) {
+    ComPtr<IRasterDataset> saved;
+    ComPtr<IDataset> dataset;
+    const auto raster = makeRaster({.columns = 1500, .rows = 1100, .value = [](int32_t column, int32_t row, int32_t) { return (column + row) % 200; }});
+    ASSERT_EQ(query<ISaveAs>(raster)->SaveAs(L"big.tif"_bstr, workspace().get(), L"COG"_bstr, &dataset), S_OK);  // whose plain save asks for no pyramids
+    EXPECT_EQ(pixels(fullRaster(dataset.get()).get(), 1000, 700, 2, 1), "100 101");
+    dataset.reset();
+    EXPECT_THAT(files(), testing::Contains("big.tif"));
+    EXPECT_THAT(files(), testing::Not(testing::Contains(testing::HasSubstr(".cog."))));
+}
+
+TEST_F(BasicRasterSave, PutsTheMaskBesideTheFile) {
+    ASSERT_EQ(save(makeRaster({.columns = 2, .rows = 1, .values = {5, NAN}}), L"out.tif", L"tiff+"), S_OK);
+    const BitMask mask(String((folder.path() / "out.tif.msk").c_str()));
+    ASSERT_EQ(mask.GetWidth(), 2);
+    EXPECT_TRUE(mask.IsValid(0, 0) && !mask.IsValid(0, 1));
+}
+
+TEST_F(BasicRasterSave, RefusesMissingArguments) {
+    const auto raster = query<ISaveAsImpl>(makeRaster());
+    ComPtr<IRasterDataset> dataset;
+    EXPECT_EQ(raster->SaveAsRasterDatasetEx(L"a.tif"_bstr, nullptr, nullptr, nullptr, nullptr, nullptr), E_POINTER);
+    EXPECT_EQ(raster->SaveAsRasterDatasetEx(L"a.tif"_bstr, nullptr, nullptr, nullptr, nullptr, &dataset), E_INVALIDARG);
+}

@@ -1,0 +1,240 @@
+// Reads of rasters whose bands come from several datasets, and of pixels that pack the values of several slices.
+#include <algorithm>
+#include <cstring>
+#include "frame/RasterStatusHelper.h"
+#include "pixelops/conversion.h"
+#include "pixelops/masking.h"
+#include "raster/BasicRasterPixels.h"
+#include "raster/BasicRasterPlanes.h"
+#include "raster/BasicRasterSubRaster.h"
+
+using namespace rasterobject;
+
+HRESULT BasicRaster::FindRasterDatasets() {
+    RETURN_IF_FAILED(EvaluateSelf());
+    if (datasets.Count() > 0) return datasets.Count();
+    const HRESULT found = guarded([&]() -> HRESULT {
+        std::vector<ComPtr<IUnknown>> known;  // a dataset may come through different interface pointers
+        for (int32_t i = 0; i < bands.Count(); ++i) {
+            const ComPtr<IRasterDataset> dataset = datasetOf(bands[i].get());
+            const auto identity = query<IUnknown>(dataset);
+            if (!identity) continue;
+            const auto place = std::find_if(known.begin(), known.end(), [&](const ComPtr<IUnknown>& other) { return other.get() == identity.get(); });
+            const size_t index = size_t(place - known.begin());
+            if (place == known.end()) {
+                known.push_back(identity);
+                bandsOfDataset.emplace_back();
+                datasets.Append(dataset.get());
+            }
+            bandsOfDataset[index].push_back(i);
+        }
+        return S_OK;
+    });
+    if (FAILED(found)) {
+        EmptyDatasets();
+        return found;
+    }
+    if (datasets.Count() == 0) return 0;
+    if (auto first = query<IRasterDataset3>(datasets[0])) {
+        first->get_FirstPyramidLevel(&firstPyramidLevel);
+        first->get_MaximumPyramidLevel(&maximumPyramidLevel);
+        first->get_LODInfos(&lodInfos);
+    }
+    datasetWritesAll = datasets.Count() == 1 && query<INativeRasterDataset>(datasets[0]);
+    datasetAsyncIO = datasets.Count() == 1 ? query<IRasterAsynchronousIO>(datasets[0]) : nullptr;
+    return datasets.Count();
+}
+
+HRESULT BasicRaster::EmptyDatasets() {
+    subRasters = {};
+    subRasterStates.clear();
+    datasets = {};
+    bandsOfDataset.clear();
+    datasetAsyncIO.reset();
+    return S_OK;
+}
+
+HRESULT BasicRaster::MakeSubRaster(int32_t dataset) {
+    const auto source = query<IRasterDataset2>(datasets[dataset]);
+    if (!source) return E_NOINTERFACE;
+    ComPtr<IRaster> raster;
+    RETURN_IF_FAILED(source->CreateRaster(&raster));
+    const auto settings = query<IRasterPrivate>(raster);
+    const auto members = query<IRasterBandCollection>(raster);
+    if (!settings || !members) return E_NOINTERFACE;
+    settings->put_Update(VARIANT_FALSE);
+    for (const int32_t band : bandsOfDataset[size_t(dataset)]) RETURN_IF_FAILED(members->AppendBand(bands[band].get()));
+    settings->UpdateDefaultProperties(ignoreXform, VARIANT_FALSE);
+
+    const auto place = query<IRaster2>(raster);
+    const auto properties = query<IRasterProps>(raster);
+    if (ignoreXform && geodataXform && !isIdentity(geodataXform.get()) && place && properties) {
+        place->put_GeodataXform(geodataXform.get());
+        ComPtr<IEnvelope> area;
+        if (SUCCEEDED(properties->get_Extent(&area)) && SUCCEEDED(geodataXform->TransformExtent(norvTransformForward, area.get())))
+            properties->put_Extent(area.get());
+    }
+    return guarded([&] {
+        subRasters.Append(raster);
+        subRasterStates.emplace_back();
+        return S_OK;
+    });
+}
+
+// Gives a sub-raster this raster's grid and settings, once for each change of them. S_FALSE: its dataset lies beyond what the raster's
+// coordinate system can show.
+HRESULT BasicRaster::HandOn(int32_t dataset) {
+    SubRasterState wanted;
+    wanted.width = width;
+    wanted.height = height;
+    wanted.pixelType = pixelType;
+    wanted.resampleMethod = resampleMethod;
+    wanted.corners = cornersOf(extent.get());
+    wanted.transformations = geoTransformations;
+    wanted.definition = multidimensionalDefinition;
+    wanted.noDataRevision = noDataRevision;
+    get_SpatialReference(&wanted.reference);
+    SubRasterState& given = subRasterStates[dataset];
+    if (given == wanted) return S_OK;
+
+    const ComPtr<IRaster>& raster = subRasters[dataset];
+    if (auto place = query<IRaster2>(raster)) place->putref_GeoTransformations(geoTransformations.get());
+    const auto properties = query<IRasterProps>(raster);
+    if (!properties) return E_NOINTERFACE;
+    if (wanted.reference) {
+        const HRESULT hr = properties->put_SpatialReference(wanted.reference.get());
+        if (FAILED(hr)) return hr == E_INVALIDARG ? S_FALSE : hr;
+    }
+    properties->put_Width(width);
+    properties->put_Height(height);
+    if (extent) RETURN_IF_FAILED(properties->put_Extent(extent.get()));
+    properties->put_PixelType(pixelType);
+    RETURN_IF_FAILED(guarded([&] {
+        BaseArray<Variant> own;
+        for (const int32_t band : bandsOfDataset[size_t(dataset)]) {
+            Variant value;
+            RETURN_IF_FAILED(GetNoDataElement(GetNoData(), band, value));
+            own.Append(value);
+        }
+        BaseArray<VARIANT> values(own.Data(), own.Count(), own.Count());
+        VARTYPE type = VT_EMPTY;
+        Variant value;
+        RETURN_IF_FAILED(MakeNoData(values, type, value));
+        return properties->put_NoDataValue(value);
+    }));
+    raster->put_ResampleMethod(resampleMethod);
+    if (auto multidimensional = query<IMultidimensionalRaster>(raster))
+        multidimensional->putref_MultidimensionalDefinition(multidimensionalDefinition.get());
+    given = wanted;
+    return S_OK;
+}
+
+HRESULT BasicRaster::Read(IPnt* topLeft, int32_t dataset, IPixelBlock* block) {
+    if (dataset < 0 || dataset >= datasets.Count()) return E_INVALIDARG;
+    while (subRasters.Count() <= dataset) RETURN_IF_FAILED(MakeSubRaster(subRasters.Count()));
+    const HRESULT reachable = HandOn(dataset);
+    RETURN_IF_FAILED(reachable);
+    const std::vector<int32_t>& planes = bandsOfDataset[size_t(dataset)];
+    if (!ownPlanes) ownPlanes = makeObject<BlockPlanes>();
+    if (reachable == S_FALSE) {
+        for (const int32_t& plane : planes) {
+            Variant value;
+            GetNoDataElement(GetNoData(), plane, value);
+            ownPlanes->Show(block, {&plane, 1});
+            ::Clear(value, ownPlanes.get());
+        }
+        ownPlanes->Show(nullptr, {});
+        return S_OK;
+    }
+
+    // Stored datasets write straight into the caller's planes. Others may want a block that can do more.
+    if (query<INativeRasterDataset>(datasets[dataset])) {
+        ownPlanes->Show(block, planes);
+        const HRESULT hr = subRasters[dataset]->Read(topLeft, ownPlanes.get());
+        ownPlanes->Show(nullptr, {});
+        return hr;
+    }
+    BlockShape shape = shapeOf(block);
+    shape.planes = int32_t(planes.size());
+    RETURN_IF_FAILED(reuseBlock(shape, transferBlock));
+    RETURN_IF_FAILED(subRasters[dataset]->Read(topLeft, transferBlock.get()));
+    for (int32_t i = 0; i < shape.planes; ++i) RETURN_IF_FAILED(CopyPixelBlock(transferBlock.get(), i, block, planes[size_t(i)]));
+    return S_OK;
+}
+
+HRESULT BasicRaster::Transpose(IPnt* topLeft, IPixelBlock* block) {
+    // The filter works on the gathered pixels, not on each slice.
+    struct WithoutFilter {
+        explicit WithoutFilter(BasicRaster& raster) : raster(raster), filter(std::move(raster.pixelFilter)) {}
+        ~WithoutFilter() { raster.pixelFilter = filter; }
+        BasicRaster& raster;
+        ComPtr<IPixelFilter> filter;
+    } withoutFilter(*this);
+
+    ComPtr<IEnumRaster> rasters;
+    int32_t count = 0;
+    if (get_Rasters(&rasters) != S_OK || !rasters) return E_INVALIDARG;
+    if (auto list = query<IRasterList>(rasters)) list->get_Count(&count);
+    if (count <= 0) return E_INVALIDARG;
+
+    const BlockShape shape = shapeOf(block);
+    const int32_t values = std::max(valuesPerPixel(shape.type), 1);
+    ComPtr<IPixelBlock> sliceBlock;
+    RETURN_IF_FAILED(CreatePixelBlock(shape.width, shape.height, elementType(shape.type), &sliceBlock));
+    RasterStatusHelper status;
+    for (int32_t slice = 0; slice < values; ++slice) {
+        ComPtr<IRaster> raster;
+        if (rasters->Next(&raster) != S_OK || !raster) break;
+        if (status.IsCancelled()) return RASTER_E_CANCELLED;
+        RETURN_IF_FAILED(raster->Read(topLeft, sliceBlock.get()));
+        for (int32_t plane = 0; plane < shape.planes; ++plane) {
+            const PixelPlane from = planeOf(sliceBlock.get(), plane), to = planeOf(block, plane);
+            if (!from || !to) continue;
+            if (!copyStrided(from, slice, to)) return E_NOTIMPL;
+            uniteMasks(from, to, slice == 0);
+        }
+    }
+    return S_OK;
+}
+
+// Blocks
+
+HRESULT BasicRaster::CreatePixelBlock(IPnt* size, IPixelBlock** block) {
+    if (!block) return E_POINTER;
+    *block = nullptr;
+    if (!size) return E_INVALIDARG;
+    RETURN_IF_FAILED(EvaluateSelf());
+    double columns = 0, rows = 0;
+    RETURN_IF_FAILED(size->QueryCoords(&columns, &rows));
+    return CreatePixelBlock(saturated<int32_t>(columns), saturated<int32_t>(rows), pixelType, block);
+}
+
+HRESULT BasicRaster::CreatePixelBlock(int32_t columns, int32_t rows, rstPixelType type, IPixelBlock** block) {
+    if (!block) return E_POINTER;
+    *block = nullptr;
+    if (bands.Count() == 0) return E_PENDING;
+    ComPtr<IPixelBlock> made;
+    RETURN_IF_FAILED(makeBlock(bands.Count(), columns, rows, type, made));
+    return made.copyTo(block);
+}
+
+HRESULT BasicRaster::PreparePixelBlock(IPixelBlock* block, IPixelBlock** onePlane) {
+    if (!block) return E_INVALIDARG;
+    if (!onePlane) return E_POINTER;
+    *onePlane = nullptr;
+    const BlockShape shape = shapeOf(block);
+    ComPtr<IPixelBlock> prepared = block;
+    if (shape.planes > 1) RETURN_IF_FAILED(makeBlock(1, shape.width, shape.height, pixelType, prepared));
+    return prepared.copyTo(onePlane);
+}
+
+HRESULT BasicRaster::CopyPixelBlock(IPixelBlock* from, int32_t fromPlane, IPixelBlock* to, int32_t toPlane) {
+    const PixelPlane source = planeOf(from, fromPlane), target = planeOf(to, toPlane);
+    if (!source || !target || source.width != target.width || source.height != target.height || source.values != target.values) return E_INVALIDARG;
+    if (source.type == target.type)
+        std::memcpy(target.data, source.data, source.count() * source.values * bytesPerPixel(source.type));
+    else
+        RETURN_IF_FAILED(Convert(source.data, target.data, source.type, target.type, int32_t(source.count()), 0, source.values, target.values));
+    if (target.mask) uniteMasks(source, target, true);
+    return S_OK;
+}

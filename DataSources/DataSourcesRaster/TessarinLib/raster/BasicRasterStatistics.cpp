@@ -1,0 +1,100 @@
+// Statistics, histograms and colormaps, which live with the bands: for multidimensional data one for each variable.
+#include <algorithm>
+#include "halvex/text.h"
+#include "raster/BasicRaster.h"
+#include "raster/BasicRasterHelpers.h"
+
+using namespace rasterobject;
+
+namespace {
+
+BString variableOf(IMultidimensionalDefinition* definition) {  // null without a definition
+    BString name;
+    ComPtr<IDimensionalDefinition> first;
+    if (definition && SUCCEEDED(definition->get_Item(0, &first)) && first) first->get_VariableName(&name);
+    return name;
+}
+
+// The band's editing interface for one variable; empty when the selection names none or the band has no variables.
+ComPtr<IMultidimensionalRasterBandEdit> variableEdit(IRasterBand* band, const BString& variable) {
+    return variable.IsEmpty() || CompareText(variable, L"*") == 0 ? nullptr : query<IMultidimensionalRasterBandEdit>(band);
+}
+
+}
+
+HRESULT BasicRaster::get_Colormap(IRasterColormap** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    if (bands.Count() == 0) return E_UNEXPECTED;
+    const auto band = query<IMultidimensionalRasterBand>(bands[0]);
+    return band ? band->get_Colormap(variableOf(multidimensionalDefinition.get()), result) : colormap.copyTo(result);
+}
+
+HRESULT BasicRaster::get_Statistics(IRasterStatisticsArray** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    ComPtr<IRasterStatisticsArray> all;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStatisticsArray, all));
+    const BString variable = variableOf(multidimensionalDefinition.get());
+    for (const ComPtr<IRasterBand>& band : bands) {
+        ComPtr<IRasterStatistics> statistics;
+        if (auto ofVariable = query<IMultidimensionalRasterBand>(band)) ofVariable->get_Statistics(variable, &statistics);
+        else band->get_Statistics(&statistics);
+        RETURN_IF_FAILED(all->Add(statistics.get()));
+    }
+    return all.copyTo(result);
+}
+
+HRESULT BasicRaster::get_Histograms(IRasterHistogramArray** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    ComPtr<IRasterHistogramArray> all;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterHistogramArray, all));
+    const BString variable = variableOf(multidimensionalDefinition.get());
+    for (const ComPtr<IRasterBand>& band : bands) {
+        ComPtr<IRasterHistogram> histogram;
+        if (auto ofVariable = query<IMultidimensionalRasterBand>(band)) ofVariable->get_Histogram(variable, &histogram);
+        else band->get_Histogram(&histogram);
+        RETURN_IF_FAILED(all->Add(histogram.get()));
+    }
+    return all.copyTo(result);
+}
+
+HRESULT BasicRaster::AlterStatistics(IRasterStatisticsArray* all) {
+    if (!all) return E_INVALIDARG;
+    int32_t count = 0;
+    RETURN_IF_FAILED(all->get_Count(&count));
+    const BString variable = variableOf(multidimensionalDefinition.get());
+    for (int32_t i = 0; i < std::min(count, bands.Count()); ++i) {
+        ComPtr<IRasterStatistics> statistics;
+        RETURN_IF_FAILED(all->get_Element(i, &statistics));
+        if (auto edit = variableEdit(bands[i].get(), variable)) RETURN_IF_FAILED(edit->AlterStatistics(variable, statistics.get()));
+        else if (auto plain = query<IRasterBandEdit>(bands[i])) RETURN_IF_FAILED(plain->AlterStatistics(statistics.get()));
+        else return E_NOTIMPL;
+    }
+    return S_OK;
+}
+
+HRESULT BasicRaster::AlterHistograms(IRasterHistogramArray* all) {
+    if (!all) return E_INVALIDARG;
+    int32_t count = 0;
+    RETURN_IF_FAILED(all->get_Count(&count));
+    const BString variable = variableOf(multidimensionalDefinition.get());
+    for (int32_t i = 0; i < std::min(count, bands.Count()); ++i) {
+        ComPtr<IRasterHistogram> histogram;
+        RETURN_IF_FAILED(all->get_Element(i, &histogram));
+        if (auto edit = variableEdit(bands[i].get(), variable)) RETURN_IF_FAILED(edit->AlterHistogram(variable, histogram.get()));
+        else if (auto plain = query<IRasterBandEdit>(bands[i])) RETURN_IF_FAILED(plain->AlterHistogram(histogram.get()));
+        else return E_NOTIMPL;
+    }
+    return S_OK;
+}
+
+HRESULT BasicRaster::AlterColormap(IRasterColormap* map) {
+    if (!map) return E_INVALIDARG;
+    if (bands.Count() == 0) return E_UNEXPECTED;
+    const BString variable = variableOf(multidimensionalDefinition.get());
+    if (auto edit = variableEdit(bands[0].get(), variable)) return edit->AlterColormap(variable, map);
+    const auto plain = query<IRasterBandColormap>(bands[0]);
+    return plain ? plain->put_Colormap(map) : E_NOTIMPL;
+}

@@ -1,0 +1,189 @@
+// Edits that can be undone. They live in the bands; the raster turns each call into the same call on every band and makes one answer of theirs.
+#include <algorithm>
+#include "halvex/text.h"
+#include "raster/BasicRaster.h"
+#include "raster/BasicRasterHelpers.h"
+#include "util/TableNames.h"
+
+using namespace rasterobject;
+
+namespace {
+
+// Calls each band in order until one fails; bands before it keep what was done to them.
+template <class Transaction, class Call> HRESULT forEachBand(const BaseArray<ComPtr<IRasterBand>>& bands, Call&& call) {
+    for (const ComPtr<IRasterBand>& band : bands) {
+        const auto transaction = query<Transaction>(band);
+        if (!transaction) return E_NOTIMPL;
+        RETURN_IF_FAILED(call(*transaction));
+    }
+    return S_OK;
+}
+
+// The answers of all bands to one question.
+template <class T> struct Answers {
+    T common{};
+    int32_t count = 0;
+    bool agree = true;
+    void add(T answer) {
+        if (count++ == 0) common = answer;
+        else if (answer != common) agree = false;
+    }
+    explicit operator bool() const { return count > 0 && agree; }
+};
+
+bool isConnectionFormat(const BString& format) { return format == L"QVR" || format == L"VUR" || format == L"QUR"; }  // one format, three spellings
+
+}
+
+HRESULT BasicRaster::get_UndoLevels(int32_t* levels) {
+    if (!levels) return E_POINTER;
+    *levels = -1;
+    Answers<int32_t> answers;
+    const HRESULT hr = forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) {
+        int32_t own = 0;
+        const HRESULT asked = band.get_UndoLevels(&own);
+        answers.add(own);
+        return asked;
+    });
+    if (FAILED(hr) || !answers || answers.common != undoLevels) return E_UNEXPECTED;
+    *levels = answers.common;
+    return S_OK;
+}
+
+HRESULT BasicRaster::get_IsEnabled(VARIANT_BOOL* enabled) {
+    int32_t levels = 0;
+    get_UndoLevels(&levels);
+    if (enabled) *enabled = levels > 0 ? VARIANT_TRUE : VARIANT_FALSE;
+    return levels > 0 ? S_OK : S_FALSE;
+}
+
+HRESULT BasicRaster::Enable(int32_t levels) {
+    if (levels < 1) return E_INVALIDARG;
+    if (get_IsEnabled(nullptr) == S_OK) return levels == undoLevels ? S_OK : E_FAIL;
+    undoLevels = levels;
+    return forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) { return band.put_UndoLevels(levels); });
+}
+
+HRESULT BasicRaster::Disable() {
+    if (get_IsEnabled(nullptr) != S_OK) return E_PENDING;
+    DropPixelCache();
+    undoLevels = editBandCount = 0;
+    return forEachBand<IRasterTransaction>(bands, [](IRasterTransaction& band) { return band.put_UndoLevels(0); });
+}
+
+HRESULT BasicRaster::Begin() {
+    if (get_IsEnabled(nullptr) != S_OK) return E_PENDING;
+    editBandCount = 0;
+    return forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) {
+        ++editBandCount;
+        return band.Start();
+    });
+}
+
+HRESULT BasicRaster::End() {
+    if (get_IsEnabled(nullptr) != S_OK) return E_PENDING;
+    return forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) {
+        editBandCount = std::max(editBandCount - 1, 0);
+        return band.End();
+    });
+}
+
+HRESULT BasicRaster::Undo(int32_t steps, int32_t* done) {
+    if (done) *done = 0;
+    if (get_IsEnabled(nullptr) != S_OK) return E_PENDING;
+    DropPixelCache();
+    Answers<int32_t> answers;
+    HRESULT hr = forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) {
+        int32_t own = 0;
+        const HRESULT undone = band.Undo(steps, &own);
+        answers.add(own);
+        return undone;
+    });
+    if (SUCCEEDED(hr) && !answers) hr = E_UNEXPECTED;
+    if (done) *done = FAILED(hr) ? -1 : answers.common;
+    return hr;
+}
+
+HRESULT BasicRaster::Redo(int32_t steps, int32_t* done) { return Undo(-steps, done); }
+
+HRESULT BasicRaster::IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VARIANT_BOOL* dirty) {
+    if (!dirty) return E_POINTER;
+    *dirty = VARIANT_FALSE;
+    if (get_IsEnabled(nullptr) != S_OK) return E_PENDING;
+    Answers<VARIANT_BOOL> answers;
+    const HRESULT hr = forEachBand<IRasterTransaction2>(bands, [&](IRasterTransaction2& band) {
+        VARIANT_BOOL own = VARIANT_FALSE;
+        const HRESULT asked = band.IsDirty(x1, y1, x2, y2, &own);
+        answers.add(own);
+        return asked;
+    });
+    if (SUCCEEDED(hr) && answers) *dirty = answers.common;
+    return hr;
+}
+
+HRESULT BasicRaster::GetDirtyExtent(IEnvelope** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    ComPtr<IEnvelope> united;
+    forEachBand<IRasterTransaction2>(bands, [&](IRasterTransaction2& band) {
+        ComPtr<IEnvelope> own;
+        band.GetDirtyExtent(&own);
+        if (own && united) united->Union(own.get());
+        else if (own) united = copyOf(own.get());
+        return S_OK;
+    });
+    return united.copyTo(result);
+}
+
+HRESULT BasicRaster::Discard() {
+    if (get_IsEnabled(nullptr) != S_OK) return E_PENDING;
+    DropPixelCache();
+    editBandCount = 0;
+    return forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) {
+        band.put_UndoLevels(0);  // drops what is pending
+        return band.put_UndoLevels(undoLevels);
+    });
+}
+
+HRESULT BasicRaster::Commit() {
+    if (get_IsEnabled(nullptr) != S_OK) return E_PENDING;
+    ComPtr<IRasterDataset> dataset;
+    get_RasterDataset(&dataset);
+    if (!dataset) return E_FAIL;
+    BString format;
+    dataset->get_Format(&format);
+    const bool throughGdal = !IsNonGDALFormat(format);
+    ComPtr<IEnvelope> dirtyExtent;
+    if (String(format).BeginsWithNoCase(L"CACHE") || CompareNoCase(format, L"VRK") == 0) GetDirtyExtent(&dirtyExtent);
+    DropPixelCache();
+    editBandCount = 0;
+
+    // A dataset written through GDAL writes all bands with the first one.
+    bool first = true;
+    RETURN_IF_FAILED(forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) {
+        return std::exchange(first, false) || !throughGdal ? band.Commit() : S_OK;
+    }));
+    if (throughGdal) {
+        Discard();
+        return S_OK;
+    }
+    if (format == L"ZIREZ" || isConnectionFormat(format)) return S_OK;
+
+    // Derived data follow the pixels.
+    if (auto extentUpdate = query<IRasterDatasetExtentUpdate>(dataset)) {
+        extentUpdate->Update(dirtyExtent.get(), 0);
+        return S_OK;
+    }
+    int32_t count = 0;
+    VARIANT_BOOL present = VARIANT_FALSE;
+    if (auto members = query<IRasterBandCollection>(dataset)) members->get_Count(&count);
+    const auto pyramid = query<IRasterPyramid3>(dataset);
+    if (count > 1 && pyramid && SUCCEEDED(pyramid->get_Present(&present)) && present == VARIANT_TRUE) {
+        int32_t level = 0;
+        rstResamplingTypes method = rstResampleNearest;
+        pyramid->get_PyramidLevel(&level);
+        pyramid->get_PyramidResamplingMethod(&method);
+        pyramid->BuildPyramid(level, method);
+    }
+    return S_OK;
+}

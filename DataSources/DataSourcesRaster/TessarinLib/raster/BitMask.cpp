@@ -1,0 +1,254 @@
+#include "raster/BitMask.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstring>
+#include <memory>
+#include <new>
+#include <vector>
+#include "paths/paths.h"
+#include "pixelops/MaskBits.h"
+#include "raster/RLE.h"
+
+namespace {
+
+struct CopyBits { template <class T> static T combine(T, T source) { return source; } };
+struct IntersectBits { template <class T> static T combine(T target, T source) { return target & source; } };
+struct UniteBits { template <class T> static T combine(T target, T source) { return target | source; } };
+
+// Whole bytes of the target; the source begins `shift` bits inside its first byte. Plain loops, for the compiler to make wide.
+template <class Operation> void combineBytes(uint8_t* target, const uint8_t* source, int32_t shift, size_t count) {
+    size_t i = 0;
+    if (shift != 0) {  // eight bytes at a time, and the bits that cross into a neighbour cut off
+        const uint64_t left = 0x0101010101010101u * (0xFF << shift & 0xFF), right = ~left;
+        for (; i + 8 <= count; i += 8) {
+            uint64_t here, next, old;
+            std::memcpy(&here, source + i, 8);
+            std::memcpy(&next, source + i + 1, 8);
+            std::memcpy(&old, target + i, 8);
+            old = Operation::combine(old, (here << shift & left) | (next >> (8 - shift) & right));
+            std::memcpy(target + i, &old, 8);
+        }
+        for (; i < count; ++i) target[i] = Operation::combine(target[i], uint8_t(source[i] << shift | source[i + 1] >> (8 - shift)));
+    }
+    for (; i < count; ++i) target[i] = Operation::combine(target[i], source[i]);
+}
+
+template <class Operation> void combineBits(uint8_t* target, size_t targetBit, const uint8_t* source, size_t sourceBit, size_t count) {
+    const auto combinePart = [&](size_t bits) {
+        MaskBits::write(target, targetBit, bits, Operation::combine(MaskBits::read(target, targetBit, bits), MaskBits::read(source, sourceBit, bits)));
+        targetBit += bits;
+        sourceBit += bits;
+        count -= bits;
+    };
+    if (const size_t toByte = std::min(count, (8 - targetBit % 8) % 8)) combinePart(toByte);
+    const size_t whole = count / 8 * 8;
+    combineBytes<Operation>(target + targetBit / 8, source + sourceBit / 8, sourceBit % 8, whole / 8);
+    targetBit += whole;
+    sourceBit += whole;
+    count -= whole;
+    if (count > 0) combinePart(count);
+}
+
+// Four sums at a time keep the processor busy.
+[[gnu::always_inline]] inline int64_t countBits(const uint8_t* bytes, int64_t size) {
+    int64_t sums[4] = {};
+    int64_t i = 0;
+    for (; i + 32 <= size; i += 32) {
+        uint64_t words[4];
+        std::memcpy(words, bytes + i, sizeof words);
+        for (int k = 0; k < 4; ++k) sums[k] += __builtin_popcountll(words[k]);
+    }
+    for (; i < size; ++i) sums[0] += __builtin_popcountll(bytes[i]);
+    return sums[0] + sums[1] + sums[2] + sums[3];
+}
+
+#ifdef __x86_64__
+[[gnu::target("popcnt")]] int64_t countBitsByInstruction(const uint8_t* bytes, int64_t size) { return countBits(bytes, size); }
+#endif
+
+int32_t asLong(int64_t value) { return value <= INT32_MAX ? int32_t(value) : -1; }
+
+// A mask file begins with four words: tag and version, columns, rows, bytes of the run-length stream behind them.
+using FileHeader = std::array<uint32_t, 4>;
+constexpr uint32_t fileTag = 16, fileVersion = 1;
+
+bool readHeader(RasterUtil::FileAdapter& file, FileHeader& header) {
+    if (file.Read(header.data(), sizeof header) != sizeof header) return false;
+    if ((header[0] & 0xFFFF) != fileTag) {  // written on a big-endian machine; the stream is as usual
+        for (uint32_t& word : header) word = __builtin_bswap32(word);
+        header[0] = header[0] << 16 | header[0] >> 16;
+    }
+    return (header[0] & 0xFFFF) == fileTag && header[0] >> 16 <= fileVersion;
+}
+
+}
+
+BitMask::BitMask(int32_t columns, int32_t rows) { SetSize(columns, rows); }
+
+BitMask::BitMask(const BitMask& other) {
+    if (other.bits && SetSize(other.columns, other.rows)) std::memcpy(bits, other.bits, Size64());
+}
+
+BitMask::BitMask(IPixelBlock* block, int32_t plane) {
+    const PixelPlane view = planeOf(block, plane);
+    if (!view.mask) return;
+    bits = view.mask;
+    columns = view.width;
+    rows = view.height;
+}
+
+BitMask::BitMask(const wchar_t* path) {
+    bool loaded = false;
+    try { loaded = Load(path); }
+    catch (const std::bad_alloc&) {}
+    if (!loaded) Clear();
+}
+
+void BitMask::SetValid(int32_t column, int32_t row, int32_t width, int32_t height) {
+    ClipFrameToMask(column, row, width, height);
+    if (width < 1 || height < 1) return;
+    if (width == columns) return MaskBits::fill(bits, Index(row, 0), int64_t(width) * height, true);
+    for (; height > 0; --height, ++row) MaskBits::fill(bits, Index(row, column), width, true);
+}
+
+void BitMask::SetAllValid() const {
+    if (bits) std::memset(bits, 0xFF, Size64());
+}
+
+void BitMask::SetAllInvalid() const {
+    if (bits) std::memset(bits, 0, Size64());
+}
+
+void BitMask::FlipBits() {
+    if (bits) std::transform(bits, bits + Size64(), bits, [](uint8_t byte) { return uint8_t(~byte); });
+}
+
+uint8_t BitMask::CountValidAroundValidPixel(int64_t pixel) const {
+    if (!IsValid(pixel)) return 0;
+    const auto threeAround = [&](int64_t k) { return IsValid(k - 1) + IsValid(k) + IsValid(k + 1); };
+    return uint8_t(threeAround(pixel - columns) + IsValid(pixel - 1) + IsValid(pixel + 1) + threeAround(pixel + columns));
+}
+
+int64_t BitMask::NextValidPixel64(int64_t pixel) const {
+    const int64_t pixels = int64_t(columns) * rows, size = Size64();
+    if (!bits || pixel < 0 || pixel >= pixels) return -1;
+    int64_t byte = pixel >> 3;
+    uint8_t found = bits[byte] & (0xFF >> (pixel & 7));
+    while (!found) {
+        ++byte;
+        while (byte + 8 <= size && MaskBits::load(bits + byte, 8) == 0) byte += 8;
+        if (byte >= size) return -1;
+        found = bits[byte];
+    }
+    const int64_t result = byte * 8 + std::countl_zero(found);
+    return result < pixels ? result : -1;
+}
+
+int32_t BitMask::NextValidPixel(int64_t pixel) const { return asLong(NextValidPixel64(pixel)); }
+
+int64_t BitMask::CountValidBits64() const {
+    if (!bits) return -1;
+    const int64_t whole = int64_t(columns) * rows / 8;
+    const int32_t rest = int64_t(columns) * rows & 7;
+    const int64_t inRest = rest ? std::popcount(uint8_t(bits[whole] >> (8 - rest))) : 0;
+#ifdef __x86_64__
+    if (__builtin_cpu_supports("popcnt")) return countBitsByInstruction(bits, whole) + inRest;
+#endif
+    return countBits(bits, whole) + inRest;
+}
+
+int32_t BitMask::CountValidBits() const { return asLong(CountValidBits64()); }
+
+int32_t BitMask::Size() const { return asLong(Size64()); }
+
+int32_t BitMask::SetSize(int32_t newColumns, int32_t newRows) {
+    if (owned && newColumns == columns && newRows == rows) return 1;
+    Clear();
+    if (newColumns < 1 || newRows < 1) return newColumns == 0 && newRows == 0;
+    bits = static_cast<uint8_t*>(std::calloc((int64_t(newColumns) * newRows + 7) / 8, 1));
+    if (!bits) return 0;
+    columns = newColumns;
+    rows = newRows;
+    owned = true;
+    return 1;
+}
+
+void BitMask::Clear() {
+    if (owned) std::free(bits);
+    bits = nullptr;
+    columns = rows = 0;
+    owned = false;
+}
+
+bool BitMask::IsEqual(const BitMask& other) const {
+    if (columns != other.columns || rows != other.rows) return false;
+    if (bits == other.bits) return true;
+    if (!bits || !other.bits) return false;
+    const int64_t last = Size64() - 1;
+    const int32_t padding = int32_t(Size64() * 8 - int64_t(columns) * rows);
+    return std::memcmp(bits, other.bits, last) == 0 && bits[last] >> padding == other.bits[last] >> padding;
+}
+
+void BitMask::ClipFrameToMask(int32_t& column, int32_t& row, int32_t& width, int32_t& height) const {
+    column = std::clamp(column, 0, columns);
+    row = std::clamp(row, 0, rows);
+    width = std::min(width, columns - column);
+    height = std::min(height, rows - row);
+}
+
+template <class Combine>
+void BitMask::ForEachRun(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height, Combine combine) {
+    if (width == 0) width = source.columns;
+    if (height == 0) height = source.rows;
+    source.ClipFrameToMask(sourceColumn, sourceRow, width, height);
+    ClipFrameToMask(column, row, width, height);
+    if (!bits || !source.bits || width < 1 || height < 1) return;
+    if (width == columns && width == source.columns)  // rows follow each other without a gap
+        return combine(bits, Index(row, 0), source.bits, source.Index(sourceRow, 0), int64_t(width) * height);
+    for (; height > 0; --height, ++row, ++sourceRow)
+        combine(bits, Index(row, column), source.bits, source.Index(sourceRow, sourceColumn), width);
+}
+
+void BitMask::Copy(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height) {
+    ForEachRun(source, column, row, sourceColumn, sourceRow, width, height, combineBits<CopyBits>);
+}
+
+void BitMask::Intersect(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height) {
+    ForEachRun(source, column, row, sourceColumn, sourceRow, width, height, combineBits<IntersectBits>);
+}
+
+void BitMask::Union(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height) {
+    ForEachRun(source, column, row, sourceColumn, sourceRow, width, height, combineBits<UniteBits>);
+}
+
+bool BitMask::SaveTo(const wchar_t* path) const {
+    uint8_t* stream = nullptr;
+    uint64_t size = 0;
+    const bool encoded = bits && RLE().compress(bits, Size64(), &stream, &size) && size <= INT32_MAX;
+    const std::unique_ptr<uint8_t, decltype(&std::free)> owner(stream, &std::free);
+    RasterUtil::FileAdapter file(path);
+    if (!encoded || !file.Create(1)) return false;
+
+    const FileHeader header{fileVersion << 16 | fileTag, uint32_t(columns), uint32_t(rows), uint32_t(size)};
+    const bool written = file.Write(header.data(), sizeof header) == sizeof header && file.Write(stream, int32_t(size)) == int32_t(size);
+    file.Close();
+    _stat64 status;  // what a full disk refused shows only now
+    if (written && file.Stat(status) && status.st_size == int64_t(sizeof header + size)) return true;
+    file.Delete();
+    return false;
+}
+
+bool BitMask::Load(const wchar_t* path) {
+    if (!RasterUtil::FileExistsHelper(path)) return false;
+    RasterUtil::FileAdapter file(path);
+    FileHeader header;
+    if (!file.Open(1) || !readHeader(file, header)) return false;
+    const int32_t size = int32_t(header[3]);
+    if (size < 0 || size > file.GetLength() - int64_t(sizeof header)) return false;
+
+    std::vector<uint8_t> stream(size);
+    return file.Read(stream.data(), size) == size && SetSize(int32_t(header[1]), int32_t(header[2]))
+        && RLE::decompress(stream.data(), stream.size(), bits, Size64());
+}

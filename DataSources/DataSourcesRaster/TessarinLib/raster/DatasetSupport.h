@@ -1,0 +1,26 @@
+// What datasets and bands answer alike.
+#pragma once
+#include "raster/BasicRasterHelpers.h"
+
+namespace rasterobject {
+
+inline HRESULT makeUnknownReference(ISpatialReference** reference) {
+    return HxCreateInstance(CLSID_UnknownCoordinateSystem, ISpatialReference::iid, reinterpret_cast<void**>(reference));
+}
+
+// The spatial reference of pixels before their transform; S_FALSE when the transform does not know it.
+inline HRESULT nativeSpatialReference(IGeodataXform* xform, ISpatialReference** reference) {
+    if (isIdentity(xform)) return xform->get_SpatialReference(reference);
+    const auto settings = query<IProjectionXform>(xform) ? query<IProjectionXformSettings>(xform) : nullptr;
+    return settings ? settings->get_NativeSpatialReference(reference) : S_FALSE;
+}
+
+inline HRESULT describe(IUnknown* datasetOrBand, IRasterInfo** info) {
+    ComPtr<IRasterInfoBuilder> builder;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterFunctionHelper, builder));
+    RETURN_IF_FAILED(builder->Describe(datasetOrBand));
+    RETURN_IF_FAILED(builder->get_RasterInfo(info));
+    return *info ? S_OK : E_FAIL;
+}
+
+}

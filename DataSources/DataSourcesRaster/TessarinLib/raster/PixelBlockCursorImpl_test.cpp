@@ -1,0 +1,53 @@
+#include <gmock/gmock.h>
+#include "Modules/testing/testing.h"
+#include "raster/PixelBlockCursorImpl.h"
+
+using namespace testing_support;
+
+TEST(PixelBlockCursor, ChoosesABlockSizeThatSuitsTheRaster) {
+    const struct { int32_t columns, rows; SIZE block; } cases[] = {
+        {101, 5000, {104, 1260}}, {200, 1000, {200, 655}}, {1000, 100, {1000, 100}}, {1000, 1000, {256, 256}}, {3, 2, {4, 2}}};
+    for (const auto& [columns, rows, block] : cases) {
+        PixelBlockCursorImpl cursor;
+        ASSERT_EQ(cursor.Create(makeRaster({.columns = columns, .rows = rows}).get()), S_OK);
+        EXPECT_EQ(cursor.GetBlockSize()->cx, block.cx) << columns;
+        EXPECT_EQ(cursor.GetBlockSize()->cy, block.cy) << columns;
+    }
+}
+
+TEST(PixelBlockCursor, ReadsBlockAfterBlock) {
+    const auto dataset = makeDataset({.columns = 5, .rows = 3});
+    ComPtr<IRasterBand> band;
+    query<IRasterBandCollection>(dataset)->Item(0, &band);
+    for (const bool rawPixels : {false, true}) {
+        PixelBlockCursorImpl cursor;
+        const SIZE size{2, 2};
+        ASSERT_EQ(rawPixels ? cursor.Create(query<IRawPixels>(band).get(), size) : cursor.Create(fullRaster(dataset.get()).get(), &size), S_OK);
+        std::string text;
+        POINT corner{};
+        SIZE extent{};
+        ComPtr<IPixelBlock> block;
+        while (cursor.GetNext(&block, corner, extent) == S_OK) {
+            const PixelPlane plane = planeOf(block.get(), 0);
+            text += std::to_string(extent.cx) + 'x' + std::to_string(extent.cy) + ':' + std::to_string(plane.as<uint8_t>()[0]) + ' ';
+            EXPECT_EQ(cursor.UpdateBlockSize(&size), S_FALSE);
+        }
+        EXPECT_EQ(text, "2x2:0 2x2:2 1x2:4 2x1:20 2x1:22 1x1:24 ");
+        EXPECT_FALSE(block);
+        EXPECT_EQ(cursor.GetNext(&block, corner, extent), S_FALSE);
+        EXPECT_EQ(cursor.Create(fullRaster(dataset.get()).get()), E_FAIL) << "one walk a cursor";
+    }
+}
+
+TEST(PixelBlockCursor, RefusesWhatItCannotWalk) {
+    const auto dataset = makeDataset();
+    ComPtr<IRasterBand> band;
+    query<IRasterBandCollection>(dataset)->Item(0, &band);
+    PixelBlockCursorImpl cursor;
+    EXPECT_EQ(cursor.Create(query<IRawPixels>(band).get(), SIZE{0, 4}), E_INVALIDARG);
+    EXPECT_EQ(cursor.Create(static_cast<IRaster*>(nullptr)), E_INVALIDARG);
+    ComPtr<IPixelBlock> block;
+    POINT corner{};
+    SIZE extent{};
+    EXPECT_EQ(cursor.GetNext(&block, corner, extent), S_FALSE);
+}

@@ -1,0 +1,123 @@
+#include "raster/RasterBandCollection.h"
+#include <algorithm>
+#include "pixelops/noData.h"
+#include "raster/BasicRasterHelpers.h"
+
+using namespace rasterobject;
+
+RasterBandCollection::RasterBandCollection() = default;
+RasterBandCollection::~RasterBandCollection() { ReleaseBands(); }
+
+HRESULT RasterBandCollection::Add(IRasterBand*, int32_t) { return E_FAIL; }
+HRESULT RasterBandCollection::Clear() { return E_FAIL; }
+HRESULT RasterBandCollection::Remove(int32_t) { return E_FAIL; }
+HRESULT RasterBandCollection::AppendBands(IRasterBandCollection*) { return E_FAIL; }
+HRESULT RasterBandCollection::AppendBand(IRasterBand* band) { return Add(band, -1); }
+
+HRESULT RasterBandCollection::get_Count(int32_t* count) {
+    if (!count) return E_POINTER;
+    *count = bands.Count();
+    return S_OK;
+}
+
+HRESULT RasterBandCollection::Item(int32_t index, IRasterBand** band) {
+    if (!band) return E_POINTER;
+    *band = nullptr;
+    return index >= 0 && index < bands.Count() ? bands[index].copyTo(band) : E_FAIL;
+}
+
+HRESULT RasterBandCollection::get_BandIndex(BSTR name, int32_t* index) {
+    if (!index) return E_POINTER;
+    for (int32_t i = 0; i < bands.Count(); ++i) {
+        BString bandName;
+        bands[i]->get_Bandname(&bandName);
+        if (bandName.IsNull() != !name || CompareText(bandName, name) != 0) continue;
+        *index = i;
+        return S_OK;
+    }
+    *index = -1;
+    return E_FAIL;
+}
+
+HRESULT RasterBandCollection::get_BandByName(BSTR name, IRasterBand** band) {
+    if (!band) return E_POINTER;
+    int32_t index = -1;
+    get_BandIndex(name, &index);
+    return Item(index, band);
+}
+
+HRESULT RasterBandCollection::get_Bands(IEnumRasterBand** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    ComPtr<IRasterBandEnumInit> enumeration;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_EnumRasterBand, enumeration));
+    RETURN_IF_FAILED(enumeration->Init(this));
+    return enumeration->QueryInterface(IEnumRasterBand::iid, reinterpret_cast<void**>(result));
+}
+
+HRESULT RasterBandCollection::SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) {
+    if (!dataset) return E_POINTER;
+    *dataset = nullptr;
+
+    // The copy gets pyramids when the original has them and is large enough for them.
+    bool buildPyramids = false;
+    VARIANT_BOOL present = VARIANT_FALSE;
+    if (auto pyramid = bands.Count() > 0 ? query<IRasterPyramid>(bands[0]) : nullptr;
+        pyramid && SUCCEEDED(pyramid->get_Present(&present)) && present == VARIANT_TRUE) {
+        ComPtr<IPnt> minimum;
+        double columns = 0, rows = 0;
+        if (SUCCEEDED(pyramid->get_MinimumSize(&minimum)) && minimum && SUCCEEDED(minimum->QueryCoords(&columns, &rows)))
+            buildPyramids = columns < width || rows < height;
+    }
+    ComPtr<IRasterStorageDef> definition;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStorageDef, definition));
+    definition->put_BuildPyramids(buildPyramids ? VARIANT_TRUE : VARIANT_FALSE);
+
+    ComPtr<IRasterDataset> saved;
+    RETURN_IF_FAILED(SaveAsRasterDatasetEx(name, workspace, format, definition.get(), nullptr, &saved));
+    return saved ? saved->QueryInterface(IDataset::iid, reinterpret_cast<void**>(dataset)) : E_FAIL;
+}
+
+HRESULT RasterBandCollection::GetNoDataValue(VARIANT* value) {
+    if (!value) return E_POINTER;
+    VariantInit(value);
+    if (noDataValues.Count() == 0) return S_OK;
+    if (noDataValues.Count() < bands.Count()) RETURN_IF_FAILED(ComputeNoDataValue());
+    BaseArray<VARIANT> values(noDataValues.Data(), noDataValues.Count(), noDataValues.Count());  // the same values, lent
+    VARTYPE type = VT_EMPTY;
+    return MakeNoData(values, type, *value);
+}
+
+HRESULT RasterBandCollection::PutNoDataValue(VARIANT value) {
+    return guarded([&] {
+        noDataValues.Clear();
+        for (int32_t i = 0; value.vt != VT_EMPTY && i < bands.Count(); ++i) {
+            Variant own;
+            RETURN_IF_FAILED(GetNoDataElement(value, i, own));
+            if (auto properties = query<IRasterProps>(bands[i])) properties->put_NoDataValue(own);
+            noDataValues.Append(own);
+        }
+        return S_OK;
+    });
+}
+
+HRESULT RasterBandCollection::ComputeNoDataValue() {
+    return guarded([&] {
+        for (int32_t i = noDataValues.Count(); i < bands.Count(); ++i) noDataValues.Append(noDataOf(bands[i].get()));
+        return S_OK;
+    });
+}
+
+HRESULT RasterBandCollection::ReleaseBands() {
+    bands = {};
+    noDataValues = {};
+    return S_OK;
+}
+
+bool RasterBandCollection::IsEditing() {
+    return std::any_of(bands.begin(), bands.end(), [](const ComPtr<IRasterBand>& band) {
+        int32_t held = 0;
+        auto transaction = query<IRasterTransaction>(band);
+        return transaction && SUCCEEDED(transaction->Undo(0, &held)) && held != 0;
+    });
+}

@@ -1,0 +1,40 @@
+#include "sar/supportdata/SupportData.h"
+
+namespace {
+
+ComPtr<IRadarDataset> datasetOf(IUnknown* object) {
+    auto dataset = query<IRasterDataset>(object);
+    if (!dataset)
+        if (const auto raster = query<IRaster2>(object)) raster->get_RasterDataset(&dataset);
+    return query<IRadarDataset>(dataset);
+}
+
+}
+
+namespace RadarUtil {
+
+HRESULT FindSupportData(IUnknown* object, IRadarSupportData** data) {
+    const auto dataset = datasetOf(object);
+    return dataset ? dataset->get_SupportData(data) : E_FAIL;
+}
+
+HRESULT ConstructSupportData(IUnknown* object, IRadarSupportData** data) {
+    const auto dataset = datasetOf(object);
+    return dataset ? dataset->CreateSupportData(data) : E_FAIL;
+}
+
+HRESULT CopySupportData(IUnknown* source, IUnknown* target) {
+    ComPtr<IRadarSupportData> from, to;
+    ComPtr<IStringArray> names;
+    int32_t count = 0;
+    if (FAILED(FindSupportData(source, &from)) || !from || FAILED(from->GetPropertyNames(&names)) || !names || FAILED(names->get_Count(&count)) || count == 0) return S_FALSE;
+    if (FAILED(ConstructSupportData(target, &to)) || !to) return S_FALSE;
+    for (int32_t i = 0; i < count; ++i) {
+        BString name;
+        Variant value;
+        if (SUCCEEDED(names->get_Element(i, &name)) && from->GetProperty(name, &value) == S_OK) to->SetProperty(name, value);
+    }
+    return S_OK;
+}
+
+}

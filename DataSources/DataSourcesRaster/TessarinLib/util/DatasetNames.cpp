@@ -1,0 +1,182 @@
+#include "util/DatasetNames.h"
+#include <cstdio>
+#include "paths/PathStrings.h"
+#include "util/Create.h"
+#include "util/RasterDB.h"
+#include "util/RasterTypes.h"
+
+namespace {
+
+const wchar_t* factoryOf(const wchar_t* path) {
+    static constexpr std::pair<const wchar_t*, const wchar_t*> factories[]{{L".jov", L"norvDataSourcesJOV.FileJOVWorkspaceFactory"},
+                                                                            {L".mdb", L"norvDataSourcesJOV.AccessWorkspaceFactory"},
+                                                                            {L".quv", L"norvDataSourcesJOV.QuvWorkspaceFactory"},
+                                                                            {L".gpkg", L"norvDataSourcesJOV.SqlWorkspaceFactory"}};
+    const String extension = FileSystemPath(path).GetExtension();
+    for (const auto& [known, factory] : factories)
+        if (extension.CompareNoCase(known) == 0) return factory;
+    return L"norvDataSourcesRaster.RasterWorkspaceFactory";
+}
+
+HRESULT saveProduct(IFunctionRasterDataset* product, const wchar_t* path) {
+    const auto file = createObject<IFileStream>(CLSID_FileStream);
+    const auto stream = createObject<IObjectStream>(CLSID_ObjectStream);
+    const auto persistent = query<IPersistStream>(product);
+    if (!file || !stream) return E_FAIL;
+    if (!persistent) return E_NOINTERFACE;
+    RETURN_IF_FAILED(file->Open(BString(path), 2));
+    RETURN_IF_FAILED(stream->putref_Stream(query<IStream>(file).get()));
+    return persistent->Save(stream.get(), 1);
+}
+
+void copyNumber(IPropertySet* from, const wchar_t* name, IPropertySet* to) {
+    Variant value;
+    if (from->GetProperty(BString(name), &value) == S_OK && value.vt == VT_R8) to->SetProperty(BString(name), value);
+}
+
+}
+
+HRESULT ConvertCacheLocationToPath(IName* location, String& path) {
+    path = L"";
+    const auto workspace = query<IWorkspaceName>(location);
+    norvWorkspaceType type = norvWorkspaceType(-1);
+    BString name;
+    if (!workspace || FAILED(workspace->get_Type(&type)) || type != 0 || FAILED(workspace->get_PathName(&name))) return E_INVALIDARG;
+    path = String(name);
+    return S_OK;
+}
+
+HRESULT ConvertCachePathToLocation(String path, IName** location) {
+    if (!location) return E_POINTER;
+    *location = nullptr;
+    if (path.IsEmpty()) return E_INVALIDARG;
+    ComPtr<IWorkspaceName> workspace;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_WorkspaceName, workspace));
+    RETURN_IF_FAILED(workspace->put_WorkspaceFactoryProgID(L"norvDataSourcesRaster.RasterWorkspaceFactory"_bstr));
+    RETURN_IF_FAILED(workspace->put_PathName(BString(path)));
+    return query<IName>(workspace).copyTo(location);
+}
+
+HRESULT ConstructWorkspaceName(const wchar_t* path, IWorkspaceName** name) {
+    if (!path || !*path) return E_INVALIDARG;
+    if (!name) return E_POINTER;
+    ComPtr<IWorkspaceName> workspace;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_WorkspaceName, workspace));
+    RETURN_IF_FAILED(workspace->put_PathName(BString(path)));
+    RETURN_IF_FAILED(workspace->put_BrowseName(BString(FileSystemPath(path).GetFile())));
+    RETURN_IF_FAILED(workspace->put_WorkspaceFactoryProgID(BString(factoryOf(path))));
+    return workspace.copyTo(name);
+}
+
+HRESULT ConstructMosaicDatasetName(const wchar_t* path, IName** name) {
+    if (!name) return E_POINTER;
+    String folder, file;
+    SplitPath(path, folder, file);
+    ComPtr<IWorkspaceName> workspace;
+    RETURN_IF_FAILED(ConstructWorkspaceName(folder, &workspace));
+    const auto mosaic = createObject<IDatasetName>(CLSID_MosaicDatasetName);
+    if (!mosaic) return E_FAIL;
+    RETURN_IF_FAILED(mosaic->putref_WorkspaceName(workspace.get()));
+    RETURN_IF_FAILED(mosaic->put_Name(BString(file)));
+    return query<IName>(mosaic).copyTo(name);
+}
+
+HRESULT OpenMosaicDataset(const wchar_t* path, IMosaicDataset** mosaic) {
+    if (!mosaic) return E_POINTER;
+    ComPtr<IName> name;
+    ComPtr<IUnknown> opened;
+    RETURN_IF_FAILED(ConstructMosaicDatasetName(path, &name));
+    if (!name) return E_FAIL;
+    RETURN_IF_FAILED(name->Open(&opened));
+    const auto found = query<IMosaicDataset>(opened);
+    return found ? found.copyTo(mosaic) : E_FAIL;
+}
+
+bool IsSameWorkspaceType(IWorkspace* workspace, IUID* factoryClass) {
+    ComPtr<IWorkspaceFactory> factory;
+    ComPtr<IUID> identifier;
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    return workspace && factoryClass && SUCCEEDED(workspace->get_WorkspaceFactory(&factory)) && factory && SUCCEEDED(factory->get_ClassID(&identifier)) && identifier &&
+           SUCCEEDED(identifier->Compare(factoryClass, &equal)) && equal;
+}
+
+HRESULT UserIsOwner(IDataset* dataset) {
+    constexpr norvDatasetType mosaicDataset = norvDatasetType(29);
+    norvDatasetType type = norvDatasetType(0);
+    if (!dataset || FAILED(dataset->get_Type(&type)) || type == 0) return S_FALSE;
+    ComPtr<IDataset> owned = dataset;
+    if (type == mosaicDataset) {
+        ComPtr<IUnknown> catalog;
+        if (const auto mosaic = query<IMosaicDataset>(dataset)) mosaic->get_Catalog(&catalog);
+        owned = query<IDataset>(catalog);
+    }
+    ComPtr<IName> name;
+    if (!owned || FAILED(owned->get_FullName(&name)) || !name) return S_FALSE;
+    const bool isOwner = FdaCoreUtil::UserIsOwner(query<IDatasetName>(name).get());
+    SetErrorInfo(0, nullptr);
+    return isOwner ? S_OK : S_FALSE;
+}
+
+bool IsMosaicDatasetFromAnOlderVersion(IMosaicDataset* mosaic) {
+    VARIANT_BOOL isOlder = VARIANT_TRUE;
+    const auto version = query<IMosaicVersion>(mosaic);
+    return !version || FAILED(version->get_IsOlderVersion(&isOlder)) || isOlder == VARIANT_TRUE;
+}
+
+HRESULT GetSensorMetFileWorkspaceName(IFunctionRasterDataset* product, IName** workspaceName) {
+    if (!product) return E_INVALIDARG;
+    if (!workspaceName) return E_POINTER;
+    ComPtr<IPropertySet> properties;
+    String path;
+    if (FAILED(product->get_Properties(&properties)) || !textProperty(properties.get(), L"CatalogPath", path)) return S_FALSE;
+    if (!FileSystemPath(path).IsFile()) {  // "scene/metadata.txt/Multispectral"
+        const int32_t cut = std::max(path.ReverseFind(L'\\'), path.ReverseFind(L'/'));
+        if (cut < 0) return S_FALSE;
+        path = path.Left(cut);
+    }
+    const auto factory = createObject<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);
+    ComPtr<IWorkspace> workspace;
+    if (!factory || FAILED(factory->OpenFromFile(BString(FileSystemPath(path).GetPath(false)), 0, &workspace))) return S_FALSE;
+    const auto dataset = query<IDataset>(workspace);
+    return dataset && SUCCEEDED(dataset->get_FullName(workspaceName)) && *workspaceName ? S_OK : S_FALSE;
+}
+
+HRESULT SaveProductAsWVFX(IFunctionRasterDataset* product, const wchar_t* folder) {
+    const auto dataset = query<IDataset>(product);
+    if (!dataset) return E_INVALIDARG;
+    BString browseName;
+    RETURN_IF_FAILED(dataset->get_BrowseName(&browseName));
+    const String name(browseName);
+    if (name.IsEmpty() || name == L"." || name == L".." || name.Find(L'/') >= 0 || name.Find(L'\\') >= 0 || name.Find(L':') >= 0) return E_INVALIDARG;  // one plain file in the folder
+    FileSystemPath path(AppendFile(folder, name));
+    path.SetExtension(L"wvfx");
+    const String beside = GenerateFileName(folder, L"new_", L".tmp");
+    HRESULT saved = saveProduct(product, beside);
+    if (SUCCEEDED(saved) && std::rename(HostPath(beside).c_str(), HostPath(path).c_str()) != 0) saved = STG_E_ACCESSDENIED;
+    if (FAILED(saved)) DeleteFileW(beside);
+    return FAILED(saved) ? saved : S_OK;
+}
+
+HRESULT GetRasterTypeBandProperties(const wchar_t* rasterType, const wchar_t* band, IPropertySet** properties) {
+    if (!properties) return E_POINTER;
+    *properties = nullptr;
+    if (!rasterType || !*rasterType || !band || !*band) return E_INVALIDARG;
+    Variant value;
+    const auto type = rasterTypeProperties(rasterType);
+    if (!type || type->GetProperty(BString(RasterDB::c_name_BandProperties), &value) != S_OK) return E_FAIL;
+    const auto bands = query<IArray>(value.Object());
+    const auto result = createObject<IPropertySet>(CLSID_PropertySet);
+    int32_t count = 0;
+    if (!bands || !result || FAILED(bands->get_Count(&count))) return E_FAIL;
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IUnknown> element;
+        bands->get_Element(i, &element);
+        const auto one = query<IPropertySet>(element);
+        String name;
+        if (!textProperty(one.get(), RasterDB::c_name_BandName, name) || name.CompareNoCase(band) != 0) continue;
+        result->SetProperty(BString(RasterDB::c_name_BandName), Variant(static_cast<const wchar_t*>(name)));
+        copyNumber(one.get(), RasterDB::c_name_WavelengthMin, result.get());
+        copyNumber(one.get(), RasterDB::c_name_WavelengthMax, result.get());
+    }
+    return result.copyTo(properties);
+}

@@ -1,0 +1,164 @@
+#include "util/Elevations.h"
+#include <cmath>
+#include "raster/FilteredRaster.h"
+#include "util/Create.h"
+#include "util/RasterPropertyHelper.h"
+
+namespace {
+
+constexpr double undefined = -9999;
+
+HRESULT findRaster(IUnknown* heights, ComPtr<IRaster>& raster) {
+    if ((raster = query<IRaster>(heights))) return S_OK;
+    if (const auto sensor = query<ISensorXform>(heights)) {
+        sensor->get_DEM(&raster);
+        return raster ? S_OK : E_INVALIDARG;
+    }
+    ComPtr<IUnknown> opened = heights;
+    if (const auto name = query<IName>(heights); name && !query<IRasterDataset2>(heights)) {
+        opened.reset();
+        name->Open(&opened);
+    }
+    const auto dataset = query<IRasterDataset2>(opened);
+    if (!dataset) return E_INVALIDARG;
+    RETURN_IF_FAILED(dataset->CreateFullRaster(&raster));
+    return raster ? S_OK : E_INVALIDARG;
+}
+
+bool isKnown(double average) { return !IsUndefinedElevation(average) && average != 0; }
+
+HRESULT statisticsOf(IRaster* raster, double* average, double* minimum, double* maximum) {  // S_FALSE: no valid cell
+    const auto calculator = createObject<IRasterStatsCalculator>(CLSID_StatsCalculator);
+    const auto result = createObject<IStatsHistogram>(CLSID_StatsHistogram);
+    if (!calculator || !result) return E_FAIL;
+    RETURN_IF_FAILED(calculator->Compute(raster, 0, result.get()));
+    VARIANT_BOOL has = VARIANT_FALSE;
+    if (FAILED(result->get_HasStatistics(&has)) || !has) return S_FALSE;
+    result->get_Mean(average);
+    if (minimum) result->get_Minimum(minimum);
+    if (maximum) result->get_Maximum(maximum);
+    return S_OK;
+}
+
+}
+
+double UndefinedElevation() { return undefined; }
+bool IsUndefinedElevation(double elevation) { return !(elevation > undefined); }
+
+HRESULT GetZ(IRaster* raster, IPoint* point, bool clamp, double* elevation) {
+    if (!elevation) return E_POINTER;
+    *elevation = undefined;
+    const auto grid = query<IRasterProps>(raster);
+    if (!grid || !point) return E_INVALIDARG;
+    ComPtr<ISpatialReference> reference;
+    ComPtr<IPoint> place;
+    RETURN_IF_FAILED(grid->get_SpatialReference(&reference));
+    if (FAILED(CloneAs(point, &place)) || !place || place->Project(reference.get()) != S_OK) return E_INVALIDARG;
+
+    const RasterPropertyHelper saved(grid.get(), saveRasterPixelType);
+    RETURN_IF_FAILED(grid->put_PixelType(rstPixelF32));
+    int32_t width = 0, height = 0;
+    ComPtr<IEnvelope> extent;
+    WKSEnvelope box;
+    double x = 0, y = 0;
+    RETURN_IF_FAILED(grid->get_Width(&width));
+    RETURN_IF_FAILED(grid->get_Height(&height));
+    RETURN_IF_FAILED(grid->get_Extent(&extent));
+    RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
+    RETURN_IF_FAILED(place->QueryCoords(&x, &y));
+    double column = (x - box.xmin) / ((box.xmax - box.xmin) / width), row = (box.ymax - y) / ((box.ymax - box.ymin) / height);
+    if (clamp) {  // onto the centres of the outer cells
+        column = std::min(std::max(column, 0.5), width - 0.5);
+        row = std::min(std::max(row, 0.5), height - 0.5);
+    }
+    if (!(row >= 0 && row < height && column >= 0 && column < width)) return S_OK;
+
+    const int32_t left = int32_t(std::floor(column - 0.5)), top = int32_t(std::floor(row - 0.5));
+    const double right = column - 0.5 - left, down = row - 0.5 - top;
+    const auto size = createObject<IPnt>(CLSID_Pnt), corner = createObject<IPnt>(CLSID_Pnt);
+    if (!size || !corner) return E_FAIL;
+    size->PutCoords(2, 2);
+    corner->PutCoords(left, top);
+    ComPtr<IPixelBlock> block;
+    RETURN_IF_FAILED(raster->CreatePixelBlock(size.get(), &block));
+    RETURN_IF_FAILED(raster->Read(corner.get(), block.get()));
+    const PixelPlane plane = planeOf(block.get(), 0);
+    if (!plane || plane.type != rstPixelF32) return E_FAIL;
+    const float* const z = plane.as<float>();
+    const uint8_t valid = plane.mask ? plane.mask[0] >> 4 : 15;
+    if (!(valid & 8)) return S_OK;
+    *elevation = z[0];
+    if (valid != 15) return S_OK;
+    const double upper = z[0] + (double(z[1]) - z[0]) * right, lower = z[2] + (double(z[3]) - z[2]) * right;
+    *elevation = upper + (lower - upper) * down;
+    return S_OK;
+}
+
+HRESULT ComputeAverageZ(IUnknown* heights, IGeometry* area, double* average, double* minimum, double* maximum) {
+    if (!heights || !area) return E_INVALIDARG;
+    if (!average) return E_POINTER;
+    if (minimum) *minimum = undefined;
+    if (maximum) *maximum = undefined;
+    ComPtr<IRaster> raster;
+    RETURN_IF_FAILED(findRaster(heights, raster));
+    const auto grid = query<IRasterProps>(raster);
+    if (!grid) return E_INVALIDARG;
+
+    ComPtr<ISpatialReference> reference;
+    ComPtr<IGeometry> place;
+    RETURN_IF_FAILED(grid->get_SpatialReference(&reference));
+    RETURN_IF_FAILED(CloneAs(area, &place));
+    RETURN_IF_FAILED(place->Project(reference.get()));
+    ComPtr<IEnvelope> extent = query<IEnvelope>(place);
+    ComPtr<IPoint> sample = query<IPoint>(place);
+    WKSEnvelope box{0, 0, 0, 0};
+    if (extent) RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
+    ComPtr<IPnt> cell;
+    double cellWidth = 0, cellHeight = 0;
+    RETURN_IF_FAILED(grid->MeanCellSize(&cell));
+    RETURN_IF_FAILED(cell->QueryCoords(&cellWidth, &cellHeight));
+    double columns = std::trunc((box.xmax - box.xmin) / cellWidth + 0.5), rows = std::trunc((box.ymax - box.ymin) / cellHeight + 0.5);
+    if (!std::isfinite(columns + rows)) return E_FAIL;
+
+    const auto give = [&] {
+        if (minimum) *minimum = *average;
+        if (maximum) *maximum = *average;
+        return S_OK;
+    };
+    if (columns < 2 && rows < 2) {
+        if (extent) RETURN_IF_FAILED(extent->get_LowerLeft(&sample));
+        if (!sample) return E_FAIL;
+        if (!isKnown(*average)) RETURN_IF_FAILED(GetZ(raster.get(), sample.get(), true, average));
+        if (!IsUndefinedElevation(*average)) return columns > 0 && rows > 0 ? give() : S_OK;
+        if (!extent) {
+            double x = 0, y = 0;
+            RETURN_IF_FAILED(sample->QueryCoords(&x, &y));
+            extent = makeEnvelope(x, y, x, y, reference.get());
+            if (!extent) return E_FAIL;
+        }
+        RETURN_IF_FAILED(extent->Expand(16 * cellWidth, 16 * cellHeight, VARIANT_FALSE));
+        columns = rows = 32;
+    } else if (columns * rows > 250000) {
+        const double shrink = std::max(columns, rows) / 500;
+        columns = std::max(std::trunc(columns / shrink), 1.0);
+        rows = std::max(std::trunc(rows / shrink), 1.0);
+    }
+
+    const RasterPropertyHelper saved(grid.get(), saveRasterAll);
+    for (int attempt = 0; attempt < 12; ++attempt) {
+        RETURN_IF_FAILED(grid->put_Width(saturated<int32_t>(std::max(columns, 1.0))));
+        RETURN_IF_FAILED(grid->put_Height(saturated<int32_t>(std::max(rows, 1.0))));
+        RETURN_IF_FAILED(grid->put_Extent(extent.get()));
+        if (attempt > 0 && sample) {
+            double found = undefined;
+            RETURN_IF_FAILED(GetZ(raster.get(), sample.get(), true, &found));
+            if (!IsUndefinedElevation(found)) {
+                *average = found;
+                return give();
+            }
+        }
+        if (const HRESULT computed = statisticsOf(raster.get(), average, minimum, maximum); computed != S_FALSE) return computed;
+        RETURN_IF_FAILED(extent->Expand(2, 2, VARIANT_TRUE));
+    }
+    return S_FALSE;
+}

@@ -1,0 +1,69 @@
+#include "util/PansharpeningWeights.h"
+#include <algorithm>
+#include "frame/Conversions.h"
+#include "util/ArrayConversions.h"
+#include "util/RasterTypes.h"
+
+namespace {
+
+const wchar_t* weightsKey(norvPansharpeningType type) {
+    switch (type) {
+        case norvPansharpenIHS: return L"MsToPanWeightsIHS";
+        case norvPansharpenBrovey: return L"MsToPanWeightsBrovey";
+        case norvPansharpenNorv: return L"MsToPanWeightsNorv";
+        case norvPansharpenGramSchmidt: return L"MsToPanWeightsGramSchmidt";
+        default: return nullptr;
+    }
+}
+
+struct KnownWeights { const wchar_t* name; double weights[4]; };
+constexpr KnownWeights knownWeights[]{{L"UltraCam", {0.326, 0.645, 0.029, 0}}, {L"UNKNOWN", {0.166, 0.167, 0.167, 0.5}}};  // of Gram-Schmidt
+
+}
+
+HRESULT GetMsToPanWeights(const wchar_t* rasterType, norvPansharpeningType type, IDoubleArray** weights) {
+    if (!rasterType) return E_INVALIDARG;
+    if (!weights) return E_POINTER;
+    const wchar_t* const key = weightsKey(type);
+    if (!key) return E_INVALIDARG;
+    if (type == norvPansharpenGramSchmidt)
+        for (const KnownWeights& known : knownWeights)
+            if (CompareNoCase(rasterType, known.name) == 0) return DoubleToArray(known.weights, 4, weights);
+    String text;
+    if (!textProperty(rasterTypeProperties(rasterType).get(), key, text) || text.IsEmpty()) return E_INVALIDARG;
+    std::vector<double> values;
+    for (const String& piece : DelimitedList(text, L" ", true)) values.push_back(ToDouble(piece));
+    return DoubleToArray(values.data(), int32_t(values.size()), weights);
+}
+
+HRESULT GetPansharpeningRasterTypes(IStringArray** names) {
+    if (!names) return E_POINTER;
+    StringArray found;
+    const bool known = eachRasterType([&](const String& name, IPropertySet* properties) {
+        String text;
+        for (const auto type : {norvPansharpenGramSchmidt, norvPansharpenNorv, norvPansharpenBrovey, norvPansharpenIHS})
+            if (textProperty(properties, weightsKey(type), text)) {
+                found.push_back(name);
+                break;
+            }
+    });
+    const auto list = createObject<IStringArray>(CLSID_StringArray);
+    if (!known || !list) return E_FAIL;
+    found.push_back(L"UltraCam");
+    std::stable_sort(found.begin(), found.end(), StringLess());
+    for (const String& name : found) RETURN_IF_FAILED(list->Add(BString(name)));
+    return list.copyTo(names);
+}
+
+HRESULT GetPansharpeningRasterTypesForGUI(IStringArray** names) {
+    if (!names) return E_POINTER;
+    *names = nullptr;
+    ComPtr<IStringArray> types;
+    GetPansharpeningRasterTypes(&types);
+    if (!types) return S_OK;
+    const auto list = createObject<IStringArray>(CLSID_StringArray);
+    if (!list) return E_FAIL;
+    RETURN_IF_FAILED(list->Add(L"UNKNOWN"_bstr));
+    RETURN_IF_FAILED(CopyStrings(types.get(), list.get()));
+    return list.copyTo(names);
+}

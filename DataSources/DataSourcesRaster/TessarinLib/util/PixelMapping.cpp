@@ -1,0 +1,96 @@
+#include "util/PixelMapping.h"
+#include "util/Create.h"
+
+namespace {
+
+// The point moved, with its attribute.
+template <class Move> HRESULT mapped(IRaster* raster, IImageFeaturePoint* point, IImageFeaturePoint** result, Move&& move) {
+    const auto source = query<IRaster2>(raster);
+    if (!source || !point) return E_INVALIDARG;
+    if (!result) return E_POINTER;
+    ComPtr<IPoint> place;
+    double x = 0, y = 0;
+    RETURN_IF_FAILED(point->get_Point(&place));
+    if (!place) return E_INVALIDARG;
+    RETURN_IF_FAILED(place->QueryCoords(&x, &y));
+    RETURN_IF_FAILED(move(source.get(), x, y));
+    const auto moved = makePoint(x, y);
+    const auto feature = createObject<IImageFeaturePoint>(CLSID_ImageFeaturePoint);
+    Variant attribute;
+    if (!moved || !feature) return E_FAIL;
+    RETURN_IF_FAILED(feature->putref_Point(moved.get()));
+    RETURN_IF_FAILED(point->get_Attribute(&attribute));
+    RETURN_IF_FAILED(feature->put_Attribute(attribute));
+    return feature.copyTo(result);
+}
+
+int32_t bandCount(IRaster* raster) {
+    int32_t count = 0;
+    if (const auto own = query<IRasterImpl>(raster)) own->get_BandCount(&count);
+    else if (const auto bands = query<IRasterBandCollection>(raster)) bands->get_Count(&count);
+    return count;
+}
+
+}
+
+HRESULT MapToPixel(IRaster* raster, IImageFeaturePoint* point, IImageFeaturePoint** result) {
+    return mapped(raster, point, result, [](IRaster2* source, double& x, double& y) -> HRESULT {
+        int32_t column = 0, row = 0;
+        RETURN_IF_FAILED(source->MapToPixel(x, y, &column, &row));
+        x = column;
+        y = row;
+        return S_OK;
+    });
+}
+
+HRESULT PixelToMap(IRaster* raster, IImageFeaturePoint* point, IImageFeaturePoint** result) {
+    return mapped(raster, point, result, [](IRaster2* source, double& x, double& y) { return source->PixelToMap(saturated<int32_t>(x), saturated<int32_t>(y), &x, &y); });
+}
+
+HRESULT GetPixelValues(IRaster* raster, double x, double y, BaseArray<double>& values) {
+    const auto source = query<IRaster2>(raster);
+    if (!source) return E_INVALIDARG;
+    int32_t column = 0, row = 0;
+    RETURN_IF_FAILED(source->MapToPixel(x, y, &column, &row));
+    HRESULT result = E_FAIL;
+    for (int32_t band = 0, count = bandCount(raster); band < count; ++band) {
+        Variant value, number;
+        if (source->GetPixelValue(band, column, row, &value) == S_OK) result = S_OK;
+        values.Append(SUCCEEDED(VariantChangeTypeEx(&number, &value, 0, 0, VT_R8)) ? number.dblVal : 0);
+    }
+    return result;
+}
+
+bool IsEmptyRaster(IRaster* raster) {
+    const auto source = query<IRaster2>(raster);
+    const auto grid = query<IRasterProps>(raster);
+    if (!source || !grid) return true;
+    int32_t width = 0, height = 0;
+    grid->get_Width(&width);
+    grid->get_Height(&height);
+    const int32_t bands = bandCount(raster);
+    const auto isEmpty = [&](int32_t column, int32_t row) {
+        for (int32_t band = 0; band < bands; ++band) {
+            Variant value;
+            if (source->GetPixelValue(band, column, row, &value) != S_OK) return true;
+        }
+        return false;
+    };
+    const int corners = isEmpty(width - 1, height - 1) + isEmpty(0, height - 1) + isEmpty(width - 1, 0) + isEmpty(0, 0);
+    return corners >= 2 && isEmpty(width / 2, height / 2);
+}
+
+HRESULT EnableImageCoordinateSystem(IRaster* raster, IRasterDataset** dataset) {
+    if (!dataset) return E_POINTER;
+    const auto source = query<IRaster2>(raster);
+    if (!source) return E_INVALIDARG;
+    *dataset = nullptr;
+    ComPtr<IRasterDataset> own;
+    source->get_RasterDataset(&own);
+    if (const auto helper = createObject<IImageCoordinateSystemHelper>(CLSID_ImageCoordinateSystemHelper)) {
+        helper->putref_RasterDataset(own.get());
+        helper->put_Enabled(VARIANT_TRUE);
+        helper->get_RasterDataset(dataset);
+    }
+    return S_OK;
+}

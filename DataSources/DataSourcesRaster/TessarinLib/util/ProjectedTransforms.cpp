@@ -1,0 +1,113 @@
+#include "util/ProjectedTransforms.h"
+#include <cmath>
+#include "raster/FilteredRaster.h"
+#include "util/Create.h"
+
+namespace {
+
+bool isKnown(const ComPtr<ISpatialReference>& reference) { return reference && !query<IUnknownSpatialReference>(reference); }
+
+HRESULT intoTarget(IPointCollection* points, ISpatialReference* own, ISpatialReference* target) {
+    const auto shape = query<IGeometry>(points);
+    if (!shape) return E_NOINTERFACE;
+    RETURN_IF_FAILED(shape->putref_SpatialReference(own));
+    return shape->Project(target);
+}
+
+ComPtr<ISpatialReference> referenceOf(IUnknown* shape) {
+    ComPtr<ISpatialReference> reference;
+    if (const auto geometry = query<IGeometry>(shape)) geometry->get_SpatialReference(&reference);
+    return reference;
+}
+
+// Points of pixels have no place on the map that could be projected.
+bool leadsFromPixels(IPointCollection* source, IPointCollection* target) { return !isKnown(referenceOf(source)) && isKnown(referenceOf(target)); }
+
+HRESULT pointsOf(IGeodataXform* xform, IEnvelope* extent, ISpatialReference* own, ISpatialReference* target, ComPtr<IPointCollection>& source, ComPtr<IPointCollection>& result) {
+    if (!extent) return E_INVALIDARG;
+    ComPtr<IEnvelope> area;
+    WKSEnvelope box;
+    RETURN_IF_FAILED(CloneAs(extent, &area));
+    RETURN_IF_FAILED(area->putref_SpatialReference(target));
+    RETURN_IF_FAILED(area->Project(own));
+    RETURN_IF_FAILED(area->QueryWKSEnvelope(&box));
+    WKSPoint points[]{{box.xmin, box.ymin}, {box.xmin, box.ymax}, {box.xmax, box.ymax}, {box.xmax, box.ymin}, {(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2}};
+    source = createObject<IPointCollection>(CLSID_Multipoint);
+    result = createObject<IPointCollection>(CLSID_Multipoint);
+    if (!source || !result) return E_FAIL;
+    RETURN_IF_FAILED(source->SetPoints(5, points));
+    RETURN_IF_FAILED(xform->Transform(norvTransformForward, 5, points));
+    return result->SetPoints(5, points);
+}
+
+template <class Change> HRESULT changeVertices(IPointCollection* points, Change&& change) {
+    int32_t count = 0;
+    RETURN_IF_FAILED(points->get_PointCount(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IPoint> point;
+        RETURN_IF_FAILED(points->get_Point(i, &point));
+        RETURN_IF_FAILED(change(point.get()));
+        RETURN_IF_FAILED(points->UpdatePoint(i, point.get()));
+    }
+    return S_OK;
+}
+
+}
+
+HRESULT Project(IGeodataXform* xform, ISpatialReference* target, IEnvelope* extent) {
+    if (!xform || !target) return E_INVALIDARG;
+    ComPtr<ISpatialReference> own;
+    RETURN_IF_FAILED(xform->get_SpatialReference(&own));
+    if (!isKnown(own)) return xform->putref_SpatialReference(target);
+
+    const auto polynomial = query<IPolynomialXform>(xform);
+    const auto projective = query<IProjectiveXform>(xform);
+    if (!polynomial && !projective) return E_INVALIDARG;
+    ComPtr<IPointCollection> from, to;
+    if (polynomial) polynomial->get_ControlPoints(&from, &to);
+    else projective->get_ControlPoints(&from, &to);
+    if (!from || !to) RETURN_IF_FAILED(pointsOf(xform, extent, own.get(), target, from, to));
+    else if (leadsFromPixels(from.get(), to.get())) return E_INVALIDARG;
+    else {  // the transform's own points stay as they are until it is defined again
+        ComPtr<IPointCollection> fromCopy, toCopy;
+        RETURN_IF_FAILED(CloneAs(from.get(), &fromCopy));
+        RETURN_IF_FAILED(CloneAs(to.get(), &toCopy));
+        from = fromCopy;
+        to = toCopy;
+    }
+    RETURN_IF_FAILED(intoTarget(from.get(), own.get(), target));
+    RETURN_IF_FAILED(intoTarget(to.get(), own.get(), target));
+    if (!polynomial) return projective->DefineFromControlPoints(from.get(), to.get());
+    int32_t order = 1;
+    polynomial->get_Order(&order);
+    return polynomial->DefineFromControlPoints(from.get(), to.get(), order);
+}
+
+HRESULT MakeZAware(IGeometry* geometry, double z) {
+    const auto heights = query<IZAwareGeometry>(geometry);
+    if (!heights) return E_INVALIDARG;
+    VARIANT_BOOL isAware = VARIANT_FALSE, areDefined = VARIANT_FALSE;
+    RETURN_IF_FAILED(heights->get_ZAware(&isAware));
+    RETURN_IF_FAILED(heights->get_ZSimple(&areDefined));
+    if (isAware && areDefined) return S_OK;
+    if (!isAware) RETURN_IF_FAILED(heights->put_ZAware(VARIANT_TRUE));
+
+    const auto put = [&](IPoint* point) -> HRESULT {
+        double own = NAN;
+        if (isAware) RETURN_IF_FAILED(point->get_Z(&own));
+        return std::isnan(own) ? point->put_Z(z) : S_OK;
+    };
+    if (const auto operations = query<IZOperations>(geometry)) return isAware ? operations->FillMissingZs(z) : operations->SetConstantZ(z);
+    if (const auto point = query<IPoint>(geometry)) return put(point.get());
+    const auto points = query<IPointCollection>(geometry);
+    return points ? changeVertices(points.get(), put) : E_FAIL;
+}
+
+HRESULT ImageCoordinateSystemToMap(IGeometry* geometry, IGeometry** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    if (!geometry) return S_OK;
+    CloneAs(geometry, result);
+    if (const auto image = query<IImageCoordinateSystem>(referenceOf(geometry)); image && *result) RETURN_IF_FAILED(image->Transform(1, *result));
+    return S_OK;
+}

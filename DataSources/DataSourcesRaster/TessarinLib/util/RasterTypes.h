@@ -1,0 +1,36 @@
+#pragma once
+#include "platform.h"
+#include "util/Create.h"
+
+// What a raster type says about itself; empty when there is no such type.
+inline ComPtr<IPropertySet> rasterTypeProperties(const wchar_t* name) {
+    const auto typeName = createObject<IRasterTypeName>(CLSID_RasterTypeName);
+    const auto opener = query<IName>(typeName);
+    ComPtr<IUnknown> opened;
+    ComPtr<IPropertySet> properties;
+    if (opener && SUCCEEDED(typeName->put_Name(BString(name))) && SUCCEEDED(opener->Open(&opened)))
+        if (const auto type = query<IRasterType>(opened)) type->get_PropertySet(&properties);
+    return properties;
+}
+
+// Every raster type that opens; false when nobody knows the raster types.
+template <class Visit> bool eachRasterType(Visit&& visit) {
+    const auto environment = createObject<IRasterTypeEnvironment>(CLSID_RasterTypeEnvironment);
+    if (!environment) return false;
+    ComPtr<IStringArray> names;
+    int32_t count = 0;
+    if (SUCCEEDED(environment->get_RasterTypeNames(&names)) && names) names->get_Count(&count);
+    for (int32_t i = 0; i < count; ++i) {
+        BString name;
+        if (FAILED(names->get_Element(i, &name))) continue;
+        if (const auto properties = rasterTypeProperties(name)) visit(String(name), properties.get());
+    }
+    return true;
+}
+
+inline bool textProperty(IPropertySet* properties, const wchar_t* name, String& text) {
+    Variant value;
+    if (!properties || properties->GetProperty(BString(name), &value) != S_OK || value.vt != VT_BSTR || !value.bstrVal) return false;
+    text = value.Text();
+    return true;
+}

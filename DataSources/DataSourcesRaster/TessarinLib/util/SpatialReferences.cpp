@@ -1,0 +1,90 @@
+#include "util/SpatialReferences.h"
+#include "paths/PathStrings.h"
+#include "util/Create.h"
+#include "util/ReplaceFile.h"
+#include "util/VerticalSystems.h"
+
+bool IsValidSpatialReference(ISpatialReference* reference) { return reference && !query<IUnknownSpatialReference>(reference); }
+
+bool IsSameSpatialReference(ISpatialReference* first, ISpatialReference* second) { return IsEqualLeftLongitudeNoNames(first, second); }
+
+bool IsSameSpatialReference(ISpatialReference* first, ISpatialReference* second, int16_t checkVertical) {
+    return IsEqualLeftLongitudeNoNames(first, second) && (!checkVertical || RasterUtil::IsVCSSame(first, second));
+}
+
+bool IsEqualLeftLongitudeNoNames(ISpatialReference* first, ISpatialReference* second) {
+    if (first == second) return true;
+    if (!first || !second) return false;
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    const auto projected = query<IProjectedCoordinateSystem2>(first);
+    if (bool(projected) != bool(query<IProjectedCoordinateSystem>(second))) return false;
+    if (projected) projected->IsEqualLeftLongitudeNoNames(second, &equal);
+    else if (const auto comparison = query<ISpatialReferenceComparison>(first)) comparison->IsEqualNoNames(second, 0, &equal);
+    return equal == VARIANT_TRUE;
+}
+
+HRESULT CompareSpatialReference(ISpatialReference* first, ISpatialReference* second) {
+    BString a, b;
+    if (FAILED(GetPrjString(first, &a)) || FAILED(GetPrjString(second, &b)) || a.IsNull() || b.IsNull()) return S_FALSE;
+    return String(a).CompareNoCase(b) == 0 ? S_OK : S_FALSE;
+}
+
+HRESULT GetPrjString(ISpatialReference* reference, BSTR* text) {
+    if (!text) return E_POINTER;
+    *text = nullptr;
+    const auto file = query<IProjectionFileText>(reference);
+    return file ? file->ExportPrj(text) : E_FAIL;
+}
+
+HRESULT RewritePrjFile(const wchar_t* gridFolder, ISpatialReference* reference) {
+    const String path = AppendFile(gridFolder, L"prj.ywk");
+    const auto file = query<IProjectionFileText>(reference);
+    if (!file) return !FileExists(path) || DeleteFileW(path) ? S_OK : E_FAIL;
+    BString text;
+    RETURN_IF_FAILED(file->ExportGridPrj(&text));
+    return replaceFile(path, String(text).ToUtf8());
+}
+
+HRESULT ValidateSpatialReference(IRasterDataset* dataset, ISpatialReference* reference) {
+    ComPtr<ISpatialReference> current;
+    if (const auto geo = query<IGeoDataset>(dataset)) geo->get_SpatialReference(&current);
+    if (current.get() == reference || (current && reference && IsEqualLeftLongitudeNoNames(current.get(), reference))) return S_OK;
+    BString format, name;
+    if (dataset) {
+        dataset->get_Format(&format);
+        dataset->get_CompleteName(&name);
+    }
+    if (format == L"GRID") RewritePrjFile(name, reference);
+    else if (const auto edit = query<IGeoDatasetSchemaEdit2>(dataset))
+        if (const auto identity = createObject<IGeodataXform>(CLSID_IdentityXform)) {
+            identity->putref_SpatialReference(reference);
+            edit->AlterGeodataXform(identity.get());
+        }
+    return S_OK;
+}
+
+HRESULT GetGeographicCoordinateSystem(ISpatialReference* reference, IGeographicCoordinateSystem** geographic) {
+    ComPtr<IGeographicCoordinateSystem> system = query<IGeographicCoordinateSystem>(reference);
+    if (!system) if (const auto projected = query<IProjectedCoordinateSystem>(reference)) projected->get_GeographicCoordinateSystem(&system);
+    return system.copyTo(geographic);
+}
+
+bool CompareDatums(IGeographicCoordinateSystem* first, IGeographicCoordinateSystem* second) {
+    if (first == second) return first != nullptr;
+    if (!first || !second) return false;
+    ComPtr<IDatum> a, b;
+    first->get_Datum(&a);
+    second->get_Datum(&b);
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    const auto clone = query<IClone>(a);
+    return clone && SUCCEEDED(clone->IsEqual(query<IClone>(b).get(), &equal)) && equal;
+}
+
+bool NeedReproject(ISpatialReference* target, IRaster* raster) {
+    ComPtr<ISpatialReference> own;
+    if (const auto properties = query<IRasterProps>(raster)) properties->get_SpatialReference(&own);
+    if (!IsValidSpatialReference(target) || !IsValidSpatialReference(own.get())) return false;
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    const auto clone = query<IClone>(own);
+    return !clone || FAILED(clone->IsEqual(query<IClone>(target).get(), &equal)) || !equal;
+}

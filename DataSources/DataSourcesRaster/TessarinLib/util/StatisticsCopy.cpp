@@ -1,0 +1,263 @@
+#include "util/StatisticsCopy.h"
+#include <cmath>
+#include <optional>
+#include "frame/Conversions.h"
+#include "util/Create.h"
+
+namespace {
+
+// NoData values of different number types compare equal when they look equal.
+double noDataNumber(const Variant& value) {
+    switch (value.vt) {
+        case VT_I1: case VT_UI1: return value.bVal;
+        case VT_I2: case VT_UI2: return value.iVal;
+        case VT_I4: case VT_UI4: return value.lVal;
+        case VT_R4: return ToDouble(ToString(L"%e", value.fltVal));
+        case VT_R8: return ToDouble(ToString(L"%e", value.dblVal));
+        default: return 0;
+    }
+}
+
+Variant firstOf(const Variant& value) {
+    if (!value.IsArray()) return value;
+    VARTYPE type = VT_EMPTY;
+    int32_t index = 0;
+    SafeArrayGetVartype(value.Array(), &type);
+    SafeArrayGetLBound(value.Array(), 1, &index);
+    Variant first;
+    if (type == VT_VARIANT) SafeArrayGetElement(value.Array(), &index, static_cast<VARIANT*>(&first));
+    else if (type != VT_BSTR && type != VT_UNKNOWN && SUCCEEDED(SafeArrayGetElement(value.Array(), &index, first.bytes))) first.vt = type;
+    return first;
+}
+
+ComPtr<IRaster> fullRaster(IRasterDataset* dataset) {
+    ComPtr<IRaster> raster;
+    if (const auto full = query<IRasterDataset2>(dataset)) full->CreateFullRaster(&raster);
+    return raster;
+}
+
+bool hasGoodStatistics(IRasterBandCollection* bands, int32_t index) {
+    ComPtr<IRasterBand> band;
+    ComPtr<IRasterStatistics> statistics;
+    VARIANT_BOOL isValid = VARIANT_FALSE;
+    double minimum = 0, maximum = -1;
+    return SUCCEEDED(bands->Item(index, &band)) && band && SUCCEEDED(band->get_Statistics(&statistics)) && statistics && SUCCEEDED(statistics->get_IsValid(&isValid)) && isValid &&
+           SUCCEEDED(statistics->get_Minimum(&minimum)) && SUCCEEDED(statistics->get_Maximum(&maximum)) && minimum <= maximum;
+}
+
+bool hasHistogram(IRasterBand* band) {
+    VARIANT_BOOL has = VARIANT_FALSE;
+    const auto details = query<IRasterBandImpl>(band);
+    return details && SUCCEEDED(details->HasHistogram(&has)) && has;
+}
+
+bool hasStatistics(IRasterBand* band) {
+    VARIANT_BOOL has = VARIANT_FALSE;
+    return SUCCEEDED(band->HasStatistics(&has)) && has;
+}
+
+struct StatisticsSum {
+    struct Entry { double mean, deviation, weight; };
+    std::vector<Entry> entries;
+    double minimum = INFINITY, maximum = -INFINITY;
+    bool isComplete = true;
+
+    void add(IRasterStatisticsArray* statistics, int32_t index) {
+        ComPtr<IRasterStatistics> one;
+        VARIANT_BOOL isValid = VARIANT_FALSE;
+        if (statistics->get_Element(index, &one) != S_OK || !one || one->get_IsValid(&isValid) != S_OK || !isValid) {
+            isComplete = false;
+            return;
+        }
+        double low = 0, high = 0;
+        Entry entry{};
+        one->get_Minimum(&low);
+        one->get_Maximum(&high);
+        one->get_Mean(&entry.mean);
+        one->get_StandardDeviation(&entry.deviation);
+        entry.weight = high - low;
+        minimum = std::min(minimum, low);
+        maximum = std::max(maximum, high);
+        entries.push_back(entry);
+    }
+
+    ComPtr<IRasterStatistics> result() {
+        double weights = 0, mean = 0, squares = 0;
+        for (const Entry& entry : entries) weights += entry.weight;
+        if (!(weights > 0)) {  // rasters of one value each: none counts more than another
+            for (Entry& entry : entries) entry.weight = 1;
+            weights = double(entries.size());
+        }
+        for (const Entry& entry : entries) {
+            mean += entry.weight * entry.mean / weights;
+            squares += entry.weight * (entry.deviation * entry.deviation + entry.mean * entry.mean) / weights;
+        }
+        auto merged = createObject<IRasterStatistics>(CLSID_RasterStatistics);
+        if (!merged) return nullptr;
+        merged->put_Minimum(minimum);
+        merged->put_Maximum(maximum);
+        merged->put_Mean(mean);
+        merged->put_StandardDeviation(std::sqrt(std::max(squares - mean * mean, 0.0)));
+        return merged;
+    }
+};
+
+struct Bins {
+    Variant counts;
+    int32_t count = 0;
+    double low = 0, high = 0;
+
+    bool areUnits() const { return count > 0 && std::abs((high - low) / count - 1) < 1e-10; }  // as of whole numbers
+};
+
+std::optional<Bins> binsOf(IRasterHistogramArray* histograms, int32_t index) {
+    ComPtr<IRasterHistogram> histogram;
+    if (histograms->get_Element(index, &histogram) != S_OK || !histogram) return std::nullopt;
+    Bins bins;
+    const auto layout = query<IRasterHistogram2>(histogram);
+    if (!layout || FAILED(histogram->get_Counts(&bins.counts)) || bins.counts.IsEmpty() || FAILED(layout->GetBins(&bins.count, &bins.low, &bins.high))) return std::nullopt;
+    return bins;
+}
+
+}
+
+HRESULT CopyStatsHistogram(IRasterDataset* source, IRasterDataset* target) {
+    const auto whole = query<IRasterDataset2>(source);
+    const auto sourceBands = query<IRasterBandCollection>(source), targetBands = query<IRasterBandCollection>(target);
+    VARIANT_BOOL isEmpty = VARIANT_TRUE;
+    if (!whole || FAILED(whole->get_IsEmpty(&isEmpty)) || isEmpty) return S_FALSE;
+    int32_t count = 0, targetCount = 0;
+    if (!sourceBands || !targetBands || FAILED(sourceBands->get_Count(&count)) || FAILED(targetBands->get_Count(&targetCount)) || count != targetCount) return E_INVALIDARG;
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IRasterBand> from, to;
+        if (FAILED(sourceBands->Item(i, &from)) || FAILED(targetBands->Item(i, &to)) || !from || !to) return E_FAIL;
+        const auto edit = query<IRasterBandEdit>(to);
+        if (!edit) return E_FAIL;
+        if (hasStatistics(from.get()) && !hasStatistics(to.get())) {
+            ComPtr<IRasterStatistics> statistics;
+            if (from->get_Statistics(&statistics) == S_OK && FAILED(edit->AlterStatistics(statistics.get()))) return E_FAIL;
+        }
+        if (hasHistogram(from.get()) && !hasHistogram(to.get())) {
+            ComPtr<IRasterHistogram> histogram;
+            if (from->get_Histogram(&histogram) == S_OK && FAILED(edit->AlterHistogram(histogram.get()))) return E_FAIL;
+        }
+    }
+    return S_OK;
+}
+
+HRESULT AggregateHistogramStatistics(IRasterStatisticsArray* statistics, IRasterHistogramArray* histograms, IRasterStatistics** mergedStatistics, IRasterHistogram** mergedHistogram) {
+    if (!statistics || !histograms) return E_INVALIDARG;
+    if (!mergedStatistics && !mergedHistogram) return E_POINTER;
+    int32_t count = 0, histogramCount = 0;
+    RETURN_IF_FAILED(statistics->get_Count(&count));
+    RETURN_IF_FAILED(histograms->get_Count(&histogramCount));
+    if (count == 0 || histogramCount == 0) return S_FALSE;
+    if (count != histogramCount) return E_INVALIDARG;
+
+    StatisticsSum sum;
+    std::vector<Bins> all;
+    int32_t mostBins = 0;
+    double low = INFINITY, high = -INFINITY;
+    bool areUnits = false;
+    for (int32_t i = 0; i < count; ++i) {
+        sum.add(statistics, i);
+        const auto bins = binsOf(histograms, i);
+        if (!bins) continue;
+        const double inset = bins->areUnits() ? 0.5 : 0;  // the centres of the outer bins
+        areUnits |= bins->areUnits();
+        mostBins = std::max(mostBins, bins->count);
+        low = std::min(low, bins->low + inset);
+        high = std::max(high, bins->high - inset);
+        all.push_back(*bins);
+    }
+
+    ComPtr<IRasterStatistics> statisticsResult;
+    if (mostBins > 0) {
+        double spacing = mostBins > 1 ? (high - low) / (mostBins - 1) : 1;
+        if (areUnits && std::abs(spacing - 1) < 1e-10) spacing = 1;
+        const auto merged = createObject<IStatsHistogram>(CLSID_StatsHistogram);
+        if (!merged) return E_FAIL;
+        RETURN_IF_FAILED(merged->SetUp(mostBins, spacing, low, high));
+        for (const Bins& bins : all) {
+            void* data = nullptr;
+            int32_t last = -1;
+            if (bins.counts.vt != (VT_ARRAY | VT_R8) || FAILED(SafeArrayAccessData(bins.counts.Array(), &data)) || FAILED(SafeArrayGetUBound(bins.counts.Array(), 1, &last))) continue;
+            for (int32_t j = 0; j < std::min(bins.count, last + 1); ++j)
+                RETURN_IF_FAILED(merged->Add(bins.low + (j + 0.5) * (bins.high - bins.low) / bins.count, std::trunc(static_cast<const double*>(data)[j])));
+        }
+        RETURN_IF_FAILED(merged->Complete());
+        const auto result = query<IStatsHistogramResult>(merged);
+        ComPtr<IRasterHistogram> histogram;
+        if (mergedHistogram && result->get_Histogram(&histogram) == S_OK) histogram.copyTo(mergedHistogram);
+        result->get_Statistics(&statisticsResult);
+    }
+    const bool allHistograms = all.size() == size_t(count);
+    if (!sum.entries.empty() && ((sum.isComplete && !allHistograms) || mostBins == 0)) statisticsResult = sum.result();
+    if (mergedStatistics && statisticsResult) statisticsResult.copyTo(mergedStatistics);
+    return S_OK;
+}
+
+HRESULT DeriveFormat(IRasterStorageDef* definition, String& format, String& extension) {
+    norvRasterCompressionType type = norvCompressionNone;
+    if (definition) definition->get_CompressionType(&type);
+    switch (type) {
+        case norvCompressionJPEG: format = L"JPG"; extension = L"jpg"; break;
+        case norvCompressionJPEG2000: format = L"JP2"; extension = L"jp2"; break;
+        case norvCompressionPackBits: case norvCompressionLZW: format = L"TIFF"; extension = L"tif"; break;
+        default: format = L"IMAGINE Image"; extension = L"img"; break;
+    }
+    return S_OK;
+}
+
+HRESULT DeriveCompression(IRasterStorageDef* definition, const wchar_t* format) {
+    if (definition && CompareNoCase(format, L"JP2") == 0) definition->put_CompressionType(norvCompressionJPEG2000);
+    return S_OK;
+}
+
+norvRasterCompressionType ConvertToRasterCompressionType(const wchar_t* name) {
+    static constexpr std::pair<const wchar_t*, norvRasterCompressionType> types[]{
+        {L"LZ77", norvCompressionLZ77}, {L"JPEG", norvCompressionJPEG}, {L"JPEG_YCBCR", norvCompressionJPEGYCbCr}, {L"JPEG2000", norvCompressionJPEG2000},
+        {L"PackBits", norvCompressionPackBits}, {L"LZW", norvCompressionLZW}, {L"Run-Length Encoding (Norv)", norvCompressionRLE}, {L"RLE", norvCompressionRLE},
+        {L"CCITT Group 3", norvCompressionCCITTG3}, {L"CCITT Group 4", norvCompressionCCITTG4}, {L"LERC", norvCompressionLERC}, {L"LERC2D", norvCompressionLERC},
+        {L"DEFLATE", norvCompressionDeflate}};
+    for (const auto& [text, type] : types)
+        if (CompareNoCase(name, text) == 0) return type;
+    return norvCompressionNone;
+}
+
+norvCachedRasterCompressionType ConvertToCachedRasterCompressionType(const wchar_t* name) {
+    if (CompareNoCase(name, L"None") == 0) return norvCachedCompressionNone;
+    return CompareNoCase(name, L"Lossy") == 0 ? norvCachedCompressionLossy : norvCachedCompressionDefault;
+}
+
+namespace RasterUtil {
+
+bool CanCopyStats(IRasterDataset* source, IRasterDataset* target) {
+    const auto from = fullRaster(source), to = fullRaster(target);
+    const auto fromBands = query<IRasterBandCollection>(from), toBands = query<IRasterBandCollection>(to);
+    const auto fromGrid = query<IRasterProps>(from), toGrid = query<IRasterProps>(to);
+    int32_t count = 0, targetCount = 0;
+    if (!fromBands || !toBands || !fromGrid || !toGrid || FAILED(fromBands->get_Count(&count)) || FAILED(toBands->get_Count(&targetCount)) || count != targetCount || count == 0) return false;
+    rstPixelType fromType = rstPixelUnknown, toType = rstPixelUnknown;
+    if (FAILED(fromGrid->get_PixelType(&fromType)) || FAILED(toGrid->get_PixelType(&toType)) || fromType != toType) return false;
+
+    ComPtr<IRasterBand> band;
+    Variant fromNoData, toNoData;
+    if (FAILED(fromBands->Item(0, &band)) || !band) return false;
+    const auto bandGrid = query<IRasterProps>(band);
+    if (!bandGrid || FAILED(bandGrid->get_NoDataValue(&fromNoData)) || FAILED(toGrid->get_NoDataValue(&toNoData))) return false;
+    if (fromNoData.IsEmpty() != toNoData.IsEmpty()) return false;
+    if (!fromNoData.IsEmpty() && noDataNumber(firstOf(fromNoData)) != noDataNumber(firstOf(toNoData))) return false;
+
+    const auto fromPlace = query<IGeoDataset>(source), toPlace = query<IGeoDataset>(target);
+    ComPtr<IEnvelope> fromExtent, toExtent;
+    VARIANT_BOOL contains = VARIANT_FALSE;
+    if (!fromPlace || !toPlace || FAILED(fromPlace->get_Extent(&fromExtent)) || FAILED(toPlace->get_Extent(&toExtent))) return false;
+    const auto area = query<IRelationalTest>(fromExtent);
+    if (!area || !toExtent || FAILED(area->Contains(toExtent.get(), &contains)) || !contains) return false;
+    for (int32_t i = 0; i < count; ++i)
+        if (!hasGoodStatistics(fromBands.get(), i)) return false;
+    return true;
+}
+
+}

@@ -1,0 +1,138 @@
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include "Modules/testing/testing.h"
+#include "util/CellSizeProjection.h"
+#include "util/Create.h"
+#include "util/GeometryTransforms.h"
+#include "util/ProjectionHelper.h"
+#include "util/SpatialReferenceHelper.h"
+#include "util/SpatialReferences.h"
+#include "util/VerticalSystems.h"
+
+using namespace testing_support;
+
+namespace {
+ComPtr<IEnvelope> makeExtent(double xMin, double yMin, double xMax, double yMax, int32_t wkid = 0) {
+    const auto extent = createObject<IEnvelope>(CLSID_Envelope);
+    extent->PutCoords(xMin, yMin, xMax, yMax);
+    if (wkid) query<IGeometry>(extent)->putref_SpatialReference(spatialReference(wkid).get());
+    return extent;
+}
+
+ComPtr<ISpatialReference> parse(const Variant& text) {
+    ComPtr<ISpatialReference> reference;
+    RasterUtil::ParseSRS(text, &reference);
+    return reference;
+}
+}
+
+TEST(References, Compare) {
+    const auto utm = spatialReference(32633), geographic = spatialReference(4326), unknown = spatialReference(0);
+    EXPECT_TRUE(IsValidSpatialReference(utm.get()));
+    EXPECT_FALSE(IsValidSpatialReference(nullptr));
+    EXPECT_FALSE(IsValidSpatialReference(unknown.get()));
+    EXPECT_TRUE(IsSameSpatialReference(utm.get(), spatialReference(32633).get()));
+    EXPECT_FALSE(IsSameSpatialReference(utm.get(), geographic.get()));
+    EXPECT_TRUE(IsEqualLeftLongitudeNoNames(utm.get(), utm.get()));
+    EXPECT_FALSE(IsEqualLeftLongitudeNoNames(utm.get(), geographic.get()));
+    EXPECT_EQ(CompareSpatialReference(utm.get(), spatialReference(32633).get()), S_OK);
+    const auto raster = makeRaster({.wkid = 32633});
+    EXPECT_FALSE(NeedReproject(unknown.get(), raster.get()));
+    EXPECT_FALSE(NeedReproject(utm.get(), raster.get()));
+    EXPECT_TRUE(NeedReproject(geographic.get(), raster.get()));
+}
+
+TEST(References, ComeFromCodesTextsAndFiles) {
+    const TemporaryFolder folder;
+    BString projection;
+    ASSERT_EQ(GetPrjString(spatialReference(32633).get(), &projection), S_OK);
+    std::ofstream(folder / "a.prj") << String(projection).ToUtf8();
+    const auto expected = spatialReference(32633);
+    const Variant sources[] = {Variant(32633), Variant(L"32633"), Variant(String((folder / "a.prj").c_str())), Variant(String(projection))};
+    for (const auto& source : sources) {
+        const auto reference = parse(source);
+        ASSERT_TRUE(reference);
+        EXPECT_TRUE(IsSameSpatialReference(reference.get(), expected.get()));
+    }
+}
+
+TEST(References, VerticalSystems) {
+    const auto with = parse(Variant(L"4326;5773")), without = spatialReference(4326);
+    ASSERT_TRUE(with);
+    EXPECT_TRUE(RasterUtil::HasVCS(with.get()));
+    EXPECT_FALSE(RasterUtil::HasVCS(without.get()));
+    EXPECT_FALSE(RasterUtil::IsVCSSame(with.get(), without.get()));
+    EXPECT_TRUE(RasterUtil::IsVCSSame(without.get(), without.get()));
+    EXPECT_GE(RasterUtil::GetSRSBrowseName(with.get()).Find(L" / VCS: "), 0) << RasterUtil::GetSRSBrowseName(with.get()).ToUtf8();
+    EXPECT_EQ(RasterUtil::GetSRSBrowseName(nullptr), L"Unknown");
+    int32_t code = 0;
+    RasterUtil::SpatialReferenceHelper helper(with.get());
+    EXPECT_TRUE(helper.HasVertical());
+    EXPECT_EQ(helper.GetVerticalWKID(&code), S_OK);
+    EXPECT_EQ(code, 5773);
+    ASSERT_EQ(RasterUtil::CopyVCS(without.get(), with.get()), S_OK);
+    EXPECT_FALSE(RasterUtil::HasVCS(with.get()));
+}
+
+TEST(References, CellSizesInOtherUnits) {
+    const double degree = 111319.49079327357;
+    const auto degrees = spatialReference(4326), metres = spatialReference(3857), feet = spatialReference(2225);  // US survey feet
+    const struct { ISpatialReference *from, *to; double cell, expected; } cases[] = {
+        {degrees.get(), degrees.get(), 0.5, 0.5}, {degrees.get(), metres.get(), 1, degree}, {metres.get(), degrees.get(), degree, 1},
+        {feet.get(), metres.get(), 10, 12000. / 3937}, {nullptr, nullptr, 3, 3}};
+    for (const auto& c : cases) {
+        double x = c.cell, y = c.cell;
+        EXPECT_TRUE(SUCCEEDED(ProjectCellSize(x, y, c.from, c.to, nullptr)));
+        EXPECT_NEAR(x, c.expected, c.expected * 1e-9);
+        EXPECT_NEAR(y, c.expected, c.expected * 1e-9);
+    }
+    double x = 10, y = 10;
+    const auto area = makeExtent(500000, 5000000, 510000, 5010000, 32633);
+    ASSERT_EQ(ProjectCellSize(area.get(), degrees.get(), x, y), S_OK);
+    EXPECT_NEAR(x, 10 / degree * 1.2, 2e-5);  // between the sizes east and north at 45 degrees
+    x = y = 10;
+    EXPECT_EQ(ProjectCellSize(area.get(), nullptr, x, y), E_FAIL);
+}
+
+TEST(References, PixelsToMap) {
+    const struct { double x, y; norvTransformDirection direction; double cell, toX, toY; HRESULT result; } cases[] = {
+        {0, 0, norvTransformForward, 10, 105, 195, S_OK}, {105, 195, norvTransformReverse, 10, 0, 0, S_OK}, {7, 7, norvTransformForward, 0, 7, 7, S_FALSE}};
+    for (const auto& c : cases) {
+        const auto point = createObject<IPoint>(CLSID_Point);
+        point->PutCoords(c.x, c.y);
+        EXPECT_EQ(RasterUtil::TransformPoint(100, 200, c.cell, c.cell, c.direction, point.get()), c.result);
+        double x, y;
+        point->QueryCoords(&x, &y);
+        EXPECT_DOUBLE_EQ(x, c.toX);
+        EXPECT_DOUBLE_EQ(y, c.toY);
+    }
+    double conversion = 0;
+    EXPECT_EQ(RasterUtil::ScaleToMapConversion(spatialReference(32633).get(), 1, &conversion), S_OK);
+    EXPECT_DOUBLE_EQ(conversion, 0.0254);
+}
+
+TEST(References, CoveredAreas) {
+    const auto left = makeRaster({.columns = 10, .rows = 10}), right = makeRaster({.columns = 10, .rows = 10, .left = 5});
+    EXPECT_TRUE(RasterUtil::Covered(query<IGeoDataset>(left).get(), query<IGeoDataset>(right).get(), 0.5));
+    EXPECT_FALSE(RasterUtil::Covered(query<IGeoDataset>(left).get(), query<IGeoDataset>(right).get(), 0.6));
+}
+
+TEST(References, GeometriesProject) {
+    const auto point = createObject<IPoint>(CLSID_Point);
+    point->PutCoords(500000, 4982950.4);
+    query<IGeometry>(point)->putref_SpatialReference(spatialReference(32633).get());
+    ASSERT_EQ(RasterUtil::Project(query<IGeometry>(point).get(), spatialReference(4326).get()), S_OK);
+    double x, y;
+    point->QueryCoords(&x, &y);
+    EXPECT_NEAR(x, 15, 1e-9);
+    EXPECT_NEAR(y, 45, 1e-3);
+
+    RasterUtil::ProjectionHelper helper;
+    int16_t geographicMissing = 0, verticalMissing = 0;
+    ASSERT_EQ(helper.Project(query<IGeometry>(point).get(), spatialReference(32633).get(), &geographicMissing, &verticalMissing), S_OK);
+    point->QueryCoords(&x, &y);
+    EXPECT_NEAR(x, 500000, 1e-3);
+    EXPECT_NEAR(y, 4982950.4, 1e-3);
+}

@@ -1,0 +1,183 @@
+#include "objects/table/ValueObject.h"
+#include "paths/paths.h"
+#include "platform.h"
+
+namespace {
+
+using tables::guarded;
+
+bool hasExtension(const wchar_t* path, std::initializer_list<const wchar_t*> extensions) {
+    const String extension = GPCatalogPath(path).GetExtension(true);
+    return std::any_of(extensions.begin(), extensions.end(), [&](const wchar_t* one) { return extension.CompareNoCase(one) == 0; });
+}
+bool isFunctionFile(const wchar_t* path) { return hasExtension(path, {L".wvf", L".wvfx"}); }
+bool isTableFile(const wchar_t* path) { return hasExtension(path, {L".csv", L".txt", L".dbf", L".shp"}); }
+
+wchar_t firstCharacter(const wchar_t* text) {
+    while (*text == L' ' || (*text >= L'\t' && *text <= L'\r')) ++text;
+    return *text;
+}
+
+// The workspace that holds a path, as a name: nothing is opened.
+ComPtr<IWorkspaceName> workspaceNameOf(const wchar_t* path, bool isFileTable) {
+    ComPtr<IWorkspaceName> name;
+    if (FAILED(HxCreateInstance(CLSID_WorkspaceName, name))) return {};
+    String folder = IsDatasetURL(path) ? GetTempPath() : GPCatalogPath(IsSubDataset(path) ? ExtractFileName(path) : String(path)).GetPath(false);
+    if (folder.IsEmpty()) folder = L".";
+    const wchar_t* factory = L"norvDataSourcesRaster.RasterWorkspaceFactory";
+    if (isFileTable) factory = hasExtension(path, {L".csv", L".txt"}) ? L"norvDataSourcesFile.TextFileWorkspaceFactory" : L"norvDataSourcesFile.ShapefileWorkspaceFactory";
+    else if (hasExtension(folder, {L".jov"})) factory = L"norvDataSourcesJOV.FileJOVWorkspaceFactory";
+    else if (hasExtension(folder, {L".gpkg"})) factory = L"norvDataSourcesJOV.SqlWorkspaceFactory";
+    name->put_PathName(BString(folder));
+    name->put_WorkspaceFactoryProgID(BString(factory));
+    return name;
+}
+
+// Rasters and tables of a geodatabase have the same kind of path.
+bool isGeodatabaseTable(IWorkspaceName* geodatabase, const wchar_t* path) {
+    ComPtr<IUnknown> workspace;
+    ComPtr<ITable> table;
+    VARIANT_BOOL isRaster = VARIANT_FALSE;
+    const BString name(GPCatalogPath(path).GetFile());
+    if (query<IName>(geodatabase)->Open(&workspace) != S_OK || !query<INameExistence>(workspace)) return false;
+    query<INameExistence>(workspace)->get_NameExists(norvDatasetTypeRaster, name, &isRaster);
+    return !isRaster && query<ITableWorkspace>(workspace)->OpenTable(name, &table) == S_OK;
+}
+
+class DatasetOpener final : public ComObject<DatasetOpener, IDatasetOpener> {
+public:
+    HRESULT OpenDataset(VARIANT location, IDataset** dataset) override {
+        if (!dataset) return E_POINTER;
+        *dataset = nullptr;
+        if (location.vt != VT_BSTR || !location.bstrVal || !*location.bstrVal) return E_INVALIDARG;
+        return guarded([&] { return open(location.bstrVal, dataset); });
+    }
+
+    HRESULT OpenTable(BSTR location, IUnknown** table) override {
+        if (!table) return E_POINTER;
+        *table = nullptr;
+        return guarded([&] {
+            ComPtr<ITable> found;
+            return RasterUtil::OpenTable(location, &found) == S_OK && found ? ComPtr<IUnknown>(found).copyTo(table) : S_FALSE;
+        });
+    }
+
+    HRESULT OpenObject(BSTR location, IUnknown** object) override {
+        if (!object) return E_POINTER;
+        *object = nullptr;
+        if (!location || !*location) return S_OK;
+        return guarded([&] {
+            ComPtr<IUnknown> read;
+            const bool isDocument = readDocument(location, read);
+            if (isDocument && read) return read.copyTo(object);
+            ComPtr<IDataset> dataset;
+            if (!isDocument) open(location, &dataset);
+            return ComPtr<IUnknown>(dataset).copyTo(object);
+        });
+    }
+
+    HRESULT get_Location(VARIANT object, BSTR* location) override {
+        if (!location) return E_POINTER;
+        *location = nullptr;
+        if (object.vt != VT_UNKNOWN || !object.punkVal) return S_FALSE;
+        return guarded([&] {
+            auto name = query<IName>(object.punkVal);
+            if (auto dataset = query<IDataset>(object.punkVal)) dataset->get_FullName(&name);
+            BString text, folder;
+            if (auto computed = query<IFunctionRasterDatasetName>(name)) computed->get_Path(&text);
+            else if (auto stored = query<IDatasetName>(name)) {
+                ComPtr<IWorkspaceName> workspace;
+                BString factory;
+                if (stored->get_WorkspaceName(&workspace) == S_OK && workspace) {
+                    workspace->get_WorkspaceFactoryProgID(&factory);
+                    workspace->get_PathName(&folder);
+                }
+                const bool isInMemory = String(factory).FindNoCase(L"MemoryWorkspaceFactory") >= 0;
+                if (!isInMemory) RasterUtil::GetCompleteName(name.get(), &text);
+                // A bare name says where only when it is an address or a file.
+                if (folder.IsEmpty() && !IsDatasetURL(text) && !IsSubDataset(text) && !FileSystemPath(text).Exists()) return S_FALSE;
+            }
+            if (text.IsEmpty()) return S_FALSE;
+            *location = text.Detach();
+            return S_OK;
+        });
+    }
+
+    HRESULT CreateName(BSTR location, IUnknown** result) override {
+        if (!result) return E_POINTER;
+        *result = nullptr;
+        if (!location || !*location) return E_INVALIDARG;
+        return guarded([&]() -> HRESULT {
+            ComPtr<IDatasetName> name;
+            if (isFunctionFile(location)) {
+                ComPtr<IFunctionRasterDatasetName> computed;
+                RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDatasetName, computed));
+                RETURN_IF_FAILED(computed->put_Path(location));
+                return ComPtr<IUnknown>(computed).copyTo(result);
+            }
+            const bool isWhole = IsDatasetURL(location) || IsSubDataset(location);
+            const auto workspace = workspaceNameOf(location, isTableFile(location));
+            const bool isTable = isTableFile(location) || (!isWhole && isGeodatabaseTable(workspace.get(), location));
+            RETURN_IF_FAILED(HxCreateInstance(isTable ? CLSID_TableName : CLSID_RasterDatasetName, name));
+            RETURN_IF_FAILED(name->put_Name(isWhole ? BString(location) : BString(GPCatalogPath(location).GetFile())));
+            RETURN_IF_FAILED(name->putref_WorkspaceName(workspace.get()));
+            return ComPtr<IUnknown>(name).copyTo(result);
+        });
+    }
+
+private:
+    // Objects written as JSON or XML, which carry their datasets with them. False for texts of other kinds; an unreadable document reads as nothing.
+    static bool readDocument(const wchar_t* text, ComPtr<IUnknown>& object) {
+        const wchar_t first = firstCharacter(text);
+        if ((first != L'{' && first != L'<') || RasterUtil::IsMRFString(text)) return false;
+        ComPtr<IUnknown> read;
+        if (first == L'<') {
+            ComPtr<IXMLSerializer> serializer;
+            if (SUCCEEDED(HxCreateInstance(CLSID_XMLSerializer, serializer))) serializer->LoadFromText(BString(text), nullptr, nullptr, &read);
+        } else {
+            ComPtr<IJSONObject> json;
+            ComPtr<IRasterJSONConverter> converter;
+            if (FAILED(HxCreateInstance(CLSID_JSONObject, json)) || json->Parse(BString(text)) != S_OK) return true;
+            if (SUCCEEDED(HxCreateInstance(CLSID_RasterJSONConverter, converter))) converter->ToObject(json.get(), nullptr, &read);
+            BString address;
+            if (!read && (json->GetString(L"url"_bstr, &address, nullptr) == S_OK || json->GetString(L"uri"_bstr, &address, nullptr) == S_OK)
+                && firstCharacter(address) != L'{' && firstCharacter(address) != L'<') {
+                ComPtr<IDataset> dataset;
+                open(address, &dataset);
+                read = ComPtr<IUnknown>(dataset);
+            }
+        }
+        if (auto name = query<IName>(read); name && !query<IDataset>(read)) {
+            ComPtr<IUnknown> opened;
+            if (name->Open(&opened) == S_OK) read = opened;
+        }
+        object = read;
+        return true;
+    }
+
+    static HRESULT open(const wchar_t* location, IDataset** dataset) {
+        ComPtr<IUnknown> read;
+        if (readDocument(location, read)) {
+            const auto found = query<IDataset>(read);
+            return found ? found.copyTo(dataset) : E_INVALIDARG;
+        }
+        if (isFunctionFile(location)) {
+            ComPtr<IFunctionRasterDatasetName> name;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDatasetName, name));
+            RETURN_IF_FAILED(name->put_Path(BString(location)));
+            RETURN_IF_FAILED(query<IName>(name)->Open(&read));
+            return query<IDataset>(read).copyTo(dataset);
+        }
+        ComPtr<IRasterDataset> raster;
+        ComPtr<ITable> table;
+        if (isTableFile(location) && RasterUtil::OpenTable(location, &table) == S_OK) return query<IDataset>(table).copyTo(dataset);
+        const HRESULT result = RasterUtil::OpenRasterDataset(location, &raster);
+        if (result == S_OK && raster) return query<IDataset>(raster).copyTo(dataset);
+        const bool inGeodatabase = hasExtension(GPCatalogPath(location).GetPath(false), {L".jov", L".gpkg"});
+        if (inGeodatabase && RasterUtil::OpenTable(location, &table) == S_OK) return query<IDataset>(table).copyTo(dataset);
+        return FAILED(result) ? result : E_FAIL;
+    }
+};
+const RegisterClass<DatasetOpener> registration{CLSID_DatasetOpener, L"DatasetOpener"};
+
+}

@@ -1,0 +1,49 @@
+#include <fstream>
+#include <gtest/gtest.h>
+#include "Modules/testing/testing.h"
+
+namespace {
+
+struct DatasetOpener : testing::Test {
+    testing_support::TemporaryFolder folder;
+    ComPtr<IDatasetOpener> opener;
+    void SetUp() override {
+        ASSERT_EQ(HxCreateInstance(CLSID_DatasetOpener, opener), S_OK);
+        testing_support::makeFile(folder / "a.tif");
+        std::ofstream(folder / "list.csv") << "A\n1\n";
+        testing_support::makeTable(testing_support::makeGeodatabase(folder.path(), "g").get(), L"T", {{L"A", norvFieldInteger}});
+    }
+    String path(const char* name) const { return String((folder / name).c_str()); }
+    std::string open(const String& location) {
+        ComPtr<IDataset> dataset;
+        if (FAILED(opener->OpenDataset(Variant(static_cast<const wchar_t*>(location)), &dataset))) return dataset ? "failed with an object" : "failed";
+        return query<IRasterDataset>(dataset) ? "raster" : query<ITable>(dataset) ? "table" : "other";
+    }
+};
+
+TEST_F(DatasetOpener, FindsWhatATextNames) {
+    EXPECT_EQ(open(path("a.tif")), "raster");
+    EXPECT_EQ(open(path("list.csv")), "table");
+    EXPECT_EQ(open(path("g.jov/T")), "table");
+    EXPECT_EQ(open(L" {\"url\": \"" + path("a.tif") + L"\"}"), "raster");
+    for (const wchar_t* nothing : {L"", L"{}", L"{\"url\": \"{}\"}", L"<x/>", L"<", L"{", L"no such thing"}) EXPECT_EQ(open(nothing), "failed") << String(nothing).ToUtf8();
+    ComPtr<IUnknown> object;
+    EXPECT_EQ(opener->OpenObject(L"1 2 3"_bstr, &object), S_OK);
+    EXPECT_FALSE(object);
+}
+
+TEST_F(DatasetOpener, NamesLeadBack) {
+    for (const char* file : {"a.tif", "list.csv", "g.jov/T"}) {
+        ComPtr<IUnknown> name, opened;
+        BString location;
+        ASSERT_EQ(opener->CreateName(BString(path(file)), &name), S_OK);
+        EXPECT_EQ(query<IName>(name)->Open(&opened), S_OK) << file;
+        EXPECT_EQ(opener->get_Location(Variant(name), &location), S_OK);
+        EXPECT_EQ(FileSystemPath(location).GetFile(), FileSystemPath(path(file)).GetFile());
+    }
+    BString location;
+    EXPECT_EQ(opener->get_Location(Variant(testing_support::makeDataset()), &location), S_FALSE);
+    EXPECT_TRUE(location.IsNull());
+}
+
+}

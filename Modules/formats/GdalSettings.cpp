@@ -1,0 +1,87 @@
+#include <map>
+#include <optional>
+#include <thread>
+#include "Modules/raster/GdalFormats.h"
+#include "frame/GDALMessageDispatcher.h"
+#include "objects/property/ValueObject.h"
+
+namespace {
+
+// What GDAL reports reaches everybody who listens to the library; its debug texts nobody.
+void report(CPLErr kind, CPLErrorNum, const char* message) {
+    if (kind != CE_Warning && kind != CE_Failure && kind != CE_Fatal) return;
+    try { Tessarin::GDALMessageDispatcher::GetInstance().Dispatch(String(message), kind == CE_Warning ? 2 : 1); }
+    catch (const std::exception&) {}   // GDAL's own code would not expect it
+}
+[[maybe_unused]] const CPLErrorHandler previousHandler = CPLSetErrorHandler(report);
+
+std::string narrow(const wchar_t* text) { return text ? String816Helper::convert(text) : std::string(); }
+
+class GdalConfiguration final : public ComObject<GdalConfiguration, IGdalConfiguration> {
+public:
+    HRESULT SetOption(BSTR name, BSTR value) override {
+        if (!name || !*name) return E_INVALIDARG;
+        return guarded([&] { CPLSetConfigOption(narrow(name).c_str(), value ? narrow(value).c_str() : nullptr); });
+    }
+};
+
+class GdalConfigurationScope final : public ComObject<GdalConfigurationScope, IGdalConfiguration> {
+public:
+    ~GdalConfigurationScope() override {
+        if (std::this_thread::get_id() != thread) return;   // the settings of another thread cannot be reached
+        for (const auto& [name, value] : before) CPLSetThreadLocalConfigOption(name.c_str(), value ? value->c_str() : nullptr);
+    }
+    HRESULT SetOption(BSTR name, BSTR value) override {
+        if (!name || !*name) return E_INVALIDARG;
+        if (std::this_thread::get_id() != thread) return E_UNEXPECTED;
+        return guarded([&] {
+            const std::string key = narrow(name);
+            const char* old = CPLGetThreadLocalConfigOption(key.c_str(), nullptr);
+            before.emplace(key, old ? std::optional<std::string>(old) : std::nullopt);
+            CPLSetThreadLocalConfigOption(key.c_str(), value ? narrow(value).c_str() : nullptr);
+        });
+    }
+private:
+    const std::thread::id thread = std::this_thread::get_id();
+    std::map<std::string, std::optional<std::string>> before;
+};
+
+class GdalIdentification final : public ComObject<GdalIdentification, IGdalIdentification> {
+public:
+    HRESULT Identify(BSTR path, BSTR* driver) override {
+        if (!driver) return E_POINTER;
+        *driver = nullptr;
+        if (!path || !*path) return E_FAIL;
+        return guarded([&]() -> HRESULT {
+            prepareGdal();
+            const GDALDriverH found = GDALIdentifyDriverEx(HostPath(path).c_str(), GDAL_OF_RASTER, nullptr, nullptr);
+            if (!found) return E_FAIL;
+            *driver = String(GDALGetDriverShortName(found)).ToBSTR();
+            return *driver ? S_OK : E_OUTOFMEMORY;
+        });
+    }
+};
+
+class NetCDFChecker final : public ComObject<NetCDFChecker, INetCDFChecker> {
+public:
+    HRESULT Check(BSTR path) override {
+        if (!path || !*path) return S_FALSE;
+        return guarded([&] {
+            prepareGdal();
+            static constexpr const char* drivers[] = {"netCDF", nullptr};
+            CPLPushErrorHandler(CPLQuietErrorHandler);   // "no" is an answer here
+            const GDALDatasetH dataset = GDALOpenEx(HostPath(path).c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY, drivers, nullptr, nullptr);
+            CPLPopErrorHandler();
+            if (!dataset) return S_FALSE;
+            GDALClose(dataset);
+            return S_OK;
+        });
+    }
+};
+
+const RegisterClass<GdalConfiguration> configuration{CLSID_GdalConfiguration, L"GdalConfiguration"};
+const RegisterClass<GdalConfigurationScope> scope{CLSID_GdalConfigurationScope, L"GdalConfigurationScope"};
+const RegisterClass<GdalIdentification> identification{CLSID_GdalIdentification, L"GdalIdentification"};
+const RegisterClass<NetCDFChecker> checker{CLSID_NetCDFChecker, L"NetCDFChecker"};
+
+}

@@ -1,0 +1,223 @@
+#include <algorithm>
+#include <memory>
+#include <unistd.h>
+#include <gdal_priv.h>
+#include "Modules/raster/GdalFormats.h"
+#include "objects/property/ValueObject.h"
+#include "pixelops/saving.h"
+
+namespace {
+
+using DatasetHandle = std::unique_ptr<void, decltype(&GDALClose)>;
+
+// Metadata that GDAL leaves behind when it copies: domains of our own, of the dataset and its bands. They go to the new file's side-car.
+void copyDomains(GDALMajorObjectH from, GDALMajorObjectH to) {
+    static constexpr const char* belongToFile[] = {"", "IMAGE_STRUCTURE", "SUBDATASETS", "DERIVED_SUBDATASETS", "RPC", "GEOLOCATION", "COLOR_PROFILE", "EXIF", "FLIR"};
+    const CPLStringList domains(GDALGetMetadataDomainList(from));
+    for (int i = 0; i < domains.Count(); ++i) {
+        if (std::any_of(std::begin(belongToFile), std::end(belongToFile), [&](const char* name) { return EQUAL(name, domains[i]); })) continue;
+        char** items = GDALGetMetadata(from, domains[i]);
+        if (items && !GDALGetMetadata(to, domains[i])) GDALSetMetadata(to, items, domains[i]);
+    }
+}
+
+bool isFolder(IWorkspace* workspace) {
+    norvWorkspaceType type = norvWorkspaceLocalDatabase;
+    return workspace && workspace->get_Type(&type) >= 0 && type == norvWorkspaceFolder;
+}
+
+class RasterFormatWriter final : public ComObject<RasterFormatWriter, IRasterFormatWriter> {
+public:
+    RasterFormatWriter(const wchar_t* format, bool permanent) : format(format), permanent(permanent) {}
+
+    HRESULT Save(BSTR name, IRaster* raster, IRasterStorageDef* definition, IWorkspace* workspace, IRasterDataset** dataset) override {
+        if (!dataset) return E_POINTER;
+        *dataset = nullptr;
+        const auto properties = query<IRasterProps>(raster);
+        const auto bands = query<IRasterBandCollection>(raster);
+        if (!properties || !bands || !workspace) return E_INVALIDARG;
+        return guarded([&]() -> HRESULT {
+            const bool isTemporary = !name || !*name;
+            String output = isTemporary ? L"" : name;
+            String written = format;
+            if (written.IsEmpty()) written = formatFor(output);
+            if (isTemporary) output = temporaryName(written);
+
+            int32_t columns = 0, rows = 0, count = 0, level = 0;
+            rstPixelType type = rstPixelUnknown;
+            ComPtr<IEnvelope> extent;
+            ComPtr<IPnt> size;
+            ComPtr<IPoint> origin;
+            ComPtr<ISpatialReference> reference;
+            double cellWidth = 0, cellHeight = 0;
+            RETURN_IF_FAILED(properties->get_Width(&columns));
+            RETURN_IF_FAILED(properties->get_Height(&rows));
+            RETURN_IF_FAILED(properties->get_PixelType(&type));
+            RETURN_IF_FAILED(properties->get_Extent(&extent));
+            RETURN_IF_FAILED(properties->MeanCellSize(&size));
+            RETURN_IF_FAILED(size->QueryCoords(&cellWidth, &cellHeight));
+            RETURN_IF_FAILED(properties->get_SpatialReference(&reference));
+            RETURN_IF_FAILED(bands->get_Count(&count));
+            RETURN_IF_FAILED(extent->get_LowerLeft(&origin));
+            if (definition) definition->get_PyramidLevel(&level);
+
+            ComPtr<IRasterDataset> made;
+            const BString outputName(output), formatName(written);
+            const VARIANT_BOOL lasting = permanent && !isTemporary ? VARIANT_TRUE : VARIANT_FALSE;
+            if (const auto extended = query<IExtendedRasterWorkspace>(workspace))
+                RETURN_IF_FAILED(extended->CreateRasterDataset(outputName, formatName, origin.get(), columns, rows, cellWidth, cellHeight, count, type, reference.get(), lasting, definition,
+                                                               L""_bstr, &made));
+            else if (const auto files = query<IFileRasterWorkspace>(workspace))
+                RETURN_IF_FAILED(files->CreateRasterDataset(outputName, formatName, origin.get(), columns, rows, cellWidth, cellHeight, count, type, reference.get(), lasting, &made));
+            else return E_NOTIMPL;
+
+            HRESULT saved = SaveAs(raster, made.get(), L"", nullptr, definition && level != 0, String(L""), nullptr, 0, 0, 0, 0);
+            if (const auto stored = saved >= 0 ? query<IRasterDataset3>(made) : nullptr) saved = stored->RefreshRasterBlocks();
+            if (saved < 0) {   // nothing half written stays
+                if (const auto own = query<IDataset>(made)) own->Delete();
+                return saved;
+            }
+            *dataset = made.detach();
+            return S_OK;
+        });
+    }
+
+    HRESULT Copy(IRasterDataset* source, BSTR name, IWorkspace* workspace, IRasterStorageDef* definition, IRasterDataset** dataset) override {
+        if (!dataset) return E_POINTER;
+        *dataset = nullptr;
+        if (!source || !workspace) return E_INVALIDARG;
+        return guarded([&]() -> HRESULT {
+            if (const auto stored = query<IRasterDataset3>(source)) RETURN_IF_FAILED(stored->RefreshRasterBlocks());
+            const String written = format.IsEmpty() ? formatFor(name ? name : L"") : format;
+            const GdalFormat* known = findGdalFormat(written);
+            const auto opener = query<IRasterWorkspace>(workspace);
+            BString sourcePath;
+            if (!query<IGdalDataset>(source) || !isFolder(workspace) || !known || !opener || source->get_CompleteName(&sourcePath) < 0) {
+                ComPtr<IRaster> raster;   // without a file there is nothing for GDAL to copy
+                const auto full = query<IRasterDataset2>(source);
+                RETURN_IF_FAILED(full ? full->CreateFullRaster(&raster) : source->CreateDefaultRaster(&raster));
+                return Save(name, raster.get(), definition, workspace, dataset);
+            }
+            String output = name && *name ? String(name) : temporaryName(written);
+            if (FileSystemPath(output).GetExtension().IsEmpty()) output += extensionOf(written);
+            RETURN_IF_FAILED(copyFile(sourcePath, output, workspace, *known, definition));
+            ComPtr<IRasterDataset> copy;
+            RETURN_IF_FAILED(opener->OpenRasterDataset(BString(output), &copy));
+            copyDocument(source, copy.get());
+            *dataset = copy.detach();
+            return S_OK;
+        });
+    }
+
+private:
+    // The formats of datasets without a file become what the name says.
+    static String formatFor(const wchar_t* name) {
+        const String extension = FileSystemPath(name).GetExtension(false).MakeLower();
+        for (const GdalFormat& each : gdalFormats())
+            if (each.writing != GdalFormat::Never && !extension.IsEmpty())
+                for (const String& own : DelimitedList(each.extensions, L"*.;"))
+                    if (own == extension) return each.name;
+        return L"TIFF";
+    }
+    static String extensionOf(const wchar_t* formatName) {
+        const GdalFormat* known = findGdalFormat(formatName);
+        const DelimitedList extensions(known ? known->extensions : L"", L"*.;");
+        return L"." + (extensions.Count() > 0 ? extensions.Item(0) : String(L"tif"));
+    }
+    static String temporaryName(const wchar_t* formatName) {
+        return FileSystemPath(GenerateFileName(GetTempPath(), L"raster", extensionOf(formatName))).GetFile();
+    }
+
+    // The copy is made under another name, and takes the place of an older dataset when it is whole.
+    HRESULT copyFile(const wchar_t* sourcePath, const wchar_t* output, IWorkspace* workspace, const GdalFormat& known, IRasterStorageDef* definition) {
+        prepareGdal();
+        BString folder;
+        RETURN_IF_FAILED(workspace->get_PathName(&folder));
+        FileSystemPath target(output);
+        if (PathIsRelativeW(output)) {
+            target = FileSystemPath(folder);
+            target.AppendFile(output);
+        }
+        const std::string path = HostPath(target), directory = CPLGetPath(path.c_str()), stem = CPLGetBasename(path.c_str());
+        const std::string workStem = stem + "_" + std::to_string(getpid()) + "_" + std::to_string(GetTickCount());
+        const std::string work = CPLFormFilename(directory.c_str(), workStem.c_str(), CPLGetExtension(path.c_str()));
+
+        const HRESULT copied = createCopy(HostPath(sourcePath).c_str(), work.c_str(), known, definition);
+        const CPLStringList entries(VSIReadDir(directory.c_str()));
+        const auto eachWorkFile = [&](auto&& use) {
+            for (int i = 0; i < entries.Count(); ++i)
+                if (STARTS_WITH(entries[i], workStem.c_str())) use(std::string(CPLFormFilename(directory.c_str(), entries[i], nullptr)), entries[i] + workStem.size());
+        };
+        HRESULT result = copied;
+        if (result >= 0) result = removeOld(workspace, output, path);
+        if (result >= 0)
+            eachWorkFile([&](const std::string& from, const char* rest) {
+                if (VSIRename(from.c_str(), CPLFormFilename(directory.c_str(), (stem + rest).c_str(), nullptr)) != 0) result = STG_E_WRITEFAULT;
+            });
+        if (result < 0) eachWorkFile([](const std::string& file, const char*) { VSIUnlink(file.c_str()); });
+        return result;
+    }
+    static HRESULT removeOld(IWorkspace* workspace, const wchar_t* output, const std::string& path) {
+        VSIStatBufL info{};
+        if (VSIStatL(path.c_str(), &info) != 0) return S_OK;
+        ComPtr<IRasterDataset> old;
+        if (query<IRasterWorkspace>(workspace)->OpenRasterDataset(const_cast<BSTR>(output), &old) < 0) return VSIUnlink(path.c_str()) == 0 ? S_OK : STG_E_ACCESSDENIED;
+        const auto dataset = query<IDataset>(old);
+        return dataset ? dataset->Delete() : E_FAIL;
+    }
+    static HRESULT createCopy(const char* from, const char* to, const GdalFormat& known, IRasterStorageDef* definition) {
+        const DatasetHandle source(GDALOpenEx(from, GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR, nullptr, nullptr, nullptr), GDALClose);
+        const GDALDriverH driver = GDALGetDriverByName(known.driver);
+        if (!source || !driver || GDALGetRasterCount(source.get()) < 1) return E_FAIL;
+        const auto cancel = [](double, const char*, void*) -> int { return !YorbThreading::IsCanceled(); };
+        const rstPixelType type = pixelTypeOf(GDALRasterBand::FromHandle(GDALGetRasterBand(source.get(), 1)));
+        const CPLStringList options = creationOptions(known, type, GDALGetRasterCount(source.get()), definition);
+        DatasetHandle copy(GDALCreateCopy(driver, to, source.get(), FALSE, options.List(), cancel, nullptr), GDALClose);
+        if (!copy) return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : E_FAIL;
+        CPLErrorReset();
+        copy.reset();   // the last bytes are written here
+        if (CPLGetLastErrorType() >= CE_Failure) return STG_E_WRITEFAULT;
+
+        copy.reset(GDALOpenEx(to, GDAL_OF_RASTER, nullptr, nullptr, nullptr));
+        if (!copy) return E_FAIL;
+        copyDomains(source.get(), copy.get());
+        for (int band = 1; band <= std::min(GDALGetRasterCount(source.get()), GDALGetRasterCount(copy.get())); ++band)
+            copyDomains(GDALGetRasterBand(source.get(), band), GDALGetRasterBand(copy.get(), band));
+        return S_OK;
+    }
+    static void copyDocument(IRasterDataset* source, IRasterDataset* copy) {
+        const auto from = query<IMetadata>(source), to = query<IMetadata>(copy);
+        ComPtr<IPropertySet> document;
+        int32_t items = 0;
+        VARIANT_BOOL keeps = VARIANT_FALSE;
+        if (!from || !to || from->get_Metadata(&document) < 0 || !document || document->get_Count(&items) < 0 || items == 0) return;
+        if (const auto tree = query<IXmlPropertySet>(document)) tree->get_KeepsToItself(&keeps);
+        if (!keeps) to->put_Metadata(document.get());
+    }
+
+    const String format;   // empty: the output's name decides
+    const bool permanent;
+};
+
+class RasterFormatFactory final : public ComObject<RasterFormatFactory, IRasterFormatFactory> {
+public:
+    HRESULT GetWriter(BSTR format, IRasterFormatWriter** writer) override {
+        if (!writer) return E_POINTER;
+        *writer = nullptr;
+        return guarded([&]() -> HRESULT {
+            const String name = format ? format : L"";
+            const auto make = [&](const wchar_t* written, bool permanent) { *writer = makeObject<RasterFormatWriter>(written, permanent).detach(); return S_OK; };
+            if (name.CompareNoCase(L"Temporary Image") == 0) return make(L"IMAGINE Image", false);
+            if (name.CompareNoCase(L"MEM") == 0 || name.CompareNoCase(L"ZIREZ") == 0) return make(L"", true);
+            if (name.CompareNoCase(L"CACHE") == 0 || name.CompareNoCase(L"VRK") == 0) return E_NOTIMPL;
+            const GdalFormat* known = findGdalFormat(name);
+            if (!known) return E_INVALIDARG;
+            prepareGdal();
+            return known->writing == GdalFormat::Never || !GDALGetDriverByName(known->driver) ? E_NOTIMPL : make(known->name, true);
+        });
+    }
+};
+
+const RegisterClass<RasterFormatFactory> registration{CLSID_RasterFormatFactory, L"RasterFormatFactory"};
+
+}

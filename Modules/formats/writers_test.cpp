@@ -1,0 +1,90 @@
+// Saving and copying in formats that only GDAL writes.
+#include <gtest/gtest.h>
+#include <gdal.h>
+#include "Modules/testing/testing.h"
+
+using namespace testing_support;
+
+namespace {
+
+template <class T> ComPtr<T> create(const GUID& clsid) {
+    ComPtr<T> object;
+    EXPECT_EQ(HxCreateInstance(clsid, object), S_OK);
+    return object;
+}
+BString text(const std::filesystem::path& path) { return BString(String(path.c_str())); }
+ComPtr<IWorkspace> openFolder(const TemporaryFolder& folder) {
+    ComPtr<IWorkspace> workspace;
+    EXPECT_EQ(create<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory)->OpenFromFile(text(folder.path()), 0, &workspace), S_OK);
+    return workspace;
+}
+ComPtr<IRasterFormatWriter> writerOf(const wchar_t* format) {
+    ComPtr<IRasterFormatWriter> writer;
+    EXPECT_EQ(create<IRasterFormatFactory>(CLSID_RasterFormatFactory)->GetWriter(const_cast<BSTR>(format), &writer), S_OK);
+    return writer;
+}
+size_t fileCount(const TemporaryFolder& folder) { return size_t(std::distance(std::filesystem::directory_iterator(folder.path()), {})); }
+
+TEST(RasterFormatFactory, HandsOutWritersOfWritableFormats) {
+    const auto factory = create<IRasterFormatFactory>(CLSID_RasterFormatFactory);
+    for (const auto& [format, expected] : {std::pair(L"png", S_OK), {L"COG", S_OK}, {L"MEM", S_OK}, {L"Temporary Image", S_OK}, {L"GRID", E_NOTIMPL}, {L"VRK", E_NOTIMPL}, {L"no such", E_INVALIDARG}}) {
+        ComPtr<IRasterFormatWriter> writer;
+        EXPECT_EQ(factory->GetWriter(const_cast<BSTR>(format), &writer), expected) << std::wstring(format).c_str();
+        EXPECT_EQ(bool(writer), expected == S_OK);
+    }
+}
+
+TEST(RasterFormatWriter, SavesFilesThatAreWholeAtOnce) {
+    const TemporaryFolder folder;
+    const auto workspace = openFolder(folder);
+    const auto raster = makeRaster({.columns = 3, .rows = 2, .values = {1, 2, 3, 4, 5, 6}, .left = 100, .bottom = 200, .cellSize = 10});
+    struct Case { const wchar_t* format; const char* file; const char* driver; };
+    for (const Case& test : {Case{L"PNG", "a.png", "PNG"}, {L"ENVI", "b.dat", "ENVI"}, {L"MEM", "c.img", "HFA"}, {L"MEM", "d.tif", "GTiff"}}) {
+        ComPtr<IRasterDataset> dataset;
+        ASSERT_EQ(writerOf(test.format)->Save(text(test.file), raster.get(), nullptr, workspace.get(), &dataset), S_OK) << test.file;
+        const GDALDatasetH file = GDALOpen((folder / test.file).c_str(), GA_ReadOnly);   // as others see it, while ours is open
+        ASSERT_TRUE(file) << test.file;
+        EXPECT_STREQ(GDALGetDriverShortName(GDALGetDatasetDriver(file)), test.driver);
+        uint8_t values[6]{};
+        double place[6]{};
+        EXPECT_EQ(GDALRasterIO(GDALGetRasterBand(file, 1), GF_Read, 0, 0, 3, 2, values, 3, 2, GDT_Byte, 0, 0), CE_None);
+        EXPECT_EQ(values[5], 6);
+        GDALGetGeoTransform(file, place);
+        EXPECT_EQ(place[0], 100);
+        EXPECT_EQ(place[3], 220);
+        GDALClose(file);
+    }
+}
+
+TEST(RasterFormatWriter, TemporaryImagesGoWithTheirObject) {
+    const TemporaryFolder folder;
+    const auto workspace = openFolder(folder);
+    ComPtr<IRasterDataset> dataset;
+    ASSERT_EQ(writerOf(L"Temporary Image")->Save(nullptr, makeRaster().get(), nullptr, workspace.get(), &dataset), S_OK);
+    EXPECT_GT(fileCount(folder), 0u);
+    dataset.reset();
+    EXPECT_EQ(fileCount(folder), 0u);
+}
+
+TEST(RasterFormatWriter, CopiesIntoACloudOptimisedFileWithAllThatIsOurs) {
+    const TemporaryFolder folder;
+    const auto workspace = openFolder(folder);
+    makeFile(folder / "copy.tif", {.columns = 2, .rows = 2});   // an older dataset that is replaced
+    const auto source = makeFile(folder / "source.tif", {.columns = 1100, .rows = 700, .type = rstPixelF32, .noData = -9999, .left = 10, .bottom = 20, .wkid = 32618});
+    ASSERT_EQ(query<IRasterKeyProperties>(source)->SetProperty(L"Unit"_bstr, Variant(L"Amplitude")), S_OK);
+    ASSERT_EQ(query<IRasterPyramid3>(source)->BuildPyramid(-1, rstResampleNearest), S_OK);
+    ComPtr<IRasterDataset> copy;
+    ASSERT_EQ(writerOf(L"COG")->Copy(source.get(), L"copy.tif"_bstr, workspace.get(), nullptr, &copy), S_OK);
+    const GDALDatasetH file = GDALOpen((folder / "copy.tif").c_str(), GA_ReadOnly);
+    ASSERT_TRUE(file);
+    EXPECT_STREQ(GDALGetMetadataItem(file, "LAYOUT", "IMAGE_STRUCTURE"), "COG");
+    EXPECT_GT(GDALGetOverviewCount(GDALGetRasterBand(file, 1)), 0);
+    GDALClose(file);
+    EXPECT_EQ(pixels(fullRaster(copy.get()).get(), 1090, 690, 4, 2), pixels(fullRaster(source.get()).get(), 1090, 690, 4, 2));
+    Variant unit;
+    EXPECT_EQ(query<IRasterKeyProperties>(copy)->GetProperty(L"Unit"_bstr, unit.Out()), S_OK);
+    EXPECT_EQ(unit, Variant(L"Amplitude"));
+    for (const auto& entry : std::filesystem::directory_iterator(folder.path())) EXPECT_TRUE(entry.path().filename().string().starts_with("copy.tif") || entry.path().filename().string().starts_with("source.tif")) << entry.path();
+}
+
+}

@@ -1,0 +1,121 @@
+#include "Modules/multidimensional/DimensionalDefinition.h"
+#include "Modules/multidimensional/selections.h"
+#include "paths/MultidimensionalDefinitions.h"
+
+namespace {
+
+constexpr HRESULT nothingShared = HRESULT(0x80048048);   // "No common dimension or no matching variable."
+constexpr double earliestDate = -657434.0;   // below it a time names a recurring period
+
+HRESULT copyText(const String& text, BSTR* target) {
+    if (!target) return E_POINTER;
+    *target = text.ToBSTR();
+    return *target ? S_OK : E_OUTOFMEMORY;
+}
+
+const RegisterClass<DimensionalDefinition> registration{CLSID_DimensionalDefinition, L"DimensionalDefinition"};
+
+}
+
+DimensionalDefinition::DimensionalDefinition(const DimensionalDefinition& other)
+    : PersistentObject(), variable(other.variable), dimension(other.dimension), minimum(cloneOf(other.minimum)), maximum(cloneOf(other.maximum)), properties(cloneOf(other.properties)) {}
+
+bool DimensionalDefinition::equals(const DimensionalDefinition& other) const {
+    return sameFields(const_cast<DimensionalDefinition*>(this)->state(), const_cast<DimensionalDefinition&>(other).state());
+}
+
+HRESULT DimensionalDefinition::save(IStream* stream) const {
+    RETURN_IF_FAILED(HxStreamWrite(stream, int16_t(1)));
+    RETURN_IF_FAILED(HxStreamWrite(stream, variable));
+    RETURN_IF_FAILED(HxStreamWrite(stream, dimension));
+    RETURN_IF_FAILED(writeList(stream, minimum.get()));
+    RETURN_IF_FAILED(writeList(stream, maximum.get()));
+    const auto content = query<IPersistStream>(properties);
+    RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(bool(content))));
+    return content ? content->Save(stream, 0) : S_OK;
+}
+HRESULT DimensionalDefinition::load(IStream* stream) {
+    int16_t version = 0;
+    uint8_t hasProperties = 0;
+    RETURN_IF_FAILED(HxStreamRead(stream, version));
+    if (version != 1) return E_FAIL;
+    RETURN_IF_FAILED(HxStreamRead(stream, variable));
+    RETURN_IF_FAILED(HxStreamRead(stream, dimension));
+    RETURN_IF_FAILED(readList(stream, minimum));
+    RETURN_IF_FAILED(readList(stream, maximum));
+    RETURN_IF_FAILED(HxStreamRead(stream, hasProperties));
+    if (hasProperties == 0) return S_OK;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, properties));
+    return query<IPersistStream>(properties)->Load(stream);
+}
+
+HRESULT DimensionalDefinition::put_VariableName(BSTR name) { return guarded([&] { variable = name ? name : L""; }); }
+HRESULT DimensionalDefinition::get_VariableName(BSTR* name) { return copyText(variable, name); }
+HRESULT DimensionalDefinition::get_DimensionName(BSTR* name) { return copyText(dimension, name); }
+HRESULT DimensionalDefinition::put_DimensionName(BSTR name) { return guarded([&] { dimension = name ? name : L""; }); }
+HRESULT DimensionalDefinition::get_MinimumValues(IDoubleArray** values) { return minimum.copyTo(values); }
+HRESULT DimensionalDefinition::put_MinimumValues(IDoubleArray* values) { minimum = values; return S_OK; }
+HRESULT DimensionalDefinition::get_MaximumValues(IDoubleArray** values) { return maximum.copyTo(values); }
+HRESULT DimensionalDefinition::put_MaximumValues(IDoubleArray* values) { maximum = values; return S_OK; }
+HRESULT DimensionalDefinition::get_Properties(IPropertySet** set) { return properties.copyTo(set); }
+HRESULT DimensionalDefinition::put_Properties(IPropertySet* set) { properties = set; return S_OK; }
+
+HRESULT DimensionalDefinition::Intersect(IDimensionalDefinition* other, IDimensionalDefinition** common) {
+    if (!common) return E_POINTER;
+    *common = nullptr;
+    if (!other) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        Selection a, b;
+        RETURN_IF_FAILED(readSelection(this, a));
+        RETURN_IF_FAILED(readSelection(other, b));
+        if (!a.hasDimension(b.dimension) || !a.hasVariable(b.variable)) return nothingShared;
+
+        std::vector<Range> shared;
+        if (a.ranges.empty() || b.ranges.empty()) shared = a.ranges.empty() ? b.ranges : a.ranges;   // without values the whole dimension is meant
+        else for (const Range& first : a.ranges)
+            for (const Range& second : b.ranges) {
+                if (!InDimensionRange(dimension, first.lower, first.upper, second.lower, second.upper, true)) continue;
+                // Of a date and a recurring period that holds it, the date is left.
+                const bool firstRecurs = a.hasDimension(L"StdTime") && first.lower < earliestDate, secondRecurs = a.hasDimension(L"StdTime") && second.lower < earliestDate;
+                Range part{std::max(first.lower, second.lower), std::min(first.upper, second.upper)};
+                if (firstRecurs || secondRecurs) part = firstRecurs ? second : first;
+                if (part.upper < part.lower) part.upper = part.lower;   // they touched within the tolerance
+                if (std::find(shared.begin(), shared.end(), part) == shared.end()) shared.push_back(part);
+            }
+        if (shared.empty() && !(a.ranges.empty() && b.ranges.empty())) return E_FAIL;
+
+        const auto result = makeObject<DimensionalDefinition>();
+        result->variable = meansAll(a.variable) ? b.variable : a.variable;
+        result->dimension = dimension;
+        if (!shared.empty()) RETURN_IF_FAILED(makeLists(shared, result->minimum, result->maximum));
+        ComPtr<IPropertySet> others;
+        RETURN_IF_FAILED(other->get_Properties(&others));
+        result->properties = cloneOf(b.isSlice && !a.isSlice ? others : properties ? properties : others);
+        *common = ComPtr<IDimensionalDefinition>(result).detach();
+        return S_OK;
+    });
+}
+
+HRESULT DimensionalDefinition::Serialize(IXMLSerializeData* data) {
+    if (!data) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        RETURN_IF_FAILED(writeField(data, L"VariableName", variable));
+        RETURN_IF_FAILED(writeField(data, L"DimensionName", dimension));
+        RETURN_IF_FAILED(writeField(data, L"MinimumValues", minimum));
+        RETURN_IF_FAILED(writeField(data, L"MaximumValues", maximum));
+        return writeField(data, L"Properties", properties);
+    });
+}
+HRESULT DimensionalDefinition::Deserialize(IXMLSerializeData* data) {
+    if (!data) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        DimensionalDefinition read;
+        RETURN_IF_FAILED(readField(data, L"VariableName", read.variable));
+        RETURN_IF_FAILED(readField(data, L"DimensionName", read.dimension));
+        RETURN_IF_FAILED(readField(data, L"MinimumValues", read.minimum));
+        RETURN_IF_FAILED(readField(data, L"MaximumValues", read.maximum));
+        RETURN_IF_FAILED(readField(data, L"Properties", read.properties));
+        *this = std::move(read);
+        return S_OK;
+    });
+}

@@ -1,0 +1,364 @@
+#include "Modules/multidimensional/MultidimensionalInfo.h"
+#include <cmath>
+
+namespace {
+
+HRESULT newSet(ComPtr<IPropertySet>& set) { return HxCreateInstance(CLSID_PropertySet, set); }
+
+const RegisterClass<MultidimensionalInfo> registration{CLSID_MultidimensionalInfo, L"MultidimensionalInfo"};
+
+}
+
+MultidimensionalInfo::MultidimensionalInfo(const MultidimensionalInfo& other)
+    : PersistentObject(), variables(other.variables), global(cloneOf(other.global)), layout(other.layout), isChanged(other.isChanged) {
+    for (auto& variable : variables) {
+        variable.value.description = cloneOf(variable.value.description);
+        for (auto& dimension : variable.value.dimensions)
+            dimension.value = {cloneOf(dimension.value.properties), cloneOf(dimension.value.minimum), cloneOf(dimension.value.maximum)};
+    }
+}
+
+bool MultidimensionalInfo::equals(const MultidimensionalInfo& other) const {
+    if (layout != other.layout || variables.size() != other.variables.size() || !sameField(global, other.global)) return false;
+    for (size_t i = 0; i < variables.size(); ++i) {
+        const auto &a = variables[i], &b = other.variables[i];
+        if (a.name != b.name || !sameField(a.value.description, b.value.description) || a.value.dimensions.size() != b.value.dimensions.size()) return false;
+        for (size_t j = 0; j < a.value.dimensions.size(); ++j) {
+            const auto &x = a.value.dimensions[j], &y = b.value.dimensions[j];
+            if (x.name != y.name || !sameField(x.value.properties, y.value.properties) || !sameField(x.value.minimum, y.value.minimum) || !sameField(x.value.maximum, y.value.maximum)) return false;
+        }
+    }
+    return true;
+}
+
+HRESULT MultidimensionalInfo::save(IStream* stream) const {
+    RETURN_IF_FAILED(HxStreamWrite(stream, int16_t(1)));
+    RETURN_IF_FAILED(HxStreamWrite(stream, layout));
+    RETURN_IF_FAILED(writeField(stream, global));
+    RETURN_IF_FAILED(HxStreamWrite(stream, uint32_t(variables.size())));
+    for (const auto& variable : variables) {
+        RETURN_IF_FAILED(HxStreamWrite(stream, String(variable.name)));
+        RETURN_IF_FAILED(writeField(stream, variable.value.description));
+        RETURN_IF_FAILED(HxStreamWrite(stream, uint32_t(variable.value.dimensions.size())));
+        for (const auto& dimension : variable.value.dimensions) {
+            RETURN_IF_FAILED(HxStreamWrite(stream, String(dimension.name)));
+            RETURN_IF_FAILED(writeField(stream, dimension.value.properties));
+            RETURN_IF_FAILED(writeList(stream, dimension.value.minimum.get()));
+            RETURN_IF_FAILED(writeList(stream, dimension.value.maximum.get()));
+        }
+    }
+    return S_OK;
+}
+HRESULT MultidimensionalInfo::load(IStream* stream) {
+    int16_t version = 0;
+    uint32_t count = 0;
+    RETURN_IF_FAILED(HxStreamRead(stream, version));
+    if (version != 1) return E_FAIL;
+    RETURN_IF_FAILED(HxStreamRead(stream, layout));
+    RETURN_IF_FAILED(readField(stream, global));
+    if (!global) RETURN_IF_FAILED(newSet(global));
+    RETURN_IF_FAILED(HxStreamRead(stream, count));
+    for (uint32_t i = 0; i < count; ++i) {
+        String name;
+        Variable variable;
+        uint32_t dimensions = 0;
+        RETURN_IF_FAILED(HxStreamRead(stream, name));
+        RETURN_IF_FAILED(readField(stream, variable.description));
+        if (!variable.description) RETURN_IF_FAILED(newSet(variable.description));
+        RETURN_IF_FAILED(HxStreamRead(stream, dimensions));
+        for (uint32_t j = 0; j < dimensions; ++j) {
+            String dimensionName;
+            Dimension dimension;
+            std::vector<Range> ranges;
+            RETURN_IF_FAILED(HxStreamRead(stream, dimensionName));
+            RETURN_IF_FAILED(readField(stream, dimension.properties));
+            if (!dimension.properties) RETURN_IF_FAILED(newSet(dimension.properties));
+            RETURN_IF_FAILED(readList(stream, dimension.minimum));
+            RETURN_IF_FAILED(readList(stream, dimension.maximum));
+            if (dimension.ranges(ranges) < 0) return E_FAIL;
+            variable.dimensions.set(dimensionName, std::move(dimension));
+        }
+        variables.set(name, std::move(variable));
+    }
+    return S_OK;
+}
+
+MultidimensionalInfo::Variables::Entry* MultidimensionalInfo::find(const wchar_t* variable) {
+    const int32_t index = variables.indexOf(variable);
+    if (index >= 0) return &variables[index];
+    for (auto& each : variables) if (CompareNoCase(each.name, variable) == 0) return &each;
+    return nullptr;
+}
+template <class Use> HRESULT MultidimensionalInfo::eachVariable(const wchar_t* variable, Use&& use) {
+    if (!meansAll(variable)) {
+        auto* found = find(variable);
+        return found ? use(found->value) : E_INVALIDARG;
+    }
+    for (auto& each : variables) RETURN_IF_FAILED(use(each.value));
+    return S_OK;
+}
+const MultidimensionalInfo::Dimension* MultidimensionalInfo::findDimension(const wchar_t* dimension, const wchar_t* variable) {
+    const Dimension* found = nullptr;
+    eachVariable(variable, [&](Variable& each) { if (!found) found = each.dimensions.find(dimension); return S_OK; });
+    return found;
+}
+
+HRESULT MultidimensionalInfo::AddVariable(BSTR variable, IUnknown* description) {
+    if (meansAll(variable)) return E_INVALIDARG;
+    auto properties = query<IPropertySet>(description);
+    if (description && !properties) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        if (Variable* known = variables.find(variable)) {
+            if (properties) known->description = properties;
+            return S_OK;
+        }
+        if (!properties) RETURN_IF_FAILED(newSet(properties));
+        variables.set(variable, {properties, {}});
+        return S_OK;
+    });
+}
+HRESULT MultidimensionalInfo::GetVariableInfo(BSTR variable, IPropertySet** description) {
+    if (!description) return E_POINTER;
+    *description = nullptr;
+    const auto* found = !meansAll(variable) ? find(variable) : variables.size() > 0 ? &variables[0] : nullptr;
+    return found ? found->value.description.copyTo(description) : E_INVALIDARG;
+}
+HRESULT MultidimensionalInfo::GetVariableNames(IStringArray** names) {
+    if (!names) return E_POINTER;
+    *names = nullptr;
+    ComPtr<IStringArray> list;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, list));
+    for (const auto& variable : variables) RETURN_IF_FAILED(list->Add(variable.name));
+    *names = list.detach();
+    return S_OK;
+}
+HRESULT MultidimensionalInfo::GetDimensionNames(BSTR variable, IStringArray** names) {
+    if (!names) return E_POINTER;
+    *names = nullptr;
+    return guarded([&]() -> HRESULT {
+        NameTable<bool, true> united;
+        RETURN_IF_FAILED(eachVariable(variable, [&](Variable& each) {
+            for (const auto& dimension : each.dimensions) united.set(dimension.name, true);
+            return S_OK;
+        }));
+        ComPtr<IStringArray> list;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, list));
+        for (const auto& dimension : united) RETURN_IF_FAILED(list->Add(dimension.name));
+        *names = list.detach();
+        return S_OK;
+    });
+}
+HRESULT MultidimensionalInfo::GetDimensionInfo(BSTR dimension, BSTR variable, IPropertySet** properties) {
+    if (!properties) return E_POINTER;
+    *properties = nullptr;
+    const Dimension* found = findDimension(dimension, variable);
+    return found ? found->properties.copyTo(properties) : S_FALSE;
+}
+HRESULT MultidimensionalInfo::AddVariableDimension(BSTR dimension, BSTR variable, IPropertySet* properties) {
+    if (!dimension || !*dimension) return E_INVALIDARG;
+    return guarded([&] {
+        return eachVariable(variable, [&](Variable& each) -> HRESULT {
+            Dimension* known = each.dimensions.find(dimension);
+            if (!known) {
+                Dimension added;
+                if (!properties) RETURN_IF_FAILED(newSet(added.properties));
+                RETURN_IF_FAILED(HxCreateInstance(CLSID_DoubleArray, added.minimum));
+                each.dimensions.set(dimension, std::move(added));
+                known = each.dimensions.find(dimension);
+            }
+            if (properties) known->properties = properties;
+            return S_OK;
+        });
+    });
+}
+
+HRESULT MultidimensionalInfo::GetDimensionValues(BSTR dimension, BSTR variable, IDoubleArray** minimum, IDoubleArray** maximum) {
+    if (minimum) *minimum = nullptr;
+    if (maximum) *maximum = nullptr;
+    if (!minimum) return E_POINTER;
+    return guarded([&]() -> HRESULT {
+        std::vector<const Dimension*> found;
+        eachVariable(variable, [&](Variable& each) {
+            if (const Dimension* own = each.dimensions.find(dimension)) found.push_back(own);
+            return S_OK;
+        });
+        if (found.empty()) return S_FALSE;
+        ComPtr<IDoubleArray> lower = found[0]->minimum, upper = found[0]->maximum;
+        if (found.size() > 1) {   // the values of several variables come united, as new lists
+            std::vector<Range> all, own;
+            for (const Dimension* each : found) {
+                RETURN_IF_FAILED(each->ranges(own));
+                for (const Range& range : own)
+                    if (std::none_of(all.begin(), all.end(), [&](const Range& known) { return known == range; })) all.push_back(range);
+            }
+            std::stable_sort(all.begin(), all.end(), [](const Range& a, const Range& b) { return a.lower < b.lower; });
+            RETURN_IF_FAILED(makeLists(all, lower, upper));
+        }
+        *minimum = lower.detach();
+        if (maximum) *maximum = upper.detach();
+        return S_OK;
+    });
+}
+HRESULT MultidimensionalInfo::SetDimensionValues(BSTR dimension, BSTR variable, IDoubleArray* minimum, IDoubleArray* maximum) {
+    std::vector<Range> ranges;
+    if (!minimum) return E_INVALIDARG;
+    RETURN_IF_FAILED(readRanges(minimum, maximum, ranges));
+    return guarded([&]() -> HRESULT {
+        if (!findDimension(dimension, variable)) RETURN_IF_FAILED(AddVariableDimension(dimension, variable, nullptr));
+        return eachVariable(variable, [&](Variable& each) {
+            if (Dimension* own = each.dimensions.find(dimension)) own->minimum = minimum, own->maximum = maximum;
+            return S_OK;
+        });
+    });
+}
+
+HRESULT MultidimensionalInfo::AddDimensionValue(BSTR dimension, BSTR variable, double lower, double upper) {
+    if (std::isnan(lower) || std::isnan(upper)) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        if (!findDimension(dimension, variable)) RETURN_IF_FAILED(AddVariableDimension(dimension, variable, nullptr));
+        return eachVariable(variable, [&](Variable& each) -> HRESULT {
+            Dimension* own = each.dimensions.find(dimension);
+            if (!own) return S_OK;
+            const double *lowers = nullptr, *uppers = nullptr;
+            int32_t count = 0;
+            RETURN_IF_FAILED(own->minimum->GetData(&lowers, &count));
+            if (!own->maximum && lower != upper) RETURN_IF_FAILED(makeList(std::vector<double>(lowers, lowers + count), own->maximum));
+            if (own->maximum) RETURN_IF_FAILED(own->maximum->GetData(&uppers, &count));
+            int32_t place = int32_t(std::lower_bound(lowers, lowers + count, lower) - lowers);
+            if (uppers) while (place < count && lowers[place] == lower && uppers[place] < upper) ++place;
+            if (place < count && lowers[place] == lower && (!uppers || uppers[place] == upper)) return S_OK;
+
+            const auto insert = [&](const ComPtr<IDoubleArray>& list, double value) -> HRESULT {
+                RETURN_IF_FAILED(list->Add(value));   // at the end, where rows in order belong
+                const double* data = nullptr;
+                int32_t size = 0;
+                RETURN_IF_FAILED(list->GetData(&data, &size));
+                std::rotate(const_cast<double*>(data) + place, const_cast<double*>(data) + size - 1, const_cast<double*>(data) + size);
+                return S_OK;
+            };
+            RETURN_IF_FAILED(insert(own->minimum, lower));
+            return own->maximum && !sameObject(own->maximum.get(), own->minimum.get()) ? insert(own->maximum, upper) : S_OK;
+        });
+    });
+}
+
+HRESULT MultidimensionalInfo::get_GlobalProperties(IPropertySet** properties) {
+    return global.copyTo(properties);
+}
+HRESULT MultidimensionalInfo::get_Layout(int32_t* value) {
+    if (!value) return E_POINTER;
+    *value = layout;
+    return S_OK;
+}
+HRESULT MultidimensionalInfo::put_Layout(int32_t value) { layout = value; return S_OK; }
+HRESULT MultidimensionalInfo::IsEmptyInfo(int16_t* empty) {
+    if (!empty) return E_POINTER;
+    const bool hasDimension = std::any_of(variables.begin(), variables.end(), [](const auto& variable) { return variable.value.dimensions.size() > 0; });
+    *empty = hasDimension ? VARIANT_FALSE : VARIANT_TRUE;
+    return S_OK;
+}
+HRESULT MultidimensionalInfo::get_Changed(VARIANT_BOOL* changed) {
+    if (!changed) return E_POINTER;
+    *changed = isChanged ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+}
+HRESULT MultidimensionalInfo::put_Changed(VARIANT_BOOL changed) { isChanged = changed != 0; return S_OK; }
+
+HRESULT MultidimensionalInfo::get_TypeName(BSTR* name) {
+    if (!name) return E_POINTER;
+    *name = SysAllocString(L"MultidimensionalInfo");
+    return *name ? S_OK : E_OUTOFMEMORY;
+}
+HRESULT MultidimensionalInfo::SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) {
+    if (!json) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        ComPtr<IRasterJSONConverter> converter;
+        ComPtr<IJSONArray> list;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterJSONConverter, converter));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONArray, list));
+        RETURN_IF_FAILED(json->PutValue(L"layout"_bstr, Variant(layout)));
+        RETURN_IF_FAILED(converter->WriteObject(json, L"properties"_bstr, global.get()));
+        for (const auto& variable : variables) {
+            ComPtr<IJSONObjectEx> entry;
+            ComPtr<IJSONArray> dimensions;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, entry));
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONArray, dimensions));
+            RETURN_IF_FAILED(entry->PutString(L"name"_bstr, variable.name));
+            RETURN_IF_FAILED(converter->WriteObject(entry.get(), L"description"_bstr, variable.value.description.get()));
+            for (const auto& dimension : variable.value.dimensions) {
+                ComPtr<IJSONObjectEx> part;
+                RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, part));
+                RETURN_IF_FAILED(part->PutString(L"name"_bstr, dimension.name));
+                RETURN_IF_FAILED(converter->WriteObject(part.get(), L"properties"_bstr, dimension.value.properties.get()));
+                RETURN_IF_FAILED(converter->WriteObject(part.get(), L"minimum"_bstr, dimension.value.minimum.get()));
+                RETURN_IF_FAILED(converter->WriteObject(part.get(), L"maximum"_bstr, dimension.value.maximum.get()));
+                RETURN_IF_FAILED(dimensions->AddObject(part.get()));
+            }
+            RETURN_IF_FAILED(entry->PutArray(L"dimensions"_bstr, dimensions.get()));
+            RETURN_IF_FAILED(list->AddObject(entry.get()));
+        }
+        return json->PutArray(L"variables"_bstr, list.get());
+    });
+}
+HRESULT MultidimensionalInfo::DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) {
+    if (!json) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        MultidimensionalInfo read;
+        ComPtr<IRasterJSONConverter> converter;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterJSONConverter, converter));
+        const auto readSet = [&](IJSONObject* from, BSTR name, ComPtr<IPropertySet>& set) -> HRESULT {
+            ComPtr<IJSONObject> member;
+            ComPtr<IUnknown> object;
+            if (from->GetObject(name, &member, nullptr) != S_OK) return newSet(set);
+            RETURN_IF_FAILED(converter->ToObject(member.get(), L"PropertySet"_bstr, &object));
+            set = query<IPropertySet>(object);
+            return set ? S_OK : E_FAIL;
+        };
+        const auto readValues = [&](IJSONObject* from, BSTR name, ComPtr<IDoubleArray>& values) -> HRESULT {
+            ComPtr<IJSONArray> member;
+            int32_t count = 0;
+            if (from->GetArray(name, &member, nullptr) != S_OK) return S_OK;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_DoubleArray, values));
+            RETURN_IF_FAILED(member->get_Count(&count));
+            for (int32_t i = 0; i < count; ++i) {
+                double value = 0;
+                if (member->GetDouble(i, &value, nullptr) != S_OK) return E_FAIL;
+                RETURN_IF_FAILED(values->Add(value));
+            }
+            return S_OK;
+        };
+        const auto eachObject = [&](IJSONObject* from, BSTR name, auto&& use) -> HRESULT {
+            ComPtr<IJSONArray> list;
+            int32_t count = 0;
+            if (from->GetArray(name, &list, nullptr) != S_OK) return S_OK;
+            RETURN_IF_FAILED(list->get_Count(&count));
+            for (int32_t i = 0; i < count; ++i) {
+                ComPtr<IJSONObject> entry;
+                BString entryName;
+                if (list->GetObject(i, &entry, nullptr) != S_OK || entry->GetString(L"name"_bstr, &entryName, nullptr) != S_OK) return E_FAIL;
+                RETURN_IF_FAILED(use(entry.get(), entryName));
+            }
+            return S_OK;
+        };
+        json->GetLong(L"layout"_bstr, &read.layout, nullptr);
+        RETURN_IF_FAILED(readSet(json, L"properties"_bstr, read.global));
+        RETURN_IF_FAILED(eachObject(json, L"variables"_bstr, [&](IJSONObject* entry, const BString& name) -> HRESULT {
+            Variable variable;
+            RETURN_IF_FAILED(readSet(entry, L"description"_bstr, variable.description));
+            RETURN_IF_FAILED(eachObject(entry, L"dimensions"_bstr, [&](IJSONObject* part, const BString& dimensionName) -> HRESULT {
+                Dimension dimension;
+                std::vector<Range> ranges;
+                RETURN_IF_FAILED(readSet(part, L"properties"_bstr, dimension.properties));
+                RETURN_IF_FAILED(readValues(part, L"minimum"_bstr, dimension.minimum));
+                RETURN_IF_FAILED(readValues(part, L"maximum"_bstr, dimension.maximum));
+                if (!dimension.minimum || dimension.ranges(ranges) < 0) return E_FAIL;
+                variable.dimensions.set(dimensionName, std::move(dimension));
+                return S_OK;
+            }));
+            read.variables.set(name, std::move(variable));
+            return S_OK;
+        }));
+        *this = std::move(read);
+        return S_OK;
+    });
+}

@@ -1,0 +1,36 @@
+// Fills a block of any grid from native pixels: the road of every read whose cells are not the dataset's own.
+#pragma once
+#include <functional>
+#include <span>
+#include <vector>
+#include "Modules/raster/Resampling.h"
+
+// Where the centres of a block's pixels lie among the native pixels (pixel 0 covers [0, 1)): known on a grid of nodes, `step` pixels
+// apart from the first pixel on, and linear between them.
+struct PositionGrid {
+    int32_t width = 0, height = 0;  // of the block
+    int32_t step = 1, columns = 0, rows = 0;  // of the nodes, which reach past the last pixel or stand on it
+    std::vector<WKSPoint> nodes;  // NaN: no native pixel
+
+    static PositionGrid Affine(int32_t width, int32_t height, double x, double y, double cellWidth, double cellHeight);  // x, y: of the block's corner
+
+    void Resize(int32_t newStep);
+    WKSPoint At(int32_t column, int32_t row) const;
+    void Row(int32_t row, double* x, double* y) const;
+    WKSEnvelope Bounds(int32_t firstRow, int32_t rowCount) const;  // empty when no position is known
+};
+
+struct NativePixels {
+    int32_t width = 0, height = 0;
+    rstPixelType type = rstPixelUnknown;
+    std::function<int32_t(int32_t level)> findLevel;  // the coarsest level at hand that is not coarser
+    // The corner counts pixels of the level; the block has the planes that are wanted.
+    std::function<HRESULT(int32_t column, int32_t row, int32_t level, IPixelBlock* block)> read;
+};
+
+// cellWidth, cellHeight: size of the block's cells in native pixels. methods: one a plane. Writes every pixel, 0 where it is
+// invalid, and every mask bit.
+HRESULT sampleBlock(const NativePixels& source, const PositionGrid& positions, double cellWidth, double cellHeight,
+                    std::span<const rstResamplingTypes> methods, IPixelBlock* block);
+
+HRESULT makeBlock(int32_t planes, int32_t width, int32_t height, rstPixelType type, ComPtr<IPixelBlock>& block);

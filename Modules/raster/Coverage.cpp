@@ -1,0 +1,61 @@
+#include "Modules/raster/Coverage.h"
+#include <algorithm>
+
+Coverage::Coverage(int32_t width, int32_t height)
+    : width(width), height(height), columns((width - 1) / side + 1), rows((height - 1) / side + 1), states(size_t(columns) * size_t(rows)), missing(states.size()) {}
+
+PixelWindow Coverage::tileAt(int32_t column, int32_t row) const {
+    return {column * side, row * side, std::min(side, width - column * side), std::min(side, height - row * side)};
+}
+
+// Visits the tiles under a window with the part of each that lies in it.
+template <class Visit> void Coverage::visitTiles(const PixelWindow& window, Visit&& visit) const {
+    for (int32_t row = window.y / side; row <= (window.y + window.height - 1) / side; ++row)
+        for (int32_t column = window.x / side; column <= (window.x + window.width - 1) / side; ++column) {
+            const PixelWindow tile = tileAt(column, row);
+            PixelWindow part;
+            part.x = std::max(tile.x, window.x);
+            part.y = std::max(tile.y, window.y);
+            part.width = std::min(tile.x + tile.width, window.x + window.width) - part.x;
+            part.height = std::min(tile.y + tile.height, window.y + window.height) - part.y;
+            visit(size_t(row) * size_t(columns) + size_t(column), tile, part);
+        }
+}
+
+void Coverage::Add(const PixelWindow& window) {
+    visitTiles(window, [&](size_t index, const PixelWindow& tile, const PixelWindow& part) {
+        if (states[index] == Full) return;
+        bool full = part.width == tile.width && part.height == tile.height;
+        if (!full) {
+            Pieces& tilePieces = pieces[index];
+            tilePieces.written.resize(size_t(tile.width) * size_t(tile.height));
+            for (int32_t row = part.y - tile.y; row < part.y - tile.y + part.height; ++row) {
+                uint8_t* first = &tilePieces.written[size_t(row) * size_t(tile.width) + size_t(part.x - tile.x)];
+                tilePieces.count += part.width - int32_t(std::count(first, first + part.width, uint8_t(1)));
+                std::fill_n(first, part.width, uint8_t(1));
+            }
+            full = tilePieces.count == tile.width * tile.height;
+        }
+        states[index] = full ? Full : Partly;
+        if (full) pieces.erase(index), --missing;
+    });
+}
+
+void Coverage::Cut(const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y) const {
+    visitTiles(window, [&](size_t index, const PixelWindow& tile, const PixelWindow& part) {
+        if (states[index] == Full) return;
+        const uint8_t* written = states[index] == Partly ? pieces.at(index).written.data() : nullptr;
+        for (int32_t row = part.y; row < part.y + part.height; ++row)
+            for (int32_t column = part.x; column < part.x + part.width; ++column) {
+                if (written && written[size_t(row - tile.y) * size_t(tile.width) + size_t(column - tile.x)]) continue;
+                const size_t pixel = size_t(y + row - window.y) * size_t(plane.width) + size_t(x + column - window.x);
+                plane.mask[pixel / 8] &= uint8_t(~(0x80 >> pixel % 8));
+            }
+    });
+}
+
+void Coverage::ForEachGap(const std::function<void(const PixelWindow&, const uint8_t*)>& visit) const {
+    for (size_t index = 0; index < states.size(); ++index)
+        if (states[index] != Full)
+            visit(tileAt(int32_t(index % size_t(columns)), int32_t(index / size_t(columns))), states[index] == Partly ? pieces.at(index).written.data() : nullptr);
+}

@@ -1,0 +1,115 @@
+// Reads and writes blocks for rasters whose dataset has no block road: plane by plane, through the raw pixels of each band.
+#include <cmath>
+#include "Modules/raster/BlockSampler.h"
+#include "Modules/raster/Raster.h"
+#include "pixelops/pixelops.h"
+
+namespace {
+
+class ExternalRaster final : public Raster {
+public:
+    HRESULT GetClassID(GUID* clsid) override {
+        if (!clsid) return E_POINTER;
+        *clsid = CLSID_GeneralRaster;
+        return S_OK;
+    }
+    using Raster::Read;
+    HRESULT Read(IPnt* topLeft, IPixelBlock* block) override { return ReadBasic(topLeft, block); }  // the asking raster filters the result itself
+    HRESULT Write(IPnt* topLeft, IPixelBlock* block) override;
+
+protected:
+    HRESULT ReadBasic(IPnt* topLeft, IPixelBlock* block) override;
+
+private:
+    struct BandGrid {  // this raster's cells among a band's native pixels
+        ComPtr<IRawPixels> pixels;
+        int32_t columns = 0, rows = 0;
+        rstPixelType type = rstPixelUnknown;
+        double left = 0, top = 0, cellWidth = 1, cellHeight = 1;
+    };
+    HRESULT look(IRasterBand* band, BandGrid& grid);
+};
+
+const RegisterClass<ExternalRaster> registration{CLSID_GeneralRaster, L"GeneralRaster"};
+
+HRESULT ExternalRaster::look(IRasterBand* band, BandGrid& grid) {
+    const auto props = query<IRasterProps>(band);
+    const auto place = query<IGeoDataset2>(band);
+    grid.pixels = query<IRawPixels>(band);
+    if (!props || !place || !grid.pixels) return E_NOINTERFACE;
+    if (!extent || width < 1 || height < 1) return E_PENDING;
+    ComPtr<IEnvelope> box;
+    WKSEnvelope native, own;
+    RETURN_IF_FAILED(place->get_NativeExtent(&box));
+    RETURN_IF_FAILED(props->get_Width(&grid.columns));
+    RETURN_IF_FAILED(props->get_Height(&grid.rows));
+    RETURN_IF_FAILED(props->get_PixelType(&grid.type));
+    if (!box || grid.columns < 1 || grid.rows < 1) return E_PENDING;
+    box->QueryWKSEnvelope(&native);
+    extent->QueryWKSEnvelope(&own);
+    const double nativeWidth = (native.xmax - native.xmin) / grid.columns, nativeHeight = (native.ymax - native.ymin) / grid.rows;
+    grid.left = (own.xmin - native.xmin) / nativeWidth;
+    grid.top = (native.ymax - own.ymax) / nativeHeight;
+    grid.cellWidth = (own.xmax - own.xmin) / width / nativeWidth;
+    grid.cellHeight = (own.ymax - own.ymin) / height / nativeHeight;
+    return S_OK;
+}
+
+HRESULT ExternalRaster::ReadBasic(IPnt* topLeft, IPixelBlock* block) {
+    if (!topLeft || !block) return E_INVALIDARG;
+    double x = 0, y = 0;
+    topLeft->QueryCoords(&x, &y);
+    for (int32_t i = 0; i < bands.Count(); ++i) {
+        const PixelPlane target = planeOf(block, i);
+        BandGrid grid;
+        if (!target) return E_INVALIDARG;
+        RETURN_IF_FAILED(look(bands[i].get(), grid));
+        const rstPixelType type = target.values == 1 ? target.type : rstPixelType(target.values << 8 | target.type);
+        const NativePixels source{grid.columns, grid.rows, grid.type, [](int32_t) { return 0; }, [&](int32_t column, int32_t row, int32_t, IPixelBlock* window) {
+                                      ComPtr<IPnt> corner;
+                                      RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, corner));
+                                      corner->PutCoords(column, row);
+                                      return grid.pixels->Read(corner.get(), window);
+                                  }};
+        rstRepresentationType kind = rstRepresentationContinuous;
+        VARIANT_BOOL colors = VARIANT_FALSE;
+        bands[i]->get_RepresentationType(&kind);
+        bands[i]->HasColormap(&colors);
+        const rstResamplingTypes method = methodFor(resampleMethod, kind == rstRepresentationThematic || colors);
+        ComPtr<IPixelBlock> plane;
+        RETURN_IF_FAILED(makeBlock(1, target.width, target.height, type, plane));
+        const auto positions = PositionGrid::Affine(target.width, target.height, grid.left + x * grid.cellWidth, grid.top + y * grid.cellHeight, grid.cellWidth, grid.cellHeight);
+        RETURN_IF_FAILED(sampleBlock(source, positions, grid.cellWidth, grid.cellHeight, {&method, 1}, plane.get()));
+        RETURN_IF_FAILED(CopyPixelBlock(plane.get(), 0, block, i));
+    }
+    const VARIANT& value = GetNoData();
+    return value.vt == VT_EMPTY ? S_OK : Mask(value, query<IPixelBlock3>(block).get());
+}
+
+HRESULT ExternalRaster::Write(IPnt* topLeft, IPixelBlock* block) {
+    if (!topLeft || !block) return E_INVALIDARG;
+    double x = 0, y = 0;
+    topLeft->QueryCoords(&x, &y);
+    const auto near = [](double a, double b) { return std::fabs(a - b) <= 0.05; };
+    std::vector<BandGrid> grids(static_cast<size_t>(bands.Count()));
+    for (size_t i = 0; i < grids.size(); ++i) {
+        RETURN_IF_FAILED(look(bands[int32_t(i)].get(), grids[i]));
+        const BandGrid& grid = grids[i];
+        if (!near(grid.cellWidth * width, width) || !near(grid.cellHeight * height, height) || !near(grid.left, std::round(grid.left)) || !near(grid.top, std::round(grid.top)))
+            return E_INVALIDARG;
+    }
+    for (size_t i = 0; i < grids.size(); ++i) {
+        const PixelPlane source = planeOf(block, int32_t(i));
+        ComPtr<IPixelBlock> plane;
+        ComPtr<IPnt> corner;
+        if (!source) return E_INVALIDARG;
+        RETURN_IF_FAILED(makeBlock(1, source.width, source.height, source.values == 1 ? source.type : rstPixelType(source.values << 8 | source.type), plane));
+        RETURN_IF_FAILED(CopyPixelBlock(block, int32_t(i), plane.get(), 0));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, corner));
+        corner->PutCoords(std::floor(x + 0.05) + std::round(grids[i].left), std::floor(y + 0.05) + std::round(grids[i].top));
+        RETURN_IF_FAILED(grids[i].pixels->Write(corner.get(), plane.get()));
+    }
+    return S_OK;
+}
+
+}

@@ -1,0 +1,412 @@
+#include "Modules/raster/FileRasterDataset.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <cpl_vsi.h>
+#include "Modules/raster/GdalPlace.h"
+#include "Modules/raster/RasterDatasetName.h"
+#include "frame/frame.h"
+#include "pixelops/pixelops.h"
+
+static const RegisterClass<FileRasterDataset> registration{CLSID_GdalRasterDataset, L"GdalRasterDataset"};
+
+namespace {
+
+bool isAddress(const String& path) { return path.BeginsWithNoCase(L"http://") || path.BeginsWithNoCase(L"https://"); }
+
+// A file of the workspace's folder, else the text as it stands: a full path, an address, a subdataset name.
+String pathIn(IWorkspace* place, BSTR name) {
+    BString folder;
+    if (!place || !PathIsRelativeW(name) || FAILED(place->get_PathName(&folder)) || folder.IsEmpty()) return String(name);
+    FileSystemPath path(folder);
+    path.AppendFile(name);
+    return String(name).Find(L':') > 2 && !path.Exists() ? String(name) : path.Text();
+}
+
+// What GDAL opens for a web address, or for a path that leads through the connection file of an object store.
+HRESULT objectPath(const String& path, String& object) {
+    object = path;
+    if (path.FindNoCase(L".ywq") < 0 && !isAddress(path)) return S_OK;
+    ComPtr<ICloudStoreConnector> connector;
+    ComPtr<IUnknown> storage;
+    BString first, second, third, root;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_CloudStoreConnector, connector));
+    if (const HRESULT opened = connector->Open(BString(path), 0); FAILED(opened)) return opened == DATASET_E_MISSING ? S_OK : opened;  // only called so
+    RETURN_IF_FAILED(connector->get_Storage(&storage));
+    RETURN_IF_FAILED(connector->get_Part1(&first));
+    RETURN_IF_FAILED(connector->get_Part2(&second));
+    RETURN_IF_FAILED(connector->get_Part3(&third));
+    if (const auto cloud = query<IRasterCloudStorage>(storage)) RETURN_IF_FAILED(cloud->get_Root(&root));
+    object = String(second) + String(root) + String(first) + String(third);
+    return S_OK;
+}
+
+// Datasets from addresses are kept for others of this thread, if it wants that.
+void offerToCache(const String& path, IUnknown* dataset) {
+    ComPtr<IDataSourceContext> context;
+    ComPtr<IDataSourceCache> cache;
+    if (SUCCEEDED(HxCreateInstance(CLSID_DataSourceContext, context)) && context->get_Cache(&cache) == S_OK && cache) cache->Add(Variant(path), dataset);
+}
+
+const char* gdalMethod(rstResamplingTypes method) {
+    switch (method) {
+    case rstResampleBilinear: case rstResampleBilinearPlus: return "BILINEAR";
+    case rstResampleCubic: return "CUBIC";
+    case rstResampleMajority: return "MODE";
+    case rstResampleGaussBlur: case rstResampleGaussBlurPlus: return "GAUSS";
+    case rstResampleAverage: return "AVERAGE";
+    default: return "NEAREST";
+    }
+}
+
+rstResamplingTypes methodOf(const char* text) {
+    for (const rstResamplingTypes method : {rstResampleBilinear, rstResampleCubic, rstResampleMajority, rstResampleGaussBlur, rstResampleAverage})
+        if (text && EQUAL(text, gdalMethod(method))) return method;
+    return text ? rstResampleNearest : rstResampleUnknown;
+}
+
+}
+
+FileRasterDataset::~FileRasterDataset() { Close(); }
+
+bool FileRasterDataset::answers(const GUID& iid) const {
+    if (iid == IRadarDataset::iid) return canTakeSupportData || supportData;
+    if (iid == IMultidimensionalDataset::iid || iid == IMultidimensionalDataset2::iid || iid == IMultidimensionalDataset3::iid || iid == IMultidimensionalRasterDataset::iid) return bool(slices);
+    return StoredRasterDataset::answers(iid);
+}
+
+HRESULT FileRasterDataset::fail(HRESULT result, const String& path, const std::string& reason) const {
+    return RasterUtil::ChainError(result, IRasterDataset::iid, path, String(reason.c_str()));
+}
+
+// Opening
+
+HRESULT FileRasterDataset::Open(IWorkspace* place, BSTR datasetName) {
+    if (!datasetName || !*datasetName) return E_INVALIDARG;
+    Close();
+    workspace = place;
+    const String path = pathIn(place, datasetName);
+    std::string reason;
+    if (const HRESULT result = openFile(path, reason); FAILED(result)) {
+        Close();
+        return fail(result, path, reason);
+    }
+    return S_OK;
+}
+
+HRESULT FileRasterDataset::Open(BSTR path, int32_t) { return Open(nullptr, path); }
+
+HRESULT FileRasterDataset::OpenFromFile(BSTR source) { return SUCCEEDED(Open(nullptr, source)) ? S_OK : E_FAIL; }
+
+HRESULT FileRasterDataset::OpenBytes(VARIANT bytes, IUnknown*, IUnknown*) {
+    if (bytes.vt != (VT_ARRAY | VT_UI1) || !bytes.parray) return E_INVALIDARG;
+    void* data = nullptr;
+    int32_t last = -1;
+    SafeArrayGetUBound(bytes.parray, 1, &last);
+    SafeArrayAccessData(bytes.parray, &data);
+    if (last < 0 || !data) return E_INVALIDARG;
+    Close();
+    static std::atomic<int> number;
+    const std::string name = CPLSPrintf("/vsimem/image%d", ++number);
+    auto* copy = static_cast<GByte*>(VSIMalloc(size_t(last) + 1));
+    if (!copy) return E_OUTOFMEMORY;
+    std::memcpy(copy, data, size_t(last) + 1);
+    VSILFILE* held = VSIFileFromMemBuffer(name.c_str(), copy, vsi_l_offset(last) + 1, TRUE);
+    if (!held) return E_FAIL;
+    VSIFCloseL(held);
+    bytesName = String(name.c_str());
+    const HRESULT result = Open(nullptr, BString(bytesName));
+    return FAILED(result) ? E_FAIL : S_OK;
+}
+
+HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
+    String object;
+    std::string part;
+    RETURN_IF_FAILED(objectPath(path, object));
+    RETURN_IF_FAILED(GdalFile::Open(object, CPLStringList(), file, reason));
+    file->Look([&](GDALDataset& dataset) -> HRESULT {
+        format = dataset.GetDriver() ? formatOfDriver(dataset.GetDriver()->GetDescription()) : String();
+        const char* first = dataset.GetRasterCount() ? nullptr : dataset.GetMetadataItem("SUBDATASET_1_NAME", "SUBDATASETS");
+        part = first ? first : "";
+        return S_OK;
+    });
+    if (opensSlices(path)) RETURN_IF_FAILED(SliceStore::Open(file->Name().ToUtf8(), slices));
+    // A file without an image of its own shows the first one inside.
+    if (!slices && !part.empty() && CPLTestBool(CPLGetConfigOption("OPEN_SUBDATASETS", "YES"))) RETURN_IF_FAILED(GdalFile::Open(String(part.c_str()), CPLStringList(), file, reason));
+    file->Join(this);
+    setName(path);
+    RETURN_IF_FAILED(slices ? describeSlices() : describe());
+    if (isAddress(path)) offerToCache(path, static_cast<IRasterDataset*>(this));
+    return S_OK;
+}
+
+void FileRasterDataset::setName(const String& path) {
+    const FileSystemPath full(path);
+    const bool plain = full.Exists() && String(path).Find(L"/vsi") != 0;
+    completeName = BString(path);
+    BString folder;
+    if (workspace) workspace->get_PathName(&folder);
+    name = browseName = BString(plain ? full.GetFile() : path);
+}
+
+HRESULT FileRasterDataset::describe() {
+    std::vector<BandDescription> descriptions;
+    GdalPlace place;
+    int32_t columns = 0, rows = 0;
+    std::vector<std::optional<double>> noData;
+    RETURN_IF_FAILED(file->Look([&](GDALDataset& dataset) -> HRESULT {
+        if (!dataset.GetRasterCount()) return RASTER_E_OPEN;
+        columns = dataset.GetRasterXSize();
+        rows = dataset.GetRasterYSize();
+        for (int i = 1; i <= dataset.GetRasterCount(); ++i) {
+            GDALRasterBand* band = dataset.GetRasterBand(i);
+            BandDescription description;
+            description.type = file->PixelType();
+            const char* text = band->GetDescription();
+            if (!*text) text = band->GetMetadataItem("POLARISATION");
+            if (!text) text = band->GetMetadataItem("POLARIZATION");
+            description.name = String(text);
+            int has = FALSE;
+            double value = band->GetNoDataValue(&has);
+            if (const char* own = band->GetMetadataItem("NoData", ownDomain)) has = *own != 0, value = CPLAtof(own);
+            noData.push_back(has ? std::optional(value) : std::nullopt);
+            if (has) MakeNoData(value, description.type, description.noData);
+            const char* kind = band->GetMetadataItem("LAYER_TYPE");
+            if (band->GetColorTable() || (kind && EQUAL(kind, "thematic"))) description.representation = rstRepresentationThematic;
+            descriptions.push_back(description);
+        }
+
+        GDALRasterBand* first = dataset.GetRasterBand(1);
+        first->GetBlockSize(&blockWidth, &blockHeight);
+        if (blockWidth == columns && blockHeight < 128) blockHeight = std::min(rows, (127 / blockHeight + 1) * blockHeight);
+        GDALRasterBand* overview = first->GetOverviewCount() ? first->GetOverview(0) : nullptr;
+        pyramidResamplingMethod = methodOf(overview ? overview->GetMetadataItem("RESAMPLING") : nullptr);
+        compression = compressionOf(GDALDataset::ToHandle(&dataset));
+        if (char** radar = dataset.GetMetadata("json:RADAR"); radar && *radar) {
+            ComPtr<IRadarSupportData> data;
+            if (SUCCEEDED(HxCreateInstance(CLSID_RadarSupportData, data)) && SUCCEEDED(static_cast<RadarSupportData*>(data.get())->Load(String(*radar)))) supportData = data;
+        }
+        return readPlace(dataset, place);
+    }));
+    file->SetNoData(noData);
+    pyramidLevel = file->LevelCount();
+    permanent = file->IsPermanent();
+    store = file;
+    SetBands(descriptions);
+    hasTable = CanVAT() && FileSystemPath(String(completeName) + L".vat.dbf").IsFile();
+    return Place(columns, rows, place.xform.get(), place.native);
+}
+
+// Creating
+
+HRESULT FileRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows, double cellWidth,
+                                  double cellHeight, int32_t bandNumber, rstPixelType pixels, ISpatialReference* reference, VARIANT_BOOL keep, IRasterStorageDef* definition) {
+    if (!datasetName || !*datasetName || !lowerLeft || columns < 1 || rows < 1 || bandNumber < 1 || !(cellWidth > 0) || !(cellHeight > 0)) return E_INVALIDARG;
+    const GdalFormat* target = findGdalFormat(datasetFormat);
+    if (!target) return E_INVALIDARG;
+    if (target->writing == GdalFormat::Never) return E_NOTIMPL;
+    if (!canHold(*target, pixels)) return RASTER_E_PIXELTYPE;
+    Close();
+    workspace = place;
+    const String path = pathIn(place, datasetName);
+    GdalFile::NewFile description{path, target, columns, rows, bandNumber, pixels, creationOptions(*target, pixels, bandNumber, definition), keep != VARIANT_FALSE};
+    std::string reason;
+    if (const HRESULT result = GdalFile::Create(description, file, reason); FAILED(result)) {
+        file.reset();
+        return result == DATASET_E_EXISTS || result == E_PENDING ? result : fail(result, path, reason);
+    }
+    file->Join(this);
+    completeName = BString(path);
+    name = browseName = BString(FileSystemPath(path).GetFile());
+    format = target->name;
+    canTakeSupportData = true;
+    double x = 0, y = 0;
+    lowerLeft->QueryCoords(&x, &y);
+    RETURN_IF_FAILED(file->Look([&](GDALDataset& dataset) -> HRESULT {
+        dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
+        if (blockWidth == columns && blockHeight < 128) blockHeight = std::min(rows, (127 / blockHeight + 1) * blockHeight);
+        compression = compressionOf(GDALDataset::ToHandle(&dataset));
+        return S_OK;
+    }));
+    permanent = keep != VARIANT_FALSE;
+    store = file;
+    SetBands(std::vector<BandDescription>(size_t(bandNumber), {String(), pixels, Variant(), rstRepresentationContinuous}));
+    RETURN_IF_FAILED(PlaceOnMap(columns, rows, {x, y, x + columns * cellWidth, y + rows * cellHeight}, reference));
+    return StorePlace();
+}
+
+HRESULT FileRasterDataset::StorePlace() {
+    if (!file) return E_PENDING;
+    ComPtr<IGeodataXform> xform;
+    get_GeodataXform(&xform);
+    WKSEnvelope native;
+    nativeExtent->QueryWKSEnvelope(&native);
+    return file->Alter([&](GDALDataset& dataset) { return writePlace(dataset, xform.get(), native); });
+}
+
+// State
+
+HRESULT FileRasterDataset::get_IsEditable(VARIANT_BOOL* editable) {
+    if (!editable) return E_POINTER;
+    *editable = file && !slices && file->CanUpdate() ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+}
+
+HRESULT FileRasterDataset::RefreshRasterBlocks() {
+    if (!file) return E_PENDING;
+    const HRESULT stored = storeAll(), flushed = file->Flush();
+    pyramidLevel = file->LevelCount();
+    return FAILED(flushed) ? flushed : stored;
+}
+
+HRESULT FileRasterDataset::Close() {
+    if (file) {
+        storeAll();
+        file->Leave(this);
+    }
+    Forget();
+    file.reset();
+    slices.reset();
+    {
+        std::lock_guard guard(lock);
+        attributeTable.reset();
+        metadata.reset();
+        info.reset();
+    }
+    supportData.reset();
+    hasTable = canTakeSupportData = false;
+    storedSupportData = String();
+    if (!bytesName.IsEmpty()) VSIUnlink(std::exchange(bytesName, String()).ToUtf8().c_str());
+    return S_OK;
+}
+
+HRESULT FileRasterDataset::Reopen() {
+    if (file) return S_OK;
+    if (completeName.IsEmpty()) return E_UNEXPECTED;
+    const ComPtr<IWorkspace> place = workspace;
+    const BString path = completeName;
+    RETURN_IF_FAILED(Open(nullptr, path));
+    workspace = place;
+    return S_OK;
+}
+
+HRESULT FileRasterDataset::put_Permanent(VARIANT_BOOL value) {
+    if (file) file->SetPermanent(value != VARIANT_FALSE);
+    return StoredRasterDataset::put_Permanent(value);
+}
+
+HRESULT FileRasterDataset::get_CompressionType(BSTR* text) {
+    if (!text) return E_POINTER;
+    *text = compression.ToBSTR();
+    return S_OK;
+}
+
+// Pyramids
+
+HRESULT FileRasterDataset::BuildPyramid(int32_t level, rstResamplingTypes method) { return Build(level, method, 0, 0, VARIANT_FALSE, 0); }
+HRESULT FileRasterDataset::BuildPyramid(IPropertySet*) { return BuildPyramid(-1, pyramidResamplingMethod); }
+HRESULT FileRasterDataset::DeletePyramid() { return BuildPyramid(0, pyramidResamplingMethod); }
+
+HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32_t compressionType, int32_t compressionQuality, VARIANT_BOOL, int32_t) {
+    if (!file) return E_PENDING;
+    if (level < 0)
+        for (level = 0; levelSize(width, level) > 256 || levelSize(height, level) > 256;) ++level;
+    if (level > 30) return E_INVALIDARG;
+    const bool thematic = std::any_of(storedBands.begin(), storedBands.end(), [](StoredRasterBand* band) { return band->IsThematic(); });
+    if (thematic && method != rstResampleMajority) method = rstResampleNearest;
+    CPLStringList options;
+    if (compressionType == norvCompressionJPEG || compressionType == norvCompressionJPEGYCbCr) {
+        options.SetNameValue("COMPRESS_OVERVIEW", pixelType == rstPixelU8 ? "JPEG" : "DEFLATE");
+        options.SetNameValue("JPEG_QUALITY_OVERVIEW", CPLSPrintf("%d", compressionQuality));
+    }
+    else if (compressionType != norvCompressionNone || compression != L"None") options.SetNameValue("COMPRESS_OVERVIEW", "DEFLATE");
+    storeAll();
+    RETURN_IF_FAILED(file->BuildLevels(level, gdalMethod(method), options));
+    pyramidLevel = file->LevelCount();
+    pyramidResamplingMethod = methodOf(gdalMethod(method));
+    return S_OK;
+}
+
+// The file as a whole
+
+HRESULT FileRasterDataset::get_Files(IStringArray** files) {
+    if (!files) return E_POINTER;
+    *files = nullptr;
+    if (!file) return E_PENDING;
+    storeAll();
+    ComPtr<IStringArray> list;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, list));
+    for (const std::string& one : file->Files()) RETURN_IF_FAILED(list->Add(BString(String(one.c_str()))));
+    *files = list.detach();
+    return S_OK;
+}
+
+HRESULT FileRasterDataset::get_FullName(IName** fullName) {
+    if (!fullName) return E_POINTER;
+    *fullName = nullptr;
+    const FileSystemPath path(completeName);
+    const bool plain = path.Exists() && String(completeName).Find(L"/vsi") != 0;
+    ComPtr<IWorkspaceName> folder;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_WorkspaceName, folder));  // a raster folder at birth
+    folder->put_PathName(BString(plain ? path.GetPath(false) : String(L"")));
+    const auto result = makeObject<RasterDatasetName>();
+    result->put_Name(plain ? BString(path.GetFile()) : completeName);
+    result->putref_WorkspaceName(folder.get());
+    *fullName = ComPtr<IName>(result).detach();
+    return S_OK;
+}
+
+HRESULT FileRasterDataset::Copy(BSTR copyName, IWorkspace* target, IDataset** copy) {
+    if (!copy) return E_POINTER;
+    *copy = nullptr;
+    const auto folder = query<IFileRasterWorkspace>(target);
+    norvWorkspaceType kind = norvWorkspaceFolder;
+    if (target) target->get_Type(&kind);
+    if (!file || !copyName || !folder || kind != norvWorkspaceFolder || !FileSystemPath(completeName).Exists()) return StoredRasterDataset::Copy(copyName, target, copy);
+    RETURN_IF_FAILED(file->CopyTo(pathIn(target, copyName)));
+    ComPtr<IRasterDataset> dataset;
+    RETURN_IF_FAILED(folder->OpenRasterDataset(copyName, &dataset));
+    *copy = query<IDataset>(dataset).detach();
+    return S_OK;
+}
+
+HRESULT FileRasterDataset::CanDelete(VARIANT_BOOL* can) {
+    if (!can) return E_POINTER;
+    *can = VARIANT_FALSE;
+    return !file || file->IsShared() || !file->IsOnDisk() ? S_OK : StoredRasterDataset::CanDelete(can);
+}
+
+HRESULT FileRasterDataset::Delete() {
+    if (file && file->IsShared()) return E_PENDING;
+    return StoredRasterDataset::Delete();
+}
+
+HRESULT FileRasterDataset::Delete(bool really) {
+    if (!really) return S_OK;
+    if (query<IDatasetDeletion>(workspace)) return StoredRasterDataset::Delete(true);
+    return !file ? E_PENDING : file->IsOnDisk() ? file->Delete() : E_NOTIMPL;  // an image inside a file is not deleted
+}
+
+HRESULT FileRasterDataset::CanRename(VARIANT_BOOL* can) {
+    if (!can) return E_POINTER;
+    *can = file && file->IsOnDisk() ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+}
+
+HRESULT FileRasterDataset::Rename(BSTR newName) {
+    if (!newName || !*newName) return E_INVALIDARG;
+    if (!file) return E_PENDING;
+    storeAll();
+    FileSystemPath path(completeName);
+    FileSystemPath target(path.GetPath(false));
+    if (target.IsEmpty()) target = FileSystemPath(newName);
+    else target.AppendFile(newName);
+    return file->Rename(target.Text());
+}
+
+void FileRasterDataset::FileRenamed() {
+    std::lock_guard guard(lock);
+    const String path = file->Name();
+    completeName = BString(path);
+    name = browseName = BString(FileSystemPath(path).GetFile());
+}

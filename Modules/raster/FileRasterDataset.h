@@ -1,0 +1,100 @@
+#pragma once
+#include "Modules/raster/GdalFile.h"
+#include "Modules/raster/SliceStore.h"
+#include "Modules/raster/StoredRasterDataset.h"
+
+// A raster file, read and written through GDAL. Closed at birth.
+class FileRasterDataset final : public ComObject<FileRasterDataset, StoredRasterDataset, IGdalDataset, IRasterDatasetFiles, IPyramidBuilder, IRadarDataset, IMultidimensionalDataset3,
+                                            IMultidimensionalRasterDataset>, private GdalFile::User {
+public:
+    ~FileRasterDataset() override;
+    bool answers(const GUID& iid) const;
+
+    // IRasterDatasetInit, IGdalDataset
+    using StoredRasterDataset::Create;
+    HRESULT Open(IWorkspace* place, BSTR datasetName) override;
+    HRESULT Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows, double cellWidth,
+                   double cellHeight, int32_t bandNumber, rstPixelType pixels, ISpatialReference* reference, VARIANT_BOOL keep, IRasterStorageDef* definition) override;
+    HRESULT Open(BSTR path, int32_t options) override;
+    HRESULT OpenBytes(VARIANT bytes, IUnknown* reserved, IUnknown* reserved2) override;
+    HRESULT GetMetadata(BSTR domain, IPropertySet** items) override;
+    HRESULT OpenFromFile(BSTR source) override;
+
+    // StoredRasterDataset
+    void LoadStatistics(int32_t band, ComPtr<IRasterStatistics>& statistics) override;
+    void LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram) override;
+    void LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap) override;
+    void BandChanged(int32_t band, uint32_t change) override;
+    bool HasAttributeTable() const override;
+    HRESULT GetVAT(ITable** table) override;
+    HRESULT AlterAttributeTable(ITable* table) override;
+    HRESULT get_IsEditable(VARIANT_BOOL* editable) override;
+    HRESULT RefreshRasterBlocks() override;
+    HRESULT get_CompressionType(BSTR* text) override;
+    HRESULT get_PropertySet(IPropertySet** properties) override;
+    HRESULT GetProperty(BSTR key, VARIANT* value) override;
+
+    // Pyramids
+    HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) override;
+    HRESULT BuildPyramid(IPropertySet* options) override;
+    HRESULT DeletePyramid() override;
+    HRESULT Build(int32_t level, rstResamplingTypes method, int32_t compressionType, int32_t compressionQuality, VARIANT_BOOL reserved, int32_t reserved2) override;
+
+    // The file as a whole
+    HRESULT get_Files(IStringArray** files) override;
+    HRESULT get_FullName(IName** fullName) override;
+    HRESULT Copy(BSTR copyName, IWorkspace* target, IDataset** copy) override;
+    HRESULT CanDelete(VARIANT_BOOL* can) override;
+    HRESULT Delete() override;
+    HRESULT Delete(bool really) override;
+    HRESULT CanRename(VARIANT_BOOL* can) override;
+    HRESULT Rename(BSTR newName) override;
+    HRESULT Close() override;
+    HRESULT Reopen() override;
+    HRESULT put_Permanent(VARIANT_BOOL value) override;
+
+    // IRadarDataset
+    HRESULT get_SupportData(IRadarSupportData** data) override;
+    HRESULT CreateSupportData(IRadarSupportData** data) override;
+
+    // IMultidimensionalDataset3, IMultidimensionalRasterDataset
+    HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* newInfo) override;
+    HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** result) override;
+    HRESULT get_IsMultidimensional(VARIANT_BOOL* is) override;
+    HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, BSTR* whereClause) override;
+    HRESULT RenameVariable(BSTR oldName, BSTR newName, IPropertySet* properties) override;
+    HRESULT RemoveVariable(BSTR variable) override;
+    HRESULT AddDimension(BSTR dimension, BSTR variable, double value, IPropertySet* properties) override;
+    HRESULT AddDimension(BSTR dimension, BSTR variable, double minimum, double maximum, IPropertySet* properties) override;
+    HRESULT AppendSlices(IMultidimensionalDataset2* source, IStringArray* variables) override;
+    HRESULT PutVariableAttributes(BSTR variable, IPropertySet* attributes) override;
+    HRESULT ReplaceSlices(IMultidimensionalDataset2* source, IStringArray* variables) override;
+    HRESULT AppendVariables(IMultidimensionalDataset2* source) override;
+    HRESULT RemoveDimension() override;
+    using StoredRasterDataset::CreateRasters;
+    HRESULT CreateRasters(IArray** rasters) override;
+
+protected:
+    HRESULT StorePlace() override;
+    int32_t FindSlice(const AskingRaster& asking) const override;
+
+private:
+    void StoreChanges() override;
+    void FileRenamed() override;
+    HRESULT storeAll();
+    HRESULT openFile(const String& path, std::string& reason);
+    HRESULT describe();
+    void setName(const String& path);
+    HRESULT fail(HRESULT result, const String& path, const std::string& reason) const;
+    void tellNoData();
+    bool opensSlices(const String& path) const;
+    HRESULT describeSlices();
+    HRESULT storeSlices();
+
+    std::shared_ptr<GdalFile> file;
+    String compression, bytesName, storedSupportData;
+    bool hasTable = false, canTakeSupportData = false;
+    ComPtr<IRadarSupportData> supportData;
+    std::shared_ptr<SliceStore> slices;  // of multidimensional data; the file then only keeps what lies beside them
+    ComPtr<IMultidimensionalInfo> info;
+};

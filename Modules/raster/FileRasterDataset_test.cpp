@@ -1,0 +1,314 @@
+// Raster files: what is written is there again, for us and for GDAL.
+#include <cmath>
+#include <fstream>
+#include <gdal_priv.h>
+#include <gmock/gmock.h>
+#include "Modules/testing/testing.h"
+
+using namespace testing_support;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+struct Closing { void operator()(GDALDataset* dataset) const { GDALClose(dataset); } };
+using GdalPointer = std::unique_ptr<GDALDataset, Closing>;
+GdalPointer openWithGdal(const std::filesystem::path& path) {
+    GDALAllRegister();
+    return GdalPointer(GDALDataset::FromHandle(GDALOpen(path.c_str(), GA_ReadOnly)));
+}
+
+std::string textOf(IRasterDataset* dataset, HRESULT (IRasterDataset::*getter)(BSTR*)) {
+    BString text;
+    EXPECT_EQ((dataset->*getter)(&text), S_OK);
+    return String(text).ToUtf8();
+}
+
+std::string extentOf(IUnknown* dataset) {
+    ComPtr<IEnvelope> extent;
+    EXPECT_EQ(query<IGeoDataset>(dataset)->get_Extent(&extent), S_OK);
+    return extentText(extent.get());
+}
+
+ComPtr<IRasterBand> bandOf(IUnknown* dataset, int32_t index = 0) {
+    ComPtr<IRasterBand> band;
+    EXPECT_EQ(query<IRasterBandCollection>(dataset)->Item(index, &band), S_OK);
+    return band;
+}
+
+}
+
+TEST(FileRasterDataset, EveryFormatBringsThePixelsBack) {
+    const TemporaryFolder folder;
+    struct Case { const wchar_t* format; const char* name; rstPixelType type; };
+    for (const Case& one : {Case{L"TIFF", "a.tif", rstPixelU8}, {L"TIFF", "b.tif", rstPixelS8}, {L"TIFF", "c.tif", rstPixelU1}, {L"TIFF", "d.tif", rstPixelF64},
+                            {L"IMAGINE Image", "a.img", rstPixelS16}, {L"BMP", "a.bmp", rstPixelU8}, {L"PNG", "a.png", rstPixelU16}, {L"GIF", "a.gif", rstPixelU8},
+                            {L"BIL", "a.bil", rstPixelF32}, {L"ENVI", "a.dat", rstPixelS32}, {L"COG", "g.tif", rstPixelU8}}) {
+        const auto value = [&](int32_t column, int32_t row, int32_t) { return one.type == rstPixelU1 ? (column + row) % 2 : column + 20.0 * row; };
+        const RasterSpec spec{.columns = 20, .rows = 10, .type = one.type, .left = 500000, .bottom = 4000000, .cellSize = 30, .wkid = 32633, .value = value};
+        const std::string expected = pixels(makeRaster(spec).get());
+        makeFile(folder / one.name, spec, one.format);
+        const auto dataset = openDataset(folder / one.name);
+        EXPECT_EQ(pixels(dataset.get()), expected) << one.name;
+        rstPixelType type;
+        query<IRasterProps>(bandOf(dataset.get()))->get_PixelType(&type);
+        EXPECT_EQ(type, one.type) << one.name;
+        EXPECT_EQ(String(textOf(dataset.get(), &IRasterDataset::get_Format).c_str()), std::wstring_view(one.format) == L"COG" ? L"TIFF" : one.format);
+        EXPECT_EQ(extentOf(dataset.get()), "500000 4000000 500600 4000300") << one.name;
+    }
+}
+
+TEST(FileRasterDataset, GdalSeesWhatWasSaved) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 3, .rows = 2, .bands = 2, .type = rstPixelF32, .values = {1, 2, 3, 4, NAN, 6, 7, 8, 9, 10, 11, 12}, .noData = -9999, .left = 100, .bottom = 50, .cellSize = 10, .wkid = 3857});
+    const auto file = openWithGdal(folder / "a.tif");
+    ASSERT_TRUE(file);
+    double geo[6], value[6];
+    ASSERT_EQ(file->GetGeoTransform(geo), CE_None);
+    EXPECT_THAT(geo, ElementsAre(100, 10, 0, 70, 0, -10));
+    EXPECT_STREQ(file->GetSpatialRef()->GetAuthorityCode(nullptr), "3857");
+    EXPECT_EQ(file->GetRasterBand(2)->GetNoDataValue(), -9999);
+    ASSERT_EQ(file->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, 3, 2, value, 3, 2, GDT_Float64, 0, 0, nullptr), CE_None);
+    EXPECT_THAT(value, ElementsAre(1, 2, 3, 4, -9999, 6));
+}
+
+// Without a NoData value that the pixels can hold, a mask in the file tells what is valid; pixels never written are not.
+TEST(FileRasterDataset, KeepsInvalidPixels) {
+    const TemporaryFolder folder;
+    for (const double noData : {double(NAN), 256.0}) {
+        makeFile(folder / "a.tif", {.columns = 3, .rows = 1, .values = {1, NAN, 3}, .noData = noData});
+        EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), "1 . 3");
+    }
+    {
+        const auto dataset = makeFile(folder / "b.tif", {.columns = 600, .rows = 2, .value = [](int32_t column, int32_t, int32_t) { return column % 200; }});
+    }
+    ComPtr<IRasterDatasetInit> fresh;
+    ASSERT_EQ(HxCreateInstance(CLSID_GdalRasterDataset, fresh), S_OK);
+    ASSERT_EQ(fresh->Create(nullptr, BString(String((folder / "c.tif").c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), 4, 2, 1, 1, 1, rstPixelU8, nullptr, VARIANT_TRUE, nullptr), S_OK);
+    EXPECT_EQ(pixels(query<IRasterDataset>(fresh).get()), ". . . . / . . . .");
+    ASSERT_EQ(query<IRawPixels>(bandOf(fresh.get()))->Write(makePnt(1, 0).get(), makeBlock(1, 2, 1, rstPixelU8, {5, 6}).get()), S_OK);
+    EXPECT_EQ(pixels(query<IRasterDataset>(fresh).get()), ". 5 6 . / . . . .");
+    fresh.reset();
+    EXPECT_EQ(pixels(openDataset(folder / "c.tif").get()), ". 5 6 . / . . . .");
+}
+
+TEST(FileRasterDataset, BandsMayHaveNoDataValuesOfTheirOwn) {
+    const TemporaryFolder folder;
+    {
+        const auto dataset = makeFile(folder / "a.tif", {.columns = 2, .rows = 1, .bands = 2, .type = rstPixelS16, .values = {1, 2, 1, 2}});
+        ASSERT_EQ(query<IRasterProps>(bandOf(dataset.get(), 0))->put_NoDataValue(Variant(1)), S_OK);
+        ASSERT_EQ(query<IRasterProps>(bandOf(dataset.get(), 1))->put_NoDataValue(Variant(2)), S_OK);
+    }
+    EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), ". 2 | 1 .");
+}
+
+TEST(FileRasterDataset, StoresWhatBelongsToThePixels) {
+    const TemporaryFolder folder;
+    {
+        const auto dataset = makeFile(folder / "a.tif", {.columns = 16, .rows = 16, .value = [](int32_t column, int32_t row, int32_t) { return column + row; }});
+        ASSERT_EQ(query<IDatasetStatistics>(dataset)->ComputeStatistics(0), S_OK);
+        ComPtr<IRasterColormap> colormap;
+        ASSERT_EQ(HxCreateInstance(CLSID_RasterColormap, colormap), S_OK);
+        const SAFEARRAYBOUND bound{3, 0};
+        Variant colors;
+        colors.parray = SafeArrayCreate(VT_I4, 1, &bound);
+        colors.vt = VT_ARRAY | VT_I4;
+        void* data;
+        SafeArrayAccessData(colors.parray, &data);
+        static_cast<uint32_t*>(data)[1] = 0xFF0000FFu;  // red
+        ASSERT_EQ(colormap->put_Colors(colors), S_OK);
+        ASSERT_EQ(query<IRasterDatasetEdit>(dataset)->AlterColormap(colormap.get()), S_OK);
+        ASSERT_EQ(query<IRasterKeyProperties>(dataset)->SetProperty(L"Unit"_bstr, Variant(L"Amplitude")), S_OK);
+        ASSERT_EQ(query<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, 0, Variant(L"VV")), S_OK);
+    }
+    const auto dataset = openDataset(folder / "a.tif");
+    const auto band = bandOf(dataset.get());
+    ComPtr<IRasterStatistics> statistics;
+    ComPtr<IRasterHistogram> histogram;
+    ComPtr<IRasterColormap> colormap;
+    ASSERT_EQ(band->get_Statistics(&statistics), S_OK);
+    ASSERT_TRUE(statistics);
+    double maximum = 0, deviation = 0;
+    statistics->get_Maximum(&maximum);
+    statistics->get_StandardDeviation(&deviation);
+    EXPECT_EQ(maximum, 30);
+    EXPECT_NEAR(deviation, 6.519, 0.001);
+    ASSERT_EQ(band->get_Histogram(&histogram), S_OK);
+    ASSERT_TRUE(histogram);
+    ASSERT_EQ(band->get_Colormap(&colormap), S_OK);
+    ASSERT_TRUE(colormap);
+    rstRepresentationType kind;
+    band->get_RepresentationType(&kind);
+    EXPECT_EQ(kind, rstRepresentationThematic);
+    BString name;
+    band->get_Bandname(&name);
+    EXPECT_EQ(name, L"VV");
+    Variant unit;
+    ASSERT_EQ(query<IRasterKeyProperties>(dataset)->GetProperty(L"Unit"_bstr, unit.Out()), S_OK);
+    EXPECT_EQ(unit.Text(), L"Amplitude");
+
+    const auto file = openWithGdal(folder / "a.tif");
+    double low, high, mean, spread;
+    EXPECT_EQ(file->GetRasterBand(1)->GetStatistics(FALSE, FALSE, &low, &high, &mean, &spread), CE_None);
+    EXPECT_EQ(mean, 15);
+    ASSERT_TRUE(file->GetRasterBand(1)->GetColorTable());
+    EXPECT_EQ(file->GetRasterBand(1)->GetColorTable()->GetColorEntry(1)->c1, 255);
+}
+
+TEST(FileRasterDataset, WritingShowsToEverybodyAndDropsStatistics) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 3, .rows = 1});
+    const auto reader = openDataset(folder / "a.tif"), writer = openDataset(folder / "a.tif");
+    EXPECT_EQ(pixels(reader.get()), "0 1 2");
+    ASSERT_EQ(query<IDatasetStatistics>(writer)->ComputeStatistics(0), S_OK);
+    ASSERT_EQ(query<IRasterEdit>(fullRaster(writer.get()))->Write(makePnt(1, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()), S_OK);
+    EXPECT_EQ(pixels(reader.get()), "0 99 2");
+    ComPtr<IRasterStatistics> statistics;
+    EXPECT_EQ(bandOf(writer.get())->get_Statistics(&statistics), S_OK);
+    EXPECT_FALSE(statistics);
+    ASSERT_EQ(query<IRasterDataset3>(writer)->RefreshRasterBlocks(), S_OK);
+    EXPECT_EQ(openWithGdal(folder / "a.tif")->GetRasterBand(1)->GetMetadataItem("STATISTICS_MAXIMUM"), nullptr);
+}
+
+TEST(FileRasterDataset, PyramidsServeCoarseReads) {
+    const TemporaryFolder folder;
+    const auto value = [](int32_t column, int32_t row, int32_t) { return (column / 2 + row / 2) % 200; };
+    const auto dataset = makeFile(folder / "a.tif", {.columns = 1024, .rows = 600, .value = value});
+    VARIANT_BOOL present = VARIANT_TRUE;
+    const auto pyramid = query<IRasterPyramid3>(dataset);
+    EXPECT_EQ(pyramid->get_Present(&present), S_OK);
+    EXPECT_FALSE(present);
+    ASSERT_EQ(pyramid->BuildPyramid(-1, rstResampleAverage), S_OK);
+    int32_t level = 0;
+    EXPECT_EQ(pyramid->get_PyramidLevel(&level), S_OK);
+    EXPECT_EQ(level, 2);  // 256 × 150
+    const auto block = makeBlock(1, 4, 1, rstPixelU8);
+    ASSERT_EQ(query<IRasterDataset3>(dataset)->ReadPyramidBlock(makePnt(10, 0).get(), 1, fullRaster(dataset.get()).get(), block.get()), S_OK);
+    EXPECT_EQ(pixelsOfBlock(block.get()), "10 11 12 13");
+    ASSERT_EQ(query<IRasterDataset3>(dataset)->ReadPyramidBlock(makePnt(0, 0).get(), 3, fullRaster(dataset.get()).get(), block.get()), S_OK);  // not stored: from level 2
+    EXPECT_NE(pixelsOfBlock(block.get()), "0 0 0 0");
+}
+
+TEST(FileRasterDataset, FilesGoAlong) {
+    const TemporaryFolder folder;
+    const auto dataset = makeFile(folder / "a.tif", {.columns = 2, .rows = 1});
+    std::ofstream(folder / "a.tif.xml") << "<metadata/>";
+    ComPtr<IStringArray> files;
+    int32_t count = 0;
+    ASSERT_EQ(query<IRasterDatasetFiles>(dataset)->get_Files(&files), S_OK);
+    files->get_Count(&count);
+    EXPECT_EQ(count, 2);
+    ASSERT_EQ(query<IDataset>(dataset)->Rename(L"b.tif"_bstr), S_OK);
+    EXPECT_FALSE(exists(folder / "a.tif") || exists(folder / "a.tif.xml"));
+    EXPECT_TRUE(exists(folder / "b.tif") && exists(folder / "b.tif.xml"));
+    EXPECT_EQ(pixels(dataset.get()), "0 1");
+    VARIANT_BOOL can = VARIANT_FALSE;
+    {
+        const auto other = openDataset(folder / "b.tif");
+        EXPECT_EQ(query<IDataset>(dataset)->CanDelete(&can), S_OK);
+        EXPECT_FALSE(can);
+        EXPECT_EQ(query<IDataset>(dataset)->Delete(), E_PENDING);
+    }
+    ASSERT_EQ(query<IDataset>(dataset)->Delete(), S_OK);
+    EXPECT_TRUE(is_empty(folder.path()));
+}
+
+TEST(FileRasterDataset, ATemporaryDatasetTakesItsFilesAlong) {
+    const TemporaryFolder folder;
+    for (const bool keep : {false, true}) {
+        ComPtr<IRasterDatasetInit> dataset;
+        ASSERT_EQ(HxCreateInstance(CLSID_GdalRasterDataset, dataset), S_OK);
+        ASSERT_EQ(dataset->Create(nullptr, BString(String((folder / "a.tif").c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), 2, 1, 1, 1, 1, rstPixelU8, nullptr, VARIANT_FALSE, nullptr), S_OK);
+        const auto temporary = query<ITemporaryDataset>(dataset);
+        ASSERT_TRUE(temporary);
+        if (keep) temporary->MakePermanent();
+        EXPECT_EQ(bool(query<ITemporaryDataset>(dataset)), !keep);
+        const_cast<ComPtr<ITemporaryDataset>&>(temporary).reset();
+        dataset.reset();
+        EXPECT_EQ(exists(folder / "a.tif"), keep);
+    }
+}
+
+TEST(FileRasterDataset, RefusesWhatIsNoRaster) {
+    const TemporaryFolder folder;
+    makeFile(folder / "whole.tif", {.columns = 300, .rows = 300});
+    std::ofstream(folder / "empty.tif");
+    std::ofstream(folder / "text.tif") << "no picture at all";
+    create_directory(folder / "folder.tif");
+    ComPtr<IRasterDatasetInit> dataset;
+    ASSERT_EQ(HxCreateInstance(CLSID_GdalRasterDataset, dataset), S_OK);
+    for (const char* name : {"missing.tif", "empty.tif", "text.tif", "folder.tif"})
+        EXPECT_EQ(dataset->Open(nullptr, BString(String((folder / name).c_str()))), HRESULT(0x80048018)) << name;
+
+    resize_file(folder / "whole.tif", 2000);  // cut off in the middle of the pixels
+    if (SUCCEEDED(dataset->Open(nullptr, BString(String((folder / "whole.tif").c_str()))))) {
+        const auto raster = fullRaster(dataset.get());
+        const auto block = makeBlock(1, 300, 300, rstPixelU8);
+        EXPECT_LT(raster->Read(makePnt(0, 0).get(), block.get()), 0);
+    }
+    ComPtr<IRasterDatasetInit> fresh;
+    ASSERT_EQ(HxCreateInstance(CLSID_GdalRasterDataset, fresh), S_OK);
+    const auto create = [&](const wchar_t* format, rstPixelType type) {
+        return fresh->Create(nullptr, BString(String((folder / "new").c_str())), BString(format), makePoint(0, 0).get(), 2, 1, 1, 1, 1, type, nullptr, VARIANT_TRUE, nullptr);
+    };
+    EXPECT_EQ(create(L"nonsense", rstPixelU8), E_INVALIDARG);
+    EXPECT_EQ(create(L"GRID", rstPixelU8), E_NOTIMPL);
+    EXPECT_EQ(create(L"PNG", rstPixelF32), RASTER_E_PIXELTYPE);
+    EXPECT_FALSE(exists(folder / "new"));
+}
+
+TEST(FileRasterDataset, KnowsWhereAPictureLies) {
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    GDALDriver* driver = GetGDALDriverManager()->GetDriverByName("GTiff");
+    double rotated[6] = {1000, 0, 10, 2000, 10, 0};  // columns run to the north, rows to the east
+    GdalPointer(driver->Create((folder / "plain.tif").c_str(), 4, 2, 1, GDT_Byte, nullptr));
+    GdalPointer(driver->Create((folder / "rotated.tif").c_str(), 4, 2, 1, GDT_Byte, nullptr))->SetGeoTransform(rotated);
+
+    const auto plain = openDataset(folder / "plain.tif"), turned = openDataset(folder / "rotated.tif");
+    EXPECT_EQ(extentOf(plain.get()), "-0.5 -1.5 3.5 0.5");
+    EXPECT_EQ(query<IRasterDatasetImpl>(plain)->get_IsGeoreferenced(nullptr), S_FALSE);
+    EXPECT_EQ(extentOf(turned.get()), "1000 2000 1020 2040");
+    ComPtr<IEnvelope> native;
+    ASSERT_EQ(query<IGeoDataset2>(turned)->get_NativeExtent(&native), S_OK);
+    EXPECT_EQ(extentText(native.get()), "-0.5 -1.5 3.5 0.5");
+}
+
+TEST(FileRasterDataset, IsMadeAndOpenedByItsFolder) {
+    const TemporaryFolder folder;
+    const auto workspace = openFolder(folder.path());
+    ComPtr<IRasterDataset> made, opened;
+    ASSERT_EQ(query<IFileRasterWorkspace>(workspace)->CreateRasterDataset(L"a.tif"_bstr, L"TIFF"_bstr, makePoint(10, 20).get(), 2, 1, 5, 5, 1, rstPixelS16, nullptr, VARIANT_TRUE, &made), S_OK);
+    ASSERT_EQ(query<IRawPixels>(bandOf(made.get()))->Write(makePnt(0, 0).get(), makeBlock(1, 2, 1, rstPixelS16, {-5, 6}).get()), S_OK);
+    ASSERT_EQ(query<IRasterDataset3>(made)->RefreshRasterBlocks(), S_OK);
+    ASSERT_EQ(query<IRasterWorkspace>(workspace)->OpenRasterDataset(L"a.tif"_bstr, &opened), S_OK);
+    EXPECT_EQ(pixels(opened.get()), "-5 6");
+    EXPECT_EQ(extentOf(opened.get()), "10 20 20 25");
+    EXPECT_LT(query<IRasterWorkspace>(workspace)->OpenRasterDataset(L"b.tif"_bstr, &opened), 0);
+}
+
+TEST(FileRasterDataset, ItsAttributeTableLiesBesideIt) {
+    const TemporaryFolder folder;
+    const auto source = makeTable(makeGeodatabase(folder.path()).get(), L"classes", {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}, {L"Class", norvFieldText}}, {{0, 7.0, L"water"}, {1, 5.0, L"wood"}});
+    {
+        makeFile(folder / "a.tif", {.columns = 2, .rows = 1});
+        const auto workspace = openFolder(folder.path());
+        ComPtr<IRasterDataset> dataset;
+        ASSERT_EQ(query<IRasterWorkspace>(workspace)->OpenRasterDataset(L"a.tif"_bstr, &dataset), S_OK);
+        VARIANT_BOOL has = VARIANT_TRUE;
+        EXPECT_EQ(bandOf(dataset.get())->HasTable(&has), S_OK);
+        EXPECT_FALSE(has);
+        ASSERT_EQ(query<IRasterDatasetEdit>(dataset)->AlterAttributeTable(source.get()), S_OK);
+        EXPECT_TRUE(exists(folder / "a.tif.vat.dbf"));
+    }
+    const auto workspace = openFolder(folder.path());
+    ComPtr<IRasterDataset> dataset;
+    ASSERT_EQ(query<IRasterWorkspace>(workspace)->OpenRasterDataset(L"a.tif"_bstr, &dataset), S_OK);
+    ComPtr<ITable> table;
+    ASSERT_EQ(bandOf(dataset.get())->get_AttributeTable(&table), S_OK);
+    ASSERT_TRUE(table);
+    EXPECT_EQ(rows(table.get(), {L"Value", L"Class"}), "0 water / 1 wood");
+    table.reset();
+    ASSERT_EQ(query<IRasterDatasetEdit>(dataset)->AlterAttributeTable(nullptr), S_OK);
+    EXPECT_FALSE(exists(folder / "a.tif.vat.dbf"));
+}

@@ -1,0 +1,105 @@
+// What goes wrong around a raster file: other processes, full disks, many threads, odd names.
+#include <atomic>
+#include <csignal>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/resource.h>
+#include <thread>
+#include <unistd.h>
+#include <gtest/gtest.h>
+#include "Modules/testing/testing.h"
+
+using namespace testing_support;
+
+namespace {
+
+HRESULT write(IRasterDataset* dataset, int32_t column, int32_t row, IPixelBlock* block) { return query<IRasterEdit>(fullRaster(dataset))->Write(makePnt(column, row).get(), block); }
+HRESULT refresh(IRasterDataset* dataset) { return query<IRasterDataset3>(dataset)->RefreshRasterBlocks(); }
+
+HRESULT create(const std::filesystem::path& path, int32_t columns, int32_t rows, ComPtr<IRasterDataset>& dataset) {
+    ComPtr<IRasterDatasetInit> fresh;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_GdalRasterDataset, fresh));
+    RETURN_IF_FAILED(fresh->Create(nullptr, BString(String(path.c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), columns, rows, 1, 1, 1, rstPixelU8, nullptr, VARIANT_TRUE, nullptr));
+    dataset = query<IRasterDataset>(fresh);
+    return S_OK;
+}
+
+}
+
+// Locks belong to an open file, so a second one in this process is as good as another process.
+TEST(FileRasterFaults, WhatAnotherProcessWritesIsLeftAlone) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 3, .rows = 1});
+    const auto dataset = openDataset(folder / "a.tif");
+    const auto pixel = makeBlock(1, 1, 1, rstPixelU8, {9});
+    const int other = open((folder / "a.tif").c_str(), O_RDONLY);
+    ASSERT_EQ(flock(other, LOCK_EX | LOCK_NB), 0);
+    EXPECT_EQ(write(dataset.get(), 0, 0, pixel.get()), E_PENDING);
+    EXPECT_EQ(query<IDataset>(dataset)->Delete(), E_PENDING);
+    EXPECT_EQ(query<IDataset>(dataset)->Rename(L"b.tif"_bstr), E_PENDING);
+    EXPECT_EQ(pixels(dataset.get()), "0 1 2");
+    close(other);
+    EXPECT_EQ(write(dataset.get(), 0, 0, pixel.get()), S_OK);
+    const int late = open((folder / "a.tif").c_str(), O_RDONLY);
+    EXPECT_NE(flock(late, LOCK_EX | LOCK_NB), 0);
+    EXPECT_EQ(refresh(dataset.get()), S_OK);
+    EXPECT_EQ(flock(late, LOCK_EX | LOCK_NB), 0);
+    close(late);
+    EXPECT_EQ(pixels(dataset.get()), "9 1 2");
+}
+
+TEST(FileRasterFaults, AFullDiskIsReported) {
+    const TemporaryFolder folder;
+    rlimit old;
+    getrlimit(RLIMIT_FSIZE, &old);
+    const auto previous = std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit small{100000, old.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    ComPtr<IRasterDataset> dataset;
+    HRESULT result = create(folder / "a.tif", 1000, 1000, dataset);
+    if (SUCCEEDED(result)) result = write(dataset.get(), 0, 0, makeBlock(1, 1000, 1000, rstPixelU8).get());
+    if (SUCCEEDED(result)) result = refresh(dataset.get());
+    EXPECT_EQ(result, STG_E_MEDIUMFULL);
+    dataset.reset();
+    setrlimit(RLIMIT_FSIZE, &old);
+    std::signal(SIGXFSZ, previous);
+}
+
+TEST(FileRasterFaults, TakesAnyName) {
+    const TemporaryFolder folder;
+    for (const char* name : {"two words.tif", "it's \"quoted\".tif", "100%20 %s.tif", "höhe 高度.tif", "no ending", ".hidden.tif", "a,b;c&d<e>.tif"}) {
+        makeFile(folder / name, {.columns = 2, .rows = 1});
+        const auto dataset = openDataset(folder / name);
+        EXPECT_EQ(pixels(dataset.get()), "0 1") << name;
+        ComPtr<IName> fullName;
+        ComPtr<IUnknown> again;
+        ASSERT_EQ(query<IDataset>(dataset)->get_FullName(&fullName), S_OK);
+        ASSERT_EQ(fullName->Open(&again), S_OK) << name;
+        EXPECT_EQ(pixels(again.get()), "0 1") << name;
+        again.reset();
+        EXPECT_EQ(query<IDataset>(dataset)->Rename(BString(L"renamed " + String(name))), S_OK) << name;
+        EXPECT_TRUE(exists(folder / ("renamed " + std::string(name)))) << name;
+    }
+}
+
+TEST(FileRasterFaults, ReadsOnManyThreadsWhileOneWrites) {
+    const TemporaryFolder folder;
+    const int32_t size = 512;
+    const auto dataset = makeFile(folder / "a.tif", {.columns = size, .rows = size, .value = [](int32_t, int32_t, int32_t) { return 1; }});
+    std::atomic<int> wrong = 0;
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < 4; ++thread)
+        threads.emplace_back([&] {
+            const auto raster = fullRaster(dataset.get());
+            for (int i = 0; i < 60; ++i)
+                for (const double value : readPixels(raster.get(), i * 7 % 400, i * 13 % 400, 100, 100)) wrong += value != 1 && value != 2;
+        });
+    const auto two = makeBlock(1, size, 64, rstPixelU8, std::vector<double>(size_t(size) * 64, 2));
+    for (int32_t row = 0; row < size; row += 64) {
+        EXPECT_EQ(write(dataset.get(), 0, row, two.get()), S_OK);
+        EXPECT_EQ(refresh(dataset.get()), S_OK);
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(wrong, 0);
+    EXPECT_EQ(pixels(fullRaster(dataset.get()).get(), 510, 511), "2 2");
+}

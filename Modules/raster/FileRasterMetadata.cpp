@@ -1,0 +1,423 @@
+// What a file holds beside its pixels: statistics, colours, key properties, attribute table. It lies in the file or in its .aux.xml, in the
+// items that GDAL's own tools know where there are such.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include "Modules/raster/FileRasterDataset.h"
+#include "Modules/raster/GdalPlace.h"
+#include "frame/frame.h"
+#include "pixelops/pixelops.h"
+
+namespace {
+
+constexpr const char* numberFormat = "%.17g";
+
+bool readNumber(GDALRasterBand* band, const char* name, double& value) {
+    const char* text = band->GetMetadataItem(name);
+    if (text) value = CPLAtof(text);
+    return text != nullptr;
+}
+
+void writeNumber(GDALRasterBand* band, const char* name, double value, bool known = true) {
+    band->SetMetadataItem(name, known ? CPLSPrintf(numberFormat, value) : nullptr);
+}
+
+// Statistics
+
+ComPtr<IRasterStatistics> readStatistics(GDALRasterBand* band) {
+    double minimum, maximum, mean, deviation = -1, factorX = 1, factorY = 1;
+    ComPtr<IRasterStatistics> statistics;
+    if (!readNumber(band, "STATISTICS_MINIMUM", minimum) || !readNumber(band, "STATISTICS_MAXIMUM", maximum) || FAILED(HxCreateInstance(CLSID_RasterStatistics, statistics))) return {};
+    const char* approximate = band->GetMetadataItem("STATISTICS_APPROXIMATE");
+    if (approximate && CPLTestBool(approximate)) factorX = factorY = 2;
+    readNumber(band, "STATISTICS_SKIPFACTORX", factorX);
+    readNumber(band, "STATISTICS_SKIPFACTORY", factorY);
+    statistics->put_Minimum(minimum);
+    statistics->put_Maximum(maximum);
+    if (readNumber(band, "STATISTICS_MEAN", mean)) statistics->put_Mean(mean);
+    if (readNumber(band, "STATISTICS_STDDEV", deviation)) statistics->put_StandardDeviation(deviation);
+    statistics->put_SkipFactorX(int32_t(factorX));
+    statistics->put_SkipFactorY(int32_t(factorY));
+    if (const auto ignored = loadFromText(band->GetMetadataItem("IgnoredValues", ownDomain))) {
+        Variant values;
+        if (const auto set = query<IPropertySet>(ignored); set && set->GetProperty(L"Values"_bstr, values.Out()) == S_OK) statistics->put_IgnoredValues(values);
+    }
+    return statistics;
+}
+
+void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
+    VARIANT_BOOL valid = VARIANT_FALSE;
+    if (statistics) statistics->get_IsValid(&valid);
+    double minimum = 0, maximum = 0, mean = 0, deviation = -1;
+    int32_t factorX = 1, factorY = 1;
+    Variant ignored;
+    if (valid) {
+        statistics->get_Minimum(&minimum);
+        statistics->get_Maximum(&maximum);
+        statistics->get_Mean(&mean);
+        statistics->get_StandardDeviation(&deviation);
+        statistics->get_SkipFactorX(&factorX);
+        statistics->get_SkipFactorY(&factorY);
+        statistics->get_IgnoredValues(ignored.Out());
+    }
+    const bool sampled = factorX > 1 || factorY > 1;
+    writeNumber(band, "STATISTICS_MINIMUM", minimum, valid);
+    writeNumber(band, "STATISTICS_MAXIMUM", maximum, valid);
+    writeNumber(band, "STATISTICS_MEAN", mean, valid && deviation >= 0);
+    writeNumber(band, "STATISTICS_STDDEV", deviation, valid && deviation >= 0);
+    writeNumber(band, "STATISTICS_SKIPFACTORX", factorX, valid);
+    writeNumber(band, "STATISTICS_SKIPFACTORY", factorY, valid);
+    band->SetMetadataItem("STATISTICS_APPROXIMATE", valid && sampled ? "YES" : nullptr);
+    band->SetMetadataItem("STATISTICS_VALID_PERCENT", nullptr);
+    ComPtr<IPropertySet> set;
+    if (!ignored.IsEmpty() && SUCCEEDED(HxCreateInstance(CLSID_PropertySet, set))) set->SetProperty(L"Values"_bstr, ignored);
+    if (set || band->GetMetadataItem("IgnoredValues", ownDomain)) band->SetMetadataItem("IgnoredValues", set ? saveToText(set.get()).c_str() : nullptr, ownDomain);
+}
+
+ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band) {
+    double minimum = 0, maximum = 0;
+    int count = 0;
+    GUIntBig* bins = nullptr;
+    if (band->GetDefaultHistogram(&minimum, &maximum, &count, &bins, FALSE, nullptr, nullptr) != CE_None || count < 1) return {};
+    const std::vector<double> counts(bins, bins + count);
+    CPLFree(bins);
+    ComPtr<IRasterHistogram2> histogram;
+    if (FAILED(HxCreateInstance(CLSID_RasterHistogram, histogram)) || FAILED(histogram->Define(count, minimum, maximum, nullptr, counts.data()))) return {};
+    return query<IRasterHistogram>(histogram);
+}
+
+void writeHistogram(GDALRasterBand* band, IRasterHistogram* histogram) {
+    const auto bins = query<IHistogramBinRanges>(histogram);
+    Variant counts;
+    int32_t count = 0;
+    double low = 0, high = 0, unused;
+    if (bins) bins->get_Count(&count);
+    if (count > 0) bins->GetRange(0, &low, &unused), bins->GetRange(count - 1, &unused, &high), histogram->get_Counts(counts.Out());
+    void* data = nullptr;
+    if (counts.Array()) SafeArrayAccessData(counts.Array(), &data);
+    std::vector<GUIntBig> whole;
+    for (int32_t i = 0; data && i < count; ++i) whole.push_back(GUIntBig(std::llround(std::clamp(static_cast<double*>(data)[i], 0.0, 9e18))));
+    if (whole.empty()) whole.push_back(0), low = 0, high = 1;  // GDAL has no way to take one away
+    band->SetDefaultHistogram(low, high, int(whole.size()), whole.data());
+}
+
+// Colormaps
+
+ComPtr<IRasterColormap> readColormap(GDALRasterBand* band) {
+    if (const char* own = band->GetMetadataItem("Colormap", ownDomain)) return *own ? query<IRasterColormap>(loadFromText(own)) : ComPtr<IRasterColormap>();
+    const GDALColorTable* table = band->GetColorTable();
+    ComPtr<IRasterColormap> colormap;
+    if (!table || table->GetColorEntryCount() < 1 || FAILED(HxCreateInstance(CLSID_RasterColormap, colormap))) return {};
+    const SAFEARRAYBOUND bound{uint32_t(table->GetColorEntryCount()), 0};
+    Variant colors;
+    colors.parray = SafeArrayCreate(VT_I4, 1, &bound);
+    if (!colors.parray) return {};
+    colors.vt = VT_ARRAY | VT_I4;
+    void* data = nullptr;
+    SafeArrayAccessData(colors.parray, &data);
+    for (uint32_t i = 0; i < bound.cElements; ++i) {
+        GDALColorEntry entry;
+        table->GetColorEntryAsRGB(int(i), &entry);
+        static_cast<uint32_t*>(data)[i] = uint32_t(entry.c1 & 255) | uint32_t(entry.c2 & 255) << 8 | uint32_t(entry.c3 & 255) << 16 | uint32_t(entry.c4 & 255) << 24;
+    }
+    colormap->put_Colors(colors);
+    return colormap;
+}
+
+// GDAL's table holds a colour for each value from 0 on, of unsigned pixels up to 16 bits; whatever is more goes into an item of our own.
+void writeColormap(GDALRasterBand* band, IRasterColormap* colormap, rstPixelType type) {
+    Variant colors, values;
+    bool complete = true;
+    if (colormap) {
+        colormap->get_Colors(colors.Out());
+        complete = colormap->get_Values(values.Out()) != S_OK || !values.Array();
+        ComPtr<IStringArray> names;
+        if (const auto classes = query<IRasterColormapClasses>(colormap); classes && classes->get_ClassNames(&names) == S_OK && names) complete = false;
+    }
+    GDALColorTable table;
+    int32_t last = -1;
+    void *data = nullptr, *valueData = nullptr;
+    if (colors.Array()) SafeArrayGetUBound(colors.Array(), 1, &last), SafeArrayAccessData(colors.Array(), &data);
+    VARTYPE valueType = VT_EMPTY;
+    if (values.Array()) SafeArrayGetVartype(values.Array(), &valueType), SafeArrayAccessData(values.Array(), &valueData);
+    const int32_t limit = type == rstPixelU16 ? 65535 : 255;
+    for (int32_t i = 0; i <= last; ++i) {
+        const uint32_t color = static_cast<uint32_t*>(data)[i];
+        double value = i;
+        if (valueData) {
+            Variant one;
+            GetSafeArrayElement(values, i, one);
+            value = one.IsNumeric() ? double(one) : -1;
+        }
+        if (value < 0 || value > limit || value != std::floor(value)) { complete = false; continue; }
+        const GDALColorEntry entry{short(color & 255), short(color >> 8 & 255), short(color >> 16 & 255), short(color >> 24 & 255)};
+        table.SetColorEntry(int(value), &entry);
+    }
+    const bool taken = type <= rstPixelU8 || type == rstPixelU16;
+    if (taken) {
+        const GdalErrors quiet;
+        complete &= band->SetColorTable(last >= 0 ? &table : nullptr) == CE_None;
+    }
+    const bool whole = taken && complete;
+    if (!whole || band->GetMetadataItem("Colormap", ownDomain)) band->SetMetadataItem("Colormap", whole ? nullptr : colormap ? saveToText(colormap).c_str() : "", ownDomain);
+}
+
+ComPtr<IPropertySet> setOf(char** items) {
+    ComPtr<IPropertySet> set;
+    if (!items || !*items || FAILED(HxCreateInstance(CLSID_PropertySet, set))) return {};
+    for (; *items; ++items) {
+        char* key = nullptr;
+        const char* value = CPLParseNameValue(*items, &key);
+        if (key && value) set->SetProperty(BString(String(key)), Variant(String(value)));
+        CPLFree(key);
+    }
+    return set;
+}
+
+constexpr const wchar_t* madeByBase[] = {L"KIND", L"BAND_COUNT", L"HAS_TABLE", L"HAS_XFORM"};
+
+}
+
+void FileRasterDataset::LoadStatistics(int32_t band, ComPtr<IRasterStatistics>& statistics) {
+    if (file && !slices) file->Look([&](GDALDataset& dataset) { return statistics = readStatistics(dataset.GetRasterBand(band + 1)), S_OK; });
+}
+
+void FileRasterDataset::LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram) {
+    if (file && !slices) file->Look([&](GDALDataset& dataset) { return histogram = readHistogram(dataset.GetRasterBand(band + 1)), S_OK; });
+}
+
+void FileRasterDataset::LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap) {
+    if (file && !slices) file->Look([&](GDALDataset& dataset) { return colormap = readColormap(dataset.GetRasterBand(band + 1)), S_OK; });
+}
+
+void FileRasterDataset::BandChanged(int32_t band, uint32_t change) {
+    StoredRasterDataset::BandChanged(band, change);
+    if (change & StoredRasterBand::NoDataChange) tellNoData();
+}
+
+void FileRasterDataset::tellNoData() {
+    std::vector<std::optional<double>> values;
+    for (StoredRasterBand* band : storedBands) {
+        const Variant value = band->StoredNoData();
+        values.push_back(value.IsNumeric() ? std::optional(double(value)) : std::nullopt);
+    }
+    if (file) file->SetNoData(values);
+}
+
+void FileRasterDataset::StoreChanges() { storeAll(); }
+
+HRESULT FileRasterDataset::storeAll() {
+    if (slices) storeSlices();
+    {
+        std::lock_guard guard(lock);
+        if (!file || (!std::exchange(hasChanges, false) && !canTakeSupportData)) return S_OK;
+    }
+    struct BandState {
+        uint32_t changes;
+        BString name;
+        ComPtr<IRasterStatistics> statistics;
+        ComPtr<IRasterHistogram> histogram;
+        ComPtr<IRasterColormap> colormap;
+        rstRepresentationType representation = rstRepresentationContinuous;
+        std::optional<double> noData;
+    };
+    std::vector<BandState> states;
+    uint32_t any = 0;
+    for (StoredRasterBand* band : storedBands) {
+        BandState& state = states.emplace_back();
+        state.changes = band->TakeChanges();
+        any |= state.changes;
+        if (state.changes & StoredRasterBand::NameChange) band->get_Bandname(&state.name);
+        if (state.changes & StoredRasterBand::StatisticsChange) band->get_Statistics(&state.statistics);
+        if (state.changes & StoredRasterBand::HistogramChange) band->get_Histogram(&state.histogram);
+        if (state.changes & StoredRasterBand::ColormapChange) band->get_Colormap(&state.colormap);
+        band->get_RepresentationType(&state.representation);
+        const Variant value = band->StoredNoData();
+        if (value.IsNumeric()) state.noData = double(value);
+    }
+    std::string properties;
+    bool storeProperties = false, storeSupportData = false;
+    {
+        std::lock_guard guard(lock);
+        storeProperties = std::exchange(propertiesChanged, false);
+        ComPtr<IPropertySet> own;
+        if (storeProperties && SUCCEEDED(CloneAs(propertySet.get(), &own)) && own) {
+            for (const wchar_t* name : madeByBase) own->RemoveProperty(BString(name));
+            properties = saveToText(own.get());
+        }
+    }
+    const String radar = canTakeSupportData && supportData ? static_cast<RadarSupportData*>(supportData.get())->Save() : storedSupportData;
+    storeSupportData = radar != storedSupportData;
+    storedSupportData = radar;
+    if (!any && !storeProperties && !storeSupportData) return S_OK;
+
+    const bool oneNoData = std::all_of(states.begin(), states.end(), [&](const BandState& state) { return state.noData == states[0].noData; });
+    return file->Alter([&](GDALDataset& dataset) {
+        CPLErr result = CE_None;
+        for (size_t i = 0; i < states.size(); ++i) {
+            const BandState& state = states[i];
+            GDALRasterBand* band = dataset.GetRasterBand(int(i) + 1);
+            if (slices || !band) break;  // a variable's are kept with its description
+            if (state.changes & StoredRasterBand::NameChange) band->SetDescription(String(state.name).ToUtf8().c_str());
+            if (state.changes & StoredRasterBand::StatisticsChange) writeStatistics(band, state.statistics.get());
+            if (state.changes & StoredRasterBand::HistogramChange) writeHistogram(band, state.histogram.get());
+            if (state.changes & StoredRasterBand::ColormapChange) writeColormap(band, state.colormap.get(), pixelType);
+            if (state.changes & StoredRasterBand::RepresentationChange) band->SetMetadataItem("LAYER_TYPE", state.representation == rstRepresentationThematic ? "thematic" : "athematic");
+            if (any & StoredRasterBand::NoDataChange) {
+                // A TIFF has one value for all bands.
+                band->SetMetadataItem("NoData", oneNoData ? nullptr : state.noData ? CPLSPrintf(numberFormat, *state.noData) : "", ownDomain);
+                if (oneNoData && state.noData) result = std::max(result, band->SetNoDataValue(*state.noData));
+                else if (int has = FALSE; band->GetNoDataValue(&has), has) band->DeleteNoDataValue();
+            }
+        }
+        if (storeProperties) dataset.SetMetadataItem("KeyProperties", properties.empty() ? nullptr : properties.c_str(), ownDomain);
+        if (storeSupportData) {
+            std::string text = radar.ToUtf8();
+            char* items[] = {text.data(), nullptr};
+            result = std::max(result, dataset.SetMetadata(text.empty() ? nullptr : items, "json:RADAR"));
+        }
+        return result;
+    }, any & StoredRasterBand::ColormapChange);
+}
+
+// Key properties
+
+HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
+    std::lock_guard guard(lock);
+    const bool fresh = !propertySet;
+    RETURN_IF_FAILED(StoredRasterDataset::get_PropertySet(properties));
+    if (!fresh || !file) return S_OK;
+    std::string stored;
+    file->Look([&](GDALDataset& dataset) {
+        const char* text = dataset.GetMetadataItem("KeyProperties", ownDomain);
+        return stored = text ? text : "", S_OK;
+    });
+    const auto own = query<IPropertySet>(loadFromText(stored.empty() ? nullptr : stored.c_str()));
+    Variant names, values;
+    if (!own || FAILED(own->GetAllProperties(names.Out(), values.Out())) || !names.Array()) return S_OK;
+    int32_t last = -1;
+    void *name = nullptr, *value = nullptr;
+    SafeArrayGetUBound(names.Array(), 1, &last);
+    SafeArrayAccessData(names.Array(), &name);
+    SafeArrayAccessData(values.Array(), &value);
+    for (int32_t i = 0; i <= last; ++i) (*properties)->SetProperty(static_cast<BSTR*>(name)[i], static_cast<VARIANT*>(value)[i]);
+    return S_OK;
+}
+
+// Behind what was set, an image answers its own items.
+HRESULT FileRasterDataset::GetProperty(BSTR key, VARIANT* value) {
+    const HRESULT found = StoredRasterDataset::GetProperty(key, value);
+    if (found == S_OK || !file || !value || !key) return found;
+    const String name(key);
+    std::string text;
+    bool has = false;
+    const auto item = [&](GDALDataset& dataset, const char* domain, const std::string& itemName) {
+        const char* stored = dataset.GetMetadataItem(itemName.c_str(), domain);
+        if (stored && !has) text = stored, has = true;
+    };
+    file->Look([&](GDALDataset& dataset) {
+        if (name.BeginsWithNoCase(L"EXIF_")) {
+            item(dataset, "EXIF", name.ToUtf8());
+            item(dataset, "", name.ToUtf8());
+        }
+        else if (name.BeginsWithNoCase(L"FLIR:")) item(dataset, "FLIR", name.Mid(5).ToUtf8());
+        else if (char** packet = name.BeginsWithNoCase(L"XMP:") ? dataset.GetMetadata("xml:XMP") : nullptr; packet && *packet) text = *packet;
+        return S_OK;
+    });
+    if (name.BeginsWithNoCase(L"XMP:") && !text.empty()) {
+        const String wanted = name.Mid(4);  // "MicaSense:FlightId": an attribute or a child element of a description
+        XmlDocument packet;
+        if (packet.Load(String(text.c_str())))
+            for (const XmlNode& description : packet.Select(L"/x:xmpmeta/rdf:RDF/rdf:Description")) {
+                for (const auto& [attribute, content] : description.Attributes())
+                    if (!has && attribute == wanted) text = content.ToUtf8(), has = true;
+                for (const XmlNode& child : description.Children())
+                    if (!has && child.Name() == wanted) text = child.Text().ToUtf8(), has = true;
+            }
+    }
+    if (!has) return found;
+    *value = Variant(String(text.c_str())).Detach();
+    return S_OK;
+}
+
+HRESULT FileRasterDataset::GetMetadata(BSTR domain, IPropertySet** items) {
+    if (!items) return E_POINTER;
+    *items = nullptr;
+    if (!file) return E_PENDING;
+    const std::string name = String(domain).ToUtf8();
+    ComPtr<IPropertySet> set;
+    file->Look([&](GDALDataset& dataset) {
+        char** list = dataset.GetMetadata(name.c_str());
+        if (STARTS_WITH(name.c_str(), "xml:")) {
+            if (list && *list && SUCCEEDED(HxCreateInstance(CLSID_PropertySet, set))) set->SetProperty(domain, Variant(String(*list)));
+            return S_OK;
+        }
+        CPLStringList all(CSLDuplicate(list));
+        if (name == "EXIF") {  // some of them lie among the plain ones
+            char** plain = dataset.GetMetadata("");
+            for (; plain && *plain; ++plain)
+                if (STARTS_WITH_CI(*plain, "EXIF_")) all.AddString(*plain);
+        }
+        set = setOf(all.List());
+        return S_OK;
+    });
+    *items = set.detach();
+    return *items ? S_OK : S_FALSE;
+}
+
+// Attribute table: a dBase file beside the raster
+
+bool FileRasterDataset::HasAttributeTable() const { return hasTable; }
+
+HRESULT FileRasterDataset::GetVAT(ITable** table) {
+    if (!table) return E_POINTER;
+    *table = nullptr;
+    std::lock_guard guard(lock);
+    if (hasTable && !attributeTable) {
+        BString tableName;
+        ComPtr<IWorkspace> folder;
+        RETURN_IF_FAILED(CreateAttributeTableName(&tableName, &folder));
+        const auto tables = query<ITableWorkspace>(folder);
+        if (!tables || FAILED(tables->OpenTable(tableName, &attributeTable))) return S_FALSE;
+        SetupVAT();
+    }
+    return StoredRasterDataset::GetVAT(table);
+}
+
+HRESULT FileRasterDataset::AlterAttributeTable(ITable* table) {
+    if (!CanVAT() || !file) return E_NOTIMPL;
+    ComPtr<ITable> old;
+    GetVAT(&old);
+    if (table && sameObject(table, old.get())) return S_OK;
+    {
+        std::lock_guard guard(lock);
+        if (attributeTable) tableRegistry->Unregister(attributeTable.get());
+        attributeTable.reset();
+        hasTable = false;
+    }
+    if (const auto stored = query<IDataset>(old)) RETURN_IF_FAILED(stored->Delete());
+    old.reset();
+    if (!table) return S_OK;
+    BString tableName;
+    ComPtr<IWorkspace> folder;
+    RETURN_IF_FAILED(CreateAttributeTableName(&tableName, &folder));
+    RETURN_IF_FAILED(::CopyVAT(table, tableName, L"", folder.get(), nullptr, true));
+    std::lock_guard guard(lock);
+    hasTable = true;
+    return S_OK;
+}
+
+// Radar support data travels with saved copies
+
+HRESULT FileRasterDataset::get_SupportData(IRadarSupportData** data) {
+    if (!data) return E_POINTER;
+    *data = nullptr;
+    return supportData ? supportData.copyTo(data) : E_FAIL;
+}
+
+HRESULT FileRasterDataset::CreateSupportData(IRadarSupportData** data) {
+    if (!data) return E_POINTER;
+    supportData.reset();
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RadarSupportData, supportData));
+    return supportData.copyTo(data);
+}

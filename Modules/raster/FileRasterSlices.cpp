@@ -1,0 +1,76 @@
+// Multidimensional data in files: which slice a raster sees, and the information that describes them all.
+#include "Modules/raster/FileRasterDataset.h"
+#include "Modules/raster/Raster.h"
+
+bool FileRasterDataset::opensSlices(const String& path) const {
+    const char* wanted = CPLGetConfigOption("OPEN_AS_MDIM", nullptr);
+    return (format == L"NetCDF" || format == L"Zarr") && (!wanted || CPLTestBool(wanted)) && path.Find(L"NETCDF:") != 0 && path.Find(L"ZARR:") != 0;
+}
+
+HRESULT FileRasterDataset::describeSlices() {
+    slices->MakeInfo(info);
+    if (!info) return E_FAIL;
+    std::string stored;
+    file->Look([&](GDALDataset& dataset) {
+        const char* text = dataset.GetMetadataItem("Multidimensional", ownDomain);
+        return stored = text ? text : "", S_OK;
+    });
+    if (const auto own = query<IMultidimensionalInfo>(loadFromText(stored.empty() ? nullptr : stored.c_str()))) putref_MultidimensionalInfo(own.get());
+    ComPtr<IMultidimensionalInfoCache> cache;
+    if (SUCCEEDED(HxCreateInstance(CLSID_MultidimensionalInfoCache, cache))) cache->Add(Variant(completeName), info.get());
+
+    blockWidth = slices->blockColumns;
+    blockHeight = slices->blockRows;
+    store = slices;
+    SetBands({{String(), slices->type, slices->noData, rstRepresentationContinuous}});
+    return Place(slices->columns, slices->rows, slices->place.xform.get(), slices->place.native);
+}
+
+int32_t FileRasterDataset::FindSlice(const AskingRaster& asking) const { return slices ? slices->FindSlice(asking.Definition().get()) : 0; }
+
+// Variables' statistics and colours change within the information.
+HRESULT FileRasterDataset::storeSlices() {
+    VARIANT_BOOL changed = VARIANT_FALSE;
+    const auto edit = query<IMultidimensionalInfoEdit>(info);
+    if (!edit || edit->get_Changed(&changed) != S_OK || !changed) return S_OK;
+    edit->put_Changed(VARIANT_FALSE);
+    const std::string text = saveToText(info.get());
+    return file->Alter([&](GDALDataset& dataset) { return dataset.SetMetadataItem("Multidimensional", text.c_str(), ownDomain); });
+}
+
+HRESULT FileRasterDataset::get_MultidimensionalInfo(IMultidimensionalInfo** result) {
+    if (!result) return E_POINTER;
+    std::lock_guard guard(lock);
+    *result = nullptr;
+    return info ? info.copyTo(result) : S_OK;
+}
+
+// Another description of the same slices.
+HRESULT FileRasterDataset::putref_MultidimensionalInfo(IMultidimensionalInfo* newInfo) {
+    int32_t count = 0, own = 0;
+    const auto given = query<IMultidimensionalInfo3>(newInfo), old = query<IMultidimensionalInfo3>(info);
+    if (!given || !old || FAILED(given->get_RasterCount(&count)) || FAILED(old->get_RasterCount(&own)) || count != own) return E_INVALIDARG;
+    std::lock_guard guard(lock);
+    info = newInfo;
+    return S_OK;
+}
+
+HRESULT FileRasterDataset::get_IsMultidimensional(VARIANT_BOOL* is) {
+    if (!is) return E_POINTER;
+    *is = slices ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+}
+
+HRESULT FileRasterDataset::CreateRasters(IArray** rasters) { return StoredRasterDataset::CreateRasters(info.get(), rasters); }
+
+// Slices lie in the file as it is: nothing here changes them.
+HRESULT FileRasterDataset::ConstructQueryExpression(IMultidimensionalDefinition*, BSTR*) { return E_NOTIMPL; }
+HRESULT FileRasterDataset::RenameVariable(BSTR, BSTR, IPropertySet*) { return E_NOTIMPL; }
+HRESULT FileRasterDataset::RemoveVariable(BSTR) { return E_NOTIMPL; }
+HRESULT FileRasterDataset::AddDimension(BSTR, BSTR, double, IPropertySet*) { return E_NOTIMPL; }
+HRESULT FileRasterDataset::AddDimension(BSTR, BSTR, double, double, IPropertySet*) { return E_NOTIMPL; }
+HRESULT FileRasterDataset::AppendSlices(IMultidimensionalDataset2*, IStringArray*) { return E_NOTIMPL; }
+HRESULT FileRasterDataset::PutVariableAttributes(BSTR, IPropertySet*) { return E_NOTIMPL; }
+HRESULT FileRasterDataset::ReplaceSlices(IMultidimensionalDataset2*, IStringArray*) { return E_NOTIMPL; }
+HRESULT FileRasterDataset::AppendVariables(IMultidimensionalDataset2*) { return E_NOTIMPL; }
+HRESULT FileRasterDataset::RemoveDimension() { return E_NOTIMPL; }

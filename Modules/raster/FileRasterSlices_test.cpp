@@ -1,0 +1,129 @@
+// Multidimensional files: GDAL makes them, the dataset shows each slice.
+#include <gdal_priv.h>
+#include <gmock/gmock.h>
+#include "Modules/testing/testing.h"
+
+using namespace testing_support;
+
+namespace {
+
+struct Axis { std::string name, unit, kind; std::vector<double> values; std::string calendar = {}; };
+
+using Dimensions = std::vector<std::shared_ptr<GDALDimension>>;
+
+Dimensions makeAxes(GDALGroup& root, const std::vector<Axis>& axes) {
+    Dimensions dimensions;
+    for (const Axis& axis : axes) {
+        auto dimension = root.CreateDimension(axis.name, axis.kind, "", axis.values.size(), nullptr);
+        const auto values = root.CreateMDArray(axis.name, {dimension}, GDALExtendedDataType::Create(GDT_Float64), nullptr);
+        if (!axis.unit.empty()) values->SetUnit(axis.unit);
+        if (!axis.calendar.empty()) values->CreateAttribute("calendar", {}, GDALExtendedDataType::CreateString(), nullptr)->Write(axis.calendar.c_str());
+        const GUInt64 start = 0;
+        const size_t count = axis.values.size();
+        values->Write(&start, &count, nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64), axis.values.data());
+        dimension->SetIndexingVariable(values);
+        dimensions.push_back(dimension);
+    }
+    return dimensions;
+}
+
+// Pixels count up through the array, from a value on.
+void makeVariable(GDALGroup& root, const std::string& name, const Dimensions& dimensions, GDALDataType type, double first, double noData) {
+    const auto array = root.CreateMDArray(name, dimensions, GDALExtendedDataType::Create(type), nullptr);
+    array->SetNoDataValue(noData);
+    std::vector<GUInt64> start(dimensions.size());
+    std::vector<size_t> count;
+    size_t total = 1;
+    for (const auto& dimension : dimensions) count.push_back(size_t(dimension->GetSize())), total *= count.back();
+    std::vector<double> values(total);
+    for (size_t i = 0; i < total; ++i) values[i] = first + double(i);
+    array->Write(start.data(), count.data(), nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64), values.data());
+}
+
+// Rows from south to north, as most such files have them.
+void makeFile(const char* driver, const std::filesystem::path& path) {
+    GDALAllRegister();
+    const GDALDatasetUniquePtr dataset(GetGDALDriverManager()->GetDriverByName(driver)->CreateMultiDimensional(path.c_str(), nullptr, nullptr));
+    const auto root = dataset->GetRootGroup();
+    const Dimensions axes = makeAxes(*root, {{"time", "days since 2000-01-01", GDAL_DIM_TYPE_TEMPORAL, {0, 1.5}},
+                                             {"depth", "m", GDAL_DIM_TYPE_VERTICAL, {0, 10, 50}},
+                                             {"lat", "degrees_north", GDAL_DIM_TYPE_HORIZONTAL_Y, {10, 20}},
+                                             {"lon", "degrees_east", GDAL_DIM_TYPE_HORIZONTAL_X, {5, 15, 25}}});
+    makeVariable(*root, "ice", {axes[0], axes[2], axes[3]}, GDT_Float32, 100.5, 104.5);
+    makeVariable(*root, "temp", axes, GDT_Int16, 0, 4);
+}
+
+}
+
+TEST(FileRasterSlices, ShowsEachSlice) {
+    for (const auto& [driver, name] : {std::pair("netCDF", "a.nc"), {"Zarr", "a.zarr"}}) {
+        SCOPED_TRACE(driver);
+        const TemporaryFolder folder;
+        makeFile(driver, folder / name);
+        const auto dataset = openDataset(folder / name);
+        EXPECT_EQ(pixels(dataset.get()), "103.5 . 105.5 / 100.5 101.5 102.5");
+        ComPtr<IEnvelope> extent;
+        query<IGeoDataset>(dataset)->get_Extent(&extent);
+        EXPECT_EQ(extentText(extent.get()), "0 5 30 25");
+
+        ComPtr<IMultidimensionalInfo> info;
+        ASSERT_EQ(query<IMultidimensionalDataset>(dataset)->get_MultidimensionalInfo(&info), S_OK);
+        ComPtr<IArray> slices;
+        query<IMultidimensionalInfo2>(info)->GetAllSlices(&slices);
+        int32_t count = 0;
+        slices->get_Count(&count);
+        ASSERT_EQ(count, 8);
+        ComPtr<IDoubleArray> times;
+        double time = 0;
+        info->GetDimensionValues(L"StdTime"_bstr, L"ice"_bstr, &times, nullptr);
+        times->get_Element(1, &time);
+        EXPECT_DOUBLE_EQ(time, 36527.5);
+
+        const auto raster = fullRaster(dataset.get());
+        const auto select = [&](int32_t slice) {
+            ComPtr<IUnknown> element;
+            slices->get_Element(slice, &element);
+            query<IMultidimensionalRaster>(raster)->putref_MultidimensionalDefinition(query<IMultidimensionalDefinition>(element).get());
+            return pixels(raster.get());
+        };
+        EXPECT_EQ(select(1), "109.5 110.5 111.5 / 106.5 107.5 108.5");
+        EXPECT_EQ(select(2), "3 . 5 / 0 1 2");
+        EXPECT_EQ(select(6), "27 28 29 / 24 25 26");
+    }
+}
+
+static double onlyTime(IRasterDataset* dataset) {
+    ComPtr<IMultidimensionalInfo> info;
+    ComPtr<IDoubleArray> times;
+    double time = NAN;
+    query<IMultidimensionalDataset>(dataset)->get_MultidimensionalInfo(&info);
+    if (info->GetDimensionValues(L"StdTime"_bstr, nullptr, &times, nullptr) == S_OK) times->get_Element(0, &time);
+    return time;
+}
+
+TEST(FileRasterSlices, TurnsTimesIntoDates) {
+    const TemporaryFolder folder;
+    struct Case { const char *unit, *calendar; double value, date; };
+    for (const Case& one : {Case{"hours since 1899-12-30 06:00:00", "standard", 12, 0.75}, {"days since 1899-12-30", "", -1.5, -2.5},  // noon of the 28th
+                            {"seconds since 1970-01-01T00:00:00Z", "gregorian", 86400, 25570}, {"days since 2000-02-28", "noleap", 1, 36586},
+                            {"days since 2000-01-30", "360_day", 1, 36557}, {"months since 2000-11-15", "", 3, 36937}}) {
+        const auto path = folder / (std::to_string(one.date) + ".nc");
+        {
+            GDALAllRegister();
+            const GDALDatasetUniquePtr file(GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional(path.c_str(), nullptr, nullptr));
+            const auto root = file->GetRootGroup();
+            makeVariable(*root, "v", makeAxes(*root, {{"time", one.unit, GDAL_DIM_TYPE_TEMPORAL, {one.value}, one.calendar},
+                                                      {"y", "m", GDAL_DIM_TYPE_HORIZONTAL_Y, {2, 1}}, {"x", "m", GDAL_DIM_TYPE_HORIZONTAL_X, {1, 2}}}), GDT_Byte, 1, 0);
+        }
+        EXPECT_DOUBLE_EQ(onlyTime(openDataset(path).get()), one.date) << one.unit;
+    }
+}
+
+TEST(FileRasterSlices, OpensWithoutDimensionsWhereAsked) {
+    const TemporaryFolder folder;
+    makeFile("netCDF", folder / "a.nc");
+    const std::string name = "NETCDF:\"" + (folder / "a.nc").string() + "\":ice";
+    const auto one = openDataset(name);
+    EXPECT_EQ(pixels(one.get()), "103.5 . 105.5 / 100.5 101.5 102.5 | 109.5 110.5 111.5 / 106.5 107.5 108.5");
+    EXPECT_FALSE(query<IMultidimensionalDataset>(one));
+}

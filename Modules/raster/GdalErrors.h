@@ -1,0 +1,38 @@
+#pragma once
+#include <string>
+#include <vector>
+#include <cpl_error.h>
+#include "platform.h"
+
+// What GDAL complains of on this thread within a scope. RasterIO succeeds on a full disk: only its messages tell. At the end of the
+// scope they go on to whoever listens to GDAL outside.
+class GdalErrors {
+public:
+    GdalErrors();
+    ~GdalErrors();
+    GdalErrors(const GdalErrors&) = delete;
+    GdalErrors& operator=(const GdalErrors&) = delete;
+
+    bool Any() const { return !text.empty(); }
+    const std::string& Text() const { return text; }  // the first failure
+    HRESULT WriteResult() const;  // S_OK, STG_E_MEDIUMFULL, STG_E_ACCESSDENIED or STG_E_WRITEFAULT
+
+private:
+    static void CPL_STDCALL handle(CPLErr kind, CPLErrorNum number, const char* message);
+    struct Message { CPLErr kind; CPLErrorNum number; std::string text; };
+    std::vector<Message> messages;
+    std::string text;
+    bool full = false, denied = false;
+};
+
+// Keeps an option of GDAL for this thread within a scope.
+class GdalOption {
+public:
+    GdalOption(const std::string& name, const char* value);
+    ~GdalOption();
+    GdalOption(const GdalOption&) = delete;
+    GdalOption& operator=(const GdalOption&) = delete;
+private:
+    std::string name, previous;
+    bool hadPrevious = false;
+};

@@ -1,0 +1,380 @@
+#include "Modules/raster/GdalFile.h"
+#include <algorithm>
+#include <cmath>
+#include <fcntl.h>
+#include <map>
+#include <sys/file.h>
+#include <unistd.h>
+#include <cpl_vsi.h>
+#include "Modules/raster/GdalFileHandles.h"
+#include "pixelops/pixelops.h"
+
+// Files by path. An entry stays until its file is closed for good, so that nobody opens a file that is still being written.
+struct GdalFile::Registry {
+    std::mutex mutex;
+    std::condition_variable closed;
+    std::map<std::string, std::weak_ptr<GdalFile>> files;
+
+    static Registry& get() {
+        static Registry* const registry = new Registry;  // files may close after static objects are gone
+        return *registry;
+    }
+};
+
+namespace {
+
+bool isLocal(const std::string& name) { return !name.empty() && !STARTS_WITH(name.c_str(), "/vsi"); }
+
+// One text for one file, whatever way leads to it.
+std::string keyOf(const std::string& name) {
+    if (!isLocal(name)) return name;
+    const auto canonical = [](const std::string& path) {
+        char* real = realpath(path.c_str(), nullptr);
+        std::string text = real ? real : "";
+        std::free(real);
+        return text;
+    };
+    if (const std::string whole = canonical(name); !whole.empty()) return whole;
+    const size_t slash = name.rfind('/');
+    const std::string folder = canonical(slash == std::string::npos ? "." : slash == 0 ? "/" : name.substr(0, slash));
+    return folder.empty() ? name : folder + "/" + (slash == std::string::npos ? name : name.substr(slash + 1));
+}
+
+std::string diskNameOf(const String& name) {
+    VSIStatBufL status;
+    const std::string host = HostPath(name);
+    return VSIStatL(host.c_str(), &status) == 0 ? host : name.ToUtf8();
+}
+
+}
+
+// Handles
+
+GdalFile::Shared::Shared(GdalFile& file) : file(file) {
+    std::unique_lock guard(file.mutex);
+    file.changed.wait(guard, [&] { return !file.exclusive && !file.waiting; });
+    if (file.writer) {
+        file.exclusive = isWriter = true;
+        dataset = file.writer;
+        return;
+    }
+    ++file.reading;
+    if (!file.idle.empty()) {
+        dataset = file.idle.back();
+        file.idle.pop_back();
+        return;
+    }
+    guard.unlock();
+    dataset = file.openHandle(false, nullptr);
+}
+
+GdalFile::Shared::~Shared() {
+    {
+        std::lock_guard guard(file.mutex);
+        if (isWriter) file.exclusive = false;
+        else {
+            --file.reading;
+            if (dataset) file.idle.push_back(dataset);
+        }
+    }
+    file.changed.notify_all();
+}
+
+GDALDataset* GdalFile::openHandle(bool update, std::string* reason) {
+    GdalErrors errors;
+    const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (update ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
+    auto* dataset = GDALDataset::FromHandle(GDALOpenEx(diskName.c_str(), flags, nullptr, const_cast<CPLStringList&>(openOptions).List(), nullptr));
+    if (reason) *reason = errors.Text();
+    return dataset;
+}
+
+void GdalFile::closeReaders() {
+    std::vector<GDALDataset*> old;
+    {
+        std::lock_guard guard(mutex);
+        old.swap(idle);
+    }
+    for (GDALDataset* dataset : old) GDALClose(dataset);
+}
+
+void GdalFile::describe(GDALDataset& dataset) {
+    width = dataset.GetRasterXSize();
+    height = dataset.GetRasterYSize();
+    bandCount = dataset.GetRasterCount();
+    noData.resize(size_t(bandCount));
+    levels.clear();
+    hasMask = false;
+    if (!bandCount) return;
+    GDALRasterBand* band = dataset.GetRasterBand(1);
+    type = pixelTypeOf(band);
+    for (int32_t i = 2; i <= bandCount; ++i) type = MaxPixelType(type, pixelTypeOf(dataset.GetRasterBand(i)));
+    hasMask = band->GetMaskFlags() == GMF_PER_DATASET || band->GetMaskFlags() == 0;
+    const char* interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
+    bandInterleaved = bandCount == 1 || (interleave && EQUAL(interleave, "BAND"));
+    for (int32_t i = 0; i < band->GetOverviewCount(); ++i) {
+        GDALRasterBand* overview = band->GetOverview(i);
+        if (!overview || overview->GetXSize() < 1) continue;
+        const auto level = int32_t(std::lround(std::log2(double(width) / overview->GetXSize())));
+        if (level < 1 || level > 30 || overview->GetXSize() != levelSize(width, level) || overview->GetYSize() != levelSize(height, level)) continue;
+        if (levels.size() < size_t(level)) levels.resize(size_t(level), -1);
+        levels[size_t(level) - 1] = i;
+    }
+}
+
+int32_t GdalFile::FindLevel(int32_t level) const {
+    std::lock_guard guard(mutex);
+    level = std::min(level, int32_t(levels.size()));
+    while (level > 0 && levels[size_t(level) - 1] < 0) --level;
+    return level;
+}
+
+int32_t GdalFile::LevelCount() const {
+    std::lock_guard guard(mutex);
+    return int32_t(std::count_if(levels.begin(), levels.end(), [](int32_t overview) { return overview >= 0; }));
+}
+
+// Opening and creating
+
+HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::shared_ptr<GdalFile>& file, std::string& reason) {
+    prepareGdal();
+    const std::string disk = diskNameOf(name);
+    std::string key = keyOf(disk);
+    for (int i = 0; i < options.size(); ++i) key += std::string("\n") + options[i];
+    Registry& registry = Registry::get();
+    for (std::unique_lock guard(registry.mutex); !file;) {
+        const auto entry = registry.files.find(key);
+        if (entry == registry.files.end()) {
+            file.reset(new GdalFile);
+            file->diskName = disk;
+            file->key = key;
+            file->openOptions = options;
+            registry.files[key] = file;
+        }
+        else if (!(file = entry->second.lock())) registry.closed.wait(guard);
+    }
+    file->letUsersStore(nullptr);
+
+    Exclusive alone(*file);
+    if (file->opened) return S_OK;
+    GDALDataset* dataset = file->openHandle(false, &reason);
+    if (!dataset) return RASTER_E_OPEN;
+    file->describe(*dataset);
+    const GDALDriver* driver = dataset->GetDriver();
+    const char* layout = dataset->GetMetadataItem("LAYOUT", "IMAGE_STRUCTURE");
+    const GdalFormat* format = driver ? findGdalFormat(formatOfDriver(driver->GetDescription())) : nullptr;
+    VSIStatBufL status;
+    file->updatable = format && format->writing == GdalFormat::InPlace && !(layout && EQUAL(layout, "COG")) && VSIStatL(disk.c_str(), &status) == 0
+                      && (isLocal(disk) ? access(disk.c_str(), W_OK) == 0 : STARTS_WITH(disk.c_str(), "/vsimem/"));
+    file->opened = true;
+    std::lock_guard guard(file->mutex);
+    file->idle.push_back(dataset);
+    return S_OK;
+}
+
+HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& file, std::string& reason) {
+    prepareGdal();
+    const std::string disk = diskNameOf(description.path), key = keyOf(disk);
+    Registry& registry = Registry::get();
+    std::shared_ptr<GdalFile> other;  // outlives the lock: the last one to let go closes the file
+    {
+        std::unique_lock guard(registry.mutex);
+        for (auto entry = registry.files.find(key); entry != registry.files.end(); entry = registry.files.find(key)) {
+            if ((other = entry->second.lock())) return DATASET_E_EXISTS;  // it may be the source of what is about to be written
+            registry.closed.wait(guard);
+        }
+        file.reset(new GdalFile);
+        file->diskName = disk;
+        file->key = key;
+        registry.files[key] = file;
+    }
+    GdalFile& made = *file;
+    Exclusive alone(made);
+    made.permanent = description.permanent;
+    made.madeHere = true;
+
+    VSIStatBufL status;
+    const bool exists = VSIStatL(disk.c_str(), &status) == 0;
+    if (exists) {
+        RETURN_IF_FAILED(made.lockFile());  // nobody else writes it
+        made.unlockFile();
+    }
+    const bool copies = description.format->writing == GdalFormat::ByCopy;
+    if (exists && !copies) RETURN_IF_FAILED(made.removeFiles());
+
+    const GdalPixels pixels = gdalPixels(description.type);
+    GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(copies ? "MEM" : description.format->driver);
+    if (!driver) return E_NOTIMPL;
+    GdalErrors errors;
+    CPLStringList options = copies ? CPLStringList() : description.options;
+    if (copies && pixels.signedByte) options.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
+    made.writer = driver->Create(copies ? "" : disk.c_str(), description.columns, description.rows, description.bands, pixels.type, options.List());
+    if (!made.writer) {
+        reason = errors.Text();
+        return errors.WriteResult() == STG_E_WRITEFAULT ? E_FAIL : errors.WriteResult();
+    }
+    if (copies) {
+        made.copyFormat = description.format;
+        made.copyOptions = description.options;
+        made.copyDue = true;
+    }
+    made.describe(*made.writer);
+    made.type = description.type;
+    made.coverage.assign(size_t(description.bands) + 1, Coverage(description.columns, description.rows));
+    made.updatable = !copies;
+    made.opened = true;
+    return copies ? S_OK : made.lockFile();
+}
+
+GdalFile::~GdalFile() {
+    {
+        Exclusive alone(*this);
+        if (opened && !permanent) {
+            if (writer) GDALClose(writer);
+            writer = nullptr;
+            closeReaders();
+            unlockFile();
+            removeFiles();
+        }
+        else {
+            closeWriter();
+            closeReaders();
+        }
+    }
+    Registry& registry = Registry::get();
+    {
+        std::lock_guard guard(registry.mutex);
+        registry.files.erase(key);
+    }
+    registry.closed.notify_all();
+}
+
+void GdalFile::enterAs(const std::string& newName) {
+    Registry& registry = Registry::get();
+    {
+        std::lock_guard guard(registry.mutex);
+        registry.files.erase(key);
+        key = keyOf(newName);
+        registry.files[key] = weak_from_this();
+    }
+    registry.closed.notify_all();
+}
+
+void GdalFile::Join(User* user) {
+    std::lock_guard guard(usersMutex);
+    letUsersStore(user);
+    users.push_back(user);
+}
+
+void GdalFile::Leave(User* user) {
+    std::lock_guard guard(usersMutex);
+    std::erase(users, user);
+}
+
+void GdalFile::letUsersStore(User* except) {
+    std::lock_guard guard(usersMutex);
+    for (User* user : users)
+        if (user != except) user->StoreChanges();
+}
+
+// Other processes: who writes holds an flock on the file.
+
+HRESULT GdalFile::lockFile() {
+    VSIStatBufL status;
+    if (lockDescriptor >= 0 || !isLocal(diskName) || VSIStatL(diskName.c_str(), &status) != 0 || VSI_ISDIR(status.st_mode)) return S_OK;
+    lockDescriptor = open(diskName.c_str(), O_RDONLY | O_CLOEXEC);
+    if (lockDescriptor < 0 || flock(lockDescriptor, LOCK_EX | LOCK_NB) == 0) return S_OK;  // a file system without locks keeps nobody away
+    const bool held = errno == EWOULDBLOCK;
+    unlockFile();
+    return held ? E_PENDING : S_OK;
+}
+
+void GdalFile::unlockFile() {
+    if (lockDescriptor >= 0) close(lockDescriptor);
+    lockDescriptor = -1;
+}
+
+// Writing
+
+HRESULT GdalFile::openWriter() {
+    if (writer) return S_OK;
+    if (!updatable) return STG_E_ACCESSDENIED;
+    closeReaders();
+    RETURN_IF_FAILED(lockFile());
+    std::string reason;
+    writer = openHandle(true, &reason);
+    if (writer) return S_OK;
+    unlockFile();
+    return STG_E_ACCESSDENIED;
+}
+
+HRESULT GdalFile::closeWriter() {
+    if (!writer) return std::exchange(pendingFailure, S_OK);
+    HRESULT result = std::exchange(pendingFailure, S_OK);
+    const auto keep = [&](HRESULT step) { if (SUCCEEDED(result)) result = step; };
+    keep(fillGaps());
+    keep(refreshLevels());
+    std::string copy;
+    if (copyFormat) keep(writeCopy(copy));
+    {
+        GdalErrors errors;
+        GDALClose(writer);
+        writer = nullptr;
+        keep(errors.WriteResult());
+    }
+    if (!copy.empty()) keep(replaceOld(copy));
+    unlockFile();
+    coverage.clear();
+    GDALDataset* fresh = openHandle(false, nullptr);
+    if (!fresh) return FAILED(result) ? result : STG_E_WRITEFAULT;
+    describe(*fresh);
+    std::lock_guard guard(mutex);
+    idle.push_back(fresh);
+    return result;
+}
+
+HRESULT GdalFile::Flush() {
+    Exclusive alone(*this);
+    if (writer) return closeWriter();
+    closeReaders();  // another process may have written
+    return std::exchange(pendingFailure, S_OK);
+}
+
+HRESULT GdalFile::Look(const std::function<HRESULT(GDALDataset&)>& work) {
+    Shared handle(*this);
+    return handle.dataset ? work(*handle.dataset) : RASTER_E_OPEN;
+}
+
+HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, bool writeAgain) {
+    Exclusive alone(*this);
+    const bool wasOpen = writer != nullptr;
+    if (!wasOpen && madeHere && updatable) RETURN_IF_FAILED(openWriter());
+    if (!wasOpen && madeHere && writeAgain && copyFormat && (EQUAL(copyFormat->driver, "PNG") || EQUAL(copyFormat->driver, "GIF"))) {  // loses nothing
+        if (GDALDataset* stored = openHandle(false, nullptr)) {
+            writer = GetGDALDriverManager()->GetDriverByName("MEM")->CreateCopy("", stored, FALSE, nullptr, nullptr, nullptr);
+            GDALClose(stored);
+        }
+        if (!writer) return RASTER_E_OPEN;
+    }
+    GdalErrors errors;
+    GDALDataset* side = writer;
+    if (!writer) {
+        closeReaders();
+        if (!(side = openHandle(false, nullptr))) return RASTER_E_OPEN;
+    }
+    const CPLErr done = work(*side);
+    copyDue = copyFormat != nullptr;
+    if (!writer) GDALClose(side);  // writes the .aux.xml
+    else if (!wasOpen) RETURN_IF_FAILED(closeWriter());
+    return errors.Any() ? errors.WriteResult() : done == CE_None ? S_OK : E_FAIL;
+}
+
+bool GdalFile::CanUpdate() const {
+    std::lock_guard guard(mutex);
+    return updatable || writer;
+}
+
+void GdalFile::SetNoData(const std::vector<std::optional<double>>& values) {
+    Exclusive alone(*this);
+    noData = values;
+    noData.resize(size_t(bandCount));
+}

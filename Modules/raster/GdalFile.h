@@ -1,0 +1,125 @@
+#pragma once
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+#include <gdal_priv.h>
+#include "Modules/raster/Coverage.h"
+#include "Modules/raster/GdalErrors.h"
+#include "Modules/raster/GdalFormats.h"
+#include "Modules/raster/PixelStore.h"
+
+constexpr HRESULT RASTER_E_OPEN = HRESULT(0x80048018);  // "Failed to open raster dataset"
+
+// One open file of this process, shared by all dataset objects on its path. Reads take a handle each from a pool. The first write waits
+// for them and opens the file for update; until that handle closes, everything goes through it, since others would not see what it wrote.
+class GdalFile final : public PixelStore, public std::enable_shared_from_this<GdalFile> {
+public:
+    // Somebody who keeps changes of his own until he is asked to store them.
+    struct User {
+        virtual void StoreChanges() = 0;
+        virtual void FileRenamed() = 0;
+    protected:
+        ~User() = default;
+    };
+
+    struct NewFile {
+        String path;
+        const GdalFormat* format = nullptr;
+        int32_t columns = 0, rows = 0, bands = 0;
+        rstPixelType type = rstPixelUnknown;
+        CPLStringList options;
+        bool permanent = true;
+    };
+
+    // reason: what GDAL said.
+    static HRESULT Open(const String& name, const CPLStringList& options, std::shared_ptr<GdalFile>& file, std::string& reason);
+    static HRESULT Create(const NewFile& description, std::shared_ptr<GdalFile>& file, std::string& reason);
+    ~GdalFile();
+
+    void Join(User* user);  // lets the other users store their changes first
+    void Leave(User* user);
+
+    // A handle for one short piece of work, or null when the file is gone. Nobody takes a second one meanwhile.
+    HRESULT Look(const std::function<HRESULT(GDALDataset&)>& work);
+    // Changes what is not pixels: in the file while it is open for update or was made here, else in its .aux.xml. A file of a format that
+    // only copies is written once more when asked to.
+    HRESULT Alter(const std::function<CPLErr(GDALDataset&)>& work, bool writeAgain = false);
+
+    HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
+    HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
+    int32_t FindLevel(int32_t level) const override;
+
+    HRESULT Flush();  // closes the handle for update: the file is whole then
+    HRESULT BuildLevels(int32_t levels, const char* method, const CPLStringList& options);  // 0 deletes them
+    int32_t LevelCount() const;
+
+    void SetNoData(const std::vector<std::optional<double>>& values);  // what invalid pixels are stored as
+    rstPixelType PixelType() const { return type; }  // the widest of the bands
+    bool CanUpdate() const;
+    bool IsPermanent() const { return permanent; }
+    void SetPermanent(bool value) { permanent = value; }
+
+    String Name() const;
+    std::vector<std::string> Files();  // main file first
+    HRESULT Delete();  // E_PENDING while others use it, here or in another process
+    bool IsOnDisk() const;  // not an image inside a file, nor a text
+    bool IsShared();  // by several users
+    HRESULT Rename(const String& newPath);
+    HRESULT CopyTo(const String& newPath);
+
+private:
+    struct Registry;
+    class Exclusive;
+    class Shared;
+    GdalFile() = default;
+
+    GDALDataset* openHandle(bool update, std::string* reason);
+    HRESULT openWriter();
+    HRESULT closeWriter();
+    void closeReaders();
+    void describe(GDALDataset& dataset);
+    HRESULT lockFile();
+    void unlockFile();
+    HRESULT readPixels(GDALDataset& dataset, bool writable, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
+    HRESULT writePixels(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
+    HRESULT writeMask(const PixelWindow& window, const std::vector<uint8_t>& valid);
+    HRESULT makeMask();
+    HRESULT fillGaps();
+    HRESULT refreshLevels();
+    HRESULT writeCopy(std::string& work);
+    HRESULT replaceOld(const std::string& work);
+    std::vector<std::string> listFiles();
+    HRESULT removeFiles();
+    void letUsersStore(User* except);
+    void enterAs(const std::string& newName);  // into the register of open files
+
+    mutable std::mutex mutex;  // around what follows; never held while GDAL works on pixels
+    std::condition_variable changed;
+    std::vector<GDALDataset*> idle;
+    GDALDataset* writer = nullptr;
+    int32_t reading = 0, waiting = 0;
+    bool exclusive = false, opened = false;
+
+    std::string diskName, key;
+    CPLStringList openOptions;
+    const GdalFormat* copyFormat = nullptr;  // the driver only copies: the writer is a dataset in memory
+    CPLStringList copyOptions;
+    bool copyDue = false, madeHere = false, updatable = false;
+    std::atomic<bool> permanent = true;
+    int lockDescriptor = -1;
+    HRESULT pendingFailure = S_OK;
+
+    int32_t width = 0, height = 0, bandCount = 0;
+    rstPixelType type = rstPixelUnknown;
+    std::vector<int32_t> levels;  // overview of each level, from 1 on; -1: none
+    bool hasMask = false, bandInterleaved = false, levelsStale = false;
+    std::vector<std::optional<double>> noData;
+    std::vector<Coverage> coverage;  // a band, and all together at the end; empty once the file is whole
+
+    std::recursive_mutex usersMutex;
+    std::vector<User*> users;
+};

@@ -1,0 +1,154 @@
+// What a GdalFile is on disk: its files, and what happens to them as a whole.
+#include <algorithm>
+#include <unistd.h>
+#include <cpl_vsi.h>
+#include "Modules/raster/GdalFileHandles.h"
+
+namespace {
+
+bool exists(const std::string& path) {
+    VSIStatBufL status;
+    return VSIStatL(path.c_str(), &status) == 0;
+}
+
+std::string withoutEnding(const std::string& path) {
+    const size_t dot = path.rfind('.'), slash = path.rfind('/');
+    return dot == std::string::npos || (slash != std::string::npos && dot < slash) ? path : path.substr(0, dot);
+}
+
+// What one of a dataset's files is called once its main file is called otherwise: a.tif.aux.xml, a.hdr of a.bil. Empty for files that it
+// shares with others, like the metadata of a whole scene.
+std::string nameBeside(const std::string& file, const std::string& main, const std::string& newMain) {
+    const std::string stem = withoutEnding(main);
+    return file.starts_with(main) ? newMain + file.substr(main.size()) : file.starts_with(stem + ".") || file.starts_with(stem + "_") ? withoutEnding(newMain) + file.substr(stem.size()) : "";
+}
+
+constexpr const char* sideCars[] = {".xml", ".msk", ".vat.dbf", ".vat.cpg", ".aux.xml", ".ovr"};
+
+}
+
+String GdalFile::Name() const {
+    std::lock_guard guard(mutex);
+    return String(diskName.c_str());
+}
+
+std::vector<std::string> GdalFile::Files() {
+    Exclusive alone(*this);
+    return listFiles();
+}
+
+std::vector<std::string> GdalFile::listFiles() {
+    std::vector<std::string> files;
+    const auto add = [&](const std::string& path) { if (exists(path) && std::find(files.begin(), files.end(), path) == files.end()) files.push_back(path); };
+    add(diskName);
+    GDALDataset* dataset = writer && !copyFormat ? writer : nullptr;
+    GDALDataset* own = dataset || !exists(diskName) ? nullptr : GDALDataset::FromHandle(GDALOpenEx(diskName.c_str(), GDAL_OF_RASTER, nullptr, openOptions.List(), nullptr));
+    if (GDALDataset* one = dataset ? dataset : own; one && one->GetDriver() && !EQUAL(one->GetDriver()->GetDescription(), "VRT")) {  // it lists what it shows
+        const CPLStringList listed(one->GetFileList());
+        for (int i = 0; i < listed.size(); ++i) add(listed[i]);
+    }
+    if (own) GDALClose(own);
+    for (const char* ending : sideCars) add(diskName + ending);
+    return files;
+}
+
+// The new file takes the old one's place in one step; side-cars of the old one would speak of other pixels.
+HRESULT GdalFile::replaceOld(const std::string& work) {
+    const std::vector<std::string> old = listFiles();
+    if (VSIRename(work.c_str(), diskName.c_str()) != 0) {
+        VSIUnlink(work.c_str());
+        return STG_E_WRITEFAULT;
+    }
+    for (const std::string& file : old)
+        if (file != diskName && !nameBeside(file, diskName, diskName).empty()) VSIUnlink(file.c_str());
+    for (const char* ending : sideCars)
+        if (exists(work + ending)) VSIRename((work + ending).c_str(), (diskName + ending).c_str());
+    return S_OK;
+}
+
+// Into a file beside the old one.
+HRESULT GdalFile::writeCopy(std::string& result) {
+    if (!std::exchange(copyDue, false)) return S_OK;
+    GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(copyFormat->driver);
+    if (!driver) return E_NOTIMPL;
+    // Some drivers look at the ending.
+    const size_t slash = diskName.rfind('/') + 1;
+    const std::string work = diskName.substr(0, slash) + CPLSPrintf("~%d.", int(getpid())) + diskName.substr(slash);
+    GdalErrors errors;
+    GDALDataset* copy = driver->CreateCopy(work.c_str(), writer, FALSE, copyOptions.List(), nullptr, nullptr);
+    if (copy) GDALClose(copy);
+    if (!copy || errors.Any()) {
+        VSIUnlink(work.c_str());
+        VSIUnlink((work + ".aux.xml").c_str());
+        return errors.Any() ? errors.WriteResult() : E_FAIL;
+    }
+    result = work;
+    return S_OK;
+}
+
+bool GdalFile::IsOnDisk() const {
+    std::lock_guard guard(mutex);
+    return madeHere || exists(diskName);
+}
+
+bool GdalFile::IsShared() {
+    std::lock_guard guard(usersMutex);
+    return users.size() > 1;
+}
+
+HRESULT GdalFile::Delete() {
+    if (IsShared()) return E_PENDING;
+    Exclusive alone(*this);
+    return removeFiles();
+}
+
+HRESULT GdalFile::removeFiles() {
+    if (writer) GDALClose(std::exchange(writer, nullptr));
+    closeReaders();
+    RETURN_IF_FAILED(lockFile());
+    const std::vector<std::string> files = listFiles();
+    unlockFile();
+    VSIStatBufL status;
+    GdalErrors errors;
+    if (VSIStatL(diskName.c_str(), &status) != 0) return S_OK;
+    if (VSI_ISDIR(status.st_mode)) return VSIRmdirRecursive(diskName.c_str()) == 0 ? S_OK : STG_E_ACCESSDENIED;
+    for (auto file = files.rbegin(); file != files.rend(); ++file)  // the main file last: what is left can be deleted again
+        if (!nameBeside(*file, diskName, diskName).empty() && VSIUnlink(file->c_str()) != 0) return STG_E_ACCESSDENIED;
+    return S_OK;
+}
+
+HRESULT GdalFile::Rename(const String& newPath) {
+    const std::string target = newPath.ToUtf8();
+    if (exists(target)) return DATASET_E_EXISTS;
+    {
+        Exclusive alone(*this);
+        RETURN_IF_FAILED(closeWriter());
+        closeReaders();
+        RETURN_IF_FAILED(lockFile());
+        unlockFile();
+        const std::vector<std::string> files = listFiles();
+        for (const std::string& file : files) {
+            const std::string name = nameBeside(file, diskName, target);
+            if (!name.empty() && VSIRename(file.c_str(), name.c_str()) != 0) return STG_E_ACCESSDENIED;
+        }
+        enterAs(target);
+        std::lock_guard guard(mutex);
+        diskName = target;
+    }
+    std::lock_guard guard(usersMutex);
+    for (User* user : users) user->FileRenamed();
+    return S_OK;
+}
+
+HRESULT GdalFile::CopyTo(const String& newPath) {
+    const std::string target = newPath.ToUtf8();
+    if (exists(target)) return DATASET_E_EXISTS;
+    letUsersStore(nullptr);
+    Exclusive alone(*this);
+    RETURN_IF_FAILED(closeWriter());
+    for (const std::string& file : listFiles()) {
+        const std::string name = nameBeside(file, diskName, target);
+        if (!name.empty() && CPLCopyFile(name.c_str(), file.c_str()) != 0) return STG_E_WRITEFAULT;
+    }
+    return S_OK;
+}

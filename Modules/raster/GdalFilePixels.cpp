@@ -1,0 +1,237 @@
+// Pixels, masks and overviews of a GdalFile.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include "Modules/raster/GdalFileHandles.h"
+#include "Modules/raster/MaskFlags.h"
+#include "pixelops/pixelops.h"
+#include "raster/BitMask.h"
+
+namespace {
+
+GDALDataType bufferType(rstPixelType type) { return gdalPixels(type).type; }
+
+uint8_t* pixelAt(const PixelPlane& plane, int32_t x, int32_t y) {
+    return plane.as<uint8_t>() + (size_t(y) * size_t(plane.width) + size_t(x)) * size_t(bytesPerPixel(plane.type));
+}
+
+GDALRasterBand* bandAt(GDALDataset& dataset, int32_t band, int32_t overview) {
+    GDALRasterBand* full = dataset.GetRasterBand(band + 1);
+    return full && overview >= 0 ? full->GetOverview(overview) : full;
+}
+
+}
+
+HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+    Shared handle(*this);
+    if (!handle.dataset) return RASTER_E_OPEN;
+    GdalErrors errors;
+    const HRESULT result = readPixels(*handle.dataset, handle.isWriter, window, bands, x, y);
+    // Reading makes room in GDAL's cache: pixels of earlier writes go to the disk now, and may fail to.
+    if (handle.isWriter && errors.Any() && SUCCEEDED(pendingFailure)) pendingFailure = errors.WriteResult();
+    return result;
+}
+
+HRESULT GdalFile::readPixels(GDALDataset& dataset, bool writable, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+    int32_t overview = -1;
+    if (window.level > 0) {
+        std::lock_guard guard(mutex);
+        if (size_t(window.level) > levels.size() || (overview = levels[size_t(window.level) - 1]) < 0) return E_INVALIDARG;
+    }
+    std::vector<uint8_t> flags;
+    for (const BandPlane& target : bands) {
+        const PixelPlane& plane = target.plane;
+        GDALRasterBand* band = bandAt(dataset, target.band, overview);
+        if (!band) return E_FAIL;
+        const GDALDataType buffer = bufferType(type);
+        const int32_t pixel = bytesPerPixel(plane.type);
+        int blockWidth = 0, blockHeight = 0;
+        band->GetBlockSize(&blockWidth, &blockHeight);
+        // A storage block of its own goes straight into the caller's, past GDAL's cache.
+        const bool block = !writable && bandInterleaved && plane.width == blockWidth && window.width == blockWidth && window.height == blockHeight
+                           && window.x % blockWidth == 0 && window.y % blockHeight == 0 && band->GetRasterDataType() == buffer;
+        const CPLErr done = block ? band->ReadBlock(window.x / blockWidth, window.y / blockHeight, pixelAt(plane, x, y))
+                                  : band->RasterIO(GF_Read, window.x, window.y, window.width, window.height, pixelAt(plane, x, y), window.width, window.height, buffer,
+                                                   pixel, GSpacing(pixel) * plane.width, nullptr);
+        if (done != CE_None) return E_FAIL;
+
+        if (!hasMask) BitMask(plane.width, plane.height, plane.mask, false).SetValid(x, y, window.width, window.height);
+        else {
+            if (flags.empty()) {
+                flags.resize(size_t(window.width) * size_t(window.height));
+                if (band->GetMaskBand()->RasterIO(GF_Read, window.x, window.y, window.width, window.height, flags.data(), window.width, window.height, GDT_Byte, 0, 0, nullptr) != CE_None)
+                    return E_FAIL;
+                for (uint8_t& flag : flags) flag = flag != 0;
+            }
+            for (int32_t row = 0; row < window.height; ++row)
+                writeMaskFlags(plane.mask, size_t(y + row) * size_t(plane.width) + size_t(x), &flags[size_t(row) * size_t(window.width)], size_t(window.width));
+        }
+        if (!coverage.empty() && window.level == 0) coverage[size_t(target.band)].Cut(window, plane, x, y);
+    }
+    return S_OK;
+}
+
+HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+    Exclusive alone(*this);
+    if (FAILED(pendingFailure)) return std::exchange(pendingFailure, S_OK);
+    RETURN_IF_FAILED(openWriter());
+    GdalErrors errors;
+    RETURN_IF_FAILED(writePixels(window, bands, x, y));
+    if (!coverage.empty()) {
+        for (const BandPlane& band : bands) coverage[size_t(band.band)].Add(window);
+        coverage.back().Add(window);
+    }
+    levelsStale = !levels.empty();
+    copyDue = copyFormat != nullptr;
+    return errors.WriteResult();
+}
+
+HRESULT GdalFile::writePixels(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+    std::vector<uint8_t> valid(size_t(window.width) * size_t(window.height)), copy;
+    bool needsMask = hasMask;
+    for (const BandPlane& source : bands) {
+        const PixelPlane& plane = source.plane;
+        const int32_t pixel = bytesPerPixel(plane.type);
+        uint8_t* pixels = pixelAt(plane, x, y);
+        GSpacing line = GSpacing(pixel) * plane.width;
+        bool whole = true;
+        for (int32_t row = 0; row < window.height; ++row) {
+            const size_t first = size_t(y + row) * size_t(plane.width) + size_t(x);
+            uint8_t* flags = &valid[size_t(row) * size_t(window.width)];
+            if (!plane.mask || MaskBits::isFull(plane.mask, first, size_t(window.width))) std::fill_n(flags, window.width, uint8_t(1));
+            else {
+                whole = false;
+                for (int32_t column = 0; column < window.width; ++column) flags[column] |= plane.isValid(first + size_t(column));
+            }
+        }
+        if (!whole) {  // the caller's pixels stay as they are
+            const std::optional<double>& value = noData[size_t(source.band)];
+            const bool floating = plane.type == rstPixelF32 || plane.type == rstPixelF64;
+            uint8_t element[16] = {};
+            if (!(value && NoDataAs(Variant(*value), plane.type, element)) && !(floating && NoDataAs(Variant(NAN), plane.type, element))) needsMask = true;
+            copy.resize(size_t(window.width) * size_t(window.height) * size_t(pixel));
+            for (int32_t row = 0; row < window.height; ++row)
+                for (int32_t column = 0; column < window.width; ++column) {
+                    const bool one = plane.isValid(size_t(y + row) * size_t(plane.width) + size_t(x + column));
+                    std::memcpy(&copy[(size_t(row) * size_t(window.width) + size_t(column)) * size_t(pixel)],
+                                one ? pixelAt(plane, x + column, y + row) : element, size_t(pixel));
+                }
+            pixels = copy.data();
+            line = GSpacing(pixel) * window.width;
+        }
+        GDALRasterBand* band = bandAt(*writer, source.band, -1);
+        if (!band || band->RasterIO(GF_Write, window.x, window.y, window.width, window.height, pixels, window.width, window.height, bufferType(type), pixel, line, nullptr) != CE_None)
+            return STG_E_WRITEFAULT;
+    }
+    return needsMask ? writeMask(window, valid) : S_OK;
+}
+
+HRESULT GdalFile::writeMask(const PixelWindow& window, const std::vector<uint8_t>& valid) {
+    if (!hasMask) RETURN_IF_FAILED(makeMask());
+    std::vector<uint8_t> bytes(valid.size());
+    for (size_t i = 0; i < valid.size(); ++i) bytes[i] = valid[i] ? 255 : 0;
+    const CPLErr done = writer->GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Write, window.x, window.y, window.width, window.height, bytes.data(), window.width, window.height, GDT_Byte, 0, 0, nullptr);
+    return done == CE_None ? S_OK : STG_E_WRITEFAULT;
+}
+
+// A new mask is all zero: whatever was written so far is valid.
+HRESULT GdalFile::makeMask() {
+    const GdalOption internal("GDAL_TIFF_INTERNAL_MASK", "YES");
+    if (writer->CreateMaskBand(GMF_PER_DATASET) != CE_None) return E_NOTIMPL;
+    hasMask = true;
+    GDALRasterBand* mask = writer->GetRasterBand(1)->GetMaskBand();
+    constexpr int32_t rows = 256;
+    std::vector<uint8_t> bits(size_t(width) * rows / 8 + 1), bytes(size_t(width) * rows);
+    for (int32_t top = 0; top < height; top += rows) {
+        const PixelWindow strip{0, top, width, std::min(rows, height - top)};
+        std::fill(bits.begin(), bits.end(), uint8_t(0xFF));
+        const PixelPlane plane{bytes.data(), bits.data(), width, strip.height, rstPixelU8, 1};
+        if (!coverage.empty()) coverage.back().Cut(strip, plane, 0, 0);
+        for (size_t i = 0; i < plane.count(); ++i) bytes[i] = plane.isValid(i) ? 255 : 0;
+        if (mask->RasterIO(GF_Write, 0, top, width, strip.height, bytes.data(), width, strip.height, GDT_Byte, 0, 0, nullptr) != CE_None) return STG_E_WRITEFAULT;
+    }
+    return S_OK;
+}
+
+// Pixels that nobody wrote into a new file are stored as invalid.
+HRESULT GdalFile::fillGaps() {
+    if (coverage.empty() || std::all_of(coverage.begin(), coverage.end(), [](const Coverage& one) { return one.IsComplete(); })) return S_OK;
+    std::vector<Coverage> gaps;
+    gaps.swap(coverage);  // reads below show what is stored
+    HRESULT result = S_OK;
+    std::vector<uint8_t> pixels, mask;
+    const Coverage& any = gaps.back();
+    for (int32_t band = 0; band < bandCount; ++band)
+        gaps[size_t(band)].ForEachGap([&](const PixelWindow& window, const uint8_t* written) {
+            if (FAILED(result)) return;
+            const size_t count = size_t(window.width) * size_t(window.height);
+            pixels.assign(count * size_t(bytesPerPixel(type)), 0);
+            mask.assign(count / 8 + 1, 0);
+            const BandPlane plane{band, {pixels.data(), mask.data(), window.width, window.height, type, 1}};
+            if (written) {
+                result = readPixels(*writer, true, window, {&plane, 1}, 0, 0);
+                for (size_t i = 0; i < count; ++i)
+                    if (!written[i]) mask[i / 8] &= uint8_t(~(0x80 >> i % 8));
+            }
+            // The mask speaks for all bands: a pixel that another band holds stays valid there.
+            const bool stored = noData[size_t(band)].has_value() || type == rstPixelF32 || type == rstPixelF64;
+            if (!stored && band > 0) return;
+            if (!stored) {
+                std::vector<uint8_t> held(count / 8 + 1, 0xFF), valid(count);
+                const PixelPlane view{pixels.data(), held.data(), window.width, window.height, type, 1};
+                any.Cut(window, view, 0, 0);
+                if (MaskBits::isFull(held.data(), 0, count)) return;
+                for (size_t i = 0; i < count; ++i) valid[i] = view.isValid(i) && (!hasMask || !written || !written[i] || plane.plane.isValid(i));
+                coverage = gaps;  // a mask made now must know what was written
+                result = writeMask(window, valid);
+                coverage.clear();
+            }
+            else if (SUCCEEDED(result)) result = writePixels(window, {&plane, 1}, 0, 0);
+        });
+    return result;
+}
+
+// Overviews
+
+HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLStringList& options) {
+    Exclusive alone(*this);
+    if (madeHere && updatable) RETURN_IF_FAILED(openWriter());
+    closeReaders();
+    GDALDataset* dataset = writer ? writer : openHandle(false, nullptr);  // read only: the overviews go into <file>.ovr
+    if (!dataset) return RASTER_E_OPEN;
+    std::vector<int> factors;
+    for (int32_t level = 1; level <= count; ++level) factors.push_back(1 << level);
+    GdalErrors errors;
+    std::vector<std::unique_ptr<GdalOption>> settings;
+    for (int i = 0; i < options.size(); ++i) {
+        char* name = nullptr;
+        const char* value = CPLParseNameValue(options[i], &name);
+        if (name && value) settings.push_back(std::make_unique<GdalOption>(name, value));
+        CPLFree(name);
+    }
+    const CPLErr done = GDALBuildOverviews(dataset, count ? method : "NONE", int(factors.size()), factors.data(), 0, nullptr, nullptr, nullptr);
+    levelsStale = false;
+    if (!writer) GDALClose(dataset);
+    if (done != CE_None) return errors.Any() ? errors.WriteResult() : E_FAIL;
+    if (writer) return closeWriter();
+    GDALDataset* fresh = openHandle(false, nullptr);
+    if (!fresh) return RASTER_E_OPEN;
+    describe(*fresh);
+    std::lock_guard guard(mutex);
+    idle.push_back(fresh);
+    return S_OK;
+}
+
+HRESULT GdalFile::refreshLevels() {
+    if (!levelsStale || copyFormat) return S_OK;
+    levelsStale = false;
+    std::vector<int> factors;
+    for (size_t i = 0; i < levels.size(); ++i)
+        if (levels[i] >= 0) factors.push_back(2 << i);
+    if (factors.empty()) return S_OK;
+    GDALRasterBand* first = bandAt(*writer, 0, levels[size_t(std::log2(factors[0])) - 1]);
+    const char* method = first ? first->GetMetadataItem("RESAMPLING") : nullptr;
+    GdalErrors errors;
+    const CPLErr done = GDALBuildOverviews(writer, method ? std::string(method).c_str() : "NEAREST", int(factors.size()), factors.data(), 0, nullptr, nullptr, nullptr);
+    return errors.Any() ? errors.WriteResult() : done == CE_None ? S_OK : E_FAIL;
+}

@@ -1,0 +1,207 @@
+#include "Modules/raster/GdalFormats.h"
+#include <cstring>
+#include <mutex>
+#include <gdal_priv.h>
+
+namespace {
+
+constexpr GdalFormat formats[] = {
+    {L"TIFF", "GTiff", L"*.tif;*.tiff;*.tff", GdalFormat::InPlace},
+    {L"COG", "COG", L"", GdalFormat::ByCopy},
+    {L"IMAGINE Image", "HFA", L"*.img", GdalFormat::InPlace},
+    {L"BMP", "BMP", L"*.bmp", GdalFormat::InPlace},
+    {L"PNG", "PNG", L"*.png", GdalFormat::ByCopy},
+    {L"GIF", "GIF", L"*.gif", GdalFormat::ByCopy},
+    {L"JPEG", "JPEG", L"*.jpg;*.jpeg;*.jpe", GdalFormat::ByCopy},
+    {L"JP2", "JP2OpenJPEG", L"*.jp2;*.j2k", GdalFormat::ByCopy},
+    {L"BIL", "EHdr", L"*.bil", GdalFormat::InPlace},
+    {L"ENVI", "ENVI", L"*.dat", GdalFormat::InPlace},
+    {L"MRF", "MRF", L"*.mrf", GdalFormat::InPlace},
+    {L"NITF", "NITF", L"*.ntf;*.nitf;*.nsf", GdalFormat::InPlace},
+    {L"DTED", "DTED", L"*.dt0;*.dt1;*.dt2", GdalFormat::Never},
+    {L"RPFTOC", "RPFTOC", L"*.toc", GdalFormat::Never},
+    {L"GRID", "AIG", L"", GdalFormat::Never},
+    {L"NetCDF", "netCDF", L"*.nc;*.nc4", GdalFormat::ByCopy},
+    {L"Zarr", "Zarr", L"*.zarr", GdalFormat::ByCopy},
+};
+
+std::string metadataItem(const GdalFormat& format, const char* name) {
+    prepareGdal();
+    const GDALDriverH driver = GDALGetDriverByName(format.driver);
+    const char* text = driver ? GDALGetMetadataItem(driver, name, nullptr) : nullptr;
+    return text ? text : "";
+}
+
+bool hasOption(const std::string& list, const char* name) {  // <Option name='COMPRESS' …>
+    return list.find(std::string("name='") + name + "'") != std::string::npos || list.find(std::string("name=\"") + name + "\"") != std::string::npos;
+}
+
+}
+
+std::span<const GdalFormat> gdalFormats() { return formats; }
+
+const GdalFormat* findGdalFormat(const wchar_t* name) {
+    if (CompareNoCase(name, L"JPG") == 0) name = L"JPEG";
+    for (const GdalFormat& format : formats)
+        if (CompareNoCase(name, format.name) == 0) return &format;
+    return nullptr;
+}
+
+String formatOfDriver(const char* driver) {
+    if (std::strcmp(driver, "COG") == 0) return L"TIFF";
+    for (const GdalFormat& format : formats)
+        if (std::strcmp(driver, format.driver) == 0) return format.name;
+    return String(driver);
+}
+
+void prepareGdal() {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        GDALAllRegister();
+        // A twentieth of a large machine's memory is more than a viewer of one raster should take.
+        if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) GDALSetCacheMax64(std::min<GIntBig>(GDALGetCacheMax64(), 192 << 20));
+    });
+}
+
+GdalPixels gdalPixels(rstPixelType type) {
+    switch (type) {
+    case rstPixelU1: return {GDT_Byte, 1};
+    case rstPixelU2: return {GDT_Byte, 2};
+    case rstPixelU4: return {GDT_Byte, 4};
+    case rstPixelU8: return {GDT_Byte};
+    case rstPixelS8: return {GDT_Byte, 0, true};
+    case rstPixelU16: return {GDT_UInt16};
+    case rstPixelS16: return {GDT_Int16};
+    case rstPixelU32: return {GDT_UInt32};
+    case rstPixelS32: return {GDT_Int32};
+    case rstPixelF32: return {GDT_Float32};
+    case rstPixelF64: return {GDT_Float64};
+    case rstPixelC16: return {GDT_CInt16};
+    case rstPixelC32: return {GDT_CInt32};
+    case rstPixelC64: return {GDT_CFloat32};
+    case rstPixelC128: return {GDT_CFloat64};
+    default: return {};
+    }
+}
+
+rstPixelType pixelTypeOf(GDALRasterBand* band) {
+    const GDALDataType type = band->GetRasterDataType();
+    if (type != GDT_Byte) return pixelTypeOf(type);
+    const char* bits = band->GetMetadataItem("NBITS", "IMAGE_STRUCTURE");
+    const char* kind = band->GetMetadataItem("PIXELTYPE", "IMAGE_STRUCTURE");
+    if (kind && EQUAL(kind, "SIGNEDBYTE")) return rstPixelS8;
+    switch (bits ? std::atoi(bits) : 8) {
+    case 1: return rstPixelU1;
+    case 2: return rstPixelU2;
+    case 3: case 4: return rstPixelU4;
+    default: return rstPixelU8;
+    }
+}
+
+rstPixelType pixelTypeOf(GDALDataType type) {
+    switch (type) {
+    case GDT_Byte: return rstPixelU8;
+    case GDT_UInt16: return rstPixelU16;
+    case GDT_Int16: return rstPixelS16;
+    case GDT_UInt32: return rstPixelU32;
+    case GDT_Int32: return rstPixelS32;
+    case GDT_Float32: return rstPixelF32;
+    case GDT_CInt16: return rstPixelC16;
+    case GDT_CInt32: return rstPixelC32;
+    case GDT_CFloat32: return rstPixelC64;
+    case GDT_CFloat64: return rstPixelC128;
+    default: return rstPixelF64;  // 64-bit integers too
+    }
+}
+
+String compressionOf(GDALDatasetH dataset) {
+    const char* text = GDALGetMetadataItem(dataset, "COMPRESSION", "IMAGE_STRUCTURE");
+    if (!text) {
+        const char* driver = GDALGetDescription(GDALGetDatasetDriver(dataset));
+        if (EQUAL(driver, "JPEG")) return L"JPEG";
+        if (STARTS_WITH_CI(driver, "JP2")) return L"JPEG2000";
+        if (EQUAL(driver, "PNG")) return L"DEFLATE";
+        if (EQUAL(driver, "GIF")) return L"LZW";
+        return L"None";
+    }
+    static constexpr struct { const char* gdal; const wchar_t* name; } names[] = {
+        {"YCbCr JPEG", L"JPEG_YCBCR"}, {"PACKBITS", L"PackBits"}, {"CCITTFAX3", L"CCITT Group 3"}, {"CCITTFAX4", L"CCITT Group 4"},
+        {"CCITTRLE", L"RLE"}, {"LERC_DEFLATE", L"LERC"}, {"LERC_ZSTD", L"LERC"}, {"JP2000", L"JPEG2000"}};
+    for (const auto& [gdal, name] : names)
+        if (EQUAL(text, gdal)) return name;
+    return String(text);
+}
+
+bool canHold(const GdalFormat& format, rstPixelType type) {
+    const GdalPixels pixels = gdalPixels(type);
+    if (pixels.type == GDT_Unknown) return false;
+    const CPLStringList types(CSLTokenizeString2(metadataItem(format, GDAL_DMD_CREATIONDATATYPES).c_str(), " ", 0));
+    if (types.FindString(GDALGetDataTypeName(pixels.type)) < 0) return false;
+    if (EQUAL(format.driver, "JPEG") && pixels.type != GDT_Byte) return false;  // 12 bits at most
+    return !pixels.signedByte || hasOption(metadataItem(format, GDAL_DMD_CREATIONOPTIONLIST), "PIXELTYPE");
+}
+
+CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32_t bands, IRasterStorageDef* definition) {
+    const std::string list = metadataItem(format, GDAL_DMD_CREATIONOPTIONLIST);
+    const GdalPixels pixels = gdalPixels(type);
+    const bool tiff = EQUAL(format.driver, "GTiff"), cog = EQUAL(format.driver, "COG");
+    CPLStringList options;
+    const auto set = [&](const char* name, const char* value) { if (hasOption(list, name)) options.SetNameValue(name, value); };
+    if (pixels.bits) set("NBITS", CPLSPrintf("%d", pixels.bits));
+    if (pixels.signedByte) set("PIXELTYPE", "SIGNEDBYTE");
+    if (tiff || cog) set("BIGTIFF", "IF_SAFER");
+    if (!definition) return options;
+
+    norvRasterCompressionType compression = norvCompressionNone;
+    int32_t quality = 75, tileWidth = 0, tileHeight = 0;
+    VARIANT_BOOL tiled = VARIANT_FALSE;
+    definition->get_CompressionType(&compression);
+    definition->get_CompressionQuality(&quality);
+    definition->get_TileWidth(&tileWidth);
+    definition->get_TileHeight(&tileHeight);
+    definition->get_Tiled(&tiled);
+
+    const auto compress = [&](const char* method) {
+        const bool known = list.find(std::string("<Value>") + method + "</Value>") != std::string::npos;
+        set("COMPRESS", known ? method : "DEFLATE");
+        return known;
+    };
+    switch (compression) {
+    case norvCompressionNone: if (cog) set("COMPRESS", "NONE"); break;
+    case norvCompressionJPEG: case norvCompressionJPEGYCbCr:
+        if (type != rstPixelU8 && tiff | cog) compress("DEFLATE");
+        else if (compress("JPEG")) {
+            set("JPEG_QUALITY", CPLSPrintf("%d", quality));
+            set("QUALITY", CPLSPrintf("%d", quality));
+            if (compression == norvCompressionJPEGYCbCr && bands == 3 && tiff) set("PHOTOMETRIC", "YCBCR"), set("INTERLEAVE", "PIXEL");
+        }
+        break;
+    case norvCompressionLERC:
+        if (compress("LERC")) set("MAX_Z_ERROR", CPLSPrintf("%d", quality));
+        break;
+    case norvCompressionPackBits: compress("PACKBITS"); break;
+    case norvCompressionLZW: compress("LZW"); break;
+    case norvCompressionCCITTG3: compress(type == rstPixelU1 ? "CCITTFAX3" : "DEFLATE"); break;
+    case norvCompressionCCITTG4: compress(type == rstPixelU1 ? "CCITTFAX4" : "DEFLATE"); break;
+    case norvCompressionCCITTRLE: compress(type == rstPixelU1 ? "CCITTRLE" : "DEFLATE"); break;
+    default: compress("DEFLATE");
+    }
+    if (compression != norvCompressionNone) set("COMPRESSED", "YES");  // HFA has one way
+    if (!cog && !tiff) set("QUALITY", CPLSPrintf("%d", quality));
+
+    if (tiled && tileWidth > 0 && tileHeight > 0) {
+        const auto side = [](int32_t size) { return std::string(CPLSPrintf("%d", (size + 15) / 16 * 16)); };
+        set("TILED", "YES");
+        set("BLOCKXSIZE", side(tileWidth).c_str());
+        set("BLOCKYSIZE", side(tileHeight).c_str());
+        if (tileWidth == tileHeight) set("BLOCKSIZE", side(tileWidth).c_str());
+    }
+
+    BString own;
+    definition->get_CreationOptions(&own);
+    for (const String& option : DelimitedList(own, L";,")) {
+        const int32_t equals = option.Find(L'=');
+        if (equals > 0) set(option.Left(equals).ToUtf8().c_str(), option.Mid(equals + 1).ToUtf8().c_str());
+    }
+    return options;
+}

@@ -1,0 +1,23 @@
+// Where a GDAL dataset lies on the ground: its geotransform, control points or rational polynomials as a geodata transform, and back.
+#pragma once
+#include <gdal_priv.h>
+#include "platform.h"
+
+struct GdalPlace {
+    ComPtr<IGeodataXform> xform;  // an identity: the native extent is the map extent
+    WKSEnvelope native;
+};
+
+constexpr const char* ownDomain = "NORV";  // metadata items of our own
+
+HRESULT readPlace(GDALDataset& dataset, GdalPlace& place);
+
+// A transform other than an identity is kept as XML text in the domain "xml:XFORM", where reading looks first.
+CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope& native);
+
+ComPtr<ISpatialReference> referenceOf(const OGRSpatialReference* reference);  // an unknown coordinate system for null
+std::string textOf(ISpatialReference* reference);  // WKT; empty for unknown ones
+
+// Persistable objects as texts for metadata items.
+std::string saveToText(IUnknown* object);  // empty when it cannot be saved
+ComPtr<IUnknown> loadFromText(const char* text);

@@ -1,0 +1,31 @@
+#pragma once
+#include "Modules/raster/MemoryStore.h"
+#include "Modules/raster/StoredRasterDataset.h"
+
+// A dataset that lives as long as somebody holds it or one of its bands.
+class MemoryRasterDataset final : public ComObject<MemoryRasterDataset, StoredRasterDataset> {
+public:
+    using StoredRasterDataset::answers;
+
+    HRESULT Open(IWorkspace* place, BSTR datasetName) override;
+    HRESULT Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows, double cellWidth,
+                   double cellHeight, int32_t bandNumber, rstPixelType type, ISpatialReference* reference, VARIANT_BOOL keep, IRasterStorageDef* definition) override;
+    using StoredRasterDataset::Create;
+
+    HRESULT get_CompleteName(BSTR* text) override;
+    HRESULT get_Metadata(IPropertySet** document) override;
+    HRESULT put_Metadata(IPropertySet* document) override;
+    HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) override;
+    HRESULT BuildPyramid(IPropertySet* options) override;
+    HRESULT DeletePyramid() override;
+    HRESULT RefreshRasterBlocks() override;
+    HRESULT Close() override;
+
+protected:
+    HRESULT TakeGrid(const AskingRaster& grid) override;
+
+private:
+    HRESULT makeStore(int32_t columns, int32_t rows);
+    std::vector<rstResamplingTypes> pyramidMethods();
+    std::shared_ptr<MemoryStore> memory;
+};

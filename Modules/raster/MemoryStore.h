@@ -1,0 +1,34 @@
+// Pixels in memory, with a mask a band.
+#pragma once
+#include <cstdlib>
+#include <memory>
+#include <shared_mutex>
+#include <vector>
+#include "Modules/raster/PixelStore.h"
+
+class MemoryStore final : public PixelStore {
+public:
+    // Everything is invalid at first. Untouched pixels take no memory. E_OUTOFMEMORY when there is no room.
+    HRESULT Create(int32_t width, int32_t height, int32_t bands, rstPixelType type);
+
+    HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
+    HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
+    int32_t FindLevel(int32_t level) const override;
+
+    HRESULT BuildLevels(int32_t levels, std::span<const rstResamplingTypes> methods);  // a method a band; 0 drops them
+    int32_t LevelCount() const;
+    bool RefreshLevels(std::span<const rstResamplingTypes> methods);  // after pixels were written; false when there was nothing to do
+
+private:
+    struct Free { void operator()(uint8_t* memory) const { std::free(memory); } };
+    struct Plane { std::unique_ptr<uint8_t[], Free> pixels, mask; };
+    struct Level { int32_t width = 0, height = 0; std::vector<Plane> bands; };
+    HRESULT makeLevel(int32_t width, int32_t height, size_t bands, Level& level) const;
+    PixelPlane view(const Level& level, size_t band) const;
+    HRESULT fillLevels(size_t levels, std::span<const rstResamplingTypes> methods);
+
+    mutable std::shared_mutex mutex;
+    std::vector<Level> levels;
+    rstPixelType type = rstPixelUnknown;
+    bool stale = false;  // the levels are older than the pixels
+};

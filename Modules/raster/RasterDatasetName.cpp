@@ -1,0 +1,142 @@
+#include "Modules/raster/RasterDatasetName.h"
+#include <string>
+
+static const RegisterClass<RasterDatasetName> registration{CLSID_RasterDatasetName, L"RasterDatasetName"};
+
+HRESULT RasterDatasetName::Open(IUnknown** object) {
+    if (!object) return E_POINTER;
+    *object = nullptr;
+    ComPtr<IWorkspace> workspace;
+    BString path, datasetName;
+    RETURN_IF_FAILED(get_Name(&datasetName));
+    if (workspaceName) workspaceName->get_PathName(&path);
+    const auto placeName = path.IsEmpty() ? ComPtr<IName>() : query<IName>(workspaceName);
+    if (placeName) {
+        ComPtr<IUnknown> place;
+        RETURN_IF_FAILED(placeName->Open(&place));
+        workspace = query<IWorkspace>(place);
+    }
+    ComPtr<IRasterDataset> dataset;
+    if (const auto folder = query<IRasterWorkspace>(workspace)) RETURN_IF_FAILED(folder->OpenRasterDataset(datasetName, &dataset));
+    else if (const auto database = query<IGeodatabaseRasterWorkspace>(workspace)) RETURN_IF_FAILED(database->OpenRasterDataset(datasetName, &dataset));
+    else {
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_GdalRasterDataset, dataset));
+        const auto closed = query<IRasterDatasetInit>(dataset);
+        RETURN_IF_FAILED(closed->Open(workspace.get(), datasetName));
+    }
+    *object = query<IUnknown>(dataset).detach();
+    return *object ? S_OK : E_FAIL;
+}
+
+HRESULT RasterDatasetName::GetClassID(GUID* clsid) {
+    if (!clsid) return E_POINTER;
+    *clsid = CLSID_RasterDatasetName;
+    return S_OK;
+}
+
+// Record: version 1; name, name string, category, full path; dataset type; workspace name as an object.
+HRESULT RasterDatasetName::Load(IStream* stream) {
+    if (!stream) return E_INVALIDARG;
+    int16_t version = 0;
+    int32_t type = 0;
+    String texts[4];
+    ComPtr<IUnknown> place;
+    RETURN_IF_FAILED(HxStreamRead(stream, version));
+    if (version != 1) return E_FAIL;
+    for (String& text : texts) RETURN_IF_FAILED(text.Read(stream));
+    RETURN_IF_FAILED(HxStreamRead(stream, type));
+    RETURN_IF_FAILED(LoadObject(stream, IUnknown::iid, nullptr, reinterpret_cast<void**>(&place)));
+    name = texts[0];
+    nameString = texts[1];
+    category = texts[2];
+    fullPath = texts[3];
+    datasetType = norvDatasetType(type);
+    workspaceName = query<IWorkspaceName>(place);
+    return S_OK;
+}
+
+HRESULT RasterDatasetName::Save(IStream* stream, BOOL clearDirty) {
+    if (!stream) return E_INVALIDARG;
+    RETURN_IF_FAILED(HxStreamWrite(stream, int16_t(1)));
+    for (const String* text : {&name, &nameString, &category, &fullPath}) RETURN_IF_FAILED(text->Write(stream));
+    RETURN_IF_FAILED(HxStreamWrite(stream, int32_t(datasetType)));
+    return SaveObject(workspaceName.get(), stream, clearDirty);
+}
+
+HRESULT RasterDatasetName::Serialize(IXMLSerializeData* data) { return BasicRasterName::Serialize(data, L"RasterDatasetName"); }
+
+HRESULT RasterDatasetName::get_TypeName(BSTR* text) {
+    if (!text) return E_POINTER;
+    *text = String(L"RasterDatasetName").ToBSTR();
+    return S_OK;
+}
+
+HRESULT RasterDatasetName::get_NativeType(INativeType** type) {
+    if (!type) return E_POINTER;
+    *type = nullptr;
+    ComPtr<IUnknown> place;
+    if (const auto placeName = query<IName>(workspaceName)) placeName->Open(&place);
+    const auto source = query<INativeTypeSource>(place);
+    BString datasetName;
+    get_Name(&datasetName);
+    return source ? source->get_NativeType(datasetType, datasetName, type) : S_FALSE;
+}
+
+String RasterDatasetName::documentPath() {
+    BString datasetName, path;
+    norvWorkspaceType type = norvWorkspaceFolder;
+    get_Name(&datasetName);
+    if (workspaceName) workspaceName->get_PathName(&path), workspaceName->get_Type(&type);
+    if (type != norvWorkspaceFolder) return {};
+    FileSystemPath file(datasetName);
+    if (PathIsRelativeW(datasetName) && !path.IsEmpty()) file = FileSystemPath(path), file.AppendFile(datasetName);
+    return file.IsFile() || file.IsDirectory() ? file.Text() + L".xml" : String();
+}
+
+HRESULT RasterDatasetName::get_Metadata(IPropertySet** document) {
+    if (!document) return E_POINTER;
+    *document = nullptr;
+    const String path = documentPath();
+    if (File file(path); !path.IsEmpty() && FileSystemPath(path).IsFile()) {
+        if (!file.Open(1, 1, 0, 0, 0)) return STG_E_ACCESSDENIED;
+        std::string text(size_t(std::max<int64_t>(file.GetLength64(), 0)), '\0');
+        if (file.Read(text.data(), int32_t(text.size())) != int32_t(text.size())) return E_FAIL;
+        if (SUCCEEDED(LoadMetadataDocument(String(text.c_str()), document)) && *document) return S_OK;  // a damaged document counts as none
+    }
+    ComPtr<IPropertySet> empty;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_XmlPropertySet, empty));
+    *document = empty.detach();
+    return S_OK;
+}
+
+HRESULT RasterDatasetName::put_Metadata(IPropertySet* document) {
+    if (!document) return E_INVALIDARG;
+    const String path = documentPath();
+    if (path.IsEmpty()) return S_OK;
+    String text;
+    RETURN_IF_FAILED(SaveMetadataDocument(document, text));
+    const std::string bytes = text.ToUtf8();
+    const String half = path + L".tmp";  // the old document stays whole until the new one is
+    File file(half);
+    if (!file.Open(0, 0, 0, 0, 0)) return STG_E_ACCESSDENIED;
+    const bool written = file.Write(bytes.data(), int32_t(bytes.size())) == int32_t(bytes.size());
+    if (!file.Close() || !written || !MoveFileW(half, path)) {
+        DeleteFileW(half);
+        return STG_E_WRITEFAULT;
+    }
+    return S_OK;
+}
+
+HRESULT RasterDatasetName::Synchronize(norvMetadataSyncAction action, int32_t interval) {
+    ComPtr<IUnknown> dataset;
+    RETURN_IF_FAILED(Open(&dataset));
+    const auto metadata = query<IMetadata>(dataset);
+    return metadata ? metadata->Synchronize(action, interval) : E_NOINTERFACE;
+}
+
+HRESULT RasterDatasetName::get_CanEditMetadata(VARIANT_BOOL* can) {
+    if (!can) return E_POINTER;
+    const String path = documentPath();
+    *can = path.IsEmpty() || FdaCoreUtil::UserIsOwner(this) ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+}

@@ -1,0 +1,260 @@
+// Pending edits of a band: what was written since the last commit, in small tiles, and the way back step by step.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <deque>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+#include "platform.h"
+#include "raster/ObjectLock.h"
+
+namespace {
+
+constexpr int32_t side = 16;  // of a tile: edits are often single pixels
+
+struct Tile {
+    std::vector<uint8_t> pixels;
+    uint16_t edited[side] = {}, valid[side] = {};  // a row of bits each, bit i for column i
+};
+using TilePointer = std::shared_ptr<const Tile>;  // shared with the steps before
+using Tiles = std::unordered_map<uint64_t, TilePointer>;
+
+class RasterEditStore final : public ComObject<RasterEditStore, IRasterEditStore, IRasterTransaction2> {
+public:
+    HRESULT Init(IRasterBand* newBand, int32_t) override {
+        const auto props = query<IRasterProps>(newBand);
+        if (!props) return E_INVALIDARG;
+        band = newBand;
+        RETURN_IF_FAILED(props->get_Width(&width));
+        RETURN_IF_FAILED(props->get_Height(&height));
+        return props->get_PixelType(&type);
+    }
+    HRESULT Overlay(IPnt* topLeft, IPixelBlock* block) override;
+    HRESULT Write(IPnt* topLeft, IPixelBlock* block) override;
+    int32_t IsOpen(int32_t) override { return open && !committing; }
+
+    HRESULT put_UndoLevels(int32_t newLevels) override;
+    HRESULT Commit() override;
+    HRESULT Start() override;
+    HRESULT End() override { return open = false, S_OK; }
+    HRESULT Undo(int32_t count, int32_t* done) override;
+    HRESULT get_UndoLevels(int32_t* result) override { return result ? *result = levels, S_OK : E_POINTER; }
+    HRESULT IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VARIANT_BOOL* dirty) override;
+    HRESULT GetDirtyExtent(IEnvelope** extent) override;
+
+private:
+    struct Step { Tiles others; };  // tiles as they were before the step, or, once undone, after it; null: none
+    static uint64_t keyOf(int32_t column, int32_t row) { return uint64_t(uint32_t(row)) << 32 | uint32_t(column); }
+    size_t pixelSize() const { return size_t(bytesPerPixel(type)); }
+    Tile& tileFor(uint64_t key);
+    void swap(Step& step);
+    void drop();
+    // Calls visit(tile, its column and row of pixels) for every tile with edits under a rectangle of pixels.
+    template <class Visit> void visitTiles(int32_t x1, int32_t y1, int32_t x2, int32_t y2, Visit&& visit) const;
+
+    IRasterBand* band = nullptr;  // owns this store
+    int32_t width = 0, height = 0, levels = 0;
+    rstPixelType type = rstPixelUnknown;
+    Tiles tiles;
+    std::deque<Step> steps, undone;
+    int32_t settled = 0;  // steps too old to be taken back, still pending
+    bool open = false, committing = false;
+    mutable ObjectLock lock;
+};
+
+const RegisterClass<RasterEditStore> registration{CLSID_RasterEditStore, L"RasterEditStore"};
+
+template <class Visit> void RasterEditStore::visitTiles(int32_t x1, int32_t y1, int32_t x2, int32_t y2, Visit&& visit) const {
+    x1 = std::max(x1, 0), y1 = std::max(y1, 0), x2 = std::min(x2, width - 1), y2 = std::min(y2, height - 1);
+    if (x1 > x2 || y1 > y2) return;
+    const int32_t left = x1 / side, top = y1 / side, right = x2 / side, bottom = y2 / side;
+    if (int64_t(right - left + 1) * (bottom - top + 1) > int64_t(tiles.size())) {
+        for (const auto& [key, tile] : tiles) {
+            const int32_t column = int32_t(uint32_t(key)), row = int32_t(key >> 32);
+            if (column >= left && column <= right && row >= top && row <= bottom) visit(*tile, column * side, row * side);
+        }
+        return;
+    }
+    for (int32_t row = top; row <= bottom; ++row)
+        for (int32_t column = left; column <= right; ++column)
+            if (const auto found = tiles.find(keyOf(column, row)); found != tiles.end()) visit(*found->second, column * side, row * side);
+}
+
+// A tile of the open step's own, made from the one before it.
+Tile& RasterEditStore::tileFor(uint64_t key) {
+    TilePointer& current = tiles[key];
+    const bool first = steps.empty() || steps.back().others.emplace(key, current).second;
+    if (first || !current) {
+        auto fresh = current ? std::make_shared<Tile>(*current) : std::make_shared<Tile>();
+        fresh->pixels.resize(side * side * pixelSize());
+        current = fresh;
+    }
+    return const_cast<Tile&>(*current);
+}
+
+HRESULT RasterEditStore::Write(IPnt* topLeft, IPixelBlock* block) {
+    std::lock_guard guard(lock);
+    const PixelPlane plane = planeOf(block, 0);
+    if (!topLeft || !plane || size_t(bytesPerPixel(plane.type)) * size_t(plane.values) != pixelSize()) return E_INVALIDARG;
+    if (!open) return E_PENDING;
+    double cornerX = 0, cornerY = 0;
+    topLeft->QueryCoords(&cornerX, &cornerY);
+    const auto left = int32_t(std::floor(cornerX)), top = int32_t(std::floor(cornerY));
+    const int32_t x1 = std::max(left, 0), y1 = std::max(top, 0), x2 = std::min(left + plane.width, width), y2 = std::min(top + plane.height, height);
+    for (int32_t y = y1; y < y2; ++y)
+        for (int32_t x = x1; x < x2;) {
+            Tile& tile = tileFor(keyOf(x / side, y / side));
+            const int32_t row = y % side, end = std::min(x2, (x / side + 1) * side);
+            const size_t from = size_t(y - top) * size_t(plane.width) + size_t(x - left);
+            std::memcpy(&tile.pixels[size_t(row * side + x % side) * pixelSize()], plane.as<uint8_t>() + from * pixelSize(), size_t(end - x) * pixelSize());
+            for (int32_t i = x; i < end; ++i) {
+                const auto bit = uint16_t(1 << i % side);
+                tile.edited[row] |= bit;
+                tile.valid[row] = uint16_t(plane.isValid(from + size_t(i - x)) ? tile.valid[row] | bit : tile.valid[row] & ~bit);
+            }
+            x = end;
+        }
+    return S_OK;
+}
+
+HRESULT RasterEditStore::Overlay(IPnt* topLeft, IPixelBlock* block) {
+    std::lock_guard guard(lock);
+    const PixelPlane plane = planeOf(block, 0);
+    if (!topLeft || !plane || size_t(bytesPerPixel(plane.type)) * size_t(plane.values) != pixelSize()) return E_INVALIDARG;
+    double cornerX = 0, cornerY = 0;
+    topLeft->QueryCoords(&cornerX, &cornerY);
+    const auto left = int32_t(std::floor(cornerX)), top = int32_t(std::floor(cornerY));
+    visitTiles(left, top, left + plane.width - 1, top + plane.height - 1, [&](const Tile& tile, int32_t tileX, int32_t tileY) {
+        for (int32_t row = 0; row < side; ++row)
+            for (int32_t column = 0; tile.edited[row] >> column; ++column) {
+                const int32_t x = tileX + column - left, y = tileY + row - top;
+                if (!(tile.edited[row] >> column & 1) || x < 0 || y < 0 || x >= plane.width || y >= plane.height) continue;
+                const size_t pixel = size_t(y) * size_t(plane.width) + size_t(x);
+                std::memcpy(plane.as<uint8_t>() + pixel * pixelSize(), &tile.pixels[size_t(row * side + column) * pixelSize()], pixelSize());
+                const auto bit = uint8_t(0x80 >> pixel % 8);
+                if (plane.mask) plane.mask[pixel / 8] = uint8_t(tile.valid[row] >> column & 1 ? plane.mask[pixel / 8] | bit : plane.mask[pixel / 8] & ~bit);
+            }
+    });
+    return S_OK;
+}
+
+HRESULT RasterEditStore::Start() {
+    std::lock_guard guard(lock);
+    if (levels < 1) return E_PENDING;
+    undone.clear();
+    steps.emplace_back();
+    if (steps.size() > size_t(levels)) steps.pop_front(), ++settled;
+    open = true;
+    return S_OK;
+}
+
+void RasterEditStore::swap(Step& step) {
+    for (auto& [key, other] : step.others) {
+        TilePointer& current = tiles[key];
+        std::swap(current, other);
+        if (!current) tiles.erase(key);
+    }
+}
+
+HRESULT RasterEditStore::Undo(int32_t count, int32_t* done) {
+    std::lock_guard guard(lock);
+    int32_t moved = 0;
+    if (count == 0) moved = int32_t(steps.size()) + settled;  // how many are held
+    std::deque<Step>&from = count > 0 ? steps : undone, &to = count > 0 ? undone : steps;
+    for (; moved < std::abs(count) && !from.empty(); ++moved) {
+        swap(from.back());
+        to.push_back(std::move(from.back()));
+        from.pop_back();
+    }
+    if (done) *done = moved;
+    return S_OK;
+}
+
+void RasterEditStore::drop() {
+    tiles.clear();
+    steps.clear();
+    undone.clear();
+    settled = 0;
+    open = false;
+}
+
+HRESULT RasterEditStore::put_UndoLevels(int32_t newLevels) {
+    if (newLevels < 0) return E_INVALIDARG;
+    std::lock_guard guard(lock);
+    levels = newLevels;
+    if (!levels) drop();
+    for (; steps.size() > size_t(levels); ++settled) steps.pop_front();
+    return S_OK;
+}
+
+// Through the band itself, which does not come back here meanwhile.
+HRESULT RasterEditStore::Commit() {
+    std::lock_guard guard(lock);
+    const auto pixels = query<IRawPixels>(band);
+    ComPtr<IPnt> corner;
+    ComPtr<IPixelBlockInit> block;
+    if (!pixels) return E_PENDING;
+    if (tiles.empty()) return drop(), S_OK;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, corner));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, block));
+    // Whole strips of neighbouring tiles at a time: the pixels between the edits are read and written back.
+    std::vector<uint64_t> order;
+    for (const auto& [key, tile] : tiles) order.push_back(key);
+    std::sort(order.begin(), order.end());
+    committing = true;
+    HRESULT result = S_OK;
+    for (size_t i = 0; i < order.size() && result >= 0;) {
+        size_t end = i + 1;
+        while (end < order.size() && order[end] == order[end - 1] + 1 && end - i < 64) ++end;
+        const int32_t x = int32_t(uint32_t(order[i])) * side, y = int32_t(order[i] >> 32) * side;
+        const auto strip = query<IPixelBlock>(block);
+        corner->PutCoords(x, y);
+        result = block->Initialize(1, std::min(int32_t(end - i) * side, width - x), std::min(side, height - y), type);
+        if (result >= 0) result = pixels->Read(corner.get(), strip.get());  // with the edits laid over it
+        if (result >= 0) result = pixels->Write(corner.get(), strip.get());
+        i = end;
+    }
+    committing = false;
+    if (result < 0) return result;
+    const bool again = open;
+    drop();
+    return again ? Start() : S_OK;
+}
+
+HRESULT RasterEditStore::IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VARIANT_BOOL* dirty) {
+    std::lock_guard guard(lock);
+    bool found = false;
+    visitTiles(x1, y1, x2, y2, [&](const Tile& tile, int32_t tileX, int32_t tileY) {
+        for (int32_t row = std::max(y1 - tileY, 0); !found && row <= std::min(y2 - tileY, side - 1); ++row)
+            for (int32_t column = std::max(x1 - tileX, 0); !found && column <= std::min(x2 - tileX, side - 1); ++column) found = tile.edited[row] >> column & 1;
+    });
+    if (dirty) *dirty = found ? VARIANT_TRUE : VARIANT_FALSE;
+    return found ? S_OK : S_FALSE;
+}
+
+HRESULT RasterEditStore::GetDirtyExtent(IEnvelope** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    std::lock_guard guard(lock);
+    int32_t x1 = width, y1 = height, x2 = -1, y2 = -1;
+    visitTiles(0, 0, width - 1, height - 1, [&](const Tile& tile, int32_t tileX, int32_t tileY) {
+        for (int32_t row = 0; row < side; ++row)
+            for (int32_t column = 0; tile.edited[row] >> column; ++column)
+                if (tile.edited[row] >> column & 1) x1 = std::min(x1, tileX + column), x2 = std::max(x2, tileX + column), y1 = std::min(y1, tileY + row), y2 = std::max(y2, tileY + row);
+    });
+    const auto place = query<IGeoDataset2>(band);
+    ComPtr<IEnvelope> native;
+    if (x2 < 0 || !place || place->get_NativeExtent(&native) < 0 || !native) return S_FALSE;
+    WKSEnvelope box;
+    native->QueryWKSEnvelope(&box);
+    const double cellWidth = (box.xmax - box.xmin) / width, cellHeight = (box.ymax - box.ymin) / height;
+    native->PutCoords(box.xmin + x1 * cellWidth, box.ymax - (y2 + 1) * cellHeight, box.xmin + (x2 + 1) * cellWidth, box.ymax - y1 * cellHeight);
+    ComPtr<IGeodataXform> xform;
+    place->get_GeodataXform(&xform);
+    if (xform) RETURN_IF_FAILED(xform->TransformExtent(norvTransformForward, native.get()));
+    *result = native.detach();
+    return S_OK;
+}
+
+}

@@ -1,0 +1,161 @@
+// Conditions on rasters: "BandCount = 3 AND (CloudCover < 10 OR NOT SensorName = 'X')". Names are Columns, Rows, BandCount, PixelType,
+// CellSize, Format and every key property, in any letter case.
+#include <cwctype>
+#include <functional>
+#include "objects/property/ValueObject.h"
+#include "platform.h"
+
+namespace {
+
+using Condition = std::function<bool(IUnknown* raster)>;
+
+Variant valueOf(IUnknown* object, const String& name) {
+    ComPtr<IRaster> raster = query<IRaster>(object);
+    if (const auto dataset = query<IRasterDataset2>(object); dataset && !raster) dataset->CreateFullRaster(&raster);
+    if (const auto value = query<IRasterFieldValue>(object); value && !raster) value->get_Raster(&raster);
+    const auto props = query<IRasterProps>(raster);
+    int32_t number = 0;
+    if (!props) return {};
+    if (CompareNoCase(name, L"Columns") == 0) return props->get_Width(&number), Variant(number);
+    if (CompareNoCase(name, L"Rows") == 0) return props->get_Height(&number), Variant(number);
+    if (CompareNoCase(name, L"BandCount") == 0) return query<IRasterBandCollection>(raster)->get_Count(&number), Variant(number);
+    if (CompareNoCase(name, L"PixelType") == 0) {
+        rstPixelType type = rstPixelUnknown;
+        props->get_PixelType(&type);
+        return Variant(int32_t(type));
+    }
+    if (CompareNoCase(name, L"CellSize") == 0) {
+        ComPtr<IPnt> size;
+        double width = 0, height = 0;
+        if (FAILED(props->MeanCellSize(&size))) return {};
+        size->QueryCoords(&width, &height);
+        return Variant(width);
+    }
+    if (CompareNoCase(name, L"Format") == 0) {
+        ComPtr<IRasterDataset> dataset;
+        BString format;
+        query<IRaster2>(raster)->get_RasterDataset(&dataset);
+        return dataset && dataset->get_Format(&format) == S_OK ? Variant(format) : Variant();
+    }
+    Variant value;
+    const auto properties = query<IRasterKeyProperties>(raster);
+    return properties && properties->GetProperty(BString(name), value.Out()) == S_OK ? value : Variant();
+}
+
+// Numbers compare as numbers, texts in any letter case. A raster without the property meets no condition on it.
+bool compare(const Variant& value, const String& sign, const Variant& wanted) {
+    int32_t order = 0;
+    Variant number;
+    if (value.IsEmpty()) return false;
+    if (wanted.IsNumeric()) {
+        if (FAILED(VariantChangeTypeEx(&number, &value, 0, 0, VT_R8))) return false;
+        const double a = double(number), b = double(wanted);
+        order = a < b ? -1 : a > b ? 1 : 0;
+    }
+    else order = CompareNoCase(value.Text(), wanted.Text());
+    return sign == L"=" ? order == 0 : sign == L"<>" ? order != 0 : sign == L"<" ? order < 0 : sign == L">" ? order > 0 : sign == L"<=" ? order <= 0 : order >= 0;
+}
+
+class Parser {
+public:
+    explicit Parser(const wchar_t* text) : at(text) {}
+    Condition parse() {
+        Condition condition = either(0);
+        skip();
+        return *at ? Condition() : condition;
+    }
+
+private:
+    static constexpr int deepest = 200;
+    void skip() { while (std::iswspace(wint_t(*at))) ++at; }
+    String word() {  // a name, a number or a sign; empty at anything else
+        skip();
+        const wchar_t* first = at;
+        if (std::iswalnum(wint_t(*at)) || *at == L'_' || *at == L'-' || *at == L'.')
+            while (std::iswalnum(wint_t(*at)) || *at == L'_' || *at == L'-' || *at == L'.' || *at == L':' || *at == L'+') ++at;
+        else while (*at == L'<' || *at == L'>' || *at == L'=') ++at;
+        return String(first, int32_t(at - first));
+    }
+    bool take(const wchar_t* wanted) {
+        const wchar_t* before = at;
+        if (CompareNoCase(word(), wanted) == 0) return true;
+        at = before;
+        return false;
+    }
+    bool take(wchar_t wanted) {
+        skip();
+        return *at == wanted ? ++at, true : false;
+    }
+
+    Condition either(int depth) {
+        Condition left = both(depth);
+        while (left && take(L"OR")) {
+            const Condition right = both(depth);
+            if (!right) return {};
+            left = [left, right](IUnknown* raster) { return left(raster) || right(raster); };
+        }
+        return left;
+    }
+    Condition both(int depth) {
+        Condition left = single(depth);
+        while (left && take(L"AND")) {
+            const Condition right = single(depth);
+            if (!right) return {};
+            left = [left, right](IUnknown* raster) { return left(raster) && right(raster); };
+        }
+        return left;
+    }
+    Condition single(int depth) {
+        if (depth > deepest) return {};
+        if (take(L"NOT")) {
+            const Condition inner = single(depth + 1);
+            return inner ? Condition([inner](IUnknown* raster) { return !inner(raster); }) : inner;
+        }
+        if (take(L'(')) {
+            const Condition inner = either(depth + 1);
+            return inner && take(L')') ? inner : Condition();
+        }
+        const String name = word(), sign = word();
+        const bool known = sign == L"=" || sign == L"<>" || sign == L"<" || sign == L">" || sign == L"<=" || sign == L">=";
+        Variant wanted;
+        if (name.IsEmpty() || !known) return {};
+        if (take(L'\'')) {
+            String text;
+            for (; *at && (*at != L'\'' || at[1] == L'\''); ++at) {
+                if (*at == L'\'') ++at;
+                text += *at;
+            }
+            if (*at++ != L'\'') return {};
+            wanted = Variant(text);
+        }
+        else {
+            const String text = word();
+            const wchar_t* end = nullptr;
+            double number = 0;
+            if (!ParseDouble(text, &number, &end) || *end) return {};
+            wanted = Variant(number);
+        }
+        return [name, sign, wanted](IUnknown* raster) { return compare(valueOf(raster, name), sign, wanted); };
+    }
+
+    const wchar_t* at;
+};
+
+class RasterQueryParser final : public ComObject<RasterQueryParser, IRasterQueryParser> {
+public:
+    HRESULT Parse(BSTR text) override {
+        return guarded([&] {
+            condition = Parser(text ? text : L"").parse();
+            return condition ? S_OK : E_INVALIDARG;
+        });
+    }
+    HRESULT Test(IUnknown* raster) override {
+        return guarded([&] { return raster && condition && condition(raster) ? S_OK : S_FALSE; });
+    }
+private:
+    Condition condition;  // accepts nothing until a text was understood
+};
+
+const RegisterClass<RasterQueryParser> registration{CLSID_RasterQueryParser, L"RasterQueryParser"};
+
+}

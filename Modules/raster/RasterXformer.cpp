@@ -1,0 +1,276 @@
+// Every read that is resampled, projected or off the dataset's cells.
+#include <algorithm>
+#include <cmath>
+#include "Modules/raster/BlockSampler.h"
+#include "Modules/raster/PixelStore.h"
+#include "Modules/raster/Raster.h"
+#include "pixelops/pixelops.h"
+
+namespace {
+
+class RasterXformer final : public ComObject<RasterXformer, IRasterXformer> {
+public:
+    HRESULT get_ApproximationTolerance(double* pixels) override { return pixels ? *pixels = tolerance, S_OK : E_POINTER; }
+    HRESULT put_ApproximationTolerance(double pixels) override { return pixels >= 0 ? tolerance = pixels, S_OK : E_INVALIDARG; }
+    HRESULT get_PixelResampler(IUnknown** object) override { return resampler.copyTo(object); }
+    HRESULT putref_PixelResampler(IUnknown* object) override { return resampler = object, S_OK; }
+
+    HRESULT putref_Raster(IRaster* newRaster) override {
+        raster = newRaster;
+        return forget();
+    }
+    HRESULT Reset(IRaster* newRaster) override {
+        if (newRaster) raster = newRaster;
+        return forget();
+    }
+
+    HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;
+
+private:
+    struct Native {  // the dataset's pixels as the raster's first band tells
+        int32_t width = 0, height = 0, highestLevel = 30;
+        rstPixelType type = rstPixelUnknown;
+        WKSEnvelope extent;
+        ComPtr<IRasterDataset> dataset;
+    };
+
+    HRESULT forget() {
+        xform.reset();
+        original.reset();
+        inner.reset();
+        innerLevel = -1;
+        thematic.clear();
+        return S_OK;
+    }
+    HRESULT lookAtBands(const AskingRaster& grid, Native& native);
+    HRESULT prepareXform(IGeodataXform* current);
+    void place(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions);
+    bool evaluate(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions);
+    void toImage(WKSPoint* points, int32_t count);
+    HRESULT readNative(const AskingRaster& grid, const Native& native, int32_t column, int32_t row, int32_t level, IPixelBlock* block);
+    HRESULT readThroughInner(const AskingRaster& grid, const Native& native, IPnt* corner, int32_t level, IPixelBlock* block);
+    HRESULT readBands(const AskingRaster& grid, IPnt* corner, IPixelBlock* block);
+
+    IRaster* raster = nullptr;  // holds this object
+    double tolerance = 0.1;
+    ComPtr<IUnknown> resampler;
+    ComPtr<IGeodataXform> original, xform;  // the raster's transform, and a copy for this thread alone
+    ComPtr<IRaster> inner;
+    int32_t innerLevel = -1;
+    std::vector<bool> thematic;
+};
+
+const RegisterClass<RasterXformer> registration{CLSID_RasterXformer, L"RasterXformer"};
+
+HRESULT RasterXformer::lookAtBands(const AskingRaster& grid, Native& native) {
+    const ComPtr<IRasterBand>& first = grid.bands[0];
+    const auto props = query<IRasterProps>(first);
+    const auto place = query<IGeoDataset2>(first);
+    ComPtr<IEnvelope> extent;
+    if (!props || !place) return E_NOINTERFACE;
+    RETURN_IF_FAILED(props->get_Width(&native.width));
+    RETURN_IF_FAILED(props->get_Height(&native.height));
+    RETURN_IF_FAILED(props->get_PixelType(&native.type));
+    RETURN_IF_FAILED(place->get_NativeExtent(&extent));
+    if (!extent || native.width < 1 || native.height < 1) return E_PENDING;
+    RETURN_IF_FAILED(extent->QueryWKSEnvelope(&native.extent));
+    RETURN_IF_FAILED(first->get_RasterDataset(&native.dataset));
+    if (const auto dataset = query<IRasterDataset3>(native.dataset)) dataset->get_MaximumPyramidLevel(&native.highestLevel);
+    else native.highestLevel = 0;
+    if (thematic.size() == grid.bands.size()) return S_OK;
+    thematic.clear();
+    for (const ComPtr<IRasterBand>& band : grid.bands) {
+        rstRepresentationType type = rstRepresentationContinuous;
+        VARIANT_BOOL colors = VARIANT_FALSE;
+        band->get_RepresentationType(&type);
+        band->HasColormap(&colors);
+        thematic.push_back(type == rstRepresentationThematic || colors);
+    }
+    return S_OK;
+}
+
+// Rasters of one dataset share its transform, and a sensor model serves one thread: work on a copy. Callers change a sensor model's
+// settings on the original.
+HRESULT RasterXformer::prepareXform(IGeodataXform* current) {
+    if (!sameObject(current, original.get()) || !xform) {
+        xform.reset();
+        RETURN_IF_FAILED(CloneAs(current, &xform));
+        original = current;
+        ComPtr<IGeoTransformationOperationSet> transformations;
+        if (const auto settings = query<IRaster2>(raster)) settings->get_GeoTransformations(&transformations);
+        const auto hand = [&](IUnknown* step) {
+            if (const auto holder = query<ITransformationHolder>(step); holder && transformations) holder->putref_Transformations(transformations.get(), 0);
+        };
+        int32_t count = 0;
+        if (const auto chain = query<IXformChain>(xform); chain && SUCCEEDED(chain->get_Count(&count)))
+            for (int32_t i = 0; i < count; ++i) {
+                ComPtr<IGeodataXform> step;
+                if (SUCCEEDED(chain->get_Item(i, &step))) hand(step.get());
+            }
+        else hand(xform.get());
+    }
+    const auto from = query<ISensorXform>(original), to = query<ISensorXform>(xform);
+    if (from && to) {
+        double number = 0;
+        VARIANT_BOOL flag = VARIANT_FALSE;
+        if (SUCCEEDED(from->get_ConstantZ(&number))) to->put_ConstantZ(number);
+        if (SUCCEEDED(from->get_ZFactor(&number))) to->put_ZFactor(number);
+        if (SUCCEEDED(from->get_ZOffset(&number))) to->put_ZOffset(number);
+        if (SUCCEEDED(from->get_CorrectGeoid(&flag))) to->put_CorrectGeoid(flag);
+    }
+    const auto fromRaster = query<IRasterXform>(original), toRaster = query<IRasterXform>(xform);
+    VARIANT_BOOL apply = VARIANT_TRUE;
+    if (fromRaster && toRaster && SUCCEEDED(fromRaster->get_ApplyDEM(&apply))) toRaster->put_ApplyDEM(apply);
+    return S_OK;
+}
+
+// Map to image. One point that cannot be transformed fails all of them: halves, until it stands alone.
+void RasterXformer::toImage(WKSPoint* points, int32_t count) {
+    if (xform->Transform(norvTransformReverse, count, points) == S_OK) return;
+    if (count == 1) {
+        *points = {NAN, NAN};
+        return;
+    }
+    toImage(points, count / 2);
+    toImage(points + count / 2, count - count / 2);
+}
+
+// False when some positions are known and others are not: nothing may be interpolated then.
+bool RasterXformer::evaluate(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions) {
+    const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
+    for (int32_t j = 0; j < positions.rows; ++j)
+        for (int32_t i = 0; i < positions.columns; ++i)
+            positions.nodes[size_t(j) * size_t(positions.columns) + size_t(i)] = {grid.extent.xmin + (column + i * positions.step + 0.5) * cellWidth,
+                                                                                  grid.extent.ymax - (row + j * positions.step + 0.5) * cellHeight};
+    toImage(positions.nodes.data(), int32_t(positions.nodes.size()));
+    const double nativeWidth = (native.extent.xmax - native.extent.xmin) / native.width, nativeHeight = (native.extent.ymax - native.extent.ymin) / native.height;
+    size_t lost = 0;
+    for (WKSPoint& point : positions.nodes) {
+        point = {(point.x - native.extent.xmin) / nativeWidth, (native.extent.ymax - point.y) / nativeHeight};
+        lost += !std::isfinite(point.x) || !std::isfinite(point.y);
+    }
+    return lost == 0 || lost == positions.nodes.size();
+}
+
+void RasterXformer::place(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions) {
+    int32_t step = 64;
+    while (step > 1 && step / 2 >= std::max(positions.width, positions.height)) step /= 2;
+    positions.Resize(tolerance > 0 ? step : 1);
+    bool smooth = evaluate(grid, native, column, row, positions);
+    while (positions.step > 1) {
+        PositionGrid finer = positions;
+        finer.Resize(smooth ? positions.step / 2 : 1);
+        smooth = evaluate(grid, native, column, row, finer);
+        double error = 0;
+        for (int32_t j = 0; smooth && j < finer.rows; ++j)
+            for (int32_t i = 0; i < finer.columns; ++i) {
+                const WKSPoint guess = positions.At(i * finer.step, j * finer.step), &exact = finer.nodes[size_t(j) * size_t(finer.columns) + size_t(i)];
+                error = std::max({error, std::fabs(guess.x - exact.x), std::fabs(guess.y - exact.y)});
+            }
+        positions = std::move(finer);
+        if (smooth && error <= tolerance) return;
+    }
+}
+
+HRESULT RasterXformer::readNative(const AskingRaster& grid, const Native& native, int32_t column, int32_t row, int32_t level, IPixelBlock* block) {
+    ComPtr<IPnt> corner;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, corner));
+    corner->PutCoords(column, row);
+    const auto dataset = query<IRasterDataset3>(native.dataset);
+    HRESULT result = dataset ? dataset->ReadPyramidBlock(corner.get(), level, raster, block) : readBands(grid, corner.get(), block);
+    if (dataset && result == E_NOTIMPL) result = readThroughInner(grid, native, corner.get(), level, block);
+    if (FAILED(result) || grid.NoData().vt == VT_EMPTY) return result;
+    return Mask(grid.NoData(), query<IPixelBlock3>(block).get());  // before any value is mixed with its neighbours
+}
+
+// A raster on the native grid, for datasets that read on a raster's grid only.
+HRESULT RasterXformer::readThroughInner(const AskingRaster& grid, const Native& native, IPnt* corner, int32_t level, IPixelBlock* block) {
+    const auto dataset = query<IRasterDataset3>(native.dataset);
+    if (!inner) {
+        ComPtr<IRaster> fresh;
+        RETURN_IF_FAILED(dataset->CreateRaster(&fresh));
+        const auto bands = query<IRasterBandCollection>(fresh);
+        const auto settings = query<IRasterPrivate>(fresh);
+        if (!bands || !settings) return E_NOINTERFACE;
+        settings->put_Resampling(VARIANT_FALSE);
+        for (const ComPtr<IRasterBand>& band : grid.bands) RETURN_IF_FAILED(bands->AppendBand(band.get()));
+        settings->RemoveGeodataXform();
+        inner = fresh;
+    }
+    if (innerLevel != level) {
+        const auto props = query<IRasterProps>(inner);
+        ComPtr<ISpatialReference> reference;
+        props->get_SpatialReference(&reference);
+        RETURN_IF_FAILED(props->put_Extent(makeEnvelope(native.extent.xmin, native.extent.ymin, native.extent.xmax, native.extent.ymax, reference.get()).get()));
+        RETURN_IF_FAILED(props->put_Width(levelSize(native.width, level)));
+        RETURN_IF_FAILED(props->put_Height(levelSize(native.height, level)));
+        innerLevel = level;
+    }
+    return dataset->ReadRasterBlock(corner, inner.get(), block);
+}
+
+HRESULT RasterXformer::readBands(const AskingRaster& grid, IPnt* corner, IPixelBlock* block) {
+    for (size_t i = 0; i < grid.bands.size(); ++i) {
+        const auto pixels = query<IRawPixels>(grid.bands[i]);
+        const PixelPlane target = planeOf(block, int32_t(i));
+        ComPtr<IPixelBlock> plane;
+        if (!pixels || !target) return E_NOINTERFACE;
+        RETURN_IF_FAILED(makeBlock(1, target.width, target.height, target.type, plane));
+        RETURN_IF_FAILED(pixels->Read(corner, plane.get()));
+        const PixelPlane source = planeOf(plane.get(), 0);
+        std::copy_n(source.as<uint8_t>(), source.count() * size_t(bytesPerPixel(source.type)), target.as<uint8_t>());
+        std::copy_n(source.mask, source.maskBytes(), target.mask);
+    }
+    return S_OK;
+}
+
+HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
+    if (!topLeft || !block) return E_INVALIDARG;
+    if (!raster) return E_PENDING;
+    AskingRaster grid;
+    Native native;
+    RETURN_IF_FAILED(grid.Look(raster));
+    if (grid.bands.empty()) return S_OK;
+    RETURN_IF_FAILED(lookAtBands(grid, native));
+    double column = 0, row = 0;
+    PositionGrid positions;
+    topLeft->QueryCoords(&column, &row);
+    RETURN_IF_FAILED(block->get_Width(&positions.width));
+    RETURN_IF_FAILED(block->get_Height(&positions.height));
+
+    const double nativeWidth = (native.extent.xmax - native.extent.xmin) / native.width, nativeHeight = (native.extent.ymax - native.extent.ymin) / native.height;
+    double cellWidth = grid.CellWidth() / nativeWidth, cellHeight = grid.CellHeight() / nativeHeight;  // in native pixels
+    ComPtr<IGeodataXform> current;
+    VARIANT_BOOL identity = VARIANT_TRUE;
+    query<IRaster2>(raster)->get_GeodataXform(&current);
+    if (current) current->get_IsIdentity(&identity);
+    if (identity)
+        positions = PositionGrid::Affine(positions.width, positions.height, (grid.extent.xmin - native.extent.xmin) / nativeWidth + column * cellWidth,
+                                         (native.extent.ymax - grid.extent.ymax) / nativeHeight + row * cellHeight, cellWidth, cellHeight);
+    else {
+        RETURN_IF_FAILED(prepareXform(current.get()));
+        if (const auto heights = query<IRasterXform>(xform)) {
+            ComPtr<ISpatialReference> reference;
+            xform->get_SpatialReference(&reference);
+            const double left = grid.extent.xmin + column * grid.CellWidth(), top = grid.extent.ymax - row * grid.CellHeight();
+            heights->Prepare(0, grid.CellWidth(), grid.CellHeight(),
+                             makeEnvelope(left, top - positions.height * grid.CellHeight(), left + positions.width * grid.CellWidth(), top, reference.get()).get());
+        }
+        place(grid, native, column, row, positions);
+        // How far apart neighbouring cells lie in the middle of the block.
+        const int32_t x = (positions.columns - 1) / 2 * positions.step, y = (positions.rows - 1) / 2 * positions.step;
+        const WKSPoint middle = positions.At(x, y), right = positions.At(x + 1, y), below = positions.At(x, y + 1);
+        const double across = std::hypot(right.x - middle.x, right.y - middle.y), down = std::hypot(below.x - middle.x, below.y - middle.y);
+        cellWidth = std::isfinite(across) && across > 0 ? across : 1;
+        cellHeight = std::isfinite(down) && down > 0 ? down : 1;
+    }
+
+    std::vector<rstResamplingTypes> methods;
+    for (const bool labels : thematic) methods.push_back(methodFor(grid.method, labels));
+    const NativePixels source{native.width, native.height, native.type, [&](int32_t level) { return std::min(level, native.highestLevel); },
+                              [&](int32_t x, int32_t y, int32_t level, IPixelBlock* window) { return readNative(grid, native, x, y, level, window); }};
+    RETURN_IF_FAILED(sampleBlock(source, positions, cellWidth, cellHeight, methods, block));
+    return grid.NoData().vt == VT_EMPTY ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(block).get());
+}
+
+}

@@ -1,0 +1,123 @@
+// Projected reads against GDAL's own warper.
+#include <cmath>
+#include <gdal_priv.h>
+#include <gdalwarper.h>
+#include <gmock/gmock.h>
+#include "Modules/testing/testing.h"
+
+using namespace testing_support;
+
+namespace {
+
+// Smooth hills, so that a wrong position shows as a wrong value.
+double hills(int32_t column, int32_t row, int32_t) { return std::round(1000 + 300 * std::sin(column / 40.0) + 200 * std::cos(row / 30.0)); }
+
+std::vector<double> warpWithGdal(const std::filesystem::path& path, int32_t wkid, IRasterProps* grid, GDALResampleAlg method) {
+    int32_t columns, rows;
+    ComPtr<IEnvelope> extent;
+    WKSEnvelope box;
+    grid->get_Width(&columns);
+    grid->get_Height(&rows);
+    grid->get_Extent(&extent);
+    extent->QueryWKSEnvelope(&box);
+    GDALAllRegister();
+    GDALDatasetH source = GDALOpen(path.c_str(), GA_ReadOnly);
+    GDALDatasetH target = GDALCreate(GDALGetDriverByName("MEM"), "", columns, rows, 1, GDT_Float64, nullptr);
+    double geo[6] = {box.xmin, (box.xmax - box.xmin) / columns, 0, box.ymax, 0, (box.ymin - box.ymax) / rows};
+    OGRSpatialReference reference;
+    reference.importFromEPSG(wkid);
+    reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
+    GDALSetGeoTransform(target, geo);
+    GDALSetSpatialRef(target, OGRSpatialReference::ToHandle(&reference));
+    GDALSetRasterNoDataValue(GDALGetRasterBand(target, 1), -1);
+    GDALFillRaster(GDALGetRasterBand(target, 1), -1, 0);
+    EXPECT_EQ(GDALReprojectImage(source, nullptr, target, nullptr, method, 0, 0.0, nullptr, nullptr, nullptr), CE_None);
+    std::vector<double> values(size_t(columns) * size_t(rows));
+    EXPECT_EQ(GDALRasterIO(GDALGetRasterBand(target, 1), GF_Read, 0, 0, columns, rows, values.data(), columns, rows, GDT_Float64, 0, 0), CE_None);
+    GDALClose(target);
+    GDALClose(source);
+    return values;
+}
+
+}
+
+TEST(RasterXformer, ProjectsAsGdalDoes) {
+    const TemporaryFolder folder;
+    const auto dataset = makeFile(folder / "a.tif", {.columns = 400, .rows = 300, .type = rstPixelS16, .left = 400000, .bottom = 5200000, .cellSize = 100, .wkid = 32633, .value = hills});
+    struct Case { rstResamplingTypes method; GDALResampleAlg gdal; double tolerance; };
+    for (const Case& one : {Case{rstResampleNearest, GRA_NearestNeighbour, 12}, {rstResampleBilinear, GRA_Bilinear, 2}, {rstResampleCubic, GRA_Cubic, 2}}) {
+        const auto raster = fullRaster(dataset.get());
+        const auto props = query<IRasterProps>(raster);
+        ASSERT_EQ(props->put_SpatialReference(spatialReference(4326).get()), S_OK);
+        props->put_Width(350);
+        props->put_Height(250);
+        raster->put_ResampleMethod(one.method);
+        const std::vector<double> own = readPixels(raster.get()), gdal = warpWithGdal(folder / "a.tif", 4326, props.get(), one.gdal);
+        ASSERT_EQ(own.size(), gdal.size());
+        size_t valid = 0, onlyOne = 0;
+        double largest = 0;
+        for (size_t i = 0; i < own.size(); ++i) {
+            if (std::isnan(own[i]) != (gdal[i] == -1)) ++onlyOne;
+            else if (!std::isnan(own[i])) ++valid, largest = std::max(largest, std::fabs(own[i] - gdal[i]));
+        }
+        EXPECT_GT(valid, own.size() * 9 / 10);
+        EXPECT_LT(onlyOne, 40u) << one.method;  // pixels on the very edge
+        EXPECT_LE(largest, one.tolerance) << one.method;
+    }
+}
+
+TEST(RasterXformer, ReadsRotatedPicturesOnTheMap) {
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    double geo[6] = {100, 0, 10, 200, 10, 0};  // columns run to the north, rows to the east
+    GDALDatasetH file = GDALCreate(GDALGetDriverByName("GTiff"), (folder / "a.tif").c_str(), 3, 2, 1, GDT_Byte, nullptr);
+    uint8_t values[] = {1, 2, 3, 4, 5, 6};
+    GDALSetGeoTransform(file, geo);
+    ASSERT_EQ(GDALRasterIO(GDALGetRasterBand(file, 1), GF_Write, 0, 0, 3, 2, values, 3, 2, GDT_Byte, 0, 0), CE_None);
+    GDALClose(file);
+    const auto raster = fullRaster(openDataset(folder / "a.tif").get());
+    const auto props = query<IRasterProps>(raster);
+    props->put_Width(2);
+    props->put_Height(3);
+    EXPECT_EQ(pixels(raster.get()), "3 6 / 2 5 / 1 4");
+}
+
+TEST(RasterXformer, LabelsAreNeverMixed) {
+    const auto dataset = makeDataset({.columns = 2, .rows = 1, .values = {10, 20}});
+    ComPtr<IRasterBand> band;
+    query<IRasterBandCollection>(dataset)->Item(0, &band);
+    band->put_RepresentationType(rstRepresentationThematic);
+    const auto raster = fullRaster(dataset.get());
+    raster->put_ResampleMethod(rstResampleBilinear);
+    query<IRasterProps>(raster)->put_Width(6);
+    query<IRasterProps>(raster)->put_Height(1);
+    EXPECT_EQ(pixels(raster.get()), "10 10 10 20 20 20");
+}
+
+TEST(RasterCursor, WalksBlocksCutToTheRaster) {
+    const auto raster = makeRaster({.columns = 5, .rows = 3});
+    ComPtr<IRasterCursor> cursor;
+    ASSERT_EQ(query<IRaster2>(raster)->CreateCursorEx(makePnt(3, 2).get(), &cursor), S_OK);
+    std::string seen;
+    HRESULT more = S_OK;
+    for (; more == S_OK; more = cursor->Next(0)) {
+        ComPtr<IPixelBlock> block;
+        ASSERT_EQ(cursor->get_PixelBlock(&block), S_OK);
+        seen += "[" + pixelsOfBlock(block.get()) + "]";
+    }
+    EXPECT_EQ(more, S_FALSE);
+    EXPECT_EQ(seen, "[0 1 2 / 10 11 12][3 4 / 13 14][20 21 22][23 24]");
+}
+
+TEST(RasterQueryParser, TestsProperties) {
+    const auto raster = makeRaster({.columns = 5, .bands = 3});
+    query<IRasterKeyProperties>(raster)->SetProperty(L"SensorName"_bstr, Variant(L"It's one"));
+    ComPtr<IRasterQueryParser> parser;
+    ASSERT_EQ(HxCreateInstance(CLSID_RasterQueryParser, parser), S_OK);
+    struct Case { const wchar_t* text; HRESULT expected; };
+    for (const Case& one : {Case{L"bandcount = 3", S_OK}, {L"BandCount <> 3 OR Columns >= 5", S_OK}, {L"NOT (BandCount = 3 AND Columns < 6)", S_FALSE}, {L"SensorName = 'it''s ONE'", S_OK},
+                            {L"CloudCover < 10", S_FALSE}, {L"BandCount =", S_FALSE}, {L"(BandCount = 3", S_FALSE}, {L"", S_FALSE}}) {
+        parser->Parse(BString(one.text));
+        EXPECT_EQ(parser->Test(query<IUnknown>(raster).get()), one.expected) << String(one.text).ToUtf8();
+    }
+}

@@ -1,0 +1,220 @@
+#include "Modules/raster/Resampling.h"
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <vector>
+#include "Modules/raster/MaskFlags.h"
+
+namespace {
+
+constexpr double rounding = 1e-6;  // of a pixel: keeps points on a pixel border on one side of it
+
+template <class T> T toPixel(double value) {
+    if constexpr (std::is_floating_point_v<T>) return T(value);
+    else {
+        const double rounded = value + (value < 0 ? -0.5 : 0.5);
+        if (rounded >= double(std::numeric_limits<T>::max())) return std::numeric_limits<T>::max();
+        if (rounded <= double(std::numeric_limits<T>::lowest())) return std::numeric_limits<T>::lowest();
+        return T(rounded);
+    }
+}
+
+struct Source {
+    const PixelPlane& plane;
+    bool isValid(int32_t column, int32_t row) const { return plane.isValid(size_t(row) * size_t(plane.width) + size_t(column)); }
+    bool contains(double x, double y) const { return x >= 0 && y >= 0 && x < plane.width && y < plane.height; }  // false for NaN
+};
+
+// Each sampler answers whether the point has a value, and writes the pixel's values.
+template <class T> struct Nearest {
+    Source source;
+    bool operator()(double x, double y, T* pixel) const {
+        const int32_t column = int32_t(x), row = int32_t(y);
+        if (!source.isValid(column, row)) return false;
+        const int32_t values = source.plane.values;
+        const T* from = source.plane.as<T>() + (size_t(row) * source.plane.width + column) * values;
+        for (int32_t i = 0; i < values; ++i) pixel[i] = from[i];
+        return true;
+    }
+};
+
+template <class T> struct Bilinear {
+    Source source;
+    bool operator()(double x, double y, T* pixel) const {
+        if (!source.isValid(int32_t(x), int32_t(y))) return false;
+        const int32_t width = source.plane.width, height = source.plane.height, values = source.plane.values;
+        const int32_t left = int32_t(x + 0.5) - 1, top = int32_t(y + 0.5) - 1;
+        const double fx = x - 0.5 - left, fy = y - 0.5 - top;
+        const T* pixels = source.plane.as<T>();
+        if (!source.plane.mask && left >= 0 && top >= 0 && left + 1 < width && top + 1 < height) {
+            const T* upper = pixels + (size_t(top) * width + left) * values;
+            const T* lower = upper + size_t(width) * values;
+            for (int32_t i = 0; i < values; ++i) {
+                const double above = upper[i] + (double(upper[i + values]) - upper[i]) * fx;
+                const double below = lower[i] + (double(lower[i + values]) - lower[i]) * fx;
+                pixel[i] = toPixel<T>(above + (below - above) * fy);
+            }
+            return true;
+        }
+        const double weightX[2] = {1 - fx, fx}, weightY[2] = {1 - fy, fy};
+        return weighted<2>(source, left, top, weightX, weightY, pixel);
+    }
+
+    template <int size> static bool weighted(const Source& source, int32_t left, int32_t top, const double* weightX, const double* weightY, T* pixel) {
+        const int32_t width = source.plane.width, height = source.plane.height, values = source.plane.values;
+        const T* pixels = source.plane.as<T>();
+        for (int32_t value = 0; value < values; ++value) {
+            double sum = 0, weights = 0;
+            for (int j = 0; j < size; ++j) {
+                const int32_t row = top + j;
+                if (row < 0 || row >= height) continue;
+                for (int i = 0; i < size; ++i) {
+                    const int32_t column = left + i;
+                    if (column < 0 || column >= width || !source.isValid(column, row)) continue;
+                    const double weight = weightX[i] * weightY[j];
+                    sum += weight * pixels[(size_t(row) * width + column) * values + value];
+                    weights += weight;
+                }
+            }
+            if (weights < 1e-3) return false;
+            pixel[value] = toPixel<T>(sum / weights);
+        }
+        return true;
+    }
+};
+
+template <class T> struct Cubic {
+    Source source;
+    static void weights(double f, double* weight) {  // Catmull-Rom: a = -0.5
+        weight[0] = ((-0.5 * f + 1) * f - 0.5) * f;
+        weight[1] = (1.5 * f - 2.5) * f * f + 1;
+        weight[2] = ((-1.5 * f + 2) * f + 0.5) * f;
+        weight[3] = (0.5 * f - 0.5) * f * f;
+    }
+    bool operator()(double x, double y, T* pixel) const {
+        if (!source.isValid(int32_t(x), int32_t(y))) return false;
+        const int32_t left = int32_t(x + 0.5) - 1, top = int32_t(y + 0.5) - 1;
+        double weightX[4], weightY[4];
+        weights(x - 0.5 - left, weightX);
+        weights(y - 0.5 - top, weightY);
+        // With many neighbours missing the negative lobes take over; the plain pixel is the honest value then.
+        return Bilinear<T>::template weighted<4>(source, left - 1, top - 1, weightX, weightY, pixel) || Nearest<T>{source}(x, y, pixel);
+    }
+};
+
+// Everything that looks at all native pixels whose centres lie under the target cell.
+template <class T> struct Area {
+    Source source;
+    rstResamplingTypes method;
+    double halfWidth, halfHeight;
+    std::vector<T>& labels;
+
+    static void range(double centre, double half, int32_t limit, int32_t& first, int32_t& last) {
+        const int32_t middle = int32_t(centre);
+        first = int32_t(std::ceil(std::max(centre - half - 0.5 - rounding, 0.0)));
+        last = int32_t(std::ceil(std::min(centre + half - 0.5 - rounding, double(limit)))) - 1;
+        if (last < first) first = last = middle;
+    }
+    bool operator()(double x, double y, T* pixel) const {
+        int32_t left, right, top, bottom;
+        range(x, halfWidth, source.plane.width, left, right);
+        range(y, halfHeight, source.plane.height, top, bottom);
+        const int32_t values = source.plane.values;
+        const T* pixels = source.plane.as<T>();
+        for (int32_t value = 0; value < values; ++value) {
+            double sum = 0, lowest = std::numeric_limits<double>::max(), highest = std::numeric_limits<double>::lowest();
+            int64_t count = 0;
+            labels.clear();
+            for (int32_t row = top; row <= bottom; ++row)
+                for (int32_t column = left; column <= right; ++column) {
+                    if (!source.isValid(column, row)) continue;
+                    const T one = pixels[(size_t(row) * source.plane.width + column) * values + value];
+                    ++count;
+                    if (method == rstResampleMajority) labels.push_back(one);
+                    sum += one;
+                    lowest = std::min(lowest, double(one));
+                    highest = std::max(highest, double(one));
+                }
+            if (!count) return false;
+            pixel[value] = method == rstResampleMajority ? mostFrequent() : toPixel<T>(method == rstResampleMinimum ? lowest
+                           : method == rstResampleMaximum ? highest : sum / double(count));
+        }
+        return true;
+    }
+    T mostFrequent() const {  // the lowest of several
+        std::sort(labels.begin(), labels.end());
+        T best = labels.front();
+        size_t most = 0;
+        for (size_t i = 0; i < labels.size();) {
+            size_t end = i + 1;
+            while (end < labels.size() && labels[end] == labels[i]) ++end;
+            if (end - i > most) most = end - i, best = labels[i];
+            i = end;
+        }
+        return best;
+    }
+};
+
+template <class T, class Sampler> void run(const Source& source, const Sampler& sampler, const SamplePoints& points, const PixelPlane& target, size_t first) {
+    uint8_t flags[512];
+    T* pixel = target.as<T>() + first * target.values;
+    for (int32_t done = 0; done < points.count;) {
+        const int32_t count = std::min<int32_t>(points.count - done, sizeof flags);
+        for (int32_t i = 0; i < count; ++i, pixel += target.values) {
+            const double x = points.x[done + i] + rounding, y = points.y[done + i] + rounding;
+            flags[i] = source.contains(x, y) && sampler(x, y, pixel);
+        }
+        if (target.mask) writeMaskFlags(target.mask, first + size_t(done), flags, size_t(count));
+        done += count;
+    }
+}
+
+template <class T> void sample(const PixelPlane& plane, rstResamplingTypes method, const SamplePoints& points, const PixelPlane& target, size_t first) {
+    const Source source{plane};
+    switch (method) {
+    case rstResampleNearest: case rstResampleUnknown:
+        return run<T>(source, Nearest<T>{source}, points, target, first);
+    case rstResampleCubic:
+        return run<T>(source, Cubic<T>{source}, points, target, first);
+    case rstResampleMajority: case rstResampleAverage: case rstResampleMinimum: case rstResampleMaximum: {
+        std::vector<T> labels;
+        return run<T>(source, Area<T>{source, method, points.cellWidth / 2, points.cellHeight / 2, labels}, points, target, first);
+    }
+    default:
+        return run<T>(source, Bilinear<T>{source}, points, target, first);
+    }
+}
+
+// Complex pixels are two numbers side by side; raw ones are bytes that nobody can mix.
+PixelPlane asNumbers(PixelPlane plane, bool& raw) {
+    raw = false;
+    switch (plane.type) {
+    case rstPixelC64: plane.type = rstPixelF32; plane.values *= 2; break;
+    case rstPixelC128: plane.type = rstPixelF64; plane.values *= 2; break;
+    case rstPixelC16: plane.type = rstPixelS16; plane.values *= 2; break;
+    case rstPixelC32: plane.type = rstPixelS32; plane.values *= 2; break;
+    default:
+        if (plane.type > rstPixelF64) raw = true, plane.values *= bytesPerPixel(plane.type), plane.type = rstPixelU8;
+    }
+    return plane;
+}
+
+}
+
+void samplePixels(const PixelPlane& source, rstResamplingTypes method, const SamplePoints& points, const PixelPlane& target, size_t first) {
+    bool raw;
+    const PixelPlane from = asNumbers(source, raw), to = asNumbers(target, raw);
+    visitElementType(from.type, [&](auto element) { sample<decltype(element)>(from, raw ? rstResampleNearest : method, points, to, first); });
+}
+
+int32_t samplingMargin(rstResamplingTypes method, double cellSize) {
+    switch (method) {
+    case rstResampleNearest: case rstResampleUnknown: return 1;
+    case rstResampleMajority: case rstResampleAverage: case rstResampleMinimum: case rstResampleMaximum: return int32_t(cellSize / 2) + 2;
+    default: return 3;
+    }
+}
+
+rstResamplingTypes methodFor(rstResamplingTypes method, bool thematic) {
+    return thematic && method != rstResampleMajority ? rstResampleNearest : method;
+}

@@ -1,0 +1,21 @@
+// Values between pixels: what a resampled or projected read takes from the native pixels around a point.
+#pragma once
+#include "platform.h"
+
+// Positions count source pixels from the source plane's upper left corner: pixel 0 covers [0, 1).
+struct SamplePoints {
+    const double* x = nullptr;
+    const double* y = nullptr;
+    int32_t count = 0;
+    double cellWidth = 1, cellHeight = 1;  // of a target cell in source pixels: the area that majority, average, minimum and maximum look at
+};
+
+// Fills `points.count` pixels of the target from pixel `first` on, values and mask bits. A point outside the source or on an invalid
+// pixel gives an invalid one, whose value stays. Invalid neighbours drop out of interpolated values. Both planes have the same type.
+void samplePixels(const PixelPlane& source, rstResamplingTypes method, const SamplePoints& points, const PixelPlane& target, size_t first);
+
+// How many source pixels beyond its own a point needs on each side.
+int32_t samplingMargin(rstResamplingTypes method, double cellSize);
+
+// The method for a band: labels are never mixed.
+rstResamplingTypes methodFor(rstResamplingTypes method, bool thematic);

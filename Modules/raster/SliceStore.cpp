@@ -1,0 +1,285 @@
+#include "Modules/raster/SliceStore.h"
+#include <algorithm>
+#include <cmath>
+#include <set>
+#include <sstream>
+#include "Modules/multidimensional/selections.h"
+#include "Modules/raster/GdalErrors.h"
+#include "Modules/raster/GdalFormats.h"
+#include "Modules/raster/TimeAxis.h"
+#include "objects/property/fields.h"
+#include "pixelops/pixelops.h"
+#include "raster/BitMask.h"
+
+namespace {
+
+std::string attributeOf(const GDALMDArray& array, const char* name) {
+    const auto attribute = array.GetAttribute(name);
+    const char* text = attribute ? attribute->ReadAsString() : nullptr;
+    return text ? text : "";
+}
+
+std::string nameOf(const GDALMDArray& array) {  // "/temp" is "temp", "/ocean/temp" is "ocean/temp"
+    const std::string& full = array.GetFullName();
+    return full.starts_with("/") ? full.substr(1) : full;
+}
+
+std::vector<double> valuesOf(const GDALDimension& dimension, const GDALMDArray* axis) {
+    std::vector<double> values(size_t(dimension.GetSize()));
+    for (size_t i = 0; i < values.size(); ++i) values[i] = double(i);
+    const GUInt64 start = 0;
+    const size_t count = values.size();
+    if (axis && axis->GetDimensionCount() == 1 && axis->GetDataType().GetClass() == GEDTC_NUMERIC)
+        axis->Read(&start, &count, nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64), values.data());
+    return values;
+}
+
+// The dimensions of rows and columns: by their kind, else the last two.
+void findGrid(const std::vector<std::shared_ptr<GDALDimension>>& dimensions, size_t& x, size_t& y) {
+    x = dimensions.size() - 1;
+    y = dimensions.size() - 2;
+    for (size_t i = 0; i < dimensions.size(); ++i) {
+        if (dimensions[i]->GetType() == GDAL_DIM_TYPE_HORIZONTAL_X) x = i;
+        if (dimensions[i]->GetType() == GDAL_DIM_TYPE_HORIZONTAL_Y) y = i;
+    }
+    if (x == y) x = y > 0 ? y - 1 : y + 1;  // only one of them is known
+}
+
+ComPtr<IPropertySet> propertiesOf(const GDALMDArray& array) {
+    ComPtr<IPropertySet> set;
+    if (FAILED(HxCreateInstance(CLSID_PropertySet, set))) return {};
+    for (const auto& attribute : array.GetAttributes()) {
+        const bool isText = attribute->GetDataType().GetClass() == GEDTC_STRING;
+        if (attribute->GetTotalElementsCount() != 1 || attribute->GetDataType().GetClass() == GEDTC_COMPOUND) continue;
+        const char* text = isText ? attribute->ReadAsString() : nullptr;
+        set->SetProperty(BString(String(attribute->GetName().c_str())), isText ? Variant(String(text)) : Variant(attribute->ReadAsDouble()));
+    }
+    if (!array.GetUnit().empty()) set->SetProperty(L"units"_bstr, Variant(String(array.GetUnit().c_str())));
+    return set;
+}
+
+}
+
+void SliceStore::collect(const GDALGroup& group, std::vector<std::shared_ptr<GDALMDArray>>& arrays) const {
+    for (const std::string& name : group.GetMDArrayNames())
+        if (auto array = group.OpenMDArray(name)) arrays.push_back(array);
+    for (const std::string& name : group.GetGroupNames())
+        if (const auto inner = group.OpenGroup(name)) collect(*inner, arrays);
+}
+
+HRESULT SliceStore::Open(const std::string& path, std::shared_ptr<SliceStore>& store) {
+    const GdalErrors quiet;
+    auto opened = std::make_shared<SliceStore>();
+    opened->path = path;
+    auto handle = opened->takeHandle();
+    const auto root = handle ? handle->dataset->GetRootGroup() : nullptr;
+    if (!root) return S_FALSE;
+    if (const GDALDriver* driver = handle->dataset->GetDriver()) opened->format = driver->GetDescription();
+    std::vector<std::shared_ptr<GDALMDArray>> arrays;
+    opened->collect(*root, arrays);
+    if (opened->format == "Zarr") std::sort(arrays.begin(), arrays.end(), [](const auto& a, const auto& b) { return a->GetFullName() < b->GetFullName(); });  // folders have no order
+    std::set<std::string> helpers;  // positions, limits of cells, ...
+    for (const auto& array : arrays) {
+        for (const char* role : {"bounds", "climatology", "coordinates", "grid_mapping"}) {
+            std::istringstream names(attributeOf(*array, role));
+            for (std::string name; names >> name;) helpers.insert(name);
+        }
+        for (const auto& dimension : array->GetDimensions())
+            if (const auto axis = dimension->GetIndexingVariable()) helpers.insert(axis->GetName());
+    }
+    for (const auto& array : arrays)
+        if (array->GetDimensionCount() >= 2 && array->GetDataType().GetClass() == GEDTC_NUMERIC && !helpers.contains(array->GetName())) RETURN_IF_FAILED(opened->add(array));
+    if (opened->variables.empty() || (opened->variables.size() == 1 && opened->variables[0].dimensions.empty())) return S_FALSE;
+    for (const Variable& variable : opened->variables)
+        if (variable.noData != opened->noData) opened->noData.Clear();
+    opened->idle.push_back(std::move(handle));
+    store = std::move(opened);
+    return S_OK;
+}
+
+HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array) {
+    const auto& dimensions = array->GetDimensions();
+    Variable variable;
+    findGrid(dimensions, variable.x, variable.y);
+    const GUInt64 width = dimensions[variable.x]->GetSize(), height = dimensions[variable.y]->GetSize();
+    if (width < 1 || height < 1 || width > INT32_MAX || height > INT32_MAX) return S_FALSE;
+
+    const GDALDatasetUniquePtr image(GetGDALDriverManager()->GetDriverByName("MEM")->Create("", int(width), int(height), 0, GDT_Byte, nullptr));  // no pixels: for its place
+    if (!image) return E_FAIL;
+    double geo[6] = {};
+    if (array->GuessGeoTransform(variable.x, variable.y, false, geo)) {
+        variable.isUpwards = geo[5] > 0;
+        if (variable.isUpwards) geo[3] += geo[5] * double(height), geo[5] = -geo[5];
+        image->SetGeoTransform(geo);
+    }
+    if (const auto reference = array->GetSpatialRef()) image->SetSpatialRef(reference.get());
+    GdalPlace here;
+    RETURN_IF_FAILED(readPlace(*image, here));
+    if (variables.empty()) {
+        columns = int32_t(width);
+        rows = int32_t(height);
+        place = here;
+        const auto block = array->GetBlockSize();
+        blockColumns = block[variable.x] ? int32_t(std::min(block[variable.x], width)) : columns;
+        blockRows = block[variable.y] ? int32_t(std::min(block[variable.y], height)) : std::min(rows, 128);
+    }
+    else {
+        const double tolerance = 1e-6 * (place.native.xmax - place.native.xmin) / columns;
+        const auto same = [&](double a, double b) { return std::fabs(a - b) <= tolerance; };
+        if (int32_t(width) != columns || int32_t(height) != rows || !same(here.native.xmin, place.native.xmin) || !same(here.native.ymin, place.native.ymin)
+            || !same(here.native.xmax, place.native.xmax) || !same(here.native.ymax, place.native.ymax)) return S_FALSE;
+    }
+
+    for (size_t i = 0; i < dimensions.size(); ++i) {
+        if (i == variable.x || i == variable.y) continue;
+        const auto axis = dimensions[i]->GetIndexingVariable();
+        Dimension one{BString(String(dimensions[i]->GetName().c_str())), valuesOf(*dimensions[i], axis.get()), false, i};
+        const auto time = axis ? TimeAxis::Parse(axis->GetUnit(), attributeOf(*axis, "calendar")) : std::nullopt;
+        const bool hasTime = std::any_of(variable.dimensions.begin(), variable.dimensions.end(), [](const Dimension& other) { return other.isTime; });
+        if (time && !hasTime) {
+            one.name = L"StdTime"_bstr;
+            one.isTime = true;
+            for (double& value : one.values) value = time->ToDate(value);
+        }
+        if (__builtin_mul_overflow(variable.slices, int64_t(one.values.size()), &variable.slices)) return S_FALSE;
+        variable.dimensions.push_back(std::move(one));
+    }
+    if (variable.slices < 1) return S_FALSE;
+    if (!variables.empty()) variable.firstSlice = variables.back().firstSlice + variables.back().slices;
+    if (int64_t(variable.firstSlice) + variable.slices > INT32_MAX) return S_FALSE;
+
+    variable.path = array->GetFullName();
+    variable.name = BString(String(nameOf(*array).c_str()));
+    variable.properties = propertiesOf(*array);
+    bool has = false;
+    if (const double value = array->GetNoDataValueAsDouble(&has); has) variable.noData = Variant(value);
+    const rstPixelType own = pixelTypeOf(array->GetDataType().GetNumericDataType());
+    type = variables.empty() ? own : MaxPixelType(type, own);
+    if (variables.empty()) noData = variable.noData;
+    variables.push_back(std::move(variable));
+    return S_OK;
+}
+
+std::unique_ptr<SliceStore::Handle> SliceStore::takeHandle() {
+    {
+        std::lock_guard guard(mutex);
+        if (!idle.empty()) {
+            auto handle = std::move(idle.back());
+            idle.pop_back();
+            return handle;
+        }
+    }
+    auto handle = std::make_unique<Handle>();
+    handle->dataset.reset(GDALDataset::FromHandle(GDALOpenEx(path.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_VERBOSE_ERROR, nullptr, nullptr, nullptr)));
+    return handle->dataset ? std::move(handle) : nullptr;
+}
+
+HRESULT SliceStore::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+    const auto variable = std::find_if(variables.begin(), variables.end(), [&](const Variable& one) { return window.slice >= one.firstSlice && window.slice < one.firstSlice + one.slices; });
+    for (const BandPlane& band : bands) {
+        BitMask mask(band.plane.width, band.plane.height, band.plane.mask, false);
+        if (variable != variables.end()) mask.SetValid(x, y, window.width, window.height);
+        else  // the raster selects none
+            for (int32_t row = y; row < y + window.height; ++row)
+                for (int32_t column = x; column < x + window.width; ++column) mask.SetInvalid(row, column);
+    }
+    if (variable == variables.end()) return S_OK;
+    auto handle = takeHandle();
+    if (!handle) return E_FAIL;
+    auto& array = handle->arrays[&*variable];
+    if (!array) array = handle->dataset->GetRootGroup()->OpenMDArrayFromFullname(variable->path);
+    HRESULT result = array ? S_OK : E_FAIL;
+    for (const BandPlane& band : bands)
+        if (SUCCEEDED(result)) result = readPlane(*array, *variable, window, band.plane, x, y);
+    std::lock_guard guard(mutex);
+    idle.push_back(std::move(handle));
+    return result;
+}
+
+HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y) const {
+    const size_t dimensions = array.GetDimensionCount();
+    std::vector<GUInt64> start(dimensions);
+    std::vector<size_t> count(dimensions, 1);
+    std::vector<GPtrDiff_t> stride(dimensions);
+    int64_t rest = window.slice - variable.firstSlice;
+    for (size_t i = variable.dimensions.size(); i-- > 0;) {  // the last one varies fastest
+        const auto size = int64_t(variable.dimensions[i].values.size());
+        start[variable.dimensions[i].index] = GUInt64(rest % size);
+        rest /= size;
+    }
+    start[variable.x] = GUInt64(window.x);
+    start[variable.y] = GUInt64(variable.isUpwards ? rows - window.y - window.height : window.y);
+    count[variable.x] = size_t(window.width);
+    count[variable.y] = size_t(window.height);
+    stride[variable.x] = 1;
+    stride[variable.y] = plane.width;
+    const size_t pixel = size_t(bytesPerPixel(plane.type)), line = size_t(plane.width) * pixel;
+    uint8_t* const corner = plane.as<uint8_t>() + size_t(y) * line + size_t(x) * pixel;
+    const GdalErrors errors;
+    if (!array.Read(start.data(), count.data(), nullptr, stride.data(), GDALExtendedDataType::Create(gdalPixels(plane.type).type), corner)) return E_FAIL;
+    if (variable.isUpwards)
+        for (int32_t top = 0, bottom = window.height - 1; top < bottom; ++top, --bottom) {
+            uint8_t* const first = corner + size_t(top) * line;
+            std::swap_ranges(first, first + size_t(window.width) * pixel, corner + size_t(bottom) * line);
+        }
+    if (variable.noData.IsEmpty() || !noData.IsEmpty()) return S_OK;  // else the dataset looks
+    visitElementType(plane.type, [&](auto element) {
+        if (!NoDataAs(variable.noData, plane.type, &element)) return;
+        const auto* pixels = plane.as<decltype(element)>();
+        for (int32_t row = y; row < y + window.height; ++row)
+            for (int32_t column = x; column < x + window.width; ++column)
+                if (const size_t i = size_t(row) * size_t(plane.width) + size_t(column); pixels[i] == element) plane.mask[i / 8] &= uint8_t(~(0x80 >> i % 8));
+    });
+    return S_OK;
+}
+
+HRESULT SliceStore::Write(const PixelWindow&, std::span<const BandPlane>, int32_t, int32_t) { return STG_E_ACCESSDENIED; }
+int32_t SliceStore::FindLevel(int32_t) const { return 0; }
+
+int32_t SliceStore::FindSlice(IMultidimensionalDefinition* definition) const {
+    std::vector<Selection> selections;
+    if (FAILED(readSelections(definition, selections))) return -1;
+    const bool namesVariables = std::any_of(selections.begin(), selections.end(), [](const Selection& each) { return !meansAll(each.variable); });
+    for (const Variable& variable : variables) {
+        if (namesVariables && std::none_of(selections.begin(), selections.end(), [&](const Selection& each) { return !meansAll(each.variable) && each.hasVariable(variable.name); })) continue;
+        int64_t slice = 0;
+        for (const Dimension& dimension : variable.dimensions) {
+            std::vector<const Selection*> asked;
+            for (const Selection& each : selections)
+                if (each.hasVariable(variable.name) && each.hasDimension(dimension.name) && !each.ranges.empty()) asked.push_back(&each);
+            const auto value = asked.empty() ? dimension.values.begin() : std::find_if(dimension.values.begin(), dimension.values.end(), [&](double one) {
+                return std::any_of(asked.begin(), asked.end(), [&](const Selection* each) { return each->score({one, one}) > 0; });
+            });
+            if (value == dimension.values.end()) {
+                slice = -1;
+                break;
+            }
+            slice = slice * int64_t(dimension.values.size()) + (value - dimension.values.begin());
+        }
+        if (slice >= 0) return int32_t(variable.firstSlice + slice);
+    }
+    return -1;
+}
+
+HRESULT SliceStore::MakeInfo(ComPtr<IMultidimensionalInfo>& info) const {
+    ComPtr<IMultidimensionalInfo> made;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_MultidimensionalInfo, made));
+    for (const Variable& variable : variables) {
+        RETURN_IF_FAILED(made->AddVariable(variable.name, cloneOf(variable.properties).get()));
+        for (const Dimension& dimension : variable.dimensions) {
+            ComPtr<IPropertySet> properties;
+            ComPtr<IDoubleArray> values;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, properties));
+            properties->SetProperty(L"HasRanges"_bstr, Variant(false));
+            properties->SetProperty(L"FieldType"_bstr, Variant(int32_t(dimension.isTime ? norvFieldDate : norvFieldDouble)));
+            RETURN_IF_FAILED(made->AddVariableDimension(dimension.name, variable.name, properties.get()));
+            RETURN_IF_FAILED(makeList(dimension.values, values));
+            RETURN_IF_FAILED(made->SetDimensionValues(dimension.name, variable.name, values.get(), nullptr));
+        }
+    }
+    ComPtr<IPropertySet> global;
+    RETURN_IF_FAILED(made->get_GlobalProperties(&global));
+    if (global) global->SetProperty(L"RasterType"_bstr, Variant(formatOfDriver(format.c_str())));
+    info = std::move(made);
+    return S_OK;
+}

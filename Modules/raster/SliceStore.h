@@ -1,0 +1,61 @@
+#pragma once
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+#include <gdal_priv.h>
+#include "Modules/raster/GdalPlace.h"
+#include "Modules/raster/PixelStore.h"
+
+// Multidimensional data in a file: variables on one grid, each with a slice for every combination of its other dimensions. Read only.
+class SliceStore final : public PixelStore {
+public:
+    // S_FALSE: one image is all there is.
+    static HRESULT Open(const std::string& path, std::shared_ptr<SliceStore>& store);
+
+    HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
+    HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
+    int32_t FindLevel(int32_t level) const override;
+
+    int32_t FindSlice(IMultidimensionalDefinition* definition) const;  // the first one selected; -1: none
+    HRESULT MakeInfo(ComPtr<IMultidimensionalInfo>& info) const;
+
+    int32_t columns = 0, rows = 0, blockColumns = 0, blockRows = 0;
+    rstPixelType type = rstPixelUnknown;
+    Variant noData;  // empty unless all variables have the same
+    GdalPlace place;
+
+private:
+    struct Dimension {
+        BString name;
+        std::vector<double> values;
+        bool isTime = false;
+        size_t index = 0;  // among those of the array
+    };
+    struct Variable {
+        std::string path;  // within the file
+        BString name;
+        std::vector<Dimension> dimensions;  // without rows and columns
+        size_t x = 0, y = 0;
+        bool isUpwards = false;  // the first row is the lowest
+        Variant noData;
+        int32_t firstSlice = 0, slices = 1;
+        ComPtr<IPropertySet> properties;
+    };
+    // GDAL's arrays serve one thread at a time.
+    struct Handle {
+        GDALDatasetUniquePtr dataset;
+        std::map<const Variable*, std::shared_ptr<GDALMDArray>> arrays;
+    };
+
+    std::unique_ptr<Handle> takeHandle();
+    void collect(const GDALGroup& group, std::vector<std::shared_ptr<GDALMDArray>>& arrays) const;
+    HRESULT add(const std::shared_ptr<GDALMDArray>& array);
+    HRESULT readPlane(GDALMDArray& array, const Variable& variable, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y) const;
+
+    std::string path, format;
+    std::vector<Variable> variables;
+    std::mutex mutex;
+    std::vector<std::unique_ptr<Handle>> idle;
+};

@@ -1,0 +1,75 @@
+#pragma once
+#include "raster/raster.h"
+#include "raster/BasicRasterBand.h"
+
+class StoredRasterDataset;
+
+struct BandDescription {
+    String name;
+    rstPixelType type = rstPixelUnknown;
+    Variant noData;
+    rstRepresentationType representation = rstRepresentationContinuous;
+};
+
+// One band of a stored dataset. Pixels and whatever else the dataset stores go through the dataset.
+class StoredRasterBand final : public ComObject<StoredRasterBand, BasicRasterBand, IRasterBandEdit> {
+public:
+    StoredRasterBand(StoredRasterDataset& dataset, int32_t index, const BandDescription& description);
+
+    uint32_t AddRef() override { return InternalAddRef(); }
+    uint32_t Release() override { return InternalRelease(); }
+
+    // For the dataset.
+    Variant StoredNoData() const;
+    bool IsThematic();
+    void Place(int32_t columns, int32_t rows, IGeodataXform* xform, IEnvelope* mapExtent, IEnvelope* imageExtent);
+    void Rename(const String& newName);
+    void DropStatistics();  // the pixels changed
+    enum Change : uint32_t { StatisticsChange = 1, HistogramChange = 2, ColormapChange = 4, RepresentationChange = 8, NoDataChange = 16, NameChange = 32 };
+    uint32_t TakeChanges();  // what was put since the last call
+    HRESULT CommitEdits() { return BasicRasterBand::Commit(); }
+
+    // BasicRasterBand and IRasterBandEdit
+    using BasicRasterBand::AlterStatistics;
+    using BasicRasterBand::AlterHistogram;
+    HRESULT AlterStatistics(IRasterStatistics* newStatistics) override;
+    HRESULT AlterHistogram(IRasterHistogram* newHistogram) override;
+    HRESULT ReadBasic(IPnt* topLeft, IPixelBlock* block) override;
+    HRESULT WriteBasic(IPnt* topLeft, IPixelBlock* block) override;
+    HRESULT ReadBlockBasic(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) override;
+    HRESULT WriteBlockBasic(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) override;
+    HRESULT InitializeStats() override;
+    HRESULT InitializeHistogram() override;
+    HRESULT InitializeColormap() override;
+    HRESULT put_Colormap(IRasterColormap* newColormap) override;
+    HRESULT put_RepresentationType(rstRepresentationType type) override;
+    HRESULT put_NoDataValue(VARIANT value) override;
+    HRESULT Commit() override;  // the pending edits of all bands of the dataset
+    HRESULT Flush() override;
+
+    // IDataset
+    HRESULT get_FullName(IName** fullName) override;
+    HRESULT get_Category(BSTR* category) override;
+    HRESULT CanCopy(VARIANT_BOOL* can) override;
+    HRESULT Copy(BSTR copyName, IWorkspace* workspace, IDataset** copy) override;
+    HRESULT CanDelete(VARIANT_BOOL* can) override;
+    HRESULT Delete() override;
+    HRESULT CanRename(VARIANT_BOOL* can) override;
+    HRESULT Rename(BSTR newName) override;
+
+    // IRasterBand, IRasterDataset
+    HRESULT HasTable(VARIANT_BOOL* has) override;
+    HRESULT get_AttributeTable(ITable** table) override;
+    HRESULT get_Format(BSTR* format) override;
+    HRESULT get_SensorType(BSTR* type) override;
+    HRESULT get_CompressionType(BSTR* type) override;
+    HRESULT OpenFromFile(BSTR source) override;
+    HRESULT get_CompleteName(BSTR* completeName) override;
+
+private:
+    HRESULT changed(Change change, HRESULT result);
+
+    StoredRasterDataset& dataset;
+    const int32_t index;
+    uint32_t changes = 0;
+};

@@ -1,0 +1,277 @@
+#include "Modules/raster/StoredRasterDataset.h"
+#include <set>
+#include "Modules/raster/RasterDatasetName.h"
+#include "Modules/transforms/imageCoordinates.h"
+#include "frame/frame.h"
+#include "pixelops/pixelops.h"
+
+bool StoredRasterDataset::answers(const GUID& iid) const { return iid != ITemporaryDataset::iid || !permanent; }
+
+void StoredRasterDataset::LoadStatistics(int32_t, ComPtr<IRasterStatistics>&) {}
+void StoredRasterDataset::LoadHistogram(int32_t, ComPtr<IRasterHistogram>&) {}
+void StoredRasterDataset::LoadColormap(int32_t, ComPtr<IRasterColormap>&) {}
+bool StoredRasterDataset::HasAttributeTable() const { return bool(attributeTable); }
+HRESULT StoredRasterDataset::TakeGrid(const AskingRaster&) { return E_UNEXPECTED; }
+int32_t StoredRasterDataset::FindSlice(const AskingRaster&) const { return 0; }
+HRESULT StoredRasterDataset::StorePlace() { return S_OK; }
+
+HRESULT StoredRasterDataset::CommitBands() {
+    for (StoredRasterBand* band : storedBands) RETURN_IF_FAILED(band->CommitEdits());
+    return S_OK;
+}
+
+void StoredRasterDataset::BandChanged(int32_t, uint32_t) { put_Changed(VARIANT_TRUE); }
+
+// Grid and bands
+
+void StoredRasterDataset::SetBands(const std::vector<BandDescription>& descriptions) {
+    ReleaseBands();
+    storedBands.clear();
+    std::set<std::wstring> taken;
+    for (size_t i = 0; i < descriptions.size(); ++i) {
+        BandDescription description = descriptions[i];
+        const String number = String().Format(L"%d", int32_t(i) + 1);
+        if (description.name.IsEmpty()) description.name = String(L"Band_") + number;
+        else if (taken.contains(static_cast<const wchar_t*>(description.name))) description.name = description.name + L"_" + number;
+        taken.insert(static_cast<const wchar_t*>(description.name));
+        storedBands.push_back(new StoredRasterBand(*this, int32_t(i), description));
+        bands.Append(ComPtr<IRasterBand>::adopt(storedBands.back()));
+    }
+    bandCount = int32_t(storedBands.size());
+    pixelType = descriptions.empty() ? rstPixelUnknown : descriptions[0].type;
+}
+
+HRESULT StoredRasterDataset::Place(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native) {
+    if (!xform) return E_INVALIDARG;
+    const bool identity = bool(query<IIdentityXform>(xform));
+    ComPtr<ISpatialReference> mapReference, imageReference;
+    xform->get_SpatialReference(&mapReference);
+    if (identity) imageReference = mapReference;
+    else if (const auto settings = query<IProjectionXformSettings>(xform)) settings->get_NativeSpatialReference(&imageReference);
+    const auto imageExtent = makeEnvelope(native.xmin, native.ymin, native.xmax, native.ymax, imageReference.get());
+    auto mapExtent = makeEnvelope(native.xmin, native.ymin, native.xmax, native.ymax, mapReference.get());
+    if (!imageExtent || !mapExtent) return E_OUTOFMEMORY;
+    if (!identity) RETURN_IF_FAILED(xform->TransformExtent(norvTransformForward, mapExtent.get()));
+    {
+        std::lock_guard guard(lock);
+        width = columns;
+        height = rows;
+        geodataXform = xform;
+        spatialReference = mapReference;
+        extent = mapExtent;
+        nativeExtent = imageExtent;
+    }
+    for (StoredRasterBand* band : storedBands) band->Place(columns, rows, xform, mapExtent.get(), imageExtent.get());
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference) {
+    ComPtr<IGeodataXform> identity;  // labelled with an unknown coordinate system from birth
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, identity));
+    if (reference) RETURN_IF_FAILED(identity->putref_SpatialReference(reference));
+    return Place(columns, rows, identity.get(), box);
+}
+
+void StoredRasterDataset::Forget() {
+    ReleaseBands();
+    storedBands.clear();
+    std::lock_guard guard(lock);
+    store.reset();
+    width = height = bandCount = pyramidLevel = 0;
+    pixelType = rstPixelUnknown;
+    geodataXform.reset();
+    spatialReference.reset();
+    extent.reset();
+    propertySet.reset();
+    hasChanges = false;
+}
+
+bool StoredRasterDataset::IsClosed() const { return !store && storedBands.empty(); }
+
+HRESULT StoredRasterDataset::AlterSpatialReference(ISpatialReference* reference) {
+    if (!reference) return E_INVALIDARG;
+    ComPtr<IGeodataXform> xform;
+    get_GeodataXform(&xform);
+    WKSEnvelope native;
+    nativeExtent->QueryWKSEnvelope(&native);
+    if (!xform || query<IIdentityXform>(xform)) RETURN_IF_FAILED(PlaceOnMap(width, height, native, reference));
+    else {
+        ComPtr<IGeodataXform> relabelled;  // rasters share the old one
+        RETURN_IF_FAILED(CloneAs(xform.get(), &relabelled));
+        RETURN_IF_FAILED(relabelled->putref_SpatialReference(reference));
+        RETURN_IF_FAILED(Place(width, height, relabelled.get(), native));
+    }
+    return StorePlace();
+}
+
+HRESULT StoredRasterDataset::AlterGeodataXform(IGeodataXform* xform) {
+    if (!xform) return E_INVALIDARG;
+    if (query<IIdentityXform>(xform)) {
+        ComPtr<ISpatialReference> reference;
+        xform->get_SpatialReference(&reference);
+        return reference ? AlterSpatialReference(reference.get()) : S_OK;
+    }
+    ComPtr<IGeodataXform> own;
+    RETURN_IF_FAILED(CloneAs(xform, &own));
+    WKSEnvelope native;
+    nativeExtent->QueryWKSEnvelope(&native);
+    RETURN_IF_FAILED(Place(width, height, own.get(), native));
+    return StorePlace();
+}
+
+// Identity and state
+
+HRESULT StoredRasterDataset::get_Format(BSTR* result) {
+    if (!result) return E_POINTER;
+    *result = format.ToBSTR();
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::OpenFromFile(BSTR source) { return SUCCEEDED(Open(nullptr, source)) ? S_OK : E_FAIL; }
+
+HRESULT StoredRasterDataset::get_FullName(IName** fullName) {
+    if (!fullName) return E_POINTER;
+    *fullName = nullptr;
+    const auto result = makeObject<RasterDatasetName>();
+    ComPtr<IWorkspaceName> place;
+    if (const auto dataset = query<IDataset>(workspace)) {
+        ComPtr<IName> workspaceName;
+        dataset->get_FullName(&workspaceName);
+        place = query<IWorkspaceName>(workspaceName);
+    }
+    result->put_Name(name);
+    if (place) result->putref_WorkspaceName(place.get());
+    *fullName = ComPtr<IName>(result).detach();
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::get_Category(BSTR* category) {
+    if (!category) return E_POINTER;
+    *category = String(L"Raster Dataset").ToBSTR();
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::put_Workspace(IWorkspace* newWorkspace) {
+    std::lock_guard guard(lock);
+    workspace = newWorkspace;
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::CanDelete(VARIANT_BOOL* can) {
+    if (!can) return E_POINTER;
+    *can = VARIANT_TRUE;
+    const auto deletion = query<IDatasetDeletion>(workspace);
+    return deletion ? deletion->CanDelete(this, can) : S_OK;
+}
+
+HRESULT StoredRasterDataset::Delete() {
+    RETURN_IF_FAILED(Delete(true));
+    Close();
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::CanRename(VARIANT_BOOL* can) {
+    if (!can) return E_POINTER;
+    *can = VARIANT_FALSE;
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::Rename(BSTR) { return E_NOTIMPL; }
+
+HRESULT StoredRasterDataset::get_IsEditable(VARIANT_BOOL* editable) {
+    if (!editable) return E_POINTER;
+    *editable = store ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::RefreshRasterBlocks() { return S_OK; }
+
+HRESULT StoredRasterDataset::MakePermanent() { return put_Permanent(VARIANT_TRUE); }
+
+HRESULT StoredRasterDataset::get_Permanent(VARIANT_BOOL* result) {
+    if (!result) return E_POINTER;
+    *result = permanent ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::put_Permanent(VARIANT_BOOL value) {
+    permanent = value != VARIANT_FALSE;
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::get_Changed(VARIANT_BOOL* result) {
+    if (!result) return E_POINTER;
+    std::lock_guard guard(lock);
+    *result = hasChanges ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::put_Changed(VARIANT_BOOL value) {
+    std::lock_guard guard(lock);
+    hasChanges = value != VARIANT_FALSE;
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::put_ImageCoordinates(VARIANT_BOOL enabled) {
+    imageCoordinates = enabled != VARIANT_FALSE;
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::get_ImageCoordinates(VARIANT_BOOL* enabled) {
+    if (!enabled) return E_POINTER;
+    *enabled = imageCoordinates ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+}
+
+// Whole rasters
+
+HRESULT StoredRasterDataset::CreateFullRaster(IRaster** raster) {
+    RETURN_IF_FAILED(BasicRasterDataset::CreateFullRaster(raster));
+    return imageCoordinates ? PutImageCoordinates(static_cast<IRasterDataset3*>(this), *raster) : S_OK;
+}
+
+HRESULT StoredRasterDataset::WriteRaster(IRaster* source, double) {
+    if (!source) return E_INVALIDARG;
+    ComPtr<IRaster> target;
+    RETURN_IF_FAILED(BasicRasterDataset::CreateFullRaster(&target));
+    return ::SaveAs(source, target.get(), RasterUtil::LoadStringW(100), String(), nullptr, 0, 0, 0, 0, String());
+}
+
+HRESULT StoredRasterDataset::AlterColormap(IRasterColormap* colormap) {
+    if (storedBands.empty()) return E_UNEXPECTED;
+    RETURN_IF_FAILED(storedBands[0]->put_Colormap(colormap));
+    return colormap ? storedBands[0]->put_RepresentationType(rstRepresentationThematic) : S_OK;
+}
+
+HRESULT StoredRasterDataset::AlterAttributeTable(ITable* table) {
+    if (!CanVAT()) return E_NOTIMPL;
+    std::lock_guard guard(lock);
+    attributeTable = table;
+    return SetupVAT();
+}
+
+HRESULT StoredRasterDataset::ComputeStatistics(int32_t) {
+    ComPtr<IRaster> raster;
+    ComPtr<IRasterBandsStatsCalculator> calculator;
+    ComPtr<IArray> results;
+    RETURN_IF_FAILED(BasicRasterDataset::CreateFullRaster(&raster));
+    if (const auto own = query<IRasterPrivate>(raster)) own->RemoveGeodataXform();  // the native pixels, each once
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, results));
+    std::vector<ComPtr<IStatsHistogram>> bandResults(storedBands.size());
+    for (ComPtr<IStatsHistogram>& result : bandResults) {
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsHistogram, result));
+        RETURN_IF_FAILED(results->Add(result.get()));
+    }
+    RETURN_IF_FAILED(calculator->Compute(raster.get(), results.get()));
+    for (size_t i = 0; i < bandResults.size(); ++i) {
+        const auto result = query<IStatsHistogramResult>(bandResults[i]);
+        ComPtr<IRasterStatistics> statistics;
+        ComPtr<IRasterHistogram> histogram;
+        if (!result || result->get_Statistics(&statistics) != S_OK) continue;  // no valid pixel
+        result->get_Histogram(&histogram);
+        storedBands[i]->AlterStatistics(statistics.get());
+        storedBands[i]->AlterHistogram(histogram.get());
+    }
+    return S_OK;
+}

@@ -1,0 +1,112 @@
+#pragma once
+#include <memory>
+#include <span>
+#include <vector>
+#include "Modules/raster/PixelStore.h"
+#include "Modules/raster/StoredRasterBand.h"
+#include "raster/raster.h"
+#include "raster/BasicRasterDataset.h"
+
+class AskingRaster;
+
+// Datasets with pixels of their own: in files, in memory, in geodatabases. A derived class opens or creates the place of the pixels, then
+// calls SetBands and Place. Everything that a raster asks for is made here from the native pixels of the store.
+class StoredRasterDataset : public Implements<BasicRasterDataset, IRasterDatasetInit, IRasterDatasetEdit, INativeRasterDataset, IDatasetStatistics,
+                                              IImageCoordinateMode, ITemporaryDataset> {
+public:
+    bool answers(const GUID& iid) const;  // not permanent: ITemporaryDataset too
+
+    // Native pixels of any level, the corner counted in them. A block over an edge is filled as far as the dataset goes; every mask bit is
+    // written. The block has a plane for each band and may be of any pixel type.
+    HRESULT ReadNative(const PixelWindow& corner, std::span<const int32_t> bandIndexes, IPixelBlock* block);
+    HRESULT WriteNative(int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase, IPixelBlock* block);
+
+    // What the store keeps beside the pixels. Asked once a band; the object stays empty when there is none.
+    virtual void LoadStatistics(int32_t band, ComPtr<IRasterStatistics>& statistics);
+    virtual void LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram);
+    virtual void LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap);
+    virtual bool HasAttributeTable() const;
+    HRESULT CommitBands();
+    virtual void BandChanged(int32_t band, uint32_t change);  // a StoredRasterBand::Change was put
+
+    // Datasets are created, and so are their pyramids.
+    using BasicRasterDataset::Create;
+    using IRasterDatasetInit::Create;
+
+    // IRasterDataset3
+    HRESULT get_Format(BSTR* result) override;
+    HRESULT OpenFromFile(BSTR source) override;
+    using BasicRasterDataset::CreateRaster;
+    HRESULT CreateFullRaster(IRaster** raster) override;
+    HRESULT get_IsEditable(VARIANT_BOOL* editable) override;
+    HRESULT ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) override;
+    HRESULT WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) override;
+    HRESULT RefreshRasterBlocks() override;
+    HRESULT ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* asking, IPixelBlock* block) override;
+    HRESULT ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) override;
+    HRESULT WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) override;
+
+    // IGeoDatasetSchemaEdit2
+    HRESULT AlterSpatialReference(ISpatialReference* reference) override;
+    HRESULT AlterGeodataXform(IGeodataXform* xform) override;
+
+    // IDataset
+    HRESULT get_FullName(IName** fullName) override;
+    HRESULT get_Category(BSTR* category) override;
+    HRESULT CanDelete(VARIANT_BOOL* can) override;
+    HRESULT Delete() override;
+    using BasicRasterDataset::Delete;
+    HRESULT CanRename(VARIANT_BOOL* can) override;
+    HRESULT Rename(BSTR newName) override;
+    HRESULT put_Workspace(IWorkspace* newWorkspace) override;
+
+    // IRasterDatasetEdit, IDatasetStatistics, IImageCoordinateMode, ITemporaryDataset
+    HRESULT WriteRaster(IRaster* source, double tolerance) override;
+    HRESULT AlterColormap(IRasterColormap* colormap) override;
+    HRESULT AlterAttributeTable(ITable* table) override;
+    HRESULT ComputeStatistics(int32_t reserved) override;
+    HRESULT put_ImageCoordinates(VARIANT_BOOL enabled) override;
+    HRESULT get_ImageCoordinates(VARIANT_BOOL* enabled) override;
+    HRESULT MakePermanent() override;
+
+    // IRasterDatasetPrivate
+    HRESULT get_Permanent(VARIANT_BOOL* result) override;
+    HRESULT put_Permanent(VARIANT_BOOL value) override;
+    HRESULT get_Changed(VARIANT_BOOL* result) override;
+    HRESULT put_Changed(VARIANT_BOOL value) override;
+
+    // IRasterKeyProperties: what is set stays, for bands too
+    HRESULT SetProperty(BSTR key, VARIANT value) override;
+    HRESULT RemoveProperty(BSTR key) override;
+    HRESULT GetBandProperty(BSTR key, int32_t band, VARIANT* value) override;
+    HRESULT SetBandProperty(BSTR key, int32_t band, VARIANT value) override;
+    HRESULT RemoveBandProperty(BSTR key, int32_t band) override;
+    HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override;
+
+protected:
+    // A dataset without a grid takes that of the first raster that writes: the derived class makes room for the pixels and calls Place.
+    virtual HRESULT TakeGrid(const AskingRaster& grid);
+    virtual int32_t FindSlice(const AskingRaster& asking) const;  // which slice of multidimensional data a raster shows
+    virtual HRESULT StorePlace();  // after the spatial reference or the transform was altered
+
+    void SetBands(const std::vector<BandDescription>& descriptions);  // also the names: equal ones get their number behind them
+    // Image to map and the pixel grid in image space. An identity transform means that the native extent is the map extent.
+    HRESULT Place(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native);
+    HRESULT PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference);
+    void Forget();  // bands and place: the dataset is closed
+    bool IsClosed() const;
+
+    std::vector<StoredRasterBand*> storedBands;  // those of `bands`, which own them
+    std::shared_ptr<PixelStore> store;
+    String format;
+    bool permanent = true, hasChanges = false, propertiesChanged = false, imageCoordinates = false;
+
+private:
+    HRESULT findBands(const AskingRaster& asking, std::vector<int32_t>& indexes) const;
+    bool isFreeOfNoData(const VARIANT& noData, std::span<const int32_t> bandIndexes, IPixelBlock* block) const;
+    HRESULT readStored(const PixelWindow& corner, std::span<const int32_t> bandIndexes, IPixelBlock* block);
+    HRESULT readResampled(double column, double row, double cellWidth, double cellHeight, int32_t slice, rstResamplingTypes method,
+                          std::span<const int32_t> bandIndexes, IPixelBlock* block);
+    HRESULT propertiesAltered();
+    HRESULT bandProperties(int32_t band, ComPtr<IPropertySet>& properties, bool make);
+};

@@ -1,0 +1,123 @@
+// Key properties of a stored dataset: the property set holds them, those of the bands as one list under "BandProperties".
+#include "Modules/raster/StoredRasterDataset.h"
+#include "util/util.h"
+
+namespace {
+
+constexpr BSTR bandPropertiesName = L"BandProperties"_bstr;
+constexpr BSTR bandNameName = L"BandName"_bstr;
+
+bool isName(const wchar_t* a, const wchar_t* b) { return CompareNoCase(a, b) == 0; }
+bool isEmptyText(BSTR text) { return !text || !*text; }
+
+}
+
+HRESULT StoredRasterDataset::propertiesAltered() {
+    std::lock_guard guard(lock);
+    propertiesChanged = hasChanges = true;
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::SetProperty(BSTR key, VARIANT value) {
+    Variant own(value);
+    if (!isEmptyText(key) && isName(key, bandPropertiesName)) {  // two datasets must not share the sets of their bands
+        const auto given = query<IArray>(own.Object());
+        if (!given) return E_INVALIDARG;
+        ComPtr<IArray> copy;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_PersistableArray, copy));
+        int32_t count = 0;
+        given->get_Count(&count);
+        for (int32_t i = 0; i < count; ++i) {
+            ComPtr<IUnknown> element;
+            ComPtr<IPropertySet> properties;
+            given->get_Element(i, &element);
+            if (element) RETURN_IF_FAILED(CloneAs(element.get(), &properties));
+            RETURN_IF_FAILED(copy->Add(properties.get()));
+        }
+        own = Variant(copy);
+    }
+    RETURN_IF_FAILED(BasicRasterDataset::SetProperty(key, own));
+    return propertiesAltered();
+}
+
+HRESULT StoredRasterDataset::RemoveProperty(BSTR key) {
+    RETURN_IF_FAILED(BasicRasterDataset::RemoveProperty(key));
+    return propertiesAltered();
+}
+
+HRESULT StoredRasterDataset::bandProperties(int32_t band, ComPtr<IPropertySet>& properties, bool make) {
+    std::lock_guard guard(lock);
+    Variant held;
+    BasicRasterDataset::GetProperty(bandPropertiesName, held.Out());
+    auto list = query<IArray>(held.Object());
+    if (!list) {
+        if (!make) return S_FALSE;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_PersistableArray, list));
+        RETURN_IF_FAILED(BasicRasterDataset::SetProperty(bandPropertiesName, Variant(list)));
+    }
+    int32_t count = 0;
+    for (list->get_Count(&count); make && count <= band; ++count) {
+        ComPtr<IPropertySet> empty;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, empty));
+        RETURN_IF_FAILED(list->Add(empty.get()));
+    }
+    ComPtr<IUnknown> element;
+    if (band < count) list->get_Element(band, &element);
+    properties = query<IPropertySet>(element);
+    return properties ? S_OK : S_FALSE;
+}
+
+HRESULT StoredRasterDataset::GetBandProperty(BSTR key, int32_t band, VARIANT* value) {
+    const HRESULT own = BasicRasterDataset::GetBandProperty(key, band, value);
+    if (own != S_FALSE) return own;
+    ComPtr<IPropertySet> properties;
+    if (bandProperties(band, properties, false) == S_OK && properties->GetProperty(key, value) == S_OK) return S_OK;
+    if (!isName(key, bandNameName)) return S_FALSE;
+    BString bandName;
+    storedBands[size_t(band)]->get_Bandname(&bandName);
+    *value = Variant(bandName).Detach();
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::SetBandProperty(BSTR key, int32_t band, VARIANT value) {
+    const HRESULT own = BasicRasterDataset::SetBandProperty(key, band, value);
+    if (own != S_FALSE) return own;
+    ComPtr<IPropertySet> properties;
+    if (const HRESULT result = bandProperties(band, properties, true); result != S_OK) return FAILED(result) ? result : E_FAIL;
+    RETURN_IF_FAILED(properties->SetProperty(key, value));
+    if (isName(key, bandNameName) && Variant(value).IsText()) storedBands[size_t(band)]->Rename(Variant(value).Text());
+    return propertiesAltered();
+}
+
+HRESULT StoredRasterDataset::RemoveBandProperty(BSTR key, int32_t band) {
+    if (isEmptyText(key) || band < 0 || band >= bandCount) return E_INVALIDARG;
+    ComPtr<IPropertySet> properties;
+    if (bandProperties(band, properties, false) != S_OK) return S_FALSE;
+    RETURN_IF_FAILED(properties->RemoveProperty(key));
+    return propertiesAltered();
+}
+
+HRESULT StoredRasterDataset::GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) {
+    if (!names || !values) return E_POINTER;
+    *names = nullptr;
+    *values = nullptr;
+    if (band < 0 || band >= bandCount) return E_INVALIDARG;
+    ComPtr<IStringArray> nameList;
+    ComPtr<IVariantArray> valueList;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, nameList));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_VariantArray, valueList));
+    ComPtr<IPropertySet> properties;
+    int32_t count = 0;
+    if (bandProperties(band, properties, false) == S_OK) {
+        Variant allNames, allValues;
+        RETURN_IF_FAILED(properties->GetAllProperties(allNames.Out(), allValues.Out()));
+        BSTR* name = nullptr;
+        VARIANT* value = nullptr;
+        properties->get_Count(&count);
+        if (count) SafeArrayAccessData(allNames.Array(), reinterpret_cast<void**>(&name)), SafeArrayAccessData(allValues.Array(), reinterpret_cast<void**>(&value));
+        for (int32_t i = 0; i < count; ++i) nameList->Add(name[i]), valueList->Add(value[i]);
+    }
+    *names = nameList.detach();
+    *values = valueList.detach();
+    return count ? S_OK : S_FALSE;
+}

@@ -1,0 +1,250 @@
+// How the pixels of a stored dataset reach a raster and come back.
+#include <algorithm>
+#include <cmath>
+#include "Modules/raster/BlockSampler.h"
+#include "Modules/raster/Raster.h"
+#include "Modules/raster/StoredRasterDataset.h"
+#include "pixelops/MaskBits.h"
+#include "pixelops/PixelLoop.h"
+#include "pixelops/pixelops.h"
+
+namespace {
+
+// Planes of a caller's block as the store knows them: its pixel type, and buffers of our own where the block has another one.
+struct StoredPlanes {
+    std::vector<PixelPlane> given;
+    std::vector<BandPlane> stored;
+    std::vector<std::vector<uint8_t>> buffers;
+
+    HRESULT open(IPixelBlock* block, std::span<const int32_t> bands, rstPixelType type) {
+        if (!block) return E_INVALIDARG;
+        given.resize(bands.size());
+        stored.resize(bands.size());
+        for (size_t i = 0; i < bands.size(); ++i) {
+            given[i] = planeOf(block, int32_t(i));
+            if (!given[i] || !given[i].mask) return E_INVALIDARG;
+            stored[i] = {bands[i], given[i]};
+            PixelPlane& plane = stored[i].plane;
+            if (plane.type == elementType(type) && plane.values == valuesPerPixel(type)) continue;
+            buffers.emplace_back(given[i].count() * size_t(bytesPerPixel(type)));
+            plane.type = elementType(type);
+            plane.values = valuesPerPixel(type);
+            plane.data = buffers.back().data();
+        }
+        return S_OK;
+    }
+    bool isConverted(size_t i) const { return given[i].data != stored[i].plane.data; }
+};
+
+// Whether a pixel equals the value or is NaN. Most blocks hold none, and this costs a fraction of masking them.
+template <class T> PIXEL_LOOP bool occurs(const T* pixels, size_t count, T value) {
+    using Flag = std::conditional_t<sizeof(T) == 1, uint8_t, std::conditional_t<sizeof(T) == 2, uint16_t, std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>>>;
+    constexpr size_t step = 4096;
+    for (size_t start = 0; start < count; start += step) {
+        const size_t end = std::min(count, start + step);
+        Flag any = 0;
+        for (size_t i = start; i < end; ++i) any |= Flag(pixels[i] == value) | Flag(pixels[i] != pixels[i]);
+        if (any) return true;
+    }
+    return false;
+}
+
+// Marks the NoData pixels of a plane as the store holds it.
+void maskNoData(const PixelPlane& plane, const Variant& noData) {
+    bool needed = true;
+    if (MaskBits::isFull(plane.mask, 0, plane.count()))
+        visitElementType(plane.type, [&](auto element) {
+            needed = NoDataAs(noData, plane.type, &element) && occurs(plane.as<decltype(element)>(), plane.count(), element);
+        });
+    if (needed) Mask(plane.mask, plane.data, plane.type, noData, int32_t(plane.count()));
+}
+
+bool isWhole(double value) { return std::fabs(value - std::round(value)) <= 0.05; }
+
+}
+
+HRESULT StoredRasterDataset::findBands(const AskingRaster& asking, std::vector<int32_t>& indexes) const {
+    indexes.reserve(asking.bands.size());
+    for (const ComPtr<IRasterBand>& wanted : asking.bands) {
+        int32_t index = -1;
+        for (int32_t i = 0; i < bands.Count() && index < 0; ++i)
+            if (bands[i].get() == wanted.get()) index = i;
+        for (int32_t i = 0; i < bands.Count() && index < 0; ++i)
+            if (sameObject(bands[i].get(), wanted.get())) index = i;
+        if (index < 0) return E_INVALIDARG;
+        indexes.push_back(index);
+    }
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::readStored(const PixelWindow& corner, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
+    StoredPlanes planes;
+    RETURN_IF_FAILED(planes.open(block, bandIndexes, pixelType));
+    const PixelPlane& first = planes.given[0];
+    PixelWindow window = corner;
+    const int32_t left = std::max(-corner.x, 0), top = std::max(-corner.y, 0);
+    window.x = std::max(corner.x, 0);
+    window.y = std::max(corner.y, 0);
+    window.width = int32_t(std::min<int64_t>(first.width - int64_t(left), int64_t(levelSize(width, corner.level)) - window.x));
+    window.height = int32_t(std::min<int64_t>(first.height - int64_t(top), int64_t(levelSize(height, corner.level)) - window.y));
+    const bool whole = window.width == first.width && window.height == first.height;
+    if (!whole)
+        for (const BandPlane& band : planes.stored) {
+            std::fill_n(band.plane.mask, band.plane.maskBytes(), uint8_t(0));
+            std::fill_n(band.plane.as<uint8_t>(), band.plane.count() * size_t(bytesPerPixel(band.plane.type)) * size_t(band.plane.values), uint8_t(0));
+        }
+    if (window.width < 1 || window.height < 1) return S_OK;
+    RETURN_IF_FAILED(store->Read(window, planes.stored, left, top));
+
+    for (size_t i = 0; i < planes.stored.size(); ++i) {
+        PixelPlane& plane = planes.stored[i].plane;
+        const bool floating = plane.type == rstPixelF32 || plane.type == rstPixelF64;
+        Variant value = storedBands[size_t(bandIndexes[i])]->StoredNoData();
+        if (value.IsEmpty() && floating) value = Variant(NAN);
+        if (plane.values == 1 && !value.IsEmpty()) maskNoData(plane, value);
+        if (planes.isConverted(i))
+            RETURN_IF_FAILED(Convert(plane.data, planes.given[i].data, plane.type, planes.given[i].type, int32_t(plane.count()), 0, plane.values, planes.given[i].values));
+    }
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::ReadNative(const PixelWindow& corner, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
+    if (!store) return E_PENDING;
+    if (corner.level == 0 || store->FindLevel(corner.level) == corner.level) return readStored(corner, bandIndexes, block);
+    if (corner.level > 30) return E_INVALIDARG;
+    const double cellWidth = double(width) / levelSize(width, corner.level), cellHeight = double(height) / levelSize(height, corner.level);
+    return readResampled(corner.x * cellWidth, corner.y * cellHeight, cellWidth, cellHeight, corner.slice, rstResampleNearest, bandIndexes, block);
+}
+
+HRESULT StoredRasterDataset::readResampled(double column, double row, double cellWidth, double cellHeight, int32_t slice, rstResamplingTypes method,
+                                           std::span<const int32_t> bandIndexes, IPixelBlock* block) {
+    int32_t blockColumns = 0, blockRows = 0;
+    RETURN_IF_FAILED(block->get_Width(&blockColumns));
+    RETURN_IF_FAILED(block->get_Height(&blockRows));
+    std::vector<rstResamplingTypes> methods;
+    for (const int32_t band : bandIndexes) methods.push_back(methodFor(method, method != rstResampleNearest && storedBands[size_t(band)]->IsThematic()));
+    const NativePixels source{width, height, pixelType, [&](int32_t level) { return store->FindLevel(level); },
+                              [&](int32_t x, int32_t y, int32_t level, IPixelBlock* window) { return readStored({x, y, 0, 0, level, slice}, bandIndexes, window); }};
+    return sampleBlock(source, PositionGrid::Affine(blockColumns, blockRows, column, row, cellWidth, cellHeight), cellWidth, cellHeight, methods, block);
+}
+
+HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
+    if (!topLeft || !asking || !block) return E_INVALIDARG;
+    if (!store) return E_PENDING;
+    AskingRaster grid;
+    std::vector<int32_t> indexes;
+    RETURN_IF_FAILED(grid.Look(asking));
+    RETURN_IF_FAILED(findBands(grid, indexes));
+    if (indexes.empty()) return S_OK;
+    WKSEnvelope native;
+    {
+        std::lock_guard guard(lock);
+        RETURN_IF_FAILED(nativeExtent->QueryWKSEnvelope(&native));
+    }
+    double x = 0, y = 0;
+    topLeft->QueryCoords(&x, &y);
+    const double nativeWidth = (native.xmax - native.xmin) / width, nativeHeight = (native.ymax - native.ymin) / height;
+    const double scaleX = grid.CellWidth() / nativeWidth, scaleY = grid.CellHeight() / nativeHeight;
+    const double column = (grid.extent.xmin - native.xmin) / nativeWidth + x * scaleX, row = (native.ymax - grid.extent.ymax) / nativeHeight + y * scaleY;
+    if (!std::isfinite(column) || !std::isfinite(row) || !(scaleX > 0) || !(scaleY > 0)) return E_INVALIDARG;
+
+    // Levels lie on the native grid only while each of their cells covers whole native ones.
+    const int32_t level = std::max(int32_t(std::lround(std::log2(scaleX))), 0), slice = FindSlice(grid);
+    const double factor = std::exp2(level), left = column / factor, top = row / factor;
+    const bool plain = std::fabs(scaleX / factor - 1) * grid.columns < 0.5 && std::fabs(scaleY / factor - 1) * grid.rows < 0.5 && std::fabs(left) < 1e9 && std::fabs(top) < 1e9;
+    if (plain && (level == 0 || (level <= 30 && isWhole(left) && isWhole(top) && width % int32_t(factor) == 0 && height % int32_t(factor) == 0 && store->FindLevel(level) == level)))
+        RETURN_IF_FAILED(readStored({int32_t(std::lround(left)), int32_t(std::lround(top)), 0, 0, level, slice}, indexes, block));
+    else
+        RETURN_IF_FAILED(readResampled(column, row, scaleX, scaleY, slice, grid.method, indexes, block));
+    const bool done = plain && level == 0 && isFreeOfNoData(grid.NoData(), indexes, block);
+    return grid.NoData().vt == VT_EMPTY || done ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(block).get());
+}
+
+// Whether a block read as stored cannot hold the raster's NoData value: the bands have the same one, and all pixels are valid.
+bool StoredRasterDataset::isFreeOfNoData(const VARIANT& noData, std::span<const int32_t> bandIndexes, IPixelBlock* block) const {
+    rstPixelType type = rstPixelUnknown;
+    if (noData.vt == VT_EMPTY || block->get_PixelType(0, &type) != S_OK || type != pixelType) return false;
+    for (size_t i = 0; i < bandIndexes.size(); ++i) {
+        const Variant own = storedBands[size_t(bandIndexes[i])]->StoredNoData();
+        Variant wanted;
+        if (!own.IsNumeric() || FAILED(GetNoDataElement(noData, int32_t(i), wanted)) || !wanted.IsNumeric() || double(wanted) != double(own)) return false;
+        if (const PixelPlane plane = planeOf(block, int32_t(i)); !MaskBits::isFull(plane.mask, 0, plane.count())) return false;
+    }
+    return true;
+}
+
+HRESULT StoredRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* asking, IPixelBlock* block) {
+    if (!topLeft || !asking || !block || level < 0) return E_INVALIDARG;
+    AskingRaster grid;
+    std::vector<int32_t> indexes;
+    RETURN_IF_FAILED(grid.Look(asking));
+    RETURN_IF_FAILED(findBands(grid, indexes));
+    double x = 0, y = 0;
+    topLeft->QueryCoords(&x, &y);
+    return indexes.empty() ? S_OK : ReadNative({int32_t(std::floor(x)), int32_t(std::floor(y)), 0, 0, level, FindSlice(grid)}, indexes, block);
+}
+
+HRESULT StoredRasterDataset::WriteNative(int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase, IPixelBlock* block) {
+    VARIANT_BOOL editable = VARIANT_FALSE;
+    if (get_IsEditable(&editable); !editable) return STG_E_ACCESSDENIED;
+    StoredPlanes planes;
+    RETURN_IF_FAILED(planes.open(block, bandIndexes, pixelType));
+    const PixelPlane& first = planes.given[0];
+    PixelWindow window;
+    const int32_t left = std::max(-column, 0), top = std::max(-row, 0);
+    window.x = std::max(column, 0);
+    window.y = std::max(row, 0);
+    window.width = int32_t(std::min<int64_t>(first.width - int64_t(left), int64_t(width) - window.x));
+    window.height = int32_t(std::min<int64_t>(first.height - int64_t(top), int64_t(height) - window.y));
+    if (window.width < 1 || window.height < 1) return S_OK;
+
+    const std::vector<uint8_t> none(erase ? first.maskBytes() : 0);
+    for (size_t i = 0; i < planes.stored.size(); ++i) {
+        PixelPlane& plane = planes.stored[i].plane;
+        if (erase) plane.mask = const_cast<uint8_t*>(none.data());
+        if (planes.isConverted(i))
+            RETURN_IF_FAILED(Convert(planes.given[i].data, plane.data, planes.given[i].type, plane.type, int32_t(plane.count()), 0, planes.given[i].values, plane.values));
+    }
+    RETURN_IF_FAILED(store->Write(window, planes.stored, left, top));
+    for (const int32_t band : bandIndexes) storedBands[size_t(band)]->DropStatistics();
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) {
+    if (!topLeft || !asking || !block || mode < 1 || mode > 2) return E_INVALIDARG;
+    AskingRaster grid;
+    std::vector<int32_t> indexes;
+    RETURN_IF_FAILED(grid.Look(asking));
+    RETURN_IF_FAILED(findBands(grid, indexes));
+    if (indexes.empty()) return S_OK;
+    if (width < 1 || height < 1) RETURN_IF_FAILED(TakeGrid(grid));
+    if (!store) return E_PENDING;
+    WKSEnvelope native;
+    {
+        std::lock_guard guard(lock);
+        RETURN_IF_FAILED(nativeExtent->QueryWKSEnvelope(&native));
+    }
+    const double nativeWidth = (native.xmax - native.xmin) / width, nativeHeight = (native.ymax - native.ymin) / height;
+    const double shiftX = (grid.extent.xmin - native.xmin) / nativeWidth, shiftY = (native.ymax - grid.extent.ymax) / nativeHeight;
+    // Over the whole raster its cells and the native ones may drift apart by a twentieth of a cell.
+    if (!(std::fabs(grid.CellWidth() / nativeWidth - 1) * grid.columns <= 0.05) || !(std::fabs(grid.CellHeight() / nativeHeight - 1) * grid.rows <= 0.05)
+        || !isWhole(shiftX) || !isWhole(shiftY) || std::fabs(shiftX) > 1e9 || std::fabs(shiftY) > 1e9)
+        return E_INVALIDARG;
+    double x = 0, y = 0;
+    topLeft->QueryCoords(&x, &y);
+    return WriteNative(int32_t(std::floor(x + 0.05)) + int32_t(std::lround(shiftX)), int32_t(std::floor(y + 0.05)) + int32_t(std::lround(shiftY)), indexes, mode == 2, block);
+}
+
+HRESULT StoredRasterDataset::ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
+    if (!block || level < 0) return E_INVALIDARG;
+    std::vector<int32_t> all(storedBands.size());
+    for (size_t i = 0; i < all.size(); ++i) all[i] = int32_t(i);
+    return ReadNative({blockColumn * blockWidth, blockRow * blockHeight, 0, 0, level}, all, block);
+}
+
+HRESULT StoredRasterDataset::WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
+    if (!block || level != 0) return E_INVALIDARG;
+    std::vector<int32_t> all(storedBands.size());
+    for (size_t i = 0; i < all.size(); ++i) all[i] = int32_t(i);
+    return WriteNative(blockColumn * blockWidth, blockRow * blockHeight, all, false, block);
+}

@@ -1,0 +1,69 @@
+#include "Modules/raster/TimeAxis.h"
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <cpl_string.h>
+
+namespace {
+
+constexpr int monthStart[] = {0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334, 365};
+
+// A day's fraction counts upwards in dates before 1900 too.
+double dateOf(int year, int month, int day, double time) {
+    using namespace std::chrono;
+    const sys_days date = sys_days(std::chrono::year(year) / month / 1) + std::chrono::days(day - 1), start = std::chrono::year(1899) / December / 30;
+    const double number = double((date - start).count());
+    return number < 0 ? number - time : number + time;
+}
+
+}
+
+std::optional<TimeAxis> TimeAxis::Parse(const std::string& unit, const std::string& calendar) {
+    static constexpr struct { const char* name; double days, months; } units[] = {
+        {"microsecond", 1 / 86400e6, 0}, {"millisecond", 1 / 86400e3, 0}, {"msec", 1 / 86400e3, 0}, {"second", 1 / 86400.0, 0}, {"sec", 1 / 86400.0, 0}, {"s", 1 / 86400.0, 0},
+        {"minute", 1 / 1440.0, 0}, {"min", 1 / 1440.0, 0}, {"hour", 1 / 24.0, 0}, {"hr", 1 / 24.0, 0}, {"h", 1 / 24.0, 0}, {"day", 1, 0}, {"d", 1, 0}, {"week", 7, 0},
+        {"month", 0, 1}, {"year", 0, 12}, {"yr", 0, 12}};
+    TimeAxis axis;
+    char name[32] = {};
+    int hour = 0, minute = 0;
+    double second = 0;
+    const int read = std::sscanf(unit.c_str(), " %31s since %d-%d-%d%*[T ]%d:%d:%lf", name, &axis.year, &axis.month, &axis.day, &hour, &minute, &second);
+    if (read < 4 || axis.month < 1 || axis.month > 12 || axis.day < 1 || axis.day > 31 || axis.year < -9999 || axis.year > 9999) return {};
+    axis.time = hour / 24.0 + minute / 1440.0 + second / 86400;
+    std::string singular = name;
+    if (singular.size() > 1 && singular.back() == 's') singular.pop_back();
+    for (const auto& known : units)
+        if (EQUAL(singular.c_str(), known.name)) axis.days = known.days, axis.months = known.months;
+    if (EQUAL(calendar.c_str(), "noleap") || EQUAL(calendar.c_str(), "365_day")) axis.calendar = WithoutLeapDays;
+    if (EQUAL(calendar.c_str(), "360_day")) axis.calendar = Months30;
+    return axis.days > 0 || axis.months > 0 ? std::optional(axis) : std::nullopt;
+}
+
+double TimeAxis::dayNumber(int y, int m, int d) const {
+    if (calendar == Months30) return 360.0 * y + 30 * (m - 1) + d - 1;
+    if (calendar == WithoutLeapDays) return 365.0 * y + monthStart[m - 1] + d - 1;
+    using namespace std::chrono;
+    return double((sys_days(std::chrono::year(y) / m / 1) + std::chrono::days(d - 1)).time_since_epoch().count());
+}
+
+double TimeAxis::ToDate(double value) const {
+    int y = year, m = month;
+    double rest = value * days + time;
+    if (months > 0) {
+        const double whole = std::floor(value * months);
+        const int count = y * 12 + m - 1 + int(std::clamp(whole, -1e6, 1e6));
+        y = int(std::floor(count / 12.0));
+        m = count - y * 12 + 1;
+        rest = (value * months - whole) * 30 + time;
+    }
+    rest = std::round(rest * 86400e3) / 86400e3;  // sums of small units
+    const double number = dayNumber(y, m, day) + std::floor(rest), fraction = rest - std::floor(rest);
+    if (!(std::fabs(number) < 4e6)) return NAN;
+    if (calendar == Ordinary) return dateOf(1970, 1, int(number) + 1, fraction);
+    const double inYear = calendar == Months30 ? 360 : 365;
+    const int ownYear = int(std::floor(number / inYear)), dayOfYear = int(number - ownYear * inYear);
+    int ownMonth = calendar == Months30 ? dayOfYear / 30 + 1 : 1;
+    if (calendar == Months30) return dateOf(ownYear, ownMonth, dayOfYear % 30 + 1, fraction);
+    while (monthStart[ownMonth] <= dayOfYear) ++ownMonth;
+    return dateOf(ownYear, ownMonth, dayOfYear - monthStart[ownMonth - 1] + 1, fraction);
+}

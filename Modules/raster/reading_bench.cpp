@@ -1,0 +1,152 @@
+// Whole rasters read block by block, beside the same work done with plain GDAL calls on the same file: the two figures of a pair make the
+// ratio. TESSARIN_BENCH_SIZE sets the rows and columns (8000).
+#include <cmath>
+#include <cstdlib>
+#include <benchmark/benchmark.h>
+#include <gdal_priv.h>
+#include <gdalwarper.h>
+#include "Modules/testing/testing.h"
+
+using namespace testing_support;
+
+namespace {
+
+const int32_t size = std::getenv("TESSARIN_BENCH_SIZE") ? std::atoi(std::getenv("TESSARIN_BENCH_SIZE")) : 8000;
+constexpr int32_t tile = 256;
+
+// A tiled elevation model with 16 bits a pixel, made once.
+const std::filesystem::path& file(bool compressed) {
+    static const TemporaryFolder folder;
+    static std::filesystem::path paths[2];
+    std::filesystem::path& path = paths[compressed];
+    if (!path.empty()) return path;
+    path = folder / (compressed ? "compressed.tif" : "plain.tif");
+    GDALAllRegister();
+    const CPLStringList options(CSLTokenizeString2(compressed ? "TILED=YES COMPRESS=DEFLATE PREDICTOR=2" : "TILED=YES", " ", 0));
+    GDALDatasetH made = GDALCreate(GDALGetDriverByName("GTiff"), path.c_str(), size, size, 1, GDT_Int16, const_cast<CPLStringList&>(options).List());
+    double geo[6] = {400000, 25, 0, 5600000, 0, -25};
+    OGRSpatialReference reference;
+    reference.importFromEPSG(32633);
+    GDALSetGeoTransform(made, geo);
+    GDALSetSpatialRef(made, OGRSpatialReference::ToHandle(&reference));
+    GDALSetRasterNoDataValue(GDALGetRasterBand(made, 1), -9999);
+    std::vector<int16_t> line(static_cast<size_t>(size));
+    for (int32_t row = 0; row < size; ++row) {
+        for (int32_t column = 0; column < size; ++column) line[size_t(column)] = int16_t(800 + 300 * std::sin(column / 90.0) + 200 * std::cos(row / 70.0) + (column * 7 + row * 13) % 5);
+        if (GDALRasterIO(GDALGetRasterBand(made, 1), GF_Write, 0, row, size, 1, line.data(), size, 1, GDT_Int16, 0, 0) != CE_None) std::abort();
+    }
+    GDALClose(made);
+    return path;
+}
+
+void readBlocksWithGdal(benchmark::State& state) {
+    GDALDatasetH source = GDALOpen(file(state.range(0)).c_str(), GA_ReadOnly);
+    GDALRasterBandH band = GDALGetRasterBand(source, 1);
+    std::vector<int16_t> pixels(tile * tile);
+    for (auto _ : state)
+        for (int32_t row = 0; row < (size + tile - 1) / tile; ++row)
+            for (int32_t column = 0; column < (size + tile - 1) / tile; ++column)
+                if (GDALReadBlock(band, column, row, pixels.data()) != CE_None) std::abort();
+    GDALClose(source);
+}
+
+void readBlocks(benchmark::State& state) {
+    const auto raster = fullRaster(openDataset(file(state.range(0))).get());
+    const auto block = makeBlock(1, tile, tile, rstPixelS16);
+    const auto corner = makePnt(0, 0);
+    for (auto _ : state)
+        for (int32_t row = 0; row < size; row += tile)
+            for (int32_t column = 0; column < size; column += tile) {
+                corner->PutCoords(column, row);
+                if (raster->Read(corner.get(), block.get()) != S_OK) std::abort();
+            }
+}
+
+// The window of the projected raster that both warp: geographic, about as many cells as the source has.
+void warpWithGdal(benchmark::State& state) {
+    const auto raster = fullRaster(openDataset(file(false)).get());
+    const auto props = query<IRasterProps>(raster);
+    props->put_SpatialReference(spatialReference(4326).get());
+    ComPtr<IEnvelope> extent;
+    WKSEnvelope box;
+    props->get_Extent(&extent);
+    extent->QueryWKSEnvelope(&box);
+    double geo[6] = {box.xmin, (box.xmax - box.xmin) / size, 0, box.ymax, 0, (box.ymin - box.ymax) / size};
+    OGRSpatialReference reference;
+    reference.importFromEPSG(4326);
+    reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
+    for (auto _ : state) {
+        GDALDatasetH source = GDALOpen(file(false).c_str(), GA_ReadOnly);
+        GDALDatasetH target = GDALCreate(GDALGetDriverByName("MEM"), "", size, size, 1, GDT_Int16, nullptr);
+        GDALSetGeoTransform(target, geo);
+        GDALSetSpatialRef(target, OGRSpatialReference::ToHandle(&reference));
+        GDALSetRasterNoDataValue(GDALGetRasterBand(target, 1), -9999);
+        if (GDALReprojectImage(source, nullptr, target, nullptr, GRA_Bilinear, 0, 0.1, nullptr, nullptr, nullptr) != CE_None) std::abort();
+        GDALClose(target);
+        GDALClose(source);
+    }
+}
+
+void warp(benchmark::State& state) {
+    const auto raster = fullRaster(openDataset(file(false)).get());
+    const auto props = query<IRasterProps>(raster);
+    props->put_SpatialReference(spatialReference(4326).get());
+    props->put_Width(size);
+    props->put_Height(size);
+    raster->put_ResampleMethod(rstResampleBilinear);
+    for (auto _ : state) {
+        ComPtr<IRasterCursor> cursor;
+        if (raster->CreateCursor(&cursor) != S_OK) std::abort();
+        while (cursor->Next(0) == S_OK) {}
+    }
+}
+
+void statisticsWithGdal(benchmark::State& state) {
+    for (auto _ : state) {
+        GDALDatasetH source = GDALOpen(file(false).c_str(), GA_ReadOnly);
+        GDALRasterBandH band = GDALGetRasterBand(source, 1);
+        double minimum, maximum, mean, deviation;
+        std::vector<GUIntBig> counts(256);
+        if (GDALComputeRasterStatistics(band, FALSE, &minimum, &maximum, &mean, &deviation, nullptr, nullptr) != CE_None
+            || GDALGetRasterHistogramEx(band, minimum, maximum, 256, counts.data(), TRUE, FALSE, nullptr, nullptr) != CE_None)
+            std::abort();
+        GDALSetMetadata(band, nullptr, nullptr);  // nothing is stored
+        GDALClose(source);
+        std::filesystem::remove(file(false).string() + ".aux.xml");
+    }
+}
+
+void statistics(benchmark::State& state) {
+    const auto dataset = openDataset(file(false));
+    for (auto _ : state) {
+        ComPtr<IRasterBandsStatsCalculator> calculator;
+        ComPtr<IArray> results;
+        ComPtr<IStatsHistogram> result;
+        HxCreateInstance(CLSID_StatsCalculator, calculator);
+        HxCreateInstance(CLSID_ObjectArray, results);
+        HxCreateInstance(CLSID_StatsHistogram, result);
+        results->Add(result.get());
+        if (calculator->Compute(fullRaster(dataset.get()).get(), results.get()) != S_OK) std::abort();
+    }
+}
+
+void pixelValues(benchmark::State& state) {
+    const auto raster = query<IRaster2>(fullRaster(openDataset(file(false)).get()));
+    int32_t column = 0, row = 0;
+    for (auto _ : state) {
+        VARIANT value;
+        raster->GetPixelValue(0, column, row, &value);
+        benchmark::DoNotOptimize(value);
+        if (++column == size) column = 0, row = (row + 1) % size;
+    }
+}
+
+BENCHMARK(readBlocksWithGdal)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(readBlocks)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(warpWithGdal)->Unit(benchmark::kMillisecond);
+BENCHMARK(warp)->Unit(benchmark::kMillisecond);
+BENCHMARK(statisticsWithGdal)->Unit(benchmark::kMillisecond);
+BENCHMARK(statistics)->Unit(benchmark::kMillisecond);
+BENCHMARK(pixelValues);
+
+}

@@ -1,0 +1,43 @@
+#pragma once
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <vector>
+#include "platform.h"
+
+namespace testing_support {
+
+// makeRaster({.columns = 3, .rows = 2, .type = rstPixelS16, .values = {1, 2, 3, 4, NAN, 6}, .noData = -9999})
+struct RasterSpec {
+    int32_t columns = 4, rows = 3, bands = 1;
+    rstPixelType type = rstPixelU8;
+    std::vector<double> values = {};  // band after band, row after row; NaN: invalid. Empty: column + 10 * row + 100 * band
+    double noData = NAN;  // NaN: none
+    double left = 0, bottom = 0, cellSize = 1, cellHeight = 0;  // map units; height 0: square cells
+    int32_t wkid = 0;  // spatial reference by its code; 0: unknown
+    std::function<double(int32_t column, int32_t row, int32_t band)> value = {};  // in place of values
+};
+
+// Throw ComError when something fails, which ends the test with the code.
+ComPtr<IRasterDataset> makeDataset(const RasterSpec& spec = {});  // in memory
+ComPtr<IRaster> makeRaster(const RasterSpec& spec = {});  // over all bands of such a dataset, which lives as long
+ComPtr<IRasterDataset> makeFile(const std::filesystem::path& path, const RasterSpec& spec = {}, const wchar_t* format = L"TIFF");  // flushed, and open
+ComPtr<IRasterDataset> openDataset(const std::filesystem::path& path);
+ComPtr<IRaster> fullRaster(IUnknown* dataset);
+ComPtr<ISpatialReference> spatialReference(int32_t wkid);  // 0: an unknown coordinate system
+
+void writePixels(IRasterDataset* dataset, const RasterSpec& spec);  // into the bands, at native size
+
+// One value a pixel, band after band; NaN where it is invalid. Width and height 0: up to the raster's edges.
+std::vector<double> readPixels(IRaster* raster, int32_t left = 0, int32_t top = 0, int32_t width = 0, int32_t height = 0);
+
+// The same to compare at a glance: "1 2 3 / 4 . 6", bands apart by " | ".
+std::string pixels(IRaster* raster, int32_t left = 0, int32_t top = 0, int32_t width = 0, int32_t height = 0);
+std::string pixels(IUnknown* dataset);  // of its full raster
+std::string pixelsOfBlock(IPixelBlock* block);
+
+ComPtr<IPixelBlock> makeBlock(int32_t planes, int32_t width, int32_t height, rstPixelType type, const std::vector<double>& values = {});  // NaN: invalid
+ComPtr<IPnt> makePnt(double x, double y);
+std::string extentText(IEnvelope* extent);  // "xmin ymin xmax ymax"
+
+}

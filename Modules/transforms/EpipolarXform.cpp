@@ -1,0 +1,179 @@
+#include "Modules/transforms/StereoModel.h"
+#include "objects/transform/PlainXform.h"
+
+namespace {
+
+// Ground to stereo plane, for one image of a pair. Its own image's ground reference is its label too.
+class EpipolarXform final : public PlainXform<EpipolarXform, IGeodataXform, IGeodataXform2, IEpipolarXform> {
+public:
+    static constexpr GUID classId = CLSID_EpipolarXform;
+    EpipolarXform() = default;
+    EpipolarXform(const EpipolarXform& other) : PlainXform(other) { copyModel(other); }
+    EpipolarXform& operator=(const EpipolarXform& other) {
+        PlainXform::operator=(other);
+        copyModel(other);
+        return *this;
+    }
+
+    HRESULT Initialize(IGeodataXform* left, IEnvelope* leftExtent, IGeodataXform* right, IEnvelope* rightExtent, ISpatialReference* newGround, int16_t side) override {
+        if (!left || !leftExtent || !right || !rightExtent) return E_INVALIDARG;
+        return guarded([&]() -> HRESULT {
+            ComPtr<ISpatialReference> groundReference = newGround;
+            if (!groundReference) RETURN_IF_FAILED(left->get_SpatialReference(&groundReference));
+            StereoModel model;
+            RETURN_IF_FAILED(model.build(left, leftExtent, right, rightExtent, groundReference.get()));
+            image = side == -1 ? model.left : model.right;
+            middle = model.middle;
+            pixelHeight = model.pixelHeight;
+            ground = groundReference;
+            source = side == -1 ? left : right;
+            constantZ = middle[2];
+            if (const auto sensor = query<ISensorXform>(source)) RETURN_IF_FAILED(sensor->get_ConstantZ(&constantZ));
+            return source->get_SpatialReference(&reference);
+        });
+    }
+    HRESULT get_GroundToStereoMatrix(VARIANT* matrix) override { return giveNumbers(image.groundToStereo.data(), 12, matrix); }
+    HRESULT get_InitialPosition(VARIANT* position) override { return giveNumbers(middle.data(), 3, position); }
+    HRESULT get_XYScale(double* scale) override { return giveNumber(image.pixelSize, scale); }
+    HRESULT get_ZScale(double* scale) override { return giveNumber(pixelHeight, scale); }
+    HRESULT get_SourceXform(IGeodataXform** xform) override { return source.copyTo(xform); }
+    HRESULT get_ImageToStereoXform(IGeodataXform** xform) override {
+        if (!xform) return E_POINTER;
+        *xform = nullptr;
+        if (!source) return E_PENDING;
+        return guarded([&]() -> HRESULT {
+            std::vector<double> coefficients;
+            for (const Vector3& row : image.imageToStereo)
+                for (const double element : row) coefficients.push_back(element / image.imageToStereo[2][2]);
+            ComPtr<IProjectiveXform> direct;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_ProjectiveXform, direct));
+            RETURN_IF_FAILED(direct->put_Coefficients(norvTransformForward, arrayValue(coefficients.data(), 8)));
+            RETURN_IF_FAILED(direct->putref_SpatialReference(reference.get()));
+            *xform = direct.detach();
+            return S_OK;
+        });
+    }
+    HRESULT get_MatrixStatus(VARIANT_BOOL* valid) override { return giveFlag(bool(source), valid); }
+
+    HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { return giveFlag(!source, identity); }
+    HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* points) override {
+        if (count <= 0) return S_OK;
+        if (!points) return E_POINTER;
+        return guarded([&]() -> HRESULT {
+            std::vector<WKSPointZ> solid;
+            for (int32_t i = 0; i < count; ++i) solid.push_back({points[i].x, points[i].y, constantZ});
+            RETURN_IF_FAILED(Transform3D(direction, count, solid.data()));
+            for (int32_t i = 0; i < count; ++i) points[i] = {solid[i].x, solid[i].y};
+            return S_OK;
+        });
+    }
+    ComPtr<ISpatialReference> referenceOf(norvTransformDirection) const { return reference; }
+
+    HRESULT Transform3D(norvTransformDirection direction, int32_t count, WKSPointZ* points) override {
+        if (!points || count <= 0) return S_FALSE;
+        if (!source) return E_PENDING;
+        return guarded([&]() -> HRESULT {
+            const bool forward = direction == norvTransformForward;
+            Projection projection;
+            RETURN_IF_FAILED(Projection::find(forward ? reference.get() : ground.get(), forward ? ground.get() : reference.get(), nullptr, false, projection));
+            for (int32_t i = 0; i < count; ++i) {
+                WKSPointZ& point = points[i];
+                const double z = std::isnan(point.z) ? constantZ : point.z;
+                WKSPoint place{point.x, point.y};
+                if (forward) {
+                    projection.move(1, &place);
+                    place = intoPlane(place, z);
+                } else {
+                    place = ontoGround(place, z);
+                    projection.move(1, &place);
+                }
+                point = {place.x, place.y, z};
+            }
+            return S_OK;
+        });
+    }
+    HRESULT Transform3DPoints(norvTransformDirection direction, IPointCollection* points) override {
+        const auto solid = query<IPointCollectionZ>(points);
+        int32_t count = 0;
+        if (!solid || points->get_PointCount(&count) < 0 || count < 1) return S_FALSE;
+        return guarded([&]() -> HRESULT {
+            std::vector<WKSPointZ> vertices(size_t(count), WKSPointZ{});
+            RETURN_IF_FAILED(solid->QueryPointsZ(0, count, vertices.data()));
+            RETURN_IF_FAILED(Transform3D(direction, count, vertices.data()));
+            if (const auto geometry = query<IGeometry>(points)) RETURN_IF_FAILED(geometry->putref_SpatialReference(reference.get()));
+            return solid->SetPointsZ(count, vertices.data());
+        });
+    }
+    HRESULT ComputeFootprint(norvTransformDirection direction, IGeometry* geometry, int32_t segments, IGeometry** footprint) override {
+        return transformFootprint(this, direction, geometry, segments, footprint);
+    }
+    HRESULT GetZ(double, double, double* z) override { return z ? S_FALSE : E_POINTER; }
+    HRESULT Simplify(IGeodataXform** simpler) override { return ComPtr<IGeodataXform>(this).copyTo(simpler); }
+
+    bool sameParameters(const EpipolarXform& other) const { return image.groundToStereo == other.image.groundToStereo && constantZ == other.constantZ; }
+    HRESULT saveParameters(IStream* stream) const {
+        HRESULT result = S_OK;
+        const_cast<EpipolarXform*>(this)->eachNumber([&](const double& number) { if (result >= 0) result = HxStreamWrite(stream, number); });
+        RETURN_IF_FAILED(result);
+        RETURN_IF_FAILED(SaveObject(ground.get(), stream, 0));
+        return SaveObject(source.get(), stream, 0);
+    }
+    HRESULT loadParameters(IStream* stream) {
+        HRESULT result = S_OK;
+        eachNumber([&](double& number) { if (result >= 0) result = HxStreamRead(stream, number); });
+        RETURN_IF_FAILED(result);
+        RETURN_IF_FAILED(LoadObject(stream, ground));
+        return LoadObject(stream, source);
+    }
+
+private:
+    HRESULT giveNumbers(const double* numbers, size_t count, VARIANT* out) const {
+        if (!out) return E_POINTER;
+        VariantInit(out);
+        if (!source) return E_PENDING;
+        return guarded([&] { *out = arrayValue(numbers, count).Detach(); });
+    }
+    HRESULT giveNumber(double number, double* out) const {
+        if (!out) return E_POINTER;
+        *out = number;
+        return source ? S_OK : E_PENDING;
+    }
+    template <class Visit> void eachNumber(Visit&& visit) {
+        for (double& number : image.groundToStereo) visit(number);
+        for (Vector3& row : image.imageToStereo)
+            for (double& number : row) visit(number);
+        for (double& number : middle) visit(number);
+        for (double* number : {&image.pixelSize, &pixelHeight, &constantZ}) visit(*number);
+    }
+    void copyModel(const EpipolarXform& other) {
+        image = other.image;
+        middle = other.middle;
+        pixelHeight = other.pixelHeight;
+        constantZ = other.constantZ;
+        ground = other.ground;
+        source = cloneOf(other.source);
+    }
+
+    WKSPoint intoPlane(const WKSPoint& place, double z) const {
+        const auto& m = image.groundToStereo;
+        const double below = m[8] * place.x + m[9] * place.y + m[10] * z + m[11];
+        return {(m[0] * place.x + m[1] * place.y + m[2] * z + m[3]) / below, (m[4] * place.x + m[5] * place.y + m[6] * z + m[7]) / below};
+    }
+    WKSPoint ontoGround(const WKSPoint& plane, double z) const {  // where the ray through the plane reaches that height
+        const auto& m = image.groundToStereo;
+        const double a = m[0] - plane.x * m[8], b = m[1] - plane.x * m[9], c = plane.x * (m[10] * z + m[11]) - m[2] * z - m[3];
+        const double d = m[4] - plane.y * m[8], e = m[5] - plane.y * m[9], f = plane.y * (m[10] * z + m[11]) - m[6] * z - m[7];
+        const double determinant = a * e - b * d;
+        return {(c * e - b * f) / determinant, (a * f - c * d) / determinant};
+    }
+
+    StereoImage image;
+    Vector3 middle{};
+    double pixelHeight = 0, constantZ = 0;
+    ComPtr<ISpatialReference> ground;  // of the matrix
+    ComPtr<IGeodataXform> source;
+};
+
+const RegisterClass<EpipolarXform> registration{CLSID_EpipolarXform, L"EpipolarXform"};
+
+}

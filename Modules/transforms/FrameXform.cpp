@@ -1,0 +1,250 @@
+#include "Modules/transforms/GroundPlane.h"
+#include "Modules/transforms/SensorXform.h"
+
+namespace {
+
+// Radial and tangential, for film positions in micrometres about the principal point.
+struct Distortion {
+    std::array<double, 6> k{};  // k0, k1, k2, k3, p1, p2
+
+    WKSPoint applied(const WKSPoint& film) const {
+        const auto [x, y] = film;
+        const double rr = x * x + y * y, radial = 1 + k[0] + rr * (k[1] + rr * (k[2] + rr * k[3]));
+        return {x * radial + 2 * k[4] * x * y + k[5] * (rr + 2 * x * x), y * radial + k[4] * (rr + 2 * y * y) + 2 * k[5] * x * y};
+    }
+    // The place that distortion carries to `film`: Newton steps, with slopes from small differences.
+    bool undo(WKSPoint& film) const {
+        constexpr double step = 1;  // micrometre
+        WKSPoint found = film;
+        for (int round = 0; round < 50; ++round) {
+            const WKSPoint here = applied(found), right = applied({found.x + step, found.y}), up = applied({found.x, found.y + step});
+            const double xx = (right.x - here.x) / step, yx = (right.y - here.y) / step, xy = (up.x - here.x) / step, yy = (up.y - here.y) / step;
+            const double determinant = xx * yy - xy * yx, dx = film.x - here.x, dy = film.y - here.y;
+            const WKSPoint move{(dx * yy - dy * xy) / determinant, (dy * xx - dx * yx) / determinant};
+            if (!std::isfinite(move.x) || !std::isfinite(move.y)) return false;
+            found = {found.x + move.x, found.y + move.y};
+            if (std::abs(move.x) + std::abs(move.y) < 1e-6) {
+                film = found;
+                return true;
+            }
+        }
+        return false;
+    }
+    bool isNone() const { return k == decltype(k){}; }
+};
+
+class FrameXform final : public SensorXform<FrameXform, IFrameXform, IFrameXform2, ICameraProperties> {
+public:
+    static constexpr GUID classId = CLSID_FrameXform;
+
+    HRESULT SetRollPitchYaw(double roll, double pitch, double yaw, double headingCorrection, VARIANT_BOOL inDegrees) override {
+        const double unit = inDegrees ? M_PI / 180 : 1;
+        rotation = turnedAboutY(roll * unit) * turnedAboutX(pitch * unit) * turnedAboutZ(-(yaw + headingCorrection) * unit);
+        return S_OK;
+    }
+    HRESULT SetOmegaPhiKappa(double omega, double phi, double kappa, VARIANT_BOOL inDegrees) override {
+        const double unit = inDegrees ? M_PI / 180 : 1;
+        rotation = turnedAboutZ(kappa * unit) * turnedAboutY(phi * unit) * turnedAboutX(omega * unit);
+        return S_OK;
+    }
+    HRESULT put_GroundHeight(double height) override { return put_ConstantZ(height); }
+
+    HRESULT putref_CameraPosition(IPoint* centre) override {
+        camera = {NAN, NAN, NAN};
+        cameraReference = nullptr;
+        if (!centre) return S_OK;
+        RETURN_IF_FAILED(centre->QueryCoords(&camera.x, &camera.y));
+        RETURN_IF_FAILED(centre->get_Z(&camera.z));
+        return centre->get_SpatialReference(&cameraReference);
+    }
+    HRESULT get_CameraPosition(IPoint** centre) override {
+        if (!centre) return E_POINTER;
+        *centre = nullptr;
+        if (!hasCamera()) return S_OK;
+        return guarded([&]() -> HRESULT {
+            const auto copy = makePoint(camera.x, camera.y, modelReference().get());
+            if (!copy) return E_OUTOFMEMORY;
+            RETURN_IF_FAILED(copy->put_Z(camera.z));
+            RETURN_IF_FAILED(copy->Project(spatialReference.get()));
+            return copy.copyTo(centre);
+        });
+    }
+    HRESULT putref_PrincipalPoint(IPoint* point) override {
+        hasPrincipalPoint = point != nullptr;
+        principalPoint = {0, 0};
+        return point ? point->QueryCoords(&principalPoint.x, &principalPoint.y) : S_OK;
+    }
+    HRESULT get_PrincipalPoint(IPoint** point) override {
+        if (!point) return E_POINTER;
+        *point = hasPrincipalPoint ? makePoint(principalPoint.x, principalPoint.y).detach() : nullptr;
+        return *point || !hasPrincipalPoint ? S_OK : E_OUTOFMEMORY;
+    }
+    HRESULT putref_InteriorOrientation(IGeodataXform* newInterior) override {
+        interior = newInterior;
+        return S_OK;
+    }
+    HRESULT get_InteriorOrientation(IGeodataXform** out) override { return interior.copyTo(out); }
+    HRESULT put_FocalLength(double micrometres) override {
+        focalLength = micrometres;
+        return S_OK;
+    }
+    HRESULT get_FocalLength(double* micrometres) override { return give(focalLength, micrometres); }
+
+    HRESULT get_DistortionCoefficients(VARIANT* coefficients) override {
+        if (!coefficients) return E_POINTER;
+        VariantInit(coefficients);
+        return guarded([&] { *coefficients = arrayValue(distortion.k.data(), distortion.k.size()).Detach(); });
+    }
+    HRESULT put_DistortionCoefficients(VARIANT coefficients) override {  // fewer than six: the rest are 0
+        return guarded([&]() -> HRESULT {
+            std::vector<double> numbers;
+            if (!(coefficients.vt & VT_ARRAY) || !numbersOf(coefficients, numbers)) return E_INVALIDARG;
+            distortion = {};
+            std::copy_n(numbers.begin(), std::min(numbers.size(), distortion.k.size()), distortion.k.begin());
+            return S_OK;
+        });
+    }
+    HRESULT put_ApplyDistortion(VARIANT_BOOL apply) override {
+        applyDistortion = apply != 0;
+        return S_OK;
+    }
+    HRESULT put_DistortionModel(int32_t model) override { return model == 1 ? S_OK : E_INVALIDARG; }  // there is but one
+    HRESULT put_DistortionDirection(int32_t direction) override {
+        if (direction != 0 && direction != 1) return E_INVALIDARG;
+        distortionDirection = direction;
+        return S_OK;
+    }
+    HRESULT get_DistortionDirection(int32_t* direction) override { return give(distortionDirection, direction); }
+
+    HRESULT put_CameraID(BSTR id) override {
+        return guarded([&] { cameraID = id; });
+    }
+    HRESULT get_CameraID(BSTR* id) override {
+        if (!id) return E_POINTER;
+        *id = nullptr;
+        return guarded([&] { *id = cameraID.ToBSTR(); });
+    }
+
+    HRESULT GetProperty(BSTR property, VARIANT* value) override {
+        if (!value) return E_POINTER;
+        VariantInit(value);
+        if (CompareNoCase(property, L"PixelSize") != 0 || !interior) return S_OK;
+        double width = 1, height = 1;
+        RETURN_IF_FAILED(interior->TransformCellsize(norvTransformForward, &width, &height, nullptr));
+        if (width > 0) *value = Variant(width).Detach();
+        return S_OK;
+    }
+
+    HRESULT prepare() {
+        if (!hasCamera() || !(focalLength > 0) || !interior) return E_PENDING;
+        plane = GroundPlane(modelReference().get(), {camera.x, camera.y});
+        const WKSPoint below = plane.into({camera.x, camera.y});
+        centre = {below.x, below.y, camera.z};
+        return S_OK;
+    }
+    ComPtr<ISpatialReference> modelReference() const {
+        const bool known = query<IGeographicCoordinateSystem>(cameraReference) || query<IProjectedCoordinateSystem>(cameraReference);
+        return known ? cameraReference : spatialReference;
+    }
+
+    bool toMap(WKSPoint& point, double z) const {
+        if (interior->Transform(norvTransformForward, 1, &point) < 0) return false;
+        WKSPoint film{point.x - principalPoint.x, point.y - principalPoint.y};
+        if (isDistorted()) {
+            if (distortionDirection == 1) film = distortion.applied(film);
+            else if (!distortion.undo(film)) return false;
+        }
+        const Vector3 ray = transposed(rotation) * Vector3{film.x, film.y, -focalLength};
+        const double reach = (z - centre[2]) / ray[2];
+        if (!(reach > 0)) return false;  // the ray leaves the ground
+        point = plane.outOf({centre[0] + reach * ray[0], centre[1] + reach * ray[1]});
+        return true;
+    }
+    bool toImage(WKSPoint& point, double z) const {
+        const WKSPoint ground = plane.into(point);
+        const Vector3 seen = rotation * (Vector3{ground.x, ground.y, z} - centre);
+        if (!(seen[2] < 0)) return false;  // behind the camera
+        WKSPoint film{-focalLength * seen[0] / seen[2], -focalLength * seen[1] / seen[2]};
+        if (isDistorted()) {
+            if (distortionDirection == 0) film = distortion.applied(film);
+            else if (!distortion.undo(film)) return false;
+        }
+        point = {film.x + principalPoint.x, film.y + principalPoint.y};
+        return interior->Transform(norvTransformReverse, 1, &point) >= 0;
+    }
+
+    bool sameModel(const FrameXform& other) const {
+        const auto numbers = [](const FrameXform& x) { return std::tie(x.rotation, x.principalPoint.x, x.principalPoint.y, x.focalLength, x.distortion.k, x.applyDistortion, x.distortionDirection, x.hasPrincipalPoint); };
+        return numbers(*this) == numbers(other) && sameField(camera.x, other.camera.x) && sameField(camera.y, other.camera.y) && sameField(camera.z, other.camera.z) &&
+               cameraID == other.cameraID && sameField(interior, other.interior) && equalReferences(cameraReference.get(), other.cameraReference.get());
+    }
+    void copyModel(const FrameXform& other) {
+        rotation = other.rotation;
+        camera = other.camera;
+        cameraReference = other.cameraReference;
+        principalPoint = other.principalPoint;
+        hasPrincipalPoint = other.hasPrincipalPoint;
+        interior = cloneOf(other.interior);
+        focalLength = other.focalLength;
+        distortion = other.distortion;
+        applyDistortion = other.applyDistortion;
+        distortionDirection = other.distortionDirection;
+        cameraID = other.cameraID;
+    }
+    HRESULT saveModel(IStream* stream) const {
+        HRESULT result = S_OK;
+        const_cast<FrameXform*>(this)->eachNumber([&](const double& number) { if (result >= 0) result = HxStreamWrite(stream, number); });
+        RETURN_IF_FAILED(result);
+        RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(hasPrincipalPoint | applyDistortion << 1 | distortionDirection << 2)));
+        RETURN_IF_FAILED(HxStreamWrite(stream, cameraID));
+        RETURN_IF_FAILED(SaveObject(cameraReference.get(), stream, 0));
+        return SaveObject(interior.get(), stream, 0);
+    }
+    HRESULT loadModel(IStream* stream) {
+        HRESULT result = S_OK;
+        uint8_t marks = 0;
+        eachNumber([&](double& number) { if (result >= 0) result = HxStreamRead(stream, number); });
+        RETURN_IF_FAILED(result);
+        RETURN_IF_FAILED(HxStreamRead(stream, marks));
+        hasPrincipalPoint = marks & 1;
+        applyDistortion = marks & 2;
+        distortionDirection = marks >> 2 & 1;
+        RETURN_IF_FAILED(HxStreamRead(stream, cameraID));
+        RETURN_IF_FAILED(LoadObject(stream, cameraReference));
+        return LoadObject(stream, interior);
+    }
+
+private:
+    template <class T> static HRESULT give(const T& value, T* out) {
+        if (!out) return E_POINTER;
+        *out = value;
+        return S_OK;
+    }
+    bool hasCamera() const { return std::isfinite(camera.x) && std::isfinite(camera.y) && std::isfinite(camera.z); }
+    bool isDistorted() const { return applyDistortion && !distortion.isNone(); }
+    template <class Visit> void eachNumber(Visit&& visit) {
+        for (Vector3& row : rotation)
+            for (double& element : row) visit(element);
+        for (double* number : {&camera.x, &camera.y, &camera.z, &principalPoint.x, &principalPoint.y, &focalLength}) visit(*number);
+        for (double& coefficient : distortion.k) visit(coefficient);
+    }
+
+    Matrix3 rotation{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};  // from ground axes to those of the film
+    WKSPointZ camera{NAN, NAN, NAN};
+    ComPtr<ISpatialReference> cameraReference;
+    WKSPoint principalPoint{0, 0};
+    bool hasPrincipalPoint = false;
+    ComPtr<IGeodataXform> interior;
+    double focalLength = 0;
+    Distortion distortion;
+    bool applyDistortion = false;
+    int32_t distortionDirection = 0;
+    String cameraID;
+
+    GroundPlane plane;  // these two as of the last prepare
+    Vector3 centre{};
+};
+
+const RegisterClass<FrameXform> registration{CLSID_FrameXform, L"FrameXform"};
+
+}

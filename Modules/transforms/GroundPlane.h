@@ -1,0 +1,20 @@
+#pragma once
+#include "Modules/transforms/Matrix3.h"
+#include "platform.h"
+
+// A plane in which a camera's rays are straight: the ground coordinates themselves, or with a geographic reference metres east and north of
+// the place below the camera. Heights stay what they are.
+class GroundPlane {
+public:
+    GroundPlane() = default;
+    GroundPlane(ISpatialReference* reference, const WKSPoint& origin);
+    WKSPoint into(const WKSPoint& ground) const;
+    WKSPoint outOf(const WKSPoint& plane) const;
+
+private:
+    bool isGeographic = false;
+    double radiansPerUnit = 0, semiMajorAxis = 0, squaredEccentricity = 0;
+    Vector3 origin{};
+    Matrix3 axes{};  // east, north, up
+    double originLongitude = 0;
+};

@@ -1,0 +1,220 @@
+#include "Modules/transforms/StereoModel.h"
+#include <algorithm>
+#include <vector>
+#include "objects/property/ValueObject.h"
+#include "objects/spatialref/Projection.h"
+#include "objects/transform/ControlPoints.h"
+#include "objects/transform/LeastSquares.h"
+
+namespace {
+
+// Cameras that look along parallel rays stand so far away that their rays are straight enough, and so near that heights keep their digits.
+constexpr double farAway = 1e10;
+
+WKSEnvelope boxOf(IEnvelope* extent) {
+    WKSEnvelope box;
+    if (extent) extent->QueryWKSEnvelope(&box);
+    return box;
+}
+
+ComPtr<ISpatialReference> referenceOf(IGeodataXform* xform) {
+    ComPtr<ISpatialReference> reference;
+    xform->get_SpatialReference(&reference);
+    return reference;
+}
+
+// Metres in one unit of the ground coordinates, each way.
+WKSPoint metresAt(ISpatialReference* reference, const WKSPoint& place) {
+    const auto geographic = query<IGeographicCoordinateSystem>(reference);
+    ComPtr<IUnit> unit;
+    double factor = 1;
+    if (geographic && geographic->get_CoordinateUnit(&unit) == S_OK && query<IAngularUnit>(unit)) {
+        query<IAngularUnit>(unit)->get_RadiansPerUnit(&factor);
+        constexpr double radius = 6371008.8;
+        return {radius * factor * std::cos(place.y * factor), radius * factor};
+    }
+    if (const auto projected = query<IProjectedCoordinateSystem>(reference); projected && projected->get_CoordinateUnit(&unit) == S_OK && query<ILinearUnit>(unit))
+        query<ILinearUnit>(unit)->get_MetersPerUnit(&factor);
+    return {factor, factor};
+}
+
+struct HeightRange { double middle, half; };
+
+HeightRange heightsOver(IGeodataXform* xform, const WKSEnvelope& overlap, ISpatialReference* reference) {
+    double constant = 0;
+    const auto sensor = query<ISensorXform>(xform);
+    if (sensor) sensor->get_ConstantZ(&constant);
+    HeightRange range{constant, 500};
+    if (const auto frame = findSensor<IFrameXform>(xform)) {
+        ComPtr<IPoint> camera;
+        double altitude = NAN;
+        if (frame->get_CameraPosition(&camera) == S_OK && camera) camera->get_Z(&altitude);
+        if (altitude > constant) range.half = (altitude - constant) / 10;
+    } else if (const auto rational = findSensor<IRPCXform>(xform)) {
+        Variant coefficients;
+        std::vector<double> numbers;
+        if (rational->get_Coefficients(coefficients.Out()) == S_OK && numbersOf(coefficients, numbers) && numbers.size() == 90 && numbers[9] > 0) range.half = numbers[9] / 2;
+    }
+    ComPtr<IRaster> terrain;
+    VARIANT_BOOL applied = VARIANT_FALSE;
+    if (sensor) sensor->get_DEM(&terrain);
+    if (const auto raster = query<IRasterXform>(xform)) raster->get_ApplyDEM(&applied);
+    if (!terrain || !applied) return range;
+
+    Projection projection;
+    if (Projection::find(reference, referenceOf(xform).get(), nullptr, false, projection) < 0) return range;
+    double lowest = INFINITY, highest = -INFINITY;
+    const auto heights = query<IGeodataXform2>(xform);
+    for (int i = 0; i <= 4; ++i)
+        for (int j = 0; j <= 4; ++j) {
+            WKSPoint place{std::lerp(overlap.xmin, overlap.xmax, i / 4.0), std::lerp(overlap.ymin, overlap.ymax, j / 4.0)};
+            double z = NAN;
+            projection.move(1, &place);
+            if (heights->GetZ(place.x, place.y, &z) != S_OK) continue;
+            lowest = std::min(lowest, z);
+            highest = std::max(highest, z);
+        }
+    if (lowest > highest) return range;
+    return {(lowest + highest) / 2, std::max((highest - lowest) / 2, range.half)};
+}
+
+struct Sighting { Vector3 ground; WKSPoint image; };  // ground in metres about the middle of the overlap
+
+// The pinhole that sees the points closest to where the transform puts them.
+bool fitPinhole(const std::vector<Sighting>& sightings, bool central, Pinhole& camera) {
+    std::vector<WKSPoint> places;
+    double reach = 0;
+    for (const Sighting& each : sightings) {
+        places.push_back(each.image);
+        for (const double coordinate : each.ground) reach = std::max(reach, std::abs(coordinate));
+    }
+    if (places.empty() || !(reach > 0)) return false;
+    const Framing frame(places);
+    const int32_t columns = central ? 11 : 8, rows = 2 * int32_t(sightings.size());
+    std::vector<double> solution(size_t(columns), 0);
+    for (int round = 0; round < (central ? 4 : 1); ++round) {
+        std::vector<double> matrix, side, found;
+        for (const Sighting& each : sightings) {
+            const Vector3 g = 1 / reach * each.ground;
+            const WKSPoint image = frame.into(each.image);
+            const double weight = central ? 1 / (solution[8] * g[0] + solution[9] * g[1] + solution[10] * g[2] + 1) : 1;
+            for (const bool second : {false, true}) {
+                const double aim = second ? image.y : image.x;
+                for (int i = 0; i < 8; ++i) matrix.push_back((i >= 4) == second ? weight * (i % 4 < 3 ? g[i % 4] : 1) : 0);
+                if (central)
+                    for (const double coordinate : g) matrix.push_back(-weight * aim * coordinate);
+                side.push_back(weight * aim);
+            }
+        }
+        if (!leastSquares(std::move(matrix), rows, columns, std::move(side), found)) return false;
+        solution = found;
+    }
+    // back into pixels and metres: (x, y) w = rows * ground + shift, with w = depth * ground + 1
+    Vector3 depth = central ? Vector3{solution[8] / reach, solution[9] / reach, solution[10] / reach} : Vector3{};
+    std::array<Vector3, 2> rowsOf;
+    std::array<double, 2> shift;
+    const double offsets[] = {frame.x, frame.y};
+    for (int i = 0; i < 2; ++i) {
+        const double* const row = &solution[size_t(4 * i)];
+        rowsOf[i] = 1 / (reach * frame.scale) * Vector3{row[0], row[1], row[2]} + offsets[i] * depth;
+        shift[i] = row[3] / frame.scale + offsets[i];
+    }
+    if (!central) {
+        Vector3 view = unit(cross(rowsOf[0], rowsOf[1]));
+        if (view[2] > 0) view = -1 * view;  // down to the ground
+        depth = 1 / farAway * view;
+        for (int i = 0; i < 2; ++i) rowsOf[i] = rowsOf[i] + shift[i] * depth;
+        camera.centre = -farAway * view;
+    }
+    camera.axes = {rowsOf[0], rowsOf[1], depth};
+    if (central) camera.centre = -1 * (inverse(camera.axes) * Vector3{shift[0], shift[1], 1});
+    return std::isfinite(length(camera.centre)) && std::isfinite(camera.axes[0][0] + camera.axes[1][0]);
+}
+
+HRESULT findPinhole(IGeodataXform* xform, ISpatialReference* reference, const WKSEnvelope& overlap, const HeightRange& heights, const Vector3& middle, const WKSPoint& metres,
+                    Pinhole& camera) {
+    constexpr int steps = 8;
+    Projection projection;
+    RETURN_IF_FAILED(Projection::find(reference, referenceOf(xform).get(), nullptr, false, projection));
+    const auto sensor = query<ISensorXform2>(xform);
+    std::vector<Sighting> sightings;
+    for (const double level : {-1.0, 0.0, 1.0})
+        for (int i = 0; i <= steps; ++i)
+            for (int j = 0; j <= steps; ++j) {
+                const Vector3 ground{std::lerp(overlap.xmin, overlap.xmax, double(i) / steps), std::lerp(overlap.ymin, overlap.ymax, double(j) / steps), heights.middle + level * heights.half};
+                WKSPoint place{ground[0], ground[1]};
+                if (projection.move(1, &place) == 0) continue;
+                WKSPointZ solid{place.x, place.y, ground[2]};
+                if ((sensor ? sensor->MapToImage(1, &solid) : E_FAIL) != S_OK || !std::isfinite(solid.x + solid.y)) continue;
+                sightings.push_back({{(ground[0] - middle[0]) * metres.x, (ground[1] - middle[1]) * metres.y, ground[2] - middle[2]}, {solid.x, solid.y}});
+            }
+    return fitPinhole(sightings, bool(findSensor<IFrameXform>(xform)), camera) ? S_OK : E_FAIL;
+}
+
+}
+
+HRESULT StereoModel::build(IGeodataXform* leftXform, IEnvelope* leftExtent, IGeodataXform* rightXform, IEnvelope* rightExtent, ISpatialReference* reference) {
+    WKSEnvelope overlap;
+    for (const auto& [xform, extent] : {std::pair(leftXform, leftExtent), std::pair(rightXform, rightExtent)}) {
+        const auto footprint = cloneOf(ComPtr<IEnvelope>(extent));
+        RETURN_IF_FAILED(xform->TransformExtent(norvTransformForward, footprint.get()));
+        RETURN_IF_FAILED(footprint->putref_SpatialReference(referenceOf(xform).get()));
+        RETURN_IF_FAILED(footprint->Project(reference));
+        const WKSEnvelope box = boxOf(footprint.get());
+        if (overlap.IsEmpty() && xform == leftXform) overlap = box;
+        else overlap.Intersect(box);
+    }
+    if (overlap.IsEmpty() || !(overlap.xmax > overlap.xmin) || !(overlap.ymax > overlap.ymin)) return E_FAIL;
+
+    const HeightRange leftHeights = heightsOver(leftXform, overlap, reference), rightHeights = heightsOver(rightXform, overlap, reference);
+    const HeightRange heights{(leftHeights.middle + rightHeights.middle) / 2, std::min(leftHeights.half, rightHeights.half)};
+    middle = {(overlap.xmin + overlap.xmax) / 2, (overlap.ymin + overlap.ymax) / 2, heights.middle};
+    const WKSPoint metres = metresAt(reference, {middle[0], middle[1]});
+    Pinhole cameras[2];
+    RETURN_IF_FAILED(findPinhole(leftXform, reference, overlap, heights, middle, metres, cameras[0]));
+    RETURN_IF_FAILED(findPinhole(rightXform, reference, overlap, heights, middle, metres, cameras[1]));
+
+    const Vector3 baseline = cameras[1].centre - cameras[0].centre;
+    const double distance = std::min(length(cameras[0].centre), length(cameras[1].centre));
+    if (!(length(baseline) > 1e-6 * distance)) return E_FAIL;
+    const Vector3 along = unit(baseline);
+    const Vector3 upwards = unit(cameras[0].centre) + unit(cameras[1].centre);  // from the middle of the overlap, which is the origin here
+    const Vector3 up = unit(upwards - dot(upwards, along) * along), across = cross(up, along);
+    const double height = dot(up, cameras[0].centre);  // of both cameras over the plane
+    if (!(height > 0)) return E_FAIL;
+
+    // Both pictures get one size, so that flat ground keeps its area; the plane may be tilted against it.
+    Matrix3 planes[2];
+    double area = 0;
+    for (int i = 0; i < 2; ++i) {
+        const Vector3& centre = cameras[i].centre;
+        planes[i] = {along - dot(along, centre) / height * up, across - dot(across, centre) / height * up, -1 / height * up};
+        area += std::abs(cross(planes[i][0], planes[i][1])[2]) / 2;
+    }
+    const double unitSize = std::sqrt(metres.x * metres.y * area);  // metres in the plane to a ground unit
+    StereoImage* const images[] = {&left, &right};
+    for (int i = 0; i < 2; ++i) {
+        const Vector3& centre = cameras[i].centre;
+        const Matrix3 plane{1 / unitSize * planes[i][0], 1 / unitSize * planes[i][1], planes[i][2]};
+        const double constants[] = {0, 0, 1};
+        for (int row = 0; row < 3; ++row) {
+            const Vector3 scaled{plane[row][0] * metres.x, plane[row][1] * metres.y, plane[row][2]};
+            std::copy(scaled.begin(), scaled.end(), &images[i]->groundToStereo[size_t(4 * row)]);
+            images[i]->groundToStereo[size_t(4 * row + 3)] = constants[row] - dot(scaled, middle);
+        }
+        images[i]->imageToStereo = plane * inverse(cameras[i].axes);
+        const Vector3 seen = cameras[i].axes * (-1 * centre);  // the middle of the overlap in the image
+        const MovePoints move = [&](int32_t count, WKSPoint* points) {
+            for (int32_t j = 0; j < count; ++j) {
+                const Vector3 moved = images[i]->imageToStereo * Vector3{points[j].x, points[j].y, 1};
+                points[j] = {moved[0] / moved[2], moved[1] / moved[2]};
+            }
+            return S_OK;
+        };
+        double width = 1, pixel = 1;
+        RETURN_IF_FAILED(transformCellsizeAt(move, seen[0] / seen[2], seen[1] / seen[2], &width, &pixel));
+        images[i]->pixelSize = pixel;
+    }
+    pixelHeight = (left.pixelSize + right.pixelSize) / 2 * unitSize * height / (length(baseline) * std::abs(up[2]));
+    return std::isfinite(pixelHeight) && pixelHeight > 0 ? S_OK : E_FAIL;
+}

@@ -1,0 +1,80 @@
+#include "Modules/transforms/imageCoordinates.h"
+#include "Modules/transforms/StereoModel.h"
+#include "objects/property/ValueObject.h"
+
+namespace {
+
+// The whole image in its own space; empty when the dataset does not know it.
+ComPtr<IEnvelope> nativeExtentOf(IRasterDataset* dataset) {
+    ComPtr<IEnvelope> extent;
+    if (const auto geodataset = query<IGeoDataset2>(dataset)) geodataset->get_NativeExtent(&extent);
+    return extent;
+}
+
+class ImageCoordinateSystemHelper final : public ComObject<ImageCoordinateSystemHelper, IImageCoordinateSystemHelper> {
+public:
+    HRESULT put_IncludePlainImages(VARIANT_BOOL include) override {
+        includePlain = include != 0;
+        return S_OK;
+    }
+    HRESULT putref_RasterDataset(IRasterDataset* newDataset) override {
+        dataset = newDataset;
+        return S_OK;
+    }
+    HRESULT get_RasterDataset(IRasterDataset** out) override { return dataset.copyTo(out); }
+
+    HRESULT get_SpatialReference(ISpatialReference** reference) override {
+        if (!reference) return E_POINTER;
+        *reference = nullptr;
+        if (!dataset) return E_PENDING;
+        return guarded([&]() -> HRESULT {
+            const auto xform = transformOfImage();
+            const auto extent = nativeExtentOf(dataset.get());
+            if (!xform || !extent) return S_FALSE;
+            ComPtr<IPnt> cellSize;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, cellSize));
+            RETURN_IF_FAILED(cellSize->PutCoords(1, 1));  // image space counts pixels
+            ComPtr<IImageCoordinateSystem> system;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_ImageCoordinateSystem, system));
+            RETURN_IF_FAILED(system->Define(xform.get(), extent.get(), cellSize.get()));
+            *reference = query<ISpatialReference>(system).detach();
+            return S_OK;
+        });
+    }
+
+    HRESULT put_Enabled(VARIANT_BOOL enabled) override {
+        const auto mode = query<IImageCoordinateMode>(dataset);
+        if (!mode) return dataset ? S_FALSE : E_PENDING;
+        if (enabled && !transformOfImage()) return S_FALSE;  // plain datasets pass through unchanged
+        return mode->put_ImageCoordinates(enabled);
+    }
+    HRESULT Reset() override { return put_Enabled(VARIANT_FALSE); }
+    HRESULT putref_Raster(IRaster* newRaster) override {
+        raster = newRaster;
+        return S_OK;
+    }
+    HRESULT GetTopAngle(IEnvelope*, double*) override { return S_FALSE; }
+
+private:
+    // Empty for images that have no image coordinates.
+    ComPtr<IGeodataXform> transformOfImage() const {
+        ComPtr<IGeodataXform> xform;
+        if (const auto geodataset = query<IGeoDataset2>(dataset)) geodataset->get_GeodataXform(&xform);
+        return xform && (includePlain || findSensor<ISensorXform>(xform.get())) ? xform : nullptr;
+    }
+
+    bool includePlain = false;
+    ComPtr<IRasterDataset> dataset;
+    ComPtr<IRaster> raster;  // only kept alive
+};
+
+const RegisterClass<ImageCoordinateSystemHelper> registration{CLSID_ImageCoordinateSystemHelper, L"ImageCoordinateSystemHelper"};
+
+}
+
+HRESULT PutImageCoordinates(IRasterDataset* dataset, IRaster* raster) {
+    const auto properties = query<IRasterAnalysisProps>(raster);
+    if (!dataset || !properties) return E_INVALIDARG;
+    const auto extent = nativeExtentOf(dataset);
+    return extent ? properties->putref_AnalysisExtent(extent.get()) : S_OK;
+}

@@ -1,0 +1,151 @@
+#include "com/errorInfo.h"
+#include <deque>
+#include "com/factory.h"
+
+namespace {
+
+constexpr size_t MostEntries = 1000;
+
+struct Entry { HRESULT code; GUID iid; String source, message; };
+
+HRESULT copyText(const String& text, BSTR* out) {
+    if (!out) return E_POINTER;
+    *out = text.IsNull() ? nullptr : text.ToBSTR();
+    return S_OK;
+}
+
+class Chain;
+Chain* threadChain(bool make);
+
+// The reading half is the same for a chain and for a door to the thread's chain.
+class ChainReader : public Implements<IErrorChain, IErrorInfo, IErrorRecords, IErrorMessages> {
+public:
+    HRESULT GetGUID(GUID* iid) override {
+        if (!iid) return E_POINTER;
+        const Entry* entry = at(0);
+        *iid = entry ? entry->iid : GUID_NULL;
+        return S_OK;
+    }
+    HRESULT GetSource(BSTR* source) override { return copyText(at(0) ? at(0)->source : String(), source); }
+    HRESULT GetDescription(BSTR* description) override { return copyText(at(0) ? at(0)->message : String(), description); }
+
+    HRESULT GetRecordCount(uint32_t* count) override {
+        if (!count) return E_POINTER;
+        const std::deque<Entry>* list = entries();
+        *count = list ? uint32_t(list->size()) : 0;
+        return S_OK;
+    }
+    HRESULT GetBasicErrorInfo(uint32_t index, ERRORINFO* info) override {
+        if (!info) return E_POINTER;
+        *info = {};
+        const Entry* entry = at(index);
+        if (!entry) return DISP_E_BADINDEX;
+        info->hrError = entry->code;
+        info->iid = entry->iid;
+        return S_OK;
+    }
+    HRESULT GetErrorInfo(uint32_t index, LCID locale, IErrorInfo** info) override;
+
+    HRESULT get_Count(int32_t* count) override { return GetRecordCount(reinterpret_cast<uint32_t*>(count)); }
+    HRESULT get_Message(int32_t index, BSTR* message) override {
+        if (!message) return E_POINTER;
+        *message = nullptr;
+        const Entry* entry = at(uint32_t(index));
+        return entry ? copyText(entry->message, message) : DISP_E_BADINDEX;
+    }
+
+    virtual const std::deque<Entry>* entries() = 0;  // newest first; null: none
+
+private:
+    const Entry* at(uint32_t index) {
+        const std::deque<Entry>* list = entries();
+        return list && index < list->size() ? &(*list)[index] : nullptr;
+    }
+};
+
+class Chain final : public ComObject<Chain, ChainReader> {
+public:
+    HRESULT Add(HRESULT code, int32_t, BSTR source, const GUID& iid, BSTR message) override {
+        try {
+            list.push_front({code, iid, source, message});
+            if (list.size() > MostEntries) list.pop_back();
+        } catch (const std::bad_alloc&) {}  // the caller's code matters more than its record
+        return code;
+    }
+    HRESULT Clear() override { list.clear(); return S_OK; }
+
+    const std::deque<Entry>* entries() override { return &list; }
+
+private:
+    std::deque<Entry> list;
+};
+
+class ChainDoor final : public ComObject<ChainDoor, ChainReader> {
+public:
+    HRESULT Add(HRESULT code, int32_t reserved, BSTR source, const GUID& iid, BSTR message) override {
+        if (Chain* chain = threadChain(true)) chain->Add(code, reserved, source, iid, message);
+        return code;
+    }
+    HRESULT Clear() override {
+        if (Chain* chain = threadChain(false)) chain->Clear();
+        return S_OK;
+    }
+
+    const std::deque<Entry>* entries() override {
+        Chain* chain = threadChain(false);
+        return chain ? chain->entries() : nullptr;
+    }
+};
+
+HRESULT ChainReader::GetErrorInfo(uint32_t index, LCID, IErrorInfo** info) {
+    if (!info) return E_POINTER;
+    *info = nullptr;
+    const Entry* entry = at(index);
+    if (!entry) return DISP_E_BADINDEX;
+    ComPtr<Chain> single = makeObject<Chain>();
+    single->Add(entry->code, 0, BString(entry->source), entry->iid, BString(entry->message));
+    *info = single.detach();
+    return S_OK;
+}
+
+// A plain pointer, since errors are still reported while a thread's objects go; the owner beside it frees what is left then.
+thread_local IErrorInfo* threadInfo = nullptr;
+
+void replaceInfo(IErrorInfo* info) {
+    struct Owner { ~Owner() { if (IErrorInfo* last = std::exchange(threadInfo, nullptr)) last->Release(); } };
+    thread_local Owner owner;
+    static_cast<void>(owner);
+    if (info) info->AddRef();
+    if (IErrorInfo* old = std::exchange(threadInfo, info)) old->Release();
+}
+
+Chain* threadChain(bool make) {
+    if (!threadInfo && !make) return nullptr;
+    if (auto* chain = dynamic_cast<Chain*>(threadInfo)) return chain;
+    const ComPtr<Chain> chain = makeObject<Chain>();
+    if (threadInfo) {  // another kind of information becomes the chain's oldest entry
+        GUID iid{};
+        BString source, message;
+        threadInfo->GetGUID(&iid);
+        threadInfo->GetSource(&source);
+        threadInfo->GetDescription(&message);
+        chain->Add(E_FAIL, 0, source, iid, message);
+    }
+    replaceInfo(chain.get());
+    return chain.get();
+}
+
+const RegisterClass<ChainDoor> registration{CLSID_ErrorChain, L"ErrorChain"};
+
+}
+
+HRESULT GetErrorInfo(uint32_t, IErrorInfo** info) {
+    if (!info) return E_POINTER;
+    *info = std::exchange(threadInfo, nullptr);
+    return *info ? S_OK : S_FALSE;
+}
+
+HRESULT SetErrorInfo(uint32_t, IErrorInfo* info) {
+    if (!dynamic_cast<ChainDoor*>(info)) replaceInfo(info);
+    return S_OK;
+}

@@ -1,0 +1,202 @@
+#include "com/factory.h"
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <dlfcn.h>
+#include <filesystem>
+#include <mutex>
+#include <random>
+#include "halvex/text.h"
+
+namespace {
+
+constexpr size_t Buckets = 4096;
+using Bucket = std::atomic<const ClassEntry*>;
+// Zeroed before any code runs and never destroyed: classes register while libraries load and go while they unload.
+constinit Bucket byIdentifier[Buckets], byName[Buckets];
+constinit std::mutex changes;
+
+size_t hashOf(const GUID& clsid) {
+    uint64_t halves[2];
+    std::memcpy(halves, &clsid, sizeof halves);
+    return (halves[0] * 0x9E3779B97F4A7C15u + halves[1] * 0xC2B2AE3D27D4EB4Fu) >> 52;
+}
+static_assert(Buckets == 1 << (64 - 52));
+
+// The length of a class name without ".1".
+size_t nameLength(const wchar_t* name) {
+    const size_t length = std::wcslen(name);
+    return length > 2 && std::wcscmp(name + length - 2, L".1") == 0 ? length - 2 : length;
+}
+
+size_t hashOf(const wchar_t* name) {
+    uint32_t hash = 2166136261u;
+    for (const wchar_t* end = name + nameLength(name); name != end; ++name) hash = (hash ^ uint32_t(LowerCase(*name))) * 16777619u;
+    return hash % Buckets;
+}
+
+bool sameName(const wchar_t* a, const wchar_t* b) {
+    const size_t length = nameLength(a);
+    if (length != nameLength(b)) return false;
+    for (size_t i = 0; i < length; ++i) {
+        if (LowerCase(a[i]) != LowerCase(b[i])) return false;
+    }
+    return true;
+}
+
+void takeOut(Bucket& bucket, Bucket ClassEntry::*link, const ClassEntry* entry) {
+    Bucket* place = &bucket;
+    for (const ClassEntry* at; (at = *place); place = const_cast<Bucket*>(&(at->*link))) {
+        if (at != entry) continue;
+        *place = (at->*link).load();
+        return;
+    }
+}
+
+const ClassEntry* findEntry(const GUID& clsid) {
+    const ClassEntry* entry = byIdentifier[hashOf(clsid)].load(std::memory_order_acquire);
+    while (entry && entry->clsid != clsid) entry = entry->next.load(std::memory_order_acquire);
+    return entry;
+}
+
+const ClassEntry* findEntry(const wchar_t* name) {
+    const ClassEntry* entry = byName[hashOf(name)].load(std::memory_order_acquire);
+    while (entry && !sameName(entry->name, name)) entry = entry->nextByName.load(std::memory_order_acquire);
+    return entry;
+}
+
+// Loads the library that holds the modules' classes, once in the process. True when there may be new classes now.
+bool loadModules() {
+    static constinit std::recursive_mutex loading;
+    static constinit std::atomic<bool> tried = false;
+    static constinit bool loaded = false;
+    if (tried) return loaded;  // an unknown class asked for while the modules load is not there yet either
+    const std::lock_guard lock(loading);
+    if (tried) return loaded;
+
+    static constinit bool started = false;
+    if (std::exchange(started, true)) return false;
+    const auto load = [](const std::string& file) {
+        if (dlopen(file.c_str(), RTLD_NOW | RTLD_GLOBAL)) return true;
+        std::error_code ignored;
+        if (std::filesystem::exists(file, ignored)) std::fprintf(stderr, "%s\n", dlerror());  // a broken installation: without a word every class would just be unknown
+        return false;
+    };
+    const std::string file = "libTessarinModules.so";
+    if (const char* named = std::getenv("TESSARIN_MODULES"); named && *named) loaded = load(named);
+    else {
+        Dl_info own{};
+        dladdr(&byIdentifier, &own);
+        loaded = load(std::filesystem::path(own.dli_fname ? own.dli_fname : "").parent_path() / file) || load(file);
+    }
+    tried = true;
+    return loaded;
+}
+
+template <class Key> const ClassEntry* findOrLoad(const Key& key) {
+    const ClassEntry* entry = findEntry(key);
+    return entry || !loadModules() ? entry : findEntry(key);
+}
+
+}
+
+ClassEntry::ClassEntry(const GUID& clsid, const wchar_t* name, HRESULT (*create)(const GUID& iid, void** object)) : clsid(clsid), name(name), create(create) {
+    const std::lock_guard lock(changes);
+    Bucket& first = byIdentifier[hashOf(clsid)];
+    next = first.load();
+    first = this;
+    if (!name) return;
+    Bucket& named = byName[hashOf(name)];
+    nextByName = named.load();
+    named = this;
+}
+
+ClassEntry::~ClassEntry() {
+    const std::lock_guard lock(changes);
+    takeOut(byIdentifier[hashOf(clsid)], &ClassEntry::next, this);
+    if (name) takeOut(byName[hashOf(name)], &ClassEntry::nextByName, this);
+}
+
+HRESULT HxCreateInstance(const GUID& clsid, const GUID& iid, void** object) {
+    if (!object) return E_POINTER;
+    *object = nullptr;
+    const ClassEntry* entry = findOrLoad(clsid);
+    return entry ? entry->create(iid, object) : REGDB_E_CLASSNOTREG;
+}
+
+HRESULT HxCreateInstance(const GUID& clsid, IUnknown* outer, int32_t, const GUID& iid, void** object) {
+    if (!outer) return HxCreateInstance(clsid, iid, object);
+    if (object) *object = nullptr;
+    return CLASS_E_NOAGGREGATION;
+}
+
+HRESULT HxCreateInstance(const wchar_t* name, const GUID& iid, void** object) {
+    if (!object) return E_POINTER;
+    *object = nullptr;
+    GUID clsid;
+    RETURN_IF_FAILED(CLSIDFromProgID(name, &clsid));
+    return HxCreateInstance(clsid, iid, object);
+}
+
+HRESULT CLSIDFromString(const wchar_t* text, GUID* clsid) {
+    if (!clsid) return E_POINTER;
+    *clsid = GUID_NULL;
+    if (!text || !*text) return CO_E_CLASSSTRING;
+    if (*text != L'{') {
+        const ClassEntry* entry = findOrLoad(text);
+        if (!entry) return CO_E_CLASSSTRING;
+        *clsid = entry->clsid;
+        return S_OK;
+    }
+    char plain[38];
+    if (std::wcslen(text) != std::size(plain)) return CO_E_CLASSSTRING;
+    for (size_t i = 0; i < std::size(plain); ++i) {
+        const bool dash = i == 9 || i == 14 || i == 19 || i == 24;
+        if (text[i] >= 0x80 || (text[i] == L'-') != dash) return CO_E_CLASSSTRING;
+        plain[i] = char(text[i]);
+    }
+    try { *clsid = operator""_guid(plain, std::size(plain)); }
+    catch (const char*) { return CO_E_CLASSSTRING; }
+    return S_OK;
+}
+
+HRESULT CLSIDFromProgID(const wchar_t* text, GUID* clsid) { return CLSIDFromString(text, clsid); }
+
+const wchar_t* ClassName(const GUID& clsid) {
+    const wchar_t* name = nullptr;
+    for (const ClassEntry* entry = findOrLoad(clsid); entry; entry = entry->next) {
+        if (entry->clsid == clsid && entry->name) name = entry->name;
+    }
+    return name;
+}
+
+std::vector<GUID> RegisteredClasses() {
+    loadModules();
+    std::vector<GUID> classes;
+    for (const Bucket& bucket : byIdentifier) {
+        for (const ClassEntry* entry = bucket; entry; entry = entry->next) classes.push_back(entry->clsid);
+    }
+    std::sort(classes.begin(), classes.end());
+    classes.erase(std::unique(classes.begin(), classes.end()), classes.end());
+    return classes;
+}
+
+HRESULT CoCreateGuid(GUID* guid) {
+    if (!guid) return E_POINTER;
+    thread_local std::random_device source;
+    uint32_t numbers[4];
+    for (uint32_t& number : numbers) number = source();
+    std::memcpy(guid, numbers, sizeof numbers);
+    guid->Data3 = uint16_t((guid->Data3 & 0x0FFF) | 0x4000);  // version 4: random
+    guid->Data4[0] = uint8_t((guid->Data4[0] & 0x3F) | 0x80);
+    return S_OK;
+}
+
+String StringFromGUID(const GUID& guid) {
+    const uint8_t* tail = guid.Data4;
+    return String().Format(L"{%08X-%04X-%04X-%02X%02X-%02X%02X%02X%02X%02X%02X}", guid.Data1, guid.Data2, guid.Data3,
+                           tail[0], tail[1], tail[2], tail[3], tail[4], tail[5], tail[6], tail[7]);
+}
+
+String NORV_StringFromCLSID(const GUID& clsid) { return StringFromGUID(clsid); }

@@ -1,0 +1,272 @@
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <string>
+#include <vector>
+#include <cpl_vsi.h>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <zlib.h>
+#include "halvex/String.h"
+#include "marvosk/marvosk.h"
+#include "os/files.h"
+
+// The file: "NRVF", version, record count, 4 bytes unused; two slots a record; then the records' bytes. A slot tells where one state of its
+// record lies. A new state goes behind everything else and into the slot of the older state, both with their checksums: whatever moment the
+// machine stops at, one slot still describes a whole record.
+namespace {
+
+constexpr char magic[4] = {'N', 'R', 'V', 'F'};
+constexpr uint32_t formatVersion = 1;
+constexpr int64_t headerBytes = 16, slotBytes = 28;
+constexpr int32_t mostRecords = 1 << 24;
+
+struct Slot {
+    uint64_t offset = 0;
+    uint32_t length = 0, sequence = 0, checksum = 0;  // sequence 0: never used
+};
+
+void put(uint8_t* to, uint64_t value, int bytes) { for (int i = 0; i < bytes; ++i, value >>= 8) to[i] = uint8_t(value); }
+uint64_t get(const uint8_t* from, int bytes) {
+    uint64_t value = 0;
+    for (int i = bytes; i-- > 0;) value = value << 8 | from[i];
+    return value;
+}
+uint32_t checksum(const void* bytes, size_t size) { return uint32_t(crc32(0, static_cast<const Bytef*>(bytes), uInt(size))); }
+
+void encode(const Slot& slot, uint8_t* bytes) {
+    put(bytes, slot.offset, 8); put(bytes + 8, slot.length, 4); put(bytes + 12, slot.sequence, 4); put(bytes + 16, slot.checksum, 4); put(bytes + 20, 0, 4);
+    put(bytes + 24, checksum(bytes, 24), 4);
+}
+Slot decode(const uint8_t* bytes) {
+    if (get(bytes + 24, 4) != checksum(bytes, 24)) return {};
+    return {get(bytes, 8), uint32_t(get(bytes + 8, 4)), uint32_t(get(bytes + 12, 4)), uint32_t(get(bytes + 16, 4))};
+}
+
+int32_t errorOf(int code, int32_t otherwise) {
+    switch (code) {
+        case 0: return otherwise;
+        case ENOENT: return 2;
+        case ENOTDIR: return 3;
+        case EACCES: case EPERM: case EROFS: return 5;
+        case EBADF: return 6;
+        case ESPIPE: return 25;
+        case EWOULDBLOCK: return 32;
+        case ENOSPC: case EDQUOT: case EFBIG: return 39;
+        case EEXIST: return 80;
+        default: return otherwise;
+    }
+}
+
+}
+
+struct VFileNGInline::State {
+    String path;
+    int file = -1;
+    VSILFILE* remote = nullptr;  // "/vsi" paths, read only
+    int32_t mode = 0, error = 0;
+    std::vector<Slot> slots;  // two a record
+    int64_t end = 0;  // where the next record goes
+
+    bool isOpen() const { return file >= 0 || remote; }
+    bool fail(int32_t otherwise) { error = errorOf(errno, otherwise); return false; }
+    int32_t records() const { return int32_t(slots.size() / 2); }
+
+    bool read(void* buffer, size_t size, int64_t position) {
+        errno = 0;
+        if (remote) return VSIFSeekL(remote, vsi_l_offset(position), SEEK_SET) == 0 && VSIFReadL(buffer, 1, size, remote) == size;
+        for (auto* to = static_cast<uint8_t*>(buffer); size > 0;) {
+            const ssize_t done = pread(file, to, size, position);
+            if (done < 0 && errno == EINTR) continue;
+            if (done <= 0) return false;
+            to += done; size -= size_t(done); position += done;
+        }
+        return true;
+    }
+    bool write(const void* buffer, size_t size, int64_t position) {
+        for (auto* from = static_cast<const uint8_t*>(buffer); size > 0;) {
+            const ssize_t done = pwrite(file, from, size, position);
+            if (done < 0 && errno == EINTR) continue;
+            if (done <= 0) return fail(-3);
+            from += done; size -= size_t(done); position += done;
+        }
+        return true;
+    }
+
+    bool make(const std::string& name, int32_t count, int flags) {  // a file of empty records, opened and locked
+        file = ::open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | flags, 0666);
+        if (file < 0) return fail(82);
+        if (flock(file, LOCK_EX | LOCK_NB) != 0) return fail(32);
+        uint8_t header[headerBytes] = {};
+        memcpy(header, magic, 4);
+        put(header + 4, formatVersion, 4);
+        put(header + 8, uint32_t(count), 4);
+        slots.assign(size_t(count) * 2, {});
+        end = headerBytes + int64_t(slots.size()) * slotBytes;
+        mode = 1;
+        return write(header, sizeof header, 0) && (ftruncate(file, end) == 0 || fail(-3));
+    }
+
+    bool load() {
+        uint8_t header[headerBytes];
+        if (!read(header, sizeof header, 0) || memcmp(header, magic, 4) != 0 || get(header + 4, 4) != formatVersion || get(header + 8, 4) > uint32_t(mostRecords)) return fail(-1);
+        const size_t count = size_t(get(header + 8, 4)) * 2;
+        std::vector<uint8_t> bytes(count * slotBytes);
+        if (!read(bytes.data(), bytes.size(), headerBytes)) return fail(-1);
+        slots.resize(count);
+        for (size_t i = 0; i < count; ++i) slots[i] = decode(&bytes[i * slotBytes]);
+        end = headerBytes + int64_t(bytes.size());
+        struct stat info{};
+        if (file >= 0 && fstat(file, &info) == 0) end = std::max<int64_t>(end, info.st_size);
+        return true;
+    }
+
+    Slot* newest(int32_t number, bool older = false) {
+        if (number < 1 || number > records()) return nullptr;
+        Slot* pair = &slots[size_t(number - 1) * 2];
+        return &pair[(pair[1].sequence > pair[0].sequence) != older ? 1 : 0];
+    }
+
+    // The newest whole state of a record. After a power cut its bytes may be missing although the slot is there: then the older one counts.
+    bool readWhole(int32_t number, std::vector<uint8_t>& bytes) {
+        for (const bool older : {false, true}) {
+            const Slot* slot = newest(number, older);
+            if (!slot || slot->sequence == 0) break;
+            bytes.clear();
+            if (slot->length == 0) return true;
+            if (slot->length > INT32_MAX || (file >= 0 && slot->offset + slot->length > uint64_t(end))) continue;
+            bytes.resize(slot->length);
+            if (read(bytes.data(), bytes.size(), int64_t(slot->offset)) && checksum(bytes.data(), bytes.size()) == slot->checksum) return true;
+        }
+        bytes.clear();
+        return newest(number) && newest(number)->sequence == 0;
+    }
+
+    bool store(int32_t number, const void* bytes, uint32_t length) {
+        const Slot* current = newest(number);
+        Slot* next = newest(number, true);
+        const Slot made{uint64_t(end), length, current->sequence + 1, length ? checksum(bytes, length) : 0};
+        uint8_t encoded[slotBytes];
+        encode(made, encoded);
+        if (length && !write(bytes, length, end)) {
+            if (ftruncate(file, end) != 0) end = lseek(file, 0, SEEK_END);
+            return false;
+        }
+        if (!write(encoded, sizeof encoded, headerBytes + (next - slots.data()) * slotBytes)) return false;
+        *next = made;
+        end += length;
+        return true;
+    }
+
+    void close() {
+        if (file >= 0) ::close(file);
+        if (remote) VSIFCloseL(remote);
+        file = -1;
+        remote = nullptr;
+        slots.clear();
+    }
+};
+
+VFileNGInline::VFileNGInline(const wchar_t* path) : state(std::make_unique<State>()) { state->path = path; }
+VFileNGInline::~VFileNGInline() { state->close(); }
+
+bool VFileNGInline::Create(int32_t, bool, int32_t, bool, int32_t recordCount) {
+    state->close();
+    state->error = 0;
+    errno = 0;
+    if (recordCount < 1 || recordCount > mostRecords) return state->fail(82);
+    if (state->make(HostPath(state->path), recordCount, O_EXCL)) return true;
+    const int32_t error = state->error;
+    state->close();
+    state->error = error;
+    return false;
+}
+
+bool VFileNGInline::Open(int32_t mode, bool) {
+    State& file = *state;
+    file.close();
+    file.error = 0;
+    const std::string name = HostPath(file.path);
+    if (name.rfind("/vsi", 0) == 0) {
+        errno = 0;
+        if (mode != 0) return file.error = 5, false;
+        file.remote = VSIFOpenL(name.c_str(), "rb");
+        if (!file.remote) return file.fail(2);
+    } else {
+        file.file = ::open(name.c_str(), (mode ? O_RDWR : O_RDONLY) | O_CLOEXEC);
+        if (file.file < 0) return file.fail(-1);
+    }
+    file.mode = mode ? 1 : 0;
+    const bool opened = (mode == 0 || flock(file.file, LOCK_EX | LOCK_NB) == 0 || file.fail(32)) && file.load();
+    if (!opened) file.close();
+    return opened;
+}
+
+void VFileNGInline::Close(bool) { state->close(); }
+int32_t VFileNGInline::GetRecordCount() const { return state->records(); }
+
+int32_t VFileNGInline::GetRecordLength(int32_t number) const {
+    const Slot* slot = state->newest(number);
+    return slot && slot->length <= INT32_MAX ? int32_t(slot->length) : 0;
+}
+
+bool VFileNGInline::ReadRecord(int32_t number, void* buffer, int32_t length, int32_t* bytesRead) {
+    if (bytesRead) *bytesRead = 0;
+    std::vector<uint8_t> bytes;
+    state->error = 0;
+    if (!state->isOpen()) return state->error = 6, false;
+    if (!buffer || length < 0 || !state->readWhole(number, bytes)) return state->error = -2, false;
+    const size_t count = std::min(bytes.size(), size_t(length));
+    if (count) memcpy(buffer, bytes.data(), count);
+    if (bytesRead) *bytesRead = int32_t(count);
+    return true;
+}
+
+bool VFileNGInline::UpdateRecord(int32_t number, const void* bytes, int32_t length) {
+    state->error = 0;
+    if (!state->isOpen()) return state->error = 6, false;
+    if (state->mode != 1) return state->error = 5, false;
+    if (!state->newest(number) || length < 0 || (length && !bytes)) return state->error = -3, false;
+    return state->store(number, bytes, uint32_t(length));
+}
+
+bool VFileNGInline::CompactFile(bool) {
+    State& old = *state;
+    old.error = 0;
+    if (!old.isOpen()) return old.error = 6, false;
+    if (old.mode != 1) return old.error = 5, false;
+    const std::string name = HostPath(old.path), beside = name + ".new";
+    State compact;
+    bool done = compact.make(beside, old.records(), O_TRUNC);
+    std::vector<uint8_t> bytes;
+    for (int32_t number = 1; done && number <= old.records(); ++number) {
+        if (!old.readWhole(number, bytes)) {  // a damaged record is not thrown away in silence
+            old.error = -2;
+            done = false;
+        } else if (!bytes.empty()) done = compact.store(number, bytes.data(), uint32_t(bytes.size()));
+    }
+    done = done && (fsync(compact.file) == 0 || compact.fail(-3)) && (rename(beside.c_str(), name.c_str()) == 0 || compact.fail(-3));
+    if (!done) {
+        if (!old.error) old.error = compact.error;
+        compact.close();
+        unlink(beside.c_str());
+        return false;
+    }
+    old.close();
+    compact.path = old.path;
+    std::swap(old, compact);
+    compact.file = -1;
+    return true;
+}
+
+bool VFileNGInline::DeleteFileW() {
+    state->close();
+    state->error = 0;
+    return unlink(HostPath(state->path).c_str()) == 0 || state->fail(-1);
+}
+
+int32_t VFileNGInline::openMode() const { return state->mode; }
+bool VFileNGInline::isFileOpen() const { return state->isOpen(); }
+int32_t VFileNGInline::lastError() const { return state->error; }

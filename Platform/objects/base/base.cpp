@@ -1,0 +1,79 @@
+#include "objects/base/base.h"
+#include "com/factory.h"
+#include "objects/streams/streams.h"
+
+norvVeltisVersion HxStreamGetDocumentVersion(IStream* stream) {
+    norvVeltisVersion version = norvVeltisVersionNewest;
+    if (const auto objects = query<IObjectStream>(stream)) objects->get_DocumentVersion(&version);
+    return version;
+}
+
+int16_t HxStreamGetSaveVersion(norvVeltisVersion version, int32_t length, const int16_t* table) {
+    if (length < 1 || !table || version < 0) return -1;
+    return table[version < length ? version : length - 1];
+}
+
+namespace {
+
+class UID final : public ComObject<UID, IUID, IClone, IPersistStream> {
+public:
+    HRESULT get_Value(VARIANT* text) override {
+        if (!text) return E_POINTER;
+        *text = Variant(StringFromGUID(value)).Detach();
+        return S_OK;
+    }
+    HRESULT put_Value(VARIANT text) override {
+        if (text.vt != VT_BSTR) return CO_E_CLASSSTRING;
+        GUID parsed;
+        RETURN_IF_FAILED(CLSIDFromString(text.bstrVal, &parsed));
+        value = parsed;
+        return S_OK;
+    }
+    HRESULT PutGuid(const GUID& guid) override { value = guid; return S_OK; }
+    HRESULT GetGuid(GUID* guid, int32_t) override {
+        if (!guid) return E_POINTER;
+        *guid = value;
+        return S_OK;
+    }
+    HRESULT Compare(IUID* other, VARIANT_BOOL* equal) override {
+        if (!equal) return E_POINTER;
+        GUID guid{};
+        *equal = other && SUCCEEDED(other->GetGuid(&guid, 0)) && guid == value ? VARIANT_TRUE : VARIANT_FALSE;
+        return S_OK;
+    }
+
+    HRESULT Clone(IClone** copy) override {
+        if (!copy) return E_POINTER;
+        ComPtr<UID> other = makeObject<UID>();
+        other->value = value;
+        *copy = other.detach();
+        return S_OK;
+    }
+    HRESULT Assign(IClone* source) override {
+        const auto other = query<IUID>(source);
+        return other ? other->GetGuid(&value, 0) : E_INVALIDARG;
+    }
+    HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override { return Compare(query<IUID>(other).get(), equal); }
+    HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) override {
+        if (!identical) return E_POINTER;
+        *identical = sameObject(other, this) ? VARIANT_TRUE : VARIANT_FALSE;
+        return S_OK;
+    }
+
+    HRESULT GetClassID(GUID* clsid) override {
+        if (!clsid) return E_POINTER;
+        *clsid = CLSID_UID;
+        return S_OK;
+    }
+    HRESULT IsDirty() override { return S_OK; }
+    HRESULT Load(IStream* stream) override { return HxStreamRead(stream, value); }
+    HRESULT Save(IStream* stream, BOOL) override { return HxStreamWrite(stream, value); }
+    HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
+
+private:
+    GUID value{};
+};
+
+const RegisterClass<UID> registration{CLSID_UID, L"UID"};
+
+}

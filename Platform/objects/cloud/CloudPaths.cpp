@@ -1,0 +1,143 @@
+#include "objects/cloud/CloudPaths.h"
+#include <cerrno>
+#include <cstring>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <cpl_error.h>
+#include <cpl_vsi.h>
+#include "com/errorInfo.h"
+#include "com/factory.h"
+#include "com/variant.h"
+#include "halvex/text.h"
+#include "objects/json/json.h"
+#include "objects/workspace/codes.h"
+#include "os/files.h"
+
+namespace cloud {
+namespace {
+
+bool isSeparator(wchar_t character) { return character == L'/' || character == L'\\'; }
+
+std::string textOf(IJSONObject* json, const wchar_t* name) {
+    BString text;
+    return json && json->GetString(BString(name), &text, nullptr) == S_OK ? String(text).ToUtf8() : std::string();
+}
+
+struct QuietErrors {
+    QuietErrors() { CPLPushErrorHandler(CPLQuietErrorHandler); }
+    ~QuietErrors() { CPLPopErrorHandler(); }
+};
+
+}
+
+HRESULT failed(const wchar_t* doing, const std::string& object) {
+    const HRESULT code = errno == ENOENT ? DATASET_E_MISSING : errno == ENOSPC || errno == EDQUOT ? STG_E_MEDIUMFULL : errno == EACCES || errno == EPERM || errno == EROFS ? STG_E_ACCESSDENIED : E_FAIL;
+    ComPtr<IErrorChain> chain;
+    if (SUCCEEDED(HxCreateInstance(CLSID_ErrorChain, chain)))
+        chain->Add(code, 0, L"CloudStorage"_bstr, IRasterCloudStorage::iid, BString(String(doing) + L" \"" + String816(object.substr(0, object.find('?'))) + L"\" failed."));
+    return code;
+}
+
+HRESULT readConnection(const wchar_t* file, Connection& result) {
+    struct Known { int64_t time; Connection connection; };
+    static std::mutex mutex;
+    static auto* known = new std::map<String, Known>;  // until the process ends
+    const int64_t time = FileSystemPath(file).GetLastWriteTime();
+    const std::lock_guard guard(mutex);
+    if (const auto found = known->find(file); found != known->end() && found->second.time == time) { result = found->second.connection; return S_OK; }
+
+    const std::string path = HostPath(file);
+    GByte* bytes = nullptr;
+    vsi_l_offset size = 0;
+    if (!VSIIngestFile(nullptr, path.c_str(), &bytes, &size, 1 << 20)) return failed(L"Reading the connection file", path);
+    const std::unique_ptr<GByte, decltype(&VSIFree)> owner(bytes, VSIFree);
+    Connection made;
+    made.file = file;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, made.description));
+    RETURN_IF_FAILED(made.description->Parse(BString(String816(std::string_view(reinterpret_cast<const char*>(bytes), size)))));
+    std::string root = textOf(made.description.get(), L"root");
+    while (root.size() > 1 && root.back() == '/') root.pop_back();
+    if (root.empty()) return E_INVALIDARG;
+    made.root = String816(root);
+
+    ComPtr<IJSONObject> options;
+    int32_t count = 0;
+    const std::string endpoint = textOf(made.description.get(), L"endpoint");
+    static constexpr const char* endpoints[][2] = {{"/vsis3/", "AWS_S3_ENDPOINT"}, {"/vsioss/", "OSS_ENDPOINT"}, {"/vsigs/", "CPL_GS_ENDPOINT"}};
+    for (const auto& [start, option] : endpoints)
+        if (!endpoint.empty() && root.rfind(start, 0) == 0) VSISetPathSpecificOption(root.c_str(), option, endpoint.c_str());
+    if (made.description->GetObject(L"options"_bstr, &options, nullptr) == S_OK) options->get_Count(&count);
+    for (int32_t i = 0; i < count; ++i) {
+        BString name;
+        Variant value;
+        if (options->GetMember(i, &name, value.Out()) == S_OK && !value.Object()) VSISetPathSpecificOption(root.c_str(), String(name).ToUtf8().c_str(), value.Text().ToUtf8().c_str());
+    }
+    (*known)[file] = {time, made};
+    result = made;
+    return S_OK;
+}
+
+int32_t connectionFileLength(const wchar_t* path) {
+    const String text = path;
+    for (int32_t at = text.FindNoCase(L".ywq"); at > 0; at = text.FindNoCase(L".ywq", at + 1)) {
+        const wchar_t next = text[at + 4];
+        if ((next == L'\0' || isSeparator(next)) && FileSystemPath(text.Left(at + 4)).IsFile()) return at + 4;
+    }
+    return 0;
+}
+
+HRESULT objectPath(const wchar_t* path, std::string& object) {
+    if (!path || !*path) return E_INVALIDARG;
+    const String text = path;
+    if (const int32_t length = connectionFileLength(path)) {
+        Connection connection;
+        RETURN_IF_FAILED(readConnection(text.Left(length), connection));
+        String inside;
+        if (length < text.Length() && !PathCanonicalizeW(inside, text.Mid(length))) return E_INVALIDARG;
+        inside.Replace(L'\\', L'/');
+        object = (connection.root + inside).ToUtf8();
+    } else if (text.BeginsWithNoCase(L"http://") || text.BeginsWithNoCase(L"https://")) object = "/vsicurl/" + text.ToUtf8();
+    else object = text.Left(4) == L"/vsi" ? text.ToUtf8() : HostPath(path);
+    return S_OK;
+}
+
+bool isObjectStore(const wchar_t* path) {
+    const String text = path;
+    for (const wchar_t* kind : {L"s3", L"az", L"adls", L"gs", L"oss", L"swift", L"webhdfs"})
+        for (const wchar_t* form : {L"/", L"_streaming/"}) {
+            const String start = String(L"/vsi") + kind + form;
+            if (text.Left(start.Length()) == start) return true;
+        }
+    return false;
+}
+
+HRESULT copyFile(const std::string& from, const std::string& to) {
+    const QuietErrors quiet;
+    errno = 0;
+    const std::unique_ptr<VSILFILE, int (*)(VSILFILE*)> source(VSIFOpenL(from.c_str(), "rb"), VSIFCloseL);
+    if (!source) { if (!errno) errno = ENOENT; return failed(L"Reading", from); }
+    // An object appears in its store when it is complete; elsewhere the copy takes its place at the end.
+    const bool direct = isObjectStore(String816(to));
+    const std::string target = direct ? to : to + ".part";
+    if (!direct) VSIMkdirRecursive(to.substr(0, to.rfind('/')).c_str(), 0777);
+    VSILFILE* out = VSIFOpenL(target.c_str(), "wb");
+    if (!out) return failed(L"Writing", to);
+    std::string buffer(1 << 20, '\0');
+    bool done = true;
+    uint64_t total = 0;
+    while (done) {
+        const size_t count = VSIFReadL(buffer.data(), 1, buffer.size(), source.get());
+        if (count == 0) break;
+        done = VSIFWriteL(buffer.data(), 1, count, out) == count;
+        total += count;
+    }
+    const bool isWhole = VSIFSeekL(source.get(), 0, SEEK_END) == 0 && VSIFTellL(source.get()) == total;
+    done &= VSIFCloseL(out) == 0;
+    if (done && isWhole && (direct || VSIRename(target.c_str(), to.c_str()) == 0)) return S_OK;
+    const HRESULT result = failed(L"Writing", to);
+    VSIUnlink(target.c_str());
+    return result;
+}
+
+}

@@ -1,0 +1,121 @@
+#include <cstring>
+#include <memory>
+#include <cpl_error.h>
+#include <cpl_vsi.h>
+#include "com/factory.h"
+#include "halvex/text.h"
+#include "objects/cloud/CloudPaths.h"
+#include "objects/table/ValueObject.h"
+#include "objects/workspace/codes.h"
+
+namespace cloud {
+namespace {
+
+using tables::giveFlag, tables::giveText, tables::guarded;
+
+class CloudPathClassifier final : public ComObject<CloudPathClassifier, ICloudPathClassifier> {
+public:
+    HRESULT Test(BSTR path, VARIANT_BOOL* inCloud) override {
+        const bool is = path && isObjectStore(path);
+        if (inCloud) giveFlag(inCloud, is);
+        return is ? S_OK : S_FALSE;
+    }
+    HRESULT MapRasterStoreLocation(BSTR, BSTR* location) override { return location ? (*location = nullptr, S_FALSE) : E_POINTER; }  // there is no raster store here
+};
+const RegisterClass<CloudPathClassifier> registerClassifier{CLSID_CloudPathClassifier, L"CloudPathClassifier"};
+
+class CloudStoreConnector final : public ComObject<CloudStoreConnector, ICloudStoreConnector> {
+public:
+    HRESULT Open(BSTR path, int32_t) override {
+        return guarded([&]() -> HRESULT {
+            const String text = path;
+            ComPtr<IRasterCloudStorage> opened;
+            String file, behind, whole;
+            if (text.IsEmpty()) return E_INVALIDARG;
+            if (text.BeginsWithNoCase(L"/cloudStores/")) return E_FAIL;  // of a server's raster store
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterCloudStorage, opened));
+            if (const int32_t length = connectionFileLength(text)) {
+                file = text.Left(length);
+                behind = text.Mid(length);
+                behind.Replace(L'\\', L'/');
+                RETURN_IF_FAILED(opened->OpenConnectionFile(BString(file)));
+            } else if (text.BeginsWithNoCase(L"http://") || text.BeginsWithNoCase(L"https://")) whole = L"/vsicurl/" + text;
+            else if (text.Left(4) == L"/vsi") whole = text;
+            else return DATASET_E_MISSING;
+            storage = opened;
+            connectionFile = file;
+            part1 = behind;
+            part3 = whole;
+            return S_OK;
+        });
+    }
+    HRESULT get_ConnectionPath(BSTR* text) override { return text ? giveText(text, connectionFile) : S_OK; }
+    HRESULT get_Storage(IUnknown** result) override { return ComPtr<IUnknown>(storage).copyTo(result); }
+    HRESULT get_Part1(BSTR* text) override { return giveText(text, part1); }
+    HRESULT get_Part2(BSTR* text) override { return giveText(text, String()); }
+    HRESULT get_Part3(BSTR* text) override { return giveText(text, part3); }
+private:
+    ComPtr<IRasterCloudStorage> storage;
+    String connectionFile, part1, part3;
+};
+const RegisterClass<CloudStoreConnector> registerConnector{CLSID_CloudStoreConnector, L"CloudStoreConnector"};
+
+class CloudLister final : public ComObject<CloudLister, ICloudLister> {
+public:
+    HRESULT Open(BSTR path, int32_t) override {
+        return guarded([&]() -> HRESULT {
+            std::string folder;
+            RETURN_IF_FAILED(objectPath(path, folder));
+            while (folder.size() > 1 && folder.back() == '/') folder.pop_back();
+            entry = nullptr;
+            opened = path;
+            if (opened.Right(1) != L"/" && opened.Right(1) != L"\\") opened += L'/';
+            CPLPushErrorHandler(CPLQuietErrorHandler);
+            list.reset(VSIOpenDir(folder.c_str(), 0, nullptr));
+            CPLPopErrorHandler();
+            return list ? S_OK : failed(L"Listing", folder);
+        });
+    }
+    HRESULT Next() override {
+        entry = list ? VSIGetNextDirEntry(list.get()) : nullptr;
+        return entry ? S_OK : S_FALSE;
+    }
+    HRESULT get_PathName(BSTR* path) override {
+        if (!entry) return E_UNEXPECTED;
+        return guarded([&] { return giveText(path, opened + String816(entry->pszName) + (isFolder() && isDataset() ? L"/" : L"")); });
+    }
+    HRESULT IsFolder() override { return entry && isFolder() && !isDataset() ? S_OK : S_FALSE; }
+    HRESULT IsDots() override { return entry && (!strcmp(entry->pszName, ".") || !strcmp(entry->pszName, "..")) ? S_OK : S_FALSE; }
+private:
+    bool isFolder() const { return VSI_ISDIR(entry->nMode); }
+    bool isDataset() const {  // callers would walk into its tiles
+        const std::string_view name = entry->pszName;
+        return name.size() > 4 && strcasecmp(name.data() + name.size() - 4, ".vrk") == 0;
+    }
+    std::unique_ptr<VSIDIR, void (*)(VSIDIR*)> list{nullptr, VSICloseDir};
+    const VSIDIREntry* entry = nullptr;
+    String opened;
+};
+const RegisterClass<CloudLister> registerLister{CLSID_CloudLister, L"CloudLister"};
+
+class CloudCopier final : public ComObject<CloudCopier, ICloudCopier> {
+public:
+    HRESULT Copy(BSTR source, BSTR destination, IPropertySet*) override {
+        return guarded([&]() -> HRESULT {
+            std::string from, to;
+            RETURN_IF_FAILED(objectPath(source, from));
+            RETURN_IF_FAILED(objectPath(destination, to));
+            VSIStatBufL info;
+            if (VSIStatL(from.c_str(), &info) != 0 || !VSI_ISDIR(info.st_mode)) return copyFile(from, to);
+            const std::unique_ptr<VSIDIR, void (*)(VSIDIR*)> list(VSIOpenDir(from.c_str(), -1, nullptr), VSICloseDir);
+            if (!list) return failed(L"Listing", from);
+            while (const VSIDIREntry* entry = VSIGetNextDirEntry(list.get()))
+                if (!VSI_ISDIR(entry->nMode)) RETURN_IF_FAILED(copyFile(from + "/" + entry->pszName, to + "/" + entry->pszName));
+            return S_OK;
+        });
+    }
+};
+const RegisterClass<CloudCopier> registerCopier{CLSID_CloudCopier, L"CloudCopier"};
+
+}
+}

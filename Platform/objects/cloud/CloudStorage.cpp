@@ -1,0 +1,199 @@
+#include <cerrno>
+#include <memory>
+#include <cpl_error.h>
+#include <cpl_vsi.h>
+#include "com/factory.h"
+#include "com/stream.h"
+#include "halvex/text.h"
+#include "objects/cloud/CloudPaths.h"
+#include "objects/json/json.h"
+#include "objects/table/ValueObject.h"
+#include "objects/workspace/codes.h"
+#include "os/files.h"
+
+namespace cloud {
+namespace {
+
+using tables::give, tables::giveFlag, tables::giveText, tables::guarded;
+
+struct Handle {
+    VSILFILE* file = nullptr;
+    ~Handle() { if (file) VSIFCloseL(file); }
+};
+
+HRESULT seek(VSILFILE* file, int64_t offset, int32_t origin) {
+    if (origin < 0 || origin > 2) return E_INVALIDARG;
+    if (origin == 1) offset += int64_t(VSIFTellL(file));
+    if (origin == 2) {
+        if (VSIFSeekL(file, 0, SEEK_END) != 0) return E_FAIL;
+        offset += int64_t(VSIFTellL(file));
+    }
+    return offset >= 0 && VSIFSeekL(file, vsi_l_offset(offset), SEEK_SET) == 0 ? S_OK : E_INVALIDARG;
+}
+
+class CloudFile final : public ComObject<CloudFile, ICloudFile>, Handle {
+public:
+    explicit CloudFile(VSILFILE* opened) { file = opened; }
+    HRESULT get_Length(int64_t* length) override {
+        if (!length) return E_POINTER;
+        if (!file) return E_UNEXPECTED;
+        const vsi_l_offset position = VSIFTellL(file);
+        if (VSIFSeekL(file, 0, SEEK_END) != 0) return E_FAIL;
+        *length = int64_t(VSIFTellL(file));
+        return VSIFSeekL(file, position, SEEK_SET) == 0 ? S_OK : E_FAIL;
+    }
+    HRESULT Seek(int64_t offset, int32_t origin) override { return file ? seek(file, offset, origin) : E_UNEXPECTED; }
+    HRESULT Tell(int64_t* position) override { return file ? give(position, VSIFTellL(file)) : E_UNEXPECTED; }
+    HRESULT Read(void* buffer, int32_t size, int32_t count, int32_t* read) override {
+        if (!buffer || size < 1 || count < 0) return E_INVALIDARG;
+        if (!file) return E_UNEXPECTED;
+        const size_t done = VSIFReadL(buffer, size_t(size), size_t(count), file);
+        if (read) *read = int32_t(done);
+        return S_OK;
+    }
+    HRESULT Write(const void* buffer, int32_t size, int32_t count, int32_t* written) override {
+        if (!buffer || size < 1 || count < 0) return E_INVALIDARG;
+        if (!file) return E_UNEXPECTED;
+        errno = 0;
+        const size_t done = VSIFWriteL(buffer, size_t(size), size_t(count), file);
+        if (written) *written = int32_t(done);
+        return done == size_t(count) ? S_OK : errno == ENOSPC ? STG_E_MEDIUMFULL : STG_E_WRITEFAULT;
+    }
+    HRESULT Close() override {
+        VSILFILE* closing = std::exchange(file, nullptr);
+        return !closing || VSIFCloseL(closing) == 0 ? S_OK : STG_E_WRITEFAULT;
+    }
+};
+
+class CloudStream final : public ComObject<CloudStream, IStream>, Handle {
+public:
+    explicit CloudStream(VSILFILE* opened) { file = opened; }
+    HRESULT Read(void* buffer, uint32_t count, uint32_t* read) override {
+        const size_t done = VSIFReadL(buffer, 1, count, file);
+        if (read) *read = uint32_t(done);
+        return S_OK;
+    }
+    HRESULT Write(const void* buffer, uint32_t count, uint32_t* written) override {
+        const size_t done = VSIFWriteL(buffer, 1, count, file);
+        if (written) *written = uint32_t(done);
+        return done == count ? S_OK : STG_E_WRITEFAULT;
+    }
+    HRESULT Seek(int64_t move, uint32_t origin, uint64_t* position) override {
+        RETURN_IF_FAILED(seek(file, move, int32_t(origin)));
+        if (position) *position = VSIFTellL(file);
+        return S_OK;
+    }
+};
+
+class RasterCloudStorage final : public ComObject<RasterCloudStorage, IRasterCloudStorage> {
+public:
+    HRESULT OpenStream(BSTR object, BSTR mode, IStream** stream) override {
+        if (!stream) return E_POINTER;
+        *stream = nullptr;
+        return guarded([&]() -> HRESULT {
+            VSILFILE* file = nullptr;
+            RETURN_IF_FAILED(open(object, mode, file));
+            *stream = makeObject<CloudStream>(file).detach();
+            return S_OK;
+        });
+    }
+    HRESULT OpenFile(BSTR object, BSTR mode, ICloudFile** result) override {
+        if (!result) return E_POINTER;
+        *result = nullptr;
+        return guarded([&]() -> HRESULT {
+            VSILFILE* file = nullptr;
+            RETURN_IF_FAILED(open(object, mode, file));
+            *result = makeObject<CloudFile>(file).detach();
+            return S_OK;
+        });
+    }
+    HRESULT FileExists(BSTR object, VARIANT_BOOL* exists) override {
+        VSIStatBufL info;
+        return giveFlag(exists, SUCCEEDED(stat(object, info)) && !VSI_ISDIR(info.st_mode));
+    }
+    HRESULT FolderExists(BSTR object, VARIANT_BOOL* exists) override {
+        VSIStatBufL info;
+        return giveFlag(exists, SUCCEEDED(stat(object, info)) && VSI_ISDIR(info.st_mode));
+    }
+    HRESULT DeleteFile(BSTR object) override {
+        return guarded([&]() -> HRESULT {
+            std::string path;
+            RETURN_IF_FAILED(objectPath(object, path));
+            errno = 0;
+            return VSIUnlink(path.c_str()) == 0 ? S_OK : failed(L"Deleting", path);
+        });
+    }
+    HRESULT UploadFile(BSTR localPath, BSTR object, int32_t) override { return copy(localPath, object); }
+    HRESULT DownloadFile(BSTR object, BSTR localPath, int32_t) override { return copy(object, localPath); }
+    HRESULT MoveFile(BSTR object, BSTR destination) override {
+        return guarded([&]() -> HRESULT {
+            std::string from, to;
+            RETURN_IF_FAILED(objectPath(object, from));
+            RETURN_IF_FAILED(objectPath(destination, to));
+            if (from == to) return S_OK;
+            CPLPushErrorHandler(CPLQuietErrorHandler);
+            const bool renamed = VSIRename(from.c_str(), to.c_str()) == 0;  // refused between two stores
+            CPLPopErrorHandler();
+            if (renamed) return S_OK;
+            RETURN_IF_FAILED(copyFile(from, to));
+            return VSIUnlink(from.c_str()) == 0 ? S_OK : failed(L"Deleting", from);
+        });
+    }
+    HRESULT Stat(BSTR object, struct _stat64* result) override {
+        if (!result) return E_POINTER;
+        VSIStatBufL info;
+        RETURN_IF_FAILED(stat(object, info));
+        *result = {};
+        result->st_mode = info.st_mode;
+        result->st_size = info.st_size;
+        result->st_mtime = info.st_mtime;
+        result->st_ctime = info.st_ctime ? info.st_ctime : info.st_mtime;
+        result->st_atime = info.st_atime;
+        return S_OK;
+    }
+
+    HRESULT OpenConnectionFile(BSTR path) override { return path && *path ? guarded([&] { return readConnection(path, connection); }) : E_INVALIDARG; }
+    HRESULT get_ConnectionDescription(IJSONObject** description) override {
+        if (!description) return E_POINTER;
+        *description = nullptr;
+        if (!connection.description) RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, connection.description));
+        return tables::copyOf(connection.description).copyTo(description);  // callers write into it
+    }
+    HRESULT get_Root(BSTR* text) override { return giveText(text, connection.root); }
+    HRESULT get_CopyContext(IUnknown** context) override { return context ? (*context = nullptr, S_OK) : E_POINTER; }
+
+private:
+    static HRESULT open(const wchar_t* object, const wchar_t* mode, VSILFILE*& file) {
+        std::string path, access = String(mode && *mode ? mode : L"r").ToUtf8();
+        RETURN_IF_FAILED(objectPath(object, path));
+        if (access.find('b') == access.npos) access += 'b';
+        errno = 0;
+        CPLPushErrorHandler(CPLQuietErrorHandler);
+        file = VSIFOpenL(path.c_str(), access.c_str());
+        CPLPopErrorHandler();
+        return file ? S_OK : failed(L"Opening", path);
+    }
+    static HRESULT stat(const wchar_t* object, VSIStatBufL& info) {
+        return guarded([&]() -> HRESULT {
+            std::string path;
+            RETURN_IF_FAILED(objectPath(object, path));
+            CPLPushErrorHandler(CPLQuietErrorHandler);
+            const bool found = VSIStatL(path.c_str(), &info) == 0;
+            CPLPopErrorHandler();
+            return found ? S_OK : DATASET_E_MISSING;
+        });
+    }
+    static HRESULT copy(const wchar_t* from, const wchar_t* to) {
+        return guarded([&]() -> HRESULT {
+            std::string source, target;
+            RETURN_IF_FAILED(objectPath(from, source));
+            RETURN_IF_FAILED(objectPath(to, target));
+            return copyFile(source, target);
+        });
+    }
+    Connection connection;
+};
+const RegisterClass<RasterCloudStorage> registration{CLSID_RasterCloudStorage, L"RasterCloudStorage"};
+
+}
+}

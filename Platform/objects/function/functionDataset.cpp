@@ -1,0 +1,44 @@
+#include "platform.h"
+
+HRESULT CreateFunctionArguments(std::initializer_list<std::pair<const wchar_t*, Variant>> values, IRasterFunctionArguments** arguments) {
+    if (!arguments) return E_POINTER;
+    *arguments = nullptr;
+    ComPtr<IRasterFunctionArguments> result;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterFunctionArguments, result));
+    for (const auto& [name, value] : values) RETURN_IF_FAILED(result->PutValue(BString(name), value));
+    return result.copyTo(arguments);
+}
+
+HRESULT CreateFunctionDataset(const GUID& functionClass, IUnknown* arguments, IPropertySet* properties, IFunctionRasterDataset** dataset) {
+    if (!dataset) return E_POINTER;
+    *dataset = nullptr;
+    ComPtr<IRasterFunction> function;
+    RETURN_IF_FAILED(HxCreateInstance(functionClass, function));
+    ComPtr<IFunctionRasterDataset> result;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDataset, result));
+    if (properties) RETURN_IF_FAILED(result->put_Properties(properties));
+    RETURN_IF_FAILED(result->Init(function.get(), arguments));
+    return result.copyTo(dataset);
+}
+
+namespace {
+
+class PathQueryOptions final : public ComObject<PathQueryOptions, IPathQueryOptions> {
+public:
+    HRESULT get_MissingOnly(VARIANT_BOOL* answer) override { return give(missing, answer); }
+    HRESULT put_MissingOnly(VARIANT_BOOL value) override { missing = value; return S_OK; }
+    HRESULT get_FoldersOnly(VARIANT_BOOL* answer) override { return give(folders, answer); }
+    HRESULT put_FoldersOnly(VARIANT_BOOL value) override { folders = value; return S_OK; }
+
+private:
+    static HRESULT give(VARIANT_BOOL value, VARIANT_BOOL* answer) {
+        if (!answer) return E_POINTER;
+        *answer = value;
+        return S_OK;
+    }
+    VARIANT_BOOL missing = VARIANT_FALSE, folders = VARIANT_FALSE;
+};
+
+const RegisterClass<PathQueryOptions> registration{CLSID_PathQueryOptions, L"PathQueryOptions"};
+
+}

@@ -1,0 +1,36 @@
+#include "com/factory.h"
+#include "objects/geometry/VertexShape.h"
+
+namespace {
+
+class Multipoint final : public HeightedShape<Multipoint, IGeometry> {
+public:
+    static constexpr GUID classId = CLSID_Multipoint;
+    static constexpr bool isClosed = false;
+
+    HRESULT get_GeometryType(norvGeometryType* type) override {
+        if (!type) return E_POINTER;
+        *type = norvGeometryMultipoint;
+        return S_OK;
+    }
+
+    int32_t partCount() const { return 1; }
+    Part& part(int32_t) { return all; }
+    void putSinglePart(Part&& part) { all = std::move(part); }
+    void dropEmptyParts() {}
+
+    // Whatever was asked for, number and order of the points stay.
+    void moveBy(const Projection& projection, const Densification&) {
+        projection.move(int32_t(all.size()), all.points.data(), all.heights.empty() ? nullptr : all.heights.data());
+    }
+    bool sameShape(const Multipoint& other) const { return samePart(all, other.all); }
+    HRESULT writeShape(IStream* stream) const { return writePart(stream, all); }
+    HRESULT readShape(IStream* stream) { return readPart(stream, all); }
+
+private:
+    Part all;
+};
+
+const RegisterClass<Multipoint> registration{CLSID_Multipoint, L"Multipoint"};
+
+}

@@ -1,0 +1,32 @@
+#pragma once
+#include <vector>
+#include "com/stream.h"
+#include "halvex/records.h"
+
+// A run of points: the points of a multipoint, a line, a ring.
+struct Part {
+    std::vector<WKSPoint> points;
+    std::vector<double> heights;  // empty while none is defined
+    bool isHole = false;          // a ring that is cut out of the one before it
+    bool isSimple = false;        // known not to cross itself or another ring; any change of points clears it
+
+    size_t size() const { return points.size(); }
+    double height(size_t index) const { return heights.empty() ? NAN : heights[index]; }
+    void putHeight(size_t index, double height);
+    void append(const WKSPoint& point, double height);
+    bool isClosed() const;
+    void close();  // a ring ends where it begins
+};
+using Parts = std::vector<Part>;
+
+void include(WKSEnvelope& box, const WKSPoint& point);  // points that are not a number are passed over
+WKSEnvelope boxOf(const Part& part);
+Part ringOf(const WKSEnvelope& box, int32_t segmentsPerSide = 1);  // clockwise from the lower left corner; no points for an empty box
+double areaWithin(const Part& ring);  // always positive
+
+// Splits each side into equal pieces no longer than `longest`.
+void densify(Part& part, bool isRing, double longest);
+
+bool samePart(const Part& a, const Part& b);
+HRESULT writePart(IStream* stream, const Part& part);
+HRESULT readPart(IStream* stream, Part& part);

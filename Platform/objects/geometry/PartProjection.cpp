@@ -1,0 +1,141 @@
+#include <cmath>
+#include <numeric>
+#include "objects/geometry/Paths.h"
+#include "objects/geometry/Topology.h"
+
+namespace {
+
+double* heightsOf(Part& part) { return part.heights.empty() ? nullptr : part.heights.data(); }
+
+// Splits edges until they bend with the projection: the middle of an edge shows how far it strays, and pieces stray with the square of their length.
+void densifyAlong(Part& part, bool isRing, const Projection& projection, double deviation) {
+    constexpr double mostPieces = 1000;
+    if (part.size() < 2) return;
+    if (isRing) part.close();
+    std::vector<WKSPoint> halves;
+    for (size_t i = 0; i + 1 < part.size(); ++i) {
+        const WKSPoint &from = part.points[i], &to = part.points[i + 1];
+        halves.push_back(from);
+        halves.push_back({std::midpoint(from.x, to.x), std::midpoint(from.y, to.y)});
+    }
+    halves.push_back(part.points.back());
+    projection.moveOutline(int32_t(halves.size()), halves.data());
+    if (!(deviation > 0)) {
+        WKSEnvelope box;
+        for (const WKSPoint& point : halves) include(box, point);
+        deviation = std::hypot(box.xmax - box.xmin, box.ymax - box.ymin) / 10000;
+        if (!(deviation > 0)) return;
+    }
+    Part dense;
+    dense.isHole = part.isHole;
+    dense.append(part.points[0], part.height(0));
+    for (size_t i = 0; i + 1 < part.size(); ++i) {
+        const WKSPoint &start = halves[2 * i], &middle = halves[2 * i + 1], &end = halves[2 * i + 2];
+        const double strayed = std::hypot(middle.x - std::midpoint(start.x, end.x), middle.y - std::midpoint(start.y, end.y));
+        const double pieces = std::isnan(strayed) ? 64 : std::min(std::ceil(std::sqrt(strayed / deviation)), mostPieces);
+        const WKSPoint &from = part.points[i], &to = part.points[i + 1];
+        for (double piece = 1; piece < pieces; ++piece) {
+            const double share = piece / pieces;
+            dense.append({std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share)}, std::lerp(part.height(i), part.height(i + 1), share));
+        }
+        dense.append(to, part.height(i + 1));
+    }
+    part = std::move(dense);
+}
+
+// False when points were lost or lie beyond the horizon.
+bool moveParts(Parts& parts, bool areRings, const Projection& projection) {
+    const WKSEnvelope horizon = projection.targetHorizon();
+    const double turn = projection.intoLongitudes() ? horizon.xmax - horizon.xmin : 0;
+    WKSEnvelope first;
+    bool whole = true;
+    for (Part& part : parts) {
+        if (part.size() == 0) continue;
+        const bool wasClosed = part.isClosed();
+        whole &= projection.moveOutline(int32_t(part.size()), part.points.data(), heightsOf(part)) == int32_t(part.size());
+        part.isSimple = false;
+        WKSEnvelope box = boxOf(part);
+        if (!turn) {
+            whole &= box.xmin >= horizon.xmin && box.ymin >= horizon.ymin && box.xmax <= horizon.xmax && box.ymax <= horizon.ymax;
+            continue;
+        }
+        if (areRings && wasClosed && std::abs(part.points.back().x - part.points.front().x) > turn / 2) {  // round a pole, which lies inside
+            const double pole = box.ymin + box.ymax > 0 ? horizon.ymax : horizon.ymin;
+            const WKSPoint start = part.points.front(), end = part.points.back();
+            part.append({end.x, pole}, part.height(part.size() - 1));
+            part.append({start.x, pole}, part.height(0));
+            part.append(start, part.height(0));
+        }
+        if (first.IsEmpty()) first = box;
+        const double shift = std::round((std::midpoint(first.xmin, first.xmax) - std::midpoint(box.xmin, box.xmax)) / turn) * turn;  // holes stay in their ring
+        if (shift)
+            for (WKSPoint& point : part.points) point.x += shift;
+    }
+    return whole;
+}
+
+void dropLost(Parts& parts, size_t fewest) {
+    for (Part& part : parts) {
+        size_t kept = 0;
+        for (size_t i = 0; i < part.size(); ++i) {
+            if (std::isnan(part.points[i].x)) continue;
+            part.points[kept] = part.points[i];
+            if (!part.heights.empty()) part.heights[kept] = part.heights[i];
+            ++kept;
+        }
+        part.points.resize(kept);
+        if (!part.heights.empty()) part.heights.resize(kept);
+    }
+    std::erase_if(parts, [fewest](const Part& part) { return part.size() < fewest; });
+}
+
+// Where points of the source come from that arrive in the target, in source units.
+Parts reachOf(const Projection& projection) {
+    if (projection.intoLongitudes()) return {ringOf(projection.reversed().targetHorizon())};
+    WKSEnvelope horizon = projection.targetHorizon();
+    const double dx = (horizon.xmax - horizon.xmin) * 1e-9, dy = (horizon.ymax - horizon.ymin) * 1e-9;
+    horizon = {horizon.xmin + dx, horizon.ymin + dy, horizon.xmax - dx, horizon.ymax - dy};
+    Parts reach{ringOf(horizon, 60)};
+    moveParts(reach, true, projection.reversed());
+    dropLost(reach, 3);
+    return reach;
+}
+
+}
+
+Parts projectParts(Parts parts, bool areRings, const Projection& projection, bool edges, double maximumSegment, double maximumDeviation) {
+    if (maximumSegment > 0)
+        for (Part& part : parts) densify(part, areRings, maximumSegment);
+    if (edges)
+        for (Part& part : parts) densifyAlong(part, areRings, projection, maximumDeviation);
+    Parts moved = parts;
+    if (moveParts(moved, areRings, projection)) return moved;
+    if (!areRings) {
+        dropLost(moved, 2);
+        return moved;
+    }
+    OgrShape source = ogrPolygon(parts);
+    if (!source->IsValid()) source.reset(source->MakeValid());
+    const OgrShape reach = ogrPolygon(simpleRings(reachOf(projection)));
+    const OgrShape common(source ? source->Intersection(reach.get()) : nullptr);
+    if (!common) return {};
+    moved = ringsOf(*common);
+    if (edges)
+        for (Part& part : moved) densifyAlong(part, true, projection, maximumDeviation);
+    moveParts(moved, true, projection);
+    dropLost(moved, 3);
+    for (Part& ring : moved) ring.close();
+    return moved;
+}
+
+HRESULT projectOutline(const WKSEnvelope& box, ISpatialReference* reference, ISpatialReference* target, ITransformation* transformation, int32_t segmentsPerSide,
+                       double maximumDeviation, IGeometryCollection** out) {
+    Projection projection;
+    RETURN_IF_FAILED(Projection::find(reference, target, transformation, false, projection));
+    Parts rings;
+    if (!box.IsEmpty()) rings.push_back(ringOf(box, segmentsPerSide));
+    const bool usable = target && !query<IUnknownSpatialReference>(target);
+    if (!projection.movesNothing()) rings = simpleRings(projectParts(std::move(rings), true, projection, maximumDeviation > 0, 0, maximumDeviation));
+    *out = makeObject<Polygon>(std::move(rings), usable ? target : reference).detach();
+    return S_OK;
+}

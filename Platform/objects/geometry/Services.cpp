@@ -1,0 +1,46 @@
+#include <cmath>
+#include "com/factory.h"
+#include "objects/geometry/Shape.h"
+
+namespace {
+
+class PointProjector final : public ComObject<PointProjector, IPointProjector> {
+public:
+    HRESULT Project(int32_t count, WKSPoint* points, ISpatialReference* from, ISpatialReference* to, int32_t* projected, norvTransformDirection,
+                    ITransformation* transformation, int32_t, VARIANT_BOOL) override {
+        if (count < 0) return E_INVALIDARG;
+        if (count > 0 && !points) return E_POINTER;
+        return guarded([&]() -> HRESULT {
+            Projection projection;
+            RETURN_IF_FAILED(Projection::find(from, to, transformation, false, projection));
+            const int32_t arrived = projection.move(count, points);
+            if (projected) *projected = arrived;
+            return S_OK;
+        });
+    }
+};
+
+class ShapePreservingProjector final : public ComObject<ShapePreservingProjector, IShapePreservingProjector> {
+public:
+    HRESULT Define(ISpatialReference*, ISpatialReference*) override { return E_NOTIMPL; }
+    HRESULT Project(IGeometry*, ITransformation*, IGeometry** result) override {
+        if (result) *result = nullptr;
+        return E_NOTIMPL;
+    }
+};
+
+class PlaceholderTest final : public ComObject<PlaceholderTest, IPlaceholderTest> {
+public:
+    HRESULT Test(double x, double y, VARIANT_BOOL* placeholder) override {
+        constexpr double farthest = 1e15;
+        const bool found = !(std::abs(x) <= farthest && std::abs(y) <= farthest);
+        if (placeholder) *placeholder = asVariantBool(found);
+        return found ? S_OK : S_FALSE;
+    }
+};
+
+const RegisterClass<PointProjector> projectorRegistration{CLSID_PointProjector, L"PointProjector"};
+const RegisterClass<ShapePreservingProjector> preservingRegistration{CLSID_ShapePreservingProjector, L"ShapePreservingProjector"};
+const RegisterClass<PlaceholderTest> testRegistration{CLSID_PlaceholderTest, L"PlaceholderTest"};
+
+}

@@ -1,0 +1,329 @@
+#include <gtest/gtest.h>
+#include <cmath>
+#include <vector>
+#include "objects/geometry/wkb.h"
+#include "platform.h"
+
+namespace {
+
+template <class T> ComPtr<T> make(const GUID& clsid) {
+    ComPtr<T> object;
+    EXPECT_EQ(HxCreateInstance(clsid, object), S_OK);
+    return object;
+}
+
+ComPtr<ISpatialReference> referenceOf(int32_t code) {
+    ComPtr<ISpatialReference> reference;
+    EXPECT_EQ(make<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment)->CreateSpatialReference(code, &reference), S_OK) << code;
+    return reference;
+}
+
+WKSEnvelope boxOf(const ComPtr<IEnvelope>& envelope) {
+    WKSEnvelope box;
+    EXPECT_EQ(envelope->QueryWKSEnvelope(&box), S_OK);
+    return box;
+}
+void expectBox(const WKSEnvelope& box, const WKSEnvelope& expected, double tolerance) {
+    EXPECT_NEAR(box.xmin, expected.xmin, tolerance);
+    EXPECT_NEAR(box.ymin, expected.ymin, tolerance);
+    EXPECT_NEAR(box.xmax, expected.xmax, tolerance);
+    EXPECT_NEAR(box.ymax, expected.ymax, tolerance);
+}
+template <class T> bool isEmpty(const ComPtr<T>& shape) {
+    VARIANT_BOOL empty = VARIANT_FALSE;
+    EXPECT_EQ(query<IGeometry>(shape)->get_IsEmpty(&empty), S_OK);
+    return empty;
+}
+template <class T> double areaOf(const ComPtr<T>& shape) {
+    double area = -1;
+    EXPECT_EQ(query<IArea>(shape)->get_Area(&area), S_OK);
+    return area;
+}
+
+ComPtr<IPolygon> polygonOf(const std::vector<std::vector<WKSPoint>>& rings, ISpatialReference* reference = nullptr) {
+    const auto whole = make<IPolygon>(CLSID_Polygon);
+    for (const auto& ring : rings) {
+        const auto single = make<IPointCollection>(CLSID_Polygon);
+        single->SetPoints(int32_t(ring.size()), ring.data());
+        EXPECT_EQ(query<IGeometryCollection>(whole)->AddGeometry(query<IGeometry>(single).get()), S_OK);
+    }
+    whole->putref_SpatialReference(reference);
+    return whole;
+}
+std::vector<WKSPoint> square(double x, double y, double size) { return {{x, y}, {x, y + size}, {x + size, y + size}, {x + size, y}, {x, y}}; }
+
+std::vector<WKSPoint> pointsOf(const ComPtr<IUnknown>& shape) {
+    const auto points = query<IPointCollection>(shape);
+    int32_t count = 0;
+    points->get_PointCount(&count);
+    std::vector<WKSPoint> all(size_t(count), WKSPoint{});
+    EXPECT_EQ(points->QueryPoints(0, count, all.data()), S_OK);
+    return all;
+}
+
+std::string storedForm(IUnknown* object) {
+    ComPtr<IObjectStream> stream;
+    EXPECT_EQ(CreateMemoryStream(nullptr, &stream, 1), S_OK);
+    EXPECT_EQ(SaveObject(object, stream.get(), 0), S_OK);
+    void* data = nullptr;
+    int32_t size = 0;
+    query<IMemoryBlobStream>(stream)->GetMemory(&data, &size);
+    return {static_cast<const char*>(data), size_t(size)};
+}
+ComPtr<IUnknown> restored(const std::string& bytes) {
+    const auto stream = make<IMemoryBlobStream>(CLSID_MemoryBlobStream);
+    stream->ImportMemory(bytes.data(), int32_t(bytes.size()));
+    ComPtr<IUnknown> object;
+    return LoadObject(stream.get(), object) < 0 ? nullptr : object;
+}
+
+bool areEqual(const ComPtr<IUnknown>& a, const ComPtr<IUnknown>& b) {
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    EXPECT_GE(query<IClone>(a)->IsEqual(query<IClone>(b).get(), &equal), 0);
+    return equal;
+}
+
+}
+
+TEST(Envelope, KnowsEmptyFromFlat) {
+    const auto box = make<IEnvelope>(CLSID_Envelope);
+    double width = 0;
+    EXPECT_TRUE(isEmpty(box));
+    box->get_Width(&width);
+    EXPECT_TRUE(std::isnan(width));
+    for (const auto put : {&IEnvelope::put_XMin, &IEnvelope::put_YMin, &IEnvelope::put_XMax}) (box.get()->*put)(5);
+    EXPECT_TRUE(isEmpty(box));
+    box->put_YMax(5);
+    EXPECT_FALSE(isEmpty(box));
+    box->PutCoords(10, 8, 0, 4);
+    expectBox(boxOf(box), {0, 4, 10, 8}, 0);
+    box->PutCoords(0, NAN, 1, 1);
+    EXPECT_TRUE(std::isnan(boxOf(box).xmin));
+}
+
+TEST(Envelope, CombinesPlainNumbers) {
+    struct Case { WKSEnvelope a, b, together, common; };
+    for (const Case& each : {Case{{0, 0, 4, 4}, {2, 3, 9, 9}, {0, 0, 9, 9}, {2, 3, 4, 4}}, Case{{0, 0, 1, 1}, {5, 5, 6, 6}, {0, 0, 6, 6}, {}},
+                             Case{{0, 0, 1, 1}, {1, 0, 2, 1}, {0, 0, 2, 1}, {1, 0, 1, 1}}, Case{{}, {5, 5, 6, 6}, {5, 5, 6, 6}, {}}, Case{{5, 5, 6, 6}, {}, {5, 5, 6, 6}, {}}}) {
+        const auto box = [](const WKSEnvelope& e) { return makeEnvelope(e.xmin, e.ymin, e.xmax, e.ymax); };
+        auto a = box(each.a), b = box(each.b);
+        a->Union(b.get());
+        EXPECT_TRUE(areEqual(a, box(each.together)));
+        a = box(each.a);
+        a->Intersect(b.get());
+        EXPECT_TRUE(areEqual(a, box(each.common)));
+    }
+    const auto box = makeEnvelope(0, 0, 10, 20);
+    box->Expand(2, 0.5, VARIANT_TRUE);
+    expectBox(boxOf(box), {-5, 5, 15, 15}, 1e-12);
+    box->Expand(-11, 0, VARIANT_FALSE);
+    EXPECT_TRUE(isEmpty(box));
+}
+
+// Expected numbers: cs2cs, and for boxes the extremes of the densely projected outline.
+TEST(Projecting, AgreesWithProj) {
+    struct Case { int32_t code; double x, y; };
+    for (const Case& each : {Case{32632, 552719.288431, 5260967.174356}, Case{31468, 4326820.225383, 5264956.333433}, Case{2056, 2770365.916728, 1263482.370643},
+                             Case{27700, 1280517.444018, -199983.263532}}) {
+        const auto point = makePoint(9.7, 47.5, referenceOf(4326).get());
+        const auto target = referenceOf(each.code);
+        ASSERT_EQ(point->Project(target.get()), S_OK);
+        double x = 0, y = 0;
+        point->QueryCoords(&x, &y);
+        EXPECT_NEAR(x, each.x, 2e-6) << each.code;
+        EXPECT_NEAR(y, each.y, 2e-6) << each.code;
+        ComPtr<ISpatialReference> label;
+        point->get_SpatialReference(&label);
+        EXPECT_TRUE(sameObject(label.get(), target.get()));
+    }
+}
+
+TEST(Projecting, OnlyLabelsWithoutTwoPlacesOnEarth) {
+    const auto unknown = make<ISpatialReference>(CLSID_UnknownCoordinateSystem);
+    const auto known = referenceOf(32633);
+    const ComPtr<ISpatialReference> none;
+    for (const auto& [from, to] : {std::pair{none, known}, std::pair{known, none}, std::pair{unknown, known}, std::pair{known, unknown}}) {
+        const auto point = makePoint(9, 47, from.get());
+        EXPECT_EQ(point->Project(to.get()), S_OK);
+        double x = 0;
+        point->get_X(&x);
+        EXPECT_EQ(x, 9);
+        ComPtr<ISpatialReference> label;
+        point->get_SpatialReference(&label);
+        EXPECT_TRUE(sameObject(label.get(), to ? to.get() : from.get()));
+    }
+}
+
+TEST(Projecting, BoxesFollowTheirOutline) {
+    constexpr double half = 20037508.342789244;
+    struct Case { const char* what; int32_t from, to; WKSEnvelope box, expected; double tolerance; };
+    const Case cases[] = {
+        {"the world fits into web Mercator", 4326, 3857, {-180, -90, 180, 90}, {-half, -half, half, half}, 1e-6},
+        {"and back", 3857, 4326, {-half, -half, half, half}, {-180, -85.0511287798066, 180, 85.0511287798066}, 1e-9},
+        {"the top edge bulges between the corners", 4326, 32633, {12, 60, 18, 61}, {333456.8, 6651411.2, 666543.2, 6768009.7}, 6e4},
+        {"over the antimeridian", 32601, 4326, {100000, 5000000, 300000, 5100000}, {177.9, 45.07, 180.53, 46.05}, 0.1},
+        {"round the pole", 3413, 4326, {-1000000, -1000000, 1000000, 1000000}, {-180, 77.0, 180, 90}, 0.2},
+    };
+    for (const Case& each : cases) {
+        const auto from = referenceOf(each.from);
+        const auto box = makeEnvelope(each.box.xmin, each.box.ymin, each.box.xmax, each.box.ymax, from.get());
+        EXPECT_EQ(box->Project(referenceOf(each.to).get()), S_OK);
+        SCOPED_TRACE(each.what);
+        expectBox(boxOf(box), each.expected, each.tolerance);
+    }
+    const auto far = makeEnvelope(3e7, 0, 4e7, 1e6, referenceOf(3857).get());
+    EXPECT_EQ(far->Project(referenceOf(4326).get()), S_OK);
+    EXPECT_TRUE(isEmpty(far));
+}
+
+TEST(Projecting, MultipointKeepsItsPlaces) {
+    const auto points = make<IPointCollection>(CLSID_Multipoint);
+    const WKSPoint given[] = {{15, 47}, {105.2, 0}, {NAN, NAN}, {16, 48}};
+    points->SetPoints(4, given);
+    query<IGeometry>(points)->putref_SpatialReference(referenceOf(4326).get());
+    EXPECT_EQ(query<IDatumProjection2>(points)->ProjectFlagged(referenceOf(32633).get(), 0x87), S_OK);
+    const auto moved = pointsOf(points);
+    ASSERT_EQ(moved.size(), 4u);
+    EXPECT_NEAR(moved[0].x, 500000, 1e-6);
+    EXPECT_TRUE(std::isnan(moved[2].x));
+    EXPECT_GT(moved[3].x, moved[0].x);
+}
+
+TEST(Projecting, PolygonsBendAndEndAtTheHorizon) {
+    const auto world = polygonOf({{{-180, -90}, {-180, 90}, {180, 90}, {180, -90}, {-180, -90}}}, referenceOf(4326).get());
+    EXPECT_EQ(world->Project(referenceOf(3857).get()), S_OK);
+    EXPECT_NEAR(areaOf(world), std::pow(2 * 20037508.342789244, 2), 1e8);
+
+    const auto strip = polygonOf({{{-60, 60}, {60, 60}, {60, 50}, {-60, 50}, {-60, 60}}}, referenceOf(4326).get());
+    EXPECT_EQ(query<IDatumProjection2>(strip)->ProjectFlagged(referenceOf(3035).get(), 7), S_OK);
+    EXPECT_NEAR(areaOf(strip) / 1e12, 2 * M_PI / 3 * 6.371007181 * 6.371007181 * (std::sin(M_PI / 3) - std::sin(5 * M_PI / 18)), 0.05);   // an equal-area projection
+
+    const auto ice = polygonOf({square(-1e6, -1e6, 2e6)}, referenceOf(3413).get());
+    EXPECT_EQ(ice->Project(referenceOf(4326).get()), S_OK);
+    VARIANT_BOOL contained = VARIANT_FALSE;
+    double x = 0;
+    ComPtr<IEnvelope> box;
+    ice->get_Envelope(&box);
+    box->get_XMin(&x);
+    query<IRelationalTest>(ice)->Contains(makePoint(x + 100, 89).get(), &contained);
+    EXPECT_EQ(contained, VARIANT_TRUE);
+}
+
+TEST(Polygon, PartsAreLive) {
+    const auto polygon = polygonOf({square(0, 0, 10), square(2, 2, 2)});
+    ComPtr<IGeometry> ring;
+    ASSERT_EQ(query<IGeometryCollection>(polygon)->get_Geometry(0, &ring), S_OK);
+    EXPECT_EQ(query<IPointCollection>(ring)->UpdatePoint(0, makePoint(-5, 0).get()), S_OK);
+    const auto points = pointsOf(polygon);
+    EXPECT_EQ(points[0].x, -5);
+    EXPECT_EQ(points[4].x, -5) << "the closing point follows the first one";
+    EXPECT_EQ(points[5].x, 2);
+
+    auto moved = points;
+    for (WKSPoint& point : moved) point.x += 100;
+    EXPECT_EQ(query<IPointCollection>(polygon)->SetPoints(int32_t(moved.size()), moved.data()), S_OK);
+    int32_t parts = 0, segments = 0;
+    query<IGeometryCollection>(polygon)->get_GeometryCount(&parts);
+    query<ISegmentCollection>(polygon)->get_SegmentCount(&segments);
+    EXPECT_EQ(parts, 2);
+    EXPECT_EQ(segments, 8);
+    EXPECT_EQ(pointsOf(ring)[0].x, 95);
+}
+
+TEST(Polygon, MeasuresAndMends) {
+    EXPECT_DOUBLE_EQ(areaOf(polygonOf({square(500000, 5e6, 10), square(500002, 5000002, 2)})), 96) << "a hole, whichever way it turns";
+    const auto bowTie = polygonOf({{{0, 0}, {2, 2}, {2, 0}, {0, 2}, {0, 0}}});
+    const auto topology = query<IGeometryTopology>(bowTie);
+    VARIANT_BOOL simple = VARIANT_TRUE;
+    topology->get_IsSimple(&simple);
+    EXPECT_EQ(simple, VARIANT_FALSE);
+    EXPECT_EQ(topology->Simplify(), S_OK);
+    EXPECT_DOUBLE_EQ(areaOf(bowTie), 2);
+    topology->get_IsKnownSimple(&simple);
+    EXPECT_EQ(simple, VARIANT_TRUE);
+    query<IPointCollection>(bowTie)->UpdatePoint(1, makePoint(9, 9).get());
+    topology->get_IsKnownSimple(&simple);
+    EXPECT_EQ(simple, VARIANT_FALSE);
+    EXPECT_EQ(query<IGeometryTopology>(polygonOf({{{0, 0}, {1, 1}, {2, 2}, {0, 0}}}))->Simplify(), S_FALSE);
+
+    ComPtr<IGeometry> common;
+    const auto ring = polygonOf({square(0, 0, 10), square(4, 4, 2)});
+    ASSERT_EQ(query<IGeometryTopology>(ring)->Intersect(makeEnvelope(5, 5, 20, 20).get(), 4, &common), S_OK);
+    EXPECT_DOUBLE_EQ(areaOf(common), 24);
+    ASSERT_EQ(query<IGeometryTopology>(ring)->Intersect(makeEnvelope(50, 50, 60, 60).get(), 4, &common), S_OK);
+    EXPECT_TRUE(isEmpty(common));
+}
+
+TEST(Polygon, ContainsItsBorder) {
+    const auto ring = polygonOf({square(0, 0, 10), square(4, 4, 2)});
+    const auto contains = [&](const ComPtr<IUnknown>& other) {
+        VARIANT_BOOL contained = VARIANT_FALSE;
+        EXPECT_EQ(query<IRelationalTest>(ring)->Contains(query<IGeometry>(other).get(), &contained), S_OK);
+        return contained == VARIANT_TRUE;
+    };
+    EXPECT_TRUE(contains(makePoint(0, 5)));
+    EXPECT_TRUE(contains(makePoint(10, 10)));
+    EXPECT_TRUE(contains(makePoint(4, 5)));
+    EXPECT_FALSE(contains(makePoint(5, 5)));
+    EXPECT_FALSE(contains(makePoint(10.001, 5)));
+    EXPECT_TRUE(contains(makeEnvelope(0, 0, 4, 10)));
+    EXPECT_FALSE(contains(makeEnvelope(3, 3, 5, 5)));
+}
+
+TEST(Shapes, ComeBackFromStreamsAndWkb) {
+    const auto reference = referenceOf(32633);
+    const auto lines = make<IPointCollectionZ>(CLSID_Polyline);
+    const WKSPointZ solid[] = {{1, 2, 3}, {4, 5, NAN}, {7, 8, 9}};
+    lines->SetPointsZ(3, solid);
+    const auto cloud = make<IPointCollectionZ>(CLSID_Multipoint);
+    cloud->SetPointsZ(3, solid);
+    const auto point = makePoint(1.25, -7, reference.get());
+    point->put_Z(12);
+    const std::pair<const char*, ComPtr<IUnknown>> shapes[] = {{"polygon", polygonOf({square(0, 0, 10), square(4, 4, 2)}, reference.get())},
+                                                             {"line", lines}, {"multipoint", cloud}, {"point", point}, {"empty", make<IPoint>(CLSID_Point)}};
+    for (const auto& [name, shape] : shapes) {
+        SCOPED_TRACE(name);
+        const std::string bytes = storedForm(shape.get());
+        ComPtr<IClone> copy;
+        ASSERT_EQ(query<IClone>(shape)->Clone(&copy), S_OK);
+        EXPECT_EQ(storedForm(copy.get()), bytes);
+        ASSERT_TRUE(restored(bytes));
+        EXPECT_TRUE(areEqual(restored(bytes), shape));
+        for (size_t length = 0; length < bytes.size(); length += 3) EXPECT_FALSE(restored(bytes.substr(0, length)) && length > 0) << length;
+
+        ComPtr<ISpatialReference> label;
+        query<IGeometry>(shape)->get_SpatialReference(&label);
+        const std::string wkb = ToWkb(query<IGeometry>(shape).get());
+        ASSERT_FALSE(wkb.empty());
+        const auto read = FromWkb(wkb.data(), wkb.size(), label.get());
+        ASSERT_TRUE(read);
+        EXPECT_EQ(ToWkb(read.get()), wkb);
+        EXPECT_FALSE(FromWkb(wkb.data(), wkb.size() - 1, nullptr));
+    }
+}
+
+TEST(Shapes, FillHeights) {
+    const auto lines = make<IPointCollectionZ>(CLSID_Polyline);
+    const WKSPointZ given[] = {{0, 0, NAN}, {1, 0, 50}, {2, 0, NAN}};
+    lines->SetPointsZ(3, given);
+    query<IZOperations>(lines)->FillZsBetween(10, 20);
+    WKSPointZ filled[3];
+    lines->QueryPointsZ(0, 3, filled);
+    EXPECT_EQ(filled[0].z, 10);
+    EXPECT_EQ(filled[1].z, 50);
+    EXPECT_EQ(filled[2].z, 20);
+    VARIANT_BOOL aware = VARIANT_FALSE;
+    query<IZAwareGeometry>(lines)->get_ZAware(&aware);
+    EXPECT_EQ(aware, VARIANT_TRUE);
+}
+
+TEST(Envelope, OutlineHasAnArea) {
+    const auto box = makeEnvelope(12, 47, 13, 48, referenceOf(4326).get());
+    ComPtr<IGeometryCollection> parts;
+    ASSERT_EQ(box->ProjectOutline(0, 100, referenceOf(3035).get(), norvTransformForward, nullptr, &parts), S_OK);
+    ComPtr<IGeometry> ring;
+    ASSERT_EQ(parts->get_Geometry(0, &ring), S_OK);
+    EXPECT_NEAR(areaOf(ring), 8372.6e6, 10e6);
+    ASSERT_EQ(box->ProjectOutline(0, 100, nullptr, norvTransformForward, nullptr, &parts), S_OK);
+    EXPECT_DOUBLE_EQ(areaOf(parts), 1);
+}

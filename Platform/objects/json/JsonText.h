@@ -1,0 +1,34 @@
+// Writes JSON text, UTF-8, value by value.
+#pragma once
+#include <string>
+#include <vector>
+#include "com/types.h"
+
+class JsonText {
+public:
+    explicit JsonText(int32_t indentation = 0, bool escape = false) : indentation(indentation), escape(escape) {}
+
+    // Names count inside objects only; null is an empty one.
+    void begin(const wchar_t* name, char bracket);   // '{' or '['
+    bool end(char bracket);                          // the opening one; false when that is not the innermost open one
+    void plain(const wchar_t* name, std::string_view text);   // a number, true, false or null
+    void text(const wchar_t* name, const wchar_t* value);
+
+    size_t depth() const { return open.size(); }
+    std::string take() { return std::exchange(written, {}); }
+    size_t size() const { return written.size(); }
+
+private:
+    void place(const wchar_t* name);
+    void line();
+    void quote(const wchar_t* value);
+
+    int32_t indentation;
+    bool escape;
+    std::string written;
+    struct Level { char bracket; bool isEmpty; };
+    std::vector<Level> open;
+};
+
+std::string numberText(double value);   // the shortest that reads back, always with a point or an exponent; "null" for NaN and infinity
+std::string numberText(float value);

@@ -1,0 +1,108 @@
+#include "objects/messages/progress.h"
+#include "com/factory.h"
+#include "yorb/yorb.h"
+
+HRESULT StepProgressor::put_Message(BSTR text) {
+    const std::lock_guard lock(mutex);
+    message = text;
+    return S_OK;
+}
+HRESULT StepProgressor::put_MinRange(int32_t value) { minimum = value; return S_OK; }
+HRESULT StepProgressor::put_MaxRange(int32_t value) { maximum = value; return S_OK; }
+HRESULT StepProgressor::put_StepValue(int32_t value) { step = value; return S_OK; }
+HRESULT StepProgressor::put_Position(int32_t value) {
+    const std::lock_guard lock(mutex);
+    position = value;
+    positions.push_back(value);
+    return S_OK;
+}
+HRESULT StepProgressor::Show() { shown = true; return S_OK; }
+HRESULT StepProgressor::Hide() { shown = false; return S_OK; }
+
+void TrackCancel::Cancel() { cancelled = true; }
+void TrackCancel::Reset() { cancelled = false; }
+HRESULT TrackCancel::Continue(VARIANT_BOOL* goOn) {
+    if (!goOn) return E_POINTER;
+    *goOn = cancelled ? VARIANT_FALSE : VARIANT_TRUE;
+    return S_OK;
+}
+HRESULT TrackCancel::get_IsCancelled(VARIANT_BOOL* answer) {
+    if (!answer) return E_POINTER;
+    *answer = cancelled ? VARIANT_TRUE : VARIANT_FALSE;
+    return S_OK;
+}
+HRESULT TrackCancel::get_Progressor(IUnknown** progressor) {
+    const std::lock_guard lock(mutex);
+    return held.copyTo(progressor);
+}
+HRESULT TrackCancel::put_Progressor(IUnknown* progressor) {
+    ComPtr<IUnknown> old = progressor;
+    const std::lock_guard lock(mutex);
+    std::swap(held, old);  // let go of after the lock
+    return S_OK;
+}
+
+namespace {
+
+// Speaks for the operation that its maker's thread runs, to whichever thread asks.
+class RasterStatus final : public ComObject<RasterStatus, IRasterStatus, IRasterStatusCancel, IRasterStatusOptions> {
+public:
+    HRESULT Start(int32_t low, int32_t high) override {
+        const auto shown = progressor();
+        if (!shown) return S_FALSE;
+        shown->put_MinRange(low);
+        shown->put_MaxRange(high);
+        shown->put_Position(low);
+        shown->Show();
+        return S_OK;
+    }
+    HRESULT Position(int32_t position) override {
+        VARIANT_BOOL goOn = VARIANT_TRUE;
+        Continue(&goOn);
+        if (!goOn) return S_FALSE;
+        if (const auto shown = progressor()) shown->put_Position(position);
+        return S_OK;
+    }
+    HRESULT Stop() override {
+        if (const auto shown = progressor()) {
+            shown->put_Position(0);
+            shown->Hide();
+        }
+        return S_OK;
+    }
+
+    HRESULT Message(BSTR text) override {
+        if (const auto shown = progressor()) shown->put_Message(text);
+        return S_OK;
+    }
+    HRESULT Continue(VARIANT_BOOL* goOn) override {
+        if (!goOn) return E_POINTER;
+        *goOn = VARIANT_TRUE;
+        if (tracker) tracker->Continue(goOn);
+        return S_OK;
+    }
+
+    HRESULT get_CountRows(VARIANT_BOOL* count) override {
+        if (!count) return E_POINTER;
+        *count = progressor() ? VARIANT_TRUE : VARIANT_FALSE;
+        return S_OK;
+    }
+    HRESULT get_AllowCancel(VARIANT_BOOL* allow) override {
+        if (!allow) return E_POINTER;
+        *allow = tracker ? VARIANT_TRUE : VARIANT_FALSE;
+        return S_OK;
+    }
+
+private:
+    ComPtr<IStepProgressor> progressor() const {
+        ComPtr<IUnknown> held;
+        if (tracker) tracker->get_Progressor(&held);
+        return query<IStepProgressor>(held);
+    }
+
+    const ComPtr<ITrackCancel> tracker = ScopedOperation::Current();
+};
+
+const RegisterClass<RasterStatus> registration{CLSID_RasterStatus, L"RasterStatus"};
+
+}

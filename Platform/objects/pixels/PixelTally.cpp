@@ -1,0 +1,277 @@
+#include "objects/pixels/PixelTally.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+namespace {
+
+constexpr size_t chunk = 2048;
+constexpr int32_t binCount = 256;
+constexpr size_t binLists = 4;
+
+// Calls use(start, length) for every unbroken run of valid pixels.
+template <class Use> void eachValidRun(const uint8_t* mask, size_t count, Use&& use) {
+    if (!mask) return use(size_t(0), count);
+    size_t start = 0;
+    bool inRun = false;
+    const auto turn = [&](size_t pixel) {
+        if (inRun) use(start, pixel - start);
+        start = pixel;
+        inRun = !inRun;
+    };
+    size_t pixel = 0;
+    while (pixel < count) {
+        if (pixel % 64 == 0 && count - pixel >= 64) {
+            uint64_t word = 0;
+            std::memcpy(&word, mask + pixel / 8, 8);
+            if (word == (inRun ? ~uint64_t(0) : 0)) { pixel += 64; continue; }
+        }
+        const size_t end = std::min(count, pixel + 8 - pixel % 8);
+        for (; pixel < end; ++pixel)
+            if (((mask[pixel / 8] & 0x80 >> pixel % 8) != 0) != inRun) turn(pixel);
+    }
+    if (inRun) use(start, count - start);
+}
+
+struct Complex16 { int16_t real, imaginary; };
+struct Complex32 { int32_t real, imaginary; };
+struct Complex64 { float real, imaginary; };
+struct Complex128 { double real, imaginary; };
+
+template <class T> double magnitude(const T& value) {
+    if constexpr (std::is_arithmetic_v<T>) return double(value);
+    else return std::hypot(double(value.real), double(value.imaginary));
+}
+
+bool areFinite(const double* values, size_t count) {   // no branch a value: zero times anything else is no zero
+    double sums[8]{};
+    const size_t even = count / 8 * 8;
+    for (size_t i = 0; i < even; i += 8)
+        for (size_t lane = 0; lane < 8; ++lane) sums[lane] += values[i + lane] * 0.0;
+    for (size_t i = even; i < count; ++i) sums[0] += values[i] * 0.0;
+    return std::all_of(std::begin(sums), std::end(sums), [](double sum) { return sum == 0; });
+}
+
+bool isTabled(rstPixelType type) { return type >= rstPixelU1 && type <= rstPixelS16; }
+int32_t valueOf(rstPixelType type, size_t entry) {
+    return type == rstPixelS8 ? int8_t(entry) : type == rstPixelS16 ? int16_t(entry) : int32_t(entry);
+}
+
+}
+
+PixelTally::PixelTally(rstPixelType type, std::vector<double> ignoredValues)
+    : type(type), ignored(std::move(ignoredValues)), minimum(std::numeric_limits<double>::infinity()), maximum(-minimum) {
+    if (isTabled(type)) table.resize(type <= rstPixelS8 ? 256 : 65536);
+}
+
+bool PixelTally::isCountable(rstPixelType type) { return type >= rstPixelU1 && type <= rstPixelC32; }
+
+void PixelTally::add(const PixelPlane& plane) {
+    const auto measured = [&](auto element) { measureValues(plane.as<decltype(element)>(), plane.mask, plane.count()); };
+    switch (plane.type) {
+        case rstPixelU1: case rstPixelU2: case rstPixelU4: case rstPixelU8: case rstPixelS8: return countValues(plane.as<uint8_t>(), plane.mask, plane.count());
+        case rstPixelU16: case rstPixelS16: return countValues(plane.as<uint16_t>(), plane.mask, plane.count());
+        case rstPixelU32: return measured(uint32_t{});
+        case rstPixelS32: return measured(int32_t{});
+        case rstPixelF32: return measured(float{});
+        case rstPixelF64: return measured(double{});
+        case rstPixelC64: return measured(Complex64{});
+        case rstPixelC128: return measured(Complex128{});
+        case rstPixelC16: return measured(Complex16{});
+        case rstPixelC32: return measured(Complex32{});
+        default: return;
+    }
+}
+
+void PixelTally::flush() {
+    for (size_t i = 0; i < fresh.size(); ++i) table[i % table.size()] += fresh[i];
+    std::fill(fresh.begin(), fresh.end(), 0);
+    freshPixels = 0;
+}
+
+// Neighbours are often equal. They are counted in separate tables, or each count would wait for the one before it.
+template <class T> void PixelTally::countValues(const T* pixels, const uint8_t* mask, size_t count) {
+    constexpr size_t entries = size_t(1) << sizeof(T) * 8, lanes = sizeof(T) == 1 ? 4 : 2, most = size_t(1) << 31;
+    fresh.resize(entries * lanes);
+    uint32_t* const lane0 = fresh.data();
+    eachValidRun(mask, count, [&](size_t start, size_t length) {
+        const T* value = pixels + start;
+        while (length > 0) {
+            const size_t part = std::min(length, most);
+            if (freshPixels + part > most) flush();
+            freshPixels += part;
+            const T* const end = value + part;
+            if constexpr (sizeof(T) == 1) {
+                uint32_t *const lane1 = lane0 + entries, *const lane2 = lane1 + entries, *const lane3 = lane2 + entries;
+                for (; end - value >= 8; value += 8) {
+                    uint64_t eight;
+                    std::memcpy(&eight, value, 8);
+                    ++lane0[eight & 0xFF]; ++lane1[eight >> 8 & 0xFF]; ++lane2[eight >> 16 & 0xFF]; ++lane3[eight >> 24 & 0xFF];
+                    ++lane0[eight >> 32 & 0xFF]; ++lane1[eight >> 40 & 0xFF]; ++lane2[eight >> 48 & 0xFF]; ++lane3[eight >> 56];
+                }
+            }
+            else {
+                uint32_t* const lane1 = lane0 + entries;
+                for (; end - value >= 4; value += 4) {
+                    uint64_t four;
+                    std::memcpy(&four, value, 8);
+                    ++lane0[four & 0xFFFF]; ++lane1[four >> 16 & 0xFFFF]; ++lane0[four >> 32 & 0xFFFF]; ++lane1[four >> 48];
+                }
+            }
+            for (; value != end; ++value) ++lane0[*value];
+            length -= part;
+        }
+    });
+}
+
+template <class T> void PixelTally::measureValues(const T* pixels, const uint8_t* mask, size_t count) {
+    double values[chunk];
+    size_t filled = 0;
+    const auto use = [&] {
+        if (!ignored.empty())
+            filled = std::remove_if(values, values + filled, [&](double value) { return std::find(ignored.begin(), ignored.end(), value) != ignored.end(); }) - values;
+        if (isSecondPass) bin(values, filled);
+        else measure(values, filled);
+        filled = 0;
+    };
+    eachValidRun(mask, count, [&](size_t start, size_t length) {
+        const T* value = pixels + start;
+        while (length > 0) {
+            const size_t part = std::min(length, chunk - filled);
+            double* const target = values + filled;
+            for (size_t i = 0; i < part; ++i) target[i] = magnitude(value[i]);
+            filled += std::is_integral_v<T> || areFinite(target, part) ? part : size_t(std::remove_if(target, target + part, [](double number) { return !std::isfinite(number); }) - target);
+            value += part;
+            length -= part;
+            if (filled == chunk) use();
+        }
+    });
+    use();
+}
+
+// Eight sums side by side: the processor adds them at once, and the order of adding is the same everywhere.
+void PixelTally::measure(const double* values, size_t count) {
+    if (count == 0) return;
+    constexpr size_t lanes = 8;
+    double sums[lanes]{}, lows[lanes], highs[lanes];
+    std::fill_n(lows, lanes, values[0]);
+    std::fill_n(highs, lanes, values[0]);
+    const size_t even = count / lanes * lanes;
+    for (size_t i = 0; i < even; i += lanes)
+        for (size_t lane = 0; lane < lanes; ++lane) {
+            const double value = values[i + lane];
+            sums[lane] += value;
+            lows[lane] = value < lows[lane] ? value : lows[lane];
+            highs[lane] = value > highs[lane] ? value : highs[lane];
+        }
+    for (size_t i = even; i < count; ++i) {
+        sums[0] += values[i];
+        lows[0] = std::min(lows[0], values[i]);
+        highs[0] = std::max(highs[0], values[i]);
+    }
+    double sum = 0;
+    for (size_t lane = 0; lane < lanes; ++lane) {
+        sum += sums[lane];
+        minimum = std::min(minimum, lows[lane]);
+        maximum = std::max(maximum, highs[lane]);
+    }
+    const double centre = sum / count;
+    double differences[lanes]{};
+    for (size_t i = 0; i < even; i += lanes)
+        for (size_t lane = 0; lane < lanes; ++lane) {
+            const double difference = values[i + lane] - centre;
+            differences[lane] += difference * difference;
+        }
+    for (size_t i = even; i < count; ++i) differences[0] += (values[i] - centre) * (values[i] - centre);
+    double all = 0;
+    for (const double difference : differences) all += difference;
+    addMoments({double(count), centre, all});
+}
+void PixelTally::addMoments(const PixelMoments& other) {
+    if (other.pixels == 0) return;
+    const double together = moments.pixels + other.pixels, difference = other.mean - moments.mean;
+    moments.squares += other.squares + difference * difference * moments.pixels * other.pixels / together;
+    moments.mean += difference * other.pixels / together;
+    moments.pixels = together;
+}
+
+// Neighbours fall into the same bin, so they are counted in lists side by side.
+void PixelTally::bin(const double* values, size_t count) {
+    const double scale = maximum > minimum ? 1 / spacing() : 0, last = double(bins.size() / binLists - 1);
+    int32_t places[chunk];
+    for (size_t i = 0; i < count; ++i) {
+        const double place = (values[i] - minimum) * scale + 0.5;
+        places[i] = int32_t(place < last ? place : last);
+    }
+    for (size_t i = 0; i < count; ++i) ++bins[size_t(places[i]) * binLists + i % binLists];
+}
+double PixelTally::spacing() const { return maximum > minimum ? maximum / (binCount - 1) - minimum / (binCount - 1) : 1; }   // the difference may overflow
+
+void PixelTally::merge(const PixelTally& other) {
+    for (size_t entry = 0; entry < table.size(); ++entry) table[entry] += other.table[entry];
+    for (size_t i = 0; i < other.fresh.size(); ++i) table[i % table.size()] += other.fresh[i];
+    if (isSecondPass) {
+        for (size_t i = 0; i < bins.size(); ++i) bins[i] += other.bins[i];
+        return;
+    }
+    minimum = std::min(minimum, other.minimum);
+    maximum = std::max(maximum, other.maximum);
+    addMoments(other.moments);
+}
+
+bool PixelTally::needsSecondPass() {
+    if (isTabled(type) || isSecondPass || moments.pixels == 0) return false;
+    isSecondPass = true;
+    bins.assign((maximum > minimum ? binCount : 1) * binLists, 0);
+    return true;
+}
+
+PixelSummary PixelTally::tableSummary() const {
+    const size_t entries = table.size();
+    const int32_t lowest = valueOf(type, type == rstPixelS8 || type == rstPixelS16 ? entries / 2 : 0);
+    std::vector<double> counts(entries);   // in order of the values
+    for (size_t entry = 0; entry < entries; ++entry) {
+        const int32_t value = valueOf(type, entry);
+        if (std::find(ignored.begin(), ignored.end(), double(value)) == ignored.end()) counts[value - lowest] = double(table[entry]);
+    }
+    PixelSummary result;
+    const auto isUsed = [](double count) { return count > 0; };
+    const auto first = std::find_if(counts.begin(), counts.end(), isUsed);
+    if (first == counts.end()) return result;
+    const auto last = std::find_if(counts.rbegin(), counts.rend(), isUsed).base() - 1;
+    const double centre = double(lowest + (first - counts.begin()));   // sums of small whole numbers are exact
+    double sum = 0;
+    for (auto count = first; count <= last; ++count) result.pixels += *count, sum += *count * double(count - first);
+    result.minimum = centre;
+    result.maximum = double(lowest + (last - counts.begin()));
+    result.mean = centre + sum / result.pixels;
+    double differences = 0;
+    for (auto count = first; count <= last; ++count) {
+        const double difference = double(count - first) - sum / result.pixels;
+        differences += *count * difference * difference;
+    }
+    result.deviation = std::sqrt(differences / result.pixels);
+    result.firstCentre = type == rstPixelS16 ? result.minimum : double(lowest);
+    if (type == rstPixelU16) counts.resize(std::max<size_t>(256, last - counts.begin() + 1));
+    if (type == rstPixelS16) counts = std::vector<double>(first, last + 1);
+    result.counts = std::move(counts);
+    return result;
+}
+
+PixelSummary PixelTally::summary() {
+    flush();
+    if (isTabled(type)) return tableSummary();
+    PixelSummary result;
+    if (moments.pixels == 0) return result;
+    result.pixels = moments.pixels;
+    result.minimum = minimum;
+    result.maximum = maximum;
+    result.mean = std::clamp(moments.mean, minimum, maximum);
+    result.deviation = std::sqrt(moments.squares / moments.pixels);
+    result.firstCentre = minimum;
+    result.spacing = spacing();
+    result.counts.resize(bins.size() / binLists);
+    for (size_t i = 0; i < bins.size(); ++i) result.counts[i / binLists] += double(bins[i]);
+    return result;
+}

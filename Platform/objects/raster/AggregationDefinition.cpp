@@ -1,0 +1,36 @@
+#include "objects/property/ValueObject.h"
+#include "platform.h"
+
+namespace {
+
+// How the slices along one dimension are grouped.
+class AggregationDefinition final : public ComObject<AggregationDefinition, IAggregationDefinition> {
+public:
+    HRESULT put_Dimension(BSTR value) override { return dimension = value, S_OK; }
+    HRESULT put_RecurrenceValue(double value) override { return recurrence = value, S_OK; }
+    HRESULT put_IntervalValue(double value) override { return interval = value, S_OK; }
+    HRESULT put_IntervalUnits(norvTimeUnits value) override { return units = value, S_OK; }
+    HRESULT PutRanges(IDoubleArray* low, IDoubleArray* high) override { return minimum = low, maximum = high, S_OK; }
+    HRESULT get_Dimension(BSTR* value) override {
+        if (!value) return E_POINTER;
+        *value = dimension.ToBSTR();
+        return S_OK;
+    }
+    HRESULT get_RecurrenceValue(double* value) override { return value ? *value = recurrence, S_OK : E_POINTER; }
+    HRESULT get_IntervalValue(double* value) override { return value ? *value = interval, S_OK : E_POINTER; }
+    HRESULT get_IntervalUnits(norvTimeUnits* value) override { return value ? *value = units, S_OK : E_POINTER; }
+    HRESULT GetRanges(IDoubleArray** low, IDoubleArray** high) override {
+        RETURN_IF_FAILED(minimum.copyTo(low));
+        return high ? maximum.copyTo(high) : S_OK;
+    }
+
+private:
+    String dimension;
+    double recurrence = 0, interval = 0;
+    norvTimeUnits units = norvTimeUnitsUnknown;
+    ComPtr<IDoubleArray> minimum, maximum;
+};
+
+const RegisterClass<AggregationDefinition> registration{CLSID_AggregationDefinition, L"AggregationDefinition"};
+
+}

@@ -1,0 +1,109 @@
+#pragma once
+#include <vector>
+#include "objects/pixels/rasterInfoParts.h"
+#include "objects/property/ValueObject.h"
+#include "objects/raster/rasterInfo.h"
+#include "platform.h"
+
+// The description of a raster. Members are plain: the builder fills them, everybody else goes through the interfaces.
+class RasterInfo final : public PersistentObject<RasterInfo, IRasterInfo, IRasterInfoBands, IRasterInfoStorage, IJSONRasterSerialize> {
+public:
+    static constexpr GUID classId = CLSID_RasterInfo;
+    RasterInfo() = default;
+    RasterInfo(const RasterInfo& other);  // deep
+    RasterInfo(RasterInfo&&) = default;
+    RasterInfo& operator=(RasterInfo&&) = default;
+
+    // IRasterInfo
+    HRESULT get_SpatialReference(ISpatialReference** result) override;
+    HRESULT put_SpatialReference(ISpatialReference* value) override;
+    HRESULT get_Extent(IEnvelope** result) override { return extent.copyTo(result); }
+    HRESULT put_Extent(IEnvelope* value) override;
+    HRESULT get_CellSize(IPnt** result) override { return cellSize.copyTo(result); }
+    HRESULT put_CellSize(IPnt* value) override { return cellSize = value, S_OK; }
+    HRESULT get_Origin(IPoint** result) override;
+    HRESULT get_NativeExtent(IEnvelope** result) override { return nativeExtent.copyTo(result); }
+    HRESULT put_NativeExtent(IEnvelope* value) override { return nativeExtent = value, S_OK; }
+    HRESULT get_NativeSpatialReference(ISpatialReference** result) override { return nativeReference.copyTo(result); }
+    HRESULT put_NativeSpatialReference(ISpatialReference* value) override { return nativeReference = value, S_OK; }
+    HRESULT get_GeodataXform(IGeodataXform** result) override { return xform.copyTo(result); }
+    HRESULT put_GeodataXform(IGeodataXform* value) override { return xform = value, S_OK; }
+    HRESULT get_BandCount(int32_t* value) override { return tell(value, bandCount); }
+    HRESULT put_BandCount(int32_t value) override { return bandCount = value, S_OK; }
+    HRESULT get_PixelType(rstPixelType* value) override { return tell(value, pixelType); }
+    HRESULT put_PixelType(rstPixelType value) override { return pixelType = value, S_OK; }
+    HRESULT get_NoData(VARIANT* value) override;
+    HRESULT put_NoData(VARIANT value) override;
+    HRESULT get_Columns(int32_t* value) override { return count(columns, true, value); }
+    HRESULT put_Columns(int32_t value) override { return putCount(columns, true, value); }
+    HRESULT get_Rows(int32_t* value) override { return count(rows, false, value); }
+    HRESULT put_Rows(int32_t value) override { return putCount(rows, false, value); }
+    HRESULT get_BlockWidth(int32_t* value) override { return tell(value, blockWidth); }
+    HRESULT put_BlockWidth(int32_t value) override { return blockWidth = value, S_OK; }
+    HRESULT get_BlockHeight(int32_t* value) override { return tell(value, blockHeight); }
+    HRESULT put_BlockHeight(int32_t value) override { return blockHeight = value, S_OK; }
+    HRESULT get_FirstPyramidLevel(int32_t* value) override { return tell(value, firstPyramidLevel); }
+    HRESULT put_FirstPyramidLevel(int32_t value) override { return firstPyramidLevel = value, S_OK; }
+    HRESULT get_MaximumPyramidLevel(int32_t* value) override { return tell(value, maximumPyramidLevel); }
+    HRESULT put_MaximumPyramidLevel(int32_t value) override { return maximumPyramidLevel = value, S_OK; }
+    HRESULT get_Statistics(int32_t band, IRasterStatistics** result) override;
+    HRESULT get_ResamplesItself(VARIANT_BOOL* value) override { return tell(value, VARIANT_BOOL(resamplesItself ? VARIANT_TRUE : VARIANT_FALSE)); }
+    HRESULT put_Format(BSTR value) override { return format = value, S_OK; }
+
+    // IRasterInfoBands
+    HRESULT ClearStatsHistograms() override;
+    HRESULT put_Statistics(int32_t band, IRasterStatistics* value) override;
+    HRESULT get_Histogram(int32_t band, IRasterHistogram** result) override;
+    HRESULT put_Histogram(int32_t band, IRasterHistogram* value) override;
+    HRESULT get_Colormap(IRasterColormap** result) override { return colormap.copyTo(result); }
+    HRESULT put_Colormap(IRasterColormap* value) override { return colormap = value, S_OK; }
+    HRESULT get_AttributeTable(IUnknown** result) override { return attributeTable.copyTo(result); }
+    HRESULT put_AttributeTable(IUnknown* value) override { return attributeTable = value, S_OK; }
+    HRESULT Initialize(IRaster* raster) override;
+
+    // IRasterInfoStorage
+    HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** result) override { return multidimensionalInfo.copyTo(result); }
+    HRESULT put_MultidimensionalInfo(IMultidimensionalInfo* value) override { return multidimensionalInfo = value, S_OK; }
+    HRESULT get_Format(BSTR* value) override;
+    HRESULT get_PacketSize(int32_t* value) override { return tell(value, packetSize); }
+    HRESULT put_PacketSize(int32_t value) override { return packetSize = value, S_OK; }
+    HRESULT get_PyramidLevels(int32_t* value) override { return tell(value, pyramidLevels); }
+    HRESULT put_PyramidLevels(int32_t value) override { return pyramidLevels = value, S_OK; }
+
+    // IJSONRasterSerialize
+    HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
+    HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
+    HRESULT get_TypeName(BSTR* name) override;
+
+    HRESULT load(IStream* stream);
+    HRESULT save(IStream* stream) const;
+    bool equals(const RasterInfo& other) const;
+
+    ComPtr<IEnvelope> extent, nativeExtent;
+    ComPtr<ISpatialReference> reference, nativeReference;  // reference: while there is no extent to carry it
+    ComPtr<IPnt> cellSize;
+    ComPtr<IGeodataXform> xform;
+    int32_t bandCount = 0;
+    rstPixelType pixelType = rstPixelUnknown;
+    Variant noData;
+    int32_t blockWidth = 0, blockHeight = 0, firstPyramidLevel = 0, maximumPyramidLevel = 0, packetSize = 0, pyramidLevels = 0;
+    std::vector<ComPtr<IRasterStatistics>> statistics;
+    std::vector<ComPtr<IRasterHistogram>> histograms;
+    ComPtr<IRasterColormap> colormap;
+    ComPtr<IUnknown> attributeTable;
+    ComPtr<IMultidimensionalInfo> multidimensionalInfo;
+    String format;
+    bool resamplesItself = false;
+
+private:
+    struct Count {  // a number that was put, and the grid that it belongs to
+        int32_t value = 0;
+        double length = NAN, cell = NAN;
+    };
+    template <class T> static HRESULT tell(T* target, T value) { return target ? *target = value, S_OK : E_POINTER; }
+    auto state();
+    void measure(bool across, double& length, double& cell) const;
+    HRESULT count(const Count& put, bool across, int32_t* value) const;
+    HRESULT putCount(Count& put, bool across, int32_t value);
+    Count columns, rows;
+};

@@ -1,0 +1,175 @@
+#include <ogr_srs_api.h>
+#include <cpl_string.h>
+#include <atomic>
+#include "com/factory.h"
+#include "halvex/text.h"
+#include "objects/spatialref/CoordinateSystems.h"
+#include "objects/spatialref/GeoTransformation.h"
+#include "objects/spatialref/OperationSet.h"
+#include "objects/spatialref/Projection.h"
+#include "objects/geometry/geometry.h"
+#include "os/files.h"
+
+namespace {
+
+// One state for all instances.
+std::atomic<bool> allowHVTransformations = false;
+OperationSet& defaultTransformations() {
+    static OperationSet* const set = new OperationSet;
+    return *set;
+}
+
+template <class T> HRESULT give(const ReferenceDefinition& definition, T** out) {
+    const auto made = query<T>(makeReference(definition));
+    if (!made) return E_INVALIDARG;
+    return made.copyTo(out);
+}
+
+// The keyword lines of the oldest projection files: "Projection UTM", "Zone 33", …
+ReferenceDefinition referenceFromKeywords(const std::string& text) {
+    const std::unique_ptr<char*, decltype(&CSLDestroy)> lines(CSLTokenizeString2(text.c_str(), "\r\n", 0), CSLDestroy);
+    const std::unique_ptr<void, decltype(&OSRDestroySpatialReference)> system(OSRNewSpatialReference(nullptr), OSRDestroySpatialReference);
+    char* exported = nullptr;
+    ReferenceDefinition found;
+    if (OSRImportFromESRI(system.get(), lines.get()) == OGRERR_NONE && OSRExportToWkt(system.get(), &exported) == OGRERR_NONE && exported) found = referenceFromText(exported);
+    CPLFree(exported);
+    return found;
+}
+
+ReferenceDefinition readText(const std::string& text) {
+    if (const ReferenceDefinition found = referenceFromText(text)) return found;
+    return CompareNoCase(String816(std::string_view(text).substr(0, 10)), L"Projection") == 0 ? referenceFromKeywords(text) : ReferenceDefinition{};
+}
+
+struct Ends {  // both references of a question about transformations; null when one of them has no place on Earth
+    const SystemDefinition *from = nullptr, *to = nullptr;
+    const VerticalDefinition *fromVertical = nullptr, *toVertical = nullptr;
+    Ends(ISpatialReference* a, ISpatialReference* b) {
+        const auto first = query<IDefinedSystem>(a), second = query<IDefinedSystem>(b);
+        if (!first || !second || !first->definition() || !second->definition()) return;
+        from = first->definition();
+        to = second->definition();
+        fromVertical = first->verticalDefinition();
+        toVertical = second->verticalDefinition();
+    }
+    bool isNeeded(bool vertical) const {
+        if (!from) return false;
+        return vertical ? fromVertical && toVertical && !fromVertical->sameAs(*toVertical) : !from->geographic->sameAs(*to->geographic);
+    }
+};
+
+WKSEnvelope inDegrees(IEnvelope* extent) {
+    WKSEnvelope area;
+    if (!extent) return area;
+    ComPtr<ISpatialReference> reference;
+    extent->get_SpatialReference(&reference);
+    extent->QueryWKSEnvelope(&area);
+    const auto defined = query<IDefinedSystem>(reference);
+    if (!defined || !defined->definition()) return {};
+    const auto degrees = makeReference({defined->definition()->inDegrees});
+    Projection projection;
+    if (Projection::find(reference.get(), degrees.get(), nullptr, false, projection) < 0 || !projection.moveBox(area)) return {};
+    return area;
+}
+
+class SpatialReferenceEnvironment final
+    : public ComObject<SpatialReferenceEnvironment, ISpatialReferenceFactory2, IDefaultTransformations, ITransformationSettings> {
+public:
+    HRESULT CreateSpatialReference(int32_t code, ISpatialReference** reference) override { return create(code, reference); }
+    HRESULT CreateGeographicCoordinateSystem(int32_t code, IGeographicCoordinateSystem** system) override { return create(code, system); }
+    HRESULT CreateProjectedCoordinateSystem(int32_t code, IProjectedCoordinateSystem** system) override { return create(code, system); }
+
+    HRESULT CreateVerticalCoordinateSystem(int32_t code, IVerticalCoordinateSystem** system) override {
+        if (!system) return E_POINTER;
+        *system = nullptr;
+        return guarded([&]() -> HRESULT {
+            const VerticalDefinition* definition = verticalFromCode(code);
+            if (!definition) return E_INVALIDARG;
+            *system = makeObject<VerticalSystem>(definition).detach();
+            return S_OK;
+        });
+    }
+
+    HRESULT CreateFromText(BSTR text, ISpatialReference** reference) override {
+        if (!reference) return E_POINTER;
+        *reference = nullptr;
+        if (!text) return E_INVALIDARG;
+        return guarded([&] { return give(readText(String(text).ToUtf8()), reference); });
+    }
+
+    HRESULT CreateFromFile(BSTR path, ISpatialReference** reference) override {
+        if (!reference) return E_POINTER;
+        *reference = nullptr;
+        if (!path) return E_INVALIDARG;
+        return guarded([&]() -> HRESULT {
+            File file(path);
+            if (!file.Open(1, 1, 0, 0, 0)) return STG_E_FILENOTFOUND;
+            std::string text(size_t(std::min<int64_t>(file.GetLength64(), 1 << 20)), '\0');  // a projection text has a few thousand characters
+            text.resize(size_t(std::max(0, file.Read(text.data(), int32_t(text.size())))));
+            return give(readText(String816(std::string_view(text)).ToUtf8()), reference);
+        });
+    }
+
+    HRESULT FindTransformation(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, ITransformation** transformation,
+                               norvTransformDirection* direction) override {
+        if (!transformation) return E_POINTER;
+        *transformation = nullptr;
+        if (direction) *direction = norvTransformForward;
+        return guarded([&] {
+            const Ends ends(from, to);
+            if (!ends.isNeeded(vertical)) return;
+            const DatumPipeline found = findDatumPipeline(*ends.from, vertical ? ends.fromVertical : nullptr, *ends.to, vertical ? ends.toVertical : nullptr, inDegrees(extent));
+            if (!found.text.empty()) *transformation = makeTransformation(found, vertical).detach();
+        });
+    }
+
+    HRESULT ListTransformations(int32_t, ISpatialReference*, ISpatialReference*, IEnvelope*, int32_t, IArray** list) override {
+        if (list) *list = nullptr;
+        return E_NOTIMPL;
+    }
+
+    HRESULT get_Transformations(IGeoTransformationOperationSet** set) override {
+        return ComPtr<IGeoTransformationOperationSet>(&defaultTransformations()).copyTo(set);
+    }
+    HRESULT get_AllowHVTransformations(VARIANT_BOOL* allow) override {
+        if (!allow) return E_POINTER;
+        *allow = allowHVTransformations ? VARIANT_TRUE : VARIANT_FALSE;
+        return S_OK;
+    }
+    HRESULT put_AllowHVTransformations(VARIANT_BOOL allow) override {
+        allowHVTransformations = allow != 0;
+        return S_OK;
+    }
+    HRESULT IsTransformationNeeded(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to, VARIANT_BOOL* needed) override {
+        if (!needed) return E_POINTER;
+        *needed = VARIANT_FALSE;
+        return guarded([&] { *needed = Ends(from, to).isNeeded(vertical) ? VARIANT_TRUE : VARIANT_FALSE; });
+    }
+    HRESULT IsTransformationApplicable(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to, ITransformation* transformation, VARIANT_BOOL* fits) override {
+        if (!fits) return E_POINTER;
+        *fits = VARIANT_FALSE;
+        return guarded([&]() -> HRESULT {
+            const Ends ends(from, to);
+            const auto shift = query<IGeoTransformation>(transformation);
+            if (!ends.from || !shift || (vertical && !query<IHVCompositeDatumTransformation>(shift))) return S_OK;
+            ComPtr<IGeographicCoordinateSystem> first, second;
+            RETURN_IF_FAILED(shift->QuerySystems(&first, &second));
+            const Ends own(first.get(), second.get());
+            if (!own.from) return S_OK;
+            const SystemDefinition &a = *own.from->geographic, &b = *own.to->geographic, &source = *ends.from->geographic, &target = *ends.to->geographic;
+            *fits = (a.sameAs(source) && b.sameAs(target)) || (a.sameAs(target) && b.sameAs(source)) ? VARIANT_TRUE : VARIANT_FALSE;
+            return S_OK;
+        });
+    }
+
+private:
+    template <class T> static HRESULT create(int32_t code, T** out) {
+        if (!out) return E_POINTER;
+        *out = nullptr;
+        return guarded([&] { return give(referenceFromCode(code), out); });
+    }
+};
+
+const RegisterClass<SpatialReferenceEnvironment> registration{CLSID_SpatialReferenceEnvironment, L"SpatialReferenceEnvironment"};
+
+}

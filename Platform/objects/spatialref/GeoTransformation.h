@@ -1,0 +1,25 @@
+#pragma once
+#include <string>
+#include "objects/property/ValueObject.h"
+#include "objects/spatialref/SystemDefinition.h"
+#include "objects/spatialref/environment.h"
+
+// A datum transformation as PROJ text. Points are degrees, heights metres.
+struct DatumPipeline {
+    String name;
+    std::string text;
+    ComPtr<IGeographicCoordinateSystem> from, to;
+    const VerticalDefinition *fromVertical = nullptr, *toVertical = nullptr;  // of transformations that change heights too
+
+    bool sameAs(const DatumPipeline& other) const;
+    HRESULT save(IStream* stream) const;
+    HRESULT load(IStream* stream);
+    HRESULT move(norvTransformDirection direction, int32_t count, const double* in, double* out) const;
+    HRESULT move(norvTransformDirection direction, int32_t count, WKSPointZ* points) const;
+};
+
+// The best ready one for an area in degrees (empty: where both systems are used); its text is empty when there is none.
+DatumPipeline findDatumPipeline(const SystemDefinition& from, const VerticalDefinition* fromVertical, const SystemDefinition& to, const VerticalDefinition* toVertical,
+                                const WKSEnvelope& area, const String& name = String());
+
+ComPtr<IGeoTransformation> makeTransformation(const DatumPipeline& pipeline, bool withHeights);

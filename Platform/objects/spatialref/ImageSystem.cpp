@@ -1,0 +1,119 @@
+#include "com/factory.h"
+#include "objects/geometry/geometry.h"
+#include "objects/pixels/pixelBlock.h"
+#include "objects/spatialref/CoordinateSystems.h"
+#include "objects/spatialref/Projection.h"
+#include "objects/transform/transform.h"
+
+namespace {
+
+class ImageSystem final : public SpatialReference<ImageSystem, ISpatialReference, IImageCoordinateSystem, ISpatialReferenceComparison> {
+public:
+    static constexpr GUID classId = CLSID_ImageCoordinateSystem;
+
+    HRESULT get_Name(BSTR* name) override { return giveText(L"Image Coordinate System", name); }
+    HRESULT get_FactoryCode(int32_t* code) override {
+        if (!code) return E_POINTER;
+        *code = 0;
+        return S_OK;
+    }
+    HRESULT IsEqualWithNames(ISpatialReference* other, VARIANT_BOOL* equal) override { return IsEqualNoNames(other, 0, equal); }
+    HRESULT IsEqualNoNames(ISpatialReference* other, int32_t, VARIANT_BOOL* equal) override {
+        if (!equal) return E_POINTER;
+        *equal = equalReferences(this, other) ? VARIANT_TRUE : VARIANT_FALSE;
+        return S_OK;
+    }
+
+    HRESULT Define(IGeodataXform* newXform, IEnvelope* imageExtent, IPnt* newCellSize) override {
+        if (!newXform || !imageExtent || !newCellSize) return E_INVALIDARG;
+        return guarded([&] {
+            const auto newExtent = cloneOf(ComPtr<IEnvelope>(imageExtent));
+            cellSize = cloneOf(ComPtr<IPnt>(newCellSize));
+            extent = newExtent;
+            extent->putref_SpatialReference(nullptr);  // it lies in this very system: labelled with it when handed out
+            xform = newXform;
+        });
+    }
+    HRESULT get_GeodataXform(IGeodataXform** out) override { return defined(xform, out); }
+    HRESULT get_MapSpatialReference(ISpatialReference** reference) override {
+        if (!reference) return E_POINTER;
+        *reference = nullptr;
+        return xform ? xform->get_SpatialReference(reference) : E_PENDING;
+    }
+    HRESULT get_GroundExtent(IEnvelope** out) override {
+        RETURN_IF_FAILED(get_Extent(out));
+        const HRESULT moved = xform->TransformExtent(norvTransformForward, *out);
+        if (moved < 0) {
+            (*out)->Release();
+            *out = nullptr;
+        }
+        return moved;
+    }
+    HRESULT get_Extent(IEnvelope** out) override {
+        if (!out) return E_POINTER;
+        *out = nullptr;
+        if (!extent) return E_PENDING;
+        return guarded([&] {
+            const auto copy = cloneOf(extent);
+            copy->putref_SpatialReference(this);
+            copy.copyTo(out);
+        });
+    }
+    HRESULT get_CellSize(IPnt** out) override {
+        if (!out) return E_POINTER;
+        *out = nullptr;
+        if (!cellSize) return E_PENDING;
+        return guarded([&] { cloneOf(cellSize).copyTo(out); });
+    }
+
+    HRESULT Transform(int32_t toMap, IGeometry* geometry) override {
+        if (!geometry) return E_INVALIDARG;
+        if (!xform) return E_PENDING;
+        const norvTransformDirection direction = toMap ? norvTransformForward : norvTransformReverse;
+        return guarded([&]() -> HRESULT {
+            if (const auto box = query<IEnvelope>(geometry)) {
+                RETURN_IF_FAILED(xform->TransformExtent(direction, box.get()));
+            } else if (const auto points = query<IPointCollection>(geometry)) {
+                RETURN_IF_FAILED(xform->TransformPoints(direction, points.get()));
+            } else if (const auto point = query<IPoint>(geometry)) {
+                WKSPoint position;
+                RETURN_IF_FAILED(point->QueryCoords(&position.x, &position.y));
+                RETURN_IF_FAILED(xform->Transform(direction, 1, &position));
+                RETURN_IF_FAILED(point->PutCoords(position.x, position.y));
+            } else return E_INVALIDARG;
+            if (!toMap) return geometry->putref_SpatialReference(this);
+            ComPtr<ISpatialReference> map;
+            RETURN_IF_FAILED(xform->get_SpatialReference(&map));
+            return geometry->putref_SpatialReference(map.get());
+        });
+    }
+
+    double metre() const { return 1; }
+    bool equals(const ImageSystem& other) const { return sameField(xform, other.xform) && sameField(extent, other.extent) && sameField(cellSize, other.cellSize); }
+    HRESULT save(IStream* stream) const {
+        RETURN_IF_FAILED(domain.save(stream));
+        RETURN_IF_FAILED(writeField(stream, xform));
+        RETURN_IF_FAILED(writeField(stream, extent));
+        return writeField(stream, cellSize);
+    }
+    HRESULT load(IStream* stream) {
+        RETURN_IF_FAILED(domain.load(stream));
+        RETURN_IF_FAILED(readField(stream, xform));
+        RETURN_IF_FAILED(readField(stream, extent));
+        return readField(stream, cellSize);
+    }
+
+private:
+    template <class T> static HRESULT defined(const ComPtr<T>& member, T** out) {
+        RETURN_IF_FAILED(member.copyTo(out));
+        return member ? S_OK : E_PENDING;
+    }
+
+    ComPtr<IGeodataXform> xform;  // shared: never changed through this object
+    ComPtr<IEnvelope> extent;
+    ComPtr<IPnt> cellSize;
+};
+
+const RegisterClass<ImageSystem> registration{CLSID_ImageCoordinateSystem, L"ImageCoordinateSystem"};
+
+}

@@ -1,0 +1,298 @@
+#include "objects/spatialref/Projection.h"
+#include <algorithm>
+#include <cmath>
+#include <vector>
+#include "objects/base/base.h"
+#include "objects/spatialref/DefinedSystem.h"
+#include "objects/spatialref/Routes.h"
+
+namespace {
+
+constexpr int outlineSteps = 20;  // a side
+
+double turnOf(const SystemDefinition& system) { return system.projected ? 0 : system.fullTurn(); }
+
+double intoTurn(double x, double left, double turn) {  // [left, left + turn)
+    if (x >= left && x < left + turn) return x;
+    const double moved = x - std::floor((x - left) / turn) * turn;
+    return moved < left + turn ? moved : left;
+}
+
+std::vector<WKSPoint> outlineOf(const WKSEnvelope& box, int steps) {  // closed, clockwise
+    std::vector<WKSPoint> points;
+    points.reserve(size_t(4 * steps + 1));
+    for (int i = 0; i < steps; ++i) points.push_back({box.xmin, std::lerp(box.ymin, box.ymax, double(i) / steps)});
+    for (int i = 0; i < steps; ++i) points.push_back({std::lerp(box.xmin, box.xmax, double(i) / steps), box.ymax});
+    for (int i = 0; i < steps; ++i) points.push_back({box.xmax, std::lerp(box.ymax, box.ymin, double(i) / steps)});
+    for (int i = 0; i < steps; ++i) points.push_back({std::lerp(box.xmax, box.xmin, double(i) / steps), box.ymin});
+    points.push_back(points.front());
+    return points;
+}
+
+std::vector<WKSPoint> gridOf(const WKSEnvelope& box, int steps) {
+    std::vector<WKSPoint> points;
+    for (int i = 0; i <= steps; ++i)
+        for (int j = 0; j <= steps; ++j)
+            points.push_back({std::lerp(box.xmin, box.xmax, double(i) / steps), std::lerp(box.ymin, box.ymax, double(j) / steps)});
+    return points;
+}
+
+void include(WKSEnvelope& box, const WKSPoint& point) {
+    if (std::isnan(point.x)) return;
+    if (box.IsEmpty()) box = {point.x, point.y, point.x, point.y};
+    box = {std::min(box.xmin, point.x), std::min(box.ymin, point.y), std::max(box.xmax, point.x), std::max(box.ymax, point.y)};
+}
+
+bool contains(const WKSEnvelope& box, const WKSPoint& point) {
+    return point.x >= box.xmin && point.x <= box.xmax && point.y >= box.ymin && point.y <= box.ymax;
+}
+
+// Longitudes of a box may be written one turn higher or lower than those of the point.
+bool contains(const WKSEnvelope& box, WKSPoint point, double turn) {
+    if (turn && !std::isnan(point.x)) point.x = intoTurn(point.x, box.xmin, turn);
+    return contains(box, point);
+}
+
+}
+
+HRESULT Projection::find(ISpatialReference* from, ISpatialReference* to, ITransformation* transformation, bool heights, Projection& projection) {
+    projection = Projection();
+    const auto source = query<IDefinedSystem>(from), target = query<IDefinedSystem>(to);
+    const SystemDefinition* const sourceSystem = source ? source->definition() : nullptr;
+    const SystemDefinition* const targetSystem = target ? target->definition() : nullptr;
+    if (!sourceSystem || !targetSystem) return S_OK;
+
+    Projection found;
+    found.sourceLeft = source->leftLongitude();
+    found.targetLeft = target->leftLongitude();
+    if (heights) {
+        found.fromVertical = source->verticalDefinition();
+        found.toVertical = target->verticalDefinition();
+        if (!found.fromVertical || !found.toVertical || found.fromVertical->sameAs(*found.toVertical)) found.fromVertical = found.toVertical = nullptr;
+    }
+    const bool sameHeights = !found.fromVertical;
+    if (auto shift = query<IGeoTransformation>(transformation); shift && !(sourceSystem->geographic->sameAs(*targetSystem->geographic) && sameHeights)) {
+        ComPtr<IGeographicCoordinateSystem> first, second;
+        RETURN_IF_FAILED(shift->QuerySystems(&first, &second));
+        const auto firstSystem = query<IDefinedSystem>(first), secondSystem = query<IDefinedSystem>(second);
+        const auto fits = [](const ComPtr<IDefinedSystem>& end, const SystemDefinition& system) {
+            return end && end->definition() && end->definition()->geographic->sameAs(*system.geographic);
+        };
+        const bool forward = fits(firstSystem, *sourceSystem) && fits(secondSystem, *targetSystem);
+        const bool backward = fits(firstSystem, *targetSystem) && fits(secondSystem, *sourceSystem);
+        if (forward || backward) {
+            found.datumShift = shift;
+            found.direction = forward ? norvTransformForward : norvTransformReverse;
+        }
+    } else if (transformation && !shift) {
+        return E_INVALIDARG;
+    }
+    const bool sameSystem = sourceSystem->sameAs(*targetSystem) && sameHeights && !found.datumShift;
+    if (sameSystem && (sourceSystem->projected || found.sourceLeft == found.targetLeft)) return S_OK;
+    if (!found.datumShift && !Route::between(*sourceSystem, found.fromVertical, *targetSystem, found.toVertical)) return E_FAIL;
+    found.from = sourceSystem;
+    found.to = targetSystem;
+    projection = found;
+    return S_OK;
+}
+
+bool Projection::intoLongitudes() const { return to && !to->projected; }
+
+WKSEnvelope Projection::targetHorizon() const {
+    if (!to) return {};
+    if (to->projected) return to->horizon();
+    const double degree = to->fullTurn() / 360;
+    return {targetLeft * degree, -90 * degree, (targetLeft + 360) * degree, 90 * degree};
+}
+
+Projection Projection::reversed() const {
+    Projection back = *this;
+    std::swap(back.from, back.to);
+    std::swap(back.fromVertical, back.toVertical);
+    std::swap(back.sourceLeft, back.targetLeft);
+    back.direction = direction == norvTransformForward ? norvTransformReverse : norvTransformForward;
+    return back;
+}
+
+int32_t Projection::moveRaw(int32_t count, WKSPoint* points, double* heights) const {
+    const auto along = [&](const SystemDefinition& a, const VerticalDefinition* va, const SystemDefinition& b, const VerticalDefinition* vb, double* z) {
+        if (a.known == b.known && !va) return;
+        if (const Route* route = Route::between(a, va, b, vb)) route->move(count, points, z);
+        else std::fill_n(points, count, WKSPoint{NAN, NAN});
+    };
+    if (datumShift) {
+        along(*from, nullptr, *from->inDegrees, nullptr, nullptr);
+        const auto both = heights ? query<IHVCompositeDatumTransformation>(datumShift) : nullptr;
+        if (both) {
+            const double unitBefore = fromVertical ? fromVertical->unit.factor : 1, unitAfter = toVertical ? toVertical->unit.factor : 1;
+            std::vector<WKSPointZ> solid(size_t(count), WKSPointZ{});
+            for (int32_t i = 0; i < count; ++i) solid[i] = {points[i].x, points[i].y, heights[i] * unitBefore};
+            if (both->TransformPointsZ(direction, count, solid.data()) < 0) std::fill(solid.begin(), solid.end(), WKSPointZ{NAN, NAN, NAN});
+            for (int32_t i = 0; i < count; ++i) {
+                points[i] = {solid[i].x, solid[i].y};
+                heights[i] = solid[i].z / unitAfter;
+            }
+        } else if (datumShift->TransformPointsFF(direction, count, &points->x, &points->x) < 0) {
+            std::fill_n(points, count, WKSPoint{NAN, NAN});
+        }
+        along(*to->inDegrees, nullptr, *to, nullptr, nullptr);
+    } else {
+        along(*from, fromVertical, *to, toVertical, heights);
+    }
+    int32_t arrived = 0;
+    for (int32_t i = 0; i < count; ++i) arrived += !std::isnan(points[i].x);
+    return arrived;
+}
+
+int32_t Projection::move(int32_t count, WKSPoint* points, double* heights) const {
+    if (movesNothing() || count <= 0) return count;
+    const int32_t arrived = moveRaw(count, points, heights);
+    if (const double turn = turnOf(*to)) {
+        const double left = targetLeft / 360 * turn;
+        for (int32_t i = 0; i < count; ++i) points[i].x = intoTurn(points[i].x, left, turn);
+    }
+    return arrived;
+}
+
+int32_t Projection::moveOutline(int32_t count, WKSPoint* points, double* heights) const {
+    if (movesNothing() || count <= 0) return count;
+    const double turn = turnOf(*to);
+    if (!turn) return move(count, points, heights);
+
+    const std::vector<WKSPoint> sources(points, points + count);
+    const int32_t arrived = move(count, points, heights);
+    const auto step = [turn](double from, double to) { return std::remainder(to - from, turn); };
+    int32_t before = -1;
+    double leftmost = INFINITY, offset = 0;
+    for (int32_t i = 0; i < count; ++i) {
+        if (std::isnan(points[i].x)) continue;
+        if (before >= 0) {
+            const double x = points[i].x + offset, previous = points[before].x;
+            if (std::abs(x - previous) > turn / 4) {  // a long edge: which way round it goes shows between its ends
+                constexpr int parts = 16;
+                double reached = previous;
+                for (int part = 1; part <= parts; ++part) {
+                    WKSPoint between{std::lerp(sources[before].x, sources[i].x, double(part) / parts), std::lerp(sources[before].y, sources[i].y, double(part) / parts)};
+                    moveRaw(1, &between, nullptr);
+                    if (!std::isnan(between.x)) reached += step(reached, between.x);
+                }
+                offset += std::round((reached - x) / turn) * turn;
+            }
+            points[i].x += offset;
+        }
+        leftmost = std::min(leftmost, points[i].x);
+        before = i;
+    }
+    if (arrived == 0) return 0;
+    const double left = targetLeft / 360 * turn, tolerance = turn / 36000;  // a datum shift doesn't send the western edge of the world round it
+    const double home = intoTurn(leftmost + tolerance, left, turn) - tolerance;
+    const double shift = std::round((home - leftmost) / turn) * turn;
+    if (shift)
+        for (int32_t i = 0; i < count; ++i) points[i].x += shift;
+    return arrived;
+}
+
+bool Projection::moveBox(WKSEnvelope& box) const {
+    if (movesNothing() || box.IsEmpty()) return !box.IsEmpty();
+    const WKSEnvelope source = box;
+    std::vector<WKSPoint> outline = outlineOf(source, outlineSteps);
+    const int32_t count = int32_t(outline.size());
+    const int32_t arrived = moveOutline(count, outline.data());
+    const WKSEnvelope horizon = targetHorizon();
+    const double sourceTurn = turnOf(*from);
+    box = WKSEnvelope{};
+
+    if (const double turn = turnOf(*to)) {
+        if (arrived == count) {
+            for (const WKSPoint& point : outline) include(box, point);
+        } else {  // some of it lies where the source's own system ends
+            std::vector<WKSPoint> inside = gridOf(source, outlineSteps);
+            move(int32_t(inside.size()), inside.data());
+            for (const WKSPoint& point : inside) include(box, point);
+        }
+        const bool roundThePole = arrived == count && std::abs(outline.back().x - outline.front().x) > turn / 2;
+        if (roundThePole)
+            for (const double latitude : {horizon.ymin, horizon.ymax}) {
+                WKSPoint pole{horizon.xmin, latitude};
+                if (reversed().move(1, &pole) && contains(source, pole)) include(box, {box.xmin, latitude});
+            }
+        if (roundThePole || box.xmax - box.xmin >= turn) {
+            box.xmin = horizon.xmin;
+            box.xmax = horizon.xmax;
+        }
+        return !box.IsEmpty();
+    }
+
+    bool whole = arrived == count;
+    for (const WKSPoint& point : outline) {
+        if (contains(horizon, point)) include(box, point);
+        else whole = false;
+    }
+    const Route* const route = Route::between(*from, nullptr, *to, nullptr);
+    if (whole && route && route->isSafe(source)) return true;
+    // Part of it lies beyond the horizon, and what arrives ends there.
+    for (const WKSPoint& point : outlineOf(horizon, 3 * outlineSteps)) {
+        WKSPoint home = point;
+        if (reversed().move(1, &home) && contains(source, home, sourceTurn)) include(box, point);
+    }
+    std::vector<WKSPoint> inside = gridOf(source, outlineSteps);
+    move(int32_t(inside.size()), inside.data());
+    for (const WKSPoint& point : inside)
+        if (contains(horizon, point)) include(box, point);
+    return !box.IsEmpty();
+}
+
+// Starts from the area of use and goes on outwards, side by side, as long as the way there and back agree.
+const WKSEnvelope& SystemDefinition::horizon() const {
+    std::call_once(horizonFound, [this] {
+        if (text.find("Popular Visualisation Pseudo Mercator") != std::string::npos && datum.spheroid.semiMajorAxis > 0) {
+            const double half = M_PI * datum.spheroid.semiMajorAxis / unit.factor;  // square by convention
+            usable = {-half, -half, half, half};
+            return;
+        }
+        const WKSEnvelope world{-180, -90, 180, 90};
+        const double farthest = 3e7 / unit.factor;
+        std::vector<WKSPoint> area = gridOf(areaOfUse.IsEmpty() ? world : areaOfUse, outlineSteps);
+        const Route* route = Route::between(*inDegrees, nullptr, *this, nullptr);
+        if (!route) return;
+        route->move(int32_t(area.size()), area.data(), nullptr);
+        for (const WKSPoint& point : area)
+            if (std::abs(point.x) < farthest && std::abs(point.y) < farthest) include(usable, point);
+        if (usable.IsEmpty() || areaOfUse.IsEmpty()) return;
+
+        const Route* back = Route::between(*this, nullptr, *inDegrees, nullptr);
+        if (!back) return;
+        const auto works = [&](const WKSEnvelope& edge) {
+            for (const WKSPoint& point : gridOf(edge, 8)) {
+                WKSPoint moved = point;
+                back->move(1, &moved, nullptr);
+                if (std::isnan(moved.x) || std::abs(point.x) > farthest || std::abs(point.y) > farthest) return false;
+            }
+            return true;
+        };
+        const WKSEnvelope start = usable;
+        for (double WKSEnvelope::*side : {&WKSEnvelope::xmin, &WKSEnvelope::xmax, &WKSEnvelope::ymin, &WKSEnvelope::ymax}) {
+            const bool upwards = side == &WKSEnvelope::xmax || side == &WKSEnvelope::ymax;
+            const bool across = side == &WKSEnvelope::xmin || side == &WKSEnvelope::xmax;
+            double step = (across ? start.xmax - start.xmin : start.ymax - start.ymin) / 4;
+            const double smallest = step / 64;
+            while (step > smallest) {
+                WKSEnvelope edge = usable;  // the strip that would be added
+                const double from = usable.*side, to = from + (upwards ? step : -step);
+                (across ? edge.xmin : edge.ymin) = std::min(from, to);
+                (across ? edge.xmax : edge.ymax) = std::max(from, to);
+                if (works(edge)) usable.*side = to, step *= 2;
+                else step /= 4;
+            }
+        }
+    });
+    return usable;
+}
+
+bool equalReferences(ISpatialReference* a, ISpatialReference* b) {
+    if (a == b) return true;
+    if (!a || !b) return false;
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    const auto first = query<IClone>(a);
+    return first && first->IsEqual(query<IClone>(b).get(), &equal) >= 0 && equal;
+}

@@ -1,0 +1,162 @@
+#include "objects/spatialref/Routes.h"
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+#include <unordered_map>
+
+namespace {
+
+using Key = std::array<const void*, 4>;
+struct KeyHash {
+    size_t operator()(const Key& key) const {
+        size_t hash = 0;
+        for (const void* part : key) hash = hash * 1000003 + reinterpret_cast<uintptr_t>(part) / 16;
+        return hash;
+    }
+};
+
+constexpr size_t mostRoutes = 200;
+
+void forward(PJ* way, PJ_DIRECTION direction, int32_t count, WKSPoint* points) {
+    proj_trans_generic(way, direction, &points->x, sizeof(WKSPoint), size_t(count), &points->y, sizeof(WKSPoint), size_t(count), nullptr, 0, 0, nullptr, 0, 0);
+}
+
+WKSEnvelope grown(const WKSEnvelope& box, double share) {
+    const double dx = (box.xmax - box.xmin) * share, dy = (box.ymax - box.ymin) * share;
+    return {box.xmin - dx, box.ymin - dy, box.xmax + dx, box.ymax + dy};
+}
+
+}
+
+struct Route::Cache {
+    std::unordered_map<Key, std::unique_ptr<Route>, KeyHash> routes;
+    Key lastKey{};
+    const Route* last = nullptr;
+    int depth = 0;  // finding a route may ask for another one
+
+    static Cache& own() {
+        projContext();  // has to outlive the routes
+        thread_local Cache cache;
+        return cache;
+    }
+};
+
+const Route* Route::between(const SystemDefinition& from, const VerticalDefinition* fromVertical, const SystemDefinition& to, const VerticalDefinition* toVertical) {
+    const bool heights = fromVertical && toVertical;
+    const Key key{from.known, heights ? fromVertical : nullptr, to.known, heights ? toVertical : nullptr};
+    Cache& cache = Cache::own();
+    if (key == cache.lastKey && cache.last) return cache.last;
+    auto found = cache.routes.find(key);
+    if (found == cache.routes.end()) {
+        if (cache.depth == 0 && cache.routes.size() >= mostRoutes) {
+            cache.routes.clear();
+            cache.last = nullptr;
+        }
+        ++cache.depth;
+        auto route = std::make_unique<Route>();
+        const ProjObject source = projSystem(*from.known, heights ? fromVertical : nullptr), target = projSystem(*to.known, heights ? toVertical : nullptr);
+        PJ_CONTEXT* context = projContext();
+        const ProjObject asRegistered(source && target ? proj_create_crs_to_crs_from_pj(context, source.get(), target.get(), nullptr, nullptr) : nullptr);
+        if (asRegistered) route->way.reset(proj_normalize_for_visualization(context, asRegistered.get()));
+        if (route->way) {
+            route->movesHeights = heights;
+            route->sourceTurn = from.projected ? 0 : from.fullTurn();
+            // Datum shifts chosen by place differ by some hundred metres; what comes from beyond the horizon is far off.
+            route->sourceTolerance = from.projected ? 1000 / from.unit.factor : from.fullTurn() / 36000;
+            route->findSafeArea(*from.known, *to.known);
+        }
+        --cache.depth;
+        found = cache.routes.emplace(key, std::move(route)).first;
+    }
+    if (!found->second->way) return nullptr;
+    cache.lastKey = key;
+    return cache.last = found->second.get();
+}
+
+bool Route::leadsHome(const WKSPoint& source, const WKSPoint& target) const {
+    if (!std::isfinite(target.x) || !std::isfinite(target.y)) return false;
+    WKSPoint back = target;
+    forward(way.get(), PJ_INV, 1, &back);
+    double dx = std::abs(back.x - source.x);
+    const double dy = std::abs(back.y - source.y);
+    if (sourceTurn) dx = std::abs(std::remainder(dx, sourceTurn)) * std::cos(source.y / sourceTurn * 2 * std::numbers::pi);
+    return dx <= sourceTolerance && dy <= sourceTolerance;  // false for NaN
+}
+
+bool Route::isSafeArea(const WKSEnvelope& box) const {
+    constexpr int steps = 12;
+    for (int i = 0; i <= steps; ++i)
+        for (int j = 0; j <= steps; ++j) {
+            const WKSPoint source{std::lerp(box.xmin, box.xmax, double(i) / steps), std::lerp(box.ymin, box.ymax, double(j) / steps)};
+            WKSPoint target = source;
+            forward(way.get(), PJ_FWD, 1, &target);
+            if (!leadsHome(source, target)) return false;
+        }
+    return true;
+}
+
+// Nearly all points that anybody projects lie where both systems are meant to be used. Whether all goes well there is tried once.
+void Route::findSafeArea(const SystemDefinition& from, const SystemDefinition& to) {
+    const double unit = from.projected ? 1 : from.fullTurn() / 360;
+    if (!from.projected && !to.projected) {
+        safe = {-360 * unit, -90 * unit, 540 * unit, 90 * unit};
+        return;
+    }
+    WKSEnvelope area = from.projected ? from.areaOfUse : to.areaOfUse;
+    if (from.projected && to.projected) area.Intersect(to.areaOfUse);
+    if (area.IsEmpty()) return;
+    for (const double share : {1.0, 0.25, 0.0}) {
+        WKSEnvelope tried = grown(area, share);
+        tried.ymin = std::max(tried.ymin, -90.0);
+        tried.ymax = std::min(tried.ymax, 90.0);
+        if (from.projected) {
+            const Route* onto = between(*from.inDegrees, nullptr, from, nullptr);
+            if (!onto) return;
+            WKSEnvelope plane;
+            for (int i = 0; i <= 16; ++i)
+                for (int j = 0; j <= 16; ++j) {
+                    WKSPoint point{std::lerp(tried.xmin, tried.xmax, i / 16.0), std::lerp(tried.ymin, tried.ymax, j / 16.0)};
+                    onto->move(1, &point, nullptr);
+                    if (std::isnan(point.x)) continue;
+                    plane = plane.IsEmpty() ? WKSEnvelope{point.x, point.y, point.x, point.y}
+                                            : WKSEnvelope{std::min(plane.xmin, point.x), std::min(plane.ymin, point.y), std::max(plane.xmax, point.x), std::max(plane.ymax, point.y)};
+                }
+            tried = plane;
+        } else {
+            tried = {tried.xmin * unit, tried.ymin * unit, tried.xmax * unit, tried.ymax * unit};
+        }
+        if (!tried.IsEmpty() && isSafeArea(tried)) {
+            safe = tried;
+            return;
+        }
+    }
+}
+
+void Route::move(int32_t count, WKSPoint* points, double* heights) const {
+    constexpr int32_t chunk = 256;
+    std::array<WKSPoint, chunk> sources;
+    for (int32_t start = 0; start < count; start += chunk) {
+        WKSPoint* const part = points + start;
+        const int32_t size = std::min(chunk, count - start);
+        bool allSafe = true;
+        for (int32_t i = 0; i < size; ++i) allSafe &= isSafe(part[i]);
+        if (!allSafe) std::copy_n(part, size, sources.begin());
+
+        if (movesHeights && heights) {
+            for (int32_t i = 0; i < size; ++i) {
+                double& height = heights[start + i];
+                const bool defined = !std::isnan(height);
+                const PJ_COORD moved = proj_trans(way.get(), PJ_FWD, proj_coord(part[i].x, part[i].y, defined ? height : 0, 0));
+                part[i] = {moved.xyz.x, moved.xyz.y};
+                if (defined) height = moved.xyz.z;
+            }
+        } else {
+            forward(way.get(), PJ_FWD, size, part);
+        }
+        for (int32_t i = 0; i < size; ++i) {
+            const bool arrived = allSafe || isSafe(sources[i]) ? std::isfinite(part[i].x) && std::isfinite(part[i].y) : leadsHome(sources[i], part[i]);
+            if (!arrived) part[i] = {NAN, NAN};
+        }
+    }
+}

@@ -1,0 +1,422 @@
+#include "objects/spatialref/SystemDefinition.h"
+#include <proj_experimental.h>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <numbers>
+#include <shared_mutex>
+#include <unordered_map>
+#include "halvex/text.h"
+
+namespace {
+
+constexpr double degree = 0.017453292519943295;
+
+struct KnownUnit {
+    int32_t code;
+    double factor;
+    bool angular;
+    const wchar_t *name, *abbreviation;
+};
+// Those that callers tell apart by code or exact factor. Sears, Benoit and the others stand as they were defined: in inches to the metre.
+constexpr KnownUnit knownUnits[] = {
+    {9001, 1.0, false, L"metre", L"m"},
+    {9002, 0.3048, false, L"foot", L"ft"},
+    {9003, 1200.0 / 3937.0, false, L"US survey foot", L"us-ft"},
+    {9036, 1000.0, false, L"kilometre", L"km"},
+    {1033, 0.01, false, L"centimetre", L"cm"},
+    {1025, 0.001, false, L"millimetre", L"mm"},
+    {109005, 0.1, false, L"decimetre", L"dm"},
+    {9096, 0.9144, false, L"yard", L"yd"},
+    {9093, 1609.344, false, L"Statute mile", L"mi"},
+    {9030, 1852.0, false, L"nautical mile", L"nmi"},
+    {9005, 0.3047972654, false, L"Clarke's foot", L""},
+    {9035, 5280 * 1200.0 / 3937.0, false, L"US survey mile", L"us-mi"},
+    {9037, 0.9143917962, false, L"Clarke's yard", L""},
+    {9038, 20.1166195164, false, L"Clarke's chain", L""},
+    {9039, 0.201166195164, false, L"Clarke's link", L""},
+    {9040, 36 / 39.370147, false, L"British yard (Sears 1922)", L""},
+    {9041, 12 / 39.370147, false, L"British foot (Sears 1922)", L""},
+    {9042, 792 / 39.370147, false, L"British chain (Sears 1922)", L""},
+    {9062, 792 / 39.370113, false, L"British chain (Benoit 1895 B)", L""},
+    {9084, 36 / 39.370142, false, L"Indian yard", L""},
+    {9085, 0.91439523, false, L"Indian yard (1937)", L""},
+    {9094, 6378300.0 / 20926201.0, false, L"Gold Coast foot", L""},
+    {9301, 20.116756, false, L"British chain (Sears 1922 truncated)", L""},
+    {109002, 3600.0 / 3937.0, false, L"US survey yard", L"us-yd"},
+    {109009, 100.0 / 3937.0, false, L"US survey inch", L"us-in"},
+    {109030, 50000.0, false, L"50 kilometres", L""},
+    {109031, 150000.0, false, L"150 kilometres", L""},
+    {9102, degree, true, L"degree", L"deg"},
+    {9105, std::numbers::pi / 200, true, L"grad", L"grad"},
+    {9101, 1.0, true, L"radian", L"rad"},
+    {9103, degree / 60, true, L"arc-minute", L"min"},
+    {9104, degree / 3600, true, L"arc-second", L"sec"},
+};
+
+String wide(const char* text) { return text ? String816(text) : String(); }
+
+// Factors come out of texts with 12 digits or more; no two units are closer to each other than these.
+UnitDefinition unitOf(double factor, bool angular, const char* name, const char* code) {
+    for (const KnownUnit& unit : knownUnits)
+        if (unit.angular == angular && std::abs(unit.factor - factor) <= 1e-10 * factor) return {unit.name, unit.abbreviation, unit.code, unit.factor, angular};
+    return {wide(name), L"", code ? std::atoi(code) : 0, factor, angular};
+}
+
+struct Axis {
+    UnitDefinition unit;
+    std::string name, direction;
+};
+Axis firstAxis(const PJ* crs) {
+    PJ_CONTEXT* context = projContext();
+    const ProjObject coordinates(proj_crs_get_coordinate_system(context, crs));
+    double factor = 1;
+    const char *name = nullptr, *direction = nullptr, *unitName = nullptr, *unitCode = nullptr;
+    if (!coordinates || !proj_cs_get_axis_info(context, coordinates.get(), 0, &name, nullptr, &direction, &factor, &unitName, nullptr, &unitCode)) return {};
+    const bool angular = proj_get_type(crs) == PJ_TYPE_GEOGRAPHIC_2D_CRS || proj_get_type(crs) == PJ_TYPE_GEOGRAPHIC_3D_CRS;
+    return {unitOf(factor, angular, unitName, unitCode), name ? name : "", direction ? direction : ""};
+}
+
+std::string identifierOf(const PJ* object) {
+    const char* authority = object ? proj_get_id_auth_name(object, 0) : nullptr;
+    const char* code = object ? proj_get_id_code(object, 0) : nullptr;
+    return authority && code ? std::string(authority) + ":" + code : std::string();
+}
+
+int32_t codeOf(const PJ* object) {
+    const char* code = proj_get_id_code(object, 0);
+    char* end = nullptr;
+    const long number = code ? std::strtol(code, &end, 10) : 0;
+    return code && *end == 0 ? int32_t(number) : 0;
+}
+
+SpheroidDefinition spheroidOf(const PJ* object) {
+    const ProjObject ellipsoid(proj_get_ellipsoid(projContext(), object));
+    if (!ellipsoid) return {};
+    double semiMajorAxis = 0, inverseFlattening = 0;
+    proj_ellipsoid_get_parameters(projContext(), ellipsoid.get(), &semiMajorAxis, nullptr, nullptr, &inverseFlattening);
+    return {wide(proj_get_name(ellipsoid.get())), semiMajorAxis, inverseFlattening ? 1 / inverseFlattening : 0};
+}
+
+DatumDefinition datumOf(const PJ* crs) {
+    const ProjObject datum(proj_crs_get_datum_forced(projContext(), crs));
+    if (!datum) return {L"", "", spheroidOf(crs)};
+    return {wide(proj_get_name(datum.get())), identifierOf(datum.get()), spheroidOf(crs)};
+}
+
+std::string textOf(const PJ* crs, PJ_WKT_TYPE type = PJ_WKT2_2019) {
+    const char* const options[] = {"MULTILINE=NO", nullptr};
+    const char* text = proj_as_wkt(projContext(), crs, type, options);
+    return text ? text : "";
+}
+
+// Equal but for the order of the axes, which we always put the same way.
+bool sameCoordinates(const PJ* a, const PJ* b) {
+    PJ_CONTEXT* context = projContext();
+    const ProjObject first(proj_normalize_for_visualization(context, a)), second(proj_normalize_for_visualization(context, b));
+    return first && second && proj_is_equivalent_to_with_ctx(context, first.get(), second.get(), PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
+}
+
+// The database's own system for one that was read from text, or empty.
+ProjObject identified(const PJ* crs) {
+    PJ_CONTEXT* context = projContext();
+    for (const char* authority : {"EPSG", "ESRI"}) {
+        int* confidence = nullptr;
+        const ProjList candidates(proj_identify(context, crs, authority, nullptr, &confidence));
+        const int count = candidates ? proj_list_get_count(candidates.get()) : 0;
+        for (int i = 0; i < count && confidence[i] >= 70; ++i) {
+            ProjObject candidate(proj_list_get(context, candidates.get(), i));
+            if (sameCoordinates(crs, candidate.get())) {
+                proj_int_list_destroy(confidence);
+                return candidate;
+            }
+        }
+        proj_int_list_destroy(confidence);
+    }
+    return {};
+}
+
+struct Tables {
+    std::shared_mutex lock;
+    std::unordered_map<std::string, const SystemDefinition*> systems;     // by their own text
+    std::unordered_map<std::string, const VerticalDefinition*> verticals;
+    std::unordered_map<std::string, ReferenceDefinition> references;      // by the text or code that callers gave
+    std::unordered_map<std::string, bool> equalities;                     // of two texts
+};
+Tables& tables() {
+    static Tables* const all = new Tables;
+    return *all;
+}
+
+template <class Map> typename Map::mapped_type find(const Map& map, const std::string& key) {
+    const std::shared_lock guard(tables().lock);
+    const auto found = map.find(key);
+    return found == map.end() ? typename Map::mapped_type{} : found->second;
+}
+template <class Map, class Value> typename Map::mapped_type keep(Map& map, const std::string& key, Value value) {  // the first one stays
+    const std::unique_lock guard(tables().lock);
+    return map.emplace(key, value).first->second;
+}
+
+const SystemDefinition* defineSystem(const PJ* crs);
+
+const SystemDefinition* withDegrees(const PJ* geographic, const SystemDefinition* itself) {
+    if (itself->unit.factor == degree) return itself;
+    const ProjObject changed(proj_crs_alter_cs_angular_unit(projContext(), geographic, "degree", degree, "EPSG", "9122"));
+    const SystemDefinition* definition = changed ? defineSystem(changed.get()) : nullptr;
+    return definition && definition->unit.factor == degree ? definition : itself;
+}
+
+const SystemDefinition* defineSystem(const PJ* crs) {
+    PJ_CONTEXT* context = projContext();
+    const std::string text = textOf(crs);
+    if (text.empty()) return nullptr;
+    if (const SystemDefinition* known = find(tables().systems, text)) return known;
+
+    ProjObject bare;  // without a datum shift that the text brought along
+    if (proj_get_type(crs) == PJ_TYPE_BOUND_CRS) bare.reset(proj_get_source_crs(context, crs));
+    const PJ* system = bare ? bare.get() : crs;
+
+    auto definition = std::make_unique<SystemDefinition>();
+    definition->text = text;
+    definition->name = wide(proj_get_name(system));
+    definition->projected = proj_get_type(system) == PJ_TYPE_PROJECTED_CRS;
+    definition->unit = firstAxis(system).unit;
+    definition->datum = datumOf(system);
+    if (const ProjObject meridian{proj_get_prime_meridian(context, system)}) {
+        double longitude = 0, factor = degree;
+        proj_prime_meridian_get_parameters(context, meridian.get(), &longitude, &factor, nullptr);
+        definition->meridianName = wide(proj_get_name(meridian.get()));
+        definition->meridianLongitude = longitude * factor / degree;
+    }
+    double west, south, east, north;
+    if (proj_get_area_of_use(context, system, &west, &south, &east, &north, nullptr) && west >= -360)
+        definition->areaOfUse = WKSEnvelope{west, south, east < west ? east + 360 : east, north};
+
+    definition->code = codeOf(system);
+    definition->known = definition.get();
+    if (const ProjObject original{definition->code && !bare ? nullptr : identified(system)}) {
+        if (textOf(original.get()) != text)
+            if (const SystemDefinition* same = defineSystem(original.get())) {
+                definition->code = same->code;
+                definition->known = same;
+                definition->areaOfUse = same->areaOfUse;
+            }
+    }
+    if (definition->projected) {
+        const ProjObject base(proj_crs_get_geodetic_crs(context, system));
+        definition->geographic = base ? defineSystem(base.get()) : nullptr;
+        if (!definition->geographic) return nullptr;
+        definition->inDegrees = definition->geographic->inDegrees;
+    } else {
+        definition->geographic = definition.get();
+        definition->inDegrees = withDegrees(system, definition.get());
+    }
+    const SystemDefinition* kept = keep(tables().systems, text, definition.get());
+    return kept == definition.get() ? definition.release() : kept;
+}
+
+// The geodetic datum below ellipsoidal heights goes by the name or an alias of it, often with "D_" in front.
+DatumDefinition geodeticDatum(const std::string& name) {
+    PJ_CONTEXT* context = projContext();
+    const PJ_TYPE types[] = {PJ_TYPE_GEODETIC_REFERENCE_FRAME, PJ_TYPE_DATUM_ENSEMBLE};
+    for (const std::string& tried : {name, "D_" + name}) {
+        const ProjList found(proj_create_from_name(context, nullptr, tried.c_str(), types, 2, 0, 1, nullptr));
+        if (!found || proj_list_get_count(found.get()) == 0) continue;
+        const ProjObject datum(proj_list_get(context, found.get(), 0));
+        const ProjObject member(proj_get_type(datum.get()) == PJ_TYPE_DATUM_ENSEMBLE ? proj_datum_ensemble_get_member(context, datum.get(), 0) : nullptr);
+        String shown = wide(proj_get_name(datum.get()));
+        shown.Replace(L" ensemble", L"");
+        return {shown, identifierOf(datum.get()), spheroidOf(member ? member.get() : datum.get())};
+    }
+    return {String816(name), "", {}};
+}
+
+const VerticalDefinition* defineVertical(const PJ* crs, double shift) {
+    PJ_CONTEXT* context = projContext();
+    const std::string text = textOf(crs);
+    const std::string key = shift ? text + std::to_string(shift) : text;
+    if (text.empty()) return nullptr;
+    if (const VerticalDefinition* known = find(tables().verticals, key)) return known;
+
+    auto definition = std::make_unique<VerticalDefinition>();
+    definition->text = text;
+    definition->name = wide(proj_get_name(crs));
+    definition->shift = shift;
+    const Axis axis = firstAxis(crs);
+    definition->unit = axis.unit;
+    definition->ellipsoidal = axis.name.find("llipsoidal") != std::string::npos;
+    definition->direction = axis.direction == "down" ? -1 : 1;
+    const ProjObject datum(proj_crs_get_datum_forced(context, crs));
+    const std::string datumName = datum && proj_get_name(datum.get()) ? proj_get_name(datum.get()) : "";
+    definition->datumName = String816(datumName);
+    if (definition->ellipsoidal) definition->geodeticDatum = geodeticDatum(datumName);
+    const char* authority = proj_get_id_auth_name(crs, 0);
+    definition->authority = wide(authority);
+    definition->code = codeOf(crs);
+    if (!definition->code) {  // read from text: the database has systems of that name
+        const PJ_TYPE type = PJ_TYPE_VERTICAL_CRS;
+        const ProjList found(proj_create_from_name(context, nullptr, proj_get_name(crs), &type, 1, 0, 1, nullptr));
+        const ProjObject same(found && proj_list_get_count(found.get()) > 0 ? proj_list_get(context, found.get(), 0) : nullptr);
+        if (same && firstAxis(same.get()).unit.code == definition->unit.code) {
+            definition->authority = wide(proj_get_id_auth_name(same.get(), 0));
+            definition->code = codeOf(same.get());
+        }
+    }
+    const VerticalDefinition* kept = keep(tables().verticals, key, definition.get());
+    return kept == definition.get() ? definition.release() : kept;
+}
+
+// Heights above the ellipsoid come as the third axis of a geographic system; here they are a vertical system of their own.
+const VerticalDefinition* ellipsoidalHeights(const PJ* geographic) {
+    PJ_CONTEXT* context = projContext();
+    const std::string old = textOf(geographic, PJ_WKT1_ESRI);  // has the short name of the datum: DATUM["D_WGS_1984"
+    const size_t start = old.find("DATUM[\"");
+    const size_t end = start == std::string::npos ? start : old.find('"', start + 7);
+    std::string name = end == std::string::npos ? "unknown" : old.substr(start + 7, end - start - 7);
+    if (name.starts_with("D_")) name.erase(0, 2);
+    const PJ_TYPE type = PJ_TYPE_VERTICAL_CRS;
+    const ProjList found(proj_create_from_name(context, "ESRI", name.c_str(), &type, 1, 0, 1, nullptr));
+    if (found && proj_list_get_count(found.get()) > 0) {
+        const ProjObject vertical(proj_list_get(context, found.get(), 0));
+        return defineVertical(vertical.get(), 0);
+    }
+    return verticalFromText("VERTCRS[\"" + name + "\",VDATUM[\"D_" + name + "\"],CS[vertical,1],AXIS[\"ellipsoidal height (h)\",up,LENGTHUNIT[\"metre\",1]]]");
+}
+
+// Old texts may shift heights; PROJ reads over it.
+double verticalShift(const std::string& text) {
+    const size_t found = text.find("\"Vertical_Shift\",");
+    double shift = 0;
+    if (found != std::string::npos) ParseDouble(String816(std::string_view(text).substr(found + 17, 40)), &shift);
+    return shift;
+}
+
+ReferenceDefinition defineReference(const PJ* crs, double shift) {
+    PJ_CONTEXT* context = projContext();
+    switch (proj_get_type(crs)) {
+    case PJ_TYPE_COMPOUND_CRS: {
+        const ProjObject plane(proj_crs_get_sub_crs(context, crs, 0)), heights(proj_crs_get_sub_crs(context, crs, 1));
+        ReferenceDefinition reference = plane ? defineReference(plane.get(), 0) : ReferenceDefinition{};
+        if (reference.system && heights && proj_get_type(heights.get()) == PJ_TYPE_VERTICAL_CRS) reference.vertical = defineVertical(heights.get(), shift);
+        return reference;
+    }
+    case PJ_TYPE_GEOGRAPHIC_3D_CRS: {
+        const ProjObject flat(proj_crs_demote_to_2D(context, nullptr, crs));
+        return flat ? ReferenceDefinition{defineSystem(flat.get()), ellipsoidalHeights(crs)} : ReferenceDefinition{};
+    }
+    case PJ_TYPE_PROJECTED_CRS: {
+        const ProjObject coordinates(proj_crs_get_coordinate_system(context, crs));
+        if (coordinates && proj_cs_get_axis_count(context, coordinates.get()) == 3) {
+            const ProjObject flat(proj_crs_demote_to_2D(context, nullptr, crs));
+            return flat ? ReferenceDefinition{defineSystem(flat.get()), ellipsoidalHeights(crs)} : ReferenceDefinition{};
+        }
+        return {defineSystem(crs)};
+    }
+    case PJ_TYPE_GEOGRAPHIC_2D_CRS: return {defineSystem(crs)};
+    case PJ_TYPE_BOUND_CRS: {
+        const ProjObject source(proj_get_source_crs(context, crs));
+        const PJ_TYPE type = source ? proj_get_type(source.get()) : PJ_TYPE_UNKNOWN;
+        if (type == PJ_TYPE_PROJECTED_CRS || type == PJ_TYPE_GEOGRAPHIC_2D_CRS) return {defineSystem(crs)};
+        return source ? defineReference(source.get(), shift) : ReferenceDefinition{};
+    }
+    case PJ_TYPE_ENGINEERING_CRS: return {nullptr, nullptr, true};
+    default: return {};
+    }
+}
+
+ProjObject fromDatabase(int32_t code, bool vertical) {
+    PJ_CONTEXT* context = projContext();
+    const std::string number = std::to_string(code);
+    const auto fits = [vertical](const PJ* object) { return object && (proj_get_type(object) == PJ_TYPE_VERTICAL_CRS) == vertical; };
+    const auto from = [&](const char* authority) { return ProjObject(proj_create_from_database(context, authority, number.c_str(), PJ_CATEGORY_CRS, 0, nullptr)); };
+    for (const char* authority : {"EPSG", "ESRI"})
+        if (ProjObject found = from(authority); fits(found.get())) return found;
+    PROJ_STRING_LIST authorities = proj_get_authorities_from_database(context);
+    ProjObject found;
+    for (PROJ_STRING_LIST authority = authorities; authority && *authority && !found; ++authority) {
+        found = from(*authority);
+        if (!fits(found.get())) found.reset();
+    }
+    proj_string_list_destroy(authorities);
+    return found;
+}
+
+}
+
+bool DatumDefinition::sameAs(const DatumDefinition& other) const {
+    if (!identifier.empty() && !other.identifier.empty()) return identifier == other.identifier;
+    return name.CompareNoCase(other.name) == 0 && spheroid.semiMajorAxis == other.spheroid.semiMajorAxis &&
+           std::abs(spheroid.flattening - other.spheroid.flattening) < 1e-12;
+}
+
+bool VerticalDefinition::sameAs(const VerticalDefinition& other) const {
+    if (this == &other) return true;
+    if (shift != other.shift || direction != other.direction || unit.factor != other.unit.factor || ellipsoidal != other.ellipsoidal) return false;
+    if (ellipsoidal) return geodeticDatum.sameAs(other.geodeticDatum);
+    return (code && code == other.code && authority == other.authority) || datumName.CompareNoCase(other.datumName) == 0;
+}
+
+double SystemDefinition::fullTurn() const { return 360 * (degree / unit.factor); }
+
+bool SystemDefinition::sameAs(const SystemDefinition& other) const {
+    if (known == other.known) return true;
+    if (projected != other.projected) return false;
+    const std::string key = known->text + '\n' + other.known->text;
+    {
+        const std::shared_lock guard(tables().lock);
+        if (const auto found = tables().equalities.find(key); found != tables().equalities.end()) return found->second;
+    }
+    const ProjObject a = projSystem(*known, nullptr), b = projSystem(*other.known, nullptr);
+    bool equal = a && b && sameCoordinates(a.get(), b.get());
+    if (a && b && !equal && datum.identifier.empty() && other.datum.identifier.empty()) {  // datums that nobody registered have made-up names
+        const char* text = proj_as_proj_string(projContext(), a.get(), PJ_PROJ_5, nullptr);
+        const char* otherText = proj_as_proj_string(projContext(), b.get(), PJ_PROJ_5, nullptr);
+        equal = text && otherText && std::strcmp(text, otherText) == 0;
+    }
+    return keep(tables().equalities, key, equal);
+}
+
+ReferenceDefinition referenceFromCode(int32_t code) {
+    if (code <= 0) return {};
+    const std::string key = "code " + std::to_string(code);
+    if (const ReferenceDefinition known = find(tables().references, key)) return known;
+    const ProjObject crs = fromDatabase(code, false);
+    const ReferenceDefinition reference = crs ? defineReference(crs.get(), 0) : ReferenceDefinition{};
+    return reference ? keep(tables().references, key, reference) : reference;
+}
+
+ReferenceDefinition referenceFromText(const std::string& given) {
+    const size_t start = given.find_first_not_of(" \t\r\n\xEF\xBB\xBF");
+    if (start == std::string::npos) return {};
+    std::string text = given.substr(start);
+    text.erase(text.find_last_not_of(" \t\r\n") + 1);
+    if (const ReferenceDefinition known = find(tables().references, text)) return known;
+
+    // PROJ also takes the names of systems, and finds one for many a text that was never meant as one.
+    const bool parameters = text.starts_with("+") || text.starts_with("proj=") || text.starts_with("init=");
+    if (!parameters && text.find_first_of("[({:") == std::string::npos) return {};
+    const ProjObject crs(proj_create(projContext(), parameters && text.find("type=crs") == std::string::npos ? (text + " +type=crs").c_str() : text.c_str()));
+    const ReferenceDefinition reference = crs ? defineReference(crs.get(), verticalShift(text)) : ReferenceDefinition{};
+    return reference ? keep(tables().references, text, reference) : reference;
+}
+
+const VerticalDefinition* verticalFromCode(int32_t code) {
+    const ProjObject crs = code > 0 ? fromDatabase(code, true) : ProjObject();
+    return crs ? defineVertical(crs.get(), 0) : nullptr;
+}
+
+const VerticalDefinition* verticalFromText(const std::string& text, double shift) {
+    const ProjObject crs(proj_create(projContext(), text.c_str()));
+    return crs && proj_get_type(crs.get()) == PJ_TYPE_VERTICAL_CRS ? defineVertical(crs.get(), shift) : nullptr;
+}
+
+ProjObject projSystem(const SystemDefinition& system, const VerticalDefinition* vertical) {
+    PJ_CONTEXT* context = projContext();
+    ProjObject plane(proj_create(context, system.text.c_str()));
+    if (!plane || !vertical) return plane;
+    if (vertical->ellipsoidal) return ProjObject(proj_crs_promote_to_3D(context, nullptr, plane.get()));
+    const ProjObject heights(proj_create(context, vertical->text.c_str()));
+    const std::string name = std::string(proj_get_name(plane.get())) + " + " + vertical->name.ToUtf8();
+    return heights ? ProjObject(proj_create_compound_crs(context, name.c_str(), plane.get(), heights.get())) : nullptr;
+}

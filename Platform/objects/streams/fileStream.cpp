@@ -1,0 +1,91 @@
+#include <algorithm>
+#include <cerrno>
+#include <memory>
+#include "com/factory.h"
+#include "objects/streams/streams.h"
+#include "os/files.h"
+
+namespace {
+
+constexpr int64_t ReserveStep = 1 << 20;
+
+HRESULT writeFailure() { return errno == ENOSPC || errno == EDQUOT || errno == EFBIG ? STG_E_MEDIUMFULL : STG_E_WRITEFAULT; }
+
+class FileStream final : public ComObject<FileStream, IFileStream, IStream> {
+public:
+    HRESULT Open(BSTR path, int32_t mode) override {
+        if (!path || mode < 1 || mode > 2) return E_INVALIDARG;
+        auto opened = std::make_unique<File>(path);
+        errno = 0;
+        if (!opened->Open(mode == 1, 1, 0, 0, 0)) return errno == ENOENT || errno == ENOTDIR ? STG_E_FILENOTFOUND : STG_E_ACCESSDENIED;
+        file = std::move(opened);
+        size = file->GetLength64();
+        position = filePosition = reserved = 0;
+        return S_OK;
+    }
+
+    HRESULT Read(void* buffer, uint32_t count, uint32_t* read) override {
+        if (read) *read = 0;
+        if (!file) return E_UNEXPECTED;
+        if (!buffer && count) return E_POINTER;
+        const int64_t available = std::min<int64_t>(count, std::max<int64_t>(size - position, 0));
+        for (int64_t done = 0; done < available;) {
+            if (!move()) return E_FAIL;
+            const int32_t part = file->Read(static_cast<uint8_t*>(buffer) + done, int32_t(std::min<int64_t>(available - done, 1 << 30)));
+            if (part <= 0) return E_FAIL;  // shorter than it was, or unreadable
+            done += part;
+            position = filePosition += part;
+            if (read) *read = uint32_t(done);
+        }
+        return S_OK;
+    }
+
+    HRESULT Write(const void* buffer, uint32_t count, uint32_t* written) override {
+        if (written) *written = 0;
+        if (!file) return E_UNEXPECTED;
+        if (!count) return S_OK;
+        if (!buffer) return E_POINTER;
+        const int64_t end = position + count;
+        if (end > reserved) {
+            errno = 0;
+            const int64_t wanted = (end / ReserveStep + 1) * ReserveStep;
+            if (file->Reserve(wanted)) reserved = wanted;
+            else if (file->Reserve(end)) reserved = end;
+            else return writeFailure();
+        }
+        for (uint32_t done = 0; done < count;) {
+            if (!move()) return writeFailure();
+            const int32_t part = file->Write(static_cast<const uint8_t*>(buffer) + done, int32_t(std::min<uint32_t>(count - done, 1 << 30)));
+            if (part <= 0) return writeFailure();
+            done += uint32_t(part);
+            position = filePosition += part;
+            size = std::max(size, position);
+            if (written) *written = done;
+        }
+        return S_OK;
+    }
+
+    // Only remembered: asking for the position or the length leaves the buffer alone.
+    HRESULT Seek(int64_t distance, uint32_t origin, uint64_t* reached) override {
+        if (!file) return E_UNEXPECTED;
+        const int64_t start = origin == 0 ? 0 : origin == 1 ? position : size;
+        if (origin > 2 || distance < -start || distance > INT64_MAX - start) return E_INVALIDARG;
+        position = start + distance;
+        if (reached) *reached = uint64_t(position);
+        return S_OK;
+    }
+
+private:
+    bool move() {
+        if (position != filePosition && !file->Seek64(position, 0)) return false;
+        filePosition = position;
+        return true;
+    }
+
+    std::unique_ptr<File> file;
+    int64_t size = 0, position = 0, filePosition = 0, reserved = 0;
+};
+
+const RegisterClass<FileStream> registration{CLSID_FileStream, L"FileStream"};
+
+}

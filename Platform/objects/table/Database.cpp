@@ -1,0 +1,238 @@
+#include "objects/table/Database.h"
+#include <sqlite3.h>
+#include "com/errorInfo.h"
+#include "com/factory.h"
+#include "halvex/text.h"
+#include "objects/table/ShapeBytes.h"
+#include "objects/workspace/workspace.h"
+
+namespace tables {
+
+HRESULT reportFailure(HRESULT code, const String& message) {
+    ComPtr<IErrorChain> chain;
+    if (SUCCEEDED(HxCreateInstance(CLSID_ErrorChain, chain))) chain->Add(code, 0, L"Geodatabase"_bstr, IWorkspace::iid, BString(message));
+    return code;
+}
+
+Statement::~Statement() { if (statement) database->giveBack(statement, std::move(sql)); }
+
+Database::~Database() {
+    forgetStatements();
+    if (handle) sqlite3_close_v2(handle);
+}
+
+void Database::forgetStatements() {
+    for (const auto& [sql, statement] : idle) sqlite3_finalize(statement);
+    idle.clear();
+}
+
+void Database::close() {
+    forgetStatements();
+    sqlite3_close_v2(std::exchange(handle, nullptr));
+    callerTransaction = cursorTransaction = false;
+    objectIds.clear();
+    open(":memory:", SQLITE_OPEN_READWRITE);
+}
+
+HRESULT Database::open(const std::string& uri, int flags) {
+    const int code = sqlite3_open_v2(uri.c_str(), &handle, flags | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX, nullptr);
+    if (code != SQLITE_OK) return failure(code);
+    sqlite3_extended_result_codes(handle, 1);
+    sqlite3_busy_timeout(handle, 5000);
+    sqlite3_db_config(handle, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "name" is a column or a mistake, never a text
+    sqlite3_db_config(handle, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
+    sqlite3_db_config(handle, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
+    registerShapeFunctions(handle);
+    return S_OK;
+}
+
+HRESULT Database::failure(int code) {
+    HRESULT result = E_FAIL;
+    switch (code & 0xFF) {
+        case SQLITE_BUSY: case SQLITE_LOCKED: result = TABLE_E_LOCKED; break;
+        case SQLITE_FULL: case SQLITE_TOOBIG: result = STG_E_MEDIUMFULL; break;
+        case SQLITE_IOERR: result = STG_E_WRITEFAULT; break;
+        case SQLITE_READONLY: case SQLITE_PERM: case SQLITE_AUTH: result = STG_E_ACCESSDENIED; break;
+        case SQLITE_NOMEM: result = E_OUTOFMEMORY; break;
+        case SQLITE_CANTOPEN: case SQLITE_NOTADB: result = WORKSPACE_E_CONNECT; break;
+        case SQLITE_ERROR: case SQLITE_CONSTRAINT: case SQLITE_MISMATCH: case SQLITE_RANGE: result = E_INVALIDARG; break;
+    }
+    if ((callerTransaction || cursorTransaction) && sqlite3_get_autocommit(handle) && SUCCEEDED(broken)) broken = result;  // SQLite rolled back by itself
+    return reportFailure(result, String816(handle ? sqlite3_errmsg(handle) : sqlite3_errstr(code)));
+}
+
+HRESULT Database::prepare(const std::string& sql, Statement& result) {
+    RETURN_IF_FAILED(flush());
+    if (const auto found = idle.find(sql); found != idle.end()) {
+        result = Statement(*this, found->second, sql);
+        idle.erase(found);
+        return S_OK;
+    }
+    sqlite3_stmt* statement = nullptr;
+    const int code = sqlite3_prepare_v2(handle, sql.c_str(), int(sql.size()) + 1, &statement, nullptr);
+    if (code != SQLITE_OK) return failure(code);
+    if (!statement) return E_INVALIDARG;
+    result = Statement(*this, statement, sql);
+    return S_OK;
+}
+
+void Database::giveBack(sqlite3_stmt* statement, std::string sql) {
+    constexpr size_t most = 64;
+    const std::lock_guard guard(mutex);
+    sqlite3_reset(statement);
+    sqlite3_clear_bindings(statement);
+    if (idle.size() >= most) forgetStatements();
+    if (!idle.emplace(std::move(sql), statement).second) sqlite3_finalize(statement);
+}
+
+HRESULT Database::run(sqlite3_stmt* statement) {
+    int code;
+    while ((code = sqlite3_step(statement)) == SQLITE_ROW) {}
+    const HRESULT result = code == SQLITE_DONE ? S_OK : failure(code);
+    sqlite3_reset(statement);
+    return result;
+}
+
+HRESULT Database::run(const std::string& sql) {
+    RETURN_IF_FAILED(flush());
+    const int code = sqlite3_exec(handle, sql.c_str(), nullptr, nullptr, nullptr);
+    return code == SQLITE_OK ? S_OK : failure(code);
+}
+
+HRESULT Database::queryNumber(const std::string& sql, int64_t& number) {
+    Statement statement;
+    number = 0;
+    RETURN_IF_FAILED(prepare(sql, statement));
+    const int code = sqlite3_step(statement);
+    if (code == SQLITE_ROW) number = sqlite3_column_int64(statement, 0);
+    return code == SQLITE_ROW || code == SQLITE_DONE ? S_OK : failure(code);
+}
+
+HRESULT Database::begin() {
+    if (!writable) {
+        RETURN_IF_FAILED(prepareForWriting());
+        writable = true;
+    }
+    objectIds.clear();
+    return run("BEGIN IMMEDIATE");
+}
+
+HRESULT Database::flush() {
+    if (!pending) return S_OK;
+    const HRESULT result = std::exchange(pending, nullptr)->flush();
+    if (FAILED(result) && SUCCEEDED(broken)) broken = result;
+    return result;
+}
+
+HRESULT Database::commit() {
+    flush();
+    const HRESULT result = FAILED(broken) ? broken : run("COMMIT");
+    if (FAILED(result)) rollBack();
+    return result;
+}
+
+void Database::rollBack() {
+    flush();  // what was held back goes the same way
+    if (!sqlite3_get_autocommit(handle)) sqlite3_exec(handle, "ROLLBACK", nullptr, nullptr, nullptr);
+    broken = S_OK;
+    objectIds.clear();
+}
+
+HRESULT Database::startTransaction() {
+    const std::lock_guard guard(mutex);
+    if (callerTransaction) return E_FAIL;
+    RETURN_IF_FAILED(lateFailure());
+    RETURN_IF_FAILED(broken);
+    if (std::exchange(cursorTransaction, false)) RETURN_IF_FAILED(commit());
+    RETURN_IF_FAILED(begin());
+    callerTransaction = true;
+    return S_OK;
+}
+
+HRESULT Database::commitTransaction() {
+    const std::lock_guard guard(mutex);
+    return std::exchange(callerTransaction, false) ? commit() : S_FALSE;
+}
+
+HRESULT Database::abortTransaction() {
+    const std::lock_guard guard(mutex);
+    if (!std::exchange(callerTransaction, false)) return S_FALSE;
+    rollBack();
+    return S_OK;
+}
+
+HRESULT Database::beginChange() {
+    RETURN_IF_FAILED(broken);
+    if (!sqlite3_get_autocommit(handle)) return S_OK;
+    RETURN_IF_FAILED(begin());
+    cursorTransaction = true;
+    return S_OK;
+}
+
+void Database::closeEditor() {
+    const std::lock_guard guard(mutex);
+    if (--editors > 0 || !std::exchange(cursorTransaction, false)) return;
+    if (const HRESULT result = commit(); FAILED(result)) late = result;
+}
+
+HRESULT Database::lateFailure() { return std::exchange(late, S_OK); }
+
+HRESULT Database::beforeDeletion(const TableSchema& table) {
+    if (!keepsObjectIds() || table.objectId < 0) return S_OK;
+    ObjectIds& ids = objectIds[table.source];
+    if (ids.next == 0) RETURN_IF_FAILED(findNextId(table, ids.next));
+    ids.follows = false;
+    if (ids.noted == ids.next - 1) return S_OK;
+    Statement note;
+    RETURN_IF_FAILED(prepare("INSERT OR REPLACE INTO norv_ids(table_name, last_id) VALUES (?1, ?2)", note));
+    const std::string name = table.name.ToUtf8();
+    sqlite3_bind_text(note, 1, name.data(), int(name.size()), SQLITE_STATIC);
+    sqlite3_bind_int64(note, 2, ids.next - 1);
+    RETURN_IF_FAILED(run(note));
+    ids.noted = ids.next - 1;
+    return S_OK;
+}
+
+HRESULT Database::nextObjectId(const TableSchema& table, int64_t& id, bool& isNext) {
+    id = 0;
+    isNext = false;
+    if (!keepsObjectIds() || table.objectId < 0) return S_OK;
+    ObjectIds& ids = objectIds[table.source];
+    if (ids.next == 0) RETURN_IF_FAILED(findNextId(table, ids.next));
+    id = ids.next++;
+    isNext = std::exchange(ids.follows, true);
+    return S_OK;
+}
+
+HRESULT Database::findNextId(const TableSchema& table, int64_t& id) {
+    Statement ask;
+    RETURN_IF_FAILED(prepare("SELECT 1 + max(ifnull((SELECT max(_rowid_) FROM " + table.source + "), 0), ifnull((SELECT last_id FROM norv_ids WHERE table_name = ?1), 0))", ask));
+    const std::string name = table.name.ToUtf8();
+    sqlite3_bind_text(ask, 1, name.data(), int(name.size()), SQLITE_STATIC);
+    const int code = sqlite3_step(ask);
+    if (code != SQLITE_ROW) return failure(code);
+    id = sqlite3_column_int64(ask, 0);
+    return S_OK;
+}
+
+HRESULT Change::begin() {
+    RETURN_IF_FAILED(database.broken);
+    const bool own = sqlite3_get_autocommit(database.handle);
+    RETURN_IF_FAILED(own ? database.begin() : database.run("SAVEPOINT change"));
+    state = own ? Own : Nested;
+    return S_OK;
+}
+
+HRESULT Change::commit() {
+    return std::exchange(state, Idle) == Own ? database.commit() : database.run("RELEASE change");
+}
+
+Change::~Change() {
+    if (state == Own) database.rollBack();
+    if (state != Nested) return;
+    database.flush();
+    sqlite3_exec(database.handle, "ROLLBACK TO change; RELEASE change", nullptr, nullptr, nullptr);
+    database.objectIds.clear();
+}
+
+}

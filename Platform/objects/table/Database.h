@@ -1,0 +1,127 @@
+#pragma once
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include "objects/table/TableSchema.h"
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+namespace tables {
+
+class Database;
+
+// A prepared statement, lent by its database. Only use it with the database's mutex held, and step it to its end or reset it before the mutex
+// is let go: an unfinished statement holds up other processes.
+class Statement {
+public:
+    Statement() = default;
+    Statement(Database& database, sqlite3_stmt* statement, std::string sql) : database(&database), statement(statement), sql(std::move(sql)) {}
+    Statement(Statement&& other) noexcept { swap(other); }
+    Statement& operator=(Statement&& other) noexcept { swap(other); return *this; }
+    ~Statement();
+    operator sqlite3_stmt*() const { return statement; }
+    void swap(Statement& other) noexcept { std::swap(database, other.database); std::swap(statement, other.statement); sql.swap(other.sql); }
+private:
+    Database* database = nullptr;
+    sqlite3_stmt* statement = nullptr;
+    std::string sql;
+};
+
+// An SQLite connection that the tables, cursors and rows of one workspace share, with the transaction that they write in:
+// - the caller's, between StartTransaction and its end;
+// - else the cursors' own, from their first change to the release of the last open insert or update cursor.
+class Database {
+public:
+    virtual ~Database();
+    Database(const Database&) = delete;
+
+    std::recursive_mutex mutex;
+
+    // Tables, by the names that callers know. DATASET_E_MISSING, DATASET_E_EXISTS.
+    virtual HRESULT openTable(const String& name, SchemaPtr& schema) = 0;
+    virtual HRESULT createTable(const String& name, FieldInfos fields, SchemaPtr& schema) = 0;
+    virtual HRESULT addField(const TableSchema& table, const FieldInfo& field, SchemaPtr& schema) = 0;
+    virtual HRESULT deleteTable(const TableSchema& table) = 0;
+    virtual HRESULT newestSchema(SchemaPtr& schema) = 0;  // after another object of the table changed its fields
+    virtual bool isOurLockFile() const { return true; }
+
+    HRESULT prepare(const std::string& sql, Statement& statement);
+    HRESULT run(sqlite3_stmt* statement);  // to its end, without looking at rows
+    HRESULT run(const std::string& sql);  // any number of statements
+    HRESULT queryNumber(const std::string& sql, int64_t& number);  // first column of the first row; 0 when there is none
+    HRESULT failure(int sqliteCode);  // as HRESULT, with SQLite's message as error information
+    sqlite3* connection() const { return handle; }
+
+    HRESULT startTransaction();
+    HRESULT commitTransaction();
+    HRESULT abortTransaction();
+    bool inTransaction() const { return callerTransaction; }
+
+    // Of insert and update cursors.
+    void openEditor() { ++editors; }
+    void closeEditor();  // the last one commits
+    HRESULT beginChange();  // before every change
+    HRESULT lateFailure();  // what went wrong when the last editor committed, told once to whoever comes next
+
+    // Object ids: never used twice, though SQLite alone would give the highest one again after its row was deleted.
+    HRESULT beforeDeletion(const TableSchema& table);
+    HRESULT nextObjectId(const TableSchema& table, int64_t& id, bool& isNext);  // 0: leave it to SQLite. isNext: SQLite would choose the same one
+    void objectIdsChanged() { objectIds.clear(); }
+
+    // Rows that a cursor holds back to insert many at once. Everybody else finds them in their table: whatever else is done with the
+    // connection inserts them first.
+    struct Pending { virtual HRESULT flush() = 0; };
+    void holdBack(Pending* rows) { pending = rows; }
+    HRESULT flush();
+
+protected:
+    Database() = default;
+    HRESULT open(const std::string& uri, int flags);
+    virtual HRESULT prepareForWriting() { return S_OK; }  // before the first change
+    virtual bool keepsObjectIds() const { return false; }
+    void forgetStatements();
+    void close();  // whoever still holds it finds an empty database from now on
+
+private:
+    friend class Statement;
+    friend class Change;
+    void giveBack(sqlite3_stmt* statement, std::string sql);
+    HRESULT begin();
+    HRESULT commit();
+    void rollBack();
+    HRESULT findNextId(const TableSchema& table, int64_t& id);
+
+    sqlite3* handle = nullptr;
+    std::map<std::string, sqlite3_stmt*> idle;
+    bool writable = false;  // prepareForWriting was asked
+    bool callerTransaction = false, cursorTransaction = false;
+    HRESULT broken = S_OK;  // after this failure the transaction has lost rows that it had taken: it can only be rolled back
+    HRESULT late = S_OK;
+    int editors = 0;
+    Pending* pending = nullptr;
+    struct ObjectIds {
+        int64_t next = 0;  // 0: not known
+        int64_t noted = 0;  // the highest id ever that is written down
+        bool follows = false;  // the row before the next one is there
+    };
+    std::map<std::string, ObjectIds> objectIds;  // by table, as long as the transaction goes on
+};
+
+// A change of several statements that happens whole or not at all, inside the running transaction or in one of its own.
+class Change {
+public:
+    explicit Change(Database& database) : database(database) {}
+    ~Change();  // takes back what was not committed
+    Change(const Change&) = delete;
+    HRESULT begin();
+    HRESULT commit();
+private:
+    Database& database;
+    enum { Idle, Own, Nested } state = Idle;
+};
+
+HRESULT reportFailure(HRESULT code, const String& message);  // as error information of the thread; answers the code
+
+}

@@ -1,0 +1,375 @@
+#include "objects/table/DbaseFile.h"
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <ctime>
+#include <map>
+#include <fcntl.h>
+#include <sqlite3.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include "halvex/text.h"
+#include "objects/table/Database.h"
+
+namespace tables {
+namespace {
+
+constexpr int32_t integerWidth = 10, doubleWidth = 19, doubleDecimals = 11, singleWidth = 13, singleDecimals = 6, dateWidth = 8, longestText = 254;
+
+struct OpenFiles {
+    std::mutex mutex;
+    std::map<std::string, std::weak_ptr<DbaseFile>> byPath;
+};
+OpenFiles& openFiles() {
+    static auto* all = new OpenFiles;
+    return *all;
+}
+
+HRESULT failed(const std::string& path) {
+    const HRESULT code = errno == ENOENT || errno == ENOTDIR ? DATASET_E_MISSING : errno == EEXIST ? DATASET_E_EXISTS : errno == ENOSPC || errno == EDQUOT ? STG_E_MEDIUMFULL
+                         : errno == EACCES || errno == EPERM || errno == EROFS ? STG_E_ACCESSDENIED : E_FAIL;
+    return reportFailure(code, String816("\"" + path + "\": " + strerror(errno)));
+}
+
+bool writeWhole(int descriptor, const void* data, size_t size, int64_t position) {
+    const auto* bytes = static_cast<const char*>(data);
+    while (size > 0) {
+        const ssize_t done = pwrite(descriptor, bytes, size, position);
+        if (done < 0 && errno == EINTR) continue;
+        if (done <= 0) return false;
+        bytes += done; position += done; size -= size_t(done);
+    }
+    return true;
+}
+size_t readWhole(int descriptor, void* data, size_t size, int64_t position) {
+    size_t read = 0;
+    while (read < size) {
+        const ssize_t done = pread(descriptor, static_cast<char*>(data) + read, size - read, position + int64_t(read));
+        if (done < 0 && errno == EINTR) continue;
+        if (done <= 0) break;
+        read += size_t(done);
+    }
+    return read;
+}
+
+uint32_t little(const uint8_t* bytes, int count) {
+    uint32_t value = 0;
+    for (int i = count; i-- > 0;) value = value << 8 | bytes[i];
+    return value;
+}
+void putLittle(char* bytes, int count, uint32_t value) { for (int i = 0; i < count; ++i, value >>= 8) bytes[i] = char(value); }
+
+void putDate(char* bytes) {
+    const time_t now = time(nullptr);
+    tm today{};
+    gmtime_r(&now, &today);
+    bytes[0] = char(today.tm_year);
+    bytes[1] = char(today.tm_mon + 1);
+    bytes[2] = char(today.tm_mday);
+}
+
+char columnLetter(norvFieldType type) {
+    switch (type) {
+        case norvFieldSmallInteger: case norvFieldInteger: return 'N';
+        case norvFieldSingle: case norvFieldDouble: return 'F';
+        case norvFieldDate: return 'D';
+        case norvFieldText: return 'C';
+        default: return 0;
+    }
+}
+
+// The header for these fields, or nothing when one of them has no such form.
+std::string headerFor(const FieldInfos& fields, uint32_t records) {
+    std::string header(32 + fields.size() * 32 + 1, '\0');
+    size_t recordLength = 1;
+    for (size_t i = 0; i < fields.size(); ++i) {
+        const FieldInfo& field = fields[i];
+        char* column = &header[32 + i * 32];
+        const std::string name = field.name.ToUtf8();
+        if (!columnLetter(field.type) || name.empty()) return {};
+        memcpy(column, name.data(), std::min<size_t>(name.size(), 10));
+        column[11] = columnLetter(field.type);
+        column[16] = char(field.length);
+        column[17] = char(field.scale);
+        recordLength += size_t(field.length);
+    }
+    if (recordLength > 0xFFFF || header.size() > 0xFFFF) return {};
+    header[0] = 3;
+    putDate(&header[1]);
+    putLittle(&header[4], 4, records);
+    putLittle(&header[8], 2, uint32_t(header.size()));
+    putLittle(&header[10], 2, uint32_t(recordLength));
+    header.back() = '\r';
+    return header;
+}
+
+// The digits that fit, best ones first.
+std::string realText(double value, int32_t width) {
+    char text[64];
+    auto end = std::to_chars(text, text + sizeof text, value).ptr;
+    for (int precision = 17; end - text > width && precision > 0; --precision) end = std::to_chars(text, text + sizeof text, value, std::chars_format::general, precision).ptr;
+    return std::string(text, end);
+}
+
+std::string_view trimmed(const char* bytes, int32_t width) {
+    std::string_view text(bytes, size_t(width));
+    const size_t start = text.find_first_not_of(' '), end = text.find_last_not_of(std::string_view(" \0", 2));
+    return start == text.npos || end == text.npos || end < start ? std::string_view() : text.substr(start, end + 1 - start);
+}
+
+}
+
+void DbaseFile::adjust(FieldInfo& field) {
+    switch (field.type) {
+        case norvFieldSmallInteger: case norvFieldInteger: field.type = norvFieldInteger; field.length = field.precision = integerWidth; field.scale = 0; break;
+        case norvFieldSingle: field.length = field.precision = singleWidth; field.scale = singleDecimals; break;
+        case norvFieldDouble: field.length = field.precision = doubleWidth; field.scale = doubleDecimals; break;
+        case norvFieldDate: field.length = dateWidth; field.scale = 0; break;
+        default: field.length = field.length < 1 || field.length > longestText ? longestText : field.length; field.scale = 0;
+    }
+}
+
+HRESULT DbaseFile::create(const std::string& path, const FieldInfos& fields) {
+    const std::string header = headerFor(fields, 0);
+    if (header.empty()) return E_INVALIDARG;
+    const int descriptor = ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    if (descriptor < 0) return failed(path);
+    const bool done = writeWhole(descriptor, header.data(), header.size(), 0) && writeWhole(descriptor, "\x1A", 1, int64_t(header.size()));
+    const HRESULT result = done ? S_OK : failed(path);
+    close(descriptor);
+    if (!done) unlink(path.c_str());
+    return result;
+}
+
+HRESULT DbaseFile::addField(const std::string& path, const FieldInfo& field) {
+    std::shared_ptr<DbaseFile> old;
+    RETURN_IF_FAILED(open(path, old));
+    if (!old->flush()) return failed(path);
+    old->refresh();
+    FieldInfos fields = old->fields();
+    fields.push_back(field);
+    const std::string header = headerFor(fields, uint32_t(old->counted)), rewritten = path + ".new";
+    if (header.empty()) return E_INVALIDARG;
+    // The other columns keep their exact descriptions.
+    std::string exact = header;
+    if (readWhole(old->descriptor, &exact[32], old->layout.size() * 32, 32) != old->layout.size() * 32) return failed(path);
+    const int descriptor = ::open(rewritten.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    if (descriptor < 0) return failed(rewritten);
+    std::string out = exact, record;
+    int64_t position = 0;
+    bool done = true;
+    for (int64_t i = 0; done && i < old->counted; ++i) {
+        record.resize(size_t(old->recordLength));
+        done = readWhole(old->descriptor, record.data(), record.size(), old->positionOf(i)) == record.size();
+        out += record;
+        out.append(size_t(field.length), ' ');
+        if (out.size() > (1 << 20)) { done = done && writeWhole(descriptor, out.data(), out.size(), position); position += int64_t(out.size()); out.clear(); }
+    }
+    out += '\x1A';
+    done = done && writeWhole(descriptor, out.data(), out.size(), position) && fsync(descriptor) == 0 && rename(rewritten.c_str(), path.c_str()) == 0;
+    const HRESULT result = done ? S_OK : failed(path);
+    close(descriptor);
+    if (!done) unlink(rewritten.c_str());
+    return result;
+}
+
+HRESULT DbaseFile::open(const std::string& path, std::shared_ptr<DbaseFile>& result) {
+    const std::lock_guard guard(openFiles().mutex);
+    std::weak_ptr<DbaseFile>& known = openFiles().byPath[path];
+    result = known.lock();
+    if (result && !result->isOutdated()) return S_OK;
+    result.reset(new DbaseFile(path));
+    if (const HRESULT code = result->load(); FAILED(code)) {
+        result.reset();
+        return code;
+    }
+    known = result;
+    return S_OK;
+}
+
+HRESULT DbaseFile::load() {
+    descriptor = ::open(path.c_str(), O_RDWR | O_CLOEXEC);
+    if (descriptor < 0 && (errno == EACCES || errno == EPERM || errno == EROFS)) {
+        readOnly = true;
+        descriptor = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    }
+    if (descriptor < 0) return failed(path);
+    const auto damaged = [&] { return reportFailure(E_FAIL, String816("\"" + path + "\" is no dBase table.")); };
+    uint8_t start[32];
+    if (readWhole(descriptor, start, sizeof start, 0) != sizeof start) return damaged();
+    headerLength = int32_t(little(start + 8, 2));
+    recordLength = int32_t(little(start + 10, 2));
+    if (headerLength < 33 || recordLength < 1) return damaged();
+    std::vector<uint8_t> header(static_cast<size_t>(headerLength));
+    if (readWhole(descriptor, header.data(), header.size(), 0) != header.size()) return damaged();
+    int32_t offset = 1;
+    for (size_t at = 32; at + 32 <= header.size() && header[at] != '\r'; at += 32) {
+        const char* name = reinterpret_cast<const char*>(&header[at]);
+        Column column{std::string(name, strnlen(name, 11)), char(header[at + 11]), offset, header[at + 16], header[at + 17]};
+        if (column.type == 'C') { column.width |= column.decimals << 8; column.decimals = 0; }  // long texts
+        offset += column.width;
+        if (offset > recordLength) return damaged();
+        layout.push_back(std::move(column));
+    }
+    refresh();
+    return S_OK;
+}
+
+DbaseFile::~DbaseFile() {
+    if (descriptor < 0) return;
+    flush();
+    close(descriptor);
+}
+
+bool DbaseFile::isOutdated() const {
+    struct stat mine, there;
+    return fstat(descriptor, &mine) != 0 || stat(path.c_str(), &there) != 0 || mine.st_dev != there.st_dev || mine.st_ino != there.st_ino;
+}
+
+FieldInfos DbaseFile::fields() const {
+    FieldInfos infos;
+    for (const Column& column : layout) {
+        FieldInfo field;
+        field.name = String816(column.name);
+        field.length = column.width;
+        field.scale = column.decimals;
+        if (column.type == 'N' || column.type == 'F') {
+            field.type = column.decimals == 0 && column.width <= integerWidth ? norvFieldInteger : norvFieldDouble;
+            field.precision = column.width;
+        } else field.type = column.type == 'D' ? norvFieldDate : norvFieldText;
+        infos.push_back(std::move(field));
+    }
+    return infos;
+}
+
+void DbaseFile::refresh() {
+    const std::lock_guard guard(mutex);
+    window.clear();
+    if (!appended.empty() || written > counted) return;  // this process is writing, and nobody else can
+    uint8_t count[4] = {};
+    struct stat info{};
+    readWhole(descriptor, count, 4, 4);
+    fstat(descriptor, &info);
+    counted = written = std::clamp<int64_t>((info.st_size - headerLength) / recordLength, 0, little(count, 4));
+}
+
+int64_t DbaseFile::count() {
+    const std::lock_guard guard(mutex);
+    return written + int64_t(appended.size()) / recordLength;
+}
+
+bool DbaseFile::read(int64_t record, std::string& bytes) {
+    constexpr int64_t windowBytes = 1 << 16;
+    const std::lock_guard guard(mutex);
+    if (record < 0) return false;
+    if (record >= written) {
+        const size_t at = size_t((record - written) * recordLength);
+        if (at >= appended.size()) return false;
+        bytes.assign(appended, at, size_t(recordLength));
+        return bytes[0] != '*';
+    }
+    if (record < windowStart || (record - windowStart + 1) * recordLength > int64_t(window.size())) {
+        windowStart = record;
+        window.resize(size_t(std::min(std::max<int64_t>(windowBytes / recordLength, 1), written - record) * recordLength));
+        window.resize(readWhole(descriptor, window.data(), window.size(), positionOf(record)));
+        if (window.size() < size_t(recordLength)) return false;
+    }
+    bytes.assign(window, size_t((record - windowStart) * recordLength), size_t(recordLength));
+    return bytes[0] != '*';
+}
+
+bool DbaseFile::write(int64_t record, const std::string& bytes) {
+    const std::lock_guard guard(mutex);
+    if (record >= written) {
+        const size_t at = size_t((record - written) * recordLength);
+        if (at >= appended.size()) return errno = EINVAL, false;
+        appended.replace(at, bytes.size(), bytes);
+        return true;
+    }
+    window.clear();
+    return writeWhole(descriptor, bytes.data(), bytes.size(), positionOf(record));
+}
+
+bool DbaseFile::erase(int64_t record) {
+    std::string bytes;
+    if (!read(record, bytes)) return true;
+    bytes[0] = '*';
+    return write(record, bytes);
+}
+
+bool DbaseFile::append(const std::string& bytes) {
+    const std::lock_guard guard(mutex);
+    appended += bytes;
+    return appended.size() < (1 << 18) || writeAppended();
+}
+
+bool DbaseFile::writeAppended() {
+    if (!writeWhole(descriptor, appended.data(), appended.size(), positionOf(written))) return false;
+    written += int64_t(appended.size()) / recordLength;
+    appended.clear();
+    return true;
+}
+
+bool DbaseFile::flush() {
+    const std::lock_guard guard(mutex);
+    if (appended.empty() && written == counted) return true;
+    char start[7];  // date and count
+    if (!writeAppended() || !writeWhole(descriptor, "\x1A", 1, positionOf(written))) return false;
+    putDate(start);
+    putLittle(start + 3, 4, uint32_t(written));
+    if (!writeWhole(descriptor, start, sizeof start, 1)) return false;
+    counted = written;
+    return true;
+}
+
+void DbaseFile::rollBack() {
+    const std::lock_guard guard(mutex);
+    appended.clear();
+    written = counted;
+    window.clear();
+}
+
+void DbaseFile::giveValue(const std::string& record, size_t index, sqlite3_context* context) const {
+    const Column& column = layout[index];
+    const char* bytes = record.data() + column.offset;
+    const std::string_view text = trimmed(bytes, column.width);
+    if (column.type == 'N' || column.type == 'F') {
+        const char* start = text.data() + (text.starts_with('+') ? 1 : 0);
+        const char* end = text.data() + text.size();
+        int64_t whole = 0;
+        double real = 0;
+        if (column.decimals == 0 && column.width <= integerWidth && std::from_chars(start, end, whole).ptr == end && start != end) return sqlite3_result_int64(context, whole);
+        if (std::from_chars(start, end, real).ec == std::errc() && start != end) return sqlite3_result_double(context, real);
+        return sqlite3_result_null(context);
+    }
+    if (column.type == 'D') {
+        if (text.size() != 8 || text == "00000000") return sqlite3_result_null(context);
+        const std::string date = std::string(text.substr(0, 4)) + "-" + std::string(text.substr(4, 2)) + "-" + std::string(text.substr(6, 2)) + "T00:00:00.000Z";
+        return sqlite3_result_text(context, date.data(), int(date.size()), SQLITE_TRANSIENT);
+    }
+    // Texts keep the blanks at their start.
+    const size_t size = text.empty() ? 0 : size_t(text.data() + text.size() - bytes);
+    sqlite3_result_text(context, bytes, int(size), SQLITE_TRANSIENT);
+}
+
+void DbaseFile::takeValue(std::string& record, size_t index, sqlite3_value* value) const {
+    const Column& column = layout[index];
+    const auto width = size_t(column.width);
+    std::string text;
+    const int type = sqlite3_value_type(value);
+    if (type != SQLITE_NULL) {
+        if (column.type == 'N' || column.type == 'F') {
+            text = type == SQLITE_INTEGER || (column.decimals == 0 && column.width <= integerWidth) ? std::to_string(sqlite3_value_int64(value)) : realText(sqlite3_value_double(value), column.width);
+            if (text.size() > width) text = realText(sqlite3_value_double(value), column.width);
+            if (text.size() < width) text.insert(0, width - text.size(), ' ');
+        } else {
+            text.assign(reinterpret_cast<const char*>(sqlite3_value_text(value)), size_t(sqlite3_value_bytes(value)));
+            if (column.type == 'D' && text.size() >= 10) text = text.substr(0, 4) + text.substr(5, 2) + text.substr(8, 2);
+        }
+    }
+    text.resize(width, ' ');
+    record.replace(size_t(column.offset), width, text);
+}
+
+}

@@ -1,0 +1,30 @@
+#pragma once
+#include <vector>
+#include "com/variant.h"
+#include "halvex/String.h"
+#include "objects/table/fields.h"
+#include "objects/workspace/codes.h"
+
+namespace tables {
+
+// What a field says about itself, without an object around it.
+struct FieldInfo {
+    String name, alias;
+    norvFieldType type = norvFieldText;
+    int32_t length = 0, precision = 0, scale = 0;
+    bool nullable = true, required = false, editable = true;
+    Variant defaultValue;
+    ComPtr<IGeometryDef> geometry;
+    ComPtr<IRasterDef> raster;
+};
+using FieldInfos = std::vector<FieldInfo>;
+
+FieldInfo describe(IField* field);  // with copies of the two definitions
+FieldInfos describe(IFields* fields);
+ComPtr<IField> makeField(const FieldInfo& info);
+ComPtr<IFields> makeFields(const FieldInfos& infos);
+ComPtr<IGeometryDef> makeGeometryDef(int32_t type, bool hasZ, ISpatialReference* reference);
+VARTYPE variantType(norvFieldType type);
+int32_t findField(const FieldInfos& infos, const wchar_t* name);  // any letter case; -1 when absent
+
+}

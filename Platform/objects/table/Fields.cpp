@@ -1,0 +1,214 @@
+#include "com/factory.h"
+#include "halvex/text.h"
+#include "objects/geometry/geometry.h"
+#include "objects/spatialref/spatialref.h"
+#include "objects/table/FieldInfo.h"
+#include "objects/table/ValueObject.h"
+
+namespace tables {
+namespace {
+
+class GeometryDef final : public ValueObject<GeometryDef, IGeometryDef> {
+public:
+    norvGeometryType type = norvGeometryPolygon;
+    bool hasZ = false;
+    ComPtr<ISpatialReference> reference;
+
+    void copy(const GeometryDef& other) { type = other.type; hasZ = other.hasZ; reference = copyOf(other.reference); }
+    bool equals(const GeometryDef& other) const { return type == other.type && hasZ == other.hasZ && sameValue(reference, other.reference); }
+
+    HRESULT get_GeometryType(norvGeometryType* value) override { return give(value, type); }
+    HRESULT put_GeometryType(norvGeometryType value) override { type = value; return S_OK; }
+    HRESULT get_HasZ(VARIANT_BOOL* has) override { return giveFlag(has, hasZ); }
+    HRESULT put_HasZ(VARIANT_BOOL has) override { hasZ = has; return S_OK; }
+    HRESULT get_SpatialReference(ISpatialReference** value) override { return reference.copyTo(value); }
+    HRESULT putref_SpatialReference(ISpatialReference* value) override { reference = value; return S_OK; }
+};
+const RegisterClass<GeometryDef> registerGeometryDef{CLSID_GeometryDef, L"GeometryDef"};
+
+class RasterDef final : public ValueObject<RasterDef, IRasterDef> {
+public:
+    ComPtr<ISpatialReference> reference;
+
+    void copy(const RasterDef& other) { reference = copyOf(other.reference); }
+    bool equals(const RasterDef& other) const { return sameValue(reference, other.reference); }
+
+    HRESULT get_SpatialReference(ISpatialReference** value) override { return reference.copyTo(value); }
+    HRESULT putref_SpatialReference(ISpatialReference* value) override { reference = value; return S_OK; }
+};
+const RegisterClass<RasterDef> registerRasterDef{CLSID_RasterDef, L"RasterDef"};
+
+class Field final : public ValueObject<Field, IFieldEdit> {
+public:
+    FieldInfo info;
+
+    void copy(const Field& other) {
+        info = other.info;
+        info.geometry = copyOf(info.geometry);
+        info.raster = copyOf(info.raster);
+    }
+    bool equals(const Field& other) const {
+        const FieldInfo& a = info;
+        const FieldInfo& b = other.info;
+        return a.name == b.name && a.alias == b.alias && a.type == b.type && a.length == b.length && a.precision == b.precision && a.scale == b.scale
+               && a.nullable == b.nullable && a.required == b.required && a.editable == b.editable && a.defaultValue == b.defaultValue
+               && sameValue(a.geometry, b.geometry) && sameValue(a.raster, b.raster);
+    }
+
+    HRESULT get_Name(BSTR* name) override { return giveText(name, info.name); }
+    HRESULT get_AliasName(BSTR* name) override { return giveText(name, info.alias.IsEmpty() ? info.name : info.alias); }
+    HRESULT get_Type(norvFieldType* type) override { return give(type, info.type); }
+    HRESULT get_VarType(VARTYPE* type) override { return give(type, variantType(info.type)); }
+    HRESULT get_Length(int32_t* length) override { return give(length, info.length); }
+    HRESULT get_Precision(int32_t* precision) override { return give(precision, info.precision); }
+    HRESULT get_Scale(int32_t* scale) override { return give(scale, info.scale); }
+    HRESULT get_IsNullable(VARIANT_BOOL* nullable) override { return giveFlag(nullable, info.nullable); }
+    HRESULT get_Required(VARIANT_BOOL* required) override { return giveFlag(required, info.required); }
+    HRESULT get_Editable(VARIANT_BOOL* editable) override { return giveFlag(editable, info.editable); }
+    HRESULT get_DefaultValue(VARIANT* value) override {
+        if (!value) return E_POINTER;
+        VariantInit(value);
+        return VariantCopy(value, &info.defaultValue);
+    }
+    HRESULT get_GeometryDef(IGeometryDef** definition) override { return info.geometry.copyTo(definition); }
+    HRESULT get_RasterDef(IRasterDef** definition) override { return info.raster.copyTo(definition); }
+
+    HRESULT put_Name(BSTR name) override { info.name = name; return S_OK; }
+    HRESULT put_AliasName(BSTR name) override { info.alias = name; return S_OK; }
+    HRESULT put_Type(norvFieldType type) override { info.type = type; return S_OK; }
+    HRESULT put_Length(int32_t length) override { info.length = length; return S_OK; }
+    HRESULT put_Precision(int32_t precision) override { info.precision = precision; return S_OK; }
+    HRESULT put_Scale(int32_t scale) override { info.scale = scale; return S_OK; }
+    HRESULT put_Required(VARIANT_BOOL required) override { info.required = required; return S_OK; }
+    HRESULT put_IsNullable(VARIANT_BOOL nullable) override { info.nullable = nullable; return S_OK; }
+    HRESULT put_DefaultValue(VARIANT value) override { return guarded([&] { info.defaultValue = Variant(value); return S_OK; }); }
+    HRESULT putref_GeometryDef(IGeometryDef* definition) override { info.geometry = definition; return S_OK; }
+    HRESULT putref_RasterDef(IRasterDef* definition) override { info.raster = definition; return S_OK; }
+    HRESULT put_Editable(VARIANT_BOOL editable) override { info.editable = editable; return S_OK; }
+};
+const RegisterClass<Field> registerField{CLSID_Field, L"Field"};
+
+class Fields final : public ValueObject<Fields, IFieldsEdit> {
+public:
+    std::vector<ComPtr<IField>> fields;
+
+    void copy(const Fields& other) {
+        std::vector<ComPtr<IField>> copies;
+        for (const auto& field : other.fields) copies.push_back(copyOf(field));
+        fields.swap(copies);
+    }
+    bool equals(const Fields& other) const {
+        return std::equal(fields.begin(), fields.end(), other.fields.begin(), other.fields.end(), [](const auto& a, const auto& b) { return sameValue(a, b); });
+    }
+
+    HRESULT get_FieldCount(int32_t* count) override { return give(count, fields.size()); }
+    HRESULT get_Field(int32_t index, IField** field) override {
+        if (!field) return E_POINTER;
+        *field = nullptr;
+        if (index < 0 || size_t(index) >= fields.size()) return E_INVALIDARG;
+        return fields[index].copyTo(field);
+    }
+    HRESULT FindField(BSTR name, int32_t* index) override { return find(name, index, &IField::get_Name); }
+    HRESULT FindFieldByAliasName(BSTR name, int32_t* index) override { return find(name, index, &IField::get_AliasName); }
+    HRESULT AddField(IField* field) override {
+        if (!field) return E_INVALIDARG;
+        return guarded([&] { fields.emplace_back(field); return S_OK; });
+    }
+
+private:
+    HRESULT find(const wchar_t* wanted, int32_t* index, HRESULT (IField::*getName)(BSTR*)) const {
+        if (!index) return E_POINTER;
+        *index = -1;
+        for (size_t i = 0; i < fields.size(); ++i) {
+            BString name;
+            (fields[i].get()->*getName)(&name);
+            if (CompareNoCase(name, wanted) == 0) { *index = int32_t(i); break; }
+        }
+        return S_OK;
+    }
+};
+const RegisterClass<Fields> registerFields{CLSID_Fields, L"Fields"};
+
+}
+
+VARTYPE variantType(norvFieldType type) {
+    switch (type) {
+        case norvFieldSmallInteger: return VT_I2;
+        case norvFieldInteger: case norvFieldObjectId: return VT_I4;
+        case norvFieldSingle: return VT_R4;
+        case norvFieldDouble: return VT_R8;
+        case norvFieldText: return VT_BSTR;
+        case norvFieldDate: return VT_DATE;
+        default: return VT_UNKNOWN;
+    }
+}
+
+FieldInfo describe(IField* field) {
+    FieldInfo info;
+    if (auto* own = dynamic_cast<Field*>(field)) info = own->info;
+    else {
+        BString name, alias;
+        VARIANT_BOOL nullable = VARIANT_TRUE, required = VARIANT_FALSE, editable = VARIANT_TRUE;
+        field->get_Name(&name);
+        field->get_AliasName(&alias);
+        field->get_Type(&info.type);
+        field->get_Length(&info.length);
+        field->get_Precision(&info.precision);
+        field->get_Scale(&info.scale);
+        field->get_IsNullable(&nullable);
+        field->get_Required(&required);
+        field->get_Editable(&editable);
+        field->get_DefaultValue(info.defaultValue.Out());
+        field->get_GeometryDef(&info.geometry);
+        field->get_RasterDef(&info.raster);
+        info.name = name;
+        info.alias = alias == name ? String() : String(alias);
+        info.nullable = nullable;
+        info.required = required;
+        info.editable = editable;
+    }
+    info.geometry = copyOf(info.geometry);
+    info.raster = copyOf(info.raster);
+    return info;
+}
+
+FieldInfos describe(IFields* fields) {
+    FieldInfos infos;
+    int32_t count = 0;
+    if (fields) fields->get_FieldCount(&count);
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IField> field;
+        if (fields->get_Field(i, &field) == S_OK && field) infos.push_back(describe(field.get()));
+    }
+    return infos;
+}
+
+ComPtr<IField> makeField(const FieldInfo& info) {
+    auto field = makeObject<Field>();
+    field->info = info;
+    field->info.geometry = copyOf(info.geometry);
+    field->info.raster = copyOf(info.raster);
+    return field;
+}
+
+ComPtr<IFields> makeFields(const FieldInfos& infos) {
+    auto list = makeObject<Fields>();
+    for (const FieldInfo& info : infos) list->fields.push_back(makeField(info));
+    return list;
+}
+
+ComPtr<IGeometryDef> makeGeometryDef(int32_t type, bool hasZ, ISpatialReference* reference) {
+    auto definition = makeObject<GeometryDef>();
+    definition->type = norvGeometryType(type);
+    definition->hasZ = hasZ;
+    definition->reference = reference;
+    return definition;
+}
+
+int32_t findField(const FieldInfos& infos, const wchar_t* name) {
+    for (size_t i = 0; i < infos.size(); ++i)
+        if (CompareNoCase(infos[i].name, name) == 0) return int32_t(i);
+    return -1;
+}
+
+}

@@ -1,0 +1,52 @@
+#pragma once
+#include "objects/table/Database.h"
+
+namespace tables {
+
+class DbaseFile;
+
+// The tables in the files of one folder. SQLite sees a dBase file as a virtual table, so that clauses mean the same everywhere; a text file
+// is read into a table of its own, which spills to disk when it is large.
+class FolderTables final : public Database {
+public:
+    enum Kind { Dbase, Grid, Text };
+    static HRESULT open(const String& folder, Kind kind, std::shared_ptr<FolderTables>& result);
+    ~FolderTables() override;
+
+    HRESULT openTable(const String& name, SchemaPtr& schema) override;
+    HRESULT createTable(const String& name, FieldInfos fields, SchemaPtr& schema) override;
+    HRESULT addField(const TableSchema& table, const FieldInfo& field, SchemaPtr& schema) override;
+    HRESULT deleteTable(const TableSchema& table) override;
+    HRESULT newestSchema(SchemaPtr& schema) override;
+    bool isOurLockFile() const override { return false; }
+    HRESULT moveTable(const TableSchema& table, const wchar_t* path, SchemaPtr& schema);  // of grids, whose file is told after the table was made
+
+    struct Source {  // what a virtual table shows
+        std::shared_ptr<DbaseFile> file;
+        std::shared_ptr<void> shapes;  // GDAL dataset of the ".shp" beside it
+        bool hasObjectId = false;
+        std::vector<std::string> columns;  // with quotes
+    };
+    const Source* source(const std::string& table) const;
+
+private:
+    FolderTables(const String& folder, Kind kind) : folder(folder), kind(kind) {}
+    std::string fileOf(const String& name) const;  // empty for a name that leaves the folder
+    HRESULT openDbase(const String& name, const std::string& file, SchemaPtr& schema);
+    HRESULT openText(const String& name, const std::string& file, SchemaPtr& schema);
+    HRESULT importText(const std::string& file, TableSchema& schema);
+
+    struct Opened {
+        SchemaPtr schema;
+        Source source;
+        int64_t stamp = 0;  // of text files: size and time
+    };
+    const String folder;
+    const Kind kind;
+    std::map<std::string, Opened> opened;  // by file
+    int number = 0;
+};
+
+void registerDbaseModule(Database& database, FolderTables& tables);
+
+}

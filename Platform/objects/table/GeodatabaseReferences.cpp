@@ -1,0 +1,125 @@
+#include <sqlite3.h>
+#include "com/factory.h"
+#include "halvex/text.h"
+#include "objects/spatialref/environment.h"
+#include "objects/spatialref/spatialref.h"
+#include "objects/streams/streams.h"
+#include "objects/table/GeodatabaseTables.h"
+#include "objects/table/ValueObject.h"
+
+namespace tables {
+namespace {
+
+// Stored references are complete: undefined domains get the plainest ones.
+ComPtr<ISpatialReference> completed(ISpatialReference* reference) {
+    ComPtr<ISpatialReference> complete = copyOf(ComPtr<ISpatialReference>(reference));
+    VARIANT_BOOL xy = VARIANT_TRUE, z = VARIANT_TRUE, m = VARIANT_TRUE;
+    complete->get_HasXYDomain(&xy);
+    complete->get_HasZDomain(&z);
+    complete->get_HasMDomain(&m);
+    if (!xy) complete->PutXYOriginAndUnits(0, 0, 1);
+    if (!z) complete->PutZOriginAndUnits(0, 1);
+    if (!m) complete->PutMOriginAndUnits(0, 1);
+    return complete;
+}
+
+std::string saved(IUnknown* object) {
+    ComPtr<IMemoryBlobStream> blob;
+    void* data = nullptr;
+    int32_t size = 0;
+    if (FAILED(HxCreateInstance(CLSID_MemoryBlobStream, blob)) || FAILED(SaveObject(object, blob.get(), true)) || FAILED(blob->GetMemory(&data, &size))) return {};
+    return std::string(static_cast<const char*>(data), size_t(size));
+}
+
+ComPtr<ISpatialReference> loaded(const void* data, int size) {
+    ComPtr<IMemoryBlobStream> blob;
+    ComPtr<ISpatialReference> reference;
+    if (SUCCEEDED(HxCreateInstance(CLSID_MemoryBlobStream, blob)) && SUCCEEDED(blob->ImportMemory(data, size))) LoadObject(blob.get(), reference);
+    return reference;
+}
+
+}
+
+HRESULT GeodatabaseTables::findReference(int32_t srid, ISpatialReference** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    const std::lock_guard guard(mutex);
+    for (const auto& [id, reference] : references)
+        if (id == srid) return copyOf(reference).copyTo(result);
+
+    ComPtr<ISpatialReference> reference;
+    if (hasOwnTables) {
+        Statement find;
+        RETURN_IF_FAILED(prepare("SELECT reference FROM norv_references WHERE srs_id = ?1", find));
+        sqlite3_bind_int(find, 1, srid);
+        if (sqlite3_step(find) == SQLITE_ROW) reference = loaded(sqlite3_column_blob(find, 0), sqlite3_column_bytes(find, 0));
+    }
+    if (!reference) {  // registered by somebody else's program
+        Statement find;
+        ComPtr<ISpatialReferenceFactory> factory;
+        RETURN_IF_FAILED(prepare("SELECT definition FROM gpkg_spatial_ref_sys WHERE srs_id = ?1 AND definition <> 'undefined'", find));
+        sqlite3_bind_int(find, 1, srid);
+        if (sqlite3_step(find) != SQLITE_ROW) return DATASET_E_MISSING;
+        const String text = String816(reinterpret_cast<const char*>(sqlite3_column_text(find, 0)));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_SpatialReferenceEnvironment, factory));
+        RETURN_IF_FAILED(factory->CreateFromText(BString(text), &reference));
+    }
+    references.emplace_back(srid, reference);
+    return copyOf(reference).copyTo(result);
+}
+
+HRESULT GeodatabaseTables::registerReference(ISpatialReference* given, int32_t* srid) {
+    if (!srid) return E_POINTER;
+    *srid = 0;
+    if (!given) return E_INVALIDARG;
+    const std::lock_guard guard(mutex);
+    const ComPtr<ISpatialReference> reference = completed(given);
+    Change change(*this);
+    RETURN_IF_FAILED(change.begin());
+
+    std::vector<int32_t> known;
+    {
+        Statement list;
+        RETURN_IF_FAILED(prepare("SELECT srs_id FROM norv_references", list));
+        while (sqlite3_step(list) == SQLITE_ROW) known.push_back(sqlite3_column_int(list, 0));
+    }
+    for (const int32_t id : known) {
+        ComPtr<ISpatialReference> other;
+        if (findReference(id, &other) == S_OK && sameValue(other, reference)) {
+            *srid = id;
+            return change.commit();
+        }
+    }
+
+    int32_t code = 0, bytes = 0;
+    int64_t taken = 0, id = 0;
+    BString name, text;
+    reference->get_FactoryCode(&code);
+    reference->get_Name(&name);
+    if (auto source = query<ISpatialReferenceExport>(reference)) source->Export(&text, &bytes);
+    if (code > 0) RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM norv_references WHERE srs_id = " + std::to_string(code), taken));
+    if (code > 0 && !taken) id = code;
+    else RETURN_IF_FAILED(queryNumber("SELECT max(100000, (SELECT max(srs_id) FROM gpkg_spatial_ref_sys)) + 1", id));
+
+    Statement describe, insert;
+    RETURN_IF_FAILED(prepare("INSERT OR IGNORE INTO gpkg_spatial_ref_sys(srs_name, srs_id, organization, organization_coordsys_id, definition) VALUES (?1, ?2, ?3, ?4, ?5)", describe));
+    const std::string title = String(name).ToUtf8(), definition = text.IsEmpty() ? "undefined" : String(text).ToUtf8();
+    sqlite3_bind_text(describe, 1, title.data(), int(title.size()), SQLITE_STATIC);
+    sqlite3_bind_int64(describe, 2, id);
+    sqlite3_bind_text(describe, 3, code > 0 ? "EPSG" : "NONE", -1, SQLITE_STATIC);
+    sqlite3_bind_int64(describe, 4, code > 0 ? code : id);
+    sqlite3_bind_text(describe, 5, definition.data(), int(definition.size()), SQLITE_STATIC);
+    RETURN_IF_FAILED(run(describe));
+    const std::string record = saved(reference.get());
+    if (record.empty()) return E_FAIL;
+    RETURN_IF_FAILED(prepare("INSERT INTO norv_references VALUES (?1, ?2)", insert));
+    sqlite3_bind_int64(insert, 1, id);
+    sqlite3_bind_blob(insert, 2, record.data(), int(record.size()), SQLITE_STATIC);
+    RETURN_IF_FAILED(run(insert));
+    RETURN_IF_FAILED(change.commit());
+    references.erase(std::remove_if(references.begin(), references.end(), [&](const auto& entry) { return entry.first == id; }), references.end());
+    *srid = int32_t(id);
+    return S_OK;
+}
+
+}

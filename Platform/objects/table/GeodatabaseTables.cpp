@@ -1,0 +1,473 @@
+#include "objects/table/GeodatabaseTables.h"
+#include <algorithm>
+#include <cstring>
+#include <set>
+#include <sqlite3.h>
+#include <unistd.h>
+#include "com/factory.h"
+#include "halvex/text.h"
+#include "objects/table/SqlText.h"
+#include "objects/table/RowBatch.h"
+#include "objects/table/TableLocks.h"
+#include "objects/table/ValueObject.h"
+
+namespace tables {
+namespace {
+
+constexpr const char* baseTables = R"(
+PRAGMA application_id = 1196444487;
+PRAGMA user_version = 10300;
+CREATE TABLE gpkg_spatial_ref_sys (srs_name TEXT NOT NULL, srs_id INTEGER NOT NULL PRIMARY KEY, organization TEXT NOT NULL,
+  organization_coordsys_id INTEGER NOT NULL, definition TEXT NOT NULL, description TEXT);
+INSERT INTO gpkg_spatial_ref_sys VALUES
+  ('Undefined cartesian SRS', -1, 'NONE', -1, 'undefined', 'undefined cartesian coordinate reference system'),
+  ('Undefined geographic SRS', 0, 'NONE', 0, 'undefined', 'undefined geographic coordinate reference system'),
+  ('WGS 84 geodetic', 4326, 'EPSG', 4326, 'GEOGCS["WGS 84",DATUM["WGS_1984",SPHEROID["WGS 84",6378137,298.257223563,AUTHORITY["EPSG","7030"]],AUTHORITY["EPSG","6326"]],PRIMEM["Greenwich",0,AUTHORITY["EPSG","8901"]],UNIT["degree",0.0174532925199433,AUTHORITY["EPSG","9122"]],AXIS["Latitude",NORTH],AXIS["Longitude",EAST],AUTHORITY["EPSG","4326"]]', 'longitude/latitude coordinates in decimal degrees on the WGS 84 spheroid');
+CREATE TABLE gpkg_contents (table_name TEXT NOT NULL PRIMARY KEY, data_type TEXT NOT NULL, identifier TEXT UNIQUE, description TEXT DEFAULT '',
+  last_change DATETIME NOT NULL DEFAULT (strftime('%Y-%m-%dT%H:%M:%fZ','now')), min_x DOUBLE, min_y DOUBLE, max_x DOUBLE, max_y DOUBLE, srs_id INTEGER,
+  CONSTRAINT fk_gc_r_srs_id FOREIGN KEY (srs_id) REFERENCES gpkg_spatial_ref_sys(srs_id));
+CREATE TABLE gpkg_geometry_columns (table_name TEXT NOT NULL, column_name TEXT NOT NULL, geometry_type_name TEXT NOT NULL, srs_id INTEGER NOT NULL,
+  z TINYINT NOT NULL, m TINYINT NOT NULL, CONSTRAINT pk_geom_cols PRIMARY KEY (table_name, column_name), CONSTRAINT uk_gc_table_name UNIQUE (table_name),
+  CONSTRAINT fk_gc_tn FOREIGN KEY (table_name) REFERENCES gpkg_contents(table_name),
+  CONSTRAINT fk_gc_srs FOREIGN KEY (srs_id) REFERENCES gpkg_spatial_ref_sys (srs_id));
+)";
+
+// Also added to GeoPackages that others made, when something is written to them.
+constexpr const char* ownTables = R"(
+CREATE TABLE IF NOT EXISTS norv_fields (table_name TEXT NOT NULL, column_name TEXT NOT NULL, alias TEXT, type INTEGER, length INTEGER, precision INTEGER,
+  scale INTEGER, required INTEGER, editable INTEGER, default_value, PRIMARY KEY (table_name, column_name)) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS norv_ids (table_name TEXT NOT NULL PRIMARY KEY, last_id INTEGER NOT NULL) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS norv_references (srs_id INTEGER NOT NULL PRIMARY KEY, reference BLOB NOT NULL);
+)";
+
+const char* columnType(const FieldInfo& field) {
+    switch (field.type) {
+        case norvFieldSmallInteger: return "SMALLINT";
+        case norvFieldInteger: return "MEDIUMINT";
+        case norvFieldSingle: return "FLOAT";
+        case norvFieldDouble: return "DOUBLE";
+        case norvFieldText: return "TEXT";
+        case norvFieldDate: return "DATETIME";
+        case norvFieldObjectId: return "INTEGER PRIMARY KEY NOT NULL";
+        default: return "BLOB";
+    }
+}
+
+const char* shapeTypeName(norvGeometryType type) {
+    switch (type) {
+        case norvGeometryPoint: return "POINT";
+        case norvGeometryMultipoint: return "MULTIPOINT";
+        case norvGeometryPolyline: return "MULTILINESTRING";
+        default: return "MULTIPOLYGON";
+    }
+}
+norvGeometryType shapeTypeOf(std::string_view name) {
+    if (name == "POINT") return norvGeometryPoint;
+    if (name == "MULTIPOINT") return norvGeometryMultipoint;
+    if (name.find("LINE") != name.npos || name.find("CURVE") == 0) return norvGeometryPolyline;
+    return norvGeometryPolygon;
+}
+
+// The type of a column that somebody else declared.
+norvFieldType fieldTypeOf(std::string declared, int32_t& length) {
+    std::transform(declared.begin(), declared.end(), declared.begin(), [](char c) { return char(toupper(uint8_t(c))); });
+    if (const size_t bracket = declared.find('('); bracket != declared.npos) length = atoi(declared.c_str() + bracket + 1);
+    const auto begins = [&](const char* start) { return declared.rfind(start, 0) == 0; };
+    if (begins("TINYINT") || begins("SMALLINT") || begins("BOOL")) return norvFieldSmallInteger;
+    if (begins("FLOAT")) return norvFieldSingle;
+    if (begins("DOUBLE") || begins("REAL") || begins("NUM") || begins("DEC")) return norvFieldDouble;
+    if (begins("DATE")) return norvFieldDate;
+    if (begins("BLOB") || declared.empty()) return norvFieldBlob;
+    return declared.find("INT") != declared.npos ? norvFieldInteger : norvFieldText;
+}
+
+String columnText(sqlite3_stmt* row, int column) {
+    const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row, column));
+    return text ? String816(text) : String();
+}
+void bindText(sqlite3_stmt* statement, int parameter, const std::string& text) { sqlite3_bind_text(statement, parameter, text.data(), int(text.size()), SQLITE_TRANSIENT); }
+
+bool isSystemTable(const std::string& name) {
+    for (const char* start : {"sqlite_", "gpkg_", "norv_", "rtree_"})
+        if (sqlite3_strnicmp(name.c_str(), start, int(strlen(start))) == 0) return true;
+    return false;
+}
+
+std::string uriOf(const std::string& file, const char* options) {
+    std::string uri = "file:";
+    for (const char c : file) {
+        if (c == '%' || c == '?' || c == '#') { char code[4]; snprintf(code, sizeof code, "%%%02X", c); uri += code; }
+        else uri += c;
+    }
+    return uri + options;
+}
+
+// Which tables a statement changes, and whether it may run at all: data and tables are the caller's, files, settings and transactions are ours.
+struct Permissions {
+    std::set<std::string> changed;
+    static int ask(void* data, int action, const char* first, const char*, const char*, const char*) {
+        auto& self = *static_cast<Permissions*>(data);
+        switch (action) {
+            case SQLITE_ATTACH: case SQLITE_DETACH: case SQLITE_PRAGMA: case SQLITE_TRANSACTION: case SQLITE_SAVEPOINT: return SQLITE_DENY;
+            case SQLITE_INSERT: case SQLITE_UPDATE: case SQLITE_DELETE: case SQLITE_DROP_TABLE: self.changed.insert(first); return SQLITE_OK;
+            default: return SQLITE_OK;
+        }
+    }
+};
+
+}
+
+HRESULT GeodatabaseTables::open(const std::string& file, bool make, std::shared_ptr<GeodatabaseTables>& result) {
+    std::shared_ptr<GeodatabaseTables> tables(new GeodatabaseTables);
+    const bool exists = !file.empty() && access(file.c_str(), F_OK) == 0;
+    if (!file.empty() && !exists && !make) return reportFailure(DATASET_E_MISSING, String816("There is no geodatabase \"" + file + "\"."));
+    if (file.empty()) {
+        RETURN_IF_FAILED(tables->Database::open(":memory:", SQLITE_OPEN_READWRITE));
+    } else {
+        const std::string folder = file.substr(0, file.rfind('/') + 1);
+        tables->file = file;
+        tables->readOnly = exists && (access(file.c_str(), W_OK) != 0 || access(folder.empty() ? "." : folder.c_str(), W_OK) != 0);
+        // Nobody can change a file while it is read as immutable; what a living writer has not yet put into it is left out.
+        RETURN_IF_FAILED(tables->readOnly ? tables->Database::open(uriOf(file, "?immutable=1"), SQLITE_OPEN_READONLY)
+                                          : tables->Database::open(uriOf(file, ""), SQLITE_OPEN_READWRITE | (make ? SQLITE_OPEN_CREATE : 0)));
+        if (!tables->readOnly) tables->lockFolder = folder + "." + file.substr(folder.size()) + ".locks";
+    }
+    RETURN_IF_FAILED(tables->initialize());
+    result = std::move(tables);
+    return S_OK;
+}
+
+GeodatabaseTables::~GeodatabaseTables() {
+    if (file.empty() || readOnly) return;
+    forgetStatements();
+    sqlite3_busy_timeout(connection(), 0);
+    sqlite3_exec(connection(), "PRAGMA journal_mode = DELETE", nullptr, nullptr, nullptr);  // at rest it is one plain file; refused while others have it open
+    removeLockFiles(lockFolder);
+}
+
+HRESULT GeodatabaseTables::discard() {
+    const std::lock_guard guard(mutex);
+    if (readOnly) return STG_E_ACCESSDENIED;
+    std::vector<String> names;
+    RETURN_IF_FAILED(tableNames(names));
+    std::vector<std::unique_ptr<TableLock>> locks;
+    for (const String& name : names) {
+        locks.push_back(std::make_unique<TableLock>(lockFile(name.ToUtf8()), true, true));
+        if (!*locks.back()) return TABLE_E_LOCKED;
+    }
+    locks.clear();
+    close();
+    schemas.clear();
+    references.clear();
+    removeLockFiles(lockFolder);
+    file.clear();
+    lockFolder.clear();
+    return S_OK;
+}
+
+HRESULT GeodatabaseTables::initialize() {
+    registerRowBatches(connection());
+    run("PRAGMA cache_size = -32000");
+    int64_t count = 0;
+    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master", count));  // also finds out whether it is a database at all
+    if (count == 0 && !readOnly) {  // there is nothing yet that a power cut could spoil
+        RETURN_IF_FAILED(run("PRAGMA synchronous = OFF"));
+        RETURN_IF_FAILED(makeSystemTables());
+        return run("PRAGMA synchronous = FULL");
+    }
+    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'norv_references'", count));
+    hasOwnTables = count > 0;
+    return S_OK;
+}
+
+HRESULT GeodatabaseTables::makeSystemTables() {
+    int64_t count = 0;
+    RETURN_IF_FAILED(run("BEGIN IMMEDIATE"));  // other processes may be about to do the same
+    HRESULT result = queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'gpkg_contents'", count);
+    if (SUCCEEDED(result) && count == 0) result = run(baseTables);
+    if (SUCCEEDED(result)) result = run(ownTables);
+    if (SUCCEEDED(result)) result = run("COMMIT");
+    if (FAILED(result)) sqlite3_exec(connection(), "ROLLBACK", nullptr, nullptr, nullptr);
+    hasOwnTables = SUCCEEDED(result);
+    return result;
+}
+
+HRESULT GeodatabaseTables::prepareForWriting() {
+    if (readOnly) return reportFailure(STG_E_ACCESSDENIED, String816("The geodatabase \"" + file + "\" cannot be written."));
+    if (!file.empty()) {  // others go on reading while a transaction runs; without it everything works too
+        sqlite3_busy_timeout(connection(), 0);
+        sqlite3_exec(connection(), "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr);
+        sqlite3_exec(connection(), "PRAGMA synchronous = NORMAL", nullptr, nullptr, nullptr);
+        sqlite3_busy_timeout(connection(), 5000);
+    }
+    return hasOwnTables ? S_OK : makeSystemTables();
+}
+
+std::string GeodatabaseTables::lockFile(const std::string& table) const {
+    if (lockFolder.empty()) return {};
+    std::string name;  // table names may hold anything
+    for (const char c : table) {
+        const char lower = char(tolower(uint8_t(c)));
+        if (isalnum(uint8_t(lower)) || lower == '_') name += lower;
+        else { char code[4]; snprintf(code, sizeof code, "%%%02X", uint8_t(c)); name += code; }
+    }
+    return lockFolder + "/" + name;
+}
+
+HRESULT GeodatabaseTables::openTable(const String& name, SchemaPtr& schema) {
+    const std::lock_guard guard(mutex);
+    return readSchema(name.ToUtf8(), schema);
+}
+
+HRESULT GeodatabaseTables::newestSchema(SchemaPtr& schema) {
+    const auto found = schemas.find(schema->name.ToUtf8());
+    if (found != schemas.end() && found->second == schema) return S_OK;
+    return readSchema(schema->name.ToUtf8(), schema);
+}
+
+HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& result) {
+    int64_t version = 0;
+    RETURN_IF_FAILED(queryNumber("PRAGMA schema_version", version));
+    if (version != schemaVersion) schemas.clear();
+    schemaVersion = version;
+    if (const auto found = schemas.find(wanted); found != schemas.end()) { result = found->second; return S_OK; }
+
+    auto schema = std::make_shared<TableSchema>();
+    Statement find, columns, shapes, details;
+    RETURN_IF_FAILED(prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND name = ?1 COLLATE NOCASE", find));
+    bindText(find, 1, wanted);
+    if (isSystemTable(wanted) || sqlite3_step(find) != SQLITE_ROW) return DATASET_E_MISSING;
+    schema->name = columnText(find, 0);
+    const std::string name = schema->name.ToUtf8();
+    schema->source = quotedName(name);
+    schema->lockFile = lockFile(name);
+    schema->readOnly = readOnly;
+
+    RETURN_IF_FAILED(prepare("SELECT name, type, \"notnull\", pk FROM pragma_table_info(?1)", columns));
+    bindText(columns, 1, name);
+    int32_t keys = 0;
+    while (sqlite3_step(columns) == SQLITE_ROW) {
+        FieldInfo field;
+        const std::string declared = columnText(columns, 1).ToUtf8();
+        field.name = columnText(columns, 0);
+        field.type = fieldTypeOf(declared, field.length);
+        field.nullable = !sqlite3_column_int(columns, 2);
+        if (sqlite3_column_int(columns, 3) > 0) {
+            ++keys;
+            if (sqlite3_stricmp(declared.c_str(), "INTEGER") == 0) field.type = norvFieldObjectId;
+        }
+        schema->fields.push_back(std::move(field));
+    }
+    if (keys > 1) for (FieldInfo& field : schema->fields) if (field.type == norvFieldObjectId) field.type = norvFieldInteger;
+
+    if (hasOwnTables) {
+        RETURN_IF_FAILED(prepare("SELECT column_name, alias, type, length, precision, scale, required, editable, default_value FROM norv_fields WHERE table_name = ?1", details));
+        bindText(details, 1, name);
+        while (sqlite3_step(details) == SQLITE_ROW) {
+            const int32_t index = findField(schema->fields, columnText(details, 0));
+            if (index < 0) continue;
+            schema->isOurs = true;
+            FieldInfo& field = schema->fields[index];
+            field.alias = columnText(details, 1);
+            if (field.type != norvFieldObjectId) field.type = norvFieldType(sqlite3_column_int(details, 2));
+            field.length = sqlite3_column_int(details, 3);
+            field.precision = sqlite3_column_int(details, 4);
+            field.scale = sqlite3_column_int(details, 5);
+            field.required = sqlite3_column_int(details, 6);
+            field.editable = sqlite3_column_int(details, 7);
+            switch (sqlite3_column_type(details, 8)) {
+                case SQLITE_INTEGER: field.defaultValue = Variant(int32_t(sqlite3_column_int(details, 8))); break;
+                case SQLITE_FLOAT: field.defaultValue = Variant(sqlite3_column_double(details, 8)); break;
+                case SQLITE_TEXT: field.defaultValue = Variant(static_cast<const wchar_t*>(columnText(details, 8))); break;
+            }
+        }
+    }
+    int64_t isGeoPackage = 0;
+    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'gpkg_geometry_columns'", isGeoPackage));
+    if (isGeoPackage) {
+        RETURN_IF_FAILED(prepare("SELECT column_name, geometry_type_name, srs_id, z FROM gpkg_geometry_columns WHERE table_name = ?1 COLLATE NOCASE", shapes));
+        bindText(shapes, 1, name);
+        if (sqlite3_step(shapes) == SQLITE_ROW) {
+            const int32_t index = findField(schema->fields, columnText(shapes, 0));
+            if (index >= 0) {
+                ComPtr<ISpatialReference> reference;
+                schema->srid = sqlite3_column_int(shapes, 2);
+                findReference(schema->srid, &reference);
+                schema->fields[index].type = norvFieldGeometry;
+                schema->fields[index].geometry = makeGeometryDef(shapeTypeOf(columnText(shapes, 1).ToUtf8()), sqlite3_column_int(shapes, 3) == 1, reference.get());
+            }
+        }
+    }
+    schema->index();
+    schemas[wanted] = schemas[name] = result = schema;
+    return S_OK;
+}
+
+HRESULT GeodatabaseTables::createTable(const String& name, FieldInfos fields, SchemaPtr& schema) {
+    const std::lock_guard guard(mutex);
+    const std::string table = name.ToUtf8();
+    if (table.empty() || isSystemTable(table)) return E_INVALIDARG;
+    if (std::none_of(fields.begin(), fields.end(), [](const FieldInfo& field) { return field.type == norvFieldObjectId; })) {
+        FieldInfo id;
+        id.name = L"OBJECTID";
+        id.type = norvFieldObjectId;
+        id.nullable = id.editable = false;
+        id.required = true;
+        for (int32_t i = 1; findField(fields, id.name) >= 0; ++i) id.name.Format(L"OBJECTID_%d", i);
+        fields.push_back(id);
+    }
+    Change change(*this);
+    RETURN_IF_FAILED(change.begin());
+    if (hasTable(name)) return reportFailure(DATASET_E_EXISTS, L"There is a table \"" + name + L"\" already.");
+
+    TableSchema made;
+    made.name = name;
+    made.source = quotedName(table);
+    made.fields = std::move(fields);
+    made.index();
+    std::string sql = "CREATE TABLE " + made.source + " (";
+    bool hasId = false;
+    for (size_t i = 0; i < made.fields.size(); ++i) {
+        FieldInfo& field = made.fields[i];
+        if (field.type == norvFieldObjectId && std::exchange(hasId, true)) field.type = norvFieldInteger;
+        sql += (i ? ", " : "") + made.columns[i] + " ";
+        ComPtr<IGeometryDef> shape = field.geometry;
+        norvGeometryType type = norvGeometryPolygon;
+        if (shape) shape->get_GeometryType(&type);
+        sql += field.type == norvFieldGeometry ? shapeTypeName(type) : columnType(field);
+        if (field.type == norvFieldText && field.length > 0) sql.append("(").append(std::to_string(field.length)).append(")");
+        if (!field.nullable && field.type != norvFieldObjectId) sql += " NOT NULL";
+    }
+    RETURN_IF_FAILED(run(sql + ")"));
+    for (size_t i = 0; i < made.fields.size(); ++i) {
+        for (const wchar_t* searched : {L"block_key", L"raster_id", L"rasterband_id"})
+            if (CompareNoCase(made.fields[i].name, searched) == 0)
+                RETURN_IF_FAILED(run("CREATE INDEX " + quotedName(table + " " + made.fields[i].name.ToUtf8()) + " ON " + made.source + "(" + made.columns[i] + ")"));
+    }
+    Statement contents;
+    RETURN_IF_FAILED(prepare("INSERT INTO gpkg_contents(table_name, data_type, identifier) VALUES (?1, ?2, ?1)", contents));
+    bindText(contents, 1, table);
+    sqlite3_bind_text(contents, 2, made.shape >= 0 ? "features" : "attributes", -1, SQLITE_STATIC);
+    RETURN_IF_FAILED(run(contents));
+    for (const FieldInfo& field : made.fields) RETURN_IF_FAILED(describeField(made, field));
+    schemas.clear();
+    RETURN_IF_FAILED(readSchema(table, schema));
+    return change.commit();
+}
+
+HRESULT GeodatabaseTables::describeField(const TableSchema& table, const FieldInfo& field) {
+    Statement insert;
+    RETURN_IF_FAILED(prepare("INSERT OR REPLACE INTO norv_fields VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10)", insert));
+    bindText(insert, 1, table.name.ToUtf8());
+    bindText(insert, 2, field.name.ToUtf8());
+    if (!field.alias.IsEmpty()) bindText(insert, 3, field.alias.ToUtf8());
+    const int32_t numbers[] = {field.type, field.length, field.precision, field.scale, field.required, field.editable};
+    for (int i = 0; i < 6; ++i) sqlite3_bind_int(insert, 4 + i, numbers[i]);
+    if (field.defaultValue.IsInteger()) sqlite3_bind_int(insert, 10, int32_t(field.defaultValue));
+    else if (field.defaultValue.IsNumeric()) sqlite3_bind_double(insert, 10, double(field.defaultValue));
+    else if (field.defaultValue.IsText()) bindText(insert, 10, field.defaultValue.Text().ToUtf8());
+    RETURN_IF_FAILED(run(insert));
+    return field.type == norvFieldGeometry ? describeShapes(table, field) : S_OK;
+}
+
+HRESULT GeodatabaseTables::describeShapes(const TableSchema& table, const FieldInfo& field) {
+    ComPtr<ISpatialReference> reference;
+    norvGeometryType type = norvGeometryPolygon;
+    VARIANT_BOOL hasZ = VARIANT_FALSE;
+    if (field.geometry) {
+        field.geometry->get_SpatialReference(&reference);
+        field.geometry->get_GeometryType(&type);
+        field.geometry->get_HasZ(&hasZ);
+    }
+    int32_t srid = 0;
+    if (reference) RETURN_IF_FAILED(registerReference(reference.get(), &srid));
+    Statement insert, contents;
+    RETURN_IF_FAILED(prepare("INSERT INTO gpkg_geometry_columns VALUES (?1, ?2, ?3, ?4, ?5, 0)", insert));
+    bindText(insert, 1, table.name.ToUtf8());
+    bindText(insert, 2, field.name.ToUtf8());
+    bindText(insert, 3, shapeTypeName(type));
+    sqlite3_bind_int(insert, 4, srid);
+    sqlite3_bind_int(insert, 5, hasZ ? 1 : 0);
+    RETURN_IF_FAILED(run(insert));
+    RETURN_IF_FAILED(prepare("UPDATE gpkg_contents SET data_type = 'features', srs_id = ?2 WHERE table_name = ?1", contents));
+    bindText(contents, 1, table.name.ToUtf8());
+    sqlite3_bind_int(contents, 2, srid);
+    return run(contents);
+}
+
+HRESULT GeodatabaseTables::addField(const TableSchema& table, const FieldInfo& field, SchemaPtr& schema) {
+    const std::lock_guard guard(mutex);
+    if (field.name.IsEmpty() || field.type == norvFieldObjectId || (field.type == norvFieldGeometry && table.shape >= 0)) return E_INVALIDARG;
+    Change change(*this);
+    RETURN_IF_FAILED(change.begin());
+    RETURN_IF_FAILED(run("ALTER TABLE " + table.source + " ADD COLUMN " + quotedName(field.name.ToUtf8()) + " " + columnType(field)));
+    RETURN_IF_FAILED(describeField(table, field));
+    schemas.clear();
+    RETURN_IF_FAILED(readSchema(table.name.ToUtf8(), schema));
+    return change.commit();
+}
+
+HRESULT GeodatabaseTables::deleteTable(const TableSchema& table) {
+    const std::lock_guard guard(mutex);
+    Change change(*this);
+    RETURN_IF_FAILED(change.begin());
+    for (const char* list : {"gpkg_geometry_columns", "gpkg_contents", "norv_fields", "norv_ids"}) {
+        Statement remove;
+        RETURN_IF_FAILED(prepare(std::string("DELETE FROM ") + list + " WHERE table_name = ?1 COLLATE NOCASE", remove));
+        bindText(remove, 1, table.name.ToUtf8());
+        RETURN_IF_FAILED(run(remove));
+    }
+    forgetStatements();
+    RETURN_IF_FAILED(run("DROP TABLE " + table.source));
+    schemas.clear();
+    return change.commit();
+}
+
+bool GeodatabaseTables::hasTable(const String& name) {
+    const std::lock_guard guard(mutex);
+    Statement find;
+    if (FAILED(prepare("SELECT 1 FROM sqlite_master WHERE type IN ('table', 'view') AND name = ?1 COLLATE NOCASE", find))) return false;
+    bindText(find, 1, name.ToUtf8());
+    return sqlite3_step(find) == SQLITE_ROW;
+}
+
+HRESULT GeodatabaseTables::tableNames(std::vector<String>& names) {
+    const std::lock_guard guard(mutex);
+    Statement list;
+    RETURN_IF_FAILED(prepare("SELECT name FROM sqlite_master WHERE type = 'table' ORDER BY name", list));
+    while (sqlite3_step(list) == SQLITE_ROW)
+        if (String name = columnText(list, 0); !isSystemTable(name.ToUtf8())) names.push_back(name);
+    return S_OK;
+}
+
+HRESULT GeodatabaseTables::execute(const wchar_t* text) {
+    const std::lock_guard guard(mutex);
+    RETURN_IF_FAILED(lateFailure());
+    std::string sql;
+    if (!text || !*text) return E_INVALIDARG;
+    RETURN_IF_FAILED(translateStatement(text, {}, sql));
+
+    Permissions permissions;
+    sqlite3_stmt* statement = nullptr;
+    sqlite3_set_authorizer(connection(), Permissions::ask, &permissions);
+    const int code = sqlite3_prepare_v2(connection(), sql.c_str(), -1, &statement, nullptr);
+    sqlite3_set_authorizer(connection(), nullptr, nullptr);
+    if (code != SQLITE_OK) return failure(code);
+    const std::unique_ptr<sqlite3_stmt, decltype(&sqlite3_finalize)> owner(statement, sqlite3_finalize);
+
+    std::vector<std::unique_ptr<TableLock>> locks;
+    Change change(*this);
+    if (!sqlite3_stmt_readonly(statement)) RETURN_IF_FAILED(change.begin());
+    for (const std::string& table : permissions.changed) {
+        SchemaPtr schema;
+        if (FAILED(readSchema(table, schema))) continue;  // a system table
+        locks.push_back(std::make_unique<TableLock>(schema->lockFile, true, true));
+        if (!*locks.back()) return TABLE_E_LOCKED;
+        RETURN_IF_FAILED(beforeDeletion(*schema));
+    }
+    RETURN_IF_FAILED(run(statement));
+    objectIdsChanged();
+    return sqlite3_stmt_readonly(statement) ? S_OK : change.commit();
+}
+
+}

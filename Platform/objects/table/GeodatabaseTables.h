@@ -1,0 +1,48 @@
+#pragma once
+#include "objects/table/Database.h"
+
+namespace tables {
+
+// The tables of a geodatabase: a GeoPackage, with what only we know about fields and ids in tables of our own ("norv_..."). So any GIS reads it.
+class GeodatabaseTables final : public Database {
+public:
+    // file: UTF-8; empty for one in memory. make: a missing file is made.
+    static HRESULT open(const std::string& file, bool make, std::shared_ptr<GeodatabaseTables>& result);
+    ~GeodatabaseTables() override;
+
+    HRESULT openTable(const String& name, SchemaPtr& schema) override;
+    HRESULT createTable(const String& name, FieldInfos fields, SchemaPtr& schema) override;
+    HRESULT addField(const TableSchema& table, const FieldInfo& field, SchemaPtr& schema) override;
+    HRESULT deleteTable(const TableSchema& table) override;
+    HRESULT newestSchema(SchemaPtr& schema) override;
+
+    HRESULT execute(const wchar_t* statement);
+    HRESULT tableNames(std::vector<String>& names);  // in order
+    bool hasTable(const String& name);
+    bool isReadOnly() const { return readOnly; }
+    HRESULT discard();  // lets go of the file, which the caller deletes; TABLE_E_LOCKED while another process uses a table
+
+    HRESULT registerReference(ISpatialReference* reference, int32_t* srid);
+    HRESULT findReference(int32_t srid, ISpatialReference** reference);
+
+protected:
+    HRESULT prepareForWriting() override;
+    bool keepsObjectIds() const override { return true; }
+
+private:
+    GeodatabaseTables() = default;
+    HRESULT initialize();
+    HRESULT makeSystemTables();
+    HRESULT readSchema(const std::string& name, SchemaPtr& schema);
+    HRESULT describeField(const TableSchema& table, const FieldInfo& field);
+    HRESULT describeShapes(const TableSchema& table, const FieldInfo& field);
+    std::string lockFile(const std::string& table) const;
+
+    std::string file, lockFolder;
+    bool readOnly = false, hasOwnTables = false;
+    std::map<std::string, SchemaPtr> schemas;  // by table; dropped with every change
+    int64_t schemaVersion = -1;
+    std::vector<std::pair<int32_t, ComPtr<ISpatialReference>>> references;
+};
+
+}

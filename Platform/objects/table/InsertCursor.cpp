@@ -1,0 +1,178 @@
+#include <sqlite3.h>
+#include "objects/table/RowBatch.h"
+#include "objects/table/Table.h"
+#include "objects/table/ValueObject.h"
+
+namespace tables {
+namespace {
+
+class InsertCursor final : public ComObject<InsertCursor, ICursor, IPresetIdCursor>, Database::Pending {
+public:
+    InsertCursor(Table* table, SchemaPtr schema) : table(table), schema(std::move(schema)) {}
+    ~InsertCursor() override {
+        if (!opened) return;
+        {
+            const std::lock_guard guard(table->database->mutex);
+            table->database->flush();  // a failure spoils the transaction, which tells it
+            Statement().swap(insert);
+            Statement().swap(insertBatch);
+        }
+        table->database->closeEditor();
+        table->unlock(*schema, true);
+    }
+
+    HRESULT open() {
+        RETURN_IF_FAILED(table->database->lateFailure());
+        if (!table->lock(*schema, true)) return reportFailure(TABLE_E_LOCKED, L"The table \"" + schema->name + L"\" is locked by another process.");
+        opened = true;
+        table->database->openEditor();
+        std::string names = "_rowid_", values = "?1", plainNames, selected;
+        int parameter = 1;
+        for (size_t i = 0; i < schema->columns.size(); ++i) {
+            if (int32_t(i) == schema->objectId) continue;
+            names += ", " + schema->columns[i];
+            values += ", ?" + std::to_string(++parameter);
+            plainNames += (selected.empty() ? "" : ", ") + schema->columns[i];
+            selected.append(selected.empty() ? "c" : ", c").append(std::to_string(i));
+        }
+        const std::string start = "INSERT INTO " + schema->source + "(";
+        batches = schema->isOurs && schema->objectId >= 0 && !selected.empty() && schema->columns.size() <= RowBatch::mostColumns;
+        if (batches) RETURN_IF_FAILED(table->database->prepare(start + plainNames + ") SELECT " + selected + " FROM norv_batch(?1)", insertBatch));
+        return table->database->prepare(start + names + ") VALUES (" + values + ")", insert);
+    }
+
+    HRESULT get_Fields(IFields** fields) override { return fields ? guarded([&] { return makeFields(schema->fields).copyTo(fields); }) : E_POINTER; }
+    HRESULT FindField(BSTR name, int32_t* index) override { return give(index, findField(schema->fields, name)); }
+    HRESULT NextRow(IRow** row) override { return row ? (*row = nullptr, S_FALSE) : E_POINTER; }
+    HRESULT UpdateRow(IRow*) override { return E_NOTIMPL; }
+    HRESULT DeleteRow() override { return E_NOTIMPL; }
+
+    HRESULT InsertRow(IRowBuffer* buffer, VARIANT* id) override {
+        return guarded([&]() -> HRESULT {
+            int64_t assigned = 0;
+            RETURN_IF_FAILED(write(buffer, false, assigned));
+            if (!id) return S_OK;
+            VariantInit(id);
+            const bool isShort = assigned == int32_t(assigned);
+            id->vt = isShort ? VT_I4 : VT_I8;
+            if (isShort) id->lVal = int32_t(assigned); else id->llVal = assigned;
+            return S_OK;
+        });
+    }
+    HRESULT InsertRowWithId(IRowBuffer* buffer) override {
+        int64_t assigned;
+        return guarded([&] { return write(buffer, true, assigned); });
+    }
+
+private:
+    HRESULT write(IRowBuffer* buffer, bool withId, int64_t& id) {
+        if (!buffer) return E_INVALIDARG;
+        if (buffer != lastBuffer.get()) {  // callers fill the same buffer again and again
+            lastBuffer = buffer;
+            lastValues = dynamic_cast<RowValues*>(buffer);
+            if (lastValues && lastValues->schema != schema && !hasSameCells(*lastValues->schema)) lastValues = nullptr;
+        }
+        if (!lastValues) RETURN_IF_FAILED(convert(buffer));
+        const RowData& row = lastValues ? lastValues->data : converted->data;
+
+        Database& database = *table->database;
+        const std::lock_guard guard(database.mutex);
+        RETURN_IF_FAILED(database.beginChange());
+        if (withId) {
+            id = row.id;
+            RETURN_IF_FAILED(database.flush());
+            database.objectIdsChanged();
+            return insertNow(row, id);
+        }
+        bool isNext = false;
+        RETURN_IF_FAILED(database.nextObjectId(*schema, id, isNext));
+        if (batches && isNext && isLight(row)) return addToBatch(row);
+        RETURN_IF_FAILED(database.flush());
+        const HRESULT result = insertNow(row, id);
+        if (id == 0) id = sqlite3_last_insert_rowid(database.connection());
+        return result;
+    }
+
+    bool hasSameCells(const TableSchema& other) const {
+        const auto sameType = [](const FieldInfo& a, const FieldInfo& b) { return a.type == b.type; };
+        return !schema->fixedWidth && other.columns == schema->columns && std::equal(other.fields.begin(), other.fields.end(), schema->fields.begin(), sameType);
+    }
+
+    HRESULT insertNow(const RowData& row, int64_t id) {
+        Database& database = *table->database;
+        if (id != 0) sqlite3_bind_int64(insert, 1, id);
+        else sqlite3_bind_null(insert, 1);
+        int parameter = 1;
+        for (size_t i = 0; i < row.cells.size(); ++i) {
+            if (int32_t(i) == schema->objectId) continue;
+            if (const int code = bindCell(insert, ++parameter, row.cells[i]); code != SQLITE_OK) return database.failure(code);
+        }
+        const int code = sqlite3_step(insert);
+        const HRESULT result = code == SQLITE_DONE ? S_OK : database.failure(code);
+        sqlite3_reset(insert);
+        if (FAILED(result)) database.objectIdsChanged();
+        return result;
+    }
+
+    // A statement costs as much as the row that it inserts, so rows go in together. Large ones are not worth a copy, and one with a missing
+    // value fails by itself.
+    bool isLight(const RowData& row) const {
+        constexpr size_t mostBytes = 1000;
+        for (size_t i = 0; i < row.cells.size(); ++i) {
+            const Cell& cell = row.cells[i];
+            if (cell.kind < Cell::Integer ? !schema->fields[i].nullable && int32_t(i) != schema->objectId : cell.kind >= Cell::Text && (cell.stream || cell.bytes.size() > mostBytes)) return false;
+        }
+        return true;
+    }
+    HRESULT addToBatch(const RowData& row) {
+        Database& database = *table->database;
+        if (batch.count == 0) {  // another cursor may hold rows back
+            RETURN_IF_FAILED(database.flush());
+            database.holdBack(this);
+        }
+        batch.add(row);
+        return batch.count < RowBatch::mostRows ? S_OK : database.flush();
+    }
+    HRESULT flush() override {
+        sqlite3_bind_pointer(insertBatch, 1, &batch, RowBatch::pointerType, nullptr);
+        const HRESULT result = table->database->run(insertBatch);
+        batch.count = 0;
+        return result;
+    }
+
+    HRESULT convert(IRowBuffer* buffer) {  // a row of another table, or somebody else's buffer: by position
+        converted = makeObject<RowBuffer>(schema);
+        for (size_t i = 0; i < schema->fields.size(); ++i) {
+            Variant value;
+            if (buffer->get_Value(int32_t(i), value.Out()) != S_OK) break;
+            RETURN_IF_FAILED(converted->putValue(int32_t(i), value));
+        }
+        return S_OK;
+    }
+
+    const ComPtr<Table> table;
+    const SchemaPtr schema;
+    bool opened = false;
+    Statement insert, insertBatch;
+    RowBatch batch;
+    bool batches = false;
+    ComPtr<IRowBuffer> lastBuffer;
+    RowValues* lastValues = nullptr;  // of that buffer, when it is one of this table
+    ComPtr<RowBuffer> converted;
+};
+
+}
+
+HRESULT openInsertCursor(Table* table, ICursor** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    const std::lock_guard guard(table->database->mutex);
+    const SchemaPtr schema = table->schema();
+    if (schema->readOnly) return STG_E_ACCESSDENIED;
+    auto cursor = makeObject<InsertCursor>(table, schema);
+    RETURN_IF_FAILED(cursor->open());
+    *result = cursor.detach();
+    return S_OK;
+}
+
+}

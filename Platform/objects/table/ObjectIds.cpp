@@ -1,0 +1,107 @@
+#include "objects/table/ObjectIds.h"
+#include <algorithm>
+#include "com/factory.h"
+#include "com/stream.h"
+#include "objects/streams/streams.h"
+#include "objects/table/ValueObject.h"
+#include "objects/table/filters.h"
+
+namespace tables {
+namespace {
+
+class FIDSet final : public ValueObject<FIDSet, IFIDSet, IFIDSetOperations, IPersistStream> {
+public:
+    const std::vector<int64_t>& values() {
+        if (!sorted) {
+            std::sort(ids.begin(), ids.end());
+            ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
+            if (started) position = size_t(std::upper_bound(ids.begin(), ids.end(), last) - ids.begin());
+            sorted = true;
+        }
+        return ids;
+    }
+    void copy(FIDSet& other) { ids = other.values(); sorted = true; started = false; position = 0; }
+    bool equals(FIDSet& other) { return values() == other.values(); }
+
+    HRESULT Add(int64_t id) override {
+        return guarded([&] {
+            if (sorted && !ids.empty() && id <= ids.back()) {
+                if (id == ids.back()) return S_OK;
+                sorted = false;
+            }
+            ids.push_back(id);
+            return S_OK;
+        });
+    }
+    HRESULT Reset() override { position = 0; started = false; return S_OK; }
+    HRESULT Next(int64_t* id) override {
+        if (!id) return E_POINTER;
+        if (position >= values().size()) return S_FALSE;
+        *id = last = ids[position++];
+        started = true;
+        return S_OK;
+    }
+    HRESULT get_Count(int64_t* count) override { return give(count, values().size()); }
+
+    HRESULT Intersect(IFIDSet* other, IFIDSet** common) override {
+        if (!common) return E_POINTER;
+        *common = nullptr;
+        if (!other) return E_INVALIDARG;
+        return guarded([&] {
+            const std::vector<int64_t> theirs = objectIds(other);
+            auto result = makeObject<FIDSet>();
+            std::set_intersection(values().begin(), values().end(), theirs.begin(), theirs.end(), std::back_inserter(result->ids));
+            *common = result.detach();
+            return S_OK;
+        });
+    }
+
+    HRESULT GetClassID(GUID* clsid) override { return give(clsid, CLSID_FIDSet); }
+    HRESULT IsDirty() override { return S_OK; }
+    HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
+    HRESULT Save(IStream* stream, BOOL) override {
+        if (!stream) return E_INVALIDARG;
+        RETURN_IF_FAILED(HxStreamWrite(stream, int64_t(values().size())));
+        for (const int64_t id : ids) RETURN_IF_FAILED(HxStreamWrite(stream, id));
+        return S_OK;
+    }
+    HRESULT Load(IStream* stream) override {
+        if (!stream) return E_INVALIDARG;
+        int64_t count = 0;
+        RETURN_IF_FAILED(HxStreamRead(stream, count));
+        if (count < 0) return E_FAIL;
+        return guarded([&]() -> HRESULT {
+            std::vector<int64_t> read;  // grows with what is there: the count may be damaged
+            for (int64_t i = 0; i < count; ++i) {
+                int64_t id = 0;
+                RETURN_IF_FAILED(HxStreamRead(stream, id));
+                read.push_back(id);
+            }
+            ids.swap(read);
+            sorted = false;
+            return Reset();
+        });
+    }
+
+private:
+    std::vector<int64_t> ids;
+    bool sorted = true;
+    size_t position = 0;  // of the next id handed out; `last` finds it again after further ones came in
+    bool started = false;
+    int64_t last = 0;
+};
+const RegisterClass<FIDSet> registration{CLSID_FIDSet, L"FIDSet"};
+
+}
+
+std::vector<int64_t> objectIds(IFIDSet* set) {
+    if (auto* own = dynamic_cast<FIDSet*>(set)) return own->values();
+    std::vector<int64_t> ids;
+    if (!set) return ids;
+    set->Reset();
+    for (int64_t id; set->Next(&id) == S_OK;) ids.push_back(id);
+    std::sort(ids.begin(), ids.end());
+    return ids;
+}
+
+}

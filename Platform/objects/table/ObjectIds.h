@@ -1,0 +1,10 @@
+#pragma once
+#include <cstdint>
+#include <vector>
+#include "objects/forward.h"
+
+namespace tables {
+
+std::vector<int64_t> objectIds(IFIDSet* ids);  // ascending; leaves the set's position as it is, unless the set is somebody else's class
+
+}

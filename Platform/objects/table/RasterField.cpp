@@ -1,0 +1,67 @@
+#include "objects/table/RasterField.h"
+#include "com/factory.h"
+#include "objects/raster/raster.h"
+#include "objects/raster/rasterDataset.h"
+#include "objects/streams/streams.h"
+#include "objects/workspace/dataset.h"
+#include "objects/workspace/names.h"
+
+namespace tables {
+namespace {
+
+class RasterFieldValue final : public ComObject<RasterFieldValue, IRasterFieldValue> {
+public:
+    explicit RasterFieldValue(const std::string& bytes) : bytes(bytes) {}
+
+    HRESULT get_RasterDataset(IRasterDataset** dataset) override {
+        if (!dataset) return E_POINTER;
+        *dataset = nullptr;
+        if (!opened) {
+            ComPtr<IMemoryBlobStream> blob;
+            ComPtr<IName> name;
+            ComPtr<IUnknown> object;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_MemoryBlobStream, blob));
+            RETURN_IF_FAILED(blob->ImportMemory(bytes.data(), int32_t(bytes.size())));
+            RETURN_IF_FAILED(LoadObject(blob.get(), name));
+            if (!name) return S_OK;
+            RETURN_IF_FAILED(name->Open(&object));
+            opened = query<IRasterDataset>(object);
+        }
+        return opened.copyTo(dataset);
+    }
+    HRESULT get_Raster(IRaster** raster) override {
+        if (!raster) return E_POINTER;
+        *raster = nullptr;
+        ComPtr<IRasterDataset> dataset;
+        RETURN_IF_FAILED(get_RasterDataset(&dataset));
+        if (auto full = query<IRasterDataset2>(dataset)) return full->CreateFullRaster(raster);
+        return dataset ? dataset->CreateDefaultRaster(raster) : S_OK;
+    }
+
+private:
+    const std::string bytes;
+    ComPtr<IRasterDataset> opened;
+};
+
+}
+
+std::string packRaster(IUnknown* value) {
+    auto dataset = query<IDataset>(value);
+    auto name = query<IName>(value);
+    if (auto field = query<IRasterFieldValue>(value)) {
+        ComPtr<IRasterDataset> raster;
+        field->get_RasterDataset(&raster);
+        dataset = query<IDataset>(raster);
+    }
+    if (dataset) dataset->get_FullName(&name);
+    ComPtr<IMemoryBlobStream> blob;
+    void* data = nullptr;
+    int32_t size = 0;
+    if (!name || FAILED(HxCreateInstance(CLSID_MemoryBlobStream, blob)) || FAILED(SaveObject(name.get(), blob.get(), true))
+        || FAILED(blob->GetMemory(&data, &size))) return {};
+    return std::string(static_cast<const char*>(data), size_t(size));
+}
+
+ComPtr<IUnknown> unpackRaster(const std::string& bytes) { return ComPtr<IUnknown>(makeObject<RasterFieldValue>(bytes)->asUnknown()); }
+
+}

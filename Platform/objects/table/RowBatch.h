@@ -1,0 +1,23 @@
+#pragma once
+#include "objects/table/Table.h"
+
+struct sqlite3;
+
+namespace tables {
+
+// Rows on their way into a table. SQLite reads them as the table "norv_batch(?1)", the parameter being a pointer to the batch: columns
+// "c0", "c1", ... in the order of the fields.
+struct RowBatch {
+    static constexpr size_t mostRows = 256, mostColumns = 100;
+    static constexpr const char* pointerType = "RowBatch";
+    std::vector<Cells> rows;  // those past the count are kept for their memory
+    size_t count = 0;
+
+    void add(const RowData& row) {
+        if (count == rows.size()) rows.emplace_back();
+        rows[count++] = row.cells;
+    }
+};
+void registerRowBatches(sqlite3* connection);
+
+}

@@ -1,0 +1,132 @@
+#include <climits>
+#include <sqlite3.h>
+#include "objects/table/Table.h"
+#include "objects/table/ValueObject.h"
+
+namespace tables {
+namespace {
+
+// Reads rows ahead in portions, so that no statement stays open between two calls, up to the highest id at its opening, so that copying
+// rows into the table that is read comes to an end.
+class RowCursor final : public ComObject<RowCursor, ICursor> {
+public:
+    RowCursor(Table* table, SchemaPtr schema, bool recycling, bool forUpdate) : table(table), schema(std::move(schema)), recycling(recycling), forUpdate(forUpdate) {}
+    ~RowCursor() override {
+        if (!opened) return;
+        if (forUpdate) table->database->closeEditor();
+        table->unlock(*schema, forUpdate);
+    }
+
+    HRESULT open(IQueryFilter* filter) {
+        Database& database = *table->database;
+        RETURN_IF_FAILED(database.lateFailure());
+        RETURN_IF_FAILED(query.compile(filter, *schema));
+        if (!table->lock(*schema, forUpdate)) return reportFailure(TABLE_E_LOCKED, L"The table \"" + schema->name + L"\" is locked by another process.");
+        opened = true;
+        if (forUpdate) database.openEditor();
+        byRange = query.isEverything();
+        if (!byRange) return query.findRows(database, *schema, ids);
+        return database.queryNumber("SELECT max(_rowid_) FROM " + schema->source, lastId);
+    }
+
+    HRESULT get_Fields(IFields** fields) override { return fields ? guarded([&] { return makeFields(schema->fields).copyTo(fields); }) : E_POINTER; }
+    HRESULT FindField(BSTR name, int32_t* index) override { return give(index, findField(schema->fields, name)); }
+
+    HRESULT NextRow(IRow** row) override {
+        if (!row) return E_POINTER;
+        *row = nullptr;
+        return guarded([&]() -> HRESULT {
+            if (next == filled && !atEnd) RETURN_IF_FAILED(readPortion());
+            if (next == filled) { current.reset(); return S_FALSE; }
+            if (!recycling || !current) current = makeObject<Row>(table.get(), schema);
+            std::swap(current->data, portion[next++]);
+            return ComPtr<IRow>(current.get()).copyTo(row);
+        });
+    }
+
+    HRESULT InsertRow(IRowBuffer*, VARIANT*) override { return E_NOTIMPL; }
+    HRESULT UpdateRow(IRow* given) override {
+        auto* row = dynamic_cast<Row*>(given);
+        if (!row) return E_INVALIDARG;
+        return change([&] { return row->write(); });
+    }
+    HRESULT DeleteRow() override {
+        if (!current) return E_UNEXPECTED;
+        return change([&] { return current->erase(); });
+    }
+
+private:
+    template <class Work> HRESULT change(Work&& work) {
+        if (!forUpdate) return E_NOTIMPL;
+        return guarded([&]() -> HRESULT {
+            const std::lock_guard guard(table->database->mutex);
+            RETURN_IF_FAILED(table->database->beginChange());
+            return work();
+        });
+    }
+
+    HRESULT readPortion() {
+        constexpr size_t mostRows = 1024, mostBytes = 4 << 20;
+        Database& database = *table->database;
+        const std::lock_guard guard(database.mutex);
+        Statement statement;
+        if (sql.empty()) sql = selectRows(*schema, query.loaded) + (byRange ? " WHERE _rowid_ > ?1 AND _rowid_ <= ?2 ORDER BY _rowid_" : " WHERE _rowid_ = ?1");
+        RETURN_IF_FAILED(database.prepare(sql, statement));
+        next = filled = 0;
+        size_t bytes = 0;
+        portionRows = std::min(portionRows * 4, mostRows);  // whoever wants one row does not pay for a thousand
+        if (byRange) {
+            sqlite3_bind_int64(statement, 1, position);
+            sqlite3_bind_int64(statement, 2, lastId);
+        }
+        while (filled < portionRows && bytes < mostBytes) {
+            if (!byRange) {
+                if (nextId == ids.size()) { atEnd = true; break; }
+                sqlite3_reset(statement);
+                sqlite3_bind_int64(statement, 1, ids[nextId++]);
+            }
+            const int code = sqlite3_step(statement);
+            if (code == SQLITE_DONE) {
+                if (!byRange) continue;  // deleted since
+                atEnd = true;
+                break;
+            }
+            if (code != SQLITE_ROW) return database.failure(code);
+            if (filled == portion.size()) portion.emplace_back();
+            RowData& row = portion[filled++];
+            readRow(statement, *schema, query.loaded, row);
+            position = row.id;
+            for (const Cell& cell : row.cells) if (cell.kind >= Cell::Text) bytes += cell.bytes.size();
+        }
+        return S_OK;
+    }
+
+    const ComPtr<Table> table;
+    const SchemaPtr schema;
+    const bool recycling, forUpdate;
+    bool opened = false, byRange = false, atEnd = false;
+    Query query;
+    std::string sql;
+    std::vector<int64_t> ids;
+    size_t nextId = 0;
+    int64_t position = LLONG_MIN, lastId = 0;
+    std::vector<RowData> portion;
+    size_t next = 0, filled = 0, portionRows = 4;
+    ComPtr<Row> current;
+};
+
+}
+
+HRESULT openRowCursor(Table* table, IQueryFilter* filter, bool recycling, bool forUpdate, ICursor** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    const std::lock_guard guard(table->database->mutex);
+    const SchemaPtr schema = table->schema();
+    if (forUpdate && schema->readOnly) return STG_E_ACCESSDENIED;
+    auto cursor = makeObject<RowCursor>(table, schema, recycling, forUpdate);
+    RETURN_IF_FAILED(cursor->open(filter));
+    *result = cursor.detach();
+    return S_OK;
+}
+
+}

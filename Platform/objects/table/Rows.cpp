@@ -1,0 +1,125 @@
+#include <sqlite3.h>
+#include "objects/raster/rasterDataset.h"
+#include "objects/table/Table.h"
+#include "objects/table/TableLocks.h"
+#include "objects/table/ValueObject.h"
+
+namespace tables {
+
+std::string selectRows(const TableSchema& schema, const std::vector<bool>& loaded) {
+    std::string sql = "SELECT _rowid_";
+    for (size_t i = 0; i < loaded.size(); ++i)
+        if (loaded[i] && int32_t(i) != schema.objectId) sql += ", " + schema.columns[i];
+    return sql + " FROM " + schema.source;
+}
+
+void readRow(sqlite3_stmt* statement, const TableSchema& schema, const std::vector<bool>& loaded, RowData& row) {
+    row.id = sqlite3_column_int64(statement, 0);
+    row.cells.resize(loaded.size());
+    int column = 0;
+    for (size_t i = 0; i < loaded.size(); ++i) {
+        if (!loaded[i]) { row.cells[i].kind = Cell::Absent; row.cells[i].changed = false; }
+        else if (int32_t(i) == schema.objectId) row.cells[i].setInteger(row.id);
+        else readCell(statement, ++column, row.cells[i]);
+    }
+}
+
+HRESULT RowValues::getValue(int32_t index, VARIANT* value) const {
+    if (!value) return E_POINTER;
+    if (index < 0 || size_t(index) >= data.cells.size()) { VariantInit(value); return E_INVALIDARG; }
+    return guarded([&] { return toVariant(data.cells[index], schema->fields[index], value); });
+}
+
+HRESULT RowValues::putValue(int32_t index, const VARIANT& value) {
+    if (index < 0 || size_t(index) >= data.cells.size()) return E_INVALIDARG;
+    return guarded([&] { return toCell(value, schema->fields[index], *schema, data.cells[index]); });
+}
+
+RowBuffer::RowBuffer(SchemaPtr table) {
+    schema = std::move(table);
+    data.cells.resize(schema->fields.size());
+    for (size_t i = 0; i < data.cells.size(); ++i)
+        if (const FieldInfo& field = schema->fields[i]; !field.defaultValue.IsEmpty()) toCell(field.defaultValue, field, *schema, data.cells[i]);
+}
+HRESULT RowBuffer::get_Fields(IFields** fields) { return fields ? guarded([&] { return makeFields(schema->fields).copyTo(fields); }) : E_POINTER; }
+
+bool Row::answers(const GUID& iid) const {
+    if (iid == IFeature::iid) return schema->shape >= 0;
+    return iid != IRasterCatalogItem::iid || schema->raster >= 0;
+}
+HRESULT Row::get_Fields(IFields** fields) { return fields ? guarded([&] { return makeFields(schema->fields).copyTo(fields); }) : E_POINTER; }
+HRESULT Row::get_HasOID(VARIANT_BOOL* has) { return giveFlag(has, schema->objectId >= 0); }
+HRESULT Row::get_OID(int64_t* id) { return schema->objectId >= 0 ? give(id, data.id) : E_FAIL; }
+HRESULT Row::get_Table(ITable** result) { return ComPtr<ITable>(table.get()).copyTo(result); }
+
+HRESULT Row::get_Shape(IGeometry** shape) {
+    if (!shape) return E_POINTER;
+    *shape = nullptr;
+    Variant value;
+    RETURN_IF_FAILED(getValue(schema->shape, value.Out()));
+    return query<IGeometry>(value.Object()).copyTo(shape);
+}
+
+HRESULT Row::get_RasterDataset(IRasterDataset** dataset) {
+    if (!dataset) return E_POINTER;
+    *dataset = nullptr;
+    Variant value;
+    RETURN_IF_FAILED(getValue(schema->raster, value.Out()));
+    auto field = query<IRasterFieldValue>(value.Object());
+    return field ? field->get_RasterDataset(dataset) : S_OK;
+}
+
+HRESULT Row::write() {
+    std::string sql;
+    std::vector<Cell*> changed;
+    for (size_t i = 0; i < data.cells.size(); ++i) {
+        Cell& cell = data.cells[i];
+        if (!cell.changed || int32_t(i) == schema->objectId) continue;
+        sql += (changed.empty() ? " SET " : ", ") + schema->columns[i] + " = ?" + std::to_string(changed.size() + 2);
+        changed.push_back(&cell);
+    }
+    if (changed.empty()) return S_OK;
+    Database& database = *table->database;
+    Statement statement;
+    RETURN_IF_FAILED(database.prepare("UPDATE " + schema->source + sql + " WHERE _rowid_ = ?1", statement));
+    sqlite3_bind_int64(statement, 1, data.id);
+    for (size_t i = 0; i < changed.size(); ++i)
+        if (const int code = bindCell(statement, int(i + 2), *changed[i]); code != SQLITE_OK) return database.failure(code);
+    RETURN_IF_FAILED(database.run(statement));
+    if (sqlite3_changes(database.connection()) == 0) return DATASET_E_MISSING;
+    for (Cell* cell : changed) cell->changed = false;
+    return S_OK;
+}
+
+HRESULT Row::erase() {
+    Database& database = *table->database;
+    Statement statement;
+    RETURN_IF_FAILED(database.beforeDeletion(*schema));
+    RETURN_IF_FAILED(database.prepare("DELETE FROM " + schema->source + " WHERE _rowid_ = ?1", statement));
+    sqlite3_bind_int64(statement, 1, data.id);
+    RETURN_IF_FAILED(database.run(statement));
+    return sqlite3_changes(database.connection()) ? S_OK : DATASET_E_MISSING;
+}
+
+namespace {
+
+// A change that a row makes by itself, without a cursor around it.
+HRESULT changeAlone(Table& table, const TableSchema& schema, const std::function<HRESULT()>& work) {
+    return guarded([&]() -> HRESULT {
+        if (schema.readOnly) return STG_E_ACCESSDENIED;
+        const std::lock_guard guard(table.database->mutex);
+        const TableLock lock(schema.lockFile, true, table.database->isOurLockFile());
+        if (!lock) return TABLE_E_LOCKED;
+        Change change(*table.database);
+        RETURN_IF_FAILED(change.begin());
+        RETURN_IF_FAILED(work());
+        return change.commit();
+    });
+}
+
+}
+
+HRESULT Row::Store() { return changeAlone(*table, *schema, [this] { return write(); }); }
+HRESULT Row::Delete() { return changeAlone(*table, *schema, [this] { return erase(); }); }
+
+}

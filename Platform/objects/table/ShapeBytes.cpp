@@ -1,0 +1,124 @@
+#include "objects/table/ShapeBytes.h"
+#include <cstring>
+#include <cpl_error.h>
+#include <ogr_api.h>
+#include <sqlite3.h>
+#include "objects/geometry/wkb.h"
+#include "objects/table/ValueObject.h"
+
+namespace tables {
+namespace {
+
+struct ReadShape {
+    OGRGeometryH shape = nullptr;
+    ReadShape(const void* bytes, size_t size) {
+        CPLPushErrorHandler(CPLQuietErrorHandler);  // damaged shapes are no shapes, and nothing to report for every row
+        OGR_G_CreateFromWkb(bytes, nullptr, &shape, int(size));
+        CPLPopErrorHandler();
+    }
+    ~ReadShape() { if (shape) OGR_G_DestroyGeometry(shape); }
+    ReadShape(const ReadShape&) = delete;
+};
+
+enum BoxSide : intptr_t { MinX, MaxX, MinY, MaxY, IsEmpty };
+void boxFunction(sqlite3_context* context, int, sqlite3_value** values) {
+    ShapeHeader header;
+    const auto side = BoxSide(intptr_t(sqlite3_user_data(context)));
+    const bool known = sqlite3_value_type(values[0]) == SQLITE_BLOB && readShapeHeader(sqlite3_value_blob(values[0]), size_t(sqlite3_value_bytes(values[0])), header);
+    if (!known) return sqlite3_result_null(context);
+    if (side == IsEmpty) return sqlite3_result_int(context, header.empty);
+    if (header.empty) return sqlite3_result_null(context);
+    sqlite3_result_double(context, side == MinX ? header.xmin : side == MaxX ? header.xmax : side == MinY ? header.ymin : header.ymax);
+}
+
+}
+
+void registerShapeFunctions(sqlite3* connection) {
+    const std::pair<const char*, BoxSide> sides[] = {{"ST_MinX", MinX}, {"ST_MaxX", MaxX}, {"ST_MinY", MinY}, {"ST_MaxY", MaxY}, {"ST_IsEmpty", IsEmpty}};
+    for (const auto& [name, side] : sides)
+        sqlite3_create_function(connection, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, reinterpret_cast<void*>(intptr_t(side)), boxFunction, nullptr, nullptr);
+}
+
+bool readShapeHeader(const void* data, size_t size, ShapeHeader& header) {
+    const auto* bytes = static_cast<const uint8_t*>(data);
+    header = {};
+    if (size < 8 || bytes[0] != 'G' || bytes[1] != 'P') return false;
+    static constexpr size_t boxLengths[] = {0, 32, 48, 48, 64};
+    const int boxKind = bytes[3] >> 1 & 7;
+    const bool littleEndian = bytes[3] & 1;
+    if (boxKind > 4 || size < 8 + boxLengths[boxKind]) return false;
+    header.length = 8 + boxLengths[boxKind];
+    header.empty = bytes[3] & 0x10;
+    if (header.empty) return true;
+    double box[4];
+    if (boxKind != 0) {
+        for (int i = 0; i < 4; ++i) {
+            uint8_t number[8];
+            for (int k = 0; k < 8; ++k) number[k] = bytes[8 + i * 8 + (littleEndian ? k : 7 - k)];
+            memcpy(&box[i], number, 8);
+        }
+    } else {  // points come without a box
+        const ReadShape read(bytes + header.length, size - header.length);
+        if (!read.shape) return false;
+        OGREnvelope envelope;
+        OGR_G_GetEnvelope(read.shape, &envelope);
+        box[0] = envelope.MinX; box[1] = envelope.MaxX; box[2] = envelope.MinY; box[3] = envelope.MaxY;
+    }
+    header.xmin = box[0]; header.xmax = box[1]; header.ymin = box[2]; header.ymax = box[3];
+    return true;
+}
+
+std::string makeShapeHeader(const WKSEnvelope& box, int32_t srid) {
+    std::string bytes{'G', 'P', 0, char(box.IsEmpty() ? 0x11 : 0x03)};
+    bytes.append(reinterpret_cast<const char*>(&srid), 4);
+    if (!box.IsEmpty())
+        for (const double side : {box.xmin, box.xmax, box.ymin, box.ymax}) bytes.append(reinterpret_cast<const char*>(&side), 8);
+    return bytes;
+}
+
+std::string packShape(IGeometry* shape, int32_t srid) {
+    const std::string wkb = ToWkb(shape);
+    if (wkb.empty()) return {};
+    WKSEnvelope box;
+    ComPtr<IEnvelope> envelope;
+    if (shape->get_Envelope(&envelope) == S_OK && envelope) envelope->QueryWKSEnvelope(&box);
+    return makeShapeHeader(box, srid) += wkb;
+}
+
+ComPtr<IGeometry> unpackShape(const std::string& bytes, ISpatialReference* reference) {
+    ShapeHeader header;
+    if (!readShapeHeader(bytes.data(), bytes.size(), header)) return {};
+    return FromWkb(bytes.data() + header.length, bytes.size() - header.length, reference);
+}
+
+struct ShapeTest::Exact : ReadShape {
+    using ReadShape::ReadShape;
+};
+
+ShapeTest::ShapeTest(IGeometry* given, int32_t relationship, ISpatialReference* tableReference) {
+    ComPtr<IGeometry> shape = given;
+    ComPtr<ISpatialReference> reference;
+    shape->get_SpatialReference(&reference);
+    if (tableReference && reference && !sameValue(reference, ComPtr<ISpatialReference>(tableReference))) {
+        shape = copyOf(shape);
+        shape->Project(tableReference);
+    }
+    ComPtr<IEnvelope> envelope;
+    norvGeometryType type = norvGeometryEnvelope;
+    shape->get_GeometryType(&type);
+    if (shape->get_Envelope(&envelope) == S_OK && envelope) envelope->QueryWKSEnvelope(&box);
+    if (relationship == 2) return;
+    if (const std::string wkb = ToWkb(shape.get()); !wkb.empty()) exact = std::make_unique<Exact>(wkb.data(), wkb.size());
+}
+ShapeTest::~ShapeTest() = default;
+
+bool ShapeTest::accepts(const void* bytes, size_t size) const {
+    ShapeHeader header;
+    if (!readShapeHeader(bytes, size, header) || header.empty || box.IsEmpty()) return false;
+    if (header.xmin > box.xmax || header.xmax < box.xmin || header.ymin > box.ymax || header.ymax < box.ymin) return false;
+    if (!exact || !exact->shape) return true;
+    const ReadShape other(static_cast<const char*>(bytes) + header.length, size - header.length);
+    return other.shape && OGR_G_Intersects(exact->shape, other.shape);
+}
+
+}

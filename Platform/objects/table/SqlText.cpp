@@ -1,0 +1,204 @@
+#include "objects/table/SqlText.h"
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdio>
+#include <strings.h>
+#include "halvex/text.h"
+
+namespace tables {
+namespace {
+
+std::string quotedWith(std::string_view text, char quote) {
+    std::string result(1, quote);
+    for (const char c : text) {
+        result += c;
+        if (c == quote) result += c;
+    }
+    return result += quote;
+}
+
+bool isBlank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+bool isWordStart(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || uint8_t(c) >= 0x80; }
+bool isDigit(char c) { return c >= '0' && c <= '9'; }
+bool isWord(std::string_view word, const char* other) { return word.size() == std::char_traits<char>::length(other) && strncasecmp(word.data(), other, word.size()) == 0; }
+template <size_t N> bool isAnyOf(std::string_view word, const std::array<const char*, N>& words) {
+    return std::any_of(words.begin(), words.end(), [&](const char* other) { return isWord(word, other); });
+}
+
+// Words of the language that stay what they are, even when a field bears the name.
+constexpr std::array operators{"and", "or", "not", "in", "is", "null", "between", "like", "escape", "select", "from", "where", "case", "when", "then",
+                               "else", "end", "as", "exists", "cast", "collate", "distinct", "set"};
+constexpr std::array beforeTable{"from", "join", "into", "update"};
+
+class Translator {
+public:
+    Translator(std::string_view text, const SqlNames& names, std::string& out) : text(text), names(names), out(out) {}
+
+    HRESULT run(bool statement) {
+        out.clear();
+        while (at < text.size()) {
+            const char c = text[at];
+            if (isBlank(c)) { out += ' '; ++at; continue; }
+            const bool tableFollows = std::exchange(expectsTable, false);
+            if (c == '\'' || c == '"' || c == '`') { if (!copyQuoted(c)) return E_INVALIDARG; }
+            else if (c == '[') { if (!copyQuoted(']')) return E_INVALIDARG; }
+            else if (tableFollows && (isWordStart(c) || isDigit(c))) takeTable();
+            else if (isWordStart(c)) { if (!takeWord()) return E_INVALIDARG; }
+            else if (isDigit(c)) takeNumber();
+            else {
+                if (next() == (c == '-' ? '-' : '*') && (c == '-' || c == '/')) return E_INVALIDARG;
+                if (c == '?' || c == ':' || c == '@' || c == '$' || c == '#' || c == '\0') return E_INVALIDARG;
+                if (c == ';') {
+                    if (!statement || text.find_first_not_of("; \t\r\n", at) != std::string_view::npos) return E_INVALIDARG;
+                    break;
+                }
+                if (c == '(') ++depth;
+                if (c == ')' && --depth < 0) return E_INVALIDARG;
+                out += c;
+                ++at;
+            }
+        }
+        return depth == 0 ? S_OK : E_INVALIDARG;
+    }
+
+private:
+    char next() const { return at + 1 < text.size() ? text[at + 1] : '\0'; }
+
+    bool copyQuoted(char quote) {  // a doubled quote stands for one and does not end the text
+        size_t end = at + 1;
+        for (;; ++end) {
+            end = text.find(quote, end);
+            if (end == std::string_view::npos) return false;
+            if (quote == ']' || end + 1 >= text.size() || text[end + 1] != quote) break;
+            ++end;
+        }
+        out += text.substr(at, end + 1 - at);
+        at = end + 1;
+        return true;
+    }
+
+    void takeTable() {
+        const size_t end = std::min(text.find_first_of(" \t\r\n,;()'\"", at), text.size());
+        out += names.table ? names.table(std::string(text.substr(at, end - at))) : quotedName(text.substr(at, end - at));
+        at = end;
+    }
+
+    bool takeWord() {
+        size_t end = at;
+        while (end < text.size() && (isWordStart(text[end]) || isDigit(text[end]) || text[end] == '$')) ++end;
+        const std::string_view word = text.substr(at, end - at);
+        const size_t after = std::min(text.find_first_not_of(" \t\r\n", end), text.size());
+        const char follower = after < text.size() ? text[after] : '\0';
+        const bool qualified = !out.empty() && out.back() == '.';
+        at = end;
+        if (follower == '\'' && (isWord(word, "date") || isWord(word, "timestamp"))) {
+            const size_t close = text.find('\'', after + 1);
+            double date;
+            if (close == std::string_view::npos || !parseMoment(text.substr(after + 1, close - after - 1), &date)) return false;
+            out += quotedText(momentText(date));
+            at = close + 1;
+            return true;
+        }
+        expectsTable = isAnyOf(word, beforeTable);
+        std::string column;
+        if (names.column && !qualified && follower != '(' && follower != '.' && !isAnyOf(word, operators)) column = names.column(std::string(word));
+        if (column.empty()) out += word; else out += column;
+        return true;
+    }
+
+    void takeNumber() {  // letters too: 1e5, 0xFF
+        size_t end = at;
+        while (end < text.size() && (isWordStart(text[end]) || isDigit(text[end]) || text[end] == '.'
+                                     || ((text[end] == '+' || text[end] == '-') && (text[end - 1] == 'e' || text[end - 1] == 'E')))) ++end;
+        out += text.substr(at, end - at);
+        at = end;
+    }
+
+    const std::string_view text;
+    const SqlNames& names;
+    std::string& out;
+    size_t at = 0;
+    int depth = 0;
+    bool expectsTable = false;
+};
+
+HRESULT translate(const wchar_t* text, const SqlNames& names, std::string& sql, bool statement) {
+    const std::string narrow = String816Helper::convert(text ? text : L"");
+    return Translator(narrow, names, sql).run(statement);
+}
+
+// Days since 1970-01-01 and the proleptic Gregorian calendar, both ways.
+int64_t daysOf(int64_t year, int month, int day) {
+    year -= month <= 2;
+    const int64_t era = (year >= 0 ? year : year - 399) / 400;
+    const int64_t yearOfEra = year - era * 400, dayOfYear = (153 * (month + (month > 2 ? -3 : 9)) + 2) / 5 + day - 1;
+    return era * 146097 + yearOfEra * 365 + yearOfEra / 4 - yearOfEra / 100 + dayOfYear - 719468;
+}
+void civilOf(int64_t days, int& year, int& month, int& day) {
+    days += 719468;
+    const int64_t era = (days >= 0 ? days : days - 146096) / 146097, dayOfEra = days - era * 146097;
+    const int64_t yearOfEra = (dayOfEra - dayOfEra / 1460 + dayOfEra / 36524 - dayOfEra / 146096) / 365;
+    const int64_t dayOfYear = dayOfEra - (365 * yearOfEra + yearOfEra / 4 - yearOfEra / 100), shifted = (5 * dayOfYear + 2) / 153;
+    day = int(dayOfYear - (153 * shifted + 2) / 5 + 1);
+    month = int(shifted < 10 ? shifted + 3 : shifted - 9);
+    year = int(yearOfEra + era * 400 + (month <= 2));
+}
+constexpr int64_t epochOfDates = -25569, millisecondsADay = 86400000;  // 1899-12-30
+
+}
+
+std::string quotedName(std::string_view name) { return quotedWith(name, '"'); }
+std::string quotedText(std::string_view text) { return quotedWith(text, '\''); }
+
+std::string momentText(double date) {
+    if (!(std::fabs(date) < 3e6)) return {};
+    const double day = std::trunc(date);  // before 1899-12-30 the time of day still counts forwards
+    int64_t milliseconds = std::llround(std::fabs(date - day) * double(millisecondsADay)), days = int64_t(day) + epochOfDates;
+    if (milliseconds == millisecondsADay) { ++days; milliseconds = 0; }
+    int year, month, dayOfMonth;
+    civilOf(days, year, month, dayOfMonth);
+    if (year < 0 || year > 9999) return {};
+    char text[64];
+    const int seconds = int(milliseconds / 1000);
+    snprintf(text, sizeof text, "%04d-%02d-%02dT%02d:%02d:%02d.%03dZ", year, month, dayOfMonth, seconds / 3600, seconds / 60 % 60, seconds % 60, int(milliseconds % 1000));
+    return text;
+}
+
+bool parseMoment(std::string_view text, double* date) {
+    size_t at = 0;
+    const auto number = [&](size_t most, int& value) {
+        value = 0;
+        const size_t start = at;
+        while (at < text.size() && at - start < most && isDigit(text[at])) value = value * 10 + (text[at++] - '0');
+        return at > start;
+    };
+    const auto skip = [&](std::string_view any) { return at < text.size() && any.find(text[at]) != any.npos && ++at; };
+    const auto blanks = [&] { while (skip(" ")) {} };
+    int year, month, day, hour = 0, minute = 0, second = 0;
+    double fraction = 0;
+    blanks();
+    if (!number(4, year) || !skip("-/") || !number(2, month) || !skip("-/") || !number(2, day)) return false;
+    if (skip("T ")) {
+        blanks();
+        if (at < text.size() && (!number(2, hour) || (skip(":") && (!number(2, minute) || (skip(":") && !number(2, second)))))) return false;
+        if (skip(".,")) for (double unit = 0.1; at < text.size() && isDigit(text[at]); unit /= 10) fraction += unit * (text[at++] - '0');
+    }
+    skip("Zz");
+    blanks();
+    int checkedYear, checkedMonth, checkedDay;
+    if (at != text.size() || month < 1 || month > 12 || day < 1 || hour > 23 || minute > 59 || second > 59) return false;
+    const int64_t days = daysOf(year, month, day);
+    civilOf(days, checkedYear, checkedMonth, checkedDay);
+    if (checkedMonth != month) return false;  // 30 February
+    const double whole = double(days - epochOfDates), time = (hour * 3600 + minute * 60 + second + fraction) / 86400.0;
+    *date = whole < 0 ? whole - time : whole + time;
+    return true;
+}
+
+HRESULT translateCondition(const wchar_t* clause, const SqlNames& names, std::string& sql) { return translate(clause, names, sql, false); }
+HRESULT translateStatement(const wchar_t* statement, const SqlNames& names, std::string& sql) { return translate(statement, names, sql, true); }
+
+bool mentions(std::string_view sql, std::string_view quotedColumn) { return sql.find(quotedColumn) != sql.npos; }
+
+}

@@ -1,0 +1,232 @@
+#include "objects/table/Table.h"
+#include <sqlite3.h>
+#include "com/factory.h"
+#include "objects/property/propertySet.h"
+#include "objects/spatialref/spatialref.h"
+#include "objects/table/FolderTables.h"
+#include "objects/table/ShapeBytes.h"
+#include "objects/table/TableLocks.h"
+#include "objects/table/ValueObject.h"
+#include "objects/workspace/names.h"
+#include "objects/workspace/workspace.h"
+
+namespace tables {
+
+Table::~Table() { if (schemaLocked) unlock(*known, true); }
+
+bool Table::answers(const GUID& iid) const {
+    if (iid == IFeatureClass::iid || iid == IGeoDataset::iid) return known->shape >= 0;
+    if (iid == ITableCountWidth::iid || iid == ITableFile::iid) return known->isGrid;
+    return true;
+}
+
+SchemaPtr Table::schema() {
+    const std::lock_guard guard(database->mutex);
+    SchemaPtr newest = known;
+    if (SUCCEEDED(database->newestSchema(newest))) known = newest;
+    return known;
+}
+
+bool Table::lock(const TableSchema& schema, bool exclusive) { return schema.lockFile.empty() || lockTable(schema.lockFile, exclusive, database->isOurLockFile()); }
+void Table::unlock(const TableSchema& schema, bool exclusive) { if (!schema.lockFile.empty()) unlockTable(schema.lockFile, exclusive); }
+
+HRESULT Table::FindField(BSTR name, int32_t* index) { return give(index, findField(schema()->fields, name)); }
+
+HRESULT Table::get_Fields(IFields** fields) {
+    if (!fields) return E_POINTER;
+    return guarded([&] { return makeFields(schema()->fields).copyTo(fields); });
+}
+
+HRESULT Table::AddField(IField* field) {
+    if (!field) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        const SchemaPtr current = schema();
+        if (current->readOnly) return STG_E_ACCESSDENIED;
+        const TableLock guard(current->lockFile, true, database->isOurLockFile());
+        if (!guard) return TABLE_E_SCHEMA_LOCKED;
+        SchemaPtr changed;
+        RETURN_IF_FAILED(database->addField(*current, describe(field), changed));
+        known = changed;
+        return S_OK;
+    });
+}
+
+HRESULT Table::get_HasOID(VARIANT_BOOL* has) { return giveFlag(has, known->objectId >= 0); }
+HRESULT Table::get_OIDFieldName(BSTR* name) { return giveText(name, known->objectId >= 0 ? known->fields[known->objectId].name : String()); }
+
+HRESULT Table::CreateRowBuffer(IRowBuffer** buffer) {
+    if (!buffer) return E_POINTER;
+    return guarded([&] { *buffer = makeObject<RowBuffer>(schema()).detach(); return S_OK; });
+}
+
+HRESULT Table::GetRow(int64_t id, IRow** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    return guarded([&]() -> HRESULT {
+        const std::lock_guard guard(database->mutex);
+        auto row = makeObject<Row>(this, schema());
+        const std::vector<bool> all(row->schema->fields.size(), true);
+        Statement statement;
+        RETURN_IF_FAILED(database->prepare(selectRows(*row->schema, all) + " WHERE _rowid_ = ?1", statement));
+        sqlite3_bind_int64(statement, 1, id);
+        const int code = sqlite3_step(statement);
+        if (code == SQLITE_DONE) return DATASET_E_MISSING;
+        if (code != SQLITE_ROW) return database->failure(code);
+        readRow(statement, *row->schema, all, row->data);
+        *result = row.detach();
+        return S_OK;
+    });
+}
+
+HRESULT Table::GetFeature(int64_t id, IFeature** feature) {
+    if (!feature) return E_POINTER;
+    *feature = nullptr;
+    ComPtr<IRow> row;
+    RETURN_IF_FAILED(GetRow(id, &row));
+    return query<IFeature>(row).copyTo(feature);
+}
+
+HRESULT Table::RowCount(IQueryFilter* filter, int64_t* rows) {
+    if (!rows) return E_POINTER;
+    *rows = 0;
+    return guarded([&]() -> HRESULT {
+        const std::lock_guard guard(database->mutex);
+        RETURN_IF_FAILED(database->lateFailure());
+        const SchemaPtr current = schema();
+        Query query;
+        RETURN_IF_FAILED(query.compile(filter, *current));
+        if (query.isPlain()) return database->queryNumber("SELECT count(*) FROM " + current->source + (query.condition.empty() ? "" : " WHERE (" + query.condition + ")"), *rows);
+        std::vector<int64_t> found;
+        RETURN_IF_FAILED(query.findRows(*database, *current, found));
+        *rows = int64_t(found.size());
+        return S_OK;
+    });
+}
+
+HRESULT Table::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** rows) {
+    return guarded([&] { return openRowCursor(this, filter, recycling, false, rows); });
+}
+HRESULT Table::Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** rows) {
+    return guarded([&] { return openRowCursor(this, filter, recycling, true, rows); });
+}
+HRESULT Table::Insert(VARIANT_BOOL, ICursor** rows) {
+    return guarded([&] { return openInsertCursor(this, rows); });
+}
+
+HRESULT Table::DeleteSearchedRows(IQueryFilter* filter) {
+    return guarded([&]() -> HRESULT {
+        const std::lock_guard guard(database->mutex);
+        RETURN_IF_FAILED(database->lateFailure());
+        const SchemaPtr current = schema();
+        if (current->readOnly) return STG_E_ACCESSDENIED;
+        Query query;
+        RETURN_IF_FAILED(query.compile(filter, *current));
+        const TableLock lock(current->lockFile, true, database->isOurLockFile());
+        if (!lock) return TABLE_E_LOCKED;
+        Change change(*database);
+        RETURN_IF_FAILED(change.begin());
+        RETURN_IF_FAILED(database->beforeDeletion(*current));
+        Statement remove;
+        if (query.isPlain()) {
+            RETURN_IF_FAILED(database->prepare("DELETE FROM " + current->source + (query.condition.empty() ? "" : " WHERE (" + query.condition + ")"), remove));
+            RETURN_IF_FAILED(database->run(remove));
+        } else {
+            std::vector<int64_t> found;
+            RETURN_IF_FAILED(query.findRows(*database, *current, found));
+            RETURN_IF_FAILED(database->prepare("DELETE FROM " + current->source + " WHERE _rowid_ = ?1", remove));
+            for (const int64_t id : found) {
+                sqlite3_bind_int64(remove, 1, id);
+                RETURN_IF_FAILED(database->run(remove));
+            }
+        }
+        return change.commit();
+    });
+}
+
+HRESULT Table::get_ShapeType(norvGeometryType* type) {
+    if (!type) return E_POINTER;
+    const auto& definition = known->fields[known->shape].geometry;
+    return definition ? definition->get_GeometryType(type) : E_FAIL;
+}
+HRESULT Table::get_SpatialReference(ISpatialReference** reference) {
+    if (!reference) return E_POINTER;
+    *reference = nullptr;
+    const auto& definition = known->fields[known->shape].geometry;
+    return definition ? definition->get_SpatialReference(reference) : S_OK;
+}
+HRESULT Table::get_Extent(IEnvelope** extent) {
+    if (!extent) return E_POINTER;
+    *extent = nullptr;
+    return guarded([&]() -> HRESULT {
+        const std::lock_guard guard(database->mutex);
+        const std::string shape = "(" + known->columns[known->shape] + ")";
+        Statement statement;
+        RETURN_IF_FAILED(database->prepare("SELECT min(ST_MinX" + shape + "), min(ST_MinY" + shape + "), max(ST_MaxX" + shape + "), max(ST_MaxY" + shape + ") FROM " + known->source, statement));
+        const int code = sqlite3_step(statement);
+        if (code != SQLITE_ROW) return database->failure(code);
+        ComPtr<ISpatialReference> reference;
+        get_SpatialReference(&reference);
+        ComPtr<IEnvelope> box;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_Envelope, box));
+        box->putref_SpatialReference(reference.get());
+        if (sqlite3_column_type(statement, 0) != SQLITE_NULL)
+            box->PutCoords(sqlite3_column_double(statement, 0), sqlite3_column_double(statement, 1), sqlite3_column_double(statement, 2), sqlite3_column_double(statement, 3));
+        return box.copyTo(extent);
+    });
+}
+
+HRESULT Table::get_Name(BSTR* name) { return giveText(name, known->name); }
+HRESULT Table::get_BrowseName(BSTR* name) { return giveText(name, browseName.IsEmpty() ? known->name : browseName); }
+HRESULT Table::get_Type(norvDatasetType* type) { return give(type, norvDatasetTypeOther); }
+HRESULT Table::get_Category(BSTR* category) { return giveText(category, L"Table"); }
+HRESULT Table::get_Subsets(IEnumDataset** subsets) { return subsets ? (*subsets = nullptr, E_NOTIMPL) : E_POINTER; }
+HRESULT Table::get_PropertySet(IPropertySet** properties) {
+    if (!properties) return E_POINTER;
+    return HxCreateInstance(CLSID_PropertySet, IPropertySet::iid, reinterpret_cast<void**>(properties));
+}
+
+HRESULT Table::get_FullName(IName** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    ComPtr<IName> name, workspaceName;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_TableName, name));
+    auto described = query<IDatasetName>(name);
+    described->put_Name(BString(known->name));
+    if (auto owner = query<IDataset>(workspace); owner && owner->get_FullName(&workspaceName) == S_OK) described->putref_WorkspaceName(query<IWorkspaceName>(workspaceName).get());
+    return name.copyTo(result);
+}
+
+HRESULT Table::CanCopy(VARIANT_BOOL* can) { return giveFlag(can, false); }
+HRESULT Table::Copy(BSTR, IWorkspace*, IDataset** copy) { return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER; }
+HRESULT Table::CanDelete(VARIANT_BOOL* can) { return giveFlag(can, !known->readOnly); }
+HRESULT Table::CanRename(VARIANT_BOOL* can) { return giveFlag(can, false); }
+
+HRESULT Table::Delete() {
+    return guarded([&]() -> HRESULT {
+        if (known->readOnly) return STG_E_ACCESSDENIED;
+        const TableLock lock(known->lockFile, true, database->isOurLockFile());
+        if (!lock) return TABLE_E_LOCKED;
+        return database->deleteTable(*known);
+    });
+}
+
+HRESULT Table::ChangeSchemaLock(int32_t kind) {
+    if (kind != 1 && kind != 2) return E_INVALIDARG;
+    if (schemaLocked == (kind == 2)) return S_OK;
+    if (kind == 2 && !lock(*known, true)) return TABLE_E_SCHEMA_LOCKED;
+    if (kind == 1) unlock(*known, true);
+    schemaLocked = kind == 2;
+    return S_OK;
+}
+
+HRESULT Table::get_AssignsObjectIds(VARIANT_BOOL* assigns) { return giveFlag(assigns, known->objectId >= 0 && !known->fixedWidth); }
+HRESULT Table::get_CheckCounts(VARIANT_BOOL* on) { return giveFlag(on, checkCounts); }
+
+HRESULT Table::put_Path(BSTR path) {
+    return guarded([&]() -> HRESULT {
+        auto* folder = dynamic_cast<FolderTables*>(database.get());
+        return folder && path ? folder->moveTable(*known, path, known) : E_INVALIDARG;
+    });
+}
+
+}

@@ -1,0 +1,28 @@
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+#include "objects/table/FieldInfo.h"
+
+namespace tables {
+
+// A table as it stands in its database. Never changed: after a change of fields there is a new one.
+struct TableSchema {
+    String name;  // as its dataset is called
+    std::string source;  // for SQL, with quotes
+    std::string lockFile;  // empty: no other process can reach the table
+    FieldInfos fields;
+    std::vector<std::string> columns;  // a field's name for SQL, with quotes
+    int32_t objectId = -1, shape = -1, raster = -1, blockKey = -1;  // positions; -1: no such field
+    int32_t srid = 0;  // of the shapes
+    bool fixedWidth = false;  // dBase: a value must fit the field's length
+    bool readOnly = false;
+    bool isGrid = false;
+    bool isOurs = false;  // made here: nothing but a missing value keeps a row out of it
+    std::string file;  // of dBase tables
+
+    void index();  // finds the positions and column names from the fields
+};
+using SchemaPtr = std::shared_ptr<const TableSchema>;
+
+}

@@ -1,0 +1,152 @@
+#include <fstream>
+#include <gdal.h>
+#include <gtest/gtest.h>
+#include <ogr_api.h>
+#include "Modules/testing/testing.h"
+
+namespace {
+
+using testing_support::TemporaryFolder, testing_support::openWorkspace, testing_support::openTableFolder, testing_support::makeTable, testing_support::rows;
+
+ComPtr<ITable> open(const ComPtr<IWorkspace>& workspace, const wchar_t* name) {
+    ComPtr<ITable> table;
+    EXPECT_EQ(query<ITableWorkspace>(workspace)->OpenTable(BString(name), &table), S_OK);
+    return table;
+}
+
+Variant date(double days) {
+    Variant value;
+    value.vt = VT_DATE;
+    value.date = days;
+    return value;
+}
+
+struct DbaseTables : testing::Test {
+    TemporaryFolder folder;
+    ComPtr<IWorkspace> workspace = openTableFolder(folder.path());
+    ComPtr<ITable> table = makeTable(workspace.get(), L"image.tif.vat", {{L"OBJECTID", norvFieldObjectId}, {L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}, {L"Class", norvFieldText}, {L"Seen", norvFieldDate}});
+    void SetUp() override {
+        ComPtr<ICursor> cursor;
+        ComPtr<IRowBuffer> buffer;
+        table->Insert(VARIANT_FALSE, &cursor);
+        table->CreateRowBuffer(&buffer);
+        for (const auto& row : std::vector<std::vector<Variant>>{{99, -5, 1234567.25, L"Wälder", date(44381)}, {99, 6, 1e300, L"", Variant()}}) {
+            for (size_t i = 0; i < row.size(); ++i) ASSERT_EQ(buffer->put_Value(int32_t(i), row[i]), S_OK);
+            ASSERT_EQ(cursor->InsertRow(buffer.get(), nullptr), S_OK);
+        }
+    }
+};
+
+TEST_F(DbaseTables, HaveTheirUsualForm) {
+    EXPECT_EQ(std::filesystem::file_size(folder / "image.tif.vat.dbf"), 32u + 4 * 32 + 1 + 2 * (1 + 10 + 19 + 50 + 8) + 1);
+    GDALAllRegister();
+    const GDALDatasetH file = GDALOpenEx((folder / "image.tif.vat.dbf").c_str(), GDAL_OF_VECTOR, nullptr, nullptr, nullptr);
+    ASSERT_TRUE(file);
+    const OGRFeatureH feature = OGR_L_GetFeature(GDALDatasetGetLayer(file, 0), 0);
+    ASSERT_TRUE(feature);
+    EXPECT_EQ(OGR_F_GetFieldAsInteger64(feature, 0), -5);
+    EXPECT_EQ(OGR_F_GetFieldAsDouble(feature, 1), 1234567.25);
+    EXPECT_STREQ(OGR_F_GetFieldAsString(feature, 2), "Wälder");
+    EXPECT_STREQ(OGR_F_GetFieldAsString(feature, 3), "2021/07/04");
+    OGR_F_Destroy(feature);
+    GDALClose(file);
+}
+
+TEST_F(DbaseTables, RefuseWhatDoesNotFit) {
+    ComPtr<IRowBuffer> buffer;
+    table->CreateRowBuffer(&buffer);
+    EXPECT_EQ(buffer->put_Value(1, Variant(-2000000000)), TABLE_E_VALUE_REFUSED);  // eleven characters
+    EXPECT_EQ(buffer->put_Value(3, Variant(static_cast<const wchar_t*>(String(std::wstring(51, L'x'))))), TABLE_E_VALUE_REFUSED);
+    EXPECT_THROW(makeTable(workspace.get(), L"image.tif.vat", {{L"Value", norvFieldInteger}}), ComError);
+    std::ofstream(folder / "short.dbf") << "\3too short";
+    ComPtr<ITable> damaged;
+    EXPECT_LT(query<ITableWorkspace>(workspace)->OpenTable(L"short"_bstr, &damaged), 0);
+}
+
+TEST_F(DbaseTables, AreSearchedAndChangedLikeAllOthers) {
+    const auto again = open(openTableFolder(folder.path()), L"image.tif.vat");  // another workspace object on the same folder
+    EXPECT_EQ(rows(again.get(), {L"OID", L"value", L"Count"}), "0 -5 1234567.25 / 1 6 1E+300");
+    EXPECT_EQ(rows(again.get(), {L"Value"}, L"OID = 1 AND Count > 5"), "6");
+    EXPECT_EQ(rows(again.get(), {L"Class"}, L"Seen = date '2021-07-04'"), "Wälder");
+    EXPECT_EQ(rows(again.get(), {L"Value"}, L"Value = (SELECT MAX(Value) FROM image.tif.vat)"), "6");
+
+    ComPtr<IFieldEdit> red;
+    ComPtr<ICursor> update;
+    ComPtr<IRow> row;
+    HxCreateInstance(CLSID_Field, red);
+    red->put_Name(L"Red"_bstr);
+    red->put_Type(norvFieldInteger);
+    EXPECT_EQ(again->AddField(red.get()), S_OK);
+    ASSERT_EQ(table->Update(nullptr, VARIANT_FALSE, &update), S_OK);  // knows the new field too
+    ASSERT_EQ(update->NextRow(&row), S_OK);
+    EXPECT_EQ(row->put_Value(5, Variant(200)), S_OK);
+    EXPECT_EQ(update->UpdateRow(row.get()), S_OK);
+    ASSERT_EQ(update->NextRow(&row), S_OK);
+    EXPECT_EQ(update->DeleteRow(), S_OK);
+    update.reset();
+    EXPECT_EQ(rows(again.get(), {L"OID", L"Class", L"Red"}), "0 Wälder 200");
+    EXPECT_EQ(query<IDataset>(table)->Delete(), S_OK);
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+TEST(ShapeFiles, ShowTheirShapes) {
+    TemporaryFolder folder;
+    GDALAllRegister();
+    const GDALDatasetH file = GDALCreate(GDALGetDriverByName("ESRI Shapefile"), (folder / "lakes.shp").c_str(), 0, 0, 0, GDT_Unknown, nullptr);
+    const OGRLayerH layer = GDALDatasetCreateLayer(file, "lakes", nullptr, wkbPolygon, nullptr);
+    const OGRFieldDefnH name = OGR_Fld_Create("Name", OFTString);
+    OGR_L_CreateField(layer, name, true);
+    OGR_Fld_Destroy(name);
+    const OGRFeatureH feature = OGR_F_Create(OGR_L_GetLayerDefn(layer));
+    OGRGeometryH shape = nullptr;
+    char wkt[] = "POLYGON((1 2, 1 5, 4 5, 1 2))", *text = wkt;
+    OGR_G_CreateFromWkt(&text, nullptr, &shape);
+    OGR_F_SetGeometryDirectly(feature, shape);
+    OGR_F_SetFieldString(feature, 0, "Thun");
+    EXPECT_EQ(OGR_L_CreateFeature(layer, feature), OGRERR_NONE);
+    OGR_F_Destroy(feature);
+    GDALClose(file);
+
+    const auto table = open(openTableFolder(folder.path()), L"lakes.shp");
+    ComPtr<IEnvelope> extent;
+    EXPECT_EQ(rows(table.get(), {L"Name"}), "Thun");
+    ASSERT_TRUE(query<IGeoDataset>(table));
+    ASSERT_EQ(query<IGeoDataset>(table)->get_Extent(&extent), S_OK);
+    EXPECT_EQ(testing_support::extentText(extent.get()), "1 2 4 5");
+}
+
+TEST(GridTables, LieInTheGridsFolder) {
+    TemporaryFolder folder;
+    const auto workspace = openWorkspace(CLSID_DravelWorkspaceFactory, folder.path());
+    const auto table = makeTable(workspace.get(), L"dem", {{L"Value", norvFieldInteger}, {L"Count", norvFieldInteger}}, {{1, 2}});
+    VARIANT_BOOL hasIds = VARIANT_TRUE;
+    EXPECT_EQ(query<ITableFile>(table)->put_Path(BString(String((folder / "dem/vat.ywk").c_str()))), S_OK);
+    table->get_HasOID(&hasIds);
+    EXPECT_EQ(hasIds, VARIANT_FALSE);
+    EXPECT_TRUE(query<ITableCountWidth>(table) && std::filesystem::exists(folder / "dem/vat.ywk"));
+    EXPECT_EQ(rows(table.get(), {L"Count"}, L"Value = 1"), "2");
+}
+
+TEST(TextTables, TakeTypesFromTheirColumns) {
+    TemporaryFolder folder;
+    std::ofstream(folder / "list.csv") << "Objectid,Name,Height\n1,\"one, two\",2.5\n7,,3\n";
+    std::ofstream(folder / "tabs.txt") << "A;B\nx;5\n";
+    const auto workspace = openWorkspace(CLSID_TextFileWorkspaceFactory, folder.path());
+    const auto list = open(workspace, L"list.csv");
+    ComPtr<ICursor> cursor;
+    ComPtr<ITable> outside;
+    EXPECT_EQ(rows(list.get(), {L"Name"}, L"Height > 2.7 OR Objectid = 1"), "one, two / null");
+    EXPECT_LT(list->Insert(VARIANT_FALSE, &cursor), 0);
+    EXPECT_EQ(rows(open(workspace, L"tabs").get(), {L"B"}), "5");
+    EXPECT_EQ(query<ITableWorkspace>(workspace)->OpenTable(L"../list.csv"_bstr, &outside), DATASET_E_MISSING);
+
+    // As a geodatabase table, its own numbers become the rows' ids.
+    const auto target = makeTable(testing_support::makeGeodatabase(folder.path()).get(), L"list", {{L"Objectid", norvFieldObjectId}, {L"Name", norvFieldText}, {L"Height", norvFieldDouble}});
+    ComPtr<IRowLoader> loader;
+    HxCreateInstance(CLSID_RowLoader, loader);
+    loader->put_SkipFailedRows(VARIANT_FALSE);
+    EXPECT_EQ(loader->Load(list.get(), target.get()), S_OK);
+    EXPECT_EQ(rows(target.get(), {L"Objectid", L"Name", L"Height"}), "1 one, two 2.5 / 7 null 3");
+}
+
+}

@@ -1,0 +1,314 @@
+#include <thread>
+#include <gdal.h>
+#include <gtest/gtest.h>
+#include <ogr_api.h>
+#include "Modules/testing/testing.h"
+
+namespace {
+
+using testing_support::TemporaryFolder, testing_support::openWorkspace, testing_support::makeTable, testing_support::rows;
+
+int64_t insert(ITable* table, std::initializer_list<Variant> values = {}) {
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> buffer;
+    Variant id;
+    int32_t index = 0;
+    EXPECT_EQ(table->Insert(VARIANT_FALSE, &cursor), S_OK);
+    EXPECT_EQ(table->CreateRowBuffer(&buffer), S_OK);
+    for (const Variant& value : values) EXPECT_EQ(buffer->put_Value(index++, value), S_OK);
+    EXPECT_EQ(cursor->InsertRow(buffer.get(), id.Out()), S_OK);
+    return int64_t(double(id));
+}
+
+int64_t rowCount(ITable* table, IQueryFilter* filter = nullptr) {
+    int64_t count = -1;
+    EXPECT_EQ(table->RowCount(filter, &count), S_OK);
+    return count;
+}
+
+ComPtr<IQueryFilter> where(const wchar_t* clause, const wchar_t* subFields = L"*") {
+    ComPtr<IQueryFilter> filter;
+    HxCreateInstance(CLSID_QueryFilter, filter);
+    filter->put_WhereClause(BString(clause));
+    filter->put_SubFields(BString(subFields));
+    return filter;
+}
+
+struct GeodatabaseTables : testing::Test {
+    TemporaryFolder folder;
+    ComPtr<IWorkspace> workspace = openWorkspace(CLSID_SqlWorkspaceFactory, folder / "data.gpkg");
+    ComPtr<ITable> table = makeTable(workspace.get(), L"Cities", {{L"Name", norvFieldText}, {L"Count", norvFieldInteger}, {L"Area", norvFieldDouble}, {L"Founded", norvFieldDate}, {L"Seal", norvFieldBlob}});
+    void add(const wchar_t* name, int32_t count, double area = 0) { insert(table.get(), {Variant(name), Variant(count), Variant(area)}); }
+    std::string names(const wchar_t* clause = nullptr) { return rows(table.get(), {L"name"}, clause); }
+};
+
+TEST_F(GeodatabaseTables, KeepValuesWithTheirTypes) {
+    ComPtr<IMemoryBlobStream> seal;
+    HxCreateInstance(CLSID_MemoryBlobStream, seal);
+    seal->Write("wax", 3, nullptr);  // the position is now at its end
+    Variant founded;
+    founded.vt = VT_DATE;
+    founded.date = 44381.5000115741;  // one second past noon
+    EXPECT_EQ(insert(table.get(), {Variant(L"Zürich 'N\"; --"), Variant(7.0), Variant(L"1.5"), founded, Variant(seal)}), 1);
+    EXPECT_EQ(insert(table.get()), 2);
+
+    table.reset();
+    workspace.reset();  // closed, and opened again
+    workspace = openWorkspace(CLSID_SqlWorkspaceFactory, folder / "data.gpkg");
+    ASSERT_EQ(query<ITableWorkspace>(workspace)->OpenTable(L"cities"_bstr, &table), S_OK);
+    ComPtr<IRow> row;
+    ASSERT_EQ(table->GetRow(1, &row), S_OK);
+    const VARTYPE types[] = {VT_BSTR, VT_I4, VT_R8, VT_DATE, VT_UNKNOWN, VT_I4};
+    Variant values[6];
+    for (int32_t i = 0; i < 6; ++i) {
+        EXPECT_EQ(row->get_Value(i, values[i].Out()), S_OK);
+        EXPECT_EQ(values[i].vt, types[i]) << i;
+    }
+    char bytes[8] = {};
+    EXPECT_EQ(values[0].Text(), L"Zürich 'N\"; --");
+    EXPECT_NEAR(values[3].date, founded.date, 1e-9);
+    EXPECT_EQ(query<IStream>(values[4].Object())->Read(bytes, 8, nullptr), S_OK);
+    EXPECT_STREQ(bytes, "wax");
+    EXPECT_EQ(names(L"Count IS NULL"), "null");
+    EXPECT_EQ(table->GetRow(3, &row), DATASET_E_MISSING);
+}
+
+TEST_F(GeodatabaseTables, AreReadByOtherPrograms) {
+    add(L"Bern", 7);
+    table.reset();
+    workspace.reset();
+    GDALAllRegister();
+    const GDALDatasetH file = GDALOpenEx((folder / "data.gpkg").c_str(), GDAL_OF_VECTOR, nullptr, nullptr, nullptr);
+    ASSERT_TRUE(file);
+    const OGRLayerH layer = GDALDatasetGetLayerByName(file, "Cities");
+    ASSERT_TRUE(layer);
+    const OGRFeatureH feature = OGR_L_GetFeature(layer, 1);
+    ASSERT_TRUE(feature);
+    EXPECT_STREQ(OGR_F_GetFieldAsString(feature, OGR_F_GetFieldIndex(feature, "Name")), "Bern");
+    EXPECT_EQ(OGR_Fld_GetType(OGR_F_GetFieldDefnRef(feature, OGR_F_GetFieldIndex(feature, "Founded"))), OFTDateTime);
+    OGR_F_Destroy(feature);
+    GDALClose(file);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);  // one plain file
+}
+
+TEST_F(GeodatabaseTables, UnderstandTheClausesOfTheirCallers) {
+    add(L"a", 3, 2.5); add(L"B", 1, 1); add(L"-c", 2, 7); add(L"0", 4);
+    EXPECT_EQ(workspace->ExecuteSQL(L"UPDATE Cities SET Founded = date '2021-07-04 06:00:00' WHERE OBJECTID IN ( 2 )"_bstr), S_OK);
+    const std::pair<const wchar_t*, const char*> cases[] = {
+        {L"COUNT >= 2 and name <> '0'", "a / -c"},
+        {L"Count IN ( 1, 4 )", "B / 0"},
+        {L"( Area BETWEEN 2.49999 AND 2.50001 OR Area IS NULL )", "a"},
+        {L"Count = (SELECT MIN(Count) FROM Cities)", "B"},
+        {L"Name < '0'", "-c"},  // by code: '-' before '0' before 'A' before 'a'
+        {L"Name >= 'A' AND Name < 'a'", "B"},
+        {L"Founded = date '2021-07-04 06:00:00'", "B"},
+        {L"Founded BETWEEN date '2021-07-04' AND date '2021-07-04 05:59:59'", ""},
+        {L"OBJECTID IN ( 4,3 )", "-c / 0"}};
+    for (const auto& [clause, expected] : cases) EXPECT_EQ(names(clause), expected) << String(clause).ToUtf8();
+    for (const wchar_t* clause : {L"1=1) OR (1=1", L"1=1; DELETE FROM Cities", L"1=1 -- x", L"Name = 'open", L"Missing = 1", L"Name = \"a\"", L"Count = ?1", L"Founded = date '2021-02-30'"})
+        EXPECT_THROW(names(clause), ComError) << String(clause).ToUtf8();
+
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    Variant left, read;
+    ASSERT_EQ(table->Search(where(L"Count = 3", L"name,missing").get(), VARIANT_TRUE, &cursor), S_OK);
+    ASSERT_EQ(cursor->NextRow(&row), S_OK);
+    row->get_Value(0, read.Out());
+    row->get_Value(2, left.Out());
+    EXPECT_TRUE(read.IsText() && left.IsEmpty());  // positions stay
+}
+
+TEST_F(GeodatabaseTables, TakeTheStatementsOfBulkEdits) {
+    for (int32_t i = 1; i <= 5; ++i) add(L"x", i);
+    EXPECT_EQ(workspace->ExecuteSQL(L"UPDATE Cities SET Name = 'y' WHERE OBJECTID IN ( 1,2 )"_bstr), S_OK);
+    EXPECT_EQ(workspace->ExecuteSQL(L"DELETE FROM Cities WHERE  Name = 'y' AND OBJECTID IN ( 2,3 )"_bstr), S_OK);
+    for (const wchar_t* statement : {L"DELETE FROM Cities; DROP TABLE Cities", L"ATTACH '/tmp/x' AS x", L"PRAGMA writable_schema = 1", L"COMMIT", L""}) EXPECT_LT(workspace->ExecuteSQL(BString(statement)), 0);
+    EXPECT_EQ(rows(table.get(), {L"Count"}), "1 / 3 / 4 / 5");
+}
+
+TEST_F(GeodatabaseTables, NeverGiveAnObjectIdTwice) {
+    for (int i = 0; i < 3; ++i) add(L"x", i);
+    ComPtr<IRow> row;
+    ASSERT_EQ(table->GetRow(3, &row), S_OK);
+    EXPECT_EQ(row->Delete(), S_OK);
+    EXPECT_EQ(insert(table.get()), 4);
+    EXPECT_EQ(table->DeleteSearchedRows(nullptr), S_OK);
+    EXPECT_EQ(insert(table.get()), 5);
+    EXPECT_EQ(workspace->ExecuteSQL(L"DELETE FROM Cities"_bstr), S_OK);
+    EXPECT_EQ(insert(table.get()), 6);
+
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> buffer;
+    table->Insert(VARIANT_FALSE, &cursor);
+    table->CreateRowBuffer(&buffer);
+    query<IRowObjectId>(buffer)->put_OID(5000000000);
+    EXPECT_EQ(query<IPresetIdCursor>(cursor)->InsertRowWithId(buffer.get()), S_OK);
+    EXPECT_LT(query<IPresetIdCursor>(cursor)->InsertRowWithId(buffer.get()), 0);
+    Variant id;
+    for (int64_t expected = 5000000001; expected < 5000000004; ++expected) {
+        EXPECT_EQ(cursor->InsertRow(buffer.get(), id.Out()), S_OK);
+        EXPECT_EQ(id.vt, VT_I8);
+        EXPECT_EQ(id.llVal, expected);
+    }
+    EXPECT_EQ(table->GetRow(5000000003, &row), S_OK);  // under the id that was told
+}
+
+TEST_F(GeodatabaseTables, ReadAsTheyWereAtTheCursorsOpening) {
+    for (int32_t i = 0; i < 3000; ++i) add(L"x", i);
+    ComPtr<ICursor> source, target, update;
+    ComPtr<IRow> row;
+    ASSERT_EQ(table->Search(nullptr, VARIANT_TRUE, &source), S_OK);
+    ASSERT_EQ(table->Insert(VARIANT_TRUE, &target), S_OK);
+    while (source->NextRow(&row) == S_OK) ASSERT_EQ(target->InsertRow(row.get(), nullptr), S_OK);  // ends, though the table grows with every row
+    EXPECT_EQ(source->NextRow(&row), S_FALSE);
+    EXPECT_EQ(rowCount(table.get()), 6000);  // before the cursor commits
+
+    ASSERT_EQ(table->Update(where(L"Count < 3").get(), VARIANT_FALSE, &update), S_OK);
+    for (int i = 0; update->NextRow(&row) == S_OK; ++i) {
+        if (i % 2) { EXPECT_EQ(update->DeleteRow(), S_OK); continue; }
+        row->put_Value(0, Variant(L"changed"));
+        EXPECT_EQ(update->UpdateRow(row.get()), S_OK);
+    }
+    EXPECT_EQ(names(L"Count < 3"), "changed / changed / changed");
+}
+
+TEST_F(GeodatabaseTables, FollowTheCallersTransaction) {
+    auto transactions = query<ITransactions>(workspace);
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> buffer;
+    VARIANT_BOOL open = VARIANT_TRUE;
+    table->Insert(VARIANT_FALSE, &cursor);
+    table->CreateRowBuffer(&buffer);
+    const auto write = [&](const wchar_t* name) {
+        buffer->put_Value(0, Variant(name));
+        ASSERT_EQ(cursor->InsertRow(buffer.get(), nullptr), S_OK);
+    };
+    write(L"before");
+    EXPECT_EQ(transactions->get_InTransaction(&open), S_OK);
+    EXPECT_EQ(open, VARIANT_FALSE);  // only a cursor writes
+    ASSERT_EQ(transactions->StartTransaction(), S_OK);
+    EXPECT_EQ(transactions->StartTransaction(), E_FAIL);
+    write(L"inside"); write(L"inside");
+    EXPECT_EQ(names(), "before / inside / inside");
+    write(L"inside");  // still held back when the transaction ends
+    ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+    write(L"after"); write(L"after");
+    cursor.reset();
+    EXPECT_EQ(names(), "before / after / after");
+}
+
+TEST_F(GeodatabaseTables, ServeSeveralThreads) {
+    std::vector<std::thread> threads;
+    for (int32_t number = 0; number < 4; ++number) threads.emplace_back([&, number] {
+        ComPtr<ITable> own;
+        ComPtr<ICursor> cursor;
+        ComPtr<IRowBuffer> buffer;
+        ASSERT_EQ(query<ITableWorkspace>(workspace)->OpenTable(L"Cities"_bstr, &own), S_OK);
+        ASSERT_EQ(own->Insert(VARIANT_FALSE, &cursor), S_OK);
+        own->CreateRowBuffer(&buffer);
+        buffer->put_Value(1, Variant(number));
+        for (int32_t i = 0; i < 500; ++i) {
+            ASSERT_EQ(cursor->InsertRow(buffer.get(), nullptr), S_OK);
+            if (i % 100 == 99) { EXPECT_EQ(rowCount(own.get(), where(String().Format(L"Count = %d", number)).get()), i + 1); }
+        }
+    });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(rowCount(table.get()), 2000);
+}
+
+TEST_F(GeodatabaseTables, GiveTilesInKeyOrder) {
+    const auto tiles = makeTable(workspace.get(), L"tiles", {{L"rasterband_id", norvFieldInteger}, {L"block_key", norvFieldText}}, {{1, L"0B"}, {1, L"-A"}, {1, L"0A"}, {1, L"1"}, {1, L"A"}});
+    EXPECT_EQ(rows(tiles.get(), {L"block_key"}, L"block_key BETWEEN '-' AND '1'"), "-A / 0A / 0B / 1");
+    EXPECT_EQ(rows(tiles.get(), {L"block_key"}, L"rasterband_id = 1"), "0B / -A / 0A / 1 / A");
+}
+
+TEST_F(GeodatabaseTables, SelectByIdsAndByShape) {
+    const auto places = makeTable(workspace.get(), L"Places", {{L"Name", norvFieldText}, {L"Shape", norvFieldGeometry}});
+    for (const double x : {0.0, 10.0, 20.0}) {
+        ComPtr<IPolygon> square;
+        HxCreateInstance(CLSID_Polygon, square);
+        query<IRectangleShape>(square)->SetRectangle(makeEnvelope(x, 0, x + 5, 5).get());
+        insert(places.get(), {Variant(L"x"), Variant(square)});
+    }
+    ComPtr<ISpatialFilter> near;
+    ComPtr<IFIDSet> ids;
+    HxCreateInstance(CLSID_SpatialFilter, near);
+    HxCreateInstance(CLSID_FIDSet, ids);
+    near->putref_Geometry(makeEnvelope(4, 4, 12, 12).get());
+    EXPECT_EQ(rowCount(places.get(), near.get()), 2);
+    for (const int64_t id : {7, 3, 2}) ids->Add(id);
+    query<IQueryFilterIds>(near)->putref_FIDSet(ids.get());
+    EXPECT_EQ(rowCount(places.get(), near.get()), 1);
+
+    ComPtr<IEnvelope> extent;
+    ComPtr<IFeature> feature;
+    ComPtr<IGeometry> shape;
+    ASSERT_EQ(query<IGeoDataset>(places)->get_Extent(&extent), S_OK);
+    EXPECT_EQ(testing_support::extentText(extent.get()), "0 0 25 5");
+    ASSERT_EQ(query<IFeatureClass>(places)->GetFeature(2, &feature), S_OK);
+    ASSERT_EQ(feature->get_Shape(&shape), S_OK);
+    shape->get_Envelope(&extent);
+    EXPECT_EQ(testing_support::extentText(extent.get()), "10 0 15 5");
+}
+
+TEST_F(GeodatabaseTables, GrowByFields) {
+    add(L"old", 1);
+    ComPtr<IFieldEdit> field;
+    ComPtr<ITable> second;
+    int32_t index = -2;
+    HxCreateInstance(CLSID_Field, field);
+    field->put_Name(L"Note"_bstr);
+    query<ITableWorkspace>(workspace)->OpenTable(L"Cities"_bstr, &second);
+    EXPECT_EQ(table->AddField(field.get()), S_OK);
+    EXPECT_EQ(second->FindField(L"NOTE"_bstr, &index), S_OK);
+    EXPECT_EQ(index, 6);
+    EXPECT_EQ(second->FindField(L"Other"_bstr, &index), S_OK);
+    EXPECT_EQ(index, -1);
+    EXPECT_LT(table->AddField(field.get()), 0);
+    EXPECT_EQ(rows(second.get(), {L"Note"}), "null");
+}
+
+TEST_F(GeodatabaseTables, RegisterSpatialReferencesOnce) {
+    auto store = query<ISpatialReferenceStore>(workspace);
+    int32_t first = 0, again = 0, other = 0;
+    EXPECT_EQ(store->Register(testing_support::spatialReference(32632).get(), &first), S_OK);
+    EXPECT_EQ(store->Register(testing_support::spatialReference(32632).get(), &again), S_OK);
+    EXPECT_EQ(store->Register(testing_support::spatialReference(0).get(), &other), S_OK);
+    EXPECT_TRUE(first != 0 && first == again && other != 0 && other != first);
+    ComPtr<ISpatialReference> read;
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    ASSERT_EQ(store->Get(first, &read), S_OK);
+    query<IClone>(read)->IsEqual(query<IClone>(testing_support::spatialReference(32632)).get(), &equal);
+    EXPECT_EQ(equal, VARIANT_TRUE);
+    EXPECT_EQ(store->Get(77, &read), DATASET_E_MISSING);
+}
+
+TEST_F(GeodatabaseTables, ReferToRasters) {
+    const auto items = makeTable(workspace.get(), L"items", {{L"Raster", norvFieldRaster}});
+    insert(items.get(), {Variant(testing_support::makeFile(folder / "a.tif"))});
+    ComPtr<IRow> row;
+    ComPtr<IRasterDataset> dataset;
+    ASSERT_EQ(items->GetRow(1, &row), S_OK);
+    ASSERT_TRUE(query<IRasterCatalogItem>(row));
+    ASSERT_EQ(query<IRasterCatalogItem>(row)->get_RasterDataset(&dataset), S_OK);
+    EXPECT_EQ(testing_support::pixels(dataset.get()), "0 1 2 3 / 10 11 12 13 / 20 21 22 23");
+}
+
+TEST_F(GeodatabaseTables, HoldRastersInFourTables) {
+    EXPECT_EQ(CreateRasterTables(workspace.get(), L"dem"), S_OK);
+    EXPECT_EQ(CreateRasterTables(workspace.get(), L"DEM"), DATASET_E_EXISTS);
+    const std::pair<const wchar_t*, int32_t> keys[] = {{L"fras_bnd_dem raster_id", 2}, {L"fras_aux_dem type", 2}, {L"fras_blk_dem rasterband_id", 1}, {L"fras_blk_dem block_key", 6}};
+    for (const auto& [key, position] : keys) {
+        const DelimitedList parts(key, L' ');
+        ComPtr<ITable> part;
+        int32_t index = -1;
+        ASSERT_EQ(query<ITableWorkspace>(workspace)->OpenTable(BString(parts.Item(0)), &part), S_OK);
+        part->FindField(BString(parts.Item(1)), &index);
+        EXPECT_EQ(index, position) << String(key).ToUtf8();
+    }
+    VARIANT_BOOL exists = VARIANT_FALSE;
+    query<INameExistence>(workspace)->get_NameExists(norvDatasetTypeRaster, L"dem"_bstr, &exists);
+    EXPECT_EQ(exists, VARIANT_TRUE);
+}
+
+}

@@ -1,0 +1,101 @@
+#pragma once
+#include <cmath>
+#include "com/factory.h"
+#include "objects/property/ValueObject.h"
+#include "objects/spatialref/Projection.h"
+#include "objects/spatialref/spatialref.h"
+#include "objects/transform/transform.h"
+
+inline ComPtr<ISpatialReference> newUnknownReference() {
+    ComPtr<ISpatialReference> reference;
+    HxCreateInstance(CLSID_UnknownCoordinateSystem, reference);
+    return reference;
+}
+
+// ITransformation for whatever can move points; nobody needs more of it than the plain form.
+template <class Base> class PlaneTransformation : public Base {
+public:
+    HRESULT TransformPointsFF(norvTransformDirection direction, int32_t count, double* in, double* out) override {
+        if (count <= 0) return S_OK;
+        if (!in || !out) return E_POINTER;
+        if (in != out) std::copy_n(in, 2 * size_t(count), out);
+        return this->Transform(direction, count, reinterpret_cast<WKSPoint*>(out));
+    }
+    HRESULT TransformMValuesFF(norvTransformDirection, int32_t, double*, double*) override { return E_NOTIMPL; }
+    HRESULT TransformMValuesFI(norvTransformDirection, int32_t, double*, int32_t*) override { return E_NOTIMPL; }
+    HRESULT TransformMValuesIF(norvTransformDirection, int32_t, int32_t*, double*) override { return E_NOTIMPL; }
+    HRESULT TransformMValuesII(norvTransformDirection, int32_t, int32_t*, int32_t*) override { return E_NOTIMPL; }
+    HRESULT TransformPointsFI(norvTransformDirection, int32_t, double*, int32_t*) override { return E_NOTIMPL; }
+    HRESULT TransformPointsIF(norvTransformDirection, int32_t, int32_t*, double*) override { return E_NOTIMPL; }
+    HRESULT TransformPointsII(norvTransformDirection, int32_t, int32_t*, int32_t*) override { return E_NOTIMPL; }
+
+protected:
+    MovePoints mover(norvTransformDirection direction) {
+        return [this, direction](int32_t count, WKSPoint* points) { return this->Transform(direction, count, points); };
+    }
+};
+
+// Transforms without a sensor. Self supplies Transform and get_IsIdentity, and of its parameters sameParameters, saveParameters and
+// loadParameters.
+template <class Self, class Kind, class... Others>
+class PlainXform : public PlaneTransformation<PersistentObject<Self, Kind, IGeodataXformInfo, ITransformation, Others...>> {
+public:
+    PlainXform() : reference(newUnknownReference()) {}
+
+    HRESULT get_SpatialReference(ISpatialReference** out) override { return reference.copyTo(out); }
+    HRESULT putref_SpatialReference(ISpatialReference* newReference) override {
+        reference = newReference;
+        return S_OK;
+    }
+    HRESULT get_Domains(IGeometryCollection** domains) override {
+        if (!domains) return E_POINTER;
+        *domains = nullptr;
+        return S_OK;
+    }
+    HRESULT TransformCellsize(norvTransformDirection direction, double* width, double* height, IEnvelope* extent) override {
+        return transformCellsize(this->mover(direction), extent, width, height);
+    }
+    HRESULT TransformExtent(norvTransformDirection direction, IEnvelope* extent) override {
+        return transformCorners(this->mover(direction), extent, this->self().referenceOf(direction).get());
+    }
+    HRESULT TransformPoints(norvTransformDirection direction, IPointCollection* points) override {
+        return transformPoints(this->mover(direction), points, this->self().referenceOf(direction).get());
+    }
+
+    HRESULT get_Name(BSTR* out) override {
+        if (!out) return E_POINTER;
+        *out = nullptr;
+        return guarded([&] { *out = name.ToBSTR(); });
+    }
+    HRESULT put_Name(BSTR newName) override {
+        return guarded([&] { name = newName; });
+    }
+
+    // The space that points arrive in.
+    ComPtr<ISpatialReference> referenceOf(norvTransformDirection direction) const { return direction == norvTransformForward ? reference : newUnknownReference(); }
+
+    bool equals(const Self& other) const { return static_cast<const Self*>(this)->sameParameters(other) && equalReferences(reference.get(), other.reference.get()); }
+    HRESULT save(IStream* stream) const {
+        RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(1)));
+        RETURN_IF_FAILED(HxStreamWrite(stream, name));
+        RETURN_IF_FAILED(SaveObject(reference.get(), stream, 0));
+        return static_cast<const Self*>(this)->saveParameters(stream);
+    }
+    HRESULT load(IStream* stream) {
+        uint8_t version = 0;
+        RETURN_IF_FAILED(HxStreamRead(stream, version));
+        if (version != 1) return E_FAIL;
+        RETURN_IF_FAILED(HxStreamRead(stream, name));
+        RETURN_IF_FAILED(LoadObject(stream, reference));
+        return this->self().loadParameters(stream);
+    }
+
+protected:
+    static HRESULT giveFlag(bool value, VARIANT_BOOL* out) {
+        if (!out) return E_POINTER;
+        *out = value ? VARIANT_TRUE : VARIANT_FALSE;
+        return S_OK;
+    }
+    ComPtr<ISpatialReference> reference;
+    String name;
+};

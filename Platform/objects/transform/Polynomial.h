@@ -1,0 +1,27 @@
+#pragma once
+#include <array>
+#include <vector>
+#include "objects/transform/ControlPoints.h"
+
+// Two polynomials of order 1 to 3 over the plane. Terms: 1, x, y, x², xy, y², x³, x²y, xy², y³.
+struct Polynomial {
+    static constexpr int termCount(int order) { return (order + 1) * (order + 2) / 2; }
+    using Terms = std::array<double, 10>;
+
+    int order = 1;
+    Terms x{0, 1}, y{0, 0, 1};   // over the framed source
+    Framing frame;               // only above order 1: powers of map coordinates lose their digits
+    WKSPoint offset{0, 0};       // added to the result, for the same reason
+
+    WKSPoint at(const WKSPoint& point) const;
+    bool isIdentity() const;
+    Polynomial plain() const;    // the same without framing: what callers see as coefficients
+    bool operator==(const Polynomial& other) const;
+
+    // False when the points do not determine it.
+    static bool fit(const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order, Polynomial& result);
+    bool inverted(Polynomial& inverse) const;  // order 1 only
+
+    HRESULT save(IStream* stream) const;
+    HRESULT load(IStream* stream);
+};

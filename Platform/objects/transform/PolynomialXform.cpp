@@ -1,0 +1,263 @@
+#include <optional>
+#include "objects/transform/ControlPoints.h"
+#include "objects/transform/Polynomial.h"
+
+namespace {
+
+class PolynomialXform final : public PlainXform<PolynomialXform, IPolynomialXform> {
+public:
+    static constexpr GUID classId = CLSID_PolynomialXform;
+
+    HRESULT DefineFromControlPoints(IPointCollection* source, IPointCollection* target, int32_t newOrder) override {
+        if (newOrder < 1 || newOrder > 3) return E_INVALIDARG;
+        return guarded([&]() -> HRESULT {
+            RETURN_IF_FAILED(points.take(source, target, Polynomial::termCount(newOrder)));
+            const ControlPoints::Pairs pairs = points.pairs();
+            order = newOrder;
+            forward.fit(pairs.source, pairs.target, order);
+            backward = {};
+            if (!forward.exact) backward.fit(pairs.target, pairs.source, order);
+            else if (order > 1) backward.fitGuess(pairs.target, pairs.source, order);
+            completeDirections();
+            if (const auto known = points.knownTargetReference()) reference = known;
+            return S_OK;
+        });
+    }
+
+    HRESULT DefineFromEnvelopes(IEnvelope* source, IEnvelope* target) override {
+        if (!source || !target) return E_INVALIDARG;
+        WKSEnvelope from, to;
+        RETURN_IF_FAILED(source->QueryWKSEnvelope(&from));
+        RETURN_IF_FAILED(target->QueryWKSEnvelope(&to));
+        const double xScale = (to.xmax - to.xmin) / (from.xmax - from.xmin), yScale = (to.ymax - to.ymin) / (from.ymax - from.ymin);
+        if (!std::isfinite(xScale) || !std::isfinite(yScale) || xScale == 0 || yScale == 0) return E_INVALIDARG;
+        Polynomial affine;
+        affine.x = {to.xmin - from.xmin * xScale, xScale, 0};
+        affine.y = {to.ymin - from.ymin * yScale, 0, yScale};
+        define(affine, std::nullopt, 1);
+        return S_OK;
+    }
+
+    HRESULT DefineFromCoefficients(VARIANT forwardValue, VARIANT reverseValue, int32_t newOrder) override {
+        if (newOrder < 1 || newOrder > 3) return E_INVALIDARG;
+        return guarded([&]() -> HRESULT {
+            std::optional<Polynomial> given, givenBack;
+            RETURN_IF_FAILED(read(forwardValue, newOrder, given));
+            RETURN_IF_FAILED(read(reverseValue, newOrder, givenBack));
+            if (!given && !givenBack) define(Polynomial(), std::nullopt, 1);
+            else define(given, givenBack, newOrder);
+            return S_OK;
+        });
+    }
+
+    HRESULT get_Order(int32_t* out) override {
+        if (!out) return E_POINTER;
+        *out = order;
+        return S_OK;
+    }
+
+    HRESULT get_Coefficients(norvTransformDirection direction, VARIANT* coefficients) override {
+        if (!coefficients) return E_POINTER;
+        VariantInit(coefficients);
+        return guarded([&]() -> HRESULT {
+            const Direction& wanted = of(direction);
+            std::optional<Polynomial> polynomial = wanted.exact;
+            if (!polynomial) {
+                Polynomial fitted;
+                if (!fitOver(direction, fitted)) return E_FAIL;
+                polynomial = fitted;
+            }
+            *coefficients = write(polynomial->plain());
+            return S_OK;
+        });
+    }
+
+    HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) override { return points.give(source, target); }
+    HRESULT get_FitError(norvTransformDirection direction, double* error) override { return points.fitError(this, direction, error); }
+
+    HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { return giveFlag(forward.exact && forward.exact->isIdentity(), identity); }
+
+    HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* moved) override {
+        if (count <= 0) return S_OK;
+        if (!moved) return E_POINTER;
+        const Direction& wanted = of(direction);
+        if (wanted.exact) {
+            const Polynomial& polynomial = *wanted.exact;
+            if (polynomial.order == 1) {
+                const double x0 = polynomial.x[0], x1 = polynomial.x[1], x2 = polynomial.x[2], y0 = polynomial.y[0], y1 = polynomial.y[1], y2 = polynomial.y[2];
+                for (int32_t i = 0; i < count; ++i) moved[i] = {x0 + x1 * moved[i].x + x2 * moved[i].y, y0 + y1 * moved[i].x + y2 * moved[i].y};
+            } else {
+                for (int32_t i = 0; i < count; ++i) moved[i] = polynomial.at(moved[i]);
+            }
+            return S_OK;
+        }
+        const Direction& other = direction == norvTransformForward ? backward : forward;
+        if (!other.exact || !wanted.guess) return E_FAIL;
+        return guarded([&]() -> HRESULT {
+            std::vector<WKSPoint> results(moved, moved + count);
+            for (WKSPoint& point : results)
+                if (!std::isnan(point.x) && !undo(*other.exact, *wanted.guess, point)) return E_FAIL;
+            std::copy(results.begin(), results.end(), moved);
+            return S_OK;
+        });
+    }
+
+    bool sameParameters(const PolynomialXform& other) const { return forward == other.forward && backward == other.backward; }
+    HRESULT saveParameters(IStream* stream) const {
+        RETURN_IF_FAILED(HxStreamWrite(stream, order));
+        RETURN_IF_FAILED(forward.save(stream));
+        RETURN_IF_FAILED(backward.save(stream));
+        return points.save(stream);
+    }
+    HRESULT loadParameters(IStream* stream) {
+        RETURN_IF_FAILED(HxStreamRead(stream, order));
+        if (order < 1 || order > 3) return E_FAIL;
+        RETURN_IF_FAILED(forward.load(stream));
+        RETURN_IF_FAILED(backward.load(stream));
+        return points.load(stream);
+    }
+
+private:
+    struct Direction {
+        std::optional<Polynomial> exact;
+        std::optional<Polynomial> guess;  // where the search for the inverse of the other direction begins
+
+        void fit(const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order) { fitInto(exact, source, target, order); }
+        void fitGuess(const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order) { fitInto(guess, source, target, order); }
+        bool operator==(const Direction& other) const { return exact == other.exact; }
+        HRESULT save(IStream* stream) const {
+            RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(exact.has_value() | guess.has_value() << 1)));
+            if (exact) RETURN_IF_FAILED(exact->save(stream));
+            return guess ? guess->save(stream) : S_OK;
+        }
+        HRESULT load(IStream* stream) {
+            uint8_t marks = 0;
+            RETURN_IF_FAILED(HxStreamRead(stream, marks));
+            exact = guess = std::nullopt;
+            if (marks & 1) RETURN_IF_FAILED(exact.emplace().load(stream));
+            return marks & 2 ? guess.emplace().load(stream) : S_OK;
+        }
+    private:
+        static void fitInto(std::optional<Polynomial>& into, const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order) {
+            Polynomial found;
+            into = std::nullopt;
+            if (Polynomial::fit(source, target, order, found)) into = found;
+        }
+    };
+
+    const Direction& of(norvTransformDirection direction) const { return direction == norvTransformForward ? forward : backward; }
+
+    void define(const std::optional<Polynomial>& given, const std::optional<Polynomial>& givenBack, int32_t newOrder) {
+        forward = {given, std::nullopt};
+        backward = {givenBack, std::nullopt};
+        order = newOrder;
+        points.clear();
+        completeDirections();
+    }
+
+    // The missing direction is the inverse of the other one.
+    void completeDirections() {
+        for (auto [known, missing] : {std::pair(&forward, &backward), std::pair(&backward, &forward)}) {
+            if (!known->exact || missing->exact) continue;
+            Polynomial inverse;
+            if (known->exact->inverted(inverse)) missing->exact = inverse;
+            else if (order > 1 && !missing->guess) {
+                Polynomial linear = known->exact->plain();
+                linear.order = 1;
+                if (linear.inverted(inverse)) missing->guess = inverse;
+            }
+        }
+    }
+
+    // Newton steps from the guess to the place that `polynomial` carries to `point`.
+    static bool undo(const Polynomial& polynomial, const Polynomial& guess, WKSPoint& point) {
+        WKSPoint found = guess.at(point);
+        const double unit = 1 / polynomial.frame.scale;
+        for (int round = 0; round < 50; ++round) {
+            const double step = 1e-4 * unit;
+            const WKSPoint here = polynomial.at(found), right = polynomial.at({found.x + step, found.y}), left = polynomial.at({found.x - step, found.y}),
+                           up = polynomial.at({found.x, found.y + step}), down = polynomial.at({found.x, found.y - step});
+            const double xx = (right.x - left.x) / (2 * step), xy = (up.x - down.x) / (2 * step), yx = (right.y - left.y) / (2 * step), yy = (up.y - down.y) / (2 * step);
+            const double determinant = xx * yy - xy * yx, dx = point.x - here.x, dy = point.y - here.y;
+            const WKSPoint move{(dx * yy - dy * xy) / determinant, (dy * xx - dx * yx) / determinant};
+            if (!std::isfinite(move.x) || !std::isfinite(move.y)) return false;
+            found = {found.x + move.x, found.y + move.y};
+            if (std::hypot(move.x, move.y) <= 1e-12 * (std::abs(found.x) + std::abs(found.y) + unit)) {
+                point = found;
+                return true;
+            }
+        }
+        return false;
+    }
+
+    // Coefficients for a direction that has none of its own, over the control points, else over an image of ordinary size.
+    bool fitOver(norvTransformDirection direction, Polynomial& fitted) {
+        const norvTransformDirection other = direction == norvTransformForward ? norvTransformReverse : norvTransformForward;
+        WKSEnvelope box{0, -10000, 10000, 0};
+        const ControlPoints::Pairs pairs = points.pairs();
+        if (!pairs.source.empty()) {
+            box = {};
+            for (const WKSPoint& point : pairs.source) {
+                if (box.IsEmpty()) box = {point.x, point.y, point.x, point.y};
+                box = {std::min(box.xmin, point.x), std::min(box.ymin, point.y), std::max(box.xmax, point.x), std::max(box.ymax, point.y)};
+            }
+        }
+        std::vector<WKSPoint> image;
+        for (int i = 0; i <= 10; ++i)
+            for (int j = 0; j <= 10; ++j) image.push_back({std::lerp(box.xmin, box.xmax, i / 10.0), std::lerp(box.ymin, box.ymax, j / 10.0)});
+        std::vector<WKSPoint> map = image;
+        if (Transform(norvTransformForward, int32_t(map.size()), map.data()) < 0) return false;
+        return other == norvTransformForward ? Polynomial::fit(map, image, order, fitted) : Polynomial::fit(image, map, order, fitted);
+    }
+
+    static HRESULT read(const VARIANT& value, int32_t order, std::optional<Polynomial>& polynomial) {
+        if (!(value.vt & VT_ARRAY)) return S_OK;
+        SAFEARRAY* const array = value.vt & VT_BYREF ? *value.pparray : value.parray;
+        const int32_t terms = Polynomial::termCount(order);
+        VARTYPE type = VT_EMPTY;
+        if (!array || SafeArrayGetVartype(array, &type) < 0 || type != VT_R8) return E_INVALIDARG;
+        const uint32_t dimensions = SafeArrayGetDim(array);
+        const auto length = [array](uint32_t dimension) {
+            int32_t low = 0, high = -1;
+            SafeArrayGetLBound(array, dimension, &low);
+            SafeArrayGetUBound(array, dimension, &high);
+            return high - low + 1;
+        };
+        const bool fits = dimensions == 2 ? length(1) == terms && length(2) == 2 : dimensions == 1 && length(1) == 2 * terms;
+        void* data = nullptr;
+        if (!fits || SafeArrayAccessData(array, &data) < 0) return E_INVALIDARG;
+        const double* const numbers = static_cast<const double*>(data);
+        Polynomial read;
+        read.order = order;
+        read.x = read.y = Polynomial::Terms{};
+        std::copy_n(numbers, terms, read.x.begin());
+        std::copy_n(numbers + terms, terms, read.y.begin());
+        SafeArrayUnaccessData(array);
+        polynomial = read;
+        return S_OK;
+    }
+
+    static VARIANT write(const Polynomial& polynomial) {
+        const uint32_t terms = uint32_t(Polynomial::termCount(polynomial.order));
+        const SAFEARRAYBOUND bounds[] = {{terms, 0}, {2, 0}};
+        VARIANT value;
+        VariantInit(&value);
+        value.parray = SafeArrayCreate(VT_R8, 2, bounds);
+        if (!value.parray) throw std::bad_alloc();
+        value.vt = VT_ARRAY | VT_R8;
+        void* data = nullptr;
+        SafeArrayAccessData(value.parray, &data);
+        std::copy_n(polynomial.x.begin(), terms, static_cast<double*>(data));
+        std::copy_n(polynomial.y.begin(), terms, static_cast<double*>(data) + terms);
+        SafeArrayUnaccessData(value.parray);
+        return value;
+    }
+
+    int32_t order = 1;
+    Direction forward{Polynomial(), std::nullopt}, backward{Polynomial(), std::nullopt};
+    ControlPoints points;
+};
+
+const RegisterClass<PolynomialXform> registration{CLSID_PolynomialXform, L"PolynomialXform"};
+
+}

@@ -1,0 +1,143 @@
+#include <array>
+#include <optional>
+#include "objects/transform/ControlPoints.h"
+#include "objects/transform/LeastSquares.h"
+
+namespace {
+
+using Homography = std::array<double, 9>;  // row by row
+constexpr Homography identity{1, 0, 0, 0, 1, 0, 0, 0, 1};
+
+Homography product(const Homography& a, const Homography& b) {
+    Homography result{};
+    for (int i = 0; i < 3; ++i)
+        for (int j = 0; j < 3; ++j)
+            for (int k = 0; k < 3; ++k) result[3 * i + j] += a[3 * i + k] * b[3 * k + j];
+    return result;
+}
+
+// Scaled so that its last element is 1 where that is possible: the form of the coefficients.
+Homography scaled(Homography matrix) {
+    const double last = matrix[8];
+    if (last != 0)
+        for (double& element : matrix) element /= last;
+    return matrix;
+}
+
+std::optional<Homography> inverseOf(const Homography& m) {
+    const Homography adjugate{m[4] * m[8] - m[5] * m[7], m[2] * m[7] - m[1] * m[8], m[1] * m[5] - m[2] * m[4], m[5] * m[6] - m[3] * m[8], m[0] * m[8] - m[2] * m[6],
+                              m[2] * m[3] - m[0] * m[5], m[3] * m[7] - m[4] * m[6], m[1] * m[6] - m[0] * m[7], m[0] * m[4] - m[1] * m[3]};
+    const double determinant = m[0] * adjugate[0] + m[1] * adjugate[3] + m[2] * adjugate[6];
+    const double size = std::abs(m[0] * adjugate[0]) + std::abs(m[1] * adjugate[3]) + std::abs(m[2] * adjugate[6]);
+    if (!(std::abs(determinant) > 1e-14 * size)) return std::nullopt;
+    return scaled(adjugate);
+}
+
+// Linear least squares about the centre, weighted anew by the denominators, so that in the end distances count and not their multiples.
+std::optional<Homography> fitted(const ControlPoints::Pairs& pairs) {
+    const int32_t count = int32_t(pairs.source.size());
+    const Framing from(pairs.source), to(pairs.target);
+    Homography found = identity;
+    for (int round = 0; round < 5; ++round) {
+        std::vector<double> matrix, side, answers;
+        for (int32_t i = 0; i < count; ++i) {
+            const WKSPoint p = from.into(pairs.source[i]), q = to.into(pairs.target[i]);
+            const double weight = 1 / (found[6] * p.x + found[7] * p.y + 1);
+            if (!std::isfinite(weight)) return std::nullopt;
+            for (const double element : {p.x, p.y, 1.0, 0.0, 0.0, 0.0, -q.x * p.x, -q.x * p.y}) matrix.push_back(weight * element);
+            for (const double element : {0.0, 0.0, 0.0, p.x, p.y, 1.0, -q.y * p.x, -q.y * p.y}) matrix.push_back(weight * element);
+            side.push_back(weight * q.x);
+            side.push_back(weight * q.y);
+        }
+        if (!leastSquares(std::move(matrix), 2 * count, 8, std::move(side), answers)) return std::nullopt;
+        std::copy(answers.begin(), answers.end(), found.begin());
+        if (count == 4) break;  // exact
+    }
+    const Homography framing{from.scale, 0, -from.x * from.scale, 0, from.scale, -from.y * from.scale, 0, 0, 1};
+    const Homography back{1 / to.scale, 0, to.x, 0, 1 / to.scale, to.y, 0, 0, 1};
+    return scaled(product(back, product(found, framing)));
+}
+
+class ProjectiveXform final : public PlainXform<ProjectiveXform, IProjectiveXform> {
+public:
+    static constexpr GUID classId = CLSID_ProjectiveXform;
+
+    HRESULT DefineFromControlPoints(IPointCollection* source, IPointCollection* target) override {
+        return guarded([&]() -> HRESULT {
+            RETURN_IF_FAILED(points.take(source, target, 4));
+            const ControlPoints::Pairs pairs = points.pairs();
+            forward = fitted(pairs);
+            backward = forward ? inverseOf(*forward) : fitted({pairs.target, pairs.source});
+            if (const auto known = points.knownTargetReference()) reference = known;
+            return S_OK;
+        });
+    }
+    HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) override { return points.give(source, target); }
+    HRESULT get_FitError(norvTransformDirection direction, double* error) override { return points.fitError(this, direction, error); }
+
+    HRESULT get_Coefficients(norvTransformDirection direction, VARIANT* coefficients) override {
+        if (!coefficients) return E_POINTER;
+        VariantInit(coefficients);
+        const auto& matrix = of(direction);
+        if (!matrix || matrix->back() != 1) return E_FAIL;
+        return guarded([&] { *coefficients = arrayValue(matrix->data(), 8).Detach(); });
+    }
+    HRESULT put_Coefficients(norvTransformDirection direction, VARIANT coefficients) override {
+        return guarded([&]() -> HRESULT {
+            std::vector<double> numbers;
+            if (!(coefficients.vt & VT_ARRAY) || !numbersOf(coefficients, numbers) || numbers.size() != 8) return E_INVALIDARG;
+            Homography matrix{};
+            std::copy(numbers.begin(), numbers.end(), matrix.begin());
+            matrix[8] = 1;
+            (direction == norvTransformForward ? forward : backward) = matrix;
+            (direction == norvTransformForward ? backward : forward) = inverseOf(matrix);
+            points.clear();
+            return S_OK;
+        });
+    }
+
+    HRESULT get_IsIdentity(VARIANT_BOOL* out) override { return giveFlag(forward == identity, out); }
+    HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* moved) override {
+        if (count <= 0) return S_OK;
+        if (!moved) return E_POINTER;
+        const auto& matrix = of(direction);
+        if (!matrix) return E_FAIL;
+        const Homography h = *matrix;
+        for (int32_t i = 0; i < count; ++i) {
+            const auto [x, y] = moved[i];
+            const double below = h[6] * x + h[7] * y + h[8];
+            moved[i] = {(h[0] * x + h[1] * y + h[2]) / below, (h[3] * x + h[4] * y + h[5]) / below};
+        }
+        return S_OK;
+    }
+
+    bool sameParameters(const ProjectiveXform& other) const { return forward == other.forward && backward == other.backward; }
+    HRESULT saveParameters(IStream* stream) const {
+        for (const auto* matrix : {&forward, &backward}) {
+            RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(matrix->has_value())));
+            if (*matrix)
+                for (const double element : **matrix) RETURN_IF_FAILED(HxStreamWrite(stream, element));
+        }
+        return points.save(stream);
+    }
+    HRESULT loadParameters(IStream* stream) {
+        for (auto* matrix : {&forward, &backward}) {
+            uint8_t present = 0;
+            RETURN_IF_FAILED(HxStreamRead(stream, present));
+            matrix->reset();
+            if (present)
+                for (double& element : matrix->emplace()) RETURN_IF_FAILED(HxStreamRead(stream, element));
+        }
+        return points.load(stream);
+    }
+
+private:
+    const std::optional<Homography>& of(norvTransformDirection direction) const { return direction == norvTransformForward ? forward : backward; }
+
+    std::optional<Homography> forward = identity, backward = identity;  // empty: no solution
+    ControlPoints points;
+};
+
+const RegisterClass<ProjectiveXform> registration{CLSID_ProjectiveXform, L"ProjectiveXform"};
+
+}

@@ -1,0 +1,124 @@
+#include <cmath>
+#include <vector>
+#include "com/factory.h"
+#include "objects/geometry/geometry.h"
+#include "objects/property/ValueObject.h"
+#include "objects/transform/transform.h"
+
+namespace {
+
+constexpr double missingHeight = -9999.0;
+bool isHeight(double z) { return z > missingHeight; }  // false for NaN
+
+// Puts ApplyDEM and the constant Z back at the end of the scope.
+class HeightSettings {
+public:
+    HeightSettings(IRasterXform* raster, ISensorXform* sensor) : raster(raster), sensor(sensor) {
+        if (raster) raster->get_ApplyDEM(&applied);
+        if (sensor) sensor->get_ConstantZ(&constant);
+    }
+    ~HeightSettings() { restore(); }
+    HeightSettings(const HeightSettings&) = delete;
+    HeightSettings& operator=(const HeightSettings&) = delete;
+    void restore() {
+        if (raster) raster->put_ApplyDEM(applied);
+        if (sensor) sensor->put_ConstantZ(constant);
+    }
+    void hold(double height) {
+        if (raster) raster->put_ApplyDEM(VARIANT_FALSE);
+        if (sensor) sensor->put_ConstantZ(height);
+    }
+    bool isApplied() const { return applied; }
+    double constantZ() const { return constant; }
+private:
+    IRasterXform* raster;
+    ISensorXform* sensor;
+    VARIANT_BOOL applied = VARIANT_FALSE;
+    double constant = NAN;
+};
+
+class Xform3D final : public ComObject<Xform3D, IXform3D, IControlPointGenerator> {
+public:
+    HRESULT Transform(IGeodataXform* xform, int32_t, int32_t count, WKSPointZ* points) override {
+        if (!xform) return E_INVALIDARG;
+        if (count <= 0) return S_OK;
+        if (!points) return E_POINTER;
+        return guarded([&]() -> HRESULT {
+            const auto solid = query<IGeodataXform2>(xform);
+            const auto raster = query<IRasterXform>(xform);
+            const auto sensor = query<ISensorXform>(xform);
+            HeightSettings settings(raster.get(), sensor.get());
+            std::vector<WKSPointZ> moved(points, points + count);
+            for (WKSPointZ& point : moved) {
+                if (solid && settings.isApplied()) RETURN_IF_FAILED(ontoTerrain(xform, solid.get(), settings, point));
+                else {
+                    WKSPoint place{point.x, point.y};
+                    RETURN_IF_FAILED(xform->Transform(norvTransformForward, 1, &place));
+                    point = {place.x, place.y, sensor ? settings.constantZ() : point.z};
+                }
+            }
+            std::copy(moved.begin(), moved.end(), points);
+            return S_OK;
+        });
+    }
+
+    HRESULT Sample(IGeodataXform* xform, IEnvelope* mapExtent, int32_t count, IPointCollection* imagePoints, IPointCollection* mapPoints) override {
+        if (!xform || !mapExtent || !imagePoints || !mapPoints || count < 1) return E_INVALIDARG;
+        return guarded([&]() -> HRESULT {
+            WKSEnvelope box;
+            RETURN_IF_FAILED(mapExtent->QueryWKSEnvelope(&box));
+            if (box.IsEmpty()) return E_INVALIDARG;
+            const int side = std::max(2, int(std::lround(std::sqrt(count))));
+            std::vector<WKSPoint> map;
+            for (int row = 0; row < side; ++row)
+                for (int column = 0; column < side; ++column)
+                    map.push_back({std::lerp(box.xmin, box.xmax, double(column) / (side - 1)), std::lerp(box.ymax, box.ymin, double(row) / (side - 1))});
+            std::vector<WKSPoint> image = map;
+            RETURN_IF_FAILED(xform->Transform(norvTransformReverse, int32_t(image.size()), image.data()));
+            for (size_t i = 0; i < map.size(); ++i) {
+                RETURN_IF_FAILED(imagePoints->AddPoint(makePoint(image[i].x, image[i].y).get()));
+                RETURN_IF_FAILED(mapPoints->AddPoint(makePoint(map[i].x, map[i].y).get()));
+            }
+            return S_OK;
+        });
+    }
+
+private:
+    // Goes up and down along the ray until the ground there is as high as assumed.
+    static HRESULT ontoTerrain(IGeodataXform* xform, IGeodataXform2* solid, HeightSettings& settings, WKSPointZ& point) {
+        constexpr int mostRounds = 20;
+        constexpr double nearEnough = 0.01;
+        const auto placeAt = [&](double height, WKSPoint& place) {
+            place = {point.x, point.y};
+            settings.hold(height);
+            const HRESULT moved = xform->Transform(norvTransformForward, 1, &place);
+            settings.restore();
+            return moved;
+        };
+        const double constant = std::isnan(settings.constantZ()) ? point.z : settings.constantZ();
+        double height = constant;
+        WKSPoint place;
+        for (int round = 0; round < mostRounds; ++round) {
+            RETURN_IF_FAILED(placeAt(height, place));
+            double ground = missingHeight;
+            const HRESULT found = solid->GetZ(place.x, place.y, &ground);
+            if (found != S_OK || !isHeight(ground)) ground = constant;
+            const bool settled = std::abs(ground - height) < nearEnough;
+            if (settled || round == mostRounds - 1) {
+                if (!settled) {
+                    ground = (ground + height) / 2;
+                    RETURN_IF_FAILED(placeAt(ground, place));
+                }
+                height = ground;
+                break;
+            }
+            height = ground;
+        }
+        point = {place.x, place.y, height};
+        return S_OK;
+    }
+};
+
+const RegisterClass<Xform3D> registration{CLSID_Xform3D, L"Xform3D"};
+
+}

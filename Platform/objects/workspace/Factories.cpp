@@ -1,0 +1,128 @@
+#include <filesystem>
+#include "com/factory.h"
+#include "halvex/text.h"
+#include "objects/property/propertySet.h"
+#include "objects/table/Database.h"
+#include "objects/table/ValueObject.h"
+#include "objects/workspace/WorkspaceKinds.h"
+#include "objects/workspace/Workspaces.h"
+#include "os/files.h"
+#include "tilvane/tilvane.h"
+
+namespace workspaces {
+
+const WorkspaceKind workspaceKinds[] = {
+    {CLSID_RasterWorkspaceFactory, L"norvDataSourcesRaster.RasterWorkspaceFactory", L"", norvWorkspaceFolder},
+    {CLSID_ShapefileWorkspaceFactory, L"norvDataSourcesFile.ShapefileWorkspaceFactory", L"", norvWorkspaceFolder},
+    {CLSID_DravelWorkspaceFactory, L"norvDataSourcesFile.DravelWorkspaceFactory", L"", norvWorkspaceFolder},
+    {CLSID_TextFileWorkspaceFactory, L"norvDataSourcesFile.TextFileWorkspaceFactory", L"", norvWorkspaceFolder},
+    {CLSID_FileJOVWorkspaceFactory, L"norvDataSourcesJOV.FileJOVWorkspaceFactory", L".jov", norvWorkspaceLocalDatabase},
+    {CLSID_SqlWorkspaceFactory, L"norvDataSourcesJOV.SqlWorkspaceFactory", L".gpkg", norvWorkspaceLocalDatabase},
+    {CLSID_AccessWorkspaceFactory, L"norvDataSourcesJOV.AccessWorkspaceFactory", L".mdb", norvWorkspaceLocalDatabase},
+    {CLSID_QuvWorkspaceFactory, L"norvDataSourcesJOV.QuvWorkspaceFactory", L".quv", norvWorkspaceRemoteDatabase},
+    {CLSID_InMemoryWorkspaceFactory, L"norvDataSourcesJOV.InMemoryWorkspaceFactory", L"", norvWorkspaceLocalDatabase},
+    {CLSID_MemoryWorkspaceFactory, L"norvDataSourcesJOV.MemoryWorkspaceFactory", L"", norvWorkspaceLocalDatabase}};
+
+const WorkspaceKind* findKind(const GUID& factory) {
+    for (const WorkspaceKind& kind : workspaceKinds)
+        if (kind.factory == factory) return &kind;
+    return nullptr;
+}
+const WorkspaceKind* findKind(const wchar_t* progId) {
+    GUID factory;
+    return SUCCEEDED(CLSIDFromProgID(progId, &factory)) ? findKind(factory) : nullptr;
+}
+
+namespace {
+
+using tables::give, tables::giveFlag, tables::guarded;
+
+bool isMemory(const WorkspaceKind& kind) { return kind.factory == CLSID_InMemoryWorkspaceFactory || kind.factory == CLSID_MemoryWorkspaceFactory; }
+
+String withoutSeparator(const wchar_t* path) {
+    String text = path;
+    while (text.Length() > 1 && (text[text.Length() - 1] == L'/' || text[text.Length() - 1] == L'\\')) text = text.Left(text.Length() - 1);
+    return text;
+}
+
+HRESULT openPath(const WorkspaceKind& kind, const wchar_t* path, IWorkspace** workspace) {
+    if (isMemory(kind)) return openMemoryWorkspace(kind.factory, workspace);
+    if (!path || !*path) return E_INVALIDARG;
+    String place = withoutSeparator(path);
+    if (*kind.extension) {
+        if (kind.factory != CLSID_FileJOVWorkspaceFactory && kind.factory != CLSID_SqlWorkspaceFactory)
+            return tables::reportFailure(WORKSPACE_E_CONNECT, L"There is no engine for \"" + place + L"\".");
+        return openGeodatabase(place, kind.factory, kind.factory == CLSID_SqlWorkspaceFactory, workspace);
+    }
+    const FileSystemPath given(place);
+    if (given.IsFile()) place = withoutSeparator(given.GetPath(false));
+    if (place.IsEmpty()) place = L".";  // of a bare file name
+    if (!FileSystemPath(place).IsDirectory()) return tables::reportFailure(DATASET_E_MISSING, L"There is no folder \"" + place + L"\".");
+    return kind.factory == CLSID_RasterWorkspaceFactory ? openRasterFolder(place, workspace) : openTableFolder(place, kind.factory, workspace);
+}
+
+String databaseOf(IPropertySet* connection) {
+    Variant value;
+    return connection && connection->GetProperty(L"DATABASE"_bstr, value.Out()) == S_OK && value.IsText() ? value.Text() : String();
+}
+
+template <int index> class Factory final : public ComObject<Factory<index>, IWorkspaceFactory> {
+public:
+    HRESULT Open(IPropertySet* connection, int32_t window, IWorkspace** workspace) override {
+        if (!connection) return E_INVALIDARG;
+        return guarded([&] { return OpenFromFile(BString(databaseOf(connection)), window, workspace); });
+    }
+    HRESULT OpenFromFile(BSTR path, int32_t, IWorkspace** workspace) override {
+        if (!workspace) return E_POINTER;
+        *workspace = nullptr;
+        return guarded([&] { return openPath(kind, path, workspace); });
+    }
+    HRESULT Create(BSTR parentFolder, BSTR baseName, IPropertySet* connection, int32_t, IWorkspaceName** name) override {
+        if (!name) return E_POINTER;
+        *name = nullptr;
+        return guarded([&]() -> HRESULT {
+            FileSystemPath path(databaseOf(connection));
+            if (path.IsEmpty()) {
+                if (!baseName || !*baseName) return E_INVALIDARG;
+                path = FileSystemPath(parentFolder);
+                const String file = baseName;
+                path.AppendFile(GPCatalogPath(file).GetExtension(true).CompareNoCase(kind.extension) == 0 ? file : file + kind.extension);
+            }
+            if (!isMemory(kind)) {
+                if (path.Exists()) return tables::reportFailure(DATASET_E_EXISTS, L"There is a \"" + path.Text() + L"\" already.");
+                if (!*kind.extension && !CreateDirectoryW(path)) return STG_E_ACCESSDENIED;
+            }
+            ComPtr<IWorkspace> made;
+            RETURN_IF_FAILED(kind.factory == CLSID_FileJOVWorkspaceFactory ? openGeodatabase(withoutSeparator(path), kind.factory, true, &made) : openPath(kind, path, &made));
+            BString place;
+            RETURN_IF_FAILED(made->get_PathName(&place));
+            return makeWorkspaceName(String(place), kind.factory).copyTo(name);
+        });
+    }
+    HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) override {
+        return guarded([&] {
+            if (!path || !*path) return giveFlag(is, false);
+            if (isMemory(kind)) return giveFlag(is, CompareNoCase(path, L"GPInMemoryWorkspace") == 0 || CompareNoCase(path, L"GPTrelMemoryWorkspace") == 0 || CompareNoCase(path, L"in_memory") == 0);
+            if (*kind.extension) return giveFlag(is, GPCatalogPath(withoutSeparator(path)).GetExtension(true).CompareNoCase(kind.extension) == 0);
+            return giveFlag(is, FileSystemPath(path).IsDirectory());
+        });
+    }
+    HRESULT get_ClassID(IUID** classId) override {
+        if (!classId) return E_POINTER;
+        *classId = nullptr;
+        ComPtr<IUID> id;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_UID, id));
+        RETURN_IF_FAILED(id->PutGuid(kind.factory));
+        return id.copyTo(classId);
+    }
+private:
+    const WorkspaceKind& kind = workspaceKinds[index];
+};
+
+template <int... index> struct Registrations : RegisterClass<Factory<index>>... {
+    Registrations() : RegisterClass<Factory<index>>(workspaceKinds[index].factory, workspaceKinds[index].progId)... {}
+};
+const Registrations<0, 1, 2, 3, 4, 5, 6, 7, 8, 9> registrations;
+
+}
+}

@@ -1,0 +1,209 @@
+#include <atomic>
+#include <filesystem>
+#include <map>
+#include <unistd.h>
+#include "com/factory.h"
+#include "halvex/text.h"
+#include "objects/table/GeodatabaseTables.h"
+#include "objects/table/ValueObject.h"
+#include "objects/workspace/RasterMaking.h"
+#include "objects/workspace/RasterSaving.h"
+#include "objects/workspace/Workspaces.h"
+#include "os/files.h"
+
+namespace workspaces {
+namespace {
+
+using tables::GeodatabaseTables, tables::give, tables::giveFlag, tables::giveText, tables::guarded;
+
+class GeodatabaseWorkspace;
+struct OpenGeodatabases {
+    std::recursive_mutex mutex;
+    std::map<std::string, GeodatabaseWorkspace*> byFile;
+};
+OpenGeodatabases& openGeodatabases() {
+    static auto* all = new OpenGeodatabases;
+    return *all;
+}
+
+class NativeRaster final : public ComObject<NativeRaster, INativeType> {
+public:
+    HRESULT get_DatasetType(norvDatasetType* type) override { return give(type, norvDatasetTypeRaster); }
+    HRESULT get_Name(BSTR* name) override { return giveText(name, L"ZIREZ"); }
+};
+
+class GeodatabaseWorkspace final : public ComObject<GeodatabaseWorkspace, TransactionalWorkspace, IExtendedRasterWorkspace, IGeodatabaseRasterWorkspace, INameExistence,
+                                                    ISpatialReferenceStore, INativeTypeSource, IDatasetDeletion> {
+public:
+    GeodatabaseWorkspace(const String& path, const GUID& factory, std::shared_ptr<GeodatabaseTables> content, std::string file)
+        : ComObject(path, factory, std::move(content)), file(std::move(file)) {}
+
+    // Counted here, so that whoever opens the geodatabase again never gets an object that is on its way out.
+    uint32_t AddRef() override { return ++references; }
+    uint32_t Release() override {
+        {
+            const std::lock_guard guard(openGeodatabases().mutex);
+            if (const uint32_t left = --references; left > 0) return left;
+            references = 1;
+            forget();
+        }
+        delete this;
+        return 0;
+    }
+
+    GeodatabaseTables& content() const { return static_cast<GeodatabaseTables&>(*database); }
+
+    HRESULT ExecuteSQL(BSTR statement) override { return guarded([&] { return content().execute(statement); }); }
+    HRESULT get_DatasetNames(norvDatasetType type, IEnumDatasetName** names) override {
+        if (!names) return E_POINTER;
+        *names = nullptr;
+        if (type != norvDatasetTypeRaster) return E_NOTIMPL;
+        return guarded([&]() -> HRESULT {
+            std::vector<String> all, rasters;
+            RETURN_IF_FAILED(content().tableNames(all));
+            for (const String& table : all)
+                if (table.BeginsWithNoCase(L"fras_ras_")) rasters.push_back(table.Mid(9));
+            return makeRasterNames(std::move(rasters), path, factory).copyTo(names);
+        });
+    }
+
+    HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight, int32_t bands, rstPixelType pixelType,
+                                ISpatialReference* reference, VARIANT_BOOL permanent, IRasterStorageDef* storage, BSTR, IRasterDataset** dataset) override {
+        return create({name, format, origin, columns, rows, cellWidth, cellHeight, bands, pixelType, reference, permanent, storage}, dataset);
+    }
+    HRESULT CreateRasterDataset(BSTR name, int32_t bands, rstPixelType pixelType, IRasterStorageDef* storage, BSTR, IRasterDef* definition, IGeometryDef*, IRasterDataset** dataset) override {
+        ComPtr<ISpatialReference> reference;
+        if (definition) definition->get_SpatialReference(&reference);
+        return create({name, L"ZIREZ"_bstr, nullptr, 0, 0, 0, 0, bands, pixelType, reference.get(), VARIANT_TRUE, storage}, dataset);
+    }
+    HRESULT SaveRasterDataset(BSTR name, IRaster* raster, IRasterStorageDef* storage, BSTR, IRasterDef* definition, IGeometryDef*, IRasterDataset** dataset) override {
+        if (!dataset) return E_POINTER;
+        *dataset = nullptr;
+        if (!name || !*name || !raster) return E_INVALIDARG;
+        return guarded([&]() -> HRESULT {
+            // The dataset's class finds a transaction open and starts none of its own.
+            const std::lock_guard guard(database->mutex);
+            const bool isCallers = database->inTransaction();
+            tables::Change part(*database);
+            RETURN_IF_FAILED(isCallers ? part.begin() : database->startTransaction());
+            ComPtr<IRasterDataset> made;
+            const HRESULT saved = save(name, raster, storage, definition, &made);
+            if (FAILED(saved)) {
+                if (!isCallers) database->abortTransaction();
+                return saved;
+            }
+            RETURN_IF_FAILED(isCallers ? part.commit() : database->commitTransaction());
+            return made.copyTo(dataset);
+        });
+    }
+    HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) override { return openRaster(CLSID_GeodatabaseRasterDataset, this, name, dataset); }
+
+    HRESULT get_NameExists(norvDatasetType type, BSTR name, VARIANT_BOOL* exists) override {
+        return guarded([&] { return giveFlag(exists, type == norvDatasetTypeRaster && name && content().hasTable(L"fras_ras_" + String(name))); });
+    }
+    HRESULT Register(ISpatialReference* reference, int32_t* srid) override { return guarded([&] { return content().registerReference(reference, srid); }); }
+    HRESULT Get(int32_t srid, ISpatialReference** reference) override { return guarded([&] { return content().findReference(srid, reference); }); }
+    HRESULT get_NativeType(norvDatasetType type, BSTR, INativeType** nativeType) override {
+        if (!nativeType) return E_POINTER;
+        *nativeType = nullptr;
+        if (type != norvDatasetTypeRaster && type != norvDatasetTypeRasterBand) return S_FALSE;
+        *nativeType = makeObject<NativeRaster>().detach();
+        return S_OK;
+    }
+
+    HRESULT CanDelete(VARIANT_BOOL* can) override { return giveFlag(can, !content().isReadOnly()); }
+    HRESULT Delete() override {
+        return guarded([&]() -> HRESULT {
+            RETURN_IF_FAILED(content().discard());
+            { const std::lock_guard guard(openGeodatabases().mutex); forget(); }
+            std::error_code error;
+            if (FileSystemPath(path).IsDirectory()) std::filesystem::remove_all(HostPath(path), error);
+            else for (const char* ending : {"", "-wal", "-shm", "-journal"}) std::filesystem::remove(file + ending, error);
+            return error ? STG_E_ACCESSDENIED : S_OK;
+        });
+    }
+    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override { return giveFlag(can, dataset && !content().isReadOnly()); }
+    HRESULT Delete(IDataset* dataset) override {
+        if (!dataset) return E_INVALIDARG;
+        return guarded([&]() -> HRESULT {
+            if (const HRESULT result = deleteTable(dataset); result != S_FALSE) return result;
+            BString name;
+            RETURN_IF_FAILED(dataset->get_Name(&name));
+            if (auto object = query<IRasterDatasetPrivate>(dataset)) object->Close();
+            return deleteRaster(name);
+        });
+    }
+    HRESULT DeleteByName(IDatasetName* name) override {
+        if (!name) return E_INVALIDARG;
+        norvDatasetType type = norvDatasetTypeOther;
+        BString text;
+        name->get_Type(&type);
+        RETURN_IF_FAILED(name->get_Name(&text));
+        if (type == norvDatasetTypeRaster) return guarded([&] { return deleteRaster(text); });
+        ComPtr<ITable> table;
+        RETURN_IF_FAILED(OpenTable(text, &table));
+        return Delete(query<IDataset>(table).get());
+    }
+
+private:
+    void forget() {
+        const auto entry = openGeodatabases().byFile.find(file);
+        if (entry != openGeodatabases().byFile.end() && entry->second == this) openGeodatabases().byFile.erase(entry);
+    }
+    HRESULT create(const NewRaster& raster, IRasterDataset** dataset) {
+        if (!dataset) return E_POINTER;
+        *dataset = nullptr;
+        VARIANT_BOOL exists = VARIANT_FALSE;
+        RETURN_IF_FAILED(get_NameExists(norvDatasetTypeRaster, raster.name, &exists));
+        if (exists) return tables::reportFailure(DATASET_E_EXISTS, L"There is a raster dataset \"" + String(raster.name) + L"\" already.");
+        return createRaster(CLSID_GeodatabaseRasterDataset, this, raster, dataset);
+    }
+    HRESULT save(BSTR name, IRaster* raster, IRasterStorageDef* storage, IRasterDef* definition, IRasterDataset** dataset) {
+        NewRaster grid{};
+        ComPtr<IPoint> corner;
+        ComPtr<ISpatialReference> reference;
+        RETURN_IF_FAILED(gridOf(raster, definition, grid, corner, reference));
+        grid.name = name;
+        grid.storage = storage;
+        RETURN_IF_FAILED(create(grid, dataset));
+        return fillFromRaster(*dataset, raster, storage);
+    }
+    HRESULT deleteRaster(const wchar_t* name) {
+        const std::lock_guard guard(database->mutex);
+        tables::Change change(*database);
+        RETURN_IF_FAILED(change.begin());
+        for (const wchar_t* start : {L"fras_ras_", L"fras_bnd_", L"fras_aux_", L"fras_blk_"}) {
+            tables::SchemaPtr table;
+            RETURN_IF_FAILED(database->openTable(start + String(name), table));
+            RETURN_IF_FAILED(database->deleteTable(*table));
+        }
+        return change.commit();
+    }
+
+    const std::string file;
+    std::atomic<uint32_t> references = 1;
+};
+
+}
+
+HRESULT openGeodatabase(const String& path, const GUID& factory, bool make, IWorkspace** workspace) {
+    const bool isFolder = factory == CLSID_FileJOVWorkspaceFactory;
+    std::error_code ignored;
+    std::string file = HostPath(path);
+    if (isFolder && make) std::filesystem::create_directory(file, ignored);
+    if (isFolder) file += "/geodatabase.gpkg";
+    file = std::filesystem::weakly_canonical(file, ignored);
+
+    const std::lock_guard guard(openGeodatabases().mutex);
+    if (const auto open = openGeodatabases().byFile.find(file); open != openGeodatabases().byFile.end()) return ComPtr<IWorkspace>(open->second).copyTo(workspace);
+    std::shared_ptr<GeodatabaseTables> content;
+    const HRESULT result = GeodatabaseTables::open(file, make, content);
+    if (result == DATASET_E_MISSING && isFolder && FileSystemPath(path).IsDirectory()) return WORKSPACE_E_CONNECT;
+    RETURN_IF_FAILED(result);
+    auto made = makeObject<GeodatabaseWorkspace>(path, factory, std::move(content), file);
+    openGeodatabases().byFile[file] = made.get();
+    *workspace = made.detach();
+    return S_OK;
+}
+
+}

@@ -1,0 +1,204 @@
+#include <algorithm>
+#include <map>
+#include <mutex>
+#include "com/factory.h"
+#include "com/variant.h"
+#include "halvex/text.h"
+#include "objects/cloud/cloud.h"
+#include "objects/table/ValueObject.h"
+#include "objects/workspace/codes.h"
+#include "objects/workspace/dataset.h"
+#include "objects/workspace/locations.h"
+#include "objects/workspace/names.h"
+#include "os/files.h"
+
+namespace workspaces {
+namespace {
+
+using tables::giveFlag, tables::giveText, tables::guarded;
+
+class DataSourceCache final : public ComObject<DataSourceCache, IDataSourceCache> {
+public:
+    HRESULT put_Limit(int32_t count) override {
+        if (count < 0) return E_INVALIDARG;
+        limit = size_t(count);
+        shorten();
+        return S_OK;
+    }
+    HRESULT Lookup(VARIANT path, IUnknown** object) override {
+        if (!object) return E_POINTER;
+        *object = nullptr;
+        if (path.vt != VT_BSTR) return E_INVALIDARG;
+        const auto found = find(path.bstrVal);
+        return found == entries.end() ? S_FALSE : found->second.copyTo(object);
+    }
+    HRESULT Add(VARIANT path, IUnknown* object) override {
+        if (path.vt != VT_BSTR || !object) return E_INVALIDARG;
+        return guarded([&] {
+            if (const auto old = find(path.bstrVal); old != entries.end()) entries.erase(old);
+            entries.emplace_back(path.bstrVal, object);
+            shorten();
+            return S_OK;
+        });
+    }
+    HRESULT Clear() override { Entries().swap(entries); return S_OK; }
+private:
+    using Entries = std::vector<std::pair<String, ComPtr<IUnknown>>>;  // oldest first
+    Entries::iterator find(const wchar_t* path) { return std::find_if(entries.begin(), entries.end(), [&](const auto& entry) { return CompareText(entry.first, path) == 0; }); }
+    void shorten() { if (entries.size() > limit) entries.erase(entries.begin(), entries.end() - std::ptrdiff_t(limit)); }
+    size_t limit = 10;
+    Entries entries;
+};
+const RegisterClass<DataSourceCache> registerCache{CLSID_DataSourceCache, L"DataSourceCache"};
+
+class DataSourceContext final : public ComObject<DataSourceContext, IDataSourceContext> {
+public:
+    HRESULT get_Cache(IDataSourceCache** cache) override { return installed().copyTo(cache); }
+    HRESULT putref_Cache(IDataSourceCache* cache) override { installed() = cache; return S_OK; }
+private:
+    static ComPtr<IDataSourceCache>& installed() {
+        thread_local ComPtr<IDataSourceCache> cache;
+        return cache;
+    }
+};
+const RegisterClass<DataSourceContext> registerContext{CLSID_DataSourceContext, L"DataSourceContext"};
+
+class PathMap final : public ComObject<PathMap, IPathMap> {
+public:
+    HRESULT GetNewPath(BSTR key, BSTR* path) override { return find(key, path, &Moved::path); }
+    HRESULT GetBaseFolder(BSTR key, BSTR* folder) override { return find(key, folder, &Moved::baseFolder); }
+    HRESULT Record(BSTR key, BSTR newPath, BSTR baseFolder) override {
+        if (!key) return E_INVALIDARG;
+        return guarded([&] {
+            const std::lock_guard guard(content().mutex);
+            content().moved[key] = {newPath, baseFolder};
+            return S_OK;
+        });
+    }
+private:
+    struct Moved { String path, baseFolder; };
+    struct Content { std::mutex mutex; std::map<String, Moved> moved; };
+    static Content& content() {
+        static auto* all = new Content;
+        return *all;
+    }
+    static HRESULT find(const wchar_t* key, BSTR* text, String Moved::* member) {
+        if (!text) return E_POINTER;
+        *text = nullptr;
+        const std::lock_guard guard(content().mutex);
+        const auto found = content().moved.find(key ? key : L"");
+        return found == content().moved.end() || (found->second.*member).IsEmpty() ? S_FALSE : giveText(text, found->second.*member);
+    }
+};
+const RegisterClass<PathMap> registerPathMap{CLSID_PathMap, L"PathMap"};
+
+class PathRepair final : public ComObject<PathRepair, IPathRepair> {
+public:
+    HRESULT Repair(BSTR, BSTR* repairedPath) override { return repairedPath ? (*repairedPath = nullptr, S_FALSE) : E_POINTER; }  // nothing is known about lost data
+};
+const RegisterClass<PathRepair> registerPathRepair{CLSID_PathRepair, L"PathRepair"};
+
+// "*" and "?" in any letter case.
+bool matches(const wchar_t* name, const wchar_t* pattern) {
+    const wchar_t *star = nullptr, *retry = nullptr;
+    while (*name) {
+        if (*pattern == L'*') { star = pattern++; retry = name; }
+        else if (*pattern == L'?' || (*pattern && towlower(wint_t(*pattern)) == towlower(wint_t(*name)))) { ++pattern; ++name; }
+        else if (star) { pattern = star + 1; name = ++retry; }
+        else return false;
+    }
+    while (*pattern == L'*') ++pattern;
+    return !*pattern;
+}
+
+class FileFinder final : public ComObject<FileFinder, IFileFinder> {
+public:
+    HRESULT put_Folder(BSTR path) override { folder = path; return restart(); }
+    HRESULT put_Pattern(BSTR text) override { pattern = text; return restart(); }
+    HRESULT put_Recursive(VARIANT_BOOL value) override { recursive = value; return restart(); }
+    HRESULT Next(VARIANT* path) override {
+        if (!path) return E_POINTER;
+        VariantInit(path);
+        return guarded([&]() -> HRESULT {
+            if (!searched) {
+                search(folder);
+                std::sort(found.begin(), found.end());
+                searched = true;
+            }
+            if (next == found.size()) return S_FALSE;
+            *path = Variant(static_cast<const wchar_t*>(found[next++])).Detach();
+            return S_OK;
+        });
+    }
+private:
+    HRESULT restart() { found.clear(); next = 0; searched = false; return S_OK; }
+    void search(const wchar_t* place) {
+        DirectoryCursor entries;
+        for (entries.Open(place); entries.Next();) {
+            if (entries.IsDots()) continue;
+            if (!entries.IsDirectory()) { if (pattern.IsEmpty() || matches(entries.GetName(), pattern)) found.emplace_back(entries.GetPathName()); }
+            else if (recursive) search(String(entries.GetPathName()));
+        }
+    }
+    String folder, pattern;
+    bool recursive = false, searched = false;
+    StringArray found;
+    size_t next = 0;
+};
+const RegisterClass<FileFinder> registerFinder{CLSID_FileFinder, L"FileFinder"};
+
+class FileObject final : public ComObject<FileObject, IFileObject, IFileObjectKind, IName> {
+public:
+    HRESULT put_Path(BSTR given) override {
+        return guarded([&]() -> HRESULT {
+            if (!given || !*given) return E_INVALIDARG;
+            if (!FileSystemPath(given).Exists() && !existsInStore(given)) return DATASET_E_MISSING;
+            path = given;
+            return S_OK;
+        });
+    }
+    HRESULT get_Path(BSTR* text) override { return giveText(text, path); }
+    HRESULT get_HasNoFile(VARIANT_BOOL* hasNone) override { return giveFlag(hasNone, false); }
+    HRESULT put_NameString(BSTR text) override { return put_Path(text); }
+    HRESULT get_NameString(BSTR* text) override { return giveText(text, path); }
+    HRESULT Open(IUnknown** object) override {
+        if (!object) return E_POINTER;
+        *object = nullptr;
+        return guarded([&]() -> HRESULT {
+            ComPtr<IDatasetOpener> opener;
+            ComPtr<IDataset> dataset;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_DatasetOpener, opener));
+            RETURN_IF_FAILED(opener->OpenDataset(Variant(static_cast<const wchar_t*>(path)), &dataset));
+            return ComPtr<IUnknown>(dataset).copyTo(object);
+        });
+    }
+private:
+    static bool existsInStore(BSTR path) {
+        const String text = path;
+        ComPtr<IRasterCloudStorage> storage;
+        VARIANT_BOOL isFile = VARIANT_FALSE, isFolder = VARIANT_FALSE;
+        if ((text.Left(4) != L"/vsi" && text.FindNoCase(L".ywq") <= 0) || FAILED(HxCreateInstance(CLSID_RasterCloudStorage, storage))) return false;
+        storage->FileExists(path, &isFile);
+        if (!isFile) storage->FolderExists(path, &isFolder);
+        return isFile || isFolder;
+    }
+    String path;
+};
+const RegisterClass<FileObject> registerFileObject{CLSID_FileObject, L"FileObject"};
+
+class ConnectionHelper final : public ComObject<ConnectionHelper, IConnectionHelper> {
+public:
+    HRESULT get_Connection(IUnknown** result) override { return sink.copyTo(result); }
+    HRESULT Connect(IWorkspace* workspace, IUnknown* given) override {
+        if (!workspace || !given) return E_INVALIDARG;
+        sink = given;
+        return S_OK;
+    }
+    HRESULT Disconnect(IWorkspace*) override { sink.reset(); return S_OK; }
+private:
+    ComPtr<IUnknown> sink;
+};
+const RegisterClass<ConnectionHelper> registerHelper{CLSID_ConnectionHelper, L"ConnectionHelper"};
+
+}
+}

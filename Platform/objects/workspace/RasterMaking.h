@@ -1,0 +1,27 @@
+#pragma once
+#include "objects/raster/classes.h"
+#include "objects/raster/rasterDataset.h"
+#include "objects/workspace/workspace.h"
+
+namespace workspaces {
+
+// Dataset classes stand above the workspaces, which know them by identifier alone.
+HRESULT openRaster(const GUID& datasetClass, IWorkspace* workspace, BSTR name, IRasterDataset** dataset);
+
+struct NewRaster {
+    BSTR name, format;
+    IPoint* lowerLeft;
+    int32_t columns, rows;
+    double cellWidth, cellHeight;
+    int32_t bands;
+    rstPixelType pixelType;
+    ISpatialReference* reference;
+    VARIANT_BOOL permanent;
+    IRasterStorageDef* storage;
+};
+HRESULT createRaster(const GUID& datasetClass, IWorkspace* workspace, const NewRaster& raster, IRasterDataset** dataset);
+
+HRESULT deleteRasterFiles(IDataset* dataset);  // E_PENDING while another process writes it; nothing is touched then
+HRESULT openNamed(IDatasetName* name, ComPtr<IDataset>& dataset);
+
+}

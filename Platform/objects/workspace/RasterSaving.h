@@ -1,0 +1,12 @@
+#pragma once
+#include "objects/workspace/RasterMaking.h"
+
+namespace workspaces {
+
+// The grid on which a raster is stored: its own. The definition's spatial reference, when there is one, comes before the raster's.
+HRESULT gridOf(IRaster* raster, IRasterDef* definition, NewRaster& grid, ComPtr<IPoint>& corner, ComPtr<ISpatialReference>& reference);
+
+// Pixels and all that belongs to them; storage (may be null) tells the pyramids.
+HRESULT fillFromRaster(IRasterDataset* dataset, IRaster* raster, IRasterStorageDef* storage);
+
+}

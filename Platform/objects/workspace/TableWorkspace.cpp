@@ -1,0 +1,103 @@
+#include "com/factory.h"
+#include "halvex/text.h"
+#include "objects/property/propertySet.h"
+#include "objects/table/SqlText.h"
+#include "objects/table/Table.h"
+#include "objects/table/TableLocks.h"
+#include "objects/table/ValueObject.h"
+#include "objects/workspace/Workspaces.h"
+
+namespace workspaces {
+
+using tables::giveFlag, tables::giveText, tables::guarded;
+
+HRESULT TableWorkspace::OpenTable(BSTR name, ITable** table) {
+    if (!table) return E_POINTER;
+    *table = nullptr;
+    if (!name || !*name) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        tables::SchemaPtr schema;
+        RETURN_IF_FAILED(database->openTable(name, schema));
+        *table = makeObject<tables::Table>(database, schema, this).detach();
+        return S_OK;
+    });
+}
+
+HRESULT TableWorkspace::CreateTable(BSTR name, IFields* fields, IUID*, IUID*, BSTR, ITable** table) {
+    if (!table) return E_POINTER;
+    *table = nullptr;
+    if (!name || !*name || !fields) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        tables::SchemaPtr schema;
+        RETURN_IF_FAILED(database->createTable(name, tables::describe(fields), schema));
+        *table = makeObject<tables::Table>(database, schema, this).detach();
+        return S_OK;
+    });
+}
+
+HRESULT TableWorkspace::CreateQueryDefinition(IQueryDefinition** query) {
+    return query ? guarded([&] { return makeQueryDefinition(this).copyTo(query); }) : E_POINTER;
+}
+
+HRESULT TableWorkspace::deleteTable(IDataset* dataset) {
+    auto* table = dynamic_cast<tables::Table*>(dataset);
+    return table && table->database == database ? table->Delete() : S_FALSE;
+}
+
+namespace {
+
+// "a.b.c" from its end: the last part goes to the last target. Folders have no such parts, but dots in their names.
+HRESULT split(const TableWorkspace& workspace, const wchar_t* full, std::initializer_list<BSTR*> targets) {
+    for (BSTR* target : targets) {
+        if (!target) return E_POINTER;
+        *target = nullptr;
+    }
+    if (!full) return E_INVALIDARG;
+    norvWorkspaceType type = norvWorkspaceFolder;
+    const_cast<TableWorkspace&>(workspace).get_Type(&type);
+    String rest = full;
+    for (auto target = std::rbegin(targets); target != std::rend(targets) && !rest.IsEmpty(); ++target) {
+        const int32_t dot = type == norvWorkspaceFolder ? -1 : rest.ReverseFind(L'.');
+        RETURN_IF_FAILED(giveText(*target, rest.Mid(dot + 1)));
+        rest = dot < 0 ? String() : rest.Left(dot);
+    }
+    return S_OK;
+}
+
+}
+
+HRESULT TableWorkspace::ParseTableName(BSTR full, BSTR* databaseName, BSTR* owner, BSTR* table) { return guarded([&] { return split(*this, full, {databaseName, owner, table}); }); }
+HRESULT TableWorkspace::ParseColumnName(BSTR full, BSTR* databaseName, BSTR* owner, BSTR* table, BSTR* column) { return guarded([&] { return split(*this, full, {databaseName, owner, table, column}); }); }
+
+HRESULT TableWorkspace::QualifyTableName(BSTR databaseName, BSTR owner, BSTR table, BSTR* full) {
+    return guarded([&] {
+        String name;
+        for (const wchar_t* part : {databaseName, owner, table}) {
+            if (!part || !*part) continue;
+            if (!name.IsEmpty()) name += L'.';
+            name += part;
+        }
+        return giveText(full, name);
+    });
+}
+HRESULT TableWorkspace::QualifyColumnName(BSTR table, BSTR column, BSTR* full) { return QualifyTableName(nullptr, table, column, full); }
+
+HRESULT TableWorkspace::get_FunctionName(norvSQLFunctionName function, BSTR* name) {
+    static constexpr const wchar_t* names[] = {L"MIN", L"MAX", L"COUNT", L"SUM", L"AVG"};
+    if (function < norvSQLMinimum || function > norvSQLAverage) return E_INVALIDARG;
+    return giveText(name, names[function]);
+}
+
+HRESULT TableWorkspace::get_Literal(VARIANT value, int32_t kind, BSTR* text) {
+    if (!text) return E_POINTER;
+    *text = nullptr;
+    if (kind != 3 || value.vt != VT_DATE) return E_NOTIMPL;
+    return guarded([&] {
+        const std::string moment = tables::momentText(value.date);
+        return moment.empty() ? E_INVALIDARG : giveText(text, String816(tables::quotedText(moment)));
+    });
+}
+
+HRESULT TransactionalWorkspace::get_InTransaction(VARIANT_BOOL* open) { return giveFlag(open, database->inTransaction()); }
+
+}

@@ -1,0 +1,74 @@
+#include "com/factory.h"
+#include "objects/property/propertySet.h"
+#include "objects/table/ValueObject.h"
+#include "objects/workspace/Workspaces.h"
+#include "tilvane/tilvane.h"
+
+namespace workspaces {
+
+using tables::give, tables::giveFlag, tables::giveText, tables::guarded;
+
+HRESULT Workspace::get_PathName(BSTR* name) { return giveText(name, path); }
+HRESULT Workspace::get_Type(norvWorkspaceType* type) {
+    const bool isFolder = factory == CLSID_RasterWorkspaceFactory || factory == CLSID_ShapefileWorkspaceFactory || factory == CLSID_DravelWorkspaceFactory || factory == CLSID_TextFileWorkspaceFactory;
+    return give(type, isFolder ? norvWorkspaceFolder : norvWorkspaceLocalDatabase);
+}
+HRESULT Workspace::get_WorkspaceFactory(IWorkspaceFactory** result) {
+    return result ? HxCreateInstance(factory, IWorkspaceFactory::iid, reinterpret_cast<void**>(result)) : E_POINTER;
+}
+HRESULT Workspace::get_DatasetNames(norvDatasetType, IEnumDatasetName** names) { return names ? (*names = nullptr, E_NOTIMPL) : E_POINTER; }
+
+HRESULT Workspace::get_Name(BSTR* name) { return guarded([&] { return giveText(name, GPCatalogPath(path).GetFile()); }); }
+HRESULT Workspace::get_FullName(IName** name) { return name ? guarded([&] { return query<IName>(makeWorkspaceName(path, factory)).copyTo(name); }) : E_POINTER; }
+HRESULT Workspace::get_BrowseName(BSTR* name) { return browseName.IsEmpty() ? get_Name(name) : giveText(name, browseName); }
+HRESULT Workspace::get_Type(norvDatasetType* type) { return give(type, norvDatasetTypeOther); }
+HRESULT Workspace::get_Category(BSTR* category) { return giveText(category, L"Workspace"); }
+HRESULT Workspace::get_Subsets(IEnumDataset** subsets) { return subsets ? (*subsets = nullptr, E_NOTIMPL) : E_POINTER; }
+HRESULT Workspace::get_Workspace(IWorkspace** workspace) { return ComPtr<IWorkspace>(this).copyTo(workspace); }
+
+HRESULT Workspace::get_PropertySet(IPropertySet** properties) {
+    if (!properties) return E_POINTER;
+    *properties = nullptr;
+    return guarded([&]() -> HRESULT {
+        ComPtr<IPropertySet> set;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, set));
+        RETURN_IF_FAILED(set->SetProperty(L"DATABASE"_bstr, Variant(static_cast<const wchar_t*>(path))));
+        return set.copyTo(properties);
+    });
+}
+
+HRESULT Workspace::CanCopy(VARIANT_BOOL* can) { return giveFlag(can, false); }
+HRESULT Workspace::Copy(BSTR, IWorkspace*, IDataset** copy) { return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER; }
+HRESULT Workspace::CanDelete(VARIANT_BOOL* can) { return giveFlag(can, false); }
+HRESULT Workspace::CanRename(VARIANT_BOOL* can) { return giveFlag(can, false); }
+
+namespace {
+
+class RasterNames final : public ComObject<RasterNames, IEnumDatasetName> {
+public:
+    RasterNames(std::vector<String> names, const String& path, const GUID& factory) : names(std::move(names)), path(path), factory(factory) {}
+    HRESULT Next(IDatasetName** result) override {
+        if (!result) return E_POINTER;
+        *result = nullptr;
+        if (next == names.size()) return S_FALSE;
+        return guarded([&]() -> HRESULT {
+            ComPtr<IDatasetName> name;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterDatasetName, name));
+            RETURN_IF_FAILED(name->put_Name(BString(names[next++])));
+            RETURN_IF_FAILED(name->putref_WorkspaceName(makeWorkspaceName(path, factory).get()));
+            return name.copyTo(result);
+        });
+    }
+    HRESULT Reset() override { next = 0; return S_OK; }
+private:
+    const std::vector<String> names;
+    const String path;
+    const GUID factory;
+    size_t next = 0;
+};
+
+}
+
+ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const String& path, const GUID& factory) { return makeObject<RasterNames>(std::move(names), path, factory); }
+
+}

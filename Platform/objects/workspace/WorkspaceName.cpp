@@ -1,0 +1,172 @@
+#include "com/factory.h"
+#include "com/stream.h"
+#include "halvex/text.h"
+#include "objects/json/converters.h"
+#include "objects/json/json.h"
+#include "objects/property/propertySet.h"
+#include "objects/streams/streams.h"
+#include "objects/table/ValueObject.h"
+#include "objects/workspace/WorkspaceKinds.h"
+#include "objects/workspace/Workspaces.h"
+#include "objects/xml/xml.h"
+#include "tilvane/tilvane.h"
+
+namespace workspaces {
+namespace {
+
+using tables::give, tables::giveText, tables::guarded;
+
+class WorkspaceName final : public tables::ValueObject<WorkspaceName, IWorkspaceName, IName, IWorkspaceNameConnection, IPersistStream, IXMLSerialize, IJSONRasterSerialize> {
+public:
+    String path, browseName, progId = L"norvDataSourcesRaster.RasterWorkspaceFactory", connection, nameString;
+    ComPtr<IPropertySet> properties;
+
+    void copy(const WorkspaceName& other) {
+        for (const auto& text : texts) this->*text.member = other.*text.member;
+        properties = tables::copyOf(other.properties);
+    }
+    bool equals(const WorkspaceName& other) const {
+        for (const auto& text : texts) if (this->*text.member != other.*text.member) return false;
+        return tables::sameValue(properties, other.properties);
+    }
+
+    HRESULT get_PathName(BSTR* text) override { return giveText(text, path); }
+    HRESULT put_PathName(BSTR text) override { path = text; return S_OK; }
+    HRESULT get_BrowseName(BSTR* text) override { return guarded([&] { return giveText(text, browseName.IsEmpty() ? GPCatalogPath(path).GetFile() : browseName); }); }
+    HRESULT put_BrowseName(BSTR text) override { browseName = text; return S_OK; }
+    HRESULT get_WorkspaceFactoryProgID(BSTR* text) override { return giveText(text, progId); }
+    HRESULT put_WorkspaceFactoryProgID(BSTR text) override { progId = text; return S_OK; }
+    HRESULT get_Type(norvWorkspaceType* type) override {
+        const WorkspaceKind* kind = findKind(progId);
+        return give(type, kind ? kind->type : norvWorkspaceFolder);
+    }
+    HRESULT get_ConnectionString(BSTR* text) override { return giveText(text, connection); }
+    HRESULT put_ConnectionString(BSTR text) override { connection = text; return S_OK; }
+
+    HRESULT get_ConnectionProperties(IPropertySet** set) override {
+        if (!set) return E_POINTER;
+        *set = nullptr;
+        if (properties) return properties.copyTo(set);
+        return guarded([&]() -> HRESULT {
+            ComPtr<IPropertySet> made;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, made));
+            if (!path.IsEmpty()) made->SetProperty(L"DATABASE"_bstr, Variant(static_cast<const wchar_t*>(path)));
+            for (const String& item : DelimitedList(connection, L';'))
+                if (const int32_t sign = item.Find(L'='); sign > 0) made->SetProperty(BString(item.Left(sign)), Variant(static_cast<const wchar_t*>(item.Mid(sign + 1))));
+            return made.copyTo(set);
+        });
+    }
+    HRESULT putref_ConnectionProperties(IPropertySet* set) override {
+        properties = set;
+        connection.Clear();
+        return S_OK;
+    }
+
+    HRESULT put_NameString(BSTR text) override { nameString = text; return S_OK; }
+    HRESULT get_NameString(BSTR* text) override { return giveText(text, nameString); }
+    HRESULT Open(IUnknown** object) override {
+        if (!object) return E_POINTER;
+        *object = nullptr;
+        return guarded([&]() -> HRESULT {
+            ComPtr<IWorkspaceFactory> factory;
+            ComPtr<IWorkspace> workspace;
+            RETURN_IF_FAILED(HxCreateInstance(progId, IWorkspaceFactory::iid, reinterpret_cast<void**>(&factory)));
+            if (!connection.IsEmpty() || (properties && path.IsEmpty())) {
+                ComPtr<IPropertySet> set;
+                RETURN_IF_FAILED(get_ConnectionProperties(&set));
+                RETURN_IF_FAILED(factory->Open(set.get(), 0, &workspace));
+            } else RETURN_IF_FAILED(factory->OpenFromFile(BString(path), 0, &workspace));
+            return ComPtr<IUnknown>(workspace).copyTo(object);
+        });
+    }
+
+    HRESULT GetClassID(GUID* clsid) override { return give(clsid, CLSID_WorkspaceName); }
+    HRESULT IsDirty() override { return S_OK; }
+    HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
+    HRESULT Save(IStream* stream, BOOL clearDirty) override {
+        if (!stream) return E_INVALIDARG;
+        RETURN_IF_FAILED(HxStreamWrite(stream, recordVersion));
+        for (const auto& text : texts) RETURN_IF_FAILED((this->*text.member).Write(stream));
+        return SaveObject(properties.get(), stream, clearDirty);
+    }
+    HRESULT Load(IStream* stream) override {
+        if (!stream) return E_INVALIDARG;
+        int16_t version = 0;
+        RETURN_IF_FAILED(HxStreamRead(stream, version));
+        if (version != recordVersion) return E_FAIL;
+        for (const auto& text : texts) RETURN_IF_FAILED((this->*text.member).Read(stream));
+        return LoadObject(stream, properties);
+    }
+
+    HRESULT Serialize(IXMLSerializeData* data) override {
+        if (!data) return E_INVALIDARG;
+        RETURN_IF_FAILED(data->put_TypeName(L"WorkspaceName"_bstr));
+        RETURN_IF_FAILED(data->put_TypeNamespace(XmlNamespaceUtil::GetDocumentNamespace(data)));
+        for (const auto& text : texts)
+            if (!(this->*text.member).IsEmpty()) RETURN_IF_FAILED(data->AddString(text.element, BString(this->*text.member)));
+        return properties ? data->AddObject(L"ConnectionProperties"_bstr, properties.get()) : S_OK;
+    }
+    HRESULT Deserialize(IXMLSerializeData* data) override {
+        if (!data) return E_INVALIDARG;
+        int32_t index = -1;
+        for (const auto& text : texts) {
+            BString value;
+            RETURN_IF_FAILED(data->Find(text.element, &index));
+            if (index >= 0) RETURN_IF_FAILED(data->GetString(index, &value));
+            this->*text.member = index >= 0 ? String(value) : String();
+        }
+        ComPtr<IUnknown> object;
+        RETURN_IF_FAILED(data->Find(L"ConnectionProperties"_bstr, &index));
+        if (index >= 0) RETURN_IF_FAILED(data->GetObject(index, L"PropertySet"_bstr, c_bstr_xml_ns_norv, &object));
+        properties = query<IPropertySet>(object);
+        return S_OK;
+    }
+
+    HRESULT get_TypeName(BSTR* name) override { return giveText(name, L"WorkspaceName"); }
+    HRESULT SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) override {
+        if (!json) return E_POINTER;
+        for (const auto& text : texts)
+            if (!(this->*text.member).IsEmpty()) RETURN_IF_FAILED(json->PutString(text.key, BString(this->*text.member)));
+        ComPtr<IRasterJSONConverter> converter;
+        if (!properties) return S_OK;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterJSONConverter, converter));
+        return converter->WriteObject(json, L"connectionProperties"_bstr, properties.get());
+    }
+    HRESULT DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) override {
+        if (!json) return E_POINTER;
+        for (const auto& text : texts) {
+            BString value;
+            this->*text.member = json->GetString(text.key, &value, nullptr) == S_OK ? String(value) : String();
+        }
+        ComPtr<IJSONObject> member;
+        ComPtr<IRasterJSONConverter> converter;
+        ComPtr<IUnknown> object;
+        properties.reset();
+        if (json->GetObject(L"connectionProperties"_bstr, &member, nullptr) != S_OK) return S_OK;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterJSONConverter, converter));
+        RETURN_IF_FAILED(converter->ToObject(member.get(), L"PropertySet"_bstr, &object));
+        properties = query<IPropertySet>(object);
+        return S_OK;
+    }
+
+private:
+    static constexpr int16_t recordVersion = 1;
+    struct StoredText { String WorkspaceName::* member; BSTR element, key; };
+    static const StoredText texts[5];
+};
+const WorkspaceName::StoredText WorkspaceName::texts[5] = {
+    {&WorkspaceName::path, L"PathName"_bstr, L"pathName"_bstr}, {&WorkspaceName::browseName, L"BrowseName"_bstr, L"browseName"_bstr},
+    {&WorkspaceName::progId, L"WorkspaceFactoryProgID"_bstr, L"workspaceFactoryProgID"_bstr},
+    {&WorkspaceName::connection, L"ConnectionString"_bstr, L"connectionString"_bstr}, {&WorkspaceName::nameString, L"NameString"_bstr, L"nameString"_bstr}};
+const RegisterClass<WorkspaceName> registration{CLSID_WorkspaceName, L"WorkspaceName"};
+
+}
+
+ComPtr<IWorkspaceName> makeWorkspaceName(const String& path, const GUID& factory) {
+    auto name = makeObject<WorkspaceName>();
+    name->path = path;
+    if (const WorkspaceKind* kind = findKind(factory)) name->progId = kind->progId;
+    return name;
+}
+
+}

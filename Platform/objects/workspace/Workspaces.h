@@ -1,0 +1,89 @@
+#pragma once
+#include <map>
+#include "objects/table/Database.h"
+#include "objects/table/table.h"
+#include "objects/workspace/dataset.h"
+#include "objects/workspace/factories.h"
+#include "objects/workspace/names.h"
+#include "objects/workspace/workspace.h"
+
+namespace workspaces {
+
+// What all workspaces have in common.
+class Workspace : public Implements<IWorkspace, IDataset> {
+public:
+    Workspace(const String& path, const GUID& factory) : path(path), factory(factory) {}
+    const String path;  // without a separator at its end
+    const GUID factory;
+
+    HRESULT get_PathName(BSTR* name) override;
+    HRESULT get_Type(norvWorkspaceType* type) override;
+    HRESULT get_WorkspaceFactory(IWorkspaceFactory** result) override;
+    HRESULT get_DatasetNames(norvDatasetType type, IEnumDatasetName** names) override;
+    HRESULT ExecuteSQL(BSTR) override { return E_NOTIMPL; }
+
+    HRESULT get_Name(BSTR* name) override;
+    HRESULT get_FullName(IName** name) override;
+    HRESULT get_BrowseName(BSTR* name) override;
+    HRESULT put_BrowseName(BSTR name) override { browseName = name; return S_OK; }
+    HRESULT get_Type(norvDatasetType* type) override;
+    HRESULT get_Category(BSTR* category) override;
+    HRESULT get_Subsets(IEnumDataset** subsets) override;
+    HRESULT get_Workspace(IWorkspace** workspace) override;
+    HRESULT get_PropertySet(IPropertySet** properties) override;
+    HRESULT CanCopy(VARIANT_BOOL* can) override;
+    HRESULT Copy(BSTR name, IWorkspace* workspace, IDataset** copy) override;
+    HRESULT CanDelete(VARIANT_BOOL* can) override;
+    HRESULT Delete() override { return E_NOTIMPL; }
+    HRESULT CanRename(VARIANT_BOOL* can) override;
+    HRESULT Rename(BSTR) override { return E_NOTIMPL; }
+
+private:
+    String browseName;
+};
+
+// Workspaces with tables.
+class TableWorkspace : public Implements<Workspace, ITableWorkspace, ISQLSyntax> {
+public:
+    TableWorkspace(const String& path, const GUID& factory, std::shared_ptr<tables::Database> database) : Implements(path, factory), database(std::move(database)) {}
+    const std::shared_ptr<tables::Database> database;
+
+    HRESULT OpenTable(BSTR name, ITable** table) override;
+    HRESULT CreateTable(BSTR name, IFields* fields, IUID* rowClass, IUID* extensionClass, BSTR keyword, ITable** table) override;
+    HRESULT CreateQueryDefinition(IQueryDefinition** query) override;
+
+    HRESULT ParseTableName(BSTR full, BSTR* database, BSTR* owner, BSTR* table) override;
+    HRESULT ParseColumnName(BSTR full, BSTR* database, BSTR* owner, BSTR* table, BSTR* column) override;
+    HRESULT QualifyTableName(BSTR database, BSTR owner, BSTR table, BSTR* full) override;
+    HRESULT QualifyColumnName(BSTR table, BSTR column, BSTR* full) override;
+    HRESULT get_FunctionName(norvSQLFunctionName function, BSTR* name) override;
+    HRESULT get_Literal(VARIANT value, int32_t kind, BSTR* text) override;
+
+protected:
+    HRESULT deleteTable(IDataset* dataset);  // S_FALSE when it is none of this workspace's
+};
+
+// And with transactions.
+class TransactionalWorkspace : public Implements<TableWorkspace, ITransactions, ITransactionOptions> {
+public:
+    using Implements::Implements;
+    HRESULT get_InTransaction(VARIANT_BOOL* open) override;
+    HRESULT StartTransaction() override { return database->startTransaction(); }
+    HRESULT CommitTransaction() override { return database->commitTransaction(); }
+    HRESULT AbortTransaction() override { return database->abortTransaction(); }
+    HRESULT put_AutoCommitInterval(int32_t edits) override { return edits < 0 ? E_INVALIDARG : S_OK; }
+};
+
+// The order of columns follows the list of sub-fields here.
+ComPtr<IQueryDefinition> makeQueryDefinition(ITableWorkspace* workspace);
+
+ComPtr<IWorkspaceName> makeWorkspaceName(const String& path, const GUID& factory);  // a new one on every call
+ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const String& path, const GUID& factory);  // each made when it is asked for
+
+// One function a kind; failures leave null.
+HRESULT openRasterFolder(const String& folder, IWorkspace** workspace);
+HRESULT openTableFolder(const String& folder, const GUID& factory, IWorkspace** workspace);
+HRESULT openGeodatabase(const String& path, const GUID& factory, bool make, IWorkspace** workspace);  // the same object while it is open
+HRESULT openMemoryWorkspace(const GUID& factory, IWorkspace** workspace);
+
+}

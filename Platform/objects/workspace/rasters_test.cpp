@@ -1,0 +1,79 @@
+#include <gtest/gtest.h>
+#include "Modules/testing/testing.h"
+
+namespace {
+
+using testing_support::TemporaryFolder, testing_support::makeRaster, testing_support::pixels;
+
+BString text(const std::filesystem::path& path) { return BString(String(path.c_str())); }
+
+ComPtr<IRasterDataset> create(const ComPtr<IWorkspace>& workspace, const BString& name, const wchar_t* format, bool permanent = true) {
+    ComPtr<IRasterDataset> dataset;
+    EXPECT_EQ(query<IFileRasterWorkspace>(workspace)->CreateRasterDataset(name, BString(format), makePoint(10, 20).get(), 3, 2, 1, 1, 1, rstPixelU8, nullptr, permanent ? VARIANT_TRUE : VARIANT_FALSE, &dataset), S_OK);
+    if (dataset) testing_support::writePixels(dataset.get(), {.columns = 3, .rows = 2});
+    return dataset;
+}
+
+TEST(RasterFolders, CreateOpenListAndDelete) {
+    TemporaryFolder folder;
+    const auto workspace = testing_support::openFolder(folder.path());
+    const auto rasters = query<IFileRasterWorkspace>(workspace);
+    create(workspace, L"b 'ü'.tif", L"TIFF");
+    create(workspace, text(folder / "a.tif"), L"TIFF");
+    create(workspace, L"gone.tif", L"TIFF", false);
+    EXPECT_FALSE(std::filesystem::exists(folder / "gone.tif"));  // nobody holds it any more
+
+    ComPtr<IRasterDataset> dataset;
+    ASSERT_EQ(rasters->OpenRasterDataset(L"b 'ü'.tif"_bstr, &dataset), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), "0 1 2 / 10 11 12");
+    EXPECT_LT(rasters->OpenRasterDataset(L"none.tif"_bstr, &dataset), 0);
+
+    ComPtr<IEnumDatasetName> names;
+    ComPtr<IDatasetName> name;
+    std::string listed;
+    ASSERT_EQ(workspace->get_DatasetNames(norvDatasetTypeRaster, &names), S_OK);
+    while (names->Next(&name) == S_OK) {
+        BString one;
+        name->get_Name(&one);
+        listed += String(one).ToUtf8() + "; ";
+    }
+    EXPECT_EQ(listed, "a.tif; b 'ü'.tif; ");
+    EXPECT_EQ(workspace->get_DatasetNames(norvDatasetTypeMosaic, &names), E_NOTIMPL);
+
+    ASSERT_EQ(rasters->OpenRasterDataset(L"a.tif"_bstr, &dataset), S_OK);
+    EXPECT_EQ(query<IDatasetDeletion>(workspace)->Delete(query<IDataset>(dataset).get()), S_OK);
+    EXPECT_FALSE(std::filesystem::exists(folder / "a.tif"));
+}
+
+TEST(MemoryWorkspaces, KeepTheirRasters) {
+    const auto workspace = testing_support::memoryWorkspace();
+    create(workspace, L"kept", L"TIFF");
+    ComPtr<IRasterDataset> dataset;
+    ASSERT_EQ(query<IRasterWorkspace>(testing_support::memoryWorkspace())->OpenRasterDataset(L"KEPT"_bstr, &dataset), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), "0 1 2 / 10 11 12");
+    EXPECT_EQ(query<IDatasetDeletion>(workspace)->Delete(query<IDataset>(dataset).get()), S_OK);
+    EXPECT_EQ(query<IRasterWorkspace>(workspace)->OpenRasterDataset(L"kept"_bstr, &dataset), DATASET_E_MISSING);
+}
+
+// The workspace fills a saved raster whatever class keeps it: here the one for memory.
+TEST(Geodatabases, SaveRastersWithAllThatBelongsToThem) {
+    TemporaryFolder folder;
+    const auto workspace = testing_support::makeGeodatabase(folder.path());
+    const auto rasters = query<IGeodatabaseRasterWorkspace>(workspace);
+    const auto raster = makeRaster({.columns = 3, .rows = 2, .bands = 2, .noData = 11, .left = 5, .cellSize = 2});
+    ComPtr<IRasterDataset> dataset;
+    const ClassEntry keeper(CLSID_GeodatabaseRasterDataset, nullptr, [](const GUID& iid, void** object) { return HxCreateInstance(CLSID_MemoryRasterDataset, iid, object); });
+    ASSERT_EQ(rasters->SaveRasterDataset(L"dem"_bstr, raster.get(), nullptr, L"DEFAULTS"_bstr, nullptr, nullptr, &dataset), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), pixels(raster.get()));
+    ComPtr<IEnvelope> extent;
+    query<IGeoDataset>(dataset)->get_Extent(&extent);
+    EXPECT_EQ(testing_support::extentText(extent.get()), "5 0 11 4");
+
+    ASSERT_EQ(CreateRasterTables(workspace.get(), L"taken"), S_OK);
+    EXPECT_EQ(rasters->SaveRasterDataset(L"Taken"_bstr, raster.get(), nullptr, nullptr, nullptr, nullptr, &dataset), DATASET_E_EXISTS);
+    VARIANT_BOOL open = VARIANT_TRUE;
+    query<ITransactions>(workspace)->get_InTransaction(&open);
+    EXPECT_EQ(open, VARIANT_FALSE);
+}
+
+}

@@ -1,0 +1,266 @@
+#include <csignal>
+#include <functional>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include "Modules/testing/testing.h"
+#include "platform.h"
+
+namespace {
+
+using testing_support::TemporaryFolder;
+
+BString text(const std::filesystem::path& path) { return BString(String(path.c_str())); }
+
+ComPtr<IWorkspaceFactory> factoryOf(const wchar_t* progId) {
+    ComPtr<IWorkspaceFactory> factory;
+    EXPECT_EQ(HxCreateInstance(progId, IWorkspaceFactory::iid, reinterpret_cast<void**>(&factory)), S_OK) << String(progId).ToUtf8();
+    return factory;
+}
+ComPtr<IWorkspace> openWorkspace(const wchar_t* progId, const BString& path) {
+    ComPtr<IWorkspace> workspace;
+    EXPECT_EQ(factoryOf(progId)->OpenFromFile(path, 0, &workspace), S_OK);
+    return workspace;
+}
+constexpr const wchar_t* geodatabases = L"norvDataSourcesJOV.FileJOVWorkspaceFactory";
+constexpr const wchar_t* packages = L"norvDataSourcesJOV.SqlWorkspaceFactory.1";
+
+ComPtr<ITable> makeTable(const ComPtr<IWorkspace>& workspace, const wchar_t* name) { return testing_support::makeTable(workspace.get(), name, {{L"Number", norvFieldInteger}}); }
+ComPtr<ITable> openTable(IWorkspace* workspace, const wchar_t* name) {
+    ComPtr<ITable> table;
+    EXPECT_EQ(query<ITableWorkspace>(workspace)->OpenTable(BString(name), &table), S_OK);
+    return table;
+}
+HRESULT insertRows(ITable* table, int32_t count) {
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> buffer;
+    RETURN_IF_FAILED(table->Insert(VARIANT_FALSE, &cursor));
+    table->CreateRowBuffer(&buffer);
+    for (int32_t i = 0; i < count; ++i) {
+        buffer->put_Value(0, Variant(i));
+        RETURN_IF_FAILED(cursor->InsertRow(buffer.get(), nullptr));
+    }
+    return S_OK;
+}
+int64_t rowCount(ITable* table) {
+    int64_t rows = -1;
+    table->RowCount(nullptr, &rows);
+    return rows;
+}
+
+// Another process that plays a part and can be spoken to. Start it before the test opens anything.
+class OtherProcess {
+public:
+    explicit OtherProcess(const std::function<void(OtherProcess&)>& part) {
+        int down[2], up[2];
+        if (pipe(down) != 0 || pipe(up) != 0) throw std::runtime_error("pipe");
+        process = fork();
+        in = process ? up[0] : down[0];
+        out = process ? down[1] : up[1];
+        close(process ? down[0] : down[1]);
+        close(process ? up[1] : up[0]);
+        if (process) return;
+        part(*this);
+        _exit(testing::Test::HasFailure());
+    }
+    ~OtherProcess() { if (process > 0) end(); }
+    void tell() { EXPECT_EQ(write(out, "x", 1), 1); }
+    void await() { char signal; EXPECT_EQ(read(in, &signal, 1), 1); }
+    void endNow() { kill(process, SIGKILL); end(); }
+    int end() {
+        int status = -1;
+        waitpid(std::exchange(process, 0), &status, 0);
+        return status;
+    }
+private:
+    pid_t process;
+    int in, out;
+};
+
+TEST(Workspaces, AnswerWhatTheirKindAnswers) {
+    TemporaryFolder folder;
+    ComPtr<IWorkspaceName> name;
+    ASSERT_EQ(factoryOf(geodatabases)->Create(text(folder.path()), L"places"_bstr, nullptr, 0, &name), S_OK);
+    EXPECT_EQ(factoryOf(geodatabases)->Create(text(folder.path()), L"places.jov"_bstr, nullptr, 0, &name), DATASET_E_EXISTS);
+    const GUID interfaces[] = {IFileRasterWorkspace::iid, IExtendedRasterWorkspace::iid, IGeodatabaseRasterWorkspace::iid, INameExistence::iid, ISpatialReferenceStore::iid, INativeTypeSource::iid,
+                               IDatasetDeletion::iid, ITableWorkspace::iid, ISQLSyntax::iid, ITableRules::iid, ITransactions::iid, ITransactionOptions::iid, IFormatMappingWorkspace::iid, IEngineConnection::iid, IDbmsKind::iid};
+    const struct { const wchar_t* factory; BString path; std::string answers; norvWorkspaceType type; } kinds[] = {
+        {L"norvDataSourcesRaster.RasterWorkspaceFactory", text(folder.path()), "110000100000000", norvWorkspaceFolder},
+        {L"norvDataSourcesFile.ShapefileWorkspaceFactory", text(folder.path()), "000000111000000", norvWorkspaceFolder},
+        {L"norvDataSourcesFile.DravelWorkspaceFactory.1", text(folder.path()), "000000111100000", norvWorkspaceFolder},
+        {L"norvDataSourcesFile.TextFileWorkspaceFactory", text(folder.path()), "000000011000000", norvWorkspaceFolder},
+        {geodatabases, text(folder / "places.jov/"), "011111111011000", norvWorkspaceLocalDatabase},
+        {packages, text(folder / "new.gpkg"), "011111111011000", norvWorkspaceLocalDatabase},
+        {L"norvDataSourcesJOV.InMemoryWorkspaceFactory", L"GPInMemoryWorkspace", "110000111011000", norvWorkspaceLocalDatabase}};
+    for (const auto& kind : kinds) {
+        auto workspace = openWorkspace(kind.factory, kind.path);
+        std::string answers;
+        for (const GUID& iid : interfaces) {
+            void* found = nullptr;
+            answers += workspace->QueryInterface(iid, &found) == S_OK ? '1' : '0';
+            if (found) static_cast<IUnknown*>(found)->Release();
+        }
+        norvWorkspaceType type{};
+        workspace->get_Type(&type);
+        EXPECT_EQ(answers, kind.answers) << String(kind.factory).ToUtf8();
+        EXPECT_EQ(type, kind.type);
+
+        ComPtr<IName> full;  // opens the same place again
+        ComPtr<IUnknown> again;
+        ASSERT_EQ(query<IDataset>(workspace)->get_FullName(&full), S_OK);
+        ASSERT_EQ(full->Open(&again), S_OK);
+        EXPECT_EQ(sameObject(again.get(), workspace.get()), kind.type != norvWorkspaceFolder);
+        BString path, reopened;
+        workspace->get_PathName(&path);
+        query<IWorkspace>(again)->get_PathName(&reopened);
+        EXPECT_EQ(path, reopened);
+    }
+    ComPtr<IWorkspace> none;
+    EXPECT_EQ(factoryOf(L"norvDataSourcesRaster.RasterWorkspaceFactory")->OpenFromFile(L""_bstr, 0, &none), E_INVALIDARG);
+    EXPECT_EQ(factoryOf(L"norvDataSourcesRaster.RasterWorkspaceFactory")->OpenFromFile(text(folder / "none"), 0, &none), DATASET_E_MISSING);
+    EXPECT_EQ(factoryOf(L"norvDataSourcesJOV.QuvWorkspaceFactory")->OpenFromFile(L"/x.quv"_bstr, 0, &none), WORKSPACE_E_CONNECT);
+    EXPECT_EQ(factoryOf(geodatabases)->OpenFromFile(text(folder / "none.jov"), 0, &none), DATASET_E_MISSING);
+}
+
+TEST(Workspaces, DeletedGeodatabasesLeaveNothingBehind) {
+    TemporaryFolder folder;
+    ComPtr<IWorkspaceName> name;
+    factoryOf(geodatabases)->Create(text(folder.path()), L"a"_bstr, nullptr, 0, &name);
+    auto first = openWorkspace(geodatabases, text(folder / "a.jov")), second = openWorkspace(packages, text(folder / "b.gpkg"));
+    auto table = makeTable(first, L"T");
+    EXPECT_EQ(insertRows(table.get(), 3), S_OK);
+    makeTable(second, L"T");
+    EXPECT_EQ(query<IDataset>(first)->Delete(), S_OK);
+    EXPECT_EQ(query<IDataset>(second)->Delete(), S_OK);
+    EXPECT_LT(insertRows(table.get(), 1), 0);  // who still holds a table gets failures, not a crash
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+TEST(WorkspaceNames, SurviveStreamsAndForgetSecrets) {
+    ComPtr<IWorkspaceName> name;
+    HxCreateInstance(CLSID_WorkspaceName, name);
+    name->put_WorkspaceFactoryProgID(L"norvDataSourcesJOV.QuvWorkspaceFactory"_bstr);
+    name->put_ConnectionString(L"SERVER=s;USER=u;ENCRYPTED_PASSWORD=p"_bstr);
+    ComPtr<IMemoryBlobStream> stream;
+    ComPtr<IWorkspaceName> copy;
+    HxCreateInstance(CLSID_MemoryBlobStream, stream);
+    ASSERT_EQ(SaveObject(name.get(), stream.get(), true), S_OK);
+    stream->Seek(0, 0, nullptr);
+    ASSERT_EQ(LoadObject(stream.get(), copy), S_OK);
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    query<IClone>(copy)->IsEqual(query<IClone>(name).get(), &equal);
+    EXPECT_EQ(equal, VARIANT_TRUE);
+    norvWorkspaceType type{};
+    copy->get_Type(&type);
+    EXPECT_EQ(type, norvWorkspaceRemoteDatabase);
+    BString connection;
+    query<IWorkspaceNameConnection>(copy)->putref_ConnectionProperties(nullptr);
+    copy->get_ConnectionString(&connection);
+    EXPECT_EQ(connection, L"");
+}
+
+TEST(Processes, ExcludeEachOtherTableByTable) {
+    TemporaryFolder folder;
+    const BString path = text(folder / "shared.gpkg");
+    OtherProcess writer([&](OtherProcess& parent) {
+        auto workspace = openWorkspace(packages, path);
+        auto table = makeTable(workspace, L"Busy");
+        makeTable(workspace, L"Free");
+        insertRows(table.get(), 2);
+        ComPtr<ICursor> cursor;
+        ComPtr<IRowBuffer> buffer;
+        EXPECT_EQ(table->Insert(VARIANT_FALSE, &cursor), S_OK);
+        table->CreateRowBuffer(&buffer);
+        EXPECT_EQ(cursor->InsertRow(buffer.get(), nullptr), S_OK);
+        parent.tell();
+        parent.await();
+        usleep(300000);
+        cursor.reset();
+        parent.await();
+    });
+    writer.await();
+    auto workspace = openWorkspace(packages, path);
+    auto busy = openTable(workspace.get(), L"Busy"), open = openTable(workspace.get(), L"Free");
+    ComPtr<ICursor> cursor;
+    EXPECT_EQ(busy->Search(nullptr, VARIANT_TRUE, &cursor), TABLE_E_LOCKED);
+    EXPECT_EQ(query<ISchemaLock>(busy)->ChangeSchemaLock(2), TABLE_E_SCHEMA_LOCKED);
+    EXPECT_EQ(open->Search(nullptr, VARIANT_TRUE, &cursor), S_OK);  // while the other one writes
+    cursor.reset();
+    EXPECT_EQ(rowCount(busy.get()), 2);
+    writer.tell();
+    EXPECT_EQ(query<ITransactions>(workspace)->StartTransaction(), S_OK);  // waits until the writer is done
+    EXPECT_EQ(insertRows(open.get(), 5), S_OK);
+    EXPECT_EQ(query<ITransactions>(workspace)->CommitTransaction(), S_OK);
+    EXPECT_EQ(rowCount(busy.get()), 3);
+    EXPECT_EQ(busy->Search(nullptr, VARIANT_TRUE, &cursor), S_OK);
+    writer.tell();
+    EXPECT_EQ(writer.end(), 0);
+}
+
+TEST(Processes, KilledOnesLeaveWholeTablesAndNoLocks) {
+    TemporaryFolder folder;
+    const BString path = text(folder / "killed.gpkg");
+    OtherProcess victim([&](OtherProcess& parent) {
+        auto workspace = openWorkspace(packages, path);
+        auto table = makeTable(workspace, L"T");
+        insertRows(table.get(), 10);
+        query<ITransactions>(workspace)->StartTransaction();
+        insertRows(table.get(), 200000);  // more than the cache holds
+        parent.tell();
+        pause();
+    });
+    victim.await();
+    victim.endNow();
+    auto workspace = openWorkspace(packages, path);
+    auto table = openTable(workspace.get(), L"T");
+    EXPECT_EQ(rowCount(table.get()), 10);
+    EXPECT_EQ(insertRows(table.get(), 1), S_OK);
+}
+
+// A limit on the size of files stands for a full disk.
+TEST(Processes, LoseNothingWhenTheDiskIsFull) {
+    TemporaryFolder folder;
+    const BString path = text(folder / "full.gpkg");
+    OtherProcess writer([&](OtherProcess&) {
+        auto workspace = openWorkspace(packages, path);
+        auto transactions = query<ITransactions>(workspace);
+        auto table = makeTable(workspace, L"T"), plain = makeTable(openWorkspace(L"norvDataSourcesFile.ShapefileWorkspaceFactory", text(folder.path())), L"plain");
+        EXPECT_EQ(insertRows(table.get(), 1000), S_OK);
+        EXPECT_EQ(insertRows(plain.get(), 1000), S_OK);
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit most{1 << 18, 1 << 18};
+        setrlimit(RLIMIT_FSIZE, &most);
+        EXPECT_EQ(transactions->StartTransaction(), S_OK);
+        const HRESULT inserted = insertRows(table.get(), 100000), committed = transactions->CommitTransaction();
+        EXPECT_TRUE(inserted < 0 || committed < 0);
+        EXPECT_EQ(rowCount(table.get()), 1000);
+        EXPECT_LT(insertRows(plain.get(), 100000), 0);
+    });
+    EXPECT_EQ(writer.end(), 0);
+    EXPECT_EQ(rowCount(openTable(openWorkspace(packages, path).get(), L"T").get()), 1000);
+    EXPECT_GE(rowCount(openTable(openWorkspace(L"norvDataSourcesFile.ShapefileWorkspaceFactory", text(folder.path())).get(), L"plain").get()), 1000);
+}
+
+TEST(Processes, WriteOneTableTogether) {
+    TemporaryFolder folder;
+    const BString path = text(folder / "together.gpkg");
+    std::vector<std::unique_ptr<OtherProcess>> writers;
+    for (int i = 0; i < 4; ++i) writers.push_back(std::make_unique<OtherProcess>([&](OtherProcess& parent) {
+        parent.await();
+        auto workspace = openWorkspace(packages, path);
+        auto table = openTable(workspace.get(), L"T");
+        for (int done = 0; done < 50;) {
+            const HRESULT code = insertRows(table.get(), 1);
+            done += code == S_OK;
+            if (code != S_OK) { EXPECT_EQ(code, TABLE_E_LOCKED); usleep(500); }
+        }
+    }));
+    auto workspace = openWorkspace(packages, path);
+    auto table = makeTable(workspace, L"T");
+    for (auto& writer : writers) writer->tell();
+    for (auto& writer : writers) EXPECT_EQ(writer->end(), 0);
+    EXPECT_EQ(rowCount(table.get()), 200);
+}
+
+}

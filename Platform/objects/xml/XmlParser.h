@@ -1,0 +1,25 @@
+// Reading and writing of pugixml trees, shared by the folders that keep documents in them.
+#pragma once
+#include <memory>
+#include <string>
+#include <pugixml.hpp>
+#include "com/types.h"
+#include "halvex/String.h"
+
+inline constexpr size_t deepestXml = 256;   // elements inside each other
+
+// Null for text that is no XML, has no element, or nests too deep. Document type definitions and entities are never followed.
+std::shared_ptr<pugi::xml_document> parseXml(std::string_view bytes, unsigned options = pugi::parse_default, pugi::xml_encoding encoding = pugi::encoding_auto);
+std::shared_ptr<pugi::xml_document> parseXml(const wchar_t* text, unsigned options = pugi::parse_default);
+
+// UTF-8 without declaration; in one line, or indented.
+std::string treeText(const pugi::xml_node& tree, const char* indent = nullptr);
+
+bool isXmlName(std::string_view name);   // whether an element or attribute may be called so
+std::string xmlName(const wchar_t* name);   // UTF-8
+inline String fromXml(const char* text) { return String(text); }
+std::string_view localName(std::string_view qualified);   // behind the prefix
+
+// Whole files, "/vsi" paths included. A file is replaced when the new one is complete, so that a failure leaves the old one.
+bool readWholeFile(const wchar_t* path, std::string& bytes);
+HRESULT writeWholeFile(const wchar_t* path, const std::string& bytes);

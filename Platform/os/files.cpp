@@ -1,0 +1,325 @@
+#include "os/files.h"
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <dirent.h>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/file.h>
+#include <unistd.h>
+#include "halvex/text.h"
+#include "os/dates.h"
+#include "os/process.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+bool sameFile(const struct stat& a, const struct stat& b) { return a.st_dev == b.st_dev && a.st_ino == b.st_ino; }
+
+// Lock files are empty, so only an empty file is asked. Two that ask at once meet each other's short lock: hence more than one try.
+bool isLockHeld(int file) {
+    struct stat status;
+    if (fstat(file, &status) != 0 || !S_ISREG(status.st_mode) || status.st_size != 0) return false;
+    for (int attempt = 0; attempt < 4; ++attempt) {
+        if (flock(file, LOCK_EX | LOCK_NB) == 0) { flock(file, LOCK_UN); return false; }
+        Sleep(1);
+    }
+    return true;
+}
+
+// -1 with errno. Neither opens nor empties a lock file that somebody holds.
+int openFree(const std::string& path, int flags) {
+    const int file = open(path.c_str(), (flags & ~O_TRUNC) | O_CLOEXEC | O_NONBLOCK, 0666);
+    if (file < 0) return -1;
+    struct stat status;
+    const bool folder = fstat(file, &status) == 0 && S_ISDIR(status.st_mode);
+    if (folder || isLockHeld(file) || (flags & O_TRUNC && S_ISREG(status.st_mode) && ftruncate(file, 0) != 0)) {
+        const int error = folder ? EISDIR : errno == EWOULDBLOCK ? EACCES : errno;
+        close(file);
+        errno = error;
+        return -1;
+    }
+    fcntl(file, F_SETFL, fcntl(file, F_GETFL) & ~O_NONBLOCK);
+    return file;
+}
+
+FILE* openStream(const std::string& path, int flags, const char* mode) {
+    const int file = openFree(path, flags);
+    FILE* stream = file < 0 ? nullptr : fdopen(file, mode);
+    if (file >= 0 && !stream) close(file);
+    return stream;
+}
+
+}
+
+bool FileSystemPath::Exists() const { return FileExists(path); }
+bool FileSystemPath::IsFile() const {
+    std::error_code ignored;
+    return fs::is_regular_file(HostPath(path), ignored);
+}
+bool FileSystemPath::IsDirectory() const {
+    std::error_code ignored;
+    return fs::is_directory(HostPath(path), ignored);
+}
+int64_t FileSystemPath::GetLastWriteTime() const {
+    FILETIME time;
+    return GetFileTime(path, nullptr, nullptr, &time) ? int64_t(uint64_t(time.dwHighDateTime) << 32 | time.dwLowDateTime) : 0;
+}
+
+File::File(const wchar_t* path) : path(path) {}
+File::~File() { Close(); }
+
+bool File::open(int flags, const char* mode, int32_t opened, bool deleted) {
+    Close();
+    stream = openStream(HostPath(path), flags, mode);
+    access = stream ? opened : 0;
+    deletedOnClose = stream && deleted;
+    return stream;
+}
+
+int32_t File::Open(int32_t read, int32_t, int32_t update, int32_t append, int32_t deleteOnClose) {
+    if (read) return open(O_RDONLY, "rb", 4, deleteOnClose);
+    if (append) return open(O_WRONLY | O_CREAT | O_APPEND, "ab", 2, deleteOnClose);
+    if (update) return open(O_RDWR | O_CREAT, "r+b", 6, deleteOnClose);
+    return open(O_WRONLY | O_CREAT | O_TRUNC, "wb", 2, deleteOnClose);
+}
+
+int32_t File::Create(int32_t createAllowed, int32_t deleteOnClose) {
+    return createAllowed && open(O_RDWR | O_CREAT | O_EXCL, "r+b", 6, deleteOnClose);
+}
+
+int32_t File::Read(void* buffer, int32_t count) {
+    if (!stream || !buffer || count <= 0) return 0;
+    if (last == Writing) fseeko(stream, 0, SEEK_CUR);
+    last = Reading;
+    return int32_t(fread(buffer, 1, size_t(count), stream));
+}
+
+int32_t File::Write(const void* buffer, int32_t count) {
+    if (!stream || !buffer || count <= 0) return 0;
+    if (last == Reading) fseeko(stream, 0, SEEK_CUR);
+    last = Writing;
+    return int32_t(fwrite(buffer, 1, size_t(count), stream));
+}
+
+bool File::Seek64(int64_t offset, int32_t origin) {
+    last = Nothing;
+    return stream && origin >= 0 && origin <= 2 && fseeko(stream, offset, origin == 0 ? SEEK_SET : origin == 1 ? SEEK_CUR : SEEK_END) == 0;
+}
+
+int64_t File::Tell64() const { return stream ? ftello(stream) : -1; }
+
+int64_t File::GetLength64() const {
+    struct stat status;
+    if (stream && last == Writing) fflush(stream);
+    const int result = stream ? fstat(fileno(stream), &status) : stat(HostPath(path).c_str(), &status);
+    return result == 0 ? status.st_size : 0;
+}
+
+bool File::Reserve(int64_t length) {
+    if (!stream) { errno = EBADF; return false; }
+    if (fallocate(fileno(stream), FALLOC_FL_KEEP_SIZE, 0, length) == 0) return reserved = true;
+    if (errno != EOPNOTSUPP && errno != ENOSYS) return false;
+    std::setvbuf(stream, nullptr, _IONBF, 0);  // a disk that cannot promise room: then each write tells for itself
+    return true;
+}
+
+bool File::Close() {
+    if (!stream) return true;
+    bool written = fflush(stream) == 0;
+    struct stat status;
+    if (std::exchange(reserved, false) && fstat(fileno(stream), &status) == 0) written &= ftruncate(fileno(stream), status.st_size) == 0;  // gives back what was not needed
+    written &= fclose(std::exchange(stream, nullptr)) == 0;
+    access = 0;
+    last = Nothing;
+    if (std::exchange(deletedOnClose, false)) unlink(HostPath(path).c_str());
+    return written;
+}
+
+int32_t File::Delete() {
+    Close();
+    return ::DeleteFileW(path);
+}
+
+const wchar_t* File::GetPath() const { return path; }
+bool File::IsDirectory() const { return FileSystemPath(path).IsDirectory(); }
+int32_t File::GetMode() const { return access; }
+
+int64_t File::GetTime(int32_t index) const {
+    FILETIME times[3];
+    if (index < 0 || index > 2 || !GetFileTime(path, &times[1], &times[0], &times[2])) return 0;
+    return int64_t((uint64_t(times[index].dwHighDateTime) << 32 | times[index].dwLowDateTime) / 10'000'000) - 11'644'473'600;
+}
+
+bool File::DeleteDirectory(const wchar_t* path) {
+    const std::string folder = HostPath(path);
+    std::error_code error;
+    if (!fs::is_directory(fs::symlink_status(folder, error))) return false;
+    fs::remove_all(folder, error);
+    return !error && !fs::exists(folder, error);
+}
+
+bool FileExists(const wchar_t* path) {
+    std::error_code ignored;
+    return path && *path && fs::exists(HostPath(path), ignored);
+}
+
+bool CreateDirectoryW(const wchar_t* path) { return path && *path && mkdir(HostPath(path).c_str(), 0777) == 0; }
+
+bool DeleteFileW(const wchar_t* path) {
+    const std::string host = HostPath(path);
+    struct stat named;
+    if (host.empty() || lstat(host.c_str(), &named) != 0 || S_ISDIR(named.st_mode)) return false;
+    if (!S_ISREG(named.st_mode) || named.st_size != 0) return unlink(host.c_str()) == 0;
+
+    const int file = open(host.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW);
+    if (file < 0) return unlink(host.c_str()) == 0;
+    bool deleted = false;
+    for (int attempt = 0; attempt < 4 && !deleted; ++attempt) {
+        if (flock(file, LOCK_EX | LOCK_NB) != 0) { Sleep(1); continue; }
+        struct stat opened;
+        fstat(file, &opened);
+        if (lstat(host.c_str(), &named) != 0 || !sameFile(named, opened)) break;  // somebody was faster, and this is a file of theirs
+        deleted = unlink(host.c_str()) == 0;
+        break;
+    }
+    close(file);
+    return deleted;
+}
+
+bool FileSystemUtil::FileExists(const wchar_t* path) { return ::FileExists(path); }
+bool FileSystemUtil::DeleteFileW(const wchar_t* path) { return ::DeleteFileW(path); }
+bool FileSystemUtil::CreateDirectoryW(const wchar_t* path) { return ::CreateDirectoryW(path); }
+
+// Written beside the target first, so that a full disk leaves an old target as it was.
+bool CopyFileW(const wchar_t* from, const wchar_t* to, bool failIfExists) {
+    const std::string source = HostPath(from), target = HostPath(to);
+    std::error_code error;
+    if (!fs::is_regular_file(source, error) || fs::is_directory(target, error) || (failIfExists && fs::exists(target, error))) return false;
+    if (fs::equivalent(source, target, error)) return false;
+    const std::string temporary = HostPath(GenerateFileName(FileSystemPath(to).GetPath(false), L".copy", L""));
+    error.clear();
+    fs::copy_file(source, temporary, error);
+    if (!error) fs::last_write_time(temporary, fs::last_write_time(source, error), error);
+    if (!error && failIfExists) fs::create_hard_link(temporary, target, error);  // fails when somebody made the target meanwhile
+    else if (!error) fs::rename(temporary, target, error);
+    std::error_code ignored;
+    fs::remove(temporary, ignored);
+    return !error;
+}
+
+bool MoveFileW(const wchar_t* from, const wchar_t* to) {
+    const std::string source = HostPath(from), target = HostPath(to);
+    if (source.empty() || target.empty()) return false;
+    if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) return true;
+    if (errno == EXDEV) return CopyFileW(from, to, true) && unlink(source.c_str()) == 0;
+    return errno == EINVAL && access(target.c_str(), F_OK) != 0 && rename(source.c_str(), target.c_str()) == 0;
+}
+
+uint32_t GetFileAttributesW(const wchar_t* path) {
+    const std::string host = HostPath(path);
+    struct stat status;
+    if (host.empty() || stat(host.c_str(), &status) != 0 || access(host.c_str(), R_OK) != 0) return INVALID_FILE_ATTRIBUTES;
+    const String name = FileSystemPath(path).GetFile();
+    const bool hidden = name[0] == L'.' && name != L"." && name != L"..";
+    const uint32_t attributes = (hidden ? 0x2u : 0) | (S_ISDIR(status.st_mode) ? 0x10u : 0);
+    return attributes ? attributes : 0x80;
+}
+
+String GetCurrentDirectoryW() {
+    std::error_code ignored;
+    return String816(fs::current_path(ignored).native());
+}
+
+bool SetCurrentDirectoryW(const wchar_t* path) { return chdir(HostPath(path).c_str()) == 0; }
+
+FILE* OpenFile(const wchar_t* path, const char* mode) {
+    if (!path || !mode) { errno = EINVAL; return nullptr; }
+    const bool both = std::strchr(mode, '+');
+    const int access = both ? O_RDWR : *mode == 'r' ? O_RDONLY : O_WRONLY;
+    const int create = *mode == 'r' ? 0 : O_CREAT | (*mode == 'a' ? O_APPEND : O_TRUNC) | (std::strchr(mode, 'x') ? O_EXCL : 0);
+    const char plain[]{*mode, 'b', both ? '+' : '\0', '\0'};
+    return openStream(HostPath(path), access | create, plain);
+}
+
+DirectoryCursor::~DirectoryCursor() = default;
+
+bool DirectoryCursor::Open(const wchar_t* path) {
+    Close();
+    FileSystemPath text(path);
+    const std::string host = HostPath(path);
+    DIR* list = opendir(host.c_str());
+    if (!list) return false;
+    text.AppendFile(L"");
+    folder = text.Text();
+
+    std::vector<struct stat> passed;  // every folder on the way here
+    const fs::path way = fs::absolute(host);
+    fs::path step;
+    for (const fs::path& component : way) {
+        step /= component;
+        struct stat status;
+        if (stat(step.c_str(), &status) == 0) passed.push_back(status);
+    }
+    while (const dirent* entry = readdir(list)) {
+        bool directory = entry->d_type == DT_DIR, system = !directory && entry->d_type != DT_REG;
+        if (entry->d_type == DT_LNK || entry->d_type == DT_UNKNOWN) {
+            struct stat status;
+            const bool found = fstatat(dirfd(list), entry->d_name, &status, 0) == 0;
+            directory = found && S_ISDIR(status.st_mode);
+            system = found && !directory && !S_ISREG(status.st_mode);
+            const auto same = [&](const struct stat& other) { return sameFile(other, status); };
+            if (directory && entry->d_type == DT_LNK && std::any_of(passed.begin(), passed.end(), same)) continue;
+        }
+        entries.push_back({String816(entry->d_name), directory, system});
+    }
+    closedir(list);
+    std::sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
+        const int32_t order = a.name.CompareNoCase(b.name);
+        return order ? order < 0 : a.name.Compare(b.name) < 0;
+    });
+    return true;
+}
+
+bool DirectoryCursor::Next() {
+    if (next < entries.size()) return ++next, true;
+    next = entries.size() + 1;
+    return false;
+}
+
+bool DirectoryCursor::Close() {
+    entries.clear();
+    next = 0;
+    return true;
+}
+
+const DirectoryCursor::Entry* DirectoryCursor::current() const { return next >= 1 && next <= entries.size() ? &entries[next - 1] : nullptr; }
+const wchar_t* DirectoryCursor::GetName() const {
+    const Entry* entry = current();
+    return entry ? static_cast<const wchar_t*>(entry->name) : L"";
+}
+const wchar_t* DirectoryCursor::GetPathName() const { return pathName = current() ? folder + current()->name : String(L""); }
+bool DirectoryCursor::IsDirectory() const { return current() && current()->directory; }
+bool DirectoryCursor::IsDots() const { return current() && (current()->name == L"." || current()->name == L".."); }
+bool DirectoryCursor::IsHidden() const { return current() && current()->name[0] == L'.' && !IsDots(); }
+bool DirectoryCursor::IsSystem() const { return current() && current()->system; }
+
+// A handle is the descriptor plus one: null means no lock.
+HANDLE CreateLockFile(const wchar_t* path) {
+    const std::string host = HostPath(path);
+    for (;;) {
+        const int file = open(host.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+        if (file < 0) return nullptr;
+        struct stat opened, named;
+        const bool locked = flock(file, LOCK_EX) == 0 && fstat(file, &opened) == 0;
+        if (locked && stat(host.c_str(), &named) == 0 && sameFile(opened, named)) return reinterpret_cast<HANDLE>(intptr_t(file) + 1);
+        close(file);  // deleted before the lock was there
+        if (!locked) return nullptr;
+    }
+}
+
+void CloseHandle(HANDLE lock) {
+    if (lock) close(int(reinterpret_cast<intptr_t>(lock) - 1));
+}

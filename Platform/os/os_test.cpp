@@ -1,0 +1,277 @@
+#include <gmock/gmock.h>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <sys/wait.h>
+#include <thread>
+#include "Modules/testing/testing.h"
+#include "halvex/text.h"
+#include "os/dates.h"
+#include "os/files.h"
+#include "os/modules.h"
+#include "os/process.h"
+#include "os/registry.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing_support::TemporaryFolder;
+
+String wide(const std::filesystem::path& path) { return String816(path.native()); }
+void write(const std::filesystem::path& path, const std::string& text) { std::ofstream(path) << text; }
+
+// Runs work in another process; its answer becomes the exit code.
+template <class Work> int inOtherProcess(Work work) {
+    const pid_t child = fork();
+    if (child == 0) _exit(work());
+    int status = 0;
+    waitpid(child, &status, 0);
+    return WEXITSTATUS(status);
+}
+
+TEST(Paths, SplitAsWritten) {
+    const struct { const wchar_t *path, *folder, *only, *file, *base, *extension; } cases[]{
+        {L"/data/a.b.tif", L"/data", L"/data", L"a.b.tif", L"a.b", L".tif"},
+        {L"D:\\data\\a.tif", L"D:\\data", L"\\data", L"a.tif", L"a", L".tif"},
+        {L"D:\\a", L"D:\\", L"\\", L"a", L"a", L""},
+        {L"/a.tif", L"/", L"/", L"a.tif", L"a", L".tif"},
+        {L"\\\\server\\share\\data\\a.tif", L"\\\\server\\share\\data", L"\\data", L"a.tif", L"a", L".tif"},
+        {L"x.SAFE", L"", L"", L"x.SAFE", L"x", L".SAFE"},
+        {L"https://host/a.v/b", L"https://host/a.v", L"/a.v", L"b", L"b", L""},
+        {L"a.b/..", L"a.b", L"a.b", L"..", L"..", L""},
+    };
+    for (const auto& test : cases) {
+        const FileSystemPath path(test.path);
+        EXPECT_EQ(path.GetPath(false), test.folder);
+        EXPECT_EQ(path.GetDirectoryOnly(), test.only) << path.Text().ToUtf8();
+        EXPECT_EQ(path.GetFile(), test.file);
+        EXPECT_EQ(path.GetBaseName(), test.base);
+        EXPECT_EQ(path.GetExtension(), test.extension);
+    }
+    FileSystemPath path(L"D:\\data\\a.tif");
+    path.SetExtension(L"tfw");
+    path.SetBaseName(L"b");
+    path.Append(L"/c/d");
+    EXPECT_EQ(path.Text(), L"D:\\data\\b.tfw\\c/d");
+    path.AppendFile(L"e");
+    EXPECT_EQ(path.Text(), L"D:\\data\\b.tfw\\c/d/e");
+}
+
+TEST(Paths, Normalize) {
+    const struct { const wchar_t *path, *plain; bool staysBelowRoot; } cases[]{
+        {L"/a//b/./c/../d", L"/a/b/d", true}, {L"/a/b/..", L"/a", true}, {L"/../a", L"/a", false}, {L"..\\a", L"..\\a", false}, {L"D:\\a\\..\\..\\b", L"D:\\b", false},
+        {L"https://host//a/../b/", L"https://host/b/", true}, {L"/", L"/", true}, {L"", L"", true},
+    };
+    for (const auto& test : cases) {
+        FileSystemPath path(test.path);
+        path.Normalize();
+        EXPECT_EQ(path.Text(), test.plain);
+        String canonical;
+        EXPECT_EQ(PathCanonicalizeW(canonical, test.path), test.staysBelowRoot) << String(test.path).ToUtf8();
+    }
+    EXPECT_TRUE(PathIsPrefixW(L"/data", L"/data/a") && !PathIsPrefixW(L"/data", L"/database/a") && PathIsPrefixW(L"D:\\Data", L"d:/data/a"));
+    EXPECT_TRUE(PathIsSameRootW(L"\\\\S\\share\\a", L"\\\\s\\Share\\b") && !PathIsSameRootW(L"C:\\a", L"D:\\a") && PathIsSameRootW(L"/a", L"/b") && !PathIsSameRootW(L"a", L"b"));
+    EXPECT_TRUE(PathIsRelativeW(L"a/b") && !PathIsRelativeW(L"\\a") && !PathIsRelativeW(L"C:a") && PathIsUNCW(L"\\\\s\\x") && !PathIsUNCW(L"/s"));
+}
+
+TEST(Files, AreFoundWhateverTheirNames) {
+    const TemporaryFolder folder;
+    write(folder / "image.TFW", "world");
+    write(folder / "caf\xE9 100%.txt", "latin");
+    const String start = wide(folder.path()) + L"\\";
+    EXPECT_TRUE(FileExists(start + L"image.tfw"));
+    EXPECT_FALSE(FileExists(start + L"other.tfw"));
+    const String latin = start + L"café 100%.txt";
+    char text[6]{};
+    File file(latin);
+    ASSERT_TRUE(file.Open(1, 1, 0, 0, 0));
+    EXPECT_EQ(file.Read(text, 5), 5);
+    EXPECT_STREQ(text, "latin");
+    EXPECT_FALSE(File(wide(folder.path())).Open(1, 1, 0, 0, 0));
+}
+
+TEST(Files, ReadWriteCopyAndMove) {
+    const TemporaryFolder folder;
+    const String path = wide(folder / "a.bin"), copy = wide(folder / "b.bin");
+    {
+        File file(path);
+        ASSERT_TRUE(file.Create(1, 0));
+        EXPECT_EQ(file.Write("abcdef", 6), 6);
+        ASSERT_TRUE(file.Seek64(1, 0));
+        char two[2];
+        EXPECT_EQ(file.Read(two, 2), 2);
+        EXPECT_EQ(file.Write("X", 1), 1);
+        EXPECT_EQ(file.GetLength64(), 6);
+        EXPECT_TRUE(file.Close());
+        EXPECT_FALSE(file.Create(1, 0));
+    }
+    EXPECT_TRUE(CopyFileW(path, copy, true));
+    EXPECT_FALSE(CopyFileW(path, copy, true));
+    EXPECT_TRUE(CopyFileW(path, copy, false));
+    EXPECT_EQ(FileSystemPath(copy).GetLastWriteTime(), FileSystemPath(path).GetLastWriteTime());
+    EXPECT_FALSE(MoveFileW(path, copy));
+    EXPECT_TRUE(DeleteFileW(copy) && MoveFileW(path, copy) && !FileExists(path));
+    std::string content;
+    std::getline(std::ifstream(folder / "b.bin"), content);
+    EXPECT_EQ(content, "abcXef");
+    EXPECT_TRUE(File::DeleteDirectory(wide(folder.path())));
+    std::filesystem::create_directory(folder.path());
+}
+
+TEST(Folders, ListInOrderWithoutLinksBack) {
+    const TemporaryFolder folder;
+    std::filesystem::create_directories(folder / "b/inner");
+    std::filesystem::create_directory_symlink(folder.path(), folder / "b/inner/back");
+    std::filesystem::create_directory_symlink(folder / "a", folder / "b/inner/aside");
+    std::filesystem::create_directory(folder / "a");
+    write(folder / "C.txt", "");
+    const auto list = [](const String& path) {
+        std::vector<std::string> names;
+        DirectoryCursor cursor;
+        EXPECT_TRUE(cursor.Open(path));
+        while (cursor.Next()) {
+            if (!cursor.IsDots()) names.push_back(String(cursor.GetName()).ToUtf8() + (cursor.IsDirectory() ? "/" : ""));
+        }
+        EXPECT_FALSE(cursor.Next());
+        return names;
+    };
+    EXPECT_THAT(list(wide(folder.path())), ElementsAre("a/", "b/", "C.txt"));
+    EXPECT_THAT(list(wide(folder / "b/inner")), ElementsAre("aside/"));
+    EXPECT_FALSE(DirectoryCursor().Open(wide(folder / "C.txt")));
+}
+
+TEST(Locks, OfALivingHolderStand) {
+    const TemporaryFolder folder;
+    const String path = wide(folder / "t.lock");
+    const auto canTake = [&] {  // by any of the three ways
+        File file(path);
+        const HANDLE lock = CreateLockFile(path);
+        CloseHandle(lock);
+        return lock || DeleteFileW(path) || file.Open(1, 1, 0, 0, 0) || file.Open(0, 0, 0, 0, 0);
+    };
+    const HANDLE lock = CreateLockFile(path);
+    ASSERT_TRUE(lock);
+    EXPECT_FALSE(canTake());
+    EXPECT_FALSE(inOtherProcess(canTake));
+    EXPECT_TRUE(FileExists(path));
+    CloseHandle(lock);
+    EXPECT_TRUE(DeleteFileW(path));
+
+    EXPECT_EQ(inOtherProcess([&] { return CreateLockFile(path) ? 1 : 0; }), 1);  // ends without letting go
+    EXPECT_TRUE(FileExists(path));
+    EXPECT_EQ(CreateLockFile(path), nullptr);
+    EXPECT_TRUE(DeleteFileW(path));
+}
+
+TEST(Locks, GoToOneOfManyAtATime) {
+    const TemporaryFolder folder;
+    const String path = wide(folder / "t.lock");
+    std::atomic<int> holders = 0, taken = 0;
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) threads.emplace_back([&] {
+        for (int n = 0; n < 500; ++n) {
+            const HANDLE lock = CreateLockFile(path);
+            if (!lock) { DeleteFileW(path); continue; }
+            EXPECT_EQ(++holders, 1);
+            ++taken;
+            --holders;
+            CloseHandle(lock);
+        }
+    });
+    threads.clear();
+    EXPECT_GT(taken, 0);
+}
+
+TEST(Settings, AreSharedBetweenProcessesAndIgnoreCase) {
+    const TemporaryFolder folder;
+    setenv("NORV_HOME", folder.path().c_str(), 1);
+    HKEY key = nullptr, found = nullptr;
+    uint32_t disposition = 0;
+    ASSERT_EQ(RegOpenKeyExW(HKEY_LOCAL_MACHINE, L"Software\\NORV\\Tessarin1.0", KEY_ALL_ACCESS, &found), ERROR_SUCCESS);
+    RegCloseKey(found);
+    EXPECT_EQ(RegOpenKeyExW(HKEY_CURRENT_USER, L"Software\\Other", KEY_QUERY_VALUE, &found), ERROR_FILE_NOT_FOUND);
+    ASSERT_EQ(RegCreateKeyExW(HKEY_CURRENT_USER, L"Software\\Other\\Deep", KEY_ALL_ACCESS, &key, &disposition), ERROR_SUCCESS);
+    EXPECT_EQ(disposition, REG_CREATED_NEW_KEY);
+
+    const wchar_t text[] = L"Größe\0zwei\0";
+    EXPECT_EQ(inOtherProcess([&] { return RegSetValueExW(key, L"Text", REG_MULTI_SZ, text, sizeof text); }), ERROR_SUCCESS);
+    const uint32_t number = 7;
+    RegSetValueExW(key, L"Number", REG_DWORD, &number, sizeof number);
+
+    ASSERT_EQ(RegOpenKeyExW(HKEY_CURRENT_USER, L"SOFTWARE\\other\\\\deep\\", KEY_QUERY_VALUE, &found), ERROR_SUCCESS);
+    wchar_t read[20];
+    uint32_t type = 0, size = 8;
+    EXPECT_EQ(RegQueryValueExW(found, L"TEXT", &type, read, &size), ERROR_MORE_DATA);
+    ASSERT_EQ(size, sizeof text);
+    ASSERT_EQ(RegQueryValueExW(found, L"TEXT", &type, read, &size), ERROR_SUCCESS);
+    EXPECT_TRUE(type == REG_MULTI_SZ && std::memcmp(read, text, sizeof text) == 0);
+
+    uint32_t length = 20;
+    EXPECT_EQ(RegEnumValueW(found, 1, read, &length), ERROR_SUCCESS);
+    EXPECT_STREQ(read, L"Number");
+    EXPECT_EQ(RegEnumValueW(found, 2, read, &length), ERROR_NO_MORE_ITEMS);
+    EXPECT_EQ(RegDeleteKeyW(HKEY_CURRENT_USER, L"Software\\Other"), ERROR_ACCESS_DENIED);
+    EXPECT_EQ(RegDeleteKeyW(HKEY_CURRENT_USER, L"Software\\Other\\Deep"), ERROR_SUCCESS);
+    EXPECT_EQ(RegQueryValueExW(found, L"Text", nullptr, nullptr, nullptr), ERROR_FILE_NOT_FOUND);
+    RegCloseKey(key);
+    RegCloseKey(found);
+}
+
+TEST(Processes, AnswerAll32Bits) {
+    const struct { const wchar_t* command; int32_t code; } cases[]{
+        {L"sh -c \"exit 7\"", 7}, {L"sh -c \"echo -2147467260 >&$NORV_EXIT_CODE; exit 1\"", E_ABORT}, {L"sh -c \"kill -9 $$\"", E_FAIL}};
+    for (const auto& test : cases) {
+        Process process;
+        ASSERT_TRUE(process.Start(test.command));
+        EXPECT_TRUE(process.Wait(10'000));
+        EXPECT_EQ(process.ExitCode(), test.code);
+    }
+    Process process, missing;
+    EXPECT_FALSE(missing.Start(L"\"/no/such program\" x"));
+    ASSERT_TRUE(process.Start(L"sleep 60"));
+    EXPECT_FALSE(process.Wait(10));
+    process.Terminate(E_ABORT);
+    EXPECT_TRUE(process.Wait(0));
+    EXPECT_EQ(process.ExitCode(), E_ABORT);
+}
+
+TEST(Dates, GoThereAndBack) {
+    const struct { double date; const wchar_t *day, *time; } cases[]{
+        {0, L"12/30/1899", L"12:00:00 AM"}, {-1.25, L"12/29/1899", L"6:00:00 AM"}, {44381.545208333, L"7/4/2021", L"1:05:06 PM"}, {2.9999999999, L"1/2/1900", L"12:00:00 AM"}};
+    for (const auto& test : cases) {
+        SYSTEMTIME time;
+        ASSERT_TRUE(VariantTimeToSystemTime(test.date, &time));
+        EXPECT_EQ(FormatDate(time), test.day);
+        EXPECT_EQ(FormatTime(time), test.time);
+        double back = 0;
+        ASSERT_TRUE(SystemTimeToVariantTime(&time, &back));
+        EXPECT_NEAR(back, test.date, 1e-6);
+    }
+    SYSTEMTIME impossible{2021, 2, 0, 29, 0, 0, 0, 0};
+    double date = 0;
+    EXPECT_FALSE(SystemTimeToVariantTime(&impossible, &date));
+    EXPECT_EQ(FormatDate(impossible), L"");
+    EXPECT_TRUE(ParseDate(L"2021-07-04 13:05", &date) && std::abs(date - 44381.5451388) < 1e-6);
+    EXPECT_FALSE(ParseDate(L"13/13/2021", &date) || ParseDate(L"7/4/2021 x", &date) || ParseDate(L"12", &date));
+}
+
+TEST(Modules, FindTheirTextsAndFunctions) {
+    static constexpr StringResource table[]{{7, L"seven"}};
+    const HMODULE own = ModuleOf(table);
+    ASSERT_TRUE(own);
+    EXPECT_TRUE(FileSystemPath(GetModuleFileNameW(own)).IsFile());
+    RegisterStringResources(own, table);
+    String text;
+    EXPECT_TRUE(text.LoadStringW(own, 7) && text == L"seven" && !text.LoadStringW(own, 8) && text == L"seven");
+    EXPECT_EQ(LoadLibraryW(L"Qelmlib.dll"), nullptr);
+    EXPECT_NE(GetProcAddress(ModuleOf(reinterpret_cast<void*>(&GetTickCount)), "sqlite3_open"), nullptr);
+}
+
+TEST(Events, WakeOneOrAll) {
+    Event once(false, true), always(true, false);
+    EXPECT_TRUE(once.Wait(0) && !once.Wait(0));
+    std::jthread setter([&] { always.Set(); });
+    EXPECT_TRUE(always.Wait() && always.Wait(0));
+}
+
+}

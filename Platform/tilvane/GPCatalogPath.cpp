@@ -1,0 +1,40 @@
+#include "com/factory.h"
+#include "objects/table/table.h"
+#include "objects/workspace/factories.h"
+#include "objects/workspace/workspace.h"
+#include "os/files.h"
+#include "tilvane/tilvane.h"
+
+namespace {
+
+// The parts of a path are the same with and without a separator at its end.
+FileSystemPath trimmed(String path) {
+    while (path.Length() > 1 && (path[path.Length() - 1] == L'/' || path[path.Length() - 1] == L'\\')) path = path.Left(path.Length() - 1);
+    return FileSystemPath(path);
+}
+
+}
+
+GPCatalogPath::GPCatalogPath(const wchar_t* path) : text(path ? path : L"") {}
+GPCatalogPath::operator const wchar_t*() const { return text; }
+String GPCatalogPath::GetPath(bool keepSeparator) const { return trimmed(text).GetPath(keepSeparator); }
+String GPCatalogPath::GetExtension(bool withDot) const { return trimmed(text).GetExtension(withDot); }
+String GPCatalogPath::GetFile() const { return trimmed(text).GetFile(); }
+String GPCatalogPath::GetBaseName() const { return trimmed(text).GetBaseName(); }
+
+bool GPCatalogPath::Exists() const {
+    if (text.IsEmpty()) return false;
+    if (trimmed(text).Exists()) return true;
+    const GPCatalogPath parent(GetPath(false));
+    const String extension = parent.GetExtension(true);
+    const bool isFolder = extension.CompareNoCase(L".jov") == 0;
+    if ((!isFolder && extension.CompareNoCase(L".gpkg") != 0) || !trimmed(parent.text).Exists()) return false;
+    ComPtr<IWorkspaceFactory> factory;
+    ComPtr<IWorkspace> workspace;
+    ComPtr<ITable> table;
+    VARIANT_BOOL isRaster = VARIANT_FALSE;
+    if (FAILED(HxCreateInstance(isFolder ? CLSID_FileJOVWorkspaceFactory : CLSID_SqlWorkspaceFactory, factory)) || factory->OpenFromFile(BString(parent), 0, &workspace) != S_OK) return false;
+    const BString name(GetFile());
+    if (auto names = query<INameExistence>(workspace)) names->get_NameExists(norvDatasetTypeRaster, name, &isRaster);
+    return isRaster || query<ITableWorkspace>(workspace)->OpenTable(name, &table) == S_OK;
+}

@@ -1,0 +1,18 @@
+# Libraries, public headers and a package: find_package(Tessarin), Tessarin::Library.
+include(GNUInstallDirs)
+include(CMakePackageConfigHelpers)
+
+foreach(layer Platform Library)
+  target_include_directories(${layer} INTERFACE $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}/tessarin>)
+endforeach()
+target_compile_features(Platform INTERFACE cxx_std_20)
+install(TARGETS Platform Library Modules EXPORT Tessarin LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+foreach(folder Platform DataSources/DataSourcesRaster/TessarinLib)
+  install(DIRECTORY ${folder}/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/tessarin FILES_MATCHING PATTERN *.h)
+endforeach()
+
+set(package ${CMAKE_INSTALL_LIBDIR}/cmake/Tessarin)
+install(EXPORT Tessarin NAMESPACE Tessarin:: DESTINATION ${package})
+file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/TessarinConfig.cmake CONTENT "include(\${CMAKE_CURRENT_LIST_DIR}/Tessarin.cmake)\n" @ONLY)
+write_basic_package_version_file(${PROJECT_BINARY_DIR}/TessarinConfigVersion.cmake COMPATIBILITY SameMajorVersion)
+install(FILES ${PROJECT_BINARY_DIR}/TessarinConfig.cmake ${PROJECT_BINARY_DIR}/TessarinConfigVersion.cmake DESTINATION ${package})
