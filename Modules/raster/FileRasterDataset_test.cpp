@@ -312,3 +312,34 @@ TEST(FileRasterDataset, ItsAttributeTableLiesBesideIt) {
     ASSERT_EQ(query<IRasterDatasetEdit>(dataset)->AlterAttributeTable(nullptr), S_OK);
     EXPECT_FALSE(exists(folder / "a.tif.vat.dbf"));
 }
+
+TEST(FileRasterDataset, SavedRastersAreTheSameForGdal) {
+    const TemporaryFolder folder;
+    const auto workspace = openFolder(folder.path());
+    const RasterSpec spec{.columns = 300, .rows = 200, .bands = 3, .noData = 7, .left = 500000, .bottom = 4000000, .cellSize = 30, .wkid = 32633,
+                          .value = [](int32_t column, int32_t row, int32_t band) { return (column + 3 * row + 50 * band) % 200; }};
+    const auto source = makeRaster(spec);
+    const std::vector<double> expected = readPixels(source.get());
+    for (const auto& [format, name] : {std::pair(L"TIFF", "a.tif"), {L"IMAGINE Image", "a.img"}, {L"PNG", "a.png"}, {L"ENVI", "a.dat"}, {L"BMP", "a.bmp"}}) {
+        {
+            ComPtr<IDataset> saved;
+            ASSERT_EQ(query<ISaveAs>(source)->SaveAs(BString(String(name)), workspace.get(), BString(format), &saved), S_OK) << name;
+            EXPECT_TRUE(readPixels(fullRaster(saved.get()).get()).size() == expected.size()) << name;
+        }
+        const auto file = openWithGdal(folder / name);
+        ASSERT_TRUE(file) << name;
+        double geo[6] = {};
+        file->GetGeoTransform(geo);
+        EXPECT_THAT(geo, ElementsAre(500000, 30, 0, 4006000, 0, -30)) << name;
+        int wrong = 0;
+        std::vector<double> values(300 * 200);
+        for (int band = 0; band < 3; ++band) {
+            ASSERT_EQ(file->GetRasterBand(band + 1)->RasterIO(GF_Read, 0, 0, 300, 200, values.data(), 300, 200, GDT_Float64, 0, 0, nullptr), CE_None);
+            for (size_t i = 0; i < values.size(); ++i) {
+                const double want = expected[size_t(band) * values.size() + i];
+                wrong += values[i] != (std::isnan(want) ? 7 : want);
+            }
+        }
+        EXPECT_EQ(wrong, 0) << name;
+    }
+}

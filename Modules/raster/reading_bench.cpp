@@ -1,4 +1,4 @@
-// Whole rasters read block by block, beside the same work done with plain GDAL calls on the same file: the two figures of a pair make the
+// Whole rasters read block by block or saved, beside the same work done with plain GDAL calls on the same file: the two figures of a pair make the
 // ratio. TESSARIN_BENCH_SIZE sets the rows and columns (8000).
 #include <cmath>
 #include <cstdlib>
@@ -141,12 +141,40 @@ void pixelValues(benchmark::State& state) {
     }
 }
 
+// Tiled, DEFLATE, without pyramids.
+void saveWithGdal(benchmark::State& state) {
+    const TemporaryFolder folder;
+    const CPLStringList options(CSLTokenizeString2("TILED=YES BLOCKXSIZE=128 BLOCKYSIZE=128 COMPRESS=DEFLATE", " ", 0));
+    for (auto _ : state) {
+        GDALDatasetH source = GDALOpen(file(false).c_str(), GA_ReadOnly);
+        GDALClose(GDALCreateCopy(GDALGetDriverByName("GTiff"), (folder / "copy.tif").c_str(), source, FALSE, options.List(), nullptr, nullptr));
+        GDALClose(source);
+    }
+}
+
+void save(benchmark::State& state) {
+    const TemporaryFolder folder;
+    const auto workspace = openFolder(folder.path());
+    const auto raster = fullRaster(openDataset(file(false)).get());
+    ComPtr<IRasterStorageDef> definition;
+    HxCreateInstance(CLSID_RasterStorageDef, definition);
+    definition->put_Tiled(VARIANT_TRUE);
+    definition->put_CompressionType(norvCompressionDeflate);
+    definition->put_PyramidLevel(0);
+    for (auto _ : state) {
+        ComPtr<IRasterDataset> saved;
+        if (query<ISaveAs2>(raster)->SaveAsRasterDataset(L"copy.tif"_bstr, workspace.get(), L"TIFF"_bstr, definition.get(), &saved) != S_OK) std::abort();
+    }
+}
+
 BENCHMARK(readBlocksWithGdal)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(readBlocks)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(warpWithGdal)->Unit(benchmark::kMillisecond);
 BENCHMARK(warp)->Unit(benchmark::kMillisecond);
 BENCHMARK(statisticsWithGdal)->Unit(benchmark::kMillisecond);
 BENCHMARK(statistics)->Unit(benchmark::kMillisecond);
+BENCHMARK(saveWithGdal)->Unit(benchmark::kMillisecond);
+BENCHMARK(save)->Unit(benchmark::kMillisecond);
 BENCHMARK(pixelValues);
 
 }

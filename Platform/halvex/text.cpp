@@ -137,6 +137,10 @@ int32_t CompareNoCase(const wchar_t* a, const wchar_t* b) {
     if (!a) a = L"";
     if (!b) b = L"";
     for (;; ++a, ++b) {
+        if (*a == *b) {  // nearly always
+            if (!*a) return 0;
+            continue;
+        }
         const wchar_t left = LowerCase(*a), right = LowerCase(*b);
         if (left != right) return left < right ? -1 : 1;
         if (!left) return 0;

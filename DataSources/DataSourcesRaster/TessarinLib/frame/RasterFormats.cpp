@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <set>
+#include <unordered_set>
 #include <vector>
 #include "frame/RasterRegistry.h"
 #include "frame/libraryModule.h"
@@ -16,6 +17,7 @@ struct Formats {
     HxCriticalSection lock;  // taken before the settings' own
     std::vector<uint32_t> titles;
     std::vector<std::wstring> extensions;  // of active formats
+    std::unordered_set<std::wstring> known;  // the same, to look up
     enum { Unknown, On, Off } checking = Unknown;
 };
 Formats& formats() {
@@ -79,6 +81,7 @@ void addExtensions(const RasterFormatString& entry, IRasterFormatRegistration* r
     const String name = entry.Name();
     for (const String& extension : DelimitedList(entry.Template(), Separators, true)) {
         formats().extensions.emplace_back(extension.Left(ExtensionLength));
+        formats().known.insert(formats().extensions.back());
         if (registration) registration->RegisterExtension(BString(name), BString(extension));
     }
 }
@@ -219,8 +222,7 @@ int32_t CheckExt(const wchar_t* extension, int32_t length) {
     const Reading reading;
     const std::wstring start(extension, wcsnlen(extension, length < 0 ? ExtensionLength : std::min(size_t(length), ExtensionLength)));
     if (start == L"aux" || start == L"rrd" || start == L"xml" || start == L"xyz") return 0;  // companions of rasters, or text
-    const std::vector<std::wstring>& known = formats().extensions;
-    return std::find(known.begin(), known.end(), start) != known.end();
+    return formats().known.contains(start);
 }
 
 int32_t CompareTitles(const wchar_t* title) {
@@ -256,6 +258,7 @@ void RebuildDLLFormats(int32_t reset) {
         for (const uint32_t checksum : formats().titles) settings().Erase(settingName(checksum));
         formats().titles.clear();
         formats().extensions.clear();
+        formats().known.clear();
     }
     UpdateRegistry();
     ComPtr<IRasterFormatRegistration> registration;

@@ -80,9 +80,10 @@ bool dataTypeIs(IUnknown* object, const wchar_t* type) {
     return properties && properties->GetProperty(L"DataType"_bstr, &value) == S_OK && value.vt == VT_BSTR && value.Text().CompareNoCase(type) == 0;
 }
 
-bool endsIn(const String& path, std::initializer_list<const wchar_t*> endings) {  // behind at least one more character
+bool endsIn(const wchar_t* path, std::initializer_list<const wchar_t*> endings) {  // behind at least one more character
+    const size_t length = std::wcslen(path);
     for (const wchar_t* ending : endings)
-        if (path.Length() > String(ending).Length() && path.Right(String(ending).Length()).CompareNoCase(ending) == 0) return true;
+        if (const size_t size = std::wcslen(ending); length > size && CompareNoCase(path + length - size, ending) == 0) return true;
     return false;
 }
 
@@ -109,7 +110,7 @@ bool IsRasterFile(const wchar_t* path, uint32_t attributes) {
     if (attributes & (hidden | temporary | offline)) return false;
     const bool isDirectory = attributes & folderBit;
     if (isDirectory ? IsDirTypeRaster(path) : RasterUtil::IsZarr(path) || hasRasterExtension(path)) {
-        if (isDirectory || !endsIn(String(path), {L".flt"})) return true;
+        if (isDirectory || !endsIn(path, {L".flt"})) return true;
         FileSystemPath header(path);
         header.SetExtension(L"hdr");
         return RasterUtil::FileExistsHelper(header);
@@ -125,10 +126,9 @@ bool IsRasterDataset(const wchar_t* path, uint32_t attributes) {
 }
 
 bool ValidateExtension(const wchar_t* path, const wchar_t* extension) {
-    const String text(path);
-    if (CompareNoCase(extension, L"FST") == 0) return endsIn(text, {L"_HPN.FST", L"_HRF.FST", L"_HTM.FST"});
+    if (CompareNoCase(extension, L"FST") == 0) return endsIn(path, {L"_HPN.FST", L"_HRF.FST", L"_HTM.FST"});
     if (CompareNoCase(extension, L"NC") == 0) return false;
-    if (CompareNoCase(extension, L"DDF") == 0) return endsIn(text, {L"CATD.DDF"});
+    if (CompareNoCase(extension, L"DDF") == 0) return endsIn(path, {L"CATD.DDF"});
     static constexpr const wchar_t* shared[]{L"ASC", L"DAT", L"OVR", L"Map", L"TLB", L"CPG"};  // with files that are no rasters
     if (!isOne(extension, shared)) return true;
     const auto gdal = createObject<IGdalIdentification>(CLSID_GdalIdentification);

@@ -54,7 +54,7 @@ struct Found {
 
 bool isReportedRaster(const String& path, bool isFolder, uint32_t attributes) {
     if (!IsRasterFile(path, attributes) && !IsSubDataset(path)) return false;
-    return isFolder || path.Right(5).CompareNoCase(L"A.TOC") != 0;
+    return isFolder || path.Length() < 5 || CompareNoCase(path + (path.Length() - 5), L"A.TOC") != 0;
 }
 
 }
@@ -75,10 +75,14 @@ struct FolderIterator::State {
 
     std::mutex lock;  // of everything below
     std::condition_variable changed;
-    std::deque<String> pending, ready;
+    std::deque<String> pending;
+    std::vector<String> ready;
     std::unordered_map<String, Found, PathHash, SamePath> found;
     bool isRunning = false, isDone = true;
     std::thread reader;
+
+    std::vector<String> taken;  // by the caller, who hands them out without the lock
+    size_t nextTaken = 0;
 
     ComPtr<IStringArray> sorted;  // the folder that is handed out, and how far
     int32_t sortedCount = 0, sortedNext = 0;
@@ -87,9 +91,9 @@ struct FolderIterator::State {
 
     struct Entry { String path; bool isFolder, isReported; };
 
-    Entry look(const String& path, bool isFolder) {
+    Entry look(const String& path, bool isFolder) { return look(path, isFolder, FileSystemPath(path).GetFile()[0] == L'.'); }
+    Entry look(const String& path, bool isFolder, bool isHidden) {
         const uint32_t attributes = isFolder ? 0x10 : 0x80;
-        const bool isHidden = FileSystemPath(path).GetFile()[0] == L'.';
         const bool isRaster = rastersOnly && isReportedRaster(path, isFolder, isHidden ? attributes | 2 : attributes);
         return {path, isFolder && !isRaster, isRaster || !rastersOnly};
     }
@@ -100,20 +104,36 @@ struct FolderIterator::State {
         return description;
     }
 
-    bool give(const Entry& entry) {  // false when nobody wants more
-        const Found description = entry.isReported ? describe(entry) : Found();
+    // Entries on their way to the caller. They go in growing lots: the first at once, later ones with few turns of the lock.
+    struct Lot {
+        std::vector<std::pair<Entry, Found>> entries;
+        size_t size = 1;
+        void add(Entry entry, const Found& description) { entries.emplace_back(std::move(entry), description); }
+        bool isFull() const { return entries.size() >= size; }
+    };
+
+    bool give(Lot& lot) {  // false when nobody wants more
         std::unique_lock guard(lock);
-        if (entry.isFolder && recursive) pending.push_back(entry.path);
-        if (entry.isReported) {
+        for (auto& [entry, description] : lot.entries) {
+            if (entry.isFolder && recursive) pending.push_back(entry.path);
+            if (!entry.isReported) continue;
             if (entry.isFolder || timeStamps) found[entry.path] = description;
-            ready.push_back(entry.path);
-            changed.notify_all();
+            ready.push_back(std::move(entry.path));
         }
+        lot.entries.clear();
+        lot.size = std::min<size_t>(2 * lot.size, 512);
+        changed.notify_all();
         changed.wait(guard, [this] { return !isRunning || ready.size() < mostAhead; });
         return isRunning;
     }
 
     void readAhead() {
+        Lot lot;
+        const auto take = [&](Entry entry) {
+            const Found description = entry.isReported ? describe(entry) : Found();
+            lot.add(std::move(entry), description);
+            return !lot.isFull() || give(lot);
+        };
         for (;;) {
             String place;
             {
@@ -124,15 +144,15 @@ struct FolderIterator::State {
             }
             const bool isFolder = FileSystemPath(place).IsDirectory();
             if (!isFolder || (rastersOnly && isReportedRaster(place, true, 0x10))) {
-                if (!give(look(place, isFolder))) break;
+                if (!take(look(place, isFolder)) || !give(lot)) break;
                 continue;
             }
             DirectoryCursor cursor;
             cursor.Open(place);
             bool goesOn = true;
             while (goesOn && cursor.Next())
-                if (!cursor.IsDots()) goesOn = give(look(cursor.GetPathName(), cursor.IsDirectory()));
-            if (!goesOn) break;
+                if (!cursor.IsDots()) goesOn = take(look(cursor.GetPathName(), cursor.IsDirectory(), cursor.IsHidden()));
+            if (!goesOn || !give(lot)) break;
         }
         const std::lock_guard guard(lock);
         isDone = true;
@@ -149,12 +169,16 @@ struct FolderIterator::State {
     }
 
     HRESULT nextRead(String& path) {
-        std::unique_lock guard(lock);
-        changed.wait(guard, [this] { return !ready.empty() || isDone; });
-        if (ready.empty()) return S_FALSE;
-        path = ready.front();
-        ready.pop_front();
-        changed.notify_all();
+        if (nextTaken == taken.size()) {
+            taken.clear();
+            nextTaken = 0;
+            std::unique_lock guard(lock);
+            changed.wait(guard, [this] { return !ready.empty() || isDone; });
+            std::swap(taken, ready);
+            changed.notify_all();
+        }
+        if (taken.empty()) return S_FALSE;
+        path = std::move(taken[nextTaken++]);
         return S_OK;
     }
 

@@ -1,4 +1,5 @@
 #include "paths/ScientificFiles.h"
+#include <algorithm>
 #include <boost/regex.hpp>
 #include <cstring>
 #include "functions/Values.h"
@@ -96,8 +97,8 @@ bool IsZarr(const wchar_t* path, String* store) {
     size_t start = length;  // most paths end here, without a text of their own
     while (start > 0 && path[start - 1] != L'/' && path[start - 1] != L'\\') --start;
     const wchar_t* const name = path + start;
-    const wchar_t* const dot = std::wcschr(name, L'.');
-    if (!dot) return false;
+    const auto isZ = [](wchar_t character) { return character == L'z' || character == L'Z'; };
+    if (std::none_of(name, path + length, isZ)) return false;
     if (lastExtension(name) == L".zarr") {
         if (store) *store = path;
         return true;

@@ -231,7 +231,7 @@ HRESULT BasicRaster::ReadEdit(IPnt* topLeft, IPixelBlock* block) {
 
         // Each pixel of the raster covers factor × factor pixels of the band and shows the middle one. Tiles hold whole pixels of the raster.
         const int32_t factor = saturated<int32_t>(cellX / bandCellX + 0.5);
-        if (factor < 1 || factor > 1 << 14) return S_FALSE;
+        if (factor < 1 || factor > 4096) return S_FALSE;  // tiles would not fit into memory
         const int32_t tileSize = 511 - 511 % factor + factor;
         const double firstColumn = (column * cellX + area.xmin - box.xmin) / bandCellX, firstRow = (row * cellY + box.ymax - area.ymax) / bandCellY;
         if (bands.Count() == 1) {

@@ -8,12 +8,12 @@ namespace {
 
 class BasicRasterSave : public testing::Test {
 protected:
-    HRESULT save(const ComPtr<IRaster>& raster, const wchar_t* name, const wchar_t* format, ComPtr<IRasterDataset>* saved = nullptr) {
+    HRESULT save(const ComPtr<IRaster>& raster, const wchar_t* name, const wchar_t* format, IRasterDataset** saved = nullptr) {
         ComPtr<IRasterStorageDef> definition;
         HxCreateInstance(CLSID_RasterStorageDef, definition);
         ComPtr<IRasterDataset> dataset;
         const HRESULT hr = query<ISaveAsImpl>(raster)->SaveAsRasterDatasetEx(BString(name), workspace().get(), BString(format), definition.get(), nullptr, &dataset);
-        if (saved) *saved = dataset;
+        if (saved) dataset.copyTo(saved);
         return hr;
     }
     ComPtr<IWorkspace> workspace() {
@@ -79,7 +79,6 @@ TEST_F(BasicRasterSave, KeepsTheOldFileUntilTheNewOneIsWhole) {
 }
 
 TEST_F(BasicRasterSave, MakesCloudOptimizedFilesOfAnySize) {
-    ComPtr<IRasterDataset> saved;
     ComPtr<IDataset> dataset;
     const auto raster = makeRaster({.columns = 1500, .rows = 1100, .value = [](int32_t column, int32_t row, int32_t) { return (column + row) % 200; }});
     ASSERT_EQ(query<ISaveAs>(raster)->SaveAs(L"big.tif"_bstr, workspace().get(), L"COG"_bstr, &dataset), S_OK);  // whose plain save asks for no pyramids
@@ -87,6 +86,25 @@ TEST_F(BasicRasterSave, MakesCloudOptimizedFilesOfAnySize) {
     dataset.reset();
     EXPECT_THAT(files(), testing::Contains("big.tif"));
     EXPECT_THAT(files(), testing::Not(testing::Contains(testing::HasSubstr(".cog."))));
+}
+
+TEST_F(BasicRasterSave, TakesTheWayOfEachFormat) {
+    for (const auto& [name, format] : {std::pair{L"a.png", L"PNG"}, {L"a.img", L"IMAGINE Image"}, {L"a.bil", L"BIL"}}) {
+        ComPtr<IRasterDataset> saved;
+        ASSERT_EQ(save(makeRaster(), name, format, &saved), S_OK) << String816Helper::convert(format);
+        EXPECT_EQ(pixels(saved.get()), "0 1 2 3 / 10 11 12 13 / 20 21 22 23") << String816Helper::convert(format);
+    }
+}
+
+TEST_F(BasicRasterSave, LetsAGeodatabaseSaveByItself) {
+    // Any dataset will do: the workspace makes and fills it.
+    const ClassEntry inMemory(CLSID_GeodatabaseRasterDataset, nullptr, [](const GUID& iid, void** object) { return HxCreateInstance(CLSID_MemoryRasterDataset, iid, object); });
+    ComPtr<IRasterStorageDef> definition;
+    HxCreateInstance(CLSID_RasterStorageDef, definition);
+    ComPtr<IRasterDataset> saved;
+    const auto geodatabase = makeGeodatabase(folder.path());
+    ASSERT_EQ(query<ISaveAs2>(makeRaster({.bands = 2}))->SaveAsRasterDataset(L"scene"_bstr, geodatabase.get(), L""_bstr, definition.get(), &saved), S_OK);
+    EXPECT_EQ(pixels(fullRaster(saved.get()).get(), 1, 0, 2, 1), "1 2 | 101 102");
 }
 
 TEST_F(BasicRasterSave, PutsTheMaskBesideTheFile) {

@@ -117,3 +117,24 @@ TEST(BasicRaster, CopiesPlanesOfAnotherType) {
     EXPECT_EQ(pixelsOfBlock(bytes.get()), "1 2 3 | 1 . 255");
     EXPECT_EQ(raster->CopyPixelBlock(from.get(), 0, makeBlock(1, 2, 1, rstPixelF32).get(), 0), E_INVALIDARG);
 }
+
+TEST(BasicRaster, ReachesPixelsWithoutABlockRoad) {
+    class Outsider : public ComObject<Outsider, BasicRaster> {
+    public:
+        HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
+        using BasicRaster::ReadExternal;
+        using BasicRaster::WriteExternal;
+    };
+    const auto dataset = makeDataset({.columns = 4, .rows = 1, .bands = 2});
+    const auto raster = makeObject<Outsider>();
+    raster->AppendBands(query<IRasterBandCollection>(dataset).get());
+    raster->put_Width(2);
+    const auto block = makeBlock(2, 2, 1, rstPixelU8);
+    for (const auto& [left, expected] : {std::pair{1, "1 2 | 101 102"}, {2, "2 3 | 102 103"}}) {  // follows the raster's window
+        raster->put_Extent(makeEnvelope(left, 0, left + 2, 1).get());
+        ASSERT_EQ(raster->ReadExternal(makePnt(0, 0).get(), block.get()), S_OK);
+        EXPECT_EQ(pixelsOfBlock(block.get()), expected);
+    }
+    ASSERT_EQ(raster->WriteExternal(makePnt(1, 0).get(), makeBlock(2, 1, 1, rstPixelU8, {7, 8}).get()), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), "0 1 2 7 | 100 101 102 8");
+}
