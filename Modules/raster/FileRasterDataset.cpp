@@ -76,7 +76,9 @@ bool FileRasterDataset::answers(const GUID& iid) const {
 }
 
 HRESULT FileRasterDataset::fail(HRESULT result, const String& path, const std::string& reason) const {
-    return RasterUtil::ChainError(result, IRasterDataset::iid, path, String(reason.c_str()));
+    String detail(reason.c_str());
+    if (detail.Find(path) < 0) detail = detail.IsEmpty() ? path : path + L": " + detail;
+    return RasterUtil::ChainError(result, IRasterDataset::iid, path, detail);
 }
 
 // Opening
@@ -213,7 +215,7 @@ HRESULT FileRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR data
     std::string reason;
     if (const HRESULT result = GdalFile::Create(description, file, reason); FAILED(result)) {
         file.reset();
-        return result == DATASET_E_EXISTS || result == E_PENDING ? result : fail(result, path, reason);
+        return fail(result, path, reason);
     }
     file->Join(this);
     completeName = BString(path);
@@ -256,7 +258,12 @@ HRESULT FileRasterDataset::RefreshRasterBlocks() {
     if (!file) return E_PENDING;
     const HRESULT stored = storeAll(), flushed = file->Flush();
     pyramidLevel = file->LevelCount();
-    return FAILED(flushed) ? flushed : stored;
+    return FAILED(flushed) ? fail(flushed, completeName, {}) : FAILED(stored) ? fail(stored, completeName, {}) : S_OK;
+}
+
+HRESULT FileRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) {
+    const HRESULT result = StoredRasterDataset::WriteRasterBlock(topLeft, asking, mode, block);
+    return FAILED(result) && result != E_INVALIDARG ? fail(result, completeName, {}) : result;
 }
 
 HRESULT FileRasterDataset::Close() {
@@ -309,6 +316,7 @@ HRESULT FileRasterDataset::DeletePyramid() { return BuildPyramid(0, pyramidResam
 
 HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32_t compressionType, int32_t compressionQuality, VARIANT_BOOL, int32_t) {
     if (!file) return E_PENDING;
+    if (slices) return E_NOTIMPL;
     if (level < 0)
         for (level = 0; levelSize(width, level) > 256 || levelSize(height, level) > 256;) ++level;
     if (level > 30) return E_INVALIDARG;

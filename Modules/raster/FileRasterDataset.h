@@ -30,6 +30,7 @@ public:
     HRESULT AlterAttributeTable(ITable* table) override;
     HRESULT get_IsEditable(VARIANT_BOOL* editable) override;
     HRESULT RefreshRasterBlocks() override;
+    HRESULT WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) override;
     HRESULT get_CompressionType(BSTR* text) override;
     HRESULT get_PropertySet(IPropertySet** properties) override;
     HRESULT GetProperty(BSTR key, VARIANT* value) override;

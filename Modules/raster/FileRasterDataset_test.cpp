@@ -213,6 +213,17 @@ TEST(FileRasterDataset, FilesGoAlong) {
     EXPECT_TRUE(is_empty(folder.path()));
 }
 
+TEST(FileRasterDataset, AVirtualRasterLeavesItsSourcesAlone) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 2, .rows = 1});
+    GDALClose(GDALCreateCopy(GDALGetDriverByName("VRT"), (folder / "a.vrt").c_str(), openWithGdal(folder / "a.tif").get(), FALSE, nullptr, nullptr, nullptr));
+    const auto dataset = openDataset(folder / "a.vrt");
+    EXPECT_EQ(pixels(dataset.get()), "0 1");
+    EXPECT_EQ(query<IDataset>(dataset)->Delete(), S_OK);
+    EXPECT_FALSE(exists(folder / "a.vrt"));
+    EXPECT_TRUE(exists(folder / "a.tif"));
+}
+
 TEST(FileRasterDataset, ATemporaryDatasetTakesItsFilesAlong) {
     const TemporaryFolder folder;
     for (const bool keep : {false, true}) {
@@ -239,6 +250,11 @@ TEST(FileRasterDataset, RefusesWhatIsNoRaster) {
     ASSERT_EQ(HxCreateInstance(CLSID_GdalRasterDataset, dataset), S_OK);
     for (const char* name : {"missing.tif", "empty.tif", "text.tif", "folder.tif"})
         EXPECT_EQ(dataset->Open(nullptr, BString(String((folder / name).c_str()))), HRESULT(0x80048018)) << name;
+    ComPtr<IErrorInfo> error;
+    BString message;
+    ASSERT_EQ(GetErrorInfo(0, &error), S_OK);
+    error->GetDescription(&message);
+    EXPECT_THAT(String(message).ToUtf8(), HasSubstr("folder.tif"));
 
     resize_file(folder / "whole.tif", 2000);  // cut off in the middle of the pixels
     if (SUCCEEDED(dataset->Open(nullptr, BString(String((folder / "whole.tif").c_str()))))) {

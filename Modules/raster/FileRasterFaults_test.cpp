@@ -6,10 +6,11 @@
 #include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 
 using namespace testing_support;
+using testing::HasSubstr;
 
 namespace {
 
@@ -24,6 +25,14 @@ HRESULT create(const std::filesystem::path& path, int32_t columns, int32_t rows,
     return S_OK;
 }
 
+// What was said of the last failure: what and where.
+std::string message() {
+    ComPtr<IErrorInfo> error;
+    BString text;
+    if (GetErrorInfo(0, &error) == S_OK) error->GetDescription(&text);
+    return String(text).ToUtf8();
+}
+
 }
 
 // Locks belong to an open file, so a second one in this process is as good as another process.
@@ -35,6 +44,7 @@ TEST(FileRasterFaults, WhatAnotherProcessWritesIsLeftAlone) {
     const int other = open((folder / "a.tif").c_str(), O_RDONLY);
     ASSERT_EQ(flock(other, LOCK_EX | LOCK_NB), 0);
     EXPECT_EQ(write(dataset.get(), 0, 0, pixel.get()), E_PENDING);
+    EXPECT_THAT(message(), HasSubstr("a.tif"));
     EXPECT_EQ(query<IDataset>(dataset)->Delete(), E_PENDING);
     EXPECT_EQ(query<IDataset>(dataset)->Rename(L"b.tif"_bstr), E_PENDING);
     EXPECT_EQ(pixels(dataset.get()), "0 1 2");
@@ -60,9 +70,33 @@ TEST(FileRasterFaults, AFullDiskIsReported) {
     if (SUCCEEDED(result)) result = write(dataset.get(), 0, 0, makeBlock(1, 1000, 1000, rstPixelU8).get());
     if (SUCCEEDED(result)) result = refresh(dataset.get());
     EXPECT_EQ(result, STG_E_MEDIUMFULL);
+    EXPECT_THAT(message(), HasSubstr("a.tif"));
     dataset.reset();
     setrlimit(RLIMIT_FSIZE, &old);
     std::signal(SIGXFSZ, previous);
+}
+
+TEST(FileRasterFaults, RightsAreHeeded) {
+    if (geteuid() == 0) GTEST_SKIP() << "the superuser may do anything";
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 2, .rows = 1});
+    permissions(folder / "a.tif", std::filesystem::perms::owner_read);
+    {
+        const auto dataset = openDataset(folder / "a.tif");
+        VARIANT_BOOL editable = VARIANT_TRUE;
+        query<IRasterDataset3>(dataset)->get_IsEditable(&editable);
+        EXPECT_FALSE(editable);
+        EXPECT_EQ(write(dataset.get(), 0, 0, makeBlock(1, 1, 1, rstPixelU8, {9}).get()), STG_E_ACCESSDENIED);
+        EXPECT_EQ(pixels(dataset.get()), "0 1");
+    }
+    permissions(folder / "a.tif", std::filesystem::perms::none);
+    ComPtr<IRasterDatasetInit> dataset;
+    ASSERT_EQ(HxCreateInstance(CLSID_GdalRasterDataset, dataset), S_OK);
+    EXPECT_EQ(dataset->Open(nullptr, BString(String((folder / "a.tif").c_str()))), HRESULT(0x80048018));
+    permissions(folder.path(), std::filesystem::perms::owner_read | std::filesystem::perms::owner_exec);
+    ComPtr<IRasterDataset> created;
+    EXPECT_EQ(create(folder / "b.tif", 2, 1, created), STG_E_ACCESSDENIED);
+    permissions(folder.path(), std::filesystem::perms::owner_all);
 }
 
 TEST(FileRasterFaults, TakesAnyName) {

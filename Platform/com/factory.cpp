@@ -45,6 +45,16 @@ bool sameName(const wchar_t* a, const wchar_t* b) {
     return true;
 }
 
+constinit std::atomic<bool> loadingModules = false;
+
+// In front, so that the latest registration counts; those of the modules behind: whoever registered before they were loaded meant to replace them.
+void putIn(Bucket& bucket, Bucket ClassEntry::*link, ClassEntry* entry) {
+    Bucket* place = &bucket;
+    while (loadingModules && *place) place = const_cast<Bucket*>(&(place->load()->*link));
+    entry->*link = place->load();
+    *place = entry;
+}
+
 void takeOut(Bucket& bucket, Bucket ClassEntry::*link, const ClassEntry* entry) {
     Bucket* place = &bucket;
     for (const ClassEntry* at; (at = *place); place = const_cast<Bucket*>(&(at->*link))) {
@@ -77,6 +87,7 @@ bool loadModules() {
 
     static constinit bool started = false;
     if (std::exchange(started, true)) return false;
+    loadingModules = true;
     const auto load = [](const std::string& file) {
         if (dlopen(file.c_str(), RTLD_NOW | RTLD_GLOBAL)) return true;
         std::error_code ignored;
@@ -90,6 +101,7 @@ bool loadModules() {
         dladdr(&byIdentifier, &own);
         loaded = load(std::filesystem::path(own.dli_fname ? own.dli_fname : "").parent_path() / file) || load(file);
     }
+    loadingModules = false;
     tried = true;
     return loaded;
 }
@@ -103,13 +115,8 @@ template <class Key> const ClassEntry* findOrLoad(const Key& key) {
 
 ClassEntry::ClassEntry(const GUID& clsid, const wchar_t* name, HRESULT (*create)(const GUID& iid, void** object)) : clsid(clsid), name(name), create(create) {
     const std::lock_guard lock(changes);
-    Bucket& first = byIdentifier[hashOf(clsid)];
-    next = first.load();
-    first = this;
-    if (!name) return;
-    Bucket& named = byName[hashOf(name)];
-    nextByName = named.load();
-    named = this;
+    putIn(byIdentifier[hashOf(clsid)], &ClassEntry::next, this);
+    if (name) putIn(byName[hashOf(name)], &ClassEntry::nextByName, this);
 }
 
 ClassEntry::~ClassEntry() {

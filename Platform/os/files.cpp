@@ -246,6 +246,28 @@ FILE* OpenFile(const wchar_t* path, const char* mode) {
 
 DirectoryCursor::~DirectoryCursor() = default;
 
+// In order of names, whatever their case. The first four characters, side by side in a number, decide most comparisons.
+template <class Entry> static void sortByName(std::vector<Entry>& entries) {
+    struct Key { uint64_t start; uint32_t index; };
+    std::vector<Key> keys(entries.size());
+    for (uint32_t i = 0; i < keys.size(); ++i) {
+        uint64_t start = 0;
+        const wchar_t* name = entries[i].name;
+        for (int k = 0; k < 4; ++k) start = start << 16 | (*name ? std::min<uint32_t>(uint32_t(LowerCase(*name++)), 0xFFFF) : 0);
+        keys[i] = {start, i};
+    }
+    std::sort(keys.begin(), keys.end(), [&](const Key& a, const Key& b) {
+        if (a.start != b.start) return a.start < b.start;
+        const String &first = entries[a.index].name, &second = entries[b.index].name;
+        const int32_t order = first.CompareNoCase(second);
+        return order ? order < 0 : first.Compare(second) < 0;
+    });
+    std::vector<Entry> sorted;
+    sorted.reserve(entries.size());
+    for (const Key& key : keys) sorted.push_back(std::move(entries[key.index]));
+    entries = std::move(sorted);
+}
+
 bool DirectoryCursor::Open(const wchar_t* path) {
     Close();
     FileSystemPath text(path);
@@ -276,10 +298,7 @@ bool DirectoryCursor::Open(const wchar_t* path) {
         entries.push_back({String816(entry->d_name), directory, system});
     }
     closedir(list);
-    std::sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
-        const int32_t order = a.name.CompareNoCase(b.name);
-        return order ? order < 0 : a.name.Compare(b.name) < 0;
-    });
+    sortByName(entries);
     return true;
 }
 

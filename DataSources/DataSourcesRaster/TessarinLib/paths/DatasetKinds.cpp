@@ -41,14 +41,13 @@ StringArray productFiles(const wchar_t* path) {
 
 bool isTileCache(bool hasLayers, bool hasJson, bool hasCdi, bool hasXml, bool hasRoot, bool hasInfo) { return hasLayers ? hasJson || (hasCdi && hasXml) : hasRoot && hasInfo; }
 
-bool IsDirTypeRaster(const wchar_t* path) {
-    if (!path) return false;
+}
+
+bool IsDirTypeRaster(const wchar_t* path, DirectoryCursor cursor) {
     if (RasterUtil::IsCloudStorage(path)) return RasterUtil::IsCloudVRK(path, true);
     const StringArray products = productFiles(path);
     bool hasLayers = false, found[5]{};
     constexpr const wchar_t* markers[]{L"conf.json", L"conf.cdi", L"conf.xml", L"root.json", L"iteminfo.json"};
-    DirectoryCursor cursor;
-    cursor.Open(path);
     while (cursor.Next()) {
         if (cursor.IsDots() || cursor.IsHidden()) continue;
         const wchar_t* const name = cursor.GetName();
@@ -59,6 +58,15 @@ bool IsDirTypeRaster(const wchar_t* path) {
         for (int i = 0; i < 5; ++i) found[i] = found[i] || CompareNoCase(name, markers[i]) == 0;
     }
     return isTileCache(hasLayers, found[0], found[1], found[2], found[3], found[4]);
+}
+
+namespace {
+
+bool IsDirTypeRaster(const wchar_t* path) {
+    if (!path) return false;
+    DirectoryCursor cursor;
+    cursor.Open(path);
+    return ::IsDirTypeRaster(path, std::move(cursor));
 }
 
 bool IsKnownRasterFormat(const wchar_t* path, bool folder) {

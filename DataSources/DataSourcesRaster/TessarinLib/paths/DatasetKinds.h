@@ -6,6 +6,7 @@
 TESSARIN_API bool IsRasterFile(const wchar_t* path, uint32_t attributes = 0);
 TESSARIN_API bool IsRasterDataset(const wchar_t* path, uint32_t attributes = 0);
 TESSARIN_API bool ValidateExtension(const wchar_t* path, const wchar_t* extension);
+bool IsDirTypeRaster(const wchar_t* path, DirectoryCursor cursor);  // the folder that the cursor stands before
 TESSARIN_API bool IsDirTypeRasterFast(const wchar_t* path);
 TESSARIN_API bool IsNORVCacheDataset(const wchar_t* path);
 TESSARIN_API bool IsNORVZMB(const wchar_t* path);

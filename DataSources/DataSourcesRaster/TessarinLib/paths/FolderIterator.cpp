@@ -6,6 +6,7 @@
 #include <mutex>
 #include <thread>
 #include <unordered_map>
+#include "frame/RasterFormats.h"
 #include "frame/RasterProfile.h"
 #include "paths/DatasetKinds.h"
 #include "paths/PathGrammar.h"
@@ -55,6 +56,11 @@ struct Found {
 bool isReportedRaster(const String& path, bool isFolder, uint32_t attributes) {
     if (!IsRasterFile(path, attributes) && !IsSubDataset(path)) return false;
     return isFolder || path.Length() < 5 || CompareNoCase(path + (path.Length() - 5), L"A.TOC") != 0;
+}
+
+bool isRasterFolder(const String& path, const DirectoryCursor& opened) {
+    if (FileSystemPath(path).GetFile()[0] == L'.') return false;  // hidden
+    return IsDirTypeRaster(path, opened) || (!IsExtCheckingEnabled() && IsRasterFile(path, 0x10));
 }
 
 }
@@ -143,15 +149,20 @@ struct FolderIterator::State {
                 pending.pop_front();
             }
             const bool isFolder = FileSystemPath(place).IsDirectory();
-            if (!isFolder || (rastersOnly && isReportedRaster(place, true, 0x10))) {
-                if (!take(look(place, isFolder)) || !give(lot)) break;
+            DirectoryCursor cursor;
+            if (isFolder) cursor.Open(place);
+            if (!isFolder || (rastersOnly && isRasterFolder(place, cursor))) {
+                const Entry entry = isFolder ? Entry{place, false, true} : look(place, false);
+                if (!take(entry) || !give(lot)) break;
                 continue;
             }
-            DirectoryCursor cursor;
-            cursor.Open(place);
             bool goesOn = true;
-            while (goesOn && cursor.Next())
-                if (!cursor.IsDots()) goesOn = take(look(cursor.GetPathName(), cursor.IsDirectory(), cursor.IsHidden()));
+            while (goesOn && cursor.Next()) {
+                if (cursor.IsDots()) continue;
+                // Whether a folder is a raster shows when its turn comes: every folder is read once.
+                const bool waits = rastersOnly && recursive && cursor.IsDirectory() && !cursor.IsHidden();
+                goesOn = take(waits ? Entry{cursor.GetPathName(), true, false} : look(cursor.GetPathName(), cursor.IsDirectory(), cursor.IsHidden()));
+            }
             if (!goesOn || !give(lot)) break;
         }
         const std::lock_guard guard(lock);

@@ -1,0 +1,20 @@
+#pragma once
+#include <optional>
+#include <vector>
+#include <opencv2/core.hpp>
+#include "platform.h"
+
+// The edges of a raster's first band, without their direction: they look alike in bands that show the same ground in other brightness.
+class GradientImage {
+public:
+    HRESULT Read(IRaster* raster);
+    void Resize(cv::Size size);
+    cv::Size Size() const { return edges.size(); }
+
+    std::vector<cv::Point2f> Corners(int32_t count) const;  // spread over the image, clear of its border and of invalid pixels
+    // Where the surroundings of a point lie in another image of this size: the best place within the radius, between the pixels.
+    std::optional<cv::Point2f> Find(cv::Point2f point, const GradientImage& other, int32_t radius, double similarity) const;
+
+private:
+    cv::Mat edges, valid;
+};
