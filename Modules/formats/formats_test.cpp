@@ -10,11 +10,6 @@ using namespace testing_support;
 
 namespace {
 
-template <class T> ComPtr<T> create(const GUID& clsid) {
-    ComPtr<T> object;
-    EXPECT_EQ(HxCreateInstance(clsid, object), S_OK);
-    return object;
-}
 BString text(const std::filesystem::path& path) { return BString(String(path.c_str())); }
 
 TEST(FormatCatalogue, ListsFormatsThatSettingsCanKeep) {

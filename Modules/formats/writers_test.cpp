@@ -7,11 +7,6 @@ using namespace testing_support;
 
 namespace {
 
-template <class T> ComPtr<T> create(const GUID& clsid) {
-    ComPtr<T> object;
-    EXPECT_EQ(HxCreateInstance(clsid, object), S_OK);
-    return object;
-}
 BString text(const std::filesystem::path& path) { return BString(String(path.c_str())); }
 ComPtr<IWorkspace> openFolder(const TemporaryFolder& folder) {
     ComPtr<IWorkspace> workspace;

@@ -1,14 +1,12 @@
 #include <gtest/gtest.h>
 #include <cmath>
+#include "Modules/testing/testing.h"
 #include "platform.h"
 
 namespace {
 
-template <class T> ComPtr<T> create(const GUID& clsid) {
-    ComPtr<T> object;
-    EXPECT_EQ(HxCreateInstance(clsid, object), S_OK);
-    return object;
-}
+using testing_support::create;
+
 using Values = std::vector<double>;
 ComPtr<IDoubleArray> list(const Values& values) {
     const auto array = create<IDoubleArray>(CLSID_DoubleArray);

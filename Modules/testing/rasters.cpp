@@ -1,22 +1,11 @@
 #include "Modules/testing/rasters.h"
 #include <cmath>
 #include <sstream>
+#include "Modules/testing/objects.h"
 
 namespace testing_support {
 
 namespace {
-
-void check(HRESULT result) { if (result < 0) throw ComError(result); }
-template <class T> ComPtr<T> create(const GUID& clsid) {
-    ComPtr<T> object;
-    check(HxCreateInstance(clsid, object));
-    return object;
-}
-template <class T, class O> ComPtr<T> need(const O& object) {
-    auto answer = query<T>(object);
-    if (!answer) throw ComError(E_NOINTERFACE);
-    return answer;
-}
 
 double valueAt(const RasterSpec& spec, int32_t column, int32_t row, int32_t band) {
     if (spec.value) return spec.value(column, row, band);

@@ -1,23 +1,8 @@
 #include "Modules/testing/tables.h"
 #include <stdexcept>
+#include "Modules/testing/objects.h"
 
 namespace testing_support {
-
-namespace {
-
-void check(HRESULT result) { if (result < 0) throw ComError(result); }
-template <class T> ComPtr<T> create(const GUID& clsid) {
-    ComPtr<T> object;
-    check(HxCreateInstance(clsid, object));
-    return object;
-}
-template <class T, class O> ComPtr<T> need(const O& object) {
-    auto answer = query<T>(object);
-    if (!answer) throw ComError(E_NOINTERFACE);
-    return answer;
-}
-
-}
 
 ComPtr<IWorkspace> openWorkspace(const GUID& factory, const std::filesystem::path& path) {
     ComPtr<IWorkspace> workspace;

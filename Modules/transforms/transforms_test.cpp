@@ -8,11 +8,6 @@ using namespace testing_support;
 
 namespace {
 
-template <class T> ComPtr<T> make(const GUID& clsid) {
-    ComPtr<T> object;
-    EXPECT_EQ(HxCreateInstance(clsid, object), S_OK);
-    return object;
-}
 WKSPoint moved(const ComPtr<IUnknown>& xform, norvTransformDirection direction, WKSPoint point) {
     EXPECT_EQ(query<IGeodataXform>(xform)->Transform(direction, 1, &point), S_OK);
     return point;
@@ -25,20 +20,6 @@ ComPtr<IClone> copyOf(const ComPtr<IUnknown>& object) {
     ComPtr<IClone> copy;
     EXPECT_EQ(query<IClone>(object)->Clone(&copy), S_OK);
     return copy;
-}
-bool areEqual(const ComPtr<IUnknown>& a, const ComPtr<IUnknown>& b) {
-    VARIANT_BOOL equal = VARIANT_FALSE;
-    EXPECT_GE(query<IClone>(a)->IsEqual(query<IClone>(b).get(), &equal), 0);
-    return equal;
-}
-template <class I> ComPtr<I> stored(const ComPtr<I>& object) {
-    ComPtr<IObjectStream> stream;
-    CreateMemoryStream(nullptr, &stream, 1);
-    EXPECT_EQ(SaveObject(object.get(), stream.get(), 0), S_OK);
-    stream->Seek(0, 0, nullptr);
-    ComPtr<I> loaded;
-    EXPECT_EQ(LoadObject(stream.get(), loaded), S_OK);
-    return loaded;
 }
 
 // A satellite scene about 9.7 E, 47.5 N.
@@ -56,7 +37,7 @@ const std::vector<double> scene{
 ComPtr<IRPCXform> makeSatellite(double tilt = 0) {
     std::vector<double> coefficients = scene;
     coefficients[53] += tilt;  // sample against height
-    const auto xform = make<IRPCXform>(CLSID_RPCXform);
+    const auto xform = create<IRPCXform>(CLSID_RPCXform);
     EXPECT_EQ(xform->put_Coefficients(arrayValue(coefficients)), S_OK);
     query<IRasterXform>(xform)->put_ApplyDEM(VARIANT_FALSE);
     return xform;
@@ -64,9 +45,9 @@ ComPtr<IRPCXform> makeSatellite(double tilt = 0) {
 
 // 10000 x 8000 pixels of 10 micrometres behind a lens of 100 mm: 10 cm on the ground from 1000 m.
 ComPtr<IFrameXform> makeCamera(double x, double y, double z, int32_t wkid = 32632) {
-    const auto interior = make<IPolynomialXform>(CLSID_PolynomialXform);
+    const auto interior = create<IPolynomialXform>(CLSID_PolynomialXform);
     EXPECT_EQ(interior->DefineFromCoefficients(arrayValue(std::vector<double>{-49995, 10, 0, 39995, 0, 10}), Variant(), 1), S_OK);
-    const auto camera = make<IFrameXform>(CLSID_FrameXform);
+    const auto camera = create<IFrameXform>(CLSID_FrameXform);
     const auto centre = makePoint(x, y, spatialReference(wkid).get());
     centre->put_Z(z);
     WKSPoint point{0, 0};
@@ -108,7 +89,7 @@ TEST(RPCXform, AgreesWithGdal) {
 
     EXPECT_EQ(xform->put_Coefficients(arrayValue(std::vector<double>{1, 2, 3})), E_INVALIDARG);
     WKSPoint point{0, 0};
-    EXPECT_EQ(make<IGeodataXform>(CLSID_RPCXform)->Transform(norvTransformForward, 1, &point), E_PENDING);
+    EXPECT_EQ(create<IGeodataXform>(CLSID_RPCXform)->Transform(norvTransformForward, 1, &point), E_PENDING);
 }
 
 TEST(FrameXform, TurnsAsAnAircraftDoes) {
@@ -201,8 +182,8 @@ TEST(SensorModels, FollowTheTerrain) {
     expectNear({point.x, point.y}, {1000, -1000}, 1e-5);
 
     // through a chain, whose map space is another one
-    const auto chain = make<IXformChain>(CLSID_XformChain);
-    const auto projection = make<IGeodataXform>(CLSID_ProjectionXform);
+    const auto chain = create<IXformChain>(CLSID_XformChain);
+    const auto projection = create<IGeodataXform>(CLSID_ProjectionXform);
     projection->putref_SpatialReference(spatialReference(4326).get());
     chain->Append(query<IGeodataXform>(camera).get());
     chain->Append(projection.get());
@@ -252,7 +233,7 @@ TEST(EpipolarXform, PutsPointsOnOneRow) {
                           {"satellite scenes", query<IGeodataXform>(makeSatellite()), query<IGeodataXform>(makeSatellite(0.1)), spatialReference(32632), 3}};
     for (const Pair& pair : pairs) {
         SCOPED_TRACE(pair.what);
-        ComPtr<IEpipolarXform> sides[] = {make<IEpipolarXform>(CLSID_EpipolarXform), make<IEpipolarXform>(CLSID_EpipolarXform)};
+        ComPtr<IEpipolarXform> sides[] = {create<IEpipolarXform>(CLSID_EpipolarXform), create<IEpipolarXform>(CLSID_EpipolarXform)};
         std::vector<double> matrices[2], centre;
         double pixel = 0, height = 0;
         for (const int side : {0, 1}) {
@@ -295,7 +276,7 @@ TEST(EpipolarXform, PutsPointsOnOneRow) {
         }
     }
 
-    const auto alone = make<IEpipolarXform>(CLSID_EpipolarXform);
+    const auto alone = create<IEpipolarXform>(CLSID_EpipolarXform);
     const auto near = query<IGeodataXform>(left), far = query<IGeodataXform>(makeCamera(600000, 5000000, 1200));
     EXPECT_EQ(alone->Initialize(near.get(), frame().get(), far.get(), frame().get(), nullptr, -1), E_FAIL) << "no overlap";
     EXPECT_EQ(alone->Initialize(near.get(), frame().get(), near.get(), frame().get(), nullptr, -1), E_FAIL) << "no baseline";
@@ -306,7 +287,7 @@ TEST(EpipolarXform, PutsPointsOnOneRow) {
 }
 
 TEST(ImageCoordinates, BelongToImagesWithASensor) {
-    const auto helper = make<IImageCoordinateSystemHelper>(CLSID_ImageCoordinateSystemHelper);
+    const auto helper = create<IImageCoordinateSystemHelper>(CLSID_ImageCoordinateSystemHelper);
     const auto plain = makeDataset({.columns = 100, .rows = 80, .wkid = 32632});
     ComPtr<ISpatialReference> reference;
     helper->putref_RasterDataset(plain.get());

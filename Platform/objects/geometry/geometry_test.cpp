@@ -1,20 +1,17 @@
 #include <gtest/gtest.h>
 #include <cmath>
 #include <vector>
+#include "Modules/testing/testing.h"
 #include "objects/geometry/wkb.h"
 #include "platform.h"
 
-namespace {
+using namespace testing_support;
 
-template <class T> ComPtr<T> make(const GUID& clsid) {
-    ComPtr<T> object;
-    EXPECT_EQ(HxCreateInstance(clsid, object), S_OK);
-    return object;
-}
+namespace {
 
 ComPtr<ISpatialReference> referenceOf(int32_t code) {
     ComPtr<ISpatialReference> reference;
-    EXPECT_EQ(make<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment)->CreateSpatialReference(code, &reference), S_OK) << code;
+    EXPECT_EQ(create<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment)->CreateSpatialReference(code, &reference), S_OK) << code;
     return reference;
 }
 
@@ -41,9 +38,9 @@ template <class T> double areaOf(const ComPtr<T>& shape) {
 }
 
 ComPtr<IPolygon> polygonOf(const std::vector<std::vector<WKSPoint>>& rings, ISpatialReference* reference = nullptr) {
-    const auto whole = make<IPolygon>(CLSID_Polygon);
+    const auto whole = create<IPolygon>(CLSID_Polygon);
     for (const auto& ring : rings) {
-        const auto single = make<IPointCollection>(CLSID_Polygon);
+        const auto single = create<IPointCollection>(CLSID_Polygon);
         single->SetPoints(int32_t(ring.size()), ring.data());
         EXPECT_EQ(query<IGeometryCollection>(whole)->AddGeometry(query<IGeometry>(single).get()), S_OK);
     }
@@ -71,22 +68,16 @@ std::string storedForm(IUnknown* object) {
     return {static_cast<const char*>(data), size_t(size)};
 }
 ComPtr<IUnknown> restored(const std::string& bytes) {
-    const auto stream = make<IMemoryBlobStream>(CLSID_MemoryBlobStream);
+    const auto stream = create<IMemoryBlobStream>(CLSID_MemoryBlobStream);
     stream->ImportMemory(bytes.data(), int32_t(bytes.size()));
     ComPtr<IUnknown> object;
     return LoadObject(stream.get(), object) < 0 ? nullptr : object;
 }
 
-bool areEqual(const ComPtr<IUnknown>& a, const ComPtr<IUnknown>& b) {
-    VARIANT_BOOL equal = VARIANT_FALSE;
-    EXPECT_GE(query<IClone>(a)->IsEqual(query<IClone>(b).get(), &equal), 0);
-    return equal;
-}
-
 }
 
 TEST(Envelope, KnowsEmptyFromFlat) {
-    const auto box = make<IEnvelope>(CLSID_Envelope);
+    const auto box = create<IEnvelope>(CLSID_Envelope);
     double width = 0;
     EXPECT_TRUE(isEmpty(box));
     box->get_Width(&width);
@@ -139,7 +130,7 @@ TEST(Projecting, AgreesWithProj) {
 }
 
 TEST(Projecting, OnlyLabelsWithoutTwoPlacesOnEarth) {
-    const auto unknown = make<ISpatialReference>(CLSID_UnknownCoordinateSystem);
+    const auto unknown = create<ISpatialReference>(CLSID_UnknownCoordinateSystem);
     const auto known = referenceOf(32633);
     const ComPtr<ISpatialReference> none;
     for (const auto& [from, to] : {std::pair{none, known}, std::pair{known, none}, std::pair{unknown, known}, std::pair{known, unknown}}) {
@@ -177,7 +168,7 @@ TEST(Projecting, BoxesFollowTheirOutline) {
 }
 
 TEST(Projecting, MultipointKeepsItsPlaces) {
-    const auto points = make<IPointCollection>(CLSID_Multipoint);
+    const auto points = create<IPointCollection>(CLSID_Multipoint);
     const WKSPoint given[] = {{15, 47}, {105.2, 0}, {NAN, NAN}, {16, 48}};
     points->SetPoints(4, given);
     query<IGeometry>(points)->putref_SpatialReference(referenceOf(4326).get());
@@ -272,15 +263,15 @@ TEST(Polygon, ContainsItsBorder) {
 
 TEST(Shapes, ComeBackFromStreamsAndWkb) {
     const auto reference = referenceOf(32633);
-    const auto lines = make<IPointCollectionZ>(CLSID_Polyline);
+    const auto lines = create<IPointCollectionZ>(CLSID_Polyline);
     const WKSPointZ solid[] = {{1, 2, 3}, {4, 5, NAN}, {7, 8, 9}};
     lines->SetPointsZ(3, solid);
-    const auto cloud = make<IPointCollectionZ>(CLSID_Multipoint);
+    const auto cloud = create<IPointCollectionZ>(CLSID_Multipoint);
     cloud->SetPointsZ(3, solid);
     const auto point = makePoint(1.25, -7, reference.get());
     point->put_Z(12);
     const std::pair<const char*, ComPtr<IUnknown>> shapes[] = {{"polygon", polygonOf({square(0, 0, 10), square(4, 4, 2)}, reference.get())},
-                                                             {"line", lines}, {"multipoint", cloud}, {"point", point}, {"empty", make<IPoint>(CLSID_Point)}};
+                                                             {"line", lines}, {"multipoint", cloud}, {"point", point}, {"empty", create<IPoint>(CLSID_Point)}};
     for (const auto& [name, shape] : shapes) {
         SCOPED_TRACE(name);
         const std::string bytes = storedForm(shape.get());
@@ -303,7 +294,7 @@ TEST(Shapes, ComeBackFromStreamsAndWkb) {
 }
 
 TEST(Shapes, FillHeights) {
-    const auto lines = make<IPointCollectionZ>(CLSID_Polyline);
+    const auto lines = create<IPointCollectionZ>(CLSID_Polyline);
     const WKSPointZ given[] = {{0, 0, NAN}, {1, 0, 50}, {2, 0, NAN}};
     lines->SetPointsZ(3, given);
     query<IZOperations>(lines)->FillZsBetween(10, 20);

@@ -1,13 +1,11 @@
 #include <gtest/gtest.h>
+#include "Modules/testing/testing.h"
 #include "platform.h"
 
 namespace {
 
-template <class T> ComPtr<T> create(const GUID& clsid) {
-    ComPtr<T> object;
-    EXPECT_EQ(HxCreateInstance(clsid, object), S_OK);
-    return object;
-}
+using testing_support::create;
+
 std::wstring textOf(const ComPtr<IJSONObject>& json) {
     BString text;
     if (json) json->ToText(0, &text);

@@ -1,13 +1,11 @@
 #include <gtest/gtest.h>
+#include "Modules/testing/testing.h"
 #include "platform.h"
 
 namespace {
 
-template <class T> ComPtr<T> create(const GUID& clsid) {
-    ComPtr<T> object;
-    EXPECT_EQ(HxCreateInstance(clsid, object), S_OK);
-    return object;
-}
+using testing_support::create;
+
 ComPtr<IJSONObject> parsed(const wchar_t* text) {
     const auto object = create<IJSONObject>(CLSID_JSONObject);
     EXPECT_EQ(object->Parse(const_cast<BSTR>(text)), S_OK) << text;

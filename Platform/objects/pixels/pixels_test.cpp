@@ -4,16 +4,14 @@
 #include <malloc.h>
 #include <numeric>
 #include <random>
+#include "Modules/testing/testing.h"
 #include "objects/pixels/PixelTally.h"
 #include "platform.h"
 
 namespace {
 
-template <class T> ComPtr<T> create(const GUID& clsid) {
-    ComPtr<T> object;
-    EXPECT_EQ(HxCreateInstance(clsid, object), S_OK);
-    return object;
-}
+using testing_support::create;
+
 ComPtr<IPixelBlock> blockOf(int32_t planes, int32_t width, int32_t height, rstPixelType type) {
     const auto block = create<IPixelBlock>(CLSID_PixelBlock);
     EXPECT_EQ(query<IPixelBlockInit>(block)->Initialize(planes, width, height, type), S_OK);

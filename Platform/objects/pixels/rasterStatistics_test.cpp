@@ -9,11 +9,6 @@ using namespace testing_support;
 
 namespace {
 
-template <class T> ComPtr<T> create(const GUID& clsid) {
-    ComPtr<T> object;
-    EXPECT_EQ(HxCreateInstance(clsid, object), S_OK);
-    return object;
-}
 struct Outcome { double minimum, maximum, mean; int32_t skipX, skipY; double scale; };
 Outcome outcomeOf(const ComPtr<IStatsHistogram>& result) {
     Outcome outcome{};

@@ -1,16 +1,14 @@
 #include <gtest/gtest.h>
 #include <cmath>
 #include <thread>
+#include "Modules/testing/testing.h"
 #include "objects/property/fields.h"
 #include "platform.h"
 
 namespace {
 
-template <class T> ComPtr<T> create(const GUID& clsid) {
-    ComPtr<T> object;
-    EXPECT_EQ(HxCreateInstance(clsid, object), S_OK);
-    return object;
-}
+using testing_support::create;
+
 template <class T> ComPtr<T> saveAndLoad(IUnknown* object) {
     ComPtr<IObjectStream> stream;
     EXPECT_EQ(CreateMemoryStream(nullptr, &stream, 1), S_OK);

@@ -6,6 +6,8 @@
 #include "Modules/testing/testing.h"
 #include "platform.h"
 
+using namespace testing_support;
+
 namespace {
 
 ComPtr<ISpatialReferenceFactory2> factory() {
@@ -27,20 +29,6 @@ int32_t codeOf(const ComPtr<ISpatialReference>& reference) {
     int32_t code = -1;
     if (reference) reference->get_FactoryCode(&code);
     return code;
-}
-bool areEqual(const ComPtr<IUnknown>& a, const ComPtr<IUnknown>& b) {
-    VARIANT_BOOL equal = VARIANT_FALSE;
-    EXPECT_GE(query<IClone>(a)->IsEqual(query<IClone>(b).get(), &equal), 0);
-    return equal;
-}
-template <class I> ComPtr<I> stored(const ComPtr<I>& object) {
-    ComPtr<IObjectStream> stream;
-    CreateMemoryStream(nullptr, &stream, 1);
-    EXPECT_EQ(SaveObject(object.get(), stream.get(), 0), S_OK);
-    stream->Seek(0, 0, nullptr);
-    ComPtr<I> loaded;
-    EXPECT_EQ(LoadObject(stream.get(), loaded), S_OK);
-    return loaded;
 }
 
 }

@@ -3,11 +3,7 @@
 
 namespace {
 
-template <class T> ComPtr<T> create(const GUID& clsid) {
-    ComPtr<T> object;
-    EXPECT_EQ(HxCreateInstance(clsid, object), S_OK);
-    return object;
-}
+using testing_support::create;
 
 TEST(FieldChecker, MakesNamesThatTheWorkspaceTakes) {
     testing_support::TemporaryFolder folder;

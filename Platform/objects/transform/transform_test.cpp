@@ -1,22 +1,20 @@
 #include <gtest/gtest.h>
 #include <cmath>
 #include <vector>
+#include "Modules/testing/testing.h"
 #include "platform.h"
+
+using namespace testing_support;
 
 namespace {
 
-template <class T> ComPtr<T> make(const GUID& clsid) {
-    ComPtr<T> object;
-    EXPECT_EQ(HxCreateInstance(clsid, object), S_OK);
-    return object;
-}
 ComPtr<ISpatialReference> referenceOf(int32_t code) {
     ComPtr<ISpatialReference> reference;
-    make<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment)->CreateSpatialReference(code, &reference);
+    create<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment)->CreateSpatialReference(code, &reference);
     return reference;
 }
 ComPtr<IPointCollection> cloud(const std::vector<WKSPoint>& points) {
-    const auto made = make<IPointCollection>(CLSID_Multipoint);
+    const auto made = create<IPointCollection>(CLSID_Multipoint);
     made->SetPoints(int32_t(points.size()), points.data());
     return made;
 }
@@ -32,20 +30,6 @@ bool isIdentity(const ComPtr<IUnknown>& xform) {
     VARIANT_BOOL identity = VARIANT_FALSE;
     EXPECT_EQ(query<IGeodataXform>(xform)->get_IsIdentity(&identity), S_OK);
     return identity;
-}
-bool areEqual(const ComPtr<IUnknown>& a, const ComPtr<IUnknown>& b) {
-    VARIANT_BOOL equal = VARIANT_FALSE;
-    EXPECT_GE(query<IClone>(a)->IsEqual(query<IClone>(b).get(), &equal), 0);
-    return equal;
-}
-template <class I> ComPtr<I> stored(const ComPtr<I>& object) {
-    ComPtr<IObjectStream> stream;
-    CreateMemoryStream(nullptr, &stream, 1);
-    EXPECT_EQ(SaveObject(object.get(), stream.get(), 0), S_OK);
-    stream->Seek(0, 0, nullptr);
-    ComPtr<I> loaded;
-    EXPECT_EQ(LoadObject(stream.get(), loaded), S_OK);
-    return loaded;
 }
 std::vector<double> numbersIn(const Variant& value) {
     void* data = nullptr;
@@ -85,7 +69,7 @@ std::vector<WKSPoint> ground(size_t count, double bend) {
 TEST(PolynomialXform, FitsExactlyAndGoesBack) {
     for (const auto& [order, count, bend] : {std::tuple{1, 3, 0.0}, std::tuple{1, 11, 0.0}, std::tuple{2, 6, 1.0}, std::tuple{3, 10, 1.0}, std::tuple{3, 11, 1.0}}) {
         SCOPED_TRACE(order * 100 + count);
-        const auto xform = make<IPolynomialXform>(CLSID_PolynomialXform);
+        const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);
         const auto source = cloud({image.begin(), image.begin() + count}), target = cloud(ground(size_t(count), bend));
         ASSERT_EQ(xform->DefineFromControlPoints(source.get(), target.get(), order), S_OK);
         const WKSPoint place{3333, -2222};
@@ -101,7 +85,7 @@ TEST(PolynomialXform, FitsExactlyAndGoesBack) {
 }
 
 TEST(PolynomialXform, CoefficientsStandTermAfterTerm) {
-    const auto xform = make<IPolynomialXform>(CLSID_PolynomialXform);
+    const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);
     ASSERT_EQ(xform->DefineFromCoefficients(listOf({100, 2, 0, 500, 0, -2}), Variant(), 1), S_OK);
     expectNear(moved(xform, norvTransformForward, {3, -4}), {106, 508}, 0);
     expectNear(moved(xform, norvTransformReverse, {106, 508}), {3, -4}, 1e-12);
@@ -117,7 +101,7 @@ TEST(PolynomialXform, CoefficientsStandTermAfterTerm) {
     // what is read out of a fitted transform builds it again
     xform->DefineFromControlPoints(cloud(image).get(), cloud(ground(image.size(), 1)).get(), 2);
     ASSERT_EQ(xform->get_Coefficients(norvTransformForward, coefficients.Out()), S_OK);
-    const auto again = make<IPolynomialXform>(CLSID_PolynomialXform);
+    const auto again = create<IPolynomialXform>(CLSID_PolynomialXform);
     ASSERT_EQ(again->DefineFromCoefficients(coefficients, Variant(), 2), S_OK);
     expectNear(moved(again, norvTransformForward, {3333, -2222}), tilted({3333, -2222}, 1), 1e-5);
     expectNear(moved(again, norvTransformReverse, tilted({3333, -2222}, 1)), {3333, -2222}, 1e-4);
@@ -126,11 +110,11 @@ TEST(PolynomialXform, CoefficientsStandTermAfterTerm) {
 
     EXPECT_EQ(xform->DefineFromCoefficients(Variant(), Variant(), 1), S_OK);
     EXPECT_TRUE(isIdentity(xform));
-    EXPECT_TRUE(areEqual(xform, make<IPolynomialXform>(CLSID_PolynomialXform)));
+    EXPECT_TRUE(areEqual(xform, create<IPolynomialXform>(CLSID_PolynomialXform)));
 }
 
 TEST(PolynomialXform, AMissingDirectionFailsOnlyWhenUsed) {
-    const auto xform = make<IPolynomialXform>(CLSID_PolynomialXform);
+    const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);
     std::vector<WKSPoint> heights;
     for (const WKSPoint& point : image) heights.push_back({point.x * 0.01 + 300, point.x * 0.01 + 300});
     ASSERT_EQ(xform->DefineFromControlPoints(cloud(image).get(), cloud(heights).get(), 1), S_OK);
@@ -141,7 +125,7 @@ TEST(PolynomialXform, AMissingDirectionFailsOnlyWhenUsed) {
 }
 
 TEST(PolynomialXform, ControlPointsAreLive) {
-    const auto xform = make<IPolynomialXform>(CLSID_PolynomialXform);
+    const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);
     ComPtr<IPointCollection> source, target;
     EXPECT_EQ(xform->get_ControlPoints(&source, &target), S_FALSE);
     const auto map = cloud(ground(3, 0));
@@ -171,14 +155,14 @@ TEST(ProjectiveXform, FourPairsAreEnough) {
     for (const size_t count : {size_t(4), image.size()}) {
         std::vector<WKSPoint> map;
         for (size_t i = 0; i < count; ++i) map.push_back(keystone(image[i]));
-        const auto xform = make<IProjectiveXform>(CLSID_ProjectiveXform);
+        const auto xform = create<IProjectiveXform>(CLSID_ProjectiveXform);
         EXPECT_TRUE(isIdentity(xform));
         ASSERT_EQ(xform->DefineFromControlPoints(cloud({image.begin(), image.begin() + int(count)}).get(), cloud(map).get()), S_OK);
         expectNear(moved(xform, norvTransformForward, {3333, -2222}), keystone({3333, -2222}), 1e-6);
         expectNear(moved(xform, norvTransformReverse, keystone({3333, -2222})), {3333, -2222}, 1e-5);
         Variant coefficients;
         ASSERT_EQ(xform->get_Coefficients(norvTransformForward, coefficients.Out()), S_OK);
-        const auto again = make<IProjectiveXform>(CLSID_ProjectiveXform);
+        const auto again = create<IProjectiveXform>(CLSID_ProjectiveXform);
         ASSERT_EQ(again->put_Coefficients(norvTransformForward, coefficients), S_OK);
         expectNear(moved(again, norvTransformReverse, keystone({3333, -2222})), {3333, -2222}, 1e-4);
         EXPECT_TRUE(areEqual(stored(xform), xform));
@@ -187,7 +171,7 @@ TEST(ProjectiveXform, FourPairsAreEnough) {
 
 // Expected numbers: cs2cs.
 TEST(ProjectionXform, ProjectsFromItsNativeReference) {
-    const auto xform = make<IGeodataXform>(CLSID_ProjectionXform);
+    const auto xform = create<IGeodataXform>(CLSID_ProjectionXform);
     EXPECT_TRUE(isIdentity(xform));
     query<IProjectionXformSettings>(xform)->putref_NativeSpatialReference(referenceOf(4326).get());
     xform->putref_SpatialReference(referenceOf(32632).get());
@@ -216,7 +200,7 @@ TEST(ProjectionXform, ProjectsFromItsNativeReference) {
 
 TEST(PlainXforms, AreKnownByTheirInterfaces) {
     for (const GUID& clsid : {CLSID_IdentityXform, CLSID_ProjectionXform, CLSID_PolynomialXform, CLSID_ProjectiveXform, CLSID_TransformationXform}) {
-        const auto xform = make<IGeodataXform>(clsid);
+        const auto xform = create<IGeodataXform>(clsid);
         EXPECT_EQ(bool(query<IIdentityXform>(xform)), clsid == CLSID_IdentityXform);
         EXPECT_FALSE(query<ISensorXform>(xform) || query<IGeodataXform2>(xform) || query<IRasterXform>(xform));
         EXPECT_TRUE(query<IGeodataXformInfo>(xform) && query<ITransformation>(xform));
@@ -247,12 +231,12 @@ TEST(SharedArithmetic, ScalesCellsByTheirArea) {
 }
 
 TEST(XformChain, RunsThroughItsMembers) {
-    const auto chain = make<IXformChain>(CLSID_XformChain);
+    const auto chain = create<IXformChain>(CLSID_XformChain);
     EXPECT_TRUE(isIdentity(chain));
-    const auto pixels = make<IPolynomialXform>(CLSID_PolynomialXform);
+    const auto pixels = create<IPolynomialXform>(CLSID_PolynomialXform);
     pixels->DefineFromCoefficients(listOf({9, 0.001, 0, 48, 0, 0.001}), Variant(), 1);
     pixels->putref_SpatialReference(referenceOf(4326).get());
-    const auto projection = make<IGeodataXform>(CLSID_ProjectionXform);
+    const auto projection = create<IGeodataXform>(CLSID_ProjectionXform);
     projection->putref_SpatialReference(referenceOf(32632).get());
     chain->Append(pixels.get());
     chain->Append(projection.get());
@@ -287,11 +271,11 @@ TEST(XformChain, RunsThroughItsMembers) {
 }
 
 TEST(Xform3D, SamplesControlPoints) {
-    const auto xform = make<IPolynomialXform>(CLSID_PolynomialXform);
+    const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);
     xform->DefineFromCoefficients(listOf({100, 2, 0, 500, 0, 2}), Variant(), 1);
     const auto imagePoints = cloud({}), mapPoints = cloud({});
-    ASSERT_EQ(make<IControlPointGenerator>(CLSID_Xform3D)->Sample(xform.get(), makeEnvelope(100, 300, 300, 500).get(), 9, imagePoints.get(), mapPoints.get()), S_OK);
-    const auto fitted = make<IPolynomialXform>(CLSID_PolynomialXform);
+    ASSERT_EQ(create<IControlPointGenerator>(CLSID_Xform3D)->Sample(xform.get(), makeEnvelope(100, 300, 300, 500).get(), 9, imagePoints.get(), mapPoints.get()), S_OK);
+    const auto fitted = create<IPolynomialXform>(CLSID_PolynomialXform);
     ASSERT_EQ(fitted->DefineFromControlPoints(imagePoints.get(), mapPoints.get(), 1), S_OK);
     expectNear(moved(fitted, norvTransformForward, {3, -4}), {106, 492}, 1e-9);
     int32_t count = 0;
@@ -299,7 +283,7 @@ TEST(Xform3D, SamplesControlPoints) {
     EXPECT_EQ(count, 9);
 
     WKSPointZ point{3, -4, 77};
-    EXPECT_EQ(make<IXform3D>(CLSID_Xform3D)->Transform(xform.get(), 0, 1, &point), S_OK);
+    EXPECT_EQ(create<IXform3D>(CLSID_Xform3D)->Transform(xform.get(), 0, 1, &point), S_OK);
     EXPECT_NEAR(point.x, 106, 1e-12);
     EXPECT_EQ(point.z, 77);
 }

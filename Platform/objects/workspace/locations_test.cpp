@@ -5,13 +5,10 @@
 
 namespace {
 
+using testing_support::create;
+
 using testing_support::TemporaryFolder;
 
-template <class T> ComPtr<T> create(const GUID& clsid) {
-    ComPtr<T> object;
-    EXPECT_EQ(HxCreateInstance(clsid, object), S_OK);
-    return object;
-}
 BString text(const std::filesystem::path& path) { return BString(String(path.c_str())); }
 
 TEST(DataSourceCache, BelongsToItsThreadAndKeepsTheNewest) {

@@ -6,11 +6,8 @@
 
 namespace {
 
-template <class T> ComPtr<T> create(const GUID& clsid) {
-    ComPtr<T> object;
-    EXPECT_EQ(HxCreateInstance(clsid, object), S_OK);
-    return object;
-}
+using testing_support::create;
+
 std::wstring written(IUnknown* object, bool indented = false) {
     const auto stream = create<IXMLStream>(CLSID_XMLStream);
     const auto writer = create<IXMLWriter>(CLSID_XMLWriter);

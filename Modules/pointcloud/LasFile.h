@@ -1,0 +1,58 @@
+#pragma once
+#include <functional>
+#include <memory>
+#include <span>
+#include <vector>
+#include <ogr_spatialref.h>
+#include "platform.h"
+
+struct LasPoint {
+    enum Class : uint8_t { Unclassified = 1, Ground = 2 };
+    double x, y, z;
+    uint8_t classification;
+};
+
+// A LAS file: either written from its first point to its last, or read, again and again, and given new classes.
+class LasFile {
+public:
+    LasFile() = default;
+    ~LasFile() { Close(); }
+    LasFile(const LasFile&) = delete;
+    LasFile& operator=(const LasFile&) = delete;
+
+    // Coordinates are kept in steps of a millimetre (degrees: 1e-7) from the offset. reference: WKT, may be empty.
+    HRESULT Create(const wchar_t* path, const wchar_t* reference, double xOffset, double yOffset);
+    // Points with a coordinate that is not a number are left out. E_INVALIDARG: too far from the offset. A failure spoils the file for good.
+    HRESULT Append(std::span<const WKSPointZ> points);
+    HRESULT Finish();
+    void Close();  // without Finish the file that was begun goes
+
+    // Versions 1.0 to 1.4 with the point formats 0 to 5; others E_NOTIMPL, damaged files E_FAIL.
+    HRESULT Open(const wchar_t* path, bool forUpdate);
+    // All points in stretches, in their order; with storesClasses the classes that work leaves in them go back into the file.
+    HRESULT Visit(ITrackCancel* tracker, const std::function<void(std::span<LasPoint>)>& work, bool storesClasses = false);
+
+    bool IsCreating() const { return state == Creating; }
+    int64_t Count() const { return count; }
+    double XYStep() const { return step[0]; }
+    const OGRSpatialReference& Reference() const { return reference; }  // empty when the file names none
+
+private:
+    HRESULT readHeader();
+    HRESULT readReference(int64_t at, uint32_t records);
+    HRESULT writeHeader();
+    std::vector<uint8_t> describeReference();
+    HRESULT writeBytes(const std::vector<uint8_t>& bytes);
+
+    enum { Closed, Creating, Opened } state = Closed;
+    std::unique_ptr<File> file;
+    HRESULT failure = S_OK;  // of writing
+    OGRSpatialReference reference;
+    double step[3] = {0.001, 0.001, 0.001}, offset[3] = {};
+    int32_t lowest[3] = {}, highest[3] = {};  // in steps
+    int64_t count = 0, start = 0;  // start: of the first point, in bytes
+    uint32_t referenceRecords = 0;
+    int32_t recordLength = 20;
+};
+
+bool isCancelled(ITrackCancel* tracker);

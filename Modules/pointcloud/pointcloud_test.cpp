@@ -1,0 +1,188 @@
+#include <cmath>
+#include <cstring>
+#include <fstream>
+#include <gmock/gmock.h>
+#include "Modules/testing/testing.h"
+#include "pixelops/pixelops.h"
+
+using namespace testing_support;
+using testing::Each;
+using testing::ElementsAre;
+namespace fs = std::filesystem;
+
+namespace {
+
+BString text(const fs::path& path) { return BString(String(path.c_str())); }
+
+std::string bytesOf(const fs::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+template <class T> T at(const std::string& bytes, size_t place) {
+    T value;
+    std::memcpy(&value, bytes.data() + place, sizeof(T));
+    return value;
+}
+std::vector<int> classesOf(const fs::path& path) {
+    const std::string bytes = bytesOf(path);
+    std::vector<int> classes;
+    for (size_t point = at<uint32_t>(bytes, 96); point + 20 <= bytes.size(); point += 20) classes.push_back(uint8_t(bytes[point + 15]));
+    return classes;
+}
+
+HRESULT writeCloud(const fs::path& path, const std::vector<WKSPointZ>& points, int32_t wkid = 32632, double xOffset = 0, double yOffset = 0) {
+    const auto cloud = create<IPointCloud>(CLSID_PointCloud);
+    const auto options = create<IPropertySet>(CLSID_PropertySet);
+    BString reference;
+    int32_t length = 0;
+    query<ISpatialReferenceExport>(spatialReference(wkid))->Export(&reference, &length);
+    options->SetProperty(L"Srs"_bstr, Variant(static_cast<const wchar_t*>(reference)));
+    options->SetProperty(L"XOffset"_bstr, Variant(xOffset));
+    options->SetProperty(L"YOffset"_bstr, Variant(yOffset));
+    if (const HRESULT opened = cloud->Open(text(path), 1, options.get()); opened < 0) return opened;
+    cloud->Write(int32_t(points.size()), &points.data()->x, nullptr, nullptr, nullptr);
+    return cloud->Close(VARIANT_TRUE);
+}
+
+HRESULT detect(const fs::path& path, int32_t method = 0, ITrackCancel* tracker = nullptr) {
+    const auto cloud = create<IPointCloud>(CLSID_PointCloud);
+    if (const HRESULT opened = cloud->Open(text(path), 0, nullptr); opened < 0) return opened;
+    return query<IGroundDetection>(cloud)->DetectGround(nullptr, nullptr, 0, method, VARIANT_FALSE, 3, VARIANT_FALSE, tracker);
+}
+
+HRESULT interpolate(const fs::path& cloud, const fs::path& output, const WKSEnvelope& box, double cell = 1) {
+    const auto options = create<IPropertySet>(CLSID_PropertySet);
+    options->SetProperty(L"path"_bstr, Variant(static_cast<const wchar_t*>(text(cloud))));
+    ComPtr<IUnknown> result;
+    return create<IPointCloudToRaster>(CLSID_PointCloudToRaster)->Run(text(output), nullptr, options.get(), cell, cell, 0, 0, 5.0, makeEnvelope(box.xmin, box.ymin, box.xmax, box.ymax).get(), 0,
+                                                                      VARIANT_TRUE, L"NATURAL_NEIGHBOR"_bstr, 23, nullptr, &result);
+}
+
+class PointCloud : public testing::Test {
+protected:
+    TemporaryFolder folder;
+    const fs::path file = folder / "points.las";
+};
+
+TEST_F(PointCloud, IsALasFileOfVersion12) {
+    ASSERT_EQ(writeCloud(file, {{500000.5, 5000001.25, 100.001}, {500010, 5000000, -2}, {500005, NAN, 1}}, 32632, 500000, 5000000), S_OK);
+    const std::string bytes = bytesOf(file);
+    EXPECT_EQ(bytes.substr(0, 4), "LASF");
+    EXPECT_EQ(bytes.substr(24, 2), std::string("\1\2"));
+    EXPECT_EQ(at<uint16_t>(bytes, 94), 227);
+    EXPECT_EQ(bytes[104], 0);
+    EXPECT_EQ(at<uint16_t>(bytes, 105), 20);
+    EXPECT_EQ(at<uint32_t>(bytes, 107), 2u);
+    EXPECT_EQ(at<double>(bytes, 131), 0.001);
+    const size_t start = at<uint32_t>(bytes, 96);
+    ASSERT_EQ(bytes.size(), start + 40);
+    const double bounds[] = {500010, 500000.5, 5000001.25, 5000000, 100.001, -2};
+    for (size_t i = 0; i < 6; ++i) EXPECT_NEAR(at<double>(bytes, 179 + i * 8), bounds[i], 1e-9) << i;
+    EXPECT_EQ(at<int32_t>(bytes, start), 500);
+    EXPECT_EQ(at<int32_t>(bytes, start + 4), 1250);
+    EXPECT_EQ(at<int32_t>(bytes, start + 8), 100001);
+    EXPECT_NE(bytes.find("UTM zone 32N"), std::string::npos);
+}
+
+// Degrees need finer steps than metres: a cell of a second of arc is 0.0003 wide.
+TEST_F(PointCloud, KeepsPlacesInDegrees) {
+    ASSERT_EQ(writeCloud(file, {{7.1234567, 46, 0}}, 4326, 7, 46), S_OK);
+    const std::string bytes = bytesOf(file);
+    EXPECT_NEAR(at<int32_t>(bytes, at<uint32_t>(bytes, 96)) * at<double>(bytes, 131), 0.1234567, 1e-9);
+}
+
+TEST_F(PointCloud, LeavesNothingHalfWritten) {
+    EXPECT_EQ(writeCloud(file, {{1e9, 0, 0}}), E_INVALIDARG);  // further from the offset than millimetres reach
+    EXPECT_FALSE(fs::exists(file));
+    const auto cloud = create<IPointCloud>(CLSID_PointCloud);
+    ASSERT_EQ(cloud->Open(text(file), 1, nullptr), S_OK);
+    EXPECT_EQ(cloud->Close(VARIANT_FALSE), S_OK);
+    EXPECT_FALSE(fs::exists(file));
+    ASSERT_EQ(writeCloud(file, {{1, 2, 3}}), S_OK);
+    EXPECT_EQ(writeCloud(file, {}), STG_E_ACCESSDENIED);  // no "Overwrite"
+    EXPECT_GT(fs::file_size(file), 227u);
+}
+
+TEST_F(PointCloud, RefusesDamagedFiles) {
+    ASSERT_EQ(writeCloud(file, {{1, 2, 3}, {4, 5, 6}}), S_OK);
+    const std::string whole = bytesOf(file);
+    const auto changed = [&](size_t place, auto value) {
+        std::string bytes = whole;
+        std::memcpy(bytes.data() + place, &value, sizeof value);
+        return bytes;
+    };
+    const struct { const char* fault; std::string bytes; HRESULT result; } cases[] = {
+        {"empty", "", E_FAIL}, {"a point is missing", whole.substr(0, whole.size() - 1), E_FAIL}, {"too many points", changed(107, uint32_t(0xFFFFFFFF)), E_FAIL},
+        {"records of no length", changed(105, uint16_t(0)), E_FAIL}, {"no steps", changed(131, 0.0), E_FAIL}, {"steps without end", changed(131, 1e308), E_FAIL},
+        {"points before the header's end", changed(96, uint32_t(100)), E_FAIL},
+        {"a description longer than the file", changed(227 + 20, uint16_t(0xFFFF)), E_FAIL}, {"compressed", changed(104, uint8_t(128)), E_NOTIMPL}};
+    for (const auto& one : cases) {
+        std::ofstream(file, std::ios::binary | std::ios::trunc) << one.bytes;
+        EXPECT_EQ(detect(file), one.result) << one.fault;
+    }
+    fs::remove(file);
+    EXPECT_EQ(detect(file), STG_E_FILENOTFOUND);
+    EXPECT_FALSE(fs::exists(file));
+}
+
+// A slope with a house and a tree: what stands on it is no ground, whatever the slope's height.
+TEST_F(PointCloud, FindsTheGround) {
+    std::vector<WKSPointZ> points;
+    std::vector<int> expected;
+    for (int row = 0; row < 60; ++row)
+        for (int column = 0; column < 80; ++column) {
+            const bool house = row >= 20 && row < 40 && column >= 30 && column < 45, tree = row == 50 && column == 10;
+            points.push_back({column + 0.5, row + 0.5, 0.3 * column + (house ? 6 : tree ? 12 : 0)});
+            expected.push_back(house || tree ? 1 : 2);
+        }
+    ASSERT_EQ(writeCloud(file, points), S_OK);
+    const auto tracker = makeObject<TrackCancel>();
+    tracker->Cancel();
+    EXPECT_EQ(detect(file, 0, tracker.get()), E_ABORT);
+    EXPECT_THAT(classesOf(file), Each(0));
+    for (int32_t method = 0; method < 3; ++method) {
+        ASSERT_EQ(detect(file, method), S_OK);
+        EXPECT_EQ(classesOf(file), expected) << method;
+    }
+    EXPECT_EQ(detect(file, 3), E_INVALIDARG);
+}
+
+TEST_F(PointCloud, BecomesARaster) {
+    // Three ground points off the cells' centres on the plane z = 10 + x / 10 + y / 5.
+    ASSERT_EQ(writeCloud(file, {{0, 0, 10}, {8, 0, 10.8}, {0, 8, 11.6}}), S_OK);
+    EXPECT_EQ(interpolate(file, folder / "none.tif", {0, 0, 4, 4}), E_FAIL);  // nothing is classified yet
+    ASSERT_EQ(detect(file, 2), S_OK);
+    ASSERT_THAT(classesOf(file), Each(2));
+    ASSERT_EQ(interpolate(file, folder / "ground.tif", {0, 0, 4, 2}), S_OK);
+    const auto dataset = openDataset(folder / "ground.tif");
+    EXPECT_EQ(pixels(dataset.get()), "10.35 10.45 10.55 10.65 / 10.15 10.25 10.35 10.45");
+    ComPtr<ISpatialReference> reference;
+    int32_t code = 0;
+    query<IGeoDataset>(dataset)->get_SpatialReference(&reference);
+    reference->get_FactoryCode(&code);
+    EXPECT_EQ(code, 32632);
+    ASSERT_EQ(interpolate(file, folder / "outside.tif", {-4, -4, 0, 0}, 4), S_OK);
+    EXPECT_EQ(pixels(openDataset(folder / "outside.tif").get()), "10");
+}
+
+// The way that surfaces take: no trace of the house, and the hole in the data is closed.
+TEST_F(PointCloud, TurnsASurfaceIntoTerrain) {
+    const auto terrain = [](int32_t column, int32_t row) { return 100 + 5 * std::sin(column / 20.0) + 0.1 * row; };
+    const auto surface = makeRaster({.columns = 150, .rows = 110, .type = rstPixelF32, .left = 1000, .bottom = 2000, .wkid = 32632,
+                                     .value = [&](int32_t column, int32_t row, int32_t) {
+        const bool house = column >= 40 && column < 70 && row >= 30 && row < 50, hole = column >= 100 && column < 110 && row >= 60 && row < 65;
+        return hole ? NAN : terrain(column, row) + (house ? 9 : 0);
+    }});
+    ASSERT_EQ(DTMUtil::DSMToDTM(surface.get(), text(folder / "terrain.tif"), nullptr, nullptr), S_OK);
+    const auto dataset = openDataset(folder / "terrain.tif");
+    const std::vector<double> heights = readPixels(fullRaster(dataset.get()).get());
+    ASSERT_EQ(heights.size(), 150u * 110);
+    double worst = 0;
+    for (int32_t i = 0; i < 150 * 110; ++i) worst = std::max(worst, std::isnan(heights[size_t(i)]) ? INFINITY : std::abs(heights[size_t(i)] - terrain(i % 150, i / 150)));
+    EXPECT_LT(worst, 1.5);
+    ComPtr<IEnvelope> extent;
+    query<IGeoDataset>(dataset)->get_Extent(&extent);
+    EXPECT_EQ(extentText(extent.get()), "1000 2000 1150 2110");
+}
+
+}

@@ -1,0 +1,36 @@
+#pragma once
+#include "platform.h"
+
+namespace testing_support {
+
+inline void check(HRESULT result) { if (result < 0) throw ComError(result); }  // ends the test with the code
+
+template <class T> ComPtr<T> create(const GUID& clsid) {
+    ComPtr<T> object;
+    check(HxCreateInstance(clsid, object));
+    return object;
+}
+
+template <class T, class O> ComPtr<T> need(const O& object) {
+    auto answer = query<T>(object);
+    if (!answer) throw ComError(E_NOINTERFACE);
+    return answer;
+}
+
+inline bool areEqual(const ComPtr<IUnknown>& a, const ComPtr<IUnknown>& b) {  // as IClone has it
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    check(need<IClone>(a)->IsEqual(need<IClone>(b).get(), &equal));
+    return equal;
+}
+
+template <class T> ComPtr<T> stored(const ComPtr<T>& object) {  // what comes back from a stream
+    ComPtr<IObjectStream> stream;
+    check(CreateMemoryStream(nullptr, &stream, 1));
+    check(SaveObject(object.get(), stream.get(), 0));
+    check(stream->Seek(0, 0, nullptr));
+    ComPtr<T> loaded;
+    check(LoadObject(stream.get(), loaded));
+    return loaded;
+}
+
+}
