@@ -151,9 +151,11 @@ TEST(Projecting, BoxesFollowTheirOutline) {
     const Case cases[] = {
         {"the world fits into web Mercator", 4326, 3857, {-180, -90, 180, 90}, {-half, -half, half, half}, 1e-6},
         {"and back", 3857, 4326, {-half, -half, half, half}, {-180, -85.0511287798066, 180, 85.0511287798066}, 1e-9},
-        {"the top edge bulges between the corners", 4326, 32633, {12, 60, 18, 61}, {333456.8, 6651411.2, 666543.2, 6768009.7}, 6e4},
-        {"over the antimeridian", 32601, 4326, {100000, 5000000, 300000, 5100000}, {177.9, 45.07, 180.53, 46.05}, 0.1},
-        {"round the pole", 3413, 4326, {-1000000, -1000000, 1000000, 1000000}, {-180, 77.0, 180, 90}, 0.2},
+        {"the top edge bulges between the corners", 4326, 32633, {12, 60, 18, 61}, {332705.178876, 6651411.190363, 667294.821124, 6766502.990171}, 1e-5},
+        {"longitudes up to 360 reach both ends of the map", 4326, 3857, {0, 0, 360, 60}, {-half, 0, half, 8399737.889818}, 1e-5},
+        {"the edge of a world map", 4326, 54009, {-180, -90, 180, 90}, {-18040095.696, -9020047.848, 18040095.696, 9020047.848}, 0.1},
+        {"over the antimeridian", 32601, 4326, {100000, 5000000, 300000, 5100000}, {177.839832, 45.040405, 180.456877, 46.024353}, 1e-3},
+        {"round the pole", 3413, 4326, {-1000000, -1000000, 1000000, 1000000}, {-180, 76.998816, 180, 90}, 1e-6},
     };
     for (const Case& each : cases) {
         const auto from = referenceOf(each.from);

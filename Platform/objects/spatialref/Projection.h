@@ -25,7 +25,6 @@ public:
     bool moveBox(WKSEnvelope& box) const;
     // A closed outline or a line, whose longitudes go on over the antimeridian in place of jumping.
     int32_t moveOutline(int32_t count, WKSPoint* points, double* heights = nullptr) const;
-    // Where points of the source are sure to arrive somewhere sensible in the target; empty when nobody knows.
     Projection reversed() const;
     // The target's usable area in its own units.
     WKSEnvelope targetHorizon() const;

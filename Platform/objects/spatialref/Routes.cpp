@@ -108,6 +108,9 @@ void Route::findSafeArea(const SystemDefinition& from, const SystemDefinition& t
     if (area.IsEmpty()) return;
     for (const double share : {1.0, 0.25, 0.0}) {
         WKSEnvelope tried = grown(area, share);
+        const double middle = (area.xmin + area.xmax) / 2;  // beyond one turn a box falls apart where the map ends
+        tried.xmin = std::max(tried.xmin, middle - 180);
+        tried.xmax = std::min(tried.xmax, middle + 180);
         tried.ymin = std::max(tried.ymin, -90.0);
         tried.ymax = std::min(tried.ymax, 90.0);
         if (from.projected) {
@@ -149,13 +152,19 @@ void Route::move(int32_t count, WKSPoint* points, double* heights) const {
                 const bool defined = !std::isnan(height);
                 const PJ_COORD moved = proj_trans(way.get(), PJ_FWD, proj_coord(part[i].x, part[i].y, defined ? height : 0, 0));
                 part[i] = {moved.xyz.x, moved.xyz.y};
-                if (defined) height = moved.xyz.z;
+                if (defined && std::isfinite(moved.xyz.z)) height = moved.xyz.z;
             }
         } else {
             forward(way.get(), PJ_FWD, size, part);
         }
         for (int32_t i = 0; i < size; ++i) {
-            const bool arrived = allSafe || isSafe(sources[i]) ? std::isfinite(part[i].x) && std::isfinite(part[i].y) : leadsHome(sources[i], part[i]);
+            bool arrived = allSafe || isSafe(sources[i]) ? std::isfinite(part[i].x) && std::isfinite(part[i].y) : leadsHome(sources[i], part[i]);
+            if (!arrived && !allSafe) {  // the very edge of a world map is lost to rounding, but not what lies a hair inside
+                const WKSPoint inside{sources[i].x * (1 - 1e-9), sources[i].y * (1 - 1e-9)};
+                part[i] = inside;
+                forward(way.get(), PJ_FWD, 1, &part[i]);
+                arrived = leadsHome(inside, part[i]);
+            }
             if (!arrived) part[i] = {NAN, NAN};
         }
     }

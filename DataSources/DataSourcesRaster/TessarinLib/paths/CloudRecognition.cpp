@@ -25,12 +25,20 @@ bool isCloudAddress(const String& url) {
     return isInStore(url);
 }
 
+// Nothing in it leads to a store, as in nearly every path that is asked about.
+bool isPlainFile(const wchar_t* path) {
+    if (*path == L'<' || (*path == L'/' && (wcsncmp(path, L"/vsi", 4) == 0 || LowerCase(path[1]) == L'c'))) return false;
+    for (const wchar_t* at = path; *at; ++at)
+        if ((*at == L':' && at != path + 1) || (*at == L'.' && LowerCase(at[1]) == L'y')) return false;
+    return true;
+}
+
 }
 
 namespace RasterUtil {
 
 bool IsCloudStorage(const wchar_t* path) {
-    if (!path || !*path) return false;
+    if (!path || !*path || isPlainFile(path)) return false;
     const String text(path);
     if (begins(text, L"/cloudStores/")) return true;
     if (isWebAddress(text)) return isCloudAddress(text);
