@@ -93,16 +93,7 @@ public:
         });
     }
     HRESULT Transform3DPoints(norvTransformDirection direction, IPointCollection* points) override {
-        const auto solid = query<IPointCollectionZ>(points);
-        int32_t count = 0;
-        if (!solid || points->get_PointCount(&count) < 0 || count < 1) return S_FALSE;
-        return guarded([&]() -> HRESULT {
-            std::vector<WKSPointZ> vertices(size_t(count), WKSPointZ{});
-            RETURN_IF_FAILED(solid->QueryPointsZ(0, count, vertices.data()));
-            RETURN_IF_FAILED(Transform3D(direction, count, vertices.data()));
-            if (const auto geometry = query<IGeometry>(points)) RETURN_IF_FAILED(geometry->putref_SpatialReference(reference.get()));
-            return solid->SetPointsZ(count, vertices.data());
-        });
+        return transform3DPoints(this, direction, points, reference.get());
     }
     HRESULT ComputeFootprint(norvTransformDirection direction, IGeometry* geometry, int32_t segments, IGeometry** footprint) override {
         return transformFootprint(this, direction, geometry, segments, footprint);

@@ -1,11 +1,12 @@
 #include "com/factory.h"
 #include "objects/geometry/geometry.h"
 #include "objects/property/ValueObject.h"
+#include "objects/spatialref/PointsOnly.h"
 #include "objects/spatialref/environment.h"
 
 namespace {
 
-class AffineTransformation final : public PersistentObject<AffineTransformation, IAffineTransformation> {
+class AffineTransformation final : public PointsOnly<PersistentObject<AffineTransformation, IAffineTransformation>> {
 public:
     static constexpr GUID classId = CLSID_AffineTransformation;
 
@@ -28,13 +29,6 @@ public:
         }
         return S_OK;
     }
-    HRESULT TransformMValuesFF(norvTransformDirection, int32_t, double*, double*) override { return E_NOTIMPL; }
-    HRESULT TransformMValuesFI(norvTransformDirection, int32_t, double*, int32_t*) override { return E_NOTIMPL; }
-    HRESULT TransformMValuesIF(norvTransformDirection, int32_t, int32_t*, double*) override { return E_NOTIMPL; }
-    HRESULT TransformMValuesII(norvTransformDirection, int32_t, int32_t*, int32_t*) override { return E_NOTIMPL; }
-    HRESULT TransformPointsFI(norvTransformDirection, int32_t, double*, int32_t*) override { return E_NOTIMPL; }
-    HRESULT TransformPointsIF(norvTransformDirection, int32_t, int32_t*, double*) override { return E_NOTIMPL; }
-    HRESULT TransformPointsII(norvTransformDirection, int32_t, int32_t*, int32_t*) override { return E_NOTIMPL; }
 
     bool equals(const AffineTransformation& other) const { return x == other.x && y == other.y; }
     HRESULT save(IStream* stream) const {

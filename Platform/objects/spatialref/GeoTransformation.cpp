@@ -7,6 +7,7 @@
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/spatialref/CoordinateSystems.h"
+#include "objects/spatialref/PointsOnly.h"
 #include "objects/spatialref/Projection.h"
 
 namespace {
@@ -37,15 +38,8 @@ ProjObject withMetres(ProjObject system) {
     return changed ? std::move(changed) : std::move(system);
 }
 
-template <class Self, class Kind> class Transformation : public PersistentObject<Self, Kind, ITransformationUsability, ITransformationEnabled, ITransformationRestored> {
+template <class Self, class Kind> class Transformation : public PointsOnly<PersistentObject<Self, Kind, ITransformationUsability, ITransformationEnabled, ITransformationRestored>> {
 public:
-    HRESULT TransformMValuesFF(norvTransformDirection, int32_t, double*, double*) override { return E_NOTIMPL; }
-    HRESULT TransformMValuesFI(norvTransformDirection, int32_t, double*, int32_t*) override { return E_NOTIMPL; }
-    HRESULT TransformMValuesIF(norvTransformDirection, int32_t, int32_t*, double*) override { return E_NOTIMPL; }
-    HRESULT TransformMValuesII(norvTransformDirection, int32_t, int32_t*, int32_t*) override { return E_NOTIMPL; }
-    HRESULT TransformPointsFI(norvTransformDirection, int32_t, double*, int32_t*) override { return E_NOTIMPL; }
-    HRESULT TransformPointsIF(norvTransformDirection, int32_t, int32_t*, double*) override { return E_NOTIMPL; }
-    HRESULT TransformPointsII(norvTransformDirection, int32_t, int32_t*, int32_t*) override { return E_NOTIMPL; }
     HRESULT TransformPointsFF(norvTransformDirection direction, int32_t count, double* in, double* out) override {
         return guarded([&] { return pipeline.move(direction, count, in, out); });
     }

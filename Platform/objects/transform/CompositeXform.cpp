@@ -153,16 +153,7 @@ template <class Kind> HRESULT CompositeXform<Kind>::MapToImage(int32_t count, WK
 }
 
 template <class Kind> HRESULT CompositeXform<Kind>::Transform3DPoints(norvTransformDirection direction, IPointCollection* points) {
-    const auto solid = query<IPointCollectionZ>(points);
-    int32_t count = 0;
-    if (!solid || points->get_PointCount(&count) < 0 || count < 1) return S_FALSE;
-    return guarded([&]() -> HRESULT {
-        std::vector<WKSPointZ> vertices(size_t(count), WKSPointZ{});
-        RETURN_IF_FAILED(solid->QueryPointsZ(0, count, vertices.data()));
-        RETURN_IF_FAILED(Transform3D(direction, count, vertices.data()));
-        if (const auto geometry = query<IGeometry>(points)) RETURN_IF_FAILED(geometry->putref_SpatialReference(referenceOf(direction).get()));
-        return solid->SetPointsZ(count, vertices.data());
-    });
+    return transform3DPoints(this, direction, points, referenceOf(direction).get());
 }
 
 template <class Kind> HRESULT CompositeXform<Kind>::ComputeFootprint(norvTransformDirection direction, IGeometry* geometry, int32_t segments, IGeometry** footprint) {

@@ -2,6 +2,7 @@
 #include <cmath>
 #include "com/factory.h"
 #include "objects/property/ValueObject.h"
+#include "objects/spatialref/PointsOnly.h"
 #include "objects/spatialref/Projection.h"
 #include "objects/spatialref/spatialref.h"
 #include "objects/transform/transform.h"
@@ -12,8 +13,11 @@ inline ComPtr<ISpatialReference> newUnknownReference() {
     return reference;
 }
 
-// ITransformation for whatever can move points; nobody needs more of it than the plain form.
-template <class Base> class PlaneTransformation : public Base {
+// Transform3DPoints by way of Transform3D; the points take the reference of their new space.
+HRESULT transform3DPoints(IGeodataXform2* xform, norvTransformDirection direction, IPointCollection* points, ISpatialReference* reference);
+
+// ITransformation for whatever can move points.
+template <class Base> class PlaneTransformation : public PointsOnly<Base> {
 public:
     HRESULT TransformPointsFF(norvTransformDirection direction, int32_t count, double* in, double* out) override {
         if (count <= 0) return S_OK;
@@ -21,13 +25,6 @@ public:
         if (in != out) std::copy_n(in, 2 * size_t(count), out);
         return this->Transform(direction, count, reinterpret_cast<WKSPoint*>(out));
     }
-    HRESULT TransformMValuesFF(norvTransformDirection, int32_t, double*, double*) override { return E_NOTIMPL; }
-    HRESULT TransformMValuesFI(norvTransformDirection, int32_t, double*, int32_t*) override { return E_NOTIMPL; }
-    HRESULT TransformMValuesIF(norvTransformDirection, int32_t, int32_t*, double*) override { return E_NOTIMPL; }
-    HRESULT TransformMValuesII(norvTransformDirection, int32_t, int32_t*, int32_t*) override { return E_NOTIMPL; }
-    HRESULT TransformPointsFI(norvTransformDirection, int32_t, double*, int32_t*) override { return E_NOTIMPL; }
-    HRESULT TransformPointsIF(norvTransformDirection, int32_t, int32_t*, double*) override { return E_NOTIMPL; }
-    HRESULT TransformPointsII(norvTransformDirection, int32_t, int32_t*, int32_t*) override { return E_NOTIMPL; }
 
 protected:
     MovePoints mover(norvTransformDirection direction) {

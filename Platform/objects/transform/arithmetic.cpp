@@ -3,7 +3,7 @@
 #include "com/factory.h"
 #include "objects/geometry/geometry.h"
 #include "objects/property/ValueObject.h"
-#include "objects/transform/transform.h"
+#include "objects/transform/PlainXform.h"
 
 namespace {
 
@@ -115,5 +115,18 @@ HRESULT transformFootprint(IGeodataXform2* xform, norvTransformDirection directi
             shape = query<IGeometry>(rectangle);
         }
         return shape.copyTo(footprint);
+    });
+}
+
+HRESULT transform3DPoints(IGeodataXform2* xform, norvTransformDirection direction, IPointCollection* points, ISpatialReference* reference) {
+    const auto solid = query<IPointCollectionZ>(points);
+    int32_t count = 0;
+    if (!solid || points->get_PointCount(&count) < 0 || count < 1) return S_FALSE;
+    return guarded([&]() -> HRESULT {
+        std::vector<WKSPointZ> vertices(size_t(count), WKSPointZ{});
+        RETURN_IF_FAILED(solid->QueryPointsZ(0, count, vertices.data()));
+        RETURN_IF_FAILED(xform->Transform3D(direction, count, vertices.data()));
+        if (const auto geometry = query<IGeometry>(points)) RETURN_IF_FAILED(geometry->putref_SpatialReference(reference));
+        return solid->SetPointsZ(count, vertices.data());
     });
 }
