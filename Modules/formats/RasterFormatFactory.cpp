@@ -74,7 +74,9 @@ public:
             HRESULT saved = SaveAs(raster, made.get(), L"", nullptr, definition && level != 0, String(L""), nullptr, 0, 0, 0, 0);
             if (const auto stored = saved >= 0 ? query<IRasterDataset3>(made) : nullptr) saved = stored->RefreshRasterBlocks();
             if (saved < 0) {   // nothing half written stays
-                if (const auto own = query<IDataset>(made)) own->Delete();
+                const auto file = query<IGdalDataset>(made) ? query<IRasterDatasetPrivate>(made) : nullptr;
+                if (file) file->put_Permanent(VARIANT_FALSE);   // goes with the object, and is not completed first
+                else if (const auto own = query<IDataset>(made)) own->Delete();
                 return saved;
             }
             *dataset = made.detach();

@@ -81,10 +81,6 @@ namespace {
 
 constexpr double largestWindow = 1 << 24;  // native pixels held at a time
 
-bool isArea(rstResamplingTypes method) {
-    return method == rstResampleMajority || method == rstResampleAverage || method == rstResampleMinimum || method == rstResampleMaximum;
-}
-
 // The coarsest level whose pixels are no larger than the block's cells.
 int32_t chooseLevel(const NativePixels& source, double cellWidth, double cellHeight, std::span<const rstResamplingTypes> methods) {
     if (std::any_of(methods.begin(), methods.end(), isArea)) return 0;

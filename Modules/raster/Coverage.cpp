@@ -1,5 +1,6 @@
 #include "Modules/raster/Coverage.h"
 #include <algorithm>
+#include "pixelops/MaskBits.h"
 
 Coverage::Coverage(int32_t width, int32_t height)
     : width(width), height(height), columns((width - 1) / side + 1), rows((height - 1) / side + 1), states(size_t(columns) * size_t(rows)), missing(states.size()) {}
@@ -45,12 +46,17 @@ void Coverage::Cut(const PixelWindow& window, const PixelPlane& plane, int32_t x
     visitTiles(window, [&](size_t index, const PixelWindow& tile, const PixelWindow& part) {
         if (states[index] == Full) return;
         const uint8_t* written = states[index] == Partly ? pieces.at(index).written.data() : nullptr;
-        for (int32_t row = part.y; row < part.y + part.height; ++row)
+        for (int32_t row = part.y; row < part.y + part.height; ++row) {
+            if (!written) {
+                MaskBits::fill(plane.mask, size_t(y + row - window.y) * size_t(plane.width) + size_t(x + part.x - window.x), size_t(part.width), false);
+                continue;
+            }
             for (int32_t column = part.x; column < part.x + part.width; ++column) {
-                if (written && written[size_t(row - tile.y) * size_t(tile.width) + size_t(column - tile.x)]) continue;
+                if (written[size_t(row - tile.y) * size_t(tile.width) + size_t(column - tile.x)]) continue;
                 const size_t pixel = size_t(y + row - window.y) * size_t(plane.width) + size_t(x + column - window.x);
                 plane.mask[pixel / 8] &= uint8_t(~(0x80 >> pixel % 8));
             }
+        }
     });
 }
 

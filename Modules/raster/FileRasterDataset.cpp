@@ -75,12 +75,6 @@ bool FileRasterDataset::answers(const GUID& iid) const {
     return StoredRasterDataset::answers(iid);
 }
 
-HRESULT FileRasterDataset::fail(HRESULT result, const String& path, const std::string& reason) const {
-    String detail(reason.c_str());
-    if (detail.Find(path) < 0) detail = detail.IsEmpty() ? path : path + L": " + detail;
-    return RasterUtil::ChainError(result, IRasterDataset::iid, path, detail);
-}
-
 // Opening
 
 HRESULT FileRasterDataset::Open(IWorkspace* place, BSTR datasetName) {
@@ -91,7 +85,7 @@ HRESULT FileRasterDataset::Open(IWorkspace* place, BSTR datasetName) {
     std::string reason;
     if (const HRESULT result = openFile(path, reason); FAILED(result)) {
         Close();
-        return fail(result, path, reason);
+        return reportFailure(result, path, reason);
     }
     return S_OK;
 }
@@ -137,7 +131,7 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
     if (!slices && !part.empty() && CPLTestBool(CPLGetConfigOption("OPEN_SUBDATASETS", "YES"))) RETURN_IF_FAILED(GdalFile::Open(String(part.c_str()), CPLStringList(), file, reason));
     file->Join(this);
     setName(path);
-    RETURN_IF_FAILED(slices ? describeSlices() : describe());
+    RETURN_IF_FAILED(slices ? describeSlices() : describe(reason));
     if (isAddress(path)) offerToCache(path, static_cast<IRasterDataset*>(this));
     return S_OK;
 }
@@ -151,7 +145,7 @@ void FileRasterDataset::setName(const String& path) {
     name = browseName = BString(plain ? full.GetFile() : path);
 }
 
-HRESULT FileRasterDataset::describe() {
+HRESULT FileRasterDataset::describe(std::string& reason) {
     std::vector<BandDescription> descriptions;
     GdalPlace place;
     int32_t columns = 0, rows = 0;
@@ -167,6 +161,7 @@ HRESULT FileRasterDataset::describe() {
             const char* text = band->GetDescription();
             if (!*text) text = band->GetMetadataItem("POLARISATION");
             if (!text) text = band->GetMetadataItem("POLARIZATION");
+            if (!text && band->GetColorInterpretation() == GCI_AlphaBand) text = "Alpha";
             description.name = String(text);
             int has = FALSE;
             double value = band->GetNoDataValue(&has);
@@ -188,6 +183,11 @@ HRESULT FileRasterDataset::describe() {
             ComPtr<IRadarSupportData> data;
             if (SUCCEEDED(HxCreateInstance(CLSID_RadarSupportData, data)) && SUCCEEDED(static_cast<RadarSupportData*>(data.get())->Load(String(*radar)))) supportData = data;
         }
+        double geo[6];
+        if (dataset.GetGeoTransform(geo) == CE_None && !(std::isfinite(geo[0]) && std::isfinite(geo[3]) && std::isnormal(geo[1] * geo[5] - geo[2] * geo[4]))) {
+            reason = "its position on the map is not a number, or its cells have no size";
+            return RASTER_E_OPEN;
+        }
         return readPlace(dataset, place);
     }));
     file->SetNoData(noData);
@@ -204,6 +204,9 @@ HRESULT FileRasterDataset::describe() {
 HRESULT FileRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows, double cellWidth,
                                   double cellHeight, int32_t bandNumber, rstPixelType pixels, ISpatialReference* reference, VARIANT_BOOL keep, IRasterStorageDef* definition) {
     if (!datasetName || !*datasetName || !lowerLeft || columns < 1 || rows < 1 || bandNumber < 1 || !(cellWidth > 0) || !(cellHeight > 0)) return E_INVALIDARG;
+    double x = 0, y = 0;
+    lowerLeft->QueryCoords(&x, &y);
+    if (!std::isfinite(x + columns * cellWidth) || !std::isfinite(y + rows * cellHeight)) return E_INVALIDARG;
     const GdalFormat* target = findGdalFormat(datasetFormat);
     if (!target) return E_INVALIDARG;
     if (target->writing == GdalFormat::Never) return E_NOTIMPL;
@@ -215,15 +218,13 @@ HRESULT FileRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR data
     std::string reason;
     if (const HRESULT result = GdalFile::Create(description, file, reason); FAILED(result)) {
         file.reset();
-        return fail(result, path, reason);
+        return reportFailure(result, path, reason);
     }
     file->Join(this);
     completeName = BString(path);
     name = browseName = BString(FileSystemPath(path).GetFile());
     format = target->name;
     canTakeSupportData = true;
-    double x = 0, y = 0;
-    lowerLeft->QueryCoords(&x, &y);
     RETURN_IF_FAILED(file->Look([&](GDALDataset& dataset) -> HRESULT {
         dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
         if (blockWidth == columns && blockHeight < 128) blockHeight = std::min(rows, (127 / blockHeight + 1) * blockHeight);
@@ -258,12 +259,12 @@ HRESULT FileRasterDataset::RefreshRasterBlocks() {
     if (!file) return E_PENDING;
     const HRESULT stored = storeAll(), flushed = file->Flush();
     pyramidLevel = file->LevelCount();
-    return FAILED(flushed) ? fail(flushed, completeName, {}) : FAILED(stored) ? fail(stored, completeName, {}) : S_OK;
+    return FAILED(flushed) ? reportFailure(flushed, completeName) : FAILED(stored) ? reportFailure(stored, completeName) : S_OK;
 }
 
 HRESULT FileRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) {
     const HRESULT result = StoredRasterDataset::WriteRasterBlock(topLeft, asking, mode, block);
-    return FAILED(result) && result != E_INVALIDARG ? fail(result, completeName, {}) : result;
+    return FAILED(result) && result != E_INVALIDARG ? reportFailure(result, completeName) : result;
 }
 
 HRESULT FileRasterDataset::Close() {

@@ -84,9 +84,8 @@ private:
     void FileRenamed() override;
     HRESULT storeAll();
     HRESULT openFile(const String& path, std::string& reason);
-    HRESULT describe();
+    HRESULT describe(std::string& reason);
     void setName(const String& path);
-    HRESULT fail(HRESULT result, const String& path, const std::string& reason) const;
     void tellNoData();
     bool opensSlices(const String& path) const;
     HRESULT describeSlices();

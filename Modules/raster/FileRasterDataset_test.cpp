@@ -102,6 +102,23 @@ TEST(FileRasterDataset, BandsMayHaveNoDataValuesOfTheirOwn) {
     EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), ". 2 | 1 .");
 }
 
+TEST(FileRasterDataset, TellsGdalItsNoDataValues) {
+    const TemporaryFolder folder;
+    struct Case { const wchar_t* format; const char* name; double first, second; };
+    for (const Case& one : {Case{L"TIFF", "a.tif", NAN, NAN}, {L"IMAGINE Image", "a.img", 7, 9}}) {
+        {
+            const auto dataset = makeFile(folder / one.name, {.columns = 2, .rows = 1, .bands = 2, .type = rstPixelF32}, one.format);
+            ASSERT_EQ(query<IRasterProps>(bandOf(dataset.get(), 0))->put_NoDataValue(Variant(one.first)), S_OK);
+            ASSERT_EQ(query<IRasterProps>(bandOf(dataset.get(), 1))->put_NoDataValue(Variant(one.second)), S_OK);
+        }
+        const auto file = openWithGdal(folder / one.name);
+        int has = FALSE;
+        EXPECT_THAT(file->GetRasterBand(1)->GetNoDataValue(&has), testing::NanSensitiveDoubleEq(one.first)) << one.name;
+        EXPECT_TRUE(has) << one.name;
+        EXPECT_THAT(file->GetRasterBand(2)->GetNoDataValue(&has), testing::NanSensitiveDoubleEq(one.second)) << one.name;
+    }
+}
+
 TEST(FileRasterDataset, StoresWhatBelongsToThePixels) {
     const TemporaryFolder folder;
     {
@@ -187,6 +204,11 @@ TEST(FileRasterDataset, PyramidsServeCoarseReads) {
     EXPECT_EQ(pixelsOfBlock(block.get()), "10 11 12 13");
     ASSERT_EQ(query<IRasterDataset3>(dataset)->ReadPyramidBlock(makePnt(0, 0).get(), 3, fullRaster(dataset.get()).get(), block.get()), S_OK);  // not stored: from level 2
     EXPECT_NE(pixelsOfBlock(block.get()), "0 0 0 0");
+    const auto coarse = fullRaster(dataset.get());  // averages do not tell the largest pixel
+    query<IRasterProps>(coarse)->put_Width(256);
+    query<IRasterProps>(coarse)->put_Height(150);
+    coarse->put_ResampleMethod(rstResampleMaximum);
+    EXPECT_EQ(pixels(coarse.get(), 0, 0, 4, 1), "2 4 6 8");
 }
 
 TEST(FileRasterDataset, FilesGoAlong) {

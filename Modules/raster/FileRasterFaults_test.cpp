@@ -2,12 +2,14 @@
 #include <atomic>
 #include <csignal>
 #include <fcntl.h>
+#include <fstream>
 #include <sys/file.h>
 #include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
+#include "pixelops/statistics.h"
 
 using namespace testing_support;
 using testing::HasSubstr;
@@ -97,6 +99,30 @@ TEST(FileRasterFaults, RightsAreHeeded) {
     ComPtr<IRasterDataset> created;
     EXPECT_EQ(create(folder / "b.tif", 2, 1, created), STG_E_ACCESSDENIED);
     permissions(folder.path(), std::filesystem::perms::owner_all);
+}
+
+TEST(FileRasterFaults, SaysWhichFileIsDamaged) {
+    const TemporaryFolder folder;
+    const auto describe = [&](const char* name, const char* place) {
+        std::ofstream(folder / name) << "<VRTDataset rasterXSize='10000' rasterYSize='10000'><GeoTransform>" << place << R"(</GeoTransform><VRTRasterBand dataType="Byte" band="1">
+            <SimpleSource><SourceFilename relativeToVRT="1">gone.tif</SourceFilename><SourceBand>1</SourceBand><SourceProperties RasterXSize="9" RasterYSize="9" DataType="Byte"/>
+            <SrcRect xOff="0" yOff="0" xSize="9" ySize="9"/><DstRect xOff="9000" yOff="9000" xSize="9" ySize="9"/></SimpleSource></VRTRasterBand></VRTDataset>)";
+    };
+    describe("hole.vrt", "0, 1, 0, 0, 0, -1");  // any of the threads that count may meet the hole
+    ComPtr<IRasterBand> band;
+    ComPtr<IRasterStatistics> statistics;
+    ASSERT_EQ(query<IRasterBandCollection>(openDataset(folder / "hole.vrt"))->Item(0, &band), S_OK);
+    ASSERT_EQ(HxCreateInstance(CLSID_RasterStatistics, statistics), S_OK);
+    EXPECT_LT(ComputeStatistics(band.get(), statistics.get()), 0);
+    EXPECT_THAT(message(), HasSubstr("hole.vrt"));
+
+    for (const char* place : {"nan, 1, 0, 0, 0, -1", "0, nan, 0, 0, 0, -1", "0, 1, 0, inf, 0, -1", "5, 0, 0, 5, 0, 0"}) {
+        describe("nowhere.vrt", place);
+        ComPtr<IRasterDatasetInit> dataset;
+        ASSERT_EQ(HxCreateInstance(CLSID_GdalRasterDataset, dataset), S_OK);
+        EXPECT_EQ(dataset->Open(nullptr, BString(String((folder / "nowhere.vrt").c_str()))), HRESULT(0x80048018)) << place;
+        EXPECT_THAT(message(), testing::AllOf(HasSubstr("nowhere.vrt"), HasSubstr("position"))) << place;
+    }
 }
 
 TEST(FileRasterFaults, TakesAnyName) {

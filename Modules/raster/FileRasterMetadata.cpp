@@ -251,22 +251,28 @@ HRESULT FileRasterDataset::storeAll() {
     storedSupportData = radar;
     if (!any && !storeProperties && !storeSupportData) return S_OK;
 
-    const bool oneNoData = std::all_of(states.begin(), states.end(), [&](const BandState& state) { return state.noData == states[0].noData; });
+    const auto sameNoData = [](const std::optional<double>& one, const std::optional<double>& other) {
+        return one == other || (one && other && std::isnan(*one) && std::isnan(*other));
+    };
+    // A TIFF has one value for all bands.
+    const bool ownNoData = format == L"IMAGINE Image" || std::all_of(states.begin(), states.end(), [&](const BandState& state) { return sameNoData(state.noData, states[0].noData); });
     return file->Alter([&](GDALDataset& dataset) {
         CPLErr result = CE_None;
         for (size_t i = 0; i < states.size(); ++i) {
             const BandState& state = states[i];
             GDALRasterBand* band = dataset.GetRasterBand(int(i) + 1);
             if (slices || !band) break;  // a variable's are kept with its description
-            if (state.changes & StoredRasterBand::NameChange) band->SetDescription(String(state.name).ToUtf8().c_str());
+            if (state.changes & StoredRasterBand::NameChange) {
+                band->SetDescription(String(state.name).ToUtf8().c_str());
+                if (String(state.name) == L"Alpha") band->SetColorInterpretation(GCI_AlphaBand);  // for other programs, which mask with it
+            }
             if (state.changes & StoredRasterBand::StatisticsChange) writeStatistics(band, state.statistics.get());
             if (state.changes & StoredRasterBand::HistogramChange) writeHistogram(band, state.histogram.get());
             if (state.changes & StoredRasterBand::ColormapChange) writeColormap(band, state.colormap.get(), pixelType);
             if (state.changes & StoredRasterBand::RepresentationChange) band->SetMetadataItem("LAYER_TYPE", state.representation == rstRepresentationThematic ? "thematic" : "athematic");
             if (any & StoredRasterBand::NoDataChange) {
-                // A TIFF has one value for all bands.
-                band->SetMetadataItem("NoData", oneNoData ? nullptr : state.noData ? CPLSPrintf(numberFormat, *state.noData) : "", ownDomain);
-                if (oneNoData && state.noData) result = std::max(result, band->SetNoDataValue(*state.noData));
+                band->SetMetadataItem("NoData", ownNoData ? nullptr : state.noData ? CPLSPrintf(numberFormat, *state.noData) : "", ownDomain);
+                if (ownNoData && state.noData) result = std::max(result, band->SetNoDataValue(*state.noData));
                 else if (int has = FALSE; band->GetNoDataValue(&has), has) band->DeleteNoDataValue();
             }
         }

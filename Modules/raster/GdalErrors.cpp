@@ -2,6 +2,8 @@
 #include <cerrno>
 #include <cstring>
 #include <cpl_conv.h>
+#include <cpl_vsi.h>
+#include "frame/ErrorChain.h"
 
 GdalErrors::GdalErrors() { CPLPushErrorHandlerEx(handle, this); }
 GdalErrors::~GdalErrors() {
@@ -17,11 +19,22 @@ void CPL_STDCALL GdalErrors::handle(CPLErr kind, CPLErrorNum number, const char*
     if (kind < CE_Failure) return;
     if (errors->text.empty()) errors->text = *message ? message : "GDAL gave no reason";
     errors->full |= systemError == ENOSPC || systemError == EDQUOT || systemError == EFBIG || std::strstr(message, "No space left") != nullptr;
-    errors->denied |= std::strstr(message, "Permission denied") != nullptr || std::strstr(message, "Read-only file system") != nullptr;
+    errors->denied |= systemError == EACCES || systemError == EROFS || std::strstr(message, "Permission denied") != nullptr || std::strstr(message, "Read-only file system") != nullptr;
 }
 
-HRESULT GdalErrors::WriteResult() const {
-    return !Any() ? S_OK : full ? STG_E_MEDIUMFULL : denied ? STG_E_ACCESSDENIED : STG_E_WRITEFAULT;
+HRESULT GdalErrors::WriteResult(const std::string& path) const {
+    if (!Any()) return S_OK;
+    if (denied && !full) return STG_E_ACCESSDENIED;
+    // The write that fills the disk is cut short without an error of the system.
+    const GIntBig room = full ? 0 : VSIGetDiskFreeSpace(CPLGetPath(path.c_str()));
+    return room >= 0 && room < 65536 ? STG_E_MEDIUMFULL : STG_E_WRITEFAULT;
+}
+
+HRESULT reportFailure(HRESULT result, const String& path, const std::string& reason) {
+    String detail(reason.c_str());
+    if (detail.Find(path) < 0) detail = detail.IsEmpty() ? path : path + L": " + detail;
+    const wchar_t* description = result == E_PENDING ? L"The dataset is in use" : result == E_FAIL ? L"The file cannot be read or written" : nullptr;
+    return RasterUtil::ChainError(result, IRasterDataset::iid, path, description, detail);
 }
 
 GdalOption::GdalOption(const std::string& name, const char* value) : name(name) {

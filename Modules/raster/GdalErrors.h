@@ -15,7 +15,7 @@ public:
 
     bool Any() const { return !text.empty(); }
     const std::string& Text() const { return text; }  // the first failure
-    HRESULT WriteResult() const;  // S_OK, STG_E_MEDIUMFULL, STG_E_ACCESSDENIED or STG_E_WRITEFAULT
+    HRESULT WriteResult(const std::string& path) const;  // S_OK, STG_E_MEDIUMFULL, STG_E_ACCESSDENIED or STG_E_WRITEFAULT
 
 private:
     static void CPL_STDCALL handle(CPLErr kind, CPLErrorNum number, const char* message);
@@ -24,6 +24,9 @@ private:
     std::string text;
     bool full = false, denied = false;
 };
+
+// Records what failed on which file, and GDAL's reason if there is one. Answers `result`.
+HRESULT reportFailure(HRESULT result, const String& path, const std::string& reason = {});
 
 // Keeps an option of GDAL for this thread within a scope.
 class GdalOption {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <fcntl.h>
+#include <malloc.h>
 #include <map>
 #include <sys/file.h>
 #include <unistd.h>
@@ -210,7 +211,7 @@ HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& 
     made.writer = driver->Create(copies ? "" : disk.c_str(), description.columns, description.rows, description.bands, pixels.type, options.List());
     if (!made.writer) {
         reason = errors.Text();
-        return errors.WriteResult() == STG_E_WRITEFAULT ? E_FAIL : errors.WriteResult();
+        return errors.WriteResult(disk) == STG_E_WRITEFAULT ? E_FAIL : errors.WriteResult(disk);
     }
     if (copies) {
         made.copyFormat = description.format;
@@ -228,13 +229,7 @@ HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& 
 GdalFile::~GdalFile() {
     {
         Exclusive alone(*this);
-        if (opened && !permanent) {
-            if (writer) GDALClose(writer);
-            writer = nullptr;
-            closeReaders();
-            unlockFile();
-            removeFiles();
-        }
+        if (opened && !permanent) removeFiles();
         else {
             closeWriter();
             closeReaders();
@@ -319,7 +314,9 @@ HRESULT GdalFile::closeWriter() {
         GdalErrors errors;
         GDALClose(writer);
         writer = nullptr;
-        keep(errors.WriteResult());
+        keep(errors.WriteResult(diskName));
+        // GDAL's cache is free now, but in pieces that the system does not get back by itself: whoever reads next would come on top.
+        if (int64_t(width) * height * bandCount * bytesPerPixel(type) > GDALGetCacheMax64() / 2) malloc_trim(0);
     }
     if (!copy.empty()) keep(replaceOld(copy));
     unlockFile();
@@ -365,7 +362,7 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, bool wr
     copyDue = copyFormat != nullptr;
     if (!writer) GDALClose(side);  // writes the .aux.xml
     else if (!wasOpen) RETURN_IF_FAILED(closeWriter());
-    return errors.Any() ? errors.WriteResult() : done == CE_None ? S_OK : E_FAIL;
+    return errors.Any() ? errors.WriteResult(diskName) : done == CE_None ? S_OK : E_FAIL;
 }
 
 bool GdalFile::CanUpdate() const {

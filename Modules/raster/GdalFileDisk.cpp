@@ -34,6 +34,7 @@ String GdalFile::Name() const {
 
 std::vector<std::string> GdalFile::Files() {
     Exclusive alone(*this);
+    if (writer) pendingFailure = closeWriter();  // masks and copies are made last
     return listFiles();
 }
 
@@ -80,7 +81,7 @@ HRESULT GdalFile::writeCopy(std::string& result) {
     if (!copy || errors.Any()) {
         VSIUnlink(work.c_str());
         VSIUnlink((work + ".aux.xml").c_str());
-        return errors.Any() ? errors.WriteResult() : E_FAIL;
+        return errors.Any() ? errors.WriteResult(diskName) : E_FAIL;
     }
     result = work;
     return S_OK;
@@ -103,17 +104,20 @@ HRESULT GdalFile::Delete() {
 }
 
 HRESULT GdalFile::removeFiles() {
+    std::vector<std::string> files;
+    if (writer) files = listFiles();  // a file that is not whole may not tell them later
     if (writer) GDALClose(std::exchange(writer, nullptr));
     closeReaders();
     RETURN_IF_FAILED(lockFile());
-    const std::vector<std::string> files = listFiles();
+    for (const std::string& file : listFiles())
+        if (std::find(files.begin(), files.end(), file) == files.end()) files.push_back(file);
     unlockFile();
     VSIStatBufL status;
     GdalErrors errors;
     if (VSIStatL(diskName.c_str(), &status) != 0) return S_OK;
     if (VSI_ISDIR(status.st_mode)) return VSIRmdirRecursive(diskName.c_str()) == 0 ? S_OK : STG_E_ACCESSDENIED;
     for (auto file = files.rbegin(); file != files.rend(); ++file)  // the main file last: what is left can be deleted again
-        if (!nameBeside(*file, diskName, diskName).empty() && VSIUnlink(file->c_str()) != 0) return STG_E_ACCESSDENIED;
+        if (!nameBeside(*file, diskName, diskName).empty() && exists(*file) && VSIUnlink(file->c_str()) != 0) return STG_E_ACCESSDENIED;
     return S_OK;
 }
 

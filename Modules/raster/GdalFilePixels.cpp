@@ -24,12 +24,12 @@ GDALRasterBand* bandAt(GDALDataset& dataset, int32_t band, int32_t overview) {
 
 HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     Shared handle(*this);
-    if (!handle.dataset) return RASTER_E_OPEN;
+    if (!handle.dataset) return reportFailure(RASTER_E_OPEN, String(diskName.c_str()));
     GdalErrors errors;
     const HRESULT result = readPixels(*handle.dataset, handle.isWriter, window, bands, x, y);
     // Reading makes room in GDAL's cache: pixels of earlier writes go to the disk now, and may fail to.
-    if (handle.isWriter && errors.Any() && SUCCEEDED(pendingFailure)) pendingFailure = errors.WriteResult();
-    return result;
+    if (handle.isWriter && errors.Any() && SUCCEEDED(pendingFailure)) pendingFailure = errors.WriteResult(diskName);
+    return result == E_FAIL ? reportFailure(result, String(diskName.c_str()), errors.Text()) : result;
 }
 
 HRESULT GdalFile::readPixels(GDALDataset& dataset, bool writable, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
@@ -76,14 +76,14 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
     if (FAILED(pendingFailure)) return std::exchange(pendingFailure, S_OK);
     RETURN_IF_FAILED(openWriter());
     GdalErrors errors;
-    RETURN_IF_FAILED(writePixels(window, bands, x, y));
+    if (const HRESULT written = writePixels(window, bands, x, y); FAILED(written)) return written == STG_E_WRITEFAULT && errors.Any() ? errors.WriteResult(diskName) : written;
     if (!coverage.empty()) {
         for (const BandPlane& band : bands) coverage[size_t(band.band)].Add(window);
         coverage.back().Add(window);
     }
     levelsStale = !levels.empty();
     copyDue = copyFormat != nullptr;
-    return errors.WriteResult();
+    return errors.WriteResult(diskName);
 }
 
 HRESULT GdalFile::writePixels(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
@@ -147,6 +147,7 @@ HRESULT GdalFile::makeMask() {
         std::fill(bits.begin(), bits.end(), uint8_t(0xFF));
         const PixelPlane plane{bytes.data(), bits.data(), width, strip.height, rstPixelU8, 1};
         if (!coverage.empty()) coverage.back().Cut(strip, plane, 0, 0);
+        if (!MaskBits::any(bits.data(), 0, plane.count())) continue;
         for (size_t i = 0; i < plane.count(); ++i) bytes[i] = plane.isValid(i) ? 255 : 0;
         if (mask->RasterIO(GF_Write, 0, top, width, strip.height, bytes.data(), width, strip.height, GDT_Byte, 0, 0, nullptr) != CE_None) return STG_E_WRITEFAULT;
     }
@@ -212,7 +213,7 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
     const CPLErr done = GDALBuildOverviews(dataset, count ? method : "NONE", int(factors.size()), factors.data(), 0, nullptr, nullptr, nullptr);
     levelsStale = false;
     if (!writer) GDALClose(dataset);
-    if (done != CE_None) return errors.Any() ? errors.WriteResult() : E_FAIL;
+    if (done != CE_None) return errors.Any() ? errors.WriteResult(diskName) : E_FAIL;
     if (writer) return closeWriter();
     GDALDataset* fresh = openHandle(false, nullptr);
     if (!fresh) return RASTER_E_OPEN;
@@ -233,5 +234,5 @@ HRESULT GdalFile::refreshLevels() {
     const char* method = first ? first->GetMetadataItem("RESAMPLING") : nullptr;
     GdalErrors errors;
     const CPLErr done = GDALBuildOverviews(writer, method ? std::string(method).c_str() : "NEAREST", int(factors.size()), factors.data(), 0, nullptr, nullptr, nullptr);
-    return errors.Any() ? errors.WriteResult() : done == CE_None ? S_OK : E_FAIL;
+    return errors.Any() ? errors.WriteResult(diskName) : done == CE_None ? S_OK : E_FAIL;
 }

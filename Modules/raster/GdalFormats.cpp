@@ -59,7 +59,7 @@ void prepareGdal() {
     std::call_once(once, [] {
         GDALAllRegister();
         // A twentieth of a large machine's memory is more than a viewer of one raster should take.
-        if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) GDALSetCacheMax64(std::min<GIntBig>(GDALGetCacheMax64(), 192 << 20));
+        if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) GDALSetCacheMax64(std::min<GIntBig>(GDALGetCacheMax64(), 128 << 20));
     });
 }
 
@@ -150,6 +150,7 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     if (pixels.bits) set("NBITS", CPLSPrintf("%d", pixels.bits));
     if (pixels.signedByte) set("PIXELTYPE", "SIGNEDBYTE");
     if (tiff || cog) set("BIGTIFF", "IF_SAFER");
+    if (tiff && bands > 3) set("ALPHA", "NO");  // a fourth band may be infrared: transparency is a band named "Alpha"
     if (!definition) return options;
 
     norvRasterCompressionType compression = norvCompressionNone;

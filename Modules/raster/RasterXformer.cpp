@@ -28,7 +28,7 @@ public:
 
 private:
     struct Native {  // the dataset's pixels as the raster's first band tells
-        int32_t width = 0, height = 0, highestLevel = 30;
+        int32_t width = 0, height = 0, highestLevel = 30, storedLevel = 30;  // coarser levels than the stored ones are made while reading
         rstPixelType type = rstPixelUnknown;
         WKSEnvelope extent;
         ComPtr<IRasterDataset> dataset;
@@ -60,6 +60,24 @@ private:
     std::vector<bool> thematic;
 };
 
+// How far a cell lies from the next one, in native pixels. One place does not tell: neighbours at a pole or on both sides of the date
+// line are a whole world apart.
+double spacing(const PositionGrid& positions, int32_t right, int32_t down) {
+    constexpr int32_t places = 5;
+    std::vector<double> distances;
+    for (int32_t j = 0; j < places; ++j)
+        for (int32_t i = 0; i < places; ++i) {
+            const int32_t column = int32_t(int64_t(positions.width - 1) * i / (places - 1)), row = int32_t(int64_t(positions.height - 1) * j / (places - 1));
+            const WKSPoint from = positions.At(column, row), to = positions.At(column + right, row + down);
+            const double distance = std::hypot(to.x - from.x, to.y - from.y);
+            if (std::isfinite(distance) && distance > 0) distances.push_back(distance);
+        }
+    if (distances.empty()) return 1;
+    const auto middle = distances.begin() + ptrdiff_t(distances.size() / 2);
+    std::nth_element(distances.begin(), middle, distances.end());
+    return *middle;
+}
+
 const RegisterClass<RasterXformer> registration{CLSID_RasterXformer, L"RasterXformer"};
 
 HRESULT RasterXformer::lookAtBands(const AskingRaster& grid, Native& native) {
@@ -77,6 +95,7 @@ HRESULT RasterXformer::lookAtBands(const AskingRaster& grid, Native& native) {
     RETURN_IF_FAILED(first->get_RasterDataset(&native.dataset));
     if (const auto dataset = query<IRasterDataset3>(native.dataset)) dataset->get_MaximumPyramidLevel(&native.highestLevel);
     else native.highestLevel = 0;
+    if (const auto pyramid = query<INativeRasterDataset>(native.dataset) ? query<IRasterPyramid2>(native.dataset) : nullptr) pyramid->get_PyramidLevel(&native.storedLevel);
     if (thematic.size() == grid.bands.size()) return S_OK;
     thematic.clear();
     for (const ComPtr<IRasterBand>& band : grid.bands) {
@@ -257,17 +276,17 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
                              makeEnvelope(left, top - positions.height * grid.CellHeight(), left + positions.width * grid.CellWidth(), top, reference.get()).get());
         }
         place(grid, native, column, row, positions);
-        // How far apart neighbouring cells lie in the middle of the block.
-        const int32_t x = (positions.columns - 1) / 2 * positions.step, y = (positions.rows - 1) / 2 * positions.step;
-        const WKSPoint middle = positions.At(x, y), right = positions.At(x + 1, y), below = positions.At(x, y + 1);
-        const double across = std::hypot(right.x - middle.x, right.y - middle.y), down = std::hypot(below.x - middle.x, below.y - middle.y);
-        cellWidth = std::isfinite(across) && across > 0 ? across : 1;
-        cellHeight = std::isfinite(down) && down > 0 ? down : 1;
+        cellWidth = spacing(positions, 1, 0);
+        cellHeight = spacing(positions, 0, 1);
     }
 
     std::vector<rstResamplingTypes> methods;
     for (const bool labels : thematic) methods.push_back(methodFor(grid.method, labels));
-    const NativePixels source{native.width, native.height, native.type, [&](int32_t level) { return std::min(level, native.highestLevel); },
+    // A level made while reading saves memory, but puts pixels up to half a cell off.
+    constexpr double fewPixels = 1 << 24;
+    const WKSEnvelope box = positions.Bounds(0, positions.height);
+    const int32_t coarsest = (box.xmax - box.xmin) * (box.ymax - box.ymin) <= fewPixels ? std::min(native.highestLevel, native.storedLevel) : native.highestLevel;
+    const NativePixels source{native.width, native.height, native.type, [&](int32_t level) { return std::min(level, coarsest); },
                               [&](int32_t x, int32_t y, int32_t level, IPixelBlock* window) { return readNative(grid, native, x, y, level, window); }};
     RETURN_IF_FAILED(sampleBlock(source, positions, cellWidth, cellHeight, methods, block));
     return grid.NoData().vt == VT_EMPTY ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(block).get());

@@ -44,13 +44,13 @@ std::vector<double> warpWithGdal(const std::filesystem::path& path, int32_t wkid
 TEST(RasterXformer, ProjectsAsGdalDoes) {
     const TemporaryFolder folder;
     const auto dataset = makeFile(folder / "a.tif", {.columns = 400, .rows = 300, .type = rstPixelS16, .left = 400000, .bottom = 5200000, .cellSize = 100, .wkid = 32633, .value = hills});
-    struct Case { rstResamplingTypes method; GDALResampleAlg gdal; double tolerance; };
-    for (const Case& one : {Case{rstResampleNearest, GRA_NearestNeighbour, 12}, {rstResampleBilinear, GRA_Bilinear, 2}, {rstResampleCubic, GRA_Cubic, 2}}) {
+    struct Case { rstResamplingTypes method; GDALResampleAlg gdal; double tolerance; int32_t columns = 350, rows = 250; };
+    for (const Case& one : {Case{rstResampleNearest, GRA_NearestNeighbour, 12}, {rstResampleNearest, GRA_NearestNeighbour, 12, 50, 35}, {rstResampleBilinear, GRA_Bilinear, 2}, {rstResampleCubic, GRA_Cubic, 2}}) {
         const auto raster = fullRaster(dataset.get());
         const auto props = query<IRasterProps>(raster);
         ASSERT_EQ(props->put_SpatialReference(spatialReference(4326).get()), S_OK);
-        props->put_Width(350);
-        props->put_Height(250);
+        props->put_Width(one.columns);
+        props->put_Height(one.rows);
         raster->put_ResampleMethod(one.method);
         const std::vector<double> own = readPixels(raster.get()), gdal = warpWithGdal(folder / "a.tif", 4326, props.get(), one.gdal);
         ASSERT_EQ(own.size(), gdal.size());
@@ -64,6 +64,22 @@ TEST(RasterXformer, ProjectsAsGdalDoes) {
         EXPECT_LT(onlyOne, 40u) << one.method;  // pixels on the very edge
         EXPECT_LE(largest, one.tolerance) << one.method;
     }
+}
+
+// The middle of the picture is the pole, where neighbouring pixels are half the world apart.
+TEST(RasterXformer, ShowsTheWorldFromThePole) {
+    const TemporaryFolder folder;
+    const auto dataset = makeFile(folder / "a.tif", {.columns = 360, .rows = 180, .type = rstPixelS16, .left = -180, .bottom = -90, .cellSize = 1, .wkid = 4326, .value = hills});
+    const auto raster = fullRaster(dataset.get());
+    const auto props = query<IRasterProps>(raster);
+    ASSERT_EQ(props->put_SpatialReference(spatialReference(3031).get()), S_OK);
+    props->put_Width(200);
+    props->put_Height(200);
+    const std::vector<double> own = readPixels(raster.get()), gdal = warpWithGdal(folder / "a.tif", 3031, props.get(), GRA_NearestNeighbour);
+    ASSERT_EQ(own.size(), gdal.size());
+    size_t wrong = 0;
+    for (size_t i = 0; i < own.size(); ++i) wrong += !(std::fabs(own[i] - gdal[i]) <= 12);
+    EXPECT_LT(wrong, own.size() / 100);
 }
 
 TEST(RasterXformer, ReadsRotatedPicturesOnTheMap) {

@@ -14,6 +14,11 @@ struct SamplePoints {
 // pixel gives an invalid one, whose value stays. Invalid neighbours drop out of interpolated values. Both planes have the same type.
 void samplePixels(const PixelPlane& source, rstResamplingTypes method, const SamplePoints& points, const PixelPlane& target, size_t first);
 
+// Methods that look at every pixel under a cell: pyramids do not have them any more.
+constexpr bool isArea(rstResamplingTypes method) {
+    return method == rstResampleMajority || method == rstResampleAverage || method == rstResampleMinimum || method == rstResampleMaximum;
+}
+
 // How many source pixels beyond its own a point needs on each side.
 int32_t samplingMargin(rstResamplingTypes method, double cellSize);
 

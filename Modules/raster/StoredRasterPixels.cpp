@@ -152,7 +152,7 @@ HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPi
     const int32_t level = std::max(int32_t(std::lround(std::log2(scaleX))), 0), slice = FindSlice(grid);
     const double factor = std::exp2(level), left = column / factor, top = row / factor;
     const bool plain = std::fabs(scaleX / factor - 1) * grid.columns < 0.5 && std::fabs(scaleY / factor - 1) * grid.rows < 0.5 && std::fabs(left) < 1e9 && std::fabs(top) < 1e9;
-    if (plain && (level == 0 || (level <= 30 && isWhole(left) && isWhole(top) && width % int32_t(factor) == 0 && height % int32_t(factor) == 0 && store->FindLevel(level) == level)))
+    if (plain && (level == 0 || (level <= 30 && !isArea(grid.method) && isWhole(left) && isWhole(top) && width % int32_t(factor) == 0 && height % int32_t(factor) == 0 && store->FindLevel(level) == level)))
         RETURN_IF_FAILED(readStored({int32_t(std::lround(left)), int32_t(std::lround(top)), 0, 0, level, slice}, indexes, block));
     else
         RETURN_IF_FAILED(readResampled(column, row, scaleX, scaleY, slice, grid.method, indexes, block));

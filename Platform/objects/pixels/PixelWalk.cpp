@@ -4,6 +4,7 @@
 #include <sched.h>
 #include <thread>
 #include <vector>
+#include "com/errorInfo.h"
 #include "com/factory.h"
 #include "objects/base/base.h"
 #include "objects/pixels/PixelPlane.h"
@@ -75,6 +76,7 @@ template <class Source> HRESULT readBlocks(Source* source, const Layout& layout,
 template <class Source> HRESULT walk(const std::vector<ComPtr<Source>>& sources, const Layout& layout, const BlockUse& use) {
     std::atomic<int64_t> next = 0;
     std::vector<HRESULT> results(sources.size(), S_OK);
+    std::vector<ComPtr<IErrorInfo>> reasons(sources.size());
     const auto work = [&](size_t worker) {
         results[worker] = guarded([&] { return readBlocks(sources[worker].get(), layout, int32_t(worker), next, use); });
         if (results[worker] < 0) next = layout.blocks();   // the others end, too
@@ -85,11 +87,14 @@ template <class Source> HRESULT walk(const std::vector<ComPtr<Source>>& sources,
         threads.emplace_back([&, worker] {
             const ScopedOperation operation(tracker.get());
             work(worker);
+            GetErrorInfo(0, &reasons[worker]);   // belongs to the thread, which ends here
         });
     work(0);
     threads.clear();   // waits for them
     const auto failed = std::find_if(results.begin(), results.end(), [](HRESULT result) { return result < 0; });
-    return failed == results.end() ? S_OK : *failed;
+    if (failed == results.end()) return S_OK;
+    if (const auto& reason = reasons[size_t(failed - results.begin())]) SetErrorInfo(0, reason.get());
+    return *failed;
 }
 
 // Reading files side by side pays when there is enough to read; other datasets may be computed by objects that serve one thread.

@@ -57,6 +57,14 @@ HRESULT AutoLock::Lock(const wchar_t* file, ITrackCancel* tracker, int32_t inter
     return S_OK;
 }
 
+bool AutoLock::IsRefused(const wchar_t* path) {
+    for (int attempt = 0; attempt < 2; ++attempt) {  // the other one may have just gone
+        if (Lock(path) >= 0) return false;
+        if (LockExists(path)) return true;
+    }
+    return false;
+}
+
 HRESULT AutoLock::UnLock() {
     if (!handle) return S_OK;
     CloseHandle(std::exchange(handle, nullptr));

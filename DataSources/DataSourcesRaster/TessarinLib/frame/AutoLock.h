@@ -16,6 +16,7 @@ public:
 
     HRESULT Lock(const wchar_t* path);
     HRESULT Lock(const wchar_t* lockPath, ITrackCancel* tracker, int32_t interval, int32_t timeout);  // the lock file itself; milliseconds
+    bool IsRefused(const wchar_t* path);  // locks; true when another holder has the lock. A folder that takes no new files has none.
     HRESULT UnLock();
 
     static bool LockExists(const wchar_t* path);

@@ -39,16 +39,6 @@ bool leavesOutEmptyBlocks(const String& copyOptions) {
     return false;
 }
 
-// The dataset that another process is writing: a lock file that it holds, also one that it made a moment ago. A folder that takes no new
-// files does not count.
-bool isLockedByOthers(RasterUtil::AutoLock& lock, const String& path) {
-    for (int attempt = 0; attempt < 2; ++attempt) {
-        if (lock.Lock(path) >= 0) return false;
-        if (RasterUtil::AutoLock::LockExists(path)) return true;
-    }
-    return false;
-}
-
 HRESULT addToMask(BitMask& mask, const Grid& grid, IPnt* topLeft, IPixelBlock* block) {
     const auto state = query<IPixelBlockState>(block);
     VARIANT_BOOL hasInvalid = VARIANT_FALSE;
@@ -178,8 +168,8 @@ HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String 
 
     // Before the first block is read: that may take long.
     RasterUtil::AutoLock lock;
-    if (String path; RasterUtil::AutoLock::IsGDALDataset(target, path) && isLockedByOthers(lock, path))
-        return RasterUtil::ChainError(E_PENDING, IRaster::iid, RasterUtil::AutoLock::Error(L"READ", target));
+    if (String path; RasterUtil::AutoLock::IsGDALDataset(target, path) && lock.IsRefused(path))
+        return RasterUtil::ChainError(E_PENDING, IRaster::iid, L"SaveAs", RasterUtil::AutoLock::Error(L"READ", target), nullptr);
 
     ComPtr<IPnt> size;
     ComPtr<IRasterCursorInit> start;

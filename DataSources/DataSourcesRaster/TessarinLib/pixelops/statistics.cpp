@@ -160,6 +160,7 @@ HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {
 
     ComPtr<IRaster> raster;
     RETURN_IF_FAILED(dataset->CreateDefaultRaster(&raster));
+    if (const auto placed = query<IRasterPrivate>(raster)) placed->RemoveGeodataXform();  // on the map, a turned image repeats some pixels and loses others
     if (skipX > 1 || skipY > 1) {
         const auto properties = query<IRasterProps>(raster);
         if (!properties) return E_FAIL;

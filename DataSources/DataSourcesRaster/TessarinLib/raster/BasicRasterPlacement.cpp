@@ -1,6 +1,7 @@
 // Where the pixels lie on the map: transform, spatial reference and extent. Bands, datasets and clones share a raster's transform, so every
 // change is made on a copy.
 #include <cmath>
+#include "frame/ErrorChain.h"
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
 #include "util/SpatialReferences.h"
@@ -210,7 +211,7 @@ HRESULT BasicRaster::put_Extent(IEnvelope* envelope) {
     RETURN_IF_FAILED(EvaluateSelf());
     const HRESULT hr = PutExtent(envelope);
     if (hr == S_OK) extentSet = true;
-    return hr;
+    return hr == E_INVALIDARG ? RasterUtil::ChainError(hr, IRasterProps::iid, L"BasicRaster", L"The extent is empty or has no finite size.", nullptr) : hr;
 }
 
 HRESULT BasicRaster::PutExtent(IEnvelope* envelope) {
@@ -228,7 +229,8 @@ HRESULT BasicRaster::PutExtent(IEnvelope* envelope) {
     get_SpatialReference(&reference);
     const HRESULT hr = Project(copy.get(), reference.get());
     if (hr != S_OK) return FAILED(hr) ? hr : E_FAIL;
-    if (IsEmptyExtent(copy.get())) return E_INVALIDARG;
+    const WKSEnvelope box = cornersOf(copy.get());
+    if (!std::isfinite(box.xmax - box.xmin) || !std::isfinite(box.ymax - box.ymin)) return E_INVALIDARG;
     extent = copy;
     return Invalidate();
 }

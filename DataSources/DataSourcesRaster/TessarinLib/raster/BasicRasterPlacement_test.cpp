@@ -68,6 +68,8 @@ TEST(BasicRasterPlacement, RefusesWhereItCannotBe) {
     ASSERT_EQ(factory->CreateFromText(L"+proj=ortho +lat_0=-50 +lon_0=-170 +datum=WGS84"_bstr, &otherSide), S_OK);
     EXPECT_LT(properties->put_SpatialReference(otherSide.get()), 0);
     EXPECT_EQ(properties->put_Extent(nullptr), E_INVALIDARG);
+    EXPECT_EQ(properties->put_Extent(makeEnvelope(NAN, 50, 14, 54).get()), E_INVALIDARG);
+    EXPECT_EQ(properties->put_Extent(makeEnvelope(10, 50, INFINITY, 54).get()), E_INVALIDARG);
     EXPECT_EQ(properties->put_SpatialReference(nullptr), E_FAIL);
     EXPECT_EQ(codeOf(raster.get()), 4326);
     EXPECT_EQ(extentOf(raster.get()), "10 50 14 54");

@@ -1,5 +1,7 @@
 // A raster becomes a new dataset: in a geodatabase, in a file of a named format, or in memory.
 #include <atomic>
+#include <filesystem>
+#include <optional>
 #include <thread>
 #include <unistd.h>
 #include "frame/AutoLock.h"
@@ -87,12 +89,12 @@ namespace {
 
 constexpr uint32_t savingMessage = 100;
 
-// A name that no other save uses, in this process or another.
-String uniqueName(const wchar_t* start, const wchar_t* end) {
+constexpr const wchar_t* unfinished = L".unfinished-";
+
+// What a dataset is called while it is written: a name that no other save uses, in this process or another.
+String unfinishedName(const String& name) {
     static std::atomic<uint32_t> counter;
-    String name;
-    name.Format(L"%s%x-%x%s", start, uint32_t(getpid()), ++counter, end);
-    return name;
+    return String().Format(L"%s%s%x-%x%s", name, unfinished, uint32_t(getpid()), ++counter, FileSystemPath(name).GetExtension());
 }
 
 // A dataset of a name that is taken: whoever uses it must not lose it, and nobody loses it before the new one is whole.
@@ -107,16 +109,12 @@ public:
 
     HRESULT prepare() {
         if (path.IsEmpty()) return S_OK;
-        RETURN_IF_FAILED(lock.Lock(path));
+        if (lock.IsRefused(path)) return RasterUtil::ChainError(E_PENDING, IRaster::iid, L"BasicRaster", RasterUtil::AutoLock::Error(L"WRITE", path), nullptr);
         VARIANT_BOOL can = VARIANT_TRUE;
         if (auto old = existing()) old->CanDelete(&can);
         return can == VARIANT_TRUE ? S_OK : DATASET_E_EXISTS;
     }
-    String workingName() const {
-        if (path.IsEmpty()) return name;
-        const FileSystemPath file(name);
-        return uniqueName(file.GetBaseName() + L".", file.GetExtension());
-    }
+    String workingName() const { return path.IsEmpty() ? name : unfinishedName(name); }
     HRESULT finish(IRasterDataset* saved, bool permanent) {
         if (path.IsEmpty()) return S_OK;
         const auto dataset = query<IDataset>(saved);
@@ -132,11 +130,22 @@ public:
             if (auto temporary = query<ITemporaryDataset>(saved)) hr = temporary->MakePermanent();
         if (old && SUCCEEDED(hr)) old->Delete();
         else if (old) old->Rename(BString(name));
+        if (SUCCEEDED(hr)) removeLeftovers();
         return hr;
     }
     bool isFile() const { return !path.IsEmpty(); }
 
 private:
+    // Of saves that were killed: nobody else saves under this name while its lock is held.
+    void removeLeftovers() const {
+        std::error_code ignored;
+        const std::filesystem::path target = HostPath(path);
+        const std::string start = target.filename().string() + String(unfinished).ToUtf8();
+        std::vector<std::filesystem::path> leftovers;
+        for (std::filesystem::directory_iterator file(target.parent_path(), ignored), end; !ignored && file != end; file.increment(ignored))
+            if (file->path().filename().string().starts_with(start)) leftovers.push_back(file->path());
+        for (const auto& file : leftovers) std::filesystem::remove_all(file, ignored);
+    }
     ComPtr<IDataset> existing() const {
         ComPtr<IRasterDataset> dataset;
         const auto rasters = query<IRasterWorkspace>(workspace);
@@ -148,6 +157,20 @@ private:
     String name, path;  // path: empty when the workspace is no folder on this machine
     RasterUtil::AutoLock lock;
 };
+
+// The steps tell what failed; this adds where the raster was to go.
+HRESULT addTarget(HRESULT hr, IWorkspace* workspace, BSTR name) {
+    ComPtr<IErrorInfo> last;
+    ERRORINFO newest{};
+    BString reason, folder;
+    GetErrorInfo(0, &last);
+    SetErrorInfo(0, last.get());
+    const auto records = query<IErrorRecords>(last);
+    if (records && SUCCEEDED(records->GetBasicErrorInfo(0, &newest)) && newest.hrError == hr) last->GetDescription(&reason);
+    if (workspace) workspace->get_PathName(&folder);
+    const String path = folder.IsEmpty() || !PathIsRelativeW(name) ? String(name) : AppendFile(folder, name);
+    return String(reason).Find(path) >= 0 ? hr : RasterUtil::ChainError(hr, IRaster::iid, L"BasicRaster", reason, path);
+}
 
 ComPtr<IGenerateRasterHelper> takeHelper() {  // one that a caller prepared, else a new one; none when there is no such class
     ComPtr<IRasterObjectCache> cache;
@@ -206,8 +229,8 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         target.definition = definition;
         target.options = options;
         target.workspace = workspace;
-        if (query<IGeodatabaseRasterWorkspace>(workspace)) return SaveInGeodatabase(target, name, result);
-        return SaveAsFile(target, name, format, result);
+        const HRESULT hr = query<IGeodatabaseRasterWorkspace>(workspace) ? SaveInGeodatabase(target, name, result) : SaveAsFile(target, name, format, result);
+        return FAILED(hr) ? addTarget(hr, target.workspace.get(), name) : hr;
     });
 }
 
@@ -313,14 +336,21 @@ HRESULT BasicRaster::SaveByWriter(const SaveTarget& target, IRasterFormatFactory
     RETURN_IF_FAILED(factory->GetWriter(BString(target.format), &writer));
     if (!writer) return E_FAIL;
     ComPtr<IRasterDataset> dataset;
-    RETURN_IF_FAILED(writer->Save(BString(target.name), self.get(), target.definition.get(), target.workspace.get(), &dataset));
+    std::optional<Replacement> replacement;
+    if (!target.name.IsEmpty()) {
+        replacement.emplace(target.workspace.get(), target.name);
+        RETURN_IF_FAILED(replacement->prepare());
+    }
+    const String workingName = replacement ? replacement->workingName() : String();
+    RETURN_IF_FAILED(writer->Save(BString(workingName), self.get(), target.definition.get(), target.workspace.get(), &dataset));
     if (target.isFormat(L"NetCDF") || target.isFormat(L"Zarr")) {
         ComPtr<IGdalConfiguration> configuration;
         if (SUCCEEDED(HxCreateInstance(CLSID_GdalConfiguration, configuration))) configuration->SetOption(L"OPEN_AS_MDIM"_bstr, L"YES"_bstr);
     }
     CopyVAT(attributeTable.get(), self.get(), dataset.get());
     if (target.multidimensional) CopyMultidimensionalInfo(target.layout, dataset.get());
-    if (target.name.IsEmpty()) return dataset.copyTo(result);
+    if (!replacement) return dataset.copyTo(result);
+    RETURN_IF_FAILED(replacement->finish(dataset.get(), false));
     dataset.reset();
     return target.reopen(result);
 }
@@ -397,11 +427,15 @@ HRESULT BasicRaster::SaveCloudOptimized(SaveTarget& target, IRasterDataset** res
     // The plain image in between goes with its last object.
     const auto self = query<IRaster>(this);
     ComPtr<IRasterDataset> plain, dataset;
-    RETURN_IF_FAILED(CreateTarget(target, uniqueName(L"x", L".cog.tif"), L"TIFF", false, plain));
+    Replacement replacement(target.workspace.get(), target.name);
+    RETURN_IF_FAILED(replacement.prepare());
+    RETURN_IF_FAILED(CreateTarget(target, unfinishedName(target.name), L"TIFF", false, plain));
     RETURN_IF_FAILED(::SaveAs(self.get(), plain.get(), target.message, target.options, 0, String(), nullptr, 0, 0, 0, 0));
     Complete(target, nullptr, plain.get());
     keeper.restore();
-    RETURN_IF_FAILED(RasterUtil::GenerateCOGDataset(target.name, plain.get(), target.definition.get(), target.workspace.get(), &dataset));
+    RETURN_IF_FAILED(RasterUtil::GenerateCOGDataset(replacement.workingName(), plain.get(), target.definition.get(), target.workspace.get(), &dataset));
+    plain.reset();
+    RETURN_IF_FAILED(replacement.finish(dataset.get(), false));
     dataset.reset();
     return target.reopen(result);
 }

@@ -1,3 +1,4 @@
+#include <fstream>
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
@@ -62,20 +63,31 @@ TEST_F(BasicRasterSave, WritesAFileThatOpensByName) {
 }
 
 TEST_F(BasicRasterSave, KeepsTheOldFileUntilTheNewOneIsWhole) {
-    ASSERT_EQ(save(makeRaster(), L"out.tif", L"TIFF"), S_OK);
-    const auto before = files();
-    const auto broken = makeRaster({.columns = 9});
-    query<IPixelOperation>(broken)->putref_PixelFilter(makeObject<FailingFilter>().get());
-    EXPECT_EQ(save(broken, L"out.tif", L"TIFF"), E_ABORT);
-    EXPECT_THAT(files(), testing::UnorderedElementsAreArray(before));
-    EXPECT_EQ(pixels(openDataset(folder.path() / "out.tif").get()), "0 1 2 3 / 10 11 12 13 / 20 21 22 23");
+    for (const auto& [name, format] : {std::pair{L"out.tif", L"TIFF"}, {L"out.png", L"PNG"}, {L"out.bil", L"BIL"}, {L"cloud.tif", L"COG"}}) {
+        SCOPED_TRACE(String(name).ToUtf8());
+        const std::filesystem::path path = folder.path() / name;
+        ASSERT_EQ(save(makeRaster(), name, format), S_OK);
+        const auto before = files();
+        const auto broken = makeRaster({.columns = 9});
+        query<IPixelOperation>(broken)->putref_PixelFilter(makeObject<FailingFilter>().get());
+        EXPECT_EQ(save(broken, name, format), E_ABORT);
+        ComPtr<IErrorInfo> error;
+        BString reason;
+        ASSERT_EQ(GetErrorInfo(0, &error), S_OK);
+        error->GetDescription(&reason);
+        EXPECT_THAT(String(reason).ToUtf8(), testing::HasSubstr(path.string()));
+        EXPECT_THAT(files(), testing::UnorderedElementsAreArray(before));
+        EXPECT_EQ(pixels(openDataset(path).get()), "0 1 2 3 / 10 11 12 13 / 20 21 22 23");
 
-    ASSERT_EQ(save(makeRaster({.columns = 2, .rows = 1}), L"out.tif", L"TIFF"), S_OK);
-    EXPECT_EQ(pixels(openDataset(folder.path() / "out.tif").get()), "0 1");
+        std::ofstream(path.string() + ".unfinished-1-1" + path.extension().string());  // of a save that was killed
+        ASSERT_EQ(save(makeRaster({.columns = 2, .rows = 1}), name, format), S_OK);
+        EXPECT_THAT(files(), testing::UnorderedElementsAreArray(before));
+        EXPECT_EQ(pixels(openDataset(path).get()), "0 1");
 
-    const auto itself = fullRaster(openDataset(folder.path() / "out.tif").get());
-    EXPECT_LT(save(itself, L"out.tif", L"TIFF"), 0);
-    EXPECT_EQ(pixels(itself.get()), "0 1");
+        const auto itself = fullRaster(openDataset(path).get());
+        EXPECT_LT(save(itself, name, format), 0);
+        EXPECT_EQ(pixels(itself.get()), "0 1");
+    }
 }
 
 TEST_F(BasicRasterSave, MakesCloudOptimizedFilesOfAnySize) {
@@ -85,7 +97,7 @@ TEST_F(BasicRasterSave, MakesCloudOptimizedFilesOfAnySize) {
     EXPECT_EQ(pixels(fullRaster(dataset.get()).get(), 1000, 700, 2, 1), "100 101");
     dataset.reset();
     EXPECT_THAT(files(), testing::Contains("big.tif"));
-    EXPECT_THAT(files(), testing::Not(testing::Contains(testing::HasSubstr(".cog."))));
+    EXPECT_THAT(files(), testing::Not(testing::Contains(testing::HasSubstr("unfinished"))));
 }
 
 TEST_F(BasicRasterSave, TakesTheWayOfEachFormat) {
