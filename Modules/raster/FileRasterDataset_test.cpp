@@ -119,6 +119,18 @@ TEST(FileRasterDataset, TellsGdalItsNoDataValues) {
     }
 }
 
+// Other programs hide what an alpha band says: an infrared one must not pass for it.
+TEST(FileRasterDataset, OnlyABandNamedAlphaIsTransparency) {
+    const TemporaryFolder folder;
+    for (const wchar_t* bandName : {L"Infrared", L"Alpha"}) {
+        {
+            const auto dataset = makeFile(folder / "a.tif", {.columns = 2, .rows = 1, .bands = 4});
+            ASSERT_EQ(query<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, 3, Variant(bandName)), S_OK);
+        }
+        EXPECT_EQ(openWithGdal(folder / "a.tif")->GetRasterBand(4)->GetColorInterpretation() == GCI_AlphaBand, std::wstring_view(bandName) == L"Alpha");
+    }
+}
+
 TEST(FileRasterDataset, StoresWhatBelongsToThePixels) {
     const TemporaryFolder folder;
     {

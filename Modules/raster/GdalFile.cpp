@@ -139,6 +139,11 @@ int32_t GdalFile::LevelCount() const {
 HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::shared_ptr<GdalFile>& file, std::string& reason) {
     prepareGdal();
     const std::string disk = diskNameOf(name);
+    VSIStatBufL status;
+    if (isLocal(disk) && VSIStatL(disk.c_str(), &status) == 0 && S_ISFIFO(status.st_mode)) {
+        reason = "a pipe, which may never send anything";
+        return RASTER_E_OPEN;
+    }
     std::string key = keyOf(disk);
     for (int i = 0; i < options.size(); ++i) key += std::string("\n") + options[i];
     Registry& registry = Registry::get();
@@ -163,7 +168,6 @@ HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::sh
     const GDALDriver* driver = dataset->GetDriver();
     const char* layout = dataset->GetMetadataItem("LAYOUT", "IMAGE_STRUCTURE");
     const GdalFormat* format = driver ? findGdalFormat(formatOfDriver(driver->GetDescription())) : nullptr;
-    VSIStatBufL status;
     file->updatable = format && format->writing == GdalFormat::InPlace && !(layout && EQUAL(layout, "COG")) && VSIStatL(disk.c_str(), &status) == 0
                       && (isLocal(disk) ? access(disk.c_str(), W_OK) == 0 : STARTS_WITH(disk.c_str(), "/vsimem/"));
     file->opened = true;

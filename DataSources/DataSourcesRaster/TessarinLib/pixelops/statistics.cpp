@@ -160,9 +160,15 @@ HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {
 
     ComPtr<IRaster> raster;
     RETURN_IF_FAILED(dataset->CreateDefaultRaster(&raster));
-    if (const auto placed = query<IRasterPrivate>(raster)) placed->RemoveGeodataXform();  // on the map, a turned image repeats some pixels and loses others
+    const auto properties = query<IRasterProps>(raster);
+    // On the map, a turned image repeats some pixels and loses others.
+    const auto placed = query<IRasterPrivate>(raster);
+    const auto own = query<IRasterProps>(band);
+    if (placed && own && properties && placed->RemoveGeodataXform() == S_OK && own->get_Width(&width) == S_OK && own->get_Height(&height) == S_OK) {
+        RETURN_IF_FAILED(properties->put_Width(width));
+        RETURN_IF_FAILED(properties->put_Height(height));
+    }
     if (skipX > 1 || skipY > 1) {
-        const auto properties = query<IRasterProps>(raster);
         if (!properties) return E_FAIL;
         properties->get_Width(&width);
         properties->get_Height(&height);

@@ -93,18 +93,18 @@ TEST(Statistics, countEveryPixelOfATurnedImage) {
     const TemporaryFolder folder;
     {
         GDALAllRegister();
-        std::unique_ptr<GDALDataset> file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create((folder / "a.tif").c_str(), 10, 10, 1, GDT_Byte, nullptr));
+        std::unique_ptr<GDALDataset> file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create((folder / "a.tif").c_str(), 15, 10, 1, GDT_Byte, nullptr));
         double geo[6] = {500000, 8.66, 5, 5000000, 5, -8.66};
         file->SetGeoTransform(geo);
-        uint8_t values[100] = {100};
-        ASSERT_EQ(file->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, 10, 10, values, 10, 10, GDT_Byte, 0, 0, nullptr), CE_None);
+        uint8_t values[150] = {150};
+        ASSERT_EQ(file->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, 15, 10, values, 15, 10, GDT_Byte, 0, 0, nullptr), CE_None);
     }
     ComPtr<IRasterStatistics> statistics;
     ASSERT_EQ(HxCreateInstance(CLSID_RasterStatistics, statistics), S_OK);
     ASSERT_EQ(ComputeStatistics(bandOf(openDataset(folder / "a.tif").get()).get(), statistics.get()), S_OK);
     double maximum = 0, mean = 0;
     statistics->get_Maximum(&maximum), statistics->get_Mean(&mean);
-    EXPECT_EQ(maximum, 100);
+    EXPECT_EQ(maximum, 150);
     EXPECT_EQ(mean, 1);
 }
 

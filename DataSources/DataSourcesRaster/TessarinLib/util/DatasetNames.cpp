@@ -126,6 +126,7 @@ bool IsMosaicDatasetFromAnOlderVersion(IMosaicDataset* mosaic) {
 HRESULT GetSensorMetFileWorkspaceName(IFunctionRasterDataset* product, IName** workspaceName) {
     if (!product) return E_INVALIDARG;
     if (!workspaceName) return E_POINTER;
+    *workspaceName = nullptr;
     ComPtr<IPropertySet> properties;
     String path;
     if (FAILED(product->get_Properties(&properties)) || !textProperty(properties.get(), L"CatalogPath", path)) return S_FALSE;

@@ -80,6 +80,7 @@ double chisqrValue(double p, int freedom) {
     constexpr double largest = 99999;
     if (p <= 0) return largest;
     if (p >= 1) return 0;
+    if (std::isnan(p)) return p;
     double low = 0, high = largest, x = std::min(freedom / std::sqrt(p), largest);
     for (bool narrow = false; !narrow;) {
         (p > chisqrProb(freedom, x) ? high : low) = x;
@@ -109,6 +110,7 @@ double LentzFunction(int32_t terms, double x, double a, double b) {
 double IncompleteBetaFunction(double x, double a, double b) {
     if (a <= 0 || b <= 0 || x < 1e-30) return 0;
     if (x >= 1) return 1;
+    if (std::isnan(x)) return x;
     return x == 0.5 && a == b ? 0.5 : math::ibeta(a, b, x, Policy());
 }
 

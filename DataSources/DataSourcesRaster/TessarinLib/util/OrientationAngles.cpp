@@ -175,7 +175,7 @@ HRESULT ComputeTopAngle(IGeodataXform* xform, IPoint* ground, ISpatialReference*
         for (WKSPointZ& end : line) {
             const auto point = makePoint(end.x, end.y, own.get());
             if (!point) return E_FAIL;
-            RETURN_IF_FAILED(point->Project(reference));
+            RETURN_IF_FAILED(Project(reference, point.get()));  // image coordinates too
             RETURN_IF_FAILED(point->QueryCoords(&end.x, &end.y));
         }
     }
@@ -261,9 +261,8 @@ HRESULT GetNorthAngle(IRasterProps* properties, ISpatialReference* imageSystem, 
     *angle = 0;
     const auto system = query<IImageCoordinateSystem>(imageSystem);
     if (!system) return S_FALSE;
-    ComPtr<IEnvelope> extent, ground;
-    RETURN_IF_FAILED(properties->get_Extent(&extent));
-    RETURN_IF_FAILED(groundWithin(system.get(), extent.get(), ground));
+    ComPtr<IEnvelope> ground;
+    RETURN_IF_FAILED(groundWithin(system.get(), nullptr, ground));
     WKSEnvelope box;
     RETURN_IF_FAILED(ground->QueryWKSEnvelope(&box));
     ComPtr<IPnt> cell;

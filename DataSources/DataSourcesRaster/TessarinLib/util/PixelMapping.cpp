@@ -31,6 +31,11 @@ int32_t bandCount(IRaster* raster) {
     return count;
 }
 
+// A pixel without data answers with an empty value.
+bool hasValue(IRaster2* source, int32_t band, int32_t column, int32_t row, Variant& value) {
+    return source->GetPixelValue(band, column, row, value.Out()) == S_OK && !value.IsEmpty();
+}
+
 }
 
 HRESULT MapToPixel(IRaster* raster, IImageFeaturePoint* point, IImageFeaturePoint** result) {
@@ -55,7 +60,7 @@ HRESULT GetPixelValues(IRaster* raster, double x, double y, BaseArray<double>& v
     HRESULT result = E_FAIL;
     for (int32_t band = 0, count = bandCount(raster); band < count; ++band) {
         Variant value, number;
-        if (source->GetPixelValue(band, column, row, &value) == S_OK) result = S_OK;
+        if (hasValue(source.get(), band, column, row, value)) result = S_OK;
         values.Append(SUCCEEDED(VariantChangeTypeEx(&number, &value, 0, 0, VT_R8)) ? number.dblVal : 0);
     }
     return result;
@@ -72,7 +77,7 @@ bool IsEmptyRaster(IRaster* raster) {
     const auto isEmpty = [&](int32_t column, int32_t row) {
         for (int32_t band = 0; band < bands; ++band) {
             Variant value;
-            if (source->GetPixelValue(band, column, row, &value) != S_OK) return true;
+            if (!hasValue(source.get(), band, column, row, value)) return true;
         }
         return false;
     };

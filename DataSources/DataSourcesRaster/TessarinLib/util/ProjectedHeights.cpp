@@ -135,7 +135,7 @@ HRESULT SpatialReferenceHelper::ProjectSamples(IRaster* raster, ISpatialReferenc
     ComPtr<IHVCompositeDatumTransformation> composite;
     if (const auto warped = query<IRaster2>(raster)) warped->get_GeoTransformations(&set);
     if (set && SUCCEEDED(GeHVCompositeDatumTransformation(set.get(), target, nullptr, &composite)) && composite)
-        return shape->ProjectFlaggedWith(target, norvTransformForward, composite.get(), VARIANT_FALSE, 0, 0, norvProjectDensified);
+        return shape->ProjectFlaggedWith(target, norvTransformForward, composite.get(), VARIANT_FALSE, 0, 0, norvProjectDensified | norvProjectVertical);
     return shape->ProjectFlagged(target, norvProjectVertical);
 }
 
@@ -143,6 +143,7 @@ HRESULT SpatialReferenceHelper::ComputeVerticalProjectionAccuracy(IRaster* raste
     if (!raster || !x || !y || !planimetric || !height) return E_POINTER;
     const auto properties = query<IRasterProps>(raster);
     if (!properties) return E_FAIL;
+    const RasterPropertyHelper original(raster, saveRasterGrid | saveRasterXform);  // the way back would add a projection to the transform
     const SampleGrid grid(raster, 256);
     const auto readSamples = [&](std::vector<WKSPointZ>& samples) -> HRESULT {
         ComPtr<IPixelBlock> block;

@@ -175,6 +175,7 @@ HRESULT ProjectionHelper::Project(IGeometry* geometry, ISpatialReference* to, IT
         ComPtr<IEnvelope> extent;
         RETURN_IF_FAILED(geometry->get_Envelope(&extent));
         RETURN_IF_FAILED(FindTransformation(asFlag(needsVertical), from.get(), to, extent.get(), &used, &direction));
+        if (!used && needsVertical && needsGeographic) RETURN_IF_FAILED(FindTransformation(VARIANT_FALSE, from.get(), to, extent.get(), &used, &direction));
         if (used) {  // one that changes heights serves both
             needsGeographic = false;
             needsVertical = needsVertical && !query<IHVCompositeDatumTransformation>(used);

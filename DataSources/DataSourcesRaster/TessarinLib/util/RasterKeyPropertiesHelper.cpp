@@ -186,6 +186,8 @@ HRESULT RasterKeyPropertiesHelper::GetAllProperties(IPropertySet* properties, IS
 
 HRESULT RasterKeyPropertiesHelper::GetBandProperties(IPropertySet* properties, int32_t band, IPropertySet** result) {
     if (!properties) return E_INVALIDARG;
+    if (!result) return E_POINTER;
+    *result = nullptr;
     Variant value;
     int32_t count = 0;
     ComPtr<IUnknown> element;

@@ -68,6 +68,10 @@ HRESULT parseTime(ITime* time, const String& text, int32_t& offset) {
     return picture.IsEmpty() ? hr : time->ParsePicture(BString(dashed), BString(picture));
 }
 
+bool isInUtc(const String& text) {  // such an offset is 0, like that of a text without one
+    return text.Right(1).CompareNoCase(L"Z") == 0 || text.Right(6) == L"+00:00";
+}
+
 }
 
 HRESULT StringToTime(const wchar_t* text, int16_t toUtc, ITime** result) {
@@ -78,7 +82,7 @@ HRESULT StringToTime(const wchar_t* text, int16_t toUtc, ITime** result) {
     if (!time) return E_FAIL;
     int32_t offset = 0;
     RETURN_IF_FAILED(parseTime(time.get(), text, offset));
-    if (toUtc) if (const int32_t bias = offset ? -offset : GetTimeZoneBias()) RETURN_IF_FAILED(time->ShiftMinutes(bias));
+    if (toUtc && !isInUtc(text)) if (const int32_t bias = offset ? -offset : GetTimeZoneBias()) RETURN_IF_FAILED(time->ShiftMinutes(bias));
     return time.copyTo(result);
 }
 

@@ -37,6 +37,7 @@ TEST(Numbers, Distributions) {
     EXPECT_NEAR(PValueFTest(4, 3, 10), 0.0413476810, 1e-9);
     EXPECT_EQ(IncompleteBetaFunction(0.5, 3, 3), 0.5);
     EXPECT_NEAR(Gamma(5), 24, 1e-9);
+    EXPECT_TRUE(std::isnan(chisqrValue(NAN, 6)) && std::isnan(IncompleteBetaFunction(NAN, 2, 3)));
 }
 
 TEST(Numbers, Regressions) {

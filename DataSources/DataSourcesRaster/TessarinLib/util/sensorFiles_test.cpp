@@ -67,6 +67,39 @@ TEST(SensorFiles, SatelliteAzimuth) {
     EXPECT_DOUBLE_EQ(azimuth, 123.4);
 }
 
+// A camera that looks ten degrees aside, turned about its axis.
+TEST(SensorFiles, NorthAndTopOfPhotographs) {
+    ComPtr<IPolynomialXform> interior;
+    ASSERT_EQ(CreatePolynomialXform(-49995, 10, 0, 39995, 0, -10, norvTransformForward, &interior), S_OK);
+    const auto map = spatialReference(32632);
+    const auto position = makePoint(500000, 5000000, map.get());
+    position->put_Z(1200);
+    const struct { double turned, north, top; } cases[] = {{0, 0, -90}, {90, 90, 0}};
+    for (const auto& c : cases) {
+        const auto camera = create<IFrameXform>(CLSID_FrameXform);
+        camera->putref_CameraPosition(position.get());
+        camera->put_FocalLength(100000);
+        camera->putref_InteriorOrientation(interior.get());
+        camera->SetOmegaPhiKappa(0, 10, c.turned, VARIANT_TRUE);
+        camera->put_GroundHeight(200);
+        const auto xform = query<IGeodataXform>(camera);
+        xform->putref_SpatialReference(map.get());
+        query<IRasterXform>(camera)->put_ApplyDEM(VARIANT_FALSE);
+        query<ISensorXform>(camera)->put_CorrectGeoid(VARIANT_FALSE);
+        const auto system = create<IImageCoordinateSystem>(CLSID_ImageCoordinateSystem);
+        ASSERT_EQ(system->Define(xform.get(), makeEnvelope(-0.5, -7999.5, 9999.5, 0.5).get(), makePnt(1, 1).get()), S_OK);
+        const auto reference = query<ISpatialReference>(system);
+        const auto centre = makeEnvelope(4989.5, -4009.5, 5009.5, -3989.5, reference.get());
+        for (IEnvelope* shown : {static_cast<IEnvelope*>(nullptr), centre.get()}) {
+            double north = -1, top = -1;
+            EXPECT_EQ(RasterUtil::GetNorthAngle(reference.get(), shown, &north), S_OK);
+            EXPECT_EQ(RasterUtil::GetTopAngle(reference.get(), shown, &top), S_OK);
+            EXPECT_NEAR(north, c.north, 0.1);
+            EXPECT_NEAR(top, c.top, 0.1);
+        }
+    }
+}
+
 TEST(WorldFiles, Names) {
     const TemporaryFolder folder;
     std::ofstream(folder / "seen.jpw") << '1';

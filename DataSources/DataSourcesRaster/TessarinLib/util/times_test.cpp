@@ -1,4 +1,5 @@
 #include <cmath>
+#include <cstdlib>
 #include <fstream>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
@@ -68,6 +69,21 @@ TEST(Times, TextsBothWays) {
     ASSERT_EQ(StringToTime(TimeToString(44381.5), &again), S_OK);
     EXPECT_EQ(again, 44381.5);
     EXPECT_EQ(GetFormattedTime(1).Length(), 23);  // 2024-02-02T09:05:03.007
+}
+
+TEST(Times, BecomeUtc) {
+    const char* const old = std::getenv("TZ");
+    const std::string zone = old ? old : "";
+    setenv("TZ", "EST5", 1);
+    const struct { const wchar_t* text; double hour; } cases[] = {{L"2021-07-04T12:00:00", 17}, {L"2021-07-04T12:00:00+02:00", 10}, {L"2021-07-04T12:00:00Z", 12}, {L"2021-07-04T12:00:00+00:00", 12}};
+    for (const auto& [text, hour] : cases) {
+        ComPtr<ITime> time;
+        double date = 0;
+        ASSERT_EQ(StringToTime(text, VARIANT_TRUE, &time), S_OK);
+        time->get_Value(&date);
+        EXPECT_NEAR((date - 44381) * 24, hour, 1e-6) << String(text).ToUtf8();
+    }
+    old ? setenv("TZ", zone.c_str(), 1) : unsetenv("TZ");
 }
 
 TEST(Times, OfFiles) {
