@@ -1,7 +1,8 @@
 #include "objects/spatialref/OperationSet.h"
 #include <algorithm>
 #include "com/factory.h"
-#include "objects/spatialref/Projection.h"
+#include "objects/spatialref/DefinedSystem.h"
+#include "objects/spatialref/SystemDefinition.h"
 
 static const RegisterClass<OperationSet> registration{CLSID_GeoTransformationOperationSet, L"GeoTransformationOperationSet"};
 
@@ -14,6 +15,12 @@ bool equalTransformations(IGeoTransformation* a, IGeoTransformation* b) {
     VARIANT_BOOL equal = VARIANT_FALSE;
     const auto first = query<IClone>(a);
     return first && first->IsEqual(query<IClone>(b).get(), &equal) >= 0 && equal;
+}
+
+// A transformation joins two geographic systems, whatever heights are counted from there.
+bool sameSystem(ISpatialReference* a, ISpatialReference* b) {
+    const auto first = query<IDefinedSystem>(a), second = query<IDefinedSystem>(b);
+    return first && second && first->definition() && second->definition() && first->definition()->geographic->sameAs(*second->definition()->geographic);
 }
 
 class TransformationHolder final : public ComObject<TransformationHolder, ITransformationHolder> {
@@ -64,8 +71,8 @@ ComPtr<IGeoTransformation> OperationSet::between(IGeographicCoordinateSystem* fr
         if (entry.withHeights != withHeights) continue;
         ComPtr<IGeographicCoordinateSystem> first, second;
         if (entry.transformation->QuerySystems(&first, &second) < 0) continue;
-        const bool forward = equalReferences(first.get(), from) && equalReferences(second.get(), to);
-        if (!forward && !(equalReferences(first.get(), to) && equalReferences(second.get(), from))) continue;
+        const bool forward = sameSystem(first.get(), from) && sameSystem(second.get(), to);
+        if (!forward && !(sameSystem(first.get(), to) && sameSystem(second.get(), from))) continue;
         if (direction) *direction = forward ? norvTransformForward : norvTransformReverse;
         return entry.transformation;
     }

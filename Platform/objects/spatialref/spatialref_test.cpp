@@ -227,6 +227,9 @@ TEST(DatumTransformation, SetsFindPairsBothWays) {
     set->Get(query<IGeographicCoordinateSystem>(to).get(), query<IGeographicCoordinateSystem>(from).get(), &direction, &got);
     EXPECT_TRUE(got);
     EXPECT_EQ(direction, norvTransformReverse);
+    const auto withHeights = fromText(L"EPSG:4326+5773");
+    EXPECT_EQ(set->Get(query<IGeographicCoordinateSystem>(from).get(), query<IGeographicCoordinateSystem>(withHeights).get(), &direction, &got), S_OK);
+    EXPECT_TRUE(got) << "whatever heights are counted from there";
     EXPECT_EQ(set->Remove(norvTransformForward, shift.get()), S_OK);
     EXPECT_EQ(set->Remove(norvTransformForward, shift.get()), S_FALSE);
     set->Reset();

@@ -118,7 +118,7 @@ HRESULT ProjectionHelper::FindTransformation(int16_t vertical, ISpatialReference
     norvTransformDirection way = norvTransformForward;
     if (useOwn) GetTransformation(vertical, from, to, VARIANT_FALSE, &found, &way);
     if (!found && useDefaults) GetTransformation(vertical, from, to, VARIANT_TRUE, &found, &way);
-    const bool isWantedKind = bool(query<IHVCompositeDatumTransformation>(found)) == (vertical != 0);
+    const bool isWantedKind = !vertical || query<IHVCompositeDatumTransformation>(found);  // one that changes heights is a geographic one too
     if (found && (!isWantedKind || !fits(factory.get(), vertical != 0, from, to, found.get()))) found.reset();
     if (!found) {
         const auto search = query<ISpatialReferenceFactory2>(factory);

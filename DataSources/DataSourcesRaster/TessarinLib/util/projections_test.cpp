@@ -192,8 +192,8 @@ TEST(Projections, ReportMissingTransformations) {
     }
 }
 
-TEST(Projections, InstalledTransformationsGoWithTheirHelper) {
-    const auto from = parse(L"32633;5773"), to = parse(L"32633;115700");
+TEST(Projections, InstalledTransformationsServeAndGoWithTheirHelper) {
+    const auto from = parse(L"32633;5773"), to = parse(L"25833;115701");
     const auto defaults = [&] {
         ComPtr<IGeoTransformationOperationSet> set;
         int32_t count = 0;
@@ -212,6 +212,11 @@ TEST(Projections, InstalledTransformationsGoWithTheirHelper) {
         EXPECT_EQ(helper.InstallTransformations(set.get(), VARIANT_TRUE), S_OK);
         EXPECT_EQ(helper.InstallTransformations(set.get(), VARIANT_TRUE), S_OK);
         EXPECT_EQ(defaults(), before + 1);
+        for (const int16_t withHeights : {VARIANT_TRUE, VARIANT_FALSE}) {
+            ComPtr<ITransformation> installed;
+            check(RasterUtil::ProjectionHelper().FindTransformation(withHeights, from.get(), to.get(), nullptr, &installed, &direction));
+            EXPECT_TRUE(sameObject(installed.get(), found.get())) << withHeights;
+        }
     }
     EXPECT_EQ(defaults(), before);
 }
@@ -377,6 +382,8 @@ TEST(Pixels, AtPlacesOnTheMap) {
     ASSERT_EQ(values.Count(), 3);
     EXPECT_EQ(values[1], 12);
     EXPECT_EQ(values[2], 112);
+    EXPECT_EQ(GetPixelValues(makeRaster({.columns = 1, .rows = 1, .values = {NAN}, .noData = 0}).get(), 0.5, 0.5, values), E_FAIL);
+    EXPECT_EQ(values.Count(), 4);
 
     const struct { std::vector<double> values; bool empty; } cases[] = {{{NAN, 1, 1, 1, NAN, 1, 1, 1, NAN}, true}, {{NAN, 1, 1, 1, NAN, 1, 1, 1, 1}, false}, {{NAN, NAN, NAN, NAN, 1, NAN, NAN, NAN, NAN}, false}};
     for (const auto& c : cases) EXPECT_EQ(IsEmptyRaster(makeRaster({.columns = 3, .rows = 3, .values = c.values, .noData = 0}).get()), c.empty);
