@@ -4,7 +4,7 @@ PREFIX ?= /usr/local
 
 run: packages build/release/build.ninja
 	@cmake --build --preset release --target firstLook
-	@build/release/bin/firstLook $(if $(RASTER),"$(RASTER)")
+	@build/release/bin/firstLook "$(RASTER)" build/firstLook
 
 test: packages build/release/build.ninja
 	@cmake --build --preset release

@@ -1,9 +1,10 @@
 // A first look at a raster: what it is, its statistics, a copy in another spatial reference, and a picture.
-//     firstLook [path]     without a path: a small sample scene
+//     firstLook [path [folder]]     without a path: a small sample scene; what is saved goes to the folder, else to the current one
 #include <cmath>
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
+#include <unistd.h>
 #include "paths/Opening.h"
 #include "pixelops/statistics.h"
 #include "platform.h"
@@ -44,11 +45,14 @@ public:
     HRESULT put_StepValue(int32_t) override { return S_OK; }
     HRESULT put_Position(int32_t value) override {
         const int32_t percent = high > low ? int32_t(100.0 * (value - low) / (high - low)) : 0;
-        if (percent != shown && value > low) std::fprintf(stderr, "\r%3d %%\r", shown = percent);
+        if (isatty(STDERR_FILENO) && percent != shown && value > low) std::fprintf(stderr, "\r%3d %%", shown = percent);
         return S_OK;
     }
     HRESULT Show() override { return S_OK; }
-    HRESULT Hide() override { return S_OK; }
+    HRESULT Hide() override {
+        if (std::exchange(shown, -1) >= 0) std::fputs("\r     \r", stderr);
+        return S_OK;
+    }
 
 private:
     int32_t low = 0, high = 100, shown = -1;
@@ -163,16 +167,16 @@ void savePicture(IRaster* raster, const fs::path& folder, const std::string& nam
         float low = INFINITY, high = -INFINITY;
         for (size_t i = 0; i < from.count(); ++i)
             if (from.isValid(i)) low = std::min(low, values[i]), high = std::max(high, values[i]);
-        for (size_t i = 0; i < to.count(); ++i) to.as<uint8_t>()[i] = from.isValid(i) && high > low ? uint8_t(255 * (values[i] - low) / (high - low)) : 0;
+        for (size_t i = 0; i < to.count(); ++i) to.as<uint8_t>()[i] = from.isValid(i) && values[i] >= low && high > low ? uint8_t(255 * (values[i] - low) / (high - low)) : 0;
     }
     check(query<IRasterEdit>(picture)->Write(corner.get(), bytes.get()));
     save(picture.get(), folder, name, L"PNG");
 }
 
-void run(const fs::path& given) {
+void run(const fs::path& given, const fs::path& folder) {
     const ComPtr<Tracker> tracker = makeObject<Tracker>();
     const ScopedOperation operation(tracker.get());
-    const fs::path folder = fs::current_path(), path = given.empty() ? makeSampleScene(folder) : fs::absolute(given);
+    const fs::path path = given.empty() ? makeSampleScene(folder) : fs::absolute(given);
 
     ComPtr<IRasterDataset> dataset;
     check(RasterUtil::OpenRasterDataset(String(path.c_str()), &dataset));
@@ -197,7 +201,9 @@ void run(const fs::path& given) {
 int main(int count, char** arguments) {
     std::signal(SIGINT, [](int) { interrupted = 1; });
     try {
-        run(count > 1 ? arguments[1] : "");
+        const fs::path folder = count > 2 ? arguments[2] : ".";
+        fs::create_directories(folder);
+        run(count > 1 ? arguments[1] : "", fs::canonical(folder));
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "firstLook: %s\n", interrupted ? "cancelled" : error.what());
