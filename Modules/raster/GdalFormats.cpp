@@ -2,6 +2,7 @@
 #include <cstring>
 #include <mutex>
 #include <gdal_priv.h>
+#include "os/gdalDrivers.h"
 
 namespace {
 
@@ -57,7 +58,7 @@ String formatOfDriver(const char* driver) {
 void prepareGdal() {
     static std::once_flag once;
     std::call_once(once, [] {
-        GDALAllRegister();
+        RegisterGdalDrivers();
         // A twentieth of a large machine's memory is more than a viewer of one raster should take.
         if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) GDALSetCacheMax64(std::min<GIntBig>(GDALGetCacheMax64(), 128 << 20));
     });

@@ -3,6 +3,7 @@
 #include <proj.h>
 #include <array>
 #include <cmath>
+#include "os/gdalDrivers.h"
 
 namespace {
 
@@ -52,7 +53,7 @@ const Geoid* Geoid::egm96() {
 }
 
 bool Geoid::read(const char* path) {
-    GDALAllRegister();
+    RegisterGdalDrivers();
     const GDALDatasetH file = GDALOpen(path, GA_ReadOnly);
     if (!file) return false;
     double transform[6]{};

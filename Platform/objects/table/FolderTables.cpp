@@ -13,6 +13,7 @@
 #include "objects/table/DbaseFile.h"
 #include "objects/table/SqlText.h"
 #include "os/files.h"
+#include "os/gdalDrivers.h"
 
 namespace tables {
 namespace {
@@ -27,7 +28,7 @@ int64_t stampOf(const std::string& file) {
 
 std::shared_ptr<void> openVector(const std::string& file, const char* driver, const char* const* options) {
     const char* const drivers[] = {driver, nullptr};
-    GDALAllRegister();
+    RegisterGdalDrivers();
     CPLPushErrorHandler(CPLQuietErrorHandler);
     const GDALDatasetH dataset = GDALOpenEx(file.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, drivers, options, nullptr);
     CPLPopErrorHandler();

@@ -82,12 +82,14 @@ struct TableSource {
 TransactionHelper::TransactionHelper(IWorkspace* workspace) : transactions(query<ITransactions>(workspace)) {}
 
 TransactionHelper::~TransactionHelper() {
-    if (const auto open = query<ITransactions>(transactions)) open->AbortTransaction();
+    if (const auto open = query<ITransactions>(transactions); open && !isForeign) open->AbortTransaction();
 }
 
 HRESULT TransactionHelper::Start() {
     const auto open = query<ITransactions>(transactions);
-    return open ? open->StartTransaction() : S_OK;
+    const HRESULT started = open ? open->StartTransaction() : S_OK;
+    isForeign = FAILED(started);
+    return started;
 }
 
 HRESULT TransactionHelper::Commit() {

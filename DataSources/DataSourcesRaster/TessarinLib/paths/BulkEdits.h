@@ -13,6 +13,7 @@ public:
     HRESULT Commit();
 private:
     ComPtr<IUnknown> transactions;
+    bool isForeign = false;  // another's transaction was open already: not ours to abort
 };
 
 namespace RasterUtil {

@@ -218,7 +218,7 @@ HRESULT LoadRasterFunction(const wchar_t* text, IRasterFunction** function, IRas
     if (!function || !arguments) return E_POINTER;
     ComPtr<IRasterFunction> found;
     ComPtr<IRasterFunctionArguments> own;
-    if (FileExists(text)) {
+    if (FileSystemPath(text).IsFile()) {  // a folder may bear the name of a function
         RETURN_IF_FAILED(loadFile(text, found));
         own = newArguments();
     } else {

@@ -137,8 +137,8 @@ private:
     String writeDimension(const String& dimension, const String& variable, const std::vector<Entry>& entries) const {
         const String maximumName = dimension + L"_Max", minimum = fieldFor(dimension), maximum = fieldFor(maximumName);
         const Kind kind = kindOf(dimension);
-        if (kind == Kind::None || !isSqlName(minimum) || !isSqlName(maximum)) return String(L"");
         const bool ranges = hasRanges(dimension, variable, maximumName);
+        if (kind == Kind::None || !isSqlName(minimum) || (ranges && !isSqlName(maximum))) return String(L"");
         String text(L"");
         for (const Entry& entry : entries) {
             const String lowest = bound(kind, entry.lower, -tolerance), aboveLower = bound(kind, entry.lower, tolerance);

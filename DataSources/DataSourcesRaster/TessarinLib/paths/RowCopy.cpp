@@ -52,15 +52,16 @@ bool lacksHeights(IField* field) {
     return field && SUCCEEDED(field->get_GeometryDef(&definition)) && definition && SUCCEEDED(definition->get_HasZ(&hasHeights)) && !hasHeights;
 }
 
-void place(IGeometry* shape, ISpatialReference* own, ISpatialReference* target, IField* field) {
-    shape->putref_SpatialReference(own);
-    shape->Project(target);
+HRESULT place(IGeometry* shape, ISpatialReference* own, ISpatialReference* target, IField* field) {
+    RETURN_IF_FAILED(shape->putref_SpatialReference(own));
+    if (target) RETURN_IF_FAILED(shape->Project(target));
     const auto heights = query<IZAwareGeometry>(shape);
     VARIANT_BOOL isAware = VARIANT_FALSE;
     if (heights && SUCCEEDED(heights->get_ZAware(&isAware)) && isAware && lacksHeights(field)) {
         heights->DropZs();
         heights->put_ZAware(VARIANT_FALSE);
     }
+    return S_OK;
 }
 
 String textOption(IPropertySet* options, const wchar_t* name) {
@@ -74,7 +75,18 @@ struct Target {
     int32_t source;
     bool wantsShape;  // as pixel positions
     Variant constant;
+    Variant missing;  // what a row without a value gets, or the last row's value would stay
 };
+
+Variant missingValue(IField* field, IRowBuffer* row, int32_t index) {
+    VARIANT null{};
+    null.vt = VT_NULL;
+    VARIANT_BOOL isNullable = VARIANT_TRUE;
+    Variant initial;
+    if (field) field->get_IsNullable(&isNullable);
+    if (!isNullable) row->get_Value(index, &initial);  // a new row has the field's default
+    return initial.IsEmpty() ? Variant(null) : initial;
+}
 
 }
 
@@ -141,9 +153,10 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
     const PixelGrid grid(options);
     std::vector<Target> columns;
     for (int32_t i = 0; i < fieldMap.Count(); ++i) {
-        Target column{nullptr, {}, fieldMap[i], false, {}};
+        Target column{nullptr, {}, fieldMap[i], false, {}, {}};
         fields->get_Field(i, &column.field);
         if (column.field) column.field->get_Name(&column.name);
+        column.missing = missingValue(column.field.get(), row, i);
         if (column.source < 0 && options) {
             column.wantsShape = CompareNoCase(column.name, L"IShape") == 0;
             options->GetProperty(column.name, &column.constant);
@@ -151,11 +164,6 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
         columns.push_back(std::move(column));
     }
 
-    const Variant nothing = [] {
-        VARIANT null{};
-        null.vt = VT_NULL;
-        return Variant(null);
-    }();
     for (ComPtr<IRow> from; source->NextRow(&from) == S_OK && from;) {
         VARIANT_BOOL goOn = VARIANT_TRUE;
         status.FireContinue(&goOn);
@@ -170,12 +178,12 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
                 RETURN_IF_FAILED(from->get_Value(column.source, &value));
                 if (const auto geometry = grid.reference ? query<IGeometry>(value.Object()) : nullptr) {
                     RETURN_IF_FAILED(CloneAs(geometry.get(), &shape));
-                    place(geometry.get(), grid.reference.get(), reference, column.field.get());
+                    RETURN_IF_FAILED(place(geometry.get(), grid.reference.get(), reference, column.field.get()));
                 }
             }
             if (value.IsEmpty() && column.source < 0) continue;  // never had a value
-            HRESULT put = row->put_Value(i, value.IsEmpty() ? nothing : value);
-            if (put == valueRefused) put = row->put_Value(i, nothing);  // or the last row's value would stay
+            HRESULT put = row->put_Value(i, value.IsEmpty() || value.vt == VT_NULL ? column.missing : value);
+            if (put == valueRefused) put = row->put_Value(i, column.missing);
             if (FAILED(put) && put != valueRefused) return put;
         }
         RETURN_IF_FAILED(target->InsertRow(row, nullptr));

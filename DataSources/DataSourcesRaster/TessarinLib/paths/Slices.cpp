@@ -63,15 +63,17 @@ HRESULT FilterSliceIndexes(IArray* slices, IMultidimensionalDefinition* definiti
         return S_OK;
     }
     float best = 0;
+    std::vector<int> leaders;  // each better than all before it: the last one comes first
     for (int32_t i = 0, count = countOf(slices); i < count; ++i) {
         const auto slice = query<IMultidimensionalSlice>(elementOf(slices, i));
         float score = 0;
         if (!slice || FAILED(slice->GetSliceScore(definition, &score)) || !(score > 0)) continue;
         if (score > best) {
             best = score;
-            indexes.insert(indexes.begin(), i);
+            leaders.push_back(i);
         } else indexes.push_back(i);
     }
+    indexes.insert(indexes.begin(), leaders.rbegin(), leaders.rend());
     return indexes.empty() ? S_FALSE : S_OK;
 }
 
@@ -90,7 +92,7 @@ HRESULT UpdateRasterInfoXform(IRasterInfo* info, IGeodataXform* xform) {
     RETURN_IF_FAILED(info->get_Rows(&rows));
     RETURN_IF_FAILED(info->get_Extent(&extent));
     if (!extent || columns < 1 || rows < 1) return E_FAIL;
-    xform->TransformExtent(norvTransformForward, extent.get());
+    RETURN_IF_FAILED(xform->TransformExtent(norvTransformForward, extent.get()));
     info->put_GeodataXform(xform);
     info->put_Extent(extent.get());
     double width = 0, height = 0;

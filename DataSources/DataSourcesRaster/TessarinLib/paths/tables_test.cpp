@@ -54,6 +54,7 @@ TEST(QueryExpressions, FollowDefinitions) {
         {definition({dimension(L"b", L"", {}), dimension(L"a", L"", {})}), L"( Variable = 'a' ) OR ( Variable = 'b' )"},
         {definition({dimension(L"it's", L"", {})}), L"Variable = 'it''s'"},
         {definition({dimension(L"*", L"OBJECTID", {3})}), L"( OBJECTID = 3 )"},
+        {definition({dimension(L"*", L"[OBJECTID]", {0})}), L"( [OBJECTID] BETWEEN -1.192092895507812e-07 AND 1.192092895507812e-07 OR [OBJECTID] IS NULL )"},
         {definition({dimension(L"*", L"1=1; DROP TABLE x --", {3})}), L""}};
     for (const auto& c : cases) EXPECT_EQ(expression(c.request.get()), String(c.expected));
     BString none;
@@ -85,6 +86,25 @@ TEST(MultidimensionalDefinitions, Split) {
     EXPECT_EQ(RasterUtil::CompareMdimDefns(request.get(), request.get()), S_OK);
 }
 
+namespace {
+class Slice final : public ComObject<Slice, IMultidimensionalSlice> {
+public:
+    explicit Slice(float score) : score(score) {}
+    HRESULT GetSliceScore(IMultidimensionalDefinition*, float* value) override { *value = score; return S_OK; }
+    HRESULT put_SliceIndex(int32_t) override { return E_NOTIMPL; }
+private:
+    const float score;
+};
+}
+
+TEST(Slices, TheBestComesFirst) {
+    const auto slices = createObject<IArray>(CLSID_ObjectArray);
+    for (const float score : {0.2f, 0.7f, 0.7f, 0.9f, 0.1f, 0.f}) slices->Add(makeObject<Slice>(score).get());
+    std::vector<int> indexes;
+    ASSERT_EQ(RasterUtil::FilterSliceIndexes(slices.get(), definition({}).get(), indexes), S_OK);
+    EXPECT_EQ(indexes, (std::vector<int>{3, 1, 0, 2, 4}));
+}
+
 TEST(RowCopy, MissingValuesStayMissing) {
     const TemporaryFolder folder;
     const auto workspace = makeGeodatabase(folder.path());
@@ -95,6 +115,25 @@ TEST(RowCopy, MissingValuesStayMissing) {
     ASSERT_EQ(RasterUtil::CopyRows(cursor.get(), target.get()), S_OK);
     EXPECT_EQ(rows(target.get(), {L"Name", L"Note"}), rows(source.get(), {L"Name", L"Note"}));
     EXPECT_EQ(rows(target.get(), {L"Name"}, L"Note IS NULL"), "B");
+}
+
+TEST(RowCopy, FieldsThatNeedAValueGetTheirDefault) {
+    const TemporaryFolder folder;
+    const auto workspace = makeGeodatabase(folder.path());
+    const auto source = makeTable(workspace.get(), L"source", {{L"Count", norvFieldInteger}}, {{4}, {Variant()}});
+    const auto fields = createObject<IFieldsEdit>(CLSID_Fields);
+    const auto count = createObject<IFieldEdit>(CLSID_Field);
+    count->put_Name(L"Count"_bstr);
+    count->put_Type(norvFieldInteger);
+    count->put_IsNullable(VARIANT_FALSE);
+    count->put_DefaultValue(Variant(1));
+    fields->AddField(count.get());
+    ComPtr<ITable> target;
+    ComPtr<ICursor> cursor;
+    ASSERT_EQ(query<ITableWorkspace>(workspace)->CreateTable(L"target"_bstr, fields.get(), nullptr, nullptr, nullptr, &target), S_OK);
+    ASSERT_EQ(source->Search(nullptr, VARIANT_FALSE, &cursor), S_OK);
+    ASSERT_EQ(RasterUtil::CopyRows(cursor.get(), target.get()), S_OK);
+    EXPECT_EQ(rows(target.get(), {L"Count"}), "4 / 1");
 }
 
 TEST(RowCopy, RecordSetsFromText) {
@@ -137,6 +176,13 @@ TEST(BulkEdits, TransactionsEndWithTheirHelper) {
         else { EXPECT_EQ(rows(table.get(), {L"Value"}), "2"); }
     }
     EXPECT_EQ(rows(table.get(), {L"Value"}), "2");
+
+    TransactionHelper outer(workspace.get());
+    ASSERT_EQ(outer.Start(), S_OK);
+    ASSERT_EQ(RasterUtil::BulkUpdateTable(table.get(), identifiers(1).get(), L"Value = 3", nullptr), S_OK);
+    { EXPECT_TRUE(FAILED(TransactionHelper(workspace.get()).Start())); }  // one is open: it must outlive the refused helper
+    EXPECT_EQ(outer.Commit(), S_OK);
+    EXPECT_EQ(rows(table.get(), {L"Value"}), "3");
 }
 
 TEST(TableSchema, NamesAndFields) {

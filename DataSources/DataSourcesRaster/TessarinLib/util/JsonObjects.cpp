@@ -2,6 +2,7 @@
 #include <cfloat>
 #include <vector>
 #include "util/Create.h"
+#include "util/GeometryTransforms.h"
 
 namespace {
 
@@ -80,8 +81,8 @@ HRESULT addPoints(IJSONArray* array, IJSONConverterGeometry* converter, ISpatial
         if (!json || FAILED(converter->ToGeometry(json.get(), norvGeometryPoint, 0, 0, &point)) || !point) continue;
         ComPtr<ISpatialReference> own;
         point->get_SpatialReference(&own);
-        if (own && !query<IUnknownSpatialReference>(own)) point->Project(reference);
-        else point->putref_SpatialReference(reference);
+        if (!own || query<IUnknownSpatialReference>(own)) point->putref_SpatialReference(reference);
+        else if (RasterUtil::Project(point.get(), reference) != S_OK) return E_FAIL;  // a place that the reference does not reach
         RETURN_IF_FAILED(points->AddPoint(query<IPoint>(point).get()));
     }
     return S_OK;
@@ -89,11 +90,12 @@ HRESULT addPoints(IJSONArray* array, IJSONConverterGeometry* converter, ISpatial
 
 struct ControlPairs {
     ComPtr<IPointCollection> source, target;
+    HRESULT result = S_OK;
 
     ControlPairs(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReference* reference) {
         if (!converter || !reference) return;
-        ReadPointsArray(arrayAt(arguments, L"sourcePoints"_bstr).get(), converter, reference, &source);
-        ReadPointsArray(arrayAt(arguments, L"targetPoints"_bstr).get(), converter, reference, &target);
+        for (const auto& [name, points] : {std::pair{L"sourcePoints"_bstr, &source}, {L"targetPoints"_bstr, &target}})
+            if (const auto array = arrayAt(arguments, name); countOf(array.get()) > 0 && SUCCEEDED(result)) result = ReadPointsArray(array.get(), converter, reference, points);
     }
     bool areThere() const { return has(source) && has(target); }
     static bool has(const ComPtr<IPointCollection>& points) {
@@ -256,7 +258,9 @@ HRESULT ReadPolynomialXForm(IJSONObject* arguments, IJSONConverterGeometry* conv
     if (order < 1 || order > 3) return E_INVALIDARG;
     const auto reference = referenceIn(arguments, converter, factory);
     if (reference) RETURN_IF_FAILED(result->putref_SpatialReference(reference.get()));
-    if (const ControlPairs pairs(arguments, converter, reference.get()); pairs.areThere()) {
+    const ControlPairs pairs(arguments, converter, reference.get());
+    RETURN_IF_FAILED(pairs.result);
+    if (pairs.areThere()) {
         RETURN_IF_FAILED(result->DefineFromControlPoints(pairs.source.get(), pairs.target.get(), order));
     } else {
         const int32_t terms = (order + 1) * (order + 2) / 2;
@@ -273,6 +277,7 @@ HRESULT ReadProjectiveXForm(IJSONObject* arguments, IJSONConverterGeometry* conv
     const auto reference = referenceIn(arguments, converter, factory);
     if (reference) RETURN_IF_FAILED(result->putref_SpatialReference(reference.get()));
     const ControlPairs pairs(arguments, converter, reference.get());
+    RETURN_IF_FAILED(pairs.result);
     if (!pairs.areThere()) return E_FAIL;
     RETURN_IF_FAILED(result->DefineFromControlPoints(pairs.source.get(), pairs.target.get()));
     return query<IGeodataXform>(result).copyTo(xform);

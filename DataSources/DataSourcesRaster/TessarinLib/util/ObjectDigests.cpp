@@ -14,30 +14,31 @@ struct MD5Context {
     uint8_t buffer[64];
 };
 
+// The sixteen steps of one round. Unrolled, every index and shift is a constant.
+template <int round, class Mix> void mixRound(uint32_t& a, uint32_t& b, uint32_t& c, uint32_t& d, const uint32_t* words, const uint32_t* sines, Mix&& mix) {
+    constexpr int stride[]{1, 5, 3, 7}, start[]{0, 1, 5, 0}, shifts[4][4]{{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
+#pragma GCC unroll 16
+    for (int i = 0; i < 16; ++i) {
+        const uint32_t sum = a + mix(b, c, d) + words[(stride[round] * i + start[round]) % 16] + sines[16 * round + i];
+        a = d;
+        d = c;
+        c = b;
+        b += std::rotl(sum, shifts[round][i % 4]);
+    }
+}
+
 void MD5Transform(uint32_t state[4], const uint8_t* block) {
     static const auto sines = [] {
         std::array<uint32_t, 64> values;
         for (int i = 0; i < 64; ++i) values[size_t(i)] = uint32_t(std::floor(std::abs(std::sin(i + 1.0)) * 4294967296.0));
         return values;
     }();
-    static constexpr int shifts[4][4]{{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
     uint32_t words[16], a = state[0], b = state[1], c = state[2], d = state[3];
     std::memcpy(words, block, 64);
-    for (int i = 0; i < 64; ++i) {
-        uint32_t mixed;
-        int word;
-        switch (i / 16) {
-            case 0: mixed = (b & c) | (~b & d); word = i; break;
-            case 1: mixed = (b & d) | (c & ~d); word = 5 * i + 1; break;
-            case 2: mixed = b ^ c ^ d; word = 3 * i + 5; break;
-            default: mixed = c ^ (b | ~d); word = 7 * i; break;
-        }
-        const uint32_t sum = a + mixed + words[word % 16] + sines[size_t(i)];
-        a = d;
-        d = c;
-        c = b;
-        b += std::rotl(sum, shifts[i / 16][i % 4]);
-    }
+    mixRound<0>(a, b, c, d, words, sines.data(), [](uint32_t x, uint32_t y, uint32_t z) { return (x & y) | (~x & z); });
+    mixRound<1>(a, b, c, d, words, sines.data(), [](uint32_t x, uint32_t y, uint32_t z) { return (x & z) + (y & ~z); });
+    mixRound<2>(a, b, c, d, words, sines.data(), [](uint32_t x, uint32_t y, uint32_t z) { return x ^ y ^ z; });
+    mixRound<3>(a, b, c, d, words, sines.data(), [](uint32_t x, uint32_t y, uint32_t z) { return y ^ (x | ~z); });
     state[0] += a;
     state[1] += b;
     state[2] += c;

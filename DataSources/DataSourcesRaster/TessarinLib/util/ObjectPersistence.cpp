@@ -97,9 +97,11 @@ HRESULT PackObject(IUnknown* object, VARIANT* result) { return result ? packByte
 HRESULT PackObject(VARIANT* value) {
     if (!value) return E_POINTER;
     if (value->vt != VT_UNKNOWN || !value->punkVal) return S_OK;
-    const ComPtr<IUnknown> object = value->punkVal;
+    VARIANT packed{};
+    RETURN_IF_FAILED(packBytes(value->punkVal, &packed));  // what cannot be packed stays an object
     VariantClear(value);
-    return packBytes(object.get(), value);
+    *value = packed;
+    return S_OK;
 }
 
 HRESULT PackObject(IUnknown* object, IMemoryBlobStream** result) {

@@ -65,6 +65,9 @@ TEST(Objects, PackInBytesAndFiles) {
     Variant text(L"plain");
     EXPECT_EQ(PackObject(&text), S_OK);
     EXPECT_EQ(text.Text(), L"plain");
+    Variant dataset(makeDataset());  // no stream takes it
+    EXPECT_TRUE(FAILED(PackObject(&dataset)));
+    EXPECT_TRUE(dataset.Object());
 }
 
 TEST(Objects, CompressedBuffersComeBackWhole) {
@@ -179,6 +182,14 @@ TEST(Json, RasterObjects) {
 
     ComPtr<IGeodataXform> xform;
     EXPECT_EQ(ToGeodataXForm(parseArray(R"([{"geodataTransform": "Polynomial", "geodataTransformArguments": {"polynomialOrder": 4}}])").get(), &xform), E_FAIL);
+    for (const auto& [latitude, expected] : {std::pair{"2", S_OK}, {"500", E_FAIL}}) {  // of the last control point
+        std::string points;
+        for (const auto& [x, y] : {std::pair{"15", "0"}, {"16", "0"}, {"16", "2"}, {"15", latitude}})
+            points += (points.empty() ? "" : ", ") + std::string(R"({"spatialReference": {"wkid": 4326}, "x": )") + x + R"(, "y": )" + y + "}";
+        const std::string text = R"([{"geodataTransform": "Polynomial", "geodataTransformArguments": {"polynomialOrder": 1, "spatialReference": {"wkid": 32633}, "sourcePoints": [)" + points +
+                                 R"(], "targetPoints": [)" + points + "]}}]";
+        EXPECT_EQ(ToGeodataXForm(parseArray(text.c_str()).get(), &xform), expected) << latitude;
+    }
     ASSERT_EQ(ToGeodataXForm(parseArray(R"([{"geodataTransform": "identity", "geodataTransformArguments": {}}])").get(), &xform), S_OK);
     int16_t isIdentity = 0;
     xform->get_IsIdentity(&isIdentity);

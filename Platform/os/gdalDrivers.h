@@ -1,0 +1,3 @@
+#pragma once
+
+void RegisterGdalDrivers();  // before the first use of GDAL: its own function must not run on two threads at once
