@@ -1,4 +1,6 @@
+#include <atomic>
 #include <fstream>
+#include <thread>
 #include <gdal.h>
 #include <gtest/gtest.h>
 #include <ogr_api.h>
@@ -147,6 +149,21 @@ TEST(TextTables, TakeTypesFromTheirColumns) {
     loader->put_SkipFailedRows(VARIANT_FALSE);
     EXPECT_EQ(loader->Load(list.get(), target.get()), S_OK);
     EXPECT_EQ(rows(target.get(), {L"Objectid", L"Name", L"Height"}), "1 one, two 2.5 / 7 null 3");
+}
+
+// GDAL's drivers must not be registered on two threads at once: each process begins with eight.
+TEST(TextTables, AreOpenedFirstOnManyThreads) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    const TemporaryFolder folder;
+    std::ofstream(folder / "a.csv") << "Name,Value\nx,3\n";
+    const auto openAll = [&] {
+        std::vector<std::thread> threads;
+        std::atomic<int> opened = 0;
+        for (int i = 0; i < 8; ++i) threads.emplace_back([&] { opened += bool(open(openWorkspace(CLSID_TextFileWorkspaceFactory, folder.path()), L"a.csv")); });
+        for (auto& thread : threads) thread.join();
+        std::_Exit(opened == 8 ? 0 : 1);
+    };
+    for (int i = 0; i < 4; ++i) EXPECT_EXIT(openAll(), testing::ExitedWithCode(0), "");
 }
 
 }
