@@ -2,6 +2,7 @@
 #include <memory>
 #include <unistd.h>
 #include <gdal_priv.h>
+#include "Modules/raster/GdalErrors.h"
 #include "Modules/raster/GdalFormats.h"
 #include "objects/property/ValueObject.h"
 #include "pixelops/saving.h"
@@ -171,10 +172,9 @@ private:
         const DatasetHandle source(GDALOpenEx(from, GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR, nullptr, nullptr, nullptr), GDALClose);
         const GDALDriverH driver = GDALGetDriverByName(known.driver);
         if (!source || !driver || GDALGetRasterCount(source.get()) < 1) return E_FAIL;
-        const auto cancel = [](double, const char*, void*) -> int { return !YorbThreading::IsCanceled(); };
         const rstPixelType type = pixelTypeOf(GDALRasterBand::FromHandle(GDALGetRasterBand(source.get(), 1)));
         const CPLStringList options = creationOptions(known, type, GDALGetRasterCount(source.get()), definition);
-        DatasetHandle copy(GDALCreateCopy(driver, to, source.get(), FALSE, options.List(), cancel, nullptr), GDALClose);
+        DatasetHandle copy(GDALCreateCopy(driver, to, source.get(), FALSE, options.List(), goOn, nullptr), GDALClose);
         if (!copy) return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : E_FAIL;
         CPLErrorReset();
         copy.reset();   // the last bytes are written here

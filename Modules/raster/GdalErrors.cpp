@@ -4,6 +4,7 @@
 #include <cpl_conv.h>
 #include <cpl_vsi.h>
 #include "frame/ErrorChain.h"
+#include "yorb/yorb.h"
 
 GdalErrors::GdalErrors() { CPLPushErrorHandlerEx(handle, this); }
 GdalErrors::~GdalErrors() {
@@ -43,3 +44,5 @@ GdalOption::GdalOption(const std::string& name, const char* value) : name(name) 
 }
 
 GdalOption::~GdalOption() { CPLSetThreadLocalConfigOption(name.c_str(), hadPrevious ? previous.c_str() : nullptr); }
+
+int CPL_STDCALL goOn(double, const char*, void*) { return !YorbThreading::IsCanceled(); }

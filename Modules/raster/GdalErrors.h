@@ -28,6 +28,9 @@ private:
 // Records what failed on which file, and GDAL's reason if there is one. Answers `result`.
 HRESULT reportFailure(HRESULT result, const String& path, const std::string& reason = {});
 
+// For GDAL's long steps, as their progress function: they end when the caller's operation is cancelled.
+int CPL_STDCALL goOn(double done, const char* message, void* data);
+
 // Keeps an option of GDAL for this thread within a scope.
 class GdalOption {
 public:

@@ -3,6 +3,7 @@
 #include <unistd.h>
 #include <cpl_vsi.h>
 #include "Modules/raster/GdalFileHandles.h"
+#include "yorb/yorb.h"
 
 namespace {
 
@@ -76,12 +77,13 @@ HRESULT GdalFile::writeCopy(std::string& result) {
     const size_t slash = diskName.rfind('/') + 1;
     const std::string work = diskName.substr(0, slash) + CPLSPrintf("~%d.", int(getpid())) + diskName.substr(slash);
     GdalErrors errors;
-    GDALDataset* copy = driver->CreateCopy(work.c_str(), writer, FALSE, copyOptions.List(), nullptr, nullptr);
+    GDALDataset* copy = driver->CreateCopy(work.c_str(), writer, FALSE, copyOptions.List(), goOn, nullptr);
     if (copy) GDALClose(copy);
     if (!copy || errors.Any()) {
         VSIUnlink(work.c_str());
         VSIUnlink((work + ".aux.xml").c_str());
-        return errors.Any() ? errors.WriteResult(diskName) : E_FAIL;
+        copyDue = YorbThreading::IsCanceled();
+        return copyDue ? RASTER_E_CANCELLED : errors.Any() ? errors.WriteResult(diskName) : E_FAIL;
     }
     result = work;
     return S_OK;

@@ -6,6 +6,7 @@
 #include "Modules/raster/MaskFlags.h"
 #include "pixelops/pixelops.h"
 #include "raster/BitMask.h"
+#include "yorb/yorb.h"
 
 namespace {
 
@@ -210,10 +211,10 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
         if (name && value) settings.push_back(std::make_unique<GdalOption>(name, value));
         CPLFree(name);
     }
-    const CPLErr done = GDALBuildOverviews(dataset, count ? method : "NONE", int(factors.size()), factors.data(), 0, nullptr, nullptr, nullptr);
+    const CPLErr done = GDALBuildOverviews(dataset, count ? method : "NONE", int(factors.size()), factors.data(), 0, nullptr, goOn, nullptr);
     levelsStale = false;
     if (!writer) GDALClose(dataset);
-    if (done != CE_None) return errors.Any() ? errors.WriteResult(diskName) : E_FAIL;
+    if (done != CE_None) return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : errors.Any() ? errors.WriteResult(diskName) : E_FAIL;
     if (writer) return closeWriter();
     GDALDataset* fresh = openHandle(false, nullptr);
     if (!fresh) return RASTER_E_OPEN;

@@ -98,8 +98,9 @@ bool ParseToken(const wchar_t* url, BString& token, BString& referer) {
     for (const String& item : DelimitedList(text.Mid(text.Find(L'?') + 1), L"&", true)) {
         const DelimitedList parts(item, L"=", true);
         if (parts.Count() != 2) continue;
-        if (parts.Item(0).CompareNoCase(L"token") == 0) token = BString(parts.Item(1));
-        else if (parts.Item(0).CompareNoCase(L"referer") == 0) referer = BString(parts.Item(1));
+        const String value = item.Mid(item.Find(L'=') + 1);  // may end in "="
+        if (parts.Item(0).CompareNoCase(L"token") == 0) token = BString(value);
+        else if (parts.Item(0).CompareNoCase(L"referer") == 0) referer = BString(value);
     }
     return !token.IsEmpty() || !referer.IsEmpty();
 }

@@ -110,6 +110,7 @@ HRESULT CreateServerConnectionProperties(const wchar_t* url, const wchar_t* user
 
 HRESULT GetImageServerObject(IPropertySet* connection, const wchar_t* service, IName** name) {
     if (!name) return E_POINTER;
+    *name = nullptr;
     const auto server = createObject<IServerConnectionName>(CLSID_ServerConnectionName);
     const auto object = createObject<IServerObjectName>(CLSID_ServerObjectName);
     if (!server || !object) return E_FAIL;

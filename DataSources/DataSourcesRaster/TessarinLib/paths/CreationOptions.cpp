@@ -16,6 +16,12 @@ std::vector<std::pair<String, String>> pairsOf(const wchar_t* options, const wch
     return pairs;
 }
 
+bool hasOption(const String& options, const wchar_t* name) {
+    for (const auto& [known, value] : pairsOf(options, L";"))
+        if (known.CompareNoCase(name) == 0) return true;
+    return false;
+}
+
 bool hasPyramids(IRasterDataset* dataset) {
     const auto pyramids = query<IRasterPyramid>(dataset);
     VARIANT_BOOL present = VARIANT_FALSE;
@@ -41,9 +47,7 @@ namespace RasterUtil {
 void AddOption(String& options, const wchar_t* option) {
     const String pair(option);
     const DelimitedList parts(pair, L"=", true);
-    if (pair.Length() < 3 || parts.Count() != 2) return;
-    for (const auto& [name, value] : pairsOf(options, L";"))
-        if (name.CompareNoCase(parts.Item(0)) == 0) return;
+    if (pair.Length() < 3 || parts.Count() != 2 || hasOption(options, parts.Item(0))) return;
     options = options.IsEmpty() ? pair : options + L";" + pair;
 }
 
@@ -58,7 +62,7 @@ void RemoveOption(String& options, const wchar_t* name) {
     for (const String& item : DelimitedList(options, L";", true)) {
         const int32_t equals = item.Find(L'=');
         if (equals < 0) lead = item;  // a word of its own stays in front
-        else if (item.Left(equals).CompareNoCase(removed) != 0) AddOption(rest, item);
+        else if (const String known = item.Left(equals); known.CompareNoCase(removed) != 0 && !hasOption(rest, known)) rest = rest.IsEmpty() ? item : rest + L";" + item;
     }
     options = lead.IsEmpty() ? rest : lead + L"=" + rest;
 }

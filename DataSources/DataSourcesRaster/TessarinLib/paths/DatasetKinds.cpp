@@ -39,34 +39,39 @@ StringArray productFiles(const wchar_t* path) {
     return names;
 }
 
-bool isTileCache(bool hasLayers, bool hasJson, bool hasCdi, bool hasXml, bool hasRoot, bool hasInfo) { return hasLayers ? hasJson || (hasCdi && hasXml) : hasRoot && hasInfo; }
+enum Marker : uint32_t { layers = 1, confJson = 2, confCdi = 4, confXml = 8, rootJson = 16, itemInfo = 32, whole = 64 };  // whole: decides alone
+
+constexpr std::pair<const wchar_t*, Marker> markers[]{{L"_alllayers", layers}, {L"conf.json", confJson}, {L"conf.cdi", confCdi}, {L"conf.xml", confXml},
+                                                      {L"root.json", rootJson}, {L"iteminfo.json", itemInfo}, {L"hdr.ywk", whole}, {L"stk.ywk", whole}};
 
 }
 
-bool IsDirTypeRaster(const wchar_t* path, DirectoryCursor cursor) {
-    if (RasterUtil::IsCloudStorage(path)) return RasterUtil::IsCloudVRK(path, true);
-    const StringArray products = productFiles(path);
-    bool hasLayers = false, found[5]{};
-    constexpr const wchar_t* markers[]{L"conf.json", L"conf.cdi", L"conf.xml", L"root.json", L"iteminfo.json"};
-    while (cursor.Next()) {
-        if (cursor.IsDots() || cursor.IsHidden()) continue;
-        const wchar_t* const name = cursor.GetName();
-        if (CompareNoCase(name, L"hdr.ywk") == 0 || CompareNoCase(name, L"stk.ywk") == 0) return true;
-        for (const String& product : products)
-            if (product.CompareNoCase(name) == 0) return true;
-        if (CompareNoCase(name, L"_alllayers") == 0) hasLayers = hasLayers || cursor.IsDirectory();
-        for (int i = 0; i < 5; ++i) found[i] = found[i] || CompareNoCase(name, markers[i]) == 0;
-    }
-    return isTileCache(hasLayers, found[0], found[1], found[2], found[3], found[4]);
+RasterFolder::RasterFolder(const wchar_t* path) : products(productFiles(path)) {}
+
+void RasterFolder::see(const wchar_t* name, bool isFolder) {
+    const wchar_t start = LowerCase(*name);  // tells nearly every name
+    for (const auto& [marker, meaning] : markers)
+        if (*marker == start && (meaning != layers || isFolder) && CompareNoCase(name, marker) == 0) found |= meaning;
+    for (const String& product : products)
+        if (LowerCase(product[0]) == start && product.CompareNoCase(name) == 0) found |= whole;
+}
+
+bool RasterFolder::isRaster() const {
+    const auto has = [this](uint32_t all) { return (found & all) == all; };
+    return has(whole) || (has(layers) ? has(confJson) || has(confCdi | confXml) : has(rootJson | itemInfo));
 }
 
 namespace {
 
 bool IsDirTypeRaster(const wchar_t* path) {
     if (!path) return false;
+    if (RasterUtil::IsCloudStorage(path)) return RasterUtil::IsCloudVRK(path, true);
+    RasterFolder folder(path);
     DirectoryCursor cursor;
     cursor.Open(path);
-    return ::IsDirTypeRaster(path, std::move(cursor));
+    while (cursor.Next())
+        if (!cursor.IsDots() && !cursor.IsHidden()) folder.see(cursor.GetName(), cursor.IsDirectory());
+    return folder.isRaster();
 }
 
 bool IsKnownRasterFormat(const wchar_t* path, bool folder) {
@@ -115,8 +120,8 @@ bool IsRasterFile(const wchar_t* path, uint32_t attributes) {
         attributes = GetFileAttributesW(path);
         if (attributes == INVALID_FILE_ATTRIBUTES) attributes = 0;
     }
-    if (attributes & (hidden | temporary | offline)) return false;
     const bool isDirectory = attributes & folderBit;
+    if (attributes & (hidden | temporary | offline) && (isDirectory || !RasterUtil::IsZarr(path))) return false;  // ".zgroup" hides nothing
     if (isDirectory ? IsDirTypeRaster(path) : RasterUtil::IsZarr(path) || hasRasterExtension(path)) {
         if (isDirectory || !endsIn(path, {L".flt"})) return true;
         FileSystemPath header(path);

@@ -6,7 +6,6 @@
 TESSARIN_API bool IsRasterFile(const wchar_t* path, uint32_t attributes = 0);
 TESSARIN_API bool IsRasterDataset(const wchar_t* path, uint32_t attributes = 0);
 TESSARIN_API bool ValidateExtension(const wchar_t* path, const wchar_t* extension);
-bool IsDirTypeRaster(const wchar_t* path, DirectoryCursor cursor);  // the folder that the cursor stands before
 TESSARIN_API bool IsDirTypeRasterFast(const wchar_t* path);
 TESSARIN_API bool IsNORVCacheDataset(const wchar_t* path);
 TESSARIN_API bool IsNORVZMB(const wchar_t* path);
@@ -18,6 +17,17 @@ TESSARIN_API bool IsSensorDataset(const wchar_t* path, VARIANT_BOOL option1, VAR
 TESSARIN_API bool IsSTACItemJSON(const wchar_t* text);
 TESSARIN_API bool ContainsModelVariable(const wchar_t* text);
 TESSARIN_API bool IsCubeProjection(ISpatialReference* reference);
+
+// Tells by the names in it whether a folder is one raster: a grid, a tile cache or a sensor product.
+class RasterFolder {
+public:
+    explicit RasterFolder(const wchar_t* path);
+    void see(const wchar_t* name, bool isFolder);  // every entry that is not hidden
+    bool isRaster() const;
+private:
+    StringArray products;
+    uint32_t found = 0;
+};
 
 namespace RasterUtil {
 

@@ -1,6 +1,7 @@
 #include "paths/FileAdapter.h"
 #include <cstring>
 #include <cwchar>
+#include <filesystem>
 #include <sstream>
 #include "paths/CloudConnections.h"
 #include "paths/CloudRecognition.h"
@@ -196,6 +197,8 @@ String FileAdapter::Sync(int32_t flag) {
         DeleteFileW(local);
         return String();
     }
+    std::error_code ignored;  // an old time: a change right after the download shows as well
+    std::filesystem::last_write_time(HostPath(local), std::filesystem::file_time_type::clock::now() - std::chrono::hours(1), ignored);
     localCopy = BString(local);
     syncedTime = FileSystemPath(local).GetLastWriteTime();
     synced = true;
@@ -207,16 +210,14 @@ void FileAdapter::Discard() {
     synced = false;
 }
 
-void FileAdapter::Close() {
-    if (!cloud) {
-        if (file) file->Close();
-        return;
-    }
-    if (handle) asFile(handle)->Close();
+bool FileAdapter::Close() {
+    if (!cloud) return file->Close();
+    bool isStored = !handle || SUCCEEDED(asFile(handle)->Close());
     if (storage && deleteOnClose) storage->DeleteFile(objectPath);
-    if (storage && synced && FileSystemPath(localCopy).IsFile() && hasChanged()) storage->UploadFile(localCopy, objectPath, 0);
+    if (storage && synced && FileSystemPath(localCopy).IsFile() && hasChanged()) isStored &= storage->UploadFile(localCopy, objectPath, 0) == S_OK;
     synced = deleteOnClose = false;
     handle.reset();
+    return isStored;
 }
 
 bool FileAdapter::Delete() { return cloud ? storage && storage->DeleteFile(objectPath) == S_OK : file->Delete() != 0; }

@@ -32,7 +32,7 @@ public:
     bool Stat(_stat64& status);
     String Sync(int32_t flag);  // a local path with the same content, or empty; what is changed there goes back with Close
     void Discard();  // the local copy of Sync goes, and nothing of it goes back
-    void Close();
+    bool Close();  // false: something that was written did not reach the file or the store
     bool Delete();
 
 private:

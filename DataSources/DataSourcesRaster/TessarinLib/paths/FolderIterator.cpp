@@ -58,9 +58,32 @@ bool isReportedRaster(const String& path, bool isFolder, uint32_t attributes) {
     return isFolder || path.Length() < 5 || CompareNoCase(path + (path.Length() - 5), L"A.TOC") != 0;
 }
 
-bool isRasterFolder(const String& path, const DirectoryCursor& opened) {
+struct Listed {
+    String path;
+    bool isFolder, isHidden;
+};
+
+std::deque<Listed> listFolder(const String& path, RasterFolder& kind) {
+    std::deque<Listed> entries;
+    FileSystemPath start(path);
+    start.AppendFile(L"");
+    const String folder = start.Text();
+    DirectoryCursor cursor;
+    cursor.Open(path);
+    while (cursor.Next()) {
+        if (cursor.IsDots()) continue;
+        const bool isFolder = cursor.IsDirectory(), isHidden = cursor.IsHidden();
+        if (!isHidden) kind.see(cursor.GetName(), isFolder);
+        Listed& entry = entries.emplace_back(String(), isFolder, isHidden);
+        entry.path.Reserve(folder.Length() + int32_t(std::wcslen(cursor.GetName())));
+        (entry.path += folder) += cursor.GetName();
+    }
+    return entries;
+}
+
+bool isRasterFolder(const String& path, const RasterFolder& kind) {
     if (FileSystemPath(path).GetFile()[0] == L'.') return false;  // hidden
-    return IsDirTypeRaster(path, opened) || (!IsExtCheckingEnabled() && IsRasterFile(path, 0x10));
+    return kind.isRaster() || (!IsExtCheckingEnabled() && IsRasterFile(path, 0x10));
 }
 
 }
@@ -98,10 +121,10 @@ struct FolderIterator::State {
     struct Entry { String path; bool isFolder, isReported; };
 
     Entry look(const String& path, bool isFolder) { return look(path, isFolder, FileSystemPath(path).GetFile()[0] == L'.'); }
-    Entry look(const String& path, bool isFolder, bool isHidden) {
+    Entry look(String path, bool isFolder, bool isHidden) {
         const uint32_t attributes = isFolder ? 0x10 : 0x80;
         const bool isRaster = rastersOnly && isReportedRaster(path, isFolder, isHidden ? attributes | 2 : attributes);
-        return {path, isFolder && !isRaster, isRaster || !rastersOnly};
+        return {std::move(path), isFolder && !isRaster, isRaster || !rastersOnly};
     }
 
     Found describe(const Entry& entry) const {
@@ -149,19 +172,20 @@ struct FolderIterator::State {
                 pending.pop_front();
             }
             const bool isFolder = FileSystemPath(place).IsDirectory();
-            DirectoryCursor cursor;
-            if (isFolder) cursor.Open(place);
-            if (!isFolder || (rastersOnly && isRasterFolder(place, cursor))) {
+            RasterFolder kind(place);
+            std::deque<Listed> entries;
+            if (isFolder) entries = listFolder(place, kind);
+            if (!isFolder || (rastersOnly && isRasterFolder(place, kind))) {
                 const Entry entry = isFolder ? Entry{place, false, true} : look(place, false);
                 if (!take(entry) || !give(lot)) break;
                 continue;
             }
             bool goesOn = true;
-            while (goesOn && cursor.Next()) {
-                if (cursor.IsDots()) continue;
+            for (auto entry = entries.begin(); goesOn && entry != entries.end(); ++entry) {
+                auto& [path, isBelow, isHidden] = *entry;
                 // Whether a folder is a raster shows when its turn comes: every folder is read once.
-                const bool waits = rastersOnly && recursive && cursor.IsDirectory() && !cursor.IsHidden();
-                goesOn = take(waits ? Entry{cursor.GetPathName(), true, false} : look(cursor.GetPathName(), cursor.IsDirectory(), cursor.IsHidden()));
+                const bool waits = rastersOnly && recursive && isBelow && !isHidden;
+                goesOn = take(waits ? Entry{std::move(path), true, false} : look(std::move(path), isBelow, isHidden));
             }
             if (!goesOn || !give(lot)) break;
         }

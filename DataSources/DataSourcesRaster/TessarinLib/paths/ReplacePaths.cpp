@@ -72,6 +72,18 @@ HRESULT rewriteOrRepair(const std::vector<PathPair>& pairs, const String& path, 
 
 constexpr norvDatasetType rasterDataset = norvDatasetType(12), mosaicDataset = norvDatasetType(29), anyDataset = norvDatasetType(1);
 
+class ObjectSet {  // keeps its objects: a freed address could come back as another object
+public:
+    void add(IUnknown* object) {
+        const ComPtr<IUnknown> identity = query<IUnknown>(object);
+        objects.emplace(identity.get(), identity);
+    }
+    bool contains(IUnknown* object) const { return objects.contains(query<IUnknown>(object).get()); }
+
+private:
+    std::map<IUnknown*, ComPtr<IUnknown>> objects;
+};
+
 class PathWalk {
 public:
     PathWalk(IStringArray* oldPaths, IStringArray* newPaths, bool cacheLocations, bool repair) : oldPaths(oldPaths), newPaths(newPaths), cacheLocations(cacheLocations), repair(repair) {}
@@ -82,6 +94,7 @@ public:
     HRESULT visit(IUnknown* object, IUnknown** replacement) {
         if (!object) return E_INVALIDARG;
         if (replacement) *replacement = nullptr;
+        if (made.contains(object)) return S_FALSE;  // stands in its new place already
         int32_t count = 0;
         const auto functionTemplate = query<IFunctionTemplate>(object);
         if (const auto variable = query<IRasterFunctionVariable>(object); variable && !functionTemplate)
@@ -141,6 +154,7 @@ public:
             dataset->get_FullName(&name);
             if (name && visit(name.get(), &changed) == S_OK && changed && replacement)
                 if (const auto renamed = query<IName>(changed); renamed && SUCCEEDED(renamed->Open(&opened)) && query<IDataset>(opened)) {
+                    made.add(opened.get());
                     give(opened.get(), replacement);
                     ++count;
                 }
@@ -162,12 +176,6 @@ private:
     static void give(IUnknown* object, IUnknown** out) { ComPtr<IUnknown>(object).copyTo(out); }
     static HRESULT answer(int32_t count) { return count > 0 ? S_OK : S_FALSE; }
 
-    bool isNew(IUnknown* object) {  // keeps the object: a freed address could come back as another object
-        const ComPtr<IUnknown> identity = query<IUnknown>(object);
-        return visited.emplace(identity.get(), identity).second;
-    }
-    bool wasVisited(IUnknown* object) const { return visited.contains(query<IUnknown>(object).get()); }
-
     HRESULT visitFunctionDataset(IFunctionRasterDataset* dataset, int32_t count, IUnknown** replacement) {
         ComPtr<IUnknown> arguments, changed;
         ComPtr<IRasterFunction> function;
@@ -184,13 +192,14 @@ private:
 
     int32_t visitArguments(IRasterFunctionArguments* arguments) {
         int32_t count = 0;
-        if (const auto cached = query<ICachedFunctionArguments>(arguments); cached && cacheLocations && !wasVisited(arguments)) {
+        const bool isFirst = !rewritten.contains(arguments);
+        if (const auto cached = query<ICachedFunctionArguments>(arguments); cached && cacheLocations && isFirst) {
             ComPtr<IName> location, moved;
             String path, changed;
             if (SUCCEEDED(cached->get_CacheLocation(&location)) && location && SUCCEEDED(ConvertCacheLocationToPath(location.get(), path)) &&
                 rewriteOrRepair(pairs, path, repair, changed) == S_OK && SUCCEEDED(ConvertCachePathToLocation(changed, &moved))) {
                 cached->put_CacheLocation(moved.get());
-                isNew(arguments);
+                rewritten.add(arguments);
                 ++count;
             }
         }
@@ -205,9 +214,9 @@ private:
         if (const auto single = query<IPathFunctionArguments>(arguments)) {
             Variant path;
             String changed;
-            if (SUCCEEDED(single->get_Path(&path)) && path.IsText() && !wasVisited(arguments) && rewriteOrRepair(pairs, path.Text(), repair, changed) == S_OK) {
+            if (SUCCEEDED(single->get_Path(&path)) && path.IsText() && isFirst && rewriteOrRepair(pairs, path.Text(), repair, changed) == S_OK) {
                 single->put_Path(Variant(static_cast<const wchar_t*>(changed)));
-                isNew(arguments);
+                rewritten.add(arguments);
                 ++count;
             }
         }
@@ -237,14 +246,14 @@ private:
         ComPtr<IWorkspaceName> workspace;
         name->get_WorkspaceName(&workspace);
         if (!workspace) return E_FAIL;
-        if (wasVisited(workspace.get())) return S_FALSE;
+        if (rewritten.contains(workspace.get())) return S_FALSE;
         BString folderText, insideText;
         workspace->get_PathName(&folderText);
         name->get_Name(&insideText);
         const String folder(folderText), inside(insideText);
         if (String moved; !folder.IsEmpty() && !RasterUtil::IsMRFString(inside) && rewriteFolder(folder, moved)) {
-            isNew(workspace.get());
             if (!keepsKind(workspace.get(), moved)) return newName(object, AppendFile(moved, inside), result);
+            rewritten.add(workspace.get());
             workspace->put_PathName(BString(moved));
             if (const auto text = query<IName>(workspace)) text->put_NameString(BString(String().Format(L"Raster Workspace = %s;", moved)));
             result = object;
@@ -254,9 +263,8 @@ private:
         String moved;
         RasterUtil::GetCompleteName(query<IName>(object).get(), &complete);
         if (complete.IsEmpty()) return S_FALSE;
-        const HRESULT rewritten = rewriteOrRepair(pairs, String(complete), repair, moved);
-        if (rewritten != S_OK) return rewritten;
-        isNew(workspace.get());
+        const HRESULT found = rewriteOrRepair(pairs, String(complete), repair, moved);
+        if (found != S_OK) return found;
         return newName(object, moved, result);
     }
 
@@ -283,12 +291,13 @@ private:
         return false;
     }
 
-    static HRESULT newName(IUnknown* object, const String& path, ComPtr<IUnknown>& result) {
+    HRESULT newName(IUnknown* object, const String& path, ComPtr<IUnknown>& result) {
         norvDatasetType type = anyDataset;
         if (query<IRasterDatasetName>(object)) type = rasterDataset;
         else query<IDatasetName>(object)->get_Type(&type);
         ComPtr<IName> name;
         RETURN_IF_FAILED(RasterUtil::GetDatasetName(type == rasterDataset || type == mosaicDataset ? type : anyDataset, path, &name));
+        made.add(name.get());
         result = name;
         return S_OK;
     }
@@ -296,7 +305,8 @@ private:
     IStringArray *oldPaths, *newPaths;
     bool cacheLocations, repair;
     std::vector<PathPair> pairs;
-    std::map<IUnknown*, ComPtr<IUnknown>> visited;
+    ObjectSet rewritten;  // workspace names and arguments that were changed themselves
+    ObjectSet made;  // what took the place of something else
 };
 
 }

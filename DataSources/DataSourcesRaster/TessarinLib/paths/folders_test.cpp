@@ -9,6 +9,8 @@
 #include "paths/DirectoryListing.h"
 #include "paths/FileAdapter.h"
 #include "paths/FolderIterator.h"
+#include "paths/Opening.h"
+#include "paths/ReplacePaths.h"
 #include "paths/ScopedDataSources.h"
 #include "util/Create.h"
 
@@ -162,6 +164,34 @@ TEST(FileAdapter, ReadsAndWritesLocalFiles) {
     EXPECT_EQ(RasterUtil::GetTextBuffer(text(folder / "empty.txt"), stream), E_FAIL);
     ComPtr<IMemoryBlobStream> blob;
     EXPECT_EQ(RasterUtil::ReadTextFileContents(text(folder / "none.txt"), -1, &blob), S_FALSE);
+}
+
+// "old" begins "old2" as well: what stands in its new place already must not move on.
+TEST(ReplacePaths, MovesEachDatasetOnce) {
+    const TemporaryFolder folder;
+    for (const char* name : {"old", "old2", "old22"}) {
+        std::filesystem::create_directory(folder / name);
+        testing_support::makeFile(folder / name / "a.tif");
+    }
+    const auto properties = createObject<IPropertySet>(CLSID_PropertySet);
+    const auto twice = createObject<IArray>(CLSID_ObjectArray);
+    properties->SetProperty(L"Raster"_bstr, Variant(testing_support::openDataset(folder / "old/a.tif")));
+    for (int i = 0; i < 2; ++i) twice->Add(properties.get());
+    ComPtr<IUnknown> replacement;
+    EXPECT_EQ(RasterUtil::ReplaceDatasetPaths(twice.get(), &replacement, list(folder / "old").get(), list(folder / "old2").get(), VARIANT_FALSE, VARIANT_FALSE), S_OK);
+    Variant moved;
+    BString path;
+    properties->GetProperty(L"Raster"_bstr, &moved);
+    ASSERT_TRUE(query<IRasterDataset>(moved.Object()));
+    query<IRasterDataset>(moved.Object())->get_CompleteName(&path);
+    EXPECT_EQ(String(path), text(folder / "old2/a.tif"));
+}
+
+TEST(Opening, NothingLiesInAPlainFile) {
+    const TemporaryFolder folder;
+    for (const char* name : {"a.tif", "b.tif"}) testing_support::makeFile(folder / name);
+    ComPtr<IRasterDataset> dataset;
+    EXPECT_EQ(RasterUtil::OpenRasterDataset(text(folder / "a.tif/b.tif"), &dataset), DATASET_E_MISSING);
 }
 
 TEST(ScopedWorkingDirectory, ComesBack) {

@@ -107,6 +107,9 @@ TEST(CreationOptions, AddFindAndRemove) {
     String options(L"a=1;b=2;c=3");
     RasterUtil::RemoveOption(options, L"b");
     EXPECT_EQ(options, L"a=1;c=3");
+    options = L"a=1;b=x=y;c=";
+    RasterUtil::RemoveOption(options, L"a");
+    EXPECT_EQ(options, L"b=x=y;c=");
     EXPECT_EQ(RasterUtil::GetOption(L"A=1,B=2;C=x=y", L"c"), L"x=y");
     EXPECT_EQ(RasterUtil::GetOption(L"A=1", L"D", int32_t(7)), 7);
 }
