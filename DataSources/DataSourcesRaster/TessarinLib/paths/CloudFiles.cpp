@@ -1,4 +1,5 @@
 #include "paths/CloudFiles.h"
+#include <filesystem>
 #include "paths/CloudConnections.h"
 #include "paths/CloudRecognition.h"
 #include "paths/LocalCopies.h"
@@ -29,6 +30,16 @@ String localCopyOf(const wchar_t* origin, const wchar_t* object) {
     name.TrimLeft(L"/");
     if (name.IsEmpty() || !PathCanonicalizeW(root, folder) || !PathCanonicalizeW(canonical, folder + L"/" + name) || canonical == root || !PathIsPrefixW(root, canonical)) return String();
     return canonical;
+}
+
+HRESULT fetchCopy(IRasterCloudStorage* storage, const BString& object, const String& local) {
+    const String part = GenerateFileName(FileSystemPath(local).GetPath(false), L"part", L"");
+    const HRESULT downloaded = storage->DownloadFile(object, BString(part), 0);
+    std::error_code failure;
+    if (SUCCEEDED(downloaded)) std::filesystem::rename(HostPath(part), HostPath(local), failure);
+    if (SUCCEEDED(downloaded) && !failure) return S_OK;
+    DeleteFileW(part);
+    return FAILED(downloaded) ? downloaded : E_FAIL;
 }
 
 namespace RasterUtil {
@@ -89,12 +100,7 @@ HRESULT DownloadCloudFileToTemp(const wchar_t* path, BSTR* localPath) {
     if (!storage) return E_FAIL;
     const String local = localCopyOf(connection, object);
     if (local.IsEmpty()) return E_INVALIDARG;
-    DeleteFileW(local);
-    const HRESULT downloaded = storage->DownloadFile(object, BString(local), 0);
-    if (FAILED(downloaded) || !FileSystemPath(local).IsFile()) {
-        DeleteFileW(local);
-        return FAILED(downloaded) ? downloaded : E_FAIL;
-    }
+    RETURN_IF_FAILED(fetchCopy(storage.get(), object, local));
     *localPath = local.ToBSTR();
     return *localPath ? S_OK : E_OUTOFMEMORY;
 }

@@ -120,8 +120,8 @@ bool IsRasterFile(const wchar_t* path, uint32_t attributes) {
         attributes = GetFileAttributesW(path);
         if (attributes == INVALID_FILE_ATTRIBUTES) attributes = 0;
     }
+    if (attributes & (hidden | temporary | offline)) return false;
     const bool isDirectory = attributes & folderBit;
-    if (attributes & (hidden | temporary | offline) && (isDirectory || !RasterUtil::IsZarr(path))) return false;  // ".zgroup" hides nothing
     if (isDirectory ? IsDirTypeRaster(path) : RasterUtil::IsZarr(path) || hasRasterExtension(path)) {
         if (isDirectory || !endsIn(path, {L".flt"})) return true;
         FileSystemPath header(path);

@@ -191,12 +191,7 @@ String FileAdapter::Sync(int32_t flag) {
     if (!cloud) return String(file->GetPath());
     if (flag || !storage) return String();
     const String local = localCopyOf(connection, objectPath);
-    if (local.IsEmpty()) return String();
-    DeleteFileW(local);
-    if (FAILED(storage->DownloadFile(objectPath, BString(local), 0)) || !FileSystemPath(local).IsFile()) {
-        DeleteFileW(local);
-        return String();
-    }
+    if (local.IsEmpty() || FAILED(fetchCopy(storage.get(), objectPath, local))) return String();
     std::error_code ignored;  // an old time: a change right after the download shows as well
     std::filesystem::last_write_time(HostPath(local), std::filesystem::file_time_type::clock::now() - std::chrono::hours(1), ignored);
     localCopy = BString(local);

@@ -130,7 +130,18 @@ TEST_F(CloudFolder, LocalCopiesGoBackWhenChanged) {
         const String copy = file.Sync(0);
         ASSERT_FALSE(copy.IsEmpty());
         std::ofstream(copy.ToUtf8()) << "changed here";
-        file.Close();
+        EXPECT_TRUE(file.Close());
+    }
+    EXPECT_EQ(contentOf(folder / "bucket/dir/a.txt"), "changed here");
+
+    {
+        RasterUtil::FileAdapter file(object);
+        std::ofstream(file.Sync(0).ToUtf8()) << "lost";
+        std::filesystem::rename(folder / "bucket", folder / "away");
+        std::ofstream(folder / "bucket") << ' ';  // the store cannot take it
+        EXPECT_FALSE(file.Close());
+        std::filesystem::remove(folder / "bucket");
+        std::filesystem::rename(folder / "away", folder / "bucket");
     }
     EXPECT_EQ(contentOf(folder / "bucket/dir/a.txt"), "changed here");
 

@@ -154,7 +154,7 @@ HRESULT CopyVAT(ICursor* rows, IRasterDataset* target) {
     RasterStatusHelper status;
     const HRESULT hr = CopyVAT(status, rows, name, L"DEFAULTS", workspace.get(), nullptr, false);
     if (hr < 0) file.Discard();  // the store keeps what it has
-    return hr;
+    return hr < 0 || file.Close() ? hr : STG_E_WRITEFAULT;
 }
 
 HRESULT CopyVAT(ITable* table, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace, IDataset** created, bool clampCounts) {

@@ -232,8 +232,8 @@ bool BitMask::SaveTo(const wchar_t* path) const {
     if (!encoded || !file.Create(1)) return false;
 
     const FileHeader header{fileVersion << 16 | fileTag, uint32_t(columns), uint32_t(rows), uint32_t(size)};
-    const bool written = file.Write(header.data(), sizeof header) == sizeof header && file.Write(stream, int32_t(size)) == int32_t(size);
-    file.Close();
+    bool written = file.Write(header.data(), sizeof header) == sizeof header && file.Write(stream, int32_t(size)) == int32_t(size);
+    written = file.Close() && written;
     _stat64 status;  // what a full disk refused shows only now
     if (written && file.Stat(status) && status.st_size == int64_t(sizeof header + size)) return true;
     file.Delete();

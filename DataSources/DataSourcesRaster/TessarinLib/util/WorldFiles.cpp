@@ -2,8 +2,9 @@
 #include "frame/RasterRegistry.h"
 #include "paths/CloudFiles.h"
 #include "paths/CloudRecognition.h"
-#include "paths/FileAdapter.h"
+#include "paths/ScopedDataSources.h"
 #include "util/Create.h"
+#include "util/Helpers.h"
 #include "util/ReplaceFile.h"
 
 namespace {
@@ -34,10 +35,12 @@ HRESULT numbersOf(IPolynomialXform* affine, WorldNumbers& numbers) {
 
 HRESULT saveText(const String& path, const std::string& text) {
     if (!RasterUtil::IsCloudStorage(path)) return replaceFile(path, text);
-    RasterUtil::FileAdapter file(path);
-    file.Delete();
-    file.Create(1, 0);
-    return file.Write(text.data(), int32_t(text.size())) == int32_t(text.size()) ? S_OK : E_FAIL;
+    wchar_t folder[1024]{};
+    if (!GetUserTempDir(folder, uint32_t(std::size(folder)))) return E_FAIL;
+    RasterUtil::ScratchFileHelper local;
+    local.path = FileSystemPath(GenerateFileName(folder, L"world", L".tmp"));
+    RETURN_IF_FAILED(replaceFile(local.path.Text(), text));
+    return RasterUtil::CopyFileHelper(local.path.Text(), path, false) ? S_OK : E_FAIL;
 }
 
 }
