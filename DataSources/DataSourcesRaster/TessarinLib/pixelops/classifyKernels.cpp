@@ -22,7 +22,7 @@ private:
 };
 
 // Sets the bits of the pixels for which test answers true; other bits stay.
-template <class Test> void setBits(uint8_t* mask, int32_t columns, Test test) {
+template <class Test> PIXEL_INLINE void setBits(uint8_t* mask, int32_t columns, Test test) {
     for (int32_t start = 0; start < columns; start += 64) {
         const int32_t n = std::min(64, columns - start);
         alignas(64) uint8_t flags[64] = {};
@@ -50,14 +50,14 @@ template <class Class> void writeClasses(const Row& row, bool wide, Class classO
     }
 }
 
-template <class T> void markNoData(const Row& row, const Marks& marks) {
+template <class T> PIXEL_LOOP void markNoData(const Row& row, const Marks& marks) {
     if (!marks.hasNoData || !row.noDataMask()) return;
     const T* pixels = row.pixels<T>();
     const T value = T(marks.noData);
     setBits(row.noDataMask(), row.block.columns, [=](int32_t i) { return pixels[i] == value; });
 }
 
-template <class T> void markDifference(uint8_t* mask, const Row& row, bool wanted, double other) {
+template <class T> PIXEL_LOOP void markDifference(uint8_t* mask, const Row& row, bool wanted, double other) {
     if (!wanted || !mask) return;
     const T* pixels = row.pixels<T>();
     const T value = T(other);

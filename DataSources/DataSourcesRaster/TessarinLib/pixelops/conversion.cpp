@@ -14,15 +14,11 @@ template <class Target, class F> PIXEL_INLINE Target roundHalfUp(F x) {
     if constexpr (std::is_unsigned_v<Target> && sizeof(Target) < 4) {
         constexpr F almostHalf = std::is_same_v<F, float> ? F(0.49999997f) : F(0.49999999999999994);  // the number below 0.5
         return Target(int32_t(x + almostHalf));
-    } else if constexpr (std::is_same_v<F, float> && sizeof(Target) == 4) {
-        const int32_t whole = int32_t(x);
-        const float rest = x - float(whole);
-        return whole + (rest >= 0.5f) - (rest < -0.5f);
-    } else {  // adding this number leaves no room for a fraction: the nearest integer stands in the lowest bits
+    } else {  // the large number leaves room for halves only: x + 1/4 rounded to halves, whose count stands in the lowest bits
         using Bits = std::conditional_t<std::is_same_v<F, float>, uint32_t, uint64_t>;
-        constexpr F noFraction = std::is_same_v<F, float> ? F(12582912.0) : F(6755399441055744.0);
-        const F sum = x + noFraction;
-        return Target(Target(std::bit_cast<Bits>(sum)) + Target(x - (sum - noFraction) >= F(0.5)));
+        constexpr F almostQuarter = std::is_same_v<F, float> ? F(0.24999999f) : F(0.24999999999999997);  // the number below 0.25
+        constexpr F onlyHalves = std::is_same_v<F, float> ? F(6291456.0) : F(3377699720527872.0);
+        return Target(std::bit_cast<Bits>(x + almostQuarter + onlyHalves) >> 1);
     }
 }
 
@@ -42,11 +38,11 @@ template <class Target, class Source> PIXEL_INLINE Target convertValue(Source x)
         constexpr int64_t low = std::max<int64_t>(TargetLimits::min(), SourceLimits::min()), high = std::min<int64_t>(TargetLimits::max(), SourceLimits::max());
         return Target(x < Source(low) ? Source(low) : x > Source(high) ? Source(high) : x);
     } else if constexpr (std::is_same_v<Source, float> && std::is_same_v<Target, int32_t>) {
-        constexpr float end = 2147483648.0f, last = 2147483520.0f;  // the largest float that fits, 127 below the largest integer
+        constexpr float end = 2147483648.0f;  // no float lies between the largest integer and this
         float value = x == x ? x : 0;
         value = value > -end ? value : -end;
-        value = value < last ? value : last;
-        return roundHalfUp<Target>(value) + (x >= end ? 127 : 0);
+        const float whole = std::floor(value);
+        return value < end ? int32_t(whole) + (value - whole >= 0.5f) : TargetLimits::max();
     } else {
         using F = std::conditional_t<sizeof(Target) == 4, double, Source>;
         constexpr F low = TargetLimits::min(), high = TargetLimits::max();
