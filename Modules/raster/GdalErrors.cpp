@@ -17,7 +17,7 @@ void CPL_STDCALL GdalErrors::handle(CPLErr kind, CPLErrorNum number, const char*
     auto* errors = static_cast<GdalErrors*>(CPLGetErrorHandlerUserData());
     if (!errors || kind < CE_Warning) return;
     if (errors->messages.size() < 20) errors->messages.push_back({kind == CE_Fatal ? CE_Failure : kind, number, message});
-    if (kind < CE_Failure) return;
+    if (kind < CE_Failure || number == CPLE_NotSupported) return;  // a format without pyramids, say, has written its pixels all the same
     if (errors->text.empty()) errors->text = *message ? message : "GDAL gave no reason";
     errors->full |= systemError == ENOSPC || systemError == EDQUOT || systemError == EFBIG || std::strstr(message, "No space left") != nullptr;
     errors->denied |= systemError == EACCES || systemError == EROFS || std::strstr(message, "Permission denied") != nullptr || std::strstr(message, "Read-only file system") != nullptr;

@@ -151,6 +151,7 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     if (pixels.bits) set("NBITS", CPLSPrintf("%d", pixels.bits));
     if (pixels.signedByte) set("PIXELTYPE", "SIGNEDBYTE");
     if (tiff || cog) set("BIGTIFF", "IF_SAFER");
+    if (EQUAL(format.driver, "NITF")) set("ICORDS", "G");  // room for the corners
     if (tiff && bands > 3) set("ALPHA", "NO");  // a fourth band may be infrared: transparency is a band named "Alpha"
     if (!definition) return options;
 

@@ -106,14 +106,13 @@ std::string textOf(ISpatialReference* reference) {
 
 HRESULT readPlace(GDALDataset& dataset, GdalPlace& place) {
     place.native = pixelGrid(dataset);
-    if (storedXform(dataset, place.xform) == S_OK && place.xform) return S_OK;
     double geo[6];
     const bool none = dataset.GetGeoTransform(geo) != CE_None || (geo[0] == 0 && geo[1] == 1 && geo[2] == 0 && geo[3] == 0 && geo[4] == 0 && geo[5] == 1);
+    const bool northUp = !none && geo[2] == 0 && geo[4] == 0 && geo[1] > 0 && geo[5] < 0;
+    if (northUp) place.native = {geo[0], geo[3] + geo[5] * dataset.GetRasterYSize(), geo[0] + geo[1] * dataset.GetRasterXSize(), geo[3]};
+    if (storedXform(dataset, place.xform) == S_OK && place.xform) return S_OK;  // begins where the native extent lies
     const auto reference = referenceOf(dataset.GetGCPCount() && none ? dataset.GetGCPSpatialRef() : dataset.GetSpatialRef());
-    if (!none && geo[2] == 0 && geo[4] == 0 && geo[1] > 0 && geo[5] < 0) {
-        place.native = {geo[0], geo[3] + geo[5] * dataset.GetRasterYSize(), geo[0] + geo[1] * dataset.GetRasterXSize(), geo[3]};
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, place.xform));
-    }
+    if (northUp) RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, place.xform));
     else if (!none) RETURN_IF_FAILED(affine(geo, place.xform));
     else if (dataset.GetGCPCount() >= 3 && SUCCEEDED(controlPoints(dataset, reference.get(), place.xform))) {}
     else if (rationalPolynomials(dataset, place.xform) == S_OK) return S_OK;  // in WGS 1984 by itself
@@ -130,13 +129,14 @@ CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope&
     CPLErr result = CE_None;
     const bool known = !text.empty() && spatial.importFromWkt(text.c_str()) == OGRERR_NONE;
     if (known || dataset.GetSpatialRef()) result = dataset.SetSpatialRef(known ? &spatial : nullptr);
+    const WKSEnvelope grid = pixelGrid(dataset);
+    const bool plain = native.xmin == grid.xmin && native.ymin == grid.ymin && native.xmax == grid.xmax && native.ymax == grid.ymax;
+    double none[6] = {0, 1, 0, 0, 0, 1}, old[6];
+    double placed[6] = {native.xmin, (native.xmax - native.xmin) / dataset.GetRasterXSize(), 0, native.ymax, 0, (native.ymin - native.ymax) / dataset.GetRasterYSize()};
+    double* const geo = plain ? none : placed;
+    if (dataset.GetGeoTransform(old) != CE_None) std::copy(none, none + 6, old);
+    if (!std::equal(old, old + 6, geo)) result = std::max(result, dataset.SetGeoTransform(geo));
     if (query<IIdentityXform>(xform)) {
-        const WKSEnvelope grid = pixelGrid(dataset);
-        const bool plain = native.xmin == grid.xmin && native.ymin == grid.ymin && native.xmax == grid.xmax && native.ymax == grid.ymax;
-        double geo[6] = {native.xmin, (native.xmax - native.xmin) / dataset.GetRasterXSize(), 0, native.ymax, 0, (native.ymin - native.ymax) / dataset.GetRasterYSize()};
-        double old[6];
-        const bool same = dataset.GetGeoTransform(old) == CE_None && std::equal(old, old + 6, geo);
-        if (!plain && !same) result = std::max(result, dataset.SetGeoTransform(geo));
         if (dataset.GetMetadata(xformDomain)) dataset.SetMetadata(nullptr, xformDomain);
         return result;
     }

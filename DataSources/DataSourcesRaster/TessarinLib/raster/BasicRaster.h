@@ -274,6 +274,7 @@ private:
     HRESULT HandOn(int32_t dataset);
     HRESULT MakeExternalIO();
     void BandsChanged(int32_t index);
+    void DropVATandColormap();
     void DropXform();  // unless the caller put it
     HRESULT TakeXformFromBands();
     void UpdateNativeGrid();

@@ -103,6 +103,8 @@ HRESULT BasicRaster::CopyProperties(IRaster* other) {
         switches->get_IgnoreXform(&ignoreXform);
     }
     if (auto multidimensional = query<IMultidimensionalRaster>(other)) multidimensional->get_MultidimensionalDefinition(&multidimensionalDefinition);
+    multidimensionalInfo.reset();
+    slices.reset();
     return Invalidate();
 }
 

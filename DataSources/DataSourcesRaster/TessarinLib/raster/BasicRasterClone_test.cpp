@@ -73,3 +73,19 @@ TEST(BasicRasterClone, GivesRastersOfSingleBands) {
     EXPECT_EQ(pixels(second.get()), "101 102 / 111 112");
     EXPECT_EQ(query<IRasterImpl>(raster)->GetRaster(3, &second), E_INVALIDARG);
 }
+
+TEST(BasicRasterClone, KeepsNothingOfReplacedBands) {
+    const auto dataset = makeDataset({.columns = 2, .rows = 1});
+    const auto raster = makeRaster();
+    const auto view = query<IRaster2>(raster);
+    Variant value;
+    ASSERT_EQ(view->GetPixelValue(0, 1, 0, value.Out()), S_OK);
+    ASSERT_EQ(view->putref_AttributeTable(makeTable(memoryWorkspace().get(), L"classes", {{L"Value", norvFieldInteger}}).get()), S_OK);
+    query<IRasterBandCollection>(raster)->Clear();
+    EXPECT_EQ(view->GetPixelValue(0, 1, 0, value.Out()), E_PENDING);
+    query<IRasterBandCollection>(raster)->AppendBands(query<IRasterBandCollection>(dataset).get());
+    ComPtr<ITable> table;
+    view->get_AttributeTable(&table);
+    EXPECT_FALSE(table);
+    EXPECT_EQ(pixels(raster.get()), "0 1");
+}

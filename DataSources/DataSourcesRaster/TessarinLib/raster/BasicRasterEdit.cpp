@@ -232,6 +232,8 @@ HRESULT BasicRaster::ReadEdit(IPnt* topLeft, IPixelBlock* block) {
         // Each pixel of the raster covers factor × factor pixels of the band and shows the middle one. Tiles hold whole pixels of the raster.
         const int32_t factor = saturated<int32_t>(cellX / bandCellX + 0.5);
         if (factor < 1 || factor > 4096) return S_FALSE;  // tiles would not fit into memory
+        const auto drift = [factor](double cell, double bandCell, int32_t count) { return std::fabs(cell / bandCell - factor) * count; };
+        if (drift(cellX, bandCellX, shape.width) >= factor || drift(cellY, bandCellY, shape.height) >= factor) return S_FALSE;  // by a pixel across the block
         const int32_t tileSize = 511 - 511 % factor + factor;
         const double firstColumn = (column * cellX + area.xmin - box.xmin) / bandCellX, firstRow = (row * cellY + box.ymax - area.ymax) / bandCellY;
         if (bands.Count() == 1) {
@@ -239,7 +241,8 @@ HRESULT BasicRaster::ReadEdit(IPnt* topLeft, IPixelBlock* block) {
             const auto end = [&](int32_t start, int32_t length) { return saturated<int32_t>(start + double(length) * factor); };
             if (transaction->IsDirty(x, y, end(x, shape.width), end(y, shape.height), nullptr) != S_OK) return S_FALSE;
         }
-        RETURN_IF_FAILED(reuseBlock({1, tileSize, tileSize, shape.type}, tile));
+        const auto needed = [&](int32_t length) { return int32_t(std::min<int64_t>(tileSize, int64_t(length) * factor)); };
+        RETURN_IF_FAILED(reuseBlock({1, needed(shape.width), needed(shape.height), shape.type}, tile));
         const PixelPlane target = planeOf(block, band);
         const int32_t step = tileSize / factor;
         for (int32_t top = 0; top < shape.height; top += step)

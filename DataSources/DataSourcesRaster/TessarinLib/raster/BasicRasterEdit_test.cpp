@@ -182,6 +182,18 @@ TEST(BasicRasterEdit, ShowsPendingEditsAtLowerResolution) {
     EXPECT_EQ(pixels(raster.get()), "0 7 0 0 / 0 0 0 0");
 }
 
+TEST(BasicRasterEdit, ShowsPixelsInPlaceWhereCellsDoNotFit) {
+    const auto raster = makeRaster({.columns = 6, .rows = 1});
+    query<IRasterPrivate>(raster)->put_Resampling(VARIANT_FALSE);
+    query<IRasterProps>(raster)->put_Width(4);
+    const std::string before = pixels(raster.get());
+    const auto edit = query<ITransactionalRasterEdit>(raster);
+    edit->Enable(1);
+    edit->Begin();
+    ASSERT_EQ(edit->SetPixelValue(0, 0, Variant(0)), S_OK);
+    EXPECT_EQ(pixels(raster.get()), before);
+}
+
 TEST(BasicRasterEdit, PastesOnItsOwnCells) {
     const auto raster = makeRaster({.columns = 10, .rows = 20, .bands = 2, .cellSize = 10, .cellHeight = 5, .value = [](int32_t, int32_t, int32_t) { return 0; }});
     const auto source = makeRaster({.columns = 33, .rows = 67, .bands = 2, .left = 14, .bottom = 21, .value = [](int32_t, int32_t, int32_t band) { return 7 + band; }});
@@ -210,4 +222,16 @@ TEST(BasicRasterEdit, PastesOnItsOwnCells) {
         const bool inside = column >= 1 && column < 5 && row >= 2 && row < 16;
         ASSERT_EQ(values[size_t(i)], inside ? 7 + band : 0) << column << ' ' << row;
     }
+}
+
+TEST(BasicRasterEdit, PastesFromAnotherReference) {
+    const auto raster = makeRaster({.columns = 10, .rows = 10, .left = 500000, .bottom = 5000000, .cellSize = 1000, .wkid = 32632, .value = [](int32_t, int32_t, int32_t) { return 0; }});
+    // Around 9.06 E, 45.2 N: at 504715, 5005175.
+    const auto source = makeRaster({.columns = 20, .rows = 20, .left = 9.05, .bottom = 45.19, .cellSize = 0.001, .wkid = 4326, .value = [](int32_t, int32_t, int32_t) { return 7; }});
+    const auto edit = query<ITransactionalRasterEdit>(raster);
+    edit->Enable(1);
+    edit->Begin();
+    ASSERT_EQ(edit->CopyFrom(source.get()), S_OK);
+    EXPECT_EQ(pixels(raster.get(), 4, 4, 1, 1), "7");
+    EXPECT_EQ(pixels(raster.get(), 0, 0, 3, 1), "0 0 0");
 }

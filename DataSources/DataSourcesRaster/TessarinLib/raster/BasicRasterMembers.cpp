@@ -31,6 +31,9 @@ void BasicRaster::BandsChanged(int32_t index) {
     ++noDataRevision;
     xformerBindPending = true;
     externalIO.reset();
+    multidimensionalInfo.reset();
+    slices.reset();
+    DropPixelCache();
     if (index == 0) nativeExtent.reset();  // the native grid is the first band's
 }
 
@@ -66,6 +69,7 @@ HRESULT BasicRaster::Remove(int32_t index) {
     bands.Remove(index);
     if (index < noDataValues.Count()) noDataValues.Remove(index);
     BandsChanged(index);
+    if (index == 0) DropVATandColormap();
     if (bands.Count() == 0) {
         DropXform();
         if (!extentSet) extent.reset();
@@ -81,8 +85,14 @@ HRESULT BasicRaster::Clear() {
     EmptyDatasets();
     ReleaseBands();
     BandsChanged(0);
+    DropVATandColormap();
     DropXform();
     return S_OK;
+}
+
+void BasicRaster::DropVATandColormap() {  // they are those of the first band
+    attributeTable.reset();
+    colormap.reset();
 }
 
 void BasicRaster::DropXform() {

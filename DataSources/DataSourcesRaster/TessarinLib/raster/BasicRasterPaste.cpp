@@ -46,9 +46,16 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     double cellX = 0, cellY = 0;
     RETURN_IF_FAILED(MeanCellSize(&cellX, &cellY));
     if (!sourceExtent || !(cellX > 0) || !(cellY > 0)) return E_INVALIDARG;
+    // Between two known coordinate systems the source is projected.
+    ComPtr<ISpatialReference> reference, sourceReference;
+    get_SpatialReference(&reference);
+    source->get_SpatialReference(&sourceReference);
+    const bool projects = reference && sourceReference && !isUnknown(reference.get()) && !isUnknown(sourceReference.get());
+    if (projects && (Project(sourceExtent.get(), reference.get()) != S_OK || IsEmptyExtent(sourceExtent.get()))) return E_INVALIDARG;
     const Snapped place = snap(cornersOf(sourceExtent.get()), cornersOf(ownExtent.get()), cellX, cellY);
     if (place.columns < 1 || place.rows < 1) return E_INVALIDARG;  // smaller than half a cell
     sourceExtent->PutCoords(place.xmin, place.ymin, place.xmax, place.ymax);
+    if (projects) RETURN_IF_FAILED(source->put_SpatialReference(reference.get()));
     RETURN_IF_FAILED(source->put_Width(place.columns));
     RETURN_IF_FAILED(source->put_Height(place.rows));
     RETURN_IF_FAILED(source->put_Extent(sourceExtent.get()));

@@ -16,13 +16,10 @@
 #include "pixelops/saving.h"
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
+#include "sar/supportdata/SupportData.h"
 #include "util/StatisticsCopy.h"
 
 using namespace rasterobject;
-
-namespace RadarUtil {
-TESSARIN_API HRESULT CopySupportData(IUnknown* source, IUnknown* target);
-}
 
 // Formats may want other properties than the raster has; it gets its own back, to the last flag.
 struct BasicRaster::SavedProperties {
@@ -79,6 +76,7 @@ struct BasicRaster::SaveTarget {
     int32_t layout = 1;
 
     bool isFormat(const wchar_t* other) const { return CompareNoCase(format, other) == 0; }
+    bool isTemporary() const { return isFormat(L"Temporary Image"); }
     HRESULT reopen(IRasterDataset** dataset) const {
         const auto rasters = query<IRasterWorkspace>(workspace);
         return rasters ? rasters->OpenRasterDataset(BString(name), dataset) : E_NOINTERFACE;
@@ -351,6 +349,7 @@ HRESULT BasicRaster::SaveByWriter(const SaveTarget& target, IRasterFormatFactory
     if (target.multidimensional) CopyMultidimensionalInfo(target.layout, dataset.get());
     if (!replacement) return dataset.copyTo(result);
     RETURN_IF_FAILED(replacement->finish(dataset.get(), false));
+    if (target.isTemporary()) return dataset.copyTo(result);  // its files go with the object
     dataset.reset();
     return target.reopen(result);
 }
@@ -374,7 +373,7 @@ HRESULT BasicRaster::CreateTarget(const SaveTarget& target, const String& name, 
 
 HRESULT BasicRaster::SaveByCopy(SaveTarget& target, bool withMask, IRasterDataset** result) {
     const auto self = query<IRaster>(this);
-    const bool permanent = !target.isFormat(L"Temporary Image");
+    const bool permanent = !target.isTemporary();
     const String format = permanent ? target.format : String(L"IMAGINE Image");
     Replacement replacement(target.workspace.get(), target.name);
     RETURN_IF_FAILED(replacement.prepare());
@@ -402,6 +401,7 @@ HRESULT BasicRaster::SaveByCopy(SaveTarget& target, bool withMask, IRasterDatase
     Complete(target, helper.get(), dataset.get());
     if (auto blocks = replacement.isFile() ? query<IRasterDataset3>(dataset) : nullptr) RETURN_IF_FAILED(blocks->RefreshRasterBlocks());
     RETURN_IF_FAILED(replacement.finish(dataset.get(), permanent));
+    if (!permanent) return dataset.copyTo(result);
     return target.reopen(result);
 }
 

@@ -108,6 +108,14 @@ TEST_F(BasicRasterSave, TakesTheWayOfEachFormat) {
     }
 }
 
+TEST_F(BasicRasterSave, TemporaryImageGoesWithItsDataset) {
+    ComPtr<IRasterDataset> saved;
+    ASSERT_EQ(save(makeRaster(), L"a.img", L"Temporary Image", &saved), S_OK);
+    EXPECT_EQ(pixels(saved.get()), "0 1 2 3 / 10 11 12 13 / 20 21 22 23");
+    saved.reset();
+    EXPECT_THAT(files(), testing::IsEmpty());
+}
+
 TEST_F(BasicRasterSave, LetsAGeodatabaseSaveByItself) {
     // Any dataset will do: the workspace makes and fills it.
     const ClassEntry inMemory(CLSID_GeodatabaseRasterDataset, nullptr, [](const GUID& iid, void** object) { return HxCreateInstance(CLSID_MemoryRasterDataset, iid, object); });

@@ -140,6 +140,7 @@ private:
     ComPtr<ISpatialReference> referenceAfter(norvTransformDirection direction);
     bool hasTransformer3D();
     void placePoint(double x, double y);
+    HRESULT placeArea(IEnvelope* area, ComPtr<IEnvelope>& placed);
     HRESULT lookUp(double x, double y, bool search, double* z);
     double aboveEllipsoid(double x, double y, double z);
     bool isPreparedFor(double cellWidth, double cellHeight, const WKSEnvelope& area, double margin) const;

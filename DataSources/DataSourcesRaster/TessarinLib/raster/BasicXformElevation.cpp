@@ -36,6 +36,15 @@ ComPtr<ISpatialReference> referenceOf(IRasterProps* raster) {
 
 }
 
+// A copy of an area in map space, which callers often leave without a reference.
+HRESULT BasicXform::placeArea(IEnvelope* area, ComPtr<IEnvelope>& placed) {
+    RETURN_IF_FAILED(CloneAs(area, &placed));
+    ComPtr<ISpatialReference> reference;
+    if (placed) placed->get_SpatialReference(&reference);
+    if (placed && !isLocated(reference.get()) && isLocated(spatialReference.get())) placed->putref_SpatialReference(spatialReference.get());
+    return S_OK;
+}
+
 void BasicXform::placePoint(double x, double y) {
     point->PutCoords(x, y);
     point->putref_SpatialReference(spatialReference.get());
@@ -77,7 +86,7 @@ HRESULT BasicXform::lookUp(double x, double y, bool search, double* z) {
     const WKSEnvelope box = cornersOf(extent.get());
     double column = (x - box.xmin) / ((box.xmax - box.xmin) / columns), row = (box.ymax - y) / ((box.ymax - box.ymin) / rows);
     if (search) {
-        const auto inside = [](double position, int32_t count) { return !(position > 0) ? 0.5 : position < count ? position : count - 0.5; };
+        const auto inside = [](double position, int32_t count) { return position > 0.5 ? std::min(position, count - 0.5) : 0.5; };  // between the outermost centres
         column = inside(column, columns);
         row = inside(row, rows);
     }
@@ -219,7 +228,8 @@ HRESULT BasicXform::cellSizeOfDEM(IEnvelope* area, double& cellWidth, double& ce
     RETURN_IF_FAILED(size->QueryCoords(&cellWidth, &cellHeight));
     const auto reference = referenceOf(properties.get());
     if (IsSameSpatialReference(reference.get(), spatialReference.get())) return S_OK;
-    ComPtr<IEnvelope> place = copyOf(area);
+    ComPtr<IEnvelope> place;
+    RETURN_IF_FAILED(placeArea(area, place));
     if (!place || place->Project(reference.get()) != S_OK) RETURN_IF_FAILED(properties->get_Extent(&place));
     ProjectCellSize2(norvCellSizeByCentrePoint, place.get(), spatialReference.get(), cellWidth, cellHeight);
     return S_OK;
@@ -283,7 +293,7 @@ HRESULT BasicXform::ComputeMinimumMaximumZ(IEnvelope* area, double cellWidth, do
     const auto properties = query<IRasterProps>(dem);
     if (!properties) return S_FALSE;
     ComPtr<IEnvelope> part, extent;
-    RETURN_IF_FAILED(CloneAs(area, &part));
+    RETURN_IF_FAILED(placeArea(area, part));
     if (part->Project(referenceOf(properties.get()).get()) != S_OK) return S_FALSE;
     RETURN_IF_FAILED(properties->get_Extent(&extent));
     part->Intersect(extent.get());

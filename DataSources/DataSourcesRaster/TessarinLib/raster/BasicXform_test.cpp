@@ -148,6 +148,7 @@ TEST(BasicXform, TakesHeightsFromTheConstantOrTheElevationModel) {
         {99.7, 110.2, false, S_OK, 4 + 10 * 4, "another neighbour is missing: the upper left one"},
         {90, 100, false, S_FALSE, -9999, "outside"},
         {90, 100.5, true, S_OK, slope(95.5, 100.5), "outside: the nearest edge"},
+        {95.2, 100.5, true, S_OK, slope(95.5, 100.5), "in the outer half of an edge cell"},
     };
     for (const auto& c : cases)
         for (const bool prepared : {false, true}) {
@@ -206,6 +207,23 @@ TEST(BasicXform, KeepsHeightsOfTheAreaThatItPrepared) {
     xform->put_ApplyDEM(VARIANT_FALSE);
     EXPECT_EQ(xform->Prepare(0, 1, 1, area.get()), S_OK);
     EXPECT_EQ(xform->grid.values, nullptr);
+}
+
+TEST(BasicXform, ConvertsTheCellSizeOfTheElevationModel) {
+    const struct { int32_t model; double left, bottom, cellSize; int32_t map; double xmin, ymin, xmax, ymax, cellLow, cellHigh; } cases[] = {
+        {4326, 9, 45.1, 0.001, 32632, 501000, 5001000, 503000, 5003000, 70, 115},  // degrees on a map in metres
+        {32632, 500000, 5000000, 100, 4326, 9.01, 45.16, 9.03, 45.18, 0.0008, 0.0014},
+    };
+    for (const auto& c : cases) {
+        const auto xform = makeObject<DoublingXform>();
+        xform->putref_SpatialReference(spatialReference(c.map).get());
+        const auto dem = with(*xform, makeRaster({.columns = 100, .rows = 100, .type = rstPixelF32, .left = c.left, .bottom = c.bottom, .cellSize = c.cellSize, .wkid = c.model}));
+        const auto area = makeEnvelope(c.xmin, c.ymin, c.xmax, c.ymax);  // in map space without saying so
+        ASSERT_EQ(xform->Prepare(0, 0, 0, area.get()), S_OK);
+        EXPECT_GT(xform->grid.cellWidth, c.cellLow) << c.map;
+        EXPECT_LT(xform->grid.cellWidth, c.cellHigh) << c.map;
+        EXPECT_EQ(xform->ComputeMinimumMaximumZ(area.get(), 0, 0), S_OK) << c.map;
+    }
 }
 
 TEST(BasicXform, CapsTheGridOfALargeArea) {

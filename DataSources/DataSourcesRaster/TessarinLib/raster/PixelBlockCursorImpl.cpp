@@ -32,7 +32,9 @@ HRESULT PixelBlockCursorImpl::Create(IRawPixels* pixels, SIZE blockSize) {
     if (block) return E_FAIL;
     if (blockSize.cx < 1 || blockSize.cy < 1) return E_INVALIDARG;
     RETURN_IF_FAILED(StartScan(pixels));
+    Finish();
     scan.SetBlockSize(blockSize);
+    raster.reset();
     rawPixels = pixels;
     finished = false;
     return S_OK;

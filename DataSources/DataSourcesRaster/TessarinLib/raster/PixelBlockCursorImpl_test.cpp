@@ -22,6 +22,7 @@ TEST(PixelBlockCursor, ReadsBlockAfterBlock) {
     for (const bool rawPixels : {false, true}) {
         PixelBlockCursorImpl cursor;
         const SIZE size{2, 2};
+        ASSERT_EQ(cursor.Create(makeRaster().get()), S_OK) << "another one takes its place";
         ASSERT_EQ(rawPixels ? cursor.Create(query<IRawPixels>(band).get(), size) : cursor.Create(fullRaster(dataset.get()).get(), &size), S_OK);
         std::string text;
         POINT corner{};

@@ -82,7 +82,7 @@ bool RasterIO::advance() {
 
 bool RasterIO::find(int32_t id) {
     while (pendingId != endRecord && pendingId < id)
-        if ((pendingId != 0 && !skip()) || !advance()) return false;
+        if ((pendingId != 0 && !skip()) || !advance()) pendingId = endRecord;  // where the next record begins is not known
     return pendingId == id && id > 0;
 }
 
@@ -112,7 +112,10 @@ int32_t RasterIO::get_obj(IUnknown** object) {
     if (!succeeded(HxStreamRead(stream, classId))) return 0;
     if (classId == GUID_NULL) return 1;
     ComPtr<IPersistStream> persistent;
-    if (!succeeded(HxCreateInstance(classId, persistent))) return 0;
+    if (!succeeded(HxCreateInstance(classId, persistent))) {
+        pendingId = endRecord;  // only the object knows where its data end
+        return 0;
+    }
     *object = persistent.get();
     return succeeded(persistent.detach()->Load(stream));
 }

@@ -118,7 +118,8 @@ TEST_F(RasterIOTest, EndsWithDamagedStreams) {
         {1, 0, 0, 0, 0xF0, 0xFF, 0xFF, 0x7F, 5},                         // 2 GB that are not there
         {1, 0, 0, 0, 0xFE, 0xFF, 0xFF, 0xFF, 1, 2, 3, 4},                // length -2
         {0, 0, 0, 0, 4, 0, 0, 0, 1, 2, 3, 4},                            // id 0
-        {1, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16},  // no such class
+        {1, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16,  // no such class; its data look like records
+         0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2, 0, 0, 0, 4, 0, 0, 0, 1, 2, 3, 4},
     };
     for (const auto& record : records) {
         auto content = start;
@@ -128,6 +129,7 @@ TEST_F(RasterIOTest, EndsWithDamagedStreams) {
         ASSERT_TRUE(reader.InitCheck(magic));
         int32_t number = 0;
         EXPECT_FALSE(reader.Read(2, &number));
+        EXPECT_FALSE(reader.Read(2, &number)) << "nor in what follows";
         EXPECT_EQ(reader.End(), 1);
     }
 }
