@@ -393,3 +393,21 @@ TEST(FileRasterDataset, SavedRastersAreTheSameForGdal) {
         EXPECT_EQ(wrong, 0) << name;
     }
 }
+
+TEST(FileRasterDataset, KeepsWhereANewTransformBegins) {
+    const TemporaryFolder folder;
+    for (const double left : {100.0, -0.5}) {  // on the map, and on the grid of pixels
+        const bool onMap = left > 0;
+        auto dataset = makeFile(folder / "a.tif", {.columns = 6, .rows = 4, .left = left, .bottom = onMap ? 200 : -3.5, .cellSize = onMap ? 2.0 : 1.0});
+        ComPtr<IEnvelope> native, extent;
+        const auto target = makeEnvelope(1000, 1000, 1600, 1400);
+        query<IGeoDataset2>(dataset)->get_NativeExtent(&native);
+        const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);
+        ASSERT_EQ(xform->DefineFromEnvelopes(native.get(), target.get()), S_OK);
+        ASSERT_EQ(query<IGeoDatasetSchemaEdit2>(dataset)->AlterGeodataXform(xform.get()), S_OK);
+        ASSERT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
+        dataset.reset();
+        query<IGeoDataset>(openDataset(folder / "a.tif"))->get_Extent(&extent);
+        EXPECT_EQ(extentText(extent.get()), "1000 1000 1600 1400") << left;
+    }
+}

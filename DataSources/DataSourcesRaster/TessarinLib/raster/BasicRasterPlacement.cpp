@@ -35,6 +35,7 @@ HRESULT BasicRaster::GetExtent(IEnvelope** result) {
 
 HRESULT BasicRaster::put_GeodataXform(IGeodataXform* xform) {
     if (xform) {
+        if (ignoreXform) EmptyDatasets();  // sub-rasters were given the old one
         geodataXform = xform;
         geodataXform->get_SpatialReference(&spatialReference);
         xformSet = true;

@@ -189,7 +189,7 @@ HRESULT FilteredRaster::GetPixelValue(int32_t band, int32_t column, int32_t row,
     if (!IsCached(column, row)) {
         // Whoever goes on to the right is likely to walk the whole line, and the next one.
         constexpr int32_t ahead = 64;
-        const bool scanning = (row == cacheRow && column - cachedColumns == cacheColumn) || (row - 1 == cacheRow && cachedColumns == ahead);
+        const bool scanning = (row == cacheRow && column == int64_t(cacheColumn) + cachedColumns) || (row == int64_t(cacheRow) + 1 && cachedColumns == ahead);
         RETURN_IF_FAILED(ReadCache(column, row, scanning ? ahead : 2, 2));
     }
     return pixelCache->GetValue(band, column - cacheColumn, row - cacheRow, value);
