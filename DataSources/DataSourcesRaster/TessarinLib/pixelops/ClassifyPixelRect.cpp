@@ -41,6 +41,8 @@ int32_t result(const std::shared_ptr<const ClassifyPixelRect::Kernel>& kernel) {
 
 bool ClassifyPixelRect::putMarks(rstPixelType type, const double* noData, const double* background, bool dropEqual) {
     pixelType = type;
+    rangeStarts.clear();
+    rangeClasses.clear();
     marks = {false, false, noData ? *noData : 0, background ? *background : 0};
     marks.hasNoData = noData && holds(type, marks.noData);
     marks.hasBackground = background && holds(type, marks.background);
@@ -238,8 +240,6 @@ void ClassifyPixelRect::prepareRanges(double* bounds, int32_t boundCount, const 
     QueryMinMax(type, &low, &high);
     const bool isInteger = type < rstPixelF32;
     const double end = isInteger ? high + 1 : infinity;
-    rangeStarts.clear();
-    rangeClasses.clear();
     if (!isInteger) {
         rangeStarts.push_back(-std::numeric_limits<double>::quiet_NaN());
         rangeClasses.push_back(-1);

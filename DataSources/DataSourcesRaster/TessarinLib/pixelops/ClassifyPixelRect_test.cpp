@@ -56,6 +56,8 @@ TEST(ClassifyPixelRect, findsRanges) {
     EXPECT_EQ(row.noData, 0x07);
     EXPECT_EQ(bounds[1], 20.000000000000004);
     EXPECT_EQ(classifier.IsNoDataPresent(), 1);
+    ASSERT_EQ(classifier.Init(0, 255, 0, 255, rstPixelU8, nullptr, nullptr), 0);
+    EXPECT_EQ(classifier.IsNoDataPresent(), 0);  // nothing stays of the ranges
 }
 
 // Against a plain search among the bounds, for many classes close together and far apart.

@@ -52,7 +52,7 @@ HRESULT ComputeSigmoidLUT(rstPixelType type, int32_t curve, int32_t low, int32_t
         const double width = double(high) - low + 1;
         for (int32_t value = 0; value < size; ++value) {
             const double level = polynomial(c, (value - low) / width);
-            RETURN_IF_FAILED(result->Add(value < low ? 0 : value > high ? 255 : rounded(size == 256 ? width * level + low : 255 * level, 0, 255)));
+            RETURN_IF_FAILED(result->Add(value < low ? 0 : value > high ? 255 : rounded(size == 256 ? std::trunc(width * level + 0.5) + low : 255 * level, 0, 255)));
         }
     }
     return result.copyTo(table);

@@ -1,6 +1,7 @@
 #include "pixelops/attributeTables.h"
 #include "paths/FileAdapter.h"
 #include "pixelops/TableWriting.h"
+#include "util/Helpers.h"
 
 namespace {
 
@@ -87,6 +88,32 @@ bool containsSource(IRaster* raster, IRasterDataset* source) {
     return test && test->Contains(extent.get(), &contains) >= 0 && contains;
 }
 
+// For datasets that build no table themselves: the rows whose values occur in their cells, counted anew.
+HRESULT storeMatchingRows(ITable* table, IRasterDataset2* target, IRasterDatasetEdit* edit) {
+    ComPtr<IRaster> cells;
+    ComPtr<IUniqueValuesBuilder> builder;
+    ComPtr<IUniqueValues> values;
+    rstPixelType type = rstPixelUnknown;
+    RETURN_IF_FAILED(target->CreateFullRaster(&cells));
+    if (const auto properties = query<IRasterProps>(cells)) properties->get_PixelType(&type);
+    if (type < rstPixelU1 || type > rstPixelS32) return E_INVALIDARG;  // other cells may all differ
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_UniqueValuesBuilder, builder));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_UniqueValues, values));
+    RETURN_IF_FAILED(builder->FromRaster(cells.get(), 0, values.get()));
+
+    ComPtr<IWorkspaceFactory> factory;
+    ComPtr<IWorkspace> memory;
+    ComPtr<IDataset> matching;
+    const String name = GetUniqueName();
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_InMemoryWorkspaceFactory, factory));
+    RETURN_IF_FAILED(factory->OpenFromFile(L"GPInMemoryWorkspace"_bstr, 0, &memory));
+    RETURN_IF_FAILED(CopyVAT(table, name, L"", memory.get(), &matching, true));
+    HRESULT hr = CopyVAT(values.get(), name, L"", memory.get(), nullptr);
+    if (hr >= 0) hr = edit->AlterAttributeTable(query<ITable>(matching).get());
+    matching->Delete();
+    return hr;
+}
+
 }
 
 ComPtr<IField> makeField(const wchar_t* name, norvFieldType type) {
@@ -122,18 +149,20 @@ HRESULT CopyVAT(ITable* table, IRaster* raster, IRasterDataset* target) {
 
     BString format;
     target->get_Format(&format);
+    HRESULT built = S_OK;
     if (format != L"GRID") {
         ComPtr<IRasterDataset> source;
         if (const auto raster2 = query<IRaster2>(raster)) raster2->get_RasterDataset(&source);
         if (source) {
             if (containsSource(raster, source.get())) return storeWhole(), S_OK;
-            dataset->BuildAttributeTable(VARIANT_TRUE);  // the counts of a part are not those of the whole
+            built = dataset->BuildAttributeTable(VARIANT_TRUE);  // the counts of a part are not those of the whole
         }
     }
     ComPtr<IFields> fields;
     int32_t fieldCount = 0;
     if (table->get_Fields(&fields) >= 0 && fields) fields->get_FieldCount(&fieldCount);
-    if (fieldCount > 3) dataset->MergeAttributeTable(table);  // more than id, value and count
+    if (fieldCount > 3) built = dataset->MergeAttributeTable(table);  // more than id, value and count
+    if (const auto whole = query<IRasterDataset2>(target); built == E_NOTIMPL && whole && edit) storeMatchingRows(table, whole.get(), edit.get());
     return S_OK;
 }
 

@@ -34,7 +34,7 @@ HRESULT updateRows(ITable* table, IUniqueValues* values, int32_t valueField, int
         Variant value;
         int32_t index = -1;
         RETURN_IF_FAILED(row->get_Value(valueField, value.Out()));
-        if (!value.IsNumeric() || values->GetIndex(value, &index) != S_OK || written[index]) RETURN_IF_FAILED(rows->DeleteRow());
+        if (!value.IsNumeric() || values->GetIndex(value, &index) != S_OK) RETURN_IF_FAILED(rows->DeleteRow());
         else {
             double count = 0;
             RETURN_IF_FAILED(values->GetValueCount(index, &count));

@@ -105,6 +105,25 @@ TEST_F(AttributeTables, areBuiltAndUpdatedFromValues) {
     EXPECT_EQ(rows(open(L"wide").get(), {L"Value"}), "-1000000000 / ");
 }
 
+TEST_F(AttributeTables, followTheirRasterAndItsParts) {
+    const RasterSpec spec{.columns = 8, .rows = 4, .wkid = 32632, .value = [](int32_t column, int32_t, int32_t) { return column < 4 ? 1 : column < 6 ? 2 : 3; }};
+    const auto classes = makeTable(memoryWorkspace().get(), L"classes", {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}, {L"Class", norvFieldText}},
+                                   {{Variant(int32_t(1)), Variant(16.0), Variant(L"water")}, {Variant(int32_t(2)), Variant(8.0), Variant(L"wood")}, {Variant(int32_t(3)), Variant(8.0), Variant(L"rock")}});
+    const auto source = makeFile(folder / "a.tif", spec);
+    for (const auto& [columns, name, expected] : {std::tuple{8, L"8.tif", "1 16 water / 2 8 wood / 3 8 rock / "}, {5, L"5.tif", "1 16 water / 2 4 wood / "}}) {
+        const auto raster = fullRaster(source.get());
+        const auto properties = query<IRasterProps>(raster);
+        properties->put_Width(columns);
+        properties->put_Extent(makeEnvelope(0, 0, columns, 4).get());
+        RasterSpec part = spec;
+        part.columns = columns;
+        ASSERT_EQ(CopyVAT(classes.get(), raster.get(), makeFile(folder / name, part).get()), S_OK);
+        const auto table = open((String(name) + L".vat"));
+        ASSERT_TRUE(table) << columns;
+        EXPECT_EQ(rows(table.get(), {L"Value", L"Count", L"Class"}), expected);
+    }
+}
+
 TEST_F(AttributeTables, keepColoursThatAreThere) {
     makeTable(tables.get(), L"c", {{L"Value", norvFieldInteger}, {L"Red", norvFieldInteger}, {L"Green", norvFieldInteger}, {L"Opacity", norvFieldInteger}},
               {{Variant(int32_t(3)), Variant(int32_t(77)), Variant(int32_t(1)), Variant(int32_t(1))}, {Variant(int32_t(7)), Variant(int32_t(78)), Variant(int32_t(2)), Variant(int32_t(2))}});

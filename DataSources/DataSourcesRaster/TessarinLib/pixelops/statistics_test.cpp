@@ -203,6 +203,8 @@ TEST(SigmoidStretch, followsItsCurve) {
     EXPECT_THAT((std::vector<int>{all[999], all[1000], all[1500], all[2000], all[2500], all[3000], all[3001]}), ElementsAre(0, 29, 14, 119, 233, 242, 255));
     ASSERT_EQ(ComputeSigmoidLUT(rstPixelU8, 3, 10, 20, 0, &table), S_OK);
     EXPECT_THAT(numbers(table), ElementsAre(11, 11, 11, 12, 13, 15, 16, 17, 19, 20, 20));
+    ASSERT_EQ(ComputeSigmoidLUT(rstPixelU8, 1, 50, 149, 1, &table), S_OK);
+    EXPECT_EQ(numbers(table)[50], 46);  // the curve begins below its range
     double coefficients[4];
     ASSERT_EQ(SigmoidStretch().GetSigParam(2, coefficients), S_OK);
     ASSERT_EQ(ComputeSigmoidLUT1(rstPixelU8, coefficients, 50, 200, 1, &table), S_OK);

@@ -148,7 +148,8 @@ ClassifyPixelRect* CreateStretchNStdDev(rstPixelType type, double* summary, Stre
     if (!values.read(band)) return nullptr;
     if (values.isFloating) values.data = values.statistics;
     putSummary(summary, values.statistics);
-    const Span stretch{std::max(values.mean - deviations * values.deviation, values.statistics.low), std::min(values.mean + deviations * values.deviation, values.statistics.high)};
+    // In this order a deviation that is not a number leaves the whole range.
+    const Span stretch{std::max(values.statistics.low, values.mean - deviations * values.deviation), std::min(values.statistics.high, values.mean + deviations * values.deviation)};
     putCurve(curve, values.data, stretch);
     putBreaks(breaks, stretch, values.statistics);
     return makeStretch(type, values.data, stretch, noData, background);

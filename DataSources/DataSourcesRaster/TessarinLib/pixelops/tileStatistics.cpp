@@ -9,10 +9,14 @@ namespace {
 constexpr double largest = std::numeric_limits<double>::max();
 constexpr int32_t binCount = 256;
 
-int32_t binOf(double value, const StatDescriptor& descriptor) {
-    const double scale = binCount / (descriptor.maximum - descriptor.minimum), position = value * scale - scale * descriptor.minimum;
-    return position > 0 ? position < binCount - 1 ? int32_t(position) : binCount - 1 : 0;  // one value only: not a number, bin 0
-}
+struct Bins {
+    double scale, offset;
+    explicit Bins(const StatDescriptor& descriptor) : scale(binCount / (descriptor.maximum - descriptor.minimum)), offset(-scale * descriptor.minimum) {}
+    int32_t of(double value) const {
+        const double position = value * scale + offset;
+        return position > 0 ? position < binCount - 1 ? int32_t(position) : binCount - 1 : 0;  // one value only: not a number, bin 0
+    }
+};
 
 bool isNoData(const StatDescriptor& descriptor, double value) { return std::isnan(value) || (descriptor.hasNoData && value == descriptor.noData); }
 
@@ -36,28 +40,44 @@ template <class T, class Visit> void forEachPixel(const PixelPlane& plane, int32
 
 // False when the pass is over: it only lists values, and there are too many.
 template <class T> bool addTile(StatDescriptor& descriptor, const PixelPlane& plane, int32_t width, int32_t height) {
-    double sum = 0, squares = 0, valid = 0;
     const bool measures = descriptor.mode == statCalcStatistics || descriptor.mode == statCalcStatisticsAndValues;
-    bool listsValues = descriptor.mode != statCalcStatistics && descriptor.mode != statCalcHistogram && descriptor.collector, full = false;
-    forEachPixel<T>(plane, width, height, [&](T pixel) {
-        const double value = pixel;
-        if (!std::isnan(value) && listsValues) {
+    bool full = false;
+    if (descriptor.collector && (descriptor.mode == statCalcValues || descriptor.mode == statCalcStatisticsAndValues))
+        forEachPixel<T>(plane, width, height, [&](T pixel) {
             int32_t distinct = 0;
-            descriptor.collector->Add(value, 1, &distinct);
-            if (distinct > descriptor.maxTableRange) listsValues = false, full = true;
-        }
-        if (isNoData(descriptor, value)) return;
-        ++valid;
-        if (descriptor.mode == statCalcHistogram) return void(++descriptor.histogram[binOf(value, descriptor)]);
-        if (!measures) return;
-        descriptor.minimum = std::min(descriptor.minimum, value);
-        descriptor.maximum = std::max(descriptor.maximum, value);
-        sum += value;
-        squares += value * value;
-    });
-    descriptor.pixelCount += valid;
-    descriptor.sum += sum;
-    descriptor.sumOfSquares += squares;
+            if (full || std::isnan(double(pixel))) return;
+            descriptor.collector->Add(pixel, 1, &distinct);
+            full = distinct > descriptor.maxTableRange;
+        });
+
+    // Copies, which the loops can keep in registers.
+    const double noData = descriptor.hasNoData ? descriptor.noData : std::numeric_limits<double>::quiet_NaN();  // equal to no value
+    double minimum = descriptor.minimum, maximum = descriptor.maximum, sum = 0, squares = 0;
+    int64_t valid = 0;
+    if (descriptor.mode == statCalcHistogram)
+        forEachPixel<T>(plane, width, height, [&, bins = Bins(descriptor), histogram = descriptor.histogram](T pixel) {
+            const double value = pixel;
+            if (std::isnan(value) || value == noData) return;
+            ++valid;
+            ++histogram[bins.of(value)];
+        });
+    else
+        forEachPixel<T>(plane, width, height, [&](T pixel) {
+            const double value = pixel;
+            if (std::isnan(value) || value == noData) return;
+            ++valid;
+            minimum = std::min(minimum, value);
+            maximum = std::max(maximum, value);
+            sum += value;
+            squares += value * value;
+        });
+    descriptor.pixelCount += double(valid);
+    if (measures) {
+        descriptor.minimum = minimum;
+        descriptor.maximum = maximum;
+        descriptor.sum += sum;
+        descriptor.sumOfSquares += squares;
+    }
     if (!full) return true;
     if (descriptor.mode == statCalcValues) return false;
     descriptor.mode = statCalcStatistics;
@@ -87,8 +107,9 @@ void addMoments(StatDescriptor& descriptor, const StatValueCount& entry) {
 
 void finishTable(StatDescriptor& descriptor) {  // histogram and moments from the distinct values
     descriptor.histogram = new double[binCount]();
+    const Bins bins(descriptor);
     for (int32_t i = 0; i < descriptor.distinctCount; ++i)
-        descriptor.histogram[binOf(descriptor.distinctTable[i].value, descriptor)] += descriptor.distinctTable[i].count;
+        descriptor.histogram[bins.of(descriptor.distinctTable[i].value)] += descriptor.distinctTable[i].count;
     finishMoments(descriptor);
 }
 
