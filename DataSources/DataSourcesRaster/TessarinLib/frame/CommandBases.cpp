@@ -115,9 +115,10 @@ HRESULT BasicCommand::GetDataset(VARIANT value, const wchar_t* key, bool memoize
         RasterUtil::GetCompleteName(source.get(), &text);
         const Variant cacheKey(text);
         ComPtr<IUnknown> opened;
-        if (Get(cacheKey, &opened) != S_OK || !opened) {
+        const bool isShared = !text.IsEmpty();  // names without a text cannot be told apart
+        if (!isShared || Get(cacheKey, &opened) != S_OK || !opened) {
             RETURN_IF_FAILED(source->Open(&opened));
-            if (memoize) Add(cacheKey, opened.get());
+            if (memoize && isShared) Add(cacheKey, opened.get());
         }
         object = opened;
     }

@@ -21,7 +21,7 @@ public:
     void Dispatch(const String& text, int severity);
 
 private:
-    std::mutex mutex;
+    std::recursive_mutex mutex;  // a receiver may itself call what makes GDAL report
     std::vector<GDALMessageReceiver*> receivers;
 };
 

@@ -154,7 +154,7 @@ std::chrono::nanoseconds RasterProfile::end() {
     if (open.empty()) {
         const std::unique_ptr<ProfileNode> tree(own);
         try { writeReport(*own); }
-        catch (...) {}
+        catch (...) { return {}; }
     }
     return time;
 }

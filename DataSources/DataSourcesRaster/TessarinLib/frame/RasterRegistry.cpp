@@ -73,10 +73,10 @@ bool fillText(wchar_t* buffer, const void* text, size_t size) {
 
 void change(HKEY root, const wchar_t* section, const wchar_t* name, uint32_t type, Bytes value) {
     const std::lock_guard lock(cache().mutex);
-    Bytes& held = cache().values[keyOf(root, section, name)];
-    if (held == value) return;
+    const auto [held, isNew] = cache().values.try_emplace(keyOf(root, section, name));
+    if (!isNew && held->second == value) return;
     cache().changes.push_back({false, type, root, section, name, value});
-    held = std::move(value);
+    held->second = std::move(value);
 }
 
 }

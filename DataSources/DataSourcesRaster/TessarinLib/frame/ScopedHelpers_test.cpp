@@ -96,6 +96,35 @@ TEST(Progressors, AreOutOfUseForAWhile) {
     EXPECT_TRUE(sameObject(back.get(), progressor->asUnknown()));
 }
 
+TEST(CoordinateSettings, ComeBack) {
+    ComPtr<ITransformationSettings> settings;
+    HxCreateInstance(CLSID_SpatialReferenceEnvironment, settings);
+    const auto reference = testing_support::spatialReference(4326);
+    const auto horizon = query<IGeographicHorizon>(reference);
+    const auto current = [&] {
+        VARIANT_BOOL allowed = VARIANT_FALSE;
+        double left = 0;
+        settings->get_AllowHVTransformations(&allowed);
+        horizon->get_LeftLongitude(VARIANT_TRUE, &left);
+        return std::pair(allowed != VARIANT_FALSE, left);
+    };
+    const auto before = current();
+    {
+        const RasterUtil::HVTransformHelper transformations(!before.first);
+        RasterUtil::LeftLongitudeResetHelper longitude;
+        longitude.reset(query<IGeographicCoordinateSystem>(reference).get());
+        horizon->put_LeftLongitude(VARIANT_TRUE, before.second + 180);
+        EXPECT_EQ(current(), std::pair(!before.first, before.second + 180));
+    }
+    EXPECT_EQ(current(), before);
+}
+
+struct Commander final : ComObject<Commander, IMultithreadedCommander> {
+    std::string calls;
+    HRESULT Add(IRasterCommand*) override { calls += "add "; return S_OK; }
+    HRESULT Run() override { calls += "run "; return S_OK; }
+};
+
 constexpr GUID CLSID_TestCommand = "{33333333-0000-4000-8000-000000000001}"_guid;
 
 struct Command final : ComObject<Command, BasicCommand> {
@@ -105,6 +134,13 @@ struct Command final : ComObject<Command, BasicCommand> {
     using BasicCommand::GetRaster;
 };
 const RegisterClass<Command> registration{CLSID_TestCommand, L"Tests.Command"};
+
+TEST(Commands, RunAtTheEndOfTheScope) {
+    const auto commander = makeObject<Commander>();
+    { const RasterUtil::MultithreadedCommanderHelper scope(commander.get(), query<IRasterCommand>(makeObject<Command>()->asUnknown()).get()); }
+    { const RasterUtil::MultithreadedCommanderHelper scope(commander.get(), nullptr), nobody(nullptr, nullptr); }
+    EXPECT_EQ(commander->calls, "add run run ");
+}
 
 TEST(Commands, AreStoredForTheirVersions) {
     const auto command = makeObject<Command>();
@@ -131,6 +167,33 @@ TEST(Commands, AreStoredForTheirVersions) {
     loaded->get_MachineName(&machine);
     loaded->get_Argument(argument.Out());
     EXPECT_TRUE(id == 7 && name == L"name" && machine == L"*" && argument.Text() == L"argument");
+}
+
+struct Name final : ComObject<Name, IName> {
+    const ComPtr<IUnknown> object;
+    explicit Name(ComPtr<IUnknown> object) : object(std::move(object)) {}
+    HRESULT put_NameString(BSTR) override { return E_NOTIMPL; }
+    HRESULT get_NameString(BSTR*) override { return E_NOTIMPL; }
+    HRESULT Open(IUnknown** out) override { return object.copyTo(out); }
+};
+
+TEST(Commands, ShareOpenedDatasetsByTheirCompleteName) {
+    const auto command = makeObject<Command>();
+    const testing_support::TemporaryFolder folder;
+    const auto file = testing_support::makeFile(folder / "a.tif", {.columns = 1, .rows = 1, .values = {{1}}}, L"TIFF");
+    ComPtr<IName> fileName;
+    query<IDataset>(file)->get_FullName(&fileName);
+    ComPtr<IDataset> first, second;
+    ASSERT_EQ(command->GetDataset(Variant(fileName), L"", true, &first), S_OK);
+    ASSERT_EQ(command->GetDataset(Variant(fileName), L"", false, &second), S_OK);
+    EXPECT_TRUE(first && sameObject(first.get(), second.get()));
+
+    for (int i = 0; i < 2; ++i) {  // names without a text: each leads to its own
+        const auto name = makeObject<Name>(query<IUnknown>(testing_support::makeDataset({.columns = 1, .rows = 1, .values = {{1}}})));
+        ComPtr<IDataset> found;
+        EXPECT_EQ(command->GetDataset(Variant(name->asUnknown()), L"", true, &found), S_OK);
+        EXPECT_TRUE(sameObject(found.get(), name->object.get()));
+    }
 }
 
 TEST(Commands, FindTheRasterOfAnArgument) {

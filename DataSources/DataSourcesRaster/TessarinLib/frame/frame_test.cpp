@@ -65,7 +65,7 @@ TEST_F(Settings, ShowAtOnceAndAreWrittenInOrder) {
     EXPECT_FALSE(settings.GetString(L"v", text, L"d", false));
     EXPECT_STREQ(text, L"");
 
-    settings.SetDword(L"kept", 5, false);
+    settings.SetBinary(L"kept", nullptr, 0);
     UpdateRegistry();
     EXPECT_FALSE(settings.GetString(L"v", text, L"d", false));
     EXPECT_STREQ(text, L"d");
@@ -244,6 +244,23 @@ TEST(FormatEntries, KeepThreeAttributes) {
     EXPECT_EQ(entry.Attributes(), 0x1Fu);
 }
 
+struct Echo final : Tessarin::GDALMessageReceiver {  // its own work makes GDAL report
+    std::vector<int> severities;
+    void HandleMessage(const String& text, int severity) override {
+        severities.push_back(severity);
+        if (severity == 1) Tessarin::GDALMessageDispatcher::GetInstance().Dispatch(text, 2);
+    }
+};
+
+TEST(Messages, MayComeWhileOneIsHandled) {
+    Echo echo;
+    auto& dispatcher = Tessarin::GDALMessageDispatcher::GetInstance();
+    dispatcher.Register(&echo);
+    dispatcher.Dispatch(L"e", 1);
+    dispatcher.Unregister(&echo);
+    EXPECT_THAT(echo.severities, ElementsAre(1, 2));
+}
+
 TEST(Messages, GoToEveryReceiverInOrder) {
     const auto outer = makeObject<GPMessages>(), inner = makeObject<GPMessages>();
     auto& dispatcher = Tessarin::GDALMessageDispatcher::GetInstance();
@@ -277,6 +294,7 @@ TEST(Profiler, DISABLED_Recording) {
     { const RasterProfile second(RasterProfile::Node, L"", 0, title(L"é")); }
     EXPECT_GT(root.end().count(), 0);
     EXPECT_EQ(root.end().count(), 0);
+    EXPECT_EQ(RasterProfile(RasterProfile::Node, L"", 0, {}).end().count(), 0);  // without a title there is no report
 }
 
 TEST_F(Settings, SwitchTheProfilerOn) {
