@@ -31,7 +31,7 @@ struct ClassEntry {
 
 // One line beside each class; folders that hold such lines are CMake object libraries, else the linker drops them:
 //     static const RegisterClass<Pnt> registration{CLSID_Pnt, L"Pnt"};
-// The name is the one that XML and JSON documents carry: the CLSID_ name without its prefix unless the class's contract says otherwise;
+// The name is the one that XML and JSON documents carry: the CLSID_ name without its prefix unless the class says otherwise;
 // for workspace factories the programmatic name (data). Tests may register classes of their own: the latest registration of an identifier counts.
 template <class T> struct RegisterClass : ClassEntry {
     explicit RegisterClass(const GUID& clsid, const wchar_t* name = nullptr) : ClassEntry(clsid, name, [](const GUID& iid, void** object) -> HRESULT {

@@ -58,6 +58,7 @@ public:
 
 private:
     friend struct FreeNetworkBuilderTest;
+    friend struct TiePointIndex;
 
     // The tie-point index and the flags of a build.
     void initializeNetwork();

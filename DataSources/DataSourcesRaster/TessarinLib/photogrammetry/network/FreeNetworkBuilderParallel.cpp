@@ -26,12 +26,7 @@ void FreeNetworkBuilderParallel::releaseNetwork() {
 }
 
 void FreeNetworkBuilderParallel::initializeNetwork() {
-    TiePointIndex index(numImages, numTiePoints, numObs, obsImage, obsTiePoint);
-    imageObs = std::move(index.imageObs);
-    tiePointImages = std::move(index.tiePointImages);
-    tiePointObs = std::move(index.tiePointObs);
-    imagePairs = std::move(index.imagePairs);
-    maxImageObsCount = index.maxImageObsCount;
+    TiePointIndex(numImages, numTiePoints, numObs, obsImage, obsTiePoint).moveTo(*this);
 }
 
 void FreeNetworkBuilderParallel::GenerateNetworkAdjustmentData(const std::vector<int>& block, const std::vector<Point3D>& positions, int& tiePoints, std::vector<Obs>& blockObs,

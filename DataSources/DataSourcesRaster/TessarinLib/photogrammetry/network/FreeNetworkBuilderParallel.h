@@ -23,6 +23,7 @@ public:
 
 private:
     friend struct FreeNetworkBuilderTest;
+    friend struct TiePointIndex;
 
     void initializeNetwork();
     void GenerateNetworkAdjustmentData(const std::vector<int>& block, const std::vector<Point3D>& positions, int& tiePoints, std::vector<Obs>& blockObs,

@@ -167,6 +167,13 @@ TEST(RelativeOrientation, NullSpaceIsOrthonormalAndSolvesThePairs) {
 
 TEST(RelativeOrientation, FindsASidewaysBaseline) {  // whose essential matrix ends in 0
     SyntheticBlock block({.strips = 1, .perStrip = 2, .noise = 0, .tilt = 0});
+    for (int o = 1; o < block.numObs(); ++o)  // the first common tie point is seen twice in one image: the others still pair up
+        if (block.obsTiePoint[o] == block.obsTiePoint[o - 1]) {
+            block.obs.push_back(Obs(block.obs[o]));
+            block.obsImage.push_back(int(block.obsImage[o]));
+            block.obsTiePoint.push_back(int(block.obsTiePoint[o]));
+            break;
+        }
     FreeNetworkBuilder builder = builderOf(block);
     double r[9], t[3];
     ASSERT_TRUE(Inside::essential(builder, 0, 1, 3000, r, t));
@@ -250,7 +257,7 @@ TEST(PCGBundleAdjustment, IndexScaleAndJacobians) {
     a.computeJacobians();
     const auto columnOf = [&](int o, int parameter, int row) {  // by the layout of the rows
         const int i = block.obsImage[o], q = a.imageObsStart[i] + a.rankInImage[o], p = a.pointObsStart[block.obsTiePoint[o]] + a.rankInPoint[o];
-        return parameter < 6 ? a.imageJacobian[16 * q + 8 * row + parameter] : parameter < 14 ? a.cameraJacobian[16 * q + 8 * row + parameter - 6] : a.pointJacobian[8 * p + 4 * row + parameter - 14];
+        return parameter < 6 ? a.imageJacobian[12 * q + 6 * row + parameter] : parameter < 14 ? a.cameraJacobian[16 * q + 8 * row + parameter - 6] : a.pointJacobian[8 * p + 4 * row + parameter - 14];
     };
     const int o = block.numObs() / 2, i = block.obsImage[o], c = imageCamera[i], rankInCamera = i == 2 ? 1 : 0;
     const int starts[3]{a.groupParameterStart[c] + 6 * rankInCamera, a.groupParameterStart[c] + (c == 0 ? 12 : 6), 34 + 3 * block.obsTiePoint[o]};

@@ -31,7 +31,7 @@ int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTie
     std::vector<std::vector<int>> blocksOf(numImages);
     std::vector<uint8_t> inBlock(numImages);
     std::vector<int> matches(numImages), block, open;
-    open.reserve(size_t(std::max(blockSize, 0)) * size_t(maxImageObsCount) / 4);
+    open.reserve(std::min(size_t(std::max(blockSize, 0)) * size_t(maxImageObsCount) / 4, size_t(numTiePoints)));
     int assigned = 0;
     const auto assign = [&](int image, size_t index) {
         blocksOf[image].push_back(int(index));

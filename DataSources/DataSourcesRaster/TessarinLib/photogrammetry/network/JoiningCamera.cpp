@@ -191,6 +191,7 @@ void FreeNetworkBuilder::AddPoints(InteriorOrientation camera, ExteriorOrientati
     }
     sortRightToLeft(fresh);
     for (const PointCandidate& c : fresh) {
+        if (tiePointPoint[c.tiePoint] >= 0) continue;  // seen twice in this image
         const int o2 = partnerObs(c.tiePoint, c.slot);
         if (!pair(c.observation, o2, c.slot, point)) continue;
         const int q = int(points.size()), first = int(adjustObs.size());

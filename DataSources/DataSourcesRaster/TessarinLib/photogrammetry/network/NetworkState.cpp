@@ -7,12 +7,7 @@ FreeNetworkBuilder::FreeNetworkBuilder(int numImages, int numTiePoints, int numO
                                        int maxNetworkImages, const ConfigIncrementalBuilder& config)
     : useCameraList(useCameraList), config(config), maxNetworkImages(maxNetworkImages), numImages(numImages), numTiePoints(numTiePoints), numObs(numObs),
       obs(obs), obsTiePoint(obsTiePoint), obsImage(obsImage), imageCameraIndex(imageCameraIndex), cameras(cameras) {
-    TiePointIndex index(numImages, numTiePoints, numObs, obsImage, obsTiePoint);
-    imageObs = std::move(index.imageObs);
-    tiePointImages = std::move(index.tiePointImages);
-    tiePointObs = std::move(index.tiePointObs);
-    imagePairs = std::move(index.imagePairs);
-    maxImageObsCount = index.maxImageObsCount;
+    TiePointIndex(numImages, numTiePoints, numObs, obsImage, obsTiePoint).moveTo(*this);
     initializeNetwork();
 }
 

@@ -63,7 +63,7 @@ bool PCGBundleAdjustment::obtainStorage(const Counts& n) {
     const size_t o = n.observations, i = n.images, c = n.cameras, p = n.points, parameters = 6 * i + 8 * c + 3 * p;
     return obsResiduals.obtain(o) && trialObsResiduals.obtain(o) && rankInImage.obtain(o) && rankInPoint.obtain(o) && imageObsStart.obtain(i + 1)
         && pointObsStart.obtain(p + 1) && imageRankInCamera.obtain(i) && cameraImageCount.obtain(c) && groupParameterStart.obtain(c) && groupBlockSize.obtain(c)
-        && groupBlockStart.obtain(c) && laneProducts.obtain(8 * (i + c)) && imageJacobian.obtain(16 * o) && cameraJacobian.obtain(16 * o) && pointJacobian.obtain(8 * o)
+        && groupBlockStart.obtain(c) && laneProducts.obtain(8 * (i + c)) && imageJacobian.obtain(12 * o) && cameraJacobian.obtain(16 * o) && pointJacobian.obtain(8 * o)
         && jacobianDirection.obtain(2 * o) && step.obtain(parameters) && diagonal.obtain(parameters) && gradient.obtain(parameters) && cgResidual.obtain(parameters)
         && cgPreconditioned.obtain(parameters) && cgDirection.obtain(parameters) && scaledDirection.obtain(parameters) && normalDirection.obtain(parameters)
         && blockDiagonal.obtain(84 * i + 64 * c + 6 * p) && imageBlockInverses.obtain(36 * i) && schurInverses.obtain(64 * c) && crossInverses.obtain(48 * i)
@@ -86,7 +86,8 @@ void PCGBundleAdjustment::releaseStorage() {
 void PCGBundleAdjustment::begin() {
     imageParameterCount = 6;
     cameraParameterCount = 8;
-    imageLanes = cameraLanes = 8;
+    imageLanes = 6;  // read eight wide: the last two meet zeros
+    cameraLanes = 8;
     pointLanes = 4;
     damping = 0.001;
     observationPairs.resize(nObservations);

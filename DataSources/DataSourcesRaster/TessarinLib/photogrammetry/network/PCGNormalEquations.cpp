@@ -49,9 +49,9 @@ void PCGBundleAdjustment::buildNormalEquations() {
     for (int o = 0; o < nObservations; ++o) {
         const auto [i, j] = observationPairs[o];
         const Obs r = obsResiduals[o];
-        const size_t q = 16 * size_t(imagePosition(o));
-        const float *const ix = imageJacobian.get() + q, *const cx = cameraJacobian.get() + q, *const px = pointJacobian.get() + 8 * size_t(pointPosition(o));
-        addRows<8>(laneProducts.get() + 8 * size_t(i), r.x, ix, r.y, ix + 8);
+        const size_t q = size_t(imagePosition(o));
+        const float *const ix = imageJacobian.get() + 12 * q, *const cx = cameraJacobian.get() + 16 * q, *const px = pointJacobian.get() + 8 * size_t(pointPosition(o));
+        addRows<8>(laneProducts.get() + 8 * size_t(i), r.x, ix, r.y, ix + 6);
         addRows<8>(laneProducts.get() + 8 * size_t(nImages + imageCamera[i]), r.x, cx, r.y, cx + 8);
         addRows<3>(gradient.get() + pointStart(j), r.x, px, r.y, px + 4);
     }
@@ -79,9 +79,9 @@ void PCGBundleAdjustment::buildGroupBlocks() {
         double *const v = blockDiagonal.get() + groupBlockStart[c] + 36 * rank, *const camera = cameraBlock(c), *const w = camera + 64 + 48 * rank;
         double vSum[36]{}, cSum[64]{}, wSum[48]{};
         for (int q = imageObsStart[i]; q < imageObsStart[i + 1]; ++q) {
-            const float *const ix = imageJacobian.get() + 16 * size_t(q), *const cx = cameraJacobian.get() + 16 * size_t(q);
-            addProducts<6, 6>(vSum, ix, ix + 8, ix, ix + 8);
-            addProducts<6, 8>(wSum, ix, ix + 8, cx, cx + 8);
+            const float *const ix = imageJacobian.get() + 12 * size_t(q), *const cx = cameraJacobian.get() + 16 * size_t(q);
+            addProducts<6, 6>(vSum, ix, ix + 6, ix, ix + 6);
+            addProducts<6, 8>(wSum, ix, ix + 6, cx, cx + 8);
             addProducts<8, 8>(cSum, cx, cx + 8, cx, cx + 8);
         }
         std::copy_n(vSum, 36, v);
@@ -199,13 +199,18 @@ void PCGBundleAdjustment::applyPreconditioner() {
 
 void PCGBundleAdjustment::multiplyJacobian() {
     const float* const p = cgDirection.get();
+    float* const lanes = laneProducts.get();  // of each image its six, and two zeros for what stands behind an image row
+    for (int i = 0; i < nImages; ++i) {
+        std::copy_n(p + imageStart(i), 6, lanes + 8 * size_t(i));
+        std::fill_n(lanes + 8 * size_t(i) + 6, 2, 0.0f);
+    }
     for (int o = 0; o < nObservations; ++o) {
         const auto [i, j] = observationPairs[o];
         const size_t q = size_t(imagePosition(o));
-        const float *const ix = imageJacobian.get() + 16 * q, *const cx = cameraJacobian.get() + 16 * q, *const px = pointJacobian.get() + 8 * size_t(pointPosition(o));
-        const float *const atImage = p + imageStart(i), *const atCamera = p + cameraStart(imageCamera[i]), *const atPoint = p + pointStart(j);
+        const float *const ix = imageJacobian.get() + 12 * q, *const cx = cameraJacobian.get() + 16 * q, *const px = pointJacobian.get() + 8 * size_t(pointPosition(o));
+        const float *const atImage = lanes + 8 * size_t(i), *const atCamera = p + cameraStart(imageCamera[i]), *const atPoint = p + pointStart(j);
         jacobianDirection[2 * q] = dot<8>(ix, atImage) + dot<8>(cx, atCamera) + dot<4>(px, atPoint);
-        jacobianDirection[2 * q + 1] = dot<8>(ix + 8, atImage) + dot<8>(cx + 8, atCamera) + dot<4>(px + 4, atPoint);
+        jacobianDirection[2 * q + 1] = dot<8>(ix + 6, atImage) + dot<8>(cx + 8, atCamera) + dot<4>(px + 4, atPoint);
     }
 }
 
@@ -216,8 +221,8 @@ void PCGBundleAdjustment::multiplyNormalMatrix() {
         const auto [i, j] = observationPairs[o];
         const size_t q = size_t(imagePosition(o));
         const float x = jacobianDirection[2 * q], y = jacobianDirection[2 * q + 1];
-        const float *const ix = imageJacobian.get() + 16 * q, *const cx = cameraJacobian.get() + 16 * q, *const px = pointJacobian.get() + 8 * size_t(pointPosition(o));
-        addRows<8>(laneProducts.get() + 8 * size_t(i), x, ix, y, ix + 8);
+        const float *const ix = imageJacobian.get() + 12 * q, *const cx = cameraJacobian.get() + 16 * q, *const px = pointJacobian.get() + 8 * size_t(pointPosition(o));
+        addRows<8>(laneProducts.get() + 8 * size_t(i), x, ix, y, ix + 6);
         addRows<8>(laneProducts.get() + 8 * size_t(nImages + imageCamera[i]), x, cx, y, cx + 8);
         addRows<3>(normalDirection.get() + pointStart(j), x, px, y, px + 4);
     }

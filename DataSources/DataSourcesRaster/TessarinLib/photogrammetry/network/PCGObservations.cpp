@@ -117,7 +117,7 @@ void PCGBundleAdjustment::computeJacobians() {
         const double xx = (factor + 2.0 * u * u * slope + 2 * p1 * v + 6 * p2 * u) * a, xy = (2.0 * u * v * slope + 2 * p1 * u + 2 * p2 * v) * a;
         const double yy = (factor + 2.0 * v * v * slope + 6 * p1 * v + 2 * p2 * u) * a;
 
-        float *const ix = imageJacobian.get() + 16 * size_t(imagePosition(o)), *const iy = ix + 8;
+        float *const ix = imageJacobian.get() + 12 * size_t(imagePosition(o)), *const iy = ix + 6;
         const auto fill = [&](int k, double first, double second, double third, float* x, float* y) {  // rows of the camera point's change
             x[k] = float(xx * (first - u * third) + xy * (second - v * third));
             y[k] = float(xy * (first - u * third) + yy * (second - v * third));

@@ -287,7 +287,13 @@ bool FreeNetworkBuilder::computeEssential(int a, int b, double focalA, double fo
     std::vector<Obs> first, second;
     std::vector<int> common;
     findTiePointsInCommon(a, b, first, second, common);
-    const int n = int(std::min({first.size(), second.size(), common.size()}));
+    if (first.size() != common.size() || second.size() != common.size()) {  // one seen twice in an image would shift all pairs behind it
+        const auto firstSeen = [&](int t, int image) { return obs[tiePointObs[t][std::find(tiePointImages[t].begin(), tiePointImages[t].end(), image) - tiePointImages[t].begin()]]; };
+        first.clear();
+        second.clear();
+        for (int t : common) { first.push_back(firstSeen(t, a)); second.push_back(firstSeen(t, b)); }
+    }
+    const int n = int(common.size());
     if (n < 5) return false;
     std::vector<int> order(n);
     std::iota(order.begin(), order.end(), 0);

@@ -9,4 +9,12 @@ struct TiePointIndex {
     int maxImageObsCount = 0;
 
     TiePointIndex(int numImages, int numTiePoints, int numObs, const int* obsImage, const int* obsTiePoint);
+
+    template <class Builder> void moveTo(Builder& builder) {
+        builder.imageObs = std::move(imageObs);
+        builder.tiePointImages = std::move(tiePointImages);
+        builder.tiePointObs = std::move(tiePointObs);
+        builder.imagePairs = std::move(imagePairs);
+        builder.maxImageObsCount = maxImageObsCount;
+    }
 };
