@@ -64,7 +64,7 @@ bool PCGBundleAdjustment::obtainStorage(const Counts& n) {
     return obsResiduals.obtain(o) && trialObsResiduals.obtain(o) && rankInImage.obtain(o) && rankInPoint.obtain(o) && imageObsStart.obtain(i + 1)
         && pointObsStart.obtain(p + 1) && imageRankInCamera.obtain(i) && cameraImageCount.obtain(c) && groupParameterStart.obtain(c) && groupBlockSize.obtain(c)
         && groupBlockStart.obtain(c) && laneProducts.obtain(8 * (i + c)) && imageJacobian.obtain(12 * o) && cameraJacobian.obtain(16 * o) && pointJacobian.obtain(8 * o)
-        && jacobianDirection.obtain(2 * o) && step.obtain(parameters) && diagonal.obtain(parameters) && gradient.obtain(parameters) && cgResidual.obtain(parameters)
+        && step.obtain(parameters) && diagonal.obtain(parameters) && gradient.obtain(parameters) && cgResidual.obtain(parameters)
         && cgPreconditioned.obtain(parameters) && cgDirection.obtain(parameters) && scaledDirection.obtain(parameters) && normalDirection.obtain(parameters)
         && blockDiagonal.obtain(84 * i + 64 * c + 6 * p) && imageBlockInverses.obtain(36 * i) && schurInverses.obtain(64 * c) && crossInverses.obtain(48 * i)
         && groupWork.obtain(48 * i) && cameraWork.obtain(64) && pointCounter.obtain(p) && imageCounter.obtain(i) && cameraCounter.obtain(c);
@@ -78,7 +78,7 @@ bool PCGBundleAdjustment::reserve(int maxObservations, int maxImages, int maxCam
 void PCGBundleAdjustment::releaseStorage() {
     const auto release = [](auto&... storage) { (storage.release(), ...); };
     release(obsResiduals, trialObsResiduals, rankInImage, rankInPoint, imageObsStart, pointObsStart, imageRankInCamera, cameraImageCount, groupParameterStart, groupBlockSize,
-            groupBlockStart, laneProducts, imageJacobian, cameraJacobian, pointJacobian, jacobianDirection, step, diagonal, gradient, cgResidual, cgPreconditioned, cgDirection,
+            groupBlockStart, laneProducts, imageJacobian, cameraJacobian, pointJacobian, step, diagonal, gradient, cgResidual, cgPreconditioned, cgDirection,
             scaledDirection, normalDirection, blockDiagonal, imageBlockInverses, schurInverses, crossInverses, groupWork, cameraWork, pointCounter, imageCounter, cameraCounter);
     reserved = {};
 }

@@ -98,7 +98,7 @@ public:
     Storage<int> groupBlockStart, groupBlockSize, groupParameterStart;
     Storage<float> imageJacobian, cameraJacobian, pointJacobian;
     Storage<double> step, blockDiagonal, diagonal;
-    Storage<float> gradient, cgResidual, cgPreconditioned, cgDirection, jacobianDirection, scaledDirection, normalDirection;
+    Storage<float> gradient, cgResidual, cgPreconditioned, cgDirection, scaledDirection, normalDirection;
     double damping = 0.0;
     Storage<int> pointCounter, imageCounter, cameraCounter;
 
@@ -112,6 +112,8 @@ private:
     int pointStart(int point) const { return 6 * nImages + 8 * nCameras + 3 * point; }
     int imagePosition(int observation) const { return imageObsStart[observationPairs[observation].first] + rankInImage[observation]; }
     int pointPosition(int observation) const { return pointObsStart[observationPairs[observation].second] + rankInPoint[observation]; }
+    // What the search direction changes in the residuals, (x, y) a pair. It is done with before a trial's residuals are computed, and lies in their room.
+    float* jacobianDirection() { return &trialObsResiduals[0].x; }
     template <class Change> void eachPrior(Change change) const;  // (camera, parameter of the camera, weight)
 
     Counts reserved;

@@ -199,6 +199,7 @@ void PCGBundleAdjustment::applyPreconditioner() {
 
 void PCGBundleAdjustment::multiplyJacobian() {
     const float* const p = cgDirection.get();
+    float* const direction = jacobianDirection();
     float* const lanes = laneProducts.get();  // of each image its six, and two zeros for what stands behind an image row
     for (int i = 0; i < nImages; ++i) {
         std::copy_n(p + imageStart(i), 6, lanes + 8 * size_t(i));
@@ -209,18 +210,19 @@ void PCGBundleAdjustment::multiplyJacobian() {
         const size_t q = size_t(imagePosition(o));
         const float *const ix = imageJacobian.get() + 12 * q, *const cx = cameraJacobian.get() + 16 * q, *const px = pointJacobian.get() + 8 * size_t(pointPosition(o));
         const float *const atImage = lanes + 8 * size_t(i), *const atCamera = p + cameraStart(imageCamera[i]), *const atPoint = p + pointStart(j);
-        jacobianDirection[2 * q] = dot<8>(ix, atImage) + dot<8>(cx, atCamera) + dot<4>(px, atPoint);
-        jacobianDirection[2 * q + 1] = dot<8>(ix + 6, atImage) + dot<8>(cx + 8, atCamera) + dot<4>(px + 4, atPoint);
+        direction[2 * q] = dot<8>(ix, atImage) + dot<8>(cx, atCamera) + dot<4>(px, atPoint);
+        direction[2 * q + 1] = dot<8>(ix + 6, atImage) + dot<8>(cx + 8, atCamera) + dot<4>(px + 4, atPoint);
     }
 }
 
 void PCGBundleAdjustment::multiplyNormalMatrix() {
+    const float* const direction = jacobianDirection();
     for (int k = 0; k < nParameters; ++k) normalDirection[k] = float(damping * scaledDirection[k]);
     std::fill_n(laneProducts.get(), 8 * size_t(nImages + nCameras), 0.0f);
     for (int o = 0; o < nObservations; ++o) {
         const auto [i, j] = observationPairs[o];
         const size_t q = size_t(imagePosition(o));
-        const float x = jacobianDirection[2 * q], y = jacobianDirection[2 * q + 1];
+        const float x = direction[2 * q], y = direction[2 * q + 1];
         const float *const ix = imageJacobian.get() + 12 * q, *const cx = cameraJacobian.get() + 16 * q, *const px = pointJacobian.get() + 8 * size_t(pointPosition(o));
         addRows<8>(laneProducts.get() + 8 * size_t(i), x, ix, y, ix + 6);
         addRows<8>(laneProducts.get() + 8 * size_t(nImages + imageCamera[i]), x, cx, y, cx + 8);
@@ -264,7 +266,7 @@ void PCGBundleAdjustment::solveStep() {
     for (int iteration = 0; iteration < 20; ++iteration) {
         multiplyJacobian();
         for (int k = 0; k < nParameters; ++k) scaledDirection[k] = float(cgDirection[k] * diagonal[k]);
-        double curvature = dotProduct(jacobianDirection.get(), jacobianDirection.get(), 2 * nObservations);
+        double curvature = dotProduct(jacobianDirection(), jacobianDirection(), 2 * nObservations);
         if (focalPriorOn) curvature += focalPriorCurvature();
         if (distortionPriorOn) curvature += distortionPriorCurvature();
         curvature += damping * dotProduct(cgDirection.get(), scaledDirection.get(), nParameters);
