@@ -161,6 +161,7 @@ TEST(TextTables, AreOpenedFirstOnManyThreads) {
         std::atomic<int> opened = 0;
         for (int i = 0; i < 8; ++i) threads.emplace_back([&] { opened += bool(open(openWorkspace(CLSID_TextFileWorkspaceFactory, folder.path()), L"a.csv")); });
         for (auto& thread : threads) thread.join();
+        std::filesystem::remove_all(folder.path());  // of the process that ends here
         std::_Exit(opened == 8 ? 0 : 1);
     };
     for (int i = 0; i < 4; ++i) EXPECT_EXIT(openAll(), testing::ExitedWithCode(0), "");
