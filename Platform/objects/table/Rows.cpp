@@ -43,6 +43,21 @@ RowBuffer::RowBuffer(SchemaPtr table) {
 }
 HRESULT RowBuffer::get_Fields(IFields** fields) { return fields ? guarded([&] { return makeFields(schema->fields).copyTo(fields); }) : E_POINTER; }
 
+HRESULT RowBuffer::TakeValue(int32_t index, IRowBuffer* row, int32_t from) {
+    if (row != source.get()) {
+        source = row;
+        sourceValues = dynamic_cast<const RowValues*>(row);
+    }
+    if (!sourceValues || schema->fixedWidth || size_t(index) >= data.cells.size() || size_t(from) >= sourceValues->data.cells.size()) return S_FALSE;
+    const norvFieldType type = schema->fields[size_t(index)].type;
+    const Cell& value = sourceValues->data.cells[size_t(from)];
+    const Cell::Kind usual = type <= norvFieldInteger ? Cell::Integer : type <= norvFieldDouble ? Cell::Real : Cell::Text;
+    if (type > norvFieldText || type != sourceValues->schema->fields[size_t(from)].type || value.kind != usual) return S_FALSE;
+    data.cells[size_t(index)] = value;
+    data.cells[size_t(index)].changed = true;
+    return S_OK;
+}
+
 bool Row::answers(const GUID& iid) const {
     if (iid == IFeature::iid) return schema->shape >= 0;
     return iid != IRasterCatalogItem::iid || schema->raster >= 0;

@@ -2,6 +2,7 @@
 #include "objects/raster/geodataset.h"
 #include "objects/table/Cell.h"
 #include "objects/table/Database.h"
+#include "objects/table/storedValues.h"
 #include "objects/table/table.h"
 #include "objects/workspace/dataset.h"
 
@@ -100,13 +101,17 @@ public:
     HRESULT putValue(int32_t index, const VARIANT& value);
 };
 
-class RowBuffer final : public ComObject<RowBuffer, IRowBuffer, IRowObjectId>, public RowValues {
+class RowBuffer final : public ComObject<RowBuffer, IRowBuffer, IRowObjectId, IStoredValues>, public RowValues {
 public:
     explicit RowBuffer(SchemaPtr schema);
     HRESULT get_Value(int32_t index, VARIANT* value) override { return getValue(index, value); }
     HRESULT put_Value(int32_t index, VARIANT value) override { return putValue(index, value); }
     HRESULT get_Fields(IFields** fields) override;
     HRESULT put_OID(int64_t id) override { data.id = id; return S_OK; }
+    HRESULT TakeValue(int32_t index, IRowBuffer* row, int32_t from) override;
+private:
+    ComPtr<IRowBuffer> source;  // of the last value taken, and what it holds; null for a row of another kind
+    const RowValues* sourceValues = nullptr;
 };
 
 class Row final : public ComObject<Row, IFeature, IRasterCatalogItem>, public RowValues {

@@ -1,5 +1,6 @@
 #include "paths/RowCopy.h"
 #include "frame/frame.h"
+#include "objects/table/storedValues.h"
 #include "raster/FilteredRaster.h"
 #include "util/Create.h"
 #include "util/GeometryTransforms.h"
@@ -164,6 +165,7 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
         columns.push_back(std::move(column));
     }
 
+    const auto stored = query<IStoredValues>(row);
     for (ComPtr<IRow> from; source->NextRow(&from) == S_OK && from;) {
         VARIANT_BOOL goOn = VARIANT_TRUE;
         status.FireContinue(&goOn);
@@ -172,6 +174,7 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
         for (int32_t i = 0; i < fieldMap.Count(); ++i) {
             const Target& column = columns[size_t(i)];
             if (column.source < 0 && !options) continue;
+            if (column.source >= 0 && stored && stored->TakeValue(i, from.get(), column.source) == S_OK) continue;
             Variant value;
             if (column.source < 0) value = column.wantsShape && shape ? grid.toText(shape.get()) : column.constant;
             else {
