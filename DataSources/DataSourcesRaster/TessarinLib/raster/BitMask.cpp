@@ -247,6 +247,9 @@ bool BitMask::Load(const wchar_t* path) {
     if (!file.Open(1) || !readHeader(file, header)) return false;
     const int32_t size = int32_t(header[3]);
     if (size < 0 || size > file.GetLength() - int64_t(sizeof header)) return false;
+    // Three bytes of the stream stand for 32767 of the mask at most: a small file must not ask for all the memory there is.
+    const int64_t mostBytes = (size / 3 + 1) * int64_t(INT16_MAX);
+    if (uint64_t(header[1]) * header[2] / 8 > uint64_t(mostBytes)) return false;
 
     std::vector<uint8_t> stream(size);
     return file.Read(stream.data(), size) == size && SetSize(int32_t(header[1]), int32_t(header[2]))

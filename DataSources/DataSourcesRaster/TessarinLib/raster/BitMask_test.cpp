@@ -152,6 +152,7 @@ TEST(BitMask, TakesNothingFromDamagedFiles) {
         {"negative stream size", changed({{15, 0x80}}), ""},
         {"more bits than the mask holds", changed({{4, 4}}), ""},
         {"fewer bits: the rest is invalid", changed({{8, 3}}), "1111111100/0000001111/0000000000"},
+        {"more pixels than the stream can stand for", changed({{4, 0}, {6, 1}, {8, 64}}), ""},
         {"run beyond the stream", changed({{16, 90}}), ""},
         {"cut header", {16, 0, 1, 0, 10}, ""},
     };
