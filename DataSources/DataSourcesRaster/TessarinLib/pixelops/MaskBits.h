@@ -5,6 +5,7 @@
 #include <bit>
 #include <cstdint>
 #include <cstring>
+#include "pixelops/PixelLoop.h"
 
 namespace MaskBits {
 
@@ -53,21 +54,45 @@ inline void fill(uint8_t* mask, size_t start, size_t count, bool valid) {
     if (tail) write(mask, start + count - tail, tail, valid ? all : 0);
 }
 
-inline void copy(uint8_t* target, size_t targetStart, const uint8_t* source, size_t sourceStart, size_t count) {
-    if (const size_t head = std::min(count, (8 - targetStart % 8) % 8)) {  // then whole bytes of the target
-        write(target, targetStart, head, read(source, sourceStart, head));
-        targetStart += head, sourceStart += head, count -= head;
+// What becomes of the target's bits when those of a source meet them.
+struct Copied { template <class T> static T combine(T, T source) { return source; } };
+struct Intersected { template <class T> static T combine(T target, T source) { return target & source; } };
+struct United { template <class T> static T combine(T target, T source) { return target | source; } };
+
+// Whole bytes of the target; the source begins `shift` bits inside its first byte. Plain loops, for the compiler to make wide.
+template <class Operation> PIXEL_INLINE void combineBytes(uint8_t* target, const uint8_t* source, size_t shift, size_t count) {
+    size_t i = 0;
+    if (shift != 0) {  // eight bytes at a time, and the bits that cross into a neighbour cut off
+        const uint64_t left = 0x0101010101010101 * (0xFF << shift & 0xFF), right = ~left;
+        for (; i + 8 <= count; i += 8) {
+            uint64_t here, next, old;
+            std::memcpy(&here, source + i, 8);
+            std::memcpy(&next, source + i + 1, 8);
+            std::memcpy(&old, target + i, 8);
+            old = Operation::combine(old, (here << shift & left) | (next >> (8 - shift) & right));
+            std::memcpy(target + i, &old, 8);
+        }
+        for (; i < count; ++i) target[i] = Operation::combine(target[i], uint8_t(source[i] << shift | source[i + 1] >> (8 - shift)));
     }
-    uint8_t* to = target + targetStart / 8;
-    const uint8_t* from = source + sourceStart / 8;
-    const size_t shift = sourceStart % 8, whole = count / 8;
-    size_t done = 0;
-    if (shift == 0) std::memmove(to, from, done = whole);
-    else for (; done + 8 <= whole; done += 8) store(to + done, 8, load(from + done, 8) << shift | from[done + 8] >> (8 - shift));
-    for (; done * 8 < count; done += 8) {
-        const size_t n = std::min<size_t>(64, count - done * 8);
-        write(target, targetStart + done * 8, n, read(source, sourceStart + done * 8, n));
-    }
+    for (; i < count; ++i) target[i] = Operation::combine(target[i], source[i]);
+}
+
+template <class Operation> PIXEL_INLINE void combine(uint8_t* target, size_t targetStart, const uint8_t* source, size_t sourceStart, size_t count) {
+    const auto combinePart = [&](size_t bits) {
+        write(target, targetStart, bits, Operation::combine(read(target, targetStart, bits), read(source, sourceStart, bits)));
+        targetStart += bits, sourceStart += bits, count -= bits;
+    };
+    if (const size_t toByte = std::min(count, (8 - targetStart % 8) % 8)) combinePart(toByte);
+    const size_t whole = count / 8 * 8;
+    combineBytes<Operation>(target + targetStart / 8, source + sourceStart / 8, sourceStart % 8, whole / 8);
+    targetStart += whole, sourceStart += whole, count -= whole;
+    if (count > 0) combinePart(count);
+}
+
+// A window of rows; pitches are in bits.
+template <class Operation> PIXEL_LOOP void combineRows(uint8_t* target, size_t targetStart, size_t targetPitch, const uint8_t* source, size_t sourceStart, size_t sourcePitch, size_t width, size_t height) {
+    if (width == targetPitch && width == sourcePitch) width *= height, height = height > 0;  // rows follow each other without a gap
+    for (; height > 0; --height, targetStart += targetPitch, sourceStart += sourcePitch) combine<Operation>(target, targetStart, source, sourceStart, width);
 }
 
 inline bool isUniform(const uint8_t* mask, size_t start, size_t count, bool valid) {

@@ -4,6 +4,7 @@
 #include <limits>
 #include "pixelops/MaskBits.h"
 #include "pixelops/PixelLoop.h"
+#include "pixelops/WidePixels.h"
 
 namespace ClassifyKernels {
 namespace {
@@ -50,18 +51,20 @@ template <class Class> void writeClasses(const Row& row, bool wide, Class classO
     }
 }
 
-template <class T> PIXEL_LOOP void markNoData(const Row& row, const Marks& marks) {
-    if (!marks.hasNoData || !row.noDataMask()) return;
-    const T* pixels = row.pixels<T>();
-    const T value = T(marks.noData);
-    setBits(row.noDataMask(), row.block.columns, [=](int32_t i) { return pixels[i] == value; });
+template <class T> PIXEL_LOOP void markFrom(int32_t start, uint8_t* mask, const T* pixels, int32_t columns, T value, bool isEqual) {
+    setBits(mask + start / 8, columns - start, [=, pixels = pixels + start](int32_t i) { return (pixels[i] == value) == isEqual; });
+}
+// Sets the bits of the pixels that equal the value, or of those that do not.
+template <class T> void mark(uint8_t* mask, const T* pixels, int32_t columns, T value, bool isEqual) {
+    const int32_t done = int32_t(WidePixels::mark(mask, pixels, columns, value, isEqual));
+    if (done < columns) markFrom(done, mask, pixels, columns, value, isEqual);
 }
 
-template <class T> PIXEL_LOOP void markDifference(uint8_t* mask, const Row& row, bool wanted, double other) {
-    if (!wanted || !mask) return;
-    const T* pixels = row.pixels<T>();
-    const T value = T(other);
-    setBits(mask, row.block.columns, [=](int32_t i) { return pixels[i] != value; });
+template <class T> void markNoData(const Row& row, const Marks& marks) {
+    if (marks.hasNoData && row.noDataMask()) mark(row.noDataMask(), row.pixels<T>(), row.block.columns, T(marks.noData), true);
+}
+template <class T> void markDifference(uint8_t* mask, const Row& row, bool wanted, double other) {
+    if (wanted && mask) mark(mask, row.pixels<T>(), row.block.columns, T(other), false);
 }
 
 template <class Derived> struct RowKernel : ClassifyPixelRect::Kernel {
@@ -127,30 +130,35 @@ template <class T> PIXEL_LOOP void lookUpWithMasks(const T* pixels, const uint16
 template <class T> struct ValueTable : RowKernel<ValueTable<T>> {
     std::vector<uint16_t> entries;
     std::vector<uint8_t> levels;  // bytes of their own keep a table of 65,536 in the cache
-    bool wide, anyNoData = false, anyBackground = false;
+    std::vector<T> noData, background;  // the values that are marked so
+    bool wide;
 
     ValueTable(const std::vector<uint16_t>& from, bool wide) : entries(from), levels(from.begin(), from.end()), wide(wide) {
-        for (const uint16_t entry : from) {
-            anyNoData |= entry >= 0x8000;
-            anyBackground |= entry < 0x8000 && (entry & backgroundBit);
+        for (size_t value = 0; value < from.size(); ++value) {
+            if (from[value] >= 0x8000) noData.push_back(T(value));
+            else if (from[value] & backgroundBit) background.push_back(T(value));
         }
     }
     void classifyRow(const Row& row) const {
         const T* pixels = row.pixels<T>();
         const int32_t columns = row.block.columns;
         const bool writesWide = wide && row.block.outStep != 1;
-        uint8_t *noDataMask = anyNoData ? row.noDataMask() : nullptr, *backgroundMask = writesWide ? nullptr : row.backgroundMask();
-        if (backgroundMask && !anyBackground) {
+        uint8_t *noDataMask = noData.empty() ? nullptr : row.noDataMask(), *backgroundMask = writesWide ? nullptr : row.backgroundMask();
+        if (backgroundMask && background.empty()) {
             MaskBits::fill(backgroundMask, 0, columns, true);
             backgroundMask = nullptr;
         }
+        // A single value is found by comparing, which is much quicker than to look at every entry again.
+        const bool looksAtEntries = (noDataMask && noData.size() > 1) || (backgroundMask && background.size() > 1);
+        if (row.block.outStep == 1 && looksAtEntries) return lookUpWithMasks(pixels, entries.data(), columns, row.out(), noDataMask, backgroundMask);
         const auto entry = [pixels, table = entries.data()](int32_t i) { return table[pixels[i]]; };
-        if (row.block.outStep == 1 && (noDataMask || backgroundMask)) return lookUpWithMasks(pixels, entries.data(), columns, row.out(), noDataMask, backgroundMask);
         if (writesWide) writeClasses(row, true, entry);
         else if (row.block.outStep == 1) lookUp(pixels, levels.data(), columns, row.out());
         else writeBytes(row, [pixels, table = levels.data()](int32_t i) { return table[pixels[i]]; });
-        if (noDataMask) setBits(noDataMask, columns, [&](int32_t i) { return entry(i) >= 0x8000; });
-        if (backgroundMask) setBits(backgroundMask, columns, [&](int32_t i) { return (entry(i) & 0xC000) != backgroundBit; });
+        if (noDataMask && noData.size() == 1) mark(noDataMask, pixels, columns, noData[0], true);
+        else if (noDataMask) setBits(noDataMask, columns, [&](int32_t i) { return entry(i) >= 0x8000; });
+        if (backgroundMask && background.size() == 1) mark(backgroundMask, pixels, columns, background[0], false);
+        else if (backgroundMask) setBits(backgroundMask, columns, [&](int32_t i) { return (entry(i) & 0xC000) != backgroundBit; });
     }
 };
 

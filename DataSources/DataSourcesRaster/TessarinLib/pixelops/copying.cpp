@@ -9,11 +9,15 @@ struct Window { int32_t fromColumn, fromRow, toColumn, toRow, width, height; };
 
 void copyMask(const PixelPlane& source, const PixelPlane& target, const Window& window) {
     if (!target.mask) return;
-    for (int32_t row = 0; row < window.height; ++row) {
-        const size_t from = size_t(window.fromRow + row) * source.width + window.fromColumn, to = size_t(window.toRow + row) * target.width + window.toColumn;
-        if (source.mask) MaskBits::copy(target.mask, to, source.mask, from, window.width);
-        else MaskBits::fill(target.mask, to, window.width, true);
-    }
+    const size_t from = size_t(window.fromRow) * source.width + window.fromColumn, to = size_t(window.toRow) * target.width + window.toColumn;
+    if (source.mask) return MaskBits::combineRows<MaskBits::Copied>(target.mask, to, target.width, source.mask, from, source.width, window.width, window.height);
+    for (int32_t row = 0; row < window.height; ++row) MaskBits::fill(target.mask, to + size_t(row) * target.width, window.width, true);
+}
+
+// Plain loops: for short rows a call of memcpy takes longer than the copying.
+PIXEL_LOOP void copyRows(uint8_t* __restrict to, size_t toPitch, const uint8_t* __restrict from, size_t fromPitch, size_t width, int32_t height) {
+    for (; height > 0; --height, to += toPitch, from += fromPitch)
+        for (size_t i = 0; i < width; ++i) to[i] = from[i];
 }
 
 void copyWhole(const PixelPlane& source, const PixelPlane& target, size_t pixelSize) {
@@ -29,8 +33,7 @@ void copyWindow(const PixelPlane& source, const PixelPlane& target, size_t pixel
         return copyWhole(source, target, pixelSize);
     const uint8_t* from = source.as<uint8_t>() + (size_t(window.fromRow) * source.width + window.fromColumn) * pixelSize;
     uint8_t* to = target.as<uint8_t>() + (size_t(window.toRow) * target.width + window.toColumn) * pixelSize;
-    for (int32_t row = 0; row < window.height; ++row, from += source.width * pixelSize, to += target.width * pixelSize)
-        std::memcpy(to, from, window.width * pixelSize);
+    copyRows(to, target.width * pixelSize, from, source.width * pixelSize, window.width * pixelSize, window.height);
     copyMask(source, target, window);
 }
 

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 #include <random>
+#include "pixelops/WidePixels.h"
 #include "pixelops/pixelops.h"
 
 namespace {
@@ -80,6 +81,7 @@ IPixelBlock3* buffers(const ComPtr<IPixelBlock>& block) { return query<IPixelBlo
 template <class Body> void rounds(int count, Body body) {
     for (int round = 0; round < count && !testing::Test::HasFailure(); ++round) {
         SCOPED_TRACE(round);
+        WidePixels::isUsed = round % 2 == 0;  // both roads, whatever the processor would take
         body();
     }
 }
@@ -128,6 +130,28 @@ TEST_P(Kernels, mask) {
                 }
         ASSERT_EQ(hasOther ? Mask(noData, other, buffers(target)) : Mask(noData, buffers(target)), S_OK);
         ASSERT_EQ(Pixels(target.get(), 0), expected) << noData.dblVal << " " << (hasOther ? other.dblVal : -1);
+    });
+}
+
+TEST_P(Kernels, classify) {  // rows as their pixels one by one
+    if (GetParam() < rstPixelU8) return;
+    ClassifyPixelRect classifier;
+    double noData = 3, background = 100;
+    ASSERT_EQ(classifier.Init(0, 255, 20, 200, GetParam(), &noData, &background), 0);
+    rounds(40, [&] {
+        const int32_t width = between(1, 200), height = between(1, 3), maskPitch = (width + 31) / 32 * 4;
+        const auto source = block(width, height);
+        const PixelPlane plane = planeOf(source.get(), 0);
+        std::vector<uint8_t> out(plane.count()), noDataMask(maskPitch * height), backgroundMask(noDataMask), expected[] = {out, noDataMask, noDataMask};
+        classifier.Classify(out.data(), noDataMask.data(), backgroundMask.data(), plane.data, width, height, width, 1);
+        for (size_t i = 0; i < plane.count(); ++i) {
+            uint8_t masks[2][4] = {};
+            classifier.Classify(&expected[0][i], masks[0], masks[1], plane.as<uint8_t>() + i * bytesPerPixel(plane.type), 1, 1, 1, 1);
+            for (int k = 0; k < 2; ++k) expected[k + 1][i / width * maskPitch + i % width / 8] |= masks[k][0] >> i % width % 8;
+        }
+        EXPECT_EQ(out, expected[0]);
+        EXPECT_EQ(noDataMask, expected[1]);
+        EXPECT_EQ(backgroundMask, expected[2]);
     });
 }
 

@@ -3,6 +3,7 @@
 #include <limits>
 #include "pixelops/MaskBits.h"
 #include "pixelops/PixelLoop.h"
+#include "pixelops/WidePixels.h"
 #include "pixelops/noData.h"
 #include "pixelops/pixelTypes.h"
 
@@ -33,8 +34,7 @@ template <class T> PIXEL_INLINE uint64_t maskWord(T* pixels, size_t count, T noD
     return valid;
 }
 
-template <class T> PIXEL_LOOP void maskPixels(uint8_t* mask, T* pixels, size_t count, T noData, T other) {
-    size_t start = 0;
+template <class T> PIXEL_LOOP void maskPixelsFrom(size_t start, uint8_t* mask, T* pixels, size_t count, T noData, T other) {
     for (; start + 64 <= count; start += 64) {
         const uint64_t before = mask ? MaskBits::load(mask + start / 8, 8) : MaskBits::all, valid = maskWord(pixels + start, 64, noData, other, before);
         if (valid != before && mask) MaskBits::store(mask + start / 8, 8, valid);
@@ -42,6 +42,10 @@ template <class T> PIXEL_LOOP void maskPixels(uint8_t* mask, T* pixels, size_t c
     if (start == count) return;
     const uint64_t valid = maskWord(pixels + start, count - start, noData, other, mask ? MaskBits::read(mask, start, count - start) : MaskBits::first(count - start));
     if (mask) MaskBits::write(mask, start, count - start, valid);
+}
+
+template <class T> void maskPixels(uint8_t* mask, T* pixels, size_t count, T noData, T other) {
+    maskPixelsFrom(WidePixels::mask(mask, pixels, count, noData, other), mask, pixels, count, noData, other);
 }
 
 // Packed pixels: values never make a pixel invalid.

@@ -46,7 +46,7 @@ struct Block {
         for (size_t i = 0; invalidShare > 0 && i < plane.count(); ++i)
             if (random() % 1000 < invalidShare * 1000) plane.mask[i / 8] &= uint8_t(~(0x80 >> i % 8));
     }
-    size_t bytes() const { return plane.count() * bytesPerPixel(plane.type); }
+    size_t bytes() const { return plane.count() * bytesPerPixel(plane.type) + plane.maskBytes(); }
     IPixelBlock* block() const { return query<IPixelBlock>(pixels).get(); }
 };
 

@@ -48,7 +48,7 @@ template <class T> void resamplePlane(const PixelPlane& source, const PixelPlane
         T* out = target.as<T>() + row * width;
         if (row && rows[row] == rows[row - 1]) {
             std::memcpy(out, out - width, width * sizeof(T));
-            if (!allValid && target.mask) MaskBits::copy(target.mask, row * width, target.mask, (row - 1) * width, width);
+            if (!allValid && target.mask) MaskBits::combine<MaskBits::Copied>(target.mask, row * width, target.mask, (row - 1) * width, width);
             continue;
         }
         const size_t start = size_t(rows[row]) * source.width;

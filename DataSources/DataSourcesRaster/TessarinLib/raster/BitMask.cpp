@@ -13,44 +13,6 @@
 
 namespace {
 
-struct CopyBits { template <class T> static T combine(T, T source) { return source; } };
-struct IntersectBits { template <class T> static T combine(T target, T source) { return target & source; } };
-struct UniteBits { template <class T> static T combine(T target, T source) { return target | source; } };
-
-// Whole bytes of the target; the source begins `shift` bits inside its first byte. Plain loops, for the compiler to make wide.
-template <class Operation> void combineBytes(uint8_t* target, const uint8_t* source, int32_t shift, size_t count) {
-    size_t i = 0;
-    if (shift != 0) {  // eight bytes at a time, and the bits that cross into a neighbour cut off
-        const uint64_t left = 0x0101010101010101u * (0xFF << shift & 0xFF), right = ~left;
-        for (; i + 8 <= count; i += 8) {
-            uint64_t here, next, old;
-            std::memcpy(&here, source + i, 8);
-            std::memcpy(&next, source + i + 1, 8);
-            std::memcpy(&old, target + i, 8);
-            old = Operation::combine(old, (here << shift & left) | (next >> (8 - shift) & right));
-            std::memcpy(target + i, &old, 8);
-        }
-        for (; i < count; ++i) target[i] = Operation::combine(target[i], uint8_t(source[i] << shift | source[i + 1] >> (8 - shift)));
-    }
-    for (; i < count; ++i) target[i] = Operation::combine(target[i], source[i]);
-}
-
-template <class Operation> void combineBits(uint8_t* target, size_t targetBit, const uint8_t* source, size_t sourceBit, size_t count) {
-    const auto combinePart = [&](size_t bits) {
-        MaskBits::write(target, targetBit, bits, Operation::combine(MaskBits::read(target, targetBit, bits), MaskBits::read(source, sourceBit, bits)));
-        targetBit += bits;
-        sourceBit += bits;
-        count -= bits;
-    };
-    if (const size_t toByte = std::min(count, (8 - targetBit % 8) % 8)) combinePart(toByte);
-    const size_t whole = count / 8 * 8;
-    combineBytes<Operation>(target + targetBit / 8, source + sourceBit / 8, sourceBit % 8, whole / 8);
-    targetBit += whole;
-    sourceBit += whole;
-    count -= whole;
-    if (count > 0) combinePart(count);
-}
-
 // Four sums at a time keep the processor busy.
 [[gnu::always_inline]] inline int64_t countBits(const uint8_t* bytes, int64_t size) {
     int64_t sums[4] = {};
@@ -198,29 +160,25 @@ void BitMask::ClipFrameToMask(int32_t& column, int32_t& row, int32_t& width, int
     height = std::min(height, rows - row);
 }
 
-template <class Combine>
-void BitMask::ForEachRun(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height, Combine combine) {
+template <class Operation> void BitMask::Combine(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height) {
     if (width == 0) width = source.columns;
     if (height == 0) height = source.rows;
     source.ClipFrameToMask(sourceColumn, sourceRow, width, height);
     ClipFrameToMask(column, row, width, height);
     if (!bits || !source.bits || width < 1 || height < 1) return;
-    if (width == columns && width == source.columns)  // rows follow each other without a gap
-        return combine(bits, Index(row, 0), source.bits, source.Index(sourceRow, 0), int64_t(width) * height);
-    for (; height > 0; --height, ++row, ++sourceRow)
-        combine(bits, Index(row, column), source.bits, source.Index(sourceRow, sourceColumn), width);
+    MaskBits::combineRows<Operation>(bits, Index(row, column), columns, source.bits, source.Index(sourceRow, sourceColumn), source.columns, width, height);
 }
 
 void BitMask::Copy(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height) {
-    ForEachRun(source, column, row, sourceColumn, sourceRow, width, height, combineBits<CopyBits>);
+    Combine<MaskBits::Copied>(source, column, row, sourceColumn, sourceRow, width, height);
 }
 
 void BitMask::Intersect(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height) {
-    ForEachRun(source, column, row, sourceColumn, sourceRow, width, height, combineBits<IntersectBits>);
+    Combine<MaskBits::Intersected>(source, column, row, sourceColumn, sourceRow, width, height);
 }
 
 void BitMask::Union(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height) {
-    ForEachRun(source, column, row, sourceColumn, sourceRow, width, height, combineBits<UniteBits>);
+    Combine<MaskBits::United>(source, column, row, sourceColumn, sourceRow, width, height);
 }
 
 bool BitMask::SaveTo(const wchar_t* path) const {

@@ -61,7 +61,7 @@ public:
 
 private:
     int64_t Index(int32_t row, int32_t column) const { return int64_t(row) * columns + column; }
-    template <class Combine> void ForEachRun(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height, Combine combine);
+    template <class Operation> void Combine(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height);
     bool Load(const wchar_t* path);
 
     uint8_t* bits = nullptr;
