@@ -58,6 +58,19 @@ TEST(FileRasterDataset, EveryFormatBringsThePixelsBack) {
     }
 }
 
+TEST(FileRasterDataset, LargePicturesAreCopiedFromDisk) {  // in memory they would be too much
+    const TemporaryFolder folder;
+    const int32_t size = 8200;
+    makeFile(folder / "a.png", {.columns = size, .rows = size, .value = [](int32_t column, int32_t row, int32_t) { return column / 64 ^ row / 64; }}, L"PNG");
+    const auto file = openWithGdal(folder / "a.png");
+    ASSERT_TRUE(file);
+    for (const int row : {0, 4100, size - 1}) {
+        std::vector<uint8_t> line(size_t(size), 0);
+        ASSERT_EQ(file->GetRasterBand(1)->RasterIO(GF_Read, 0, row, size, 1, line.data(), size, 1, GDT_Byte, 0, 0, nullptr), CE_None);
+        for (int column = 0; column < size; ++column) ASSERT_EQ(line[size_t(column)], uint8_t(column / 64 ^ row / 64)) << column << " " << row;
+    }
+}
+
 TEST(FileRasterDataset, GdalSeesWhatWasSaved) {
     const TemporaryFolder folder;
     makeFile(folder / "a.tif", {.columns = 3, .rows = 2, .bands = 2, .type = rstPixelF32, .values = {1, 2, 3, 4, NAN, 6, 7, 8, 9, 10, 11, 12}, .noData = -9999, .left = 100, .bottom = 50, .cellSize = 10, .wkid = 3857});

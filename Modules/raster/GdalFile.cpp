@@ -8,7 +8,9 @@
 #include <unistd.h>
 #include <cpl_vsi.h>
 #include "Modules/raster/GdalFileHandles.h"
+#include "paths/PathStrings.h"
 #include "pixelops/pixelops.h"
+#include "util/Helpers.h"
 
 // Files by path. An entry stays until its file is closed for good, so that nobody opens a file that is still being written.
 struct GdalFile::Registry {
@@ -23,6 +25,28 @@ struct GdalFile::Registry {
 };
 
 namespace {
+
+// Where a driver that only copies will copy from: memory while the pixels are few, else a file that goes with its handle.
+struct Stage {
+    GDALDriver* driver;
+    std::string path;
+    CPLStringList options;
+
+    explicit Stage(int64_t bytes) {
+        constexpr int64_t few = 64 << 20;
+        driver = GetGDALDriverManager()->GetDriverByName(bytes <= few ? "MEM" : "GTiff");
+        if (bytes <= few) return;
+        path = AppendFile(GetTempPath(), GetUniqueName() + L".tif").ToUtf8();
+        for (const char* option : {"TILED=YES", "SPARSE_OK=TRUE", "BIGTIFF=IF_SAFER"}) options.AddString(option);
+    }
+    ~Stage() { if (!path.empty()) VSIUnlink(path.c_str()); }
+    GDALDataset* make(const GdalFile::NewFile& description, const GdalPixels& pixels) {
+        if (pixels.signedByte) options.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
+        return driver->Create(path.c_str(), description.columns, description.rows, description.bands, pixels.type, options.List());
+    }
+    GDALDataset* copy(GDALDataset* source) { return driver->CreateCopy(path.c_str(), source, FALSE, options.List(), nullptr, nullptr); }
+};
+int64_t pixelBytes(int64_t columns, int64_t rows, int32_t bands, rstPixelType type) { return columns * rows * bands * bytesPerPixel(type); }
 
 bool isLocal(const std::string& name) { return !name.empty() && !STARTS_WITH(name.c_str(), "/vsi"); }
 
@@ -207,12 +231,11 @@ HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& 
     if (exists && !copies) RETURN_IF_FAILED(made.removeFiles());
 
     const GdalPixels pixels = gdalPixels(description.type);
-    GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(copies ? "MEM" : description.format->driver);
+    GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(description.format->driver);
     if (!driver) return E_NOTIMPL;
     GdalErrors errors;
-    CPLStringList options = copies ? CPLStringList() : description.options;
-    if (copies && pixels.signedByte) options.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
-    made.writer = driver->Create(copies ? "" : disk.c_str(), description.columns, description.rows, description.bands, pixels.type, options.List());
+    made.writer = copies ? Stage(pixelBytes(description.columns, description.rows, description.bands, description.type)).make(description, pixels)
+                         : driver->Create(disk.c_str(), description.columns, description.rows, description.bands, pixels.type, CPLStringList(description.options).List());
     if (!made.writer) {
         reason = errors.Text();
         return errors.WriteResult(disk) == STG_E_WRITEFAULT ? E_FAIL : errors.WriteResult(disk);
@@ -320,7 +343,7 @@ HRESULT GdalFile::closeWriter() {
         writer = nullptr;
         keep(errors.WriteResult(diskName));
         // GDAL's cache is free now, but in pieces that the system does not get back by itself: whoever reads next would come on top.
-        if (int64_t(width) * height * bandCount * bytesPerPixel(type) > GDALGetCacheMax64() / 2) malloc_trim(0);
+        if (pixelBytes(width, height, bandCount, type) > GDALGetCacheMax64() / 2) malloc_trim(0);
     }
     if (!copy.empty()) keep(replaceOld(copy));
     unlockFile();
@@ -351,7 +374,7 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, bool wr
     if (!wasOpen && madeHere && updatable) RETURN_IF_FAILED(openWriter());
     if (!wasOpen && madeHere && writeAgain && copyFormat && (EQUAL(copyFormat->driver, "PNG") || EQUAL(copyFormat->driver, "GIF"))) {  // loses nothing
         if (GDALDataset* stored = openHandle(false, nullptr)) {
-            writer = GetGDALDriverManager()->GetDriverByName("MEM")->CreateCopy("", stored, FALSE, nullptr, nullptr, nullptr);
+            writer = Stage(pixelBytes(width, height, bandCount, type)).copy(stored);
             GDALClose(stored);
         }
         if (!writer) return RASTER_E_OPEN;

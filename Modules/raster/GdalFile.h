@@ -106,7 +106,7 @@ private:
 
     std::string diskName, key;
     CPLStringList openOptions;
-    const GdalFormat* copyFormat = nullptr;  // the driver only copies: the writer is a dataset in memory
+    const GdalFormat* copyFormat = nullptr;  // the driver only copies: the writer is a dataset of another kind
     CPLStringList copyOptions;
     bool copyDue = false, madeHere = false, updatable = false;
     std::atomic<bool> permanent = true;
