@@ -63,7 +63,7 @@ struct United { template <class T> static T combine(T target, T source) { return
 template <class Operation> PIXEL_INLINE void combineBytes(uint8_t* target, const uint8_t* source, size_t shift, size_t count) {
     size_t i = 0;
     if (shift != 0) {  // eight bytes at a time, and the bits that cross into a neighbour cut off
-        const uint64_t left = 0x0101010101010101 * (0xFF << shift & 0xFF), right = ~left;
+        const uint64_t left = 0x0101010101010101u * (0xFF << shift & 0xFF), right = ~left;
         for (; i + 8 <= count; i += 8) {
             uint64_t here, next, old;
             std::memcpy(&here, source + i, 8);
