@@ -1,6 +1,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
+#include "util/util.h"
 
 namespace {
 
@@ -11,18 +12,25 @@ struct DatasetOpener : testing::Test {
         ASSERT_EQ(HxCreateInstance(CLSID_DatasetOpener, opener), S_OK);
         testing_support::makeFile(folder / "a.tif");
         std::ofstream(folder / "list.csv") << "A\n1\n";
+        ComPtr<IFunctionRasterDataset> computed;
+        const auto image = testing_support::openDataset(folder / "a.tif");
+        ASSERT_EQ(CreateFunctionDataset(CLSID_IdentityFunction, image.get(), nullptr, &computed), S_OK);
+        query<IDataset>(computed)->put_BrowseName(L"seen"_bstr);
+        ASSERT_EQ(SaveProductAsWVFX(computed.get(), String(folder.path().c_str())), S_OK);
         testing_support::makeTable(testing_support::makeGeodatabase(folder.path(), "g").get(), L"T", {{L"A", norvFieldInteger}});
     }
     String path(const char* name) const { return String((folder / name).c_str()); }
     std::string open(const String& location) {
         ComPtr<IDataset> dataset;
         if (FAILED(opener->OpenDataset(Variant(static_cast<const wchar_t*>(location)), &dataset))) return dataset ? "failed with an object" : "failed";
+        if (query<IFunctionRasterDataset>(dataset)) return "computed";
         return query<IRasterDataset>(dataset) ? "raster" : query<ITable>(dataset) ? "table" : "other";
     }
 };
 
 TEST_F(DatasetOpener, FindsWhatATextNames) {
     EXPECT_EQ(open(path("a.tif")), "raster");
+    EXPECT_EQ(open(path("seen.wvfx")), "computed");
     EXPECT_EQ(open(path("list.csv")), "table");
     EXPECT_EQ(open(path("g.jov/T")), "table");
     EXPECT_EQ(open(L" {\"url\": \"" + path("a.tif") + L"\"}"), "raster");
@@ -33,7 +41,7 @@ TEST_F(DatasetOpener, FindsWhatATextNames) {
 }
 
 TEST_F(DatasetOpener, NamesLeadBack) {
-    for (const char* file : {"a.tif", "list.csv", "g.jov/T"}) {
+    for (const char* file : {"a.tif", "seen.wvfx", "list.csv", "g.jov/T"}) {
         ComPtr<IUnknown> name, opened;
         BString location;
         ASSERT_EQ(opener->CreateName(BString(path(file)), &name), S_OK);

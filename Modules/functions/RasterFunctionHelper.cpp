@@ -1,5 +1,6 @@
 // What every raster function stands on: its input seen on any grid, and the description of rasters.
 #include <algorithm>
+#include "Modules/multidimensional/selections.h"
 #include "objects/raster/RasterInfo.h"
 #include "pixelops/pixelops.h"
 #include "raster/raster.h"
@@ -130,6 +131,9 @@ public:
         else if (const auto dataset = query<IRasterDataset2>(raster)) RETURN_IF_FAILED(dataset->CreateFullRaster(&own));
         else return E_INVALIDARG;
         input = own;
+        given.reset();
+        if (const auto cube = query<IMultidimensionalRaster>(input)) cube->get_MultidimensionalDefinition(&given);
+        shown = given;
         if (!resampling) query<IRasterPrivate>(input)->put_Resampling(VARIANT_FALSE);
         return describeInput();
     }
@@ -156,9 +160,11 @@ private:
         });
     }
     HRESULT layOn(IRaster* grid);
+    HRESULT selectSlice(IRaster* grid);
 
     ComPtr<RasterInfo> info;
     ComPtr<IRaster> input;  // this helper's own: its grid changes with every read
+    ComPtr<IMultidimensionalDefinition> given, shown;  // the slices that the input came with, and what it was last told to show
     int32_t readOption = 0;
     bool resampling = true;
 };
@@ -179,7 +185,26 @@ HRESULT RasterFunctionHelper::layOn(IRaster* grid) {
     RETURN_IF_FAILED(to->put_Width(columns));
     RETURN_IF_FAILED(to->put_Height(rows));
     if (readOption != 4) RETURN_IF_FAILED(grid->get_ResampleMethod(&method));
-    return input->put_ResampleMethod(method);
+    RETURN_IF_FAILED(input->put_ResampleMethod(method));
+    return info->multidimensionalInfo ? selectSlice(grid) : S_OK;
+}
+
+// Whoever shows a slice of the output wants that of the input, unless the function selects slices by itself.
+HRESULT RasterFunctionHelper::selectSlice(IRaster* grid) {
+    const auto from = query<IMultidimensionalRaster>(grid), to = query<IMultidimensionalRaster>(input);
+    ComPtr<IMultidimensionalDefinition> current, wanted;
+    if (!to) return S_OK;
+    to->get_MultidimensionalDefinition(&current);
+    if (current.get() != shown.get()) return S_OK;
+    if (from) from->get_MultidimensionalDefinition(&wanted);
+    std::vector<Selection> selections;
+    if (wanted) readSelections(wanted.get(), selections);
+    const bool isKnown = std::ranges::all_of(selections, [this](const Selection& one) {
+        ComPtr<IPropertySet> variable;
+        return meansAll(one.variable) || info->multidimensionalInfo->GetVariableInfo(BString(one.variable), &variable) == S_OK;
+    });
+    RETURN_IF_FAILED(to->putref_MultidimensionalDefinition(wanted && isKnown ? wanted.get() : given.get()));
+    return to->get_MultidimensionalDefinition(&shown), S_OK;  // an equal one may have stayed
 }
 
 HRESULT RasterFunctionHelper::Read(IPnt* topLeft, IUnknown*, IRaster* grid, IPixelBlock* block) {

@@ -110,9 +110,12 @@ HRESULT FileRasterDataset::OpenBytes(VARIANT bytes, IUnknown*, IUnknown*) {
     VSILFILE* held = VSIFileFromMemBuffer(name.c_str(), copy, vsi_l_offset(last) + 1, TRUE);
     if (!held) return E_FAIL;
     VSIFCloseL(held);
-    bytesName = String(name.c_str());
-    const HRESULT result = Open(nullptr, BString(bytesName));
-    return FAILED(result) ? E_FAIL : S_OK;
+    if (FAILED(Open(nullptr, BString(String(name.c_str()))))) {
+        VSIUnlink(name.c_str());
+        return E_FAIL;
+    }
+    bytesName = String(name.c_str());  // only now: opening closes first, and that removes the file
+    return S_OK;
 }
 
 HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {

@@ -92,6 +92,37 @@ TEST(FileRasterSlices, ShowsEachSlice) {
     }
 }
 
+// A mask of another size does not hide the slices, and two images of different sizes are no empty file.
+TEST(FileRasterSlices, FindsTheGridOfTheSlices) {
+    for (const bool hasSlices : {true, false}) {
+        const TemporaryFolder folder;
+        GDALAllRegister();
+        {
+            const GDALDatasetUniquePtr file(GetGDALDriverManager()->GetDriverByName("Zarr")->CreateMultiDimensional((folder / "a.zarr").c_str(), nullptr, nullptr));
+            const auto root = file->GetRootGroup();
+            const Dimensions axes = makeAxes(*root, {{"time", "", "", {1, 2}}, {"y", "m", GDAL_DIM_TYPE_HORIZONTAL_Y, {2, 1}}, {"x", "m", GDAL_DIM_TYPE_HORIZONTAL_X, {1, 2}},
+                                                     {"wide", "m", GDAL_DIM_TYPE_HORIZONTAL_X, {1, 2, 3}}});
+            makeVariable(*root, "a", {axes[1], axes[3]}, GDT_Byte, 10, 0);
+            makeVariable(*root, "b", hasSlices ? Dimensions{axes[0], axes[1], axes[2]} : Dimensions{axes[1], axes[2]}, GDT_Byte, 20, 0);
+        }
+        EXPECT_EQ(pixels(openDataset(folder / "a.zarr").get()), hasSlices ? "20 21 / 22 23" : "10 11 12 / 13 14 15");
+    }
+}
+
+TEST(FileRasterSlices, AreThoseOfAFunctionToo) {
+    const TemporaryFolder folder;
+    makeFile("netCDF", folder / "a.nc");
+    ComPtr<IFunctionRasterDataset> computed;
+    ASSERT_EQ(CreateFunctionDataset(CLSID_IdentityFunction, openDataset(folder / "a.nc").get(), nullptr, &computed), S_OK);
+    ComPtr<IArray> rasters;
+    ASSERT_EQ(need<IMultidimensionalRasterDataset>(computed)->CreateRasters(&rasters), S_OK);
+    for (const auto& [slice, expected] : {std::pair(0, "103.5 . 105.5 / 100.5 101.5 102.5"), {1, "109.5 110.5 111.5 / 106.5 107.5 108.5"}, {6, "27 28 29 / 24 25 26"}}) {
+        ComPtr<IUnknown> raster;
+        rasters->get_Element(slice, &raster);
+        EXPECT_EQ(pixels(need<IRaster>(raster).get()), expected) << slice;
+    }
+}
+
 static double onlyTime(IRasterDataset* dataset) {
     ComPtr<IMultidimensionalInfo> info;
     ComPtr<IDoubleArray> times;

@@ -45,6 +45,13 @@ void findGrid(const std::vector<std::shared_ptr<GDALDimension>>& dimensions, siz
     if (x == y) x = y > 0 ? y - 1 : y + 1;  // only one of them is known
 }
 
+std::pair<GUInt64, GUInt64> gridSize(const GDALMDArray& array) {
+    const auto& dimensions = array.GetDimensions();
+    size_t x = 0, y = 0;
+    findGrid(dimensions, x, y);
+    return {dimensions[x]->GetSize(), dimensions[y]->GetSize()};
+}
+
 ComPtr<IPropertySet> propertiesOf(const GDALMDArray& array) {
     ComPtr<IPropertySet> set;
     if (FAILED(HxCreateInstance(CLSID_PropertySet, set))) return {};
@@ -87,9 +94,17 @@ HRESULT SliceStore::Open(const std::string& path, std::shared_ptr<SliceStore>& s
         for (const auto& dimension : array->GetDimensions())
             if (const auto axis = dimension->GetIndexingVariable()) helpers.insert(axis->GetName());
     }
-    for (const auto& array : arrays)
-        if (array->GetDimensionCount() >= 2 && array->GetDataType().GetClass() == GEDTC_NUMERIC && !helpers.contains(array->GetName())) RETURN_IF_FAILED(opened->add(array));
-    if (opened->variables.empty() || (opened->variables.size() == 1 && opened->variables[0].dimensions.empty())) return S_FALSE;
+    std::erase_if(arrays, [&](const auto& array) {
+        return array->GetDimensionCount() < 2 || array->GetDataType().GetClass() != GEDTC_NUMERIC || helpers.contains(array->GetName());
+    });
+    const size_t images = arrays.size();
+    // The first array with slices tells the grid: a mask of another size may stand before it.
+    if (const auto cube = std::find_if(arrays.begin(), arrays.end(), [](const auto& array) { return array->GetDimensionCount() > 2; }); cube != arrays.end()) {
+        const auto size = gridSize(**cube);
+        std::erase_if(arrays, [&](const auto& array) { return gridSize(*array) != size; });
+    }
+    for (const auto& array : arrays) RETURN_IF_FAILED(opened->add(array));
+    if (opened->variables.empty() || (images == 1 && opened->variables[0].dimensions.empty())) return S_FALSE;
     for (const Variable& variable : opened->variables)
         if (variable.noData != opened->noData) opened->noData.Clear();
     opened->idle.push_back(std::move(handle));

@@ -76,5 +76,6 @@ HRESULT PutImageCoordinates(IRasterDataset* dataset, IRaster* raster) {
     const auto properties = query<IRasterAnalysisProps>(raster);
     if (!dataset || !properties) return E_INVALIDARG;
     const auto extent = nativeExtentOf(dataset);
-    return extent ? properties->putref_AnalysisExtent(extent.get()) : S_OK;
+    if (extent) RETURN_IF_FAILED(properties->putref_AnalysisExtent(extent.get()));  // S_FALSE: without an analysis cell size, which none asks for
+    return S_OK;
 }

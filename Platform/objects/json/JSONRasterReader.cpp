@@ -45,9 +45,9 @@ private:
             if (name->Open(&opened) < 0) return {};
             object = opened;
         }
-        const auto dataset = query<IRasterDataset>(object);
         ComPtr<IRaster> found;
-        if (dataset && dataset->CreateDefaultRaster(&found) < 0) found.reset();
+        if (const auto whole = query<IRasterDataset2>(object)) whole->CreateFullRaster(&found);  // with all its bands
+        else if (const auto dataset = query<IRasterDataset>(object)) dataset->CreateDefaultRaster(&found);
         return found;
     }
     ComPtr<IRaster> raster;

@@ -143,6 +143,11 @@ ComPtr<IUnknown> persistableForm(IUnknown* object) {
         dataset->get_FullName(&name);
         return query<IPersistStream>(name) ? query<IUnknown>(name) : nullptr;
     }
+    if (const auto holder = query<IXMLHolder>(object)) {   // what it holds finds its own way
+        ComPtr<IUnknown> held;
+        holder->get_Object(&held);
+        return persistableForm(held.get());
+    }
     return query<IPersistStream>(object) || query<IPersistClass>(object) ? ComPtr<IUnknown>(object) : nullptr;
 }
 Variant persistableForm(const Variant& value) {

@@ -1,6 +1,7 @@
 #include <set>
 #include "com/factory.h"
 #include "halvex/text.h"
+#include "objects/function/functionDataset.h"
 #include "objects/pixels/formats.h"
 #include "objects/table/ValueObject.h"
 #include "objects/workspace/RasterMaking.h"
@@ -31,6 +32,24 @@ std::set<String> rasterExtensions(bool ofFolders) {
     return extensions;
 }
 
+bool isFunctionFile(const wchar_t* name) {
+    const String extension = FileSystemPath(name).GetExtension();
+    return extension.CompareNoCase(L".wvf") == 0 || extension.CompareNoCase(L".wvfx") == 0;
+}
+
+HRESULT openFunctionDataset(const String& folder, const wchar_t* name, IRasterDataset** dataset) {
+    if (!dataset) return E_POINTER;
+    *dataset = nullptr;
+    FileSystemPath path(PathIsRelativeW(name) ? folder : String(name));
+    if (PathIsRelativeW(name)) path.AppendFile(name);
+    ComPtr<IFunctionRasterDatasetName> computed;
+    ComPtr<IUnknown> opened;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDatasetName, computed));
+    RETURN_IF_FAILED(computed->put_Path(BString(path.Text())));
+    RETURN_IF_FAILED(query<IName>(computed)->Open(&opened));
+    return query<IRasterDataset>(opened).copyTo(dataset);
+}
+
 class RasterFolder final : public ComObject<RasterFolder, Workspace, IFileRasterWorkspace, IExtendedRasterWorkspace, IDatasetDeletion> {
 public:
     explicit RasterFolder(const String& folder) : ComObject(folder, CLSID_RasterWorkspaceFactory) {}
@@ -53,7 +72,9 @@ public:
         });
     }
 
-    HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) override { return openRaster(CLSID_GdalRasterDataset, this, name, dataset); }
+    HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) override {
+        return guarded([&] { return isFunctionFile(name) ? openFunctionDataset(path, name, dataset) : openRaster(CLSID_GdalRasterDataset, this, name, dataset); });
+    }
     HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight, int32_t bands,
                                 rstPixelType pixelType, ISpatialReference* reference, VARIANT_BOOL permanent, IRasterDataset** dataset) override {
         return CreateRasterDataset(name, format, origin, columns, rows, cellWidth, cellHeight, bands, pixelType, reference, permanent, nullptr, nullptr, dataset);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
+#include "util/util.h"
 
 namespace {
 
@@ -43,6 +44,18 @@ TEST(RasterFolders, CreateOpenListAndDelete) {
     ASSERT_EQ(rasters->OpenRasterDataset(L"a.tif"_bstr, &dataset), S_OK);
     EXPECT_EQ(query<IDatasetDeletion>(workspace)->Delete(query<IDataset>(dataset).get()), S_OK);
     EXPECT_FALSE(std::filesystem::exists(folder / "a.tif"));
+}
+
+TEST(RasterFolders, OpenWhatAFunctionComputes) {
+    TemporaryFolder folder;
+    const auto workspace = testing_support::openFolder(folder.path());
+    ComPtr<IFunctionRasterDataset> computed;
+    ASSERT_EQ(CreateFunctionDataset(CLSID_IdentityFunction, create(workspace, L"a.tif", L"TIFF").get(), nullptr, &computed), S_OK);
+    query<IDataset>(computed)->put_BrowseName(L"seen"_bstr);
+    ASSERT_EQ(SaveProductAsWVFX(computed.get(), String(folder.path().c_str())), S_OK);
+    ComPtr<IRasterDataset> dataset;
+    ASSERT_EQ(query<IRasterWorkspace>(workspace)->OpenRasterDataset(L"seen.wvfx"_bstr, &dataset), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), "0 1 2 / 10 11 12");
 }
 
 TEST(MemoryWorkspaces, KeepTheirRasters) {

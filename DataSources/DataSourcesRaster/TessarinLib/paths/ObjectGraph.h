@@ -1,7 +1,24 @@
 #pragma once
+#include <set>
 #include "platform.h"
 
 // What the two walks over objects that refer to datasets have in common.
+
+// The objects that a walk is inside of. One that contains itself is entered once; then it answers S_FALSE.
+class OpenObjects {
+public:
+    template <class Walk> HRESULT enter(IUnknown* object, Walk&& walk) {
+        const ComPtr<IUnknown> identity = query<IUnknown>(object);
+        if (!open.insert(identity.get()).second) return S_FALSE;
+        const HRESULT result = walk();
+        open.erase(identity.get());
+        return result;
+    }
+
+private:
+    std::set<IUnknown*> open;
+};
+
 template <class Visit> void eachElement(IArray* array, Visit&& visit) {
     int32_t count = 0;
     array->get_Count(&count);

@@ -12,8 +12,10 @@ class PathQuery {
 public:
     PathQuery(IStringArray* paths, int32_t flags) : paths(paths), flags(flags) {}
 
-    HRESULT visit(IUnknown* object) {
-        if (!object) return E_INVALIDARG;
+    HRESULT visit(IUnknown* object) { return object ? open.enter(object, [&] { return list(object); }) : E_INVALIDARG; }
+
+private:
+    HRESULT list(IUnknown* object) {
         if (const auto value = valueOf(query<IRasterFunctionVariable>(object).get())) return visit(value.get());
         if (wants(norvQueryNames)) addOwnList(object);
         if (const auto dataset = query<IFunctionRasterDataset>(object)) {
@@ -56,7 +58,6 @@ public:
         return wants(norvQueryNames) && !addFileObject(object) ? addName(object) : S_OK;
     }
 
-private:
     bool wants(int32_t flag) const { return flags & flag; }
     template <class T> void visitIf(const ComPtr<T>& object) { if (object) visit(object.get()); }
     HRESULT add(const String& path) { return paths->Add(BString(path)); }
@@ -147,6 +148,7 @@ private:
 
     IStringArray* paths;
     int32_t flags;
+    OpenObjects open;
 };
 
 }

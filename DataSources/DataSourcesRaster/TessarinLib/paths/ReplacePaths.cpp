@@ -95,6 +95,11 @@ public:
         if (!object) return E_INVALIDARG;
         if (replacement) *replacement = nullptr;
         if (made.contains(object)) return S_FALSE;  // stands in its new place already
+        return open.enter(object, [&] { return replace(object, replacement); });
+    }
+
+private:
+    HRESULT replace(IUnknown* object, IUnknown** replacement) {
         int32_t count = 0;
         const auto functionTemplate = query<IFunctionTemplate>(object);
         if (const auto variable = query<IRasterFunctionVariable>(object); variable && !functionTemplate)
@@ -172,7 +177,6 @@ public:
         return answer(count);
     }
 
-private:
     static void give(IUnknown* object, IUnknown** out) { ComPtr<IUnknown>(object).copyTo(out); }
     static HRESULT answer(int32_t count) { return count > 0 ? S_OK : S_FALSE; }
 
@@ -307,6 +311,7 @@ private:
     std::vector<PathPair> pairs;
     ObjectSet rewritten;  // workspace names and arguments that were changed themselves
     ObjectSet made;  // what took the place of something else
+    OpenObjects open;
 };
 
 }

@@ -106,7 +106,6 @@ TEST(ReplacePaths, DatasetsThatAFunctionReads) {
     makeFile(folder / "new/a.tif", {.columns = 2, .rows = 1, .values = {8, 9}});
     const auto dataset = createObject<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
     const auto function = createObject<IRasterFunction>(CLSID_IdentityFunction);
-    if (!dataset || !function) GTEST_SKIP() << "needs raster functions";
     ComPtr<IName> name;
     query<IDataset>(openDataset(folder / "old/a.tif"))->get_FullName(&name);
     ASSERT_EQ(dataset->Init(function.get(), name.get()), S_OK);
@@ -121,23 +120,34 @@ TEST(ReplacePaths, DatasetsThatAFunctionReads) {
     EXPECT_EQ(pixels(replacement ? replacement.get() : dataset.get()), "8 9");
 }
 
+TEST(PathWalks, EndInObjectsThatContainThemselves) {
+    const auto properties = createObject<IPropertySet>(CLSID_PropertySet);
+    properties->SetProperty(L"Self"_bstr, Variant(properties));
+    EXPECT_EQ(QueryDatasetPaths(properties.get(), texts({}).get(), norvQueryNames), S_OK);
+    EXPECT_EQ(RasterUtil::ReplaceDatasetPaths(properties.get(), nullptr, texts({L"a"}).get(), texts({L"b"}).get(), VARIANT_FALSE, VARIANT_FALSE), S_FALSE);
+    properties->RemoveProperty(L"Self"_bstr);
+}
+
 TEST(FunctionTemplates, SaveAndLoad) {
     const TemporaryFolder folder;
     ComPtr<IArray> templates;
     EXPECT_EQ(LoadFunctionTemplates(L"[]", &templates), S_FALSE);
-    ComPtr<IRasterFunction> function = createObject<IRasterFunction>(CLSID_IdentityFunction);
+    ComPtr<IRasterFunction> identity;
     ComPtr<IRasterFunctionArguments> arguments;
-    if (!function) GTEST_SKIP() << "needs raster functions";
-    ASSERT_EQ(RasterUtil::LoadRasterFunction(L"Identity", &function, &arguments), S_OK);
-    const String path = text(folder / "kept.rft.xml");
-    std::ofstream(path.ToUtf8()) << "old";
-    EXPECT_EQ(RasterUtil::SaveRasterFunction(function.get(), L"nonsense", path), E_INVALIDARG);
-    EXPECT_EQ(std::filesystem::file_size(path.ToUtf8()), 3u);
-    for (const wchar_t* format : {L"xml", L"binary", L"json"}) {
-        ASSERT_EQ(RasterUtil::SaveRasterFunction(function.get(), format, path), S_OK) << String(format).ToUtf8();
+    ASSERT_EQ(RasterUtil::LoadRasterFunction(L"Identity", &identity, &arguments), S_OK);
+    EXPECT_EQ(RasterUtil::SaveRasterFunction(identity.get(), L"xml", text(folder / "plain.xml")), E_INVALIDARG);
+    const auto functionTemplate = createObject<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    functionTemplate->put_Function(identity.get());
+    const auto function = query<IRasterFunction>(functionTemplate);
+    for (const wchar_t* format : {L"xml", L"json", L"binary"}) {
+        const String path = text(folder / "kept.rft.") + format;
+        std::ofstream(path.ToUtf8()) << "old";
+        EXPECT_EQ(RasterUtil::SaveRasterFunction(function.get(), L"nonsense", path), E_INVALIDARG);
+        EXPECT_EQ(std::filesystem::file_size(path.ToUtf8()), 3u);
+        ASSERT_EQ(RasterUtil::SaveRasterFunction(function.get(), format, path), S_OK) << path.ToUtf8();
         ComPtr<IRasterFunction> loaded;
-        EXPECT_EQ(RasterUtil::LoadRasterFunction(path, &loaded, &arguments), S_OK) << String(format).ToUtf8();
-        EXPECT_TRUE(loaded) << String(format).ToUtf8();
+        EXPECT_EQ(RasterUtil::LoadRasterFunction(path, &loaded, &arguments), S_OK) << path.ToUtf8();
+        EXPECT_TRUE(query<IFunctionTemplate>(loaded)) << path.ToUtf8();
     }
 }
 

@@ -70,11 +70,16 @@ double gammaFromStatistics(IRasterBandCollection* bands, ILongArray* indexes, rs
     return gammaOf(sum);
 }
 
-HRESULT apply(const GUID& function, std::initializer_list<std::pair<const wchar_t*, Variant>> values, ComPtr<IRasterBandCollection>& bands) {
+// The type is that of the computed pixels; unknown: that of the bands.
+HRESULT apply(const GUID& functionClass, rstPixelType type, std::initializer_list<std::pair<const wchar_t*, Variant>> values, ComPtr<IRasterBandCollection>& bands) {
     ComPtr<IRasterFunctionArguments> arguments;
+    ComPtr<IRasterFunction> function;
     ComPtr<IFunctionRasterDataset> dataset;
     RETURN_IF_FAILED(CreateFunctionArguments(values, &arguments));
-    RETURN_IF_FAILED(CreateFunctionDataset(function, arguments.get(), nullptr, &dataset));
+    RETURN_IF_FAILED(HxCreateInstance(functionClass, function));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDataset, dataset));
+    RETURN_IF_FAILED(function->put_PixelType(type));
+    RETURN_IF_FAILED(dataset->Init(function.get(), arguments.get()));
     bands = query<IRasterBandCollection>(dataset);
     return bands ? S_OK : E_NOINTERFACE;
 }
@@ -96,17 +101,17 @@ HRESULT measureBrightness(IRasterBandCollection* source, ILongArray* given, rstP
     if (count >= 3) {
         ComPtr<ILongArray> indexes(given);
         RETURN_IF_FAILED(completeIndexes(indexes));
-        RETURN_IF_FAILED(apply(CLSID_ExtractBandFunction, {{L"Raster", Variant(bands)}, {L"Bands", Variant(indexes)}}, bands));
+        RETURN_IF_FAILED(apply(CLSID_ExtractBandFunction, rstPixelUnknown, {{L"Raster", Variant(bands)}, {L"Bands", Variant(indexes)}}, bands));
     }
     if (type != rstPixelU8)
-        RETURN_IF_FAILED(apply(CLSID_StretchFunction, {{L"Raster", Variant(bands)}, {L"OutputMinimum", Variant(int32_t(0))}, {L"OutputMaximum", Variant(255.0)},
-                                                       {L"StretchType", Variant(int32_t(5))}, {L"PixelType", Variant(int32_t(rstPixelU8))}}, bands));
+        RETURN_IF_FAILED(apply(CLSID_StretchFunction, rstPixelU8, {{L"Raster", Variant(bands)}, {L"OutputMinimum", Variant(int32_t(0))},
+                                                                   {L"OutputMaximum", Variant(255.0)}, {L"StretchType", Variant(int32_t(5))}}, bands));
     bands->get_Count(&count);
     if (count > 2) {
         ComPtr<IDoubleArray> weights;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_DoubleArray, weights));
         for (const double weight : luminance) RETURN_IF_FAILED(weights->Add(weight));
-        RETURN_IF_FAILED(apply(CLSID_GrayscaleFunction, {{L"Raster", Variant(bands)}, {L"Weights", Variant(weights)}}, bands));
+        RETURN_IF_FAILED(apply(CLSID_GrayscaleFunction, rstPixelUnknown, {{L"Raster", Variant(bands)}, {L"Weights", Variant(weights)}}, bands));
     }
     if (!sameObject(bands.get(), source)) RETURN_IF_FAILED(ComputeStatsHistogram(bands.get()));
     return brightnessOf(bands.get(), 0, rstPixelU8, brightness) ? S_OK : E_FAIL;

@@ -108,7 +108,8 @@ HRESULT BasicRasterDataset::PutFunctionTemplates(IArray* templates) { return Set
 HRESULT BasicRasterDataset::GetFunctionTemplates(IArray** templates) {
     RETURN_IF_FAILED(answer(nullptr, templates));
     Variant json;
-    return SUCCEEDED(GetProperty(L"FunctionTemplates"_bstr, json.Out())) && json.IsText() ? LoadFunctionTemplates(json.Text(), templates) : S_FALSE;
+    GetProperty(L"FunctionTemplates"_bstr, json.Out());
+    return json.IsText() && !json.Text().IsEmpty() ? LoadFunctionTemplates(json.Text(), templates) : S_FALSE;  // an empty text: none were put
 }
 
 HRESULT BasicRasterDataset::EstimateABPP(int32_t* bits) {

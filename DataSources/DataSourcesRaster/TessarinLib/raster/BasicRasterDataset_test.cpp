@@ -175,7 +175,8 @@ TEST(BasicRasterDataset, StoresFunctionTemplatesAsText) {
     for (int i = 0; i < 2; ++i) {
         ComPtr<IFunctionTemplate> one;
         ComPtr<IRasterFunction> identity;
-        if (HxCreateInstance(CLSID_RasterFunctionTemplate, one) != S_OK || HxCreateInstance(CLSID_IdentityFunction, identity) != S_OK) GTEST_SKIP() << "needs raster functions";
+        ASSERT_EQ(HxCreateInstance(CLSID_RasterFunctionTemplate, one), S_OK);
+        ASSERT_EQ(HxCreateInstance(CLSID_IdentityFunction, identity), S_OK);
         one->put_Function(identity.get());
         templates->Add(one.get());
     }

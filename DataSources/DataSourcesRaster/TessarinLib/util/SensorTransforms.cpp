@@ -1,4 +1,5 @@
 #include "util/SensorTransforms.h"
+#include "functions/inputs/Footprints.h"
 
 namespace {
 
@@ -32,16 +33,6 @@ template <class Wanted> HRESULT find(IGeodataXform* xform, bool firstItemOnly, b
         return S_FALSE;
     }
     return query<Wanted>(xform) ? ComPtr<IGeodataXform>(xform).copyTo(result) : S_FALSE;
-}
-
-ComPtr<IGeodataXform> xformOf(IUnknown* item) {  // of a raster, a dataset or a catalogue's item
-    ComPtr<IRaster> raster = query<IRaster>(item);
-    ComPtr<IRasterDataset> dataset = query<IRasterDataset>(item);
-    if (const auto row = query<IRasterCatalogItem>(item)) row->get_RasterDataset(&dataset);
-    if (const auto full = query<IRasterDataset2>(dataset); full && !raster) full->CreateFullRaster(&raster);
-    ComPtr<IGeodataXform> xform;
-    if (const auto source = query<IRaster2>(raster)) source->get_GeodataXform(&xform);
-    return xform;
 }
 
 }
@@ -101,7 +92,10 @@ bool ContainFrameImages(IMosaicDataset* mosaic) {
     if (!mosaic || FAILED(mosaic->get_ItemSelector(&selector))) return false;
     const auto items = query<IMosaicItemSelector>(selector);
     if (!items || FAILED(items->get_FirstItem(L"Category = 1"_bstr, &item)) || !item) return false;
-    ComPtr<IGeodataXform> sensor;
-    const auto xform = xformOf(item.get());
-    return xform && GetSensorXform(xform.get(), &sensor) == S_OK && query<IFrameXform>(sensor);
+    ComPtr<IGeodataXform> xform, sensor;
+    if (const auto row = query<IRasterCatalogItem>(item)) {
+        ComPtr<IRasterDataset> dataset;
+        if (SUCCEEDED(row->get_RasterDataset(&dataset))) item = query<IUnknown>(dataset);
+    }
+    return ComputeGeodataXform(item.get(), &xform) == S_OK && GetSensorXform(xform.get(), &sensor) == S_OK && query<IFrameXform>(sensor);
 }

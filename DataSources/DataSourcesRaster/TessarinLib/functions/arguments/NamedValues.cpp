@@ -1,0 +1,67 @@
+#include "functions/arguments/NamedValues.h"
+#include "frame/xmlNames.h"
+#include "paths/FunctionTemplates.h"
+#include "util/Create.h"
+#include "util/RasterKeyPropertiesHelper.h"
+
+namespace {
+
+template <class T> HRESULT readList(IXMLSerializeData* data, BSTR element, BSTR type, ComPtr<T>& list) {
+    int32_t index = -1;
+    ComPtr<IUnknown> object;
+    RETURN_IF_FAILED(data->Find(element, &index));
+    if (index >= 0) RETURN_IF_FAILED(data->GetObject(index, type, c_bstr_xml_ns_norv, &object));
+    list = query<T>(object);
+    return S_OK;
+}
+
+}
+
+HRESULT WriteNamedValues(IXMLSerializeData* data, BSTR typeName, IPropertySet* set) {
+    if (!data || !typeName || !set) return E_INVALIDARG;
+    ComPtr<IStringArray> names;
+    ComPtr<IVariantArray> values;
+    int32_t count = 0;
+    RETURN_IF_FAILED(RasterKeyPropertiesHelper::GetAllProperties(set, &names, &values));
+    RETURN_IF_FAILED(values->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        Variant value;
+        ComPtr<IUnknown> storable;
+        RETURN_IF_FAILED(values->get_Element(i, &value));
+        if (value.vt != VT_UNKNOWN) continue;
+        ConvertFunctionArgument(value.punkVal, -1, &storable);
+        RETURN_IF_FAILED(values->put_Element(i, Variant(storable)));
+    }
+    RETURN_IF_FAILED(data->put_TypeName(typeName));
+    RETURN_IF_FAILED(data->put_TypeNamespace(XmlNamespaceUtil::GetDocumentNamespace(data)));
+    RETURN_IF_FAILED(data->AddObject(c_bstr_xml_element_Names, names.get()));
+    return data->AddObject(c_bstr_xml_element_Values, values.get());
+}
+
+HRESULT ReadNamedValues(IXMLSerializeData* data, IPropertySet* set) {
+    if (!data || !set) return E_INVALIDARG;
+    ComPtr<IStringArray> names;
+    ComPtr<IVariantArray> values;
+    int32_t nameCount = 0, valueCount = 0;
+    RETURN_IF_FAILED(readList(data, c_bstr_xml_element_Names, c_bstr_xml_type_ArrayOfString, names));
+    RETURN_IF_FAILED(readList(data, c_bstr_xml_element_Values, c_bstr_xml_type_ArrayOfVariant, values));
+    if (!names || !values) return S_OK;
+    RETURN_IF_FAILED(names->get_Count(&nameCount));
+    RETURN_IF_FAILED(values->get_Count(&valueCount));
+    for (int32_t i = 0; i < std::min(nameCount, valueCount); ++i) {
+        BString name;
+        Variant value;
+        RETURN_IF_FAILED(names->get_Element(i, &name));
+        RETURN_IF_FAILED(values->get_Element(i, &value));
+        RETURN_IF_FAILED(set->SetProperty(name, value));
+    }
+    return S_OK;
+}
+
+HRESULT SaveObjectOrName(IUnknown* object, IStream* stream, BOOL clearDirty) {
+    auto storable = query<IPersistStream>(object);
+    ComPtr<IName> name;
+    if (const auto dataset = storable ? nullptr : query<IDataset>(object)) dataset->get_FullName(&name);
+    if (name) storable = query<IPersistStream>(name);
+    return SaveObject(storable.get(), stream, clearDirty);
+}

@@ -1,0 +1,150 @@
+#include "functions/arguments/BasicFunctionArguments.h"
+#include "functions/arguments/NamedValues.h"
+#include "paths/FunctionTemplates.h"
+#include "raster/Answers.h"
+#include "util/Create.h"
+#include "util/RasterKeyPropertiesHelper.h"
+
+namespace {
+
+constexpr int16_t newestRecord = 1;
+
+// Every value of a set that keeps extra properties, with the name under which they are stored.
+template <class Visit> HRESULT eachWithProperties(IPropertySet* set, Visit&& visit) {
+    ComPtr<IStringArray> names;
+    ComPtr<IVariantArray> values;
+    int32_t count = 0;
+    RETURN_IF_FAILED(RasterKeyPropertiesHelper::GetAllProperties(set, &names, &values));
+    RETURN_IF_FAILED(values->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        BString name;
+        Variant value;
+        RETURN_IF_FAILED(names->get_Element(i, &name));
+        RETURN_IF_FAILED(values->get_Element(i, &value));
+        if (const auto extras = query<IValueProperties>(value.Object())) RETURN_IF_FAILED(visit(extras.get(), BString(L"__" + String(name))));
+    }
+    return S_OK;
+}
+
+// The set to write: a new one, so that the extra properties stay out of the live one.
+HRESULT storedForm(IPropertySet* live, ComPtr<IPropertySet>& stored) {
+    ComPtr<IUnknown> converted;
+    RETURN_IF_FAILED(ConvertFunctionArgument(live, 0, &converted));
+    stored = query<IPropertySet>(converted);
+    if (!sameObject(stored.get(), live)) return S_OK;
+    Variant names, values;
+    stored = createObject<IPropertySet>(CLSID_PropertySet);
+    if (!stored) return E_FAIL;
+    RETURN_IF_FAILED(live->GetAllProperties(&names, &values));
+    return names.IsEmpty() ? S_OK : stored->SetProperties(names, values);
+}
+
+template <class Json> ComPtr<Json> parseWith(wchar_t bracket, const GUID& clsid, BSTR text) {  // only what may be JSON is parsed
+    const auto json = text && wcschr(text, bracket) ? createObject<Json>(clsid) : nullptr;
+    return json && SUCCEEDED(json->Parse(text)) ? json : nullptr;
+}
+
+HRESULT putText(IJSONObject* json, BSTR key, BSTR text) {  // JSON in a text becomes part of the document
+    if (const auto object = parseWith<IJSONObject>(L'{', CLSID_JSONObject, text)) return json->PutObject(key, object.get());
+    if (const auto array = parseWith<IJSONArray>(L'[', CLSID_JSONArray, text)) return json->PutArray(key, array.get());
+    return json->PutString(key, text);
+}
+
+BString mappedKey(IPropertySet* nameMap, const BString& name) {  // null: the value is left out
+    Variant mapped;
+    if (!nameMap || nameMap->GetProperty(name, &mapped) != S_OK) return name;
+    return mapped.IsText() && SysStringLen(mapped.bstrVal) > 0 ? BString(mapped.bstrVal) : BString();
+}
+
+}
+
+HRESULT BasicFunctionArguments::IsDirty() { return S_OK; }
+HRESULT BasicFunctionArguments::GetSizeMax(ULARGE_INTEGER*) { return S_OK; }
+
+HRESULT BasicFunctionArguments::Save(IStream* stream, BOOL clearDirty) {
+    if (!stream) return E_POINTER;
+    constexpr int16_t versions[]{-1, -1, -1, -1, newestRecord, newestRecord, newestRecord};
+    const int16_t version = HxStreamGetSaveVersion(HxStreamGetDocumentVersion(stream), int32_t(std::size(versions)), versions);
+    if (version < 1) return E_FAIL;
+    ComPtr<IPropertySet> stored;
+    RETURN_IF_FAILED(storedForm(m_properties.get(), stored));
+    RETURN_IF_FAILED(eachWithProperties(stored.get(), [&](IValueProperties* value, BSTR name) -> HRESULT {
+        const auto extras = createObject<IPropertySet>(CLSID_PropertySet);
+        int32_t count = 0;
+        if (!extras) return E_FAIL;
+        RETURN_IF_FAILED(value->FillProperties(extras.get()));
+        RETURN_IF_FAILED(extras->get_Count(&count));
+        return count > 0 ? stored->SetProperty(name, Variant(extras)) : stored->RemoveProperty(name);  // none left over from an earlier value
+    }));
+    RETURN_IF_FAILED(HxStreamWrite(stream, version));
+    return SaveObject(stored.get(), stream, clearDirty);
+}
+
+HRESULT BasicFunctionArguments::Save(IUnknown* object, IStream* stream, BOOL clearDirty) { return SaveObjectOrName(object, stream, clearDirty); }
+
+HRESULT BasicFunctionArguments::Load(IStream* stream) {
+    if (!stream) return E_POINTER;
+    int16_t version = 0;
+    ComPtr<IPropertySet> loaded;
+    RETURN_IF_FAILED(HxStreamRead(stream, version));
+    if (version > newestRecord) return E_FAIL;
+    RETURN_IF_FAILED(LoadObject(stream, loaded));
+    if (!loaded) return RemoveAll();
+    m_properties = loaded;
+    return eachWithProperties(loaded.get(), [&](IValueProperties* value, BSTR name) -> HRESULT {
+        Variant extras;
+        loaded->GetProperty(name, &extras);
+        if (extras.Object()) value->TakeProperties(query<IPropertySet>(extras.Object()).get());
+        return S_OK;
+    });
+}
+
+HRESULT BasicFunctionArguments::Serialize(IXMLSerializeData*) { return E_NOTIMPL; }
+HRESULT BasicFunctionArguments::Serialize(IXMLSerializeData* data, BSTR typeName) { return WriteNamedValues(data, typeName, m_properties.get()); }
+HRESULT BasicFunctionArguments::Deserialize(IXMLSerializeData* data) { return data ? ReadNamedValues(data, m_properties.get()) : E_POINTER; }
+HRESULT BasicFunctionArguments::get_MinNamespaceSupported(BSTR* text) { return answer(c_xml_ns_norv_10, text); }
+
+IRasterJSONConverter* BasicFunctionArguments::Converter() {
+    if (!m_converter) m_converter = createObject<IRasterJSONConverter>(CLSID_RasterJSONConverter);
+    return m_converter.get();
+}
+
+HRESULT BasicFunctionArguments::ToJSON(IJSONObject** out) {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    const auto json = createObject<IJSONObjectEx>(CLSID_JSONObject);
+    const auto options = createObject<IPropertySet>(CLSID_PropertySet);
+    if (!json || SerializeJSONObject(options.get(), json.get()) != S_OK) return E_NOTIMPL;
+    return query<IJSONObject>(json).copyTo(out);
+}
+
+HRESULT BasicFunctionArguments::SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) { return SerializeJSONObject(json, nullptr); }
+
+HRESULT BasicFunctionArguments::SerializeJSONObject(IJSONObjectEx* json, IPropertySet* nameMap) {
+    if (!json) return E_INVALIDARG;
+    ComPtr<IStringArray> names;
+    ComPtr<IVariantArray> values;
+    int32_t count = 0;
+    RETURN_IF_FAILED(RasterKeyPropertiesHelper::GetAllProperties(m_properties.get(), &names, &values));
+    RETURN_IF_FAILED(values->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        BString name;
+        Variant value;
+        RETURN_IF_FAILED(names->get_Element(i, &name));
+        RETURN_IF_FAILED(values->get_Element(i, &value));
+        const BString key = mappedKey(nameMap, name);
+        if (value.IsEmpty() || key.IsNull()) continue;
+        if (value.vt == VT_UNKNOWN) RETURN_IF_FAILED(Converter() ? Converter()->WriteObject(json, key, value.punkVal) : E_FAIL);
+        else RETURN_IF_FAILED(value.IsText() ? putText(json, key, value.bstrVal) : json->PutValue(key, value));
+    }
+    return S_OK;
+}
+
+HRESULT BasicFunctionArguments::DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) {
+    if (!json) return E_INVALIDARG;
+    for (const wchar_t* name : {L"MatchVariable", L"UnionDimension"})  // read even when the raster is not
+        TryUpdateValueFromJSON(name, json, VT_UNKNOWN, false);
+    ComPtr<IUnknown> mapper;
+    if (Converter()) Converter()->get_FunctionTemplateMapper(&mapper);
+    return FromJSON(json, query<IRasterFunctionTemplateMapper>(mapper).get());
+}

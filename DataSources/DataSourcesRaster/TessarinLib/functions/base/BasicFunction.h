@@ -1,0 +1,137 @@
+#pragma once
+#include <set>
+#include "frame/CommandBases.h"
+#include "frame/Conversions.h"
+#include "frame/api.h"
+#include "platform.h"
+
+// Base of the raster functions. A derived class overrides Bind: it prepares its arguments, opens its inputs, decides on the place of its
+// output and writes the description of that onto the helper's raster information; Read overrides then compute pixels from the inputs. The
+// helper reads the input and answers for a function that changes nothing. Copies share the arguments, the helper and the key properties.
+class TESSARIN_API BasicFunction
+    : public Implements<BasicDocumentVersionSupport, IRasterFunction, IRasterFunction2, IRasterFunctionImpl, IRasterKeyProperties, IPersistStream,
+                        IXMLSerialize, IXMLVersionSupport, IJSONRasterSerialize> {
+public:
+    explicit BasicFunction(norvVeltisVersion oldest);
+
+    // IRasterFunction
+    HRESULT get_Name(BSTR* name) override;
+    HRESULT put_Name(BSTR name) override;
+    HRESULT get_Description(BSTR* description) override;
+    HRESULT put_Description(BSTR description) override;
+    HRESULT get_PixelType(rstPixelType* type) override;
+    HRESULT put_PixelType(rstPixelType type) override;
+    HRESULT Bind(IUnknown* arguments) override;  // holds the arguments, nothing else
+    HRESULT get_Valid(VARIANT_BOOL* valid) override;
+    HRESULT Update() override;
+    HRESULT get_RasterInfo(IRasterInfo** info) override;
+    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override;
+
+    // IRasterFunction2
+    HRESULT ComputeFootprint(int32_t densification, IGeometry** footprint) override;
+    HRESULT RefreshCache() override;
+    HRESULT ClearCache(IUnknown* arguments) override;
+    HRESULT GetFiles(IGeometry* area, IStringArray** files) override;
+    HRESULT get_ProcessingCost(double* cost) override;
+    HRESULT get_IsCacheStale(VARIANT_BOOL* stale) override;
+    HRESULT get_IsActive(VARIANT_BOOL* active) override;
+    HRESULT get_InvalidDatasetProperties(int32_t* properties) override;
+    HRESULT put_InvalidDatasetProperties(int32_t properties) override;
+
+    // IRasterFunctionImpl
+    HRESULT get_Resampling(VARIANT_BOOL* resampling) override;
+    HRESULT put_Resampling(VARIANT_BOOL resampling) override;
+    HRESULT ComputeStatsHistogram() override;
+    HRESULT get_WorkingBlockSize(IPnt** size) override;
+
+    // IRasterKeyProperties: what the function invalidates, then what it defines, then what its input says
+    HRESULT GetProperty(BSTR name, VARIANT* value) override;
+    HRESULT SetProperty(BSTR name, VARIANT value) override;
+    HRESULT RemoveProperty(BSTR name) override;
+    HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override;
+    HRESULT GetBandProperty(BSTR name, int32_t band, VARIANT* value) override;
+    HRESULT SetBandProperty(BSTR name, int32_t band, VARIANT value) override;
+    HRESULT RemoveBandProperty(BSTR name, int32_t band) override;
+    HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override;
+
+    // IPersistStream, IXMLSerialize, IXMLVersionSupport, IJSONRasterSerialize: name, description and pixel type
+    HRESULT IsDirty() override;
+    HRESULT Load(IStream* stream) override;
+    HRESULT Save(IStream* stream, BOOL clearDirty) override;
+    HRESULT GetSizeMax(ULARGE_INTEGER* size) override;
+    HRESULT Serialize(IXMLSerializeData* data) override;  // E_NOTIMPL: derived classes call the other one with their type name
+    HRESULT Deserialize(IXMLSerializeData* data) override;
+    HRESULT get_MinNamespaceSupported(BSTR* text) override;
+    HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
+    HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
+    HRESULT get_TypeName(BSTR* name) override;
+
+protected:
+    // Writes the description of the output onto the helper's raster information: the extent snapped to whole cells from its top left corner.
+    // What the source lacks comes from the dataset (may be null) and from the defaults.
+    HRESULT Define(IRasterInfo* source, IGeoDataset* dataset, rstPixelType fallback);
+    HRESULT DefineRasterKeyProperty(BSTR name, VARIANT value);
+    HRESULT DefineProcessingHistory(const wchar_t* key, IPropertySet* entry);  // added to a copy of the history of the input
+    HRESULT CopyRasterBandInfos(IRaster* raster, IRasterInfo* info);
+    HRESULT PutMinimumMaximum(IRasterInfo* info, double minimum, double maximum);  // the statistics of every band
+    HRESULT RemoveColormapStatsHistograms(IRasterInfo* info);
+    HRESULT RemoveTranspose(IRasterInfo* info);
+
+    // The input's pixels with a margin around them; the block has room for it. The raster gets its place back afterwards.
+    HRESULT Read(IPnt* topLeft, int32_t marginColumns, int32_t marginRows, IRaster* grid, IPixelBlock* block);
+    HRESULT PutResampling(int16_t flag);
+    static HRESULT ComputePixelBlockOffset(IPnt* topLeft, IRaster* raster, IRasterInfo* info, int32_t* column, int32_t* row);
+    static void IntersectMask(uint8_t* target, const uint8_t* source, int32_t byteCount);
+    static void UnionMask(uint8_t* target, const uint8_t* source, int32_t byteCount);
+
+    HRESULT InvalidateRasterKeyProperty(BSTR name, const std::set<String, StringLess>& invalid, VARIANT* value);
+    HRESULT InvalidateRasterKeyProperties(const std::set<String, StringLess>& invalid, IStringArray* names, IVariantArray* values);
+    HRESULT Serialize(IXMLSerializeData* data, BSTR typeName);
+
+    // Inputs. What an argument stands for: the "Raster" of an argument set, the value of a variable, the object behind a reference; names are
+    // opened, and repaired where they have moved.
+    HRESULT Dereference(IUnknown* input, IUnknown** object);
+    HRESULT GetValue(IRasterFunctionVariable* variable, IUnknown** object);
+    HRESULT Open(IUnknown* input, IRaster** raster);
+    HRESULT Open(IUnknown* input, IRasterDataset** dataset);
+    HRESULT Open(IUnknown* input, ITable** table);
+    HRESULT Open(IName* name, IUnknown** object);
+    HRESULT Open(IUnknown* value, IUnknown* grid, IRaster** raster);  // a raster of that value everywhere, on the grid of a raster or raster information
+    HRESULT OpenNC(IName* name, IRaster** raster);
+    HRESULT OpenRaster(IUnknown* input, bool plain, IRaster** raster);  // plain false: in image space where the dataset has one
+    HRESULT OpenRasters(IUnknown* input, IArray** rasters);
+    HRESULT OpenRasters(IUnknown* input, IEnumRaster** rasters);
+    HRESULT ResetRaster(IRaster* raster, IRaster** reset);  // out of image space
+    HRESULT MakeBaseArray(IArray* array, BaseArray<IRaster*>& rasters);  // appended, each with a reference of the caller's
+    HRESULT CopyArguments(IRasterFunctionArguments* source, IRasterFunctionArguments* target);
+
+    // The place that several inputs have in common.
+    HRESULT ComputeSpatialReference(BaseArray<IRaster*>& inputs, ISpatialReference** reference);  // S_FALSE: none is known
+    HRESULT ComputeExtent(BaseArray<IRaster*>& inputs, ISpatialReference* reference, norvExtentType rule, IEnvelope** extent);
+    HRESULT ComputeCellsize(BaseArray<IRaster*>& inputs, ISpatialReference* reference, norvCellsizeType rule, double& x, double& y);
+    HRESULT GetCellSize(IRasterProps* properties, double& x, double& y) const;
+    HRESULT CopyXform(IGeodataXform* xform, IRaster* raster);
+    HRESULT CopyXform(IRaster* source, IRaster* target);  // a sensor model, to a raster of the same image without one
+    HRESULT CreateScalingXform(IRaster* source, IRaster* target, IGeodataXform** xform);  // S_FALSE: no first-order polynomial fits
+    HRESULT SynchronizeConstantZ(IUnknown* root, double& z);  // NaN: the first height found in the tree, then answered
+
+    // Arguments without those that the process ignores, and the errors that a failed Bind leaves behind.
+    HRESULT PrepareArguments(IUnknown* arguments, IRasterFunctionArguments** prepared);
+    HRESULT InvalidRaster(IUnknown* input, const wchar_t* label);
+    HRESULT ChainParamBindError(const wchar_t* parameter, HRESULT failure, const wchar_t* detail);
+    HRESULT ChainParamBindError(const wchar_t* parameter, IUnknown* value, norvDatasetType type, HRESULT failure, const wchar_t* detail);
+    HRESULT ChainBindError(HRESULT failure, const wchar_t* message, const wchar_t* detail, bool chainOwnText);
+
+    String m_name, m_description;
+    rstPixelType m_pixelType = rstPixelUnknown;  // of the output
+    String m_errorContext;  // told after the name when Bind fails
+    ComPtr<IUnknown> m_arguments;
+    ComPtr<IRasterFunctionHelper> m_helper;  // empty when it could not be made
+    int32_t m_keyPropertySource = 2;  // key properties that it does not define: 2 of the rasters in the arguments, 1 of the helper's input, 0 none
+    int32_t m_invalidDatasetProperties = 0;
+    std::set<String, StringLess> m_invalidKeyProperties;
+    int16_t m_resampling = -1;  // 0 off, -2 on and locked
+    ComPtr<IPropertySet> m_keyProperties;  // made on first use
+
+    friend class SynchronizeConstantZOperator;
+};

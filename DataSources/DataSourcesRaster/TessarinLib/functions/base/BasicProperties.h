@@ -1,0 +1,37 @@
+#pragma once
+#include "frame/CommandBases.h"
+#include "frame/api.h"
+#include "platform.h"
+
+// Base of objects that are a set of named values and nothing else. Copies share the set until RemoveAll.
+class TESSARIN_API BasicProperties : public Implements<BasicDocumentVersionSupport, IPersistStream, IXMLSerialize, IXMLVersionSupport> {
+public:
+    BasicProperties(norvVeltisVersion oldest, const wchar_t* minNamespace);
+
+    HRESULT GetValue(BSTR name, VARIANT* value);
+    HRESULT PutValue(BSTR name, VARIANT value);
+    HRESULT Remove(BSTR name);
+    HRESULT RemoveAll();
+
+    // As the type that is wanted; S_FALSE and the default where the value is missing or cannot be converted.
+    HRESULT GetValue(BSTR name, IUnknown** object);
+    HRESULT GetValue(BSTR name, double* value, double fallback);
+    HRESULT GetValue(BSTR name, int32_t* value, int32_t fallback);
+    HRESULT GetValue(BSTR name, int16_t* value, int16_t fallback);
+    HRESULT GetValue(BSTR name, BSTR* value, const wchar_t* fallback);
+
+    HRESULT IsDirty() override;
+    HRESULT Load(IStream* stream) override;
+    HRESULT Save(IStream* stream, BOOL clearDirty) override;
+    HRESULT GetSizeMax(ULARGE_INTEGER* size) override;
+    HRESULT Serialize(IXMLSerializeData* data) override;  // E_NOTIMPL: derived classes call the other one with their type name
+    HRESULT Deserialize(IXMLSerializeData* data) override;
+    HRESULT get_MinNamespaceSupported(BSTR* text) override;
+
+protected:
+    HRESULT Serialize(IXMLSerializeData* data, BSTR typeName);
+    HRESULT Save(IUnknown* object, IStream* stream, BOOL clearDirty);
+
+    ComPtr<IPropertySet> m_properties;
+    String m_minNamespace;
+};

@@ -1,0 +1,12 @@
+// The geometry of the data behind any object of a function tree: datasets, functions, arguments, names, variables, arrays.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+// The geometry moved by the transform; an envelope becomes a polygon with that many segments at least.
+TESSARIN_API HRESULT ComputeFootprint(IGeodataXform* xform, norvTransformDirection direction, IGeometry* geometry, int32_t segments,
+                                      IGeometry** footprint);
+TESSARIN_API HRESULT ComputeFootprint(IUnknown* object, int32_t segments, IGeometry** footprint);  // S_FALSE: there is none
+
+// The first transform that does more than to project, with the cell size and extent in its image space (either may be null). S_FALSE: there is none.
+TESSARIN_API HRESULT ComputeGeodataXform(IUnknown* object, IGeodataXform** xform, IPnt** cellSize = nullptr, IEnvelope** extent = nullptr);

@@ -1,0 +1,15 @@
+#pragma once
+#include "functions/tree/FunctionTree.h"
+
+class BasicFunction;
+
+// Visits the sensor models of a function tree. Born with NaN it takes the first height that is not 0, else it gives its height to all.
+class TESSARIN_API SynchronizeConstantZOperator : public ForeachOperator {
+public:
+    SynchronizeConstantZOperator(BasicFunction* function, double z);
+    HRESULT Operate(IUnknown* node) override;
+
+    double m_z;
+    BasicFunction* m_function;  // opens the inputs of leaves; may be null
+    bool m_zKnown;
+};

@@ -1,0 +1,91 @@
+#include "functions/base/BasicFunction.h"
+#include "util/CellSizeProjection.h"
+#include "util/GeometryTransforms.h"
+#include "util/SpatialReferences.h"
+
+namespace {
+
+HRESULT propertiesOf(IRaster* input, ComPtr<IRasterProps>& properties) {
+    if (!input) return E_INVALIDARG;
+    properties = query<IRasterProps>(input);
+    return properties ? S_OK : E_FAIL;
+}
+
+// Inputs without a known place count as being in the target's.
+HRESULT extentIn(ISpatialReference* reference, IRaster* input, ComPtr<IEnvelope>& extent) {
+    ComPtr<IRasterProps> properties;
+    ComPtr<ISpatialReference> own;
+    RETURN_IF_FAILED(propertiesOf(input, properties));
+    RETURN_IF_FAILED(properties->get_Extent(&extent));
+    if (!extent) return E_FAIL;
+    extent->get_SpatialReference(&own);
+    return IsValidSpatialReference(reference) && IsValidSpatialReference(own.get()) ? RasterUtil::Project(reference, extent.get()) : S_OK;
+}
+
+HRESULT cellSizeIn(ISpatialReference* reference, IRaster* input, double& x, double& y) {
+    ComPtr<IRasterProps> properties;
+    ComPtr<IPnt> size;
+    ComPtr<ISpatialReference> own;
+    RETURN_IF_FAILED(propertiesOf(input, properties));
+    RETURN_IF_FAILED(properties->MeanCellSize(&size));
+    if (!size) return E_FAIL;
+    RETURN_IF_FAILED(size->QueryCoords(&x, &y));
+    properties->get_SpatialReference(&own);
+    if (IsValidSpatialReference(reference) && IsValidSpatialReference(own.get())) ProjectCellSize(x, y, own.get(), reference, nullptr);
+    return S_OK;
+}
+
+}
+
+HRESULT BasicFunction::ComputeSpatialReference(BaseArray<IRaster*>& inputs, ISpatialReference** reference) {
+    if (!reference) return E_POINTER;
+    *reference = nullptr;
+    for (IRaster* input : inputs) {
+        ComPtr<IRasterProps> properties;
+        ComPtr<ISpatialReference> own;
+        RETURN_IF_FAILED(propertiesOf(input, properties));
+        properties->get_SpatialReference(&own);
+        if (IsValidSpatialReference(own.get())) return own.copyTo(reference);
+    }
+    return S_FALSE;
+}
+
+HRESULT BasicFunction::ComputeExtent(BaseArray<IRaster*>& inputs, ISpatialReference* reference, norvExtentType rule, IEnvelope** extent) {
+    if (!extent) return E_POINTER;
+    *extent = nullptr;
+    const int32_t count = inputs.Count();
+    if (count < 1) return S_OK;
+    ComPtr<IEnvelope> all;
+    RETURN_IF_FAILED(extentIn(reference, inputs[rule == norvExtentLast ? count - 1 : 0], all));
+    const bool one = rule == norvExtentFirst || rule == norvExtentLast || int32_t(rule) == -1;
+    for (int32_t i = 1; i < count && !one; ++i) {
+        ComPtr<IEnvelope> next;
+        RETURN_IF_FAILED(extentIn(reference, inputs[i], next));
+        RETURN_IF_FAILED(rule == norvExtentUnion ? all->Union(next.get()) : all->Intersect(next.get()));
+    }
+    return all.copyTo(extent);
+}
+
+HRESULT BasicFunction::ComputeCellsize(BaseArray<IRaster*>& inputs, ISpatialReference* reference, norvCellsizeType rule, double& x, double& y) {
+    x = y = 0;
+    const int32_t count = inputs.Count();
+    if (count < 1) return S_OK;
+    RETURN_IF_FAILED(cellSizeIn(reference, inputs[rule == norvCellsizeLast ? count - 1 : 0], x, y));
+    if (rule == norvCellsizeFirst || rule == norvCellsizeLast || int32_t(rule) == -1) return S_OK;
+    for (int32_t i = 1; i < count; ++i) {
+        double width = 0, height = 0;
+        RETURN_IF_FAILED(cellSizeIn(reference, inputs[i], width, height));
+        if (rule == norvCellsizeSmallest) { x = std::min(x, width); y = std::min(y, height); }
+        else if (rule == norvCellsizeLargest) { x = std::max(x, width); y = std::max(y, height); }
+        else if (rule == norvCellsizeMean) { x += width; y += height; }
+    }
+    if (rule == norvCellsizeMean && x > 0 && y > 0) { x /= count; y /= count; }
+    return S_OK;
+}
+
+HRESULT BasicFunction::GetCellSize(IRasterProps* properties, double& x, double& y) const {
+    if (!properties) return E_POINTER;
+    ComPtr<IPnt> size;
+    RETURN_IF_FAILED(properties->MeanCellSize(&size));
+    return size ? size->QueryCoords(&x, &y) : E_FAIL;
+}

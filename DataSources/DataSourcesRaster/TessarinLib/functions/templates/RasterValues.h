@@ -1,0 +1,23 @@
+// Raster inputs in the shapes in which templates hold them, and templates as JSON. A raster value is a variable, an opened dataset, a template,
+// an array of raster values, or the number or text that came in.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+TESSARIN_API HRESULT OpenDatasetFromLocation(const wchar_t* location, IDataset** dataset);
+TESSARIN_API HRESULT CreateRasterValue(const wchar_t* name, VARIANT* value);  // a variable for a dataset; what value held is not freed
+
+// listsBecomeArrays: lists become arrays of raster values. takesScalars: numbers stay numbers. The mapper is handed on.
+TESSARIN_API HRESULT GetRasterValue(VARIANT value, IRasterFunctionTemplateMapper* mapper, int32_t listsBecomeArrays, int32_t takesScalars,
+                                    VARIANT* result);
+// S_FALSE: no list.
+TESSARIN_API HRESULT GetRasterArray(IUnknown* list, IRasterFunctionTemplateMapper* mapper, int32_t takesScalars, IArray** rasters);
+TESSARIN_API bool IsScalarObject(VARIANT value);
+
+TESSARIN_API HRESULT GetDereferencedValue(const wchar_t* name, IRasterFunctionArguments* arguments, VARIANT* value);  // S_FALSE: not there
+TESSARIN_API HRESULT TryGetValueAsDouble(IRasterFunctionArguments* arguments, const wchar_t* name, double* value);
+TESSARIN_API HRESULT TryGetValueAsObject(IRasterFunctionArguments* arguments, const wchar_t* name, IUnknown** object);
+TESSARIN_API HRESULT QueryVariables(IUnknown* node, IArray* variables);
+
+TESSARIN_API HRESULT SerializeRasterFunctionTemplate(IRasterFunctionTemplate* functionTemplate, IJSONObject** json);
+TESSARIN_API HRESULT DeserializeRasterFunctionTemplate(IJSONObject* json, IRasterFunctionTemplate** functionTemplate);

@@ -1,0 +1,100 @@
+#include "functions/templates/RasterValues.h"
+#include "functions/Values.h"
+#include "functions/tree/Maintenance.h"
+#include "functions/tree/WalkPath.h"
+#include "objects/property/ValueObject.h"
+
+namespace {
+
+bool find(IRasterFunctionArguments* arguments, const wchar_t* name, Variant& value) {
+    return arguments && arguments->GetValue(BString(name), value.Out()) == S_OK;
+}
+
+class VariableSearch {
+public:
+    explicit VariableSearch(IArray& variables) : variables(variables) {}
+    HRESULT visit(IUnknown* node) {
+        return path.enter(node, [&](IUnknown* entered) { return visitNode(entered); });
+    }
+
+private:
+    HRESULT visitNode(IUnknown* node) {
+        if (const auto functionTemplate = query<IFunctionTemplate>(node)) {
+            ComPtr<IUnknown> arguments;
+            functionTemplate->get_Arguments(&arguments);
+            return visit(arguments.get());
+        }
+        if (const auto variable = query<IRasterFunctionVariable>(node)) {
+            Variant value;
+            const HRESULT result = variables.Add(node);
+            return SUCCEEDED(result) && SUCCEEDED(variable->get_Value(value.Out())) && value.vt == VT_UNKNOWN ? visit(value.punkVal) : result;
+        }
+        ComPtr<IArray> children = query<IArray>(node);
+        ComPtr<IVariantArray> values = query<IVariantArray>(node);
+        if (const auto arguments = query<IRasterFunctionArguments>(node)) arguments->get_Values(&values);
+        else if (const auto properties = query<IPropertySet>(node); properties && !values) GetObjects(properties.get(), &children);
+        return values ? visitElements(values.get()) : visitElements(children.get());
+    }
+
+    HRESULT visitElements(IVariantArray* values) {
+        int32_t count = 0;
+        values->get_Count(&count);
+        for (int32_t i = 0; i < count; ++i) {
+            Variant value;
+            if (SUCCEEDED(values->get_Element(i, value.Out())) && value.vt == VT_UNKNOWN) RETURN_IF_FAILED(visit(value.punkVal));
+        }
+        return S_OK;
+    }
+    HRESULT visitElements(IArray* children) {
+        int32_t count = 0;
+        if (children) children->get_Count(&count);
+        for (int32_t i = 0; i < count; ++i) {
+            ComPtr<IUnknown> child;
+            if (SUCCEEDED(children->get_Element(i, &child))) RETURN_IF_FAILED(visit(child.get()));
+        }
+        return S_OK;
+    }
+
+    IArray& variables;
+    WalkPath path;
+};
+
+}
+
+HRESULT GetDereferencedValue(const wchar_t* name, IRasterFunctionArguments* arguments, VARIANT* value) {
+    if (!arguments) return E_INVALIDARG;
+    if (!value) return E_POINTER;
+    Variant found;
+    if (!find(arguments, name, found)) return S_FALSE;
+    auto variable = query<IRasterFunctionVariable>(found.Object());
+    if (query<IFunctionTemplate>(variable)) variable.reset();
+    if (variable) RETURN_IF_FAILED(variable->get_Value(found.Out()));
+    if (const auto reference = query<IObjectReference>(found.Object())) {  // resolved once: the object takes its place
+        ComPtr<IUnknown> object;
+        RETURN_IF_FAILED(reference->get_Object(&object));
+        found = Variant(object);
+        if (variable) variable->put_Value(found);
+        else arguments->PutValue(BString(name), found);
+    }
+    return VariantCopy(value, &found);
+}
+
+HRESULT TryGetValueAsDouble(IRasterFunctionArguments* arguments, const wchar_t* name, double* value) {
+    if (!value) return E_POINTER;
+    Variant found;
+    if (!find(arguments, name, found) || !found.IsNumeric()) return S_FALSE;
+    *value = double(found);
+    return S_OK;
+}
+
+HRESULT TryGetValueAsObject(IRasterFunctionArguments* arguments, const wchar_t* name, IUnknown** object) {
+    if (!object) return E_POINTER;
+    Variant found;
+    return find(arguments, name, found) && found.vt == VT_UNKNOWN ? found.Object().copyTo(object) : S_FALSE;
+}
+
+HRESULT QueryVariables(IUnknown* node, IArray* variables) {
+    if (!node) return S_FALSE;
+    if (!variables) return E_INVALIDARG;
+    return guarded([&] { return VariableSearch(*variables).visit(node); });
+}

@@ -1,0 +1,27 @@
+#include "functions/templates/RasterValues.h"
+#include "util/Create.h"
+
+HRESULT SerializeRasterFunctionTemplate(IRasterFunctionTemplate* functionTemplate, IJSONObject** json) {
+    if (!functionTemplate) return E_INVALIDARG;
+    if (!json) return E_POINTER;
+    const auto converter = createObject<IRasterJSONConverter>(CLSID_RasterJSONConverter);
+    if (!converter) return E_OUTOFMEMORY;
+    converter->put_TemplateMode(VARIANT_TRUE);
+    const HRESULT result = functionTemplate->ToJSON(json);
+    converter->put_TemplateMode(VARIANT_FALSE);
+    return result;
+}
+
+HRESULT DeserializeRasterFunctionTemplate(IJSONObject* json, IRasterFunctionTemplate** functionTemplate) {
+    if (!json) return E_INVALIDARG;
+    if (!functionTemplate) return E_POINTER;
+    const auto converter = createObject<IRasterJSONConverter>(CLSID_RasterJSONConverter);
+    const auto created = createObject<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    if (!converter || !created) return E_OUTOFMEMORY;
+    ComPtr<IUnknown> mapper;
+    converter->put_TemplateMode(VARIANT_TRUE);
+    converter->get_FunctionTemplateMapper(&mapper);
+    const HRESULT result = created->FromJSON(json, query<IRasterFunctionTemplateMapper>(mapper).get());
+    converter->put_TemplateMode(VARIANT_FALSE);
+    return result == S_OK ? created.copyTo(functionTemplate) : result;
+}

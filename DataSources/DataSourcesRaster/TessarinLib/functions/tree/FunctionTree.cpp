@@ -1,0 +1,162 @@
+#include "functions/tree/FunctionTree.h"
+#include "functions/tree/Maintenance.h"
+#include "functions/tree/WalkPath.h"
+#include "objects/property/ValueObject.h"
+
+namespace {
+
+// What both walks have in common. Children that cannot be had are visited as null.
+class Walk {
+public:
+    explicit Walk(ForeachOperator& visitor) : visitor(visitor) {}
+    HRESULT visit(IUnknown* node) {
+        return path.enter(node, [&](IUnknown* entered) { return visitNode(entered); });
+    }
+
+protected:
+    virtual HRESULT visitNode(IUnknown* node) = 0;
+    ~Walk() = default;
+
+    HRESULT visitTemplate(IUnknown* node, IFunctionTemplate* functionTemplate) {
+        RETURN_IF_FAILED(visitor.BeforeOperate(node));
+        ComPtr<IUnknown> arguments;
+        functionTemplate->get_Arguments(&arguments);
+        RETURN_IF_FAILED(visit(arguments.get()));
+        return visitor.Operate(node);
+    }
+    HRESULT visitVariable(IUnknown* node, IRasterFunctionVariable* variable) {
+        Variant value;
+        variable->get_Value(value.Out());
+        if (value.vt == VT_UNKNOWN) RETURN_IF_FAILED(visit(value.punkVal));
+        return visitor.Operate(node);
+    }
+    template <class FunctionDataset> HRESULT visitContent(FunctionDataset* dataset) {  // or the name of one
+        ComPtr<IRasterFunction> function;
+        ComPtr<IUnknown> arguments;
+        dataset->get_Function(&function);
+        if (const auto functionTemplate = query<IFunctionTemplate>(function)) RETURN_IF_FAILED(visit(functionTemplate.get()));
+        dataset->get_Arguments(&arguments);
+        return visit(arguments.get());
+    }
+    HRESULT visitArguments(IUnknown* node, IRasterFunctionArguments* arguments) {
+        ComPtr<IArray> children;
+        visitor.GetObjects(arguments, &children);
+        RETURN_IF_FAILED(visit(children.get()));
+        return visitor.Operate(node);
+    }
+    HRESULT visitProperties(IPropertySet* properties) {
+        ComPtr<IArray> values;
+        GetObjects(properties, &values);
+        return visit(values.get());
+    }
+    template <class Visit> static HRESULT eachElement(IArray* array, Visit&& visitElement) {
+        int32_t count = 0;
+        array->get_Count(&count);
+        for (int32_t i = 0; i < count; ++i) {
+            ComPtr<IUnknown> element;
+            array->get_Element(i, &element);
+            RETURN_IF_FAILED(visitElement(element.get()));
+        }
+        return S_OK;
+    }
+
+    ForeachOperator& visitor;
+    WalkPath path;
+};
+
+class DatasetWalk final : public Walk {
+    using Walk::Walk;
+
+    HRESULT visitNode(IUnknown* node) override {
+        if (const auto functionTemplate = query<IFunctionTemplate>(node)) return visitTemplate(node, functionTemplate.get());
+        if (const auto variable = query<IRasterFunctionVariable>(node)) return visitVariable(node, variable.get());
+        if (const auto name = query<IName>(node)) {
+            ComPtr<IUnknown> dataset;
+            if (FAILED(OpenDataset(name.get(), &dataset))) dataset.reset();
+            RETURN_IF_FAILED(path.enter(dataset.get(), [&](IUnknown* opened) { return visitDataset(opened); }));
+            return visitor.Operate(node);
+        }
+        if (const auto raster = query<IRaster2>(node)) {
+            ComPtr<IRasterDataset> dataset;
+            raster->get_RasterDataset(&dataset);
+            RETURN_IF_FAILED(visit(dataset.get()));
+            return visitor.Operate(node);
+        }
+        if (query<IFunctionRasterDataset>(node)) return visitDataset(node);
+        if (const auto arguments = query<IRasterFunctionArguments>(node)) return visitArguments(node, arguments.get());
+        if (const auto properties = query<IPropertySet>(node)) RETURN_IF_FAILED(visitProperties(properties.get()));
+        if (const auto array = query<IArray>(node)) RETURN_IF_FAILED(visitElements(array.get()));
+        return visitor.Operate(node);
+    }
+
+    HRESULT visitDataset(IUnknown* dataset) {
+        RETURN_IF_FAILED(visitor.BeforeOperate(dataset));
+        if (const auto computed = query<IFunctionRasterDataset>(dataset)) RETURN_IF_FAILED(visitContent(computed.get()));
+        return visitor.Operate(dataset);
+    }
+
+    HRESULT visitElements(IArray* array) {  // a search that ended in one element still goes through the others
+        bool isAborted = false;
+        RETURN_IF_FAILED(eachElement(array, [&](IUnknown* element) {
+            const HRESULT result = visit(element);
+            isAborted |= result == E_ABORT;
+            return result == E_ABORT ? S_OK : result;
+        }));
+        return isAborted ? E_ABORT : S_OK;
+    }
+};
+
+class NameWalk final : public Walk {
+    using Walk::Walk;
+
+    HRESULT visitNode(IUnknown* node) override {
+        if (const auto dataset = query<IDataset>(node)) {
+            ComPtr<IName> name;
+            dataset->get_FullName(&name);
+            RETURN_IF_FAILED(visitor.BeforeOperate(query<IUnknown>(name).get()));
+            if (const auto computed = query<IFunctionRasterDatasetName>(name)) RETURN_IF_FAILED(visitContent(computed.get()));
+            return visitor.Operate(node);
+        }
+        if (const auto functionTemplate = query<IFunctionTemplate>(node)) return visitTemplate(node, functionTemplate.get());
+        if (const auto variable = query<IRasterFunctionVariable>(node)) return visitVariable(node, variable.get());
+        if (const auto name = query<IFunctionRasterDatasetName>(node)) {
+            RETURN_IF_FAILED(visitor.BeforeOperate(node));
+            RETURN_IF_FAILED(visitContent(name.get()));
+            return visitor.Operate(node);
+        }
+        if (const auto arguments = query<IRasterFunctionArguments>(node)) return visitArguments(node, arguments.get());
+        if (const auto properties = query<IPropertySet>(node)) RETURN_IF_FAILED(visitProperties(properties.get()));
+        else if (const auto array = query<IArray>(node)) RETURN_IF_FAILED(visitElements(array.get()));
+        else if (query<IRaster2>(node)) RETURN_IF_FAILED(visitSources(query<IRasterSources>(node).get()));
+        return visitor.Operate(node);
+    }
+
+    HRESULT visitElements(IArray* array) {
+        return eachElement(array, [&](IUnknown* element) { return visit(element); });
+    }
+
+    HRESULT visitSources(IRasterSources* raster) {
+        ComPtr<IArray> sources;
+        if (!raster || FAILED(raster->get_Sources(&sources)) || !sources) return S_OK;
+        return eachElement(sources.get(), [&](IUnknown* source) -> HRESULT {
+            const auto item = query<IRasterSourceItem>(source);
+            if (!item) return S_OK;
+            ComPtr<IName> name;
+            item->get_DatasetName(&name);
+            return visit(name.get());
+        });
+    }
+};
+
+template <class Kind> HRESULT walk(IUnknown* root, ForeachOperator* visitor) {
+    if (!visitor) return E_INVALIDARG;
+    return guarded([&] { return Kind(*visitor).visit(root); });
+}
+
+}
+
+HRESULT ForeachOperator::BeforeOperate(IUnknown*) { return S_OK; }
+HRESULT ForeachOperator::GetObjects(IRasterFunctionArguments* arguments, IArray** children) { return ::GetObjects(arguments, children); }
+
+HRESULT ForeachDataset(IUnknown* root, ForeachOperator* visitor) { return walk<DatasetWalk>(root, visitor); }
+HRESULT ForeachDatasetName(IUnknown* root, ForeachOperator* visitor) { return walk<NameWalk>(root, visitor); }

@@ -1,0 +1,147 @@
+#include "functions/tree/Maintenance.h"
+#include "functions/Values.h"
+#include "functions/tree/WalkPath.h"
+#include "objects/property/ValueObject.h"
+#include "util/Create.h"
+
+namespace {
+
+HRESULT addObject(IArray* objects, const Variant& value) { return value.vt == VT_UNKNOWN ? objects->Add(value.punkVal) : S_OK; }
+
+class StatisticsWalk {
+public:
+    HRESULT visit(IUnknown* node) {
+        return path.enter(node, [&](IUnknown* entered) { return visitNode(entered); });
+    }
+
+private:
+    HRESULT visitNode(IUnknown* node) {
+        if (const auto variable = query<IRasterFunctionVariable>(node)) {
+            Variant value;
+            variable->get_Value(value.Out());
+            if (value.vt == VT_UNKNOWN) return visit(value.punkVal);
+        }
+        if (const auto name = query<IName>(node)) {
+            ComPtr<IUnknown> dataset;
+            return FAILED(OpenDataset(name.get(), &dataset)) ? S_OK : visit(dataset.get());
+        }
+        if (const auto raster = query<IRaster2>(node)) {
+            ComPtr<IRasterDataset> dataset;
+            raster->get_RasterDataset(&dataset);
+            return visit(dataset.get());
+        }
+        if (const auto dataset = query<IFunctionRasterDataset>(node)) {
+            ComPtr<IRasterFunction> function;
+            ComPtr<IUnknown> arguments;
+            dataset->get_Function(&function);
+            if (const auto computing = query<IRasterFunctionImpl>(function)) return computing->ComputeStatsHistogram();
+            dataset->get_Arguments(&arguments);
+            return visit(arguments.get());
+        }
+        ComPtr<IArray> children = query<IArray>(node);
+        if (const auto arguments = query<IRasterFunctionArguments>(node)) GetObjects(arguments.get(), &children);
+        else if (const auto properties = query<IPropertySet>(node)) GetObjects(properties.get(), &children);
+        int32_t count = 0;
+        if (children) children->get_Count(&count);
+        for (int32_t i = 0; i < count; ++i) {  // one that fails does not keep the others from theirs
+            ComPtr<IUnknown> child;
+            if (SUCCEEDED(children->get_Element(i, &child))) visit(child.get());
+        }
+        return S_OK;
+    }
+
+    WalkPath path;
+};
+
+}
+
+HRESULT Repair(FileSystemPath& path) {
+    const auto service = createObject<IPathRepair>(CLSID_PathRepair);
+    if (!service) return E_OUTOFMEMORY;
+    BString repaired;
+    if (service->Repair(BString(path.Text()), &repaired) != S_OK) return S_FALSE;
+    path = FileSystemPath(repaired);
+    return S_OK;
+}
+
+HRESULT Repair(IUnknown* name, IUnknown** object) {
+    if (!object) return E_POINTER;
+    *object = nullptr;
+    const auto datasetName = query<IDatasetName>(name);
+    if (!datasetName) return S_FALSE;
+    const auto service = createObject<IPathRepair>(CLSID_PathRepair);
+    if (!service) return E_OUTOFMEMORY;
+    ComPtr<IWorkspaceName> workspace;
+    BString path, repaired;
+    if (FAILED(datasetName->get_WorkspaceName(&workspace)) || !workspace) return E_FAIL;
+    workspace->get_PathName(&path);
+    if (service->Repair(path, &repaired) != S_OK) return S_FALSE;
+
+    ComPtr<IUnknown> copy;
+    if (FAILED(CloneObject(name, &copy))) return E_FAIL;
+    const auto moved = query<IDatasetName>(copy);
+    const auto opening = query<IName>(copy);
+    if (!moved || !opening || FAILED(moved->get_WorkspaceName(&workspace)) || !workspace) return E_FAIL;
+    RETURN_IF_FAILED(workspace->put_PathName(repaired));
+    RETURN_IF_FAILED(moved->putref_WorkspaceName(workspace.get()));
+    return opening->Open(object);
+}
+
+HRESULT OpenDataset(IName* name, IUnknown** object) {
+    if (!object) return E_POINTER;
+    *object = nullptr;
+    if (!name) return E_INVALIDARG;
+    const HRESULT result = name->Open(object);
+    if (SUCCEEDED(result)) return result;
+    ComPtr<IUnknown> repaired;
+    if (Repair(name, &repaired) != S_OK) return result;
+    SetErrorInfo(0, nullptr);
+    return repaired.copyTo(object);
+}
+
+String GetFullPath(IDatasetName* name) {
+    ComPtr<IWorkspaceName> workspace;
+    if (!name || FAILED(name->get_WorkspaceName(&workspace)) || !workspace) return L"";
+    BString folder, dataset;
+    workspace->get_PathName(&folder);
+    name->get_Name(&dataset);
+    FileSystemPath path(folder);
+    path.AppendFile(dataset);
+    return path.Text();
+}
+
+HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** objects) {
+    if (!arguments) return S_OK;
+    if (!objects) return E_POINTER;
+    *objects = nullptr;
+    const auto list = createObject<IArray>(CLSID_ObjectArray);
+    if (!list) return E_OUTOFMEMORY;
+    ComPtr<IVariantArray> values;
+    int32_t count = 0;
+    if (SUCCEEDED(arguments->get_Values(&values)) && values) values->get_Count(&count);
+    for (int32_t i = 0; i < count; ++i) {
+        Variant value;
+        if (SUCCEEDED(values->get_Element(i, value.Out()))) RETURN_IF_FAILED(addObject(list.get(), value));
+    }
+    return list.copyTo(objects);
+}
+
+HRESULT GetObjects(IPropertySet* properties, IArray** objects) {
+    if (!properties) return S_OK;
+    if (!objects) return E_POINTER;
+    *objects = nullptr;
+    const auto list = createObject<IArray>(CLSID_ObjectArray);
+    if (!list) return E_OUTOFMEMORY;
+    Variant names, values;
+    int32_t last = -1;
+    if (SUCCEEDED(properties->GetAllProperties(names.Out(), values.Out())) && values.Array()) SafeArrayGetUBound(values.Array(), 1, &last);
+    for (int32_t i = 0; i <= last; ++i) {
+        Variant value;
+        if (SUCCEEDED(SafeArrayGetElement(values.Array(), &i, value.Out()))) RETURN_IF_FAILED(addObject(list.get(), value));
+    }
+    return list.copyTo(objects);
+}
+
+HRESULT PreComputeStatsHistogram(IUnknown* node, int16_t) {
+    return guarded([&] { return StatisticsWalk().visit(node); });
+}

@@ -1,0 +1,15 @@
+// What keeps function trees usable when their data moves.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+TESSARIN_API HRESULT Repair(FileSystemPath& path);  // S_FALSE: nobody knows where it went
+TESSARIN_API HRESULT Repair(IUnknown* name, IUnknown** object);  // opens a copy of the dataset name at its new place; S_FALSE: not repairable
+TESSARIN_API HRESULT OpenDataset(IName* name, IUnknown** object);  // repaired when it does not open
+TESSARIN_API String GetFullPath(IDatasetName* name);
+
+// The values that are objects, in order.
+TESSARIN_API HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** objects);
+TESSARIN_API HRESULT GetObjects(IPropertySet* properties, IArray** objects);
+
+TESSARIN_API HRESULT PreComputeStatsHistogram(IUnknown* node, int16_t flag);  // by the first functions that can; the flag changes nothing

@@ -1,0 +1,9 @@
+# The datasets that run functions, and their names.
+tessarin_folder(module_function_datasets
+  SOURCES
+    datasets/FunctionRasterBand.cpp
+    datasets/FunctionRasterDataset.cpp
+    datasets/FunctionRasterDatasetName.cpp
+    datasets/FunctionRasterPixels.cpp
+    datasets/FunctionRasterProperties.cpp
+  TESTS datasets/FunctionRasterDataset_test.cpp)

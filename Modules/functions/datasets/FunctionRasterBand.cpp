@@ -1,0 +1,114 @@
+#include "Modules/functions/datasets/FunctionRasterBand.h"
+#include "Modules/functions/datasets/FunctionRasterDataset.h"
+#include "pixelops/masking.h"
+
+FunctionRasterBand::FunctionRasterBand(FunctionRasterDataset& dataset, int32_t index) : dataset(dataset), index(index) { rasterDataset = &dataset; }
+
+void FunctionRasterBand::Describe(const Description& description) {
+    const std::lock_guard guard(lock);
+    name = browseName = description.name;
+    pixelType = description.type;
+    noData = description.noData;
+    representationType = description.representation;
+    width = description.columns;
+    height = description.rows;
+    geodataXform = description.place;
+    extent = nativeExtent = description.extent;
+    uniqueValues.reset();
+    statsHistogram.reset();
+    analysisStatsHistogram.reset();
+    altered = 0;
+}
+
+// Statistics, histogram and colormap
+
+template <class T> HRESULT FunctionRasterBand::follow(uint32_t part, ComPtr<T>& member, const ComPtr<T>& described) {
+    const std::lock_guard guard(lock);
+    if (!(altered & part)) member = described;
+    flags |= part;
+    flags = member ? flags | part << 8 : flags & ~(part << 8);
+    return S_OK;
+}
+
+HRESULT FunctionRasterBand::AlterStatistics(IRasterStatistics* newStatistics) {
+    const std::lock_guard guard(lock);
+    altered |= statisticsPart;
+    return BasicRasterBand::AlterStatistics(newStatistics);
+}
+
+HRESULT FunctionRasterBand::AlterHistogram(IRasterHistogram* newHistogram) {
+    const std::lock_guard guard(lock);
+    altered |= histogramPart;
+    return BasicRasterBand::AlterHistogram(newHistogram);
+}
+
+HRESULT FunctionRasterBand::put_Colormap(IRasterColormap* newColormap) {
+    const std::lock_guard guard(lock);
+    altered |= colormapPart;
+    return BasicRasterBand::put_Colormap(newColormap);
+}
+
+HRESULT FunctionRasterBand::InitializeStats() {
+    ComPtr<IRasterStatistics> described;
+    if (const auto output = dataset.Output()) output->get_Statistics(index, &described);
+    return follow(statisticsPart, statistics, described);
+}
+
+HRESULT FunctionRasterBand::InitializeHistogram() {
+    ComPtr<IRasterHistogram> described;
+    if (const auto output = query<IRasterInfoBands>(dataset.Output())) output->get_Histogram(index, &described);
+    return follow(histogramPart, histogram, described);
+}
+
+HRESULT FunctionRasterBand::InitializeColormap() {
+    ComPtr<IRasterColormap> described;
+    if (const auto output = index == 0 ? query<IRasterInfoBands>(dataset.Output()) : nullptr) output->get_Colormap(&described);
+    return follow(colormapPart, colormap, described);
+}
+
+// Pixels
+
+HRESULT FunctionRasterBand::ReadBasic(IPnt* topLeft, IPixelBlock* block) { return dataset.ReadNative(topLeft, 0, {&index, 1}, block); }
+
+HRESULT FunctionRasterBand::ReadBlockBasic(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
+    return dataset.ReadNativeBlock(blockColumn, blockRow, level, {&index, 1}, block);
+}
+
+HRESULT FunctionRasterBand::CreateDefaultRaster(IRaster** raster) {
+    RETURN_IF_FAILED(BasicRasterBand::CreateDefaultRaster(raster));
+    return dataset.PrepareRaster(*raster);
+}
+
+// IDataset
+
+HRESULT FunctionRasterBand::get_FullName(IName** fullName) { return answer(nullptr, fullName); }
+HRESULT FunctionRasterBand::get_Category(BSTR* category) { return answer(L"Raster Band", category); }
+HRESULT FunctionRasterBand::CanCopy(VARIANT_BOOL* can) { return answer(VARIANT_TRUE, can); }
+
+HRESULT FunctionRasterBand::Copy(BSTR copyName, IWorkspace* workspace, IDataset** copy) {
+    RETURN_IF_FAILED(answer(nullptr, copy));
+    ComPtr<IRaster> raster;
+    RETURN_IF_FAILED(CreateDefaultRaster(&raster));
+    const auto saving = query<ISaveAs>(raster);
+    return saving ? saving->SaveAs(copyName, workspace, FunctionRasterDataset::copyFormat, copy) : E_NOINTERFACE;
+}
+
+HRESULT FunctionRasterBand::CanDelete(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
+HRESULT FunctionRasterBand::Delete() { return E_NOTIMPL; }
+HRESULT FunctionRasterBand::CanRename(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
+HRESULT FunctionRasterBand::Rename(BSTR) { return E_NOTIMPL; }
+
+// IRasterBand, IRasterDataset
+
+HRESULT FunctionRasterBand::HasTable(VARIANT_BOOL* has) {
+    ComPtr<ITable> table;
+    get_AttributeTable(&table);
+    return answer(asVariantBool(bool(table)), has);
+}
+
+HRESULT FunctionRasterBand::get_AttributeTable(ITable** table) { return dataset.GetVAT(table); }
+HRESULT FunctionRasterBand::get_Format(BSTR* format) { return dataset.get_Format(format); }
+HRESULT FunctionRasterBand::get_SensorType(BSTR* type) { return dataset.get_SensorType(type); }
+HRESULT FunctionRasterBand::get_CompressionType(BSTR* type) { return dataset.get_CompressionType(type); }
+HRESULT FunctionRasterBand::OpenFromFile(BSTR) { return E_FAIL; }
+HRESULT FunctionRasterBand::get_CompleteName(BSTR* completeName) { return dataset.get_CompleteName(completeName); }

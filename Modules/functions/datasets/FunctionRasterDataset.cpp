@@ -1,0 +1,408 @@
+// A function raster dataset as such: what it is made of, when its function is bound, and what follows from the function's description.
+#include "Modules/functions/datasets/FunctionRasterDataset.h"
+#include <set>
+#include "Modules/transforms/imageCoordinates.h"
+#include "objects/raster/RasterInfo.h"
+#include "paths/paths.h"
+#include "pixelops/noData.h"
+#include "raster/Answers.h"
+#include "util/util.h"
+
+static const RegisterClass<FunctionRasterDataset> registration{CLSID_FunctionRasterDataset, L"FunctionRasterDataset"};
+
+namespace {
+
+constexpr int16_t recordVersion = 1;
+constexpr int32_t blockSide = 512;  // where the function names no block size
+
+struct Flag {  // up while it lives
+    explicit Flag(bool& flag) : flag(flag) { flag = true; }
+    ~Flag() { flag = false; }
+    Flag(const Flag&) = delete;
+    Flag& operator=(const Flag&) = delete;
+    bool& flag;
+};
+
+// What a question answers once the dataset is bound. Objects and texts are null after a failure.
+template <class T, class Question> HRESULT whenReady(FunctionRasterDataset& dataset, T* out, Question&& question) {
+    if (!out) return E_POINTER;
+    if constexpr (std::is_pointer_v<T>) *out = nullptr;
+    RETURN_IF_FAILED(dataset.Ready());
+    return question();
+}
+
+}
+
+bool FunctionRasterDataset::answers(const GUID& iid) const {
+    return (iid != IMultidimensionalDataset::iid && iid != IMultidimensionalRasterDataset::iid) || slices();
+}
+
+// Content
+
+void FunctionRasterDataset::Share(const FunctionRasterDatasetName& other) { content = other.Copy(); }
+
+HRESULT FunctionRasterDataset::Init(IRasterFunction* function, IUnknown* arguments) {
+    if (!function) return E_INVALIDARG;
+    content->put_Function(function);
+    content->put_Arguments(arguments);
+    return Ready();
+}
+
+HRESULT FunctionRasterDataset::get_Function(IRasterFunction** function) { return content->get_Function(function); }
+HRESULT FunctionRasterDataset::put_Function(IRasterFunction* function) { return content->put_Function(function); }
+HRESULT FunctionRasterDataset::get_Arguments(IUnknown** arguments) { return content->get_Arguments(arguments); }
+HRESULT FunctionRasterDataset::put_Arguments(IUnknown* arguments) { return content->put_Arguments(arguments); }
+HRESULT FunctionRasterDataset::get_Properties(IPropertySet** properties) { return content->get_Properties(properties); }
+HRESULT FunctionRasterDataset::put_Properties(IPropertySet* properties) { return content->put_Properties(properties); }
+
+HRESULT FunctionRasterDataset::get_BasePath(BSTR* folder) { return answer(basePath, folder); }
+
+HRESULT FunctionRasterDataset::put_BasePath(BSTR folder) {
+    basePath = folder;
+    ++content->revision;  // inputs are to be found anew
+    return S_OK;
+}
+
+HRESULT FunctionRasterDataset::put_ImageCoordinates(VARIANT_BOOL enabled) { return imageCoordinates = enabled != VARIANT_FALSE, S_OK; }
+HRESULT FunctionRasterDataset::get_ImageCoordinates(VARIANT_BOOL* enabled) { return answer(asVariantBool(imageCoordinates), enabled); }
+
+HRESULT FunctionRasterDataset::GetClassID(GUID* clsid) { return answer(CLSID_FunctionRasterDataset, clsid); }
+HRESULT FunctionRasterDataset::IsDirty() { return S_OK; }
+HRESULT FunctionRasterDataset::GetSizeMax(ULARGE_INTEGER*) { return E_NOTIMPL; }
+
+HRESULT FunctionRasterDataset::Save(IStream* stream, BOOL clearDirty) {
+    if (!stream) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        RETURN_IF_FAILED(HxStreamWrite(stream, recordVersion));
+        return content->SaveContent(stream, clearDirty);
+    });
+}
+
+HRESULT FunctionRasterDataset::Load(IStream* stream) {
+    if (!stream) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        int16_t version = 0;
+        RETURN_IF_FAILED(HxStreamRead(stream, version));
+        return version == recordVersion ? content->LoadContent(stream) : E_FAIL;
+    });
+}
+
+HRESULT FunctionRasterDataset::OpenFromFile(BSTR path) {
+    if (!path || !*path) return E_INVALIDARG;
+    ComPtr<IFileStream> file;
+    ComPtr<IObjectStream> stream;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_FileStream, file));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectStream, stream));
+    RETURN_IF_FAILED(file->Open(path, 1));
+    RETURN_IF_FAILED(stream->putref_Stream(query<IStream>(file).get()));
+    RETURN_IF_FAILED(Load(stream.get()));
+    return content->put_Path(path);
+}
+
+// Binding
+
+HRESULT FunctionRasterDataset::Ready() {
+    if (output && boundRevision == content->revision) return S_OK;
+    if (!content->function) return E_PENDING;
+    if (isBinding) return E_UNEXPECTED;  // its own function asks: the dataset is among its own inputs
+    static thread_local int depth = 0;  // files that name each other in a ring open as new datasets every time
+    if (depth == 200) return E_FAIL;
+    ++depth;
+    const HRESULT bound = guarded([&] { return bind(); });
+    --depth;
+    return bound;
+}
+
+HRESULT FunctionRasterDataset::bind() {
+    const Flag binding(isBinding);
+    const ComPtr<IRasterFunction> function = content->function;
+    const ComPtr<IUnknown> arguments = content->arguments;
+    const uint32_t revision = content->revision;
+    output.reset();
+    sources.reset();
+    if (const auto places = basePath.IsEmpty() ? nullptr : query<IBasePathSupport>(function)) places->put_BasePath(BString(basePath));
+    const HRESULT bound = function->Bind(arguments.get());
+    if (bound != S_OK) return FAILED(bound) ? bound : E_FAIL;
+    RETURN_IF_FAILED(function->get_RasterInfo(&output));
+    const HRESULT described = output ? describe() : E_FAIL;
+    if (FAILED(described)) output.reset();
+    boundRevision = revision;
+    return described;
+}
+
+HRESULT FunctionRasterDataset::Refresh() {
+    if (!content->function) return E_PENDING;
+    content->function->Update();  // binding tells what fails, with the inputs that there are now
+    ++content->revision;
+    return Ready();
+}
+
+HRESULT FunctionRasterDataset::RefreshRasterBlocks() { return Refresh(); }
+
+ComPtr<IRasterInfo> FunctionRasterDataset::Output() { return isBinding || SUCCEEDED(Ready()) ? output : nullptr; }
+
+HRESULT FunctionRasterDataset::get_RasterInfo(IRasterInfo** result) {
+    return whenReady(*this, result, [&] { return answer(output, result); });
+}
+
+// Takes over what the function tells of its output.
+HRESULT FunctionRasterDataset::describe() {
+    ComPtr<IEnvelope> told, box;
+    ComPtr<ISpatialReference> reference;
+    ComPtr<IGeodataXform> place;
+    int32_t columns = 0, rows = 0, count = 0;
+    rstPixelType type = rstPixelUnknown;
+    output->get_Extent(&told);
+    output->get_SpatialReference(&reference);
+    output->get_Columns(&columns);
+    output->get_Rows(&rows);
+    output->get_BandCount(&count);
+    output->get_PixelType(&type);
+    if (!told || columns < 1 || rows < 1 || count < 1 || type == rstPixelUnknown) return E_FAIL;
+    RETURN_IF_FAILED(CloneAs(told.get(), &box));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, place));
+    if (reference) {
+        RETURN_IF_FAILED(place->putref_SpatialReference(reference.get()));
+        RETURN_IF_FAILED(box->putref_SpatialReference(reference.get()));
+    }
+    if (auto* own = dynamic_cast<RasterInfo*>(output.get())) own->resamplesItself = true;  // rasters over it need not do it
+
+    {
+        const std::lock_guard guard(lock);
+        width = columns;
+        height = rows;
+        bandCount = count;
+        pixelType = type;
+        spatialReference = reference;
+        geodataXform = place;
+        extent = nativeExtent = box;
+        propertySet.reset();
+        itemDescription.reset();
+    }
+    output->get_BlockWidth(&blockWidth);
+    output->get_BlockHeight(&blockHeight);
+    if (blockWidth < 1 || blockHeight < 1) blockWidth = blockHeight = blockSide;
+    grid.reset();
+    gridLevel = -1;
+    return describeBands(place.get(), box.get());
+}
+
+HRESULT FunctionRasterDataset::describeBands(IGeodataXform* place, IEnvelope* box) {
+    Variant noData;
+    ComPtr<IRasterColormap> colormap;
+    ComPtr<ITable> table;
+    output->get_NoData(noData.Out());
+    if (const auto details = query<IRasterInfoBands>(output)) details->get_Colormap(&colormap);
+    GetVAT(&table);
+    fitBands(bandCount);
+    std::set<std::wstring> taken;
+    for (int32_t i = 0; i < bandCount; ++i) {
+        String name = nameOfBand(i);
+        if (const String number = String().Format(L"%d", i + 1); name.IsEmpty()) name = L"Band_" + number;
+        else if (taken.contains(static_cast<const wchar_t*>(name))) name = name + L"_" + number;
+        taken.insert(static_cast<const wchar_t*>(name));
+        Variant own;
+        if (!noData.IsEmpty()) RETURN_IF_FAILED(GetNoDataElement(noData, i, own));
+        const bool isThematic = table || (colormap && i == 0);
+        const auto representation = isThematic ? rstRepresentationThematic : rstRepresentationContinuous;
+        madeBands[size_t(i)]->Describe({name, pixelType, own, representation, width, height, place, box});
+    }
+    noDataValues.Clear();
+    return noData.IsEmpty() ? S_OK : ComputeNoDataValue();
+}
+
+void FunctionRasterDataset::fitBands(int32_t count) {
+    while (bands.Count() > count) {
+        retiredBands.push_back(bands[bands.Count() - 1]);
+        bands.Remove(bands.Count() - 1);
+    }
+    while (bands.Count() < count) {
+        if (retiredBands.empty()) {
+            madeBands.push_back(new FunctionRasterBand(*this, int32_t(madeBands.size())));
+            bands.Append(ComPtr<IRasterBand>::adopt(madeBands.back()));
+        } else {
+            bands.Append(retiredBands.back());
+            retiredBands.pop_back();
+        }
+    }
+}
+
+// Place
+
+HRESULT FunctionRasterDataset::get_SpatialReference(ISpatialReference** reference) {
+    return whenReady(*this, reference, [&] { return BasicRasterDataset::get_SpatialReference(reference); });
+}
+
+HRESULT FunctionRasterDataset::get_Extent(IEnvelope** result) {
+    return whenReady(*this, result, [&] { return BasicRasterDataset::get_Extent(result); });
+}
+
+HRESULT FunctionRasterDataset::get_GeodataXform(IGeodataXform** xform) {
+    return whenReady(*this, xform, [&] {
+        output->get_GeodataXform(xform);
+        return *xform ? S_OK : BasicRasterDataset::get_GeodataXform(xform);
+    });
+}
+
+HRESULT FunctionRasterDataset::get_NativeSpatialReference(ISpatialReference** reference) {
+    return whenReady(*this, reference, [&] {
+        output->get_NativeSpatialReference(reference);
+        return *reference ? S_OK : BasicRasterDataset::get_NativeSpatialReference(reference);
+    });
+}
+
+HRESULT FunctionRasterDataset::get_NativeExtent(IEnvelope** result) {
+    return whenReady(*this, result, [&] {
+        ComPtr<IEnvelope> told;
+        output->get_NativeExtent(&told);
+        return told ? CloneAs(told.get(), result) : BasicRasterDataset::get_NativeExtent(result);
+    });
+}
+
+HRESULT FunctionRasterDataset::get_CanAlterSpatialReference(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
+HRESULT FunctionRasterDataset::AlterSpatialReference(ISpatialReference*) { return E_NOTIMPL; }
+HRESULT FunctionRasterDataset::AlterGeodataXform(IGeodataXform*) { return E_NOTIMPL; }
+HRESULT FunctionRasterDataset::CanProject(ISpatialReference*) { return S_OK; }
+HRESULT FunctionRasterDataset::CanResample() { return S_OK; }
+
+HRESULT FunctionRasterDataset::get_IsGeoreferenced(VARIANT_BOOL* georeferenced) {
+    RETURN_IF_FAILED(Ready());
+    return BasicRasterDataset::get_IsGeoreferenced(georeferenced);
+}
+
+// Bands and rasters
+
+HRESULT FunctionRasterDataset::get_Count(int32_t* count) {
+    return whenReady(*this, count, [&] { return BasicRasterDataset::get_Count(count); });
+}
+
+HRESULT FunctionRasterDataset::Item(int32_t index, IRasterBand** band) {
+    return whenReady(*this, band, [&] { return BasicRasterDataset::Item(index, band); });
+}
+
+HRESULT FunctionRasterDataset::get_BandIndex(BSTR bandName, int32_t* index) {
+    return whenReady(*this, index, [&] { return BasicRasterDataset::get_BandIndex(bandName, index); });
+}
+
+HRESULT FunctionRasterDataset::PrepareRaster(IRaster* raster) const {
+    const auto settings = query<IRasterPrivate>(raster);
+    return settings ? settings->put_Resampling(VARIANT_FALSE) : S_OK;
+}
+
+HRESULT FunctionRasterDataset::CreateRaster(int32_t first, int32_t count, IRaster** raster) {
+    return whenReady(*this, raster, [&] {
+        RETURN_IF_FAILED(BasicRasterDataset::CreateRaster(first, count, raster));
+        return PrepareRaster(*raster);
+    });
+}
+
+HRESULT FunctionRasterDataset::CreateFullRaster(IRaster** raster) {
+    return whenReady(*this, raster, [&] {
+        RETURN_IF_FAILED(BasicRasterDataset::CreateFullRaster(raster));
+        return imageCoordinates ? PutImageCoordinates(static_cast<IRasterDataset3*>(this), *raster) : S_OK;
+    });
+}
+
+HRESULT FunctionRasterDataset::get_PixelType(rstPixelType* type) {
+    return whenReady(*this, type, [&] { return BasicRasterDataset::get_PixelType(type); });
+}
+
+HRESULT FunctionRasterDataset::get_IsEmpty(VARIANT_BOOL* empty) {
+    return whenReady(*this, empty, [&] { return BasicRasterDataset::get_IsEmpty(empty); });
+}
+
+HRESULT FunctionRasterDataset::get_BlockWidth(int32_t* columns) {
+    return whenReady(*this, columns, [&] { return BasicRasterDataset::get_BlockWidth(columns); });
+}
+
+HRESULT FunctionRasterDataset::get_BlockHeight(int32_t* rows) {
+    return whenReady(*this, rows, [&] { return BasicRasterDataset::get_BlockHeight(rows); });
+}
+
+HRESULT FunctionRasterDataset::CreatePixelBlock(IPixelBlock** block) {
+    return whenReady(*this, block, [&] { return BasicRasterDataset::CreatePixelBlock(block); });
+}
+
+HRESULT FunctionRasterDataset::get_StorageDef(IRasterStorageDef** definition) {
+    return whenReady(*this, definition, [&] { return BasicRasterDataset::get_StorageDef(definition); });
+}
+
+HRESULT FunctionRasterDataset::get_PropertySet(IPropertySet** result) {
+    return whenReady(*this, result, [&] { return BasicRasterDataset::get_PropertySet(result); });
+}
+
+HRESULT FunctionRasterDataset::GetVAT(ITable** table) {  // the function's, which another dataset keeps registered
+    RETURN_IF_FAILED(answer(nullptr, table));
+    ComPtr<IUnknown> told;
+    if (const auto details = query<IRasterInfoBands>(Output())) details->get_AttributeTable(&told);
+    return answer(query<ITable>(told), table), *table ? S_OK : S_FALSE;
+}
+
+HRESULT FunctionRasterDataset::CopyRasterDataset(IRasterDataset* target) {
+    RETURN_IF_FAILED(Ready());
+    return BasicRasterDataset::CopyRasterDataset(target);
+}
+
+HRESULT FunctionRasterDataset::Synchronize(IPropertySet* document, norvMetadataSyncAction action, int32_t interval) {
+    RETURN_IF_FAILED(Ready());
+    get_Name(&name);
+    get_BrowseName(&browseName);
+    return BasicRasterDataset::Synchronize(document, action, interval);
+}
+
+HRESULT FunctionRasterDataset::AlterNoDataValue(VARIANT) { return E_NOTIMPL; }  // the function's value counts; another one is put on a raster
+HRESULT FunctionRasterDataset::put_Changed(VARIANT_BOOL) { return S_OK; }
+HRESULT FunctionRasterDataset::get_InnerItem(int32_t index, IUnknown** item) { return index == 0 ? answer(ComPtr(asUnknown()), item) : E_INVALIDARG; }
+
+// Multidimensional data
+
+ComPtr<IMultidimensionalInfo> FunctionRasterDataset::slices() const {
+    ComPtr<IMultidimensionalInfo> info;
+    if (const auto storage = query<IRasterInfoStorage>(output)) storage->get_MultidimensionalInfo(&info);
+    return info;
+}
+
+HRESULT FunctionRasterDataset::putref_MultidimensionalInfo(IMultidimensionalInfo*) { return E_NOTIMPL; }
+HRESULT FunctionRasterDataset::get_MultidimensionalInfo(IMultidimensionalInfo** info) { return answer(slices(), info); }
+HRESULT FunctionRasterDataset::get_IsMultidimensional(VARIANT_BOOL* is) { return answer(asVariantBool(bool(slices())), is); }
+HRESULT FunctionRasterDataset::ConstructQueryExpression(IMultidimensionalDefinition*, BSTR*) { return E_NOTIMPL; }
+HRESULT FunctionRasterDataset::CreateRasters(IArray** rasters) { return CreateRasters(slices().get(), rasters); }
+
+// Identity
+
+HRESULT FunctionRasterDataset::get_Name(BSTR* text) { return content->get_Name(text); }
+HRESULT FunctionRasterDataset::get_BrowseName(BSTR* text) { return answer(content->BrowseName(), text); }
+HRESULT FunctionRasterDataset::put_BrowseName(BSTR text) { return content->put_BrowseName(text); }
+HRESULT FunctionRasterDataset::get_FullName(IName** fullName) { return answer(ComPtr<IName>(content), fullName); }
+HRESULT FunctionRasterDataset::get_Category(BSTR* category) { return content->get_Category(category); }
+
+HRESULT FunctionRasterDataset::get_Workspace(IWorkspace** result) {
+    RETURN_IF_FAILED(answer(nullptr, result));
+    ComPtr<IWorkspaceName> folder;
+    ComPtr<IUnknown> place;
+    content->get_WorkspaceName(&folder);
+    if (const auto name = query<IName>(folder)) name->Open(&place);
+    answer(query<IWorkspace>(place), result);
+    return *result ? S_OK : E_FAIL;
+}
+
+HRESULT FunctionRasterDataset::get_CompleteName(BSTR* text) {
+    const String path = content->Path();
+    return path.IsEmpty() ? get_Name(text) : answer(path, text);
+}
+
+HRESULT FunctionRasterDataset::Copy(BSTR copyName, IWorkspace* target, IDataset** copy) {
+    RETURN_IF_FAILED(SaveAs(copyName, target, copyFormat, copy));
+    return CopyEstimatedStatsHistograms(query<IRasterDataset>(*copy).get());
+}
+
+HRESULT FunctionRasterDataset::CanDelete(VARIANT_BOOL* can) { return answer(asVariantBool(FileSystemPath(content->Path()).IsFile()), can); }
+
+HRESULT FunctionRasterDataset::Delete() {
+    const String path = content->Path();
+    if (!FileSystemPath(path).IsFile()) return E_NOTIMPL;
+    return DeleteFileW(path) ? S_OK : STG_E_ACCESSDENIED;
+}
+
+HRESULT FunctionRasterDataset::CanRename(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
+HRESULT FunctionRasterDataset::Rename(BSTR) { return E_NOTIMPL; }

@@ -1,0 +1,168 @@
+#pragma once
+#include <span>
+#include <vector>
+#include "Modules/functions/datasets/FunctionRasterBand.h"
+#include "Modules/functions/datasets/FunctionRasterDatasetName.h"
+#include "raster/BasicRasterDataset.h"
+
+class AskingRaster;
+
+// A dataset whose pixels a raster function computes while they are read. Setters only store: the function is bound at the next question that
+// needs it. Pixels always lie on the map, on the grid that the function describes; a sensor model that it passes on is told, not applied.
+class FunctionRasterDataset final
+    : public ComObject<FunctionRasterDataset, BasicRasterDataset, IFunctionRasterDataset, IFunctionRasterDatasetRefresh, ICacheMaintainedDataset,
+                       IBasePathSupport, IPersistStream, IImageCoordinateMode, IMultidimensionalDataset, IMultidimensionalRasterDataset> {
+public:
+    static constexpr BSTR copyFormat = L"TIFF"_bstr;  // of copies, where nobody names a format
+
+    bool answers(const GUID& iid) const;  // the multidimensional interfaces only for such data
+
+    void Share(const FunctionRasterDatasetName& content);
+    HRESULT Ready();  // binds unless that is done; E_PENDING without a function
+    ComPtr<IRasterInfo> Output();  // the live description; empty when the function cannot be bound
+    HRESULT PrepareRaster(IRaster* raster) const;  // the function resamples and projects by itself
+
+    // Computed pixels of some bands; native ones by a corner or a block of that level.
+    HRESULT ReadNative(IPnt* topLeft, int32_t level, std::span<const int32_t> bandIndexes, IPixelBlock* block);
+    HRESULT ReadNativeBlock(int32_t blockColumn, int32_t blockRow, int32_t level, std::span<const int32_t> bandIndexes, IPixelBlock* block);
+
+    // IFunctionRasterDataset, IFunctionRasterDatasetRefresh, ICacheMaintainedDataset
+    using BasicRasterDataset::Init;
+    HRESULT get_RasterInfo(IRasterInfo** result) override;  // of IRawBlocks too
+    HRESULT Init(IRasterFunction* function, IUnknown* arguments) override;
+    HRESULT get_Function(IRasterFunction** function) override;
+    HRESULT put_Function(IRasterFunction* function) override;
+    HRESULT get_Arguments(IUnknown** arguments) override;
+    HRESULT put_Arguments(IUnknown* arguments) override;
+    HRESULT get_Properties(IPropertySet** properties) override;
+    HRESULT put_Properties(IPropertySet* properties) override;
+    HRESULT get_SourceDatasets(IArray** datasets) override;
+    HRESULT FindMembers(IUID* rasterType, IArray** members) override;
+    HRESULT Refresh() override;
+    HRESULT RefreshCache() override;
+    HRESULT ClearCache() override;
+
+    // IBasePathSupport, IImageCoordinateMode
+    HRESULT get_BasePath(BSTR* folder) override;
+    HRESULT put_BasePath(BSTR folder) override;
+    HRESULT put_ImageCoordinates(VARIANT_BOOL enabled) override;
+    HRESULT get_ImageCoordinates(VARIANT_BOOL* enabled) override;
+
+    // IPersistStream: what a ".wvf" file holds
+    HRESULT GetClassID(GUID* clsid) override;
+    HRESULT IsDirty() override;
+    HRESULT Load(IStream* stream) override;
+    HRESULT Save(IStream* stream, BOOL clearDirty) override;
+    HRESULT GetSizeMax(ULARGE_INTEGER* size) override;
+
+    // IMultidimensionalDataset, IMultidimensionalRasterDataset
+    HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* info) override;
+    HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) override;
+    HRESULT get_IsMultidimensional(VARIANT_BOOL* is) override;
+    HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, BSTR* whereClause) override;
+    using BasicRasterDataset::CreateRasters;
+    HRESULT CreateRasters(IArray** rasters) override;
+
+    // IDataset
+    HRESULT get_Name(BSTR* text) override;
+    HRESULT get_BrowseName(BSTR* text) override;
+    HRESULT put_BrowseName(BSTR text) override;
+    HRESULT get_FullName(IName** fullName) override;
+    HRESULT get_Category(BSTR* category) override;
+    HRESULT get_Workspace(IWorkspace** result) override;  // the folder of its file
+    HRESULT get_PropertySet(IPropertySet** result) override;
+    HRESULT Copy(BSTR copyName, IWorkspace* target, IDataset** copy) override;
+    HRESULT CanDelete(VARIANT_BOOL* can) override;
+    using BasicRasterDataset::Delete;
+    HRESULT Delete() override;  // its file; the sources stay
+    HRESULT CanRename(VARIANT_BOOL* can) override;
+    HRESULT Rename(BSTR newName) override;
+
+    // IRasterBandCollection
+    HRESULT get_Count(int32_t* count) override;
+    HRESULT Item(int32_t index, IRasterBand** band) override;
+    HRESULT get_BandIndex(BSTR bandName, int32_t* index) override;
+
+    // IRasterDataset3
+    HRESULT OpenFromFile(BSTR path) override;
+    HRESULT get_CompleteName(BSTR* text) override;
+    using BasicRasterDataset::CreateRaster;
+    HRESULT CreateRaster(int32_t first, int32_t count, IRaster** raster) override;
+    HRESULT CreateFullRaster(IRaster** raster) override;
+    HRESULT get_PixelType(rstPixelType* type) override;
+    HRESULT get_IsEmpty(VARIANT_BOOL* empty) override;
+    HRESULT get_BlockWidth(int32_t* columns) override;
+    HRESULT get_BlockHeight(int32_t* rows) override;
+    HRESULT get_IsEditable(VARIANT_BOOL* editable) override;
+    HRESULT ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) override;
+    HRESULT WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) override;
+    HRESULT RefreshRasterBlocks() override;
+    HRESULT ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* asking, IPixelBlock* block) override;
+
+    // IRawBlocks, IRasterDatasetInfo, IRasterDatasetPrivate
+    using BasicRasterDataset::CreatePixelBlock;
+    HRESULT CreatePixelBlock(IPixelBlock** block) override;
+    HRESULT ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) override;
+    HRESULT get_StorageDef(IRasterStorageDef** definition) override;
+    HRESULT get_FileList(IStringArray** files) override;
+    HRESULT put_Changed(VARIANT_BOOL changed) override;
+
+    // IGeoDataset2, IGeoDatasetSchemaEdit2: as the function tells
+    HRESULT get_SpatialReference(ISpatialReference** reference) override;
+    HRESULT get_Extent(IEnvelope** result) override;
+    HRESULT get_GeodataXform(IGeodataXform** xform) override;
+    HRESULT get_NativeSpatialReference(ISpatialReference** reference) override;
+    HRESULT get_NativeExtent(IEnvelope** result) override;
+    HRESULT get_CanAlterSpatialReference(VARIANT_BOOL* can) override;
+    HRESULT AlterSpatialReference(ISpatialReference* reference) override;
+    HRESULT AlterGeodataXform(IGeodataXform* xform) override;
+
+    // IRasterDatasetImpl, metadata
+    HRESULT CopyRasterDataset(IRasterDataset* target) override;
+    HRESULT get_IsGeoreferenced(VARIANT_BOOL* georeferenced) override;
+    HRESULT CanProject(ISpatialReference* target) override;
+    HRESULT CanResample() override;
+    HRESULT AlterNoDataValue(VARIANT value) override;
+    HRESULT get_InnerItem(int32_t index, IUnknown** item) override;
+    HRESULT GetVAT(ITable** table) override;
+    using BasicRasterDataset::Synchronize;
+    HRESULT Synchronize(IPropertySet* document, norvMetadataSyncAction action, int32_t interval) override;
+
+    // IRasterKeyProperties: the property set, then the function
+    HRESULT GetProperty(BSTR key, VARIANT* value) override;
+    HRESULT SetProperty(BSTR key, VARIANT value) override;
+    HRESULT RemoveProperty(BSTR key) override;
+    HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override;
+    HRESULT GetBandProperty(BSTR key, int32_t band, VARIANT* value) override;
+    HRESULT SetBandProperty(BSTR key, int32_t band, VARIANT value) override;
+    HRESULT RemoveBandProperty(BSTR key, int32_t band) override;
+    HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override;
+
+private:
+    HRESULT bind();
+    HRESULT describe();
+    HRESULT describeBands(IGeodataXform* place, IEnvelope* box);
+    void fitBands(int32_t count);
+    String nameOfBand(int32_t band);
+    ComPtr<IMultidimensionalInfo> slices() const;
+
+    HRESULT findBands(const AskingRaster& asking, std::vector<int32_t>& indexes) const;
+    HRESULT read(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bandIndexes, IPixelBlock* block);
+    HRESULT nativeGrid(int32_t level, IRaster** grid);
+
+    ComPtr<IPropertySet> bandProperties(int32_t band, bool make);
+    template <class Visit> HRESULT eachDataset(Visit&& visit);  // this one, then all below it
+    template <class OfFunction, class OfDataset> HRESULT maintainCaches(OfFunction&& ofFunction, OfDataset&& ofDataset);
+
+    ComPtr<FunctionRasterDatasetName> content = makeObject<FunctionRasterDatasetName>();  // its full name
+    ComPtr<IRasterInfo> output;  // the live description of the bound function; empty while unbound
+    uint32_t boundRevision = 0;  // of the content
+    bool isBinding = false, imageCoordinates = false;
+    String basePath;
+    std::vector<FunctionRasterBand*> madeBands;  // by index; `bands` owns the first ones, retiredBands the others
+    std::vector<ComPtr<IRasterBand>> retiredBands;  // beyond the present count, highest first: rasters may still hold them
+    ComPtr<IArray> sources;  // found once, until the next refresh
+    ComPtr<IRaster> grid;  // the native one at gridLevel, without bands
+    int32_t gridLevel = -1;
+    ComPtr<IPixelBlock> wholeBlock;  // all output bands, where a raster wants something else
+};

@@ -1,0 +1,209 @@
+#include "Modules/functions/datasets/FunctionRasterDatasetName.h"
+#include <set>
+#include "Modules/functions/datasets/FunctionRasterDataset.h"
+#include "objects/property/ValueObject.h"
+#include "paths/ObjectGraph.h"
+#include "paths/paths.h"
+#include "raster/Answers.h"
+#include "util/util.h"
+
+static const RegisterClass<FunctionRasterDatasetName> registration{CLSID_FunctionRasterDatasetName, L"FunctionRasterDatasetName"};
+
+namespace {
+
+constexpr int16_t recordVersion = 1;
+constexpr BSTR metadataName = L"Metadata"_bstr;
+
+// A raster has no stored form, and sets leave out what has none: the file would open without its input.
+bool holdsRaster(IUnknown* object, std::set<IUnknown*>& seen) {
+    if (!seen.insert(query<IUnknown>(object).get()).second) return false;
+    bool found = query<IRaster>(object) && !query<IPersistStream>(object);
+    const auto look = [&](const auto&, IUnknown* value) { found = found || holdsRaster(value, seen); };
+    if (const auto arguments = query<IRasterFunctionArguments>(object)) eachObjectArgument(arguments.get(), look);
+    else if (const auto array = query<IArray>(object)) eachElement(array.get(), look);
+    return found;
+}
+
+HRESULT savePart(IUnknown* object, IStream* stream, BOOL clearDirty) {
+    ComPtr<IUnknown> persistable;
+    if (object) RETURN_IF_FAILED(ConvertFunctionArgument(object, 0, &persistable));
+    return SaveObject(persistable.get(), stream, clearDirty);
+}
+
+}
+
+ComPtr<FunctionRasterDatasetName> FunctionRasterDatasetName::Copy() const {
+    const auto copy = makeObject<FunctionRasterDatasetName>();
+    copy->function = function;
+    copy->arguments = arguments;
+    copy->properties = properties;
+    copy->browseName = browseName;
+    copy->nameString = nameString;
+    if (const String path = Path(); !path.IsEmpty()) copy->put_Path(BString(path));
+    return copy;
+}
+
+HRESULT FunctionRasterDatasetName::SaveContent(IStream* stream, BOOL clearDirty) const {
+    std::set<IUnknown*> seen;
+    if (holdsRaster(arguments.get(), seen)) return E_NOINTERFACE;
+    for (IUnknown* part : {static_cast<IUnknown*>(function.get()), arguments.get(), static_cast<IUnknown*>(properties.get())})
+        RETURN_IF_FAILED(savePart(part, stream, clearDirty));
+    return S_OK;
+}
+
+HRESULT FunctionRasterDatasetName::LoadContent(IStream* stream) {
+    ComPtr<IRasterFunction> newFunction;
+    ComPtr<IUnknown> newArguments;
+    ComPtr<IPropertySet> newProperties;
+    RETURN_IF_FAILED(LoadObject(stream, newFunction));
+    RETURN_IF_FAILED(LoadObject(stream, newArguments));
+    RETURN_IF_FAILED(LoadObject(stream, newProperties));
+    function = newFunction;
+    arguments = newArguments;
+    properties = newProperties;
+    ++revision;
+    return S_OK;
+}
+
+// IFunctionRasterDatasetName
+
+HRESULT FunctionRasterDatasetName::get_Function(IRasterFunction** result) { return answer(function, result); }
+HRESULT FunctionRasterDatasetName::get_Arguments(IUnknown** result) { return answer(arguments, result); }
+HRESULT FunctionRasterDatasetName::get_Properties(IPropertySet** result) { return answer(properties, result); }
+HRESULT FunctionRasterDatasetName::put_Properties(IPropertySet* newProperties) { return properties = newProperties, S_OK; }
+HRESULT FunctionRasterDatasetName::MakeProperties() { return properties ? S_OK : HxCreateInstance(CLSID_PropertySet, properties); }
+
+HRESULT FunctionRasterDatasetName::put_Function(IRasterFunction* newFunction) {
+    function = newFunction;
+    ++revision;
+    return S_OK;
+}
+
+HRESULT FunctionRasterDatasetName::put_Arguments(IUnknown* newArguments) {
+    arguments = newArguments;
+    ++revision;
+    return S_OK;
+}
+
+String FunctionRasterDatasetName::Path() const {
+    BString place;
+    if (folder) folder->get_PathName(&place);
+    return file.IsEmpty() || place.IsEmpty() ? file : AppendFile(place, file);
+}
+
+HRESULT FunctionRasterDatasetName::get_Path(BSTR* path) { return answer(Path(), path); }
+
+HRESULT FunctionRasterDatasetName::put_Path(BSTR path) {
+    String place;
+    file = L"";
+    folder.reset();
+    if (!path || !*path) return S_OK;
+    RETURN_IF_FAILED(SplitPath(path, place, file));
+    return place.IsEmpty() ? S_OK : ConstructWorkspaceName(place, &folder);
+}
+
+HRESULT FunctionRasterDatasetName::put_BrowseName(BSTR text) { return browseName = text, S_OK; }
+
+String FunctionRasterDatasetName::BrowseName() const {
+    BString own(browseName.IsEmpty() ? FileSystemPath(file).GetBaseName() : browseName);
+    if (own.IsEmpty() && function) function->get_Name(&own);
+    return String(own);
+}
+
+// IName, IDatasetName
+
+HRESULT FunctionRasterDatasetName::put_NameString(BSTR text) { return nameString = text, S_OK; }
+HRESULT FunctionRasterDatasetName::get_NameString(BSTR* text) { return answer(nameString, text); }
+
+HRESULT FunctionRasterDatasetName::Open(IUnknown** object) {
+    if (!object) return E_POINTER;
+    *object = nullptr;
+    return guarded([&]() -> HRESULT {
+        const auto dataset = makeObject<FunctionRasterDataset>();
+        if (function) dataset->Share(*this);
+        else if (const String path = Path(); path.IsEmpty()) return E_PENDING;
+        else RETURN_IF_FAILED(dataset->OpenFromFile(BString(path)));
+        RETURN_IF_FAILED(dataset->Ready());
+        *object = query<IUnknown>(dataset).detach();
+        return S_OK;
+    });
+}
+
+HRESULT FunctionRasterDatasetName::get_Name(BSTR* text) { return answer(file.IsEmpty() ? BrowseName() : file, text); }
+HRESULT FunctionRasterDatasetName::put_Name(BSTR text) { return file = text, S_OK; }
+HRESULT FunctionRasterDatasetName::get_Type(norvDatasetType* type) { return answer(norvDatasetTypeRaster, type); }
+HRESULT FunctionRasterDatasetName::get_Category(BSTR* text) { return answer(L"Function Raster Dataset", text); }
+HRESULT FunctionRasterDatasetName::put_Category(BSTR) { return E_NOTIMPL; }
+HRESULT FunctionRasterDatasetName::get_WorkspaceName(IWorkspaceName** workspace) { return answer(folder, workspace); }
+HRESULT FunctionRasterDatasetName::putref_WorkspaceName(IWorkspaceName* workspace) { return folder = workspace, S_OK; }
+HRESULT FunctionRasterDatasetName::get_SubsetNames(IEnumDatasetName**) { return E_NOTIMPL; }
+
+// IPersistStream. Record: version 1; file, browse name, name string; the folder's name as an object; the content.
+
+HRESULT FunctionRasterDatasetName::GetClassID(GUID* clsid) { return answer(CLSID_FunctionRasterDatasetName, clsid); }
+HRESULT FunctionRasterDatasetName::IsDirty() { return S_OK; }
+HRESULT FunctionRasterDatasetName::GetSizeMax(ULARGE_INTEGER*) { return E_NOTIMPL; }
+
+HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
+    if (!stream) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        int16_t version = 0;
+        String texts[3];
+        ComPtr<IWorkspaceName> place;
+        RETURN_IF_FAILED(HxStreamRead(stream, version));
+        if (version != recordVersion) return E_FAIL;
+        for (String& text : texts) RETURN_IF_FAILED(text.Read(stream));
+        RETURN_IF_FAILED(LoadObject(stream, place));
+        RETURN_IF_FAILED(LoadContent(stream));
+        file = texts[0];
+        browseName = texts[1];
+        nameString = texts[2];
+        folder = place;
+        return S_OK;
+    });
+}
+
+HRESULT FunctionRasterDatasetName::Save(IStream* stream, BOOL clearDirty) {
+    if (!stream) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        RETURN_IF_FAILED(HxStreamWrite(stream, recordVersion));
+        for (const String* text : {&file, &browseName, &nameString}) RETURN_IF_FAILED(text->Write(stream));
+        RETURN_IF_FAILED(SaveObject(folder.get(), stream, clearDirty));
+        return SaveContent(stream, clearDirty);
+    });
+}
+
+// INativeTypeInfo, IMetadata, IMetadataEdit
+
+HRESULT FunctionRasterDatasetName::get_NativeType(INativeType** type) {
+    RETURN_IF_FAILED(answer(nullptr, type));
+    return S_FALSE;
+}
+
+HRESULT FunctionRasterDatasetName::get_Metadata(IPropertySet** document) {
+    RETURN_IF_FAILED(answer(nullptr, document));
+    Variant kept;
+    if (properties) properties->GetProperty(metadataName, kept.Out());
+    if (const auto own = query<IPropertySet>(kept.Object())) return CloneAs(own.get(), document);
+    ComPtr<IPropertySet> empty;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_XmlPropertySet, empty));
+    return answer(empty, document);
+}
+
+HRESULT FunctionRasterDatasetName::put_Metadata(IPropertySet* document) {
+    if (!document) return E_INVALIDARG;
+    ComPtr<IPropertySet> copy;
+    RETURN_IF_FAILED(CloneAs(document, &copy));
+    RETURN_IF_FAILED(MakeProperties());
+    return properties->SetProperty(metadataName, Variant(copy));
+}
+
+HRESULT FunctionRasterDatasetName::Synchronize(norvMetadataSyncAction action, int32_t interval) {
+    ComPtr<IUnknown> dataset;
+    RETURN_IF_FAILED(MakeProperties());  // the dataset writes its document there
+    RETURN_IF_FAILED(Open(&dataset));
+    const auto metadata = query<IMetadata>(dataset);
+    return metadata ? metadata->Synchronize(action, interval) : E_NOINTERFACE;
+}
+
+HRESULT FunctionRasterDatasetName::get_CanEditMetadata(VARIANT_BOOL* can) { return answer(VARIANT_TRUE, can); }

@@ -1,0 +1,66 @@
+#pragma once
+#include "platform.h"
+
+// What a function raster dataset is made of, and its name. A dataset holds the name that it hands out, so that a change of the one is a
+// change of the other; the dataset notices by the revision.
+class FunctionRasterDatasetName final
+    : public ComObject<FunctionRasterDatasetName, IFunctionRasterDatasetName, IName, IDatasetName, IPersistStream, INativeTypeInfo, IMetadata,
+                       IMetadataEdit> {
+public:
+    ComPtr<FunctionRasterDatasetName> Copy() const;  // shares function, arguments and properties, but not its place
+
+    // Function, arguments and properties, each as one object: the content of a file, and part of the name's own record.
+    HRESULT SaveContent(IStream* stream, BOOL clearDirty) const;
+    HRESULT LoadContent(IStream* stream);  // a failure leaves the old content
+    HRESULT MakeProperties();  // unless there are some
+
+    // IFunctionRasterDatasetName
+    HRESULT get_Function(IRasterFunction** result) override;
+    HRESULT put_Function(IRasterFunction* newFunction) override;
+    HRESULT get_Arguments(IUnknown** result) override;
+    HRESULT put_Arguments(IUnknown* newArguments) override;
+    HRESULT get_Properties(IPropertySet** result) override;
+    HRESULT put_Properties(IPropertySet* newProperties) override;
+    HRESULT get_Path(BSTR* path) override;
+    HRESULT put_Path(BSTR path) override;
+    HRESULT put_BrowseName(BSTR text) override;
+
+    // IName, IDatasetName
+    HRESULT put_NameString(BSTR text) override;
+    HRESULT get_NameString(BSTR* text) override;
+    HRESULT Open(IUnknown** object) override;  // a bound dataset; from the file when there is no function
+    HRESULT get_Name(BSTR* text) override;  // the file, else how it is shown, else the function's name
+    HRESULT put_Name(BSTR text) override;
+    HRESULT get_Type(norvDatasetType* type) override;
+    HRESULT get_Category(BSTR* text) override;
+    HRESULT put_Category(BSTR text) override;
+    HRESULT get_WorkspaceName(IWorkspaceName** workspace) override;
+    HRESULT putref_WorkspaceName(IWorkspaceName* workspace) override;
+    HRESULT get_SubsetNames(IEnumDatasetName** names) override;
+
+    // IPersistStream
+    HRESULT GetClassID(GUID* clsid) override;
+    HRESULT IsDirty() override;
+    HRESULT Load(IStream* stream) override;
+    HRESULT Save(IStream* stream, BOOL clearDirty) override;
+    HRESULT GetSizeMax(ULARGE_INTEGER* size) override;
+
+    // INativeTypeInfo, IMetadata, IMetadataEdit
+    HRESULT get_NativeType(INativeType** type) override;
+    HRESULT get_Metadata(IPropertySet** document) override;
+    HRESULT put_Metadata(IPropertySet* document) override;
+    HRESULT Synchronize(norvMetadataSyncAction action, int32_t interval) override;
+    HRESULT get_CanEditMetadata(VARIANT_BOOL* can) override;
+
+    String Path() const;
+    String BrowseName() const;
+
+    ComPtr<IRasterFunction> function;
+    ComPtr<IUnknown> arguments;
+    ComPtr<IPropertySet> properties;
+    uint32_t revision = 0;  // counts what was put for function and arguments
+
+private:
+    ComPtr<IWorkspaceName> folder;
+    String file, browseName, nameString;
+};

@@ -1,0 +1,364 @@
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+#include "Modules/testing/testing.h"
+#include "functions/Values.h"
+#include "pixelops/pixelops.h"
+#include "util/util.h"
+
+using namespace testing_support;
+
+namespace {
+
+using Values = std::initializer_list<std::pair<const wchar_t*, Variant>>;
+
+ComPtr<IRasterFunctionArguments> valuesOf(Values values) {
+    ComPtr<IRasterFunctionArguments> arguments;
+    check(CreateFunctionArguments(values, &arguments));
+    return arguments;
+}
+
+ComPtr<IFunctionRasterDataset> compute(const GUID& function, Values values, IPropertySet* properties = nullptr) {
+    ComPtr<IFunctionRasterDataset> dataset;
+    check(CreateFunctionDataset(function, valuesOf(values).get(), properties, &dataset));
+    return dataset;
+}
+
+Variant indexes(std::initializer_list<int32_t> values) {
+    const auto list = create<ILongArray>(CLSID_LongArray);
+    for (const int32_t value : values) list->Add(value);
+    return Variant(list);
+}
+
+// Pixels from low to high become invalid.
+Variant range(double low, double high) {
+    const auto list = create<IDoubleArray>(CLSID_DoubleArray);
+    list->Add(low);
+    list->Add(high);
+    return Variant(list);
+}
+
+ComPtr<IRasterBand> bandOf(IUnknown* dataset, int32_t index) {
+    ComPtr<IRasterBand> band;
+    check(need<IRasterBandCollection>(dataset)->Item(index, &band));
+    return band;
+}
+
+ComPtr<IRaster> defaultRaster(IUnknown* dataset) {
+    ComPtr<IRaster> raster;
+    check(need<IRasterDataset>(dataset)->CreateDefaultRaster(&raster));
+    return raster;
+}
+
+// The raster on the cells of another extent.
+std::string onGrid(const ComPtr<IRaster>& raster, int32_t wkid, const WKSEnvelope& box, int32_t columns, int32_t rows) {
+    const auto props = need<IRasterProps>(raster);
+    const auto reference = spatialReference(wkid);
+    check(props->put_SpatialReference(reference.get()));
+    check(props->put_Extent(makeEnvelope(box.xmin, box.ymin, box.xmax, box.ymax, reference.get()).get()));
+    check(props->put_Width(columns));
+    check(props->put_Height(rows));
+    return pixels(raster.get());
+}
+
+void save(IUnknown* dataset, const std::filesystem::path& path) {
+    const auto file = create<IFileStream>(CLSID_FileStream);
+    const auto stream = create<IObjectStream>(CLSID_ObjectStream);
+    check(file->Open(BString(String(path.c_str())), 2));
+    check(stream->putref_Stream(need<IStream>(file).get()));
+    check(need<IPersistStream>(dataset)->Save(stream.get(), 1));
+}
+
+ComPtr<IUnknown> openPath(const std::filesystem::path& path) {
+    ComPtr<IDataset> dataset;
+    check(create<IDatasetOpener>(CLSID_DatasetOpener)->OpenDataset(Variant(String(path.c_str())), &dataset));
+    return query<IUnknown>(dataset);
+}
+
+ComPtr<IUnknown> opened(IUnknown* name) {
+    ComPtr<IUnknown> object;
+    check(need<IName>(name)->Open(&object));
+    return object;
+}
+
+ComPtr<IUnknown> fullName(IUnknown* dataset) {
+    ComPtr<IName> name;
+    check(need<IDataset>(dataset)->get_FullName(&name));
+    return query<IUnknown>(name);
+}
+
+}
+
+// Bands 1 and 0 of an image, on every road.
+TEST(FunctionRasterDataset, ComputesPixelsForRastersAndBands) {
+    const auto image = makeDataset({.columns = 3, .rows = 2, .bands = 4, .type = rstPixelS16});
+    const auto dataset = compute(CLSID_ExtractBandFunction, {{L"Raster", Variant(image)}, {L"Bands", indexes({1, 0, 3, 3})}});
+    const char* const all = "100 101 102 / 110 111 112 | 0 1 2 / 10 11 12 | 300 301 302 / 310 311 312 | 300 301 302 / 310 311 312";
+    EXPECT_EQ(pixels(dataset.get()), all);
+    EXPECT_EQ(pixels(defaultRaster(dataset.get()).get()), std::string(all).substr(0, std::string(all).rfind(" | ")));
+    EXPECT_EQ(pixels(defaultRaster(bandOf(dataset.get(), 1).get()).get()), "0 1 2 / 10 11 12");
+    EXPECT_EQ(pixels(fullRaster(dataset.get()).get(), -1, 1, 5, 2).substr(0, 27), ". 110 111 112 . / . . . . .");  // over the edges
+
+    const auto bytes = makeBlock(1, 2, 2, rstPixelU8);
+    ASSERT_EQ(need<IRawPixels>(bandOf(dataset.get(), 2))->Read(makePnt(2, 0).get(), bytes.get()), S_OK);
+    EXPECT_EQ(pixelsOfBlock(bytes.get()), "255 . / 255 .");  // 302 and 312 do not fit
+
+    const auto mixed = create<IRasterBandCollection>(CLSID_Raster);  // some of its bands, the other way round, and one of another dataset
+    for (const auto& band : {bandOf(dataset.get(), 1), bandOf(image.get(), 2), bandOf(dataset.get(), 0)}) check(mixed->AppendBand(band.get()));
+    EXPECT_EQ(pixels(need<IRaster>(mixed).get()), "0 1 2 / 10 11 12 | 200 201 202 / 210 211 212 | 100 101 102 / 110 111 112");
+}
+
+// A mask computed on any grid shows what the masked image shows there.
+TEST(FunctionRasterDataset, ResamplesAndProjectsLikeAStoredDataset) {
+    const auto value = [](int32_t column, int32_t row, int32_t) { return double(column * 7 + row * 3); };
+    const RasterSpec spec{.columns = 40, .rows = 30, .type = rstPixelS16, .left = 500000, .bottom = 5000000, .cellSize = 100, .wkid = 32633,
+                          .value = value};
+    RasterSpec masked = spec;
+    masked.value = [&](int32_t column, int32_t row, int32_t band) { return value(column, row, band) < 100 ? NAN : value(column, row, band); };
+    const auto dataset = compute(CLSID_MaskFunction, {{L"Raster", Variant(makeDataset(spec))}, {L"NoDataRange", range(0, 99)}});
+    const auto expected = makeDataset(masked);
+    struct Grid { int32_t wkid; WKSEnvelope box; int32_t columns, rows; };
+    for (const Grid& grid : {Grid{32633, {500000, 5000000, 504000, 5003000}, 40, 30}, {32633, {500000, 5000000, 504000, 5003000}, 20, 15},
+                             {32633, {500130, 5000270, 501330, 5001470}, 31, 17}, {4326, {15.001, 45.151, 15.061, 45.181}, 25, 12}}) {
+        const std::string shown = onGrid(fullRaster(dataset.get()), grid.wkid, grid.box, grid.columns, grid.rows);
+        EXPECT_EQ(shown, onGrid(fullRaster(expected.get()), grid.wkid, grid.box, grid.columns, grid.rows)) << grid.wkid << " " << grid.columns;
+        EXPECT_EQ(shown, onGrid(defaultRaster(bandOf(dataset.get(), 0).get()), grid.wkid, grid.box, grid.columns, grid.rows));
+        EXPECT_GT(std::count_if(shown.begin(), shown.end(), [](char c) { return c >= '1' && c <= '9'; }), 20);
+    }
+}
+
+TEST(FunctionRasterDataset, ShowsNewArgumentsInOldRasters) {
+    const auto image = makeDataset({.columns = 3, .rows = 1, .bands = 3});
+    const auto arguments = valuesOf({{L"Raster", Variant(image)}, {L"Bands", indexes({0, 1})}});
+    const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    ASSERT_EQ(dataset->Init(create<IRasterFunction>(CLSID_ExtractBandFunction).get(), arguments.get()), S_OK);
+    const auto raster = fullRaster(dataset.get());
+    ASSERT_EQ(pixels(raster.get()), "0 1 2 | 100 101 102");
+
+    arguments->PutValue(L"Bands"_bstr, indexes({2, 0}));
+    ASSERT_EQ(need<IFunctionRasterDatasetRefresh>(dataset)->Refresh(), S_OK);
+    EXPECT_EQ(pixels(raster.get()), "200 201 202 | 0 1 2");
+
+    // Setters come in pairs, and the pair is bound by whoever asks next. A raster keeps what is left of its bands.
+    dataset->put_Function(create<IRasterFunction>(CLSID_IdentityFunction).get());
+    dataset->put_Arguments(makeDataset({.columns = 2, .rows = 1, .values = {7, 8}}).get());
+    EXPECT_EQ(pixels(dataset.get()), "7 8");
+    EXPECT_LT(raster->Read(makePnt(0, 0).get(), makeBlock(2, 3, 1, rstPixelU8).get()), 0);  // its second band is gone
+    dataset->put_Function(create<IRasterFunction>(CLSID_ExtractBandFunction).get());
+    dataset->put_Arguments(arguments.get());
+    EXPECT_EQ(pixels(raster.get()), "200 201 202 | 0 1 2");
+}
+
+TEST(FunctionRasterDataset, StatisticsAndCopiesAgreeWithItsPixels) {
+    const TemporaryFolder folder;
+    const auto source = [](int32_t column, int32_t row, int32_t) { return double((column * 31 + row * 17) % 200); };
+    const RasterSpec spec{.columns = 300, .rows = 200, .left = 10, .bottom = 20, .cellSize = 2, .wkid = 32633, .value = source};
+    const auto image = makeFile(folder / "a.tif", spec);
+    const auto dataset = compute(CLSID_MaskFunction, {{L"Raster", Variant(image)}, {L"NoDataRange", range(50, 120)}});
+    double count = 0, sum = 0, squares = 0;
+    std::vector<double> expected, histogram(256);
+    for (int32_t row = 0; row < 200; ++row)
+        for (int32_t column = 0; column < 300; ++column) {
+            const double value = source(column, row, 0);
+            expected.push_back(value >= 50 && value <= 120 ? NAN : value);
+            if (std::isnan(expected.back())) continue;
+            ++histogram[size_t(value)], ++count, sum += value, squares += value * value;
+        }
+
+    ComPtr<IArray> statistics, histograms;
+    ASSERT_EQ(ComputeStatsHistogram(dataset.get(), &statistics, &histograms), S_OK);
+    ComPtr<IUnknown> first, firstHistogram;
+    statistics->get_Element(0, &first);
+    histograms->get_Element(0, &firstHistogram);
+    double minimum = 0, maximum = 0, mean = 0, deviation = 0;
+    const auto computed = need<IRasterStatistics>(first);
+    computed->get_Minimum(&minimum);
+    computed->get_Maximum(&maximum);
+    computed->get_Mean(&mean);
+    computed->get_StandardDeviation(&deviation);
+    EXPECT_EQ(minimum, 0);
+    EXPECT_EQ(maximum, 199);
+    EXPECT_NEAR(mean, sum / count, 1e-9);
+    EXPECT_NEAR(deviation, std::sqrt(squares / count - sum / count * sum / count), 1e-3);
+    Variant counts;
+    need<IRasterHistogram>(firstHistogram)->get_Counts(counts.Out());
+    for (int32_t value : {0, 49, 50, 120, 121, 199}) {
+        double one = -1;
+        int32_t bin = -1;
+        need<IRasterHistogram>(firstHistogram)->GetBin(value, &bin);
+        SafeArrayGetElement(counts.Array(), &bin, &one);
+        EXPECT_EQ(one, histogram[size_t(value)]) << value;
+    }
+
+    ComPtr<IDataset> saved;
+    const auto target = openFolder(folder.path());
+    ASSERT_EQ(need<ISaveAs>(dataset)->SaveAs(L"b.tif"_bstr, target.get(), L"TIFF"_bstr, &saved), S_OK);
+    saved.reset();
+    const auto copy = openDataset(folder / "b.tif");
+    EXPECT_THAT(readPixels(fullRaster(copy.get()).get()), testing::Pointwise(testing::NanSensitiveDoubleEq(), expected));
+    ComPtr<IEnvelope> extent;
+    need<IGeoDataset>(copy)->get_Extent(&extent);
+    EXPECT_EQ(extentText(extent.get()), "10 20 610 420");
+    ASSERT_EQ(need<IDataset>(dataset)->Copy(L"c.tif"_bstr, target.get(), &saved), S_OK);
+    EXPECT_EQ(pixels(saved.get()), pixels(copy.get()));
+}
+
+TEST(FunctionRasterDataset, StandsOnOthers) {
+    const auto type = create<IUID>(CLSID_UID);
+    type->PutGuid(CLSID_Raster);
+    const auto properties = create<IPropertySet>(CLSID_PropertySet);
+    Variant typeText;
+    type->get_Value(typeText.Out());
+    properties->SetProperty(L"RasterTypeID"_bstr, Variant(static_cast<const wchar_t*>(String(typeText.Text()).MakeLower())));
+    const TemporaryFolder folder;
+    const auto image = makeFile(folder / "a.tif", {.columns = 3, .rows = 1, .bands = 2});
+    const auto inner = compute(CLSID_ExtractBandFunction, {{L"Raster", Variant(image)}, {L"Bands", indexes({1})}}, properties.get());
+    const auto outer = compute(CLSID_MaskFunction, {{L"Raster", Variant(inner)}, {L"NoDataRange", range(101, 101)}, {L"Again", Variant(image)}});
+    EXPECT_EQ(pixels(outer.get()), "100 . 102");
+
+    const auto contains = [](IArray* list, std::initializer_list<IUnknown*> wanted) {
+        int32_t count = 0;
+        list->get_Count(&count);
+        bool same = count == int32_t(wanted.size());
+        for (int32_t i = 0; same && i < count; ++i) {
+            ComPtr<IUnknown> element;
+            list->get_Element(i, &element);
+            same = sameObject(element.get(), wanted.begin()[i]);
+        }
+        return same;
+    };
+    ComPtr<IArray> sources, members;
+    ASSERT_EQ(outer->get_SourceDatasets(&sources), S_OK);
+    EXPECT_TRUE(contains(sources.get(), {inner.get(), image.get()}));
+    ASSERT_EQ(outer->FindMembers(type.get(), &members), S_OK);
+    EXPECT_TRUE(contains(members.get(), {inner.get()}));
+    ComPtr<IStringArray> files;
+    BString file;
+    ASSERT_EQ(need<IRasterDatasetInfo>(outer)->get_FileList(&files), S_OK);
+    ASSERT_EQ(files->get_Element(0, &file), S_OK);
+    EXPECT_EQ(String(file), String((folder / "a.tif").c_str()));
+}
+
+TEST(FunctionRasterDataset, KeepsKeyPropertiesBeforeThoseOfTheFunction) {
+    const auto image = makeDataset({.columns = 1, .rows = 1, .bands = 2});
+    const auto properties = need<IRasterKeyProperties>(image);
+    properties->SetProperty(L"Unit"_bstr, Variant(L"Amplitude"));
+    properties->SetBandProperty(L"BandName"_bstr, 1, Variant(L"VV"));
+    const auto dataset = compute(CLSID_IdentityFunction, {{L"Raster", Variant(image)}});
+    const auto own = need<IRasterKeyProperties>(dataset);
+    const auto textOf = [&](BSTR name, int32_t band = -1) {
+        Variant value;
+        if (band < 0) own->GetProperty(name, value.Out());
+        else own->GetBandProperty(name, band, value.Out());
+        return value.IsText() ? String(value.Text()).ToUtf8() : "";
+    };
+    EXPECT_EQ(textOf(L"Unit"_bstr), "Amplitude");
+    BString name;
+    bandOf(dataset.get(), 1)->get_Bandname(&name);
+    EXPECT_EQ(String(name), L"VV");
+    own->SetProperty(L"Unit"_bstr, Variant(L"Intensity"));
+    own->SetBandProperty(L"WavelengthMin"_bstr, 1, Variant(L"0.5"));
+    EXPECT_EQ(textOf(L"Unit"_bstr), "Intensity");
+    EXPECT_EQ(textOf(L"WavelengthMin"_bstr, 1), "0.5");
+    EXPECT_EQ(textOf(L"BandName"_bstr, 1), "VV");
+    Variant kept;
+    properties->GetProperty(L"Unit"_bstr, kept.Out());
+    EXPECT_EQ(String(kept.Text()), L"Amplitude");  // the image's own
+}
+
+TEST(FunctionRasterDataset, LivesInFilesAndNames) {
+    const TemporaryFolder folder;
+    const auto image = makeFile(folder / "a.tif", {.columns = 3, .rows = 1, .bands = 2});
+    const auto properties = create<IPropertySet>(CLSID_PropertySet);
+    properties->SetProperty(L"DataType"_bstr, Variant(L"Generic"));
+    const auto inner = compute(CLSID_ExtractBandFunction, {{L"Raster", Variant(image)}, {L"Bands", indexes({1})}});
+    const auto dataset = compute(CLSID_MaskFunction, {{L"Raster", Variant(inner)}, {L"NoDataRange", range(101, 101)}}, properties.get());
+    const auto document = create<IXmlPropertySet>(CLSID_XmlPropertySet);
+    document->SetText(L"dataIdInfo/idAbs"_bstr, Variant(L"masked"), 0, 0, VARIANT_TRUE);
+    ASSERT_EQ(need<IMetadata>(dataset)->put_Metadata(need<IPropertySet>(document).get()), S_OK);
+    for (const char* file : {"b.wvf", "b.WVFX"}) {
+        SCOPED_TRACE(file);
+        save(dataset.get(), folder / file);
+        const auto read = openPath(folder / file);
+        EXPECT_EQ(pixels(read.get()), "100 . 102");
+        ComPtr<IPropertySet> kept;
+        Variant text;
+        need<IFunctionRasterDataset>(read)->get_Properties(&kept);
+        ASSERT_TRUE(kept);
+        kept->GetProperty(L"DataType"_bstr, text.Out());
+        EXPECT_EQ(String(text.Text()), L"Generic");
+        need<IRasterKeyProperties>(read)->GetProperty(L"/metadata/dataIdInfo/idAbs"_bstr, text.Out());
+        EXPECT_EQ(String(text.Text()), L"masked");
+
+        const auto name = fullName(read.get());
+        BString path, shown, inFolder;
+        need<IFunctionRasterDatasetName>(name)->get_Path(&path);
+        need<IDataset>(read)->get_BrowseName(&shown);
+        need<IDatasetName>(name)->get_Name(&inFolder);
+        EXPECT_EQ(String(path), String((folder / file).c_str()));
+        EXPECT_EQ(String(shown), L"b");
+        EXPECT_EQ(String(inFolder), String(file));
+        EXPECT_EQ(pixels(opened(name.get()).get()), "100 . 102");
+        EXPECT_EQ(pixels(opened(stored(name).get()).get()), "100 . 102");
+    }
+    ComPtr<IUnknown> copy;
+    ASSERT_EQ(CloneObject(dataset.get(), &copy), S_OK);
+    EXPECT_EQ(pixels(copy.get()), "100 . 102");
+    const auto ofRaster = compute(CLSID_IdentityFunction, {{L"Raster", Variant(fullRaster(image.get()))}});
+    EXPECT_THROW(save(ofRaster.get(), folder / "c.wvf"), ComError);  // rasters are not stored
+}
+
+TEST(FunctionRasterDataset, NamesShareWhatTheyName) {
+    const auto dataset = compute(CLSID_IdentityFunction, {{L"Raster", Variant(makeDataset({.columns = 2, .rows = 1}))}});
+    const auto name = need<IFunctionRasterDatasetName>(fullName(dataset.get()));
+    ComPtr<IUnknown> ofName, ofDataset;
+    name->get_Arguments(&ofName);
+    dataset->get_Arguments(&ofDataset);
+    EXPECT_TRUE(sameObject(ofName.get(), ofDataset.get()));
+    name->put_Arguments(makeDataset({.columns = 2, .rows = 1, .values = {5, 6}}).get());
+    EXPECT_EQ(pixels(dataset.get()), "5 6");
+}
+
+TEST(FunctionRasterDataset, ReportsWhatCannotBeComputed) {
+    const TemporaryFolder folder;
+    const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    const auto function = create<IRasterFunction>(CLSID_IdentityFunction);
+    ComPtr<IRaster> raster;
+    ComPtr<IRasterInfo> info;
+    EXPECT_EQ(need<IRasterDataset>(dataset)->CreateDefaultRaster(&raster), E_PENDING);
+    EXPECT_EQ(need<IRasterDataset2>(dataset)->CreateFullRaster(&raster), E_PENDING);
+    EXPECT_EQ(dataset->get_RasterInfo(&info), E_PENDING);
+
+    constexpr HRESULT cannotOpen = HRESULT(0x80048018);
+    const auto nowhere = create<IDatasetName>(CLSID_RasterDatasetName);
+    nowhere->put_Name(BString(String((folder / "none.tif").c_str())));
+    EXPECT_EQ(dataset->Init(function.get(), nowhere.get()), cannotOpen);
+    EXPECT_EQ(dataset->Init(function.get(), dataset.get()), cannotOpen);  // it would need its own pixels
+    ComPtr<IArray> sources;
+    EXPECT_EQ(dataset->get_SourceDatasets(&sources), S_OK);
+    EXPECT_EQ(dataset->Init(function.get(), makeDataset({.columns = 2, .rows = 1}).get()), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), "0 1");
+
+    std::ofstream(folder / "bad.wvf") << "no dataset";
+    std::ofstream(folder / "empty.wvf");
+    const auto itself = create<IFunctionRasterDatasetName>(CLSID_FunctionRasterDatasetName);
+    itself->put_Path(BString(String((folder / "ring.wvf").c_str())));
+    dataset->put_Arguments(itself.get());
+    save(dataset.get(), folder / "ring.wvf");
+    for (const char* file : {"bad.wvf", "empty.wvf", "none.wvf", "ring.wvf"}) EXPECT_THROW(openPath(folder / file), ComError) << file;
+}
+
+TEST(FunctionRasterDataset, IsToldFromOtherObjects) {
+    const auto dataset = compute(CLSID_IdentityFunction, {{L"Raster", Variant(makeDataset())}});
+    const auto name = fullName(dataset.get());
+    const auto answers = [](IUnknown* object, const GUID& iid) {
+        void* found = nullptr;
+        object->QueryInterface(iid, &found);
+        return bool(ComPtr<IUnknown>::adopt(static_cast<IUnknown*>(found)));
+    };
+    for (const GUID& iid : {IGdalDataset::iid, INativeRasterDataset::iid, IName::iid, IRaster2::iid, IPropertySet::iid, IArray::iid,
+                            IRasterFunctionArguments::iid, ISynchronizedDataset::iid, IPropertiesHolder::iid, IMultidimensionalDataset::iid})
+        EXPECT_FALSE(answers(dataset.get(), iid));
+    for (const GUID& iid : {IDataset::iid, IRasterDatasetName::iid}) EXPECT_FALSE(answers(name.get(), iid));
+}

@@ -1,0 +1,133 @@
+// How computed pixels reach a raster or a band.
+#include "Modules/functions/datasets/FunctionRasterDataset.h"
+#include <algorithm>
+#include "Modules/raster/PixelStore.h"
+#include "Modules/raster/Raster.h"
+#include "objects/property/ValueObject.h"
+#include "pixelops/pixelops.h"
+#include "raster/BasicRasterHelpers.h"
+
+using rasterobject::BlockShape, rasterobject::reuseBlock, rasterobject::shapeOf;
+
+HRESULT FunctionRasterDataset::findBands(const AskingRaster& asking, std::vector<int32_t>& indexes) const {
+    indexes.reserve(asking.bands.size());
+    for (const ComPtr<IRasterBand>& wanted : asking.bands) {
+        int32_t index = 0;
+        while (index < bands.Count() && bands[index].get() != wanted.get()) ++index;
+        for (int32_t i = 0; index == bands.Count() && i < bands.Count(); ++i)
+            if (sameObject(bands[i].get(), wanted.get())) index = i;
+        if (index == bands.Count()) return E_INVALIDARG;  // also a band that the function does not make any more
+        indexes.push_back(index);
+    }
+    return S_OK;
+}
+
+// The function computes all its bands at once. It gets the block itself when that is what it makes.
+HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
+    BlockShape shape = shapeOf(block);
+    if (shape.planes != int32_t(bandIndexes.size())) return E_INVALIDARG;
+    bool isWhole = shape.planes == bandCount && shape.type == pixelType;
+    for (int32_t i = 0; isWhole && i < bandCount; ++i) isWhole = bandIndexes[size_t(i)] == i;
+    if (isWhole) return content->function->Read(topLeft, on, block);
+
+    shape.planes = bandCount;
+    shape.type = pixelType;
+    RETURN_IF_FAILED(reuseBlock(shape, wholeBlock));
+    Variant noData;
+    GetNoDataValue(noData.Out());
+    RETURN_IF_FAILED(::Clear(noData, query<IPixelBlock3>(wholeBlock).get()));  // as a raster does with its own
+    RETURN_IF_FAILED(content->function->Read(topLeft, on, wholeBlock.get()));
+    for (size_t i = 0; i < bandIndexes.size(); ++i) {
+        const PixelPlane from = planeOf(wholeBlock.get(), bandIndexes[i]), to = planeOf(block, int32_t(i));
+        if (!from || !to) return E_INVALIDARG;
+        RETURN_IF_FAILED(Convert(from.data, to.data, from.type, to.type, int32_t(from.count()), 0, from.values, to.values));
+        if (to.mask && from.mask) std::copy_n(from.mask, from.maskBytes(), to.mask);
+        else if (to.mask) std::fill_n(to.mask, to.maskBytes(), uint8_t(0xFF));
+    }
+    return S_OK;
+}
+
+HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
+    if (!topLeft || !asking || !block) return E_INVALIDARG;
+    RETURN_IF_FAILED(Ready());
+    return guarded([&]() -> HRESULT {
+        AskingRaster on;
+        std::vector<int32_t> indexes;
+        RETURN_IF_FAILED(on.Look(asking));
+        RETURN_IF_FAILED(findBands(on, indexes));
+        if (indexes.empty()) return S_OK;
+        RETURN_IF_FAILED(read(topLeft, asking, indexes, block));
+        return on.NoData().vt == VT_EMPTY ? S_OK : Mask(on.NoData(), query<IPixelBlock3>(block).get());
+    });
+}
+
+// The grid of the output itself, or of a coarser level of it.
+HRESULT FunctionRasterDataset::nativeGrid(int32_t level, IRaster** result) {
+    if (level < 0 || level > 30) return E_INVALIDARG;
+    if (level != gridLevel) {
+        ComPtr<IRaster> made;
+        RETURN_IF_FAILED(BasicRasterDataset::CreateRaster(0, 0, &made));  // without bands, which would hold this dataset
+        const auto place = query<IRaster2>(made);
+        const auto properties = query<IRasterProps>(made);
+        if (!place || !properties) return E_NOINTERFACE;
+        RETURN_IF_FAILED(place->put_GeodataXform(geodataXform.get()));
+        RETURN_IF_FAILED(properties->put_Extent(extent.get()));
+        RETURN_IF_FAILED(properties->put_Width(levelSize(width, level)));
+        RETURN_IF_FAILED(properties->put_Height(levelSize(height, level)));
+        grid = made;
+        gridLevel = level;
+    }
+    return grid.copyTo(result);
+}
+
+HRESULT FunctionRasterDataset::ReadNative(IPnt* topLeft, int32_t level, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
+    if (!topLeft || !block) return E_INVALIDARG;
+    RETURN_IF_FAILED(Ready());
+    return guarded([&]() -> HRESULT {
+        ComPtr<IRaster> on;
+        RETURN_IF_FAILED(nativeGrid(level, &on));
+        RETURN_IF_FAILED(read(topLeft, on.get(), bandIndexes, block));
+        for (size_t i = 0; i < bandIndexes.size(); ++i) {
+            const PixelPlane plane = planeOf(block, int32_t(i));
+            const Variant noData = bandIndexes[i] < noDataValues.Count() ? noDataValues[bandIndexes[i]] : Variant();
+            if (plane && !noData.IsEmpty()) RETURN_IF_FAILED(Mask(plane.mask, plane.data, plane.type, noData, int32_t(plane.count())));
+        }
+        return S_OK;
+    });
+}
+
+HRESULT FunctionRasterDataset::ReadNativeBlock(int32_t blockColumn, int32_t blockRow, int32_t level, std::span<const int32_t> bandIndexes,
+                                               IPixelBlock* block) {
+    RETURN_IF_FAILED(Ready());
+    ComPtr<IPnt> corner;
+    RETURN_IF_FAILED(rasterobject::makePnt(double(blockColumn) * blockWidth, double(blockRow) * blockHeight, corner));
+    return ReadNative(corner.get(), level, bandIndexes, block);
+}
+
+HRESULT FunctionRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* asking, IPixelBlock* block) {
+    if (!topLeft || !asking || !block) return E_INVALIDARG;
+    RETURN_IF_FAILED(Ready());
+    return guarded([&]() -> HRESULT {
+        AskingRaster wanted;
+        std::vector<int32_t> indexes;
+        RETURN_IF_FAILED(wanted.Look(asking));
+        RETURN_IF_FAILED(findBands(wanted, indexes));
+        ComPtr<IRaster> on;
+        RETURN_IF_FAILED(nativeGrid(level, &on));
+        if (const auto cube = slices() ? query<IMultidimensionalRaster>(on) : nullptr)
+            RETURN_IF_FAILED(cube->putref_MultidimensionalDefinition(wanted.Definition().get()));
+        return indexes.empty() ? S_OK : ReadNative(topLeft, level, indexes, block);
+    });
+}
+
+HRESULT FunctionRasterDataset::ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
+    RETURN_IF_FAILED(Ready());
+    return guarded([&] {
+        std::vector<int32_t> all(static_cast<size_t>(bandCount));
+        for (size_t i = 0; i < all.size(); ++i) all[i] = int32_t(i);
+        return ReadNativeBlock(blockColumn, blockRow, level, all, block);
+    });
+}
+
+HRESULT FunctionRasterDataset::get_IsEditable(VARIANT_BOOL* editable) { return answer(VARIANT_FALSE, editable); }
+HRESULT FunctionRasterDataset::WriteRasterBlock(IPnt*, IRaster*, int32_t, IPixelBlock*) { return STG_E_ACCESSDENIED; }

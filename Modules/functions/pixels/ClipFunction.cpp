@@ -1,0 +1,73 @@
+#include "Modules/functions/pixels/MapArea.h"
+#include "Modules/functions/pixels/PixelFunction.h"
+#include "util/GeometryTransforms.h"
+#include "util/SpatialReferences.h"
+
+namespace {
+
+enum ClippingType : int32_t { keepInside = 1, keepOutside = 2 };
+
+class ClipFunction final : public StoredByClass<ClipFunction, PixelFunction> {
+public:
+    static constexpr GUID classId = CLSID_ClipFunction;
+    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override;
+
+protected:
+    HRESULT define(RasterFunctionArguments& values, IRasterInfo* info) override;
+
+private:
+    MapArea frame, area;
+    int32_t type = keepInside;
+};
+
+// Whole cells of the input, as many as the box touches: pixels keep their place and are not resampled.
+HRESULT growToCells(IRasterInfo* input, IEnvelope* extent) {
+    ComPtr<IEnvelope> all;
+    ComPtr<IPnt> cellSize;
+    WKSEnvelope grid, box;
+    double width = 0, height = 0;
+    RETURN_IF_FAILED(input->get_Extent(&all));
+    RETURN_IF_FAILED(input->get_CellSize(&cellSize));
+    if (!all || !cellSize) return E_INVALIDARG;
+    RETURN_IF_FAILED(cellSize->QueryCoords(&width, &height));
+    RETURN_IF_FAILED(all->QueryWKSEnvelope(&grid));
+    RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
+    constexpr double almostWhole = 1e-6;
+    const auto before = [](double length, double cell) { return std::floor(length / cell + almostWhole) * cell; };
+    const auto after = [](double length, double cell) { return std::ceil(length / cell - almostWhole) * cell; };
+    return extent->PutCoords(grid.xmin + before(box.xmin - grid.xmin, width), grid.ymax - after(grid.ymax - box.ymin, height),
+                             grid.xmin + after(box.xmax - grid.xmin, width), grid.ymax - before(grid.ymax - box.ymax, height));
+}
+
+HRESULT ClipFunction::define(RasterFunctionArguments& values, IRasterInfo* info) {
+    ComPtr<IEnvelope> given, extent;
+    ComPtr<ISpatialReference> reference, own;
+    VARIANT_BOOL isEmpty = VARIANT_TRUE;
+    values.GetValue(L"ClippingType", &type, keepInside);
+    if (type != keepInside && type != keepOutside) return invalid(L"ClippingType");
+    const auto shape = values.object<IGeometry>(L"ClippingGeometry");
+    if ((!shape && values.has(L"ClippingGeometry")) || FAILED(area.put(shape.get()))) return invalid(L"ClippingGeometry");
+
+    values.GetValue(L"Extent", &given);
+    if (!given || FAILED(CloneAs(given.get(), &extent))) return invalid(L"Extent");
+    info->get_SpatialReference(&reference);
+    extent->get_SpatialReference(&own);
+    const bool isElsewhere = IsValidSpatialReference(own.get()) && IsValidSpatialReference(reference.get());
+    if (isElsewhere && FAILED(RasterUtil::Project(reference.get(), extent.get()))) return invalid(L"Extent");
+    extent->get_IsEmpty(&isEmpty);
+    if (isEmpty || FAILED(growToCells(info, extent.get()))) return invalid(L"Extent");
+    RETURN_IF_FAILED(extent->putref_SpatialReference(reference.get()));
+    RETURN_IF_FAILED(frame.put(extent.get()));
+    RETURN_IF_FAILED(place(info, extent.get()));
+    return query<IRasterInfoBands>(info)->ClearStatsHistograms();
+}
+
+HRESULT ClipFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {
+    RETURN_IF_FAILED(BasicFunction::Read(topLeft, grid, block));
+    RETURN_IF_FAILED(frame.clip(true, topLeft, grid, block));
+    return area.clip(type == keepInside, topLeft, grid, block);
+}
+
+const RegisterClass<ClipFunction> registration{CLSID_ClipFunction, L"ClipFunction"};
+
+}

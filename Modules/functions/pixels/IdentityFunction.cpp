@@ -1,0 +1,12 @@
+#include "Modules/functions/pixels/PixelFunction.h"
+
+namespace {
+
+class IdentityFunction final : public StoredByClass<IdentityFunction, PixelFunction> {
+public:
+    static constexpr GUID classId = CLSID_IdentityFunction;
+};
+
+const RegisterClass<IdentityFunction> registration{CLSID_IdentityFunction, L"IdentityFunction"};
+
+}

@@ -1,0 +1,83 @@
+#include "Modules/functions/pixels/PixelFunction.h"
+#include "objects/property/ValueObject.h"
+#include "raster/BasicRasterHelpers.h"
+#include "util/Create.h"
+
+HRESULT PixelFunction::Bind(IUnknown* arguments) {
+    const ComPtr<IUnknown> held = arguments;
+    const HRESULT result = guarded([&] { return bind(arguments); });
+    if (SUCCEEDED(result)) return S_OK;
+    BasicFunction::Bind(nullptr);
+    if (m_helper) m_helper->BindInput(nullptr);
+    return result;
+}
+
+HRESULT PixelFunction::Update() {
+    const ComPtr<IUnknown> arguments = m_arguments;
+    return arguments ? Bind(arguments.get()) : S_OK;
+}
+
+HRESULT PixelFunction::bind(IUnknown* arguments) {
+    RETURN_IF_FAILED(BasicFunction::Bind(arguments));
+    ComPtr<IRasterFunctionArguments> prepared;
+    if (query<IRasterFunctionArguments>(arguments)) RETURN_IF_FAILED(PrepareArguments(arguments, &prepared));
+    const auto values = makeObject<RasterFunctionArguments>(query<IPropertySet>(prepared).get());
+    if (!prepared && arguments) RETURN_IF_FAILED(values->PutValue(L"Raster"_bstr, Variant(arguments)));
+
+    ComPtr<IRaster> input;
+    ComPtr<IRasterInfo> info;
+    RETURN_IF_FAILED(openInput(*values, input));
+    if (!m_helper) return E_FAIL;
+    RETURN_IF_FAILED(m_helper->BindInput(input.get()));
+    RETURN_IF_FAILED(get_RasterInfo(&info));
+    info->get_BandCount(&inputBands);
+    info->get_PixelType(&inputType);
+    RETURN_IF_FAILED(define(*values, info.get()));
+    return putPixelType(info.get());
+}
+
+HRESULT PixelFunction::openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) {
+    const HRESULT opened = Open(values.asUnknown(), &input);
+    return FAILED(opened) ? ChainParamBindError(L"Raster", values.asUnknown(), norvDatasetTypeRaster, opened, nullptr) : S_OK;
+}
+
+HRESULT PixelFunction::define(RasterFunctionArguments&, IRasterInfo*) { return S_OK; }
+
+HRESULT PixelFunction::putPixelType(IRasterInfo* info) {
+    rstPixelType type = rstPixelUnknown;
+    info->get_PixelType(&type);
+    if (m_pixelType == rstPixelUnknown || m_pixelType == type) return S_OK;
+    RETURN_IF_FAILED(info->put_PixelType(m_pixelType));
+    return RemoveColormapStatsHistograms(info);
+}
+
+HRESULT PixelFunction::place(IRasterInfo* info, IEnvelope* extent) {
+    ComPtr<ISpatialReference> reference;
+    ComPtr<IEnvelope> native;
+    extent->get_SpatialReference(&reference);
+    RETURN_IF_FAILED(CloneAs(extent, &native));
+    const auto identity = createObject<IGeodataXform>(CLSID_IdentityXform);
+    if (!identity) return E_FAIL;
+    identity->putref_SpatialReference(reference.get());
+    RETURN_IF_FAILED(info->put_Extent(extent));
+    RETURN_IF_FAILED(info->put_NativeExtent(native.get()));
+    RETURN_IF_FAILED(info->put_NativeSpatialReference(reference.get()));
+    return info->put_GeodataXform(identity.get());
+}
+
+HRESULT PixelFunction::computesNumbers(IRasterInfo* info) {
+    inputType = ConvertComplexPixelType(inputType);
+    if (!visitElementType(inputType, [](auto) {})) return invalid(L"Raster");
+    RETURN_IF_FAILED(info->put_PixelType(inputType));
+    return RemoveColormapStatsHistograms(info);
+}
+
+HRESULT PixelFunction::readInput(IPnt* topLeft, IRaster* grid, IPixelBlock* block, IPixelBlock** pixels) {
+    if (!m_arguments) return E_PENDING;
+    rasterobject::BlockShape shape = rasterobject::shapeOf(block);
+    shape.planes = inputBands;
+    shape.type = inputType;
+    RETURN_IF_FAILED(rasterobject::reuseBlock(shape, inputPixels));
+    RETURN_IF_FAILED(BasicFunction::Read(topLeft, grid, inputPixels.get()));
+    return inputPixels.copyTo(pixels);
+}

@@ -1,0 +1,24 @@
+#pragma once
+#include "Modules/functions/pixels/StoredByClass.h"
+
+// The argument set of every function without one of its own. Functions look into any set through one of these, for the typed getters.
+class RasterFunctionArguments final
+    : public StoredByClass<RasterFunctionArguments, BasicFunctionArguments, IRasterNameArguments, IPathFunctionArguments> {
+public:
+    static constexpr GUID classId = CLSID_RasterFunctionArguments;
+    RasterFunctionArguments() = default;
+    explicit RasterFunctionArguments(IPropertySet* values);  // shared with their owner; null: none
+    using BasicFunctionArguments::GetValue;
+    bool has(const wchar_t* name);
+    template <class T> ComPtr<T> object(const wchar_t* name) {
+        ComPtr<IUnknown> value;
+        GetValue(name, &value);
+        return query<T>(value);
+    }
+    bool numbers(const wchar_t* name, std::vector<double>& list);  // false: none, or no numbers
+
+    HRESULT get_RasterName(IUnknown** nameOrObject) override;
+    HRESULT get_Path(VARIANT* path) override;
+    HRESULT put_Path(VARIANT path) override;
+    HRESULT put_Names(IStringArray* names) override;
+};

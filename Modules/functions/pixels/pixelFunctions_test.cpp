@@ -1,0 +1,311 @@
+#include <gmock/gmock.h>
+#include "Modules/testing/testing.h"
+#include "util/ObjectPersistence.h"
+
+using namespace testing_support;
+
+namespace {
+
+using Values = std::initializer_list<std::pair<const wchar_t*, Variant>>;
+
+ComPtr<IRasterFunctionArguments> valuesOf(Values values) {
+    ComPtr<IRasterFunctionArguments> arguments;
+    check(CreateFunctionArguments(values, &arguments));
+    return arguments;
+}
+
+Variant numbers(std::initializer_list<double> values) {
+    const auto list = create<IDoubleArray>(CLSID_DoubleArray);
+    for (const double value : values) list->Add(value);
+    return Variant(list);
+}
+Variant indexes(std::initializer_list<int32_t> values) {
+    const auto list = create<ILongArray>(CLSID_LongArray);
+    for (const int32_t value : values) list->Add(value);
+    return Variant(list);
+}
+Variant polygon(std::initializer_list<WKSPoint> corners, int32_t wkid = 0) {
+    const auto shape = create<IPointCollection>(CLSID_Polygon);
+    for (const WKSPoint& corner : corners) check(shape->AddPoint(makePoint(corner.x, corner.y).get()));
+    if (wkid) need<IGeometry>(shape)->putref_SpatialReference(spatialReference(wkid).get());
+    return Variant(shape);
+}
+
+ComPtr<IRasterInfo> infoOf(IRasterFunction* function) {
+    ComPtr<IRasterInfo> info;
+    check(function->get_RasterInfo(&info));
+    return info;
+}
+
+// A raster that tells a grid: the whole output of the function.
+ComPtr<IRaster> gridOf(IRasterFunction* function) {
+    const auto info = infoOf(function);
+    ComPtr<IEnvelope> extent;
+    ComPtr<ISpatialReference> reference;
+    int32_t columns = 0, rows = 0;
+    check(info->get_Extent(&extent));
+    check(info->get_SpatialReference(&reference));
+    check(info->get_Columns(&columns));
+    check(info->get_Rows(&rows));
+    const auto grid = makeRaster();
+    const auto props = need<IRasterProps>(grid);
+    if (reference) check(props->put_SpatialReference(reference.get()));
+    check(props->put_Extent(extent.get()));
+    check(props->put_Width(columns));
+    check(props->put_Height(rows));
+    return grid;
+}
+
+// All of the output, and one column beyond it on the left.
+std::string computed(IRasterFunction* function) {
+    const auto info = infoOf(function);
+    int32_t columns = 0, rows = 0, bands = 0;
+    rstPixelType type = rstPixelUnknown;
+    info->get_Columns(&columns);
+    info->get_Rows(&rows);
+    info->get_BandCount(&bands);
+    info->get_PixelType(&type);
+    const auto block = makeBlock(bands, columns + 1, rows, type);
+    check(function->Read(makePnt(-1, 0).get(), gridOf(function).get(), block.get()));
+    return pixelsOfBlock(block.get());
+}
+
+ComPtr<IRasterFunction> bound(const GUID& clsid, IUnknown* arguments) {
+    const auto function = create<IRasterFunction>(clsid);
+    check(function->Bind(arguments));
+    return function;
+}
+ComPtr<IRasterFunction> bound(const GUID& clsid, Values values) { return bound(clsid, valuesOf(values).get()); }
+std::string computed(const GUID& clsid, Values values) { return computed(bound(clsid, values).get()); }
+
+const RasterSpec small{.columns = 3, .rows = 2, .values = {0, 10, 20, 30, NAN, 50}};
+const RasterSpec threeBands{.columns = 2, .rows = 1, .bands = 3, .values = {10, 20, 100, 40, 50, NAN}};
+
+}
+
+TEST(PixelFunctions, ComputeValidPixelsOfEveryType) {
+    for (const rstPixelType type : {rstPixelU8, rstPixelS8, rstPixelU16, rstPixelS16, rstPixelU32, rstPixelS32, rstPixelF32, rstPixelF64}) {
+        RasterSpec spec = small, bands = threeBands;
+        spec.type = bands.type = type;
+        const Variant one(makeDataset(spec)), three(makeDataset(bands));
+        EXPECT_EQ(computed(CLSID_IdentityFunction, {{L"Raster", one}}), ". 0 10 20 / . 30 . 50") << type;
+        EXPECT_EQ(computed(CLSID_MaskFunction, {{L"Raster", one}, {L"NoDataRange", numbers({9.5, 20})}}), ". 0 . . / . 30 . 50") << type;
+        EXPECT_EQ(computed(CLSID_StretchFunction, {{L"Raster", one}, {L"OutputMinimum", Variant(100)}, {L"OutputMaximum", Variant(0)}}),
+                  ". 100 80 60 / . 40 . 0") << type;
+        EXPECT_EQ(computed(CLSID_ExtractBandFunction, {{L"Raster", three}, {L"Bands", indexes({2, 0, 2})}}), ". 50 . | . 10 20 | . 50 .") << type;
+        EXPECT_EQ(computed(CLSID_GrayscaleFunction, {{L"Raster", three}, {L"Weights", numbers({0.5, 0.25})}}), ". 30 20") << type;
+        EXPECT_EQ(computed(CLSID_GrayscaleFunction, {{L"Raster", three}, {L"Weights", numbers({0.5, 0.25, 0.5})}}), ". 55 .") << type;
+    }
+}
+
+TEST(PixelFunctions, LimitPixelsToTheirOutputType) {
+    const struct { rstPixelType type; double maximum; const char* pixels; } cases[] = {
+        {rstPixelU4, 30, ". 0 6 12 / . 15 . 15"}, {rstPixelU8, 500, ". 0 100 200 / . 255 . 255"}, {rstPixelF32, 1, ". 0 0.2 0.4 / . 0.6 . 1"}};
+    for (const auto& c : cases) {
+        const auto function = create<IRasterFunction>(CLSID_StretchFunction);
+        function->put_PixelType(c.type);
+        ASSERT_EQ(function->Bind(valuesOf({{L"Raster", Variant(makeDataset(small))}, {L"OutputMaximum", Variant(c.maximum)}}).get()), S_OK);
+        EXPECT_EQ(computed(function.get()), c.pixels);
+    }
+}
+
+// Masked: 20 in the first band. Of the last and the first band, the columns from 1 on: 11 21 31 / 51 61 71 and 10 . 30 / 50 60 70.
+TEST(PixelFunctions, ChainThroughDatasets) {
+    const auto apply = [](const GUID& function, const Variant& raster, const wchar_t* name, const Variant& value) {
+        ComPtr<IFunctionRasterDataset> dataset;
+        check(CreateFunctionDataset(function, valuesOf({{L"Raster", raster}, {name, value}}).get(), nullptr, &dataset));
+        return Variant(dataset);
+    };
+    const Variant input(makeDataset({.columns = 4, .rows = 2, .bands = 3, .type = rstPixelS16, .noData = -1,
+                                     .value = [](int32_t column, int32_t row, int32_t band) { return 40 * row + 10 * column + band / 2; }}));
+    Variant chain = apply(CLSID_MaskFunction, input, L"NoDataRange", numbers({20, 20}));
+    chain = apply(CLSID_ExtractBandFunction, chain, L"Bands", indexes({2, 0}));
+    chain = apply(CLSID_ClipFunction, chain, L"Extent", Variant(makeEnvelope(1, 0, 4, 2)));
+    chain = apply(CLSID_GrayscaleFunction, chain, L"Weights", numbers({0.5, 0.5}));
+    EXPECT_EQ(pixels(fullRaster(chain.Object().get()).get(), -1, 0, 5, 2), ". 11 . 31 . / . 51 61 71 .");
+    EXPECT_EQ(pixels(fullRaster(chain.Object().get()).get(), 2, 1, 1, 1), "71");
+}
+
+TEST(PixelFunctions, ClipToWholeCellsAndPolygons) {
+    const Variant input(makeDataset({.columns = 4, .rows = 4, .left = 10, .bottom = 20, .wkid = 3857}));
+    const Variant triangle = polygon({{10, 20}, {14, 20}, {10, 24}}, 3857);
+    const auto extent = [reference = spatialReference(3857)](double xmin, double ymin, double xmax, double ymax) {
+        return Variant(makeEnvelope(xmin, ymin, xmax, ymax, reference.get()));
+    };
+    const struct { Variant extent, geometry; int32_t type; const char *place, *pixels; } cases[] = {
+        {extent(11, 21, 13, 23), {}, 1, "11 21 13 23", ". 11 12 / . 21 22"},
+        {extent(11.2, 21.3, 12.9, 22.9), {}, 1, "11 21 13 23", ". 11 12 / . 21 22"},
+        {extent(13, 23, 15, 25), {}, 1, "13 23 15 25", ". . . / . 3 ."},
+        {extent(10, 20, 14, 24), triangle, 1, "10 20 14 24", ". 0 . . . / . 10 11 . . / . 20 21 22 . / . 30 31 32 33"},
+        {extent(11, 21, 13, 23), triangle, 2, "11 21 13 23", ". . 12 / . . ."}};
+    for (const auto& c : cases) {
+        const auto function = bound(CLSID_ClipFunction, {{L"Raster", input}, {L"Extent", c.extent}, {L"ClippingGeometry", c.geometry},
+                                                         {L"ClippingType", Variant(c.type)}});
+        ComPtr<IEnvelope> place;
+        infoOf(function.get())->get_Extent(&place);
+        EXPECT_EQ(extentText(place.get()), c.place);
+        EXPECT_EQ(computed(function.get()), c.pixels) << c.place;
+    }
+}
+
+TEST(PixelFunctions, FillTheGridWithConstants) {
+    const auto input = makeDataset({.columns = 2, .rows = 1, .type = rstPixelU8, .noData = 7, .left = 5});
+    const auto info = infoOf(bound(CLSID_IdentityFunction, input.get()).get());
+    const struct { Variant constant; rstPixelType type; const char* pixels; } cases[] = {
+        {Variant(7), rstPixelF32, ". 7 7"}, {numbers({1, -2.5}), rstPixelF32, ". 1 1 | . -2.5 -2.5"}, {Variant(0.1), rstPixelF64, ". 0.1 0.1"}};
+    for (const auto& c : cases)
+        for (const auto& grid : {std::pair{L"Raster", Variant(input)}, std::pair{L"RasterInfo", Variant(info)}}) {
+            const auto arguments = create<IConstantFunctionArguments>(CLSID_ConstantFunctionArguments);
+            arguments->put_Value(c.constant);
+            need<IRasterFunctionArguments>(arguments)->PutValue(BString(grid.first), grid.second);
+            const auto function = bound(CLSID_ConstantFunction, arguments.get());
+            rstPixelType type = rstPixelUnknown;
+            infoOf(function.get())->get_PixelType(&type);
+            EXPECT_EQ(type, c.type);
+            EXPECT_EQ(computed(function.get()), c.pixels) << String(grid.first).ToUtf8();
+        }
+}
+
+// One degree at the equator is 111 319.49 m.
+TEST(PixelFunctions, ReprojectToSquareCells) {
+    const auto input = makeDataset({.columns = 3, .rows = 2, .bottom = -1, .wkid = 4326});
+    const auto function = bound(CLSID_ReprojectFunction, {{L"Raster", Variant(input)}, {L"SpatialReference", Variant(spatialReference(3857))}});
+    ComPtr<IEnvelope> place;
+    ComPtr<ISpatialReference> reference;
+    WKSEnvelope box;
+    int32_t code = 0;
+    infoOf(function.get())->get_Extent(&place);
+    infoOf(function.get())->get_SpatialReference(&reference);
+    reference->get_FactoryCode(&code);
+    place->QueryWKSEnvelope(&box);
+    EXPECT_EQ(code, 3857);
+    EXPECT_NEAR(box.xmin, 0, 1);
+    EXPECT_NEAR(box.xmax, 3 * 111319.49, 50);
+    EXPECT_NEAR(box.ymax, 111325.14, 50);
+    EXPECT_EQ(computed(function.get()), ". 0 1 2 / . 10 11 12");
+}
+
+TEST(PixelFunctions, AreBoundToNothingWhenBindFails) {
+    const Variant input(makeDataset(small)), none;
+    constexpr HRESULT cannotOpen = HRESULT(0x80048018);
+    const struct { GUID function; const wchar_t* name; Variant value; const wchar_t* other; Variant otherValue; HRESULT result; } cases[] = {
+        {CLSID_IdentityFunction, L"Other", input, L"x", none, cannotOpen},
+        {CLSID_ExtractBandFunction, L"Raster", Variant(5), L"Bands", indexes({0}), cannotOpen},
+        {CLSID_ExtractBandFunction, L"Raster", input, L"Bands", indexes({0, 1}), E_INVALIDARG},
+        {CLSID_ExtractBandFunction, L"Raster", input, L"Bands", indexes({-1}), E_INVALIDARG},
+        {CLSID_ExtractBandFunction, L"Raster", input, L"Bands", none, E_INVALIDARG},
+        {CLSID_ConstantFunction, L"Raster", input, L"Constant", Variant(L"high"), E_INVALIDARG},
+        {CLSID_ConstantFunction, L"RasterInfo", Variant(create<IRasterInfo>(CLSID_RasterInfo)), L"Constant", Variant(1), E_INVALIDARG},
+        {CLSID_StretchFunction, L"Raster", input, L"StretchType", Variant(3), E_INVALIDARG},
+        {CLSID_GrayscaleFunction, L"Raster", input, L"Weights", numbers({0.5, 0.5}), E_INVALIDARG},
+        {CLSID_MaskFunction, L"Raster", input, L"NoDataRange", numbers({1}), E_INVALIDARG},
+        {CLSID_MaskFunction, L"Raster", input, L"NoDataRange", numbers({2, 1}), E_INVALIDARG},
+        {CLSID_MaskFunction, L"Raster", Variant(makeDataset({.type = rstPixelC64})), L"NoDataRange", numbers({1, 2}), E_INVALIDARG},
+        {CLSID_ClipFunction, L"Raster", input, L"Extent", Variant(create<IEnvelope>(CLSID_Envelope)), E_INVALIDARG},
+        {CLSID_ReprojectFunction, L"Raster", input, L"SpatialReference", Variant(L"4326"), E_INVALIDARG}};
+    for (const auto& c : cases) {
+        const auto failing = create<IRasterFunction>(c.function);
+        VARIANT_BOOL valid = VARIANT_TRUE;
+        SetErrorInfo(0, nullptr);
+        EXPECT_EQ(failing->Bind(valuesOf({{c.name, c.value}, {c.other, c.otherValue}}).get()), c.result) << &c - cases;
+        failing->get_Valid(&valid);
+        EXPECT_FALSE(valid) << &c - cases;
+        EXPECT_EQ(failing->Read(makePnt(0, 0).get(), makeRaster().get(), makeBlock(1, 1, 1, rstPixelU8).get()), E_PENDING) << &c - cases;
+        ComPtr<IErrorInfo> error;
+        BString message;
+        GetErrorInfo(0, &error);
+        ASSERT_TRUE(error) << &c - cases;
+        error->GetDescription(&message);
+        EXPECT_THAT(String(message).ToUtf8(), testing::HasSubstr("Function'")) << &c - cases;
+    }
+}
+
+namespace {
+
+ComPtr<IUnknown> throughXml(IUnknown* object) {
+    BString text;
+    ComPtr<IUnknown> read;
+    check(SaveAsXmlString(object, L"Object", &text));
+    check(DeserializeObject(text, &read));
+    return read;
+}
+
+ComPtr<IUnknown> throughJson(IUnknown* object) {
+    const auto converter = create<IRasterJSONConverter>(CLSID_RasterJSONConverter);
+    ComPtr<IJSONObject> json, parsed;
+    ComPtr<IUnknown> read;
+    BString text, type;
+    check(converter->ToJSON(object, &json));
+    check(json->ToText(0, &text));
+    check(HxCreateInstance(CLSID_JSONObject, parsed));
+    check(parsed->Parse(text));
+    check(need<IJSONRasterSerialize>(object)->get_TypeName(&type));
+    check(converter->ToObject(parsed.get(), type, &read));
+    return read;
+}
+
+}
+
+TEST(PixelFunctions, ComputeTheSameAfterEveryWayOfStoring) {
+    const Variant input(makeDataset({.columns = 3, .rows = 2, .bands = 3, .wkid = 4326}));
+    const struct { GUID function; Values values; } cases[] = {
+        {CLSID_IdentityFunction, {}},
+        {CLSID_ConstantFunction, {{L"Constant", numbers({1.5, 2})}}},
+        {CLSID_ExtractBandFunction, {{L"Bands", indexes({2, 0})}}},
+        {CLSID_StretchFunction, {{L"OutputMinimum", Variant(10)}, {L"OutputMaximum", Variant(20.0)}, {L"StretchType", Variant(5)}}},
+        {CLSID_GrayscaleFunction, {{L"Weights", numbers({0.25, 0.5})}}},
+        {CLSID_MaskFunction, {{L"NoDataRange", numbers({1, 11})}}},
+        {CLSID_ClipFunction, {{L"Extent", Variant(makeEnvelope(1, 0, 3, 2, spatialReference(4326).get()))},
+                              {L"ClippingGeometry", polygon({{0, 0}, {3, 0}, {0, 3}}, 4326)}, {L"ClippingType", Variant(2)}}},
+        {CLSID_ReprojectFunction, {{L"SpatialReference", Variant(spatialReference(3857))}}}};
+    for (const auto& c : cases) {
+        const bool isConstant = c.function == CLSID_ConstantFunction;
+        const auto arguments = create<IRasterFunctionArguments>(isConstant ? CLSID_ConstantFunctionArguments : CLSID_RasterFunctionArguments);
+        for (const auto& [name, value] : c.values) check(arguments->PutValue(BString(name), value));
+        const auto function = create<IRasterFunction>(c.function);
+        function->put_Description(L"Käse"_bstr);
+        function->put_PixelType(rstPixelF32);
+        const std::pair<ComPtr<IUnknown>, ComPtr<IUnknown>> copies[] = {
+            {query<IUnknown>(function), query<IUnknown>(arguments)}, {query<IUnknown>(stored(function)), query<IUnknown>(stored(arguments))},
+            {throughXml(function.get()), throughXml(arguments.get())}, {throughJson(function.get()), throughJson(arguments.get())}};
+        std::string expected;
+        for (const auto& [functionCopy, argumentsCopy] : copies) {
+            const auto copy = need<IRasterFunction>(functionCopy);
+            BString description;
+            copy->get_Description(&description);
+            EXPECT_EQ(description, BString(L"Käse"));
+            need<IRasterFunctionArguments>(argumentsCopy)->PutValue(L"Raster"_bstr, input);
+            ASSERT_EQ(copy->Bind(argumentsCopy.get()), S_OK) << String(ClassName(c.function)).ToUtf8();
+            const std::string pixels = computed(copy.get());
+            if (expected.empty()) expected = pixels;
+            EXPECT_EQ(pixels, expected) << String(ClassName(c.function)).ToUtf8();
+        }
+    }
+}
+
+TEST(ExtractBandFunction, TakesThePropertiesOfItsBandsAlong) {
+    const auto input = makeDataset({.bands = 3});
+    check(need<IRasterKeyProperties>(input)->SetBandProperty(L"WavelengthMin"_bstr, 2, Variant(700)));
+    const auto function = bound(CLSID_ExtractBandFunction, {{L"Raster", Variant(input)}, {L"Bands", indexes({1, 2})}});
+    Variant value;
+    EXPECT_EQ(need<IRasterKeyProperties>(function)->GetBandProperty(L"WavelengthMin"_bstr, 1, value.Out()), S_OK);
+    EXPECT_EQ(value, Variant(700));
+}
+
+TEST(RasterFunctionArguments, TellWhatStandsForTheRaster) {
+    const auto arguments = create<IRasterFunctionArguments>(CLSID_RasterFunctionArguments);
+    const auto path = need<IPathFunctionArguments>(arguments);
+    ComPtr<IUnknown> object;
+    Variant text;
+    EXPECT_EQ(need<IRasterNameArguments>(arguments)->get_RasterName(&object), S_FALSE);
+    ASSERT_EQ(path->put_Path(Variant(L"/data/a.nc")), S_OK);
+    EXPECT_EQ(need<IRasterNameArguments>(arguments)->get_RasterName(&object), S_FALSE);
+    EXPECT_EQ(path->get_Path(text.Out()), S_OK);
+    EXPECT_EQ(text, Variant(L"/data/a.nc"));
+    const auto dataset = makeDataset();
+    arguments->PutValue(L"Raster"_bstr, Variant(dataset));
+    EXPECT_EQ(path->get_Path(text.Out()), S_OK);
+    EXPECT_TRUE(text.IsEmpty());
+    EXPECT_EQ(need<IRasterNameArguments>(arguments)->get_RasterName(&object), S_OK);
+    EXPECT_TRUE(sameObject(object.get(), dataset.get()));
+}

@@ -1,0 +1,217 @@
+#include "Modules/functions/pixels/PixelFunction.h"
+#include "Modules/functions/sources/PathArguments.h"
+#include "Modules/multidimensional/selections.h"
+#include "paths/ScientificFiles.h"
+#include "util/Create.h"
+
+namespace {
+
+class MultidimensionalFunctionArguments final : public PathArguments<MultidimensionalFunctionArguments> {
+public:
+    static constexpr GUID classId = CLSID_MultidimensionalFunctionArguments;
+};
+
+// Variables of a scientific file. The raster that asks selects a slice; without dimensions each slice is a band.
+class MultidimensionalFunction final : public StoredByClass<MultidimensionalFunction, PixelFunction> {
+public:
+    static constexpr GUID classId = CLSID_MultidimensionalFunction;
+    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override;
+
+protected:
+    HRESULT openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) override;
+    HRESULT define(RasterFunctionArguments& values, IRasterInfo* info) override;
+
+private:
+    HRESULT follow(IRaster* grid);
+    HRESULT show(IMultidimensionalDefinition* slice);
+
+    ComPtr<IMultidimensionalInfo> info;  // of the wanted variables; empty for plain data
+    ComPtr<IMultidimensionalDefinition> wanted, asked, shown;  // the variables; what the last raster asked for; what the input shows
+    std::vector<ComPtr<IMultidimensionalDefinition>> bandSlices;
+};
+
+std::vector<BString> namesIn(IStringArray* array) {
+    int32_t count = 0;
+    if (array) array->get_Count(&count);
+    std::vector<BString> names(size_t(std::max(count, 0)));
+    for (int32_t i = 0; i < count; ++i) array->get_Element(i, &names[size_t(i)]);
+    return names;
+}
+
+HRESULT addVariables(const std::vector<BString>& names, IMultidimensionalDefinition* definition) {
+    for (const BString& name : names) {
+        ComPtr<IDimensionalDefinition> variable;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_DimensionalDefinition, variable));
+        RETURN_IF_FAILED(variable->put_VariableName(name));
+        RETURN_IF_FAILED(definition->Add(variable.get()));
+    }
+    return S_OK;
+}
+
+HRESULT addItems(IMultidimensionalDefinition* from, IMultidimensionalDefinition* to) {
+    int32_t count = 0;
+    if (from) RETURN_IF_FAILED(from->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IDimensionalDefinition> item;
+        RETURN_IF_FAILED(from->get_Item(i, &item));
+        RETURN_IF_FAILED(to->Add(item.get()));
+    }
+    return S_OK;
+}
+
+std::vector<BString> variablesIn(IMultidimensionalDefinition* definition) {
+    std::vector<Selection> selections;
+    std::vector<BString> names;
+    readSelections(definition, selections);
+    for (const Selection& each : selections)
+        if (!meansAll(each.variable)) names.emplace_back(each.variable);
+    return names;
+}
+
+ComPtr<IMultidimensionalInfo> infoOf(IRaster* raster) {
+    const auto source = query<IMultidimensionalRaster2>(raster);
+    ComPtr<IMultidimensionalInfo> info;
+    if (source) source->get_MultidimensionalInfo(&info);
+    return info;
+}
+
+bool hasVariables(IMultidimensionalInfo* info, const std::vector<BString>& names) {
+    return info && std::all_of(names.begin(), names.end(), [&](const BString& name) {
+        ComPtr<IPropertySet> description;
+        return info->GetVariableInfo(name, &description) == S_OK;
+    });
+}
+
+// A variable on a grid of its own, or the only one of a plain file: GDAL opens it by name, with a band a slice.
+HRESULT openAlone(const String& path, const wchar_t* variable, ComPtr<IRaster>& raster) {
+    String name;
+    if (RasterUtil::IsZarr(path)) name.Format(L"ZARR:\"%s\":/%s", path, variable);
+    else if (RasterUtil::IsNetCDF(path)) name.Format(L"NETCDF:\"%s\":%s", path, variable);
+    else return E_INVALIDARG;
+    const auto dataset = createObject<IGdalDataset>(CLSID_GdalRasterDataset);
+    const auto full = query<IRasterDataset2>(dataset);
+    if (!full) return E_FAIL;
+    RETURN_IF_FAILED(dataset->Open(BString(name), 0));
+    return full->CreateFullRaster(&raster);
+}
+
+HRESULT slicesOf(IMultidimensionalInfo* info, std::vector<ComPtr<IMultidimensionalDefinition>>& slices) {
+    const auto holder = query<IMultidimensionalInfo2>(info);
+    ComPtr<IArray> list;
+    int32_t count = 0;
+    if (!holder) return S_OK;  // a plain file
+    RETURN_IF_FAILED(holder->GetAllSlices(&list));
+    RETURN_IF_FAILED(list->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IUnknown> slice;
+        RETURN_IF_FAILED(list->get_Element(i, &slice));
+        slices.push_back(query<IMultidimensionalDefinition>(slice));
+    }
+    return S_OK;
+}
+
+// The file lies where it lies, but in another spatial reference than it says.
+HRESULT putReference(IRaster* raster, BSTR text) {
+    const auto factory = createObject<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment);
+    const auto identity = createObject<IGeodataXform>(CLSID_IdentityXform);
+    const auto place = query<IRaster2>(raster);
+    const auto properties = query<IRasterProps>(raster);
+    ComPtr<ISpatialReference> reference;
+    ComPtr<IEnvelope> extent;
+    if (!factory || !identity || !place || !properties) return E_FAIL;
+    RETURN_IF_FAILED(factory->CreateFromText(text, &reference));
+    RETURN_IF_FAILED(identity->putref_SpatialReference(reference.get()));
+    RETURN_IF_FAILED(place->put_GeodataXform(identity.get()));
+    RETURN_IF_FAILED(properties->get_Extent(&extent));
+    RETURN_IF_FAILED(extent->putref_SpatialReference(reference.get()));
+    return properties->put_Extent(extent.get());
+}
+
+HRESULT MultidimensionalFunction::openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) {
+    wanted.reset();
+    asked.reset();
+    bandSlices.clear();
+    RETURN_IF_FAILED(PixelFunction::openInput(values, input));
+
+    ComPtr<IStringArray> list;
+    values.GetValue(L"Variables", &list);
+    const std::vector<BString> names = namesIn(list.get());
+    if (!names.empty() && hasVariables(infoOf(input.get()).get(), names)) {
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_MultidimensionalDefinition, wanted));
+        RETURN_IF_FAILED(addVariables(names, wanted.get()));
+        RETURN_IF_FAILED(query<IMultidimensionalRaster>(input)->putref_MultidimensionalDefinition(wanted.get()));
+    }
+    else if (!names.empty()) {
+        Variant path;
+        values.get_Path(&path);
+        if (names.size() > 1 || !path.IsText() || FAILED(openAlone(path.Text(), names[0], input))) return invalid(L"Variables");
+    }
+
+    shown = wanted;
+    info = infoOf(input.get());
+    int16_t isPlain = 0;
+    values.GetValue(L"DisableND", &isPlain, 0);
+    if (isPlain) RETURN_IF_FAILED(slicesOf(info.get(), bandSlices));
+    BString reference;
+    values.GetValue(L"SpatialReference", &reference, L"");
+    return reference.IsEmpty() || SUCCEEDED(putReference(input.get(), reference)) ? S_OK : invalid(L"SpatialReference");
+}
+
+HRESULT MultidimensionalFunction::define(RasterFunctionArguments&, IRasterInfo* output) {
+    if (bandSlices.empty()) return S_OK;
+    RETURN_IF_FAILED(RemoveColormapStatsHistograms(output));
+    if (const auto dimensions = query<IRasterInfoStorage>(output)) RETURN_IF_FAILED(dimensions->put_MultidimensionalInfo(nullptr));
+    return output->put_BandCount(int32_t(bandSlices.size()));
+}
+
+// What the asking raster selects among the wanted variables. The definition of a raster over other data does not count.
+HRESULT MultidimensionalFunction::follow(IRaster* grid) {
+    ComPtr<IMultidimensionalDefinition> definition, selection = wanted;
+    if (const auto asking = info ? query<IMultidimensionalRaster>(grid) : nullptr) asking->get_MultidimensionalDefinition(&definition);
+    if (definition.get() == asked.get()) return S_OK;
+    const std::vector<BString> names = variablesIn(definition.get());
+    if (definition && !names.empty() && hasVariables(info.get(), names)) selection = definition;
+    else if (definition && names.empty()) {
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_MultidimensionalDefinition, selection));
+        RETURN_IF_FAILED(addItems(definition.get(), selection.get()));
+        RETURN_IF_FAILED(addItems(wanted.get(), selection.get()));
+    }
+    RETURN_IF_FAILED(show(selection.get()));
+    asked = definition;
+    return S_OK;
+}
+
+HRESULT MultidimensionalFunction::show(IMultidimensionalDefinition* slice) {
+    if (slice == shown.get()) return S_OK;
+    ComPtr<IUnknown> input;
+    RETURN_IF_FAILED(m_helper->get_InputRaster(&input));
+    const auto raster = query<IMultidimensionalRaster>(input);
+    if (!raster) return E_NOINTERFACE;
+    RETURN_IF_FAILED(raster->putref_MultidimensionalDefinition(slice));
+    shown = slice;
+    return S_OK;
+}
+
+HRESULT MultidimensionalFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {
+    if (!m_arguments) return E_PENDING;
+    if (bandSlices.empty()) {
+        RETURN_IF_FAILED(follow(grid));
+        return PixelFunction::Read(topLeft, grid, block);
+    }
+    for (size_t band = 0; band < bandSlices.size(); ++band) {
+        ComPtr<IPixelBlock> pixels;
+        RETURN_IF_FAILED(show(bandSlices[band].get()));
+        RETURN_IF_FAILED(readInput(topLeft, grid, block, &pixels));
+        const PixelPlane from = planeOf(pixels.get(), 0), to = planeOf(block, int32_t(band));
+        if (!from || !to) return E_INVALIDARG;
+        RETURN_IF_FAILED(Convert(from.data, to.data, from.type, to.type, int32_t(from.count()), 0, from.values, to.values));
+        copyMask(from, to);
+    }
+    return S_OK;
+}
+
+const RegisterClass<MultidimensionalFunctionArguments> argumentsRegistration{CLSID_MultidimensionalFunctionArguments,
+                                                                             L"MultidimensionalFunctionArguments"};
+const RegisterClass<MultidimensionalFunction> registration{CLSID_MultidimensionalFunction, L"MultidimensionalFunction"};
+
+}

@@ -1,0 +1,13 @@
+#pragma once
+#include "Modules/functions/pixels/RasterFunctionArguments.h"
+
+// Arguments of a function that reads a source of its own: where it is, and what is wanted of it.
+template <class Self> class PathArguments : public StoredByClass<Self, BasicFunctionArguments, IPathFunctionArguments> {
+public:
+    HRESULT get_Path(VARIANT* path) override { return values()->get_Path(path); }
+    HRESULT put_Path(VARIANT path) override { return values()->put_Path(path); }
+    HRESULT put_Names(IStringArray* names) override { return values()->put_Names(names); }
+
+private:
+    ComPtr<RasterFunctionArguments> values() const { return makeObject<RasterFunctionArguments>(this->m_properties.get()); }
+};

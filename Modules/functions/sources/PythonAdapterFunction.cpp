@@ -1,0 +1,50 @@
+#include "Modules/functions/pixels/PixelFunction.h"
+#include "paths/ModulePaths.h"
+#include "paths/PathStrings.h"
+
+namespace {
+
+constexpr BSTR className = L"ClassName"_bstr, modulePath = L"ModulePath"_bstr, blockUntrustedModules = L"BlockUntrustedModules"_bstr;
+constexpr HRESULT PYTHON_E_MISSING = HRESULT(0x80048269), PYTHON_E_UNABLE = HRESULT(0x8004828F);
+
+class PythonAdapterFunctionArguments final
+    : public StoredByClass<PythonAdapterFunctionArguments, BasicFunctionArguments, IPythonAdapterFunctionArguments, IBasePathSupport> {
+public:
+    static constexpr GUID classId = CLSID_PythonAdapterFunctionArguments;
+    PythonAdapterFunctionArguments() { PutValue(blockUntrustedModules, Variant(true)); }
+
+    HRESULT get_ClassName(BSTR* name) override { return GetValue(className, name, L"") < 0 ? E_POINTER : S_OK; }
+    HRESULT put_ClassName(BSTR name) override { return PutValue(className, Variant(name)); }
+    HRESULT get_ModulePath(BSTR* path) override { return GetValue(modulePath, path, L"") < 0 ? E_POINTER : S_OK; }
+    HRESULT put_ModulePath(BSTR path) override {  // kept in any case: the file may come later
+        RETURN_IF_FAILED(PutValue(modulePath, Variant(path)));
+        const String module(path);
+        BString whole;
+        const bool isMarked = module.BeginsWithNoCase(L"[functions]");  // lies in the functions folder, else in that of the arguments
+        const HRESULT found = RasterUtil::GetAbsoluteModulePath(isMarked ? module : RasterUtil::GetAbsolutePath(module, basePath), true, &whole);
+        return found == S_OK && FileSystemPath(whole).IsFile() ? S_OK : PYTHON_E_MISSING;
+    }
+
+    HRESULT get_BasePath(BSTR* folder) override { return folder ? *folder = basePath.ToBSTR(), S_OK : E_POINTER; }
+    HRESULT put_BasePath(BSTR folder) override { return basePath = folder, S_OK; }
+
+private:
+    String basePath;
+};
+
+class PythonAdapterFunction final : public StoredByClass<PythonAdapterFunction, PixelFunction> {
+public:
+    static constexpr GUID classId = CLSID_PythonAdapterFunction;
+
+    HRESULT Bind(IUnknown* arguments) override {  // nothing here runs scripts: a module is only checked
+        BString module;
+        const auto script = query<IPythonAdapterFunctionArguments>(arguments);
+        if (script) RETURN_IF_FAILED(RasterUtil::GetAbsoluteModulePath(script.get(), &module));
+        return ChainBindError(PYTHON_E_UNABLE, nullptr, module, true);
+    }
+};
+
+const RegisterClass<PythonAdapterFunctionArguments> argumentsRegistration{CLSID_PythonAdapterFunctionArguments, L"PythonAdapterFunctionArguments"};
+const RegisterClass<PythonAdapterFunction> registration{CLSID_PythonAdapterFunction, L"PythonAdapterFunction"};
+
+}

@@ -1,0 +1,117 @@
+#include <gdal_priv.h>
+#include <gmock/gmock.h>
+#include "Modules/testing/testing.h"
+#include "functions/functions.h"
+
+using namespace testing_support;
+
+namespace {
+
+// "ice" with two times and "temp" with two times and two depths on one grid of 3 by 2, "shore" on another. Pixels count up from a value on.
+void makeScientificFile(const char* driver, const std::filesystem::path& path) {
+    GDALAllRegister();
+    const GDALDatasetUniquePtr dataset(GetGDALDriverManager()->GetDriverByName(driver)->CreateMultiDimensional(path.c_str(), nullptr, nullptr));
+    const auto root = dataset->GetRootGroup();
+    const auto type = GDALExtendedDataType::Create(GDT_Float64);
+    const auto axis = [&](const char* name, const char* kind, const char* unit, std::vector<double> values) {
+        const auto dimension = root->CreateDimension(name, kind, "", values.size(), nullptr);
+        const auto array = root->CreateMDArray(name, {dimension}, type, nullptr);
+        array->SetUnit(unit);
+        const GUInt64 start = 0;
+        const size_t count = values.size();
+        array->Write(&start, &count, nullptr, nullptr, type, values.data());
+        dimension->SetIndexingVariable(array);
+        return dimension;
+    };
+    const auto variable = [&](const char* name, const std::vector<std::shared_ptr<GDALDimension>>& dimensions, double first) {
+        std::vector<GUInt64> start(dimensions.size());
+        std::vector<size_t> count;
+        size_t total = 1;
+        for (const auto& dimension : dimensions) total *= count.emplace_back(size_t(dimension->GetSize()));
+        std::vector<double> values(total);
+        for (size_t i = 0; i < total; ++i) values[i] = first + double(i);
+        const auto array = root->CreateMDArray(name, dimensions, type, nullptr);
+        array->Write(start.data(), count.data(), nullptr, nullptr, type, values.data());
+    };
+    const auto time = axis("time", GDAL_DIM_TYPE_TEMPORAL, "days since 2000-01-01", {1, 2});
+    const auto depth = axis("depth", GDAL_DIM_TYPE_VERTICAL, "m", {0, 10});
+    const auto y = axis("y", GDAL_DIM_TYPE_HORIZONTAL_Y, "degrees_north", {20, 10}), x = axis("x", GDAL_DIM_TYPE_HORIZONTAL_X, "degrees_east", {5, 15, 25});
+    const auto fineY = axis("fineY", GDAL_DIM_TYPE_HORIZONTAL_Y, "degrees_north", {20, 15, 10});
+    variable("ice", {time, y, x}, 100);
+    variable("temp", {time, depth, y, x}, 0);
+    variable("shore", {fineY, x}, 50);
+}
+
+ComPtr<IFunctionRasterDataset> open(const std::filesystem::path& path, const wchar_t* variables, IPropertySet* properties = nullptr) {
+    ComPtr<IFunctionRasterDataset> dataset;
+    check(CreateMultidimensionalDataset(String816(path.c_str()) + variables, nullptr, properties, &dataset));
+    return dataset;
+}
+
+}
+
+TEST(MultidimensionalFunction, ReadsTheVariablesNamedInThePath) {
+    for (const auto& [driver, name] : {std::pair("netCDF", "a.nc"), {"Zarr", "a.zarr"}}) {
+        SCOPED_TRACE(driver);
+        const TemporaryFolder folder;
+        makeScientificFile(driver, folder / name);
+        const auto dataset = open(folder / name, L"#temp");
+        EXPECT_EQ(pixels(dataset.get()), "0 1 2 / 3 4 5");
+        EXPECT_EQ(pixels(stored(dataset).get()), "0 1 2 / 3 4 5");
+        EXPECT_EQ(pixels(open(folder / name, L"").get()), "100 101 102 / 103 104 105");
+        EXPECT_EQ(pixels(open(folder / name, L"#shore").get()), "50 51 52 / 53 54 55 / 56 57 58");
+
+        const auto raster = fullRaster(dataset.get());
+        const auto selecting = need<IMultidimensionalRaster2>(raster);
+        ComPtr<IMultidimensionalInfo> info;
+        ComPtr<IArray> slices;
+        ComPtr<IUnknown> slice;
+        int32_t count = 0;
+        ASSERT_EQ(selecting->get_MultidimensionalInfo(&info), S_OK);
+        query<IMultidimensionalInfo2>(info)->GetAllSlices(&slices);
+        slices->get_Count(&count);
+        EXPECT_EQ(count, 4);
+        slices->get_Element(3, &slice);
+        selecting->putref_MultidimensionalDefinition(query<IMultidimensionalDefinition>(slice).get());
+        EXPECT_EQ(pixels(raster.get()), "18 19 20 / 21 22 23");
+    }
+}
+
+TEST(MultidimensionalFunction, ShowsSlicesAsBandsAndTakesAReference) {
+    const TemporaryFolder folder;
+    makeScientificFile("netCDF", folder / "a.nc");
+    const auto properties = create<IPropertySet>(CLSID_PropertySet);
+    properties->SetProperty(L"DisableND"_bstr, Variant(true));
+    properties->SetProperty(L"SpatialReference"_bstr, Variant(L"EPSG:32633"));
+    const auto dataset = open(folder / "a.nc", L"#ice", properties.get());
+    EXPECT_EQ(pixels(dataset.get()), "100 101 102 / 103 104 105 | 106 107 108 / 109 110 111");
+    EXPECT_FALSE(query<IMultidimensionalDataset>(dataset));
+    ComPtr<ISpatialReference> reference;
+    ComPtr<IEnvelope> extent;
+    int32_t code = 0;
+    query<IGeoDataset>(dataset)->get_SpatialReference(&reference);
+    query<IGeoDataset>(dataset)->get_Extent(&extent);
+    ASSERT_TRUE(reference);
+    reference->get_FactoryCode(&code);
+    EXPECT_EQ(code, 32633);
+    EXPECT_EQ(extentText(extent.get()), "0 5 30 25");
+}
+
+TEST(SourceFunctions, TellWhatTheyCannotDo) {
+    const TemporaryFolder folder;
+    makeScientificFile("netCDF", folder / "a.nc");
+    const String file = String816((folder / "a.nc").c_str());
+    ComPtr<IFunctionRasterDataset> dataset;
+    EXPECT_EQ(CreateMultidimensionalDataset(L"/missing.nc", nullptr, nullptr, &dataset), HRESULT(0x80048018));
+    EXPECT_EQ(CreateMultidimensionalDataset(file + L"#wind", nullptr, nullptr, &dataset), E_INVALIDARG);
+    EXPECT_EQ(CreateWCSDataset(L"http://a/wcs", nullptr, nullptr, &dataset), HRESULT(0x80048018));
+
+    const auto script = create<IPythonAdapterFunctionArguments>(CLSID_PythonAdapterFunctionArguments);
+    const auto function = create<IRasterFunction>(CLSID_PythonAdapterFunction);
+    EXPECT_EQ(script->put_ModulePath(L"missing.py"_bstr), HRESULT(0x80048269));
+    query<IBasePathSupport>(script)->put_BasePath(BString(String816(folder.path().c_str())));
+    EXPECT_EQ(script->put_ModulePath(L"a.nc"_bstr), S_OK);
+    EXPECT_EQ(function->Bind(script.get()), HRESULT(0x800482A6));
+    query<IRasterFunctionArguments>(script)->PutValue(L"BlockUntrustedModules"_bstr, Variant(false));
+    EXPECT_EQ(function->Bind(script.get()), HRESULT(0x8004828F));
+}

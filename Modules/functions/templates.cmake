@@ -1,0 +1,9 @@
+# Templates, variables and lists of rasters.
+tessarin_folder(module_function_templates
+  SOURCES
+    templates/BoundArguments.cpp
+    templates/RasterArray.cpp
+    templates/RasterFunctionTemplate.cpp
+    templates/RasterFunctionVariable.cpp
+  TESTS
+    templates/templates_test.cpp)

@@ -1,0 +1,197 @@
+#include "Modules/functions/templates/BoundArguments.h"
+#include "functions/Values.h"
+#include "objects/property/fields.h"
+
+namespace {
+
+constexpr int32_t longestChain = 100;  // of variables that hold variables
+
+ComPtr<IRasterFunctionVariable> plainVariable(const Variant& value) {
+    const auto object = value.Object();
+    return query<IFunctionTemplate>(object) ? nullptr : query<IRasterFunctionVariable>(object);
+}
+
+// An empty one of the same class.
+template <class T> HRESULT makeLike(T* object, ComPtr<T>& copy) {
+    GUID clsid{};
+    const auto persist = query<IPersist>(object);
+    if (!persist) return E_NOINTERFACE;
+    RETURN_IF_FAILED(persist->GetClassID(&clsid));
+    return HxCreateInstance(clsid, copy);
+}
+
+// In places that take only objects.
+HRESULT asObject(const Variant& value, ComPtr<IUnknown>& object) {
+    object = value.Object();
+    if (value.vt == VT_UNKNOWN || value.IsEmpty()) return S_OK;
+    ComPtr<IValueHolder> holder;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_ValueHolder, holder));
+    object = query<IUnknown>(holder);
+    return holder->put_Value(value);
+}
+
+}
+
+HRESULT BoundArguments::bind(IUnknown* own, ComPtr<IUnknown>& bound) {
+    if (!own) return bound = given, S_OK;
+    Variant value;
+    RETURN_IF_FAILED(resolve(own, value));
+    return asObject(value, bound);
+}
+
+HRESULT BoundArguments::resolve(const Variant& value, Variant& bound) {
+    if (const auto object = value.Object()) return resolve(object.get(), bound);
+    bound = value;
+    return S_OK;
+}
+
+HRESULT BoundArguments::resolve(IUnknown* object, Variant& bound) {
+    const ComPtr<IUnknown> identity = query<IUnknown>(object);
+    const auto [entry, isNew] = made.try_emplace(identity.get());
+    if (!isNew) return bound = entry->second, bound.vt == VT_NULL ? RASTER_E_TEMPLATE : S_OK;
+    entry->second.vt = VT_NULL;  // under way: whoever meets it now is a part of itself
+
+    HRESULT result = S_OK;
+    const auto nested = query<IFunctionTemplate>(object);
+    const auto variable = query<IRasterFunctionVariable>(object);
+    if (const auto reference = query<IObjectReference>(object)) {
+        ComPtr<IUnknown> held;
+        reference->get_Object(&held);
+        if (held) result = resolve(held.get(), bound);
+    }
+    else if (nested && variable) bound = Variant(object);  // names a stored dataset, which functions open
+    else if (nested) result = compute(nested.get(), bound);
+    else if (variable) result = resolveVariable(variable.get(), bound);
+    else if (query<IRasterFunctionArguments>(object) || query<IFunctionProperties>(object)) result = copyValues(query<IPropertySet>(object).get(), bound);
+    else if (const auto objects = query<IArray>(object)) result = copyElements(objects.get(), bound);
+    else if (const auto values = query<IVariantArray>(object)) result = copyElements(values.get(), bound);
+    else bound = Variant(query<IDataset>(object) || query<IRaster>(object) ? identity : cloneOf(identity));
+    entry->second = bound;
+    return result;
+}
+
+HRESULT BoundArguments::resolveVariable(IRasterFunctionVariable* variable, Variant& bound) {
+    BString name;
+    ComPtr<IStringArray> aliases;
+    int32_t count = 0;
+    variable->get_Name(&name);
+    variable->get_Aliases(&aliases);
+    if (aliases) aliases->get_Count(&count);
+    Variant value = find(name);
+    for (int32_t i = 0; i < count && value.IsEmpty(); ++i) {
+        BString alias;
+        if (SUCCEEDED(aliases->get_Element(i, &alias))) value = find(alias);
+    }
+    if (!value.IsEmpty()) {  // the caller's own; only templates are no input for a function
+        if (query<IFunctionTemplate>(value.Object()) && !query<IRasterFunctionVariable>(value.Object())) return resolve(value, bound);
+        bound = value;
+        return S_OK;
+    }
+    VARIANT_BOOL isDataset = VARIANT_FALSE;
+    RETURN_IF_FAILED(variable->get_Value(value.Out()));
+    RETURN_IF_FAILED(resolve(value, bound));
+    variable->get_IsDataset(&isDataset);
+    if (!bound.IsEmpty() || !isDataset) return S_OK;
+    if (missingName.IsEmpty()) missingName = String(name);
+    return E_INVALIDARG;
+}
+
+// What was given under a name; empty when that is nothing, or a variable that is open itself.
+Variant BoundArguments::find(BSTR name) const {
+    const wchar_t* key = CompareText(name, L"$$") == 0 ? L"Raster" : name;  // how lists name the input
+    Variant value;
+    if (const auto values = query<IRasterFunctionArguments>(given)) {
+        if (values->GetValue(BString(key), value.Out()) != S_OK) return {};
+    }
+    else if (given && CompareNoCase(key, L"Raster") == 0) value = Variant(given);
+    for (int32_t i = 0; i < longestChain; ++i) {
+        const auto variable = plainVariable(value);
+        if (!variable) return value;
+        if (FAILED(variable->get_Value(value.Out()))) return {};
+    }
+    return {};
+}
+
+HRESULT BoundArguments::compute(IFunctionTemplate* nested, Variant& bound) {
+    ComPtr<IRasterFunction> function;
+    ComPtr<IUnknown> own, arguments, copy;
+    nested->get_Function(&function);
+    nested->get_Arguments(&own);
+    if (!function) return RASTER_E_TEMPLATE;
+    RETURN_IF_FAILED(bind(own.get(), arguments));
+    RETURN_IF_FAILED(CloneObject(function.get(), &copy));
+    const auto ownFunction = query<IRasterFunction>(copy);
+    if (!ownFunction) return RASTER_E_TEMPLATE;
+    putPixelType(nested, ownFunction.get());
+    ComPtr<IFunctionRasterDataset> dataset;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDataset, dataset));
+    RETURN_IF_FAILED(dataset->Init(ownFunction.get(), arguments.get()));
+    bound = Variant(dataset);
+    return S_OK;
+}
+
+// A variable that stays open leaves its argument out: the function then has its own default.
+HRESULT BoundArguments::copyValues(IPropertySet* own, Variant& bound) {
+    ComPtr<IPropertySet> copy;
+    Variant names, values;
+    std::vector<String> keys;
+    RETURN_IF_FAILED(makeLike(own, copy));
+    if (const auto from = query<IBasePathSupport>(own), to = query<IBasePathSupport>(copy); from && to) {
+        BString folder;
+        from->get_BasePath(&folder);
+        to->put_BasePath(folder);
+    }
+    bound = Variant(copy);
+    RETURN_IF_FAILED(own->GetAllProperties(names.Out(), values.Out()));
+    if (names.IsEmpty()) return S_OK;
+    RETURN_IF_FAILED(takeArray(names, keys));
+    size_t index = 0;
+    return eachElement(values, [&](const VARIANT& element) -> HRESULT {
+        const BString key(keys[index++]);
+        const Variant value = element;
+        Variant resolved;
+        RETURN_IF_FAILED(resolve(value, resolved));
+        if (resolved.IsEmpty() && !value.IsEmpty()) return copy->RemoveProperty(key), S_OK;
+        RETURN_IF_FAILED(copy->SetProperty(key, resolved));
+        return S_OK;
+    });
+}
+
+// In lists a variable that stays open keeps its place.
+HRESULT BoundArguments::copyElements(IArray* own, Variant& bound) {
+    ComPtr<IArray> copy;
+    int32_t count = 0;
+    RETURN_IF_FAILED(makeLike(own, copy));
+    RETURN_IF_FAILED(own->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IUnknown> element, object;
+        Variant resolved;
+        RETURN_IF_FAILED(own->get_Element(i, &element));
+        if (element) RETURN_IF_FAILED(resolve(element.get(), resolved));
+        RETURN_IF_FAILED(asObject(resolved, object));
+        RETURN_IF_FAILED(copy->Add(object ? object.get() : element.get()));
+    }
+    bound = Variant(copy);
+    return S_OK;
+}
+
+HRESULT BoundArguments::copyElements(IVariantArray* own, Variant& bound) {
+    ComPtr<IVariantArray> copy;
+    int32_t count = 0;
+    RETURN_IF_FAILED(makeLike(own, copy));
+    RETURN_IF_FAILED(own->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        Variant element, resolved;
+        RETURN_IF_FAILED(own->get_Element(i, element.Out()));
+        RETURN_IF_FAILED(resolve(element, resolved));
+        RETURN_IF_FAILED(copy->Add(resolved.IsEmpty() ? element : resolved));
+    }
+    bound = Variant(copy);
+    return S_OK;
+}
+
+void putPixelType(IUnknown* functionTemplate, IRasterFunction* function) {
+    rstPixelType type = rstPixelUnknown;
+    if (const auto own = query<IRasterFunction>(functionTemplate)) own->get_PixelType(&type);
+    if (type != rstPixelUnknown) function->put_PixelType(type);
+}

@@ -1,0 +1,227 @@
+#include <type_traits>
+#include "Modules/functions/templates/BoundArguments.h"
+#include "functions/base/BasicFunction.h"
+#include "objects/property/ValueObject.h"
+#include "util/ObjectPersistence.h"
+
+namespace {
+
+constexpr norvVeltisVersion firstWithFunctions = norvVeltisVersion(4);
+constexpr BSTR typeName = L"RasterFunctionTemplate"_bstr, functionKey = L"function"_bstr, argumentsKey = L"arguments"_bstr;
+
+class RasterFunctionTemplate final
+    : public ComObject<RasterFunctionTemplate, BasicFunction, IFunctionTemplate, IRasterFunctionTemplate, IRasterFunctionTemplateFile> {
+public:
+    RasterFunctionTemplate() : ComObject(firstWithFunctions) {}
+    bool answers(const GUID& iid) const { return iid != IRasterFunctionImpl::iid; }  // walks that look for statistics go on to the function
+
+    // IFunctionTemplate
+    HRESULT get_Function(IRasterFunction** result) override { return function.copyTo(result); }
+    HRESULT put_Function(IRasterFunction* value) override { return function = value, S_OK; }
+    HRESULT get_Arguments(IUnknown** result) override { return arguments.copyTo(result); }
+    HRESULT put_Arguments(IUnknown* value) override { return arguments = value, S_OK; }
+
+    // IRasterFunction: what the bound function says
+    HRESULT Bind(IUnknown* given) override;
+    HRESULT get_Valid(VARIANT_BOOL* valid) override { return valid ? *valid = bound ? VARIANT_TRUE : VARIANT_FALSE, S_OK : E_POINTER; }
+    HRESULT Update() override { return bound ? Bind(m_arguments.get()) : S_OK; }
+    HRESULT get_RasterInfo(IRasterInfo** info) override { return bound ? bound->get_RasterInfo(info) : BasicFunction::get_RasterInfo(info); }
+    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override { return bound ? bound->Read(topLeft, grid, block) : E_PENDING; }
+
+    // IRasterFunction2
+    HRESULT ComputeFootprint(int32_t densification, IGeometry** footprint) override { return ask(E_PENDING, &IRasterFunction2::ComputeFootprint, densification, footprint); }
+    HRESULT RefreshCache() override { return ask(S_OK, &IRasterFunction2::RefreshCache); }
+    HRESULT ClearCache(IUnknown* given) override { return ask(S_OK, &IRasterFunction2::ClearCache, given); }
+    HRESULT GetFiles(IGeometry* area, IStringArray** files) override { return ask(E_PENDING, &IRasterFunction2::GetFiles, area, files); }
+    HRESULT get_ProcessingCost(double* cost) override { return ask(E_PENDING, &IRasterFunction2::get_ProcessingCost, cost); }
+    HRESULT get_IsCacheStale(VARIANT_BOOL* stale) override { return ask(E_PENDING, &IRasterFunction2::get_IsCacheStale, stale); }
+    HRESULT get_IsActive(VARIANT_BOOL* active) override { return ask(E_PENDING, &IRasterFunction2::get_IsActive, active); }
+
+    // IRasterKeyProperties
+    HRESULT GetProperty(BSTR name, VARIANT* value) override { return ask(S_FALSE, &IRasterKeyProperties::GetProperty, name, value); }
+    HRESULT RemoveProperty(BSTR name) override { return ask(S_FALSE, &IRasterKeyProperties::RemoveProperty, name); }
+    HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override { return ask(S_FALSE, &IRasterKeyProperties::GetAllProperties, names, values); }
+    HRESULT GetBandProperty(BSTR name, int32_t band, VARIANT* value) override { return ask(S_FALSE, &IRasterKeyProperties::GetBandProperty, name, band, value); }
+    HRESULT RemoveBandProperty(BSTR name, int32_t band) override { return ask(S_FALSE, &IRasterKeyProperties::RemoveBandProperty, name, band); }
+    HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override {
+        return ask(S_FALSE, &IRasterKeyProperties::GetAllBandProperties, band, names, values);
+    }
+
+    // IRasterFunctionTemplate, IJSONRasterSerialize
+    HRESULT ToJSON(IJSONObject** json) override;
+    HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
+    HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
+    HRESULT DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) override { return FromJSON(json, nullptr); }
+    HRESULT get_TypeName(BSTR* name) override { return name ? *name = String(typeName).ToBSTR(), S_OK : E_POINTER; }
+
+    // IRasterFunctionTemplateFile, IXMLSerialize
+    HRESULT LoadXMLFile(BSTR path) override;
+    HRESULT LoadXML(BSTR text) override;
+    HRESULT SaveXMLFile(BSTR path) override { return function ? SaveAsXmlFile(asUnknown(), typeName, true, path) : RASTER_E_TEMPLATE; }
+    HRESULT Serialize(IXMLSerializeData* data) override;
+    HRESULT Deserialize(IXMLSerializeData* data) override;
+
+    // IPersistStream
+    HRESULT GetClassID(GUID* clsid) override { return clsid ? *clsid = CLSID_RasterFunctionTemplate, S_OK : E_POINTER; }
+    HRESULT Load(IStream* stream) override;
+    HRESULT Save(IStream* stream, BOOL clearDirty) override;
+
+private:
+    template <class I, class... Parameters> HRESULT ask(HRESULT unbound, HRESULT (I::*operation)(Parameters...), std::type_identity_t<Parameters>... values) {
+        const auto own = query<I>(bound);
+        return own ? (own.get()->*operation)(values...) : unbound;
+    }
+    HRESULT bindFunction(IUnknown* given);
+
+    ComPtr<IRasterFunction> function, bound;  // the bound one answers until the next Bind, whatever is put meanwhile
+    ComPtr<IUnknown> arguments;
+    bool isBinding = false;
+};
+
+HRESULT RasterFunctionTemplate::Bind(IUnknown* given) {
+    if (!function || isBinding) return ChainBindError(RASTER_E_TEMPLATE, L"", L"", true);  // under way already: it is a part of itself
+    const ComPtr<IUnknown> kept = given;
+    bound.reset();
+    BasicFunction::Bind(nullptr);
+    isBinding = true;
+    const HRESULT result = guarded([&] { return bindFunction(given); });
+    isBinding = false;
+    return result;
+}
+
+HRESULT RasterFunctionTemplate::bindFunction(IUnknown* given) {
+    const ComPtr<IRasterFunction> own = function;
+    BoundArguments values(given);
+    ComPtr<IUnknown> resolved;
+    if (const HRESULT result = values.bind(arguments.get(), resolved); FAILED(result))
+        return values.missing().IsEmpty() ? ChainBindError(result, L"", L"", true) : ChainParamBindError(values.missing(), result, L"");
+    rstPixelType type = rstPixelUnknown;
+    own->get_PixelType(&type);
+    putPixelType(asUnknown(), own.get());
+    const HRESULT result = own->Bind(resolved.get());
+    own->put_PixelType(type);
+    if (result != S_OK) return ChainBindError(result, L"", L"", false);
+    bound = own;
+    return BasicFunction::Bind(given);
+}
+
+HRESULT RasterFunctionTemplate::ToJSON(IJSONObject** json) {
+    if (!json) return E_POINTER;
+    *json = nullptr;
+    ComPtr<IJSONObjectEx> written;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, written));
+    RETURN_IF_FAILED(SerializeJSONObject(nullptr, written.get()));
+    *json = written.detach();
+    return S_OK;
+}
+
+HRESULT RasterFunctionTemplate::SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) {
+    if (!json) return E_INVALIDARG;
+    if (!function) return RASTER_E_TEMPLATE;
+    ComPtr<IRasterJSONConverter> converter;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterJSONConverter, converter));
+    RETURN_IF_FAILED(BasicFunction::SerializeJSONObject(options, json));
+    RETURN_IF_FAILED(converter->WriteObject(json, functionKey, function.get()));
+    return converter->WriteObject(json, argumentsKey, arguments.get());
+}
+
+// Templates written by hand may name their function, and need not tell the class of plain arguments.
+HRESULT RasterFunctionTemplate::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
+    const auto members = query<IJSONObjectEx>(json);
+    if (!members) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        ComPtr<IRasterJSONConverter> converter;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterJSONConverter, converter));
+        Variant functionValue, argumentsValue;
+        json->GetValue(functionKey, functionValue.Out(), nullptr);
+        json->GetValue(argumentsKey, argumentsValue.Out(), nullptr);
+
+        ComPtr<IUnknown> read, readArguments;
+        ComPtr<IRasterFunction> readFunction;
+        if (functionValue.IsText()) {
+            ComPtr<IUnknown> own;
+            if (!mapper) converter->get_FunctionTemplateMapper(&own);
+            const auto names = mapper ? ComPtr<IRasterFunctionTemplateMapper>(mapper) : query<IRasterFunctionTemplateMapper>(own);
+            if (names) names->CreateFunction(functionValue.bstrVal, &readFunction);
+        }
+        else if (const auto object = query<IJSONObject>(functionValue.Object())) {
+            RETURN_IF_FAILED(converter->ToObject(object.get(), nullptr, &read));
+            readFunction = query<IRasterFunction>(read);
+        }
+        if (!readFunction) return RASTER_E_TEMPLATE;
+
+        if (const auto object = query<IJSONObject>(argumentsValue.Object())) {
+            if (FAILED(converter->ToObject(object.get(), nullptr, &readArguments)))
+                RETURN_IF_FAILED(converter->ToObject(object.get(), L"RasterFunctionArguments"_bstr, &readArguments));
+        }
+        else if (!argumentsValue.IsEmpty() && argumentsValue.vt != VT_NULL) return RASTER_E_TEMPLATE;
+
+        RETURN_IF_FAILED(BasicFunction::DeserializeJSONObject(nullptr, members.get()));
+        function = readFunction;
+        arguments = readArguments;
+        return S_OK;
+    });
+}
+
+HRESULT RasterFunctionTemplate::LoadXMLFile(BSTR path) {
+    ComPtr<IXMLStream> file;
+    BString text;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_XMLStream, file));
+    RETURN_IF_FAILED(file->LoadFile(path));
+    RETURN_IF_FAILED(file->SaveText(&text));
+    return LoadXML(text);
+}
+
+HRESULT RasterFunctionTemplate::LoadXML(BSTR text) {
+    ComPtr<IUnknown> object;
+    RETURN_IF_FAILED(DeserializeObject(text, &object));
+    const auto* read = dynamic_cast<RasterFunctionTemplate*>(query<IFunctionTemplate>(object).get());
+    if (!read || !read->function) return RASTER_E_TEMPLATE;
+    m_name = read->m_name;
+    m_description = read->m_description;
+    m_pixelType = read->m_pixelType;
+    function = read->function;
+    arguments = read->arguments;
+    return S_OK;
+}
+
+HRESULT RasterFunctionTemplate::Serialize(IXMLSerializeData* data) {
+    RETURN_IF_FAILED(BasicFunction::Serialize(data, typeName));
+    return guarded([&]() -> HRESULT {
+        RETURN_IF_FAILED(writeField(data, L"Function", function));
+        return writeField(data, L"Arguments", arguments);
+    });
+}
+
+HRESULT RasterFunctionTemplate::Deserialize(IXMLSerializeData* data) {
+    RETURN_IF_FAILED(BasicFunction::Deserialize(data));
+    return guarded([&]() -> HRESULT {
+        RETURN_IF_FAILED(readField(data, L"Function", function));
+        RETURN_IF_FAILED(readField(data, L"Arguments", arguments));
+        return S_OK;
+    });
+}
+
+HRESULT RasterFunctionTemplate::Save(IStream* stream, BOOL clearDirty) {
+    RETURN_IF_FAILED(BasicFunction::Save(stream, clearDirty));
+    return guarded([&]() -> HRESULT {
+        RETURN_IF_FAILED(HxStreamWrite(stream, int16_t(1)));
+        RETURN_IF_FAILED(writeField(stream, function));
+        return writeField(stream, arguments);
+    });
+}
+
+HRESULT RasterFunctionTemplate::Load(IStream* stream) {
+    RETURN_IF_FAILED(BasicFunction::Load(stream));
+    return guarded([&]() -> HRESULT {
+        int16_t version = 0;
+        RETURN_IF_FAILED(HxStreamRead(stream, version));
+        if (version != 1) return E_FAIL;
+        RETURN_IF_FAILED(readField(stream, function));
+        return readField(stream, arguments);
+    });
+}
+
+const RegisterClass<RasterFunctionTemplate> registration{CLSID_RasterFunctionTemplate, L"RasterFunctionTemplate"};
+
+}

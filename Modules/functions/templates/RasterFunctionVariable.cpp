@@ -1,0 +1,68 @@
+#include "objects/property/ValueObject.h"
+
+namespace {
+
+class RasterFunctionVariable final : public RecordObject<RasterFunctionVariable, IRasterFunctionVariable> {
+public:
+    static constexpr GUID classId = CLSID_RasterFunctionVariable;
+    static constexpr const wchar_t* stateNames[] = {L"Name", L"Value", L"Aliases", L"IsDataset"};
+    auto state() { return std::tie(name, value, aliases, isDataset); }
+
+    RasterFunctionVariable() {
+        if (FAILED(HxCreateInstance(CLSID_StringArray, aliases))) throw std::bad_alloc();
+    }
+    RasterFunctionVariable(const RasterFunctionVariable& other)
+        : RecordObject(), name(other.name), value(deepCopy(other.value)), aliases(cloneOf(other.aliases)), isDataset(other.isDataset) {}
+    RasterFunctionVariable& operator=(RasterFunctionVariable&&) = default;
+
+    HRESULT get_Name(BSTR* text) override { return text ? *text = name.ToBSTR(), S_OK : E_POINTER; }
+    HRESULT put_Name(BSTR text) override { return guarded([&] { name = text ? text : L""; }); }
+    HRESULT get_Value(VARIANT* copy) override {
+        if (!copy) return E_POINTER;
+        VariantInit(copy);
+        return VariantCopy(copy, &value);
+    }
+    HRESULT put_Value(VARIANT newValue) override {
+        return guarded([&]() -> HRESULT {
+            Variant kept = keptValue(newValue);
+            if (leadsHere(kept)) return E_INVALIDARG;
+            std::swap(value, kept);
+            return S_OK;
+        });
+    }
+    HRESULT get_Aliases(IStringArray** names) override { return aliases.copyTo(names); }
+    HRESULT get_IsDataset(VARIANT_BOOL* dataset) override { return dataset ? *dataset = isDataset ? VARIANT_TRUE : VARIANT_FALSE, S_OK : E_POINTER; }
+    HRESULT put_IsDataset(VARIANT_BOOL dataset) override { return isDataset = dataset != VARIANT_FALSE, S_OK; }
+
+    HRESULT load(IStream* stream) {
+        RETURN_IF_FAILED(RecordObject::load(stream));
+        return aliases ? S_OK : E_FAIL;
+    }
+    HRESULT Load(IStream* stream) override {
+        RETURN_IF_FAILED(RecordObject::Load(stream));
+        if (!leadsHere(value)) return S_OK;
+        value.Clear();
+        return E_FAIL;
+    }
+
+private:
+    // Whoever wants the value follows variables to their end, so there must be one.
+    bool leadsHere(const Variant& start) {
+        auto next = query<IRasterFunctionVariable>(start.Object());
+        while (next && !sameObject(next.get(), asUnknown())) {
+            Variant held;
+            next->get_Value(held.Out());
+            next = query<IRasterFunctionVariable>(held.Object());
+        }
+        return bool(next);
+    }
+
+    String name = L"";
+    Variant value;
+    ComPtr<IStringArray> aliases;
+    bool isDataset = false;
+};
+
+const RegisterClass<RasterFunctionVariable> registration{CLSID_RasterFunctionVariable, L"RasterFunctionVariable"};
+
+}
