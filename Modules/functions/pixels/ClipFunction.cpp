@@ -1,5 +1,6 @@
 #include "Modules/functions/pixels/MapArea.h"
 #include "Modules/functions/pixels/PixelFunction.h"
+#include "objects/property/ValueObject.h"
 #include "util/GeometryTransforms.h"
 #include "util/SpatialReferences.h"
 
@@ -33,10 +34,10 @@ HRESULT growToCells(IRasterInfo* input, IEnvelope* extent) {
     RETURN_IF_FAILED(all->QueryWKSEnvelope(&grid));
     RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
     constexpr double almostWhole = 1e-6;
-    const auto before = [](double length, double cell) { return std::floor(length / cell + almostWhole) * cell; };
-    const auto after = [](double length, double cell) { return std::ceil(length / cell - almostWhole) * cell; };
-    return extent->PutCoords(grid.xmin + before(box.xmin - grid.xmin, width), grid.ymax - after(grid.ymax - box.ymin, height),
-                             grid.xmin + after(box.xmax - grid.xmin, width), grid.ymax - before(grid.ymax - box.ymax, height));
+    const double left = std::floor((box.xmin - grid.xmin) / width + almostWhole), right = std::ceil((box.xmax - grid.xmin) / width - almostWhole);
+    const double top = std::floor((grid.ymax - box.ymax) / height + almostWhole), bottom = std::ceil((grid.ymax - box.ymin) / height - almostWhole);
+    if (!(right - left >= 1 && right - left < INT32_MAX && bottom - top >= 1 && bottom - top < INT32_MAX)) return E_INVALIDARG;
+    return extent->PutCoords(grid.xmin + left * width, grid.ymax - bottom * height, grid.xmin + right * width, grid.ymax - top * height);
 }
 
 HRESULT ClipFunction::define(RasterFunctionArguments& values, IRasterInfo* info) {
@@ -64,8 +65,10 @@ HRESULT ClipFunction::define(RasterFunctionArguments& values, IRasterInfo* info)
 
 HRESULT ClipFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {
     RETURN_IF_FAILED(BasicFunction::Read(topLeft, grid, block));
-    RETURN_IF_FAILED(frame.clip(true, topLeft, grid, block));
-    return area.clip(type == keepInside, topLeft, grid, block);
+    return guarded([&]() -> HRESULT {
+        RETURN_IF_FAILED(frame.clip(true, topLeft, grid, block));
+        return area.clip(type == keepInside, topLeft, grid, block);
+    });
 }
 
 const RegisterClass<ClipFunction> registration{CLSID_ClipFunction, L"ClipFunction"};

@@ -1,11 +1,13 @@
 #include "Modules/functions/pixels/MapArea.h"
 #include "Modules/functions/pixels/PixelFunction.h"
+#include "objects/property/ValueObject.h"
 
 namespace {
 
 class ConstantFunctionArguments final : public StoredByClass<ConstantFunctionArguments, BasicFunctionArguments, IConstantFunctionArguments> {
 public:
     static constexpr GUID classId = CLSID_ConstantFunctionArguments;
+    HRESULT Resolve(IRow* row, IPropertySet* values) override { return ResolveFields(this, row, values); }
     HRESULT put_Value(VARIANT value) override { return PutValue(L"Constant"_bstr, value); }
     HRESULT PutRasterAndValue(IRaster* geometry, VARIANT value) override {
         if (!geometry) return E_INVALIDARG;
@@ -68,7 +70,7 @@ HRESULT ConstantFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block)
         if (!isNumber) return E_NOTIMPL;
         if (plane.mask) std::memset(plane.mask, 0xFF, plane.maskBytes());
     }
-    return frame.clip(true, topLeft, grid, block);
+    return guarded([&] { return frame.clip(true, topLeft, grid, block); });
 }
 
 const RegisterClass<ConstantFunctionArguments> argumentsRegistration{CLSID_ConstantFunctionArguments, L"ConstantFunctionArguments"};

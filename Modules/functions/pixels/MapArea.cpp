@@ -1,37 +1,59 @@
 #include "Modules/functions/pixels/MapArea.h"
 #include "pixelops/MaskBits.h"
+#include "raster/FilteredRaster.h"
 #include "util/Create.h"
-#include "util/GeometryTransforms.h"
 #include "util/SpatialReferences.h"
 
 HRESULT MapArea::put(IGeometry* area) {
     polygon.reset();
-    isProjected = false;
+    rectangle.reset();
+    outlineCellSize = 0;
     if (!area) return S_OK;
     VARIANT_BOOL isEmpty = VARIANT_TRUE;
     area->get_IsEmpty(&isEmpty);
     if (isEmpty) return E_INVALIDARG;
     if (const auto box = query<IEnvelope>(area)) {
-        const auto rectangle = createObject<IRectangleShape>(CLSID_Polygon);
-        if (!rectangle) return E_FAIL;
-        RETURN_IF_FAILED(rectangle->SetRectangle(box.get()));
-        polygon = query<IGeometry>(rectangle);
+        const auto shape = createObject<IRectangleShape>(CLSID_Polygon);
+        if (!shape) return E_FAIL;
+        RETURN_IF_FAILED(shape->SetRectangle(box.get()));
+        polygon = query<IGeometry>(shape);
+        RETURN_IF_FAILED(polygon->get_Envelope(&rectangle));  // the box itself may be a live one
     }
     else if (query<IPolygon>(area) && query<IArea>(area)) polygon = area;
     return polygon ? S_OK : E_INVALIDARG;
 }
 
-HRESULT MapArea::projectTo(ISpatialReference* reference) {
-    if (isProjected && (outlineReference.get() == reference || IsSameSpatialReference(outlineReference.get(), reference))) return S_OK;
+// Most blocks lie within the frame of their raster. Asked in the frame's own coordinates: a frame round the world has no outline on some grids.
+bool MapArea::covers(const WKSEnvelope& place, ISpatialReference* reference) const {
+    if (!rectangle) return false;
+    ComPtr<ISpatialReference> own;
+    WKSEnvelope outer, inner;
+    const auto box = makeEnvelope(place.xmin, place.ymin, place.xmax, place.ymax, reference);
+    rectangle->get_SpatialReference(&own);
+    if (IsValidSpatialReference(own.get()) && IsValidSpatialReference(reference) && box->Project(own.get()) != S_OK) return false;
+    if (FAILED(rectangle->QueryWKSEnvelope(&outer)) || FAILED(box->QueryWKSEnvelope(&inner))) return false;
+    const bool isRound = query<IGeographicCoordinateSystem>(own) && outer.xmax - outer.xmin > 359.999;  // no longitude lies outside
+    return (isRound || (inner.xmin >= outer.xmin && inner.xmax <= outer.xmax)) && inner.ymin >= outer.ymin && inner.ymax <= outer.ymax;
+}
+
+// Long edges bend with the projection: the outline follows them to a hundredth of a cell.
+HRESULT MapArea::projectTo(ISpatialReference* reference, double cellSize) {
+    const bool isSamePlace = outlineReference.get() == reference || IsSameSpatialReference(outlineReference.get(), reference);
+    if (cellSize == outlineCellSize && isSamePlace) return S_OK;
     ComPtr<ISpatialReference> own;
     ComPtr<IGeometry> projected = polygon;
     polygon->get_SpatialReference(&own);
-    if (IsValidSpatialReference(own.get()) && IsValidSpatialReference(reference) && !IsSameSpatialReference(own.get(), reference))
-        RETURN_IF_FAILED(ShapePreservingProject(polygon.get(), reference, &projected));
+    if (IsValidSpatialReference(own.get()) && IsValidSpatialReference(reference) && !IsSameSpatialReference(own.get(), reference)) {
+        RETURN_IF_FAILED(CloneAs(polygon.get(), &projected));
+        const auto projection = query<IDatumProjection2>(projected);
+        if (!projection) return E_NOINTERFACE;
+        RETURN_IF_FAILED(projection->ProjectFlaggedWith(reference, norvTransformForward, nullptr, VARIANT_FALSE, 0, cellSize / 100,
+                                                        norvProjectDensified));
+    }
     outline = PolygonRasterizer();
     RETURN_IF_FAILED(PolygonRasterizer::RasterizeDomain(projected.get(), &outline));
     outlineReference = reference;
-    isProjected = true;
+    outlineCellSize = cellSize;
     return S_OK;
 }
 
@@ -54,12 +76,14 @@ HRESULT MapArea::clip(bool keepsInside, IPnt* topLeft, IRaster* grid, IPixelBloc
     block->get_Height(&height);
     block->get_Planes(&planes);
     if (columns < 1 || rows < 1 || width < 1 || height < 1) return E_INVALIDARG;
-    RETURN_IF_FAILED(projectTo(reference.get()));
 
     const double cellWidth = (box.xmax - box.xmin) / columns, cellHeight = (box.ymax - box.ymin) / rows;
     const double left = box.xmin + column * cellWidth, top = box.ymax - row * cellHeight;
-    const auto frame = makeEnvelope(left, top - height * cellHeight, left + width * cellWidth, top);
+    const WKSEnvelope place{left, top - height * cellHeight, left + width * cellWidth, top};
+    if (keepsInside && covers(place, reference.get())) return S_OK;
+    RETURN_IF_FAILED(projectTo(reference.get(), std::min(cellWidth, cellHeight)));
     inside.assign((size_t(width) * size_t(height) + 7) / 8, 0);
+    const auto frame = makeEnvelope(place.xmin, place.ymin, place.xmax, place.ymax);
     if (outline.Init(cellWidth, cellHeight, frame.get(), -1, 0) != E_PENDING)  // nothing is left of an area beyond the coordinate system
         for (Run run; outline.Next(&run) == S_OK;) {
             const int32_t first = std::max(run.col0, 0), end = std::min(run.col1, width - 1) + 1;

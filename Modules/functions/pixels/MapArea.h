@@ -9,11 +9,13 @@ public:
     HRESULT clip(bool keepsInside, IPnt* topLeft, IRaster* grid, IPixelBlock* block);
 
 private:
-    HRESULT projectTo(ISpatialReference* reference);
+    bool covers(const WKSEnvelope& place, ISpatialReference* reference) const;
+    HRESULT projectTo(ISpatialReference* reference, double cellSize);
 
     ComPtr<IGeometry> polygon;
+    ComPtr<IEnvelope> rectangle;  // null: the area has another shape
     PolygonRasterizer outline;  // in the coordinates of the last grid
     ComPtr<ISpatialReference> outlineReference;
-    bool isProjected = false;
+    double outlineCellSize = 0;  // 0: no outline yet
     std::vector<uint8_t> inside;  // a bit a cell of the block
 };

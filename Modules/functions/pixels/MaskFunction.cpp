@@ -45,16 +45,20 @@ HRESULT MaskFunction::define(RasterFunctionArguments& values, IRasterInfo* info)
 }
 
 HRESULT MaskFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {
+    ComPtr<IPixelBlock> pixels;
     int32_t planes = 0;
-    RETURN_IF_FAILED(BasicFunction::Read(topLeft, grid, block));
+    RETURN_IF_FAILED(readInput(topLeft, grid, block, &pixels));  // the range is one of stored values, whatever type they take then
     RETURN_IF_FAILED(block->get_Planes(&planes));
     for (int32_t i = 0; i < planes; ++i) {
-        const PixelPlane plane = planeOf(block, i);
-        if (!plane || !plane.mask) return E_INVALIDARG;
-        visitElementType(plane.type, [&](auto zero) {
+        const PixelPlane from = planeOf(pixels.get(), i), to = planeOf(block, i);
+        if (!from || !from.mask || !to) return E_INVALIDARG;
+        visitElementType(from.type, [&](auto zero) {
             decltype(zero) low{}, high{};
-            if (rangeOf(range[0], range[1], low, high)) maskRange(plane.as<decltype(zero)>(), plane.mask, plane.count(), low, high);
+            if (rangeOf(range[0], range[1], low, high)) maskRange(from.as<decltype(zero)>(), from.mask, from.count(), low, high);
         });
+        if (from.data == to.data) continue;
+        RETURN_IF_FAILED(Convert(from.data, to.data, from.type, to.type, int32_t(from.count()), 0, from.values, to.values));
+        copyMask(from, to);
     }
     return S_OK;
 }

@@ -47,6 +47,7 @@ HRESULT PixelFunction::putPixelType(IRasterInfo* info) {
     rstPixelType type = rstPixelUnknown;
     info->get_PixelType(&type);
     if (m_pixelType == rstPixelUnknown || m_pixelType == type) return S_OK;
+    if (!visitElementType(m_pixelType, [](auto) {})) return invalid(L"PixelType");
     RETURN_IF_FAILED(info->put_PixelType(m_pixelType));
     return RemoveColormapStatsHistograms(info);
 }
@@ -74,10 +75,13 @@ HRESULT PixelFunction::computesNumbers(IRasterInfo* info) {
 
 HRESULT PixelFunction::readInput(IPnt* topLeft, IRaster* grid, IPixelBlock* block, IPixelBlock** pixels) {
     if (!m_arguments) return E_PENDING;
-    rasterobject::BlockShape shape = rasterobject::shapeOf(block);
-    shape.planes = inputBands;
-    shape.type = inputType;
-    RETURN_IF_FAILED(rasterobject::reuseBlock(shape, inputPixels));
-    RETURN_IF_FAILED(BasicFunction::Read(topLeft, grid, inputPixels.get()));
-    return inputPixels.copyTo(pixels);
+    const rasterobject::BlockShape asked = rasterobject::shapeOf(block);
+    const rasterobject::BlockShape shape{inputBands, asked.width, asked.height, inputType};
+    ComPtr<IPixelBlock> target = block;
+    if (shape != asked) {
+        RETURN_IF_FAILED(rasterobject::reuseBlock(shape, inputPixels));
+        target = inputPixels;
+    }
+    RETURN_IF_FAILED(BasicFunction::Read(topLeft, grid, target.get()));
+    return target.copyTo(pixels);
 }

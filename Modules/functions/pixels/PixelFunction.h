@@ -25,7 +25,8 @@ protected:
     HRESULT place(IRasterInfo* info, IEnvelope* extent);
     // Pixels are computed as numbers: complex ones count with their magnitude, and no statistics of the input hold any more.
     HRESULT computesNumbers(IRasterInfo* info);
-    // Every band of the input as numbers of its own type, on the cells that the block covers. The block is kept for the next read.
+    // Every band of the input as numbers of its own type, on the cells that the block covers: in the block itself where that holds just these,
+    // else in one that is kept for the next read.
     HRESULT readInput(IPnt* topLeft, IRaster* grid, IPixelBlock* block, IPixelBlock** pixels);
 
 private:
@@ -57,7 +58,7 @@ template <class Number, class Compute> HRESULT computePixels(const PixelPlane& p
 }
 
 inline void copyMask(const PixelPlane& from, const PixelPlane& to) {
-    if (!to.mask) return;
+    if (!to.mask || to.mask == from.mask) return;
     if (from.mask) std::memcpy(to.mask, from.mask, from.maskBytes());
     else std::memset(to.mask, 0xFF, to.maskBytes());
 }

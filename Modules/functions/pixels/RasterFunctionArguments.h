@@ -1,6 +1,10 @@
 #pragma once
 #include "Modules/functions/pixels/StoredByClass.h"
 
+// Variables named "@Field.X", also by an alias or by the variable that they hold, take the value of the row's field X: the dataset that it names
+// where they stand for one, else a number or a text. Other variables stay. The values are put into the property set as well, which may be null.
+HRESULT ResolveFields(IRasterFunctionArguments* arguments, IRow* row, IPropertySet* values);
+
 // The argument set of every function without one of its own. Functions look into any set through one of these, for the typed getters.
 class RasterFunctionArguments final
     : public StoredByClass<RasterFunctionArguments, BasicFunctionArguments, IRasterNameArguments, IPathFunctionArguments> {
@@ -17,6 +21,7 @@ public:
     }
     bool numbers(const wchar_t* name, std::vector<double>& list);  // false: none, or no numbers
 
+    HRESULT Resolve(IRow* row, IPropertySet* values) override { return ResolveFields(this, row, values); }
     HRESULT get_RasterName(IUnknown** nameOrObject) override;
     HRESULT get_Path(VARIANT* path) override;
     HRESULT put_Path(VARIANT path) override;

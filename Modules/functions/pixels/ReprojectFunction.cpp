@@ -20,7 +20,7 @@ HRESULT putCellSize(IRasterProps* raster, double cell) {
     WKSEnvelope box;
     RETURN_IF_FAILED(raster->get_Extent(&extent));
     RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
-    const auto cells = [cell](double length) { return std::max(std::ceil(length / cell - 0.01), 1.0); };
+    const auto cells = [cell](double length) { return std::max(std::floor(length / cell + 0.8), 1.0); };  // a fifth of a cell is one more
     const double columns = cells(box.xmax - box.xmin), rows = cells(box.ymax - box.ymin);
     if (!(cell > 0) || !(columns < INT32_MAX) || !(rows < INT32_MAX)) return E_INVALIDARG;
     RETURN_IF_FAILED(extent->PutCoords(box.xmin, box.ymax - rows * cell, box.xmin + columns * cell, box.ymax));
@@ -47,7 +47,7 @@ HRESULT ReprojectFunction::openInput(RasterFunctionArguments& values, ComPtr<IRa
     if (FAILED(raster->put_SpatialReference(target.get()))) return invalid(L"SpatialReference");  // the input has no place there
     if (!IsValidSpatialReference(own.get()) || !IsValidSpatialReference(target.get()) || IsSameSpatialReference(own.get(), target.get())) return S_OK;
     ProjectCellSize(width, height, own.get(), target.get(), extent.get());
-    return putCellSize(raster.get(), std::min(width, height));
+    return FAILED(putCellSize(raster.get(), std::min(width, height))) ? invalid(L"SpatialReference") : S_OK;
 }
 
 HRESULT ReprojectFunction::define(RasterFunctionArguments&, IRasterInfo* info) {

@@ -5,6 +5,7 @@ namespace {
 
 constexpr int32_t minimumMaximum = 5;  // the one stretch type
 
+// Statistics may come from a part of the pixels: what lies beyond them takes the nearest end.
 struct Line { double inputMinimum = 0, scale = 0, outputMinimum = 0, low = 0, high = 0; };
 
 template <class Pixel, class Number> PIXEL_LOOP void stretch(const Pixel* pixels, Number* numbers, size_t count, const Line& line) {
@@ -16,13 +17,28 @@ template <class Pixel, class Number> PIXEL_LOOP void stretch(const Pixel* pixels
     }
 }
 
-// The result stays with the band. One band at a time: for a whole raster, statistics of the first band would do.
-HRESULT estimateStatistics(IRaster* raster, int32_t band) {
-    const auto bands = query<IRasterImpl>(raster);
+// Estimates stay with the band. They know nothing of complex pixels, and may miss the few valid ones of a sparse band. Null: no pixel is valid.
+HRESULT findStatistics(IRaster* raster, int32_t index, ComPtr<IRasterStatistics>& statistics) {
+    ComPtr<IRasterBand> band;
     ComPtr<IRaster> single;
+    ComPtr<IArray> list;
+    ComPtr<IUnknown> first;
+    rstPixelType type = rstPixelUnknown;
+    RETURN_IF_FAILED(query<IRasterBandCollection>(raster)->Item(index, &band));
+    if (HasStatistics(band.get())) return GetStatistics(band.get(), &statistics);
+    const auto bands = query<IRasterImpl>(raster);
     if (!bands) return E_NOINTERFACE;
-    RETURN_IF_FAILED(bands->GetRaster(band, &single));
-    return ComputeStatsHistogram(query<IRasterBandCollection>(single).get());
+    RETURN_IF_FAILED(bands->GetRaster(index, &single));  // for a whole raster, statistics of the first band would do
+    const auto props = query<IRasterProps>(single);
+    RETURN_IF_FAILED(props->get_PixelType(&type));
+    if (const rstPixelType magnitude = ConvertComplexPixelType(type); magnitude != type) RETURN_IF_FAILED(props->put_PixelType(magnitude));
+    else if (SUCCEEDED(ComputeStatsHistogram(query<IRasterBandCollection>(single).get()))) return GetStatistics(band.get(), &statistics);
+    const HRESULT counted = ComputeStatsHistogram(single.get(), &list, nullptr);
+    if (counted == E_FAIL) return S_OK;
+    RETURN_IF_FAILED(counted);
+    RETURN_IF_FAILED(list->get_Element(0, &first));
+    statistics = query<IRasterStatistics>(first);
+    return S_OK;
 }
 
 class StretchFunction final : public StoredByClass<StretchFunction, PixelFunction> {
@@ -35,7 +51,6 @@ protected:
     HRESULT define(RasterFunctionArguments& values, IRasterInfo* info) override;
 
 private:
-    HRESULT addLine(IRasterBand* band);
     double outputMinimum = 0, outputMaximum = 255;
     std::vector<Line> lines;  // one a band
 };
@@ -54,23 +69,14 @@ HRESULT StretchFunction::openInput(RasterFunctionArguments& values, ComPtr<IRast
     RETURN_IF_FAILED(bands->get_Count(&count));
     lines.clear();
     for (int32_t i = 0; i < count; ++i) {
-        ComPtr<IRasterBand> band;
-        RETURN_IF_FAILED(bands->Item(i, &band));
-        if (!HasStatistics(band.get())) RETURN_IF_FAILED(estimateStatistics(input.get(), i));
-        RETURN_IF_FAILED(addLine(band.get()));
+        ComPtr<IRasterStatistics> statistics;
+        double minimum = 0, maximum = 0;
+        if (FAILED(findStatistics(input.get(), i, statistics))) return invalid(L"Raster");
+        if (statistics) RETURN_IF_FAILED(statistics->get_Minimum(&minimum));
+        if (statistics) RETURN_IF_FAILED(statistics->get_Maximum(&maximum));
+        const double scale = maximum > minimum ? (outputMaximum - outputMinimum) / (maximum - minimum) : 0;
+        lines.push_back({minimum, scale, outputMinimum, std::min(outputMinimum, outputMaximum), std::max(outputMinimum, outputMaximum)});
     }
-    return S_OK;
-}
-
-// Statistics may come from a part of the pixels: what lies beyond them takes the nearest end.
-HRESULT StretchFunction::addLine(IRasterBand* band) {
-    ComPtr<IRasterStatistics> statistics;
-    double minimum = 0, maximum = 0;
-    if (FAILED(GetStatistics(band, &statistics)) || !statistics) return invalid(L"Raster");
-    RETURN_IF_FAILED(statistics->get_Minimum(&minimum));
-    RETURN_IF_FAILED(statistics->get_Maximum(&maximum));
-    const double scale = maximum > minimum ? (outputMaximum - outputMinimum) / (maximum - minimum) : 0;
-    lines.push_back({minimum, scale, outputMinimum, std::min(outputMinimum, outputMaximum), std::max(outputMinimum, outputMaximum)});
     return S_OK;
 }
 

@@ -28,6 +28,16 @@ TEST(FunctionCallers, ClipADatasetToAPolygon) {
     EXPECT_EQ(pixels(clipped.get()), "11 . . . / 21 22 . . / 31 32 33 34");  // row by row the line meets x = 1.8, 3.4 and 5
 }
 
+TEST(FunctionCallers, ClipADatasetToAPolygonInDegrees) {
+    const auto dataset = makeDataset({.columns = 4, .rows = 1, .cellSize = 111319.49, .wkid = 3857});
+    const auto square = create<IPointCollection>(CLSID_Polygon);
+    for (const WKSPoint& corner : {WKSPoint{1, 0}, {3, 0}, {3, 1}, {1, 1}}) square->AddPoint(makePoint(corner.x, corner.y).get());
+    need<IGeometry>(square)->putref_SpatialReference(spatialReference(4326).get());
+    ComPtr<IFunctionRasterDataset> clipped;
+    ASSERT_EQ(ClipDataset(dataset.get(), need<IGeometry>(square).get(), &clipped), S_OK);
+    EXPECT_EQ(pixels(clipped.get()), "1 2");
+}
+
 TEST(FunctionCallers, MaskADatasetByAMaskedOne) {
     const auto dataset = makeDataset({.columns = 4, .rows = 2, .type = rstPixelF32, .values = {0, 1, 1.5, 2, 3, 4, 5, NAN}});
     ComPtr<IRasterFunctionArguments> arguments;

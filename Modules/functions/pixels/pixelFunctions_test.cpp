@@ -109,6 +109,14 @@ TEST(PixelFunctions, LimitPixelsToTheirOutputType) {
     }
 }
 
+TEST(PixelFunctions, MaskStoredValuesWhateverTheOutputType) {
+    const auto function = create<IRasterFunction>(CLSID_MaskFunction);
+    function->put_PixelType(rstPixelU8);
+    const auto input = makeDataset({.columns = 4, .rows = 1, .type = rstPixelF32, .values = {0.4, 0.6, 255, 300}});
+    ASSERT_EQ(function->Bind(valuesOf({{L"Raster", Variant(input)}, {L"NoDataRange", numbers({0.5, 255})}}).get()), S_OK);
+    EXPECT_EQ(computed(function.get()), ". 0 . . 255");
+}
+
 // Masked: 20 in the first band. Of the last and the first band, the columns from 1 on: 11 21 31 / 51 61 71 and 10 . 30 / 50 60 70.
 TEST(PixelFunctions, ChainThroughDatasets) {
     const auto apply = [](const GUID& function, const Variant& raster, const wchar_t* name, const Variant& value) {
@@ -146,6 +154,39 @@ TEST(PixelFunctions, ClipToWholeCellsAndPolygons) {
         EXPECT_EQ(extentText(place.get()), c.place);
         EXPECT_EQ(computed(function.get()), c.pixels) << c.place;
     }
+}
+
+// In this zone the 50th parallel runs through 5 538 631 m in the middle, and 17 km further north at the ends of the polygon's edge.
+TEST(PixelFunctions, ClipAlongEdgesThatBendWithTheProjection) {
+    const Variant input(makeDataset({.columns = 1, .rows = 2, .left = 495000, .bottom = 5530000, .cellSize = 10000, .wkid = 32633}));
+    const auto function = bound(CLSID_ClipFunction, {{L"Raster", input}, {L"Extent", Variant(makeEnvelope(495000, 5530000, 505000, 5550000))},
+                                                     {L"ClippingGeometry", polygon({{9, 45}, {21, 45}, {21, 50}, {9, 50}}, 4326)}});
+    EXPECT_EQ(computed(function.get()), ". . / . 10");
+}
+
+TEST(PixelFunctions, ShowTheWholeWorldOnEveryGrid) {
+    const Variant world(makeDataset({.columns = 4, .rows = 2, .left = -180, .bottom = -90, .cellSize = 90, .wkid = 4326}));
+    const auto function = bound(CLSID_ConstantFunction, {{L"Raster", world}, {L"Constant", Variant(5)}});
+    const auto block = makeBlock(1, 2, 2, rstPixelF32);
+    const RasterSpec southPole{.columns = 2, .rows = 2, .left = -1e6, .bottom = -1e6, .cellSize = 1e6, .wkid = 3031};
+    const RasterSpec dateLine{.columns = 2, .rows = 2, .left = 1e5, .bottom = 1e6, .cellSize = 1e5, .wkid = 32601};
+    for (const RasterSpec& grid : {southPole, dateLine}) {
+        ASSERT_EQ(function->Read(makePnt(0, 0).get(), makeRaster(grid).get(), block.get()), S_OK);
+        EXPECT_EQ(pixelsOfBlock(block.get()), "5 5 / 5 5") << grid.wkid;
+    }
+}
+
+TEST(PixelFunctions, StretchMagnitudesAndNothing) {
+    const auto complex = makeDataset({.columns = 2, .rows = 1, .type = rstPixelC64});
+    const auto block = makeBlock(1, 2, 1, rstPixelC64);
+    const PixelPlane plane = planeOf(block.get(), 0);
+    ComPtr<IRasterBand> band;
+    std::copy_n(std::initializer_list<float>{3, 4, 6, 8}.begin(), 4, plane.as<float>());
+    plane.mask[0] = 0xFF;
+    check(need<IRasterBandCollection>(complex)->Item(0, &band));
+    check(need<IRawPixels>(band)->Write(makePnt(0, 0).get(), block.get()));
+    EXPECT_EQ(computed(CLSID_StretchFunction, {{L"Raster", Variant(complex)}}), ". 0 255");
+    EXPECT_EQ(computed(CLSID_StretchFunction, {{L"Raster", Variant(makeDataset({.columns = 2, .rows = 1, .values = {NAN, NAN}}))}}), ". . .");
 }
 
 TEST(PixelFunctions, FillTheGridWithConstants) {
@@ -202,6 +243,7 @@ TEST(PixelFunctions, AreBoundToNothingWhenBindFails) {
         {CLSID_MaskFunction, L"Raster", input, L"NoDataRange", numbers({2, 1}), E_INVALIDARG},
         {CLSID_MaskFunction, L"Raster", Variant(makeDataset({.type = rstPixelC64})), L"NoDataRange", numbers({1, 2}), E_INVALIDARG},
         {CLSID_ClipFunction, L"Raster", input, L"Extent", Variant(create<IEnvelope>(CLSID_Envelope)), E_INVALIDARG},
+        {CLSID_ClipFunction, L"Raster", input, L"Extent", Variant(makeEnvelope(0, 0, 1e10, 1)), E_INVALIDARG},
         {CLSID_ReprojectFunction, L"Raster", input, L"SpatialReference", Variant(L"4326"), E_INVALIDARG}};
     for (const auto& c : cases) {
         const auto failing = create<IRasterFunction>(c.function);
@@ -308,4 +350,42 @@ TEST(RasterFunctionArguments, TellWhatStandsForTheRaster) {
     EXPECT_TRUE(text.IsEmpty());
     EXPECT_EQ(need<IRasterNameArguments>(arguments)->get_RasterName(&object), S_OK);
     EXPECT_TRUE(sameObject(object.get(), dataset.get()));
+}
+
+TEST(RasterFunctionArguments, TakeValuesFromTheFieldsOfARow) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 2, .rows = 1, .type = rstPixelF32});
+    const auto table = makeTable(memoryWorkspace().get(), L"items",
+                                 {{L"Path", norvFieldText}, {L"Highest", norvFieldText}, {L"Lowest", norvFieldInteger}},
+                                 {{Variant(String((folder / "a.tif").c_str())), Variant(L" 7.5 "), Variant(2)}});
+    ComPtr<IRow> row;
+    check(table->GetRow(1, &row));
+    const auto variable = [](const wchar_t* name, const Variant& value = {}) {
+        const auto made = create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
+        made->put_Name(BString(name));
+        made->put_Value(value);
+        return made;
+    };
+    const auto raster = variable(L"@field.path"), highest = variable(L"Highest"), other = variable(L"@Field.Other", Variant(1));
+    ComPtr<IStringArray> aliases;
+    raster->put_IsDataset(VARIANT_TRUE);
+    highest->get_Aliases(&aliases);
+    aliases->Add(L"@Field.Highest"_bstr);
+    const auto arguments = valuesOf({{L"Raster", Variant(raster)}, {L"OutputMaximum", Variant(highest)}, {L"Other", Variant(other)},
+                                     {L"OutputMinimum", Variant(variable(L"Lowest", Variant(variable(L"@Field.Lowest"))))}});
+    const auto values = create<IPropertySet>(CLSID_PropertySet);
+    Variant value;
+    ASSERT_EQ(arguments->Resolve(row.get(), values.get()), S_OK);
+    EXPECT_EQ(computed(bound(CLSID_StretchFunction, arguments.get()).get()), ". 2 7.5");
+    EXPECT_EQ(values->GetProperty(L"@Field.Highest"_bstr, value.Out()), S_OK);
+    EXPECT_EQ(value, Variant(7.5));
+    EXPECT_EQ(other->get_Value(value.Out()), S_OK);
+    EXPECT_EQ(value, Variant(1));
+
+    row->put_Value(0, Variant(L"/nowhere/b.tif"));
+    row->put_Value(2, Variant(3));
+    EXPECT_LT(arguments->Resolve(row.get(), nullptr), 0);  // a raster that is not there
+    raster->put_Name(L"Raster"_bstr);
+    EXPECT_EQ(arguments->Resolve(row.get(), nullptr), S_OK);
+    EXPECT_EQ(computed(bound(CLSID_StretchFunction, arguments.get()).get()), ". 3 7.5");
 }

@@ -1,4 +1,6 @@
+#include <numeric>
 #include "Modules/functions/pixels/PixelFunction.h"
+#include "Modules/functions/sources/BandwiseFunction.h"
 #include "Modules/functions/sources/PathArguments.h"
 #include "Modules/multidimensional/selections.h"
 #include "paths/ScientificFiles.h"
@@ -12,10 +14,12 @@ public:
 };
 
 // Variables of a scientific file. The raster that asks selects a slice; without dimensions each slice is a band.
-class MultidimensionalFunction final : public StoredByClass<MultidimensionalFunction, PixelFunction> {
+class MultidimensionalFunction final : public StoredByClass<MultidimensionalFunction, PixelFunction, IBandwiseFunction> {
 public:
     static constexpr GUID classId = CLSID_MultidimensionalFunction;
+    bool answers(const GUID& iid) const { return PixelFunction::answers(iid) && (iid != IBandwiseFunction::iid || !bandSlices.empty()); }
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override;
+    HRESULT ReadBands(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bands, IPixelBlock* block) override;
 
 protected:
     HRESULT openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) override;
@@ -198,11 +202,18 @@ HRESULT MultidimensionalFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock
         RETURN_IF_FAILED(follow(grid));
         return PixelFunction::Read(topLeft, grid, block);
     }
-    for (size_t band = 0; band < bandSlices.size(); ++band) {
+    std::vector<int32_t> all(bandSlices.size());
+    std::iota(all.begin(), all.end(), 0);
+    return ReadBands(topLeft, grid, all, block);
+}
+
+HRESULT MultidimensionalFunction::ReadBands(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bands, IPixelBlock* block) {
+    for (size_t i = 0; i < bands.size(); ++i) {
+        if (bands[i] < 0 || size_t(bands[i]) >= bandSlices.size()) return E_INVALIDARG;
         ComPtr<IPixelBlock> pixels;
-        RETURN_IF_FAILED(show(bandSlices[band].get()));
+        RETURN_IF_FAILED(show(bandSlices[size_t(bands[i])].get()));
         RETURN_IF_FAILED(readInput(topLeft, grid, block, &pixels));
-        const PixelPlane from = planeOf(pixels.get(), 0), to = planeOf(block, int32_t(band));
+        const PixelPlane from = planeOf(pixels.get(), 0), to = planeOf(block, int32_t(i));
         if (!from || !to) return E_INVALIDARG;
         RETURN_IF_FAILED(Convert(from.data, to.data, from.type, to.type, int32_t(from.count()), 0, from.values, to.values));
         copyMask(from, to);

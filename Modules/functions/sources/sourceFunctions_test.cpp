@@ -35,7 +35,8 @@ void makeScientificFile(const char* driver, const std::filesystem::path& path) {
     };
     const auto time = axis("time", GDAL_DIM_TYPE_TEMPORAL, "days since 2000-01-01", {1, 2});
     const auto depth = axis("depth", GDAL_DIM_TYPE_VERTICAL, "m", {0, 10});
-    const auto y = axis("y", GDAL_DIM_TYPE_HORIZONTAL_Y, "degrees_north", {20, 10}), x = axis("x", GDAL_DIM_TYPE_HORIZONTAL_X, "degrees_east", {5, 15, 25});
+    const auto y = axis("y", GDAL_DIM_TYPE_HORIZONTAL_Y, "degrees_north", {20, 10});
+    const auto x = axis("x", GDAL_DIM_TYPE_HORIZONTAL_X, "degrees_east", {5, 15, 25});
     const auto fineY = axis("fineY", GDAL_DIM_TYPE_HORIZONTAL_Y, "degrees_north", {20, 15, 10});
     variable("ice", {time, y, x}, 100);
     variable("temp", {time, depth, y, x}, 0);
@@ -61,7 +62,9 @@ TEST(MultidimensionalFunction, ReadsTheVariablesNamedInThePath) {
         EXPECT_EQ(pixels(open(folder / name, L"").get()), "100 101 102 / 103 104 105");
         EXPECT_EQ(pixels(open(folder / name, L"#shore").get()), "50 51 52 / 53 54 55 / 56 57 58");
 
-        const auto raster = fullRaster(dataset.get());
+        ComPtr<IFunctionRasterDataset> above;  // whoever shows a slice of it wants that of the file
+        check(CreateFunctionDataset(CLSID_IdentityFunction, dataset.get(), nullptr, &above));
+        const auto raster = fullRaster(above.get());
         const auto selecting = need<IMultidimensionalRaster2>(raster);
         ComPtr<IMultidimensionalInfo> info;
         ComPtr<IArray> slices;
@@ -86,6 +89,9 @@ TEST(MultidimensionalFunction, ShowsSlicesAsBandsAndTakesAReference) {
     const auto dataset = open(folder / "a.nc", L"#ice", properties.get());
     EXPECT_EQ(pixels(dataset.get()), "100 101 102 / 103 104 105 | 106 107 108 / 109 110 111");
     EXPECT_FALSE(query<IMultidimensionalDataset>(dataset));
+    const auto second = fullRaster(dataset.get());
+    need<IRasterBandCollection>(second)->Remove(0);
+    EXPECT_EQ(pixels(second.get()), "106 107 108 / 109 110 111");
     ComPtr<ISpatialReference> reference;
     ComPtr<IEnvelope> extent;
     int32_t code = 0;

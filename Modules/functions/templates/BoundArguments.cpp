@@ -6,6 +6,10 @@ namespace {
 
 constexpr int32_t longestChain = 100;  // of variables that hold variables
 
+// Templates that hold one another twice multiply: a few stored bytes could ask for more datasets than there is memory.
+constexpr int32_t mostDatasets = 1000;
+thread_local int32_t bindings = 0, datasets = 0;  // under way, and made since the outermost began
+
 ComPtr<IRasterFunctionVariable> plainVariable(const Variant& value) {
     const auto object = value.Object();
     return query<IFunctionTemplate>(object) ? nullptr : query<IRasterFunctionVariable>(object);
@@ -31,6 +35,11 @@ HRESULT asObject(const Variant& value, ComPtr<IUnknown>& object) {
 }
 
 }
+
+BoundArguments::BoundArguments(IUnknown* given) : given(given) {
+    if (bindings++ == 0) datasets = 0;
+}
+BoundArguments::~BoundArguments() { --bindings; }
 
 HRESULT BoundArguments::bind(IUnknown* own, ComPtr<IUnknown>& bound) {
     if (!own) return bound = given, S_OK;
@@ -62,7 +71,8 @@ HRESULT BoundArguments::resolve(IUnknown* object, Variant& bound) {
     else if (nested && variable) bound = Variant(object);  // names a stored dataset, which functions open
     else if (nested) result = compute(nested.get(), bound);
     else if (variable) result = resolveVariable(variable.get(), bound);
-    else if (query<IRasterFunctionArguments>(object) || query<IFunctionProperties>(object)) result = copyValues(query<IPropertySet>(object).get(), bound);
+    else if (query<IRasterFunctionArguments>(object) || query<IFunctionProperties>(object))
+        result = copyValues(query<IPropertySet>(object).get(), bound);
     else if (const auto objects = query<IArray>(object)) result = copyElements(objects.get(), bound);
     else if (const auto values = query<IVariantArray>(object)) result = copyElements(values.get(), bound);
     else bound = Variant(query<IDataset>(object) || query<IRaster>(object) ? identity : cloneOf(identity));
@@ -117,7 +127,7 @@ HRESULT BoundArguments::compute(IFunctionTemplate* nested, Variant& bound) {
     ComPtr<IUnknown> own, arguments, copy;
     nested->get_Function(&function);
     nested->get_Arguments(&own);
-    if (!function) return RASTER_E_TEMPLATE;
+    if (!function || ++datasets > mostDatasets) return RASTER_E_TEMPLATE;
     RETURN_IF_FAILED(bind(own.get(), arguments));
     RETURN_IF_FAILED(CloneObject(function.get(), &copy));
     const auto ownFunction = query<IRasterFunction>(copy);

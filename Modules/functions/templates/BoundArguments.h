@@ -8,7 +8,9 @@ constexpr HRESULT RASTER_E_TEMPLATE = HRESULT(0x800481C8);  // "The function tem
 // rasters are shared, everything else that a function could change is its own.
 class BoundArguments {
 public:
-    explicit BoundArguments(IUnknown* given) : given(given) {}  // an argument set, or the input itself
+    explicit BoundArguments(IUnknown* given);  // an argument set, or the input itself; lives until the function is bound
+    ~BoundArguments();
+    BoundArguments(const BoundArguments&) = delete;
 
     HRESULT bind(IUnknown* own, ComPtr<IUnknown>& bound);  // null: what was given
     const String& missing() const { return missingName; }  // the dataset variable without a value that ended a bind

@@ -29,7 +29,9 @@ public:
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override { return bound ? bound->Read(topLeft, grid, block) : E_PENDING; }
 
     // IRasterFunction2
-    HRESULT ComputeFootprint(int32_t densification, IGeometry** footprint) override { return ask(E_PENDING, &IRasterFunction2::ComputeFootprint, densification, footprint); }
+    HRESULT ComputeFootprint(int32_t segments, IGeometry** footprint) override {
+        return ask(E_PENDING, &IRasterFunction2::ComputeFootprint, segments, footprint);
+    }
     HRESULT RefreshCache() override { return ask(S_OK, &IRasterFunction2::RefreshCache); }
     HRESULT ClearCache(IUnknown* given) override { return ask(S_OK, &IRasterFunction2::ClearCache, given); }
     HRESULT GetFiles(IGeometry* area, IStringArray** files) override { return ask(E_PENDING, &IRasterFunction2::GetFiles, area, files); }
@@ -40,8 +42,12 @@ public:
     // IRasterKeyProperties
     HRESULT GetProperty(BSTR name, VARIANT* value) override { return ask(S_FALSE, &IRasterKeyProperties::GetProperty, name, value); }
     HRESULT RemoveProperty(BSTR name) override { return ask(S_FALSE, &IRasterKeyProperties::RemoveProperty, name); }
-    HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override { return ask(S_FALSE, &IRasterKeyProperties::GetAllProperties, names, values); }
-    HRESULT GetBandProperty(BSTR name, int32_t band, VARIANT* value) override { return ask(S_FALSE, &IRasterKeyProperties::GetBandProperty, name, band, value); }
+    HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override {
+        return ask(S_FALSE, &IRasterKeyProperties::GetAllProperties, names, values);
+    }
+    HRESULT GetBandProperty(BSTR name, int32_t band, VARIANT* value) override {
+        return ask(S_FALSE, &IRasterKeyProperties::GetBandProperty, name, band, value);
+    }
     HRESULT RemoveBandProperty(BSTR name, int32_t band) override { return ask(S_FALSE, &IRasterKeyProperties::RemoveBandProperty, name, band); }
     HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override {
         return ask(S_FALSE, &IRasterKeyProperties::GetAllBandProperties, band, names, values);
@@ -67,7 +73,8 @@ public:
     HRESULT Save(IStream* stream, BOOL clearDirty) override;
 
 private:
-    template <class I, class... Parameters> HRESULT ask(HRESULT unbound, HRESULT (I::*operation)(Parameters...), std::type_identity_t<Parameters>... values) {
+    template <class I, class... Parameters>
+    HRESULT ask(HRESULT unbound, HRESULT (I::*operation)(Parameters...), std::type_identity_t<Parameters>... values) {
         const auto own = query<I>(bound);
         return own ? (own.get()->*operation)(values...) : unbound;
     }

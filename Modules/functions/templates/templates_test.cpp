@@ -116,8 +116,9 @@ TEST(RasterFunctionTemplate, LooksForVariablesByNameAndAlias) {
 
 TEST(RasterFunctionTemplate, LeavesOpenSettingsToTheFunction) {
     const auto input = makeDataset({.columns = 3, .rows = 1, .values = {0, 1, 2}});
+    const auto top = variable(L"Top", {}, false);
     const auto stretch = makeTemplate(create<IRasterFunction>(CLSID_StretchFunction),
-                                      valuesOf({{L"Raster", Variant(variable(L"Raster"))}, {L"OutputMaximum", Variant(variable(L"Top", {}, false))}}));
+                                      valuesOf({{L"Raster", Variant(variable(L"Raster"))}, {L"OutputMaximum", Variant(top)}}));
     EXPECT_EQ(computed(stretch, valuesOf({{L"Raster", Variant(input)}, {L"Top", Variant(100)}}).get()), "0 50 100");
     EXPECT_EQ(computed(stretch, input.get()), "0 128 255");
 }
@@ -145,6 +146,7 @@ TEST(RasterFunctionTemplate, ComputesTheSameAfterEveryWayOfStoring) {
 }
 
 TEST(RasterFunctionTemplate, RefusesToBeAPartOfItself) {
+    const TemporaryFolder folder;
     const auto input = makeDataset(twoBands);
     EXPECT_EQ(create<IRasterFunction>(CLSID_RasterFunctionTemplate)->Bind(input.get()), invalidTemplate);
     const auto asFunction = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
@@ -160,7 +162,7 @@ TEST(RasterFunctionTemplate, RefusesToBeAPartOfItself) {
         ComPtr<IJSONObject> json;
         EXPECT_EQ(query<IRasterFunction>(one)->Bind(input.get()), invalidTemplate);
         EXPECT_TRUE(FAILED(query<IRasterFunctionTemplate>(one)->ToJSON(&json)));
-        EXPECT_TRUE(FAILED(query<IRasterFunctionTemplateFile>(one)->SaveXMLFile(L"/tmp/never.rft.xml"_bstr)));
+        EXPECT_TRUE(FAILED(query<IRasterFunctionTemplateFile>(one)->SaveXMLFile(BString(String((folder / "a.rft.xml").c_str())))));
         const auto copy = stored(one);
         EXPECT_EQ(query<IRasterFunction>(copy)->Bind(input.get()), invalidTemplate);
         copy->put_Function(nullptr);
@@ -170,13 +172,24 @@ TEST(RasterFunctionTemplate, RefusesToBeAPartOfItself) {
     list->RemoveAll();
 }
 
+TEST(RasterFunctionTemplate, RefusesToMultiplyWithoutEnd) {
+    auto one = query<IRasterFunction>(extract({0}, variable(L"Raster")));
+    for (int i = 0; i < 40; ++i)  // each applies the last one twice
+        one = query<IRasterFunction>(makeTemplate(one, valuesOf({{L"Raster", Variant(one)}})));
+    EXPECT_EQ(one->Bind(makeDataset(twoBands).get()), invalidTemplate);
+}
+
 TEST(RasterFunctionTemplate, RefusesBrokenTexts) {
     const std::string valid = jsonOf(extract({0}, variable(L"Raster")));
     std::string deep, deepXml;
-    for (int i = 0; i < 5000; ++i) deep += R"({"function":{"$type":"RasterFunctionTemplate","arguments":)", deepXml += "<Function xsi:type='norv:RasterFunctionTemplate'>";
+    for (int i = 0; i < 5000; ++i) {
+        deep += R"({"function":{"$type":"RasterFunctionTemplate","arguments":)";
+        deepXml += "<Function xsi:type='norv:RasterFunctionTemplate'>";
+    }
     std::string nested = R"({"$type":"IdentityFunction"})";
     for (int i = 0; i < 120; ++i) nested = R"({"$type":"RasterFunctionTemplate","function":)" + nested + "}";
-    const std::string start = "<T xmlns:xsi='http://www.w3.org/2001/XMLSchema-instance' xmlns:norv='urn:norv:10' xsi:type='norv:RasterFunctionTemplate'>";
+    const std::string start = "<T xmlns:xsi='http://www.w3.org/2001/XMLSchema-instance' xmlns:norv='urn:norv:10' "
+                              "xsi:type='norv:RasterFunctionTemplate'>";
     const std::string broken[] = {
         "{}", R"({"function":null})", R"({"function":5})", R"({"function":[]})", R"({"function":{}})", R"({"function":"NoSuchFunction"})",
         R"({"function":{"$type":"PropertySet"}})", R"({"function":{"$type":"NoSuchFunction"}})", R"({"function":{"$type":"RasterFunctionTemplate"}})",
@@ -223,7 +236,8 @@ TEST(RasterFunctionVariable, SurvivesStoring) {
 }
 
 TEST(RasterFunctionVariable, NeverStandsForItself) {
-    const auto first = create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable), second = create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
+    const auto first = create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
+    const auto second = create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
     EXPECT_EQ(first->put_Value(Variant(first)), E_INVALIDARG);
     EXPECT_EQ(first->put_Value(Variant(second)), S_OK);
     EXPECT_EQ(second->put_Value(Variant(first)), E_INVALIDARG);

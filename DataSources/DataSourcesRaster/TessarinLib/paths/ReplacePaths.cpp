@@ -184,12 +184,11 @@ private:
         ComPtr<IUnknown> arguments, changed;
         ComPtr<IRasterFunction> function;
         dataset->get_Arguments(&arguments);
-        if (arguments && visit(arguments.get(), &changed) == S_OK) {
-            ++count;
-            dataset->put_Arguments(changed ? changed.get() : arguments.get());  // binds again, or the old files are still read
-        }
         dataset->get_Function(&function);
-        if (query<IFunctionTemplate>(function) && visit(function.get(), nullptr) == S_OK) ++count;
+        const bool inArguments = arguments && visit(arguments.get(), &changed) == S_OK;
+        const bool inTemplate = query<IFunctionTemplate>(function) && visit(function.get(), nullptr) == S_OK;
+        if (inArguments || inTemplate) dataset->put_Arguments(changed ? changed.get() : arguments.get());  // binds again, or the old files are still read
+        count += inArguments + inTemplate;
         if (replacement) give(dataset, replacement);
         return answer(count);
     }

@@ -104,20 +104,26 @@ TEST(ReplacePaths, DatasetsThatAFunctionReads) {
     std::filesystem::create_directories(folder / "new");
     makeFile(folder / "old/a.tif", {.columns = 2, .rows = 1, .values = {1, 2}});
     makeFile(folder / "new/a.tif", {.columns = 2, .rows = 1, .values = {8, 9}});
-    const auto dataset = createObject<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
-    const auto function = createObject<IRasterFunction>(CLSID_IdentityFunction);
-    ComPtr<IName> name;
-    query<IDataset>(openDataset(folder / "old/a.tif"))->get_FullName(&name);
-    ASSERT_EQ(dataset->Init(function.get(), name.get()), S_OK);
-    EXPECT_EQ(pixels(dataset.get()), "1 2");
+    for (const bool inTemplate : {false, true}) {
+        const auto dataset = createObject<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+        const auto function = createObject<IRasterFunction>(CLSID_IdentityFunction);
+        const auto functionTemplate = createObject<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
+        ComPtr<IName> name;
+        query<IDataset>(openDataset(folder / "old/a.tif"))->get_FullName(&name);
+        functionTemplate->put_Function(function.get());
+        functionTemplate->put_Arguments(name.get());
+        ASSERT_EQ(inTemplate ? dataset->Init(query<IRasterFunction>(functionTemplate).get(), nullptr) : dataset->Init(function.get(), name.get()), S_OK);
+        EXPECT_EQ(pixels(dataset.get()), "1 2");
 
-    const auto found = texts({});
-    ASSERT_TRUE(SUCCEEDED(QueryDatasetPaths(dataset.get(), found.get(), norvQueryNames)));
-    EXPECT_EQ(at(found.get(), 0), text(folder / "old/a.tif"));
+        const auto found = texts({});
+        ASSERT_TRUE(SUCCEEDED(QueryDatasetPaths(dataset.get(), found.get(), norvQueryNames)));
+        EXPECT_EQ(at(found.get(), 0), text(folder / "old/a.tif"));
 
-    ComPtr<IUnknown> replacement;
-    ASSERT_EQ(RasterUtil::ReplaceDatasetPaths(dataset.get(), &replacement, texts({text(folder / "old")}).get(), texts({text(folder / "new")}).get(), VARIANT_FALSE, VARIANT_FALSE), S_OK);
-    EXPECT_EQ(pixels(replacement ? replacement.get() : dataset.get()), "8 9");
+        ComPtr<IUnknown> replacement;
+        const auto from = texts({text(folder / "old")}), to = texts({text(folder / "new")});
+        ASSERT_EQ(RasterUtil::ReplaceDatasetPaths(dataset.get(), &replacement, from.get(), to.get(), VARIANT_FALSE, VARIANT_FALSE), S_OK);
+        EXPECT_EQ(pixels(replacement ? replacement.get() : dataset.get()), "8 9");
+    }
 }
 
 TEST(PathWalks, EndInObjectsThatContainThemselves) {

@@ -8,6 +8,8 @@
 #include "paths/PathStrings.h"
 #include "raster/FilteredRaster.h"
 #include "util/Create.h"
+#include "util/GeometryTransforms.h"
+#include "util/SpatialReferences.h"
 
 namespace {
 
@@ -138,8 +140,13 @@ HRESULT ClipDataset(IRasterDataset* dataset, IGeometry* clip, IFunctionRasterDat
     const auto geographic = query<IGeoDataset>(dataset);
     if (!geographic) return E_INVALIDARG;
     ComPtr<IEnvelope> box, extent;
+    ComPtr<ISpatialReference> reference, own;
     RETURN_IF_FAILED(clip->get_Envelope(&box));  // a new one
     RETURN_IF_FAILED(geographic->get_Extent(&extent));
+    extent->get_SpatialReference(&reference);
+    box->get_SpatialReference(&own);
+    if (IsValidSpatialReference(own.get()) && IsValidSpatialReference(reference.get()))
+        RETURN_IF_FAILED(RasterUtil::Project(reference.get(), box.get()));
     RETURN_IF_FAILED(box->Intersect(extent.get()));
     ComPtr<IRasterFunctionArguments> arguments;
     RETURN_IF_FAILED(CreateFunctionArguments({{L"Extent", Variant(box)}, {L"ClippingGeometry", Variant(clip)}, {L"Raster", Variant(dataset)}, {L"ClippingType", Variant(1)}}, &arguments));

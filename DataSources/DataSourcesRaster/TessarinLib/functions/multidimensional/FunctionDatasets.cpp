@@ -10,7 +10,7 @@ constexpr BSTR disableDimensions = L"DisableND"_bstr, spatialReference = L"Spati
 HRESULT splitPath(const wchar_t* path, String& data, ComPtr<IStringArray>& variables) {
     data = path;
     const DelimitedList parts(path, L"#", false, false);
-    if (parts.Count() < 2) return S_OK;
+    if (parts.Count() < 2 || FileSystemPath(path).Exists()) return S_OK;  // folders may have a "#" in their names
     data = parts.Item(0);
     if (!variables) RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, variables));
     for (const String& name : DelimitedList(parts.Item(1), L';')) RETURN_IF_FAILED(variables->Add(BString(name)));

@@ -57,6 +57,11 @@ TEST(FunctionDatasets, HandPathAndSettingsToTheirFunction) {
     EXPECT_EQ(ListeningFunction::heard, "Raster=/a.nc");
     CreateMultidimensionalDataset(L"/a.nc#temp;ice", nullptr, nullptr, &dataset);
     EXPECT_EQ(ListeningFunction::heard, "Raster=/a.nc; Variables=temp,ice");
+    const TemporaryFolder folder;
+    std::filesystem::create_directory(folder / "run#1");
+    const std::string place = (folder / "run#1").string();
+    CreateMultidimensionalDataset(String816(place), nullptr, nullptr, &dataset);
+    EXPECT_EQ(ListeningFunction::heard, "Raster=" + place);
     CreateMultidimensionalDataset(L"/a.nc#temp;ice", variables.get(), properties.get(), &dataset);
     EXPECT_EQ(ListeningFunction::heard, "Raster=/a.nc; Variables=own,temp,ice; DisableND=-1");
     properties->SetProperty(L"SpatialReference"_bstr, Variant(L"EPSG:4326"));

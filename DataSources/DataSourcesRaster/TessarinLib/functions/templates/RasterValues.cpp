@@ -9,15 +9,19 @@ namespace {
 constexpr const wchar_t* defaultName = L"Raster";
 
 // Objects read from JSON come back here for every raster inside of them, and are tried as several things each time: without a limit one
-// unreadable raster deep inside would multiply the attempts with every level above it.
+// unreadable raster deep inside would multiply its failures with every level above it.
 class JsonAttempt {
 public:
-    JsonAttempt() { if (depth++ == 0) count = 0; ++count; }
+    JsonAttempt() { if (depth++ == 0) failures = 0; }
     ~JsonAttempt() { --depth; }
-    bool isAllowed() const { return depth <= 100 && count <= 10000; }
+    template <class Read> HRESULT run(Read&& read) {
+        const HRESULT result = depth <= 100 && failures <= 1000 ? read() : E_FAIL;
+        failures += FAILED(result);
+        return result;
+    }
 
 private:
-    static inline thread_local int depth = 0, count = 0;
+    static inline thread_local int depth = 0, failures = 0;
 };
 
 ComPtr<IUnknown> openText(const wchar_t* text) {
@@ -79,7 +83,7 @@ public:
         if (!variable) return takesScalars && value.IsNumeric() ? give(value) : readContent(value);
         Variant held;
         variable->get_Value(held.Out());
-        if (takesScalars && IsScalarObject(held)) return give(value);
+        if (takesScalars && (IsScalarObject(held) || held.IsNumeric())) return give(value);
         if (!held.IsEmpty()) return readContent(held);
         BString name;
         variable->get_Name(&name);
@@ -93,7 +97,7 @@ private:
         if (value.IsText()) return readText(value.Text());
         const auto object = value.Object();
         if (const auto list = query<IJSONArray>(object)) return readList(list.get());
-        if (const auto json = query<IJSONObject>(object)) return readJson(json);
+        if (const auto json = query<IJSONObject>(object)) return JsonAttempt().run([&] { return readJson(json); });
         if (listsBecomeArrays && query<IRasterArray>(object)) return readArray(object.get());
         if (object && variable) return give(Variant(variable));
         return isRaster(object.get()) ? give(value) : CreateRasterValue(defaultName, result);
@@ -128,8 +132,6 @@ private:
     }
 
     HRESULT readJson(ComPtr<IJSONObject> json) {
-        const JsonAttempt attempt;
-        if (!attempt.isAllowed()) return E_FAIL;
         const auto converter = createObject<IRasterJSONConverter>(CLSID_RasterJSONConverter);
         ComPtr<IUnknown> object;
         if (converter && converter->ToObject(json.get(), L"RasterFunctionTemplate"_bstr, &object) == S_OK) return give(Variant(object));

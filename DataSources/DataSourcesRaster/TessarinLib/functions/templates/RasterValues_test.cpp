@@ -85,7 +85,9 @@ TEST(RasterValues, EveryShapeOfInput) {
     const TemporaryFolder folder;
     makeFile(folder / "a.tif");
     const std::string path = (folder / "a.tif").string(), url = "{\"url\": \"" + path + "\"}";
-    const auto variable = [](const std::string& value) { return "{\"$type\": \"RasterFunctionVariable\", \"name\": \"v\", \"value\": " + value + "}"; };
+    const auto variable = [](const std::string& value) {
+        return "{\"$type\": \"RasterFunctionVariable\", \"name\": \"v\", \"value\": " + value + "}";
+    };
     struct Case { std::string json; bool lists, scalars; std::string expected; };
     for (const Case& one : std::vector<Case>{
              {"\"$$\"", false, false, "raster variable Raster"},
@@ -127,6 +129,7 @@ TEST(RasterValues, EveryShapeOfInput) {
     struct ObjectCase { Variant value; bool lists, scalars; const char* expected; };
     for (const ObjectCase& one : std::vector<ObjectCase>{
              {Variant(makeVariable(L"v", Variant(makeHolder(2)))), false, true, "variable v = holder of 2"},
+             {Variant(makeVariable(L"v", Variant(2.5))), false, true, "variable v = 2.5"},
              {Variant(makeVariable(L"v")), false, true, "raster variable v"},
              {Variant(makeVariable(L"v", Variant(dataset))), false, false, "variable v = dataset"},
              {Variant(dataset), false, false, "dataset"},
@@ -142,6 +145,17 @@ TEST(RasterValues, DeepJsonComesToAnEnd) {
         json = "{\"$type\": \"RasterFunctionTemplate\", \"function\": \"None\", \"arguments\": "
                "{\"$type\": \"RasterFunctionArguments\", \"Raster\": " + json + "}}";
     rasterValue(fromJson(json), false, false);
+}
+
+TEST(RasterValues, LongListsAreReadWhole) {
+    std::string list;
+    for (int i = 0; i < 10500; ++i) list += (i ? "," : "") + std::string("{\"function\": \"None\"}");
+    Variant result, rasters;
+    int32_t count = 0;
+    GetRasterValue(fromJson("{\"$type\": \"RasterFunctionVariable\", \"value\": [" + list + "]}"), nullptr, true, false, &result);
+    need<IRasterFunctionVariable>(result.Object())->get_Value(rasters.Out());
+    need<IArray>(rasters.Object())->get_Count(&count);
+    EXPECT_EQ(count, 10500);
 }
 
 TEST(ArgumentValues, Dereferenced) {

@@ -1,8 +1,8 @@
 #include "functions/templates/RasterValues.h"
-#include "functions/Values.h"
 #include "functions/tree/Maintenance.h"
 #include "functions/tree/WalkPath.h"
 #include "objects/property/ValueObject.h"
+#include "util/ArrayConversions.h"
 
 namespace {
 
@@ -30,22 +30,9 @@ private:
             return SUCCEEDED(result) && SUCCEEDED(variable->get_Value(value.Out())) && value.vt == VT_UNKNOWN ? visit(value.punkVal) : result;
         }
         ComPtr<IArray> children = query<IArray>(node);
-        ComPtr<IVariantArray> values = query<IVariantArray>(node);
-        if (const auto arguments = query<IRasterFunctionArguments>(node)) arguments->get_Values(&values);
-        else if (const auto properties = query<IPropertySet>(node); properties && !values) GetObjects(properties.get(), &children);
-        return values ? visitElements(values.get()) : visitElements(children.get());
-    }
-
-    HRESULT visitElements(IVariantArray* values) {
-        int32_t count = 0;
-        values->get_Count(&count);
-        for (int32_t i = 0; i < count; ++i) {
-            Variant value;
-            if (SUCCEEDED(values->get_Element(i, value.Out())) && value.vt == VT_UNKNOWN) RETURN_IF_FAILED(visit(value.punkVal));
-        }
-        return S_OK;
-    }
-    HRESULT visitElements(IArray* children) {
+        if (const auto arguments = query<IRasterFunctionArguments>(node)) GetObjects(arguments.get(), &children);
+        else if (const auto values = query<IVariantArray>(node)) VariantArrayToArray(values.get(), &children);
+        else if (const auto properties = query<IPropertySet>(node)) GetObjects(properties.get(), &children);
         int32_t count = 0;
         if (children) children->get_Count(&count);
         for (int32_t i = 0; i < count; ++i) {
