@@ -30,12 +30,18 @@ bool has(HRESULT found, const Variant& value) { return found == S_OK && !value.I
 // Who answers for a function: itself, its arguments, or else its inputs in their order.
 class Holders {
 public:
-    Holders(IRasterFunction* function, IUnknown* arguments) : direct(query<IRasterKeyProperties>(function)) {
+    Holders(IRasterFunction* function, IUnknown* arguments) : function(function), arguments(arguments) {
+        for (const Holders* level = outer; level; level = level->outer)  // functions may be among their own inputs: asked once, they say nothing
+            if (level->function == function && level->arguments == arguments) return;
+        direct = query<IRasterKeyProperties>(function);
         if (!direct) direct = query<IRasterKeyProperties>(arguments);
         if (direct) return;
         list = query<IVariantArray>(arguments);
         if (const auto set = query<IRasterFunctionArguments>(arguments); set && !list) set->get_Values(&list);
     }
+    ~Holders() { innermost = outer; }
+    Holders(const Holders&) = delete;
+    Holders& operator=(const Holders&) = delete;
 
     template <class Visit> bool eachInput(bool firstOfList, Visit&& visit) const {  // until the visitor answers true
         int32_t count = 0;
@@ -58,6 +64,10 @@ public:
     ComPtr<IRasterKeyProperties> direct;
 
 private:
+    static inline thread_local const Holders* innermost = nullptr;  // of the questions that are under way
+    const Holders* const outer = std::exchange(innermost, this);
+    IRasterFunction* const function;
+    IUnknown* const arguments;
     ComPtr<IVariantArray> list;
 };
 
@@ -171,15 +181,16 @@ HRESULT RasterKeyPropertiesHelper::GetAllProperties(IPropertySet* properties, IS
     const NamesAndValues all;
     if (!all.names || !all.values) return E_FAIL;
     Variant nameArray, valueArray;
-    properties->GetAllProperties(&nameArray, &valueArray);
+    RETURN_IF_FAILED(properties->GetAllProperties(&nameArray, &valueArray));
     int32_t last = -1;
     if (nameArray.Array() && valueArray.Array()) SafeArrayGetUBound(nameArray.Array(), 1, &last);
     for (int32_t i = 0; i <= last; ++i) {
         BString name;
         Variant value;
-        if (FAILED(SafeArrayGetElement(nameArray.Array(), &i, &name)) || FAILED(SafeArrayGetElement(valueArray.Array(), &i, static_cast<VARIANT*>(&value)))) continue;
-        all.names->Add(name);
-        all.values->Add(value);
+        RETURN_IF_FAILED(SafeArrayGetElement(nameArray.Array(), &i, &name));
+        RETURN_IF_FAILED(SafeArrayGetElement(valueArray.Array(), &i, static_cast<VARIANT*>(&value)));
+        RETURN_IF_FAILED(all.names->Add(name));
+        RETURN_IF_FAILED(all.values->Add(value));
     }
     return all.handOut(names, values);
 }

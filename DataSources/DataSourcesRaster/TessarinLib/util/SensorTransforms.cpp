@@ -93,9 +93,5 @@ bool ContainFrameImages(IMosaicDataset* mosaic) {
     const auto items = query<IMosaicItemSelector>(selector);
     if (!items || FAILED(items->get_FirstItem(L"Category = 1"_bstr, &item)) || !item) return false;
     ComPtr<IGeodataXform> xform, sensor;
-    if (const auto row = query<IRasterCatalogItem>(item)) {
-        ComPtr<IRasterDataset> dataset;
-        if (SUCCEEDED(row->get_RasterDataset(&dataset))) item = query<IUnknown>(dataset);
-    }
     return ComputeGeodataXform(item.get(), &xform) == S_OK && GetSensorXform(xform.get(), &sensor) == S_OK && query<IFrameXform>(sensor);
 }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
+#include "paths/FunctionTemplates.h"
 #include "util/BandDefinitions.h"
 #include "util/BandIndexes.h"
 #include "util/Create.h"
@@ -179,6 +180,23 @@ TEST(Properties, KeyPropertiesCopyAndConvert) {
     EXPECT_EQ(RasterKeyPropertiesHelper::ConvertKeyProperty(L"a", Variant(0.5), text), S_OK);
     EXPECT_EQ(text, L"0.500000000000000000");
     EXPECT_EQ(RasterKeyPropertiesHelper::ConvertKeyProperty(L"a", Variant(static_cast<IUnknown*>(source.get())), text), E_INVALIDARG);
+}
+
+TEST(Properties, ObjectsInsideThemselves) {
+    const auto function = create<IRasterFunction>(CLSID_IdentityFunction);
+    const auto arguments = create<IRasterFunctionArguments>(CLSID_RasterFunctionArguments);
+    arguments->PutValue(L"Raster"_bstr, Variant(makeDataset()));
+    ASSERT_EQ(function->Bind(arguments.get()), S_OK);
+    arguments->PutValue(L"Previous"_bstr, Variant(function));
+    Variant value;
+    EXPECT_EQ(need<IRasterKeyProperties>(function)->GetProperty(L"CloudCover"_bstr, &value), S_FALSE);
+    arguments->RemoveAll();
+
+    const auto set = create<IPropertySet>(CLSID_PropertySet);
+    ComPtr<IUnknown> converted;
+    set->SetProperty(L"self"_bstr, Variant(set));
+    EXPECT_EQ(ConvertFunctionArgument(set.get(), 0, &converted), S_OK);
+    set->RemoveProperty(L"self"_bstr);
 }
 
 TEST(Properties, QueriesCombine) {

@@ -1,13 +1,11 @@
 #include "functions/arguments/BasicFunctionArguments.h"
-#include "functions/arguments/NamedValues.h"
+#include "functions/base/NamedValues.h"
 #include "paths/FunctionTemplates.h"
 #include "raster/Answers.h"
 #include "util/Create.h"
 #include "util/RasterKeyPropertiesHelper.h"
 
 namespace {
-
-constexpr int16_t newestRecord = 1;
 
 // Every value of a set that keeps extra properties, with the name under which they are stored.
 template <class Visit> HRESULT eachWithProperties(IPropertySet* set, Visit&& visit) {
@@ -63,9 +61,6 @@ HRESULT BasicFunctionArguments::GetSizeMax(ULARGE_INTEGER*) { return S_OK; }
 
 HRESULT BasicFunctionArguments::Save(IStream* stream, BOOL clearDirty) {
     if (!stream) return E_POINTER;
-    constexpr int16_t versions[]{-1, -1, -1, -1, newestRecord, newestRecord, newestRecord};
-    const int16_t version = HxStreamGetSaveVersion(HxStreamGetDocumentVersion(stream), int32_t(std::size(versions)), versions);
-    if (version < 1) return E_FAIL;
     ComPtr<IPropertySet> stored;
     RETURN_IF_FAILED(storedForm(m_properties.get(), stored));
     RETURN_IF_FAILED(eachWithProperties(stored.get(), [&](IValueProperties* value, BSTR name) -> HRESULT {
@@ -76,24 +71,16 @@ HRESULT BasicFunctionArguments::Save(IStream* stream, BOOL clearDirty) {
         RETURN_IF_FAILED(extras->get_Count(&count));
         return count > 0 ? stored->SetProperty(name, Variant(extras)) : stored->RemoveProperty(name);  // none left over from an earlier value
     }));
-    RETURN_IF_FAILED(HxStreamWrite(stream, version));
-    return SaveObject(stored.get(), stream, clearDirty);
+    return SaveNamedValues(stored.get(), stream, clearDirty);
 }
 
 HRESULT BasicFunctionArguments::Save(IUnknown* object, IStream* stream, BOOL clearDirty) { return SaveObjectOrName(object, stream, clearDirty); }
 
 HRESULT BasicFunctionArguments::Load(IStream* stream) {
-    if (!stream) return E_POINTER;
-    int16_t version = 0;
-    ComPtr<IPropertySet> loaded;
-    RETURN_IF_FAILED(HxStreamRead(stream, version));
-    if (version > newestRecord) return E_FAIL;
-    RETURN_IF_FAILED(LoadObject(stream, loaded));
-    if (!loaded) return RemoveAll();
-    m_properties = loaded;
-    return eachWithProperties(loaded.get(), [&](IValueProperties* value, BSTR name) -> HRESULT {
+    RETURN_IF_FAILED(LoadNamedValues(stream, m_properties));
+    return eachWithProperties(m_properties.get(), [&](IValueProperties* value, BSTR name) -> HRESULT {
         Variant extras;
-        loaded->GetProperty(name, &extras);
+        m_properties->GetProperty(name, &extras);
         if (extras.Object()) value->TakeProperties(query<IPropertySet>(extras.Object()).get());
         return S_OK;
     });

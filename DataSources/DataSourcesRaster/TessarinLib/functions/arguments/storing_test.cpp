@@ -162,3 +162,16 @@ TEST(StoringArguments, ListsThatContainThemselvesEnd) {
     copy->RemoveAll();
     arguments->RemoveAll();
 }
+
+TEST(StoringArguments, RecordsThatAreTheirOwnList) {
+    ComPtr<IObjectStream> stream;
+    ComPtr<IUnknown> loaded;
+    check(CreateMemoryStream(nullptr, &stream, 1));
+    check(HxStreamWrite(stream.get(), uint8_t(1)));  // a new object
+    check(HxStreamWrite(stream.get(), CLSID_TestArguments));
+    check(HxStreamWrite(stream.get(), int16_t(1)));
+    check(HxStreamWrite(stream.get(), uint8_t(2)));  // the first object again
+    check(HxStreamWrite(stream.get(), uint32_t(0)));
+    check(stream->Seek(0, 0, nullptr));
+    EXPECT_EQ(LoadObject(stream.get(), loaded), E_FAIL);
+}

@@ -79,26 +79,23 @@ template <class Kind> HRESULT BasicFunctionArguments::GetArray(const wchar_t* na
     if constexpr (requires { typename Kind::Other; })
         if (const auto other = query<typename Kind::Other>(found.Object())) return Kind::convert(other.get(), array);
 
+    const auto json = jsonArrayOf(found);
+    int32_t count = 1;
+    if (json) json->get_Count(&count);
+    else if (!convertTo(Kind::type, found)) return S_FALSE;
+    if (count == 0) return S_FALSE;
     const auto list = createObject<typename Kind::Array>(Kind::arrayClass);
     if (!list) return E_FAIL;
-    const auto add = [&](typename Kind::Element element) {
+    for (int32_t i = 0; i < count; ++i) {
+        typename Kind::Element element{};
+        VARIANT_BOOL isFound = json ? VARIANT_FALSE : VARIANT_TRUE;
+        if (json) (json.get()->*Kind::readJson)(i, &element, &isFound);
+        else element = Kind::elementOf(found);
+        if (!isFound) continue;
         if constexpr (std::same_as<typename Kind::Element, int32_t>) element = saturated<int32_t>(double(element) - base);
-        return list->Add(element);
-    };
-    int32_t count = 0;
-    if (const auto json = jsonArrayOf(found)) {
-        json->get_Count(&count);
-        for (int32_t i = 0; i < count; ++i) {
-            typename Kind::Element element{};
-            VARIANT_BOOL isFound = VARIANT_FALSE;
-            (json.get()->*Kind::readJson)(i, &element, &isFound);
-            if (isFound) RETURN_IF_FAILED(add(element));
-        }
-    } else if (convertTo(Kind::type, found)) {
-        count = 1;
-        RETURN_IF_FAILED(add(Kind::elementOf(found)));
+        RETURN_IF_FAILED(list->Add(element));
     }
-    return count > 0 ? list.copyTo(array) : S_FALSE;
+    return list.copyTo(array);
 }
 
 template <class T> HRESULT BasicFunctionArguments::GetObject(const wchar_t* name, BSTR jsonType, T** out) {

@@ -96,7 +96,7 @@ protected:
     HRESULT Open(IUnknown* input, IRasterDataset** dataset);
     HRESULT Open(IUnknown* input, ITable** table);
     HRESULT Open(IName* name, IUnknown** object);
-    HRESULT Open(IUnknown* value, IUnknown* grid, IRaster** raster);  // a raster of that value everywhere, on the grid of a raster or raster information
+    HRESULT Open(IUnknown* value, IUnknown* grid, IRaster** raster);  // that value everywhere, on the grid of a raster or raster information
     HRESULT OpenNC(IName* name, IRaster** raster);
     HRESULT OpenRaster(IUnknown* input, bool plain, IRaster** raster);  // plain false: in image space where the dataset has one
     HRESULT OpenRasters(IUnknown* input, IArray** rasters);

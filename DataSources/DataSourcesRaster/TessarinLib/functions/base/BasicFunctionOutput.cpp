@@ -29,7 +29,9 @@ HRESULT extentOf(IGeoDataset* dataset, ISpatialReference* reference, const Cell&
 }
 
 HRESULT snapToCells(IEnvelope* extent, const Cell& cell) {
-    const auto wholeCells = [](double length, double size) { return std::trunc(length / size + 0.8) * size; };  // a fifth of a cell is one more
+    const auto wholeCells = [](double length, double size) {  // a fifth of a cell is one more
+        return std::max(std::trunc(length / size + 0.8), 1.0) * size;
+    };
     WKSEnvelope box;
     RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
     const double width = wholeCells(box.xmax - box.xmin, cell.width), height = wholeCells(box.ymax - box.ymin, cell.height);

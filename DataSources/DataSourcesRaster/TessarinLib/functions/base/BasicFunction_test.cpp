@@ -119,7 +119,8 @@ TEST(BasicFunction, DefinesItsOutput) {
     ASSERT_EQ(function->get_RasterInfo(&output), S_OK);
 
     struct Case { double right; rstPixelType type, fallback; HRESULT result; const char* extent; };
-    for (const Case& one : {Case{10.1, rstPixelU8, rstPixelF32, S_OK, "0 -5 10 5"}, {10.3, rstPixelUnknown, rstPixelF32, S_OK, "0 -5 11 5"},
+    for (const Case& one : {Case{10.1, rstPixelU8, rstPixelF32, S_OK, "0 -5 10 5"}, {0.1, rstPixelU8, rstPixelF32, S_OK, "0 -5 1 5"},
+                            {10.3, rstPixelUnknown, rstPixelF32, S_OK, "0 -5 11 5"},
                             {10, rstPixelUnknown, rstPixelUnknown, E_INVALIDARG, "0 -5 11 5"}}) {
         const auto source = makeInfo(makeEnvelope(0, -5, one.right, 5), 1, one.type);
         const std::string before = extentOf(source.get());

@@ -1,6 +1,6 @@
 #include "functions/base/BasicProperties.h"
 #include "functions/Values.h"
-#include "functions/arguments/NamedValues.h"
+#include "functions/base/NamedValues.h"
 #include "paths/FunctionTemplates.h"
 #include "raster/Answers.h"
 #include "util/Create.h"
@@ -66,28 +66,13 @@ HRESULT BasicProperties::GetSizeMax(ULARGE_INTEGER*) { return S_OK; }
 
 HRESULT BasicProperties::Save(IStream* stream, BOOL clearDirty) {
     if (!stream) return E_POINTER;
-    constexpr int16_t versions[]{-1, -1, -1, -1, 1, 1, 1};
-    const int16_t version = HxStreamGetSaveVersion(HxStreamGetDocumentVersion(stream), int32_t(std::size(versions)), versions);
-    if (version < 1) return E_FAIL;
     ComPtr<IUnknown> storable;
     RETURN_IF_FAILED(ConvertFunctionArgument(m_properties.get(), 0, &storable));
-    RETURN_IF_FAILED(HxStreamWrite(stream, version));
-    return SaveObject(storable.get(), stream, clearDirty);
+    return SaveNamedValues(storable.get(), stream, clearDirty);
 }
 
 HRESULT BasicProperties::Save(IUnknown* object, IStream* stream, BOOL clearDirty) { return SaveObjectOrName(object, stream, clearDirty); }
-
-HRESULT BasicProperties::Load(IStream* stream) {
-    if (!stream) return E_POINTER;
-    int16_t version = 0;
-    ComPtr<IPropertySet> loaded;
-    RETURN_IF_FAILED(HxStreamRead(stream, version));
-    if (version > 1) return E_FAIL;
-    RETURN_IF_FAILED(LoadObject(stream, loaded));
-    if (!loaded) return RemoveAll();
-    m_properties = loaded;
-    return S_OK;
-}
+HRESULT BasicProperties::Load(IStream* stream) { return LoadNamedValues(stream, m_properties); }
 
 HRESULT BasicProperties::get_MinNamespaceSupported(BSTR* text) {
     return answer(m_minNamespace.IsEmpty() ? c_xml_ns_norv_10 : static_cast<const wchar_t*>(m_minNamespace), text);

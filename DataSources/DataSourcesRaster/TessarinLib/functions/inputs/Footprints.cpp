@@ -1,55 +1,30 @@
 #include "functions/inputs/Footprints.h"
-#include <algorithm>
-#include <vector>
 #include "functions/tree/Maintenance.h"
+#include "functions/tree/WalkPath.h"
+#include "objects/property/ValueObject.h"
 #include "paths/ObjectGraph.h"
 #include "raster/FilteredRaster.h"
 #include "util/Create.h"
 
 namespace {
 
-// The objects that a walk is inside of, from call to call: functions ask here for their arguments. A tree may contain itself, through live
-// objects and through files that name each other, which come as new objects each time.
-struct Path {
-    std::vector<IUnknown*> nodes;
-    bool isTooDeep = false;  // until the walk is over
-};
-thread_local Path footprintPath, xformPath;
+// The ways from the roots of the walks that are under way. They go on from call to call: functions ask here for their arguments.
+thread_local WalkPath *footprintPath = nullptr, *xformPath = nullptr;
 
-class Visit {
-public:
-    Visit(Path& path, IUnknown* node) : path(path) {
-        constexpr size_t deepest = 200;
-        const auto object = query<IUnknown>(node);
-        path.isTooDeep |= path.nodes.size() >= deepest;
-        isDeadEnd = path.isTooDeep || std::ranges::find(path.nodes, object.get()) != path.nodes.end();
-        path.nodes.push_back(object.get());
-    }
-    ~Visit() {
-        path.nodes.pop_back();
-        path.isTooDeep &= !path.nodes.empty();
-    }
-    Visit(const Visit&) = delete;
-    Visit& operator=(const Visit&) = delete;
-    bool isDeadEnd;
+template <class Search> HRESULT enter(WalkPath*& path, IUnknown* node, Search&& search) {  // S_FALSE: the walk is inside of the node already
+    WalkPath fromHere;
+    const bool isRoot = !path;
+    if (isRoot) path = &fromHere;
+    HRESULT found = S_FALSE;
+    const HRESULT entered = guarded([&] { return path->enter(node, [&](IUnknown*) { return found = search(); }); });
+    if (isRoot) path = nullptr;
+    return FAILED(entered) ? entered : found;
+}
 
-private:
-    Path& path;
-};
-
-HRESULT rectangleOf(IEnvelope* envelope, int32_t segments, ComPtr<IGeometry>& polygon) {
-    ComPtr<IEnvelope> box = envelope;
-    VARIANT_BOOL hasHeights = VARIANT_FALSE;
-    if (const auto heights = query<IZAwareGeometry>(envelope)) heights->get_ZAware(&hasHeights);
-    if (hasHeights) {
-        RETURN_IF_FAILED(CloneAs<IEnvelope>(envelope, &box));
-        const auto heights = query<IZAwareGeometry>(box);
-        heights->DropZs();
-        heights->put_ZAware(VARIANT_FALSE);
-    }
+HRESULT rectangleOf(IEnvelope* box, int32_t segments, ComPtr<IGeometry>& polygon) {
     ComPtr<IRectangleShape> rectangle;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Polygon, rectangle));
-    RETURN_IF_FAILED(rectangle->SetRectangle(box.get()));
+    RETURN_IF_FAILED(rectangle->SetRectangle(box));
     double width = 0, height = 0;
     box->get_Width(&width);
     box->get_Height(&height);
@@ -64,9 +39,10 @@ ComPtr<IUnknown> opened(IName* name) {
     return object;
 }
 
-template <class Holder> ComPtr<IArray> objectsOf(Holder* holder) {
-    ComPtr<IArray> objects;
-    GetObjects(holder, &objects);
+ComPtr<IArray> objectsIn(IUnknown* object) {  // of argument sets, property sets and arrays
+    ComPtr<IArray> objects = query<IArray>(object);
+    if (const auto arguments = query<IRasterFunctionArguments>(object)) GetObjects(arguments.get(), &objects);
+    else if (const auto properties = query<IPropertySet>(object)) GetObjects(properties.get(), &objects);
     return objects;
 }
 
@@ -75,12 +51,48 @@ HRESULT commonFootprint(IArray* objects, int32_t segments, IGeometry** footprint
     HRESULT result = S_OK;
     eachElement(objects, [&](int32_t, IUnknown* object) {
         ComPtr<IGeometry> next, both;
-        if (FAILED(result) || ComputeFootprint(object, segments, &next) != S_OK || !next) return;
+        if (SUCCEEDED(result)) result = ComputeFootprint(object, segments, &next);
+        if (FAILED(result) || !next) return;
         const auto topology = query<IGeometryTopology>(common);
         if (common) result = topology ? topology->Intersect(next.get(), 4, &both) : E_NOINTERFACE;
         common = common ? both : next;
     });
     return FAILED(result) ? result : common.copyTo(footprint);
+}
+
+// Without an extent, or while that is pending, the object has no place.
+HRESULT footprintOf(HRESULT told, const ComPtr<IEnvelope>& extent, IGeodataXform* xform, int32_t segments, IGeometry** footprint) {
+    if (told == E_PENDING || (SUCCEEDED(told) && !extent)) return S_FALSE;
+    return FAILED(told) ? told : ComputeFootprint(xform, norvTransformForward, extent.get(), segments, footprint);
+}
+
+HRESULT computedFootprint(IFunctionRasterDataset* dataset, int32_t segments, IGeometry** footprint) {  // S_FALSE: the inputs have no place
+    ComPtr<IRasterInfo> bound;  // the question binds the function to the arguments that there are now
+    ComPtr<IRasterFunction> function;
+    ComPtr<IUnknown> arguments;
+    ComPtr<IGeometry> found;
+    RETURN_IF_FAILED(dataset->get_RasterInfo(&bound));
+    dataset->get_Function(&function);
+    dataset->get_Arguments(&arguments);
+    const auto own = query<IRasterFunction2>(function);
+    RETURN_IF_FAILED(own ? own->ComputeFootprint(segments, &found) : ComputeFootprint(arguments.get(), segments, &found));
+    return found ? found.copyTo(footprint) : S_FALSE;
+}
+
+HRESULT findFootprint(IUnknown* object, int32_t segments, IGeometry** footprint) {
+    if (const auto computed = query<IFunctionRasterDataset>(object))
+        if (const HRESULT result = computedFootprint(computed.get(), segments, footprint); result != S_FALSE) return result;
+    ComPtr<IEnvelope> extent;
+    if (const auto dataset = query<IGeoDataset2>(object)) {
+        ComPtr<IGeodataXform> xform;
+        const HRESULT told = dataset->get_GeodataXform(&xform);
+        return footprintOf(FAILED(told) ? told : dataset->get_NativeExtent(&extent), extent, xform.get(), segments, footprint);
+    }
+    if (const auto value = valueOf(query<IRasterFunctionVariable>(object).get())) return ComputeFootprint(value.get(), segments, footprint);
+    if (const auto name = query<IName>(object)) return ComputeFootprint(opened(name.get()).get(), segments, footprint);
+    if (const auto objects = objectsIn(object)) return commonFootprint(objects.get(), segments, footprint);
+    const auto dataset = query<IGeoDataset>(object);
+    return dataset ? footprintOf(dataset->get_Extent(&extent), extent, nullptr, segments, footprint) : S_FALSE;
 }
 
 bool isTrivial(IGeodataXform* xform) {  // does nothing, or only projects
@@ -143,11 +155,24 @@ HRESULT functionXform(IFunctionRasterDataset* dataset, IGeodataXform** xform, IP
     return ComputeGeodataXform(arguments.get(), xform, cellSize, extent);
 }
 
-HRESULT argumentXform(IRasterFunctionArguments* arguments, IGeodataXform** xform, IPnt** cellSize, IEnvelope** extent) {
-    Variant raster;
-    if (arguments->GetValue(L"Raster"_bstr, &raster) != S_OK || raster.IsEmpty()) arguments->GetValue(L"Pan"_bstr, raster.Out());
-    if (raster.vt == VT_UNKNOWN) return ComputeGeodataXform(raster.punkVal, xform, cellSize, extent);
-    return ComputeGeodataXform(objectsOf(arguments).get(), xform, cellSize, extent);
+HRESULT findXform(IUnknown* object, IGeodataXform** xform, IPnt** cellSize, IEnvelope** extent) {
+    if (const HRESULT own = ownXform(query<IGeoDataset2>(object).get(), xform, cellSize, extent); own != S_FALSE) return own;
+    if (const auto dataset = query<IFunctionRasterDataset>(object)) return functionXform(dataset.get(), xform, cellSize, extent);
+    if (const auto value = valueOf(query<IRasterFunctionVariable>(object).get())) return ComputeGeodataXform(value.get(), xform, cellSize, extent);
+    if (const auto name = query<IName>(object)) return ComputeGeodataXform(opened(name.get()).get(), xform, cellSize, extent);
+    if (const auto arguments = query<IRasterFunctionArguments>(object)) {
+        Variant raster;
+        if (arguments->GetValue(L"Raster"_bstr, &raster) != S_OK || raster.IsEmpty()) arguments->GetValue(L"Pan"_bstr, raster.Out());
+        if (raster.vt == VT_UNKNOWN) return ComputeGeodataXform(raster.punkVal, xform, cellSize, extent);
+    }
+    bool found = false;
+    if (const auto objects = objectsIn(object))
+        eachElement(objects.get(), [&](int32_t, IUnknown* each) { found = found || ComputeGeodataXform(each, xform, cellSize, extent) == S_OK; });
+    if (found) return S_OK;
+    ComPtr<IRasterDataset> dataset;
+    if (const auto raster = query<IRaster2>(object)) raster->get_RasterDataset(&dataset);
+    else if (const auto row = query<IRasterCatalogItem>(object)) row->get_RasterDataset(&dataset);
+    return dataset ? ComputeGeodataXform(dataset.get(), xform, cellSize, extent) : S_FALSE;
 }
 
 }
@@ -165,55 +190,20 @@ HRESULT ComputeFootprint(IGeodataXform* xform, norvTransformDirection direction,
 
 HRESULT ComputeFootprint(IUnknown* object, int32_t segments, IGeometry** footprint) {
     if (!footprint) return E_POINTER;
-    const Visit visit(footprintPath, object);
-    if (!object || visit.isDeadEnd) return S_FALSE;
-    if (const auto dataset = query<IFunctionRasterDataset>(object)) {
-        ComPtr<IRasterFunction> function;
-        ComPtr<IUnknown> arguments;
-        dataset->get_Function(&function);
-        const auto own = query<IRasterFunction2>(function);
-        const HRESULT answered = own ? own->ComputeFootprint(segments, footprint) : E_PENDING;
-        if (answered != E_PENDING) return answered;  // else it is not bound yet
-        dataset->get_Arguments(&arguments);
-        return ComputeFootprint(arguments.get(), segments, footprint);
-    }
-    ComPtr<IEnvelope> extent;
-    if (const auto dataset = query<IGeoDataset2>(object)) {
-        ComPtr<IGeodataXform> xform;
-        dataset->get_GeodataXform(&xform);
-        RETURN_IF_FAILED(dataset->get_NativeExtent(&extent));
-        return ComputeFootprint(xform.get(), norvTransformForward, extent.get(), segments, footprint);
-    }
-    if (const auto value = valueOf(query<IRasterFunctionVariable>(object).get())) return ComputeFootprint(value.get(), segments, footprint);
-    if (const auto name = query<IName>(object)) return ComputeFootprint(opened(name.get()).get(), segments, footprint);
-    if (const auto arguments = query<IRasterFunctionArguments>(object)) return commonFootprint(objectsOf(arguments.get()).get(), segments, footprint);
-    if (const auto properties = query<IPropertySet>(object)) return commonFootprint(objectsOf(properties.get()).get(), segments, footprint);
-    if (const auto array = query<IArray>(object)) return commonFootprint(array.get(), segments, footprint);
-    const auto dataset = query<IGeoDataset>(object);
-    if (!dataset) return S_FALSE;
-    RETURN_IF_FAILED(dataset->get_Extent(&extent));
-    return ComputeFootprint(nullptr, norvTransformForward, extent.get(), segments, footprint);
+    return enter(footprintPath, object, [&] { return findFootprint(object, segments, footprint); });
 }
 
 HRESULT ComputeGeodataXform(IUnknown* object, IGeodataXform** xform, IPnt** cellSize, IEnvelope** extent) {
     if (!object) return E_INVALIDARG;
     if (!xform) return E_POINTER;
     *xform = nullptr;
-    const Visit visit(xformPath, object);
-    if (visit.isDeadEnd) return S_FALSE;
-    if (const HRESULT own = ownXform(query<IGeoDataset2>(object).get(), xform, cellSize, extent); own != S_FALSE) return own;
-    if (const auto dataset = query<IFunctionRasterDataset>(object)) return functionXform(dataset.get(), xform, cellSize, extent);
-    if (const auto value = valueOf(query<IRasterFunctionVariable>(object).get())) return ComputeGeodataXform(value.get(), xform, cellSize, extent);
-    if (const auto name = query<IName>(object)) return ComputeGeodataXform(opened(name.get()).get(), xform, cellSize, extent);
-    if (const auto arguments = query<IRasterFunctionArguments>(object)) return argumentXform(arguments.get(), xform, cellSize, extent);
-    if (const auto properties = query<IPropertySet>(object)) return ComputeGeodataXform(objectsOf(properties.get()).get(), xform, cellSize, extent);
-    if (const auto array = query<IArray>(object)) {
-        bool found = false;
-        eachElement(array.get(), [&](int32_t, IUnknown* element) { found = found || ComputeGeodataXform(element, xform, cellSize, extent) == S_OK; });
-        if (found) return S_OK;
-    }
-    ComPtr<IRasterDataset> dataset;
-    if (const auto raster = query<IRaster2>(object)) raster->get_RasterDataset(&dataset);
-    else if (const auto row = query<IRasterCatalogItem>(object)) row->get_RasterDataset(&dataset);
-    return dataset ? ComputeGeodataXform(dataset.get(), xform, cellSize, extent) : S_FALSE;
+    ComPtr<IGeodataXform> found;
+    ComPtr<IPnt> foundSize;  // of a search that fails in the end, nothing is handed out
+    ComPtr<IEnvelope> foundExtent;
+    const HRESULT result =
+        enter(xformPath, object, [&] { return findXform(object, &found, cellSize ? &foundSize : nullptr, extent ? &foundExtent : nullptr); });
+    if (result != S_OK) return result;
+    if (cellSize) foundSize.copyTo(cellSize);
+    if (extent) foundExtent.copyTo(extent);
+    return found.copyTo(xform);
 }

@@ -46,10 +46,9 @@ HRESULT SynchronizeConstantZOperator::Operate(IUnknown* node) {
 HRESULT BasicFunction::SynchronizeConstantZ(IUnknown* root, double& z) {
     if (!root) return E_INVALIDARG;
     SynchronizeConstantZOperator visitor(this, z);
-    ForeachDatasetName(root, &visitor);
+    RETURN_IF_FAILED(ForeachDatasetName(root, &visitor));
     if (visitor.m_zKnown) return S_OK;
     z = visitor.m_z;
     visitor.m_zKnown = true;
-    if (!std::isnan(z)) ForeachDatasetName(root, &visitor);  // else no sensor model told its height
-    return S_OK;
+    return std::isnan(z) ? S_OK : ForeachDatasetName(root, &visitor);  // NaN: no sensor model told its height
 }

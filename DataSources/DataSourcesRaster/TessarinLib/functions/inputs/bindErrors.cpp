@@ -17,7 +17,10 @@ String ignoredArguments() {
     return holder && SUCCEEDED(holder->get_Value(&names)) && names.IsText() ? names.Text() : String(L"");
 }
 
-String nameOf(IUnknown* object) {
+String nameOf(IUnknown* object) {  // of a dataset that does not open; argument sets may hold its path
+    Variant path;
+    if (const auto arguments = query<IRasterFunctionArguments>(object)) arguments->GetValue(L"Raster"_bstr, &path);
+    if (path.IsText()) return path.Text();
     const auto name = query<IName>(object);
     const auto dataset = name ? query<IDatasetName>(object) : nullptr;
     BString text;
@@ -53,8 +56,8 @@ HRESULT BasicFunction::PrepareArguments(IUnknown* arguments, IRasterFunctionArgu
 HRESULT BasicFunction::InvalidRaster(IUnknown* input, const wchar_t* label) {
     ComPtr<IUnknown> object;
     Dereference(input, &object);
-    String detail = label;
-    if (query<IName>(object)) detail = isEmpty(label) ? nameOf(object.get()) : String().Format(L"[%s]: %s", label, nameOf(object.get()));
+    String detail = nameOf(object.get());
+    if (!isEmpty(label)) detail = detail.IsEmpty() ? String(label) : String().Format(L"[%s]: %s", label, detail);
     return RasterUtil::ChainError(RASTER_E_OPEN, IRasterFunction::iid, m_name, nullptr, detail);
 }
 

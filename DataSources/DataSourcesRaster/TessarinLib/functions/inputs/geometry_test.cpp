@@ -78,6 +78,18 @@ struct LeafArguments : ComObject<LeafArguments, BasicFunctionArguments, ILeafFun
     HRESULT get_RasterInfo(IRasterInfo**) override { return E_NOTIMPL; }
 };
 
+struct LostXform : ComObject<LostXform, BasicFunction, IGeodataXformFunction> {  // knows its cell size only
+    LostXform() : ComObject(norvVeltisVersionOldest) {}
+    HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
+    HRESULT get_CellSize(IPnt** size) override {
+        const auto found = create<IPnt>(CLSID_Pnt);
+        found->PutCoords(7, 7);
+        return found.copyTo(size);
+    }
+    HRESULT get_Extent(IEnvelope**) override { return E_FAIL; }
+    HRESULT get_GeodataXform(IGeodataXform**) override { return E_FAIL; }
+};
+
 ComPtr<IUnknown> nameOver(const ComPtr<IRasterFunctionArguments>& arguments) {  // of a function raster dataset
     const auto name = create<IFunctionRasterDatasetName>(CLSID_FunctionRasterDatasetName);
     check(name->put_Function(create<IRasterFunction>(CLSID_IdentityFunction).get()));
@@ -167,16 +179,28 @@ TEST(Footprints, AreFoundInAnyObject) {
     const auto a = makeRaster({.columns = 10, .rows = 10}), b = makeRaster({.columns = 10, .rows = 10, .left = 4, .bottom = 6});
     const auto number = create<IValueHolder>(CLSID_ValueHolder);
     ComPtr<IFunctionRasterDataset> computed;
-    check(CreateFunctionDataset(CLSID_IdentityFunction, makeArguments({{L"Raster", b}}).get(), nullptr, &computed));
+    check(CreateFunctionDataset(CLSID_IdentityFunction, makeArguments({{L"Raster", a}}).get(), nullptr, &computed));
+    check(computed->put_Arguments(makeArguments({{L"Raster", b}}).get()));
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 10, .rows = 5});
+    const auto computedFrom = [&](const char* file) {
+        const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+        check(dataset->put_Function(create<IRasterFunction>(CLSID_IdentityFunction).get()));
+        check(dataset->put_Arguments(makeArguments({{L"Raster", Variant(String((folder / file).c_str()))}}).get()));
+        return dataset;
+    };
     const auto circle = makeArray({a});
     check(circle->Add(circle.get()));
     const struct { const char* what; ComPtr<IUnknown> object; HRESULT result; const char* box; } cases[] = {
         {"raster", a, S_OK, "0 0 10 10"},
         {"overlap", makeArray({a, number, b}), S_OK, "4 6 10 10"},
         {"arguments", makeArguments({{L"Size", 3}, {L"Raster", makeVariable(a)}, {L"Raster2", b}}), S_OK, "4 6 10 10"},
-        {"function dataset", computed, S_OK, "4 6 14 16"},
+        {"function dataset with new arguments", computed, S_OK, "4 6 14 16"},
+        {"function dataset over a path", computedFrom("a.tif"), S_OK, "0 0 10 5"},
+        {"broken input", makeArray({a, computedFrom("lost.tif")}), HRESULT(0x80048018), "none"},
+        {"raster without bands", makeArray({a, create<IRaster>(CLSID_Raster)}), S_OK, "0 0 10 10"},
         {"list that holds itself", circle, S_OK, "0 0 10 10"},
-        {"files that name each other", makeObject<EndlessName>(), S_OK, "none"},
+        {"files that name each other", makeObject<EndlessName>(), E_FAIL, "none"},
         {"number", number, S_FALSE, "none"},
         {"nothing", nullptr, S_FALSE, "none"}};
     for (const auto& each : cases) {
@@ -217,6 +241,29 @@ TEST(Xforms, AreFoundInAnyObject) {
         extent->get_Width(&width);
         EXPECT_TRUE(x == 1 && y == 1 && width == 10) << x << " " << y << " " << width;
     }
+}
+
+TEST(Xforms, BringTheirOwnCellSize) {
+    const auto halfKnown = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    check(halfKnown->put_Function(makeObject<LostXform>().get()));
+    const auto turn = affine({1000, 0, -1, 2000, 1, 0});
+    ComPtr<IGeodataXform> xform;
+    ComPtr<IPnt> cellSize;
+    EXPECT_EQ(ComputeGeodataXform(makeArray({halfKnown}).get(), &xform, &cellSize), S_FALSE);
+    EXPECT_FALSE(cellSize);
+    EXPECT_EQ(ComputeGeodataXform(makeArray({halfKnown, withXform({}, turn)}).get(), &xform, &cellSize), S_OK);
+    double x = 0, y = 0;
+    cellSize->QueryCoords(&x, &y);
+    EXPECT_EQ(x, 1);
+}
+
+TEST(Xforms, ThatFailLeaveTheRasterAsItIs) {
+    const auto raster = makeRaster();
+    const auto undefined = create<IGeodataXform>(CLSID_RPCXform);
+    EXPECT_TRUE(FAILED(makeObject<InputFunction>()->CopyXform(undefined.get(), raster.get())));
+    ComPtr<IGeodataXform> xform;
+    check(need<IRaster2>(raster)->get_GeodataXform(&xform));
+    EXPECT_FALSE(sameObject(xform.get(), undefined.get()));
 }
 
 TEST(Xforms, ScaleOneRasterOntoAnother) {

@@ -1,6 +1,5 @@
 #include "functions/base/BasicFunction.h"
 #include "util/CellSizeProjection.h"
-#include "util/GeometryTransforms.h"
 #include "util/SpatialReferences.h"
 
 namespace {
@@ -11,25 +10,25 @@ HRESULT propertiesOf(IRaster* input, ComPtr<IRasterProps>& properties) {
     return properties ? S_OK : E_FAIL;
 }
 
-// Inputs without a known place count as being in the target's.
 HRESULT extentIn(ISpatialReference* reference, IRaster* input, ComPtr<IEnvelope>& extent) {
     ComPtr<IRasterProps> properties;
-    ComPtr<ISpatialReference> own;
     RETURN_IF_FAILED(propertiesOf(input, properties));
     RETURN_IF_FAILED(properties->get_Extent(&extent));
-    if (!extent) return E_FAIL;
-    extent->get_SpatialReference(&own);
-    return IsValidSpatialReference(reference) && IsValidSpatialReference(own.get()) ? RasterUtil::Project(reference, extent.get()) : S_OK;
+    return extent ? extent->Project(reference) : E_FAIL;
 }
 
+HRESULT cellSizeOf(IRasterProps* properties, double& x, double& y) {
+    ComPtr<IPnt> size;
+    RETURN_IF_FAILED(properties->MeanCellSize(&size));
+    return size ? size->QueryCoords(&x, &y) : E_FAIL;
+}
+
+// Inputs without a known place count as being in the target's.
 HRESULT cellSizeIn(ISpatialReference* reference, IRaster* input, double& x, double& y) {
     ComPtr<IRasterProps> properties;
-    ComPtr<IPnt> size;
     ComPtr<ISpatialReference> own;
     RETURN_IF_FAILED(propertiesOf(input, properties));
-    RETURN_IF_FAILED(properties->MeanCellSize(&size));
-    if (!size) return E_FAIL;
-    RETURN_IF_FAILED(size->QueryCoords(&x, &y));
+    RETURN_IF_FAILED(cellSizeOf(properties.get(), x, y));
     properties->get_SpatialReference(&own);
     if (IsValidSpatialReference(reference) && IsValidSpatialReference(own.get())) ProjectCellSize(x, y, own.get(), reference, nullptr);
     return S_OK;
@@ -84,8 +83,5 @@ HRESULT BasicFunction::ComputeCellsize(BaseArray<IRaster*>& inputs, ISpatialRefe
 }
 
 HRESULT BasicFunction::GetCellSize(IRasterProps* properties, double& x, double& y) const {
-    if (!properties) return E_POINTER;
-    ComPtr<IPnt> size;
-    RETURN_IF_FAILED(properties->MeanCellSize(&size));
-    return size ? size->QueryCoords(&x, &y) : E_FAIL;
+    return properties ? cellSizeOf(properties, x, y) : E_POINTER;
 }

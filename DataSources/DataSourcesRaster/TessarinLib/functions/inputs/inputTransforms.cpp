@@ -57,17 +57,17 @@ HRESULT BasicFunction::CopyXform(IGeodataXform* xform, IRaster* raster) {
     const auto properties = query<IRasterProps>(raster);
     if (!place || !target || !properties) return E_INVALIDARG;
     ComPtr<IEnvelope> extent;
-    place->get_NativeExtent(&extent);
     ComPtr<IGeodataXform> used = xform;
-    if (xform) xform->TransformExtent(norvTransformForward, extent.get());
-    else if ((used = createObject<IGeodataXform>(CLSID_IdentityXform))) {
+    RETURN_IF_FAILED(place->get_NativeExtent(&extent));
+    if (xform) RETURN_IF_FAILED(xform->TransformExtent(norvTransformForward, extent.get()));
+    else {
         ComPtr<ISpatialReference> native;
         place->get_NativeSpatialReference(&native);
-        used->putref_SpatialReference(native.get());
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, used));
+        RETURN_IF_FAILED(used->putref_SpatialReference(native.get()));
     }
-    target->put_GeodataXform(used.get());
-    properties->put_Extent(extent.get());
-    return S_OK;
+    RETURN_IF_FAILED(target->put_GeodataXform(used.get()));
+    return properties->put_Extent(extent.get());
 }
 
 HRESULT BasicFunction::CopyXform(IRaster* source, IRaster* target) {

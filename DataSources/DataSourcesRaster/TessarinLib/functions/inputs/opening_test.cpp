@@ -189,6 +189,8 @@ TEST(BindErrors, TellWhatWentWrong) {
          {L"Bind failed in function 'Test' [first input]. [detail]"}},
         {"label", [&] { return function->InvalidRaster(missing.get(), L"Pan"); }, cannotOpen,
          {L"Failed to open raster dataset [[Pan]: " + name + L"]"}},
+        {"path", [&] { return function->InvalidRaster(makeArguments({{L"Raster", L"/lost.tif"}}).get(), nullptr); }, cannotOpen,
+         {L"Failed to open raster dataset [/lost.tif]"}},
         {"no name", [&] { return function->InvalidRaster(function->asUnknown(), L"Pan"); }, cannotOpen, {L"Failed to open raster dataset [Pan]"}},
     };
     for (const auto& each : cases) {

@@ -45,19 +45,17 @@ HRESULT BasicFunction::OpenRasters(IUnknown* input, IArray** rasters) {
     if (const auto values = query<IVariantArray>(object)) RETURN_IF_FAILED(VariantArrayToArray(values.get(), &list));
     ComPtr<IRaster> single;
     int32_t count = 0;
-    if (list) {
-        ComPtr<IUnknown> only;
-        if (list->get_Count(&count) == S_OK && count == 1) {
-            RETURN_IF_FAILED(list->get_Element(0, &only));
-            single = query<IRaster>(only);
-            if (!single) RETURN_IF_FAILED(Open(only.get(), &single));
-        }
-    }
-    else if (const auto enumeration = query<IRasterList>(object)) {
+    if (const auto enumeration = list ? nullptr : query<IRasterList>(object)) {
         RETURN_IF_FAILED(enumeration->Reset());
         RETURN_IF_FAILED(enumeration->get_Rasters(&list));
     }
-    else RETURN_IF_FAILED(Open(object.get(), &single));
+    else if (!list) RETURN_IF_FAILED(Open(object.get(), &single));
+    if (list && list->get_Count(&count) == S_OK && count == 1) {
+        ComPtr<IUnknown> only;
+        RETURN_IF_FAILED(list->get_Element(0, &only));
+        single = query<IRaster>(only);
+        if (!single) RETURN_IF_FAILED(Open(only.get(), &single));
+    }
     if (const auto slices = query<IMultidimensionalRaster2>(single)) RETURN_IF_FAILED(slices->CreateRasters(&list));
     if (single && !list) {
         RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, list));

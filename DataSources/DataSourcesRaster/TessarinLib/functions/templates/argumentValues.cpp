@@ -63,7 +63,9 @@ HRESULT GetDereferencedValue(const wchar_t* name, IRasterFunctionArguments* argu
         if (variable) variable->put_Value(found);
         else arguments->PutValue(BString(name), found);
     }
-    return VariantCopy(value, &found);
+    VariantClear(value);
+    *value = found.Detach();
+    return S_OK;
 }
 
 HRESULT TryGetValueAsDouble(IRasterFunctionArguments* arguments, const wchar_t* name, double* value) {

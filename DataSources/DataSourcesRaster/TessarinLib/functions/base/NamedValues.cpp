@@ -1,10 +1,12 @@
-#include "functions/arguments/NamedValues.h"
+#include "functions/base/NamedValues.h"
 #include "frame/xmlNames.h"
 #include "paths/FunctionTemplates.h"
 #include "util/Create.h"
 #include "util/RasterKeyPropertiesHelper.h"
 
 namespace {
+
+constexpr int16_t newestRecord = 1;
 
 template <class T> HRESULT readList(IXMLSerializeData* data, BSTR element, BSTR type, ComPtr<T>& list) {
     int32_t index = -1;
@@ -15,6 +17,34 @@ template <class T> HRESULT readList(IXMLSerializeData* data, BSTR element, BSTR 
     return S_OK;
 }
 
+}
+
+HRESULT SaveNamedValues(IUnknown* storable, IStream* stream, BOOL clearDirty) {
+    constexpr int16_t versions[]{-1, -1, -1, -1, newestRecord, newestRecord, newestRecord};
+    const int16_t version = HxStreamGetSaveVersion(HxStreamGetDocumentVersion(stream), int32_t(std::size(versions)), versions);
+    if (version < 1) return E_FAIL;
+    RETURN_IF_FAILED(HxStreamWrite(stream, version));
+    return SaveObject(storable, stream, clearDirty);
+}
+
+HRESULT LoadNamedValues(IStream* stream, ComPtr<IPropertySet>& set) {
+    if (!stream) return E_POINTER;
+    int16_t version = 0;
+    ComPtr<IPropertySet> loaded;
+    RETURN_IF_FAILED(HxStreamRead(stream, version));
+    if (version > newestRecord) return E_FAIL;
+    RETURN_IF_FAILED(LoadObject(stream, loaded));
+    if (query<IRasterFunctionArguments>(loaded)) return E_FAIL;  // a set too, but perhaps the one that is being loaded
+    set = loaded ? loaded : createObject<IPropertySet>(CLSID_PropertySet);
+    return S_OK;
+}
+
+HRESULT SaveObjectOrName(IUnknown* object, IStream* stream, BOOL clearDirty) {
+    auto storable = query<IPersistStream>(object);
+    ComPtr<IName> name;
+    if (const auto dataset = storable ? nullptr : query<IDataset>(object)) dataset->get_FullName(&name);
+    if (name) storable = query<IPersistStream>(name);
+    return SaveObject(storable.get(), stream, clearDirty);
 }
 
 HRESULT WriteNamedValues(IXMLSerializeData* data, BSTR typeName, IPropertySet* set) {
@@ -56,12 +86,4 @@ HRESULT ReadNamedValues(IXMLSerializeData* data, IPropertySet* set) {
         RETURN_IF_FAILED(set->SetProperty(name, value));
     }
     return S_OK;
-}
-
-HRESULT SaveObjectOrName(IUnknown* object, IStream* stream, BOOL clearDirty) {
-    auto storable = query<IPersistStream>(object);
-    ComPtr<IName> name;
-    if (const auto dataset = storable ? nullptr : query<IDataset>(object)) dataset->get_FullName(&name);
-    if (name) storable = query<IPersistStream>(name);
-    return SaveObject(storable.get(), stream, clearDirty);
 }
