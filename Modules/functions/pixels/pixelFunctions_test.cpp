@@ -6,24 +6,6 @@ using namespace testing_support;
 
 namespace {
 
-using Values = std::initializer_list<std::pair<const wchar_t*, Variant>>;
-
-ComPtr<IRasterFunctionArguments> valuesOf(Values values) {
-    ComPtr<IRasterFunctionArguments> arguments;
-    check(CreateFunctionArguments(values, &arguments));
-    return arguments;
-}
-
-Variant numbers(std::initializer_list<double> values) {
-    const auto list = create<IDoubleArray>(CLSID_DoubleArray);
-    for (const double value : values) list->Add(value);
-    return Variant(list);
-}
-Variant indexes(std::initializer_list<int32_t> values) {
-    const auto list = create<ILongArray>(CLSID_LongArray);
-    for (const int32_t value : values) list->Add(value);
-    return Variant(list);
-}
 Variant polygon(std::initializer_list<WKSPoint> corners, int32_t wkid = 0) {
     const auto shape = create<IPointCollection>(CLSID_Polygon);
     for (const WKSPoint& corner : corners) check(shape->AddPoint(makePoint(corner.x, corner.y).get()));
@@ -75,8 +57,8 @@ ComPtr<IRasterFunction> bound(const GUID& clsid, IUnknown* arguments) {
     check(function->Bind(arguments));
     return function;
 }
-ComPtr<IRasterFunction> bound(const GUID& clsid, Values values) { return bound(clsid, valuesOf(values).get()); }
-std::string computed(const GUID& clsid, Values values) { return computed(bound(clsid, values).get()); }
+ComPtr<IRasterFunction> bound(const GUID& clsid, NamedValues values) { return bound(clsid, makeArguments(values).get()); }
+std::string computed(const GUID& clsid, NamedValues values) { return computed(bound(clsid, values).get()); }
 
 const RasterSpec small{.columns = 3, .rows = 2, .values = {0, 10, 20, 30, NAN, 50}};
 const RasterSpec threeBands{.columns = 2, .rows = 1, .bands = 3, .values = {10, 20, 100, 40, 50, NAN}};
@@ -89,12 +71,12 @@ TEST(PixelFunctions, ComputeValidPixelsOfEveryType) {
         spec.type = bands.type = type;
         const Variant one(makeDataset(spec)), three(makeDataset(bands));
         EXPECT_EQ(computed(CLSID_IdentityFunction, {{L"Raster", one}}), ". 0 10 20 / . 30 . 50") << type;
-        EXPECT_EQ(computed(CLSID_MaskFunction, {{L"Raster", one}, {L"NoDataRange", numbers({9.5, 20})}}), ". 0 . . / . 30 . 50") << type;
+        EXPECT_EQ(computed(CLSID_MaskFunction, {{L"Raster", one}, {L"NoDataRange", doubles({9.5, 20})}}), ". 0 . . / . 30 . 50") << type;
         EXPECT_EQ(computed(CLSID_StretchFunction, {{L"Raster", one}, {L"OutputMinimum", Variant(100)}, {L"OutputMaximum", Variant(0)}}),
                   ". 100 80 60 / . 40 . 0") << type;
-        EXPECT_EQ(computed(CLSID_ExtractBandFunction, {{L"Raster", three}, {L"Bands", indexes({2, 0, 2})}}), ". 50 . | . 10 20 | . 50 .") << type;
-        EXPECT_EQ(computed(CLSID_GrayscaleFunction, {{L"Raster", three}, {L"Weights", numbers({0.5, 0.25})}}), ". 30 20") << type;
-        EXPECT_EQ(computed(CLSID_GrayscaleFunction, {{L"Raster", three}, {L"Weights", numbers({0.5, 0.25, 0.5})}}), ". 55 .") << type;
+        EXPECT_EQ(computed(CLSID_ExtractBandFunction, {{L"Raster", three}, {L"Bands", longs({2, 0, 2})}}), ". 50 . | . 10 20 | . 50 .") << type;
+        EXPECT_EQ(computed(CLSID_GrayscaleFunction, {{L"Raster", three}, {L"Weights", doubles({0.5, 0.25})}}), ". 30 20") << type;
+        EXPECT_EQ(computed(CLSID_GrayscaleFunction, {{L"Raster", three}, {L"Weights", doubles({0.5, 0.25, 0.5})}}), ". 55 .") << type;
     }
 }
 
@@ -104,7 +86,7 @@ TEST(PixelFunctions, LimitPixelsToTheirOutputType) {
     for (const auto& c : cases) {
         const auto function = create<IRasterFunction>(CLSID_StretchFunction);
         function->put_PixelType(c.type);
-        ASSERT_EQ(function->Bind(valuesOf({{L"Raster", Variant(makeDataset(small))}, {L"OutputMaximum", Variant(c.maximum)}}).get()), S_OK);
+        ASSERT_EQ(function->Bind(makeArguments({{L"Raster", Variant(makeDataset(small))}, {L"OutputMaximum", Variant(c.maximum)}}).get()), S_OK);
         EXPECT_EQ(computed(function.get()), c.pixels);
     }
 }
@@ -113,7 +95,7 @@ TEST(PixelFunctions, MaskStoredValuesWhateverTheOutputType) {
     const auto function = create<IRasterFunction>(CLSID_MaskFunction);
     function->put_PixelType(rstPixelU8);
     const auto input = makeDataset({.columns = 4, .rows = 1, .type = rstPixelF32, .values = {0.4, 0.6, 255, 300}});
-    ASSERT_EQ(function->Bind(valuesOf({{L"Raster", Variant(input)}, {L"NoDataRange", numbers({0.5, 255})}}).get()), S_OK);
+    ASSERT_EQ(function->Bind(makeArguments({{L"Raster", Variant(input)}, {L"NoDataRange", doubles({0.5, 255})}}).get()), S_OK);
     EXPECT_EQ(computed(function.get()), ". 0 . . 255");
 }
 
@@ -121,15 +103,15 @@ TEST(PixelFunctions, MaskStoredValuesWhateverTheOutputType) {
 TEST(PixelFunctions, ChainThroughDatasets) {
     const auto apply = [](const GUID& function, const Variant& raster, const wchar_t* name, const Variant& value) {
         ComPtr<IFunctionRasterDataset> dataset;
-        check(CreateFunctionDataset(function, valuesOf({{L"Raster", raster}, {name, value}}).get(), nullptr, &dataset));
+        check(CreateFunctionDataset(function, makeArguments({{L"Raster", raster}, {name, value}}).get(), nullptr, &dataset));
         return Variant(dataset);
     };
     const Variant input(makeDataset({.columns = 4, .rows = 2, .bands = 3, .type = rstPixelS16, .noData = -1,
                                      .value = [](int32_t column, int32_t row, int32_t band) { return 40 * row + 10 * column + band / 2; }}));
-    Variant chain = apply(CLSID_MaskFunction, input, L"NoDataRange", numbers({20, 20}));
-    chain = apply(CLSID_ExtractBandFunction, chain, L"Bands", indexes({2, 0}));
+    Variant chain = apply(CLSID_MaskFunction, input, L"NoDataRange", doubles({20, 20}));
+    chain = apply(CLSID_ExtractBandFunction, chain, L"Bands", longs({2, 0}));
     chain = apply(CLSID_ClipFunction, chain, L"Extent", Variant(makeEnvelope(1, 0, 4, 2)));
-    chain = apply(CLSID_GrayscaleFunction, chain, L"Weights", numbers({0.5, 0.5}));
+    chain = apply(CLSID_GrayscaleFunction, chain, L"Weights", doubles({0.5, 0.5}));
     EXPECT_EQ(pixels(fullRaster(chain.Object().get()).get(), -1, 0, 5, 2), ". 11 . 31 . / . 51 61 71 .");
     EXPECT_EQ(pixels(fullRaster(chain.Object().get()).get(), 2, 1, 1, 1), "71");
 }
@@ -193,7 +175,7 @@ TEST(PixelFunctions, FillTheGridWithConstants) {
     const auto input = makeDataset({.columns = 2, .rows = 1, .type = rstPixelU8, .noData = 7, .left = 5});
     const auto info = infoOf(bound(CLSID_IdentityFunction, input.get()).get());
     const struct { Variant constant; rstPixelType type; const char* pixels; } cases[] = {
-        {Variant(7), rstPixelF32, ". 7 7"}, {numbers({1, -2.5}), rstPixelF32, ". 1 1 | . -2.5 -2.5"}, {Variant(0.1), rstPixelF64, ". 0.1 0.1"}};
+        {Variant(7), rstPixelF32, ". 7 7"}, {doubles({1, -2.5}), rstPixelF32, ". 1 1 | . -2.5 -2.5"}, {Variant(0.1), rstPixelF64, ". 0.1 0.1"}};
     for (const auto& c : cases)
         for (const auto& grid : {std::pair{L"Raster", Variant(input)}, std::pair{L"RasterInfo", Variant(info)}}) {
             const auto arguments = create<IConstantFunctionArguments>(CLSID_ConstantFunctionArguments);
@@ -231,17 +213,17 @@ TEST(PixelFunctions, AreBoundToNothingWhenBindFails) {
     constexpr HRESULT cannotOpen = HRESULT(0x80048018);
     const struct { GUID function; const wchar_t* name; Variant value; const wchar_t* other; Variant otherValue; HRESULT result; } cases[] = {
         {CLSID_IdentityFunction, L"Other", input, L"x", none, cannotOpen},
-        {CLSID_ExtractBandFunction, L"Raster", Variant(5), L"Bands", indexes({0}), cannotOpen},
-        {CLSID_ExtractBandFunction, L"Raster", input, L"Bands", indexes({0, 1}), E_INVALIDARG},
-        {CLSID_ExtractBandFunction, L"Raster", input, L"Bands", indexes({-1}), E_INVALIDARG},
+        {CLSID_ExtractBandFunction, L"Raster", Variant(5), L"Bands", longs({0}), cannotOpen},
+        {CLSID_ExtractBandFunction, L"Raster", input, L"Bands", longs({0, 1}), E_INVALIDARG},
+        {CLSID_ExtractBandFunction, L"Raster", input, L"Bands", longs({-1}), E_INVALIDARG},
         {CLSID_ExtractBandFunction, L"Raster", input, L"Bands", none, E_INVALIDARG},
         {CLSID_ConstantFunction, L"Raster", input, L"Constant", Variant(L"high"), E_INVALIDARG},
         {CLSID_ConstantFunction, L"RasterInfo", Variant(create<IRasterInfo>(CLSID_RasterInfo)), L"Constant", Variant(1), E_INVALIDARG},
         {CLSID_StretchFunction, L"Raster", input, L"StretchType", Variant(3), E_INVALIDARG},
-        {CLSID_GrayscaleFunction, L"Raster", input, L"Weights", numbers({0.5, 0.5}), E_INVALIDARG},
-        {CLSID_MaskFunction, L"Raster", input, L"NoDataRange", numbers({1}), E_INVALIDARG},
-        {CLSID_MaskFunction, L"Raster", input, L"NoDataRange", numbers({2, 1}), E_INVALIDARG},
-        {CLSID_MaskFunction, L"Raster", Variant(makeDataset({.type = rstPixelC64})), L"NoDataRange", numbers({1, 2}), E_INVALIDARG},
+        {CLSID_GrayscaleFunction, L"Raster", input, L"Weights", doubles({0.5, 0.5}), E_INVALIDARG},
+        {CLSID_MaskFunction, L"Raster", input, L"NoDataRange", doubles({1}), E_INVALIDARG},
+        {CLSID_MaskFunction, L"Raster", input, L"NoDataRange", doubles({2, 1}), E_INVALIDARG},
+        {CLSID_MaskFunction, L"Raster", Variant(makeDataset({.type = rstPixelC64})), L"NoDataRange", doubles({1, 2}), E_INVALIDARG},
         {CLSID_ClipFunction, L"Raster", input, L"Extent", Variant(create<IEnvelope>(CLSID_Envelope)), E_INVALIDARG},
         {CLSID_ClipFunction, L"Raster", input, L"Extent", Variant(makeEnvelope(0, 0, 1e10, 1)), E_INVALIDARG},
         {CLSID_ReprojectFunction, L"Raster", input, L"SpatialReference", Variant(L"4326"), E_INVALIDARG}};
@@ -249,7 +231,7 @@ TEST(PixelFunctions, AreBoundToNothingWhenBindFails) {
         const auto failing = create<IRasterFunction>(c.function);
         VARIANT_BOOL valid = VARIANT_TRUE;
         SetErrorInfo(0, nullptr);
-        EXPECT_EQ(failing->Bind(valuesOf({{c.name, c.value}, {c.other, c.otherValue}}).get()), c.result) << &c - cases;
+        EXPECT_EQ(failing->Bind(makeArguments({{c.name, c.value}, {c.other, c.otherValue}}).get()), c.result) << &c - cases;
         failing->get_Valid(&valid);
         EXPECT_FALSE(valid) << &c - cases;
         EXPECT_EQ(failing->Read(makePnt(0, 0).get(), makeRaster().get(), makeBlock(1, 1, 1, rstPixelU8).get()), E_PENDING) << &c - cases;
@@ -290,13 +272,13 @@ ComPtr<IUnknown> throughJson(IUnknown* object) {
 
 TEST(PixelFunctions, ComputeTheSameAfterEveryWayOfStoring) {
     const Variant input(makeDataset({.columns = 3, .rows = 2, .bands = 3, .wkid = 4326}));
-    const struct { GUID function; Values values; } cases[] = {
+    const struct { GUID function; NamedValues values; } cases[] = {
         {CLSID_IdentityFunction, {}},
-        {CLSID_ConstantFunction, {{L"Constant", numbers({1.5, 2})}}},
-        {CLSID_ExtractBandFunction, {{L"Bands", indexes({2, 0})}}},
+        {CLSID_ConstantFunction, {{L"Constant", doubles({1.5, 2})}}},
+        {CLSID_ExtractBandFunction, {{L"Bands", longs({2, 0})}}},
         {CLSID_StretchFunction, {{L"OutputMinimum", Variant(10)}, {L"OutputMaximum", Variant(20.0)}, {L"StretchType", Variant(5)}}},
-        {CLSID_GrayscaleFunction, {{L"Weights", numbers({0.25, 0.5})}}},
-        {CLSID_MaskFunction, {{L"NoDataRange", numbers({1, 11})}}},
+        {CLSID_GrayscaleFunction, {{L"Weights", doubles({0.25, 0.5})}}},
+        {CLSID_MaskFunction, {{L"NoDataRange", doubles({1, 11})}}},
         {CLSID_ClipFunction, {{L"Extent", Variant(makeEnvelope(1, 0, 3, 2, spatialReference(4326).get()))},
                               {L"ClippingGeometry", polygon({{0, 0}, {3, 0}, {0, 3}}, 4326)}, {L"ClippingType", Variant(2)}}},
         {CLSID_ReprojectFunction, {{L"SpatialReference", Variant(spatialReference(3857))}}}};
@@ -328,7 +310,7 @@ TEST(PixelFunctions, ComputeTheSameAfterEveryWayOfStoring) {
 TEST(ExtractBandFunction, TakesThePropertiesOfItsBandsAlong) {
     const auto input = makeDataset({.bands = 3});
     check(need<IRasterKeyProperties>(input)->SetBandProperty(L"WavelengthMin"_bstr, 2, Variant(700)));
-    const auto function = bound(CLSID_ExtractBandFunction, {{L"Raster", Variant(input)}, {L"Bands", indexes({1, 2})}});
+    const auto function = bound(CLSID_ExtractBandFunction, {{L"Raster", Variant(input)}, {L"Bands", longs({1, 2})}});
     Variant value;
     EXPECT_EQ(need<IRasterKeyProperties>(function)->GetBandProperty(L"WavelengthMin"_bstr, 1, value.Out()), S_OK);
     EXPECT_EQ(value, Variant(700));
@@ -371,7 +353,7 @@ TEST(RasterFunctionArguments, TakeValuesFromTheFieldsOfARow) {
     raster->put_IsDataset(VARIANT_TRUE);
     highest->get_Aliases(&aliases);
     aliases->Add(L"@Field.Highest"_bstr);
-    const auto arguments = valuesOf({{L"Raster", Variant(raster)}, {L"OutputMaximum", Variant(highest)}, {L"Other", Variant(other)},
+    const auto arguments = makeArguments({{L"Raster", Variant(raster)}, {L"OutputMaximum", Variant(highest)}, {L"Other", Variant(other)},
                                      {L"OutputMinimum", Variant(variable(L"Lowest", Variant(variable(L"@Field.Lowest"))))}});
     const auto values = create<IPropertySet>(CLSID_PropertySet);
     Variant value;

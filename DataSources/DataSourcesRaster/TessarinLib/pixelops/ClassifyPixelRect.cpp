@@ -21,9 +21,7 @@ bool holds(rstPixelType type, double& value) {  // value as the pixel type holds
 
 // The raw value tables of pixels up to 16 bits.
 size_t tableSize(rstPixelType type) { return type < rstPixelU8 ? 0 : type <= rstPixelS8 ? 256 : type <= rstPixelS16 ? 65536 : 0; }
-size_t bitsOf(double value, size_t size) { return size_t(int64_t(value)) & (size - 1); }
-
-int64_t toInteger(double value) { return std::isnan(value) ? 0 : int64_t(std::clamp(value, -4e18, 4e18)); }
+size_t bitsOf(double value, size_t size) { return size_t(saturated<int64_t>(value)) & (size - 1); }
 
 void markEntries(std::vector<uint16_t>& table, const ClassifyPixelRect::Marks& marks) {
     if (marks.hasBackground) table[bitsOf(marks.background, table.size())] |= backgroundBit;
@@ -145,7 +143,7 @@ int32_t ClassifyPixelRect::Init(double* bounds, int32_t boundCount, int32_t* cla
     }
     if (size) {
         std::vector<uint16_t> entries(size, noDataEntry);
-        for (int32_t i = 0; i < count; ++i) entries[size_t(toInteger(keys[i])) & (size - 1)] = uint16_t(classAt(i));
+        for (int32_t i = 0; i < count; ++i) entries[bitsOf(keys[i], size)] = uint16_t(classAt(i));
         markEntries(entries, marks);
         kernel = valueTable(type, entries, wide);
         return 0;
@@ -183,14 +181,14 @@ int32_t ClassifyPixelRect::Init_fit_to_16bit(double minimum, double maximum, rst
     case rstPixelU32: case rstPixelS32: {
         const double shift = type == rstPixelU32 ? signOffset : 0;  // the kernel sees unsigned pixels as value - 2^31
         if (shift) fitFlip = 0x80000000;
-        const int64_t a = toInteger(minimum), b = toInteger(maximum), range = b - a;
-        if (range <= 65535) {
-            fitMin = std::clamp(double(a - ((65535 - range) >> 1)), low, high - window);
+        const double first = std::trunc(minimum), range = std::trunc(maximum) - first;
+        if (range <= window) {
+            fitMin = std::clamp(first - std::floor((window - range) / 2), low, high - window);
             fitMax = fitMin + window;
             fitOffset = fitMin - shift;
         } else {
             fitDirect = false;
-            fitScale = 65536 / (double(range) + 1);
+            fitScale = 65536 / (range + 1);
             const double start = (minimum - 0.5) * fitScale;
             fitMin = (start + 0.5) / fitScale;
             fitMax = (start + 65535.5) / fitScale;

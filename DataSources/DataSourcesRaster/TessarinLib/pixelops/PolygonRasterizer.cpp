@@ -1,9 +1,10 @@
 #include "pixelops/PolygonRasterizer.h"
 #include <cmath>
+#include <limits>
 
 namespace {
 
-int32_t toColumn(double value) { return std::isnan(value) ? 0 : int32_t(std::clamp(std::floor(value), -2147483648.0, 2147483647.0)); }
+int32_t toColumn(double value) { return saturated<int32_t>(std::floor(value)); }
 
 }
 
@@ -29,7 +30,6 @@ void PolygonRasterizer::addEdge(double x1, double y1, double x2, double y2, int3
 
 HRESULT PolygonRasterizer::Add(int32_t pointCount, const WKSPoint* points, int32_t id) {
     if (!points) return E_INVALIDARG;
-    edges.reserve(edges.size() + std::max(pointCount, 0) + 1);
     for (int32_t i = 0; i + 1 < pointCount; ++i) addEdge(points[i].x, points[i].y, points[i + 1].x, points[i + 1].y, id);
     if (pointCount > 1 && points[0].y != points[pointCount - 1].y) addEdge(points[pointCount - 1].x, points[pointCount - 1].y, points[0].x, points[0].y, id);
     return S_OK;
@@ -41,7 +41,6 @@ HRESULT PolygonRasterizer::Add(ISegmentCollection* segments, int32_t id) {
     if (!start || !end) return E_OUTOFMEMORY;
     int32_t count = 0;
     RETURN_IF_FAILED(segments->get_SegmentCount(&count));
-    edges.reserve(edges.size() + count);
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<ISegment> segment;
         RETURN_IF_FAILED(segments->get_Segment(i, &segment));
@@ -109,6 +108,7 @@ HRESULT PolygonRasterizer::Next(Run* run) {
     if (!run) return E_POINTER;
     while (crossing + 1 >= active.size()) {
         if (active.empty() && upcoming >= edges.size()) return S_FALSE;
+        if (row == std::numeric_limits<int32_t>::max()) return S_FALSE;
         ++row;
         if (!advance()) return S_FALSE;
     }

@@ -24,6 +24,20 @@ TEST(PolygonRasterizer, coversCellsWhoseCentresLieInside) {
     EXPECT_EQ(rasterizer.Next(&run), S_FALSE);
 }
 
+TEST(PolygonRasterizer, takesManyRings) {
+    const int32_t size = 300;
+    PolygonRasterizer rasterizer;
+    for (int32_t i = 0; i < size * size; ++i) {
+        const double x = i % size, y = i / size;
+        const WKSPoint cell[] = {{x, y}, {x + 1, y}, {x + 1, y + 1}, {x, y + 1}};
+        ASSERT_EQ(rasterizer.Add(4, cell, i), S_OK);
+    }
+    ASSERT_EQ(rasterizer.Init(1, 1, makeEnvelope(0, 0, size, size).get(), 0, 1), S_OK);
+    int32_t cells = 0;
+    for (::Run run; rasterizer.Next(&run) == S_OK;) cells += run.col1 - run.col0 + 1;
+    EXPECT_EQ(cells, size * size);
+}
+
 TEST(PolygonRasterizer, burnsTheCellsThatGdalBurns) {
     GDALAllRegister();
     std::mt19937 random(5);

@@ -29,7 +29,7 @@ int32_t tableSize(rstPixelType type) {
 
 HRESULT fillRange(const double* c, int32_t low, int32_t high, ILongArray* table) {
     const double width = double(high) - low + 1;
-    for (int64_t value = low; value <= high; ++value) RETURN_IF_FAILED(table->Add(rounded(width * polynomial(c, (value - low) / width) + low, low, high)));
+    for (int64_t value = low; value <= high; ++value) RETURN_IF_FAILED(table->Add(rounded(width * polynomial(c, (value - low) / width), 0, width - 1) + low));
     return S_OK;
 }
 
@@ -123,8 +123,7 @@ HRESULT SigmoidStretch::ComputeSigmoidLUTFromHist(rstPixelType newType, int32_t 
         valueMaximum = std::max(valueMaximum, high);
     }
     table.reset();
-    const auto whole = [](double value) { return int32_t(std::clamp(value, -2147483648.0, 2147483647.0)); };
-    return ComputeSigmoidLUT1(type, const_cast<double*>(curves[curve]), whole(valueMinimum), whole(valueMaximum), 1, &table);
+    return ComputeSigmoidLUT1(type, const_cast<double*>(curves[curve]), saturated<int32_t>(valueMinimum), saturated<int32_t>(valueMaximum), 1, &table);
 }
 
 HRESULT SigmoidStretch::GetValueMinMax(double* minimum, double* maximum) {

@@ -336,6 +336,7 @@ struct Filtered : ClassifyPixelRect::Kernel {
         std::memcpy(plane.data, block.in, (size_t(block.rows - 1) * block.pitch + block.columns) * bytesPerPixel(type));
         filter->Filter(query<IPixelBlock>(pixels).get());
         const PixelPlane result = planeOf(pixels.get(), 0);
+        if (result.width != block.pitch || result.height != block.rows) return;
         visitElementType(result.type, [&](auto zero) {
             using T = decltype(zero);
             for (int32_t row = 0; row < block.rows; ++row) {

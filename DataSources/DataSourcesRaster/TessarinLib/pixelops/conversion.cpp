@@ -111,7 +111,7 @@ HRESULT Convert(void* source, void* target, rstPixelType sourceType, rstPixelTyp
         }
         return S_OK;
     }
-    if (offset < 0 || sourceValues < 1 || offset + sourceValues > targetValues) return E_INVALIDARG;
+    if (offset < 0 || sourceValues < 1 || offset > targetValues - sourceValues) return E_INVALIDARG;
     const bool known = visitElementType(elementType(sourceType), [&](auto from) {
         visitElementType(elementType(targetType), [&](auto to) {
             convertValues(static_cast<const decltype(from)*>(source), static_cast<decltype(to)*>(target), count, offset, sourceValues, targetValues);

@@ -182,7 +182,7 @@ HRESULT GetHistDataFromHistogramObj(IRasterHistogram* histogram, int32_t size, d
         const auto valueOf = [&](int32_t bin) {  // the middle of the bin as a whole number
             double start = 0, end = 0;
             ranges->GetRange(bin, &start, &end);
-            return int32_t(std::clamp((start + end) / 2 + 0.5, -2147483647.0, 2147483647.0));
+            return saturated<int32_t>((start + end) / 2 + 0.5);
         };
         *first = std::max(valueOf(0), 0);
         *last = valueOf(count - 1);

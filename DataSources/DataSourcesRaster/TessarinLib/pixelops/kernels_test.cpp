@@ -221,10 +221,11 @@ TEST_P(Kernels, resample) {
     rounds(40, [&] {
         const auto source = block(between(1, 200), between(1, 20)), target = block(between(1, 200), between(1, 20));
         Pixels in(source.get(), 0), expected(target.get(), 0);
-        const double xScale = between(0, 3) ? between(1, 30) / 8.0 : 1, yScale = between(1, 30) / 8.0, xOrigin = between(0, 20) / 8.0, yOrigin = between(0, 20) / 8.0;
+        double xScale = between(0, 3) ? between(1, 30) / 8.0 : 1, yScale = between(1, 30) / 8.0, xOrigin = between(0, 20) / 8.0, yOrigin = between(0, 20) / 8.0;
+        if (between(0, 3) == 0) xScale = -xScale, xOrigin = in.width - 1;  // mirrored
         for (int32_t row = 0; row < expected.height; ++row)
             for (int32_t column = 0; column < expected.width; ++column) {
-                const int32_t x = std::min(int32_t(column * xScale + xOrigin), in.width - 1), y = std::min(int32_t(row * yScale + yOrigin), in.height - 1);
+                const int32_t x = std::clamp(int32_t(column * xScale + xOrigin), 0, in.width - 1), y = std::min(int32_t(row * yScale + yOrigin), in.height - 1);
                 expected.at(column, row) = in.at(x, y);
                 expected.valid[expected.index(column, row)] = in.valid[in.index(x, y)];
             }

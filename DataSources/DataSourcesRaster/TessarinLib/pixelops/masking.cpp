@@ -95,7 +95,7 @@ HRESULT maskBands(const VARIANT& noData, const VARIANT& other, const int32_t* ba
     return S_OK;
 }
 
-// All pixels, or those that the mask calls invalid. Complex values come in carriers of their own layout; raw types repeat one byte.
+// All pixels, or those that the mask calls invalid. Complex and raw pixels repeat the lowest byte of the value.
 void fillPlane(const PixelPlane& plane, const VARIANT& noData, const uint8_t* mask) {
     const size_t count = plane.count(), values = plane.values;
     const bool isNumber = visitElementType(plane.type, [&](auto zero) {
@@ -115,16 +115,13 @@ void fillPlane(const PixelPlane& plane, const VARIANT& noData, const uint8_t* ma
     });
     if (isNumber) return;
 
-    const size_t elementSize = bytesPerPixel(plane.type), size = elementSize * values;
-    const bool isRaw = plane.type >= rstPixelD8;
+    const size_t size = bytesPerPixel(plane.type) * values;
     Variant value;
     if (VariantCopy(&value, &noData) < 0) return;
     const bool fits = ChangeType(&value, plane.type) >= 0 && value.vt == VariantTypeOf(plane.type);
     if (!fits && mask) return;
-    std::vector<uint8_t> pixel(size, fits && isRaw ? value.bVal : 0);
-    for (size_t at = 0; fits && !isRaw && at < size; at += elementSize) std::memcpy(&pixel[at], value.bytes, elementSize);
     for (size_t i = 0; i < count; ++i)
-        if (!mask || !(mask[i / 8] & 0x80 >> i % 8)) std::memcpy(plane.as<uint8_t>() + i * size, pixel.data(), size);
+        if (!mask || !(mask[i / 8] & 0x80 >> i % 8)) std::memset(plane.as<uint8_t>() + i * size, fits ? value.bVal : 0, size);
 }
 
 const VARIANT none{};

@@ -135,7 +135,7 @@ HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData) {
     }
 
     const SAFEARRAYBOUND bound{uint32_t(values.Count()), 0};
-    SAFEARRAY* array = SafeArrayCreate(type, 1, &bound);
+    SAFEARRAY* array = VTToPixelType(type) == rstPixelUnknown ? nullptr : SafeArrayCreate(type, 1, &bound);
     if (!array) return S_OK;
     noData.vt = VT_ARRAY | type;
     noData.parray = array;
@@ -182,7 +182,7 @@ HRESULT GetSafeArrayElement(const VARIANT& array, int32_t index, VARIANT& elemen
     if (!(array.vt & VT_ARRAY)) return E_INVALIDARG;
     SAFEARRAY* elements = arrayOf(array);
     VARIANT read{};
-    if (!elements || SafeArrayGetVartype(elements, &read.vt) < 0) return E_FAIL;
+    if (SafeArrayGetDim(elements) != 1 || SafeArrayGetVartype(elements, &read.vt) < 0) return E_FAIL;
     const bool isVariant = read.vt == VT_VARIANT;
     return SafeArrayGetElement(elements, &index, isVariant ? static_cast<void*>(&read) : read.bytes) < 0 ? E_FAIL : (element = read, S_OK);
 }

@@ -59,6 +59,20 @@ TEST(NoData, makesOneArrayForAllBands) {
     }
 }
 
+TEST(NoData, takesNumbersForEachBandOnly) {
+    BaseArray<VARIANT> list;
+    const Variant seven(int32_t(7));
+    list.Append(seven);
+    VARTYPE type = VT_BSTR;
+    Variant made, element;
+    EXPECT_EQ(MakeNoData(list, type, made), S_OK);
+    EXPECT_TRUE(made.IsEmpty());
+    const SAFEARRAYBOUND table[] = {{2, 0}, {1, 0}};
+    made.vt = VT_ARRAY | VT_R8;
+    made.parray = SafeArrayCreate(VT_R8, 2, table);
+    EXPECT_EQ(GetNoDataElement(made, 0, element), E_FAIL);
+}
+
 TEST(NoData, convertsOnlyWhatFits) {
     const struct { Variant from; rstPixelType type; HRESULT expected; VARTYPE carrier; } cases[] = {
         {Variant(int32_t(256)), rstPixelU8, E_FAIL, VT_I4}, {Variant(int32_t(255)), rstPixelU8, S_OK, VT_UI1}, {Variant(int32_t(-1)), rstPixelU32, E_FAIL, VT_I4},

@@ -28,7 +28,7 @@ template <class T> void gatherPixels(const T* in, const std::vector<int32_t>& co
 }
 
 void gatherBits(const uint8_t* source, size_t sourceStart, uint8_t* target, size_t targetStart, const std::vector<int32_t>& columns, std::vector<uint8_t>& flags) {
-    const size_t width = columns.back() + 1;
+    const size_t width = std::max(columns.front(), columns.back()) + 1;  // a mirrored row runs backwards
     flags.resize(width + 64);
     for (size_t i = 0; i < width; i += 64) MaskBits::unpack(MaskBits::read(source, sourceStart + i, std::min<size_t>(64, width - i)), &flags[i]);
     alignas(64) uint8_t picked[64] = {};

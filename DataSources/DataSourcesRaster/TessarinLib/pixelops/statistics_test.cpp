@@ -203,6 +203,8 @@ TEST(SigmoidStretch, followsItsCurve) {
     EXPECT_THAT((std::vector<int>{all[999], all[1000], all[1500], all[2000], all[2500], all[3000], all[3001]}), ElementsAre(0, 29, 14, 119, 233, 242, 255));
     ASSERT_EQ(ComputeSigmoidLUT(rstPixelU8, 3, 10, 20, 0, &table), S_OK);
     EXPECT_THAT(numbers(table), ElementsAre(11, 11, 11, 12, 13, 15, 16, 17, 19, 20, 20));
+    ASSERT_EQ(ComputeSigmoidLUT(rstPixelS16, 3, -20, -10, 0, &table), S_OK);
+    EXPECT_THAT(numbers(table), ElementsAre(-19, -19, -19, -18, -17, -15, -14, -13, -11, -10, -10));  // the same 30 below
     ASSERT_EQ(ComputeSigmoidLUT(rstPixelU8, 1, 50, 149, 1, &table), S_OK);
     EXPECT_EQ(numbers(table)[50], 46);  // the curve begins below its range
     double coefficients[4];

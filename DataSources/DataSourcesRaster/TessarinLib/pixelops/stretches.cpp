@@ -208,7 +208,7 @@ HRESULT GetHistogram(IRasterHistogram* histogram, double& minimum, double& maxim
     if (array.vt != (VT_ARRAY | VT_R8) || !layout || !counts || bins < 1) return E_INVALIDARG;
     RETURN_IF_FAILED(layout->GetBins(&binCount, &minimum, &maximum));
     const std::vector<double> folded = fold(elementsOf<double>(array), bins);
-    for (int32_t i = 0; i < bins; ++i) counts[i] = int32_t(std::clamp(folded[i], 0.0, 2147483647.0));
+    for (int32_t i = 0; i < bins; ++i) counts[i] = saturated<int32_t>(folded[i]);
     return S_OK;
 }
 

@@ -26,21 +26,3 @@ struct EndlessVariable : ComObject<EndlessVariable, IRasterFunctionVariable> {  
     HRESULT get_IsDataset(VARIANT_BOOL*) override { return E_NOTIMPL; }
     HRESULT put_IsDataset(VARIANT_BOOL) override { return E_NOTIMPL; }
 };
-
-inline ComPtr<IRasterFunctionVariable> makeVariable(const Variant& value) {
-    const auto variable = testing_support::create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
-    testing_support::check(variable->put_Value(value));
-    return variable;
-}
-
-inline ComPtr<IArray> makeArray(std::initializer_list<ComPtr<IUnknown>> elements) {
-    const auto array = testing_support::create<IArray>(CLSID_ObjectArray);
-    for (const auto& element : elements) testing_support::check(array->Add(element.get()));
-    return array;
-}
-
-inline ComPtr<IRasterFunctionArguments> makeArguments(std::initializer_list<std::pair<const wchar_t*, Variant>> values) {
-    ComPtr<IRasterFunctionArguments> arguments;
-    testing_support::check(CreateFunctionArguments(values, &arguments));
-    return arguments;
-}

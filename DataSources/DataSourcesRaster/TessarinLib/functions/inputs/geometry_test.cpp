@@ -194,7 +194,7 @@ TEST(Footprints, AreFoundInAnyObject) {
     const struct { const char* what; ComPtr<IUnknown> object; HRESULT result; const char* box; } cases[] = {
         {"raster", a, S_OK, "0 0 10 10"},
         {"overlap", makeArray({a, number, b}), S_OK, "4 6 10 10"},
-        {"arguments", makeArguments({{L"Size", 3}, {L"Raster", makeVariable(a)}, {L"Raster2", b}}), S_OK, "4 6 10 10"},
+        {"arguments", makeArguments({{L"Size", 3}, {L"Raster", makeVariable(L"", a)}, {L"Raster2", b}}), S_OK, "4 6 10 10"},
         {"function dataset with new arguments", computed, S_OK, "4 6 14 16"},
         {"function dataset over a path", computedFrom("a.tif"), S_OK, "0 0 10 5"},
         {"broken input", makeArray({a, computedFrom("lost.tif")}), HRESULT(0x80048018), "none"},
@@ -220,7 +220,7 @@ TEST(Xforms, AreFoundInAnyObject) {
     const struct { const char* what; ComPtr<IUnknown> object; HRESULT result; } cases[] = {
         {"raster", raster, S_OK},
         {"arguments of a sharpening", makeArguments({{L"Pan", raster}, {L"Raster", Variant()}}), S_OK},
-        {"list", makeArray({plain, makeVariable(raster)}), S_OK},
+        {"list", makeArray({plain, makeVariable(L"", raster)}), S_OK},
         {"plain raster", plain, S_FALSE},
         {"projected raster", withXform({}, chain), S_FALSE},
         {"variable that holds itself", makeObject<EndlessVariable>(), S_FALSE},

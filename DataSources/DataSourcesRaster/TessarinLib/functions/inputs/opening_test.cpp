@@ -66,14 +66,14 @@ TEST(Inputs, OpenAsRasters) {
         {"dataset", dataset},
         {"raster", fullRaster(dataset.get())},
         {"name", fileName},
-        {"variable of a variable", makeVariable(makeVariable(fileName))},
-        {"argument set", makeArguments({{L"Other", 1}, {L"Raster", makeVariable(dataset)}})},
+        {"variable of a variable", makeVariable(L"", makeVariable(L"", fileName))},
+        {"argument set", makeArguments({{L"Other", 1}, {L"Raster", makeVariable(L"", dataset)}})},
         {"argument set with a path", makeArguments({{L"Raster", Variant(path)}})},
         {"array of one", makeArray({dataset})},
         {"JSON", description.get()},
         {"nothing", nullptr, E_INVALIDARG},
         {"JSON of something else", nonsense.get(), E_FAIL},
-        {"number", makeVariable(5), E_FAIL},
+        {"number", makeVariable(L"", 5), E_FAIL},
         {"array of two", makeArray({dataset, dataset}), E_FAIL},
         {"variable that holds itself", endless, E_FAIL},
         {"name without a file", moved, cannotOpen},
@@ -153,7 +153,7 @@ TEST(Inputs, OpenAsLists) {
     const struct { const char* what; ComPtr<IUnknown> input; std::string pixels; } cases[] = {
         {"one", a, "0;"},
         {"list of one", makeArray({b}), "9;"},
-        {"variable with a list", makeVariable(makeArray({a, fullRaster(b.get())})), "0;9;"},
+        {"variable with a list", makeVariable(L"", makeArray({a, fullRaster(b.get())})), "0;9;"},
         {"none", makeArray({}), ""}};
     for (const auto& each : cases) {
         SCOPED_TRACE(each.what);

@@ -180,14 +180,14 @@ TEST(ArgumentValues, FindsVariablesOuterFirst) {
     const auto arguments = makeArguments({{L"A", Variant(outer)}, {L"B", Variant(makeArray({query<IUnknown>(inner)}))}});
     arguments->PutValue(L"C"_bstr, Variant(arguments));  // the walk comes to an end all the same
     const auto variables = makeArray({});
-    ASSERT_EQ(QueryVariables(makeTemplate(arguments.get()).get(), variables.get()), S_OK);
+    ASSERT_EQ(QueryVariables(makeTemplate(CLSID_IdentityFunction, arguments.get()).get(), variables.get()), S_OK);
     EXPECT_EQ(describe(variables.get()), "[variable outer = variable inner, variable inner, variable inner]");
     EXPECT_EQ(QueryVariables(nullptr, variables.get()), S_FALSE);
     arguments->RemoveAll();
 }
 
 TEST(TemplateJson, ReadsWhatItWrote) {
-    const auto made = makeTemplate(makeArguments({{L"Raster", Variant(makeVariable(L"dem"))}}).get());
+    const auto made = makeTemplate(CLSID_IdentityFunction, makeArguments({{L"Raster", Variant(makeVariable(L"dem"))}}).get());
     ComPtr<IJSONObject> json;
     ComPtr<IRasterFunctionTemplate> read;
     ASSERT_EQ(SerializeRasterFunctionTemplate(query<IRasterFunctionTemplate>(made).get(), &json), S_OK);

@@ -76,7 +76,7 @@ TEST(FunctionTree, VisitsChildrenFirst) {
     settings->SetProperty(L"a"_bstr, Variant(makeHolder(2)));
     settings->SetProperty(L"b"_bstr, Variant(3));
     const auto gain = makeVariable(L"gain", Variant(makeHolder(1))), input = makeVariable(L"input");
-    const auto functionTemplate = makeTemplate(makeArguments({{L"Gain", Variant(gain)}, {L"Raster", Variant(input)}}).get());
+    const auto functionTemplate = makeTemplate(CLSID_IdentityFunction, makeArguments({{L"Gain", Variant(gain)}, {L"Raster", Variant(input)}}).get());
     const auto rasters = makeArray({nameOf(file), query<IUnknown>(fullRaster(file.get()))});
     const auto arguments = makeArguments({{L"Raster", Variant(rasters)}, {L"Factor", Variant(2.5)}, {L"Settings", Variant(settings)}});
     const auto root = makeFunctionDataset(query<IRasterFunction>(functionTemplate).get(), arguments.get());
