@@ -1,6 +1,8 @@
 // A function raster dataset as such: what it is made of, when its function is bound, and what follows from the function's description.
 #include "Modules/functions/datasets/FunctionRasterDataset.h"
+#include <mutex>
 #include <set>
+#include "Modules/functions/templates/BoundArguments.h"
 #include "Modules/transforms/imageCoordinates.h"
 #include "objects/raster/RasterInfo.h"
 #include "paths/paths.h"
@@ -31,6 +33,35 @@ template <class T, class Question> HRESULT whenReady(FunctionRasterDataset& data
     return question();
 }
 
+}
+
+// Held by its user, so that no other function comes to stand at the address.
+static auto& functionsInUse() {
+    struct Functions { std::mutex lock; std::set<IUnknown*> taken; };
+    static auto* const functions = new Functions;
+    return *functions;
+}
+
+bool FunctionClaim::take(IRasterFunction* function) {
+    const auto wanted = query<IUnknown>(function);
+    if (!wanted) return false;
+    if (wanted.get() == taken.get()) return true;
+    release();
+    auto& functions = functionsInUse();
+    const std::lock_guard guard(functions.lock);
+    if (!functions.taken.insert(wanted.get()).second) return false;
+    taken = wanted;
+    return true;
+}
+
+void FunctionClaim::release() {
+    if (!taken) return;
+    auto& functions = functionsInUse();
+    {
+        const std::lock_guard guard(functions.lock);
+        functions.taken.erase(taken.get());
+    }
+    taken.reset();
 }
 
 bool FunctionRasterDataset::answers(const GUID& iid) const {
@@ -115,12 +146,15 @@ HRESULT FunctionRasterDataset::Ready() {
 
 HRESULT FunctionRasterDataset::bind() {
     const Flag binding(isBinding);
+    if (!claim.take(content->function.get()))
+        if (const auto own = copyFunction(content->function.get()); claim.take(own.get())) content->function = own;
     const ComPtr<IRasterFunction> function = content->function;
     const ComPtr<IUnknown> arguments = content->arguments;
     const uint32_t revision = content->revision;
     output.reset();
     sources.reset();
-    if (const auto places = basePath.IsEmpty() ? nullptr : query<IBasePathSupport>(function)) places->put_BasePath(BString(basePath));
+    for (const auto& part : {query<IUnknown>(function), query<IUnknown>(query<IRasterFunctionArguments>(arguments))})
+        if (const auto places = basePath.IsEmpty() ? nullptr : query<IBasePathSupport>(part)) places->put_BasePath(BString(basePath));
     const HRESULT bound = function->Bind(arguments.get());
     if (bound != S_OK) return FAILED(bound) ? bound : E_FAIL;
     RETURN_IF_FAILED(function->get_RasterInfo(&output));

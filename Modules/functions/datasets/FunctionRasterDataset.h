@@ -7,8 +7,22 @@
 
 class AskingRaster;
 
+// A function object computes for one dataset at a time.
+class FunctionClaim {
+public:
+    FunctionClaim() = default;
+    FunctionClaim(const FunctionClaim&) = delete;
+    ~FunctionClaim() { release(); }
+    bool take(IRasterFunction* function);  // false while another dataset has it
+    void release();
+
+private:
+    ComPtr<IUnknown> taken;
+};
+
 // A dataset whose pixels a raster function computes while they are read. Setters only store: the function is bound at the next question that
-// needs it. Pixels always lie on the map, on the grid that the function describes; a sensor model that it passes on is told, not applied.
+// needs it. When another dataset computes with the same function object, as happens to those of one name, the later one goes on with a copy.
+// Pixels always lie on the map, on the grid that the function describes; a sensor model that it passes on is told, not applied.
 class FunctionRasterDataset final
     : public ComObject<FunctionRasterDataset, BasicRasterDataset, IFunctionRasterDataset, IFunctionRasterDatasetRefresh, ICacheMaintainedDataset,
                        IBasePathSupport, IPersistStream, IImageCoordinateMode, IMultidimensionalDataset, IMultidimensionalRasterDataset> {
@@ -156,6 +170,7 @@ private:
 
     ComPtr<FunctionRasterDatasetName> content = makeObject<FunctionRasterDatasetName>();  // its full name
     ComPtr<IRasterInfo> output;  // the live description of the bound function; empty while unbound
+    FunctionClaim claim;  // to the content's function
     uint32_t boundRevision = 0;  // of the content
     bool isBinding = false, imageCoordinates = false;
     String basePath;

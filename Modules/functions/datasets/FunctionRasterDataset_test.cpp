@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 #include "functions/Values.h"
+#include "functions/base/BasicFunction.h"
 #include "pixelops/pixelops.h"
 #include "util/util.h"
 
@@ -38,6 +39,35 @@ Variant range(double low, double high) {
     list->Add(high);
     return Variant(list);
 }
+
+// Shows its input.
+ComPtr<IRasterFunction> makeTemplate(const ComPtr<IUnknown>& raster, ComPtr<IRasterFunction> function = {}) {
+    if (!function) function = create<IRasterFunction>(CLSID_IdentityFunction);
+    const auto made = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    made->put_Function(function.get());
+    made->put_Arguments(valuesOf({{L"Raster", Variant(raster)}}).get());
+    return need<IRasterFunction>(made);
+}
+
+class CachingFunction final : public ComObject<CachingFunction, BasicFunction> {
+public:
+    CachingFunction(std::vector<std::string>& told, const char* name, HRESULT result)
+        : ComObject(norvVeltisVersion(4)), told(told), name(name), result(result) {}
+    HRESULT Bind(IUnknown* arguments) override {
+        ComPtr<IRaster> raster;
+        RETURN_IF_FAILED(BasicFunction::Bind(arguments));
+        RETURN_IF_FAILED(Open(arguments, &raster));
+        return m_helper->BindInput(raster.get());
+    }
+    HRESULT RefreshCache() override { return told.push_back("refresh " + name), result; }
+    HRESULT ClearCache(IUnknown* arguments) override { return told.push_back(arguments ? "clear " + name : "nothing"), result; }
+    HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
+
+private:
+    std::vector<std::string>& told;
+    const std::string name;
+    const HRESULT result;
+};
 
 ComPtr<IRasterBand> bandOf(IUnknown* dataset, int32_t index) {
     ComPtr<IRasterBand> band;
@@ -307,6 +337,9 @@ TEST(FunctionRasterDataset, LivesInFilesAndNames) {
     EXPECT_EQ(pixels(copy.get()), "100 . 102");
     const auto ofRaster = compute(CLSID_IdentityFunction, {{L"Raster", Variant(fullRaster(image.get()))}});
     EXPECT_THROW(save(ofRaster.get(), folder / "c.wvf"), ComError);  // rasters are not stored
+    const auto ofTemplate = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    ASSERT_EQ(ofTemplate->Init(makeTemplate(fullRaster(image.get())).get(), nullptr), S_OK);
+    EXPECT_THROW(save(ofTemplate.get(), folder / "c.wvf"), ComError);
 }
 
 TEST(FunctionRasterDataset, NamesShareWhatTheyName) {
@@ -318,6 +351,35 @@ TEST(FunctionRasterDataset, NamesShareWhatTheyName) {
     EXPECT_TRUE(sameObject(ofName.get(), ofDataset.get()));
     name->put_Arguments(makeDataset({.columns = 2, .rows = 1, .values = {5, 6}}).get());
     EXPECT_EQ(pixels(dataset.get()), "5 6");
+}
+
+TEST(FunctionRasterDataset, NeverShowsPixelsOfAnotherOne) {
+    const auto first = makeDataset({.columns = 2, .rows = 1, .values = {1, 2}}), second = makeDataset({.columns = 2, .rows = 1, .values = {7, 8}});
+    const auto variable = create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
+    variable->put_Name(L"Raster"_bstr);
+    const auto function = create<IRasterFunction>(CLSID_IdentityFunction);
+    for (const auto& shared : {function, makeTemplate(variable), makeTemplate(variable, function)}) {
+        const auto one = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset), other = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+        ASSERT_EQ(one->Init(shared.get(), first.get()), S_OK);
+        ASSERT_EQ(other->Init(shared.get(), second.get()), S_OK);
+        const auto ofName = need<IFunctionRasterDataset>(opened(fullName(one.get()).get()));
+        ofName->put_Arguments(second.get());
+        EXPECT_EQ(pixels(ofName.get()), "7 8");
+        EXPECT_EQ(pixels(other.get()), "7 8");
+        EXPECT_EQ(pixels(one.get()), "1 2");
+    }
+}
+
+// Every function of a chain is told, that of the dataset itself first; its answer counts.
+TEST(FunctionRasterDataset, MaintainsTheCachesOfAllFunctions) {
+    const auto image = makeDataset();
+    const auto inner = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset), outer = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    std::vector<std::string> told;
+    ASSERT_EQ(inner->Init(makeObject<CachingFunction>(told, "inner", E_FAIL).get(), valuesOf({{L"Raster", Variant(image)}}).get()), S_OK);
+    ASSERT_EQ(outer->Init(makeObject<CachingFunction>(told, "outer", S_FALSE).get(), valuesOf({{L"Raster", Variant(inner)}}).get()), S_OK);
+    EXPECT_EQ(need<ICacheMaintainedDataset>(outer)->RefreshCache(), S_FALSE);
+    EXPECT_EQ(need<ICacheMaintainedDataset>(outer)->ClearCache(), S_FALSE);
+    EXPECT_THAT(told, testing::ElementsAre("refresh outer", "refresh inner", "clear outer", "clear inner"));
 }
 
 TEST(FunctionRasterDataset, ReportsWhatCannotBeComputed) {

@@ -8,6 +8,7 @@ constexpr int32_t longestChain = 100;  // of variables that hold variables
 
 // Templates that hold one another twice multiply: a few stored bytes could ask for more datasets than there is memory.
 constexpr int32_t mostDatasets = 1000;
+constexpr int32_t deepestBinding = 200;  // also ends templates that are their own function
 thread_local int32_t bindings = 0, datasets = 0;  // under way, and made since the outermost began
 
 ComPtr<IRasterFunctionVariable> plainVariable(const Variant& value) {
@@ -42,6 +43,7 @@ BoundArguments::BoundArguments(IUnknown* given) : given(given) {
 BoundArguments::~BoundArguments() { --bindings; }
 
 HRESULT BoundArguments::bind(IUnknown* own, ComPtr<IUnknown>& bound) {
+    if (bindings > deepestBinding) return RASTER_E_TEMPLATE;
     if (!own) return bound = given, S_OK;
     Variant value;
     RETURN_IF_FAILED(resolve(own, value));
@@ -124,13 +126,12 @@ Variant BoundArguments::find(BSTR name) const {
 
 HRESULT BoundArguments::compute(IFunctionTemplate* nested, Variant& bound) {
     ComPtr<IRasterFunction> function;
-    ComPtr<IUnknown> own, arguments, copy;
+    ComPtr<IUnknown> own, arguments;
     nested->get_Function(&function);
     nested->get_Arguments(&own);
     if (!function || ++datasets > mostDatasets) return RASTER_E_TEMPLATE;
     RETURN_IF_FAILED(bind(own.get(), arguments));
-    RETURN_IF_FAILED(CloneObject(function.get(), &copy));
-    const auto ownFunction = query<IRasterFunction>(copy);
+    const auto ownFunction = copyFunction(function.get());
     if (!ownFunction) return RASTER_E_TEMPLATE;
     putPixelType(nested, ownFunction.get());
     ComPtr<IFunctionRasterDataset> dataset;
@@ -198,6 +199,26 @@ HRESULT BoundArguments::copyElements(IVariantArray* own, Variant& bound) {
     }
     bound = Variant(copy);
     return S_OK;
+}
+
+ComPtr<IRasterFunction> copyFunction(IRasterFunction* function) {
+    const auto original = query<IFunctionTemplate>(function);
+    ComPtr<IUnknown> copy;
+    if (!original || query<IRasterFunctionVariable>(function)) return SUCCEEDED(CloneObject(function, &copy)) ? query<IRasterFunction>(copy) : nullptr;
+    ComPtr<IRasterFunction> made, inner;
+    ComPtr<IUnknown> arguments;
+    BString name, description;
+    if (FAILED(makeLike(function, made)) || !query<IFunctionTemplate>(made)) return {};
+    function->get_Name(&name);
+    function->get_Description(&description);
+    made->put_Name(name);
+    made->put_Description(description);
+    putPixelType(function, made.get());
+    original->get_Function(&inner);
+    original->get_Arguments(&arguments);
+    query<IFunctionTemplate>(made)->put_Function(inner.get());
+    query<IFunctionTemplate>(made)->put_Arguments(arguments.get());
+    return made;
 }
 
 void putPixelType(IUnknown* functionTemplate, IRasterFunction* function) {

@@ -30,4 +30,6 @@ private:
     String missingName;
 };
 
+// Another function of the same kind and settings, to bind on its own; empty when it cannot be copied. That of a template shares its arguments.
+ComPtr<IRasterFunction> copyFunction(IRasterFunction* function);
 void putPixelType(IUnknown* functionTemplate, IRasterFunction* function);  // where the template sets one

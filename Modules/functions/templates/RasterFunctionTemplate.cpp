@@ -24,7 +24,7 @@ public:
     // IRasterFunction: what the bound function says
     HRESULT Bind(IUnknown* given) override;
     HRESULT get_Valid(VARIANT_BOOL* valid) override { return valid ? *valid = bound ? VARIANT_TRUE : VARIANT_FALSE, S_OK : E_POINTER; }
-    HRESULT Update() override { return bound ? Bind(m_arguments.get()) : S_OK; }
+    HRESULT Update() override { return bound ? bound->Update() : S_OK; }
     HRESULT get_RasterInfo(IRasterInfo** info) override { return bound ? bound->get_RasterInfo(info) : BasicFunction::get_RasterInfo(info); }
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override { return bound ? bound->Read(topLeft, grid, block) : E_PENDING; }
 
@@ -97,17 +97,14 @@ HRESULT RasterFunctionTemplate::Bind(IUnknown* given) {
 }
 
 HRESULT RasterFunctionTemplate::bindFunction(IUnknown* given) {
-    const ComPtr<IRasterFunction> own = function;
+    const auto own = copyFunction(function.get());  // other templates may hold the same one, and bind it to something else
+    if (!own) return ChainBindError(RASTER_E_TEMPLATE, L"", L"", true);
     BoundArguments values(given);
     ComPtr<IUnknown> resolved;
     if (const HRESULT result = values.bind(arguments.get(), resolved); FAILED(result))
         return values.missing().IsEmpty() ? ChainBindError(result, L"", L"", true) : ChainParamBindError(values.missing(), result, L"");
-    rstPixelType type = rstPixelUnknown;
-    own->get_PixelType(&type);
     putPixelType(asUnknown(), own.get());
-    const HRESULT result = own->Bind(resolved.get());
-    own->put_PixelType(type);
-    if (result != S_OK) return ChainBindError(result, L"", L"", false);
+    if (const HRESULT result = own->Bind(resolved.get()); result != S_OK) return ChainBindError(result, L"", L"", false);
     bound = own;
     return BasicFunction::Bind(given);
 }

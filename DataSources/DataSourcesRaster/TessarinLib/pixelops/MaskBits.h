@@ -116,11 +116,17 @@ inline uint64_t pack(const uint8_t* flags) {
     return bits;
 }
 
-inline void unpack(uint64_t bits, uint8_t* flags) {
-    for (int i = 0; i < 8; ++i) {
-        const uint64_t spread = (bits >> (56 - 8 * i) & 0xFF) * 0x0101010101010101 & 0x0102040810204080;
-        const uint64_t eight = (spread + 0x7F7E7C7870604000) >> 7 & 0x0101010101010101;
-        std::memcpy(flags + 8 * i, &eight, 8);
+PIXEL_INLINE void unpack(uint64_t bits, uint8_t* flags) {
+    using Bytes [[gnu::vector_size(16)]] = uint8_t;
+    using Fours [[gnu::vector_size(16)]] = uint32_t;
+    using Eights [[gnu::vector_size(16)]] = uint64_t;
+    constexpr Bytes own = {128, 64, 32, 16, 8, 4, 2, 1, 128, 64, 32, 16, 8, 4, 2, 1};
+    const auto twice = [](Bytes x) { return __builtin_shufflevector(x, x, 0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 7, 7); };
+    for (int half = 0; half < 2; ++half, bits <<= 32) {
+        const Fours fourTimes = Fours(twice(twice(Bytes(Eights{__builtin_bswap64(bits), 0}))));  // each of four bytes of the mask
+        const Bytes first = Bytes(__builtin_shufflevector(fourTimes, fourTimes, 0, 0, 1, 1)), second = Bytes(__builtin_shufflevector(fourTimes, fourTimes, 2, 2, 3, 3));
+        const Bytes found[] = {Bytes((first & own) == own) & 1, Bytes((second & own) == own) & 1};
+        std::memcpy(flags + 32 * half, found, sizeof found);
     }
 }
 

@@ -70,7 +70,8 @@ HRESULT PolygonRasterizer::Init(double newCellWidth, double newCellHeight, IEnve
     gridTop = ymax;
     if (yTop < yBottom) yTop = ymax, yBottom = ymin;
     stopY = yBottom;
-    std::sort(edges.begin(), edges.end(), [](const Edge& a, const Edge& b) { return a.yTop != b.yTop ? a.yTop > b.yTop : a.xTop < b.xTop; });
+    const auto isAbove = [](const Edge& a, const Edge& b) { return a.yTop != b.yTop ? a.yTop > b.yTop : a.xTop < b.xTop; };
+    if (!std::is_sorted(edges.begin(), edges.end(), isAbove)) std::sort(edges.begin(), edges.end(), isAbove);  // done already for the next grid
     row = toColumn((gridTop - std::min(yTop, edges[0].yTop)) / cellHeight + 0.5);
     active.clear();
     upcoming = 0;

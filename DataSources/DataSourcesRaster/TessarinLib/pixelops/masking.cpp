@@ -1,6 +1,5 @@
 #include "pixelops/masking.h"
-#include <cmath>
-#include <limits>
+#include <type_traits>
 #include "pixelops/MaskBits.h"
 #include "pixelops/PixelLoop.h"
 #include "pixelops/WidePixels.h"
@@ -9,39 +8,35 @@
 
 namespace {
 
-template <class T> PIXEL_INLINE void replaceInvalid(T* pixels, size_t count, T noData, uint64_t valid) {
-    const uint64_t invalid = ~valid & MaskBits::first(count);
-    if (std::popcount(invalid) < 12) {
-        for (uint64_t left = invalid; left; left &= left - 1) pixels[63 - std::countr_zero(left)] = noData;
-        return;
-    }
-    alignas(64) uint8_t flags[64];
-    MaskBits::unpack(valid, flags);
-    for (size_t i = 0; i < count; ++i) pixels[i] = flags[i] ? pixels[i] : noData;
-}
-
-// Up to 64 pixels; answers their new validity. Nearly always there is no NoData among valid pixels, which a plain loop tells at once.
-template <class T> PIXEL_INLINE uint64_t maskWord(T* pixels, size_t count, T noData, T other, uint64_t valid) {
-    if (valid == 0) {
-        for (size_t i = 0; i < count; ++i) pixels[i] = noData;
-        return 0;
-    }
-    alignas(64) uint8_t hits[64] = {};
-    uint8_t any = 0;
-    for (size_t i = 0; i < count; ++i) any |= hits[i] = (pixels[i] == noData) | (pixels[i] == other) | (pixels[i] != pixels[i]);
-    if (any) valid &= ~MaskBits::pack(hits);
-    if (valid != MaskBits::first(count)) replaceInvalid(pixels, count, noData, valid);
-    return valid;
-}
+template <class T> PIXEL_INLINE bool isNoData(T pixel, T noData, T other) { return (pixel == noData) | (pixel == other) | (pixel != pixel); }
 
 template <class T> PIXEL_LOOP void maskPixelsFrom(size_t start, uint8_t* mask, T* pixels, size_t count, T noData, T other) {
-    for (; start + 64 <= count; start += 64) {
-        const uint64_t before = mask ? MaskBits::load(mask + start / 8, 8) : MaskBits::all, valid = maskWord(pixels + start, 64, noData, other, before);
-        if (valid != before && mask) MaskBits::store(mask + start / 8, 8, valid);
+    using Sum = std::conditional_t<sizeof(T) == 1, uint8_t, std::conditional_t<sizeof(T) == 2, uint16_t, std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>>>;
+    constexpr size_t piece = 512;
+    alignas(64) uint8_t valid[piece];
+    for (size_t length; start < count; start += length) {
+        length = std::min(piece, count - start);
+        T* here = pixels + start;
+        Sum hits = 0, lost = 0;  // as wide as a pixel, or vectors would have to be repacked
+        if (!mask || MaskBits::isFull(mask, start, length)) {  // nearly always there is no NoData among valid pixels
+            for (size_t i = 0; i < length; ++i) hits |= Sum(isNoData(here[i], noData, other));
+            if (!hits) continue;
+        }
+        for (size_t i = 0; i < length; i += 64) {
+            const size_t n = std::min<size_t>(64, length - i);
+            MaskBits::unpack(mask ? MaskBits::read(mask, start + i, n) : MaskBits::first(n), valid + i);
+        }
+        for (size_t i = 0; i < length; ++i) {
+            const T pixel = here[i];
+            const Sum hit = isNoData(pixel, noData, other), known = valid[i];
+            const Sum kept = known & (hit ^ 1);
+            lost |= hit & known;
+            here[i] = kept ? pixel : noData;
+        }
+        if (!lost || !mask) continue;
+        for (size_t i = 0; i < length; ++i) valid[i] &= !isNoData(here[i], noData, noData);
+        for (size_t i = 0; i < length; i += 64) MaskBits::write(mask, start + i, std::min<size_t>(64, length - i), MaskBits::pack(valid + i));
     }
-    if (start == count) return;
-    const uint64_t valid = maskWord(pixels + start, count - start, noData, other, mask ? MaskBits::read(mask, start, count - start) : MaskBits::first(count - start));
-    if (mask) MaskBits::write(mask, start, count - start, valid);
 }
 
 template <class T> void maskPixels(uint8_t* mask, T* pixels, size_t count, T noData, T other) {
@@ -107,9 +102,9 @@ void fillPlane(const PixelPlane& plane, const VARIANT& noData, const uint8_t* ma
         else if (fits && values == 1)
             for (size_t start = 0; start < count; start += 64) {
                 const size_t n = std::min<size_t>(64, count - start);
-                const uint64_t valid = MaskBits::read(mask, start, n);
-                if (valid == 0) std::fill_n(pixels + start, n, value);
-                else if (valid != MaskBits::first(n)) replaceInvalid(pixels + start, n, value, valid);
+                uint8_t valid[64];
+                MaskBits::unpack(MaskBits::read(mask, start, n), valid);
+                for (size_t i = 0; i < n; ++i) pixels[start + i] = valid[i] ? pixels[start + i] : value;
             }
         else if (fits) maskPackedPixels(mask, pixels, count, values, value, value);
     });
