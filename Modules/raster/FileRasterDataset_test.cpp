@@ -407,6 +407,21 @@ TEST(FileRasterDataset, SavedRastersAreTheSameForGdal) {
     }
 }
 
+// 256 says that no byte is NoData.
+TEST(FileRasterDataset, SavedRastersKeepWhatIsValid) {
+    const TemporaryFolder folder;
+    const auto workspace = openFolder(folder.path());
+    for (const double noData : {double(NAN), 256.0})
+        for (const auto& [format, name] : {std::pair(L"TIFF", "a.tif"), {L"COG", "b.tif"}, {L"PNG", "a.png"}, {L"NetCDF", "a.nc"}}) {
+            const auto source = makeRaster({.columns = 4, .rows = 2, .values = {0, 1, NAN, 3, 4, 0, 6, NAN}});
+            if (!std::isnan(noData)) query<IRasterProps>(source)->put_NoDataValue(Variant(int16_t(noData)));
+            ComPtr<IDataset> saved;
+            ASSERT_EQ(query<ISaveAs>(source)->SaveAs(BString(String(name)), workspace.get(), BString(format), &saved), S_OK) << name;
+            saved.reset();
+            EXPECT_EQ(pixels(openDataset(folder / name).get()), "0 1 . 3 / 4 0 6 .") << name << noData;
+        }
+}
+
 TEST(FileRasterDataset, KeepsWhereANewTransformBegins) {
     const TemporaryFolder folder;
     for (const double left : {100.0, -0.5}) {  // on the map, and on the grid of pixels

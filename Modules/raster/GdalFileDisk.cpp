@@ -3,6 +3,7 @@
 #include <unistd.h>
 #include <cpl_vsi.h>
 #include "Modules/raster/GdalFileHandles.h"
+#include "pixelops/noData.h"
 #include "yorb/yorb.h"
 
 namespace {
@@ -22,6 +23,14 @@ std::string withoutEnding(const std::string& path) {
 std::string nameBeside(const std::string& file, const std::string& main, const std::string& newMain) {
     const std::string stem = withoutEnding(main);
     return file.starts_with(main) ? newMain + file.substr(main.size()) : file.starts_with(stem + ".") || file.starts_with(stem + "_") ? withoutEnding(newMain) + file.substr(stem.size()) : "";
+}
+
+// Some drivers leave it behind.
+bool copyMask(GDALDataset& from, GDALDataset& to) {
+    GDALRasterBand *source = from.GetRasterBand(1), *target = to.GetRasterBand(1);
+    if (source->GetMaskFlags() != GMF_PER_DATASET || target->GetMaskFlags() != GMF_ALL_VALID) return true;
+    return to.CreateMaskBand(GMF_PER_DATASET) == CE_None
+        && GDALRasterBandCopyWholeRaster(source->GetMaskBand(), target->GetMaskBand(), nullptr, goOn, nullptr) == CE_None;
 }
 
 constexpr const char* sideCars[] = {".xml", ".msk", ".vat.dbf", ".vat.cpg", ".aux.xml", ".ovr"};
@@ -77,9 +86,15 @@ HRESULT GdalFile::writeCopy(std::string& result) {
     const size_t slash = diskName.rfind('/') + 1;
     const std::string work = diskName.substr(0, slash) + CPLSPrintf("~%d.", int(getpid())) + diskName.substr(slash);
     GdalErrors errors;
+    for (GDALRasterBand* band : writer->GetBands()) {  // a driver would turn 256 into 0, and valid zeros into nothing
+        int has = FALSE;
+        uint8_t element[16];
+        if (const double value = band->GetNoDataValue(&has); has && !NoDataAs(Variant(value), type, element)) band->DeleteNoDataValue();
+    }
     GDALDataset* copy = driver->CreateCopy(work.c_str(), writer, FALSE, copyOptions.List(), goOn, nullptr);
+    const bool isWhole = copy && copyMask(*writer, *copy);
     if (copy) GDALClose(copy);
-    if (!copy || errors.Any()) {
+    if (!isWhole || errors.Any()) {
         VSIUnlink(work.c_str());
         VSIUnlink((work + ".aux.xml").c_str());
         copyDue = YorbThreading::IsCanceled();

@@ -5,6 +5,7 @@
 #include "Modules/functions/templates/BoundArguments.h"
 #include "Modules/transforms/imageCoordinates.h"
 #include "objects/raster/RasterInfo.h"
+#include "paths/ObjectGraph.h"
 #include "paths/paths.h"
 #include "pixelops/noData.h"
 #include "raster/Answers.h"
@@ -151,10 +152,14 @@ HRESULT FunctionRasterDataset::bind() {
     const ComPtr<IRasterFunction> function = content->function;
     const ComPtr<IUnknown> arguments = content->arguments;
     const uint32_t revision = content->revision;
+    const OpenedInputs::Scope scope(inputs);
     output.reset();
     sources.reset();
-    for (const auto& part : {query<IUnknown>(function), query<IUnknown>(query<IRasterFunctionArguments>(arguments))})
-        if (const auto places = basePath.IsEmpty() ? nullptr : query<IBasePathSupport>(part)) places->put_BasePath(BString(basePath));
+    inputs.Clear();
+    if (!basePath.IsEmpty()) {
+        if (const auto own = query<IBasePathSupport>(function)) own->put_BasePath(BString(basePath));
+        if (const auto own = query<IBasePathSupport>(query<IRasterFunctionArguments>(arguments))) own->put_BasePath(BString(basePath));
+    }
     const HRESULT bound = function->Bind(arguments.get());
     if (bound != S_OK) return FAILED(bound) ? bound : E_FAIL;
     RETURN_IF_FAILED(function->get_RasterInfo(&output));
@@ -166,7 +171,12 @@ HRESULT FunctionRasterDataset::bind() {
 
 HRESULT FunctionRasterDataset::Refresh() {
     if (!content->function) return E_PENDING;
-    content->function->Update();  // binding tells what fails, with the inputs that there are now
+    ComPtr<IArray> below;
+    get_SourceDatasets(&below);
+    if (below) eachElement(below.get(), [](int32_t, IUnknown* dataset) {  // another program may have replaced a file
+        if (const auto stored = query<IRasterDataset3>(dataset); stored && !query<IFunctionRasterDataset>(dataset)) stored->RefreshRasterBlocks();
+    });
+    if (!query<IFunctionTemplate>(content->function)) content->function->Update();  // a template does that by binding
     ++content->revision;
     return Ready();
 }

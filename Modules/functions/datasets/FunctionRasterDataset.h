@@ -176,6 +176,7 @@ private:
     String basePath;
     std::vector<FunctionRasterBand*> madeBands;  // by index; `bands` owns the first ones, retiredBands the others
     std::vector<ComPtr<IRasterBand>> retiredBands;  // beyond the present count, highest first: rasters may still hold them
+    OpenedInputs inputs;
     ComPtr<IArray> sources;  // found once, until the next refresh
     ComPtr<IRaster> grid;  // the native one at gridLevel, without bands
     int32_t gridLevel = -1;

@@ -128,14 +128,31 @@ HRESULT FunctionRasterDatasetName::Open(IUnknown** object) {
     if (!object) return E_POINTER;
     *object = nullptr;
     return guarded([&]() -> HRESULT {
-        const auto dataset = makeObject<FunctionRasterDataset>();
-        if (function) dataset->Share(*this);
-        else if (const String path = Path(); path.IsEmpty()) return E_PENDING;
-        else RETURN_IF_FAILED(dataset->OpenFromFile(BString(path)));
-        RETURN_IF_FAILED(dataset->Ready());
-        *object = query<IUnknown>(dataset).detach();
-        return S_OK;
+        OpenedInputs* const known = OpenedInputs::Current();
+        ComPtr<IUnknown> dataset = known ? known->Find(*this) : nullptr;
+        if (!dataset) {
+            RETURN_IF_FAILED(openNew(dataset));
+            if (known) known->Keep(*this, dataset);
+        }
+        return dataset.copyTo(object);
     });
+}
+
+HRESULT FunctionRasterDatasetName::openNew(ComPtr<IUnknown>& dataset) {
+    const auto made = makeObject<FunctionRasterDataset>();
+    if (function) made->Share(*this);
+    else if (const String path = Path(); path.IsEmpty()) return E_PENDING;
+    else RETURN_IF_FAILED(made->OpenFromFile(BString(path)));
+    RETURN_IF_FAILED(made->Ready());
+    dataset = query<IUnknown>(made);
+    return S_OK;
+}
+
+// Names that only tell a file are made anew by whoever reads a path.
+ComPtr<IUnknown> OpenedInputs::Find(const FunctionRasterDatasetName& name) const {
+    for (const auto& [known, dataset] : inputs)
+        if (known.get() == &name || (!name.function && !known->function && known->Path() == name.Path())) return dataset;
+    return {};
 }
 
 HRESULT FunctionRasterDatasetName::get_Name(BSTR* text) { return answer(file.IsEmpty() ? BrowseName() : file, text); }

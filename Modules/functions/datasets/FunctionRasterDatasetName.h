@@ -1,4 +1,5 @@
 #pragma once
+#include <vector>
 #include "platform.h"
 
 // What a function raster dataset is made of, and its name. A dataset holds the name that it hands out, so that a change of the one is a
@@ -61,6 +62,32 @@ public:
     uint32_t revision = 0;  // counts what was put for function and arguments
 
 private:
+    HRESULT openNew(ComPtr<IUnknown>& dataset);
+
     ComPtr<IWorkspaceName> folder;
     String file, browseName, nameString;
+};
+
+// What the names in the arguments of one dataset opened to. Binding and every key property ask for those inputs; opening them anew each time
+// would multiply from function to function of a chain.
+class OpenedInputs {
+public:
+    class Scope {  // within it, this thread's names open to what is kept
+    public:
+        explicit Scope(OpenedInputs& inputs) : outer(std::exchange(current, &inputs)) {}
+        ~Scope() { current = outer; }
+        Scope(const Scope&) = delete;
+
+    private:
+        OpenedInputs* const outer;
+    };
+
+    static OpenedInputs* Current() { return current; }
+    ComPtr<IUnknown> Find(const FunctionRasterDatasetName& name) const;
+    void Keep(FunctionRasterDatasetName& name, const ComPtr<IUnknown>& dataset) { inputs.emplace_back(&name, dataset); }
+    void Clear() { const auto released = std::exchange(inputs, {}); }
+
+private:
+    static inline thread_local OpenedInputs* current = nullptr;
+    std::vector<std::pair<ComPtr<FunctionRasterDatasetName>, ComPtr<IUnknown>>> inputs;
 };

@@ -12,32 +12,10 @@ using namespace testing_support;
 
 namespace {
 
-using Values = std::initializer_list<std::pair<const wchar_t*, Variant>>;
-
-ComPtr<IRasterFunctionArguments> valuesOf(Values values) {
-    ComPtr<IRasterFunctionArguments> arguments;
-    check(CreateFunctionArguments(values, &arguments));
-    return arguments;
-}
-
-ComPtr<IFunctionRasterDataset> compute(const GUID& function, Values values, IPropertySet* properties = nullptr) {
+ComPtr<IFunctionRasterDataset> compute(const GUID& function, NamedValues values, IPropertySet* properties = nullptr) {
     ComPtr<IFunctionRasterDataset> dataset;
-    check(CreateFunctionDataset(function, valuesOf(values).get(), properties, &dataset));
+    check(CreateFunctionDataset(function, makeArguments(values).get(), properties, &dataset));
     return dataset;
-}
-
-Variant indexes(std::initializer_list<int32_t> values) {
-    const auto list = create<ILongArray>(CLSID_LongArray);
-    for (const int32_t value : values) list->Add(value);
-    return Variant(list);
-}
-
-// Pixels from low to high become invalid.
-Variant range(double low, double high) {
-    const auto list = create<IDoubleArray>(CLSID_DoubleArray);
-    list->Add(low);
-    list->Add(high);
-    return Variant(list);
 }
 
 // Shows its input.
@@ -45,7 +23,7 @@ ComPtr<IRasterFunction> makeTemplate(const ComPtr<IUnknown>& raster, ComPtr<IRas
     if (!function) function = create<IRasterFunction>(CLSID_IdentityFunction);
     const auto made = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
     made->put_Function(function.get());
-    made->put_Arguments(valuesOf({{L"Raster", Variant(raster)}}).get());
+    made->put_Arguments(makeArguments({{L"Raster", Variant(raster)}}).get());
     return need<IRasterFunction>(made);
 }
 
@@ -123,7 +101,7 @@ ComPtr<IUnknown> fullName(IUnknown* dataset) {
 // Bands 1 and 0 of an image, on every road.
 TEST(FunctionRasterDataset, ComputesPixelsForRastersAndBands) {
     const auto image = makeDataset({.columns = 3, .rows = 2, .bands = 4, .type = rstPixelS16});
-    const auto dataset = compute(CLSID_ExtractBandFunction, {{L"Raster", Variant(image)}, {L"Bands", indexes({1, 0, 3, 3})}});
+    const auto dataset = compute(CLSID_ExtractBandFunction, {{L"Raster", Variant(image)}, {L"Bands", longs({1, 0, 3, 3})}});
     const char* const all = "100 101 102 / 110 111 112 | 0 1 2 / 10 11 12 | 300 301 302 / 310 311 312 | 300 301 302 / 310 311 312";
     EXPECT_EQ(pixels(dataset.get()), all);
     EXPECT_EQ(pixels(defaultRaster(dataset.get()).get()), std::string(all).substr(0, std::string(all).rfind(" | ")));
@@ -146,7 +124,7 @@ TEST(FunctionRasterDataset, ResamplesAndProjectsLikeAStoredDataset) {
                           .value = value};
     RasterSpec masked = spec;
     masked.value = [&](int32_t column, int32_t row, int32_t band) { return value(column, row, band) < 100 ? NAN : value(column, row, band); };
-    const auto dataset = compute(CLSID_MaskFunction, {{L"Raster", Variant(makeDataset(spec))}, {L"NoDataRange", range(0, 99)}});
+    const auto dataset = compute(CLSID_MaskFunction, {{L"Raster", Variant(makeDataset(spec))}, {L"NoDataRange", doubles({0, 99})}});
     const auto expected = makeDataset(masked);
     struct Grid { int32_t wkid; WKSEnvelope box; int32_t columns, rows; };
     for (const Grid& grid : {Grid{32633, {500000, 5000000, 504000, 5003000}, 40, 30}, {32633, {500000, 5000000, 504000, 5003000}, 20, 15},
@@ -160,13 +138,13 @@ TEST(FunctionRasterDataset, ResamplesAndProjectsLikeAStoredDataset) {
 
 TEST(FunctionRasterDataset, ShowsNewArgumentsInOldRasters) {
     const auto image = makeDataset({.columns = 3, .rows = 1, .bands = 3});
-    const auto arguments = valuesOf({{L"Raster", Variant(image)}, {L"Bands", indexes({0, 1})}});
+    const auto arguments = makeArguments({{L"Raster", Variant(image)}, {L"Bands", longs({0, 1})}});
     const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
     ASSERT_EQ(dataset->Init(create<IRasterFunction>(CLSID_ExtractBandFunction).get(), arguments.get()), S_OK);
     const auto raster = fullRaster(dataset.get());
     ASSERT_EQ(pixels(raster.get()), "0 1 2 | 100 101 102");
 
-    arguments->PutValue(L"Bands"_bstr, indexes({2, 0}));
+    arguments->PutValue(L"Bands"_bstr, longs({2, 0}));
     ASSERT_EQ(need<IFunctionRasterDatasetRefresh>(dataset)->Refresh(), S_OK);
     EXPECT_EQ(pixels(raster.get()), "200 201 202 | 0 1 2");
 
@@ -180,12 +158,23 @@ TEST(FunctionRasterDataset, ShowsNewArgumentsInOldRasters) {
     EXPECT_EQ(pixels(raster.get()), "200 201 202 | 0 1 2");
 }
 
+TEST(FunctionRasterDataset, ShowsReplacedFilesAfterARefresh) {
+    const TemporaryFolder folder;
+    const auto name = fullName(makeFile(folder / "a.tif", {.columns = 2, .rows = 1}).get());
+    const auto dataset = compute(CLSID_IdentityFunction, {{L"Raster", Variant(name)}});
+    EXPECT_EQ(pixels(dataset.get()), "0 1");
+    makeFile(folder / "b.tif", {.columns = 3, .rows = 1, .values = {7, 8, 9}});
+    std::filesystem::rename(folder / "b.tif", folder / "a.tif");
+    ASSERT_EQ(need<IFunctionRasterDatasetRefresh>(dataset)->Refresh(), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), "7 8 9");
+}
+
 TEST(FunctionRasterDataset, StatisticsAndCopiesAgreeWithItsPixels) {
     const TemporaryFolder folder;
     const auto source = [](int32_t column, int32_t row, int32_t) { return double((column * 31 + row * 17) % 200); };
     const RasterSpec spec{.columns = 300, .rows = 200, .left = 10, .bottom = 20, .cellSize = 2, .wkid = 32633, .value = source};
     const auto image = makeFile(folder / "a.tif", spec);
-    const auto dataset = compute(CLSID_MaskFunction, {{L"Raster", Variant(image)}, {L"NoDataRange", range(50, 120)}});
+    const auto dataset = compute(CLSID_MaskFunction, {{L"Raster", Variant(image)}, {L"NoDataRange", doubles({50, 120})}});
     double count = 0, sum = 0, squares = 0;
     std::vector<double> expected, histogram(256);
     for (int32_t row = 0; row < 200; ++row)
@@ -243,8 +232,8 @@ TEST(FunctionRasterDataset, StandsOnOthers) {
     properties->SetProperty(L"RasterTypeID"_bstr, Variant(static_cast<const wchar_t*>(String(typeText.Text()).MakeLower())));
     const TemporaryFolder folder;
     const auto image = makeFile(folder / "a.tif", {.columns = 3, .rows = 1, .bands = 2});
-    const auto inner = compute(CLSID_ExtractBandFunction, {{L"Raster", Variant(image)}, {L"Bands", indexes({1})}}, properties.get());
-    const auto outer = compute(CLSID_MaskFunction, {{L"Raster", Variant(inner)}, {L"NoDataRange", range(101, 101)}, {L"Again", Variant(image)}});
+    const auto inner = compute(CLSID_ExtractBandFunction, {{L"Raster", Variant(image)}, {L"Bands", longs({1})}}, properties.get());
+    const auto outer = compute(CLSID_MaskFunction, {{L"Raster", Variant(inner)}, {L"NoDataRange", doubles({101, 101})}, {L"Again", Variant(image)}});
     EXPECT_EQ(pixels(outer.get()), "100 . 102");
 
     const auto contains = [](IArray* list, std::initializer_list<IUnknown*> wanted) {
@@ -302,8 +291,8 @@ TEST(FunctionRasterDataset, LivesInFilesAndNames) {
     const auto image = makeFile(folder / "a.tif", {.columns = 3, .rows = 1, .bands = 2});
     const auto properties = create<IPropertySet>(CLSID_PropertySet);
     properties->SetProperty(L"DataType"_bstr, Variant(L"Generic"));
-    const auto inner = compute(CLSID_ExtractBandFunction, {{L"Raster", Variant(image)}, {L"Bands", indexes({1})}});
-    const auto dataset = compute(CLSID_MaskFunction, {{L"Raster", Variant(inner)}, {L"NoDataRange", range(101, 101)}}, properties.get());
+    const auto inner = compute(CLSID_ExtractBandFunction, {{L"Raster", Variant(image)}, {L"Bands", longs({1})}});
+    const auto dataset = compute(CLSID_MaskFunction, {{L"Raster", Variant(inner)}, {L"NoDataRange", doubles({101, 101})}}, properties.get());
     const auto document = create<IXmlPropertySet>(CLSID_XmlPropertySet);
     document->SetText(L"dataIdInfo/idAbs"_bstr, Variant(L"masked"), 0, 0, VARIANT_TRUE);
     ASSERT_EQ(need<IMetadata>(dataset)->put_Metadata(need<IPropertySet>(document).get()), S_OK);
@@ -342,6 +331,17 @@ TEST(FunctionRasterDataset, LivesInFilesAndNames) {
     EXPECT_THROW(save(ofTemplate.get(), folder / "c.wvf"), ComError);
 }
 
+// Every function asks its input for pixels and for the name of each band: opening that anew each time would take years.
+TEST(FunctionRasterDataset, OpensLongChains) {
+    const TemporaryFolder folder;
+    auto chain = query<IUnknown>(makeFile(folder / "a.tif", {.columns = 2, .rows = 1, .bands = 3}));
+    for (int i = 0; i < 40; ++i) chain = query<IUnknown>(compute(CLSID_IdentityFunction, {{L"Raster", Variant(chain)}}));
+    const auto read = stored(chain);
+    EXPECT_EQ(pixels(read.get()), "0 1 | 100 101 | 200 201");
+    Variant none;
+    EXPECT_NE(need<IRasterKeyProperties>(read)->GetProperty(L"None"_bstr, none.Out()), S_OK);
+}
+
 TEST(FunctionRasterDataset, NamesShareWhatTheyName) {
     const auto dataset = compute(CLSID_IdentityFunction, {{L"Raster", Variant(makeDataset({.columns = 2, .rows = 1}))}});
     const auto name = need<IFunctionRasterDatasetName>(fullName(dataset.get()));
@@ -359,7 +359,8 @@ TEST(FunctionRasterDataset, NeverShowsPixelsOfAnotherOne) {
     variable->put_Name(L"Raster"_bstr);
     const auto function = create<IRasterFunction>(CLSID_IdentityFunction);
     for (const auto& shared : {function, makeTemplate(variable), makeTemplate(variable, function)}) {
-        const auto one = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset), other = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+        const auto one = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+        const auto other = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
         ASSERT_EQ(one->Init(shared.get(), first.get()), S_OK);
         ASSERT_EQ(other->Init(shared.get(), second.get()), S_OK);
         const auto ofName = need<IFunctionRasterDataset>(opened(fullName(one.get()).get()));
@@ -373,13 +374,24 @@ TEST(FunctionRasterDataset, NeverShowsPixelsOfAnotherOne) {
 // Every function of a chain is told, that of the dataset itself first; its answer counts.
 TEST(FunctionRasterDataset, MaintainsTheCachesOfAllFunctions) {
     const auto image = makeDataset();
-    const auto inner = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset), outer = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    const auto inner = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    const auto outer = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
     std::vector<std::string> told;
-    ASSERT_EQ(inner->Init(makeObject<CachingFunction>(told, "inner", E_FAIL).get(), valuesOf({{L"Raster", Variant(image)}}).get()), S_OK);
-    ASSERT_EQ(outer->Init(makeObject<CachingFunction>(told, "outer", S_FALSE).get(), valuesOf({{L"Raster", Variant(inner)}}).get()), S_OK);
+    ASSERT_EQ(inner->Init(makeObject<CachingFunction>(told, "inner", E_FAIL).get(), makeArguments({{L"Raster", Variant(image)}}).get()), S_OK);
+    ASSERT_EQ(outer->Init(makeObject<CachingFunction>(told, "outer", S_FALSE).get(), makeArguments({{L"Raster", Variant(inner)}}).get()), S_OK);
     EXPECT_EQ(need<ICacheMaintainedDataset>(outer)->RefreshCache(), S_FALSE);
     EXPECT_EQ(need<ICacheMaintainedDataset>(outer)->ClearCache(), S_FALSE);
     EXPECT_THAT(told, testing::ElementsAre("refresh outer", "refresh inner", "clear outer", "clear inner"));
+}
+
+TEST(FunctionRasterDataset, TellsItsArgumentsWhereRelativePathsBegin) {
+    const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    const auto arguments = create<IBasePathSupport>(CLSID_PythonAdapterFunctionArguments);
+    BString folder;
+    need<IBasePathSupport>(dataset)->put_BasePath(L"/scripts"_bstr);
+    dataset->Init(create<IRasterFunction>(CLSID_PythonAdapterFunction).get(), arguments.get());
+    arguments->get_BasePath(&folder);
+    EXPECT_EQ(String(folder), L"/scripts");
 }
 
 TEST(FunctionRasterDataset, ReportsWhatCannotBeComputed) {

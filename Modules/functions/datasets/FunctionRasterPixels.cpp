@@ -1,6 +1,7 @@
 // How computed pixels reach a raster or a band.
 #include "Modules/functions/datasets/FunctionRasterDataset.h"
 #include <algorithm>
+#include "Modules/functions/sources/BandwiseFunction.h"
 #include "Modules/raster/PixelStore.h"
 #include "Modules/raster/Raster.h"
 #include "objects/property/ValueObject.h"
@@ -22,7 +23,7 @@ HRESULT FunctionRasterDataset::findBands(const AskingRaster& asking, std::vector
     return S_OK;
 }
 
-// The function computes all its bands at once. It gets the block itself when that is what it makes.
+// Most functions compute all their bands at once. They get the block itself when that is what they make.
 HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
     BlockShape shape = shapeOf(block);
     if (shape.planes != int32_t(bandIndexes.size())) return E_INVALIDARG;
@@ -30,15 +31,17 @@ HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const 
     for (int32_t i = 0; isWhole && i < bandCount; ++i) isWhole = bandIndexes[size_t(i)] == i;
     if (isWhole) return content->function->Read(topLeft, on, block);
 
-    shape.planes = bandCount;
+    const auto bandwise = query<IBandwiseFunction>(content->function);
+    if (!bandwise) shape.planes = bandCount;
     shape.type = pixelType;
     RETURN_IF_FAILED(reuseBlock(shape, wholeBlock));
     Variant noData;
     GetNoDataValue(noData.Out());
     RETURN_IF_FAILED(::Clear(noData, query<IPixelBlock3>(wholeBlock).get()));  // as a raster does with its own
-    RETURN_IF_FAILED(content->function->Read(topLeft, on, wholeBlock.get()));
+    RETURN_IF_FAILED(bandwise ? bandwise->ReadBands(topLeft, on, bandIndexes, wholeBlock.get())
+                              : content->function->Read(topLeft, on, wholeBlock.get()));
     for (size_t i = 0; i < bandIndexes.size(); ++i) {
-        const PixelPlane from = planeOf(wholeBlock.get(), bandIndexes[i]), to = planeOf(block, int32_t(i));
+        const PixelPlane from = planeOf(wholeBlock.get(), bandwise ? int32_t(i) : bandIndexes[i]), to = planeOf(block, int32_t(i));
         if (!from || !to) return E_INVALIDARG;
         RETURN_IF_FAILED(Convert(from.data, to.data, from.type, to.type, int32_t(from.count()), 0, from.values, to.values));
         if (to.mask && from.mask) std::copy_n(from.mask, from.maskBytes(), to.mask);

@@ -71,6 +71,7 @@ String FunctionRasterDataset::nameOfBand(int32_t band) {
 }
 
 HRESULT FunctionRasterDataset::GetProperty(BSTR key, VARIANT* value) {
+    const OpenedInputs::Scope scope(inputs);
     if (!value) return E_POINTER;
     VariantInit(value);
     if (!key || !*key) return E_INVALIDARG;
@@ -98,6 +99,7 @@ HRESULT FunctionRasterDataset::RemoveProperty(BSTR key) {
 }
 
 HRESULT FunctionRasterDataset::GetAllProperties(IStringArray** names, IVariantArray** values) {
+    const OpenedInputs::Scope scope(inputs);
     if (!names || !values) return E_POINTER;
     *names = nullptr;
     *values = nullptr;
@@ -138,6 +140,7 @@ ComPtr<IPropertySet> FunctionRasterDataset::bandProperties(int32_t band, bool ma
 }
 
 HRESULT FunctionRasterDataset::GetBandProperty(BSTR key, int32_t band, VARIANT* value) {
+    const OpenedInputs::Scope scope(inputs);
     if (!value) return E_POINTER;
     VariantInit(value);
     RETURN_IF_FAILED(Ready());
@@ -166,6 +169,7 @@ HRESULT FunctionRasterDataset::RemoveBandProperty(BSTR key, int32_t band) {
 }
 
 HRESULT FunctionRasterDataset::GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) {
+    const OpenedInputs::Scope scope(inputs);
     if (!names || !values) return E_POINTER;
     *names = nullptr;
     *values = nullptr;
@@ -189,6 +193,7 @@ HRESULT FunctionRasterDataset::GetAllBandProperties(int32_t band, IStringArray**
 HRESULT FunctionRasterDataset::get_SourceDatasets(IArray** datasets) {
     if (!datasets) return E_POINTER;
     *datasets = nullptr;
+    const OpenedInputs::Scope scope(inputs);
     return guarded([&]() -> HRESULT {
         if (!sources) {
             ComPtr<IArray> found;

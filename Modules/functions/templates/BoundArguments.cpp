@@ -202,13 +202,18 @@ HRESULT BoundArguments::copyElements(IVariantArray* own, Variant& bound) {
 }
 
 ComPtr<IRasterFunction> copyFunction(IRasterFunction* function) {
-    const auto original = query<IFunctionTemplate>(function);
-    ComPtr<IUnknown> copy;
-    if (!original || query<IRasterFunctionVariable>(function)) return SUCCEEDED(CloneObject(function, &copy)) ? query<IRasterFunction>(copy) : nullptr;
     ComPtr<IRasterFunction> made, inner;
     ComPtr<IUnknown> arguments;
+    const auto original = query<IFunctionTemplate>(function);
+    if (!original || query<IRasterFunctionVariable>(function)) {
+        ComPtr<IUnknown> copy;
+        CloneObject(function, &copy);
+        return query<IRasterFunction>(copy);
+    }
     BString name, description;
-    if (FAILED(makeLike(function, made)) || !query<IFunctionTemplate>(made)) return {};
+    makeLike(function, made);
+    const auto copy = query<IFunctionTemplate>(made);
+    if (!copy) return {};
     function->get_Name(&name);
     function->get_Description(&description);
     made->put_Name(name);
@@ -216,8 +221,8 @@ ComPtr<IRasterFunction> copyFunction(IRasterFunction* function) {
     putPixelType(function, made.get());
     original->get_Function(&inner);
     original->get_Arguments(&arguments);
-    query<IFunctionTemplate>(made)->put_Function(inner.get());
-    query<IFunctionTemplate>(made)->put_Arguments(arguments.get());
+    copy->put_Function(inner.get());
+    copy->put_Arguments(arguments.get());
     return made;
 }
 

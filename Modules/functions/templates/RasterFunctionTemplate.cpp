@@ -24,7 +24,7 @@ public:
     // IRasterFunction: what the bound function says
     HRESULT Bind(IUnknown* given) override;
     HRESULT get_Valid(VARIANT_BOOL* valid) override { return valid ? *valid = bound ? VARIANT_TRUE : VARIANT_FALSE, S_OK : E_POINTER; }
-    HRESULT Update() override { return bound ? bound->Update() : S_OK; }
+    HRESULT Update() override { return bound ? Bind(m_arguments.get()) : S_OK; }
     HRESULT get_RasterInfo(IRasterInfo** info) override { return bound ? bound->get_RasterInfo(info) : BasicFunction::get_RasterInfo(info); }
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override { return bound ? bound->Read(topLeft, grid, block) : E_PENDING; }
 

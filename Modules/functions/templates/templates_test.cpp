@@ -10,19 +10,8 @@ namespace {
 
 constexpr HRESULT invalidTemplate = HRESULT(0x800481C8);
 
-ComPtr<IUnknown> variable(const wchar_t* name, const Variant& value = {}, bool isDataset = true) {
-    const auto made = create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
-    made->put_Name(BString(name));
-    made->put_Value(value);
-    made->put_IsDataset(isDataset ? VARIANT_TRUE : VARIANT_FALSE);
-    return query<IUnknown>(made);
-}
-
-ComPtr<IUnknown> valuesOf(std::initializer_list<std::pair<const wchar_t*, Variant>> values) {
-    ComPtr<IRasterFunctionArguments> arguments;
-    check(CreateFunctionArguments(values, &arguments));
-    return query<IUnknown>(arguments);
-}
+ComPtr<IUnknown> variable(const wchar_t* name, const Variant& value = {}, bool isDataset = true) { return query<IUnknown>(makeVariable(name, value, isDataset)); }
+ComPtr<IUnknown> valuesOf(NamedValues values) { return query<IUnknown>(makeArguments(values)); }
 
 ComPtr<IFunctionTemplate> makeTemplate(const ComPtr<IRasterFunction>& function, const ComPtr<IUnknown>& arguments) {
     const auto made = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
@@ -33,9 +22,7 @@ ComPtr<IFunctionTemplate> makeTemplate(const ComPtr<IRasterFunction>& function, 
 
 // Takes bands of whatever stands under "Raster".
 ComPtr<IFunctionTemplate> extract(std::initializer_list<int32_t> bands, const ComPtr<IUnknown>& raster) {
-    const auto list = create<ILongArray>(CLSID_LongArray);
-    for (const int32_t band : bands) list->Add(band);
-    return makeTemplate(create<IRasterFunction>(CLSID_ExtractBandFunction), valuesOf({{L"Raster", Variant(raster)}, {L"Bands", Variant(list)}}));
+    return makeTemplate(create<IRasterFunction>(CLSID_ExtractBandFunction), valuesOf({{L"Raster", Variant(raster)}, {L"Bands", longs(bands)}}));
 }
 
 std::string computed(const ComPtr<IRasterFunction>& function, IUnknown* given) {

@@ -18,15 +18,7 @@ private:
     HRESULT list(IUnknown* object) {
         if (const auto value = valueOf(query<IRasterFunctionVariable>(object).get())) return visit(value.get());
         if (wants(norvQueryNames)) addOwnList(object);
-        if (const auto dataset = query<IFunctionRasterDataset>(object)) {
-            ComPtr<IUnknown> arguments;
-            ComPtr<IRasterFunction> function;
-            dataset->get_Arguments(&arguments);
-            dataset->get_Function(&function);
-            visitIf(arguments);
-            visitIf(query<IFunctionTemplate>(function));
-            return S_OK;
-        }
+        if (visitComputed(query<IFunctionRasterDataset>(object)) || visitComputed(query<IFunctionRasterDatasetName>(object))) return S_OK;
         if (const auto functionTemplate = query<IFunctionTemplate>(object)) {
             ComPtr<IUnknown> arguments;
             ComPtr<IRasterFunction> function;
@@ -56,6 +48,17 @@ private:
             return S_OK;
         }
         return wants(norvQueryNames) && !addFileObject(object) ? addName(object) : S_OK;
+    }
+
+    template <class T> bool visitComputed(const ComPtr<T>& datasetOrName) {  // false for names that only tell a file
+        ComPtr<IUnknown> arguments;
+        ComPtr<IRasterFunction> function;
+        if (!datasetOrName) return false;
+        datasetOrName->get_Arguments(&arguments);
+        datasetOrName->get_Function(&function);
+        visitIf(arguments);
+        visitIf(query<IFunctionTemplate>(function));
+        return bool(function);
     }
 
     bool wants(int32_t flag) const { return flags & flag; }

@@ -111,7 +111,12 @@ private:
             }
         if (const auto own = query<ISelfRewritingPaths>(object); own && own->ReplacePaths(oldPaths, newPaths) == S_OK) ++count;
 
-        if (const auto dataset = query<IFunctionRasterDataset>(object)) return visitFunctionDataset(dataset.get(), count, replacement);
+        if (const auto dataset = query<IFunctionRasterDataset>(object)) return visitComputed(dataset.get(), count, replacement);
+        if (const auto name = query<IFunctionRasterDatasetName>(object)) {  // what stored arguments hold; without a function it tells a file
+            ComPtr<IRasterFunction> function;
+            name->get_Function(&function);
+            if (function) return visitComputed(name.get(), count, replacement);
+        }
         if (functionTemplate) {
             ComPtr<IUnknown> arguments, changed;
             functionTemplate->get_Arguments(&arguments);
@@ -180,7 +185,7 @@ private:
     static void give(IUnknown* object, IUnknown** out) { ComPtr<IUnknown>(object).copyTo(out); }
     static HRESULT answer(int32_t count) { return count > 0 ? S_OK : S_FALSE; }
 
-    HRESULT visitFunctionDataset(IFunctionRasterDataset* dataset, int32_t count, IUnknown** replacement) {
+    template <class DatasetOrName> HRESULT visitComputed(DatasetOrName* dataset, int32_t count, IUnknown** replacement) {
         ComPtr<IUnknown> arguments, changed;
         ComPtr<IRasterFunction> function;
         dataset->get_Arguments(&arguments);

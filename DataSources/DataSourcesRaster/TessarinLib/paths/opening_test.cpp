@@ -126,6 +126,24 @@ TEST(ReplacePaths, DatasetsThatAFunctionReads) {
     }
 }
 
+// Stored arguments hold function datasets as names.
+TEST(ReplacePaths, OfStoredChains) {
+    const TemporaryFolder folder;
+    std::filesystem::create_directories(folder / "old");
+    ComPtr<IFunctionRasterDataset> inner, outer;
+    ASSERT_EQ(CreateFunctionDataset(CLSID_IdentityFunction, makeFile(folder / "old/a.tif", {.columns = 2, .rows = 1}).get(), nullptr, &inner), S_OK);
+    ASSERT_EQ(CreateFunctionDataset(CLSID_IdentityFunction, inner.get(), nullptr, &outer), S_OK);
+    const auto moved = stored(outer);
+    inner.reset();
+    outer.reset();
+    std::filesystem::rename(folder / "old", folder / "new");
+    const auto found = texts({}), from = texts({text(folder / "old")}), to = texts({text(folder / "new")});
+    ASSERT_EQ(QueryDatasetPaths(moved.get(), found.get(), norvQueryNames), S_OK);
+    EXPECT_EQ(at(found.get(), 0), text(folder / "old/a.tif"));
+    ASSERT_EQ(RasterUtil::ReplaceDatasetPaths(moved.get(), nullptr, from.get(), to.get(), VARIANT_FALSE, VARIANT_FALSE), S_OK);
+    EXPECT_EQ(pixels(moved.get()), "0 1");
+}
+
 TEST(PathWalks, EndInObjectsThatContainThemselves) {
     const auto properties = createObject<IPropertySet>(CLSID_PropertySet);
     properties->SetProperty(L"Self"_bstr, Variant(properties));
