@@ -15,16 +15,19 @@ std::vector<int32_t> sourcePositions(int32_t count, double origin, double scale,
 }
 
 template <class T> void gatherPixels(const T* in, const std::vector<int32_t>& columns, T* out) {
+    const int32_t* positions = columns.data();  // outside of the loop: bytes that are written could be the vector's own
+    const size_t count = columns.size();
     size_t i = 0;
-    for (; i + 4 <= columns.size(); i += 4) {  // two positions a load: loads are what this loop waits for
-        uint64_t pairs[2];
-        std::memcpy(pairs, &columns[i], sizeof pairs);
-        out[i] = in[uint32_t(pairs[0])];
-        out[i + 1] = in[pairs[0] >> 32];
-        out[i + 2] = in[uint32_t(pairs[1])];
-        out[i + 3] = in[pairs[1] >> 32];
+    for (; i + 4 <= count; i += 4) {  // two positions a load: loads are what this loop waits for
+        uint64_t first, second;
+        std::memcpy(&first, positions + i, sizeof first);
+        std::memcpy(&second, positions + i + 2, sizeof second);
+        out[i] = in[uint32_t(first)];
+        out[i + 1] = in[first >> 32];
+        out[i + 2] = in[uint32_t(second)];
+        out[i + 3] = in[second >> 32];
     }
-    for (; i < columns.size(); ++i) out[i] = in[columns[i]];
+    for (; i < count; ++i) out[i] = in[positions[i]];
 }
 
 void gatherBits(const uint8_t* source, size_t sourceStart, uint8_t* target, size_t targetStart, const std::vector<int32_t>& columns, std::vector<uint8_t>& flags) {
