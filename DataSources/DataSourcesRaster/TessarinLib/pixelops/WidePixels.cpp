@@ -13,11 +13,13 @@ bool WidePixels::isUsed = true;
 
 namespace {
 
-const bool available = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl");
+const bool available = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512dq")
+                       && __builtin_cpu_supports("avx512vl");
 
 template <class T> inline constexpr size_t lanes = 64 / sizeof(T);
 template <class T> using Vector [[gnu::vector_size(64)]] = T;
-template <class T> using Bits = std::conditional_t<sizeof(T) == 1, uint64_t, std::conditional_t<sizeof(T) == 2, uint32_t, std::conditional_t<sizeof(T) == 4, uint16_t, uint8_t>>>;
+template <class T> using Bits = std::conditional_t<sizeof(T) == 1, uint64_t, std::conditional_t<sizeof(T) == 2, uint32_t,
+                                std::conditional_t<sizeof(T) == 4, uint16_t, uint8_t>>>;
 
 template <class T> WIDE_INLINE Vector<T> repeat(T value) {
     Vector<T> vector;
@@ -85,8 +87,12 @@ template <class T> WIDE size_t markAll(uint8_t* mask, const T* pixels, size_t co
 
 }
 
-template <class T> size_t WidePixels::mask(uint8_t* mask, T* pixels, size_t count, T noData, T other) { return available && isUsed ? maskAll(mask, pixels, count, noData, other) : 0; }
-template <class T> size_t WidePixels::mark(uint8_t* mask, const T* pixels, size_t count, T value, bool isEqual) { return available && isUsed ? markAll(mask, pixels, count, value, isEqual) : 0; }
+template <class T> size_t WidePixels::mask(uint8_t* mask, T* pixels, size_t count, T noData, T other) {
+    return available && isUsed ? maskAll(mask, pixels, count, noData, other) : 0;
+}
+template <class T> size_t WidePixels::mark(uint8_t* mask, const T* pixels, size_t count, T value, bool isEqual) {
+    return available && isUsed ? markAll(mask, pixels, count, value, isEqual) : 0;
+}
 
 #else
 
