@@ -160,6 +160,9 @@ TEST(RasterFunctionTemplate, RefusesToBeAPartOfItself) {
 }
 
 TEST(RasterFunctionTemplate, RefusesToMultiplyWithoutEnd) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "a thousand datasets on top of each other: too many for the sanitizer's memory";
+#endif
     auto one = query<IRasterFunction>(extract({0}, variable(L"Raster")));
     for (int i = 0; i < 40; ++i)  // each applies the last one twice
         one = query<IRasterFunction>(makeTemplate(one, valuesOf({{L"Raster", Variant(one)}})));
