@@ -117,45 +117,6 @@ HRESULT StoredRasterBand::InitializeColormap() {
 HRESULT StoredRasterBand::Commit() { return dataset.CommitBands(); }
 HRESULT StoredRasterBand::Flush() { return dataset.RefreshRasterBlocks(); }
 
-HRESULT StoredRasterBand::get_FullName(IName** fullName) {
-    if (!fullName) return E_POINTER;
-    *fullName = nullptr;
-    return S_OK;
-}
-
-HRESULT StoredRasterBand::get_Category(BSTR* category) {
-    if (!category) return E_POINTER;
-    *category = String(L"Raster Band").ToBSTR();
-    return S_OK;
-}
-
-HRESULT StoredRasterBand::CanCopy(VARIANT_BOOL* can) {
-    if (!can) return E_POINTER;
-    *can = VARIANT_TRUE;
-    return S_OK;
-}
-
-HRESULT StoredRasterBand::Copy(BSTR copyName, IWorkspace* workspace, IDataset** copy) {
-    if (!copy) return E_POINTER;
-    *copy = nullptr;
-    ComPtr<IRaster> raster;
-    RETURN_IF_FAILED(CreateDefaultRaster(&raster));
-    BString format;
-    get_Format(&format);
-    const auto saving = query<ISaveAs>(raster);
-    return saving ? saving->SaveAs(copyName, workspace, format, copy) : E_UNEXPECTED;
-}
-
-HRESULT StoredRasterBand::CanDelete(VARIANT_BOOL* can) {
-    if (!can) return E_POINTER;
-    *can = VARIANT_FALSE;
-    return S_OK;
-}
-
-HRESULT StoredRasterBand::Delete() { return E_NOTIMPL; }
-HRESULT StoredRasterBand::CanRename(VARIANT_BOOL* can) { return CanDelete(can); }
-HRESULT StoredRasterBand::Rename(BSTR) { return E_NOTIMPL; }
-
 HRESULT StoredRasterBand::HasTable(VARIANT_BOOL* has) {
     if (!has) return E_POINTER;
     *has = dataset.HasAttributeTable() ? VARIANT_TRUE : VARIANT_FALSE;
@@ -167,9 +128,3 @@ HRESULT StoredRasterBand::get_AttributeTable(ITable** table) {
     *table = nullptr;
     return dataset.HasAttributeTable() ? dataset.GetVAT(table) : S_OK;
 }
-
-HRESULT StoredRasterBand::get_Format(BSTR* format) { return dataset.get_Format(format); }
-HRESULT StoredRasterBand::get_SensorType(BSTR* type) { return dataset.get_SensorType(type); }
-HRESULT StoredRasterBand::get_CompressionType(BSTR* type) { return dataset.get_CompressionType(type); }
-HRESULT StoredRasterBand::OpenFromFile(BSTR) { return E_FAIL; }
-HRESULT StoredRasterBand::get_CompleteName(BSTR* completeName) { return dataset.get_CompleteName(completeName); }

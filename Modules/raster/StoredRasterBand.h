@@ -1,6 +1,6 @@
 #pragma once
+#include "Modules/raster/DatasetBand.h"
 #include "raster/raster.h"
-#include "raster/BasicRasterBand.h"
 
 class StoredRasterDataset;
 
@@ -12,7 +12,7 @@ struct BandDescription {
 };
 
 // One band of a stored dataset. Pixels and whatever else the dataset stores go through the dataset.
-class StoredRasterBand final : public ComObject<StoredRasterBand, BasicRasterBand, IRasterBandEdit> {
+class StoredRasterBand final : public ComObject<StoredRasterBand, DatasetBand> {
 public:
     StoredRasterBand(StoredRasterDataset& dataset, int32_t index, const BandDescription& description);
 
@@ -23,6 +23,7 @@ public:
     Variant StoredNoData() const;
     bool IsThematic();
     void Place(int32_t columns, int32_t rows, IGeodataXform* xform, IEnvelope* mapExtent, IEnvelope* imageExtent);
+    using DatasetBand::Rename;
     void Rename(const String& newName);
     void DropStatistics();  // the pixels changed
     enum Change : uint32_t { StatisticsChange = 1, HistogramChange = 2, ColormapChange = 4, RepresentationChange = 8, NoDataChange = 16, NameChange = 32 };
@@ -47,24 +48,9 @@ public:
     HRESULT Commit() override;  // the pending edits of all bands of the dataset
     HRESULT Flush() override;
 
-    // IDataset
-    HRESULT get_FullName(IName** fullName) override;
-    HRESULT get_Category(BSTR* category) override;
-    HRESULT CanCopy(VARIANT_BOOL* can) override;
-    HRESULT Copy(BSTR copyName, IWorkspace* workspace, IDataset** copy) override;
-    HRESULT CanDelete(VARIANT_BOOL* can) override;
-    HRESULT Delete() override;
-    HRESULT CanRename(VARIANT_BOOL* can) override;
-    HRESULT Rename(BSTR newName) override;
-
-    // IRasterBand, IRasterDataset
+    // IRasterBand
     HRESULT HasTable(VARIANT_BOOL* has) override;
     HRESULT get_AttributeTable(ITable** table) override;
-    HRESULT get_Format(BSTR* format) override;
-    HRESULT get_SensorType(BSTR* type) override;
-    HRESULT get_CompressionType(BSTR* type) override;
-    HRESULT OpenFromFile(BSTR source) override;
-    HRESULT get_CompleteName(BSTR* completeName) override;
 
 private:
     HRESULT changed(Change change, HRESULT result);

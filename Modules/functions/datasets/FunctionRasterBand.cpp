@@ -79,26 +79,11 @@ HRESULT FunctionRasterBand::CreateDefaultRaster(IRaster** raster) {
     return dataset.PrepareRaster(*raster);
 }
 
-// IDataset
-
-HRESULT FunctionRasterBand::get_FullName(IName** fullName) { return answer(nullptr, fullName); }
-HRESULT FunctionRasterBand::get_Category(BSTR* category) { return answer(L"Raster Band", category); }
-HRESULT FunctionRasterBand::CanCopy(VARIANT_BOOL* can) { return answer(VARIANT_TRUE, can); }
+// The dataset's part
 
 HRESULT FunctionRasterBand::Copy(BSTR copyName, IWorkspace* workspace, IDataset** copy) {
-    RETURN_IF_FAILED(answer(nullptr, copy));
-    ComPtr<IRaster> raster;
-    RETURN_IF_FAILED(CreateDefaultRaster(&raster));
-    const auto saving = query<ISaveAs>(raster);
-    return saving ? saving->SaveAs(copyName, workspace, FunctionRasterDataset::copyFormat, copy) : E_NOINTERFACE;
+    return copyAs(FunctionRasterDataset::copyFormat, copyName, workspace, copy);
 }
-
-HRESULT FunctionRasterBand::CanDelete(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
-HRESULT FunctionRasterBand::Delete() { return E_NOTIMPL; }
-HRESULT FunctionRasterBand::CanRename(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
-HRESULT FunctionRasterBand::Rename(BSTR) { return E_NOTIMPL; }
-
-// IRasterBand, IRasterDataset
 
 HRESULT FunctionRasterBand::HasTable(VARIANT_BOOL* has) {
     ComPtr<ITable> table;
@@ -107,8 +92,3 @@ HRESULT FunctionRasterBand::HasTable(VARIANT_BOOL* has) {
 }
 
 HRESULT FunctionRasterBand::get_AttributeTable(ITable** table) { return dataset.GetVAT(table); }
-HRESULT FunctionRasterBand::get_Format(BSTR* format) { return dataset.get_Format(format); }
-HRESULT FunctionRasterBand::get_SensorType(BSTR* type) { return dataset.get_SensorType(type); }
-HRESULT FunctionRasterBand::get_CompressionType(BSTR* type) { return dataset.get_CompressionType(type); }
-HRESULT FunctionRasterBand::OpenFromFile(BSTR) { return E_FAIL; }
-HRESULT FunctionRasterBand::get_CompleteName(BSTR* completeName) { return dataset.get_CompleteName(completeName); }

@@ -1,11 +1,11 @@
 #pragma once
+#include "Modules/raster/DatasetBand.h"
 #include "raster/raster.h"
-#include "raster/BasicRasterBand.h"
 
 class FunctionRasterDataset;
 
 // One band of what a function computes. It stays the same object when the function is bound again, since rasters hold it.
-class FunctionRasterBand final : public ComObject<FunctionRasterBand, BasicRasterBand, IRasterBandEdit> {
+class FunctionRasterBand final : public ComObject<FunctionRasterBand, DatasetBand> {
 public:
     FunctionRasterBand(FunctionRasterDataset& dataset, int32_t index);
 
@@ -36,24 +36,10 @@ public:
     HRESULT ReadBlockBasic(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) override;
     HRESULT CreateDefaultRaster(IRaster** raster) override;
 
-    // IDataset
-    HRESULT get_FullName(IName** fullName) override;
-    HRESULT get_Category(BSTR* category) override;
-    HRESULT CanCopy(VARIANT_BOOL* can) override;
+    // IDataset, IRasterBand
     HRESULT Copy(BSTR copyName, IWorkspace* workspace, IDataset** copy) override;
-    HRESULT CanDelete(VARIANT_BOOL* can) override;
-    HRESULT Delete() override;
-    HRESULT CanRename(VARIANT_BOOL* can) override;
-    HRESULT Rename(BSTR newName) override;
-
-    // IRasterBand, IRasterDataset
     HRESULT HasTable(VARIANT_BOOL* has) override;
     HRESULT get_AttributeTable(ITable** table) override;
-    HRESULT get_Format(BSTR* format) override;
-    HRESULT get_SensorType(BSTR* type) override;
-    HRESULT get_CompressionType(BSTR* type) override;
-    HRESULT OpenFromFile(BSTR source) override;
-    HRESULT get_CompleteName(BSTR* completeName) override;
 
 private:
     template <class T> HRESULT follow(uint32_t part, ComPtr<T>& member, const ComPtr<T>& described);

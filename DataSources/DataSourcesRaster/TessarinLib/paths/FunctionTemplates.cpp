@@ -4,6 +4,7 @@
 #include "raster/FilteredRaster.h"
 #include "util/Create.h"
 #include "util/Helpers.h"
+#include "util/OngoingCall.h"
 
 namespace {
 
@@ -98,25 +99,6 @@ void createByName(const String& name, ComPtr<IRasterFunction>& function, ComPtr<
     if (arguments) arguments->PutValue(L"Type"_bstr, Variant(static_cast<const wchar_t*>(argumentsType)));
 }
 
-// Sets and arrays may hold themselves.
-class Conversion {
-public:
-    explicit Conversion(IUnknown* object) : object(object) {}
-    ~Conversion() { innermost = outer; }
-    Conversion(const Conversion&) = delete;
-    Conversion& operator=(const Conversion&) = delete;
-    bool isInsideItself() const {
-        const Conversion* level = outer;
-        while (level && level->object != object) level = level->outer;
-        return level;
-    }
-
-private:
-    static inline thread_local const Conversion* innermost = nullptr;
-    const Conversion* const outer = std::exchange(innermost, this);
-    IUnknown* const object;
-};
-
 HRESULT convertProperties(IPropertySet* properties, int16_t forXml, IUnknown** converted) {
     const auto result = createObject<IPropertySet>(CLSID_PropertySet);
     Variant names, values;
@@ -196,8 +178,8 @@ HRESULT ConvertFunctionArgument(IUnknown* value, int16_t forXml, IUnknown** conv
     if (!converted) return E_POINTER;
     *converted = nullptr;
     if (!value) return E_INVALIDARG;
-    const Conversion conversion(value);
-    if (conversion.isInsideItself()) return ComPtr<IUnknown>(value).copyTo(converted);
+    const OngoingCall<IUnknown*> conversion(value);
+    if (conversion.isRepeated()) return ComPtr<IUnknown>(value).copyTo(converted);
     if (const auto properties = query<IPropertySet>(value))
         return query<IFunctionProperties>(value) ? convertProperties(properties.get(), forXml, converted) : ComPtr<IUnknown>(value).copyTo(converted);
     if (const auto array = query<IArray>(value)) return query<IPersistableArray>(value) ? ComPtr<IUnknown>(value).copyTo(converted) : convertArray(array.get(), forXml, converted);

@@ -2,6 +2,7 @@
 #include <set>
 #include "frame/Conversions.h"
 #include "util/Create.h"
+#include "util/OngoingCall.h"
 #include "util/RasterDB.h"
 
 namespace {
@@ -30,18 +31,14 @@ bool has(HRESULT found, const Variant& value) { return found == S_OK && !value.I
 // Who answers for a function: itself, its arguments, or else its inputs in their order.
 class Holders {
 public:
-    Holders(IRasterFunction* function, IUnknown* arguments) : function(function), arguments(arguments) {
-        for (const Holders* level = outer; level; level = level->outer)  // functions may be among their own inputs: asked once, they say nothing
-            if (level->function == function && level->arguments == arguments) return;
+    Holders(IRasterFunction* function, IUnknown* arguments) : question({function, arguments}) {
+        if (question.isRepeated()) return;  // functions may be among their own inputs: asked once, they say nothing
         direct = query<IRasterKeyProperties>(function);
         if (!direct) direct = query<IRasterKeyProperties>(arguments);
         if (direct) return;
         list = query<IVariantArray>(arguments);
         if (const auto set = query<IRasterFunctionArguments>(arguments); set && !list) set->get_Values(&list);
     }
-    ~Holders() { innermost = outer; }
-    Holders(const Holders&) = delete;
-    Holders& operator=(const Holders&) = delete;
 
     template <class Visit> bool eachInput(bool firstOfList, Visit&& visit) const {  // until the visitor answers true
         int32_t count = 0;
@@ -64,10 +61,7 @@ public:
     ComPtr<IRasterKeyProperties> direct;
 
 private:
-    static inline thread_local const Holders* innermost = nullptr;  // of the questions that are under way
-    const Holders* const outer = std::exchange(innermost, this);
-    IRasterFunction* const function;
-    IUnknown* const arguments;
+    const OngoingCall<std::pair<IRasterFunction*, IUnknown*>> question;
     ComPtr<IVariantArray> list;
 };
 

@@ -3,25 +3,15 @@
 #include "paths/FunctionTemplates.h"
 #include "raster/Answers.h"
 #include "util/Create.h"
-#include "util/RasterKeyPropertiesHelper.h"
 
 namespace {
 
 // Every value of a set that keeps extra properties, with the name under which they are stored.
 template <class Visit> HRESULT eachWithProperties(IPropertySet* set, Visit&& visit) {
-    ComPtr<IStringArray> names;
-    ComPtr<IVariantArray> values;
-    int32_t count = 0;
-    RETURN_IF_FAILED(RasterKeyPropertiesHelper::GetAllProperties(set, &names, &values));
-    RETURN_IF_FAILED(values->get_Count(&count));
-    for (int32_t i = 0; i < count; ++i) {
-        BString name;
-        Variant value;
-        RETURN_IF_FAILED(names->get_Element(i, &name));
-        RETURN_IF_FAILED(values->get_Element(i, &value));
-        if (const auto extras = query<IValueProperties>(value.Object())) RETURN_IF_FAILED(visit(extras.get(), BString(L"__" + String(name))));
-    }
-    return S_OK;
+    return EachNamedValue(set, [&](BSTR name, const Variant& value) {
+        const auto extras = query<IValueProperties>(value.Object());
+        return extras ? visit(extras.get(), BString(L"__" + String(name))) : S_OK;
+    });
 }
 
 // The set to write: a new one, so that the extra properties stay out of the live one.
@@ -109,22 +99,12 @@ HRESULT BasicFunctionArguments::SerializeJSONObject(IPropertySet*, IJSONObjectEx
 
 HRESULT BasicFunctionArguments::SerializeJSONObject(IJSONObjectEx* json, IPropertySet* nameMap) {
     if (!json) return E_INVALIDARG;
-    ComPtr<IStringArray> names;
-    ComPtr<IVariantArray> values;
-    int32_t count = 0;
-    RETURN_IF_FAILED(RasterKeyPropertiesHelper::GetAllProperties(m_properties.get(), &names, &values));
-    RETURN_IF_FAILED(values->get_Count(&count));
-    for (int32_t i = 0; i < count; ++i) {
-        BString name;
-        Variant value;
-        RETURN_IF_FAILED(names->get_Element(i, &name));
-        RETURN_IF_FAILED(values->get_Element(i, &value));
+    return EachNamedValue(m_properties.get(), [&](const BString& name, const Variant& value) -> HRESULT {
         const BString key = mappedKey(nameMap, name);
-        if (value.IsEmpty() || key.IsNull()) continue;
-        if (value.vt == VT_UNKNOWN) RETURN_IF_FAILED(Converter() ? Converter()->WriteObject(json, key, value.punkVal) : E_FAIL);
-        else RETURN_IF_FAILED(value.IsText() ? putText(json, key, value.bstrVal) : json->PutValue(key, value));
-    }
-    return S_OK;
+        if (value.IsEmpty() || key.IsNull()) return S_OK;
+        if (value.vt == VT_UNKNOWN) return Converter() ? Converter()->WriteObject(json, key, value.punkVal) : E_FAIL;
+        return value.IsText() ? putText(json, key, value.bstrVal) : json->PutValue(key, value);
+    });
 }
 
 HRESULT BasicFunctionArguments::DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) {

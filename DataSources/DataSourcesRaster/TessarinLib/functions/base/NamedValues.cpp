@@ -2,7 +2,6 @@
 #include "frame/xmlNames.h"
 #include "paths/FunctionTemplates.h"
 #include "util/Create.h"
-#include "util/RasterKeyPropertiesHelper.h"
 
 namespace {
 
@@ -72,18 +71,8 @@ HRESULT ReadNamedValues(IXMLSerializeData* data, IPropertySet* set) {
     if (!data || !set) return E_INVALIDARG;
     ComPtr<IStringArray> names;
     ComPtr<IVariantArray> values;
-    int32_t nameCount = 0, valueCount = 0;
     RETURN_IF_FAILED(readList(data, c_bstr_xml_element_Names, c_bstr_xml_type_ArrayOfString, names));
     RETURN_IF_FAILED(readList(data, c_bstr_xml_element_Values, c_bstr_xml_type_ArrayOfVariant, values));
     if (!names || !values) return S_OK;
-    RETURN_IF_FAILED(names->get_Count(&nameCount));
-    RETURN_IF_FAILED(values->get_Count(&valueCount));
-    for (int32_t i = 0; i < std::min(nameCount, valueCount); ++i) {
-        BString name;
-        Variant value;
-        RETURN_IF_FAILED(names->get_Element(i, &name));
-        RETURN_IF_FAILED(values->get_Element(i, &value));
-        RETURN_IF_FAILED(set->SetProperty(name, value));
-    }
-    return S_OK;
+    return EachNamedValue(names.get(), values.get(), [&](BSTR name, const Variant& value) { return set->SetProperty(name, value); });
 }

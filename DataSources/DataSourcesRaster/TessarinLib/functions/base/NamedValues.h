@@ -1,6 +1,26 @@
 // How sets of named values are stored: as a record, and in XML documents as an element "Names" and an element "Values" in the same order.
 #pragma once
-#include "platform.h"
+#include "util/RasterKeyPropertiesHelper.h"
+
+template <class Visit> HRESULT EachNamedValue(IStringArray* names, IVariantArray* values, Visit&& visit) {  // up to the end of the shorter list
+    int32_t nameCount = 0, valueCount = 0;
+    RETURN_IF_FAILED(names->get_Count(&nameCount));
+    RETURN_IF_FAILED(values->get_Count(&valueCount));
+    for (int32_t i = 0; i < std::min(nameCount, valueCount); ++i) {
+        BString name;
+        Variant value;
+        RETURN_IF_FAILED(names->get_Element(i, &name));
+        RETURN_IF_FAILED(values->get_Element(i, &value));
+        RETURN_IF_FAILED(visit(name, value));
+    }
+    return S_OK;
+}
+template <class Visit> HRESULT EachNamedValue(IPropertySet* set, Visit&& visit) {
+    ComPtr<IStringArray> names;
+    ComPtr<IVariantArray> values;
+    RETURN_IF_FAILED(RasterKeyPropertiesHelper::GetAllProperties(set, &names, &values));
+    return EachNamedValue(names.get(), values.get(), visit);
+}
 
 HRESULT SaveNamedValues(IUnknown* storable, IStream* stream, BOOL clearDirty);  // a set in the form that ConvertFunctionArgument gives it
 HRESULT LoadNamedValues(IStream* stream, ComPtr<IPropertySet>& set);  // stays as it was when that fails

@@ -1,0 +1,30 @@
+#include "Modules/raster/DatasetBand.h"
+#include "raster/Answers.h"
+
+HRESULT DatasetBand::get_FullName(IName** fullName) { return answer(nullptr, fullName); }
+HRESULT DatasetBand::get_Category(BSTR* category) { return answer(L"Raster Band", category); }
+HRESULT DatasetBand::CanCopy(VARIANT_BOOL* can) { return answer(VARIANT_TRUE, can); }
+HRESULT DatasetBand::CanDelete(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
+HRESULT DatasetBand::Delete() { return E_NOTIMPL; }
+HRESULT DatasetBand::CanRename(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
+HRESULT DatasetBand::Rename(BSTR) { return E_NOTIMPL; }
+
+HRESULT DatasetBand::Copy(BSTR copyName, IWorkspace* workspace, IDataset** copy) {
+    BString format;
+    get_Format(&format);
+    return copyAs(format, copyName, workspace, copy);
+}
+
+HRESULT DatasetBand::copyAs(BSTR format, BSTR copyName, IWorkspace* workspace, IDataset** copy) {
+    RETURN_IF_FAILED(answer(nullptr, copy));
+    ComPtr<IRaster> raster;
+    RETURN_IF_FAILED(CreateDefaultRaster(&raster));
+    const auto saving = query<ISaveAs>(raster);
+    return saving ? saving->SaveAs(copyName, workspace, format, copy) : E_UNEXPECTED;
+}
+
+HRESULT DatasetBand::get_Format(BSTR* format) { return rasterDataset->get_Format(format); }
+HRESULT DatasetBand::get_SensorType(BSTR* type) { return rasterDataset->get_SensorType(type); }
+HRESULT DatasetBand::get_CompressionType(BSTR* type) { return rasterDataset->get_CompressionType(type); }
+HRESULT DatasetBand::OpenFromFile(BSTR) { return E_FAIL; }
+HRESULT DatasetBand::get_CompleteName(BSTR* completeName) { return rasterDataset->get_CompleteName(completeName); }

@@ -1,0 +1,26 @@
+#pragma once
+#include "raster/BasicRasterBand.h"
+
+// A band as a part of its dataset, which answers for its format and name. By itself it is copied, but neither deleted nor renamed.
+class DatasetBand : public Implements<BasicRasterBand, IRasterBandEdit> {
+public:
+    // IDataset
+    HRESULT get_FullName(IName** fullName) override;  // none
+    HRESULT get_Category(BSTR* category) override;
+    HRESULT CanCopy(VARIANT_BOOL* can) override;
+    HRESULT Copy(BSTR copyName, IWorkspace* workspace, IDataset** copy) override;  // in the dataset's format
+    HRESULT CanDelete(VARIANT_BOOL* can) override;
+    HRESULT Delete() override;
+    HRESULT CanRename(VARIANT_BOOL* can) override;
+    HRESULT Rename(BSTR newName) override;
+
+    // IRasterDataset
+    HRESULT get_Format(BSTR* format) override;
+    HRESULT get_SensorType(BSTR* type) override;
+    HRESULT get_CompressionType(BSTR* type) override;
+    HRESULT OpenFromFile(BSTR source) override;
+    HRESULT get_CompleteName(BSTR* completeName) override;
+
+protected:
+    HRESULT copyAs(BSTR format, BSTR copyName, IWorkspace* workspace, IDataset** copy);
+};
