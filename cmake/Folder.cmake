@@ -20,7 +20,7 @@ function(tessarin_layer name)
   add_library(${lower}_headers OBJECT ${start})
   target_link_libraries(${lower}_headers PRIVATE ${lower}_settings)
   target_precompile_headers(${lower}_headers PRIVATE ${PROJECT_SOURCE_DIR}/Platform/platform.h)
-  set_target_properties(${lower}_headers PROPERTIES CXX_COMPILER_LAUNCHER "")  # a cache could hand out the headers of another checkout
+  set_target_properties(${lower}_headers PROPERTIES CXX_COMPILER_LAUNCHER ${PROJECT_SOURCE_DIR}/cmake/precompile.sh)
 
   add_library(${name} SHARED ${start})
   add_library(Tessarin::${name} ALIAS ${name})

@@ -3,13 +3,24 @@ include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
 
 foreach(layer Platform Library)
-  target_include_directories(${layer} INTERFACE $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}/tessarin>)
+  target_include_directories(${layer} INTERFACE
+    $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}> $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}/tessarin>)
 endforeach()
 target_compile_features(Platform INTERFACE cxx_std_20)
 install(TARGETS Platform Library Modules EXPORT Tessarin LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
 foreach(folder Platform DataSources/DataSourcesRaster/TessarinLib)
   install(DIRECTORY ${folder}/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/tessarin FILES_MATCHING PATTERN *.h)
 endforeach()
+# A program's own folders are searched first, and one may hold a frame/api.h: installed headers name each other below tessarin/.
+install(CODE "set(headers \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_INCLUDEDIR}/tessarin\")")
+install(CODE [[
+  file(GLOB_RECURSE files "${headers}/*.h")
+  foreach(file ${files})
+    file(READ ${file} text)
+    string(REGEX REPLACE "#include \"(tessarin/)?" "#include \"tessarin/" text "${text}")
+    file(WRITE ${file} "${text}")
+  endforeach()
+]])
 
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/Tessarin)
 install(EXPORT Tessarin NAMESPACE Tessarin:: DESTINATION ${package})

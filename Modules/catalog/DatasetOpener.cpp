@@ -2,6 +2,8 @@
 #include "paths/paths.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using tables::guarded;
@@ -179,5 +181,7 @@ private:
     }
 };
 const RegisterClass<DatasetOpener> registration{CLSID_DatasetOpener, L"DatasetOpener"};
+
+}
 
 }

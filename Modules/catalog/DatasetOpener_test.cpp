@@ -3,6 +3,8 @@
 #include "Modules/testing/testing.h"
 #include "util/util.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct DatasetOpener : testing::Test {
@@ -52,6 +54,8 @@ TEST_F(DatasetOpener, NamesLeadBack) {
     BString location;
     EXPECT_EQ(opener->get_Location(Variant(testing_support::makeDataset()), &location), S_FALSE);
     EXPECT_TRUE(location.IsNull());
+}
+
 }
 
 }

@@ -6,6 +6,8 @@
 #include "Modules/raster/GdalFormats.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 HRESULT copyText(const String& text, BSTR* target) {
@@ -230,5 +232,7 @@ private:
 };
 
 const RegisterClass<FormatCatalogue> registration{CLSID_RasterFormatCatalogue, L"RasterFormatCatalogue"};
+
+}
 
 }

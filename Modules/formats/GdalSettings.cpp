@@ -5,6 +5,8 @@
 #include "frame/GDALMessageDispatcher.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // What GDAL reports reaches everybody who listens to the library; its debug texts nobody.
@@ -83,5 +85,7 @@ const RegisterClass<GdalConfiguration> configuration{CLSID_GdalConfiguration, L"
 const RegisterClass<GdalConfigurationScope> scope{CLSID_GdalConfigurationScope, L"GdalConfigurationScope"};
 const RegisterClass<GdalIdentification> identification{CLSID_GdalIdentification, L"GdalIdentification"};
 const RegisterClass<NetCDFChecker> checker{CLSID_NetCDFChecker, L"NetCDFChecker"};
+
+}
 
 }

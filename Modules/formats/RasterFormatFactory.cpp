@@ -7,6 +7,8 @@
 #include "objects/property/ValueObject.h"
 #include "pixelops/saving.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using DatasetHandle = std::unique_ptr<void, decltype(&GDALClose)>;
@@ -221,5 +223,7 @@ public:
 };
 
 const RegisterClass<RasterFormatFactory> registration{CLSID_RasterFormatFactory, L"RasterFormatFactory"};
+
+}
 
 }

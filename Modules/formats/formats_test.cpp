@@ -6,6 +6,8 @@
 #include "Modules/testing/testing.h"
 #include "frame/GDALMessageDispatcher.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -114,6 +116,8 @@ TEST(GdalIdentification, TellsDrivers) {
     GDALClose(GDALCreateCopy(GDALGetDriverByName("netCDF"), (folder / "a.nc").c_str(), source, FALSE, nullptr, nullptr, nullptr));
     GDALClose(source);
     EXPECT_EQ(create<INetCDFChecker>(CLSID_NetCDFChecker)->Check(text(folder / "a.nc")), S_OK);
+}
+
 }
 
 }

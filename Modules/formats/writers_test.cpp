@@ -3,6 +3,8 @@
 #include <gdal.h>
 #include "Modules/testing/testing.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -80,6 +82,8 @@ TEST(RasterFormatWriter, CopiesIntoACloudOptimisedFileWithAllThatIsOurs) {
     EXPECT_EQ(query<IRasterKeyProperties>(copy)->GetProperty(L"Unit"_bstr, unit.Out()), S_OK);
     EXPECT_EQ(unit, Variant(L"Amplitude"));
     for (const auto& entry : std::filesystem::directory_iterator(folder.path())) EXPECT_TRUE(entry.path().filename().string().starts_with("copy.tif") || entry.path().filename().string().starts_with("source.tif")) << entry.path();
+}
+
 }
 
 }

@@ -5,6 +5,8 @@
 #include "pixelops/pixelops.h"
 #include "raster/raster.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // Everything that an object says of itself. Nothing is computed, and its own raster information is never asked: it is made here.
@@ -231,5 +233,7 @@ HRESULT RasterFunctionHelper::Read(IPnt* topLeft, IUnknown*, IRaster* grid, IPix
 }
 
 const RegisterClass<RasterFunctionHelper> registration{CLSID_RasterFunctionHelper, L"RasterFunctionHelper"};
+
+}
 
 }

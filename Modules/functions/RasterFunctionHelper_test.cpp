@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 TEST(RasterInfoBuilder, DescribesDatasetsBandsAndRasters) {
@@ -54,4 +56,6 @@ TEST(RasterFunctionHelper, ReadsItsInputOnAnyGrid) {
     ASSERT_EQ(helper->Read(makePnt(0, 0).get(), nullptr, grid.get(), block.get()), S_OK);
     EXPECT_EQ(pixelsOfBlock(block.get()), "2 3 . / 12 13 .");
     EXPECT_EQ(pixels(input.get(), 0, 0, 1, 1), "0 | 100");  // the input keeps its own grid
+}
+
 }

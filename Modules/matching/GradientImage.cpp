@@ -1,6 +1,8 @@
 #include "Modules/matching/GradientImage.h"
 #include <opencv2/imgproc.hpp>
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int half = 16;  // of a patch, beside its middle
@@ -89,4 +91,6 @@ std::optional<cv::Point2f> GradientImage::Find(cv::Point2f point, const Gradient
     const auto score = [&](int x, int y) { return scores.at<float>(place.y + y, place.x + x); };
     const cv::Point shift = window.tl() + place - patch.tl();
     return point + cv::Point2f(float(shift.x) + top(score(-1, 0), score(0, 0), score(1, 0)), float(shift.y) + top(score(0, -1), score(0, 0), score(0, 1)));
+}
+
 }

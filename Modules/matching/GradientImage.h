@@ -4,6 +4,8 @@
 #include <opencv2/core.hpp>
 #include "platform.h"
 
+inline namespace tessarin {
+
 // The edges of a raster's first band, without their direction: they look alike in bands that show the same ground in other brightness.
 class GradientImage {
 public:
@@ -18,3 +20,5 @@ public:
 private:
     cv::Mat edges, valid;
 };
+
+}

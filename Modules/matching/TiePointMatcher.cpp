@@ -3,6 +3,8 @@
 #include "Modules/matching/GradientImage.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct Pairs { std::vector<cv::Point2f> band, reference; };  // column and row; whole numbers are the middles of pixels
@@ -150,5 +152,7 @@ private:
 };
 
 const RegisterClass<TiePointMatcher> registration{CLSID_TiePointMatcher, L"TiePointMatcher"};
+
+}
 
 }

@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -121,6 +123,8 @@ TEST(TiePointMatcher, TakesOutliersOutOfBothLists) {
     }
     band->RemovePoints(0, 1);
     EXPECT_EQ(makeMatcher()->Filter(band.get(), reference.get(), 1, 0.5), E_INVALIDARG);
+}
+
 }
 
 }

@@ -2,6 +2,8 @@
 #include "Modules/multidimensional/selections.h"
 #include "paths/MultidimensionalDefinitions.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr HRESULT nothingShared = HRESULT(0x80048048);   // "No common dimension or no matching variable."
@@ -118,4 +120,6 @@ HRESULT DimensionalDefinition::Deserialize(IXMLSerializeData* data) {
         *this = std::move(read);
         return S_OK;
     });
+}
+
 }

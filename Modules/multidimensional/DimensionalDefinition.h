@@ -2,6 +2,8 @@
 #include "objects/property/ValueObject.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // A selection along one dimension.
 class DimensionalDefinition final : public PersistentObject<DimensionalDefinition, IDimensionalDefinition, IDimensionalIntersection, IXMLSerialize> {
 public:
@@ -34,3 +36,5 @@ private:
     ComPtr<IDoubleArray> minimum, maximum;
     ComPtr<IPropertySet> properties;
 };
+
+}

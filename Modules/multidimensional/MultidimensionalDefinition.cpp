@@ -1,6 +1,8 @@
 #include "Modules/multidimensional/selections.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class MultidimensionalDefinition final : public PersistentObject<MultidimensionalDefinition, IMultidimensionalDefinition, IMultidimensionalSlice, ISingleRasterDefinition> {
@@ -91,5 +93,7 @@ private:
 };
 
 const RegisterClass<MultidimensionalDefinition> registration{CLSID_MultidimensionalDefinition, L"MultidimensionalDefinition"};
+
+}
 
 }

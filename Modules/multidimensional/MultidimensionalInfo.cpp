@@ -1,6 +1,8 @@
 #include "Modules/multidimensional/MultidimensionalInfo.h"
 #include <cmath>
 
+inline namespace tessarin {
+
 namespace {
 
 HRESULT newSet(ComPtr<IPropertySet>& set) { return HxCreateInstance(CLSID_PropertySet, set); }
@@ -361,4 +363,6 @@ HRESULT MultidimensionalInfo::DeserializeJSONObject(IPropertySet*, IJSONObjectEx
         *this = std::move(read);
         return S_OK;
     });
+}
+
 }

@@ -3,6 +3,8 @@
 #include "objects/property/NameTable.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 // Variables with their dimensions, and the slices that these make.
 class MultidimensionalInfo final : public PersistentObject<MultidimensionalInfo, IMultidimensionalInfo3, IMultidimensionalInfoEdit, IJSONRasterSerialize> {
 public:
@@ -69,3 +71,5 @@ private:
     int32_t layout = 1;
     bool isChanged = false;
 };
+
+}

@@ -4,6 +4,8 @@
 #include "platform.h"
 #include "util/ObjectPersistence.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr size_t mostEntries = 256;
@@ -62,5 +64,7 @@ private:
 };
 
 const RegisterClass<MultidimensionalInfoCache> registration{CLSID_MultidimensionalInfoCache, L"MultidimensionalInfoCache"};
+
+}
 
 }

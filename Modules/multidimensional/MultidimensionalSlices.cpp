@@ -5,6 +5,8 @@
 #include "paths/MultidimensionalDefinitions.h"
 #include "util/TimeValues.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int64_t mostValues = 10000000;   // a list longer than that comes from a wrong step
@@ -256,4 +258,6 @@ HRESULT MultidimensionalInfo::GenerateDimensionValues(BSTR dimension, double sta
         *maximum = second.detach();
         return S_OK;
     });
+}
+
 }

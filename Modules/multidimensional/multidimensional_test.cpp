@@ -3,6 +3,8 @@
 #include "Modules/testing/testing.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using testing_support::create;
@@ -267,6 +269,8 @@ TEST(MultidimensionalInfoCache, HoldsNothingUntilAdded) {
     ASSERT_EQ(cache->Add(Variant(L"/a.nc"), ocean().get()), S_OK);
     EXPECT_EQ(create<IMultidimensionalInfoCache>(CLSID_MultidimensionalInfoCache)->Lookup(Variant(L"/a.nc"), &blob), S_OK);
     EXPECT_TRUE(blob);
+}
+
 }
 
 }

@@ -3,6 +3,8 @@
 #include "objects/property/fields.h"
 #include "paths/MultidimensionalDefinitions.h"
 
+inline namespace tessarin {
+
 bool Selection::hasVariable(const wchar_t* name) const { return meansAll(variable) || meansAll(name) || CompareNoCase(variable, name) == 0; }
 bool Selection::hasDimension(const wchar_t* name) const { return CompareNoCase(dimension, name) == 0; }
 
@@ -97,4 +99,6 @@ HRESULT readList(IStream* stream, ComPtr<IDoubleArray>& list) {
     std::vector<double> values;
     RETURN_IF_FAILED(readField(stream, values));
     return makeList(values, list);
+}
+
 }

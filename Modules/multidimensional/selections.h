@@ -3,6 +3,8 @@
 #include <vector>
 #include "platform.h"
 
+inline namespace tessarin {
+
 struct Range {
     double lower = 0, upper = 0;
     friend bool operator==(const Range&, const Range&) = default;
@@ -33,3 +35,5 @@ HRESULT makeList(const std::vector<double>& values, ComPtr<IDoubleArray>& list);
 // Lists are stored by their content: equal definitions save equal bytes, whether or not they share lists.
 HRESULT writeList(IStream* stream, IDoubleArray* list);
 HRESULT readList(IStream* stream, ComPtr<IDoubleArray>& list);
+
+}

@@ -6,6 +6,8 @@
 #include <gdal_alg.h>
 #include "Modules/raster/GdalErrors.h"
 
+inline namespace tessarin {
+
 namespace {
 
 namespace geometry = boost::geometry;
@@ -104,4 +106,6 @@ HRESULT GroundSurface::Interpolate(ITrackCancel* tracker) {
         }
     }
     return S_OK;
+}
+
 }

@@ -2,6 +2,8 @@
 #include <vector>
 #include "Modules/pointcloud/LasFile.h"
 
+inline namespace tessarin {
+
 // The ground points of a cloud as heights in the centres of a grid's cells.
 class GroundSurface {
 public:
@@ -27,3 +29,5 @@ private:
     std::vector<float> heights;  // NaN until known
     std::vector<Site> sites;  // what the triangles stand on
 };
+
+}

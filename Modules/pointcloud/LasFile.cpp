@@ -5,6 +5,8 @@
 #include <cmath>
 #include <cstring>
 
+inline namespace tessarin {
+
 static_assert(std::endian::native == std::endian::little);
 
 namespace {
@@ -252,4 +254,6 @@ HRESULT LasFile::Visit(ITrackCancel* tracker, const std::function<void(std::span
         RETURN_IF_FAILED(writeBytes(bytes));
     }
     return storesClasses && !file->Seek64(0, 0) ? diskFailure() : S_OK;  // moving away writes what is left
+}
+
 }

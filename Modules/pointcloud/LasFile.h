@@ -6,6 +6,8 @@
 #include <ogr_spatialref.h>
 #include "platform.h"
 
+inline namespace tessarin {
+
 struct LasPoint {
     enum Class : uint8_t { Unclassified = 1, Ground = 2 };
     double x, y, z;
@@ -56,3 +58,5 @@ private:
 };
 
 bool isCancelled(ITrackCancel* tracker);
+
+}

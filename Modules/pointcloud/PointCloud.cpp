@@ -3,6 +3,8 @@
 #include "Modules/pointcloud/groundDetection.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class PointCloud final : public ComObject<PointCloud, IPointCloud, IGroundDetection> {
@@ -49,5 +51,7 @@ private:
 };
 
 const RegisterClass<PointCloud> registration{CLSID_PointCloud, L"PointCloud"};
+
+}
 
 }

@@ -3,6 +3,8 @@
 #include "Modules/raster/GdalPlace.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 HRESULT save(IRasterDataset* surface, const wchar_t* output, ComPtr<IRasterDataset>& saved) {
@@ -78,5 +80,7 @@ private:
 };
 
 const RegisterClass<PointCloudToRaster> registration{CLSID_PointCloudToRaster, L"PointCloudToRaster"};
+
+}
 
 }

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <opencv2/imgproc.hpp>
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double largestBuilding = 100;  // metres
@@ -144,4 +146,6 @@ HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITra
             point.classification = height <= distance ? LasPoint::Ground : LasPoint::Unclassified;
         }
     }, true);
+}
+
 }

@@ -1,8 +1,12 @@
 #pragma once
 #include "Modules/pointcloud/LasFile.h"
 
+inline namespace tessarin {
+
 enum class GroundMethod : int32_t { Standard = 0, Conservative = 1, Aggressive = 2 };  // aggressive: ridges and steep hills count as ground too
 
 // Gives every point the class Ground or Unclassified. distance: how far above the bare surface a point still belongs to it.
 // Cancelled, the file keeps the classes that it had.
 HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITrackCancel* tracker);
+
+}

@@ -5,6 +5,8 @@
 #include "Modules/testing/testing.h"
 #include "pixelops/pixelops.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 using testing::Each;
 using testing::ElementsAre;
@@ -183,6 +185,8 @@ TEST_F(PointCloud, TurnsASurfaceIntoTerrain) {
     ComPtr<IEnvelope> extent;
     query<IGeoDataset>(dataset)->get_Extent(&extent);
     EXPECT_EQ(extentText(extent.get()), "1000 2000 1150 2110");
+}
+
 }
 
 }

@@ -6,6 +6,8 @@
 #include "halvex/String.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 enum class RadarMission : int32_t { None, Sentinel1, RCM, ICEYE, Capella };
 
 // One image of a product: all polarisations of one swath.
@@ -39,3 +41,5 @@ public:
     String JSON() const;
     static String JSON(const std::vector<RadarRecord>& list);
 };
+
+}

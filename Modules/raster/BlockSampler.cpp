@@ -6,6 +6,8 @@
 #include "pixelops/MaskBits.h"
 #include "pixelops/pixelops.h"
 
+inline namespace tessarin {
+
 PositionGrid PositionGrid::Affine(int32_t width, int32_t height, double x, double y, double cellWidth, double cellHeight) {
     PositionGrid grid;
     grid.width = width;
@@ -168,4 +170,6 @@ HRESULT sampleBlock(const NativePixels& source, const PositionGrid& positions, d
     sampling.y.resize(size_t(positions.width));
     RETURN_IF_FAILED(sampling.run(0, positions.height));
     return target.get() == block ? S_OK : Convert(query<IPixelBlock3>(target).get(), query<IPixelBlock3>(block).get(), 0);
+}
+
 }

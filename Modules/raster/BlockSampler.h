@@ -5,6 +5,8 @@
 #include <vector>
 #include "Modules/raster/Resampling.h"
 
+inline namespace tessarin {
+
 // Where the centres of a block's pixels lie among the native pixels (pixel 0 covers [0, 1)): known on a grid of nodes, `step` pixels
 // apart from the first pixel on, and linear between them.
 struct PositionGrid {
@@ -34,3 +36,5 @@ HRESULT sampleBlock(const NativePixels& source, const PositionGrid& positions, d
                     std::span<const rstResamplingTypes> methods, IPixelBlock* block);
 
 HRESULT makeBlock(int32_t planes, int32_t width, int32_t height, rstPixelType type, ComPtr<IPixelBlock>& block);
+
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include "pixelops/MaskBits.h"
 
+inline namespace tessarin {
+
 Coverage::Coverage(int32_t width, int32_t height)
     : width(width), height(height), columns((width - 1) / side + 1), rows((height - 1) / side + 1), states(size_t(columns) * size_t(rows)), missing(states.size()) {}
 
@@ -64,4 +66,6 @@ void Coverage::ForEachGap(const std::function<void(const PixelWindow&, const uin
     for (size_t index = 0; index < states.size(); ++index)
         if (states[index] != Full)
             visit(tileAt(int32_t(index % size_t(columns)), int32_t(index / size_t(columns))), states[index] == Partly ? pieces.at(index).written.data() : nullptr);
+}
+
 }

@@ -4,6 +4,8 @@
 #include <vector>
 #include "Modules/raster/PixelStore.h"
 
+inline namespace tessarin {
+
 // Which pixels of a new dataset were written so far: the others are invalid. Only tiles that are written in pieces take memory.
 class Coverage {
 public:
@@ -26,3 +28,5 @@ private:
     struct Pieces { std::vector<uint8_t> written; int32_t count = 0; };
     std::unordered_map<size_t, Pieces> pieces;
 };
+
+}

@@ -1,6 +1,8 @@
 #include "Modules/raster/DatasetBand.h"
 #include "raster/Answers.h"
 
+inline namespace tessarin {
+
 HRESULT DatasetBand::get_FullName(IName** fullName) { return answer(nullptr, fullName); }
 HRESULT DatasetBand::get_Category(BSTR* category) { return answer(L"Raster Band", category); }
 HRESULT DatasetBand::CanCopy(VARIANT_BOOL* can) { return answer(VARIANT_TRUE, can); }
@@ -28,3 +30,5 @@ HRESULT DatasetBand::get_SensorType(BSTR* type) { return rasterDataset->get_Sens
 HRESULT DatasetBand::get_CompressionType(BSTR* type) { return rasterDataset->get_CompressionType(type); }
 HRESULT DatasetBand::OpenFromFile(BSTR) { return E_FAIL; }
 HRESULT DatasetBand::get_CompleteName(BSTR* completeName) { return rasterDataset->get_CompleteName(completeName); }
+
+}

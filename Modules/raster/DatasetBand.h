@@ -1,6 +1,8 @@
 #pragma once
 #include "raster/BasicRasterBand.h"
 
+inline namespace tessarin {
+
 // A band as a part of its dataset, which answers for its format and name. By itself it is copied, but neither deleted nor renamed.
 class DatasetBand : public Implements<BasicRasterBand, IRasterBandEdit> {
 public:
@@ -24,3 +26,5 @@ public:
 protected:
     HRESULT copyAs(BSTR format, BSTR copyName, IWorkspace* workspace, IDataset** copy);
 };
+
+}

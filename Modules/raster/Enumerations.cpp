@@ -1,6 +1,8 @@
 // Enumerators over the bands of a collection and over the slices of a raster.
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class EnumRasterBand final : public ComObject<EnumRasterBand, IRasterBandEnumInit, IEnumRasterBand, IEnumDataset> {
@@ -83,5 +85,7 @@ private:
 
 const RegisterClass<EnumRasterBand> bandRegistration{CLSID_EnumRasterBand, L"EnumRasterBand"};
 const RegisterClass<EnumRaster> rasterRegistration{CLSID_EnumRaster, L"EnumRaster"};
+
+}
 
 }

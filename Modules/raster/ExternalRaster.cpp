@@ -4,6 +4,8 @@
 #include "Modules/raster/Raster.h"
 #include "pixelops/pixelops.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class ExternalRaster final : public Raster {
@@ -110,6 +112,8 @@ HRESULT ExternalRaster::Write(IPnt* topLeft, IPixelBlock* block) {
         RETURN_IF_FAILED(grids[i].pixels->Write(corner.get(), plane.get()));
     }
     return S_OK;
+}
+
 }
 
 }

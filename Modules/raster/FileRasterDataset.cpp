@@ -8,6 +8,8 @@
 #include "frame/frame.h"
 #include "pixelops/pixelops.h"
 
+inline namespace tessarin {
+
 static const RegisterClass<FileRasterDataset> registration{CLSID_GdalRasterDataset, L"GdalRasterDataset"};
 
 namespace {
@@ -421,4 +423,6 @@ void FileRasterDataset::FileRenamed() {
     const String path = file->Name();
     completeName = BString(path);
     name = browseName = BString(FileSystemPath(path).GetFile());
+}
+
 }

@@ -3,6 +3,8 @@
 #include "Modules/raster/SliceStore.h"
 #include "Modules/raster/StoredRasterDataset.h"
 
+inline namespace tessarin {
+
 // A raster file, read and written through GDAL. Closed at birth.
 class FileRasterDataset final : public ComObject<FileRasterDataset, StoredRasterDataset, IGdalDataset, IRasterDatasetFiles, IPyramidBuilder, IRadarDataset, IMultidimensionalDataset3,
                                             IMultidimensionalRasterDataset>, private GdalFile::User {
@@ -98,3 +100,5 @@ private:
     std::shared_ptr<SliceStore> slices;  // of multidimensional data; the file then only keeps what lies beside them
     ComPtr<IMultidimensionalInfo> info;
 };
+
+}

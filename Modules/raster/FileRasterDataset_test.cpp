@@ -5,6 +5,8 @@
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -438,4 +440,6 @@ TEST(FileRasterDataset, KeepsWhereANewTransformBegins) {
         query<IGeoDataset>(openDataset(folder / "a.tif"))->get_Extent(&extent);
         EXPECT_EQ(extentText(extent.get()), "1000 1000 1600 1400") << left;
     }
+}
+
 }

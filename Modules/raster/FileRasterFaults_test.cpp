@@ -11,6 +11,8 @@
 #include "Modules/testing/testing.h"
 #include "pixelops/statistics.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 using testing::HasSubstr;
 
@@ -162,4 +164,6 @@ TEST(FileRasterFaults, ReadsOnManyThreadsWhileOneWrites) {
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(wrong, 0);
     EXPECT_EQ(pixels(fullRaster(dataset.get()).get(), 510, 511), "2 2");
+}
+
 }

@@ -8,6 +8,8 @@
 #include "frame/frame.h"
 #include "pixelops/pixelops.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr const char* numberFormat = "%.17g";
@@ -426,4 +428,6 @@ HRESULT FileRasterDataset::CreateSupportData(IRadarSupportData** data) {
     supportData.reset();
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RadarSupportData, supportData));
     return supportData.copyTo(data);
+}
+
 }

@@ -2,6 +2,8 @@
 #include "Modules/raster/FileRasterDataset.h"
 #include "Modules/raster/Raster.h"
 
+inline namespace tessarin {
+
 bool FileRasterDataset::opensSlices(const String& path) const {
     const char* wanted = CPLGetConfigOption("OPEN_AS_MDIM", nullptr);
     return (format == L"NetCDF" || format == L"Zarr") && (!wanted || CPLTestBool(wanted)) && path.Find(L"NETCDF:") != 0 && path.Find(L"ZARR:") != 0;
@@ -74,3 +76,5 @@ HRESULT FileRasterDataset::PutVariableAttributes(BSTR, IPropertySet*) { return E
 HRESULT FileRasterDataset::ReplaceSlices(IMultidimensionalDataset2*, IStringArray*) { return E_NOTIMPL; }
 HRESULT FileRasterDataset::AppendVariables(IMultidimensionalDataset2*) { return E_NOTIMPL; }
 HRESULT FileRasterDataset::RemoveDimension() { return E_NOTIMPL; }
+
+}

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -157,4 +159,6 @@ TEST(FileRasterSlices, OpensWithoutDimensionsWhereAsked) {
     const auto one = openDataset(name);
     EXPECT_EQ(pixels(one.get()), "103.5 . 105.5 / 100.5 101.5 102.5 | 109.5 110.5 111.5 / 106.5 107.5 108.5");
     EXPECT_FALSE(query<IMultidimensionalDataset>(one));
+}
+
 }

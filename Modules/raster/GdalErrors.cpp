@@ -6,6 +6,8 @@
 #include "frame/ErrorChain.h"
 #include "yorb/yorb.h"
 
+inline namespace tessarin {
+
 GdalErrors::GdalErrors() { CPLPushErrorHandlerEx(handle, this); }
 GdalErrors::~GdalErrors() {
     CPLPopErrorHandler();
@@ -46,3 +48,5 @@ GdalOption::GdalOption(const std::string& name, const char* value) : name(name) 
 GdalOption::~GdalOption() { CPLSetThreadLocalConfigOption(name.c_str(), hadPrevious ? previous.c_str() : nullptr); }
 
 int CPL_STDCALL goOn(double, const char*, void*) { return !YorbThreading::IsCanceled(); }
+
+}

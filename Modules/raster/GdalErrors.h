@@ -4,6 +4,8 @@
 #include <cpl_error.h>
 #include "platform.h"
 
+inline namespace tessarin {
+
 // What GDAL complains of on this thread within a scope. RasterIO succeeds on a full disk: only its messages tell. At the end of the
 // scope they go on to whoever listens to GDAL outside.
 class GdalErrors {
@@ -42,3 +44,5 @@ private:
     std::string name, previous;
     bool hadPrevious = false;
 };
+
+}

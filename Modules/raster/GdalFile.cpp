@@ -12,6 +12,8 @@
 #include "pixelops/pixelops.h"
 #include "util/Helpers.h"
 
+inline namespace tessarin {
+
 // Files by path. An entry stays until its file is closed for good, so that nobody opens a file that is still being written.
 struct GdalFile::Registry {
     std::mutex mutex;
@@ -401,4 +403,6 @@ void GdalFile::SetNoData(const std::vector<std::optional<double>>& values) {
     Exclusive alone(*this);
     noData = values;
     noData.resize(size_t(bandCount));
+}
+
 }

@@ -12,6 +12,8 @@
 #include "Modules/raster/GdalFormats.h"
 #include "Modules/raster/PixelStore.h"
 
+inline namespace tessarin {
+
 constexpr HRESULT RASTER_E_OPEN = HRESULT(0x80048018);  // "Failed to open raster dataset"
 
 // One open file of this process, shared by all dataset objects on its path. Reads take a handle each from a pool. The first write waits
@@ -123,3 +125,5 @@ private:
     std::recursive_mutex usersMutex;
     std::vector<User*> users;
 };
+
+}

@@ -6,6 +6,8 @@
 #include "pixelops/noData.h"
 #include "yorb/yorb.h"
 
+inline namespace tessarin {
+
 namespace {
 
 bool exists(const std::string& path) {
@@ -172,4 +174,6 @@ HRESULT GdalFile::CopyTo(const String& newPath) {
         if (!name.empty() && CPLCopyFile(name.c_str(), file.c_str()) != 0) return STG_E_WRITEFAULT;
     }
     return S_OK;
+}
+
 }

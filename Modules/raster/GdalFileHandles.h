@@ -2,6 +2,8 @@
 #pragma once
 #include "Modules/raster/GdalFile.h"
 
+inline namespace tessarin {
+
 // The only one at work: readers are gone, others wait. Goes with the scope.
 class GdalFile::Exclusive {
 public:
@@ -37,3 +39,5 @@ public:
 private:
     GdalFile& file;
 };
+
+}

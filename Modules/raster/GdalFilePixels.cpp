@@ -8,6 +8,8 @@
 #include "raster/BitMask.h"
 #include "yorb/yorb.h"
 
+inline namespace tessarin {
+
 namespace {
 
 GDALDataType bufferType(rstPixelType type) { return gdalPixels(type).type; }
@@ -236,4 +238,6 @@ HRESULT GdalFile::refreshLevels() {
     GdalErrors errors;
     const CPLErr done = GDALBuildOverviews(writer, method ? std::string(method).c_str() : "NEAREST", int(factors.size()), factors.data(), 0, nullptr, nullptr, nullptr);
     return errors.Any() ? errors.WriteResult(diskName) : done == CE_None ? S_OK : E_FAIL;
+}
+
 }

@@ -4,6 +4,8 @@
 #include <gdal_priv.h>
 #include "os/gdalDrivers.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr GdalFormat formats[] = {
@@ -207,4 +209,6 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         if (equals > 0) set(option.Left(equals).ToUtf8().c_str(), option.Mid(equals + 1).ToUtf8().c_str());
     }
     return options;
+}
+
 }

@@ -6,8 +6,9 @@
 #include <gdal.h>
 #include <cpl_string.h>
 #include "platform.h"
-
 class GDALRasterBand;
+
+inline namespace tessarin {
 
 struct GdalFormat {
     enum Writing { Never, ByCopy, InPlace };  // ByCopy: the driver only copies whole datasets
@@ -37,3 +38,5 @@ String compressionOf(GDALDatasetH dataset);  // "LZW", "None", ... as storage de
 // Only options that the driver lists; a compression that does not suit the pixels becomes one that does.
 CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32_t bands, IRasterStorageDef* definition);
 bool canHold(const GdalFormat& format, rstPixelType type);
+
+}

@@ -6,6 +6,8 @@
 #include <gdal_mdreader.h>
 #include "util/util.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr const char* xformDomain = "xml:XFORM";
@@ -169,4 +171,6 @@ ComPtr<IUnknown> loadFromText(const char* text) {
     const int size = CPLBase64DecodeInPlace(reinterpret_cast<GByte*>(bytes.data()));
     if (size > 0 && SUCCEEDED(stream->ImportMemory(bytes.data(), size))) LoadObject(stream.get(), IUnknown::iid, nullptr, reinterpret_cast<void**>(&object));
     return object;
+}
+
 }

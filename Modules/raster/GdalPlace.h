@@ -3,6 +3,8 @@
 #include <gdal_priv.h>
 #include "platform.h"
 
+inline namespace tessarin {
+
 struct GdalPlace {
     ComPtr<IGeodataXform> xform;  // an identity: the native extent is the map extent
     WKSEnvelope native;
@@ -21,3 +23,5 @@ std::string textOf(ISpatialReference* reference);  // WKT; empty for unknown one
 // Persistable objects as texts for metadata items.
 std::string saveToText(IUnknown* object);  // empty when it cannot be saved
 ComPtr<IUnknown> loadFromText(const char* text);
+
+}

@@ -4,6 +4,8 @@
 #include "Modules/raster/Resampling.h"
 #include "pixelops/pixelops.h"
 
+inline namespace tessarin {
+
 static const RegisterClass<MemoryRasterDataset> registration{CLSID_MemoryRasterDataset, L"MemoryRasterDataset"};
 
 HRESULT MemoryRasterDataset::Open(IWorkspace*, BSTR) { return HRESULT(0x80048018); }  // there is no file to open
@@ -91,4 +93,6 @@ HRESULT MemoryRasterDataset::Close() {
     Forget();
     memory.reset();
     return S_OK;
+}
+
 }

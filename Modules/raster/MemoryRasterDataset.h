@@ -2,6 +2,8 @@
 #include "Modules/raster/MemoryStore.h"
 #include "Modules/raster/StoredRasterDataset.h"
 
+inline namespace tessarin {
+
 // A dataset that lives as long as somebody holds it or one of its bands.
 class MemoryRasterDataset final : public ComObject<MemoryRasterDataset, StoredRasterDataset> {
 public:
@@ -29,3 +31,5 @@ private:
     std::vector<rstResamplingTypes> pyramidMethods();
     std::shared_ptr<MemoryStore> memory;
 };
+
+}

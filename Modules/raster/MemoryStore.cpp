@@ -5,6 +5,8 @@
 #include "Modules/raster/Resampling.h"
 #include "raster/BitMask.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // Copies a window of pixels and mask bits between two planes of one type.
@@ -100,4 +102,6 @@ HRESULT MemoryStore::fillLevels(size_t count, std::span<const rstResamplingTypes
         levels.push_back(std::move(level));
     }
     return S_OK;
+}
+
 }

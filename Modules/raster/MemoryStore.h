@@ -6,6 +6,8 @@
 #include <vector>
 #include "Modules/raster/PixelStore.h"
 
+inline namespace tessarin {
+
 class MemoryStore final : public PixelStore {
 public:
     // Everything is invalid at first. Untouched pixels take no memory. E_OUTOFMEMORY when there is no room.
@@ -32,3 +34,5 @@ private:
     rstPixelType type = rstPixelUnknown;
     bool stale = false;  // the levels are older than the pixels
 };
+
+}

@@ -3,6 +3,8 @@
 #include <span>
 #include "platform.h"
 
+inline namespace tessarin {
+
 // A window of native pixels, inside the grid of its level. Level 1 is half size, rounded up.
 struct PixelWindow {
     int32_t x = 0, y = 0, width = 0, height = 0;
@@ -29,3 +31,5 @@ public:
 };
 
 inline int32_t levelSize(int32_t size, int32_t level) { return int32_t((int64_t(size) + (int64_t(1) << level) - 1) >> level); }
+
+}

@@ -1,6 +1,8 @@
 #include "Modules/raster/Raster.h"
 #include <typeinfo>
 
+inline namespace tessarin {
+
 HRESULT Raster::GetClassID(GUID* clsid) {
     if (!clsid) return E_POINTER;
     *clsid = CLSID_Raster;
@@ -52,4 +54,6 @@ ComPtr<IMultidimensionalDefinition> AskingRaster::Definition() const {
     ComPtr<IMultidimensionalDefinition> definition;
     if (const auto multidimensional = query<IMultidimensionalRaster>(raster)) multidimensional->get_MultidimensionalDefinition(&definition);
     return definition;
+}
+
 }

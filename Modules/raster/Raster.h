@@ -3,6 +3,8 @@
 #include <span>
 #include "raster/raster.h"
 
+inline namespace tessarin {
+
 class Raster : public ComObject<Raster, BasicRaster> {
 public:
     HRESULT GetClassID(GUID* clsid) override;
@@ -34,3 +36,5 @@ private:
     Variant askedNoData;
     std::vector<ComPtr<IRasterBand>> askedBands;
 };
+
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class RasterCursor final : public ComObject<RasterCursor, IRasterCursorInit, IRasterCursor> {
@@ -63,5 +65,7 @@ private:
 };
 
 const RegisterClass<RasterCursor> registration{CLSID_RasterCursor, L"RasterCursor"};
+
+}
 
 }

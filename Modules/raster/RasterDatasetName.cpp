@@ -1,6 +1,8 @@
 #include "Modules/raster/RasterDatasetName.h"
 #include <string>
 
+inline namespace tessarin {
+
 static const RegisterClass<RasterDatasetName> registration{CLSID_RasterDatasetName, L"RasterDatasetName"};
 
 HRESULT RasterDatasetName::Open(IUnknown** object) {
@@ -139,4 +141,6 @@ HRESULT RasterDatasetName::get_CanEditMetadata(VARIANT_BOOL* can) {
     const String path = documentPath();
     *can = path.IsEmpty() || FdaCoreUtil::UserIsOwner(this) ? VARIANT_TRUE : VARIANT_FALSE;
     return S_OK;
+}
+
 }

@@ -2,6 +2,8 @@
 #include "raster/raster.h"
 #include "raster/BasicRasterName.h"
 
+inline namespace tessarin {
+
 // The persisted name of a stored raster dataset. It opens the dataset again, and reads and writes its metadata document.
 class RasterDatasetName final : public ComObject<RasterDatasetName, BasicRasterName, IRasterDatasetName, INativeTypeInfo, IMetadata, IMetadataEdit> {
 public:
@@ -24,3 +26,5 @@ public:
 private:
     String documentPath();  // "<file>.xml"; empty for datasets without a file
 };
+
+}

@@ -9,6 +9,8 @@
 #include "platform.h"
 #include "raster/ObjectLock.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int32_t side = 16;  // of a tile: edits are often single pixels
@@ -255,6 +257,8 @@ HRESULT RasterEditStore::GetDirtyExtent(IEnvelope** result) {
     if (xform) RETURN_IF_FAILED(xform->TransformExtent(norvTransformForward, native.get()));
     *result = native.detach();
     return S_OK;
+}
+
 }
 
 }

@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -51,4 +53,6 @@ TEST_F(Editing, DiscardedEditsLeaveThePixelsAlone) {
     set(15, 15, 7);
     ASSERT_EQ(edit->Disable(), S_OK);
     EXPECT_EQ(window(raster.get()), "1 1 1 1 / 1 1 1 1");
+}
+
 }

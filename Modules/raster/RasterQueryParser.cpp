@@ -5,6 +5,8 @@
 #include "objects/property/ValueObject.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using Condition = std::function<bool(IUnknown* raster)>;
@@ -157,5 +159,7 @@ private:
 };
 
 const RegisterClass<RasterQueryParser> registration{CLSID_RasterQueryParser, L"RasterQueryParser"};
+
+}
 
 }

@@ -5,6 +5,8 @@
 #include "objects/property/ValueObject.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct Definition {
@@ -163,5 +165,7 @@ public:
 const RegisterClass<RasterTypeName> nameRegistration{CLSID_RasterTypeName, L"RasterTypeName"};
 const RegisterClass<RasterTypeEnvironment> environmentRegistration{CLSID_RasterTypeEnvironment, L"RasterTypeEnvironment"};
 const RegisterClass<ScientificRasterTypes> scientificRegistration{CLSID_ScientificRasterTypes, L"ScientificRasterTypes"};
+
+}
 
 }

@@ -6,6 +6,8 @@
 #include "Modules/raster/Raster.h"
 #include "pixelops/pixelops.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class RasterXformer final : public ComObject<RasterXformer, IRasterXformer> {
@@ -290,6 +292,8 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
                               [&](int32_t x, int32_t y, int32_t level, IPixelBlock* window) { return readNative(grid, native, x, y, level, window); }};
     RETURN_IF_FAILED(sampleBlock(source, positions, cellWidth, cellHeight, methods, block));
     return grid.NoData().vt == VT_EMPTY ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(block).get());
+}
+
 }
 
 }

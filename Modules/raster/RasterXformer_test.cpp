@@ -5,6 +5,8 @@
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -136,4 +138,6 @@ TEST(RasterQueryParser, TestsProperties) {
         parser->Parse(BString(one.text));
         EXPECT_EQ(parser->Test(query<IUnknown>(raster).get()), one.expected) << String(one.text).ToUtf8();
     }
+}
+
 }

@@ -5,6 +5,8 @@
 #include <vector>
 #include "Modules/raster/MaskFlags.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double rounding = 1e-6;  // of a pixel: keeps points on a pixel border on one side of it
@@ -217,4 +219,6 @@ int32_t samplingMargin(rstResamplingTypes method, double cellSize) {
 
 rstResamplingTypes methodFor(rstResamplingTypes method, bool thematic) {
     return thematic && method != rstResampleMajority ? rstResampleNearest : method;
+}
+
 }

@@ -2,6 +2,8 @@
 #pragma once
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Positions count source pixels from the source plane's upper left corner: pixel 0 covers [0, 1).
 struct SamplePoints {
     const double* x = nullptr;
@@ -24,3 +26,5 @@ int32_t samplingMargin(rstResamplingTypes method, double cellSize);
 
 // The method for a band: labels are never mixed.
 rstResamplingTypes methodFor(rstResamplingTypes method, bool thematic);
+
+}

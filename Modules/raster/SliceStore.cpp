@@ -11,6 +11,8 @@
 #include "pixelops/pixelops.h"
 #include "raster/BitMask.h"
 
+inline namespace tessarin {
+
 namespace {
 
 std::string attributeOf(const GDALMDArray& array, const char* name) {
@@ -297,4 +299,6 @@ HRESULT SliceStore::MakeInfo(ComPtr<IMultidimensionalInfo>& info) const {
     if (global) global->SetProperty(L"RasterType"_bstr, Variant(formatOfDriver(format.c_str())));
     info = std::move(made);
     return S_OK;
+}
+
 }

@@ -8,6 +8,8 @@
 #include "Modules/raster/GdalPlace.h"
 #include "Modules/raster/PixelStore.h"
 
+inline namespace tessarin {
+
 // Multidimensional data in a file: variables on one grid, each with a slice for every combination of its other dimensions. Read only.
 class SliceStore final : public PixelStore {
 public:
@@ -59,3 +61,5 @@ private:
     std::mutex mutex;
     std::vector<std::unique_ptr<Handle>> idle;
 };
+
+}

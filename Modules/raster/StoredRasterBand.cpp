@@ -2,6 +2,8 @@
 #include <cmath>
 #include "Modules/raster/StoredRasterDataset.h"
 
+inline namespace tessarin {
+
 StoredRasterBand::StoredRasterBand(StoredRasterDataset& dataset, int32_t index, const BandDescription& description) : dataset(dataset), index(index) {
     rasterDataset = &dataset;
     name = browseName = description.name;
@@ -127,4 +129,6 @@ HRESULT StoredRasterBand::get_AttributeTable(ITable** table) {
     if (!table) return E_POINTER;
     *table = nullptr;
     return dataset.HasAttributeTable() ? dataset.GetVAT(table) : S_OK;
+}
+
 }

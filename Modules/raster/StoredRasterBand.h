@@ -2,6 +2,8 @@
 #include "Modules/raster/DatasetBand.h"
 #include "raster/raster.h"
 
+inline namespace tessarin {
+
 class StoredRasterDataset;
 
 struct BandDescription {
@@ -59,3 +61,5 @@ private:
     const int32_t index;
     uint32_t changes = 0;
 };
+
+}

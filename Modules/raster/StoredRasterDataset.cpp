@@ -5,6 +5,8 @@
 #include "frame/frame.h"
 #include "pixelops/pixelops.h"
 
+inline namespace tessarin {
+
 bool StoredRasterDataset::answers(const GUID& iid) const { return iid != ITemporaryDataset::iid || !permanent; }
 
 void StoredRasterDataset::LoadStatistics(int32_t, ComPtr<IRasterStatistics>&) {}
@@ -274,4 +276,6 @@ HRESULT StoredRasterDataset::ComputeStatistics(int32_t) {
         storedBands[i]->AlterHistogram(histogram.get());
     }
     return S_OK;
+}
+
 }

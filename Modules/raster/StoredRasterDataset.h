@@ -7,6 +7,8 @@
 #include "raster/raster.h"
 #include "raster/BasicRasterDataset.h"
 
+inline namespace tessarin {
+
 class AskingRaster;
 
 // Datasets with pixels of their own: in files, in memory, in geodatabases. A derived class opens or creates the place of the pixels, then
@@ -110,3 +112,5 @@ private:
     HRESULT propertiesAltered();
     HRESULT bandProperties(int32_t band, ComPtr<IPropertySet>& properties, bool make);
 };
+
+}

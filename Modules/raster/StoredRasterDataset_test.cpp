@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -141,4 +143,6 @@ TEST(StoredRasterDataset, KeepsKeyPropertiesOfDatasetAndBands) {
     int32_t index = -1;
     EXPECT_EQ(query<IRasterBandCollection>(dataset)->get_BandIndex(L"VV"_bstr, &index), S_OK);  // the band goes by it
     EXPECT_EQ(index, 1);
+}
+
 }

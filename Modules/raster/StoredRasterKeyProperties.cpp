@@ -2,6 +2,8 @@
 #include "Modules/raster/StoredRasterDataset.h"
 #include "util/util.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr BSTR bandPropertiesName = L"BandProperties"_bstr;
@@ -120,4 +122,6 @@ HRESULT StoredRasterDataset::GetAllBandProperties(int32_t band, IStringArray** n
     *names = nameList.detach();
     *values = valueList.detach();
     return count ? S_OK : S_FALSE;
+}
+
 }

@@ -8,6 +8,8 @@
 #include "pixelops/PixelLoop.h"
 #include "pixelops/pixelops.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // Planes of a caller's block as the store knows them: its pixel type, and buffers of our own where the block has another one.
@@ -247,4 +249,6 @@ HRESULT StoredRasterDataset::WriteBlock(int32_t blockColumn, int32_t blockRow, i
     std::vector<int32_t> all(storedBands.size());
     for (size_t i = 0; i < all.size(); ++i) all[i] = int32_t(i);
     return WriteNative(blockColumn * blockWidth, blockRow * blockHeight, all, false, block);
+}
+
 }

@@ -4,6 +4,8 @@
 #include <cstdio>
 #include <cpl_string.h>
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int monthStart[] = {0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334, 365};
@@ -66,4 +68,6 @@ double TimeAxis::ToDate(double value) const {
     if (calendar == Months30) return dateOf(ownYear, ownMonth, dayOfYear % 30 + 1, fraction);
     while (monthStart[ownMonth] <= dayOfYear) ++ownMonth;
     return dateOf(ownYear, ownMonth, dayOfYear - monthStart[ownMonth - 1] + 1, fraction);
+}
+
 }

@@ -2,6 +2,8 @@
 #include <optional>
 #include <string>
 
+inline namespace tessarin {
+
 // Times of scientific files ("hours since 1900-01-01 00:00") as dates: days since 30 December 1899, the fraction being the time of day.
 class TimeAxis {
 public:
@@ -16,3 +18,5 @@ private:
     int year = 1970, month = 1, day = 1;
     double time = 0;  // of the day
 };
+
+}

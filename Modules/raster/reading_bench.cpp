@@ -7,6 +7,8 @@
 #include <gdalwarper.h>
 #include "Modules/testing/testing.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -176,5 +178,7 @@ BENCHMARK(statistics)->Unit(benchmark::kMillisecond);
 BENCHMARK(saveWithGdal)->Unit(benchmark::kMillisecond);
 BENCHMARK(save)->Unit(benchmark::kMillisecond);
 BENCHMARK(pixelValues);
+
+}
 
 }

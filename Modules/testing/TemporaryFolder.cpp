@@ -2,6 +2,8 @@
 #include <cstdlib>
 #include <system_error>
 
+inline namespace tessarin {
+
 namespace testing_support {
 
 TemporaryFolder::TemporaryFolder() {
@@ -13,6 +15,8 @@ TemporaryFolder::TemporaryFolder() {
 TemporaryFolder::~TemporaryFolder() {
     std::error_code ignored;
     std::filesystem::remove_all(folder, ignored);
+}
+
 }
 
 }

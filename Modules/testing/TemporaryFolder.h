@@ -1,6 +1,8 @@
 #pragma once
 #include <filesystem>
 
+inline namespace tessarin {
+
 namespace testing_support {
 
 // A new empty folder below the system's temporary folder; gone with the object.
@@ -15,5 +17,7 @@ public:
 private:
     std::filesystem::path folder;
 };
+
+}
 
 }

@@ -2,6 +2,8 @@
 #pragma once
 #include "Modules/testing/objects.h"
 
+inline namespace tessarin {
+
 namespace testing_support {
 
 using NamedValues = std::initializer_list<std::pair<const wchar_t*, Variant>>;
@@ -43,6 +45,8 @@ inline Variant longs(std::initializer_list<int32_t> values) {
     const auto list = create<ILongArray>(CLSID_LongArray);
     for (const int32_t value : values) check(list->Add(value));
     return Variant(list);
+}
+
 }
 
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace testing_support {
 
 inline void check(HRESULT result) { if (result < 0) throw ComError(result); }  // ends the test with the code
@@ -31,6 +33,8 @@ template <class T> ComPtr<T> stored(const ComPtr<T>& object) {  // what comes ba
     ComPtr<T> loaded;
     check(LoadObject(stream.get(), loaded));
     return loaded;
+}
+
 }
 
 }

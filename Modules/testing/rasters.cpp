@@ -3,6 +3,8 @@
 #include <sstream>
 #include "Modules/testing/objects.h"
 
+inline namespace tessarin {
+
 namespace testing_support {
 
 namespace {
@@ -155,6 +157,8 @@ std::string extentText(IEnvelope* extent) {
     out.precision(10);
     out << xmin << ' ' << ymin << ' ' << xmax << ' ' << ymax;
     return out.str();
+}
+
 }
 
 }

@@ -5,6 +5,8 @@
 #include <vector>
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace testing_support {
 
 // makeRaster({.columns = 3, .rows = 2, .type = rstPixelS16, .values = {1, 2, 3, 4, NAN, 6}, .noData = -9999})
@@ -39,5 +41,7 @@ std::string pixelsOfBlock(IPixelBlock* block);
 ComPtr<IPixelBlock> makeBlock(int32_t planes, int32_t width, int32_t height, rstPixelType type, const std::vector<double>& values = {});  // NaN: invalid
 ComPtr<IPnt> makePnt(double x, double y);
 std::string extentText(IEnvelope* extent);  // "xmin ymin xmax ymax"
+
+}
 
 }

@@ -2,6 +2,8 @@
 #include <stdexcept>
 #include "Modules/testing/objects.h"
 
+inline namespace tessarin {
+
 namespace testing_support {
 
 ComPtr<IWorkspace> openWorkspace(const GUID& factory, const std::filesystem::path& path) {
@@ -69,6 +71,8 @@ std::string rows(ITable* table, const std::vector<const wchar_t*>& fields, const
         }
     }
     return text;
+}
+
 }
 
 }

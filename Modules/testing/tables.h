@@ -5,6 +5,8 @@
 #include <vector>
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace testing_support {
 
 ComPtr<IWorkspace> openWorkspace(const GUID& factory, const std::filesystem::path& path);
@@ -19,5 +21,7 @@ ComPtr<ITable> makeTable(IWorkspace* workspace, const wchar_t* name, const std::
 
 // "1 water / 2 wood": the named fields of every row.
 std::string rows(ITable* table, const std::vector<const wchar_t*>& fields, const wchar_t* where = nullptr);
+
+}
 
 }

@@ -1,6 +1,8 @@
 #include "Modules/transforms/StereoModel.h"
 #include "objects/transform/PlainXform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // Ground to stereo plane, for one image of a pair. Its own image's ground reference is its label too.
@@ -166,5 +168,7 @@ private:
 };
 
 const RegisterClass<EpipolarXform> registration{CLSID_EpipolarXform, L"EpipolarXform"};
+
+}
 
 }

@@ -1,6 +1,8 @@
 #include "Modules/transforms/GroundPlane.h"
 #include "Modules/transforms/SensorXform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // Radial and tangential, for film positions in micrometres about the principal point.
@@ -246,5 +248,7 @@ private:
 };
 
 const RegisterClass<FrameXform> registration{CLSID_FrameXform, L"FrameXform"};
+
+}
 
 }

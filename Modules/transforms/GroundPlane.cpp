@@ -1,5 +1,7 @@
 #include "Modules/transforms/GroundPlane.h"
 
+inline namespace tessarin {
+
 GroundPlane::GroundPlane(ISpatialReference* reference, const WKSPoint& place) {
     const auto system = query<IGeographicCoordinateSystem>(reference);
     if (!system) return;
@@ -41,4 +43,6 @@ WKSPoint GroundPlane::outOf(const WKSPoint& plane) const {
     }
     const double turn = 2 * M_PI / radiansPerUnit;
     return {originLongitude + std::remainder(longitude / radiansPerUnit - originLongitude, turn), latitude / radiansPerUnit};
+}
+
 }

@@ -2,6 +2,8 @@
 #include "Modules/transforms/Matrix3.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // A plane in which a camera's rays are straight: the ground coordinates themselves, or with a geographic reference metres east and north of
 // the place below the camera. Heights stay what they are.
 class GroundPlane {
@@ -18,3 +20,5 @@ private:
     Matrix3 axes{};  // east, north, up
     double originLongitude = 0;
 };
+
+}

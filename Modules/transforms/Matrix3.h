@@ -2,6 +2,8 @@
 #include <array>
 #include <cmath>
 
+inline namespace tessarin {
+
 using Vector3 = std::array<double, 3>;
 using Matrix3 = std::array<Vector3, 3>;  // rows
 
@@ -31,3 +33,5 @@ inline Matrix3 inverse(const Matrix3& m) {
 inline Matrix3 turnedAboutX(double angle) { return {{{1, 0, 0}, {0, std::cos(angle), std::sin(angle)}, {0, -std::sin(angle), std::cos(angle)}}}; }
 inline Matrix3 turnedAboutY(double angle) { return {{{std::cos(angle), 0, -std::sin(angle)}, {0, 1, 0}, {std::sin(angle), 0, std::cos(angle)}}}; }
 inline Matrix3 turnedAboutZ(double angle) { return {{{std::cos(angle), std::sin(angle), 0}, {-std::sin(angle), std::cos(angle), 0}, {0, 0, 1}}}; }
+
+}

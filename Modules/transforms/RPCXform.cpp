@@ -1,6 +1,8 @@
 #include <array>
 #include "Modules/transforms/SensorXform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using Terms = std::array<double, 20>;
@@ -124,5 +126,7 @@ private:
 };
 
 const RegisterClass<RPCXform> registration{CLSID_RPCXform, L"RPCXform"};
+
+}
 
 }

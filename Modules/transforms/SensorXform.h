@@ -7,6 +7,8 @@
 #include "platform.h"
 #include "raster/BasicXform.h"
 
+inline namespace tessarin {
+
 // What the sensor models share beyond their library base: heights for each point, the way between the model's own ground system and the
 // reference that callers see, copies, and the stored form. The model itself supplies
 //     HRESULT prepare()                        E_PENDING while something is missing
@@ -211,3 +213,5 @@ private:
 
     ComPtr<IUnknown> elevationName;
 };
+
+}

@@ -6,6 +6,8 @@
 #include "objects/transform/ControlPoints.h"
 #include "objects/transform/LeastSquares.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // Cameras that look along parallel rays stand so far away that their rays are straight enough, and so near that heights keep their digits.
@@ -217,4 +219,6 @@ HRESULT StereoModel::build(IGeodataXform* leftXform, IEnvelope* leftExtent, IGeo
     }
     pixelHeight = (left.pixelSize + right.pixelSize) / 2 * unitSize * height / (length(baseline) * std::abs(up[2]));
     return std::isfinite(pixelHeight) && pixelHeight > 0 ? S_OK : E_FAIL;
+}
+
 }

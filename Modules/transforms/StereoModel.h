@@ -2,6 +2,8 @@
 #include "Modules/transforms/Matrix3.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // A pinhole camera over ground coordinates: (x, y) w = axes (X - centre), w above 0 before the camera.
 struct Pinhole {
     Matrix3 axes{};
@@ -44,4 +46,6 @@ template <class T> ComPtr<T> findSensor(IGeodataXform* xform) {
         return inner ? findSensor<T>(inner.get()) : nullptr;
     }
     return query<T>(xform);
+}
+
 }

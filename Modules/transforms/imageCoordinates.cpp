@@ -2,6 +2,8 @@
 #include "Modules/transforms/StereoModel.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // The whole image in its own space; empty when the dataset does not know it.
@@ -78,4 +80,6 @@ HRESULT PutImageCoordinates(IRasterDataset* dataset, IRaster* raster) {
     const auto extent = nativeExtentOf(dataset);
     if (extent) RETURN_IF_FAILED(properties->putref_AnalysisExtent(extent.get()));  // S_FALSE: without an analysis cell size, which none asks for
     return S_OK;
+}
+
 }

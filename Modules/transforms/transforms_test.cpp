@@ -4,6 +4,8 @@
 #include "objects/property/fields.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -314,4 +316,6 @@ TEST(ImageCoordinates, BelongToImagesWithASensor) {
     ComPtr<IEnvelope> extent;
     ASSERT_EQ(query<IRasterAnalysisProps>(fullRaster(photograph.get()))->get_AnalysisExtent(&extent), S_OK);
     EXPECT_EQ(extentText(extent.get()), "-0.5 -79.5 99.5 0.5");
+}
+
 }

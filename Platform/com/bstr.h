@@ -4,6 +4,8 @@
 #include <cstddef>
 #include "com/types.h"
 
+inline namespace tessarin {
+
 // A BSTR is a length-prefixed, null-terminated wchar_t*, 32-bit characters in memory. Interfaces read a text argument up to its null
 // character and never free it, so callers lend constants: props->SetProperty(L"Unit"_bstr, value). Only to arguments: what is kept or
 // freed, a VARIANT's text above all, needs a real one (Variant(L"Amplitude")).
@@ -32,3 +34,5 @@ template <class A, class B> concept Texts = (std::same_as<A, BString> || std::sa
                                             && std::convertible_to<const A&, const wchar_t*> && std::convertible_to<const B&, const wchar_t*>;
 template <class A, class B> requires Texts<A, B> bool operator==(const A& a, const B& b) { return CompareText(a, b) == 0; }
 template <class A, class B> requires Texts<A, B> std::strong_ordering operator<=>(const A& a, const B& b) { return CompareText(a, b) <=> 0; }
+
+}

@@ -5,6 +5,8 @@
 #include <cstring>
 #include <cwchar>
 
+inline namespace tessarin {
+
 ComError::ComError(HRESULT code) : code(code) { std::snprintf(text, sizeof text, "HRESULT 0x%08X", uint32_t(code)); }
 HRESULT ComError::Error() const { return code; }
 const char* ComError::what() const noexcept { return text; }
@@ -62,4 +64,6 @@ bool BString::IsNull() const { return !held; }
 int32_t CompareText(const wchar_t* a, const wchar_t* b) {
     const int order = std::wcscmp(a ? a : L"", b ? b : L"");
     return order < 0 ? -1 : order > 0;
+}
+
 }

@@ -3,6 +3,8 @@
 #include "com/errorInfo.h"
 #include "com/factory.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct IShape : IUnknown {
@@ -141,6 +143,8 @@ TEST(BStrings, TellNullFromEmpty) {
     EXPECT_EQ(copy, text);
     *&text = SysAllocString(L"new");
     EXPECT_EQ(text, L"new");
+}
+
 }
 
 }

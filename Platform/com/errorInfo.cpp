@@ -2,6 +2,8 @@
 #include <deque>
 #include "com/factory.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr size_t MostEntries = 1000;
@@ -148,4 +150,6 @@ HRESULT GetErrorInfo(uint32_t, IErrorInfo** info) {
 HRESULT SetErrorInfo(uint32_t, IErrorInfo* info) {
     if (!dynamic_cast<ChainDoor*>(info)) replaceInfo(info);
     return S_OK;
+}
+
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "com/unknown.h"
 
+inline namespace tessarin {
+
 struct IErrorInfo : IUnknown {  // of a chain: its newest entry
     static constexpr GUID iid = "{1CF2B120-547D-101B-8E65-08002B2BD119}"_guid;
     virtual HRESULT GetGUID(GUID* iid) = 0;  // interface that failed
@@ -33,3 +35,5 @@ struct IErrorChain : IUnknown {  // "Error chain access"
     virtual HRESULT Clear() = 0;
 };
 inline constexpr GUID CLSID_ErrorChain = "{8768D0C9-2423-11D3-80B2-00C04F686238}"_guid; // "Error chain", "error-chain object"
+
+}

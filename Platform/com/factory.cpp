@@ -9,6 +9,8 @@
 #include <random>
 #include "halvex/text.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr size_t Buckets = 4096;
@@ -207,3 +209,5 @@ String StringFromGUID(const GUID& guid) {
 }
 
 String NORV_StringFromCLSID(const GUID& clsid) { return StringFromGUID(clsid); }
+
+}

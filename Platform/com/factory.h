@@ -5,6 +5,8 @@
 #include "com/unknown.h"
 #include "halvex/String.h"
 
+inline namespace tessarin {
+
 // outer must be null (CLASS_E_NOAGGREGATION). context is ignored; callers pass 23. Unknown class: REGDB_E_CLASSNOTREG. A failure writes null.
 HRESULT HxCreateInstance(const GUID& clsid, IUnknown* outer, int32_t context, const GUID& iid, void** object);
 HRESULT HxCreateInstance(const GUID& clsid, const GUID& iid, void** object);
@@ -41,3 +43,5 @@ template <class T> struct RegisterClass : ClassEntry {
 };
 
 HRESULT CoInitialize(void* reserved);  void CoUninitialize();  void CoFreeUnusedLibraries();  // "COM run-time": S_OK, nothing to do on any thread
+
+}

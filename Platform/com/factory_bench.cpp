@@ -2,6 +2,8 @@
 #include "com/factory.h"
 #include "objects/pixels/pixelBlock.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // A point is made for every block that is read: below 100 ns, on as many threads as there are.
@@ -21,5 +23,7 @@ void createDirectly(benchmark::State& state) {
     for (auto _ : state) benchmark::DoNotOptimize(makeObject<Plain>());
 }
 BENCHMARK(createDirectly)->ThreadRange(1, 8)->UseRealTime();
+
+}
 
 }

@@ -5,6 +5,8 @@
 #include <memory>
 #include <new>
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr size_t Alignment = 64;
@@ -185,3 +187,5 @@ HRESULT SafeArrayAccessData(SAFEARRAY* array, void** data) {
 }
 
 HRESULT SafeArrayUnaccessData(SAFEARRAY* array) { return array ? S_OK : E_INVALIDARG; }
+
+}

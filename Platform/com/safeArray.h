@@ -3,6 +3,8 @@
 #include <vector>
 #include "com/variant.h"
 
+inline namespace tessarin {
+
 struct SAFEARRAY {
     VARTYPE type;
     size_t elementSize, count;
@@ -13,3 +15,5 @@ struct SAFEARRAY {
 
 size_t VariantValueSize(VARTYPE type);  // bytes of a value or an element; 0 for types that hold none
 bool HasOwnElements(VARTYPE type);  // texts, objects and values, which are copied and freed one by one
+
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include "com/unknown.h"
 
+inline namespace tessarin {
+
 struct IStream : IUnknown {
     static constexpr GUID iid = "{0000000C-0000-0000-C000-000000000046}"_guid;
     virtual HRESULT Read(void* buffer, uint32_t count, uint32_t* read) = 0;  // at the end: S_OK with fewer bytes, or 0; read may be null
@@ -21,3 +23,4 @@ struct IPersistStream : IPersist {
     virtual HRESULT GetSizeMax(ULARGE_INTEGER* size) = 0;  // nobody relies on it: S_OK without a size, or E_NOTIMPL
 };
 
+}

@@ -2,6 +2,8 @@
 #include <exception>
 #include <cstdint>
 
+inline namespace tessarin {
+
 using LONG = int32_t;  using ULONG = uint32_t;  using BOOL = int32_t;  using BYTE = uint8_t;  using USHORT = uint16_t;  using DWORD = uint32_t;
 using LARGE_INTEGER = int64_t;  using ULARGE_INTEGER = uint64_t;
 using VARIANT_BOOL = int16_t;  // also called short in signatures
@@ -59,3 +61,5 @@ private:
     HRESULT code;
     char text[24];
 };
+
+}

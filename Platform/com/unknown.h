@@ -7,6 +7,8 @@
 #include <utility>
 #include "com/types.h"
 
+inline namespace tessarin {
+
 struct GUID {  // streams hold 16 bytes, the first three fields little-endian
     uint32_t Data1; uint16_t Data2, Data3; uint8_t Data4[8];
     friend constexpr bool operator==(const GUID&, const GUID&) = default;
@@ -150,3 +152,5 @@ template <class I, class T> ComPtr<I> query(T* object) {  // empty when the obje
 template <class I, class T> ComPtr<I> query(const ComPtr<T>& object) { return query<I>(object.get()); }
 template <class A, class B> bool sameObject(A* a, B* b) { return query<IUnknown>(a).get() == query<IUnknown>(b).get(); }  // null equals null
 template <class T, class... Args> ComPtr<T> makeObject(Args&&... args) { return ComPtr<T>::adopt(new T(std::forward<Args>(args)...)); }
+
+}

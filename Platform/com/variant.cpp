@@ -8,6 +8,8 @@
 #include "objects/streams/streams.h"
 #include "os/dates.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using Number = long double;  // holds every 64-bit integer and every double exactly
@@ -299,4 +301,6 @@ size_t Variant::Hash() const {
     }
     else mix(hash, bytes, vt & VT_BYREF ? sizeof byref : VariantValueSize(vt));
     return hash;
+}
+
 }

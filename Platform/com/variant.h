@@ -4,6 +4,8 @@
 #include "com/unknown.h"
 #include "halvex/String.h"
 
+inline namespace tessarin {
+
 using VARTYPE = uint16_t;
 enum : VARTYPE {
     VT_EMPTY = 0,  // no value; as a raster's NoData: there is none
@@ -81,3 +83,5 @@ public:
     friend bool operator==(const Variant&, const Variant&);  // type and value, texts exactly, objects by identity; key of object caches
     size_t Hash() const;
 };
+
+}

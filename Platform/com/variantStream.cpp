@@ -2,6 +2,8 @@
 #include "com/safeArray.h"
 #include "objects/streams/streams.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr uint32_t MostDimensions = 16;
@@ -110,4 +112,6 @@ HRESULT Variant::Read(IStream* stream, bool skipObjects) {
     RETURN_IF_FAILED(hr);
     *this = std::move(value);
     return S_OK;
+}
+
 }

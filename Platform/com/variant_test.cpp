@@ -3,6 +3,8 @@
 #include "com/variant.h"
 #include "objects/messages/progress.h"
 
+inline namespace tessarin {
+
 namespace {
 
 Variant converted(const Variant& value, VARTYPE type, HRESULT expected = S_OK) {
@@ -106,6 +108,8 @@ TEST(Arrays, ReferencesStayTheOwners) {
     EXPECT_EQ(bytes[5], 9);
     SafeArrayDestroy(array);
     EXPECT_EQ(pixels[3], 4);
+}
+
 }
 
 }

@@ -8,6 +8,8 @@
 #include "objects/streams/streams.h"
 #include "os/modules.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr wchar_t WhiteSpace[] = L" \t\n\r\v\f";
@@ -202,3 +204,5 @@ int32_t DelimitedList::Count() const { return int32_t(items.size()); }
 const String& DelimitedList::Item(int32_t index) const { return items.at(size_t(index)); }
 const String* DelimitedList::begin() const { return items.data(); }
 const String* DelimitedList::end() const { return items.data() + items.size(); }
+
+}

@@ -8,6 +8,8 @@
 #include "com/bstr.h"
 #include "com/types.h"
 
+inline namespace tessarin {
+
 // One argument of String::Format. Its own type decides what it is; the letter in the format only how it is written.
 struct FormatArgument {
     enum Kind : uint8_t { Signed, Unsigned, Real, Wide, Narrow, Address } kind;
@@ -113,3 +115,5 @@ public:
 private:
     StringArray items;
 };
+
+}

@@ -7,6 +7,8 @@
 #include "halvex/records.h"
 #include "halvex/text.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int32_t LargestWidth = 100'000;  // a damaged format must not ask for gigabytes of blanks
@@ -215,4 +217,6 @@ String& String::FormatList(const wchar_t* format, const FormatArgument* argument
 String& String::FormatV(const wchar_t* format, va_list arguments) {
     const std::vector<FormatArgument> list = listedArguments(format ? format : L"", FormatRules::Printf, arguments);
     return FormatList(format, list.data(), list.size());
+}
+
 }

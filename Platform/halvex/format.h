@@ -4,6 +4,8 @@
 #include <vector>
 #include "halvex/String.h"
 
+inline namespace tessarin {
+
 // An insert of a format text: "%-8.3lf", or numbered "%1!s!".
 struct FormatInsert {
     int32_t number = 0;  // from 1; 0: the next argument
@@ -20,3 +22,5 @@ bool nextInsert(const wchar_t*& format, FormatRules rules, std::wstring& plain, 
 // What the letters say that a "..." list holds.
 std::vector<FormatArgument> listedArguments(const wchar_t* format, FormatRules rules, va_list arguments);
 bool formatText(const wchar_t* format, FormatRules rules, const FormatArgument* arguments, size_t count, std::wstring& result);
+
+}

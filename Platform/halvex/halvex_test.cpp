@@ -5,6 +5,8 @@
 #include "halvex/text.h"
 #include "os/modules.h"
 
+inline namespace tessarin {
+
 namespace {
 
 String formatted(const wchar_t* format, ...) {
@@ -146,6 +148,8 @@ TEST(Numbers, Saturate) {
     EXPECT_EQ(saturated<uint8_t>(300), 255);
     EXPECT_EQ(saturated<int64_t>(1e30), INT64_MAX);
     EXPECT_EQ(saturated<int32_t>(NAN), 0);
+}
+
 }
 
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include <clocale>
 
+inline namespace tessarin {
+
 // Numbers read and write "." whatever locale the process has; no call here changes that locale for other threads.
 locale_t plainLocale();
 
@@ -13,3 +15,5 @@ public:
 private:
     const locale_t before;
 };
+
+}

@@ -1,5 +1,7 @@
 #include "halvex/records.h"
 
+inline namespace tessarin {
+
 bool WKSPoint::IsEmpty() const { return std::isnan(x) || std::isnan(y); }
 double WKSPoint::Distance(const WKSPoint& other) const { return std::hypot(other.x - x, other.y - y); }
 double WKSPoint::Angle() const { return std::atan2(y, x); }
@@ -82,4 +84,6 @@ double inMeters(norvUnits unit) {  // 0: no length
 double ConvertUnits(double value, norvUnits from, norvUnits to) {
     const double source = inMeters(from), target = inMeters(to);
     return source == 0 || target == 0 || source == target ? value : value * source / target;
+}
+
 }

@@ -11,6 +11,8 @@
 #include <vector>
 #include "com/types.h"
 
+inline namespace tessarin {
+
 // A double as an integer, cut toward zero: NaN gives 0, a number out of range the nearest end. The bare cast is undefined there.
 template <class Integer> constexpr Integer saturated(double value) {
     constexpr Integer lowest = std::numeric_limits<Integer>::min(), highest = std::numeric_limits<Integer>::max();
@@ -154,3 +156,5 @@ enum norvTimeStringFormat : int32_t {  // each group from the fraction of a seco
     norvTimeCompactFraction = 12, norvTimeCompactSecond, norvTimeCompactMinute, norvTimeCompactHour, norvTimeCompactDay, norvTimeCompactMonth,
     norvTimeYear = 18  // the year alone; also the answer for a text that fits no form
 };
+
+}

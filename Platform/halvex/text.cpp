@@ -7,6 +7,8 @@
 #include <limits>
 #include "halvex/locale.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr char32_t Replacement = 0xFFFD;
@@ -188,4 +190,6 @@ uint32_t HashProc(const wchar_t* text) {
     uint32_t hash = 2166136261u;
     for (; text && *text; ++text) hash = (hash ^ uint32_t(*text)) * 16777619u;
     return hash;
+}
+
 }

@@ -4,6 +4,8 @@
 #include "com/types.h"
 #include "halvex/String.h"
 
+inline namespace tessarin {
+
 String String816(const char* text);  String String816(std::string_view text);  // UTF-8 to wide. A byte that is no UTF-8 becomes the character of its code: old files keep distinct names
 struct String816Helper { static std::string convert(const wchar_t* text); };  // wide to UTF-8; "WideCharToMultiByte / MultiByteToWideChar", code page 65001 and the ANSI one alike
 uint32_t Utf16Length(const wchar_t* text);  std::u16string ToUtf16(const wchar_t* text);  String FromUtf16(const char16_t* text, uint32_t length);  // for stored forms
@@ -17,3 +19,5 @@ String ShortestText(double value);  String ShortestText(float value);  // the sh
 uint32_t HashProc(const wchar_t* text);  // respects case; never stored
 wchar_t LowerCase(wchar_t character);  wchar_t UpperCase(wchar_t character);  // of every alphabet, the same under every locale
 bool IsWordCharacter(wchar_t character);  // letters and digits of every alphabet
+
+}

@@ -10,6 +10,8 @@
 #include "os/files.h"
 #include "yorb/yorb.h"
 
+inline namespace tessarin {
+
 bool FdaCoreUtil::UserIsOwner(IDatasetName* name) {
     if (!name) return false;
     BString file, folder;
@@ -52,4 +54,6 @@ HRESULT JSONHandlerHelpersJOV::ParseSpatialReference(IJSONObject* json, IJSONCon
         break;
     }
     return reference.copyTo(result);
+}
+
 }

@@ -13,6 +13,8 @@
 #include "marvosk/marvosk.h"
 #include "os/files.h"
 
+inline namespace tessarin {
+
 // The file: "NRVF", version, record count, 4 bytes unused; two slots a record; then the records' bytes. A slot tells where one state of its
 // record lies. A new state goes behind everything else and into the slot of the older state, both with their checksums: whatever moment the
 // machine stops at, one slot still describes a whole record.
@@ -270,3 +272,5 @@ bool VFileNGInline::DeleteFileW() {
 int32_t VFileNGInline::openMode() const { return state->mode; }
 bool VFileNGInline::isFileOpen() const { return state->isOpen(); }
 int32_t VFileNGInline::lastError() const { return state->error; }
+
+}

@@ -5,6 +5,8 @@
 #include "Modules/testing/testing.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 std::string read(VFileNGInline& file, int32_t number) {
@@ -64,6 +66,8 @@ TEST_F(RecordFile, TellsWhyItCannotOpen) {
     std::ofstream(folder / "short") << "NRVF";
     VFileNGInline damaged{String((folder / "short").c_str())};
     EXPECT_FALSE(damaged.Open(0, false));
+}
+
 }
 
 }

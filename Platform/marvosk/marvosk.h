@@ -3,6 +3,8 @@
 #include "com/types.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // FdaCoreUtil::UserIsOwner: in folders and local databases, whether the file may be written. May leave error information behind.
 struct FdaCoreUtil { static bool UserIsOwner(IDatasetName* name); };
 // JovCoreUtil::AddServerLog: geodatabase server log (2 or 100, "QuvUtil::ChainQuvError", 102000, message). Goes where the event log of com goes.
@@ -35,3 +37,5 @@ private:
     struct State;
     std::unique_ptr<State> state;
 };
+
+}

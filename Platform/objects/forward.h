@@ -1,5 +1,8 @@
 #pragma once
 #include <cstdint>
+
+inline namespace tessarin {
+
 // Names ahead of every interface and enumeration; a header that only passes them on includes nothing else of objects/.
 struct IADSXform;
 struct IAffineTransformation;
@@ -532,3 +535,5 @@ enum rstMosaicOperatorType : int32_t;
 enum rstPixelType : int32_t;
 enum rstRepresentationType : int32_t;
 enum rstResamplingTypes : int32_t;
+
+}

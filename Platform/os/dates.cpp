@@ -6,6 +6,8 @@
 #include <sys/stat.h>
 #include "os/files.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using namespace std::chrono;
@@ -162,4 +164,6 @@ int32_t Random15() {
     thread_local uint32_t state = 1;
     state = state * 214013 + 2531011;
     return int32_t(state >> 16 & 0x7FFF);
+}
+
 }

@@ -2,6 +2,8 @@
 #include "com/types.h"
 #include "halvex/String.h"
 
+inline namespace tessarin {
+
 struct FILETIME { uint32_t dwLowDateTime, dwHighDateTime; };  // 100 ns since 1601-01-01, UTC
 struct SYSTEMTIME { uint16_t wYear, wMonth, wDayOfWeek, wDay, wHour, wMinute, wSecond, wMilliseconds; };
 void GetSystemTimeAsFileTime(FILETIME* time);  // "System time"
@@ -18,3 +20,5 @@ bool ParseDate(const wchar_t* text, double* date);  // what FormatDate and Forma
 uint32_t GetTickCount();  // milliseconds, steady, wraps
 int64_t TickClock();  // "tick clock": 100 ns, steady
 int32_t Random15();  // rand(): 0 to 32767. A sequence a thread, always the same
+
+}

@@ -12,6 +12,8 @@
 #include "os/dates.h"
 #include "os/process.h"
 
+inline namespace tessarin {
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -341,4 +343,6 @@ HANDLE CreateLockFile(const wchar_t* path) {
 
 void CloseHandle(HANDLE lock) {
     if (lock) close(int(reinterpret_cast<intptr_t>(lock) - 1));
+}
+
 }

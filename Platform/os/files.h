@@ -5,6 +5,8 @@
 #include "com/types.h"
 #include "halvex/String.h"
 
+inline namespace tessarin {
+
 // Text work on '/' and '\'. Parts come back exactly as written; joining uses the path's last separator, '/' when it has none.
 class FileSystemPath {
 public:
@@ -107,3 +109,5 @@ String GenerateFileName(const wchar_t* folder, const wchar_t* prefix, const wcha
 String GetLocalAppDataPath();  // "local application-data folder": NORV_HOME, else XDG_DATA_HOME, else ~/.local/share; made when missing
 String GetInstallationPath();  // "installation folder", holds "Resources/Raster/Functions" and "Resources/Raster/Types": NORV_INSTALL, else "../share/norv" from the program
 String ExpandEnvironmentStringsW(const wchar_t* text);  // "%TEMP%"; unknown ones stay; TEMP and TMP always have a value
+
+}

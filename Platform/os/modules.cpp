@@ -10,6 +10,8 @@
 #include "halvex/format.h"
 #include "halvex/text.h"
 
+inline namespace tessarin {
+
 // The loader's handle of a library is its entry in the list of loaded ones, which also leads to its path.
 static link_map* entryOf(HMODULE module) { return reinterpret_cast<link_map*>(module); }
 
@@ -157,4 +159,6 @@ String FormatMessageV(const wchar_t* message, va_list arguments) {
     const std::vector<FormatArgument> list = listedArguments(message, FormatRules::Message, arguments);
     std::wstring text;
     return formatText(message, FormatRules::Message, list.data(), list.size(), text) ? String(text) : String(L"");
+}
+
 }

@@ -4,6 +4,8 @@
 #include "com/types.h"
 #include "halvex/String.h"
 
+inline namespace tessarin {
+
 HMODULE ModuleOf(const void* address);  // the module that holds a function or constant
 String GetModuleFileNameW(HMODULE module);  // full path; its folder holds "RasterFormats.dat"
 HMODULE LoadLibraryW(const wchar_t* name);  // "X.dll" looks for libX.so, then X.so, where the system looks; null when missing, no error information
@@ -20,3 +22,5 @@ struct NORVLocale { static HMODULE LoadLocalizedRes(HMODULE module); };  // text
 
 String SystemMessage(HRESULT code);  // one line for every code of com/types.h, empty for others; FormatMessageW with 0x11FF, LocalFree
 String FormatMessageV(const wchar_t* message, va_list arguments);  // FormatMessageW from a string: inserts %1, %2!s!, %3!d!; wide texts unless it says otherwise; malformed: empty
+
+}

@@ -12,6 +12,8 @@
 #include "os/process.h"
 #include "os/registry.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using testing::ElementsAre;
@@ -272,6 +274,8 @@ TEST(Events, WakeOneOrAll) {
     EXPECT_TRUE(once.Wait(0) && !once.Wait(0));
     std::jthread setter([&] { always.Set(); });
     EXPECT_TRUE(always.Wait() && always.Wait(0));
+}
+
 }
 
 }

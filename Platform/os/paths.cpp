@@ -9,6 +9,8 @@
 #include "halvex/text.h"
 #include "os/files.h"
 
+inline namespace tessarin {
+
 namespace {
 
 bool isSeparator(wchar_t character) { return character == L'/' || character == L'\\'; }
@@ -307,4 +309,6 @@ String ExpandEnvironmentStringsW(const wchar_t* text) {
         result += *at++;
     }
     return String(result);
+}
+
 }

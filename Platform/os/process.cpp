@@ -17,6 +17,8 @@
 #include "halvex/text.h"
 #include "os/files.h"
 
+inline namespace tessarin {
+
 void InitializeCriticalSectionAndSpinCount(CRITICAL_SECTION*, uint32_t) {}
 void EnterCriticalSection(CRITICAL_SECTION* section) { section->lock(); }
 void LeaveCriticalSection(CRITICAL_SECTION* section) { section->unlock(); }
@@ -158,3 +160,5 @@ int32_t WSAGetLastError() {
 }
 
 void closesocket(SOCKET socket) { close(socket); }
+
+}

@@ -3,6 +3,8 @@
 #include <mutex>
 #include "com/types.h"
 
+inline namespace tessarin {
+
 struct CRITICAL_SECTION : std::recursive_mutex {};  // works with std::lock_guard
 void InitializeCriticalSectionAndSpinCount(CRITICAL_SECTION* section, uint32_t spins);  // nothing to do, nor in Delete
 void EnterCriticalSection(CRITICAL_SECTION* section);  void LeaveCriticalSection(CRITICAL_SECTION* section);  void DeleteCriticalSection(CRITICAL_SECTION* section);
@@ -54,3 +56,5 @@ private:
 using SOCKET = int32_t;  inline constexpr SOCKET INVALID_SOCKET = -1;  // "Windows Sockets calls": the system's own (socket, bind, ... inet_ntoa, htons)
 int32_t WSAGetLastError();  // errno as 10000 + BSD number: 10061 connection refused, 10048 address in use, 10060 timed out
 void closesocket(SOCKET socket);
+
+}

@@ -10,6 +10,8 @@
 #include "halvex/text.h"
 #include "os/files.h"
 
+inline namespace tessarin {
+
 // A key names its place; the database is looked up at each call, since NORV_HOME may move it.
 struct RegistryKey {
     const bool machine;
@@ -278,3 +280,5 @@ bool NORVSxS::GetCurrentInstallation(Installation* installation) {
 }
 
 bool NORVSxS::InstallUsesVersionedRegKeys(const Installation&) { return false; }
+
+}

@@ -2,6 +2,8 @@
 #include "com/types.h"
 #include "halvex/String.h"
 
+inline namespace tessarin {
+
 using HKEY = struct RegistryKey*;
 extern const HKEY HKEY_CURRENT_USER, HKEY_LOCAL_MACHINE;  // constant for the life of the process: printed into cache keys
 enum : uint32_t { REG_SZ = 1, REG_EXPAND_SZ = 2, REG_BINARY = 3, REG_DWORD = 4, REG_MULTI_SZ = 7, REG_RESOURCE_LIST = 8, REG_QWORD = 11 };
@@ -32,3 +34,5 @@ struct NORVSxS {  // "side-by-side installation service"
     static bool GetCurrentInstallation(Installation* installation);  // "Tessarin", "1.0"
     static bool InstallUsesVersionedRegKeys(const Installation& installation);  // false: the key is product and version in one, "Tessarin1.0"; true would be the product alone
 };
+
+}

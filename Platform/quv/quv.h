@@ -3,6 +3,8 @@
 #include <vector>
 #include "com/types.h"
 
+inline namespace tessarin {
+
 namespace quv {
 struct Connection; struct ClientRecord;  // of an enterprise workspace
 
@@ -313,4 +315,6 @@ public:
     void bind(int32_t parameter, double* value);  // parameter 1
     void execute();
 };
+}
+
 }

@@ -5,6 +5,8 @@
 #include <cmath>
 #include "os/gdalDrivers.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // The second derivatives of a natural spline through six values at whole steps are fixed combinations of the values; here those
@@ -118,4 +120,6 @@ double Geoid::naturalSpline(double longitude, double latitude) const {
         height += along[row] * line;
     }
     return height;
+}
+
 }

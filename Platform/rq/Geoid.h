@@ -1,6 +1,8 @@
 #pragma once
 #include <vector>
 
+inline namespace tessarin {
+
 // Heights of the EGM96 geoid above the WGS 84 ellipsoid, read once into memory and shared by everybody.
 class Geoid {
 public:
@@ -23,3 +25,5 @@ private:
     double west = 0, step = 0;
     std::vector<float> heights;
 };
+
+}

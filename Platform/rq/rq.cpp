@@ -5,6 +5,8 @@
 #include <new>
 #include "rq/Geoid.h"
 
+inline namespace tessarin {
+
 struct rq_object {
     bool spline = false;
     const Geoid* geoid = nullptr;  // null until its constants are loaded
@@ -84,4 +86,6 @@ void rq_cart_to_curv(double a, double e2, double x, double y, double z, double* 
     *latitude = std::atan2(up, out);
     *longitude = std::atan2(y, x);
     *height = distance * cosLatitude + z * sinLatitude - a * std::sqrt(1 - e2 * sinLatitude * sinLatitude);
+}
+
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "com/types.h"
 
+inline namespace tessarin {
+
 extern "C" {
 struct rq_object;                                                       // a vertical transformation; "rq vertical transformation"
 rq_object* rq_factory_verttran(int32_t code);                           // 110007 = EGM96, bilinear; null for an unknown code
@@ -14,4 +16,6 @@ int  rq_vert1_to_vert2(const rq_object* transformation, int32_t count, const dou
 // a semi-major axis, e2 first eccentricity squared; radians and metres; mind the order latitude, longitude, height
 void rq_curv_to_cart(double a, double e2, double latitude, double longitude, double height, double* x, double* y, double* z);
 void rq_cart_to_curv(double a, double e2, double x, double y, double z, double* latitude, double* longitude, double* height);
+}
+
 }

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <cmath>
 
+inline namespace tessarin {
+
 namespace {
 constexpr double a = 6378137, e2 = 0.0066943799901413165, degree = M_PI / 180;
 }
@@ -62,4 +64,6 @@ TEST(Geoid, AgreesWithProj) {
     rq_verttran_del(geoid);
     rq_verttran_del(nullptr);
     EXPECT_FALSE(rq_factory_verttran(4326));
+}
+
 }

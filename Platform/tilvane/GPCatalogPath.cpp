@@ -5,6 +5,8 @@
 #include "os/files.h"
 #include "tilvane/tilvane.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // The parts of a path are the same with and without a separator at its end.
@@ -37,4 +39,6 @@ bool GPCatalogPath::Exists() const {
     const BString name(GetFile());
     if (auto names = query<INameExistence>(workspace)) names->get_NameExists(norvDatasetTypeRaster, name, &isRaster);
     return isRaster || query<ITableWorkspace>(workspace)->OpenTable(name, &table) == S_OK;
+}
+
 }

@@ -2,6 +2,8 @@
 #include "com/types.h"
 #include "halvex/String.h"
 
+inline namespace tessarin {
+
 // A path to a file, folder or dataset, also inside a geodatabase folder. Text work on '/' and '\'; the text stays as it was given.
 class GPCatalogPath {
 public:
@@ -15,3 +17,5 @@ public:
 private:
     String text;
 };
+
+}

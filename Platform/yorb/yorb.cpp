@@ -8,6 +8,8 @@
 #include "halvex/text.h"
 #include "os/dates.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constinit thread_local ScopedOperation* innermost = nullptr;
@@ -68,4 +70,6 @@ void LogCountConversionError(int64_t count) {
 
 void LogOIDConversionError(int64_t objectId) {
     EventLog::Write(1, String().Format(L"The object identifier %lld does not fit 32 bits.", objectId), L"Geodatabase.ErrorReport", L"ObjectIdConversion", 0, false);
+}
+
 }

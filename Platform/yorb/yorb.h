@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/messages/progress.h"
 
+inline namespace tessarin {
+
 // The operation that this thread runs, for as long as the object lives; nests. Status objects and IsCanceled answer for it.
 // Whoever starts work on further threads opens one there too.
 class ScopedOperation {
@@ -27,3 +29,5 @@ public:
 };
 void LogCountConversionError(int64_t count);  // a row count, an object identifier that does not fit 32 bits
 void LogOIDConversionError(int64_t objectId);
+
+}

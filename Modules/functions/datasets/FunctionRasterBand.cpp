@@ -2,6 +2,8 @@
 #include "Modules/functions/datasets/FunctionRasterDataset.h"
 #include "pixelops/masking.h"
 
+inline namespace tessarin {
+
 FunctionRasterBand::FunctionRasterBand(FunctionRasterDataset& dataset, int32_t index) : dataset(dataset), index(index) { rasterDataset = &dataset; }
 
 void FunctionRasterBand::Describe(const Description& description) {
@@ -92,3 +94,5 @@ HRESULT FunctionRasterBand::HasTable(VARIANT_BOOL* has) {
 }
 
 HRESULT FunctionRasterBand::get_AttributeTable(ITable** table) { return dataset.GetVAT(table); }
+
+}

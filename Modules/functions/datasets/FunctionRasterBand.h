@@ -2,6 +2,8 @@
 #include "Modules/raster/DatasetBand.h"
 #include "raster/raster.h"
 
+inline namespace tessarin {
+
 class FunctionRasterDataset;
 
 // One band of what a function computes. It stays the same object when the function is bound again, since rasters hold it.
@@ -48,3 +50,5 @@ private:
     const int32_t index;
     uint32_t altered = 0;  // parts that somebody put here
 };
+
+}

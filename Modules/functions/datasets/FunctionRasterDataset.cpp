@@ -11,6 +11,8 @@
 #include "raster/Answers.h"
 #include "util/util.h"
 
+inline namespace tessarin {
+
 static const RegisterClass<FunctionRasterDataset> registration{CLSID_FunctionRasterDataset, L"FunctionRasterDataset"};
 
 namespace {
@@ -450,3 +452,5 @@ HRESULT FunctionRasterDataset::Delete() {
 
 HRESULT FunctionRasterDataset::CanRename(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
 HRESULT FunctionRasterDataset::Rename(BSTR) { return E_NOTIMPL; }
+
+}

@@ -5,6 +5,8 @@
 #include "Modules/functions/datasets/FunctionRasterDatasetName.h"
 #include "raster/BasicRasterDataset.h"
 
+inline namespace tessarin {
+
 class AskingRaster;
 
 // A function object computes for one dataset at a time.
@@ -182,3 +184,5 @@ private:
     int32_t gridLevel = -1;
     ComPtr<IPixelBlock> wholeBlock;  // all output bands, where a raster wants something else
 };
+
+}

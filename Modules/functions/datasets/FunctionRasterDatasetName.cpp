@@ -7,6 +7,8 @@
 #include "raster/Answers.h"
 #include "util/util.h"
 
+inline namespace tessarin {
+
 static const RegisterClass<FunctionRasterDatasetName> registration{CLSID_FunctionRasterDatasetName, L"FunctionRasterDatasetName"};
 
 namespace {
@@ -233,3 +235,5 @@ HRESULT FunctionRasterDatasetName::Synchronize(norvMetadataSyncAction action, in
 }
 
 HRESULT FunctionRasterDatasetName::get_CanEditMetadata(VARIANT_BOOL* can) { return answer(VARIANT_TRUE, can); }
+
+}

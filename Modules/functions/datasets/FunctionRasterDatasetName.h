@@ -2,6 +2,8 @@
 #include <vector>
 #include "platform.h"
 
+inline namespace tessarin {
+
 // What a function raster dataset is made of, and its name. A dataset holds the name that it hands out, so that a change of the one is a
 // change of the other; the dataset notices by the revision.
 class FunctionRasterDatasetName final
@@ -91,3 +93,5 @@ private:
     static inline thread_local OpenedInputs* current = nullptr;
     std::vector<std::pair<ComPtr<FunctionRasterDatasetName>, ComPtr<IUnknown>>> inputs;
 };
+
+}

@@ -8,6 +8,8 @@
 #include "pixelops/pixelops.h"
 #include "util/util.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -435,4 +437,6 @@ TEST(FunctionRasterDataset, IsToldFromOtherObjects) {
                             IRasterFunctionArguments::iid, ISynchronizedDataset::iid, IPropertiesHolder::iid, IMultidimensionalDataset::iid})
         EXPECT_FALSE(answers(dataset.get(), iid));
     for (const GUID& iid : {IDataset::iid, IRasterDatasetName::iid}) EXPECT_FALSE(answers(name.get(), iid));
+}
+
 }

@@ -8,6 +8,8 @@
 #include "pixelops/pixelops.h"
 #include "raster/BasicRasterHelpers.h"
 
+inline namespace tessarin {
+
 using rasterobject::BlockShape, rasterobject::reuseBlock, rasterobject::shapeOf;
 
 HRESULT FunctionRasterDataset::findBands(const AskingRaster& asking, std::vector<int32_t>& indexes) const {
@@ -134,3 +136,5 @@ HRESULT FunctionRasterDataset::ReadBlock(int32_t blockColumn, int32_t blockRow, 
 
 HRESULT FunctionRasterDataset::get_IsEditable(VARIANT_BOOL* editable) { return answer(VARIANT_FALSE, editable); }
 HRESULT FunctionRasterDataset::WriteRasterBlock(IPnt*, IRaster*, int32_t, IPixelBlock*) { return STG_E_ACCESSDENIED; }
+
+}

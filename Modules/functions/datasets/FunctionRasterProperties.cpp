@@ -11,6 +11,8 @@
 #include "util/RasterDB.h"
 #include "util/util.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr const wchar_t* metadataName = L"Metadata";  // the document, which is no key property
@@ -276,4 +278,6 @@ HRESULT FunctionRasterDataset::RefreshCache() {
 HRESULT FunctionRasterDataset::ClearCache() {
     return maintainCaches([](IRasterFunction2& function, IUnknown* arguments) { return function.ClearCache(arguments); },
                           [](ICacheMaintainedDataset& dataset) { dataset.ClearCache(); });
+}
+
 }

@@ -4,6 +4,8 @@
 #include "util/GeometryTransforms.h"
 #include "util/SpatialReferences.h"
 
+inline namespace tessarin {
+
 namespace {
 
 enum ClippingType : int32_t { keepInside = 1, keepOutside = 2 };
@@ -72,5 +74,7 @@ HRESULT ClipFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {
 }
 
 const RegisterClass<ClipFunction> registration{CLSID_ClipFunction, L"ClipFunction"};
+
+}
 
 }

@@ -2,6 +2,8 @@
 #include "Modules/functions/pixels/PixelFunction.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class ConstantFunctionArguments final : public StoredByClass<ConstantFunctionArguments, BasicFunctionArguments, IConstantFunctionArguments> {
@@ -75,5 +77,7 @@ HRESULT ConstantFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block)
 
 const RegisterClass<ConstantFunctionArguments> argumentsRegistration{CLSID_ConstantFunctionArguments, L"ConstantFunctionArguments"};
 const RegisterClass<ConstantFunction> registration{CLSID_ConstantFunction, L"ConstantFunction"};
+
+}
 
 }

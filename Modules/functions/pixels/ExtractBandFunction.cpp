@@ -1,5 +1,7 @@
 #include "Modules/functions/pixels/PixelFunction.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class ExtractBandFunction final : public StoredByClass<ExtractBandFunction, PixelFunction> {
@@ -50,5 +52,7 @@ HRESULT ExtractBandFunction::openInput(RasterFunctionArguments& values, ComPtr<I
 }
 
 const RegisterClass<ExtractBandFunction> registration{CLSID_ExtractBandFunction, L"ExtractBandFunction"};
+
+}
 
 }

@@ -1,6 +1,8 @@
 #include "Modules/functions/pixels/PixelFunction.h"
 #include "pixelops/PixelLoop.h"
 
+inline namespace tessarin {
+
 namespace {
 
 template <class Pixel, class Number> PIXEL_LOOP void addWeighted(const Pixel* pixels, Number* sums, size_t count, Number weight) {
@@ -63,5 +65,7 @@ HRESULT GrayscaleFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block
 }
 
 const RegisterClass<GrayscaleFunction> registration{CLSID_GrayscaleFunction, L"GrayscaleFunction"};
+
+}
 
 }

@@ -1,5 +1,7 @@
 #include "Modules/functions/pixels/PixelFunction.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class IdentityFunction final : public StoredByClass<IdentityFunction, PixelFunction> {
@@ -8,5 +10,7 @@ public:
 };
 
 const RegisterClass<IdentityFunction> registration{CLSID_IdentityFunction, L"IdentityFunction"};
+
+}
 
 }

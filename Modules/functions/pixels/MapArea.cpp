@@ -4,6 +4,8 @@
 #include "util/Create.h"
 #include "util/SpatialReferences.h"
 
+inline namespace tessarin {
+
 HRESULT MapArea::put(IGeometry* area) {
     polygon.reset();
     rectangle.reset();
@@ -97,4 +99,6 @@ HRESULT MapArea::clip(bool keepsInside, IPnt* topLeft, IRaster* grid, IPixelBloc
         for (size_t byte = 0; byte < inside.size(); ++byte) plane.mask[byte] &= inside[byte] ^ flip;
     }
     return S_OK;
+}
+
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "pixelops/pixelops.h"
 
+inline namespace tessarin {
+
 // A polygon or rectangle that decides which cells of a block stay valid, on grids in any coordinate system. A cell lies where its centre does.
 class MapArea {
 public:
@@ -19,3 +21,5 @@ private:
     double outlineCellSize = 0;  // 0: no outline yet
     std::vector<uint8_t> inside;  // a bit a cell of the block
 };
+
+}

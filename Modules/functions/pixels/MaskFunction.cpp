@@ -1,6 +1,8 @@
 #include "Modules/functions/pixels/PixelFunction.h"
 #include "pixelops/MaskBits.h"
 
+inline namespace tessarin {
+
 namespace {
 
 template <class Pixel> PIXEL_LOOP void maskRange(const Pixel* pixels, uint8_t* mask, size_t count, Pixel low, Pixel high) {
@@ -64,5 +66,7 @@ HRESULT MaskFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {
 }
 
 const RegisterClass<MaskFunction> registration{CLSID_MaskFunction, L"MaskFunction"};
+
+}
 
 }

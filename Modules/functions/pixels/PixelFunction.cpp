@@ -3,6 +3,8 @@
 #include "raster/BasicRasterHelpers.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 HRESULT PixelFunction::Bind(IUnknown* arguments) {
     const ComPtr<IUnknown> held = arguments;
     const HRESULT result = guarded([&] { return bind(arguments); });
@@ -84,4 +86,6 @@ HRESULT PixelFunction::readInput(IPnt* topLeft, IRaster* grid, IPixelBlock* bloc
     }
     RETURN_IF_FAILED(BasicFunction::Read(topLeft, grid, target.get()));
     return target.copyTo(pixels);
+}
+
 }

@@ -4,6 +4,8 @@
 #include "pixelops/pixelops.h"
 #include "raster/raster.h"
 
+inline namespace tessarin {
+
 // Base of the functions that compute their pixels from one input. A derived class turns the description of the input into that of its output;
 // what it reads is the input, unless it overrides Read.
 class PixelFunction : public BasicFunction {
@@ -64,3 +66,5 @@ inline void copyMask(const PixelPlane& from, const PixelPlane& to) {
 }
 
 inline bool isShortInteger(rstPixelType type) { return elementType(type) <= rstPixelS16; }  // single precision computes them exactly enough
+
+}

@@ -1,5 +1,7 @@
 #include "Modules/functions/pixels/RasterFunctionArguments.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr BSTR raster = L"Raster"_bstr, variables = L"Variables"_bstr;
@@ -51,3 +53,5 @@ HRESULT RasterFunctionArguments::put_Names(IStringArray* names) {
 }
 
 static const RegisterClass<RasterFunctionArguments> registration{CLSID_RasterFunctionArguments, L"RasterFunctionArguments"};
+
+}

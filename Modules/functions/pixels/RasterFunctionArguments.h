@@ -1,6 +1,8 @@
 #pragma once
 #include "Modules/functions/pixels/StoredByClass.h"
 
+inline namespace tessarin {
+
 // Variables named "@Field.X", also by an alias or by the variable that they hold, take the value of the row's field X: the dataset that it names
 // where they stand for one, else a number or a text. Other variables stay. The values are put into the property set as well, which may be null.
 HRESULT ResolveFields(IRasterFunctionArguments* arguments, IRow* row, IPropertySet* values);
@@ -27,3 +29,5 @@ public:
     HRESULT put_Path(VARIANT path) override;
     HRESULT put_Names(IStringArray* names) override;
 };
+
+}

@@ -3,6 +3,8 @@
 #include "util/CellSizeProjection.h"
 #include "util/SpatialReferences.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class ReprojectFunction final : public StoredByClass<ReprojectFunction, PixelFunction> {
@@ -57,5 +59,7 @@ HRESULT ReprojectFunction::define(RasterFunctionArguments&, IRasterInfo* info) {
 }
 
 const RegisterClass<ReprojectFunction> registration{CLSID_ReprojectFunction, L"ReprojectFunction"};
+
+}
 
 }

@@ -2,6 +2,8 @@
 #include "functions/arguments/BasicFunctionArguments.h"
 #include "functions/base/BasicFunction.h"
 
+inline namespace tessarin {
+
 // What streams and documents find functions and argument sets by: their class, and the name under which it is registered. A function carries
 // that name until it is given another.
 template <class Self, class Base, class... Interfaces> class StoredByClass : public ComObject<Self, Base, Interfaces...> {
@@ -13,3 +15,5 @@ public:
     HRESULT get_TypeName(BSTR* name) override { return name ? *name = String(ClassName(Self::classId)).ToBSTR(), S_OK : E_POINTER; }
     HRESULT Serialize(IXMLSerializeData* data) override { return Base::Serialize(data, BString(ClassName(Self::classId))); }
 };
+
+}

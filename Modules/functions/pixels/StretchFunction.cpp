@@ -1,6 +1,8 @@
 #include "Modules/functions/pixels/PixelFunction.h"
 #include "pixelops/PixelLoop.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int32_t minimumMaximum = 5;  // the one stretch type
@@ -102,5 +104,7 @@ HRESULT StretchFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) 
 }
 
 const RegisterClass<StretchFunction> registration{CLSID_StretchFunction, L"StretchFunction"};
+
+}
 
 }

@@ -4,6 +4,8 @@
 #include "pixelops/pixelops.h"
 #include "util/util.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 // Bands 1 to 3 stretched from 0-5 to 0-255: 0 255 51 51, 0 255 102 102 and 0 255 153 153. Their sum by weight is 0 255 93 93, with a mean of 110.25.
@@ -48,4 +50,6 @@ TEST(FunctionCallers, MaskADatasetByAMaskedOne) {
     EXPECT_EQ(pixels(masked.get()), "0 . . . / 3 4 5 .");
     ASSERT_EQ(ConstructMaskFRD(masked.get(), Variant(4), Variant(4), &twice), S_OK);
     EXPECT_EQ(pixels(twice.get()), "0 . . . / 3 . 5 .");
+}
+
 }

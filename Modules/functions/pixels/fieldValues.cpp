@@ -2,6 +2,8 @@
 #include "functions/templates/RasterValues.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct FieldReference {
@@ -86,4 +88,6 @@ HRESULT ResolveFields(IRasterFunctionArguments* arguments, IRow* row, IPropertyS
         }
         return S_OK;
     });
+}
+
 }

@@ -2,6 +2,8 @@
 #include <benchmark/benchmark.h>
 #include "Modules/testing/testing.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -54,5 +56,7 @@ BENCHMARK(mask) EACH_TYPE;
 BENCHMARK(stretch) EACH_TYPE;
 BENCHMARK(grayscale) EACH_TYPE;
 BENCHMARK(clip) EACH_TYPE;
+
+}
 
 }

@@ -2,6 +2,8 @@
 #include "Modules/testing/testing.h"
 #include "util/ObjectPersistence.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -370,4 +372,6 @@ TEST(RasterFunctionArguments, TakeValuesFromTheFieldsOfARow) {
     raster->put_Name(L"Raster"_bstr);
     EXPECT_EQ(arguments->Resolve(row.get(), nullptr), S_OK);
     EXPECT_EQ(computed(bound(CLSID_StretchFunction, arguments.get()).get()), ". 3 7.5");
+}
+
 }

@@ -6,6 +6,8 @@
 #include "paths/ScientificFiles.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class MultidimensionalFunctionArguments final : public PathArguments<MultidimensionalFunctionArguments> {
@@ -224,5 +226,7 @@ HRESULT MultidimensionalFunction::ReadBands(IPnt* topLeft, IRaster* grid, std::s
 const RegisterClass<MultidimensionalFunctionArguments> argumentsRegistration{CLSID_MultidimensionalFunctionArguments,
                                                                              L"MultidimensionalFunctionArguments"};
 const RegisterClass<MultidimensionalFunction> registration{CLSID_MultidimensionalFunction, L"MultidimensionalFunction"};
+
+}
 
 }

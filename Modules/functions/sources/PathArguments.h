@@ -1,6 +1,8 @@
 #pragma once
 #include "Modules/functions/pixels/RasterFunctionArguments.h"
 
+inline namespace tessarin {
+
 // Arguments of a function that reads a source of its own: where it is, and what is wanted of it.
 template <class Self> class PathArguments : public StoredByClass<Self, BasicFunctionArguments, IPathFunctionArguments> {
 public:
@@ -11,3 +13,5 @@ public:
 private:
     ComPtr<RasterFunctionArguments> values() const { return makeObject<RasterFunctionArguments>(this->m_properties.get()); }
 };
+
+}

@@ -2,6 +2,8 @@
 #include "paths/ModulePaths.h"
 #include "paths/PathStrings.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr BSTR className = L"ClassName"_bstr, modulePath = L"ModulePath"_bstr, blockUntrustedModules = L"BlockUntrustedModules"_bstr;
@@ -46,5 +48,7 @@ public:
 
 const RegisterClass<PythonAdapterFunctionArguments> argumentsRegistration{CLSID_PythonAdapterFunctionArguments, L"PythonAdapterFunctionArguments"};
 const RegisterClass<PythonAdapterFunction> registration{CLSID_PythonAdapterFunction, L"PythonAdapterFunction"};
+
+}
 
 }

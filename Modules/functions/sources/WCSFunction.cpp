@@ -1,6 +1,8 @@
 #include "Modules/functions/pixels/PixelFunction.h"
 #include "Modules/functions/sources/PathArguments.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class WCSFunctionArguments final : public PathArguments<WCSFunctionArguments> {
@@ -22,5 +24,7 @@ protected:
 
 const RegisterClass<WCSFunctionArguments> argumentsRegistration{CLSID_WCSFunctionArguments, L"WCSFunctionArguments"};
 const RegisterClass<WCSFunction> registration{CLSID_WCSFunction, L"WCSFunction"};
+
+}
 
 }

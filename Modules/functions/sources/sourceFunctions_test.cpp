@@ -3,6 +3,8 @@
 #include "Modules/testing/testing.h"
 #include "functions/functions.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -120,4 +122,6 @@ TEST(SourceFunctions, TellWhatTheyCannotDo) {
     EXPECT_EQ(function->Bind(script.get()), HRESULT(0x800482A6));
     query<IRasterFunctionArguments>(script)->PutValue(L"BlockUntrustedModules"_bstr, Variant(false));
     EXPECT_EQ(function->Bind(script.get()), HRESULT(0x8004828F));
+}
+
 }

@@ -2,6 +2,8 @@
 #include "functions/Values.h"
 #include "objects/property/fields.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int32_t longestChain = 100;  // of variables that hold variables
@@ -230,4 +232,6 @@ void putPixelType(IUnknown* functionTemplate, IRasterFunction* function) {
     rstPixelType type = rstPixelUnknown;
     if (const auto own = query<IRasterFunction>(functionTemplate)) own->get_PixelType(&type);
     if (type != rstPixelUnknown) function->put_PixelType(type);
+}
+
 }

@@ -2,6 +2,8 @@
 #include <map>
 #include "platform.h"
 
+inline namespace tessarin {
+
 constexpr HRESULT RASTER_E_TEMPLATE = HRESULT(0x800481C8);  // "The function template is missing or invalid."
 
 // The arguments of a template as its function gets them: copies in which variables have become values and templates datasets. Datasets and
@@ -33,3 +35,5 @@ private:
 // Another function of the same kind and settings, to bind on its own; empty when it cannot be copied. That of a template shares its arguments.
 ComPtr<IRasterFunction> copyFunction(IRasterFunction* function);
 void putPixelType(IUnknown* functionTemplate, IRasterFunction* function);  // where the template sets one
+
+}

@@ -1,5 +1,7 @@
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class RasterArray final : public RecordObject<RasterArray, IRasterArray, IArray, IArrayReplace> {
@@ -33,5 +35,7 @@ private:
 };
 
 const RegisterClass<RasterArray> registration{CLSID_RasterArray, L"RasterArray"};
+
+}
 
 }

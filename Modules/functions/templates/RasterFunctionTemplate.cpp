@@ -4,6 +4,8 @@
 #include "objects/property/ValueObject.h"
 #include "util/ObjectPersistence.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr norvVeltisVersion firstWithFunctions = norvVeltisVersion(4);
@@ -227,5 +229,7 @@ HRESULT RasterFunctionTemplate::Load(IStream* stream) {
 }
 
 const RegisterClass<RasterFunctionTemplate> registration{CLSID_RasterFunctionTemplate, L"RasterFunctionTemplate"};
+
+}
 
 }

@@ -1,5 +1,7 @@
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class RasterFunctionVariable final : public RecordObject<RasterFunctionVariable, IRasterFunctionVariable> {
@@ -64,5 +66,7 @@ private:
 };
 
 const RegisterClass<RasterFunctionVariable> registration{CLSID_RasterFunctionVariable, L"RasterFunctionVariable"};
+
+}
 
 }

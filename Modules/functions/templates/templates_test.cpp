@@ -4,6 +4,8 @@
 #include "functions/functions.h"
 #include "paths/paths.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -251,4 +253,6 @@ TEST(RasterArray, SurvivesStoring) {
     const auto copy = stored(rasters);
     EXPECT_TRUE(query<IRasterArray>(copy));
     EXPECT_TRUE(areEqual(query<IUnknown>(rasters), query<IUnknown>(copy)));
+}
+
 }

@@ -2,6 +2,8 @@
 #include "com/factory.h"
 #include "objects/streams/streams.h"
 
+inline namespace tessarin {
+
 norvVeltisVersion HxStreamGetDocumentVersion(IStream* stream) {
     norvVeltisVersion version = norvVeltisVersionNewest;
     if (const auto objects = query<IObjectStream>(stream)) objects->get_DocumentVersion(&version);
@@ -75,5 +77,7 @@ private:
 };
 
 const RegisterClass<UID> registration{CLSID_UID, L"UID"};
+
+}
 
 }

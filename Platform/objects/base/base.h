@@ -1,6 +1,8 @@
 #pragma once
 #include "com/unknown.h"
 
+inline namespace tessarin {
+
 // Versions of the product family in order; the values between count on. From 2 transforms and filters are supported, from 4
 // functions and argument lists, from 8 commands, from 9 block-wise operations.
 enum norvVeltisVersion : int32_t { norvVeltisVersionOldest = 0, norvVeltisVersionNewest = 9 };
@@ -44,3 +46,5 @@ inline constexpr GUID CLSID_UID = "{78FF7FA1-FB2F-11D1-94A2-080009EEBECB}"_guid;
 struct IConnectionPointContainer : IUnknown {  // asked for only: datasets that answer it get wired to events
     static constexpr GUID iid = "{B196B284-BAB4-101A-B69C-00AA00341D07}"_guid;
 };
+
+}

@@ -14,6 +14,8 @@
 #include "objects/workspace/codes.h"
 #include "os/files.h"
 
+inline namespace tessarin {
+
 namespace cloud {
 namespace {
 
@@ -138,6 +140,8 @@ HRESULT copyFile(const std::string& from, const std::string& to) {
     const HRESULT result = failed(L"Writing", to);
     VSIUnlink(target.c_str());
     return result;
+}
+
 }
 
 }

@@ -3,6 +3,8 @@
 #include "halvex/String.h"
 #include "objects/cloud/cloud.h"
 
+inline namespace tessarin {
+
 namespace cloud {
 
 // A connection file ".ywq": where a store lies and how GDAL reaches it.
@@ -20,5 +22,7 @@ bool isObjectStore(const wchar_t* path);
 
 HRESULT copyFile(const std::string& from, const std::string& to);  // replaces; a failure leaves an old target as it was
 HRESULT failed(const wchar_t* doing, const std::string& object);  // by errno, with a message that shows no query and so no key
+
+}
 
 }

@@ -8,6 +8,8 @@
 #include "objects/table/ValueObject.h"
 #include "objects/workspace/codes.h"
 
+inline namespace tessarin {
+
 namespace cloud {
 namespace {
 
@@ -118,4 +120,6 @@ public:
 const RegisterClass<CloudCopier> registerCopier{CLSID_CloudCopier, L"CloudCopier"};
 
 }
+}
+
 }

@@ -11,6 +11,8 @@
 #include "objects/workspace/codes.h"
 #include "os/files.h"
 
+inline namespace tessarin {
+
 namespace cloud {
 namespace {
 
@@ -196,4 +198,6 @@ private:
 const RegisterClass<RasterCloudStorage> registration{CLSID_RasterCloudStorage, L"RasterCloudStorage"};
 
 }
+}
+
 }

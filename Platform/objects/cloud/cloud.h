@@ -3,6 +3,8 @@
 #include "objects/forward.h"
 #include "os/files.h"
 
+inline namespace tessarin {
+
 // "cloud-path classifier", "cloud-storage object": is a path held in cloud storage, and where does a raster-store location lie?
 struct ICloudPathClassifier : IUnknown {
     static constexpr GUID iid = "{283A6CA6-4B32-4DEA-9FAA-57E629965AFE}"_guid;
@@ -72,3 +74,5 @@ struct ICloudCopier : IUnknown {  // "cloud copier": local and cloud paths on ei
     virtual HRESULT Copy(BSTR source, BSTR destination, IPropertySet* options) = 0;  // "SYNC_STRATEGY" = "OVERWRITE"; S_OK alone is success
 };
 inline constexpr GUID CLSID_CloudCopier = "{452FABFF-9BAE-49EF-8F24-5A8A59A137E0}"_guid;
+
+}

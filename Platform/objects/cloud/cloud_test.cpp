@@ -4,6 +4,8 @@
 #include "Modules/testing/testing.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using std::filesystem::path;
@@ -87,6 +89,8 @@ TEST(CloudPaths, AreThoseOfObjectStores) {
     HxCreateInstance(CLSID_CloudPathClassifier, classifier);
     for (const wchar_t* path : {L"/vsis3/b/k", L"/vsiaz_streaming/c/k", L"/vsiwebhdfs/h"}) EXPECT_EQ(classifier->Test(BString(path), nullptr), S_OK) << String(path).ToUtf8();
     for (const wchar_t* path : {L"/vsimem/a", L"/vsizip/a.zip/b", L"/vsicurl/http://x", L"https://x", L"/data/vsis3/", L""}) EXPECT_EQ(classifier->Test(BString(path), nullptr), S_FALSE) << String(path).ToUtf8();
+}
+
 }
 
 }

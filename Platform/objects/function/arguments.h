@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // Ordered list of named values. A value may be a number, a text, an array, an object, or a variable that stands for one.
 struct IRasterFunctionArguments : IUnknown {
     static constexpr GUID iid = "{04AA081E-28B0-47E4-B375-F367046DA924}"_guid;
@@ -144,3 +146,5 @@ inline constexpr GUID CLSID_LandTrendrFunctionArguments = "{0764F467-E19E-47DE-B
 
 // Several rasters as one value: IRasterArray, IArray, IArrayReplace, IPersistStream, IXMLSerialize.
 inline constexpr GUID CLSID_RasterArray = "{66012FED-11FF-47DB-9417-34B45822C7DB}"_guid;
+
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include "com/types.h"
 
+inline namespace tessarin {
+
 enum norvBellmanOperationType : int32_t {
     norvBellmanDefault = 1,
     norvBellmanNoInitialPropagation = 2,          // the Initialization pass propagates no changes
@@ -17,3 +19,5 @@ enum norvSpeckleFilterKernel : int32_t {          // names: "3x3", "5x5", "7x7",
 enum norvSpeckleNoiseModel : int32_t {
     norvSpeckleMultiplicative = 0, norvSpeckleAdditive = 1, norvSpeckleAdditiveAndMultiplicative = 2,
 };
+
+}

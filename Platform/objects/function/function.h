@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // A failed bind is also reported as error information that carries this identifier and the function's name.
 struct IRasterFunction : IUnknown {
     static constexpr GUID iid = "{CF7B7F99-3698-4F1F-AFF8-E3430E106B1E}"_guid;
@@ -189,3 +191,5 @@ struct IBasicImageView : IUnknown {               // a view's settings
     static constexpr GUID iid = "{FA1623E1-9166-4DDD-87EA-A58CDA04000D}"_guid;
     virtual HRESULT GetProperty(BSTR name, VARIANT* value) = 0;        // "MosaicRule.FIDs": an IFIDSet; missing: S_FALSE, empty
 };
+
+}

@@ -1,5 +1,7 @@
 #include "platform.h"
 
+inline namespace tessarin {
+
 HRESULT CreateFunctionArguments(std::initializer_list<std::pair<const wchar_t*, Variant>> values, IRasterFunctionArguments** arguments) {
     if (!arguments) return E_POINTER;
     *arguments = nullptr;
@@ -40,5 +42,7 @@ private:
 };
 
 const RegisterClass<PathQueryOptions> registration{CLSID_PathQueryOptions, L"PathQueryOptions"};
+
+}
 
 }

@@ -4,6 +4,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IFunctionRasterDataset : IUnknown {
     static constexpr GUID iid = "{8ACCD1A4-1F81-42A8-AC88-B27564EB84DD}"_guid;
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;            // of the bound function; E_PENDING while unbound
@@ -70,3 +72,5 @@ struct IPathQueryOptions : IUnknown {
     virtual HRESULT put_FoldersOnly(VARIANT_BOOL folders) = 0;
 };
 inline constexpr GUID CLSID_PathQueryOptions = "{3CC5C09C-B6E7-4327-B457-57C049219A2D}"_guid;      // both false at birth
+
+}

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // Errors of operations are chained with this identifier.
 struct IBellmanOperation : IUnknown {
     static constexpr GUID iid = "{FC2F662A-E252-4A29-8C55-7F378BFC3A0A}"_guid;
@@ -39,3 +41,5 @@ struct IOperationHelper : IUnknown {              // operation helper object
     virtual HRESULT get_TemporaryFolder(BSTR* folder) = 0;             // used when the pass names no session folder
 };
 inline constexpr GUID CLSID_OperationHelper = "{60E78F43-CBD3-4F46-8AD3-408A2D270080}"_guid;
+
+}

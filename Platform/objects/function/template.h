@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // A value that stands for another object. The XML wrapper object answers it: values read from XML are wrappers until used.
 struct IObjectReference : IUnknown {
     static constexpr GUID iid = "{E2015546-27B9-4AC4-BB8B-64B429513D44}"_guid;
@@ -49,3 +51,5 @@ struct IRasterFunctionTemplateMapper : IUnknown { // resolves function names whi
 // Raster function template; born empty. Answers IRasterFunction and the other interfaces of functions, IFunctionTemplate,
 // IRasterFunctionTemplate, IRasterFunctionTemplateFile.
 inline constexpr GUID CLSID_RasterFunctionTemplate = "{0B67BD89-4783-4A6F-BE52-143DB3660C11}"_guid;
+
+}

@@ -3,6 +3,8 @@
 #include "objects/geometry/geometry.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class GeometryArray final : public PersistentObject<GeometryArray, IGeometryArray> {
@@ -78,5 +80,7 @@ private:
 
 const RegisterClass<GeometryArray> arrayRegistration{CLSID_GeometryArray, L"GeometryArray"};
 const RegisterClass<ImageFeaturePoint> pointRegistration{CLSID_ImageFeaturePoint, L"ImageFeaturePoint"};
+
+}
 
 }

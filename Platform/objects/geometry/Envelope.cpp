@@ -5,6 +5,8 @@
 #include "objects/geometry/Point.h"
 #include "objects/geometry/Topology.h"
 
+inline namespace tessarin {
+
 static const RegisterClass<Envelope> registration{CLSID_Envelope, L"Envelope"};
 
 namespace {
@@ -180,4 +182,6 @@ HRESULT Envelope::readShape(IStream* stream) {
 ComPtr<IEnvelope> makeEnvelope(double xmin, double ymin, double xmax, double ymax, ISpatialReference* reference) {
     try { return makeObject<Envelope>(WKSEnvelope{xmin, ymin, xmax, ymax}, reference); }
     catch (const std::bad_alloc&) { return nullptr; }
+}
+
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "objects/geometry/Shape.h"
 
+inline namespace tessarin {
+
 class Envelope final : public ComObject<Envelope, Shape<Envelope, IEnvelope, IArea, IRelationalTest, IGeometryTopology, IFilterFlag>> {
 public:
     static constexpr GUID classId = CLSID_Envelope;
@@ -66,3 +68,5 @@ private:
     WKSEnvelope box;
     bool filterFlag = false;
 };
+
+}

@@ -1,6 +1,8 @@
 #include "com/factory.h"
 #include "objects/geometry/VertexShape.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class Multipoint final : public HeightedShape<Multipoint, IGeometry> {
@@ -32,5 +34,7 @@ private:
 };
 
 const RegisterClass<Multipoint> registration{CLSID_Multipoint, L"Multipoint"};
+
+}
 
 }

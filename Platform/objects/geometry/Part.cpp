@@ -4,6 +4,8 @@
 #include <new>
 #include "objects/geometry/Shape.h"
 
+inline namespace tessarin {
+
 void Part::putHeight(size_t index, double height) {
     if (heights.empty()) {
         if (std::isnan(height)) return;
@@ -137,4 +139,6 @@ HRESULT readPart(IStream* stream, Part& part) {
     part.isSimple = marks & 2;
     RETURN_IF_FAILED(readRun(stream, count, part.points));
     return marks & 4 ? readRun(stream, count, part.heights) : S_OK;
+}
+
 }

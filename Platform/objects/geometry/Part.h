@@ -3,6 +3,8 @@
 #include "com/stream.h"
 #include "halvex/records.h"
 
+inline namespace tessarin {
+
 // A run of points: the points of a multipoint, a line, a ring.
 struct Part {
     std::vector<WKSPoint> points;
@@ -30,3 +32,5 @@ void densify(Part& part, bool isRing, double longest);
 bool samePart(const Part& a, const Part& b);
 HRESULT writePart(IStream* stream, const Part& part);
 HRESULT readPart(IStream* stream, Part& part);
+
+}

@@ -3,6 +3,8 @@
 #include "objects/geometry/Paths.h"
 #include "objects/geometry/Topology.h"
 
+inline namespace tessarin {
+
 namespace {
 
 double* heightsOf(Part& part) { return part.heights.empty() ? nullptr : part.heights.data(); }
@@ -138,4 +140,6 @@ HRESULT projectOutline(const WKSEnvelope& box, ISpatialReference* reference, ISp
     if (!projection.movesNothing()) rings = simpleRings(projectParts(std::move(rings), true, projection, maximumDeviation > 0, 0, maximumDeviation));
     *out = makeObject<Polygon>(std::move(rings), usable ? target : reference).detach();
     return S_OK;
+}
+
 }

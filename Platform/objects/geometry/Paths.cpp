@@ -4,6 +4,8 @@
 #include "com/factory.h"
 #include "objects/geometry/Topology.h"
 
+inline namespace tessarin {
+
 static const RegisterClass<Polygon> polygonRegistration{CLSID_Polygon, L"Polygon"};
 static const RegisterClass<Polyline> polylineRegistration{CLSID_Polyline, L"Polyline"};
 
@@ -385,4 +387,6 @@ HRESULT Polyline::get_GeometryType(norvGeometryType* type) {
     if (!type) return E_POINTER;
     *type = norvGeometryPolyline;
     return S_OK;
+}
+
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "objects/geometry/VertexShape.h"
 
+inline namespace tessarin {
+
 // A ring of a polygon or a line of a polyline. Handed out, it stays part of its shape: changing its points changes the shape.
 class Path final : public VertexShape<Path, IGeometry, IArea> {
 public:
@@ -92,3 +94,5 @@ public:
     Polyline(Parts&& parts, ISpatialReference* newReference);
     HRESULT get_GeometryType(norvGeometryType* type) override;
 };
+
+}

@@ -2,6 +2,8 @@
 #include "com/factory.h"
 #include "objects/geometry/Envelope.h"
 
+inline namespace tessarin {
+
 static const RegisterClass<Point> registration{CLSID_Point, L"Point"};
 
 Point::Point(double x, double y, double height, ISpatialReference* newReference) : position{x, y}, z(height) {
@@ -96,4 +98,6 @@ HRESULT Point::readShape(IStream* stream) {
 ComPtr<IPoint> makePoint(double x, double y, ISpatialReference* reference) {
     try { return makeObject<Point>(x, y, NAN, reference); }
     catch (const std::bad_alloc&) { return nullptr; }
+}
+
 }

@@ -2,6 +2,8 @@
 #include <cmath>
 #include "objects/geometry/Shape.h"
 
+inline namespace tessarin {
+
 class Point final : public ComObject<Point, Shape<Point, IPoint>> {
 public:
     static constexpr GUID classId = CLSID_Point;
@@ -31,3 +33,5 @@ private:
     WKSPoint position{NAN, NAN};
     double z = NAN;
 };
+
+}

@@ -2,6 +2,8 @@
 #include "com/factory.h"
 #include "objects/geometry/Shape.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class PointProjector final : public ComObject<PointProjector, IPointProjector> {
@@ -42,5 +44,7 @@ public:
 const RegisterClass<PointProjector> projectorRegistration{CLSID_PointProjector, L"PointProjector"};
 const RegisterClass<ShapePreservingProjector> preservingRegistration{CLSID_ShapePreservingProjector, L"ShapePreservingProjector"};
 const RegisterClass<PlaceholderTest> testRegistration{CLSID_PlaceholderTest, L"PlaceholderTest"};
+
+}
 
 }

@@ -5,6 +5,8 @@
 #include "objects/spatialref/Projection.h"
 #include "objects/streams/streams.h"
 
+inline namespace tessarin {
+
 inline VARIANT_BOOL asVariantBool(bool value) { return value ? VARIANT_TRUE : VARIANT_FALSE; }
 
 // Two coordinates are equal when they are the same number or both undefined.
@@ -106,3 +108,5 @@ private:
         });
     }
 };
+
+}

@@ -3,6 +3,8 @@
 #include <cmath>
 #include "objects/geometry/Paths.h"
 
+inline namespace tessarin {
+
 namespace {
 
 void copyPoints(const Part& part, bool withHeights, OGRSimpleCurve& line) {
@@ -229,4 +231,6 @@ HRESULT intersectShapes(IGeometry* shape, IGeometry* other, int32_t dimension, I
         *result = makeObject<Polygon>(simpleRings(ringsOf(*common)), reference.get()).detach();
         return S_OK;
     });
+}
+
 }

@@ -6,6 +6,8 @@
 #include "objects/geometry/geometry.h"
 #include "objects/spatialref/Projection.h"
 
+inline namespace tessarin {
+
 class QuietGdal {  // what GDAL and GEOS say about a shape is an answer here, not news
 public:
     QuietGdal() { CPLPushErrorHandler(CPLQuietErrorHandler); }
@@ -36,3 +38,5 @@ Parts projectParts(Parts parts, bool areRings, const Projection& projection, boo
 // them) and cut off at the target's horizon. Without a usable target it stays unprojected.
 HRESULT projectOutline(const WKSEnvelope& box, ISpatialReference* reference, ISpatialReference* target, ITransformation* transformation,
                        int32_t segmentsPerSide, double maximumDeviation, IGeometryCollection** parts);
+
+}

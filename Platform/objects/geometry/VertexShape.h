@@ -3,6 +3,8 @@
 #include "objects/geometry/Point.h"
 #include "objects/geometry/Shape.h"
 
+inline namespace tessarin {
+
 // Shapes made of many points, which callers see as one sequence over all parts.
 // Self supplies partCount(), part(index), putSinglePart(Part&&), and `isClosed`: its parts are rings.
 template <class Self, class Kind, class... Others>
@@ -199,3 +201,5 @@ public:
         return this->changeHeights([z](double height) { return std::isnan(height) ? z : height; });
     }
 };
+
+}

@@ -3,6 +3,8 @@
 #include "halvex/records.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 enum norvTransformDirection : int32_t { norvTransformForward = 0, norvTransformReverse = 1 };   // image to map, map to image; test for 0: any other value is reverse
 enum norvGeometryType : int32_t { norvGeometryPoint = 1, norvGeometryMultipoint = 2, norvGeometryPolyline = 3, norvGeometryPolygon = 4, norvGeometryEnvelope = 5 };
 
@@ -188,3 +190,5 @@ inline constexpr GUID CLSID_PlaceholderTest = "{6E000104-1FB0-492E-BAB1-4151B6C8
 // Shorthands, for library and tests alike; empty when the factory fails.
 ComPtr<IEnvelope> makeEnvelope(double xmin, double ymin, double xmax, double ymax, ISpatialReference* reference = nullptr);
 ComPtr<IPoint>    makePoint(double x, double y, ISpatialReference* reference = nullptr);
+
+}

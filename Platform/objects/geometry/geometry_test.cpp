@@ -5,6 +5,8 @@
 #include "objects/geometry/wkb.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -319,4 +321,6 @@ TEST(Envelope, OutlineHasAnArea) {
     EXPECT_NEAR(areaOf(ring), 8372.6e6, 10e6);
     ASSERT_EQ(box->ProjectOutline(0, 100, nullptr, norvTransformForward, nullptr, &parts), S_OK);
     EXPECT_DOUBLE_EQ(areaOf(parts), 1);
+}
+
 }

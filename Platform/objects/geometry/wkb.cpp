@@ -1,6 +1,8 @@
 #include "objects/geometry/wkb.h"
 #include "objects/geometry/Topology.h"
 
+inline namespace tessarin {
+
 std::string ToWkb(IGeometry* geometry) {
     const OgrShape shape = geometry ? ogrShape(geometry) : nullptr;
     if (!shape) return {};
@@ -15,4 +17,6 @@ ComPtr<IGeometry> FromWkb(const void* bytes, size_t size, ISpatialReference* ref
     const OGRErr result = bytes ? OGRGeometryFactory::createFromWkb(bytes, nullptr, &read, size) : OGRERR_CORRUPT_DATA;
     const OgrShape shape(read);
     return result == OGRERR_NONE && shape ? shapeOf(*shape, reference) : nullptr;
+}
+
 }

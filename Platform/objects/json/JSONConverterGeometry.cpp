@@ -12,6 +12,8 @@
 #include "objects/spatialref/environment.h"
 #include "objects/spatialref/spatialref.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr const wchar_t* boxMembers[] = {L"xmin", L"ymin", L"xmax", L"ymax"};
@@ -152,5 +154,7 @@ private:
 };
 
 const RegisterClass<GeometryConverter> registration{CLSID_JSONConverterGeometry, L"JSONConverterGeometry"};
+
+}
 
 }

@@ -9,6 +9,8 @@
 #include "objects/workspace/locations.h"
 #include "objects/workspace/names.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class JSONRasterReader final : public ComObject<JSONRasterReader, IJSONRasterReader> {
@@ -54,5 +56,7 @@ private:
 };
 
 const RegisterClass<JSONRasterReader> registration{CLSID_JSONRasterReader, L"JSONRasterReader"};
+
+}
 
 }

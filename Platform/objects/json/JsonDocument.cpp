@@ -4,6 +4,8 @@
 #include <nlohmann/json.hpp>
 #include "halvex/text.h"
 
+inline namespace tessarin {
+
 namespace json_document {
 
 namespace {
@@ -439,6 +441,8 @@ HRESULT Array::Write(IJSONWriter* writer) {
 namespace {
 const RegisterClass<Object> objectClass{CLSID_JSONObject, L"JSONObject"};
 const RegisterClass<Array> arrayClass{CLSID_JSONArray, L"JSONArray"};
+}
+
 }
 
 }

@@ -6,6 +6,8 @@
 #include "objects/property/NameTable.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace json_document {
 
 // A number as it was written: whole ones beyond 32 bits keep all digits, others are read back from the shortest text.
@@ -103,5 +105,7 @@ private:
     const Value* at(int32_t index) const { return index >= 0 && size_t(index) < elements.size() ? &elements[index] : nullptr; }
     bool escapeText = false;
 };
+
+}
 
 }

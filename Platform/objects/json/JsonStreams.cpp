@@ -3,6 +3,8 @@
 #include "objects/json/JsonDocument.h"
 #include "objects/json/json.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class JsonReader final : public ComObject<JsonReader, IJSONReader> {
@@ -77,5 +79,7 @@ private:
 
 const RegisterClass<JsonReader> reader{CLSID_JSONReader, L"JSONReader"};
 const RegisterClass<JsonWriter> writer{CLSID_JSONWriter, L"JSONWriter"};
+
+}
 
 }

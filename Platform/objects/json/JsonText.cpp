@@ -3,6 +3,8 @@
 #include <cmath>
 #include "halvex/text.h"
 
+inline namespace tessarin {
+
 void JsonText::line() {
     if (indentation <= 0) return;
     written += '\n';
@@ -83,3 +85,5 @@ template <class T> std::string shortest(T value) {
 }
 std::string numberText(double value) { return shortest(value); }
 std::string numberText(float value) { return shortest(value); }
+
+}

@@ -4,6 +4,8 @@
 #include <vector>
 #include "com/types.h"
 
+inline namespace tessarin {
+
 class JsonText {
 public:
     explicit JsonText(int32_t indentation = 0, bool escape = false) : indentation(indentation), escape(escape) {}
@@ -32,3 +34,5 @@ private:
 
 std::string numberText(double value);   // the shortest that reads back, always with a point or an exponent; "null" for NaN and infinity
 std::string numberText(float value);
+
+}

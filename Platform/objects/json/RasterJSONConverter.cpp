@@ -11,6 +11,8 @@
 #include "objects/workspace/dataset.h"
 #include "objects/workspace/names.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr BSTR typeMember = L"$type"_bstr, objectMember = L"$object"_bstr, valuesMember = L"values"_bstr;
@@ -366,5 +368,7 @@ private:
 };
 
 const RegisterClass<RasterJSONConverter> registration{CLSID_RasterJSONConverter, L"RasterJSONConverter"};
+
+}
 
 }

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IJSONObjectSerialize : IUnknown {
     static constexpr GUID iid = "{99AC96CA-0038-482F-816F-C6784A7D4057}"_guid;
     virtual HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) = 0;     // options may be null or empty
@@ -40,3 +42,5 @@ struct IJSONRasterReader : IUnknown {
     virtual HRESULT Read(IJSONObject* json) = 0;                            // exactly S_OK when a raster could be built
 };
 inline constexpr GUID CLSID_JSONRasterReader = "{1375C45E-1F1E-4687-A62F-13EA270772C5}"_guid;
+
+}

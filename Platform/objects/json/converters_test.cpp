@@ -2,6 +2,8 @@
 #include "Modules/testing/testing.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using testing_support::create;
@@ -104,6 +106,8 @@ TEST(JSONRasterReader, SaysWhenThereIsNoRaster) {
     const auto json = create<IJSONObject>(CLSID_JSONObject);
     EXPECT_EQ(reader->Read(json.get()), S_FALSE);
     EXPECT_FALSE(query<IRaster>(reader));
+}
+
 }
 
 }

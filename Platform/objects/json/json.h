@@ -1,6 +1,8 @@
 #pragma once
 #include "com/unknown.h"
 
+inline namespace tessarin {
+
 struct IJSONArray; struct IJSONWriter;
 
 // JSON object. The typed reads tell through `found` (VARIANT_TRUE or VARIANT_FALSE; may be null) whether the member is there and
@@ -84,3 +86,5 @@ struct IJSONWriter : IUnknown {                                             // "
     virtual HRESULT WriteValue(BSTR name, VARIANT value) = 0;
 };
 inline constexpr GUID CLSID_JSONWriter = "{6BBF1E12-FDE4-4C73-BFD5-A99E9B303188}"_guid;
+
+}

@@ -2,6 +2,8 @@
 #include "Modules/testing/testing.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using testing_support::create;
@@ -117,6 +119,8 @@ TEST(JSONWriter, WritesThroughAStream) {
     stream->ImportMemory(wide, sizeof wide);
     reader->get_Text(&text);
     EXPECT_EQ(text, L"[\x20AC]");
+}
+
 }
 
 }

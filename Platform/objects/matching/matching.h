@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct ITiePoint : IUnknown {  // both in image coordinates (column, -row)
     static constexpr GUID iid = "{6C00001C-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_BandPoint(IPoint** point) = 0;
@@ -17,3 +19,5 @@ struct ITiePointMatcher : IUnknown {
     virtual HRESULT Filter(IPointCollection* band, IPointCollection* reference, int32_t mode, double tolerance) = 0;  // 1, 0.5: takes outliers out of both lists, in place
 };
 inline constexpr GUID CLSID_TiePointMatcher = "{6C00001E-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
+
+}

@@ -1,5 +1,7 @@
 #include "objects/messages/messages.h"
 
+inline namespace tessarin {
+
 HRESULT Log::Write(int32_t level, int32_t code, BSTR text) {
     const std::lock_guard lock(mutex);
     entries.push_back({level, code, text});
@@ -29,3 +31,5 @@ HRESULT GPMessages::Add(int32_t severity, BSTR text) {
 HRESULT GPMessages::AddWarning(BSTR text) { return Add(2, text); }
 HRESULT GPMessages::AddError(int32_t, BSTR text) { return Add(1, text); }
 HRESULT GPMessages::AddMessage(BSTR text) { return Add(0, text); }
+
+}

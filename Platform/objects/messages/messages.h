@@ -5,6 +5,8 @@
 #include "com/unknown.h"
 #include "halvex/String.h"
 
+inline namespace tessarin {
+
 struct ILog : IUnknown {  // "host's log"; may be null wherever it is passed
     static constexpr GUID iid = "{6C00000A-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT Write(int32_t level, int32_t code, BSTR text) = 0;  // block-wise operations: level 100, codes 300000, 300004 to 300007
@@ -50,3 +52,4 @@ private:
 };
 using MessageCallback = std::function<void(const wchar_t* text)>;  // "Message callback": may be empty; the text is lent for the call
 
+}

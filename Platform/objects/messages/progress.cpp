@@ -2,6 +2,8 @@
 #include "com/factory.h"
 #include "yorb/yorb.h"
 
+inline namespace tessarin {
+
 HRESULT StepProgressor::put_Message(BSTR text) {
     const std::lock_guard lock(mutex);
     message = text;
@@ -104,5 +106,7 @@ private:
 };
 
 const RegisterClass<RasterStatus> registration{CLSID_RasterStatus, L"RasterStatus"};
+
+}
 
 }

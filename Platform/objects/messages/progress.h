@@ -5,6 +5,8 @@
 #include "com/unknown.h"
 #include "halvex/String.h"
 
+inline namespace tessarin {
+
 struct ITrackCancel : IUnknown {  // the caller's; null is never asked. Asked by several threads at once
     static constexpr GUID iid = "{6C00000C-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT Continue(VARIANT_BOOL* goOn) = 0;  // VARIANT_FALSE: stop. Preset the answer: callers ignore the result
@@ -90,3 +92,5 @@ struct IMultithreadedCommander : IUnknown {  // at the end of a scope: Add, when
     virtual HRESULT Add(IRasterCommand* command) = 0;
     virtual HRESULT Run() = 0;
 };
+
+}

@@ -8,6 +8,8 @@
 #include "objects/table/table.h"
 #include "objects/workspace/dataset.h"
 
+inline namespace tessarin {
+
 namespace {
 
 HRESULT writeItem(IXmlPropertySet* metadata, const wchar_t* item, const VARIANT& value) {
@@ -79,5 +81,7 @@ public:
 
 const RegisterClass<MetadataSynchronizer> synchronizer{CLSID_MetadataSynchronizer, L"MetadataSynchronizer"};
 const RegisterClass<MetadataPropertyWriter> writer{CLSID_MetadataPropertyWriter, L"MetadataPropertyWriter"};
+
+}
 
 }

@@ -2,6 +2,8 @@
 #include "objects/metadata/products.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 // The finder reads the members: its options have no other way out.
 class SensorProductFinderOptions final : public ComObject<SensorProductFinderOptions, ISensorProductFinderOptions> {
 public:
@@ -22,3 +24,5 @@ public:
     HRESULT put_SkipUnreadable(VARIANT_BOOL on) override { skipUnreadable = on != 0; return S_OK; }
     HRESULT put_OpenImages(VARIANT_BOOL on) override { openImages = on != 0; return S_OK; }
 };
+
+}

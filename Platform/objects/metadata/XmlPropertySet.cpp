@@ -6,6 +6,8 @@
 #include "objects/property/propertySet.h"
 #include "objects/xml/XmlParser.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr unsigned parseOptions = pugi::parse_default | pugi::parse_comments | pugi::parse_pi | pugi::parse_ws_pcdata_single;
@@ -274,4 +276,6 @@ HRESULT LoadMetadataDocument(const String& xml, IPropertySet** document) {
 HRESULT SaveMetadataDocument(IPropertySet* document, String& xml) {
     const auto* known = dynamic_cast<XmlPropertySet*>(document);
     return known ? guarded([&] { xml = L"<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n" + known->text(); }) : E_INVALIDARG;
+}
+
 }

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // Named values of rasters, datasets and functions, for the whole and for each band (from 0).
 struct IRasterKeyProperties : IUnknown {
     static constexpr GUID iid = "{01002227-F833-40AA-A0C9-429EA383C51F}"_guid;
@@ -15,3 +17,5 @@ struct IRasterKeyProperties : IUnknown {
     virtual HRESULT RemoveBandProperty(BSTR name, int32_t band) = 0;
     virtual HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) = 0;
 };
+
+}

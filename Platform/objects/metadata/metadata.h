@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 enum norvMetadataSyncAction : int32_t { norvMetadataSyncDefault = 0 };      // item descriptions use it with the value 1200
 
 struct IMetadata : IUnknown {
@@ -58,3 +60,5 @@ inline constexpr GUID CLSID_MetadataPropertyWriter = "{C10124EE-3648-445E-A16B-9
 // A metadata document as XML text, as it stands in a file of its own. Text that is no XML: E_FAIL and null. Content is kept that is not understood.
 HRESULT LoadMetadataDocument(const String& xml, IPropertySet** document);
 HRESULT SaveMetadataDocument(IPropertySet* document, String& xml);
+
+}

@@ -2,6 +2,8 @@
 #include "Modules/testing/testing.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using testing_support::create;
@@ -90,6 +92,8 @@ TEST(CameraDatabase, KnowsCamerasByMakeAndModel) {
     photo->model = L"unknown";
     EXPECT_EQ(database->FindCamera(Variant(photo), &camera), S_FALSE);
     EXPECT_FALSE(camera);
+}
+
 }
 
 }

@@ -4,6 +4,8 @@
 #include "objects/metadata/keyProperties.h"
 #include "objects/property/propertySet.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // Cameras with a fixed lens: interchangeable and zoom lenses have no one focal length.
@@ -42,5 +44,7 @@ public:
 
 const RegisterClass<SensorProductFinderOptions> options{CLSID_SensorProductFinderOptions, L"SensorProductFinderOptions"};
 const RegisterClass<CameraDatabase> database{CLSID_CameraDatabase, L"CameraDatabase"};
+
+}
 
 }

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct ISensorProductFinderOptions : IUnknown {                             // "crawl options object"
     static constexpr GUID iid = "{2127D1AE-1E6F-4B55-8295-EC0D343E5893}"_guid;
     virtual HRESULT put_Input(VARIANT path) = 0;                            // VT_BSTR: a folder or a file
@@ -43,3 +45,5 @@ struct ICameraDatabase : IUnknown {
     virtual HRESULT FindCamera(VARIANT dataset, IPropertySet** camera) = 0; // VT_UNKNOWN in; "pixelsize" and "focallength" in millimetres, VT_R8
 };
 inline constexpr GUID CLSID_CameraDatabase = "{747BB540-1F87-4F2A-A9FF-E0F8056929C6}"_guid;
+
+}

@@ -5,6 +5,8 @@
 #include "objects/pixels/pixelBlock.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 PixelPlane planeOf(IUnknown* block, int32_t plane) {
     const auto buffers = query<IPixelBlock3>(block);
     PixelPlane view;
@@ -290,5 +292,7 @@ private:
 };
 
 const RegisterClass<PixelBlock> registration{CLSID_PixelBlock, L"PixelBlock"};
+
+}
 
 }

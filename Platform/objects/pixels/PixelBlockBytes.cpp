@@ -4,6 +4,8 @@
 #include "objects/pixels/pixelBlock.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // Layout: this record, little-endian, then one zlib stream with each plane's pixels and mask.
@@ -151,5 +153,7 @@ private:
 };
 
 const RegisterClass<PixelBlockBytes> registration{CLSID_PixelBlockBytes, L"PixelBlockBytes"};
+
+}
 
 }

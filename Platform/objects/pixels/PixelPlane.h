@@ -4,6 +4,8 @@
 #include "objects/forward.h"
 #include "objects/pixels/enumerations.h"
 
+inline namespace tessarin {
+
 constexpr rstPixelType elementType(rstPixelType type) {         // low byte; unknown stays unknown
     return type < 0 ? rstPixelUnknown : rstPixelType(type & 0xFF);
 }
@@ -44,4 +46,6 @@ template <class Visitor> bool visitElementType(rstPixelType type, Visitor&& visi
         case rstPixelF64: visitor(double{}); return true;
         default: return false;
     }
+}
+
 }

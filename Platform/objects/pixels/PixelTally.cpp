@@ -4,6 +4,8 @@
 #include <cstring>
 #include <limits>
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr size_t chunk = 2048;
@@ -274,4 +276,6 @@ PixelSummary PixelTally::summary() {
     result.counts.resize(bins.size() / binLists);
     for (size_t i = 0; i < bins.size(); ++i) result.counts[i / binLists] += double(bins[i]);
     return result;
+}
+
 }

@@ -4,6 +4,8 @@
 #include <vector>
 #include "objects/pixels/PixelPlane.h"
 
+inline namespace tessarin {
+
 struct PixelSummary {
     double pixels = 0, minimum = 0, maximum = -1, mean = 0, deviation = -1;   // population deviation
     double firstCentre = 0, spacing = 1;                                      // of the bins
@@ -46,3 +48,5 @@ private:
     bool isSecondPass = false;
     std::vector<uint64_t> bins;
 };
+
+}

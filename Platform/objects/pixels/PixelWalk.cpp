@@ -20,6 +20,8 @@
 #include "objects/raster/rasterDataset.h"
 #include "yorb/yorb.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int64_t blockBytes = 8 << 20;
@@ -145,4 +147,6 @@ HRESULT walkBand(IRasterBand* band, int32_t workers, const BlockUse& use) {
     band->get_RasterDataset(&dataset);
     RETURN_IF_FAILED(layOut(properties.get(), dataset.get(), 1, layout));
     return walk(std::vector<ComPtr<IRawPixels>>(workersFor(dataset.get(), layout, workers), pixels), layout, use);
+}
+
 }

@@ -3,6 +3,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct BlockPlace { int32_t worker = 0; int64_t index = 0; };   // index: rows of blocks from the top, each from the left
 
 // Hand all pixels of a raster, as it stands, or of a band at native size, to `use`, in blocks of some megabytes along the stored tiles. Blocks of large files
@@ -12,3 +14,5 @@ using BlockUse = std::function<HRESULT(IPixelBlock* block, const BlockPlace& pla
 HRESULT walkRaster(IRaster* raster, int32_t workers, const BlockUse& use);
 HRESULT walkBand(IRasterBand* band, int32_t workers, const BlockUse& use);
 int32_t usefulWorkers();   // on this machine
+
+}

@@ -1,6 +1,8 @@
 #include "objects/pixels/pixelBlock.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class Pnt final : public PersistentObject<Pnt, IPnt> {
@@ -38,5 +40,7 @@ private:
 };
 
 const RegisterClass<Pnt> registration{CLSID_Pnt, L"Pnt"};
+
+}
 
 }

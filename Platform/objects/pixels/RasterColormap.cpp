@@ -2,6 +2,8 @@
 #include "objects/property/ValueObject.h"
 #include "objects/property/arrays.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class RasterColormap final : public RecordObject<RasterColormap, IRasterColormap, IRasterColormapClasses> {
@@ -59,5 +61,7 @@ private:
 };
 
 const RegisterClass<RasterColormap> registration{CLSID_RasterColormap, L"RasterColormap"};
+
+}
 
 }

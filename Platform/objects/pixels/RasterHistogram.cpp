@@ -4,6 +4,8 @@
 #include "objects/pixels/statistics.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class RasterHistogram final : public RecordObject<RasterHistogram, IRasterHistogram, IRasterHistogram2, IHistogramBinRanges> {
@@ -89,5 +91,7 @@ private:
 };
 
 const RegisterClass<RasterHistogram> registration{CLSID_RasterHistogram, L"RasterHistogram"};
+
+}
 
 }

@@ -1,6 +1,8 @@
 #include "objects/pixels/statistics.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class RasterStatistics final : public RecordObject<RasterStatistics, IRasterStatistics> {
@@ -49,5 +51,7 @@ private:
 };
 
 const RegisterClass<RasterStatistics> registration{CLSID_RasterStatistics, L"RasterStatistics"};
+
+}
 
 }

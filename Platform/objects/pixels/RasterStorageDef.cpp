@@ -4,6 +4,8 @@
 #include "objects/pixels/storageDef.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 template <class T> HRESULT tell(T* target, T value) {
@@ -86,5 +88,7 @@ public:
 const RegisterClass<RasterStorageDef> storageDef{CLSID_RasterStorageDef, L"RasterStorageDef"};
 const RegisterClass<StorageDefPreparer> preparer{CLSID_StorageDefPreparer, L"StorageDefPreparer"};
 const RegisterClass<BundleEstimator> estimator{CLSID_BundleEstimator, L"BundleEstimator"};
+
+}
 
 }

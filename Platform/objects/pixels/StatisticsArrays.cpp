@@ -1,6 +1,8 @@
 #include "objects/pixels/statistics.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // One entry a band. T is the interface of an entry.
@@ -56,5 +58,7 @@ public:
 
 const RegisterClass<StatisticsList> statisticsList{CLSID_RasterStatisticsArray, L"RasterStatisticsArray"};
 const RegisterClass<HistogramList> histogramList{CLSID_RasterHistogramArray, L"RasterHistogramArray"};
+
+}
 
 }

@@ -9,6 +9,8 @@
 #include "objects/raster/bandCollection.h"
 #include "objects/raster/raster.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct Sampling { int32_t skipX = 1, skipY = 1; double scale = 1; };
@@ -193,5 +195,7 @@ private:
 };
 
 const RegisterClass<StatsCalculator> registration{CLSID_StatsCalculator, L"StatsCalculator"};
+
+}
 
 }

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace tessarin {
+
 namespace {
 
 template <class T> HRESULT tell(T* target, T value) {
@@ -115,4 +117,6 @@ HRESULT StatsHistogram::get_Statistics(IRasterStatistics** result) {
 HRESULT StatsHistogram::get_Histogram(IRasterHistogram** result) {
     RETURN_IF_FAILED(histogram.copyTo(result));
     return histogram ? S_OK : S_FALSE;
+}
+
 }

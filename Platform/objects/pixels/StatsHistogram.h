@@ -3,6 +3,8 @@
 #include "objects/pixels/statistics.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 // Statistics and histogram of one band. Both are made when the counting is complete, and are the live objects from then on.
 class StatsHistogram final : public RecordObject<StatsHistogram, IStatsHistogram, IStatsHistogramResult> {
 public:
@@ -39,3 +41,5 @@ private:
     double countScale = 1;
     PixelSummary sums;   // while values are added; its deviation then is the sum of squared differences
 };
+
+}

@@ -8,6 +8,8 @@
 #include "objects/property/ValueObject.h"
 #include "objects/table/table.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class UniqueValues final : public ComObject<UniqueValues, IUniqueValues, IPersistStream> {
@@ -152,5 +154,7 @@ private:
 
 const RegisterClass<UniqueValues> values{CLSID_UniqueValues, L"UniqueValues"};
 const RegisterClass<UniqueValuesBuilder> builder{CLSID_UniqueValuesBuilder, L"UniqueValuesBuilder"};
+
+}
 
 }

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // Raw pixels of a band at native size.
 struct IRawPixels : IUnknown {
     static constexpr GUID iid = "{5A2D94AE-190A-479C-93B9-D6645BB121E6}"_guid;
@@ -138,3 +140,5 @@ struct IMosaicOperatorBlocks : IUnknown {
     static constexpr GUID iid = "{E7BBD4A0-6A05-4F77-88DC-9B54992DF938}"_guid;
     virtual HRESULT PutBlocks(int32_t x, int32_t y, IPixelBlock* source, IPixelBlock* target) = 0;   // before each band is merged; x, y: the source's corner in the target
 };
+
+}

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // Colours are packed: red in the low byte, then green, blue, opacity (0xFF000000 + blue * 65536 + green * 256 + red).
 struct IRasterColormap : IUnknown {
     static constexpr GUID iid = "{7E7E6105-FA34-11D1-8D22-0000F8780535}"_guid;
@@ -29,3 +31,5 @@ struct IRasterBandColormap : IUnknown {                                        /
     virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;
     virtual HRESULT put_Colormap(IRasterColormap* colormap) = 0;
 };
+
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include "com/types.h"
 
+inline namespace tessarin {
+
 // Written in XML and JSON by the last part of the name ("U1", "F32"), -1 as "UNKNOWN". Values from 65 up pack several values into one pixel: low byte the element type, bits
 // from 8 up the number of values, which lie next to each other (0x309: three 32-bit floats).
 enum rstPixelType : int32_t {
@@ -74,3 +76,5 @@ enum norvArgStatisticsType : int32_t {
 enum norvRasterArithmeticOperation : int32_t {
     norvRasterPlus = 1, norvRasterMinus = 2, norvRasterMultiply = 3, norvRasterDivide = 4, norvRasterPower = 5, norvRasterMode = 6,
 };
+
+}

@@ -6,6 +6,8 @@
 #include "objects/pixels/pixelBlock.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // Both filters look at single pixels.
@@ -113,5 +115,7 @@ private:
 
 const RegisterClass<ValueRangeFilter> valueRangeFilter{CLSID_ValueRangeFilter, L"ValueRangeFilter"};
 const RegisterClass<ClipFilter> clipFilter{CLSID_ClipFilter, L"ClipFilter"};
+
+}
 
 }

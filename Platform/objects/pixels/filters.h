@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IPixelFilter : IUnknown {
     static constexpr GUID iid = "{90E3DE9D-4FFF-4575-B833-3AD29A57EECA}"_guid;
     virtual HRESULT GetSize(int32_t* columns, int32_t* rows) = 0;              // of the kernel; 1 × 1 for filters that look at single pixels
@@ -52,3 +54,5 @@ struct IClipFilter : IUnknown {
     virtual HRESULT put_Extent(IEnvelope* extent) = 0;                         // in the raster's coordinates, a copy is kept
 };
 inline constexpr GUID CLSID_ClipFilter = "{2B08339D-8880-449B-B148-C06A9251781E}"_guid;           // IPixelFilter, IPixelFilterPreparation, IClipFilter, IClone
+
+}

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // Raster format object: one entry of the catalogue, read only.
 struct IRasterFormat : IUnknown {
     static constexpr GUID iid = "{22A325A7-010D-404E-9206-BFF1771BF9C9}"_guid;
@@ -104,3 +106,5 @@ inline constexpr GUID CLSID_GenerateRasterHelper = "{D1DD4995-9923-4EF6-8457-61C
 // (IFunctionRasterDataset::FindMembers, function). They name a type, they create nothing. RasterType itself {B2E3F2D4-5182-4299-AFF5-41E5C9017D4F}: IRasterType, raster.
 inline constexpr GUID CLSID_MultispectralRasterType  = "{A71B48A6-B986-4DCA-9B26-1D000D725BEF}"_guid;
 inline constexpr GUID CLSID_MultispectralRasterType2 = "{94DB1F02-05B3-49F1-A1A2-D6884B436E7B}"_guid;
+
+}

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // Dimension definition, dimensional definition: a selection along one dimension.
 struct IDimensionalDefinition : IUnknown {
     static constexpr GUID iid = "{1C23B1DC-DE74-4EDC-89AF-B24C4641E0D5}"_guid;
@@ -184,3 +186,5 @@ struct IMultidimensionalInfoCache : IUnknown {
     virtual HRESULT Add(VARIANT path, IMultidimensionalInfo* info) = 0;        // done by the GDAL dataset object after it opened multidimensional data
 };
 inline constexpr GUID CLSID_MultidimensionalInfoCache = "{6D2FEDC4-EB42-4444-B54A-9635E2C7A693}"_guid;
+
+}

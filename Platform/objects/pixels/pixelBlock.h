@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // Pixel position, block size or cell size. Fractions and negative numbers are kept: readers round as each says.
 struct IPnt : IUnknown {
     static constexpr GUID iid = "{55614793-3490-11D3-A627-0008C7D3AF56}"_guid;
@@ -92,3 +94,5 @@ struct IPixelBlockBytes : IUnknown {
     virtual HRESULT Import(SAFEARRAY* bytes, IPixelBlock* block) = 0;          // bytes after the end are ignored (files are read with 3 spare ones); S_FALSE when
 };                                                                             // there is nothing in them; E_INVALIDARG when they do not fit the block, which then stays as it was
 inline constexpr GUID CLSID_PixelBlockBytes = "{5369EC50-E5DA-4F8C-BB45-9BBA1AC04E47}"_guid;
+
+}

@@ -8,6 +8,8 @@
 #include "objects/pixels/PixelTally.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using testing_support::create;
@@ -401,6 +403,8 @@ TEST(RasterStorageDef, ItsPyramidFlagFollowsTheLevel) {
     int32_t bundles = 0;
     EXPECT_EQ(create<IBundleEstimator>(CLSID_BundleEstimator)->Estimate(rstPixelU8, 1, 4097, 4096, 512, &bundles), S_OK);
     EXPECT_EQ(bundles, 2);
+}
+
 }
 
 }

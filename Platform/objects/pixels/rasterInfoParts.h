@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // Extended raster information: the band part.
 struct IRasterInfoBands : IUnknown {
     static constexpr GUID iid = "{28E745A8-0617-4EB0-B8BD-272A945ED117}"_guid;
@@ -37,3 +39,5 @@ struct IRasterInfoStorage : IUnknown {
 // Raster information: IRasterInfo, IRasterInfoBands, IRasterInfoStorage, IClone (deep), IPersistStream, IJSONRasterSerialize. At birth: band count 0, pixel type -1, all else empty.
 // Initialize goes through the raster information builder (function).
 inline constexpr GUID CLSID_RasterInfo = "{4F1E5FCA-2334-4280-B109-17B3CAF9290E}"_guid;
+
+}

@@ -5,6 +5,8 @@
 #include "Modules/testing/testing.h"
 #include "objects/property/fields.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -120,6 +122,8 @@ TEST(ClipFilter, LeavesPixelsWithTheirCentreInside) {
     EXPECT_EQ(pixels(raster.get()), "1 2 3 4 / 5 6 7 8 / 9 10 11 12");
     filter->put_Mode(1);
     EXPECT_EQ(pixels(raster.get()), ". 2 3 4 / . 6 7 8 / . . . .");
+}
+
 }
 
 }

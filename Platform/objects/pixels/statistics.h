@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IRasterStatistics : IUnknown {                                          // of one band
     static constexpr GUID iid = "{7E7E6103-FA34-11D1-8D22-0000F8780535}"_guid;
     virtual HRESULT get_Minimum(double* minimum) = 0;                          // 1
@@ -154,3 +156,5 @@ struct IUniqueValuesBuilder : IUnknown {                                       /
     virtual HRESULT FromRaster(IRaster* raster, int32_t band, IUniqueValues* values) = 0;   // counts the valid pixels
 };
 inline constexpr GUID CLSID_UniqueValuesBuilder = "{E218975B-E6A0-4EEC-9716-06C10ED2359F}"_guid;
+
+}

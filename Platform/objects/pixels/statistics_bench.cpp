@@ -5,6 +5,8 @@
 #include "Modules/testing/testing.h"
 #include "objects/pixels/PixelTally.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -83,5 +85,7 @@ void Tally(benchmark::State& state) {
 BENCHMARK(Calculator)->Arg(rstPixelU8)->Arg(rstPixelU16)->Arg(rstPixelF32)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(Gdal)->Arg(rstPixelU8)->Arg(rstPixelU16)->Arg(rstPixelF32)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(Tally)->Arg(rstPixelU8)->Arg(rstPixelU16)->Arg(rstPixelF32)->Arg(rstPixelF64);
+
+}
 
 }

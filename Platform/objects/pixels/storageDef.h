@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // How a new dataset is stored; read when it is created. The identifiers {5AA61692-EB96-4DCD-9FB9-310869D5620D} and
 // {27CEA6D0-6D18-4ED4-AE3A-0861AD0CAF4B} (extended storage definition) name the same operations: one interface here.
 struct IRasterStorageDef : IUnknown {
@@ -46,3 +48,5 @@ struct IBundleEstimator : IUnknown {
     virtual HRESULT Estimate(rstPixelType type, int32_t values, int32_t columns, int32_t rows, int32_t dimension, int32_t* bundles) = 0;   // bundles that cover the
 };                                                                             // raster; more of them can be written side by side. A count below 1: E_INVALIDARG
 inline constexpr GUID CLSID_BundleEstimator = "{279E1054-FE80-4CD2-81AF-AFB9A4D5ECDD}"_guid;
+
+}

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // "writes LAS files and finds ground points; may live in another process". LAS 1.2, point format 0, 1 mm steps, little-endian.
 struct IPointCloud : IUnknown {
     static constexpr GUID iid = "{0D3542D5-63E0-466B-982B-5C84C539C352}"_guid;
@@ -25,3 +27,5 @@ struct IPointCloudToRaster : IUnknown {
                         ITrackCancel* tracker, IUnknown** result) = 0;  // options "path": the LAS file; callers pass 0, 0, 5.0, 0, VARIANT_TRUE, "NATURAL_NEIGHBOR", 23
 };
 inline constexpr GUID CLSID_PointCloudToRaster = "{3688D80C-3154-4719-958C-68C7FD9D976D}"_guid;
+
+}

@@ -6,6 +6,8 @@
 #include "com/bstr.h"
 #include "halvex/text.h"
 
+inline namespace tessarin {
+
 template <class Value, bool anyCase> class NameTable {   // anyCase: "Unit" and "UNIT" are one name, the first spelling stays
 public:
     struct Entry { BString name; uint32_t hash; Value value; };
@@ -82,3 +84,5 @@ private:
     std::vector<Entry> entries;
     std::vector<int32_t> buckets;   // indexes of entries, -1: free; empty for short lists
 };
+
+}

@@ -5,6 +5,8 @@
 #include "objects/property/arrays.h"
 #include "objects/property/propertySet.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class PropertySet final : public PersistentObject<PropertySet, IPropertySet2, IXMLSerialize, IJSONRasterSerialize, IFunctionProperties> {
@@ -226,5 +228,7 @@ private:
 };
 
 const RegisterClass<PropertySet> registration{CLSID_PropertySet, L"PropertySet"};
+
+}
 
 }

@@ -4,6 +4,8 @@
 #include "objects/property/ValueObject.h"
 #include "objects/property/dates.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using std::chrono::sys_days;
@@ -299,5 +301,7 @@ private:
 
 const RegisterClass<Time> timeClass{CLSID_Time, L"Time"};
 const RegisterClass<TimeDuration> durationClass{CLSID_TimeDuration, L"TimeDuration"};
+
+}
 
 }

@@ -1,6 +1,8 @@
 #include "objects/property/ValueObject.h"
 #include "objects/property/propertySet.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class ValueHolder final : public RecordObject<ValueHolder, IValueHolder> {
@@ -25,5 +27,7 @@ private:
 };
 
 const RegisterClass<ValueHolder> registration{CLSID_ValueHolder, L"ValueHolder"};
+
+}
 
 }

@@ -10,6 +10,8 @@
 #include "objects/base/base.h"
 #include "objects/property/fields.h"
 
+inline namespace tessarin {
+
 // Runs the body of an interface method, out of which nothing may throw.
 template <class Work> HRESULT guarded(Work&& work) {
     try {
@@ -126,3 +128,5 @@ public:
 private:
     static auto fieldsOf(const RecordObject& object) { return const_cast<RecordObject&>(object).self().state(); }
 };
+
+}

@@ -3,6 +3,8 @@
 #include "objects/property/ValueObject.h"
 #include "objects/property/propertySet.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // What differs between the lists of texts, numbers and values.
@@ -269,5 +271,7 @@ const RegisterClass<ObjectList> objectList{CLSID_ObjectArray, L"ArrayOfObject"};
 const RegisterClass<PersistableList> persistableList{CLSID_PersistableArray, L"ArrayOfPersistable"};
 const RegisterClass<RecordList> recordList{CLSID_PropertySetArray, L"ArrayOfPropertySet"};
 const RegisterClass<ObjectSet> objectSet{CLSID_Set, L"Set"};
+
+}
 
 }

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IArray : IUnknown {                                                  // list of objects; null elements are allowed
     static constexpr GUID iid = "{AAFB54D9-AAF8-11D2-87F3-0000F8751720}"_guid;
     virtual HRESULT get_Count(int32_t* count) = 0;
@@ -87,3 +89,5 @@ inline constexpr GUID
     CLSID_VariantArray     = "{762F0474-ECA2-475B-99F4-26678D79436E}"_guid,
     CLSID_PropertySetArray = "{75420C59-7A0E-4E8C-8883-66E82A010F42}"_guid,  // "property-set list class"
     CLSID_Set              = "{F6B79810-18D9-465E-A6EB-E9754DE400FB}"_guid;  // ISet only; not persistable
+
+}

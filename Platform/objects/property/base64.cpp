@@ -3,6 +3,8 @@
 #include "objects/property/fields.h"
 #include "objects/streams/streams.h"
 
+inline namespace tessarin {
+
 std::string toBase64(const void* data, size_t size) {
     static constexpr char digits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
     const uint8_t* bytes = static_cast<const uint8_t*>(data);
@@ -40,4 +42,6 @@ HRESULT objectFromBase64(const wchar_t* text, ComPtr<IUnknown>& object) {
     RETURN_IF_FAILED(StrmUtil::DecodeStreamFromBase64(text, stream.get()));
     RETURN_IF_FAILED(stream->Seek(0, 0, nullptr));
     return LoadObject(stream.get(), IUnknown::iid, nullptr, reinterpret_cast<void**>(&object));
+}
+
 }

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct ITime : IUnknown {                                                   // "time object", "time object that StringToTime hands out"
     static constexpr GUID iid = "{C8306AD3-285A-459E-97F7-C4A5B1BD50CE}"_guid;
     virtual HRESULT put_Year(int32_t year) = 0;                             // these six store only: callers set them in this order, and
@@ -35,3 +37,5 @@ struct ITimeDuration : IUnknown {                                           // "
     virtual HRESULT get_Days(double* days) = 0;
 };
 inline constexpr GUID CLSID_TimeDuration = "{6D5D8592-0F9B-4CC2-BF73-3386A8A733DC}"_guid;   // 0
+
+}

@@ -7,6 +7,8 @@
 #include "objects/workspace/dataset.h"
 #include "objects/workspace/names.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class NestingLevel {   // ends an endless descent through objects that contain themselves
@@ -233,4 +235,6 @@ HRESULT findValue(IXMLSerializeData* data, const wchar_t* name, Variant& value) 
     int32_t index = -1;
     RETURN_IF_FAILED(data->Find(const_cast<BSTR>(name), &index));
     return index < 0 ? S_FALSE : data->GetValue(index, value.Out());
+}
+
 }

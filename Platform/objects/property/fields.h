@@ -14,6 +14,8 @@
 #include "objects/streams/streams.h"
 #include "objects/xml/xml.h"
 
+inline namespace tessarin {
+
 // A copy of its own of any value, also of one that is handed over by reference.
 Variant keptValue(const VARIANT& value);
 // Copies nested sets, arrays, value holders and JSON values; all other objects are shared. Nested deeper than 256: throws ComError(E_FAIL).
@@ -192,4 +194,6 @@ template <class T> HRESULT readField(IXMLSerializeData* data, const wchar_t* nam
         if (element && !list.back()) return E_FAIL;
     }
     return S_OK;
+}
+
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "com/unknown.h"
 
+inline namespace tessarin {
+
 // Ordered set of named values.
 struct IPropertySet : IUnknown {
     static constexpr GUID iid = "{F0BA6ABC-8E9F-11D0-B4AB-0000F8037368}"_guid;
@@ -48,3 +50,5 @@ struct IValueProperties : IUnknown {
     virtual HRESULT FillProperties(IPropertySet* properties) = 0;           // before a save: writes into an empty set
     virtual HRESULT TakeProperties(IPropertySet* properties) = 0;           // after a load: what was written, or null
 };
+
+}

@@ -5,6 +5,8 @@
 #include "objects/property/fields.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using testing_support::create;
@@ -258,6 +260,8 @@ TEST(Time, TellsWeeksAndRefusesDaysThatDoNotExist) {
     EXPECT_EQ(time->get_Value(&value), E_INVALIDARG);
     time->put_Day(3);
     EXPECT_EQ(time->get_Value(&value), S_OK);
+}
+
 }
 
 }

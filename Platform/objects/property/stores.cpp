@@ -5,6 +5,8 @@
 #include "objects/property/ValueObject.h"
 #include "objects/property/propertySet.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct VariantHash {
@@ -99,5 +101,7 @@ public:
 const RegisterClass<ObjectCache> objectCache{CLSID_RasterObjectCache, L"RasterObjectCache"};
 const RegisterClass<CommandCache> commandCache{CLSID_CommandCache, L"CommandCache"};
 const RegisterClass<SharedPropertyStore> sharedPropertyStore{CLSID_SharedPropertyStore, L"SharedPropertyStore"};
+
+}
 
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "com/unknown.h"
 
+inline namespace tessarin {
+
 // Objects by key ("object cache", "process-wide object table"). Keys are VT_BSTR and match exactly.
 struct IRasterObjectCache : IUnknown {
     static constexpr GUID iid = "{70E17160-11C3-40F5-87FD-3E58826B3B3A}"_guid;
@@ -24,3 +26,5 @@ struct ISharedPropertyStore : IUnknown {
     virtual HRESULT SetValue(BSTR name, VARIANT value) = 0;                 // VT_EMPTY removes
 };
 inline constexpr GUID CLSID_SharedPropertyStore = "{FD11A9D1-5E34-4A95-802A-5B9CEC40AF10}"_guid;   // "Shared property store"
+
+}

@@ -7,6 +7,8 @@
 #include "objects/property/propertySet.h"
 #include "objects/radar/supportData.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr BSTR objectMember = L"$object"_bstr;   // a value that JSON has no form for, as the bytes of a value holder
@@ -115,4 +117,6 @@ HRESULT RadarSupportData::Load(const String& text) {
         std::swap(values, loaded);
         return S_OK;
     });
+}
+
 }

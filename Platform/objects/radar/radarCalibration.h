@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 enum norvRadarCalibration : int32_t {
     norvRadarBetaNought  = 0,
     norvRadarSigmaNought = 1,
@@ -21,3 +23,5 @@ struct IRadarCalibrationFunctionArguments : IUnknown {
 
 inline constexpr GUID CLSID_RadarCalibrationFunction          = "{6AB7AC5A-48E6-401F-905C-8A2F7E6B6847}"_guid;
 inline constexpr GUID CLSID_RadarCalibrationFunctionArguments = "{999DF70D-F5C5-488D-B5C8-3426B83ED02F}"_guid;
+
+}

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 Variant get(RadarSupportData& data, const wchar_t* name) {
@@ -33,6 +35,8 @@ TEST(RadarSupportData, ComesBackWhole) {
     EXPECT_EQ(loaded->Save(), data->Save());
     EXPECT_EQ(loaded->Load(L"{"), E_INVALIDARG);
     EXPECT_EQ(get(*loaded, L"text"), Variant(L"5"));
+}
+
 }
 
 }

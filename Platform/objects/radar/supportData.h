@@ -6,6 +6,8 @@
 #include "objects/forward.h"
 #include "objects/property/NameTable.h"
 
+inline namespace tessarin {
+
 // Named values of one radar product; also called "radar support data", "SAR support data".
 struct IRadarSupportData : IUnknown {
     static constexpr GUID iid = "{47FC23E3-AE3D-4675-ADFF-9DC12DAFE528}"_guid;
@@ -36,3 +38,5 @@ private:
     mutable std::shared_mutex lock;
     NameTable<Variant, false> values;
 };
+
+}

@@ -1,6 +1,8 @@
 #include "objects/property/ValueObject.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // How the slices along one dimension are grouped.
@@ -32,5 +34,7 @@ private:
 };
 
 const RegisterClass<AggregationDefinition> registration{CLSID_AggregationDefinition, L"AggregationDefinition"};
+
+}
 
 }

@@ -1,6 +1,8 @@
 #include "objects/raster/RasterInfo.h"
 #include <cmath>
 
+inline namespace tessarin {
+
 static const RegisterClass<RasterInfo> registration{CLSID_RasterInfo, L"RasterInfo"};
 
 auto RasterInfo::state() {
@@ -232,4 +234,6 @@ HRESULT RasterInfo::DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) {
         for (int32_t i = 0; i < length; ++i) list->GetDouble(i, &values[size_t(i)], nullptr);
         noData = length == 1 ? Variant(values[0]) : arrayValue(values);
     });
+}
+
 }

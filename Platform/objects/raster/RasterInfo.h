@@ -5,6 +5,8 @@
 #include "objects/raster/rasterInfo.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // The description of a raster. Members are plain: the builder fills them, everybody else goes through the interfaces.
 class RasterInfo final : public PersistentObject<RasterInfo, IRasterInfo, IRasterInfoBands, IRasterInfoStorage, IJSONRasterSerialize> {
 public:
@@ -107,3 +109,5 @@ private:
     HRESULT putCount(Count& put, bool across, int32_t value);
     Count columns, rows;
 };
+
+}

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IRasterBand : IUnknown {
     static constexpr GUID iid = "{31E6C041-EC46-11D1-8D21-0000F8780535}"_guid;
     virtual HRESULT HasTable(VARIANT_BOOL* has) = 0;
@@ -54,3 +56,5 @@ struct ICachedBand : IUnknown {
     static constexpr GUID iid = "{04FAE23E-7BB5-4FAC-993A-20BB720AB34C}"_guid;
     virtual HRESULT put_RasterInfo(IRasterInfo* info) = 0;                     // after the cache was generated
 };
+
+}

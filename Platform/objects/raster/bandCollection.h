@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // Answered by rasters and datasets alike.
 struct IRasterBandCollection : IUnknown {
     static constexpr GUID iid = "{7ACA3D10-0629-11D2-8D24-0000F8780535}"_guid;
@@ -59,3 +61,5 @@ struct ISingleRasterDefinition : IUnknown {
 
 // Aggregation definition: empty at birth; answers IAggregationDefinition (pixels).
 inline constexpr GUID CLSID_AggregationDefinition = "{DE5E388C-9132-43CE-858B-9A811C7A1DB6}"_guid;
+
+}

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 inline constexpr GUID CLSID_Raster              = "{EDF73EFF-8ABF-4FFA-9A97-54778281ED3B}"_guid;
 inline constexpr GUID CLSID_GdalRasterDataset   = "{51298BDE-B405-446C-8A12-3EABC2716B0B}"_guid;   // FileRasterDataset; closed at birth
 inline constexpr GUID CLSID_MemoryRasterDataset = "{E3F04C19-BD71-4560-B34D-912ED48FB6A0}"_guid;
@@ -22,3 +24,5 @@ struct IRasterDatasetInit : IUnknown {
                            double cellWidth, double cellHeight, int32_t bands, rstPixelType type, ISpatialReference* reference,
                            VARIANT_BOOL permanent, IRasterStorageDef* definition) = 0;
 };
+
+}

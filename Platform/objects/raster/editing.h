@@ -3,6 +3,8 @@
 #include "objects/forward.h"
 #include "objects/pixels/access.h"
 
+inline namespace tessarin {
+
 struct IRasterEdit : IUnknown {
     static constexpr GUID iid = "{32656121-4DF9-45F3-BDD1-507D481E9B49}"_guid;
     virtual HRESULT CanEdit(VARIANT_BOOL* can) = 0;                            // S_FALSE and false when the raster shows its bands converted or resampled
@@ -48,3 +50,5 @@ struct IRasterEditStore : IUnknown {
     virtual HRESULT Write(IPnt* topLeft, IPixelBlock* block) = 0;              // keeps the block as a pending edit
     virtual int32_t IsOpen(int32_t reserved) = 0;                              // not an HRESULT: non-zero when writes are to go to the store
 };
+
+}

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // Image space of everything below: x is the column, y the negated row, whole numbers are pixel centres.
 // A picture without map position has the native extent (-0.5, 0.5 - rows, columns - 0.5, 0.5).
 
@@ -37,3 +39,5 @@ struct IElevation : IUnknown {
     static constexpr GUID iid = "{3CC91D7F-77D4-4CF4-B1AD-B8751A639C97}"_guid;
     virtual HRESULT GetZ(IPoint* point, double* z) = 0;                        // projects the point in place; S_FALSE and -9999.0 without a value
 };
+
+}

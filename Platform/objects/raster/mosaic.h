@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IMosaicOperator : IUnknown {
     static constexpr GUID iid = "{3F0FA22C-648A-4120-81F8-6B6ADEE7A03A}"_guid;
     virtual HRESULT put_Band(int32_t band) = 0;                                // the band about to be merged
@@ -19,3 +21,5 @@ struct IMosaicRaster : IUnknown {
     virtual HRESULT get_MosaicOperator(rstMosaicOperatorType* type) = 0;       // the one setting that mosaic rasters copy from each other
     virtual HRESULT put_MosaicOperator(rstMosaicOperatorType type) = 0;
 };
+
+}

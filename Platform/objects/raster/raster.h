@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IRaster : IUnknown {
     static constexpr GUID iid = "{AEEC7D31-1533-11D2-8D25-0000F8780535}"_guid;
     virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;               // on the grid put through IRasterProps; passes the pixel filter
@@ -139,3 +141,5 @@ struct IRasterAsynchronousIO : IUnknown {
     virtual HRESULT get_Updated(VARIANT_BOOL* updated) = 0;
     virtual HRESULT get_Completed(VARIANT_BOOL* completed) = 0;
 };
+
+}

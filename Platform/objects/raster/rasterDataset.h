@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IRasterDataset : IUnknown {
     static constexpr GUID iid = "{7ACA3D01-0629-11D2-8D24-0000F8780535}"_guid;
     virtual HRESULT get_Format(BSTR* format) = 0;                              // "TIFF", "GRID", "Cache/JPEG", …; some callers compare exactly
@@ -150,3 +152,5 @@ struct IRasterSourceItem : IUnknown {
     static constexpr GUID iid = "{2656CD96-E0D0-44E7-BABD-791495796742}"_guid;
     virtual HRESULT get_DatasetName(IName** name) = 0;
 };
+
+}

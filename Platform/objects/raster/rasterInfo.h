@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IRasterInfo : IUnknown {
     static constexpr GUID iid = "{94058B85-ACF1-49BA-A2A7-A9CCC6F4C26A}"_guid;
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;   // that of the extent
@@ -40,3 +42,5 @@ struct IRasterInfo : IUnknown {
                                                                                // datasets, true for computed ones that read on any grid
     virtual HRESULT put_Format(BSTR format) = 0;
 };
+
+}

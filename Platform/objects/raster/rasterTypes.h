@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // Also called RasterType (a sensor product description) and the raster type object.
 struct IRasterType : IUnknown {
     static constexpr GUID iid = "{B2E3F2D4-5182-4299-AFF5-41E5C9017D4F}"_guid;
@@ -51,3 +53,5 @@ struct IRasterQueryParser : IUnknown {
     virtual HRESULT Parse(BSTR query) = 0;                                     // the verdict is not looked at: after a text that does not parse, Test accepts nothing
     virtual HRESULT Test(IUnknown* raster) = 0;                                // S_OK accepts; any other code drops the row
 };
+
+}

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct ISaveAs : IUnknown {
     static constexpr GUID iid = "{C7A92E97-597E-4A69-A872-29CB60B5E0DB}"_guid;
     virtual HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;      // exactly S_OK = saved; "TIFF": readable, all bands,
@@ -18,3 +20,5 @@ struct ISaveAsImpl : IUnknown {
     static constexpr GUID iid = "{21812BBA-BABF-4372-B38A-C37E1A28E66C}"_guid;
     virtual HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition, IPropertySet* options, IRasterDataset** dataset) = 0;
 };
+
+}

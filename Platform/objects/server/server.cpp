@@ -10,6 +10,8 @@
 #include "objects/workspace/codes.h"
 #include "os/files.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int64_t LargestConnectionFile = 1 << 20;
@@ -150,5 +152,7 @@ const RegisterClass<TokenProvider> tokenProvider{CLSID_TokenProvider, L"TokenPro
 const RegisterClass<EnvironmentManager> environmentManager{CLSID_EnvironmentManager, L"EnvironmentManager"};
 const RegisterClass<HttpRequest> httpRequest{CLSID_HttpRequest, L"HttpRequest"};
 const RegisterClass<DeepLearningSettings> deepLearningSettings{CLSID_DeepLearningSettings, L"DeepLearningSettings"};
+
+}
 
 }

@@ -3,6 +3,8 @@
 #include "objects/forward.h"
 #include "objects/workspace/names.h"
 
+inline namespace tessarin {
+
 struct IServerConnectionManager : IUnknown {  // "server connection manager"
     static constexpr GUID iid = "{6C000012-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT ReadConnectionFile(BSTR path, IPropertySet** properties) = 0;  // ".ywh": a JSON object of names and values; DATASET_E_MISSING, E_FAIL when malformed
@@ -54,3 +56,5 @@ inline constexpr GUID
     CLSID_TokenProvider           = "{6C000027-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid, CLSID_EnvironmentManager   = "{6C000028-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,
     CLSID_ServerEnvironment       = "{6C000029-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid, CLSID_HttpRequest          = "{6C00002A-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,
     CLSID_DeepLearningSettings    = "{6C00002B-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
+
+}

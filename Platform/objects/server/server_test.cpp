@@ -14,6 +14,8 @@
 #include "objects/server/server.h"
 #include "objects/workspace/codes.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // Answers one request with a body and tells its first line.
@@ -76,6 +78,8 @@ TEST(Connections, AreReadFromTheirFile) {
     Variant port;
     properties->GetProperty(L"port"_bstr, port.Out());
     EXPECT_EQ(int32_t(port), 443);
+}
+
 }
 
 }

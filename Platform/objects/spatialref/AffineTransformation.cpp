@@ -4,6 +4,8 @@
 #include "objects/spatialref/PointsOnly.h"
 #include "objects/spatialref/environment.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class AffineTransformation final : public PointsOnly<PersistentObject<AffineTransformation, IAffineTransformation>> {
@@ -51,5 +53,7 @@ private:
 };
 
 const RegisterClass<AffineTransformation> registration{CLSID_AffineTransformation, L"AffineTransformation"};
+
+}
 
 }

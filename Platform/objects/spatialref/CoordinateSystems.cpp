@@ -3,6 +3,8 @@
 #include "halvex/text.h"
 #include "objects/spatialref/Projection.h"
 
+inline namespace tessarin {
+
 static const RegisterClass<GeographicSystem> geographicRegistration{CLSID_GeographicCoordinateSystem, L"GeographicCoordinateSystem"};
 static const RegisterClass<ProjectedSystem> projectedRegistration{CLSID_ProjectedCoordinateSystem, L"ProjectedCoordinateSystem"};
 static const RegisterClass<UnknownSystem> unknownRegistration{CLSID_UnknownCoordinateSystem, L"UnknownCoordinateSystem"};
@@ -243,4 +245,6 @@ ComPtr<ISpatialReference> makeReference(const ReferenceDefinition& definition) {
     if (!definition.system) return nullptr;
     if (definition.system->projected) return makeObject<ProjectedSystem>(definition.system, definition.vertical);
     return makeObject<GeographicSystem>(definition.system, definition.vertical);
+}
+
 }

@@ -5,6 +5,8 @@
 #include "objects/spatialref/ReferenceParts.h"
 #include "objects/spatialref/spatialref.h"
 
+inline namespace tessarin {
+
 // What callers may set on any reference: where its coordinates are kept and how finely. Never part of a comparison.
 struct CoordinateDomain {
     WKSEnvelope xy;
@@ -181,3 +183,5 @@ public:
 };
 
 ComPtr<ISpatialReference> makeReference(const ReferenceDefinition& definition);  // a new object of the right kind; empty when undefined
+
+}

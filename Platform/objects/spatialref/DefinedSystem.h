@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/spatialref/SystemDefinition.h"
 
+inline namespace tessarin {
+
 // What projecting needs to know of a reference. Answered by geographic and projected systems; null definitions while they are undefined.
 struct IDefinedSystem : IUnknown {
     static constexpr GUID iid = "{6E0000F0-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
@@ -9,3 +11,5 @@ struct IDefinedSystem : IUnknown {
     virtual const VerticalDefinition* verticalDefinition() = 0;
     virtual double leftLongitude() = 0;  // degrees; of a projected system: that of its geographic one
 };
+
+}

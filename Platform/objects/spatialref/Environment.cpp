@@ -10,6 +10,8 @@
 #include "objects/geometry/geometry.h"
 #include "os/files.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // One state for all instances.
@@ -171,5 +173,7 @@ private:
 };
 
 const RegisterClass<SpatialReferenceEnvironment> registration{CLSID_SpatialReferenceEnvironment, L"SpatialReferenceEnvironment"};
+
+}
 
 }

@@ -10,6 +10,8 @@
 #include "objects/spatialref/PointsOnly.h"
 #include "objects/spatialref/Projection.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // PROJ's object for a pipeline, made once a thread; null when a grid is missing or the text is wrong.
@@ -219,4 +221,6 @@ ComPtr<IGeoTransformation> makeTransformation(const DatumPipeline& pipeline, boo
     auto made = makeObject<GeoTransformation>();
     made->pipeline = pipeline;
     return made;
+}
+
 }

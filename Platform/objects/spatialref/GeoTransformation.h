@@ -4,6 +4,8 @@
 #include "objects/spatialref/SystemDefinition.h"
 #include "objects/spatialref/environment.h"
 
+inline namespace tessarin {
+
 // A datum transformation as PROJ text. Points are degrees, heights metres.
 struct DatumPipeline {
     String name;
@@ -23,3 +25,5 @@ DatumPipeline findDatumPipeline(const SystemDefinition& from, const VerticalDefi
                                 const WKSEnvelope& area, const String& name = String());
 
 ComPtr<IGeoTransformation> makeTransformation(const DatumPipeline& pipeline, bool withHeights);
+
+}

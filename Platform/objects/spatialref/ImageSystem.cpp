@@ -5,6 +5,8 @@
 #include "objects/spatialref/Projection.h"
 #include "objects/transform/transform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class ImageSystem final : public SpatialReference<ImageSystem, ISpatialReference, IImageCoordinateSystem, ISpatialReferenceComparison> {
@@ -115,5 +117,7 @@ private:
 };
 
 const RegisterClass<ImageSystem> registration{CLSID_ImageCoordinateSystem, L"ImageCoordinateSystem"};
+
+}
 
 }

@@ -4,6 +4,8 @@
 #include "objects/spatialref/DefinedSystem.h"
 #include "objects/spatialref/SystemDefinition.h"
 
+inline namespace tessarin {
+
 static const RegisterClass<OperationSet> registration{CLSID_GeoTransformationOperationSet, L"GeoTransformationOperationSet"};
 
 namespace {
@@ -161,4 +163,6 @@ bool OperationSet::equals(const OperationSet& other) const {
     return std::equal(own.begin(), own.end(), others.begin(), others.end(), [](const Entry& a, const Entry& b) {
         return a.direction == b.direction && equalTransformations(a.transformation.get(), b.transformation.get());
     });
+}
+
 }

@@ -4,6 +4,8 @@
 #include "objects/property/ValueObject.h"
 #include "objects/spatialref/environment.h"
 
+inline namespace tessarin {
+
 // Pairs of a direction and a transformation, in the order in which they came. One set may serve several threads: the default one does.
 class OperationSet final : public ValueObject<OperationSet, IGeoTransformationOperationSet, IHVTransformationOperationSet> {
 public:
@@ -41,3 +43,5 @@ private:
     std::vector<Entry> entries;
     size_t next = 0, nextHV = 0;
 };
+
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include "platform.h"
 
+inline namespace tessarin {
+
 // ITransformation without the forms that nobody asks for: Base's heir moves points given and taken as numbers.
 template <class Base> class PointsOnly : public Base {
 public:
@@ -12,3 +14,5 @@ public:
     HRESULT TransformPointsIF(norvTransformDirection, int32_t, int32_t*, double*) override { return E_NOTIMPL; }
     HRESULT TransformPointsII(norvTransformDirection, int32_t, int32_t*, int32_t*) override { return E_NOTIMPL; }
 };
+
+}

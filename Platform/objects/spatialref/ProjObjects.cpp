@@ -1,5 +1,7 @@
 #include "objects/spatialref/ProjObjects.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct ThreadContext {
@@ -16,4 +18,6 @@ PJ_CONTEXT* projContext() {
         proj_log_level(own.context, PJ_LOG_NONE);
     }
     return own.context;
+}
+
 }

@@ -2,6 +2,8 @@
 #include <proj.h>
 #include <memory>
 
+inline namespace tessarin {
+
 // PROJ's objects belong to a context, and a context to one thread.
 PJ_CONTEXT* projContext();  // the calling thread's, silent
 
@@ -11,3 +13,5 @@ struct ProjDeleter {
 };
 using ProjObject = std::unique_ptr<PJ, ProjDeleter>;
 using ProjList = std::unique_ptr<PJ_OBJ_LIST, ProjDeleter>;
+
+}

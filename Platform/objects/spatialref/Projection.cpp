@@ -6,6 +6,8 @@
 #include "objects/spatialref/DefinedSystem.h"
 #include "objects/spatialref/Routes.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int outlineSteps = 20;  // a side
@@ -295,4 +297,6 @@ bool equalReferences(ISpatialReference* a, ISpatialReference* b) {
     VARIANT_BOOL equal = VARIANT_FALSE;
     const auto first = query<IClone>(a);
     return first && first->IsEqual(query<IClone>(b).get(), &equal) >= 0 && equal;
+}
+
 }

@@ -4,6 +4,8 @@
 #include "objects/spatialref/environment.h"
 #include "objects/spatialref/spatialref.h"
 
+inline namespace tessarin {
+
 struct SystemDefinition;
 struct VerticalDefinition;
 
@@ -43,3 +45,5 @@ private:
 };
 
 bool equalReferences(ISpatialReference* a, ISpatialReference* b);  // by definition and vertical system; null equals null
+
+}

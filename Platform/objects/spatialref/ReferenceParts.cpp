@@ -1,6 +1,8 @@
 #include "objects/spatialref/ReferenceParts.h"
 #include "com/factory.h"
 
+inline namespace tessarin {
+
 static const RegisterClass<VerticalSystem> registration{CLSID_VerticalCoordinateSystem, L"VerticalCoordinateSystem"};
 
 HRESULT giveText(const String& text, BSTR* out) {
@@ -138,4 +140,6 @@ HRESULT VerticalSystem::load(IStream* stream) {
     RETURN_IF_FAILED(HxStreamRead(stream, shift));
     definition = text.IsEmpty() ? nullptr : verticalFromText(text.ToUtf8(), shift);
     return definition || text.IsEmpty() ? S_OK : E_FAIL;
+}
+
 }

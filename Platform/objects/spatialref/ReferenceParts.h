@@ -3,6 +3,8 @@
 #include "objects/spatialref/SystemDefinition.h"
 #include "objects/spatialref/spatialref.h"
 
+inline namespace tessarin {
+
 // The objects that describe a coordinate system: units, datums, spheroids, meridians, vertical systems.
 ComPtr<IUnit> makeUnit(const UnitDefinition& definition);  // an ILinearUnit or an IAngularUnit
 ComPtr<IDatum> makeDatum(const DatumDefinition& definition);
@@ -33,3 +35,5 @@ public:
 
     const VerticalDefinition* definition;  // null while undefined
 };
+
+}

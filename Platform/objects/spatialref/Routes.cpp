@@ -5,6 +5,8 @@
 #include <numbers>
 #include <unordered_map>
 
+inline namespace tessarin {
+
 namespace {
 
 using Key = std::array<const void*, 4>;
@@ -168,4 +170,6 @@ void Route::move(int32_t count, WKSPoint* points, double* heights) const {
             if (!arrived) part[i] = {NAN, NAN};
         }
     }
+}
+
 }

@@ -3,6 +3,8 @@
 #include "halvex/records.h"
 #include "objects/spatialref/SystemDefinition.h"
 
+inline namespace tessarin {
+
 // One way between two systems as PROJ goes it, for the thread that asked.
 class Route {
 public:
@@ -28,3 +30,5 @@ private:
     double sourceTolerance = 0;  // of the way back, in source units
     WKSEnvelope safe;            // source coordinates that need no way back
 };
+
+}

@@ -8,6 +8,8 @@
 #include <unordered_map>
 #include "halvex/text.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double degree = 0.017453292519943295;
@@ -419,4 +421,6 @@ ProjObject projSystem(const SystemDefinition& system, const VerticalDefinition* 
     const ProjObject heights(proj_create(context, vertical->text.c_str()));
     const std::string name = std::string(proj_get_name(plane.get())) + " + " + vertical->name.ToUtf8();
     return heights ? ProjObject(proj_create_compound_crs(context, name.c_str(), plane.get(), heights.get())) : nullptr;
+}
+
 }

@@ -5,6 +5,8 @@
 #include "halvex/records.h"
 #include "objects/spatialref/ProjObjects.h"
 
+inline namespace tessarin {
+
 // What coordinate systems are, apart from what callers may change on them. Definitions are immutable, made once a text, shared by all
 // objects and threads, and never freed.
 
@@ -77,3 +79,5 @@ const VerticalDefinition* verticalFromText(const std::string& text, double shift
 
 // The system together with heights as PROJ wants it; without a vertical system the plane one.
 ProjObject projSystem(const SystemDefinition& system, const VerticalDefinition* vertical);
+
+}

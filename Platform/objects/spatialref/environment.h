@@ -3,6 +3,8 @@
 #include "halvex/records.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct ISpatialReferenceFactory : IUnknown {      // "spatial reference factory"; the interface that the projection helper holds
     static constexpr GUID iid = "{6CD10B60-C4F6-11D1-BC92-0000F875BCCE}"_guid;
     virtual HRESULT CreateSpatialReference(int32_t code, ISpatialReference** reference) = 0;                         // geographic or projected; EPSG's codes first, then those of PROJ's other authorities, here and below; E_INVALIDARG for a code that nobody knows
@@ -105,3 +107,5 @@ struct IAffineTransformation : ITransformation {
     virtual HRESULT DefineFromEnvelopes(IEnvelope* from, IEnvelope* to) = 0;   // maps the first onto the second; E_INVALIDARG when either has no area
 };
 inline constexpr GUID CLSID_AffineTransformation = "{6FA1A8D6-D264-11D2-9F29-00C04F6BDD7F}"_guid;   // IAffineTransformation, IClone, IPersistStream; identity at birth
+
+}

@@ -3,6 +3,8 @@
 #include "halvex/records.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct ISpatialReference : IUnknown {
     static constexpr GUID iid = "{6E000010-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT get_Name(BSTR* name) = 0;                  // "Unknown" for the unknown kind; projected systems keep special names such as "World_Cube"
@@ -157,3 +159,5 @@ inline constexpr GUID CLSID_GeographicCoordinateSystem = "{6E000110-1FB0-492E-BA
 inline constexpr GUID CLSID_ProjectedCoordinateSystem = "{6E000111-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
 inline constexpr GUID CLSID_VerticalCoordinateSystem = "{6E000112-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
 inline constexpr GUID CLSID_ImageCoordinateSystem = "{6E000113-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
+
+}

@@ -4,6 +4,8 @@
 #include <vector>
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct Way { const char* name; int32_t from, to; WKSPoint start; double step; };
@@ -72,3 +74,5 @@ void projectSinglePoint(benchmark::State& state) {
 BENCHMARK(projectSinglePoint);
 BENCHMARK(projectArray)->Arg(0)->Arg(1);
 BENCHMARK(projectArrayByProj)->Arg(0)->Arg(1);
+
+}

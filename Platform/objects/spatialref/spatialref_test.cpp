@@ -6,6 +6,8 @@
 #include "Modules/testing/testing.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -265,4 +267,6 @@ TEST(SpatialReference, ServesManyThreads) {
         });
     for (auto& thread : threads) thread.join();
     EXPECT_EQ(right, 1600);
+}
+
 }

@@ -5,6 +5,8 @@
 #include "objects/streams/streams.h"
 #include "os/files.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int64_t ReserveStep = 1 << 20;
@@ -87,5 +89,7 @@ private:
 };
 
 const RegisterClass<FileStream> registration{CLSID_FileStream, L"FileStream"};
+
+}
 
 }

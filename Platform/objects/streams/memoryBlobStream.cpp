@@ -5,6 +5,8 @@
 #include "objects/base/base.h"
 #include "objects/streams/streams.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class MemoryBlobStream final : public ComObject<MemoryBlobStream, IMemoryBlobStream, IBlobBytes, IPersistStream, IClone> {
@@ -158,5 +160,7 @@ private:
 };
 
 const RegisterClass<MemoryBlobStream> registration{CLSID_MemoryBlobStream, L"MemoryBlobStream"};
+
+}
 
 }

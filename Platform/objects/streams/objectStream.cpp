@@ -5,6 +5,8 @@
 #include "objects/property/propertySet.h"
 #include "objects/streams/streams.h"
 
+inline namespace tessarin {
+
 namespace {
 
 enum Mark : uint8_t { NullObject = 0, NewObject = 1, KnownObject = 2 };
@@ -189,4 +191,6 @@ HRESULT CreateMemoryStream(void* memory, IObjectStream** stream, int32_t) {
     result->putref_Stream(blob.get());
     *stream = result.detach();
     return S_OK;
+}
+
 }

@@ -7,6 +7,8 @@
 #include "objects/property/propertySet.h"
 #include "objects/streams/streams.h"
 
+inline namespace tessarin {
+
 namespace {
 
 std::string save(IUnknown* object) {  // empty when the object cannot be stored as it is
@@ -90,6 +92,8 @@ TEST(Persistence, DamagedRecordsDoNoHarm) {
         }
         ++seed;
     } while (std::chrono::steady_clock::now() < end);
+}
+
 }
 
 }

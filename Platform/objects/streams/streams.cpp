@@ -3,6 +3,8 @@
 #include <vector>
 #include "com/factory.h"
 
+inline namespace tessarin {
+
 HRESULT HxStreamWrite(IStream* stream, const void* data, uint32_t count) {
     if (!stream) return E_INVALIDARG;
     uint32_t written = 0;
@@ -79,5 +81,7 @@ private:
 };
 
 const RegisterClass<ZlibCompression> registration{CLSID_ZlibCompression, L"ZlibCompression"};
+
+}
 
 }

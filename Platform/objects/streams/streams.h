@@ -4,6 +4,8 @@
 #include "com/variant.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // "Second persistence interface", "of objects that name their class through a class-identifier object": for objects without
 // IPersistStream. None of our classes needs it; SaveObject and LoadObject serve it all the same.
 struct IPersistClass : IUnknown {
@@ -94,3 +96,5 @@ struct IZlibCompression : IUnknown {  // zlib format; E_FAIL for damaged data or
     virtual HRESULT Uncompress(const uint8_t* source, int32_t size, uint8_t* target, int32_t* targetSize) = 0;
 };
 inline constexpr GUID CLSID_ZlibCompression = "{6C000005-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
+
+}

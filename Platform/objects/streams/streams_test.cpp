@@ -8,6 +8,8 @@
 #include "objects/base/base.h"
 #include "objects/streams/streams.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using testing_support::TemporaryFolder;
@@ -250,6 +252,8 @@ TEST(Versions, ComeFromTheTable) {
     stream->put_DocumentVersion(norvVeltisVersion(4));
     EXPECT_EQ(HxStreamGetDocumentVersion(stream.get()), 4);
     EXPECT_EQ(HxStreamGetDocumentVersion(newBlob().get()), norvVeltisVersionNewest);
+}
+
 }
 
 }

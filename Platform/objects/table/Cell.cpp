@@ -10,6 +10,8 @@
 #include "objects/table/SqlText.h"
 #include "objects/table/TableSchema.h"
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -272,6 +274,8 @@ int bindCell(sqlite3_stmt* statement, int parameter, const Cell& cell) {
         }
         default: return sqlite3_bind_null(statement, parameter);
     }
+}
+
 }
 
 }

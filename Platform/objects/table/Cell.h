@@ -2,9 +2,10 @@
 #include <string>
 #include <vector>
 #include "objects/table/FieldInfo.h"
-
 struct sqlite3_stmt;
 struct sqlite3_value;
+
+inline namespace tessarin {
 
 namespace tables {
 
@@ -31,5 +32,7 @@ HRESULT toVariant(const Cell& cell, const FieldInfo& field, VARIANT* value);
 
 void readCell(sqlite3_stmt* statement, int column, Cell& cell);
 int bindCell(sqlite3_stmt* statement, int parameter, const Cell& cell);  // the cell must stay as it is until the statement ran; answers SQLite's code
+
+}
 
 }

@@ -6,6 +6,8 @@
 #include "objects/table/ShapeBytes.h"
 #include "objects/workspace/workspace.h"
 
+inline namespace tessarin {
+
 namespace tables {
 
 HRESULT reportFailure(HRESULT code, const String& message) {
@@ -233,6 +235,8 @@ Change::~Change() {
     database.flush();
     sqlite3_exec(database.handle, "ROLLBACK TO change; RELEASE change", nullptr, nullptr, nullptr);
     database.objectIds.clear();
+}
+
 }
 
 }

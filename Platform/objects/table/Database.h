@@ -4,9 +4,10 @@
 #include <mutex>
 #include <string>
 #include "objects/table/TableSchema.h"
-
 struct sqlite3;
 struct sqlite3_stmt;
+
+inline namespace tessarin {
 
 namespace tables {
 
@@ -123,5 +124,7 @@ private:
 };
 
 HRESULT reportFailure(HRESULT code, const String& message);  // as error information of the thread; answers the code
+
+}
 
 }

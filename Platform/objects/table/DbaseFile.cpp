@@ -12,6 +12,8 @@
 #include "halvex/text.h"
 #include "objects/table/Database.h"
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -370,6 +372,8 @@ void DbaseFile::takeValue(std::string& record, size_t index, sqlite3_value* valu
     }
     text.resize(width, ' ');
     record.replace(size_t(column.offset), width, text);
+}
+
 }
 
 }

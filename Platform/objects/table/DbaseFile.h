@@ -3,9 +3,10 @@
 #include <mutex>
 #include <string>
 #include "objects/table/FieldInfo.h"
-
 struct sqlite3_context;
 struct sqlite3_value;
+
+inline namespace tessarin {
 
 namespace tables {
 
@@ -61,5 +62,7 @@ private:
     std::string window;  // records read last
     int64_t windowStart = 0;
 };
+
+}
 
 }

@@ -8,6 +8,8 @@
 #include "objects/table/ShapeBytes.h"
 #include "objects/table/SqlText.h"
 
+inline namespace tessarin {
+
 // The dBase file as SQLite's virtual table: "OID" (the record number, also the rowid), "Shape" when there are shapes, then the file's columns.
 namespace tables {
 namespace {
@@ -179,6 +181,8 @@ void registerDbaseModule(Database& database, FolderTables& tables) {
         return m;
     }();
     sqlite3_create_module(database.connection(), "dbase", &module, &tables);
+}
+
 }
 
 }

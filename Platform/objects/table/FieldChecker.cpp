@@ -9,6 +9,8 @@
 #include "objects/workspace/factories.h"
 #include "objects/workspace/workspace.h"
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -103,4 +105,6 @@ private:
 const RegisterClass<FieldChecker> registration{CLSID_FieldChecker, L"FieldChecker"};
 
 }
+}
+
 }

@@ -5,6 +5,8 @@
 #include "objects/table/fields.h"
 #include "objects/workspace/codes.h"
 
+inline namespace tessarin {
+
 namespace tables {
 
 // What a field says about itself, without an object around it.
@@ -26,5 +28,7 @@ ComPtr<IFields> makeFields(const FieldInfos& infos);
 ComPtr<IGeometryDef> makeGeometryDef(int32_t type, bool hasZ, ISpatialReference* reference);
 VARTYPE variantType(norvFieldType type);
 int32_t findField(const FieldInfos& infos, const wchar_t* name);  // any letter case; -1 when absent
+
+}
 
 }

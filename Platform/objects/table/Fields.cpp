@@ -5,6 +5,8 @@
 #include "objects/table/FieldInfo.h"
 #include "objects/table/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -209,6 +211,8 @@ int32_t findField(const FieldInfos& infos, const wchar_t* name) {
     for (size_t i = 0; i < infos.size(); ++i)
         if (CompareNoCase(infos[i].name, name) == 0) return int32_t(i);
     return -1;
+}
+
 }
 
 }

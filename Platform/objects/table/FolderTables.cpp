@@ -15,6 +15,8 @@
 #include "os/files.h"
 #include "os/gdalDrivers.h"
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -304,6 +306,8 @@ HRESULT FolderTables::importText(const std::string& file, TableSchema& schema) {
         RETURN_IF_FAILED(run(insert));
     }
     return change.commit();
+}
+
 }
 
 }

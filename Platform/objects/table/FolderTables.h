@@ -1,6 +1,8 @@
 #pragma once
 #include "objects/table/Database.h"
 
+inline namespace tessarin {
+
 namespace tables {
 
 class DbaseFile;
@@ -48,5 +50,7 @@ private:
 };
 
 void registerDbaseModule(Database& database, FolderTables& tables);
+
+}
 
 }

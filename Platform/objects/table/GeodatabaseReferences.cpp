@@ -7,6 +7,8 @@
 #include "objects/table/GeodatabaseTables.h"
 #include "objects/table/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -120,6 +122,8 @@ HRESULT GeodatabaseTables::registerReference(ISpatialReference* given, int32_t* 
     references.erase(std::remove_if(references.begin(), references.end(), [&](const auto& entry) { return entry.first == id; }), references.end());
     *srid = int32_t(id);
     return S_OK;
+}
+
 }
 
 }

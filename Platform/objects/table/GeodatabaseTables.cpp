@@ -11,6 +11,8 @@
 #include "objects/table/TableLocks.h"
 #include "objects/table/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -468,6 +470,8 @@ HRESULT GeodatabaseTables::execute(const wchar_t* text) {
     RETURN_IF_FAILED(run(statement));
     objectIdsChanged();
     return sqlite3_stmt_readonly(statement) ? S_OK : change.commit();
+}
+
 }
 
 }

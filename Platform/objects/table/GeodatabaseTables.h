@@ -1,6 +1,8 @@
 #pragma once
 #include "objects/table/Database.h"
 
+inline namespace tessarin {
+
 namespace tables {
 
 // The tables of a geodatabase: a GeoPackage, with what only we know about fields and ids in tables of our own ("norv_..."). So any GIS reads it.
@@ -44,5 +46,7 @@ private:
     int64_t schemaVersion = -1;
     std::vector<std::pair<int32_t, ComPtr<ISpatialReference>>> references;
 };
+
+}
 
 }

@@ -3,6 +3,8 @@
 #include "objects/table/Table.h"
 #include "objects/table/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -173,6 +175,8 @@ HRESULT openInsertCursor(Table* table, ICursor** result) {
     RETURN_IF_FAILED(cursor->open());
     *result = cursor.detach();
     return S_OK;
+}
+
 }
 
 }

@@ -6,6 +6,8 @@
 #include "objects/table/ValueObject.h"
 #include "objects/table/filters.h"
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -102,6 +104,8 @@ std::vector<int64_t> objectIds(IFIDSet* set) {
     for (int64_t id; set->Next(&id) == S_OK;) ids.push_back(id);
     std::sort(ids.begin(), ids.end());
     return ids;
+}
+
 }
 
 }

@@ -7,6 +7,8 @@
 #include "objects/table/Table.h"
 #include "objects/table/filters.h"
 
+inline namespace tessarin {
+
 namespace tables {
 
 Query::Query() = default;
@@ -90,6 +92,8 @@ HRESULT Query::findRows(Database& database, const TableSchema& schema, std::vect
     if (code != SQLITE_DONE) return database.failure(code);
     if (!ordered) std::sort(found.begin(), found.end());
     return S_OK;
+}
+
 }
 
 }

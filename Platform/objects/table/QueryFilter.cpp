@@ -7,6 +7,8 @@
 #include "objects/table/ValueObject.h"
 #include "objects/table/filters.h"
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -107,4 +109,6 @@ public:
 const RegisterClass<SpatialFilter> registerSpatialFilter{CLSID_SpatialFilter, L"SpatialFilter"};
 
 }
+}
+
 }

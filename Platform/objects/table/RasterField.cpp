@@ -6,6 +6,8 @@
 #include "objects/workspace/dataset.h"
 #include "objects/workspace/names.h"
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -63,5 +65,7 @@ std::string packRaster(IUnknown* value) {
 }
 
 ComPtr<IUnknown> unpackRaster(const std::string& bytes) { return ComPtr<IUnknown>(makeObject<RasterFieldValue>(bytes)->asUnknown()); }
+
+}
 
 }

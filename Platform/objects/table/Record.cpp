@@ -8,6 +8,8 @@
 #include "objects/table/ValueObject.h"
 #include "objects/table/filters.h"
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -134,4 +136,6 @@ private:
 const RegisterClass<RecordSetConverter> registerConverter{CLSID_RecordSetConverter, L"RecordSetConverter"};
 
 }
+}
+
 }

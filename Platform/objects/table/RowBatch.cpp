@@ -1,6 +1,8 @@
 #include "objects/table/RowBatch.h"
 #include <sqlite3.h>
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -71,6 +73,8 @@ void registerRowBatches(sqlite3* connection) {
         return m;
     }();
     sqlite3_create_module(connection, "norv_batch", &module, nullptr);
+}
+
 }
 
 }

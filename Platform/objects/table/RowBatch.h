@@ -1,7 +1,8 @@
 #pragma once
 #include "objects/table/Table.h"
-
 struct sqlite3;
+
+inline namespace tessarin {
 
 namespace tables {
 
@@ -19,5 +20,7 @@ struct RowBatch {
     }
 };
 void registerRowBatches(sqlite3* connection);
+
+}
 
 }

@@ -3,6 +3,8 @@
 #include "objects/table/Table.h"
 #include "objects/table/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -127,6 +129,8 @@ HRESULT openRowCursor(Table* table, IQueryFilter* filter, bool recycling, bool f
     RETURN_IF_FAILED(cursor->open(filter));
     *result = cursor.detach();
     return S_OK;
+}
+
 }
 
 }

@@ -3,6 +3,8 @@
 #include "objects/table/ValueObject.h"
 #include "objects/table/table.h"
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -76,4 +78,6 @@ private:
 const RegisterClass<AttributeTableRegistry> registerRegistry{CLSID_AttributeTableRegistry, L"AttributeTableRegistry"};
 
 }
+}
+
 }

@@ -4,6 +4,8 @@
 #include "objects/table/TableLocks.h"
 #include "objects/table/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace tables {
 
 std::string selectRows(const TableSchema& schema, const std::vector<bool>& loaded) {
@@ -136,5 +138,7 @@ HRESULT changeAlone(Table& table, const TableSchema& schema, const std::function
 
 HRESULT Row::Store() { return changeAlone(*table, *schema, [this] { return write(); }); }
 HRESULT Row::Delete() { return changeAlone(*table, *schema, [this] { return erase(); }); }
+
+}
 
 }

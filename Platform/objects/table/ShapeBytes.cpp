@@ -6,6 +6,8 @@
 #include "objects/geometry/wkb.h"
 #include "objects/table/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -119,6 +121,8 @@ bool ShapeTest::accepts(const void* bytes, size_t size) const {
     if (!exact || !exact->shape) return true;
     const ReadShape other(static_cast<const char*>(bytes) + header.length, size - header.length);
     return other.shape && OGR_G_Intersects(exact->shape, other.shape);
+}
+
 }
 
 }

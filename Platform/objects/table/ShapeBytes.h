@@ -2,8 +2,9 @@
 #include <memory>
 #include <string>
 #include "objects/geometry/geometry.h"
-
 struct sqlite3;
+
+inline namespace tessarin {
 
 namespace tables {
 
@@ -32,5 +33,7 @@ private:
     struct Exact;
     std::unique_ptr<Exact> exact;  // none when envelopes decide
 };
+
+}
 
 }

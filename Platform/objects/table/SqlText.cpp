@@ -6,6 +6,8 @@
 #include <strings.h>
 #include "halvex/text.h"
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -200,5 +202,7 @@ HRESULT translateCondition(const wchar_t* clause, const SqlNames& names, std::st
 HRESULT translateStatement(const wchar_t* statement, const SqlNames& names, std::string& sql) { return translate(statement, names, sql, true); }
 
 bool mentions(std::string_view sql, std::string_view quotedColumn) { return sql.find(quotedColumn) != sql.npos; }
+
+}
 
 }

@@ -4,6 +4,8 @@
 #include <string_view>
 #include "com/types.h"
 
+inline namespace tessarin {
+
 namespace tables {
 
 std::string quotedName(std::string_view name);  // "name"
@@ -25,5 +27,7 @@ HRESULT translateCondition(const wchar_t* clause, const SqlNames& names, std::st
 HRESULT translateStatement(const wchar_t* statement, const SqlNames& names, std::string& sql);
 
 bool mentions(std::string_view sql, std::string_view quotedColumn);
+
+}
 
 }

@@ -10,6 +10,8 @@
 #include "objects/workspace/names.h"
 #include "objects/workspace/workspace.h"
 
+inline namespace tessarin {
+
 namespace tables {
 
 Table::~Table() { if (schemaLocked) unlock(*known, true); }
@@ -227,6 +229,8 @@ HRESULT Table::put_Path(BSTR path) {
         auto* folder = dynamic_cast<FolderTables*>(database.get());
         return folder && path ? folder->moveTable(*known, path, known) : E_INVALIDARG;
     });
+}
+
 }
 
 }

@@ -6,6 +6,8 @@
 #include "objects/table/table.h"
 #include "objects/workspace/dataset.h"
 
+inline namespace tessarin {
+
 namespace tables {
 
 class Table final : public ComObject<Table, ITable, IFeatureClass, IDataset, IGeoDataset, ITableLoadMode, ISchemaLock, ITableObjectId, ITableCountWidth, ITableFile> {
@@ -137,5 +139,7 @@ private:
 
 HRESULT openRowCursor(Table* table, IQueryFilter* filter, bool recycling, bool forUpdate, ICursor** cursor);
 HRESULT openInsertCursor(Table* table, ICursor** cursor);
+
+}
 
 }

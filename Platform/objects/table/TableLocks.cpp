@@ -7,6 +7,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+inline namespace tessarin {
+
 namespace tables {
 namespace {
 
@@ -112,6 +114,8 @@ void removeLockFiles(const std::string& folder) {
         entry = locks().byFile.erase(entry);
     }
     std::filesystem::remove(folder, ignored);  // refuses while there are files
+}
+
 }
 
 }

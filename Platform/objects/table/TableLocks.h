@@ -1,6 +1,8 @@
 #pragma once
 #include <string>
 
+inline namespace tessarin {
+
 namespace tables {
 
 // Read and write locks of tables against other processes, as flocks on one file a table. Within the process they are counted and never
@@ -20,5 +22,7 @@ private:
     const std::string file;
     const bool exclusive, held;
 };
+
+}
 
 }

@@ -2,6 +2,8 @@
 #include "halvex/text.h"
 #include "objects/table/SqlText.h"
 
+inline namespace tessarin {
+
 namespace tables {
 
 void TableSchema::index() {
@@ -15,6 +17,8 @@ void TableSchema::index() {
         if (fields[i].type == norvFieldRaster && raster < 0) raster = position;
         if (CompareNoCase(fields[i].name, L"block_key") == 0) blockKey = position;
     }
+}
+
 }
 
 }

@@ -4,6 +4,8 @@
 #include <vector>
 #include "objects/table/FieldInfo.h"
 
+inline namespace tessarin {
+
 namespace tables {
 
 // A table as it stands in its database. Never changed: after a change of fields there is a new one.
@@ -24,5 +26,7 @@ struct TableSchema {
     void index();  // finds the positions and column names from the fields
 };
 using SchemaPtr = std::shared_ptr<const TableSchema>;
+
+}
 
 }

@@ -3,6 +3,8 @@
 #include "com/unknown.h"
 #include "objects/base/base.h"
 
+inline namespace tessarin {
+
 namespace tables {
 
 // Runs the body of an interface method: what it throws becomes the method's answer.
@@ -70,5 +72,7 @@ inline HRESULT giveText(BSTR* target, const String& text) {  // never null
     return *target ? S_OK : E_OUTOFMEMORY;
 }
 inline HRESULT giveFlag(VARIANT_BOOL* target, bool value) { return give(target, value ? VARIANT_TRUE : VARIANT_FALSE); }
+
+}
 
 }

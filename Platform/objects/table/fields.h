@@ -3,6 +3,8 @@
 #include "com/variant.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IGeometryDef : IUnknown {  // of a geometry field
     static constexpr GUID iid = "{4B3B7117-D1E7-45D0-BE3A-5235AE941F06}"_guid;
     virtual HRESULT get_GeometryType(norvGeometryType* type) = 0;  // polygon at birth
@@ -83,3 +85,5 @@ struct IFieldChecker : IUnknown {
     virtual HRESULT Validate(IFields* fields, IUnknown** errors, IFields** valid) = 0;  // same order and count; errors null when there are none
 };
 inline constexpr GUID CLSID_FieldChecker = "{DA62B2E5-669E-46B8-A243-38164C585B5F}"_guid;
+
+}

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using testing_support::create;
@@ -98,6 +100,8 @@ TEST(RecordSets, ComeFromJson) {
     EXPECT_TRUE(query<IPoint>(shape.Object()));
     json->Parse(L"{}"_bstr);
     EXPECT_EQ(converter->ReadRecordSet(json.get(), &records), S_FALSE);
+}
+
 }
 
 }

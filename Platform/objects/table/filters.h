@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IQueryFilter : IUnknown {
     static constexpr GUID iid = "{FDFEBD93-ED75-11D0-9A95-080009EC734B}"_guid;
     virtual HRESULT get_SubFields(BSTR* names) = 0;  // "*" at birth: all fields; else a comma-separated list
@@ -77,3 +79,5 @@ struct IRecordSetConverter : IUnknown {  // record set and its JSON converter: "
 };
 inline constexpr GUID CLSID_Record             = "{FA0720F6-29C7-4BF1-980C-419A87BEA789}"_guid;  // IRecord, empty
 inline constexpr GUID CLSID_RecordSetConverter = "{AC7161B3-3A10-478F-B0E2-B882A6CF577A}"_guid;
+
+}

@@ -6,6 +6,8 @@
 #include <ogr_api.h>
 #include "Modules/testing/testing.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using testing_support::TemporaryFolder, testing_support::openWorkspace, testing_support::openTableFolder, testing_support::makeTable, testing_support::rows;
@@ -165,6 +167,8 @@ TEST(TextTables, AreOpenedFirstOnManyThreads) {
         std::_Exit(opened == 8 ? 0 : 1);
     };
     for (int i = 0; i < 4; ++i) EXPECT_EXIT(openAll(), testing::ExitedWithCode(0), "");
+}
+
 }
 
 }

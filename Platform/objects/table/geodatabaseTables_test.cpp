@@ -4,6 +4,8 @@
 #include <ogr_api.h>
 #include "Modules/testing/testing.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using testing_support::TemporaryFolder, testing_support::openWorkspace, testing_support::makeTable, testing_support::rows;
@@ -309,6 +311,8 @@ TEST_F(GeodatabaseTables, HoldRastersInFourTables) {
     VARIANT_BOOL exists = VARIANT_FALSE;
     query<INameExistence>(workspace)->get_NameExists(norvDatasetTypeRaster, L"dem"_bstr, &exists);
     EXPECT_EQ(exists, VARIANT_TRUE);
+}
+
 }
 
 }

@@ -3,6 +3,8 @@
 #include "objects/table/ValueObject.h"
 #include "objects/workspace/Workspaces.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using tables::FieldInfo, tables::FieldInfos;
@@ -49,4 +51,6 @@ HRESULT CreateRasterTables(IWorkspace* workspace, const wchar_t* columnName) {
         }
         return change.commit();
     });
+}
+
 }

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IField; struct IRow; struct IRowBuffer; struct IQueryFilter;
 
 struct ITable : IUnknown {
@@ -147,3 +149,5 @@ struct IRowLoader : IUnknown {  // "row loader object"
     virtual HRESULT Load(ITable* source, ITable* target) = 0;  // all rows, fields matched by name; a whole-number field that meets the target's object id gives the rows their ids
 };
 inline constexpr GUID CLSID_RowLoader = "{61E8B392-EEA9-45E3-BED0-ECF427CB6D57}"_guid;
+
+}

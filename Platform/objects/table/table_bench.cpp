@@ -5,6 +5,8 @@
 #include "Modules/testing/testing.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int32_t rows = 1000000;
@@ -182,5 +184,7 @@ BENCHMARK(PlainSelect)->Unit(benchmark::kMillisecond);
 BENCHMARK(SearchCursor)->Unit(benchmark::kMillisecond);
 BENCHMARK(PlainInsertSelect)->Unit(benchmark::kMillisecond)->Iterations(3);
 BENCHMARK(RowLoader)->Unit(benchmark::kMillisecond)->Iterations(3);
+
+}
 
 }

@@ -1,5 +1,7 @@
 #include "objects/transform/CompositeXform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class XformChain final : public PersistentObject<XformChain, CompositeXform<IXformChain>> {
@@ -72,5 +74,7 @@ public:
 
 const RegisterClass<XformChain> chainRegistration{CLSID_XformChain, L"XformChain"};
 const RegisterClass<XformWrapper> wrapperRegistration{CLSID_XformWrapper, L"XformWrapper"};
+
+}
 
 }

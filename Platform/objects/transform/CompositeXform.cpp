@@ -2,6 +2,8 @@
 #include "objects/geometry/geometry.h"
 #include "objects/raster/raster.h"
 
+inline namespace tessarin {
+
 template <class Kind> CompositeXform<Kind>::CompositeXform(const CompositeXform& other)
     : PlaneTransformation<Implements<Kind, IGeodataXform2, IRasterXform3, ISensorXform2, IGeodataXformInfo, ITransformation>>(other), settings(other.settings), reference(other.reference), name(other.name) {
     for (const auto& member : other.members) members.push_back(cloneOf(member));
@@ -351,3 +353,5 @@ template <class Kind> HRESULT CompositeXform<Kind>::loadMembers(IStream* stream)
 
 template class CompositeXform<IXformChain>;
 template class CompositeXform<IXformWrapper>;
+
+}

@@ -3,6 +3,8 @@
 #include <vector>
 #include "objects/transform/PlainXform.h"
 
+inline namespace tessarin {
+
 // Chains answer the sensor interfaces whether or not a sensor model is in them.
 class SensorContainer {
 public:
@@ -104,3 +106,5 @@ private:
     ComPtr<ISpatialReference> reference = newUnknownReference();  // while there are no members
     String name;
 };
+
+}

@@ -1,6 +1,8 @@
 #include "objects/transform/ControlPoints.h"
 #include <algorithm>
 
+inline namespace tessarin {
+
 namespace {
 
 std::vector<WKSPoint> pointsOf(IPointCollection* collection) {
@@ -108,4 +110,6 @@ Framing::Framing(const std::vector<WKSPoint>& points) {
     y = low.y + (high.y - low.y) / 2;
     const double half = std::max(high.x - low.x, high.y - low.y) / 2;
     if (half > 0) scale = 1 / half;
+}
+
 }

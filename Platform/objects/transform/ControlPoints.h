@@ -2,6 +2,8 @@
 #include "objects/geometry/geometry.h"
 #include "objects/transform/PlainXform.h"
 
+inline namespace tessarin {
+
 // Pairs of points as two live collections, which callers empty and refill; for transforms that are fitted to them.
 class ControlPoints {
 public:
@@ -41,3 +43,5 @@ struct Framing {
     WKSPoint outOf(const WKSPoint& point) const { return {point.x / scale + x, point.y / scale + y}; }
     bool operator==(const Framing&) const = default;
 };
+
+}

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace tessarin {
+
 bool leastSquares(std::vector<double> matrix, int32_t rows, int32_t columns, std::vector<double> sides, std::vector<double>& answers) {
     if (rows < columns || columns < 1) return false;
     const int32_t sideCount = int32_t(sides.size()) / rows;
@@ -34,4 +36,6 @@ bool leastSquares(std::vector<double> matrix, int32_t rows, int32_t columns, std
         }
     }
     return std::all_of(answers.begin(), answers.end(), [](double value) { return std::isfinite(value); });
+}
+
 }

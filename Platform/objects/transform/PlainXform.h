@@ -7,6 +7,8 @@
 #include "objects/spatialref/spatialref.h"
 #include "objects/transform/transform.h"
 
+inline namespace tessarin {
+
 inline ComPtr<ISpatialReference> newUnknownReference() {
     ComPtr<ISpatialReference> reference;
     HxCreateInstance(CLSID_UnknownCoordinateSystem, reference);
@@ -96,3 +98,5 @@ protected:
     ComPtr<ISpatialReference> reference;
     String name;
 };
+
+}

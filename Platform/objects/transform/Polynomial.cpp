@@ -1,6 +1,8 @@
 #include "objects/transform/Polynomial.h"
 #include "objects/transform/LeastSquares.h"
 
+inline namespace tessarin {
+
 namespace {
 
 Polynomial::Terms powers(double u, double v) {
@@ -124,4 +126,6 @@ HRESULT Polynomial::load(IStream* stream) {
     }
     for (double* value : {&frame.x, &frame.y, &frame.scale, &offset.x, &offset.y}) RETURN_IF_FAILED(HxStreamRead(stream, *value));
     return S_OK;
+}
+
 }

@@ -3,6 +3,8 @@
 #include <vector>
 #include "objects/transform/ControlPoints.h"
 
+inline namespace tessarin {
+
 // Two polynomials of order 1 to 3 over the plane. Terms: 1, x, y, x², xy, y², x³, x²y, xy², y³.
 struct Polynomial {
     static constexpr int termCount(int order) { return (order + 1) * (order + 2) / 2; }
@@ -25,3 +27,5 @@ struct Polynomial {
     HRESULT save(IStream* stream) const;
     HRESULT load(IStream* stream);
 };
+
+}

@@ -2,6 +2,8 @@
 #include "objects/transform/ControlPoints.h"
 #include "objects/transform/Polynomial.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class PolynomialXform final : public PlainXform<PolynomialXform, IPolynomialXform> {
@@ -259,5 +261,7 @@ private:
 };
 
 const RegisterClass<PolynomialXform> registration{CLSID_PolynomialXform, L"PolynomialXform"};
+
+}
 
 }

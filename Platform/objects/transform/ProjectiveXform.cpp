@@ -3,6 +3,8 @@
 #include "objects/transform/ControlPoints.h"
 #include "objects/transform/LeastSquares.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using Homography = std::array<double, 9>;  // row by row
@@ -139,5 +141,7 @@ private:
 };
 
 const RegisterClass<ProjectiveXform> registration{CLSID_ProjectiveXform, L"ProjectiveXform"};
+
+}
 
 }

@@ -2,6 +2,8 @@
 #include "objects/spatialref/environment.h"
 #include "objects/transform/PlainXform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class IdentityXform final : public PlainXform<IdentityXform, IGeodataXform, IIdentityXform> {
@@ -134,5 +136,7 @@ private:
 const RegisterClass<IdentityXform> identityRegistration{CLSID_IdentityXform, L"IdentityXform"};
 const RegisterClass<ProjectionXform> projectionRegistration{CLSID_ProjectionXform, L"ProjectionXform"};
 const RegisterClass<TransformationXform> transformationRegistration{CLSID_TransformationXform, L"TransformationXform"};
+
+}
 
 }

@@ -5,6 +5,8 @@
 #include "objects/property/ValueObject.h"
 #include "objects/transform/transform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double missingHeight = -9999.0;
@@ -120,5 +122,7 @@ private:
 };
 
 const RegisterClass<Xform3D> registration{CLSID_Xform3D, L"Xform3D"};
+
+}
 
 }

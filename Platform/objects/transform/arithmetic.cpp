@@ -5,6 +5,8 @@
 #include "objects/property/ValueObject.h"
 #include "objects/transform/PlainXform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 void include(WKSEnvelope& box, const WKSPoint& point) {
@@ -129,4 +131,6 @@ HRESULT transform3DPoints(IGeodataXform2* xform, norvTransformDirection directio
         if (const auto geometry = query<IGeometry>(points)) RETURN_IF_FAILED(geometry->putref_SpatialReference(reference));
         return solid->SetPointsZ(count, vertices.data());
     });
+}
+
 }

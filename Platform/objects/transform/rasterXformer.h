@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IRasterXformer : IUnknown {
     static constexpr GUID iid = "{9DDCE4E9-D076-4DFC-B157-0924DE623897}"_guid;
     virtual HRESULT get_ApproximationTolerance(double* pixels) = 0;               // in native pixels, 0.1 at birth, 0 = exact; carried from raster to raster as "ApproximationTolerance"
@@ -32,3 +34,5 @@ struct IImageCoordinateMode : IUnknown {          // answered by every raster da
     virtual HRESULT put_ImageCoordinates(VARIANT_BOOL enabled) = 0;
     virtual HRESULT get_ImageCoordinates(VARIANT_BOOL* enabled) = 0;
 };
+
+}

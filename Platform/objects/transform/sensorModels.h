@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IRPCXform : IUnknown {                     // "RPCXform", "RPC transform": rational polynomial sensor model
     static constexpr GUID iid = "{FBFC2EEA-2177-48E2-B79B-5451FB6FD123}"_guid;
     virtual HRESULT put_Coefficients(VARIANT coefficients) = 0;   // VT_ARRAY | VT_R8, 90 doubles; anything else E_INVALIDARG
@@ -60,3 +62,5 @@ struct IEpipolarXform : IUnknown {                // "Epipolar transform"; answe
     virtual HRESULT get_MatrixStatus(VARIANT_BOOL* valid) = 0;             // -1 when the matrix is valid
 };
 inline constexpr GUID CLSID_EpipolarXform = "{6E000150-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
+
+}

@@ -4,6 +4,8 @@
 #include "halvex/records.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IGeodataXform : IUnknown {
     static constexpr GUID iid = "{5E6CF525-4E74-419B-946F-7DA9BFDF815D}"_guid;
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;      // 1: of map space; live; S_OK also when empty
@@ -172,3 +174,5 @@ HRESULT transformCellsizeAt(const MovePoints& move, double x, double y, double* 
 HRESULT transformCellsize(const MovePoints& move, IEnvelope* extent, double* width, double* height);      // centre, then corners
 HRESULT transformFootprint(IGeodataXform2* xform, norvTransformDirection direction, IGeometry* geometry, int32_t segments, IGeometry** footprint);
                                                   // an envelope becomes a polygon with edges of at most perimeter / segments; vertices go through Transform3DPoints; a result that cannot be simplified becomes its box
+
+}

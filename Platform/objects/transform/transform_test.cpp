@@ -4,6 +4,8 @@
 #include "Modules/testing/testing.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -286,4 +288,6 @@ TEST(Xform3D, SamplesControlPoints) {
     EXPECT_EQ(create<IXform3D>(CLSID_Xform3D)->Transform(xform.get(), 0, 1, &point), S_OK);
     EXPECT_NEAR(point.x, 106, 1e-12);
     EXPECT_EQ(point.z, 77);
+}
+
 }

@@ -8,6 +8,8 @@
 #include "objects/workspace/names.h"
 #include "objects/workspace/workspace.h"
 
+inline namespace tessarin {
+
 namespace workspaces {
 namespace {
 
@@ -88,4 +90,6 @@ public:
 const RegisterClass<MosaicDatasetName> registerMosaicDatasetName{CLSID_MosaicDatasetName, L"MosaicDatasetName"};
 
 }
+}
+
 }

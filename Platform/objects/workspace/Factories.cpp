@@ -9,6 +9,8 @@
 #include "os/files.h"
 #include "tilvane/tilvane.h"
 
+inline namespace tessarin {
+
 namespace workspaces {
 
 const WorkspaceKind workspaceKinds[] = {
@@ -125,4 +127,6 @@ template <int... index> struct Registrations : RegisterClass<Factory<index>>... 
 const Registrations<0, 1, 2, 3, 4, 5, 6, 7, 8, 9> registrations;
 
 }
+}
+
 }

@@ -11,6 +11,8 @@
 #include "objects/workspace/Workspaces.h"
 #include "os/files.h"
 
+inline namespace tessarin {
+
 namespace workspaces {
 namespace {
 
@@ -204,6 +206,8 @@ HRESULT openGeodatabase(const String& path, const GUID& factory, bool make, IWor
     openGeodatabases().byFile[file] = made.get();
     *workspace = made.detach();
     return S_OK;
+}
+
 }
 
 }

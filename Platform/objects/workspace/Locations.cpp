@@ -12,6 +12,8 @@
 #include "objects/workspace/names.h"
 #include "os/files.h"
 
+inline namespace tessarin {
+
 namespace workspaces {
 namespace {
 
@@ -201,4 +203,6 @@ private:
 const RegisterClass<ConnectionHelper> registerHelper{CLSID_ConnectionHelper, L"ConnectionHelper"};
 
 }
+}
+
 }

@@ -5,6 +5,8 @@
 #include "objects/workspace/RasterMaking.h"
 #include "objects/workspace/Workspaces.h"
 
+inline namespace tessarin {
+
 namespace workspaces {
 namespace {
 
@@ -83,6 +85,8 @@ HRESULT openMemoryWorkspace(const GUID& factory, IWorkspace** workspace) {
         one = makeObject<MemoryWorkspace>(isFirst ? L"GPInMemoryWorkspace" : L"GPTrelMemoryWorkspace", factory, std::move(content));
     }
     return one.copyTo(workspace);
+}
+
 }
 
 }

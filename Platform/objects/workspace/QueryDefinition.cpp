@@ -7,6 +7,8 @@
 #include "objects/table/filters.h"
 #include "objects/workspace/Workspaces.h"
 
+inline namespace tessarin {
+
 namespace workspaces {
 namespace {
 
@@ -134,5 +136,7 @@ private:
 }
 
 ComPtr<IQueryDefinition> makeQueryDefinition(ITableWorkspace* workspace) { return makeObject<QueryDefinition>(workspace); }
+
+}
 
 }

@@ -8,6 +8,8 @@
 #include "objects/workspace/Workspaces.h"
 #include "os/files.h"
 
+inline namespace tessarin {
+
 namespace workspaces {
 namespace {
 
@@ -101,6 +103,8 @@ public:
 HRESULT openRasterFolder(const String& folder, IWorkspace** workspace) {
     *workspace = makeObject<RasterFolder>(folder).detach();
     return S_OK;
+}
+
 }
 
 }

@@ -11,6 +11,8 @@
 #include "objects/workspace/names.h"
 #include "os/files.h"
 
+inline namespace tessarin {
+
 namespace workspaces {
 
 HRESULT openRaster(const GUID& datasetClass, IWorkspace* workspace, BSTR name, IRasterDataset** dataset) {
@@ -72,6 +74,8 @@ HRESULT openNamed(IDatasetName* given, ComPtr<IDataset>& dataset) {
     RETURN_IF_FAILED(name->Open(&object));
     dataset = query<IDataset>(object);
     return dataset ? S_OK : E_FAIL;
+}
+
 }
 
 }

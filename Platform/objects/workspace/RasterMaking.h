@@ -3,6 +3,8 @@
 #include "objects/raster/rasterDataset.h"
 #include "objects/workspace/workspace.h"
 
+inline namespace tessarin {
+
 namespace workspaces {
 
 // Dataset classes stand above the workspaces, which know them by identifier alone.
@@ -23,5 +25,7 @@ HRESULT createRaster(const GUID& datasetClass, IWorkspace* workspace, const NewR
 
 HRESULT deleteRasterFiles(IDataset* dataset);  // E_PENDING while another process writes it; nothing is touched then
 HRESULT openNamed(IDatasetName* name, ComPtr<IDataset>& dataset);
+
+}
 
 }

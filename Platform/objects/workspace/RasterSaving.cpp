@@ -11,6 +11,8 @@
 #include "objects/table/fields.h"
 #include "objects/table/table.h"
 
+inline namespace tessarin {
+
 namespace workspaces {
 
 HRESULT gridOf(IRaster* raster, IRasterDef* definition, NewRaster& grid, ComPtr<IPoint>& corner, ComPtr<ISpatialReference>& reference) {
@@ -116,6 +118,8 @@ HRESULT fillFromRaster(IRasterDataset* dataset, IRaster* raster, IRasterStorageD
     if (storage) storage->get_PyramidResamplingMethod(&method);
     auto pyramid = query<IRasterPyramid3>(dataset);
     return level != 0 && pyramid ? pyramid->BuildPyramid(level, method) : S_OK;
+}
+
 }
 
 }

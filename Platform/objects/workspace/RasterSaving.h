@@ -1,6 +1,8 @@
 #pragma once
 #include "objects/workspace/RasterMaking.h"
 
+inline namespace tessarin {
+
 namespace workspaces {
 
 // The grid on which a raster is stored: its own. The definition's spatial reference, when there is one, comes before the raster's.
@@ -8,5 +10,7 @@ HRESULT gridOf(IRaster* raster, IRasterDef* definition, NewRaster& grid, ComPtr<
 
 // Pixels and all that belongs to them; storage (may be null) tells the pyramids.
 HRESULT fillFromRaster(IRasterDataset* dataset, IRaster* raster, IRasterStorageDef* storage);
+
+}
 
 }

@@ -3,6 +3,8 @@
 #include "objects/workspace/RasterMaking.h"
 #include "objects/workspace/Workspaces.h"
 
+inline namespace tessarin {
+
 namespace workspaces {
 namespace {
 
@@ -39,6 +41,8 @@ HRESULT openTableFolder(const String& folder, const GUID& factory, IWorkspace** 
     RETURN_IF_FAILED(FolderTables::open(folder, kind, files));
     *workspace = makeObject<TableFolder>(folder, factory, std::move(files)).detach();
     return S_OK;
+}
+
 }
 
 }

@@ -7,6 +7,8 @@
 #include "objects/table/ValueObject.h"
 #include "objects/workspace/Workspaces.h"
 
+inline namespace tessarin {
+
 namespace workspaces {
 
 using tables::giveFlag, tables::giveText, tables::guarded;
@@ -99,5 +101,7 @@ HRESULT TableWorkspace::get_Literal(VARIANT value, int32_t kind, BSTR* text) {
 }
 
 HRESULT TransactionalWorkspace::get_InTransaction(VARIANT_BOOL* open) { return giveFlag(open, database->inTransaction()); }
+
+}
 
 }

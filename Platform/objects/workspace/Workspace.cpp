@@ -4,6 +4,8 @@
 #include "objects/workspace/Workspaces.h"
 #include "tilvane/tilvane.h"
 
+inline namespace tessarin {
+
 namespace workspaces {
 
 using tables::give, tables::giveFlag, tables::giveText, tables::guarded;
@@ -70,5 +72,7 @@ private:
 }
 
 ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const String& path, const GUID& factory) { return makeObject<RasterNames>(std::move(names), path, factory); }
+
+}
 
 }

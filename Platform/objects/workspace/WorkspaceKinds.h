@@ -2,6 +2,8 @@
 #include "objects/workspace/codes.h"
 #include "objects/workspace/factories.h"
 
+inline namespace tessarin {
+
 namespace workspaces {
 
 struct WorkspaceKind {
@@ -12,5 +14,7 @@ struct WorkspaceKind {
 };
 const WorkspaceKind* findKind(const GUID& factory);  // null when it is none of ours
 const WorkspaceKind* findKind(const wchar_t* progId);  // also a class identifier, with and without ".1"
+
+}
 
 }

@@ -11,6 +11,8 @@
 #include "objects/xml/xml.h"
 #include "tilvane/tilvane.h"
 
+inline namespace tessarin {
+
 namespace workspaces {
 namespace {
 
@@ -167,6 +169,8 @@ ComPtr<IWorkspaceName> makeWorkspaceName(const String& path, const GUID& factory
     name->path = path;
     if (const WorkspaceKind* kind = findKind(factory)) name->progId = kind->progId;
     return name;
+}
+
 }
 
 }

@@ -7,6 +7,8 @@
 #include "objects/workspace/names.h"
 #include "objects/workspace/workspace.h"
 
+inline namespace tessarin {
+
 namespace workspaces {
 
 // What all workspaces have in common.
@@ -85,5 +87,7 @@ HRESULT openRasterFolder(const String& folder, IWorkspace** workspace);
 HRESULT openTableFolder(const String& folder, const GUID& factory, IWorkspace** workspace);
 HRESULT openGeodatabase(const String& path, const GUID& factory, bool make, IWorkspace** workspace);  // the same object while it is open
 HRESULT openMemoryWorkspace(const GUID& factory, IWorkspace** workspace);
+
+}
 
 }

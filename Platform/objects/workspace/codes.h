@@ -1,6 +1,8 @@
 #pragma once
 #include "com/types.h"
 
+inline namespace tessarin {
+
 inline constexpr HRESULT TABLE_E_LOCKED        = HRESULT(0x8004021B);  // rows are locked by another process: callers wait 300 ms and try again
 inline constexpr HRESULT TABLE_E_SCHEMA_LOCKED = HRESULT(0x8004022D);  // the schema is; same treatment
 inline constexpr HRESULT TABLE_E_VALUE_REFUSED = HRESULT(0x80040658);  // put_Value: the field cannot take such a value; row copies skip it
@@ -19,3 +21,5 @@ enum norvFieldType : int32_t {
     norvFieldText = 4, norvFieldDate = 5, norvFieldObjectId = 6, norvFieldGeometry = 7, norvFieldBlob = 8, norvFieldRaster = 9
 };
 enum norvSQLFunctionName : int32_t { norvSQLMinimum = 0, norvSQLMaximum, norvSQLCount, norvSQLSum, norvSQLAverage };
+
+}

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IWorkspace; struct IEnumDataset;
 struct IDataset : IUnknown {
     static constexpr GUID iid = "{2D04C042-7766-11D0-B77D-00805F7CED21}"_guid;
@@ -58,3 +60,5 @@ struct IConnectionHelper : IUnknown {  // keeps at most one event connection
     virtual HRESULT Disconnect(IWorkspace* workspace) = 0;
 };
 inline constexpr GUID CLSID_ConnectionHelper = "{D5FB2BF0-2BB2-4432-82E9-57AD9EF0E66C}"_guid;
+
+}

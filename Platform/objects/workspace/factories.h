@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IWorkspaceFactory : IUnknown {
     static constexpr GUID iid = "{F173FC16-D63A-11D1-AA81-00C04FA33A15}"_guid;
     virtual HRESULT Open(IPropertySet* connection, int32_t window, IWorkspace** workspace) = 0;  // property "DATABASE" = path; window is 0
@@ -24,3 +26,5 @@ inline constexpr GUID CLSID_QuvWorkspaceFactory       = "{4F395B33-4045-4C09-8C3
 inline constexpr GUID CLSID_MemoryWorkspaceFactory    = "{B406B22C-6EFA-4565-810E-95C9D24FA246}"_guid;
 
 inline constexpr GUID CLSID_GeodatabaseRasterDataset = "{07C76644-58EB-4F6B-8EF5-A776AF1E9654}"_guid;
+
+}

@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // "dataset opener", "dataset location opener": the one entry by which texts become datasets: paths, subdataset names, addresses, whole
 // JSON and XML texts. Files ".wvf" and ".wvfx" open as function raster datasets (CLSID_FunctionRasterDatasetName, function). The class
 // stands in Modules/catalog/ and uses the library's path functions.
@@ -69,3 +71,5 @@ struct IFolderSort : IUnknown {  // supplied by callers
     static constexpr GUID iid = "{8986DDF2-1BF2-40C4-BD36-62DAD4A1D4B1}"_guid;
     virtual HRESULT Sort(IStringArray* fullPaths) = 0;  // in place; a failure ends the caller's step
 };
+
+}

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using testing_support::create;
@@ -71,6 +73,8 @@ TEST(SpatialReferences, ComeFromTheirCodesInJson) {
         if (reference) reference->get_FactoryCode(&code);
         EXPECT_EQ(code, expected);
     }
+}
+
 }
 
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "com/unknown.h"
 
+inline namespace tessarin {
+
 struct IMosaicDataset : IUnknown {  // "table holder"
     static constexpr GUID iid = "{73B65B1D-3314-444D-A1E1-64BAE578DF7A}"_guid;
     virtual HRESULT get_Catalog(IUnknown** catalog) = 0;  // catalog table of the items: ITable, IDataset, IMosaicCatalog
@@ -18,3 +20,5 @@ struct IMosaicVersion : IUnknown {  // version interface of a mosaic dataset; wi
     static constexpr GUID iid = "{F2B556C2-F901-4244-840B-B84E0C215A8F}"_guid;
     virtual HRESULT get_IsOlderVersion(VARIANT_BOOL* older) = 0;
 };
+
+}

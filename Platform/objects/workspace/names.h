@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IName : IUnknown {
     static constexpr GUID iid = "{4BA33331-D55F-11D1-8882-0000F877762D}"_guid;
     virtual HRESULT put_NameString(BSTR text) = 0;  // "Raster Workspace = <path>;" after a path was rewritten
@@ -79,3 +81,5 @@ struct ILocation : IUnknown {
     static constexpr GUID iid = "{E2C87DF0-33D9-4A47-9B67-FA54B2FD7966}"_guid;
     virtual HRESULT get_Location(BSTR* text) = 0;
 };
+
+}

@@ -2,6 +2,8 @@
 #include "Modules/testing/testing.h"
 #include "util/util.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using testing_support::TemporaryFolder, testing_support::makeRaster, testing_support::pixels;
@@ -87,6 +89,8 @@ TEST(Geodatabases, SaveRastersWithAllThatBelongsToThem) {
     VARIANT_BOOL open = VARIANT_TRUE;
     query<ITransactions>(workspace)->get_InTransaction(&open);
     EXPECT_EQ(open, VARIANT_FALSE);
+}
+
 }
 
 }

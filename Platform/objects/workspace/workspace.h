@@ -2,6 +2,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 struct IWorkspaceFactory; struct ITable; struct IFields; struct ICursor; struct IRasterDef; struct IGeometryDef; struct IQueryDefinition;
 
 struct IWorkspace : IUnknown {
@@ -134,3 +136,5 @@ struct IEngineConnection : IUnknown {  // "engine-connection interface of a work
     virtual HRESULT get_Connection(quv::Connection** connection) = 0;
     virtual HRESULT get_Client(quv::ClientRecord** client) = 0;
 };
+
+}

@@ -7,6 +7,8 @@
 #include "Modules/testing/testing.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using testing_support::TemporaryFolder;
@@ -261,6 +263,8 @@ TEST(Processes, WriteOneTableTogether) {
     for (auto& writer : writers) writer->tell();
     for (auto& writer : writers) EXPECT_EQ(writer->end(), 0);
     EXPECT_EQ(rowCount(table.get()), 200);
+}
+
 }
 
 }

@@ -3,6 +3,8 @@
 #include "halvex/text.h"
 #include "objects/xml/XmlParser.h"
 
+inline namespace tessarin {
+
 namespace {
 
 pugi::xml_node nodeOf(void* node) { return pugi::xml_node(static_cast<pugi::xml_node_struct*>(node)); }
@@ -64,4 +66,6 @@ XmlNode XmlDocument::Root() const {
 }
 std::vector<XmlNode> XmlDocument::Select(const wchar_t* path) const {
     return document ? select(*static_cast<const pugi::xml_document*>(document.get()), path) : std::vector<XmlNode>();
+}
+
 }

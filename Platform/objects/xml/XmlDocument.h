@@ -5,6 +5,8 @@
 #include "com/types.h"
 #include "halvex/String.h"
 
+inline namespace tessarin {
+
 class XmlNode {                                                             // a light handle into its document; an empty one is false
 public:
     XmlNode() = default;
@@ -28,3 +30,5 @@ public:
 private:
     std::shared_ptr<void> document;
 };
+
+}

@@ -7,6 +7,8 @@
 #include "halvex/text.h"
 #include "os/files.h"
 
+inline namespace tessarin {
+
 namespace {
 
 bool isSound(const pugi::xml_document& document) {
@@ -94,4 +96,6 @@ HRESULT writeWholeFile(const wchar_t* path, const std::string& bytes) {
     if (error) result = failure(error.value());
     if (result < 0) std::filesystem::remove(fresh, error);
     return result;
+}
+
 }

@@ -6,6 +6,8 @@
 #include "com/types.h"
 #include "halvex/String.h"
 
+inline namespace tessarin {
+
 inline constexpr size_t deepestXml = 256;   // elements inside each other
 
 // Null for text that is no XML, has no element, or nests too deep. Document type definitions and entities are never followed.
@@ -23,3 +25,5 @@ std::string_view localName(std::string_view qualified);   // behind the prefix
 // Whole files, "/vsi" paths included. A file is replaced when the new one is complete, so that a failure leaves the old one.
 bool readWholeFile(const wchar_t* path, std::string& bytes);
 HRESULT writeWholeFile(const wchar_t* path, const std::string& bytes);
+
+}

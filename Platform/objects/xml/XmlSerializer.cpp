@@ -7,6 +7,8 @@
 #include "objects/xml/XmlValues.h"
 #include "objects/xml/xml.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct Document {   // shared by the elements of one document
@@ -323,4 +325,6 @@ BString XmlNamespaceUtil::GetDocumentNamespace(IXMLSerializeData* data) {
     BString name;
     if (data) data->get_DocumentNamespace(&name);
     return name.IsNull() ? BString(c_bstr_xml_ns_norv) : name;
+}
+
 }

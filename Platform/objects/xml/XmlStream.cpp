@@ -5,6 +5,8 @@
 #include "objects/xml/XmlParser.h"
 #include "objects/xml/xml.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr HRESULT fileNotOpened = HRESULT(0x80040353);
@@ -86,5 +88,7 @@ private:
 };
 
 const RegisterClass<XmlStream> registration{CLSID_XMLStream, L"XMLStream"};
+
+}
 
 }

@@ -7,6 +7,8 @@
 #include "objects/property/fields.h"
 #include "objects/xml/XmlParser.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct TypeName { VARTYPE type; const char* name; };
@@ -253,4 +255,6 @@ HRESULT readXmlValue(const pugi::xml_node& element, Variant& value) {
         value = Variant(number);
     }
     return S_OK;
+}
+
 }

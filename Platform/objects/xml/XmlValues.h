@@ -4,6 +4,8 @@
 #include <pugixml.hpp>
 #include "com/variant.h"
 
+inline namespace tessarin {
+
 // The element's xsi:type, under whatever prefix; empty when it has none.
 std::string_view typeOf(const pugi::xml_node& element);
 
@@ -11,3 +13,5 @@ std::string_view typeOf(const pugi::xml_node& element);
 HRESULT writeXmlValue(pugi::xml_node element, const VARIANT& value);
 // S_FALSE when the element's type is none of a plain value: it is an object then, or has no type and is text.
 HRESULT readXmlValue(const pugi::xml_node& element, Variant& value);
+
+}

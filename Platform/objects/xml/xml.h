@@ -3,6 +3,8 @@
 #include "com/unknown.h"
 #include "objects/forward.h"
 
+inline namespace tessarin {
+
 // Namespaces of the family (c_xml_ns_norv_92, c_xml_ns_norv_10, c_bstr_xml_ns_norv). Reading accepts each of them.
 inline constexpr const wchar_t* c_xml_ns_norv_92 = L"urn:norv:9.2";         // least version of transforms
 inline constexpr const wchar_t* c_xml_ns_norv_10 = L"urn:norv:10";          // least version of names, functions, arguments
@@ -94,3 +96,5 @@ struct IXMLTypeMapper : IUnknown {
     virtual HRESULT GetTypeName(const GUID& classId, BSTR* typeName) = 0;                     // S_FALSE and null when none is registered
 };
 inline constexpr GUID CLSID_XMLTypeMapper = "{BDD4425D-7CD5-4D4E-80CB-E13AF587CF8F}"_guid;
+
+}

@@ -4,6 +4,8 @@
 #include "Modules/testing/testing.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using testing_support::create;
@@ -182,6 +184,8 @@ TEST(XMLTypeMapper, KnowsRegisteredNames) {
     EXPECT_EQ(mapper->GetTypeName(CLSID_DoubleArray, &name), S_OK);
     EXPECT_EQ(name, L"ArrayOfDouble");
     EXPECT_EQ(mapper->GetTypeName(GUID_NULL, &name), S_FALSE);
+}
+
 }
 
 }

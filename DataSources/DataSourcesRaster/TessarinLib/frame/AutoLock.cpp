@@ -3,6 +3,8 @@
 #include "frame/ErrorChain.h"
 #include "paths/PathGrammar.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr wchar_t Suffix[] = L".autolock";
@@ -104,6 +106,8 @@ String AutoLock::Error(String kind, const wchar_t* path) { return String().Forma
 String AutoLock::Error(String kind, IRaster* raster) {
     String path;
     return IsGDALDataset(raster, path) ? Error(kind, path) : String(L"");
+}
+
 }
 
 }

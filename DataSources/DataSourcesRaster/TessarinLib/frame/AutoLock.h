@@ -2,6 +2,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 // Keeps others from writing an output while its pixels are copied: a lock file "<path>.autolock", held until the end of the scope.
@@ -30,5 +32,7 @@ private:
     String lockPath;
     bool found = false;  // another holder's lock file stood in the way
 };
+
+}
 
 }

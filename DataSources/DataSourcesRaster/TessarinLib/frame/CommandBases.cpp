@@ -3,6 +3,8 @@
 #include "paths/ScopedDataSources.h"
 #include "util/ObjectPersistence.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int16_t StreamVersion = 1;
@@ -182,3 +184,5 @@ HRESULT BasicFilter::get_Access(norvFilterAccessType* mode) {
 }
 
 HRESULT BasicFilter::put_Access(norvFilterAccessType mode) { access = mode; return S_OK; }
+
+}

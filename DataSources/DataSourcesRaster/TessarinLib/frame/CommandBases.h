@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 class TESSARIN_API BasicDocumentVersionSupport : public Implements<IDocumentVersionSupport> {
 public:
     explicit BasicDocumentVersionSupport(norvVeltisVersion oldest) : oldestVersion(oldest) {}
@@ -76,3 +78,5 @@ protected:
     int32_t width = 1, height = 1, centerX = 0, centerY = 0;
     norvFilterAccessType access = norvFilterAccessDefault;
 };
+
+}

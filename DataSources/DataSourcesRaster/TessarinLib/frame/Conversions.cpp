@@ -1,5 +1,7 @@
 #include "frame/Conversions.h"
 
+inline namespace tessarin {
+
 String ToString(const wchar_t* format, double value) { return String().Format(format, value); }
 String ToString(double value) { return ToString(L"%0.16lg", value); }
 
@@ -41,3 +43,5 @@ String FormatString(const wchar_t* format, ...) {
 
 bool StringLess::operator()(const String& a, const String& b) const { return !a.IsNull() && !b.IsNull() && a.CompareNoCase(b) < 0; }
 bool WStringLess::operator()(const std::wstring& a, const std::wstring& b) const { return CompareNoCase(a.c_str(), b.c_str()) < 0; }
+
+}

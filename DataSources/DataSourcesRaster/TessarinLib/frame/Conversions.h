@@ -4,6 +4,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API String ToString(const wchar_t* format, double value);
 TESSARIN_API String ToString(double value);  // sixteen significant digits
 TESSARIN_API double ToDouble(String text);  // takes either decimal separator
@@ -14,3 +16,5 @@ TESSARIN_API String FormatString(const wchar_t* format, ...);
 // Order names whatever their letter case, for containers keyed by name.
 struct TESSARIN_API StringLess { bool operator()(const String& a, const String& b) const; };
 struct TESSARIN_API WStringLess { bool operator()(const std::wstring& a, const std::wstring& b) const; };
+
+}

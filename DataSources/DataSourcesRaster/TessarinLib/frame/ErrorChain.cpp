@@ -3,6 +3,8 @@
 #include "frame/libraryModule.h"
 #include "frame/texts.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 HRESULT ChainError(ILog* log, int32_t logCode, HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* description, const wchar_t* detail) {
@@ -48,6 +50,8 @@ String LoadStringW(uint32_t identifier) {
     String text(L"");
     text.LoadStringW(resourceModule(), identifier);
     return text;
+}
+
 }
 
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 // Each answers hr, whatever became of the report, so that a failing operation can return the call itself.
@@ -17,5 +19,7 @@ TESSARIN_API HRESULT ClearErrors();
 
 TESSARIN_API String LoadErrorString(HRESULT hr, bool noSystemMessage = false);  // empty when nobody knows the code
 TESSARIN_API String LoadStringW(uint32_t identifier);  // of the library's string table; empty when missing
+
+}
 
 }

@@ -1,6 +1,8 @@
 #include "frame/GDALMessageDispatcher.h"
 #include <algorithm>
 
+inline namespace tessarin {
+
 namespace Tessarin {
 
 GDALMessageDispatcher& GDALMessageDispatcher::GetInstance() {
@@ -29,6 +31,8 @@ void GPGDALMessageReceiver::HandleMessage(const String& text, int severity) {
     if (severity == 1) messages->AddError(1, message);
     else if (severity == 2) messages->AddWarning(message);
     else messages->AddMessage(message);
+}
+
 }
 
 }

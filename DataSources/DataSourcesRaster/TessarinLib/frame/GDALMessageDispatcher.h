@@ -4,6 +4,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace Tessarin {
 
 class TESSARIN_API GDALMessageReceiver {
@@ -42,5 +44,7 @@ public:
 private:
     GPGDALMessageReceiver receiver;
 };
+
+}
 
 }

@@ -7,6 +7,8 @@
 #include "frame/RasterRegistry.h"
 #include "frame/libraryModule.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr wchar_t Stamp[] = L"0x00", Version[] = L"0x01", Separators[] = L" ,;.*";
@@ -271,4 +273,6 @@ bool Replace(String& text, const String& from, const String& to) {
     if (found < 0) return false;
     text = text.Left(found) + to + text.Mid(found + from.Length());
     return true;
+}
+
 }

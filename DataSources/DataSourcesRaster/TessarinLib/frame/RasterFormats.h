@@ -4,6 +4,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // An entry of the settings: <e on="y" nm="TIFF" ex="*.tif;*.tiff" />
 class TESSARIN_API RasterFormatString {
 public:
@@ -43,3 +45,5 @@ TESSARIN_API void SetExtChecking(bool on);  // whether extensions decide, or the
 TESSARIN_API bool IsExtCheckingEnabled();
 TESSARIN_API void RebuildDLLFormats(int32_t reset);  // non-zero: every format becomes active again
 TESSARIN_API bool Replace(String& text, const String& from, const String& to);  // the first occurrence
+
+}

@@ -4,6 +4,8 @@
 #include "frame/RasterFormats.h"
 #include "frame/RasterRegistry.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct Format final : ComObject<Format, IRasterFormat> {
@@ -73,6 +75,8 @@ TEST(RasterFormats, KeepTheUsersChoice) {
     EXPECT_FALSE(IsExtCheckingEnabled());
     EXPECT_EQ(RasterRegistry().GetDword(L"UseExts", 1, false), 2u);
     UpdateRegistry();
+}
+
 }
 
 }

@@ -5,6 +5,8 @@
 #include <unistd.h>
 #include <vector>
 
+inline namespace tessarin {
+
 struct ProfileNode {
     std::chrono::steady_clock::time_point start = RasterProfile::now(), end = start;
     std::function<std::wstring()> describer;
@@ -176,4 +178,6 @@ std::wostream& operator<<(std::wostream& stream, const ComPtr<IEnvelope>& envelo
     else if (query<IImageCoordinateSystem>(reference)) { label = L"ICS"; decimals = 1; }
     const String text = String().Format(L"[%s, x= %.*f - %.*f, y= %.*f - %.*f]", label, decimals, left, decimals, right, decimals, bottom, decimals, top);
     return stream << static_cast<const wchar_t*>(text);
+}
+
 }

@@ -7,6 +7,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 class TESSARIN_API RasterProfileManager {
 public:
     static bool isProfiling() { return mayProfile() && isProfilingThread(); }  // of the calling thread; switched off it costs one test of a flag
@@ -46,3 +48,5 @@ private:
 };
 
 TESSARIN_API std::wostream& operator<<(std::wostream& stream, const ComPtr<IEnvelope>& envelope);
+
+}

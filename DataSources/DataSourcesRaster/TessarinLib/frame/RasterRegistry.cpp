@@ -8,6 +8,8 @@
 #include <vector>
 #include "frame/RegFileAccess.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr size_t TextRoom = 512;        // characters of a caller's buffer
@@ -206,4 +208,6 @@ void UpdateRegistry() {
         if (next.erases) registry.DeleteRegData(next.root, L"", next.name.c_str());
         else registry.WriteData2Reg(next.root, L"", next.name.c_str(), next.type, next.value.data(), uint32_t(next.value.size()));
     }
+}
+
 }

@@ -2,6 +2,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Settings of one section below "Software\NORV", through a cache that the whole process shares. Changes show at once and are written
 // when the library unloads, in the order made.
 class TESSARIN_API RasterRegistry {
@@ -31,3 +33,5 @@ private:
 };
 
 TESSARIN_API void UpdateRegistry();  // writes the pending changes
+
+}

@@ -1,6 +1,8 @@
 #include "frame/RasterStatusHelper.h"
 #include <cmath>
 
+inline namespace tessarin {
+
 RasterStatusHelper::RasterStatusHelper(const wchar_t* message) : message(message) {
     HxCreateInstance(CLSID_RasterStatus, status);
     cancel = query<IRasterStatusCancel>(status);
@@ -118,4 +120,6 @@ bool RasterStatusHelper::AllowCancel() {
     VARIANT_BOOL allow = VARIANT_FALSE;
     if (options) options->get_AllowCancel(&allow);
     return allow == VARIANT_TRUE;
+}
+
 }

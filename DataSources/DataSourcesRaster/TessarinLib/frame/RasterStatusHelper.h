@@ -2,6 +2,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Reports the progress of a long operation to the caller's status object and asks it whether to go on. One thread at a time.
 class TESSARIN_API RasterStatusHelper {
 public:
@@ -39,3 +41,5 @@ private:
     int32_t position = -1, stepTotal = 0;
     double scale = 1.0;  // of a hundredth of the range
 };
+
+}

@@ -1,5 +1,7 @@
 #include "frame/RegFileAccess.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int32_t LongestPath = 511, LongestMappedPath = 255;
@@ -86,4 +88,6 @@ int32_t RegFileAccess::EnumeRegKeyValue(HKEY root, const wchar_t* subKey, uint32
     Key key;
     if (rootPath.IsEmpty() || !open(root, joined(joined(rootPath, sectionPath), subKey), KEY_QUERY_VALUE, key)) return 0;
     return RegEnumValueW(key, index, nameBuffer, &nameLength) == ERROR_SUCCESS;
+}
+
 }

@@ -2,6 +2,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Single values of the settings registry, without a cache. Paths under "Software\NORV" lead to the key of the current installation; one that
 // the machine's hive lacks is looked for in the user's. Every operation answers 0 when it failed.
 class TESSARIN_API RegFileAccess {
@@ -22,3 +24,5 @@ private:
 
 // The path below the installation's key; false, and the path itself, for paths outside "Software\NORV" and for those that name the key already.
 TESSARIN_API bool MapToInstallationKey(const wchar_t* path, const NORVSxS::Installation& installation, bool versioned, String& mapped);
+
+}

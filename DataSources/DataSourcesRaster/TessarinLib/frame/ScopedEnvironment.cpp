@@ -1,5 +1,7 @@
 #include "frame/ScopedEnvironment.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr BSTR ToolRuns = L"GPT"_bstr, Environment = L"GPEnvMgr"_bstr, LayerProperties = L"GPLyrProps"_bstr, Suspended = L"_gptbkup"_bstr;
@@ -67,4 +69,6 @@ HRESULT ScopedRasterEnvironmentSetting::PutProperty(const wchar_t* newName, VARI
     if (!store) return E_FAIL;
     saved = read(store, name);
     return store->SetValue(name, value);
+}
+
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 class TESSARIN_API ScopedEnableInGPTContext {  // a tool runs; its environment object is there for everybody
 public:
     explicit ScopedEnableInGPTContext(bool enable = true, IUnknown* environment = nullptr);
@@ -36,3 +38,5 @@ private:
     BString name;
     Variant saved;
 };
+
+}

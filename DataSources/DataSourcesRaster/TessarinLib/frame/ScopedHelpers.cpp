@@ -1,5 +1,7 @@
 #include "frame/ScopedHelpers.h"
 
+inline namespace tessarin {
+
 LocaleC::LocaleC() {
     const locale_t copy = duplocale(uselocale(nullptr));
     own = copy ? newlocale(LC_NUMERIC_MASK, "C", copy) : nullptr;
@@ -105,6 +107,8 @@ MultithreadedCommanderHelper::~MultithreadedCommanderHelper() {
     if (!commander) return;
     if (command) commander->Add(command.get());
     commander->Run();
+}
+
 }
 
 }

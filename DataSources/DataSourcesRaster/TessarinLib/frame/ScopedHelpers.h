@@ -7,6 +7,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 class TESSARIN_API LocaleC {  // the "C" numeric locale for the scope, on this thread
 public:
     LocaleC();
@@ -144,5 +146,7 @@ private:
     ComPtr<IMultithreadedCommander> commander;
     ComPtr<IRasterCommand> command;
 };
+
+}
 
 }

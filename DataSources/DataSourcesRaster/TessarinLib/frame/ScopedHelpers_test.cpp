@@ -2,6 +2,8 @@
 #include "Modules/testing/testing.h"
 #include "frame/frame.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct SchemaLock final : ComObject<SchemaLock, ISchemaLock> {
@@ -211,6 +213,8 @@ TEST(Commands, FindTheRasterOfAnArgument) {
     EXPECT_EQ(command->GetRaster(Variant(arguments), L"Out", &found), E_INVALIDARG);
     ComPtr<IDataset> none;
     EXPECT_EQ(command->GetDataset(Variant(5), &none), E_INVALIDARG);
+}
+
 }
 
 }

@@ -9,6 +9,8 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int Backlog = 5;
@@ -140,4 +142,6 @@ char* CSocket::getHostAddressString() const {
 void CSocket::setSendBufSize(int size) {
     setsockopt(socket, SOL_SOCKET, SO_SNDBUF, &size, sizeof size);
     sendBufferSize = size;
+}
+
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // A blocking TCP connection over IPv4, or the server that accepts such. What fails throws its message as char*, which lives until the thread's
 // next failure; numbers in it are socket errors (61: refused, 48: address in use).
 class TESSARIN_API CSocket {
@@ -38,3 +40,5 @@ private:
     sockaddr_in address{};
     int32_t sendBufferSize = 0;
 };
+
+}

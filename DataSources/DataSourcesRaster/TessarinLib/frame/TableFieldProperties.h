@@ -2,6 +2,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 // A field to be added to a table. Templates are arrays of these, closed by a record without a name.
@@ -36,5 +38,7 @@ TESSARIN_API extern const RasterUtil::TableFieldProperties
     c_Fields_Thumbnail[2], c_Fields_StereoID[2], c_Fields_SeamlineOrdering[3], c_Fields_ColorCorrectionSubsetIndex[2], c_Fields_SeamlineRule[2], c_Fields_ViewID[2],
     c_Fields_StdTime[2], c_Fields_StdZ[2], c_Fields_StdPressure[2], c_Fields_StdTemperature[2],
     c_Fields_StdTime_Max[2], c_Fields_StdZ_Max[2], c_Fields_StdPressure_Max[2], c_Fields_StdTemperature_Max[2], c_Fields_Dimensions[2];
+
+}
 
 }

@@ -2,6 +2,8 @@
 #include "frame/ScopedHelpers.h"
 #include "paths/Opening.h"
 
+inline namespace tessarin {
+
 namespace {
 
 enum : int32_t { SharedLock = 1, ExclusiveLock = 2 };
@@ -133,4 +135,6 @@ FeatureClassLoadHelper::~FeatureClassLoadHelper() { Release(); }
 void FeatureClassLoadHelper::Release() {
     if (loadMode) loadMode->put_LoadOnlyMode(VARIANT_FALSE);
     loadMode.reset();
+}
+
 }

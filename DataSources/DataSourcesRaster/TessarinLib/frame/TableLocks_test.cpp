@@ -4,6 +4,8 @@
 #include "Modules/testing/testing.h"
 #include "frame/frame.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using namespace testing_support;
@@ -49,6 +51,8 @@ TEST(TableLocks, WaitForTheOtherHolder) {
     EXPECT_EQ(lock.AcquireLock(table.get(), 1, GUID_NULL), S_OK);
     EXPECT_EQ(lock.AcquireLock(makeObject<Log>()->asUnknown(), 1, GUID_NULL), E_INVALIDARG);
     waitpid(other, nullptr, 0);
+}
+
 }
 
 }

@@ -12,6 +12,8 @@
 #include "frame/Socket.h"
 #include "frame/frame.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using testing::ElementsAre;
@@ -352,6 +354,8 @@ TEST(Sockets, SendWholeBuffersAndNameTheirErrors) {
     peer.join();
     server.reset();
     EXPECT_EQ(message([&] { CSocket(CSocket::client, "127.0.0.1", port).Connect(); }), "61");
+}
+
 }
 
 }

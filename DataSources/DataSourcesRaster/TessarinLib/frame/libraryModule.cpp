@@ -3,6 +3,8 @@
 #include "frame/RasterRegistry.h"
 #include "frame/texts.h"
 
+inline namespace tessarin {
+
 HMODULE libraryModule() {
     static const HMODULE own = ModuleOf(reinterpret_cast<const void*>(&libraryModule));
     return own;
@@ -27,6 +29,8 @@ namespace {
 [[gnu::destructor]] void detach() {
     try { UpdateRegistry(); }
     catch (...) {}  // settings that cannot be written must not stop the end of the process
+}
+
 }
 
 }

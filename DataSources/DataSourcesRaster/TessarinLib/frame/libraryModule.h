@@ -2,5 +2,9 @@
 #pragma once
 #include "platform.h"
 
+inline namespace tessarin {
+
 HMODULE libraryModule();
 HMODULE resourceModule();  // texts of the user's language, else the library itself
+
+}

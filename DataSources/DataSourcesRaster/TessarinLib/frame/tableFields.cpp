@@ -1,5 +1,7 @@
 #include "frame/TableFieldProperties.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 FieldInfo::FieldInfo(const FieldInfo& other) : index(other.index), name(other.name), kind(other.kind), target(other.target), flags(other.flags) {}
@@ -49,5 +51,7 @@ const Field c_Fields_StdZ_Max[]{number(L"StdZ_Max", L"Standard Z Maximum"), last
 const Field c_Fields_StdPressure_Max[]{number(L"StdPressure_Max", L"Standard Pressure Maximum"), last};
 const Field c_Fields_StdTemperature_Max[]{number(L"StdTemperature_Max", L"Standard Temperature Maximum"), last};
 const Field c_Fields_Dimensions[]{text(L"Dimensions", L"Dimensions", VARIANT_FALSE, 50, L"Dimensions"), last};
+
+}
 
 }

@@ -1,6 +1,8 @@
 // The texts of the library, in US English. A module of texts in another language uses the same numbers.
 #include "frame/texts.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // Where a code stands twice, the later line holds.
@@ -461,3 +463,5 @@ constexpr StringResource others[]{
 
 std::span<const ErrorText> errorTexts() { return errors; }
 std::span<const StringResource> otherTexts() { return others; }
+
+}

@@ -3,6 +3,8 @@
 #pragma once
 #include "com/bstr.h"
 
+inline namespace tessarin {
+
 #define XML_NAME(kind, name, text)                             \
     inline constexpr const wchar_t* c_xml_##kind##_##name = text; \
     inline constexpr BSTR c_bstr_xml_##kind##_##name = text##_bstr;
@@ -85,3 +87,5 @@ inline constexpr BSTR c_bstr_xml_elment_DistortionProperties = L"DistortionPrope
 #undef TYPE
 #undef ELEMENT
 #undef CAMERA_ELEMENT
+
+}

@@ -1,6 +1,8 @@
 #include "functions/Values.h"
 #include "frame/Conversions.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr LCID usersLocale = 1024;
@@ -49,4 +51,6 @@ HRESULT GetPropertyAsBool(IPropertySet* properties, const wchar_t* name, bool* v
 String RemoveSpaces(String text) {
     text.Replace(L" ", L"");
     return text;
+}
+
 }

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 TEST(Values, PropertiesAsNumbersAndFlags) {
     const auto set = createObject<IPropertySet>(CLSID_PropertySet);
     set->SetProperty(L"point"_bstr, Variant(L"2.5"));
@@ -31,4 +33,6 @@ TEST(Values, DeepCopies) {
     ASSERT_EQ(query<IPropertySet>(copy)->GetProperty(L"a"_bstr, &value), S_OK);
     EXPECT_EQ(value.lVal, 3);
     EXPECT_EQ(CloneObject(nullptr, &copy), E_INVALIDARG);
+}
+
 }

@@ -3,6 +3,8 @@
 #include "paths/SqlNames.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // Runs the statement for all identifiers of the set, a thousand at a time.
@@ -164,6 +166,8 @@ HRESULT ComputeFieldValue(ITable* table, norvSQLFunctionName function, const wch
     RETURN_IF_FAILED(ChangeVariantType(&found, &found, 0, VT_R8));
     value = found.dblVal;
     return S_OK;
+}
+
 }
 
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 class TESSARIN_API TransactionHelper {  // aborts what was not committed
 public:
     explicit TransactionHelper(IWorkspace* workspace);
@@ -23,5 +25,7 @@ TESSARIN_API HRESULT BulkDeleteRows(IFIDSet* identifiers, IWorkspace* workspace,
 TESSARIN_API HRESULT BeginTransaction(IWorkspace* workspace, int32_t setting);
 TESSARIN_API HRESULT CommitTransaction(IWorkspace* workspace);
 TESSARIN_API HRESULT ComputeFieldValue(ITable* table, norvSQLFunctionName function, const wchar_t* field, double& value, double& second);
+
+}
 
 }

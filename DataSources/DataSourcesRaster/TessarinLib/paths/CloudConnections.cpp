@@ -4,6 +4,8 @@
 #include "paths/PathGrammar.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 String textOf(IJSONObject* json, const wchar_t* name) {
@@ -144,6 +146,8 @@ HRESULT RemapCloudStoreInfo(const wchar_t* provider, IJSONObject* description) {
     if (!hosting.IsEmpty() && !isAzure) RETURN_IF_FAILED(put(isS3 ? L"AWS_VIRTUAL_HOSTING" : L"OSS_VIRTUAL_HOSTING", hosting));
     if (!storageClass.IsEmpty()) RETURN_IF_FAILED(put(isS3 ? L"x-amz-storage-class" : L"x-ms-access-tier", storageClass));
     return S_OK;
+}
+
 }
 
 }

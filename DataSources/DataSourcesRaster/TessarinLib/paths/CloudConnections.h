@@ -3,11 +3,15 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 TESSARIN_API HRESULT GetCloudStorage(const wchar_t* path, IRasterCloudStorage** storage, BSTR* objectPath, BSTR* further = nullptr);
 TESSARIN_API BSTR GetCloudStorePathFromVsiPath(const wchar_t* path, ComPtr<IJSONArray> connections);
 TESSARIN_API String GetSAS(const wchar_t* url);  // the signature parameters, or empty
 TESSARIN_API HRESULT RemapCloudStoreInfo(const wchar_t* provider, IJSONObject* connection);
+
+}
 
 }

@@ -5,6 +5,8 @@
 #include "paths/LocalCopies.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct CloudObject {  // a path in a store
@@ -103,6 +105,8 @@ HRESULT DownloadCloudFileToTemp(const wchar_t* path, BSTR* localPath) {
     RETURN_IF_FAILED(fetchCopy(storage.get(), object, local));
     *localPath = local.ToBSTR();
     return *localPath ? S_OK : E_OUTOFMEMORY;
+}
+
 }
 
 }

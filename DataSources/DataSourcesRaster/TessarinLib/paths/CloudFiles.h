@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 TESSARIN_API bool FileExistsHelper(const wchar_t* path, String* resolved = nullptr);
@@ -11,5 +13,7 @@ TESSARIN_API bool CopyFileHelper(const wchar_t* source, const wchar_t* destinati
 TESSARIN_API bool MoveFileHelper(const wchar_t* source, const wchar_t* destination);
 TESSARIN_API bool DeleteFileHelper(const wchar_t* path);
 TESSARIN_API HRESULT DownloadCloudFileToTemp(const wchar_t* path, BSTR* localPath);
+
+}
 
 }

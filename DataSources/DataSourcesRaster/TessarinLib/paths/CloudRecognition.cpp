@@ -5,6 +5,8 @@
 #include "paths/PathGrammar.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 bool begins(const String& text, const wchar_t* start) { return text.BeginsWithNoCase(start); }
@@ -133,6 +135,8 @@ HRESULT ParseObjectStore(const wchar_t* path, BSTR* store, BSTR* remainder) {
     if (remainder) *remainder = (slash > 0 ? text.Mid(slash) : String(L"")).ToBSTR();
     *store = (slash > 0 ? text.Left(slash) : text).ToBSTR();
     return S_OK;
+}
+
 }
 
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 TESSARIN_API bool IsCloudStorage(const wchar_t* path);
@@ -14,5 +16,7 @@ TESSARIN_API bool ParseToken(const wchar_t* url, BString& token, BString& refere
 TESSARIN_API bool RemoveToken(String& url);
 TESSARIN_API bool IsKestrelon();
 TESSARIN_API HRESULT ParseObjectStore(const wchar_t* path, BSTR* store, BSTR* remainder = nullptr);
+
+}
 
 }

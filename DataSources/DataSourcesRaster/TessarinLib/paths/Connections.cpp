@@ -3,6 +3,8 @@
 #include "paths/CloudRecognition.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr const wchar_t* onlineDomain = L"veltisonline.example";
@@ -187,6 +189,8 @@ HRESULT GetYulkServiceData(String url, BSTR* path) {
         return E_FAIL;
     *path = data.Detach();
     return S_OK;
+}
+
 }
 
 }

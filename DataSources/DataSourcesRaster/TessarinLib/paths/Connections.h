@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API bool RunningInServerEnvironment(IPropertySet** properties = nullptr);
 TESSARIN_API String GetProxyName();  // the folder of raster proxy files
 
@@ -20,5 +22,7 @@ TESSARIN_API HRESULT GetImageProcessingServerObject(const wchar_t* server, const
 TESSARIN_API HRESULT GetInServerConnection(IUnknown** connection);
 TESSARIN_API HRESULT GetYulkServiceConfiguration(String url, IJSONObject** configuration);
 TESSARIN_API HRESULT GetYulkServiceData(String url, BSTR* path);
+
+}
 
 }

@@ -4,6 +4,8 @@
 #include "raster/FilteredRaster.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // "a=1;b=2" as names and values.
@@ -148,6 +150,8 @@ HRESULT EstimateBundleCount(IRasterStorageDef* definition, int32_t width, int32_
 
 norvRequestSizeType ConvertToRequestSizeType(const wchar_t* keyword) {
     return norvRequestSizeType(keyword && CompareNoCase(keyword, L"PIXELS") == 0 ? 1 : keyword && CompareNoCase(keyword, L"PIXEL_SIZE") == 0 ? 3 : 2);
+}
+
 }
 
 }

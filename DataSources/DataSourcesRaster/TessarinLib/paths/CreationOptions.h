@@ -3,6 +3,7 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
 
 namespace RasterUtil {
 
@@ -18,5 +19,7 @@ TESSARIN_API HRESULT GenerateCOGDataset(const wchar_t* output, IRasterDataset* s
 TESSARIN_API HRESULT EstimateBundleSizes(IRasterStorageDef* definition, rstPixelType type, int32_t bands, int32_t width, int32_t height, int32_t count, int32_t& dimension, int32_t& estimate);
 TESSARIN_API HRESULT EstimateBundleCount(IRasterStorageDef* definition, int32_t width, int32_t height, int32_t& count);
 TESSARIN_API norvRequestSizeType ConvertToRequestSizeType(const wchar_t* keyword);
+
+}
 
 }

@@ -8,6 +8,8 @@
 #include "paths/ScientificFiles.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr uint32_t hidden = 0x2, folderBit = 0x10, temporary = 0x100, offline = 0x1000;
@@ -253,6 +255,8 @@ bool IsTrajectoryDataset(IUnknown* object) { return dataTypeIs(object, L"Traject
 HRESULT AsElevation(IRaster* raster) {
     const auto properties = query<IRasterKeyProperties>(raster);
     return properties ? properties->SetProperty(L"DataType"_bstr, Variant(L"Elevation")) : E_INVALIDARG;
+}
+
 }
 
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API bool IsRasterFile(const wchar_t* path, uint32_t attributes = 0);
 TESSARIN_API bool IsRasterDataset(const wchar_t* path, uint32_t attributes = 0);
 TESSARIN_API bool ValidateExtension(const wchar_t* path, const wchar_t* extension);
@@ -38,5 +40,7 @@ TESSARIN_API bool IsSidecarFile(const wchar_t* path);
 TESSARIN_API bool IsElevation(IRaster* raster);
 TESSARIN_API HRESULT AsElevation(IRaster* raster);
 TESSARIN_API bool IsTrajectoryDataset(IUnknown* object);
+
+}
 
 }

@@ -5,6 +5,8 @@
 #include "paths/PathStrings.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 struct VSIDirectoryCursor::State {
     String current;
     std::unique_ptr<RegexFilter> filter;
@@ -122,6 +124,8 @@ HRESULT QueryDatasets(const wchar_t* folder, const wchar_t* filter, IArray* data
     while (cursor.Next())
         if (cursor.IsDirectory() && !cursor.IsDots()) RETURN_IF_FAILED(QueryDatasets(cursor.GetPathName(), nullptr, datasets));
     return S_OK;
+}
+
 }
 
 }

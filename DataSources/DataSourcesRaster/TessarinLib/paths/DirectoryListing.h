@@ -5,6 +5,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 class TESSARIN_API VSIDirectoryCursor {
 public:
     VSIDirectoryCursor(const wchar_t* path, const wchar_t* filter);
@@ -31,5 +33,7 @@ TESSARIN_API HRESULT CrawlCloudStorage(const wchar_t* folder, std::function<bool
 namespace RasterUtil {
 
 TESSARIN_API HRESULT QueryDatasets(const wchar_t* folder, const wchar_t* filter, IArray* datasets);
+
+}
 
 }

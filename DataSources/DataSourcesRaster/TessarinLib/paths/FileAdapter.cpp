@@ -10,6 +10,8 @@
 #include "paths/PathStrings.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 using RasterUtil::FileAdapter;
 
 namespace {
@@ -258,6 +260,8 @@ HRESULT ReadTextFileContents(const wchar_t* path, int64_t count, IMemoryBlobStre
     }
     RETURN_IF_FAILED(blob->TakeMemory(buffer, read));
     return blob.copyTo(result);
+}
+
 }
 
 }

@@ -5,6 +5,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 extern "C" {
 TESSARIN_API void* CloudIOOpen(const wchar_t* path);
 TESSARIN_API bool CloudIOSeek(void* handle, int64_t offset, int32_t origin);
@@ -50,5 +52,7 @@ TESSARIN_API HRESULT GetTextBuffer(const wchar_t* path, std::wistringstream& str
 TESSARIN_API HRESULT GetTextBuffer(const wchar_t* path, uint32_t size, std::istringstream& stream);
 TESSARIN_API HRESULT GetTextBuffer(const wchar_t* path, uint32_t size, std::wistringstream& stream);
 TESSARIN_API HRESULT ReadTextFileContents(const wchar_t* path, int64_t count, IMemoryBlobStream** stream);  // -1: the whole file
+
+}
 
 }

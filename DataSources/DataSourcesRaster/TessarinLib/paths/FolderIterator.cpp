@@ -13,6 +13,8 @@
 #include "util/Create.h"
 #include "util/TimeValues.h"
 
+inline namespace tessarin {
+
 namespace {
 
 std::shared_ptr<const void> compile(const std::wstring& pattern) {
@@ -312,6 +314,8 @@ bool MatchFileNoCase(const wchar_t* name, const wchar_t* pattern) {
     if (!name) return false;
     const bool wantsSomething = text[0] == L'*';  // "*.tif" does not match ".tif"
     return matches(compile((wantsSomething ? L".+" : L"") + fromWildcards(wantsSomething ? text.Mid(1) : text)), name);
+}
+
 }
 
 }

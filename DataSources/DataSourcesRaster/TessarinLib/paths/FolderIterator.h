@@ -4,6 +4,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 class TESSARIN_API RegexFilter {
 public:
     explicit RegexFilter(const wchar_t* pattern);
@@ -36,5 +38,7 @@ private:
 namespace RasterUtil {
 
 TESSARIN_API bool MatchFileNoCase(const wchar_t* name, const wchar_t* pattern);
+
+}
 
 }

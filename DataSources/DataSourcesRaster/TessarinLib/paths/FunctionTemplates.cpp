@@ -6,6 +6,8 @@
 #include "util/Helpers.h"
 #include "util/OngoingCall.h"
 
+inline namespace tessarin {
+
 namespace {
 
 ComPtr<IRasterFunctionArguments> newArguments() { return createObject<IRasterFunctionArguments>(CLSID_RasterFunctionArguments); }
@@ -298,6 +300,8 @@ String GetRasterDeepLearningModelsHome() {
     BString folder;
     if (const auto settings = createObject<IDeepLearningSettings>(CLSID_DeepLearningSettings)) settings->get_ModelsFolder(&folder);
     return String(folder);
+}
+
 }
 
 }

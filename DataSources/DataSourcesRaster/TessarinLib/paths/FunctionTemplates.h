@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT LoadFunctionTemplates(const wchar_t* json, IArray** functions);
 TESSARIN_API HRESULT SaveFunctionTemplates(IArray* functions, BSTR* json);
 TESSARIN_API HRESULT ConvertFunctionArgument(IUnknown* value, int16_t forXml, IUnknown** converted);
@@ -15,5 +17,7 @@ TESSARIN_API HRESULT LoadSystemFunctionTemplates(IArray** functions, bool refres
 TESSARIN_API String GetRasterFunctionsHome();
 TESSARIN_API String GetRasterTypesHome();
 TESSARIN_API String GetRasterDeepLearningModelsHome();
+
+}
 
 }

@@ -5,6 +5,8 @@
 #include "paths/FunctionTemplates.h"
 #include "paths/PathStrings.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr const wchar_t *functionsMark = L"[functions]", *typesMark = L"[types]";
@@ -97,6 +99,8 @@ HRESULT GetPRTAbsoluteModulePath(const wchar_t* stored, BSTR* path) {
     if (!path) return E_POINTER;
     *path = GetAbsolutePath(withoutMark(text, typesMark), GetRasterTypesHome()).ToBSTR();
     return S_OK;
+}
+
 }
 
 }

@@ -9,6 +9,8 @@
 #include "util/RasterDB.h"
 #include "util/TimeValues.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr HRESULT nothingShared = HRESULT(0x80048048);
@@ -231,6 +233,8 @@ void Slices2Str(IArray* slices) {
         slices->get_Element(i, &slice);
         MDDef2Str(query<IMultidimensionalDefinition>(slice).get());
     }
+}
+
 }
 
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT StringToDimensionValue(const wchar_t* dimension, const wchar_t* text, double& value);
 TESSARIN_API bool InDimensionRange(const wchar_t* dimension, double lower, double upper, double rangeLower, double rangeUpper, bool overlap);
 
@@ -17,5 +19,7 @@ TESSARIN_API HRESULT CompareMdimDefns(IMultidimensionalDefinition* first, IMulti
 TESSARIN_API void MDDef2Str(IMultidimensionalDefinition* definition);
 TESSARIN_API void MDInfo2Str(IMultidimensionalInfo* info);
 TESSARIN_API void Slices2Str(IArray* slices);
+
+}
 
 }

@@ -4,6 +4,8 @@
 #include "util/Create.h"
 #include "util/RasterDB.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr const wchar_t* rasterField = L"Raster";
@@ -181,6 +183,8 @@ HRESULT GetMultidimensionalInfo(IUnknown* object, IMultidimensionalInfo** info) 
     }
     const auto dataset = datasetOf(object);
     return dataset ? dataset->get_MultidimensionalInfo(info) : E_FAIL;
+}
+
 }
 
 }

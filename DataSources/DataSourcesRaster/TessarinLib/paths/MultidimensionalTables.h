@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 TESSARIN_API HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, const wchar_t* variableField, const wchar_t* dimensionFields, IMultidimensionalInfo** info);
@@ -11,5 +13,7 @@ TESSARIN_API HRESULT AddFields(IMultidimensionalInfo* info, IFields* fields);
 TESSARIN_API HRESULT CreateRasterQueryParser(IQueryFilter* filter, IRasterQueryParser** parser);
 TESSARIN_API bool IsMultidimensionalRaster(IUnknown* object);
 TESSARIN_API HRESULT GetMultidimensionalInfo(IUnknown* object, IMultidimensionalInfo** info);
+
+}
 
 }

@@ -2,6 +2,8 @@
 #include <set>
 #include "platform.h"
 
+inline namespace tessarin {
+
 // What the two walks over objects that refer to datasets have in common.
 
 // The objects that a walk is inside of. One that contains itself is entered once; then it answers S_FALSE.
@@ -65,4 +67,6 @@ inline ComPtr<IArray> membersOf(IUnknown* raster) {
     ComPtr<IArray> members;
     if (const auto sources = query<IRaster>(raster) ? query<IRasterSources>(raster) : nullptr) sources->get_Sources(&members);
     return members;
+}
+
 }

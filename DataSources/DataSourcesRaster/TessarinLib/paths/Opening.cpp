@@ -6,6 +6,8 @@
 #include "util/Create.h"
 #include "util/DatasetNames.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr std::pair<const wchar_t*, GUID> databases[]{
@@ -221,6 +223,8 @@ HRESULT CreateRasterType(const wchar_t* name, IRasterType** type) {
     RETURN_IF_FAILED(opener->Open(&opened));
     const auto found = query<IRasterType>(opened);
     return found ? found.copyTo(type) : E_FAIL;
+}
+
 }
 
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API bool IsNITFDataset(const wchar_t* path, IWorkspace** workspace = nullptr, IRasterDataset** dataset = nullptr);
 TESSARIN_API HRESULT CreateRasterWorkspace(const wchar_t* path, IWorkspace** workspace);
 
@@ -17,5 +19,7 @@ TESSARIN_API HRESULT OpenTable(const wchar_t* path, ITable** table);
 TESSARIN_API bool IsReadOnly(ComPtr<IDataset> dataset);
 TESSARIN_API bool IsReadOnly(ComPtr<IName> name);
 TESSARIN_API HRESULT CreateRasterType(const wchar_t* name, IRasterType** type);
+
+}
 
 }

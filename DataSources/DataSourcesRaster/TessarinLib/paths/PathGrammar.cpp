@@ -3,6 +3,8 @@
 #include <string_view>
 #include "frame/Conversions.h"
 
+inline namespace tessarin {
+
 namespace {
 
 using Text = std::wstring_view;
@@ -195,5 +197,7 @@ bool IsVRK(IUnknown* dataset) {
 }
 
 bool IsMRFString(const wchar_t* text) { return startsNoCase(viewOf(text), L"<MRF_META>"); }
+
+}
 
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API bool IsSubDataset(const wchar_t* path);
 TESSARIN_API bool IsChainedDataset(const wchar_t* path);  // a file inside an archive
 TESSARIN_API String ExtractFileName(const wchar_t* path);  // the file inside a subdataset name or archive chain, else the text itself
@@ -18,5 +20,7 @@ namespace RasterUtil {
 TESSARIN_API bool IsVRK(const wchar_t* format);
 TESSARIN_API bool IsVRK(IUnknown* dataset);  // or a raster
 TESSARIN_API bool IsMRFString(const wchar_t* text);
+
+}
 
 }

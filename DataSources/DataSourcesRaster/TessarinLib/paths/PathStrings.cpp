@@ -3,6 +3,8 @@
 #include "paths/PathGrammar.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 wchar_t separatorOf(const wchar_t* path) { return path && std::wcschr(path, L'/') ? L'/' : L'\\'; }
@@ -239,5 +241,7 @@ sVSIAffixPath::operator const wchar_t*() {
 }
 
 String sVSIAffixPath::expand(const wchar_t* base) const { return prefix.IsEmpty() ? String(L"") : prefix + base + path + suffix; }
+
+}
 
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT FindTrailingSlash(const wchar_t* path, wchar_t* separator);
 TESSARIN_API HRESULT CheckTrailingSlash(String& path, wchar_t* separator);  // makes the path end in its separator
 TESSARIN_API HRESULT CheckLeadingSlash(String& path, wchar_t* separator);
@@ -42,5 +44,7 @@ public:
 private:
     BString text;
 };
+
+}
 
 }

@@ -8,6 +8,8 @@
 #include "util/RasterDB.h"
 #include "util/TimeValues.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double tolerance = 1.1920928955078125e-07;  // in the dimension's unit
@@ -176,6 +178,8 @@ HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, IMulti
 
 HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, IMultidimensionalInfo* info, IWorkspace* workspace, IFields* fields, BSTR* whereClause) {
     return ConstructQueryExpression(definition, info, workspace, fields, nullptr, whereClause);
+}
+
 }
 
 }

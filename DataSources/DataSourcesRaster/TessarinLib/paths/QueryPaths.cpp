@@ -6,6 +6,8 @@
 #include "util/Create.h"
 #include "util/DatasetNames.h"
 
+inline namespace tessarin {
+
 namespace {
 
 class PathQuery {
@@ -191,6 +193,8 @@ void GetNewPath(const wchar_t* outputFolder, const wchar_t* path, BSTR* newPath)
     moved.AppendFile(GetLastFolders(place));
     *newPath = moved.Text().ToBSTR();
     map->Record(key, *newPath, base);
+}
+
 }
 
 }

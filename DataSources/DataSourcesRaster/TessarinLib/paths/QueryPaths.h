@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 enum norvDatasetPathQuery : int32_t {  // combined
     norvQueryFolders = 1,  // the folder in place of the full path
     norvQueryMissing = 2,  // only paths that do not exist
@@ -15,5 +17,7 @@ namespace RasterUtil {
 
 TESSARIN_API void GetNewPath(const wchar_t* outputFolder, const wchar_t* path, BSTR* newPath);
 TESSARIN_API String GetLastFolders(FileSystemPath path);
+
+}
 
 }

@@ -9,6 +9,8 @@
 #include "util/Create.h"
 #include "util/DatasetNames.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct PathPair { String from, to; };
@@ -355,6 +357,8 @@ void MatchTrailingSlash(IStringArray* oldPaths, IStringArray* newPaths) {
         CheckTrailingSlash(open, nullptr);
         (isClosed(to) && &open == &to ? newPaths : oldPaths)->put_Element(int32_t(i), BString(open));
     }
+}
+
 }
 
 }

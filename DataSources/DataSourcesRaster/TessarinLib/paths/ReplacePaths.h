@@ -3,11 +3,15 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT ReplacePath(IStringArray* oldPaths, IStringArray* newPaths, const wchar_t* path, BSTR* newPath, int16_t repair);  // S_FALSE: unchanged
 
 namespace RasterUtil {
 
 TESSARIN_API HRESULT ReplaceDatasetPaths(IUnknown* object, IUnknown** replacement, IStringArray* oldPaths, IStringArray* newPaths, int16_t cacheLocation, int16_t repair);
 TESSARIN_API void MatchTrailingSlash(IStringArray* oldPaths, IStringArray* newPaths);
+
+}
 
 }

@@ -5,6 +5,8 @@
 #include "util/Create.h"
 #include "util/GeometryTransforms.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr HRESULT cancelled = HRESULT(0x80048026), valueRefused = HRESULT(0x80040658);
@@ -219,6 +221,8 @@ HRESULT JSONToPropertySet(IJSONObject* object, IPropertySet** properties) {
         if (SUCCEEDED(object->GetMember(i, &name, &value))) RETURN_IF_FAILED(set->SetProperty(name, value));
     }
     return set.copyTo(properties);
+}
+
 }
 
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT CopyRowToRecord(IRow* row, IFields* fields, IRecord* record);
 TESSARIN_API HRESULT CopyRecordToRowBuffer(IRecord* record, IFields* fields, IRowBuffer* row);
 
@@ -13,5 +15,7 @@ TESSARIN_API HRESULT CopyRows(ICursor* source, IPropertySet* options, ITable* ta
 TESSARIN_API HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference, IPropertySet* options, BaseArray<int32_t>& fieldMap, ICursor* target);
 TESSARIN_API HRESULT ConstructRecordSetFromJSON(const wchar_t* text, IRecordSet** records);
 TESSARIN_API HRESULT JSONToPropertySet(IJSONObject* object, IPropertySet** properties);
+
+}
 
 }

@@ -8,6 +8,8 @@
 #include "util/Create.h"
 #include "util/ObjectPersistence.h"
 
+inline namespace tessarin {
+
 namespace {
 
 String lastExtension(const String& name) {  // ".hdf" alone has none; what follows a colon is a stream of the file
@@ -145,6 +147,8 @@ bool IsScientificRasterDataset(const wchar_t* path, BSTR* rasterType) {
         if (rasterType) type->get_Name(rasterType);
         return true;
     });
+}
+
 }
 
 }

@@ -1,6 +1,8 @@
 #include "paths/ScopedDataSources.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 bool CanMemoize(IUnknown* object) {
@@ -130,6 +132,8 @@ HRESULT CreateRasterHelper::CreateRaster(IRasterDataset* dataset, bool imageSpac
     }
     imageCoordinates.reset();
     return source->CreateFullRaster(raster);
+}
+
 }
 
 }

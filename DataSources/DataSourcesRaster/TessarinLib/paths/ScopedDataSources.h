@@ -4,6 +4,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 TESSARIN_API bool CanMemoize(IUnknown* object);
@@ -61,5 +63,7 @@ public:
 private:
     ComPtr<IUnknown> imageCoordinates;
 };
+
+}
 
 }

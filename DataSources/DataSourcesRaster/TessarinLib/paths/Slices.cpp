@@ -1,6 +1,8 @@
 #include "paths/Slices.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 ComPtr<IUnknown> elementOf(IArray* array, int32_t index) {
@@ -103,6 +105,8 @@ HRESULT UpdateRasterInfoXform(IRasterInfo* info, IGeodataXform* xform) {
     cell->PutCoords(width / columns, height / rows);
     info->put_CellSize(cell.get());
     return S_OK;
+}
+
 }
 
 }

@@ -4,11 +4,15 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 TESSARIN_API HRESULT FilterSlices(IArray* slices, IMultidimensionalDefinition* definition, IArray** result);
 TESSARIN_API HRESULT FilterSliceIndexes(IArray* slices, IMultidimensionalDefinition* definition, std::vector<int>& indexes);
 TESSARIN_API HRESULT AssignSliceIndex(IArray* slices);
 TESSARIN_API HRESULT UpdateRasterInfoXform(IRasterInfo* info, IGeodataXform* xform);
+
+}
 
 }

@@ -5,6 +5,8 @@
 #include "functions/Values.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr HRESULT commandFailed = HRESULT(0x8004803C);
@@ -195,6 +197,8 @@ bool WillLog(ILog* log, int32_t code) {
     const auto filter = query<ILogFilter>(log);
     VARIANT_BOOL taken = VARIANT_FALSE;
     return log && (!filter || (SUCCEEDED(filter->WillLog(code, &taken)) && taken == VARIANT_TRUE));
+}
+
 }
 
 }

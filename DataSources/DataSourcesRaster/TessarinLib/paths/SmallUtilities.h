@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 TESSARIN_API bool MatchPrefix(IStringArray* prefixes, const wchar_t* text);
@@ -20,5 +22,7 @@ TESSARIN_API HRESULT Execute(const wchar_t* program, const wchar_t* arguments);
 TESSARIN_API HRESULT JSONToRasterArray(IJSONArray* json, IArray** rasters);
 TESSARIN_API HRESULT JSONToValueArray(IJSONArray* json, IUnknown** values);
 TESSARIN_API bool WillLog(ILog* log, int32_t code);
+
+}
 
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Names that go into a statement as they are: letters, digits, "_" and ".", no digit first, or one delimited name. Anything else could
 // change what the statement does.
 inline bool isSqlName(const wchar_t* name) {
@@ -19,4 +21,6 @@ inline bool isSqlName(const wchar_t* name) {
         isStart = c == L'.';
     }
     return length > 0 && !isStart;
+}
+
 }

@@ -4,6 +4,8 @@
 #include "util/Create.h"
 #include "util/TableNames.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr norvWorkspaceType remoteDatabase = norvWorkspaceType(2);
@@ -169,6 +171,8 @@ bool IsEmptyCatalog(IFeatureClass* catalog) {
     ComPtr<ICursor> rows;
     ComPtr<IRow> row;
     return !(SUCCEEDED(catalog->Search(filter.get(), VARIANT_FALSE, &rows)) && rows && rows->NextRow(&row) == S_OK && row);
+}
+
 }
 
 }

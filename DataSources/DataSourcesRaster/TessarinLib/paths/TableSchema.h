@@ -4,6 +4,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT ConstructTableName(IWorkspace* workspace, const wchar_t* name, const wchar_t* prefix, const wchar_t* suffix, BSTR* result);
 
 namespace RasterUtil {
@@ -14,5 +16,7 @@ TESSARIN_API HRESULT FindField(IFields* fields, const wchar_t* name, int32_t* in
 TESSARIN_API HRESULT UpdateSubFieldNames(IQueryFilter* filter, IFields* fields, IStringArray* excluded);
 TESSARIN_API HRESULT AddFields(const TableFieldProperties* templates, int32_t count, IGeometryDef* geometry, IRasterDef* raster, IFields* fields);
 TESSARIN_API bool IsEmptyCatalog(IFeatureClass* catalog);
+
+}
 
 }

@@ -5,6 +5,8 @@
 #include "raster/FilteredRaster.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct TablePlace {
@@ -151,6 +153,8 @@ void TempTableHelper::Reset() {
     source.reset();
     const std::lock_guard guard(Copies::all().lock);
     geodatabase.reset();
+}
+
 }
 
 }

@@ -4,6 +4,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 class TESSARIN_API TempTableHelper {
@@ -19,5 +21,7 @@ private:
     ComPtr<ITable> source;
     ComPtr<ITableCrawler> crawler;
 };
+
+}
 
 }

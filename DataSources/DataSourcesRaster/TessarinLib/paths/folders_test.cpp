@@ -14,6 +14,8 @@
 #include "paths/ScopedDataSources.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 using testing_support::TemporaryFolder;
 
 namespace {
@@ -215,4 +217,6 @@ TEST(ScopedWorkingDirectory, ComesBack) {
         EXPECT_TRUE(std::filesystem::equivalent(std::filesystem::current_path(), folder.path()));
     }
     EXPECT_EQ(std::filesystem::current_path(), before);
+}
+
 }

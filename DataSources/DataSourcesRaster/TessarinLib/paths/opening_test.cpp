@@ -12,6 +12,8 @@
 #include "paths/SmallUtilities.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -208,4 +210,6 @@ TEST(SmallUtilities, Lists) {
     EXPECT_EQ(RasterUtil::CompareObject(first.get(), same.get()), S_OK);
     EXPECT_EQ(RasterUtil::CompareObject(first.get(), other.get()), S_FALSE);
     EXPECT_EQ(RasterUtil::CompareObject(first.get(), nullptr), S_FALSE);
+}
+
 }

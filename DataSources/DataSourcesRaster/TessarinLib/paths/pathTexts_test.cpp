@@ -12,6 +12,8 @@
 #include "paths/ScientificFiles.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 using testing_support::TemporaryFolder;
 
 TEST(PathGrammar, FileNamesInsideDatasetNames) {
@@ -191,4 +193,6 @@ TEST(DatasetKinds, ScientificData) {
     EXPECT_TRUE(IsGDALMultidimensionalPath(L"/d/a.hdf"));
     EXPECT_FALSE(IsGDALMultidimensionalPath(L"/d/.hdf"));
     EXPECT_FALSE(RasterUtil::IsScientificRasterDatasetFast(L"https://h/x/ImageServer"));
+}
+
 }

@@ -10,6 +10,8 @@
 #include "paths/RowCopy.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -103,5 +105,7 @@ BENCHMARK(PlainWalk)->Unit(benchmark::kMillisecond);
 BENCHMARK(ListRasters)->Unit(benchmark::kMillisecond);
 BENCHMARK(PlainInsertSelect)->Unit(benchmark::kMillisecond);
 BENCHMARK(CopyRows)->Unit(benchmark::kMillisecond);
+
+}
 
 }

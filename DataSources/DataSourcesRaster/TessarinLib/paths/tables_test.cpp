@@ -11,6 +11,8 @@
 #include "paths/TableSchema.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -216,4 +218,6 @@ TEST(MultidimensionalTables, DescribeRows) {
     EXPECT_EQ(expression(first.get()), L"( Depth BETWEEN -1.192092895507812e-07 AND 1.192092895507812e-07 OR Depth IS NULL )");
     ComPtr<IMultidimensionalInfo> none;
     EXPECT_EQ(RasterUtil::ComputeMultidimensionalInfo(table.get(), nullptr, L"Variable", L"Nothing", &none), S_FALSE);
+}
+
 }

@@ -6,6 +6,8 @@
 #include <vector>
 #include "platform.h"
 
+inline namespace tessarin {
+
 template <class T> inline constexpr VARTYPE elementVariantType = std::is_same_v<T, double> ? VT_R8 : std::is_same_v<T, int32_t> ? VT_I4 : VT_UI1;
 
 // In place, as long as the array lives; empty when the value holds no array of T.
@@ -30,4 +32,6 @@ template <class T> HRESULT makeArray(const std::vector<T>& numbers, VARIANT* arr
     if (!numbers.empty()) std::memcpy(elementsOf<T>(made).data(), numbers.data(), numbers.size() * sizeof(T));
     *array = made;
     return S_OK;
+}
+
 }

@@ -5,6 +5,8 @@
 #include "pixelops/pixelTypes.h"
 #include "pixelops/valueRanges.h"
 
+inline namespace tessarin {
+
 using namespace ClassifyKernels;
 
 namespace {
@@ -263,4 +265,6 @@ void ClassifyPixelRect::prepareRanges(double* bounds, int32_t boundCount, const 
 int32_t ClassifyPixelRect::classOf(double value) const {
     const auto next = std::upper_bound(rangeStarts.begin(), rangeStarts.end(), orderOf(value), [](int64_t order, double start) { return order < orderOf(start); });
     return rangeClasses[next == rangeStarts.begin() ? 0 : next - rangeStarts.begin() - 1];
+}
+
 }

@@ -4,6 +4,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Turns the pixels of one band into classes or display levels, and tells which are NoData and which differ from a background value. One
 // Init chooses the mapping; Classify then takes any number of blocks. Copies share their tables.
 //
@@ -61,3 +63,5 @@ private:
     uint32_t fitFlip = 0;
     bool fitDirect = false;
 };
+
+}

@@ -6,6 +6,8 @@
 #include <random>
 #include "pixelops/valueRanges.h"
 
+inline namespace tessarin {
+
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 
@@ -146,6 +148,8 @@ TEST(ValueRanges, excludeClosedIntervals) {
     std::free(bounds);
     std::free(classes);
     EXPECT_EQ(NextSmallestNumber(-0.0), DBL_TRUE_MIN);
+}
+
 }
 
 }

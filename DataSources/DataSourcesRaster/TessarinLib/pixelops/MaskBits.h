@@ -7,6 +7,8 @@
 #include <cstring>
 #include "pixelops/PixelLoop.h"
 
+inline namespace tessarin {
+
 namespace MaskBits {
 
 inline constexpr uint64_t all = ~uint64_t(0);
@@ -129,6 +131,8 @@ PIXEL_INLINE void unpack(uint64_t bits, uint8_t* flags) {
         const Bytes found[] = {Bytes((first & own) == own) & 1, Bytes((second & own) == own) & 1};
         std::memcpy(flags + 32 * half, found, sizeof found);
     }
+}
+
 }
 
 }

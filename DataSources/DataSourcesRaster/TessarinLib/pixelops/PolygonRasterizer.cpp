@@ -2,6 +2,8 @@
 #include <cmath>
 #include <limits>
 
+inline namespace tessarin {
+
 namespace {
 
 int32_t toColumn(double value) { return saturated<int32_t>(std::floor(value)); }
@@ -125,4 +127,6 @@ HRESULT PolygonRasterizer::Next(int32_t* count, Run* runs) {
     while (filled < *count && Next(&runs[filled]) == S_OK) ++filled;
     *count = filled;
     return S_OK;
+}
+
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Cells of one row whose centres lie inside a polygon.
 struct TESSARIN_API Run {
     double x0 = 0, x1 = 0, y = 0;  // where the row's centre line enters and leaves
@@ -46,3 +48,5 @@ private:
     double cellWidth = 0, cellHeight = 0, originX = 0, gridTop = 0, scanY = 0, stopY = 0;
     int32_t row = 0;
 };
+
+}

@@ -5,6 +5,8 @@
 #include <ogr_geometry.h>
 #include <random>
 
+inline namespace tessarin {
+
 namespace {
 
 TEST(PolygonRasterizer, coversCellsWhoseCentresLieInside) {
@@ -70,6 +72,8 @@ TEST(PolygonRasterizer, burnsTheCellsThatGdalBurns) {
                 for (int32_t column = std::max(runs[i].col0, 0); column <= std::min(runs[i].col1, size - 1); ++column) burned[runs[i].row * size + column] = 1;
         ASSERT_EQ(burned, expected) << "round " << round;
     }
+}
+
 }
 
 }

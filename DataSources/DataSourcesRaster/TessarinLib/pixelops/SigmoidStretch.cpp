@@ -3,6 +3,8 @@
 #include <limits>
 #include "pixelops/ArrayElements.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int32_t curveCount = 6;
@@ -156,4 +158,6 @@ HRESULT SigmoidStretch::GetSigParam(int32_t row, double* coefficients) {
     if (row < 0 || row >= curveCount) return E_INVALIDARG;
     std::copy_n(curves[row], 4, coefficients);
     return S_OK;
+}
+
 }

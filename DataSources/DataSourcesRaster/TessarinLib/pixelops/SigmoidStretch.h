@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // full: an entry for every value of the type, 0 to 255; else one for each value from low to high, inside that range. curve: 1 to 6.
 TESSARIN_API HRESULT ComputeSigmoidLUT(rstPixelType type, int32_t curve, int32_t low, int32_t high, int32_t full, ILongArray** table);
 TESSARIN_API HRESULT ComputeSigmoidLUT1(rstPixelType type, double* coefficients, int32_t low, int32_t high, int32_t full, ILongArray** table);
@@ -22,3 +24,5 @@ private:
     double histogramMinimum = 0, histogramMaximum = 0, valueMinimum = 0, valueMaximum = 0;
     ComPtr<ILongArray> table;  // shared by copies, never changed
 };
+
+}

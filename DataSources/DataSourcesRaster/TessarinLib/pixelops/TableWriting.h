@@ -2,6 +2,8 @@
 #pragma once
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Counts of some tables are 32-bit integers. Their check is off while rows are written, and back on every way out.
 class CountWidthScope {
 public:
@@ -56,3 +58,5 @@ ComPtr<IField> makeField(const wchar_t* name, norvFieldType type);  // precision
 Variant missingValue(norvWorkspaceType workspace, norvFieldType type);
 
 void deleteTable(ComPtr<ITable>& table);
+
+}

@@ -1,15 +1,19 @@
 #include "pixelops/WidePixels.h"
-
-bool WidePixels::isUsed = true;
-
-#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)
-#include <immintrin.h>
 #include <cstring>
 #include <type_traits>
 #include <utility>
+#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)
+#include <immintrin.h>
 
 #define WIDE __attribute__((target("avx512f,avx512bw,avx512dq,avx512vl")))
 #define WIDE_INLINE WIDE inline __attribute__((always_inline))
+#endif
+
+inline namespace tessarin {
+
+bool WidePixels::isUsed = true;
+
+#ifdef WIDE
 
 namespace {
 
@@ -112,3 +116,5 @@ INSTANTIATE(uint32_t)
 INSTANTIATE(int32_t)
 INSTANTIATE(float)
 INSTANTIATE(double)
+
+}

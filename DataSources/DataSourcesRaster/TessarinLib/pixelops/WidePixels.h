@@ -5,6 +5,8 @@
 #include <cstdint>
 #include "frame/api.h"
 
+inline namespace tessarin {
+
 namespace WidePixels {
 
 extern TESSARIN_API bool isUsed;  // put to false, plain loops do everything, as on older processors
@@ -14,5 +16,7 @@ template <class T> size_t mask(uint8_t* mask, T* pixels, size_t count, T noData,
 
 // Sets the bits of the pixels that equal the value, or of those that do not.
 template <class T> size_t mark(uint8_t* mask, const T* pixels, size_t count, T value, bool isEqual);
+
+}
 
 }

@@ -3,6 +3,8 @@
 #include "pixelops/TableWriting.h"
 #include "util/Helpers.h"
 
+inline namespace tessarin {
+
 namespace {
 
 norvFieldType typeOf(IField* field) {
@@ -324,4 +326,6 @@ HRESULT TruncateFieldName(ISQLSyntax* syntax, String& name) {
         changed = true;
     }
     return changed ? S_OK : S_FALSE;
+}
+
 }

@@ -5,6 +5,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // After a save: stores the raster's table with the dataset, or its further fields beside the table that the dataset builds itself. Never fails.
 TESSARIN_API HRESULT CopyVAT(ITable* table, IRaster* raster, IRasterDataset* target);
 
@@ -28,3 +30,5 @@ TESSARIN_API HRESULT OpenVATWorkspace(const FileSystemPath& folder, const wchar_
 // Fields that the workspace takes. positions gets a place for each source field, -1 for one that is left out.
 TESSARIN_API HRESULT ValidateFields(ISQLSyntax* syntax, IFields* source, IFields** valid, int32_t* positions);
 TESSARIN_API HRESULT TruncateFieldName(ISQLSyntax* syntax, String& name);  // without table names in front; S_FALSE when it stays as it is
+
+}

@@ -7,6 +7,8 @@
 #include "pixelops/attributeTables.h"
 #include "util/TableNames.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr HRESULT TABLE_E_VALUE_RANGE = HRESULT(0x80048075), TABLE_E_SIZE = HRESULT(0x8004805C), TABLE_E_OBJECT_ID = HRESULT(0x80040959);
@@ -333,4 +335,6 @@ HRESULT ReduceColormapToMatchingValues(IRasterColormap* colormap, IUniqueValues*
     RETURN_IF_FAILED(reduced->put_Colors(colors));
     RETURN_IF_FAILED(reduced->put_Values(list));
     return reduced.copyTo(result);
+}
+
 }

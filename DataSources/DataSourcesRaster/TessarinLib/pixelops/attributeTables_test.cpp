@@ -4,6 +4,8 @@
 #include "Modules/testing/testing.h"
 #include "pixelops/pixelops.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 using testing::ElementsAre;
 
@@ -148,6 +150,8 @@ TEST(FieldNames, loseTheirTable) {
         EXPECT_EQ(TruncateFieldName(nullptr, text), changed ? S_OK : S_FALSE);
         EXPECT_TRUE(text == expected);
     }
+}
+
 }
 
 }

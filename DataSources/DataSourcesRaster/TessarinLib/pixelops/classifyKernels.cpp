@@ -6,6 +6,8 @@
 #include "pixelops/PixelLoop.h"
 #include "pixelops/WidePixels.h"
 
+inline namespace tessarin {
+
 namespace ClassifyKernels {
 namespace {
 
@@ -432,6 +434,8 @@ KernelPointer fitTo16Bits(rstPixelType type, uint32_t flip, double scale, double
     case rstPixelF64: return std::make_shared<Fit<double>>(flip, scale, offset);
     default: return nullptr;
     }
+}
+
 }
 
 }

@@ -3,6 +3,8 @@
 #include <utility>
 #include "pixelops/ClassifyPixelRect.h"
 
+inline namespace tessarin {
+
 struct ClassifyPixelRect::Kernel {
     struct Block {
         uint8_t *out, *noDataMask, *backgroundMask;
@@ -34,5 +36,7 @@ KernelPointer filtered(rstPixelType type, IPixelFilter* filter, const Marks& mar
 KernelPointer fitTo16Bits(rstPixelType type, uint32_t flip, double scale, double offset);
 
 int64_t orderOf(double value);  // keys in the order of all doubles: -NaN, -infinity, …, -0, 0, …, infinity, NaN
+
+}
 
 }

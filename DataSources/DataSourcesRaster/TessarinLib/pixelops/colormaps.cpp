@@ -1,5 +1,7 @@
 #include "pixelops/colormaps.h"
 
+inline namespace tessarin {
+
 HRESULT GetColormap(IRasterBand* band, IRasterColormap** colormap) {
     if (!colormap) return E_POINTER;
     *colormap = nullptr;
@@ -55,4 +57,6 @@ HRESULT InitializeSpatialDomain(ISpatialReference* reference, IEnvelope* envelop
     if (!precision || query<IOwnPrecision>(reference)) return reference->PutXYDomain(xmin - 2 * width, xmax + 2 * width, ymin - 2 * height, ymax + 2 * height);
     RETURN_IF_FAILED(reference->SetDefaultXYResolution());
     return reference->SetDefaultXYTolerance();
+}
+
 }

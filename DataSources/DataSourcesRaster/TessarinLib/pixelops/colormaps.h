@@ -3,9 +3,13 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT GetColormap(IRasterBand* band, IRasterColormap** colormap);  // with remapped colours; null and S_OK when the band has none
 TESSARIN_API HRESULT GetRemappedColors(IRasterColormap* colormap, VARIANT* colors);
 TESSARIN_API int32_t HasData(IRaster* raster);  // 1 when some pixel is valid
 
 // Gives the reference a coordinate domain around the envelope; S_FALSE when it needs none.
 TESSARIN_API HRESULT InitializeSpatialDomain(ISpatialReference* reference, IEnvelope* envelope);
+
+}

@@ -7,6 +7,8 @@
 #include "pixelops/PixelLoop.h"
 #include "pixelops/copying.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // floor(x + 0.5) of a number that Target holds, also where x + 0.5 would be rounded itself.
@@ -154,3 +156,5 @@ HRESULT Convert(IPixelBlock3* source, int32_t* const bands, IPixelBlock3* target
 }
 
 HRESULT Convert(IPixelBlock3* source, IPixelBlock3* target, int32_t offset) { return Convert(source, nullptr, target, offset); }
+
+}

@@ -4,6 +4,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // count pixels of sourceValues values each go into the slots from offset on of pixels with targetValues values. E_INVALIDARG for raw types.
 TESSARIN_API HRESULT Convert(void* source, void* target, rstPixelType sourceType, rstPixelType targetType, int32_t count, int32_t offset,
                              int32_t sourceValues, int32_t targetValues);
@@ -14,3 +16,5 @@ TESSARIN_API HRESULT Convert(IPixelBlock3* source, int32_t* const bands, IPixelB
 
 TESSARIN_API HRESULT ComputeAmplitude(void* source, double* amplitude, rstPixelType type, int32_t count);  // S_FALSE for types that are not complex
 TESSARIN_API HRESULT ComputeIntensity(void* source, double* intensity, rstPixelType type, int32_t count);
+
+}

@@ -3,6 +3,8 @@
 #include <numeric>
 #include "pixelops/MaskBits.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct Window { int32_t fromColumn, fromRow, toColumn, toRow, width, height; };
@@ -156,4 +158,6 @@ HRESULT Slice(IPixelBlock* source, IPixelBlock* target, int32_t value) {
         if (!known) return E_NOTIMPL;
     }
     return S_OK;
+}
+
 }

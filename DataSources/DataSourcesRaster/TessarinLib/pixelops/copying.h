@@ -4,6 +4,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Fills the target with the part of the source that begins at column x, row y.
 TESSARIN_API HRESULT Subset(int32_t x, int32_t y, IPixelBlock* source, IPixelBlock* target);
 
@@ -20,3 +22,5 @@ TESSARIN_API HRESULT Copy(int32_t x, int32_t y, int32_t width, int32_t height, i
 
 // One value of each packed pixel into a block of plain pixels of the same size.
 TESSARIN_API HRESULT Slice(IPixelBlock* source, IPixelBlock* target, int32_t value);
+
+}

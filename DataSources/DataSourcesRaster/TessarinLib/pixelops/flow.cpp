@@ -1,6 +1,8 @@
 #include "pixelops/flow.h"
 #include <cmath>
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double diagonal = 2.82842712474619;  // the distance that is stored as 3, and the farthest that counts
@@ -129,3 +131,5 @@ double Drop(const uint16_t* values, int32_t r, int32_t c) { return DropV(values,
 int32_t FlowDirectionIndex(int32_t code) { return code >= 1 && code <= 128 && (code & (code - 1)) == 0 ? __builtin_ctz(code) : -1; }
 
 const uint8_t* FlowDirectionLUT() { return directions; }
+
+}

@@ -4,6 +4,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 class TESSARIN_API FlowPartitionHelper {
 public:
     explicit FlowPartitionHelper(norvFlowPartitionType type = norvFlowSlopeExponent);
@@ -28,3 +30,5 @@ TESSARIN_API double DropV(const uint16_t* values, int32_t r, int32_t c);  // fir
 
 TESSARIN_API int32_t FlowDirectionIndex(int32_t code);  // neighbour of a direction code, -1 when it is none
 TESSARIN_API const uint8_t* FlowDirectionLUT();  // 256 codes: the one to take out of a set of equally good directions
+
+}

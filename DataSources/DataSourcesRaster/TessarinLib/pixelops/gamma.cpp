@@ -4,6 +4,8 @@
 #include "pixelops/ArrayElements.h"
 #include "pixelops/statistics.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double luminance[] = {0.299, 0.587, 0.114};
@@ -196,4 +198,6 @@ HRESULT GetHistDataFromHistogramObj(IRasterHistogram* histogram, int32_t size, d
     std::copy_n(from.data(), std::min(count, size), counts);
     for (int32_t i = size; i < count; ++i) counts[size - 1] += from[i];
     return S_OK;
+}
+
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT ComputeGamma(IRasterBandCollection* bands, IDoubleArray** gammas);  // one a band, from its statistics
 TESSARIN_API HRESULT ComputeGamma(IArray* statsHistograms, rstPixelType type, IDoubleArray** gammas);
 
@@ -14,3 +16,5 @@ TESSARIN_API int32_t GetGaussianHistogram(int32_t count, double centre, double l
 
 // Counts by whole value, from first to last. Values past the end of counts go into its last entry.
 TESSARIN_API HRESULT GetHistDataFromHistogramObj(IRasterHistogram* histogram, int32_t size, double* counts, double* total, int32_t* first, int32_t* last);
+
+}

@@ -8,6 +8,8 @@
 #include "pixelops/WidePixels.h"
 #include "pixelops/pixelops.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct Pixels {  // one plane of a block, each element as a double
@@ -284,5 +286,7 @@ TEST_P(Kernels, mosaic) {
 }
 
 INSTANTIATE_TEST_SUITE_P(AllTypes, Kernels, testing::ValuesIn(allTypes));
+
+}
 
 }

@@ -6,6 +6,8 @@
 #include "pixelops/noData.h"
 #include "pixelops/pixelTypes.h"
 
+inline namespace tessarin {
+
 namespace {
 
 template <class T> PIXEL_INLINE bool isNoData(T pixel, T noData, T other) { return (pixel == noData) | (pixel == other) | (pixel != pixel); }
@@ -206,4 +208,6 @@ HRESULT CreateIgnoreFilter(VARIANT values, IPixelFilter** filter) {
     } else if (const Variant value(values); value.IsNumeric()) add(value);
     if (!hasRange) return S_FALSE;
     return ranges->QueryInterface(IPixelFilter::iid, reinterpret_cast<void**>(filter));
+}
+
 }

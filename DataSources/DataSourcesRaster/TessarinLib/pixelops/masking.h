@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Pixels that equal the band's NoData value, or are NaN, become invalid; invalid pixels take the value. A value that the pixel type
 // cannot hold masks nothing; MaskStrict reports it. bands: an entry a band, negative leaves the band out. other: a second value that
 // counts as NoData.
@@ -21,3 +23,5 @@ TESSARIN_API HRESULT Clear(const VARIANT& noData, int32_t columns, int32_t rows,
 
 TESSARIN_API HRESULT MissingPixelBlock(IPixelBlock* block);  // S_OK when no pixel of any band is valid, else S_FALSE
 TESSARIN_API HRESULT CreateIgnoreFilter(VARIANT values, IPixelFilter** filter);  // makes the given values invalid; S_FALSE when there are none
+
+}

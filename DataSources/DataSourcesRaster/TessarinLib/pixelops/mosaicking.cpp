@@ -2,6 +2,8 @@
 #include <cstring>
 #include "pixelops/MaskBits.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct Overlay {
@@ -149,4 +151,6 @@ HRESULT CopyMosaicProperties(IMosaicRaster* target, IMosaicRaster* source) {
     rstMosaicOperatorType type = rstMosaicFirst;
     if (target && source && source->get_MosaicOperator(&type) >= 0) target->put_MosaicOperator(type);
     return S_OK;
+}
+
 }

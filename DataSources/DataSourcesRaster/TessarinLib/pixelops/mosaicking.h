@@ -4,6 +4,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // rule: the caller's object, needed for mean, blend and custom; may be null for the others.
 TESSARIN_API HRESULT Mosaic(int32_t x, int32_t y, rstMosaicOperatorType type, IMosaicOperator* rule, IPixelBlock* source, IPixelBlock* target);
 TESSARIN_API HRESULT Mosaic(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth, int32_t targetHeight, rstPixelType pixelType,
@@ -16,3 +18,5 @@ TESSARIN_API HRESULT Mosaic8(int32_t x, int32_t y, int32_t sourceWidth, int32_t 
                              uint8_t* sourcePixels, uint8_t* sourceMask, uint8_t* targetPixels, uint8_t* targetMask);
 
 TESSARIN_API HRESULT CopyMosaicProperties(IMosaicRaster* target, IMosaicRaster* source);
+
+}

@@ -3,6 +3,8 @@
 #include <cstring>
 #include "pixelops/pixelTypes.h"
 
+inline namespace tessarin {
+
 namespace {
 
 template <class T> void put(VARIANT* value, VARTYPE type, T number) {  // the whole record: comparisons look at all of it
@@ -247,4 +249,6 @@ HRESULT FixNoData(IRaster* raster, VARIANT noData) {
     properties->put_NoDataValue(value);
     properties->put_PixelType(type);
     return S_OK;
+}
+
 }

@@ -4,6 +4,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // The type's default. Those of types up to U16 and S8 lie outside the type, so that no pixel equals them. Raw and packed types have
 // none: value keeps what it holds.
 TESSARIN_API HRESULT GetNoDataValue(rstPixelType type, VARIANT* value);
@@ -30,3 +32,5 @@ TESSARIN_API HRESULT CompareNoData(VARIANT& a, VARIANT& b);  // S_OK when equal,
 
 // Puts a NoData value on the raster (its own when none is given) and widens its integer pixel type until the value fits.
 TESSARIN_API HRESULT FixNoData(IRaster* raster, VARIANT noData);
+
+}

@@ -5,6 +5,8 @@
 #include "Modules/testing/testing.h"
 #include "pixelops/pixelops.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -175,6 +177,8 @@ TEST(PyramidLevels, followTheHint) {
     const auto block = makeBlock(1, 3, 1, rstPixelU4, {0, 3, 15});
     EXPECT_EQ(Reverse(query<IPixelBlock3>(block).get()), S_OK);
     EXPECT_EQ(pixelsOfBlock(block.get()), "15 12 0");
+}
+
 }
 
 }

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <limits>
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double largestFloat = std::numeric_limits<float>::max(), largestDouble = std::numeric_limits<double>::max();
@@ -84,4 +86,6 @@ HRESULT AdjustPixelType(rstPixelType& type, int32_t& count) {
 int32_t ExceedsMaxBlockSize(int32_t columns, int32_t rows, rstPixelType type) {
     if (columns < 1 || rows < 1) return 0;
     return uint64_t(columns) * uint64_t(rows) > uint64_t(std::numeric_limits<int32_t>::max()) / std::max(bytesPerPixel(type), 1);
+}
+
 }

@@ -4,6 +4,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // The VARIANT type that carries one value of the type; for complex and raw types a carrier of a like size, no number.
 TESSARIN_API VARTYPE VariantTypeOf(rstPixelType type);
 
@@ -16,3 +18,5 @@ TESSARIN_API HRESULT QueryMinMax(rstPixelType type, double* minimum, double* max
 TESSARIN_API rstPixelType ConvertComplexPixelType(rstPixelType type);  // of the magnitude; other types stay
 TESSARIN_API HRESULT AdjustPixelType(rstPixelType& type, int32_t& count);  // a packed type becomes its element type, and count that many times more
 TESSARIN_API int32_t ExceedsMaxBlockSize(int32_t columns, int32_t rows, rstPixelType type);  // more than 2,147,483,647 bytes
+
+}

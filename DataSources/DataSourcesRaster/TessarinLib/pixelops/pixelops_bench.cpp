@@ -11,6 +11,8 @@
 #include "Modules/testing/testing.h"
 #include "pixelops/pixelops.h"
 
+inline namespace tessarin {
+
 namespace {
 
 template <class Work> double seconds(Work&& work) {
@@ -222,5 +224,7 @@ COMPARE(classify)->ArgsProduct({{512, 4096}, {rstPixelU8, rstPixelU16, rstPixelF
 COMPARE(polygon);
 COMPARE(save)->Iterations(6);
 COMPARE(statistics)->Iterations(6);
+
+}
 
 }

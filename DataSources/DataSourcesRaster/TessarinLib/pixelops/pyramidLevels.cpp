@@ -5,6 +5,8 @@
 #include "frame/ErrorChain.h"
 #include "pixelops/pixelTypes.h"
 
+inline namespace tessarin {
+
 int32_t Snap(double scale, norvRasterResamplingHint hint) {
     constexpr double thresholds[] = {0.99, 0.5, 0.99, 0.01, 0.5};
     if (!std::isfinite(scale)) return 0;
@@ -63,4 +65,6 @@ HRESULT Reverse(IPixelBlock3* block) {
         });
     }
     return S_OK;
+}
+
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API int32_t Snap(double scale, norvRasterResamplingHint hint);  // level for a scale (2: half size); 0 for a scale that is not finite
 TESSARIN_API int32_t Log2(double a, double b);  // how often a can be halved before it falls below b
 TESSARIN_API int32_t ComputePyramidLevel(int32_t columns, int32_t rows);  // how often the shorter side can be halved
@@ -10,3 +12,5 @@ TESSARIN_API double CubicKernel(double x, double a);  // weight of a sample at d
 TESSARIN_API double CurrentTimeMillis();  // since 1601-01-01, UTC
 TESSARIN_API int32_t RasterErrorMessage(int32_t status, BSTR* message);  // null when nobody knows the code; answers status
 TESSARIN_API HRESULT Reverse(IPixelBlock3* block);  // largest value minus value, of unsigned pixels up to 16 bits; 1 - value of F32
+
+}

@@ -3,6 +3,8 @@
 #include <vector>
 #include "pixelops/MaskBits.h"
 
+inline namespace tessarin {
+
 namespace {
 
 std::vector<int32_t> sourcePositions(int32_t count, double origin, double scale, int32_t length) {
@@ -120,4 +122,6 @@ HRESULT Resample(IPixelBlock3* source, IPixelBlock3* target, int32_t* const band
 
 HRESULT Resample(IPixelBlock3* source, IPixelBlock3* target, int32_t xOffset, int32_t yOffset, int32_t xStep, int32_t yStep) {
     return Resample(source, target, nullptr, xOffset, yOffset, xStep, yStep);
+}
+
 }

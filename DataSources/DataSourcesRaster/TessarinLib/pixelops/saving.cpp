@@ -11,6 +11,8 @@
 #include "util/RasterKeyPropertiesHelper.h"
 #include "util/RasterPropertyHelper.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct CursorArguments { int32_t a, b, c, d; };
@@ -335,4 +337,6 @@ HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterDataset* target) 
     RETURN_IF_FAILED(RasterKeyPropertiesHelper::CopyKeyProperties(source, properties.get(), bandCount, 0));
     for (const BSTR name : {L"LowCellSize"_bstr, L"HighCellSize"_bstr, L"MaxCellSize"_bstr}) properties->RemoveProperty(name);
     return S_OK;
+}
+
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Pixels, NoData, colormap, attribute table, pyramids where buildPyramids is not 0, and statistics unless the option "ComputeStats" is
 // false. maskPath: file for the validity mask, empty for none. blockSize: of the blocks copied at a time, null for a default. a to d go to
 // the raster cursor. RASTER_E_CANCELLED when the user stops it, E_PENDING while another process writes the dataset.
@@ -20,3 +22,5 @@ TESSARIN_API HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* mes
 
 TESSARIN_API HRESULT AlterRasterProperties(IRaster* source, IRasterDataset* target);  // NoData and representation type of every band
 TESSARIN_API HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterDataset* target);  // of the dataset and its bands, cell sizes of pyramids excepted
+
+}

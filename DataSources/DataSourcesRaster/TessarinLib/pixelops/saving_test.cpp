@@ -8,6 +8,8 @@
 #include "pixelops/pixelops.h"
 #include "raster/raster.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 using testing::ElementsAre;
 
@@ -179,6 +181,8 @@ TEST(SpatialDomain, surroundsTheEnvelope) {
     EXPECT_TRUE(xmin < 10 && xmax > 10 && ymin < 20 && ymax > 20);
     EXPECT_EQ(InitializeSpatialDomain(unknown.get(), makeEnvelope(1e20, 0, 2e20, 1).get()), S_FALSE);
     EXPECT_EQ(InitializeSpatialDomain(nullptr, makeEnvelope(0, 0, 1, 1).get()), S_FALSE);
+}
+
 }
 
 }

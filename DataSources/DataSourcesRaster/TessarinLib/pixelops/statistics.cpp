@@ -3,6 +3,8 @@
 #include "pixelops/masking.h"
 #include "util/RasterPropertyHelper.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr HRESULT RASTER_E_STATISTICS = HRESULT(0x80048013), RASTER_E_HISTOGRAM = HRESULT(0x80048014);
@@ -274,4 +276,6 @@ HRESULT ComputeStatsHistogram(IUnknown* source, IArray** statistics, IArray** hi
     if (statistics) statisticsList.copyTo(statistics);
     if (histograms) histogramList.copyTo(histograms);
     return S_OK;
+}
+
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API int32_t HasStatistics(IRasterBand* band);  // 1 or 0; estimates count
 TESSARIN_API int32_t HasHistogram(IRasterBand* band);
 TESSARIN_API HRESULT GetStatistics(IRasterBand* band, IRasterStatistics** statistics);  // the band's estimate before its own
@@ -16,3 +18,5 @@ TESSARIN_API HRESULT ComputeStatsHistogram(IRasterBandCollection* bands);
 
 // One IRasterStatistics and one IRasterHistogram a band of a raster or dataset; either output may be null.
 TESSARIN_API HRESULT ComputeStatsHistogram(IUnknown* source, IArray** statistics, IArray** histograms);
+
+}

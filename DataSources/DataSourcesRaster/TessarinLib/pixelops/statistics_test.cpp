@@ -7,6 +7,8 @@
 #include "Modules/testing/testing.h"
 #include "pixelops/pixelops.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 using testing::ElementsAre;
 
@@ -266,6 +268,8 @@ TEST(StretchParameters, describeTheBandsOfAnImage) {
     EXPECT_EQ(ComputeNORVRasterStretchParams(bands.get(), rstPixelF32, &centres, &strengths), E_INVALIDARG);
     bands->Add(nullptr), bands->Add(nullptr);
     EXPECT_EQ(ComputeNORVRasterStretchParams(bands.get(), rstPixelU8, &centres, &strengths), E_FAIL);
+}
+
 }
 
 }

@@ -3,6 +3,8 @@
 #include <vector>
 #include "pixelops/ArrayElements.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // What a band's histogram says about the curve.
@@ -162,4 +164,6 @@ HRESULT ComputeNORVRasterStretchParams(IArray* statsHistograms, rstPixelType typ
         statsHistograms->get_Element(index, &element);
         return query<IStatsHistogram>(element);
     }, centres, strengths);
+}
+
 }

@@ -5,6 +5,8 @@
 #include "pixelops/pixelTypes.h"
 #include "pixelops/statistics.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct Span { double low = 0, high = 0; };
@@ -227,4 +229,6 @@ HRESULT GetHistogram(IStatsHistogram* histogram, double& minimum, double& maximu
         maximum -= 0.5;
     }
     return makeArray(folded, counts);
+}
+
 }

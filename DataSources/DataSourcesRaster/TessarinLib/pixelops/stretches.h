@@ -4,6 +4,8 @@
 #include "pixelops/ClassifyPixelRect.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 #pragma pack(push, 2)
 struct StretchCurve {  // for drawing the stretch; no gaps between the fields
     struct Point { int16_t input, output; };  // both 0 to 255
@@ -37,3 +39,5 @@ TESSARIN_API void ClearMaskNoDataBkValue(uint8_t* noDataMask, uint8_t* backgroun
 // The histogram in as many bins as the caller wants; with fewer bins of its own the last ones stay empty.
 TESSARIN_API HRESULT GetHistogram(IRasterHistogram* histogram, double& minimum, double& maximum, int32_t bins, int32_t* counts);
 TESSARIN_API HRESULT GetHistogram(IStatsHistogram* histogram, double& minimum, double& maximum, int32_t bins, VARIANT* counts);
+
+}

@@ -4,6 +4,8 @@
 #include "pixelops/conversion.h"
 #include "util/Helpers.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int32_t blockSize = 1024;
@@ -136,4 +138,6 @@ HRESULT DTMUtil::DSMToDTM(IUnknown* input, const wchar_t* output, IPropertySet* 
     if (!method.IsEmpty()) RETURN_IF_FAILED(VariantChangeTypeEx(&number, &method, LOCALE_USER_DEFAULT, 0, VT_I4));
     RETURN_IF_FAILED(detectGround(points.path, number.lVal, std::max(3 * (cellWidth + cellHeight) / 2, 0.5), tracker));
     return interpolateGround(surface, points.path, output, tracker);
+}
+
 }

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 using testing::ElementsAre;
 
@@ -69,6 +71,8 @@ TEST_F(Terrain, leavesNothingBehindWhenItEndsEarly) {
     EXPECT_FALSE(FileExists(calls.cloud));
     EXPECT_TRUE(calls.output.IsEmpty());
     EXPECT_EQ(DTMUtil::DSMToDTM(nullptr, L"ground.tif", nullptr, nullptr), E_INVALIDARG);
+}
+
 }
 
 }

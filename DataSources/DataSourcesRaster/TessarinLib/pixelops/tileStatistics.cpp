@@ -4,6 +4,8 @@
 #include "frame/RasterRegistry.h"
 #include "pixelops/noData.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double largest = std::numeric_limits<double>::max();
@@ -256,4 +258,6 @@ void StatCalcFinish(StatDescriptor& descriptor) {
     descriptor.band = nullptr;
     if (descriptor.block) descriptor.block->Release();
     descriptor.block = nullptr;
+}
+
 }

@@ -4,6 +4,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 struct StatValueCount { double value, count; };
 
 enum StatCalcMode : int32_t {
@@ -37,3 +39,5 @@ struct StatDescriptor {
 TESSARIN_API int32_t StatCalcInit(IRasterBand* band, StatDescriptor& descriptor, int32_t mode);  // number of tiles, 0 when the band cannot be read
 TESSARIN_API int32_t StatCalcNextTile(StatDescriptor& descriptor);  // 1 while tiles remain
 TESSARIN_API void StatCalcFinish(StatDescriptor& descriptor);
+
+}

@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <vector>
 
+inline namespace tessarin {
+
 namespace {
 
 double neighbour(double value, bool above) {
@@ -56,4 +58,6 @@ int32_t ExcludeFromDiapasones(double** bounds, int32_t** classes, int32_t boundC
     std::copy(newBounds.begin(), newBounds.end(), *bounds);
     std::copy(newClasses.begin(), newClasses.end(), *classes);
     return int32_t(newBounds.size());
+}
+
 }

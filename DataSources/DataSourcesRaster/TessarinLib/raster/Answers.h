@@ -4,6 +4,8 @@
 #include <type_traits>
 #include "platform.h"
 
+inline namespace tessarin {
+
 template <class T> requires (!std::same_as<T, BSTR>) HRESULT answer(const std::type_identity_t<T>& value, T* out) {
     if (!out) return E_POINTER;
     *out = value;
@@ -19,3 +21,5 @@ inline HRESULT answer(const wchar_t* text, BSTR* out) {  // a new text, never nu
 template <class T> HRESULT answer(const ComPtr<T>& object, T** out) { return object.copyTo(out); }  // null too
 
 inline VARIANT_BOOL asVariantBool(bool value) { return value ? VARIANT_TRUE : VARIANT_FALSE; }
+
+}

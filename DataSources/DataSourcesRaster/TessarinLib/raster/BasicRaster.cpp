@@ -2,6 +2,8 @@
 #include "frame/ErrorChain.h"
 #include "raster/BasicRasterSubRaster.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 BasicRaster::BasicRaster() { noData.vt = VT_NULL; }
@@ -215,4 +217,6 @@ HRESULT BasicRaster::get_Completed(VARIANT_BOOL* completed) {
     *completed = VARIANT_TRUE;
     FindRasterDatasets();
     return datasetAsyncIO ? datasetAsyncIO->get_Completed(completed) : S_OK;
+}
+
 }

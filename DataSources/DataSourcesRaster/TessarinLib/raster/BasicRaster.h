@@ -4,6 +4,8 @@
 #include "raster/FilteredRaster.h"
 #include "raster/RasterBandCollection.h"
 
+inline namespace tessarin {
+
 // Base of every raster. A derived class adds the identity (ComObject) and GetClassID, and may override the virtual operations.
 // One object is used by one thread at a time; several may stand over the same bands.
 class TESSARIN_API BasicRaster
@@ -289,3 +291,5 @@ private:
     ComPtr<IPixelBlock> transferBlock;  // between a sub-raster and the caller's block
     uint32_t noDataRevision = 0;  // counts changes of the NoData value
 };
+
+}

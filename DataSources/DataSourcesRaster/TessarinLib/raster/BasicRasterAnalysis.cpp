@@ -5,6 +5,8 @@
 #include "raster/BasicRasterHelpers.h"
 #include "util/CellSizeProjection.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 HRESULT BasicRaster::MeanCellSize(IPnt** size) {
@@ -176,4 +178,6 @@ HRESULT BasicRaster::AdjustCellsize(IPnt** size) {
     ComPtr<IPnt> point;
     RETURN_IF_FAILED(makePnt(cellX, cellY, point));
     return point.copyTo(size);
+}
+
 }

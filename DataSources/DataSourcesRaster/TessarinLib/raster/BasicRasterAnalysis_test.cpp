@@ -2,6 +2,8 @@
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -57,4 +59,6 @@ TEST(BasicRasterAnalysis, ReportsMissingCells) {
     ComPtr<IPnt> size;
     EXPECT_EQ(query<IRasterProps>(raster)->MeanCellSize(&size), RASTER_E_CELLSIZE);
     EXPECT_EQ(query<IRasterPrivate>(makeRaster())->AdjustCellsize(&size), S_FALSE);  // no sensor model
+}
+
 }

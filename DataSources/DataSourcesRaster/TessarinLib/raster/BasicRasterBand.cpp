@@ -4,6 +4,8 @@
 #include "pixelops/noData.h"
 #include "raster/DatasetSupport.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 namespace {
@@ -284,4 +286,6 @@ HRESULT BasicRasterBand::CreateRasters(IArray** rasters) {
         RETURN_IF_FAILED(elements->Replace(i, ofBand.get()));
     }
     return answer(all, rasters);
+}
+
 }

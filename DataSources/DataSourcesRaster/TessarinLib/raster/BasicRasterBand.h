@@ -4,6 +4,8 @@
 #include "raster/Answers.h"
 #include "raster/ObjectLock.h"
 
+inline namespace tessarin {
+
 // What all bands of stored raster datasets share. A derived class fills the members when it opens its band, supplies identity (AddRef and
 // Release are InternalAddRef and InternalRelease), the four Basic operations that move pixels and whatever stays pure here.
 class TESSARIN_API BasicRasterBand
@@ -204,3 +206,5 @@ private:
     HRESULT prepareWrite(IPixelBlock* block, ComPtr<IPixelBlock>& prepared);
     ComPtr<IRasterEditStore> pendingEdits() const;  // empty when there are none
 };
+
+}

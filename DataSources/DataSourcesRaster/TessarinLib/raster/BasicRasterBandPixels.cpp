@@ -3,6 +3,8 @@
 #include "raster/BasicRasterBand.h"
 #include "raster/BasicRasterHelpers.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 HRESULT BasicRasterBand::ReadBasic(IPnt*, IPixelBlock*) { return E_NOTIMPL; }
@@ -162,4 +164,6 @@ HRESULT BasicRasterBand::GetDirtyExtent(IEnvelope** result) {
     if (const auto current = lock.copy(transaction)) return current->GetDirtyExtent(result);
     if (result) *result = nullptr;
     return S_FALSE;
+}
+
 }

@@ -2,6 +2,8 @@
 #include "pixelops/noData.h"
 #include "raster/BasicRasterBand.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr uint32_t own(uint32_t part) { return part << 8; }
@@ -267,4 +269,6 @@ HRESULT BasicRasterBand::ComputeNoDataValue(VARIANT* value) {
         && SUCCEEDED(known->get_Minimum(&minimum)) && SUCCEEDED(known->get_Maximum(&maximum)))
         ::ComputeNoDataValue(pixelType, minimum, maximum, value);
     return value->vt == VT_EMPTY ? ::GetNoDataValue(pixelType, value) : S_OK;
+}
+
 }

@@ -2,6 +2,8 @@
 #include <thread>
 #include "raster/DatasetFixture.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -186,4 +188,6 @@ TEST(BasicRasterBand, FindsAFreeNoDataValue) {
     EXPECT_EQ(computed(), 256) << "not all pixels were looked at";
     band->put_NoDataValue(Variant(17));
     EXPECT_EQ(computed(), 17);
+}
+
 }

@@ -2,6 +2,8 @@
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 HRESULT BasicRaster::Clone(IClone** result) {
@@ -141,4 +143,6 @@ HRESULT BasicRaster::CopyVATandColormapandXform(IRaster* target) {
     CloneAs<IUnknown>(resampler.get(), &copy);
     xformer->putref_PixelResampler(copy.get());
     return S_OK;
+}
+
 }

@@ -2,6 +2,8 @@
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -88,4 +90,6 @@ TEST(BasicRasterClone, KeepsNothingOfReplacedBands) {
     view->get_AttributeTable(&table);
     EXPECT_FALSE(table);
     EXPECT_EQ(pixels(raster.get()), "0 1");
+}
+
 }

@@ -5,6 +5,8 @@
 #include "pixelops/copying.h"
 #include "raster/DatasetSupport.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 BasicRasterDataset::BasicRasterDataset() {
@@ -333,3 +335,5 @@ HRESULT BasicRasterDataset::get_Permanent(VARIANT_BOOL*) { return E_NOTIMPL; }
 HRESULT BasicRasterDataset::put_Permanent(VARIANT_BOOL) { return E_NOTIMPL; }
 HRESULT BasicRasterDataset::get_Changed(VARIANT_BOOL*) { return E_NOTIMPL; }
 HRESULT BasicRasterDataset::put_Changed(VARIANT_BOOL) { return E_NOTIMPL; }
+
+}

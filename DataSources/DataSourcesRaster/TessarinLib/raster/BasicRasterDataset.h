@@ -5,6 +5,8 @@
 #include "raster/ObjectLock.h"
 #include "raster/RasterBandCollection.h"
 
+inline namespace tessarin {
+
 // What all stored raster datasets share. A derived class fills the members when it opens or creates its dataset, supplies the
 // operations that stay pure here (full name, category, deleting and renaming, altering the place, and the road of the pixels) and
 // may override any other.
@@ -195,3 +197,5 @@ private:
     ComPtr<IRasterBand> bandAt(int32_t index) const;  // empty outside the list
     template <class I> ComPtr<I> fullNameAs();
 };
+
+}

@@ -5,6 +5,8 @@
 #include "raster/BasicRasterHelpers.h"
 #include "util/util.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 namespace {
@@ -250,4 +252,6 @@ HRESULT BasicRasterDataset::CopyEstimatedStatsHistograms(IRasterDataset* target)
 HRESULT BasicRasterDataset::AlterNoDataValue(VARIANT value) {
     RETURN_IF_FAILED(PutNoDataValue(value));
     return RefreshRasterBlocks();
+}
+
 }

@@ -4,6 +4,8 @@
 #include "raster/BasicRasterDataset.h"
 #include "raster/BasicRasterHelpers.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 namespace {
@@ -253,4 +255,6 @@ String BasicRasterDataset::GetUOMSymbol() const {
     if (unit) unit->get_Abbreviation(&symbol);
     if (unit && symbol.IsEmpty()) unit->get_Name(&symbol);
     return symbol.IsNull() ? L"" : String(symbol);
+}
+
 }

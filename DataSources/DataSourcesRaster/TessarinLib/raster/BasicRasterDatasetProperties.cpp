@@ -6,6 +6,8 @@
 #include "paths/paths.h"
 #include "raster/BasicRasterDataset.h"
 
+inline namespace tessarin {
+
 namespace {
 
 bool isNamed(const wchar_t* key, const wchar_t* name) { return CompareNoCase(key, name) == 0; }
@@ -127,4 +129,6 @@ HRESULT BasicRasterDataset::EstimateABPP(int32_t* bits) {
     if (!(minimum >= 0 && minimum <= maximum) || !isWhole(minimum) || !isWhole(maximum)) return S_FALSE;
     for (double rest = maximum / 2; rest >= 0.99; rest /= 2) ++*bits;
     return S_OK;
+}
+
 }

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include "raster/DatasetFixture.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -323,4 +325,6 @@ TEST(BasicRasterDataset, OpensThePlaceOfItsAttributeTable) {
     EXPECT_TRUE(workspace);
     dataset->attributeTable = vat();
     EXPECT_EQ(dataset->SetupVAT(), S_OK);
+}
+
 }

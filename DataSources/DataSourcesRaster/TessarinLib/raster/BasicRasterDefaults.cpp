@@ -7,6 +7,8 @@
 #include "util/CellSizeProjection.h"
 #include "util/SpatialReferences.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 // Size and pixel type
@@ -383,4 +385,6 @@ HRESULT BasicRaster::ResetToDefault() {
     Update();
     AdjustExtent();
     return S_OK;
+}
+
 }

@@ -3,6 +3,8 @@
 #include "pixelops/noData.h"
 #include "raster/raster.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -138,4 +140,6 @@ TEST(BasicRasterDefaults, FindsBandsByName) {
     EXPECT_EQ(index, 1);
     EXPECT_EQ(bands->get_BandIndex(L"band_2"_bstr, &index), E_FAIL);
     EXPECT_EQ(index, -1);
+}
+
 }

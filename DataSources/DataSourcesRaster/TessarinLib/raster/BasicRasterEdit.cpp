@@ -7,6 +7,8 @@
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
@@ -254,4 +256,6 @@ HRESULT BasicRaster::ReadEdit(IPnt* topLeft, IPixelBlock* block) {
     }
     if (GetNoData().vt != VT_EMPTY) Mask(GetNoData(), query<IPixelBlock3>(block).get());
     return S_OK;
+}
+
 }

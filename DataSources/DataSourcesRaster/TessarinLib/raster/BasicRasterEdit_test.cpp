@@ -2,6 +2,8 @@
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -234,4 +236,6 @@ TEST(BasicRasterEdit, PastesFromAnotherReference) {
     ASSERT_EQ(edit->CopyFrom(source.get()), S_OK);
     EXPECT_EQ(pixels(raster.get(), 4, 4, 1, 1), "7");
     EXPECT_EQ(pixels(raster.get(), 0, 0, 3, 1), "0 0 0");
+}
+
 }

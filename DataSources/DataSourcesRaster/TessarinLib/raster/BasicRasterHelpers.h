@@ -6,6 +6,8 @@
 #include "platform.h"
 #include "raster/FilteredRaster.h"
 
+inline namespace tessarin {
+
 namespace rasterobject {
 
 // Runs work that may run out of memory; nothing is thrown out of an interface.
@@ -89,6 +91,8 @@ inline ComPtr<IGeodataXform> makeIdentityXform() {
     ComPtr<IGeodataXform> xform;
     HxCreateInstance(CLSID_IdentityXform, xform);
     return xform;
+}
+
 }
 
 }

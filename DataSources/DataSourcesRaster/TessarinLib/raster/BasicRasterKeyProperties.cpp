@@ -3,6 +3,8 @@
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 namespace {
@@ -78,4 +80,6 @@ HRESULT BasicRaster::GetAllBandProperties(int32_t band, IStringArray** names, IV
     int32_t index = -1;
     const HRESULT hr = FindBandProperties(band, properties, &index);
     return hr == S_OK ? properties->GetAllBandProperties(index, names, values) : hr;
+}
+
 }

@@ -2,6 +2,8 @@
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 TEST(BasicRasterKeyProperties, LiveWithTheDatasetOfEachBand) {
@@ -27,4 +29,6 @@ TEST(BasicRasterKeyProperties, LiveWithTheDatasetOfEachBand) {
     EXPECT_EQ(properties->GetProperty(L"Quality"_bstr, value.Out()), S_FALSE);  // no common dataset any more
     ASSERT_EQ(properties->GetBandProperty(L"SourceBandIndex"_bstr, 1, value.Out()), S_OK);
     EXPECT_EQ(int32_t(value), 0);
+}
+
 }

@@ -3,6 +3,8 @@
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 HRESULT BasicRaster::AddBasic(IRasterBand* band, int32_t index) {
@@ -152,4 +154,6 @@ HRESULT BasicRaster::CopyFirstBandExtent(IEnvelope** result) {
     if (auto place = bands.Count() > 0 ? query<IGeoDataset>(bands[0]) : nullptr) place->get_Extent(&own);
     const ComPtr<IEnvelope> copy = copyOf(own.get());
     return copy ? copy.copyTo(result) : E_FAIL;
+}
+
 }

@@ -3,6 +3,8 @@
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 namespace {
@@ -201,4 +203,6 @@ HRESULT BasicRaster::CopyMultidimensionalInfo(int32_t layout, IRasterDataset* ta
     multidimensional->putref_MultidimensionalInfo(copy.get());
     if (auto blocks = query<IRasterDataset3>(target)) blocks->RefreshRasterBlocks();  // later reads follow the new information
     return S_OK;
+}
+
 }

@@ -2,6 +2,8 @@
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -147,4 +149,6 @@ TEST(BasicRasterMultidimensional, IsPlainWithoutInformation) {
     query<IMultidimensionalInfo3>(target->info)->get_Layout(&layout);
     EXPECT_EQ(layout, 2);
     EXPECT_EQ(raster->CopyMultidimensionalInfo(2, makeDataset().get()), E_INVALIDARG);
+}
+
 }

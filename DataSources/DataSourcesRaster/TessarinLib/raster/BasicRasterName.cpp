@@ -4,6 +4,8 @@
 #include "raster/Answers.h"
 #include "raster/FilteredRaster.h"
 
+inline namespace tessarin {
+
 namespace {
 
 const BSTR typeOfWorkspaceName = L"WorkspaceName"_bstr;
@@ -147,3 +149,5 @@ HRESULT BasicRasterName::DeserializeJSONObject(IPropertySet*, IJSONObjectEx* jso
 }
 
 HRESULT BasicRasterName::get_TypeName(BSTR*) { return E_NOTIMPL; }
+
+}

@@ -2,6 +2,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Base of the names of raster datasets: the small objects from which a dataset is opened again. A derived class supplies identity, the
 // opening and the stream form.
 class TESSARIN_API BasicRasterName : public Implements<IName, IDatasetName, IPersistStream, IXMLSerialize, IXMLVersionSupport, IJSONRasterSerialize> {
@@ -49,3 +51,5 @@ protected:
 private:
     ComPtr<IWorkspaceName> storableWorkspaceName() const;  // that of a remote database without its connection
 };
+
+}

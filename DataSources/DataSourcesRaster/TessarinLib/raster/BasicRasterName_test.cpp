@@ -2,6 +2,8 @@
 #include "Modules/testing/testing.h"
 #include "raster/BasicRasterName.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -117,4 +119,6 @@ TEST(BasicRasterName, WritesNoCredentials) {
     name->SerializeJSONObject(nullptr, json.get());
     EXPECT_EQ(String(textOf([&](BSTR* text) { json->ToText(0, text); })).Find(L"secret"), -1);
     EXPECT_GE(String(textOf([&](BSTR* text) { workspace->get_ConnectionString(text); })).Find(L"secret"), 0) << "the name's own workspace stays";
+}
+
 }

@@ -7,6 +7,8 @@
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 namespace {
@@ -101,4 +103,6 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
         if (FAILED(moved)) return moved;
     }
     return S_OK;
+}
+
 }

@@ -1,6 +1,8 @@
 #include "raster/BasicRasterPixels.h"
 #include <cstring>
 
+inline namespace tessarin {
+
 namespace rasterobject {
 
 bool copyStrided(const PixelPlane& from, int32_t slot, const PixelPlane& to) {
@@ -17,6 +19,8 @@ void uniteMasks(const PixelPlane& from, const PixelPlane& to, bool replace) {
     else if (replace) std::memcpy(to.mask, from.mask, bytes);
     else
         for (size_t i = 0; i < bytes; ++i) to.mask[i] |= from.mask[i];
+}
+
 }
 
 }

@@ -2,6 +2,8 @@
 #pragma once
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace rasterobject {
 
 // Puts the valid pixels of a plain plane into value `slot` of each packed pixel; the others stay as they are. False for complex and raw types.
@@ -27,6 +29,8 @@ template <class T> void MaskedStridedCopy(const T* source, T* target, int32_t of
         for (size_t i = begin; bits && i < end; ++i)
             if (bits & 0x80 >> i % 8) target[i * stride] = source[i];
     }
+}
+
 }
 
 }

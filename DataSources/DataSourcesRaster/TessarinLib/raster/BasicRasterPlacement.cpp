@@ -7,6 +7,8 @@
 #include "util/SpatialReferences.h"
 #include "util/VerticalSystems.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 HRESULT BasicRaster::get_SpatialReference(ISpatialReference** reference) {
@@ -234,4 +236,6 @@ HRESULT BasicRaster::PutExtent(IEnvelope* envelope) {
     if (!std::isfinite(box.xmax - box.xmin) || !std::isfinite(box.ymax - box.ymin)) return E_INVALIDARG;
     extent = copy;
     return Invalidate();
+}
+
 }

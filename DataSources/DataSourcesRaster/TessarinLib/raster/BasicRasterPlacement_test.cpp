@@ -3,6 +3,8 @@
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -106,4 +108,6 @@ TEST(BasicRasterPlacement, ReturnsToImageSpace) {
     EXPECT_EQ(extentOf(raster.get()), "0 0 4 3");
     EXPECT_EQ(pixels(raster.get()), "0 1 2 3 / 10 11 12 13 / 20 21 22 23");
     EXPECT_EQ(settings->RemoveGeodataXform(), S_FALSE);
+}
+
 }

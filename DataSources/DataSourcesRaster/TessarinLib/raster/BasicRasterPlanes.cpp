@@ -1,6 +1,8 @@
 #include "raster/BasicRasterPlanes.h"
 #include <algorithm>
 
+inline namespace tessarin {
+
 void BlockPlanes::Show(IPixelBlock* newBlock, std::span<const int32_t> newPlanes) {
     block = newBlock;
     buffers = query<IPixelBlock3>(newBlock);
@@ -35,3 +37,5 @@ HRESULT BlockPlanes::Reset() {
 HRESULT BlockPlanes::get_HasData(VARIANT_BOOL*) { return E_NOTIMPL; }
 HRESULT BlockPlanes::get_HasInvalidPixels(VARIANT_BOOL*) { return E_NOTIMPL; }
 HRESULT BlockPlanes::get_OverallMask(VARIANT*) { return E_NOTIMPL; }
+
+}

@@ -3,6 +3,8 @@
 #include <span>
 #include "platform.h"
 
+inline namespace tessarin {
+
 class BlockPlanes : public ComObject<BlockPlanes, IPixelBlock, IPixelBlock3, IPixelBlockState> {
 public:
     void Show(IPixelBlock* block, std::span<const int32_t> planes);  // the list must outlive the view; null: nothing
@@ -32,3 +34,5 @@ private:
     ComPtr<IPixelBlock3> buffers;
     std::span<const int32_t> planes;
 };
+
+}

@@ -11,6 +11,8 @@
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 namespace {
@@ -24,7 +26,10 @@ String classNameOf(IRasterDataset* dataset) {
     int status = 0;
     const char* mangled = typeid(*dataset).name();
     const std::unique_ptr<char, decltype(&std::free)> name(abi::__cxa_demangle(mangled, nullptr, nullptr, &status), &std::free);
-    return String(status == 0 ? name.get() : mangled);
+    std::string_view plain = status == 0 ? name.get() : mangled;
+    constexpr std::string_view ours = "tessarin::";
+    if (plain.starts_with(ours)) plain.remove_prefix(ours.size());
+    return String(std::string(plain).c_str());
 }
 
 std::wstring describeRead(IRasterDataset* dataset, IPnt* topLeft, const BlockShape& shape) {
@@ -167,4 +172,6 @@ HRESULT BasicRaster::WriteExternal(IPnt* topLeft, IPixelBlock* block) {
     RETURN_IF_FAILED(MakeExternalIO());
     const auto edit = query<IRasterEdit>(externalIO);
     return edit ? edit->Write(topLeft, block) : E_NOINTERFACE;
+}
+
 }

@@ -6,8 +6,6 @@
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
 
-using namespace testing_support;
-
 namespace {
 std::atomic<int64_t> allocations;
 }
@@ -18,6 +16,10 @@ std::atomic<int64_t> allocations;
 }
 [[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
 [[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+
+inline namespace tessarin {
+
+using namespace testing_support;
 
 namespace {
 
@@ -98,5 +100,7 @@ BENCHMARK(ReadFromDataset)->Arg(2)->Arg(256)->Arg(512);
 BENCHMARK(CloneRaster);
 BENCHMARK(ReadBandsOfManyFiles)->Unit(benchmark::kMillisecond);
 BENCHMARK(ReadManyFilesOneByOne)->Unit(benchmark::kMillisecond);
+
+}
 
 }

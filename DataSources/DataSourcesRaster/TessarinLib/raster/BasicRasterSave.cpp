@@ -19,6 +19,8 @@
 #include "sar/supportdata/SupportData.h"
 #include "util/StatisticsCopy.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 // Formats may want other properties than the raster has; it gets its own back, to the last flag.
@@ -492,4 +494,6 @@ HRESULT BasicRaster::Contains(IWorkspace* workspace, IFunctionRasterDataset* dat
         if (own && sameObject(own.get(), workspace)) return S_OK;
     }
     return S_FALSE;
+}
+
 }

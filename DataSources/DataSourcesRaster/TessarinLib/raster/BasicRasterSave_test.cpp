@@ -3,6 +3,8 @@
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -139,4 +141,6 @@ TEST_F(BasicRasterSave, RefusesMissingArguments) {
     ComPtr<IRasterDataset> dataset;
     EXPECT_EQ(raster->SaveAsRasterDatasetEx(L"a.tif"_bstr, nullptr, nullptr, nullptr, nullptr, nullptr), E_POINTER);
     EXPECT_EQ(raster->SaveAsRasterDatasetEx(L"a.tif"_bstr, nullptr, nullptr, nullptr, nullptr, &dataset), E_INVALIDARG);
+}
+
 }

@@ -8,6 +8,8 @@
 #include "raster/BasicRasterPlanes.h"
 #include "raster/BasicRasterSubRaster.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 HRESULT BasicRaster::FindRasterDatasets() {
@@ -237,4 +239,6 @@ HRESULT BasicRaster::CopyPixelBlock(IPixelBlock* from, int32_t fromPlane, IPixel
         RETURN_IF_FAILED(Convert(source.data, target.data, source.type, target.type, int32_t(source.count()), 0, source.values, target.values));
     if (target.mask) uniteMasks(source, target, true);
     return S_OK;
+}
+
 }

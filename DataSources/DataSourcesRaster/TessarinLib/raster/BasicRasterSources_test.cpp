@@ -2,6 +2,8 @@
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -137,4 +139,6 @@ TEST(BasicRaster, ReachesPixelsWithoutABlockRoad) {
     }
     ASSERT_EQ(raster->WriteExternal(makePnt(1, 0).get(), makeBlock(2, 1, 1, rstPixelU8, {7, 8}).get()), S_OK);
     EXPECT_EQ(pixels(dataset.get()), "0 1 2 7 | 100 101 102 8");
+}
+
 }

@@ -4,6 +4,8 @@
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 namespace {
@@ -97,4 +99,6 @@ HRESULT BasicRaster::AlterColormap(IRasterColormap* map) {
     if (auto edit = variableEdit(bands[0].get(), variable)) return edit->AlterColormap(variable, map);
     const auto plain = query<IRasterBandColormap>(bands[0]);
     return plain ? plain->put_Colormap(map) : E_NOTIMPL;
+}
+
 }

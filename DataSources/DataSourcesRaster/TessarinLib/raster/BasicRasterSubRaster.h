@@ -4,6 +4,8 @@
 #include "raster/BasicRasterHelpers.h"
 #include "raster/BasicRasterPlanes.h"
 
+inline namespace tessarin {
+
 struct BasicRaster::SubRasterState {
     int32_t width = -1, height = -1;
     rstPixelType pixelType = rstPixelUnknown;
@@ -22,3 +24,5 @@ struct BasicRaster::SubRasterState {
             && noDataRevision == other.noDataRevision;
     }
 };
+
+}

@@ -5,6 +5,8 @@
 #include "raster/BasicRasterHelpers.h"
 #include "util/TableNames.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 namespace {
@@ -186,4 +188,6 @@ HRESULT BasicRaster::Commit() {
         pyramid->BuildPyramid(level, method);
     }
     return S_OK;
+}
+
 }

@@ -3,6 +3,8 @@
 #include <cstring>
 #include "raster/Answers.h"
 
+inline namespace tessarin {
+
 BasicXform::BasicXform() {
     HxCreateInstance(CLSID_UnknownCoordinateSystem, spatialReference);
     HxCreateInstance(CLSID_UnknownCoordinateSystem, imageSpatialReference);
@@ -173,3 +175,5 @@ HRESULT BasicXform::GetSizeMax(ULARGE_INTEGER*) { return S_OK; }
 HRESULT BasicXform::IsSupportedAtVersion(norvVeltisVersion version, VARIANT_BOOL* supported) { return answer(asVariantBool(version >= 2), supported); }
 HRESULT BasicXform::ConvertToSupportedObject(norvVeltisVersion, IUnknown**) { return S_OK; }
 HRESULT BasicXform::get_MinNamespaceSupported(BSTR* text) { return answer(c_xml_ns_norv_92, text); }
+
+}

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Base of the sensor models: transforms between image space and the ground that need a height. A derived class moves an array of
 // 2-D points (Transform), at the height that get_Z answers; the base does the rest with it. One thread at a time.
 class TESSARIN_API BasicXform
@@ -166,3 +168,5 @@ private:
     VARIANT_BOOL savedFlag;
     double savedHeight;
 };
+
+}

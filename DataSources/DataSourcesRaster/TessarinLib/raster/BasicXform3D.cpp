@@ -4,6 +4,8 @@
 #include "raster/BasicRasterHelpers.h"
 #include "raster/BasicXform.h"
 
+inline namespace tessarin {
+
 static bool isMissing(double z) { return z == -9999.0 || z != z; }
 
 bool BasicXform::hasTransformer3D() {
@@ -75,3 +77,5 @@ HRESULT BasicXform::ImageToMap(int32_t count, WKSPointZ* points) {
 }
 
 HRESULT BasicXform::MapToImage(int32_t count, WKSPointZ* points) { return Transform3D(norvTransformReverse, count, points); }
+
+}

@@ -6,6 +6,8 @@
 #include "raster/BasicXform.h"
 #include "util/util.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 namespace {
@@ -328,4 +330,6 @@ HRESULT BasicXform::ComputeMinimumMaximumZ(IEnvelope* area, double cellWidth, do
     maximumZ = maximum;
     if (constantZ == 0.0 && (minimum > 0.0 || maximum < 0.0)) constantZ = mean;
     return S_OK;
+}
+
 }

@@ -3,6 +3,8 @@
 #include "Modules/testing/testing.h"
 #include "raster/BasicXform.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 using testing::DoubleNear;
 using testing::ElementsAre;
@@ -322,4 +324,6 @@ TEST(BasicXform, OutlinesAnArea) {
     EXPECT_EQ(xform->ComputeFootprint(norvTransformReverse, area.get(), 0, &outline), S_OK) << "not densified";
     EXPECT_EQ(xform->ComputeFootprint(norvTransformReverse, area.get(), 1, nullptr), E_POINTER);
     EXPECT_EQ(xform->ComputeFootprint(norvTransformReverse, nullptr, 1, &outline), E_INVALIDARG);
+}
+
 }

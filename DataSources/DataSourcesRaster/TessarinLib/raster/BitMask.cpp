@@ -11,6 +11,8 @@
 #include "pixelops/MaskBits.h"
 #include "raster/RLE.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // Four sums at a time keep the processor busy.
@@ -212,4 +214,6 @@ bool BitMask::Load(const wchar_t* path) {
     std::vector<uint8_t> stream(size);
     return file.Read(stream.data(), size) == size && SetSize(int32_t(header[1]), int32_t(header[2]))
         && RLE::decompress(stream.data(), stream.size(), bits, Size64());
+}
+
 }

@@ -4,6 +4,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Validity mask, one bit a pixel, row after row without padding between rows; the first pixel of a byte is its highest bit. A mask owns its
 // bytes or looks at those of a pixel block. Single bits are neither checked against the size nor against a missing buffer.
 class TESSARIN_API BitMask {
@@ -68,3 +70,5 @@ private:
     int32_t columns = 0, rows = 0;
     bool owned = false;
 };
+
+}

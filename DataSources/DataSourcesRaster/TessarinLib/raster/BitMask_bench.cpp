@@ -4,6 +4,8 @@
 #include "raster/BitMask.h"
 #include "raster/RLE.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // A lake with a ragged shore: long runs, and some pixels that change one by one.
@@ -90,3 +92,5 @@ BENCHMARK(combineShifted<&BitMask::Union>)->Name("unionShifted")->Arg(1000)->Arg
 BENCHMARK(count)->Arg(1000)->Arg(10000);
 BENCHMARK(encode)->Arg(1000)->Arg(10000);
 BENCHMARK(decode)->Arg(1000)->Arg(10000);
+
+}

@@ -4,6 +4,8 @@
 #include "Modules/testing/testing.h"
 #include "raster/BitMask.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -163,4 +165,6 @@ TEST(BitMask, TakesNothingFromDamagedFiles) {
         EXPECT_EQ(mask.Bits() == nullptr, expected.empty()) << what;
     }
     EXPECT_EQ(BitMask(asPath(folder / "missing")).Bits(), nullptr);
+}
+
 }

@@ -4,6 +4,8 @@
 #include "raster/BasicRasterBand.h"
 #include "raster/BasicRasterDataset.h"
 
+inline namespace tessarin {
+
 struct TestBand : ComObject<TestBand, BasicRasterBand, IRasterBandEdit> {
     using BasicRasterBand::colormap, BasicRasterBand::extent, BasicRasterBand::flags, BasicRasterBand::height, BasicRasterBand::name, BasicRasterBand::nativeExtent,
         BasicRasterBand::noData, BasicRasterBand::pixelType, BasicRasterBand::rasterDataset, BasicRasterBand::representationType, BasicRasterBand::width;
@@ -127,3 +129,5 @@ struct TestDataset : ComObject<TestDataset, BasicRasterDataset, IMultidimensiona
     HRESULT get_IsMultidimensional(VARIANT_BOOL* is) override { return answer(asVariantBool(bool(info)), is); }
     HRESULT ConstructQueryExpression(IMultidimensionalDefinition*, BSTR*) override { return E_NOTIMPL; }
 };
+
+}

@@ -2,6 +2,8 @@
 #pragma once
 #include "raster/BasicRasterHelpers.h"
 
+inline namespace tessarin {
+
 namespace rasterobject {
 
 inline HRESULT makeUnknownReference(ISpatialReference** reference) {
@@ -21,6 +23,8 @@ inline HRESULT describe(IUnknown* datasetOrBand, IRasterInfo** info) {
     RETURN_IF_FAILED(builder->Describe(datasetOrBand));
     RETURN_IF_FAILED(builder->get_RasterInfo(info));
     return *info ? S_OK : E_FAIL;
+}
+
 }
 
 }

@@ -6,6 +6,8 @@
 #include "raster/BasicRasterHelpers.h"
 #include "util/SpatialReferences.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 FilteredRaster::FilteredRaster() : geodataXform(makeIdentityXform()) { HxCreateInstance(CLSID_Pnt, scratchPnt); }
@@ -388,3 +390,5 @@ HRESULT FilteredRaster::get_Histograms(IRasterHistogramArray**) { return E_NOTIM
 HRESULT FilteredRaster::AlterStatistics(IRasterStatisticsArray*) { return E_NOTIMPL; }
 HRESULT FilteredRaster::AlterHistograms(IRasterHistogramArray*) { return E_NOTIMPL; }
 HRESULT FilteredRaster::AlterColormap(IRasterColormap*) { return E_NOTIMPL; }
+
+}

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // A copy through IClone, as the wanted interface. Null gives null and S_OK; E_NOINTERFACE for an object that cannot be cloned.
 template <class T> HRESULT CloneAs(IUnknown* source, T** copy) {
     if (!copy) return E_POINTER;
@@ -117,3 +119,5 @@ private:
     int32_t cachedColumns = 0, cachedRows = 0;  // size of pixelCache
     ComPtr<IPixelBlock> filterBlock;  // what the filter worked on last, kept for the next block of that size
 };
+
+}

@@ -2,6 +2,8 @@
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -150,4 +152,6 @@ TEST(FilteredRaster, GivesHeights) {
         EXPECT_EQ(elevation->GetZ(makePoint(c.x, 5).get(), &z), c.result) << c.x;
         EXPECT_EQ(z, c.z);
     }
+}
+
 }

@@ -3,6 +3,8 @@
 #include <type_traits>
 #include <utility>
 
+inline namespace tessarin {
+
 // Guards the members of an object that may be replaced while other threads read it. A copied object gets a lock of its own.
 // Order: a band's lock, then its dataset's, then that of a file. Whoever holds a dataset's lock must not call its bands.
 class ObjectLock : public std::recursive_mutex {
@@ -20,3 +22,5 @@ public:
         std::swap(member, value);
     }
 };
+
+}

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include "frame/frame.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int32_t pixelBudget = 0x20000;  // of one block
@@ -113,4 +115,6 @@ void PixelBlockCursorImpl::Finish() {
     if (finished || !raster) return;
     finished = true;
     if (const auto preferred = query<IPreferredBlock>(raster)) preferred->put_BlockWalk(savedBlockWalk);
+}
+
 }

@@ -3,6 +3,8 @@
 #include "platform.h"
 #include "raster/RasterScan.h"
 
+inline namespace tessarin {
+
 // Walks a raster, or the raw pixels of a band, block by block through one pixel block.
 class TESSARIN_API PixelBlockCursorImpl {
 public:
@@ -42,3 +44,5 @@ private:
     double* draftValue = nullptr;
     int16_t horizonClipping = 0;
 };
+
+}

@@ -2,6 +2,8 @@
 #include "Modules/testing/testing.h"
 #include "raster/PixelBlockCursorImpl.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 TEST(PixelBlockCursor, ChoosesABlockSizeThatSuitsTheRaster) {
@@ -51,4 +53,6 @@ TEST(PixelBlockCursor, RefusesWhatItCannotWalk) {
     POINT corner{};
     SIZE extent{};
     EXPECT_EQ(cursor.GetNext(&block, corner, extent), S_FALSE);
+}
+
 }

@@ -4,6 +4,8 @@
 #include <cstring>
 #include "raster/BitMask.h"
 
+inline namespace tessarin {
+
 namespace {
 
 int32_t packedBits(rstPixelType type) { return type >= rstPixelU1 && type <= rstPixelU4 ? 1 << type : 8 * bytesPerPixel(type); }
@@ -116,4 +118,6 @@ HRESULT PixelBlockLoaderHelper::GetPlaneArrays(IPixelBlock* block, int32_t plane
     if (!arrays || FAILED(arrays->get_Planes(&count)) || plane < 0 || plane >= count) return E_FAIL;
     RETURN_IF_FAILED(arrays->get_PixelDataByRef(plane, pixels));
     return arrays->get_MaskByRef(plane, mask) < 0 ? E_FAIL : S_OK;
+}
+
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Hands out the pixels of a block in chunks of rows, plane after plane, as storage wants them: 1-, 2- and 4-bit pixels packed, masks from
 // their first bit on. Also cuts windows out of single planes.
 class TESSARIN_API PixelBlockLoaderHelper {
@@ -29,3 +31,5 @@ private:
     rstPixelType type = rstPixelUnknown, windowType = rstPixelUnknown;
     std::vector<uint8_t> packBuffer, maskBuffer;
 };
+
+}

@@ -2,6 +2,8 @@
 #include "Modules/testing/testing.h"
 #include "raster/PixelBlockLoaderHelper.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 using testing::ElementsAre;
 
@@ -64,4 +66,6 @@ TEST(PixelBlockLoader, CutsWindowsOfAnySize) {
     ASSERT_EQ(loader.Init(source.get(), 2), S_OK);
     ASSERT_EQ(loader.CopyWindow(2, 0, 2, 2, 0, 0, 0, &window), S_OK);
     EXPECT_EQ(pixelsOfBlock(window.get()), "3 0 / 6 0") << "valid beyond the source";
+}
+
 }

@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <cstring>
 
+inline namespace tessarin {
+
 namespace {
 
 static_assert(std::endian::native == std::endian::little, "counts and words are taken from memory as they are");
@@ -153,4 +155,6 @@ bool RLE::decompress(const uint8_t* encoded, uint64_t encodedSize, uint8_t* outp
         capacity -= length;
         return true;
     });
+}
+
 }

@@ -2,6 +2,8 @@
 #include <cstdint>
 #include "frame/api.h"
 
+inline namespace tessarin {
+
 // Run-length codec of mask files. A stream is a row of runs: a signed 16-bit count, little-endian; above 0 that many bytes as they are,
 // below 0 one byte to be repeated. The count -32768 ends it.
 class TESSARIN_API RLE {
@@ -20,3 +22,5 @@ protected:
     static void writeCount(int16_t count, uint8_t** slot, uint8_t** output);  // into the reserved slot; the next one is reserved at output
     static int16_t readCount(const uint8_t** input);
 };
+
+}

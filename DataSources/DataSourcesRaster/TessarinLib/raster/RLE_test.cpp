@@ -3,6 +3,8 @@
 #include <random>
 #include "raster/RLE.h"
 
+inline namespace tessarin {
+
 using Bytes = std::vector<uint8_t>;
 using testing::ElementsAre;
 
@@ -119,4 +121,6 @@ TEST(RLE, RefusesDamagedStreams) {
     uint8_t* output = nullptr;
     uint64_t size = 0;
     EXPECT_FALSE(RLE().compress(nullptr, 0, &output, &size));
+}
+
 }

@@ -3,6 +3,8 @@
 #include "pixelops/noData.h"
 #include "raster/BasicRasterHelpers.h"
 
+inline namespace tessarin {
+
 using namespace rasterobject;
 
 RasterBandCollection::RasterBandCollection() = default;
@@ -120,4 +122,6 @@ bool RasterBandCollection::IsEditing() {
         auto transaction = query<IRasterTransaction>(band);
         return transaction && SUCCEEDED(transaction->Undo(0, &held)) && held != 0;
     });
+}
+
 }

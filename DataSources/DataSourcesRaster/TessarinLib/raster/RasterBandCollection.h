@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Second base of a raster and first base of a dataset. It answers about its bands; whoever may change them overrides the refusals.
 class TESSARIN_API RasterBandCollection : public Implements<IRasterBandCollection, ISaveAsImpl, ISaveAs2> {
 public:
@@ -36,3 +38,5 @@ protected:
     rstPixelType pixelType = rstPixelUnknown;
     BaseArray<Variant> noDataValues;  // by band; empty: there is no NoData value
 };
+
+}

@@ -4,6 +4,8 @@
 #include <cstring>
 #include <string>
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int32_t endRecord = -1;
@@ -151,4 +153,6 @@ int32_t RasterIO::ReadObj(int32_t id, IUnknown** object) {
     if (pendingLength != objectLength) return succeeded(E_UNEXPECTED);
     pendingId = 0;
     return get_obj(object);
+}
+
 }

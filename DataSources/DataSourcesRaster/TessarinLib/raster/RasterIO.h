@@ -2,6 +2,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Tagged records on a stream, in increasing order of their ids (above 0). A reader asks for the ids that it knows and passes over all others.
 // Every operation answers 1 on success, 0 on failure; GetLastResult tells why.
 class TESSARIN_API RasterIO {
@@ -55,3 +57,5 @@ private:
     int32_t writing;
     HRESULT lastResult = S_OK;
 };
+
+}

@@ -2,6 +2,8 @@
 #include "Modules/testing/testing.h"
 #include "raster/RasterIO.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 using testing::ElementsAre;
 
@@ -132,4 +134,6 @@ TEST_F(RasterIOTest, EndsWithDamagedStreams) {
         EXPECT_FALSE(reader.Read(2, &number)) << "nor in what follows";
         EXPECT_EQ(reader.End(), 1);
     }
+}
+
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 
+inline namespace tessarin {
+
 void RasterScan::SetMode(norvRasterScanModeEnum newMode) { mode = newMode == 2 || newMode == 5 ? norvScanAlternatingRows : newMode; }
 
 void RasterScan::SetSize(SIZE newSize) {
@@ -66,4 +68,6 @@ int32_t RasterScan::ScanBlock(POINT& topLeft, SIZE& extent) {
     topLeft = {x * blockSize.cx, y * blockSize.cy};
     extent = {std::min(blockSize.cx, size.cx - topLeft.x), std::min(blockSize.cy, size.cy - topLeft.y)};
     return 1;
+}
+
 }

@@ -2,6 +2,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // The order in which the blocks of a raster are visited: set mode, size and block size, then ask for block after block.
 class TESSARIN_API RasterScan {
 public:
@@ -21,3 +23,5 @@ private:
     int32_t column = 0, row = 0, counter = 0;
     norvRasterScanModeEnum mode = norvScanOver;
 };
+
+}

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include "raster/RasterScan.h"
 
+inline namespace tessarin {
+
 namespace {
 
 std::string walk(SIZE size, SIZE blockSize, int32_t mode) {  // "column row" of each block
@@ -46,4 +48,6 @@ TEST(RasterScan, CutsBlocksAtTheEdges) {
     ASSERT_EQ(blocks.size(), 16u);
     EXPECT_EQ(blocks[4], (std::array{768, 256, 232, 256}));
     EXPECT_EQ(blocks[15], (std::array{0, 768, 256, 32}));
+}
+
 }

@@ -1,6 +1,8 @@
 #include "util/ArrayConversions.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 template <class Array, class Value> HRESULT toArray(const Value* values, int32_t count, const GUID& clsid, Array** array) {
@@ -197,4 +199,6 @@ int32_t QueryIndexes(const VARIANT& indexes, int32_t* result) {
             else result[i] = int32_t(numbers[i]);
     });
     return areNumbers ? count : 0;
+}
+
 }

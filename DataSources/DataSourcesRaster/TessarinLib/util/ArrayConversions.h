@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API bool VariantArrayToDouble(const VARIANT& array, int32_t index, double* value);
 TESSARIN_API void VariantFromPixelType(double value, rstPixelType type, VARIANT* result);
 TESSARIN_API HRESULT LongToArray(const int32_t* values, int32_t count, ILongArray** array);
@@ -19,3 +21,5 @@ TESSARIN_API HRESULT DoubleArrayToLongArray(IDoubleArray* array, ILongArray** re
 TESSARIN_API HRESULT CopyStrings(IStringArray* source, IStringArray* target);
 TESSARIN_API HRESULT CopyDoubleValues(IDoubleArray* source, IDoubleArray* target);
 TESSARIN_API int32_t QueryIndexes(const VARIANT& indexes, int32_t* result);  // how many
+
+}

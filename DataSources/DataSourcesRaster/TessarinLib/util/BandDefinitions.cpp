@@ -6,6 +6,8 @@
 #include "util/RasterPropertyHelper.h"
 #include "util/RasterTypes.h"
 
+inline namespace tessarin {
+
 namespace {
 
 ComPtr<IArray> bandsOf(IPropertySet* type) {
@@ -125,4 +127,6 @@ HRESULT GetBandNames(IUnknown* source, IStringArray** names) {
         });
     }
     return result.copyTo(names);
+}
+
 }

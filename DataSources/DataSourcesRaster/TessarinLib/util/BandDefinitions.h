@@ -3,6 +3,10 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT GetBandDefinitionKeywords(IStringArray** keywords, IStringArray** displayNames);
 TESSARIN_API HRESULT GetBandDefinition(const wchar_t* keyword, IArray** bands);
 TESSARIN_API HRESULT GetBandNames(IUnknown* source, IStringArray** names);
+
+}

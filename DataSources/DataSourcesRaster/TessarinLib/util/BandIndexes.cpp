@@ -8,6 +8,8 @@
 #include "util/Create.h"
 #include "util/RasterDB.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr HRESULT bandNotFound = HRESULT(0x8004825A), noWavelengths = HRESULT(0x8004825B), noSuchWavelength = HRESULT(0x8004825C);
@@ -143,4 +145,6 @@ HRESULT IsEmptyExtent(IEnvelope* extent, int16_t* answer) {
     if (!tester || (tester->Test(box.xmin, box.ymax, nullptr) != S_OK && tester->Test(box.xmax - box.xmin, box.ymax - box.ymin, nullptr) != S_OK)) return S_FALSE;
     if (answer) *answer = VARIANT_TRUE;
     return S_OK;
+}
+
 }

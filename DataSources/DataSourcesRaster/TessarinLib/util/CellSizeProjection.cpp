@@ -5,6 +5,8 @@
 #include "raster/FilteredRaster.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double metersPerDegree = 111319.49079327357;  // along the equator
@@ -131,4 +133,6 @@ HRESULT ProjectCellSize2(norvRasterCellSizeProjectionEnum method, IEnvelope* ext
     area->get_Height(&height);
     if (width == 0 || height == 0) area->Expand(width == 0 ? cellX / 2 : 0, height == 0 ? cellY / 2 : 0, VARIANT_FALSE);  // one cell
     return int32_t(method) == 3 ? meanNeighbourDistance(area.get(), from.get(), to, cellX, cellY) : scaleByRectangle(area.get(), from.get(), to, cellX, cellY);
+}
+
 }

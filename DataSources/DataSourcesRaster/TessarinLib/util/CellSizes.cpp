@@ -6,6 +6,8 @@
 #include "raster/FilteredRaster.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 HRESULT SetRasterCellsizeAndDimensions(IRaster* raster, double cellSize, int32_t rows, int32_t columns, IEnvelope** extent) {
     const auto properties = query<IRasterProps>(raster);
     if (!properties) return E_INVALIDARG;
@@ -160,6 +162,8 @@ HRESULT ComputeCellSize(IRaster* xRaster, IRaster* yRaster, const double& noData
     cellX = xSteps.middle();
     cellY = ySteps.middle();
     return S_OK;
+}
+
 }
 
 }

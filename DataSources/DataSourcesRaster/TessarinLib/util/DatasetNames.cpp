@@ -5,6 +5,8 @@
 #include "util/RasterDB.h"
 #include "util/RasterTypes.h"
 
+inline namespace tessarin {
+
 namespace {
 
 const wchar_t* factoryOf(const wchar_t* path) {
@@ -180,4 +182,6 @@ HRESULT GetRasterTypeBandProperties(const wchar_t* rasterType, const wchar_t* ba
         copyNumber(one.get(), RasterDB::c_name_WavelengthMax, result.get());
     }
     return result.copyTo(properties);
+}
+
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT ConvertCacheLocationToPath(IName* location, String& path);
 TESSARIN_API HRESULT ConvertCachePathToLocation(String path, IName** location);
 TESSARIN_API HRESULT ConstructWorkspaceName(const wchar_t* path, IWorkspaceName** name);
@@ -14,3 +16,5 @@ TESSARIN_API bool IsMosaicDatasetFromAnOlderVersion(IMosaicDataset* mosaic);
 TESSARIN_API HRESULT GetSensorMetFileWorkspaceName(IFunctionRasterDataset* product, IName** workspace);
 TESSARIN_API HRESULT SaveProductAsWVFX(IFunctionRasterDataset* product, const wchar_t* folder);
 TESSARIN_API HRESULT GetRasterTypeBandProperties(const wchar_t* rasterType, const wchar_t* band, IPropertySet** properties);
+
+}

@@ -3,6 +3,8 @@
 #include <limits>
 #include <numbers>
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double pi = std::numbers::pi;
@@ -54,4 +56,6 @@ void MercatorUtil::LookupScaleFactor(double distance, double* scale) {
     const double x = std::min(std::abs(distance) / 500000, 62.0);
     const int i = saturated<int>(x);
     *scale = mercatorScales[i] + (mercatorScales[i + 1] - mercatorScales[i]) * (x - i);
+}
+
 }

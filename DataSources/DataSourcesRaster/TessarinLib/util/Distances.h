@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 class TESSARIN_API DistanceUtil {
 public:
     static double AndoyerDistance(double semiMajorAxis, double flattening, const WKSPoint& first, const WKSPoint& second);  // radians in, the axis's unit out
@@ -13,3 +15,5 @@ class TESSARIN_API MercatorUtil {
 public:
     static void LookupScaleFactor(double distance, double* scale);  // metres from the equator
 };
+
+}

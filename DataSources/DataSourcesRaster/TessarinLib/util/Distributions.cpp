@@ -5,6 +5,8 @@
 #include <numbers>
 #include <opencv2/core.hpp>
 
+inline namespace tessarin {
+
 namespace {
 
 namespace math = boost::math;
@@ -134,6 +136,8 @@ HRESULT HarmonicRegression(const std::vector<double>& x, const std::vector<doubl
         result.emplace_back("Harmonic_cos_" + std::to_string(k), solution(2 * k + 1));
     }
     return S_OK;
+}
+
 }
 
 }

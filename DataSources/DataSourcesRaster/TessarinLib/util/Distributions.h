@@ -6,6 +6,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 TESSARIN_API double zProb(double z, int tail);  // tail 0: P(X <= z), 2: both sides, others: the upper one
@@ -20,5 +22,7 @@ TESSARIN_API double IncompleteBetaFunction(double x, double a, double b);
 TESSARIN_API double LentzFunction(int32_t terms, double x, double a, double b);
 TESSARIN_API HRESULT LinearRegression(const std::vector<double>& x, const std::vector<double>& y, std::vector<std::pair<std::string, double>>& result);
 TESSARIN_API HRESULT HarmonicRegression(const std::vector<double>& x, const std::vector<double>& y, int32_t harmonics, std::vector<std::pair<std::string, double>>& result);
+
+}
 
 }

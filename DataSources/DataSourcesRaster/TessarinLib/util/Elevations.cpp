@@ -4,6 +4,8 @@
 #include "util/Create.h"
 #include "util/RasterPropertyHelper.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double undefined = -9999;
@@ -161,4 +163,6 @@ HRESULT ComputeAverageZ(IUnknown* heights, IGeometry* area, double* average, dou
         RETURN_IF_FAILED(extent->Expand(2, 2, VARIANT_TRUE));
     }
     return S_FALSE;
+}
+
 }

@@ -1,6 +1,8 @@
 #include "util/EnumerationNames.h"
 #include "frame/ErrorChain.h"
 
+inline namespace tessarin {
+
 namespace {
 
 template <class Code> struct Name { Code code; const wchar_t* text; };
@@ -81,3 +83,5 @@ BString AsJSONName(const wchar_t* name) {
 }
 
 String GetImageServiceIsNotForAnalysisErrMsg(const wchar_t* service) { return String().Format(RasterUtil::LoadStringW(453), service); }
+
+}

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API BString ConvertPixelTypeToXMLString(rstPixelType type);
 TESSARIN_API rstPixelType ConvertXMLStringToPixelType(const wchar_t* name);  // -1 when unknown
 TESSARIN_API BString ConvertKonradyTypeToXMLString(norvRasterKonradyType type);
@@ -18,3 +20,5 @@ TESSARIN_API norvRasterArithmeticOperation StringToRasterArithmeticOperation(Str
 TESSARIN_API rstMosaicOperatorType StringToMosaicOperatorType(String name);
 TESSARIN_API BString AsJSONName(const wchar_t* name);
 TESSARIN_API String GetImageServiceIsNotForAnalysisErrMsg(const wchar_t* service);
+
+}

@@ -4,6 +4,8 @@
 #include "paths/FunctionTemplates.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr BSTR codesName = L"HRESULTs"_bstr, sourcesName = L"Sources"_bstr, messagesName = L"Messages"_bstr, identifiersName = L"IIDs"_bstr;
@@ -136,6 +138,8 @@ HRESULT LoadErrorInfoFromBlob(VARIANT blob) {
         if (chain) chain->Add(code, 0, source, iid, message);
     }
     return code;
+}
+
 }
 
 }

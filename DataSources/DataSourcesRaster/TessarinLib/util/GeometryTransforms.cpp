@@ -3,6 +3,8 @@
 #include "raster/FilteredRaster.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // Rows and columns of a north-up grid, and the map. Forward leads to the centre of the cell.
@@ -250,6 +252,8 @@ HRESULT ToPropertySet(IStringArray* names, IVariantArray* values, IPropertySet**
         RETURN_IF_FAILED(set->SetProperty(name, value));
     }
     return set.copyTo(properties);
+}
+
 }
 
 }

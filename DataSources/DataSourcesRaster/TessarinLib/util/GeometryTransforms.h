@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT ShapePreservingProject(IGeometry* geometry, ISpatialReference* target, IGeometry** result);
 TESSARIN_API HRESULT GetHorizon(ISpatialReference* reference, IEnvelope** horizon);
 
@@ -18,5 +20,7 @@ TESSARIN_API HRESULT ScaleToMapConversion(ISpatialReference* reference, double s
 TESSARIN_API HRESULT ComputePixelXform(IRasterDataset* dataset, IGeodataXform** xform);  // rows count downwards
 TESSARIN_API HRESULT RemoveGeodataXform(IRaster* raster, IGeodataXform** removed);
 TESSARIN_API HRESULT ToPropertySet(IStringArray* names, IVariantArray* values, IPropertySet** properties);
+
+}
 
 }

@@ -4,6 +4,8 @@
 #include <limits>
 #include "util/SpatialReferenceHelper.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct Rescaling {  // (value + shift) * factor, rounded away from zero for whole numbers
@@ -84,6 +86,8 @@ HRESULT SpatialReferenceHelper::PixelBlockConvertToMeter(IPixelBlock* block, dou
         visitElementType(type, [&]<class T>(T) { RescaleMaskedPixels<T>(plane, std::min(plane.count(), plane.count() * width / sizeof(T)), rescale); });
     }
     return S_OK;
+}
+
 }
 
 }

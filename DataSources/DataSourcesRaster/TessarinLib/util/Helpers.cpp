@@ -11,6 +11,8 @@
 #include "util/GeometryTransforms.h"
 #include "util/SpatialReferences.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // While any mosaic dataset is being cloned, the process-wide object table says so.
@@ -206,6 +208,8 @@ HRESULT QueryRasterCheckerboardValues(IRasterInfo* info, IDoubleArray** lows, ID
     }
     low.copyTo(lows);
     return high.copyTo(highs);
+}
+
 }
 
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API bool GetUserTempDir(wchar_t* buffer, uint32_t length);
 TESSARIN_API void ConvertFileSizeToString(int64_t size, BSTR* text);
 TESSARIN_API String FormatMessageText(const wchar_t* format, ...);  // numbered inserts: %1, %2, ...
@@ -17,5 +19,7 @@ TESSARIN_API HRESULT AddFilePath(IStringArray* list, const wchar_t* path, const 
 namespace RasterUtil {
 
 TESSARIN_API HRESULT QueryRasterCheckerboardValues(IRasterInfo* info, IDoubleArray** lows, IDoubleArray** highs);
+
+}
 
 }

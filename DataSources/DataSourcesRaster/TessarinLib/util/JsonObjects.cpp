@@ -4,6 +4,8 @@
 #include "util/Create.h"
 #include "util/GeometryTransforms.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int32_t mostBins = 1 << 24;
@@ -369,4 +371,6 @@ HRESULT GetLong(IJSONObject* object, const wchar_t* key, int32_t* value) {
     if (!value) return E_POINTER;
     *value = found;
     return S_OK;
+}
+
 }

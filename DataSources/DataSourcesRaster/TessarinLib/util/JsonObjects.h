@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT ToRasterColormap(IJSONArray* entries, IRasterColormap** colormap);
 TESSARIN_API HRESULT ToRasterHistogram(IJSONArray* histograms, IRasterHistogramArray** result);
 TESSARIN_API HRESULT ToRasterStatistics(IJSONArray* statistics, IArray** objects, IRasterStatisticsArray** typed);
@@ -19,3 +21,5 @@ TESSARIN_API ComPtr<IStringArray> ToStringArrayWithEmptyValues(IJSONArray* array
 TESSARIN_API ComPtr<IDoubleArray> ToDoubleArray(IJSONArray* array);
 TESSARIN_API ComPtr<ILongArray> ToLongArray(IJSONArray* array);
 TESSARIN_API HRESULT GetLong(IJSONObject* object, const wchar_t* key, int32_t* value);
+
+}

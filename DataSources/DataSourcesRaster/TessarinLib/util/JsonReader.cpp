@@ -2,6 +2,8 @@
 #include "frame/Conversions.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 BString keyOf(std::wstring_view key) { return BString(String(std::wstring(key))); }
@@ -53,4 +55,6 @@ void JSON::getDoubleList(std::wstring_view key, std::vector<double>& values, siz
         BString text;
         if (SUCCEEDED(list->GetString(i, &text, &found)) && found) values[position + size_t(i)] = ToDouble(String(text));
     }
+}
+
 }

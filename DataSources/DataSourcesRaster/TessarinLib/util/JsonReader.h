@@ -6,6 +6,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 class TESSARIN_API JSON {
 public:
     explicit JSON(std::string_view text);
@@ -24,3 +26,5 @@ private:
     bool valid = false;
     ComPtr<IJSONObject> object;
 };
+
+}

@@ -5,6 +5,8 @@
 #include <cstring>
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // MD5, RFC 1321.
@@ -106,6 +108,8 @@ HRESULT GetDigest(IUnknown* object, BSTR* text) {
     DigestToHexString(digest, digits);
     *text = SysAllocString(digits);
     return *text ? S_OK : E_OUTOFMEMORY;
+}
+
 }
 
 }

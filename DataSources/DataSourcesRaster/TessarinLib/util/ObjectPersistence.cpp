@@ -6,6 +6,8 @@
 #include "paths/FunctionTemplates.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr HRESULT cannotOpen = HRESULT(0x80040353);
@@ -339,4 +341,6 @@ HRESULT UncompressBuffer(VARIANT packed, IZlibCompression* compressor, IMemoryBl
 int16_t Get92SaveVersion(IStream* stream, int16_t current) {
     const int16_t table[]{-1, current};
     return HxStreamGetSaveVersion(HxStreamGetDocumentVersion(stream), 2, table);
+}
+
 }

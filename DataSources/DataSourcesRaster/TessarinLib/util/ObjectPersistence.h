@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT PackObject(IUnknown* object, const wchar_t* path, Variant& result);
 TESSARIN_API HRESULT PackObject(IUnknown* object, Variant& result);
 TESSARIN_API HRESULT PackObject(IUnknown* object, VARIANT* result);
@@ -29,3 +31,5 @@ TESSARIN_API HRESULT CompressBuffer(IMemoryBlobStream* source, IZlibCompression*
 TESSARIN_API HRESULT UncompressBuffer(VARIANT packed, IZlibCompression* compressor, IMemoryBlobStream** result);
 
 TESSARIN_API int16_t Get92SaveVersion(IStream* stream, int16_t current);
+
+}

@@ -1,6 +1,8 @@
 #pragma once
 #include <utility>
 
+inline namespace tessarin {
+
 // Marks a call as under way for the length of a scope, so that what leads back to the same question can end there: objects may contain
 // themselves. Each kind of call has a question type of its own.
 template <class Question> class OngoingCall {
@@ -21,3 +23,5 @@ private:
     const OngoingCall* const outer = std::exchange(innermost, this);
     const Question question;
 };
+
+}

@@ -11,6 +11,8 @@
 #include "util/ProjectedTransforms.h"
 #include "util/SensorTransforms.h"
 
+inline namespace tessarin {
+
 namespace {
 
 double bearing(double dx, double dy) { return 90 - std::atan2(dy, dx) * 180 / std::numbers::pi; }
@@ -273,6 +275,8 @@ HRESULT GetNorthAngle(IRasterProps* properties, ISpatialReference* imageSystem, 
     double neighbour = y - height;
     if (neighbour < box.ymin || neighbour > box.ymax) neighbour = y + height;
     return northFrom(system.get(), x, y, neighbour, angle);
+}
+
 }
 
 }

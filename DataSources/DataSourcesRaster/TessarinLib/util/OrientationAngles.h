@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT GetSatelliteAzimuth(IRasterDataset* dataset, double* azimuth);
 TESSARIN_API HRESULT ReadSatelliteAzimuth(const wchar_t* path, double* azimuth);
 
@@ -14,5 +16,7 @@ TESSARIN_API HRESULT GetTopAngle(ISpatialReference* imageSystem, IEnvelope* exte
 TESSARIN_API HRESULT GetTopAngle(IRasterDataset* dataset, IEnvelope* extent, double* angle);
 TESSARIN_API HRESULT GetNorthAngle(ISpatialReference* imageSystem, IEnvelope* extent, double* angle);
 TESSARIN_API HRESULT GetNorthAngle(IRasterProps* properties, ISpatialReference* imageSystem, IPoint* point, double* angle);
+
+}
 
 }

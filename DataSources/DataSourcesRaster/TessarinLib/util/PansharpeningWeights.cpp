@@ -4,6 +4,8 @@
 #include "util/ArrayConversions.h"
 #include "util/RasterTypes.h"
 
+inline namespace tessarin {
+
 namespace {
 
 const wchar_t* weightsKey(norvPansharpeningType type) {
@@ -66,4 +68,6 @@ HRESULT GetPansharpeningRasterTypesForGUI(IStringArray** names) {
     RETURN_IF_FAILED(list->Add(L"UNKNOWN"_bstr));
     RETURN_IF_FAILED(CopyStrings(types.get(), list.get()));
     return list.copyTo(names);
+}
+
 }

@@ -3,6 +3,10 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT GetMsToPanWeights(const wchar_t* rasterType, norvPansharpeningType type, IDoubleArray** weights);
 TESSARIN_API HRESULT GetPansharpeningRasterTypes(IStringArray** names);
 TESSARIN_API HRESULT GetPansharpeningRasterTypesForGUI(IStringArray** names);
+
+}

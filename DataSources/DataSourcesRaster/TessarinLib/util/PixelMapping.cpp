@@ -1,6 +1,8 @@
 #include "util/PixelMapping.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // The point moved, with its attribute.
@@ -98,4 +100,6 @@ HRESULT EnableImageCoordinateSystem(IRaster* raster, IRasterDataset** dataset) {
         helper->get_RasterDataset(dataset);
     }
     return S_OK;
+}
+
 }

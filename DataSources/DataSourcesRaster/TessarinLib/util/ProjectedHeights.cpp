@@ -5,6 +5,8 @@
 #include "util/SampleGrid.h"
 #include "util/SpatialReferenceHelper.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct Edge { int32_t left = 0, right = 0, top = 0, bottom = 0; };  // cells around the first and the last valid one
@@ -177,6 +179,8 @@ HRESULT SpatialReferenceHelper::ComputeVerticalProjectionAccuracy(IRaster* raste
     *planimetric = std::sqrt((dx2 + dy2) / count);
     *height = std::sqrt(dz2 / count);
     return S_OK;
+}
+
 }
 
 }

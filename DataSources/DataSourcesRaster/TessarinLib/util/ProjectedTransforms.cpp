@@ -3,6 +3,8 @@
 #include "raster/FilteredRaster.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 bool isKnown(const ComPtr<ISpatialReference>& reference) { return reference && !query<IUnknownSpatialReference>(reference); }
@@ -110,4 +112,6 @@ HRESULT ImageCoordinateSystemToMap(IGeometry* geometry, IGeometry** result) {
     CloneAs(geometry, result);
     if (const auto image = query<IImageCoordinateSystem>(referenceOf(geometry)); image && *result) RETURN_IF_FAILED(image->Transform(1, *result));
     return S_OK;
+}
+
 }

@@ -3,6 +3,10 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT Project(IGeodataXform* xform, ISpatialReference* target, IEnvelope* extent);
 TESSARIN_API HRESULT MakeZAware(IGeometry* geometry, double z);
 TESSARIN_API HRESULT ImageCoordinateSystemToMap(IGeometry* geometry, IGeometry** result);
+
+}

@@ -4,6 +4,8 @@
 #include "util/Helpers.h"
 #include "util/VerticalSystems.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr HRESULT noGeographic = HRESULT(0x8004806A), noVertical = HRESULT(0x8004806B), neither = HRESULT(0x8004806C);
@@ -193,6 +195,8 @@ HRESULT ProjectionHelper::Project(IGeometry* geometry, ISpatialReference* to, IT
 
 HRESULT ProjectionHelper::Project(IGeometry* geometry, ISpatialReference* to, int16_t* geographicMissing, int16_t* verticalMissing) {
     return Project(geometry, to, nullptr, geographicMissing, verticalMissing);
+}
+
 }
 
 }

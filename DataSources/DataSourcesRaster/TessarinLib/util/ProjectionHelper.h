@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 class TESSARIN_API ProjectionHelper {
@@ -26,5 +28,7 @@ private:
     ComPtr<IGeoTransformationOperationSet> own, addedDefaults;
     VARIANT_BOOL useOwn = VARIANT_TRUE, useDefaults = VARIANT_TRUE;
 };
+
+}
 
 }

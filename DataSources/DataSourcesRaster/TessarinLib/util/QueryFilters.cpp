@@ -4,6 +4,8 @@
 #include "raster/FilteredRaster.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 String join(const wchar_t* first, const wchar_t* second) { return String().Format(L"( %s ) AND ( %s )", first, second); }
@@ -164,4 +166,6 @@ HRESULT ConstructMaskFRD(IFunctionRasterDataset* dataset, Variant first, Variant
     ComPtr<IRasterFunctionArguments> arguments;
     RETURN_IF_FAILED(CreateFunctionArguments({{L"NoDataRange", Variant(range)}, {L"Raster", Variant(dataset)}}, &arguments));
     return CreateFunctionDataset(CLSID_MaskFunction, arguments.get(), nullptr, result);
+}
+
 }

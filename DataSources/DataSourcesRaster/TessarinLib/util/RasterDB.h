@@ -2,6 +2,8 @@
 #pragma once
 #include <cstdint>
 
+inline namespace tessarin {
+
 namespace RasterDB {
 
 inline constexpr const wchar_t *c_name_Variable = L"Variable", *c_name_StdTime = L"StdTime", *c_name_RealPyramidLevel = L"RealPyramidLevel",
@@ -42,5 +44,7 @@ inline constexpr WavelengthInfo c_WellKnownPrimaryWavelengths[]{  // ends with a
     {L"Vector-UV", 235, {L"Vector_U", L"Vector_V"}, {}, {}},
     {L"Vector-MagDir", 236, {L"Vector_Magnitude", L"Vector_Direction"}, {}, {}},
     {}};
+
+}
 
 }

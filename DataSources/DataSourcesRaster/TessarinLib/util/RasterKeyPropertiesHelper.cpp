@@ -5,6 +5,8 @@
 #include "util/OngoingCall.h"
 #include "util/RasterDB.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct NamesAndValues {
@@ -302,4 +304,6 @@ HRESULT RasterKeyPropertiesHelper::GetProperties(IRasterKeyProperties* source, I
         if (SUCCEEDED(names->get_Element(i, &name)) && SUCCEEDED(values->get_Element(i, &value))) properties->SetProperty(name, value);
     }
     return S_OK;
+}
+
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 class TESSARIN_API RasterKeyPropertiesHelper {
 public:
     static HRESULT GetProperty(IRasterFunction* function, IUnknown* arguments, const wchar_t* name, VARIANT* value);
@@ -21,3 +23,5 @@ public:
     static HRESULT SetProperties(IRasterKeyProperties* target, IPropertySet* properties);
     static HRESULT GetProperties(IRasterKeyProperties* source, IPropertySet* properties);
 };
+
+}

@@ -1,6 +1,8 @@
 #include "util/RasterPropertyHelper.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 RasterPropertyHelper::RasterPropertyHelper(IRasterProps* properties, int32_t mask) { Init(properties, mask); }
 RasterPropertyHelper::RasterPropertyHelper(IRaster* raster, int32_t mask) { Init(query<IRasterProps>(raster).get(), mask); }
 
@@ -124,4 +126,6 @@ HRESULT CopyProperties(IPropertySet* source, IPropertySet* target, const wchar_t
 bool IsPropEnabled(IPropertySet* properties, const wchar_t* name) {
     Variant value;
     return properties && properties->GetProperty(BString(name), &value) == S_OK && value.vt == VT_BSTR && value.Text().CompareNoCase(L"true") == 0;
+}
+
 }

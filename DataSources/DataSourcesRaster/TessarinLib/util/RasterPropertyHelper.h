@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 enum : int32_t { saveRasterPixelType = 1, saveRasterNoData = 2, saveRasterGrid = 4, saveRasterMultidimensional = 32, saveRasterXform = 64, saveRasterAll = -1 };
 
 class TESSARIN_API RasterPropertyHelper {
@@ -34,3 +36,5 @@ enum _norvPropertySetMergeOptions : int32_t { norvMergeEmptyValues = 1, norvMerg
 TESSARIN_API HRESULT MergePropertySets(IPropertySet* source, IPropertySet* target, _norvPropertySetMergeOptions options, const wchar_t* prefix, const wchar_t* suffix, const wchar_t* remove);
 TESSARIN_API HRESULT CopyProperties(IPropertySet* source, IPropertySet* target, const wchar_t* names, bool overwrite);
 TESSARIN_API bool IsPropEnabled(IPropertySet* properties, const wchar_t* name);
+
+}

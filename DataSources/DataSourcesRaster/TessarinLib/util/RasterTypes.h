@@ -2,6 +2,8 @@
 #include "platform.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 // What a raster type says about itself; empty when there is no such type.
 inline ComPtr<IPropertySet> rasterTypeProperties(const wchar_t* name) {
     const auto typeName = createObject<IRasterTypeName>(CLSID_RasterTypeName);
@@ -33,4 +35,6 @@ inline bool textProperty(IPropertySet* properties, const wchar_t* name, String& 
     if (!properties || properties->GetProperty(BString(name), &value) != S_OK || value.vt != VT_BSTR || !value.bstrVal) return false;
     text = value.Text();
     return true;
+}
+
 }

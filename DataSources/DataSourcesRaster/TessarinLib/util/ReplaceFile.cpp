@@ -1,6 +1,8 @@
 #include "util/ReplaceFile.h"
 #include <cstdio>
 
+inline namespace tessarin {
+
 HRESULT replaceFile(const wchar_t* path, const std::string& content) {
     const String beside = GenerateFileName(FileSystemPath(path).GetPath(false), L"new_", L".tmp");
     FILE* const file = OpenFile(beside, "wb");
@@ -9,4 +11,6 @@ HRESULT replaceFile(const wchar_t* path, const std::string& content) {
     if (std::fclose(file) == 0 && written && std::rename(HostPath(beside).c_str(), HostPath(path).c_str()) == 0) return S_OK;
     DeleteFileW(beside);
     return E_FAIL;
+}
+
 }

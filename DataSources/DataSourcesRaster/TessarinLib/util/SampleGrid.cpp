@@ -2,6 +2,8 @@
 #include <cmath>
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 SampleGrid::SampleGrid(IRaster* raster, double budget) : saved(raster, saveRasterGrid), raster(raster), properties(query<IRasterProps>(raster)) {
     if (!properties || FAILED(properties->get_Width(&columns)) || FAILED(properties->get_Height(&rows)) || columns < 1 || rows < 1) {
         columns = rows = 0;
@@ -41,4 +43,6 @@ bool validCentres(const PixelPlane& plane, IEnvelope* extent, std::vector<WKSPoi
             for (int32_t column = 0; column < plane.width; ++column, ++pixel)
                 if (plane.isValid(pixel)) points.push_back({box.xmin + (column + 0.5) * width, box.ymax - (row + 0.5) * height, double(value[pixel])});
     });
+}
+
 }

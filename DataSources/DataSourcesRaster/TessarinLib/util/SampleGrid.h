@@ -3,6 +3,8 @@
 #include "platform.h"
 #include "util/RasterPropertyHelper.h"
 
+inline namespace tessarin {
+
 // A raster as a small grid over its whole extent. The raster has its own size again when the grid goes.
 class SampleGrid {
 public:
@@ -20,3 +22,5 @@ private:
 
 // The centres of the valid cells as map points with their values as heights. False for pixel types that hold no heights.
 bool validCentres(const PixelPlane& plane, IEnvelope* extent, std::vector<WKSPointZ>& points);
+
+}

@@ -6,6 +6,8 @@
 #include "paths/FileAdapter.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int rpcCount = 90, bandGroupCount = 12;
@@ -111,4 +113,6 @@ HRESULT CreatePolynomialXform(double c0, double c1, double c2, double c3, double
     }
     const auto result = createObject<IPolynomialXform>(CLSID_PolynomialXform);
     return result && SUCCEEDED(result->DefineFromCoefficients(ways[0], ways[1], 1)) ? result.copyTo(xform) : E_FAIL;
+}
+
 }

@@ -1,6 +1,8 @@
 #include "util/SensorTransforms.h"
 #include "functions/inputs/Footprints.h"
 
+inline namespace tessarin {
+
 namespace {
 
 HRESULT begin(IGeodataXform* xform, IGeodataXform** result) {
@@ -94,4 +96,6 @@ bool ContainFrameImages(IMosaicDataset* mosaic) {
     if (!items || FAILED(items->get_FirstItem(L"Category = 1"_bstr, &item)) || !item) return false;
     ComPtr<IGeodataXform> xform, sensor;
     return ComputeGeodataXform(item.get(), &xform) == S_OK && GetSensorXform(xform.get(), &sensor) == S_OK && query<IFrameXform>(sensor);
+}
+
 }

@@ -4,6 +4,8 @@
 #include "util/SpatialReferences.h"
 #include "util/VerticalSystems.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct UnitText { int32_t code; uint32_t text; };
@@ -202,6 +204,8 @@ HRESULT SpatialReferenceHelper::LinearUnitToString(ILinearUnit* unit, BSTR* name
             return S_OK;
         }
     return E_FAIL;
+}
+
 }
 
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 class TESSARIN_API SpatialReferenceHelper {
@@ -46,5 +48,7 @@ private:
     ComPtr<ISpatialReference> reference;
     ComPtr<IVerticalCoordinateSystem> vertical;
 };
+
+}
 
 }

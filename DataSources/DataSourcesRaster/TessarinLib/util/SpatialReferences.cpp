@@ -4,6 +4,8 @@
 #include "util/ReplaceFile.h"
 #include "util/VerticalSystems.h"
 
+inline namespace tessarin {
+
 bool IsValidSpatialReference(ISpatialReference* reference) { return reference && !query<IUnknownSpatialReference>(reference); }
 
 bool IsSameSpatialReference(ISpatialReference* first, ISpatialReference* second) { return IsEqualLeftLongitudeNoNames(first, second); }
@@ -87,4 +89,6 @@ bool NeedReproject(ISpatialReference* target, IRaster* raster) {
     VARIANT_BOOL equal = VARIANT_FALSE;
     const auto clone = query<IClone>(own);
     return !clone || FAILED(clone->IsEqual(query<IClone>(target).get(), &equal)) || !equal;
+}
+
 }

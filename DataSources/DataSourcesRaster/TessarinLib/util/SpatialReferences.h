@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API bool IsValidSpatialReference(ISpatialReference* reference);
 TESSARIN_API bool IsSameSpatialReference(ISpatialReference* first, ISpatialReference* second);
 TESSARIN_API bool IsSameSpatialReference(ISpatialReference* first, ISpatialReference* second, int16_t checkVertical);
@@ -14,3 +16,5 @@ TESSARIN_API HRESULT ValidateSpatialReference(IRasterDataset* dataset, ISpatialR
 TESSARIN_API HRESULT GetGeographicCoordinateSystem(ISpatialReference* reference, IGeographicCoordinateSystem** geographic);
 TESSARIN_API bool CompareDatums(IGeographicCoordinateSystem* first, IGeographicCoordinateSystem* second);
 TESSARIN_API bool NeedReproject(ISpatialReference* target, IRaster* raster);
+
+}

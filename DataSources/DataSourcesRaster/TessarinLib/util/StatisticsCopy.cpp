@@ -4,6 +4,8 @@
 #include "frame/Conversions.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // NoData values of different number types compare equal when they look equal.
@@ -258,6 +260,8 @@ bool CanCopyStats(IRasterDataset* source, IRasterDataset* target) {
     for (int32_t i = 0; i < count; ++i)
         if (!hasGoodStatistics(fromBands.get(), i)) return false;
     return true;
+}
+
 }
 
 }

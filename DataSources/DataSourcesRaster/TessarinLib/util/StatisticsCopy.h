@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT CopyStatsHistogram(IRasterDataset* source, IRasterDataset* target);
 TESSARIN_API HRESULT AggregateHistogramStatistics(IRasterStatisticsArray* statistics, IRasterHistogramArray* histograms, IRasterStatistics** mergedStatistics, IRasterHistogram** mergedHistogram);
 TESSARIN_API HRESULT DeriveFormat(IRasterStorageDef* definition, String& format, String& extension);
@@ -13,5 +15,7 @@ TESSARIN_API norvCachedRasterCompressionType ConvertToCachedRasterCompressionTyp
 namespace RasterUtil {
 
 TESSARIN_API bool CanCopyStats(IRasterDataset* source, IRasterDataset* target);
+
+}
 
 }

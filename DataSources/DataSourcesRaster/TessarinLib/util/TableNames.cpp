@@ -2,6 +2,8 @@
 #include "paths/TableSchema.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 HRESULT ConstructTableName(norvWorkspaceType type, const wchar_t* name, const wchar_t* suffix, BSTR* result) {
     if (!result) return E_POINTER;
     constexpr norvWorkspaceType remoteDatabase = norvWorkspaceType(2);
@@ -94,4 +96,6 @@ HRESULT DeriveRasterFormat(const wchar_t* path, BSTR* format) {
     };
     *format = SysAllocString(derive());
     return S_OK;
+}
+
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT ConstructTableName(norvWorkspaceType type, const wchar_t* name, const wchar_t* suffix, BSTR* result);
 TESSARIN_API HRESULT ParseTableName(const wchar_t* name, BSTR* database, BSTR* owner, BSTR* table);
 TESSARIN_API HRESULT QualifyTableName(const wchar_t* database, const wchar_t* owner, const wchar_t* table, BSTR* result);
@@ -12,3 +14,5 @@ TESSARIN_API bool IsMapCacheDataset(IRasterDataset* dataset);
 TESSARIN_API bool IsMapCacheDataset(const wchar_t* format);
 TESSARIN_API bool IsNonGDALFormat(const wchar_t* format);
 TESSARIN_API HRESULT DeriveRasterFormat(const wchar_t* path, BSTR* format);
+
+}

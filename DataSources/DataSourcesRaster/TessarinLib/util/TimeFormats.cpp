@@ -1,5 +1,7 @@
 #include "util/TimeFormats.h"
 
+inline namespace tessarin {
+
 norvTimeStringFormat GetTimeValueFormat(const wchar_t* text) {
     const bool hasSlashes = DelimitedList(text, L"/", true).Count() >= 2, hasDashes = DelimitedList(text, L"-", true).Count() >= 2;
     const int32_t length = String(text).Length();
@@ -19,4 +21,6 @@ String ValidateTimeValue(const wchar_t* text) {
     for (int32_t i = 1; i < std::min(date.Count(), 3); ++i) result += L"/" + two(date.Item(i));
     for (int32_t i = 1; i < std::min(parts.Count(), 3); ++i) result += L" " + parts.Item(i);
     return result;
+}
+
 }

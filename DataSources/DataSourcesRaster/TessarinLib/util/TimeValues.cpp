@@ -4,6 +4,8 @@
 #include "frame/Conversions.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double recurring = -657434;  // the earliest date; what lies before it recurs every year
@@ -206,4 +208,6 @@ String GetFormattedTime(int16_t extended) {
     GetLocalTime(&t);
     return String().Format(extended ? L"%04lu-%02lu-%02luT%02lu:%02lu:%02lu.%03lu" : L"%04lu%02lu%02luT%02lu%02lu%02lu%03lu", t.wYear, t.wMonth, t.wDay, t.wHour, t.wMinute, t.wSecond,
                            t.wMilliseconds);
+}
+
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT StringToTime(const wchar_t* text, int16_t toUtc, ITime** time);
 TESSARIN_API HRESULT StringToTime(const wchar_t* text, ITime** time);
 TESSARIN_API HRESULT StringToTime(const wchar_t* text, double* date);
@@ -17,3 +19,5 @@ TESSARIN_API bool InTimeRange(norvTimeUnits units, double date, int32_t period);
 TESSARIN_API HRESULT ConvertTimeInterval(norvTimeUnits units, double amount, double& days);
 TESSARIN_API HRESULT GetTimeStamp(const wchar_t* file, int16_t latest, double* date);
 TESSARIN_API String GetFormattedTime(int16_t extended);  // the current local time
+
+}

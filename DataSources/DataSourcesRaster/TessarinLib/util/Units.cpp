@@ -1,6 +1,8 @@
 #include "util/Units.h"
 #include <cwchar>
 
+inline namespace tessarin {
+
 namespace {
 
 struct Name { const wchar_t* text; int32_t code; };
@@ -83,6 +85,8 @@ HRESULT GetTimeConversionFactor(const wchar_t* unit, const wchar_t* calendar, do
     else if (isOneOf(name, {L"s", L"sec", L"second", L"seconds"})) *days = 1.0 / 86400;
     else return E_INVALIDARG;
     return S_OK;
+}
+
 }
 
 }

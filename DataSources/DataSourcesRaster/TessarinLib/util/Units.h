@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API int32_t ParseNorvUnitsName(const wchar_t* name);  // 0 to 17, or E_FAIL
 
 namespace RasterUtil {
@@ -12,5 +14,7 @@ TESSARIN_API String TimeUnitsToString(norvTimeUnits units);
 TESSARIN_API int32_t StringToNorvUnits(const wchar_t* name);  // -1 when unknown
 TESSARIN_API String NorvUnitsToString(int32_t units);
 TESSARIN_API HRESULT GetTimeConversionFactor(const wchar_t* unit, const wchar_t* calendar, double* days);
+
+}
 
 }

@@ -4,6 +4,8 @@
 #include "util/SpatialReferenceHelper.h"
 #include "util/SpatialReferences.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // A system on a vertical datum fits everywhere; one with ellipsoidal heights only on its own geodetic datum.
@@ -140,6 +142,8 @@ String GetSRSBrowseName(ISpatialReference* reference) {
     if (const auto vertical = verticalOf(reference)) vertical->get_Name(&verticalName);
     const String shown = name.IsEmpty() ? String(L"Unknown") : String(name);
     return verticalName.IsEmpty() ? shown : String().Format(L"%s / VCS: %s", shown, verticalName);
+}
+
 }
 
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace RasterUtil {
 
 TESSARIN_API HRESULT GetVCS(ISpatialReference* reference, IVerticalCoordinateSystem** vertical);
@@ -15,5 +17,7 @@ TESSARIN_API bool IsVCSCompatible(ISpatialReference* reference, IVerticalCoordin
 TESSARIN_API HRESULT ParseSRS(VARIANT value, ISpatialReference** reference);
 TESSARIN_API HRESULT ParseVCS(VARIANT value, IVerticalCoordinateSystem** vertical);
 TESSARIN_API String GetSRSBrowseName(ISpatialReference* reference);
+
+}
 
 }

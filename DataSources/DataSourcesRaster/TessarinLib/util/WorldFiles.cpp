@@ -7,6 +7,8 @@
 #include "util/Helpers.h"
 #include "util/ReplaceFile.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // The six numbers of the file: where the centre of the upper left pixel lies, and one step along columns and rows.
@@ -112,4 +114,6 @@ HRESULT CreateWorldFile(IRasterDataset* dataset, IGeodataXform* xform, bool exte
     path.SetExtension(CreateWorldFileExtension(path) + (extended && !FavorWorldFile() ? L"x" : L""));
     const String text = String().Format(L"%.18g\r\n%.18g\r\n%.18g\r\n%.18g\r\n%.18g\r\n%.18g\r\n", numbers.xByColumn, numbers.yByColumn, numbers.xByRow, numbers.yByRow, numbers.x, numbers.y);
     return SUCCEEDED(saveText(path.Text(), text.ToUtf8())) ? S_OK : S_FALSE;
+}
+
 }

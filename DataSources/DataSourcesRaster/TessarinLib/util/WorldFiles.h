@@ -3,6 +3,10 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API String CreateWorldFileExtension(const FileSystemPath& raster);
 TESSARIN_API bool FavorWorldFile();
 TESSARIN_API HRESULT CreateWorldFile(IRasterDataset* dataset, IGeodataXform* xform, bool extended);
+
+}

@@ -12,6 +12,8 @@
 #include "util/PansharpeningWeights.h"
 #include "util/StatisticsCopy.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -233,4 +235,6 @@ TEST(Numbers, StatisticsOfSeveralRasters) {
     merged->get_StandardDeviation(&deviation);
     EXPECT_DOUBLE_EQ(mean, 6);
     EXPECT_DOUBLE_EQ(deviation, std::sqrt(5));
+}
+
 }

@@ -9,6 +9,8 @@
 #include "util/ObjectDigests.h"
 #include "util/ObjectPersistence.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -194,4 +196,6 @@ TEST(Json, RasterObjects) {
     int16_t isIdentity = 0;
     xform->get_IsIdentity(&isIdentity);
     EXPECT_TRUE(isIdentity);
+}
+
 }

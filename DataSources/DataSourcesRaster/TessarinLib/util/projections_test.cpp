@@ -13,6 +13,8 @@
 #include "util/TimeFormats.h"
 #include "util/VerticalSystems.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -387,4 +389,6 @@ TEST(Pixels, AtPlacesOnTheMap) {
 
     const struct { std::vector<double> values; bool empty; } cases[] = {{{NAN, 1, 1, 1, NAN, 1, 1, 1, NAN}, true}, {{NAN, 1, 1, 1, NAN, 1, 1, 1, 1}, false}, {{NAN, NAN, NAN, NAN, 1, NAN, NAN, NAN, NAN}, false}};
     for (const auto& c : cases) EXPECT_EQ(IsEmptyRaster(makeRaster({.columns = 3, .rows = 3, .values = c.values, .noData = 0}).get()), c.empty);
+}
+
 }

@@ -10,6 +10,8 @@
 #include "util/RasterKeyPropertiesHelper.h"
 #include "util/RasterPropertyHelper.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -227,4 +229,6 @@ TEST(Properties, QueriesCombine) {
 TEST(Properties, EnumerationNames) {
     for (int32_t type = 0; type <= 14; ++type) EXPECT_EQ(ConvertXMLStringToPixelType(String(ConvertPixelTypeToXMLString(rstPixelType(type)))), type);
     EXPECT_EQ(ConvertXMLStringToPixelType(L"none"), -1);
+}
+
 }

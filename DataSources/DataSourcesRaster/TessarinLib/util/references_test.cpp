@@ -11,6 +11,8 @@
 #include "util/SpatialReferences.h"
 #include "util/VerticalSystems.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -135,4 +137,6 @@ TEST(References, GeometriesProject) {
     point->QueryCoords(&x, &y);
     EXPECT_NEAR(x, 500000, 1e-3);
     EXPECT_NEAR(y, 4982950.4, 1e-3);
+}
+
 }

@@ -7,6 +7,8 @@
 #include "util/SensorModelFiles.h"
 #include "util/WorldFiles.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -118,4 +120,6 @@ TEST(WorldFiles, ReplaceWhatWasThere) {
     std::ifstream file(folder / "image.tfw", std::ios::binary);
     const std::string content{std::istreambuf_iterator<char>(file), {}};
     EXPECT_EQ(content, "10\r\n0\r\n-0\r\n-10\r\n5\r\n495\r\n");
+}
+
 }

@@ -8,6 +8,8 @@
 #include "util/TimeValues.h"
 #include "util/Units.h"
 
+inline namespace tessarin {
+
 TEST(Times, UnitNames) {
     const struct { const wchar_t* name; int32_t units; } cases[] = {
         {L"daily", 5}, {L"Days", 5}, {L"norvTimeUnitsDays", 5}, {L"Second", 0}, {L"Seconds", 2}, {nullptr, 0}};
@@ -106,4 +108,6 @@ TEST(Times, ErrorsTravelAsBlobs) {
     SetErrorInfo(0, nullptr);
     EXPECT_EQ(GetErrorInfoAsString(L"[", L"-", L"]"), L"[--]");
     EXPECT_EQ(RasterUtil::LoadErrorInfoFromBlob(Variant(3)), S_FALSE);
+}
+
 }

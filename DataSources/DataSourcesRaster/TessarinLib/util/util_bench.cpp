@@ -8,6 +8,8 @@
 #include "util/ObjectDigests.h"
 #include "util/ObjectPersistence.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -85,5 +87,7 @@ BENCHMARK(ProjectPoints)->Unit(benchmark::kMillisecond);
 BENCHMARK(PlainZlib)->Unit(benchmark::kMillisecond);
 BENCHMARK(Compress)->Unit(benchmark::kMillisecond);
 BENCHMARK(Digest)->Unit(benchmark::kMillisecond);
+
+}
 
 }

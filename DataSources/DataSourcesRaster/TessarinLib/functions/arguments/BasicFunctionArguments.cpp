@@ -5,6 +5,8 @@
 #include "util/Create.h"
 #include "util/RasterKeyPropertiesHelper.h"
 
+inline namespace tessarin {
+
 namespace {
 
 template <class List> HRESULT listEntries(IPropertySet* set, List** out) {  // the names or the values; null and S_FALSE for an empty set
@@ -87,4 +89,6 @@ HRESULT BasicFunctionArguments::RemoveProperty(BSTR name) { return m_properties 
 HRESULT BasicFunctionArguments::IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* equal) {
     const auto properties = query<IPropertySet2>(m_properties);
     return properties ? properties->IsEqualNoCase(other, equal) : E_FAIL;
+}
+
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Base of the arguments of raster functions: an ordered list of named values. Copies share the list until RemoveAll. The typed getters take
 // every form that a value may come in: the object itself, a number, a text, JSON, a variable that holds any of them.
 class TESSARIN_API BasicFunctionArguments
@@ -101,3 +103,5 @@ private:  // what the typed getters have in common
     template <class Kind> HRESULT GetArray(const wchar_t* name, typename Kind::Array** array, int32_t base = 0);
     template <class T> HRESULT GetObject(const wchar_t* name, BSTR jsonType, T** object);
 };
+
+}

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include "functions/arguments/TestArguments.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 TEST(FunctionArguments, CopiesShareTheListUntilRemoveAll) {
@@ -36,4 +38,6 @@ TEST(FunctionArguments, Lists) {
     EXPECT_EQ(elements(names.get()), "'z' 'dataset' 'name'");
     EXPECT_EQ(arguments->get_FileList(&files), S_OK);
     EXPECT_EQ(elements(files.get()), "'" + (folder / "a.tif").string() + "' '" + (folder / "b.tif").string() + "'");
+}
+
 }

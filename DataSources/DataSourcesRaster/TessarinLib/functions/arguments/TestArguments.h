@@ -3,6 +3,8 @@
 #include "Modules/testing/testing.h"
 #include "functions/arguments/BasicFunctionArguments.h"
 
+inline namespace tessarin {
+
 inline constexpr GUID CLSID_TestArguments = "{5B0C2B8C-1E0D-4F4E-9A77-0C7D54F1A6E3}"_guid;
 
 class TestArguments final : public ComObject<TestArguments, BasicFunctionArguments> {
@@ -54,4 +56,6 @@ inline std::string elements(IUnknown* array) {
         }
     }
     return array ? text : "-";
+}
+
 }

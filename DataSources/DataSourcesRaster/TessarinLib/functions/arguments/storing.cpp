@@ -4,6 +4,8 @@
 #include "raster/Answers.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // Every value of a set that keeps extra properties, with the name under which they are stored.
@@ -114,4 +116,6 @@ HRESULT BasicFunctionArguments::DeserializeJSONObject(IPropertySet*, IJSONObject
     ComPtr<IUnknown> mapper;
     if (Converter()) Converter()->get_FunctionTemplateMapper(&mapper);
     return FromJSON(json, query<IRasterFunctionTemplateMapper>(mapper).get());
+}
+
 }

@@ -3,6 +3,8 @@
 #include "objects/property/ValueObject.h"
 #include "util/ObjectPersistence.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -174,4 +176,6 @@ TEST(StoringArguments, RecordsThatAreTheirOwnList) {
     check(HxStreamWrite(stream.get(), uint32_t(0)));
     check(stream->Seek(0, 0, nullptr));
     EXPECT_EQ(LoadObject(stream.get(), loaded), E_FAIL);
+}
+
 }

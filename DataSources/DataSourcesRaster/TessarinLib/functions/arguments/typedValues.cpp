@@ -7,6 +7,8 @@
 #include "util/Create.h"
 #include "util/EnumerationNames.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // What sets the kinds of arrays apart.
@@ -226,4 +228,6 @@ HRESULT BasicFunctionArguments::GetValue(const wchar_t* name, rstMosaicOperatorT
     if (!convertTo(VT_I4, found)) return E_INVALIDARG;
     *type = rstMosaicOperatorType(found.lVal);
     return S_OK;
+}
+
 }

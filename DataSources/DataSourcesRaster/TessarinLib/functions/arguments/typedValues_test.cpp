@@ -2,6 +2,8 @@
 #include "functions/arguments/TestArguments.h"
 #include "util/ArrayConversions.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -206,4 +208,6 @@ TEST(TypedValues, Tables) {
     EXPECT_EQ(arguments->GetValue(L"missing", &none), E_FAIL);
     arguments->put(L"value", Variant(String((folder / "no.dbf").c_str())));
     EXPECT_LT(arguments->GetValue(L"value", &none), 0);
+}
+
 }

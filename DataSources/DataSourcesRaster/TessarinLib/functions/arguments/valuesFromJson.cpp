@@ -7,6 +7,8 @@
 #include "util/Create.h"
 #include "util/JsonObjects.h"
 
+inline namespace tessarin {
+
 namespace {
 
 bool read(IJSONObject* json, const wchar_t* name, Variant& value) {
@@ -180,4 +182,6 @@ HRESULT BasicFunctionArguments::TryUpdateValueFromJSON(const wchar_t* name, cons
         variable->put_Value(typedValue(value, type, asStatisticsArray));
     }
     return PutValue(BString(name), object ? Variant(object) : Variant(member));
+}
+
 }

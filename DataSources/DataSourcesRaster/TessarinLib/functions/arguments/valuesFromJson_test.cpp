@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include "functions/arguments/TestArguments.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -125,4 +127,6 @@ TEST(ValuesFromJson, Tables) {
         EXPECT_EQ(arguments->UpdateTableValue(L"v", parsed(test.json).get()), test.expected.IsEmpty() ? S_FALSE : S_OK);
         EXPECT_EQ(valueOf(arguments, L"v"), test.expected);
     }
+}
+
 }

@@ -2,6 +2,8 @@
 #include "functions/inputs/Footprints.h"
 #include "raster/Answers.h"
 
+inline namespace tessarin {
+
 BasicFunction::BasicFunction(norvVeltisVersion oldest) : Implements(oldest) { HxCreateInstance(CLSID_RasterFunctionHelper, m_helper); }
 
 // IRasterFunction
@@ -82,3 +84,5 @@ HRESULT BasicFunction::put_Resampling(VARIANT_BOOL resampling) {
 
 HRESULT BasicFunction::ComputeStatsHistogram() { return S_OK; }
 HRESULT BasicFunction::get_WorkingBlockSize(IPnt**) { return E_NOTIMPL; }
+
+}

@@ -5,6 +5,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Base of the raster functions. A derived class overrides Bind: it prepares its arguments, opens its inputs, decides on the place of its
 // output and writes the description of that onto the helper's raster information; Read overrides then compute pixels from the inputs. The
 // helper reads the input and answers for a function that changes nothing. Copies share the arguments, the helper and the key properties.
@@ -135,3 +137,5 @@ protected:
 
     friend class SynchronizeConstantZOperator;
 };
+
+}

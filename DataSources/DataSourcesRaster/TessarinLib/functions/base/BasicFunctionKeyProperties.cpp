@@ -3,6 +3,8 @@
 #include "util/RasterDB.h"
 #include "util/RasterKeyPropertiesHelper.h"
 
+inline namespace tessarin {
+
 namespace {
 
 enum : int32_t { fromInput = 1, fromArguments = 2 };  // where inherited key properties come from
@@ -167,4 +169,6 @@ HRESULT BasicFunction::GetAllBandProperties(int32_t band, IStringArray** names, 
     RETURN_IF_FAILED(InvalidateRasterKeyProperties(m_invalidKeyProperties, all.names.get(), all.values.get()));
     all.names.copyTo(names);
     return all.values.copyTo(values);
+}
+
 }

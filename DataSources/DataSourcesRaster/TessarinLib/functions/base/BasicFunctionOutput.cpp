@@ -6,6 +6,8 @@
 #include "util/RasterPropertyHelper.h"
 #include "util/SpatialReferences.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int32_t transposed = 2;  // bit of a multidimensional layout
@@ -259,4 +261,6 @@ void BasicFunction::IntersectMask(uint8_t* target, const uint8_t* source, int32_
 
 void BasicFunction::UnionMask(uint8_t* target, const uint8_t* source, int32_t byteCount) {
     for (int32_t i = 0; i < byteCount; ++i) target[i] |= source[i];
+}
+
 }

@@ -3,6 +3,8 @@
 #include "raster/Answers.h"
 #include "util/EnumerationNames.h"
 
+inline namespace tessarin {
+
 // Stored record: version, name, description, pixel type. Older ones: the pixel type first, from version 2 on then the name.
 
 HRESULT BasicFunction::IsDirty() { return S_OK; }
@@ -89,4 +91,6 @@ HRESULT BasicFunction::DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json)
         if (json->GetString(AsJSONName(key), &text, nullptr) == S_OK) *member = text;
     }
     return S_OK;
+}
+
 }

@@ -4,6 +4,8 @@
 #include "util/Create.h"
 #include "util/ObjectPersistence.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -364,4 +366,6 @@ TEST(BasicFunction, KeepsItsStateWithoutAHelper) {
     EXPECT_EQ(resampling, VARIANT_FALSE);
     function->m_resampling = -2;
     EXPECT_EQ(function->put_Resampling(VARIANT_FALSE), S_FALSE);
+}
+
 }

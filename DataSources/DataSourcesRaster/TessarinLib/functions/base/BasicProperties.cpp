@@ -5,6 +5,8 @@
 #include "raster/Answers.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 bool readAs(IPropertySet* properties, BSTR name, VARTYPE type, Variant& value) {
@@ -82,3 +84,5 @@ HRESULT BasicProperties::Serialize(IXMLSerializeData*) { return E_NOTIMPL; }
 
 HRESULT BasicProperties::Serialize(IXMLSerializeData* data, BSTR typeName) { return WriteNamedValues(data, typeName, m_properties.get()); }
 HRESULT BasicProperties::Deserialize(IXMLSerializeData* data) { return data ? ReadNamedValues(data, m_properties.get()) : E_POINTER; }
+
+}

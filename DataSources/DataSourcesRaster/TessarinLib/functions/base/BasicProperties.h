@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // Base of objects that are a set of named values and nothing else. Copies share the set until RemoveAll.
 class TESSARIN_API BasicProperties : public Implements<BasicDocumentVersionSupport, IPersistStream, IXMLSerialize, IXMLVersionSupport> {
 public:
@@ -35,3 +37,5 @@ protected:
     ComPtr<IPropertySet> m_properties;
     String m_minNamespace;
 };
+
+}

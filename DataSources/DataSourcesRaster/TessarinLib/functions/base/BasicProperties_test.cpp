@@ -4,6 +4,8 @@
 #include "util/Create.h"
 #include "util/ObjectPersistence.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -76,4 +78,6 @@ TEST(BasicProperties, SurvivesStreamsAndXml) {
         ASSERT_EQ(read->GetValue(L"inner"_bstr, &held), S_OK);
         EXPECT_TRUE(areEqual(held, inner));
     }
+}
+
 }

@@ -3,6 +3,8 @@
 #include "paths/FunctionTemplates.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int16_t newestRecord = 1;
@@ -75,4 +77,6 @@ HRESULT ReadNamedValues(IXMLSerializeData* data, IPropertySet* set) {
     RETURN_IF_FAILED(readList(data, c_bstr_xml_element_Values, c_bstr_xml_type_ArrayOfVariant, values));
     if (!names || !values) return S_OK;
     return EachNamedValue(names.get(), values.get(), [&](BSTR name, const Variant& value) { return set->SetProperty(name, value); });
+}
+
 }

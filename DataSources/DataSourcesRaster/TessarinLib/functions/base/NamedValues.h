@@ -2,6 +2,8 @@
 #pragma once
 #include "util/RasterKeyPropertiesHelper.h"
 
+inline namespace tessarin {
+
 template <class Visit> HRESULT EachNamedValue(IStringArray* names, IVariantArray* values, Visit&& visit) {  // up to the end of the shorter list
     int32_t nameCount = 0, valueCount = 0;
     RETURN_IF_FAILED(names->get_Count(&nameCount));
@@ -28,3 +30,5 @@ HRESULT SaveObjectOrName(IUnknown* object, IStream* stream, BOOL clearDirty);  /
 
 HRESULT WriteNamedValues(IXMLSerializeData* data, BSTR typeName, IPropertySet* set);  // what XML cannot hold becomes an empty object
 HRESULT ReadNamedValues(IXMLSerializeData* data, IPropertySet* set);  // added to what the set holds; S_OK too when the elements are missing
+
+}

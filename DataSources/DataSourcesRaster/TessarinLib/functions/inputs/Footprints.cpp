@@ -6,6 +6,8 @@
 #include "raster/FilteredRaster.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // The ways from the roots of the walks that are under way. They go on from call to call: functions ask here for their arguments.
@@ -206,4 +208,6 @@ HRESULT ComputeGeodataXform(IUnknown* object, IGeodataXform** xform, IPnt** cell
     if (cellSize) foundSize.copyTo(cellSize);
     if (extent) foundExtent.copyTo(extent);
     return found.copyTo(xform);
+}
+
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // The geometry moved by the transform; an envelope becomes a polygon with that many segments at least.
 TESSARIN_API HRESULT ComputeFootprint(IGeodataXform* xform, norvTransformDirection direction, IGeometry* geometry, int32_t segments,
                                       IGeometry** footprint);
@@ -10,3 +12,5 @@ TESSARIN_API HRESULT ComputeFootprint(IUnknown* object, int32_t segments, IGeome
 
 // The first transform that does more than to project, with the cell size and extent in its image space (either may be null). S_FALSE: there is none.
 TESSARIN_API HRESULT ComputeGeodataXform(IUnknown* object, IGeodataXform** xform, IPnt** cellSize = nullptr, IEnvelope** extent = nullptr);
+
+}

@@ -3,6 +3,8 @@
 #include "Modules/testing/testing.h"
 #include "functions/functions.h"
 
+inline namespace tessarin {
+
 struct InputFunction : ComObject<InputFunction, BasicFunction> {
     using BasicFunction::ChainBindError, BasicFunction::ChainParamBindError, BasicFunction::ComputeCellsize, BasicFunction::ComputeExtent,
         BasicFunction::ComputeSpatialReference, BasicFunction::CopyArguments, BasicFunction::CopyXform, BasicFunction::CreateScalingXform,
@@ -26,3 +28,5 @@ struct EndlessVariable : ComObject<EndlessVariable, IRasterFunctionVariable> {  
     HRESULT get_IsDataset(VARIANT_BOOL*) override { return E_NOTIMPL; }
     HRESULT put_IsDataset(VARIANT_BOOL) override { return E_NOTIMPL; }
 };
+
+}

@@ -2,6 +2,8 @@
 #include <cmath>
 #include "functions/base/BasicFunction.h"
 
+inline namespace tessarin {
+
 namespace {
 
 ComPtr<IUnknown> argumentsOf(IUnknown* node) {
@@ -51,4 +53,6 @@ HRESULT BasicFunction::SynchronizeConstantZ(IUnknown* root, double& z) {
     z = visitor.m_z;
     visitor.m_zKnown = true;
     return std::isnan(z) ? S_OK : ForeachDatasetName(root, &visitor);  // NaN: no sensor model told its height
+}
+
 }

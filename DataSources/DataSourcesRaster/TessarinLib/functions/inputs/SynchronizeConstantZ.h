@@ -1,6 +1,8 @@
 #pragma once
 #include "functions/tree/FunctionTree.h"
 
+inline namespace tessarin {
+
 class BasicFunction;
 
 // Visits the sensor models of a function tree. Born with NaN it takes the first height that is not 0, else it gives its height to all.
@@ -13,3 +15,5 @@ public:
     BasicFunction* m_function;  // opens the inputs of leaves; may be null
     bool m_zKnown;
 };
+
+}

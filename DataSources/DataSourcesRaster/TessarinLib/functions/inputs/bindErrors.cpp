@@ -3,6 +3,8 @@
 #include "functions/base/BasicFunction.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr HRESULT RASTER_E_OPEN = HRESULT(0x80048018);
@@ -81,4 +83,6 @@ HRESULT BasicFunction::ChainBindError(HRESULT failure, const wchar_t* message, c
     const String sentence = isEmpty(message) ? String().Format(RasterUtil::LoadStringW(bindText), m_name, m_errorContext)
                                              : String().Format(RasterUtil::LoadStringW(bindTextAfterMessage), message, m_name, m_errorContext);
     return RasterUtil::ChainError(code, IRasterFunction::iid, m_name, sentence, detail);
+}
+
 }

@@ -3,6 +3,8 @@
 #include "functions/inputs/InputFixture.h"
 #include "objects/property/fields.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -341,4 +343,6 @@ TEST(SensorHeights, BecomeTheSameInATree) {
     double none = NAN;
     EXPECT_EQ(function->SynchronizeConstantZ(makeRaster().get(), none), S_OK);
     EXPECT_TRUE(std::isnan(none));
+}
+
 }

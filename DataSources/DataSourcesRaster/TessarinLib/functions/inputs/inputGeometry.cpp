@@ -2,6 +2,8 @@
 #include "util/CellSizeProjection.h"
 #include "util/SpatialReferences.h"
 
+inline namespace tessarin {
+
 namespace {
 
 HRESULT propertiesOf(IRaster* input, ComPtr<IRasterProps>& properties) {
@@ -84,4 +86,6 @@ HRESULT BasicFunction::ComputeCellsize(BaseArray<IRaster*>& inputs, ISpatialRefe
 
 HRESULT BasicFunction::GetCellSize(IRasterProps* properties, double& x, double& y) const {
     return properties ? cellSizeOf(properties, x, y) : E_POINTER;
+}
+
 }

@@ -2,6 +2,8 @@
 #include "raster/FilteredRaster.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double largestFitError = 2;  // pixels
@@ -106,4 +108,6 @@ HRESULT BasicFunction::CreateScalingXform(IRaster* source, IRaster* target, IGeo
     if (m_resampling != 0) polynomial->get_FitError(norvTransformForward, &error);
     if (m_resampling != 0 && !(error >= 0 && error <= largestFitError)) return S_FALSE;
     return ComPtr<IGeodataXform>(polynomial).copyTo(xform);
+}
+
 }

@@ -6,6 +6,8 @@
 #include "util/ArrayConversions.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 HRESULT openNamed(ComPtr<IUnknown>& object) {  // a name becomes what it names
@@ -213,4 +215,6 @@ HRESULT BasicFunction::ResetRaster(IRaster* raster, IRaster** reset) {
     if (!imageSpace) return ComPtr<IRaster>(raster).copyTo(reset);
     RETURN_IF_FAILED(imageSpace->Reset());
     return full->CreateFullRaster(reset);
+}
+
 }

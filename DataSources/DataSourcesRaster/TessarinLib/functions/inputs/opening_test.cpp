@@ -4,6 +4,8 @@
 #include "functions/inputs/InputFixture.h"
 #include "util/JsonReader.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -239,4 +241,6 @@ TEST(Arguments, LoseWhatTheProcessIgnores) {
     EXPECT_EQ(prepared->GetValue(L"Other"_bstr, value.Out()), S_OK);
     EXPECT_EQ(arguments->GetValue(L"NoData"_bstr, value.Out()), S_OK);
     EXPECT_EQ(function->PrepareArguments(function->asUnknown(), &prepared), E_INVALIDARG);
+}
+
 }

@@ -6,6 +6,8 @@
 #include "util/ArrayConversions.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 String pathOf(IDatasetName* name) {
@@ -110,4 +112,6 @@ HRESULT BasicFunction::CopyArguments(IRasterFunctionArguments* source, IRasterFu
         if (SUCCEEDED(names->get_Element(i, &name)) && SUCCEEDED(values->get_Element(i, &value))) target->PutValue(name, value);
     }
     return S_OK;
+}
+
 }

@@ -2,6 +2,8 @@
 #include "objects/property/ValueObject.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr BSTR disableDimensions = L"DisableND"_bstr, spatialReference = L"SpatialReference"_bstr;
@@ -77,4 +79,6 @@ HRESULT CreateWCSDataset(const wchar_t* path, IStringArray* coverages, IProperty
         RETURN_IF_FAILED(CreateFunctionDataset(CLSID_WCSFunction, arguments.get(), properties, &created));
         return created.copyTo(dataset);
     });
+}
+
 }

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include "functions/tree/TreeFixture.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -74,4 +76,6 @@ TEST(FunctionDatasets, HandPathAndSettingsToTheirFunction) {
     EXPECT_EQ(CreateWCSDataset(L"http://a/wcs", variables.get(), nullptr, &dataset), E_ABORT);
     EXPECT_EQ(ListeningFunction::heard, "Raster=http://a/wcs; Variables=own,temp,ice; "
               "InterpolationMethod=nearest; Format=image/tiff; BlockSize=; Subset=; RangeSubset=");
+}
+
 }

@@ -4,6 +4,8 @@
 #include "util/Create.h"
 #include "util/JsonObjects.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr const wchar_t* defaultName = L"Raster";
@@ -278,4 +280,6 @@ HRESULT GetRasterArray(IUnknown* list, IRasterFunctionTemplateMapper* mapper, in
 bool IsScalarObject(VARIANT value) {
     IUnknown* object = value.vt == VT_UNKNOWN ? value.punkVal : nullptr;
     return query<IValueHolder>(object) || query<IDoubleArray>(object) || query<ILongArray>(object);
+}
+
 }

@@ -4,6 +4,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT OpenDatasetFromLocation(const wchar_t* location, IDataset** dataset);
 TESSARIN_API HRESULT CreateRasterValue(const wchar_t* name, VARIANT* value);  // a variable for a dataset; what value held is not freed
 
@@ -21,3 +23,5 @@ TESSARIN_API HRESULT QueryVariables(IUnknown* node, IArray* variables);
 
 TESSARIN_API HRESULT SerializeRasterFunctionTemplate(IRasterFunctionTemplate* functionTemplate, IJSONObject** json);
 TESSARIN_API HRESULT DeserializeRasterFunctionTemplate(IJSONObject* json, IRasterFunctionTemplate** functionTemplate);
+
+}

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include "functions/tree/TreeFixture.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -197,4 +199,6 @@ TEST(TemplateJson, ReadsWhatItWrote) {
     EXPECT_EQ(describe(variables.get()), "[variable dem]");
     json->Remove(L"function"_bstr);
     EXPECT_LT(DeserializeRasterFunctionTemplate(json.get(), &read), 0);
+}
+
 }

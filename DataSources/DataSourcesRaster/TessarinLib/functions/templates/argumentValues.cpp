@@ -4,6 +4,8 @@
 #include "objects/property/ValueObject.h"
 #include "util/ArrayConversions.h"
 
+inline namespace tessarin {
+
 namespace {
 
 bool find(IRasterFunctionArguments* arguments, const wchar_t* name, Variant& value) {
@@ -86,4 +88,6 @@ HRESULT QueryVariables(IUnknown* node, IArray* variables) {
     if (!node) return S_FALSE;
     if (!variables) return E_INVALIDARG;
     return guarded([&] { return VariableSearch(*variables).visit(node); });
+}
+
 }

@@ -1,6 +1,8 @@
 #include "functions/templates/RasterValues.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 HRESULT SerializeRasterFunctionTemplate(IRasterFunctionTemplate* functionTemplate, IJSONObject** json) {
     if (!functionTemplate) return E_INVALIDARG;
     if (!json) return E_POINTER;
@@ -24,4 +26,6 @@ HRESULT DeserializeRasterFunctionTemplate(IJSONObject* json, IRasterFunctionTemp
     const HRESULT result = created->FromJSON(json, query<IRasterFunctionTemplateMapper>(mapper).get());
     converter->put_TemplateMode(VARIANT_FALSE);
     return result == S_OK ? created.copyTo(functionTemplate) : result;
+}
+
 }

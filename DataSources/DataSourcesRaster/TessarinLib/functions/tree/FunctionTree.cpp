@@ -3,6 +3,8 @@
 #include "functions/tree/WalkPath.h"
 #include "objects/property/ValueObject.h"
 
+inline namespace tessarin {
+
 namespace {
 
 // What both walks have in common. Children that cannot be had are visited as null.
@@ -160,3 +162,5 @@ HRESULT ForeachOperator::GetObjects(IRasterFunctionArguments* arguments, IArray*
 
 HRESULT ForeachDataset(IUnknown* root, ForeachOperator* visitor) { return walk<DatasetWalk>(root, visitor); }
 HRESULT ForeachDatasetName(IUnknown* root, ForeachOperator* visitor) { return walk<NameWalk>(root, visitor); }
+
+}

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 // What a walk does at the nodes. A failure ends the walk and is its answer.
 class TESSARIN_API ForeachOperator {
 public:
@@ -16,3 +18,5 @@ protected:
 
 TESSARIN_API HRESULT ForeachDataset(IUnknown* root, ForeachOperator* visitor);  // opens the names that it meets
 TESSARIN_API HRESULT ForeachDatasetName(IUnknown* root, ForeachOperator* visitor);  // opens nothing; datasets appear as their names too
+
+}

@@ -2,6 +2,8 @@
 #include "functions/tree/TreeFixture.h"
 #include "raster/raster.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -118,4 +120,6 @@ TEST(FunctionTree, EndsInTreesThatContainThemselves) {
     EXPECT_EQ(visits(ForeachDataset, dataset.get()), "<computed 1 array arguments computed");
     EXPECT_EQ(visits(ForeachDatasetName, dataset.get()), "<computedName 1 array arguments computed");
     arguments->RemoveAll();
+}
+
 }

@@ -4,6 +4,8 @@
 #include "objects/property/ValueObject.h"
 #include "util/Create.h"
 
+inline namespace tessarin {
+
 namespace {
 
 HRESULT addObject(IArray* objects, const Variant& value) { return value.vt == VT_UNKNOWN ? objects->Add(value.punkVal) : S_OK; }
@@ -144,4 +146,6 @@ HRESULT GetObjects(IPropertySet* properties, IArray** objects) {
 
 HRESULT PreComputeStatsHistogram(IUnknown* node, int16_t) {
     return guarded([&] { return StatisticsWalk().visit(node); });
+}
+
 }

@@ -3,6 +3,8 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 TESSARIN_API HRESULT Repair(FileSystemPath& path);  // S_FALSE: nobody knows where it went
 TESSARIN_API HRESULT Repair(IUnknown* name, IUnknown** object);  // opens a copy of the dataset name at its new place; S_FALSE: not repairable
 TESSARIN_API HRESULT OpenDataset(IName* name, IUnknown** object);  // repaired when it does not open
@@ -13,3 +15,5 @@ TESSARIN_API HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** ob
 TESSARIN_API HRESULT GetObjects(IPropertySet* properties, IArray** objects);
 
 TESSARIN_API HRESULT PreComputeStatsHistogram(IUnknown* node, int16_t flag);  // by the first functions that can; the flag changes nothing
+
+}

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include "functions/tree/TreeFixture.h"
 
+inline namespace tessarin {
+
 using namespace testing_support;
 
 namespace {
@@ -94,4 +96,6 @@ TEST(Maintenance, ComputesStatisticsWhereTheFirstFunctionCan) {
     EXPECT_EQ(outer, 2);
     EXPECT_EQ(inner, 1);
     PreComputeStatsHistogram(makeObject<EndlessName>()->asUnknown(), 0);  // comes to an end
+}
+
 }

@@ -3,6 +3,8 @@
 #include "Modules/testing/testing.h"
 #include "functions/functions.h"
 
+inline namespace tessarin {
+
 inline ComPtr<IUnknown> makeHolder(const Variant& value) {
     const auto holder = testing_support::create<IValueHolder>(CLSID_ValueHolder);
     testing_support::check(holder->put_Value(value));
@@ -14,4 +16,6 @@ inline ComPtr<IFunctionRasterDataset> makeFunctionDataset(IRasterFunction* funct
     testing_support::check(dataset->put_Function(function));
     testing_support::check(dataset->put_Arguments(arguments));
     return dataset;
+}
+
 }

@@ -3,6 +3,8 @@
 #include <vector>
 #include "platform.h"
 
+inline namespace tessarin {
+
 // The nodes between the root of a walk and where it stands. Trees may contain themselves: through live objects, and through files that name
 // each other, which come as new objects each time.
 class WalkPath {
@@ -23,3 +25,5 @@ private:
     std::vector<IUnknown*> nodes;
     bool isTooDeep = false;
 };
+
+}

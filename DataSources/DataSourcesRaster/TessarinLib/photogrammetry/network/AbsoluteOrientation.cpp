@@ -4,6 +4,8 @@
 #include "photogrammetry/network/FreeNetworkBuilder.h"
 #include "photogrammetry/network/Projection.h"
 
+inline namespace tessarin {
+
 namespace {
 
 cv::Vec3d vector(const Point3D& p) { return {p.x, p.y, p.z}; }
@@ -93,4 +95,6 @@ bool FreeNetworkBuilder::SimilarityTransformation(std::vector<ExteriorOrientatio
         setCentre(orientations[i], {centre[0], centre[1], centre[2]});
     }
     return true;
+}
+
 }

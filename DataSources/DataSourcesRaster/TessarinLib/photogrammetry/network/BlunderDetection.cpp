@@ -4,6 +4,8 @@
 #include "photogrammetry/network/Projection.h"
 #include "photogrammetry/network/Rotation.h"
 
+inline namespace tessarin {
+
 bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rotations, std::vector<int>& tiePoints) {
     if (images != numImages || imageCameraIndex.empty() || images == 0) return false;
     constexpr double rounding = 1e-6;
@@ -77,4 +79,6 @@ bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rota
     for (int e : large) flagged[adjustObsPoint[e]] = 1;
     for (int t = 0; t < numTiePoints; ++t) if (flagged[t]) tiePoints.push_back(t);
     return true;
+}
+
 }

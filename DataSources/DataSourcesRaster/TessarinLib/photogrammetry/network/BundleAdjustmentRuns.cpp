@@ -2,6 +2,8 @@
 #include "photogrammetry/network/FreeNetworkBuilder.h"
 #include "photogrammetry/network/PCGBundleAdjustment.h"
 
+inline namespace tessarin {
+
 struct FreeNetworkBuilder::AdjustedCameras {  // one for each camera that the network uses
     std::vector<InteriorOrientation> working, prior;
     std::vector<int> ofImage;
@@ -67,4 +69,6 @@ bool FreeNetworkBuilder::runBundleAdjustment(std::vector<InteriorOrientation>& o
     std::copy(adjustedImages.begin(), adjustedImages.end(), images.begin());
     objectPoints = std::move(adjustedPoints);
     return true;
+}
+
 }

@@ -1,6 +1,8 @@
 #include <algorithm>
 #include "photogrammetry/network/PmLib.h"
 
+inline namespace tessarin {
+
 // A = Ut D U with U unit upper triangular: one set of loops over the three ways in which callers store the upper triangle.
 namespace {
 
@@ -88,4 +90,6 @@ int16_t pmlibSolutionWide(const double* matrix, const int* rows, int width, int 
 }
 int16_t pmlibInverldWide(double* matrix, const int* rows, int width, int start, int n) {
     return invert(UpperTriangle<double, TableRows>{matrix, {rows}, start, n, width});
+}
+
 }

@@ -5,6 +5,8 @@
 #include "photogrammetry/network/ModelEstimator.h"
 #include "photogrammetry/network/NormalEquations.h"
 
+inline namespace tessarin {
+
 bool solveFundamentalLinear(const std::vector<Obs>& first, const std::vector<Obs>& second, double fundamental[9]) {
     cv::Mat_<double> design(int(first.size()), 9);
     for (int i = 0; i < design.rows; ++i) {
@@ -129,4 +131,6 @@ int P3PEstimator::computeModel(const std::vector<Obs>& first, const std::vector<
 
 void P3PEstimator::computeResiduals(const std::vector<Obs>& first, const std::vector<Point3D>& second, const double* m, double* residuals) {
     for (size_t i = 0; i < first.size(); ++i) residuals[i] = reprojectionError(first[i], second[i], m, 4, m[3], m[7], m[11], focalLength);
+}
+
 }

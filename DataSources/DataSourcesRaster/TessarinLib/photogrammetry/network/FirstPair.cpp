@@ -4,6 +4,8 @@
 #include "photogrammetry/network/RandomIndex.h"
 #include "photogrammetry/network/Rotation.h"
 
+inline namespace tessarin {
+
 struct FreeNetworkBuilder::PairPose {
     double rotation[9], translation[3];
     std::vector<Obs> inA, inB;
@@ -168,4 +170,6 @@ void FreeNetworkBuilder::ChoosePoints(int n, int k, int* out) {
         out[i] = randomIndex(randomEngine, n);
         if (std::find(out, out + i, out[i]) == out + i) ++i;
     }
+}
+
 }

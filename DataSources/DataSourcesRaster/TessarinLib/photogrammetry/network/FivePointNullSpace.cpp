@@ -3,6 +3,8 @@
 #include <utility>
 #include "photogrammetry/network/RelativeOrientation.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double tiny = 1e-30;  // counts as zero
@@ -213,4 +215,6 @@ bool computeFivePointNullSpace(const float a[10], const float b[10], double basi
     singularValueDecomposition(matrix, 5, 9, left, right, 1e-6);
     std::copy_n(right + 45, 36, basis);  // the directions that belong to no singular value
     return true;
+}
+
 }

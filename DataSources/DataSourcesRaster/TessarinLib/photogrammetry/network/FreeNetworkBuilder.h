@@ -6,6 +6,8 @@
 #include "frame/RasterStatusHelper.h"
 #include "photogrammetry/network/NetworkRecords.h"
 
+inline namespace tessarin {
+
 class PCGBundleAdjustment;
 
 // Orients a block of overlapping images from tie points alone. Borrows the caller's observation arrays for its lifetime; results leave it
@@ -196,3 +198,5 @@ private:
     std::vector<InteriorOrientation> cameras;
     std::mt19937_64 randomEngine;
 };
+
+}

@@ -6,6 +6,8 @@
 #include "photogrammetry/network/ImageBlocks.h"
 #include "photogrammetry/network/TiePointIndex.h"
 
+inline namespace tessarin {
+
 FreeNetworkBuilderParallel::FreeNetworkBuilderParallel(int numImages, int numTiePoints, int numObs, const Obs* obs, const int* obsImage, const int* obsTiePoint,
                                                        const std::vector<int>& imageCameraIndex, bool useCameraList, const std::vector<InteriorOrientation>& cameras,
                                                        int maxNetworkImages, const ConfigIncrementalBuilder& config)
@@ -211,4 +213,6 @@ int FreeNetworkBuilderParallel::BuildNetworkParallelByOrder(std::vector<Point3D>
     std::vector<int> placed(numImages);
     SetNetworkResultsBySequence(all.statistics, all.cameras, all.networks, all.networkOrientations, blockSize, placed);
     return finish(placed, leftOut);
+}
+
 }

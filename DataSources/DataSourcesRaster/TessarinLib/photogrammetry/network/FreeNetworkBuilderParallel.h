@@ -1,6 +1,8 @@
 #pragma once
 #include "photogrammetry/network/FreeNetworkBuilder.h"
 
+inline namespace tessarin {
+
 // Orients large image sets block by block on all cores and merges the blocks, in block order or by a ranking of their quality.
 class TESSARIN_API FreeNetworkBuilderParallel {
 public:
@@ -56,3 +58,5 @@ private:
     std::vector<int> imageInNetwork;
     std::vector<ExteriorOrientation> imageOrientations;
 };
+
+}

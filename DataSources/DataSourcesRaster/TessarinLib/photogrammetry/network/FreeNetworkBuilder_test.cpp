@@ -8,6 +8,8 @@
 #include "photogrammetry/network/RelativeOrientation.h"
 #include "photogrammetry/network/SyntheticBlock.h"
 
+inline namespace tessarin {
+
 struct FreeNetworkBuilderTest {  // a friend: some rules show only inside
     static std::vector<int> choose(FreeNetworkBuilder& builder, int n, int k) {
         std::vector<int> out(k);
@@ -406,6 +408,8 @@ TEST(DetectBlunder, NamesTheWrongTiePoints) {
     EXPECT_FALSE(builder.DetectBlunder(3, centres.data(), rotations.data(), found));
     rotations[0] = 1.1;
     EXPECT_FALSE(builder.DetectBlunder(block.numImages(), centres.data(), rotations.data(), found));
+}
+
 }
 
 }

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cstdint>
 
+inline namespace tessarin {
+
 namespace {
 
 struct Edge { int first, second, count; };
@@ -90,4 +92,6 @@ int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTie
         assign(strongest.first, size_t(smallest));
     }
     return assigned;
+}
+
 }

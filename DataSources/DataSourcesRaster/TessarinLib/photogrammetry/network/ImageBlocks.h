@@ -2,9 +2,13 @@
 #include <utility>
 #include <vector>
 
+inline namespace tessarin {
+
 // Divides an image set into overlapping blocks grown from the strongest pairs; how many images belong to at least one. tiePointState lends
 // one int a tie point and holds -1 everywhere at the end.
 int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTiePoints, int maxImageObsCount,
                      const std::vector<std::vector<std::pair<int, int>>>& imagePairs, int* tiePointState, const int* obsTiePoint,
                      const std::vector<std::vector<int>>& tiePointImages, const std::vector<std::vector<int>>& imageObs,
                      std::vector<std::vector<int>>& blocks);
+
+}

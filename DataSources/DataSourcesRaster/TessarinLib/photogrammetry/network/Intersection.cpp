@@ -4,6 +4,8 @@
 #include "photogrammetry/network/NormalEquations.h"
 #include "photogrammetry/network/Projection.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct Equations {  // of a point
@@ -147,4 +149,6 @@ double FreeNetworkBuilder::widestAngle(int n, const ExteriorOrientation* images,
     for (int i = 0; i < n; ++i)
         for (int j = i + 1; j < n; ++j) smallest = std::min(smallest, rays[i].x * rays[j].x + rays[i].y * rays[j].y + rays[i].z * rays[j].z);
     return smallest > 1 ? -1.0 : std::acos(std::max(smallest, -1.0));
+}
+
 }

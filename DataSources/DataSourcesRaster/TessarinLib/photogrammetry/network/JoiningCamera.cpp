@@ -5,6 +5,8 @@
 #include "photogrammetry/network/Projection.h"
 #include "photogrammetry/network/Rotation.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct PointCandidate { Obs obs; int tiePoint, observation, slot; };
@@ -204,4 +206,6 @@ void FreeNetworkBuilder::AddPoints(InteriorOrientation camera, ExteriorOrientati
         pointImages[q].insert(pointImages[q].end(), {joining, c.slot});
         pointAdjustObs[q].insert(pointAdjustObs[q].end(), {first, first + 1});
     }
+}
+
 }

@@ -4,6 +4,8 @@
 #include "photogrammetry/network/ImageBlocks.h"
 #include "photogrammetry/network/PCGBundleAdjustment.h"
 
+inline namespace tessarin {
+
 // Sub-networks in the frame of known camera positions, merged one after another: an image keeps the orientation that it got first.
 struct FreeNetworkBuilder::PositionedBuild {
     const std::vector<Point3D>& positions;
@@ -165,4 +167,6 @@ int FreeNetworkBuilder::BuildNetwork(std::vector<Point3D> positions, int largest
         build.merge(imageInNetwork, imageOrientations);
     }
     return finishPositioned(build);
+}
+
 }

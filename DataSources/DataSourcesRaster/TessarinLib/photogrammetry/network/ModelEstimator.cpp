@@ -3,6 +3,8 @@
 #include <cmath>
 #include "photogrammetry/network/RandomIndex.h"
 
+inline namespace tessarin {
+
 namespace {
 
 bool collinear(const Obs& i, const Obs& j, const Obs& k) {
@@ -161,3 +163,5 @@ template <class T> bool ModelEstimator<T>::drawSample(const std::vector<Obs>& fi
 
 template class ModelEstimator<Obs>;
 template class ModelEstimator<Point3D>;
+
+}

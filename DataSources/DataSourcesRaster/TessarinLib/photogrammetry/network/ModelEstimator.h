@@ -3,6 +3,8 @@
 #include <vector>
 #include "photogrammetry/network/NetworkRecords.h"
 
+inline namespace tessarin {
+
 // Random-sample consensus over pairs of an image observation and a T. The engine is the caller's and moves on with every draw.
 // Masks hold 1 for an inlier, 0 for an outlier; models modelSize doubles.
 template <class T> class ModelEstimator {
@@ -62,3 +64,5 @@ bool solveFundamentalLinear(const std::vector<Obs>& first, const std::vector<Obs
 void solveProjectionDLT(const std::vector<Obs>& image, const std::vector<Point3D>& points, double projection[12]);
 double depthSign(const double projection[12]);  // +1 or -1: times the third coordinate of a projected point, positive in front of the camera
 void poseFromProjection(double projection[12], double calibration[9], double rotation[9], double translation[3]);
+
+}

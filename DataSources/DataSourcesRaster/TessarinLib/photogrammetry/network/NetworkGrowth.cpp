@@ -1,6 +1,8 @@
 #include <algorithm>
 #include "photogrammetry/network/FreeNetworkBuilder.h"
 
+inline namespace tessarin {
+
 void FreeNetworkBuilder::adjustNetwork(bool sparse) {
     std::vector<Obs> list;
     if (sparse) runSparseBundleAdjustment(imageCameras, imageOrientations, points, adjustObs, adjustObsImage, adjustObsPoint, list);
@@ -82,4 +84,6 @@ int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& 
             if (int(imageInNetwork.size()) > maxNetworkImages) break;
         }
     return int(imageInNetwork.size());
+}
+
 }

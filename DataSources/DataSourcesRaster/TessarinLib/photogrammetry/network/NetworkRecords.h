@@ -2,6 +2,8 @@
 #pragma once
 #include "frame/api.h"
 
+inline namespace tessarin {
+
 struct TESSARIN_API Obs {  // an image observation, or its residual
     float x, y;
 };
@@ -43,3 +45,5 @@ struct TESSARIN_API ConfigIncrementalBuilder {
 
 static_assert(sizeof(Obs) == 8 && sizeof(Point3D) == 24 && sizeof(InteriorOrientation) == 72 && sizeof(ExteriorOrientation) == 112
               && sizeof(ConfigIncrementalBuilder) == 112);
+
+}

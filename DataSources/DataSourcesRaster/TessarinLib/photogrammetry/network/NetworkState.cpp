@@ -2,6 +2,8 @@
 #include "photogrammetry/network/FreeNetworkBuilder.h"
 #include "photogrammetry/network/TiePointIndex.h"
 
+inline namespace tessarin {
+
 FreeNetworkBuilder::FreeNetworkBuilder(int numImages, int numTiePoints, int numObs, const Obs* obs, const int* obsImage, const int* obsTiePoint,
                                        const std::vector<int>& imageCameraIndex, bool useCameraList, const std::vector<InteriorOrientation>& cameras,
                                        int maxNetworkImages, const ConfigIncrementalBuilder& config)
@@ -67,4 +69,6 @@ bool FreeNetworkBuilder::mustStop(ITrackCancel* tracker) {
     VARIANT_BOOL goOn = VARIANT_TRUE;
     if (tracker) tracker->Continue(&goOn);
     return !goOn;
+}
+
 }

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <vector>
 
+inline namespace tessarin {
+
 void addNormalEquation(const double* a, int n, double difference, double* matrix, double* right, double weight) {
     for (int i = 0; i < n; ++i) {
         for (int j = i; j < n; ++j) *matrix++ += a[j] * a[i] * weight;
@@ -41,4 +43,6 @@ void solveNormalEquation(const double* multipliers, const double* pivots, const 
         m -= length;
         for (int j = 0; j < length; ++j) x[i] -= m[j] * x[i + 1 + j];
     }
+}
+
 }

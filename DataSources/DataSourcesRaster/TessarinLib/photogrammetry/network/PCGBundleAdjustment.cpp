@@ -3,6 +3,8 @@
 #include <cmath>
 #include <new>
 
+inline namespace tessarin {
+
 namespace {
 
 float medianOf(std::vector<float>& values) {  // the upper one of two
@@ -171,4 +173,6 @@ bool PCGBundleAdjustment::optimize() {
         }
     }
     return start > cost;
+}
+
 }

@@ -6,6 +6,8 @@
 #include <vector>
 #include "photogrammetry/network/NetworkRecords.h"
 
+inline namespace tessarin {
+
 // Adjusts cameras, poses and points together: Levenberg-Marquardt, each step solved by preconditioned conjugate gradients. Borrows the
 // arrays that the caller points it at and adjusts them in place.
 class TESSARIN_API PCGBundleAdjustment {
@@ -118,3 +120,5 @@ private:
 
     Counts reserved;
 };
+
+}

@@ -2,6 +2,8 @@
 #include <opencv2/core.hpp>
 #include "photogrammetry/network/PCGBundleAdjustment.h"
 
+inline namespace tessarin {
+
 namespace {
 
 double dotProduct(const float* x, const float* y, int n) {  // four partial sums
@@ -284,4 +286,6 @@ void PCGBundleAdjustment::solveStep() {
         updateDirection(next / rho);
         rho = next;
     }
+}
+
 }

@@ -4,6 +4,8 @@
 #include "photogrammetry/network/Projection.h"
 #include "photogrammetry/network/Rotation.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct Distorted { float x, y; };
@@ -161,4 +163,6 @@ void PCGBundleAdjustment::applyStep() {
         const double* const d = step.get() + pointStart(j);
         objectPoints[j] = {objectPoints[j].x + d[0], objectPoints[j].y + d[1], objectPoints[j].z + d[2]};
     }
+}
+
 }

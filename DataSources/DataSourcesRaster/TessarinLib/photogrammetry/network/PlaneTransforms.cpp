@@ -5,6 +5,8 @@
 #include <utility>
 #include "photogrammetry/network/PmLib.h"
 
+inline namespace tessarin {
+
 namespace {
 
 double dot(const double a[3], const double b[3]) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
@@ -294,4 +296,6 @@ int16_t pmlibSpaceRayIntersection(const double ray1[6], const double ray2[6], do
     const double t1 = (d22 * w1 - d12 * w2) / determinant, t2 = (d12 * w1 - d11 * w2) / determinant;
     for (int i = 0; i < 3; ++i) point[i] = ((ray1[3 + i] + t1 * d1[i]) + (ray2[3 + i] + t2 * d2[i])) / 2;
     return 0;
+}
+
 }

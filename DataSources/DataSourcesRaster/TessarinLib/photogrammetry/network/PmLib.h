@@ -5,6 +5,8 @@
 #include <vector>
 #include "frame/api.h"
 
+inline namespace tessarin {
+
 struct EpipoPointPair {
     int32_t isBlunder;
     double x1, y1, x2, y2;
@@ -56,5 +58,7 @@ TESSARIN_API void satBackSpeedAberratCorrectECF(const double position[3], const 
 TESSARIN_API void SatAtmosphereCorrectVector(const double position[3], const double look[3], double out[3], int backward);
 TESSARIN_API void getSpeedAndAtmosVectFort(const double position[3], const double velocity[3], const double look[3], double out[3]);
 TESSARIN_API void getSpeedAndAtmosVectBack(const double position[3], const double velocity[3], const double ground[3], double out[3]);
+
+}
 
 }

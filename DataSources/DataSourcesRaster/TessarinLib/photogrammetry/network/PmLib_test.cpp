@@ -3,6 +3,8 @@
 #include <random>
 #include "photogrammetry/network/PmLib.h"
 
+inline namespace tessarin {
+
 namespace {
 
 std::vector<double> positiveDefinite(int n) {  // full storage; the lower triangle holds a mark that nobody may touch
@@ -211,6 +213,8 @@ TEST(SatelliteRays, Corrections) {
     EXPECT_TRUE(getEqualInterLagrangeCoef(2.5, 1, 1, 4, weights));
     EXPECT_NEAR(weights[0] + weights[1] + weights[2] + weights[3], 1, 1e-14);
     EXPECT_NEAR(weights[1] + 8 * weights[2] + 27 * weights[3], 1.5 * 1.5 * 1.5, 1e-14);
+}
+
 }
 
 }

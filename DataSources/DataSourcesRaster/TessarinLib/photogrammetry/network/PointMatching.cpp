@@ -3,6 +3,8 @@
 #include <vector>
 #include "photogrammetry/network/PmLib.h"
 
+inline namespace tessarin {
+
 namespace {
 
 struct Level {
@@ -218,4 +220,6 @@ uint8_t pmlibSPtMatch(const unsigned char* image1, int width1, int height1, cons
                       double* x2, double* y2) {
     std::vector<uint8_t> copy1(image1, image1 + size_t(width1) * height1), copy2(image2, image2 + size_t(width2) * height2);
     return pmlibSPtMatchOrigin(copy1.data(), width1, height1, copy2.data(), width2, height2, x1, y1, x2, y2);
+}
+
 }

@@ -2,6 +2,8 @@
 #pragma once
 #include "photogrammetry/network/NetworkRecords.h"
 
+inline namespace tessarin {
+
 struct CameraPoint { double x, y, z; };  // in the camera's frame; z is the depth
 
 inline CameraPoint toCamera(const ExteriorOrientation& image, const Point3D& p) {
@@ -40,4 +42,6 @@ inline Projected project(const InteriorOrientation& camera, const ExteriorOrient
         result.dv[j] = f * (xy * dx + yy * dy);
     }
     return result;
+}
+
 }

@@ -2,6 +2,8 @@
 #include <cstdint>
 #include <random>
 
+inline namespace tessarin {
+
 // Every index below n is equally likely. The standard library's own distribution differs between its makers.
 inline int randomIndex(std::mt19937_64& engine, int n) {
     if (n == 1) return 0;
@@ -10,4 +12,6 @@ inline int randomIndex(std::mt19937_64& engine, int n) {
     uint64_t value;
     do value = engine(); while (value / range >= whole && !exact);
     return int(value % range);
+}
+
 }

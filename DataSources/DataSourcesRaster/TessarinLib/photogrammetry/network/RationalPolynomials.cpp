@@ -5,6 +5,8 @@
 #include <vector>
 #include "photogrammetry/network/PmLib.h"
 
+inline namespace tessarin {
+
 namespace {
 
 enum Rpc : int { LineOffset, SampleOffset, LatitudeOffset, LongitudeOffset, HeightOffset, LineScale, SampleScale, LatitudeScale, LongitudeScale, HeightScale,
@@ -151,4 +153,6 @@ bool ComputeReverseRPC(const double forward[90], double* rms, double reverse[90]
                 ground.insert(ground.end(), {L * forward[LongitudeScale] + forward[LongitudeOffset], P * forward[LatitudeScale] + forward[LatitudeOffset]});
             }
     return pmlibFitRPC(image.data(), ground.data(), int(ground.size() / 2), rms, reverse);
+}
+
 }

@@ -7,6 +7,8 @@
 #include "photogrammetry/network/FreeNetworkBuilder.h"
 #include "photogrammetry/network/NormalEquations.h"
 
+inline namespace tessarin {
+
 // Monomials of the unknowns x, y, z. Quadratic: x2 y2 z2 xy xz yz x y z 1. Linear: x y z 1.
 // Cubic: x3 y3 z3 x2y x2z xy2 y2z xz2 yz2 xyz x2 y2 z2 xy xz yz x y z 1.
 
@@ -344,4 +346,6 @@ bool FreeNetworkBuilder::computeEssential(int a, int b, double focalA, double fo
         return true;
     }
     return false;
+}
+
 }

@@ -2,6 +2,8 @@
 #pragma once
 #include "photogrammetry/network/NetworkRecords.h"
 
+inline namespace tessarin {
+
 TESSARIN_API bool computeFivePointNullSpace(const float a[10], const float b[10], double basis[36]);
 int singularValueDecomposition(double* matrix, int rows, int columns, double* left, double* right, double epsilon);  // 5 by 9; 5, or -1
 void multiplyPolynomials(double product[20], const double quadratic[10], const double linear[4]);
@@ -15,3 +17,5 @@ void actionEigenvector(const double action[100], double eigenvalue, double vecto
 void decomposeEssential(const double essential[9], double rotation1[9], double rotation2[9], double translation[3]);
 bool choosePose(int n, const Obs* a, double focalA, const Obs* b, double focalB, const double rotation1[9], const double rotation2[9],
                 const double translation[3], double rotation[9], double chosenTranslation[3]);
+
+}

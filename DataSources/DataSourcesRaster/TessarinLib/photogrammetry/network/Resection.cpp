@@ -8,6 +8,8 @@
 #include "photogrammetry/network/Projection.h"
 #include "photogrammetry/network/Rotation.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double tooFewPoints = 10000.0, failed = 99999.0;
@@ -286,4 +288,6 @@ double FreeNetworkBuilder::resectCamera(std::vector<Obs>& obs, std::vector<Point
     pose[6] = camera.f / unit;
     std::copy_n(camera.k, 3, pose + 7);
     return camera.f < 0 || std::abs(camera.f) > 1000000.0 ? failed : residual;
+}
+
 }

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+inline namespace tessarin {
+
 namespace {
 
 struct AxisAngle {
@@ -104,4 +106,6 @@ void rotationDerivativePhi(double omega, double phi, double kappa, double matrix
 void rotationDerivativeKappa(double omega, double phi, double kappa, double matrix[9]) {
     const auto [so, co, sp, cp, sk, ck] = Angles(omega, phi, kappa);
     write(matrix, {-cp * sk, co * ck - so * sp * sk, so * ck + co * sp * sk, -cp * ck, -co * sk - so * sp * ck, co * sp * ck - so * sk, 0, 0, 0});
+}
+
 }

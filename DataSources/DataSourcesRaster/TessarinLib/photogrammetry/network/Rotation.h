@@ -3,6 +3,8 @@
 #pragma once
 #include "photogrammetry/network/NetworkRecords.h"
 
+inline namespace tessarin {
+
 TESSARIN_API void updateRotationMatrix(ExteriorOrientation& orientation, const float vector[3]);
 TESSARIN_API void setRotationFromVector(ExteriorOrientation& orientation, double x, double y, double z);  // the matrix alone
 TESSARIN_API void rotationMatrixWithIncrement(const float vector[3], const double increment[3], double matrix[9]);
@@ -14,3 +16,5 @@ TESSARIN_API void rotationFromAngles(double omega, double phi, double kappa, dou
 TESSARIN_API void rotationDerivativeOmega(double omega, double phi, double kappa, double matrix[9]);
 TESSARIN_API void rotationDerivativePhi(double omega, double phi, double kappa, double matrix[9]);
 TESSARIN_API void rotationDerivativeKappa(double omega, double phi, double kappa, double matrix[9]);
+
+}

@@ -2,6 +2,8 @@
 #include <cmath>
 #include "photogrammetry/network/PmLib.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double earthRadius = 6.371e6, earthRotation = 7.2921159e-5;  // metres, radians a second
@@ -88,4 +90,6 @@ void getSpeedAndAtmosVectBack(const double position[3], const double velocity[3]
     double corrected[3];
     satBackSpeedAberratCorrectECF(position, velocity, ground, corrected);
     SatAtmosphereCorrectVector(position, corrected, out, 1);
+}
+
 }

@@ -3,6 +3,8 @@
 #include "photogrammetry/network/FreeNetworkBuilder.h"
 #include "photogrammetry/network/Projection.h"
 
+inline namespace tessarin {
+
 void FreeNetworkBuilder::findLargeResiduals(std::vector<Obs>& residualList, std::vector<int>& large) {
     const auto ordinary = [&](const Obs& r) { return std::abs(double(r.x)) < config.maxResidual && std::abs(double(r.y)) < config.maxResidual; };
     double sum = 0, squares = 0;
@@ -130,4 +132,6 @@ std::vector<uint8_t> FreeNetworkBuilder::imagesInside() const {
     std::vector<uint8_t> inside(numImages);
     for (int image : imageInNetwork) inside[image] = 1;
     return inside;
+}
+
 }

@@ -4,6 +4,8 @@
 #include "photogrammetry/network/Projection.h"
 #include "photogrammetry/network/Rotation.h"
 
+inline namespace tessarin {
+
 struct FreeNetworkBuilder::OrientedImages {
     std::vector<int> images;
     std::vector<ExteriorOrientation> orientations;
@@ -191,4 +193,6 @@ int FreeNetworkBuilder::BuildNetwork(int blockSize, ITrackCancel* tracker, Raste
     imageInNetwork = most == groups.end() ? std::vector<int>() : std::move(most->images);
     imageOrientations = most == groups.end() ? std::vector<ExteriorOrientation>() : std::move(most->orientations);
     return int(imageInNetwork.size());
+}
+
 }

@@ -6,6 +6,8 @@
 #include "photogrammetry/network/Projection.h"
 #include "photogrammetry/network/Rotation.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr double unit = 0.001;  // focal lengths and observations are adjusted in thousands of pixels
@@ -299,4 +301,6 @@ void FreeNetworkBuilder::runSparseBundleAdjustment(std::vector<InteriorOrientati
         setCentre(images[j], {c.centre[0], c.centre[1], c.centre[2]});
     }
     objectPoints = std::move(adjustment.points);
+}
+
 }

@@ -6,6 +6,8 @@
 #include "photogrammetry/network/Projection.h"
 #include "photogrammetry/network/Rotation.h"
 
+inline namespace tessarin {
+
 struct SyntheticBlock {
     struct Options {
         int strips = 4, perStrip = 5;
@@ -73,3 +75,5 @@ struct SyntheticBlock {
             }
     }
 };
+
+}

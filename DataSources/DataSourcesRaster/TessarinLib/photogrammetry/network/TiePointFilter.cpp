@@ -2,6 +2,8 @@
 #include "photogrammetry/network/FreeNetworkBuilder.h"
 #include "photogrammetry/network/ModelEstimator.h"
 
+inline namespace tessarin {
+
 int32_t FreeNetworkBuilder::RANSACFilter(double threshold, std::vector<int>& rejectedTiePoints, ITrackCancel* tracker, RasterStatusHelper& status) {
     constexpr size_t tooFew = 20;  // to tell good from bad
     FundamentalMatrixEstimator estimator(&randomEngine, 8, 9, false);
@@ -30,4 +32,6 @@ void FreeNetworkBuilder::FundementalRansac(std::vector<Obs> first, std::vector<O
     double model[9];
     estimator.robustFit(first, second, model, mask.data(), threshold, 0.99, 2000);
     std::copy(mask.begin(), mask.end(), inlierFlags);
+}
+
 }

@@ -1,6 +1,8 @@
 #include "photogrammetry/network/TiePointIndex.h"
 #include <algorithm>
 
+inline namespace tessarin {
+
 TiePointIndex::TiePointIndex(int numImages, int numTiePoints, int numObs, const int* obsImage, const int* obsTiePoint)
     : imageObs(numImages), tiePointImages(numTiePoints), tiePointObs(numTiePoints), imagePairs(numImages) {
     for (int o = 0; o < numObs; ++o) {
@@ -24,4 +26,6 @@ TiePointIndex::TiePointIndex(int numImages, int numTiePoints, int numObs, const 
             for (int j : partners) imagePairs[i].emplace_back(j, std::exchange(counts[j], 0));
         }
     }
+}
+
 }

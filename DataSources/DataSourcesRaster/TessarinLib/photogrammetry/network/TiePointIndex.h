@@ -2,6 +2,8 @@
 #include <utility>
 #include <vector>
 
+inline namespace tessarin {
+
 // Who sees what, from the three observation arrays. Lists of observations are ascending.
 struct TiePointIndex {
     std::vector<std::vector<int>> imageObs, tiePointImages, tiePointObs;
@@ -18,3 +20,5 @@ struct TiePointIndex {
         builder.maxImageObsCount = maxImageObsCount;
     }
 };
+
+}

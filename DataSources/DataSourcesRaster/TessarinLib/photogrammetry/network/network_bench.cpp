@@ -5,6 +5,8 @@
 #include "photogrammetry/network/PCGBundleAdjustment.h"
 #include "photogrammetry/network/SyntheticBlock.h"
 
+inline namespace tessarin {
+
 namespace {
 
 constexpr int iterations = 10;
@@ -112,5 +114,7 @@ void ParallelBuild(benchmark::State& state) {
     }
 }
 BENCHMARK(ParallelBuild)->Arg(100)->Arg(500)->Arg(2000)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime()->Iterations(1);
+
+}
 
 }

@@ -1,5 +1,7 @@
 #include "sar/supportdata/SupportData.h"
 
+inline namespace tessarin {
+
 namespace {
 
 ComPtr<IRadarDataset> datasetOf(IUnknown* object) {
@@ -35,6 +37,8 @@ HRESULT CopySupportData(IUnknown* source, IUnknown* target) {
         if (SUCCEEDED(names->get_Element(i, &name)) && from->GetProperty(name, &value) == S_OK) to->SetProperty(name, value);
     }
     return S_OK;
+}
+
 }
 
 }

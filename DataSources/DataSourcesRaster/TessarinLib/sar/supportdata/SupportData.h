@@ -3,8 +3,12 @@
 #include "frame/api.h"
 #include "platform.h"
 
+inline namespace tessarin {
+
 namespace RadarUtil {
 TESSARIN_API HRESULT FindSupportData(IUnknown* object, IRadarSupportData** data);  // of a dataset, or of the dataset of a raster
 TESSARIN_API HRESULT ConstructSupportData(IUnknown* object, IRadarSupportData** data);  // new and empty, in place of what there was
 TESSARIN_API HRESULT CopySupportData(IUnknown* source, IUnknown* target);  // S_FALSE: nothing to copy, or the target takes none
+}
+
 }
