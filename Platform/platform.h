@@ -1,4 +1,5 @@
 #pragma once
+#include "com/answer.h"
 #include "com/bstr.h"
 #include "com/errorInfo.h"
 #include "com/factory.h"
@@ -84,4 +85,5 @@
 #include "quv/quv.h"
 #include "rq/rq.h"
 #include "tilvane/tilvane.h"
+#include "yorb/workers.h"
 #include "yorb/yorb.h"

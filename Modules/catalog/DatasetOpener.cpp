@@ -6,7 +6,6 @@ inline namespace tessarin {
 
 namespace {
 
-using tables::guarded;
 
 bool hasExtension(const wchar_t* path, std::initializer_list<const wchar_t*> extensions) {
     const String extension = GPCatalogPath(path).GetExtension(true);

@@ -1,5 +1,4 @@
 #include "Modules/raster/DatasetBand.h"
-#include "raster/Answers.h"
 
 inline namespace tessarin {
 

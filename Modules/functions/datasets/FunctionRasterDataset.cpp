@@ -8,7 +8,6 @@
 #include "paths/ObjectGraph.h"
 #include "paths/paths.h"
 #include "pixelops/noData.h"
-#include "raster/Answers.h"
 #include "util/util.h"
 
 inline namespace tessarin {

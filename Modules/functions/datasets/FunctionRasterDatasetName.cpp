@@ -4,7 +4,6 @@
 #include "objects/property/ValueObject.h"
 #include "paths/ObjectGraph.h"
 #include "paths/paths.h"
-#include "raster/Answers.h"
 #include "util/util.h"
 
 inline namespace tessarin {

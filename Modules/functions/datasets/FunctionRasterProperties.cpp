@@ -7,7 +7,6 @@
 #include "objects/property/ValueObject.h"
 #include "paths/ObjectGraph.h"
 #include "paths/paths.h"
-#include "raster/Answers.h"
 #include "util/RasterDB.h"
 #include "util/util.h"
 

@@ -1,5 +1,5 @@
 #pragma once
-#include "com/unknown.h"
+#include "com/answer.h"
 
 inline namespace tessarin {
 
@@ -32,6 +32,19 @@ struct IClone : IUnknown {
     virtual HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) = 0;  // by value; false for null and other classes
     virtual HRESULT IsIdentical(IClone* other, VARIANT_BOOL* identical) = 0;  // the same object
 };
+
+// A copy through IClone, as the wanted interface. Null gives null and S_OK; E_NOINTERFACE for an object that cannot be cloned.
+template <class T> HRESULT CloneAs(IUnknown* source, T** copy) {
+    if (!copy) return E_POINTER;
+    *copy = nullptr;
+    if (!source) return S_OK;
+    const auto cloneable = query<IClone>(source);
+    if (!cloneable) return E_NOINTERFACE;
+    ComPtr<IClone> clone;
+    RETURN_IF_FAILED(cloneable->Clone(&clone));
+    if (!clone) return E_FAIL;
+    return queryTo(clone, copy);
+}
 
 struct IUID : IUnknown {  // "holds a class identifier"
     static constexpr GUID iid = "{3B916CDD-E139-11D2-9F38-00C04F6BC61A}"_guid;

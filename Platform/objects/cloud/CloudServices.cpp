@@ -13,7 +13,7 @@ inline namespace tessarin {
 namespace cloud {
 namespace {
 
-using tables::giveFlag, tables::giveText, tables::guarded;
+using tables::giveFlag, tables::giveText;
 
 class CloudPathClassifier final : public ComObject<CloudPathClassifier, ICloudPathClassifier> {
 public:

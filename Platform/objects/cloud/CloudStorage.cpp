@@ -16,7 +16,7 @@ inline namespace tessarin {
 namespace cloud {
 namespace {
 
-using tables::give, tables::giveFlag, tables::giveText, tables::guarded;
+using tables::give, tables::giveFlag, tables::giveText;
 
 struct Handle {
     VSILFILE* file = nullptr;

@@ -7,8 +7,6 @@
 
 inline namespace tessarin {
 
-inline VARIANT_BOOL asVariantBool(bool value) { return value ? VARIANT_TRUE : VARIANT_FALSE; }
-
 // Two coordinates are equal when they are the same number or both undefined.
 inline bool sameNumber(double a, double b) { return a == b || (a != a && b != b); }
 

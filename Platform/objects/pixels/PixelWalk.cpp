@@ -1,10 +1,6 @@
 #include "objects/pixels/PixelWalk.h"
 #include <algorithm>
-#include <atomic>
-#include <sched.h>
-#include <thread>
 #include <vector>
-#include "com/errorInfo.h"
 #include "com/factory.h"
 #include "objects/base/base.h"
 #include "objects/pixels/PixelPlane.h"
@@ -12,13 +8,12 @@
 #include "objects/pixels/filters.h"
 #include "objects/pixels/formats.h"
 #include "objects/pixels/pixelBlock.h"
-#include "objects/property/ValueObject.h"
 #include "objects/raster/band.h"
 #include "objects/raster/bandCollection.h"
 #include "objects/raster/editing.h"
 #include "objects/raster/raster.h"
 #include "objects/raster/rasterDataset.h"
-#include "yorb/yorb.h"
+#include "yorb/workers.h"
 
 inline namespace tessarin {
 
@@ -53,50 +48,39 @@ HRESULT layOut(IRasterProps* properties, IRasterDataset* dataset, int32_t planes
     return S_OK;
 }
 
-// Source: IRaster or IRawPixels, which read alike. Each worker takes the next block that nobody has.
-template <class Source> HRESULT readBlocks(Source* source, const Layout& layout, int32_t worker, std::atomic<int64_t>& next, const BlockUse& use) {
-    ComPtr<IPnt> size, corner;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, size));
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, corner));
-    ComPtr<IPixelBlock> block;
-    int64_t lastColumns = 0, lastRows = 0;
-    for (int64_t index; (index = next++) < layout.blocks();) {
-        if (YorbThreading::IsCanceled()) return E_ABORT;
-        const int64_t x = index % layout.across() * layout.columns, y = index / layout.across() * layout.rows;
+// One worker's way to the pixels. Source: IRaster or IRawPixels, which read alike.
+template <class Source> class BlockReader {
+public:
+    explicit BlockReader(const ComPtr<Source>& source) : source(source) {}
+
+    HRESULT read(const Layout& layout, const BlockPlace& place, const BlockUse& use) {
+        const int64_t x = place.index % layout.across() * layout.columns, y = place.index / layout.across() * layout.rows;
         const int64_t columns = std::min(layout.columns, layout.width - x), rows = std::min(layout.rows, layout.height - y);
+        if (!corner) {
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, size));
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, corner));
+        }
         if (!block || columns != lastColumns || rows != lastRows) {
             size->PutCoords(double(lastColumns = columns), double(lastRows = rows));
             RETURN_IF_FAILED(source->CreatePixelBlock(size.get(), &block));
         }
         corner->PutCoords(double(x), double(y));
         RETURN_IF_FAILED(source->Read(corner.get(), block.get()));
-        RETURN_IF_FAILED(use(block.get(), {worker, index}));
+        return use(block.get(), place);
     }
-    return S_OK;
-}
+
+private:
+    ComPtr<Source> source;
+    ComPtr<IPnt> size, corner;
+    ComPtr<IPixelBlock> block;
+    int64_t lastColumns = 0, lastRows = 0;
+};
 
 template <class Source> HRESULT walk(const std::vector<ComPtr<Source>>& sources, const Layout& layout, const BlockUse& use) {
-    std::atomic<int64_t> next = 0;
-    std::vector<HRESULT> results(sources.size(), S_OK);
-    std::vector<ComPtr<IErrorInfo>> reasons(sources.size());
-    const auto work = [&](size_t worker) {
-        results[worker] = guarded([&] { return readBlocks(sources[worker].get(), layout, int32_t(worker), next, use); });
-        if (results[worker] < 0) next = layout.blocks();   // the others end, too
-    };
-    const ComPtr<ITrackCancel> tracker = ScopedOperation::Current();
-    std::vector<std::jthread> threads;
-    for (size_t worker = 1; worker < sources.size(); ++worker)
-        threads.emplace_back([&, worker] {
-            const ScopedOperation operation(tracker.get());
-            work(worker);
-            GetErrorInfo(0, &reasons[worker]);   // belongs to the thread, which ends here
-        });
-    work(0);
-    threads.clear();   // waits for them
-    const auto failed = std::find_if(results.begin(), results.end(), [](HRESULT result) { return result < 0; });
-    if (failed == results.end()) return S_OK;
-    if (const auto& reason = reasons[size_t(failed - results.begin())]) SetErrorInfo(0, reason.get());
-    return *failed;
+    std::vector<BlockReader<Source>> readers(sources.begin(), sources.end());
+    return runWorkers(layout.blocks(), int32_t(readers.size()), [&](int64_t index, int32_t worker) {
+        return readers[size_t(worker)].read(layout, {worker, index}, use);
+    });
 }
 
 // Reading files side by side pays when there is enough to read; other datasets may be computed by objects that serve one thread.
@@ -104,12 +88,6 @@ size_t workersFor(IRasterDataset* dataset, const Layout& layout, int32_t workers
     return query<IGdalDataset>(dataset) ? size_t(std::clamp<int64_t>(layout.blocks() / 2, 1, std::max(workers, 1))) : 1;
 }
 
-}
-
-int32_t usefulWorkers() {
-    cpu_set_t allowed;   // a process may be held to some of the processors
-    const int count = sched_getaffinity(0, sizeof allowed, &allowed) == 0 ? CPU_COUNT(&allowed) : 1;
-    return std::clamp(count, 1, 8);
 }
 
 HRESULT walkRaster(IRaster* raster, int32_t workers, const BlockUse& use) {

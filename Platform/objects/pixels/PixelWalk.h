@@ -13,6 +13,5 @@ struct BlockPlace { int32_t worker = 0; int64_t index = 0; };   // index: rows o
 using BlockUse = std::function<HRESULT(IPixelBlock* block, const BlockPlace& place)>;
 HRESULT walkRaster(IRaster* raster, int32_t workers, const BlockUse& use);
 HRESULT walkBand(IRasterBand* band, int32_t workers, const BlockUse& use);
-int32_t usefulWorkers();   // on this machine
 
 }

@@ -8,6 +8,7 @@
 #include "objects/raster/band.h"
 #include "objects/raster/bandCollection.h"
 #include "objects/raster/raster.h"
+#include "yorb/workers.h"
 
 inline namespace tessarin {
 

@@ -1,27 +1,15 @@
 // What objects with value semantics answer alike: copies, comparison, storing in streams and XML.
 #pragma once
-#include <new>
-#include <stdexcept>
 #include <tuple>
 #include <type_traits>
 #include <vector>
+#include "com/answer.h"
 #include "com/stream.h"
 #include "com/variant.h"
 #include "objects/base/base.h"
 #include "objects/property/fields.h"
 
 inline namespace tessarin {
-
-// Runs the body of an interface method, out of which nothing may throw.
-template <class Work> HRESULT guarded(Work&& work) {
-    try {
-        if constexpr (std::is_void_v<decltype(work())>) { work(); return S_OK; }
-        else return work();
-    }
-    catch (const std::bad_alloc&) { return E_OUTOFMEMORY; }
-    catch (const std::length_error&) { return E_OUTOFMEMORY; }
-    catch (const ComError& error) { return error.Error(); }
-}
 
 // IClone for a class that has a deep copy constructor, assignment, and `bool equals(const Self&) const`.
 template <class Self, class... Bases> class ValueObject : public ComObject<Self, Bases..., IClone> {

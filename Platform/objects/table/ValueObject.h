@@ -1,19 +1,11 @@
 #pragma once
-#include <new>
-#include "com/unknown.h"
+#include "com/answer.h"
+#include "halvex/String.h"
 #include "objects/base/base.h"
 
 inline namespace tessarin {
 
 namespace tables {
-
-// Runs the body of an interface method: what it throws becomes the method's answer.
-template <class Body> HRESULT guarded(Body&& body) {
-    try { return body(); }
-    catch (const std::bad_alloc&) { return E_OUTOFMEMORY; }
-    catch (const ComError& error) { return error.Error(); }
-    catch (const std::exception&) { return E_FAIL; }
-}
 
 // A deep copy, or the same object when its class has none.
 template <class T> ComPtr<T> copyOf(const ComPtr<T>& object) {

@@ -39,7 +39,7 @@ FieldInfos fieldsOf(const std::vector<Column>& columns) {
 HRESULT CreateRasterTables(IWorkspace* workspace, const wchar_t* columnName) {
     auto* place = dynamic_cast<workspaces::TransactionalWorkspace*>(workspace);
     if (!place || !columnName || !*columnName) return E_INVALIDARG;
-    return tables::guarded([&]() -> HRESULT {
+    return guarded([&]() -> HRESULT {
         tables::Database& database = *place->database;
         const std::lock_guard guard(database.mutex);
         tables::Change change(database);

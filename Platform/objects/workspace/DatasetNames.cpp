@@ -13,7 +13,7 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-using tables::give, tables::giveText, tables::guarded;
+using tables::give, tables::giveText;
 
 // The names of datasets that live inside a workspace and have no name of their own kind.
 template <class Self> class StoredName : public tables::ValueObject<Self, IDatasetName, IName, IPersistStream> {

@@ -37,7 +37,7 @@ const WorkspaceKind* findKind(const wchar_t* progId) {
 
 namespace {
 
-using tables::give, tables::giveFlag, tables::guarded;
+using tables::give, tables::giveFlag;
 
 bool isMemory(const WorkspaceKind& kind) { return kind.factory == CLSID_InMemoryWorkspaceFactory || kind.factory == CLSID_MemoryWorkspaceFactory; }
 

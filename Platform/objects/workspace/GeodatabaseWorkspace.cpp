@@ -16,7 +16,7 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-using tables::GeodatabaseTables, tables::give, tables::giveFlag, tables::giveText, tables::guarded;
+using tables::GeodatabaseTables, tables::give, tables::giveFlag, tables::giveText;
 
 class GeodatabaseWorkspace;
 struct OpenGeodatabases {

@@ -17,7 +17,7 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-using tables::giveFlag, tables::giveText, tables::guarded;
+using tables::giveFlag, tables::giveText;
 
 class DataSourceCache final : public ComObject<DataSourceCache, IDataSourceCache> {
 public:

@@ -10,7 +10,7 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-using tables::giveFlag, tables::guarded;
+using tables::giveFlag;
 
 class MemoryWorkspace final : public ComObject<MemoryWorkspace, TransactionalWorkspace, IFileRasterWorkspace, IExtendedRasterWorkspace, IDatasetDeletion> {
 public:

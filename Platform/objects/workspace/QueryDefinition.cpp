@@ -12,7 +12,7 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-using tables::giveText, tables::guarded;
+using tables::giveText;
 
 // A row of a query: its values stand in the order in which the query names them.
 class QueryRow final : public ComObject<QueryRow, IRow> {

@@ -13,7 +13,7 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-using tables::giveFlag, tables::guarded;
+using tables::giveFlag;
 
 // The extensions of the format catalogue, in lower case and with their dots.
 std::set<String> rasterExtensions(bool ofFolders) {

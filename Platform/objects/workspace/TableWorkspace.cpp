@@ -11,7 +11,7 @@ inline namespace tessarin {
 
 namespace workspaces {
 
-using tables::giveFlag, tables::giveText, tables::guarded;
+using tables::giveFlag, tables::giveText;
 
 HRESULT TableWorkspace::OpenTable(BSTR name, ITable** table) {
     if (!table) return E_POINTER;

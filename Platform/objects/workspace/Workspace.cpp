@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace workspaces {
 
-using tables::give, tables::giveFlag, tables::giveText, tables::guarded;
+using tables::give, tables::giveFlag, tables::giveText;
 
 HRESULT Workspace::get_PathName(BSTR* name) { return giveText(name, path); }
 HRESULT Workspace::get_Type(norvWorkspaceType* type) {

@@ -16,7 +16,7 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-using tables::give, tables::giveText, tables::guarded;
+using tables::give, tables::giveText;
 
 class WorkspaceName final : public tables::ValueObject<WorkspaceName, IWorkspaceName, IName, IWorkspaceNameConnection, IPersistStream, IXMLSerialize, IJSONRasterSerialize> {
 public:

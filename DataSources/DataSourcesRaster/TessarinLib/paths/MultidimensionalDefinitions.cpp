@@ -3,7 +3,6 @@
 #include <cmath>
 #include "frame/Conversions.h"
 #include "functions/Values.h"
-#include "raster/FilteredRaster.h"
 #include "util/ArrayConversions.h"
 #include "util/Create.h"
 #include "util/RasterDB.h"

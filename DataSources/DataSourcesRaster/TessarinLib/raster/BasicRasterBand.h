@@ -1,7 +1,6 @@
 #pragma once
 #include "frame/api.h"
 #include "platform.h"
-#include "raster/Answers.h"
 #include "raster/ObjectLock.h"
 
 inline namespace tessarin {

@@ -1,6 +1,5 @@
 // What the source files of the raster object share.
 #pragma once
-#include <new>
 #include <utility>
 #include "pixelops/noData.h"
 #include "platform.h"
@@ -9,13 +8,6 @@
 inline namespace tessarin {
 
 namespace rasterobject {
-
-// Runs work that may run out of memory; nothing is thrown out of an interface.
-template <class Work> HRESULT guarded(Work&& work) {
-    try { return std::forward<Work>(work)(); }
-    catch (const std::bad_alloc&) { return E_OUTOFMEMORY; }
-    catch (const ComError& error) { return error.Error(); }
-}
 
 inline WKSEnvelope cornersOf(IEnvelope* envelope) {
     WKSEnvelope box;

@@ -1,7 +1,6 @@
 #include "raster/BasicRasterName.h"
 
 #include "paths/paths.h"
-#include "raster/Answers.h"
 #include "raster/FilteredRaster.h"
 
 inline namespace tessarin {

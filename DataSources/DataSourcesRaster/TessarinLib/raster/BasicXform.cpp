@@ -1,7 +1,6 @@
 #include "raster/BasicXform.h"
 
 #include <cstring>
-#include "raster/Answers.h"
 
 inline namespace tessarin {
 

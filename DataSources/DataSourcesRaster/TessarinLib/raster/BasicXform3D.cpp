@@ -38,7 +38,7 @@ HRESULT BasicXform::Transform3DPoints(norvTransformDirection direction, IPointCo
     const auto heights = query<IPointCollectionZ>(points);
     int32_t count = 0;
     if (!heights || FAILED(points->get_PointCount(&count)) || count < 1) return S_FALSE;
-    return rasterobject::guarded([&]() -> HRESULT {
+    return guarded([&]() -> HRESULT {
         std::vector<WKSPointZ> moved(count);
         RETURN_IF_FAILED(heights->QueryPointsZ(0, count, moved.data()));
         RETURN_IF_FAILED(Transform3D(direction, count, moved.data()));

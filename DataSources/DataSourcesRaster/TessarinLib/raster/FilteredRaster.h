@@ -5,19 +5,6 @@
 
 inline namespace tessarin {
 
-// A copy through IClone, as the wanted interface. Null gives null and S_OK; E_NOINTERFACE for an object that cannot be cloned.
-template <class T> HRESULT CloneAs(IUnknown* source, T** copy) {
-    if (!copy) return E_POINTER;
-    *copy = nullptr;
-    if (!source) return S_OK;
-    const auto cloneable = query<IClone>(source);
-    if (!cloneable) return E_NOINTERFACE;
-    ComPtr<IClone> clone;
-    RETURN_IF_FAILED(cloneable->Clone(&clone));
-    if (!clone) return E_FAIL;
-    return clone->QueryInterface(T::iid, reinterpret_cast<void**>(copy));
-}
-
 // First base of a raster. The second base, the bands, and everything that changes are BasicRaster's.
 class TESSARIN_API FilteredRaster : public Implements<IRaster, IRaster2, IRaster3, IGeoDataset2, IPixelOperation, IRasterResamplingControl, IElevation> {
 public:

@@ -3,7 +3,6 @@
 #include <cfloat>
 #include <cmath>
 #include <vector>
-#include "raster/FilteredRaster.h"
 #include "util/Create.h"
 
 inline namespace tessarin {

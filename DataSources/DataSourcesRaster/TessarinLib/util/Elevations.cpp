@@ -1,6 +1,5 @@
 #include "util/Elevations.h"
 #include <cmath>
-#include "raster/FilteredRaster.h"
 #include "util/Create.h"
 #include "util/RasterPropertyHelper.h"
 

@@ -1,6 +1,5 @@
 #include "util/GeometryTransforms.h"
 #include <numbers>
-#include "raster/FilteredRaster.h"
 #include "util/Create.h"
 
 inline namespace tessarin {

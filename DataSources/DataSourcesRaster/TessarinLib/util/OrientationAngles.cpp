@@ -5,7 +5,6 @@
 #include "frame/frame.h"
 #include "paths/FileAdapter.h"
 #include "paths/PathGrammar.h"
-#include "raster/FilteredRaster.h"
 #include "util/Create.h"
 #include "util/GeometryTransforms.h"
 #include "util/ProjectedTransforms.h"

@@ -1,6 +1,5 @@
 #include "util/ProjectedTransforms.h"
 #include <cmath>
-#include "raster/FilteredRaster.h"
 #include "util/Create.h"
 
 inline namespace tessarin {

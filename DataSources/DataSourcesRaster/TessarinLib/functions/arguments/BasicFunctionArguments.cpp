@@ -1,6 +1,5 @@
 #include "functions/arguments/BasicFunctionArguments.h"
 #include <tuple>
-#include "raster/Answers.h"
 #include "util/ArrayConversions.h"
 #include "util/Create.h"
 #include "util/RasterKeyPropertiesHelper.h"

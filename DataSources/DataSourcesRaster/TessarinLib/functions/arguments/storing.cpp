@@ -1,7 +1,6 @@
 #include "functions/arguments/BasicFunctionArguments.h"
 #include "functions/base/NamedValues.h"
 #include "paths/FunctionTemplates.h"
-#include "raster/Answers.h"
 #include "util/Create.h"
 
 inline namespace tessarin {

@@ -1,6 +1,5 @@
 #include "functions/base/BasicFunction.h"
 #include "functions/inputs/Footprints.h"
-#include "raster/Answers.h"
 
 inline namespace tessarin {
 

@@ -1,6 +1,5 @@
 #include "frame/xmlNames.h"
 #include "functions/base/BasicFunction.h"
-#include "raster/Answers.h"
 #include "util/EnumerationNames.h"
 
 inline namespace tessarin {

@@ -2,7 +2,6 @@
 #include "functions/base/BasicFunction.h"
 #include "functions/templates/RasterValues.h"
 #include "functions/tree/Maintenance.h"
-#include "raster/Answers.h"
 #include "util/ArrayConversions.h"
 #include "util/Create.h"
 

@@ -1,0 +1,48 @@
+// What the methods of interfaces answer: nothing is thrown out of them, and a null out-parameter is E_POINTER.
+#pragma once
+#include <concepts>
+#include <new>
+#include <stdexcept>
+#include <type_traits>
+#include "com/unknown.h"
+#include "com/variant.h"
+
+inline namespace tessarin {
+
+// Runs the body of an interface method; what it throws becomes the method's answer. Stands at the door of all that allocates or calls others.
+template <class Work> HRESULT guarded(Work&& work) {
+    try {
+        if constexpr (std::is_void_v<decltype(work())>) { work(); return S_OK; }
+        else return work();
+    }
+    catch (const std::bad_alloc&) { return E_OUTOFMEMORY; }
+    catch (const std::length_error&) { return E_OUTOFMEMORY; }
+    catch (const ComError& error) { return error.Error(); }
+    catch (...) { return E_FAIL; }
+}
+
+inline VARIANT_BOOL asVariantBool(bool value) { return value ? VARIANT_TRUE : VARIANT_FALSE; }
+
+// Getters in a line: the value first, then the caller's target.
+template <class T> requires (!std::same_as<T, BSTR>) HRESULT answer(const std::type_identity_t<T>& value, T* out) {
+    if (!out) return E_POINTER;
+    *out = value;
+    return S_OK;
+}
+template <std::same_as<bool> Flag> HRESULT answer(Flag value, VARIANT_BOOL* out) { return answer(asVariantBool(value), out); }
+inline HRESULT answer(const wchar_t* text, BSTR* out) {  // a new text, never null
+    if (!out) return E_POINTER;
+    *out = SysAllocString(text ? text : L"");
+    return *out ? S_OK : E_OUTOFMEMORY;
+}
+template <class T> HRESULT answer(const ComPtr<T>& object, T** out) { return object.copyTo(out); }  // null too
+
+// Hands out the object as another of its interfaces, with a new reference. Null with a failure.
+template <class I, class T> HRESULT queryTo(T* object, I** out) {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return object ? object->QueryInterface(I::iid, reinterpret_cast<void**>(out)) : E_INVALIDARG;
+}
+template <class I, class T> HRESULT queryTo(const ComPtr<T>& object, I** out) { return queryTo(object.get(), out); }
+
+}
