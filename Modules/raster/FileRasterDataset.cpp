@@ -80,16 +80,18 @@ bool FileRasterDataset::answers(const GUID& iid) const {
 // Opening
 
 HRESULT FileRasterDataset::Open(IWorkspace* place, BSTR datasetName) {
-    if (!datasetName || !*datasetName) return E_INVALIDARG;
-    Close();
-    workspace = place;
-    const String path = pathIn(place, datasetName);
-    std::string reason;
-    if (const HRESULT result = openFile(path, reason); FAILED(result)) {
+    return guarded([&]() -> HRESULT {
+        if (!datasetName || !*datasetName) return E_INVALIDARG;
         Close();
-        return reportFailure(result, path, reason);
-    }
-    return S_OK;
+        workspace = place;
+        const String path = pathIn(place, datasetName);
+        std::string reason;
+        if (const HRESULT result = openFile(path, reason); FAILED(result)) {
+            Close();
+            return reportFailure(result, path, reason);
+        }
+        return S_OK;
+    });
 }
 
 HRESULT FileRasterDataset::Open(BSTR path, int32_t) { return Open(nullptr, path); }
@@ -97,27 +99,29 @@ HRESULT FileRasterDataset::Open(BSTR path, int32_t) { return Open(nullptr, path)
 HRESULT FileRasterDataset::OpenFromFile(BSTR source) { return SUCCEEDED(Open(nullptr, source)) ? S_OK : E_FAIL; }
 
 HRESULT FileRasterDataset::OpenBytes(VARIANT bytes, IUnknown*, IUnknown*) {
-    if (bytes.vt != (VT_ARRAY | VT_UI1) || !bytes.parray) return E_INVALIDARG;
-    void* data = nullptr;
-    int32_t last = -1;
-    SafeArrayGetUBound(bytes.parray, 1, &last);
-    SafeArrayAccessData(bytes.parray, &data);
-    if (last < 0 || !data) return E_INVALIDARG;
-    Close();
-    static std::atomic<int> number;
-    const std::string name = CPLSPrintf("/vsimem/image%d", ++number);
-    auto* copy = static_cast<GByte*>(VSIMalloc(size_t(last) + 1));
-    if (!copy) return E_OUTOFMEMORY;
-    std::memcpy(copy, data, size_t(last) + 1);
-    VSILFILE* held = VSIFileFromMemBuffer(name.c_str(), copy, vsi_l_offset(last) + 1, TRUE);
-    if (!held) return E_FAIL;
-    VSIFCloseL(held);
-    if (FAILED(Open(nullptr, BString(String(name.c_str()))))) {
-        VSIUnlink(name.c_str());
-        return E_FAIL;
-    }
-    bytesName = String(name.c_str());  // only now: opening closes first, and that removes the file
-    return S_OK;
+    return guarded([&]() -> HRESULT {
+        if (bytes.vt != (VT_ARRAY | VT_UI1) || !bytes.parray) return E_INVALIDARG;
+        void* data = nullptr;
+        int32_t last = -1;
+        SafeArrayGetUBound(bytes.parray, 1, &last);
+        SafeArrayAccessData(bytes.parray, &data);
+        if (last < 0 || !data) return E_INVALIDARG;
+        Close();
+        static std::atomic<int> number;
+        const std::string name = CPLSPrintf("/vsimem/image%d", ++number);
+        auto* copy = static_cast<GByte*>(VSIMalloc(size_t(last) + 1));
+        if (!copy) return E_OUTOFMEMORY;
+        std::memcpy(copy, data, size_t(last) + 1);
+        VSILFILE* held = VSIFileFromMemBuffer(name.c_str(), copy, vsi_l_offset(last) + 1, TRUE);
+        if (!held) return E_FAIL;
+        VSIFCloseL(held);
+        if (FAILED(Open(nullptr, BString(String(name.c_str()))))) {
+            VSIUnlink(name.c_str());
+            return E_FAIL;
+        }
+        bytesName = String(name.c_str());  // only now: opening closes first, and that removes the file
+        return S_OK;
+    });
 }
 
 HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
@@ -208,39 +212,41 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
 
 HRESULT FileRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows, double cellWidth,
                                   double cellHeight, int32_t bandNumber, rstPixelType pixels, ISpatialReference* reference, VARIANT_BOOL keep, IRasterStorageDef* definition) {
-    if (!datasetName || !*datasetName || !lowerLeft || columns < 1 || rows < 1 || bandNumber < 1 || !(cellWidth > 0) || !(cellHeight > 0)) return E_INVALIDARG;
-    double x = 0, y = 0;
-    lowerLeft->QueryCoords(&x, &y);
-    if (!std::isfinite(x + columns * cellWidth) || !std::isfinite(y + rows * cellHeight)) return E_INVALIDARG;
-    const GdalFormat* target = findGdalFormat(datasetFormat);
-    if (!target) return E_INVALIDARG;
-    if (target->writing == GdalFormat::Never) return E_NOTIMPL;
-    if (!canHold(*target, pixels)) return RASTER_E_PIXELTYPE;
-    Close();
-    workspace = place;
-    const String path = pathIn(place, datasetName);
-    GdalFile::NewFile description{path, target, columns, rows, bandNumber, pixels, creationOptions(*target, pixels, bandNumber, definition), keep != VARIANT_FALSE};
-    std::string reason;
-    if (const HRESULT result = GdalFile::Create(description, file, reason); FAILED(result)) {
-        file.reset();
-        return reportFailure(result, path, reason);
-    }
-    file->Join(this);
-    completeName = BString(path);
-    name = browseName = BString(FileSystemPath(path).GetFile());
-    format = target->name;
-    canTakeSupportData = true;
-    RETURN_IF_FAILED(file->Look([&](GDALDataset& dataset) -> HRESULT {
-        dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
-        if (blockWidth == columns && blockHeight < 128) blockHeight = std::min(rows, (127 / blockHeight + 1) * blockHeight);
-        compression = compressionOf(GDALDataset::ToHandle(&dataset));
-        return S_OK;
-    }));
-    permanent = keep != VARIANT_FALSE;
-    store = file;
-    SetBands(std::vector<BandDescription>(size_t(bandNumber), {String(), pixels, Variant(), rstRepresentationContinuous}));
-    RETURN_IF_FAILED(PlaceOnMap(columns, rows, {x, y, x + columns * cellWidth, y + rows * cellHeight}, reference));
-    return StorePlace();
+    return guarded([&]() -> HRESULT {
+        if (!datasetName || !*datasetName || !lowerLeft || columns < 1 || rows < 1 || bandNumber < 1 || !(cellWidth > 0) || !(cellHeight > 0)) return E_INVALIDARG;
+        double x = 0, y = 0;
+        lowerLeft->QueryCoords(&x, &y);
+        if (!std::isfinite(x + columns * cellWidth) || !std::isfinite(y + rows * cellHeight)) return E_INVALIDARG;
+        const GdalFormat* target = findGdalFormat(datasetFormat);
+        if (!target) return E_INVALIDARG;
+        if (target->writing == GdalFormat::Never) return E_NOTIMPL;
+        if (!canHold(*target, pixels)) return RASTER_E_PIXELTYPE;
+        Close();
+        workspace = place;
+        const String path = pathIn(place, datasetName);
+        GdalFile::NewFile description{path, target, columns, rows, bandNumber, pixels, creationOptions(*target, pixels, bandNumber, definition), keep != VARIANT_FALSE};
+        std::string reason;
+        if (const HRESULT result = GdalFile::Create(description, file, reason); FAILED(result)) {
+            file.reset();
+            return reportFailure(result, path, reason);
+        }
+        file->Join(this);
+        completeName = BString(path);
+        name = browseName = BString(FileSystemPath(path).GetFile());
+        format = target->name;
+        canTakeSupportData = true;
+        RETURN_IF_FAILED(file->Look([&](GDALDataset& dataset) -> HRESULT {
+            dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
+            if (blockWidth == columns && blockHeight < 128) blockHeight = std::min(rows, (127 / blockHeight + 1) * blockHeight);
+            compression = compressionOf(GDALDataset::ToHandle(&dataset));
+            return S_OK;
+        }));
+        permanent = keep != VARIANT_FALSE;
+        store = file;
+        SetBands(std::vector<BandDescription>(size_t(bandNumber), {String(), pixels, Variant(), rstRepresentationContinuous}));
+        RETURN_IF_FAILED(PlaceOnMap(columns, rows, {x, y, x + columns * cellWidth, y + rows * cellHeight}, reference));
+        return StorePlace();
+    });
 }
 
 HRESULT FileRasterDataset::StorePlace() {
@@ -261,46 +267,54 @@ HRESULT FileRasterDataset::get_IsEditable(VARIANT_BOOL* editable) {
 }
 
 HRESULT FileRasterDataset::RefreshRasterBlocks() {
-    if (!file) return E_PENDING;
-    const HRESULT stored = storeAll(), flushed = file->Flush();
-    pyramidLevel = file->LevelCount();
-    return FAILED(flushed) ? reportFailure(flushed, completeName) : FAILED(stored) ? reportFailure(stored, completeName) : S_OK;
+    return guarded([&]() -> HRESULT {
+        if (!file) return E_PENDING;
+        const HRESULT stored = storeAll(), flushed = file->Flush();
+        pyramidLevel = file->LevelCount();
+        return FAILED(flushed) ? reportFailure(flushed, completeName) : FAILED(stored) ? reportFailure(stored, completeName) : S_OK;
+    });
 }
 
 HRESULT FileRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) {
-    const HRESULT result = StoredRasterDataset::WriteRasterBlock(topLeft, asking, mode, block);
-    return FAILED(result) && result != E_INVALIDARG ? reportFailure(result, completeName) : result;
+    return guarded([&]() -> HRESULT {
+        const HRESULT result = StoredRasterDataset::WriteRasterBlock(topLeft, asking, mode, block);
+        return FAILED(result) && result != E_INVALIDARG ? reportFailure(result, completeName) : result;
+    });
 }
 
 HRESULT FileRasterDataset::Close() {
-    if (file) {
-        storeAll();
-        file->Leave(this);
-    }
-    Forget();
-    file.reset();
-    slices.reset();
-    {
-        std::lock_guard guard(lock);
-        attributeTable.reset();
-        metadata.reset();
-        info.reset();
-    }
-    supportData.reset();
-    hasTable = canTakeSupportData = false;
-    storedSupportData = String();
-    if (!bytesName.IsEmpty()) VSIUnlink(std::exchange(bytesName, String()).ToUtf8().c_str());
-    return S_OK;
+    return guarded([&]() -> HRESULT {
+        if (file) {
+            storeAll();
+            file->Leave(this);
+        }
+        Forget();
+        file.reset();
+        slices.reset();
+        {
+            std::lock_guard guard(lock);
+            attributeTable.reset();
+            metadata.reset();
+            info.reset();
+        }
+        supportData.reset();
+        hasTable = canTakeSupportData = false;
+        storedSupportData = String();
+        if (!bytesName.IsEmpty()) VSIUnlink(std::exchange(bytesName, String()).ToUtf8().c_str());
+        return S_OK;
+    });
 }
 
 HRESULT FileRasterDataset::Reopen() {
-    if (file) return S_OK;
-    if (completeName.IsEmpty()) return E_UNEXPECTED;
-    const ComPtr<IWorkspace> place = workspace;
-    const BString path = completeName;
-    RETURN_IF_FAILED(Open(nullptr, path));
-    workspace = place;
-    return S_OK;
+    return guarded([&]() -> HRESULT {
+        if (file) return S_OK;
+        if (completeName.IsEmpty()) return E_UNEXPECTED;
+        const ComPtr<IWorkspace> place = workspace;
+        const BString path = completeName;
+        RETURN_IF_FAILED(Open(nullptr, path));
+        workspace = place;
+        return S_OK;
+    });
 }
 
 HRESULT FileRasterDataset::put_Permanent(VARIANT_BOOL value) {
@@ -309,9 +323,11 @@ HRESULT FileRasterDataset::put_Permanent(VARIANT_BOOL value) {
 }
 
 HRESULT FileRasterDataset::get_CompressionType(BSTR* text) {
-    if (!text) return E_POINTER;
-    *text = compression.ToBSTR();
-    return S_OK;
+    return guarded([&]() -> HRESULT {
+        if (!text) return E_POINTER;
+        *text = compression.ToBSTR();
+        return S_OK;
+    });
 }
 
 // Pyramids
@@ -321,67 +337,75 @@ HRESULT FileRasterDataset::BuildPyramid(IPropertySet*) { return BuildPyramid(-1,
 HRESULT FileRasterDataset::DeletePyramid() { return BuildPyramid(0, pyramidResamplingMethod); }
 
 HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32_t compressionType, int32_t compressionQuality, VARIANT_BOOL, int32_t) {
-    if (!file) return E_PENDING;
-    if (slices) return E_NOTIMPL;
-    if (level < 0)
-        for (level = 0; levelSize(width, level) > 256 || levelSize(height, level) > 256;) ++level;
-    if (level > 30) return E_INVALIDARG;
-    const bool thematic = std::any_of(storedBands.begin(), storedBands.end(), [](StoredRasterBand* band) { return band->IsThematic(); });
-    if (thematic && method != rstResampleMajority) method = rstResampleNearest;
-    CPLStringList options;
-    if (compressionType == norvCompressionJPEG || compressionType == norvCompressionJPEGYCbCr) {
-        options.SetNameValue("COMPRESS_OVERVIEW", pixelType == rstPixelU8 ? "JPEG" : "DEFLATE");
-        options.SetNameValue("JPEG_QUALITY_OVERVIEW", CPLSPrintf("%d", compressionQuality));
-    }
-    else if (compressionType != norvCompressionNone || compression != L"None") options.SetNameValue("COMPRESS_OVERVIEW", "DEFLATE");
-    storeAll();
-    RETURN_IF_FAILED(file->BuildLevels(level, gdalMethod(method), options));
-    pyramidLevel = file->LevelCount();
-    pyramidResamplingMethod = methodOf(gdalMethod(method));
-    return S_OK;
+    return guarded([&]() -> HRESULT {
+        if (!file) return E_PENDING;
+        if (slices) return E_NOTIMPL;
+        if (level < 0)
+            for (level = 0; levelSize(width, level) > 256 || levelSize(height, level) > 256;) ++level;
+        if (level > 30) return E_INVALIDARG;
+        const bool thematic = std::any_of(storedBands.begin(), storedBands.end(), [](StoredRasterBand* band) { return band->IsThematic(); });
+        if (thematic && method != rstResampleMajority) method = rstResampleNearest;
+        CPLStringList options;
+        if (compressionType == norvCompressionJPEG || compressionType == norvCompressionJPEGYCbCr) {
+            options.SetNameValue("COMPRESS_OVERVIEW", pixelType == rstPixelU8 ? "JPEG" : "DEFLATE");
+            options.SetNameValue("JPEG_QUALITY_OVERVIEW", CPLSPrintf("%d", compressionQuality));
+        }
+        else if (compressionType != norvCompressionNone || compression != L"None") options.SetNameValue("COMPRESS_OVERVIEW", "DEFLATE");
+        storeAll();
+        RETURN_IF_FAILED(file->BuildLevels(level, gdalMethod(method), options));
+        pyramidLevel = file->LevelCount();
+        pyramidResamplingMethod = methodOf(gdalMethod(method));
+        return S_OK;
+    });
 }
 
 // The file as a whole
 
 HRESULT FileRasterDataset::get_Files(IStringArray** files) {
-    if (!files) return E_POINTER;
-    *files = nullptr;
-    if (!file) return E_PENDING;
-    storeAll();
-    ComPtr<IStringArray> list;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, list));
-    for (const std::string& one : file->Files()) RETURN_IF_FAILED(list->Add(BString(String(one.c_str()))));
-    *files = list.detach();
-    return S_OK;
+    return guarded([&]() -> HRESULT {
+        if (!files) return E_POINTER;
+        *files = nullptr;
+        if (!file) return E_PENDING;
+        storeAll();
+        ComPtr<IStringArray> list;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, list));
+        for (const std::string& one : file->Files()) RETURN_IF_FAILED(list->Add(BString(String(one.c_str()))));
+        *files = list.detach();
+        return S_OK;
+    });
 }
 
 HRESULT FileRasterDataset::get_FullName(IName** fullName) {
-    if (!fullName) return E_POINTER;
-    *fullName = nullptr;
-    const FileSystemPath path(completeName);
-    const bool plain = path.Exists() && String(completeName).Find(L"/vsi") != 0;
-    ComPtr<IWorkspaceName> folder;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_WorkspaceName, folder));  // a raster folder at birth
-    folder->put_PathName(BString(plain ? path.GetPath(false) : String(L"")));
-    const auto result = makeObject<RasterDatasetName>();
-    result->put_Name(plain ? BString(path.GetFile()) : completeName);
-    result->putref_WorkspaceName(folder.get());
-    *fullName = ComPtr<IName>(result).detach();
-    return S_OK;
+    return guarded([&]() -> HRESULT {
+        if (!fullName) return E_POINTER;
+        *fullName = nullptr;
+        const FileSystemPath path(completeName);
+        const bool plain = path.Exists() && String(completeName).Find(L"/vsi") != 0;
+        ComPtr<IWorkspaceName> folder;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_WorkspaceName, folder));  // a raster folder at birth
+        folder->put_PathName(BString(plain ? path.GetPath(false) : String(L"")));
+        const auto result = makeObject<RasterDatasetName>();
+        result->put_Name(plain ? BString(path.GetFile()) : completeName);
+        result->putref_WorkspaceName(folder.get());
+        *fullName = ComPtr<IName>(result).detach();
+        return S_OK;
+    });
 }
 
 HRESULT FileRasterDataset::Copy(BSTR copyName, IWorkspace* target, IDataset** copy) {
-    if (!copy) return E_POINTER;
-    *copy = nullptr;
-    const auto folder = query<IFileRasterWorkspace>(target);
-    norvWorkspaceType kind = norvWorkspaceFolder;
-    if (target) target->get_Type(&kind);
-    if (!file || !copyName || !folder || kind != norvWorkspaceFolder || !FileSystemPath(completeName).Exists()) return StoredRasterDataset::Copy(copyName, target, copy);
-    RETURN_IF_FAILED(file->CopyTo(pathIn(target, copyName)));
-    ComPtr<IRasterDataset> dataset;
-    RETURN_IF_FAILED(folder->OpenRasterDataset(copyName, &dataset));
-    *copy = query<IDataset>(dataset).detach();
-    return S_OK;
+    return guarded([&]() -> HRESULT {
+        if (!copy) return E_POINTER;
+        *copy = nullptr;
+        const auto folder = query<IFileRasterWorkspace>(target);
+        norvWorkspaceType kind = norvWorkspaceFolder;
+        if (target) target->get_Type(&kind);
+        if (!file || !copyName || !folder || kind != norvWorkspaceFolder || !FileSystemPath(completeName).Exists()) return StoredRasterDataset::Copy(copyName, target, copy);
+        RETURN_IF_FAILED(file->CopyTo(pathIn(target, copyName)));
+        ComPtr<IRasterDataset> dataset;
+        RETURN_IF_FAILED(folder->OpenRasterDataset(copyName, &dataset));
+        *copy = query<IDataset>(dataset).detach();
+        return S_OK;
+    });
 }
 
 HRESULT FileRasterDataset::CanDelete(VARIANT_BOOL* can) {
@@ -396,9 +420,11 @@ HRESULT FileRasterDataset::Delete() {
 }
 
 HRESULT FileRasterDataset::Delete(bool really) {
-    if (!really) return S_OK;
-    if (query<IDatasetDeletion>(workspace)) return StoredRasterDataset::Delete(true);
-    return !file ? E_PENDING : file->IsOnDisk() ? file->Delete() : E_NOTIMPL;  // an image inside a file is not deleted
+    return guarded([&]() -> HRESULT {
+        if (!really) return S_OK;
+        if (query<IDatasetDeletion>(workspace)) return StoredRasterDataset::Delete(true);
+        return !file ? E_PENDING : file->IsOnDisk() ? file->Delete() : E_NOTIMPL;  // an image inside a file is not deleted
+    });
 }
 
 HRESULT FileRasterDataset::CanRename(VARIANT_BOOL* can) {
@@ -408,14 +434,16 @@ HRESULT FileRasterDataset::CanRename(VARIANT_BOOL* can) {
 }
 
 HRESULT FileRasterDataset::Rename(BSTR newName) {
-    if (!newName || !*newName) return E_INVALIDARG;
-    if (!file) return E_PENDING;
-    storeAll();
-    FileSystemPath path(completeName);
-    FileSystemPath target(path.GetPath(false));
-    if (target.IsEmpty()) target = FileSystemPath(newName);
-    else target.AppendFile(newName);
-    return file->Rename(target.Text());
+    return guarded([&]() -> HRESULT {
+        if (!newName || !*newName) return E_INVALIDARG;
+        if (!file) return E_PENDING;
+        storeAll();
+        FileSystemPath path(completeName);
+        FileSystemPath target(path.GetPath(false));
+        if (target.IsEmpty()) target = FileSystemPath(newName);
+        else target.AppendFile(newName);
+        return file->Rename(target.Text());
+    });
 }
 
 void FileRasterDataset::FileRenamed() {

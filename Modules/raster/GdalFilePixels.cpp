@@ -213,9 +213,16 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
         if (name && value) settings.push_back(std::make_unique<GdalOption>(name, value));
         CPLFree(name);
     }
-    const CPLErr done = GDALBuildOverviews(dataset, count ? method : "NONE", int(factors.size()), factors.data(), 0, nullptr, goOn, nullptr);
+    CPLErr done = CE_Failure;
+    const HRESULT thrown = guarded([&] {
+        done = GDALBuildOverviews(dataset, count ? method : "NONE", int(factors.size()), factors.data(), 0, nullptr, goOn, nullptr);
+    });
     levelsStale = false;
-    if (!writer) GDALClose(dataset);
+    if (!writer) {
+        GDALClose(dataset);
+        if (done != CE_None) VSIUnlink((diskName + ".ovr").c_str());  // half a pyramid keeps the raster from opening
+    }
+    RETURN_IF_FAILED(thrown);
     if (done != CE_None) return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : errors.Any() ? errors.WriteResult(diskName) : E_FAIL;
     if (writer) return closeWriter();
     GDALDataset* fresh = openHandle(false, nullptr);

@@ -91,60 +91,68 @@ void StoredRasterDataset::Forget() {
 bool StoredRasterDataset::IsClosed() const { return !store && storedBands.empty(); }
 
 HRESULT StoredRasterDataset::AlterSpatialReference(ISpatialReference* reference) {
-    if (!reference) return E_INVALIDARG;
-    ComPtr<IGeodataXform> xform;
-    get_GeodataXform(&xform);
-    WKSEnvelope native;
-    nativeExtent->QueryWKSEnvelope(&native);
-    if (!xform || query<IIdentityXform>(xform)) RETURN_IF_FAILED(PlaceOnMap(width, height, native, reference));
-    else {
-        ComPtr<IGeodataXform> relabelled;  // rasters share the old one
-        RETURN_IF_FAILED(CloneAs(xform.get(), &relabelled));
-        RETURN_IF_FAILED(relabelled->putref_SpatialReference(reference));
-        RETURN_IF_FAILED(Place(width, height, relabelled.get(), native));
-    }
-    return StorePlace();
+    return guarded([&]() -> HRESULT {
+        if (!reference) return E_INVALIDARG;
+        ComPtr<IGeodataXform> xform;
+        get_GeodataXform(&xform);
+        WKSEnvelope native;
+        nativeExtent->QueryWKSEnvelope(&native);
+        if (!xform || query<IIdentityXform>(xform)) RETURN_IF_FAILED(PlaceOnMap(width, height, native, reference));
+        else {
+            ComPtr<IGeodataXform> relabelled;  // rasters share the old one
+            RETURN_IF_FAILED(CloneAs(xform.get(), &relabelled));
+            RETURN_IF_FAILED(relabelled->putref_SpatialReference(reference));
+            RETURN_IF_FAILED(Place(width, height, relabelled.get(), native));
+        }
+        return StorePlace();
+    });
 }
 
 HRESULT StoredRasterDataset::AlterGeodataXform(IGeodataXform* xform) {
-    if (!xform) return E_INVALIDARG;
-    if (query<IIdentityXform>(xform)) {
-        ComPtr<ISpatialReference> reference;
-        xform->get_SpatialReference(&reference);
-        return reference ? AlterSpatialReference(reference.get()) : S_OK;
-    }
-    ComPtr<IGeodataXform> own;
-    RETURN_IF_FAILED(CloneAs(xform, &own));
-    WKSEnvelope native;
-    nativeExtent->QueryWKSEnvelope(&native);
-    RETURN_IF_FAILED(Place(width, height, own.get(), native));
-    return StorePlace();
+    return guarded([&]() -> HRESULT {
+        if (!xform) return E_INVALIDARG;
+        if (query<IIdentityXform>(xform)) {
+            ComPtr<ISpatialReference> reference;
+            xform->get_SpatialReference(&reference);
+            return reference ? AlterSpatialReference(reference.get()) : S_OK;
+        }
+        ComPtr<IGeodataXform> own;
+        RETURN_IF_FAILED(CloneAs(xform, &own));
+        WKSEnvelope native;
+        nativeExtent->QueryWKSEnvelope(&native);
+        RETURN_IF_FAILED(Place(width, height, own.get(), native));
+        return StorePlace();
+    });
 }
 
 // Identity and state
 
 HRESULT StoredRasterDataset::get_Format(BSTR* result) {
-    if (!result) return E_POINTER;
-    *result = format.ToBSTR();
-    return S_OK;
+    return guarded([&]() -> HRESULT {
+        if (!result) return E_POINTER;
+        *result = format.ToBSTR();
+        return S_OK;
+    });
 }
 
 HRESULT StoredRasterDataset::OpenFromFile(BSTR source) { return SUCCEEDED(Open(nullptr, source)) ? S_OK : E_FAIL; }
 
 HRESULT StoredRasterDataset::get_FullName(IName** fullName) {
-    if (!fullName) return E_POINTER;
-    *fullName = nullptr;
-    const auto result = makeObject<RasterDatasetName>();
-    ComPtr<IWorkspaceName> place;
-    if (const auto dataset = query<IDataset>(workspace)) {
-        ComPtr<IName> workspaceName;
-        dataset->get_FullName(&workspaceName);
-        place = query<IWorkspaceName>(workspaceName);
-    }
-    result->put_Name(name);
-    if (place) result->putref_WorkspaceName(place.get());
-    *fullName = ComPtr<IName>(result).detach();
-    return S_OK;
+    return guarded([&]() -> HRESULT {
+        if (!fullName) return E_POINTER;
+        *fullName = nullptr;
+        const auto result = makeObject<RasterDatasetName>();
+        ComPtr<IWorkspaceName> place;
+        if (const auto dataset = query<IDataset>(workspace)) {
+            ComPtr<IName> workspaceName;
+            dataset->get_FullName(&workspaceName);
+            place = query<IWorkspaceName>(workspaceName);
+        }
+        result->put_Name(name);
+        if (place) result->putref_WorkspaceName(place.get());
+        *fullName = ComPtr<IName>(result).detach();
+        return S_OK;
+    });
 }
 
 HRESULT StoredRasterDataset::get_Category(BSTR* category) {
@@ -228,54 +236,64 @@ HRESULT StoredRasterDataset::get_ImageCoordinates(VARIANT_BOOL* enabled) {
 // Whole rasters
 
 HRESULT StoredRasterDataset::CreateFullRaster(IRaster** raster) {
-    RETURN_IF_FAILED(BasicRasterDataset::CreateFullRaster(raster));
-    return imageCoordinates ? PutImageCoordinates(static_cast<IRasterDataset3*>(this), *raster) : S_OK;
+    return guarded([&]() -> HRESULT {
+        RETURN_IF_FAILED(BasicRasterDataset::CreateFullRaster(raster));
+        return imageCoordinates ? PutImageCoordinates(static_cast<IRasterDataset3*>(this), *raster) : S_OK;
+    });
 }
 
 HRESULT StoredRasterDataset::WriteRaster(IRaster* source, double) {
-    if (!source) return E_INVALIDARG;
-    ComPtr<IRaster> target;
-    RETURN_IF_FAILED(BasicRasterDataset::CreateFullRaster(&target));
-    return ::SaveAs(source, target.get(), RasterUtil::LoadStringW(100), String(), nullptr, 0, 0, 0, 0, String());
+    return guarded([&]() -> HRESULT {
+        if (!source) return E_INVALIDARG;
+        ComPtr<IRaster> target;
+        RETURN_IF_FAILED(BasicRasterDataset::CreateFullRaster(&target));
+        return ::SaveAs(source, target.get(), RasterUtil::LoadStringW(100), String(), nullptr, 0, 0, 0, 0, String());
+    });
 }
 
 HRESULT StoredRasterDataset::AlterColormap(IRasterColormap* colormap) {
-    if (storedBands.empty()) return E_UNEXPECTED;
-    RETURN_IF_FAILED(storedBands[0]->put_Colormap(colormap));
-    return colormap ? storedBands[0]->put_RepresentationType(rstRepresentationThematic) : S_OK;
+    return guarded([&]() -> HRESULT {
+        if (storedBands.empty()) return E_UNEXPECTED;
+        RETURN_IF_FAILED(storedBands[0]->put_Colormap(colormap));
+        return colormap ? storedBands[0]->put_RepresentationType(rstRepresentationThematic) : S_OK;
+    });
 }
 
 HRESULT StoredRasterDataset::AlterAttributeTable(ITable* table) {
-    if (!CanVAT()) return E_NOTIMPL;
-    std::lock_guard guard(lock);
-    attributeTable = table;
-    return SetupVAT();
+    return guarded([&]() -> HRESULT {
+        if (!CanVAT()) return E_NOTIMPL;
+        std::lock_guard guard(lock);
+        attributeTable = table;
+        return SetupVAT();
+    });
 }
 
 HRESULT StoredRasterDataset::ComputeStatistics(int32_t) {
-    ComPtr<IRaster> raster;
-    ComPtr<IRasterBandsStatsCalculator> calculator;
-    ComPtr<IArray> results;
-    RETURN_IF_FAILED(BasicRasterDataset::CreateFullRaster(&raster));
-    if (const auto own = query<IRasterPrivate>(raster)) own->RemoveGeodataXform();  // the native pixels, each once
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, results));
-    std::vector<ComPtr<IStatsHistogram>> bandResults(storedBands.size());
-    for (ComPtr<IStatsHistogram>& result : bandResults) {
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsHistogram, result));
-        RETURN_IF_FAILED(results->Add(result.get()));
-    }
-    RETURN_IF_FAILED(calculator->Compute(raster.get(), results.get()));
-    for (size_t i = 0; i < bandResults.size(); ++i) {
-        const auto result = query<IStatsHistogramResult>(bandResults[i]);
-        ComPtr<IRasterStatistics> statistics;
-        ComPtr<IRasterHistogram> histogram;
-        if (!result || result->get_Statistics(&statistics) != S_OK) continue;  // no valid pixel
-        result->get_Histogram(&histogram);
-        storedBands[i]->AlterStatistics(statistics.get());
-        storedBands[i]->AlterHistogram(histogram.get());
-    }
-    return S_OK;
+    return guarded([&]() -> HRESULT {
+        ComPtr<IRaster> raster;
+        ComPtr<IRasterBandsStatsCalculator> calculator;
+        ComPtr<IArray> results;
+        RETURN_IF_FAILED(BasicRasterDataset::CreateFullRaster(&raster));
+        if (const auto own = query<IRasterPrivate>(raster)) own->RemoveGeodataXform();  // the native pixels, each once
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, results));
+        std::vector<ComPtr<IStatsHistogram>> bandResults(storedBands.size());
+        for (ComPtr<IStatsHistogram>& result : bandResults) {
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsHistogram, result));
+            RETURN_IF_FAILED(results->Add(result.get()));
+        }
+        RETURN_IF_FAILED(calculator->Compute(raster.get(), results.get()));
+        for (size_t i = 0; i < bandResults.size(); ++i) {
+            const auto result = query<IStatsHistogramResult>(bandResults[i]);
+            ComPtr<IRasterStatistics> statistics;
+            ComPtr<IRasterHistogram> histogram;
+            if (!result || result->get_Statistics(&statistics) != S_OK) continue;  // no valid pixel
+            result->get_Histogram(&histogram);
+            storedBands[i]->AlterStatistics(statistics.get());
+            storedBands[i]->AlterHistogram(histogram.get());
+        }
+        return S_OK;
+    });
 }
 
 }

@@ -131,35 +131,37 @@ HRESULT StoredRasterDataset::readResampled(double column, double row, double cel
 }
 
 HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
-    if (!topLeft || !asking || !block) return E_INVALIDARG;
-    if (!store) return E_PENDING;
-    AskingRaster grid;
-    std::vector<int32_t> indexes;
-    RETURN_IF_FAILED(grid.Look(asking));
-    RETURN_IF_FAILED(findBands(grid, indexes));
-    if (indexes.empty()) return S_OK;
-    WKSEnvelope native;
-    {
-        std::lock_guard guard(lock);
-        RETURN_IF_FAILED(nativeExtent->QueryWKSEnvelope(&native));
-    }
-    double x = 0, y = 0;
-    topLeft->QueryCoords(&x, &y);
-    const double nativeWidth = (native.xmax - native.xmin) / width, nativeHeight = (native.ymax - native.ymin) / height;
-    const double scaleX = grid.CellWidth() / nativeWidth, scaleY = grid.CellHeight() / nativeHeight;
-    const double column = (grid.extent.xmin - native.xmin) / nativeWidth + x * scaleX, row = (native.ymax - grid.extent.ymax) / nativeHeight + y * scaleY;
-    if (!std::isfinite(column) || !std::isfinite(row) || !(scaleX > 0) || !(scaleY > 0)) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        if (!topLeft || !asking || !block) return E_INVALIDARG;
+        if (!store) return E_PENDING;
+        AskingRaster grid;
+        std::vector<int32_t> indexes;
+        RETURN_IF_FAILED(grid.Look(asking));
+        RETURN_IF_FAILED(findBands(grid, indexes));
+        if (indexes.empty()) return S_OK;
+        WKSEnvelope native;
+        {
+            std::lock_guard guard(lock);
+            RETURN_IF_FAILED(nativeExtent->QueryWKSEnvelope(&native));
+        }
+        double x = 0, y = 0;
+        topLeft->QueryCoords(&x, &y);
+        const double nativeWidth = (native.xmax - native.xmin) / width, nativeHeight = (native.ymax - native.ymin) / height;
+        const double scaleX = grid.CellWidth() / nativeWidth, scaleY = grid.CellHeight() / nativeHeight;
+        const double column = (grid.extent.xmin - native.xmin) / nativeWidth + x * scaleX, row = (native.ymax - grid.extent.ymax) / nativeHeight + y * scaleY;
+        if (!std::isfinite(column) || !std::isfinite(row) || !(scaleX > 0) || !(scaleY > 0)) return E_INVALIDARG;
 
-    // Levels lie on the native grid only while each of their cells covers whole native ones.
-    const int32_t level = std::max(int32_t(std::lround(std::log2(scaleX))), 0), slice = FindSlice(grid);
-    const double factor = std::exp2(level), left = column / factor, top = row / factor;
-    const bool plain = std::fabs(scaleX / factor - 1) * grid.columns < 0.5 && std::fabs(scaleY / factor - 1) * grid.rows < 0.5 && std::fabs(left) < 1e9 && std::fabs(top) < 1e9;
-    if (plain && (level == 0 || (level <= 30 && !isArea(grid.method) && isWhole(left) && isWhole(top) && width % int32_t(factor) == 0 && height % int32_t(factor) == 0 && store->FindLevel(level) == level)))
-        RETURN_IF_FAILED(readStored({int32_t(std::lround(left)), int32_t(std::lround(top)), 0, 0, level, slice}, indexes, block));
-    else
-        RETURN_IF_FAILED(readResampled(column, row, scaleX, scaleY, slice, grid.method, indexes, block));
-    const bool done = plain && level == 0 && isFreeOfNoData(grid.NoData(), indexes, block);
-    return grid.NoData().vt == VT_EMPTY || done ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(block).get());
+        // Levels lie on the native grid only while each of their cells covers whole native ones.
+        const int32_t level = std::max(int32_t(std::lround(std::log2(scaleX))), 0), slice = FindSlice(grid);
+        const double factor = std::exp2(level), left = column / factor, top = row / factor;
+        const bool plain = std::fabs(scaleX / factor - 1) * grid.columns < 0.5 && std::fabs(scaleY / factor - 1) * grid.rows < 0.5 && std::fabs(left) < 1e9 && std::fabs(top) < 1e9;
+        if (plain && (level == 0 || (level <= 30 && !isArea(grid.method) && isWhole(left) && isWhole(top) && width % int32_t(factor) == 0 && height % int32_t(factor) == 0 && store->FindLevel(level) == level)))
+            RETURN_IF_FAILED(readStored({int32_t(std::lround(left)), int32_t(std::lround(top)), 0, 0, level, slice}, indexes, block));
+        else
+            RETURN_IF_FAILED(readResampled(column, row, scaleX, scaleY, slice, grid.method, indexes, block));
+        const bool done = plain && level == 0 && isFreeOfNoData(grid.NoData(), indexes, block);
+        return grid.NoData().vt == VT_EMPTY || done ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(block).get());
+    });
 }
 
 // Whether a block read as stored cannot hold the raster's NoData value: the bands have the same one, and all pixels are valid.
@@ -176,14 +178,16 @@ bool StoredRasterDataset::isFreeOfNoData(const VARIANT& noData, std::span<const 
 }
 
 HRESULT StoredRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* asking, IPixelBlock* block) {
-    if (!topLeft || !asking || !block || level < 0) return E_INVALIDARG;
-    AskingRaster grid;
-    std::vector<int32_t> indexes;
-    RETURN_IF_FAILED(grid.Look(asking));
-    RETURN_IF_FAILED(findBands(grid, indexes));
-    double x = 0, y = 0;
-    topLeft->QueryCoords(&x, &y);
-    return indexes.empty() ? S_OK : ReadNative({int32_t(std::floor(x)), int32_t(std::floor(y)), 0, 0, level, FindSlice(grid)}, indexes, block);
+    return guarded([&]() -> HRESULT {
+        if (!topLeft || !asking || !block || level < 0) return E_INVALIDARG;
+        AskingRaster grid;
+        std::vector<int32_t> indexes;
+        RETURN_IF_FAILED(grid.Look(asking));
+        RETURN_IF_FAILED(findBands(grid, indexes));
+        double x = 0, y = 0;
+        topLeft->QueryCoords(&x, &y);
+        return indexes.empty() ? S_OK : ReadNative({int32_t(std::floor(x)), int32_t(std::floor(y)), 0, 0, level, FindSlice(grid)}, indexes, block);
+    });
 }
 
 HRESULT StoredRasterDataset::WriteNative(int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase, IPixelBlock* block) {
@@ -213,42 +217,48 @@ HRESULT StoredRasterDataset::WriteNative(int32_t column, int32_t row, std::span<
 }
 
 HRESULT StoredRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) {
-    if (!topLeft || !asking || !block || mode < 1 || mode > 2) return E_INVALIDARG;
-    AskingRaster grid;
-    std::vector<int32_t> indexes;
-    RETURN_IF_FAILED(grid.Look(asking));
-    RETURN_IF_FAILED(findBands(grid, indexes));
-    if (indexes.empty()) return S_OK;
-    if (width < 1 || height < 1) RETURN_IF_FAILED(TakeGrid(grid));
-    if (!store) return E_PENDING;
-    WKSEnvelope native;
-    {
-        std::lock_guard guard(lock);
-        RETURN_IF_FAILED(nativeExtent->QueryWKSEnvelope(&native));
-    }
-    const double nativeWidth = (native.xmax - native.xmin) / width, nativeHeight = (native.ymax - native.ymin) / height;
-    const double shiftX = (grid.extent.xmin - native.xmin) / nativeWidth, shiftY = (native.ymax - grid.extent.ymax) / nativeHeight;
-    // Over the whole raster its cells and the native ones may drift apart by a twentieth of a cell.
-    if (!(std::fabs(grid.CellWidth() / nativeWidth - 1) * grid.columns <= 0.05) || !(std::fabs(grid.CellHeight() / nativeHeight - 1) * grid.rows <= 0.05)
-        || !isWhole(shiftX) || !isWhole(shiftY) || std::fabs(shiftX) > 1e9 || std::fabs(shiftY) > 1e9)
-        return E_INVALIDARG;
-    double x = 0, y = 0;
-    topLeft->QueryCoords(&x, &y);
-    return WriteNative(int32_t(std::floor(x + 0.05)) + int32_t(std::lround(shiftX)), int32_t(std::floor(y + 0.05)) + int32_t(std::lround(shiftY)), indexes, mode == 2, block);
+    return guarded([&]() -> HRESULT {
+        if (!topLeft || !asking || !block || mode < 1 || mode > 2) return E_INVALIDARG;
+        AskingRaster grid;
+        std::vector<int32_t> indexes;
+        RETURN_IF_FAILED(grid.Look(asking));
+        RETURN_IF_FAILED(findBands(grid, indexes));
+        if (indexes.empty()) return S_OK;
+        if (width < 1 || height < 1) RETURN_IF_FAILED(TakeGrid(grid));
+        if (!store) return E_PENDING;
+        WKSEnvelope native;
+        {
+            std::lock_guard guard(lock);
+            RETURN_IF_FAILED(nativeExtent->QueryWKSEnvelope(&native));
+        }
+        const double nativeWidth = (native.xmax - native.xmin) / width, nativeHeight = (native.ymax - native.ymin) / height;
+        const double shiftX = (grid.extent.xmin - native.xmin) / nativeWidth, shiftY = (native.ymax - grid.extent.ymax) / nativeHeight;
+        // Over the whole raster its cells and the native ones may drift apart by a twentieth of a cell.
+        if (!(std::fabs(grid.CellWidth() / nativeWidth - 1) * grid.columns <= 0.05) || !(std::fabs(grid.CellHeight() / nativeHeight - 1) * grid.rows <= 0.05)
+            || !isWhole(shiftX) || !isWhole(shiftY) || std::fabs(shiftX) > 1e9 || std::fabs(shiftY) > 1e9)
+            return E_INVALIDARG;
+        double x = 0, y = 0;
+        topLeft->QueryCoords(&x, &y);
+        return WriteNative(int32_t(std::floor(x + 0.05)) + int32_t(std::lround(shiftX)), int32_t(std::floor(y + 0.05)) + int32_t(std::lround(shiftY)), indexes, mode == 2, block);
+    });
 }
 
 HRESULT StoredRasterDataset::ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
-    if (!block || level < 0) return E_INVALIDARG;
-    std::vector<int32_t> all(storedBands.size());
-    for (size_t i = 0; i < all.size(); ++i) all[i] = int32_t(i);
-    return ReadNative({blockColumn * blockWidth, blockRow * blockHeight, 0, 0, level}, all, block);
+    return guarded([&]() -> HRESULT {
+        if (!block || level < 0) return E_INVALIDARG;
+        std::vector<int32_t> all(storedBands.size());
+        for (size_t i = 0; i < all.size(); ++i) all[i] = int32_t(i);
+        return ReadNative({blockColumn * blockWidth, blockRow * blockHeight, 0, 0, level}, all, block);
+    });
 }
 
 HRESULT StoredRasterDataset::WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
-    if (!block || level != 0) return E_INVALIDARG;
-    std::vector<int32_t> all(storedBands.size());
-    for (size_t i = 0; i < all.size(); ++i) all[i] = int32_t(i);
-    return WriteNative(blockColumn * blockWidth, blockRow * blockHeight, all, false, block);
+    return guarded([&]() -> HRESULT {
+        if (!block || level != 0) return E_INVALIDARG;
+        std::vector<int32_t> all(storedBands.size());
+        for (size_t i = 0; i < all.size(); ++i) all[i] = int32_t(i);
+        return WriteNative(blockColumn * blockWidth, blockRow * blockHeight, all, false, block);
+    });
 }
 
 }

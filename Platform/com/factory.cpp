@@ -1,4 +1,5 @@
 #include "com/factory.h"
+#include "com/answer.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -130,8 +131,10 @@ ClassEntry::~ClassEntry() {
 HRESULT HxCreateInstance(const GUID& clsid, const GUID& iid, void** object) {
     if (!object) return E_POINTER;
     *object = nullptr;
-    const ClassEntry* entry = findOrLoad(clsid);
-    return entry ? entry->create(iid, object) : REGDB_E_CLASSNOTREG;
+    return guarded([&] {
+        const ClassEntry* entry = findOrLoad(clsid);
+        return entry ? entry->create(iid, object) : REGDB_E_CLASSNOTREG;
+    });
 }
 
 HRESULT HxCreateInstance(const GUID& clsid, IUnknown* outer, int32_t, const GUID& iid, void** object) {

@@ -57,34 +57,42 @@ HRESULT BasicRasterBand::prepareWrite(IPixelBlock* block, ComPtr<IPixelBlock>& p
 }
 
 HRESULT BasicRasterBand::Read(IPnt* topLeft, IPixelBlock* block) {
-    rstPixelType type = rstPixelUnknown;
-    ComPtr<IPixelBlock> prepared;
-    RETURN_IF_FAILED(PreparePixelBlock(block, &type, &prepared));
-    RETURN_IF_FAILED(ReadBasic(topLeft, prepared.get()));
-    if (const auto edits = pendingEdits()) RETURN_IF_FAILED(edits->Overlay(topLeft, prepared.get()));
-    return finishRead(S_OK, type, prepared.get(), block);
+    return guarded([&]() -> HRESULT {
+        rstPixelType type = rstPixelUnknown;
+        ComPtr<IPixelBlock> prepared;
+        RETURN_IF_FAILED(PreparePixelBlock(block, &type, &prepared));
+        RETURN_IF_FAILED(ReadBasic(topLeft, prepared.get()));
+        if (const auto edits = pendingEdits()) RETURN_IF_FAILED(edits->Overlay(topLeft, prepared.get()));
+        return finishRead(S_OK, type, prepared.get(), block);
+    });
 }
 
 HRESULT BasicRasterBand::Write(IPnt* topLeft, IPixelBlock* block) {
-    ComPtr<IPixelBlock> prepared;
-    RETURN_IF_FAILED(prepareWrite(block, prepared));
-    const auto edits = pendingEdits();
-    return edits && edits->IsOpen(0) ? edits->Write(topLeft, prepared.get()) : WriteBasic(topLeft, prepared.get());
+    return guarded([&]() -> HRESULT {
+        ComPtr<IPixelBlock> prepared;
+        RETURN_IF_FAILED(prepareWrite(block, prepared));
+        const auto edits = pendingEdits();
+        return edits && edits->IsOpen(0) ? edits->Write(topLeft, prepared.get()) : WriteBasic(topLeft, prepared.get());
+    });
 }
 
 HRESULT BasicRasterBand::ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
-    if (lock.copy(transaction)) return E_FAIL;
-    rstPixelType type = rstPixelUnknown;
-    ComPtr<IPixelBlock> prepared;
-    RETURN_IF_FAILED(PreparePixelBlock(block, &type, &prepared));
-    return finishRead(ReadBlockBasic(blockColumn, blockRow, level, prepared.get()), type, prepared.get(), block);
+    return guarded([&]() -> HRESULT {
+        if (lock.copy(transaction)) return E_FAIL;
+        rstPixelType type = rstPixelUnknown;
+        ComPtr<IPixelBlock> prepared;
+        RETURN_IF_FAILED(PreparePixelBlock(block, &type, &prepared));
+        return finishRead(ReadBlockBasic(blockColumn, blockRow, level, prepared.get()), type, prepared.get(), block);
+    });
 }
 
 HRESULT BasicRasterBand::WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
-    if (lock.copy(transaction)) return E_FAIL;
-    ComPtr<IPixelBlock> prepared;
-    RETURN_IF_FAILED(prepareWrite(block, prepared));
-    return WriteBlockBasic(blockColumn, blockRow, level, prepared.get());
+    return guarded([&]() -> HRESULT {
+        if (lock.copy(transaction)) return E_FAIL;
+        ComPtr<IPixelBlock> prepared;
+        RETURN_IF_FAILED(prepareWrite(block, prepared));
+        return WriteBlockBasic(blockColumn, blockRow, level, prepared.get());
+    });
 }
 
 HRESULT BasicRasterBand::Flush() { return S_OK; }

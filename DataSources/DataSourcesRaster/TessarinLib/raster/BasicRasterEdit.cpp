@@ -40,68 +40,78 @@ HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
 }
 
 HRESULT BasicRaster::Refresh() {
-    DropPixelCache();
-    ComPtr<IRasterDataset> dataset;
-    get_RasterDataset(&dataset);
-    const auto blocks = query<IRasterDataset3>(dataset);
-    return blocks ? blocks->RefreshRasterBlocks() : S_OK;
+    return guarded([&]() -> HRESULT {
+        DropPixelCache();
+        ComPtr<IRasterDataset> dataset;
+        get_RasterDataset(&dataset);
+        const auto blocks = query<IRasterDataset3>(dataset);
+        return blocks ? blocks->RefreshRasterBlocks() : S_OK;
+    });
 }
 
 HRESULT BasicRaster::Write(IPnt* topLeft, IPixelBlock* block) {
-    if (!block) return E_POINTER;
-    if (!topLeft) return E_INVALIDARG;
-    RETURN_IF_FAILED(EvaluateSelf());
-    ComPtr<IPixelBlock> converted = block;
-    const BlockShape shape = shapeOf(block);
-    if (elementType(shape.type) != elementType(pixelType)) {
-        RETURN_IF_FAILED(CreatePixelBlock(shape.width, shape.height, pixelType, &converted));
-        RETURN_IF_FAILED(Convert(query<IPixelBlock3>(block).get(), query<IPixelBlock3>(converted).get(), 0));
-    }
-    DropPixelCache();
-    ComPtr<IRasterDataset> dataset;
-    get_RasterDataset(&dataset);
-    if (auto blocks = query<IRasterDataset3>(dataset)) return blocks->WriteRasterBlock(topLeft, query<IRaster>(this).get(), 1, converted.get());
-    return WriteExternal(topLeft, converted.get());
+    return guarded([&]() -> HRESULT {
+        if (!block) return E_POINTER;
+        if (!topLeft) return E_INVALIDARG;
+        RETURN_IF_FAILED(EvaluateSelf());
+        ComPtr<IPixelBlock> converted = block;
+        const BlockShape shape = shapeOf(block);
+        if (elementType(shape.type) != elementType(pixelType)) {
+            RETURN_IF_FAILED(CreatePixelBlock(shape.width, shape.height, pixelType, &converted));
+            RETURN_IF_FAILED(Convert(query<IPixelBlock3>(block).get(), query<IPixelBlock3>(converted).get(), 0));
+        }
+        DropPixelCache();
+        ComPtr<IRasterDataset> dataset;
+        get_RasterDataset(&dataset);
+        if (auto blocks = query<IRasterDataset3>(dataset)) return blocks->WriteRasterBlock(topLeft, query<IRaster>(this).get(), 1, converted.get());
+        return WriteExternal(topLeft, converted.get());
+    });
 }
 
 HRESULT BasicRaster::Erase(IPnt* topLeft, IPixelBlock* block) {
-    if (!block) return E_POINTER;
-    DropPixelCache();
-    ComPtr<IRasterDataset> dataset;
-    get_RasterDataset(&dataset);
-    const auto blocks = query<IRasterDataset3>(dataset);
-    return blocks ? blocks->WriteRasterBlock(topLeft, query<IRaster>(this).get(), 2, block) : E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        if (!block) return E_POINTER;
+        DropPixelCache();
+        ComPtr<IRasterDataset> dataset;
+        get_RasterDataset(&dataset);
+        const auto blocks = query<IRasterDataset3>(dataset);
+        return blocks ? blocks->WriteRasterBlock(topLeft, query<IRaster>(this).get(), 2, block) : E_INVALIDARG;
+    });
 }
 
 // Storage blocks. A block of one plane goes to the bands as it is, one after the other.
 
 HRESULT BasicRaster::ReadBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
-    const int32_t planes = shapeOf(block).planes;
-    if (level != 0 || !block || (planes > 1 && planes < bands.Count())) return E_INVALIDARG;
-    ComPtr<IPixelBlock> work;
-    RETURN_IF_FAILED(PreparePixelBlock(block, &work));
-    for (int32_t i = 0; i < bands.Count(); ++i) {
-        const auto storage = query<IRawBlocks>(bands[i]);
-        if (!storage) return E_NOINTERFACE;
-        RETURN_IF_FAILED(storage->ReadBlock(blockColumn, blockRow, 0, work.get()));
-        if (planes > 1) RETURN_IF_FAILED(CopyPixelBlock(work.get(), 0, block, i));
-    }
-    return S_OK;
+    return guarded([&]() -> HRESULT {
+        const int32_t planes = shapeOf(block).planes;
+        if (level != 0 || !block || (planes > 1 && planes < bands.Count())) return E_INVALIDARG;
+        ComPtr<IPixelBlock> work;
+        RETURN_IF_FAILED(PreparePixelBlock(block, &work));
+        for (int32_t i = 0; i < bands.Count(); ++i) {
+            const auto storage = query<IRawBlocks>(bands[i]);
+            if (!storage) return E_NOINTERFACE;
+            RETURN_IF_FAILED(storage->ReadBlock(blockColumn, blockRow, 0, work.get()));
+            if (planes > 1) RETURN_IF_FAILED(CopyPixelBlock(work.get(), 0, block, i));
+        }
+        return S_OK;
+    });
 }
 
 HRESULT BasicRaster::WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t level, IPixelBlock* block) {
-    const int32_t planes = shapeOf(block).planes;
-    if (level != 0 || !block || (planes > 1 && planes < bands.Count())) return E_INVALIDARG;
-    DropPixelCache();
-    ComPtr<IPixelBlock> work;
-    RETURN_IF_FAILED(PreparePixelBlock(block, &work));
-    for (int32_t i = 0; i < bands.Count(); ++i) {
-        const auto storage = query<IRawBlocks>(bands[i]);
-        if (!storage) return E_NOINTERFACE;
-        if (planes > 1) RETURN_IF_FAILED(CopyPixelBlock(block, i, work.get(), 0));
-        RETURN_IF_FAILED(storage->WriteBlock(blockColumn, blockRow, 0, work.get()));
-    }
-    return S_OK;
+    return guarded([&]() -> HRESULT {
+        const int32_t planes = shapeOf(block).planes;
+        if (level != 0 || !block || (planes > 1 && planes < bands.Count())) return E_INVALIDARG;
+        DropPixelCache();
+        ComPtr<IPixelBlock> work;
+        RETURN_IF_FAILED(PreparePixelBlock(block, &work));
+        for (int32_t i = 0; i < bands.Count(); ++i) {
+            const auto storage = query<IRawBlocks>(bands[i]);
+            if (!storage) return E_NOINTERFACE;
+            if (planes > 1) RETURN_IF_FAILED(CopyPixelBlock(block, i, work.get(), 0));
+            RETURN_IF_FAILED(storage->WriteBlock(blockColumn, blockRow, 0, work.get()));
+        }
+        return S_OK;
+    });
 }
 
 HRESULT BasicRaster::Flush() {

@@ -20,9 +20,11 @@ HRESULT FilteredRaster::InitializeXformer() { return S_OK; }
 // Reading
 
 HRESULT FilteredRaster::Read(IPnt* topLeft, IPixelBlock* block) {
-    if (!topLeft || !block) return E_INVALIDARG;
-    RETURN_IF_FAILED(EvaluateSelf());
-    return pixelFilter ? ReadFiltered(topLeft, block) : ReadBasic(topLeft, block);
+    return guarded([&]() -> HRESULT {
+        if (!topLeft || !block) return E_INVALIDARG;
+        RETURN_IF_FAILED(EvaluateSelf());
+        return pixelFilter ? ReadFiltered(topLeft, block) : ReadBasic(topLeft, block);
+    });
 }
 
 HRESULT FilteredRaster::ReadFiltered(IPnt* topLeft, IPixelBlock* block) {

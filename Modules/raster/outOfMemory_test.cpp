@@ -1,0 +1,57 @@
+// What a raster's callers meet when memory runs out: a failure, and an object that works afterwards.
+#include <gtest/gtest.h>
+#include "Modules/testing/failingAllocations.h"
+#include "Modules/testing/testing.h"
+
+inline namespace tessarin {
+
+using namespace testing_support;
+
+namespace {
+
+TEST(OutOfMemory, EveryCallAnswersAFailureAndWorksAfterwards) {
+    const TemporaryFolder folder;
+    const auto path = folder.path() / "a.tif";
+    makeFile(path, {.columns = 600, .rows = 500, .wkid = 32618});
+    const auto file = openDataset(path);  // its pyramid goes beside it
+    const auto plain = fullRaster(file.get()), projected = fullRaster(file.get()), memory = makeRaster({.columns = 40, .rows = 30});
+    ASSERT_EQ(query<IRasterProps>(projected)->put_SpatialReference(spatialReference(4326).get()), S_OK);
+    const auto block = makeBlock(1, 40, 30, rstPixelU8), written = makeBlock(1, 40, 30, rstPixelU8, std::vector<double>(1200, 7));
+    const auto corner = makePnt(0, 0);
+    ComPtr<IRasterBand> band;
+    ASSERT_EQ(query<IRasterBandCollection>(file)->Item(0, &band), S_OK);
+    const auto raw = query<IRawPixels>(band);
+    const BString name(path.wstring().c_str());
+    const auto always = [] { return true; };
+    const std::string expected = pixels(plain.get(), 0, 0, 40, 30);
+    const auto isRead = [&] { return pixelsOfBlock(block.get()) == expected; };
+
+    struct Case { const char* name; std::function<HRESULT()> call; std::function<bool()> isRight; };
+    const Case cases[] = {
+        {"read", [&] { return plain->Read(corner.get(), block.get()); }, isRead},
+        {"read reprojected", [&] { return projected->Read(corner.get(), block.get()); }, always},
+        {"read a band", [&] { return raw->Read(corner.get(), block.get()); }, isRead},
+        {"write", [&] { return query<IRasterEdit>(memory)->Write(corner.get(), written.get()); },
+            [&] { return readPixels(memory.get())[0] == 7; }},
+        {"open", [&] {
+            ComPtr<IRasterDatasetInit> dataset;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_GdalRasterDataset, dataset));
+            return dataset->Open(nullptr, name);
+        }, always},
+        {"pyramid", [&] { return query<IPyramidBuilder>(file)->Build(1, rstResampleNearest, 0, 0, VARIANT_FALSE, 0); }, always},
+        {"statistics", [&] { return query<IDatasetStatistics>(file)->ComputeStatistics(0); }, always},
+        {"copy", [&] { ComPtr<IClone> copy; return query<IClone>(plain)->Clone(&copy); }, always},
+    };
+    for (const Case& test : cases) {
+        ASSERT_EQ(test.call(), S_OK) << test.name;
+        const AllocationCheck check = failEachAllocation(test.call, test.isRight);
+        EXPECT_GT(check.allocations, 0) << test.name;
+        EXPECT_EQ(check.thrown, 0) << test.name << ", of " << check.allocations;
+        EXPECT_EQ(check.wrong, 0) << test.name;
+        EXPECT_EQ(test.call(), S_OK) << test.name;
+    }
+}
+
+}
+
+}

@@ -1,0 +1,55 @@
+// Lets allocations fail. It replaces the program's operator new: include it in one source of a test program.
+#pragma once
+#include <cstdint>
+#include <cstdlib>
+#include <limits>
+#include <new>
+#include <thread>
+#include "com/types.h"
+
+inline namespace tessarin {
+
+namespace testing_support {
+
+inline thread_local int64_t allocationsLeft = std::numeric_limits<int64_t>::max();  // of this thread, until one fails
+
+struct AllocationCheck {
+    int64_t allocations = 0;  // of the call when all goes well
+    int64_t thrown = 0;       // how many of its failed runs let an exception out
+    int64_t wrong = 0;        // how many answered success without the result
+};
+
+// Runs the call once for each of its allocations and lets that one fail. `isRight` looks at what a success left behind. Each run has a thread
+// of its own: GDAL remembers for the thread which file it was opening when the memory ran out, and refuses it from then on.
+template <class Call, class Check> AllocationCheck failEachAllocation(Call&& call, Check&& isRight) {
+    constexpr int64_t plenty = std::numeric_limits<int64_t>::max();
+    AllocationCheck check;
+    call();  // what is built once is there from here on
+    allocationsLeft = plenty;
+    call();
+    check.allocations = plenty - allocationsLeft;
+    for (int64_t fine = 0; fine < check.allocations; ++fine) {
+        HRESULT result = S_OK;
+        std::jthread([&] {
+            allocationsLeft = fine;
+            try { result = call(); }
+            catch (...) { ++check.thrown; result = E_FAIL; }
+            allocationsLeft = plenty;
+        }).join();
+        if (result >= 0 && !isRight()) ++check.wrong;
+    }
+    return check;
+}
+
+}
+
+}
+
+[[gnu::noinline]] void* operator new(size_t size) {
+    if (tessarin::testing_support::allocationsLeft-- > 0)
+        if (void* memory = std::malloc(size ? size : 1)) return memory;
+    tessarin::testing_support::allocationsLeft = std::numeric_limits<int64_t>::max();
+    throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
