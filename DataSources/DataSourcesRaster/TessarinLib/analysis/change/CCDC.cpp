@@ -1,0 +1,221 @@
+#include "analysis/change/CCDC.h"
+#include <algorithm>
+#include <numeric>
+#include "util/Distributions.h"
+
+inline namespace tessarin {
+
+namespace RasterUtil {
+
+namespace {
+
+constexpr double year = 365.25;
+
+// Tells anomalies under one model.
+class AnomalyTest {
+public:
+    AnomalyTest(const std::vector<double>& dates, const BandSeries& bands, const Coefficients& coefficients, std::vector<double> rmse,
+                double threshold)
+        : dates(dates), bands(bands), coefficients(coefficients), rmse(std::move(rmse)), threshold(threshold), predicted(bands.size()) {
+        for (double& each : this->rmse) if (each <= 0) each = 1e-7;
+    }
+    HRESULT operator()(int32_t position, bool& anomaly) {
+        RETURN_IF_FAILED(TestSamplePredictValue(dates, coefficients, position, predicted));
+        double score = 0;
+        for (size_t band = 0; band < bands.size(); ++band) {
+            const double residual = (predicted[band] - bands[band][size_t(position)]) / rmse[band];
+            score += residual * residual;
+        }
+        anomaly = !(score < threshold);  // what is not a number is one too
+        return S_OK;
+    }
+
+private:
+    const std::vector<double>& dates;
+    const BandSeries& bands;
+    const Coefficients& coefficients;
+    std::vector<double> rmse;
+    double threshold;
+    std::vector<double> predicted;
+};
+
+bool areUsable(const std::vector<double>& dates, const BandSeries& bands, const std::vector<double>& rmse) {
+    return rmse.size() == bands.size() &&
+           std::all_of(bands.begin(), bands.end(), [&](const auto& band) { return band.size() >= dates.size(); });
+}
+
+HRESULT readBands(ILongArray* list, size_t bandCount, std::vector<int32_t>& bands) {
+    const int32_t* values = nullptr;
+    int32_t count = 0;
+    if (!list || FAILED(list->GetData(&values, &count))) return E_INVALIDARG;
+    bands.assign(values, values + count);
+    return std::all_of(bands.begin(), bands.end(), [&](int32_t band) { return band >= 0 && size_t(band) < bandCount; }) ? S_OK : E_FAIL;
+}
+
+// One run over a series.
+struct Run {
+    const std::vector<double>& dates;
+    const BandSeries &bands, &tmaskBands;
+    const double threshold, updateInterval;
+    const int32_t consecutive;
+    std::vector<ModelSegment>& segments;
+
+    int32_t count = int32_t(dates.size());
+    Coefficients coefficients = Coefficients(bands.size(), std::vector<double>(8));
+    std::vector<double> rmse = std::vector<double>(bands.size());
+    Window window = {};
+    int32_t start = 0;  // of the open segment
+
+    HRESULT findModel() {
+        int32_t end = start + 11;
+        while (end < count - 1 && dates[size_t(end)] - dates[size_t(start)] < year) ++end;
+        window.resize(size_t(end - start + 1));
+        std::iota(window.begin(), window.end(), start);
+        return ModelInitialization(dates, bands, tmaskBands, threshold, window, coefficients, rmse);
+    }
+
+    // The stable model may begin well behind the start: what lies before a change there is a segment of its own.
+    HRESULT lookBack() {
+        if (window.front() - start <= 6) return S_OK;
+        const int64_t earliest = start + std::max<int64_t>(int64_t(consecutive) - 1, 6);
+        for (int32_t position = window.front() - 1; position >= earliest; --position) {
+            int16_t changed = 1;
+            RETURN_IF_FAILED(CheckChangePointsLookBack(dates, bands, consecutive, threshold, coefficients, position, rmse, changed));
+            if (!changed) continue;
+            Window before(size_t(position - start + 1));
+            std::iota(before.begin(), before.end(), start);
+            Coefficients fitted(bands.size(), std::vector<double>(8));
+            std::vector<double> errors(bands.size());
+            RETURN_IF_FAILED(LeastSquareRegressionNoLimitation(dates, bands, before, fitted, errors));
+            RETURN_IF_FAILED(PopulateOutput(fitted, errors, start, position, segments));
+            start = position + 1;
+            break;
+        }
+        return S_OK;
+    }
+
+    HRESULT monitor(bool& broken) {
+        broken = false;
+        const int32_t last = window.back();
+        if (count - last - 1 <= consecutive) return S_OK;
+        for (int32_t position = last + 1, refit = last + 1; position <= count - consecutive; ++position) {
+            int16_t changed = 1;
+            RETURN_IF_FAILED(CheckChangePoints(dates, bands, consecutive, threshold, window, coefficients, position, rmse, changed));
+            if (changed) {
+                RETURN_IF_FAILED(PopulateOutput(coefficients, rmse, start, position - 1, segments));
+                start = position;
+                broken = true;
+                return S_OK;
+            }
+            if (refit < count && dates[size_t(position)] - dates[size_t(refit)] >= updateInterval) {
+                refit = position + 1;
+                RETURN_IF_FAILED(LeastSquareRegression(dates, bands, window, coefficients, rmse));
+            }
+        }
+        return S_OK;
+    }
+
+    HRESULT operator()() {
+        for (bool broken = true; broken;) {
+            RETURN_IF_FAILED(findModel());
+            RETURN_IF_FAILED(lookBack());
+            RETURN_IF_FAILED(monitor(broken));
+            if (count - start - 1 <= 12) break;
+        }
+        // A short rest repeats the last model.
+        return start < count - 1 ? PopulateOutput(coefficients, rmse, start, count - 1, segments) : S_OK;
+    }
+};
+
+}
+
+HRESULT CheckChangePoints(const std::vector<double>& dates, const BandSeries& bands, int32_t consecutiveAnomalies, double threshold,
+                          Window& window, const Coefficients& coefficients, int32_t position, std::vector<double> rmse, int16_t& changed) {
+    if (consecutiveAnomalies < 1 || position < 0 || int64_t(position) + consecutiveAnomalies > int64_t(dates.size()) ||
+        !areUsable(dates, bands, rmse))
+        return E_INVALIDARG;
+    AnomalyTest isAnomaly(dates, bands, coefficients, std::move(rmse), threshold);
+    for (int32_t i = 0; i < consecutiveAnomalies; ++i) {
+        bool anomaly = false;
+        RETURN_IF_FAILED(isAnomaly(position + i, anomaly));
+        if (anomaly) continue;
+        if (i == 0) window.push_back(position);
+        changed = 0;
+        break;
+    }
+    return S_OK;
+}
+
+HRESULT CheckChangePointsLookBack(const std::vector<double>& dates, const BandSeries& bands, int32_t consecutiveAnomalies, double threshold,
+                                  const Coefficients& coefficients, int32_t position, std::vector<double> rmse, int16_t& changed) {
+    if (consecutiveAnomalies < 1 || position < consecutiveAnomalies - 1 || size_t(position) >= dates.size() ||
+        !areUsable(dates, bands, rmse))
+        return E_INVALIDARG;
+    AnomalyTest isAnomaly(dates, bands, coefficients, std::move(rmse), threshold);
+    for (int32_t i = 0; i < consecutiveAnomalies; ++i) {
+        bool anomaly = false;
+        RETURN_IF_FAILED(isAnomaly(position - i, anomaly));
+        if (anomaly) continue;
+        changed = 0;
+        break;
+    }
+    return S_OK;
+}
+
+HRESULT PopulateOutput(const Coefficients& coefficients, std::vector<double> rmse, int32_t first, int32_t last,
+                       std::vector<ModelSegment>& segments) {
+    static constexpr const char* names[] = {"Slope",          "Intercept",      "Harmonic_sin_1", "Harmonic_cos_1",
+                                            "Harmonic_sin_2", "Harmonic_cos_2", "Harmonic_sin_3", "Harmonic_cos_3"};
+    if (coefficients.empty() || coefficients[0].size() != 8) return E_FAIL;
+    if (rmse.size() < coefficients.size()) return E_INVALIDARG;
+    std::vector<BandModel> models(coefficients.size());
+    for (size_t band = 0; band < models.size(); ++band) {
+        if (coefficients[band].size() < 8) return E_INVALIDARG;
+        models[band].reserve(9);
+        for (size_t i = 0; i < 8; ++i) models[band].emplace_back(names[i], coefficients[band][i]);
+        models[band].emplace_back("RMSE", rmse[band]);
+    }
+    segments.emplace_back(std::pair(first, last), std::move(models));
+    return S_OK;
+}
+
+HRESULT CCDCRegression(const std::vector<double>& dates, const BandSeries& bands, const std::vector<int32_t>& modelBands,
+                       const std::vector<int32_t>& tmaskBands, double changeProbability, double updateInterval,
+                       int32_t consecutiveAnomalies, std::vector<ModelSegment>& segments) {
+    return guarded([&] {
+        segments.clear();
+        if (dates.size() < 12 || dates.back() - dates.front() < year) return E_FAIL;
+        if (consecutiveAnomalies < 1 || modelBands.empty()) return E_INVALIDARG;
+        BandSeries model, tmask;
+        for (const auto& [positions, copies] : {std::pair(&modelBands, &model), std::pair(&tmaskBands, &tmask)})
+            for (const int32_t band : *positions) {
+                if (band < 0 || size_t(band) >= bands.size() || bands[size_t(band)].size() < dates.size()) return E_INVALIDARG;
+                copies->emplace_back(bands[size_t(band)].begin(), bands[size_t(band)].begin() + ptrdiff_t(dates.size()));
+            }
+        const double threshold = chisqrValue(1 - changeProbability, int(modelBands.size()));
+        return Run{dates, model, tmask, threshold, updateInterval, consecutiveAnomalies, segments}();
+    });
+}
+
+HRESULT CCDCRegression(const std::vector<double>& dates, const BandSeries& bands, ICCDCFunctionArguments* arguments,
+                       std::vector<ModelSegment>& segments) {
+    if (!arguments) return E_POINTER;
+    double probability = 0, years = 0;
+    int32_t consecutive = 0;
+    ComPtr<ILongArray> modelList, tmaskList;
+    if (FAILED(arguments->get_ChangeProbability(&probability)) || FAILED(arguments->get_ConsecutiveAnomalies(&consecutive)) ||
+        FAILED(arguments->get_UpdateInterval(&years)) || FAILED(arguments->get_ModelBands(&modelList)) ||
+        FAILED(arguments->get_TmaskBands(&tmaskList)))
+        return E_INVALIDARG;
+    return guarded([&] {
+        std::vector<int32_t> modelBands, tmaskBands;
+        RETURN_IF_FAILED(readBands(modelList.get(), bands.size(), modelBands));
+        if (modelBands.empty()) return E_FAIL;
+        RETURN_IF_FAILED(readBands(tmaskList.get(), bands.size(), tmaskBands));
+        const HRESULT hr = CCDCRegression(dates, bands, modelBands, tmaskBands, probability, years * year, consecutive, segments);
+        return FAILED(hr) ? hr : S_OK;
+    });
+}
+}
+
+}

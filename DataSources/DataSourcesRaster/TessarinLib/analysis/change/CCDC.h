@@ -1,0 +1,36 @@
+// Continuous change detection and classification: cuts a pixel's time series where it leaves its model for good.
+#pragma once
+#include <string>
+#include <utility>
+#include <vector>
+#include "analysis/change/HarmonicModels.h"
+
+inline namespace tessarin {
+
+namespace RasterUtil {
+
+// Of each model band "Slope" (a day), "Intercept", "Harmonic_sin_1", "Harmonic_cos_1" to 3, "RMSE".
+using BandModel = std::vector<std::pair<std::string, double>>;
+using ModelSegment = std::pair<std::pair<int32_t, int32_t>, std::vector<BandModel>>;  // first and last observation, both included
+
+// A pixel at a time. Dates are days, ascending, a year or more of them, 12 at least; every band has a value for each.
+// Several threads may each work on a pixel of their own.
+TESSARIN_API HRESULT CCDCRegression(const std::vector<double>& dates, const BandSeries& bands, ICCDCFunctionArguments* arguments,
+                                    std::vector<ModelSegment>& segments);
+TESSARIN_API HRESULT CCDCRegression(const std::vector<double>& dates, const BandSeries& bands, const std::vector<int32_t>& modelBands,
+                                    const std::vector<int32_t>& tmaskBands, double changeProbability, double updateInterval,
+                                    int32_t consecutiveAnomalies,
+                                    std::vector<ModelSegment>& segments);  // update interval in days
+
+// Set `changed` to 0 when the position is no break; else it stays. The first one adds an observation that fits to the window.
+TESSARIN_API HRESULT CheckChangePoints(const std::vector<double>& dates, const BandSeries& bands, int32_t consecutiveAnomalies,
+                                       double threshold, Window& window, const Coefficients& coefficients, int32_t position,
+                                       std::vector<double> rmse, int16_t& changed);
+TESSARIN_API HRESULT CheckChangePointsLookBack(const std::vector<double>& dates, const BandSeries& bands, int32_t consecutiveAnomalies,
+                                               double threshold, const Coefficients& coefficients, int32_t position,
+                                               std::vector<double> rmse, int16_t& changed);
+TESSARIN_API HRESULT PopulateOutput(const Coefficients& coefficients, std::vector<double> rmse, int32_t first, int32_t last,
+                                    std::vector<ModelSegment>& segments);
+}
+
+}

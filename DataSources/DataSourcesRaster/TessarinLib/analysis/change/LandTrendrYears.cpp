@@ -1,0 +1,188 @@
+#include "analysis/change/LandTrendrYears.h"
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <unordered_map>
+#include "frame/ErrorChain.h"
+#include "util/Create.h"
+#include "util/TimeValues.h"
+
+inline namespace tessarin {
+
+namespace RasterUtil {
+
+namespace {
+
+constexpr double earliest = -657434;  // 1 January of the year 100
+
+struct SliceValues {
+    std::vector<double> starts, ends;  // as many; the same for single values
+};
+
+HRESULT readValues(IMultidimensionalInfo* info, const wchar_t* dimension, SliceValues& values) {
+    ComPtr<IDoubleArray> starts, ends;
+    if (!info || FAILED(info->GetDimensionValues(BString(dimension), L"*"_bstr, &starts, &ends)) || !starts) return E_INVALIDARG;
+    const double* data = nullptr;
+    int32_t count = 0;
+    RETURN_IF_FAILED(starts->GetData(&data, &count));
+    values.starts.assign(data, data + count);
+    values.ends = values.starts;
+    if (!ends) return S_OK;
+    int32_t endCount = 0;
+    RETURN_IF_FAILED(ends->GetData(&data, &endCount));
+    if (endCount != count) return E_INVALIDARG;
+    values.ends.assign(data, data + count);
+    return S_OK;
+}
+
+void readYear(double time, int32_t& year) {
+    const String text = TimeToString(time);
+    const int32_t dash = text.Find(L'-', 1);
+    if (dash > 0) year = int32_t(std::wcstol(text.Left(dash), nullptr, 10));
+}
+
+struct YearDates { double start, next, target; };
+
+// Parsing dates takes longer than all the rest of a pixel, and the next pixel has the same years.
+class YearCalendar {
+public:
+    void setTarget(const wchar_t* text) {
+        if (monthAndDay == text) return;
+        years.clear();
+        monthAndDay = text;
+        dashed = text;
+        std::replace_if(dashed.begin(), dashed.end(), [](wchar_t c) { return c == L'/' || c == L'\\'; }, L'-');
+    }
+    HRESULT find(int32_t year, YearDates& dates) {
+        if (std::count(dashed.begin(), dashed.end(), L'-') != 1) return E_INVALIDARG;  // month and day
+        if (const auto known = years.find(year); known != years.end()) { dates = known->second; return S_OK; }
+        const auto parse = [](int64_t year, const std::wstring& day, double& date) {
+            return StringToTime((std::to_wstring(year) + L"-" + day).c_str(), &date);
+        };
+        RETURN_IF_FAILED(parse(year, L"01-01", dates.start));
+        RETURN_IF_FAILED(parse(int64_t(year) + 1, L"01-01", dates.next));
+        RETURN_IF_FAILED(parse(year, dashed, dates.target));
+        if (years.size() >= 10000) years.clear();
+        years.emplace(year, dates);
+        return S_OK;
+    }
+
+private:
+    std::wstring monthAndDay, dashed;
+    std::unordered_map<int32_t, YearDates> years;
+};
+
+bool isEmpty(const wchar_t* text) { return !text || !*text; }
+
+}
+
+HRESULT GetLandTrendrYearRange(IMultidimensionalInfo* info, int32_t& startYear, int32_t& endYear, std::vector<double>& sliceTimes,
+                               const wchar_t* dimension) {
+    if (!info || isEmpty(dimension)) return E_POINTER;
+    return guarded([&] {
+        SliceValues values;
+        if (FAILED(readValues(info, dimension, values)) || values.starts.empty()) return E_INVALIDARG;
+        sliceTimes.resize(values.starts.size());
+        for (size_t i = 0; i < sliceTimes.size(); ++i)
+            sliceTimes[i] = values.starts[i] >= earliest ? (values.starts[i] + values.ends[i]) / 2 : values.ends[i];
+        readYear(sliceTimes.front(), startYear);
+        readYear(sliceTimes.back(), endYear);
+        return startYear < endYear ? S_OK : E_INVALIDARG;
+    });
+}
+
+HRESULT GetLandTrendrYearValues(IRaster* raster, IMultidimensionalInfo* info, const wchar_t* compositeDate, int32_t minCount,
+                                std::vector<double>& sliceTimes, IDoubleArray** dimensionValues, const wchar_t* dimension) {
+    if (!dimensionValues) return E_POINTER;
+    *dimensionValues = nullptr;
+    if (!raster || !info || isEmpty(compositeDate) || isEmpty(dimension)) return E_POINTER;
+    return guarded([&] {
+        SliceValues values;
+        if (FAILED(readValues(info, dimension, values))) return E_INVALIDARG;
+        const int32_t count = int32_t(values.starts.size());
+        if (count < minCount) return ChainError(HRESULT(0x800482CA), IRasterFunction::iid, L"LandTrendrFunction");
+        sliceTimes.resize(size_t(count));
+        const auto source = query<IMultidimensionalInfo2>(info);
+        ComPtr<IArray> slices;
+        int32_t sliceCount = 0;
+        if (!source || FAILED(source->GetAllSlices(&slices)) || !slices || FAILED(slices->get_Count(&sliceCount))) return E_FAIL;
+        const auto selection = query<IMultidimensionalRaster2>(raster);
+        if (sliceCount != count || !selection) return E_INVALIDARG;
+
+        const ComPtr<IDoubleArray> dated = createObject<IDoubleArray>(CLSID_DoubleArray);  // the dataset's own list must keep its values
+        if (!dated) return E_FAIL;
+        for (int32_t i = 0; i < count; ++i) {
+            ComPtr<IUnknown> element;
+            RETURN_IF_FAILED(slices->get_Element(i, &element));
+            const auto slice = query<IMultidimensionalDefinition>(element);
+            if (!slice) return E_FAIL;
+            RETURN_IF_FAILED(selection->putref_MultidimensionalDefinition(slice.get()));
+            int32_t rasters = 0;
+            RETURN_IF_FAILED(selection->get_RasterCount(&rasters));
+            if (rasters == 0) return E_UNEXPECTED;
+            double value = 0, &time = sliceTimes[size_t(i)];
+            if (rasters == 1) {
+                ComPtr<IMultidimensionalInfo> shown;
+                SliceValues own;
+                if (FAILED(selection->get_MultidimensionalInfo(&shown)) || FAILED(readValues(shown.get(), dimension, own)))
+                    return E_INVALIDARG;
+                if (own.starts.size() != 1) return E_UNEXPECTED;
+                value = own.starts[0];
+                time = (value + own.ends[0]) / 2;
+            } else {
+                int32_t year = 0;
+                readYear((values.starts[size_t(i)] + values.ends[size_t(i)]) / 2, year);
+                RETURN_IF_FAILED(StringToTime((std::to_wstring(year) + L"-" + compositeDate).c_str(), &value));
+                time = value;
+            }
+            RETURN_IF_FAILED(dated->Add(value));
+        }
+        return dated.copyTo(dimensionValues);
+    });
+}
+
+HRESULT PopulateYearlyData(const Observations& observations, int32_t startYear, int32_t endYear, const std::vector<double>& sliceTimes,
+                           const wchar_t* compositeDate, std::vector<std::vector<double>>& yearlyValues, std::vector<double>& yearlyTimes,
+                           std::vector<int32_t>& yearSliceIndex) {
+    if (observations.empty()) return E_FAIL;
+    if (!compositeDate) return E_POINTER;
+    yearlyValues.clear();
+    yearlyTimes.clear();
+    yearSliceIndex.clear();
+    thread_local YearCalendar calendar;
+    calendar.setTarget(compositeDate);
+    auto next = observations.begin();
+    size_t slice = 0;
+    for (int64_t year = startYear; slice < sliceTimes.size() && next != observations.end() && year <= endYear; ++year) {
+        YearDates dates;
+        RETURN_IF_FAILED(calendar.find(int32_t(year), dates));
+        const double time = sliceTimes[slice];
+        if (time < dates.start) return E_INVALIDARG;  // the second one of a year
+        if (!(time < dates.next)) continue;
+        while (next != observations.end() && next->first < dates.start) ++next;  // of years without a slice
+        auto kept = observations.end();
+        for (; next != observations.end() && next->first >= dates.start && next->first < dates.next; ++next)
+            if (kept == observations.end() || std::abs(next->first - dates.target) < std::abs(kept->first - dates.target)) kept = next;
+        if (kept != observations.end()) {
+            yearlyValues.push_back(kept->second);
+            yearlyTimes.push_back(time);
+            yearSliceIndex.push_back(int32_t(slice));
+        }
+        ++slice;
+    }
+    return S_OK;
+}
+
+HRESULT CalculateFittingRange(const std::vector<int32_t>& yearSliceIndex, const std::vector<int32_t>& vertices, int32_t start, int32_t end,
+                              int32_t sliceCount, int32_t& firstSlice, int32_t& lastSlice) {
+    const int64_t years = int64_t(yearSliceIndex.size()), count = int64_t(vertices.size());
+    if (years < 2 || start < 0 || start >= count || end < 0 || end >= count) return E_FAIL;
+    const int32_t first = vertices[size_t(start)], last = vertices[size_t(end)];
+    if (first < 0 || first >= last || last >= years || (end + 1 < count && last + 1 >= years)) return E_FAIL;
+    firstSlice = start == 0 ? 0 : yearSliceIndex[size_t(first)];
+    lastSlice = end + 1 == count ? sliceCount - 1 : yearSliceIndex[size_t(last) + 1] - 1;
+    return S_OK;
+}
+}
+
+}

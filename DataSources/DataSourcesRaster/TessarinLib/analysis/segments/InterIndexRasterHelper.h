@@ -1,0 +1,19 @@
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+inline namespace tessarin {
+
+// The index raster of segments that reach more than one tile, kept beside a segmented raster: its name, its numbers, and places in it.
+class TESSARIN_API InterIndexRasterHelper {
+public:
+    void CreateInterIndexFnFromSegmFn(const String& segmented, String& companion) const;  // "a.tif": "a_interIndex.tif"
+    HRESULT OpenRaster(const String& path, IRaster** raster) const;
+    HRESULT AddInfo(IRaster* raster, int32_t tileSize, int32_t interSegments, double largestSegment) const;
+    HRESULT GetInfo(IRaster* raster, int32_t& tileSize, int32_t& interSegments, double& largestSegment) const;
+    HRESULT ComputeBlockExtent(IPnt* origin, IRaster* raster, IPixelBlock* block, double& xmin, double& xmax, double& ymin,
+                               double& ymax) const;
+    HRESULT ComputePosition(IEnvelope* envelope, IRaster* raster, IPnt* position) const;  // the pixel nearest to the upper-left corner
+};
+
+}

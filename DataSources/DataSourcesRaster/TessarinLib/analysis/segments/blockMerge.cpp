@@ -1,0 +1,53 @@
+#include <cstring>
+#include "analysis/segments/SegmentAttributes.h"
+#include "raster/BasicRasterHelpers.h"
+
+inline namespace tessarin {
+
+using rasterobject::shapeOf;
+
+HRESULT SegmentAttributes::MergeBlocks(IPixelBlock* first, IPixelBlock* second, IPixelBlock* output) const {
+    if (!first || !second || !output) return E_POINTER;
+    return guarded([&] {
+        const auto a = shapeOf(first), b = shapeOf(second);
+        const auto init = query<IPixelBlockInit>(output);
+        if (output == first || output == second || a.width != b.width || a.height != b.height || !init) return E_FAIL;
+        RETURN_IF_FAILED(init->Initialize(a.planes + b.planes, a.width, a.height, std::max(a.type, b.type)));
+        BitMask mask(output, 0);
+        mask.Copy(BitMask(first, 0), 0, 0, 0, 0, 0, 0);
+        mask.Intersect(BitMask(second, 0), 0, 0, 0, 0, 0, 0);
+        for (int32_t band = 0; band < a.planes; ++band) RETURN_IF_FAILED(CopyBand(first, band, output, band));
+        for (int32_t band = 0; band < b.planes; ++band) RETURN_IF_FAILED(CopyBand(second, band, output, a.planes + band));
+        return S_OK;
+    });
+}
+
+// Whole numbers keep their bits where sizes are equal, and their sign where the target is larger. Other pixel types: only what is valid is
+// copied.
+HRESULT SegmentAttributes::CopyBand(IPixelBlock* source, int32_t sourceBand, IPixelBlock* target, int32_t targetBand) const {
+    if (!source || !target) return E_POINTER;
+    const PixelPlane from = planeOf(source, sourceBand), to = planeOf(target, targetBand);
+    if (!from || !to) return E_FAIL;
+    const auto isSupported = [](const PixelPlane& plane) {
+        return plane.type >= rstPixelU8 && plane.type <= rstPixelF64 && plane.values == 1;
+    };
+    if (!isSupported(from) || !isSupported(to)) return E_NOTIMPL;
+    if (from.width != to.width || from.height != to.height || from.type > to.type) return E_FAIL;
+    const PixelPlane valid = planeOf(source, 0);  // the first band's mask speaks for all
+    if (from.type == to.type) {
+        std::memcpy(to.data, from.data, from.count() * size_t(bytesPerPixel(from.type)));
+        return S_OK;
+    }
+    visitElementType(from.type, [&](auto a) {
+        visitElementType(to.type, [&](auto b) {
+            const auto* const input = from.as<decltype(a)>();
+            auto* const output = to.as<decltype(b)>();
+            if constexpr (std::integral<decltype(a)> || std::floating_point<decltype(b)>)
+                for (size_t i = 0; i < from.count(); ++i)
+                    if (valid.isValid(i)) output[i] = static_cast<decltype(b)>(input[i]);
+        });
+    });
+    return S_OK;
+}
+
+}

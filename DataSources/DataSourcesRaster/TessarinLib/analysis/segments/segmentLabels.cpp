@@ -1,0 +1,142 @@
+// Connected pixels of one value in a block get one number.
+#include <cstring>
+#include "analysis/segments/LabelTable.h"
+#include "analysis/segments/SegmentAttributes.h"
+#include "analysis/segments/SegmentPixels.h"
+#include "pixelops/MaskBits.h"
+
+inline namespace tessarin {
+
+namespace {
+
+// Labels the inner pixels. Those of the first row and column were labelled before and take part as neighbours.
+template <class T> void labelInnerPixels(const T* values, const PixelPlane& index, LabelTable& table) {
+    int32_t* const labels = index.as<int32_t>();
+    const size_t width = size_t(index.width);
+    for (size_t row = 1; row + 1 < size_t(index.height); ++row)
+        for (size_t column = 1; column + 1 < width; ++column) {
+            const size_t here = row * width + column, up = here - width, left = here - 1, corner = up - 1;
+            int32_t& label = labels[here];
+            label = 0;
+            if (!index.isValid(here)) continue;
+            int32_t above = index.isValid(up) ? labels[up] : 0, before = index.isValid(left) ? labels[left] : 0;
+            if (above > 0 && before > 0 && above != before && values[left] == values[up])  // they touch at a corner, whatever lies here
+                above = before = labels[left] = labels[up] = table.Merge(before, above);
+            if (above > 0 && values[here] == values[up]) label = table.Find(above);
+            else if (before > 0 && values[here] == values[left]) label = table.Find(before);
+            else if (index.isValid(corner) && labels[corner] > 0 && values[here] == values[corner]) label = table.Find(labels[corner]);
+            else label = table.NewLabel();
+        }
+}
+
+// All but the last row and column.
+template <class Use> void forEachOwnPixel(const PixelPlane& plane, const Use& use) {
+    for (size_t row = 0; row + 1 < size_t(plane.height); ++row)
+        for (size_t column = 0; column + 1 < size_t(plane.width); ++column) use(row * size_t(plane.width) + column);
+}
+
+// Labels that come from an earlier block must be 1 to their largest, without a gap.
+HRESULT takeCarriedLabels(const PixelPlane& index, LabelTable& table) {
+    std::vector<int32_t> carried;
+    const auto take = [&](size_t pixel) {
+        if (index.isValid(pixel) && index.as<int32_t>()[pixel] > 0) carried.push_back(index.as<int32_t>()[pixel]);
+    };
+    for (size_t column = 0; column + 1 < size_t(index.width); ++column) take(column);
+    for (size_t row = 0; row + 1 < size_t(index.height); ++row) take(row * size_t(index.width));
+    std::sort(carried.begin(), carried.end());
+    carried.erase(std::unique(carried.begin(), carried.end()), carried.end());
+    if (!carried.empty() && size_t(carried.back()) != carried.size()) return E_FAIL;
+    for (size_t i = 0; i < carried.size(); ++i) table.NewLabel();
+    return S_OK;
+}
+
+HRESULT labelBlock(const std::vector<PixelPlane>& segmented, const PixelPlane& index, int32_t& count, double& largest) {
+    int32_t* const labels = index.as<int32_t>();
+    const auto nothing = [&] {
+        std::fill_n(labels, index.count(), 0);
+        count = 0, largest = 0;
+        return S_FALSE;
+    };
+    if (segmented[0].mask) std::memcpy(index.mask, segmented[0].mask, index.maskBytes());
+    else std::memset(index.mask, 0xFF, index.maskBytes());
+    if (!MaskBits::any(index.mask, 0, index.count())) return nothing();
+
+    LabelTable table;
+    RETURN_IF_FAILED(takeCarriedLabels(index, table));
+    if (segmented.size() > 1) {
+        std::vector<uint32_t> colours(index.count());
+        for (size_t i = 0; i < colours.size(); ++i)
+            colours[i] = uint32_t(segmented[0].as<uint8_t>()[i]) << 16 | uint32_t(segmented[1].as<uint8_t>()[i]) << 8 |
+                         segmented[2].as<uint8_t>()[i];
+        labelInnerPixels(colours.data(), index, table);
+    }
+    else if (segmented[0].type < rstPixelU8) return E_NOTIMPL;
+    else if (segmented[0].type <= rstPixelS8) labelInnerPixels(segmented[0].as<uint8_t>(), index, table);
+    else if (segmented[0].type <= rstPixelS16) labelInnerPixels(segmented[0].as<uint16_t>(), index, table);
+    else labelInnerPixels(segmented[0].as<uint32_t>(), index, table);
+
+    bool isKnown = true;
+    forEachOwnPixel(index, [&](size_t pixel) { isKnown &= labels[pixel] <= 0 || table.Has(labels[pixel]); });
+    if (!isKnown) return E_FAIL;
+    const int32_t classes = table.Resolve();
+    if (classes <= 1) return nothing();
+    std::vector<int32_t> sizes(static_cast<size_t>(classes));
+    forEachOwnPixel(index, [&](size_t pixel) {
+        if (labels[pixel] > 0) ++sizes[size_t(labels[pixel] = table.Class(labels[pixel]))];
+    });
+    if (std::find(sizes.begin() + 1, sizes.end(), 0) != sizes.end()) return E_FAIL;
+    count = classes;
+    largest = *std::max_element(sizes.begin(), sizes.end());
+    return S_OK;
+}
+
+}
+
+HRESULT SegmentAttributes::CreateIndexBlockFromSegmentBlock(IPixelBlock* segmented, IPixelBlock* index, int32_t& count,
+                                                            double& largest) const {
+    if (!segmented || !index) return E_POINTER;
+    return guarded([&] {
+        PixelPlane target;
+        const auto shape = rasterobject::shapeOf(segmented);
+        if (FAILED(indexPlane(index, target)) || !target.mask || shape.width != target.width || shape.height != target.height)
+            return E_INVALIDARG;
+        if (shape.type < rstPixelU1 || shape.type > rstPixelS32 || (shape.planes != 1 && shape.planes != 3 && shape.planes != 4))
+            return E_INVALIDARG;
+        std::vector<PixelPlane> planes;
+        for (int32_t i = 0; i < std::min(shape.planes, 3); ++i) {
+            planes.push_back(planeOf(segmented, i));
+            if (!planes.back() || (shape.planes > 1 && planes.back().type != rstPixelU8)) return E_INVALIDARG;
+        }
+        return labelBlock(planes, target, count, largest);
+    });
+}
+
+HRESULT SegmentAttributes::CreateIntraIndexBlockFromSegmentBlock(IPixelBlock* interIndex, IPixelBlock* segmented, IPixelBlock* index,
+                                                                 int32_t& count, double& largest) const {
+    if (!interIndex || !segmented || !index) return E_POINTER;
+    PixelPlane numbered;
+    const PixelPlane pixels = planeOf(segmented, 0);
+    if (FAILED(indexPlane(interIndex, numbered)) || numbered.width != pixels.width || numbered.height != pixels.height || !pixels.mask)
+        return E_INVALIDARG;
+    for (size_t i = 0; i < pixels.count(); ++i)
+        if (numbered.isValid(i) && numbered.as<int32_t>()[i] >= 1) pixels.mask[i / 8] &= uint8_t(~(0x80 >> i % 8));
+    return CreateIndexBlockFromSegmentBlock(segmented, index, count, largest);
+}
+
+HRESULT SegmentAttributes::SetupMapperVec(const BitMask& mask, std::vector<int32_t>& pixelToIndex,
+                                          std::vector<int32_t>& indexToPixel) const {
+    pixelToIndex.clear();
+    indexToPixel.clear();
+    const int64_t count = mask.CountValidBits64(), pixels = int64_t(mask.GetWidth()) * mask.GetHeight();
+    if (count == 0) return S_FALSE;
+    if (count < 0 || pixels > INT32_MAX) return E_OUTOFMEMORY;
+    return guarded([&] {
+        pixelToIndex.assign(size_t(pixels), -1);
+        indexToPixel.reserve(size_t(count));
+        for (int64_t pixel = mask.NextValidPixel64(0); pixel >= 0; pixel = pixel + 1 < pixels ? mask.NextValidPixel64(pixel + 1) : -1) {
+            pixelToIndex[size_t(pixel)] = int32_t(indexToPixel.size());
+            indexToPixel.push_back(int32_t(pixel));
+        }
+    });
+}
+}
