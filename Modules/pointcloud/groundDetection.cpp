@@ -137,7 +137,9 @@ HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITra
     }));
 
     cv::Mat above;
-    const int radius = std::max(1, int(std::ceil(building / 2 / grid.cell)));
+    // A window of more than a third of the site finds no ground to compare with on either side.
+    const double site = std::min(grid.xmax - grid.xmin, grid.ymax - grid.ymin);
+    const int radius = std::max(1, int(std::ceil(std::min(building, std::max(site, 0.0) / 3) / 2 / grid.cell)));
     RETURN_IF_FAILED(measureObjects(withoutHillsides(grid.lowest, radius), radius, distance, tolerance, tracker, above));
     return file.Visit(nullptr, [&](std::span<LasPoint> points) {
         for (LasPoint& point : points) {

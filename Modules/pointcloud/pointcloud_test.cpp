@@ -167,6 +167,22 @@ TEST_F(PointCloud, BecomesARaster) {
     EXPECT_EQ(pixels(openDataset(folder / "outside.tif").get()), "10");
 }
 
+// Bare slopes smaller than the buildings that are looked for.
+TEST_F(PointCloud, KeepsTheSlopeOfASmallSite) {
+    const struct { int32_t columns, rows; double cell, slope; } cases[] = {{300, 200, 0.1, 0.5}, {700, 500, 0.05, 0.3}};
+    for (const auto& [columns, rows, cell, slope] : cases) {
+        const auto heightAt = [cell = cell, slope = slope](int32_t column) { return 100 + slope * cell * column; };
+        const auto surface = makeRaster({.columns = columns, .rows = rows, .type = rstPixelF32, .left = 1000, .bottom = 2000, .cellSize = cell, .wkid = 32632,
+                                         .value = [&](int32_t column, int32_t, int32_t) { return heightAt(column); }});
+        const String terrain = text(folder / ("slope" + std::to_string(columns) + ".tif"));
+        ASSERT_EQ(DTMUtil::DSMToDTM(surface.get(), terrain, nullptr, nullptr), S_OK);
+        const std::vector<double> heights = readPixels(fullRaster(openDataset(static_cast<const wchar_t*>(terrain)).get()).get());
+        double worst = 0;
+        for (size_t i = 0; i < heights.size(); ++i) worst = std::max(worst, std::abs(heights[i] - heightAt(int32_t(i) % columns)));
+        EXPECT_LT(worst, 1) << slope;
+    }
+}
+
 // The way that surfaces take: no trace of the house, and the hole in the data is closed.
 TEST_F(PointCloud, TurnsASurfaceIntoTerrain) {
     const auto terrain = [](int32_t column, int32_t row) { return 100 + 5 * std::sin(column / 20.0) + 0.1 * row; };

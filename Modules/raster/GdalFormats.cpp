@@ -17,7 +17,7 @@ constexpr GdalFormat formats[] = {
     {L"GIF", "GIF", L"*.gif", GdalFormat::ByCopy},
     {L"JPEG", "JPEG", L"*.jpg;*.jpeg;*.jpe", GdalFormat::ByCopy},
     {L"JP2", "JP2OpenJPEG", L"*.jp2;*.j2k", GdalFormat::ByCopy},
-    {L"BIL", "EHdr", L"*.bil", GdalFormat::InPlace},
+    {L"BIL", "EHdr", L"*.bil;*.flt", GdalFormat::InPlace},
     {L"ENVI", "ENVI", L"*.dat", GdalFormat::InPlace},
     {L"MRF", "MRF", L"*.mrf", GdalFormat::InPlace},
     {L"NITF", "NITF", L"*.ntf;*.nitf;*.nsf", GdalFormat::InPlace},

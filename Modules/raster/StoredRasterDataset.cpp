@@ -43,12 +43,27 @@ void StoredRasterDataset::SetBands(const std::vector<BandDescription>& descripti
     pixelType = descriptions.empty() ? rstPixelUnknown : descriptions[0].type;
 }
 
+// Climate and ocean grids count longitudes from 0 to 360: what is projected into them must do so as well.
+static HRESULT fitLongitudes(IGeodataXform* xform, const WKSEnvelope& box, ComPtr<ISpatialReference>& reference) {
+    const auto own = query<IGeographicHorizon>(reference);
+    WKSEnvelope usable;
+    if (!own || box.IsEmpty() || FAILED(own->QueryHorizon(&usable)) || (box.xmin >= usable.xmin && box.xmax <= usable.xmax)) return S_OK;
+    ComPtr<ISpatialReference> fitted;
+    RETURN_IF_FAILED(CloneAs(reference.get(), &fitted));
+    RETURN_IF_FAILED(query<IGeographicHorizon>(fitted)->FitLongitudeRange(box.xmin, box.ymin, box.xmax, box.ymax));
+    reference = fitted;
+    return xform->putref_SpatialReference(fitted.get());
+}
+
 HRESULT StoredRasterDataset::Place(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native) {
     if (!xform) return E_INVALIDARG;
     const bool identity = bool(query<IIdentityXform>(xform));
     ComPtr<ISpatialReference> mapReference, imageReference;
     xform->get_SpatialReference(&mapReference);
-    if (identity) imageReference = mapReference;
+    if (identity) {
+        RETURN_IF_FAILED(fitLongitudes(xform, native, mapReference));
+        imageReference = mapReference;
+    }
     else if (const auto settings = query<IProjectionXformSettings>(xform)) settings->get_NativeSpatialReference(&imageReference);
     const auto imageExtent = makeEnvelope(native.xmin, native.ymin, native.xmax, native.ymax, imageReference.get());
     auto mapExtent = makeEnvelope(native.xmin, native.ymin, native.xmax, native.ymax, mapReference.get());

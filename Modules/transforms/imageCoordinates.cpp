@@ -1,6 +1,7 @@
 #include "Modules/transforms/imageCoordinates.h"
 #include "Modules/transforms/StereoModel.h"
 #include "objects/property/ValueObject.h"
+#include "util/OrientationAngles.h"
 
 inline namespace tessarin {
 
@@ -55,7 +56,11 @@ public:
         raster = newRaster;
         return S_OK;
     }
-    HRESULT GetTopAngle(IEnvelope*, double*) override { return S_FALSE; }
+    HRESULT GetTopAngle(IEnvelope* extent, double* angle) override {
+        ComPtr<ISpatialReference> reference;
+        const HRESULT found = get_SpatialReference(&reference);
+        return found == S_OK ? RasterUtil::GetTopAngle(reference.get(), extent, angle) : S_FALSE;
+    }
 
 private:
     // Empty for images that have no image coordinates.

@@ -199,6 +199,25 @@ TEST(SensorModels, FollowTheTerrain) {
     EXPECT_EQ(applied, VARIANT_TRUE);
 }
 
+// Seen from 45 degrees aside: a hillside of 42 degrees, and a wall. Height by the distance from the point below the camera.
+TEST(SensorModels, MeetSteepGroundWhereTheyLook) {
+    const struct { const char* what; std::function<double(double)> ground; double distance; } cases[] = {
+        {"hillside", [](double d) { return std::clamp(0.9 * (d - 500), 0.0, 900.0); }, 1650 / 1.9},
+        {"wall", [](double d) { return std::clamp(3 * (d - 800), 0.0, 450.0); }, 900}};
+    for (const auto& [what, ground, distance] : cases) {
+        const auto camera = makeCamera(500000, 5000000, 1200);
+        camera->SetOmegaPhiKappa(0, 45, 0, VARIANT_TRUE);
+        const auto terrain = makeRaster({.columns = 800, .rows = 20, .type = rstPixelF32, .left = 498000, .bottom = 4999950, .cellSize = 5, .wkid = 32632,
+                                         .value = [&ground = ground](int32_t column, int32_t, int32_t) { return ground(std::abs(5 * column + 2.5 - 2000)); }});
+        query<ISensorXform>(camera)->putref_DEM(terrain.get());
+        query<IRasterXform>(camera)->put_ApplyDEM(VARIANT_TRUE);
+        WKSPointZ point{middle.x, middle.y, NAN};
+        ASSERT_EQ(create<IXform3D>(CLSID_Xform3D)->Transform(query<IGeodataXform>(camera).get(), 0, 1, &point), S_OK) << what;
+        EXPECT_NEAR(std::abs(point.x - 500000), distance, 1) << what;
+        EXPECT_NEAR(point.z, 1200 - distance, 1) << what;
+    }
+}
+
 TEST(SensorModels, FindTheirTerrainAgain) {
     const TemporaryFolder folder;
     makeFile(folder / "terrain.tif", {.columns = 50, .rows = 50, .type = rstPixelF32, .left = 499500, .bottom = 4999500, .cellSize = 40, .wkid = 32632,

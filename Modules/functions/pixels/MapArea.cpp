@@ -85,13 +85,18 @@ HRESULT MapArea::clip(bool keepsInside, IPnt* topLeft, IRaster* grid, IPixelBloc
     if (keepsInside && covers(place, reference.get())) return S_OK;
     RETURN_IF_FAILED(projectTo(reference.get(), std::min(cellWidth, cellHeight)));
     inside.assign((size_t(width) * size_t(height) + 7) / 8, 0);
-    const auto frame = makeEnvelope(place.xmin, place.ymin, place.xmax, place.ymax);
-    if (outline.Init(cellWidth, cellHeight, frame.get(), -1, 0) != E_PENDING)  // nothing is left of an area beyond the coordinate system
+    WKSEnvelope world;
+    const auto longitudes = query<IGeographicHorizon>(reference);
+    const double turn = longitudes && SUCCEEDED(longitudes->QueryHorizon(&world)) ? world.xmax - world.xmin : 0;
+    for (int32_t shift = turn ? -1 : 0; shift <= (turn ? 1 : 0); ++shift) {  // grids begin at any longitude, and an area may lie at both ends
+        const auto frame = makeEnvelope(place.xmin + shift * turn, place.ymin, place.xmax + shift * turn, place.ymax);
+        if (outline.Init(cellWidth, cellHeight, frame.get(), -1, 0) == E_PENDING) break;  // nothing is left of an area beyond the coordinate system
         for (Run run; outline.Next(&run) == S_OK;) {
             const int32_t first = std::max(run.col0, 0), end = std::min(run.col1, width - 1) + 1;
             if (first >= end || run.row < 0 || run.row >= height) continue;
             MaskBits::fill(inside.data(), size_t(run.row) * size_t(width) + size_t(first), size_t(end - first), true);
         }
+    }
     const uint8_t flip = keepsInside ? 0 : 0xFF;
     for (int32_t i = 0; i < planes; ++i) {
         const PixelPlane plane = planeOf(block, i);

@@ -40,6 +40,34 @@ TEST(FunctionCallers, ClipADatasetToAPolygonInDegrees) {
     EXPECT_EQ(pixels(clipped.get()), "1 2");
 }
 
+// Column by column the middle of its ten degrees: from 5 to 355.
+TEST(FunctionCallers, TakeGridsInLongitudesFrom0To360) {
+    const auto world = makeDataset({.columns = 36, .rows = 2, .type = rstPixelS16, .left = 0, .bottom = -10, .cellSize = 10, .wkid = 4326,
+                                    .value = [](int32_t column, int32_t, int32_t) { return 10 * column + 5; }});
+    const struct { double west, east; const char* expected; } clips[] = {{-100, -80, "265 275"}, {-20, 20, "345 355"}, {260, 280, "265 275"}};
+    for (const auto& [west, east, expected] : clips) {
+        const auto area = create<IRectangleShape>(CLSID_Polygon);
+        check(area->SetRectangle(makeEnvelope(west, -10, east, 10, spatialReference(4326).get()).get()));
+        check(need<IGeometry>(area)->putref_SpatialReference(spatialReference(4326).get()));
+        ComPtr<IFunctionRasterDataset> clipped;
+        ASSERT_EQ(ClipDataset(world.get(), need<IGeometry>(area).get(), &clipped), S_OK) << west;
+        EXPECT_NE(pixels(clipped.get()).find(expected), std::string::npos) << west << ": " << pixels(clipped.get());
+        EXPECT_EQ(pixels(clipped.get()).find("5 15 ") == 0, west == -20) << pixels(clipped.get());  // at the grid's other end as well
+    }
+
+    double height = 0;
+    ASSERT_EQ(GetZ(fullRaster(world.get()).get(), makePoint(-89.5, 1, spatialReference(4326).get()).get(), false, &height), S_OK);
+    EXPECT_NEAR(height, 270.5, 0.6);
+    const auto map = fullRaster(world.get());
+    const auto grid = need<IRasterProps>(map);
+    constexpr double degree = 111319.49079327357;
+    check(grid->put_SpatialReference(spatialReference(3857).get()));
+    check(grid->put_Extent(makeEnvelope(-100 * degree, 0, -60 * degree, 10 * degree, spatialReference(3857).get()).get()));
+    check(grid->put_Width(4));
+    check(grid->put_Height(1));
+    EXPECT_EQ(pixels(map.get()), "265 275 285 295");
+}
+
 TEST(FunctionCallers, MaskADatasetByAMaskedOne) {
     const auto dataset = makeDataset({.columns = 4, .rows = 2, .type = rstPixelF32, .values = {0, 1, 1.5, 2, 3, 4, 5, NAN}});
     ComPtr<IRasterFunctionArguments> arguments;

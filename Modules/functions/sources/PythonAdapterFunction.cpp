@@ -30,7 +30,23 @@ public:
     HRESULT get_BasePath(BSTR* folder) override { return folder ? *folder = basePath.ToBSTR(), S_OK : E_POINTER; }
     HRESULT put_BasePath(BSTR folder) override { return basePath = folder, S_OK; }
 
+    // Another installation has its functions elsewhere.
+    HRESULT Save(IStream* stream, BOOL clearDirty) override { return withRelativePath([&] { return BasicFunctionArguments::Save(stream, clearDirty); }); }
+    HRESULT Serialize(IXMLSerializeData* data) override { return withRelativePath([&] { return StoredByClass::Serialize(data); }); }
+    HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+        return withRelativePath([&] { return BasicFunctionArguments::SerializeJSONObject(options, json); });
+    }
+
 private:
+    template <class Write> HRESULT withRelativePath(Write&& write) {
+        BString whole, relative;
+        if (get_ModulePath(&whole) != S_OK || whole.IsEmpty() || FAILED(RasterUtil::GetRelativeModulePath(this, &relative))) return write();
+        RETURN_IF_FAILED(PutValue(modulePath, Variant(relative)));
+        const HRESULT written = write();
+        RETURN_IF_FAILED(PutValue(modulePath, Variant(whole)));
+        return written;
+    }
+
     String basePath;
 };
 

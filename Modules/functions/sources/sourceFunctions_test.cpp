@@ -1,7 +1,10 @@
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
+#include <fstream>
+#include <sstream>
 #include "Modules/testing/testing.h"
 #include "functions/functions.h"
+#include "paths/FunctionTemplates.h"
 
 inline namespace tessarin {
 
@@ -122,6 +125,30 @@ TEST(SourceFunctions, TellWhatTheyCannotDo) {
     EXPECT_EQ(function->Bind(script.get()), HRESULT(0x800482A6));
     query<IRasterFunctionArguments>(script)->PutValue(L"BlockUntrustedModules"_bstr, Variant(false));
     EXPECT_EQ(function->Bind(script.get()), HRESULT(0x8004828F));
+}
+
+// In another installation the functions lie elsewhere.
+TEST(SourceFunctions, SaveScriptsByTheirPlaceAmongTheFunctions) {
+    const TemporaryFolder folder;
+    const String home = RasterUtil::GetRasterFunctionsHome();
+    for (const wchar_t* format : {L"xml", L"json", L"binary"}) {
+        const auto script = create<IPythonAdapterFunctionArguments>(CLSID_PythonAdapterFunctionArguments);
+        const auto whole = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
+        script->put_ModulePath(BString(home + L"/scripts/own.py"));
+        check(whole->put_Function(create<IRasterFunction>(CLSID_PythonAdapterFunction).get()));
+        check(whole->put_Arguments(script.get()));
+        const auto path = folder / "saved.rft";
+        ASSERT_EQ(RasterUtil::SaveRasterFunction(query<IRasterFunction>(whole).get(), format, String816(path.c_str())), S_OK);
+        std::ostringstream text;
+        text << std::ifstream(path, std::ios::binary).rdbuf();
+        std::string letters = text.str();
+        std::erase(letters, '\0');
+        EXPECT_NE(letters.find("[functions]"), std::string::npos) << String(format).ToUtf8();
+        EXPECT_EQ(letters.find(home.ToUtf8()), std::string::npos) << String(format).ToUtf8();
+        BString kept;
+        script->get_ModulePath(&kept);
+        EXPECT_EQ(String(kept), home + L"/scripts/own.py");
+    }
 }
 
 }

@@ -54,6 +54,7 @@ bool moveParts(Parts& parts, bool areRings, const Projection& projection) {
     for (Part& part : parts) {
         if (part.size() == 0) continue;
         const bool wasClosed = part.isClosed();
+        const WKSEnvelope source = boxOf(part);
         whole &= projection.moveOutline(int32_t(part.size()), part.points.data(), heightsOf(part)) == int32_t(part.size());
         part.isSimple = false;
         WKSEnvelope box = boxOf(part);
@@ -62,7 +63,12 @@ bool moveParts(Parts& parts, bool areRings, const Projection& projection) {
             continue;
         }
         if (areRings && wasClosed && std::abs(part.points.back().x - part.points.front().x) > turn / 2) {  // round a pole, which lies inside
-            const double pole = box.ymin + box.ymax > 0 ? horizon.ymax : horizon.ymin;
+            const auto isInside = [&](double latitude) {
+                WKSPoint pole{box.xmin, latitude};
+                return projection.reversed().move(1, &pole) == 1 && pole.x >= source.xmin && pole.x <= source.xmax && pole.y >= source.ymin && pole.y <= source.ymax;
+            };
+            const bool isNorth = isInside(horizon.ymax), isSouth = isInside(horizon.ymin);
+            const double pole = (isNorth == isSouth ? box.ymin + box.ymax > 0 : isNorth) ? horizon.ymax : horizon.ymin;
             const WKSPoint start = part.points.front(), end = part.points.back();
             part.append({end.x, pole}, part.height(part.size() - 1));
             part.append({start.x, pole}, part.height(0));
@@ -105,7 +111,49 @@ Parts reachOf(const Projection& projection) {
 
 }
 
+namespace {
+
+WKSEnvelope boxOf(const Parts& parts) {
+    WKSEnvelope box;
+    for (const Part& part : parts)
+        for (const WKSPoint& point : part.points) include(box, point);
+    return box;
+}
+
+void shiftBy(Parts& parts, double distance) {
+    for (Part& part : parts)
+        for (WKSPoint& point : part.points) point.x += distance;
+}
+
+// Rings in longitudes cut at the seam of the target's map and brought into the turn to its east: beyond it they would end up at the other edge.
+Parts cutAtSeam(Parts rings, const Projection& projection) {
+    const double turn = projection.sourceTurn();
+    const WKSEnvelope box = boxOf(rings);
+    const double seam = turn && !box.IsEmpty() ? projection.seam(std::midpoint(box.ymin, box.ymax)) : NAN;
+    if (std::isnan(seam)) return rings;
+    const double tolerance = turn * 1e-12;
+    const double first = std::floor((box.xmin - seam + tolerance) / turn), last = std::ceil((box.xmax - seam - tolerance) / turn) - 1;
+    if (first >= last) {
+        if (first != 0) shiftBy(rings, -first * turn);
+        return rings;
+    }
+    OgrShape source = ogrPolygon(rings);
+    if (!source->IsValid()) source.reset(source->MakeValid());
+    Parts pieces;
+    for (double k = first; source && k <= last && k < first + 4; ++k) {
+        const double left = seam + k * turn;
+        const OgrShape common(source->Intersection(ogrPolygon({ringOf({left, box.ymin - turn, left + turn, box.ymax + turn})}).get()));
+        Parts found = common ? ringsOf(*common) : Parts();
+        shiftBy(found, -k * turn);
+        pieces.insert(pieces.end(), found.begin(), found.end());
+    }
+    return pieces;
+}
+
+}
+
 Parts projectParts(Parts parts, bool areRings, const Projection& projection, bool edges, double maximumSegment, double maximumDeviation) {
+    if (areRings) parts = cutAtSeam(std::move(parts), projection);
     if (maximumSegment > 0)
         for (Part& part : parts) densify(part, areRings, maximumSegment);
     if (edges)
@@ -118,16 +166,28 @@ Parts projectParts(Parts parts, bool areRings, const Projection& projection, boo
     }
     OgrShape source = ogrPolygon(parts);
     if (!source->IsValid()) source.reset(source->MakeValid());
-    const OgrShape reach = ogrPolygon(simpleRings(reachOf(projection)));
-    const OgrShape common(source ? source->Intersection(reach.get()) : nullptr);
-    if (!common) return {};
-    moved = ringsOf(*common);
+    Parts reachable = simpleRings(reachOf(projection));
+    const double turn = projection.sourceTurn();
+    moved.clear();
+    shiftBy(reachable, -turn);
+    for (int shift = turn ? -1 : 0; source && shift <= (turn ? 1 : 0); ++shift) {  // the reach may be written in other turns than the shape
+        const OgrShape common(source->Intersection(ogrPolygon(reachable).get()));
+        const Parts found = common ? ringsOf(*common) : Parts();
+        moved.insert(moved.end(), found.begin(), found.end());
+        shiftBy(reachable, turn);
+    }
     if (edges)
         for (Part& part : moved) densifyAlong(part, true, projection, maximumDeviation);
     moveParts(moved, true, projection);
     dropLost(moved, 3);
     for (Part& ring : moved) ring.close();
-    return moved;
+    if (projection.intoLongitudes()) return moved;
+    const WKSEnvelope horizon = projection.targetHorizon(), box = boxOf(moved);
+    if (box.IsEmpty() || (box.xmin >= horizon.xmin && box.ymin >= horizon.ymin && box.xmax <= horizon.xmax && box.ymax <= horizon.ymax)) return moved;
+    OgrShape arrived = ogrPolygon(moved);
+    if (!arrived->IsValid()) arrived.reset(arrived->MakeValid());
+    const OgrShape visible(arrived ? arrived->Intersection(ogrPolygon({ringOf(horizon)}).get()) : nullptr);
+    return visible ? ringsOf(*visible) : Parts();
 }
 
 HRESULT projectOutline(const WKSEnvelope& box, ISpatialReference* reference, ISpatialReference* target, ITransformation* transformation, int32_t segmentsPerSide,

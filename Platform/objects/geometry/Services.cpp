@@ -24,11 +24,33 @@ public:
 
 class ShapePreservingProjector final : public ComObject<ShapePreservingProjector, IShapePreservingProjector> {
 public:
-    HRESULT Define(ISpatialReference*, ISpatialReference*) override { return E_NOTIMPL; }
-    HRESULT Project(IGeometry*, ITransformation*, IGeometry** result) override {
-        if (result) *result = nullptr;
-        return E_NOTIMPL;
+    HRESULT Define(ISpatialReference* newFrom, ISpatialReference* newTo) override {
+        if (!newTo) return E_INVALIDARG;
+        from = newFrom;
+        to = newTo;
+        return S_OK;
     }
+    HRESULT Project(IGeometry* geometry, ITransformation* transformation, IGeometry** result) override {
+        if (!result) return E_POINTER;
+        *result = nullptr;
+        if (!geometry) return E_INVALIDARG;
+        if (!to) return E_PENDING;
+        ComPtr<IGeometry> shape;
+        RETURN_IF_FAILED(CloneAs(geometry, &shape));
+        if (const auto box = query<IEnvelope>(shape)) {  // its edges bend: it becomes a polygon
+            ComPtr<IRectangleShape> polygon;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_Polygon, polygon));
+            RETURN_IF_FAILED(polygon->SetRectangle(box.get()));
+            shape = query<IGeometry>(polygon);
+        }
+        if (from) RETURN_IF_FAILED(shape->putref_SpatialReference(from.get()));
+        const auto dense = query<IDatumProjection2>(shape);
+        RETURN_IF_FAILED(dense ? dense->ProjectFlaggedWith(to.get(), norvTransformForward, transformation, VARIANT_FALSE, 0, 0, norvProjectDensified) : shape->Project(to.get()));
+        return shape.copyTo(result);
+    }
+
+private:
+    ComPtr<ISpatialReference> from, to;
 };
 
 class PlaceholderTest final : public ComObject<PlaceholderTest, IPlaceholderTest> {

@@ -204,6 +204,26 @@ TEST(Projecting, PolygonsBendAndEndAtTheHorizon) {
     EXPECT_EQ(contained, VARIANT_TRUE);
 }
 
+TEST(Projecting, OutlinesAreCutWhereTheMapIsCut) {
+    constexpr double half = 20037508.342789244, degree = half / 180;
+    struct Case { const char* what; WKSEnvelope box; int32_t target; double least, most; };
+    const Case cases[] = {
+        {"over the date line", {177, 0, 183, 10}, 3857, 6 * degree * 1118889.9, 6 * degree * 1118890.1},
+        {"beyond it", {181, 0, 187, 10}, 3857, 6 * degree * 1118889.9, 6 * degree * 1118890.1},
+        {"from 0 to 360", {0, 0, 360, 10}, 3857, 2 * half * 1118889.9, 2 * half * 1118890.1},
+        {"the world round a pole", {-180, -90, 180, 90}, 3413, 1e14, 4e15},
+        {"the world on a northern cone", {-180, -90, 180, 90}, 3347, 1e14, 4e15},
+    };
+    for (const Case& each : cases) {
+        ComPtr<IGeometryCollection> parts;
+        const auto box = makeEnvelope(each.box.xmin, each.box.ymin, each.box.xmax, each.box.ymax, referenceOf(4326).get());
+        ASSERT_EQ(box->ProjectOutline(0, 100, referenceOf(each.target).get(), norvTransformForward, nullptr, &parts), S_OK);
+        const double area = areaOf(parts);
+        EXPECT_GE(area, each.least) << each.what;
+        EXPECT_LE(area, each.most) << each.what;
+    }
+}
+
 TEST(Polygon, PartsAreLive) {
     const auto polygon = polygonOf({square(0, 0, 10), square(2, 2, 2)});
     ComPtr<IGeometry> ring;

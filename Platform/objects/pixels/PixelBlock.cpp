@@ -173,7 +173,7 @@ public:
         if (planes < 1 || columns < 1 || rows < 1 || bytes == 0) return E_INVALIDARG;
         const uint64_t pixels = uint64_t(columns) * rows;
         uint64_t size = 0;
-        if (__builtin_mul_overflow(pixels, uint64_t(bytes), &size) || uint64_t(columns) * bytes > INT32_MAX || pixels / 8 > INT32_MAX || size > (uint64_t(1) << 48)) return E_OUTOFMEMORY;
+        if (__builtin_mul_overflow(pixels, uint64_t(bytes), &size) || uint64_t(columns) * bytes > INT32_MAX || pixels > INT32_MAX || size > (uint64_t(1) << 48)) return E_OUTOFMEMORY;
         const size_t newPixelStride = aligned(size), newMaskStride = aligned((pixels + 7) / 8);
         if (__builtin_mul_overflow(newPixelStride + newMaskStride, uint64_t(planes), &size) || size > (uint64_t(1) << 48)) return E_OUTOFMEMORY;
         const Buffer::Result memory = buffer.reserve(size);

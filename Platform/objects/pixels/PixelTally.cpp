@@ -64,6 +64,7 @@ int32_t valueOf(rstPixelType type, size_t entry) {
 
 PixelTally::PixelTally(rstPixelType type, std::vector<double> ignoredValues)
     : type(type), ignored(std::move(ignoredValues)), minimum(std::numeric_limits<double>::infinity()), maximum(-minimum) {
+    for (double& value : ignored) value = asStored(value, type);
     if (isTabled(type)) table.resize(type <= rstPixelS8 ? 256 : 65536);
 }
 

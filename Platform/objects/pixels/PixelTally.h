@@ -6,6 +6,11 @@
 
 inline namespace tessarin {
 
+constexpr double asStored(double value, rstPixelType type) {   // what a pixel of the type holds for it: -3.4e38 and 0.1 are no floats
+    const float nearest = type == rstPixelF32 ? float(value) : 0;
+    return type == rstPixelF32 && nearest - nearest == 0 ? nearest : value;
+}
+
 struct PixelSummary {
     double pixels = 0, minimum = 0, maximum = -1, mean = 0, deviation = -1;   // population deviation
     double firstCentre = 0, spacing = 1;                                      // of the bins

@@ -41,6 +41,7 @@ TEST(PixelBlock, IsEmptyUntilInitialisedAndRefusesNonsense) {
     EXPECT_EQ(init->Initialize(1, 5, 5, rstPixelUnknown), E_INVALIDARG);
     EXPECT_EQ(init->Initialize(1, 5, 5, rstPixelType(70)), E_INVALIDARG);
     EXPECT_EQ(init->Initialize(2000000000, 2000000000, 2000000000, rstPixelF64), E_OUTOFMEMORY);
+    EXPECT_EQ(init->Initialize(1, 46400, 46400, rstPixelU8), E_OUTOFMEMORY);  // kernels count pixels in 32 bits
     EXPECT_EQ(init->Initialize(1, 5, 5, rstPixelU8), S_OK);
 }
 

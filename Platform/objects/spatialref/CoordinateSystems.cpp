@@ -29,6 +29,17 @@ HRESULT giveExport(const String& text, BSTR* out, int32_t* bytes) {
     return S_OK;
 }
 
+// Without names, left longitudes and heights.
+HRESULT comparePlanes(ISpatialReference* a, ISpatialReference* b, VARIANT_BOOL* equal) {
+    if (!equal) return E_POINTER;
+    *equal = VARIANT_FALSE;
+    return guarded([&] {
+        const auto first = query<IDefinedSystem>(a), second = query<IDefinedSystem>(b);
+        const SystemDefinition *own = first ? first->definition() : nullptr, *other = second ? second->definition() : nullptr;
+        *equal = asVariantBool(own && other ? own->sameAs(*other) : equalReferences(a, b));
+    });
+}
+
 HRESULT compare(ISpatialReference* a, ISpatialReference* b, bool names, VARIANT_BOOL* equal) {
     if (!equal) return E_POINTER;
     *equal = VARIANT_FALSE;
@@ -149,7 +160,7 @@ HRESULT GeographicSystem::get_CoordinateUnit(IUnit** unit) {
 }
 
 HRESULT GeographicSystem::IsEqualWithNames(ISpatialReference* other, VARIANT_BOOL* equal) { return compare(this, other, true, equal); }
-HRESULT GeographicSystem::IsEqualNoNames(ISpatialReference* other, int32_t, VARIANT_BOOL* equal) { return compare(this, other, false, equal); }
+HRESULT GeographicSystem::IsEqualNoNames(ISpatialReference* other, int32_t, VARIANT_BOOL* equal) { return comparePlanes(this, other, equal); }
 
 HRESULT GeographicSystem::get_LeftLongitude(VARIANT_BOOL inDegrees, double* longitude) {
     if (!longitude) return E_POINTER;
@@ -220,7 +231,7 @@ HRESULT ProjectedSystem::get_CoordinateUnit(IUnit** unit) {
     return guarded([&] { *unit = makeUnit(system->unit).detach(); });
 }
 
-HRESULT ProjectedSystem::IsEqualLeftLongitudeNoNames(ISpatialReference* other, VARIANT_BOOL* equal) { return compare(this, other, false, equal); }
+HRESULT ProjectedSystem::IsEqualLeftLongitudeNoNames(ISpatialReference* other, VARIANT_BOOL* equal) { return comparePlanes(this, other, equal); }
 
 HRESULT ProjectedSystem::QueryHorizon(WKSEnvelope* horizon) {
     if (!horizon) return E_POINTER;
@@ -233,7 +244,7 @@ HRESULT UnknownSystem::get_FactoryCode(int32_t* code) {
     *code = 0;
     return S_OK;
 }
-HRESULT UnknownSystem::IsEqualNoNames(ISpatialReference* other, int32_t, VARIANT_BOOL* equal) { return compare(this, other, false, equal); }
+HRESULT UnknownSystem::IsEqualNoNames(ISpatialReference* other, int32_t, VARIANT_BOOL* equal) { return comparePlanes(this, other, equal); }
 HRESULT UnknownSystem::Export(BSTR* text, int32_t* bytes) {
     if (!text) return E_POINTER;
     *text = nullptr;

@@ -125,9 +125,20 @@ public:
         });
     }
 
-    HRESULT ListTransformations(int32_t, ISpatialReference*, ISpatialReference*, IEnvelope*, int32_t, IArray** list) override {
-        if (list) *list = nullptr;
-        return E_NOTIMPL;
+    HRESULT ListTransformations(int32_t maximum, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, int32_t, IArray** list) override {
+        if (!list) return E_POINTER;
+        *list = nullptr;
+        ComPtr<IArray> found;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, found));
+        const Ends ends(from, to);
+        const bool movesHeights = ends.isNeeded(true);
+        if (maximum != 0 && (movesHeights || ends.isNeeded(false))) {
+            ComPtr<ITransformation> transformation;
+            norvTransformDirection direction = norvTransformForward;
+            RETURN_IF_FAILED(FindTransformation(asVariantBool(movesHeights), from, to, extent, &transformation, &direction));
+            if (transformation) RETURN_IF_FAILED(found->Add(transformation.get()));
+        }
+        return found.copyTo(list);
     }
 
     HRESULT get_Transformations(IGeoTransformationOperationSet** set) override {

@@ -1,6 +1,9 @@
 #include "objects/spatialref/Projection.h"
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <mutex>
+#include <string>
 #include <vector>
 #include "objects/base/base.h"
 #include "objects/spatialref/DefinedSystem.h"
@@ -99,6 +102,47 @@ HRESULT Projection::find(ISpatialReference* from, ISpatialReference* to, ITransf
 }
 
 bool Projection::intoLongitudes() const { return to && !to->projected; }
+
+double Projection::sourceTurn() const { return from ? turnOf(*from) : 0; }
+
+namespace {
+
+double centralMeridian(const SystemDefinition& system) {  // degrees
+    ProjObject plane = projSystem(system, nullptr);
+    if (plane && proj_get_type(plane.get()) == PJ_TYPE_BOUND_CRS) plane.reset(proj_get_source_crs(projContext(), plane.get()));
+    const ProjObject conversion(plane ? proj_crs_get_coordoperation(projContext(), plane.get()) : nullptr);
+    const int count = conversion ? proj_coordoperation_get_param_count(projContext(), conversion.get()) : 0;
+    for (int i = 0; i < count; ++i) {
+        const char *name = nullptr, *code = nullptr;
+        double value = 0, unit = 0;
+        if (!proj_coordoperation_get_param(projContext(), conversion.get(), i, &name, nullptr, &code, &value, nullptr, &unit, nullptr, nullptr, nullptr, nullptr)) continue;
+        for (const char* longitude : {"8802", "8812", "8822", "8833"})  // of the natural origin, the projection's centre, the false origin, the origin
+            if (code && std::string(code) == longitude) return system.meridianLongitude + value * unit * 180 / M_PI;
+    }
+    return NAN;
+}
+
+}
+
+double Projection::seam(double latitude) const {
+    const double turn = sourceTurn();
+    if (!turn || !to || !to->projected) return NAN;
+    static std::mutex lock;
+    static auto& known = *new std::map<const SystemDefinition*, double>;
+    double opposite = NAN;
+    {
+        const std::lock_guard guard(lock);
+        const auto [found, isNew] = known.try_emplace(to, NAN);
+        if (isNew) found->second = centralMeridian(*to);
+        opposite = (found->second - from->meridianLongitude - 180) / 360 * turn;
+    }
+    if (std::isnan(opposite)) return NAN;
+    const double beside = turn * 1e-9;
+    WKSPoint sides[]{{opposite + beside, latitude}, {opposite - beside, latitude}};
+    const WKSEnvelope horizon = targetHorizon();
+    if (moveRaw(2, sides, nullptr) == 2 && sides[0].Distance(sides[1]) < (horizon.xmax - horizon.xmin) * 1e-5) return NAN;
+    return opposite;
+}
 
 WKSEnvelope Projection::targetHorizon() const {
     if (!to) return {};
@@ -244,7 +288,7 @@ bool Projection::moveBox(WKSEnvelope& box) const {
     return !box.IsEmpty();
 }
 
-// Starts from the area of use and goes on outwards, side by side, as long as the way there and back agree.
+// Starts from the area of use and goes on outwards, a step for each side in turn, as long as the way there and back agree.
 const WKSEnvelope& SystemDefinition::horizon() const {
     std::call_once(horizonFound, [this] {
         if (text.find("Popular Visualisation Pseudo Mercator") != std::string::npos && datum.spheroid.semiMajorAxis > 0) {
@@ -272,19 +316,21 @@ const WKSEnvelope& SystemDefinition::horizon() const {
             }
             return true;
         };
-        const WKSEnvelope start = usable;
-        for (double WKSEnvelope::*side : {&WKSEnvelope::xmin, &WKSEnvelope::xmax, &WKSEnvelope::ymin, &WKSEnvelope::ymax}) {
-            const bool upwards = side == &WKSEnvelope::xmax || side == &WKSEnvelope::ymax;
-            const bool across = side == &WKSEnvelope::xmin || side == &WKSEnvelope::xmax;
-            double step = (across ? start.xmax - start.xmin : start.ymax - start.ymin) / 4;
-            const double smallest = step / 64;
-            while (step > smallest) {
-                WKSEnvelope edge = usable;  // the strip that would be added
-                const double from = usable.*side, to = from + (upwards ? step : -step);
-                (across ? edge.xmin : edge.ymin) = std::min(from, to);
-                (across ? edge.xmax : edge.ymax) = std::max(from, to);
-                if (works(edge)) usable.*side = to, step *= 2;
-                else step /= 4;
+        struct Side { double WKSEnvelope::*edge; bool upwards, across; double step, smallest; };
+        const double width = (usable.xmax - usable.xmin) / 4, height = (usable.ymax - usable.ymin) / 4;
+        Side sides[]{{&WKSEnvelope::xmin, false, true, width, width / 64}, {&WKSEnvelope::ymin, false, false, height, height / 64},
+                     {&WKSEnvelope::xmax, true, true, width, width / 64}, {&WKSEnvelope::ymax, true, false, height, height / 64}};
+        for (bool isGrowing = true; isGrowing;) {  // in turn: beside a side that went all the way nothing may work any more
+            isGrowing = false;
+            for (Side& side : sides) {
+                if (!(side.step > side.smallest)) continue;
+                isGrowing = true;
+                WKSEnvelope strip = usable;  // that would be added
+                const double from = usable.*side.edge, to = from + (side.upwards ? side.step : -side.step);
+                (side.across ? strip.xmin : strip.ymin) = std::min(from, to);
+                (side.across ? strip.xmax : strip.ymax) = std::max(from, to);
+                if (works(strip)) usable.*side.edge = to, side.step *= 2;
+                else side.step /= 4;
             }
         }
     });

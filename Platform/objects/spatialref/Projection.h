@@ -31,6 +31,10 @@ public:
     // The target's usable area in its own units.
     WKSEnvelope targetHorizon() const;
     bool intoLongitudes() const;  // the target is a geographic system
+    double sourceTurn() const;  // all longitudes of a geographic source, in its units; 0 for maps
+    // Where a map of the whole world is cut open: the longitude opposite to its centre. NaN when source or target have none, and when the map
+    // goes on there, as round a pole.
+    double seam(double latitude) const;
 
 private:
     int32_t moveRaw(int32_t count, WKSPoint* points, double* heights) const;

@@ -176,6 +176,10 @@ TEST(SpatialReference, HorizonHoldsTheAreaOfUse) {
     EXPECT_GT(horizon.xmax, 833979);
     EXPECT_LE(horizon.ymin, 0);
     EXPECT_GT(horizon.ymax, 9329005);
+    query<IProjectedHorizon>(fromCode(5070))->QueryHorizon(&horizon);
+    EXPECT_LT(horizon.ymin, -900000);  // southern Mexico lies beyond the area of use
+    query<IProjectedHorizon>(fromCode(2169))->QueryHorizon(&horizon);
+    EXPECT_TRUE(horizon.xmin < -150000 && horizon.xmax > 310000 && horizon.ymin < -230000 && horizon.ymax > 430000);
 }
 
 // Expected shift: cct with EPSG:1777, DHDN to WGS 84 (2), at 9 E 49 N.

@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <vector>
 #include "com/factory.h"
 #include "objects/geometry/geometry.h"
@@ -86,7 +88,8 @@ public:
     }
 
 private:
-    // Goes up and down along the ray until the ground there is as high as assumed.
+    // Goes up and down along the ray until the ground there is as high as assumed. On steep ground that swings to and fro: then the two heights
+    // between which the ray enters the ground are halved until they meet.
     static HRESULT ontoTerrain(IGeodataXform* xform, IGeodataXform2* solid, HeightSettings& settings, WKSPointZ& point) {
         constexpr int mostRounds = 20;
         constexpr double nearEnough = 0.01;
@@ -98,24 +101,44 @@ private:
             return moved;
         };
         const double constant = std::isnan(settings.constantZ()) ? point.z : settings.constantZ();
-        double height = constant;
+        const auto groundBelow = [&](double height, WKSPoint& place, double& ground) -> HRESULT {
+            RETURN_IF_FAILED(placeAt(height, place));
+            ground = missingHeight;
+            if (solid->GetZ(place.x, place.y, &ground) != S_OK || !isHeight(ground)) ground = constant;
+            return S_OK;
+        };
+        double height = constant, ground = constant, lowest = constant, highest = constant;
         WKSPoint place;
         for (int round = 0; round < mostRounds; ++round) {
-            RETURN_IF_FAILED(placeAt(height, place));
-            double ground = missingHeight;
-            const HRESULT found = solid->GetZ(place.x, place.y, &ground);
-            if (found != S_OK || !isHeight(ground)) ground = constant;
-            const bool settled = std::abs(ground - height) < nearEnough;
-            if (settled || round == mostRounds - 1) {
-                if (!settled) {
-                    ground = (ground + height) / 2;
-                    RETURN_IF_FAILED(placeAt(ground, place));
-                }
-                height = ground;
-                break;
+            RETURN_IF_FAILED(groundBelow(height, place, ground));
+            if (std::abs(ground - height) < nearEnough) {
+                point = {place.x, place.y, ground};
+                return S_OK;
             }
+            lowest = std::min(lowest, ground);
+            highest = std::max(highest, ground);
             height = ground;
         }
+
+        // Down the ray from above all ground that was met: the first place below it is the one that is seen.
+        constexpr int steps = 64, halvings = 60;
+        const double margin = (highest - lowest) * 0.01 + nearEnough;
+        double above = highest + margin, below = above;
+        bool isEnclosed = false;
+        for (int step = 0; step <= steps && !isEnclosed; ++step) {
+            below = std::lerp(highest + margin, lowest - margin, double(step) / steps);
+            RETURN_IF_FAILED(groundBelow(below, place, ground));
+            isEnclosed = below <= ground;
+            if (!isEnclosed) above = below;
+        }
+        if (!isEnclosed || above == below) return E_FAIL;
+        for (int i = 0; i < halvings && above - below > nearEnough / 16; ++i) {
+            const double middle = std::midpoint(above, below);
+            RETURN_IF_FAILED(groundBelow(middle, place, ground));
+            (middle <= ground ? below : above) = middle;
+        }
+        height = std::midpoint(above, below);
+        RETURN_IF_FAILED(placeAt(height, place));
         point = {place.x, place.y, height};
         return S_OK;
     }

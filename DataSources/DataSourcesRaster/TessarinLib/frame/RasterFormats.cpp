@@ -121,8 +121,13 @@ void mergeList(const std::vector<Format>& list, int32_t version) {
         RasterFormatString entry, chosen;
         entry.FormatXML(true, format.name, format.extensions);
         entry.SetCrc32(format.checksum);
-        if (readEntry(format.checksum, chosen)) entry = chosen;
-        else entry.ToRegistry();
+        if (readEntry(format.checksum, chosen)) {
+            entry = chosen;
+            if (String(format.extensions).BeginsWithNoCase(chosen.Template() + L";")) {  // the format has learnt further ones
+                entry.SetTemplate(format.extensions);
+                entry.ToRegistry();
+            }
+        } else entry.ToRegistry();
         formats().titles.push_back(format.checksum);
         if (entry.Active()) addExtensions(entry, nullptr);
     }

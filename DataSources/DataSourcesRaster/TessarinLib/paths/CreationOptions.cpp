@@ -98,7 +98,7 @@ HRESULT GenerateCOGDataset(const wchar_t* output, IRasterDataset* source, IRaste
         grid->get_Height(&height);
     }
     if (width > 512 && height > 512 && !hasPyramids(source))
-        return ChainError(E_FAIL, IRasterDataset::iid, L"", L"The file is greater than 512xH or Wx512, but has no overviews.");
+        return ChainError(E_FAIL, IRasterDataset::iid, L"", L"The file is greater than 512xH or Wx512, but has no overviews.", nullptr);
 
     ComPtr<IRasterStorageDef> ownDefinition;  // the copy takes the source's overviews; the caller's definition stays as it is
     RETURN_IF_FAILED(CloneAs(definition, &ownDefinition));

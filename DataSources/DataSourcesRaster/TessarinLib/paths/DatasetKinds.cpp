@@ -3,6 +3,7 @@
 #include "frame/RasterFormats.h"
 #include "paths/CloudFiles.h"
 #include "paths/CloudRecognition.h"
+#include "paths/FileSearch.h"
 #include "paths/PathGrammar.h"
 #include "paths/PathStrings.h"
 #include "paths/ScientificFiles.h"
@@ -23,7 +24,7 @@ bool isOne(const wchar_t* text, std::span<const wchar_t* const> names) {
     return false;
 }
 
-bool isThere(const wchar_t* folder, const wchar_t* name) { return FileExists(AppendFile(folder, name)); }
+bool isThere(const wchar_t* folder, const wchar_t* name) { return !FindFileNoCase(AppendFile(folder, name)).IsEmpty(); }
 bool isFolder(const String& path) { return FileSystemPath(path).IsDirectory(); }
 
 String folderName(const wchar_t* path) {

@@ -36,13 +36,21 @@ bool matches(const std::shared_ptr<const void>& expression, const wchar_t* text)
 
 std::wstring fromWildcards(const wchar_t* pattern) {
     std::wstring expression;
-    for (; *pattern; ++pattern) switch (*pattern) {
+    bool inRange = false;
+    for (const wchar_t* at = pattern; *at; ++at) switch (*at) {
         case L'*': expression += L".*"; break;
         case L'?': expression += L'.'; break;
         case L';': case L',': expression += L'|'; break;
+        case L'[': case L']': {
+            const bool isRange = *at == L']' ? inRange : !inRange && std::wcschr(at, L']');
+            if (isRange) inRange = *at == L'[';
+            else expression += L'\\';
+            expression += *at;
+            break;
+        }
         default:
-            if (std::wcschr(L".\\+()[]{}^$|", *pattern)) expression += L'\\';
-            expression += *pattern;
+            if (std::wcschr(L".\\+(){}^$", *at) && !(*at == L'^' && inRange && at[-1] == L'[')) expression += L'\\';
+            expression += *at;
     }
     return expression;
 }

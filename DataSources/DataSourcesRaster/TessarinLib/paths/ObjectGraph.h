@@ -1,5 +1,7 @@
 #pragma once
+#include <cwchar>
 #include <set>
+#include "paths/PathGrammar.h"
 #include "platform.h"
 
 inline namespace tessarin {
@@ -61,6 +63,28 @@ template <class Visit> HRESULT eachObjectProperty(IPropertySet* properties, Visi
 inline ComPtr<IUnknown> valueOf(IRasterFunctionVariable* variable) {  // when it is an object
     Variant value;
     return variable && SUCCEEDED(variable->get_Value(&value)) ? value.Object() : nullptr;
+}
+
+// The file on disk that an image inside a file lies in, as its name has it: `NETCDF:"/a.nc":v`, "/vsizip//a.zip/b.tif". Empty for other names.
+inline String outerFile(const String& name) {
+    const String file = IsSubDataset(name) ? ExtractFileName(name) : name;
+    for (const wchar_t* archive : {L"/vsizip/", L"/vsitar/", L"/vsigzip/"}) {
+        if (!file.BeginsWithNoCase(archive)) continue;
+        const String inner = file.Mid(int32_t(std::wcslen(archive)));
+        if (inner[0] == L'{') return inner.Mid(1, std::max(inner.Find(L'}') - 1, 0));
+        for (const wchar_t* extension : {L".zip", L".tar", L".tgz", L".tar.gz", L".kmz"})
+            if (const int32_t at = inner.FindNoCase(String(extension) + L"/"); at >= 0) return inner.Left(at + int32_t(std::wcslen(extension)));
+        return inner;
+    }
+    return file == name || IsDatasetURL(file) ? String(L"") : file;
+}
+
+// The dataset that a raster shows; empty for what is a dataset itself.
+inline ComPtr<IRasterDataset> shownBy(IUnknown* object) {
+    ComPtr<IRasterDataset> dataset;
+    const auto raster = query<IRasterDataset>(object) || !query<IRaster>(object) ? nullptr : query<IRaster2>(object);
+    if (raster) raster->get_RasterDataset(&dataset);
+    return dataset;
 }
 
 inline ComPtr<IArray> membersOf(IUnknown* raster) {

@@ -93,10 +93,28 @@ String GetSecurePath(const wchar_t* path) {
 String ReplaceString(String text, String search, String replacement, int16_t ignoreCase) {
     if (search.IsEmpty()) return text;
     const auto find = [&](const String& where, int32_t start) { return ignoreCase ? where.FindNoCase(search, start) : where.Find(search, start); };
-    const bool returns = find(replacement, 0) >= 0;  // the search text comes back with every replacement
-    for (int32_t at = find(text, 0); at >= 0; at = find(text, returns ? at + replacement.Length() : 0))
-        text = text.Left(at) + replacement + text.Mid(at + search.Length());
-    return text;
+    const auto fold = [&](wchar_t c) { return ignoreCase ? LowerCase(c) : c; };
+    const std::wstring_view from(text, size_t(text.Length())), wanted(search, size_t(search.Length())), with(replacement, size_t(replacement.Length()));
+    // A replacement may form the search text anew together with what stands before it, and is then replaced again. Not where that could go on
+    // for ever: when the text grows, or when every replacement brings the search text back.
+    const bool isFinal = with.size() > wanted.size() || find(replacement, 0) >= 0;
+    std::wstring result, pending;
+    size_t start = 0;  // what stands before it is done with
+    result.reserve(from.size());
+    for (size_t next = 0; next < from.size() || !pending.empty();) {
+        if (pending.empty()) result += from[next++];
+        else {
+            result += pending.back();
+            pending.pop_back();
+        }
+        if (result.size() < start + wanted.size() || !std::equal(wanted.rbegin(), wanted.rend(), result.rbegin(), [&](wchar_t a, wchar_t b) { return fold(a) == fold(b); })) continue;
+        result.resize(result.size() - wanted.size());
+        if (isFinal) {
+            result += with;
+            start = result.size();
+        } else pending.append(with.rbegin(), with.rend());
+    }
+    return String(result);
 }
 
 namespace RasterUtil {
@@ -126,7 +144,8 @@ HRESULT ParseRasterDatasetPath(const wchar_t* path, BSTR* workspace, BSTR* datas
         }
     } else {
         SplitPath(text, folder, name);
-        if (!FileExists(text) && !folder.IsEmpty()) {  // what is no file is a band of the item above it
+        const bool isLayer = FileSystemPath(folder).GetExtension().CompareNoCase(L".gpkg") == 0;
+        if (!isLayer && !FileExists(text) && !folder.IsEmpty()) {  // what is no file is a band of the item above it
             bandName = name;
             SplitPath(String(folder), folder, name);
         }
@@ -142,8 +161,10 @@ String GetRelativePath(const wchar_t* path, const wchar_t* base) {
     if (PathIsUNCW(path) || !base || !*base || !PathIsSameRootW(path, base)) return String(path);
     const FileSystemPath file(path);
     const DelimitedList folders(file.GetPath(true), L"\\/", true), baseFolders(base, L"\\/", true);
+    const bool hasDrive = path[1] == L':';  // drives know no letter case
+    const auto isSame = [hasDrive](const String& a, const String& b) { return hasDrive ? a.CompareNoCase(b) == 0 : a == b; };
     int32_t common = 0;
-    while (common < std::min(folders.Count(), baseFolders.Count()) && folders.Item(common).CompareNoCase(baseFolders.Item(common)) == 0) ++common;
+    while (common < std::min(folders.Count(), baseFolders.Count()) && isSame(folders.Item(common), baseFolders.Item(common))) ++common;
     if (common == 0) return String(path);
     const wchar_t separator[]{separatorOf(path), 0};
     String relative(L"");

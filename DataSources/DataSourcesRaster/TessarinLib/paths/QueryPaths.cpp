@@ -1,5 +1,6 @@
 #include "paths/QueryPaths.h"
 #include "paths/CloudFiles.h"
+#include "paths/FileAdapter.h"
 #include "paths/ObjectGraph.h"
 #include "paths/PathGrammar.h"
 #include "paths/PathStrings.h"
@@ -49,6 +50,7 @@ private:
             });
             return S_OK;
         }
+        if (const auto dataset = shownBy(object)) return visit(dataset.get());
         return wants(norvQueryNames) && !addFileObject(object) ? addName(object) : S_OK;
     }
 
@@ -68,6 +70,10 @@ private:
     HRESULT add(const String& path) { return paths->Add(BString(path)); }
     bool isHidden(const String& path) const { return wants(norvQueryMissing) && RasterUtil::FileExistsHelper(path); }  // it is there, and only missing ones are wanted
 
+    static bool isReadable(const String& path) {
+        RasterUtil::FileAdapter file(path);
+        return file.Open(1, 1);
+    }
     static String folderOf(const String& path) {
         String folder, name;
         SplitPath(path, folder, name);
@@ -147,7 +153,10 @@ private:
                 folder = folderOf(cache);
                 if (wants(norvQueryMissing)) path = cache;
             }
-        if (isHidden(IsSubDataset(path) ? ExtractFileName(path) : path)) return S_OK;
+        if (const String file = outerFile(path); !file.IsEmpty()) {
+            folder = folderOf(file);
+            if (wants(norvQueryMissing) && isReadable(IsSubDataset(path) ? ExtractFileName(path) : path)) return S_OK;
+        } else if (isHidden(path)) return S_OK;
         return add(wants(norvQueryFolders) ? folder : path);
     }
 

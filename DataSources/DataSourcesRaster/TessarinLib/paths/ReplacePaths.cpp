@@ -148,6 +148,7 @@ private:
             return answer(count);
         }
         if (const auto members = membersOf(object)) return visitMembers(object, members.get());
+        if (const auto dataset = shownBy(object)) return visitShown(object, dataset.get(), count, replacement);
         if (const auto holder = query<INameHolder>(object)) {
             ComPtr<IName> name;
             ComPtr<IUnknown> changed;
@@ -198,6 +199,21 @@ private:
         count += inArguments + inTemplate;
         if (replacement) give(dataset, replacement);
         return answer(count);
+    }
+
+    // A raster stays with the dataset that it was made for: another one takes its place, with its settings.
+    HRESULT visitShown(IUnknown* raster, IRasterDataset* dataset, int32_t count, IUnknown** replacement) {
+        ComPtr<IUnknown> changed;
+        const HRESULT visited = visit(dataset, &changed);
+        const auto moved = query<IRasterDataset2>(changed);
+        if (visited != S_OK || !moved || !replacement || sameObject(moved.get(), dataset)) return visited == S_OK ? S_OK : answer(count);
+        ComPtr<IRaster> other;
+        RETURN_IF_FAILED(moved->CreateFullRaster(&other));
+        const auto settings = query<IRasterImpl>(other);
+        if (settings) RETURN_IF_FAILED(settings->CopyProperties(query<IRaster>(raster).get()));
+        made.add(other.get());
+        give(other.get(), replacement);
+        return S_OK;
     }
 
     int32_t visitArguments(IRasterFunctionArguments* arguments) {
@@ -273,7 +289,18 @@ private:
         String moved;
         RasterUtil::GetCompleteName(query<IName>(object).get(), &complete);
         if (complete.IsEmpty()) return S_FALSE;
-        const HRESULT found = rewriteOrRepair(pairs, String(complete), repair, moved);
+        HRESULT found = rewriteOrRepair(pairs, String(complete), repair, moved);
+        if (const String file = outerFile(String(complete)); found == S_FALSE && !file.IsEmpty()) {
+            String elsewhere;
+            found = rewriteOrRepair(pairs, file, repair, elsewhere);
+            const int32_t at = String(complete).Find(file);
+            if (found == S_OK && at >= 0 && !rewritten.contains(object)) {  // the text alone tells where the image is
+                rewritten.add(object);
+                name->put_Name(BString(String(complete).Left(at) + elsewhere + String(complete).Mid(at + file.Length())));
+                result = object;
+                return S_OK;
+            }
+        }
         if (found != S_OK) return found;
         return newName(object, moved, result);
     }

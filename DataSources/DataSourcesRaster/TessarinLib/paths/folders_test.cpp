@@ -87,7 +87,8 @@ TEST(FolderIterator, LinksInACircleEnd) {
 TEST(NameFilters, Patterns) {
     const struct { const wchar_t *pattern, *name; bool matches; } cases[] = {
         {L"*.tif;*.img", L"A.TIF", true}, {L"*.tif;*.img", L"b.img", true}, {L"*.tif;*.img", L"c.tif.aux", false}, {L"REGEX:^[a-c].*", L"Alpha.dat", true},
-        {L"REGEX:(", L"(", false}, {L"a+b(1).*", L"a+b(1).tif", true}};
+        {L"REGEX:(", L"(", false}, {L"a+b(1).*", L"a+b(1).tif", true},
+        {L"img_[0-9].tif", L"img_7.tif", true}, {L"img_[^0-9].tif", L"img_7.tif", false}, {L"*.tif|*.img", L"a.img", true}, {L"a [1.*", L"a [1.tif", true}};
     for (const auto& c : cases) EXPECT_EQ(RegexFilter(c.pattern).Match(c.name), c.matches) << String(c.pattern).ToUtf8();
     EXPECT_TRUE(RasterUtil::MatchFileNoCase(L"IMAGE.TIF", L"*.tif"));
     EXPECT_TRUE(RasterUtil::MatchFileNoCase(L"a", L""));

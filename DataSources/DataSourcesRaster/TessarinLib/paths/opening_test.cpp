@@ -128,6 +128,50 @@ TEST(ReplacePaths, DatasetsThatAFunctionReads) {
     }
 }
 
+TEST(ReplacePaths, RastersShowTheirNewFile) {
+    const TemporaryFolder folder;
+    for (const auto& [name, value] : {std::pair("old", 1.0), {"new", 8.0}}) {
+        std::filesystem::create_directories(folder / name);
+        makeFile(folder / name / "a.tif", {.columns = 2, .rows = 1, .values = {value, value + 1}});
+    }
+    const auto raster = fullRaster(openDataset(folder / "old/a.tif").get());
+    const auto found = texts({}), from = texts({text(folder / "old")}), to = texts({text(folder / "new")});
+    ASSERT_EQ(QueryDatasetPaths(raster.get(), found.get(), norvQueryNames), S_OK);
+    EXPECT_EQ(at(found.get(), 0), text(folder / "old/a.tif"));
+    ComPtr<IFunctionRasterDataset> computed;
+    ComPtr<IUnknown> replacement;
+    ASSERT_EQ(CreateFunctionDataset(CLSID_IdentityFunction, raster.get(), nullptr, &computed), S_OK);
+    ASSERT_EQ(RasterUtil::ReplaceDatasetPaths(computed.get(), nullptr, from.get(), to.get(), VARIANT_FALSE, VARIANT_FALSE), S_OK);
+    EXPECT_EQ(pixels(computed.get()), "8 9");
+    ASSERT_EQ(RasterUtil::ReplaceDatasetPaths(raster.get(), &replacement, from.get(), to.get(), VARIANT_FALSE, VARIANT_FALSE), S_OK);
+    ASSERT_TRUE(query<IRaster>(replacement));
+    EXPECT_EQ(pixels(query<IRaster>(replacement).get()), "8 9");
+}
+
+// Their names hold the file inside a longer text, and no folder.
+TEST(ReplacePaths, ImagesInsideFiles) {
+    const struct { const wchar_t *name, *moved, *folder; } cases[] = {
+        {L"NETCDF:\"/old/a.nc\":Band2", L"NETCDF:\"/new/a.nc\":Band2", L"/old"}, {L"/vsizip//old/a.zip/x/y.hgt", L"/vsizip//new/a.zip/x/y.hgt", L"/old"},
+        {L"/vsizip/{/old/a.zip}/y.hgt", L"/vsizip/{/new/a.zip}/y.hgt", L"/old"}};
+    for (const auto& [text, moved, folder] : cases) {
+        const auto name = createObject<IDatasetName>(CLSID_RasterDatasetName);
+        const auto workspace = createObject<IWorkspaceName>(CLSID_WorkspaceName);
+        workspace->put_PathName(L""_bstr);
+        name->put_Name(BString(text));
+        name->putref_WorkspaceName(workspace.get());
+        const auto missing = texts({}), folders = texts({});
+        ASSERT_EQ(QueryDatasetPaths(name.get(), missing.get(), norvQueryNames | norvQueryMissing), S_OK);
+        EXPECT_EQ(at(missing.get(), 0), text);
+        ASSERT_EQ(QueryDatasetPaths(name.get(), folders.get(), norvQueryNames | norvQueryFolders), S_OK);
+        EXPECT_EQ(at(folders.get(), 0), folder);
+        ComPtr<IUnknown> replacement;
+        BString complete;
+        ASSERT_EQ(RasterUtil::ReplaceDatasetPaths(name.get(), &replacement, texts({L"/old"}).get(), texts({L"/new"}).get(), VARIANT_FALSE, VARIANT_FALSE), S_OK) << text;
+        query<IDatasetName>(replacement)->get_Name(&complete);
+        EXPECT_EQ(String(complete), moved);
+    }
+}
+
 // Stored arguments hold function datasets as names.
 TEST(ReplacePaths, OfStoredChains) {
     const TemporaryFolder folder;

@@ -69,8 +69,15 @@ TEST(PathStrings, FoldersAndNames) {
 
 TEST(PathStrings, Replacing) {
     const struct { const wchar_t *text, *search, *replacement; int16_t ignoreCase; const wchar_t* expected; } cases[] = {
-        {L"abcabc", L"b", L"x", 0, L"axcaxc"}, {L"abc", L"B", L"x", 1, L"axc"}, {L"aaab", L"ab", L"b", 0, L"b"}, {L"a.b", L".", L"..", 0, L"a..b"}, {L"abc", L"", L"x", 0, L"abc"}};
+        {L"abcabc", L"b", L"x", 0, L"axcaxc"}, {L"abc", L"B", L"x", 1, L"axc"}, {L"aaab", L"ab", L"b", 0, L"b"}, {L"a.b", L".", L"..", 0, L"a..b"}, {L"abc", L"", L"x", 0, L"abc"},
+        {L"aab", L"ab", L"ba", 0, L"baa"}, {L"abb", L"ab", L"bbaa", 0, L"bbaab"}};
     for (const auto& c : cases) EXPECT_EQ(ReplaceString(c.text, c.search, c.replacement, c.ignoreCase), String(c.expected)) << String(c.text).ToUtf8();
+}
+
+TEST(PathStrings, ReplacingTakesTimeWithTheLength) {
+    std::wstring text, expected;
+    for (int i = 0; i < 200000; ++i) text += L"a.", expected += L"a--";
+    EXPECT_EQ(ReplaceString(String(text), L".", L"--"), String(expected));
 }
 
 TEST(PathStrings, Codings) {
@@ -95,6 +102,9 @@ TEST(PathStrings, PartsOfARasterPath) {
     EXPECT_EQ(parse(folder / "a.tif"), base + L"|a.tif|");
     EXPECT_EQ(parse(folder / "a.tif/Band_1"), base + L"|a.tif|Band_1");
     EXPECT_EQ(parse("/data/x.jov/raster/Band_2"), L"/data/x.jov|raster|Band_2");
+    EXPECT_EQ(parse("/data/a.gpkg/layer"), L"/data/a.gpkg|layer|");
+    EXPECT_EQ(RasterUtil::GetRelativePath(L"/data/A/x.tif", L"/data/a"), L"../A/x.tif");
+    EXPECT_EQ(RasterUtil::GetRelativePath(L"C:\\Data\\x.tif", L"c:\\data"), L"x.tif");
     EXPECT_EQ(RasterUtil::GetAbsolutePath(RasterUtil::GetRelativePath(L"/a/b/c.tif", L"/a/d"), L"/a/d"), L"/a/b/c.tif");
 }
 
@@ -174,6 +184,14 @@ TEST(DatasetKinds, FollowNamesAndNeighbours) {
     std::ofstream(folder / "tiles/conf.xml") << ' ';
     EXPECT_TRUE(IsNORVCacheDataset(path("tiles")));
     EXPECT_TRUE(IsRasterFile(path("scene")));
+    testing_support::makeFile(folder / "b.bil", {}, L"BIL");
+    std::filesystem::rename(folder / "b.bil", folder / "b.flt");
+    EXPECT_TRUE(IsRasterFile(path("b.flt")));
+    for (const char* name : {"small", "grid"}) std::filesystem::create_directory(folder / name);
+    std::ofstream(folder / "small/product.xml") << ' ';
+    std::ofstream(folder / "grid/HDR.ywk") << ' ';
+    EXPECT_TRUE(IsDirTypeRasterFast(path("small")));
+    EXPECT_TRUE(IsNorvGrid(path("grid")));
     EXPECT_TRUE(CanBuildSensorProduct(path("a.ntf")));
     EXPECT_TRUE(ContainsModelVariable(L"a %x% b"));
     EXPECT_FALSE(ContainsModelVariable(L"a %x%b% c"));

@@ -134,19 +134,42 @@ TEST(ClassifyPixelRect, fitsTo16Bits) {
     EXPECT_THAT(out, ElementsAre(0, 100, 65535));
 }
 
-TEST(ValueRanges, excludeClosedIntervals) {
-    const auto make = [](auto values) {
-        auto* copy = static_cast<std::remove_const_t<std::remove_reference_t<decltype(*values.begin())>>*>(std::malloc(values.size() * sizeof(*values.begin())));
-        std::copy(values.begin(), values.end(), copy);
+struct Ranges { std::vector<double> bounds; std::vector<int32_t> classes; };
+
+Ranges exclude(const Ranges& from, std::vector<double> ranges, std::vector<double> values) {
+    const auto copyOf = [](const auto& list) {
+        auto* copy = static_cast<std::remove_const_t<std::remove_reference_t<decltype(list[0])>>*>(std::malloc(list.size() * sizeof(list[0])));
+        std::copy(list.begin(), list.end(), copy);
         return copy;
     };
-    double *bounds = make(std::initializer_list<double>{0, 10, 20}), excluded[] = {5, 15};
-    int32_t* classes = make(std::initializer_list<int32_t>{100, 101, 102, 103});
-    ASSERT_EQ(ExcludeFromDiapasones(&bounds, &classes, 3, excluded, 2, nullptr, 0), 4);
-    EXPECT_THAT(std::vector<double>(bounds, bounds + 4), ElementsAre(0, std::nextafter(5, 0), 15, 20));
-    EXPECT_THAT(std::vector<int32_t>(classes, classes + 5), ElementsAre(100, 101, 2, 102, 103));
+    double* bounds = copyOf(from.bounds);
+    int32_t* classes = copyOf(from.classes);
+    const int32_t count = ExcludeFromDiapasones(&bounds, &classes, int32_t(from.bounds.size()), ranges.data(), int32_t(ranges.size()), values.data(), int32_t(values.size()));
+    const Ranges result{{bounds, bounds + count}, {classes, classes + count + 1}};
     std::free(bounds);
     std::free(classes);
+    return result;
+}
+
+TEST(ValueRanges, excludeClosedIntervals) {
+    const Ranges ranges = exclude({{0, 10, 20}, {100, 101, 102, 103}}, {5, 15}, {});
+    EXPECT_THAT(ranges.bounds, ElementsAre(0, std::nextafter(5, 0), 15, 20));
+    EXPECT_THAT(ranges.classes, ElementsAre(100, 101, 2, 102, 103));
+
+    // Every value keeps its class but the excluded one, wherever it lies.
+    const auto classify = [](const Ranges& by, std::vector<double> values) {
+        ClassifyPixelRect classifier;
+        Ranges copy = by;
+        EXPECT_EQ(classifier.Init(copy.bounds.data(), int32_t(copy.bounds.size()), copy.classes.data(), rstPixelF64, nullptr, nullptr), 0);
+        return ::classify<double>(classifier, values).out;
+    };
+    const Ranges bounds{{10, 100, 200}, {50, 51, 52, 53}};
+    const std::vector<double> all{0, 10, 50, 100, 150, 200, 255};
+    for (size_t i = 0; i < all.size(); ++i) {
+        std::vector<int> expected = classify(bounds, all);
+        expected[i] = 2;
+        EXPECT_EQ(classify(exclude(bounds, {}, {all[i]}), all), expected) << all[i];
+    }
     EXPECT_EQ(NextSmallestNumber(-0.0), DBL_TRUE_MIN);
 }
 

@@ -58,7 +58,24 @@ HRESULT PolygonRasterizer::Add(ISegmentCollection* segments, int32_t id) {
 
 HRESULT PolygonRasterizer::RasterizeDomain(IGeometry* geometry, PolygonRasterizer* rasterizer) {
     const auto segments = query<ISegmentCollection>(geometry);
-    return segments && rasterizer ? rasterizer->Add(segments.get(), 1) : E_INVALIDARG;
+    if (!segments || !rasterizer) return E_INVALIDARG;
+    const auto parts = query<IGeometryCollection>(geometry);
+    int32_t count = 0, pointCount = 0;
+    if (!parts || !query<IPolygon>(geometry)) return rasterizer->Add(segments.get(), 1);
+    RETURN_IF_FAILED(parts->get_GeometryCount(&count));
+    std::vector<WKSPoint> points;
+    for (int32_t i = 0; i < count; ++i) {  // ring by ring: a segment is searched from the first ring on
+        ComPtr<IGeometry> ring;
+        RETURN_IF_FAILED(parts->get_Geometry(i, &ring));
+        const auto vertices = query<IPointCollection>(ring);
+        if (!vertices) return E_INVALIDARG;
+        RETURN_IF_FAILED(vertices->get_PointCount(&pointCount));
+        points.resize(size_t(std::max(pointCount, 0)));
+        if (points.empty()) continue;
+        RETURN_IF_FAILED(vertices->QueryPoints(0, pointCount, points.data()));
+        RETURN_IF_FAILED(rasterizer->Add(pointCount, points.data(), 1));
+    }
+    return S_OK;
 }
 
 HRESULT PolygonRasterizer::Init(double newCellWidth, double newCellHeight, IEnvelope* extent, double yTop, double yBottom) {

@@ -3,6 +3,7 @@
 #include <gdal_priv.h>
 #include <gtest/gtest.h>
 #include <ogr_geometry.h>
+#include <chrono>
 #include <random>
 
 inline namespace tessarin {
@@ -35,6 +36,24 @@ TEST(PolygonRasterizer, takesManyRings) {
         ASSERT_EQ(rasterizer.Add(4, cell, i), S_OK);
     }
     ASSERT_EQ(rasterizer.Init(1, 1, makeEnvelope(0, 0, size, size).get(), 0, 1), S_OK);
+    int32_t cells = 0;
+    for (::Run run; rasterizer.Next(&run) == S_OK;) cells += run.col1 - run.col0 + 1;
+    EXPECT_EQ(cells, size * size);
+}
+
+TEST(PolygonRasterizer, takesPolygonsOfManyRingsInOneGo) {
+    const int32_t size = 200;
+    ComPtr<IGeometryCollection> polygon;
+    ASSERT_EQ(HxCreateInstance(CLSID_Polygon, polygon), S_OK);
+    for (int32_t i = 0; i < size * size; ++i) {
+        const double x = 2 * (i % size), y = 2 * (i / size);
+        ASSERT_EQ(polygon->AddGeometry(makeEnvelope(x, y, x + 1, y + 1).get()), S_OK);
+    }
+    PolygonRasterizer rasterizer;
+    const auto start = std::chrono::steady_clock::now();
+    ASSERT_EQ(PolygonRasterizer::RasterizeDomain(query<IGeometry>(polygon).get(), &rasterizer), S_OK);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));  // a search from the first ring on takes longer
+    ASSERT_EQ(rasterizer.Init(1, 1, makeEnvelope(0, 0, 2 * size, 2 * size).get(), 0, 1), S_OK);
     int32_t cells = 0;
     for (::Run run; rasterizer.Next(&run) == S_OK;) cells += run.col1 - run.col0 + 1;
     EXPECT_EQ(cells, size * size);

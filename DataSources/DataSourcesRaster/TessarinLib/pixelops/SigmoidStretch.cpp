@@ -120,9 +120,13 @@ HRESULT SigmoidStretch::ComputeSigmoidLUTFromHist(rstPixelType newType, int32_t 
         RETURN_IF_FAILED(cuts->SetBins(bins, minimum, maximum, counts));
         cuts->put_FirstBin(margin);
         cuts->put_LastBin(bins - margin);
-        RETURN_IF_FAILED(cuts->GetValuesAt(below / tails, above / tails, &low, &high));  // one percent is shared between the two ends
+        if (cuts->GetValuesAt(below / tails, above / tails, &low, &high) != S_OK) continue;  // one percent is shared between the two ends
         valueMinimum = std::min(valueMinimum, low);
         valueMaximum = std::max(valueMaximum, high);
+    }
+    if (valueMinimum > valueMaximum) {  // no band has cells between its margins
+        valueMinimum = histogramMinimum;
+        valueMaximum = histogramMaximum;
     }
     table.reset();
     return ComputeSigmoidLUT1(type, const_cast<double*>(curves[curve]), saturated<int32_t>(valueMinimum), saturated<int32_t>(valueMaximum), 1, &table);

@@ -188,10 +188,9 @@ HRESULT GetHistDataFromHistogramObj(IRasterHistogram* histogram, int32_t size, d
         };
         *first = std::max(valueOf(0), 0);
         *last = valueOf(count - 1);
-        if (int64_t(*last) - *first + 1 > count) {
-            for (int32_t i = 0; i < count; ++i) counts[std::clamp(valueOf(i), 0, size - 1)] = from[i];
-            return S_OK;
-        }
+        std::fill_n(counts, size, 0.0);
+        for (int32_t i = 0; i < count; ++i) counts[std::clamp(valueOf(i), 0, size - 1)] += from[i];
+        return S_OK;
     }
     *first = 0;
     *last = count - 1;

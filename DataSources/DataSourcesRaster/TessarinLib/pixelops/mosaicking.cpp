@@ -1,6 +1,7 @@
 #include "pixelops/mosaicking.h"
 #include <cstring>
 #include "pixelops/MaskBits.h"
+#include "pixelops/pixelTypes.h"
 
 inline namespace tessarin {
 
@@ -93,7 +94,8 @@ HRESULT Mosaic(int32_t x, int32_t y, rstMosaicOperatorType type, IMosaicOperator
     to->get_Planes(&bandCount);
     for (int32_t band = 0; band < bandCount; ++band) {
         const PixelPlane a = planeOf(from.get(), band), b = planeOf(to.get(), band);
-        if (!a || !b || a.type != b.type || a.values != 1 || b.values != 1) continue;
+        RETURN_IF_FAILED(CompareElements(a, b));
+        if (!a || !b || (a.type != b.type && std::max(a.type, b.type) > rstPixelU8) || a.values != 1 || b.values != 1) continue;
         if (rule) rule->put_Band(band);
         if (blocks) blocks->PutBlocks(x, y, source, target);
         if (usesRule) Mosaic(x, y, a.width, a.height, b.width, b.height, b.type, rule, a.data, a.mask, b.data, b.mask);

@@ -221,6 +221,26 @@ HRESULT CompareNoData(VARIANT& a, VARIANT& b) {
     return S_OK;
 }
 
+namespace {
+
+// Every element of an array, or the value itself; false, and no change, when one does not fit.
+bool changeAll(Variant& noData, rstPixelType type) {
+    if (!(noData.vt & VT_ARRAY)) return ChangeType(&noData, type) >= 0;
+    BaseArray<VARIANT> elements;
+    std::vector<Variant> changed(size_t(std::max(countOf(arrayOf(noData)), 0)));
+    for (size_t i = 0; i < changed.size(); ++i) {
+        if (GetSafeArrayElement(noData, int32_t(i), changed[i]) < 0 || ChangeType(&changed[i], type) < 0) return false;
+        elements.Append(changed[i]);
+    }
+    VARTYPE carrier = VariantTypeOf(elementType(type));
+    Variant made;
+    if (changed.empty() || MakeNoData(elements, carrier, made) < 0 || made.IsEmpty()) return false;
+    noData = std::move(made);
+    return true;
+}
+
+}
+
 HRESULT FixNoData(IRaster* raster, VARIANT noData) {
     const auto properties = query<IRasterProps>(raster);
     if (!properties) return E_INVALIDARG;
@@ -241,7 +261,7 @@ HRESULT FixNoData(IRaster* raster, VARIANT noData) {
     properties->get_PixelType(&type);
     if (type >= 0 && type < rstPixelF32) {
         for (int32_t wider = type; wider < rstPixelF32; wider += 2) {  // steps of two keep the sign from U8 up
-            if (ChangeType(&value, rstPixelType(wider)) < 0) continue;
+            if (!changeAll(value, rstPixelType(wider))) continue;
             type = rstPixelType(wider);
             break;
         }

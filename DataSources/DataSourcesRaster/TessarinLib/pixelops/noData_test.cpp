@@ -121,6 +121,11 @@ TEST(NoData, widensTheRasterUntilTheValueFits) {
         EXPECT_EQ(found, expected);
         EXPECT_EQ(double(first), double(expectedValue));
     }
+    const auto own = makeRaster({.type = rstPixelU8, .noData = 300});
+    EXPECT_EQ(FixNoData(own.get(), VARIANT{}), S_OK);
+    rstPixelType widened = rstPixelUnknown;
+    query<IRasterProps>(own)->get_PixelType(&widened);
+    EXPECT_EQ(widened, rstPixelU16);
     EXPECT_EQ(FixNoData(nullptr, VARIANT{}), E_INVALIDARG);
 }
 
@@ -164,6 +169,21 @@ TEST(Conversion, complexPixelsCountWithTheirMagnitude) {
     EXPECT_EQ(intensities[0], 25);
     EXPECT_EQ(ComputeAmplitude(complex, intensities, rstPixelF32, 2), S_FALSE);
     EXPECT_EQ(Convert(complex, bytes, rstPixelD8, rstPixelU8, 1, 0, 1, 1), E_INVALIDARG);
+}
+
+// Types of 1 to 8 bits are bytes all; others move only among themselves.
+TEST(Blocks, moveWhereTheirElementsAreAlike) {
+    const struct { rstPixelType from, to; HRESULT expected; const char* pixels; } cases[] = {
+        {rstPixelU1, rstPixelU8, S_OK, "1 0 1"}, {rstPixelU8, rstPixelU4, S_OK, "1 0 1"}, {rstPixelU8, rstPixelS8, E_INVALIDARG, "9 9 9"},
+        {rstPixelS16, rstPixelU16, E_INVALIDARG, "9 9 9"}};
+    for (const auto& [from, to, expected, text] : cases) {
+        const auto source = makeBlock(1, 3, 1, from, {1, 0, 1});
+        const auto resampled = makeBlock(1, 3, 1, to, {9, 9, 9}), mosaicked = makeBlock(1, 3, 1, to, {9, 9, 9});
+        EXPECT_EQ(Resample(query<IPixelBlock3>(source).get(), query<IPixelBlock3>(resampled).get(), 0.0, 0.0, 1.0, 1.0), expected) << from << " " << to;
+        EXPECT_EQ(Mosaic(0, 0, rstMosaicLast, nullptr, source.get(), mosaicked.get()), expected) << from << " " << to;
+        EXPECT_EQ(pixelsOfBlock(resampled.get()), text);
+        EXPECT_EQ(pixelsOfBlock(mosaicked.get()), text);
+    }
 }
 
 TEST(PyramidLevels, followTheHint) {

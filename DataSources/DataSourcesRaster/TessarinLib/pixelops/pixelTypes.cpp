@@ -83,6 +83,14 @@ HRESULT AdjustPixelType(rstPixelType& type, int32_t& count) {
     return S_OK;
 }
 
+HRESULT CompareElements(const PixelPlane& a, const PixelPlane& b) {
+    const auto carrier = [](const PixelPlane& plane) {
+        return !plane || plane.values != 1 || !visitElementType(plane.type, [](auto) {}) ? rstPixelUnknown : std::max(plane.type, rstPixelU8);
+    };
+    const rstPixelType first = carrier(a), second = carrier(b);
+    return first == rstPixelUnknown || second == rstPixelUnknown ? S_FALSE : first == second ? S_OK : E_INVALIDARG;
+}
+
 int32_t ExceedsMaxBlockSize(int32_t columns, int32_t rows, rstPixelType type) {
     if (columns < 1 || rows < 1) return 0;
     return uint64_t(columns) * uint64_t(rows) > uint64_t(std::numeric_limits<int32_t>::max()) / std::max(bytesPerPixel(type), 1);

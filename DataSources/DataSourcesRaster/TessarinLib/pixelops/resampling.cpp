@@ -2,6 +2,7 @@
 #include <cstring>
 #include <vector>
 #include "pixelops/MaskBits.h"
+#include "pixelops/pixelTypes.h"
 
 inline namespace tessarin {
 
@@ -80,9 +81,11 @@ template <class T> void decimatePlane(const PixelPlane& source, const PixelPlane
     }
 }
 
-// Calls work(T{}) for pixels of one plain value; all others are left alone.
-template <class Work> void forPlainPixels(const PixelPlane& source, const PixelPlane& target, Work&& work) {
-    if (source && target && source.type == target.type && source.values == 1 && target.values == 1) visitElementType(source.type, work);
+// Calls work(T{}) for pixels of one plain value; complex and packed ones are left alone.
+template <class Work> HRESULT forPlainPixels(const PixelPlane& source, const PixelPlane& target, Work&& work) {
+    const HRESULT alike = CompareElements(source, target);
+    if (alike == S_OK) visitElementType(source.type, work);
+    return alike;
 }
 
 }
@@ -100,7 +103,7 @@ HRESULT Resample(IPixelBlock3* source, IPixelBlock3* target, int32_t* const band
     for (int32_t band = 0; band < bandCount; ++band) {
         if (bands && bands[band] <= 0) continue;
         const PixelPlane from = planeOf(source, band), to = planeOf(target, band);
-        forPlainPixels(from, to, [&](auto zero) { resamplePlane<decltype(zero)>(from, to, columns, rows); });
+        RETURN_IF_FAILED(forPlainPixels(from, to, [&](auto zero) { resamplePlane<decltype(zero)>(from, to, columns, rows); }));
     }
     return S_OK;
 }
@@ -115,7 +118,7 @@ HRESULT Resample(IPixelBlock3* source, IPixelBlock3* target, int32_t* const band
     target->get_Planes(&bandCount);
     for (int32_t band = 0; band < bandCount; ++band) {
         const PixelPlane from = planeOf(source, bands ? bands[band] : band), to = planeOf(target, band);  // none for a negative band
-        forPlainPixels(from, to, [&](auto zero) { decimatePlane<decltype(zero)>(from, to, {xOffset, yOffset, xStep, yStep}); });
+        RETURN_IF_FAILED(forPlainPixels(from, to, [&](auto zero) { decimatePlane<decltype(zero)>(from, to, {xOffset, yOffset, xStep, yStep}); }));
     }
     return S_OK;
 }

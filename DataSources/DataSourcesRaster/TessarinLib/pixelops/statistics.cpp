@@ -35,32 +35,13 @@ bool canTrust(IRasterBand* band, int32_t bandCount) {
     return GetHistogram(band, &histogram) >= 0 && histogram;
 }
 
-// Pixels enough for an estimate, whatever the raster's size: with pyramids the whole raster, resampled, else its middle at full size.
-HRESULT limitSize(IRasterProps* raster, bool hasPyramids, double cellSize) {
-    constexpr double shortSide = 1000, longSide = 10000;
-    int32_t width = 0, height = 0;
-    RETURN_IF_FAILED(raster->get_Width(&width));
-    RETURN_IF_FAILED(raster->get_Height(&height));
-    if (width < 1 || height < 1) return E_FAIL;
-    if (cellSize == 0 && hasPyramids) {
-        const double factor = std::max(std::min(width, height) / shortSide, std::max(width, height) / longSide);
-        RETURN_IF_FAILED(raster->put_Width(std::max(int32_t(width / factor + 0.5), 1)));
-        return raster->put_Height(std::max(int32_t(height / factor + 0.5), 1));
-    }
-    if (std::max(width, height) <= shortSide) return S_OK;
-    ComPtr<IEnvelope> extent;
-    double xmin = 0, ymin = 0, xmax = 0, ymax = 0;
-    RETURN_IF_FAILED(raster->get_Extent(&extent));
-    if (!extent) return E_FAIL;
-    RETURN_IF_FAILED(extent->QueryCoords(&xmin, &ymin, &xmax, &ymax));
-    const double cellWidth = cellSize > 0 ? cellSize : (xmax - xmin) / width, cellHeight = cellSize > 0 ? cellSize : (ymax - ymin) / height;
-    width = std::min<int32_t>(width, shortSide);
-    height = std::min<int32_t>(height, shortSide);
-    const double x = (xmin + xmax) / 2, y = (ymin + ymax) / 2, halfWidth = width * cellWidth / 2, halfHeight = height * cellHeight / 2;
-    RETURN_IF_FAILED(extent->PutCoords(x - halfWidth, y - halfHeight, x + halfWidth, y + halfHeight));
-    RETURN_IF_FAILED(raster->put_Width(width));
-    RETURN_IF_FAILED(raster->put_Height(height));
-    return raster->put_Extent(extent.get());
+constexpr double shortSide = 1000, longSide = 10000;
+
+// The whole raster at a resolution that leaves pixels enough for an estimate.
+HRESULT sampleWhole(IRasterProps* raster, int32_t width, int32_t height) {
+    const double factor = std::max({std::min(width, height) / shortSide, std::max(width, height) / longSide, 1.0});
+    RETURN_IF_FAILED(raster->put_Width(std::max(int32_t(width / factor + 0.5), 1)));
+    return raster->put_Height(std::max(int32_t(height / factor + 0.5), 1));
 }
 
 HRESULT makeResults(int32_t count, ComPtr<IArray>& results) {
@@ -84,6 +65,50 @@ bool allHaveHistograms(IArray* results, int32_t count) {
     for (int32_t i = 0; i < count; ++i)
         if (!isTrue(resultAt(results, i).get(), &IStatsHistogram::get_HasHistogram)) return false;
     return true;
+}
+
+// One result a band from pixels enough for an estimate, whatever the raster's size: with pyramids the whole raster, resampled, else its middle
+// at full size, unless nothing is valid there. Leaves the raster on the part that was counted.
+HRESULT estimate(IRaster* raster, int32_t count, bool hasPyramids, double cellSize, ComPtr<IArray>& results) {
+    const auto properties = query<IRasterProps>(raster);
+    int32_t width = 0, height = 0;
+    if (!properties) return E_FAIL;
+    RETURN_IF_FAILED(properties->get_Width(&width));
+    RETURN_IF_FAILED(properties->get_Height(&height));
+    if (width < 1 || height < 1) return E_FAIL;
+    ComPtr<IEnvelope> extent;
+    double xmin = 0, ymin = 0, xmax = 0, ymax = 0;
+    const bool takesMiddle = !(cellSize == 0 && hasPyramids) && std::max(width, height) > shortSide;
+    if (takesMiddle) {
+        RETURN_IF_FAILED(properties->get_Extent(&extent));
+        if (!extent) return E_FAIL;
+        RETURN_IF_FAILED(extent->QueryCoords(&xmin, &ymin, &xmax, &ymax));
+        const double cellWidth = cellSize > 0 ? cellSize : (xmax - xmin) / width, cellHeight = cellSize > 0 ? cellSize : (ymax - ymin) / height;
+        const int32_t columns = std::min<int32_t>(width, shortSide), rows = std::min<int32_t>(height, shortSide);
+        const double x = (xmin + xmax) / 2, y = (ymin + ymax) / 2, halfWidth = columns * cellWidth / 2, halfHeight = rows * cellHeight / 2;
+        RETURN_IF_FAILED(extent->PutCoords(x - halfWidth, y - halfHeight, x + halfWidth, y + halfHeight));
+        RETURN_IF_FAILED(properties->put_Width(columns));
+        RETURN_IF_FAILED(properties->put_Height(rows));
+        RETURN_IF_FAILED(properties->put_Extent(extent.get()));
+    } else if (cellSize == 0 && hasPyramids) RETURN_IF_FAILED(sampleWhole(properties.get(), width, height));
+
+    ComPtr<IRasterBandsStatsCalculator> calculator;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
+    const auto compute = [&]() -> HRESULT {
+        RETURN_IF_FAILED(makeResults(count, results));
+        calculator->Compute(raster, results.get());
+        for (int32_t i = 0; i < count; ++i)
+            if (!isTrue(resultAt(results.get(), i).get(), &IStatsHistogram::get_HasStatistics)) return S_FALSE;
+        return allHaveHistograms(results.get(), count) ? S_OK : calculator->Compute(raster, results.get());
+    };
+    HRESULT hr = compute();
+    if (hr == S_FALSE && takesMiddle) {
+        RETURN_IF_FAILED(extent->PutCoords(xmin, ymin, xmax, ymax));
+        RETURN_IF_FAILED(sampleWhole(properties.get(), width, height));
+        RETURN_IF_FAILED(properties->put_Extent(extent.get()));
+        hr = compute();
+    }
+    return hr == S_FALSE ? E_FAIL : hr;
 }
 
 HRESULT rasterOf(IUnknown* source, RasterUtil::CreateRasterHelper& helper, ComPtr<IRaster>& raster) {
@@ -151,6 +176,29 @@ HRESULT GetHistogram(IRasterBand* band, IRasterHistogram** histogram) {
     return estimate ? estimate->get_Histogram(histogram) : band->get_Histogram(histogram);
 }
 
+HRESULT EstimateHistogram(IRasterBand* band, IRasterHistogram** histogram) {
+    if (const HRESULT hr = GetHistogram(band, histogram); hr == E_INVALIDARG || hr == E_POINTER || *histogram) return hr;
+    const auto dataset = query<IRasterDataset>(band);
+    ComPtr<IRaster> raster;
+    ComPtr<IArray> results;
+    RETURN_IF_FAILED(dataset ? dataset->CreateDefaultRaster(&raster) : E_FAIL);
+    RETURN_IF_FAILED(ShowStoredPixels(band, raster.get()));
+    RETURN_IF_FAILED(estimate(raster.get(), 1, isTrue(query<IRasterPyramid>(band).get(), &IRasterPyramid::get_Present), 0, results));
+    const auto result = query<IStatsHistogramResult>(resultAt(results.get(), 0));
+    return result ? result->get_Histogram(histogram) : E_FAIL;
+}
+
+HRESULT ShowStoredPixels(IRasterBand* band, IRaster* raster) {
+    const auto own = query<IRasterProps>(band), shown = query<IRasterProps>(raster);
+    int32_t width = 0, height = 0;
+    if (!own || !shown) return E_INVALIDARG;
+    if (const auto placed = query<IRasterPrivate>(raster)) RETURN_IF_FAILED(placed->RemoveGeodataXform());
+    RETURN_IF_FAILED(own->get_Width(&width));
+    RETURN_IF_FAILED(own->get_Height(&height));
+    RETURN_IF_FAILED(shown->put_Width(width));
+    return shown->put_Height(height);
+}
+
 HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {
     const auto dataset = query<IRasterDataset>(band);
     const auto store = query<IRasterBandEdit>(band);
@@ -163,13 +211,7 @@ HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {
     ComPtr<IRaster> raster;
     RETURN_IF_FAILED(dataset->CreateDefaultRaster(&raster));
     const auto properties = query<IRasterProps>(raster);
-    // On the map, a turned image repeats some pixels and loses others.
-    const auto placed = query<IRasterPrivate>(raster);
-    const auto own = query<IRasterProps>(band);
-    if (placed && own && properties && placed->RemoveGeodataXform() == S_OK && own->get_Width(&width) == S_OK && own->get_Height(&height) == S_OK) {
-        RETURN_IF_FAILED(properties->put_Width(width));
-        RETURN_IF_FAILED(properties->put_Height(height));
-    }
+    RETURN_IF_FAILED(ShowStoredPixels(band, raster.get()));
     if (skipX > 1 || skipY > 1) {
         if (!properties) return E_FAIL;
         properties->get_Width(&width);
@@ -203,7 +245,12 @@ HRESULT ComputeStatsHistogram(IRasterBandCollection* bands) {
     int32_t count = 0;
     bands->get_Count(&count);
     if (bands->Item(0, &first) < 0 || !first) return E_FAIL;
-    if (canTrust(first.get(), count)) return S_OK;
+    bool trusted = true;
+    for (int32_t i = 0; i < count && trusted; ++i) {
+        ComPtr<IRasterBand> band;
+        trusted = bands->Item(i, &band) >= 0 && band && canTrust(band.get(), count);
+    }
+    if (trusted) return S_OK;
 
     auto raster = query<IRaster>(bands);
     auto dataset = query<IRasterDataset>(bands);
@@ -212,24 +259,15 @@ HRESULT ComputeStatsHistogram(IRasterBandCollection* bands) {
     if (const auto resolutions = query<IMultiresolutionDataset>(dataset)) resolutions->get_CellSize(&current, &cellSize);
 
     RasterUtil::CreateRasterHelper helper;
-    if (!raster && (helper.CreateRaster(dataset.get(), cellSize <= 0, &raster) < 0 || !raster)) return E_FAIL;
+    if (!raster) {
+        if (helper.CreateRaster(dataset.get(), cellSize <= 0, &raster) < 0 || !raster) return E_FAIL;
+        if (cellSize <= 0) RETURN_IF_FAILED(ShowStoredPixels(first.get(), raster.get()));
+    }
     const RasterPropertyHelper restore(raster.get(), saveRasterAll);
-    const auto properties = query<IRasterProps>(raster);
-    if (!properties) return E_FAIL;
-    RETURN_IF_FAILED(limitSize(properties.get(), isTrue(query<IRasterPyramid>(first).get(), &IRasterPyramid::get_Present), cellSize));
-
     ComPtr<IArray> results;
-    ComPtr<IRasterBandsStatsCalculator> calculator;
-    RETURN_IF_FAILED(makeResults(count, results));
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
-    calculator->Compute(raster.get(), results.get());
+    RETURN_IF_FAILED(estimate(raster.get(), count, isTrue(query<IRasterPyramid>(first).get(), &IRasterPyramid::get_Present), cellSize, results));
     for (int32_t i = 0; i < count; ++i) {
         const auto result = resultAt(results.get(), i);
-        if (!isTrue(result.get(), &IStatsHistogram::get_HasStatistics)) return E_FAIL;
-        if (calculator && !isTrue(result.get(), &IStatsHistogram::get_HasHistogram)) {
-            calculator->Compute(raster.get(), results.get());
-            calculator.reset();
-        }
         ComPtr<IRasterBand> band;
         RETURN_IF_FAILED(bands->Item(i, &band));
         if (const auto details = query<IRasterBandImpl>(band)) RETURN_IF_FAILED(details->putref_StatsHistogram(result.get()));
@@ -250,6 +288,7 @@ HRESULT ComputeStatsHistogram(IUnknown* source, IArray** statistics, IArray** hi
     ComPtr<IArray> results;
     bool complete = false;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, results));
+    if (ComPtr<IRasterBand> first; query<IRasterDataset>(source) && bands->Item(0, &first) >= 0 && first) RETURN_IF_FAILED(ShowStoredPixels(first.get(), raster.get()));
     RETURN_IF_FAILED(collectExisting(bands.get(), count, statistics, histograms, results.get(), complete));
     if (!complete) {
         ComPtr<IRasterBandsStatsCalculator2> calculator;

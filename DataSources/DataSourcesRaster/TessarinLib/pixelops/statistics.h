@@ -10,6 +10,12 @@ TESSARIN_API int32_t HasHistogram(IRasterBand* band);
 TESSARIN_API HRESULT GetStatistics(IRasterBand* band, IRasterStatistics** statistics);  // the band's estimate before its own
 TESSARIN_API HRESULT GetHistogram(IRasterBand* band, IRasterHistogram** histogram);
 
+TESSARIN_API HRESULT EstimateHistogram(IRasterBand* band, IRasterHistogram** histogram);  // computed when the band has none; not kept
+
+// Makes the raster, created over the band or its dataset, show every stored pixel once. On the map a turned image repeats some and loses
+// others, and square cells count oblong ones more than once.
+TESSARIN_API HRESULT ShowStoredPixels(IRasterBand* band, IRaster* raster);
+
 // With the skip factors and ignored values that statistics holds; the results go there and to the band.
 TESSARIN_API HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics);
 

@@ -33,6 +33,23 @@ ComPtr<IRasterBand> bandOf(IUnknown* source, int32_t index = 0) {
     return band;
 }
 
+// A band of one row that brings its own histogram.
+ComPtr<IRasterBand> bandWithHistogram(const ComPtr<IRasterDataset>& dataset, int32_t bins, double low, double high, std::initializer_list<std::pair<int, double>> counts) {
+    std::vector<double> all(bins);
+    for (const auto& [bin, count] : counts) all[bin] = count;
+    ComPtr<IRasterHistogram2> histogram;
+    ComPtr<IRasterStatistics> statistics;
+    EXPECT_EQ(HxCreateInstance(CLSID_RasterHistogram, histogram), S_OK);
+    EXPECT_EQ(HxCreateInstance(CLSID_RasterStatistics, statistics), S_OK);
+    EXPECT_EQ(histogram->Define(bins, low, high, nullptr, all.data()), S_OK);
+    statistics->put_Minimum(low), statistics->put_Maximum(high), statistics->put_Mean((low + high) / 2), statistics->put_StandardDeviation((high - low) / 4);
+    const auto band = bandOf(dataset.get());
+    const auto edit = query<IRasterBandEdit>(band);
+    EXPECT_EQ(edit->AlterStatistics(statistics.get()), S_OK);
+    EXPECT_EQ(edit->AlterHistogram(query<IRasterHistogram>(histogram).get()), S_OK);
+    return band;
+}
+
 TEST(TileStatistics, countSmallPixelsByValue) {
     const auto dataset = makeDataset({.columns = 4, .rows = 1, .type = rstPixelS16, .values = {-5, 0, 3, 3}});
     Descriptor result;
@@ -101,13 +118,77 @@ TEST(Statistics, countEveryPixelOfATurnedImage) {
         uint8_t values[150] = {150};
         ASSERT_EQ(file->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, 15, 10, values, 15, 10, GDT_Byte, 0, 0, nullptr), CE_None);
     }
+    ComPtr<IRasterStatistics> exact, ofBand, ofDataset;
+    ComPtr<IArray> list;
+    ComPtr<IUnknown> element;
+    ASSERT_EQ(HxCreateInstance(CLSID_RasterStatistics, exact), S_OK);
+    ASSERT_EQ(ComputeStatsHistogram(openDataset(folder / "a.tif").get(), &list, nullptr), S_OK);
+    ASSERT_EQ(list->get_Element(0, &element), S_OK);
+    ofDataset = query<IRasterStatistics>(element);
+    const auto dataset = openDataset(folder / "a.tif");
+    ASSERT_EQ(ComputeStatsHistogram(query<IRasterBandCollection>(dataset).get()), S_OK);
+    ASSERT_EQ(GetStatistics(bandOf(dataset.get()).get(), &ofBand), S_OK);
+    ASSERT_EQ(ComputeStatistics(bandOf(openDataset(folder / "a.tif").get()).get(), exact.get()), S_OK);
+    for (const auto& statistics : {exact, ofBand, ofDataset}) {
+        double maximum = 0, mean = 0;
+        statistics->get_Maximum(&maximum), statistics->get_Mean(&mean);
+        EXPECT_EQ(maximum, 150);
+        EXPECT_EQ(mean, 1);
+    }
+}
+
+TEST(Statistics, countEveryPixelOfOblongCells) {
+    for (const double cellHeight : {0.25, 1.5, 4.0}) {
+        const auto dataset = makeDataset({.columns = 3, .rows = 4, .values = {1, 1, 9, 1, 1, 1, 1, 1, 1, 1, 1, 5}, .cellHeight = cellHeight});
+        const auto band = bandOf(dataset.get());
+        ComPtr<IRasterStatistics> statistics;
+        ASSERT_EQ(HxCreateInstance(CLSID_RasterStatistics, statistics), S_OK);
+        ASSERT_EQ(ComputeStatistics(band.get(), statistics.get()), S_OK);
+        double mean = 0;
+        statistics->get_Mean(&mean);
+        EXPECT_EQ(mean, 2) << cellHeight;
+        ComPtr<IUniqueValues> values;
+        ASSERT_EQ(query<IRasterBandImpl>(band)->ComputeUniqueValues(&values), S_OK);
+        double count = 0;
+        values->GetValueCount(0, &count);
+        EXPECT_EQ(count, 10) << cellHeight;
+    }
+}
+
+TEST(Statistics, leaveOutValuesThatFloatsOnlyComeNear) {
+    for (const double ignored : {-3.4e38, 0.1, 0.5, -3.4028235e38}) {
+        const auto dataset = makeDataset({.columns = 3, .rows = 1, .type = rstPixelF32, .values = {ignored, 2, 4}});
+        ComPtr<IRasterStatistics> statistics;
+        ComPtr<IStatsHistogram> counted;
+        ComPtr<IRasterBandStatsCalculator> calculator;
+        ASSERT_EQ(HxCreateInstance(CLSID_RasterStatistics, statistics), S_OK);
+        statistics->put_IgnoredValues(Variant(ignored));
+        ASSERT_EQ(ComputeStatistics(bandOf(dataset.get()).get(), statistics.get()), S_OK);
+        double minimum = 0, ownMinimum = 0;
+        statistics->get_Minimum(&minimum);
+        EXPECT_EQ(minimum, 2) << ignored;
+        ASSERT_EQ(HxCreateInstance(CLSID_StatsHistogram, counted), S_OK);
+        ASSERT_EQ(HxCreateInstance(CLSID_StatsCalculator, calculator), S_OK);
+        ASSERT_EQ(calculator->Compute(bandOf(dataset.get()).get(), Variant(ignored), -1, counted.get()), S_OK);
+        counted->get_Minimum(&ownMinimum);
+        EXPECT_EQ(ownMinimum, 2) << ignored;
+    }
+}
+
+// Nothing is valid in the middle of the first; of the second only the first band brings statistics.
+TEST(Statistics, areFoundWhereverPixelsLie) {
+    const auto ring = makeDataset({.columns = 1200, .rows = 1100, .noData = 0, .value = [](int32_t column, int32_t, int32_t) { return column < 90 ? 7 : 0; }});
+    ASSERT_EQ(ComputeStatsHistogram(query<IRasterBandCollection>(ring).get()), S_OK);
     ComPtr<IRasterStatistics> statistics;
-    ASSERT_EQ(HxCreateInstance(CLSID_RasterStatistics, statistics), S_OK);
-    ASSERT_EQ(ComputeStatistics(bandOf(openDataset(folder / "a.tif").get()).get(), statistics.get()), S_OK);
-    double maximum = 0, mean = 0;
-    statistics->get_Maximum(&maximum), statistics->get_Mean(&mean);
-    EXPECT_EQ(maximum, 150);
-    EXPECT_EQ(mean, 1);
+    double mean = 0;
+    ASSERT_EQ(GetStatistics(bandOf(ring.get()).get(), &statistics), S_OK);
+    statistics->get_Mean(&mean);
+    EXPECT_EQ(mean, 7);
+
+    const auto pair = makeDataset({.bands = 2, .type = rstPixelU16});
+    const auto own = bandWithHistogram(pair, 4, 0, 23, {{0, 12}});
+    ASSERT_EQ(ComputeStatsHistogram(query<IRasterBandCollection>(pair).get()), S_OK);
+    EXPECT_TRUE(HasStatistics(bandOf(pair.get(), 1).get()));
 }
 
 TEST(Statistics, areComputedOnceAndTrustedLater) {
@@ -137,23 +218,6 @@ TEST(Statistics, heedSkipFactorsAndIgnoredValues) {
     statistics->put_SkipFactorX(100);  // more than there are columns
     EXPECT_EQ(ComputeStatistics(bandOf(dataset.get()).get(), statistics.get()), S_OK);
     EXPECT_EQ(ComputeStatistics(nullptr, statistics.get()), E_INVALIDARG);
-}
-
-// A band of one row that brings its own histogram.
-ComPtr<IRasterBand> bandWithHistogram(const ComPtr<IRasterDataset>& dataset, int32_t bins, double low, double high, std::initializer_list<std::pair<int, double>> counts) {
-    std::vector<double> all(bins);
-    for (const auto& [bin, count] : counts) all[bin] = count;
-    ComPtr<IRasterHistogram2> histogram;
-    ComPtr<IRasterStatistics> statistics;
-    EXPECT_EQ(HxCreateInstance(CLSID_RasterHistogram, histogram), S_OK);
-    EXPECT_EQ(HxCreateInstance(CLSID_RasterStatistics, statistics), S_OK);
-    EXPECT_EQ(histogram->Define(bins, low, high, nullptr, all.data()), S_OK);
-    statistics->put_Minimum(low), statistics->put_Maximum(high), statistics->put_Mean((low + high) / 2), statistics->put_StandardDeviation((high - low) / 4);
-    const auto band = bandOf(dataset.get());
-    const auto edit = query<IRasterBandEdit>(band);
-    EXPECT_EQ(edit->AlterStatistics(statistics.get()), S_OK);
-    EXPECT_EQ(edit->AlterHistogram(query<IRasterHistogram>(histogram).get()), S_OK);
-    return band;
 }
 
 TEST(Stretches, equalizeTheHistogram) {
@@ -188,6 +252,29 @@ TEST(Stretches, spreadTheirRange) {
     EXPECT_TRUE(stretch && summary[2] == 65535);
     const auto floats = makeDataset({.type = rstPixelF32});
     EXPECT_FALSE(CreateStretchNone(rstPixelF32, summary, bandOf(floats.get()).get(), nullptr, nullptr, nullptr));  // nothing to go by
+}
+
+// The histogram is missing, holds nothing between its margins, or holds nothing at all.
+TEST(Stretches, goOnWithoutUsefulHistograms) {
+    const auto heights = makeDataset({.columns = 100, .rows = 10, .type = rstPixelF32, .value = [](int32_t column, int32_t row, int32_t) { return row ? column : row; }});
+    const auto band = bandOf(heights.get());
+    ComPtr<IRasterStatistics> statistics;
+    ASSERT_EQ(HxCreateInstance(CLSID_RasterStatistics, statistics), S_OK);
+    ASSERT_EQ(ComputeStatistics(band.get(), statistics.get()), S_OK);
+    double summary[3], breaks[257], low = 20, high = 20, range[] = {5, 6};
+    StretchCurve curve{};
+    int16_t table[256];
+    std::unique_ptr<ClassifyPixelRect> stretch(CreateStretchPercentMinMax(rstPixelF32, summary, &curve, nullptr, band.get(), nullptr, &low, &high, nullptr, nullptr, breaks));
+    ASSERT_TRUE(stretch);
+    EXPECT_NEAR(breaks[0], 12, 2);
+    EXPECT_NEAR(breaks[256], 78, 2);
+    stretch.reset(CreateStretchHistogramEqualize(rstPixelF32, summary, &curve, table, band.get(), nullptr, nullptr, breaks));
+    EXPECT_TRUE(stretch);
+
+    const auto empty = makeDataset({.type = rstPixelU16});
+    stretch.reset(CreateStretchPercentMinMax(rstPixelU16, summary, &curve, nullptr, bandWithHistogram(empty, 256, 0, 256, {}).get(), range, &low, &high, nullptr, nullptr, breaks));
+    ASSERT_TRUE(stretch);
+    EXPECT_TRUE(breaks[0] == 5 && breaks[256] == 6);
 }
 
 std::vector<int32_t> numbers(const ComPtr<ILongArray>& array) {
@@ -226,6 +313,25 @@ ComPtr<IStatsHistogram> measured(const RasterSpec& spec) {
     return result;
 }
 
+TEST(SigmoidStretch, passesOverBandsWithoutContent) {
+    const auto image = measured({.columns = 100, .rows = 10, .value = [](int32_t column, int32_t, int32_t) { return 50 + column; }});
+    const auto opaque = measured({.value = [](int32_t, int32_t, int32_t) { return 255; }});
+    const auto level = measured({.type = rstPixelS16, .value = [](int32_t, int32_t, int32_t) { return 300; }});
+    const auto rangeOf = [](rstPixelType type, std::initializer_list<ComPtr<IStatsHistogram>> bands) {
+        ComPtr<IArray> list;
+        SigmoidStretch stretch;
+        double minimum = -1, maximum = -1;
+        EXPECT_EQ(HxCreateInstance(CLSID_ObjectArray, list), S_OK);
+        for (const auto& band : bands) list->Add(band.get());
+        EXPECT_EQ(stretch.ComputeSigmoidLUTFromHist(type, int32_t(bands.size()), 0, list.get()), S_OK);
+        stretch.GetValueMinMax(&minimum, &maximum);
+        return std::pair(minimum, maximum);
+    };
+    EXPECT_EQ(rangeOf(rstPixelU8, {image, opaque}), rangeOf(rstPixelU8, {image}));
+    EXPECT_GE(rangeOf(rstPixelU8, {image}).first, 50);
+    EXPECT_NEAR(rangeOf(rstPixelS16, {level}).first, 300, 1);
+}
+
 TEST(Gamma, followsTheBrightness) {
     const auto dataset = makeDataset({.columns = 2, .rows = 1, .bands = 3, .values = {100, 100, 150, 150, 200, 200}});
     const auto bands = query<IRasterBandCollection>(dataset);
@@ -253,6 +359,14 @@ TEST(Histograms, becomePlainNumbers) {
     int32_t first = -1, last = -1;
     ASSERT_EQ(GetHistDataFromHistogramObj(histogram.get(), 100, counts, &total, &first, &last), S_OK);
     EXPECT_TRUE(total == 4 && first == 0 && last == 255 && counts[0] == 1 && counts[99] == 3);
+
+    for (const rstPixelType type : {rstPixelU16, rstPixelS16, rstPixelS32, rstPixelF32}) {
+        std::vector<double> byValue(1000, -1);
+        query<IStatsHistogramResult>(measured({.columns = 4, .rows = 1, .type = type, .values = {500, 640, 640, 700}}))->get_Histogram(&histogram);
+        ASSERT_EQ(GetHistDataFromHistogramObj(histogram.get(), 1000, byValue.data(), &total, &first, &last), S_OK);
+        EXPECT_TRUE(total == 4 && last == 700 && byValue[500] == 1 && byValue[640] == 2 && byValue[700] == 1 && byValue[0] == 0) << type;
+        EXPECT_EQ(first, type == rstPixelU16 ? 0 : 500);
+    }
 }
 
 TEST(StretchParameters, describeTheBandsOfAnImage) {
@@ -265,6 +379,12 @@ TEST(StretchParameters, describeTheBandsOfAnImage) {
     centres->get_Element(0, &centre), strengths->get_Element(0, &strength);
     EXPECT_NEAR(centre, 109.25, 0.01);  // the mean of the values
     EXPECT_TRUE(strength > 1 && strength < 50);
+    ComPtr<IArray> white;
+    ASSERT_EQ(HxCreateInstance(CLSID_ObjectArray, white), S_OK);
+    white->Add(measured({.value = [](int32_t, int32_t, int32_t) { return 255; }}).get());
+    ASSERT_EQ(ComputeNORVRasterStretchParams(white.get(), rstPixelU8, &centres, &strengths), S_OK);
+    centres->get_Element(0, &centre);
+    EXPECT_EQ(centre, 255);
     EXPECT_EQ(ComputeNORVRasterStretchParams(bands.get(), rstPixelF32, &centres, &strengths), E_INVALIDARG);
     bands->Add(nullptr), bands->Add(nullptr);
     EXPECT_EQ(ComputeNORVRasterStretchParams(bands.get(), rstPixelU8, &centres, &strengths), E_FAIL);

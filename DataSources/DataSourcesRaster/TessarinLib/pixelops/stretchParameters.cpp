@@ -41,17 +41,20 @@ Band describe(IStatsHistogram* source, rstPixelType type) {
     VARIANT_BOOL hasStatistics = VARIANT_FALSE, hasHistogram = VARIANT_FALSE;
     if (!source || source->get_HasStatistics(&hasStatistics) < 0 || source->get_HasHistogram(&hasHistogram) < 0 || !hasStatistics || !hasHistogram) return band;
     Bins bins;
-    double ignored = 0, statisticsDeviation = 0, scale = 1;
+    double statisticsMean = 0, statisticsDeviation = 0, scale = 1;
     Variant counts;  // a copy, to be scaled in place
     ComPtr<IRasterHistogram2> cuts;
-    if (source->GetStatistics(&band.statisticsMinimum, &band.statisticsMaximum, &ignored, &statisticsDeviation) < 0
+    if (source->GetStatistics(&band.statisticsMinimum, &band.statisticsMaximum, &statisticsMean, &statisticsDeviation) < 0
         || source->GetBins(&bins.count, &bins.width, &bins.minimum, &bins.maximum) < 0 || source->get_Counts(counts.Out()) < 0
         || elementsOf<double>(counts).size() != size_t(bins.count) || HxCreateInstance(CLSID_RasterHistogram, cuts) < 0 || cuts->SetBins(bins.count, bins.minimum, bins.maximum, counts) < 0) return band;
     const auto histogram = query<IRasterHistogram>(cuts);
     source->get_CountScale(&scale);
     cuts->put_LastBin(bins.count - 5);
     constexpr double nothing = 2.220446049250313e-16;  // percent
-    cuts->GetValuesAt(nothing, nothing, &band.lowCut, &band.highCut);
+    if (cuts->GetValuesAt(nothing, nothing, &band.lowCut, &band.highCut) != S_OK) {  // all cells lie in the last bins
+        band.lowCut = band.statisticsMinimum;
+        band.highCut = band.statisticsMaximum;
+    }
     band.lowCut = std::max(band.lowCut, band.statisticsMinimum);
     band.highCut = std::min(band.highCut, band.statisticsMaximum);
     int32_t first = 0, last = 0, meanBin = 0;
@@ -72,8 +75,7 @@ Band describe(IStatsHistogram* source, rstPixelType type) {
     if (std::isnan(band.deviation)) band.deviation = statisticsDeviation;
     if (std::isnan(band.mean) || (type != rstPixelU8 && bins.count <= 256)) {  // bins too wide for a mean
         double low = 0, high = 0;
-        cuts->GetValuesAt(15, 15, &low, &high);
-        band.mean = (low + high) / 2;
+        band.mean = cuts->GetValuesAt(15, 15, &low, &high) == S_OK ? (low + high) / 2 : statisticsMean;
         if (band.deviation / statisticsDeviation < 0.1) band.deviation = statisticsDeviation;
     }
     histogram->GetBin(band.mean, &meanBin);

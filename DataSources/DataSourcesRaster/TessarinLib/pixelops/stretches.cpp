@@ -138,9 +138,9 @@ ClassifyPixelRect* CreateStretchPercentMinMax(rstPixelType type, double* summary
                                               double* lowPercent, double* highPercent, double* noData, double* background, double* breaks) {
     if (!lowPercent || !highPercent) return nullptr;
     ComPtr<IRasterHistogram> histogram;
-    GetHistogram(band, &histogram);
+    EstimateHistogram(band, &histogram);
     double cut[2];
-    if (const auto cuts = query<IRasterHistogram2>(histogram); cuts && cuts->GetValuesAt(*lowPercent, *highPercent, &cut[0], &cut[1]) >= 0) range = cut;
+    if (const auto cuts = query<IRasterHistogram2>(histogram); cuts && cuts->GetValuesAt(*lowPercent, *highPercent, &cut[0], &cut[1]) == S_OK) range = cut;
     return CreateStretchMinMax(type, summary, curve, nullptr, band, range, noData, background, breaks);
 }
 
@@ -161,7 +161,7 @@ ClassifyPixelRect* CreateStretchHistogramEqualize(rstPixelType type, double* sum
                                                   double* noData, double* background, double* breaks) {
     BandValues values;
     ComPtr<IRasterHistogram> histogram;
-    if (!values.read(band) || GetHistogram(band, &histogram) < 0 || !histogram) return nullptr;
+    if (!values.read(band) || EstimateHistogram(band, &histogram) < 0 || !histogram) return nullptr;
     Variant array;
     histogram->get_Counts(array.Out());
     const std::span<const double> all = elementsOf<double>(array);

@@ -21,18 +21,18 @@ int32_t ExcludeFromDiapasones(double** bounds, int32_t** classes, int32_t boundC
                               double* excludedValues, int32_t excludedValueCount) {
     // An inner bound belongs to the class below it, so an interval begins at the number before its low end. step: 1 an interval begins,
     // 0 a bound, -1 an interval ends; equal values come in this order.
-    struct Event { double value; int32_t nextClass, step; };
+    struct Event { double value; int32_t nextClass, step; bool isOuter; };  // outer: the first or the last bound
     std::vector<Event> events;
-    for (int32_t i = 0; i < boundCount; ++i) events.push_back({(*bounds)[i], (*classes)[i + 1], 0});
+    for (int32_t i = 0; i < boundCount; ++i) events.push_back({(*bounds)[i], (*classes)[i + 1], 0, i == 0 || i == boundCount - 1});
     const auto exclude = [&](double low, double high) {
-        events.push_back({neighbour(low, false), 0, 1});
-        events.push_back({high, 0, -1});
+        events.push_back({neighbour(low, false), 0, 1, false});
+        events.push_back({high, 0, -1, false});
     };
     for (int32_t i = 0; i + 1 < excludedRangeValues; i += 2) exclude(excludedRanges[i], excludedRanges[i + 1]);
     for (int32_t i = 0; i < excludedValueCount; ++i) exclude(excludedValues[i], excludedValues[i]);
     std::stable_sort(events.begin(), events.end(), [](const Event& a, const Event& b) { return a.value != b.value ? a.value < b.value : a.step > b.step; });
 
-    std::vector<double> newBounds;
+    std::vector<Event> kept;
     std::vector<int32_t> newClasses{(*classes)[0]};
     int32_t depth = 0, current = (*classes)[0];
     for (const Event& event : events) {
@@ -40,8 +40,15 @@ int32_t ExcludeFromDiapasones(double** bounds, int32_t** classes, int32_t boundC
         depth += event.step;
         if (event.step == 0) current = event.nextClass;
         if (event.step == 0 ? wasExcluded : wasExcluded == (depth != 0)) continue;
-        newBounds.push_back(event.value);
+        kept.push_back(event);
         newClasses.push_back(depth ? boundCount - 1 : current);
+    }
+
+    // The first and the last bound belong to the class above them, so a bound that changed its place there moves by the least step.
+    std::vector<double> newBounds;
+    for (const Event& event : kept) {
+        const bool isLast = &event == &kept.back(), isInner = !isLast && &event != &kept.front();
+        newBounds.push_back(event.isOuter && isInner ? neighbour(event.value, false) : event.step < 0 && isLast ? neighbour(event.value, true) : event.value);
     }
 
     std::free(*bounds);

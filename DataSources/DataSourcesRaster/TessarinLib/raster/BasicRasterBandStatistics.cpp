@@ -1,5 +1,6 @@
 // Statistics, histogram and colormap of a band: its own, or those of a variable of multidimensional data. Also what is computed from them.
 #include "pixelops/noData.h"
+#include "pixelops/statistics.h"
 #include "raster/BasicRasterBand.h"
 
 inline namespace tessarin {
@@ -251,6 +252,7 @@ HRESULT BasicRasterBand::ComputeUniqueValues(IUniqueValues** values) {
     } else {
         ComPtr<IRaster> raster;
         RETURN_IF_FAILED(CreateDefaultRaster(&raster));
+        RETURN_IF_FAILED(ShowStoredPixels(this, raster.get()));
         RETURN_IF_FAILED(builder->FromRaster(raster.get(), 0, computed.get()));
     }
     const std::lock_guard guard(lock);

@@ -78,8 +78,9 @@ HRESULT BasicRaster::ReadDataset(IPnt* topLeft, int32_t layout, IPixelBlock* blo
         ::Clear(GetNoData(), pixels);
         return ReadExternal(topLeft, block);
     }
-    const auto describe = [&] { return describeRead(datasets[0], topLeft, shapeOf(pixels)); };
-    const RasterProfile profile(RasterProfile::Node, L"BasicRaster::ReadBasic", __LINE__, [&describe] { return describe(); });
+    std::wstring title;  // told before the raster and the block may be gone
+    if (RasterProfileManager::isProfiling()) title = describeRead(datasets[0], topLeft, shapeOf(pixels));
+    const RasterProfile profile(RasterProfile::Node, L"BasicRaster::ReadBasic", __LINE__, [title = std::move(title)] { return title; });
     const auto self = query<IRaster>(this);
 
     if (UseXF(topLeft) == S_OK) {

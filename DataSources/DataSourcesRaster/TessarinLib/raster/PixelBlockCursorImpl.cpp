@@ -100,7 +100,7 @@ HRESULT PixelBlockCursorImpl::GetNext(IPixelBlock** result, POINT& topLeft, SIZE
         return S_FALSE;
     }
 
-    const RasterProfile profile(RasterProfile::Node, L"PixelBlockCursorImpl::GetNext", __LINE__, [&] {
+    const RasterProfile profile(RasterProfile::Node, L"PixelBlockCursorImpl::GetNext", __LINE__, [topLeft, extent] {
         return L"PixelBlockCursorImpl::GetNext (X=" + std::to_wstring(topLeft.x) + L", Y=" + std::to_wstring(topLeft.y) + L", CX=" + std::to_wstring(extent.cx)
              + L", CY=" + std::to_wstring(extent.cy) + L")";
     });

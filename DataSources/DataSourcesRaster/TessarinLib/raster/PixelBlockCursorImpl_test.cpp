@@ -1,5 +1,9 @@
 #include <gmock/gmock.h>
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
 #include "Modules/testing/testing.h"
+#include "frame/RasterProfile.h"
 #include "raster/PixelBlockCursorImpl.h"
 
 inline namespace tessarin {
@@ -40,6 +44,36 @@ TEST(PixelBlockCursor, ReadsBlockAfterBlock) {
         EXPECT_EQ(cursor.GetNext(&block, corner, extent), S_FALSE);
         EXPECT_EQ(cursor.Create(fullRaster(dataset.get()).get()), E_FAIL) << "one walk a cursor";
     }
+}
+
+// Run in a process of its own by the test below, since the configuration is read once.
+TEST(PixelBlockCursor, DISABLED_Profiled) {
+    const RasterProfile whole(RasterProfile::Node, L"", 0, [] { return std::wstring(L"walk"); });  // asks for the titles when all calls are over
+    PixelBlockCursorImpl cursor;
+    POINT corner{};
+    SIZE extent{};
+    ComPtr<IPixelBlock> block;
+    ASSERT_EQ(cursor.Create(makeRaster({.columns = 300, .rows = 300}).get()), S_OK);
+    while (cursor.GetNext(&block, corner, extent) == S_OK) {}
+}
+
+TEST(PixelBlockCursor, TellsTheProfilerWhatItRead) {
+    const TemporaryFolder folder;
+    std::ofstream(folder / "RasterProfile.cfg") << "[RasterProfile]\nEnable=true\n";
+    setenv("NORV_HOME", folder.path().c_str(), 1);
+    Process walk;
+    const bool started = walk.Start(L"\"" + GetModuleFileNameW(nullptr) + L"\" --gtest_also_run_disabled_tests --gtest_brief=1 --gtest_filter=PixelBlockCursor.DISABLED_Profiled");
+    unsetenv("NORV_HOME");
+    ASSERT_TRUE(started && walk.Wait(60'000));
+    EXPECT_EQ(walk.ExitCode(), 0);
+    std::string reports;
+    for (const auto& entry : std::filesystem::directory_iterator(folder / "RasterPerformance")) {
+        std::ostringstream text;
+        text << std::ifstream(entry.path()).rdbuf();
+        reports += text.str();
+    }
+    EXPECT_NE(reports.find("GetNext (X=0, Y=0, CX="), std::string::npos) << reports;
+    EXPECT_NE(reports.find("(X=0.000000, Y=0.000000, W="), std::string::npos) << reports;
 }
 
 TEST(PixelBlockCursor, RefusesWhatItCannotWalk) {

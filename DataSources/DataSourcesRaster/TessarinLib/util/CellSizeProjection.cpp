@@ -70,7 +70,11 @@ HRESULT meanNeighbourDistance(IEnvelope* area, ISpatialReference* from, ISpatial
     RETURN_IF_FAILED(projector->Project(5, points, from, to, &projected, norvTransformForward, nullptr, 4, VARIANT_FALSE));
     if (projected < 5) return E_FAIL;
     double sum = 0;
-    for (int i = 1; i < 5; ++i) sum += points[i].Distance(points[0]);
+    for (int i = 1; i < 5; i += 2) {  // a neighbour at the other edge of the map counts like the one across
+        const double before = points[i].Distance(points[0]), after = points[i + 1].Distance(points[0]);
+        const double nearer = std::min(before, after);
+        sum += std::max(before, after) > 100 * nearer ? 2 * nearer : before + after;
+    }
     cellX = cellY = sum / 4;
     return S_OK;
 }

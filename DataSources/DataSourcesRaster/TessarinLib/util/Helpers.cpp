@@ -148,6 +148,15 @@ HRESULT ClipDataset(IRasterDataset* dataset, IGeometry* clip, IFunctionRasterDat
     box->get_SpatialReference(&own);
     if (IsValidSpatialReference(own.get()) && IsValidSpatialReference(reference.get()))
         RETURN_IF_FAILED(RasterUtil::Project(reference.get(), box.get()));
+    if (const auto longitudes = query<IGeographicHorizon>(reference)) {  // an area across the grid's edge lies at both of its ends
+        WKSEnvelope wanted, grid, world;
+        RETURN_IF_FAILED(box->QueryWKSEnvelope(&wanted));
+        RETURN_IF_FAILED(extent->QueryWKSEnvelope(&grid));
+        RETURN_IF_FAILED(longitudes->QueryHorizon(&world));
+        const double turn = world.xmax - world.xmin, slightly = turn * 1e-9;
+        if ((wanted.xmax > grid.xmax + slightly && wanted.xmax - turn > grid.xmin + slightly) || (wanted.xmin < grid.xmin - slightly && wanted.xmin + turn < grid.xmax - slightly))
+            RETURN_IF_FAILED(box->PutCoords(grid.xmin, wanted.ymin, grid.xmax, wanted.ymax));
+    }
     RETURN_IF_FAILED(box->Intersect(extent.get()));
     ComPtr<IRasterFunctionArguments> arguments;
     RETURN_IF_FAILED(CreateFunctionArguments({{L"Extent", Variant(box)}, {L"ClippingGeometry", Variant(clip)}, {L"Raster", Variant(dataset)}, {L"ClippingType", Variant(1)}}, &arguments));

@@ -4,6 +4,7 @@
 #include <sstream>
 #include "frame/frame.h"
 #include "paths/FileAdapter.h"
+#include "paths/FileSearch.h"
 #include "paths/PathGrammar.h"
 #include "util/Create.h"
 #include "util/GeometryTransforms.h"
@@ -45,7 +46,7 @@ void azimuthFromMetadata(const wchar_t* path, double& azimuth) {
     file.SetBaseName(name.Left(cut) + L"_metadata");
     file.SetExtension(L"txt");
     std::istringstream text;
-    if (!file.IsFile() || FAILED(RasterUtil::GetTextBuffer(file, text))) return;
+    if (const String found = FindFileNoCase(file); found.IsEmpty() || FAILED(RasterUtil::GetTextBuffer(found, text))) return;
     const std::string mark = "Product Image ID: ";
     bool found = false;
     for (std::string line; std::getline(text, line);) {

@@ -1,5 +1,7 @@
 #include "util/ProjectedTransforms.h"
+#include <algorithm>
 #include <cmath>
+#include <vector>
 #include "util/Create.h"
 
 inline namespace tessarin {
@@ -23,6 +25,25 @@ ComPtr<ISpatialReference> referenceOf(IUnknown* shape) {
 
 // Points of pixels have no place on the map that could be projected.
 bool leadsFromPixels(IPointCollection* source, IPointCollection* target) { return !isKnown(referenceOf(source)) && isKnown(referenceOf(target)); }
+
+// An adjustment moves places a little. Whatever else a transform does, projecting both ends of it would change its meaning.
+bool isAdjustment(IPointCollection* source, IPointCollection* target) {
+    const auto boxOf = [](IPointCollection* points) {
+        int32_t count = 0;
+        WKSEnvelope box;
+        points->get_PointCount(&count);
+        std::vector<WKSPoint> places(size_t(std::max(count, 0)));
+        if (places.empty() || FAILED(points->QueryPoints(0, count, places.data()))) return box;
+        const auto [left, right] = std::minmax_element(places.begin(), places.end(), [](const WKSPoint& a, const WKSPoint& b) { return a.x < b.x; });
+        const auto [bottom, top] = std::minmax_element(places.begin(), places.end(), [](const WKSPoint& a, const WKSPoint& b) { return a.y < b.y; });
+        return WKSEnvelope{left->x, bottom->y, right->x, top->y};
+    };
+    const WKSEnvelope from = boxOf(source), to = boxOf(target);
+    const double size = std::max(from.xmax - from.xmin, from.ymax - from.ymin), other = std::max(to.xmax - to.xmin, to.ymax - to.ymin);
+    const double moved = std::max(std::abs(from.xmin + from.xmax - to.xmin - to.xmax), std::abs(from.ymin + from.ymax - to.ymin - to.ymax)) / 2;
+    constexpr double mostScale = 4;
+    return size <= mostScale * other && other <= mostScale * size && moved <= size + other;
+}
 
 HRESULT pointsOf(IGeodataXform* xform, IEnvelope* extent, ISpatialReference* own, ISpatialReference* target, ComPtr<IPointCollection>& source, ComPtr<IPointCollection>& result) {
     if (!extent) return E_INVALIDARG;
@@ -76,6 +97,7 @@ HRESULT Project(IGeodataXform* xform, ISpatialReference* target, IEnvelope* exte
         from = fromCopy;
         to = toCopy;
     }
+    if (!isAdjustment(from.get(), to.get())) return E_INVALIDARG;
     RETURN_IF_FAILED(intoTarget(from.get(), own.get(), target));
     RETURN_IF_FAILED(intoTarget(to.get(), own.get(), target));
     if (!polynomial) return projective->DefineFromControlPoints(from.get(), to.get());

@@ -4,6 +4,7 @@
 #include "paths/CloudFiles.h"
 #include "paths/CloudRecognition.h"
 #include "paths/FileAdapter.h"
+#include "paths/FileSearch.h"
 #include "util/Create.h"
 
 inline namespace tessarin {
@@ -61,7 +62,8 @@ bool ReadAsciiRPC(const wchar_t* path, double* values) {
     std::istringstream text;
     if (read(file, text)) return readKeywords(text, values) == rpcCount;
     file.SetExtension(L"");
-    return read(file.Text() + L"_rpc.txt", text) && readLines(text, values) == rpcCount;
+    const String beside = file.Text() + L"_rpc.txt", found = FindFileNoCase(beside);
+    return read(found.IsEmpty() ? beside : found, text) && readLines(text, values) == rpcCount;
 }
 
 bool ReadAsciiGCP(const wchar_t* path, double* values) {

@@ -47,10 +47,19 @@ HRESULT RewritePrjFile(const wchar_t* gridFolder, ISpatialReference* reference) 
     return replaceFile(path, String(text).ToUtf8());
 }
 
+namespace {
+
+bool hasSameHeights(ISpatialReference* first, ISpatialReference* second) {
+    const bool hasFirst = RasterUtil::HasVCS(first), hasSecond = RasterUtil::HasVCS(second);
+    return hasFirst == hasSecond && (!hasFirst || RasterUtil::IsVCSSame(first, second));
+}
+
+}
+
 HRESULT ValidateSpatialReference(IRasterDataset* dataset, ISpatialReference* reference) {
     ComPtr<ISpatialReference> current;
     if (const auto geo = query<IGeoDataset>(dataset)) geo->get_SpatialReference(&current);
-    if (current.get() == reference || (current && reference && IsEqualLeftLongitudeNoNames(current.get(), reference))) return S_OK;
+    if (current.get() == reference || (current && reference && hasSameHeights(current.get(), reference) && IsEqualLeftLongitudeNoNames(current.get(), reference))) return S_OK;
     BString format, name;
     if (dataset) {
         dataset->get_Format(&format);

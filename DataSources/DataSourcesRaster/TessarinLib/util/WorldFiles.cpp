@@ -2,6 +2,7 @@
 #include "frame/RasterRegistry.h"
 #include "paths/CloudFiles.h"
 #include "paths/CloudRecognition.h"
+#include "paths/FileAdapter.h"
 #include "paths/ScopedDataSources.h"
 #include "util/Create.h"
 #include "util/Helpers.h"
@@ -36,6 +37,10 @@ HRESULT numbersOf(IPolynomialXform* affine, WorldNumbers& numbers) {
 }
 
 HRESULT saveText(const String& path, const std::string& text) {
+    if (path.Left(8) == L"/vsimem/") {
+        RasterUtil::FileAdapter file(path);
+        return file.Open(0, 0) && file.Write(text.data(), int32_t(text.size())) == int32_t(text.size()) && file.Close() ? S_OK : E_FAIL;
+    }
     if (!RasterUtil::IsCloudStorage(path)) return replaceFile(path, text);
     wchar_t folder[1024]{};
     if (!GetUserTempDir(folder, uint32_t(std::size(folder)))) return E_FAIL;

@@ -194,6 +194,13 @@ TEST(Projections, ReportMissingTransformations) {
     }
 }
 
+TEST(Projections, TellWhetherHeightsCanFollow) {
+    const struct { const wchar_t *from, *to; bool expected; } cases[] = {
+        {L"4326;5773", L"32633;5773", true}, {L"4326;5773", L"4326;115700", true}, {L"4230", L"4326", false}};
+    for (const auto& [from, to, expected] : cases)
+        EXPECT_EQ(RasterUtil::SpatialReferenceHelper(parse(from).get()).SupportVerticalTransformation(parse(to).get(), nullptr), expected) << String(from).ToUtf8();
+}
+
 TEST(Projections, InstalledTransformationsServeAndGoWithTheirHelper) {
     const auto from = parse(L"32633;5773"), to = parse(L"25833;115701");
     const auto defaults = [&] {
@@ -227,11 +234,13 @@ TEST(Projections, OfTransforms) {
     const std::vector<WKSPoint> corners{{500000, 5000000}, {500000, 5010000}, {510000, 5010000}, {510000, 5000000}};
     std::vector<WKSPoint> moved = corners;
     for (WKSPoint& corner : moved) corner.x += 100;
-    const struct { std::vector<WKSPoint> source; int32_t sourceSystem; HRESULT result; } cases[] = {
-        {corners, 32633, S_OK}, {{{0, 0}, {0, 10}, {10, 10}, {10, 0}}, 0, E_INVALIDARG}};  // pixels have no place on the map
-    for (const auto& [source, sourceSystem, expected] : cases) {
+    const std::vector<WKSPoint> pixels{{0, 0}, {0, 10}, {10, 10}, {10, 0}};  // have no place on the map
+    const struct { std::vector<WKSPoint> source; int32_t sourceSystem, targetSystem; HRESULT result; } cases[] = {
+        {corners, 32633, 32633, S_OK}, {corners, 0, 0, S_OK}, {pixels, 0, 32633, E_INVALIDARG}, {pixels, 0, 0, E_INVALIDARG}};
+    for (const auto& [source, sourceSystem, targetSystem, expected] : cases) {
         const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);
-        check(xform->DefineFromControlPoints(makePoints(source, sourceSystem).get(), makePoints(moved, 32633).get(), 1));
+        check(xform->DefineFromControlPoints(makePoints(source, sourceSystem).get(), makePoints(moved, targetSystem).get(), 1));
+        check(need<IGeodataXform>(xform)->putref_SpatialReference(spatialReference(32633).get()));
         EXPECT_EQ(Project(xform.get(), spatialReference(4326).get(), nullptr), expected);
         WKSPoint place = expected == S_OK ? WKSPoint{15, 45.153} : source[0];
         check(xform->Transform(norvTransformForward, 1, &place));

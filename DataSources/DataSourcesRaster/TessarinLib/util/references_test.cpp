@@ -98,6 +98,42 @@ TEST(References, CellSizesInOtherUnits) {
     EXPECT_EQ(ProjectCellSize(area.get(), nullptr, x, y), E_FAIL);
 }
 
+// Boxes that reach past the target's area of use, over the date line or round the world.
+TEST(References, CellSizesOfLargeAreas) {
+    constexpr double degree = 111319.49079327357;
+    const struct { WKSEnvelope area; int32_t target; double expected; } cases[] = {
+        {{-125, 24, -66, 50}, 5070, 98500}, {{-140, 47, -113, 61}, 3005, 85400}, {{177, -3, 183, 3}, 3857, degree}, {{0, -5, 360, 5}, 3857, degree}};
+    for (const auto& [area, target, expected] : cases) {
+        double x = 1, y = 1;
+        EXPECT_EQ(ProjectCellSize(makeExtent(area.xmin, area.ymin, area.xmax, area.ymax, 4326).get(), spatialReference(target).get(), x, y), S_OK) << target;
+        EXPECT_NEAR(x, expected, expected / 100) << target << " from " << area.xmin;
+    }
+    double x = 0.01, y = 0.01;
+    ASSERT_EQ(ProjectCellSize2(norvRasterCellSizeProjectionEnum(3), makeExtent(179, -1, 181, 1, 4326).get(), spatialReference(3857).get(), x, y), S_OK);
+    EXPECT_NEAR(x, degree / 100, 1);
+}
+
+TEST(References, CompareHeightsOnlyWhenAsked) {
+    const auto plain = spatialReference(4326), heights = parse(Variant(L"4326;5773"));
+    EXPECT_TRUE(IsSameSpatialReference(plain.get(), heights.get()));
+    EXPECT_TRUE(IsSameSpatialReference(heights.get(), heights.get(), VARIANT_TRUE));
+    EXPECT_FALSE(IsSameSpatialReference(plain.get(), heights.get(), VARIANT_TRUE));
+    const auto dataset = makeDataset({.wkid = 4326});
+    ASSERT_EQ(ValidateSpatialReference(dataset.get(), heights.get()), S_OK);
+    ComPtr<ISpatialReference> stored;
+    query<IGeoDataset>(dataset)->get_SpatialReference(&stored);
+    EXPECT_TRUE(RasterUtil::HasVCS(stored.get()));
+}
+
+TEST(References, ShapesKeepTheirCourse) {
+    const auto europe = makeExtent(-10, 35, 30, 70, 4326);
+    ComPtr<IGeometry> projected;
+    double area = 0;
+    ASSERT_EQ(ShapePreservingProject(europe.get(), spatialReference(3035).get(), &projected), S_OK);
+    query<IArea>(projected)->get_Area(&area);
+    EXPECT_NEAR(area / 1e12, 2 * 3.14159265 / 9 * 6.371007181 * 6.371007181 * (std::sin(1.2196) - std::sin(0.6087)), 0.02);  // between the authalic latitudes
+}
+
 TEST(References, PixelsToMap) {
     const struct { double x, y; norvTransformDirection direction; double cell, toX, toY; HRESULT result; } cases[] = {
         {0, 0, norvTransformForward, 10, 105, 195, S_OK}, {105, 195, norvTransformReverse, 10, 0, 0, S_OK}, {7, 7, norvTransformForward, 0, 7, 7, S_FALSE}};

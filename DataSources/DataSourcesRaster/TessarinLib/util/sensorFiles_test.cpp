@@ -2,6 +2,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
+#include "paths/FileAdapter.h"
 #include "util/Create.h"
 #include "util/OrientationAngles.h"
 #include "util/SensorModelFiles.h"
@@ -38,7 +39,7 @@ TEST(SensorFiles, RationalCoefficients) {
         file << "END_GROUP = IMAGE\nEND;\n";
         std::ofstream broken(folder / "b_rpc.txt");
         broken << "\nLINE_OFF: 1\n";
-        std::ofstream plain(folder / "c_rpc.txt");
+        std::ofstream plain(folder / "c_RPC.TXT");
         for (int i = 0; i < 90; ++i) plain << "KEY_" << i << ": " << i + 0.5 << '\n';
     }
     double values[90] = {};
@@ -102,6 +103,30 @@ TEST(SensorFiles, NorthAndTopOfPhotographs) {
     }
 }
 
+TEST(SensorFiles, TopOfADatasetComesFromItsSensorModel) {
+    ComPtr<IPolynomialXform> interior;  // 100 x 80 pixels of a millimetre
+    ASSERT_EQ(CreatePolynomialXform(-49500, 1000, 0, 39500, 0, -1000, norvTransformForward, &interior), S_OK);
+    const auto map = spatialReference(32632);
+    const auto position = makePoint(500000, 5000000, map.get());
+    position->put_Z(1200);
+    const auto camera = create<IFrameXform>(CLSID_FrameXform);
+    camera->putref_CameraPosition(position.get());
+    camera->put_FocalLength(100000);
+    camera->putref_InteriorOrientation(interior.get());
+    camera->SetOmegaPhiKappa(0, 10, 90, VARIANT_TRUE);
+    camera->put_GroundHeight(200);
+    const auto xform = query<IGeodataXform>(camera);
+    xform->putref_SpatialReference(map.get());
+    query<IRasterXform>(camera)->put_ApplyDEM(VARIANT_FALSE);
+    query<ISensorXform>(camera)->put_CorrectGeoid(VARIANT_FALSE);
+    const auto dataset = makeDataset({.columns = 100, .rows = 80, .left = -0.5, .bottom = -79.5});
+    ASSERT_EQ(need<IGeoDatasetSchemaEdit2>(dataset)->AlterGeodataXform(xform.get()), S_OK);
+    double top = -1;
+    EXPECT_EQ(RasterUtil::GetTopAngle(dataset.get(), nullptr, &top), S_OK);
+    EXPECT_NEAR(top, 0, 1);
+    EXPECT_EQ(RasterUtil::GetTopAngle(makeDataset().get(), nullptr, &top), S_FALSE);
+}
+
 TEST(WorldFiles, Names) {
     const TemporaryFolder folder;
     std::ofstream(folder / "seen.jpw") << '1';
@@ -120,6 +145,11 @@ TEST(WorldFiles, ReplaceWhatWasThere) {
     std::ifstream file(folder / "image.tfw", std::ios::binary);
     const std::string content{std::istreambuf_iterator<char>(file), {}};
     EXPECT_EQ(content, "10\r\n0\r\n-0\r\n-10\r\n5\r\n495\r\n");
+
+    ASSERT_EQ(CreateWorldFile(makeFile("/vsimem/world/image.tif", {.columns = 100, .rows = 50, .cellSize = 10}).get(), identity.get(), false), S_OK);
+    std::istringstream text;
+    ASSERT_EQ(RasterUtil::GetTextBuffer(L"/vsimem/world/image.tfw", text), S_OK);
+    EXPECT_EQ(text.str(), content);
 }
 
 }

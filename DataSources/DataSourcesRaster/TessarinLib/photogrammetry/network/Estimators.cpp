@@ -7,16 +7,34 @@
 
 inline namespace tessarin {
 
+namespace {
+
+// Shifts and scales coordinates to about 1 around 0: products of pixels would drown the constants.
+cv::Matx33d normalisation(const std::vector<Obs>& points) {
+    double x = 0, y = 0, distance = 0;
+    for (const Obs& p : points) x += p.x, y += p.y;
+    x /= double(points.size());
+    y /= double(points.size());
+    for (const Obs& p : points) distance += std::hypot(p.x - x, p.y - y);
+    const double scale = distance > 0 ? std::sqrt(2.0) * double(points.size()) / distance : 1;
+    return {scale, 0, -scale * x, 0, scale, -scale * y, 0, 0, 1};
+}
+
+}
+
 bool solveFundamentalLinear(const std::vector<Obs>& first, const std::vector<Obs>& second, double fundamental[9]) {
+    const cv::Matx33d a = normalisation(first), b = normalisation(second);
     cv::Mat_<double> design(int(first.size()), 9);
     for (int i = 0; i < design.rows; ++i) {
-        const double x1 = first[i].x, y1 = first[i].y, x2 = second[i].x, y2 = second[i].y;
+        const double x1 = a(0, 0) * first[i].x + a(0, 2), y1 = a(1, 1) * first[i].y + a(1, 2);
+        const double x2 = b(0, 0) * second[i].x + b(0, 2), y2 = b(1, 1) * second[i].y + b(1, 2);
         const double row[9]{x1 * x2, x1 * y2, x1, y1 * x2, y1 * y2, y1, x2, y2, 1};
         std::copy_n(row, 9, design[i]);
     }
     cv::Mat_<double> solution;
     cv::SVD::solveZ(design, solution);
-    for (int i = 0; i < 9; ++i) fundamental[i] = solution(i) / solution(8);
+    const cv::Matx33d inPixels = a.t() * cv::Matx33d(solution.ptr<double>()) * b;
+    for (int i = 0; i < 9; ++i) fundamental[i] = inPixels.val[i] / inPixels.val[8];
     return true;
 }
 

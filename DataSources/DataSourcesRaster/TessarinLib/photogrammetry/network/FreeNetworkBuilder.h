@@ -59,6 +59,7 @@ public:
     const std::vector<std::vector<ExteriorOrientation>>& returnblockAdjustImage() const { return blockAdjustImage; }
 
 private:
+    friend class FreeNetworkBuilderParallel;
     friend struct FreeNetworkBuilderTest;
     friend struct TiePointIndex;
 
@@ -155,6 +156,8 @@ private:
     bool alignBlock(const OrientedImages& group, OrientedImages& block, const std::vector<int>& common);
     void adjustGroup(OrientedImages& group);
     std::vector<OrientedImages> mergeBlocks(std::vector<OrientedImages> blocks, bool adjust);
+    int takeLargest(std::vector<OrientedImages> groups);
+    int joinFrames(const std::vector<std::vector<int>>& images, const std::vector<std::vector<ExteriorOrientation>>& orientations);  // of blocks built apart
 
     // Sub-networks in the frame of known positions.
     struct PositionedBuild;

@@ -194,7 +194,18 @@ int FreeNetworkBuilderParallel::BuildNetworkParallel(std::vector<Point3D>& posit
     std::vector<int> placed(numImages);
     imageInNetwork.clear();
     imageOrientations.clear();
-    for (const BlockResult& result : results) mergeImages(result.images, result.orientations, placed);
+    if (mode == 0) for (const BlockResult& result : results) mergeImages(result.images, result.orientations, placed);
+    else {  // each block has a frame and a scale of its own
+        std::vector<std::vector<int>> images;
+        std::vector<std::vector<ExteriorOrientation>> orientations;
+        for (BlockResult& result : results) {
+            images.push_back(std::move(result.images));
+            orientations.push_back(std::move(result.orientations));
+        }
+        FreeNetworkBuilder all(numImages, numTiePoints, numObs, obs, obsImage, obsTiePoint, imageCameraIndex, useCameraList, cameras, maxNetworkImages, config);
+        all.joinFrames(images, orientations);
+        mergeImages(all.returnImageInNetwork(), all.returnImages(), placed);
+    }
     return finish(placed, leftOut);
 }
 

@@ -322,6 +322,63 @@ INSTANTIATE_TEST_SUITE_P(FreeNetworkBuilder, WholeBuilds, testing::Values(
     WholeBuild{"ThirdWrong", {.strips = 3, .perStrip = 4, .wrong = 0.3}, 5},
     WholeBuild{"TwoCamerasOff", {.strips = 4, .perStrip = 4, .cameras = 2, .startFocalError = 0.02}, 15}), [](const auto& info) { return info.param.name; });
 
+// Wrong matches, a flat scene or an image that fits nowhere may leave images out, but never put one in the wrong place.
+TEST(FreeNetworkBuilder, OrientsOnlyWhatStandsWhereItWas) {
+    struct Case { SyntheticBlock::Options options; int fewest; };
+    const Case cases[] = {
+        {{.strips = 4, .perStrip = 6, .wrong = 0.3}, 24}, {{.strips = 4, .perStrip = 6, .wrong = 0.3, .cameras = 2}, 24},
+        {{.strips = 3, .perStrip = 4, .relief = 0}, 12}, {{.strips = 3, .perStrip = 4, .wrong = 0.1, .stranger = 5}, 11}};
+    constexpr unsigned seeds = 2;
+    for (const Case& one : cases)
+        for (unsigned seed = 1; seed <= seeds; ++seed) {
+            SyntheticBlock::Options options = one.options;
+            options.seed = seed;
+            const SyntheticBlock block(options);
+            FreeNetworkBuilder builder = builderOf(block);
+            RasterStatusHelper status;
+            const int oriented = builder.BuildNetwork(nullptr, status, false);
+            const auto named = [&] { return testing::Message() << "case " << &one - cases << " seed " << seed; };
+            EXPECT_GE(oriented, one.fewest) << named();
+            ASSERT_GT(oriented, 0) << named();
+            EXPECT_LT(worstCentre(builder, block.centres, builder.returnImageInNetwork(), builder.returnImages()), 15) << named();
+        }
+}
+
+TEST(FreeNetworkBuilder, BuildsSmallSetsWithoutTheImageThatNobodyMatches) {
+    SyntheticBlock block({.strips = 2, .perStrip = 4});
+    for (int o = 0; o < block.numObs(); ++o)
+        if (block.obsImage[o] == 3) {
+            block.obsTiePoint[o] = block.numPoints();
+            block.points.emplace_back();
+        }
+    FreeNetworkBuilder builder = builderOf(block);
+    RasterStatusHelper status;
+    ASSERT_EQ(builder.BuildNetwork(nullptr, status, false), 7);
+    EXPECT_LT(worstCentre(builder, block.centres, builder.returnImageInNetwork(), builder.returnImages()), 3);
+}
+
+TEST(TiePointFilter, ListsOnlyWrongMatches) {
+    for (const double wrong : {0.0, 0.05}) {
+        SyntheticBlock block({.strips = 2, .perStrip = 4});
+        std::mt19937 random(4);
+        std::vector<uint8_t> moved(size_t(block.numPoints()));
+        for (int o = 0; o < block.numObs(); ++o)
+            if (std::uniform_real_distribution<double>(0, 1)(random) < wrong) {
+                block.obs[o].x += 200;
+                block.obs[o].y += 200;
+                moved[size_t(block.obsTiePoint[o])] = 1;
+            }
+        std::vector<int> listed;
+        RasterStatusHelper status;
+        ASSERT_EQ(builderOf(block).RANSACFilter(3, listed, nullptr, status), S_OK);
+        std::sort(listed.begin(), listed.end());
+        listed.erase(std::unique(listed.begin(), listed.end()), listed.end());
+        const auto found = std::count_if(listed.begin(), listed.end(), [&](int t) { return moved[size_t(t)]; });
+        EXPECT_LE(int(listed.size()) - found, block.numPoints() / 100) << wrong;
+        EXPECT_GE(found, 0.8 * double(std::count(moved.begin(), moved.end(), 1))) << wrong;
+    }
+}
+
 TEST(FreeNetworkBuilder, OtherBuildsAndOneAfterAnother) {
     const SyntheticBlock block({.strips = 3, .perStrip = 5});
     const int n = block.numImages();
@@ -344,6 +401,12 @@ TEST(FreeNetworkBuilder, OtherBuildsAndOneAfterAnother) {
     ASSERT_EQ(builder.BuildNetwork(block.centres, n, nullptr, status, false), n);
     EXPECT_LT(atPositions(builder.returnImageInNetwork(), builder.returnImages()), 5);
     ASSERT_FALSE(builder.returnBlockStatistics().empty());
+    std::vector<int> before = builder.returnImageInNetwork();
+    before.resize(10);
+    builder.SetImageInNetwork(before);
+    EXPECT_EQ(builder.BuildNetwork(block.centres, n, makeObject<StoppingTracker>().get(), status, true), E_ABORT);
+    EXPECT_EQ(builder.returnImageInNetwork(), before);  // stopped at once
+    EXPECT_LT(atPositions(builder.returnImageInNetwork(), builder.returnImages()), 5);
     EXPECT_EQ(builder.BuildNetwork(std::vector<Point3D>(3), n, nullptr, status, false), 0);  // too few positions
     EXPECT_EQ(builder.BuildNetwork(std::vector<Point3D>(n, Point3D{1, 1, 1}), n, nullptr, status, false), 0);  // all in one place
 }
@@ -384,6 +447,12 @@ TEST(FreeNetworkBuilderParallel, BuildsBlockByBlock) {
     ASSERT_EQ(builder.BuildNetworkParallelByOrder(block.centres, 0, 10, leftOut, nullptr, status, false), n);
     EXPECT_EQ(builder.BuildNetworkParallelByOrder(block.centres, 1, 10, leftOut, nullptr, status, false), 0);
     EXPECT_EQ(leftOut.size(), size_t(n));
+
+    std::vector<Point3D> unknown;  // all in one frame, or left out
+    const int free = builder.BuildNetworkParallel(unknown, 1, 12, leftOut, nullptr, status, false);
+    EXPECT_GE(free, 12);
+    EXPECT_EQ(free + int(leftOut.size()), n);
+    EXPECT_LT(worstCentre(helper, block.centres, builder.returnImageInNetwork(), builder.returnImages()), 15);
 }
 
 TEST(DetectBlunder, NamesTheWrongTiePoints) {

@@ -78,11 +78,14 @@ void FreeNetworkBuilder::oppositeCamera(std::vector<Obs>&, std::vector<Point3D>&
     setRotationFromVector(resected, pose[3], pose[4], pose[5]);
     cv::Vec3d centre, mirroredCentre;
     std::vector<cv::Vec3d> mirrored;
+    size_t behind = 0;
     for (const Point3D& p : at) {
         const CameraPoint q = toCamera(resected, p);
+        behind += q.z < 0;
         centre += cv::Vec3d(p.x, p.y, p.z);
         mirroredCentre += mirrored.emplace_back(-q.x, -q.y, -q.z);
     }
+    if (2 * behind <= at.size()) return;  // the mirrored camera would see nothing
     centre *= 1.0 / double(at.size());
     mirroredCentre *= 1.0 / double(at.size());
     cv::Matx33d covariance;

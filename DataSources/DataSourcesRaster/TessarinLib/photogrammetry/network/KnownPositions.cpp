@@ -159,7 +159,13 @@ int FreeNetworkBuilder::BuildNetwork(std::vector<Point3D> positions, int largest
     for (int seed = 0; usable && seed < numImages; ++seed) {
         if (build.processed[seed]) continue;
         if (showProgress) {
-            if (mustStop(tracker)) return E_ABORT;
+            if (mustStop(tracker)) {
+                if (finishPositioned(build) == 0) {
+                    imageInNetwork = kept;
+                    imageOrientations = keptOrientations;
+                }
+                return E_ABORT;
+            }
             status.FirePosition(seed);
         }
         if (!orientFrom(build, seed, nullptr, target, capacity, maxNetworkImages)) continue;

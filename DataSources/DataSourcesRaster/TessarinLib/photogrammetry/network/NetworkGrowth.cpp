@@ -45,10 +45,19 @@ bool FreeNetworkBuilder::growOnce(const GrowthRules& rules, GrowthState& state) 
 }
 
 int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress) {
-    config.coreImageCount = std::min(config.coreImageCount, numImages);
+    const auto isJoined = [](const auto& pairs) { return std::any_of(pairs.begin(), pairs.end(), [](const auto& pair) { return pair.second >= 8; }); };
+    const int core = std::min(config.coreImageCount, int(std::count_if(imagePairs.begin(), imagePairs.end(), isJoined)));
     std::vector<std::pair<int, int>> tried;
     GrowthState state;
-    do {  // a small core that nothing fell out of
+    const auto countForsaken = [&] {  // joined, and then lost nearly all observations to the screening: the frame around them is bent
+        std::vector<size_t> held(imageInNetwork.size());
+        for (int slot : adjustObsImage) ++held[size_t(slot)];
+        int count = 0;
+        for (size_t i = 0; i < held.size(); ++i) count += held[i] < std::max<size_t>(7, imageObs[imageInNetwork[i]].size() / 30);
+        return count;
+    };
+    int fallen = 0;
+    do {  // a small core that hardly anything fell out of
         if (showProgress && mustStop(tracker)) return E_ABORT;
         initializeNetwork();
         int first, second;
@@ -61,9 +70,10 @@ int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& 
         findLargeResiduals(residuals, large);
         removeBadPoints(large);
         markAdjustedTiePoints();
-        if (config.coreImageCount > 2)
-            while (growOnce({.sparse = true}, state) && state.tried + 2 < config.coreImageCount) {}
-    } while (state.size < state.tried + 2 || state.size == 2 || state.size < config.coreImageCount);
+        if (core > 2)
+            while (growOnce({.sparse = true}, state) && state.tried + 2 < core) {}
+        fallen = countForsaken();
+    } while (state.size == 2 || state.size + state.rejected < core || 2 * (state.rejected + fallen) > state.size - fallen);
 
     while (state.rejected + state.size < numImages) {
         if (showProgress) {

@@ -19,11 +19,15 @@ double distance(const Similarity& fit, const double* source, const double* targe
 
 // Least squares of values over the plane 1, x, y; false when the points lie on a line.
 template <class Row> bool fitPlanes(int n, Row row, double first[3], double second[3]) {
-    double normal[9]{}, right[2][3]{};
+    double normal[9]{}, right[2][3]{}, x, y, u, v, centreX = 0, centreY = 0;  // around a far origin the normal matrix loses its digits
     for (int i = 0; i < n; ++i) {
-        double x, y, u, v;
         row(i, x, y, u, v);
-        const double design[3]{1, x, y};
+        centreX += x / n;
+        centreY += y / n;
+    }
+    for (int i = 0; i < n; ++i) {
+        row(i, x, y, u, v);
+        const double design[3]{1, x - centreX, y - centreY};
         for (int r = 0; r < 3; ++r) {
             for (int c = r; c < 3; ++c) normal[3 * r + c] += design[r] * design[c];
             right[0][r] += design[r] * u;
@@ -35,6 +39,7 @@ template <class Row> bool fitPlanes(int n, Row row, double first[3], double seco
         first[r] = dot(normal + 3 * r, right[0]);
         second[r] = dot(normal + 3 * r, right[1]);
     }
+    for (double* plane : {first, second}) plane[0] -= plane[1] * centreX + plane[2] * centreY;
     return true;
 }
 

@@ -90,6 +90,17 @@ TEST(PlaneTransforms, AffineFits) {
     double square[8]{0, 0, 1, 0, 1, 1, 0, 1}, moved[8]{0, 0, 1, 0, 1.4, 1, 0, 1};
     EXPECT_NEAR(pmlibAffineFunction(4, square, moved, c), 0.0707107, 1e-7);
 
+    for (const double northing : {0.0, 500000.0, 4200000.0, 9000000.0}) {
+        double from[10], to[10];
+        for (int i = 0; i < 5; ++i) {
+            const double x = from[2 * i] = 500000 + 40 * i, y = from[2 * i + 1] = northing + 30 * i * i;
+            to[2 * i] = 7 + 0.5 * (x - 500000) - 0.1 * (y - northing);
+            to[2 * i + 1] = 9 + 0.2 * (x - 500000) - 0.5 * (y - northing);
+        }
+        EXPECT_LT(pmlibAffineFunction(5, from, to, c), 1e-6) << northing;
+        EXPECT_NEAR(c[0] + c[1] * from[8] + c[2] * from[9], to[8], 1e-6) << northing;
+    }
+
     double line[6]{0, 0, 1, 1, 2, 2}, one[4]{3, 3, 3, 3}, kept[6]{1, 2, 3, 4, 5, 6};
     EXPECT_EQ(pmlibAffineFunction(3, line, square, kept), -2.0);
     EXPECT_EQ(pmlibAffineFunction(2, one, onto, kept), -2.0);

@@ -13,6 +13,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr double tooFewPoints = 10000.0, failed = 99999.0;
+constexpr size_t fewestPoints = 7;
 
 double projectionError(const double p[12], const Obs& obs, const Point3D& q) {
     const double w = p[8] * q.x + p[9] * q.y + p[10] * q.z + p[11];
@@ -108,7 +109,7 @@ double startResection(const std::vector<Obs>& obs, const std::vector<Point3D>& p
     for (int i = 0; i < 3; ++i) camera.t[i] = -(rotation[3 * i] * centre[0] + rotation[3 * i + 1] * centre[1] + rotation[3 * i + 2] * centre[2]);
     for (size_t i = 0; i < obs.size(); ++i)
         if (flags[i]) { inliers.obs.push_back(obs[i]); inliers.points.push_back(points[i]); }
-    if (inliers.obs.empty()) return failed;
+    if (inliers.obs.size() < fewestPoints) return failed;  // four of several hundred fit any pose
     constexpr double absurd = 10000000.0;
     for (const Point3D& p : inliers.points)
         if (!(std::hypot(p.x - centre[0], p.y - centre[1], p.z - centre[2]) <= absurd)) return failed;
@@ -185,7 +186,7 @@ void poseFromProjection(double p[12], double k[9], double rotation[9], double tr
 
 bool FreeNetworkBuilder::computeInitials(std::vector<Obs>& obs, std::vector<Point3D>& points, double& focalLength, double* centre, double* rotation, int* inliers) {
     const size_t n = obs.size();
-    if (n < 7) return false;
+    if (n < fewestPoints) return false;
     double translation[3];
     const auto writeCentre = [&] {
         for (int i = 0; i < 3; ++i) centre[i] = -(rotation[i] * translation[0] + rotation[3 + i] * translation[1] + rotation[6 + i] * translation[2]);

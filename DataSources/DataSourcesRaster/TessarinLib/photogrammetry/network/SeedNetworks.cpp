@@ -188,7 +188,17 @@ int FreeNetworkBuilder::BuildNetwork(int blockSize, ITrackCancel* tracker, Raste
         for (int image : imageInNetwork) covered[image] = 1;
         blocks.push_back({imageInNetwork, {imageOrientations.begin(), imageOrientations.begin() + long(imageInNetwork.size())}});
     }
-    std::vector<OrientedImages> groups = mergeBlocks(mergeBlocks(std::move(blocks), true), false);
+    return takeLargest(mergeBlocks(mergeBlocks(std::move(blocks), true), false));
+}
+
+int FreeNetworkBuilder::joinFrames(const std::vector<std::vector<int>>& images, const std::vector<std::vector<ExteriorOrientation>>& orientations) {
+    std::vector<OrientedImages> blocks;
+    for (size_t i = 0; i < images.size(); ++i)
+        if (!images[i].empty()) blocks.push_back({images[i], orientations[i]});
+    return takeLargest(mergeBlocks(std::move(blocks), false));
+}
+
+int FreeNetworkBuilder::takeLargest(std::vector<OrientedImages> groups) {
     const auto most = std::max_element(groups.begin(), groups.end(), [](const auto& a, const auto& b) { return a.images.size() < b.images.size(); });
     imageInNetwork = most == groups.end() ? std::vector<int>() : std::move(most->images);
     imageOrientations = most == groups.end() ? std::vector<ExteriorOrientation>() : std::move(most->orientations);

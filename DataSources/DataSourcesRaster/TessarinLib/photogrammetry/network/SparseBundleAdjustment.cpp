@@ -274,7 +274,8 @@ void FreeNetworkBuilder::runSparseBundleAdjustment(std::vector<InteriorOrientati
     for (const SeenPair& pair : pairs) observed.insert(observed.end(), {observations[pair.observation].x * unit, observations[pair.observation].y * unit});
 
     std::vector<double> reference;
-    Priors priors{useCameraList, useDistortionPrior, {}, config.focalLengthWeight, config.distortionWeight};
+    constexpr double leastWeight = 0.0001;  // over flat ground nothing else holds the focal length
+    Priors priors{useCameraList, useDistortionPrior, {}, config.focalLengthWeight > 0 ? config.focalLengthWeight : leastWeight, config.distortionWeight};
     std::vector<CameraParameters> parameters;
     for (int j = 0; j < m; ++j) {
         const Point3D c = projectionCentre(images[j]);

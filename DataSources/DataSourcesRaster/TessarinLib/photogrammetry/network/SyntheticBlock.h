@@ -16,6 +16,8 @@ struct SyntheticBlock {
         int cameras = 1;
         double focalLength = 3000, halfFrame = 1500, startFocalError = 0;
         double tilt = 0.03;  // radians
+        double relief = 60;
+        int stranger = -1;  // an image that matches nothing, though others are said to match it
         unsigned seed = 1;
     };
     std::vector<Obs> obs;
@@ -59,13 +61,13 @@ struct SyntheticBlock {
         const double reach = options.height * options.halfFrame / options.focalLength;
         for (double y = -reach; y < options.sideways * (options.strips - 1) + reach; y += options.pointSpacing)
             for (double x = -reach; x < options.forward * (options.perStrip - 1) + reach; x += options.pointSpacing) {
-                const Point3D point{x + 5 * normal(random), y + 5 * normal(random), 60 * std::sin(x / 90) * std::cos(y / 70)};
+                const Point3D point{x + 5 * normal(random), y + 5 * normal(random), options.relief * std::sin(x / 90) * std::cos(y / 70)};
                 std::vector<int> seenBy;
                 for (int i = 0; i < numImages(); ++i) {
                     const Projected p = project(truth[imageCamera[i]], images[i], point);
                     if (std::abs(p.u) > options.halfFrame || std::abs(p.v) > options.halfFrame) continue;
                     Obs o{float(p.u + options.noise * normal(random)), float(p.v + options.noise * normal(random))};
-                    if (uniform(random) < options.wrong) o = {float(o.x + 300 * normal(random)), float(o.y + 300 * normal(random))};
+                    if (uniform(random) < options.wrong || i == options.stranger) o = {float(o.x + 300 * normal(random)), float(o.y + 300 * normal(random))};
                     obs.push_back(o);
                     obsImage.push_back(i);
                     obsTiePoint.push_back(numPoints());

@@ -4,9 +4,22 @@
 
 inline namespace tessarin {
 
+namespace {
+
+void markInliers(std::mt19937_64* engine, const std::vector<Obs>& first, const std::vector<Obs>& second, std::vector<int>& mask, double threshold) {
+    constexpr int sampleSize = 8;
+    FundamentalMatrixEstimator estimator(engine, sampleSize, 9, false);
+    double model[9];
+    if (!estimator.robustFit(first, second, model, mask.data(), threshold, 0.99, 2000)) return;
+    const std::vector<int> ofSample = mask;  // one sample's noise turns good pairs away
+    const auto found = std::count(mask.begin(), mask.end(), 1);
+    if (estimator.refineOnInliers(first, second, mask.data(), model, 10, sampleSize, threshold) < found) mask = ofSample;
+}
+
+}
+
 int32_t FreeNetworkBuilder::RANSACFilter(double threshold, std::vector<int>& rejectedTiePoints, ITrackCancel* tracker, RasterStatusHelper& status) {
     constexpr size_t tooFew = 20;  // to tell good from bad
-    FundamentalMatrixEstimator estimator(&randomEngine, 8, 9, false);
     for (int i = 0; i < numImages; ++i) {
         status.FirePosition(i);
         for (const auto& [j, count] : imagePairs[i]) {
@@ -17,8 +30,7 @@ int32_t FreeNetworkBuilder::RANSACFilter(double threshold, std::vector<int>& rej
             findTiePointsInCommon(i, j, first, second, common);
             if (first.size() != common.size() || second.size() != common.size()) continue;  // one seen twice in an image
             std::vector<int> mask(common.size());
-            double model[9];
-            if (common.size() > tooFew) estimator.robustFit(first, second, model, mask.data(), threshold, 0.99, 2000);
+            if (common.size() > tooFew) markInliers(&randomEngine, first, second, mask, threshold);
             for (size_t k = 0; k < common.size(); ++k) if (!mask[k]) rejectedTiePoints.push_back(common[k]);
         }
     }
@@ -27,10 +39,8 @@ int32_t FreeNetworkBuilder::RANSACFilter(double threshold, std::vector<int>& rej
 
 void FreeNetworkBuilder::FundementalRansac(std::vector<Obs> first, std::vector<Obs> second, bool* inlierFlags, double threshold) {
     std::mt19937_64 engine;
-    FundamentalMatrixEstimator estimator(&engine, 8, 9, false);
     std::vector<int> mask(second.size());
-    double model[9];
-    estimator.robustFit(first, second, model, mask.data(), threshold, 0.99, 2000);
+    markInliers(&engine, first, second, mask, threshold);
     std::copy(mask.begin(), mask.end(), inlierFlags);
 }
 
