@@ -4,6 +4,7 @@
 #include <gdal_priv.h>
 #include "Modules/raster/GdalErrors.h"
 #include "Modules/raster/GdalFormats.h"
+#include "Modules/raster/GdalGuards.h"
 #include "objects/property/ValueObject.h"
 #include "pixelops/saving.h"
 
@@ -171,6 +172,7 @@ private:
         return dataset ? dataset->Delete() : E_FAIL;
     }
     static HRESULT createCopy(const char* from, const char* to, const GdalFormat& known, IRasterStorageDef* definition) {
+        const GuardedFile guarded(from);
         const DatasetHandle source(GDALOpenEx(from, GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR, nullptr, nullptr, nullptr), GDALClose);
         const GDALDriverH driver = GDALGetDriverByName(known.driver);
         if (!source || !driver || GDALGetRasterCount(source.get()) < 1) return E_FAIL;

@@ -113,7 +113,7 @@ struct Sampling {
             marginY = std::max(marginY, samplingMargin(method, cell.cellHeight));
         }
         const WKSEnvelope box = positions.Bounds(firstRow, rowCount);
-        const auto clip = [](double value, int32_t limit) { return int32_t(std::clamp(value, 0.0, double(limit))); };
+        const auto clip = [](double value, int32_t limit) { return int32_t(value > 0 ? std::min(value, double(limit)) : 0); };
         const int32_t left = clip(std::floor(box.xmin * scaleX) - marginX, width), right = clip(std::ceil(box.xmax * scaleX) + marginX, width);
         const int32_t top = clip(std::floor(box.ymin * scaleY) - marginY, height), bottom = clip(std::ceil(box.ymax * scaleY) + marginY, height);
         if (box.IsEmpty() || left >= right || top >= bottom) {

@@ -3,9 +3,11 @@
 #include <cmath>
 #include <cstring>
 #include <cpl_vsi.h>
+#include "Modules/raster/GdalGuards.h"
 #include "Modules/raster/GdalPlace.h"
 #include "Modules/raster/RasterDatasetName.h"
 #include "frame/frame.h"
+#include "objects/cloud/CloudPaths.h"
 #include "pixelops/pixelops.h"
 
 inline namespace tessarin {
@@ -26,7 +28,7 @@ String pathIn(IWorkspace* place, BSTR name) {
 }
 
 // What GDAL opens for a web address, or for a path that leads through the connection file of an object store.
-HRESULT objectPath(const String& path, String& object) {
+HRESULT objectPath(const String& path, String& object, cloud::StoreSettingsPtr& store) {
     object = path;
     if (path.FindNoCase(L".ywq") < 0 && !isAddress(path)) return S_OK;
     ComPtr<ICloudStoreConnector> connector;
@@ -40,6 +42,9 @@ HRESULT objectPath(const String& path, String& object) {
     RETURN_IF_FAILED(connector->get_Part3(&third));
     if (const auto cloud = query<IRasterCloudStorage>(storage)) RETURN_IF_FAILED(cloud->get_Root(&root));
     object = String(second) + String(root) + String(first) + String(third);
+    cloud::Connection connection;
+    BString file;
+    if (connector->get_ConnectionPath(&file) == S_OK && !String(file).IsEmpty() && SUCCEEDED(cloud::readConnection(file, connection))) store = connection.settings;
     return S_OK;
 }
 
@@ -127,20 +132,22 @@ HRESULT FileRasterDataset::OpenBytes(VARIANT bytes, IUnknown*, IUnknown*) {
 HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
     String object;
     std::string part;
-    RETURN_IF_FAILED(objectPath(path, object));
+    cloud::StoreSettingsPtr settings;
+    RETURN_IF_FAILED(objectPath(path, object, settings));
+    const cloud::StoreScope inStore(settings);
     RETURN_IF_FAILED(GdalFile::Open(object, CPLStringList(), file, reason));
     file->Look([&](GDALDataset& dataset) -> HRESULT {
         format = dataset.GetDriver() ? formatOfDriver(dataset.GetDriver()->GetDescription()) : String();
         const char* first = dataset.GetRasterCount() ? nullptr : dataset.GetMetadataItem("SUBDATASET_1_NAME", "SUBDATASETS");
-        part = first ? first : "";
+        part = first && !isReference(first) ? first : "";  // a side-car may have named it
         return S_OK;
     });
     if (opensSlices(path)) RETURN_IF_FAILED(SliceStore::Open(file->Name().ToUtf8(), slices));
     // A file without an image of its own shows the first one inside.
     if (!slices && !part.empty() && CPLTestBool(CPLGetConfigOption("OPEN_SUBDATASETS", "YES"))) RETURN_IF_FAILED(GdalFile::Open(String(part.c_str()), CPLStringList(), file, reason));
-    file->Join(this);
     setName(path);
     RETURN_IF_FAILED(slices ? describeSlices() : describe(reason));
+    file->Join(this);  // from now on others ask for its changes, on their threads
     if (isAddress(path)) offerToCache(path, static_cast<IRasterDataset*>(this));
     return S_OK;
 }

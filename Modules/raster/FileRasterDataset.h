@@ -85,6 +85,7 @@ private:
     void StoreChanges() override;
     void FileRenamed() override;
     HRESULT storeAll();
+    std::recursive_mutex storing;  // whoever opens the file has it stored on his thread
     HRESULT openFile(const String& path, std::string& reason);
     HRESULT describe(std::string& reason);
     void setName(const String& path);

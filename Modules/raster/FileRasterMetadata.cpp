@@ -176,20 +176,29 @@ ComPtr<IPropertySet> setOf(char** items) {
     return set;
 }
 
+// The file may have been replaced by one with fewer bands.
+HRESULT lookAtBand(GdalFile& file, int32_t band, const std::function<void(GDALRasterBand*)>& work) {
+    return file.Look([&](GDALDataset& dataset) -> HRESULT {
+        if (band >= dataset.GetRasterCount()) return E_FAIL;
+        work(dataset.GetRasterBand(band + 1));
+        return S_OK;
+    });
+}
+
 constexpr const wchar_t* madeByBase[] = {L"KIND", L"BAND_COUNT", L"HAS_TABLE", L"HAS_XFORM"};
 
 }
 
 void FileRasterDataset::LoadStatistics(int32_t band, ComPtr<IRasterStatistics>& statistics) {
-    if (file && !slices) file->Look([&](GDALDataset& dataset) { return statistics = readStatistics(dataset.GetRasterBand(band + 1)), S_OK; });
+    if (file && !slices) lookAtBand(*file, band, [&](GDALRasterBand* own) { statistics = readStatistics(own); });
 }
 
 void FileRasterDataset::LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram) {
-    if (file && !slices) file->Look([&](GDALDataset& dataset) { return histogram = readHistogram(dataset.GetRasterBand(band + 1)), S_OK; });
+    if (file && !slices) lookAtBand(*file, band, [&](GDALRasterBand* own) { histogram = readHistogram(own); });
 }
 
 void FileRasterDataset::LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap) {
-    if (file && !slices) file->Look([&](GDALDataset& dataset) { return colormap = readColormap(dataset.GetRasterBand(band + 1)), S_OK; });
+    if (file && !slices) lookAtBand(*file, band, [&](GDALRasterBand* own) { colormap = readColormap(own); });
 }
 
 void FileRasterDataset::BandChanged(int32_t band, uint32_t change) {
@@ -209,6 +218,7 @@ void FileRasterDataset::tellNoData() {
 void FileRasterDataset::StoreChanges() { storeAll(); }
 
 HRESULT FileRasterDataset::storeAll() {
+    const std::lock_guard alone(storing);
     if (slices) storeSlices();
     {
         std::lock_guard guard(lock);

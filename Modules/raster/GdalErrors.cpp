@@ -4,6 +4,7 @@
 #include <cpl_conv.h>
 #include <cpl_vsi.h>
 #include "frame/ErrorChain.h"
+#include "util/Addresses.h"
 #include "yorb/yorb.h"
 
 inline namespace tessarin {
@@ -34,10 +35,12 @@ HRESULT GdalErrors::WriteResult(const std::string& path) const {
 }
 
 HRESULT reportFailure(HRESULT result, const String& path, const std::string& reason) {
+    const String shown = WithoutSecrets(path);
     String detail(reason.c_str());
-    if (detail.Find(path) < 0) detail = detail.IsEmpty() ? path : path + L": " + detail;
+    if (shown != path) detail.Replace(path, shown);
+    if (detail.Find(shown) < 0) detail = detail.IsEmpty() ? shown : shown + L": " + detail;
     const wchar_t* description = result == E_PENDING ? L"The dataset is in use" : result == E_FAIL ? L"The file cannot be read or written" : nullptr;
-    return RasterUtil::ChainError(result, IRasterDataset::iid, path, description, detail);
+    return RasterUtil::ChainError(result, IRasterDataset::iid, shown, description, detail);
 }
 
 GdalOption::GdalOption(const std::string& name, const char* value) : name(name) {

@@ -80,6 +80,7 @@ std::string diskNameOf(const String& name) {
 GdalFile::Shared::Shared(GdalFile& file) : file(file) {
     std::unique_lock guard(file.mutex);
     file.changed.wait(guard, [&] { return !file.exclusive && !file.waiting; });
+    guarded.emplace(file.diskName, file.store);
     if (file.writer) {
         file.exclusive = isWriter = true;
         dataset = file.writer;
@@ -172,6 +173,8 @@ HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::sh
     }
     std::string key = keyOf(disk);
     for (int i = 0; i < options.size(); ++i) key += std::string("\n") + options[i];
+    const cloud::StoreSettingsPtr store = cloud::StoreScope::Current();
+    if (store) key += "\n" + store->Identity();
     Registry& registry = Registry::get();
     for (std::unique_lock guard(registry.mutex); !file;) {
         const auto entry = registry.files.find(key);
@@ -180,6 +183,7 @@ HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::sh
             file->diskName = disk;
             file->key = key;
             file->openOptions = options;
+            file->store = store;
             registry.files[key] = file;
         }
         else if (!(file = entry->second.lock())) registry.closed.wait(guard);

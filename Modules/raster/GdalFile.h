@@ -11,6 +11,7 @@
 #include "Modules/raster/GdalErrors.h"
 #include "Modules/raster/GdalFormats.h"
 #include "Modules/raster/PixelStore.h"
+#include "objects/cloud/StoreSettings.h"
 
 inline namespace tessarin {
 
@@ -108,6 +109,7 @@ private:
 
     std::string diskName, key;
     CPLStringList openOptions;
+    cloud::StoreSettingsPtr store;  // as they were put on when the file was opened
     const GdalFormat* copyFormat = nullptr;  // the driver only copies: the writer is a dataset of another kind
     CPLStringList copyOptions;
     bool copyDue = false, madeHere = false, updatable = false;

@@ -1,6 +1,8 @@
 // Who may touch the handles of a GdalFile. For its own source files.
 #pragma once
+#include <optional>
 #include "Modules/raster/GdalFile.h"
+#include "Modules/raster/GdalGuards.h"
 
 inline namespace tessarin {
 
@@ -13,6 +15,7 @@ public:
         file.changed.wait(guard, [&] { return !file.exclusive && file.reading == 0; });
         --file.waiting;
         file.exclusive = true;
+        guarded.emplace(file.diskName, file.store);
     }
     ~Exclusive() {
         {
@@ -25,6 +28,7 @@ public:
     Exclusive& operator=(const Exclusive&) = delete;
 private:
     GdalFile& file;
+    std::optional<GuardedFile> guarded;
 };
 
 // A handle to read with: one of the pool, or the one for update, alone.
@@ -38,6 +42,7 @@ public:
     bool isWriter = false;
 private:
     GdalFile& file;
+    std::optional<GuardedFile> guarded;
 };
 
 }

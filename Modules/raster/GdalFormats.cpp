@@ -2,6 +2,7 @@
 #include <cstring>
 #include <mutex>
 #include <gdal_priv.h>
+#include "Modules/raster/GdalGuards.h"
 #include "os/gdalDrivers.h"
 
 inline namespace tessarin {
@@ -61,6 +62,7 @@ void prepareGdal() {
     static std::once_flag once;
     std::call_once(once, [] {
         RegisterGdalDrivers();
+        installGdalGuards();
         // A twentieth of a large machine's memory is more than a viewer of one raster should take.
         if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) GDALSetCacheMax64(std::min<GIntBig>(GDALGetCacheMax64(), 128 << 20));
     });

@@ -1,7 +1,10 @@
 // Conditions on rasters: "BandCount = 3 AND (CloudCover < 10 OR NOT SensorName = 'X')". Names are Columns, Rows, BandCount, PixelType,
 // CellSize, Format and every key property, in any letter case.
+#include <algorithm>
 #include <cwctype>
 #include <functional>
+#include <memory>
+#include <vector>
 #include "objects/property/ValueObject.h"
 #include "platform.h"
 
@@ -89,23 +92,18 @@ private:
         return *at == wanted ? ++at, true : false;
     }
 
-    Condition either(int depth) {
-        Condition left = both(depth);
-        while (left && take(L"OR")) {
-            const Condition right = both(depth);
-            if (!right) return {};
-            left = [left, right](IUnknown* raster) { return left(raster) || right(raster); };
-        }
-        return left;
-    }
-    Condition both(int depth) {
-        Condition left = single(depth);
-        while (left && take(L"AND")) {
-            const Condition right = single(depth);
-            if (!right) return {};
-            left = [left, right](IUnknown* raster) { return left(raster) && right(raster); };
-        }
-        return left;
+    Condition either(int depth) { return chain(depth, L"OR", &Parser::both, true); }
+    Condition both(int depth) { return chain(depth, L"AND", &Parser::single, false); }
+    Condition chain(int depth, const wchar_t* link, Condition (Parser::*next)(int), bool decisive) {  // the first that answers so decides
+        const auto parts = std::make_shared<std::vector<Condition>>();
+        do {
+            parts->push_back((this->*next)(depth));
+            if (!parts->back()) return {};
+        } while (take(link));
+        if (parts->size() == 1) return parts->front();
+        return [parts, decisive](IUnknown* raster) {
+            return std::any_of(parts->begin(), parts->end(), [&](const Condition& part) { return part(raster) == decisive; }) == decisive;
+        };
     }
     Condition single(int depth) {
         if (depth > deepest) return {};
@@ -127,7 +125,8 @@ private:
                 if (*at == L'\'') ++at;
                 text += *at;
             }
-            if (*at++ != L'\'') return {};
+            if (!*at) return {};
+            ++at;
             wanted = Variant(text);
         }
         else {

@@ -1,4 +1,5 @@
 // Projected reads against GDAL's own warper.
+#include <chrono>
 #include <cmath>
 #include <gdal_priv.h>
 #include <gdalwarper.h>
@@ -138,6 +139,19 @@ TEST(RasterQueryParser, TestsProperties) {
         parser->Parse(BString(one.text));
         EXPECT_EQ(parser->Test(query<IUnknown>(raster).get()), one.expected) << String(one.text).ToUtf8();
     }
+}
+
+TEST(RasterQueryParser, TakesLongAndBrokenTexts) {
+    const auto raster = makeRaster({.bands = 3});
+    ComPtr<IRasterQueryParser> parser;
+    ASSERT_EQ(HxCreateInstance(CLSID_RasterQueryParser, parser), S_OK);
+    String text = L"BandCount = 3";
+    for (int i = 0; i < 20000; ++i) text += L" AND BandCount = 3";
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(parser->Parse(BString(text)), S_OK);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+    EXPECT_EQ(parser->Test(query<IUnknown>(raster).get()), S_OK);
+    EXPECT_EQ(parser->Parse(L"A='x"_bstr), E_INVALIDARG);
 }
 
 }

@@ -6,6 +6,7 @@
 #include "Modules/multidimensional/selections.h"
 #include "Modules/raster/GdalErrors.h"
 #include "Modules/raster/GdalFormats.h"
+#include "Modules/raster/GdalGuards.h"
 #include "Modules/raster/TimeAxis.h"
 #include "objects/property/fields.h"
 #include "pixelops/pixelops.h"
@@ -78,8 +79,10 @@ void SliceStore::collect(const GDALGroup& group, std::vector<std::shared_ptr<GDA
 
 HRESULT SliceStore::Open(const std::string& path, std::shared_ptr<SliceStore>& store) {
     const GdalErrors quiet;
+    const GuardedFile guarded(path);
     auto opened = std::make_shared<SliceStore>();
     opened->path = path;
+    opened->store = cloud::StoreScope::Current();
     auto handle = opened->takeHandle();
     const auto root = handle ? handle->dataset->GetRootGroup() : nullptr;
     if (!root) return S_FALSE;
@@ -201,6 +204,7 @@ HRESULT SliceStore::Read(const PixelWindow& window, std::span<const BandPlane> b
                 for (int32_t column = x; column < x + window.width; ++column) mask.SetInvalid(row, column);
     }
     if (variable == variables.end()) return S_OK;
+    const GuardedFile guarded(path, store);
     auto handle = takeHandle();
     if (!handle) return E_FAIL;
     auto& array = handle->arrays[&*variable];

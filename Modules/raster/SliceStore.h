@@ -7,6 +7,7 @@
 #include <gdal_priv.h>
 #include "Modules/raster/GdalPlace.h"
 #include "Modules/raster/PixelStore.h"
+#include "objects/cloud/StoreSettings.h"
 
 inline namespace tessarin {
 
@@ -56,6 +57,7 @@ private:
     HRESULT add(const std::shared_ptr<GDALMDArray>& array);
     HRESULT readPlane(GDALMDArray& array, const Variable& variable, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y) const;
 
+    cloud::StoreSettingsPtr store;
     std::string path, format;
     std::vector<Variable> variables;
     std::mutex mutex;

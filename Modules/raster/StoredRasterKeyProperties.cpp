@@ -115,7 +115,7 @@ HRESULT StoredRasterDataset::GetAllBandProperties(int32_t band, IStringArray** n
         RETURN_IF_FAILED(properties->GetAllProperties(allNames.Out(), allValues.Out()));
         BSTR* name = nullptr;
         VARIANT* value = nullptr;
-        properties->get_Count(&count);
+        if (allNames.Array() && SUCCEEDED(SafeArrayGetUBound(allNames.Array(), 1, &count))) ++count;
         if (count) SafeArrayAccessData(allNames.Array(), reinterpret_cast<void**>(&name)), SafeArrayAccessData(allValues.Array(), reinterpret_cast<void**>(&value));
         for (int32_t i = 0; i < count; ++i) nameList->Add(name[i]), valueList->Add(value[i]);
     }

@@ -1,6 +1,7 @@
 // Fixtures that make small rasters, datasets, tables, workspaces and functions in a line, and ways to look at them.
 #pragma once
 #include "Modules/testing/TemporaryFolder.h"
+#include "Modules/testing/WebServer.h"
 #include "Modules/testing/functions.h"
 #include "Modules/testing/objects.h"
 #include "Modules/testing/printing.h"

@@ -115,6 +115,8 @@ struct VFileNGInline::State {
         uint8_t header[headerBytes];
         if (!read(header, sizeof header, 0) || memcmp(header, magic, 4) != 0 || get(header + 4, 4) != formatVersion || get(header + 8, 4) > uint32_t(mostRecords)) return fail(-1);
         const size_t count = size_t(get(header + 8, 4)) * 2;
+        uint8_t last = 0;
+        if (count && !read(&last, 1, headerBytes + int64_t(count * slotBytes) - 1)) return fail(-1);  // before there is room for all
         std::vector<uint8_t> bytes(count * slotBytes);
         if (!read(bytes.data(), bytes.size(), headerBytes)) return fail(-1);
         slots.resize(count);

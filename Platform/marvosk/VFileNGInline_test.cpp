@@ -1,3 +1,4 @@
+#include <chrono>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
@@ -66,6 +67,14 @@ TEST_F(RecordFile, TellsWhyItCannotOpen) {
     std::ofstream(folder / "short") << "NRVF";
     VFileNGInline damaged{String((folder / "short").c_str())};
     EXPECT_FALSE(damaged.Open(0, false));
+}
+
+TEST_F(RecordFile, MakesNoRoomForRecordsThatTheFileCannotHold) {
+    std::ofstream(folder / "boast", std::ios::binary) << std::string("NRVF\1\0\0\0\0\0\0\1\0\0\0\0", 16);
+    VFileNGInline boast{String((folder / "boast").c_str())};
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_FALSE(boast.Open(0, false));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(200));
 }
 
 }

@@ -33,11 +33,12 @@ struct QuietErrors {
 
 }
 
-HRESULT failed(const wchar_t* doing, const std::string& object) {
-    const HRESULT code = errno == ENOENT ? DATASET_E_MISSING : errno == ENOSPC || errno == EDQUOT ? STG_E_MEDIUMFULL : errno == EACCES || errno == EPERM || errno == EROFS ? STG_E_ACCESSDENIED : E_FAIL;
+HRESULT failed(const wchar_t* doing, const std::string& object, HRESULT result) {
+    const HRESULT code = FAILED(result) ? result : errno == ENOENT ? DATASET_E_MISSING : errno == ENOSPC || errno == EDQUOT ? STG_E_MEDIUMFULL : errno == EACCES || errno == EPERM || errno == EROFS ? STG_E_ACCESSDENIED : E_FAIL;
     ComPtr<IErrorChain> chain;
-    if (SUCCEEDED(HxCreateInstance(CLSID_ErrorChain, chain)))
-        chain->Add(code, 0, L"CloudStorage"_bstr, IRasterCloudStorage::iid, BString(String(doing) + L" \"" + String816(object.substr(0, object.find('?'))) + L"\" failed."));
+    String message = String(doing) + L" \"" + String816(object.substr(0, object.find('?'))) + L"\" failed.";
+    if (StoreScope::KeepsKeysBack()) message += L" Its connection file names a server that your own settings do not: your keys are not sent there.";
+    if (SUCCEEDED(HxCreateInstance(CLSID_ErrorChain, chain))) chain->Add(code, 0, L"CloudStorage"_bstr, IRasterCloudStorage::iid, BString(message));
     return code;
 }
 
@@ -65,16 +66,18 @@ HRESULT readConnection(const wchar_t* file, Connection& result) {
 
     ComPtr<IJSONObject> options;
     int32_t count = 0;
+    std::vector<std::pair<std::string, std::string>> settings;
     const std::string endpoint = textOf(made.description.get(), L"endpoint");
     static constexpr const char* endpoints[][2] = {{"/vsis3/", "AWS_S3_ENDPOINT"}, {"/vsioss/", "OSS_ENDPOINT"}, {"/vsigs/", "CPL_GS_ENDPOINT"}};
-    for (const auto& [start, option] : endpoints)
-        if (!endpoint.empty() && root.rfind(start, 0) == 0) VSISetPathSpecificOption(root.c_str(), option, endpoint.c_str());
     if (made.description->GetObject(L"options"_bstr, &options, nullptr) == S_OK) options->get_Count(&count);
     for (int32_t i = 0; i < count; ++i) {
         BString name;
         Variant value;
-        if (options->GetMember(i, &name, value.Out()) == S_OK && !value.Object()) VSISetPathSpecificOption(root.c_str(), String(name).ToUtf8().c_str(), value.Text().ToUtf8().c_str());
+        if (options->GetMember(i, &name, value.Out()) == S_OK && !value.Object()) settings.emplace_back(String(name).ToUtf8(), value.Text().ToUtf8());
     }
+    for (const auto& [start, option] : endpoints)
+        if (!endpoint.empty() && root.rfind(start, 0) == 0) settings.emplace_back(option, endpoint);
+    made.settings = std::make_shared<const StoreSettings>(root, std::move(settings));
     (*known)[file] = {time, made};
     result = made;
     return S_OK;
@@ -89,7 +92,8 @@ int32_t connectionFileLength(const wchar_t* path) {
     return 0;
 }
 
-HRESULT objectPath(const wchar_t* path, std::string& object) {
+HRESULT objectPath(const wchar_t* path, ObjectPath& result) {
+    std::string& object = result.path;
     if (!path || !*path) return E_INVALIDARG;
     const String text = path;
     if (const int32_t length = connectionFileLength(path)) {
@@ -99,6 +103,7 @@ HRESULT objectPath(const wchar_t* path, std::string& object) {
         if (length < text.Length() && !PathCanonicalizeW(inside, text.Mid(length))) return E_INVALIDARG;
         inside.Replace(L'\\', L'/');
         object = (connection.root + inside).ToUtf8();
+        result.settings = connection.settings;
     } else if (text.BeginsWithNoCase(L"http://") || text.BeginsWithNoCase(L"https://")) object = "/vsicurl/" + text.ToUtf8();
     else object = text.Left(4) == L"/vsi" ? text.ToUtf8() : HostPath(path);
     return S_OK;
@@ -114,32 +119,52 @@ bool isObjectStore(const wchar_t* path) {
     return false;
 }
 
-HRESULT copyFile(const std::string& from, const std::string& to) {
+HRESULT copyFile(const ObjectPath& from, const ObjectPath& to) {
     const QuietErrors quiet;
+    const auto at = [](const ObjectPath& place, const auto& work) {  // each side is reached with its own settings
+        const StoreScope scope(place.settings);
+        return work();
+    };
+    HRESULT result = S_OK;
     errno = 0;
-    const std::unique_ptr<VSILFILE, int (*)(VSILFILE*)> source(VSIFOpenL(from.c_str(), "rb"), VSIFCloseL);
-    if (!source) { if (!errno) errno = ENOENT; return failed(L"Reading", from); }
+    VSILFILE* const source = at(from, [&] {
+        VSILFILE* file = VSIFOpenL(from.path.c_str(), "rb");
+        if (!file && !errno) errno = ENOENT;
+        if (!file) result = failed(L"Reading", from.path);
+        return file;
+    });
+    if (!source) return result;
     // An object appears in its store when it is complete; elsewhere the copy takes its place at the end.
-    const bool direct = isObjectStore(String816(to));
-    const std::string target = direct ? to : to + ".part";
-    if (!direct) VSIMkdirRecursive(to.substr(0, to.rfind('/')).c_str(), 0777);
-    VSILFILE* out = VSIFOpenL(target.c_str(), "wb");
-    if (!out) return failed(L"Writing", to);
+    const bool direct = isObjectStore(String816(to.path));
+    const std::string target = direct ? to.path : to.path + ".part";
+    VSILFILE* const out = at(to, [&] {
+        if (!direct) VSIMkdirRecursive(to.path.substr(0, to.path.rfind('/')).c_str(), 0777);
+        VSILFILE* file = VSIFOpenL(target.c_str(), "wb");
+        if (!file) result = failed(L"Writing", to.path);
+        return file;
+    });
     std::string buffer(1 << 20, '\0');
-    bool done = true;
+    bool done = out != nullptr;
     uint64_t total = 0;
     while (done) {
-        const size_t count = VSIFReadL(buffer.data(), 1, buffer.size(), source.get());
+        const size_t count = at(from, [&] { return VSIFReadL(buffer.data(), 1, buffer.size(), source); });
         if (count == 0) break;
-        done = VSIFWriteL(buffer.data(), 1, count, out) == count;
+        done = at(to, [&] { return VSIFWriteL(buffer.data(), 1, count, out) == count; });
         total += count;
     }
-    const bool isWhole = VSIFSeekL(source.get(), 0, SEEK_END) == 0 && VSIFTellL(source.get()) == total;
-    done &= VSIFCloseL(out) == 0;
-    if (done && isWhole && (direct || VSIRename(target.c_str(), to.c_str()) == 0)) return S_OK;
-    const HRESULT result = failed(L"Writing", to);
-    VSIUnlink(target.c_str());
-    return result;
+    const bool isWhole = at(from, [&] {
+        const bool atEnd = VSIFSeekL(source, 0, SEEK_END) == 0 && VSIFTellL(source) == total;
+        VSIFCloseL(source);
+        return atEnd;
+    });
+    if (!out) return result;
+    return at(to, [&] {
+        done &= VSIFCloseL(out) == 0;
+        if (done && isWhole && (direct || VSIRename(target.c_str(), to.path.c_str()) == 0)) return S_OK;
+        result = failed(L"Writing", to.path);
+        VSIUnlink(target.c_str());
+        return result;
+    });
 }
 
 }

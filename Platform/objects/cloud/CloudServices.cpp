@@ -1,5 +1,6 @@
 #include <cstring>
 #include <memory>
+#include <vector>
 #include <cpl_error.h>
 #include <cpl_vsi.h>
 #include "com/factory.h"
@@ -66,19 +67,23 @@ class CloudLister final : public ComObject<CloudLister, ICloudLister> {
 public:
     HRESULT Open(BSTR path, int32_t) override {
         return guarded([&]() -> HRESULT {
-            std::string folder;
-            RETURN_IF_FAILED(objectPath(path, folder));
+            ObjectPath place;
+            RETURN_IF_FAILED(objectPath(path, place));
+            std::string& folder = place.path;
             while (folder.size() > 1 && folder.back() == '/') folder.pop_back();
             entry = nullptr;
             opened = path;
             if (opened.Right(1) != L"/" && opened.Right(1) != L"\\") opened += L'/';
+            const StoreScope scope(place.settings);
             CPLPushErrorHandler(CPLQuietErrorHandler);
             list.reset(VSIOpenDir(folder.c_str(), 0, nullptr));
             CPLPopErrorHandler();
+            settings = place.settings;
             return list ? S_OK : failed(L"Listing", folder);
         });
     }
     HRESULT Next() override {
+        const StoreScope scope(settings);
         entry = list ? VSIGetNextDirEntry(list.get()) : nullptr;
         return entry ? S_OK : S_FALSE;
     }
@@ -96,23 +101,37 @@ private:
     }
     std::unique_ptr<VSIDIR, void (*)(VSIDIR*)> list{nullptr, VSICloseDir};
     const VSIDIREntry* entry = nullptr;
+    StoreSettingsPtr settings;
     String opened;
 };
 const RegisterClass<CloudLister> registerLister{CLSID_CloudLister, L"CloudLister"};
+
+bool leavesFolder(const std::string& name) { return (name + "/").find("/../") != std::string::npos; }
 
 class CloudCopier final : public ComObject<CloudCopier, ICloudCopier> {
 public:
     HRESULT Copy(BSTR source, BSTR destination, IPropertySet*) override {
         return guarded([&]() -> HRESULT {
-            std::string from, to;
+            ObjectPath from, to;
             RETURN_IF_FAILED(objectPath(source, from));
             RETURN_IF_FAILED(objectPath(destination, to));
-            VSIStatBufL info;
-            if (VSIStatL(from.c_str(), &info) != 0 || !VSI_ISDIR(info.st_mode)) return copyFile(from, to);
-            const std::unique_ptr<VSIDIR, void (*)(VSIDIR*)> list(VSIOpenDir(from.c_str(), -1, nullptr), VSICloseDir);
-            if (!list) return failed(L"Listing", from);
-            while (const VSIDIREntry* entry = VSIGetNextDirEntry(list.get()))
-                if (!VSI_ISDIR(entry->nMode)) RETURN_IF_FAILED(copyFile(from + "/" + entry->pszName, to + "/" + entry->pszName));
+            std::vector<std::string> names;
+            {
+                const StoreScope scope(from.settings);
+                VSIStatBufL info;
+                if (VSIStatL(from.path.c_str(), &info) != 0 || !VSI_ISDIR(info.st_mode)) names.emplace_back();
+                else {
+                    const std::unique_ptr<VSIDIR, void (*)(VSIDIR*)> list(VSIOpenDir(from.path.c_str(), -1, nullptr), VSICloseDir);
+                    if (!list) return failed(L"Listing", from.path);
+                    while (const VSIDIREntry* entry = VSIGetNextDirEntry(list.get()))
+                        if (!VSI_ISDIR(entry->nMode)) names.push_back(std::string("/") + entry->pszName);
+                }
+            }
+            // The names of objects are free texts: "data/../../b" is one.
+            if (!isObjectStore(String816(to.path)))
+                for (const std::string& name : names)
+                    if (leavesFolder(name)) return failed(L"Copying", from.path + name, E_INVALIDARG);
+            for (const std::string& name : names) RETURN_IF_FAILED(copyFile({from.path + name, from.settings}, {to.path + name, to.settings}));
             return S_OK;
         });
     }

@@ -20,7 +20,11 @@ using tables::give, tables::giveFlag, tables::giveText;
 
 struct Handle {
     VSILFILE* file = nullptr;
-    ~Handle() { if (file) VSIFCloseL(file); }
+    StoreSettingsPtr settings;  // hold for all that is done with the file
+    ~Handle() {
+        const StoreScope scope(settings);
+        if (file) VSIFCloseL(file);
+    }
 };
 
 HRESULT seek(VSILFILE* file, int64_t offset, int32_t origin) {
@@ -35,8 +39,9 @@ HRESULT seek(VSILFILE* file, int64_t offset, int32_t origin) {
 
 class CloudFile final : public ComObject<CloudFile, ICloudFile>, Handle {
 public:
-    explicit CloudFile(VSILFILE* opened) { file = opened; }
+    CloudFile(VSILFILE* opened, StoreSettingsPtr with) { file = opened, settings = std::move(with); }
     HRESULT get_Length(int64_t* length) override {
+        const StoreScope scope(settings);
         if (!length) return E_POINTER;
         if (!file) return E_UNEXPECTED;
         const vsi_l_offset position = VSIFTellL(file);
@@ -44,9 +49,13 @@ public:
         *length = int64_t(VSIFTellL(file));
         return VSIFSeekL(file, position, SEEK_SET) == 0 ? S_OK : E_FAIL;
     }
-    HRESULT Seek(int64_t offset, int32_t origin) override { return file ? seek(file, offset, origin) : E_UNEXPECTED; }
+    HRESULT Seek(int64_t offset, int32_t origin) override {
+        const StoreScope scope(settings);
+        return file ? seek(file, offset, origin) : E_UNEXPECTED;
+    }
     HRESULT Tell(int64_t* position) override { return file ? give(position, VSIFTellL(file)) : E_UNEXPECTED; }
     HRESULT Read(void* buffer, int32_t size, int32_t count, int32_t* read) override {
+        const StoreScope scope(settings);
         if (!buffer || size < 1 || count < 0) return E_INVALIDARG;
         if (!file) return E_UNEXPECTED;
         const size_t done = VSIFReadL(buffer, size_t(size), size_t(count), file);
@@ -54,6 +63,7 @@ public:
         return S_OK;
     }
     HRESULT Write(const void* buffer, int32_t size, int32_t count, int32_t* written) override {
+        const StoreScope scope(settings);
         if (!buffer || size < 1 || count < 0) return E_INVALIDARG;
         if (!file) return E_UNEXPECTED;
         errno = 0;
@@ -62,6 +72,7 @@ public:
         return done == size_t(count) ? S_OK : errno == ENOSPC ? STG_E_MEDIUMFULL : STG_E_WRITEFAULT;
     }
     HRESULT Close() override {
+        const StoreScope scope(settings);
         VSILFILE* closing = std::exchange(file, nullptr);
         return !closing || VSIFCloseL(closing) == 0 ? S_OK : STG_E_WRITEFAULT;
     }
@@ -69,18 +80,21 @@ public:
 
 class CloudStream final : public ComObject<CloudStream, IStream>, Handle {
 public:
-    explicit CloudStream(VSILFILE* opened) { file = opened; }
+    CloudStream(VSILFILE* opened, StoreSettingsPtr with) { file = opened, settings = std::move(with); }
     HRESULT Read(void* buffer, uint32_t count, uint32_t* read) override {
+        const StoreScope scope(settings);
         const size_t done = VSIFReadL(buffer, 1, count, file);
         if (read) *read = uint32_t(done);
         return S_OK;
     }
     HRESULT Write(const void* buffer, uint32_t count, uint32_t* written) override {
+        const StoreScope scope(settings);
         const size_t done = VSIFWriteL(buffer, 1, count, file);
         if (written) *written = uint32_t(done);
         return done == count ? S_OK : STG_E_WRITEFAULT;
     }
     HRESULT Seek(int64_t move, uint32_t origin, uint64_t* position) override {
+        const StoreScope scope(settings);
         RETURN_IF_FAILED(seek(file, move, int32_t(origin)));
         if (position) *position = VSIFTellL(file);
         return S_OK;
@@ -94,8 +108,9 @@ public:
         *stream = nullptr;
         return guarded([&]() -> HRESULT {
             VSILFILE* file = nullptr;
-            RETURN_IF_FAILED(open(object, mode, file));
-            *stream = makeObject<CloudStream>(file).detach();
+            StoreSettingsPtr settings;
+            RETURN_IF_FAILED(open(object, mode, file, settings));
+            *stream = makeObject<CloudStream>(file, settings).detach();
             return S_OK;
         });
     }
@@ -104,8 +119,9 @@ public:
         *result = nullptr;
         return guarded([&]() -> HRESULT {
             VSILFILE* file = nullptr;
-            RETURN_IF_FAILED(open(object, mode, file));
-            *result = makeObject<CloudFile>(file).detach();
+            StoreSettingsPtr settings;
+            RETURN_IF_FAILED(open(object, mode, file, settings));
+            *result = makeObject<CloudFile>(file, settings).detach();
             return S_OK;
         });
     }
@@ -119,26 +135,31 @@ public:
     }
     HRESULT DeleteFile(BSTR object) override {
         return guarded([&]() -> HRESULT {
-            std::string path;
-            RETURN_IF_FAILED(objectPath(object, path));
+            ObjectPath place;
+            RETURN_IF_FAILED(find(object, place));
+            const StoreScope scope(place.settings);
             errno = 0;
-            return VSIUnlink(path.c_str()) == 0 ? S_OK : failed(L"Deleting", path);
+            return VSIUnlink(place.path.c_str()) == 0 ? S_OK : failed(L"Deleting", place.path);
         });
     }
     HRESULT UploadFile(BSTR localPath, BSTR object, int32_t) override { return copy(localPath, object); }
     HRESULT DownloadFile(BSTR object, BSTR localPath, int32_t) override { return copy(object, localPath); }
     HRESULT MoveFile(BSTR object, BSTR destination) override {
         return guarded([&]() -> HRESULT {
-            std::string from, to;
-            RETURN_IF_FAILED(objectPath(object, from));
-            RETURN_IF_FAILED(objectPath(destination, to));
-            if (from == to) return S_OK;
-            CPLPushErrorHandler(CPLQuietErrorHandler);
-            const bool renamed = VSIRename(from.c_str(), to.c_str()) == 0;  // refused between two stores
-            CPLPopErrorHandler();
-            if (renamed) return S_OK;
+            ObjectPath from, to;
+            RETURN_IF_FAILED(find(object, from));
+            RETURN_IF_FAILED(find(destination, to));
+            if (from.path == to.path) return S_OK;
+            if (from.settings == to.settings) {
+                const StoreScope scope(from.settings);
+                CPLPushErrorHandler(CPLQuietErrorHandler);
+                const bool renamed = VSIRename(from.path.c_str(), to.path.c_str()) == 0;  // refused between two stores
+                CPLPopErrorHandler();
+                if (renamed) return S_OK;
+            }
             RETURN_IF_FAILED(copyFile(from, to));
-            return VSIUnlink(from.c_str()) == 0 ? S_OK : failed(L"Deleting", from);
+            const StoreScope scope(from.settings);
+            return VSIUnlink(from.path.c_str()) == 0 ? S_OK : failed(L"Deleting", from.path);
         });
     }
     HRESULT Stat(BSTR object, struct _stat64* result) override {
@@ -165,31 +186,41 @@ public:
     HRESULT get_CopyContext(IUnknown** context) override { return context ? (*context = nullptr, S_OK) : E_POINTER; }
 
 private:
-    static HRESULT open(const wchar_t* object, const wchar_t* mode, VSILFILE*& file) {
-        std::string path, access = String(mode && *mode ? mode : L"r").ToUtf8();
-        RETURN_IF_FAILED(objectPath(object, path));
+    // A plain object path below the root of this store is reached with its settings.
+    HRESULT find(const wchar_t* object, ObjectPath& place) const {
+        RETURN_IF_FAILED(objectPath(object, place));
+        if (!place.settings && connection.settings && connection.settings->AreFor(place.path)) place.settings = connection.settings;
+        return S_OK;
+    }
+    HRESULT open(const wchar_t* object, const wchar_t* mode, VSILFILE*& file, StoreSettingsPtr& settings) const {
+        std::string access = String(mode && *mode ? mode : L"r").ToUtf8();
+        ObjectPath place;
+        RETURN_IF_FAILED(find(object, place));
         if (access.find('b') == access.npos) access += 'b';
+        const StoreScope scope(place.settings);
         errno = 0;
         CPLPushErrorHandler(CPLQuietErrorHandler);
-        file = VSIFOpenL(path.c_str(), access.c_str());
+        file = VSIFOpenL(place.path.c_str(), access.c_str());
         CPLPopErrorHandler();
-        return file ? S_OK : failed(L"Opening", path);
+        settings = place.settings;
+        return file ? S_OK : failed(L"Opening", place.path);
     }
-    static HRESULT stat(const wchar_t* object, VSIStatBufL& info) {
+    HRESULT stat(const wchar_t* object, VSIStatBufL& info) const {
         return guarded([&]() -> HRESULT {
-            std::string path;
-            RETURN_IF_FAILED(objectPath(object, path));
+            ObjectPath place;
+            RETURN_IF_FAILED(find(object, place));
+            const StoreScope scope(place.settings);
             CPLPushErrorHandler(CPLQuietErrorHandler);
-            const bool found = VSIStatL(path.c_str(), &info) == 0;
+            const bool found = VSIStatL(place.path.c_str(), &info) == 0;
             CPLPopErrorHandler();
             return found ? S_OK : DATASET_E_MISSING;
         });
     }
-    static HRESULT copy(const wchar_t* from, const wchar_t* to) {
+    HRESULT copy(const wchar_t* from, const wchar_t* to) const {
         return guarded([&]() -> HRESULT {
-            std::string source, target;
-            RETURN_IF_FAILED(objectPath(from, source));
-            RETURN_IF_FAILED(objectPath(to, target));
+            ObjectPath source, target;
+            RETURN_IF_FAILED(find(from, source));
+            RETURN_IF_FAILED(find(to, target));
             return copyFile(source, target);
         });
     }

@@ -20,6 +20,7 @@ public:
             for (uint32_t read = 0;; bytes.append(part, read)) {
                 RETURN_IF_FAILED(stream->Read(part, sizeof part, &read));
                 if (read == 0) break;
+                if (bytes.size() > largestText) return E_FAIL;
             }
             *text = decode(bytes).ToBSTR();
             return *text ? S_OK : E_OUTOFMEMORY;
@@ -27,6 +28,8 @@ public:
     }
 
 private:
+    static constexpr size_t largestText = 102400000;  // its values take up to forty times the room
+
     static String decode(const std::string& bytes) {
         const auto begins = [&](std::string_view mark) { return bytes.compare(0, mark.size(), mark) == 0; };
         if (begins("\xEF\xBB\xBF")) return String816(std::string_view(bytes).substr(3));

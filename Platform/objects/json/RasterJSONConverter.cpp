@@ -19,10 +19,15 @@ constexpr BSTR typeMember = L"$type"_bstr, objectMember = L"$object"_bstr, value
 
 class Level {   // objects that contain themselves would be written for ever
 public:
-    Level() { if (++depth > 256) { --depth; throw ComError(E_FAIL); } }
+    Level() {
+        objects = depth == 0 ? 1 : objects + 1;
+        if (depth == 256 || objects > mostObjects) throw ComError(E_FAIL);
+        ++depth;
+    }
     ~Level() { --depth; }
 private:
-    static inline thread_local int depth = 0;
+    static constexpr int mostObjects = 200000;  // nor does a list end whose elements hold one another twice, level by level
+    static inline thread_local int depth = 0, objects = 0;
 };
 
 template <class T> HRESULT newObject(ComPtr<T>& object) { return HxCreateInstance(std::same_as<T, IJSONArray> ? CLSID_JSONArray : CLSID_JSONObject, object); }

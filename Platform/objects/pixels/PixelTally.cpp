@@ -205,7 +205,7 @@ void PixelTally::bin(const double* values, size_t count) {
     int32_t places[chunk];
     for (size_t i = 0; i < count; ++i) {
         const double place = (values[i] - minimum) * scale + 0.5;
-        places[i] = int32_t(place < last ? place : last);
+        places[i] = int32_t(place < last ? place > 0 ? place : 0 : last);  // pixels may change between the passes
     }
     for (size_t i = 0; i < count; ++i) ++bins[size_t(places[i]) * binLists + i % binLists];
 }

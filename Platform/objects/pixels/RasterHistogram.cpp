@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <span>
 #include "objects/pixels/statistics.h"
 #include "objects/property/ValueObject.h"
 
@@ -13,6 +14,19 @@ public:
     static constexpr GUID classId = CLSID_RasterHistogram;
     static constexpr const wchar_t* stateNames[] = {L"Minimum", L"Maximum", L"Counts", L"FirstBin", L"LastBin"};
     auto state() { return std::tie(minimum, maximum, counts, firstBin, lastBin); }
+    HRESULT load(IStream* stream) {
+        const HRESULT result = RecordObject::load(stream);
+        return FAILED(result) || areCounts(counts) ? result : E_FAIL;
+    }
+    HRESULT Deserialize(IXMLSerializeData* data) override {
+        return guarded([&]() -> HRESULT {
+            RasterHistogram loaded;
+            RETURN_IF_FAILED(loaded.RecordObject::Deserialize(data));
+            if (!areCounts(loaded.counts)) return E_FAIL;
+            *this = std::move(loaded);
+            return S_OK;
+        });
+    }
 
     HRESULT get_Counts(VARIANT* values) override {
         if (!values) return E_POINTER;
@@ -41,7 +55,7 @@ public:
         });
     }
     HRESULT Define(int32_t count, double low, double high, IUnknown*, const double* values) override {
-        if (count < 1 || !values || !(low <= high)) return E_INVALIDARG;
+        if (count < 1 || !values || !(low <= high) || !areCounts({values, size_t(count)})) return E_INVALIDARG;
         return guarded([&] {
             counts.assign(values, values + count);
             minimum = low;
@@ -83,6 +97,9 @@ public:
     }
 
 private:
+    static bool areCounts(std::span<const double> values) {  // whoever divides by their sum relies on it
+        return std::all_of(values.begin(), values.end(), [](double value) { return value >= 0; }) && std::isfinite(std::accumulate(values.begin(), values.end(), 0.0));
+    }
     double width() const { return (maximum - minimum) / double(counts.size()); }
 
     double minimum = 0, maximum = 0;   // outer edges

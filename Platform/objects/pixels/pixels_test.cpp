@@ -243,6 +243,28 @@ TEST(StatsCalculator, LeavesOutInvalidPixelsWhereverTheyLie) {
     }
 }
 
+TEST(PixelTally, CountsPixelsThatChangeBetweenThePasses) {
+    const auto block = blockOf(1, 3, 1, rstPixelF64);
+    const PixelPlane plane = planeOf(block.get(), 0);
+    std::copy_n(std::initializer_list<double>{10, 11, 12}.begin(), 3, plane.as<double>());
+    PixelTally tally(rstPixelF64, {});
+    tally.add(plane);
+    ASSERT_TRUE(tally.needsSecondPass());
+    std::copy_n(std::initializer_list<double>{-1e9, 11, 1e9}.begin(), 3, plane.as<double>());
+    tally.add(plane);
+    const std::vector<double> counts = tally.summary().counts;
+    EXPECT_EQ(counts.front() + counts.back(), 2);
+    EXPECT_EQ(std::accumulate(counts.begin(), counts.end(), 0.0), 3);
+}
+
+TEST(RasterHistogram, TakesCountsOnly) {
+    const auto histogram = create<IRasterHistogram2>(CLSID_RasterHistogram);
+    for (const double odd : {-1.0, double(NAN), double(INFINITY), 1e308}) {
+        const double counts[] = {odd, 1e308};
+        EXPECT_EQ(histogram->Define(2, 0, 1, nullptr, counts), E_INVALIDARG) << odd;
+    }
+}
+
 TEST(StatsCalculator, AccumulatesPlanesAndSaysWhenNothingIsValid) {
     const auto block = blockOf(2, 2, 1, rstPixelU8);
     planeOf(block.get(), 0).as<uint8_t>()[0] = 10;

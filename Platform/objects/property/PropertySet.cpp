@@ -1,3 +1,4 @@
+#include <mutex>
 #include "objects/function/function.h"
 #include "objects/json/converters.h"
 #include "objects/property/NameTable.h"
@@ -9,25 +10,33 @@ inline namespace tessarin {
 
 namespace {
 
+using Entries = NameTable<Variant, true>;
+
 class PropertySet final : public PersistentObject<PropertySet, IPropertySet2, IXMLSerialize, IJSONRasterSerialize, IFunctionProperties> {
 public:
     static constexpr GUID classId = CLSID_PropertySet;
 
     PropertySet() = default;
-    PropertySet(const PropertySet& other) : PersistentObject(), entries(other.entries) {
+    PropertySet(const PropertySet& other) : PersistentObject(), entries(other.copyOfEntries()) {
         for (auto& entry : entries) entry.value = deepCopy(entry.value);
     }
-    PropertySet& operator=(PropertySet&&) = default;
+    PropertySet& operator=(PropertySet&& other) {  // the old values go with the other set
+        const std::lock_guard guard(mutex);
+        std::swap(entries, other.entries);
+        return *this;
+    }
     bool equals(const PropertySet& other) const { return matches(other, false); }
 
     HRESULT get_Count(int32_t* count) override {
         if (!count) return E_POINTER;
+        const std::lock_guard guard(mutex);
         *count = int32_t(entries.size());
         return S_OK;
     }
     HRESULT GetProperty(BSTR name, VARIANT* value) override {
         if (!value) return E_POINTER;
         VariantInit(value);
+        const std::lock_guard guard(mutex);
         const Variant* found = entries.find(name);
         return found ? VariantCopy(value, found) : E_FAIL;
     }
@@ -39,6 +48,7 @@ public:
             if (takeArray(keptValue(names), wanted) < 0) return E_INVALIDARG;
             std::vector<const Variant*> found;
             static const Variant none;
+            const std::lock_guard guard(mutex);
             for (const String& name : wanted) {
                 const Variant* value = entries.find(name);
                 found.push_back(value ? value : &none);
@@ -51,8 +61,9 @@ public:
         if (!names || !values) return E_POINTER;
         VariantInit(names);
         VariantInit(values);
-        if (entries.size() == 0) return S_OK;
         return guarded([&] {
+            const std::lock_guard guard(mutex);
+            if (entries.size() == 0) return;
             std::vector<String> texts;
             std::vector<const Variant*> all;
             for (const auto& entry : entries) texts.emplace_back(entry.name), all.push_back(&entry.value);
@@ -61,7 +72,7 @@ public:
             *values = copies.Detach();
         });
     }
-    HRESULT SetProperty(BSTR name, VARIANT value) override { return guarded([&] { entries.set(name, keptValue(value)); }); }
+    HRESULT SetProperty(BSTR name, VARIANT value) override { return guarded([&] { set(name, keptValue(value)); }); }
     HRESULT SetProperties(VARIANT names, VARIANT values) override {
         return guarded([&]() -> HRESULT {
             std::vector<String> keys;
@@ -72,7 +83,7 @@ public:
             SafeArrayGetLBound(all.parray, 1, &low);
             SafeArrayGetUBound(all.parray, 1, &high);
             if (SafeArrayGetDim(all.parray) != 1 || size_t(int64_t(high) - low + 1) != keys.size()) return E_INVALIDARG;
-            for (size_t i = 0; i < keys.size(); ++i) entries.set(keys[i], keptValue(static_cast<const VARIANT*>(data)[i]));
+            for (size_t i = 0; i < keys.size(); ++i) set(keys[i], keptValue(static_cast<const VARIANT*>(data)[i]));
             return S_OK;
         });
     }
@@ -80,8 +91,13 @@ public:
     HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* equal) override { return compare(other, equal, true); }
     using PersistentObject::IsEqual;
     HRESULT RemoveProperty(BSTR name) override {
-        const int32_t index = entries.indexOf(name);
-        return index < 0 ? S_FALSE : guarded([&] { entries.erase(index); });
+        return guarded([&] {
+            Variant old;
+            const std::lock_guard guard(mutex);
+            const int32_t index = entries.indexOf(name);
+            if (index >= 0) old = entries.erase(size_t(index));
+            return index < 0 ? S_FALSE : S_OK;
+        });
     }
 
     HRESULT load(IStream* stream) {
@@ -100,9 +116,10 @@ public:
         return S_OK;
     }
     HRESULT save(IStream* stream) const {
+        const Entries all = copyOfEntries();
         RETURN_IF_FAILED(HxStreamWrite(stream, int16_t(1)));
-        RETURN_IF_FAILED(HxStreamWrite(stream, uint32_t(entries.size())));
-        for (const auto& entry : entries) {
+        RETURN_IF_FAILED(HxStreamWrite(stream, uint32_t(all.size())));
+        for (const auto& entry : all) {
             RETURN_IF_FAILED(HxStreamWrite(stream, String(entry.name)));
             RETURN_IF_FAILED(writeValue(stream, entry.value));
         }
@@ -113,7 +130,7 @@ public:
     HRESULT Serialize(IXMLSerializeData* data) override {
         if (!data) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            for (const auto& entry : entries) {
+            for (const Entries all = copyOfEntries(); const auto& entry : all) {
                 RETURN_IF_FAILED(data->AddString(L"Key"_bstr, entry.name));
                 RETURN_IF_FAILED(data->AddValue(L"Value"_bstr, persistableForm(entry.value)));
             }
@@ -148,7 +165,7 @@ public:
         if (!json) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             ComPtr<IRasterJSONConverter> converter;
-            for (const auto& entry : entries) {
+            for (const Entries all = copyOfEntries(); const auto& entry : all) {
                 if (entry.value.vt != VT_UNKNOWN || !entry.value.punkVal) {
                     RETURN_IF_FAILED(json->PutValue(entry.name, entry.value));
                     continue;
@@ -196,9 +213,10 @@ private:
         return result;
     }
     bool matches(const PropertySet& other, bool anyCase) const {
-        if (entries.size() != other.entries.size()) return false;
-        for (const auto& entry : entries) {
-            const Variant* match = other.entries.find(entry.name);
+        const Entries mine = copyOfEntries(), theirs = other.copyOfEntries();
+        if (mine.size() != theirs.size()) return false;
+        for (const auto& entry : mine) {
+            const Variant* match = theirs.find(entry.name);
             if (!match || !sameValue(entry.value, *match, anyCase)) return false;
         }
         return true;
@@ -214,8 +232,9 @@ private:
             }
             int32_t count = 0;
             RETURN_IF_FAILED(other->get_Count(&count));
-            if (size_t(count) != entries.size()) return S_OK;
-            for (const auto& entry : entries) {
+            const Entries all = copyOfEntries();
+            if (size_t(count) != all.size()) return S_OK;
+            for (const auto& entry : all) {
                 Variant value;
                 if (other->GetProperty(entry.name, value.Out()) != S_OK || !sameValue(entry.value, value, anyCase)) return S_OK;
             }
@@ -224,7 +243,18 @@ private:
         });
     }
 
-    NameTable<Variant, true> entries;
+    void set(const wchar_t* name, Variant value) {
+        Variant old;  // an object that ends may call others: not before the lock is gone
+        const std::lock_guard guard(mutex);
+        old = entries.set(name, std::move(value));
+    }
+    Entries copyOfEntries() const {
+        const std::lock_guard guard(mutex);
+        return entries;
+    }
+
+    mutable std::mutex mutex;  // who holds the set of a dataset reads it while others write
+    Entries entries;
 };
 
 const RegisterClass<PropertySet> registration{CLSID_PropertySet, L"PropertySet"};

@@ -1,5 +1,8 @@
 #include "objects/property/fields.h"
 #include <cstring>
+#include <functional>
+#include <map>
+#include <tuple>
 #include "halvex/text.h"
 #include "objects/json/json.h"
 #include "objects/property/arrays.h"
@@ -17,6 +20,25 @@ public:
     ~NestingLevel() { --depth; }
 private:
     static inline thread_local int depth = 0;
+};
+
+// What an outermost call has met already. Lists can hold one another twice, level by level: forty levels stand for 2^40 elements.
+template <class Key, class Result> class Memory {
+public:
+    Memory() { ++depth; }
+    ~Memory() { if (--depth == 0) known.clear(); }
+    const Result* find(const Key& key) const {
+        const auto found = known.find(key);
+        return found == known.end() ? nullptr : std::addressof(found->second);
+    }
+    void keep(const Key& key, const Result& result) { known.emplace(key, result); }
+private:
+    static inline thread_local int depth = 0;
+    static inline thread_local std::map<Key, Result> known;
+};
+struct ByAddress {  // holds its object: a freed address could come back as another one
+    ComPtr<IUnknown> object;
+    bool operator<(const ByAddress& other) const { return std::less<>()(object.get(), other.object.get()); }
 };
 
 // Calls use(element value) for each element of an array of plain numbers; false for other arrays.
@@ -113,15 +135,17 @@ ComPtr<IUnknown> deepCopy(IUnknown* object) {
     const auto original = copied ? query<IClone>(object) : nullptr;
     if (!original) return object;
     const NestingLevel level;
+    Memory<ByAddress, ComPtr<IUnknown>> copies;
+    const ByAddress identity{query<IUnknown>(original)};
+    if (const auto* made = copies.find(identity)) return *made;
     ComPtr<IClone> copy;
     if (const HRESULT result = original->Clone(&copy); result < 0) throw ComError(result);
+    copies.keep(identity, query<IUnknown>(copy));
     return query<IUnknown>(copy);
 }
 Variant deepCopy(const Variant& value) { return value.vt == VT_UNKNOWN && value.punkVal ? Variant(deepCopy(value.punkVal)) : value; }
 
-bool sameValue(IUnknown* a, IUnknown* b, bool anyCase) {
-    if (!a || !b || sameObject(a, b)) return sameObject(a, b);
-    const NestingLevel level;
+static bool areEqual(IUnknown* a, IUnknown* b, bool anyCase) {
     VARIANT_BOOL equal = VARIANT_FALSE;
     if (const auto first = query<IPropertySet>(a)) {
         const auto second = query<IPropertySet>(b);
@@ -130,6 +154,16 @@ bool sameValue(IUnknown* a, IUnknown* b, bool anyCase) {
     }
     const auto first = query<IClone>(a), second = query<IClone>(b);
     return first && second && first->IsEqual(second.get(), &equal) >= 0 && equal;
+}
+bool sameValue(IUnknown* a, IUnknown* b, bool anyCase) {
+    if (!a || !b || sameObject(a, b)) return sameObject(a, b);
+    const NestingLevel level;
+    Memory<std::tuple<ByAddress, ByAddress, bool>, bool> answers;
+    const std::tuple pair{ByAddress{query<IUnknown>(a)}, ByAddress{query<IUnknown>(b)}, anyCase};
+    if (const bool* known = answers.find(pair)) return *known;
+    const bool equal = areEqual(a, b, anyCase);
+    answers.keep(pair, equal);
+    return equal;
 }
 bool sameValue(const Variant& a, const Variant& b, bool anyCase) {
     if (a.vt != b.vt) return false;

@@ -87,6 +87,49 @@ TEST(PropertySet, ThatHoldsItselfFailsInsteadOfDescendingForEver) {
     set->RemoveProperty(L"self"_bstr);
 }
 
+// Forty levels stand for 2^40 elements.
+TEST(PropertySet, ListsThatHoldOneAnotherTwiceAreCopiedAndCompared) {
+    const auto made = [] {
+        ComPtr<IArray> list;
+        for (int level = 0; level < 40; ++level) {
+            const auto outer = create<IArray>(CLSID_PersistableArray);
+            for (int i = 0; i < 2; ++i) outer->Add(list.get());
+            list = outer;
+        }
+        return list;
+    };
+    const auto set = create<IPropertySet>(CLSID_PropertySet);
+    set->SetProperty(L"list"_bstr, Variant(made()));
+    ComPtr<IPropertySet> copy;
+    ASSERT_EQ(CloneAs(set.get(), &copy), S_OK);
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    EXPECT_EQ(set->IsEqual(copy.get(), &equal), S_OK);
+    EXPECT_TRUE(equal);
+    EXPECT_TRUE(saveAndLoad<IPropertySet>(set.get()));
+    ComPtr<IRasterJSONConverter> json;
+    ASSERT_EQ(HxCreateInstance(CLSID_RasterJSONConverter, json), S_OK);
+    const auto object = create<IJSONObject>(CLSID_JSONObject);
+    EXPECT_LT(json->WriteObject(query<IJSONObjectEx>(object).get(), L"list"_bstr, made().get()), 0);
+}
+
+TEST(PropertySet, IsReadWhileOthersWrite) {
+    const auto set = create<IPropertySet>(CLSID_PropertySet);
+    std::vector<std::thread> threads;
+    for (int worker = 0; worker < 4; ++worker)
+        threads.emplace_back([&, worker] {
+            for (int i = 0; i < 20000; ++i) {
+                const BString name((L"n" + std::to_wstring(i % 30)).c_str());
+                if (worker < 2) i % 7 ? set->SetProperty(name, Variant(String(L"text") + String(name))) : set->RemoveProperty(name);
+                else if (i % 100) get(set.get(), name);
+                else {
+                    Variant names, values;
+                    set->GetAllProperties(names.Out(), values.Out());
+                }
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+}
+
 TEST(Arrays, OutsideTheArrayTheTargetStays) {
     const auto texts = create<IStringArray>(CLSID_StringArray);
     const auto numbers = create<IDoubleArray>(CLSID_DoubleArray);

@@ -150,6 +150,8 @@ Tables& tables() {
     return *all;
 }
 
+constexpr size_t longestText = 64 << 10;  // definitions stay until the process ends: others hold plain pointers to them
+
 template <class Map> typename Map::mapped_type find(const Map& map, const std::string& key) {
     const std::shared_lock guard(tables().lock);
     const auto found = map.find(key);
@@ -390,7 +392,7 @@ ReferenceDefinition referenceFromCode(int32_t code) {
 
 ReferenceDefinition referenceFromText(const std::string& given) {
     const size_t start = given.find_first_not_of(" \t\r\n\xEF\xBB\xBF");
-    if (start == std::string::npos) return {};
+    if (start == std::string::npos || given.size() > longestText) return {};
     std::string text = given.substr(start);
     text.erase(text.find_last_not_of(" \t\r\n") + 1);
     if (const ReferenceDefinition known = find(tables().references, text)) return known;
@@ -409,7 +411,7 @@ const VerticalDefinition* verticalFromCode(int32_t code) {
 }
 
 const VerticalDefinition* verticalFromText(const std::string& text, double shift) {
-    const ProjObject crs(proj_create(projContext(), text.c_str()));
+    const ProjObject crs(text.size() > longestText ? nullptr : proj_create(projContext(), text.c_str()));
     return crs && proj_get_type(crs.get()) == PJ_TYPE_VERTICAL_CRS ? defineVertical(crs.get(), shift) : nullptr;
 }
 

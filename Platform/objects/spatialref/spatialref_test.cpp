@@ -51,6 +51,15 @@ TEST(SpatialReference, KindsShowInTheirInterfaces) {
     EXPECT_EQ(answers(unknown), (std::vector<bool>{0, 0, 0, 1, 1, 0, 0, 1, 1, 0}));
 }
 
+// Definitions are kept until the process ends.
+TEST(SpatialReference, GiantTextsAreRefused) {
+    const std::wstring start = L"GEOGCS[\"", rest = L"\",DATUM[\"D_WGS_1984\",SPHEROID[\"WGS_1984\",6378137.0,298.257223563]],PRIMEM[\"Greenwich\",0.0],UNIT[\"Degree\",0.0174532925199433]]";
+    ComPtr<ISpatialReference> reference;
+    EXPECT_EQ(factory()->CreateFromText(BString((start + std::wstring(100, L'x') + rest).c_str()), &reference), S_OK);
+    reference.reset();
+    EXPECT_LT(factory()->CreateFromText(BString((start + std::wstring(200000, L'x') + rest).c_str()), &reference), 0);
+}
+
 TEST(SpatialReference, TextsOfAnyAgeFindTheirCode) {
     const std::pair<const wchar_t*, int32_t> cases[] = {
         {L"EPSG:32633", 32633},

@@ -1,4 +1,5 @@
 #include "objects/table/FolderTables.h"
+#include <map>
 #include <cpl_conv.h>
 #include <cpl_vsi.h>
 #include <gdal.h>
@@ -24,9 +25,23 @@ bool endsWith(const String& name, const wchar_t* ending) { return name.Right(int
 
 int64_t stampOf(const std::string& file) {
     struct stat info;
-    if (stat(file.c_str(), &info) != 0) return -1;
+    if (stat(file.c_str(), &info) != 0 || !S_ISREG(info.st_mode)) return -1;  // a pipe may never send anything
     return (info.st_mtim.tv_sec * 1000000000 + info.st_mtim.tv_nsec) ^ info.st_size << 40;
 }
+
+// Columns of one name get numbers: "Value", "Value_1", "Value_2".
+class RepeatedNames {
+public:
+    void makeUnique(const FieldInfos& fields, String& name) {
+        if (findField(fields, name) < 0) return;
+        const String first = name;
+        int& number = last[std::wstring(String(first).MakeLower())];
+        do name.Format(L"%s_%d", first, ++number);
+        while (findField(fields, name) >= 0);
+    }
+private:
+    std::map<std::wstring, int> last;
+};
 
 std::shared_ptr<void> openVector(const std::string& file, const char* driver, const char* const* options) {
     const char* const drivers[] = {driver, nullptr};
@@ -163,9 +178,9 @@ HRESULT FolderTables::openDbase(const String& name, const std::string& file, Sch
         shape.geometry = describeShapes(entry.source.shapes.get());
         schema->fields.push_back(std::move(shape));
     }
+    RepeatedNames names;
     for (FieldInfo& field : entry.source.file->fields()) {
-        const String name = field.name;
-        for (int repeated = 1; findField(schema->fields, field.name) >= 0; ++repeated) field.name.Format(L"%s_%d", name, repeated);
+        names.makeUnique(schema->fields, field.name);
         schema->fields.push_back(std::move(field));
     }
     schema->index();
@@ -260,11 +275,12 @@ HRESULT FolderTables::importText(const std::string& file, TableSchema& schema) {
     if (!layer) return reportFailure(E_FAIL, String816("\"" + file + "\" cannot be read as a table."));
     const OGRFeatureDefnH definition = OGR_L_GetLayerDefn(layer);
     const int count = OGR_FD_GetFieldCount(definition);
+    RepeatedNames names;
     for (int i = 0; i < count; ++i) {
         const OGRFieldDefnH column = OGR_FD_GetFieldDefn(definition, i);
         FieldInfo field;
         field.name = String816(OGR_Fld_GetNameRef(column));
-        for (int repeated = 1; findField(schema.fields, field.name) >= 0; ++repeated) field.name.Format(L"%s_%d", String816(OGR_Fld_GetNameRef(column)), repeated);
+        names.makeUnique(schema.fields, field.name);
         switch (OGR_Fld_GetType(column)) {
             case OFTInteger: field.type = norvFieldInteger; break;
             case OFTInteger64: case OFTReal: field.type = norvFieldDouble; break;

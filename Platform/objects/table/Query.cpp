@@ -6,10 +6,27 @@
 #include "objects/table/SqlText.h"
 #include "objects/table/Table.h"
 #include "objects/table/filters.h"
+#include "yorb/yorb.h"
 
 inline namespace tessarin {
 
 namespace tables {
+
+namespace {
+
+// Lets a search end between two rows, which may never come.
+class CancelledSteps {
+public:
+    explicit CancelledSteps(sqlite3_stmt* statement) : database(sqlite3_db_handle(statement)) {
+        sqlite3_progress_handler(database, 100000, [](void*) { return YorbThreading::IsCanceled() ? 1 : 0; }, nullptr);
+    }
+    ~CancelledSteps() { sqlite3_progress_handler(database, 0, nullptr, nullptr); }
+    CancelledSteps(const CancelledSteps&) = delete;
+private:
+    sqlite3* const database;
+};
+
+}
 
 Query::Query() = default;
 Query::~Query() = default;
@@ -83,12 +100,14 @@ HRESULT Query::findRows(Database& database, const TableSchema& schema, std::vect
     Statement statement;
     RETURN_IF_FAILED(database.prepare(sql, statement));
     int code;
+    const CancelledSteps steps(statement);
     while ((code = sqlite3_step(statement)) == SQLITE_ROW) {
         const int64_t id = sqlite3_column_int64(statement, 0);
         if (hasIds && !std::binary_search(ids.begin(), ids.end(), id)) continue;
         if (shape && !shape->accepts(sqlite3_column_blob(statement, 1), size_t(sqlite3_column_bytes(statement, 1)))) continue;
         found.push_back(id);
     }
+    if (code == SQLITE_INTERRUPT) return RASTER_E_CANCELLED;
     if (code != SQLITE_DONE) return database.failure(code);
     if (!ordered) std::sort(found.begin(), found.end());
     return S_OK;

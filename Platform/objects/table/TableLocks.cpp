@@ -1,7 +1,9 @@
 #include "objects/table/TableLocks.h"
+#include <chrono>
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <thread>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -31,11 +33,18 @@ Locks& locks() {
 class Gate {
 public:
     explicit Gate(const std::string& folder) : descriptor(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
-        if (descriptor >= 0) while (flock(descriptor, LOCK_EX) != 0 && errno == EINTR) {}
+        using Clock = std::chrono::steady_clock;
+        const auto end = Clock::now() + std::chrono::seconds(1);  // the right to read the folder is enough to keep its lock for ever
+        while (descriptor >= 0 && flock(descriptor, LOCK_EX | LOCK_NB) != 0 && (errno == EINTR || errno == EWOULDBLOCK)) {
+            if (!(isOpen = Clock::now() < end)) return;
+            std::this_thread::sleep_for(std::chrono::microseconds(200));
+        }
     }
     ~Gate() { if (descriptor >= 0) close(descriptor); }
     Gate(const Gate&) = delete;
+    explicit operator bool() const { return isOpen; }
 private:
+    bool isOpen = true;
     const int descriptor;
 };
 
@@ -72,6 +81,10 @@ bool lockTable(const std::string& file, bool exclusive, bool ours) {
         const std::string folder = std::filesystem::path(file).parent_path();
         if (ours && lock.descriptor < 0) mkdir(folder.c_str(), 0777);
         const Gate gate(folder);
+        if (!gate) {
+            if (!holdsAny && !ours) forget(file);
+            return false;
+        }
         if (!holdsAny) openLockFile(lock, file, folder, ours);
         lock.ours = ours;
         // Without a lock file (no room, no right) there is nothing that could exclude us.
@@ -96,7 +109,7 @@ void unlockTable(const std::string& file, bool exclusive) {
         else forget(file);
     } else if (exclusive && lock.writers == 0) {
         const Gate gate(std::filesystem::path(file).parent_path());
-        flock(lock.descriptor, LOCK_SH | LOCK_NB);
+        if (gate) flock(lock.descriptor, LOCK_SH | LOCK_NB);  // else it stays exclusive until the last reader is done
     }
 }
 
@@ -104,6 +117,7 @@ void removeLockFiles(const std::string& folder) {
     const std::lock_guard guard(locks().mutex);
     std::error_code ignored;
     const Gate gate(folder);
+    if (!gate) return;
     for (auto entry = locks().byFile.begin(); entry != locks().byFile.end();) {
         const auto& [file, lock] = *entry;
         if (std::filesystem::path(file).parent_path() != folder || lock.readers + lock.writers > 0) { ++entry; continue; }

@@ -1,6 +1,11 @@
 #include <atomic>
+#include <chrono>
+#include <fcntl.h>
 #include <fstream>
 #include <thread>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
 #include <gdal.h>
 #include <gtest/gtest.h>
 #include <ogr_api.h>
@@ -167,6 +172,49 @@ TEST(TextTables, AreOpenedFirstOnManyThreads) {
         std::_Exit(opened == 8 ? 0 : 1);
     };
     for (int i = 0; i < 4; ++i) EXPECT_EXIT(openAll(), testing::ExitedWithCode(0), "");
+}
+
+// Whoever may read a folder may keep its lock.
+TEST_F(DbaseTables, AreRefusedWhileSomebodyKeepsTheFolder) {
+    const int folderLock = ::open(folder.path().c_str(), O_RDONLY | O_DIRECTORY);
+    ASSERT_EQ(flock(folderLock, LOCK_EX | LOCK_NB), 0);
+    ComPtr<ICursor> cursor;
+    EXPECT_EQ(table->Search(nullptr, VARIANT_TRUE, &cursor), TABLE_E_LOCKED);
+    close(folderLock);
+    EXPECT_EQ(table->Search(nullptr, VARIANT_TRUE, &cursor), S_OK);
+}
+
+TEST_F(DbaseTables, EndlessConditionsCanBeCancelled) {
+    const auto tracker = makeObject<TrackCancel>();
+    const ScopedOperation operation(tracker.get());
+    ComPtr<IQueryFilter> filter;
+    ASSERT_EQ(HxCreateInstance(CLSID_QueryFilter, filter), S_OK);
+    filter->put_WhereClause(L"Value IN (WITH RECURSIVE c(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM c) SELECT x FROM c WHERE x < 0)"_bstr);
+    std::thread impatient([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        tracker->Cancel();
+    });
+    ComPtr<ICursor> cursor;
+    HRESULT result = table->Search(filter.get(), VARIANT_TRUE, &cursor);
+    ComPtr<IRow> row;
+    if (result == S_OK) result = cursor->NextRow(&row);
+    EXPECT_EQ(result, RASTER_E_CANCELLED);
+    impatient.join();
+}
+
+TEST(TextTables, OddFilesAreAnsweredAtOnce) {
+    const TemporaryFolder folder;
+    mkfifo((folder / "pipe.csv").c_str(), 0600);
+    std::ofstream wide(folder / "wide.csv");
+    for (int row = 0; row < 2; ++row)
+        for (int column = 0; column < 1900; ++column) wide << (row ? "1" : "A") << (column == 1899 ? '\n' : ',');
+    wide.close();
+    const auto workspace = openWorkspace(CLSID_TextFileWorkspaceFactory, folder.path());
+    ComPtr<ITable> table;
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_LT(query<ITableWorkspace>(workspace)->OpenTable(L"pipe.csv"_bstr, &table), 0);
+    EXPECT_EQ(rows(open(workspace, L"wide.csv").get(), {L"A", L"A_1", L"A_1899"}), "1 1 1");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
 }
 
 }

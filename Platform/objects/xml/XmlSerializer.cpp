@@ -146,11 +146,12 @@ public:
 private:
     class NestingLevel {
     public:
-        NestingLevel() { ++depth; }
+        NestingLevel() { objects = depth++ == 0 ? 1 : objects + 1; }
         ~NestingLevel() { --depth; }
-        bool isTooDeep() const { return depth > int(deepestXml); }
+        bool isTooDeep() const { return depth > int(deepestXml) || objects > mostObjects; }
     private:
-        static inline thread_local int depth = 0;
+        static constexpr int mostObjects = 200000;  // a text cannot refer back: lists that hold one another twice would never end
+        static inline thread_local int depth = 0, objects = 0;
     };
 
     template <class Fill> HRESULT add(BSTR name, Fill&& fill) {

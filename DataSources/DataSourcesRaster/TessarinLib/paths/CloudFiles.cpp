@@ -1,5 +1,7 @@
 #include "paths/CloudFiles.h"
 #include <filesystem>
+#include <sys/stat.h>
+#include <unistd.h>
 #include "paths/CloudConnections.h"
 #include "paths/CloudRecognition.h"
 #include "paths/LocalCopies.h"
@@ -23,14 +25,24 @@ struct CloudObject {  // a path in a store
     }
 };
 
+// Below the folder that all users share, but for this one alone. Empty when somebody else was there first.
+String ownTemporaryFolder() {
+    const String folder = GetTempPath() + L"/" + String().Format(L"stores_%d", int32_t(geteuid()));
+    const std::string path = HostPath(folder);
+    struct stat status;
+    mkdir(path.c_str(), 0700);
+    const bool isOurs = lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
+    return isOurs && ((status.st_mode & 077) == 0 || chmod(path.c_str(), 0700) == 0) ? folder : String();
+}
+
 }
 
 String localCopyOf(const wchar_t* origin, const wchar_t* object) {
-    const String folder = GetTempPath() + L"/" + String().Format(L"store_%08x", HashProc(origin));
+    const String own = ownTemporaryFolder(), folder = own + L"/" + String().Format(L"store_%08x", HashProc(origin));
     String name(object), canonical, root;
     name.Replace(L'\\', L'/');
     name.TrimLeft(L"/");
-    if (name.IsEmpty() || !PathCanonicalizeW(root, folder) || !PathCanonicalizeW(canonical, folder + L"/" + name) || canonical == root || !PathIsPrefixW(root, canonical)) return String();
+    if (own.IsEmpty() || name.IsEmpty() || !PathCanonicalizeW(root, folder) || !PathCanonicalizeW(canonical, folder + L"/" + name) || canonical == root || !PathIsPrefixW(root, canonical)) return String();
     return canonical;
 }
 
@@ -75,7 +87,7 @@ bool CopyFileHelper(const wchar_t* source, const wchar_t* destination, bool fail
     const auto copier = createObject<ICloudCopier>(CLSID_CloudCopier);
     if (!options || !copier) return false;
     options->SetProperty(L"SYNC_STRATEGY"_bstr, Variant(L"OVERWRITE"));
-    return copier->Copy(fromCloud ? place.object : BString(source), fromCloud ? BString(destination) : place.object, options.get()) == S_OK;
+    return copier->Copy(BString(source), BString(destination), options.get()) == S_OK;
 }
 
 bool MoveFileHelper(const wchar_t* source, const wchar_t* destination) {

@@ -1,6 +1,6 @@
 #pragma once
 #include <cwchar>
-#include <set>
+#include <map>
 #include "paths/PathGrammar.h"
 #include "platform.h"
 
@@ -8,19 +8,17 @@ inline namespace tessarin {
 
 // What the two walks over objects that refer to datasets have in common.
 
-// The objects that a walk is inside of. One that contains itself is entered once; then it answers S_FALSE.
+// The objects that a walk has met. One that contains itself answers S_FALSE inside; one that comes again answers as it did before.
 class OpenObjects {
 public:
     template <class Walk> HRESULT enter(IUnknown* object, Walk&& walk) {
         const ComPtr<IUnknown> identity = query<IUnknown>(object);
-        if (!open.insert(identity.get()).second) return S_FALSE;
-        const HRESULT result = walk();
-        open.erase(identity.get());
-        return result;
+        const auto [entry, isNew] = met.try_emplace(identity.get(), identity, S_FALSE);
+        return isNew ? entry->second.second = walk() : entry->second.second;
     }
 
 private:
-    std::set<IUnknown*> open;
+    std::map<IUnknown*, std::pair<ComPtr<IUnknown>, HRESULT>> met;
 };
 
 template <class Visit> void eachElement(IArray* array, Visit&& visit) {

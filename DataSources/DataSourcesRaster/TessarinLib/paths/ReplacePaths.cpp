@@ -97,7 +97,15 @@ public:
         if (!object) return E_INVALIDARG;
         if (replacement) *replacement = nullptr;
         if (made.contains(object)) return S_FALSE;  // stands in its new place already
-        return open.enter(object, [&] { return replace(object, replacement); });
+        const ComPtr<IUnknown> identity = query<IUnknown>(object);
+        const HRESULT result = open.enter(object, [&] {
+            ComPtr<IUnknown> made;
+            const HRESULT replaced = replace(object, replacement ? &made : nullptr);
+            if (made) replacements.emplace(identity.get(), made);
+            return replaced;
+        });
+        if (const auto known = replacements.find(identity.get()); replacement && known != replacements.end()) ComPtr<IUnknown>(known->second).copyTo(replacement);
+        return result;
     }
 
 private:
@@ -345,6 +353,7 @@ private:
     ObjectSet rewritten;  // workspace names and arguments that were changed themselves
     ObjectSet made;  // what took the place of something else
     OpenObjects open;
+    std::map<IUnknown*, ComPtr<IUnknown>> replacements;  // of objects that `open` keeps
 };
 
 }

@@ -119,6 +119,7 @@ TEST_F(CloudFolder, FilesGoBothWays) {
     ASSERT_EQ(RasterUtil::DownloadCloudFileToTemp(text(object), &local), S_OK);
     EXPECT_EQ(contentOf(String(local).ToUtf8()), "new");
     EXPECT_TRUE(String(local).BeginsWithNoCase(text(folder / "temp")));
+    for (const auto& entry : std::filesystem::directory_iterator(folder / "temp")) EXPECT_EQ(entry.status().permissions(), std::filesystem::perms::owner_all) << entry.path();
     EXPECT_TRUE(FAILED(RasterUtil::DownloadCloudFileToTemp(text(folder / "store.ywq/dir/none.txt"), &local)));
     EXPECT_TRUE(RasterUtil::MoveFileHelper(text(object), text(folder / "moved.txt")));
     EXPECT_FALSE(std::filesystem::exists(folder / "bucket/dir/a.txt"));

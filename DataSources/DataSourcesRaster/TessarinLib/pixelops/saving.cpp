@@ -8,6 +8,7 @@
 #include "pixelops/noData.h"
 #include "pixelops/pixelTypes.h"
 #include "raster/BitMask.h"
+#include "util/Addresses.h"
 #include "util/RasterKeyPropertiesHelper.h"
 #include "util/RasterPropertyHelper.h"
 
@@ -83,28 +84,6 @@ HRESULT copyBlocks(IRasterCursor* cursor, IRasterEdit* target, const Grid& grid,
     }
 }
 
-// An address without what lets others in: user and password, signatures, keys and tokens.
-String withoutSecrets(String address) {
-    const int32_t host = address.Find(L"://") + 3;
-    int32_t hostEnd = host;
-    while (address[hostEnd] && !wcschr(L"/?#", address[hostEnd])) ++hostEnd;
-    String authority = address.Mid(host, hostEnd - host);
-    const int32_t query = address.Find(L'?', hostEnd);
-    String result = address.Left(host) + authority.Mid(authority.ReverseFind(L'@') + 1) + address.Mid(hostEnd, query < 0 ? -1 : query - hostEnd);
-    if (query < 0) return result;
-
-    const wchar_t* const secrets[] = {L"sig", L"token", L"secret", L"password", L"pwd", L"user", L"key", L"credential", L"auth", L"policy"};
-    const wchar_t* separator = L"?";
-    for (const String& parameter : DelimitedList(address.Mid(query + 1), L'&')) {
-        const String name = DelimitedList(parameter, L'=').Item(0);
-        if (std::any_of(std::begin(secrets), std::end(secrets), [&](const wchar_t* secret) { return name.FindNoCase(secret) >= 0; })) continue;
-        result += separator;
-        result += parameter;
-        separator = L"&";
-    }
-    return result;
-}
-
 HRESULT putItemProperty(IMultidimensionalDatasetItems* items, BSTR name, const Variant& value) {
     ComPtr<IPropertySet> properties;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, properties));
@@ -124,7 +103,7 @@ void describeSource(IRaster* source, IRaster* target) {
     const String location(text);
     for (const wchar_t* scheme : {L"http://", L"https://"})
         if (const int32_t start = location.FindNoCase(scheme); start >= 0) {
-            putItemProperty(items.get(), L"uri"_bstr, Variant(withoutSecrets(location.Mid(start))));
+            putItemProperty(items.get(), L"uri"_bstr, Variant(WithoutSecrets(location.Mid(start))));
             return void(putItemProperty(items.get(), L"inline"_bstr, Variant(true)));
         }
     if (const int32_t start = location.FindNoCase(L"ywq://"); start >= 0) putItemProperty(items.get(), L"uri"_bstr, Variant(location.Mid(start + 6)));

@@ -64,7 +64,7 @@ void putBreaks(double* breaks, const Span& range, const Span& ends) {
 void putCurve(StretchCurve* curve, const Span& data, const Span& stretch) {
     const auto level = [&](double value, int16_t otherwise) {
         const double position = (value - data.low) * 255 / (data.high - data.low) + 0.5;
-        return data.high > data.low ? int16_t(std::clamp(position, 0.0, 255.0)) : otherwise;
+        return data.high > data.low ? int16_t(position > 0 ? std::min(position, 255.0) : 0) : otherwise;
     };
     *curve = {0, 2, {{level(stretch.low, 0), 0}, {level(stretch.high, 255), 255}}};
 }
@@ -79,7 +79,7 @@ std::vector<double> equalizingBreaks(const std::vector<double>& counts, double t
         sum += counts[bin];
         const double nextPosition = sum / total * levels, nextValue = range.low + (bin + 1) * (range.high - range.low) / usedBins;
         if (nextPosition != position)
-            for (int k = int(std::ceil(position)); k <= std::min(int(std::floor(nextPosition)), levels); ++k)
+            for (int k = std::max(int(std::ceil(position)), 0); k <= std::min(int(std::floor(nextPosition)), levels); ++k)
                 breaks[k] = value + (k - position) * (nextValue - value) / (nextPosition - position);
         position = nextPosition;
         value = nextValue;

@@ -3,6 +3,7 @@
 #include "pixelops/noData.h"
 #include "raster/BasicRasterDataset.h"
 #include "raster/BasicRasterHelpers.h"
+#include "util/Addresses.h"
 
 inline namespace tessarin {
 
@@ -134,8 +135,8 @@ HRESULT BasicRasterDataset::Synchronize(IPropertySet* document, norvMetadataSync
 
     DocumentWriter writer{xml.get()};
     const auto item = [&](BSTR itemName, const wchar_t* value) { writer.run([&] { return items->Write(xml.get(), itemName, Variant(value)); }); };
-    item(L"DatasetName"_bstr, shownName);
-    item(L"DatasetLocation"_bstr, location);
+    item(L"DatasetName"_bstr, WithoutSecrets(String(shownName)));
+    item(L"DatasetLocation"_bstr, WithoutSecrets(String(location)));
     item(L"GeoForm"_bstr, L"raster digital data");
     if (nativeType) {
         BString form;

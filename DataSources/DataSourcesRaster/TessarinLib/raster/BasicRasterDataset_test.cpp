@@ -202,6 +202,7 @@ TEST(BasicRasterDataset, SynchronisesItsDocument) {
     dataset->extent = makeEnvelope(0, 0, 500, 100);
     dataset->spatialReference = spatialReference(32632);
     dataset->format = L"GRID";
+    dataset->completeName = L"https://me:pass@host/a.tif?token=x&part=1"_bstr;
     dataset->own[1]->representationType = rstRepresentationContinuous;
     const auto document = emptyDocument();
     ASSERT_EQ(dataset->Synchronize(document.get(), norvMetadataSyncDefault, 0), S_OK);
@@ -216,6 +217,7 @@ TEST(BasicRasterDataset, SynchronisesItsDocument) {
         {L"Norv/DataProperties/RasterProperties/General/SourceType", L"continuous"},
         {L"Norv/DataProperties/RasterProperties/General/PixelType", L"unsigned integer"},
         {L"contInfo/ImgDesc/covDim/Band[1]/dimDescrp", L"Band_2"},
+        {L"Norv/DataProperties/Item/DatasetLocation", L"https://host/a.tif?part=1"},
     };
     for (const auto& c : cases) EXPECT_EQ(textAt(document.get(), c.path), BString(c.text)) << String(c.path).ToUtf8();
     int32_t axes = 0;

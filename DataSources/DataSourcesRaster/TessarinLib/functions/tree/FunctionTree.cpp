@@ -1,4 +1,5 @@
 #include "functions/tree/FunctionTree.h"
+#include <map>
 #include "functions/tree/Maintenance.h"
 #include "functions/tree/WalkPath.h"
 #include "objects/property/ValueObject.h"
@@ -12,7 +13,12 @@ class Walk {
 public:
     explicit Walk(ForeachOperator& visitor) : visitor(visitor) {}
     HRESULT visit(IUnknown* node) {
-        return path.enter(node, [&](IUnknown* entered) { return visitNode(entered); });
+        const bool isList = query<IArray>(node) || (query<IPropertySet>(node) && !query<IRasterFunctionArguments>(node));
+        const ComPtr<IUnknown> identity = isList ? query<IUnknown>(node) : nullptr;
+        if (const auto known = lists.find(identity.get()); known != lists.end()) return known->second.second;
+        const HRESULT result = path.enter(node, [&](IUnknown* entered) { return visitNode(entered); });
+        if (identity) lists.emplace(identity.get(), std::pair(identity, result));
+        return result;
     }
 
 protected:
@@ -64,6 +70,9 @@ protected:
 
     ForeachOperator& visitor;
     WalkPath path;
+
+private:
+    std::map<IUnknown*, std::pair<ComPtr<IUnknown>, HRESULT>> lists;  // walked to their ends: some hold one another twice, level by level
 };
 
 class DatasetWalk final : public Walk {

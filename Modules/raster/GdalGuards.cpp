@@ -1,0 +1,300 @@
+#include "Modules/raster/GdalGuards.h"
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <cstring>
+#include <functional>
+#include <cpl_minixml.h>
+#include <cpl_vsi.h>
+#include <gdal_priv.h>
+#include "Modules/raster/GdalErrors.h"
+
+inline namespace tessarin {
+
+namespace {
+
+thread_local const std::string* openedName = nullptr;  // of the file that the caller asked for; null: GDAL works for somebody else
+
+using Opener = GDALDataset* (*)(GDALOpenInfo*);
+using Tree = std::unique_ptr<CPLXMLNode, decltype(&CPLDestroyXMLNode)>;
+
+// Names
+
+bool isText(const std::string& name) {  // "photo<1>.tif" is a file
+    const size_t first = name.find_first_not_of(" \t\r\n");
+    return first != std::string::npos && (name[first] == '<' || name[first] == '{');
+}
+
+std::string endingOf(const std::string& name) {
+    const size_t end = name.find("://") == std::string::npos ? name.size() : std::min(name.find('?'), name.size());
+    const size_t dot = name.rfind('.', end), slash = name.rfind('/', end);
+    return dot == std::string::npos || (slash != std::string::npos && dot < slash) ? "" : name.substr(dot + 1, end - dot - 1);
+}
+
+bool isOneOf(const std::string& word, const char* list) {  // "vrt xml"
+    if (word.empty()) return false;
+    const size_t length = word.size();
+    for (const char* at = list; *at; at += std::strcspn(at, " "), at += *at == ' ')
+        if (std::strcspn(at, " ") == length && EQUALN(at, word.c_str(), length)) return true;
+    return false;
+}
+
+}
+
+bool isReference(const std::string& name) {
+    return isText(name) || STARTS_WITH_CI(name.c_str(), "http://") || STARTS_WITH_CI(name.c_str(), "https://") || STARTS_WITH_CI(name.c_str(), "vrt://")
+        || isOneOf(name.substr(0, std::min(name.find(':'), name.size())), "WMS WMTS WCS IIP AGS EEDAI PLMosaic PLScenes DAAS NGW PG OGCAPI STACTA STACIT");
+}
+
+namespace {
+
+// Whoever opens one of these means to be led elsewhere.
+bool leadsElsewhere(const std::string& name) { return isReference(name) || isOneOf(endingOf(name), "vrt wms wmts wcs xml mrf json kml kmz moaw"); }
+
+bool liesInNetwork(const std::string& name) {
+    constexpr const char* systems[] = {"/vsicurl", "/vsis3", "/vsigs", "/vsiaz", "/vsiadls", "/vsioss", "/vsiswift", "/vsiwebhdfs", "/vsihdfs"};
+    return std::any_of(std::begin(systems), std::end(systems), [&](const char* system) { return name.find(system) != std::string::npos; });
+}
+
+std::string canonical(const std::string& path) {
+    char* real = STARTS_WITH(path.c_str(), "/vsi") ? nullptr : realpath(path.c_str(), nullptr);
+    if (real) {
+        std::string text = real;
+        std::free(real);
+        return text;
+    }
+    std::vector<std::string> parts;
+    for (size_t start = 0; start <= path.size();) {
+        const size_t end = std::min(path.find('/', start), path.size());
+        const std::string part = path.substr(start, end - start);
+        if (part == "..") {
+            if (parts.empty()) return "";
+            parts.pop_back();
+        }
+        else if (!part.empty() && part != ".") parts.push_back(part);
+        start = end + 1;
+    }
+    std::string text;
+    for (const std::string& part : parts) text += "/" + part;
+    return text;
+}
+
+std::string folderOf(const std::string& path) {
+    const size_t slash = path.rfind('/');
+    return slash == std::string::npos ? "." : path.substr(0, std::max<size_t>(slash, 1));
+}
+
+std::string besides(const std::string& header, const std::string& file) {  // as GDAL reads a name in a header
+    return isText(header) || file.starts_with("/") || file.find(":/") != std::string::npos ? file : folderOf(header) + "/" + file;
+}
+
+// Both sides with their links followed: the header may be a link into a store that holds its pixels too.
+bool liesBelow(const std::string& header, const std::string& file) {
+    const std::string whole = canonical(file);
+    const auto isIn = [&](const std::string& folder) { return !folder.empty() && whole.starts_with(folder == "/" ? folder : folder + "/"); };
+    return !isText(header) && (isIn(canonical(folderOf(header))) || isIn(folderOf(canonical(header))));
+}
+
+constexpr const char* foreignPixels = "raw pixels come only from files beside their description or below";
+
+GDALDataset* refuse(const char* name, const char* reason) {
+    CPLError(CE_Failure, CPLE_OpenFailed, "%s: %s", isText(name) ? "description" : name, reason);
+    return nullptr;
+}
+
+// Descriptions
+
+std::string textOf(const GDALOpenInfo& info) {  // of the file, or the name itself
+    if (!info.pabyHeader) return info.pszFilename;
+    GByte* bytes = nullptr;
+    if (!VSIIngestFile(nullptr, info.pszFilename, &bytes, nullptr, -1)) return "";
+    std::string text(reinterpret_cast<char*>(bytes));
+    VSIFree(bytes);
+    return text;
+}
+
+Tree parse(const std::string& text) {
+    CPLPushErrorHandler(CPLQuietErrorHandler);
+    Tree tree(CPLParseXMLString(text.c_str()), CPLDestroyXMLNode);
+    CPLPopErrorHandler();
+    return tree;
+}
+
+void eachElement(CPLXMLNode* node, const std::function<void(CPLXMLNode&)>& visit) {
+    for (; node; node = node->psNext) {
+        if (node->eType == CXT_Element) visit(*node);
+        eachElement(node->psChild, visit);
+    }
+}
+
+// Tests of drivers: what `own`, the driver's function, opens, or null.
+
+struct Guard {
+    const char* driver;
+    GDALDataset* (*open)(GDALOpenInfo* info, Opener own, const Guard& guard);
+    const char* endings = "";  // of files that it may open
+    const char* mark = "";  // what its files hold at their start
+};
+
+bool speaksOf(const GDALOpenInfo& info, const char* mark) {
+    return std::strstr(info.pabyHeader ? reinterpret_cast<const char*>(info.pabyHeader) : info.pszFilename, mark) != nullptr;
+}
+
+// Files by their ending; texts and addresses when the caller gave them, or a file that is known to lead elsewhere.
+bool isNamedSo(const GDALOpenInfo& info, const Guard& guard) {
+    const std::string name = info.pszFilename;
+    if (info.bStatOK ? isOneOf(endingOf(name), guard.endings) : name == *openedName || leadsElsewhere(*openedName)) return true;
+    if (speaksOf(info, guard.mark)) refuse(info.pszFilename, "a description of other files opens only under a name that says so");
+    return false;
+}
+
+GDALDataset* openByName(GDALOpenInfo* info, Opener own, const Guard& guard) { return isNamedSo(*info, guard) ? own(info) : nullptr; }
+
+GDALDataset* openVrt(GDALOpenInfo* info, Opener own, const Guard& guard) {
+    if (!speaksOf(*info, guard.mark)) return openByName(info, own, guard);
+    const std::string name = info->pszFilename;
+    const Tree tree = parse(textOf(*info));
+    bool isSafe = true;
+    eachElement(tree.get(), [&](CPLXMLNode& band) {
+        if (!EQUAL(CPLGetXMLValue(&band, "subClass", ""), "VRTRawRasterBand")) return;
+        const std::string file = CPLGetXMLValue(&band, "SourceFilename", "");
+        const bool isRelative = std::atoi(CPLGetXMLValue(&band, "SourceFilename.relativeToVRT", "1")) != 0;  // else to the working folder
+        isSafe &= info->bStatOK && liesBelow(name, isRelative ? besides(name, file) : file);
+    });
+    return isSafe ? openByName(info, own, guard) : refuse(info->pszFilename, foreignPixels);
+}
+
+GDALDataset* openRaw(GDALOpenInfo* info, Opener own, const Guard&) {
+    GDALDataset* dataset = own(info);
+    if (!dataset) return nullptr;
+    const CPLStringList files(dataset->GetFileList());
+    std::string header = info->pszFilename;
+    for (int i = 0; i < files.size() && !info->bStatOK; ++i)  // a part: "PDS4:/data/a.xml:1:1"
+        if (std::strstr(info->pszFilename, files[i])) header = files[i];
+    for (int i = 0; i < files.size(); ++i)
+        if (!liesBelow(header, files[i]) && !isOneOf(endingOf(files[i]), "xml")) {  // GDAL may keep its side-cars in a folder for all
+            GDALClose(dataset);
+            return refuse(info->pszFilename, foreignPixels);
+        }
+    return dataset;
+}
+
+// The cache of a web service lies where the user's settings say, under names of GDAL's own.
+GDALDataset* openWms(GDALOpenInfo* info, Opener own, const Guard& guard) {
+    const Tree tree = parse(speaksOf(*info, guard.mark) ? textOf(*info) : "");
+    bool isChanged = false;
+    eachElement(tree.get(), [&](CPLXMLNode& cache) {
+        if (!EQUAL(cache.pszValue, "Cache")) return;
+        for (const char* choice : {"Path", "Extension"})
+            while (CPLXMLNode* chosen = CPLGetXMLNode(&cache, choice)) {
+                CPLRemoveXMLChild(&cache, chosen);
+                CPLDestroyXMLNode(chosen);
+                isChanged = true;
+            }
+    });
+    if (!isNamedSo(*info, guard)) return nullptr;
+    if (!isChanged) return own(info);
+    const std::unique_ptr<char, decltype(&VSIFree)> text(CPLSerializeXMLTree(tree.get()), VSIFree);
+    GDALOpenInfo cleaned(text.get(), int(info->nOpenFlags));
+    cleaned.papszOpenOptions = info->papszOpenOptions;
+    GDALDataset* dataset = own(&cleaned);
+    if (dataset) dataset->SetDescription(info->pszFilename);
+    return dataset;
+}
+
+// Its pixels may be a cache: what is read from a source is added to a file that the text names.
+GDALDataset* openMrf(GDALOpenInfo* info, Opener own, const Guard& guard) {
+    const GdalOption bypass("MRF_BYPASSCACHING", "YES");
+    std::string name = info->pszFilename;
+    if (const size_t part = name.find(":MRF:"); !isText(name) && !info->bStatOK && part != std::string::npos) name.resize(part);  // "a.mrf:MRF:L2"
+    GDALOpenInfo whole(name.c_str(), GA_ReadOnly);
+    if (!speaksOf(whole, guard.mark)) return own(info);
+    const Tree tree = parse(textOf(whole));
+    bool areCaches = true, areBeside = true, hasSource = false;
+    std::string index = name.substr(0, name.size() - endingOf(name).size()) + "idx";
+    eachElement(tree.get(), [&](CPLXMLNode& element) {
+        hasSource |= EQUAL(element.pszValue, "CachedSource");
+        const bool isIndex = EQUAL(element.pszValue, "IndexFile");
+        if (!isIndex && !EQUAL(element.pszValue, "DataFile")) return;
+        const std::string file = CPLGetXMLValue(&element, "", "");
+        if (isIndex) index = besides(name, file);
+        if (isOneOf(endingOf(file), "mrfcache til idx ppg pjg pjp pzp ptf lrc pzs pq3")) return;
+        areCaches = false;
+        areBeside &= liesBelow(name, besides(name, file));
+    });
+    const bool mayWrite = areCaches && (whole.bStatOK ? isOneOf(endingOf(name), guard.endings) : name == *openedName);
+    if (!mayWrite && info->eAccess == GA_Update) return refuse(info->pszFilename, "its files are not named as those of an MRF");
+    // What the index knows is read from the data file, all else from the source.
+    VSIStatBufL status;
+    const bool isIndexed = !hasSource || (VSIStatL(index.c_str(), &status) == 0 && status.st_size > 0);
+    if (!areBeside && isIndexed) return refuse(info->pszFilename, foreignPixels);
+    const GdalOption caching("MRF_BYPASSCACHING", mayWrite ? "NO" : "YES");
+    return own(info);
+}
+
+// Drivers that damaged files bring down.
+GDALDataset* openFragile(GDALOpenInfo* info, Opener own, const Guard& guard) {
+    return !info->bStatOK || isOneOf(endingOf(info->pszFilename), guard.endings) ? own(info) : nullptr;
+}
+
+// A cell takes a digit and a blank at least. GDAL looks for a row without asking whether it shall go on.
+GDALDataset* openTextGrid(GDALOpenInfo* info, Opener own, const Guard&) {
+    GDALDataset* dataset = own(info);
+    VSIStatBufL status;
+    if (!dataset || VSIStatL(info->pszFilename, &status) != 0) return dataset;
+    if (double(dataset->GetRasterXSize()) * dataset->GetRasterYSize() * 2 <= double(status.st_size)) return dataset;
+    GDALClose(dataset);
+    return refuse(info->pszFilename, "the file ends before its last cell");
+}
+
+constexpr Guard guards[] = {
+    {"VRT", openVrt, "vrt", "<VRTDataset"},
+    {"WMS", openWms, "wms xml", "<GDAL_WMS"},
+    {"MRF", openMrf, "mrf", "<MRF_META"},
+    {"WCS", openByName, "wcs xml", "<WCS_GDAL"},
+    {"WMTS", openByName, "wmts xml", "<GDAL_WMTS"},
+    {"KMLSUPEROVERLAY", openByName, "kml kmz", "<kml"},
+    {"OGCAPI", openByName, "moaw json xml", "OGCAPI"},
+    {"STACTA", openByName, "json", "stac_"},
+    {"STACIT", openByName, "json geojson", "stac_"},
+    {"EEDAI", openByName, "", "EEDAI:"},
+    {"PLMOSAIC", openByName, "", "PLMosaic:"},
+    {"DAAS", openByName, "", "DAAS:"},
+    {"NGW", openByName, "", "NGW:"},
+    {"HTTP", openByName, "", "http"},
+    {"PostGISRaster", openByName, "", "PG:"},
+    {"ISIS3", openRaw}, {"ISIS2", openRaw}, {"PDS", openRaw}, {"PDS4", openRaw}, {"VICAR", openRaw}, {"ERS", openRaw}, {"PAux", openRaw},
+    {"GenBin", openRaw}, {"RRASTER", openRaw}, {"SNODAS", openRaw}, {"NDF", openRaw}, {"FAST", openRaw}, {"EIR", openRaw}, {"MFF", openRaw},
+    {"AAIGrid", openTextGrid}, {"GRASSASCIIGrid", openTextGrid}, {"ISG", openTextGrid},
+    {"HDF4", openFragile, "hdf hdf4 h4 he4 he2 hdfeos"},
+};
+
+std::array<Opener, std::size(guards)> originals;
+
+template <size_t i> GDALDataset* openGuarded(GDALOpenInfo* info) {
+    return openedName ? guards[i].open(info, originals[i], guards[i]) : originals[i](info);
+}
+
+template <size_t... i> void install(std::index_sequence<i...>) {
+    const auto put = [](GDALDriver* driver, Opener& original, Opener guard) {
+        if (!driver || !driver->pfnOpen) return;
+        original = driver->pfnOpen;
+        driver->pfnOpen = guard;
+    };
+    (put(GetGDALDriverManager()->GetDriverByName(guards[i].driver), originals[i], openGuarded<i>), ...);
+}
+
+}
+
+void installGdalGuards() { install(std::make_index_sequence<std::size(guards)>()); }
+
+GuardedFile::GuardedFile(const std::string& file, const cloud::StoreSettingsPtr& settings) : name(file), outer(openedName), store(settings) {
+    openedName = &name;
+    // Any side-car and any header may name an address.
+    if (!outer && !liesInNetwork(name) && !leadsElsewhere(name))
+        withoutNetwork = std::make_unique<GdalOption>("CPL_VSIL_CURL_ALLOWED_FILENAME", "none");
+}
+
+GuardedFile::~GuardedFile() { openedName = outer; }
+
+}

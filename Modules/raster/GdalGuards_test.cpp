@@ -1,0 +1,247 @@
+// Files whose content leads GDAL to other files.
+#include <chrono>
+#include <fstream>
+#include <sstream>
+#include <thread>
+#include <gdal_priv.h>
+#include <gmock/gmock.h>
+#include "Modules/testing/testing.h"
+#include "pixelops/statistics.h"
+
+inline namespace tessarin {
+
+using namespace testing_support;
+using testing::HasSubstr;
+using testing::Not;
+namespace fs = std::filesystem;
+
+namespace {
+
+void write(const fs::path& path, const std::string& text) {
+    fs::create_directories(path.parent_path());
+    std::ofstream(path, std::ios::binary) << text;
+}
+
+std::string read(const fs::path& path) {
+    std::ostringstream text;
+    text << std::ifstream(path, std::ios::binary).rdbuf();
+    return text.str();
+}
+
+// The pixels of all bands as letters; "" when the file does not open.
+std::string letters(const fs::path& path) {
+    ComPtr<IRasterDatasetInit> dataset;
+    check(HxCreateInstance(CLSID_GdalRasterDataset, dataset));
+    if (FAILED(dataset->Open(nullptr, BString(String(path.c_str()))))) return "";
+    std::string text;
+    try {
+        for (const double value : readPixels(fullRaster(query<IRasterDataset>(dataset).get()).get())) text += char(value);
+    } catch (const ComError&) { text += "?"; }
+    return text;
+}
+
+std::string rawVrt(const std::string& file, bool isBesides = true) {
+    return "<VRTDataset rasterXSize='6' rasterYSize='1'><VRTRasterBand dataType='Byte' band='1' subClass='VRTRawRasterBand'><SourceFilename relativeToVRT='"
+         + std::string(file[0] == '/' || !isBesides ? "0" : "1") + "'>" + file + "</SourceFilename><ImageOffset>0</ImageOffset><PixelOffset>1</PixelOffset><LineOffset>6</LineOffset>"
+         "</VRTRasterBand></VRTDataset>";
+}
+std::string mosaic(const std::string& file, const char* columns = "6") {
+    return std::string("<VRTDataset rasterXSize='") + columns + "' rasterYSize='1'><VRTRasterBand dataType='Byte' band='1'><SimpleSource><SourceFilename relativeToVRT='1'>"
+         + file + "</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>";
+}
+std::string mrf(const std::string& source, const std::string& files) {
+    return "<MRF_META><CachedSource><Source>" + source + "</Source></CachedSource><Raster><Size x=\"3\" y=\"1\" c=\"1\"/><PageSize x=\"3\" y=\"1\" c=\"1\"/><Compression>NONE</Compression>"
+         + files + "</Raster></MRF_META>";
+}
+std::string isis(const std::string& file) {
+    return "Object = IsisCube\n  Object = Core\n    ^Core = " + file + "\n    StartByte = 1\n    Format = BandSequential\n    Group = Dimensions\n      Samples = 6\n      Lines = 1\n"
+           "      Bands = 1\n    End_Group\n    Group = Pixels\n      Type = UnsignedByte\n      ByteOrder = Lsb\n      Base = 0.0\n      Multiplier = 1.0\n    End_Group\n  End_Object\nEnd_Object\nEnd\n";
+}
+std::string ers(const std::string& file) {
+    return "DatasetHeader Begin\n\tVersion = \"6.0\"\n\tDataFile = \"" + file + "\"\n\tDataSetType = ERStorage\n\tDataType = Raster\n\tByteOrder = LSBFirst\n\tRasterInfo Begin\n"
+           "\t\tCellType = Unsigned8BitInteger\n\t\tNrOfLines = 1\n\t\tNrOfCellsPerLine = 6\n\t\tNrOfBands = 1\n\tRasterInfo End\nDatasetHeader End\n";
+}
+
+struct GdalGuards : testing::Test {
+    TemporaryFolder folder;
+    const std::string secret = "secret";
+    GdalGuards() {
+        write(folder / "private/key", secret);
+        write(folder / "private/.profile", "safe\n");
+        for (const char* place : {"in", "other"}) fs::create_directory(folder / place);
+        makeFile(folder / "in/source.tif", {.columns = 3, .rows = 1, .values = {'r', 'm', ';'}});
+        makeFile(folder / "other/plain.tif", {.columns = 6, .rows = 1, .values = {'p', 'l', 'a', 'i', 'n', '!'}});
+    }
+};
+
+}
+
+TEST_F(GdalGuards, NoPictureShowsOtherFiles) {
+    const std::string key = (folder / "private/key").string();
+    write(folder / "in/index", std::string("\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\3", 16));
+    fs::create_symlink(folder / "private/key", folder / "in/link");
+    const struct { const char* name; std::string content; } hostile[] = {
+        {"a.tif", rawVrt(key)}, {"b.vrt", rawVrt(key)}, {"c.vrt", rawVrt("../private/key")}, {"d.vrt", rawVrt("link")}, {"e.lbl", isis(key)}, {"f.tif", isis("../private/key")},
+        {"g.ers", ers(key)}, {"h.tif", ers("../private/key")}, {"i.mrf", mrf("source.tif", "<DataFile>" + key + "</DataFile><IndexFile>index</IndexFile>")}, {"j.vrt", rawVrt("/vsisubfile/0_6," + key)},
+        {"k.vrt", rawVrt(fs::relative(folder / "private/key").string(), false)}, {"l.vrt", rawVrt(key) + std::string(11 << 20, ' ')}, {"m<.tif", rawVrt(key)}};
+    for (const auto& [name, content] : hostile) {
+        write(folder / "in" / name, content);
+        write(folder / "in/around.vrt", mosaic(name));
+        fs::copy_file(folder / "other/plain.tif", folder / "in/picture.tif", fs::copy_options::overwrite_existing);
+        write(folder / "in/picture.tif.aux.xml", std::string("<PAMDataset><Metadata domain='OVERVIEWS'><MDI key='OVERVIEW_FILE'>:::BASE:::") + name + "</MDI></Metadata></PAMDataset>");
+        for (const char* opened : {name, "around.vrt", "picture.tif"}) EXPECT_THAT(letters(folder / "in" / opened), Not(HasSubstr("sec"))) << name << " through " << opened;
+    }
+    for (const char* before : {"", " ", "x"}) EXPECT_EQ(letters(before + rawVrt(key)), "");
+}
+
+TEST_F(GdalGuards, NoPictureWritesOtherFiles) {
+    const std::string source = (folder / "in/source.tif").string();
+    for (const char* name : {"photo.tif", "photo.mrf"})
+        for (const char* file : {"../private/.profile", "../private/new"}) {
+            write(folder / "in" / name, mrf(source, std::string("<DataFile>") + file + "</DataFile><IndexFile>index</IndexFile>"));
+            write(folder / "in/around.vrt", mosaic(name, "3"));
+            EXPECT_EQ(letters(folder / "in" / name), "rm;");
+            EXPECT_EQ(letters(folder / "in/around.vrt"), "rm;");
+            EXPECT_EQ(letters(mrf(source, "<DataFile>" + (folder / "private/.profile").string() + "</DataFile>")), "rm;");
+        }
+    EXPECT_EQ(read(folder / "private/.profile"), "safe\n");
+    EXPECT_FALSE(fs::exists(folder / "private/new"));
+}
+
+TEST_F(GdalGuards, OnlyDescriptionsOfServicesFetch) {
+    const std::string tile = read(folder / "other/plain.tif");
+    const WebServer server([&](const std::string&) { return tile; });
+    const std::string wms = "<GDAL_WMS><Service name='TMS'><ServerUrl>" + server.Address() + "/${z}</ServerUrl></Service><DataWindow><UpperLeftX>0</UpperLeftX><UpperLeftY>1</UpperLeftY>"
+        "<LowerRightX>6</LowerRightX><LowerRightY>0</LowerRightY><SizeX>6</SizeX><SizeY>1</SizeY><TileLevel>0</TileLevel></DataWindow><BlockSizeX>6</BlockSizeX><BlockSizeY>1</BlockSizeY>"
+        "<BandsCount>1</BandsCount><ZeroBlockHttpCodes>404</ZeroBlockHttpCodes><Cache><Path>" + (folder / "private/web").string() + "</Path><Extension>.php</Extension></Cache></GDAL_WMS>";
+    const std::string far = "/vsicurl/" + server.Address() + "/a.tif";
+    const struct { const char* name; std::string content; } hostile[] = {{"a.tif", wms}, {"b.png", mosaic(far)}, {"c.tif", mrf(far, "")}, {"d.tif", ers(far)}};
+    for (const auto& [name, content] : hostile) {
+        write(folder / "in" / name, content);
+        letters(folder / "in" / name);
+        EXPECT_EQ(server.Requests().size(), 0u) << name;
+    }
+    fs::copy_file(folder / "other/plain.tif", folder / "in/picture.tif");
+    for (const std::string& overview : {far, wms}) {
+        std::string escaped;
+        for (const char letter : overview) escaped += letter == '<' ? "&lt;" : std::string(1, letter);
+        write(folder / "in/picture.tif.aux.xml", "<PAMDataset><Metadata domain='OVERVIEWS'><MDI key='OVERVIEW_FILE'>" + escaped + "</MDI></Metadata></PAMDataset>");
+        EXPECT_EQ(letters(folder / "in/picture.tif"), "plain!");
+    }
+    EXPECT_EQ(server.Requests().size(), 0u);
+    write(folder / "in/service.wms", wms);
+    CPLSetConfigOption("GDAL_DEFAULT_WMS_CACHE_PATH", (folder / "cache").c_str());
+    EXPECT_EQ(letters(folder / "in/service.wms"), "plain!");
+    EXPECT_GT(server.Requests().size(), 0u);
+    EXPECT_FALSE(fs::exists(folder / "private/web"));
+    EXPECT_TRUE(fs::exists(folder / "cache"));
+    CPLSetConfigOption("GDAL_DEFAULT_WMS_CACHE_PATH", nullptr);
+}
+
+TEST_F(GdalGuards, HonestFilesOpenAsBefore) {
+    write(folder / "in/raw/pixels", "inside");
+    write(folder / "in/mosaic.vrt", mosaic("../other/plain.tif"));
+    write(folder / "in/raw.vrt", rawVrt("raw/pixels"));
+    write(folder / "in/cube.lbl", isis("raw/pixels"));
+    write(folder / "in/a.ers", ers("raw/pixels"));
+    EXPECT_EQ(letters(folder / "in/mosaic.vrt"), "plain!");
+    for (const char* name : {"raw.vrt", "cube.lbl", "a.ers"}) EXPECT_EQ(letters(folder / "in" / name), "inside") << name;
+    EXPECT_EQ(letters(mosaic((folder / "other/plain.tif").string())), "plain!");
+    write(folder / "in/cache.mrf", mrf((folder / "in/source.tif").string(), ""));
+    EXPECT_EQ(letters(folder / "in/cache.mrf"), "rm;");
+    EXPECT_EQ(read(folder / "in/cache.til"), "rm;");
+}
+
+TEST_F(GdalGuards, OtherUsesOfGdalAreLeftAlone) {
+    letters(folder / "other/plain.tif");
+    write(folder / "in/a.dat", rawVrt((folder / "private/key").string()));
+    const std::unique_ptr<GDALDataset> host(GDALDataset::Open((folder / "in/a.dat").c_str()));
+    EXPECT_TRUE(host);
+}
+
+TEST_F(GdalGuards, GridsMustHoldTheirCells) {
+    write(folder / "in/a.asc", "ncols 20\nnrows 900000\nxllcorner 0\nyllcorner 0\ncellsize 1\n1 2 3\n");
+    write(folder / "in/b.asc", "ncols 3\nnrows 1\nxllcorner 0\nyllcorner 0\ncellsize 1\n1 2 3\n");
+    EXPECT_EQ(letters(folder / "in/a.asc"), "");
+    EXPECT_EQ(letters(folder / "in/b.asc"), "\1\2\3");
+}
+
+TEST_F(GdalGuards, AFileMayComeBackWithFewerBands) {
+    const auto path = folder / "other/a.tif";
+    makeFile(path, {.bands = 2});
+    const auto dataset = openDataset(path);
+    makeFile(folder / "other/b.tif", {.bands = 1});
+    fs::rename(folder / "other/b.tif", path);
+    query<IRasterDataset3>(dataset)->RefreshRasterBlocks();
+    ComPtr<IRasterBand> band;
+    query<IRasterBandCollection>(dataset)->Item(1, &band);
+    ComPtr<IRasterStatistics> statistics;
+    ComPtr<IRasterHistogram> histogram;
+    ComPtr<IRasterColormap> colormap;
+    band->get_Statistics(&statistics);
+    band->get_Histogram(&histogram);
+    band->get_Colormap(&colormap);
+    EXPECT_FALSE(statistics || histogram || colormap);
+}
+
+TEST_F(GdalGuards, FailuresTellNoSecrets) {
+    const WebServer server;
+    ComPtr<IRasterDatasetInit> dataset;
+    check(HxCreateInstance(CLSID_GdalRasterDataset, dataset));
+    EXPECT_LT(dataset->Open(nullptr, BString(String((server.Address() + "/a.tif?token=mine").c_str()))), 0);
+    ComPtr<IErrorInfo> error;
+    BString text;
+    ASSERT_EQ(GetErrorInfo(0, &error), S_OK);
+    error->GetDescription(&text);
+    EXPECT_THAT(String(text).ToUtf8(), testing::AllOf(HasSubstr("a.tif"), Not(HasSubstr("mine"))));
+}
+
+// A side-car's list that holds another one twice, that one the next, and so on.
+TEST_F(GdalGuards, KeyPropertiesThatNeverEndAreClosed) {
+    ComPtr<IArray> list;
+    for (int level = 0; level < 40; ++level) {
+        const auto outer = create<IArray>(CLSID_PersistableArray);
+        for (int i = 0; i < 2; ++i) outer->Add(list.get());
+        list = outer;
+    }
+    const auto start = std::chrono::steady_clock::now();
+    query<IRasterKeyProperties>(openDataset(folder / "other/plain.tif"))->SetProperty(L"list"_bstr, Variant(list));
+    query<IRasterKeyProperties>(openDataset(folder / "other/plain.tif"))->SetProperty(L"a"_bstr, Variant(1));
+    Variant value;
+    EXPECT_EQ(query<IRasterKeyProperties>(openDataset(folder / "other/plain.tif"))->GetProperty(L"a"_bstr, value.Out()), S_OK);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+}
+
+// Who opens a file lets others store their changes.
+TEST_F(GdalGuards, ThreadsMeetInOneDataset) {
+    const auto path = folder / "other/shared.tif";
+    const auto dataset = makeFile(path, {.columns = 64, .rows = 64, .bands = 2, .type = rstPixelF32});
+    const auto raster = fullRaster(dataset.get());
+    std::vector<std::thread> threads;
+    for (int worker = 0; worker < 8; ++worker)
+        threads.emplace_back([&, worker] {
+            const auto properties = query<IRasterKeyProperties>(dataset);
+            const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(700);
+            for (int i = 0; std::chrono::steady_clock::now() < end; i = (i + 1) % 40) {
+                const BString name((L"n" + std::to_wstring(i % 9)).c_str());
+                Variant value;
+                if (worker == 0) properties->SetProperty(name, Variant(String(L"some text")));
+                else if (worker == 1) properties->SetBandProperty(name, i % 2, Variant(String(L"some text")));
+                else if (worker == 2) query<IRasterEdit>(fullRaster(dataset.get()))->Write(makePnt(i, i).get(), makeBlock(2, 2, 2, rstPixelF32, std::vector<double>(8, (i - 20) * 1e6)).get());
+                else if (worker == 3) openDataset(path);
+                else if (worker == 4) ComputeStatsHistogram(query<IRasterBandCollection>(dataset).get());
+                else if (worker == 5) properties->GetBandProperty(name, i % 2, value.Out());
+                else if (worker == 6) properties->GetProperty(name, value.Out());
+                else {
+                    ComPtr<IStringArray> names;
+                    ComPtr<IVariantArray> values;
+                    i % 2 ? properties->GetAllProperties(&names, &values) : properties->GetAllBandProperties(0, &names, &values);
+                }
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    Variant value;
+    EXPECT_EQ(query<IRasterKeyProperties>(openDataset(path))->GetProperty(L"n3"_bstr, value.Out()), S_OK);
+}
+
+}

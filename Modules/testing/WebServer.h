@@ -1,0 +1,36 @@
+#pragma once
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+inline namespace tessarin {
+
+namespace testing_support {
+
+// A server on a free port of this machine. It remembers what it was asked, headers and all.
+class WebServer {
+public:
+    using Answer = std::function<std::string(const std::string& request)>;  // the whole body; empty: 404
+    explicit WebServer(Answer answer = {});
+    ~WebServer();
+    WebServer(const WebServer&) = delete;
+    WebServer& operator=(const WebServer&) = delete;
+    std::string Host() const { return "127.0.0.1:" + std::to_string(port); }
+    std::string Address() const { return "http://" + Host(); }
+    std::vector<std::string> Requests() const;
+private:
+    void serve(int guest);
+    Answer answer;
+    int handle = -1, port = 0;
+    mutable std::mutex mutex;
+    std::vector<std::string> requests;
+    std::atomic<bool> ends = false;
+    std::thread worker;
+};
+
+}
+
+}
