@@ -12,7 +12,6 @@ tessarin_folder(module_pixel_functions
     pixels/RasterFunctionArguments.cpp
     pixels/ReprojectFunction.cpp
     pixels/StretchFunction.cpp
-    pixels/fieldValues.cpp
   TESTS
     pixels/callers_test.cpp
     pixels/pixelFunctions_test.cpp

@@ -135,6 +135,7 @@ HRESULT FunctionRasterDataset::OpenFromFile(BSTR path) {
 // Binding
 
 HRESULT FunctionRasterDataset::Ready() {
+    const std::lock_guard guard(computing);
     if (output && boundRevision == content->revision) return S_OK;
     if (!content->function) return E_PENDING;
     if (isBinding) return E_UNEXPECTED;  // its own function asks: the dataset is among its own inputs
@@ -149,7 +150,11 @@ HRESULT FunctionRasterDataset::Ready() {
 HRESULT FunctionRasterDataset::bind() {
     const Flag binding(isBinding);
     if (!claim.take(content->function.get()))
-        if (const auto own = copyFunction(content->function.get()); claim.take(own.get())) content->function = own;
+    {
+        const auto own = copyFunction(content->function.get());
+        if (!claim.take(own.get())) return E_NOINTERFACE;  // without a stored form it serves one dataset only
+        content->function = own;
+    }
     const ComPtr<IRasterFunction> function = content->function;
     const ComPtr<IUnknown> arguments = content->arguments;
     const uint32_t revision = content->revision;
@@ -159,7 +164,10 @@ HRESULT FunctionRasterDataset::bind() {
     inputs.Clear();
     if (!basePath.IsEmpty()) {
         if (const auto own = query<IBasePathSupport>(function)) own->put_BasePath(BString(basePath));
-        if (const auto own = query<IBasePathSupport>(query<IRasterFunctionArguments>(arguments))) own->put_BasePath(BString(basePath));
+        ComPtr<IUnknown> ofTemplate;
+        if (const auto own = query<IFunctionTemplate>(function)) own->get_Arguments(&ofTemplate);
+        for (const auto& set : {arguments, ofTemplate})
+            if (const auto own = query<IBasePathSupport>(query<IRasterFunctionArguments>(set))) own->put_BasePath(BString(basePath));
     }
     const HRESULT bound = function->Bind(arguments.get());
     if (bound != S_OK) return FAILED(bound) ? bound : E_FAIL;
@@ -171,6 +179,7 @@ HRESULT FunctionRasterDataset::bind() {
 }
 
 HRESULT FunctionRasterDataset::Refresh() {
+    const std::lock_guard guard(computing);
     if (!content->function) return E_PENDING;
     ComPtr<IArray> below;
     get_SourceDatasets(&below);

@@ -1,4 +1,5 @@
 #pragma once
+#include <mutex>
 #include <span>
 #include <vector>
 #include "Modules/functions/datasets/FunctionRasterBand.h"
@@ -170,6 +171,7 @@ private:
     template <class Visit> HRESULT eachDataset(Visit&& visit);  // this one, then all below it
     template <class OfFunction, class OfDataset> HRESULT maintainCaches(OfFunction&& ofFunction, OfDataset&& ofDataset);
 
+    std::recursive_mutex computing;  // held for the length of a read, a bind and a refresh: the function serves one caller at a time
     ComPtr<FunctionRasterDatasetName> content = makeObject<FunctionRasterDatasetName>();  // its full name
     ComPtr<IRasterInfo> output;  // the live description of the bound function; empty while unbound
     FunctionClaim claim;  // to the content's function

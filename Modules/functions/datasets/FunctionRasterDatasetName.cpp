@@ -1,6 +1,6 @@
 #include "Modules/functions/datasets/FunctionRasterDatasetName.h"
-#include <set>
 #include "Modules/functions/datasets/FunctionRasterDataset.h"
+#include "functions/Values.h"
 #include "objects/property/ValueObject.h"
 #include "paths/ObjectGraph.h"
 #include "paths/paths.h"
@@ -14,25 +14,6 @@ namespace {
 
 constexpr int16_t recordVersion = 1;
 constexpr BSTR metadataName = L"Metadata"_bstr;
-
-// A raster has no stored form, and sets leave out what has none: the file would open without its input.
-bool holdsRaster(IUnknown* object, std::set<IUnknown*>& seen) {
-    if (!object || !seen.insert(query<IUnknown>(object).get()).second) return false;
-    if (query<IRaster>(object)) return !query<IPersistStream>(object);
-    bool found = false;
-    const auto look = [&](const auto&, IUnknown* value) { found = found || holdsRaster(value, seen); };
-    if (const auto functionTemplate = query<IFunctionTemplate>(object)) {
-        ComPtr<IRasterFunction> function;
-        ComPtr<IUnknown> arguments;
-        functionTemplate->get_Function(&function);
-        functionTemplate->get_Arguments(&arguments);
-        return holdsRaster(function.get(), seen) || holdsRaster(arguments.get(), seen);
-    }
-    if (const auto variable = query<IRasterFunctionVariable>(object)) return holdsRaster(valueOf(variable.get()).get(), seen);
-    if (const auto arguments = query<IRasterFunctionArguments>(object)) eachObjectArgument(arguments.get(), look);
-    else if (const auto array = query<IArray>(object)) eachElement(array.get(), look);
-    return found;
-}
 
 HRESULT savePart(IUnknown* object, IStream* stream, BOOL clearDirty) {
     ComPtr<IUnknown> persistable;
@@ -54,8 +35,7 @@ ComPtr<FunctionRasterDatasetName> FunctionRasterDatasetName::Copy() const {
 }
 
 HRESULT FunctionRasterDatasetName::SaveContent(IStream* stream, BOOL clearDirty) const {
-    std::set<IUnknown*> seen;
-    if (holdsRaster(function.get(), seen) || holdsRaster(arguments.get(), seen)) return E_NOINTERFACE;
+    if (HoldsRaster(function.get()) || HoldsRaster(arguments.get())) return E_NOINTERFACE;
     for (IUnknown* part : {static_cast<IUnknown*>(function.get()), arguments.get(), static_cast<IUnknown*>(properties.get())})
         RETURN_IF_FAILED(savePart(part, stream, clearDirty));
     return S_OK;

@@ -1,6 +1,8 @@
+#include <atomic>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 #include "functions/Values.h"
@@ -423,6 +425,99 @@ TEST(FunctionRasterDataset, ReportsWhatCannotBeComputed) {
     dataset->put_Arguments(itself.get());
     save(dataset.get(), folder / "ring.wvf");
     for (const char* file : {"bad.wvf", "empty.wvf", "none.wvf", "ring.wvf"}) EXPECT_THROW(openPath(folder / file), ComError) << file;
+}
+
+TEST(FunctionRasterDataset, FindsRelativePathsInItsFolder) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 2, .rows = 1});
+    const auto arguments = makeArguments({{L"Raster", Variant(L"a.tif")}});
+    const auto held = makeArguments({{L"Raster", Variant(makeVariable(L"v", Variant(L"a.tif"), true))}});
+    const auto own = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    own->put_Function(create<IRasterFunction>(CLSID_IdentityFunction).get());
+    own->put_Arguments(held.get());
+    const std::pair<ComPtr<IRasterFunction>, ComPtr<IUnknown>> cases[] = {
+        {create<IRasterFunction>(CLSID_IdentityFunction), query<IUnknown>(arguments)}, {query<IRasterFunction>(own), nullptr}};
+    for (const auto& [function, values] : cases) {
+        const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+        ComPtr<IArray> sources;
+        int32_t count = 0;
+        need<IBasePathSupport>(dataset)->put_BasePath(BString(String(folder.path().c_str())));
+        ASSERT_EQ(dataset->Init(function.get(), values.get()), S_OK);
+        EXPECT_EQ(pixels(dataset.get()), "0 1");
+        check(dataset->get_SourceDatasets(&sources));
+        sources->get_Count(&count);
+        EXPECT_EQ(count, values ? 1 : 0);
+    }
+}
+
+TEST(FunctionRasterDataset, KnowsItsInputBehindDatasetsThatItMeetsTwice) {
+    const auto inner = compute(CLSID_IdentityFunction, {{L"Raster", Variant(makeDataset())}});
+    const auto own = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    own->put_Function(create<IRasterFunction>(CLSID_IdentityFunction).get());
+    own->put_Arguments(makeArguments({{L"First", Variant(inner)}, {L"Second", Variant(inner)},
+                                      {L"Raster", Variant(makeVariable(L"Raster", {}, true))}}).get());
+    const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    check(dataset->Init(query<IRasterFunction>(own).get(),
+                        makeArguments({{L"Raster", Variant(makeDataset({.columns = 2, .rows = 1}))}}).get()));
+    ComPtr<IArray> sources;
+    int32_t count = 0;
+    check(dataset->get_SourceDatasets(&sources));
+    sources->get_Count(&count);
+    EXPECT_EQ(count, 3);  // the inner one, its input, and its own
+}
+
+// A path says as much as the dataset that lies there.
+TEST(FunctionRasterDataset, TakesPathsForDatasets) {
+    const TemporaryFolder folder;
+    const String path((folder / "a.tif").c_str());
+    check(need<IRasterKeyProperties>(makeFile(folder / "a.tif", {.columns = 2, .rows = 1, .bands = 2}))->SetProperty(L"SensorName"_bstr,
+            Variant(L"Eye")));
+    for (const Variant& input : {Variant(path), Variant(makeVariable(L"v", Variant(path), true)), Variant(openDataset(folder / "a.tif"))}) {
+        const auto dataset = compute(CLSID_IdentityFunction, {{L"Raster", input}});
+        Variant value;
+        BString name;
+        ComPtr<IArray> sources;
+        ComPtr<IStringArray> files;
+        int32_t count = 0;
+        EXPECT_EQ(pixels(dataset.get()), "0 1 | 100 101");
+        need<IRasterKeyProperties>(dataset)->GetProperty(L"SensorName"_bstr, value.Out());
+        EXPECT_EQ(value, Variant(L"Eye"));
+        check(need<IDataset>(bandOf(dataset.get(), 1))->get_Name(&name));
+        EXPECT_EQ(name, BString(L"Band_2"));
+        check(dataset->get_SourceDatasets(&sources));
+        sources->get_Count(&count);
+        EXPECT_EQ(count, 1);
+        check(need<IRasterDatasetInfo>(dataset)->get_FileList(&files));
+        files->get_Count(&count);
+        EXPECT_GE(count, 1);
+        ComPtr<IUnknown> arguments;
+        ComPtr<IStringArray> argumentFiles;
+        check(dataset->get_Arguments(&arguments));
+        EXPECT_EQ(need<IRasterFunctionArguments>(arguments)->get_FileList(&argumentFiles), S_OK);
+        need<IRasterFunctionArguments>(arguments)->GetValue(L"Raster"_bstr, value.Out());
+        EXPECT_EQ(value, input);  // the set keeps what it was given
+    }
+}
+
+TEST(FunctionRasterDataset, ServesManyThreads) {
+    const auto value = [](int32_t column, int32_t row, int32_t band) { return double((column + 3 * row + 7 * band) % 251); };
+    const auto image = makeDataset({.columns = 256, .rows = 256, .bands = 2, .value = value});
+    const auto dataset = compute(CLSID_ExtractBandFunction, {{L"Raster", Variant(image)}, {L"Bands", longs({1, 0})}});
+    std::atomic<int32_t> wrong = 0;
+    std::vector<std::thread> threads;
+    for (int32_t thread = 0; thread < 8; ++thread) threads.emplace_back([&, thread] {
+        const auto raster = defaultRaster(bandOf(dataset.get(), thread % 2).get());
+        const auto block = makeBlock(1, 64, 64, rstPixelU8);
+        for (int32_t i = 0; i < 100; ++i) {
+            const int32_t left = (i * 37 + thread * 11) % 190, top = (i * 53) % 190;
+            if (FAILED(raster->Read(makePnt(left, top).get(), block.get()))) ++wrong;
+            const auto* const read = planeOf(block.get(), 0).as<uint8_t>();
+            if (read[65] != value(left + 1, top + 1, 1 - thread % 2)) ++wrong;
+            if (i % 25 == 0 && FAILED(need<IFunctionRasterDatasetRefresh>(dataset)->Refresh())) ++wrong;
+        }
+    });
+    for (auto& thread : threads) thread.join();
+    EXPECT_EQ(wrong, 0);
 }
 
 TEST(FunctionRasterDataset, IsToldFromOtherObjects) {

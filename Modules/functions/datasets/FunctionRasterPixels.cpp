@@ -54,6 +54,7 @@ HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const 
 
 HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
     if (!topLeft || !asking || !block) return E_INVALIDARG;
+    const std::lock_guard guard(computing);
     RETURN_IF_FAILED(Ready());
     return guarded([&]() -> HRESULT {
         AskingRaster on;
@@ -87,6 +88,7 @@ HRESULT FunctionRasterDataset::nativeGrid(int32_t level, IRaster** result) {
 
 HRESULT FunctionRasterDataset::ReadNative(IPnt* topLeft, int32_t level, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
     if (!topLeft || !block) return E_INVALIDARG;
+    const std::lock_guard guard(computing);
     RETURN_IF_FAILED(Ready());
     return guarded([&]() -> HRESULT {
         ComPtr<IRaster> on;
@@ -111,6 +113,7 @@ HRESULT FunctionRasterDataset::ReadNativeBlock(int32_t blockColumn, int32_t bloc
 
 HRESULT FunctionRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* asking, IPixelBlock* block) {
     if (!topLeft || !asking || !block) return E_INVALIDARG;
+    const std::lock_guard guard(computing);
     RETURN_IF_FAILED(Ready());
     return guarded([&]() -> HRESULT {
         AskingRaster wanted;

@@ -24,12 +24,15 @@ bool take(HRESULT found, VARIANT* value) {  // clears what does not count
     return false;
 }
 
-// Every raster dataset of a tree once, from above. A dataset that contains itself ends there.
+// Every raster dataset of a tree once, from above.
 class SourceCollector final : public ForeachOperator {
 public:
     SourceCollector(IUnknown* root, IArray* datasets) : root(root), datasets(datasets) {}
 
-    HRESULT BeforeOperate(IUnknown* node) override { return isNew(node) ? add(node) : E_ABORT; }
+    HRESULT BeforeOperate(IUnknown* node) override { return isNew(node) ? add(node) : S_OK; }
+    HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** children) override {  // once: sets that share others would multiply
+        return isNew(arguments) ? ForeachOperator::GetObjects(arguments, children) : S_OK;
+    }
 
     HRESULT Operate(IUnknown* node) override {
         if (const auto band = query<IRasterBand>(node)) {
@@ -37,7 +40,6 @@ public:
             band->get_RasterDataset(&dataset);
             return dataset && isNew(dataset.get()) ? add(dataset.get()) : S_OK;
         }
-        if (const auto paths = query<IPathFunctionArguments>(node)) return addPath(paths.get());
         return query<IRasterDataset>(node) && isNew(node) ? add(node) : S_OK;
     }
 
@@ -47,12 +49,6 @@ private:
         return !node || seen.try_emplace(identity.get(), identity).second;
     }
     HRESULT add(IUnknown* node) { return query<IRasterDataset>(node) && !sameObject(node, root) ? datasets->Add(node) : S_OK; }
-    HRESULT addPath(IPathFunctionArguments* arguments) {
-        Variant path;
-        ComPtr<IDataset> dataset;
-        if (FAILED(arguments->get_Path(path.Out())) || !path.IsText() || FAILED(OpenDatasetFromLocation(path.Text(), &dataset))) return S_OK;
-        return query<IRasterDataset>(dataset) ? datasets->Add(dataset.get()) : S_OK;
-    }
 
     IUnknown* root;
     IArray* datasets;
@@ -72,6 +68,7 @@ String FunctionRasterDataset::nameOfBand(int32_t band) {
 }
 
 HRESULT FunctionRasterDataset::GetProperty(BSTR key, VARIANT* value) {
+    const std::lock_guard guard(computing);  // for the inputs
     const OpenedInputs::Scope scope(inputs);
     if (!value) return E_POINTER;
     VariantInit(value);
@@ -100,6 +97,7 @@ HRESULT FunctionRasterDataset::RemoveProperty(BSTR key) {
 }
 
 HRESULT FunctionRasterDataset::GetAllProperties(IStringArray** names, IVariantArray** values) {
+    const std::lock_guard guard(computing);  // for the inputs
     const OpenedInputs::Scope scope(inputs);
     if (!names || !values) return E_POINTER;
     *names = nullptr;
@@ -141,6 +139,7 @@ ComPtr<IPropertySet> FunctionRasterDataset::bandProperties(int32_t band, bool ma
 }
 
 HRESULT FunctionRasterDataset::GetBandProperty(BSTR key, int32_t band, VARIANT* value) {
+    const std::lock_guard guard(computing);  // for the inputs
     const OpenedInputs::Scope scope(inputs);
     if (!value) return E_POINTER;
     VariantInit(value);
@@ -170,6 +169,7 @@ HRESULT FunctionRasterDataset::RemoveBandProperty(BSTR key, int32_t band) {
 }
 
 HRESULT FunctionRasterDataset::GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) {
+    const std::lock_guard guard(computing);  // for the inputs
     const OpenedInputs::Scope scope(inputs);
     if (!names || !values) return E_POINTER;
     *names = nullptr;
@@ -194,6 +194,7 @@ HRESULT FunctionRasterDataset::GetAllBandProperties(int32_t band, IStringArray**
 HRESULT FunctionRasterDataset::get_SourceDatasets(IArray** datasets) {
     if (!datasets) return E_POINTER;
     *datasets = nullptr;
+    const std::lock_guard guard(computing);  // for the inputs
     const OpenedInputs::Scope scope(inputs);
     return guarded([&]() -> HRESULT {
         if (!sources) {

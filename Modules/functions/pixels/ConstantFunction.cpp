@@ -1,15 +1,18 @@
 #include "Modules/functions/pixels/MapArea.h"
 #include "Modules/functions/pixels/PixelFunction.h"
+#include "Modules/functions/pixels/TypedArguments.h"
 #include "objects/property/ValueObject.h"
 
 inline namespace tessarin {
 
 namespace {
 
-class ConstantFunctionArguments final : public StoredByClass<ConstantFunctionArguments, BasicFunctionArguments, IConstantFunctionArguments> {
+class ConstantFunctionArguments final : public TypedArguments<ConstantFunctionArguments, IConstantFunctionArguments> {
 public:
-    static constexpr GUID classId = CLSID_ConstantFunctionArguments;
-    HRESULT Resolve(IRow* row, IPropertySet* values) override { return ResolveFields(this, row, values); }
+    static constexpr GUID classId = CLSID_ConstantFunctionArguments, functionId = CLSID_ConstantFunction;
+    static constexpr ArgumentType types[] = {{L"Raster", ResolveAndUpdate_ValueTypeDataset},
+                                             {L"RasterInfo", ResolveAndUpdate_ValueTypeRasterInfo},
+                                             {L"Constant", ResolveAndUpdate_ValueTypeDoubleArray}};
     HRESULT put_Value(VARIANT value) override { return PutValue(L"Constant"_bstr, value); }
     HRESULT PutRasterAndValue(IRaster* geometry, VARIANT value) override {
         if (!geometry) return E_INVALIDARG;

@@ -2,6 +2,7 @@
 #include "objects/property/ValueObject.h"
 #include "raster/BasicRasterHelpers.h"
 #include "util/Create.h"
+#include "util/RasterInputs.h"
 
 inline namespace tessarin {
 
@@ -24,6 +25,7 @@ HRESULT PixelFunction::bind(IUnknown* arguments) {
     ComPtr<IRasterFunctionArguments> prepared;
     if (query<IRasterFunctionArguments>(arguments)) RETURN_IF_FAILED(PrepareArguments(arguments, &prepared));
     const auto values = makeObject<RasterFunctionArguments>(query<IPropertySet>(prepared).get());
+    values->put_BasePath(BasePathOf(prepared.get()));
     if (!prepared && arguments) RETURN_IF_FAILED(values->PutValue(L"Raster"_bstr, Variant(arguments)));
 
     ComPtr<IRaster> input;
@@ -51,7 +53,20 @@ HRESULT PixelFunction::putPixelType(IRasterInfo* info) {
     if (m_pixelType == rstPixelUnknown || m_pixelType == type) return S_OK;
     if (!visitElementType(m_pixelType, [](auto) {})) return invalid(L"PixelType");
     RETURN_IF_FAILED(info->put_PixelType(m_pixelType));
-    return RemoveColormapStatsHistograms(info);
+    RETURN_IF_FAILED(RemoveColormapStatsHistograms(info));
+    return freeNoData(info);
+}
+
+HRESULT PixelFunction::freeNoData(IRasterInfo* info) {
+    Variant noData;
+    rstPixelType type = rstPixelUnknown;
+    info->get_NoData(noData.Out());
+    info->get_PixelType(&type);
+    if (noData.IsEmpty()) return S_OK;
+    if (type == rstPixelS16) noData = Variant(int32_t(INT16_MAX) + 1);
+    else if (type == rstPixelU32 || type == rstPixelS32) noData = Variant(double(UINT32_MAX) + 1);
+    else return S_OK;
+    return info->put_NoData(noData);
 }
 
 HRESULT PixelFunction::place(IRasterInfo* info, IEnvelope* extent) {
@@ -72,7 +87,8 @@ HRESULT PixelFunction::computesNumbers(IRasterInfo* info) {
     inputType = ConvertComplexPixelType(inputType);
     if (!visitElementType(inputType, [](auto) {})) return invalid(L"Raster");
     RETURN_IF_FAILED(info->put_PixelType(inputType));
-    return RemoveColormapStatsHistograms(info);
+    RETURN_IF_FAILED(RemoveColormapStatsHistograms(info));
+    return freeNoData(info);
 }
 
 HRESULT PixelFunction::readInput(IPnt* topLeft, IRaster* grid, IPixelBlock* block, IPixelBlock** pixels) {

@@ -1,11 +1,8 @@
 #pragma once
 #include "Modules/functions/pixels/StoredByClass.h"
+#include "functions/templates/TemplateResolution.h"
 
 inline namespace tessarin {
-
-// Variables named "@Field.X", also by an alias or by the variable that they hold, take the value of the row's field X: the dataset that it names
-// where they stand for one, else a number or a text. Other variables stay. The values are put into the property set as well, which may be null.
-HRESULT ResolveFields(IRasterFunctionArguments* arguments, IRow* row, IPropertySet* values);
 
 // The argument set of every function without one of its own. Functions look into any set through one of these, for the typed getters.
 class RasterFunctionArguments final
@@ -14,6 +11,7 @@ public:
     static constexpr GUID classId = CLSID_RasterFunctionArguments;
     RasterFunctionArguments() = default;
     explicit RasterFunctionArguments(IPropertySet* values);  // shared with their owner; null: none
+    using BasicFunctionArguments::GetDereferencedValue;
     using BasicFunctionArguments::GetValue;
     bool has(const wchar_t* name);
     template <class T> ComPtr<T> object(const wchar_t* name) {

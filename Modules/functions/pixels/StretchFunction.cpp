@@ -7,7 +7,7 @@ namespace {
 
 constexpr int32_t minimumMaximum = 5;  // the one stretch type
 
-// Statistics may come from a part of the pixels: what lies beyond them takes the nearest end.
+// Statistics may be older than the pixels: what lies beyond them takes the nearest end.
 struct Line { double inputMinimum = 0, scale = 0, outputMinimum = 0, low = 0, high = 0; };
 
 template <class Pixel, class Number> PIXEL_LOOP void stretch(const Pixel* pixels, Number* numbers, size_t count, const Line& line) {
@@ -19,28 +19,35 @@ template <class Pixel, class Number> PIXEL_LOOP void stretch(const Pixel* pixels
     }
 }
 
-// Estimates stay with the band. They know nothing of complex pixels, and may miss the few valid ones of a sparse band. Null: no pixel is valid.
-HRESULT findStatistics(IRaster* raster, int32_t index, ComPtr<IRasterStatistics>& statistics) {
+// The band's own statistics, else those of all its pixels: an estimate may miss the few that lie highest. False: no pixel is valid.
+HRESULT findRange(IRaster* raster, int32_t index, double& minimum, double& maximum, bool& isFound) {
     ComPtr<IRasterBand> band;
     ComPtr<IRaster> single;
-    ComPtr<IArray> list;
-    ComPtr<IUnknown> first;
+    ComPtr<IRasterStatistics> own;
+    VARIANT_BOOL has = VARIANT_FALSE;
     rstPixelType type = rstPixelUnknown;
     RETURN_IF_FAILED(query<IRasterBandCollection>(raster)->Item(index, &band));
-    if (HasStatistics(band.get())) return GetStatistics(band.get(), &statistics);
+    if (band->HasStatistics(&has) == S_OK && has && SUCCEEDED(band->get_Statistics(&own)) && own) {
+        isFound = true;
+        RETURN_IF_FAILED(own->get_Minimum(&minimum));
+        return own->get_Maximum(&maximum);
+    }
     const auto bands = query<IRasterImpl>(raster);
     if (!bands) return E_NOINTERFACE;
-    RETURN_IF_FAILED(bands->GetRaster(index, &single));  // for a whole raster, statistics of the first band would do
+    RETURN_IF_FAILED(bands->GetRaster(index, &single));
     const auto props = query<IRasterProps>(single);
     RETURN_IF_FAILED(props->get_PixelType(&type));
     if (const rstPixelType magnitude = ConvertComplexPixelType(type); magnitude != type) RETURN_IF_FAILED(props->put_PixelType(magnitude));
-    else if (SUCCEEDED(ComputeStatsHistogram(query<IRasterBandCollection>(single).get()))) return GetStatistics(band.get(), &statistics);
-    const HRESULT counted = ComputeStatsHistogram(single.get(), &list, nullptr);
-    if (counted == E_FAIL) return S_OK;
-    RETURN_IF_FAILED(counted);
-    RETURN_IF_FAILED(list->get_Element(0, &first));
-    statistics = query<IRasterStatistics>(first);
-    return S_OK;
+
+    ComPtr<IRasterStatsCalculator> calculator;
+    ComPtr<IStatsHistogram> counted;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsHistogram, counted));
+    RETURN_IF_FAILED(calculator->Compute(single.get(), 0, counted.get()));
+    isFound = counted->get_HasStatistics(&has) == S_OK && has;
+    if (!isFound) return S_OK;
+    RETURN_IF_FAILED(counted->get_Minimum(&minimum));
+    return counted->get_Maximum(&maximum);
 }
 
 class StretchFunction final : public StoredByClass<StretchFunction, PixelFunction> {
@@ -71,11 +78,9 @@ HRESULT StretchFunction::openInput(RasterFunctionArguments& values, ComPtr<IRast
     RETURN_IF_FAILED(bands->get_Count(&count));
     lines.clear();
     for (int32_t i = 0; i < count; ++i) {
-        ComPtr<IRasterStatistics> statistics;
         double minimum = 0, maximum = 0;
-        if (FAILED(findStatistics(input.get(), i, statistics))) return invalid(L"Raster");
-        if (statistics) RETURN_IF_FAILED(statistics->get_Minimum(&minimum));
-        if (statistics) RETURN_IF_FAILED(statistics->get_Maximum(&maximum));
+        bool isFound = false;
+        if (FAILED(findRange(input.get(), i, minimum, maximum, isFound))) return invalid(L"Raster");
         const double scale = maximum > minimum ? (outputMaximum - outputMinimum) / (maximum - minimum) : 0;
         lines.push_back({minimum, scale, outputMinimum, std::min(outputMinimum, outputMaximum), std::max(outputMinimum, outputMaximum)});
     }

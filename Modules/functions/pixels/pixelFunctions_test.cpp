@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
+#include "functions/templates/TemplateUpdate.h"
 #include "util/ObjectPersistence.h"
 
 inline namespace tessarin {
@@ -157,6 +158,40 @@ TEST(PixelFunctions, ShowTheWholeWorldOnEveryGrid) {
     for (const RasterSpec& grid : {southPole, dateLine}) {
         ASSERT_EQ(function->Read(makePnt(0, 0).get(), makeRaster(grid).get(), block.get()), S_OK);
         EXPECT_EQ(pixelsOfBlock(block.get()), "5 5 / 5 5") << grid.wkid;
+    }
+}
+
+TEST(PixelFunctions, StretchByAllPixels) {
+    const auto value = [](int32_t column, int32_t row, int32_t) { return column < 10 && row < 10 ? 5000.0 : 70.0 * (column > 20); };
+    const auto input = makeDataset({.columns = 3000, .rows = 1200, .type = rstPixelS16, .value = value});
+    const auto function = bound(CLSID_StretchFunction, {{L"Raster", Variant(input)}});
+    const auto block = makeBlock(1, 1, 1, rstPixelS16);
+    check(function->Read(makePnt(1500, 600).get(), gridOf(function.get()).get(), block.get()));
+    EXPECT_EQ(pixelsOfBlock(block.get()), "4");  // 70 of 5000, though the middle holds nothing higher
+}
+
+TEST(PixelFunctions, ComputeEveryValueOfTheirType) {
+    const TemporaryFolder folder;
+    const struct { rstPixelType type; double maximum; const char* pixels; } cases[] = {
+        {rstPixelS16, 32767, "0 . 32767"}, {rstPixelS32, 2147483647, "0 . 2.14748e+09"}, {rstPixelU8, 255, "0 . 255"}};
+    for (const auto& c : cases) {
+        const auto input = makeDataset({.columns = 3, .rows = 1, .type = c.type, .values = {0, NAN, 100}, .noData = 77});
+        ComPtr<IFunctionRasterDataset> stretched, constant;
+        ComPtr<IDataset> copy;
+        const auto function = create<IRasterFunction>(CLSID_ConstantFunction);
+        check(CreateFunctionDataset(CLSID_StretchFunction,
+                                    makeArguments({{L"Raster", Variant(input)}, {L"OutputMaximum", Variant(c.maximum)}}).get(),
+                                    nullptr, &stretched));
+        EXPECT_EQ(pixels(query<IUnknown>(stretched).get()), c.pixels);
+        const String name = String().Format(L"%d.tif", int32_t(c.type));
+        check(need<ISaveAs>(stretched)->SaveAs(BString(name), openFolder(folder.path()).get(), L"TIFF"_bstr, &copy));
+        EXPECT_EQ(pixels(query<IUnknown>(copy).get()), c.pixels);
+
+        check(function->put_PixelType(c.type));
+        check(HxCreateInstance(CLSID_FunctionRasterDataset, constant));
+        check(constant->Init(function.get(), makeArguments({{L"Raster", Variant(makeDataset({.columns = 1, .rows = 1}))},
+                                                            {L"Constant", Variant(c.maximum)}}).get()));
+        EXPECT_EQ(pixels(query<IUnknown>(constant).get()), std::string(c.pixels).substr(4));
     }
 }
 
@@ -336,6 +371,30 @@ TEST(RasterFunctionArguments, TellWhatStandsForTheRaster) {
     EXPECT_TRUE(sameObject(object.get(), dataset.get()));
 }
 
+TEST(ConstantFunctionArguments, FollowTheRowsThroughATemplate) {
+    const auto table = makeTable(memoryWorkspace().get(), L"constants", {{L"Values", norvFieldText}}, {{Variant(L"1.5")}, {Variant(L"3")}});
+    const auto grid = makeDataset({.columns = 1, .rows = 1});
+    const auto constants = [](const Variant& value) {
+        const auto arguments = create<IRasterFunctionArguments>(CLSID_ConstantFunctionArguments);
+        check(arguments->PutValue(L"Constant"_bstr, value));
+        return arguments;
+    };
+    const auto own = constants(Variant(makeVariable(L"@Field.Values"))), arguments = constants(Variant(7));
+    const auto controls = create<IPropertySet>(CLSID_PropertySet);
+    const auto names = create<IStringArray>(CLSID_StringArray);
+    names->Add(L"Constant"_bstr);
+    check(PutRFxArgParamsToUpdate(controls.get(), names.get()));
+    ComPtr<IRow> row;
+    check(table->GetRow(2, &row));
+    EXPECT_LT(arguments->Update(row.get(), controls.get(), own.get()), 0);  // no grid: it could not be bound
+    Variant value;
+    arguments->GetValue(L"Constant"_bstr, value.Out());
+    EXPECT_EQ(value, Variant(7));
+    check(arguments->PutValue(L"Raster"_bstr, Variant(grid)));
+    EXPECT_EQ(arguments->Update(row.get(), controls.get(), own.get()), S_OK);
+    EXPECT_EQ(computed(bound(CLSID_ConstantFunction, arguments.get()).get()), ". 3");
+}
+
 TEST(RasterFunctionArguments, TakeValuesFromTheFieldsOfARow) {
     const TemporaryFolder folder;
     makeFile(folder / "a.tif", {.columns = 2, .rows = 1, .type = rstPixelF32});
@@ -369,7 +428,9 @@ TEST(RasterFunctionArguments, TakeValuesFromTheFieldsOfARow) {
     row->put_Value(0, Variant(L"/nowhere/b.tif"));
     row->put_Value(2, Variant(3));
     EXPECT_LT(arguments->Resolve(row.get(), nullptr), 0);  // a raster that is not there
-    raster->put_Name(L"Raster"_bstr);
+    raster->get_Value(value.Out());
+    EXPECT_TRUE(value.IsEmpty());  // rather than that of the row before
+    row->put_Value(0, Variant(String((folder / "a.tif").c_str())));
     EXPECT_EQ(arguments->Resolve(row.get(), nullptr), S_OK);
     EXPECT_EQ(computed(bound(CLSID_StretchFunction, arguments.get()).get()), ". 3 7.5");
 }

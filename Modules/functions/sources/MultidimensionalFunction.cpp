@@ -12,7 +12,11 @@ namespace {
 
 class MultidimensionalFunctionArguments final : public PathArguments<MultidimensionalFunctionArguments> {
 public:
-    static constexpr GUID classId = CLSID_MultidimensionalFunctionArguments;
+    static constexpr GUID classId = CLSID_MultidimensionalFunctionArguments, functionId = CLSID_MultidimensionalFunction;
+    static constexpr ArgumentType types[] = {{L"Raster", ResolveAndUpdate_ValueTypeString},
+                                             {L"Variables", ResolveAndUpdate_ValueTypeStringArray},
+                                             {L"DisableND", ResolveAndUpdate_ValueTypeBoolean},
+                                             {L"SpatialReference", ResolveAndUpdate_ValueTypeString}};
 };
 
 // Variables of a scientific file. The raster that asks selects a slice; without dimensions each slice is a band.
@@ -42,6 +46,15 @@ std::vector<BString> namesIn(IStringArray* array) {
     std::vector<BString> names(size_t(std::max(count, 0)));
     for (int32_t i = 0; i < count; ++i) array->get_Element(i, &names[size_t(i)]);
     return names;
+}
+
+String locationOf(RasterFunctionArguments& values) {  // of the file, given as a path or as a name
+    Variant raster;
+    BString location;
+    values.GetDereferencedValue(L"Raster", raster.Out());
+    if (raster.IsText()) return raster.Text();
+    if (const auto opener = createObject<IDatasetOpener>(CLSID_DatasetOpener)) opener->get_Location(raster, &location);
+    return location;
 }
 
 HRESULT addVariables(const std::vector<BString>& names, IMultidimensionalDefinition* definition) {
@@ -148,9 +161,8 @@ HRESULT MultidimensionalFunction::openInput(RasterFunctionArguments& values, Com
         RETURN_IF_FAILED(query<IMultidimensionalRaster>(input)->putref_MultidimensionalDefinition(wanted.get()));
     }
     else if (!names.empty()) {
-        Variant path;
-        values.get_Path(&path);
-        if (names.size() > 1 || !path.IsText() || FAILED(openAlone(path.Text(), names[0], input))) return invalid(L"Variables");
+        const String path = locationOf(values);
+        if (names.size() > 1 || path.IsEmpty() || FAILED(openAlone(path, names[0], input))) return invalid(L"Variables");
     }
 
     shown = wanted;

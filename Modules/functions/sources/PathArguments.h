@@ -1,10 +1,11 @@
 #pragma once
 #include "Modules/functions/pixels/RasterFunctionArguments.h"
+#include "Modules/functions/pixels/TypedArguments.h"
 
 inline namespace tessarin {
 
 // Arguments of a function that reads a source of its own: where it is, and what is wanted of it.
-template <class Self> class PathArguments : public StoredByClass<Self, BasicFunctionArguments, IPathFunctionArguments> {
+template <class Self> class PathArguments : public TypedArguments<Self, IPathFunctionArguments> {
 public:
     HRESULT get_Path(VARIANT* path) override { return values()->get_Path(path); }
     HRESULT put_Path(VARIANT path) override { return values()->put_Path(path); }

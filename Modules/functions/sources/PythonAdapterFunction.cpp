@@ -1,4 +1,5 @@
 #include "Modules/functions/pixels/PixelFunction.h"
+#include "Modules/functions/pixels/TypedArguments.h"
 #include "paths/ModulePaths.h"
 #include "paths/PathStrings.h"
 
@@ -10,9 +11,10 @@ constexpr BSTR className = L"ClassName"_bstr, modulePath = L"ModulePath"_bstr, b
 constexpr HRESULT PYTHON_E_MISSING = HRESULT(0x80048269), PYTHON_E_UNABLE = HRESULT(0x8004828F);
 
 class PythonAdapterFunctionArguments final
-    : public StoredByClass<PythonAdapterFunctionArguments, BasicFunctionArguments, IPythonAdapterFunctionArguments, IBasePathSupport> {
+    : public TypedArguments<PythonAdapterFunctionArguments, IPythonAdapterFunctionArguments> {
 public:
-    static constexpr GUID classId = CLSID_PythonAdapterFunctionArguments;
+    static constexpr GUID classId = CLSID_PythonAdapterFunctionArguments, functionId = CLSID_PythonAdapterFunction;
+    static constexpr ArgumentType types[] = {{className, ResolveAndUpdate_ValueTypeString}, {modulePath, ResolveAndUpdate_ValueTypeString}};
     PythonAdapterFunctionArguments() { PutValue(blockUntrustedModules, Variant(true)); }
 
     HRESULT get_ClassName(BSTR* name) override { return GetValue(className, name, L"") < 0 ? E_POINTER : S_OK; }
@@ -23,12 +25,10 @@ public:
         const String module(path);
         BString whole;
         const bool isMarked = module.BeginsWithNoCase(L"[functions]");  // lies in the functions folder, else in that of the arguments
-        const HRESULT found = RasterUtil::GetAbsoluteModulePath(isMarked ? module : RasterUtil::GetAbsolutePath(module, basePath), true, &whole);
+        const HRESULT found = RasterUtil::GetAbsoluteModulePath(isMarked ? module : RasterUtil::GetAbsolutePath(module, m_basePath), true,
+                                                                &whole);
         return found == S_OK && FileSystemPath(whole).IsFile() ? S_OK : PYTHON_E_MISSING;
     }
-
-    HRESULT get_BasePath(BSTR* folder) override { return folder ? *folder = basePath.ToBSTR(), S_OK : E_POINTER; }
-    HRESULT put_BasePath(BSTR folder) override { return basePath = folder, S_OK; }
 
     // Another installation has its functions elsewhere.
     HRESULT Save(IStream* stream, BOOL clearDirty) override { return withRelativePath([&] { return BasicFunctionArguments::Save(stream, clearDirty); }); }
@@ -46,8 +46,6 @@ private:
         RETURN_IF_FAILED(PutValue(modulePath, Variant(whole)));
         return written;
     }
-
-    String basePath;
 };
 
 class PythonAdapterFunction final : public StoredByClass<PythonAdapterFunction, PixelFunction> {

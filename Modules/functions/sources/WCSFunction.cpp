@@ -7,7 +7,12 @@ namespace {
 
 class WCSFunctionArguments final : public PathArguments<WCSFunctionArguments> {
 public:
-    static constexpr GUID classId = CLSID_WCSFunctionArguments;
+    static constexpr GUID classId = CLSID_WCSFunctionArguments, functionId = CLSID_WCSFunction;
+    static constexpr ArgumentType types[] = {
+        {L"Raster", ResolveAndUpdate_ValueTypeString}, {L"Variables", ResolveAndUpdate_ValueTypeStringArray},
+        {L"InterpolationMethod", ResolveAndUpdate_ValueTypeString}, {L"Format", ResolveAndUpdate_ValueTypeString},
+        {L"BlockSize", ResolveAndUpdate_ValueTypeString}, {L"Subset", ResolveAndUpdate_ValueTypeString},
+        {L"RangeSubset", ResolveAndUpdate_ValueTypeString}};
 };
 
 class WCSFunction final : public StoredByClass<WCSFunction, PixelFunction> {

@@ -1,6 +1,7 @@
 #include "Modules/functions/templates/BoundArguments.h"
 #include "functions/Values.h"
 #include "objects/property/fields.h"
+#include "util/RasterInputs.h"
 
 inline namespace tessarin {
 
@@ -96,15 +97,20 @@ HRESULT BoundArguments::resolveVariable(IRasterFunctionVariable* variable, Varia
         BString alias;
         if (SUCCEEDED(aliases->get_Element(i, &alias))) value = find(alias);
     }
+    VARIANT_BOOL isDataset = VARIANT_FALSE;
+    variable->get_IsDataset(&isDataset);
+    const auto openPath = [&](const wchar_t* folder) {
+        if (const auto input = isDataset && bound.IsText() ? DatasetNameAt(bound.Text(), folder) : nullptr) bound = Variant(input);
+    };
     if (!value.IsEmpty()) {  // the caller's own; only templates are no input for a function
         if (query<IFunctionTemplate>(value.Object()) && !query<IRasterFunctionVariable>(value.Object())) return resolve(value, bound);
         bound = value;
+        openPath(BasePathOf(given.get()));
         return S_OK;
     }
-    VARIANT_BOOL isDataset = VARIANT_FALSE;
     RETURN_IF_FAILED(variable->get_Value(value.Out()));
     RETURN_IF_FAILED(resolve(value, bound));
-    variable->get_IsDataset(&isDataset);
+    openPath(basePath);
     if (!bound.IsEmpty() || !isDataset) return S_OK;
     if (missingName.IsEmpty()) missingName = String(name);
     return E_INVALIDARG;
@@ -153,6 +159,7 @@ HRESULT BoundArguments::copyValues(IPropertySet* own, Variant& bound) {
         BString folder;
         from->get_BasePath(&folder);
         to->put_BasePath(folder);
+        basePath = folder;
     }
     bound = Variant(copy);
     RETURN_IF_FAILED(own->GetAllProperties(names.Out(), values.Out()));

@@ -30,6 +30,7 @@ private:
     ComPtr<IUnknown> given;
     std::map<IUnknown*, Variant> made;  // by what they were made from
     String missingName;
+    BString basePath;  // of the set that is being copied
 };
 
 // Another function of the same kind and settings, to bind on its own; empty when it cannot be copied. That of a template shares its arguments.

@@ -1,5 +1,6 @@
 #include <type_traits>
 #include "Modules/functions/templates/BoundArguments.h"
+#include "functions/Values.h"
 #include "functions/base/BasicFunction.h"
 #include "objects/property/ValueObject.h"
 #include "util/ObjectPersistence.h"
@@ -192,6 +193,7 @@ HRESULT RasterFunctionTemplate::LoadXML(BSTR text) {
 }
 
 HRESULT RasterFunctionTemplate::Serialize(IXMLSerializeData* data) {
+    if (HoldsRaster(asUnknown())) return E_NOINTERFACE;
     RETURN_IF_FAILED(BasicFunction::Serialize(data, typeName));
     return guarded([&]() -> HRESULT {
         RETURN_IF_FAILED(writeField(data, L"Function", function));
@@ -209,6 +211,7 @@ HRESULT RasterFunctionTemplate::Deserialize(IXMLSerializeData* data) {
 }
 
 HRESULT RasterFunctionTemplate::Save(IStream* stream, BOOL clearDirty) {
+    if (HoldsRaster(asUnknown())) return E_NOINTERFACE;
     RETURN_IF_FAILED(BasicFunction::Save(stream, clearDirty));
     return guarded([&]() -> HRESULT {
         RETURN_IF_FAILED(HxStreamWrite(stream, int16_t(1)));

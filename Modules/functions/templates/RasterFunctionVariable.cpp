@@ -1,3 +1,4 @@
+#include "functions/Values.h"
 #include "objects/property/ValueObject.h"
 
 inline namespace tessarin {
@@ -39,6 +40,12 @@ public:
     HRESULT load(IStream* stream) {
         RETURN_IF_FAILED(RecordObject::load(stream));
         return aliases ? S_OK : E_FAIL;
+    }
+    HRESULT Save(IStream* stream, BOOL clearDirty) override {
+        return HoldsRaster(value.Object().get()) ? E_NOINTERFACE : RecordObject::Save(stream, clearDirty);
+    }
+    HRESULT Serialize(IXMLSerializeData* data) override {
+        return HoldsRaster(value.Object().get()) ? E_NOINTERFACE : RecordObject::Serialize(data);
     }
     HRESULT Load(IStream* stream) override {
         RETURN_IF_FAILED(RecordObject::Load(stream));

@@ -3,6 +3,7 @@
 #include "Modules/testing/testing.h"
 #include "functions/functions.h"
 #include "paths/paths.h"
+#include "util/ObjectPersistence.h"
 
 inline namespace tessarin {
 
@@ -207,6 +208,43 @@ TEST(RasterFunctionTemplate, RefusesBrokenTexts) {
     ASSERT_EQ(one->FromJSON(json.get(), nullptr), S_OK);
     EXPECT_EQ(computed(one, makeDataset(twoBands).get()), "0 1 2 | 100 101 102");
     EXPECT_TRUE(FAILED(query<IRasterFunctionTemplateFile>(one)->LoadXMLFile(L"/no/such.rft.xml"_bstr)));
+}
+
+TEST(RasterFunctionTemplate, OpensPathsUnderEveryName) {
+    struct SecondInput : ComObject<SecondInput, BasicFunction> {  // shows what stands under "Second"
+        SecondInput() : ComObject(norvVeltisVersion(4)) {}
+        HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_IdentityFunction, clsid); }
+        HRESULT Bind(IUnknown* arguments) override {
+            Variant second;
+            ComPtr<IRaster> raster;
+            RETURN_IF_FAILED(query<IRasterFunctionArguments>(arguments)->GetValue(L"Second"_bstr, second.Out()));
+            RETURN_IF_FAILED(Open(second.Object().get(), &raster));
+            return m_helper->BindInput(raster.get());
+        }
+    };
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", twoBands);
+    const RegisterClass<SecondInput> registration(CLSID_IdentityFunction);
+    const Variant path(String((folder / "a.tif").c_str()));
+    const auto given = makeTemplate(makeObject<SecondInput>(), valuesOf({{L"Second", Variant(variable(L"Image"))}}));
+    const auto own = makeTemplate(makeObject<SecondInput>(), valuesOf({{L"Second", Variant(variable(L"Image", path))}}));
+    EXPECT_EQ(computed(given, valuesOf({{L"Image", path}}).get()), "0 1 2 | 100 101 102");
+    EXPECT_EQ(computed(own, nullptr), "0 1 2 | 100 101 102");
+}
+
+TEST(RasterFunctionTemplate, RefusesToStoreWithoutItsRaster) {
+    const Variant raster(makeRaster());
+    const auto held = variable(L"Image", raster), arguments = valuesOf({{L"Raster", Variant(held)}});
+    const auto functionTemplate = query<IUnknown>(makeTemplate(create<IRasterFunction>(CLSID_IdentityFunction), arguments));
+    const TemporaryFolder folder;
+    for (const auto& object : {held, arguments, valuesOf({{L"Raster", raster}}), functionTemplate}) {
+        ComPtr<IObjectStream> stream;
+        BString text;
+        check(CreateMemoryStream(nullptr, &stream, 1));
+        EXPECT_EQ(SaveObject(object.get(), stream.get(), 0), E_NOINTERFACE);
+        EXPECT_LT(SaveAsXmlString(object.get(), L"Object", &text), 0);
+    }
+    EXPECT_LT(need<IRasterFunctionTemplateFile>(functionTemplate)->SaveXMLFile(BString(String((folder / "a.rft.xml").c_str()))), 0);
 }
 
 TEST(RasterFunctionVariable, SurvivesStoring) {

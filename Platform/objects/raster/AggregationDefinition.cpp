@@ -28,7 +28,7 @@ public:
 
 private:
     String dimension;
-    double recurrence = 0, interval = 0;
+    double recurrence = NAN, interval = 0;  // no recurrence: NaN
     norvTimeUnits units = norvTimeUnitsUnknown;
     ComPtr<IDoubleArray> minimum, maximum;
 };

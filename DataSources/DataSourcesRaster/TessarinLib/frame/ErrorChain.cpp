@@ -5,13 +5,28 @@
 
 inline namespace tessarin {
 
+namespace {
+
+// Addresses of protected data carry their key behind the "?".
+String withoutKeys(String text) {
+    for (int32_t at = text.Find(L"://"); at >= 0; at = text.Find(L"://", at + 3)) {
+        int32_t query = at, end = at;
+        while (text[end] && !wcschr(L" \t\r\n]\"'<>", text[end])) ++end;
+        while (query < end && text[query] != L'?') ++query;
+        if (query < end) text.Remove(query + 1, end - query - 1);
+    }
+    return text;
+}
+
+}
+
 namespace RasterUtil {
 
 HRESULT ChainError(ILog* log, int32_t logCode, HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* description, const wchar_t* detail) {
     String message = description && *description ? String(description) : LoadErrorString(hr);
     if (detail && *detail) message += String(L" [") + detail + L"]";
     ComPtr<IErrorChain> chain;
-    if (SUCCEEDED(HxCreateInstance(CLSID_ErrorChain, chain))) chain->Add(hr, 0, BString(source), iid, BString(message));
+    if (SUCCEEDED(HxCreateInstance(CLSID_ErrorChain, chain))) chain->Add(hr, 0, BString(source), iid, BString(withoutKeys(message)));
     if (const auto code = query<ILogCode>(log)) code->PutCode(logCode);
     if (const auto error = query<ILogError>(log)) error->PutError(hr, 0x8000);
     return hr;

@@ -1,11 +1,32 @@
 #include "functions/Values.h"
+#include <set>
 #include "frame/Conversions.h"
+#include "paths/ObjectGraph.h"
 
 inline namespace tessarin {
 
 namespace {
 
 constexpr LCID usersLocale = 1024;
+
+bool holdsRaster(IUnknown* object, std::set<IUnknown*>& seen) {
+    if (!object || !seen.insert(query<IUnknown>(object).get()).second) return false;
+    if (query<IRaster>(object)) return !query<IPersistStream>(object);
+    bool found = false;
+    const auto look = [&](const auto&, IUnknown* value) { found = found || holdsRaster(value, seen); };
+    if (const auto functionTemplate = query<IFunctionTemplate>(object)) {
+        ComPtr<IRasterFunction> function;
+        ComPtr<IUnknown> arguments;
+        functionTemplate->get_Function(&function);
+        functionTemplate->get_Arguments(&arguments);
+        return holdsRaster(function.get(), seen) || holdsRaster(arguments.get(), seen);
+    }
+    if (const auto variable = query<IRasterFunctionVariable>(object)) return holdsRaster(valueOf(variable.get()).get(), seen);
+    if (const auto arguments = query<IRasterFunctionArguments>(object)) eachObjectArgument(arguments.get(), look);
+    else if (const auto properties = query<IPropertySet>(object)) eachObjectProperty(properties.get(), look);
+    else if (const auto array = query<IArray>(object)) eachElement(array.get(), look);
+    return found;
+}
 
 bool find(IPropertySet* properties, const wchar_t* name, Variant& value) {
     return properties && properties->GetProperty(BString(name), &value) == S_OK && !value.IsEmpty();
@@ -22,6 +43,11 @@ HRESULT CloneObject(IUnknown* source, IUnknown** copy) {
     RETURN_IF_FAILED(SaveObject(source, stream.get(), 1));
     RETURN_IF_FAILED(stream->Seek(0, 0, nullptr));
     return LoadObject(stream.get(), IUnknown::iid, nullptr, reinterpret_cast<void**>(copy));
+}
+
+bool HoldsRaster(IUnknown* object) {
+    std::set<IUnknown*> seen;
+    return holdsRaster(object, seen);
 }
 
 HRESULT ChangeVariantType(VARIANT* target, const VARIANT* source, uint16_t, VARTYPE type) {

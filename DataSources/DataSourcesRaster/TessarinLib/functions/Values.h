@@ -6,6 +6,9 @@
 inline namespace tessarin {
 
 TESSARIN_API HRESULT CloneObject(IUnknown* source, IUnknown** copy);  // through a stream: a deep copy
+// Whether a raster without a stored form lies anywhere below the object. Sets and lists leave out what has none: they would come back
+// without their input.
+TESSARIN_API bool HoldsRaster(IUnknown* object);
 TESSARIN_API HRESULT ChangeVariantType(VARIANT* target, const VARIANT* source, uint16_t flags, VARTYPE type);  // flags are not used
 TESSARIN_API HRESULT GetPropertyAsDouble(IPropertySet* properties, const wchar_t* name, double* value);  // S_OK, or E_FAIL and the value untouched
 TESSARIN_API HRESULT GetPropertyAsBool(IPropertySet* properties, const wchar_t* name, bool* value);

@@ -4,6 +4,7 @@
 #include "util/Create.h"
 #include "util/OngoingCall.h"
 #include "util/RasterDB.h"
+#include "util/RasterInputs.h"
 
 inline namespace tessarin {
 
@@ -39,7 +40,7 @@ public:
         if (!direct) direct = query<IRasterKeyProperties>(arguments);
         if (direct) return;
         list = query<IVariantArray>(arguments);
-        if (const auto set = query<IRasterFunctionArguments>(arguments); set && !list) set->get_Values(&list);
+        if (const auto set = query<IRasterFunctionArguments>(arguments); set && !list) list = ValuesWithInputs(set.get());
     }
 
     template <class Visit> bool eachInput(bool firstOfList, Visit&& visit) const {  // until the visitor answers true
@@ -240,11 +241,7 @@ HRESULT RasterKeyPropertiesHelper::ToRasterKeyProperty(IUnknown* object, IRaster
     if (!properties) return E_POINTER;
     *properties = nullptr;
     if (const auto holder = query<IRasterKeyProperties>(object)) return holder.copyTo(properties);
-    if (const auto variable = query<IRasterFunctionVariable>(object)) {
-        Variant value;
-        if (SUCCEEDED(variable->get_Value(&value)))
-            if (const auto inner = value.Object()) return ToRasterKeyProperty(inner.get(), properties);
-    }
+    if (const auto inner = InputOf(query<IRasterFunctionVariable>(object).get())) return ToRasterKeyProperty(inner.get(), properties);
     if (const auto name = query<IName>(object)) {
         ComPtr<IUnknown> opened;
         if (SUCCEEDED(name->Open(&opened)) && opened) return ToRasterKeyProperty(opened.get(), properties);

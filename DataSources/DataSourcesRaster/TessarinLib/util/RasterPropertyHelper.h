@@ -12,8 +12,8 @@ public:
     RasterPropertyHelper(IRasterProps* properties, int32_t mask);
     RasterPropertyHelper(IRaster* raster, int32_t mask);
     virtual ~RasterPropertyHelper();
-    RasterPropertyHelper(const RasterPropertyHelper&) = delete;
-    RasterPropertyHelper& operator=(const RasterPropertyHelper&) = delete;
+    RasterPropertyHelper(const RasterPropertyHelper&) = default;  // every copy puts the properties back
+    RasterPropertyHelper& operator=(const RasterPropertyHelper&) = default;
     RasterPropertyHelper& operator=(IRaster* raster);  // lets go of what it held and saves everything of this one
 
     HRESULT Save(IRasterProps* properties, int32_t mask);

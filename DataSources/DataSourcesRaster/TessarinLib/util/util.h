@@ -23,6 +23,7 @@
 #include "util/ProjectedTransforms.h"
 #include "util/ProjectionHelper.h"
 #include "util/QueryFilters.h"
+#include "util/RasterInputs.h"
 #include "util/RasterKeyPropertiesHelper.h"
 #include "util/RasterPropertyHelper.h"
 #include "util/SensorModelFiles.h"

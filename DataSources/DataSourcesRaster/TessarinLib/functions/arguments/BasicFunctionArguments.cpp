@@ -2,6 +2,7 @@
 #include <tuple>
 #include "util/ArrayConversions.h"
 #include "util/Create.h"
+#include "util/RasterInputs.h"
 #include "util/RasterKeyPropertiesHelper.h"
 
 inline namespace tessarin {
@@ -21,6 +22,7 @@ ComPtr<IRasterDataset> datasetBehind(IUnknown* value) {
     ComPtr<IRasterDataset> dataset;
     ComPtr<IUnknown> opened;
     if (const auto raster = query<IRaster2>(value)) raster->get_RasterDataset(&dataset);
+    else if (const auto held = InputOf(query<IRasterFunctionVariable>(value).get())) return datasetBehind(held.get());
     else if (const auto name = query<IName>(value); name && name->Open(&opened) == S_OK) dataset = query<IRasterDataset>(opened);
     return dataset;
 }
@@ -45,9 +47,9 @@ HRESULT BasicFunctionArguments::get_Values(IVariantArray** values) { return list
 HRESULT BasicFunctionArguments::get_FileList(IStringArray** files) {
     if (!files) return E_POINTER;
     *files = nullptr;
-    ComPtr<IVariantArray> values;
+    const auto values = ValuesWithInputs(this);
     int32_t count = 0;
-    if (get_Values(&values) != S_OK || !values || FAILED(values->get_Count(&count)) || count == 0) return S_FALSE;
+    if (!values || FAILED(values->get_Count(&count)) || count == 0) return S_FALSE;
     const auto list = createObject<IStringArray>(CLSID_StringArray);
     if (!list) return E_FAIL;
     for (int32_t i = 0; i < count; ++i) {

@@ -9,7 +9,7 @@ inline namespace tessarin {
 // every form that a value may come in: the object itself, a number, a text, JSON, a variable that holds any of them.
 class TESSARIN_API BasicFunctionArguments
     : public Implements<BasicDocumentVersionSupport, IRasterFunctionArguments2, IPropertySet2, IPersistStream, IXMLSerialize, IXMLVersionSupport,
-                        IJSONRasterSerialize> {
+                        IJSONRasterSerialize, IBasePathSupport> {
 public:
     explicit BasicFunctionArguments(norvVeltisVersion oldest);
 
@@ -47,6 +47,10 @@ public:
     HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
     HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override;
     HRESULT get_TypeName(BSTR* name) override;
+
+    // IBasePathSupport: where relative paths among the arguments begin; not stored
+    HRESULT get_BasePath(BSTR* folder) override { return answer(m_basePath, folder); }
+    HRESULT put_BasePath(BSTR folder) override { return m_basePath = folder, S_OK; }
 
 protected:
     IRasterJSONConverter* Converter();
@@ -95,6 +99,7 @@ protected:
         return TryUpdateValueFromJSON(name, name, json, type, asStatisticsArray);
     }
 
+    String m_basePath;
     ComPtr<IPropertySet> m_properties;
     ComPtr<IRasterJSONConverter> m_converter;  // made on first use
 

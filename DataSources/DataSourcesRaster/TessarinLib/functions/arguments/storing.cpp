@@ -1,4 +1,5 @@
 #include "functions/arguments/BasicFunctionArguments.h"
+#include "functions/Values.h"
 #include "functions/base/NamedValues.h"
 #include "paths/FunctionTemplates.h"
 #include "util/Create.h"
@@ -52,6 +53,7 @@ HRESULT BasicFunctionArguments::GetSizeMax(ULARGE_INTEGER*) { return S_OK; }
 
 HRESULT BasicFunctionArguments::Save(IStream* stream, BOOL clearDirty) {
     if (!stream) return E_POINTER;
+    if (HoldsRaster(m_properties.get())) return E_NOINTERFACE;
     ComPtr<IPropertySet> stored;
     RETURN_IF_FAILED(storedForm(m_properties.get(), stored));
     RETURN_IF_FAILED(eachWithProperties(stored.get(), [&](IValueProperties* value, BSTR name) -> HRESULT {
@@ -78,7 +80,9 @@ HRESULT BasicFunctionArguments::Load(IStream* stream) {
 }
 
 HRESULT BasicFunctionArguments::Serialize(IXMLSerializeData*) { return E_NOTIMPL; }
-HRESULT BasicFunctionArguments::Serialize(IXMLSerializeData* data, BSTR typeName) { return WriteNamedValues(data, typeName, m_properties.get()); }
+HRESULT BasicFunctionArguments::Serialize(IXMLSerializeData* data, BSTR typeName) {
+    return HoldsRaster(m_properties.get()) ? E_NOINTERFACE : WriteNamedValues(data, typeName, m_properties.get());
+}
 HRESULT BasicFunctionArguments::Deserialize(IXMLSerializeData* data) { return data ? ReadNamedValues(data, m_properties.get()) : E_POINTER; }
 HRESULT BasicFunctionArguments::get_MinNamespaceSupported(BSTR* text) { return answer(c_xml_ns_norv_10, text); }
 

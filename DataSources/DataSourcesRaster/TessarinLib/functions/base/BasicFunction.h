@@ -117,6 +117,16 @@ protected:
     HRESULT CreateScalingXform(IRaster* source, IRaster* target, IGeodataXform** xform);  // S_FALSE: no first-order polynomial fits
     HRESULT SynchronizeConstantZ(IUnknown* root, double& z);  // NaN: the first height found in the tree, then answered
 
+    // Variables and dimensions that the output has from its inputs. Of the arguments, "MatchVariable" (true) and "UnionDimension" (false)
+    // count. S_FALSE: no input has any.
+    HRESULT ComputeMultidimensionalInfo(BaseArray<IRaster*>& inputs, IUnknown* arguments, IMultidimensionalInfo** info);
+    HRESULT ComputeMultidimensionalInfo(BaseArray<IRaster*>& inputs, int16_t matchVariable, int16_t unionDimension,
+                                        IMultidimensionalInfo** info);
+    // each dimension as one range over all inputs
+    HRESULT UnionMultidimensionalInfo(BaseArray<IRaster*>& inputs, IMultidimensionalInfo** info);
+    // The slices of the information that the raster's selection matches, the best one first; count: of how many. S_FALSE: none.
+    HRESULT QuerySlices(IRasterInfo* info, IRaster* raster, bool ofOneVariable, std::vector<int32_t>& indexes, int32_t& count);
+
     // Arguments without those that the process ignores, and the errors that a failed Bind leaves behind.
     HRESULT PrepareArguments(IUnknown* arguments, IRasterFunctionArguments** prepared);
     HRESULT InvalidRaster(IUnknown* input, const wchar_t* label);

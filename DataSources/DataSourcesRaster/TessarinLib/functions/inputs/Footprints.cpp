@@ -4,6 +4,7 @@
 #include "objects/property/ValueObject.h"
 #include "paths/ObjectGraph.h"
 #include "raster/FilteredRaster.h"
+#include "util/RasterInputs.h"
 #include "util/Create.h"
 
 inline namespace tessarin {
@@ -90,7 +91,7 @@ HRESULT findFootprint(IUnknown* object, int32_t segments, IGeometry** footprint)
         const HRESULT told = dataset->get_GeodataXform(&xform);
         return footprintOf(FAILED(told) ? told : dataset->get_NativeExtent(&extent), extent, xform.get(), segments, footprint);
     }
-    if (const auto value = valueOf(query<IRasterFunctionVariable>(object).get())) return ComputeFootprint(value.get(), segments, footprint);
+    if (const auto value = InputOf(query<IRasterFunctionVariable>(object).get())) return ComputeFootprint(value.get(), segments, footprint);
     if (const auto name = query<IName>(object)) return ComputeFootprint(opened(name.get()).get(), segments, footprint);
     if (const auto objects = objectsIn(object)) return commonFootprint(objects.get(), segments, footprint);
     const auto dataset = query<IGeoDataset>(object);
@@ -160,12 +161,13 @@ HRESULT functionXform(IFunctionRasterDataset* dataset, IGeodataXform** xform, IP
 HRESULT findXform(IUnknown* object, IGeodataXform** xform, IPnt** cellSize, IEnvelope** extent) {
     if (const HRESULT own = ownXform(query<IGeoDataset2>(object).get(), xform, cellSize, extent); own != S_FALSE) return own;
     if (const auto dataset = query<IFunctionRasterDataset>(object)) return functionXform(dataset.get(), xform, cellSize, extent);
-    if (const auto value = valueOf(query<IRasterFunctionVariable>(object).get())) return ComputeGeodataXform(value.get(), xform, cellSize, extent);
+    if (const auto value = InputOf(query<IRasterFunctionVariable>(object).get()))
+        return ComputeGeodataXform(value.get(), xform, cellSize, extent);
     if (const auto name = query<IName>(object)) return ComputeGeodataXform(opened(name.get()).get(), xform, cellSize, extent);
     if (const auto arguments = query<IRasterFunctionArguments>(object)) {
         Variant raster;
         if (arguments->GetValue(L"Raster"_bstr, &raster) != S_OK || raster.IsEmpty()) arguments->GetValue(L"Pan"_bstr, raster.Out());
-        if (raster.vt == VT_UNKNOWN) return ComputeGeodataXform(raster.punkVal, xform, cellSize, extent);
+        if (const auto input = InputOf(raster)) return ComputeGeodataXform(input.get(), xform, cellSize, extent);
     }
     bool found = false;
     if (const auto objects = objectsIn(object))

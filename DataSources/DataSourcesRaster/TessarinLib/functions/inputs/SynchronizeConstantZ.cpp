@@ -35,7 +35,7 @@ HRESULT SynchronizeConstantZOperator::Operate(IUnknown* node) {
     double z = NAN;
     if (!(model && SUCCEEDED(model->get_ConstantZ(&z))) && !(sensor && SUCCEEDED(sensor->get_ConstantZ(&z)))) return S_OK;
     if (!m_zKnown) {
-        if (std::isnan(m_z) || m_z == 0) m_z = z;
+        if (!std::isnan(z) && (std::isnan(m_z) || m_z == 0)) m_z = z;
         return S_OK;
     }
     if (z == m_z) return S_OK;

@@ -2,6 +2,7 @@
 #include "functions/Values.h"
 #include "functions/base/BasicFunction.h"
 #include "util/Create.h"
+#include "util/RasterInputs.h"
 
 inline namespace tessarin {
 
@@ -19,10 +20,7 @@ String ignoredArguments() {
     return holder && SUCCEEDED(holder->get_Value(&names)) && names.IsText() ? names.Text() : String(L"");
 }
 
-String nameOf(IUnknown* object) {  // of a dataset that does not open; argument sets may hold its path
-    Variant path;
-    if (const auto arguments = query<IRasterFunctionArguments>(object)) arguments->GetValue(L"Raster"_bstr, &path);
-    if (path.IsText()) return path.Text();
+String nameOf(IUnknown* object) {  // of a dataset that does not open
     const auto name = query<IName>(object);
     const auto dataset = name ? query<IDatasetName>(object) : nullptr;
     BString text;
@@ -42,10 +40,14 @@ HRESULT BasicFunction::PrepareArguments(IUnknown* arguments, IRasterFunctionArgu
     if (!result) return E_INVALIDARG;
     const DelimitedList ignored(ignoredArguments(), L';');
     if (ignored.Count() > 0) {  // the caller's set stays whole
-        ComPtr<IUnknown> copy;
-        RETURN_IF_FAILED(CloneObject(arguments, &copy));
-        result = query<IRasterFunctionArguments>(copy);
-        if (!result) return E_FAIL;
+        GUID clsid{};
+        ComPtr<IRasterFunctionArguments> copy;
+        const auto persist = query<IPersist>(arguments);
+        if (!persist || FAILED(persist->GetClassID(&clsid)) || FAILED(HxCreateInstance(clsid, copy)))
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterFunctionArguments, copy));
+        RETURN_IF_FAILED(CopyArguments(result.get(), copy.get()));
+        if (const auto based = query<IBasePathSupport>(copy)) based->put_BasePath(BasePathOf(arguments));
+        result = copy;
     }
     for (const String& name : ignored) {
         Variant value;
@@ -57,8 +59,10 @@ HRESULT BasicFunction::PrepareArguments(IUnknown* arguments, IRasterFunctionArgu
 
 HRESULT BasicFunction::InvalidRaster(IUnknown* input, const wchar_t* label) {
     ComPtr<IUnknown> object;
+    Variant path;
     Dereference(input, &object);
-    String detail = nameOf(object.get());
+    if (const auto arguments = query<IRasterFunctionArguments>(input)) arguments->GetValue(L"Raster"_bstr, path.Out());
+    String detail = path.IsText() ? path.Text() : nameOf(object.get());
     if (!isEmpty(label)) detail = detail.IsEmpty() ? String(label) : String().Format(L"[%s]: %s", label, detail);
     return RasterUtil::ChainError(RASTER_E_OPEN, IRasterFunction::iid, m_name, nullptr, detail);
 }

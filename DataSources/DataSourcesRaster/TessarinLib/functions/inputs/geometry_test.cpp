@@ -340,6 +340,11 @@ TEST(SensorHeights, BecomeTheSameInATree) {
         need<ISensorXform>(image)->get_ConstantZ(&atLeaf);
         EXPECT_EQ((std::vector{z, atLeaf, inner->z, outer->z}), std::vector(4, expected));
     }
+    const auto flat = makeObject<SensorArguments>(0), unknown = makeObject<SensorArguments>(NAN);  // 0 is met first
+    unknown->PutValue(L"Raster"_bstr, Variant(nameOver(flat)));
+    double ground = NAN;
+    EXPECT_EQ(function->SynchronizeConstantZ(nameOver(unknown).get(), ground), S_OK);
+    EXPECT_EQ((std::vector{ground, flat->z, unknown->z}), std::vector(3, 0.0));
     double none = NAN;
     EXPECT_EQ(function->SynchronizeConstantZ(makeRaster().get(), none), S_OK);
     EXPECT_TRUE(std::isnan(none));

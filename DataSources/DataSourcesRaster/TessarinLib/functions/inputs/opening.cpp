@@ -4,6 +4,7 @@
 #include "functions/tree/Maintenance.h"
 #include "util/ArrayConversions.h"
 #include "util/Create.h"
+#include "util/RasterInputs.h"
 
 inline namespace tessarin {
 
@@ -12,17 +13,6 @@ namespace {
 HRESULT openNamed(ComPtr<IUnknown>& object) {  // a name becomes what it names
     const auto name = query<IName>(object);
     return name ? OpenDataset(name.get(), &object) : S_OK;
-}
-
-// An argument set whose raster is a path becomes the dataset there.
-HRESULT openPath(ComPtr<IUnknown>& object) {
-    const auto arguments = query<IRasterFunctionArguments>(object);
-    Variant path;
-    if (!arguments || arguments->GetValue(L"Raster"_bstr, &path) != S_OK || !path.IsText()) return S_OK;
-    ComPtr<IDataset> dataset;
-    RETURN_IF_FAILED(OpenDatasetFromLocation(path.Text(), &dataset));
-    object = query<IUnknown>(dataset);
-    return S_OK;
 }
 
 ComPtr<IUnknown> onlyElement(IUnknown* object) {
@@ -113,7 +103,10 @@ HRESULT BasicFunction::GetValue(IRasterFunctionVariable* variable, IUnknown** ob
         if (sameObject(current.get(), passed.get())) return E_FAIL;  // the chain comes back to itself
         if (std::has_single_bit(step)) passed = current;
         Variant value;
-        if (FAILED(current->get_Value(&value)) || value.vt != VT_UNKNOWN) return S_OK;
+        if (FAILED(current->get_Value(&value))) return S_OK;
+        if (value.IsText())
+            if (const auto input = DatasetNameAt(value.Text())) return input.copyTo(object);
+        if (value.vt != VT_UNKNOWN) return S_OK;
         current = query<IRasterFunctionVariable>(value.Object());
         if (!current) return value.Object().copyTo(object);
     }
@@ -125,7 +118,8 @@ HRESULT BasicFunction::Dereference(IUnknown* input, IUnknown** object) {
     ComPtr<IUnknown> current = input;
     Variant raster;
     if (const auto arguments = query<IRasterFunctionArguments>(current))
-        if (arguments->GetValue(L"Raster"_bstr, &raster) == S_OK && raster.vt == VT_UNKNOWN) current = raster.Object();
+        if (arguments->GetValue(L"Raster"_bstr, &raster) == S_OK)
+            if (const auto held = InputOf(raster, BasePathOf(arguments.get()))) current = held;
     if (const auto variable = query<IRasterFunctionVariable>(current)) GetValue(variable.get(), &current);
     if (const auto reference = query<IObjectReference>(current)) reference->get_Object(&current);
     return current.copyTo(object);
@@ -141,7 +135,6 @@ HRESULT BasicFunction::Open(IUnknown* input, IRaster** raster) {
     Dereference(input, &object);
     if (const auto element = onlyElement(object.get())) object = element;
     RETURN_IF_FAILED(openNamed(object));
-    RETURN_IF_FAILED(openPath(object));
     if (const auto dataset = query<IRasterDataset2>(object)) return dataset->CreateFullRaster(raster);
     if (const auto dataset = query<IRasterDataset>(object)) return dataset->CreateDefaultRaster(raster);
     if (const auto own = query<IRasterImpl>(object)) {
@@ -162,7 +155,6 @@ HRESULT BasicFunction::Open(IUnknown* input, IRasterDataset** dataset) {
     ComPtr<IUnknown> object;
     Dereference(input, &object);
     RETURN_IF_FAILED(openNamed(object));
-    RETURN_IF_FAILED(openPath(object));
     if (const auto found = query<IRasterDataset>(object)) return found.copyTo(dataset);
     const auto field = query<IRasterFieldValue>(object);
     return field ? field->get_RasterDataset(dataset) : E_FAIL;

@@ -193,6 +193,8 @@ TEST(BindErrors, TellWhatWentWrong) {
          {L"Failed to open raster dataset [[Pan]: " + name + L"]"}},
         {"path", [&] { return function->InvalidRaster(makeArguments({{L"Raster", L"/lost.tif"}}).get(), nullptr); }, cannotOpen,
          {L"Failed to open raster dataset [/lost.tif]"}},
+        {"key in an address", [&] { return function->ChainBindError(E_FAIL, L"", L"https://host/a.tif?sig=abc 1? of 2", false); }, E_FAIL,
+         {L"Bind failed in function 'Test' [first input]. [https://host/a.tif? 1? of 2]"}},
         {"no name", [&] { return function->InvalidRaster(function->asUnknown(), L"Pan"); }, cannotOpen, {L"Failed to open raster dataset [Pan]"}},
     };
     for (const auto& each : cases) {
@@ -223,7 +225,8 @@ TEST(BindErrors, TellWhatWentWrong) {
 
 TEST(Arguments, LoseWhatTheProcessIgnores) {
     const auto function = makeObject<InputFunction>();
-    const auto arguments = makeArguments({{L"NoData", 3}, {L"Other", 4}});
+    const auto live = makeRaster();  // without a stored form
+    const auto arguments = makeArguments({{L"NoData", 3}, {L"Other", 4}, {L"Raster", Variant(live)}});
     const auto cache = create<IRasterObjectCache>(CLSID_RasterObjectCache);
     const Variant key(L"_IgnoreFunctionArguments_");
     const auto ignored = create<IValueHolder>(CLSID_ValueHolder);
@@ -239,6 +242,8 @@ TEST(Arguments, LoseWhatTheProcessIgnores) {
     Variant value;
     EXPECT_NE(prepared->GetValue(L"NoData"_bstr, value.Out()), S_OK);
     EXPECT_EQ(prepared->GetValue(L"Other"_bstr, value.Out()), S_OK);
+    EXPECT_EQ(prepared->GetValue(L"Raster"_bstr, value.Out()), S_OK);
+    EXPECT_TRUE(sameObject(value.punkVal, live.get()));
     EXPECT_EQ(arguments->GetValue(L"NoData"_bstr, value.Out()), S_OK);
     EXPECT_EQ(function->PrepareArguments(function->asUnknown(), &prepared), E_INVALIDARG);
 }

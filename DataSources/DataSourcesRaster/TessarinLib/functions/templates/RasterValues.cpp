@@ -3,6 +3,7 @@
 #include "objects/property/ValueObject.h"
 #include "util/Create.h"
 #include "util/JsonObjects.h"
+#include "util/RasterInputs.h"
 
 inline namespace tessarin {
 
@@ -223,7 +224,10 @@ HRESULT arrayElement(const Variant& raster, bool takesScalars, ComPtr<IUnknown>&
         element = query<IUnknown>(variable);
         return S_OK;
     }
-    return raster.IsNumeric() || (takesScalars && raster.IsText()) ? createHolder(raster, element) : S_OK;
+    if (raster.IsNumeric() || (takesScalars && raster.IsText())) return createHolder(raster, element);
+    // does not open now: keeps its place, and is reported when the function is bound
+    if (raster.IsText()) element = DatasetNameAt(raster.Text());
+    return S_OK;
 }
 
 }

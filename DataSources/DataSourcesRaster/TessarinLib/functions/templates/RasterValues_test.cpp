@@ -111,7 +111,7 @@ TEST(RasterValues, EveryShapeOfInput) {
              {"[1, 2]", false, false, "failure"},
              {"[1, 2.5]", true, true, "[holder of 1, holder of 2.5]"},
              {"[]", true, false, "[variable $$]"},
-             {"[\"" + path + "\", \"$b\", \"$2\", \"/missing.tif\"]", true, false, "[dataset, raster variable b, variable $2]"},
+             {"[\"" + path + "\", \"$b\", \"$2\", \"/missing.tif\"]", true, false, "[dataset, raster variable b, variable $2, object]"},
              {url, false, false, "dataset"},
              {"{\"Raster\": " + url + "}", false, false, "dataset"},
              {"{\"Raster\": {\"Raster\": " + url + "}}", false, false, "failure"},

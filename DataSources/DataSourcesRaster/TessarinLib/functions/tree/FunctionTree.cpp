@@ -2,7 +2,7 @@
 #include <map>
 #include "functions/tree/Maintenance.h"
 #include "functions/tree/WalkPath.h"
-#include "objects/property/ValueObject.h"
+#include "util/RasterInputs.h"
 
 inline namespace tessarin {
 
@@ -33,9 +33,7 @@ protected:
         return visitor.Operate(node);
     }
     HRESULT visitVariable(IUnknown* node, IRasterFunctionVariable* variable) {
-        Variant value;
-        variable->get_Value(value.Out());
-        if (value.vt == VT_UNKNOWN) RETURN_IF_FAILED(visit(value.punkVal));
+        if (const auto value = InputOf(variable)) RETURN_IF_FAILED(visit(value.get()));
         return visitor.Operate(node);
     }
     template <class FunctionDataset> HRESULT visitContent(FunctionDataset* dataset) {  // or the name of one

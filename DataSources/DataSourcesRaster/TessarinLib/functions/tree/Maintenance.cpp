@@ -3,6 +3,7 @@
 #include "functions/tree/WalkPath.h"
 #include "objects/property/ValueObject.h"
 #include "util/Create.h"
+#include "util/RasterInputs.h"
 
 inline namespace tessarin {
 
@@ -18,11 +19,7 @@ public:
 
 private:
     HRESULT visitNode(IUnknown* node) {
-        if (const auto variable = query<IRasterFunctionVariable>(node)) {
-            Variant value;
-            variable->get_Value(value.Out());
-            if (value.vt == VT_UNKNOWN) return visit(value.punkVal);
-        }
+        if (const auto value = InputOf(query<IRasterFunctionVariable>(node).get())) return visit(value.get());
         if (const auto name = query<IName>(node)) {
             ComPtr<IUnknown> dataset;
             return FAILED(OpenDataset(name.get(), &dataset)) ? S_OK : visit(dataset.get());
@@ -118,9 +115,9 @@ HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** objects) {
     *objects = nullptr;
     const auto list = createObject<IArray>(CLSID_ObjectArray);
     if (!list) return E_OUTOFMEMORY;
-    ComPtr<IVariantArray> values;
+    const auto values = ValuesWithInputs(arguments);
     int32_t count = 0;
-    if (SUCCEEDED(arguments->get_Values(&values)) && values) values->get_Count(&count);
+    if (values) values->get_Count(&count);
     for (int32_t i = 0; i < count; ++i) {
         Variant value;
         if (SUCCEEDED(values->get_Element(i, value.Out()))) RETURN_IF_FAILED(addObject(list.get(), value));

@@ -1,0 +1,373 @@
+#include "functions/templates/TemplateResolution.h"
+#include "functions/templates/ArgumentCopies.h"
+#include "functions/templates/FieldExpressions.h"
+#include "functions/templates/RowValues.h"
+#include "functions/tree/WalkPath.h"
+#include "paths/ObjectGraph.h"
+#include "util/Create.h"
+#include "util/OngoingCall.h"
+
+inline namespace tessarin {
+
+namespace {
+
+constexpr int32_t longestChain = 100;  // of variables that hold variables
+
+enum class Takes { fields, lists, arithmetic };  // what a variable may be called
+
+ComPtr<IRasterFunctionVariable> plainVariable(IUnknown* object) {  // a reference to a stored template is none
+    return query<IFunctionTemplate>(object) ? nullptr : query<IRasterFunctionVariable>(object);
+}
+
+Variant valueNamed(IRasterFunctionArguments* arguments, const wchar_t* name) {
+    Variant value;
+    if (arguments) arguments->GetValue(BString(name), value.Out());
+    return value;
+}
+
+// The name or alias that passes, of the variable or of one that it holds; empty when none does.
+template <class Test> String findText(IRasterFunctionVariable* variable, Test&& passes) {
+    auto current = plainVariable(variable);
+    for (int32_t i = 0; current && i < longestChain; ++i) {
+        BString name;
+        ComPtr<IStringArray> aliases;
+        int32_t count = 0;
+        current->get_Name(&name);
+        String found = passes(name) ? String(name) : String();
+        current->get_Aliases(&aliases);
+        if (aliases) aliases->get_Count(&count);
+        for (int32_t alias = 0; alias < count && found.IsEmpty(); ++alias)
+            if (BString text; SUCCEEDED(aliases->get_Element(alias, &text)) && passes(text)) found = String(text);
+        if (!found.IsEmpty()) {
+            if (current.get() != variable) variable->put_Name(BString(found));  // the next row finds the field, too
+            return found;
+        }
+        current = plainVariable(valueOf(current.get()).get());
+    }
+    return {};
+}
+
+String findReference(IRasterFunctionVariable* variable, IRow* row) {
+    return row ? findText(variable, [&](const wchar_t* text) { return IsFieldReferenceInRow(row, text); }) : String();
+}
+
+bool isSum(const wchar_t* text) {  // and not a name with a hyphen, as "Sea-Level" is
+    if (HasFieldMark(text)) return true;
+    const DelimitedList terms(text, L"+-*/() ");
+    return std::all_of(terms.begin(), terms.end(), [](const String& term) {
+        double number = 0;
+        const wchar_t* end = nullptr;
+        return ParseDouble(term, &number, &end) && !*end;
+    });
+}
+
+String findExpression(IRasterFunctionVariable* variable, int32_t allowArithmetic) {
+    return findText(variable, [&](const wchar_t* text) { return IsValueExpression(text, allowArithmetic) && isSum(text); });
+}
+
+int32_t give(const String& text, BSTR* out) {
+    if (out) *out = text.IsEmpty() ? nullptr : text.ToBSTR();
+    return text.IsEmpty() ? 0 : 1;
+}
+
+// Runs a search on a value that should be a variable.
+template <class Search> int32_t searchValue(const VARIANT& value, IRow* row, IRasterFunctionVariable** variable, BSTR* text,
+                                            Search&& search) {
+    if (!variable || !row) return 0;
+    *variable = nullptr;
+    give({}, text);
+    const auto found = value.vt == VT_UNKNOWN ? plainVariable(value.punkVal) : nullptr;
+    if (!found || !search(found.get())) return 0;
+    found.copyTo(variable);
+    return 1;
+}
+
+bool isNull(IRow* row, const wchar_t* reference) {  // tables have places without a value
+    Variant value;
+    return SUCCEEDED(ReadReferencedField(row, reference, value)) && (value.IsEmpty() || value.vt == VT_NULL);
+}
+
+// What the variable refers to is read and put everywhere. S_FALSE: it refers to nothing in the row.
+template <class Read>
+HRESULT resolve(IRasterFunctionArguments* arguments, const wchar_t* name, IRasterFunctionVariable* variable, IRow* row,
+                IPropertySet* values, Takes takes, Read&& read) {
+    String text = findReference(variable, row);
+    if (text.IsEmpty() && row && takes != Takes::fields) text = findExpression(variable, takes == Takes::arithmetic);
+    if (text.IsEmpty()) return S_FALSE;
+    Variant value;
+    const HRESULT result = isNull(row, text) ? S_OK : guarded([&] { return HRESULT(read(text, value)); });
+    if (result == S_OK && !value.IsEmpty() && !(value.vt == VT_UNKNOWN && !value.punkVal)) {
+        UpdateValue(arguments, name, variable, values, text, value);
+        return S_OK;
+    }
+    variable->put_Value(Variant());  // else it would keep that of the row before
+    if (values) values->RemoveProperty(BString(text));
+    return FAILED(result) ? result : S_OK;
+}
+
+template <class Read>
+HRESULT resolve(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values, Takes takes, Read&& read) {
+    const auto variable = plainVariable(valueNamed(arguments, name).Object().get());
+    return variable ? resolve(arguments, name, variable.get(), row, values, takes, read) : S_FALSE;
+}
+
+// Reads with one of the getters of rows.
+template <class T> auto reader(IRow* row, HRESULT (*getter)(IRow*, const wchar_t*, T*)) {
+    return [=](const wchar_t* text, Variant& value) -> HRESULT {
+        T number{};
+        const HRESULT result = getter(row, text, &number);
+        if (result == S_OK) value = Variant(number);
+        return result;
+    };
+}
+template <class T, class Get> HRESULT readObject(Variant& value, Get&& get) {
+    ComPtr<T> object;
+    const HRESULT result = get(&object);
+    value = Variant(object);
+    return FAILED(result) ? result : S_OK;
+}
+template <class T> auto reader(IRow* row, HRESULT (*getter)(IRow*, const wchar_t*, T**)) {
+    return [=](const wchar_t* text, Variant& value) { return readObject<T>(value, [&](T** out) { return getter(row, text, out); }); };
+}
+
+HRESULT resolveDataset(IRasterFunctionArguments* arguments, const wchar_t* name, IRasterFunctionVariable* variable, IRow* row,
+                       IPropertySet* values) {
+    Variant accepts;
+    bool takesNumbers = false;
+    const HRESULT result = resolve(arguments, name, variable, row, values, Takes::lists,
+                                   [&](const wchar_t* text, Variant& value) -> HRESULT {
+        variable->put_IsDataset(VARIANT_TRUE);
+        const HRESULT opened = reader(row, GetDataset)(text, value);
+        takesNumbers = !value.Object() && values && SUCCEEDED(values->GetProperty(L"acceptsScalar"_bstr, accepts.Out()));
+        return opened;
+    });
+    return takesNumbers ? resolve(arguments, name, variable, row, values, Takes::arithmetic, reader(row, GetDoubleArray)) : result;
+}
+
+HRESULT readPlain(IRow* row, const wchar_t* text, Variant& value) {  // for functions that tell no type
+    double number = 0;
+    Variant held;
+    if (FAILED(ReadReferencedField(row, text, held))) return reader(row, GetDouble)(text, value);
+    if (held.IsText()) {
+        const Variant trimmed(held.Text().Trim());
+        if (FAILED(VariantChangeTypeEx(&value, &trimmed, 0, 0, VT_R8))) value = held;
+    }
+    else value = NumberOf(held, number) ? Variant(number) : held;
+    return S_OK;
+}
+
+// Everything below an argument set. A set in there resolves itself.
+class FieldWalk {
+public:
+    FieldWalk(IRow* row, IPropertySet* values) : row(row), values(values) {}
+
+    HRESULT visit(IUnknown* node) {
+        return node ? path.enter(node, [&](IUnknown* entered) { return visitNode(entered); }) : S_OK;
+    }
+    HRESULT visitVariable(IRasterFunctionArguments* arguments, const wchar_t* name, IRasterFunctionVariable* variable) {
+        VARIANT_BOOL isDataset = VARIANT_FALSE;
+        variable->get_IsDataset(&isDataset);
+        const HRESULT result = isDataset ? resolveDataset(arguments, name, variable, row, values)
+                                         : resolve(arguments, name, variable, row, values, Takes::arithmetic,
+                                                   [&](const wchar_t* text, Variant& value) { return readPlain(row, text, value); });
+        return result == S_FALSE ? visit(valueOf(variable).get()) : result;
+    }
+
+private:
+    HRESULT visitNode(IUnknown* node) {
+        if (const auto variable = query<IRasterFunctionVariable>(node))
+            return query<IFunctionTemplate>(node) ? S_OK : visitVariable(nullptr, nullptr, variable.get());
+        if (const auto functionTemplate = query<IFunctionTemplate>(node)) {
+            ComPtr<IRasterFunction> function;
+            ComPtr<IUnknown> arguments;
+            functionTemplate->get_Function(&function);
+            functionTemplate->get_Arguments(&arguments);
+            const HRESULT inner = query<IFunctionTemplate>(function) ? visit(function.get()) : S_OK;
+            const HRESULT own = visit(arguments.get());
+            return FAILED(inner) ? inner : own;
+        }
+        if (const auto arguments = query<IRasterFunctionArguments>(node)) {
+            const HRESULT result = arguments->Resolve(row, values);
+            return result == E_NOTIMPL ? ResolveFields(arguments.get(), row, values) : result;
+        }
+        HRESULT result = S_OK;
+        const auto look = [&](const auto&, IUnknown* element) {
+            if (const HRESULT resolved = visit(element); SUCCEEDED(result)) result = resolved;
+        };
+        if (query<IDataset>(node)) return S_OK;  // live ones are bound already
+        if (const auto array = query<IArray>(node)) eachElement(array.get(), look);
+        else if (query<IFunctionProperties>(node)) eachObjectProperty(query<IPropertySet>(node).get(), look);
+        return result;
+    }
+
+    IRow* const row;
+    IPropertySet* const values;
+    WalkPath path;
+};
+
+}
+
+int32_t DoesReferenceFieldInRow(IRasterFunctionVariable* variable, IRow* row,
+                                BSTR* reference) { return give(findReference(variable, row), reference); }
+
+int32_t DoesReferenceFieldInRow(VARIANT value, IRow* row, IRasterFunctionVariable** variable, BSTR* reference) {
+    return searchValue(value, row, variable, reference, [&](auto* found) { return DoesReferenceFieldInRow(found, row, reference); });
+}
+
+int32_t DoesReferenceFieldInRow(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IRasterFunctionVariable** variable,
+                                BSTR* reference) {
+    return DoesReferenceFieldInRow(valueNamed(arguments, name), row, variable, reference);
+}
+
+int32_t IsRFVNameAValueExpression(IRasterFunctionVariable* variable, IRow*, int32_t allowArithmetic, BSTR* expression) {
+    return give(findExpression(variable, allowArithmetic), expression);
+}
+
+int32_t IsRFVNameAValueExpression(VARIANT value, IRow* row, int32_t allowArithmetic, IRasterFunctionVariable** variable, BSTR* expression) {
+    return searchValue(value, row, variable, expression,
+                       [&](auto* found) { return IsRFVNameAValueExpression(found, row, allowArithmetic, expression); });
+}
+
+int32_t IsRFVNameAValueExpression(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, int32_t allowArithmetic,
+                                  IRasterFunctionVariable** variable, BSTR* expression) {
+    return IsRFVNameAValueExpression(valueNamed(arguments, name), row, allowArithmetic, variable, expression);
+}
+
+int32_t CanResolve(IRasterFunctionVariable* variable, IRow* row, int32_t mode, BSTR* text) {
+    return DoesReferenceFieldInRow(variable, row, text) || (mode > 0 && IsRFVNameAValueExpression(variable, row, mode == 2, text)) ? 1 : 0;
+}
+
+int32_t CanResolve(VARIANT value, IRow* row, int32_t mode, IRasterFunctionVariable** variable, BSTR* text) {
+    return searchValue(value, row, variable, text, [&](auto* found) { return CanResolve(found, row, mode, text); });
+}
+
+int32_t CanResolve(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, int32_t mode, IRasterFunctionVariable** variable,
+                   BSTR* text) {
+    return CanResolve(valueNamed(arguments, name), row, mode, variable, text);
+}
+
+void UpdateValue(IRasterFunctionArguments* arguments, const wchar_t* name, IRasterFunctionVariable* variable, IPropertySet* values,
+                 const wchar_t* reference, VARIANT value) {
+    if (variable) variable->put_Value(value);
+    if (variable && arguments) arguments->PutValue(BString(name), Variant(variable));
+    if (values) values->SetProperty(BString(reference), value);
+}
+
+void ResolveAndUpdate_ValueTypeBoolean(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
+    resolve(arguments, name, row, values, Takes::fields, [&](const wchar_t* text, Variant& value) -> HRESULT {
+        VARIANT_BOOL flag = VARIANT_FALSE;
+        const HRESULT result = GetBoolean(row, text, &flag);
+        value = Variant(flag != VARIANT_FALSE);
+        return result;
+    });
+}
+void ResolveAndUpdate_ValueTypeLong(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
+    resolve(arguments, name, row, values, Takes::arithmetic, reader(row, GetLong));
+}
+void ResolveAndUpdate_ValueTypeDouble(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
+    resolve(arguments, name, row, values, Takes::arithmetic, reader(row, GetDouble));
+}
+void ResolveAndUpdate_ValueTypeString(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
+    resolve(arguments, name, row, values, Takes::fields, [&](const wchar_t* text, Variant& value) -> HRESULT {
+        String read;
+        const HRESULT result = GetFieldText(row, text, read);
+        value = Variant(read);
+        return result;
+    });
+}
+void ResolveAndUpdate_ValueTypeDataset(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
+    if (const auto variable = plainVariable(valueNamed(arguments, name).Object().get())) resolveDataset(arguments, name, variable.get(),
+            row, values);
+}
+void ResolveAndUpdate_ValueTypeGeometry(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values,
+                                        int32_t envelopeOnly) {
+    resolve(arguments, name, row, values, Takes::lists, [&](const wchar_t* text, Variant& value) {
+        return readObject<IGeometry>(value, [&](IGeometry** out) { return GetGeometry(row, text, envelopeOnly, out); });
+    });
+}
+void ResolveAndUpdate_ValueTypeGeodataTransform(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
+    resolve(arguments, name, row, values, Takes::lists, reader(row, GetGeodataTransform));
+}
+void ResolveAndUpdate_ValueTypeRasterInfo(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
+    resolve(arguments, name, row, values, Takes::lists, reader(row, GetRasterInfo));
+}
+void ResolveAndUpdate_ValueTypeLongArray(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values,
+                                         int32_t offset) {
+    resolve(arguments, name, row, values, Takes::arithmetic, [&](const wchar_t* text, Variant& value) {
+        return readObject<ILongArray>(value, [&](ILongArray** out) { return GetLongArray(row, text, offset, out); });
+    });
+}
+void ResolveAndUpdate_ValueTypeDoubleArray(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
+    resolve(arguments, name, row, values, Takes::arithmetic, reader(row, GetDoubleArray));
+}
+void ResolveAndUpdate_ValueTypeStringArray(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
+    resolve(arguments, name, row, values, Takes::lists, reader(row, GetStringArray));
+}
+void ResolveAndUpdate_ValueTypeDatasets(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
+    resolve(arguments, name, row, values, Takes::lists, reader(row, GetDatasets));
+}
+void ResolveAndUpdate_ValueTypeStatistics(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
+    resolve(arguments, name, row, values, Takes::arithmetic, reader(row, GetStatistics));
+}
+void ResolveAndUpdate_ValueTypeCacheWorkspaceName(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row,
+                                                  IPropertySet* values) {
+    resolve(arguments, name, row, values, Takes::lists, reader(row, GetCacheWorkspaceName));
+}
+void ResolveAndUpdate_ValueTypeCellsize(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
+    resolve(arguments, name, row, values, Takes::arithmetic, [&](const wchar_t* text, Variant& value) -> HRESULT {
+        double size = 0;
+        ComPtr<IPnt> cell;
+        RETURN_IF_FAILED(GetDouble(row, text, &size));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, cell));
+        RETURN_IF_FAILED(cell->PutCoords(size, size));
+        value = Variant(cell);
+        return S_OK;
+    });
+}
+void ResolveAndUpdate_ValueTypeRFxArguments(IRasterFunctionArguments* arguments, const wchar_t* name, IRow* row, IPropertySet* values) {
+    ComPtr<IUnknown> object = valueNamed(arguments, name).Object();
+    const auto variable = query<IRasterFunctionVariable>(object);
+    if (variable) object = valueOf(variable.get());
+    const auto nested = query<IRasterFunctionArguments>(object);
+    if (!nested || nested->Resolve(row, values) != S_OK || !variable) return;
+    variable->put_Value(Variant(nested));
+    arguments->PutValue(BString(name), Variant(variable));
+}
+
+HRESULT ResolveFields(IRasterFunctionArguments* arguments, IRow* row, IPropertySet* values, std::span<const wchar_t* const> typed) {
+    if (!arguments || !row) return E_INVALIDARG;
+    const OngoingCall<IUnknown*> resolution(arguments);
+    if (resolution.isRepeated()) return S_OK;  // a part of itself
+    return guarded([&]() -> HRESULT {
+        FieldWalk walk(row, values);
+        HRESULT result = S_OK;
+        eachObjectArgument(arguments, [&](const BString& name, IUnknown* object) {
+            const auto variable = plainVariable(object);
+            const bool isTyped = std::any_of(typed.begin(), typed.end(),
+                                             [&](const wchar_t* other) { return CompareNoCase(name, other) == 0; });
+            const HRESULT resolved = !variable ? walk.visit(object)
+                                   : isTyped  ? walk.visit(valueOf(variable.get()).get())
+                                              : walk.visitVariable(arguments, name, variable.get());
+            if (SUCCEEDED(result)) result = resolved;
+        });
+        return FAILED(result) ? result : S_OK;
+    });
+}
+
+HRESULT CreateFunctionDataset(IFunctionTemplate* functionTemplate, IRow* row, IPropertySet* properties, IFunctionRasterDataset** dataset) {
+    if (!dataset) return E_POINTER;
+    *dataset = nullptr;
+    if (!functionTemplate || !row) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        ComPtr<IUnknown> copy;
+        ComPtr<IFunctionRasterDataset> made;
+        RETURN_IF_FAILED(CopyArgumentTree(functionTemplate, &copy));
+        RETURN_IF_FAILED(FieldWalk(row, nullptr).visit(copy.get()));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDataset, made));
+        if (properties) RETURN_IF_FAILED(made->put_Properties(properties));
+        RETURN_IF_FAILED(made->Init(query<IRasterFunction>(copy).get(), nullptr));
+        return made.copyTo(dataset);
+    });
+}
+
+}

@@ -1,0 +1,245 @@
+#include "functions/tree/Members.h"
+#include "functions/tree/Maintenance.h"
+#include "functions/tree/WalkPath.h"
+#include "paths/ObjectGraph.h"
+#include "util/Create.h"
+#include "util/RasterInputs.h"
+
+inline namespace tessarin {
+
+namespace {
+
+bool makesMembers(const ComPtr<IRasterFunction>& function) { return query<IMemberFunction>(function) || query<IMemberFunction2>(function); }
+
+class MemberWalk {
+public:
+    HRESULT visit(IUnknown* node) {
+        return node ? path.enter(node, [&](IUnknown* entered) { return visitNode(entered); }) : S_OK;
+    }
+
+protected:
+    virtual HRESULT visitNode(IUnknown* node) = 0;
+    ~MemberWalk() = default;
+
+    HRESULT visitOpened(IName* name) {
+        ComPtr<IUnknown> dataset;
+        OpenDataset(name, &dataset);
+        return visit(dataset.get());
+    }
+    HRESULT visitDatasetOf(IRaster2* raster) {
+        ComPtr<IRasterDataset> dataset;
+        raster->get_RasterDataset(&dataset);
+        return visit(dataset.get());
+    }
+    // Argument sets, property sets and arrays; false for anything else. What happens to one element is no matter of the others.
+    bool visitElements(IUnknown* node) {
+        ComPtr<IArray> elements;
+        if (const auto arguments = query<IRasterFunctionArguments>(node)) GetObjects(arguments.get(), &elements);
+        else if (const auto properties = query<IPropertySet>(node)) GetObjects(properties.get(), &elements);
+        else elements = query<IArray>(node);
+        if (elements) eachElement(elements.get(), [&](int32_t, IUnknown* element) { visit(element); });
+        return bool(elements);
+    }
+
+private:
+    WalkPath path;
+};
+
+class DatasetMembers final : public MemberWalk {
+public:
+    DatasetMembers(bool expandLeaves, bool principalOnly, ISet& members) : expandLeaves(expandLeaves), principalOnly(principalOnly),
+        members(members) {}
+
+private:
+    HRESULT visitNode(IUnknown* node) override {
+        if (const auto value = InputOf(query<IRasterFunctionVariable>(node).get())) return visit(value.get());
+        if (const auto name = query<IName>(node)) return visitOpened(name.get());
+        if (const auto raster = query<IRaster2>(node)) return visitDatasetOf(raster.get());
+        if (const auto computed = query<IFunctionRasterDataset>(node)) return visitComputed(node, computed.get());
+        const auto sensor = principalOnly && query<IRasterFunctionArguments>(node) ? query<ISensorModelArguments>(node) : nullptr;
+        if (sensor) {
+            ComPtr<IUnknown> member;
+            sensor->get_PrincipalMember(&member);
+            return visit(member.get());
+        }
+        return visitElements(node) || !query<IRasterDataset>(node) ? S_OK : members.Add(node);
+    }
+
+    HRESULT visitComputed(IUnknown* node, IFunctionRasterDataset* dataset) {
+        ComPtr<IRasterFunction> function;
+        ComPtr<IUnknown> arguments;
+        dataset->get_Function(&function);
+        if (makesMembers(function)) return members.Add(node);
+        dataset->get_Arguments(&arguments);
+        if (!expandLeaves || !query<ILeafFunction>(function)) return visit(arguments.get());
+        if (!query<ILeafFunctionOptions>(function)) return members.Add(node);
+
+        ComPtr<ILeafFunctionOptions> options;  // the member tells what the stored dataset is now
+        ComPtr<IFunctionRasterDataset> member;
+        ComPtr<IPropertySet> properties;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_LeafFunction, options));
+        RETURN_IF_FAILED(options->put_UseStoredRasterInfo(VARIANT_FALSE));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDataset, member));
+        RETURN_IF_FAILED(member->Init(query<IRasterFunction>(options).get(), arguments.get()));
+        dataset->get_Properties(&properties);
+        member->put_Properties(properties.get());
+        return members.Add(query<IUnknown>(member).get());
+    }
+
+    const bool expandLeaves, principalOnly;
+    ISet& members;
+};
+
+class NameMembers final : public MemberWalk {
+public:
+    NameMembers(bool leavesAsMembers, ISet& members) : leavesAsMembers(leavesAsMembers), members(members) {}
+
+private:
+    HRESULT visitNode(IUnknown* node) override {
+        if (const auto dataset = query<IDataset>(node)) {
+            ComPtr<IName> name;
+            dataset->get_FullName(&name);
+            return visit(name.get());
+        }
+        if (const auto value = InputOf(query<IRasterFunctionVariable>(node).get())) return visit(value.get());
+        if (const auto computed = query<IFunctionRasterDatasetName>(node)) {
+            ComPtr<IRasterFunction> function;
+            ComPtr<IUnknown> arguments;
+            computed->get_Function(&function);
+            if (makesMembers(function) || (leavesAsMembers && query<ILeafFunction>(function))) return members.Add(node);
+            computed->get_Arguments(&arguments);
+            return visit(arguments.get());
+        }
+        if (visitElements(node)) return S_OK;
+        if (query<IRaster2>(node)) {
+            if (const auto sources = membersOf(node)) eachElement(sources.get(), [&](int32_t, IUnknown* source) {
+                ComPtr<IName> name;
+                if (const auto item = query<IRasterSourceItem>(source)) item->get_DatasetName(&name);
+                visit(name.get());
+            });
+            return S_OK;
+        }
+        return query<IName>(node) ? members.Add(node) : S_OK;
+    }
+
+    const bool leavesAsMembers;
+    ISet& members;
+};
+
+class FunctionMembers final : public MemberWalk {
+public:
+    FunctionMembers(bool followFiles, bool withTemplates, IArray* functions, IArray* arguments)
+        : followFiles(followFiles), withTemplates(withTemplates), functions(functions), arguments(arguments) {}
+
+private:
+    HRESULT visitNode(IUnknown* node) override {
+        if (const auto functionTemplate = withTemplates ? query<IFunctionTemplate>(node) : nullptr) {
+            ComPtr<IUnknown> own;
+            functionTemplate->get_Arguments(&own);
+            add(node, own.get());
+        }
+        if (const auto value = InputOf(query<IRasterFunctionVariable>(node).get())) return visit(value.get());
+        if (const auto name = query<IFunctionRasterDatasetName>(node)) return visitContent(name.get(), withTemplates);
+        if (const auto name = query<IName>(node)) return followFiles
+            && isFunctionFile(query<IDatasetName>(node).get()) ? visitOpened(name.get()) : S_OK;
+        if (const auto dataset = query<IFunctionRasterDataset>(node)) return visitContent(dataset.get(), false);
+        if (visitElements(node)) return S_OK;
+        const auto raster = query<IRaster2>(node);
+        return raster ? visitDatasetOf(raster.get()) : S_OK;
+    }
+
+    template <class T> HRESULT visitContent(T* dataset, bool listsTemplate) {
+        ComPtr<IRasterFunction> function;
+        ComPtr<IUnknown> own;
+        dataset->get_Function(&function);
+        dataset->get_Arguments(&own);
+        if (const auto functionTemplate = query<IFunctionTemplate>(function)) {
+            if (listsTemplate) add(function.get(), own.get());
+            functionTemplate->get_Function(&function);
+            functionTemplate->get_Arguments(&own);
+        }
+        add(function.get(), own.get());
+        return visit(own.get());
+    }
+
+    static bool isFunctionFile(IDatasetName* name) {
+        BString text;
+        if (name) name->get_Name(&text);
+        const String file(text);
+        const int32_t dot = file.ReverseFind(L'.');
+        return dot >= 0 && (file.Mid(dot).CompareNoCase(L".wvf") == 0 || file.Mid(dot).CompareNoCase(L".wvm") == 0);
+    }
+
+    void add(IUnknown* function, IUnknown* own) {
+        if (functions) functions->Add(function);
+        if (arguments) arguments->Add(own);
+    }
+
+    const bool followFiles, withTemplates;
+    IArray *const functions, *const arguments;
+};
+
+// Those of all functions, or of all their arguments, that pass.
+template <class Test> HRESULT findMembers(IUnknown* root, bool ofArguments, IArray** out, Test&& passes) {
+    return guarded([&]() -> HRESULT {
+        ComPtr<IArray> all, found;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, all));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, found));
+        RETURN_IF_FAILED(QueryMemberFunctions(root, -1, 0, ofArguments ? nullptr : all.get(), ofArguments ? all.get() : nullptr));
+        eachElement(all.get(), [&](int32_t, IUnknown* member) {
+            if (passes(member)) found->Add(member);
+        });
+        return found.copyTo(out);
+    });
+}
+
+HRESULT findByClass(IUnknown* root, IUID* wanted, bool ofArguments, IArray** out) {
+    if (!out) return E_POINTER;
+    GUID clsid{};
+    if (!wanted) return E_INVALIDARG;
+    RETURN_IF_FAILED(wanted->GetGuid(&clsid, 0));
+    return findMembers(root, ofArguments, out, [&](IUnknown* member) {
+        GUID own{};
+        const auto persist = query<IPersist>(member);
+        return persist && SUCCEEDED(persist->GetClassID(&own)) && own == clsid;
+    });
+}
+
+}
+
+HRESULT QueryMemberDatasets(IUnknown* root, int16_t expandLeaves, int16_t principalOnly, ISet* members) {
+    if (!members) return E_INVALIDARG;
+    return guarded([&] { return DatasetMembers(expandLeaves != 0, principalOnly != 0, *members).visit(root); });
+}
+
+HRESULT QueryMemberDatasetNames(IUnknown* root, int16_t leavesAsMembers, ISet* members) {
+    if (!members) return E_INVALIDARG;
+    return guarded([&] { return NameMembers(leavesAsMembers != 0, *members).visit(root); });
+}
+
+HRESULT QueryMemberFunctions(IUnknown* root, int16_t followFiles, int16_t withTemplates, IArray* functions, IArray* arguments) {
+    return guarded([&] { return FunctionMembers(followFiles != 0, withTemplates != 0, functions, arguments).visit(root); });
+}
+
+HRESULT FindMemberFunctionsByCLSID(IUnknown* root, IUID* functionClass,
+                                   IArray** functions) { return findByClass(root, functionClass, false, functions); }
+HRESULT FindMemberFunctionsArgumentsByCLSID(IUnknown* root, IUID* argumentsClass, IArray** arguments) {
+    return findByClass(root, argumentsClass, true, arguments);
+}
+
+HRESULT FindMemberFunctionsByName(IUnknown* root, const wchar_t* name, IArray** functions) {
+    if (!functions) return E_POINTER;
+    if (!name || CompareText(name, L"*") == 0) {
+        ComPtr<IArray> all;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, all));
+        RETURN_IF_FAILED(QueryMemberFunctions(root, -1, 0, all.get(), nullptr));
+        return all.copyTo(functions);
+    }
+    return findMembers(root, false, functions, [&](IUnknown* member) {
+        BString own;
+        const auto function = query<IRasterFunction>(member);
+        return function && SUCCEEDED(function->get_Name(&own)) && !own.IsNull() && CompareNoCase(own, name) == 0;
+    });
+}
+
+}

@@ -1,0 +1,221 @@
+#include "functions/tree/Simplify.h"
+#include <array>
+#include <set>
+#include "functions/templates/ArgumentCopies.h"
+#include "functions/templates/RasterValues.h"
+#include "paths/ObjectGraph.h"
+#include "util/Create.h"
+
+inline namespace tessarin {
+
+namespace {
+
+HRESULT openReference(IUnknown* node, ComPtr<IFunctionRasterDataset>& dataset) {  // a template that names a stored dataset
+    const auto name = query<IName>(valueOf(query<IRasterFunctionVariable>(node).get()));
+    ComPtr<IUnknown> opened;
+    if (!name) return E_FAIL;
+    RETURN_IF_FAILED(name->Open(&opened));
+    dataset = query<IFunctionRasterDataset>(opened);
+    return dataset ? S_OK : E_FAIL;
+}
+
+bool replaceReference(ComPtr<IUnknown>& object) {
+    ComPtr<IFunctionRasterDataset> dataset;
+    if (!query<IFunctionTemplate>(object) || openReference(object.get(), dataset) != S_OK) return false;
+    object = query<IUnknown>(dataset);
+    return true;
+}
+
+// Functions that a set holds to run them on its rasters stay what they are.
+class FunctionArguments {
+public:
+    explicit FunctionArguments(IRasterFunctionArguments* set) : set(set) {
+        if (!query<IAggregationFunctionArguments>(set)) return;
+        isShielding = true;
+        for (size_t i = 0; i < names.size(); ++i) {
+            set->GetValue(names[i], values[i].Out());
+            set->Remove(names[i]);
+        }
+    }
+    FunctionArguments(const FunctionArguments&) = delete;
+    ~FunctionArguments() {
+        for (size_t i = 0; isShielding && i < names.size(); ++i) set->PutValue(names[i], values[i]);
+    }
+
+private:
+    static constexpr std::array<BSTR, 3> names{L"AggregationFunction"_bstr, L"ItemFunction"_bstr, L"ProcessingFunction"_bstr};
+    const ComPtr<IRasterFunctionArguments> set;
+    std::array<Variant, 3> values;
+    bool isShielding = false;
+};
+
+// What a caller gives for a variable of a template.
+Variant given(IUnknown* arguments, const wchar_t* name) {
+    const wchar_t* const key = CompareText(name, L"$$") == 0 ? L"Raster" : name;
+    Variant value;
+    if (const auto set = query<IRasterFunctionArguments>(arguments)) {
+        if (set->GetValue(BString(key), value.Out()) != S_OK) value.Clear();
+    }
+    else if (CompareNoCase(key, L"Raster") == 0) value = Variant(arguments);
+    return value;
+}
+
+// The arguments of a template with the caller's values in its variables.
+HRESULT fillVariables(IUnknown* caller, ComPtr<IUnknown>& arguments) {
+    ComPtr<IArray> variables;
+    ComPtr<IUnknown> copy;
+    if (!caller) return S_OK;
+    if (!arguments) return arguments = caller, S_OK;
+    RETURN_IF_FAILED(CopyArgumentTree(arguments.get(), &copy));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, variables));
+    RETURN_IF_FAILED(QueryVariables(copy.get(), variables.get()));
+    eachElement(variables.get(), [&](int32_t, IUnknown* element) {
+        const auto variable = query<IRasterFunctionVariable>(element);
+        BString name;
+        ComPtr<IStringArray> aliases;
+        int32_t count = 0;
+        variable->get_Name(&name);
+        variable->get_Aliases(&aliases);
+        if (aliases) aliases->get_Count(&count);
+        Variant value = given(caller, name);
+        for (int32_t i = 0; i < count && value.IsEmpty(); ++i)
+            if (BString alias; SUCCEEDED(aliases->get_Element(i, &alias))) value = given(caller, alias);
+        if (!value.IsEmpty()) variable->put_Value(value);
+    });
+    arguments = copy;
+    return S_OK;
+}
+
+bool setsPixelType(IUnknown* functionTemplate) {
+    rstPixelType type = rstPixelUnknown;
+    if (const auto function = query<IRasterFunction>(functionTemplate)) function->get_PixelType(&type);
+    return type != rstPixelUnknown;
+}
+
+class Simplification {
+public:
+    bool simplify(IUnknown* node) {  // true: something changed
+        const ComPtr<IUnknown> identity = query<IUnknown>(node);
+        if (!identity || depth == deepest || !seen.insert(identity).second) return false;  // once is enough, however often it is met
+        ++depth;
+        const bool isChanged = simplifyNode(identity.get());
+        --depth;
+        return isChanged;
+    }
+
+private:
+    static constexpr int32_t deepest = 1000;
+    struct Order {
+        bool operator()(const ComPtr<IUnknown>& a, const ComPtr<IUnknown>& b) const { return std::less<>()(a.get(), b.get()); }
+    };
+
+    bool simplifyNode(IUnknown* node) {
+        if (const auto dataset = query<IFunctionRasterDataset>(node)) return simplifyContent(*dataset, true);
+        if (const auto name = query<IFunctionRasterDatasetName>(node)) return simplifyContent(*name, true);
+        if (const auto functionTemplate = query<IFunctionTemplate>(node)) return simplifyContent(*functionTemplate, false);
+        if (const auto variable = query<IRasterFunctionVariable>(node)) {
+            ComPtr<IUnknown> value = valueOf(variable.get());
+            if (!value) return false;
+            const bool isReplaced = replaceReference(value), isChanged = simplify(value.get());
+            variable->put_Value(Variant(value));
+            return isReplaced || isChanged;
+        }
+        if (const auto arguments = query<IRasterFunctionArguments>(node)) return simplifyArguments(arguments.get());
+        if (const auto values = query<IVariantArray>(node)) return simplifyValues(*values);
+        const auto array = query<IArray>(node);
+        return array && simplifyElements(*array);
+    }
+
+    // Only what could be read is written back.
+    template <class T> bool simplifyContent(T& node, bool flattens) {
+        ComPtr<IRasterFunction> function;
+        ComPtr<IUnknown> arguments;
+        bool hasFunction = SUCCEEDED(node.get_Function(&function)), hasArguments = SUCCEEDED(node.get_Arguments(&arguments));
+        const auto functionTemplate = flattens && hasArguments ? query<IFunctionTemplate>(function) : nullptr;
+        if (functionTemplate && !setsPixelType(function.get())) {
+            ComPtr<IRasterFunction> inner;
+            ComPtr<IUnknown> own;
+            if (SUCCEEDED(functionTemplate->get_Function(&inner)) && inner && SUCCEEDED(functionTemplate->get_Arguments(&own))
+                && SUCCEEDED(fillVariables(arguments.get(), own))) {
+                function = inner;
+                arguments = own;
+            }
+        }
+        const bool isFunctionChanged = hasFunction && simplify(function.get());
+        if (hasArguments) replaceReference(arguments);
+        const bool areArgumentsChanged = hasArguments && simplify(arguments.get());
+        if (hasFunction) node.put_Function(function.get());
+        if (hasArguments) node.put_Arguments(arguments.get());
+        return isFunctionChanged || areArgumentsChanged;
+    }
+
+    bool simplifyArguments(IRasterFunctionArguments* arguments) {
+        const FunctionArguments shielded(arguments);
+        ComPtr<IVariantArray> values;
+        ComPtr<IStringArray> names;
+        int32_t count = 0;
+        if (FAILED(arguments->get_Values(&values)) || !values || !simplifyValues(*values)) return false;
+        arguments->get_Names(&names);
+        if (names) names->get_Count(&count);
+        for (int32_t i = 0; i < count; ++i) {
+            BString name;
+            Variant value;
+            if (SUCCEEDED(names->get_Element(i, &name)) && SUCCEEDED(values->get_Element(i, value.Out()))) arguments->PutValue(name, value);
+        }
+        return true;
+    }
+
+    bool simplifyValues(IVariantArray& values) {
+        return eachChild(values, [&](int32_t i, const Variant& value) { values.put_Element(i, value); }, [&](int32_t i) {
+            Variant value;
+            values.get_Element(i, value.Out());
+            return value.Object();
+        }, false);
+    }
+
+    bool simplifyElements(IArray& array) {
+        const auto replacing = query<IArrayReplace>(&array);
+        return eachChild(array, [&](int32_t i, const Variant& value) { if (replacing) replacing->Replace(i, value.punkVal); },
+            [&](int32_t i) {
+            ComPtr<IUnknown> element;
+            array.get_Element(i, &element);
+            return element;
+        }, true);
+    }
+
+    template <class Array, class Put, class Get> bool eachChild(Array& array, Put&& put, Get&& get, bool takesOnlyObjects) {
+        int32_t count = 0;
+        bool isChanged = false;
+        if (FAILED(array.get_Count(&count))) return false;
+        for (int32_t i = 0; i < count; ++i) {
+            ComPtr<IUnknown> child = get(i);
+            if (!child) continue;
+            if (query<IFunctionTemplate>(child)) {
+                isChanged |= replaceReference(child);
+                put(i, Variant(child));
+            }
+            else if (const auto variable = query<IRasterFunctionVariable>(child)) {
+                Variant value;
+                variable->get_Value(value.Out());
+                child = value.Object();
+                if (replaceReference(child)) variable->put_Value(value = Variant(child));
+                if (!value.IsEmpty() && (child || !takesOnlyObjects)) put(i, value);
+                isChanged |= takesOnlyObjects || !value.IsEmpty();
+            }
+            isChanged |= simplify(child.get());
+        }
+        return isChanged;
+    }
+
+    std::set<ComPtr<IUnknown>, Order> seen;
+    int32_t depth = 0;
+};
+
+}
+
+HRESULT Simplify(IUnknown* root) {
+    if (!root) return E_INVALIDARG;
+    return guarded([&] { return Simplification().simplify(root) ? S_OK : S_FALSE; });
+}
+
+}

@@ -1,0 +1,129 @@
+// What is done, or looked for, at the nodes of function trees. Made on the stack, handed to ForeachDataset or ForeachDatasetName, asked
+// afterwards.
+#pragma once
+#include <memory>
+#include "functions/tree/FunctionTree.h"
+
+inline namespace tessarin {
+
+class TESSARIN_API PrintOperator final : public ForeachOperator {
+public:
+    HRESULT Operate(IUnknown* node) override;
+};
+
+// Caches
+
+class TESSARIN_API IsCacheStaleOperator final : public ForeachOperator {
+public:
+    HRESULT Operate(IUnknown* node) override;
+    bool stale = false;
+};
+class TESSARIN_API RefreshCacheOperator final : public ForeachOperator {  // of names
+public:
+    HRESULT Operate(IUnknown* node) override;
+};
+class TESSARIN_API ClearCacheOperator final : public ForeachOperator {  // of names
+public:
+    HRESULT Operate(IUnknown* node) override;
+};
+// of datasets with cached output; their bands read it from now on
+class TESSARIN_API GenerateCacheOperator final : public ForeachOperator {
+public:
+    HRESULT Operate(IUnknown* node) override;
+};
+
+TESSARIN_API HRESULT RefreshCache(IUnknown* node);  // of the datasets that maintain one, all over the tree; S_FALSE: there is none
+TESSARIN_API HRESULT ClearCache(IUnknown* node);
+
+// Data that changed
+
+class TESSARIN_API SynchronizeOperator final : public ForeachOperator {  // binds anew; S_FALSE where there is no dataset
+public:
+    HRESULT Operate(IUnknown* node) override;
+};
+class TESSARIN_API RefreshLeafDatasetsOperator final : public ForeachOperator {  // what reads stored datasets
+public:
+    HRESULT Operate(IUnknown* node) override;
+};
+class TESSARIN_API UpdateLeafFunctionOperator final : public ForeachOperator {
+public:
+    HRESULT Operate(IUnknown* node) override;
+};
+class TESSARIN_API UpdateLeafRasterInfoPyramidLevels final : public ForeachOperator {  // into the description that the arguments keep
+public:
+    HRESULT Operate(IUnknown* node) override;
+};
+
+// Names, events, options
+
+class TESSARIN_API ResetFullNameOperator final : public ForeachOperator {  // a new path of its own for each dataset
+public:
+    HRESULT BeforeOperate(IUnknown* node) override;
+    HRESULT Operate(IUnknown* node) override;
+};
+class TESSARIN_API ChildEventOperator final : public ForeachOperator {  // connects a sink to the first workspace, or disconnects it
+public:
+    ChildEventOperator(IConnectionHelper* connection, IWorkspaceEvents* sink, bool connect) : connection(connection), sink(sink),
+        connect(connect) {}
+    HRESULT Operate(IUnknown* node) override;
+    ComPtr<IConnectionHelper> connection;
+    ComPtr<IWorkspaceEvents> sink;
+    bool connect;
+};
+class TESSARIN_API QuickOpenEnabler final : public ForeachOperator {
+public:
+    explicit QuickOpenEnabler(int16_t allowQuickOpen = -1) : allowQuickOpen(allowQuickOpen) {}
+    HRESULT Operate(IUnknown* node) override;
+    int16_t allowQuickOpen;
+};
+
+namespace RasterUtil {
+
+class TESSARIN_API FindGdalDatasetOperator final : public ForeachOperator {  // the first one ends the walk with E_ABORT
+public:
+    HRESULT Operate(IUnknown* node) override;
+    ComPtr<IGdalDataset> dataset;
+};
+class TESSARIN_API FindAllGdalDatasetsOperator final : public ForeachOperator {  // one that is met twice is there twice
+public:
+    FindAllGdalDatasetsOperator();
+    HRESULT Operate(IUnknown* node) override;
+    ComPtr<IArray> datasets;
+};
+class TESSARIN_API FindMosaicFunctionOperator final : public ForeachOperator {  // the first one ends the walk with E_ABORT
+public:
+    HRESULT Operate(IUnknown* node) override;
+    ComPtr<IMosaicFunction> function;
+    ComPtr<IMosaicFunctionArguments> arguments;
+};
+class TESSARIN_API SetBasePathOperator final : public ForeachOperator {
+public:
+    explicit SetBasePathOperator(const wchar_t* path) : basePath(path ? path : L"") {}
+    HRESULT Operate(IUnknown* node) override;
+    BString basePath;
+};
+class TESSARIN_API SuffixFunctionName final : public ForeachOperator {
+public:
+    explicit SuffixFunctionName(const wchar_t* suffix) : suffix(suffix ? suffix : L"") {}
+    HRESULT Operate(IUnknown* node) override;
+    String suffix;
+};
+class TESSARIN_API BlockUntrustedModulesOperator final : public ForeachOperator {
+public:
+    explicit BlockUntrustedModulesOperator(bool block) : block(block) {}
+    HRESULT Operate(IUnknown* node) override;
+    bool block;
+};
+
+// Keeps the cached outputs of a tree while it lives, or one of its copies does.
+class TESSARIN_API RetainCachedOutputTagger final {
+public:
+    explicit RetainCachedOutputTagger(IUnknown* root);
+
+private:
+    std::shared_ptr<void> tags;
+};
+
+}
+
+}

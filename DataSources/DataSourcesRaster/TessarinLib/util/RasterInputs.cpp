@@ -1,0 +1,56 @@
+#include "util/RasterInputs.h"
+#include "paths/PathStrings.h"
+#include "util/Create.h"
+
+inline namespace tessarin {
+
+BString BasePathOf(IUnknown* object) {
+    BString folder;
+    if (const auto based = query<IBasePathSupport>(object)) based->get_BasePath(&folder);
+    return folder;
+}
+
+ComPtr<IUnknown> DatasetNameAt(const wchar_t* path, const wchar_t* folder) {
+    const auto opener = createObject<IDatasetOpener>(CLSID_DatasetOpener);
+    const wchar_t* start = path ? path : L"";
+    while (iswspace(wint_t(*start))) ++start;
+    ComPtr<IUnknown> found;
+    if (!opener || !*start) return {};
+    if (*start == L'{' || *start == L'<') opener->OpenObject(BString(path), &found);
+    else {  // addresses and parts of files have a colon
+        const bool isRelative = folder && *folder && !wcschr(path, L':');
+        opener->CreateName(isRelative ? BString(RasterUtil::GetAbsolutePath(path, folder)) : BString(path), &found);
+    }
+    return found;
+}
+
+ComPtr<IUnknown> InputOf(const VARIANT& raster, const wchar_t* folder) {
+    if (raster.vt == VT_BSTR) return DatasetNameAt(raster.bstrVal, folder);
+    return raster.vt == VT_UNKNOWN ? ComPtr<IUnknown>(raster.punkVal) : nullptr;
+}
+
+ComPtr<IUnknown> InputOf(IRasterFunctionVariable* variable) {
+    Variant value;
+    VARIANT_BOOL isDataset = VARIANT_FALSE;
+    if (!variable || FAILED(variable->get_Value(value.Out()))) return {};
+    if (value.IsText()) variable->get_IsDataset(&isDataset);
+    return value.IsText() && !isDataset ? nullptr : InputOf(value);
+}
+
+ComPtr<IVariantArray> ValuesWithInputs(IRasterFunctionArguments* arguments) {
+    ComPtr<IStringArray> names;
+    ComPtr<IVariantArray> values;
+    Variant raster;
+    int32_t count = 0;
+    if (!arguments || FAILED(arguments->get_Values(&values)) || !values) return {};
+    if (arguments->GetValue(L"Raster"_bstr, raster.Out()) != S_OK || !raster.IsText()) return values;
+    const auto input = DatasetNameAt(raster.Text(), BasePathOf(arguments));
+    arguments->get_Names(&names);
+    if (names) names->get_Count(&count);
+    for (int32_t i = 0; input && i < count; ++i)
+        if (BString name; SUCCEEDED(names->get_Element(i, &name)) && CompareNoCase(name, L"Raster") == 0) values->put_Element(i,
+                Variant(input));
+    return values;
+}
+
+}

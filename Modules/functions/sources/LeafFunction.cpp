@@ -1,0 +1,55 @@
+#include "Modules/functions/pixels/PixelFunction.h"
+#include "Modules/functions/pixels/TypedArguments.h"
+#include "util/Create.h"
+
+inline namespace tessarin {
+
+namespace {
+
+class LeafFunctionArguments final : public TypedArguments<LeafFunctionArguments, ILeafFunctionArguments> {
+public:
+    static constexpr GUID classId = CLSID_LeafFunctionArguments, functionId = CLSID_LeafFunction;
+    static constexpr ArgumentType types[] = {{L"Raster", ResolveAndUpdate_ValueTypeDataset},
+                                             {L"RasterInfo", ResolveAndUpdate_ValueTypeRasterInfo}};
+
+    HRESULT get_Input(IUnknown** datasetOrName) override {
+        if (!datasetOrName) return E_POINTER;
+        *datasetOrName = nullptr;
+        Variant value;
+        if (GetDereferencedValue(L"Raster", value.Out()) != S_OK) return S_FALSE;
+        if (!value.IsText()) return value.Object() ? value.Object().copyTo(datasetOrName) : S_FALSE;
+        const auto opener = createObject<IDatasetOpener>(CLSID_DatasetOpener);
+        return opener ? opener->CreateName(value.bstrVal, datasetOrName) : E_OUTOFMEMORY;
+    }
+    HRESULT get_RasterInfo(IRasterInfo** info) override { return GetValue(L"RasterInfo", info); }
+};
+
+// Shows a stored dataset. Its arguments may keep a description of it, by which it lies where it did when that was made.
+class LeafFunction final : public StoredByClass<LeafFunction, PixelFunction, ILeafFunction, ILeafFunctionOptions> {
+public:
+    static constexpr GUID classId = CLSID_LeafFunction;
+    HRESULT put_UseStoredRasterInfo(VARIANT_BOOL use) override { return usesStored = use != VARIANT_FALSE, S_OK; }
+
+protected:
+    HRESULT define(RasterFunctionArguments& values, IRasterInfo* info) override {
+        const auto stored = usesStored ? values.object<IRasterInfo>(L"RasterInfo") : nullptr;
+        int32_t bands = 0, storedBands = 0;
+        rstPixelType type = rstPixelUnknown;
+        if (!stored) return S_OK;
+        info->get_BandCount(&bands);
+        info->get_PixelType(&type);
+        stored->get_BandCount(&storedBands);
+        if (storedBands > bands || FAILED(Define(stored.get(), nullptr, type))) return invalid(L"RasterInfo");
+        return S_OK;
+    }
+
+private:
+    bool usesStored = true;
+};
+
+const RegisterClass<LeafFunctionArguments> argumentsRegistration{CLSID_LeafFunctionArguments, L"LeafFunctionArguments"};
+const RegisterClass<LeafFunction> registration{CLSID_LeafFunction, L"LeafFunction"};
+
+}
+
+}
