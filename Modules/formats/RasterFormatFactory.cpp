@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <filesystem>
 #include <memory>
 #include <unistd.h>
 #include <gdal_priv.h>
@@ -6,6 +7,7 @@
 #include "Modules/raster/GdalFormats.h"
 #include "Modules/raster/GdalGuards.h"
 #include "objects/property/ValueObject.h"
+#include "os/exactPaths.h"
 #include "pixelops/saving.h"
 
 inline namespace tessarin {
@@ -144,9 +146,11 @@ private:
             target = FileSystemPath(folder);
             target.AppendFile(output);
         }
-        const std::string path = HostPath(target), directory = CPLGetPath(path.c_str()), stem = CPLGetBasename(path.c_str());
+        const std::string path = ExactHostPath(target);
+        const std::filesystem::path parts(path);  // GDAL takes long endings for a part of the name
+        const std::string directory = parts.parent_path(), stem = parts.stem();
         const std::string workStem = stem + "_" + std::to_string(getpid()) + "_" + std::to_string(GetTickCount());
-        const std::string work = CPLFormFilename(directory.c_str(), workStem.c_str(), CPLGetExtension(path.c_str()));
+        const std::string work = parts.parent_path() / (workStem + parts.extension().string());
 
         const HRESULT copied = createCopy(HostPath(sourcePath).c_str(), work.c_str(), known, definition);
         const CPLStringList entries(VSIReadDir(directory.c_str()));
@@ -176,6 +180,7 @@ private:
         const DatasetHandle source(GDALOpenEx(from, GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR, nullptr, nullptr, nullptr), GDALClose);
         const GDALDriverH driver = GDALGetDriverByName(known.driver);
         if (!source || !driver || GDALGetRasterCount(source.get()) < 1) return E_FAIL;
+        if (const char* reason = whyNotBands(known, GDALGetRasterCount(source.get()))) return reportFailure(E_INVALIDARG, String(to), reason);
         const rstPixelType type = pixelTypeOf(GDALRasterBand::FromHandle(GDALGetRasterBand(source.get(), 1)));
         const CPLStringList options = creationOptions(known, type, GDALGetRasterCount(source.get()), definition);
         DatasetHandle copy(GDALCreateCopy(driver, to, source.get(), FALSE, options.List(), goOn, nullptr), GDALClose);

@@ -55,17 +55,6 @@ void offerToCache(const String& path, IUnknown* dataset) {
     if (SUCCEEDED(HxCreateInstance(CLSID_DataSourceContext, context)) && context->get_Cache(&cache) == S_OK && cache) cache->Add(Variant(path), dataset);
 }
 
-const char* gdalMethod(rstResamplingTypes method) {
-    switch (method) {
-    case rstResampleBilinear: case rstResampleBilinearPlus: return "BILINEAR";
-    case rstResampleCubic: return "CUBIC";
-    case rstResampleMajority: return "MODE";
-    case rstResampleGaussBlur: case rstResampleGaussBlurPlus: return "GAUSS";
-    case rstResampleAverage: return "AVERAGE";
-    default: return "NEAREST";
-    }
-}
-
 rstResamplingTypes methodOf(const char* text) {
     for (const rstResamplingTypes method : {rstResampleBilinear, rstResampleCubic, rstResampleMajority, rstResampleGaussBlur, rstResampleAverage})
         if (text && EQUAL(text, gdalMethod(method))) return method;
@@ -175,6 +164,7 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
             BandDescription description;
             description.type = file->PixelType();
             const char* text = band->GetDescription();
+            if (const char* own = band->GetMetadataItem("Name", ownDomain)) text = own;
             if (!*text) text = band->GetMetadataItem("POLARISATION");
             if (!text) text = band->GetMetadataItem("POLARIZATION");
             if (!text && band->GetColorInterpretation() == GCI_AlphaBand) text = "Alpha";
@@ -193,7 +183,8 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
         first->GetBlockSize(&blockWidth, &blockHeight);
         if (blockWidth == columns && blockHeight < 128) blockHeight = std::min(rows, (127 / blockHeight + 1) * blockHeight);
         GDALRasterBand* overview = first->GetOverviewCount() ? first->GetOverview(0) : nullptr;
-        pyramidResamplingMethod = methodOf(overview ? overview->GetMetadataItem("RESAMPLING") : nullptr);
+        const char* method = overview ? dataset.GetMetadataItem(pyramidMethodItem, ownDomain) : nullptr;
+        pyramidResamplingMethod = methodOf(method ? method : overview ? overview->GetMetadataItem("RESAMPLING") : nullptr);
         compression = compressionOf(GDALDataset::ToHandle(&dataset));
         if (char** radar = dataset.GetMetadata("json:RADAR"); radar && *radar) {
             ComPtr<IRadarSupportData> data;
@@ -228,6 +219,7 @@ HRESULT FileRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR data
         if (!target) return E_INVALIDARG;
         if (target->writing == GdalFormat::Never) return E_NOTIMPL;
         if (!canHold(*target, pixels)) return RASTER_E_PIXELTYPE;
+        if (const char* reason = whyNotBands(*target, bandNumber)) return reportFailure(E_INVALIDARG, pathIn(place, datasetName), reason);
         Close();
         workspace = place;
         const String path = pathIn(place, datasetName);
@@ -440,16 +432,29 @@ HRESULT FileRasterDataset::CanRename(VARIANT_BOOL* can) {
     return S_OK;
 }
 
+String FileRasterDataset::pathBeside(BSTR otherName) const {
+    FileSystemPath path(completeName);
+    FileSystemPath target(path.GetPath(false));
+    if (target.IsEmpty()) target = FileSystemPath(otherName);
+    else target.AppendFile(otherName);
+    return target.Text();
+}
+
 HRESULT FileRasterDataset::Rename(BSTR newName) {
     return guarded([&]() -> HRESULT {
         if (!newName || !*newName) return E_INVALIDARG;
         if (!file) return E_PENDING;
         storeAll();
-        FileSystemPath path(completeName);
-        FileSystemPath target(path.GetPath(false));
-        if (target.IsEmpty()) target = FileSystemPath(newName);
-        else target.AppendFile(newName);
-        return file->Rename(target.Text());
+        return file->Rename(pathBeside(newName));
+    });
+}
+
+HRESULT FileRasterDataset::Replace(BSTR oldName) {
+    return guarded([&]() -> HRESULT {
+        if (!oldName || !*oldName) return E_INVALIDARG;
+        if (!file) return E_PENDING;
+        storeAll();
+        return file->Replace(pathBeside(oldName));
     });
 }
 

@@ -2,12 +2,13 @@
 #include "Modules/raster/GdalFile.h"
 #include "Modules/raster/SliceStore.h"
 #include "Modules/raster/StoredRasterDataset.h"
+#include "objects/raster/replacing.h"
 
 inline namespace tessarin {
 
 // A raster file, read and written through GDAL. Closed at birth.
 class FileRasterDataset final : public ComObject<FileRasterDataset, StoredRasterDataset, IGdalDataset, IRasterDatasetFiles, IPyramidBuilder, IRadarDataset, IMultidimensionalDataset3,
-                                            IMultidimensionalRasterDataset>, private GdalFile::User {
+                                            IMultidimensionalRasterDataset, IDatasetReplacement>, private GdalFile::User {
 public:
     ~FileRasterDataset() override;
     bool answers(const GUID& iid) const;
@@ -52,6 +53,7 @@ public:
     HRESULT Delete(bool really) override;
     HRESULT CanRename(VARIANT_BOOL* can) override;
     HRESULT Rename(BSTR newName) override;
+    HRESULT Replace(BSTR oldName) override;
     HRESULT Close() override;
     HRESULT Reopen() override;
     HRESULT put_Permanent(VARIANT_BOOL value) override;
@@ -86,6 +88,7 @@ private:
     void FileRenamed() override;
     HRESULT storeAll();
     std::recursive_mutex storing;  // whoever opens the file has it stored on his thread
+    String pathBeside(BSTR otherName) const;
     HRESULT openFile(const String& path, std::string& reason);
     HRESULT describe(std::string& reason);
     void setName(const String& path);

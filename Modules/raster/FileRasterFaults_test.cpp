@@ -70,6 +70,11 @@ TEST(FileRasterFaults, AFullDiskIsReported) {
     const rlimit small{100000, old.rlim_max};
     setrlimit(RLIMIT_FSIZE, &small);
     ComPtr<IRasterDataset> dataset;
+    const rlimit none{0, old.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &none);
+    EXPECT_EQ(create(folder / "b.tif", 10, 10, dataset), STG_E_MEDIUMFULL);  // not even the header fits
+    dataset.reset();
+    setrlimit(RLIMIT_FSIZE, &small);
     HRESULT result = create(folder / "a.tif", 1000, 1000, dataset);
     if (SUCCEEDED(result)) result = write(dataset.get(), 0, 0, makeBlock(1, 1000, 1000, rstPixelU8).get());
     if (SUCCEEDED(result)) result = refresh(dataset.get());

@@ -29,6 +29,7 @@ void writeNumber(GDALRasterBand* band, const char* name, double value, bool know
 ComPtr<IRasterStatistics> readStatistics(GDALRasterBand* band) {
     double minimum, maximum, mean, deviation = -1, factorX = 1, factorY = 1;
     ComPtr<IRasterStatistics> statistics;
+    if (const char* state = band->GetMetadataItem("Statistics", ownDomain); state && EQUAL(state, "none")) return {};
     if (!readNumber(band, "STATISTICS_MINIMUM", minimum) || !readNumber(band, "STATISTICS_MAXIMUM", maximum) || FAILED(HxCreateInstance(CLSID_RasterStatistics, statistics))) return {};
     const char* approximate = band->GetMetadataItem("STATISTICS_APPROXIMATE");
     if (approximate && CPLTestBool(approximate)) factorX = factorY = 2;
@@ -62,6 +63,9 @@ void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
         statistics->get_SkipFactorY(&factorY);
         statistics->get_IgnoredValues(ignored.Out());
     }
+    // IMAGINE files do not forget an item that is set to nothing: it is back when they are opened again.
+    const GDALDriver* driver = band->GetDataset() ? band->GetDataset()->GetDriver() : nullptr;
+    if (driver && EQUAL(driver->GetDescription(), "HFA")) band->SetMetadataItem("Statistics", valid ? "known" : "none", ownDomain);
     const bool sampled = factorX > 1 || factorY > 1;
     writeNumber(band, "STATISTICS_MINIMUM", minimum, valid);
     writeNumber(band, "STATISTICS_MAXIMUM", maximum, valid);
@@ -157,10 +161,10 @@ void writeColormap(GDALRasterBand* band, IRasterColormap* colormap, rstPixelType
     }
     const bool taken = type <= rstPixelU8 || type == rstPixelU16;
     if (taken) {
-        const GdalErrors quiet;
+        const QuietGdal quiet;
         complete &= band->SetColorTable(last >= 0 ? &table : nullptr) == CE_None;
     }
-    const bool whole = taken && complete;
+    const bool whole = taken && complete && band->GetDataset()->GetAccess() == GA_Update;
     if (!whole || band->GetMetadataItem("Colormap", ownDomain)) band->SetMetadataItem("Colormap", whole ? nullptr : colormap ? saveToText(colormap).c_str() : "", ownDomain);
 }
 
@@ -267,15 +271,21 @@ HRESULT FileRasterDataset::storeAll() {
         return one == other || (one && other && std::isnan(*one) && std::isnan(*other));
     };
     // A TIFF has one value for all bands.
-    const bool ownNoData = format == L"IMAGINE Image" || std::all_of(states.begin(), states.end(), [&](const BandState& state) { return sameNoData(state.noData, states[0].noData); });
-    return file->Alter([&](GDALDataset& dataset) {
+    const bool sameForAll = format == L"IMAGINE Image" || std::all_of(states.begin(), states.end(), [&](const BandState& state) { return sameNoData(state.noData, states[0].noData); });
+    const HRESULT stored = file->Alter([&](GDALDataset& dataset) {
         CPLErr result = CE_None;
+        // Each driver keeps something else beside a file that is not updated: there our own items count, and GDAL's are for other programs.
+        const bool updates = dataset.GetAccess() == GA_Update, ownNoData = updates && sameForAll;
+        std::optional<QuietGdal> quiet;
+        if (!updates) quiet.emplace();
         for (size_t i = 0; i < states.size(); ++i) {
             const BandState& state = states[i];
             GDALRasterBand* band = dataset.GetRasterBand(int(i) + 1);
             if (slices || !band) break;  // a variable's are kept with its description
             if (state.changes & StoredRasterBand::NameChange) {
-                band->SetDescription(String(state.name).ToUtf8().c_str());
+                const std::string text = String(state.name).ToUtf8();
+                band->SetDescription(text.c_str());
+                if (!updates || band->GetMetadataItem("Name", ownDomain)) band->SetMetadataItem("Name", updates ? nullptr : text.c_str(), ownDomain);
                 if (String(state.name) == L"Alpha") band->SetColorInterpretation(GCI_AlphaBand);  // for other programs, which mask with it
             }
             if (state.changes & StoredRasterBand::StatisticsChange) writeStatistics(band, state.statistics.get());
@@ -284,7 +294,8 @@ HRESULT FileRasterDataset::storeAll() {
             if (state.changes & StoredRasterBand::RepresentationChange) band->SetMetadataItem("LAYER_TYPE", state.representation == rstRepresentationThematic ? "thematic" : "athematic");
             if (any & StoredRasterBand::NoDataChange) {
                 band->SetMetadataItem("NoData", ownNoData ? nullptr : state.noData ? CPLSPrintf(numberFormat, *state.noData) : "", ownDomain);
-                if (ownNoData && state.noData) result = std::max(result, band->SetNoDataValue(*state.noData));
+                if (!updates && sameForAll && state.noData) band->SetNoDataValue(*state.noData);
+                else if (ownNoData && state.noData) result = std::max(result, band->SetNoDataValue(*state.noData));
                 else if (int has = FALSE; band->GetNoDataValue(&has), has) band->DeleteNoDataValue();
             }
         }
@@ -296,6 +307,9 @@ HRESULT FileRasterDataset::storeAll() {
         }
         return result;
     }, any & StoredRasterBand::ColormapChange);
+    // Whoever measures a raster has the result, also where nothing can be stored beside it.
+    const bool measured = !storeProperties && !storeSupportData && !(any & ~uint32_t(StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange));
+    return measured && stored == STG_E_ACCESSDENIED ? S_OK : stored;
 }
 
 // Key properties

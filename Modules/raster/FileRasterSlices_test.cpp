@@ -90,6 +90,9 @@ TEST(FileRasterSlices, ShowsEachSlice) {
         };
         EXPECT_EQ(select(1), "109.5 110.5 111.5 / 106.5 107.5 108.5");
         EXPECT_EQ(select(2), "3 . 5 / 0 1 2");
+        ComPtr<IRaster> ofBand;
+        ASSERT_EQ(query<IRasterImpl>(raster)->GetRaster(0, &ofBand), S_OK);
+        EXPECT_EQ(pixels(ofBand.get()), "3 . 5 / 0 1 2");
         EXPECT_EQ(select(6), "27 28 29 / 24 25 26");
     }
 }

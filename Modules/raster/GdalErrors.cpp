@@ -1,4 +1,5 @@
 #include "Modules/raster/GdalErrors.h"
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <cpl_conv.h>
@@ -15,15 +16,23 @@ GdalErrors::~GdalErrors() {
     for (const Message& message : messages) CPLError(message.kind, message.number, "%s", message.text.c_str());
 }
 
+QuietGdal::QuietGdal() { CPLPushErrorHandler(CPLQuietErrorHandler); }
+QuietGdal::~QuietGdal() { CPLPopErrorHandler(); }
+
 void CPL_STDCALL GdalErrors::handle(CPLErr kind, CPLErrorNum number, const char* message) {
     const int systemError = errno;
     auto* errors = static_cast<GdalErrors*>(CPLGetErrorHandlerUserData());
     if (!errors || kind < CE_Warning) return;
     if (errors->messages.size() < 20) errors->messages.push_back({kind == CE_Fatal ? CE_Failure : kind, number, message});
+    if (std::strstr(message, "Too large for int")) return;  // about statistics that are looked up, not about pixels
     if (kind < CE_Failure || number == CPLE_NotSupported) return;  // a format without pyramids, say, has written its pixels all the same
     if (errors->text.empty()) errors->text = *message ? message : "GDAL gave no reason";
     errors->full |= systemError == ENOSPC || systemError == EDQUOT || systemError == EFBIG || std::strstr(message, "No space left") != nullptr;
     errors->denied |= systemError == EACCES || systemError == EROFS || std::strstr(message, "Permission denied") != nullptr || std::strstr(message, "Read-only file system") != nullptr;
+}
+
+bool GdalErrors::Mentions(const char* part) const {
+    return std::any_of(messages.begin(), messages.end(), [&](const Message& message) { return message.text.find(part) != std::string::npos; });
 }
 
 HRESULT GdalErrors::WriteResult(const std::string& path) const {

@@ -16,6 +16,7 @@ public:
     GdalErrors& operator=(const GdalErrors&) = delete;
 
     bool Any() const { return !text.empty(); }
+    bool Mentions(const char* part) const;  // in a warning too
     const std::string& Text() const { return text; }  // the first failure
     HRESULT WriteResult(const std::string& path) const;  // S_OK, STG_E_MEDIUMFULL, STG_E_ACCESSDENIED or STG_E_WRITEFAULT
 
@@ -25,6 +26,14 @@ private:
     std::vector<Message> messages;
     std::string text;
     bool full = false, denied = false;
+};
+
+// For steps that may fail because something else does the job: nobody hears of it.
+struct QuietGdal {
+    QuietGdal();
+    ~QuietGdal();
+    QuietGdal(const QuietGdal&) = delete;
+    QuietGdal& operator=(const QuietGdal&) = delete;
 };
 
 // Records what failed on which file, and GDAL's reason if there is one. Answers `result`.

@@ -8,6 +8,8 @@
 #include <unistd.h>
 #include <cpl_vsi.h>
 #include "Modules/raster/GdalFileHandles.h"
+#include "Modules/raster/GdalSideCar.h"
+#include "os/exactPaths.h"
 #include "paths/PathStrings.h"
 #include "pixelops/pixelops.h"
 #include "util/Helpers.h"
@@ -108,10 +110,10 @@ GdalFile::Shared::~Shared() {
     file.changed.notify_all();
 }
 
-GDALDataset* GdalFile::openHandle(bool update, std::string* reason) {
+GDALDataset* GdalFile::openHandle(bool update, std::string* reason, const std::string& link) {
     GdalErrors errors;
     const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (update ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
-    auto* dataset = GDALDataset::FromHandle(GDALOpenEx(diskName.c_str(), flags, nullptr, const_cast<CPLStringList&>(openOptions).List(), nullptr));
+    auto* dataset = GDALDataset::FromHandle(GDALOpenEx((link.empty() ? diskName : link).c_str(), flags, nullptr, const_cast<CPLStringList&>(openOptions).List(), nullptr));
     if (reason) *reason = errors.Text();
     return dataset;
 }
@@ -131,12 +133,16 @@ void GdalFile::describe(GDALDataset& dataset) {
     bandCount = dataset.GetRasterCount();
     noData.resize(size_t(bandCount));
     levels.clear();
-    hasMask = false;
+    hasMask = ownMasks = false;
     if (!bandCount) return;
     GDALRasterBand* band = dataset.GetRasterBand(1);
     type = pixelTypeOf(band);
     for (int32_t i = 2; i <= bandCount; ++i) type = MaxPixelType(type, pixelTypeOf(dataset.GetRasterBand(i)));
-    hasMask = band->GetMaskFlags() == GMF_PER_DATASET || band->GetMaskFlags() == 0;
+    for (int32_t i = 0; i < bandCount; ++i) {
+        const int flags = dataset.GetRasterBand(i + 1)->GetMaskFlags();
+        ownMasks |= flags == 0;
+        hasMask |= flags == 0 || (flags == GMF_PER_DATASET && i == 0);
+    }
     const char* interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
     bandInterleaved = bandCount == 1 || (interleave && EQUAL(interleave, "BAND"));
     for (int32_t i = 0; i < band->GetOverviewCount(); ++i) {
@@ -208,7 +214,7 @@ HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::sh
 
 HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& file, std::string& reason) {
     prepareGdal();
-    const std::string disk = diskNameOf(description.path), key = keyOf(disk);
+    const std::string disk = STARTS_WITH(description.path.ToUtf8().c_str(), "/vsi") ? description.path.ToUtf8() : ExactHostPath(description.path), key = keyOf(disk);
     Registry& registry = Registry::get();
     std::shared_ptr<GdalFile> other;  // outlives the lock: the last one to let go closes the file
     {
@@ -246,6 +252,13 @@ HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& 
         reason = errors.Text();
         return errors.WriteResult(disk) == STG_E_WRITEFAULT ? E_FAIL : errors.WriteResult(disk);
     }
+    // GDAL never ends the closing of a TIFF whose header did not reach the disk, unless it has complained of it before.
+    if (EQUAL(description.format->driver, "GTiff") && (made.writer->FlushCache(false), errors.Any())) {
+        reason = errors.Text();
+        GDALClose(std::exchange(made.writer, nullptr));
+        VSIUnlink(disk.c_str());
+        return errors.WriteResult(disk);
+    }
     if (copies) {
         made.copyFormat = description.format;
         made.copyOptions = description.options;
@@ -267,6 +280,7 @@ GdalFile::~GdalFile() {
             closeWriter();
             closeReaders();
         }
+        if (missing) GDALClose(missing);
     }
     Registry& registry = Registry::get();
     {
@@ -274,6 +288,13 @@ GdalFile::~GdalFile() {
         registry.files.erase(key);
     }
     registry.closed.notify_all();
+}
+
+bool GdalFile::isOpen(const std::string& name) {
+    Registry& registry = Registry::get();
+    std::lock_guard guard(registry.mutex);
+    const auto entry = registry.files.find(keyOf(name));
+    return entry != registry.files.end() && !entry->second.expired();
 }
 
 void GdalFile::enterAs(const std::string& newName) {
@@ -339,6 +360,7 @@ HRESULT GdalFile::closeWriter() {
     if (!writer) return std::exchange(pendingFailure, S_OK);
     HRESULT result = std::exchange(pendingFailure, S_OK);
     const auto keep = [&](HRESULT step) { if (SUCCEEDED(result)) result = step; };
+    keep(settleMissing());
     keep(fillGaps());
     keep(refreshLevels());
     std::string copy;
@@ -385,17 +407,34 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, bool wr
         }
         if (!writer) return RASTER_E_OPEN;
     }
+    if (!writer) return alterBeside(work);
     GdalErrors errors;
-    GDALDataset* side = writer;
-    if (!writer) {
-        closeReaders();
-        if (!(side = openHandle(false, nullptr))) return RASTER_E_OPEN;
-    }
-    const CPLErr done = work(*side);
+    const CPLErr done = work(*writer);
     copyDue = copyFormat != nullptr;
-    if (!writer) GDALClose(side);  // writes the .aux.xml
-    else if (!wasOpen) RETURN_IF_FAILED(closeWriter());
+    if (!wasOpen) RETURN_IF_FAILED(closeWriter());
     return errors.Any() ? errors.WriteResult(diskName) : done == CE_None ? S_OK : E_FAIL;
+}
+
+HRESULT GdalFile::alterBeside(const std::function<CPLErr(GDALDataset&)>& work) {
+    closeReaders();
+    for (const char* archive : {"/vsizip/", "/vsitar/", "/vsigzip/", "/vsi7z/", "/vsirar/"})
+        if (STARTS_WITH_CI(diskName.c_str(), archive)) return STG_E_ACCESSDENIED;  // it is the user's
+    VSIStatBufL status;
+    std::optional<GdalSideCar> beside;
+    // Virtual rasters name their sources from where they lie.
+    if (isLocal(diskName) && VSIStatL(diskName.c_str(), &status) == 0 && VSI_ISREG(status.st_mode) && !EQUAL(CPLGetExtension(diskName.c_str()), "vrt")) {
+        beside.emplace(diskName);
+        if (beside->Name().empty()) return STG_E_ACCESSDENIED;
+    }
+    GdalErrors errors;
+    GDALDataset* side = openHandle(false, nullptr, beside ? beside->Name() : diskName);
+    if (!side) return RASTER_E_OPEN;
+    const CPLErr done = work(*side);
+    GDALClose(side);  // writes the .aux.xml
+    if (errors.Any()) return errors.WriteResult(diskName);
+    if (done != CE_None) return E_FAIL;
+    if (errors.Mentions("Unable to save auxiliary")) return STG_E_ACCESSDENIED;
+    return beside ? beside->Store() : S_OK;
 }
 
 bool GdalFile::CanUpdate() const {

@@ -72,6 +72,7 @@ public:
     bool IsOnDisk() const;  // not an image inside a file, nor a text
     bool IsShared();  // by several users
     HRESULT Rename(const String& newPath);
+    HRESULT Replace(const String& oldPath);  // takes the place of the dataset there in one step
     HRESULT CopyTo(const String& newPath);
 
 private:
@@ -80,7 +81,8 @@ private:
     class Shared;
     GdalFile() = default;
 
-    GDALDataset* openHandle(bool update, std::string* reason);
+    GDALDataset* openHandle(bool update, std::string* reason, const std::string& link = {});
+    HRESULT alterBeside(const std::function<CPLErr(GDALDataset&)>& work);
     HRESULT openWriter();
     HRESULT closeWriter();
     void closeReaders();
@@ -91,13 +93,16 @@ private:
     HRESULT writePixels(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
     HRESULT writeMask(const PixelWindow& window, const std::vector<uint8_t>& valid);
     HRESULT makeMask();
+    HRESULT writeMissing(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
+    HRESULT settleMissing();
     HRESULT fillGaps();
     HRESULT refreshLevels();
     HRESULT writeCopy(std::string& work);
     HRESULT replaceOld(const std::string& work);
-    std::vector<std::string> listFiles();
+    std::vector<std::string> listFiles(const std::string& other = {});  // of this file, or of another one
     HRESULT removeFiles();
     void letUsersStore(User* except);
+    static bool isOpen(const std::string& name);
     void enterAs(const std::string& newName);  // into the register of open files
 
     mutable std::mutex mutex;  // around what follows; never held while GDAL works on pixels
@@ -120,7 +125,10 @@ private:
     int32_t width = 0, height = 0, bandCount = 0;
     rstPixelType type = rstPixelUnknown;
     std::vector<int32_t> levels;  // overview of each level, from 1 on; -1: none
-    bool hasMask = false, bandInterleaved = false, levelsStale = false;
+    bool hasMask = false, ownMasks = false;  // ownMasks: each band has another one
+    GDALDataset* missing = nullptr;  // of a new file with several bands: not 0 where a pixel of a band is missing
+    std::optional<double> chosenNoData;  // of a new file whose bands have none
+    bool bandInterleaved = false, levelsStale = false;
     std::vector<std::optional<double>> noData;
     std::vector<Coverage> coverage;  // a band, and all together at the end; empty once the file is whole
 

@@ -1,7 +1,10 @@
 // What a GdalFile is on disk: its files, and what happens to them as a whole.
 #include <algorithm>
+#include <cstdio>
+#include <fcntl.h>
 #include <unistd.h>
 #include <cpl_vsi.h>
+#include "Modules/raster/FreeValue.h"
 #include "Modules/raster/GdalFileHandles.h"
 #include "pixelops/noData.h"
 #include "yorb/yorb.h"
@@ -35,6 +38,18 @@ bool copyMask(GDALDataset& from, GDALDataset& to) {
         && GDALRasterBandCopyWholeRaster(source->GetMaskBand(), target->GetMaskBand(), nullptr, goOn, nullptr) == CE_None;
 }
 
+bool hasLastRow(const std::string& path) {
+    const QuietGdal quiet;
+    GDALDataset* file = GDALDataset::FromHandle(GDALOpenEx(path.c_str(), GDAL_OF_RASTER, nullptr, nullptr, nullptr));
+    if (!file) return false;
+    GDALRasterBand* band = file->GetRasterBand(file->GetRasterCount());
+    std::vector<double> row(size_t(file->GetRasterXSize()) * 2);  // complex pixels take two
+    const GDALDataType type = band && GDALDataTypeIsComplex(band->GetRasterDataType()) ? GDT_CFloat64 : GDT_Float64;
+    const bool isThere = !band || band->RasterIO(GF_Read, 0, band->GetYSize() - 1, band->GetXSize(), 1, row.data(), band->GetXSize(), 1, type, 0, 0, nullptr) == CE_None;
+    GDALClose(file);
+    return isThere;
+}
+
 constexpr const char* sideCars[] = {".xml", ".msk", ".vat.dbf", ".vat.cpg", ".aux.xml", ".ovr"};
 
 }
@@ -50,18 +65,21 @@ std::vector<std::string> GdalFile::Files() {
     return listFiles();
 }
 
-std::vector<std::string> GdalFile::listFiles() {
+std::vector<std::string> GdalFile::listFiles(const std::string& other) {
+    const std::string& path = other.empty() ? diskName : other;
     std::vector<std::string> files;
-    const auto add = [&](const std::string& path) { if (exists(path) && std::find(files.begin(), files.end(), path) == files.end()) files.push_back(path); };
-    add(diskName);
-    GDALDataset* dataset = writer && !copyFormat ? writer : nullptr;
-    GDALDataset* own = dataset || !exists(diskName) ? nullptr : GDALDataset::FromHandle(GDALOpenEx(diskName.c_str(), GDAL_OF_RASTER, nullptr, openOptions.List(), nullptr));
+    const auto add = [&](const std::string& file) { if (exists(file) && std::find(files.begin(), files.end(), file) == files.end()) files.push_back(file); };
+    add(path);
+    GDALDataset* dataset = other.empty() && writer && !copyFormat ? writer : nullptr;
+    GDALDataset* own = dataset || !exists(path) ? nullptr : GDALDataset::FromHandle(GDALOpenEx(path.c_str(), GDAL_OF_RASTER, nullptr, openOptions.List(), nullptr));
     if (GDALDataset* one = dataset ? dataset : own; one && one->GetDriver() && !EQUAL(one->GetDriver()->GetDescription(), "VRT")) {  // it lists what it shows
         const CPLStringList listed(one->GetFileList());
         for (int i = 0; i < listed.size(); ++i) add(listed[i]);
     }
+    if (const GDALDriver* driver = own ? own->GetDriver() : dataset ? dataset->GetDriver() : nullptr; driver && EQUAL(driver->GetDescription(), "MRF"))
+        for (const char* ending : {".idx", ".ppg", ".pjg", ".pzp", ".psz", ".til", ".lrc"}) add(withoutEnding(path) + ending);
     if (own) GDALClose(own);
-    for (const char* ending : sideCars) add(diskName + ending);
+    for (const char* ending : sideCars) add(path + ending);
     return files;
 }
 
@@ -93,9 +111,24 @@ HRESULT GdalFile::writeCopy(std::string& result) {
         uint8_t element[16];
         if (const double value = band->GetNoDataValue(&has); has && !NoDataAs(Variant(value), type, element)) band->DeleteNoDataValue();
     }
+    if (EQUAL(copyFormat->driver, "netCDF") || EQUAL(copyFormat->driver, "Zarr"))  // they take the format's own fill value for missing
+        for (GDALRasterBand* band : writer->GetBands()) {
+            int has = FALSE;
+            if (band->GetNoDataValue(&has), has) continue;
+            const std::optional<double> value = findFreeValue({{band}});
+            chosenNoData = value;
+            if (value && !(storeMissingAs(*value, {band}) && band->SetNoDataValue(*value) == CE_None)) return STG_E_WRITEFAULT;
+            if (!value && !GDALDataTypeIsFloating(band->GetRasterDataType()) && band->GetRasterDataType() != GDT_Byte)
+                return reportFailure(E_FAIL, String(diskName.c_str()), "its pixels take every value, and none is left for missing ones");
+        }
     GDALDataset* copy = driver->CreateCopy(work.c_str(), writer, FALSE, copyOptions.List(), goOn, nullptr);
-    const bool isWhole = copy && copyMask(*writer, *copy);
+    bool isWhole = copy && copyMask(*writer, *copy);
     if (copy) GDALClose(copy);
+    if (isWhole && !errors.Any() && !hasLastRow(work)) {  // some drivers do not look whether closing worked
+        VSIUnlink(work.c_str());
+        VSIUnlink((work + ".aux.xml").c_str());
+        return STG_E_MEDIUMFULL;
+    }
     if (!isWhole || errors.Any()) {
         VSIUnlink(work.c_str());
         VSIUnlink((work + ".aux.xml").c_str());
@@ -150,6 +183,10 @@ HRESULT GdalFile::Rename(const String& newPath) {
         RETURN_IF_FAILED(lockFile());
         unlockFile();
         const std::vector<std::string> files = listFiles();
+        for (const std::string& file : files) {  // "a.hdr" may be the header of another raster, "a.prj" that of a shapefile
+            const std::string name = nameBeside(file, diskName, target);
+            if (!name.empty() && !name.starts_with(target) && exists(name)) return DATASET_E_EXISTS;
+        }
         for (const std::string& file : files) {
             const std::string name = nameBeside(file, diskName, target);
             if (!name.empty() && VSIRename(file.c_str(), name.c_str()) != 0) return STG_E_ACCESSDENIED;
@@ -157,6 +194,42 @@ HRESULT GdalFile::Rename(const String& newPath) {
         enterAs(target);
         std::lock_guard guard(mutex);
         diskName = target;
+    }
+    std::lock_guard guard(usersMutex);
+    for (User* user : users) user->FileRenamed();
+    return S_OK;
+}
+
+HRESULT GdalFile::Replace(const String& oldPath) {
+    const std::string target = oldPath.ToUtf8();
+    if (!exists(target)) return Rename(oldPath);
+    if (isOpen(target)) return DATASET_E_EXISTS;
+    {
+        Exclusive alone(*this);
+        RETURN_IF_FAILED(closeWriter());
+        closeReaders();
+        const std::vector<std::string> files = listFiles(), old = listFiles(target);
+        std::vector<std::pair<std::string, std::string>> moves;  // side-cars
+        for (const std::string& file : files) {
+            const std::string name = nameBeside(file, diskName, target);
+            if (name.empty() || file == diskName) continue;
+            if (!name.starts_with(target) && exists(name) && std::find(old.begin(), old.end(), name) == old.end()) return DATASET_E_EXISTS;
+            moves.emplace_back(file, name);
+        }
+        VSIStatBufL status, oldStatus;
+        const bool folders = VSIStatL(diskName.c_str(), &status) == 0 && VSIStatL(target.c_str(), &oldStatus) == 0 && (VSI_ISDIR(status.st_mode) || VSI_ISDIR(oldStatus.st_mode));
+        if (folders ? renameat2(AT_FDCWD, diskName.c_str(), AT_FDCWD, target.c_str(), RENAME_EXCHANGE) != 0 : VSIRename(diskName.c_str(), target.c_str()) != 0) return STG_E_ACCESSDENIED;
+        if (folders) VSI_ISDIR(oldStatus.st_mode) ? VSIRmdirRecursive(diskName.c_str()) : VSIUnlink(diskName.c_str());
+        for (const std::string& file : old) {  // they would speak of other pixels
+            const bool isReplaced = std::any_of(moves.begin(), moves.end(), [&](const auto& move) { return move.second == file; });
+            if (file != target && !isReplaced && !nameBeside(file, target, target).empty()) VSIUnlink(file.c_str());
+        }
+        bool moved = true;
+        for (const auto& [from, to] : moves) moved &= VSIRename(from.c_str(), to.c_str()) == 0;
+        enterAs(target);
+        std::lock_guard guard(mutex);
+        diskName = target;
+        if (!moved) return STG_E_WRITEFAULT;
     }
     std::lock_guard guard(usersMutex);
     for (User* user : users) user->FileRenamed();

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 #include "Modules/raster/GdalFileHandles.h"
+#include "Modules/raster/GdalPlace.h"
 #include "Modules/raster/MaskFlags.h"
 #include "pixelops/pixelops.h"
 #include "raster/BitMask.h"
@@ -58,9 +59,17 @@ HRESULT GdalFile::readPixels(GDALDataset& dataset, bool writable, const PixelWin
                                                    pixel, GSpacing(pixel) * plane.width, nullptr);
         if (done != CE_None) return E_FAIL;
 
-        if (!hasMask) BitMask(plane.width, plane.height, plane.mask, false).SetValid(x, y, window.width, window.height);
+        if (missing && writable && window.level == 0) {
+            flags.resize(size_t(window.width) * size_t(window.height));
+            if (missing->GetRasterBand(target.band + 1)->RasterIO(GF_Read, window.x, window.y, window.width, window.height, flags.data(), window.width, window.height, GDT_Byte, 0, 0, nullptr) != CE_None)
+                return E_FAIL;
+            for (uint8_t& flag : flags) flag = !flag;
+            for (int32_t row = 0; row < window.height; ++row)
+                writeMaskFlags(plane.mask, size_t(y + row) * size_t(plane.width) + size_t(x), &flags[size_t(row) * size_t(window.width)], size_t(window.width));
+        }
+        else if (!hasMask) BitMask(plane.width, plane.height, plane.mask, false).SetValid(x, y, window.width, window.height);
         else {
-            if (flags.empty()) {
+            if (flags.empty() || ownMasks) {
                 flags.resize(size_t(window.width) * size_t(window.height));
                 if (band->GetMaskBand()->RasterIO(GF_Read, window.x, window.y, window.width, window.height, flags.data(), window.width, window.height, GDT_Byte, 0, 0, nullptr) != CE_None)
                     return E_FAIL;
@@ -69,6 +78,7 @@ HRESULT GdalFile::readPixels(GDALDataset& dataset, bool writable, const PixelWin
             for (int32_t row = 0; row < window.height; ++row)
                 writeMaskFlags(plane.mask, size_t(y + row) * size_t(plane.width) + size_t(x), &flags[size_t(row) * size_t(window.width)], size_t(window.width));
         }
+        if (chosenNoData && !noData[size_t(target.band)] && !missing) Mask(plane.mask, plane.data, plane.type, Variant(*chosenNoData), int32_t(plane.count()));
         if (!coverage.empty() && window.level == 0) coverage[size_t(target.band)].Cut(window, plane, x, y);
     }
     return S_OK;
@@ -108,7 +118,7 @@ HRESULT GdalFile::writePixels(const PixelWindow& window, std::span<const BandPla
             }
         }
         if (!whole) {  // the caller's pixels stay as they are
-            const std::optional<double>& value = noData[size_t(source.band)];
+            const std::optional<double>& value = noData[size_t(source.band)] ? noData[size_t(source.band)] : chosenNoData;
             const bool floating = plane.type == rstPixelF32 || plane.type == rstPixelF64;
             uint8_t element[16] = {};
             if (!(value && NoDataAs(Variant(*value), plane.type, element)) && !(floating && NoDataAs(Variant(NAN), plane.type, element))) needsMask = true;
@@ -126,7 +136,18 @@ HRESULT GdalFile::writePixels(const PixelWindow& window, std::span<const BandPla
         if (!band || band->RasterIO(GF_Write, window.x, window.y, window.width, window.height, pixels, window.width, window.height, bufferType(type), pixel, line, nullptr) != CE_None)
             return STG_E_WRITEFAULT;
     }
-    return needsMask ? writeMask(window, valid) : S_OK;
+    if (missing || (needsMask && bandCount > 1 && !coverage.empty())) return writeMissing(window, bands, x, y);
+    if (!needsMask || !ownMasks) return needsMask ? writeMask(window, valid) : S_OK;
+    for (const BandPlane& source : bands) {
+        GDALRasterBand* band = bandAt(*writer, source.band, -1);
+        if (band->GetMaskFlags() != 0) continue;
+        for (int32_t row = 0; row < window.height; ++row)
+            for (int32_t column = 0; column < window.width; ++column)
+                valid[size_t(row) * size_t(window.width) + size_t(column)] = source.plane.isValid(size_t(y + row) * size_t(source.plane.width) + size_t(x + column)) ? 255 : 0;
+        if (band->GetMaskBand()->RasterIO(GF_Write, window.x, window.y, window.width, window.height, valid.data(), window.width, window.height, GDT_Byte, 0, 0, nullptr) != CE_None)
+            return STG_E_WRITEFAULT;
+    }
+    return S_OK;
 }
 
 HRESULT GdalFile::writeMask(const PixelWindow& window, const std::vector<uint8_t>& valid) {
@@ -203,6 +224,10 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
     closeReaders();
     GDALDataset* dataset = writer ? writer : openHandle(false, nullptr);  // read only: the overviews go into <file>.ovr
     if (!dataset) return RASTER_E_OPEN;
+    if (count && dataset->GetDriver() && EQUAL(dataset->GetDriver()->GetDescription(), "MRF") && std::min(width, height) < 512) {  // less than a block: GDAL may crash
+        if (!writer) GDALClose(dataset);
+        return E_NOTIMPL;
+    }
     std::vector<int> factors;
     for (int32_t level = 1; level <= count; ++level) factors.push_back(1 << level);
     GdalErrors errors;
@@ -218,11 +243,17 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
         done = GDALBuildOverviews(dataset, count ? method : "NONE", int(factors.size()), factors.data(), 0, nullptr, goOn, nullptr);
     });
     levelsStale = false;
+    // GDAL forgets how it made them. Nearest neighbour goes without saying.
+    const char* kept = count && !EQUAL(method, "NEAREST") ? method : nullptr;
+    const char* old = dataset->GetMetadataItem(pyramidMethodItem, ownDomain);
+    const bool differs = done == CE_None && (kept || old) && !(kept && old && EQUAL(kept, old));
+    if (differs && writer) writer->SetMetadataItem(pyramidMethodItem, kept, ownDomain);
     if (!writer) {
         GDALClose(dataset);
         if (done != CE_None) VSIUnlink((diskName + ".ovr").c_str());  // half a pyramid keeps the raster from opening
     }
     RETURN_IF_FAILED(thrown);
+    if (differs && !writer) alterBeside([&](GDALDataset& side) { return side.SetMetadataItem(pyramidMethodItem, kept, ownDomain); });
     if (done != CE_None) return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : errors.Any() ? errors.WriteResult(diskName) : E_FAIL;
     if (writer) return closeWriter();
     GDALDataset* fresh = openHandle(false, nullptr);
@@ -241,7 +272,8 @@ HRESULT GdalFile::refreshLevels() {
         if (levels[i] >= 0) factors.push_back(2 << i);
     if (factors.empty()) return S_OK;
     GDALRasterBand* first = bandAt(*writer, 0, levels[size_t(std::log2(factors[0])) - 1]);
-    const char* method = first ? first->GetMetadataItem("RESAMPLING") : nullptr;
+    const char* method = writer->GetMetadataItem(pyramidMethodItem, ownDomain);
+    if (!method && first) method = first->GetMetadataItem("RESAMPLING");
     GdalErrors errors;
     const CPLErr done = GDALBuildOverviews(writer, method ? std::string(method).c_str() : "NEAREST", int(factors.size()), factors.data(), 0, nullptr, nullptr, nullptr);
     return errors.Any() ? errors.WriteResult(diskName) : done == CE_None ? S_OK : E_FAIL;

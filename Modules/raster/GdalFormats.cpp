@@ -3,6 +3,7 @@
 #include <mutex>
 #include <gdal_priv.h>
 #include "Modules/raster/GdalGuards.h"
+#include "objects/pixels/storageQuality.h"
 #include "os/gdalDrivers.h"
 
 inline namespace tessarin {
@@ -119,6 +120,17 @@ rstPixelType pixelTypeOf(GDALDataType type) {
     }
 }
 
+const char* gdalMethod(rstResamplingTypes method) {
+    switch (method) {
+    case rstResampleBilinear: case rstResampleBilinearPlus: return "BILINEAR";
+    case rstResampleCubic: return "CUBIC";
+    case rstResampleMajority: return "MODE";
+    case rstResampleGaussBlur: case rstResampleGaussBlurPlus: return "GAUSS";
+    case rstResampleAverage: return "AVERAGE";
+    default: return "NEAREST";
+    }
+}
+
 String compressionOf(GDALDatasetH dataset) {
     const char* text = GDALGetMetadataItem(dataset, "COMPRESSION", "IMAGE_STRUCTURE");
     if (!text) {
@@ -143,7 +155,14 @@ bool canHold(const GdalFormat& format, rstPixelType type) {
     const CPLStringList types(CSLTokenizeString2(metadataItem(format, GDAL_DMD_CREATIONDATATYPES).c_str(), " ", 0));
     if (types.FindString(GDALGetDataTypeName(pixels.type)) < 0) return false;
     if (EQUAL(format.driver, "JPEG") && pixels.type != GDT_Byte) return false;  // 12 bits at most
+    if (EQUAL(format.driver, "netCDF") && pixels.signedByte) return false;  // would come back without its sign
     return !pixels.signedByte || hasOption(metadataItem(format, GDAL_DMD_CREATIONOPTIONLIST), "PIXELTYPE");
+}
+
+const char* whyNotBands(const GdalFormat& format, int32_t bands) {
+    if (EQUAL(format.driver, "JPEG") && bands != 1 && bands != 3) return "a JPEG picture has one band or three";
+    if ((EQUAL(format.driver, "netCDF") || EQUAL(format.driver, "Zarr")) && bands != 1) return "each variable holds one band";
+    return nullptr;
 }
 
 CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32_t bands, IRasterStorageDef* definition) {
@@ -167,6 +186,8 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     definition->get_TileWidth(&tileWidth);
     definition->get_TileHeight(&tileHeight);
     definition->get_Tiled(&tiled);
+    VARIANT_BOOL isQualityPut = VARIANT_FALSE;
+    if (const auto state = query<IRasterStorageQuality>(definition)) state->get_IsQualityPut(&isQualityPut);
 
     const auto compress = [&](const char* method) {
         const bool known = list.find(std::string("<Value>") + method + "</Value>") != std::string::npos;
@@ -184,7 +205,7 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         }
         break;
     case norvCompressionLERC:
-        if (compress("LERC")) set("MAX_Z_ERROR", CPLSPrintf("%d", quality));
+        if (compress("LERC")) set("MAX_Z_ERROR", CPLSPrintf("%d", isQualityPut ? quality : 0));
         break;
     case norvCompressionPackBits: compress("PACKBITS"); break;
     case norvCompressionLZW: compress("LZW"); break;
@@ -194,7 +215,17 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     default: compress("DEFLATE");
     }
     if (compression != norvCompressionNone) set("COMPRESSED", "YES");  // HFA has one way
+    if (EQUAL(format.driver, "JP2OpenJPEG")) {
+        const bool lossy = isQualityPut || compression == norvCompressionJPEG || compression == norvCompressionJPEGYCbCr || compression == norvCompressionJPEG2000;
+        if (!lossy) quality = 100;
+        if (quality >= 100) set("REVERSIBLE", "YES");
+    }
     if (!cog && !tiff) set("QUALITY", CPLSPrintf("%d", quality));
+    if (cog) {
+        rstResamplingTypes method = rstResampleNearest;
+        definition->get_PyramidResamplingMethod(&method);
+        set("OVERVIEW_RESAMPLING", gdalMethod(method));
+    }
 
     if (tiled && tileWidth > 0 && tileHeight > 0) {
         const auto side = [](int32_t size) { return std::string(CPLSPrintf("%d", (size + 15) / 16 * 16)); };

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 #include <gdal_mdreader.h>
+#include "Modules/raster/GdalErrors.h"
 #include "util/util.h"
 
 inline namespace tessarin {
@@ -113,7 +114,10 @@ HRESULT readPlace(GDALDataset& dataset, GdalPlace& place) {
     const bool northUp = !none && geo[2] == 0 && geo[4] == 0 && geo[1] > 0 && geo[5] < 0;
     if (northUp) place.native = {geo[0], geo[3] + geo[5] * dataset.GetRasterYSize(), geo[0] + geo[1] * dataset.GetRasterXSize(), geo[3]};
     if (storedXform(dataset, place.xform) == S_OK && place.xform) return S_OK;  // begins where the native extent lies
-    const auto reference = referenceOf(dataset.GetGCPCount() && none ? dataset.GetGCPSpatialRef() : dataset.GetSpatialRef());
+    OGRSpatialReference own;
+    const char* text = dataset.GetMetadataItem("SpatialReference", ownDomain);
+    const bool isOwn = text && own.importFromWkt(text) == OGRERR_NONE;
+    const auto reference = text ? referenceOf(isOwn ? &own : nullptr) : referenceOf(dataset.GetGCPCount() && none ? dataset.GetGCPSpatialRef() : dataset.GetSpatialRef());
     if (northUp) RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, place.xform));
     else if (!none) RETURN_IF_FAILED(affine(geo, place.xform));
     else if (dataset.GetGCPCount() >= 3 && SUCCEEDED(controlPoints(dataset, reference.get(), place.xform))) {}
@@ -130,7 +134,14 @@ CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope&
     spatial.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
     CPLErr result = CE_None;
     const bool known = !text.empty() && spatial.importFromWkt(text.c_str()) == OGRERR_NONE;
-    if (known || dataset.GetSpatialRef()) result = dataset.SetSpatialRef(known ? &spatial : nullptr);
+    if (dataset.GetAccess() == GA_Update) {
+        if (known || dataset.GetSpatialRef()) result = dataset.SetSpatialRef(known ? &spatial : nullptr);
+        if (dataset.GetMetadataItem("SpatialReference", ownDomain)) dataset.SetMetadataItem("SpatialReference", nullptr, ownDomain);
+    } else {  // what the driver makes of it is for other programs
+        const QuietGdal quiet;
+        dataset.SetSpatialRef(known ? &spatial : nullptr);
+        dataset.SetMetadataItem("SpatialReference", text.c_str(), ownDomain);
+    }
     const WKSEnvelope grid = pixelGrid(dataset);
     const bool plain = native.xmin == grid.xmin && native.ymin == grid.ymin && native.xmax == grid.xmax && native.ymax == grid.ymax;
     double none[6] = {0, 1, 0, 0, 0, 1}, old[6];

@@ -11,6 +11,7 @@ struct GdalPlace {
 };
 
 constexpr const char* ownDomain = "NORV";  // metadata items of our own
+constexpr const char* pyramidMethodItem = "PyramidMethod";
 
 HRESULT readPlace(GDALDataset& dataset, GdalPlace& place);
 

@@ -1,5 +1,7 @@
 #include "Modules/raster/RasterDatasetName.h"
+#include <cstdio>
 #include <string>
+#include "os/exactPaths.h"
 
 inline namespace tessarin {
 
@@ -122,7 +124,7 @@ HRESULT RasterDatasetName::put_Metadata(IPropertySet* document) {
     File file(half);
     if (!file.Open(0, 0, 0, 0, 0)) return STG_E_ACCESSDENIED;
     const bool written = file.Write(bytes.data(), int32_t(bytes.size())) == int32_t(bytes.size());
-    if (!file.Close() || !written || !MoveFileW(half, path)) {
+    if (!file.Close() || !written || std::rename(ExactHostPath(half).c_str(), ExactHostPath(path).c_str()) != 0) {
         DeleteFileW(half);
         return STG_E_WRITEFAULT;
     }

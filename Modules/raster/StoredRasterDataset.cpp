@@ -19,7 +19,7 @@ HRESULT StoredRasterDataset::StorePlace() { return S_OK; }
 
 HRESULT StoredRasterDataset::CommitBands() {
     for (StoredRasterBand* band : storedBands) RETURN_IF_FAILED(band->CommitEdits());
-    return S_OK;
+    return RefreshRasterBlocks();  // pyramids follow
 }
 
 void StoredRasterDataset::BandChanged(int32_t, uint32_t) { put_Changed(VARIANT_TRUE); }

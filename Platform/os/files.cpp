@@ -10,6 +10,7 @@
 #include <unistd.h>
 #include "halvex/text.h"
 #include "os/dates.h"
+#include "os/exactPaths.h"
 #include "os/process.h"
 
 inline namespace tessarin {
@@ -75,7 +76,7 @@ File::~File() { Close(); }
 
 bool File::open(int flags, const char* mode, int32_t opened, bool deleted) {
     Close();
-    stream = openStream(HostPath(path), flags, mode);
+    stream = openStream(flags & (O_TRUNC | O_EXCL) ? ExactHostPath(path) : HostPath(path), flags, mode);
     access = stream ? opened : 0;
     deletedOnClose = stream && deleted;
     return stream;
@@ -156,7 +157,7 @@ int64_t File::GetTime(int32_t index) const {
 }
 
 bool File::DeleteDirectory(const wchar_t* path) {
-    const std::string folder = HostPath(path);
+    const std::string folder = ExactHostPath(path);
     std::error_code error;
     if (!fs::is_directory(fs::symlink_status(folder, error))) return false;
     fs::remove_all(folder, error);
@@ -168,10 +169,10 @@ bool FileExists(const wchar_t* path) {
     return path && *path && fs::exists(HostPath(path), ignored);
 }
 
-bool CreateDirectoryW(const wchar_t* path) { return path && *path && mkdir(HostPath(path).c_str(), 0777) == 0; }
+bool CreateDirectoryW(const wchar_t* path) { return path && *path && mkdir(ExactHostPath(path).c_str(), 0777) == 0; }
 
 bool DeleteFileW(const wchar_t* path) {
-    const std::string host = HostPath(path);
+    const std::string host = ExactHostPath(path);
     struct stat named;
     if (host.empty() || lstat(host.c_str(), &named) != 0 || S_ISDIR(named.st_mode)) return false;
     if (!S_ISREG(named.st_mode) || named.st_size != 0) return unlink(host.c_str()) == 0;
@@ -197,7 +198,7 @@ bool FileSystemUtil::CreateDirectoryW(const wchar_t* path) { return ::CreateDire
 
 // Written beside the target first, so that a full disk leaves an old target as it was.
 bool CopyFileW(const wchar_t* from, const wchar_t* to, bool failIfExists) {
-    const std::string source = HostPath(from), target = HostPath(to);
+    const std::string source = HostPath(from), target = ExactHostPath(to);
     std::error_code error;
     if (!fs::is_regular_file(source, error) || fs::is_directory(target, error) || (failIfExists && fs::exists(target, error))) return false;
     if (fs::equivalent(source, target, error)) return false;
@@ -213,7 +214,7 @@ bool CopyFileW(const wchar_t* from, const wchar_t* to, bool failIfExists) {
 }
 
 bool MoveFileW(const wchar_t* from, const wchar_t* to) {
-    const std::string source = HostPath(from), target = HostPath(to);
+    const std::string source = ExactHostPath(from), target = ExactHostPath(to);
     if (source.empty() || target.empty()) return false;
     if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) return true;
     if (errno == EXDEV) return CopyFileW(from, to, true) && unlink(source.c_str()) == 0;
@@ -243,7 +244,7 @@ FILE* OpenFile(const wchar_t* path, const char* mode) {
     const int access = both ? O_RDWR : *mode == 'r' ? O_RDONLY : O_WRONLY;
     const int create = *mode == 'r' ? 0 : O_CREAT | (*mode == 'a' ? O_APPEND : O_TRUNC) | (std::strchr(mode, 'x') ? O_EXCL : 0);
     const char plain[]{*mode, 'b', both ? '+' : '\0', '\0'};
-    return openStream(HostPath(path), access | create, plain);
+    return openStream(create & (O_TRUNC | O_EXCL) ? ExactHostPath(path) : HostPath(path), access | create, plain);
 }
 
 DirectoryCursor::~DirectoryCursor() = default;

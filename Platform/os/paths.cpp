@@ -7,6 +7,7 @@
 #include <unistd.h>
 #include "com/factory.h"
 #include "halvex/text.h"
+#include "os/exactPaths.h"
 #include "os/files.h"
 
 inline namespace tessarin {
@@ -177,13 +178,13 @@ void FileSystemPath::Normalize() {
 void FileSystemPath::Clear() { path = L""; }
 bool FileSystemPath::IsEmpty() const { return path.IsEmpty(); }
 
-std::string HostPath(const wchar_t* text) {
+static std::string hostPath(const wchar_t* text, bool anyLetterCase) {
     const std::wstring wide = slashed(text);
     const std::string path = String816Helper::convert(wide.c_str());
     if (path.empty() || exists(path)) return path;
 
     const size_t dot = extensionStart(wide);
-    if (dot < wide.length()) {
+    if (anyLetterCase && dot < wide.length()) {
         for (const auto& letterCase : {&String::MakeLower, &String::MakeUpper}) {
             String extension(wide.substr(dot));
             const std::string other = (String(wide.substr(0, dot)) + (extension.*letterCase)()).ToUtf8();
@@ -205,6 +206,9 @@ std::string HostPath(const wchar_t* text) {
     }
     return found;
 }
+
+std::string HostPath(const wchar_t* path) { return hostPath(path, true); }
+std::string ExactHostPath(const wchar_t* path) { return hostPath(path, false); }
 
 bool PathIsRelativeW(const wchar_t* path) {
     return !path || !*path || !(isSeparator(path[0]) || (isLetter(path[0]) && path[1] == L':'));

@@ -2,6 +2,7 @@
 #include "objects/pixels/PixelPlane.h"
 #include "objects/pixels/pixelBlock.h"
 #include "objects/pixels/storageDef.h"
+#include "objects/pixels/storageQuality.h"
 #include "objects/property/ValueObject.h"
 
 inline namespace tessarin {
@@ -14,7 +15,7 @@ template <class T> HRESULT tell(T* target, T value) {
     return S_OK;
 }
 
-class RasterStorageDef final : public ValueObject<RasterStorageDef, IRasterStorageDef> {
+class RasterStorageDef final : public ValueObject<RasterStorageDef, IRasterStorageDef, IRasterStorageQuality> {
 public:
     RasterStorageDef() = default;
     RasterStorageDef(const RasterStorageDef& other) : ValueObject(), state(other.state), cellSize(cloneOf(other.cellSize)), origin(cloneOf(other.origin)), options(other.options) {}
@@ -36,7 +37,8 @@ public:
     HRESULT get_CompressionType(norvRasterCompressionType* type) override { return tell(type, state.compression); }
     HRESULT put_CompressionType(norvRasterCompressionType type) override { state.compression = type; return S_OK; }
     HRESULT get_CompressionQuality(int32_t* quality) override { return tell(quality, state.quality); }
-    HRESULT put_CompressionQuality(int32_t quality) override { state.quality = quality; return S_OK; }
+    HRESULT put_CompressionQuality(int32_t quality) override { state.quality = quality; state.qualityPut = true; return S_OK; }
+    HRESULT get_IsQualityPut(VARIANT_BOOL* put) override { return tell(put, state.qualityPut ? VARIANT_TRUE : VARIANT_FALSE); }
     HRESULT get_TileWidth(int32_t* columns) override { return tell(columns, state.tileWidth); }
     HRESULT put_TileWidth(int32_t columns) override { state.tileWidth = columns; return S_OK; }
     HRESULT get_TileHeight(int32_t* rows) override { return tell(rows, state.tileHeight); }
@@ -60,7 +62,7 @@ private:
         rstResamplingTypes resampling = rstResampleNearest;
         norvRasterCompressionType compression = norvCompressionNone;
         int32_t quality = 75, tileWidth = 128, tileHeight = 128;
-        bool tiled = false;
+        bool tiled = false, qualityPut = false;
         friend bool operator==(const Numbers&, const Numbers&) = default;
     } state;
     ComPtr<IPnt> cellSize;

@@ -124,16 +124,14 @@ HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData) {
         bool gaps = false;
         for (const VARIANT& value : values) {
             if (value.vt == VT_EMPTY) gaps = true;
-            else if (const rstPixelType own = VTToPixelType(value.vt); own > widest) {
-                widest = own;
-                type = value.vt;
-            }
+            else if (const rstPixelType own = VTToPixelType(value.vt); own >= 0) widest = widest < 0 ? own : MaxPixelType(widest, own);
         }
         if (widest == rstPixelUnknown) return S_OK;
         if (gaps) {
             GetNoDataValue(widest, &missing);
-            type = missing.vt;
+            widest = MaxPixelType(widest, VTToPixelType(missing.vt));
         }
+        type = VariantTypeOf(widest);  // holds all of them, whatever their signs
     }
 
     const SAFEARRAYBOUND bound{uint32_t(values.Count()), 0};

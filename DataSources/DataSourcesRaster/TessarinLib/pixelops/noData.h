@@ -15,7 +15,7 @@ TESSARIN_API HRESULT ComputeNoDataValue(rstPixelType type, double minimum, doubl
 
 TESSARIN_API HRESULT MakeNoData(double value, rstPixelType type, VARIANT& noData);  // in the smallest fitting integer type, or as floating point
 
-// One array from the values of all bands, of the widest type among them when type is VT_EMPTY. Bands without a value get that type's default.
+// One array from the values of all bands, of a type that holds all of them when type is VT_EMPTY. Bands without a value get that type's default.
 TESSARIN_API HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData);
 
 // Converts value to what carries the pixel type. E_FAIL, and an unchanged value, when an integer type cannot hold it. For floating

@@ -22,6 +22,7 @@ public:
     HRESULT CreateCursor(IRasterCursor** cursor) override;
     HRESULT put_GeodataXform(IGeodataXform* xform) override;
     HRESULT get_Colormap(IRasterColormap** colormap) override;
+    HRESULT putref_Colormap(IRasterColormap* colormap) override;
     HRESULT get_RasterDataset(IRasterDataset** dataset) override;  // IRasterAnalysisProps too
     HRESULT CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) override;
     HRESULT get_Statistics(IRasterStatisticsArray** statistics) override;
@@ -205,6 +206,11 @@ protected:
     HRESULT ReadExternal(IPnt* topLeft, IPixelBlock* block);
     HRESULT ReadEdit(IPnt* topLeft, IPixelBlock* block);  // with the bands' pending edits; S_FALSE: the dataset must serve the block
     HRESULT WriteExternal(IPnt* topLeft, IPixelBlock* block);
+
+    // Where the raster's upper left corner lies on a band's pixels, and how many of them one of its cells covers.
+    struct BandGrid { double column = 0, row = 0, scaleX = 1, scaleY = 1; };
+    HRESULT FindOnBand(int32_t band, BandGrid& grid);  // S_FALSE: the band tells no place
+    HRESULT FindPixelOnBand(int32_t band, int32_t& column, int32_t& row);  // E_INVALIDARG unless the raster shows the band pixel for pixel
     HRESULT CreatePixelBlock(int32_t width, int32_t height, rstPixelType type, IPixelBlock** block);  // a plane for each band
     HRESULT PreparePixelBlock(IPixelBlock* block, IPixelBlock** onePlane);
     HRESULT CopyPixelBlock(IPixelBlock* from, int32_t fromPlane, IPixelBlock* to, int32_t toPlane);  // converts; E_INVALIDARG when the sizes differ
@@ -234,6 +240,7 @@ protected:
     ComPtr<IEnvelope> analysisExtent;
     double analysisCellWidth = 0, analysisCellHeight = 0;
     bool xformSet = false, extentSet = false, sizeSet = false, analysisCellSizeSet = false, analysisExtentSet = false;  // put by the caller
+    bool colormapSet = false;
     bool xformerBindPending = true;  // the transformer must be handed this raster again
     VARIANT_BOOL update = VARIANT_TRUE;  // a change of bands recomputes the defaults
     VARIANT_BOOL useAnalysisProps = VARIANT_FALSE;

@@ -49,7 +49,9 @@ HRESULT BasicRaster::Assign(IClone* source) {
     if (auto raster = query<IRaster2>(source)) {
         raster->get_GeodataXform(&geodataXform);
         raster->get_GeoTransformations(&geoTransformations);
+        const auto* known = dynamic_cast<BasicRaster*>(source);
         raster->get_Colormap(&colormap);
+        colormapSet = known && known->colormapSet;
         raster->get_AttributeTable(&attributeTable);
     }
     ComPtr<IPropertySet> settings;
@@ -114,7 +116,7 @@ HRESULT BasicRaster::CopyProperties(IRaster* other) {
 HRESULT BasicRaster::InitializeVATandColormap() {
     if (bands.Count() != 1 && bands.Count() != 2) {
         attributeTable.reset();
-        colormap.reset();
+        if (!colormapSet) colormap.reset();
         return S_FALSE;
     }
     VARIANT_BOOL has = VARIANT_FALSE;
@@ -127,7 +129,7 @@ HRESULT BasicRaster::InitializeVATandColormap() {
 HRESULT BasicRaster::CopyVATandColormapandXform(IRaster* target) {
     const auto raster = query<IRaster2>(target);
     if (!raster) return S_OK;
-    raster->putref_Colormap(colormap.get());
+    if (colormapSet) raster->putref_Colormap(colormap.get());
     raster->putref_AttributeTable(attributeTable.get());
     if (!isIdentity(geodataXform.get()) || FindRasterDatasets() < 2) raster->put_GeodataXform(geodataXform.get());
     raster->putref_GeoTransformations(geoTransformations.get());

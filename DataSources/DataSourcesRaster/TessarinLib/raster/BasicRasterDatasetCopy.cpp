@@ -214,6 +214,8 @@ HRESULT BasicRasterDataset::CopyMetadata(IRasterDataset* target) {
     RETURN_IF_FAILED(get_Metadata(&document));
     VARIANT_BOOL keepsToItself = VARIANT_FALSE;
     if (const auto xml = query<IXmlPropertySet>(document)) RETURN_IF_FAILED(xml->get_KeepsToItself(&keepsToItself));
+    int32_t items = 0;
+    if (document && document->get_Count(&items) == S_OK && items == 0) return S_OK;  // nothing to tell
     const auto receiver = query<IMetadata>(target);
     return document && !keepsToItself && receiver ? receiver->put_Metadata(document.get()) : S_OK;
 }

@@ -6,6 +6,7 @@
 #include "pixelops/masking.h"
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
+#include "util/SpatialReferences.h"
 
 inline namespace tessarin {
 
@@ -120,6 +121,56 @@ HRESULT BasicRaster::Flush() {
     return S_OK;
 }
 
+// Pixels of the raster on those of its bands
+
+namespace {
+
+// A corner worked out from map units is a whole pixel when it lies within a twentieth of one.
+double snapped(double position) {
+    const double whole = std::round(position);
+    return std::fabs(position - whole) <= 0.05 ? whole : position;
+}
+
+}
+
+HRESULT BasicRaster::FindOnBand(int32_t band, BandGrid& grid) {
+    const auto place = query<IGeoDataset2>(bands[band]);
+    const auto properties = query<IRasterProps>(bands[band]);
+    if (!place || !properties || !extent) return S_FALSE;
+    ComPtr<IEnvelope> native;
+    int32_t columns = 0, rows = 0;
+    RETURN_IF_FAILED(place->get_NativeExtent(&native));
+    RETURN_IF_FAILED(properties->get_Width(&columns));
+    RETURN_IF_FAILED(properties->get_Height(&rows));
+    double cellX = 0, cellY = 0;
+    RETURN_IF_FAILED(MeanCellSize(&cellX, &cellY));
+    const WKSEnvelope area = cornersOf(extent.get()), box = cornersOf(native.get());
+    const double bandCellX = (box.xmax - box.xmin) / columns, bandCellY = (box.ymax - box.ymin) / rows;
+    if (!(bandCellX > 0) || !(bandCellY > 0)) return S_FALSE;
+    grid = {snapped((area.xmin - box.xmin) / bandCellX), snapped((box.ymax - area.ymax) / bandCellY), cellX / bandCellX, cellY / bandCellY};
+    return S_OK;
+}
+
+HRESULT BasicRaster::FindPixelOnBand(int32_t band, int32_t& column, int32_t& row) {
+    BandGrid grid;
+    const HRESULT found = FindOnBand(band, grid);
+    RETURN_IF_FAILED(found);
+    column = row = 0;
+    if (found != S_OK) return S_OK;
+    // Projected or turned pictures are resampled, however large their cells are.
+    if (geodataXform && !isIdentity(geodataXform.get())) return E_INVALIDARG;
+    ComPtr<ISpatialReference> own, native;
+    get_SpatialReference(&own);
+    if (const auto place = query<IGeoDataset2>(bands[band])) place->get_NativeSpatialReference(&native);
+    if (own && native && !isUnknown(own.get()) && !isUnknown(native.get()) && !IsEqualLeftLongitudeNoNames(own.get(), native.get())) return E_INVALIDARG;
+    const auto differs = [](double scale, int32_t count) { return !(std::fabs(scale - 1) * count <= 0.05); };
+    const auto isWhole = [](double position) { return std::fabs(position) < 1e9 && position == std::round(position); };
+    if (differs(grid.scaleX, width) || differs(grid.scaleY, height) || !isWhole(grid.column) || !isWhole(grid.row)) return E_INVALIDARG;
+    column = int32_t(grid.column);
+    row = int32_t(grid.row);
+    return S_OK;
+}
+
 // Single pixels
 
 namespace {
@@ -150,14 +201,20 @@ HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
         RETURN_IF_FAILED(numbersOf(value, count, numbers));
         ComPtr<IPixelBlock> work;
         RETURN_IF_FAILED(makeBlock(1, 2, 2, pixelType, work));
-        ComPtr<IPnt> corner;
-        RETURN_IF_FAILED(makePnt(column, row, corner));
+        if (extent && (column < 0 || row < 0 || column >= width || row >= height)) return S_OK;  // whatever lies beside the raster stays as it is
+        std::vector<ComPtr<IPnt>> corners(static_cast<size_t>(count));  // all of them before the first edit
+        for (int32_t i = 0; i < count; ++i) {
+            int32_t left = 0, top = 0;
+            RETURN_IF_FAILED(FindPixelOnBand(i, left, top));
+            RETURN_IF_FAILED(makePnt(double(left) + column, double(top) + row, corners[size_t(i)]));
+        }
         Variant fallback;
         ::GetNoDataValue(pixelType, &fallback);
         DropPixelCache();
 
         for (int32_t i = 0; i < count; ++i) {
             const auto pixels = query<IRawPixels>(bands[i]);
+            const ComPtr<IPnt>& corner = corners[size_t(i)];
             const PixelPlane plane = planeOf(work.get(), 0);
             if (!pixels || !plane) return E_NOINTERFACE;
             double number = numbers[i];
@@ -219,9 +276,7 @@ HRESULT BasicRaster::ReadEdit(IPnt* topLeft, IPixelBlock* block) {
     RETURN_IF_FAILED(EvaluateSelf());
     const BlockShape shape = shapeOf(block);
     if (!topLeft || !extent || shape.planes != bands.Count()) return S_FALSE;
-    const WKSEnvelope area = cornersOf(extent.get());
-    double cellX = 0, cellY = 0, column = 0, row = 0;
-    RETURN_IF_FAILED(MeanCellSize(&cellX, &cellY));
+    double column = 0, row = 0;
     topLeft->QueryCoords(&column, &row);
 
     ComPtr<IPixelBlock> tile;
@@ -230,26 +285,20 @@ HRESULT BasicRaster::ReadEdit(IPnt* topLeft, IPixelBlock* block) {
     for (int32_t band = 0; band < bands.Count(); ++band) {
         const auto transaction = query<IRasterTransaction2>(bands[band]);
         const auto pixels = query<IRawPixels>(bands[band]);
-        const auto place = query<IGeoDataset2>(bands[band]);
-        const auto properties = query<IRasterProps>(bands[band]);
-        if (!transaction || !pixels || !place || !properties) return S_FALSE;
-        ComPtr<IEnvelope> native;
-        int32_t columns = 0, rows = 0;
-        RETURN_IF_FAILED(place->get_NativeExtent(&native));
-        RETURN_IF_FAILED(properties->get_Width(&columns));
-        RETURN_IF_FAILED(properties->get_Height(&rows));
-        const WKSEnvelope box = cornersOf(native.get());
-        const double bandCellX = (box.xmax - box.xmin) / columns, bandCellY = (box.ymax - box.ymin) / rows;
+        BandGrid grid;
+        if (!transaction || !pixels || FindOnBand(band, grid) != S_OK) return S_FALSE;
 
         // Each pixel of the raster covers factor × factor pixels of the band and shows the middle one. Tiles hold whole pixels of the raster.
-        const int32_t factor = saturated<int32_t>(cellX / bandCellX + 0.5);
+        const int32_t factor = saturated<int32_t>(grid.scaleX + 0.5);
         if (factor < 1 || factor > 4096) return S_FALSE;  // tiles would not fit into memory
-        const auto drift = [factor](double cell, double bandCell, int32_t count) { return std::fabs(cell / bandCell - factor) * count; };
-        if (drift(cellX, bandCellX, shape.width) >= factor || drift(cellY, bandCellY, shape.height) >= factor) return S_FALSE;  // by a pixel across the block
+        const auto drift = [factor](double scale, int32_t count) { return std::fabs(scale - factor) * count; };
+        if (drift(grid.scaleX, shape.width) >= factor || drift(grid.scaleY, shape.height) >= factor) return S_FALSE;  // by a pixel across the block
         const int32_t tileSize = 511 - 511 % factor + factor;
-        const double firstColumn = (column * cellX + area.xmin - box.xmin) / bandCellX, firstRow = (row * cellY + box.ymax - area.ymax) / bandCellY;
+        // The middle of an odd number of pixels lies in a pixel, that of an even number between two.
+        const auto first = [factor](double position) { return std::floor(snapped(position) + factor % 2 * 0.5); };
+        const double firstColumn = first(grid.column + column * grid.scaleX), firstRow = first(grid.row + row * grid.scaleY);
         if (bands.Count() == 1) {
-            const int32_t x = saturated<int32_t>(firstColumn + 0.5), y = saturated<int32_t>(firstRow + 0.5);
+            const auto x = saturated<int32_t>(firstColumn), y = saturated<int32_t>(firstRow);
             const auto end = [&](int32_t start, int32_t length) { return saturated<int32_t>(start + double(length) * factor); };
             if (transaction->IsDirty(x, y, end(x, shape.width), end(y, shape.height), nullptr) != S_OK) return S_FALSE;
         }

@@ -185,11 +185,12 @@ TEST(BasicRasterEdit, ShowsPendingEditsAtLowerResolution) {
 }
 
 TEST(BasicRasterEdit, ShowsPixelsInPlaceWhereCellsDoNotFit) {
-    const auto raster = makeRaster({.columns = 6, .rows = 1});
+    const auto dataset = makeDataset({.columns = 6, .rows = 1});
+    const auto whole = fullRaster(dataset.get()), raster = fullRaster(dataset.get());
     query<IRasterPrivate>(raster)->put_Resampling(VARIANT_FALSE);
     query<IRasterProps>(raster)->put_Width(4);
     const std::string before = pixels(raster.get());
-    const auto edit = query<ITransactionalRasterEdit>(raster);
+    const auto edit = query<ITransactionalRasterEdit>(whole);
     edit->Enable(1);
     edit->Begin();
     ASSERT_EQ(edit->SetPixelValue(0, 0, Variant(0)), S_OK);
@@ -236,6 +237,96 @@ TEST(BasicRasterEdit, PastesFromAnotherReference) {
     ASSERT_EQ(edit->CopyFrom(source.get()), S_OK);
     EXPECT_EQ(pixels(raster.get(), 4, 4, 1, 1), "7");
     EXPECT_EQ(pixels(raster.get(), 0, 0, 3, 1), "0 0 0");
+}
+
+namespace {
+
+// Corner and cell size are no round numbers, so that every position is worked out with an error.
+const RasterSpec oddGrid{.columns = 60, .rows = 40, .bands = 2, .type = rstPixelS16, .left = 1234567.89, .bottom = 765432.1, .cellSize = 300.04,
+                         .value = [](int32_t column, int32_t row, int32_t band) { return column + 100 * row + 10000 * band; }};
+
+struct Begun {  // edits through this raster
+    explicit Begun(IRaster* raster) : edit(query<ITransactionalRasterEdit>(raster)) { edit->Enable(5), edit->Begin(); }
+    ComPtr<ITransactionalRasterEdit> edit;
+};
+
+// Shows some of the dataset's cells alone.
+void cut(IRaster* raster, int32_t left, int32_t top, int32_t columns, int32_t rows) {
+    const auto properties = query<IRasterProps>(raster);
+    const double cell = oddGrid.cellSize, x = oddGrid.left + left * cell, y = oddGrid.bottom + (oddGrid.rows - top) * cell;
+    properties->put_Width(columns);
+    properties->put_Height(rows);
+    properties->put_Extent(makeEnvelope(x, y - rows * cell, x + columns * cell, y).get());
+}
+
+}
+
+TEST(BasicRasterEdit, ReadsEveryBlockInPlaceWhileEditsArePending) {
+    const auto raster = makeRaster(oddGrid);
+    const Begun begun(raster.get());
+    ASSERT_EQ(begun.edit->SetPixelValue(59, 39, Variant(-1)), S_OK);
+    for (int32_t row = 0; row < 39; ++row)
+        for (int32_t column = 0; column < 59; ++column)
+            ASSERT_THAT(readPixels(raster.get(), column, row, 1, 1), testing::ElementsAre(column + 100 * row, column + 100 * row + 10000));
+}
+
+TEST(BasicRasterEdit, EditsAndPastesWhereTheRasterStands) {
+    const auto dataset = makeDataset(oddGrid);
+    const auto part = fullRaster(dataset.get()), whole = fullRaster(dataset.get());
+    cut(part.get(), 7, 5, 20, 10);
+    const Begun begun(part.get());
+    ASSERT_EQ(begun.edit->SetPixelValue(3, 2, Variant(-1)), S_OK);
+    ASSERT_EQ(begun.edit->SetPixelValue(-1, 0, Variant(-1)), S_OK);  // beside the raster
+    EXPECT_EQ(pixels(whole.get(), 9, 7, 3, 1), "709 -1 711 | 10709 -1 10711");
+    EXPECT_EQ(pixels(whole.get(), 6, 5, 1, 1), "506 | 10506");
+    VARIANT_BOOL dirty = VARIANT_FALSE;
+    EXPECT_EQ(begun.edit->IsDirty(3, 2, 3, 2, &dirty), S_OK);
+    EXPECT_TRUE(dirty);
+    EXPECT_EQ(begun.edit->IsDirty(10, 7, 10, 7, &dirty), S_OK);
+    EXPECT_FALSE(dirty);
+
+    RasterSpec patch = oddGrid;
+    patch.columns = patch.rows = 1;
+    patch.left += 30 * patch.cellSize;
+    patch.bottom += 30 * patch.cellSize;  // row 9
+    patch.value = [](int32_t, int32_t, int32_t) { return -7; };
+    cut(part.get(), 20, 5, 20, 10);
+    ASSERT_EQ(begun.edit->CopyFrom(makeRaster(patch).get()), S_OK);
+    EXPECT_EQ(pixels(whole.get(), 29, 9, 3, 1), "929 -7 931 | 10929 -7 10931");
+}
+
+TEST(BasicRasterEdit, EditsEachOfSeveralDatasetsInPlace) {
+    RasterSpec spec = oddGrid;
+    spec.columns = 4, spec.rows = 1, spec.bands = 1;
+    const auto raster = makeRaster(spec);
+    spec.left += 2 * spec.cellSize;
+    const auto neighbour = makeDataset(spec);
+    query<IRasterBandCollection>(raster)->AppendBands(query<IRasterBandCollection>(neighbour).get());
+    query<IRasterDefaultProps>(raster)->ResetToDefault();
+    ASSERT_EQ(pixels(raster.get()), "0 1 2 3 . . | . . 0 1 2 3");
+    const Begun begun(raster.get());
+    ASSERT_EQ(begun.edit->SetPixelValue(3, 0, Variant(-1)), S_OK);
+    EXPECT_EQ(pixels(raster.get()), "0 1 2 -1 . . | . . 0 -1 2 3");
+}
+
+TEST(BasicRasterEdit, RefusesToEditResampledPixels) {
+    const struct { const char* what; std::function<void(IRasterProps*)> change; } cases[] = {
+        {"half the resolution", [](IRasterProps* raster) { raster->put_Width(4), raster->put_Height(4); }},
+        {"half a cell away", [](IRasterProps* raster) { raster->put_Extent(makeEnvelope(500500, 5000000, 508500, 5008000).get()); }},
+        {"projected", [](IRasterProps* raster) {
+            raster->put_SpatialReference(spatialReference(32633).get());
+            raster->put_Width(8), raster->put_Height(8);
+            raster->put_Extent(makeEnvelope(500000, 5000000, 508000, 5008000).get());
+        }}};
+    for (const auto& [what, change] : cases) {
+        const auto dataset = makeDataset({.columns = 8, .rows = 8, .left = 500000, .bottom = 5000000, .cellSize = 1000, .wkid = 32632});
+        const auto raster = fullRaster(dataset.get());
+        change(query<IRasterProps>(raster).get());
+        const Begun begun(raster.get());
+        EXPECT_EQ(begun.edit->SetPixelValue(1, 1, Variant(7)), E_INVALIDARG) << what;
+        EXPECT_EQ(begun.edit->CopyFrom(makeRaster({.left = 501000, .bottom = 5001000, .cellSize = 1000, .wkid = 32632}).get()), E_INVALIDARG) << what;
+        EXPECT_EQ(pixels(dataset.get()), pixels(makeDataset({.columns = 8, .rows = 8}).get())) << what;
+    }
 }
 
 }

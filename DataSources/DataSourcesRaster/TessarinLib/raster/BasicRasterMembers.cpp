@@ -95,6 +95,7 @@ HRESULT BasicRaster::Clear() {
 void BasicRaster::DropVATandColormap() {  // they are those of the first band
     attributeTable.reset();
     colormap.reset();
+    colormapSet = false;
 }
 
 void BasicRaster::DropXform() {
@@ -139,6 +140,7 @@ HRESULT BasicRaster::CreateRaster(int32_t band, IRaster** result) {
         properties->put_Extent(extent.get());
         if (band < noDataValues.Count()) properties->put_NoDataValue(noDataValues[band]);
     }
+    if (auto slices = multidimensionalDefinition ? query<IMultidimensionalRaster>(raster) : nullptr) slices->putref_MultidimensionalDefinition(multidimensionalDefinition.get());
     raster->put_ResampleMethod(resampleMethod);
     ComPtr<IPixelFilter> filter;
     if (auto operation = query<IPixelOperation>(raster); operation && SUCCEEDED(GetFilter(band, &filter))) operation->putref_PixelFilter(filter.get());

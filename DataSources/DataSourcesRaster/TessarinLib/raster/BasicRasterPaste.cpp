@@ -41,6 +41,8 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     if (count < 1 || editBandCount != count) return E_PENDING;
     int32_t sourceCount = 0;
     if (FAILED(source->get_BandCount(&sourceCount)) || sourceCount != count) return E_INVALIDARG;
+    std::vector<std::pair<int32_t, int32_t>> offsets(static_cast<size_t>(count));  // of the raster's corner on each band
+    for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(FindPixelOnBand(i, offsets[size_t(i)].first, offsets[size_t(i)].second));
 
     ComPtr<IEnvelope> sourceExtent, ownExtent;
     RETURN_IF_FAILED(source->get_Extent(&sourceExtent));
@@ -82,7 +84,6 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
         RETURN_IF_FAILED(cursor->get_TopLeft(&topLeft));
         double x = 0, y = 0;
         topLeft->QueryCoords(&x, &y);
-        corner->PutCoords(x + place.column, y + place.row);
         const BlockShape shape = shapeOf(block.get());
         for (int32_t i = 0; i < count; ++i) {
             const auto pixels = query<IRawPixels>(bands[i]);
@@ -97,6 +98,7 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
             const Variant noDataValue = noDataOf(bands[i].get());
             const PixelPlane view = planeOf(plane.get(), 0);
             if (noDataValue.IsNumeric() && view) MaskStrict(view.mask, view.data, shape.type, noDataValue, int32_t(view.count()));
+            corner->PutCoords(x + place.column + offsets[size_t(i)].first, y + place.row + offsets[size_t(i)].second);
             RETURN_IF_FAILED(pixels->Write(corner.get(), plane.get()));
         }
         moved = cursor->Next(0);

@@ -8,6 +8,8 @@
 #include "frame/ErrorChain.h"
 #include "frame/ScopedHelpers.h"
 #include "halvex/text.h"
+#include "objects/raster/replacing.h"
+#include "os/exactPaths.h"
 #include "paths/CloudFiles.h"
 #include "paths/CreationOptions.h"
 #include "paths/PathStrings.h"
@@ -120,11 +122,18 @@ public:
         const auto dataset = query<IDataset>(saved);
         if (!dataset) return E_NOINTERFACE;
 
+        auto old = existing();
+        if (const auto replacement = old && query<IDatasetReplacement>(old) ? query<IDatasetReplacement>(saved) : nullptr) {
+            old.reset();
+            RETURN_IF_FAILED(replacement->Replace(BString(name)));
+            if (auto temporary = permanent ? query<ITemporaryDataset>(saved) : nullptr) RETURN_IF_FAILED(temporary->MakePermanent());
+            removeLeftovers();
+            return S_OK;
+        }
         // The old dataset steps aside first, so that it can come back.
         const String aside = workingName();
-        const auto old = existing();
         if (old) RETURN_IF_FAILED(old->Rename(BString(aside)));
-        else if (FileSystemPath(path).IsFile() && !RasterUtil::DeleteFileHelper(path)) return STG_E_ACCESSDENIED;
+        else if (isTaken() && FileSystemPath(path).IsFile() && !RasterUtil::DeleteFileHelper(path)) return STG_E_ACCESSDENIED;
         HRESULT hr = dataset->Rename(BString(name));
         if (SUCCEEDED(hr) && permanent)
             if (auto temporary = query<ITemporaryDataset>(saved)) hr = temporary->MakePermanent();
@@ -139,17 +148,21 @@ private:
     // Of saves that were killed: nobody else saves under this name while its lock is held.
     void removeLeftovers() const {
         std::error_code ignored;
-        const std::filesystem::path target = HostPath(path);
+        const std::filesystem::path target = ExactHostPath(path);
         const std::string start = target.filename().string() + String(unfinished).ToUtf8();
         std::vector<std::filesystem::path> leftovers;
         for (std::filesystem::directory_iterator file(target.parent_path(), ignored), end; !ignored && file != end; file.increment(ignored))
             if (file->path().filename().string().starts_with(start)) leftovers.push_back(file->path());
         for (const auto& file : leftovers) std::filesystem::remove_all(file, ignored);
     }
+    bool isTaken() const {  // by this very name: "a.TIF" lies beside "a.tif"
+        std::error_code ignored;
+        return std::filesystem::exists(std::filesystem::symlink_status(ExactHostPath(path), ignored));
+    }
     ComPtr<IDataset> existing() const {
         ComPtr<IRasterDataset> dataset;
         const auto rasters = query<IRasterWorkspace>(workspace);
-        if (rasters && FileSystemPath(path).Exists()) rasters->OpenRasterDataset(BString(name), &dataset);
+        if (rasters && isTaken()) rasters->OpenRasterDataset(BString(name), &dataset);
         return query<IDataset>(dataset);
     }
 
@@ -302,6 +315,9 @@ HRESULT BasicRaster::SaveAsFile(SaveTarget& target, BSTR name, BSTR format, IRas
     target.multidimensional = flag.vt == VT_BOOL && flag.boolVal;
     BString creationOptions;
     target.definition->get_CreationOptions(&creationOptions);
+    int32_t sliceCount = 0;
+    if (target.multidimensional && (target.isFormat(L"NetCDF") || target.isFormat(L"Zarr")) && SUCCEEDED(get_RasterCount(&sliceCount)) && sliceCount > 1)
+        return RasterUtil::ChainError(E_NOTIMPL, IRaster::iid, L"BasicRaster", L"A new file of this format holds one slice", nullptr);
     if (target.multidimensional) {
         String extended(creationOptions);
         RasterUtil::AddOption(extended, L"ProcessAsMultidimensional", 1);

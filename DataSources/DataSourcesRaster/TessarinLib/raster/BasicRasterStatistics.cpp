@@ -28,8 +28,14 @@ HRESULT BasicRaster::get_Colormap(IRasterColormap** result) {
     if (!result) return E_POINTER;
     *result = nullptr;
     if (bands.Count() == 0) return E_UNEXPECTED;
-    const auto band = query<IMultidimensionalRasterBand>(bands[0]);
+    const auto band = colormapSet ? nullptr : query<IMultidimensionalRasterBand>(bands[0]);
     return band ? band->get_Colormap(variableOf(multidimensionalDefinition.get()), result) : colormap.copyTo(result);
+}
+
+// Colours that somebody puts on the raster count before those of its bands.
+HRESULT BasicRaster::putref_Colormap(IRasterColormap* map) {
+    colormapSet = map != nullptr;
+    return FilteredRaster::putref_Colormap(map);
 }
 
 HRESULT BasicRaster::get_Statistics(IRasterStatisticsArray** result) {

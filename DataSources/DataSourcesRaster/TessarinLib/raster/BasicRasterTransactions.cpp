@@ -1,5 +1,6 @@
 // Edits that can be undone. They live in the bands; the raster turns each call into the same call on every band and makes one answer of theirs.
 #include <algorithm>
+#include <cmath>
 #include "halvex/text.h"
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
@@ -113,9 +114,15 @@ HRESULT BasicRaster::IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VAR
     *dirty = VARIANT_FALSE;
     if (get_IsEnabled(nullptr) != S_OK) return E_PENDING;
     Answers<VARIANT_BOOL> answers;
+    int32_t index = 0;
     const HRESULT hr = forEachBand<IRasterTransaction2>(bands, [&](IRasterTransaction2& band) {
         VARIANT_BOOL own = VARIANT_FALSE;
-        const HRESULT asked = band.IsDirty(x1, y1, x2, y2, &own);
+        BandGrid grid;
+        RETURN_IF_FAILED(FindOnBand(index++, grid));
+        const auto first = [](double corner, double scale, int32_t cell) { return saturated<int32_t>(std::floor(corner + cell * scale + 0.05)); };
+        const auto last = [](double corner, double scale, int32_t cell) { return saturated<int32_t>(std::ceil(corner + (cell + 1.0) * scale - 0.05) - 1); };
+        const HRESULT asked = band.IsDirty(first(grid.column, grid.scaleX, x1), first(grid.row, grid.scaleY, y1), last(grid.column, grid.scaleX, x2),
+                                           last(grid.row, grid.scaleY, y2), &own);
         answers.add(own);
         return asked;
     });

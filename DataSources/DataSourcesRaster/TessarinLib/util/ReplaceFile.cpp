@@ -1,5 +1,6 @@
 #include "util/ReplaceFile.h"
 #include <cstdio>
+#include "os/exactPaths.h"
 
 inline namespace tessarin {
 
@@ -8,7 +9,7 @@ HRESULT replaceFile(const wchar_t* path, const std::string& content) {
     FILE* const file = OpenFile(beside, "wb");
     if (!file) return E_FAIL;
     const bool written = std::fwrite(content.data(), 1, content.size(), file) == content.size();
-    if (std::fclose(file) == 0 && written && std::rename(HostPath(beside).c_str(), HostPath(path).c_str()) == 0) return S_OK;
+    if (std::fclose(file) == 0 && written && std::rename(ExactHostPath(beside).c_str(), ExactHostPath(path).c_str()) == 0) return S_OK;
     DeleteFileW(beside);
     return E_FAIL;
 }

@@ -1,0 +1,19 @@
+#pragma once
+#include <optional>
+#include <vector>
+#include <gdal_priv.h>
+
+inline namespace tessarin {
+
+struct MaskedBand {
+    GDALRasterBand* pixels;
+    GDALRasterBand* missing = nullptr;  // not 0 where a pixel is missing; null: the band's own mask tells
+};
+
+// A value that no valid pixel has in any of the bands, which are of one integer type: the highest of an unsigned type or the lowest of a
+// signed one if it is free. None when all are taken, and for other types.
+std::optional<double> findFreeValue(const std::vector<MaskedBand>& bands);
+
+bool storeMissingAs(double value, const MaskedBand& band);
+
+}

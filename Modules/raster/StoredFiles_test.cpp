@@ -1,0 +1,273 @@
+// What people store is there when the file is opened again, and nothing beside it is lost.
+#include <atomic>
+#include <csignal>
+#include <filesystem>
+#include <sys/resource.h>
+#include <thread>
+#include <unistd.h>
+#include <gdal_priv.h>
+#include <gmock/gmock.h>
+#include "Modules/testing/testing.h"
+#include "pixelops/noData.h"
+
+inline namespace tessarin {
+
+using namespace testing_support;
+
+namespace {
+
+ComPtr<IRasterBand> bandOf(IUnknown* dataset, int32_t index = 0) {
+    ComPtr<IRasterBand> band;
+    check(query<IRasterBandCollection>(dataset)->Item(index, &band));
+    return band;
+}
+
+ComPtr<IRasterColormap> redMap() {
+    const auto colormap = create<IRasterColormap>(CLSID_RasterColormap);
+    const SAFEARRAYBOUND bound{3, 0};
+    Variant colors;
+    colors.parray = SafeArrayCreate(VT_I4, 1, &bound);
+    colors.vt = VT_ARRAY | VT_I4;
+    void* data;
+    SafeArrayAccessData(colors.parray, &data);
+    static_cast<uint32_t*>(data)[1] = 0xFF0000FFu;
+    check(colormap->put_Colors(colors));
+    return colormap;
+}
+
+uint32_t secondColor(IRasterColormap* colormap) {
+    Variant colors, color;
+    if (!colormap) return 0;
+    check(colormap->get_Colors(colors.Out()));
+    check(GetSafeArrayElement(colors, 1, color));
+    return uint32_t(int32_t(color));
+}
+
+HRESULT save(IRaster* raster, const TemporaryFolder& folder, const char* name, const wchar_t* format, const std::function<void(IRasterStorageDef*)>& change = {}) {
+    const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+    if (change) change(definition.get());
+    ComPtr<IRasterDataset> saved;
+    return query<ISaveAs2>(raster)->SaveAsRasterDataset(BString(String(name)), openFolder(folder.path()).get(), BString(format), definition.get(), &saved);
+}
+
+}
+
+TEST(StoredFiles, KeepWhatIsPutOnThemLater) {
+    const struct { const char* name; const wchar_t* format; int32_t bands; } files[] = {
+        {"a.tif", L"TIFF", 3}, {"a.img", L"IMAGINE Image", 2}, {"a.png", L"PNG", 1}, {"b.png", L"PNG", 3}, {"a.gif", L"GIF", 1}, {"a.dat", L"ENVI", 2}, {"a.bil", L"BIL", 2},
+        {"a.bmp", L"BMP", 1}, {"a.jpg", L"JPEG", 3}};
+    for (const auto& [name, format, bands] : files) {
+        const TemporaryFolder folder;
+        makeFile(folder / name, {.columns = 8, .rows = 8, .bands = bands, .value = [](int32_t column, int32_t, int32_t) { return column < 4 ? 5 : 7; }}, format).reset();
+        {
+            const auto dataset = openDataset(folder / name);
+            for (int32_t i = 0; i < bands; ++i) check(query<IRasterProps>(bandOf(dataset.get(), i))->put_NoDataValue(Variant(int32_t(5))));
+            check(query<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, 0, Variant(L"infrared")));
+            check(query<IGeoDatasetSchemaEdit>(dataset)->AlterSpatialReference(spatialReference(32632).get()));
+            if (bands == 1) check(query<IRasterDatasetEdit>(dataset)->AlterColormap(redMap().get()));
+            EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK) << name;
+        }
+        const auto dataset = openDataset(folder / name);
+        for (int32_t i = 0; i < bands; ++i) {
+            Variant noData;
+            query<IRasterProps>(bandOf(dataset.get(), i))->get_NoDataValue(noData.Out());
+            EXPECT_TRUE(noData.IsNumeric() && double(noData) == 5) << name << ' ' << i;
+        }
+        BString bandName;
+        bandOf(dataset.get())->get_Bandname(&bandName);
+        EXPECT_EQ(bandName, L"infrared") << name;
+        ComPtr<ISpatialReference> reference;
+        int32_t code = 0;
+        query<IGeoDataset>(dataset)->get_SpatialReference(&reference);
+        reference->get_FactoryCode(&code);
+        EXPECT_EQ(code, 32632) << name;
+        ComPtr<IRasterColormap> colormap;
+        bandOf(dataset.get())->get_Colormap(&colormap);
+        EXPECT_EQ(secondColor(colormap.get()), bands == 1 ? 0xFF0000FFu : 0) << name;
+    }
+}
+
+TEST(StoredFiles, SayWhenNothingCanBeStoredBesideThem) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.png", {}, L"PNG").reset();
+    std::filesystem::remove(folder / "a.png.aux.xml");
+    std::filesystem::create_directories(folder / "a.png.aux.xml" / "taken");
+    const auto dataset = openDataset(folder / "a.png");
+    EXPECT_LT(query<IGeoDatasetSchemaEdit>(dataset)->AlterSpatialReference(spatialReference(32632).get()), 0);
+}
+
+TEST(StoredFiles, MeasuringDestroysNothingBesideThem) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.png", {.wkid = 32632}, L"PNG").reset();
+    const std::string archive = folder / "a.zip", inside = "/vsizip/" + archive + "/a.png";
+    ASSERT_EQ(CPLCopyFile(inside.c_str(), (folder / "a.png").c_str()), 0);
+    const auto size = std::filesystem::file_size(archive);
+    check(query<IDatasetStatistics>(openDataset(inside))->ComputeStatistics(0));
+    EXPECT_EQ(std::filesystem::file_size(archive), size);
+
+    rlimit old;
+    getrlimit(RLIMIT_FSIZE, &old);
+    const auto previous = std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit full{100, old.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    query<IDatasetStatistics>(openDataset(folder / "a.png"))->ComputeStatistics(0);
+    setrlimit(RLIMIT_FSIZE, &old);
+    std::signal(SIGXFSZ, previous);
+    ComPtr<ISpatialReference> reference;
+    int32_t code = 0;
+    query<IGeoDataset>(openDataset(folder / "a.png"))->get_SpatialReference(&reference);
+    reference->get_FactoryCode(&code);
+    EXPECT_EQ(code, 32632);
+}
+
+TEST(StoredFiles, SavesLoseNoPixels) {
+    const auto heights = [](int32_t column, int32_t row, int32_t) { return column + 4 * row; };
+    const auto compress = [](norvRasterCompressionType type) { return [type](IRasterStorageDef* definition) { definition->put_CompressionType(type); }; };
+    const struct { const char* name; const wchar_t* format; RasterSpec spec; std::function<void(IRasterStorageDef*)> change; } cases[] = {
+        {"lerc.tif", L"TIFF", {.columns = 20, .rows = 20, .type = rstPixelF32, .value = heights}, compress(norvCompressionLERC)},
+        {"a.jp2", L"JP2", {.columns = 64, .rows = 64, .value = [](int32_t column, int32_t row, int32_t) { return (column * 7 + row * 5) % 3; }}, {}},
+        {"a.mrf", L"MRF", {.columns = 20, .rows = 20, .value = heights}, {}},
+        {"u16.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelU16, .values = {0, 65535, NAN, 3}}, {}},
+        {"s16.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelS16, .values = {0, -32767, NAN, 3}}, {}},
+        {"s32.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelS32, .values = {0, -2147483647, NAN, -2147483648.0}}, {}},
+        {"u32.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelU32, .values = {0, 4294967295, NAN, 1}}, {}},
+        {"narrow.mrf", L"MRF", {.columns = 5, .rows = 300, .value = [](int32_t column, int32_t row, int32_t) { return column + row % 200; }}, {}},
+        {"large.img", L"IMAGINE Image", {.columns = 20, .rows = 20, .type = rstPixelU32, .value = [](int32_t column, int32_t, int32_t) { return 3e9 + column; }}, {}},
+        {"scene", L"COG", {.columns = 20, .rows = 20, .value = heights}, {}},
+    };
+    for (const auto& [name, format, spec, change] : cases) {
+        const TemporaryFolder folder;
+        const auto raster = makeRaster(spec);
+        ASSERT_EQ(save(raster.get(), folder, name, format, change), S_OK) << name;
+        EXPECT_EQ(pixels(openDataset(folder / name).get()), pixels(raster.get())) << name;
+        if (std::wstring_view(format) != L"NetCDF") continue;
+        EXPECT_EQ(pixels(makeFile(folder / "open.nc", spec, format).get()), pixels(raster.get())) << name;  // while it stays open
+    }
+}
+
+TEST(StoredFiles, BandsMayMissDifferentPixels) {
+    const auto everyByte = [](int32_t column, int32_t row, int32_t band) { return row == 16 && column == band ? NAN : (column + 16 * row) % 256; };
+    const auto few = [](int32_t column, int32_t, int32_t band) { return column == band ? NAN : column; };
+    const struct { const char* name; const wchar_t* format; RasterSpec spec; } cases[] = {
+        {"a.tif", L"TIFF", {.bands = 2, .value = few}}, {"b.tif", L"TIFF", {.columns = 16, .rows = 17, .bands = 2, .value = everyByte}},
+        {"c.tif", L"COG", {.bands = 3, .type = rstPixelS16, .value = few}}, {"a.img", L"IMAGINE Image", {.columns = 16, .rows = 17, .bands = 2, .value = everyByte}},
+        {"a.dat", L"ENVI", {.bands = 2, .type = rstPixelS32, .value = few}}, {"a.png", L"PNG", {.bands = 3, .value = few}}};
+    for (const auto& [name, format, spec] : cases) {
+        const TemporaryFolder folder;
+        const auto raster = makeRaster(spec);
+        ASSERT_EQ(save(raster.get(), folder, name, format), S_OK) << name;
+        EXPECT_EQ(pixels(openDataset(folder / name).get()), pixels(raster.get())) << name;
+        const auto made = makeFile(folder / (std::string("open") + name), spec, format);
+        EXPECT_EQ(pixels(made.get()), pixels(raster.get())) << name;  // while it stays open
+    }
+}
+
+TEST(StoredFiles, SavesRefuseWhatAFormatCannotHold) {
+    const TemporaryFolder folder;
+    const struct { const char* name; const wchar_t* format; RasterSpec spec; } cases[] = {
+        {"a.nc", L"NetCDF", {.bands = 2}}, {"a.zarr", L"Zarr", {.bands = 2}}, {"b.nc", L"NetCDF", {.type = rstPixelS8}}, {"a.jpg", L"JPEG", {.bands = 4}}};
+    for (const auto& [name, format, spec] : cases) EXPECT_LT(save(makeRaster(spec).get(), folder, name, format), 0) << name;
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+TEST(StoredFiles, SavesLeaveOtherFilesAlone) {
+    const TemporaryFolder folder;
+    const auto small = makeRaster({.columns = 2, .rows = 1}), other = makeRaster({.columns = 1, .rows = 1, .values = {9}});
+    ASSERT_EQ(save(small.get(), folder, "scene.tif", L"TIFF"), S_OK);
+    ASSERT_EQ(save(other.get(), folder, "scene.TIF", L"TIFF"), S_OK);
+    EXPECT_EQ(pixels(openDataset(folder / "scene.tif").get()), "0 1");
+    EXPECT_EQ(pixels(openDataset(folder / "scene.TIF").get()), "9");
+
+    ASSERT_EQ(save(small.get(), folder, "a.bil", L"BIL"), S_OK);
+    EXPECT_EQ(save(other.get(), folder, "a.dat", L"ENVI"), DATASET_E_EXISTS);  // both have a header "a.hdr"
+    EXPECT_EQ(pixels(openDataset(folder / "a.bil").get()), "0 1");
+    ASSERT_EQ(save(other.get(), folder, "a.bil", L"BIL"), S_OK);  // its own are replaced
+    EXPECT_EQ(pixels(openDataset(folder / "a.bil").get()), "9");
+}
+
+TEST(StoredFiles, SavesTakeTheColoursPutOnTheRaster) {
+    const TemporaryFolder folder;
+    const auto raster = makeRaster();
+    check(query<IRaster2>(raster)->putref_Colormap(redMap().get()));
+    ASSERT_EQ(save(raster.get(), folder, "a.tif", L"TIFF"), S_OK);
+    ComPtr<IRasterColormap> colormap;
+    bandOf(openDataset(folder / "a.tif").get())->get_Colormap(&colormap);
+    EXPECT_EQ(secondColor(colormap.get()), 0xFF0000FFu);
+}
+
+TEST(StoredFiles, ThereIsAlwaysOneWhileSavesReplaceIt) {
+    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.png", L"PNG"}, {"a.zarr", L"Zarr"}}) {
+        const TemporaryFolder folder;
+        const auto raster = makeRaster();
+        ASSERT_EQ(save(raster.get(), folder, name, format), S_OK) << name;
+        std::atomic<bool> done = false;
+        std::atomic<int> missed = 0;
+        std::thread watcher([&] { while (!done) missed += access((folder / name).c_str(), F_OK) != 0; });
+        HRESULT result = S_OK;
+        for (int i = 0; i < 30 && result == S_OK; ++i) result = save(raster.get(), folder, name, format);
+        done = true;
+        watcher.join();
+        EXPECT_EQ(result, S_OK) << name;
+        EXPECT_EQ(missed, 0) << name;
+        EXPECT_EQ(pixels(openDataset(folder / name).get()), pixels(raster.get())) << name;
+    }
+}
+
+TEST(StoredFiles, PyramidsFollowEditsByTheirOwnMethod) {
+    const TemporaryFolder folder;
+    const auto stripes = [](int32_t column, int32_t, int32_t) { return column % 2 ? 100 : 0; };
+    makeFile(folder / "a.tif", {.columns = 64, .rows = 64, .value = stripes}).reset();
+    check(query<IRasterPyramid3>(openDataset(folder / "a.tif"))->BuildPyramid(1, rstResampleAverage));
+    const auto dataset = openDataset(folder / "a.tif");
+    rstResamplingTypes method = rstResampleNearest;
+    query<IRasterPyramid3>(dataset)->get_PyramidResamplingMethod(&method);
+    EXPECT_EQ(method, rstResampleAverage);
+    const auto raster = fullRaster(dataset.get());
+    const auto edit = query<ITransactionalRasterEdit>(raster);
+    edit->Enable(1);
+    edit->Begin();
+    check(edit->SetPixelValue(0, 0, Variant(200)));
+    edit->End();
+    ASSERT_EQ(edit->Commit(), S_OK);
+    const auto coarse = fullRaster(dataset.get());
+    query<IRasterProps>(coarse)->put_Width(32);
+    query<IRasterProps>(coarse)->put_Height(32);
+    EXPECT_EQ(pixels(coarse.get(), 0, 0, 3, 1), "100 50 50");
+}
+
+TEST(StoredFiles, StatisticsGoWithThePixelsTheyWereOf) {
+    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}}) {
+        const TemporaryFolder folder;
+        check(query<IDatasetStatistics>(makeFile(folder / name, {}, format))->ComputeStatistics(0));
+        const auto known = [&] {
+            VARIANT_BOOL has = VARIANT_FALSE;
+            bandOf(openDataset(folder / name).get())->HasStatistics(&has);
+            return has != VARIANT_FALSE;
+        };
+        EXPECT_TRUE(known()) << name;
+        check(query<IRawPixels>(bandOf(openDataset(folder / name).get()))->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()));
+        EXPECT_FALSE(known()) << name;
+        check(query<IDatasetStatistics>(openDataset(folder / name))->ComputeStatistics(0));
+        EXPECT_TRUE(known()) << name;
+    }
+}
+
+TEST(StoredFiles, MetadataCanBeWrittenAgain) {
+    const TemporaryFolder folder;
+    const auto dataset = makeFile(folder / "a.tif");
+    ComPtr<IName> name;
+    ComPtr<IPropertySet> document;
+    check(query<IDataset>(dataset)->get_FullName(&name));
+    const auto metadata = query<IMetadata>(name);
+    for (const wchar_t* title : {L"first", L"second"}) {
+        check(metadata->get_Metadata(&document));
+        check(document->SetProperty(L"title"_bstr, Variant(title)));
+        EXPECT_EQ(metadata->put_Metadata(document.get()), S_OK);
+    }
+    Variant title;
+    check(metadata->get_Metadata(&document));
+    check(document->GetProperty(L"title"_bstr, title.Out()));
+    EXPECT_EQ(title.Text(), L"second");
+}
+
+}
