@@ -197,7 +197,7 @@ HRESULT GdalFile::fillGaps() {
 
 // Overviews
 
-HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLStringList& options) {
+HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLStringList& options, bool inImages) {
     Exclusive alone(*this);
     if (madeHere && updatable) RETURN_IF_FAILED(openWriter());
     closeReaders();
@@ -213,9 +213,13 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
         if (name && value) settings.push_back(std::make_unique<GdalOption>(name, value));
         CPLFree(name);
     }
-    const CPLErr done = GDALBuildOverviews(dataset, count ? method : "NONE", int(factors.size()), factors.data(), 0, nullptr, goOn, nullptr);
+    const auto build = [&](GDALDataset* one) { return GDALBuildOverviews(one, count ? method : "NONE", int(factors.size()), factors.data(), 0, nullptr, goOn, nullptr); };
+    const CPLStringList images(inImages ? dataset->GetFileList() : nullptr);
+    CPLErr done = inImages ? CE_None : build(dataset);
     levelsStale = false;
     if (!writer) GDALClose(dataset);
+    for (int i = 0; i < images.size() && done == CE_None; ++i)
+        if (const GDALDatasetUniquePtr image(GDALDataset::Open(images[i], GDAL_OF_RASTER)); image && !EQUAL(CPLGetExtension(images[i]), "ovr")) done = build(image.get());
     if (done != CE_None) return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : errors.Any() ? errors.WriteResult(diskName) : E_FAIL;
     if (writer) return closeWriter();
     GDALDataset* fresh = openHandle(false, nullptr);

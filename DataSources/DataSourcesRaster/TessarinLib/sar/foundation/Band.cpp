@@ -2,6 +2,7 @@
 #include <stdexcept>
 #include "sar/foundation/ImageInputStream.h"
 #include "sar/foundation/MJD.h"
+#include "sar/foundation/SARSensorUtil.h"
 #include "sar/foundation/SARUtil.h"
 #include "sar/foundation/SARUtilString.h"
 
@@ -120,7 +121,8 @@ bool Band::createStream(SARSysCnst::RadiometricCalibration calibration) const {
     try {
         auto made = std::make_unique<ImageInputStream>(*this, calibration);
         uint64_t lines = 0, samples = 0;
-        if (!made->GetDimension(lines, samples) || lines != description.numberOfLines || samples != description.numberOfSamples) return false;
+        if (!made->GetDimension(lines, samples) || lines != description.numberOfLines || samples != description.numberOfSamples)
+            return false;
         if (tiles.IsSet() && !made->SetTileDimension(tiles.tileWidth, tiles.tileHeight)) return false;
         stream = std::move(made);
         return true;

@@ -30,8 +30,9 @@ public:
         Output  // what an operator makes
     };
 
-    // A detected band over the raster of its pixels, which loses its geodata transform: columns and rows are samples and lines. `calibrated`
-    // tells that the pixels already hold the requested calibration. Both constructors throw std::invalid_argument for values that are not right.
+    // A detected band over the raster of its pixels, which loses its geodata transform: columns and rows are samples and lines.
+    // `calibrated` tells that the pixels already hold the requested calibration. Both constructors throw std::invalid_argument for values
+    // that are not right.
     Band(BandDescription description, IRaster* raster, bool calibrated, SARSysCnst::RadiometricCalibration calibration,
          SARSysCnst::DataCoordinate coordinate);
     // A part of a complex band. It has no pixels; its root name begins with "im_", "i_", "q_" or "rl_".
@@ -58,7 +59,7 @@ public:
     BandType GetBandType() const { return bandType; }
     std::string GetBandName() const { return bandName; }
     std::string GetBandRootName() const { return description.bandRootName; }
-    std::string GetBandCalibrationTypeAndPolarization() const { return calibrationAndPolarization; }  // "Sigma0_VV"; empty for complex parts
+    std::string GetBandCalibrationTypeAndPolarization() const { return calibrationAndPolarization; }  // "Sigma0_VV"; complex parts: empty
     std::string GetMeasurementFileName() const { return description.measurementFileName; }
     std::string GetPolarization() const { return description.polarization; }
     std::string GetProductType() const { return description.productType; }

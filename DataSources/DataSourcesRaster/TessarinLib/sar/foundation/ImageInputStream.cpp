@@ -79,7 +79,8 @@ bool ImageInputStream::takeNoData(IRasterProps* properties, int32_t index) {
     double value = NAN;
     Variant stored;
     const char* key = SARSysCnst::NODATA_VALUE_INPUT_PIXEL;
-    const bool known = SUCCEEDED(properties->get_NoDataValue(stored.Out())) && SARUtil::ExtractNoDataValueFromVariant(value, stored, size_t(index));
+    const bool known =
+        SUCCEEDED(properties->get_NoDataValue(stored.Out())) && SARUtil::ExtractNoDataValueFromVariant(value, stored, size_t(index));
     if (band.GetInputDataType() == SARSysCnst::DataTypeFloat32) {
         noData.tableFloat.try_emplace(key, known ? float(value) : SARSysCnst::DEFAULT_FLOAT_NODATA);
     } else if (band.GetInputDataType() == SARSysCnst::DataTypeFloat64) {

@@ -22,7 +22,8 @@ public:
     bool AreDataCalibrated(SARSysCnst::RadiometricCalibration calibration) const;  // throws std::invalid_argument for any other
     // Pixels that came calibrated can be had as they are, and as DN.
     bool CalibrateData(SARSysCnst::RadiometricCalibration calibration);
-    IRaster* GetCalibratedRaster(SARSysCnst::RadiometricCalibration calibration);  // with a reference for the caller; null before tiles are set
+    // With a reference for the caller; null before the size of tiles is set.
+    IRaster* GetCalibratedRaster(SARSysCnst::RadiometricCalibration calibration);
     bool GetTiles(SARSysCnst::RadiometricCalibration calibration, const std::vector<std::pair<uint64_t, uint64_t>>& positions,
                   std::vector<ImageTile*>& tiles);
     void CleanImageTileArray(SARSysCnst::RadiometricCalibration calibration);  // forgets the tiles that were read
@@ -32,7 +33,8 @@ public:
     bool IsTileDimensionSet() const { return grid.IsSet(); }
     const TileGrid& GetTileGrid() const { return grid; }
 
-    double GetNoDataValueDouble() const { return noData.GetNoDataDouble(SARSysCnst::NODATA_VALUE_INPUT_PIXEL); }  // throws when there is none
+    // Both throw std::invalid_argument for pixels of the other type.
+    double GetNoDataValueDouble() const { return noData.GetNoDataDouble(SARSysCnst::NODATA_VALUE_INPUT_PIXEL); }
     float GetNoDataValueFloat() const { return noData.GetNoDataFloat(SARSysCnst::NODATA_VALUE_INPUT_PIXEL); }
     const ComPtr<IGeodataXform>& GetGeodataXform() const { return transform; }  // of the band's dataset: from image to map
     const ComPtr<ISpatialReference>& GetSpatialReference() const { return spatialReference; }

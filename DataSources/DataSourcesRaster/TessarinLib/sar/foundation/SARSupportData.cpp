@@ -3,6 +3,8 @@
 #include "sar/foundation/SARUtilString.h"
 #include "sar/metadata/CapellaMetadata.h"
 #include "sar/metadata/ICEYEMetadata.h"
+#include "sar/metadata/RCMMetadata.h"
+#include "sar/metadata/S1Metadata.h"
 
 inline namespace tessarin {
 
@@ -74,6 +76,8 @@ MetadataUtil::AbstractMetadata* ISARSupportData::CreateAbstractMetadata(const st
         if (sensor < SARSysCnst::SensorCapella) return nullptr;
         if (sensor < SARSysCnst::SensorICEYE) return new MetadataUtil::CapellaMetadata(dataset.get(), name);
         if (sensor < SARSysCnst::SensorRCM) return new MetadataUtil::ICEYEMetadata(dataset.get(), name);
+        if (sensor < SARSysCnst::SensorS1) return new MetadataUtil::RCMMetadata(dataset.get(), name);
+        return new MetadataUtil::Sentinel1Metadata(dataset.get(), name);
     }
     catch (...) {
     }
@@ -104,6 +108,12 @@ bool SARSupportData::DeleteSARSupportData(ISARSupportData** data) {
         *data = nullptr;
     }
     return !*data;
+}
+
+std::string SARSupportData::GetSwath() const {
+    const auto* tree = activeMetadata || metadataByName.empty() ? activeMetadata : metadataByName.begin()->second.get();
+    const auto* product = dynamic_cast<const MetadataUtil::Sentinel1Metadata*>(tree);
+    return product && product->GetAdsHeader() ? product->GetAdsHeader()->GetSwath() : std::string();
 }
 
 bool SARSupportData::SetDefaultActiveAbstractMetadata(const char* name) {

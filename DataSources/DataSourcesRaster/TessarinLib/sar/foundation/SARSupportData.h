@@ -44,7 +44,7 @@ public:
                                               const Trees* existing);  // null when it can't be made
     static bool DeleteSARSupportData(ISARSupportData** data);  // sets the pointer to null
 
-    std::string GetSwath() const override { return {}; }
+    std::string GetSwath() const override;  // "IW1"; empty for sensors other than Sentinel-1
 
 protected:
     SARSupportData(const IRasterDataset* dataset, const std::vector<std::string>& names, const char* activeName, const Trees* existing);

@@ -3,6 +3,7 @@
 #include "sar/foundation/SARSupportData.h"
 #include "sar/foundation/SARSysCnst.h"
 #include "sar/metadata/ICEYEMetadata.h"
+#include "sar/metadata/S1Metadata.h"
 
 inline namespace tessarin {
 
@@ -50,6 +51,28 @@ TEST_F(SupportData, hasATreeForEachBand) {
     EXPECT_FALSE(data->SetActiveAbstractMetadata("vv"));
     EXPECT_TRUE(data->SetActiveAbstractMetadata("VV"));
     EXPECT_EQ(Active(), "VV");
+}
+
+TEST_F(SupportData, knowsTheFamilyOfASatellite) {
+    const auto dataset = Product(L"RCM-3", {L"VH", L"VV"});
+    data = SARSupportDataFactory::NewSARSupportData(dataset.get(), static_cast<const char*>(nullptr), nullptr, nullptr);
+    EXPECT_EQ(Active(), "VV");
+    EXPECT_EQ(data->GetSensorName(), "RCM");
+    EXPECT_EQ(data->GetSensorCode(), SARSysCnst::SensorRCM);
+}
+
+TEST_F(SupportData, knowsTheSwathOfSentinel1) {
+    const auto dataset = Product(L"S1B", {L"VH", L"VV"});
+    ComPtr<IRadarSupportData> properties;
+    check(need<IRadarDataset>(dataset)->get_SupportData(&properties));
+    check(properties->SetProperty(L"SAR_Product_Swath"_bstr, Variant(L"IW1")));
+    data = SARSupportDataFactory::NewSARSupportData(dataset.get(), std::vector<std::string>{"VH", "VV"}, "HH", nullptr, nullptr);
+    EXPECT_EQ(Active(), "none");
+    EXPECT_EQ(data->GetSwath(), "IW1");
+    EXPECT_EQ(data->GetSensorName(), "SENTINEL-1");
+    const auto* product = dynamic_cast<const MetadataUtil::Sentinel1Metadata*>(data->GetAbstractMetadata("VV"));
+    ASSERT_TRUE(product && product->GetAdsHeader());
+    EXPECT_EQ(product->GetAdsHeader()->GetFileName(), "S1B");
 }
 
 TEST_F(SupportData, takesNamesAndKnowsOneKind) {

@@ -8,6 +8,8 @@
 
 inline namespace tessarin {
 
+class RSD;
+
 class TESSARIN_API SARUtil {
 public:
     // Heights and pixels to interpolate in (ResamplingRaster.h).
@@ -38,6 +40,17 @@ public:
     static bool GeodeticRadiansToXYZ(double e2, double height, double longitude, double latitude, double a, double& x, double& y,
                                      double& z);
     static double PrimeVerticalRadius(double e2, double latitudeRadians, double a);
+
+    // Where a product's image shows a place, and from where it was seen (SARImaging.cpp). Indexes count from 0 and may be fractions.
+    struct PositionData {
+        double azimuthIndex = NAN, rangeIndex = NAN, slantRange = NAN;
+        PosVector target, sensor;
+    };
+    static bool GetRadarImagingGeometryInfo(const RSD& rsd, double height, double latitude, double longitude, PositionData& out);
+    static bool GetZeroDopplerTime(const PosVector& target, const RSD& rsd, double& time);
+    // Minimum and maximum latitude, then longitude, of the corners that the lines and samples make. Throws std::invalid_argument for null.
+    static bool ComputeImageGeographicBoundaryCoordinates(const RSD* rsd, double* box, int64_t lineA, int64_t lineB, int64_t sampleA,
+                                                          int64_t sampleB);
 
     static double ComputeLineTimeIntervalMJD(double seconds);  // in days; NaN unless above 0
     static bool IsValidDopplerFrequency(double frequency) { return !std::isnan(frequency); }

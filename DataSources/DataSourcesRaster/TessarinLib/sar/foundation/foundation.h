@@ -1,8 +1,11 @@
 // What all radar code shares: the names and numbers of its vocabulary, times, orbits, geometry, and the tools that belong to no product.
 #pragma once
+#include "sar/foundation/Band.h"
 #include "sar/foundation/GeoPosVector.h"
 #include "sar/foundation/Geoid.h"
 #include "sar/foundation/IResampler.h"
+#include "sar/foundation/ImageInputStream.h"
+#include "sar/foundation/ImageTile.h"
 #include "sar/foundation/ITerrainModel.h"
 #include "sar/foundation/MJD.h"
 #include "sar/foundation/MathUtils.h"

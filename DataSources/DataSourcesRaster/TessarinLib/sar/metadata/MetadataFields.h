@@ -9,6 +9,7 @@
 //
 // METADATA_MEMBER takes any expression in place of the key. What a member reads may depend on those above it, as `BroadeningFactor_`.
 #pragma once
+#include <cmath>
 #include <memory>
 #include "sar/foundation/SARSysCnst.h"
 #include "sar/metadata/MetadataNode.h"
@@ -96,6 +97,11 @@ protected:
         return value;
     }
 
+    double readOrZero(const wchar_t* key) {
+        const double value = read<double>(key);
+        return std::isnan(value) ? 0 : value;
+    }
+
     bool readArray(const wchar_t* key, Need need, ComPtr<IJSONArray>& array) {
         attempt(key, need, nullptr, [&](auto* from, int16_t& found) { return TryGetJSONArray(from, key, &array, found); });
         return bool(array);
@@ -177,7 +183,9 @@ public:
         Variant productType;
         RETURN_IF_FAILED(TryGetSupportData(dataset, std::move(name), path, &properties));
         RETURN_IF_FAILED(properties->GetProperty(L"SAR_Product_ProductType"_bstr, productType.Out()));
-        static_cast<Root&>(*this) = Root(properties.get());
+        if constexpr (std::is_constructible_v<Root, IRadarSupportData*, const std::string&>)
+            static_cast<Root&>(*this) = Root(properties.get(), path);
+        else static_cast<Root&>(*this) = Root(properties.get());
         return S_OK;
     }
 

@@ -4,3 +4,5 @@
 #include "sar/metadata/CapellaMetadata.h"
 #include "sar/metadata/CoordinateConversion.h"
 #include "sar/metadata/ICEYEMetadata.h"
+#include "sar/metadata/RCMMetadata.h"
+#include "sar/metadata/S1Metadata.h"
