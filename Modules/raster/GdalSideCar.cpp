@@ -16,8 +16,8 @@ static constexpr const char* ending = ".aux.xml";
 GdalSideCar::GdalSideCar(const std::string& file) : target(file + ending) {
     std::error_code error;
     const fs::path raster = fs::absolute(file, error), parent = raster.parent_path();
-    lock = open(parent.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (lock >= 0) flock(lock, LOCK_EX);  // a file system without locks keeps nobody away
+    lock.descriptor = open(parent.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (lock.descriptor >= 0) flock(lock.descriptor, LOCK_EX);  // a file system without locks keeps nobody away
     std::string pattern = parent / ".side-car-XXXXXX";
     if (!mkdtemp(pattern.data())) return;
     folder = pattern;
@@ -36,7 +36,10 @@ GdalSideCar::GdalSideCar(const std::string& file) : target(file + ending) {
 GdalSideCar::~GdalSideCar() {
     std::error_code ignored;
     if (!folder.empty()) fs::remove_all(folder, ignored);
-    if (lock >= 0) close(lock);
+}
+
+GdalSideCar::Lock::~Lock() {
+    if (descriptor >= 0) close(descriptor);
 }
 
 HRESULT GdalSideCar::Store() {

@@ -17,7 +17,7 @@ public:
 private:
     std::string target, folder, link;
     bool existed = false;
-    int lock = -1;
+    struct Lock { int descriptor = -1; ~Lock(); } lock;  // let go of even when the constructor fails
 };
 
 }
