@@ -1,5 +1,6 @@
 #pragma once
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 #include "com/unknown.h"
@@ -40,6 +41,9 @@ public:
     RadarRecord& List(const char* name, const std::vector<RadarRecord>& values);
     String JSON() const;
     static String JSON(const std::vector<RadarRecord>& list);
+private:
+    std::string& member(const char* name);
+    std::string members;  // JSON without the braces
 };
 
 }

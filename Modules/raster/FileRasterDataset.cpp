@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 #include <cpl_vsi.h>
+#include "Modules/radar/radarProduct.h"
 #include "Modules/raster/GdalGuards.h"
 #include "Modules/raster/GdalPlace.h"
 #include "Modules/raster/RasterDatasetName.h"
@@ -124,6 +125,9 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
     cloud::StoreSettingsPtr settings;
     RETURN_IF_FAILED(objectPath(path, object, settings));
     const cloud::StoreScope inStore(settings);
+    RadarImage radar;
+    RETURN_IF_FAILED(ReadRadarProduct(object, radar));
+    if (radar.supportData) object = radar.source;
     RETURN_IF_FAILED(GdalFile::Open(object, CPLStringList(), file, reason));
     file->Look([&](GDALDataset& dataset) -> HRESULT {
         format = dataset.GetDriver() ? formatOfDriver(dataset.GetDriver()->GetDescription()) : String();
@@ -136,6 +140,13 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
     if (!slices && !part.empty() && CPLTestBool(CPLGetConfigOption("OPEN_SUBDATASETS", "YES"))) RETURN_IF_FAILED(GdalFile::Open(String(part.c_str()), CPLStringList(), file, reason));
     setName(path);
     RETURN_IF_FAILED(slices ? describeSlices() : describe(reason));
+    if (radar.supportData) {
+        supportData = radar.supportData;
+        for (const auto& [key, value] : {std::pair(L"Unit"_bstr, radar.unit), {L"Product Type"_bstr, radar.productType}, {L"Swath"_bstr, radar.swath}})
+            if (!value.IsEmpty()) BasicRasterDataset::SetProperty(key, Variant(value));  // what the file tells is no change
+        BString band;  // one of a larger product is told from the others by the dataset's name
+        if (storedBands.size() == 1 && !FileSystemPath(path).Exists() && SUCCEEDED(storedBands[0]->get_Bandname(&band))) name = BString(String(name) + L"-" + String(band));
+    }
     file->Join(this);  // from now on others ask for its changes, on their threads
     if (isAddress(path)) offerToCache(path, static_cast<IRasterDataset*>(this));
     return S_OK;
@@ -351,7 +362,7 @@ HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32
         }
         else if (compressionType != norvCompressionNone || compression != L"None") options.SetNameValue("COMPRESS_OVERVIEW", "DEFLATE");
         storeAll();
-        RETURN_IF_FAILED(file->BuildLevels(level, gdalMethod(method), options));
+        RETURN_IF_FAILED(file->BuildLevels(level, gdalMethod(method), options, supportData && !file->IsOnDisk()));
         pyramidLevel = file->LevelCount();
         pyramidResamplingMethod = methodOf(gdalMethod(method));
         return S_OK;
@@ -398,7 +409,8 @@ HRESULT FileRasterDataset::Copy(BSTR copyName, IWorkspace* target, IDataset** co
         const auto folder = query<IFileRasterWorkspace>(target);
         norvWorkspaceType kind = norvWorkspaceFolder;
         if (target) target->get_Type(&kind);
-        if (!file || !copyName || !folder || kind != norvWorkspaceFolder || !FileSystemPath(completeName).Exists()) return StoredRasterDataset::Copy(copyName, target, copy);
+        if (!file || !copyName || !folder || kind != norvWorkspaceFolder || !FileSystemPath(completeName).Exists() || !file->IsOnDisk())
+            return StoredRasterDataset::Copy(copyName, target, copy);
         RETURN_IF_FAILED(file->CopyTo(pathIn(target, copyName)));
         ComPtr<IRasterDataset> dataset;
         RETURN_IF_FAILED(folder->OpenRasterDataset(copyName, &dataset));

@@ -57,7 +57,8 @@ public:
     int32_t FindLevel(int32_t level) const override;
 
     HRESULT Flush();  // closes the handle for update: the file is whole then
-    HRESULT BuildLevels(int32_t levels, const char* method, const CPLStringList& options);  // 0 deletes them
+    // 0 deletes them. inImages: for a text that joins images, which keep the levels themselves.
+    HRESULT BuildLevels(int32_t levels, const char* method, const CPLStringList& options, bool inImages = false);
     int32_t LevelCount() const;
 
     void SetNoData(const std::vector<std::optional<double>>& values);  // what invalid pixels are stored as

@@ -218,7 +218,7 @@ HRESULT GdalFile::fillGaps() {
 
 // Overviews
 
-HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLStringList& options) {
+HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLStringList& options, bool inImages) {
     Exclusive alone(*this);
     if (madeHere && updatable) RETURN_IF_FAILED(openWriter());
     closeReaders();
@@ -238,9 +238,18 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
         if (name && value) settings.push_back(std::make_unique<GdalOption>(name, value));
         CPLFree(name);
     }
+    const auto build = [&](GDALDataset* one) {
+        return GDALBuildOverviews(one, count ? method : "NONE", int(factors.size()), factors.data(), 0, nullptr, goOn, nullptr);
+    };
     CPLErr done = CE_Failure;
     const HRESULT thrown = guarded([&] {
-        done = GDALBuildOverviews(dataset, count ? method : "NONE", int(factors.size()), factors.data(), 0, nullptr, goOn, nullptr);
+        if (!inImages) { done = build(dataset); return; }
+        const CPLStringList images(dataset->GetFileList());
+        done = CE_None;
+        for (int i = 0; i < images.size() && done == CE_None; ++i) {
+            const GDALDatasetUniquePtr image(GDALDataset::Open(images[i], GDAL_OF_RASTER));
+            if (image && !EQUAL(CPLGetExtension(images[i]), "ovr")) done = build(image.get());
+        }
     });
     levelsStale = false;
     // GDAL forgets how it made them. Nearest neighbour goes without saying.
@@ -250,7 +259,7 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
     if (differs && writer) writer->SetMetadataItem(pyramidMethodItem, kept, ownDomain);
     if (!writer) {
         GDALClose(dataset);
-        if (done != CE_None) VSIUnlink((diskName + ".ovr").c_str());  // half a pyramid keeps the raster from opening
+        if (done != CE_None && !inImages) VSIUnlink((diskName + ".ovr").c_str());  // half a pyramid keeps the raster from opening
     }
     RETURN_IF_FAILED(thrown);
     if (differs && !writer) alterBeside([&](GDALDataset& side) { return side.SetMetadataItem(pyramidMethodItem, kept, ownDomain); });

@@ -8,13 +8,39 @@ namespace {
 // Radial and tangential, for film positions in micrometres about the principal point.
 struct Distortion {
     std::array<double, 6> k{};  // k0, k1, k2, k3, p1, p2
+    double turn = INFINITY;  // squared radius from which on the polynomial leads back to the centre
+
+    // The smallest root of d/dr (r * radial), a cubic in r². Between the turning points of the cubic there is at most one.
+    void findTurn() {
+        turn = INFINITY;
+        const double c0 = 1 + k[0], c1 = 3 * k[1], c2 = 5 * k[2], c3 = 7 * k[3];
+        const auto slope = [&](double rr) { return c0 + rr * (c1 + rr * (c2 + rr * c3)); };
+        if (!(c0 > 0)) return;
+        constexpr double farthest = 1e14;  // ten metres of film
+        std::array<double, 3> ends{farthest, farthest, farthest};
+        const double root = std::sqrt(c2 * c2 - 3 * c3 * c1), q = -(c2 + std::copysign(root, c2));
+        if (const double end = q / (3 * c3); end > 0 && end < farthest) ends[0] = end;
+        if (const double end = c1 / q; end > 0 && end < farthest) ends[1] = end;
+        std::sort(ends.begin(), ends.end());
+        double low = 0;
+        for (double high : ends) {
+            if (slope(high) > 0) {
+                low = high;
+                continue;
+            }
+            for (int round = 0; round < 100; ++round) (slope((low + high) / 2) > 0 ? low : high) = (low + high) / 2;
+            turn = low;
+            return;
+        }
+    }
+    static double squaredRadius(const WKSPoint& film) { return film.x * film.x + film.y * film.y; }
 
     WKSPoint applied(const WKSPoint& film) const {
         const auto [x, y] = film;
         const double rr = x * x + y * y, radial = 1 + k[0] + rr * (k[1] + rr * (k[2] + rr * k[3]));
         return {x * radial + 2 * k[4] * x * y + k[5] * (rr + 2 * x * x), y * radial + k[4] * (rr + 2 * y * y) + 2 * k[5] * x * y};
     }
-    // The place that distortion carries to `film`: Newton steps, with slopes from small differences.
+    // The place in the lens's picture that distortion carries to `film`: Newton steps, with slopes from small differences.
     bool undo(WKSPoint& film) const {
         constexpr double step = 1;  // micrometre
         WKSPoint found = film;
@@ -27,10 +53,20 @@ struct Distortion {
             found = {found.x + move.x, found.y + move.y};
             if (std::abs(move.x) + std::abs(move.y) < 1e-6) {
                 film = found;
-                return true;
+                return squaredRadius(found) <= turn;
             }
         }
         return false;
+    }
+    // Where a ray meets the film. False outside the lens's picture, where the polynomial would show the picture's inside again.
+    bool intoPicture(WKSPoint& film) const {
+        const double rr = squaredRadius(film);
+        if (rr > turn) return false;
+        const WKSPoint ideal = film;
+        film = applied(film);
+        if (rr < turn / 2) return true;
+        WKSPoint back = film;  // near the turn the tangential part can fold the picture earlier
+        return undo(back) && std::abs(back.x - ideal.x) + std::abs(back.y - ideal.y) < 1e-3;
     }
     bool isNone() const { return k == decltype(k){}; }
 };
@@ -38,6 +74,8 @@ struct Distortion {
 class FrameXform final : public SensorXform<FrameXform, IFrameXform, IFrameXform2, ICameraProperties> {
 public:
     static constexpr GUID classId = CLSID_FrameXform;
+
+    FrameXform() { correctGeoid = VARIANT_FALSE; }  // flight heights count from the ground: camera and ground share one height system
 
     HRESULT SetRollPitchYaw(double roll, double pitch, double yaw, double headingCorrection, VARIANT_BOOL inDegrees) override {
         const double unit = inDegrees ? M_PI / 180 : 1;
@@ -103,6 +141,7 @@ public:
             if (!(coefficients.vt & VT_ARRAY) || !numbersOf(coefficients, numbers)) return E_INVALIDARG;
             distortion = {};
             std::copy_n(numbers.begin(), std::min(numbers.size(), distortion.k.size()), distortion.k.begin());
+            distortion.findTurn();
             return S_OK;
         });
     }
@@ -168,8 +207,7 @@ public:
         if (!(seen[2] < 0)) return false;  // behind the camera
         WKSPoint film{-focalLength * seen[0] / seen[2], -focalLength * seen[1] / seen[2]};
         if (isDistorted()) {
-            if (distortionDirection == 0) film = distortion.applied(film);
-            else if (!distortion.undo(film)) return false;
+            if (distortionDirection == 0 ? !distortion.intoPicture(film) : !distortion.undo(film)) return false;
         }
         point = {film.x + principalPoint.x, film.y + principalPoint.y};
         return interior->Transform(norvTransformReverse, 1, &point) >= 0;
@@ -207,6 +245,7 @@ public:
         uint8_t marks = 0;
         eachNumber([&](double& number) { if (result >= 0) result = HxStreamRead(stream, number); });
         RETURN_IF_FAILED(result);
+        distortion.findTurn();
         RETURN_IF_FAILED(HxStreamRead(stream, marks));
         hasPrincipalPoint = marks & 1;
         applyDistortion = marks & 2;

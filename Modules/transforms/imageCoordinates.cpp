@@ -14,6 +14,17 @@ ComPtr<IEnvelope> nativeExtentOf(IRasterDataset* dataset) {
     return extent;
 }
 
+// Of a pixel in the image's own space: 1, unless a world file gives the picture other units.
+WKSPoint cellSizeOf(IRasterDataset* dataset, IEnvelope* nativeExtent) {
+    ComPtr<IRasterInfo> info;
+    WKSEnvelope extent{};
+    int32_t columns = 0, rows = 0;
+    if (const auto source = query<IRawBlocks>(dataset)) source->get_RasterInfo(&info);
+    if (!info || nativeExtent->QueryWKSEnvelope(&extent) != S_OK || info->get_Columns(&columns) < 0 || info->get_Rows(&rows) < 0) return {1, 1};
+    const WKSPoint size{(extent.xmax - extent.xmin) / columns, (extent.ymax - extent.ymin) / rows};
+    return columns > 0 && rows > 0 && size.x > 0 && size.y > 0 ? size : WKSPoint{1, 1};
+}
+
 class ImageCoordinateSystemHelper final : public ComObject<ImageCoordinateSystemHelper, IImageCoordinateSystemHelper> {
 public:
     HRESULT put_IncludePlainImages(VARIANT_BOOL include) override {
@@ -36,7 +47,8 @@ public:
             if (!xform || !extent) return S_FALSE;
             ComPtr<IPnt> cellSize;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, cellSize));
-            RETURN_IF_FAILED(cellSize->PutCoords(1, 1));  // image space counts pixels
+            const WKSPoint size = cellSizeOf(dataset.get(), extent.get());
+            RETURN_IF_FAILED(cellSize->PutCoords(size.x, size.y));
             ComPtr<IImageCoordinateSystem> system;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_ImageCoordinateSystem, system));
             RETURN_IF_FAILED(system->Define(xform.get(), extent.get(), cellSize.get()));

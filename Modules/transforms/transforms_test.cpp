@@ -143,6 +143,27 @@ TEST(FrameXform, BendsItsRays) {
     }
 }
 
+// The lens of an ordinary drone. Past its first turn, at 1.3 focal lengths, the polynomial comes back into the picture.
+TEST(FrameXform, ShowsNothingFromBesideThePicture) {
+    const auto camera = makeCamera(0, 0, 1000, 0);
+    constexpr double focal = 100000;
+    camera->put_DistortionCoefficients(arrayValue(std::vector<double>{0, -0.27 / std::pow(focal, 2), 0.11 / std::pow(focal, 4), -0.035 / std::pow(focal, 6), 0, 0}));
+    camera->put_ApplyDistortion(VARIANT_TRUE);
+    struct Direction { int32_t direction, lastSeen; };  // in tenths of the camera's height
+    for (const auto& [direction, lastSeen] : {Direction{0, 13}, Direction{1, 8}}) {
+        query<IFrameXform2>(camera)->put_DistortionDirection(direction);
+        for (const ComPtr<IUnknown>& each : {ComPtr<IUnknown>(camera), ComPtr<IUnknown>(copyOf(camera)), ComPtr<IUnknown>(stored(camera))})
+            for (int tenths = 1; tenths <= 60; ++tenths) {
+                SCOPED_TRACE(std::to_string(direction) + " " + std::to_string(tenths));
+                const WKSPoint ground{tenths * 80., tenths * 60.};
+                WKSPoint pixel = ground;
+                const bool seen = query<IGeodataXform>(each)->Transform(norvTransformReverse, 1, &pixel) == S_OK;
+                EXPECT_EQ(seen, tenths <= lastSeen);
+                if (seen) expectNear(moved(each, norvTransformForward, pixel), ground, 1e-3);
+            }
+    }
+}
+
 TEST(FrameXform, WorksInDegreesToo) {
     const auto metric = makeCamera(500000, 5200000, 1500);
     const auto position = makePoint(500000, 5200000, spatialReference(32632).get());
@@ -330,6 +351,16 @@ TEST(ImageCoordinates, BelongToImagesWithASensor) {
     ASSERT_EQ(system->Transform(0, point.get()), S_OK);
     point->QueryCoords(&x, &y);
     expectNear({x, y}, {50, -40}, 1e-5);
+
+    const auto scaled = makeDataset({.columns = 100, .rows = 80, .left = 1000, .bottom = 2000, .cellSize = 2});
+    ASSERT_EQ(query<IGeoDatasetSchemaEdit2>(scaled)->AlterGeodataXform(query<IGeodataXform>(camera).get()), S_OK);
+    helper->putref_RasterDataset(scaled.get());
+    ASSERT_EQ(helper->get_SpatialReference(&reference), S_OK);
+    ComPtr<IPnt> cellSize;
+    query<IImageCoordinateSystem>(reference)->get_CellSize(&cellSize);
+    cellSize->QueryCoords(&x, &y);
+    expectNear({x, y}, {2, 2}, 1e-9);
+    helper->putref_RasterDataset(photograph.get());
 
     ASSERT_EQ(helper->put_Enabled(VARIANT_TRUE), S_OK);
     ComPtr<IEnvelope> extent;

@@ -11,13 +11,15 @@
 #include <zlib.h>
 #include "halvex/String.h"
 #include "marvosk/marvosk.h"
+#include "objects/cloud/cloud.h"
 #include "os/files.h"
 
 inline namespace tessarin {
 
 // The file: "NRVF", version, record count, 4 bytes unused; two slots a record; then the records' bytes. A slot tells where one state of its
 // record lies. A new state goes behind everything else and into the slot of the older state, both with their checksums: whatever moment the
-// machine stops at, one slot still describes a whole record.
+// machine stops at, one slot still describes a whole record. Slots are read when a record is asked for, so that readers see what a writer
+// stored since; after a compaction they open the new file.
 namespace {
 
 constexpr char magic[4] = {'N', 'R', 'V', 'F'};
@@ -47,6 +49,11 @@ Slot decode(const uint8_t* bytes) {
     return {get(bytes, 8), uint32_t(get(bytes + 8, 4)), uint32_t(get(bytes + 12, 4)), uint32_t(get(bytes + 16, 4))};
 }
 
+struct Pair {  // the two states of a record
+    Slot slots[2];
+    int newest = 0;
+};
+
 int32_t errorOf(int code, int32_t otherwise) {
     switch (code) {
         case 0: return otherwise;
@@ -68,17 +75,30 @@ struct VFileNGInline::State {
     String path;
     int file = -1;
     VSILFILE* remote = nullptr;  // "/vsi" paths, read only
+    ComPtr<ICloudFile> stored;  // the same with the settings of its store
     int32_t mode = 0, error = 0;
-    std::vector<Slot> slots;  // two a record
+    int32_t records = 0;
     int64_t end = 0;  // where the next record goes
 
-    bool isOpen() const { return file >= 0 || remote; }
+    bool isOpen() const { return file >= 0 || remote || stored; }
     bool fail(int32_t otherwise) { error = errorOf(errno, otherwise); return false; }
-    int32_t records() const { return int32_t(slots.size() / 2); }
+    int64_t size() const {
+        struct stat info{};
+        return fstat(file, &info) == 0 ? info.st_size : 0;
+    }
+    bool hasName() const {
+        struct stat info{};
+        return fstat(file, &info) != 0 || info.st_nlink > 0;
+    }
+    static int64_t endOfSlots(int64_t count) { return headerBytes + count * 2 * slotBytes; }
 
     bool read(void* buffer, size_t size, int64_t position) {
         errno = 0;
         if (remote) return VSIFSeekL(remote, vsi_l_offset(position), SEEK_SET) == 0 && VSIFReadL(buffer, 1, size, remote) == size;
+        if (stored) {
+            int32_t done = 0;
+            return size <= INT32_MAX && SUCCEEDED(stored->Seek(position, 0)) && SUCCEEDED(stored->Read(buffer, 1, int32_t(size), &done)) && size_t(done) == size;
+        }
         for (auto* to = static_cast<uint8_t*>(buffer); size > 0;) {
             const ssize_t done = pread(file, to, size, position);
             if (done < 0 && errno == EINTR) continue;
@@ -105,8 +125,8 @@ struct VFileNGInline::State {
         memcpy(header, magic, 4);
         put(header + 4, formatVersion, 4);
         put(header + 8, uint32_t(count), 4);
-        slots.assign(size_t(count) * 2, {});
-        end = headerBytes + int64_t(slots.size()) * slotBytes;
+        records = count;
+        end = endOfSlots(count);
         mode = 1;
         return write(header, sizeof header, 0) && (ftruncate(file, end) == 0 || fail(-3));
     }
@@ -114,52 +134,77 @@ struct VFileNGInline::State {
     bool load() {
         uint8_t header[headerBytes];
         if (!read(header, sizeof header, 0) || memcmp(header, magic, 4) != 0 || get(header + 4, 4) != formatVersion || get(header + 8, 4) > uint32_t(mostRecords)) return fail(-1);
-        const size_t count = size_t(get(header + 8, 4)) * 2;
-        uint8_t last = 0;
-        if (count && !read(&last, 1, headerBytes + int64_t(count * slotBytes) - 1)) return fail(-1);  // before there is room for all
-        std::vector<uint8_t> bytes(count * slotBytes);
-        if (!read(bytes.data(), bytes.size(), headerBytes)) return fail(-1);
-        slots.resize(count);
-        for (size_t i = 0; i < count; ++i) slots[i] = decode(&bytes[i * slotBytes]);
-        end = headerBytes + int64_t(bytes.size());
-        struct stat info{};
-        if (file >= 0 && fstat(file, &info) == 0) end = std::max<int64_t>(end, info.st_size);
+        records = int32_t(get(header + 8, 4));
+        end = endOfSlots(records);
+        if (file < 0) return true;
+        errno = 0;
+        if (size() < end) return fail(-1);
+        end = size();
         return true;
     }
 
-    Slot* newest(int32_t number, bool older = false) {
-        if (number < 1 || number > records()) return nullptr;
-        Slot* pair = &slots[size_t(number - 1) * 2];
-        return &pair[(pair[1].sequence > pair[0].sequence) != older ? 1 : 0];
+    bool openLocal(const std::string& name, int32_t asked) {
+        for (;;) {
+            errno = 0;
+            file = ::open(name.c_str(), (asked ? O_RDWR : O_RDONLY) | O_CLOEXEC);
+            if (file < 0) return fail(6);
+            if (asked && flock(file, LOCK_EX | LOCK_NB) != 0) return fail(32);
+            if (!asked || hasName()) return true;
+            ::close(file);  // compacted between the two calls: what is written there would be lost
+        }
+    }
+
+    // Readers follow a bundle that was compacted or made anew. While there is none of that name they keep what they have.
+    void follow() {
+        if (file < 0 || mode != 0 || hasName()) return;
+        State fresh;
+        if (fresh.openLocal(HostPath(path), 0) && fresh.load()) {
+            std::swap(file, fresh.file);
+            records = fresh.records;
+        }
+        fresh.close();
+    }
+
+    bool find(int32_t number, Pair& pair) {
+        if (!isOpen()) return false;
+        follow();
+        uint8_t bytes[2 * slotBytes];
+        if (number < 1 || number > records || !read(bytes, sizeof bytes, endOfSlots(number - 1))) return false;
+        pair.slots[0] = decode(bytes);
+        pair.slots[1] = decode(bytes + slotBytes);
+        pair.newest = pair.slots[1].sequence > pair.slots[0].sequence;
+        return true;
     }
 
     // The newest whole state of a record. After a power cut its bytes may be missing although the slot is there: then the older one counts.
     bool readWhole(int32_t number, std::vector<uint8_t>& bytes) {
-        for (const bool older : {false, true}) {
-            const Slot* slot = newest(number, older);
-            if (!slot || slot->sequence == 0) break;
+        bytes.clear();
+        Pair pair;
+        if (!find(number, pair)) return false;
+        for (const int which : {pair.newest, 1 - pair.newest}) {
+            const Slot& slot = pair.slots[which];
+            if (slot.sequence == 0) break;
             bytes.clear();
-            if (slot->length == 0) return true;
-            if (slot->length > INT32_MAX || (file >= 0 && slot->offset + slot->length > uint64_t(end))) continue;
-            bytes.resize(slot->length);
-            if (read(bytes.data(), bytes.size(), int64_t(slot->offset)) && checksum(bytes.data(), bytes.size()) == slot->checksum) return true;
+            if (slot.length == 0) return true;
+            if (slot.length > INT32_MAX || (file >= 0 && slot.offset + slot.length > uint64_t(size()))) continue;
+            bytes.resize(slot.length);
+            if (read(bytes.data(), bytes.size(), int64_t(slot.offset)) && checksum(bytes.data(), bytes.size()) == slot.checksum) return true;
         }
         bytes.clear();
-        return newest(number) && newest(number)->sequence == 0;
+        return pair.slots[pair.newest].sequence == 0;
     }
 
     bool store(int32_t number, const void* bytes, uint32_t length) {
-        const Slot* current = newest(number);
-        Slot* next = newest(number, true);
-        const Slot made{uint64_t(end), length, current->sequence + 1, length ? checksum(bytes, length) : 0};
+        Pair pair;
+        if (!find(number, pair)) return error = -3, false;
+        const Slot made{uint64_t(end), length, pair.slots[pair.newest].sequence + 1, length ? checksum(bytes, length) : 0};
         uint8_t encoded[slotBytes];
         encode(made, encoded);
         if (length && !write(bytes, length, end)) {
             if (ftruncate(file, end) != 0) end = lseek(file, 0, SEEK_END);
             return false;
         }
-        if (!write(encoded, sizeof encoded, headerBytes + (next - slots.data()) * slotBytes)) return false;
-        *next = made;
+        if (!write(encoded, sizeof encoded, endOfSlots(number - 1) + (1 - pair.newest) * slotBytes)) return false;
         end += length;
         return true;
     }
@@ -169,7 +214,8 @@ struct VFileNGInline::State {
         if (remote) VSIFCloseL(remote);
         file = -1;
         remote = nullptr;
-        slots.clear();
+        stored.reset();
+        records = 0;
     }
 };
 
@@ -199,21 +245,35 @@ bool VFileNGInline::Open(int32_t mode, bool) {
         file.remote = VSIFOpenL(name.c_str(), "rb");
         if (!file.remote) return file.fail(2);
     } else {
-        file.file = ::open(name.c_str(), (mode ? O_RDWR : O_RDONLY) | O_CLOEXEC);
-        if (file.file < 0) return file.fail(-1);
+        if (!file.openLocal(name, mode)) return file.close(), false;
     }
     file.mode = mode ? 1 : 0;
-    const bool opened = (mode == 0 || flock(file.file, LOCK_EX | LOCK_NB) == 0 || file.fail(32)) && file.load();
+    const bool opened = file.load();
     if (!opened) file.close();
     return opened;
 }
 
+bool VFileNGInline::Open(ICloudFile* opened) {
+    state->close();
+    state->error = 0;
+    state->mode = 0;
+    if (!opened) return state->error = 6, false;
+    state->stored = opened;
+    if (state->load()) return true;
+    state->close();
+    return false;
+}
+
 void VFileNGInline::Close(bool) { state->close(); }
-int32_t VFileNGInline::GetRecordCount() const { return state->records(); }
+int32_t VFileNGInline::GetRecordCount() const {
+    state->follow();
+    return state->records;
+}
 
 int32_t VFileNGInline::GetRecordLength(int32_t number) const {
-    const Slot* slot = state->newest(number);
-    return slot && slot->length <= INT32_MAX ? int32_t(slot->length) : 0;
+    Pair pair;
+    const uint32_t length = state->find(number, pair) ? pair.slots[pair.newest].length : 0;
+    return length <= INT32_MAX ? int32_t(length) : 0;
 }
 
 bool VFileNGInline::ReadRecord(int32_t number, void* buffer, int32_t length, int32_t* bytesRead) {
@@ -232,7 +292,7 @@ bool VFileNGInline::UpdateRecord(int32_t number, const void* bytes, int32_t leng
     state->error = 0;
     if (!state->isOpen()) return state->error = 6, false;
     if (state->mode != 1) return state->error = 5, false;
-    if (!state->newest(number) || length < 0 || (length && !bytes)) return state->error = -3, false;
+    if (length < 0 || (length && !bytes)) return state->error = -3, false;
     return state->store(number, bytes, uint32_t(length));
 }
 
@@ -243,9 +303,9 @@ bool VFileNGInline::CompactFile(bool) {
     if (old.mode != 1) return old.error = 5, false;
     const std::string name = HostPath(old.path), beside = name + ".new";
     State compact;
-    bool done = compact.make(beside, old.records(), O_TRUNC);
+    bool done = compact.make(beside, old.records, O_TRUNC);
     std::vector<uint8_t> bytes;
-    for (int32_t number = 1; done && number <= old.records(); ++number) {
+    for (int32_t number = 1; done && number <= old.records; ++number) {
         if (!old.readWhole(number, bytes)) {  // a damaged record is not thrown away in silence
             old.error = -2;
             done = false;

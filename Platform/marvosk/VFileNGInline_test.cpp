@@ -56,6 +56,18 @@ TEST_F(RecordFile, FallsBackToTheOldRecordWhenTheNewOneIsDamaged) {
     EXPECT_EQ(read(file, 1), "the old record");
 }
 
+TEST_F(RecordFile, ReadersSeeWhatAWriterDoes) {
+    VFileNGInline reader{String(path.c_str())};
+    ASSERT_TRUE(write(file, 1, "first") && reader.Open(0, false));
+    EXPECT_EQ(read(reader, 1), "first");
+    EXPECT_TRUE(write(file, 1, "changed"));
+    EXPECT_EQ(read(reader, 1), "changed");
+    EXPECT_TRUE(file.CompactFile(true) && write(file, 1, "after compaction"));
+    EXPECT_EQ(read(reader, 1), "after compaction");
+    EXPECT_TRUE(file.DeleteFileW());
+    EXPECT_EQ(read(reader, 1), "after compaction") << "nothing took its place";
+}
+
 TEST_F(RecordFile, TellsWhyItCannotOpen) {
     VFileNGInline second{String(path.c_str())}, missing{String((folder / "none").c_str())};
     EXPECT_FALSE(second.Open(1, false));

@@ -22,6 +22,7 @@ public:
     ~VFileNGInline();  // closes
     bool Create(int32_t mode, bool, int32_t, bool, int32_t recordCount);  // (1, false, 5, false, n): a new file of n empty records
     bool Open(int32_t mode, bool);  // 0 read, 1 write; (mode, false)
+    bool Open(ICloudFile* file);  // reads what a store has opened
     void Close(bool);  // (false)
     int32_t GetRecordCount() const;
     int32_t GetRecordLength(int32_t number) const;  // 0 when empty

@@ -427,6 +427,8 @@ constexpr StringResource others[]{
     {100, L"Saving raster, hit Esc to stop"},
     {235, L"VECTOR_FIELD_UV"},
     {236, L"VECTOR_FIELD_MAGNITUDE_DIRECTION"},
+    {312, L"Wrong projected coordinate system: %s."},
+    {313, L"The altitude is too low at: %lf meter."},
     {320, L"meter"},
     {321, L"foot"},
     {322, L"us-foot"},

@@ -6,23 +6,13 @@
 #include <sys/stat.h>
 #include "pixelops/copying.h"
 #include "raster/BasicRasterHelpers.h"
+#include "storage/clearing.h"
 
 inline namespace tessarin {
 
 using rasterobject::makeBlock, rasterobject::shapeOf;
 
 namespace {
-
-bool isStorable(rstPixelType type) { return type >= rstPixelU1 && type <= rstPixelF64; }
-
-void clear(IPixelBlock* block, int32_t planes) {
-    for (int32_t i = 0; i < planes; ++i) {
-        const PixelPlane plane = planeOf(block, i);
-        if (!plane) continue;
-        if (isStorable(plane.type)) std::memset(plane.data, 0, plane.count() * size_t(bytesPerPixel(plane.type)) * size_t(plane.values));
-        if (plane.mask) std::memset(plane.mask, 0, plane.maskBytes());
-    }
-}
 
 struct SafeArrayOwner {
     SAFEARRAY* array = nullptr;
@@ -121,11 +111,10 @@ template <class Use> HRESULT WrensTempRasterDs::forEachTile(IPnt* origin, IPixel
 HRESULT WrensTempRasterDs::Write(IPnt* origin, IPixelBlock* block) {
     if (!origin || !block) return E_POINTER;
     return guarded([&] {
-        const int32_t planes = shapeOf(block).planes;
         return forEachTile(origin, block, [&](int32_t row, int32_t column, IPixelBlock* tile, int32_t x, int32_t y) {
             const HRESULT hr = readTile(row, column, tile);
             RETURN_IF_FAILED(hr);
-            if (hr == S_FALSE) clear(tile, planes);
+            if (hr == S_FALSE) clearBlock(tile);
             // Up to the edge.
             const int64_t columns = width - int64_t(column) * tileSize - std::max(x, 0),
                           rows = height - int64_t(row) * tileSize - std::max(y, 0);
@@ -138,7 +127,7 @@ HRESULT WrensTempRasterDs::Write(IPnt* origin, IPixelBlock* block) {
 HRESULT WrensTempRasterDs::Read(IPnt* origin, IPixelBlock* block) {
     if (!origin || !block) return E_POINTER;
     return guarded([&] {
-        clear(block, shapeOf(block).planes);
+        clearBlock(block);
         return forEachTile(origin, block, [&](int32_t row, int32_t column, IPixelBlock* tile, int32_t x, int32_t y) {
             const HRESULT hr = readTile(row, column, tile);
             return hr == S_OK ? Copy(-x, -y, {}, false, tile, block) : FAILED(hr) ? hr : S_OK;

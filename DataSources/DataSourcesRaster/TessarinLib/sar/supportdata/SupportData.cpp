@@ -31,12 +31,15 @@ HRESULT CopySupportData(IUnknown* source, IUnknown* target) {
     int32_t count = 0;
     if (FAILED(FindSupportData(source, &from)) || !from || FAILED(from->GetPropertyNames(&names)) || !names || FAILED(names->get_Count(&count)) || count == 0) return S_FALSE;
     if (FAILED(ConstructSupportData(target, &to)) || !to) return S_FALSE;
+    HRESULT result = S_OK;
     for (int32_t i = 0; i < count; ++i) {
         BString name;
         Variant value;
-        if (SUCCEEDED(names->get_Element(i, &name)) && from->GetProperty(name, &value) == S_OK) to->SetProperty(name, value);
+        if (FAILED(names->get_Element(i, &name)) || from->GetProperty(name, &value) != S_OK) continue;
+        const HRESULT written = to->SetProperty(name, value);
+        if (SUCCEEDED(result) && FAILED(written)) result = written;
     }
-    return S_OK;
+    return result;
 }
 
 }

@@ -1,0 +1,24 @@
+// What a photograph's EXIF and XMP items say about its place, time and camera.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+inline namespace tessarin {
+
+namespace CameraUtil {
+
+// Degrees and metres above the sea; NaN, and -9999 for the altitude, where the image doesn't tell. The flags may be null: true when the
+// item that gives the sign is missing or unknown.
+TESSARIN_API HRESULT QueryGPSLocation(IDataset* dataset, double& longitude, double& latitude, double& altitude,
+                                      bool* noLongitudeReference = nullptr, bool* noLatitudeReference = nullptr,
+                                      bool* noAltitudeReference = nullptr);
+// Micrometres on the sensor: as measured, or estimated from the two focal lengths.
+TESSARIN_API HRESULT QueryPixelSize(IRasterDataset* dataset, double& width, double& height);
+TESSARIN_API HRESULT EstimatePixelSize(IRasterDataset* dataset, double& size);
+TESSARIN_API HRESULT QueryMakeAndModel(IRasterDataset* dataset, wchar_t** make, wchar_t** model);  // empty texts when unknown
+TESSARIN_API HRESULT QueryDateTimeOriginal(IPropertySet* metadata, double* date);  // the value of a time object; S_FALSE without a time
+TESSARIN_API HRESULT QueryFlightID(IRasterDataset* dataset, wchar_t** id);
+
+}
+
+}

@@ -1,0 +1,292 @@
+#include "photogrammetry/cameras/camera/FrameCamera.h"
+#include <cmath>
+#include <vector>
+#include "frame/Conversions.h"
+#include "frame/ErrorChain.h"
+#include "frame/ScopedHelpers.h"
+#include "functions/Values.h"
+#include "objects/property/fields.h"
+#include "photogrammetry/cameras/camera/CameraHelpers.h"
+#include "photogrammetry/cameras/camera/CameraLookup.h"
+#include "photogrammetry/cameras/camera/CameraMetadata.h"
+
+inline namespace tessarin {
+
+namespace {
+
+constexpr HRESULT MissingLocation = HRESULT(0x80048038), MissingImageSize = HRESULT(0x8004803E), MissingPixelSize = HRESULT(0x8004803F),
+                  MissingFocalLength = HRESULT(0x80048040);
+constexpr uint32_t wrongReferenceText = 312, lowAltitudeText = 313;
+
+HRESULT failed(HRESULT code, const wchar_t* message = nullptr) {
+    return RasterUtil::ChainError(nullptr, -1, code, IFrameXform::iid, L"::CreateFrameXform", message, nullptr);
+}
+
+double numberOf(IPropertySet* properties, const wchar_t* name, double fallback = 0) {
+    double number = fallback;
+    return properties && GetPropertyAsDouble(properties, name, &number) == S_OK ? number : fallback;
+}
+
+String textOf(IPropertySet* properties, const wchar_t* name) {
+    Variant value;
+    const bool found = properties && properties->GetProperty(BString(name), &value) == S_OK &&
+                       VariantChangeTypeEx(&value, &value, 0, 0, VT_BSTR) >= 0;
+    return found ? value.Text() : String(L"");
+}
+
+bool isTrue(IPropertySet* properties, const wchar_t* name) {
+    Variant value;
+    if (!properties || properties->GetProperty(BString(name), &value) != S_OK) return false;
+    return value.vt == VT_BOOL ? value.boolVal != 0 : value.IsInteger() && double(value) != 0;
+}
+
+// What the steps below read from.
+struct Sources {
+    ComPtr<IRasterDataset> image;
+    ComPtr<IRasterKeyProperties> metadata;
+    ComPtr<IPropertySet> orientation, camera, known;  // any may be null; known: from the built-in database
+    const CameraUtil::CameraWarning& warn;
+
+    void report(const wchar_t* format, double value) const {
+        if (warn) warn(FormatString(format, value));
+    }
+    String metadataText(const wchar_t* name) const {
+        Variant value;
+        return readItem(metadata.get(), name, value) && VariantChangeTypeEx(&value, &value, 0, 0, VT_BSTR) >= 0 ? value.Text()
+                                                                                                                : String(L"");
+    }
+};
+
+struct ImageSize { int32_t columns = 0, rows = 0; };
+
+ImageSize imageSize(const Sources& from) {
+    ImageSize size;
+    queryImageSize(from.image.get(), size.columns, size.rows);
+    const auto isKnown = [&] { return size.columns > 0 && size.rows > 0; };
+    if (!isKnown())
+        if (const String columns = from.metadataText(L"EXIF_PixelXDimension"); !columns.IsEmpty()) {
+            size.columns = columns.AsLong();
+            if (const String rows = from.metadataText(L"EXIF_PixelYDimension"); !rows.IsEmpty()) size.rows = rows.AsLong();
+        }
+    if (!isKnown())
+        for (const auto& [name, count] : {std::pair{L"columns", &size.columns}, std::pair{L"rows", &size.rows}}) {
+            Variant value;
+            if (from.camera && from.camera->GetProperty(BString(name), &value) == S_OK && !value.IsEmpty() &&
+                VariantChangeTypeEx(&value, &value, 0, 0, VT_I4) >= 0)
+                *count = value.lVal;
+        }
+    return size;
+}
+
+double pixelSize(const Sources& from) {  // micrometres; 0 when unknown
+    for (const auto& set : {from.camera, from.known})
+        if (const double size = numberOf(set.get(), L"pixelsize") * 1000; size > 0) return size;
+    double size = 0, height = 0;
+    if (CameraUtil::QueryPixelSize(from.image.get(), size, height) == S_OK && size > 0) {
+        from.report(
+            L"Cannot query pixel size from input camera properties or built-in camera database. Use value queried from image Exif data: %.3f µm.",
+            size);
+        return size;
+    }
+    if (CameraUtil::EstimatePixelSize(from.image.get(), size) == S_OK && size > 0) {
+        from.report(
+            L"Cannot query pixel size from input camera properties or built-in camera database. Use value estimated from image Exif data: %.3f µm.",
+            size);
+        return size;
+    }
+    return 0;
+}
+
+double focalLength(const Sources& from) {  // millimetres; 0 when unknown
+    for (const auto& set : {from.camera, from.known})
+        if (const double length = numberOf(set.get(), L"focallength"); length > 0) return length;
+    Variant value;
+    double length = 0;
+    if (!readItem(from.metadata.get(), L"EXIF_FocalLength", value) || VariantToDouble(value, length) != S_OK || !(length > 0)) return 0;
+    from.report(
+        L"Cannot query focal length from input camera properties or built-in camera database. Use value queried from image Exif data: %.3f mm.",
+        length);
+    return length;
+}
+
+HRESULT setAttitude(IFrameXform* frame, IPropertySet* orientation) {
+    double roll = 0, pitch = 0, yaw = 0;
+    if (orientation && GetPropertyAsDouble(orientation, L"roll", &roll) == S_OK &&
+        GetPropertyAsDouble(orientation, L"pitch", &pitch) == S_OK && GetPropertyAsDouble(orientation, L"yaw", &yaw) == S_OK)
+        return frame->SetRollPitchYaw(roll, pitch, yaw, 0, VARIANT_TRUE);
+    return frame->SetOmegaPhiKappa(numberOf(orientation, L"omega"), numberOf(orientation, L"phi"), numberOf(orientation, L"kappa"),
+                                   VARIANT_TRUE);
+}
+
+// Above the level that the ground's height counts from.
+double cameraHeight(const Sources& from, double ground, double flightHeight) {
+    double altitude = numberOf(from.orientation.get(), L"alt", NAN);
+    if (std::isnan(altitude)) {
+        double longitude, latitude;
+        if (CameraUtil::QueryGPSLocation(query<IDataset>(from.image).get(), longitude, latitude, altitude) < 0 || altitude == -9999)
+            altitude = NAN;
+    }
+    if (std::isnan(altitude)) return flightHeight + ground;
+    return isTrue(from.orientation.get(), L"IsAltitudeFlightHeight") ? altitude + ground : altitude;
+}
+
+HRESULT setDistortion(IFrameXform* frame, IPropertySet* camera) {
+    Variant array;
+    std::vector<double> numbers;
+    RETURN_IF_FAILED(frame->get_DistortionCoefficients(&array));
+    numbersOf(array, numbers);
+    numbers.resize(std::max<size_t>(numbers.size(), 6));
+    constexpr struct {
+        const wchar_t* name;
+        double unit;
+    } coefficients[]{{L"k0", 1}, {L"k1", 1e-6}, {L"k2", 1e-12}, {L"k3", 1e-18}, {L"p1", 1e-3}, {L"p2", 1e-3}};
+    for (int i = 0; i < 6; ++i)
+        numbers[i] = numberOf(camera, coefficients[i].name) * coefficients[i].unit;  // from millimetres to micrometres
+    RETURN_IF_FAILED(frame->put_ApplyDistortion(VARIANT_TRUE));
+    RETURN_IF_FAILED(frame->put_DistortionModel(1));
+    RETURN_IF_FAILED(frame->put_DistortionCoefficients(arrayValue(numbers)));
+    const auto extended = query<IFrameXform2>(frame);
+    return extended ? extended->put_DistortionDirection(1) : S_OK;
+}
+
+String cameraID(const Sources& from) {
+    if (const String id = textOf(from.orientation.get(), L"cameraid"); !id.IsEmpty()) return id;
+    const String body = from.metadataText(L"EXIF_BodySerialNumber"), lens = from.metadataText(L"EXIF_LensSerialNumber");
+    return body.IsEmpty() ? body : body + L"_" + (lens.IsEmpty() ? String(L"Unknown") : lens);
+}
+
+// A photograph that has map coordinates of its own is taken back to its pixels first.
+HRESULT behindPixelXform(IRasterDataset* image, IEnvelope* pixels, IFrameXform* frame, IGeodataXform** xform) {
+    ComPtr<IEnvelope> extent;
+    if (const auto dataset = query<IGeoDataset>(image)) dataset->get_Extent(&extent);
+    if (!extent) return E_FAIL;
+    ComPtr<IPolynomialXform> affine;
+    ComPtr<ITransformationXform> container;
+    ComPtr<IXformChain> chain;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_PolynomialXform, affine));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_TransformationXform, container));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_XformChain, chain));
+    RETURN_IF_FAILED(affine->DefineFromEnvelopes(extent.get(), pixels));
+    RETURN_IF_FAILED(container->putref_Transformation(query<ITransformation>(affine).get()));
+    RETURN_IF_FAILED(chain->Append(query<IGeodataXform>(container).get()));
+    RETURN_IF_FAILED(chain->Append(query<IGeodataXform>(frame).get()));
+    return queryTo(chain, xform);
+}
+
+ComPtr<IPoint> middleOf(IRasterDataset* image) {
+    ComPtr<IEnvelope> extent;
+    ComPtr<ISpatialReference> reference;
+    WKSEnvelope box{};
+    if (const auto dataset = query<IGeoDataset>(image)) dataset->get_Extent(&extent);
+    if (!extent || extent->QueryWKSEnvelope(&box) != S_OK) return nullptr;
+    extent->get_SpatialReference(&reference);
+    return makePoint((box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2, reference.get());
+}
+
+}
+
+namespace CameraUtil {
+
+HRESULT CreateFrameXform(IRasterDataset* image, IPoint* centre, double flightHeight, IPropertySet* cameras, IPropertySet* orientation,
+                         IGeodataXform** xform, const CameraWarning& warn) {
+    if (!image) return E_INVALIDARG;
+    if (!xform) return E_POINTER;
+    return guarded([&]() -> HRESULT {
+        const LocaleC locale;
+        ComPtr<IFrameXform> frame;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_FrameXform, frame));
+        RETURN_IF_FAILED(setAttitude(frame.get(), orientation));
+
+        Sources from{.image = image,
+                     .metadata = query<IRasterKeyProperties>(image),
+                     .orientation = orientation,
+                     .camera = {},
+                     .known = {},
+                     .warn = warn};
+        BString make, model;
+        QueryMakeAndModel(image, &make, &model);
+        GetCameraProperties(cameras, textOf(orientation, L"cameraid"), make, model, &from.camera);
+
+        const ComPtr<IPoint> position = centre ? ComPtr<IPoint>(centre) : middleOf(image);
+        if (!position) return failed(MissingLocation);
+        ComPtr<ISpatialReference> reference;
+        double ground = 0;
+        position->get_SpatialReference(&reference);
+        if (!centre || position->get_Z(&ground) < 0 || std::isnan(ground)) ground = 0;
+        RETURN_IF_FAILED(query<IGeodataXform>(frame)->putref_SpatialReference(reference.get()));
+        RETURN_IF_FAILED(frame->put_GroundHeight(ground));
+
+        const double height = cameraHeight(from, ground, flightHeight), lowest = numberOf(orientation, L"MinimumFlightHeight");
+        if (lowest > 0 && height - ground < lowest)
+            return failed(E_FAIL, FormatString(RasterUtil::LoadStringW(lowAltitudeText), height - ground));
+        RETURN_IF_FAILED(position->put_Z(height));
+        RETURN_IF_FAILED(frame->putref_CameraPosition(position.get()));
+
+        ComPtr<ICameraDatabase> database;
+        if (HxCreateInstance(CLSID_CameraDatabase, database) >= 0) database->FindCamera(Variant(image), &from.known);
+        RETURN_IF_FAILED(frame->putref_PrincipalPoint(
+            makePoint(numberOf(from.camera.get(), L"x0") * 1000, numberOf(from.camera.get(), L"y0") * 1000).get()));
+
+        const auto [columns, rows] = imageSize(from);
+        if (columns <= 0 || rows <= 0) return failed(MissingImageSize);
+        const double size = pixelSize(from);
+        if (!(size > 0)) return failed(MissingPixelSize);
+        const auto pixels = makeEnvelope(-0.5, 0.5 - rows, columns - 0.5, 0.5),
+                   film = makeEnvelope(-columns * size / 2, -rows * size / 2, columns * size / 2, rows * size / 2);
+        ComPtr<IPolynomialXform> interior;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_PolynomialXform, interior));
+        RETURN_IF_FAILED(interior->DefineFromEnvelopes(pixels.get(), film.get()));
+        RETURN_IF_FAILED(frame->putref_InteriorOrientation(interior.get()));
+
+        const double focal = focalLength(from);
+        if (!(focal > 0)) return failed(MissingFocalLength);
+        RETURN_IF_FAILED(frame->put_FocalLength(focal * 1000));
+        RETURN_IF_FAILED(setDistortion(frame.get(), from.camera.get()));
+        RETURN_IF_FAILED(frame->put_CameraID(BString(cameraID(from))));
+
+        VARIANT_BOOL placed = VARIANT_FALSE;
+        if (const auto members = query<IRasterDatasetImpl>(image)) members->get_IsGeoreferenced(&placed);
+        return placed ? behindPixelXform(image, pixels.get(), frame.get(), xform) : queryTo(frame, xform);
+    });
+}
+
+HRESULT CreateFrameXform(IRasterDataset* image, ISpatialReference* target, double flightHeight, IPropertySet* cameras,
+                         IPropertySet* orientation, IElevation* elevation, IGeodataXform** xform) {
+    if (!image) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        const LocaleC locale;
+        ComPtr<ISpatialReferenceFactory> factory;
+        ComPtr<ISpatialReference> degrees;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_SpatialReferenceEnvironment, factory));
+        RETURN_IF_FAILED(factory->CreateSpatialReference(4326, &degrees));
+
+        const auto metadata = query<IRasterKeyProperties>(image);
+        double x = numberOf(orientation, L"lon", NAN), y = numberOf(orientation, L"lat", NAN);
+        if (std::isnan(x)) readPosition(metadata.get(), L"EXIF_GPSLongitude", x);
+        if (std::isnan(y)) readPosition(metadata.get(), L"EXIF_GPSLatitude", y);
+        if (std::isnan(x) || std::isnan(y)) return MissingLocation;
+        const auto position = makePoint(x, y, std::abs(x) <= 360 && std::abs(y) <= 90 ? degrees.get() : target);
+
+        double ground = numberOf(orientation, L"z", NAN);
+        if (std::isnan(ground) && elevation) {
+            ComPtr<IPoint> asked;  // an elevation source moves the point into its own coordinates
+            RETURN_IF_FAILED(CloneAs(position.get(), &asked));
+            if (elevation->GetZ(asked.get(), &ground) != S_OK) ground = NAN;
+        }
+        RETURN_IF_FAILED(position->put_Z(std::isnan(ground) ? 0 : ground));
+        if (target) {
+            VARIANT_BOOL empty = VARIANT_FALSE;
+            const HRESULT projected = position->Project(target);
+            position->get_IsEmpty(&empty);
+            if (projected < 0 || empty) {
+                BString name;
+                target->get_Name(&name);
+                return failed(E_FAIL, FormatString(RasterUtil::LoadStringW(wrongReferenceText), static_cast<const wchar_t*>(name)));
+            }
+        }
+        return CreateFrameXform(image, position.get(), flightHeight, cameras, orientation, xform);
+    });
+}
+}
+
+}

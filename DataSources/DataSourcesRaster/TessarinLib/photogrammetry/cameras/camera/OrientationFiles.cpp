@@ -1,0 +1,112 @@
+#include "photogrammetry/cameras/camera/OrientationFiles.h"
+#include <algorithm>
+#include <array>
+#include "frame/Conversions.h"
+#include "frame/ScopedHelpers.h"
+#include "photogrammetry/cameras/camera/CameraHelpers.h"
+
+inline namespace tessarin {
+
+namespace {
+
+enum Column { Image, Latitude, Longitude, Altitude, Roll, Pitch, Yaw, Omega, Phi, Kappa, CameraID, ColumnCount };
+constexpr const wchar_t* aliases[ColumnCount]{
+    L"image,photo,name", L"lat,y", L"lon,x", L"alt,z", L"roll", L"pitch", L"yaw", L"omega", L"phi", L"kappa", L"cameraid"};
+constexpr const wchar_t* keys[ColumnCount]{nullptr, L"lat",   L"lon", L"alt",   L"roll",    L"pitch",
+                                           L"yaw",  L"omega", L"phi", L"kappa", L"cameraid"};
+
+struct Columns {
+    std::array<int32_t, ColumnCount> at;
+
+    Columns() { at.fill(-1); }
+    explicit Columns(const DelimitedList& header) {
+        for (int column = 0; column < ColumnCount; ++column) at[column] = FindFieldIndex(header, aliases[column]);
+    }
+    bool areComplete() const { return at[Image] >= 0 && at[Latitude] >= 0 && at[Longitude] >= 0; }
+    bool haveAttitude() const { return at[Omega] > 0 || at[Roll] > 0; }
+    int32_t last() const { return *std::max_element(at.begin(), at.end()); }
+};
+
+const wchar_t* separatorOf(const String& header) {
+    for (const wchar_t* separator : {L"\t", L" "})
+        if (DelimitedList(header, separator).Count() >= 3) return separator;
+    return L",";
+}
+
+bool isSkipped(const String& line) { return line.IsEmpty() || line.BeginsWithNoCase(L"---"); }
+
+DelimitedList fieldsOf(const String& line, const wchar_t* separator) { return DelimitedList(line, separator, true, false); }
+
+// Of a table whose header came from the caller, and so says nothing about the lines.
+const wchar_t* separatorOfData(const String& line, int32_t lastColumn) {
+    for (const wchar_t* separator : {L"\t", L","})
+        if (fieldsOf(line, separator).Count() > lastColumn) return separator;
+    return L" ";
+}
+
+ComPtr<IPropertySet> readOrientation(const Columns& columns, const DelimitedList& fields) {
+    ComPtr<IPropertySet> orientation;
+    if (const HRESULT result = HxCreateInstance(CLSID_PropertySet, orientation); result < 0) throw ComError(result);
+    for (int column = Latitude; column < ColumnCount; ++column) {
+        if (columns.at[column] < 0 || (column >= Roll && column <= Kappa && !columns.haveAttitude())) continue;
+        const String& field = fields.Item(columns.at[column]);
+        put(orientation.get(), keys[column], column == CameraID ? Variant(field) : Variant(ToDouble(field)));
+    }
+    return orientation;
+}
+
+}
+
+namespace CameraUtil {
+
+HRESULT LoadOrientationInfo(const wchar_t* path, const wchar_t* header, IPropertySet** orientations) {
+    if (!orientations) return E_POINTER;
+    return guarded([&]() -> HRESULT {
+        const LocaleC locale;
+        std::istringstream text;
+        RETURN_IF_FAILED(openTextFile(path, text));
+        Columns columns;
+        if (header) {
+            columns = Columns(DelimitedList(header, L','));
+            columns.at[CameraID] = -1;
+        }
+        const wchar_t* separator = nullptr;
+        ComPtr<IPropertySet> all;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, all));
+        while (text.good()) {
+            const String line = ReadTrimmedLine(text);
+            if (isSkipped(line)) continue;
+            if (!columns.areComplete()) {
+                separator = separatorOf(line);
+                columns = Columns(DelimitedList(line, separator));
+                continue;
+            }
+            const DelimitedList fields = fieldsOf(line, separator ? separator : separatorOfData(line, columns.last()));
+            if (fields.Count() > columns.last()) put(all.get(), fields.Item(columns.at[Image]), readOrientation(columns, fields));
+        }
+        return columns.areComplete() ? all.copyTo(orientations) : E_INVALIDARG;
+    });
+}
+
+HRESULT QueryOrientationFieldIndexes(const wchar_t* path, BaseArray<int32_t>& indexes, String& delimiter) {
+    return guarded([&]() -> HRESULT {
+        const LocaleC locale;
+        std::istringstream text;
+        RETURN_IF_FAILED(openTextFile(path, text));
+        for (int count = 0; count < 20 && text.good(); ++count) {
+            const String line = ReadTrimmedLine(text);
+            if (isSkipped(line)) continue;
+            delimiter = separatorOf(line);
+            const Columns columns{DelimitedList(line, delimiter)};
+            if (!columns.areComplete()) continue;
+            for (const Column column : {Image, Longitude, Latitude, Altitude, Omega, Phi, Kappa, Roll, Pitch, Yaw})
+                indexes.Append(columns.at[column]);
+            return S_OK;
+        }
+        return E_FAIL;
+    });
+}
+
+}
+
+}

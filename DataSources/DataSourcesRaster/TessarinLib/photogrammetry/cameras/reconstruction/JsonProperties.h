@@ -1,0 +1,18 @@
+// Settings between JSON and property sets: objects and arrays change their class, plain values go over as they are, in order. Objects of
+// any other kind are left out; E_FAIL for more than 200 levels.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+inline namespace tessarin {
+
+namespace CameraUtil {
+
+TESSARIN_API HRESULT JO2PS(IJSONObject* object, IPropertySet** properties);
+TESSARIN_API HRESULT JA2VA(IJSONArray* array, IVariantArray** values);
+TESSARIN_API HRESULT PS2JO(IPropertySet* properties, IJSONObject** object);
+TESSARIN_API HRESULT VA2JA(IVariantArray* values, IJSONArray** array);
+
+}
+
+}

@@ -1,0 +1,60 @@
+#include "sar/calibration/PixelRows.h"
+
+inline namespace tessarin {
+
+namespace {
+
+template <class Pixel> PIXEL_LOOP void readIntensity(const void* source, size_t first, size_t count, double* powers) {
+    const Pixel* pixels = static_cast<const Pixel*>(source) + first;
+    for (size_t i = 0; i < count; ++i) powers[i] = double(pixels[i]);
+}
+
+template <class Pixel> PIXEL_LOOP void readAmplitude(const void* source, size_t first, size_t count, double* powers) {
+    const Pixel* pixels = static_cast<const Pixel*>(source) + first;
+    for (size_t i = 0; i < count; ++i) powers[i] = double(pixels[i]) * double(pixels[i]);
+}
+
+PIXEL_LOOP void readComplex(const void* source, size_t first, size_t count, double* powers) {
+    const int16_t* parts = static_cast<const int16_t*>(source) + 2 * first;
+    for (size_t i = 0; i < count; ++i) powers[i] = double(parts[2 * i]) * parts[2 * i] + double(parts[2 * i + 1]) * parts[2 * i + 1];
+}
+
+void readNothing(const void*, size_t, size_t count, double* powers) { std::fill_n(powers, count, 0.0); }  // decibels
+
+template <class Pixel> PIXEL_LOOP void writeValues(const double* values, size_t count, void* target, size_t first) {
+    using Integer = std::conditional_t<std::is_same_v<Pixel, uint32_t>, int64_t, int32_t>;
+    Pixel* pixels = static_cast<Pixel*>(target) + first;
+    for (size_t i = 0; i < count; ++i) {
+        if constexpr (std::is_floating_point_v<Pixel>) pixels[i] = Pixel(values[i]);
+        else pixels[i] = Pixel(truncated<Integer>(values[i]));
+    }
+}
+
+}
+
+bool PixelRows::Open(const void* sourcePixels, rstPixelType sourceType, int32_t unit, const PixelPlane& output) {
+    columns = output.width;
+    rows = output.height;
+    source = sourcePixels;
+    target = output.data;
+    mask = output.mask;
+    isComplex = sourceType == rstPixelC16;
+    if (isComplex) read = readComplex;
+    else if (!visitElementType(sourceType, [&](auto zero) {
+        using Pixel = decltype(zero);
+        read = unit == norvIntensity ? readIntensity<Pixel> : unit == norvAmplitude ? readAmplitude<Pixel> : readNothing;
+    })) return false;
+    return visitElementType(output.type, [&](auto zero) { write = writeValues<decltype(zero)>; });
+}
+
+void PixelRows::WriteValid(const double* values, size_t first, size_t count) const {
+    if (MaskBits::isFull(mask, first, count)) return write(values, count, target, first);
+    for (size_t at = 0; at < count; at += 64)
+        for (uint64_t valid = MaskBits::read(mask, first + at, std::min<size_t>(64, count - at)); valid != 0;) {
+            const size_t start = size_t(std::countl_zero(valid)), length = size_t(std::countl_one(valid << start));
+            write(values + at + start, length, target, first + at + start);
+            valid &= ~(MaskBits::first(length) >> start);
+        }
+}
+
+}

@@ -1,0 +1,132 @@
+#include "sar/calibration/RadarCalibrator.h"
+#include "sar/calibration/PixelRows.h"
+#include "sar/calibration/RecordAccess.h"
+#include "sar/supportdata/SupportData.h"
+#include "util/Units.h"
+
+inline namespace tessarin {
+
+RadarCalibrator::RadarCalibrator() { DropTables(); }
+
+HRESULT RadarCalibrator::PutCalibrationType(CalibrationType type) {
+    m_calibrationType = type;
+    return S_OK;
+}
+
+HRESULT RadarCalibrator::PutRadiometricCalibType(int32_t type) {
+    if (type != std::exchange(m_radiometricType, type)) RETURN_IF_FAILED(DropTables());
+    return m_raster ? S_OK : E_POINTER;
+}
+
+// Copies made earlier go on with theirs.
+HRESULT RadarCalibrator::DropTables() {
+    m_calibrationTables = createObject<IPropertySet>(CLSID_PropertySet);
+    m_noiseTables = createObject<IPropertySet>(CLSID_PropertySet);
+    return m_calibrationTables && m_noiseTables ? S_OK : E_OUTOFMEMORY;
+}
+
+HRESULT RadarCalibrator::TakeRaster(const ComPtr<IRaster>& raster) {
+    m_raster = raster;
+    RETURN_IF_FAILED(DropTables());
+    if (!raster) return S_FALSE;
+    m_supportData.reset();
+    const auto properties = query<IRasterProps>(raster);
+    ComPtr<IEnvelope> extent;
+    if (!properties) return E_FAIL;
+    RETURN_IF_FAILED(properties->get_PixelType(&m_sourceType));
+    RETURN_IF_FAILED(properties->get_Extent(&extent));
+    RETURN_IF_FAILED(extent->QueryCoords(&m_extent.xmin, &m_extent.ymin, &m_extent.xmax, &m_extent.ymax));
+    RETURN_IF_FAILED(properties->get_Width(&m_width));
+    RETURN_IF_FAILED(properties->get_Height(&m_height));
+    return SUCCEEDED(RadarUtil::FindSupportData(raster.get(), &m_supportData)) && m_supportData ? S_OK : E_FAIL;
+}
+
+HRESULT RadarCalibrator::TakeUnit() {
+    if (IsComplex()) return S_OK;
+    const auto unit = records::textOf(query<IRasterKeyProperties>(m_raster).get(), L"Unit");
+    if (unit) m_unit = RasterUtil::StringToNorvUnits(*unit);
+    return !unit || m_unit == norvAmplitude || m_unit == norvIntensity ? S_OK : E_FAIL;
+}
+
+HRESULT RadarCalibrator::AdjustTLC(IPnt* topLeft, IRaster* raster, IPixelBlock*, IPnt** adjusted) {
+    if (!adjusted) return E_POINTER;
+    *adjusted = nullptr;
+    const auto properties = query<IRasterProps>(raster);
+    if (!topLeft || !properties) return E_INVALIDARG;
+    ComPtr<IPnt> cell, point;
+    ComPtr<IEnvelope> extent;
+    WKSEnvelope box;
+    double column = 0, row = 0, width = 0, height = 0;
+    RETURN_IF_FAILED(topLeft->QueryCoords(&column, &row));
+    RETURN_IF_FAILED(properties->MeanCellSize(&cell));
+    RETURN_IF_FAILED(cell->QueryCoords(&width, &height));
+    RETURN_IF_FAILED(properties->get_Extent(&extent));
+    RETURN_IF_FAILED(extent->QueryCoords(&box.xmin, &box.ymin, &box.xmax, &box.ymax));
+    const double x = box.xmin + column * width, y = box.ymax - row * height;
+    const int32_t ownColumn = truncated<int32_t>((x - m_extent.xmin) / width + 0.5);
+    const int32_t ownRow = truncated<int32_t>((m_extent.ymax - y) / height + 0.5);
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, point));
+    RETURN_IF_FAILED(point->PutCoords(ownColumn, ownRow));
+    return point.copyTo(adjusted);
+}
+
+const wchar_t* RadarCalibrator::RadiometricName(const wchar_t* const (&names)[3]) const {
+    return m_radiometricType >= 0 && m_radiometricType < 3 ? names[m_radiometricType] : nullptr;
+}
+
+HRESULT RadarCalibrator::FindTables(const BString& band, const Pass& pass, ComPtr<IPropertySet>& tables) {
+    const auto& cache = m_calibrationType == CalibrateByTable ? m_calibrationTables : m_noiseTables;
+    if (!cache) return E_OUTOFMEMORY;
+    tables = records::objectOf<IPropertySet>(cache.get(), band);
+    if (tables) return S_OK;
+    RETURN_IF_FAILED(pass.read(band, &tables));
+    return cache->SetProperty(band, Variant(tables));
+}
+
+HRESULT RadarCalibrator::CalibratePlanes(IPnt* topLeft, IRaster* raster, IPixelBlock* input, IPixelBlock* output, const Pass& pass) {
+    if (!m_raster) return E_POINTER;
+    const auto bands = query<IRasterBandCollection>(raster);
+    if (!topLeft || !bands || !input || !output) return E_INVALIDARG;
+    const bool needsTables = m_calibrationType == CalibrateByTable || m_calibrationType == RemoveThermalNoise;
+    if (needsTables && !m_supportData) return E_FAIL;
+
+    struct Plane { PixelPlane from, to; };
+    std::vector<Plane> planes;
+    int32_t count = 0;
+    RETURN_IF_FAILED(output->get_Planes(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        const Plane plane{planeOf(input, i), planeOf(output, i)};
+        const auto& [from, to] = plane;
+        if (!from || !to || !to.mask || from.width != to.width || from.height != to.height) return E_INVALIDARG;
+        const bool isRead = m_sourceType == rstPixelC16 || visitElementType(m_sourceType, [](auto) {});
+        if (isRead && bytesPerPixel(from.type) * from.values < bytesPerPixel(m_sourceType)) return E_INVALIDARG;
+        planes.push_back(plane);
+    }
+
+    ComPtr<IPnt> corner;
+    RETURN_IF_FAILED(AdjustTLC(topLeft, raster, output, &corner));
+    HRESULT result = S_OK;
+    const auto note = [&](HRESULT one) { if (FAILED(one) && SUCCEEDED(result)) result = one; };
+    for (int32_t i = 0; i < count; ++i) {
+        const auto& [from, to] = planes[size_t(i)];
+        ComPtr<IRasterBand> band;
+        ComPtr<IPropertySet> tables;
+        BString name;
+        if (bands->Item(i, &band) != S_OK || !band || band->get_Bandname(&name) != S_OK || name.IsEmpty()) continue;
+        if (needsTables) {
+            RETURN_IF_FAILED(FindTables(name, pass, tables));
+            if (const HRESULT usable = pass.check(tables.get()); FAILED(usable)) {
+                note(usable);
+                continue;
+            }
+        }
+        if (from.mask) std::copy_n(from.mask, from.maskBytes(), to.mask);
+        else std::fill_n(to.mask, to.maskBytes(), uint8_t(0xFF));
+        PixelRows pixels;
+        if (!pixels.Open(from.data, m_sourceType, m_unit, to)) continue;
+        note(needsTables ? pass.compute(pixels, corner.get(), tables.get()) : E_FAIL);
+    }
+    return result;
+}
+
+}

@@ -1,0 +1,36 @@
+// The bright islands of one channel, as the steps of ship detection hand them on.
+#pragma once
+#include "sar/detection/DetectionMasks.h"
+
+inline namespace tessarin {
+
+namespace ShipDetectionUtil {
+
+class ShipDetector;
+
+struct ChannelIslands {
+    const TwoDimDoubleArray& values;
+    std::string name;
+    TwoDimIntArray labels;
+    Boxes boxes;
+
+    ChannelIslands(const TwoDimDoubleArray& values, const std::string& name)
+        : values(values), name(name), labels(values.ni, values.nj, 0), boxes(1) {}
+
+    template <class Visit> void visitIsland(int32_t label, Visit&& pixel) const {
+        boxes[size_t(label)].visit([&](int32_t i, int32_t j) { if (labels(i, j) == label) pixel(i, j); });
+    }
+    void relabel(int32_t label, int32_t to) {
+        visitIsland(label, [&](int32_t i, int32_t j) { labels(i, j) = to; });
+        boxes[size_t(label)].clear();
+    }
+    void remove(int32_t label) { relabel(label, 0); }
+    std::vector<int32_t> compact();  // renumbers the islands that are left; answers the new label of each old one, -1 for those gone
+};
+
+// Keeps the islands that the clutter around them can hardly explain, and marks the strongest.
+void keepLocalOutliers(ChannelIslands& channel, const TwoDimCharArray& mask, signed char validValue, const ShipDetector& settings);
+
+}
+
+}

@@ -1,0 +1,67 @@
+#pragma once
+#include "frame/api.h"
+#include "sar/detection/TwoDimStorage.h"
+
+inline namespace tessarin {
+
+namespace ShipDetectionUtil {
+
+struct TESSARIN_API DataUtilities {
+    struct bbox {  // of an island, all four bounds inside it; new ones are empty
+        int32_t iMin = std::numeric_limits<int32_t>::max(), iMax = std::numeric_limits<int32_t>::min();
+        int32_t jMin = iMin, jMax = iMax;
+        bool strong = false;  // so bright that no other channel need confirm it
+
+        bool empty() const { return iMin > iMax || jMin > jMax; }
+        void clear() { *this = {.strong = strong}; }
+        void extend(int32_t i, int32_t j) {
+            iMin = std::min(iMin, i), iMax = std::max(iMax, i);
+            jMin = std::min(jMin, j), jMax = std::max(jMax, j);
+        }
+        bool contains(const bbox& other) const {
+            return !empty() && !other.empty() && iMin <= other.iMin && iMax >= other.iMax && jMin <= other.jMin && jMax >= other.jMax;
+        }
+        bbox widened(int32_t by, int32_t ni, int32_t nj) const {  // as far as an array of this size allows
+            return {std::max(iMin - by, 0), std::min(iMax + by, ni - 1), std::max(jMin - by, 0), std::min(jMax + by, nj - 1), strong};
+        }
+        template <class Visit> void visit(Visit&& pixel) const {  // row by row
+            for (int32_t j = jMin; j <= jMax; ++j)
+                for (int32_t i = iMin; i <= iMax; ++i) pixel(i, j);
+        }
+    };
+    using Polygon = std::vector<std::pair<double, double>>;  // (i, j) in pixels; closes by itself
+
+    // Sets every mask element that the cells of a geographic grid cover. The two arrays hold the nodes' image positions, NaN for none.
+    static bool computeMaskCoveredByLatLonCellsWithValidRangeAzim(TwoDimCharArray& mask, signed char value, const TwoDimDoubleArray& range,
+                                                                  const TwoDimDoubleArray& azimuth);
+    // Splits the mask along closed polygons. With j drawn upward, a clockwise polygon has `cwValue` inside and `ccwValue` outside. With
+    // `fixBorder` above 0 the three outermost rows and columns repeat those next to them. `unflaggedValue` is counted in the log only.
+    static void applyPolyMask(TwoDimCharArray& mask, const std::vector<Polygon>& polygons, signed char cwValue, signed char ccwValue,
+                              signed char boundaryValue, signed char unflaggedValue, int32_t fixBorder);
+};
+
+struct TESSARIN_API DebugIO {
+    // A text file with a header and a line "i,j,value,label" for every pixel, i running fastest. Throws unless it holds
+    // a whole array.
+    static std::pair<TwoDimIntArray, TwoDimDoubleArray> readData(const std::string& path);
+};
+
+using Boxes = std::vector<DataUtilities::bbox>;  // by island label; entry 0 belongs to no island and is empty
+
+TESSARIN_API Boxes computeIslandBoxes(const TwoDimIntArray& labels);
+// Islands of valid pixels above the threshold, joined across gaps of one pixel and numbered from the brightest down.
+TESSARIN_API void growIslandsAboveThreshold(TwoDimIntArray& labels, Boxes& boxes, const TwoDimDoubleArray& values,
+                                            const TwoDimCharArray& mask, signed char validValue, double threshold);
+// Fills a square around every valid pixel that touches another, with `halfWidth` pixels on each side.
+TESSARIN_API void shrinkValidArea(TwoDimCharArray& mask, int32_t halfWidth, signed char validValue, signed char fillValue);
+// The first channel's flags, without those that another channel with an island at the pixel doesn't share. False when sizes differ.
+TESSARIN_API bool intersectChannelMasks(TwoDimCharArray& result, const std::vector<TwoDimCharArray>& flags,
+                                        const std::vector<const TwoDimIntArray*>& labels);
+// Flags the dim pixels of an island's rows and columns in which one peak outshines the rest. False when sizes differ.
+TESSARIN_API bool flagIslandStreakPixels(TwoDimCharArray& flags, const TwoDimIntArray& labels, const TwoDimDoubleArray& values);
+// Widens every box by a pixel and draws a frame of four pixels around it.
+void drawFrames(TwoDimCharArray& mask, Boxes& boxes, signed char value);
+
+}
+
+}

@@ -1,0 +1,239 @@
+#include "sar/detection/ShipDetector.h"
+#include "sar/detection/ChannelIslands.h"
+#include "sar/detection/DetectionStatistics.h"
+#include "sar/detection/DiagnosticLog.h"
+#include "sar/detection/InParallel.h"
+
+inline namespace tessarin {
+
+namespace ShipDetectionUtil {
+
+std::vector<int32_t> ChannelIslands::compact() {
+    std::vector<int32_t> newLabels(boxes.size(), -1);
+    if (boxes.size() < 2) return newLabels;
+    newLabels[0] = 0;
+    int32_t count = 1;
+    for (size_t label = 1; label < boxes.size(); ++label) {
+        if (boxes[label].empty()) continue;
+        boxes[size_t(count)] = boxes[label];
+        newLabels[label] = count++;
+    }
+    boxes.resize(size_t(count));
+    for (int32_t& label : labels.data)
+        if (label) label = newLabels[size_t(label)];
+    return newLabels;
+}
+
+namespace {
+
+void findGlobalOutliers(ChannelIslands& channel, const TwoDimCharArray& mask, signed char validValue, const ShipDetector& settings) {
+    SampleCollector collector(channel.values.size());
+    for (size_t k = 0; k < channel.values.size(); ++k)
+        if (const double value = channel.values[k]; mask[k] == validValue && value >= settings.minValue && value <= settings.maxValue)
+            collector.add(value);
+    const KDistribution sea = fitKDistribution(trimSample(std::move(collector.values), 0.99, 100), 5);
+    const std::string& name = channel.name;
+    const bool crossPolarised = name.size() > 2 && name[name.size() - 1] != name[name.size() - 2];
+    const double threshold = computeKDistributionThreshold(crossPolarised ? 2 : 4, sea.mean, sea.shape, settings.numLooks);
+    logLine("global threshold = ", threshold);
+    growIslandsAboveThreshold(channel.labels, channel.boxes, channel.values, mask, validValue, threshold);
+}
+
+// Removes the islands that are not ten times brighter than the ring around them.
+void removeBlendedIslands(ChannelIslands& channel, const TwoDimCharArray& mask, signed char validValue, int32_t ringWidth) {
+    TwoDimIntArray& labels = channel.labels;
+    std::vector<int32_t> reached;  // the islands, then one ring after the other, whose pixels carry -1
+    const int32_t islands = int32_t(channel.boxes.size());
+    for (int32_t label = 1; label < islands; ++label)
+        channel.visitIsland(label, [&](int32_t i, int32_t j) { reached.push_back(labels.ij2l(i, j)); });
+    const size_t islandPixels = reached.size();
+    size_t begin = 0;
+    for (int32_t ring = 0; ring < ringWidth; ++ring) {
+        const size_t end = reached.size();
+        for (; begin < end; ++begin) {
+            const int32_t i = reached[begin] % labels.ni, j = reached[begin] / labels.ni;
+            DataUtilities::bbox{i, i, j, j}.widened(1, labels.ni, labels.nj).visit([&](int32_t column, int32_t row) {
+                const int32_t k = labels.ij2l(column, row);
+                if (labels[k] || mask[k] != validValue) return;
+                labels[k] = -1;
+                reached.push_back(k);
+            });
+        }
+    }
+
+    const auto ranked = [](std::vector<double>& sample, size_t rank) {
+        std::nth_element(sample.begin(), sample.begin() + rank, sample.end());
+        return sample[rank];
+    };
+    std::vector<char> standsOut(channel.boxes.size());
+    constexpr int32_t batch = 256;
+    inParallel((islands + batch - 1) / batch, [&](int64_t item) {
+        std::vector<double> island, around;
+        for (int32_t label = int32_t(item) * batch; label < std::min((int32_t(item) + 1) * batch, islands); ++label) {
+            if (channel.boxes[size_t(label)].empty()) continue;
+            island.clear(), around.clear();
+            channel.boxes[size_t(label)].widened(ringWidth, labels.ni, labels.nj).visit([&](int32_t i, int32_t j) {
+                const int32_t found = labels(i, j);
+                if (found == label) island.push_back(channel.values(i, j));
+                if (found < 0) around.push_back(channel.values(i, j));
+            });
+            standsOut[size_t(label)] = around.size() * 2 >= island.size() && around.size() >= size_t(2 * ringWidth + 1) &&
+                                       ranked(island, 9 * island.size() / 10) > 10 * ranked(around, 2 * around.size() / 3);
+        }
+    });
+    for (int32_t label = 1; label < islands; ++label)
+        if (!standsOut[size_t(label)]) channel.remove(label);
+    for (size_t k = islandPixels; k < reached.size(); ++k) labels[reached[k]] = 0;
+    channel.compact();
+}
+
+std::vector<int32_t> islandsBelow(const ChannelIslands& channel, int32_t label, const ChannelIslands& other) {
+    std::vector<int32_t> met;
+    channel.visitIsland(label, [&](int32_t i, int32_t j) {
+        if (const int32_t found = other.labels(i, j); found && (met.empty() || met.back() != found)) met.push_back(found);
+    });
+    std::sort(met.begin(), met.end());
+    met.erase(std::unique(met.begin(), met.end()), met.end());
+    return met;
+}
+
+// Removes islands that no other channel shows, but for strong ones. With `merge`, islands that one of another channel connects become one.
+void confirmAcrossChannels(std::vector<ChannelIslands>& channels, bool merge) {
+    if (channels.size() < 2) return;
+    for (ChannelIslands& channel : channels) {
+        int32_t cleared = 0;
+        const int32_t entries = int32_t(channel.boxes.size());
+        for (int32_t label = 1; label < entries; ++label) {
+            if (channel.boxes[size_t(label)].empty() || channel.boxes[size_t(label)].strong) continue;
+            bool confirmed = false;
+            for (ChannelIslands& other : channels) {
+                if (&other == &channel) continue;
+                const std::vector<int32_t> met = islandsBelow(channel, label, other);
+                confirmed |= !met.empty();
+                for (size_t k = 1; merge && k < met.size(); ++k) {
+                    DataUtilities::bbox& whole = other.boxes[size_t(met[0])];
+                    other.visitIsland(met[k], [&](int32_t i, int32_t j) { whole.extend(i, j); });
+                    other.relabel(met[k], met[0]);
+                }
+            }
+            if (!confirmed) channel.remove(label), ++cleared;
+        }
+        logLine("correlateOutlierPixels(): cleared ", cleared, " boxes on channel ", channel.name, " out of ", entries, ", remaining ",
+                entries - cleared);
+        channel.compact();
+    }
+}
+
+// A bright peak throws streaks along rows and columns. What all channels show as streaks leaves the islands.
+void removeStreaks(std::vector<ChannelIslands>& channels, const TwoDimCharArray& mask) {
+    std::vector<TwoDimCharArray> flags;
+    std::vector<const TwoDimIntArray*> labels;
+    flags.reserve(channels.size());
+    for (const ChannelIslands& channel : channels) {
+        flagIslandStreakPixels(flags.emplace_back(mask.ni, mask.nj, 0), channel.labels, channel.values);
+        labels.push_back(&channel.labels);
+    }
+    TwoDimCharArray streaks(mask.ni, mask.nj, 0);
+    intersectChannelMasks(streaks, flags, labels);
+    for (ChannelIslands& channel : channels)
+        for (size_t k = 0; k < streaks.size(); ++k)
+            if (streaks[k]) channel.labels[k] = 0;
+}
+
+}
+
+void ShipDetector::doWork(const std::vector<TwoDimDoubleArray>& values, TwoDimCharArray& mask, signed char validValue,
+                          signed char excludedValue, const std::vector<std::string>& channelNames, Boxes& boxes) const {
+    shrinkValidArea(mask, borderWidth, validValue, excludedValue);
+    std::vector<ChannelIslands> channels;
+    channels.reserve(values.size());
+    for (size_t c = 0; c < values.size(); ++c) {
+        ChannelIslands& channel = channels.emplace_back(values[c], channelNames[c]);
+        findGlobalOutliers(channel, mask, validValue, *this);
+        logLine("Found ", channel.boxes.size() - 1, " outlier islands, based on global stats, on channel ", channel.name);
+        removeBlendedIslands(channel, mask, validValue, 6);
+        logLine("Left with ", channel.boxes.size() - 1, " outlier islands,  after filtering based on neighborhood info, on channel ",
+                channel.name);
+    }
+    confirmAcrossChannels(channels, false);
+    for (ChannelIslands& channel : channels) keepLocalOutliers(channel, mask, validValue, *this);
+    confirmAcrossChannels(channels, true);
+
+    removeStreaks(channels, mask);
+    mask.reset(0);
+    for (const ChannelIslands& channel : channels)
+        for (size_t k = 0; k < mask.size(); ++k)
+            if (channel.labels[k]) mask[k] = 1;
+    boxes = channels.size() == 1 ? channels[0].boxes : matchedBoxes(channels);
+}
+
+void ShipDetector::doWork(const std::vector<TwoDimDoubleArray>& channels, TwoDimCharArray& mask, TwoDimCharArray& boxMask,
+                          signed char validValue, signed char excludedValue, const std::vector<std::string>& channelNames,
+                          Boxes& boxes) const {
+    doWork(channels, mask, validValue, excludedValue, channelNames, boxes);
+    boxMask.reset(0);
+    drawFrames(boxMask, boxes, -50);
+}
+
+// One box a ship, although each channel has its own.
+Boxes ShipDetector::matchedBoxes(const std::vector<ChannelIslands>& channels) const {
+    struct Island {
+        size_t channel, label;
+        bool operator==(const Island&) const = default;
+    };
+    std::vector<Boxes> boxes;
+    std::vector<std::vector<std::vector<Island>>> partners;
+    for (const ChannelIslands& channel : channels) {
+        boxes.push_back(channel.boxes);
+        partners.emplace_back(channel.boxes.size());
+    }
+    const auto eachIsland = [&](auto&& visit) {
+        for (size_t c = 0; c < boxes.size(); ++c)
+            for (size_t label = 1; label < boxes[c].size(); ++label)
+                if (!boxes[c][label].empty()) visit(Island{c, label}, boxes[c][label], partners[c][label]);
+    };
+    eachIsland([&](Island island, auto&, auto& own) {
+        for (size_t d = island.channel + 1; d < channels.size(); ++d)
+            for (const int32_t label : islandsBelow(channels[island.channel], int32_t(island.label), channels[d])) {
+                own.push_back({d, size_t(label)});
+                partners[d][size_t(label)].push_back(island);
+            }
+    });
+
+    Boxes ships(1);
+    eachIsland([&](Island, auto& box, auto& own) {
+        if (!own.empty()) return;
+        if (box.strong) ships.push_back(box);
+        box.clear();
+    });
+    eachIsland([&](Island island, auto&, auto& own) {
+        if (own.size() != 1 || own[0].channel < island.channel) return;
+        auto& others = partners[own[0].channel][own[0].label];
+        if (others == std::vector{island}) others.clear();
+    });
+    if (channels.size() == 2)
+        eachIsland([&](Island, auto& box, auto& own) {  // what the other channel shows in parts
+            if (own.size() < 2) return;
+            ships.push_back(box);
+            box.clear();
+            for (const Island& part : own) boxes[part.channel][part.label].clear();
+            own.clear();
+        });
+    eachIsland([&](Island, auto& box, auto& own) {
+        if (own.empty()) return;
+        const DataUtilities::bbox* choice = &box;
+        int32_t extentI = box.iMax - box.iMin, extentJ = box.jMax - box.jMin;
+        for (const Island& partner : own) {
+            const DataUtilities::bbox& other = boxes[partner.channel][partner.label];
+            if (other.empty()) continue;
+            const int32_t otherI = other.iMax - other.iMin, otherJ = other.jMax - other.jMin;
+            if (otherI > extentI && otherJ > extentJ && !tooLarge(otherI, otherJ)) choice = &other, extentI = otherI, extentJ = otherJ;
+        }
+        if ((extentI >= minSizeI || extentJ >= minSizeJ) && !tooLarge(extentI, extentJ)) ships.push_back(*choice);
+    });
+    return ships;
+}
+
+}
+
+}

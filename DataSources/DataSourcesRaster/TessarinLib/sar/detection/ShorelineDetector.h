@@ -1,0 +1,40 @@
+#pragma once
+#include "frame/api.h"
+#include "sar/detection/TwoDimStorage.h"
+
+inline namespace tessarin {
+
+namespace ShipDetectionUtil {
+
+// Separates open water from land. The sea returns far more in the polarisation that was sent (names that end in "HH" or "VV") than in the
+// other one ("HV", "VH"); land does so less. Both channels are needed: without one of them every operation throws.
+class TESSARIN_API ShorelineDetector {
+public:
+    double numLooks = 5;
+    int32_t minWaterBodySize = 10000;  // pixels
+    int32_t maxHoleSize = 100;         // pixels of land inside water that become water
+    int32_t histogramBins = 100;
+    double tinyValue = 1e-9;           // equal intensities up to it are no measurement
+    double histogramFraction = 1e-5;   // of all pixels: what a bin must hold for the search of a valley to start there
+    double maxValidValue = 0.1;
+    double minSolidity = 0.9;          // of a region that isn't porous
+
+    // Channels and masks have one size; non-zero elements of the ship mask are ships. The third value is not used.
+    void buildMaskFromScratch(const std::vector<TwoDimDoubleArray>& channels, TwoDimCharArray& waterMask, const TwoDimCharArray& shipMask,
+                              signed char waterValue, signed char landValue, signed char thirdValue,
+                              const std::vector<std::string>& channelNames) const;
+    // Redraws the mask after the clutter of its largest water area; leaves it alone when that has no distribution.
+    void adjustMask(const std::vector<TwoDimDoubleArray>& channels, TwoDimCharArray& waterMask, const TwoDimCharArray& shipMask,
+                    signed char waterValue, signed char landValue, signed char thirdValue,
+                    const std::vector<std::string>& channelNames) const;
+    bool pixelIsValid(const TwoDimDoubleArray& same, const TwoDimDoubleArray& cross, uint64_t position) const;
+
+private:
+    TwoDimIntArray computeWaterMaskFromCCCXratio(const TwoDimDoubleArray& same, const TwoDimDoubleArray& cross) const;
+    double computeWaterThreshold(const TwoDimDoubleArray& channel, const TwoDimIntArray& labels, int32_t island) const;
+    void adjustMaskBasedOnTopology(TwoDimIntArray& water, const TwoDimCharArray& shipMask) const;
+};
+
+}
+
+}

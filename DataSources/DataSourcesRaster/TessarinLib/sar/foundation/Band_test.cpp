@@ -1,0 +1,121 @@
+#include <gtest/gtest.h>
+#include "Modules/testing/testing.h"
+#include "sar/foundation/Band.h"
+#include "sar/foundation/ImageInputStream.h"
+
+inline namespace tessarin {
+
+using namespace testing_support;
+
+namespace {
+
+constexpr auto beta0 = SARSysCnst::CalibrationBeta0, gamma0 = SARSysCnst::CalibrationGamma0, dn = SARSysCnst::CalibrationDN;
+
+BandDescription describe(const char* productType = "GRD", const char* unit = "Intensity", const char* name = "Band_IW_VV") {
+    BandDescription band;
+    band.inputDataType = band.outputDataType = SARSysCnst::DataTypeFloat32;
+    band.azimuthPixelSpacing = band.rangePixelSpacing = 10;
+    band.sensor = SARSysCnst::SensorS1;
+    band.bandRootName = name;
+    band.measurementFileName = "vv.tiff";
+    band.polarization = "VV";
+    band.productType = productType;
+    band.startTime = band.stopTime = "2020-06-01T10:00:00";
+    band.swath = "IW";
+    band.unit = unit;
+    band.missionTakeId = band.sliceNumber = 1;
+    band.numberOfLines = 30;
+    band.numberOfSamples = 40;
+    return band;
+}
+
+ComPtr<IRaster> scene(rstPixelType type = rstPixelF32) { return makeRaster({.columns = 40, .rows = 30, .type = type}); }
+
+Band calibrated(const BandDescription& description = describe(), const ComPtr<IRaster>& raster = scene()) {
+    return {description, raster.get(), true, beta0, SARSysCnst::CoordinateRadar};
+}
+
+class OutputBand : public Band {
+public:
+    explicit OutputBand(const ComPtr<IRaster>& raster) {
+        bandType = Output;
+        sourceRaster = raster;
+    }
+};
+
+TEST(SARBand, ServesTilesByTheirCorner) {
+    Band band = calibrated();
+    EXPECT_EQ(band.GetBandName(), "Band_IW_VV_Intensity_Beta0");
+    EXPECT_EQ(band.GetBandCalibrationTypeAndPolarization(), "Beta0_VV");
+    size_t columns = 0, rows = 0;
+    EXPECT_FALSE(band.SetTileDimension(41, 10));
+    ASSERT_TRUE(band.SetTileDimension(16, 16, &columns, &rows));
+    EXPECT_EQ(columns * 10 + rows, 32u);
+
+    std::vector<ImageTile*> inside, corner, beyond;
+    ASSERT_TRUE(band.GetImageTiles(beta0, {{35, 20}}, inside));
+    ASSERT_TRUE(band.GetImageTiles(beta0, {{32, 16}}, corner));
+    EXPECT_EQ(inside, corner);
+    EXPECT_FALSE(corner[0]->IsFullTile());
+    EXPECT_EQ(corner[0]->GetPixelArrayFloatingPoint32Data()[0], 32 + 160);
+    EXPECT_FALSE(band.GetImageTiles(beta0, {{0, 0}, {48, 0}}, beyond));
+    EXPECT_TRUE(beyond.empty());
+
+    // Pixels of one calibration are not those of another.
+    EXPECT_TRUE(ComPtr<IRaster>::adopt(band.GetBandRaster(dn)));
+    EXPECT_FALSE(band.CalibrateData(gamma0));
+    EXPECT_FALSE(band.GetBandRaster(gamma0));
+}
+
+TEST(SARBand, RefusesWhatDoesNotFit) {
+    EXPECT_THROW(calibrated(describe("SLC")), std::invalid_argument);
+    EXPECT_THROW(calibrated(describe("GRD", "real")), std::invalid_argument);
+    EXPECT_THROW(calibrated(describe(), scene(rstPixelU16)), std::invalid_argument);
+    auto other = describe();
+    other.numberOfLines = 31;
+    EXPECT_THROW(calibrated(other), std::invalid_argument);
+    EXPECT_EQ(Band(describe("SLC", "real", "rl_IW1_VV"), "Spectral Diversity").GetBandName(), "rl_IW1_VV_ESD");
+    EXPECT_EQ(Band(describe("SLC", "imaginary", "im_IW1_VV"), "").GetBandType(), Band::ImaginaryPart);
+    EXPECT_THROW(Band(describe("SLC", "real", "IW1_VV"), ""), std::invalid_argument);
+}
+
+TEST(SARImageTile, InvalidPixelsOfASource) {
+    Band band = calibrated();
+    std::vector<double> values(20, 7);
+    values[9] = NAN;
+    const ImageTile::Place place{8, 8, 16, 0, 2, 0};
+    const ImageTile single(&band, makeBlock(1, 5, 4, rstPixelF32, values).get(), place);
+    EXPECT_TRUE(std::isnan(single.GetPixelArrayFloatingPoint32Data()[9]));
+    EXPECT_EQ(single.GetPixelArrayFloatingPoint32Data()[10], 7);
+    uint64_t x = 0, y = 0;
+    single.GetMaxXY(x, y);
+    EXPECT_EQ(x * 10 + y, 203u);
+    ImageTile::TileIndex index(&single);
+    index.CalculateStrideOffset(2);
+    EXPECT_EQ(index.GetIndex(17), 11);
+    EXPECT_THROW(ImageTile(&band, makeBlock(1, 9, 4, rstPixelF32).get(), place), std::invalid_argument);
+    EXPECT_THROW(ImageTile(&band, makeBlock(1, 5, 4, rstPixelS16).get(), place), std::invalid_argument);
+    const ImageTile whole(&band, makeBlock(1, 5, 4, rstPixelU16, values).get(), place);
+    EXPECT_EQ(whole.GetPixelArrayUInt16()[10], 7);
+}
+
+TEST(SARImageTile, TargetsBeginEmpty) {
+    const OutputBand band(scene());
+    ImageTile tile(&band, SARSysCnst::DataTypeUInt8, {8, 8, 0, 0, 0, 0}, 4, 5);
+    EXPECT_EQ(tile.GetDataType(), SARSysCnst::DataTypeFloat32);
+    EXPECT_EQ(tile.GetPixelArrayFloatingPoint32Data()[19], 0);
+    EXPECT_EQ(planeOf(ComPtr<IPixelBlock>::adopt(tile.GetPixelBlock()).get(), 0).count(), 20u);
+
+    EXPECT_TRUE(std::isnan(tile.Scale(2)));
+    tile.SetScalingOffset(1);
+    EXPECT_TRUE(tile.SetScaleFactor(10));
+    EXPECT_FALSE(tile.SetScaleFactor(0));
+    EXPECT_EQ(tile.Scale(2), 21);
+    tile.SetLog10Scaled(true);
+    EXPECT_DOUBLE_EQ(tile.ScaleInverse(1e21), 2);
+    EXPECT_TRUE(std::isnan(tile.ScaleInverse(0)));
+}
+
+}
+
+}

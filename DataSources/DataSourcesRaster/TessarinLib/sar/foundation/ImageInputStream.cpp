@@ -1,0 +1,155 @@
+#include "sar/foundation/ImageInputStream.h"
+#include <algorithm>
+#include <stdexcept>
+#include "sar/foundation/Band.h"
+#include "sar/foundation/SARUtil.h"
+#include "util/Create.h"
+
+inline namespace tessarin {
+
+namespace {
+
+void require(bool condition, const char* reason = "Invalid input argument.") {
+    if (!condition) throw std::invalid_argument(reason);
+}
+
+HRESULT rasterOf(const GUID& functionClass, IUnknown* arguments, ComPtr<IRaster>& raster) {
+    ComPtr<IRasterFunction> function;
+    ComPtr<IFunctionRasterDataset> dataset;
+    RETURN_IF_FAILED(HxCreateInstance(functionClass, function));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_FunctionRasterDataset, dataset));
+    RETURN_IF_FAILED(dataset->Init(function.get(), arguments));
+    const auto opened = query<IRasterDataset>(dataset);
+    return opened ? opened->CreateDefaultRaster(&raster) : E_NOINTERFACE;
+}
+
+HRESULT calibratedRaster(IRaster* source, norvRadarCalibration calibration, ComPtr<IRaster>& raster) {
+    ComPtr<IRadarCalibrationFunctionArguments> arguments;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RadarCalibrationFunctionArguments, arguments));
+    RETURN_IF_FAILED(arguments->put_CalibrationType(calibration));
+    RETURN_IF_FAILED(arguments->put_Raster(source));
+    return rasterOf(CLSID_RadarCalibrationFunction, arguments.get(), raster);
+}
+
+}
+
+bool ImageInputStream::IsCalibration(SARSysCnst::RadiometricCalibration calibration) {
+    return calibration == SARSysCnst::CalibrationBeta0 || calibration == SARSysCnst::CalibrationDN ||
+           calibration == SARSysCnst::CalibrationGamma0 || calibration == SARSysCnst::CalibrationSigma0;
+}
+
+norvRadarCalibration ImageInputStream::GetNorvRadarCalibrationFlag(SARSysCnst::RadiometricCalibration calibration) {
+    switch (calibration) {
+    case SARSysCnst::CalibrationBeta0: return norvRadarCalibration(0);
+    case SARSysCnst::CalibrationSigma0: return norvRadarCalibration(1);
+    case SARSysCnst::CalibrationGamma0: return norvRadarCalibration(2);
+    case SARSysCnst::CalibrationDN: return norvRadarCalibration(3);
+    default: throw std::invalid_argument("Invalid input argument.");
+    }
+}
+
+ImageInputStream::ImageInputStream(const Band& band, SARSysCnst::RadiometricCalibration calibration)
+    : band(band), noData(band.GetNoData()), source(ComPtr<IRaster>::adopt(band.GetSourceRaster())) {
+    require(bool(source), "Missing required input raster object.");
+    require(band.IsValidRequestedCalibrationType(calibration), "Invalid input argument(s).");
+    if (band.IsMeasurementDataCalibrated()) given = calibration;
+
+    ComPtr<IRasterDataset> dataset;
+    if (const auto raster = query<IRaster2>(source)) raster->get_RasterDataset(&dataset);
+    if (const auto place = query<IGeoDataset2>(dataset)) {
+        place->get_GeodataXform(&transform);
+        place->get_SpatialReference(&spatialReference);
+    }
+
+    const auto properties = query<IRasterProps>(source);
+    const auto bands = query<IRasterBandCollection>(source);
+    int32_t width = 0, height = 0, count = 0;
+    rstPixelType type = rstPixelUnknown;
+    if (!properties || !bands || FAILED(properties->get_Width(&width)) || FAILED(properties->get_Height(&height)) ||
+        FAILED(properties->get_PixelType(&type)) || FAILED(bands->get_Count(&count)) || width < 2 || height < 2 || count < 1)
+        throw std::runtime_error("Internal system errors encountered.");
+    require(SARUtil::GetPixelDataType(type) == band.GetInputDataType());
+    require(takeNoData(properties.get(), count - 1), "Invalid input data.");
+    grid.samples = uint64_t(width);
+    grid.lines = uint64_t(height);
+    if (!band.IsMeasurementDataCalibrated() && !CalibrateData(calibration)) throw std::runtime_error("Failed to calibrate the input data.");
+}
+
+bool ImageInputStream::takeNoData(IRasterProps* properties, int32_t index) {
+    double value = NAN;
+    Variant stored;
+    const char* key = SARSysCnst::NODATA_VALUE_INPUT_PIXEL;
+    const bool known =
+        SUCCEEDED(properties->get_NoDataValue(stored.Out())) && SARUtil::ExtractNoDataValueFromVariant(value, stored, size_t(index));
+    if (band.GetInputDataType() == SARSysCnst::DataTypeFloat32) {
+        noData.tableFloat.try_emplace(key, known ? float(value) : SARSysCnst::DEFAULT_FLOAT_NODATA);
+    } else if (band.GetInputDataType() == SARSysCnst::DataTypeFloat64) {
+        noData.tableDouble.try_emplace(key, known ? value : SARSysCnst::DEFAULT_DOUBLE_NODATA);
+    } else {
+        return false;
+    }
+    return true;
+}
+
+bool ImageInputStream::AreDataCalibrated(SARSysCnst::RadiometricCalibration calibration) const {
+    return bool(calibrations[GetNorvRadarCalibrationFlag(calibration)].raster);
+}
+
+bool ImageInputStream::CalibrateData(SARSysCnst::RadiometricCalibration calibration) {
+    if (!IsCalibration(calibration)) return false;
+    auto& raster = of(calibration).raster;
+    if (raster) return true;
+    const auto made = guarded([&] {
+        ComPtr<IRaster> result;
+        if (given == SARSysCnst::CalibrationNone) {
+            RETURN_IF_FAILED(calibratedRaster(source.get(), GetNorvRadarCalibrationFlag(calibration), result));
+        } else {
+            if (calibration != given && calibration != SARSysCnst::CalibrationDN) return E_INVALIDARG;
+            RETURN_IF_FAILED(rasterOf(CLSID_IdentityFunction, source.get(), result));
+        }
+        raster = result;
+        return S_OK;
+    });
+    return SUCCEEDED(made) && raster;
+}
+
+IRaster* ImageInputStream::GetCalibratedRaster(SARSysCnst::RadiometricCalibration calibration) {
+    return grid.IsSet() && CalibrateData(calibration) ? ComPtr(of(calibration).raster).detach() : nullptr;
+}
+
+void ImageInputStream::CleanImageTileArray(SARSysCnst::RadiometricCalibration calibration) {
+    if (IsCalibration(calibration)) of(calibration).tiles.clear();
+}
+
+std::unique_ptr<ImageTile> ImageInputStream::readTile(IRaster* raster, uint64_t column, uint64_t row) const {
+    const uint64_t x = column * grid.tileWidth, y = row * grid.tileHeight;
+    const auto point = createObject<IPnt>(CLSID_Pnt);
+    ComPtr<IPixelBlock> block;
+    point->PutCoords(double(std::min(grid.samples - x, grid.tileWidth)), double(std::min(grid.lines - y, grid.tileHeight)));
+    if (FAILED(raster->CreatePixelBlock(point.get(), &block)) || !block) return nullptr;
+    point->PutCoords(double(x), double(y));
+    if (FAILED(raster->Read(point.get(), block.get()))) return nullptr;
+    return std::make_unique<ImageTile>(&band, block.get(), ImageTile::Place{grid.tileWidth, grid.tileHeight, x, y, column, row});
+}
+
+bool ImageInputStream::GetTiles(SARSysCnst::RadiometricCalibration calibration, const std::vector<std::pair<uint64_t, uint64_t>>& positions,
+                                std::vector<ImageTile*>& tiles) {
+    if (!tiles.empty() || positions.empty() || !grid.IsSet() || !CalibrateData(calibration)) return false;
+    auto& kept = of(calibration);
+    const auto read = guarded([&] {
+        kept.tiles.resize(grid.Columns() * grid.Rows());
+        for (const auto& [x, y] : positions) {
+            const uint64_t column = x / grid.tileWidth, row = y / grid.tileHeight;
+            if (column >= grid.Columns() || row >= grid.Rows()) return E_INVALIDARG;
+            auto& tile = kept.tiles[row * grid.Columns() + column];
+            if (!tile) tile = readTile(kept.raster.get(), column, row);
+            if (!tile) return E_FAIL;
+            tiles.push_back(tile.get());
+        }
+        return S_OK;
+    });
+    if (FAILED(read)) tiles.clear();
+    return SUCCEEDED(read);
+}
+
+}

@@ -1,0 +1,62 @@
+// The pixels of one band: for each calibration the raster that holds it, and the tiles that were read from it.
+#pragma once
+#include <array>
+#include <memory>
+#include <vector>
+#include "frame/api.h"
+#include "platform.h"
+#include "sar/foundation/ImageTile.h"
+#include "sar/foundation/NoData.h"
+
+inline namespace tessarin {
+
+// Belongs to its band and serves one thread at a time. Pixels are floating numbers; a tile is read once.
+class TESSARIN_API ImageInputStream {
+public:
+    // Throws std::invalid_argument for a band of integers, and std::runtime_error when its pixels can't be had in that calibration.
+    ImageInputStream(const Band& band, SARSysCnst::RadiometricCalibration calibration);
+
+    static bool IsCalibration(SARSysCnst::RadiometricCalibration calibration);  // Beta0, DN, Gamma0 or Sigma0
+    static norvRadarCalibration GetNorvRadarCalibrationFlag(SARSysCnst::RadiometricCalibration calibration);  // throws for any other
+
+    bool AreDataCalibrated(SARSysCnst::RadiometricCalibration calibration) const;  // throws std::invalid_argument for any other
+    // Pixels that came calibrated can be had as they are, and as DN.
+    bool CalibrateData(SARSysCnst::RadiometricCalibration calibration);
+    // With a reference for the caller; null before the size of tiles is set.
+    IRaster* GetCalibratedRaster(SARSysCnst::RadiometricCalibration calibration);
+    bool GetTiles(SARSysCnst::RadiometricCalibration calibration, const std::vector<std::pair<uint64_t, uint64_t>>& positions,
+                  std::vector<ImageTile*>& tiles);
+    void CleanImageTileArray(SARSysCnst::RadiometricCalibration calibration);  // forgets the tiles that were read
+
+    bool GetDimension(uint64_t& rows, uint64_t& columns) const { return rows = grid.lines, columns = grid.samples, true; }
+    bool SetTileDimension(uint64_t tileWidth, uint64_t tileHeight) { return grid.Set(tileWidth, tileHeight); }
+    bool IsTileDimensionSet() const { return grid.IsSet(); }
+    const TileGrid& GetTileGrid() const { return grid; }
+
+    // Both throw std::invalid_argument for pixels of the other type.
+    double GetNoDataValueDouble() const { return noData.GetNoDataDouble(SARSysCnst::NODATA_VALUE_INPUT_PIXEL); }
+    float GetNoDataValueFloat() const { return noData.GetNoDataFloat(SARSysCnst::NODATA_VALUE_INPUT_PIXEL); }
+    const ComPtr<IGeodataXform>& GetGeodataXform() const { return transform; }  // of the band's dataset: from image to map
+    const ComPtr<ISpatialReference>& GetSpatialReference() const { return spatialReference; }
+
+private:
+    struct Calibration {
+        ComPtr<IRaster> raster;
+        std::vector<std::unique_ptr<ImageTile>> tiles;  // row after row
+    };
+
+    Calibration& of(SARSysCnst::RadiometricCalibration calibration) { return calibrations[GetNorvRadarCalibrationFlag(calibration)]; }
+    bool takeNoData(IRasterProps* properties, int32_t band);
+    std::unique_ptr<ImageTile> readTile(IRaster* raster, uint64_t column, uint64_t row) const;
+
+    const Band& band;
+    SARSysCnst::RadiometricCalibration given = SARSysCnst::CalibrationNone;  // what the pixels hold already
+    SARSysCnst::NoData noData;
+    ComPtr<IRaster> source;
+    ComPtr<IGeodataXform> transform;
+    ComPtr<ISpatialReference> spatialReference;
+    TileGrid grid;
+    std::array<Calibration, 4> calibrations;
+};
+
+}

@@ -1,0 +1,124 @@
+// A rectangle of one band with its pixels, which is how operators read and write images.
+#pragma once
+#include <memory>
+#include "frame/api.h"
+#include "platform.h"
+#include "sar/foundation/SARSysCnst.h"
+
+inline namespace tessarin {
+
+class Band;
+
+// How an image is cut. The last column and the last row may be smaller than the others.
+struct TileGrid {
+    uint64_t lines = 0, samples = 0, tileWidth = 0, tileHeight = 0;
+
+    bool IsSet() const { return tileWidth >= 2 && tileHeight >= 2; }
+    bool Set(uint64_t width, uint64_t height) {  // once; neither below 2 nor beyond the image
+        if (IsSet() || width < 2 || height < 2 || width > samples || height > lines) return false;
+        tileWidth = width;
+        tileHeight = height;
+        return true;
+    }
+    uint64_t FullColumns() const { return IsSet() ? samples / tileWidth : 0; }
+    uint64_t FullRows() const { return IsSet() ? lines / tileHeight : 0; }
+    uint64_t PartialWidth() const { return IsSet() ? samples % tileWidth : 0; }
+    uint64_t PartialHeight() const { return IsSet() ? lines % tileHeight : 0; }
+    uint64_t Columns() const { return FullColumns() + (PartialWidth() != 0); }
+    uint64_t Rows() const { return FullRows() + (PartialHeight() != 0); }
+};
+
+// Pixels lie row by row in the array of their type. The band must outlive its tiles.
+class TESSARIN_API ImageTile {
+public:
+    struct Place {
+        uint64_t fullTileWidth = 0, fullTileHeight = 0;  // of the tiles that are not cut off
+        uint64_t minX = 0, minY = 0;                     // the first pixel, in the image
+        uint64_t tileColumn = 0, tileRow = 0;
+    };
+
+    struct Rectangle {
+        uint64_t x = 0, y = 0, width = 0, height = 0;
+
+        bool IsValid() const { return width && height; }
+    };
+
+    // Both throw std::invalid_argument for sizes below 2 or beyond a full tile. A source tile takes the pixels of a block of unsigned
+    // 16-bit integers or of floating numbers; where those of 32 bits are not valid they become NaN.
+    ImageTile(const Band* band, IPixelBlock* block, const Place& place);
+    // A target tile belongs to a band that an operator writes; its pixels begin at 0. Those of 8 bits and signed ones are kept as floats.
+    ImageTile(const Band* band, SARSysCnst::DataType type, const Place& place, uint64_t height, uint64_t width);
+    ImageTile(const ImageTile&) = delete;
+    ImageTile& operator=(const ImageTile&) = delete;
+
+    const Band* GetAssociatedBand() const { return band; }
+    SARSysCnst::DataType GetDataType() const { return dataType; }
+    float* GetPixelArrayFloatingPoint32Data() const { return float32Samples.get(); }  // null for another type; so the next two
+    double* GetPixelArrayFloatingPoint64Data() const { return float64Samples.get(); }
+    uint16_t* GetPixelArrayUInt16() const { return uint16Samples.get(); }
+    uint64_t GetNumberOfSamples() const { return width * height; }
+
+    uint64_t GetMinX() const { return place.minX; }
+    uint64_t GetMinY() const { return place.minY; }
+    uint64_t GetTileWidth() const { return width; }
+    uint64_t GetTileHeight() const { return height; }
+    uint64_t GetTileColumn() const { return place.tileColumn; }
+    uint64_t GetTileRow() const { return place.tileRow; }
+    bool GetMinXY(uint64_t& x, uint64_t& y) const { return x = place.minX, y = place.minY, true; }
+    bool GetMaxXY(uint64_t& x, uint64_t& y) const { return x = place.minX + width - 1, y = place.minY + height - 1, true; }
+    bool GetFullTileDimension(uint64_t& fullWidth, uint64_t& fullHeight) const {
+        return (fullWidth = place.fullTileWidth) >= 2 && (fullHeight = place.fullTileHeight) >= 2;
+    }
+    bool IsFullTile() const { return width == place.fullTileWidth && height == place.fullTileHeight; }
+    bool IsTargetTile() const { return targetTile; }
+    bool IsIdenticalTileGeometry(const ImageTile& other) const;
+
+    // The block that a source tile was made of, or an empty one for the results of a target tile. With a reference for the caller.
+    IPixelBlock* GetPixelBlock();
+    bool CreateTargetPixelBlock();
+
+    // Stored values as physical ones, and back; NaN without a scale and an offset.
+    bool SetScaleFactor(double factor);  // not 0
+    bool SetScalingOffset(double offset) { return scalingOffset = offset, true; }
+    void SetLog10Scaled(bool scaled) { log10Scaled = scaled; }
+    double Scale(double value) const;
+    double ScaleInverse(double value) const;
+    double ToGeoPhysical(double value) const { return Scale(value); }
+    double ToRawData(double value) const { return ScaleInverse(value); }
+
+    static bool IsSupportedDataType(SARSysCnst::DataType type);
+    static SARSysCnst::DataType GetPixelType(rstPixelType type);  // -1 where there is none; so below
+    static rstPixelType GetNorvPixelTypeCode(SARSysCnst::DataType type);
+
+    // Turns positions in the image into indexes of the arrays, a row at a time.
+    class TESSARIN_API TileIndex {
+    public:
+        TileIndex() = default;
+        explicit TileIndex(const ImageTile* tile);  // throws std::invalid_argument for null
+
+        int CalculateStrideOffset(int row) { return offset = tileMinX - (row - tileMinY) * indexStride; }
+        int GetIndex(int x) const { return x - offset; }
+        int GetOffset() const { return offset; }
+        int GetTileMinX() const { return tileMinX; }
+        bool GetTileMinXY(int& x, int& y) const { return (x = tileMinX) >= 0 && (y = tileMinY) >= 0; }
+
+    private:
+        int offset = 0, tileMinX = 0, tileMinY = 0, indexStride = 0;
+    };
+
+private:
+    void setSize(uint64_t newWidth, uint64_t newHeight);
+
+    const Band* band;
+    Place place;
+    uint64_t width = 0, height = 0;
+    bool targetTile, log10Scaled = false;
+    double scaleFactor = NAN, scalingOffset = NAN;
+    SARSysCnst::DataType dataType = SARSysCnst::DataTypeInvalid;
+    std::unique_ptr<float[]> float32Samples;
+    std::unique_ptr<double[]> float64Samples;
+    std::unique_ptr<uint16_t[]> uint16Samples;
+    ComPtr<IPixelBlock> pixelBlock;
+};
+
+}

@@ -1,0 +1,110 @@
+// Numeric tools of the radar code. What they cannot compute they answer as NaN, false, null or an empty list; only the
+// constructors of the matrix throw. Coefficients of polynomials stand in ascending order of power.
+#pragma once
+#include <memory>
+#include <utility>
+#include <vector>
+#include "frame/api.h"
+#include "platform.h"
+#include "sar/foundation/PosVector.h"
+
+inline namespace tessarin {
+
+class FX;
+
+class TESSARIN_API MathUtils {
+public:
+    class Matrix;
+    struct Point { double x, y, z; };
+
+    static int64_t FloorInt64(double x);
+    static int64_t CeilInt64(double x);
+    static size_t FloorSizeT(double x);
+    static size_t CeilSizeT(double x);
+
+    // Into lower..upper. False when upper lies below lower, and then NaN, -1 and 0.
+    static bool Crop(double value, double upper, double lower, double& out);
+    static bool Crop(int64_t value, int64_t upper, int64_t lower, int64_t& out);
+    static bool Crop(size_t value, size_t upper, size_t lower, size_t& out);
+    static bool FloorAndCrop(double value, int64_t upper, int64_t lower, int64_t& out);
+    static bool FloorAndCrop(double value, size_t upper, size_t lower, size_t& out);
+
+    static double LinearInterpolation(double t, double a, double b) { return (1 - t) * a + t * b; }
+    static double Interpolate2D(double dx, double dy, double f00, double f10, double f01, double f11);  // f10 to the right, f01 below
+    // In a grid of rows, from the sample at (column, row) towards its right and lower neighbours. The last column is its own neighbour.
+    static double Interpolate2DGridData(const double* grid, double dx, double dy, size_t count, size_t column, size_t row, size_t width,
+                                        size_t height);
+
+    static double InnerProduct(const PosVector* a, const PosVector* b);
+    static bool CrossProduct(PosVector* out, const PosVector* a, const PosVector* b);
+    static bool NormalizeVector(PosVector* vector);
+    static double Distance(const double* a, const double* b);  // of two points with three coordinates
+
+    static double ComputePolynomialValue(const std::vector<double>& coefficients, double x);
+    static double PolyValue(const double* coefficients, double x, size_t count);
+    static double evaluateExpansion(double x, double x0, const std::vector<double>& coefficients);  // of powers of x - x0
+    static Matrix* CreateVandermondeMatrix(const double* x, size_t count, size_t degree);           // the caller's
+    static double* PolyFit(const double* y, const Matrix& vandermonde, size_t count, size_t& coefficientCount);  // new[], the caller's
+
+    // Least squares of y - y0 over powers of x - x0 from startPower on; `order` coefficients, 0 past the number of points.
+    static std::vector<double> fitPolynomial(double x0, const std::vector<double>& xs, double y0, const std::vector<double>& ys, int order,
+                                             int startPower);
+    // The inverse x = inverse[0] + inverse[1] (y - y0) + ... of a polynomial in x - x0, fitted to samples from x0 to x0 + range.
+    // Empty without a positive step. Very short steps are widened, for both lengths come from outside.
+    static void invertPolyFit(double x0, const std::vector<double>& coefficients, double& y0, std::vector<double>& inverse, double range,
+                              double step);
+    // The same inverse as a Taylor series. It needs two coefficients, the second not 0; otherwise it is empty.
+    static void invertTaylorSeries(double x0, const std::vector<double>& coefficients, double& y0, std::vector<double>& inverse);
+    // The partial Bell polynomial B(n, k) of x[0], x[1], ...; factorials from 0! to n!.
+    static double BellPolynomial(int n, int k, const std::vector<double>& x, const std::vector<double>& factorials);
+
+    // The columns and rows of about n cells, as square as can be, over a rectangle.
+    static bool FitDimension(int width, int height, int n, int& columns, int& rows);
+
+    // A x = b for the rows of A; more rows than unknowns are solved by least squares. x is NaN on failure.
+    static bool SolveAXEqB(const double* const* a, const double* b, double* x, size_t rows, size_t length, size_t unknowns);
+    static bool SolveAXEqBSVD(const double* const* a, const double* b, double* x, size_t rows, size_t columns, size_t unknowns);
+    // The weights with which the basis functions come closest to the samples; x and y stand in the given columns of each sample.
+    static bool ApproximateFX(const std::vector<const FX*>& basis, const double* const* samples, size_t count,
+                              std::vector<double>& coefficients, std::pair<size_t, size_t> columns = {0, 1});
+};
+
+// Dense, with at least two elements unless it is empty. Elements are named by column, then row. Matrices handed out are the caller's.
+class TESSARIN_API MathUtils::Matrix {
+public:
+    Matrix() = default;
+    Matrix(const double* columnPacked, size_t rows, size_t length);
+    Matrix(double**& elements, size_t columns, size_t rows, bool adopt);  // adopts rows and row array, both made by new[]
+    Matrix(size_t columns, size_t rows, const double* value);  // null: 0
+    Matrix(const Matrix&) = delete;
+    Matrix& operator=(const Matrix&) = delete;
+    ~Matrix();
+
+    size_t GetColumnDimension() const { return columns; }
+    size_t GetRowDimension() const { return rows; }
+    void GetMatrixDimension(size_t& columnCount, size_t& rowCount) const { columnCount = columns, rowCount = rows; }
+    const double* const* GetMatrix() const { return elements; }
+    const double* const* GetMatrix(size_t& columnCount, size_t& rowCount) const {
+        return GetMatrixDimension(columnCount, rowCount), elements;
+    }
+    double GetMatrixElementAt(size_t column, size_t row) const { return column < columns && row < rows ? elements[row][column] : NAN; }
+    bool SetMatrixElement(double value, size_t column, size_t row);
+    double* GetColumnPackedCopy(size_t& count) const;
+    double** GetCopyOfMatrixArray(size_t& columnCount, size_t& rowCount) const;
+
+    Matrix* GetSubMatrix(size_t lastColumn, size_t firstColumn, size_t lastRow, size_t firstRow) const;  // at least two rows
+    Matrix* GetSubMatrix(const int64_t* rowIndices, size_t lastColumn, size_t firstColumn, size_t indexCount) const;
+    Matrix* Transpose() const;
+    // One column X with A X = B, by least squares when A is not square. A square matrix with a 0 on its diagonal is refused.
+    Matrix* Solve(const Matrix& b) const;
+    double Determinant() const;  // NaN unless square
+
+private:
+    void allocate(size_t columnCount, size_t rowCount);
+    void release();
+
+    double** elements = nullptr;  // rows
+    size_t columns = 0, rows = 0;
+};
+
+}

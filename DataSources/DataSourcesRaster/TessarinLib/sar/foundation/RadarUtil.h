@@ -1,0 +1,27 @@
+// How radar images were treated, in words, and small services for those who write that down.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+inline namespace tessarin {
+
+namespace RadarUtil {
+
+TESSARIN_API String CalibrationToString(norvRadarCalibration calibration);
+TESSARIN_API String SpeckleFilterTypeToString(norvSpeckleFilterType type);
+TESSARIN_API String SpeckleKernelSizeToString(norvSpeckleFilterKernel size);
+
+// The settings of a speckle filter under their names, as far as that filter has them.
+TESSARIN_API HRESULT GetDespeckleProcessingHistory(norvSpeckleFilterType type, norvSpeckleFilterKernel size, int32_t looks,
+    double dampingFactor, double noiseVariance, double additiveNoiseMean, double multiplicativeNoiseMean,
+    norvSpeckleNoiseModel noiseModel, IPropertySet** history);
+
+// Floating and complex images get -9999 in place of another NoData value. Without one they stay as they are.
+TESSARIN_API HRESULT SetRadarNoDataValue(IRasterInfo* info);
+
+// Appends the rest of the stream to the text, which a failure leaves as it was. `capacity` is the expected length of the text.
+TESSARIN_API HRESULT EncodeStreamAsBase64(IStream* stream, String& text, size_t capacity);
+
+}
+
+}

@@ -1,0 +1,174 @@
+#include <charconv>
+#include <cmath>
+#include <unordered_map>
+#include <unordered_set>
+#include "sar/foundation/SARUtil.h"
+#include "sar/foundation/SARUtilString.h"
+
+inline namespace tessarin {
+
+namespace {
+
+int64_t floorDivide(int64_t value, int64_t divisor) { return value / divisor - (value % divisor < 0); }
+
+// How many tiles of a grid the pixels from `first` on touch.
+int64_t tilesTouched(int64_t first, int64_t count, int64_t tileSize, int64_t gridOrigin) {
+    return floorDivide(first + count - 1 - gridOrigin, tileSize) - floorDivide(first - gridOrigin, tileSize) + 1;
+}
+
+Variant elementOf(const Variant& source, size_t index) {
+    Variant element;
+    VARTYPE type = VT_EMPTY;
+    const auto position = int32_t(index);
+    if (!source.IsArray()) return source;
+    if (index > INT32_MAX || SafeArrayGetDim(source.Array()) != 1) return element;
+    if (FAILED(SafeArrayGetVartype(source.Array(), &type)) || type == VT_VARIANT) return element;
+    if (SUCCEEDED(SafeArrayGetElement(source.Array(), &position, &element.llVal))) element.vt = type;
+    return element;
+}
+
+double sevenDigits(double value) {
+    char text[32];
+    const auto written = std::to_chars(text, std::end(text), value, std::chars_format::scientific, 6);
+    std::from_chars(text, written.ptr, value);
+    return value;
+}
+
+// A stored dataset is named by its file, "scene.tif"; what is computed from it may be shown as "scene".
+bool isNamedAfter(const String& shownName, IUnknown* source) {
+    BString name;
+    if (const auto dataset = query<IDataset>(source)) dataset->get_Name(&name);
+    return String(name).Find(shownName) >= 0;
+}
+
+void set(int* part, int value) {
+    if (part) *part = value;
+}
+
+}
+
+bool SARUtil::ComputeTileIndices(size_t rows, size_t columns, size_t tileWidth, size_t tileHeight,
+                                 std::vector<std::pair<size_t, size_t>>& origins) {
+    origins.clear();
+    if (tileWidth < 2 || tileHeight < 2 || tileWidth > columns || tileHeight > rows) return false;
+    for (size_t row = 0; row < rows; row += tileHeight)
+        for (size_t column = 0; column < columns; column += tileWidth) origins.emplace_back(column, row);
+    return true;
+}
+
+bool SARUtil::GetTotalNumOfTiles(int& tileRows, int& tileColumns, int& total, int64_t width, int64_t height, int64_t tileWidth,
+                                 int64_t tileHeight, int64_t tileGridOriginX, int64_t minX, int64_t tileGridOriginY, int64_t minY) {
+    tileRows = tileColumns = total = -1;
+    if (tileWidth < 1 || tileWidth > width || tileHeight < 1 || tileHeight > height) return false;
+    const int64_t rows = tilesTouched(minY, height, tileHeight, tileGridOriginY);
+    const int64_t columns = tilesTouched(minX, width, tileWidth, tileGridOriginX);
+    if (rows > INT32_MAX || columns > INT32_MAX || rows * columns > INT32_MAX) return false;
+    tileRows = int(rows), tileColumns = int(columns), total = int(rows * columns);
+    return true;
+}
+
+bool SARUtil::ExtractNoDataValueFromVariant(double& value, const Variant& source, size_t index) {
+    value = NAN;
+    try {
+        const Variant element = elementOf(source, index);
+        switch (element.vt) {
+        case VT_I1: case VT_UI1: case VT_I2: case VT_UI2: case VT_I4: case VT_UI4: value = double(element); return true;
+        case VT_R4: case VT_R8: value = sevenDigits(double(element)); return true;
+        default: return false;
+        }
+    }
+    catch (...) {
+        return false;
+    }
+}
+
+bool SARUtil::GetNativeRasterDataset(IRaster* raster, IRasterDataset** native) {
+    if (!native) return false;
+    *native = nullptr;
+    ComPtr<IRasterDataset> dataset;
+    if (const auto full = query<IRaster2>(raster)) full->get_RasterDataset(&dataset);
+    return dataset && GetNativeRasterDataset(dataset.get(), native);
+}
+
+bool SARUtil::GetNativeRasterDataset(IRasterDataset* dataset, IRasterDataset** native) {
+    if (!native) return false;
+    *native = nullptr;
+    return SUCCEEDED(guarded([&] {
+        if (query<INativeRasterDataset>(dataset)) return queryTo(dataset, native);
+        BString name;
+        ComPtr<IArray> sources;
+        int32_t count = 0;
+        if (const auto named = query<IDataset>(dataset)) named->get_BrowseName(&name);
+        const auto computed = query<IFunctionRasterDataset>(dataset);
+        if (!computed || name.IsEmpty() || FAILED(computed->get_SourceDatasets(&sources)) || !sources) return E_FAIL;
+        RETURN_IF_FAILED(sources->get_Count(&count));
+        for (int32_t i = 0; i < count; ++i) {
+            ComPtr<IUnknown> source;
+            RETURN_IF_FAILED(sources->get_Element(i, &source));
+            if (query<INativeRasterDataset>(source) && isNamedAfter(name, source.get())) return queryTo(source, native);
+        }
+        return E_FAIL;
+    }));
+}
+
+bool SARUtil::IsNetworkConnected(const std::vector<std::pair<int64_t, int64_t>>& links, size_t nodeCount) {
+    if (links.empty() || nodeCount == 0) return false;
+    try {
+        std::unordered_map<int64_t, std::vector<int64_t>> neighbours;
+        for (const auto& [from, to] : links) {
+            neighbours[from].push_back(to);
+            neighbours[to].push_back(from);
+        }
+        std::unordered_set<int64_t> visited{links.front().first};
+        std::vector<int64_t> open{links.front().first};
+        while (!open.empty()) {
+            const int64_t node = open.back();
+            open.pop_back();
+            for (const int64_t neighbour : neighbours[node])
+                if (visited.insert(neighbour).second) open.push_back(neighbour);
+        }
+        return visited.size() == nodeCount;
+    }
+    catch (...) {
+        return false;
+    }
+}
+
+// After Fliegel and Van Flandern.
+std::string SARUtil::ModifiedJulianDateToGregorianYMD(int64_t date, int* day, int* month, int* year) {
+    constexpr int64_t endOf9999 = 2'973'483;
+    set(day, -1), set(month, -1), set(year, -1);
+    if (date < 0 || date > endOf9999) return {};
+    int64_t l = date + 2'468'570;
+    const int64_t n = 4 * l / 146'097;
+    l -= (146'097 * n + 3) / 4;
+    const int64_t i = 4000 * (l + 1) / 1'461'001;
+    l += 31 - 1461 * i / 4;
+    const int64_t j = 80 * l / 2447;
+    const int dayOfMonth = int(l - 2447 * j / 80);
+    l = j / 11;
+    const int monthOfYear = int(j + 2 - 12 * l), fullYear = int(100 * (n - 49) + i + l);
+    set(day, dayOfMonth), set(month, monthOfYear), set(year, fullYear);
+    char text[40];
+    snprintf(text, sizeof text, "%04d-%02d-%02d", fullYear, monthOfYear, dayOfMonth);
+    return text;
+}
+
+std::string SARUtil::ModifiedJulianDateToGregorianYMDHMS(double date, double* seconds, int* day, int* hour, int* minute, int* month,
+                                                         int* year) {
+    set(hour, -1), set(minute, -1);
+    if (seconds) *seconds = -1;
+    int64_t days = date >= 0 && date < INT32_MAX ? int64_t(date) : -1;
+    int64_t secondOfDay = days < 0 ? 0 : std::llround((date - double(days)) * SARSysCnst::SECONDS_IN_DAY);
+    if (secondOfDay == 86'400) ++days, secondOfDay = 0;
+    const std::string dateText = ModifiedJulianDateToGregorianYMD(days, day, month, year);
+    if (dateText.empty()) return {};
+    const int h = int(secondOfDay / 3600), m = int(secondOfDay / 60 % 60), s = int(secondOfDay % 60);
+    set(hour, h), set(minute, m);
+    if (seconds) *seconds = s;
+    char text[40];
+    snprintf(text, sizeof text, "T%02d:%02d:%02d", h, m, s);
+    return dateText + text;
+}
+
+}

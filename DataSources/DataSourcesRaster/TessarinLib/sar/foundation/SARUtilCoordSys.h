@@ -1,0 +1,36 @@
+// Geocentric and geodetic coordinates, heights and radii of curvature. The ellipsoid comes first, as the square of its first
+// eccentricity and its semi-major axis; metres and degrees. Failures give false, and NaN or 0 for the radii.
+#pragma once
+#include "frame/api.h"
+#include "platform.h"
+
+inline namespace tessarin {
+
+class TESSARIN_API SARUtilCoordSys {
+public:
+    SARUtilCoordSys() = delete;
+
+    static bool FromGeodeticToGeocentric(double e2, double a, double height, double latitude, double longitude, double& x, double& y,
+                                         double& z);
+    static bool FromGeodeticToGeocentric(double e2, double a, const double* heights, const double* latitudes, const double* longitudes,
+                                         size_t count, double* x, double* y, double* z);
+    static bool FromGeocentricToGeodetic(double e2, double a, double x, double y, double z, double& height, double& latitude,
+                                         double& longitude);
+    static bool FromGeocentricToGeodetic(double e2, double a, const double* x, const double* y, const double* z, size_t count,
+                                         double* heights, double* latitudes, double* longitudes);
+
+    // Over the geoid "EGM96", the only one there is; its name may be null.
+    static bool GetEllipsoidalHeight(double latitude, double longitude, double orthometricHeight, double& ellipsoidalHeight,
+                                     const char* geoid);
+    static bool GetEllipsoidalHeights(const double* latitudes, const double* longitudes, const double* heights, int count, double* out,
+                                      const char* geoid);
+    static bool GetOrthometricHeight(double latitude, double longitude, double ellipsoidalHeight, double& orthometricHeight,
+                                     const char* geoid);
+    static bool GetOrthometricHeights(const double* latitudes, const double* longitudes, const double* heights, int count, double* out,
+                                      const char* geoid);
+
+    static bool RCMeridianPlane(double e2, double a, double latitude, double& radius);
+    static bool RCPrimeVerticalPlane(double e2, double a, double latitude, double& radius);
+};
+
+}

@@ -1,0 +1,54 @@
+#include <benchmark/benchmark.h>
+#include <memory>
+#include <vector>
+#include "sar/foundation/OrbitStateVectors.h"
+#include "sar/foundation/SARUtilCoordSys.h"
+
+inline namespace tessarin {
+
+// Geocoding asks for a position many times a pixel: it may take 200 ns.
+static void positionOnOrbit(benchmark::State& state) {
+    std::vector<OrbitStateVector*> list;
+    for (int i = 0; i < 17; ++i) list.push_back(OrbitStateVector::NewOrbitStateVector(59000 + i * 1e-4, 7e6 - i, 75000 * i, 0, 0, 7500, 0));
+    const std::unique_ptr<OrbitStateVectors> orbit(OrbitStateVectors::NewOrbitStateVectors(list));
+    OrbitStateVector::DeleteOrbitStateVectorList(list);
+    auto time = 59000.0005;
+    PosVector position;
+    for (auto _ : state) {
+        orbit->GetPosition(time += 1e-11, position);
+        benchmark::DoNotOptimize(position);
+    }
+}
+BENCHMARK(positionOnOrbit);
+
+struct Places {
+    static constexpr int count = 100'000;
+    std::vector<double> latitudes, longitudes, heights = std::vector<double>(count, 100), out = heights;
+
+    Places() {
+        for (int i = 0; i < count; ++i) {
+            latitudes.push_back(45 + i / 1000 * 0.001);
+            longitudes.push_back(7 + i % 1000 * 0.001);
+        }
+    }
+};
+
+static void heightsInArrays(benchmark::State& state) {
+    Places places;
+    for (auto _ : state)
+        SARUtilCoordSys::GetEllipsoidalHeights(places.latitudes.data(), places.longitudes.data(), places.heights.data(), places.count,
+                                               places.out.data(), nullptr);
+    state.SetItemsProcessed(state.iterations() * places.count);
+}
+BENCHMARK(heightsInArrays);
+
+static void heightsOneByOne(benchmark::State& state) {
+    Places places;
+    for (auto _ : state)
+        for (int i = 0; i < places.count; ++i)
+            SARUtilCoordSys::GetEllipsoidalHeight(places.latitudes[i], places.longitudes[i], places.heights[i], places.out[i], nullptr);
+    state.SetItemsProcessed(state.iterations() * places.count);
+}
+BENCHMARK(heightsOneByOne);
+
+}

@@ -1,0 +1,27 @@
+#include "sar/metadata/ICEYEMetadata.h"
+#include "frame/Conversions.h"
+#include "sar/foundation/SARUtilString.h"
+
+inline namespace tessarin {
+
+namespace MetadataUtil {
+
+HRESULT ICEYEStateVector::Init(IJSONObjectEx* object) {
+    const auto isText = [](const Variant& value) { return value.vt == VT_BSTR && value.bstrVal; };
+    return eachMember(object, [&](const String& name, const Variant& value) -> HRESULT {
+        if (isText(value) && name.CompareNoCase(L"time") == 0) setTime(SARUtilString::ToString(value.bstrVal));
+        double* axes = axesOf(name);
+        const auto components = axes && value.vt == VT_UNKNOWN ? query<IJSONObjectEx>(value.punkVal) : nullptr;
+        if (!components) return S_OK;
+        return eachMember(components.get(), [&](const String& axis, const Variant& component) -> HRESULT {
+            if (!isText(component)) return E_FAIL;
+            for (const wchar_t* known : {L"x", L"y", L"z"})
+                if (axis.CompareNoCase(known) == 0) axes[*known - L'x'] = ToDouble(String(component.bstrVal));
+            return S_OK;
+        });
+    });
+}
+
+}
+
+}

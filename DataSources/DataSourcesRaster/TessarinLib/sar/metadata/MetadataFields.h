@@ -1,0 +1,226 @@
+// Members of metadata trees, each declared once: its type, the name of its getter and its key. They are read while their node is made,
+// in the order in which they stand:
+//
+//     class TESSARIN_API CapellaWindow : public MetadataNode<Typed> {
+//         METADATA_NODE(CapellaWindow, IJSONObjectEx)
+//         METADATA(double, BroadeningFactor, L"broadening_factor")
+//         METADATA(std::string, Name, L"name")
+//     };
+//
+// METADATA_MEMBER takes any expression in place of the key. What a member reads may depend on those above it, as `BroadeningFactor_`.
+#pragma once
+#include <cmath>
+#include <memory>
+#include "sar/foundation/SARSysCnst.h"
+#include "sar/metadata/MetadataNode.h"
+#include "sar/metadata/MetadataReaders.h"
+
+inline namespace tessarin {
+
+namespace MetadataUtil {
+
+// Nodes below another one, which destroys them: `const Node*`, a list of such pointers, or a map of either.
+template <class Nodes> class Owned {
+public:
+    Owned() = default;
+    Owned(Nodes nodes) : nodes(std::move(nodes)) {}
+    Owned(Owned&& other) noexcept : nodes(std::exchange(other.nodes, {})) {}
+    Owned& operator=(Owned other) noexcept { std::swap(nodes, other.nodes); return *this; }
+    ~Owned() { release(nodes); }
+
+    const Nodes& get() const { return nodes; }
+    Nodes& edit() { return nodes; }
+
+private:
+    template <class Node> static void release(const Node* node) { delete node; }
+    template <class Node> static void release(const std::vector<Node>& list) { for (const auto& one : list) release(one); }
+    template <class Key, class Node> static void release(const std::map<Key, Node>& map) {
+        for (const auto& [key, one] : map) release(one);
+    }
+
+    Nodes nodes{};
+};
+
+template <class Type> struct Member {
+    using Result = std::conditional_t<std::is_arithmetic_v<Type>, Type, const Type&>;
+    static Result get(const Type& value) { return value; }
+};
+template <class Nodes> struct Member<Owned<Nodes>> {
+    using Result = const Nodes&;
+    static Result get(const Owned<Nodes>& value) { return value.get(); }
+};
+template <class One> struct Member<Owned<const One*>> {
+    using Child = One;
+    using Result = const One*;
+    static Result get(const Owned<const One*>& value) { return value.get(); }
+};
+template <class One> struct Member<Owned<std::vector<const One*>>> {
+    using Item = One;
+    using Result = const std::vector<const One*>&;
+    static Result get(const Owned<std::vector<const One*>>& value) { return value.get(); }
+};
+
+// Numbers, flags and lists of numbers come from texts (lists with blanks between), or first from values of their types.
+enum Reading { FromText, Typed };
+enum Need { Required, Optional };  // a required value that can't be read is noted in the status
+
+// Base is AbstractMetadataNode or AbstractMetadata. The group stands before the keys of plain values in the status.
+template <class Base, Reading reading> class TESSARIN_API MetadataFields : public Base {
+protected:
+    using Fields = MetadataFields;
+
+    MetadataFields() = default;  // members keep their defaults: NaN, 0, false, empty, null
+    explicit MetadataFields(IRadarSupportData* properties, const wchar_t* group = nullptr) : source{true, properties, nullptr, group} {}
+    explicit MetadataFields(IJSONObjectEx* object, const wchar_t* group = nullptr) : source{true, nullptr, object, group} {}
+    void endReading() { source = {}; }
+
+    // The default for a null key, and for what can't be read.
+    template <class Type> Type read(const wchar_t* key, Need need = Required) {
+        Type value{};
+        if constexpr (requires { typename Member<Type>::Child; }) {
+            ComPtr<IJSONObjectEx> object;
+            attempt(key, need, nullptr, [&](auto* from, int16_t& found) { return TryGetJSONObject(from, key, &object, found); });
+            if (object) value = new typename Member<Type>::Child(object.get());
+        }
+        else if constexpr (requires { typename Member<Type>::Item; }) {
+            readEach<typename Member<Type>::Item>(key, need, [&](auto node) {
+                value.edit().push_back(node.get());
+                node.release();
+            });
+        }
+        else {
+            constexpr bool isArray = reading == Typed && std::is_same_v<Type, std::vector<double>>;
+            if constexpr (std::is_same_v<Type, double>) value = SARSysCnst::DOUBLE_NAN;
+            attempt(key, need, isArray ? nullptr : source.group,
+                    [&](auto* from, int16_t& found) { return readValue(from, key, value, found); });
+        }
+        return value;
+    }
+
+    double readOrZero(const wchar_t* key) {
+        const double value = read<double>(key);
+        return std::isnan(value) ? 0 : value;
+    }
+
+    bool readArray(const wchar_t* key, Need need, ComPtr<IJSONArray>& array) {
+        attempt(key, need, nullptr, [&](auto* from, int16_t& found) { return TryGetJSONArray(from, key, &array, found); });
+        return bool(array);
+    }
+
+    // Calls add(std::unique_ptr<const Node>) for each object of a JSON array.
+    template <class Node, class Add> void readEach(const wchar_t* key, Need need, Add&& add) {
+        ComPtr<IJSONArray> array;
+        int32_t count = 0;
+        if (!readArray(key, need, array) || FAILED(array->get_Count(&count))) return;
+        for (int32_t i = 0; i < count; ++i) {
+            Variant item;
+            VARIANT_BOOL found = VARIANT_FALSE;
+            if (SUCCEEDED(array->GetValue(i, item.Out(), &found)) && item.vt == VT_UNKNOWN && item.punkVal)
+                add(std::make_unique<const Node>(query<IJSONObjectEx>(item.punkVal).get()));
+        }
+    }
+
+    // The same in a map by a text that each node holds; a later one takes the place of an earlier one.
+    template <class Node> Owned<std::map<std::string, const Node*>> readByName(const wchar_t* key, const std::string& (Node::*name)() const,
+                                                                               Need need = Required) {
+        Owned<std::map<std::string, const Node*>> nodes;
+        readEach<Node>(key, need, [&](auto node) {
+            const Node*& place = nodes.edit()[(node.get()->*name)()];
+            delete std::exchange(place, node.release());
+        });
+        return nodes;
+    }
+
+    // A node that reads from the same source.
+    template <class Node> const Node* readPart() {
+        if (!source.open) return nullptr;
+        if constexpr (std::is_constructible_v<Node, IRadarSupportData*>) return new Node(source.properties);
+        else return new Node(source.object);
+    }
+
+    // Calls read(source, found), and notes a failure.
+    template <class Read> void attempt(const wchar_t* key, Need need, const wchar_t* group, Read&& read) {
+        if (!source.open || !key) return;
+        int16_t found = 0;
+        const HRESULT result = source.object ? read(source.object, found) : read(source.properties, found);
+        if (need == Optional || (SUCCEEDED(result) && found)) return;
+        if constexpr (requires { this->set_status(group, key, false, 0); })
+            if (group) return this->set_status(group, key, false, found ? 1 : 0);
+        this->set_status(key, false, found ? 1 : 0);
+    }
+
+private:
+    template <class From, class Type> static HRESULT readValue(From* from, const wchar_t* key, Type& value, int16_t& found) {
+        constexpr bool isFlag = requires { TryGetValueAsBoolean(from, key, value, found); };
+        constexpr bool isList = requires { TryGetValueFromString(from, key, value, found, " "); };
+        if constexpr (reading == Typed) {
+            if constexpr (std::is_same_v<Type, double>) return TryGetValueAsDouble(from, key, value, found);
+            else if constexpr (std::is_same_v<Type, int>) return TryGetValueAsInteger(from, key, value, found);
+            else if constexpr (std::is_same_v<Type, std::vector<double>>) return TryGetValueAsDoubleArray(from, key, value, found);
+            else if constexpr (isFlag) return TryGetValueAsBoolean(from, key, value, found);
+        }
+        if constexpr (isList) return TryGetValueFromString(from, key, value, found, " ");
+        else return TryGetValueFromString(from, key, value, found);
+    }
+
+    struct Source {  // lent while the node is made
+        bool open = false;
+        IRadarSupportData* properties = nullptr;
+        IJSONObjectEx* object = nullptr;
+        const wchar_t* group = nullptr;
+    };
+    Source source;
+};
+
+template <Reading reading> using MetadataNode = MetadataFields<AbstractMetadataNode, reading>;
+
+template <class Root, Reading reading> class TESSARIN_API MetadataRoot : public MetadataFields<AbstractMetadata, reading> {
+public:
+    // Reads everything anew. Without support data, or without a product type in it, the tree stays as it was.
+    HRESULT Init(IRasterDataset* dataset, std::string name) {
+        std::string path;
+        ComPtr<IRadarSupportData> properties;
+        Variant productType;
+        RETURN_IF_FAILED(TryGetSupportData(dataset, std::move(name), path, &properties));
+        RETURN_IF_FAILED(properties->GetProperty(L"SAR_Product_ProductType"_bstr, productType.Out()));
+        if constexpr (std::is_constructible_v<Root, IRadarSupportData*, const std::string&>)
+            static_cast<Root&>(*this) = Root(properties.get(), path);
+        else static_cast<Root&>(*this) = Root(properties.get());
+        return S_OK;
+    }
+
+    bool GetAbstractMetadata(IRasterDataset* dataset, std::map<std::string, AbstractMetadata*>& trees, std::vector<std::string> names,
+                             std::vector<std::string>*) const override {
+        for (const std::string& name : names) {
+            auto tree = std::make_unique<Root>(dataset, name);
+            if (trees.try_emplace(name, tree.get()).second) tree.release();
+        }
+        return trees.size() == names.size();
+    }
+
+protected:
+    using Fields = MetadataRoot;
+    using MetadataFields<AbstractMetadata, reading>::MetadataFields;
+};
+
+#define METADATA_NODE(Class, From, ...)                                                       \
+public:                                                                                       \
+    Class() = default;                                                                        \
+    explicit Class(From* from) : Fields(from __VA_OPT__(, ) __VA_ARGS__) { endReading(); }
+
+#define METADATA_ROOT(Class, sensor)                                                          \
+    METADATA_NODE(Class, IRadarSupportData)                                                   \
+    Class(IRasterDataset* dataset, std::string name) { Init(dataset, std::move(name)); }      \
+    std::string GetSensorName() const override { return sensor; }
+
+#define METADATA_MEMBER(Type, Name, ...)                                                      \
+private:                                                                                      \
+    Type Name##_ = __VA_ARGS__;                                                               \
+public:                                                                                       \
+    Member<Type>::Result Get##Name() const { return Member<Type>::get(Name##_); }
+
+#define METADATA(Type, Name, ...) METADATA_MEMBER(Type, Name, read<Type>(__VA_ARGS__))
+
+}
+
+}

@@ -1,0 +1,292 @@
+#include "sar/metadata/MetadataReaders.h"
+#include <filesystem>
+#include "frame/Conversions.h"
+#include "pixelops/ArrayElements.h"
+#include "sar/foundation/SARUtilString.h"
+
+inline namespace tessarin {
+
+namespace MetadataUtil {
+
+namespace {
+
+constexpr int16_t missing = 0, present = -1;
+
+template <class Source> constexpr bool isObject = std::is_same_v<Source, IJSONObjectEx>;
+
+BSTR nameOf(const wchar_t* key) { return const_cast<BSTR>(key); }
+
+Variant valueOf(IRadarSupportData* source, const wchar_t* key) {  // empty when there is none
+    Variant value;
+    if (source && SUCCEEDED(source->GetProperty(nameOf(key), value.Out()))) return value;
+    return {};
+}
+
+Variant valueOf(IJSONObjectEx* source, const wchar_t* key) {
+    Variant value;
+    VARIANT_BOOL found = VARIANT_FALSE;
+    if (source && SUCCEEDED(source->GetValue(nameOf(key), value.Out(), &found))) return value;
+    return {};
+}
+
+bool textOf(IRadarSupportData* source, const wchar_t* key, BString& text) {
+    Variant value = valueOf(source, key);
+    if (value.vt != VT_BSTR || !value.bstrVal) return false;
+    text.Attach(value.Detach().bstrVal);
+    return true;
+}
+
+bool textOf(IJSONObjectEx* source, const wchar_t* key, BString& text) {
+    VARIANT_BOOL found = VARIANT_FALSE;
+    return source && SUCCEEDED(source->GetString(nameOf(key), &text, &found)) && found;
+}
+
+// Reads the text and hands it on as UTF-8.
+template <class Source, class Convert> HRESULT convertText(Source* source, const wchar_t* key, int16_t& found, Convert&& convert) {
+    found = missing;
+    BString text;
+    if (!textOf(source, key, text)) return E_FAIL;
+    found = present;
+    return convert(SARUtilString::ToString(text)) ? S_OK : E_INVALIDARG;
+}
+
+bool isOneInteger(const std::string& text) { return text.find_first_not_of("+-0123456789") == std::string::npos; }
+
+template <class Source, class Number, class Convert>
+HRESULT convertList(Source* source, const wchar_t* key, std::vector<Number>& values, int16_t& found, const char* separators,
+                    Convert&& convert) {
+    std::vector<std::string> items;
+    const HRESULT result = convertText(source, key, found, [&](const std::string& text) {
+        return SARUtilString::Tokenize(separators, text.c_str(), items);
+    });
+    if (FAILED(result)) return isObject<Source> ? E_FAIL : result;
+    if (isObject<Source>) values.clear();
+    for (const std::string& item : items) {
+        Number value{};
+        if (!convert(item, value)) return E_INVALIDARG;
+        values.push_back(value);
+    }
+    return S_OK;
+}
+
+template <class Source, class Integer> HRESULT integerOf(Source* source, const wchar_t* key, Integer& value, int16_t& found) {
+    found = present;
+    if constexpr (isObject<Source>) {
+        int32_t number = 0;
+        VARIANT_BOOL there = VARIANT_FALSE;
+        if (source && SUCCEEDED(source->GetLong(nameOf(key), &number, &there)) && there) return value = number, S_OK;
+    }
+    else if (const Variant number = valueOf(source, key); number.vt == VT_I4) return value = number.lVal, S_OK;
+    if (SUCCEEDED(TryGetValueFromString(source, key, value, found))) return S_OK;
+    found = missing;
+    return E_FAIL;
+}
+
+void append(const Variant& value, std::vector<double>& values) {
+    if (value.IsNumeric()) values.push_back(double(value));
+    else for (const double element : elementsOf<double>(value)) values.push_back(element);
+}
+
+String withoutWrapper(const String& text) {
+    constexpr const wchar_t* opening = L"![CDATA[";
+    return text.Find(opening) == 0 ? text.Mid(8, std::max(text.Length() - 10, 0)) : text;
+}
+
+template <class Json, class Source> HRESULT jsonOf(Source* source, const wchar_t* key, const GUID& classId, Json** json, int16_t& found) {
+    found = missing;
+    const Variant value = valueOf(source, key);
+    ComPtr<Json> object;
+    if (value.vt == VT_UNKNOWN) object = query<Json>(value.punkVal);
+    else if (value.vt == VT_BSTR && value.bstrVal) {
+        RETURN_IF_FAILED(HxCreateInstance(classId, object));
+        if (FAILED(object->Parse(BString(withoutWrapper(value.bstrVal))))) return E_FAIL;
+    }
+    if (!object) return E_FAIL;
+    found = present;
+    *json = object.detach();
+    return S_OK;
+}
+
+HRESULT supportDataOf(IUnknown* object, std::string& path, IRadarSupportData** data) {
+    const auto dataset = query<IRasterDataset>(object);
+    const auto radar = query<IRadarDataset>(object);
+    ComPtr<IRadarSupportData> found;
+    BString name;
+    if (!dataset || !radar || FAILED(radar->get_SupportData(&found)) || !found) return E_FAIL;
+    RETURN_IF_FAILED(dataset->get_CompleteName(&name));
+    path = SARUtilString::ToString(name);
+    return answer(found, data);
+}
+
+}
+
+template <class Source> HRESULT TryGetValueFromString(Source* source, const wchar_t* key, std::string& value, int16_t& found) {
+    return convertText(source, key, found, [&](std::string text) { return value = std::move(text), true; });
+}
+
+template <class Source> HRESULT TryGetValueFromString(Source* source, const wchar_t* key, bool& value, int16_t& found) {
+    return convertText(source, key, found, [&](const std::string& text) {
+        const std::string trimmed = SARUtilString::Trim(text);
+        if (isObject<Source> || !isOneInteger(trimmed)) value = SARUtilString::Compare(true, text.c_str(), "true") == 0;
+        else if (int64_t number = 0; SARUtilString::ToInt64(trimmed.c_str(), number)) value = number > 0;
+        return true;
+    });
+}
+
+template <class Source> HRESULT TryGetValueFromString(Source* source, const wchar_t* key, double& value, int16_t& found) {
+    return convertText(source, key, found, [&](const std::string& text) { return value = ToDouble(String(text.c_str())), true; });
+}
+
+template <class Source> HRESULT TryGetValueFromString(Source* source, const wchar_t* key, int64_t& value, int16_t& found) {
+    return convertText(source, key, found, [&](const std::string& text) { return SARUtilString::ToInt64(text.c_str(), value); });
+}
+
+template <class Source> HRESULT TryGetValueFromString(Source* source, const wchar_t* key, int& value, int16_t& found) {
+    return convertText(source, key, found, [&](const std::string& text) { return SARUtilString::ToInteger(text.c_str(), value); });
+}
+
+template <class Source>
+HRESULT TryGetValueFromString(Source* source, const wchar_t* key, std::vector<double>& values, int16_t& found, const char* separators) {
+    return convertList(source, key, values, found, separators, [](const std::string& item, double& value) {
+        value = ToDouble(String(item.c_str()));
+        return true;
+    });
+}
+
+template <class Source>
+HRESULT TryGetValueFromString(Source* source, const wchar_t* key, std::vector<int>& values, int16_t& found, const char* separators) {
+    return convertList(source, key, values, found, separators, [](const std::string& item, int& value) {
+        return SARUtilString::ToInteger(item.c_str(), value);
+    });
+}
+
+template <class Source>
+HRESULT TryGetValueFromString(Source* source, const wchar_t* key, std::vector<std::string>& values, int16_t& found,
+                              const char* separators) {
+    return convertText(source, key, found, [&](const std::string& text) {
+        values.clear();
+        return SARUtilString::Tokenize(separators, text.c_str(), values);
+    });
+}
+
+HRESULT TryGetValueAsBoolean(IRadarSupportData* source, const wchar_t* key, bool& value, int16_t& found) {
+    found = present;
+    if (const Variant flag = valueOf(source, key); flag.vt == VT_BOOL) return value = flag.boolVal, S_OK;
+    return TryGetValueFromString(source, key, value, found);
+}
+
+template <class Source> HRESULT TryGetValueAsDouble(Source* source, const wchar_t* key, double& value, int16_t& found) {
+    found = present;
+    if constexpr (isObject<Source>) {
+        VARIANT_BOOL there = VARIANT_FALSE;
+        if (source && SUCCEEDED(source->GetDouble(nameOf(key), &value, &there)) && there) return S_OK;
+    }
+    else if (const Variant number = valueOf(source, key); number.vt == VT_R8) return value = number.dblVal, S_OK;
+    return TryGetValueFromString(source, key, value, found);
+}
+
+template <class Source> HRESULT TryGetValueAsInteger(Source* source, const wchar_t* key, int64_t& value, int16_t& found) {
+    return integerOf(source, key, value, found);
+}
+template <class Source> HRESULT TryGetValueAsInteger(Source* source, const wchar_t* key, int& value, int16_t& found) {
+    return integerOf(source, key, value, found);
+}
+
+template <class Source>
+HRESULT TryGetValueAsDoubleArray(Source* source, const wchar_t* key, std::vector<double>& values, int16_t& found) {
+    found = missing;
+    if (const Variant value = valueOf(source, key); !isObject<Source> && value.vt == (VT_ARRAY | VT_R8)) append(value, values);
+    else {
+        ComPtr<IJSONArray> array;
+        int32_t count = 0;
+        if (FAILED(TryGetJSONArray(source, key, &array, found)) || FAILED(array->get_Count(&count))) return found = missing, E_FAIL;
+        for (int32_t i = 0; i < count; ++i) {
+            Variant element;
+            VARIANT_BOOL there = VARIANT_FALSE;
+            if (SUCCEEDED(array->GetValue(i, element.Out(), &there)) && there) append(element, values);
+        }
+    }
+    found = present;
+    return S_OK;
+}
+
+template <class Source> HRESULT TryGetJSONArray(Source* source, const wchar_t* key, IJSONArray** array, int16_t& found) {
+    return jsonOf(source, key, CLSID_JSONArray, array, found);
+}
+template <class Source> HRESULT TryGetJSONObject(Source* source, const wchar_t* key, IJSONObjectEx** object, int16_t& found) {
+    return jsonOf(source, key, CLSID_JSONObject, object, found);
+}
+
+#define READERS(Source)                                                                                                                   \
+    template TESSARIN_API HRESULT TryGetValueFromString(Source*, const wchar_t*, std::string&, int16_t&);                                 \
+    template TESSARIN_API HRESULT TryGetValueFromString(Source*, const wchar_t*, bool&, int16_t&);                                        \
+    template TESSARIN_API HRESULT TryGetValueFromString(Source*, const wchar_t*, double&, int16_t&);                                      \
+    template TESSARIN_API HRESULT TryGetValueFromString(Source*, const wchar_t*, int64_t&, int16_t&);                                     \
+    template TESSARIN_API HRESULT TryGetValueFromString(Source*, const wchar_t*, int&, int16_t&);                                         \
+    template TESSARIN_API HRESULT TryGetValueFromString(Source*, const wchar_t*, std::vector<double>&, int16_t&, const char*);            \
+    template TESSARIN_API HRESULT TryGetValueFromString(Source*, const wchar_t*, std::vector<int>&, int16_t&, const char*);               \
+    template TESSARIN_API HRESULT TryGetValueFromString(Source*, const wchar_t*, std::vector<std::string>&, int16_t&, const char*);       \
+    template TESSARIN_API HRESULT TryGetValueAsDouble(Source*, const wchar_t*, double&, int16_t&);                                        \
+    template TESSARIN_API HRESULT TryGetValueAsInteger(Source*, const wchar_t*, int64_t&, int16_t&);                                      \
+    template TESSARIN_API HRESULT TryGetValueAsInteger(Source*, const wchar_t*, int&, int16_t&);                                          \
+    template TESSARIN_API HRESULT TryGetValueAsDoubleArray(Source*, const wchar_t*, std::vector<double>&, int16_t&);                      \
+    template TESSARIN_API HRESULT TryGetJSONArray(Source*, const wchar_t*, IJSONArray**, int16_t&);                                       \
+    template TESSARIN_API HRESULT TryGetJSONObject(Source*, const wchar_t*, IJSONObjectEx**, int16_t&);
+
+READERS(IRadarSupportData)
+READERS(IJSONObjectEx)
+#undef READERS
+
+HRESULT TryGetSupportData(IRasterDataset* dataset, std::string name, std::string& datasetPath, IRadarSupportData** supportData) {
+    const auto computed = query<IFunctionRasterDataset>(dataset);
+    if (!computed) return supportDataOf(dataset, datasetPath, supportData);
+    ComPtr<IArray> sources;
+    int32_t count = 0;
+    RETURN_IF_FAILED(computed->get_SourceDatasets(&sources));
+    if (!sources) return E_FAIL;
+    RETURN_IF_FAILED(sources->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IUnknown> member;
+        BString memberName;
+        RETURN_IF_FAILED(sources->get_Element(i, &member));
+        if (query<IFunctionRasterDataset>(member) || !query<IRasterDataset>(member)) continue;
+        if (const auto named = query<IDataset>(member)) RETURN_IF_FAILED(named->get_Name(&memberName));
+
+        std::string path;
+        ComPtr<IRadarSupportData> data;
+        RETURN_IF_FAILED(supportDataOf(member.get(), path, &data));
+        if (!name.empty() && !String(memberName).FindWholeWord(String(name.c_str()))) continue;
+        datasetPath = std::move(path);
+        return answer(data, supportData);
+    }
+    return E_FAIL;
+}
+
+bool FindFileInDirectory(const wchar_t* folder, const wchar_t* extension, std::vector<String>& files,
+                         std::map<std::string, const wchar_t*> filters, bool firstOnly, bool recurse) {
+    DirectoryCursor entries;
+    if (!entries.Open(folder)) return !files.empty();
+    const size_t before = files.size();
+    while (entries.Next()) {
+        if (entries.IsDots()) continue;
+        const String path = entries.GetPathName();
+        if (entries.IsDirectory() && recurse) {
+            std::error_code error;
+            if (!std::filesystem::is_symlink(HostPath(path), error))
+                FindFileInDirectory(path, extension, files, filters, firstOnly, recurse);
+        }
+        else {
+            const String name = entries.GetName();
+            const int32_t point = name.ReverseFind(L'.');
+            const bool isKind = (point < 0 ? String(L"") : name.Mid(point)).CompareNoCase(extension) == 0;
+            const auto passes = [&](const auto& filter) { return path.FindNoCase(filter.second) >= 0; };
+            if (isKind && std::ranges::all_of(filters, passes)) files.push_back(path);
+        }
+        if (firstOnly && files.size() > before) return true;
+    }
+    return !files.empty();
+}
+
+}
+
+}

@@ -1,0 +1,153 @@
+// Times, spacings, angles and corners of the image, as they follow from what the product says.
+#include <algorithm>
+#include "sar/foundation/Band.h"
+#include "sar/metadata/StateVector.h"
+#include "sar/supportdata/rsd.h"
+#include "sar/terrain/DemLineIntersector.h"
+
+inline namespace tessarin {
+
+namespace {
+
+bool isLatitude(double value) { return std::abs(value) <= 90; }
+bool isLongitude(double value) { return std::abs(value) <= 180; }
+bool isIncidence(double value) { return value >= 0 && value <= 90; }
+
+}
+
+bool RSD::SetStartAndEndTimeMJDs() {
+    UTCTime start, stop;
+    const bool known = start.Set(startTime) && stop.Set(stopTime);
+    startTimeMJD = start.mjd;
+    stopTimeMJD = stop.mjd;
+    return known && stopTimeMJD > startTimeMJD;
+}
+
+bool RSD::AddOrbitStateVector(const MetadataUtil::StateVectorNode* from) {
+    if (!from) return false;
+    auto* vector =
+        OrbitStateVector::NewOrbitStateVector(from->GetTimeMJD(), from->GetPositionX(), from->GetPositionY(), from->GetPositionZ(),
+                                              from->GetVelocityX(), from->GetVelocityY(), from->GetVelocityZ());
+    return AddOrbitStateVectorObject(&vector);
+}
+
+bool RSD::SetSideOfOrbit(const std::string& lookSide, const std::string& passDirection) {
+    const auto is = [](const std::string& text, const char* name) { return SARUtilString::Compare(true, text, name) == 0; };
+    const bool right = is(lookSide, "right"), ascending = is(passDirection, "ascending");
+    if ((!right && !is(lookSide, "left")) || (!ascending && !is(passDirection, "descending"))) return false;
+    orbitOnWest = nearRangeOnLeft = right == ascending;
+    return true;
+}
+
+bool RSD::SetFirstAndLastLineTimeMJD() {
+    timeFirstLineMJD = startTimeMJD;
+    timeLastLineMJD = stopTimeMJD;
+    return timeLastLineMJD > timeFirstLineMJD;
+}
+
+bool RSD::SetOrbitStateVectors() {
+    lineTimeIntervalMJD = SARUtil::ComputeLineTimeIntervalMJD(azimuthTimeIntervalSeconds);
+    if (std::isnan(lineTimeIntervalMJD)) return false;
+    orbitStateVectors.reset(
+        OrbitStateVectors::NewOrbitStateVectors(orbitList, timeFirstLineMJD, lineTimeIntervalMJD, size_t(numberOfLines)));
+    lineTimeIntervalMJDInverse = 1 / lineTimeIntervalMJD;
+    return orbitStateVectors != nullptr;
+}
+
+bool RSD::ComputePixelSpacing(double& azimuth, double& range, const Numbers& azimuthList, const Numbers& rangeList) {
+    const auto mean = [](const Numbers& list) {
+        double sum = 0;
+        for (double spacing : list) sum += spacing > tiny ? spacing : NAN;
+        return sum / double(list.size());  // NaN for an empty list
+    };
+    azimuth = mean(azimuthList);
+    range = mean(rangeList);
+    return (azimuth > tiny && range > tiny) || (azimuth = range = NAN, false);
+}
+
+bool RSD::SetAverageAzimuthAndRangePixelSpacings() {
+    if (!ComputePixelSpacing(azimuthPixelSpacing, rangePixelSpacing, azimuthPixelSpacings, rangePixelSpacings)) return false;
+    rangePixelSpacingInverse = 1 / rangePixelSpacing;
+    return true;
+}
+
+bool RSD::ComputeAveragePRF() {
+    if (pulseRepetitionFrequencies.empty()) return false;
+    double sum = 0;
+    for (const auto& [name, frequency] : pulseRepetitionFrequencies) sum += !name.empty() && frequency > 0 ? frequency : NAN;
+    averagePRF = sum / double(pulseRepetitionFrequencies.size());
+    return !std::isnan(averagePRF);
+}
+
+bool RSD::SetAverageTerrainHeight() {
+    averageHeight = 0;
+    double sum = 0;
+    for (const auto& [utc, height] : terrainHeightInputs) {
+        UTCTime time;
+        if (std::isnan(height) || !time.Set(utc) || !terrainHeightsByTime.try_emplace(utc, time.mjd, height).second) return false;
+        sum += height;
+    }
+    if (!terrainHeightInputs.empty()) averageHeight = sum / double(terrainHeightInputs.size());
+    return true;
+}
+
+bool RSD::SetNearAndFarIncidenceAngle() {
+    return isIncidence(incidenceAngleNearRange) && isIncidence(incidenceAngleFarRange) &&
+           incidenceAngleNearRange <= incidenceAngleMidSwath && incidenceAngleMidSwath <= incidenceAngleFarRange;
+}
+
+bool RSD::GetFarMidAndNearIncidenceAngle(double& far, double& mid, double& near) const {
+    far = incidenceAngleFarRange;
+    mid = incidenceAngleMidSwath;
+    near = incidenceAngleNearRange;
+    return far > mid && mid > near;
+}
+
+double RSD::GetSlantRangeFarEdge() const {
+    const auto* image = sceneAttributes ? sceneAttributes->GetImageAttributes(0) : nullptr;
+    return image ? image->GetSlantRangeFarEdge() : NAN;
+}
+
+double RSD::GetSlantRangeNearEdge() const {
+    const auto* image = sceneAttributes ? sceneAttributes->GetImageAttributes(0) : nullptr;
+    return image ? image->GetSlantRangeNearEdge() : NAN;
+}
+
+bool RSD::GetFirstAndLastNearFarLatLon() {
+    return PopulateFirstAndLastNearFarLatLon() && isLatitude(firstNearLatitude) && isLongitude(firstNearLongitude) &&
+           isLatitude(firstFarLatitude) && isLongitude(firstFarLongitude) && isLatitude(lastNearLatitude) &&
+           isLongitude(lastNearLongitude) && isLatitude(lastFarLatitude) && isLongitude(lastFarLongitude);
+}
+
+bool RSD::PopulateFirstAndLastNearFarLatLonFromForwardProjection() {
+    const double nearRange = GetSlantRangeNearEdge(), farRange = GetSlantRangeFarEdge();
+    if (!(nearRange > 0) || !(farRange > 0) || !terrainModel || !orbitStateVectors) return false;
+    const struct {
+        double time, range;
+        double &latitude, &longitude;
+    } corners[] = {{timeFirstLineMJD, nearRange, firstNearLatitude, firstNearLongitude},
+                   {timeFirstLineMJD, farRange, firstFarLatitude, firstFarLongitude},
+                   {timeLastLineMJD, nearRange, lastNearLatitude, lastNearLongitude},
+                   {timeLastLineMJD, farRange, lastFarLatitude, lastFarLongitude}};
+    try {
+        const DemLineIntersector terrain(terrainModel.get());
+        for (const auto& corner : corners) {
+            PosVector satellite, sum(0, 0, 0);
+            VelVector velocity;
+            if (!orbitStateVectors->RetrievePositionVelocity(corner.time, satellite, velocity)) return false;
+            const auto points = terrain.Intersect(corner.range, satellite, velocity);
+            if (points.empty()) return false;
+            for (const auto& point : points) sum = sum + point;
+            const PosVector place = sum / double(points.size());
+            double height = 0;
+            rq_cart_to_curv(6378137.0, 0.006694379990141381, place.x, place.y, place.z, &corner.latitude, &corner.longitude, &height);
+            corner.latitude *= SARSysCnst::RAD_TO_DEG;
+            corner.longitude *= SARSysCnst::RAD_TO_DEG;
+        }
+        return true;
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
+}

@@ -1,0 +1,52 @@
+// Heights of the ground from rasters in degrees on WGS84.
+#pragma once
+#include <memory>
+#include <vector>
+#include "sar/foundation/IResampler.h"
+#include "sar/foundation/ITerrainModel.h"
+
+inline namespace tessarin {
+
+// Threads may share a model; its rasters are never changed. An index of a raster past the last throws std::out_of_range.
+class TESSARIN_API TerrainModel : public ITerrainModel {
+public:
+    explicit TerrainModel(std::vector<ComPtr<IRaster>> rasters);  // throws std::invalid_argument
+
+    bool IsInside(double latitude, double longitude, IEnvelope* extent) const override;
+    IRaster* GetDEMRasterTile(size_t raster) const override { return raster < tiles.size() ? tiles[raster].raster.get() : nullptr; }
+    // Ellipsoidal, of the cell that holds the place. `spare` is NaN.
+    bool GetElevation(double latitude, double longitude, double& height, double& spare) const override;
+    bool GetElevation(double latitude, double longitude, double& height) const override;
+    bool ConvertToEllipsoidalHeight(double latitude, double longitude, double& height, const char* geoid) const override;
+    bool GetElevationsOnEnvelope(IEnvelope* extent, double** heights, size_t raster, size_t columns, size_t rows,
+                                 bool applyGeoid) const override;
+    bool GetElevationsAtPositions(const double* const* latitudes, const double* const* longitudes, double** heights, size_t raster,
+                                  size_t columns, size_t rows, bool applyGeoid) const override;
+    bool GetLongitudeSeconds(double longitude, double& seconds) const override;  // from 180 degrees west
+    bool GetLatitudeSeconds(double latitude, double& seconds) const override;    // from 60 degrees north, southwards
+    int GetNumOfRasterTilesInDEMDataset() const override { return int(tiles.size()); }
+    bool FindDEMRasterTile(double latitude, double longitude, size_t& raster) const override;
+    bool GetDEMCellSize(size_t raster, double& width, double& height) const override;
+
+private:
+    struct Tile {
+        ComPtr<IRaster> raster;
+        ComPtr<IEnvelope> extent;
+    };
+
+    std::vector<Tile> tiles;
+    std::unique_ptr<SARUtil::ResamplingRaster> first;
+    ResamplerBilinearInterpolation resampler;
+};
+
+class TESSARIN_API TerrainModelFactory {
+public:
+    TerrainModelFactory() = delete;
+
+    // Null when the heights can't be used; `kind` is "DEFAULT" or "NORV". Success empties the list. Interpolation is always bilinear.
+    static ITerrainModel* NewTerrainModel(std::vector<ComPtr<IRaster>>& rasters, const char* interpolationMethod, const char* kind);
+    static ITerrainModel* NewTerrainModel(const char* path, const char* interpolationMethod, const char* kind);
+    static bool DeleteTerrainModel(ITerrainModel** model);  // sets the pointer to null
+};
+
+}

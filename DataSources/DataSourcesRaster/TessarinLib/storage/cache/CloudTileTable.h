@@ -1,0 +1,33 @@
+#pragma once
+#include "storage/cache/TileTable.h"
+
+inline namespace tessarin {
+
+namespace CacheUtil {
+
+// Reads a bundle in cloud storage and keeps each tile in a local copy, so that it is fetched once. Changes nothing in the cloud.
+class TESSARIN_API CloudTileTable : public TileTable {
+public:
+    using TileTable::TileTable;
+    ~CloudTileTable() override { CloudTileTable::Close(); }
+
+    HRESULT Create(const String&, const String&) override { return E_NOTIMPL; }
+    HRESULT Close() override;
+    HRESULT InsertTile(int32_t, int32_t, IStream*) override { return E_NOTIMPL; }
+    HRESULT QueryTile(int32_t row, int32_t column, IMemoryBlobStream* tile) override;
+    HRESULT UpdateTile(int32_t, int32_t, IStream*) override { return E_NOTIMPL; }
+    HRESULT Delete(int32_t, int32_t) override { return E_NOTIMPL; }
+    void DeleteOnDisk() override {}
+    HRESULT Flush() override;  // the local copy; E_FAIL when the bundle itself is open for reading only
+
+    // Opens or makes the local copy in the folder; a damaged one is made anew. E_PENDING before the bundle is open.
+    HRESULT CacheOpen(const FileSystemPath& folder);
+
+private:
+    struct LocalCopy;
+    std::unique_ptr<TileTable> localCopy;
+};
+
+}
+
+}

@@ -1,0 +1,67 @@
+// Bundles of raster tile caches: one file holds the tiles of a square block of one level.
+#pragma once
+#include <memory>
+#include "frame/api.h"
+#include "platform.h"
+
+inline namespace tessarin {
+
+namespace CacheUtil {
+
+TESSARIN_API void GenerateLevelDirName(int32_t level, String& name);  // "L07"
+TESSARIN_API String GetBlockFileName(int32_t row, int32_t column);  // of the block's first tile: "R0080C0280.bundle"
+TESSARIN_API String GetTileMetaTableName(int32_t row, int32_t column);  // "R0080C0280.meta"
+TESSARIN_API String GetLockFile(const String& folder, int32_t row, int32_t column);
+
+// The handle on one bundle. Rows and columns are those of the level; a tile outside the block counts as empty and cannot be stored.
+// Readers see what a writer stores while they are open. One thread at a time.
+class TESSARIN_API TileTable {
+public:
+    TileTable(int32_t rowOrigin, int32_t colOrigin, uint32_t tilesPerSide) : colOrigin(colOrigin), rowOrigin(rowOrigin), tilesPerSide(tilesPerSide) {}
+    virtual ~TileTable();
+    TileTable(const TileTable&) = delete;  // two owners of one lock and one file
+    TileTable& operator=(const TileTable&) = delete;
+
+    virtual HRESULT Create(const String& path, const String& unused);
+    virtual HRESULT Close();
+    virtual HRESULT InsertTile(int32_t row, int32_t column, IStream* tile);
+    virtual HRESULT QueryTile(int32_t row, int32_t column, IMemoryBlobStream* tile);  // E_FAIL for an empty one
+    virtual HRESULT UpdateTile(int32_t row, int32_t column, IStream* tile);
+    virtual HRESULT Delete(int32_t row, int32_t column);
+    virtual void DeleteOnDisk();
+    virtual HRESULT Flush();  // rewrites the bundle without dead space
+
+    HRESULT Open(const String& path, bool readOnly);  // also a path in cloud storage, for reading
+    bool IsOpen() const { return bool(recordFile); }
+    bool IsOpenForWrite() const;
+    HRESULT QueryTileSize(int32_t row, int32_t column, int32_t* size);
+    bool TileExists(int32_t row, int32_t column);
+    uint32_t GetValidTileCount(uint32_t& totalBytes);  // the total stops at 4294967295
+    int32_t HasTiles();
+    int32_t GetMetaOffset(int32_t row, int32_t column) const;  // the tile's record number, from 1
+    String GetLastErrorMessage() const;
+
+    // One writer a bundle, across processes: held while the lock file is open. What an ended writer left behind is cleared.
+    bool LockExists(const String& path);
+    HRESULT AcquireUpdateLock(const String& path);  // E_FAIL while anybody holds it, or this table holds another
+    HRESULT ReleaseUpdateLock();
+
+protected:
+    HRESULT open(const String& path, bool readOnly, int32_t& error);  // error: why not, as VFileNGInline tells it
+
+private:
+    int32_t recordOf(int32_t row, int32_t column) const;  // 0 outside the block
+    int32_t lengthOf(int32_t row, int32_t column) const;
+
+    int lockHandle = -1;
+    String lockPath;
+    std::unique_ptr<VFileNGInline> recordFile;
+
+protected:
+    const int32_t colOrigin, rowOrigin;
+    const uint32_t tilesPerSide;
+};
+
+}
+
+}

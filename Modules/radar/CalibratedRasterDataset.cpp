@@ -1,0 +1,168 @@
+#include "Modules/radar/CalibratedRasterDataset.h"
+#include <algorithm>
+#include <mutex>
+#include "pixelops/MaskBits.h"
+#include "pixelops/pixelops.h"
+#include "raster/BasicRasterHelpers.h"
+
+inline namespace tessarin {
+
+namespace {
+
+class CalibratedPixels final : public PixelStore {
+public:
+    CalibratedPixels(ComPtr<IRasterDataset3> source, int32_t tileRows, rstPixelType type, std::vector<ComPtr<IRaster>> images,
+                     Variant noData, CalibrateBlock calibrate)
+        : source(std::move(source)), tileRows(tileRows), type(type), images(std::move(images)), noData(std::move(noData)),
+          calibrate(std::move(calibrate)) {}
+
+    HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override {
+        Blocks blocks = takeBlocks();
+        const int32_t stripRows = std::max(262144 / window.width, tileRows);  // the processor's cache holds these pixels
+        for (const BandPlane& band : bands)
+            for (int32_t top = 0; top < window.height; top += stripRows) {
+                const PixelWindow strip{window.x, window.y + top, window.width, std::min(stripRows, window.height - top)};
+                RETURN_IF_FAILED(readStrip(strip, band, x, y + top, blocks));
+            }
+        const std::lock_guard guard(lock);
+        idleBlocks.push_back(std::move(blocks));
+        return S_OK;
+    }
+    HRESULT Write(const PixelWindow&, std::span<const BandPlane>, int32_t, int32_t) override { return STG_E_ACCESSDENIED; }
+    int32_t FindLevel(int32_t) const override { return 0; }
+
+private:
+    struct Blocks { ComPtr<IPixelBlock> input, output; };
+
+    Blocks takeBlocks() {
+        const std::lock_guard guard(lock);
+        if (idleBlocks.empty()) return {};
+        Blocks blocks = std::move(idleBlocks.back());
+        idleBlocks.pop_back();
+        return blocks;
+    }
+
+    HRESULT readStrip(const PixelWindow& window, const BandPlane& target, int32_t x, int32_t y, Blocks& blocks) const {
+        IRaster* const image = images[size_t(target.band)].get();
+        ComPtr<IPnt> corner;
+        RETURN_IF_FAILED(rasterobject::makePnt(window.x, window.y, corner));
+        RETURN_IF_FAILED(rasterobject::reuseBlock({1, window.width, window.height, type}, blocks.input));
+        RETURN_IF_FAILED(rasterobject::reuseBlock({1, window.width, window.height, rstPixelF32}, blocks.output));
+        RETURN_IF_FAILED(source->ReadPyramidBlock(corner.get(), 0, image, blocks.input.get()));
+        RETURN_IF_FAILED(maskInput(target.band, planeOf(blocks.input.get(), 0)));
+        RETURN_IF_FAILED(calibrate(corner.get(), image, blocks.input.get(), blocks.output.get()));
+        copy(planeOf(blocks.output.get(), 0), target.plane, x, y);
+        return S_OK;
+    }
+
+    HRESULT maskInput(int32_t band, const PixelPlane& plane) const {  // what the raster itself takes for invalid
+        Variant value;
+        if (noData.IsEmpty() || FAILED(GetNoDataElement(noData, band, value)) || !value.IsNumeric()) return S_OK;
+        return Mask(plane.mask, plane.data, plane.type, value, int32_t(plane.count()));
+    }
+
+    static void copy(const PixelPlane& from, const PixelPlane& to, int32_t x, int32_t y) {
+        for (int32_t row = 0; row < from.height; ++row) {
+            const size_t source = size_t(row) * size_t(from.width), target = size_t(row + y) * size_t(to.width) + size_t(x);
+            std::copy_n(from.as<float>() + source, from.width, to.as<float>() + target);
+            MaskBits::combine<MaskBits::Copied>(to.mask, target, from.mask, source, size_t(from.width));
+        }
+    }
+
+    ComPtr<IRasterDataset3> source;
+    int32_t tileRows;  // that are unpacked together
+    rstPixelType type;  // of its pixels
+    std::vector<ComPtr<IRaster>> images;
+    Variant noData;
+    CalibrateBlock calibrate;
+    std::mutex lock;
+    std::vector<Blocks> idleBlocks;  // of earlier reads: new memory costs more than the pixels
+};
+
+}
+
+HRESULT CreateImage(IRaster* raster, int32_t index, IRaster** result) {
+    ComPtr<IRasterDataset> dataset;
+    ComPtr<IRasterBand> band;
+    ComPtr<IRaster> image;
+    const auto bands = query<IRasterBandCollection>(raster);
+    const auto place = query<IRaster2>(raster);
+    if (!bands || !place) return E_INVALIDARG;
+    RETURN_IF_FAILED(place->get_RasterDataset(&dataset));
+    const auto stored = query<IRasterDataset3>(dataset);
+    if (!stored) return E_FAIL;
+    RETURN_IF_FAILED(stored->CreateRaster(&image));
+    RETURN_IF_FAILED(bands->Item(index, &band));
+    RETURN_IF_FAILED(query<IRasterBandCollection>(image)->AppendBand(band.get()));
+    RETURN_IF_FAILED(query<IRasterPrivate>(image)->RemoveGeodataXform());
+    return image.copyTo(result);
+}
+
+HRESULT CalibratedRasterDataset::Cover(IRaster* raster, const CalibrateBlock& calibrate) {
+    ComPtr<IRasterDataset> dataset;
+    const auto collection = query<IRasterBandCollection>(raster);
+    int32_t count = 0, columns = 0, rows = 0;
+    RETURN_IF_FAILED(collection->get_Count(&count));
+    RETURN_IF_FAILED(query<IRaster2>(raster)->get_RasterDataset(&dataset));
+    const auto source = query<IRasterDataset3>(dataset);
+    const auto place = query<IGeoDataset2>(dataset);
+    if (!source || !place || count < 1) return E_FAIL;
+
+    std::vector<ComPtr<IRaster>> images(static_cast<size_t>(count));
+    std::vector<BandDescription> descriptions;
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IRasterBand> band;
+        BString bandName;
+        RETURN_IF_FAILED(CreateImage(raster, i, &images[size_t(i)]));
+        RETURN_IF_FAILED(collection->Item(i, &band));
+        RETURN_IF_FAILED(band->get_Bandname(&bandName));
+        descriptions.push_back({String(bandName), rstPixelF32, Variant(), rstRepresentationContinuous});
+    }
+    const auto grid = query<IRasterProps>(images[0]);
+    Variant noData;
+    ComPtr<IEnvelope> native;
+    ComPtr<IGeodataXform> xform;
+    WKSEnvelope box;
+    rstPixelType type = rstPixelUnknown;
+    RETURN_IF_FAILED(grid->get_PixelType(&type));
+    RETURN_IF_FAILED(grid->get_Width(&columns));
+    RETURN_IF_FAILED(grid->get_Height(&rows));
+    RETURN_IF_FAILED(place->get_NativeExtent(&native));
+    RETURN_IF_FAILED(native->QueryWKSEnvelope(&box));
+    RETURN_IF_FAILED(place->get_GeodataXform(&xform));
+    query<IRasterProps>(raster)->get_NoDataValue(noData.Out());
+    source->get_BlockWidth(&blockWidth);
+    source->get_BlockHeight(&blockHeight);
+    permanent = false;
+    SetBands(descriptions);
+    const int32_t tileRows = blockWidth < columns ? std::max(blockHeight, 1) : 1;
+    store = std::make_shared<CalibratedPixels>(source, tileRows, type, std::move(images), noData, calibrate);
+    return Place(columns, rows, xform.get(), box);
+}
+
+HRESULT CalibratedRasterDataset::CreateView(IRaster* raster, IRaster** result) {
+    ComPtr<IRaster> view;
+    ComPtr<IGeodataXform> xform;
+    ComPtr<ISpatialReference> reference;
+    ComPtr<IEnvelope> area;
+    rstResamplingTypes method = rstResampleNearest;
+    int32_t columns = 0, rows = 0;
+    const auto from = query<IRasterProps>(raster);
+    RETURN_IF_FAILED(CreateFullRaster(&view));
+    const auto to = query<IRasterProps>(view);
+    RETURN_IF_FAILED(query<IRaster2>(raster)->get_GeodataXform(&xform));
+    if (xform) RETURN_IF_FAILED(query<IRaster2>(view)->put_GeodataXform(xform.get()));
+    RETURN_IF_FAILED(from->get_SpatialReference(&reference));
+    if (reference) RETURN_IF_FAILED(to->put_SpatialReference(reference.get()));
+    RETURN_IF_FAILED(from->get_Extent(&area));
+    RETURN_IF_FAILED(from->get_Width(&columns));
+    RETURN_IF_FAILED(from->get_Height(&rows));
+    RETURN_IF_FAILED(to->put_Extent(area.get()));
+    RETURN_IF_FAILED(to->put_Width(columns));
+    RETURN_IF_FAILED(to->put_Height(rows));
+    RETURN_IF_FAILED(raster->get_ResampleMethod(&method));
+    RETURN_IF_FAILED(view->put_ResampleMethod(method));
+    return view.copyTo(result);
+}
+
+}

@@ -1,0 +1,154 @@
+#include "Modules/functions/pixels/PixelFunction.h"
+#include "Modules/radar/CalibratedRasterDataset.h"
+#include "raster/BasicRasterHelpers.h"
+#include "sar/calibration/PixelRows.h"
+#include "sar/calibration/calibration.h"
+#include "sar/supportdata/SupportData.h"
+
+inline namespace tessarin {
+
+namespace {
+
+class RadarCalibrationFunctionArguments final
+    : public StoredByClass<RadarCalibrationFunctionArguments, BasicFunctionArguments, IRadarCalibrationFunctionArguments> {
+public:
+    static constexpr GUID classId = CLSID_RadarCalibrationFunctionArguments;
+    using BasicFunctionArguments::GetValue;
+
+    HRESULT get_CalibrationType(norvRadarCalibration* type) override {
+        if (!type) return E_POINTER;
+        return guarded([&] {
+            int32_t value = norvRadarBetaNought;
+            GetValue(L"CalibrationType", &value, norvRadarBetaNought);
+            *type = norvRadarCalibration(value);
+        });
+    }
+    HRESULT put_CalibrationType(norvRadarCalibration type) override {
+        if (type < norvRadarBetaNought || type > norvRadarNone) return E_INVALIDARG;
+        return PutValue(L"CalibrationType"_bstr, Variant(int32_t(type)));
+    }
+    HRESULT get_Raster(IRaster** raster) override {
+        if (!raster) return E_POINTER;
+        *raster = nullptr;
+        return guarded([&] {
+            ComPtr<IUnknown> value;
+            GetValue(L"Raster", &value);
+            if (const auto dataset = query<IRasterDataset2>(value)) return dataset->CreateFullRaster(raster);
+            return query<IRaster>(value).copyTo(raster);
+        });
+    }
+    HRESULT put_Raster(IRaster* raster) override { return raster ? PutValue(L"Raster"_bstr, Variant(raster)) : E_INVALIDARG; }
+};
+
+String textOf(IRadarSupportData* data, const wchar_t* name) {
+    Variant value;
+    return data->GetProperty(BString(name), value.Out()) == S_OK && value.IsText() ? value.Text() : String();
+}
+
+// By lookup tables. Those of all bands are made here, so that afterwards any number of threads may read them.
+template <class Calibrator> HRESULT calibrateByTables(IRaster* raster, int32_t type, CalibrateBlock& calibrate) {
+    ComPtr<IRaster> image;
+    int32_t count = 0;
+    rstPixelType pixelType = rstPixelUnknown;
+    const auto calibrator = std::make_shared<Calibrator>();
+    RETURN_IF_FAILED(CreateImage(raster, 0, &image));
+    calibrator->PutCalibrationType(CalibrateByTable);
+    RETURN_IF_FAILED(calibrator->PutRaster(image));
+    RETURN_IF_FAILED(calibrator->PutRadiometricCalibType(type));
+
+    ComPtr<IPnt> corner;
+    ComPtr<IPixelBlock> input, output;
+    RETURN_IF_FAILED(query<IRasterProps>(image)->get_PixelType(&pixelType));
+    RETURN_IF_FAILED(rasterobject::makePnt(0, 0, corner));
+    RETURN_IF_FAILED(rasterobject::makeBlock(1, 1, 1, pixelType, input));
+    RETURN_IF_FAILED(rasterobject::makeBlock(1, 1, 1, rstPixelF32, output));
+    RETURN_IF_FAILED(query<IRasterBandCollection>(raster)->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+        RETURN_IF_FAILED(CreateImage(raster, i, &image));
+        RETURN_IF_FAILED(calibrator->Calibrate(corner.get(), image.get(), input.get(), output.get()));
+    }
+    calibrate = [calibrator](IPnt* topLeft, IRaster* of, IPixelBlock* from, IPixelBlock* to) {
+        return calibrator->Calibrate(topLeft, of, from, to);
+    };
+    return S_OK;
+}
+
+// By one number for all pixels.
+HRESULT calibrateByFactor(double factor, CalibrateBlock& calibrate) {
+    if (!std::isfinite(factor) || factor <= 0) return E_FAIL;
+    calibrate = [factor](IPnt*, IRaster*, IPixelBlock* input, IPixelBlock* output) {
+        const PixelPlane from = planeOf(input, 0), to = planeOf(output, 0);
+        PixelRows pixels;
+        copyMask(from, to);
+        if (!pixels.Open(from.data, from.type, norvAmplitude, to)) return E_NOTIMPL;
+        for (int32_t row = 0; row < pixels.rows; ++row)
+            pixels.Process(row, [factor](int32_t, size_t count, double* powers) {
+                for (size_t i = 0; i < count; ++i) powers[i] *= factor;
+            });
+        return S_OK;
+    };
+    return S_OK;
+}
+
+HRESULT chooseCalibration(IRaster* raster, IRadarSupportData* data, int32_t type, CalibrateBlock& calibrate) {
+    const String mission = textOf(data, L"SAR_Product_MissionId");
+    const double factor = ToDouble(textOf(data, L"SAR_Product_CalibrationFactor"));
+    if (mission.BeginsWithNoCase(L"S1")) return calibrateByTables<Sentinel1Calibrator>(raster, type, calibrate);
+    if (mission.BeginsWithNoCase(L"RCM")) return calibrateByTables<RCMCalibrator>(raster, type, calibrate);
+    if (mission.BeginsWithNoCase(L"ICEYE")) {
+        const bool isComplex = textOf(data, L"SAR_Product_ProductLevel").CompareNoCase(L"SLC") == 0;
+        return type == (isComplex ? norvRadarBetaNought : norvRadarSigmaNought) ? calibrateByFactor(factor, calibrate) : E_NOTIMPL;
+    }
+    if (mission.BeginsWithNoCase(L"Capella")) {
+        constexpr const wchar_t* names[] = {L"beta_nought", L"sigma_nought", L"gamma_nought"};
+        const bool isOwn = textOf(data, L"SAR_Product_Calibration").CompareNoCase(names[type]) == 0;
+        return isOwn ? calibrateByFactor(factor * factor, calibrate) : E_NOTIMPL;
+    }
+    return E_FAIL;
+}
+
+class RadarCalibrationFunction final : public StoredByClass<RadarCalibrationFunction, PixelFunction> {
+public:
+    static constexpr GUID classId = CLSID_RadarCalibrationFunction;
+
+protected:
+    HRESULT openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) override;
+    HRESULT define(RasterFunctionArguments& values, IRasterInfo* info) override;
+
+private:
+    int32_t type = norvRadarBetaNought;
+};
+
+HRESULT RadarCalibrationFunction::openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) {
+    ComPtr<IRaster> raster;
+    ComPtr<IRadarSupportData> data;
+    RETURN_IF_FAILED(PixelFunction::openInput(values, raster));
+    values.GetValue(L"CalibrationType", &type, norvRadarBetaNought);
+    if (type < norvRadarBetaNought || type > norvRadarNone) return invalid(L"CalibrationType");
+    if (FAILED(RadarUtil::FindSupportData(raster.get(), &data)) || !data) return E_FAIL;
+    input = raster;
+    if (type == norvRadarNone) return S_OK;
+    CalibrateBlock calibrate;
+    RETURN_IF_FAILED(chooseCalibration(raster.get(), data.get(), type, calibrate));
+    const auto dataset = makeObject<CalibratedRasterDataset>();
+    RETURN_IF_FAILED(dataset->Cover(raster.get(), calibrate));
+    return dataset->CreateView(raster.get(), &input);
+}
+
+HRESULT RadarCalibrationFunction::define(RasterFunctionArguments&, IRasterInfo* info) {
+    rstPixelType pixels = rstPixelUnknown;
+    if (type != norvRadarNone) return DefineRasterKeyProperty(L"Unit"_bstr, Variant(L"Intensity"));
+    if (m_keyProperties) m_keyProperties->RemoveProperty(L"Unit"_bstr);
+    RETURN_IF_FAILED(info->get_PixelType(&pixels));
+    if (ConvertComplexPixelType(pixels) != pixels) return S_OK;
+    RETURN_IF_FAILED(info->put_PixelType(rstPixelF32));
+    return RemoveColormapStatsHistograms(info);
+}
+
+const RegisterClass<RadarCalibrationFunction> registration{CLSID_RadarCalibrationFunction, L"RadarCalibrationFunction"};
+const RegisterClass<RadarCalibrationFunctionArguments> argumentsRegistration{CLSID_RadarCalibrationFunctionArguments,
+                                                                             L"RadarCalibrationFunctionArguments"};
+
+}
+
+}

@@ -1,0 +1,123 @@
+#include <gmock/gmock.h>
+#include "Modules/testing/testing.h"
+
+inline namespace tessarin {
+
+namespace {
+
+using namespace testing_support;
+
+// Gains of 1 to 8, one a column.
+constexpr char rcmProduct[] = R"({"SAR_Product_MissionId": "RCM-1", "SAR_Calibration_Sigma_CalibrationVectors:HH":
+    {"pixelFirstLutValue": 0, "stepSize": 1, "numberOfValues": 8, "gains": "1 2 3 4 5 6 7 8"}})";
+
+struct Product {
+    TemporaryFolder folder;
+    ComPtr<IRasterDataset> dataset;
+
+    explicit Product(const char* json, rstPixelType type = rstPixelU16) {
+        const auto value = [](int32_t, int32_t row, int32_t) { return row ? 10 : 2; };
+        dataset = makeFile(folder / "product.tif", {.columns = 8, .rows = 2, .type = type, .value = value});
+        ComPtr<IRadarSupportData> data;
+        check(need<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, 0, Variant(L"HH")));
+        check(need<IRasterKeyProperties>(dataset)->SetProperty(L"Unit"_bstr, Variant(L"Amplitude")));
+        check(need<IRadarDataset>(dataset)->CreateSupportData(&data));
+        check(static_cast<RadarSupportData*>(data.get())->Load(String816(json)));
+    }
+};
+
+HRESULT bind(const ComPtr<IRaster>& raster, norvRadarCalibration type, IRaster** result = nullptr) {
+    const auto arguments = create<IRadarCalibrationFunctionArguments>(CLSID_RadarCalibrationFunctionArguments);
+    check(arguments->put_Raster(raster.get()));
+    check(arguments->put_CalibrationType(type));
+    const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    const HRESULT bound = dataset->Init(create<IRasterFunction>(CLSID_RadarCalibrationFunction).get(), arguments.get());
+    if (SUCCEEDED(bound) && result) fullRaster(dataset.get()).copyTo(result);
+    return bound;
+}
+
+TEST(RadarCalibrationFunction, CalibratesInTheImageWhateverTheGrid) {
+    const Product product(rcmProduct);
+    const auto raster = fullRaster(product.dataset.get());
+    ComPtr<IRaster> result;
+    ASSERT_EQ(bind(raster, norvRadarSigmaNought, &result), S_OK);
+    EXPECT_EQ(pixels(result.get()), "4 2 1.33333 1 0.8 0.666667 0.571429 0.5 / 100 50 33.3333 25 20 16.6667 14.2857 12.5");
+    Variant unit;
+    EXPECT_EQ(need<IRasterKeyProperties>(result)->GetProperty(L"Unit"_bstr, unit.Out()), S_OK);
+    EXPECT_EQ(unit.Text(), L"Intensity");
+
+    // A part at half the size still takes the gains of its own columns: 6 and 8 of the nearest pixels.
+    const auto place = need<IRasterProps>(raster);
+    check(place->put_Extent(makeEnvelope(4, 0, 8, 2).get()));
+    check(place->put_Width(4));
+    check(place->put_Height(2));
+    ASSERT_EQ(bind(raster, norvRadarSigmaNought, &result), S_OK);
+    EXPECT_EQ(pixels(result.get()), "0.8 0.666667 0.571429 0.5 / 20 16.6667 14.2857 12.5");
+    check(place->put_Width(2));
+    check(place->put_Height(1));
+    ASSERT_EQ(bind(raster, norvRadarSigmaNought, &result), S_OK);
+    EXPECT_EQ(pixels(result.get()), "16.6667 12.5");
+}
+
+// Seen from the other side: the map's first column is the last one of the image.
+TEST(RadarCalibrationFunction, TakesTheColumnsOfAnImageThatIsWarped) {
+    const Product product(rcmProduct);
+    const auto image = create<IPointCollection>(CLSID_Multipoint), map = create<IPointCollection>(CLSID_Multipoint);
+    for (const auto& [x, y] : {std::pair(0, 0), std::pair(8, 0), std::pair(0, 2)}) {
+        check(image->AddPoint(makePoint(x, y).get()));
+        check(map->AddPoint(makePoint(108 - x, y).get()));
+    }
+    const auto mirror = create<IPolynomialXform>(CLSID_PolynomialXform);
+    check(mirror->DefineFromControlPoints(image.get(), map.get(), 1));
+    check(need<IGeoDatasetSchemaEdit2>(product.dataset)->AlterGeodataXform(mirror.get()));
+
+    const auto raster = fullRaster(product.dataset.get());
+    ComPtr<IRaster> result;
+    ComPtr<IEnvelope> extent;
+    ASSERT_EQ(bind(raster, norvRadarSigmaNought, &result), S_OK);
+    check(need<IRasterProps>(result)->get_Extent(&extent));
+    EXPECT_EQ(extentText(extent.get()), "100 0 108 2");
+    EXPECT_EQ(pixels(result.get()), "0.5 0.571429 0.666667 0.8 1 1.33333 2 4 / 12.5 14.2857 16.6667 20 25 33.3333 50 100");
+
+    check(need<IRasterPrivate>(raster)->RemoveGeodataXform());
+    ASSERT_EQ(bind(raster, norvRadarSigmaNought, &result), S_OK);
+    EXPECT_EQ(pixels(result.get()), "4 2 1.33333 1 0.8 0.666667 0.571429 0.5 / 100 50 33.3333 25 20 16.6667 14.2857 12.5");
+}
+
+TEST(RadarCalibrationFunction, KnowsWhatEachMissionOffers) {
+    constexpr char iceye[] = R"({"SAR_Product_MissionId": "ICEYE-X7", "SAR_Product_ProductLevel": "GRD",
+        "SAR_Product_CalibrationFactor": "0.5"})";
+    constexpr char capella[] = R"({"SAR_Product_MissionId": "capella", "SAR_Product_Calibration": "gamma_nought",
+        "SAR_Product_CalibrationFactor": "0.5"})";
+    const struct { const char* json; norvRadarCalibration type; HRESULT bound; std::string first; } cases[] = {
+        {rcmProduct, norvRadarNone, S_OK, "2"},
+        {rcmProduct, norvRadarGammaNought, E_FAIL, ""},  // no table
+        {R"({"SAR_Product_MissionId": "S1A", "SAR_Product_Version": "2.33"})", norvRadarBetaNought, RASTER_E_OLD_PRODUCT, ""},
+        {iceye, norvRadarSigmaNought, S_OK, "2"},
+        {iceye, norvRadarBetaNought, E_NOTIMPL, ""},
+        {capella, norvRadarGammaNought, S_OK, "1"},
+        {capella, norvRadarSigmaNought, E_NOTIMPL, ""}};
+    for (const auto& [json, type, bound, first] : cases) {
+        const Product product(json);
+        ComPtr<IRaster> result;
+        EXPECT_EQ(bind(fullRaster(product.dataset.get()), type, &result), bound) << json;
+        rstPixelType pixelType = rstPixelUnknown;
+        if (result) need<IRasterProps>(result)->get_PixelType(&pixelType);
+        EXPECT_EQ(pixelType, result ? rstPixelF32 : rstPixelUnknown);
+        EXPECT_EQ(result ? pixels(result.get(), 0, 0, 1, 1) : "", first) << json;
+    }
+    EXPECT_EQ(bind(makeRaster(), norvRadarBetaNought), E_FAIL);
+
+    const Product complex(rcmProduct, rstPixelC16);
+    for (const auto& [type, expected] : {std::pair(norvRadarNone, rstPixelC16), std::pair(norvRadarSigmaNought, rstPixelF32)}) {
+        ComPtr<IRaster> result;
+        rstPixelType pixelType = rstPixelUnknown;
+        ASSERT_EQ(bind(fullRaster(complex.dataset.get()), type, &result), S_OK);
+        need<IRasterProps>(result)->get_PixelType(&pixelType);
+        EXPECT_EQ(pixelType, expected);
+    }
+}
+
+}
+
+}

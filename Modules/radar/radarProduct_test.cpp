@@ -1,0 +1,294 @@
+#include <fstream>
+#include <gtest/gtest.h>
+#include "Modules/raster/GdalFile.h"
+#include "Modules/testing/testing.h"
+
+inline namespace tessarin {
+
+namespace {
+
+using namespace testing_support;
+namespace fs = std::filesystem;
+
+void write(const fs::path& path, const std::string& text) {
+    fs::create_directories(path.parent_path());
+    std::ofstream(path) << text;
+}
+
+ComPtr<IRadarSupportData> supportData(const fs::path& path) {
+    ComPtr<IRadarSupportData> data;
+    const auto dataset = query<IRadarDataset>(openDataset(path));
+    if (!dataset || FAILED(dataset->get_SupportData(&data))) throw ComError(E_FAIL);
+    return data;
+}
+
+// Texts as they are, lists and records as JSON.
+std::string get(IRadarSupportData* data, const wchar_t* name) {
+    Variant value;
+    BString text;
+    if (FAILED(data->GetProperty(const_cast<BSTR>(name), value.Out()))) return "none";
+    if (value.vt == VT_BSTR) return value.Text().ToUtf8();
+    if (const auto list = query<IJSONArray>(value.Object())) list->ToText(0, &text);
+    else if (const auto record = query<IJSONObject>(value.Object())) record->ToText(0, &text);
+    return String(text).ToUtf8();
+}
+
+struct Expected { const wchar_t* name; const char* value; };
+void expect(IRadarSupportData* data, std::initializer_list<Expected> all) {
+    for (const auto& [name, value] : all) EXPECT_EQ(get(data, name), value) << String(name).ToUtf8();
+}
+
+HRESULT open(const fs::path& path) {
+    ComPtr<IRasterDatasetInit> dataset;
+    HxCreateInstance(CLSID_GdalRasterDataset, dataset);
+    return dataset->Open(nullptr, BString(String(path.c_str())));
+}
+
+std::string keyProperty(IUnknown* dataset, const wchar_t* name) {
+    Variant value;
+    return query<IRasterKeyProperties>(dataset)->GetProperty(const_cast<BSTR>(name), value.Out()) == S_OK ? value.Text().ToUtf8() : "none";
+}
+
+// Two polarisations of two swaths, one pixel value for each image.
+struct Sentinel1 : testing::Test {
+    TemporaryFolder folder;
+    const fs::path product = folder / "S1A_TEST.SAFE";
+
+    static std::string header(const std::string& polarisation, const std::string& swath) {
+        return "<adsHeader><missionId>S1A</missionId><productType>SLC</productType><polarisation>" + polarisation + "</polarisation><mode>S3</mode><swath>" + swath +
+               "</swath><startTime>2021-06-15T05:04:57.4</startTime><stopTime>2021-06-15T05:05:22</stopTime></adsHeader>";
+    }
+
+    static void writeImage(const fs::path& path, double value, int columns = 4, int rows = 3) {  // without a place on the map
+        GDALAllRegister();
+        const GDALDatasetUniquePtr image(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path.c_str(), columns, rows, 1, GDT_Byte, nullptr));
+        image->GetRasterBand(1)->Fill(value);
+    }
+
+    void SetUp() override {
+        write(product / "manifest.safe", R"(<x:XFDU xmlns:x="x" xmlns:safe="s"><unit textInfo="Sentinel-1 IW Level-1 SLC Product"/><safe:processing>
+            <safe:resource><processing><facility><software name="Sentinel-1 IPF" version="002.10"/></facility></processing></safe:resource>
+            <safe:facility><safe:software name="Sentinel-1 IPF" version="003.31"/></safe:facility></safe:processing>
+            <safe:orbitReference><safe:relativeOrbitNumber type="start">45</safe:relativeOrbitNumber><safe:cycleNumber>87</safe:cycleNumber></safe:orbitReference></x:XFDU>)");
+        fs::create_directories(product / "measurement");
+        int number = 0;
+        for (const auto& [polarisation, swath] : {std::pair("VV", "IW1"), {"VV", "IW2"}, {"VH", "IW1"}}) {
+            std::string stem = std::string("s1a-") + swath + "-slc-" + polarisation + "-a-b-1-2-00" + std::to_string(++number);
+            for (char& letter : stem) letter = char(std::tolower(letter));
+            write(product / "annotation" / (stem + ".xml"), "<product>" + header(polarisation, swath) + R"(<generalAnnotation>
+                <downlinkInformationList><downlinkInformation><swath>IW1</swath><azimuthTime>2021-06-15T00:00:00.5</azimuthTime><downlinkValues><dataFormat><a>256</a><b>BAQ</b></dataFormat></downlinkValues></downlinkInformation></downlinkInformationList>
+                <noiseList><noise><swath>IW1</swath><azimuthTime>2021-06-14T23:59:50</azimuthTime><numberOfNoiseLines>7</numberOfNoiseLines></noise>
+                <noise><swath>IW1</swath><azimuthTime>2021-06-15T00:00:05</azimuthTime><numberOfNoiseLines>8</numberOfNoiseLines></noise>
+                <noise><swath>IW2</swath><azimuthTime>2021-06-15T00:00:00</azimuthTime><numberOfNoiseLines>9</numberOfNoiseLines></noise></noiseList>
+                <azimuthFmRateList><azimuthFmRate><t0>1</t0><c0>-2</c0><c1>3</c1><c2>4</c2></azimuthFmRate></azimuthFmRateList></generalAnnotation>
+                <imageAnnotation><imageInformation><numberOfLines>3</numberOfLines><sliceList><slice><sliceNumber>1</sliceNumber></slice></sliceList><sliceNumber>7</sliceNumber></imageInformation></imageAnnotation>
+                <swathTiming><burstList count="0"/></swathTiming><swathMerging><swathMergeList count="0"/></swathMerging>
+                <geolocationGrid><geolocationGridPointList>
+                <geolocationGridPoint><line>0</line><pixel>0</pixel><latitude>10</latitude><longitude>20</longitude></geolocationGridPoint>
+                <geolocationGridPoint><line>0</line><pixel>3</pixel><latitude>10</latitude><longitude>23</longitude></geolocationGridPoint>
+                <geolocationGridPoint><line>2</line><pixel>0</pixel><latitude>8</latitude><longitude>20</longitude></geolocationGridPoint>
+                <geolocationGridPoint><line>2</line><pixel>3</pixel><latitude>8</latitude><longitude>23</longitude></geolocationGridPoint>
+                </geolocationGridPointList></geolocationGrid></product>)");
+            write(product / "annotation/calibration" / ("calibration-" + stem + ".xml"), "<calibration>" + header(polarisation, swath) + R"(<calibrationVectorList><calibrationVector><line>0</line>
+                <pixel count="2">0 3</pixel><betaNought>5 6</betaNought><sigmaNought>1 2</sigmaNought><gamma>3 4</gamma></calibrationVector></calibrationVectorList></calibration>)");
+            write(product / "annotation/calibration" / ("noise-" + stem + ".xml"), "<noise>" + header(polarisation, swath) + "<noiseRangeVectorList/></noise>");
+            writeImage(product / "measurement" / (stem + ".tiff"), number);
+        }
+    }
+};
+
+TEST_F(Sentinel1, OpensByEveryName) {
+    const std::pair<std::wstring, const char*> names[]{{product.wstring(), "13"}, {product.wstring() + L"/manifest.safe", "13"},
+                                                       {L"SENTINEL1_CALIB:UNCALIB:" + product.wstring() + L"/manifest.safe:IW2:COMPLEX", "2"},
+                                                       {L"SENTINEL1_CALIB:UNCALIB:" + product.wstring() + L":IW1_VH:COMPLEX", "3"}};
+    for (const auto& [name, values] : names) {
+        ComPtr<IRasterDatasetInit> dataset;
+        HxCreateInstance(CLSID_GdalRasterDataset, dataset);
+        ASSERT_EQ(dataset->Open(nullptr, BString(name.c_str())), S_OK) << fs::path(name);
+        const auto raster = fullRaster(dataset.get());
+        ComPtr<IEnvelope> extent;
+        WKSEnvelope box;
+        query<IRasterProps>(raster)->get_Extent(&extent);
+        extent->QueryWKSEnvelope(&box);
+        EXPECT_NEAR(box.xmin + box.xmax, 43, 0.5);  // the tie points lie around 21.5 degrees east and 9 north
+        EXPECT_NEAR(box.ymin + box.ymax, 18, 0.5);
+        ASSERT_EQ(query<IRasterPrivate>(raster)->RemoveGeodataXform(), S_OK);
+        std::string found;
+        const std::vector<double> pixels = readPixels(raster.get());
+        for (size_t i = 5; i < pixels.size(); i += 12) found += std::to_string(int(pixels[i]));
+        EXPECT_EQ(found, values) << fs::path(name);
+        BString title;
+        query<IDataset>(dataset)->get_Name(&title);
+        EXPECT_EQ(String(title).Right(3) == L"-VH", found == "3");
+    }
+}
+
+TEST_F(Sentinel1, CarriesItsSupportData) {
+    const auto dataset = openDataset(product);
+    const auto data = supportData(product);
+    expect(data.get(), {{L"SAR_Product_Version", "3.31"}, {L"SAR_Product_RelOrbitNumberStart", "45"}, {L"SAR_Product_CycleNumber", "87"}, {L"SAR_Product_Mode", "SM"},
+                        {L"SAR_Product_Polarisations", "VV VH"}, {L"SAR_Product_SliceNumber", "7"}, {L"SAR_Product_Slices", R"([{"sliceNumber":"1"}])"},
+                        {L"SAR_Product_AzimuthFmRates", R"([{"t0":"1","azimuthFmRatePolynomial":"-2 3 4"}])"}, {L"SAR_Product_Bursts", "[]"}, {L"SAR_Product_Attitudes", "none"},
+                        {L"SAR_Product_DownlinkInformationList",
+                         R"([{"swath":"IW1","azimuthTime":"2021-06-15T00:00:00.5","downlinkValues":{"dataFormat":"256 BAQ"},"numberOfNoiseLines":"8"}])"},
+                        {L"SAR_Product_Rows:VH", "3"}, {L"SAR_Calibration_StartTime:IW1-SLC-VH", "2021-06-15T05:04:57.4"}, {L"SAR_Noise_NoiseRangeVectors:IW1-SLC-VV", "[]"},
+                        {L"SAR_Calibration_CalibrationVectors:IW1-SLC-VV", R"([{"line":"0","pixel":"0 3","betaNought":"5 6","sigmaNought":"1 2","gamma":"3 4"}])"},
+                        {L"SAR_Noise_NoiseVectors:IW1-SLC-VV", "none"}, {L"SAR_Product_SwathMergeList:IW1-SLC-VV", "[]"}});
+    EXPECT_EQ(keyProperty(dataset.get(), L"Product Type") + keyProperty(dataset.get(), L"Swath") + keyProperty(dataset.get(), L"Unit"), "SLCIW1none");
+}
+
+TEST_F(Sentinel1, ReadsChangedFilesAgainAndKeepsDatasetsApart) {
+    const auto first = supportData(product);
+    first->SetProperty(L"SAR_Product_Version"_bstr, Variant(L"mine"));
+    expect(supportData(product).get(), {{L"SAR_Product_Version", "3.31"}});
+    write(product / "manifest.safe", R"(<X textInfo="Sentinel-1 Level-1 "><software name="Sentinel-1 IPF" version="002.71"/></X>)");
+    expect(supportData(product).get(), {{L"SAR_Product_Version", "2.71"}, {L"SAR_Product_CycleNumber", "none"}});
+}
+
+TEST_F(Sentinel1, KeepsPyramidsBesideItsImages) {
+    for (const char* name : {"s1a-iw1-slc-vv-a-b-1-2-001.tiff", "s1a-iw1-slc-vh-a-b-1-2-003.tiff"}) writeImage(product / "measurement" / name, 1, 600, 600);
+    const auto dataset = openDataset(product);
+    const auto isThere = [&] {
+        VARIANT_BOOL present = VARIANT_FALSE;
+        query<IRasterPyramid>(dataset)->get_Present(&present);
+        return present != VARIANT_FALSE;
+    };
+    const auto builder = query<IPyramidBuilder>(dataset);
+    ASSERT_EQ(builder->Build(1, rstResampleNearest, 0, 0, VARIANT_FALSE, 0), S_OK);
+    EXPECT_TRUE(isThere());
+    EXPECT_TRUE(fs::exists(product / "measurement/s1a-iw1-slc-vh-a-b-1-2-003.tiff.ovr"));
+    ASSERT_EQ(builder->Build(0, rstResampleNearest, 0, 0, VARIANT_FALSE, 0), S_OK);
+    EXPECT_FALSE(isThere());
+}
+
+TEST_F(Sentinel1, RefusesDamagedProducts) {
+    const fs::path table = product / "annotation/calibration/calibration-s1a-iw1-slc-vh-a-b-1-2-003.xml", image = product / "measurement/s1a-iw1-slc-vh-a-b-1-2-003.tiff";
+    const fs::path copy = folder / "copy.tiff";
+    fs::rename(image, copy);
+    EXPECT_EQ(open(product), RASTER_E_OPEN);  // no image
+    write(image, "<VRTDataset rasterXSize=\"4\" rasterYSize=\"3\"><VRTRasterBand dataType=\"Byte\" band=\"1\"><SimpleSource><SourceFilename>" + copy.string() +
+                     "</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>");
+    EXPECT_EQ(open(product), RASTER_E_OPEN);  // one that leads out of the product
+    fs::remove(image);
+    fs::rename(copy, image);
+    EXPECT_EQ(open(product), S_OK);
+    write(table, "<calibration><calibrationVectorList><calibrationVector><pixel>0 1 2</pixel><betaNought>5</betaNought></calibrationVector></calibrationVectorList></calibration>");
+    EXPECT_EQ(open(product), RASTER_E_OPEN);  // columns without values
+    write(table, "<calibration>");
+    EXPECT_EQ(open(product), RASTER_E_OPEN);
+}
+
+TEST(RCMProduct, CarriesItsSupportData) {
+    const TemporaryFolder folder;
+    const auto writeProduct = [&](const std::string& image) {
+        write(folder / "metadata/product.xml", R"(<product xmlns="rcmGsProductSchema"><securityAttributes><securityClassification>Non classifié</securityClassification></securityAttributes>
+            <sourceAttributes><satellite>RCM-2</satellite><radarParameters><rank beam="H-5">12</rank></radarParameters>
+            <rawDataAttributes><rawDataAnalysis pole="HH"><bias dataStream="Real">1</bias><bias dataStream="Imaginary">2</bias></rawDataAnalysis></rawDataAttributes>
+            <orbitAndAttitude><orbitInformation><stateVector><timeStamp>2022</timeStamp><xPosition units="m">1</xPosition><yPosition>2</yPosition><zPosition>3</zPosition></stateVector></orbitInformation></orbitAndAttitude></sourceAttributes>
+            <imageGenerationParameters><generalProcessingInformation><productType>GRD</productType><polarizationsInProduct>HH</polarizationsInProduct></generalProcessingInformation>
+            <sarProcessingInformation><scalarLookWeights>0.5 1</scalarLookWeights><txCorrPhase12>7 8</txCorrPhase12></sarProcessingInformation></imageGenerationParameters>
+            <imageReferenceAttributes><rasterAttributes><bitsPerSample dataStream="Magnitude">16</bitsPerSample></rasterAttributes></imageReferenceAttributes>
+            <sceneAttributes><imageAttributes beam="H-5"><ipdf pole="HH">)" + image + R"(</ipdf><numLines>3</numLines><mean pole="HH">5</mean></imageAttributes></sceneAttributes></product>)");
+    };
+    writeProduct("../imagery/a_HH.tif");
+    write(folder / "metadata/calibration/lutBeta_HH.xml", "<lut><pixelFirstLutValue>3</pixelFirstLutValue><stepSize>-1</stepSize><numberOfValues>2</numberOfValues><offset>0</offset><gains>1.5 2</gains></lut>");
+    fs::create_directories(folder / "imagery");
+    makeFile(folder / "imagery/a_HH.tif");
+    for (const char* name : {"", "metadata/product.xml"}) {
+        const auto data = supportData(folder / name);
+        expect(data.get(), {{L"SAR_Product_Classification", "Non classifié"}, {L"SAR_Product_Rank", R"([{"beam":"H-5","value":"12"}])"},
+                            {L"SAR_Product_RawDataAnalysis", R"([{"pole":"HH","bias:Real":"1","bias:Imaginary":"2"}])"}, {L"SAR_Product_ScalarLookWeights", "0.5"},
+                            {L"SAR_Product_TxCorrPhase12", "7"}, {L"SAR_Product_BitsPerSample", R"([{"dataStream":"Magnitude","value":16}])"},
+                            {L"SAR_Product_OrbitStateVectors", R"([{"time":"2022","position":{"x":"1","y":"2","z":"3"},"velocity":{}}])"},
+                            {L"SAR_Product_ImageAttributes", R"([{"beam":"H-5","numLines":"3","ipdf:HH":"../imagery/a_HH.tif","mean:HH":"5"}])"},
+                            {L"SAR_Calibration_Beta_CalibrationVectors:HH", R"({"pixelFirstLutValue":3,"stepSize":-1,"numberOfValues":2,"offset":0.0,"gains":"1.5 2"})"},
+                            {L"SAR_Product_DopplerCentroid", "none"}, {L"SAR_Product_Rows:HH", "3"}});
+    }
+    for (const char* image : {"../../outside.tif", "/tmp/outside.tif", ""}) {
+        writeProduct(image);
+        EXPECT_EQ(open(folder.path()), RASTER_E_OPEN) << image;
+    }
+}
+
+TEST(ICEYEProduct, CarriesItsSupportData) {
+    const TemporaryFolder folder;
+    write(folder / "a.xml", R"(<Metadata><spec_version>2.1</spec_version><product_file>a.tif</product_file><product_level>GRD</product_level><satellite_name>ICEYE-X27</satellite_name>
+        <polarization>VV</polarization><range_look_bandwidth>225787854.24</range_look_bandwidth><ant_elev_corr_flag>1</ant_elev_corr_flag><first_pixel_time>0.004</first_pixel_time>
+        <GRSR_Coefficients><coefficient><number>2</number><value>0.2</value></coefficient><coefficient><number>1</number><value>6e5</value></coefficient><ground_range_origin>0.0</ground_range_origin></GRSR_Coefficients>
+        <number_of_range_samples>5</number_of_range_samples><range_spacing>2.5</range_spacing><incidence_near>15</incidence_near><incidence_far>20</incidence_far></Metadata>)");
+    makeFile(folder / "a.tif");
+    makeFile(folder / "b.tif");
+    for (const char* name : {"a.tif", "a.xml"})
+        expect(supportData(folder / name).get(), {{L"SAR_Product_MissionId", "ICEYE"}, {L"SAR_Product_RangeLookBandwidth", "225787854"}, {L"SAR_Product_AntElevCorrFlag", "true"},
+                                                  {L"SAR_Product_CoordinateConversion", R"([{"azimuthTime":"","gr0":"0.0","grsrCoefficients":"6e5 0.2","slantRangeTime":"0.004","sr0":""}])"},
+                                                  {L"SAR_Product_IncidenceAngleCoefficients",
+                                                   R"({"zero_doppler_time":"","ground_range_origin":"0.0","coefficients":[{"number":"1","value":"15"},{"number":"2","value":"0.5"}]})"}});
+    EXPECT_FALSE(query<IRadarDataset>(openDataset(folder / "b.tif")));
+}
+
+TEST(CapellaProduct, CarriesItsSupportData) {
+    const TemporaryFolder folder;
+    const std::string metadata = R"({"product_type": "SLC", "collect": {"mode": "stripmap", "radar": {"rank": 44, "transmit_polarization": "H", "receive_polarization": "V"},
+        "image": {"rows": 3, "data_type": "CInt16", "scale_factor": 0.5, "range_window": {"name": "r", "parameters": {}, "broadening_factor": 1},
+        "center_pixel": {"incidence_angle": 49.5, "target_position": [1, 2, 3.5]}, "image_geometry": {"type": "pfa", "more": 1}, "terrain_models": {"focusing": {"name": "n"}},
+        "nesz_polynomial": {"degree": 1, "coefficients": [1, 2]}}, "state": {"state_vectors": [{"time": "t", "position": [1, 2, 3], "velocity": [4, 5, 6]}]}}})";
+    write(folder / "a_extended.json", metadata);
+    makeFile(folder / "a.tif");
+    for (const char* name : {"a.tif", "a_extended.json"})
+        expect(supportData(folder / name).get(), {{L"SAR_Product_ID", "a"}, {L"SAR_Product_MissionId", "Capella"}, {L"SAR_Product_Polarisations", "HV"}, {L"SAR_Product_Rank", "44"}, {L"SAR_Product_CalibrationFactor", "0.5"},
+                                                  {L"SAR_Product_RangeWindow", R"({"name":"r","broadening_factor":1.0})"}, {L"SAR_Product_ImageGeometry", R"({"type":"pfa"})"},
+                                                  {L"SAR_Product_CenterPixel", R"({"incidence_angle":"49.5","target_position":[1.0,2.0,3.5]})"},
+                                                  {L"SAR_Product_TerrainModels", R"([{"type":"focusing","name":"n"}])"},
+                                                  {L"SAR_Product_NeszPolynomial", R"({"degree":1,"coefficients":[1.0,2.0],"dimension":1})"},
+                                                  {L"SAR_Product_OrbitStateVectors", R"([{"time":"t","position":{"x":1.0,"y":2.0,"z":3.0},"velocity":{"x":4.0,"y":5.0,"z":6.0}}])"},
+                                                  {L"SAR_Product_Constellation", "none"}});
+    makeFile(folder / "CAPELLA_preview.tif");
+    EXPECT_FALSE(query<IRadarDataset>(openDataset(folder / "CAPELLA_preview.tif")));
+    GDALDatasetUniquePtr(GDALDataset::Open((folder / "CAPELLA_preview.tif").c_str(), GDAL_OF_UPDATE))->SetMetadataItem("TIFFTAG_IMAGEDESCRIPTION", metadata.c_str());
+    expect(supportData(folder / "CAPELLA_preview.tif").get(), {{L"SAR_Product_ID", "CAPELLA_preview"}, {L"SAR_Product_Rank", "44"}});
+    write(folder / "a.stac.json", R"({"id": "A", "properties": {"constellation": "capella", "sar:polarizations": ["HV"], "sar:looks_range": 1}})");
+    expect(supportData(folder / "a.tif").get(), {{L"SAR_Product_ID", "A"}, {L"SAR_Product_MissionId", "capella"}, {L"SAR_Product_LooksRange", "1"}});
+    for (const std::string& damaged : {metadata.substr(0, 200), std::string(R"({"collect": )") + std::string(100000, '[')}) {
+        write(folder / "a_extended.json", damaged);
+        EXPECT_EQ(open(folder / "a.tif"), RASTER_E_OPEN);
+    }
+}
+
+TEST_F(Sentinel1, IsFoundInFolders) {
+    ComPtr<ISensorProductFinder> finder;
+    ComPtr<ISensorProductFinderOptions> options;
+    ASSERT_EQ(HxCreateInstance(CLSID_SensorProductFinder, finder), S_OK);
+    ASSERT_EQ(HxCreateInstance(CLSID_SensorProductFinderOptions, options), S_OK);
+    write(folder / "deep/er/a_extended.json", R"({"collect": {}})");
+    write(folder / "plain.xml", "<a/>");
+    const auto count = [&](const fs::path& path) {
+        ComPtr<IStringArray> files;
+        int32_t number = 0;
+        options->put_Input(Variant(String(path.c_str())));
+        const HRESULT result = finder->FindFiles(options.get(), &files, nullptr);
+        files->get_Count(&number);
+        EXPECT_EQ(result, number ? S_OK : S_FALSE);
+        EXPECT_EQ(finder->FindProducts(options.get(), nullptr), result);
+        return number;
+    };
+    EXPECT_EQ(count(product), 1);
+    EXPECT_EQ(count(folder / "plain.xml"), 0);
+    EXPECT_EQ(count(folder.path()), 1);
+    options->put_Recursive(VARIANT_TRUE);
+    EXPECT_EQ(count(folder.path()), 2);
+
+    ComPtr<IArray> products, templates;
+    ComPtr<IUnknown> item;
+    BString name;
+    options->put_Input(Variant(String(product.c_str())));
+    ASSERT_EQ(finder->FindProducts(options.get(), &products), S_OK);
+    products->get_Element(0, &item);
+    ASSERT_EQ(query<ISensorProduct>(item)->get_Templates(&templates), S_OK);
+    templates->get_Element(0, &item);
+    ASSERT_EQ(query<ISensorProductTemplate>(item)->get_Name(&name), S_OK);
+    EXPECT_EQ(String(name).ToUtf8(), "SLC");
+}
+
+}
+
+}
