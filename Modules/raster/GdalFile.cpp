@@ -95,7 +95,13 @@ GdalFile::Shared::Shared(GdalFile& file) : file(file) {
         return;
     }
     guard.unlock();
-    dataset = file.openHandle(false, nullptr);
+    try { dataset = file.openHandle(false, nullptr); }
+    catch (...) {  // this reader is gone, and others may wait for that
+        guard.lock();
+        --file.reading;
+        file.changed.notify_all();
+        throw;
+    }
 }
 
 GdalFile::Shared::~Shared() {

@@ -14,8 +14,8 @@ public:
         ++file.waiting;
         file.changed.wait(guard, [&] { return !file.exclusive && file.reading == 0; });
         --file.waiting;
+        guarded.emplace(file.diskName, file.store);  // may throw, and nobody would take back what follows
         file.exclusive = true;
-        guarded.emplace(file.diskName, file.store);
     }
     ~Exclusive() {
         {

@@ -9,7 +9,7 @@ using namespace testing_support;
 
 namespace {
 
-TEST(OutOfMemory, DISABLED_EveryCallAnswersAFailureAndWorksAfterwards) {
+TEST(OutOfMemory, EveryCallAnswersAFailureAndWorksAfterwards) {
     const TemporaryFolder folder;
     const auto path = folder.path() / "a.tif";
     makeFile(path, {.columns = 600, .rows = 500, .wkid = 32618});
