@@ -6,6 +6,7 @@
 #include "Modules/raster/FileRasterDataset.h"
 #include "Modules/raster/GdalPlace.h"
 #include "frame/frame.h"
+#include "paths/PathStrings.h"
 #include "pixelops/pixelops.h"
 
 inline namespace tessarin {
@@ -276,6 +277,9 @@ HRESULT FileRasterDataset::storeAll() {
         CPLErr result = CE_None;
         // Each driver keeps something else beside a file that is not updated: there our own items count, and GDAL's are for other programs.
         const bool updates = dataset.GetAccess() == GA_Update, ownNoData = updates && sameForAll;
+        // The header of a BIL file has eight digits: 4294967295 would come back as 4294967300.
+        const bool cutsDigits = dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), "EHdr");
+        const auto isKept = [&](const std::optional<double>& value) { return !cutsDigits || !value || CPLAtof(CPLSPrintf("%.8g", *value)) == *value; };
         std::optional<QuietGdal> quiet;
         if (!updates) quiet.emplace();
         for (size_t i = 0; i < states.size(); ++i) {
@@ -293,7 +297,7 @@ HRESULT FileRasterDataset::storeAll() {
             if (state.changes & StoredRasterBand::ColormapChange) writeColormap(band, state.colormap.get(), pixelType);
             if (state.changes & StoredRasterBand::RepresentationChange) band->SetMetadataItem("LAYER_TYPE", state.representation == rstRepresentationThematic ? "thematic" : "athematic");
             if (any & StoredRasterBand::NoDataChange) {
-                band->SetMetadataItem("NoData", ownNoData ? nullptr : state.noData ? CPLSPrintf(numberFormat, *state.noData) : "", ownDomain);
+                band->SetMetadataItem("NoData", ownNoData && isKept(state.noData) ? nullptr : state.noData ? CPLSPrintf(numberFormat, *state.noData) : "", ownDomain);
                 if (!updates && sameForAll && state.noData) band->SetNoDataValue(*state.noData);
                 else if (ownNoData && state.noData) result = std::max(result, band->SetNoDataValue(*state.noData));
                 else if (int has = FALSE; band->GetNoDataValue(&has), has) band->DeleteNoDataValue();
@@ -416,27 +420,32 @@ HRESULT FileRasterDataset::GetVAT(ITable** table) {
     return StoredRasterDataset::GetVAT(table);
 }
 
+// The old table stays until the new one is whole.
 HRESULT FileRasterDataset::AlterAttributeTable(ITable* table) {
-    if (!CanVAT() || !file) return E_NOTIMPL;
-    ComPtr<ITable> old;
-    GetVAT(&old);
-    if (table && sameObject(table, old.get())) return S_OK;
-    {
+    return guarded([&]() -> HRESULT {
+        if (!CanVAT() || !file) return E_NOTIMPL;
+        ComPtr<ITable> old;
+        GetVAT(&old);
+        if (table && sameObject(table, old.get())) return S_OK;
+        BString tableName, folderPath;
+        ComPtr<IWorkspace> folder;
+        RETURN_IF_FAILED(CreateAttributeTableName(&tableName, &folder));
+        RETURN_IF_FAILED(folder->get_PathName(&folderPath));
+        if (table) {
+            const String work = String(tableName) + L".new";
+            RETURN_IF_FAILED(::CopyVAT(table, work, L"", folder.get(), nullptr, true));
+            for (const wchar_t* ending : {L".cpg", L".dbf"}) {
+                const std::string from = AppendFile(folderPath, work + ending).ToUtf8(), to = AppendFile(folderPath, String(tableName) + ending).ToUtf8();
+                if (VSIRename(from.c_str(), to.c_str()) != 0 && FileSystemPath(String(from.c_str())).IsFile()) return STG_E_ACCESSDENIED;
+            }
+        }
+        else if (const auto stored = query<IDataset>(old)) RETURN_IF_FAILED(stored->Delete());
         std::lock_guard guard(lock);
         if (attributeTable) tableRegistry->Unregister(attributeTable.get());
         attributeTable.reset();
-        hasTable = false;
-    }
-    if (const auto stored = query<IDataset>(old)) RETURN_IF_FAILED(stored->Delete());
-    old.reset();
-    if (!table) return S_OK;
-    BString tableName;
-    ComPtr<IWorkspace> folder;
-    RETURN_IF_FAILED(CreateAttributeTableName(&tableName, &folder));
-    RETURN_IF_FAILED(::CopyVAT(table, tableName, L"", folder.get(), nullptr, true));
-    std::lock_guard guard(lock);
-    hasTable = true;
-    return S_OK;
+        hasTable = table != nullptr;
+        return S_OK;
+    });
 }
 
 // Radar support data travels with saved copies

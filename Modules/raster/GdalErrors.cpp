@@ -28,6 +28,7 @@ void CPL_STDCALL GdalErrors::handle(CPLErr kind, CPLErrorNum number, const char*
     if (kind < CE_Failure || number == CPLE_NotSupported) return;  // a format without pyramids, say, has written its pixels all the same
     if (errors->text.empty()) errors->text = *message ? message : "GDAL gave no reason";
     errors->full |= systemError == ENOSPC || systemError == EDQUOT || systemError == EFBIG || std::strstr(message, "No space left") != nullptr;
+    errors->broken |= systemError == EIO || std::strstr(message, "Input/output error") != nullptr;
     errors->denied |= systemError == EACCES || systemError == EROFS || std::strstr(message, "Permission denied") != nullptr || std::strstr(message, "Read-only file system") != nullptr;
 }
 
@@ -40,7 +41,8 @@ HRESULT GdalErrors::WriteResult(const std::string& path) const {
     if (denied && !full) return STG_E_ACCESSDENIED;
     // The write that fills the disk is cut short without an error of the system.
     const GIntBig room = full ? 0 : VSIGetDiskFreeSpace(CPLGetPath(path.c_str()));
-    return room >= 0 && room < 65536 ? STG_E_MEDIUMFULL : STG_E_WRITEFAULT;
+    if (room >= 0 && room < 65536) return STG_E_MEDIUMFULL;
+    return broken ? STG_E_WRITEFAULT : reportFailure(E_FAIL, String(path.c_str()), text);  // the format cannot hold it, say
 }
 
 HRESULT reportFailure(HRESULT result, const String& path, const std::string& reason) {

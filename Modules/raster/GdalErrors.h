@@ -18,14 +18,14 @@ public:
     bool Any() const { return !text.empty(); }
     bool Mentions(const char* part) const;  // in a warning too
     const std::string& Text() const { return text; }  // the first failure
-    HRESULT WriteResult(const std::string& path) const;  // S_OK, STG_E_MEDIUMFULL, STG_E_ACCESSDENIED or STG_E_WRITEFAULT
+    HRESULT WriteResult(const std::string& path) const;  // S_OK, STG_E_MEDIUMFULL, STG_E_ACCESSDENIED, STG_E_WRITEFAULT, else E_FAIL with GDAL's reason
 
 private:
     static void CPL_STDCALL handle(CPLErr kind, CPLErrorNum number, const char* message);
     struct Message { CPLErr kind; CPLErrorNum number; std::string text; };
     std::vector<Message> messages;
     std::string text;
-    bool full = false, denied = false;
+    bool full = false, denied = false, broken = false;
 };
 
 // For steps that may fail because something else does the job: nobody hears of it.

@@ -4,7 +4,10 @@
 #include <fcntl.h>
 #include <malloc.h>
 #include <map>
+#include <set>
 #include <sys/file.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <cpl_vsi.h>
 #include "Modules/raster/GdalFileHandles.h"
@@ -21,6 +24,7 @@ struct GdalFile::Registry {
     std::mutex mutex;
     std::condition_variable closed;
     std::map<std::string, std::weak_ptr<GdalFile>> files;
+    std::set<GdalFile*> alive;
 
     static Registry& get() {
         static Registry* const registry = new Registry;  // files may close after static objects are gone
@@ -52,6 +56,8 @@ struct Stage {
 };
 int64_t pixelBytes(int64_t columns, int64_t rows, int32_t bands, rstPixelType type) { return columns * rows * bands * bytesPerPixel(type); }
 
+std::atomic<int64_t> uses = 0;  // of handles, by all files
+
 bool isLocal(const std::string& name) { return !name.empty() && !STARTS_WITH(name.c_str(), "/vsi"); }
 
 // One text for one file, whatever way leads to it.
@@ -67,6 +73,11 @@ std::string keyOf(const std::string& name) {
     const size_t slash = name.rfind('/');
     const std::string folder = canonical(slash == std::string::npos ? "." : slash == 0 ? "/" : name.substr(0, slash));
     return folder.empty() ? name : folder + "/" + (slash == std::string::npos ? name : name.substr(slash + 1));
+}
+
+FileIdentity identityOf(const std::string& name) {
+    struct stat status{};
+    return isLocal(name) && stat(name.c_str(), &status) == 0 && S_ISREG(status.st_mode) ? FileIdentity{status.st_dev, status.st_ino} : FileIdentity{};
 }
 
 std::string diskNameOf(const String& name) {
@@ -111,12 +122,69 @@ GdalFile::Shared::~Shared() {
         else {
             --file.reading;
             if (dataset) file.idle.push_back(dataset);
+            file.lastUse = ++uses;
         }
     }
     file.changed.notify_all();
+    if (dataset && !isWriter) closeForgotten();
+}
+
+// The system lets a process open some thousand files. Beyond half of that the handles that were not used for longest are closed, many at a
+// time; who reads there again opens the file again.
+void GdalFile::closeForgotten() {
+    static const int64_t most = [] {
+        rlimit limit{};
+        return getrlimit(RLIMIT_NOFILE, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY ? std::max<int64_t>(int64_t(limit.rlim_cur) / 2, 16) : 500'000;
+    }();
+    static std::atomic<int64_t> nextLook = most;  // a use leaves one more handle at most
+    if (uses < nextLook) return;
+    std::vector<GDALDataset*> forgotten;
+    {
+        Registry& registry = Registry::get();
+        std::lock_guard guard(registry.mutex);
+        std::vector<std::pair<int64_t, GdalFile*>> ages;
+        int64_t open = 0;
+        for (GdalFile* file : registry.alive) {
+            std::lock_guard own(file->mutex);
+            if (file->idle.empty()) continue;
+            open += int64_t(file->idle.size());
+            ages.emplace_back(file->lastUse, file);
+        }
+        std::sort(ages.begin(), ages.end());
+        for (size_t i = 0; open >= most && i < ages.size() / 2; ++i) {
+            std::lock_guard own(ages[i].second->mutex);
+            forgotten.insert(forgotten.end(), ages[i].second->idle.begin(), ages[i].second->idle.end());
+            ages[i].second->idle.clear();
+        }
+        nextLook = uses + std::max<int64_t>(most - open + int64_t(forgotten.size()), 1);
+    }
+    for (GDALDataset* dataset : forgotten) GDALClose(dataset);
+}
+
+void GdalFile::rememberIdentity() {
+    std::lock_guard guard(mutex);
+    identity = identityOf(diskName);
+}
+
+bool GdalFile::isBusy() const {
+    std::lock_guard guard(mutex);
+    return exclusive;
+}
+
+// Another program may have put another file in its place. One that was changed where it lies stays the same.
+bool GdalFile::isReplaced() const {
+    std::lock_guard guard(mutex);
+    const FileIdentity now = identityOf(diskName);
+    return identity.number && now.number && !(now == identity);
 }
 
 GDALDataset* GdalFile::openHandle(bool update, std::string* reason, const std::string& link) {
+    if (isReplaced()) {
+        const char* const replaced = "another program replaced the file; open it again";
+        if (reason) *reason = replaced;
+        reportFailure(RASTER_E_OPEN, String(diskName.c_str()), replaced);
+        return nullptr;
+    }
     GdalErrors errors;
     const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (update ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
     auto* dataset = GDALDataset::FromHandle(GDALOpenEx((link.empty() ? diskName : link).c_str(), flags, nullptr, const_cast<CPLStringList&>(openOptions).List(), nullptr));
@@ -159,6 +227,8 @@ void GdalFile::describe(GDALDataset& dataset) {
         if (levels.size() < size_t(level)) levels.resize(size_t(level), -1);
         levels[size_t(level) - 1] = i;
     }
+    VSIStatBufL beside;
+    levelsInside = !levels.empty() && VSIStatL((diskName + ".ovr").c_str(), &beside) != 0;
 }
 
 int32_t GdalFile::FindLevel(int32_t level) const {
@@ -192,6 +262,7 @@ HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::sh
         const auto entry = registry.files.find(key);
         if (entry == registry.files.end()) {
             file.reset(new GdalFile);
+            registry.alive.insert(file.get());
             file->diskName = disk;
             file->key = key;
             file->openOptions = options;
@@ -199,11 +270,18 @@ HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::sh
             registry.files[key] = file;
         }
         else if (!(file = entry->second.lock())) registry.closed.wait(guard);
+        else if (!file->isBusy() && file->isReplaced()) {  // its users keep what they have open
+            registry.files.erase(entry);
+            guard.unlock();
+            file.reset();
+            guard.lock();
+        }
     }
     file->letUsersStore(nullptr);
 
     Exclusive alone(*file);
     if (file->opened) return S_OK;
+    file->rememberIdentity();
     GDALDataset* dataset = file->openHandle(false, &reason);
     if (!dataset) return RASTER_E_OPEN;
     file->describe(*dataset);
@@ -230,6 +308,7 @@ HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& 
             registry.closed.wait(guard);
         }
         file.reset(new GdalFile);
+        registry.alive.insert(file.get());
         file->diskName = disk;
         file->key = key;
         registry.files[key] = file;
@@ -256,7 +335,7 @@ HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& 
                          : driver->Create(disk.c_str(), description.columns, description.rows, description.bands, pixels.type, CPLStringList(description.options).List());
     if (!made.writer) {
         reason = errors.Text();
-        return errors.WriteResult(disk) == STG_E_WRITEFAULT ? E_FAIL : errors.WriteResult(disk);
+        return errors.WriteResult(disk);
     }
     // GDAL never ends the closing of a TIFF whose header did not reach the disk, unless it has complained of it before.
     if (EQUAL(description.format->driver, "GTiff") && (made.writer->FlushCache(false), errors.Any())) {
@@ -280,6 +359,11 @@ HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& 
 
 GdalFile::~GdalFile() {
     {
+        Registry& registry = Registry::get();
+        std::lock_guard guard(registry.mutex);
+        registry.alive.erase(this);
+    }
+    {
         Exclusive alone(*this);
         if (opened && !permanent) removeFiles();
         else {
@@ -291,7 +375,8 @@ GdalFile::~GdalFile() {
     Registry& registry = Registry::get();
     {
         std::lock_guard guard(registry.mutex);
-        registry.files.erase(key);
+        const auto entry = registry.files.find(key);
+        if (entry != registry.files.end() && entry->second.expired()) registry.files.erase(entry);  // a file that replaced this one has its own
     }
     registry.closed.notify_all();
 }
@@ -382,6 +467,7 @@ HRESULT GdalFile::closeWriter() {
     if (!copy.empty()) keep(replaceOld(copy));
     unlockFile();
     coverage.clear();
+    rememberIdentity();  // a copy may have taken its place
     GDALDataset* fresh = openHandle(false, nullptr);
     if (!fresh) return FAILED(result) ? result : STG_E_WRITEFAULT;
     describe(*fresh);

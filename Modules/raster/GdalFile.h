@@ -17,6 +17,11 @@ inline namespace tessarin {
 
 constexpr HRESULT RASTER_E_OPEN = HRESULT(0x80048018);  // "Failed to open raster dataset"
 
+struct FileIdentity {  // which file a name leads to; number 0: no plain file
+    uint64_t device = 0, number = 0;
+    bool operator==(const FileIdentity&) const = default;
+};
+
 // One open file of this process, shared by all dataset objects on its path. Reads take a handle each from a pool. The first write waits
 // for them and opens the file for update; until that handle closes, everything goes through it, since others would not see what it wrote.
 class GdalFile final : public PixelStore, public std::enable_shared_from_this<GdalFile> {
@@ -82,6 +87,10 @@ private:
     class Shared;
     GdalFile() = default;
 
+    void rememberIdentity();
+    bool isReplaced() const;
+    bool isBusy() const;  // somebody works on it alone
+    static void closeForgotten();
     GDALDataset* openHandle(bool update, std::string* reason, const std::string& link = {});
     HRESULT alterBeside(const std::function<CPLErr(GDALDataset&)>& work);
     HRESULT openWriter();
@@ -114,6 +123,8 @@ private:
     bool exclusive = false, opened = false;
 
     std::string diskName, key;
+    FileIdentity identity;
+    int64_t lastUse = 0;
     CPLStringList openOptions;
     cloud::StoreSettingsPtr store;  // as they were put on when the file was opened
     const GdalFormat* copyFormat = nullptr;  // the driver only copies: the writer is a dataset of another kind
@@ -126,6 +137,7 @@ private:
     int32_t width = 0, height = 0, bandCount = 0;
     rstPixelType type = rstPixelUnknown;
     std::vector<int32_t> levels;  // overview of each level, from 1 on; -1: none
+    bool levelsInside = false;  // and not in <file>.ovr: they are built anew where they are
     bool hasMask = false, ownMasks = false;  // ownMasks: each band has another one
     GDALDataset* missing = nullptr;  // of a new file with several bands: not 0 where a pixel of a band is missing
     std::optional<double> chosenNoData;  // of a new file whose bands have none

@@ -1,5 +1,7 @@
 // What a GdalFile is on disk: its files, and what happens to them as a whole.
 #include <algorithm>
+#include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <fcntl.h>
 #include <unistd.h>
@@ -48,6 +50,21 @@ bool hasLastRow(const std::string& path) {
     const bool isThere = !band || band->RasterIO(GF_Read, 0, band->GetYSize() - 1, band->GetXSize(), 1, row.data(), band->GetXSize(), 1, type, 0, 0, nullptr) == CE_None;
     GDALClose(file);
     return isThere;
+}
+
+// What processes that were killed while they saved this file have left: "~NUMBER.NAME", with the number of the process. A save writes under
+// a longer name until it is whole.
+void removeLeftovers(const std::string& folder, std::string name) {
+    name.resize(std::min(name.size(), name.find(".unfinished-")));
+    const CPLStringList files(VSIReadDir(folder.empty() ? "." : folder.c_str()));
+    for (int i = 0; i < files.size(); ++i) {
+        char* end = nullptr;
+        const long process = files[i][0] == '~' ? std::strtol(files[i] + 1, &end, 10) : 0;
+        const std::string_view rest = process > 0 && *end == '.' ? end + 1 : "";
+        const bool isOurs = rest.starts_with(name) && (rest.size() == name.size() || rest[name.size()] == '.');
+        if (isOurs && kill(pid_t(process), 0) != 0 && errno == ESRCH)
+            VSIUnlink((folder + files[i]).c_str());
+    }
 }
 
 constexpr const char* sideCars[] = {".xml", ".msk", ".vat.dbf", ".vat.cpg", ".aux.xml", ".ovr"};
@@ -105,6 +122,7 @@ HRESULT GdalFile::writeCopy(std::string& result) {
     // Some drivers look at the ending.
     const size_t slash = diskName.rfind('/') + 1;
     const std::string work = diskName.substr(0, slash) + CPLSPrintf("~%d.", int(getpid())) + diskName.substr(slash);
+    if (!diskName.starts_with("/vsi")) removeLeftovers(diskName.substr(0, slash), diskName.substr(slash));
     GdalErrors errors;
     for (GDALRasterBand* band : writer->GetBands()) {  // a driver would turn 256 into 0, and valid zeros into nothing
         int has = FALSE;

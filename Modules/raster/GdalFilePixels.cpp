@@ -222,6 +222,7 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
     Exclusive alone(*this);
     if (madeHere && updatable) RETURN_IF_FAILED(openWriter());
     closeReaders();
+    if (!writer && updatable && levelsInside) RETURN_IF_FAILED(openWriter());
     GDALDataset* dataset = writer ? writer : openHandle(false, nullptr);  // read only: the overviews go into <file>.ovr
     if (!dataset) return RASTER_E_OPEN;
     if (count && dataset->GetDriver() && EQUAL(dataset->GetDriver()->GetDescription(), "MRF") && std::min(width, height) < 512) {  // less than a block: GDAL may crash

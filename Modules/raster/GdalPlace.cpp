@@ -12,6 +12,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr const char* xformDomain = "xml:XFORM";
+constexpr const char* nativeItem = "NativeExtent";  // beside a stored transform: xmin ymin xmax ymax
 
 Variant numbers(const std::vector<double>& values, std::initializer_list<uint32_t> sizes) {
     std::vector<SAFEARRAYBOUND> bounds;
@@ -74,6 +75,74 @@ HRESULT rationalPolynomials(GDALDataset& dataset, ComPtr<IGeodataXform>& xform) 
     return S_OK;
 }
 
+// Where the pixels lie in the coordinates that a transform starts from.
+struct PixelPlaces {
+    const WKSEnvelope native;
+    const double cellWidth, cellHeight;
+
+    PixelPlaces(GDALDataset& dataset, const WKSEnvelope& native)
+        : native(native), cellWidth((native.xmax - native.xmin) / dataset.GetRasterXSize()), cellHeight((native.ymax - native.ymin) / dataset.GetRasterYSize()) {}
+
+    void plainGeoTransform(GDALDataset& dataset, double* geo) const {
+        const WKSEnvelope grid = pixelGrid(dataset);
+        const bool plain = native.xmin == grid.xmin && native.ymin == grid.ymin && native.xmax == grid.xmax && native.ymax == grid.ymax;
+        const double none[6] = {0, 1, 0, 0, 0, 1}, placed[6] = {native.xmin, cellWidth, 0, native.ymax, 0, -cellHeight};
+        std::copy_n(plain ? none : placed, 6, geo);
+    }
+};
+
+CPLErr putGeoTransform(GDALDataset& dataset, double* geo) {
+    double old[6];
+    if (dataset.GetGeoTransform(old) != CE_None) std::copy_n(std::begin({0.0, 1.0, 0.0, 0.0, 0.0, 1.0}), 6, old);
+    return std::equal(old, old + 6, geo) ? CE_None : dataset.SetGeoTransform(geo);
+}
+
+// A transform of first order without control points is a geotransform, which every program reads.
+bool affineOf(IGeodataXform* xform, const PixelPlaces& places, double* geo) {
+    ComPtr<ITransformation> inner;
+    if (const auto holder = query<ITransformationXform>(xform)) holder->get_Transformation(&inner);
+    const auto polynomial = inner ? query<IPolynomialXform>(inner) : query<IPolynomialXform>(xform);
+    int32_t order = 0;
+    Variant coefficients;
+    if (!polynomial || polynomial->get_Order(&order) != S_OK || order != 1 || polynomial->get_ControlPoints(nullptr, nullptr) == S_OK
+        || polynomial->get_Coefficients(norvTransformForward, coefficients.Out()) != S_OK)
+        return false;
+    void* data = nullptr;
+    if (SafeArrayAccessData(coefficients.Array(), &data) < 0) return false;
+    const double* const terms = static_cast<const double*>(data);
+    for (int axis = 0; axis < 2; ++axis) {
+        const double* const own = terms + 3 * axis;
+        geo[3 * axis] = own[0] + own[1] * places.native.xmin + own[2] * places.native.ymax;
+        geo[3 * axis + 1] = own[1] * places.cellWidth;
+        geo[3 * axis + 2] = -own[2] * places.cellHeight;
+    }
+    SafeArrayUnaccessData(coefficients.Array());
+    return true;
+}
+
+bool putControlPoints(GDALDataset& dataset, IGeodataXform* xform, const PixelPlaces& places, const OGRSpatialReference* reference) {
+    ComPtr<IPointCollection> source, target;
+    if (const auto polynomial = query<IPolynomialXform>(xform)) polynomial->get_ControlPoints(&source, &target);
+    else if (const auto projective = query<IProjectiveXform>(xform)) projective->get_ControlPoints(&source, &target);
+    int32_t count = 0;
+    if (!source || !target || FAILED(source->get_PointCount(&count)) || count < 1) return false;
+    std::vector<GDAL_GCP> points(size_t(count), GDAL_GCP{});
+    GDALInitGCPs(count, points.data());
+    for (int32_t i = 0; i < count; ++i) {
+        WKSPoint from{}, to{};
+        source->QueryPoints(i, 1, &from);
+        target->QueryPoints(i, 1, &to);
+        points[size_t(i)].dfGCPPixel = (from.x - places.native.xmin) / places.cellWidth;
+        points[size_t(i)].dfGCPLine = (places.native.ymax - from.y) / places.cellHeight;
+        points[size_t(i)].dfGCPX = to.x;
+        points[size_t(i)].dfGCPY = to.y;
+    }
+    const QuietGdal quiet;  // a format without control points keeps the transform all the same
+    const bool stored = dataset.SetGCPs(count, points.data(), reference) == CE_None;
+    GDALDeinitGCPs(count, points.data());
+    return stored;
+}
+
 HRESULT storedXform(GDALDataset& dataset, ComPtr<IGeodataXform>& xform) {
     char** items = dataset.GetMetadata(xformDomain);
     if (!items || !*items || !**items) return S_FALSE;
@@ -113,7 +182,12 @@ HRESULT readPlace(GDALDataset& dataset, GdalPlace& place) {
     const bool none = dataset.GetGeoTransform(geo) != CE_None || (geo[0] == 0 && geo[1] == 1 && geo[2] == 0 && geo[3] == 0 && geo[4] == 0 && geo[5] == 1);
     const bool northUp = !none && geo[2] == 0 && geo[4] == 0 && geo[1] > 0 && geo[5] < 0;
     if (northUp) place.native = {geo[0], geo[3] + geo[5] * dataset.GetRasterYSize(), geo[0] + geo[1] * dataset.GetRasterXSize(), geo[3]};
-    if (storedXform(dataset, place.xform) == S_OK && place.xform) return S_OK;  // begins where the native extent lies
+    if (storedXform(dataset, place.xform) == S_OK && place.xform) {  // begins where the native extent lies
+        const char* native = dataset.GetMetadataItem(nativeItem, ownDomain);
+        const CPLStringList numbers(native ? CSLTokenizeString(native) : nullptr);
+        if (numbers.size() == 4) place.native = {CPLAtof(numbers[0]), CPLAtof(numbers[1]), CPLAtof(numbers[2]), CPLAtof(numbers[3])};
+        return S_OK;
+    }
     OGRSpatialReference own;
     const char* text = dataset.GetMetadataItem("SpatialReference", ownDomain);
     const bool isOwn = text && own.importFromWkt(text) == OGRERR_NONE;
@@ -142,21 +216,31 @@ CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope&
         dataset.SetSpatialRef(known ? &spatial : nullptr);
         dataset.SetMetadataItem("SpatialReference", text.c_str(), ownDomain);
     }
-    const WKSEnvelope grid = pixelGrid(dataset);
-    const bool plain = native.xmin == grid.xmin && native.ymin == grid.ymin && native.xmax == grid.xmax && native.ymax == grid.ymax;
-    double none[6] = {0, 1, 0, 0, 0, 1}, old[6];
-    double placed[6] = {native.xmin, (native.xmax - native.xmin) / dataset.GetRasterXSize(), 0, native.ymax, 0, (native.ymin - native.ymax) / dataset.GetRasterYSize()};
-    double* const geo = plain ? none : placed;
-    if (dataset.GetGeoTransform(old) != CE_None) std::copy(none, none + 6, old);
-    if (!std::equal(old, old + 6, geo)) result = std::max(result, dataset.SetGeoTransform(geo));
-    if (query<IIdentityXform>(xform)) {
+    if (dataset.GetGCPCount()) dataset.SetGCPs(0, nullptr, static_cast<const OGRSpatialReference*>(nullptr));
+    if (dataset.GetMetadataItem(nativeItem, ownDomain)) dataset.SetMetadataItem(nativeItem, nullptr, ownDomain);
+    const PixelPlaces places(dataset, native);
+    double geo[6];
+    const bool identity = bool(query<IIdentityXform>(xform));
+    const bool affine = !identity && affineOf(xform, places, geo) && putGeoTransform(dataset, geo) == CE_None;
+    if (!affine) {
+        places.plainGeoTransform(dataset, geo);
+        result = std::max(result, putGeoTransform(dataset, geo));
+    }
+    // IMAGINE and others take a turned geotransform and forget it, or look for none beside the file.
+    const char* driver = dataset.GetDriver() ? dataset.GetDriver()->GetDescription() : "";
+    const bool isKept = affine && dataset.GetAccess() == GA_Update && (EQUAL(driver, "GTiff") || EQUAL(driver, "MEM"));
+    if (identity || isKept) {
         if (dataset.GetMetadata(xformDomain)) dataset.SetMetadata(nullptr, xformDomain);
         return result;
     }
+    // Control points tell other programs the place. Some formats then have no room for a geotransform.
+    if (affine || putControlPoints(dataset, xform, places, known ? &spatial : nullptr))
+        dataset.SetMetadataItem(nativeItem, CPLSPrintf("%.17g %.17g %.17g %.17g", native.xmin, native.ymin, native.xmax, native.ymax), ownDomain);
     ComPtr<IMemoryBlobStream> stream;
     void* data = nullptr;
     int32_t size = 0;
-    if (FAILED(HxCreateInstance(CLSID_MemoryBlobStream, stream)) || FAILED(SerializeXform(stream.get(), L"GeodataXform", xform, 0, c_bstr_xml_ns_norv)) || FAILED(stream->GetMemory(&data, &size)))
+    if (FAILED(HxCreateInstance(CLSID_MemoryBlobStream, stream)) || FAILED(SerializeXform(stream.get(), L"GeodataXform", xform, 0, c_bstr_xml_ns_norv))
+        || FAILED(stream->GetMemory(&data, &size)))
         return CE_Failure;
     std::string xml(static_cast<const char*>(data), size_t(size));
     char* items[] = {xml.data(), nullptr};

@@ -2,6 +2,7 @@
 #include <atomic>
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
@@ -85,6 +86,42 @@ TEST(StoredFiles, KeepWhatIsPutOnThemLater) {
         bandOf(dataset.get())->get_Colormap(&colormap);
         EXPECT_EQ(secondColor(colormap.get()), bands == 1 ? 0xFF0000FFu : 0) << name;
     }
+}
+
+TEST(StoredFiles, LieWhereOtherProgramsFindThem) {
+    GDALAllRegister();
+    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), std::pair("a.png", L"PNG"), std::pair("a.img", L"IMAGINE Image")})
+        for (const bool byPoints : {false, true}) {
+            const TemporaryFolder folder;
+            const auto turn = create<IPolynomialXform>(CLSID_PolynomialXform);
+            const WKSPoint from[] = {{100, 208}, {112, 208}, {100, 200}, {112, 200}}, to[] = {{1000, 2000}, {1000, 2120}, {1080, 2000}, {1080, 2120}};
+            const auto sources = create<IPointCollection>(CLSID_Multipoint), targets = create<IPointCollection>(CLSID_Multipoint);
+            check(sources->SetPoints(4, from));
+            check(targets->SetPoints(4, to));
+            check(turn->DefineFromControlPoints(sources.get(), targets.get(), 1));
+            if (!byPoints) {
+                Variant coefficients;
+                check(turn->get_Coefficients(norvTransformForward, coefficients.Out()));
+                check(turn->DefineFromCoefficients(coefficients, Variant(), 1));
+            }
+            {
+                const auto dataset = makeFile(folder / name, {.columns = 6, .rows = 4, .left = 100, .bottom = 200, .cellSize = 2}, format);
+                check(query<IGeoDatasetSchemaEdit2>(dataset)->AlterGeodataXform(turn.get()));
+                check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+            }
+            const GDALDatasetUniquePtr plain(GDALDataset::Open((folder / name).c_str()));
+            double geo[6]{};
+            if (byPoints) {
+                ASSERT_EQ(plain->GetGCPCount(), 4) << name;
+                EXPECT_TRUE(GDALGCPsToGeoTransform(4, plain->GetGCPs(), geo, TRUE)) << name;
+            }
+            else EXPECT_EQ(plain->GetGeoTransform(geo), CE_None) << name;
+            const double wanted[] = {1000, 0, 20, 2000, 20, 0};
+            for (int i = 0; i < 6 && (byPoints || format != std::wstring(L"IMAGINE Image")); ++i) EXPECT_NEAR(geo[i], wanted[i], 1e-6) << name << byPoints << i;
+            ComPtr<IEnvelope> extent;
+            check(query<IGeoDataset>(openDataset(folder / name))->get_Extent(&extent));
+            EXPECT_EQ(extentText(extent.get()), "1000 2000 1080 2120") << name << byPoints;
+        }
 }
 
 TEST(StoredFiles, SayWhenNothingCanBeStoredBesideThem) {
@@ -268,6 +305,63 @@ TEST(StoredFiles, MetadataCanBeWrittenAgain) {
     check(metadata->get_Metadata(&document));
     check(document->GetProperty(L"title"_bstr, title.Out()));
     EXPECT_EQ(title.Text(), L"second");
+}
+
+TEST(StoredFiles, TellThatAnotherProgramReplacedThem) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 2, .rows = 2, .value = [](int32_t, int32_t, int32_t) { return 1; }}).reset();
+    const auto old = openDataset(folder / "a.tif");
+    EXPECT_EQ(pixels(old.get()), "1 1 / 1 1");
+    makeFile(folder / "b.tif", {.columns = 3, .rows = 1, .value = [](int32_t, int32_t, int32_t) { return 2; }}).reset();
+    std::filesystem::rename(folder / "b.tif", folder / "a.tif");
+    check(query<IRasterDataset3>(old)->RefreshRasterBlocks());
+    const auto block = makeBlock(2, 2, 1, rstPixelU8, {0, 0, 0, 0});
+    EXPECT_LT(query<IRawPixels>(bandOf(old.get()))->Read(makePnt(0, 0).get(), block.get()), 0);
+    EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), "2 2 2");
+}
+
+TEST(StoredFiles, AreOpenInAnyNumber) {
+    const TemporaryFolder folder;
+    makeFile(folder / "0.tif", {.columns = 1, .rows = 1}).reset();
+    rlimit old;
+    getrlimit(RLIMIT_NOFILE, &old);
+    std::vector<ComPtr<IRasterDataset>> open;
+    const auto number = size_t(std::min<rlim_t>(old.rlim_cur, 2000)) + 50;
+    for (size_t i = 1; i <= number; ++i) {
+        const std::string name = std::to_string(i) + ".tif";
+        std::filesystem::copy_file(folder / "0.tif", folder / name);
+        open.push_back(query<IRasterDataset>(openDataset(folder / name)));
+        ASSERT_EQ(pixels(open.back().get()), "0") << i;
+    }
+    EXPECT_EQ(pixels(open.front().get()), "0");
+}
+
+TEST(StoredFiles, BuildThePyramidInsideThemAnew) {
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    makeFile(folder / "a.tif", {.columns = 300, .rows = 300}).reset();
+    const int factor = 2;
+    GDALDataset* plain = GDALDataset::FromHandle(GDALOpen((folder / "a.tif").c_str(), GA_Update));
+    ASSERT_EQ(plain->BuildOverviews("NEAREST", 1, &factor, 0, nullptr, nullptr, nullptr), CE_None);
+    GDALClose(plain);
+    const auto pyramid = query<IRasterPyramid4>(openDataset(folder / "a.tif"));
+    VARIANT_BOOL present = VARIANT_FALSE;
+    EXPECT_EQ(pyramid->Create(), S_OK);
+    EXPECT_EQ(pyramid->get_Present(&present), S_OK);
+    EXPECT_TRUE(present);
+    EXPECT_FALSE(std::filesystem::exists(folder / "a.tif.ovr"));
+    EXPECT_EQ(pyramid->DeletePyramid(), S_OK);
+    pyramid->get_Present(&present);
+    EXPECT_FALSE(present);
+}
+
+TEST(StoredFiles, LoseWhatAKilledSaveLeft) {
+    const TemporaryFolder folder;
+    std::ofstream(folder / "~4194303.a.png") << "cut";  // no process has this number
+    std::ofstream(folder / "~mine.a.png") << "kept";
+    ASSERT_EQ(save(makeRaster({}).get(), folder, "a.png", L"PNG"), S_OK);
+    EXPECT_FALSE(std::filesystem::exists(folder / "~4194303.a.png"));
+    EXPECT_TRUE(std::filesystem::exists(folder / "~mine.a.png"));
 }
 
 }

@@ -224,6 +224,15 @@ HRESULT Table::ChangeSchemaLock(int32_t kind) {
 HRESULT Table::get_AssignsObjectIds(VARIANT_BOOL* assigns) { return giveFlag(assigns, known->objectId >= 0 && !known->fixedWidth); }
 HRESULT Table::get_CheckCounts(VARIANT_BOOL* on) { return giveFlag(on, checkCounts); }
 
+HRESULT Table::put_LoadOnlyMode(VARIANT_BOOL on) {
+    if (on) return S_OK;
+    return guarded([&]() -> HRESULT {
+        const std::lock_guard guard(database->mutex);
+        RETURN_IF_FAILED(database->lateFailure());
+        return database->flush();
+    });
+}
+
 HRESULT Table::put_Path(BSTR path) {
     return guarded([&]() -> HRESULT {
         auto* folder = dynamic_cast<FolderTables*>(database.get());

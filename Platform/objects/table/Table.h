@@ -57,7 +57,7 @@ public:
     HRESULT CanRename(VARIANT_BOOL* can) override;
     HRESULT Rename(BSTR) override { return E_NOTIMPL; }
 
-    HRESULT put_LoadOnlyMode(VARIANT_BOOL) override { return S_OK; }  // inserts are as fast as they get without it
+    HRESULT put_LoadOnlyMode(VARIANT_BOOL on) override;  // inserts are as fast as they get without it: leaving it tells whether all were stored
     HRESULT ChangeSchemaLock(int32_t kind) override;
     HRESULT get_AssignsObjectIds(VARIANT_BOOL* assigns) override;
     HRESULT get_CheckCounts(VARIANT_BOOL* on) override;

@@ -22,16 +22,14 @@ private:
     VARIANT_BOOL saved = VARIANT_FALSE;
 };
 
-class LoadOnlyScope {
-public:
-    explicit LoadOnlyScope(ITable* table) : mode(query<ITableLoadMode>(table)) { if (mode) mode->put_LoadOnlyMode(VARIANT_TRUE); }
-    ~LoadOnlyScope() { if (mode) mode->put_LoadOnlyMode(VARIANT_FALSE); }
-    LoadOnlyScope(const LoadOnlyScope&) = delete;
-    LoadOnlyScope& operator=(const LoadOnlyScope&) = delete;
-
-private:
-    ComPtr<ITableLoadMode> mode;
-};
+// Inserts rows in load-only mode. Leaving it writes what was held back: only then is it known whether the disk took all rows.
+template <class Work> HRESULT loadRows(ITable* table, const Work& insert) {
+    const auto mode = query<ITableLoadMode>(table);
+    if (mode) mode->put_LoadOnlyMode(VARIANT_TRUE);
+    const HRESULT inserted = guarded(insert);
+    const HRESULT stored = mode ? mode->put_LoadOnlyMode(VARIANT_FALSE) : S_OK;
+    return FAILED(inserted) ? inserted : stored;
+}
 
 inline constexpr double largestCount = 2147483647;
 inline constexpr HRESULT TABLE_E_COUNT = HRESULT(0x8004802A);  // a count needs more than 32 bits

@@ -13,8 +13,16 @@ norvFieldType typeOf(IField* field) {
     return type;
 }
 
-// Where each source field goes in the new table, and of which type it is there.
-struct Target { int32_t index = -1; norvFieldType type = norvFieldText; };
+// Where each source field goes in the new table, and of which type and length it is there.
+struct Target { int32_t index = -1; norvFieldType type = norvFieldText; int32_t length = 0; };
+
+// As much of a text as a field of so many UTF-8 bytes holds, in whole characters.
+Variant cutText(const Variant& value, int32_t bytes) {
+    std::string text = String(value.Text()).ToUtf8();
+    size_t end = std::min(text.size(), size_t(std::max(bytes, 0)));
+    while (end > 0 && end < text.size() && (text[end] & 0xC0) == 0x80) --end;
+    return Variant(static_cast<const wchar_t*>(String816(text.substr(0, end))));
+}
 
 std::vector<Target> findTargets(IFields* valid, ITable* table, const std::vector<int32_t>& positions) {
     std::vector<Target> targets(positions.size());
@@ -31,13 +39,14 @@ std::vector<Target> findTargets(IFields* valid, ITable* table, const std::vector
         const int32_t index = findField(table, name);
         if (index < 0 || index == id) continue;
         if (fields) fields->get_Field(index, &created);
-        targets[i] = {index, typeOf(created.get())};
+        int32_t length = 0;
+        if (created) created->get_Length(&length);
+        targets[i] = {index, typeOf(created.get()), length};
     }
     return targets;
 }
 
 HRESULT copyRows(RasterStatusHelper& status, ICursor* rows, ITable* table, norvWorkspaceType workspaceType, const std::vector<Target>& targets, bool clampCounts) {
-    const LoadOnlyScope loadOnly(table);
     const CountWidthScope narrowCounts(table);
     const int32_t count = narrowCounts ? findField(table, L"Count") : -1;
     ComPtr<ICursor> inserts;
@@ -51,7 +60,7 @@ HRESULT copyRows(RasterStatusHelper& status, ICursor* rows, ITable* table, norvW
         if (next < 0) return next;
         if (next != S_OK || !row) return S_OK;
         for (size_t i = 0; i < targets.size(); ++i) {
-            const auto [index, type] = targets[i];
+            const auto [index, type, length] = targets[i];
             if (index < 0) continue;
             Variant value;
             RETURN_IF_FAILED(row->get_Value(int32_t(i), value.Out()));
@@ -61,7 +70,8 @@ HRESULT copyRows(RasterStatusHelper& status, ICursor* rows, ITable* table, norvW
             }
             if (value.vt == VT_EMPTY || value.vt == VT_NULL) value = missingValue(workspaceType, type);
             const HRESULT put = buffer->put_Value(index, value);
-            if (put == TABLE_E_VALUE_REFUSED) buffer->put_Value(index, missingValue(workspaceType, type));
+            if (put == TABLE_E_VALUE_REFUSED)
+                buffer->put_Value(index, type == norvFieldText && value.vt == VT_BSTR ? cutText(value, length) : missingValue(workspaceType, type));
             else if (put < 0) return put;
         }
         RETURN_IF_FAILED(inserts->InsertRow(buffer.get(), nullptr));
@@ -188,20 +198,23 @@ HRESULT CopyVAT(ICursor* rows, IRasterDataset* target) {
     return hr < 0 || file.Close() ? hr : STG_E_WRITEFAULT;
 }
 
-HRESULT CopyVAT(ITable* table, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace, IDataset** created, bool clampCounts) {
-    if (!table) return E_INVALIDARG;
-    RasterStatusHelper status;
-    if (status.AllowCancel()) {
-        int64_t count = 0;
-        table->RowCount(nullptr, &count);
-        status.FireStart(0, int32_t(std::min<int64_t>(count, INT32_MAX)));
-    }
-    ComPtr<ICursor> rows;
-    RETURN_IF_FAILED(table->Search(nullptr, VARIANT_TRUE, &rows));
-    return CopyVAT(status, rows.get(), name, keyword, workspace, created, clampCounts);
+static bool hasWideValues(ITable* table) {
+    ComPtr<IQueryFilter> filter;
+    ComPtr<IFields> fields;
+    ComPtr<IField> field;
+    BString name;
+    int64_t rows = 0;
+    const int32_t values = findValueField(table);
+    if (values < 0 || FAILED(table->get_Fields(&fields)) || FAILED(fields->get_Field(values, &field)) || FAILED(field->get_Name(&name))
+        || FAILED(HxCreateInstance(CLSID_QueryFilter, filter)))
+        return false;
+    filter->put_WhereClause(BString(String(name) + L" <= -1000000000"));
+    return SUCCEEDED(table->RowCount(filter.get(), &rows)) && rows > 0;
 }
 
-HRESULT CopyVAT(RasterStatusHelper& status, ICursor* rows, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace, IDataset** created, bool clampCounts) {
+// `wideValues`: the values do not fit into the ten characters that a dBase file has for integers.
+static HRESULT copyTable(RasterStatusHelper& status, ICursor* rows, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace, IDataset** created,
+                         bool clampCounts, bool wideValues) {
     if (created) *created = nullptr;
     const auto tables = query<ITableWorkspace>(workspace);
     if (!tables || !rows) return E_INVALIDARG;
@@ -212,17 +225,41 @@ HRESULT CopyVAT(RasterStatusHelper& status, ICursor* rows, const wchar_t* name, 
     std::vector<int32_t> positions(fieldCount, -1);
     RETURN_IF_FAILED(ValidateFields(query<ISQLSyntax>(workspace).get(), source.get(), &valid, positions.data()));
 
+    if (const int32_t values = findValueField(valid.get()); wideValues && values >= 0) {
+        ComPtr<IField> field;
+        valid->get_Field(values, &field);
+        if (const auto edit = query<IFieldEdit>(field)) edit->put_Type(norvFieldDouble);
+    }
+
     ComPtr<ITable> table;
     HRESULT hr = CreateVATTable(name, keyword, tables.get(), valid.get(), &table);
     if (!table) return hr < 0 ? hr : E_FAIL;
     if (hr >= 0) {
         norvWorkspaceType type = norvWorkspaceFolder;
         workspace->get_Type(&type);
-        hr = copyRows(status, rows, table.get(), type, findTargets(valid.get(), table.get(), positions), clampCounts);
+        const std::vector<Target> targets = findTargets(valid.get(), table.get(), positions);
+        hr = loadRows(table.get(), [&] { return copyRows(status, rows, table.get(), type, targets, clampCounts); });
     }
     if (hr < 0) deleteTable(table);
     else if (created) query<IDataset>(table).copyTo(created);
     return hr;
+}
+
+HRESULT CopyVAT(RasterStatusHelper& status, ICursor* rows, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace, IDataset** created, bool clampCounts) {
+    return copyTable(status, rows, name, keyword, workspace, created, clampCounts, false);
+}
+
+HRESULT CopyVAT(ITable* table, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace, IDataset** created, bool clampCounts) {
+    if (!table) return E_INVALIDARG;
+    RasterStatusHelper status;
+    if (status.AllowCancel()) {
+        int64_t count = 0;
+        table->RowCount(nullptr, &count);
+        status.FireStart(0, int32_t(std::min<int64_t>(count, INT32_MAX)));
+    }
+    ComPtr<ICursor> rows;
+    RETURN_IF_FAILED(table->Search(nullptr, VARIANT_TRUE, &rows));
+    return copyTable(status, rows.get(), name, keyword, workspace, created, clampCounts, hasWideValues(table));
 }
 
 HRESULT CreateVATTable(const wchar_t* name, const wchar_t* keyword, ITableWorkspace* workspace, IFields* fields, ITable** table) {

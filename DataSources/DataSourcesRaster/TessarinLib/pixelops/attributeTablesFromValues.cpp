@@ -50,7 +50,6 @@ HRESULT updateRows(ITable* table, IUniqueValues* values, int32_t valueField, int
 
 HRESULT insertRows(ITable* table, norvWorkspaceType workspaceType, const std::vector<ValueCount>& pairs, int32_t valueField, int32_t countField, bool narrow) {
     if (pairs.empty()) return S_OK;
-    const LoadOnlyScope loadOnly(table);
     ComPtr<ICursor> inserts;
     ComPtr<IRowBuffer> buffer;
     ComPtr<IFields> fields;
@@ -133,7 +132,7 @@ HRESULT writeValues(ITable* table, norvWorkspaceType workspaceType, IUniqueValue
         pairs.push_back({double(value), count});
     }
     std::sort(pairs.begin(), pairs.end(), [](const ValueCount& a, const ValueCount& b) { return a.value < b.value; });
-    return insertRows(table, workspaceType, pairs, valueField, countField, bool(narrow));
+    return loadRows(table, [&] { return insertRows(table, workspaceType, pairs, valueField, countField, bool(narrow)); });
 }
 
 // A colormap as two lists: entry i is the colour of values[i].
@@ -271,14 +270,13 @@ HRESULT createColorTable(const Colors& colors, const wchar_t* name, const wchar_
                                    makeField(L"Blue", norvFieldInteger), makeField(L"Opacity", norvFieldInteger)}, list));
     RETURN_IF_FAILED(CreateVATTable(name, keyword, tables, list.get(), &table));
     const CountWidthScope counts(table.get());
-    const LoadOnlyScope loadOnly(table.get());
     ColorFields fields;
     fields.value = findValueField(table.get());
     for (int i = 0; i < 4; ++i) fields.components[i] = findField(table.get(), componentNames[i]);
     if (std::min({fields.value, fields.components[0], fields.components[1], fields.components[2]}) < 0) return E_FAIL;
     std::vector<size_t> entries(colors.values.size());
     for (size_t i = 0; i < entries.size(); ++i) entries[i] = i;
-    return insertColors(table.get(), colors, entries, fields);
+    return loadRows(table.get(), [&] { return insertColors(table.get(), colors, entries, fields); });
 }
 
 }
@@ -311,7 +309,10 @@ HRESULT CopyVAT(IRasterColormap* colormap, const wchar_t* name, const wchar_t* k
     RETURN_IF_FAILED(colors.read(colormap));
     ComPtr<ITable> table;
     if (tables->OpenTable(const_cast<BSTR>(name), &table) >= 0 && table) RETURN_IF_FAILED(completeColors(table.get(), colors));
-    else RETURN_IF_FAILED(createColorTable(colors, name, keyword, tables.get(), table));
+    else if (const HRESULT hr = createColorTable(colors, name, keyword, tables.get(), table); hr < 0) {
+        deleteTable(table);
+        return hr;
+    }
     return result ? query<IDataset>(table).copyTo(result) : S_OK;
 }
 

@@ -1,4 +1,6 @@
 #include "pixelops/attributeTables.h"
+#include <csignal>
+#include <sys/resource.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
@@ -68,6 +70,31 @@ TEST_F(AttributeTables, areCopiedRowByRow) {
     ASSERT_EQ(CopyVAT(source.get(), L"a.tif.vat", L"DEFAULTS", tables.get(), &created, false), S_OK);
     EXPECT_TRUE(created && std::filesystem::exists(folder / "a.tif.vat.dbf"));
     EXPECT_EQ(rows(open(L"a.tif.vat").get(), {L"Value", L"Count", L"Class"}), "1 5 water / 2 7  / ");
+}
+
+TEST_F(AttributeTables, keepValuesThatNeedMoreRoom) {
+    std::wstring text(49, L'x');  // the field holds 50
+    text += L"\u00E4bc";  // two bytes, of which one would fit
+    const auto source = makeTable(memoryWorkspace().get(), L"wide", {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}, {L"Class", norvFieldText}},
+                                  {{Variant(int32_t(-2000000000)), Variant(5.0), Variant(text.c_str())}});
+    ASSERT_EQ(CopyVAT(source.get(), L"a.tif.vat", L"DEFAULTS", tables.get(), nullptr, false), S_OK);
+    EXPECT_EQ(rows(open(L"a.tif.vat").get(), {L"Value", L"Class"}), "-2000000000 " + std::string(49, 'x') + " / ");
+}
+
+TEST_F(AttributeTables, tellThatTheDiskIsFull) {
+    const auto source = makeTable(memoryWorkspace().get(), L"many", {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}}, {{Variant(int32_t(1)), Variant(5.0)}});
+    const auto disk = [](rlim_t bytes) {
+        std::signal(SIGXFSZ, bytes == RLIM_INFINITY ? SIG_DFL : SIG_IGN);
+        const rlimit limit{bytes, RLIM_INFINITY};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    };
+    for (const bool fromValues : {false, true}) {
+        disk(110);  // the header fits, the rows do not
+        const HRESULT hr = fromValues ? CopyVAT(values({{1, 5}}).get(), L"full", L"DEFAULTS", tables.get(), nullptr) : CopyVAT(source.get(), L"full", L"DEFAULTS", tables.get(), nullptr, false);
+        disk(RLIM_INFINITY);
+        EXPECT_LT(hr, 0) << fromValues;
+        EXPECT_FALSE(std::filesystem::exists(folder / "full.dbf")) << fromValues;
+    }
 }
 
 TEST_F(AttributeTables, refuseCountsThatTheTableCannotHold) {

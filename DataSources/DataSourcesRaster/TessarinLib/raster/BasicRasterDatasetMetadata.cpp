@@ -234,6 +234,8 @@ HRESULT BasicRasterDataset::UpdateBandProps(IXmlPropertySet* document, int32_t b
 
 String BasicRasterDataset::GetNoDataValueString() {
     Variant value, first;
+    noDataValues.Clear();  // the bands may have got other values since
+    ComputeNoDataValue();
     GetNoDataValue(value.Out());
     if (value.IsArray() && SUCCEEDED(GetSafeArrayElement(value, 0, first))) value = first;
     return value.IsNumeric() ? text(L"%.8g", double(value)) : L"";
