@@ -181,6 +181,8 @@ private:
         const GDALDriverH driver = GDALGetDriverByName(known.driver);
         if (!source || !driver || GDALGetRasterCount(source.get()) < 1) return E_FAIL;
         if (const char* reason = whyNotBands(known, GDALGetRasterCount(source.get()))) return reportFailure(E_INVALIDARG, String(to), reason);
+        if (GDALGetRasterCount(source.get()) > 1 && GDALGetMaskFlags(GDALGetRasterBand(source.get(), 1)) == 0)
+            return reportFailure(E_FAIL, String(to), "a copy has one mask for all bands, and in these bands other pixels are missing");
         const rstPixelType type = pixelTypeOf(GDALRasterBand::FromHandle(GDALGetRasterBand(source.get(), 1)));
         const CPLStringList options = creationOptions(known, type, GDALGetRasterCount(source.get()), definition);
         DatasetHandle copy(GDALCreateCopy(driver, to, source.get(), FALSE, options.List(), goOn, nullptr), GDALClose);

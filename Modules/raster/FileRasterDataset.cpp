@@ -235,6 +235,8 @@ HRESULT FileRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR data
         workspace = place;
         const String path = pathIn(place, datasetName);
         GdalFile::NewFile description{path, target, columns, rows, bandNumber, pixels, creationOptions(*target, pixels, bandNumber, definition), keep != VARIANT_FALSE};
+        int32_t code = 0;  // a NITF header has room for corners in WGS 1984 alone, and must know beforehand
+        if (target->name == std::wstring_view(L"NITF") && reference && reference->get_FactoryCode(&code) == S_OK && code == 4326) description.options.SetNameValue("ICORDS", "G");
         std::string reason;
         if (const HRESULT result = GdalFile::Create(description, file, reason); FAILED(result)) {
             file.reset();

@@ -277,9 +277,6 @@ HRESULT FileRasterDataset::storeAll() {
         CPLErr result = CE_None;
         // Each driver keeps something else beside a file that is not updated: there our own items count, and GDAL's are for other programs.
         const bool updates = dataset.GetAccess() == GA_Update, ownNoData = updates && sameForAll;
-        // The header of a BIL file has eight digits: 4294967295 would come back as 4294967300.
-        const bool cutsDigits = dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), "EHdr");
-        const auto isKept = [&](const std::optional<double>& value) { return !cutsDigits || !value || CPLAtof(CPLSPrintf("%.8g", *value)) == *value; };
         std::optional<QuietGdal> quiet;
         if (!updates) quiet.emplace();
         for (size_t i = 0; i < states.size(); ++i) {
@@ -297,7 +294,7 @@ HRESULT FileRasterDataset::storeAll() {
             if (state.changes & StoredRasterBand::ColormapChange) writeColormap(band, state.colormap.get(), pixelType);
             if (state.changes & StoredRasterBand::RepresentationChange) band->SetMetadataItem("LAYER_TYPE", state.representation == rstRepresentationThematic ? "thematic" : "athematic");
             if (any & StoredRasterBand::NoDataChange) {
-                band->SetMetadataItem("NoData", ownNoData && isKept(state.noData) ? nullptr : state.noData ? CPLSPrintf(numberFormat, *state.noData) : "", ownDomain);
+                band->SetMetadataItem("NoData", ownNoData ? nullptr : state.noData ? CPLSPrintf(numberFormat, *state.noData) : "", ownDomain);
                 if (!updates && sameForAll && state.noData) band->SetNoDataValue(*state.noData);
                 else if (ownNoData && state.noData) result = std::max(result, band->SetNoDataValue(*state.noData));
                 else if (int has = FALSE; band->GetNoDataValue(&has), has) band->DeleteNoDataValue();

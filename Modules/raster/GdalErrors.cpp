@@ -36,6 +36,11 @@ bool GdalErrors::Mentions(const char* part) const {
     return std::any_of(messages.begin(), messages.end(), [&](const Message& message) { return message.text.find(part) != std::string::npos; });
 }
 
+std::string GdalErrors::Reason() const {
+    const auto failure = std::find_if(messages.begin(), messages.end(), [](const Message& message) { return message.kind >= CE_Failure; });
+    return Any() ? text : failure != messages.end() ? failure->text : std::string();
+}
+
 HRESULT GdalErrors::WriteResult(const std::string& path) const {
     if (!Any()) return S_OK;
     if (denied && !full) return STG_E_ACCESSDENIED;
@@ -45,8 +50,20 @@ HRESULT GdalErrors::WriteResult(const std::string& path) const {
     return broken ? STG_E_WRITEFAULT : reportFailure(E_FAIL, String(path.c_str()), text);  // the format cannot hold it, say
 }
 
+// Whoever met the failure may have said more of it.
+static bool isTold(HRESULT result, const String& path) {
+    ComPtr<IErrorInfo> last;
+    BString text;
+    ERRORINFO newest{};
+    if (GetErrorInfo(0, &last) != S_OK) return false;
+    SetErrorInfo(0, last.get());
+    const auto records = query<IErrorRecords>(last);
+    return records && records->GetBasicErrorInfo(0, &newest) >= 0 && newest.hrError == result && last->GetDescription(&text) >= 0 && String(text).Find(path) >= 0;
+}
+
 HRESULT reportFailure(HRESULT result, const String& path, const std::string& reason) {
     const String shown = WithoutSecrets(path);
+    if (reason.empty() && isTold(result, shown)) return result;
     String detail(reason.c_str());
     if (shown != path) detail.Replace(path, shown);
     if (detail.Find(shown) < 0) detail = detail.IsEmpty() ? shown : shown + L": " + detail;

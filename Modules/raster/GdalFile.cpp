@@ -10,6 +10,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 #include <cpl_vsi.h>
+#include "Modules/raster/GdalBeside.h"
 #include "Modules/raster/GdalFileHandles.h"
 #include "Modules/raster/GdalSideCar.h"
 #include "os/exactPaths.h"
@@ -458,8 +459,11 @@ HRESULT GdalFile::closeWriter() {
     if (copyFormat) keep(writeCopy(copy));
     {
         GdalErrors errors;
+        const bool isBil = writer->GetDriver() && EQUAL(writer->GetDriver()->GetDescription(), "EHdr");
+        const std::optional<double> missingValue = noData.empty() || !noData[0] ? chosenNoData : noData[0];
         GDALClose(writer);
         writer = nullptr;
+        if (isBil && missingValue) completeHeader(diskName, *missingValue);
         keep(errors.WriteResult(diskName));
         // GDAL's cache is free now, but in pieces that the system does not get back by itself: whoever reads next would come on top.
         if (pixelBytes(width, height, bandCount, type) > GDALGetCacheMax64() / 2) malloc_trim(0);

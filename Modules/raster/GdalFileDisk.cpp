@@ -67,6 +67,15 @@ void removeLeftovers(const std::string& folder, std::string name) {
     }
 }
 
+// A copy that did not become whole, with what lies beside it.
+void removeWork(const std::string& work) {
+    const size_t slash = work.rfind('/') + 1;
+    const std::string stem = withoutEnding(work).substr(slash) + ".";
+    const CPLStringList files(VSIReadDir(slash ? work.substr(0, slash).c_str() : "."));
+    for (int i = 0; i < files.size(); ++i)
+        if (STARTS_WITH(files[i], stem.c_str())) VSIUnlink((work.substr(0, slash) + files[i]).c_str());
+}
+
 constexpr const char* sideCars[] = {".xml", ".msk", ".vat.dbf", ".vat.cpg", ".aux.xml", ".ovr"};
 
 }
@@ -102,15 +111,15 @@ std::vector<std::string> GdalFile::listFiles(const std::string& other) {
 
 // The new file takes the old one's place in one step; side-cars of the old one would speak of other pixels.
 HRESULT GdalFile::replaceOld(const std::string& work) {
-    const std::vector<std::string> old = listFiles();
+    const std::vector<std::string> old = listFiles(), made = listFiles(work);
     if (VSIRename(work.c_str(), diskName.c_str()) != 0) {
-        VSIUnlink(work.c_str());
+        removeWork(work);
         return STG_E_WRITEFAULT;
     }
     for (const std::string& file : old)
         if (file != diskName && !nameBeside(file, diskName, diskName).empty()) VSIUnlink(file.c_str());
-    for (const char* ending : sideCars)
-        if (exists(work + ending)) VSIRename((work + ending).c_str(), (diskName + ending).c_str());
+    for (const std::string& file : made)
+        if (file != work && VSIRename(file.c_str(), nameBeside(file, work, diskName).c_str()) != 0) return STG_E_WRITEFAULT;
     return S_OK;
 }
 
@@ -143,15 +152,13 @@ HRESULT GdalFile::writeCopy(std::string& result) {
     bool isWhole = copy && copyMask(*writer, *copy);
     if (copy) GDALClose(copy);
     if (isWhole && !errors.Any() && !hasLastRow(work)) {  // some drivers do not look whether closing worked
-        VSIUnlink(work.c_str());
-        VSIUnlink((work + ".aux.xml").c_str());
+        removeWork(work);
         return STG_E_MEDIUMFULL;
     }
     if (!isWhole || errors.Any()) {
-        VSIUnlink(work.c_str());
-        VSIUnlink((work + ".aux.xml").c_str());
+        removeWork(work);
         copyDue = YorbThreading::IsCanceled();
-        return copyDue ? RASTER_E_CANCELLED : errors.Any() ? errors.WriteResult(diskName) : E_FAIL;
+        return copyDue ? RASTER_E_CANCELLED : errors.Any() ? errors.WriteResult(diskName) : reportFailure(E_FAIL, String(diskName.c_str()), errors.Reason());
     }
     result = work;
     return S_OK;

@@ -104,7 +104,8 @@ HRESULT GdalFile::settleMissing() {
                              "the format keeps no mask for each band, and the pixels leave no value for missing ones");
     const GdalOption external("GDAL_TIFF_INTERNAL_MASK", "NO");
     for (int32_t band = 0; band < bandCount; ++band) {
-        if (writer->GetRasterBand(band + 1)->CreateMaskBand(0) != CE_None) return E_NOTIMPL;
+        if (writer->GetRasterBand(band + 1)->CreateMaskBand(0) != CE_None)
+            return reportFailure(E_NOTIMPL, String(diskName.c_str()), "pixels are missing; the format keeps no mask, and the pixels leave no value for them");
         eachStrip([&](const PixelWindow& strip) {
             flagsOf(band, strip, bytes);
             for (uint8_t& flag : bytes) flag = flag ? 0 : 255;

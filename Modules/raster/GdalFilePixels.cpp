@@ -161,7 +161,8 @@ HRESULT GdalFile::writeMask(const PixelWindow& window, const std::vector<uint8_t
 // A new mask is all zero: whatever was written so far is valid.
 HRESULT GdalFile::makeMask() {
     const GdalOption internal("GDAL_TIFF_INTERNAL_MASK", "YES");
-    if (writer->CreateMaskBand(GMF_PER_DATASET) != CE_None) return E_NOTIMPL;
+    if (writer->CreateMaskBand(GMF_PER_DATASET) != CE_None)
+        return reportFailure(E_NOTIMPL, String(diskName.c_str()), "pixels are missing; the format keeps no mask, and no NoData value is set");
     hasMask = true;
     GDALRasterBand* mask = writer->GetRasterBand(1)->GetMaskBand();
     constexpr int32_t rows = 256;

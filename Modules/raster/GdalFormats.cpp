@@ -21,7 +21,7 @@ constexpr GdalFormat formats[] = {
     {L"JP2", "JP2OpenJPEG", L"*.jp2;*.j2k", GdalFormat::ByCopy},
     {L"BIL", "EHdr", L"*.bil;*.flt", GdalFormat::InPlace},
     {L"ENVI", "ENVI", L"*.dat", GdalFormat::InPlace},
-    {L"MRF", "MRF", L"*.mrf", GdalFormat::InPlace},
+    {L"MRF", "MRF", L"*.mrf", GdalFormat::ByCopy},
     {L"NITF", "NITF", L"*.ntf;*.nitf;*.nsf", GdalFormat::InPlace},
     {L"DTED", "DTED", L"*.dt0;*.dt1;*.dt2", GdalFormat::Never},
     {L"RPFTOC", "RPFTOC", L"*.toc", GdalFormat::Never},
@@ -155,12 +155,14 @@ bool canHold(const GdalFormat& format, rstPixelType type) {
     const CPLStringList types(CSLTokenizeString2(metadataItem(format, GDAL_DMD_CREATIONDATATYPES).c_str(), " ", 0));
     if (types.FindString(GDALGetDataTypeName(pixels.type)) < 0) return false;
     if (EQUAL(format.driver, "JPEG") && pixels.type != GDT_Byte) return false;  // 12 bits at most
+    if (EQUAL(format.driver, "JP2OpenJPEG") && bytesPerPixel(type) > 2) return false;  // written, and never read again
     if (EQUAL(format.driver, "netCDF") && pixels.signedByte) return false;  // would come back without its sign
     return !pixels.signedByte || hasOption(metadataItem(format, GDAL_DMD_CREATIONOPTIONLIST), "PIXELTYPE");
 }
 
 const char* whyNotBands(const GdalFormat& format, int32_t bands) {
     if (EQUAL(format.driver, "JPEG") && bands != 1 && bands != 3) return "a JPEG picture has one band or three";
+    if (EQUAL(format.driver, "GIF") && bands != 1) return "a GIF picture has one band";
     if ((EQUAL(format.driver, "netCDF") || EQUAL(format.driver, "Zarr")) && bands != 1) return "each variable holds one band";
     return nullptr;
 }
@@ -174,9 +176,11 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     if (pixels.bits) set("NBITS", CPLSPrintf("%d", pixels.bits));
     if (pixels.signedByte) set("PIXELTYPE", "SIGNEDBYTE");
     if (tiff || cog) set("BIGTIFF", "IF_SAFER");
-    if (EQUAL(format.driver, "NITF")) set("ICORDS", "G");  // room for the corners
     if (tiff && bands > 3) set("ALPHA", "NO");  // a fourth band may be infrared: transparency is a band named "Alpha"
-    if (!definition) return options;
+    if (!definition) {
+        if (EQUAL(format.driver, "MRF")) set("COMPRESS", "DEFLATE");  // its usual way takes bytes alone
+        return options;
+    }
 
     norvRasterCompressionType compression = norvCompressionNone;
     int32_t quality = 75, tileWidth = 0, tileHeight = 0;
@@ -195,7 +199,7 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         return known;
     };
     switch (compression) {
-    case norvCompressionNone: if (cog) set("COMPRESS", "NONE"); break;
+    case norvCompressionNone: if (cog || EQUAL(format.driver, "MRF")) set("COMPRESS", "NONE"); break;
     case norvCompressionJPEG: case norvCompressionJPEGYCbCr:
         if (type != rstPixelU8 && tiff | cog) compress("DEFLATE");
         else if (compress("JPEG")) {

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 #include <gdal_mdreader.h>
+#include "Modules/raster/GdalBeside.h"
 #include "Modules/raster/GdalErrors.h"
 #include "util/util.h"
 
@@ -90,12 +91,6 @@ struct PixelPlaces {
         std::copy_n(plain ? none : placed, 6, geo);
     }
 };
-
-CPLErr putGeoTransform(GDALDataset& dataset, double* geo) {
-    double old[6];
-    if (dataset.GetGeoTransform(old) != CE_None) std::copy_n(std::begin({0.0, 1.0, 0.0, 0.0, 0.0, 1.0}), 6, old);
-    return std::equal(old, old + 6, geo) ? CE_None : dataset.SetGeoTransform(geo);
-}
 
 // A transform of first order without control points is a geotransform, which every program reads.
 bool affineOf(IGeodataXform* xform, const PixelPlaces& places, double* geo) {
@@ -209,7 +204,7 @@ CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope&
     CPLErr result = CE_None;
     const bool known = !text.empty() && spatial.importFromWkt(text.c_str()) == OGRERR_NONE;
     if (dataset.GetAccess() == GA_Update) {
-        if (known || dataset.GetSpatialRef()) result = dataset.SetSpatialRef(known ? &spatial : nullptr);
+        if (known || dataset.GetSpatialRef()) result = putSpatialReference(dataset, known ? &spatial : nullptr);
         if (dataset.GetMetadataItem("SpatialReference", ownDomain)) dataset.SetMetadataItem("SpatialReference", nullptr, ownDomain);
     } else {  // what the driver makes of it is for other programs
         const QuietGdal quiet;

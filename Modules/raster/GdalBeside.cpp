@@ -1,0 +1,51 @@
+#include "Modules/raster/GdalBeside.h"
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <gdal_pam.h>
+
+inline namespace tessarin {
+
+namespace {
+
+bool isOf(GDALDataset* dataset, const char* driver) { return dataset && dataset->GetDriver() && EQUAL(dataset->GetDriver()->GetDescription(), driver); }
+
+// A NITF header has corners in degrees and nothing else, when it was made with room for them.
+bool hasCorners(GDALDataset& dataset) {
+    const char* kind = dataset.GetMetadataItem("NITF_ICORDS");
+    return kind && EQUAL(kind, "G");
+}
+
+}
+
+CPLErr putSpatialReference(GDALDataset& dataset, const OGRSpatialReference* reference) {
+    auto* beside = isOf(&dataset, "NITF") && !hasCorners(dataset) ? dynamic_cast<GDALPamDataset*>(&dataset) : nullptr;
+    return beside ? beside->GDALPamDataset::SetSpatialRef(reference) : dataset.SetSpatialRef(reference);
+}
+
+CPLErr putGeoTransform(GDALDataset& dataset, double* geo) {
+    double old[6]{0, 1, 0, 0, 0, 1};
+    if (dataset.GetGeoTransform(old) != CE_None) std::copy_n(std::begin({0.0, 1.0, 0.0, 0.0, 0.0, 1.0}), 6, old);
+    if (std::equal(old, old + 6, geo)) return CE_None;
+    auto* beside = isOf(&dataset, "NITF") && !hasCorners(dataset) ? dynamic_cast<GDALPamDataset*>(&dataset) : nullptr;
+    return beside ? beside->GDALPamDataset::SetGeoTransform(geo) : dataset.SetGeoTransform(geo);
+}
+
+void completeHeader(const std::string& file, double noData) {
+    const std::string header = CPLResetExtension(file.c_str(), "hdr");
+    std::ifstream old(header);
+    std::string text, line;
+    bool cut = false;
+    while (std::getline(old, line)) {
+        const bool isValue = STARTS_WITH_CI(line.c_str(), "NODATA ") && CPLAtof(line.c_str() + 7) != noData;
+        text += (isValue ? "NODATA         " + std::string(CPLSPrintf("%.17g", noData)) : line) + "\n";
+        cut |= isValue;
+    }
+    if (!cut) return;
+    std::ofstream(header + ".new") << text;
+    std::error_code ignored;
+    if (std::filesystem::file_size(header + ".new", ignored) == text.size()) std::filesystem::rename(header + ".new", header, ignored);
+    else std::filesystem::remove(header + ".new", ignored);
+}
+
+}
