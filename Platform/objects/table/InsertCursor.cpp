@@ -43,7 +43,7 @@ public:
         return table->database->prepare(start + names + ") VALUES (" + values + ")", insert);
     }
 
-    HRESULT get_Fields(IFields** fields) override { return fields ? guarded([&] { return makeFields(schema->fields).copyTo(fields); }) : E_POINTER; }
+    HRESULT get_Fields(IFields** fields) override { return fields ? guarded([&] { return makeFields({schema, &schema->fields}).copyTo(fields); }) : E_POINTER; }
     HRESULT FindField(BSTR name, int32_t* index) override { return give(index, findField(schema->fields, name)); }
     HRESULT NextRow(IRow** row) override { return row ? (*row = nullptr, S_FALSE) : E_POINTER; }
     HRESULT UpdateRow(IRow*) override { return E_NOTIMPL; }

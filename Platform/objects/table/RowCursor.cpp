@@ -31,7 +31,7 @@ public:
         return database.queryNumber("SELECT max(_rowid_) FROM " + schema->source, lastId);
     }
 
-    HRESULT get_Fields(IFields** fields) override { return fields ? guarded([&] { return makeFields(schema->fields).copyTo(fields); }) : E_POINTER; }
+    HRESULT get_Fields(IFields** fields) override { return fields ? guarded([&] { return makeFields({schema, &schema->fields}).copyTo(fields); }) : E_POINTER; }
     HRESULT FindField(BSTR name, int32_t* index) override { return give(index, findField(schema->fields, name)); }
 
     HRESULT NextRow(IRow** row) override {
