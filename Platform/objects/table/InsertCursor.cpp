@@ -78,7 +78,8 @@ private:
         const RowData& row = lastValues ? lastValues->data : converted->data;
 
         Database& database = *table->database;
-        const std::lock_guard guard(database.mutex);
+        const Writing turn(database);
+        RETURN_IF_FAILED(turn.result);
         RETURN_IF_FAILED(database.beginChange());
         if (withId) {
             id = row.id;
@@ -168,7 +169,8 @@ private:
 HRESULT openInsertCursor(Table* table, ICursor** result) {
     if (!result) return E_POINTER;
     *result = nullptr;
-    const std::lock_guard guard(table->database->mutex);
+    const Writing turn(*table->database);
+    RETURN_IF_FAILED(turn.result);
     const SchemaPtr schema = table->schema();
     if (schema->readOnly) return STG_E_ACCESSDENIED;
     auto cursor = makeObject<InsertCursor>(table, schema);

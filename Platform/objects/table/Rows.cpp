@@ -124,7 +124,8 @@ namespace {
 HRESULT changeAlone(Table& table, const TableSchema& schema, const std::function<HRESULT()>& work) {
     return guarded([&]() -> HRESULT {
         if (schema.readOnly) return STG_E_ACCESSDENIED;
-        const std::lock_guard guard(table.database->mutex);
+        const Writing turn(*table.database);
+        RETURN_IF_FAILED(turn.result);
         const TableLock lock(schema.lockFile, true, table.database->isOurLockFile());
         if (!lock) return TABLE_E_LOCKED;
         Change change(*table.database);
