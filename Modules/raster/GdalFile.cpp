@@ -9,7 +9,6 @@
 #include <cpl_vsi.h>
 #include "Modules/raster/GdalFileHandles.h"
 #include "Modules/raster/GdalSideCar.h"
-#include "os/exactPaths.h"
 #include "paths/PathStrings.h"
 #include "pixelops/pixelops.h"
 #include "util/Helpers.h"

@@ -1,7 +1,6 @@
 #include "Modules/raster/RasterDatasetName.h"
 #include <cstdio>
 #include <string>
-#include "os/exactPaths.h"
 
 inline namespace tessarin {
 

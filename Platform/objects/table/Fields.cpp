@@ -21,9 +21,9 @@ public:
     void copy(const GeometryDef& other) { type = other.type; hasZ = other.hasZ; reference = copyOf(other.reference); }
     bool equals(const GeometryDef& other) const { return type == other.type && hasZ == other.hasZ && sameValue(reference, other.reference); }
 
-    HRESULT get_GeometryType(norvGeometryType* value) override { return give(value, type); }
+    HRESULT get_GeometryType(norvGeometryType* value) override { return answer(type, value); }
     HRESULT put_GeometryType(norvGeometryType value) override { type = value; return S_OK; }
-    HRESULT get_HasZ(VARIANT_BOOL* has) override { return giveFlag(has, hasZ); }
+    HRESULT get_HasZ(VARIANT_BOOL* has) override { return answer(asVariantBool(hasZ), has); }
     HRESULT put_HasZ(VARIANT_BOOL has) override { hasZ = has; return S_OK; }
     HRESULT get_SpatialReference(ISpatialReference** value) override { return reference.copyTo(value); }
     HRESULT putref_SpatialReference(ISpatialReference* value) override { reference = value; return S_OK; }
@@ -59,16 +59,16 @@ public:
                && sameValue(a.geometry, b.geometry) && sameValue(a.raster, b.raster);
     }
 
-    HRESULT get_Name(BSTR* name) override { return giveText(name, info.name); }
-    HRESULT get_AliasName(BSTR* name) override { return giveText(name, info.alias.IsEmpty() ? info.name : info.alias); }
-    HRESULT get_Type(norvFieldType* type) override { return give(type, info.type); }
-    HRESULT get_VarType(VARTYPE* type) override { return give(type, variantType(info.type)); }
-    HRESULT get_Length(int32_t* length) override { return give(length, info.length); }
-    HRESULT get_Precision(int32_t* precision) override { return give(precision, info.precision); }
-    HRESULT get_Scale(int32_t* scale) override { return give(scale, info.scale); }
-    HRESULT get_IsNullable(VARIANT_BOOL* nullable) override { return giveFlag(nullable, info.nullable); }
-    HRESULT get_Required(VARIANT_BOOL* required) override { return giveFlag(required, info.required); }
-    HRESULT get_Editable(VARIANT_BOOL* editable) override { return giveFlag(editable, info.editable); }
+    HRESULT get_Name(BSTR* name) override { return answer(info.name, name); }
+    HRESULT get_AliasName(BSTR* name) override { return answer(info.alias.IsEmpty() ? info.name : info.alias, name); }
+    HRESULT get_Type(norvFieldType* type) override { return answer(info.type, type); }
+    HRESULT get_VarType(VARTYPE* type) override { return answer(variantType(info.type), type); }
+    HRESULT get_Length(int32_t* length) override { return answer(info.length, length); }
+    HRESULT get_Precision(int32_t* precision) override { return answer(info.precision, precision); }
+    HRESULT get_Scale(int32_t* scale) override { return answer(info.scale, scale); }
+    HRESULT get_IsNullable(VARIANT_BOOL* nullable) override { return answer(asVariantBool(info.nullable), nullable); }
+    HRESULT get_Required(VARIANT_BOOL* required) override { return answer(asVariantBool(info.required), required); }
+    HRESULT get_Editable(VARIANT_BOOL* editable) override { return answer(asVariantBool(info.editable), editable); }
     HRESULT get_DefaultValue(VARIANT* value) override {
         if (!value) return E_POINTER;
         VariantInit(value);
@@ -106,7 +106,7 @@ public:
         return std::equal(own.begin(), own.end(), others.begin(), others.end(), [](const auto& a, const auto& b) { return sameValue(a, b); });
     }
 
-    HRESULT get_FieldCount(int32_t* count) override { return guarded([&] { return give(count, list().size()); }); }
+    HRESULT get_FieldCount(int32_t* count) override { return guarded([&] { return answer(list().size(), count); }); }
     HRESULT get_Field(int32_t index, IField** field) override {
         if (!field) return E_POINTER;
         *field = nullptr;
@@ -118,7 +118,7 @@ public:
             const std::lock_guard guard(mutex);
             infos = told;
         }
-        return infos ? give(index, findField(*infos, name)) : find(name, index, &IField::get_Name);
+        return infos ? answer(findField(*infos, name), index) : find(name, index, &IField::get_Name);
     }
     HRESULT FindFieldByAliasName(BSTR name, int32_t* index) override { return find(name, index, &IField::get_AliasName); }
     HRESULT AddField(IField* field) override {

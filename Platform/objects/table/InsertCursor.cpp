@@ -44,7 +44,7 @@ public:
     }
 
     HRESULT get_Fields(IFields** fields) override { return fields ? guarded([&] { return makeFields({schema, &schema->fields}).copyTo(fields); }) : E_POINTER; }
-    HRESULT FindField(BSTR name, int32_t* index) override { return give(index, findField(schema->fields, name)); }
+    HRESULT FindField(BSTR name, int32_t* index) override { return answer(findField(schema->fields, name), index); }
     HRESULT NextRow(IRow** row) override { return row ? (*row = nullptr, S_FALSE) : E_POINTER; }
     HRESULT UpdateRow(IRow*) override { return E_NOTIMPL; }
     HRESULT DeleteRow() override { return E_NOTIMPL; }

@@ -65,8 +65,8 @@ bool Row::answers(const GUID& iid) const {
     return iid != IRasterCatalogItem::iid || schema->raster >= 0;
 }
 HRESULT Row::get_Fields(IFields** fields) { return fields ? guarded([&] { return makeFields({schema, &schema->fields}).copyTo(fields); }) : E_POINTER; }
-HRESULT Row::get_HasOID(VARIANT_BOOL* has) { return giveFlag(has, schema->objectId >= 0); }
-HRESULT Row::get_OID(int64_t* id) { return schema->objectId >= 0 ? give(id, data.id) : E_FAIL; }
+HRESULT Row::get_HasOID(VARIANT_BOOL* has) { return answer(asVariantBool(schema->objectId >= 0), has); }
+HRESULT Row::get_OID(int64_t* id) { return schema->objectId >= 0 ? answer(data.id, id) : E_FAIL; }
 HRESULT Row::get_Table(ITable** result) { return ComPtr<ITable>(table.get()).copyTo(result); }
 
 HRESULT Row::get_Shape(IGeometry** shape) {

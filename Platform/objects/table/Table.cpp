@@ -33,7 +33,7 @@ SchemaPtr Table::schema() {
 bool Table::lock(const TableSchema& schema, bool exclusive) { return schema.lockFile.empty() || lockTable(schema.lockFile, exclusive, database->isOurLockFile()); }
 void Table::unlock(const TableSchema& schema, bool exclusive) { if (!schema.lockFile.empty()) unlockTable(schema.lockFile, exclusive); }
 
-HRESULT Table::FindField(BSTR name, int32_t* index) { return guarded([&] { return give(index, findField(schema()->fields, name)); }); }
+HRESULT Table::FindField(BSTR name, int32_t* index) { return guarded([&] { return answer(findField(schema()->fields, name), index); }); }
 
 HRESULT Table::get_Fields(IFields** fields) {
     if (!fields) return E_POINTER;
@@ -54,8 +54,8 @@ HRESULT Table::AddField(IField* field) {
     });
 }
 
-HRESULT Table::get_HasOID(VARIANT_BOOL* has) { return giveFlag(has, known->objectId >= 0); }
-HRESULT Table::get_OIDFieldName(BSTR* name) { return giveText(name, known->objectId >= 0 ? known->fields[known->objectId].name : String()); }
+HRESULT Table::get_HasOID(VARIANT_BOOL* has) { return answer(asVariantBool(known->objectId >= 0), has); }
+HRESULT Table::get_OIDFieldName(BSTR* name) { return answer(known->objectId >= 0 ? known->fields[known->objectId].name : String(), name); }
 
 HRESULT Table::CreateRowBuffer(IRowBuffer** buffer) {
     if (!buffer) return E_POINTER;
@@ -179,10 +179,10 @@ HRESULT Table::get_Extent(IEnvelope** extent) {
     });
 }
 
-HRESULT Table::get_Name(BSTR* name) { return giveText(name, known->name); }
-HRESULT Table::get_BrowseName(BSTR* name) { return giveText(name, browseName.IsEmpty() ? known->name : browseName); }
-HRESULT Table::get_Type(norvDatasetType* type) { return give(type, norvDatasetTypeOther); }
-HRESULT Table::get_Category(BSTR* category) { return giveText(category, L"Table"); }
+HRESULT Table::get_Name(BSTR* name) { return answer(known->name, name); }
+HRESULT Table::get_BrowseName(BSTR* name) { return answer(browseName.IsEmpty() ? known->name : browseName, name); }
+HRESULT Table::get_Type(norvDatasetType* type) { return answer(norvDatasetTypeOther, type); }
+HRESULT Table::get_Category(BSTR* category) { return answer(L"Table", category); }
 HRESULT Table::get_Subsets(IEnumDataset** subsets) { return subsets ? (*subsets = nullptr, E_NOTIMPL) : E_POINTER; }
 HRESULT Table::get_PropertySet(IPropertySet** properties) {
     if (!properties) return E_POINTER;
@@ -200,10 +200,10 @@ HRESULT Table::get_FullName(IName** result) {
     return name.copyTo(result);
 }
 
-HRESULT Table::CanCopy(VARIANT_BOOL* can) { return giveFlag(can, false); }
+HRESULT Table::CanCopy(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
 HRESULT Table::Copy(BSTR, IWorkspace*, IDataset** copy) { return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER; }
-HRESULT Table::CanDelete(VARIANT_BOOL* can) { return giveFlag(can, !known->readOnly); }
-HRESULT Table::CanRename(VARIANT_BOOL* can) { return giveFlag(can, !known->readOnly && known->file.empty() && database->isOurLockFile()); }
+HRESULT Table::CanDelete(VARIANT_BOOL* can) { return answer(asVariantBool(!known->readOnly), can); }
+HRESULT Table::CanRename(VARIANT_BOOL* can) { return answer(asVariantBool(!known->readOnly && known->file.empty() && database->isOurLockFile()), can); }
 HRESULT Table::Rename(BSTR name) {
     if (!name || !*name) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
@@ -235,8 +235,8 @@ HRESULT Table::ChangeSchemaLock(int32_t kind) {
     return S_OK;
 }
 
-HRESULT Table::get_AssignsObjectIds(VARIANT_BOOL* assigns) { return giveFlag(assigns, known->objectId >= 0 && !known->fixedWidth); }
-HRESULT Table::get_CheckCounts(VARIANT_BOOL* on) { return giveFlag(on, checkCounts); }
+HRESULT Table::get_AssignsObjectIds(VARIANT_BOOL* assigns) { return answer(asVariantBool(known->objectId >= 0 && !known->fixedWidth), assigns); }
+HRESULT Table::get_CheckCounts(VARIANT_BOOL* on) { return answer(asVariantBool(checkCounts), on); }
 
 HRESULT Table::put_Path(BSTR path) {
     return guarded([&]() -> HRESULT {

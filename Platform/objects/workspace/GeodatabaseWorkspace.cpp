@@ -17,7 +17,7 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-using tables::GeodatabaseTables, tables::give, tables::giveFlag, tables::giveText;
+using tables::GeodatabaseTables;
 
 class GeodatabaseWorkspace;
 struct OpenGeodatabases {
@@ -31,8 +31,8 @@ OpenGeodatabases& openGeodatabases() {
 
 class NativeRaster final : public ComObject<NativeRaster, INativeType> {
 public:
-    HRESULT get_DatasetType(norvDatasetType* type) override { return give(type, norvDatasetTypeRaster); }
-    HRESULT get_Name(BSTR* name) override { return giveText(name, L"ZIREZ"); }
+    HRESULT get_DatasetType(norvDatasetType* type) override { return answer(norvDatasetTypeRaster, type); }
+    HRESULT get_Name(BSTR* name) override { return answer(L"ZIREZ", name); }
 };
 
 class GeodatabaseWorkspace final : public ComObject<GeodatabaseWorkspace, TransactionalWorkspace, IExtendedRasterWorkspace, IGeodatabaseRasterWorkspace, INameExistence,
@@ -95,7 +95,7 @@ public:
     HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) override { return openRaster(CLSID_GeodatabaseRasterDataset, this, name, dataset); }
 
     HRESULT get_NameExists(norvDatasetType type, BSTR name, VARIANT_BOOL* exists) override {
-        return guarded([&] { return giveFlag(exists, type == norvDatasetTypeRaster && name && content().hasTable(L"fras_ras_" + String(name))); });
+        return guarded([&] { return answer(asVariantBool(type == norvDatasetTypeRaster && name && content().hasTable(L"fras_ras_" + String(name))), exists); });
     }
     HRESULT Register(ISpatialReference* reference, int32_t* srid) override { return guarded([&] { return content().registerReference(reference, srid); }); }
     HRESULT Get(int32_t srid, ISpatialReference** reference) override { return guarded([&] { return content().findReference(srid, reference); }); }
@@ -107,7 +107,7 @@ public:
         return S_OK;
     }
 
-    HRESULT CanDelete(VARIANT_BOOL* can) override { return giveFlag(can, !content().isReadOnly()); }
+    HRESULT CanDelete(VARIANT_BOOL* can) override { return answer(asVariantBool(!content().isReadOnly()), can); }
     HRESULT Delete() override {
         return guarded([&]() -> HRESULT {
             RETURN_IF_FAILED(content().discard());
@@ -118,7 +118,7 @@ public:
             return error ? STG_E_ACCESSDENIED : S_OK;
         });
     }
-    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override { return giveFlag(can, dataset && !content().isReadOnly()); }
+    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override { return answer(asVariantBool(dataset && !content().isReadOnly()), can); }
     HRESULT Delete(IDataset* dataset) override {
         if (!dataset) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {

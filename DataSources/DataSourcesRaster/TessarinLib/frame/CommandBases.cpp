@@ -16,11 +16,6 @@ HRESULT answerVersion(norvVeltisVersion version, norvVeltisVersion oldest, VARIA
     return S_OK;
 }
 
-HRESULT copyText(const String& text, BSTR* out) {
-    if (!out) return E_POINTER;
-    *out = text.ToBSTR();
-    return S_OK;
-}
 
 ComPtr<IRasterObjectCache> commandCache() {
     ComPtr<IRasterObjectCache> cache;
@@ -37,15 +32,11 @@ BasicCommand::~BasicCommand() {
     CommandCache::RemoveAll();
 }
 
-HRESULT BasicCommand::get_Name(BSTR* text) { return copyText(name, text); }
-HRESULT BasicCommand::get_MachineName(BSTR* text) { return copyText(machineName, text); }
+HRESULT BasicCommand::get_Name(BSTR* text) { return answer(name, text); }
+HRESULT BasicCommand::get_MachineName(BSTR* text) { return answer(machineName, text); }
 HRESULT BasicCommand::put_MachineName(BSTR text) { machineName = text; return S_OK; }
 
-HRESULT BasicCommand::get_ID(int32_t* number) {
-    if (!number) return E_POINTER;
-    *number = id;
-    return S_OK;
-}
+HRESULT BasicCommand::get_ID(int32_t* number) { return answer(id, number); }
 
 HRESULT BasicCommand::get_Argument(VARIANT* value) {
     if (!value) return E_POINTER;
@@ -182,11 +173,7 @@ HRESULT BasicFilter::GetSizeMax(ULARGE_INTEGER*) { return S_OK; }
 HRESULT BasicFilter::IsSupportedAtVersion(norvVeltisVersion version, VARIANT_BOOL* supported) { return answerVersion(version, FilterVersion, supported); }
 HRESULT BasicFilter::ConvertToSupportedObject(norvVeltisVersion, IUnknown**) { return S_OK; }
 
-HRESULT BasicFilter::get_Access(norvFilterAccessType* mode) {
-    if (!mode) return E_POINTER;
-    *mode = access;
-    return S_OK;
-}
+HRESULT BasicFilter::get_Access(norvFilterAccessType* mode) { return answer(access, mode); }
 
 HRESULT BasicFilter::put_Access(norvFilterAccessType mode) { access = mode; return S_OK; }
 
