@@ -1,5 +1,6 @@
 #include <chrono>
 #include <thread>
+#include "functions/Values.h"
 #include "functions/operations/BasicOperation.h"
 #include "paths/Opening.h"
 #include "pixelops/copying.h"
@@ -197,16 +198,7 @@ HRESULT BasicOperation::ComputeStatsHistogram(IPixelBlock* pixels, int32_t band,
 
 HRESULT BasicOperation::PutMinimumMaximum(double minimum, double maximum) {
     const auto bands = query<IRasterInfoBands>(m_rasterInfo);
-    ComPtr<IRasterStatistics> statistics;
-    int32_t count = 0;
-    if (!bands) return E_PENDING;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStatistics, statistics));
-    RETURN_IF_FAILED(statistics->put_Minimum(minimum));
-    RETURN_IF_FAILED(statistics->put_Maximum(maximum));
-    RETURN_IF_FAILED(statistics->put_IsValid(VARIANT_TRUE));  // though mean and deviation are not known
-    RETURN_IF_FAILED(bands->get_BandCount(&count));
-    for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(bands->put_Statistics(i, statistics.get()));
-    return S_OK;
+    return bands ? ::PutMinimumMaximum(bands.get(), minimum, maximum) : E_PENDING;
 }
 
 HRESULT BasicOperation::QueryMinimumMaximum(double* minimum, double* maximum) {
