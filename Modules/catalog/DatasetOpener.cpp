@@ -11,7 +11,6 @@ bool hasExtension(const wchar_t* path, std::initializer_list<const wchar_t*> ext
     const String extension = GPCatalogPath(path).GetExtension(true);
     return std::any_of(extensions.begin(), extensions.end(), [&](const wchar_t* one) { return extension.CompareNoCase(one) == 0; });
 }
-bool isFunctionFile(const wchar_t* path) { return hasExtension(path, {L".wvf", L".wvfx"}); }
 bool isTableFile(const wchar_t* path) { return hasExtension(path, {L".csv", L".txt", L".dbf", L".shp"}); }
 
 wchar_t firstCharacter(const wchar_t* text) {
@@ -27,8 +26,7 @@ ComPtr<IWorkspaceName> workspaceNameOf(const wchar_t* path, bool isFileTable) {
     if (folder.IsEmpty()) folder = L".";
     const wchar_t* factory = L"norvDataSourcesRaster.RasterWorkspaceFactory";
     if (isFileTable) factory = hasExtension(path, {L".csv", L".txt"}) ? L"norvDataSourcesFile.TextFileWorkspaceFactory" : L"norvDataSourcesFile.ShapefileWorkspaceFactory";
-    else if (hasExtension(folder, {L".jov"})) factory = L"norvDataSourcesJOV.FileJOVWorkspaceFactory";
-    else if (hasExtension(folder, {L".gpkg"})) factory = L"norvDataSourcesJOV.SqlWorkspaceFactory";
+    else if (const auto* database = workspaces::findKindOfPath(folder)) factory = database->progId;
     name->put_PathName(BString(folder));
     name->put_WorkspaceFactoryProgID(BString(factory));
     return name;
@@ -174,7 +172,7 @@ private:
         if (isTableFile(location) && RasterUtil::OpenTable(location, &table) == S_OK) return query<IDataset>(table).copyTo(dataset);
         const HRESULT result = RasterUtil::OpenRasterDataset(location, &raster);
         if (result == S_OK && raster) return query<IDataset>(raster).copyTo(dataset);
-        const bool inGeodatabase = hasExtension(GPCatalogPath(location).GetPath(false), {L".jov", L".gpkg"});
+        const bool inGeodatabase = workspaces::findKindOfPath(GPCatalogPath(location).GetPath(false));
         if (inGeodatabase && RasterUtil::OpenTable(location, &table) == S_OK) return query<IDataset>(table).copyTo(dataset);
         return FAILED(result) ? result : E_FAIL;
     }

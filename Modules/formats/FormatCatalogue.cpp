@@ -10,17 +10,6 @@ inline namespace tessarin {
 
 namespace {
 
-HRESULT copyText(const String& text, BSTR* target) {
-    if (!target) return E_POINTER;
-    *target = text.ToBSTR();
-    return *target ? S_OK : E_OUTOFMEMORY;
-}
-HRESULT tell(VARIANT_BOOL* target, bool value) {
-    if (!target) return E_POINTER;
-    *target = value ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-}
-
 struct FormatEntry {
     String title, displayName, extensions;   // "*.tif;*.tiff"
     bool isFolder = false;
@@ -29,13 +18,13 @@ struct FormatEntry {
 class RasterFormat final : public ComObject<RasterFormat, IRasterFormat> {
 public:
     explicit RasterFormat(const FormatEntry& entry) : entry(entry) {}
-    HRESULT get_Title(BSTR* title) override { return copyText(entry.title, title); }
-    HRESULT get_DisplayName(BSTR* name) override { return copyText(entry.displayName, name); }
-    HRESULT get_ExtensionTemplate(BSTR* extensions) override { return copyText(entry.extensions, extensions); }
-    HRESULT get_NeedsNoTemplate(VARIANT_BOOL* none) override { return tell(none, true); }
-    HRESULT get_TakesPart(VARIANT_BOOL* part) override { return tell(part, true); }
-    HRESULT get_IsRecognised(VARIANT_BOOL* recognised) override { return tell(recognised, true); }
-    HRESULT get_IsFolder(VARIANT_BOOL* folder) override { return tell(folder, entry.isFolder); }
+    HRESULT get_Title(BSTR* title) override { return answer(entry.title, title); }
+    HRESULT get_DisplayName(BSTR* name) override { return answer(entry.displayName, name); }
+    HRESULT get_ExtensionTemplate(BSTR* extensions) override { return answer(entry.extensions, extensions); }
+    HRESULT get_NeedsNoTemplate(VARIANT_BOOL* none) override { return answer(VARIANT_TRUE, none); }
+    HRESULT get_TakesPart(VARIANT_BOOL* part) override { return answer(VARIANT_TRUE, part); }
+    HRESULT get_IsRecognised(VARIANT_BOOL* recognised) override { return answer(VARIANT_TRUE, recognised); }
+    HRESULT get_IsFolder(VARIANT_BOOL* folder) override { return answer(asVariantBool(entry.isFolder), folder); }
 private:
     FormatEntry entry;
 };
@@ -177,7 +166,7 @@ public:
             const GdalFormat* known = findGdalFormat(format ? format : L"");
             const bool isSpecial = std::any_of(std::begin(withoutDriver), std::end(withoutDriver), [&](const wchar_t* name) { return CompareNoCase(format, name) == 0; });
             prepareGdal();
-            return tell(can, isSpecial || (known && known->writing != GdalFormat::Never && GDALGetDriverByName(known->driver)));
+            return answer(asVariantBool(isSpecial || (known && known->writing != GdalFormat::Never && GDALGetDriverByName(known->driver))), can);
         });
     }
     HRESULT RegisterExtension(BSTR displayName, BSTR extension) override {
@@ -196,11 +185,7 @@ public:
         });
     }
 
-    HRESULT get_Control(int32_t* control) override {
-        if (!control) return E_POINTER;
-        *control = shared.control;
-        return S_OK;
-    }
+    HRESULT get_Control(int32_t* control) override { return answer(shared.control, control); }
     HRESULT put_Control(int32_t control) override { shared.control = control; return S_OK; }
 
 private:

@@ -7,7 +7,6 @@
 #include "Modules/raster/GdalFormats.h"
 #include "Modules/raster/GdalGuards.h"
 #include "objects/property/ValueObject.h"
-#include "os/exactPaths.h"
 #include "pixelops/saving.h"
 
 inline namespace tessarin {

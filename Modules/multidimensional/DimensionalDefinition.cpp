@@ -6,14 +6,7 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr HRESULT nothingShared = HRESULT(0x80048048);   // "No common dimension or no matching variable."
 constexpr double earliestDate = -657434.0;   // below it a time names a recurring period
-
-HRESULT copyText(const String& text, BSTR* target) {
-    if (!target) return E_POINTER;
-    *target = text.ToBSTR();
-    return *target ? S_OK : E_OUTOFMEMORY;
-}
 
 const RegisterClass<DimensionalDefinition> registration{CLSID_DimensionalDefinition, L"DimensionalDefinition"};
 
@@ -52,8 +45,8 @@ HRESULT DimensionalDefinition::load(IStream* stream) {
 }
 
 HRESULT DimensionalDefinition::put_VariableName(BSTR name) { return guarded([&] { variable = name ? name : L""; }); }
-HRESULT DimensionalDefinition::get_VariableName(BSTR* name) { return copyText(variable, name); }
-HRESULT DimensionalDefinition::get_DimensionName(BSTR* name) { return copyText(dimension, name); }
+HRESULT DimensionalDefinition::get_VariableName(BSTR* name) { return answer(variable, name); }
+HRESULT DimensionalDefinition::get_DimensionName(BSTR* name) { return answer(dimension, name); }
 HRESULT DimensionalDefinition::put_DimensionName(BSTR name) { return guarded([&] { dimension = name ? name : L""; }); }
 HRESULT DimensionalDefinition::get_MinimumValues(IDoubleArray** values) { return minimum.copyTo(values); }
 HRESULT DimensionalDefinition::put_MinimumValues(IDoubleArray* values) { minimum = values; return S_OK; }
@@ -70,7 +63,7 @@ HRESULT DimensionalDefinition::Intersect(IDimensionalDefinition* other, IDimensi
         Selection a, b;
         RETURN_IF_FAILED(readSelection(this, a));
         RETURN_IF_FAILED(readSelection(other, b));
-        if (!a.hasDimension(b.dimension) || !a.hasVariable(b.variable)) return nothingShared;
+        if (!a.hasDimension(b.dimension) || !a.hasVariable(b.variable)) return RASTER_E_DIMENSIONS;
 
         std::vector<Range> shared;
         if (a.ranges.empty() || b.ranges.empty()) shared = a.ranges.empty() ? b.ranges : a.ranges;   // without values the whole dimension is meant

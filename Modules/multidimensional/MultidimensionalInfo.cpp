@@ -247,11 +247,7 @@ HRESULT MultidimensionalInfo::AddDimensionValue(BSTR dimension, BSTR variable, d
 HRESULT MultidimensionalInfo::get_GlobalProperties(IPropertySet** properties) {
     return global.copyTo(properties);
 }
-HRESULT MultidimensionalInfo::get_Layout(int32_t* value) {
-    if (!value) return E_POINTER;
-    *value = layout;
-    return S_OK;
-}
+HRESULT MultidimensionalInfo::get_Layout(int32_t* value) { return answer(layout, value); }
 HRESULT MultidimensionalInfo::put_Layout(int32_t value) { layout = value; return S_OK; }
 HRESULT MultidimensionalInfo::IsEmptyInfo(int16_t* empty) {
     if (!empty) return E_POINTER;
@@ -259,11 +255,7 @@ HRESULT MultidimensionalInfo::IsEmptyInfo(int16_t* empty) {
     *empty = hasDimension ? VARIANT_FALSE : VARIANT_TRUE;
     return S_OK;
 }
-HRESULT MultidimensionalInfo::get_Changed(VARIANT_BOOL* changed) {
-    if (!changed) return E_POINTER;
-    *changed = isChanged ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-}
+HRESULT MultidimensionalInfo::get_Changed(VARIANT_BOOL* changed) { return answer(isChanged ? VARIANT_TRUE : VARIANT_FALSE, changed); }
 HRESULT MultidimensionalInfo::put_Changed(VARIANT_BOOL changed) { isChanged = changed != 0; return S_OK; }
 
 HRESULT MultidimensionalInfo::get_TypeName(BSTR* name) {

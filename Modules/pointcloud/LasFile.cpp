@@ -37,12 +37,6 @@ void appendRecord(std::vector<uint8_t>& bytes, uint16_t id, const char* descript
 
 }
 
-bool isCancelled(ITrackCancel* tracker) {
-    VARIANT_BOOL goesOn = VARIANT_TRUE;
-    if (tracker) tracker->Continue(&goesOn);
-    return !goesOn;
-}
-
 void LasFile::Close() {
     if (state == Creating && file) {
         file->Close();

@@ -57,6 +57,5 @@ private:
     int32_t recordLength = 20;
 };
 
-bool isCancelled(ITrackCancel* tracker);
 
 }

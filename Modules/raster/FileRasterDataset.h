@@ -2,7 +2,6 @@
 #include "Modules/raster/GdalFile.h"
 #include "Modules/raster/SliceStore.h"
 #include "Modules/raster/StoredRasterDataset.h"
-#include "objects/raster/replacing.h"
 
 inline namespace tessarin {
 

@@ -13,7 +13,6 @@
 #include "Modules/raster/GdalBeside.h"
 #include "Modules/raster/GdalFileHandles.h"
 #include "Modules/raster/GdalSideCar.h"
-#include "os/exactPaths.h"
 #include "paths/PathStrings.h"
 #include "pixelops/pixelops.h"
 #include "util/Helpers.h"

@@ -15,8 +15,6 @@
 
 inline namespace tessarin {
 
-constexpr HRESULT RASTER_E_OPEN = HRESULT(0x80048018);  // "Failed to open raster dataset"
-
 struct FileIdentity {  // which file a name leads to; number 0: no plain file
     uint64_t device = 0, number = 0;
     bool operator==(const FileIdentity&) const = default;

@@ -3,7 +3,6 @@
 #include <mutex>
 #include <gdal_priv.h>
 #include "Modules/raster/GdalGuards.h"
-#include "objects/pixels/storageQuality.h"
 #include "os/gdalDrivers.h"
 
 inline namespace tessarin {

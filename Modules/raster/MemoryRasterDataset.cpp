@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 static const RegisterClass<MemoryRasterDataset> registration{CLSID_MemoryRasterDataset, L"MemoryRasterDataset"};
 
-HRESULT MemoryRasterDataset::Open(IWorkspace*, BSTR) { return HRESULT(0x80048018); }  // there is no file to open
+HRESULT MemoryRasterDataset::Open(IWorkspace*, BSTR) { return RASTER_E_OPEN; }  // there is no file to open
 
 HRESULT MemoryRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR, IPoint* lowerLeft, int32_t columns, int32_t rows, double cellWidth,
                                     double cellHeight, int32_t bandNumber, rstPixelType type, ISpatialReference* reference, VARIANT_BOOL, IRasterStorageDef* definition) {

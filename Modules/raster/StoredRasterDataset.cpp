@@ -103,8 +103,6 @@ void StoredRasterDataset::Forget() {
     hasChanges = false;
 }
 
-bool StoredRasterDataset::IsClosed() const { return !store && storedBands.empty(); }
-
 HRESULT StoredRasterDataset::AlterSpatialReference(ISpatialReference* reference) {
     return guarded([&]() -> HRESULT {
         if (!reference) return E_INVALIDARG;

@@ -96,7 +96,6 @@ protected:
     HRESULT Place(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native);
     HRESULT PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference);
     void Forget();  // bands and place: the dataset is closed
-    bool IsClosed() const;
 
     std::vector<StoredRasterBand*> storedBands;  // those of `bands`, which own them
     std::shared_ptr<PixelStore> store;

@@ -4,6 +4,7 @@
 #include "Modules/testing/WebServer.h"
 #include "Modules/testing/functions.h"
 #include "Modules/testing/objects.h"
+#include "Modules/testing/partialObjects.h"
 #include "Modules/testing/printing.h"
 #include "Modules/testing/rasters.h"
 #include "Modules/testing/tables.h"

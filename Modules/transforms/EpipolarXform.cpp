@@ -55,9 +55,9 @@ public:
             return S_OK;
         });
     }
-    HRESULT get_MatrixStatus(VARIANT_BOOL* valid) override { return giveFlag(bool(source), valid); }
+    HRESULT get_MatrixStatus(VARIANT_BOOL* valid) override { return answer(bool(source), valid); }
 
-    HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { return giveFlag(!source, identity); }
+    HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { return answer(!source, identity); }
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* points) override {
         if (count <= 0) return S_OK;
         if (!points) return E_POINTER;

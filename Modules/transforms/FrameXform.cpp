@@ -128,7 +128,7 @@ public:
         focalLength = micrometres;
         return S_OK;
     }
-    HRESULT get_FocalLength(double* micrometres) override { return give(focalLength, micrometres); }
+    HRESULT get_FocalLength(double* micrometres) override { return answer(focalLength, micrometres); }
 
     HRESULT get_DistortionCoefficients(VARIANT* coefficients) override {
         if (!coefficients) return E_POINTER;
@@ -155,7 +155,7 @@ public:
         distortionDirection = direction;
         return S_OK;
     }
-    HRESULT get_DistortionDirection(int32_t* direction) override { return give(distortionDirection, direction); }
+    HRESULT get_DistortionDirection(int32_t* direction) override { return answer(distortionDirection, direction); }
 
     HRESULT put_CameraID(BSTR id) override {
         return guarded([&] { cameraID = id; });
@@ -256,11 +256,6 @@ public:
     }
 
 private:
-    template <class T> static HRESULT give(const T& value, T* out) {
-        if (!out) return E_POINTER;
-        *out = value;
-        return S_OK;
-    }
     bool hasCamera() const { return std::isfinite(camera.x) && std::isfinite(camera.y) && std::isfinite(camera.z); }
     bool isDistorted() const { return applyDistortion && !distortion.isNone(); }
     template <class Visit> void eachNumber(Visit&& visit) {

@@ -98,11 +98,7 @@ public:
         });
     }
 
-    HRESULT GetClassID(GUID* clsid) override {
-        if (!clsid) return E_POINTER;
-        *clsid = Self::classId;
-        return S_OK;
-    }
+    HRESULT GetClassID(GUID* clsid) override { return answer(Self::classId, clsid); }
     // Record: version 1, name, reference, settings, full name of the elevation model's dataset, the model.
     HRESULT Save(IStream* stream, BOOL) override {
         if (!stream) return E_INVALIDARG;

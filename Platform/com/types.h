@@ -32,6 +32,8 @@ inline constexpr HRESULT
 // Codes of the family that several areas answer; the library's table has their texts.
 inline constexpr HRESULT
     RASTER_E_OUTPUT          = HRESULT(0x80040334),  // a reallocation failed
+    OBJECT_E_FILE            = HRESULT(0x80040353),  // a document or stream of objects cannot be opened
+    RASTER_E_OPEN            = HRESULT(0x80048018),  // "Failed to open raster dataset"
     RASTER_E_PIXELTYPE       = HRESULT(0x80048020),  // "Unsupported pixel type"
     RASTER_E_CELLSIZE        = HRESULT(0x80048025),  // "Invalid cell size"
     RASTER_E_CANCELLED       = HRESULT(0x80048026),  // "Operation cancelled by user"
@@ -40,6 +42,7 @@ inline constexpr HRESULT
     RASTER_E_PIXEL_SIZE      = HRESULT(0x8004803F),  // "Missing pixel size (in mm)."
     RASTER_E_FOCAL_LENGTH    = HRESULT(0x80048040),  // "Missing camera focal length (in mm)."
     RASTER_E_LOCK            = HRESULT(0x80048047),  // "Cannot acquire a %1!s! lock on the specified dataset [%2!s!]"
+    RASTER_E_DIMENSIONS      = HRESULT(0x80048048),  // "No common dimension or no matching variable."
     RASTER_E_FEW_POINTS      = HRESULT(0x800482CA),  // "The input dataset does not have enough data points for regression."
     RASTER_E_OLD_PRODUCT     = HRESULT(0x800482EB);  // Sentinel-1 product older than 2.34
 // 0x8004022D and 0x8004021B, a lock held by another party: TABLE_E_SCHEMA_LOCKED and TABLE_E_LOCKED (data).

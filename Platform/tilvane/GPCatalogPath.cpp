@@ -1,6 +1,6 @@
 #include "com/factory.h"
 #include "objects/table/table.h"
-#include "objects/workspace/factories.h"
+#include "objects/workspace/WorkspaceKinds.h"
 #include "objects/workspace/workspace.h"
 #include "os/files.h"
 #include "tilvane/tilvane.h"
@@ -28,14 +28,13 @@ bool GPCatalogPath::Exists() const {
     if (text.IsEmpty()) return false;
     if (trimmed(text).Exists()) return true;
     const GPCatalogPath parent(GetPath(false));
-    const String extension = parent.GetExtension(true);
-    const bool isFolder = extension.CompareNoCase(L".jov") == 0;
-    if ((!isFolder && extension.CompareNoCase(L".gpkg") != 0) || !trimmed(parent.text).Exists()) return false;
+    const workspaces::WorkspaceKind* database = workspaces::findKindOfPath(trimmed(parent.text));
+    if (!database || !trimmed(parent.text).Exists()) return false;
     ComPtr<IWorkspaceFactory> factory;
     ComPtr<IWorkspace> workspace;
     ComPtr<ITable> table;
     VARIANT_BOOL isRaster = VARIANT_FALSE;
-    if (FAILED(HxCreateInstance(isFolder ? CLSID_FileJOVWorkspaceFactory : CLSID_SqlWorkspaceFactory, factory)) || factory->OpenFromFile(BString(parent), 0, &workspace) != S_OK) return false;
+    if (FAILED(HxCreateInstance(database->factory, factory)) || factory->OpenFromFile(BString(parent), 0, &workspace) != S_OK) return false;
     const BString name(GetFile());
     if (auto names = query<INameExistence>(workspace)) names->get_NameExists(norvDatasetTypeRaster, name, &isRaster);
     return isRaster || query<ITableWorkspace>(workspace)->OpenTable(name, &table) == S_OK;

@@ -86,17 +86,7 @@ HRESULT BoundArguments::resolve(IUnknown* object, Variant& bound) {
 }
 
 HRESULT BoundArguments::resolveVariable(IRasterFunctionVariable* variable, Variant& bound) {
-    BString name;
-    ComPtr<IStringArray> aliases;
-    int32_t count = 0;
-    variable->get_Name(&name);
-    variable->get_Aliases(&aliases);
-    if (aliases) aliases->get_Count(&count);
-    Variant value = find(name);
-    for (int32_t i = 0; i < count && value.IsEmpty(); ++i) {
-        BString alias;
-        if (SUCCEEDED(aliases->get_Element(i, &alias))) value = find(alias);
-    }
+    Variant value = ValueByName(variable, [&](BSTR name) { return find(name); });
     VARIANT_BOOL isDataset = VARIANT_FALSE;
     variable->get_IsDataset(&isDataset);
     const auto openPath = [&](const wchar_t* folder) {
@@ -112,6 +102,8 @@ HRESULT BoundArguments::resolveVariable(IRasterFunctionVariable* variable, Varia
     RETURN_IF_FAILED(resolve(value, bound));
     openPath(basePath);
     if (!bound.IsEmpty() || !isDataset) return S_OK;
+    BString name;
+    variable->get_Name(&name);
     if (missingName.IsEmpty()) missingName = String(name);
     return E_INVALIDARG;
 }

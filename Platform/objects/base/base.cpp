@@ -32,11 +32,7 @@ public:
         return S_OK;
     }
     HRESULT PutGuid(const GUID& guid) override { value = guid; return S_OK; }
-    HRESULT GetGuid(GUID* guid, int32_t) override {
-        if (!guid) return E_POINTER;
-        *guid = value;
-        return S_OK;
-    }
+    HRESULT GetGuid(GUID* guid, int32_t) override { return answer(value, guid); }
     HRESULT Compare(IUID* other, VARIANT_BOOL* equal) override {
         if (!equal) return E_POINTER;
         GUID guid{};
@@ -62,11 +58,7 @@ public:
         return S_OK;
     }
 
-    HRESULT GetClassID(GUID* clsid) override {
-        if (!clsid) return E_POINTER;
-        *clsid = CLSID_UID;
-        return S_OK;
-    }
+    HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_UID, clsid); }
     HRESULT IsDirty() override { return S_OK; }
     HRESULT Load(IStream* stream) override { return HxStreamRead(stream, value); }
     HRESULT Save(IStream* stream, BOOL) override { return HxStreamWrite(stream, value); }

@@ -14,13 +14,11 @@ inline namespace tessarin {
 namespace cloud {
 namespace {
 
-using tables::giveFlag, tables::giveText;
-
 class CloudPathClassifier final : public ComObject<CloudPathClassifier, ICloudPathClassifier> {
 public:
     HRESULT Test(BSTR path, VARIANT_BOOL* inCloud) override {
         const bool is = path && isObjectStore(path);
-        if (inCloud) giveFlag(inCloud, is);
+        if (inCloud) answer(asVariantBool(is), inCloud);
         return is ? S_OK : S_FALSE;
     }
     HRESULT MapRasterStoreLocation(BSTR, BSTR* location) override { return location ? (*location = nullptr, S_FALSE) : E_POINTER; }  // there is no raster store here
@@ -52,11 +50,11 @@ public:
             return S_OK;
         });
     }
-    HRESULT get_ConnectionPath(BSTR* text) override { return text ? giveText(text, connectionFile) : S_OK; }
+    HRESULT get_ConnectionPath(BSTR* text) override { return text ? answer(connectionFile, text) : S_OK; }
     HRESULT get_Storage(IUnknown** result) override { return ComPtr<IUnknown>(storage).copyTo(result); }
-    HRESULT get_Part1(BSTR* text) override { return giveText(text, part1); }
-    HRESULT get_Part2(BSTR* text) override { return giveText(text, String()); }
-    HRESULT get_Part3(BSTR* text) override { return giveText(text, part3); }
+    HRESULT get_Part1(BSTR* text) override { return answer(part1, text); }
+    HRESULT get_Part2(BSTR* text) override { return answer(String(), text); }
+    HRESULT get_Part3(BSTR* text) override { return answer(part3, text); }
 private:
     ComPtr<IRasterCloudStorage> storage;
     String connectionFile, part1, part3;
@@ -89,7 +87,7 @@ public:
     }
     HRESULT get_PathName(BSTR* path) override {
         if (!entry) return E_UNEXPECTED;
-        return guarded([&] { return giveText(path, opened + String816(entry->pszName) + (isFolder() && isDataset() ? L"/" : L"")); });
+        return guarded([&] { return answer(opened + String816(entry->pszName) + (isFolder() && isDataset() ? L"/" : L""), path); });
     }
     HRESULT IsFolder() override { return entry && isFolder() && !isDataset() ? S_OK : S_FALSE; }
     HRESULT IsDots() override { return entry && (!strcmp(entry->pszName, ".") || !strcmp(entry->pszName, "..")) ? S_OK : S_FALSE; }

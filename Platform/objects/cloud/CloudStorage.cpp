@@ -16,8 +16,6 @@ inline namespace tessarin {
 namespace cloud {
 namespace {
 
-using tables::give, tables::giveFlag, tables::giveText;
-
 struct Handle {
     VSILFILE* file = nullptr;
     StoreSettingsPtr settings;  // hold for all that is done with the file
@@ -53,7 +51,7 @@ public:
         const StoreScope scope(settings);
         return file ? seek(file, offset, origin) : E_UNEXPECTED;
     }
-    HRESULT Tell(int64_t* position) override { return file ? give(position, VSIFTellL(file)) : E_UNEXPECTED; }
+    HRESULT Tell(int64_t* position) override { return file ? answer(VSIFTellL(file), position) : E_UNEXPECTED; }
     HRESULT Read(void* buffer, int32_t size, int32_t count, int32_t* read) override {
         const StoreScope scope(settings);
         if (!buffer || size < 1 || count < 0) return E_INVALIDARG;
@@ -127,11 +125,11 @@ public:
     }
     HRESULT FileExists(BSTR object, VARIANT_BOOL* exists) override {
         VSIStatBufL info;
-        return giveFlag(exists, SUCCEEDED(stat(object, info)) && !VSI_ISDIR(info.st_mode));
+        return answer(asVariantBool(SUCCEEDED(stat(object, info)) && !VSI_ISDIR(info.st_mode)), exists);
     }
     HRESULT FolderExists(BSTR object, VARIANT_BOOL* exists) override {
         VSIStatBufL info;
-        return giveFlag(exists, SUCCEEDED(stat(object, info)) && VSI_ISDIR(info.st_mode));
+        return answer(asVariantBool(SUCCEEDED(stat(object, info)) && VSI_ISDIR(info.st_mode)), exists);
     }
     HRESULT DeleteFile(BSTR object) override {
         return guarded([&]() -> HRESULT {
@@ -182,7 +180,7 @@ public:
         if (!connection.description) RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, connection.description));
         return tables::copyOf(connection.description).copyTo(description);  // callers write into it
     }
-    HRESULT get_Root(BSTR* text) override { return giveText(text, connection.root); }
+    HRESULT get_Root(BSTR* text) override { return answer(connection.root, text); }
     HRESULT get_CopyContext(IUnknown** context) override { return context ? (*context = nullptr, S_OK) : E_POINTER; }
 
 private:

@@ -27,22 +27,22 @@ namespace {
 
 class PathQueryOptions final : public ComObject<PathQueryOptions, IPathQueryOptions> {
 public:
-    HRESULT get_MissingOnly(VARIANT_BOOL* answer) override { return give(missing, answer); }
+    HRESULT get_MissingOnly(VARIANT_BOOL* out) override { return answer(missing, out); }
     HRESULT put_MissingOnly(VARIANT_BOOL value) override { missing = value; return S_OK; }
-    HRESULT get_FoldersOnly(VARIANT_BOOL* answer) override { return give(folders, answer); }
+    HRESULT get_FoldersOnly(VARIANT_BOOL* out) override { return answer(folders, out); }
     HRESULT put_FoldersOnly(VARIANT_BOOL value) override { folders = value; return S_OK; }
 
 private:
-    static HRESULT give(VARIANT_BOOL value, VARIANT_BOOL* answer) {
-        if (!answer) return E_POINTER;
-        *answer = value;
-        return S_OK;
-    }
     VARIANT_BOOL missing = VARIANT_FALSE, folders = VARIANT_FALSE;
 };
 
 const RegisterClass<PathQueryOptions> registration{CLSID_PathQueryOptions, L"PathQueryOptions"};
 
+}
+
+bool isFunctionFile(const wchar_t* name) {
+    const String extension = FileSystemPath(name).GetExtension();
+    return extension.CompareNoCase(L".wvf") == 0 || extension.CompareNoCase(L".wvfx") == 0;
 }
 
 }

@@ -59,6 +59,8 @@ HRESULT CreateFunctionArguments(std::initializer_list<std::pair<const wchar_t*, 
 // the answer, and dataset is written only on success.
 HRESULT CreateFunctionDataset(const GUID& functionClass, IUnknown* arguments, IPropertySet* properties, IFunctionRasterDataset** dataset);
 
+bool isFunctionFile(const wchar_t* path);  // .wvf and .wvfx, by the name alone
+
 struct ISelfRewritingPaths : IUnknown {           // self-rewriting paths interface
     static constexpr GUID iid = "{0D934BCB-0A64-4BD5-811C-CE49C4384AFA}"_guid;
     virtual HRESULT ReplacePaths(IStringArray* oldPaths, IStringArray* newPaths) = 0;   // S_OK when something was rewritten, else S_FALSE

@@ -26,11 +26,7 @@ Envelope::Envelope(const WKSEnvelope& coordinates, ISpatialReference* newReferen
     reference = newReference;
 }
 
-HRESULT Envelope::get_GeometryType(norvGeometryType* type) {
-    if (!type) return E_POINTER;
-    *type = norvGeometryEnvelope;
-    return S_OK;
-}
+HRESULT Envelope::get_GeometryType(norvGeometryType* type) { return answer(norvGeometryEnvelope, type); }
 
 HRESULT Envelope::get_Envelope(IEnvelope** copy) {
     if (!copy) return E_POINTER;
@@ -59,11 +55,7 @@ HRESULT Envelope::PutCoords(double xmin, double ymin, double xmax, double ymax) 
     return S_OK;
 }
 
-HRESULT Envelope::QueryWKSEnvelope(WKSEnvelope* coordinates) {
-    if (!coordinates) return E_POINTER;
-    *coordinates = box;
-    return S_OK;
-}
+HRESULT Envelope::QueryWKSEnvelope(WKSEnvelope* coordinates) { return answer(box, coordinates); }
 
 HRESULT Envelope::get_LowerLeft(IPoint** corner) { return newPoint(box.xmin, box.ymin, reference.get(), corner); }
 HRESULT Envelope::get_UpperRight(IPoint** corner) { return newPoint(box.xmax, box.ymax, reference.get(), corner); }
@@ -135,11 +127,7 @@ HRESULT Envelope::Contains(IGeometry* other, VARIANT_BOOL* contained) {
     return S_OK;
 }
 
-HRESULT Envelope::get_IsSimple(VARIANT_BOOL* simple) {
-    if (!simple) return E_POINTER;
-    *simple = VARIANT_TRUE;
-    return S_OK;
-}
+HRESULT Envelope::get_IsSimple(VARIANT_BOOL* simple) { return answer(VARIANT_TRUE, simple); }
 
 HRESULT Envelope::get_IsKnownSimple(VARIANT_BOOL* known) { return get_IsSimple(known); }
 HRESULT Envelope::Simplify() { return isEmpty(box) ? S_FALSE : S_OK; }

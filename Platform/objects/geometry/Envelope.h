@@ -55,11 +55,6 @@ public:
     bool allHeightsDefined() const { return false; }
 
 private:
-    static HRESULT answer(double value, double* out) {
-        if (!out) return E_POINTER;
-        *out = value;
-        return S_OK;
-    }
     static HRESULT store(double& coordinate, double value) {
         coordinate = value;
         return S_OK;

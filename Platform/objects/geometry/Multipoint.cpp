@@ -10,11 +10,7 @@ public:
     static constexpr GUID classId = CLSID_Multipoint;
     static constexpr bool isClosed = false;
 
-    HRESULT get_GeometryType(norvGeometryType* type) override {
-        if (!type) return E_POINTER;
-        *type = norvGeometryMultipoint;
-        return S_OK;
-    }
+    HRESULT get_GeometryType(norvGeometryType* type) override { return answer(norvGeometryMultipoint, type); }
 
     int32_t partCount() const { return 1; }
     Part& part(int32_t) { return all; }

@@ -54,11 +54,7 @@ Path::Path(Part part, bool isRing, ISpatialReference* newReference, bool aware) 
     zAware = aware;
 }
 
-HRESULT Path::get_GeometryType(norvGeometryType* type) {
-    if (!type) return E_POINTER;
-    *type = isClosed ? norvGeometryPolygon : norvGeometryPolyline;
-    return S_OK;
-}
+HRESULT Path::get_GeometryType(norvGeometryType* type) { return answer(isClosed ? norvGeometryPolygon : norvGeometryPolyline, type); }
 
 HRESULT Path::get_Area(double* area) {
     if (!area) return E_POINTER;
@@ -72,11 +68,7 @@ HRESULT Path::get_Centroid(IPoint** centroid) {
     return guarded([&] { return newPoint(centroidOf({points}), reference.get(), centroid); });
 }
 
-HRESULT Path::GetClassID(GUID* clsid) {
-    if (!clsid) return E_POINTER;
-    *clsid = isClosed ? CLSID_Polygon : CLSID_Polyline;
-    return S_OK;
-}
+HRESULT Path::GetClassID(GUID* clsid) { return answer(isClosed ? CLSID_Polygon : CLSID_Polyline, clsid); }
 
 void Path::moveBy(const Projection& projection, const Densification& densification) {
     Parts moved = projectParts({points}, isClosed, projection, densification.edges, densification.maximumSegment, densification.maximumDeviation);
@@ -278,11 +270,7 @@ Polygon::Polygon(Parts&& parts, ISpatialReference* newReference) {
     putParts(std::move(parts));
 }
 
-HRESULT Polygon::get_GeometryType(norvGeometryType* type) {
-    if (!type) return E_POINTER;
-    *type = norvGeometryPolygon;
-    return S_OK;
-}
+HRESULT Polygon::get_GeometryType(norvGeometryType* type) { return answer(norvGeometryPolygon, type); }
 
 HRESULT Polygon::get_Area(double* area) {
     if (!area) return E_POINTER;
@@ -383,10 +371,6 @@ Polyline::Polyline(Parts&& parts, ISpatialReference* newReference) {
     putParts(std::move(parts));
 }
 
-HRESULT Polyline::get_GeometryType(norvGeometryType* type) {
-    if (!type) return E_POINTER;
-    *type = norvGeometryPolyline;
-    return S_OK;
-}
+HRESULT Polyline::get_GeometryType(norvGeometryType* type) { return answer(norvGeometryPolyline, type); }
 
 }

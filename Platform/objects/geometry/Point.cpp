@@ -11,11 +11,7 @@ Point::Point(double x, double y, double height, ISpatialReference* newReference)
     zAware = !std::isnan(height);
 }
 
-HRESULT Point::get_GeometryType(norvGeometryType* type) {
-    if (!type) return E_POINTER;
-    *type = norvGeometryPoint;
-    return S_OK;
-}
+HRESULT Point::get_GeometryType(norvGeometryType* type) { return answer(norvGeometryPoint, type); }
 
 HRESULT Point::get_Envelope(IEnvelope** box) {
     if (!box) return E_POINTER;
@@ -41,33 +37,21 @@ HRESULT Point::PutCoords(double x, double y) {
     return S_OK;
 }
 
-HRESULT Point::get_X(double* value) {
-    if (!value) return E_POINTER;
-    *value = position.x;
-    return S_OK;
-}
+HRESULT Point::get_X(double* value) { return answer(position.x, value); }
 
 HRESULT Point::put_X(double value) {
     position.x = value;
     return S_OK;
 }
 
-HRESULT Point::get_Y(double* value) {
-    if (!value) return E_POINTER;
-    *value = position.y;
-    return S_OK;
-}
+HRESULT Point::get_Y(double* value) { return answer(position.y, value); }
 
 HRESULT Point::put_Y(double value) {
     position.y = value;
     return S_OK;
 }
 
-HRESULT Point::get_Z(double* value) {
-    if (!value) return E_POINTER;
-    *value = z;
-    return S_OK;
-}
+HRESULT Point::get_Z(double* value) { return answer(z, value); }
 
 HRESULT Point::put_Z(double value) {  // a defined height makes any shape Z-aware
     z = value;

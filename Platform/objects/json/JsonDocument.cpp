@@ -345,11 +345,7 @@ HRESULT Object::GetLong(BSTR name, int32_t* value, VARIANT_BOOL* found) { return
 HRESULT Object::GetDouble(BSTR name, double* value, VARIANT_BOOL* found) { return readDouble(members.find(name), value, found); }
 HRESULT Object::GetObject(BSTR name, IJSONObject** value, VARIANT_BOOL* found) { return readContainer(members.find(name), value, found); }
 HRESULT Object::GetArray(BSTR name, IJSONArray** value, VARIANT_BOOL* found) { return readContainer(members.find(name), value, found); }
-HRESULT Object::Exists(BSTR name, VARIANT_BOOL* exists) {
-    if (!exists) return E_POINTER;
-    *exists = members.find(name) ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-}
+HRESULT Object::Exists(BSTR name, VARIANT_BOOL* exists) { return answer(members.find(name) ? VARIANT_TRUE : VARIANT_FALSE, exists); }
 HRESULT Object::put(const wchar_t* name, const VARIANT& value) {
     return guarded([&]() -> HRESULT {
         Value converted;

@@ -1,3 +1,4 @@
+#include "com/answer.h"
 #include "objects/messages/progress.h"
 #include "com/factory.h"
 #include "yorb/yorb.h"
@@ -23,16 +24,8 @@ HRESULT StepProgressor::Hide() { shown = false; return S_OK; }
 
 void TrackCancel::Cancel() { cancelled = true; }
 void TrackCancel::Reset() { cancelled = false; }
-HRESULT TrackCancel::Continue(VARIANT_BOOL* goOn) {
-    if (!goOn) return E_POINTER;
-    *goOn = cancelled ? VARIANT_FALSE : VARIANT_TRUE;
-    return S_OK;
-}
-HRESULT TrackCancel::get_IsCancelled(VARIANT_BOOL* answer) {
-    if (!answer) return E_POINTER;
-    *answer = cancelled ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-}
+HRESULT TrackCancel::Continue(VARIANT_BOOL* goOn) { return answer(cancelled ? VARIANT_FALSE : VARIANT_TRUE, goOn); }
+HRESULT TrackCancel::get_IsCancelled(VARIANT_BOOL* out) { return answer(cancelled ? VARIANT_TRUE : VARIANT_FALSE, out); }
 HRESULT TrackCancel::get_Progressor(IUnknown** progressor) {
     const std::lock_guard lock(mutex);
     return held.copyTo(progressor);
@@ -84,16 +77,8 @@ public:
         return S_OK;
     }
 
-    HRESULT get_CountRows(VARIANT_BOOL* count) override {
-        if (!count) return E_POINTER;
-        *count = progressor() ? VARIANT_TRUE : VARIANT_FALSE;
-        return S_OK;
-    }
-    HRESULT get_AllowCancel(VARIANT_BOOL* allow) override {
-        if (!allow) return E_POINTER;
-        *allow = tracker ? VARIANT_TRUE : VARIANT_FALSE;
-        return S_OK;
-    }
+    HRESULT get_CountRows(VARIANT_BOOL* count) override { return answer(progressor() ? VARIANT_TRUE : VARIANT_FALSE, count); }
+    HRESULT get_AllowCancel(VARIANT_BOOL* allow) override { return answer(tracker ? VARIANT_TRUE : VARIANT_FALSE, allow); }
 
 private:
     ComPtr<IStepProgressor> progressor() const {

@@ -13,6 +13,11 @@ struct ITrackCancel : IUnknown {  // the caller's; null is never asked. Asked by
     virtual HRESULT get_Progressor(IUnknown** progressor) = 0;  // null when there is none
     virtual HRESULT put_Progressor(IUnknown* progressor) = 0;  // null allowed
 };
+inline bool isCancelled(ITrackCancel* tracker) {
+    VARIANT_BOOL goesOn = VARIANT_TRUE;
+    if (tracker) tracker->Continue(&goesOn);
+    return !goesOn;
+}
 struct ICancelTracker : IUnknown {  // asks the other way round: VARIANT_TRUE = cancelled
     static constexpr GUID iid = "{6C00000D-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_IsCancelled(VARIANT_BOOL* cancelled) = 0;

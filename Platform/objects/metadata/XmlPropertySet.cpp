@@ -142,11 +142,7 @@ public:
             return S_OK;
         });
     }
-    HRESULT get_KeepsToItself(VARIANT_BOOL* keeps) override {
-        if (!keeps) return E_POINTER;
-        *keeps = VARIANT_FALSE;
-        return S_OK;
-    }
+    HRESULT get_KeepsToItself(VARIANT_BOOL* keeps) override { return answer(VARIANT_FALSE, keeps); }
     HRESULT SetAttribute(BSTR path, BSTR name, VARIANT value, int32_t mode) override {
         return guarded([&]() -> HRESULT {
             std::vector<Step> steps;

@@ -97,16 +97,16 @@ public:
         return true;
     }
 
-    HRESULT get_Planes(int32_t* planes) override { return answer(planes, count); }
-    HRESULT get_Width(int32_t* columns) override { return answer(columns, width); }
-    HRESULT get_Height(int32_t* rows) override { return answer(rows, height); }
+    HRESULT get_Planes(int32_t* planes) override { return answer(count, planes); }
+    HRESULT get_Width(int32_t* columns) override { return answer(width, columns); }
+    HRESULT get_Height(int32_t* rows) override { return answer(height, rows); }
     HRESULT get_PixelType(int32_t plane, rstPixelType* out) override {
         if (!out) return E_POINTER;
         if (!has(plane)) return E_INVALIDARG;
         *out = type;
         return S_OK;
     }
-    HRESULT get_BytesPerPixel(int32_t* bytes) override { return answer(bytes, bytesPerPixel(type)); }
+    HRESULT get_BytesPerPixel(int32_t* bytes) override { return answer(bytesPerPixel(type), bytes); }
     HRESULT PreparePlane(int32_t plane) override { return has(plane) ? S_OK : E_INVALIDARG; }
 
     HRESULT GetValue(int32_t plane, int32_t column, int32_t row, VARIANT* value) override {
@@ -233,7 +233,7 @@ public:
 
     HRESULT put_Attached(IBGLPath* path) override { region = path; return S_OK; }
     HRESULT get_Attached(IBGLPath** path) override { return region.copyTo(path); }
-    HRESULT get_LargestValue(double* value) override { return answer(value, 0.0); }
+    HRESULT get_LargestValue(double* value) override { return answer(0.0, value); }
     HRESULT put_NoDataValue(VARIANT value) override { return guarded([&] { noData = keptValue(value); }); }
     HRESULT get_NoDataValue(VARIANT* value) override {
         if (!value) return E_POINTER;
@@ -242,11 +242,6 @@ public:
     }
 
 private:
-    template <class T> static HRESULT answer(T* target, T value) {
-        if (!target) return E_POINTER;
-        *target = value;
-        return S_OK;
-    }
     bool has(int32_t plane) const { return plane >= 0 && plane < count; }
     // Complex, raw and packed pixels are shown as bytes.
     VARTYPE pixelArrayType() const { return type <= rstPixelF64 ? valueType(type) : VARTYPE(VT_UI1); }

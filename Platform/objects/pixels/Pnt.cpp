@@ -18,9 +18,9 @@ public:
         return HxStreamRead(stream, y);
     }
 
-    HRESULT get_X(double* value) override { return tell(value, x); }
+    HRESULT get_X(double* value) override { return answer(x, value); }
     HRESULT put_X(double value) override { x = value; return S_OK; }
-    HRESULT get_Y(double* value) override { return tell(value, y); }
+    HRESULT get_Y(double* value) override { return answer(y, value); }
     HRESULT put_Y(double value) override { y = value; return S_OK; }
     HRESULT PutCoords(double newX, double newY) override { x = newX; y = newY; return S_OK; }
     HRESULT QueryCoords(double* first, double* second) override {
@@ -31,11 +31,6 @@ public:
     }
 
 private:
-    static HRESULT tell(double* target, double value) {
-        if (!target) return E_POINTER;
-        *target = value;
-        return S_OK;
-    }
     double x = 0, y = 0;
 };
 

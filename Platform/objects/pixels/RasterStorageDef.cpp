@@ -9,11 +9,6 @@ inline namespace tessarin {
 
 namespace {
 
-template <class T> HRESULT tell(T* target, T value) {
-    if (!target) return E_POINTER;
-    *target = value;
-    return S_OK;
-}
 
 class RasterStorageDef final : public ValueObject<RasterStorageDef, IRasterStorageDef, IRasterStorageQuality> {
 public:
@@ -24,30 +19,30 @@ public:
         return state == other.state && options == other.options && sameField(cellSize, other.cellSize) && sameField(origin, other.origin);
     }
 
-    HRESULT get_PyramidLevel(int32_t* level) override { return tell(level, state.pyramidLevel); }
+    HRESULT get_PyramidLevel(int32_t* level) override { return answer(state.pyramidLevel, level); }
     HRESULT put_PyramidLevel(int32_t level) override { state.pyramidLevel = level; return S_OK; }
-    HRESULT get_PyramidResamplingMethod(rstResamplingTypes* method) override { return tell(method, state.resampling); }
+    HRESULT get_PyramidResamplingMethod(rstResamplingTypes* method) override { return answer(state.resampling, method); }
     HRESULT put_PyramidResamplingMethod(rstResamplingTypes method) override { state.resampling = method; return S_OK; }
-    HRESULT get_BuildPyramids(VARIANT_BOOL* build) override { return tell(build, state.pyramidLevel != 0 ? VARIANT_TRUE : VARIANT_FALSE); }
+    HRESULT get_BuildPyramids(VARIANT_BOOL* build) override { return answer(state.pyramidLevel != 0 ? VARIANT_TRUE : VARIANT_FALSE, build); }
     HRESULT put_BuildPyramids(VARIANT_BOOL build) override {
         if (!build) state.pyramidLevel = 0;
         else if (state.pyramidLevel == 0) state.pyramidLevel = -1;
         return S_OK;
     }
-    HRESULT get_CompressionType(norvRasterCompressionType* type) override { return tell(type, state.compression); }
+    HRESULT get_CompressionType(norvRasterCompressionType* type) override { return answer(state.compression, type); }
     HRESULT put_CompressionType(norvRasterCompressionType type) override { state.compression = type; return S_OK; }
-    HRESULT get_CompressionQuality(int32_t* quality) override { return tell(quality, state.quality); }
+    HRESULT get_CompressionQuality(int32_t* quality) override { return answer(state.quality, quality); }
     HRESULT put_CompressionQuality(int32_t quality) override { state.quality = quality; state.qualityPut = true; return S_OK; }
-    HRESULT get_IsQualityPut(VARIANT_BOOL* put) override { return tell(put, state.qualityPut ? VARIANT_TRUE : VARIANT_FALSE); }
-    HRESULT get_TileWidth(int32_t* columns) override { return tell(columns, state.tileWidth); }
+    HRESULT get_IsQualityPut(VARIANT_BOOL* put) override { return answer(state.qualityPut ? VARIANT_TRUE : VARIANT_FALSE, put); }
+    HRESULT get_TileWidth(int32_t* columns) override { return answer(state.tileWidth, columns); }
     HRESULT put_TileWidth(int32_t columns) override { state.tileWidth = columns; return S_OK; }
-    HRESULT get_TileHeight(int32_t* rows) override { return tell(rows, state.tileHeight); }
+    HRESULT get_TileHeight(int32_t* rows) override { return answer(state.tileHeight, rows); }
     HRESULT put_TileHeight(int32_t rows) override { state.tileHeight = rows; return S_OK; }
     HRESULT get_CellSize(IPnt** size) override { return cellSize.copyTo(size); }
     HRESULT put_CellSize(IPnt* size) override { cellSize = size; return S_OK; }
     HRESULT get_Origin(IPoint** point) override { return origin.copyTo(point); }
     HRESULT put_Origin(IPoint* point) override { origin = point; return S_OK; }
-    HRESULT get_Tiled(VARIANT_BOOL* tiled) override { return tell(tiled, state.tiled ? VARIANT_TRUE : VARIANT_FALSE); }
+    HRESULT get_Tiled(VARIANT_BOOL* tiled) override { return answer(state.tiled ? VARIANT_TRUE : VARIANT_FALSE, tiled); }
     HRESULT put_Tiled(VARIANT_BOOL tiled) override { state.tiled = tiled != 0; return S_OK; }
     HRESULT get_CreationOptions(BSTR* text) override {
         if (!text) return E_POINTER;
@@ -77,7 +72,7 @@ public:
 
 class BundleEstimator final : public ComObject<BundleEstimator, IBundleEstimator> {
 public:
-    HRESULT get_DefaultDimension(int32_t* dimension) override { return tell(dimension, 512); }
+    HRESULT get_DefaultDimension(int32_t* dimension) override { return answer(512, dimension); }
     HRESULT Estimate(rstPixelType type, int32_t values, int32_t columns, int32_t rows, int32_t dimension, int32_t* bundles) override {
         if (!bundles) return E_POINTER;
         if (bytesPerPixel(type) == 0 || values < 1 || columns < 1 || rows < 1 || dimension < 1) return E_INVALIDARG;

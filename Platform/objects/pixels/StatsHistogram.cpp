@@ -6,11 +6,6 @@ inline namespace tessarin {
 
 namespace {
 
-template <class T> HRESULT tell(T* target, T value) {
-    if (!target) return E_POINTER;
-    *target = value;
-    return S_OK;
-}
 
 const RegisterClass<StatsHistogram> registration{CLSID_StatsHistogram, L"StatsHistogram"};
 
@@ -42,14 +37,14 @@ HRESULT StatsHistogram::take(const PixelSummary& summary, const Variant& ignored
     return S_OK;
 }
 
-HRESULT StatsHistogram::get_HasStatistics(VARIANT_BOOL* has) { return tell(has, statistics ? VARIANT_TRUE : VARIANT_FALSE); }
-HRESULT StatsHistogram::get_HasHistogram(VARIANT_BOOL* has) { return tell(has, histogram ? VARIANT_TRUE : VARIANT_FALSE); }
+HRESULT StatsHistogram::get_HasStatistics(VARIANT_BOOL* has) { return answer(statistics ? VARIANT_TRUE : VARIANT_FALSE, has); }
+HRESULT StatsHistogram::get_HasHistogram(VARIANT_BOOL* has) { return answer(histogram ? VARIANT_TRUE : VARIANT_FALSE, has); }
 
 // Without statistics the numbers are those of a new statistics object.
-HRESULT StatsHistogram::get_Minimum(double* minimum) { return statistics ? statistics->get_Minimum(minimum) : tell(minimum, 0.0); }
-HRESULT StatsHistogram::get_Maximum(double* maximum) { return statistics ? statistics->get_Maximum(maximum) : tell(maximum, -1.0); }
-HRESULT StatsHistogram::get_Mean(double* mean) { return statistics ? statistics->get_Mean(mean) : tell(mean, 0.0); }
-HRESULT StatsHistogram::get_StandardDeviation(double* deviation) { return statistics ? statistics->get_StandardDeviation(deviation) : tell(deviation, -1.0); }
+HRESULT StatsHistogram::get_Minimum(double* minimum) { return statistics ? statistics->get_Minimum(minimum) : answer(0.0, minimum); }
+HRESULT StatsHistogram::get_Maximum(double* maximum) { return statistics ? statistics->get_Maximum(maximum) : answer(-1.0, maximum); }
+HRESULT StatsHistogram::get_Mean(double* mean) { return statistics ? statistics->get_Mean(mean) : answer(0.0, mean); }
+HRESULT StatsHistogram::get_StandardDeviation(double* deviation) { return statistics ? statistics->get_StandardDeviation(deviation) : answer(-1.0, deviation); }
 HRESULT StatsHistogram::GetStatistics(double* minimum, double* maximum, double* mean, double* deviation) {
     RETURN_IF_FAILED(get_Minimum(minimum));
     RETURN_IF_FAILED(get_Maximum(maximum));
@@ -72,7 +67,7 @@ HRESULT StatsHistogram::GetBins(int32_t* count, double* width, double* minimum, 
     if (*count > 0) *width = (*maximum - *minimum) / *count;
     return S_OK;
 }
-HRESULT StatsHistogram::get_CountScale(double* scale) { return tell(scale, countScale); }
+HRESULT StatsHistogram::get_CountScale(double* scale) { return answer(countScale, scale); }
 
 HRESULT StatsHistogram::SetUp(int32_t bins, double spacing, double low, double high) {
     if (bins < 1 || !std::isfinite(low) || !std::isfinite(high) || low > high) return E_INVALIDARG;

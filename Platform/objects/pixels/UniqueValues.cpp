@@ -57,11 +57,7 @@ public:
         return added;
     }
 
-    HRESULT GetClassID(GUID* clsid) override {
-        if (!clsid) return E_POINTER;
-        *clsid = CLSID_UniqueValues;
-        return S_OK;
-    }
+    HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_UniqueValues, clsid); }
     HRESULT IsDirty() override { return S_OK; }
     HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
     HRESULT Save(IStream* stream, BOOL) override {

@@ -198,9 +198,9 @@ public:
     HRESULT put_Minute(int32_t minute) override { fields.minute = minute; return S_OK; }
     HRESULT put_Second(int32_t second) override { fields.second = second; fields.microsecond = 0; return S_OK; }
 
-    HRESULT get_Month(int32_t* month) override { return tell(month, fields.month); }
-    HRESULT get_Day(int32_t* day) override { return tell(day, fields.day); }
-    HRESULT get_DayOfYear(int32_t* day) override { return fields.exist() ? tell(day, dayOfYear() + 1) : E_INVALIDARG; }
+    HRESULT get_Month(int32_t* month) override { return answer(fields.month, month); }
+    HRESULT get_Day(int32_t* day) override { return answer(fields.day, day); }
+    HRESULT get_DayOfYear(int32_t* day) override { return fields.exist() ? answer(dayOfYear() + 1, day) : E_INVALIDARG; }
     HRESULT GetWeek(int32_t firstWeekday, int32_t* week) override {
         if (!fields.exist()) return E_INVALIDARG;
         // The week belongs to the year that holds its fourth day.
@@ -208,7 +208,7 @@ public:
         const int32_t weekday = int32_t(std::chrono::weekday(day).c_encoding());
         const sys_days fourth = day + std::chrono::days(3 - ((weekday - firstWeekday) % 7 + 7) % 7);
         const std::chrono::year_month_day date = fourth;
-        return tell(week, int32_t((fourth - sys_days(date.year() / 1 / 1)).count() / 7 + 1));
+        return answer(int32_t((fourth - sys_days(date.year() / 1 / 1)).count() / 7 + 1), week);
     }
 
     HRESULT put_Value(double date) override {
@@ -267,11 +267,6 @@ public:
     }
 
 private:
-    static HRESULT tell(int32_t* target, int32_t value) {
-        if (!target) return E_POINTER;
-        *target = value;
-        return S_OK;
-    }
     int32_t dayOfYear() const { return int32_t((sys_days(fields.date()) - sys_days(fields.date().year() / 1 / 1)).count()); }
     HRESULT take(const wchar_t* text, const wchar_t* picture, bool standard) {
         Fields read{1899, 1, 1};
@@ -290,11 +285,7 @@ public:
     HRESULT put_Hours(double amount) override { days = amount / 24; return S_OK; }
     HRESULT put_Days(double amount) override { days = amount; return S_OK; }
     HRESULT put_Weeks(double amount) override { days = amount * 7; return S_OK; }
-    HRESULT get_Days(double* amount) override {
-        if (!amount) return E_POINTER;
-        *amount = days;
-        return S_OK;
-    }
+    HRESULT get_Days(double* amount) override { return answer(days, amount); }
 private:
     double days = 0;
 };

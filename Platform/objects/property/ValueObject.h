@@ -48,11 +48,7 @@ template <class Self, class... Bases> class PersistentObject : public ValueObjec
 public:
     using ValueObject<Self, Bases..., IPersistStream>::ValueObject;
 
-    HRESULT GetClassID(GUID* clsid) override {
-        if (!clsid) return E_POINTER;
-        *clsid = Self::classId;
-        return S_OK;
-    }
+    HRESULT GetClassID(GUID* clsid) override { return answer(Self::classId, clsid); }
     HRESULT IsDirty() override { return S_OK; }
     HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
     HRESULT Load(IStream* stream) override {

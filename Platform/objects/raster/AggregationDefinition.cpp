@@ -13,11 +13,7 @@ public:
     HRESULT put_IntervalValue(double value) override { return interval = value, S_OK; }
     HRESULT put_IntervalUnits(norvTimeUnits value) override { return units = value, S_OK; }
     HRESULT PutRanges(IDoubleArray* low, IDoubleArray* high) override { return minimum = low, maximum = high, S_OK; }
-    HRESULT get_Dimension(BSTR* value) override {
-        if (!value) return E_POINTER;
-        *value = dimension.ToBSTR();
-        return S_OK;
-    }
+    HRESULT get_Dimension(BSTR* value) override { return answer(dimension, value); }
     HRESULT get_RecurrenceValue(double* value) override { return value ? *value = recurrence, S_OK : E_POINTER; }
     HRESULT get_IntervalValue(double* value) override { return value ? *value = interval, S_OK : E_POINTER; }
     HRESULT get_IntervalUnits(norvTimeUnits* value) override { return value ? *value = units, S_OK : E_POINTER; }

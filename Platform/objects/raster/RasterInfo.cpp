@@ -127,11 +127,7 @@ HRESULT RasterInfo::ClearStatsHistograms() {
     return S_OK;
 }
 
-HRESULT RasterInfo::get_Format(BSTR* value) {
-    if (!value) return E_POINTER;
-    *value = format.ToBSTR();
-    return S_OK;
-}
+HRESULT RasterInfo::get_Format(BSTR* value) { return answer(format, value); }
 
 HRESULT RasterInfo::Initialize(IRaster* raster) {
     if (!raster) return E_INVALIDARG;

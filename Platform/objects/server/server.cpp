@@ -1,3 +1,4 @@
+#include "com/answer.h"
 #include "objects/server/server.h"
 #include <cpl_http.h>
 #include <cstdlib>
@@ -56,11 +57,7 @@ public:
 template <class Self, class Interface> class ServerName : public ComObject<Self, Interface> {
 public:
     HRESULT put_NameString(BSTR newText) override { text = newText; return S_OK; }
-    HRESULT get_NameString(BSTR* answer) override {
-        if (!answer) return E_POINTER;
-        *answer = text.ToBSTR();
-        return S_OK;
-    }
+    HRESULT get_NameString(BSTR* out) override { return answer(text, out); }
     HRESULT Open(IUnknown** object) override { return answerNull(E_FAIL, object); }
 private:
     String text;

@@ -24,7 +24,7 @@ HRESULT exportText(const SystemDefinition* system, const VerticalDefinition* ver
 }
 
 HRESULT giveExport(const String& text, BSTR* out, int32_t* bytes) {
-    RETURN_IF_FAILED(giveText(text, out));
+    RETURN_IF_FAILED(answer(text, out));
     if (bytes) *bytes = int32_t(2 * Utf16Length(text));
     return S_OK;
 }
@@ -94,7 +94,7 @@ template <class Self, class Kind, class... Others> HRESULT EarthSystem<Self, Kin
     return guarded([&]() -> HRESULT {
         String written;
         RETURN_IF_FAILED(exportText(system, verticalDefinition(), {PJ_WKT1_ESRI, PJ_WKT1_GDAL}, written));
-        return giveText(written, text);
+        return answer(written, text);
     });
 }
 
@@ -239,11 +239,7 @@ HRESULT ProjectedSystem::QueryHorizon(WKSEnvelope* horizon) {
     return guarded([&] { *horizon = system->horizon(); });
 }
 
-HRESULT UnknownSystem::get_FactoryCode(int32_t* code) {
-    if (!code) return E_POINTER;
-    *code = 0;
-    return S_OK;
-}
+HRESULT UnknownSystem::get_FactoryCode(int32_t* code) { return answer(0, code); }
 HRESULT UnknownSystem::IsEqualNoNames(ISpatialReference* other, int32_t, VARIANT_BOOL* equal) { return comparePlanes(this, other, equal); }
 HRESULT UnknownSystem::Export(BSTR* text, int32_t* bytes) {
     if (!text) return E_POINTER;

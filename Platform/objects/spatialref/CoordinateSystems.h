@@ -34,9 +34,9 @@ public:
         domain.xy = {xmin, ymin, xmax, ymax};
         return S_OK;
     }
-    HRESULT get_HasXYDomain(VARIANT_BOOL* defined) override { return giveFlag(!domain.xy.IsEmpty(), defined); }
-    HRESULT get_HasZDomain(VARIANT_BOOL* defined) override { return giveFlag(domain.hasZ, defined); }
-    HRESULT get_HasMDomain(VARIANT_BOOL* defined) override { return giveFlag(domain.hasM, defined); }
+    HRESULT get_HasXYDomain(VARIANT_BOOL* defined) override { return answer(asVariantBool(!domain.xy.IsEmpty()), defined); }
+    HRESULT get_HasZDomain(VARIANT_BOOL* defined) override { return answer(asVariantBool(domain.hasZ), defined); }
+    HRESULT get_HasMDomain(VARIANT_BOOL* defined) override { return answer(asVariantBool(domain.hasM), defined); }
     HRESULT PutXYOriginAndUnits(double falseX, double falseY, double units) override {
         if (!(units > 0) || !std::isfinite(falseX) || !std::isfinite(falseY)) return E_INVALIDARG;
         domain.putOriginAndUnits(falseX, falseY, units);
@@ -44,11 +44,7 @@ public:
     }
     HRESULT PutZOriginAndUnits(double, double units) override { return define(domain.hasZ, units); }
     HRESULT PutMOriginAndUnits(double, double units) override { return define(domain.hasM, units); }
-    HRESULT get_XYTolerance(double* tolerance) override {
-        if (!tolerance) return E_POINTER;
-        *tolerance = domain.tolerance;
-        return S_OK;
-    }
+    HRESULT get_XYTolerance(double* tolerance) override { return answer(domain.tolerance, tolerance); }
     HRESULT put_XYTolerance(double tolerance) override {
         domain.tolerance = tolerance;
         return S_OK;
@@ -64,11 +60,6 @@ public:
     }
 
 protected:
-    static HRESULT giveFlag(bool value, VARIANT_BOOL* out) {
-        if (!out) return E_POINTER;
-        *out = value ? VARIANT_TRUE : VARIANT_FALSE;
-        return S_OK;
-    }
     CoordinateDomain domain;
 
 private:
@@ -83,7 +74,7 @@ private:
 template <class Self, class Kind, class... Others>
 class EarthSystem : public SpatialReference<Self, Kind, IVerticalAccess, IPrecisionSwitch, ISpatialReferenceExport, IProjectionFileText, IDefinedSystem, Others...> {
 public:
-    HRESULT get_Name(BSTR* name) override { return giveText(system ? system->name : String(), name); }
+    HRESULT get_Name(BSTR* name) override { return answer(system ? system->name : String(), name); }
     HRESULT get_FactoryCode(int32_t* code) override {
         if (!code) return E_POINTER;
         *code = system ? system->code : 0;
@@ -98,7 +89,7 @@ public:
         this->domain.highPrecision = high != 0;
         return S_OK;
     }
-    HRESULT get_HighPrecision(VARIANT_BOOL* high) override { return this->giveFlag(this->domain.highPrecision, high); }
+    HRESULT get_HighPrecision(VARIANT_BOOL* high) override { return answer(asVariantBool(this->domain.highPrecision), high); }
     HRESULT Export(BSTR* text, int32_t* bytes) override;
     HRESULT ExportPrj(BSTR* text) override;
     HRESULT ExportGridPrj(BSTR* text) override { return ExportPrj(text); }
@@ -170,7 +161,7 @@ private:
 class UnknownSystem final : public SpatialReference<UnknownSystem, ISpatialReference, IUnknownSpatialReference, ISpatialReferenceComparison, IOwnPrecision, ISpatialReferenceExport> {
 public:
     static constexpr GUID classId = CLSID_UnknownCoordinateSystem;
-    HRESULT get_Name(BSTR* name) override { return giveText(L"Unknown", name); }
+    HRESULT get_Name(BSTR* name) override { return answer(L"Unknown", name); }
     HRESULT get_FactoryCode(int32_t* code) override;
     HRESULT IsEqualWithNames(ISpatialReference* other, VARIANT_BOOL* equal) override { return IsEqualNoNames(other, 0, equal); }
     HRESULT IsEqualNoNames(ISpatialReference* other, int32_t option, VARIANT_BOOL* equal) override;

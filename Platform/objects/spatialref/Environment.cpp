@@ -144,11 +144,7 @@ public:
     HRESULT get_Transformations(IGeoTransformationOperationSet** set) override {
         return ComPtr<IGeoTransformationOperationSet>(&defaultTransformations()).copyTo(set);
     }
-    HRESULT get_AllowHVTransformations(VARIANT_BOOL* allow) override {
-        if (!allow) return E_POINTER;
-        *allow = allowHVTransformations ? VARIANT_TRUE : VARIANT_FALSE;
-        return S_OK;
-    }
+    HRESULT get_AllowHVTransformations(VARIANT_BOOL* allow) override { return answer(allowHVTransformations ? VARIANT_TRUE : VARIANT_FALSE, allow); }
     HRESULT put_AllowHVTransformations(VARIANT_BOOL allow) override {
         allowHVTransformations = allow != 0;
         return S_OK;

@@ -46,7 +46,7 @@ public:
         return guarded([&] { return pipeline.move(direction, count, in, out); });
     }
 
-    HRESULT get_Name(BSTR* name) override { return giveText(pipeline.name, name); }
+    HRESULT get_Name(BSTR* name) override { return answer(pipeline.name, name); }
     HRESULT QuerySystems(IGeographicCoordinateSystem** from, IGeographicCoordinateSystem** to) override {
         if (!from || !to) return E_POINTER;
         pipeline.from.copyTo(from);
@@ -65,11 +65,7 @@ public:
     HRESULT IsUsable() override {
         return guarded([&] { return threadPipeline(pipeline.text) ? S_OK : E_FAIL; });
     }
-    HRESULT get_Enabled(VARIANT_BOOL* enabled) override {
-        if (!enabled) return E_POINTER;
-        *enabled = VARIANT_TRUE;
-        return S_OK;
-    }
+    HRESULT get_Enabled(VARIANT_BOOL* enabled) override { return answer(VARIANT_TRUE, enabled); }
     HRESULT Restored() override {
         return guarded([&] {
             const SystemDefinition *from = definitionOf(pipeline.from.get()), *to = definitionOf(pipeline.to.get());

@@ -13,12 +13,8 @@ class ImageSystem final : public SpatialReference<ImageSystem, ISpatialReference
 public:
     static constexpr GUID classId = CLSID_ImageCoordinateSystem;
 
-    HRESULT get_Name(BSTR* name) override { return giveText(L"Image Coordinate System", name); }
-    HRESULT get_FactoryCode(int32_t* code) override {
-        if (!code) return E_POINTER;
-        *code = 0;
-        return S_OK;
-    }
+    HRESULT get_Name(BSTR* name) override { return answer(L"Image Coordinate System", name); }
+    HRESULT get_FactoryCode(int32_t* code) override { return answer(0, code); }
     HRESULT IsEqualWithNames(ISpatialReference* other, VARIANT_BOOL* equal) override { return IsEqualNoNames(other, 0, equal); }
     HRESULT IsEqualNoNames(ISpatialReference* other, int32_t, VARIANT_BOOL* equal) override {
         if (!equal) return E_POINTER;

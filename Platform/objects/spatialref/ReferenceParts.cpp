@@ -5,46 +5,34 @@ inline namespace tessarin {
 
 static const RegisterClass<VerticalSystem> registration{CLSID_VerticalCoordinateSystem, L"VerticalCoordinateSystem"};
 
-HRESULT giveText(const String& text, BSTR* out) {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return guarded([&] { *out = text.ToBSTR(); });
-}
-
 namespace {
-
-template <class T> HRESULT give(const T& value, T* out) {
-    if (!out) return E_POINTER;
-    *out = value;
-    return S_OK;
-}
 
 template <class Kind> class Unit : public ComObject<Unit<Kind>, Kind> {
 public:
     explicit Unit(const UnitDefinition& definition) : definition(definition) {}
-    HRESULT get_Name(BSTR* name) override { return giveText(definition.name, name); }
-    HRESULT get_FactoryCode(int32_t* code) override { return give(definition.code, code); }
-    HRESULT get_Abbreviation(BSTR* text) override { return giveText(definition.abbreviation, text); }
+    HRESULT get_Name(BSTR* name) override { return answer(definition.name, name); }
+    HRESULT get_FactoryCode(int32_t* code) override { return answer(definition.code, code); }
+    HRESULT get_Abbreviation(BSTR* text) override { return answer(definition.abbreviation, text); }
 protected:
     UnitDefinition definition;
 };
 class LinearUnit final : public Unit<ILinearUnit> {
 public:
     using Unit::Unit;
-    HRESULT get_MetersPerUnit(double* factor) override { return give(definition.factor, factor); }
+    HRESULT get_MetersPerUnit(double* factor) override { return answer(definition.factor, factor); }
 };
 class AngularUnit final : public Unit<IAngularUnit> {
 public:
     using Unit::Unit;
-    HRESULT get_RadiansPerUnit(double* factor) override { return give(definition.factor, factor); }
+    HRESULT get_RadiansPerUnit(double* factor) override { return answer(definition.factor, factor); }
 };
 
 class Spheroid final : public ComObject<Spheroid, ISpheroid> {
 public:
     explicit Spheroid(const SpheroidDefinition& definition) : definition(definition) {}
-    HRESULT get_Name(BSTR* name) override { return giveText(definition.name, name); }
-    HRESULT get_SemiMajorAxis(double* metres) override { return give(definition.semiMajorAxis, metres); }
-    HRESULT get_Flattening(double* flattening) override { return give(definition.flattening, flattening); }
+    HRESULT get_Name(BSTR* name) override { return answer(definition.name, name); }
+    HRESULT get_SemiMajorAxis(double* metres) override { return answer(definition.semiMajorAxis, metres); }
+    HRESULT get_Flattening(double* flattening) override { return answer(definition.flattening, flattening); }
 private:
     SpheroidDefinition definition;
 };
@@ -52,7 +40,7 @@ private:
 class Datum final : public ValueObject<Datum, IDatum> {
 public:
     explicit Datum(const DatumDefinition& definition) : definition(definition) {}
-    HRESULT get_Name(BSTR* name) override { return giveText(definition.name, name); }
+    HRESULT get_Name(BSTR* name) override { return answer(definition.name, name); }
     HRESULT get_Spheroid(IUnknown** spheroid) override {
         if (!spheroid) return E_POINTER;
         *spheroid = nullptr;
@@ -67,7 +55,7 @@ private:
 class VerticalDatum final : public ValueObject<VerticalDatum, IVerticalDatum> {
 public:
     explicit VerticalDatum(const String& name) : name(name) {}
-    HRESULT get_Name(BSTR* out) override { return giveText(name, out); }
+    HRESULT get_Name(BSTR* out) override { return answer(name, out); }
     bool equals(const VerticalDatum& other) const { return name.CompareNoCase(other.name) == 0; }
 private:
     String name;
@@ -76,8 +64,8 @@ private:
 class PrimeMeridian final : public ComObject<PrimeMeridian, IPrimeMeridian> {
 public:
     PrimeMeridian(const String& name, double longitude) : name(name), longitude(longitude) {}
-    HRESULT get_Name(BSTR* out) override { return giveText(name, out); }
-    HRESULT get_Longitude(double* degrees) override { return give(longitude, degrees); }
+    HRESULT get_Name(BSTR* out) override { return answer(name, out); }
+    HRESULT get_Longitude(double* degrees) override { return answer(longitude, degrees); }
 private:
     String name;
     double longitude;
@@ -92,8 +80,8 @@ ComPtr<IUnit> makeUnit(const UnitDefinition& definition) {
 ComPtr<IDatum> makeDatum(const DatumDefinition& definition) { return makeObject<Datum>(definition); }
 ComPtr<IPrimeMeridian> makeMeridian(const String& name, double longitude) { return makeObject<PrimeMeridian>(name, longitude); }
 
-HRESULT VerticalSystem::get_Name(BSTR* name) { return giveText(definition ? definition->name : String(), name); }
-HRESULT VerticalSystem::get_FactoryCode(int32_t* code) { return give(definition ? definition->code : 0, code); }
+HRESULT VerticalSystem::get_Name(BSTR* name) { return answer(definition ? definition->name : String(), name); }
+HRESULT VerticalSystem::get_FactoryCode(int32_t* code) { return answer(definition ? definition->code : 0, code); }
 
 HRESULT VerticalSystem::get_Datum(IUnknown** datum) {
     if (!datum) return E_POINTER;
@@ -111,13 +99,13 @@ HRESULT VerticalSystem::get_CoordinateUnit(ILinearUnit** unit) {
     return guarded([&] { if (definition) *unit = makeObject<LinearUnit>(definition->unit).detach(); });
 }
 
-HRESULT VerticalSystem::get_VerticalShift(double* shift) { return give(definition ? definition->shift : 0.0, shift); }
-HRESULT VerticalSystem::get_Direction(int32_t* direction) { return give(definition ? definition->direction : 1, direction); }
-HRESULT VerticalSystem::get_AuthorityName(BSTR* name) { return giveText(definition ? definition->authority : String(), name); }
+HRESULT VerticalSystem::get_VerticalShift(double* shift) { return answer(definition ? definition->shift : 0.0, shift); }
+HRESULT VerticalSystem::get_Direction(int32_t* direction) { return answer(definition ? definition->direction : 1, direction); }
+HRESULT VerticalSystem::get_AuthorityName(BSTR* name) { return answer(definition ? definition->authority : String(), name); }
 HRESULT VerticalSystem::get_AuthorityCode(int32_t* code) { return get_FactoryCode(code); }
 
 HRESULT VerticalSystem::get_IsEllipsoidal(VARIANT_BOOL* ellipsoidal) {
-    return give(definition && definition->ellipsoidal ? VARIANT_TRUE : VARIANT_FALSE, ellipsoidal);
+    return answer(definition && definition->ellipsoidal ? VARIANT_TRUE : VARIANT_FALSE, ellipsoidal);
 }
 
 bool VerticalSystem::equals(const VerticalSystem& other) const {

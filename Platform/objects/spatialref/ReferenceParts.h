@@ -11,7 +11,6 @@ ComPtr<IDatum> makeDatum(const DatumDefinition& definition);
 ComPtr<IPrimeMeridian> makeMeridian(const String& name, double longitude);
 
 // A new text for an out-parameter.
-HRESULT giveText(const String& text, BSTR* out);
 
 class VerticalSystem final : public PersistentObject<VerticalSystem, IVerticalCoordinateSystem, IAuthorityInfo, IHeightModel> {
 public:

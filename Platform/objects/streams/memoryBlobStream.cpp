@@ -96,11 +96,7 @@ public:
         return length > INT32_MAX ? STG_E_MEDIUMFULL : ImportMemory(source, int32_t(length));
     }
 
-    HRESULT GetClassID(GUID* clsid) override {
-        if (!clsid) return E_POINTER;
-        *clsid = CLSID_MemoryBlobStream;
-        return S_OK;
-    }
+    HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_MemoryBlobStream, clsid); }
     HRESULT IsDirty() override { return S_OK; }
     HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
     HRESULT Save(IStream* stream, BOOL) override {

@@ -29,9 +29,9 @@ Place placeOf(IWorkspace* workspace) {
 class FieldChecker final : public ComObject<FieldChecker, IFieldChecker> {
 public:
     HRESULT putref_Workspace(IWorkspace* given) override { workspace = given; return S_OK; }
-    HRESULT get_InvalidCharacters(BSTR* characters) override { return giveText(characters, invalid); }
+    HRESULT get_InvalidCharacters(BSTR* characters) override { return answer(invalid, characters); }
     HRESULT put_InvalidCharacters(BSTR characters) override { invalid = characters; return S_OK; }
-    HRESULT get_InvalidStartingCharacters(BSTR* characters) override { return giveText(characters, invalidAtStart); }
+    HRESULT get_InvalidStartingCharacters(BSTR* characters) override { return answer(invalidAtStart, characters); }
     HRESULT put_InvalidStartingCharacters(BSTR characters) override { invalidAtStart = characters; return S_OK; }
 
     HRESULT ValidateTableName(BSTR name, BSTR* valid, int32_t* problem) override {
@@ -47,7 +47,7 @@ public:
                 return existing && existing->OpenTable(BString(other), &table) == S_OK;
             });
             *problem = corrected == String(name) ? 0 : 1;
-            return giveText(valid, corrected);
+            return answer(corrected, valid);
         });
     }
 

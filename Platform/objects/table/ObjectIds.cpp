@@ -43,7 +43,7 @@ public:
         started = true;
         return S_OK;
     }
-    HRESULT get_Count(int64_t* count) override { return give(count, values().size()); }
+    HRESULT get_Count(int64_t* count) override { return answer(values().size(), count); }
 
     HRESULT Intersect(IFIDSet* other, IFIDSet** common) override {
         if (!common) return E_POINTER;
@@ -58,7 +58,7 @@ public:
         });
     }
 
-    HRESULT GetClassID(GUID* clsid) override { return give(clsid, CLSID_FIDSet); }
+    HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_FIDSet, clsid); }
     HRESULT IsDirty() override { return S_OK; }
     HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
     HRESULT Save(IStream* stream, BOOL) override {

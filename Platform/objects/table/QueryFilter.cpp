@@ -29,7 +29,7 @@ public:
                && sameValue(properties, other.properties) && sameValue(ids, other.ids) && sameValue(geometry, other.geometry);
     }
 
-    HRESULT get_SubFields(BSTR* names) override { return giveText(names, subFields); }
+    HRESULT get_SubFields(BSTR* names) override { return answer(subFields, names); }
     HRESULT put_SubFields(BSTR names) override { subFields = names && *names ? names : L"*"; return S_OK; }
     HRESULT AddField(BSTR name) override {
         if (!name || !*name) return E_INVALIDARG;
@@ -40,10 +40,10 @@ public:
         subFields += name;
         return S_OK;
     }
-    HRESULT get_WhereClause(BSTR* clause) override { return giveText(clause, where); }
+    HRESULT get_WhereClause(BSTR* clause) override { return answer(where, clause); }
     HRESULT put_WhereClause(BSTR clause) override { where = clause; return S_OK; }
 
-    HRESULT get_PostfixClause(BSTR* clause) override { return giveText(clause, postfix); }
+    HRESULT get_PostfixClause(BSTR* clause) override { return answer(postfix, clause); }
     HRESULT put_PostfixClause(BSTR clause) override { postfix = clause; return S_OK; }
     HRESULT get_Properties(IPropertySet** set) override {
         if (!properties) RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, properties));
@@ -56,7 +56,7 @@ public:
 
     HRESULT get_Geometry(IGeometry** shape) override { return geometry.copyTo(shape); }
     HRESULT putref_Geometry(IGeometry* shape) override { geometry = shape; return S_OK; }
-    HRESULT get_SpatialRelationship(int32_t* code) override { return give(code, relationship); }
+    HRESULT get_SpatialRelationship(int32_t* code) override { return answer(relationship, code); }
     HRESULT put_SpatialRelationship(int32_t code) override { relationship = code; return S_OK; }
 
     HRESULT IsDirty() override { return S_OK; }
@@ -98,13 +98,13 @@ private:
 class QueryFilter final : public Filter<QueryFilter> {
 public:
     bool answers(const GUID& iid) const { return iid != ISpatialFilter::iid; }
-    HRESULT GetClassID(GUID* clsid) override { return give(clsid, CLSID_QueryFilter); }
+    HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_QueryFilter, clsid); }
 };
 const RegisterClass<QueryFilter> registerQueryFilter{CLSID_QueryFilter, L"QueryFilter"};
 
 class SpatialFilter final : public Filter<SpatialFilter> {
 public:
-    HRESULT GetClassID(GUID* clsid) override { return give(clsid, CLSID_SpatialFilter); }
+    HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_SpatialFilter, clsid); }
 };
 const RegisterClass<SpatialFilter> registerSpatialFilter{CLSID_SpatialFilter, L"SpatialFilter"};
 

@@ -36,7 +36,7 @@ public:
         if (!list) return E_POINTER;
         return guarded([&] { return makeFields(fields).copyTo(list); });
     }
-    HRESULT get_RecordCount(int32_t* count) override { return give(count, records.size()); }
+    HRESULT get_RecordCount(int32_t* count) override { return answer(records.size(), count); }
     HRESULT get_Record(int32_t index, IRecord** record) override {
         if (!record) return E_POINTER;
         *record = nullptr;

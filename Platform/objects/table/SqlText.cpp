@@ -201,8 +201,6 @@ bool parseMoment(std::string_view text, double* date) {
 HRESULT translateCondition(const wchar_t* clause, const SqlNames& names, std::string& sql) { return translate(clause, names, sql, false); }
 HRESULT translateStatement(const wchar_t* statement, const SqlNames& names, std::string& sql) { return translate(statement, names, sql, true); }
 
-bool mentions(std::string_view sql, std::string_view quotedColumn) { return sql.find(quotedColumn) != sql.npos; }
-
 }
 
 }

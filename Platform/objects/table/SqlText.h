@@ -26,8 +26,6 @@ struct SqlNames {
 HRESULT translateCondition(const wchar_t* clause, const SqlNames& names, std::string& sql);
 HRESULT translateStatement(const wchar_t* statement, const SqlNames& names, std::string& sql);
 
-bool mentions(std::string_view sql, std::string_view quotedColumn);
-
 }
 
 }

@@ -52,19 +52,6 @@ public:
     }
 };
 
-// Getters and setters in a line.
-template <class T, class V> HRESULT give(T* target, const V& value) {
-    if (!target) return E_POINTER;
-    *target = T(value);
-    return S_OK;
-}
-inline HRESULT giveText(BSTR* target, const String& text) {  // never null
-    if (!target) return E_POINTER;
-    *target = text.ToBSTR();
-    return *target ? S_OK : E_OUTOFMEMORY;
-}
-inline HRESULT giveFlag(VARIANT_BOOL* target, bool value) { return give(target, value ? VARIANT_TRUE : VARIANT_FALSE); }
-
 }
 
 }

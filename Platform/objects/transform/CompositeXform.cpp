@@ -254,11 +254,7 @@ template <class Kind> HRESULT CompositeXform<Kind>::Finish() {
     return S_OK;
 }
 
-template <class Kind> HRESULT CompositeXform<Kind>::get_Rigorious(VARIANT_BOOL* rigorous) {
-    if (!rigorous) return E_POINTER;
-    *rigorous = VARIANT_TRUE;
-    return S_OK;
-}
+template <class Kind> HRESULT CompositeXform<Kind>::get_Rigorious(VARIANT_BOOL* rigorous) { return answer(VARIANT_TRUE, rigorous); }
 
 template <class Kind> template <class I, class T> HRESULT CompositeXform<Kind>::give(HRESULT (I::*get)(T*), const std::type_identity_t<T>& kept, T* out) const {
     if (!out) return E_POINTER;

@@ -46,11 +46,7 @@ public:
         reference = newReference;
         return S_OK;
     }
-    HRESULT get_Domains(IGeometryCollection** domains) override {
-        if (!domains) return E_POINTER;
-        *domains = nullptr;
-        return S_OK;
-    }
+    HRESULT get_Domains(IGeometryCollection** domains) override { return answer(nullptr, domains); }
     HRESULT TransformCellsize(norvTransformDirection direction, double* width, double* height, IEnvelope* extent) override {
         return transformCellsize(this->mover(direction), extent, width, height);
     }
@@ -90,11 +86,6 @@ public:
     }
 
 protected:
-    static HRESULT giveFlag(bool value, VARIANT_BOOL* out) {
-        if (!out) return E_POINTER;
-        *out = value ? VARIANT_TRUE : VARIANT_FALSE;
-        return S_OK;
-    }
     ComPtr<ISpatialReference> reference;
     String name;
 };

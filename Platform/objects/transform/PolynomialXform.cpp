@@ -52,11 +52,7 @@ public:
         });
     }
 
-    HRESULT get_Order(int32_t* out) override {
-        if (!out) return E_POINTER;
-        *out = order;
-        return S_OK;
-    }
+    HRESULT get_Order(int32_t* out) override { return answer(order, out); }
 
     HRESULT get_Coefficients(norvTransformDirection direction, VARIANT* coefficients) override {
         if (!coefficients) return E_POINTER;
@@ -77,7 +73,7 @@ public:
     HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) override { return points.give(source, target); }
     HRESULT get_FitError(norvTransformDirection direction, double* error) override { return points.fitError(this, direction, error); }
 
-    HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { return giveFlag(forward.exact && forward.exact->isIdentity(), identity); }
+    HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { return answer(asVariantBool(forward.exact && forward.exact->isIdentity()), identity); }
 
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* moved) override {
         if (count <= 0) return S_OK;

@@ -9,7 +9,7 @@ namespace {
 class IdentityXform final : public PlainXform<IdentityXform, IGeodataXform, IIdentityXform> {
 public:
     static constexpr GUID classId = CLSID_IdentityXform;
-    HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { return giveFlag(true, identity); }
+    HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { return answer(VARIANT_TRUE, identity); }
     HRESULT Transform(norvTransformDirection, int32_t, WKSPoint*) override { return S_OK; }
     bool sameParameters(const IdentityXform&) const { return true; }
     HRESULT saveParameters(IStream*) const { return S_OK; }
@@ -24,7 +24,7 @@ public:
     HRESULT get_IsIdentity(VARIANT_BOOL* identity) override {
         Projection projection;
         const bool found = find(norvTransformForward, projection) >= 0;
-        return giveFlag(found && projection.movesNothing(), identity);
+        return answer(asVariantBool(found && projection.movesNothing()), identity);
     }
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* points) override {
         if (count <= 0) return S_OK;
@@ -113,7 +113,7 @@ public:
 
     HRESULT get_IsIdentity(VARIANT_BOOL* identity) override {
         if (const auto inner = query<IGeodataXform>(transformation)) return inner->get_IsIdentity(identity);
-        return giveFlag(!transformation, identity);
+        return answer(asVariantBool(!transformation), identity);
     }
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* points) override {
         if (count <= 0 || !transformation) return S_OK;

@@ -1,21 +1,11 @@
 #include <cmath>
 #include <vector>
 #include "com/factory.h"
-#include "objects/geometry/geometry.h"
+#include "objects/geometry/Part.h"
 #include "objects/property/ValueObject.h"
 #include "objects/transform/PlainXform.h"
 
 inline namespace tessarin {
-
-namespace {
-
-void include(WKSEnvelope& box, const WKSPoint& point) {
-    if (std::isnan(point.x) || std::isnan(point.y)) return;
-    if (std::isnan(box.xmin)) box = {point.x, point.y, point.x, point.y};
-    else box = {std::min(box.xmin, point.x), std::min(box.ymin, point.y), std::max(box.xmax, point.x), std::max(box.ymax, point.y)};
-}
-
-}
 
 HRESULT transformPoints(const MovePoints& move, IPointCollection* points, ISpatialReference* resultReference) {
     if (!points) return S_FALSE;

@@ -13,8 +13,6 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-using tables::give, tables::giveText;
-
 // The names of datasets that live inside a workspace and have no name of their own kind.
 template <class Self> class StoredName : public tables::ValueObject<Self, IDatasetName, IName, IPersistStream> {
 public:
@@ -26,15 +24,15 @@ public:
     }
     bool equals(const StoredName& other) const { return name == other.name && category == other.category && tables::sameValue(workspace, other.workspace); }
 
-    HRESULT get_Name(BSTR* text) override { return giveText(text, name); }
+    HRESULT get_Name(BSTR* text) override { return answer(name, text); }
     HRESULT put_Name(BSTR text) override { name = text; return S_OK; }
-    HRESULT get_Category(BSTR* text) override { return giveText(text, category); }
+    HRESULT get_Category(BSTR* text) override { return answer(category, text); }
     HRESULT put_Category(BSTR text) override { category = text; return S_OK; }
     HRESULT get_WorkspaceName(IWorkspaceName** result) override { return workspace.copyTo(result); }
     HRESULT putref_WorkspaceName(IWorkspaceName* given) override { workspace = given; return S_OK; }
     HRESULT get_SubsetNames(IEnumDatasetName** names) override { return names ? (*names = nullptr, E_NOTIMPL) : E_POINTER; }
     HRESULT put_NameString(BSTR text) override { nameString = text; return S_OK; }
-    HRESULT get_NameString(BSTR* text) override { return giveText(text, nameString); }
+    HRESULT get_NameString(BSTR* text) override { return answer(nameString, text); }
 
     HRESULT IsDirty() override { return S_OK; }
     HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
@@ -61,8 +59,8 @@ protected:
 
 class TableName final : public StoredName<TableName> {
 public:
-    HRESULT GetClassID(GUID* clsid) override { return give(clsid, CLSID_TableName); }
-    HRESULT get_Type(norvDatasetType* type) override { return give(type, norvDatasetTypeOther); }
+    HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_TableName, clsid); }
+    HRESULT get_Type(norvDatasetType* type) override { return answer(norvDatasetTypeOther, type); }
     HRESULT Open(IUnknown** object) override {
         if (!object) return E_POINTER;
         *object = nullptr;
@@ -83,8 +81,8 @@ const RegisterClass<TableName> registerTableName{CLSID_TableName, L"TableName"};
 
 class MosaicDatasetName final : public StoredName<MosaicDatasetName> {
 public:
-    HRESULT GetClassID(GUID* clsid) override { return give(clsid, CLSID_MosaicDatasetName); }
-    HRESULT get_Type(norvDatasetType* type) override { return give(type, norvDatasetTypeMosaic); }
+    HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_MosaicDatasetName, clsid); }
+    HRESULT get_Type(norvDatasetType* type) override { return answer(norvDatasetTypeMosaic, type); }
     HRESULT Open(IUnknown** object) override { return object ? (*object = nullptr, DATASET_E_MISSING) : E_POINTER; }  // no workspace here holds mosaic datasets
 };
 const RegisterClass<MosaicDatasetName> registerMosaicDatasetName{CLSID_MosaicDatasetName, L"MosaicDatasetName"};

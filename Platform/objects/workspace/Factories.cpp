@@ -18,16 +18,24 @@ const WorkspaceKind workspaceKinds[] = {
     {CLSID_ShapefileWorkspaceFactory, L"norvDataSourcesFile.ShapefileWorkspaceFactory", L"", norvWorkspaceFolder},
     {CLSID_DravelWorkspaceFactory, L"norvDataSourcesFile.DravelWorkspaceFactory", L"", norvWorkspaceFolder},
     {CLSID_TextFileWorkspaceFactory, L"norvDataSourcesFile.TextFileWorkspaceFactory", L"", norvWorkspaceFolder},
-    {CLSID_FileJOVWorkspaceFactory, L"norvDataSourcesJOV.FileJOVWorkspaceFactory", L".jov", norvWorkspaceLocalDatabase},
+    {CLSID_FileJOVWorkspaceFactory, L"norvDataSourcesJOV.FileJOVWorkspaceFactory", L".jov", norvWorkspaceLocalDatabase, true},
     {CLSID_SqlWorkspaceFactory, L"norvDataSourcesJOV.SqlWorkspaceFactory", L".gpkg", norvWorkspaceLocalDatabase},
-    {CLSID_AccessWorkspaceFactory, L"norvDataSourcesJOV.AccessWorkspaceFactory", L".mdb", norvWorkspaceLocalDatabase},
-    {CLSID_QuvWorkspaceFactory, L"norvDataSourcesJOV.QuvWorkspaceFactory", L".quv", norvWorkspaceRemoteDatabase},
+    {CLSID_AccessWorkspaceFactory, L"norvDataSourcesJOV.AccessWorkspaceFactory", L".mdb", norvWorkspaceLocalDatabase, true},
+    {CLSID_QuvWorkspaceFactory, L"norvDataSourcesJOV.QuvWorkspaceFactory", L".quv", norvWorkspaceRemoteDatabase, true},
     {CLSID_InMemoryWorkspaceFactory, L"norvDataSourcesJOV.InMemoryWorkspaceFactory", L"", norvWorkspaceLocalDatabase},
     {CLSID_MemoryWorkspaceFactory, L"norvDataSourcesJOV.MemoryWorkspaceFactory", L"", norvWorkspaceLocalDatabase}};
+
+std::span<const WorkspaceKind> kinds() { return workspaceKinds; }
 
 const WorkspaceKind* findKind(const GUID& factory) {
     for (const WorkspaceKind& kind : workspaceKinds)
         if (kind.factory == factory) return &kind;
+    return nullptr;
+}
+const WorkspaceKind* findKindOfPath(const wchar_t* path) {
+    const String extension = FileSystemPath(path).GetExtension();
+    for (const WorkspaceKind& kind : workspaceKinds)
+        if (*kind.extension && extension.CompareNoCase(kind.extension) == 0) return &kind;
     return nullptr;
 }
 const WorkspaceKind* findKind(const wchar_t* progId) {
@@ -36,8 +44,6 @@ const WorkspaceKind* findKind(const wchar_t* progId) {
 }
 
 namespace {
-
-using tables::give, tables::giveFlag;
 
 bool isMemory(const WorkspaceKind& kind) { return kind.factory == CLSID_InMemoryWorkspaceFactory || kind.factory == CLSID_MemoryWorkspaceFactory; }
 
@@ -103,10 +109,10 @@ public:
     }
     HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) override {
         return guarded([&] {
-            if (!path || !*path) return giveFlag(is, false);
-            if (isMemory(kind)) return giveFlag(is, CompareNoCase(path, L"GPInMemoryWorkspace") == 0 || CompareNoCase(path, L"GPTrelMemoryWorkspace") == 0 || CompareNoCase(path, L"in_memory") == 0);
-            if (*kind.extension) return giveFlag(is, GPCatalogPath(withoutSeparator(path)).GetExtension(true).CompareNoCase(kind.extension) == 0);
-            return giveFlag(is, FileSystemPath(path).IsDirectory());
+            if (!path || !*path) return answer(VARIANT_FALSE, is);
+            if (isMemory(kind)) return answer(asVariantBool(CompareNoCase(path, L"GPInMemoryWorkspace") == 0 || CompareNoCase(path, L"GPTrelMemoryWorkspace") == 0 || CompareNoCase(path, L"in_memory") == 0), is);
+            if (*kind.extension) return answer(asVariantBool(GPCatalogPath(withoutSeparator(path)).GetExtension(true).CompareNoCase(kind.extension) == 0), is);
+            return answer(asVariantBool(FileSystemPath(path).IsDirectory()), is);
         });
     }
     HRESULT get_ClassID(IUID** classId) override {

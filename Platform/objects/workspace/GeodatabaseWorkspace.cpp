@@ -5,6 +5,7 @@
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/table/GeodatabaseTables.h"
+#include "objects/table/rasterTables.h"
 #include "objects/table/ValueObject.h"
 #include "objects/workspace/RasterMaking.h"
 #include "objects/workspace/RasterSaving.h"
@@ -16,7 +17,7 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-using tables::GeodatabaseTables, tables::give, tables::giveFlag, tables::giveText;
+using tables::GeodatabaseTables;
 
 class GeodatabaseWorkspace;
 struct OpenGeodatabases {
@@ -30,8 +31,8 @@ OpenGeodatabases& openGeodatabases() {
 
 class NativeRaster final : public ComObject<NativeRaster, INativeType> {
 public:
-    HRESULT get_DatasetType(norvDatasetType* type) override { return give(type, norvDatasetTypeRaster); }
-    HRESULT get_Name(BSTR* name) override { return giveText(name, L"ZIREZ"); }
+    HRESULT get_DatasetType(norvDatasetType* type) override { return answer(norvDatasetTypeRaster, type); }
+    HRESULT get_Name(BSTR* name) override { return answer(L"ZIREZ", name); }
 };
 
 class GeodatabaseWorkspace final : public ComObject<GeodatabaseWorkspace, TransactionalWorkspace, IExtendedRasterWorkspace, IGeodatabaseRasterWorkspace, INameExistence,
@@ -83,25 +84,18 @@ public:
         *dataset = nullptr;
         if (!name || !*name || !raster) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            // The dataset's class finds a transaction open and starts none of its own.
-            const std::lock_guard guard(database->mutex);
-            const bool isCallers = database->inTransaction();
-            tables::Change part(*database);
-            RETURN_IF_FAILED(isCallers ? part.begin() : database->startTransaction());
+            RasterChange change(this);
+            RETURN_IF_FAILED(change.begin());
             ComPtr<IRasterDataset> made;
-            const HRESULT saved = save(name, raster, storage, definition, &made);
-            if (FAILED(saved)) {
-                if (!isCallers) database->abortTransaction();
-                return saved;
-            }
-            RETURN_IF_FAILED(isCallers ? part.commit() : database->commitTransaction());
+            RETURN_IF_FAILED(save(name, raster, storage, definition, &made));
+            RETURN_IF_FAILED(change.commit());
             return made.copyTo(dataset);
         });
     }
     HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) override { return openRaster(CLSID_GeodatabaseRasterDataset, this, name, dataset); }
 
     HRESULT get_NameExists(norvDatasetType type, BSTR name, VARIANT_BOOL* exists) override {
-        return guarded([&] { return giveFlag(exists, type == norvDatasetTypeRaster && name && content().hasTable(L"fras_ras_" + String(name))); });
+        return guarded([&] { return answer(asVariantBool(type == norvDatasetTypeRaster && name && content().hasTable(L"fras_ras_" + String(name))), exists); });
     }
     HRESULT Register(ISpatialReference* reference, int32_t* srid) override { return guarded([&] { return content().registerReference(reference, srid); }); }
     HRESULT Get(int32_t srid, ISpatialReference** reference) override { return guarded([&] { return content().findReference(srid, reference); }); }
@@ -113,7 +107,7 @@ public:
         return S_OK;
     }
 
-    HRESULT CanDelete(VARIANT_BOOL* can) override { return giveFlag(can, !content().isReadOnly()); }
+    HRESULT CanDelete(VARIANT_BOOL* can) override { return answer(asVariantBool(!content().isReadOnly()), can); }
     HRESULT Delete() override {
         return guarded([&]() -> HRESULT {
             RETURN_IF_FAILED(content().discard());
@@ -124,13 +118,15 @@ public:
             return error ? STG_E_ACCESSDENIED : S_OK;
         });
     }
-    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override { return giveFlag(can, dataset && !content().isReadOnly()); }
+    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override { return answer(asVariantBool(dataset && !content().isReadOnly()), can); }
     HRESULT Delete(IDataset* dataset) override {
         if (!dataset) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             if (const HRESULT result = deleteTable(dataset); result != S_FALSE) return result;
             BString name;
+            std::shared_ptr<tables::TableLock> lock;
             RETURN_IF_FAILED(dataset->get_Name(&name));
+            RETURN_IF_FAILED(content().lockRaster(String(name), true, lock));  // before the caller's object is closed for nothing
             if (auto object = query<IRasterDatasetPrivate>(dataset)) object->Close();
             return deleteRaster(name);
         });
@@ -171,12 +167,13 @@ private:
         return fillFromRaster(*dataset, raster, storage);
     }
     HRESULT deleteRaster(const wchar_t* name) {
-        const std::lock_guard guard(database->mutex);
-        tables::Change change(*database);
+        RasterChange change(this);
         RETURN_IF_FAILED(change.begin());
-        for (const wchar_t* start : {L"fras_ras_", L"fras_bnd_", L"fras_aux_", L"fras_blk_"}) {
+        for (const wchar_t* start : {L"fras_ras_", L"fras_bnd_", L"fras_aux_", L"fras_blk_", L"VAT_"}) {
             tables::SchemaPtr table;
-            RETURN_IF_FAILED(database->openTable(start + String(name), table));
+            const HRESULT found = database->openTable(start + String(name), table);
+            if (found == DATASET_E_MISSING && *start == L'V') continue;  // few rasters have an attribute table
+            RETURN_IF_FAILED(found);
             RETURN_IF_FAILED(database->deleteTable(*table));
         }
         return change.commit();

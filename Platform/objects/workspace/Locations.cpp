@@ -17,8 +17,6 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-using tables::giveFlag, tables::giveText;
-
 class DataSourceCache final : public ComObject<DataSourceCache, IDataSourceCache> {
 public:
     HRESULT put_Limit(int32_t count) override {
@@ -89,7 +87,7 @@ private:
         *text = nullptr;
         const std::lock_guard guard(content().mutex);
         const auto found = content().moved.find(key ? key : L"");
-        return found == content().moved.end() || (found->second.*member).IsEmpty() ? S_FALSE : giveText(text, found->second.*member);
+        return found == content().moved.end() || (found->second.*member).IsEmpty() ? S_FALSE : answer(found->second.*member, text);
     }
 };
 const RegisterClass<PathMap> registerPathMap{CLSID_PathMap, L"PathMap"};
@@ -159,10 +157,10 @@ public:
             return S_OK;
         });
     }
-    HRESULT get_Path(BSTR* text) override { return giveText(text, path); }
-    HRESULT get_HasNoFile(VARIANT_BOOL* hasNone) override { return giveFlag(hasNone, false); }
+    HRESULT get_Path(BSTR* text) override { return answer(path, text); }
+    HRESULT get_HasNoFile(VARIANT_BOOL* hasNone) override { return answer(VARIANT_FALSE, hasNone); }
     HRESULT put_NameString(BSTR text) override { return put_Path(text); }
-    HRESULT get_NameString(BSTR* text) override { return giveText(text, path); }
+    HRESULT get_NameString(BSTR* text) override { return answer(path, text); }
     HRESULT Open(IUnknown** object) override {
         if (!object) return E_POINTER;
         *object = nullptr;

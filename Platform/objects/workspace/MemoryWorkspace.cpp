@@ -10,8 +10,6 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-using tables::giveFlag;
-
 class MemoryWorkspace final : public ComObject<MemoryWorkspace, TransactionalWorkspace, IFileRasterWorkspace, IExtendedRasterWorkspace, IDatasetDeletion> {
 public:
     MemoryWorkspace(const String& name, const GUID& factory, std::shared_ptr<tables::GeodatabaseTables> content) : ComObject(name, factory, std::move(content)) {}
@@ -43,7 +41,7 @@ public:
 
     HRESULT CanDelete(VARIANT_BOOL* can) override { return Workspace::CanDelete(can); }
     HRESULT Delete() override { return Workspace::Delete(); }
-    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override { return giveFlag(can, bool(dataset)); }
+    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override { return answer(asVariantBool(bool(dataset)), can); }
     HRESULT Delete(IDataset* dataset) override {
         if (!dataset) return E_INVALIDARG;
         if (const HRESULT result = deleteTable(dataset); result != S_FALSE) return result;

@@ -12,8 +12,6 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-using tables::giveText;
-
 // A row of a query: its values stand in the order in which the query names them.
 class QueryRow final : public ComObject<QueryRow, IRow> {
 public:

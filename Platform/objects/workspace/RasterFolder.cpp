@@ -13,8 +13,6 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-using tables::giveFlag;
-
 // The extensions of the format catalogue, in lower case and with their dots.
 std::set<String> rasterExtensions(bool ofFolders) {
     std::set<String> extensions;
@@ -32,11 +30,6 @@ std::set<String> rasterExtensions(bool ofFolders) {
             if (one.Length() > 2) extensions.insert(one.Mid(1));
     }
     return extensions;
-}
-
-bool isFunctionFile(const wchar_t* name) {
-    const String extension = FileSystemPath(name).GetExtension();
-    return extension.CompareNoCase(L".wvf") == 0 || extension.CompareNoCase(L".wvfx") == 0;
 }
 
 HRESULT openFunctionDataset(const String& folder, const wchar_t* name, IRasterDataset** dataset) {
@@ -89,7 +82,7 @@ public:
 
     HRESULT CanDelete(VARIANT_BOOL* can) override { return Workspace::CanDelete(can); }
     HRESULT Delete() override { return Workspace::Delete(); }
-    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override { return giveFlag(can, bool(query<IRasterDatasetFiles>(dataset))); }
+    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override { return answer(asVariantBool(bool(query<IRasterDatasetFiles>(dataset))), can); }
     HRESULT Delete(IDataset* dataset) override { return dataset ? guarded([&] { return deleteRasterFiles(dataset); }) : E_INVALIDARG; }
     HRESULT DeleteByName(IDatasetName* name) override {
         ComPtr<IDataset> dataset;

@@ -8,7 +8,7 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-using tables::FolderTables, tables::giveFlag;
+using tables::FolderTables;
 
 class TableFolder final : public ComObject<TableFolder, TableWorkspace, IDatasetDeletion, ITableRules> {
 public:
@@ -20,7 +20,7 @@ public:
 
     HRESULT CanDelete(VARIANT_BOOL* can) override { return Workspace::CanDelete(can); }
     HRESULT Delete() override { return Workspace::Delete(); }
-    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override { return dataset ? dataset->CanDelete(can) : giveFlag(can, false); }
+    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override { return dataset ? dataset->CanDelete(can) : answer(VARIANT_FALSE, can); }
     HRESULT Delete(IDataset* dataset) override {
         if (!dataset) return E_INVALIDARG;
         const HRESULT result = deleteTable(dataset);

@@ -11,8 +11,6 @@ inline namespace tessarin {
 
 namespace workspaces {
 
-using tables::giveFlag, tables::giveText;
-
 HRESULT TableWorkspace::OpenTable(BSTR name, ITable** table) {
     if (!table) return E_POINTER;
     *table = nullptr;
@@ -60,7 +58,7 @@ HRESULT split(const TableWorkspace& workspace, const wchar_t* full, std::initial
     String rest = full;
     for (auto target = std::rbegin(targets); target != std::rend(targets) && !rest.IsEmpty(); ++target) {
         const int32_t dot = type == norvWorkspaceFolder ? -1 : rest.ReverseFind(L'.');
-        RETURN_IF_FAILED(giveText(*target, rest.Mid(dot + 1)));
+        RETURN_IF_FAILED(answer(rest.Mid(dot + 1), *target));
         rest = dot < 0 ? String() : rest.Left(dot);
     }
     return S_OK;
@@ -79,7 +77,7 @@ HRESULT TableWorkspace::QualifyTableName(BSTR databaseName, BSTR owner, BSTR tab
             if (!name.IsEmpty()) name += L'.';
             name += part;
         }
-        return giveText(full, name);
+        return answer(name, full);
     });
 }
 HRESULT TableWorkspace::QualifyColumnName(BSTR table, BSTR column, BSTR* full) { return QualifyTableName(nullptr, table, column, full); }
@@ -87,7 +85,7 @@ HRESULT TableWorkspace::QualifyColumnName(BSTR table, BSTR column, BSTR* full) {
 HRESULT TableWorkspace::get_FunctionName(norvSQLFunctionName function, BSTR* name) {
     static constexpr const wchar_t* names[] = {L"MIN", L"MAX", L"COUNT", L"SUM", L"AVG"};
     if (function < norvSQLMinimum || function > norvSQLAverage) return E_INVALIDARG;
-    return giveText(name, names[function]);
+    return answer(names[function], name);
 }
 
 HRESULT TableWorkspace::get_Literal(VARIANT value, int32_t kind, BSTR* text) {
@@ -96,11 +94,11 @@ HRESULT TableWorkspace::get_Literal(VARIANT value, int32_t kind, BSTR* text) {
     if (kind != 3 || value.vt != VT_DATE) return E_NOTIMPL;
     return guarded([&] {
         const std::string moment = tables::momentText(value.date);
-        return moment.empty() ? E_INVALIDARG : giveText(text, String816(tables::quotedText(moment)));
+        return moment.empty() ? E_INVALIDARG : answer(String816(tables::quotedText(moment)), text);
     });
 }
 
-HRESULT TransactionalWorkspace::get_InTransaction(VARIANT_BOOL* open) { return giveFlag(open, database->inTransaction()); }
+HRESULT TransactionalWorkspace::get_InTransaction(VARIANT_BOOL* open) { return answer(asVariantBool(database->inTransaction()), open); }
 
 }
 

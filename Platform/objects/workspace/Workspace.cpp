@@ -8,23 +8,21 @@ inline namespace tessarin {
 
 namespace workspaces {
 
-using tables::give, tables::giveFlag, tables::giveText;
-
-HRESULT Workspace::get_PathName(BSTR* name) { return giveText(name, path); }
+HRESULT Workspace::get_PathName(BSTR* name) { return answer(path, name); }
 HRESULT Workspace::get_Type(norvWorkspaceType* type) {
     const bool isFolder = factory == CLSID_RasterWorkspaceFactory || factory == CLSID_ShapefileWorkspaceFactory || factory == CLSID_DravelWorkspaceFactory || factory == CLSID_TextFileWorkspaceFactory;
-    return give(type, isFolder ? norvWorkspaceFolder : norvWorkspaceLocalDatabase);
+    return answer(isFolder ? norvWorkspaceFolder : norvWorkspaceLocalDatabase, type);
 }
 HRESULT Workspace::get_WorkspaceFactory(IWorkspaceFactory** result) {
     return result ? HxCreateInstance(factory, IWorkspaceFactory::iid, reinterpret_cast<void**>(result)) : E_POINTER;
 }
 HRESULT Workspace::get_DatasetNames(norvDatasetType, IEnumDatasetName** names) { return names ? (*names = nullptr, E_NOTIMPL) : E_POINTER; }
 
-HRESULT Workspace::get_Name(BSTR* name) { return guarded([&] { return giveText(name, GPCatalogPath(path).GetFile()); }); }
+HRESULT Workspace::get_Name(BSTR* name) { return guarded([&] { return answer(GPCatalogPath(path).GetFile(), name); }); }
 HRESULT Workspace::get_FullName(IName** name) { return name ? guarded([&] { return query<IName>(makeWorkspaceName(path, factory)).copyTo(name); }) : E_POINTER; }
-HRESULT Workspace::get_BrowseName(BSTR* name) { return browseName.IsEmpty() ? get_Name(name) : giveText(name, browseName); }
-HRESULT Workspace::get_Type(norvDatasetType* type) { return give(type, norvDatasetTypeOther); }
-HRESULT Workspace::get_Category(BSTR* category) { return giveText(category, L"Workspace"); }
+HRESULT Workspace::get_BrowseName(BSTR* name) { return browseName.IsEmpty() ? get_Name(name) : answer(browseName, name); }
+HRESULT Workspace::get_Type(norvDatasetType* type) { return answer(norvDatasetTypeOther, type); }
+HRESULT Workspace::get_Category(BSTR* category) { return answer(L"Workspace", category); }
 HRESULT Workspace::get_Subsets(IEnumDataset** subsets) { return subsets ? (*subsets = nullptr, E_NOTIMPL) : E_POINTER; }
 HRESULT Workspace::get_Workspace(IWorkspace** workspace) { return ComPtr<IWorkspace>(this).copyTo(workspace); }
 
@@ -39,10 +37,10 @@ HRESULT Workspace::get_PropertySet(IPropertySet** properties) {
     });
 }
 
-HRESULT Workspace::CanCopy(VARIANT_BOOL* can) { return giveFlag(can, false); }
+HRESULT Workspace::CanCopy(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
 HRESULT Workspace::Copy(BSTR, IWorkspace*, IDataset** copy) { return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER; }
-HRESULT Workspace::CanDelete(VARIANT_BOOL* can) { return giveFlag(can, false); }
-HRESULT Workspace::CanRename(VARIANT_BOOL* can) { return giveFlag(can, false); }
+HRESULT Workspace::CanDelete(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
+HRESULT Workspace::CanRename(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
 
 namespace {
 

@@ -16,8 +16,6 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-using tables::give, tables::giveText;
-
 class WorkspaceName final : public tables::ValueObject<WorkspaceName, IWorkspaceName, IName, IWorkspaceNameConnection, IPersistStream, IXMLSerialize, IJSONRasterSerialize> {
 public:
     String path, browseName, progId = L"norvDataSourcesRaster.RasterWorkspaceFactory", connection, nameString;
@@ -32,17 +30,17 @@ public:
         return tables::sameValue(properties, other.properties);
     }
 
-    HRESULT get_PathName(BSTR* text) override { return giveText(text, path); }
+    HRESULT get_PathName(BSTR* text) override { return answer(path, text); }
     HRESULT put_PathName(BSTR text) override { path = text; return S_OK; }
-    HRESULT get_BrowseName(BSTR* text) override { return guarded([&] { return giveText(text, browseName.IsEmpty() ? GPCatalogPath(path).GetFile() : browseName); }); }
+    HRESULT get_BrowseName(BSTR* text) override { return guarded([&] { return answer(browseName.IsEmpty() ? GPCatalogPath(path).GetFile() : browseName, text); }); }
     HRESULT put_BrowseName(BSTR text) override { browseName = text; return S_OK; }
-    HRESULT get_WorkspaceFactoryProgID(BSTR* text) override { return giveText(text, progId); }
+    HRESULT get_WorkspaceFactoryProgID(BSTR* text) override { return answer(progId, text); }
     HRESULT put_WorkspaceFactoryProgID(BSTR text) override { progId = text; return S_OK; }
     HRESULT get_Type(norvWorkspaceType* type) override {
         const WorkspaceKind* kind = findKind(progId);
-        return give(type, kind ? kind->type : norvWorkspaceFolder);
+        return answer(kind ? kind->type : norvWorkspaceFolder, type);
     }
-    HRESULT get_ConnectionString(BSTR* text) override { return giveText(text, connection); }
+    HRESULT get_ConnectionString(BSTR* text) override { return answer(connection, text); }
     HRESULT put_ConnectionString(BSTR text) override { connection = text; return S_OK; }
 
     HRESULT get_ConnectionProperties(IPropertySet** set) override {
@@ -65,7 +63,7 @@ public:
     }
 
     HRESULT put_NameString(BSTR text) override { nameString = text; return S_OK; }
-    HRESULT get_NameString(BSTR* text) override { return giveText(text, nameString); }
+    HRESULT get_NameString(BSTR* text) override { return answer(nameString, text); }
     HRESULT Open(IUnknown** object) override {
         if (!object) return E_POINTER;
         *object = nullptr;
@@ -82,7 +80,7 @@ public:
         });
     }
 
-    HRESULT GetClassID(GUID* clsid) override { return give(clsid, CLSID_WorkspaceName); }
+    HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_WorkspaceName, clsid); }
     HRESULT IsDirty() override { return S_OK; }
     HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
     HRESULT Save(IStream* stream, BOOL clearDirty) override {
@@ -124,7 +122,7 @@ public:
         return S_OK;
     }
 
-    HRESULT get_TypeName(BSTR* name) override { return giveText(name, L"WorkspaceName"); }
+    HRESULT get_TypeName(BSTR* name) override { return answer(L"WorkspaceName", name); }
     HRESULT SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) override {
         if (!json) return E_POINTER;
         for (const auto& text : texts)

@@ -9,7 +9,6 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr HRESULT fileNotOpened = HRESULT(0x80040353);
 
 class XmlStream final : public ComObject<XmlStream, IXMLStream, IStream> {
 public:
@@ -25,7 +24,7 @@ public:
     HRESULT LoadFile(BSTR path) override {
         return guarded([&]() -> HRESULT {
             std::string read;
-            if (!path || !readWholeFile(path, read)) return fileNotOpened;
+            if (!path || !readWholeFile(path, read)) return OBJECT_E_FILE;
             bytes = std::move(read);
             position = 0;
             return S_OK;

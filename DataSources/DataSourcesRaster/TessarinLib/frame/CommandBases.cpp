@@ -16,11 +16,6 @@ HRESULT answerVersion(norvVeltisVersion version, norvVeltisVersion oldest, VARIA
     return S_OK;
 }
 
-HRESULT copyText(const String& text, BSTR* out) {
-    if (!out) return E_POINTER;
-    *out = text.ToBSTR();
-    return S_OK;
-}
 
 ComPtr<IRasterObjectCache> commandCache() {
     ComPtr<IRasterObjectCache> cache;
@@ -34,18 +29,14 @@ HRESULT BasicDocumentVersionSupport::IsSupportedAtVersion(norvVeltisVersion vers
 HRESULT BasicDocumentVersionSupport::ConvertToSupportedObject(norvVeltisVersion, IUnknown**) { return S_OK; }
 
 BasicCommand::~BasicCommand() {
-    if (const auto cache = commandCache()) cache->RemoveAll();
+    CommandCache::RemoveAll();
 }
 
-HRESULT BasicCommand::get_Name(BSTR* text) { return copyText(name, text); }
-HRESULT BasicCommand::get_MachineName(BSTR* text) { return copyText(machineName, text); }
+HRESULT BasicCommand::get_Name(BSTR* text) { return answer(name, text); }
+HRESULT BasicCommand::get_MachineName(BSTR* text) { return answer(machineName, text); }
 HRESULT BasicCommand::put_MachineName(BSTR text) { machineName = text; return S_OK; }
 
-HRESULT BasicCommand::get_ID(int32_t* number) {
-    if (!number) return E_POINTER;
-    *number = id;
-    return S_OK;
-}
+HRESULT BasicCommand::get_ID(int32_t* number) { return answer(id, number); }
 
 HRESULT BasicCommand::get_Argument(VARIANT* value) {
     if (!value) return E_POINTER;
@@ -140,18 +131,23 @@ HRESULT BasicCommand::GetRaster(VARIANT value, const wchar_t* key, IRaster** ras
     return source ? source->CreateFullRaster(raster) : E_INVALIDARG;
 }
 
-HRESULT BasicCommand::Get(const Variant& key, IUnknown** object) {
+HRESULT CommandCache::Get(const Variant& key, IUnknown** object) {
     if (!object) return E_POINTER;
     *object = nullptr;
     const auto cache = commandCache();
     return cache ? cache->Get(key, object) : S_FALSE;
 }
 
-HRESULT BasicCommand::Add(const Variant& key, IUnknown* object) {
+HRESULT CommandCache::Add(const Variant& key, IUnknown* object) {
     if (!object) return E_INVALIDARG;
     if (!RasterUtil::CanMemoize(object)) return S_FALSE;
     const auto cache = commandCache();
     return cache ? cache->Add(key, object) : E_FAIL;
+}
+
+HRESULT CommandCache::RemoveAll() {
+    const auto cache = commandCache();
+    return cache ? cache->RemoveAll() : E_FAIL;
 }
 
 HRESULT BasicFilter::GetSize(int32_t* columns, int32_t* rows) {
@@ -177,11 +173,7 @@ HRESULT BasicFilter::GetSizeMax(ULARGE_INTEGER*) { return S_OK; }
 HRESULT BasicFilter::IsSupportedAtVersion(norvVeltisVersion version, VARIANT_BOOL* supported) { return answerVersion(version, FilterVersion, supported); }
 HRESULT BasicFilter::ConvertToSupportedObject(norvVeltisVersion, IUnknown**) { return S_OK; }
 
-HRESULT BasicFilter::get_Access(norvFilterAccessType* mode) {
-    if (!mode) return E_POINTER;
-    *mode = access;
-    return S_OK;
-}
+HRESULT BasicFilter::get_Access(norvFilterAccessType* mode) { return answer(access, mode); }
 
 HRESULT BasicFilter::put_Access(norvFilterAccessType mode) { access = mode; return S_OK; }
 

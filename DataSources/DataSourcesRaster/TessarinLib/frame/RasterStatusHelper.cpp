@@ -15,22 +15,14 @@ RasterStatusHelper::~RasterStatusHelper() {
 
 HRESULT RasterStatusHelper::get_RasterStatus(IRasterStatus** object) { return status.copyTo(object); }
 
-HRESULT RasterStatusHelper::get_Message(BSTR* text) {
-    if (!text) return E_POINTER;
-    *text = message.ToBSTR();
-    return S_OK;
-}
+HRESULT RasterStatusHelper::get_Message(BSTR* text) { return answer(message, text); }
 
 HRESULT RasterStatusHelper::put_Message(const wchar_t* text) {
     message = text;
     return S_OK;
 }
 
-HRESULT RasterStatusHelper::get_Position(int32_t* answer) {
-    if (!answer) return E_POINTER;
-    *answer = position;
-    return S_OK;
-}
+HRESULT RasterStatusHelper::get_Position(int32_t* out) { return answer(position, out); }
 
 void RasterStatusHelper::setScale(int32_t high) {
     if (high > 100) scale = high / 100.0;

@@ -79,4 +79,16 @@ String RemoveSpaces(String text) {
     return text;
 }
 
+HRESULT PutMinimumMaximum(IRasterInfoBands* bands, double minimum, double maximum) {
+    ComPtr<IRasterStatistics> statistics;
+    int32_t count = 0;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStatistics, statistics));
+    RETURN_IF_FAILED(statistics->put_Minimum(minimum));
+    RETURN_IF_FAILED(statistics->put_Maximum(maximum));
+    RETURN_IF_FAILED(statistics->put_IsValid(VARIANT_TRUE));  // though mean and deviation are not known
+    RETURN_IF_FAILED(bands->get_BandCount(&count));
+    for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(bands->put_Statistics(i, statistics.get()));
+    return S_OK;
+}
+
 }

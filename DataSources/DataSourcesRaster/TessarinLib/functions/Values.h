@@ -14,4 +14,21 @@ TESSARIN_API HRESULT GetPropertyAsDouble(IPropertySet* properties, const wchar_t
 TESSARIN_API HRESULT GetPropertyAsBool(IPropertySet* properties, const wchar_t* name, bool* value);
 TESSARIN_API String RemoveSpaces(String text);
 
+// The smallest and the largest value as the statistics of every band; mean and deviation stay unknown.
+HRESULT PutMinimumMaximum(IRasterInfoBands* bands, double minimum, double maximum);
+
+// What `find` knows for a variable's name, else for one of its aliases. Empty when it knows none.
+template <class Find> Variant ValueByName(IRasterFunctionVariable* variable, const Find& find) {
+    BString name, alias;
+    ComPtr<IStringArray> aliases;
+    int32_t count = 0;
+    variable->get_Name(&name);
+    variable->get_Aliases(&aliases);
+    if (aliases) aliases->get_Count(&count);
+    Variant value = find(name);
+    for (int32_t i = 0; i < count && value.IsEmpty(); ++i)
+        if (SUCCEEDED(aliases->get_Element(i, &alias))) value = find(alias);
+    return value;
+}
+
 }

@@ -12,7 +12,6 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr HRESULT nothingShared = HRESULT(0x80048048);
 
 bool isTime(const wchar_t* dimension) { return dimension && CompareNoCase(dimension, RasterDB::c_name_StdTime) == 0; }
 
@@ -177,7 +176,7 @@ HRESULT IntersectDefinition(IMultidimensionalDefinition* first, IMultidimensiona
         eachItem(second, [&](IDimensionalDefinition* b) {
             ComPtr<IDimensionalDefinition> shared;
             const HRESULT met = range ? range->Intersect(b, &shared) : E_FAIL;
-            if (met == nothingShared) common->Add(a);
+            if (met == RASTER_E_DIMENSIONS) common->Add(a);
             else if (SUCCEEDED(met) && shared) common->Add(shared.get());
             return false;
         });

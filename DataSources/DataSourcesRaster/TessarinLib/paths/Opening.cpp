@@ -10,16 +10,6 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr std::pair<const wchar_t*, GUID> databases[]{
-    {L".jov", CLSID_FileJOVWorkspaceFactory}, {L".mdb", CLSID_AccessWorkspaceFactory}, {L".quv", CLSID_QuvWorkspaceFactory}, {L".gpkg", CLSID_SqlWorkspaceFactory}};
-
-const GUID* databaseFactory(const wchar_t* path) {  // by the extension; null for folders of files
-    const String extension = FileSystemPath(path).GetExtension();
-    for (const auto& [known, factory] : databases)
-        if (extension.CompareNoCase(known) == 0) return &factory;
-    return nullptr;
-}
-
 HRESULT openWith(const GUID& factoryClass, const wchar_t* path, IWorkspace** workspace) {
     const auto factory = createObject<IWorkspaceFactory>(factoryClass);
     return factory ? factory->OpenFromFile(BString(path), 0, workspace) : E_INVALIDARG;
@@ -37,7 +27,7 @@ IWorkspaceFactory* nitfFactory() {  // lives as long as the process
 HRESULT openFromWorkspace(const String& file, const String& name, ComPtr<IRasterDataset>& dataset) {
     const FileSystemPath path(RasterUtil::GetAbsolutePath(file, nullptr));  // a bare name lies in the current folder
     const String folder = path.GetPath(false);
-    if (!databaseFactory(folder) && FileSystemPath(folder).IsFile()) return DATASET_E_MISSING;  // "a.png/b.tif" is not the b.tif beside a.png
+    if (!workspaces::findKindOfPath(folder) && FileSystemPath(folder).IsFile()) return DATASET_E_MISSING;  // "a.png/b.tif" is not the b.tif beside a.png
     ComPtr<IWorkspace> workspace;
     RETURN_IF_FAILED(RasterUtil::OpenRasterWorkspace(folder, &workspace));
     const BString inside(name.IsEmpty() ? path.GetFile() : name);
@@ -106,7 +96,7 @@ HRESULT OpenRasterWorkspace(const wchar_t* path, IWorkspace** workspace) {
     if (!workspace) return E_POINTER;
     *workspace = nullptr;
     if (!path) return E_INVALIDARG;
-    if (const GUID* factory = databaseFactory(path)) return openWith(*factory, path, workspace);
+    if (const auto* database = workspaces::findKindOfPath(path)) return openWith(database->factory, path, workspace);
     const String text(path);
     if (!FileExists(path)) {
         if (text.FindNoCase(L"in_memory") >= 0) return openWith(CLSID_InMemoryWorkspaceFactory, L"GPInMemoryWorkspace", workspace);

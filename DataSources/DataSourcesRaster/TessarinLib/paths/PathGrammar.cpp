@@ -43,9 +43,34 @@ String behindChain(Text text, Text chain) {
     return String(std::wstring(inner));
 }
 
-struct Word { Text text; int fileAfter; };  // after how many separators the file stands
-constexpr Word fileWords[]{{L"HDF4_", 2}, {L"HDF5_", 2}, {L"HDF5:", 1}, {L"NETCDF:", 1}, {L"GRIB:", 1}, {L"NITF_IM", 2}, {L"RADARSAT_2_CALIB", 2}, {L"GTIFF_DIR", 2},
-                           {L"NITF_TOC_ENTRY", 2}, {L"SENTINEL1_CALIB", 2}, {L"RCM_CALIB", 2}, {L"L1B_", 1}, {L"GPKG:", 1}, {L"BAG:", 1}, {L"JPEG:", 1}};
+// The kinds of images inside a file, by the word that their texts have. Stored paths rely on the differences between the columns.
+enum class NameAt { None, BehindLastColon, BehindFirstColon };
+enum class VariableAt { None, LastField, ThirdField };
+struct SubDatasetKind {
+    Text start;  // how a subdataset begins
+    Text file;  // what tells where its file stands; empty: the text is no name of a file
+    int fileAfter;  // behind how many colons
+    Text name;  // what tells where its own name stands
+    NameAt nameAt;
+    VariableAt variableAt;
+};
+constexpr SubDatasetKind subDatasetKinds[]{
+    {L"HDF4_", L"HDF4_", 2, L"HDF4_", NameAt::BehindLastColon, VariableAt::LastField},
+    {L"HDF5_", L"HDF5_", 2, L"HDF5_", NameAt::BehindLastColon, VariableAt::LastField},
+    {L"HDF5:", L"HDF5:", 1, L"HDF5:", NameAt::BehindLastColon, VariableAt::ThirdField},
+    {L"GPKG:", L"GPKG:", 1, L"GPKG:", NameAt::BehindLastColon, VariableAt::None},
+    {L"JPEG:", L"JPEG:", 1, L"JPEG:", NameAt::BehindLastColon, VariableAt::None},
+    {L"NETCDF:", L"NETCDF:", 1, L"NETCDF:", NameAt::BehindFirstColon, VariableAt::ThirdField},
+    {L"GRIB:", L"GRIB:", 1, L"GRIB", NameAt::BehindFirstColon, VariableAt::ThirdField},
+    {L"NITF_IM", L"NITF_IM", 2, L"NITF_IM", NameAt::BehindFirstColon, VariableAt::ThirdField},
+    {L"NITF_TOC_ENTRY", L"NITF_TOC_ENTRY", 2, L"NITF_TOC_ENTRY", NameAt::BehindFirstColon, VariableAt::ThirdField},
+    {L"GTIFF_DIR", L"GTIFF_DIR", 2, L"GTIFF_DIR", NameAt::BehindFirstColon, VariableAt::ThirdField},
+    {L"RADARSAT_2_CALIB:", L"RADARSAT_2_CALIB", 2, L"RADARSAT_2_CALIB", NameAt::BehindFirstColon, VariableAt::ThirdField},
+    {L"SENTINEL1_CALIB:", L"SENTINEL1_CALIB", 2, L"SENTINEL1_CALIB", NameAt::BehindFirstColon, VariableAt::ThirdField},
+    {L"RCM_CALIB:", L"RCM_CALIB", 2, L"RCM_CALIB", NameAt::BehindFirstColon, VariableAt::ThirdField},
+    {L"L1B_", L"L1B_", 1, L"L1B_", NameAt::BehindFirstColon, VariableAt::ThirdField},
+    {L"BAG:", L"BAG:", 1, L"BAG:", NameAt::BehindFirstColon, VariableAt::ThirdField},
+    {L"OSDE_IM", L"", 0, L"", NameAt::None, VariableAt::None}};
 
 // Colons between the fields of a subdataset name. Those inside quotes, of drives and of web addresses belong to the file.
 class Separators {
@@ -109,9 +134,8 @@ bool IsSubDataset(const wchar_t* path) {
     const Text text = viewOf(path);
     const size_t colon = text.find(L':');
     if (colon == text.npos || colon < 3) return false;
-    for (const Text word : {Text(L"HDF4_"), Text(L"HDF5_"), Text(L"HDF5:"), Text(L"GRIB:"), Text(L"NETCDF:"), Text(L"NITF_IM"), Text(L"OSDE_IM"), Text(L"RADARSAT_2_CALIB:"),
-                            Text(L"SENTINEL1_CALIB:"), Text(L"RCM_CALIB:"), Text(L"GTIFF_DIR"), Text(L"NITF_TOC_ENTRY"), Text(L"L1B_"), Text(L"GPKG:"), Text(L"BAG:"), Text(L"JPEG:")})
-        if (text.starts_with(word)) return true;
+    for (const SubDatasetKind& kind : subDatasetKinds)
+        if (text.starts_with(kind.start)) return true;
     return false;
 }
 
@@ -120,13 +144,13 @@ bool IsChainedDataset(const wchar_t* path) { return !chainOf(viewOf(path)).empty
 String ExtractFileName(const wchar_t* path) {
     const Text text = viewOf(path);
     if (const Text chain = chainOf(text); !chain.empty()) return behindChain(text, chain);
-    for (const Word& word : fileWords) {
-        const size_t start = text.find(word.text);
+    for (const SubDatasetKind& kind : subDatasetKinds) {
+        const size_t start = kind.file.empty() ? text.npos : text.find(kind.file);
         if (start == text.npos) continue;
         const Separators separators(text, start);
-        if (separators.count < word.fileAfter) break;
-        const size_t begin = separators.places[word.fileAfter - 1] + 1;
-        const size_t end = separators.count > word.fileAfter ? separators.places[word.fileAfter] : text.size();
+        if (separators.count < kind.fileAfter) break;
+        const size_t begin = separators.places[kind.fileAfter - 1] + 1;
+        const size_t end = separators.count > kind.fileAfter ? separators.places[kind.fileAfter] : text.size();
         const Text file = trimField(text.substr(begin, end - begin));
         if (file.size() < 2) break;
         return String(std::wstring(file));
@@ -151,25 +175,22 @@ bool IsSubDatasetURL(const wchar_t* path) { return IsSubDataset(path) && IsDatas
 
 String GetSubDatasetName(const wchar_t* path) {
     const Text text = viewOf(path);
-    for (const Text word : {Text(L"HDF4_"), Text(L"HDF5_"), Text(L"HDF5:"), Text(L"GPKG:"), Text(L"JPEG:")})
-        if (contains(text, word)) return String(std::wstring(text.substr(text.rfind(L':') + 1)));
-    for (const Text word : {Text(L"NITF_IM"), Text(L"NITF_TOC_ENTRY"), Text(L"GTIFF_DIR"), Text(L"RADARSAT_2_CALIB"), Text(L"SENTINEL1_CALIB"), Text(L"RCM_CALIB"), Text(L"GRIB"),
-                            Text(L"NETCDF:"), Text(L"L1B_"), Text(L"BAG:")})
-        if (contains(text, word)) {
-            const size_t first = text.find(L':') + 1;  // 0 without a colon: the whole text
-            return String(std::wstring(text.substr(first, first ? text.find(L':', first) - first : text.npos)));
-        }
+    for (const SubDatasetKind& kind : subDatasetKinds) {
+        if (kind.nameAt == NameAt::None || !contains(text, kind.name)) continue;
+        if (kind.nameAt == NameAt::BehindLastColon) return String(std::wstring(text.substr(text.rfind(L':') + 1)));
+        const size_t first = text.find(L':') + 1;  // 0 without a colon: the whole text
+        return String(std::wstring(text.substr(first, first ? text.find(L':', first) - first : text.npos)));
+    }
     return String(path);
 }
 
 String GetVariableName(const wchar_t* path) {
     const String trimmed = String(path).TrimLeft();
     const Text text = viewOf(trimmed);
-    for (const Text word : {Text(L"HDF4_"), Text(L"HDF5_"), Text(L"HDF5:"), Text(L"NITF_IM"), Text(L"NITF_TOC_ENTRY"), Text(L"GTIFF_DIR"), Text(L"RADARSAT_2_CALIB"), Text(L"SENTINEL1_CALIB"),
-                            Text(L"RCM_CALIB"), Text(L"GRIB"), Text(L"NETCDF:"), Text(L"L1B_"), Text(L"BAG:")}) {
-        if (!text.starts_with(word)) continue;
+    for (const SubDatasetKind& kind : subDatasetKinds) {
+        if (kind.variableAt == VariableAt::None || !text.starts_with(kind.name)) continue;
         const StringArray items = splitUnquoted(text);
-        if (word == L"HDF4_" || word == L"HDF5_") {
+        if (kind.variableAt == VariableAt::LastField) {
             const size_t last = items.size() - 1;
             return items[last][0] == L'@' && last > 0 ? items[last - 1] : items[last];
         }

@@ -14,9 +14,10 @@ int32_t lastSeparator(const String& path) { return std::max(path.ReverseFind(L'\
 
 // "x.jov/raster/band": where the workspace ends; -1 when the path leads into none.
 int32_t workspaceEnd(const String& path) {
-    for (const wchar_t* extension : {L".quv", L".jov", L".mdb"})
+    for (const workspaces::WorkspaceKind& kind : workspaces::kinds())
         for (const wchar_t* separator : {L"\\", L"/"})
-            if (const int32_t at = path.FindNoCase(String(extension) + separator); at >= 0) return at + 4;
+            if (const int32_t at = kind.splitsPaths ? path.FindNoCase(String(kind.extension) + separator) : -1; at >= 0)
+                return at + String(kind.extension).Length();
     return -1;
 }
 

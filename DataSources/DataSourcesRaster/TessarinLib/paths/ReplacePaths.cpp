@@ -331,9 +331,8 @@ private:
         return isDatabase(extension) && FileSystemPath(moved).GetExtension().CompareNoCase(extension) == 0;
     }
     static bool isDatabase(const String& extension) {
-        for (const wchar_t* known : {L".quv", L".jov", L".mdb"})
-            if (extension.CompareNoCase(known) == 0) return true;
-        return false;
+        const workspaces::WorkspaceKind* kind = workspaces::findKindOfPath(extension);
+        return kind && kind->splitsPaths;
     }
 
     HRESULT newName(IUnknown* object, const String& path, ComPtr<IUnknown>& result) {

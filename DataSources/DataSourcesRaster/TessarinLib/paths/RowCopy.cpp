@@ -8,7 +8,6 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr HRESULT cancelled = HRESULT(0x80048026), valueRefused = HRESULT(0x80040658);
 
 bool isEditable(IFields* fields, int32_t index) {
     ComPtr<IField> field;
@@ -170,7 +169,7 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
     for (ComPtr<IRow> from; source->NextRow(&from) == S_OK && from;) {
         VARIANT_BOOL goOn = VARIANT_TRUE;
         status.FireContinue(&goOn);
-        if (!goOn) return cancelled;
+        if (!goOn) return RASTER_E_CANCELLED;
         ComPtr<IGeometry> shape;
         for (int32_t i = 0; i < fieldMap.Count(); ++i) {
             const Target& column = columns[size_t(i)];
@@ -187,8 +186,8 @@ HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference,
             }
             if (value.IsEmpty() && column.source < 0) continue;  // never had a value
             HRESULT put = row->put_Value(i, value.IsEmpty() || value.vt == VT_NULL ? column.missing : value);
-            if (put == valueRefused) put = row->put_Value(i, column.missing);
-            if (FAILED(put) && put != valueRefused) return put;
+            if (put == TABLE_E_VALUE_REFUSED) put = row->put_Value(i, column.missing);
+            if (FAILED(put) && put != TABLE_E_VALUE_REFUSED) return put;
         }
         RETURN_IF_FAILED(target->InsertRow(row, nullptr));
     }

@@ -51,12 +51,6 @@ HRESULT createCloud(const Surface& surface, const FileSystemPath& path, ComPtr<I
     return cloud->Open(BString(path), 1, options.get());
 }
 
-bool isCancelled(ITrackCancel* tracker) {
-    VARIANT_BOOL goesOn = VARIANT_TRUE;
-    if (tracker) tracker->Continue(&goesOn);
-    return !goesOn;
-}
-
 // Every valid cell of the first band as a point in its centre.
 HRESULT writePoints(const Surface& surface, const FileSystemPath& path, ITrackCancel* tracker) {
     ComPtr<IPointCloud> cloud;

@@ -19,7 +19,7 @@ public:
 };
 
 // Information about `count` slices; narrowed, about one.
-class Info : public ComObject<Info, IMultidimensionalInfo3, IClone> {
+class Info : public ComObject<Info, testing_support::PartialSlices, IClone> {
 public:
     explicit Info(int32_t count) : count(count) {}
     HRESULT GetAllSlices(IArray** result) override {
@@ -37,38 +37,15 @@ public:
     HRESULT Assign(IClone*) override { return E_NOTIMPL; }
     HRESULT IsEqual(IClone*, VARIANT_BOOL*) override { return E_NOTIMPL; }
     HRESULT IsIdentical(IClone*, VARIANT_BOOL*) override { return E_NOTIMPL; }
-    HRESULT AddVariable(BSTR, IUnknown*) override { return E_NOTIMPL; }
-    HRESULT GetVariableInfo(BSTR, IPropertySet**) override { return E_NOTIMPL; }
-    HRESULT GetVariableNames(IStringArray**) override { return E_NOTIMPL; }
-    HRESULT GetDimensionNames(BSTR, IStringArray**) override { return E_NOTIMPL; }
-    HRESULT GetDimensionInfo(BSTR, BSTR, IPropertySet**) override { return E_NOTIMPL; }
-    HRESULT AddVariableDimension(BSTR, BSTR, IPropertySet*) override { return E_NOTIMPL; }
-    HRESULT GetDimensionValues(BSTR, BSTR, IDoubleArray**, IDoubleArray**) override { return E_NOTIMPL; }
-    HRESULT SetDimensionValues(BSTR, BSTR, IDoubleArray*, IDoubleArray*) override { return E_NOTIMPL; }
-    HRESULT AddDimensionValue(BSTR, BSTR, double, double) override { return E_NOTIMPL; }
-    HRESULT get_GlobalProperties(IPropertySet**) override { return E_NOTIMPL; }
-    HRESULT GetVariableSlices(BSTR, int32_t, IArray**) override { return E_NOTIMPL; }
-    HRESULT MergeInfo(IMultidimensionalInfo*, int16_t, int16_t) override { return E_NOTIMPL; }
-    HRESULT IsEmptyInfo(int16_t*) override { return E_NOTIMPL; }
-    HRESULT ParseDimensionValue(BSTR, BSTR, BSTR, double*) override { return E_NOTIMPL; }
-    HRESULT GenerateDimensionValues(BSTR, double, double, double, double, norvTimeUnits, int16_t, IDoubleArray**, IDoubleArray**) override { return E_NOTIMPL; }
     int32_t count, layout = 1;
 };
 
-class Dataset : public ComObject<Dataset, IRasterDataset, IMultidimensionalDataset> {
+class Dataset : public ComObject<Dataset, testing_support::PartialDataset, IMultidimensionalDataset> {
 public:
     HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* value) override { info = value; return S_OK; }
     HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** result) override { ++asked; return info.copyTo(result); }
     HRESULT get_IsMultidimensional(VARIANT_BOOL* is) override { *is = info ? VARIANT_TRUE : VARIANT_FALSE; return S_OK; }
     HRESULT ConstructQueryExpression(IMultidimensionalDefinition*, BSTR*) override { return E_NOTIMPL; }
-    HRESULT get_Format(BSTR*) override { return E_NOTIMPL; }
-    HRESULT get_SensorType(BSTR*) override { return E_NOTIMPL; }
-    HRESULT get_CompressionType(BSTR*) override { return E_NOTIMPL; }
-    HRESULT CreateDefaultRaster(IRaster**) override { return E_NOTIMPL; }
-    HRESULT CanCopy(VARIANT_BOOL*) override { return E_NOTIMPL; }
-    HRESULT Copy(BSTR, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
-    HRESULT OpenFromFile(BSTR) override { return E_NOTIMPL; }
-    HRESULT get_CompleteName(BSTR*) override { return E_NOTIMPL; }
     ComPtr<IMultidimensionalInfo> info;
     int32_t asked = 0;
 };

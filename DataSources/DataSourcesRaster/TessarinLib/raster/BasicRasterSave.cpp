@@ -8,8 +8,6 @@
 #include "frame/ErrorChain.h"
 #include "frame/ScopedHelpers.h"
 #include "halvex/text.h"
-#include "objects/raster/replacing.h"
-#include "os/exactPaths.h"
 #include "paths/CloudFiles.h"
 #include "paths/CreationOptions.h"
 #include "paths/PathStrings.h"

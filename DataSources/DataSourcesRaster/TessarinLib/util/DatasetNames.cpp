@@ -1,6 +1,5 @@
 #include "util/DatasetNames.h"
 #include <cstdio>
-#include "os/exactPaths.h"
 #include "paths/PathStrings.h"
 #include "util/Create.h"
 #include "util/RasterDB.h"
@@ -11,14 +10,8 @@ inline namespace tessarin {
 namespace {
 
 const wchar_t* factoryOf(const wchar_t* path) {
-    static constexpr std::pair<const wchar_t*, const wchar_t*> factories[]{{L".jov", L"norvDataSourcesJOV.FileJOVWorkspaceFactory"},
-                                                                            {L".mdb", L"norvDataSourcesJOV.AccessWorkspaceFactory"},
-                                                                            {L".quv", L"norvDataSourcesJOV.QuvWorkspaceFactory"},
-                                                                            {L".gpkg", L"norvDataSourcesJOV.SqlWorkspaceFactory"}};
-    const String extension = FileSystemPath(path).GetExtension();
-    for (const auto& [known, factory] : factories)
-        if (extension.CompareNoCase(known) == 0) return factory;
-    return L"norvDataSourcesRaster.RasterWorkspaceFactory";
+    const workspaces::WorkspaceKind* database = workspaces::findKindOfPath(path);
+    return database ? database->progId : L"norvDataSourcesRaster.RasterWorkspaceFactory";
 }
 
 HRESULT saveProduct(IFunctionRasterDataset* product, const wchar_t* path) {

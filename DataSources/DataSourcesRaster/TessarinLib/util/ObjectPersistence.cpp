@@ -10,7 +10,6 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr HRESULT cannotOpen = HRESULT(0x80040353);
 constexpr HRESULT noMemory = HRESULT(0x80040365);
 
 ComPtr<IObjectStream> objectStreamOver(IStream* carrier) {
@@ -177,7 +176,7 @@ HRESULT SerializeXform(IStream* stream, const wchar_t* element, IGeodataXform* x
 HRESULT DeserializeXform(const wchar_t* path, IGeodataXform** xform) {
     if (!xform) return E_POINTER;
     RasterUtil::FileAdapter file(path);
-    if (!file.Open(1)) return cannotOpen;
+    if (!file.Open(1)) return OBJECT_E_FILE;
     char start[13]{};
     const int32_t count = file.Read(start, 12);
     file.Close();

@@ -1,6 +1,5 @@
 #include "util/ReplaceFile.h"
 #include <cstdio>
-#include "os/exactPaths.h"
 
 inline namespace tessarin {
 

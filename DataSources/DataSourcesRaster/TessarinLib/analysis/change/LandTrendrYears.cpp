@@ -100,7 +100,7 @@ HRESULT GetLandTrendrYearValues(IRaster* raster, IMultidimensionalInfo* info, co
         SliceValues values;
         if (FAILED(readValues(info, dimension, values))) return E_INVALIDARG;
         const int32_t count = int32_t(values.starts.size());
-        if (count < minCount) return ChainError(HRESULT(0x800482CA), IRasterFunction::iid, L"LandTrendrFunction");
+        if (count < minCount) return ChainError(RASTER_E_FEW_POINTS, IRasterFunction::iid, L"LandTrendrFunction");
         sliceTimes.resize(size_t(count));
         const auto source = query<IMultidimensionalInfo2>(info);
         ComPtr<IArray> slices;

@@ -70,21 +70,12 @@ LandTrendrCase yearly(const std::vector<double>& values) {  // from 2000 on, eac
 }
 
 // The information of a dataset whose slices cannot be had.
-class LostSlices final : public ComObject<LostSlices, IMultidimensionalInfo2> {
+class LostSlices final : public ComObject<LostSlices, testing_support::PartialSlices> {
 public:
     explicit LostSlices(IMultidimensionalInfo* info) : info(info) {}
-    HRESULT AddVariable(BSTR, IUnknown*) override { return E_NOTIMPL; }
-    HRESULT GetVariableInfo(BSTR, IPropertySet**) override { return E_NOTIMPL; }
-    HRESULT GetVariableNames(IStringArray**) override { return E_NOTIMPL; }
-    HRESULT GetDimensionNames(BSTR, IStringArray**) override { return E_NOTIMPL; }
-    HRESULT GetDimensionInfo(BSTR, BSTR, IPropertySet**) override { return E_NOTIMPL; }
-    HRESULT AddVariableDimension(BSTR, BSTR, IPropertySet*) override { return E_NOTIMPL; }
     HRESULT GetDimensionValues(BSTR dimension, BSTR variable, IDoubleArray** minimum, IDoubleArray** maximum) override {
         return info->GetDimensionValues(dimension, variable, minimum, maximum);
     }
-    HRESULT SetDimensionValues(BSTR, BSTR, IDoubleArray*, IDoubleArray*) override { return E_NOTIMPL; }
-    HRESULT AddDimensionValue(BSTR, BSTR, double, double) override { return E_NOTIMPL; }
-    HRESULT get_GlobalProperties(IPropertySet**) override { return E_NOTIMPL; }
     HRESULT GetAllSlices(IArray** slices) override {
         const auto list = create<IArray>(CLSID_ObjectArray);
         for (int32_t i = 0; i < 15; ++i) check(list->Add(nullptr));

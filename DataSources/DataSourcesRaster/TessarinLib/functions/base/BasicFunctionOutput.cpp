@@ -1,4 +1,5 @@
 #include "functions/base/BasicFunction.h"
+#include "functions/Values.h"
 #include "pixelops/noData.h"
 #include "raster/FilteredRaster.h"
 #include "util/Create.h"
@@ -182,16 +183,7 @@ HRESULT BasicFunction::RemoveColormapStatsHistograms(IRasterInfo* info) {
 
 HRESULT BasicFunction::PutMinimumMaximum(IRasterInfo* info, double minimum, double maximum) {
     RETURN_IF_FAILED(RemoveColormapStatsHistograms(info));
-    const auto bands = query<IRasterInfoBands>(info);
-    ComPtr<IRasterStatistics> statistics;
-    int32_t count = 0;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStatistics, statistics));
-    RETURN_IF_FAILED(statistics->put_Minimum(minimum));
-    RETURN_IF_FAILED(statistics->put_Maximum(maximum));
-    RETURN_IF_FAILED(statistics->put_IsValid(VARIANT_TRUE));  // though mean and deviation are not known
-    RETURN_IF_FAILED(bands->get_BandCount(&count));
-    for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(bands->put_Statistics(i, statistics.get()));
-    return S_OK;
+    return ::PutMinimumMaximum(query<IRasterInfoBands>(info).get(), minimum, maximum);
 }
 
 HRESULT BasicFunction::RemoveTranspose(IRasterInfo* info) {

@@ -8,7 +8,6 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr HRESULT RASTER_E_OPEN = HRESULT(0x80048018);
 enum Text : uint32_t { parameterText = 389, bindText = 390, bindTextAfterMessage = 391 };
 
 String ignoredArguments() {

@@ -9,7 +9,6 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr HRESULT RASTER_E_DIMENSIONS = HRESULT(0x80048048);
 
 int32_t countOf(IStringArray* names) {
     int32_t count = 0;

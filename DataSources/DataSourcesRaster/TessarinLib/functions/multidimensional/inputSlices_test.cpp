@@ -32,31 +32,11 @@ struct ScoredSlice : ComObject<ScoredSlice, IMultidimensionalSlice> {
     const float score;
 };
 
-struct ScoredInfo : ComObject<ScoredInfo, IMultidimensionalInfo3> {  // knows its slices only
+struct ScoredInfo : ComObject<ScoredInfo, PartialSlices> {  // knows its slices only
     ComPtr<IArray> slices = create<IArray>(CLSID_ObjectArray);
     explicit ScoredInfo(std::initializer_list<float> scores) { for (const float score
                                                                     : scores) slices->Add(makeObject<ScoredSlice>(score).get()); }
     HRESULT GetAllSlices(IArray** result) override { return slices.copyTo(result); }
-    HRESULT AddVariable(BSTR, IUnknown*) override { return E_NOTIMPL; }
-    HRESULT GetVariableInfo(BSTR, IPropertySet**) override { return E_NOTIMPL; }
-    HRESULT GetVariableNames(IStringArray**) override { return E_NOTIMPL; }
-    HRESULT GetDimensionNames(BSTR, IStringArray**) override { return E_NOTIMPL; }
-    HRESULT GetDimensionInfo(BSTR, BSTR, IPropertySet**) override { return E_NOTIMPL; }
-    HRESULT AddVariableDimension(BSTR, BSTR, IPropertySet*) override { return E_NOTIMPL; }
-    HRESULT GetDimensionValues(BSTR, BSTR, IDoubleArray**, IDoubleArray**) override { return E_NOTIMPL; }
-    HRESULT SetDimensionValues(BSTR, BSTR, IDoubleArray*, IDoubleArray*) override { return E_NOTIMPL; }
-    HRESULT AddDimensionValue(BSTR, BSTR, double, double) override { return E_NOTIMPL; }
-    HRESULT get_GlobalProperties(IPropertySet**) override { return E_NOTIMPL; }
-    HRESULT Narrow(IMultidimensionalDefinition*, IMultidimensionalInfo**) override { return E_NOTIMPL; }
-    HRESULT get_RasterCount(int32_t*) override { return E_NOTIMPL; }
-    HRESULT get_Layout(int32_t*) override { return E_NOTIMPL; }
-    HRESULT put_Layout(int32_t) override { return E_NOTIMPL; }
-    HRESULT GetVariableSlices(BSTR, int32_t, IArray**) override { return E_NOTIMPL; }
-    HRESULT MergeInfo(IMultidimensionalInfo*, int16_t, int16_t) override { return E_NOTIMPL; }
-    HRESULT IsEmptyInfo(int16_t*) override { return E_NOTIMPL; }
-    HRESULT ParseDimensionValue(BSTR, BSTR, BSTR, double*) override { return E_NOTIMPL; }
-    HRESULT GenerateDimensionValues(BSTR, double, double, double, double, norvTimeUnits, int16_t, IDoubleArray**,
-                                    IDoubleArray**) override { return E_NOTIMPL; }
 };
 
 std::string dimension(IMultidimensionalInfo* info, const wchar_t* name, const wchar_t* variable) {

@@ -1,6 +1,7 @@
 #include "functions/tree/Simplify.h"
 #include <array>
 #include <set>
+#include "functions/Values.h"
 #include "functions/templates/ArgumentCopies.h"
 #include "functions/templates/RasterValues.h"
 #include "paths/ObjectGraph.h"
@@ -71,15 +72,7 @@ HRESULT fillVariables(IUnknown* caller, ComPtr<IUnknown>& arguments) {
     RETURN_IF_FAILED(QueryVariables(copy.get(), variables.get()));
     eachElement(variables.get(), [&](int32_t, IUnknown* element) {
         const auto variable = query<IRasterFunctionVariable>(element);
-        BString name;
-        ComPtr<IStringArray> aliases;
-        int32_t count = 0;
-        variable->get_Name(&name);
-        variable->get_Aliases(&aliases);
-        if (aliases) aliases->get_Count(&count);
-        Variant value = given(caller, name);
-        for (int32_t i = 0; i < count && value.IsEmpty(); ++i)
-            if (BString alias; SUCCEEDED(aliases->get_Element(i, &alias))) value = given(caller, alias);
+        const Variant value = ValueByName(variable.get(), [&](BSTR name) { return given(caller, name); });
         if (!value.IsEmpty()) variable->put_Value(value);
     });
     arguments = copy;

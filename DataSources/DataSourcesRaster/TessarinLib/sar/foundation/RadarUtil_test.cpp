@@ -8,7 +8,7 @@ using namespace testing_support;
 namespace {
 
 // A dataset whose support data take every property but one.
-class FussyDataset final : public ComObject<FussyDataset, IRasterDataset, IRadarDataset, IRadarSupportData> {
+class FussyDataset final : public ComObject<FussyDataset, testing_support::PartialDataset, IRadarDataset, IRadarSupportData> {
 public:
     HRESULT get_SupportData(IRadarSupportData** out) override { return queryTo(this->asUnknown(), out); }
     HRESULT CreateSupportData(IRadarSupportData** out) override { return get_SupportData(out); }
@@ -18,14 +18,6 @@ public:
     }
     HRESULT GetPropertyNames(IStringArray** names) override { return data->GetPropertyNames(names); }
 
-    HRESULT get_Format(BSTR*) override { return E_NOTIMPL; }
-    HRESULT get_SensorType(BSTR*) override { return E_NOTIMPL; }
-    HRESULT get_CompressionType(BSTR*) override { return E_NOTIMPL; }
-    HRESULT CreateDefaultRaster(IRaster**) override { return E_NOTIMPL; }
-    HRESULT CanCopy(VARIANT_BOOL*) override { return E_NOTIMPL; }
-    HRESULT Copy(BSTR, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
-    HRESULT OpenFromFile(BSTR) override { return E_NOTIMPL; }
-    HRESULT get_CompleteName(BSTR*) override { return E_NOTIMPL; }
 
     String refused;
     ComPtr<RadarSupportData> data = ComPtr<RadarSupportData>(new RadarSupportData);

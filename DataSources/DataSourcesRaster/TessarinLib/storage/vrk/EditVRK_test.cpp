@@ -9,17 +9,10 @@ using namespace testing_support;
 
 namespace {
 
-struct TiledDataset : ComObject<TiledDataset, IRasterDataset, IDatasetTiling> {
+struct TiledDataset : ComObject<TiledDataset, PartialDataset, IDatasetTiling> {
     String name = L"/data/a.VRK";
     HRESULT GetTilingOrigin(double* x, double* y) override { return *x = *y = 0, S_OK; }
     HRESULT get_CompleteName(BSTR* result) override { return answer(name, result); }
-    HRESULT get_Format(BSTR*) override { return E_NOTIMPL; }
-    HRESULT get_SensorType(BSTR*) override { return E_NOTIMPL; }
-    HRESULT get_CompressionType(BSTR*) override { return E_NOTIMPL; }
-    HRESULT CreateDefaultRaster(IRaster**) override { return E_NOTIMPL; }
-    HRESULT CanCopy(VARIANT_BOOL*) override { return E_NOTIMPL; }
-    HRESULT Copy(BSTR, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
-    HRESULT OpenFromFile(BSTR) override { return E_NOTIMPL; }
 };
 
 // Remembers where it was written.

@@ -14,8 +14,6 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr HRESULT MissingLocation = HRESULT(0x80048038), MissingImageSize = HRESULT(0x8004803E), MissingPixelSize = HRESULT(0x8004803F),
-                  MissingFocalLength = HRESULT(0x80048040);
 constexpr uint32_t wrongReferenceText = 312, lowAltitudeText = 313;
 
 HRESULT failed(HRESULT code, const wchar_t* message = nullptr) {
@@ -208,7 +206,7 @@ HRESULT CreateFrameXform(IRasterDataset* image, IPoint* centre, double flightHei
         GetCameraProperties(cameras, textOf(orientation, L"cameraid"), make, model, &from.camera);
 
         const ComPtr<IPoint> position = centre ? ComPtr<IPoint>(centre) : middleOf(image);
-        if (!position) return failed(MissingLocation);
+        if (!position) return failed(RASTER_E_CAMERA_LOCATION);
         ComPtr<ISpatialReference> reference;
         double ground = 0;
         position->get_SpatialReference(&reference);
@@ -228,9 +226,9 @@ HRESULT CreateFrameXform(IRasterDataset* image, IPoint* centre, double flightHei
             makePoint(numberOf(from.camera.get(), L"x0") * 1000, numberOf(from.camera.get(), L"y0") * 1000).get()));
 
         const auto [columns, rows] = imageSize(from);
-        if (columns <= 0 || rows <= 0) return failed(MissingImageSize);
+        if (columns <= 0 || rows <= 0) return failed(RASTER_E_IMAGE_SIZE);
         const double size = pixelSize(from);
-        if (!(size > 0)) return failed(MissingPixelSize);
+        if (!(size > 0)) return failed(RASTER_E_PIXEL_SIZE);
         const auto pixels = makeEnvelope(-0.5, 0.5 - rows, columns - 0.5, 0.5),
                    film = makeEnvelope(-columns * size / 2, -rows * size / 2, columns * size / 2, rows * size / 2);
         ComPtr<IPolynomialXform> interior;
@@ -239,7 +237,7 @@ HRESULT CreateFrameXform(IRasterDataset* image, IPoint* centre, double flightHei
         RETURN_IF_FAILED(frame->putref_InteriorOrientation(interior.get()));
 
         const double focal = focalLength(from);
-        if (!(focal > 0)) return failed(MissingFocalLength);
+        if (!(focal > 0)) return failed(RASTER_E_FOCAL_LENGTH);
         RETURN_IF_FAILED(frame->put_FocalLength(focal * 1000));
         RETURN_IF_FAILED(setDistortion(frame.get(), from.camera.get()));
         RETURN_IF_FAILED(frame->put_CameraID(BString(cameraID(from))));
@@ -264,7 +262,7 @@ HRESULT CreateFrameXform(IRasterDataset* image, ISpatialReference* target, doubl
         double x = numberOf(orientation, L"lon", NAN), y = numberOf(orientation, L"lat", NAN);
         if (std::isnan(x)) readPosition(metadata.get(), L"EXIF_GPSLongitude", x);
         if (std::isnan(y)) readPosition(metadata.get(), L"EXIF_GPSLatitude", y);
-        if (std::isnan(x) || std::isnan(y)) return MissingLocation;
+        if (std::isnan(x) || std::isnan(y)) return RASTER_E_CAMERA_LOCATION;
         const auto position = makePoint(x, y, std::abs(x) <= 360 && std::abs(y) <= 90 ? degrees.get() : target);
 
         double ground = numberOf(orientation, L"z", NAN);

@@ -11,7 +11,6 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr HRESULT MissingPixelSize = HRESULT(0x8004803F), MissingFocalLength = HRESULT(0x80048040);
 constexpr const wchar_t* planckConstants[]{L"PlanckR1", L"PlanckB", L"PlanckF", L"PlanckO", L"PlanckR2"};
 
 bool isCamera(IRasterDataset* dataset, const wchar_t* maker, const wchar_t* part) {
@@ -34,13 +33,13 @@ HRESULT QueryMicaSenseDistortion(IRasterDataset* dataset, IRasterKeyProperties* 
     queryImageSize(dataset, columns, rows);
     if (rows <= 0) return E_FAIL;
     double width = 0, height = 0;  // of a pixel
-    if (CameraUtil::QueryPixelSize(dataset, width, height) != S_OK) return MissingPixelSize;
+    if (CameraUtil::QueryPixelSize(dataset, width, height) != S_OK) return RASTER_E_PIXEL_SIZE;
     width /= 1000;
     height /= 1000;
     Variant value;
     readItem(metadata, L"XMP:Camera:PerspectiveFocalLength", value);
     const double focal = ToDouble(value, 0);
-    if (focal == 0) return MissingFocalLength;
+    if (focal == 0) return RASTER_E_FOCAL_LENGTH;
     const bool inMillimetres = readText(metadata, L"XMP:Camera:PerspectiveFocalLengthUnits").CompareNoCase(L"mm") == 0;
     const DelimitedList point(readText(metadata, L"XMP:Camera:PrincipalPoint"), L", "),
         bend(readText(metadata, L"XMP:Camera:PerspectiveDistortion"), L", ");
