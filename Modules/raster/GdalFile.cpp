@@ -373,11 +373,13 @@ HRESULT GdalFile::closeWriter() {
     if (copyFormat) keep(writeCopy(copy));
     {
         GdalErrors errors;
+        const GIntBig cached = GDALGetCacheUsed64();
         GDALClose(writer);
         writer = nullptr;
         keep(errors.WriteResult(diskName));
         // GDAL's cache is free now, but in pieces that the system does not get back by itself: whoever reads next would come on top.
-        if (pixelBytes(width, height, bandCount, type) > GDALGetCacheMax64() / 2) malloc_trim(0);
+        // Giving them back holds up all threads, so not after each small piece of work.
+        if (cached - GDALGetCacheUsed64() > GDALGetCacheMax64() / 2) malloc_trim(0);
     }
     if (!copy.empty()) keep(replaceOld(copy));
     unlockFile();
