@@ -460,12 +460,14 @@ HRESULT GdalFile::closeWriter() {
         GdalErrors errors;
         const bool isBil = writer->GetDriver() && EQUAL(writer->GetDriver()->GetDescription(), "EHdr");
         const std::optional<double> missingValue = noData.empty() || !noData[0] ? chosenNoData : noData[0];
+        const GIntBig cached = GDALGetCacheUsed64();
         GDALClose(writer);
         writer = nullptr;
         if (isBil && missingValue) completeHeader(diskName, *missingValue);
         keep(errors.WriteResult(diskName));
         // GDAL's cache is free now, but in pieces that the system does not get back by itself: whoever reads next would come on top.
-        if (pixelBytes(width, height, bandCount, type) > GDALGetCacheMax64() / 2) malloc_trim(0);
+        // Giving them back holds up all threads, so not after each small piece of work.
+        if (cached - GDALGetCacheUsed64() > GDALGetCacheMax64() / 2) malloc_trim(0);
     }
     if (!copy.empty()) keep(replaceOld(copy));
     unlockFile();

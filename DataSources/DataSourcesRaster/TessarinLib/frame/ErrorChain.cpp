@@ -7,13 +7,16 @@ inline namespace tessarin {
 
 namespace {
 
-// Addresses of protected data carry their key behind the "?".
+// Addresses of protected data carry their key behind the "?", or user and password before the host.
 String withoutKeys(String text) {
     for (int32_t at = text.Find(L"://"); at >= 0; at = text.Find(L"://", at + 3)) {
-        int32_t query = at, end = at;
+        int32_t query = at, end = at, host = at + 3;
         while (text[end] && !wcschr(L" \t\r\n]\"'<>", text[end])) ++end;
         while (query < end && text[query] != L'?') ++query;
         if (query < end) text.Remove(query + 1, end - query - 1);
+        for (int32_t i = host; i < query && text[i] != L'/'; ++i)
+            if (text[i] == L'@') host = i + 1;
+        text.Remove(at + 3, host - at - 3);
     }
     return text;
 }

@@ -116,9 +116,11 @@ HRESULT BasicRaster::WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t l
 }
 
 HRESULT BasicRaster::Flush() {
+    HRESULT result = S_OK;
     for (const ComPtr<IRasterBand>& band : bands)
-        if (auto storage = query<IRawBlocks>(band)) storage->Flush();
-    return S_OK;
+        if (const auto storage = query<IRawBlocks>(band))
+            if (const HRESULT flushed = storage->Flush(); FAILED(flushed) && SUCCEEDED(result)) result = flushed;
+    return result;
 }
 
 // Pixels of the raster on those of its bands

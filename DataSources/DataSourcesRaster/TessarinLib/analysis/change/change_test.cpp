@@ -6,6 +6,7 @@
 #include "Modules/testing/testing.h"
 #include "analysis/change/CCDC.h"
 #include "analysis/change/LandTrendr.h"
+#include "raster/BasicRaster.h"
 #include "util/TimeValues.h"
 
 inline namespace tessarin {
@@ -84,6 +85,13 @@ public:
 
 private:
     ComPtr<IMultidimensionalInfo> info;
+};
+
+// Each slice joins two rasters.
+struct JoinedSlices final : ComObject<JoinedSlices, BasicRaster> {
+    HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
+    HRESULT putref_MultidimensionalDefinition(IMultidimensionalDefinition*) override { return S_OK; }
+    HRESULT get_RasterCount(int32_t* count) override { return answer(2, count); }
 };
 
 const std::vector<double> disturbed = {800, 804, 798, 802, 801, 799, 300, 345, 410, 448, 505, 551, 600, 652, 700};
@@ -391,6 +399,14 @@ TEST(LandTrendr, FromAFileToItsChanges) {
     double first = 0;
     check(own->get_Element(0, &first));
     EXPECT_EQ(first, expected.sliceTimes[0]) << "the dataset's own list";
+
+    for (const wchar_t* date : {L"08-02", L"8/2", L"08\\02"}) {
+        const auto joined = makeObject<JoinedSlices>();
+        ASSERT_EQ(GetLandTrendrYearValues(query<IRaster>(joined).get(), info.get(), date, 15, found.sliceTimes, &values, L"StdTime"), S_OK);
+        for (size_t i = 0; i < years; ++i) EXPECT_EQ(found.sliceTimes[i], dayOf(std::to_wstring(2000 + i) + L"-08-02")) << i;
+        check(values->get_Element(14, &first));
+        EXPECT_EQ(first, found.sliceTimes[14]);
+    }
 
     const auto lost = makeObject<LostSlices>(info.get());
     EXPECT_EQ(GetLandTrendrYearValues(raster.get(), lost.get(), L"07-01", 15, found.sliceTimes, &values, L"StdTime"), E_FAIL);

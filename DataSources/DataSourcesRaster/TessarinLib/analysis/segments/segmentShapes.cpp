@@ -22,12 +22,16 @@ void SegmentAttributes::GatherMoments(const PixelPlane& index, const SegmentRows
 void SegmentAttributes::FinishMoments() {
     for (SpatialStatsItem& item : spatialStats) {
         if (!(item.count > 0)) continue;
+        // The sums are whole numbers. Rounding must not decide which variance is the larger one, or a shape would depend on its place.
         const double r = 1 / item.count;
+        const auto moment = [&](double products, double a, double b) {
+            return double(__int128(item.count) * __int128(products) - __int128(a) * __int128(b)) * r * r;
+        };
+        item.xx = moment(item.xx, item.x, item.x);
+        item.yy = moment(item.yy, item.y, item.y);
+        item.xy = moment(item.xy, item.x, item.y);
         item.x *= r;
         item.y *= r;
-        item.xx = r * item.xx - item.x * item.x;
-        item.yy = r * item.yy - item.y * item.y;
-        item.xy = r * item.xy - item.x * item.y;
     }
 }
 

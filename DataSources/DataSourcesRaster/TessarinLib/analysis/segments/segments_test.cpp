@@ -221,6 +221,21 @@ TEST(SegmentAttributes, Shapes) {
         }
 }
 
+// A diagonal is as wide as it is high, everywhere.
+TEST(SegmentAttributes, ShapesDoNotDependOnTheirPlace) {
+    constexpr int32_t copies = 60, side = 9;
+    const auto diagonal = [](int32_t column, int32_t row, int32_t) {
+        const int32_t x = column % side, y = row % side;
+        return std::abs(x - y) <= 1 && x < 8 && y < 8 ? 1 + column / side + row / side * copies : 0;
+    };
+    const auto raster = makeRaster({.columns = copies * side, .rows = 2 * side, .type = rstPixelS32, .value = diagonal});
+    SegmentAttributes attributes;
+    UsedAttributes shapes = used("or");
+    ASSERT_EQ(attributes.Compute(raster.get(), nullptr, nullptr, 2 * copies + 1, {}, shapes), S_OK);
+    const Table found = rowsOf(attributes);
+    for (size_t i = 2; i < found.size(); ++i) EXPECT_EQ(found[i], found[1]) << i;
+}
+
 TEST(SegmentAttributes, BlocksCanBeStacked) {
     const SegmentAttributes attributes;
     const auto output = create<IPixelBlock>(CLSID_PixelBlock);

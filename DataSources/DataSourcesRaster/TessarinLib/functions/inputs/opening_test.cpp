@@ -195,6 +195,8 @@ TEST(BindErrors, TellWhatWentWrong) {
          {L"Failed to open raster dataset [/lost.tif]"}},
         {"key in an address", [&] { return function->ChainBindError(E_FAIL, L"", L"https://host/a.tif?sig=abc 1? of 2", false); }, E_FAIL,
          {L"Bind failed in function 'Test' [first input]. [https://host/a.tif? 1? of 2]"}},
+        {"password in an address", [&] { return function->ChainBindError(E_FAIL, L"", L"https://me:w@rd@host/a@b.tif", false); }, E_FAIL,
+         {L"Bind failed in function 'Test' [first input]. [https://host/a@b.tif]"}},
         {"no name", [&] { return function->InvalidRaster(function->asUnknown(), L"Pan"); }, cannotOpen, {L"Failed to open raster dataset [Pan]"}},
     };
     for (const auto& each : cases) {

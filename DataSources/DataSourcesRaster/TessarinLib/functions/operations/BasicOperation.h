@@ -78,7 +78,8 @@ protected:
     HRESULT Mask(int32_t column, int32_t row, IPixelBlock* block) { return MaskImpl(L"SA.MASK", column, row, block); }  // S_FALSE: no mask
     HRESULT PostMask(int32_t column, int32_t row, IPixelBlock* block) { return MaskImpl(L"SA.POSTMASK", column, row, block); }
     HRESULT MaskImpl(const wchar_t* name, int32_t column, int32_t row, IPixelBlock* block);
-    // One band of a block with a border of one cell, whose inner cells begin on a tile of the output: else E_INVALIDARG.
+    // One band of a block with a border of one cell, whose inner cells begin on a tile of the output: else E_INVALIDARG. The raster shows
+    // that band alone: every band that it shows is written.
     HRESULT SaveAs(IBellmanBlock* block, int32_t band, IRaster* raster, IArray* statsHistograms);
     HRESULT ComputeStatsHistogram(IPixelBlock* pixels, int32_t band, IStatsHistogram** result);
     HRESULT PutMinimumMaximum(double minimum, double maximum);  // of every band of the output
@@ -118,7 +119,8 @@ protected:
     HRESULT Define(IDataset* input, rstPixelType type, IRasterInfo** info);
 
     // The dataset that an argument stands for, or, for the output, is to be made at. Afterwards the argument holds the dataset's name.
-    // Without a band count the output has as many as its description.
+    // Without a band count the output has as many as its description. A new output can be written by all processes at once; E_NOTIMPL for a
+    // format that is only written whole, unless one block holds all of it.
     HRESULT OpenDataset(const wchar_t* name, IDataset** dataset);
     HRESULT CreateDataset(const wchar_t* name, rstPixelType type, int32_t bandCount, IPropertySet* keyProperties, IDataset** dataset);
     HRESULT CreateDataset(const wchar_t* name, rstPixelType type, IPropertySet* keyProperties, IDataset** dataset) {

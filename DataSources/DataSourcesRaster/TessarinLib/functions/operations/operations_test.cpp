@@ -2,8 +2,10 @@
 #include <gmock/gmock.h>
 #include <spawn.h>
 #include <sys/file.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <csignal>
 #include <fstream>
 #include <mutex>
 #include <numeric>
@@ -240,6 +242,9 @@ TEST(BlockOutput, IsMadeWhereTheArgumentSays) {
         need<IRasterBandCollection>(made)->get_Count(&bands);
         need<IRasterBandCollection>(made)->Item(1, &band);
         need<IRasterProps>(band)->get_NoDataValue(value.Out());
+        int32_t tileWidth = 0;
+        need<IRasterDataset3>(made)->get_BlockWidth(&tileWidth);
+        EXPECT_EQ(tileWidth, 64) << "a block would rewrite whole rows";
         EXPECT_EQ(bands, 2);
         EXPECT_EQ(double(value), test.expected);
         arguments->GetProperty(L"Output"_bstr, name.Out());
@@ -267,6 +272,86 @@ TEST(BlockOutput, KeepsTheBlockWhileSomebodyElseWrites) {
     close(other);
     EXPECT_EQ(operate(operation.get(), L"Completion", {{L"URI", Variant(path)}}).code, S_OK);
     EXPECT_FALSE(FileExists(path));
+}
+
+// The host keeps the new dataset, while others write its blocks. Nobody computes for hours to learn that a PNG takes only one.
+TEST(BlockOutput, CanBeWrittenByOthersAtOnce) {
+    const TemporaryFolder folder;
+    const std::tuple<const char*, int32_t, bool> cases[] = {
+        {"a.tif", 16, true}, {"a.img", 16, true}, {"a.mrf", 16, true}, {"a.bmp", 16, false},
+        {"a.png", 16, false}, {"a.jp2", 16, false}, {"b.png", 8, true}};
+    for (const auto& [name, columns, isPossible] : cases) {
+        SCOPED_TRACE(name);
+        const auto path = folder / name;
+        const auto operation = makeObject<SpreadOperation>();
+        ComPtr<IDataset> host;
+        ComPtr<IRaster> raster;
+        operation->m_rasterInfo = describe(columns, 8, 8);
+        check(operation->Bind(makeSet({{L"Output", Variant(String(path.wstring()))}}).get()));
+        ASSERT_EQ(operation->CreateDataset(L"Output", rstPixelU8, nullptr, &host), isPossible ? S_OK : E_NOTIMPL);
+        EXPECT_EQ(std::filesystem::exists(path), isPossible && columns == 16);
+        if (!isPossible) continue;
+        if (const int other = open(path.c_str(), O_RDONLY | O_CLOEXEC); other >= 0) {
+            EXPECT_EQ(flock(other, LOCK_EX | LOCK_NB), 0);
+            close(other);
+        }
+        check(operation->GetValue(L"Output", &raster));
+        for (int32_t column = 0; column < columns; column += 8) {
+            const auto block = create<IBellmanBlock>(CLSID_BellmanBlock);
+            check(block->Initialize(column - 1, -1, 10, 10, 5 + column, rstPixelU8));
+            EXPECT_EQ(operation->SaveAs(block.get(), 0, raster.get(), nullptr), S_OK);
+        }
+        raster.reset();
+        host.reset();
+        EXPECT_EQ(pixels(fullRaster(openDataset(path).get()).get(), columns - 1, 7, 1, 1), columns == 16 ? "13" : "5");
+    }
+}
+
+TEST(BlockOutput, BandsAreWrittenOneByOne) {
+    const TemporaryFolder folder;
+    const auto operation = makeObject<SpreadOperation>();
+    ComPtr<IDataset> output;
+    operation->m_rasterInfo = describe(16, 8, 8);
+    check(operation->Bind(makeSet({{L"Output", Variant(String((folder / "out.tif").wstring()))}}).get()));
+    check(operation->CreateDataset(L"Output", rstPixelS32, 2, nullptr, &output));
+    for (int32_t band = 0; band < 2; ++band) {
+        const auto raster = create<IRaster>(CLSID_Raster);
+        ComPtr<IRasterBand> own;
+        check(need<IRasterBandCollection>(output)->Item(band, &own));
+        check(need<IRasterBandCollection>(raster)->AppendBand(own.get()));
+        for (int32_t column = 0; column < 16; column += 8) {
+            const auto block = create<IBellmanBlock>(CLSID_BellmanBlock);
+            check(block->Initialize(column - 1, -1, 10, 10, 1 + column + band, rstPixelS32));
+            ASSERT_EQ(operation->SaveAs(block.get(), band, raster.get(), nullptr), S_OK);
+        }
+    }
+    output.reset();
+    EXPECT_EQ(pixels(fullRaster(openDataset(folder / "out.tif").get()).get(), 7, 7, 2, 1), "1 9 | 2 10");
+}
+
+TEST(BlockOutput, KeepsTheBlockWhenTheDiskIsFull) {
+    const TemporaryFolder folder;
+    const auto operation = makeObject<SpreadOperation>();
+    const auto block = create<IBellmanBlock>(CLSID_BellmanBlock);
+    const String path((folder / "block.dat").wstring());
+    ComPtr<IDataset> output;
+    operation->m_rasterInfo = describe(64, 64, 64);
+    check(operation->Bind(makeSet({{L"Output", Variant(String((folder / "out.tif").wstring()))}}).get()));
+    check(operation->CreateDataset(L"Output", rstPixelS32, nullptr, &output));
+    check(block->Initialize(-1, -1, 66, 66, 5, rstPixelS32));
+    check(operation->SaveBlock(path, block.get()));
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit small{2000, limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    const Outcome refused = operate(operation.get(), L"Completion", {{L"URI", Variant(path)}});
+    setrlimit(RLIMIT_FSIZE, &limit);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_LT(refused.code, 0);
+    EXPECT_TRUE(FileExists(path));
+    EXPECT_EQ(operate(operation.get(), L"Completion", {{L"URI", Variant(path)}}).code, S_OK);
+    EXPECT_EQ(pixels(fullRaster(openDataset(folder / "out.tif").get()).get(), 62, 63, 2, 1), "5 5");
 }
 
 ComPtr<IGeometry> rectangle(double left, double bottom, double right, double top) {

@@ -91,6 +91,18 @@ HRESULT putCacheStorage(IRasterInfo* info, const Output& output) {
     return output.storage->put_CompressionQuality(0);
 }
 
+// Without tiles each block rewrites rows across the whole raster.
+HRESULT putFileStorage(IRasterInfo* info, const Output& output) {
+    int32_t width = 0, height = 0;
+    if (query<IGeodatabaseRasterWorkspace>(output.workspace)) return S_OK;
+    RETURN_IF_FAILED(info->get_BlockWidth(&width));
+    RETURN_IF_FAILED(info->get_BlockHeight(&height));
+    const int32_t side = std::clamp(std::min(width, height), 64, 512);
+    RETURN_IF_FAILED(output.storage->put_TileWidth(side));
+    RETURN_IF_FAILED(output.storage->put_TileHeight(side));
+    return output.storage->put_Tiled(VARIANT_TRUE);
+}
+
 bool canHold(const Output& output) {
     if (query<IGeodatabaseRasterWorkspace>(output.workspace)) return output.type <= rstPixelF64;
     const auto catalogue = createObject<IRasterFormatRegistration>(CLSID_RasterFormatCatalogue);
@@ -123,6 +135,29 @@ HRESULT create(const Output& output, ComPtr<IRasterDataset>& dataset) {
         return workspace->CreateRasterDataset(name, format, output.origin.get(), output.columns, output.rows, output.cellWidth,
                                               output.cellHeight, output.bands, output.type, output.reference.get(), VARIANT_TRUE, &dataset);
     return E_INVALIDARG;
+}
+
+// Lets other processes write while this one keeps the dataset. Some formats are only written whole: they take one block.
+HRESULT letOthersWrite(IRasterDataset* dataset, IRasterInfo* info, const Output& output) {
+    const auto file = query<IRasterDataset3>(dataset);
+    const auto storage = query<IRasterInfoStorage>(info);
+    BString path;
+    int32_t width = 0, height = 0, packet = 0;
+    VARIANT_BOOL editable = VARIANT_FALSE;
+    if (!query<IGdalDataset>(dataset) || !file || !storage) return S_OK;
+    info->get_BlockWidth(&width);
+    info->get_BlockHeight(&height);
+    storage->get_PacketSize(&packet);
+    packet = std::max(packet, 1);
+    RETURN_IF_FAILED(dataset->get_CompleteName(&path));
+    if (!FileExists(path) && output.columns <= int64_t(width) * packet && output.rows <= int64_t(height) * packet) return S_OK;
+    const HRESULT whole = file->RefreshRasterBlocks();
+    if (FAILED(whole) && whole != E_NOTIMPL) return whole;
+    // Not every format can say which pixels are still missing, which does not matter; but some do not open before all are there.
+    ComPtr<IRasterDataset> again;
+    if (whole == E_NOTIMPL && FAILED(RasterUtil::OpenRasterDataset(String(path), &again))) return E_NOTIMPL;
+    RETURN_IF_FAILED(file->get_IsEditable(&editable));
+    return editable ? S_OK : E_NOTIMPL;
 }
 
 bool isOutside(const Variant& value, rstPixelType type) {  // an integer that pixels of an integer type cannot have
@@ -256,11 +291,17 @@ HRESULT BasicOperation::makeOutput(const wchar_t* location, rstPixelType type, i
     const bool isCache = RasterUtil::IsVRK(output.format);
     if (isCache) RETURN_IF_FAILED(putCacheStorage(m_rasterInfo.get(), output));
     else if (!canHold(output)) return chain(RASTER_E_PIXELTYPE);
+    else RETURN_IF_FAILED(putFileStorage(m_rasterInfo.get(), output));
     ComPtr<IRasterDataset> made;
     RETURN_IF_FAILED(create(output, made));
     if (!isCache) RETURN_IF_FAILED(putNoData(made.get(), type, output.bands));
     dataset = query<IDataset>(made);
-    return dataset ? S_OK : E_FAIL;
+    if (!dataset) return E_FAIL;
+    const HRESULT ready = letOthersWrite(made.get(), m_rasterInfo.get(), output);
+    if (SUCCEEDED(ready)) return S_OK;
+    dataset->Delete();
+    dataset.reset();
+    return ready == E_NOTIMPL ? chain(ready, L"This format cannot be written block by block.", output.name) : ready;
 }
 
 HRESULT BasicOperation::openOutputWorkspace(const String& location, String& name, ComPtr<IWorkspace>& workspace) {

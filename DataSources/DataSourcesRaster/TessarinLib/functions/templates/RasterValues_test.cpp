@@ -112,6 +112,7 @@ TEST(RasterValues, EveryShapeOfInput) {
              {"[1, 2.5]", true, true, "[holder of 1, holder of 2.5]"},
              {"[]", true, false, "[variable $$]"},
              {"[\"" + path + "\", \"$b\", \"$2\", \"/missing.tif\"]", true, false, "[dataset, raster variable b, variable $2, object]"},
+             {"[\"lost.xyz\", \"no place\", \"" + path + "\"]", true, false, "[object, object, dataset]"},  // each keeps its place
              {url, false, false, "dataset"},
              {"{\"Raster\": " + url + "}", false, false, "dataset"},
              {"{\"Raster\": {\"Raster\": " + url + "}}", false, false, "failure"},
