@@ -15,8 +15,6 @@
 
 inline namespace tessarin {
 
-constexpr HRESULT RASTER_E_OPEN = HRESULT(0x80048018);  // "Failed to open raster dataset"
-
 // One open file of this process, shared by all dataset objects on its path. Reads take a handle each from a pool. The first write waits
 // for them and opens the file for update; until that handle closes, everything goes through it, since others would not see what it wrote.
 class GdalFile final : public PixelStore, public std::enable_shared_from_this<GdalFile> {
