@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include "Modules/raster/PixelStore.h"
 #include "pixelops/MaskBits.h"
 #include "pixelops/pixelops.h"
 
@@ -104,8 +103,9 @@ struct Sampling {
     }
 
     HRESULT run(int32_t firstRow, int32_t rowCount) {
-        const int32_t width = levelSize(source.width, level), height = levelSize(source.height, level);
-        const double scaleX = double(width) / source.width, scaleY = double(height) / source.height;
+        const LevelGrid grid = source.findGrid ? source.findGrid(level) : LevelGrid::Stretched(source.width, source.height, level);
+        const double scaleX = 1 / grid.cellWidth, scaleY = 1 / grid.cellHeight;
+        const bool isWithin = grid.IsWithin(source.width, source.height);
         const SamplePoints cell{nullptr, nullptr, positions.width, cellWidth * scaleX, cellHeight * scaleY};
         int32_t marginX = 0, marginY = 0;
         for (const rstResamplingTypes method : methods) {
@@ -114,8 +114,10 @@ struct Sampling {
         }
         const WKSEnvelope box = positions.Bounds(firstRow, rowCount);
         const auto clip = [](double value, int32_t limit) { return int32_t(value > 0 ? std::min(value, double(limit)) : 0); };
-        const int32_t left = clip(std::floor(box.xmin * scaleX) - marginX, width), right = clip(std::ceil(box.xmax * scaleX) + marginX, width);
-        const int32_t top = clip(std::floor(box.ymin * scaleY) - marginY, height), bottom = clip(std::ceil(box.ymax * scaleY) + marginY, height);
+        const int32_t left = clip(std::floor((box.xmin - grid.x) * scaleX) - marginX, grid.width);
+        const int32_t right = clip(std::ceil((box.xmax - grid.x) * scaleX) + marginX, grid.width);
+        const int32_t top = clip(std::floor((box.ymin - grid.y) * scaleY) - marginY, grid.height);
+        const int32_t bottom = clip(std::ceil((box.ymax - grid.y) * scaleY) + marginY, grid.height);
         if (box.IsEmpty() || left >= right || top >= bottom) {
             invalidate(firstRow, rowCount);
             return S_OK;
@@ -138,7 +140,9 @@ struct Sampling {
         points.y = y.data();
         for (int32_t row = firstRow; row < firstRow + rowCount; ++row) {
             positions.Row(row, x.data(), y.data());
-            for (size_t i = 0; i < x.size(); ++i) x[i] = x[i] * scaleX - left, y[i] = y[i] * scaleY - top;
+            for (size_t i = 0; !isWithin && i < x.size(); ++i)  // pixels of the level that stand out show nothing there
+                if (!(x[i] >= 0 && x[i] < source.width && y[i] >= 0 && y[i] < source.height)) x[i] = NAN;
+            for (size_t i = 0; i < x.size(); ++i) x[i] = (x[i] - grid.x) * scaleX - left, y[i] = (y[i] - grid.y) * scaleY - top;
             for (size_t i = 0; i < targets.size(); ++i) samplePixels(planes[i], methods[i], points, targets[i], size_t(row) * x.size());
         }
         return S_OK;

@@ -3,6 +3,7 @@
 #include <functional>
 #include <span>
 #include <vector>
+#include "Modules/raster/PixelStore.h"
 #include "Modules/raster/Resampling.h"
 
 inline namespace tessarin {
@@ -28,6 +29,7 @@ struct NativePixels {
     std::function<int32_t(int32_t level)> findLevel;  // the coarsest level at hand that is not coarser
     // The corner counts pixels of the level; the block has the planes that are wanted.
     std::function<HRESULT(int32_t column, int32_t row, int32_t level, IPixelBlock* block)> read;
+    std::function<LevelGrid(int32_t level)> findGrid = {};  // none: levels are stretched over the native pixels
 };
 
 // cellWidth, cellHeight: size of the block's cells in native pixels. methods: one a plane. Writes every pixel, 0 where it is

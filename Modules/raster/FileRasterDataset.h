@@ -26,7 +26,7 @@ public:
     void LoadStatistics(int32_t band, ComPtr<IRasterStatistics>& statistics) override;
     void LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram) override;
     void LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap) override;
-    void BandChanged(int32_t band, uint32_t change) override;
+    HRESULT BandChanged(int32_t band, uint32_t change) override;
     bool HasAttributeTable() const override;
     HRESULT GetVAT(ITable** table) override;
     HRESULT AlterAttributeTable(ITable* table) override;

@@ -206,9 +206,9 @@ void FileRasterDataset::LoadColormap(int32_t band, ComPtr<IRasterColormap>& colo
     if (file && !slices) lookAtBand(*file, band, [&](GDALRasterBand* own) { colormap = readColormap(own); });
 }
 
-void FileRasterDataset::BandChanged(int32_t band, uint32_t change) {
-    StoredRasterDataset::BandChanged(band, change);
+HRESULT FileRasterDataset::BandChanged(int32_t band, uint32_t change) {
     if (change & StoredRasterBand::NoDataChange) tellNoData();
+    return StoredRasterDataset::BandChanged(band, change);
 }
 
 void FileRasterDataset::tellNoData() {

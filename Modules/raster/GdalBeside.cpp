@@ -31,8 +31,8 @@ CPLErr putGeoTransform(GDALDataset& dataset, double* geo) {
     return beside ? beside->GDALPamDataset::SetGeoTransform(geo) : dataset.SetGeoTransform(geo);
 }
 
-void completeHeader(const std::string& file, double noData) {
-    const std::string header = CPLResetExtension(file.c_str(), "hdr");
+bool completeHeader(const std::string& file, double noData) {
+    const std::string stem = CPLGetBasename(file.c_str()), header = CPLFormCIFilename(CPLGetPath(file.c_str()), stem.c_str(), "hdr");
     std::ifstream old(header);
     std::string text, line;
     bool cut = false;
@@ -41,11 +41,14 @@ void completeHeader(const std::string& file, double noData) {
         text += (isValue ? "NODATA         " + std::string(CPLSPrintf("%.17g", noData)) : line) + "\n";
         cut |= isValue;
     }
-    if (!cut) return;
-    std::ofstream(header + ".new") << text;
-    std::error_code ignored;
-    if (std::filesystem::file_size(header + ".new", ignored) == text.size()) std::filesystem::rename(header + ".new", header, ignored);
-    else std::filesystem::remove(header + ".new", ignored);
+    if (!cut) return true;
+    const std::string fresh = header + ".new";
+    std::ofstream(fresh) << text;
+    std::error_code failure;
+    if (std::filesystem::file_size(fresh, failure) == text.size()) std::filesystem::rename(fresh, header, failure);
+    else failure = std::make_error_code(std::errc::no_space_on_device);
+    if (failure) VSIUnlink(fresh.c_str());
+    return !failure;
 }
 
 }

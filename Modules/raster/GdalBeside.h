@@ -9,6 +9,7 @@ CPLErr putSpatialReference(GDALDataset& dataset, const OGRSpatialReference* refe
 CPLErr putGeoTransform(GDALDataset& dataset, double* geo);
 
 // GDAL writes a NoData value with eight digits into the header of a BIL file: 4294967295 comes back as 4294967300.
-void completeHeader(const std::string& file, double noData);
+// False when the whole value cannot be stored.
+bool completeHeader(const std::string& file, double noData);
 
 }

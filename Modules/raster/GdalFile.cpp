@@ -463,8 +463,8 @@ HRESULT GdalFile::closeWriter() {
         const GIntBig cached = GDALGetCacheUsed64();
         GDALClose(writer);
         writer = nullptr;
-        if (isBil && missingValue) completeHeader(diskName, *missingValue);
         keep(errors.WriteResult(diskName));
+        if (isBil && missingValue && !completeHeader(diskName, *missingValue)) keep(STG_E_WRITEFAULT);
         // GDAL's cache is free now, but in pieces that the system does not get back by itself: whoever reads next would come on top.
         // Giving them back holds up all threads, so not after each small piece of work.
         if (cached - GDALGetCacheUsed64() > GDALGetCacheMax64() / 2) malloc_trim(0);

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cmath>
 #include "Modules/raster/BlockSampler.h"
-#include "Modules/raster/PixelStore.h"
 #include "Modules/raster/Raster.h"
+#include "Modules/raster/StoredRasterDataset.h"
 #include "pixelops/pixelops.h"
 
 inline namespace tessarin {
@@ -198,10 +198,8 @@ HRESULT RasterXformer::readNative(const AskingRaster& grid, const Native& native
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, corner));
     corner->PutCoords(column, row);
     const auto dataset = query<IRasterDataset3>(native.dataset);
-    HRESULT result = dataset ? dataset->ReadPyramidBlock(corner.get(), level, raster, block) : readBands(grid, corner.get(), block);
-    if (dataset && result == E_NOTIMPL) result = readThroughInner(grid, native, corner.get(), level, block);
-    if (FAILED(result) || grid.NoData().vt == VT_EMPTY) return result;
-    return Mask(grid.NoData(), query<IPixelBlock3>(block).get());  // before any value is mixed with its neighbours
+    const HRESULT result = dataset ? dataset->ReadPyramidBlock(corner.get(), level, raster, block) : readBands(grid, corner.get(), block);
+    return dataset && result == E_NOTIMPL ? readThroughInner(grid, native, corner.get(), level, block) : result;
 }
 
 // A raster on the native grid, for datasets that read on a raster's grid only.
@@ -253,6 +251,12 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
     RETURN_IF_FAILED(grid.Look(raster));
     if (grid.bands.empty()) return S_OK;
     RETURN_IF_FAILED(lookAtBands(grid, native));
+    NativePixels stored;
+    if (auto* dataset = dynamic_cast<StoredRasterDataset*>(native.dataset.get())) {
+        RETURN_IF_FAILED(dataset->LookAtPixels(grid, stored, native.extent));
+        native.width = stored.width;
+        native.height = stored.height;
+    }
     double column = 0, row = 0;
     PositionGrid positions;
     topLeft->QueryCoords(&column, &row);
@@ -289,7 +293,12 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
     const WKSEnvelope box = positions.Bounds(0, positions.height);
     const int32_t coarsest = (box.xmax - box.xmin) * (box.ymax - box.ymin) <= fewPixels ? std::min(native.highestLevel, native.storedLevel) : native.highestLevel;
     const NativePixels source{native.width, native.height, native.type, [&](int32_t level) { return std::min(level, coarsest); },
-                              [&](int32_t x, int32_t y, int32_t level, IPixelBlock* window) { return readNative(grid, native, x, y, level, window); }};
+                              [&](int32_t x, int32_t y, int32_t level, IPixelBlock* window) -> HRESULT {
+                                  RETURN_IF_FAILED(stored.read ? stored.read(x, y, level, window) : readNative(grid, native, x, y, level, window));
+                                  // Before any value is mixed with its neighbours.
+                                  return grid.NoData().vt == VT_EMPTY ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(window).get());
+                              },
+                              stored.findGrid};
     RETURN_IF_FAILED(sampleBlock(source, positions, cellWidth, cellHeight, methods, block));
     return grid.NoData().vt == VT_EMPTY ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(block).get());
 }

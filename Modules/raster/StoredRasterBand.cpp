@@ -38,10 +38,12 @@ void StoredRasterBand::Rename(const String& newName) {
 }
 
 void StoredRasterBand::DropStatistics() {
-    std::lock_guard guard(lock);
-    uniqueValues.reset();
-    statsHistogram.reset();
-    analysisStatsHistogram.reset();
+    {
+        std::lock_guard guard(lock);  // not while the dataset stores it
+        uniqueValues.reset();
+        statsHistogram.reset();
+        analysisStatsHistogram.reset();
+    }
     VARIANT_BOOL has = VARIANT_FALSE;
     if (HasStatistics(&has); has) AlterStatistics(static_cast<IRasterStatistics*>(nullptr));
     if (HasHistogram(&has); has) AlterHistogram(static_cast<IRasterHistogram*>(nullptr));
@@ -58,8 +60,8 @@ HRESULT StoredRasterBand::changed(Change change, HRESULT result) {
         std::lock_guard guard(lock);
         changes |= change;
     }
-    dataset.BandChanged(index, change);
-    return result;
+    const HRESULT stored = dataset.BandChanged(index, change);
+    return FAILED(stored) ? stored : result;
 }
 
 HRESULT StoredRasterBand::AlterStatistics(IRasterStatistics* value) { return changed(StatisticsChange, BasicRasterBand::AlterStatistics(value)); }

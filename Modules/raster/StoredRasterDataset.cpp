@@ -22,7 +22,7 @@ HRESULT StoredRasterDataset::CommitBands() {
     return RefreshRasterBlocks();  // pyramids follow
 }
 
-void StoredRasterDataset::BandChanged(int32_t, uint32_t) { put_Changed(VARIANT_TRUE); }
+HRESULT StoredRasterDataset::BandChanged(int32_t, uint32_t) { return put_Changed(VARIANT_TRUE); }
 
 // Grid and bands
 
@@ -55,7 +55,7 @@ static HRESULT fitLongitudes(IGeodataXform* xform, const WKSEnvelope& box, ComPt
     return xform->putref_SpatialReference(fitted.get());
 }
 
-HRESULT StoredRasterDataset::Place(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native) {
+HRESULT StoredRasterDataset::Place(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native, std::shared_ptr<PixelStore> newStore) {
     if (!xform) return E_INVALIDARG;
     const bool identity = bool(query<IIdentityXform>(xform));
     ComPtr<ISpatialReference> mapReference, imageReference;
@@ -77,16 +77,18 @@ HRESULT StoredRasterDataset::Place(int32_t columns, int32_t rows, IGeodataXform*
         spatialReference = mapReference;
         extent = mapExtent;
         nativeExtent = imageExtent;
+        if (newStore) store.swap(newStore);
     }
     for (StoredRasterBand* band : storedBands) band->Place(columns, rows, xform, mapExtent.get(), imageExtent.get());
     return S_OK;
 }
 
-HRESULT StoredRasterDataset::PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference) {
+HRESULT StoredRasterDataset::PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference,
+                                        std::shared_ptr<PixelStore> newStore) {
     ComPtr<IGeodataXform> identity;  // labelled with an unknown coordinate system from birth
     RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, identity));
     if (reference) RETURN_IF_FAILED(identity->putref_SpatialReference(reference));
-    return Place(columns, rows, identity.get(), box);
+    return Place(columns, rows, identity.get(), box, std::move(newStore));
 }
 
 void StoredRasterDataset::Forget() {

@@ -10,6 +10,7 @@
 inline namespace tessarin {
 
 class AskingRaster;
+struct NativePixels;
 
 // Datasets with pixels of their own: in files, in memory, in geodatabases. A derived class opens or creates the place of the pixels, then
 // calls SetBands and Place. Everything that a raster asks for is made here from the native pixels of the store.
@@ -21,6 +22,8 @@ public:
     // Native pixels of any level, the corner counted in them. A block over an edge is filled as far as the dataset goes; every mask bit is
     // written. The block has a plane for each band and may be of any pixel type.
     HRESULT ReadNative(const PixelWindow& corner, std::span<const int32_t> bandIndexes, IPixelBlock* block);
+    // The pixels of a raster's bands, and where they lie, as they are at this moment: the dataset may grow while it is read. It outlives them.
+    HRESULT LookAtPixels(const AskingRaster& asking, NativePixels& pixels, WKSEnvelope& extent);
     HRESULT WriteNative(int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase, IPixelBlock* block);
 
     // What the store keeps beside the pixels. Asked once a band; the object stays empty when there is none.
@@ -28,8 +31,8 @@ public:
     virtual void LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram);
     virtual void LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap);
     virtual bool HasAttributeTable() const;
-    HRESULT CommitBands();
-    virtual void BandChanged(int32_t band, uint32_t change);  // a StoredRasterBand::Change was put
+    virtual HRESULT CommitBands();
+    virtual HRESULT BandChanged(int32_t band, uint32_t change);  // a StoredRasterBand::Change was put
 
     // Datasets are created, and so are their pyramids.
     using BasicRasterDataset::Create;
@@ -93,8 +96,9 @@ protected:
 
     void SetBands(const std::vector<BandDescription>& descriptions);  // also the names: equal ones get their number behind them
     // Image to map and the pixel grid in image space. An identity transform means that the native extent is the map extent.
-    HRESULT Place(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native);
-    HRESULT PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference);
+    // Other threads may be reading: a new store comes with the grid that it belongs to. None: the old one stays.
+    HRESULT Place(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native, std::shared_ptr<PixelStore> newStore = nullptr);
+    HRESULT PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference, std::shared_ptr<PixelStore> newStore = nullptr);
     void Forget();  // bands and place: the dataset is closed
 
     std::vector<StoredRasterBand*> storedBands;  // those of `bands`, which own them
@@ -103,11 +107,18 @@ protected:
     bool permanent = true, hasChanges = false, propertiesChanged = false, imageCoordinates = false;
 
 private:
+    struct NativeGrid {  // of one moment: datasets grow while they are read
+        std::shared_ptr<PixelStore> store;
+        int32_t width = 0, height = 0;
+        WKSEnvelope extent;
+    };
+    NativeGrid nativeGrid() const;
     HRESULT findBands(const AskingRaster& asking, std::vector<int32_t>& indexes) const;
     bool isFreeOfNoData(const VARIANT& noData, std::span<const int32_t> bandIndexes, IPixelBlock* block) const;
-    HRESULT readStored(const PixelWindow& corner, std::span<const int32_t> bandIndexes, IPixelBlock* block);
-    HRESULT readResampled(double column, double row, double cellWidth, double cellHeight, int32_t slice, rstResamplingTypes method,
+    HRESULT readStored(const NativeGrid& grid, const PixelWindow& corner, std::span<const int32_t> bandIndexes, IPixelBlock* block);
+    HRESULT readResampled(const NativeGrid& grid, double column, double row, double cellWidth, double cellHeight, int32_t slice, rstResamplingTypes method,
                           std::span<const int32_t> bandIndexes, IPixelBlock* block);
+    HRESULT writeStored(const NativeGrid& grid, int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase, IPixelBlock* block);
     HRESULT propertiesAltered();
     HRESULT bandProperties(int32_t band, ComPtr<IPropertySet>& properties, bool make);
 };

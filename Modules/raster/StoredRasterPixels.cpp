@@ -79,7 +79,14 @@ HRESULT StoredRasterDataset::findBands(const AskingRaster& asking, std::vector<i
     return S_OK;
 }
 
-HRESULT StoredRasterDataset::readStored(const PixelWindow& corner, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
+StoredRasterDataset::NativeGrid StoredRasterDataset::nativeGrid() const {
+    std::lock_guard guard(lock);
+    NativeGrid grid{store, width, height, {}};
+    if (const HRESULT result = store ? nativeExtent->QueryWKSEnvelope(&grid.extent) : S_OK; FAILED(result)) throw ComError(result);
+    return grid;
+}
+
+HRESULT StoredRasterDataset::readStored(const NativeGrid& native, const PixelWindow& corner, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
     StoredPlanes planes;
     RETURN_IF_FAILED(planes.open(block, bandIndexes, pixelType));
     const PixelPlane& first = planes.given[0];
@@ -87,8 +94,9 @@ HRESULT StoredRasterDataset::readStored(const PixelWindow& corner, std::span<con
     const int32_t left = std::max(-corner.x, 0), top = std::max(-corner.y, 0);
     window.x = std::max(corner.x, 0);
     window.y = std::max(corner.y, 0);
-    window.width = int32_t(std::min<int64_t>(first.width - int64_t(left), int64_t(levelSize(width, corner.level)) - window.x));
-    window.height = int32_t(std::min<int64_t>(first.height - int64_t(top), int64_t(levelSize(height, corner.level)) - window.y));
+    const LevelGrid grid = native.store->FindGrid(native.width, native.height, corner.level);
+    window.width = int32_t(std::min<int64_t>(first.width - int64_t(left), int64_t(grid.width) - window.x));
+    window.height = int32_t(std::min<int64_t>(first.height - int64_t(top), int64_t(grid.height) - window.y));
     const bool whole = window.width == first.width && window.height == first.height;
     if (!whole)
         for (const BandPlane& band : planes.stored) {
@@ -96,7 +104,7 @@ HRESULT StoredRasterDataset::readStored(const PixelWindow& corner, std::span<con
             std::fill_n(band.plane.as<uint8_t>(), band.plane.count() * size_t(bytesPerPixel(band.plane.type)) * size_t(band.plane.values), uint8_t(0));
         }
     if (window.width < 1 || window.height < 1) return S_OK;
-    RETURN_IF_FAILED(store->Read(window, planes.stored, left, top));
+    RETURN_IF_FAILED(native.store->Read(window, planes.stored, left, top));
 
     for (size_t i = 0; i < planes.stored.size(); ++i) {
         PixelPlane& plane = planes.stored[i].plane;
@@ -111,54 +119,82 @@ HRESULT StoredRasterDataset::readStored(const PixelWindow& corner, std::span<con
 }
 
 HRESULT StoredRasterDataset::ReadNative(const PixelWindow& corner, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
-    if (!store) return E_PENDING;
-    if (corner.level == 0 || store->FindLevel(corner.level) == corner.level) return readStored(corner, bandIndexes, block);
-    if (corner.level > 30) return E_INVALIDARG;
-    const double cellWidth = double(width) / levelSize(width, corner.level), cellHeight = double(height) / levelSize(height, corner.level);
-    return readResampled(corner.x * cellWidth, corner.y * cellHeight, cellWidth, cellHeight, corner.slice, rstResampleNearest, bandIndexes, block);
+    return guarded([&]() -> HRESULT {
+        const NativeGrid native = nativeGrid();
+        if (!native.store) return E_PENDING;
+        if (corner.level == 0) return readStored(native, corner, bandIndexes, block);
+        if (corner.level > 30) return E_INVALIDARG;
+        // Callers know the stretched grid; a level that begins at the dataset's corner is as good.
+        const LevelGrid stored = native.store->FindGrid(native.width, native.height, corner.level);
+        if (stored.x == 0 && stored.y == 0 && native.store->FindLevel(corner.level) == corner.level) return readStored(native, corner, bandIndexes, block);
+        const LevelGrid grid = LevelGrid::Stretched(native.width, native.height, corner.level);
+        return readResampled(native, corner.x * grid.cellWidth, corner.y * grid.cellHeight, grid.cellWidth, grid.cellHeight, corner.slice,
+                             rstResampleNearest, bandIndexes, block);
+    });
 }
 
-HRESULT StoredRasterDataset::readResampled(double column, double row, double cellWidth, double cellHeight, int32_t slice, rstResamplingTypes method,
-                                           std::span<const int32_t> bandIndexes, IPixelBlock* block) {
+HRESULT StoredRasterDataset::LookAtPixels(const AskingRaster& asking, NativePixels& pixels, WKSEnvelope& extent) {
+    const NativeGrid native = nativeGrid();
+    if (!native.store) return E_PENDING;
+    std::vector<int32_t> indexes;
+    RETURN_IF_FAILED(findBands(asking, indexes));
+    extent = native.extent;
+    pixels.width = native.width;
+    pixels.height = native.height;
+    pixels.type = pixelType;
+    pixels.findLevel = [native](int32_t level) { return native.store->FindLevel(level); };
+    pixels.findGrid = [native](int32_t level) { return native.store->FindGrid(native.width, native.height, level); };
+    pixels.read = [this, native, indexes, slice = FindSlice(asking)](int32_t column, int32_t row, int32_t level, IPixelBlock* block) -> HRESULT {
+        if (level == 0 || native.store->FindLevel(level) == level) return readStored(native, {column, row, 0, 0, level, slice}, indexes, block);
+        const LevelGrid grid = native.store->FindGrid(native.width, native.height, level);
+        return readResampled(native, grid.x + column * grid.cellWidth, grid.y + row * grid.cellHeight, grid.cellWidth, grid.cellHeight, slice,
+                             rstResampleNearest, indexes, block);
+    };
+    return S_OK;
+}
+
+HRESULT StoredRasterDataset::readResampled(const NativeGrid& native, double column, double row, double cellWidth, double cellHeight, int32_t slice,
+                                           rstResamplingTypes method, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
     int32_t blockColumns = 0, blockRows = 0;
     RETURN_IF_FAILED(block->get_Width(&blockColumns));
     RETURN_IF_FAILED(block->get_Height(&blockRows));
     std::vector<rstResamplingTypes> methods;
     for (const int32_t band : bandIndexes) methods.push_back(methodFor(method, method != rstResampleNearest && storedBands[size_t(band)]->IsThematic()));
-    const NativePixels source{width, height, pixelType, [&](int32_t level) { return store->FindLevel(level); },
-                              [&](int32_t x, int32_t y, int32_t level, IPixelBlock* window) { return readStored({x, y, 0, 0, level, slice}, bandIndexes, window); }};
+    const NativePixels source{native.width, native.height, pixelType, [&](int32_t level) { return native.store->FindLevel(level); },
+                              [&](int32_t x, int32_t y, int32_t level, IPixelBlock* window) { return readStored(native, {x, y, 0, 0, level, slice}, bandIndexes, window); },
+                              [&](int32_t level) { return native.store->FindGrid(native.width, native.height, level); }};
     return sampleBlock(source, PositionGrid::Affine(blockColumns, blockRows, column, row, cellWidth, cellHeight), cellWidth, cellHeight, methods, block);
 }
 
 HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
     return guarded([&]() -> HRESULT {
         if (!topLeft || !asking || !block) return E_INVALIDARG;
-        if (!store) return E_PENDING;
+        const NativeGrid native = nativeGrid();
+        if (!native.store) return E_PENDING;
         AskingRaster grid;
         std::vector<int32_t> indexes;
         RETURN_IF_FAILED(grid.Look(asking));
         RETURN_IF_FAILED(findBands(grid, indexes));
         if (indexes.empty()) return S_OK;
-        WKSEnvelope native;
-        {
-            std::lock_guard guard(lock);
-            RETURN_IF_FAILED(nativeExtent->QueryWKSEnvelope(&native));
-        }
+        const WKSEnvelope& box = native.extent;
         double x = 0, y = 0;
         topLeft->QueryCoords(&x, &y);
-        const double nativeWidth = (native.xmax - native.xmin) / width, nativeHeight = (native.ymax - native.ymin) / height;
+        const double nativeWidth = (box.xmax - box.xmin) / native.width, nativeHeight = (box.ymax - box.ymin) / native.height;
         const double scaleX = grid.CellWidth() / nativeWidth, scaleY = grid.CellHeight() / nativeHeight;
-        const double column = (grid.extent.xmin - native.xmin) / nativeWidth + x * scaleX, row = (native.ymax - grid.extent.ymax) / nativeHeight + y * scaleY;
+        const double column = (grid.extent.xmin - box.xmin) / nativeWidth + x * scaleX, row = (box.ymax - grid.extent.ymax) / nativeHeight + y * scaleY;
         if (!std::isfinite(column) || !std::isfinite(row) || !(scaleX > 0) || !(scaleY > 0)) return E_INVALIDARG;
 
         // Levels lie on the native grid only while each of their cells covers whole native ones.
         const int32_t level = std::max(int32_t(std::lround(std::log2(scaleX))), 0), slice = FindSlice(grid);
-        const double factor = std::exp2(level), left = column / factor, top = row / factor;
+        const double factor = std::exp2(level);
+        const LevelGrid stored = level <= 30 ? native.store->FindGrid(native.width, native.height, level) : LevelGrid();
+        const double left = (column - stored.x) / factor, top = (row - stored.y) / factor;
         const bool plain = std::fabs(scaleX / factor - 1) * grid.columns < 0.5 && std::fabs(scaleY / factor - 1) * grid.rows < 0.5 && std::fabs(left) < 1e9 && std::fabs(top) < 1e9;
-        if (plain && (level == 0 || (level <= 30 && !isArea(grid.method) && isWhole(left) && isWhole(top) && width % int32_t(factor) == 0 && height % int32_t(factor) == 0 && store->FindLevel(level) == level)))
-            RETURN_IF_FAILED(readStored({int32_t(std::lround(left)), int32_t(std::lround(top)), 0, 0, level, slice}, indexes, block));
+        if (plain && (level == 0 || (level <= 30 && !isArea(grid.method) && isWhole(left) && isWhole(top) && stored.cellWidth == factor && stored.cellHeight == factor
+                                     && stored.IsWithin(native.width, native.height) && native.store->FindLevel(level) == level)))
+            RETURN_IF_FAILED(readStored(native, {int32_t(std::lround(left)), int32_t(std::lround(top)), 0, 0, level, slice}, indexes, block));
         else
-            RETURN_IF_FAILED(readResampled(column, row, scaleX, scaleY, slice, grid.method, indexes, block));
+            RETURN_IF_FAILED(readResampled(native, column, row, scaleX, scaleY, slice, grid.method, indexes, block));
         const bool done = plain && level == 0 && isFreeOfNoData(grid.NoData(), indexes, block);
         return grid.NoData().vt == VT_EMPTY || done ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(block).get());
     });
@@ -191,6 +227,11 @@ HRESULT StoredRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IRas
 }
 
 HRESULT StoredRasterDataset::WriteNative(int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase, IPixelBlock* block) {
+    return guarded([&] { return writeStored(nativeGrid(), column, row, bandIndexes, erase, block); });
+}
+
+HRESULT StoredRasterDataset::writeStored(const NativeGrid& native, int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase,
+                                         IPixelBlock* block) {
     VARIANT_BOOL editable = VARIANT_FALSE;
     if (get_IsEditable(&editable); !editable) return STG_E_ACCESSDENIED;
     StoredPlanes planes;
@@ -200,8 +241,8 @@ HRESULT StoredRasterDataset::WriteNative(int32_t column, int32_t row, std::span<
     const int32_t left = std::max(-column, 0), top = std::max(-row, 0);
     window.x = std::max(column, 0);
     window.y = std::max(row, 0);
-    window.width = int32_t(std::min<int64_t>(first.width - int64_t(left), int64_t(width) - window.x));
-    window.height = int32_t(std::min<int64_t>(first.height - int64_t(top), int64_t(height) - window.y));
+    window.width = int32_t(std::min<int64_t>(first.width - int64_t(left), int64_t(native.width) - window.x));
+    window.height = int32_t(std::min<int64_t>(first.height - int64_t(top), int64_t(native.height) - window.y));
     if (window.width < 1 || window.height < 1) return S_OK;
 
     const std::vector<uint8_t> none(erase ? first.maskBytes() : 0);
@@ -211,7 +252,7 @@ HRESULT StoredRasterDataset::WriteNative(int32_t column, int32_t row, std::span<
         if (planes.isConverted(i))
             RETURN_IF_FAILED(Convert(planes.given[i].data, plane.data, planes.given[i].type, plane.type, int32_t(plane.count()), 0, planes.given[i].values, plane.values));
     }
-    RETURN_IF_FAILED(store->Write(window, planes.stored, left, top));
+    RETURN_IF_FAILED(native.store->Write(window, planes.stored, left, top));
     for (const int32_t band : bandIndexes) storedBands[size_t(band)]->DropStatistics();
     return S_OK;
 }
@@ -225,21 +266,19 @@ HRESULT StoredRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, in
         RETURN_IF_FAILED(findBands(grid, indexes));
         if (indexes.empty()) return S_OK;
         if (width < 1 || height < 1) RETURN_IF_FAILED(TakeGrid(grid));
-        if (!store) return E_PENDING;
-        WKSEnvelope native;
-        {
-            std::lock_guard guard(lock);
-            RETURN_IF_FAILED(nativeExtent->QueryWKSEnvelope(&native));
-        }
-        const double nativeWidth = (native.xmax - native.xmin) / width, nativeHeight = (native.ymax - native.ymin) / height;
-        const double shiftX = (grid.extent.xmin - native.xmin) / nativeWidth, shiftY = (native.ymax - grid.extent.ymax) / nativeHeight;
+        const NativeGrid native = nativeGrid();
+        if (!native.store) return E_PENDING;
+        const WKSEnvelope& box = native.extent;
+        const double nativeWidth = (box.xmax - box.xmin) / native.width, nativeHeight = (box.ymax - box.ymin) / native.height;
+        const double shiftX = (grid.extent.xmin - box.xmin) / nativeWidth, shiftY = (box.ymax - grid.extent.ymax) / nativeHeight;
         // Over the whole raster its cells and the native ones may drift apart by a twentieth of a cell.
         if (!(std::fabs(grid.CellWidth() / nativeWidth - 1) * grid.columns <= 0.05) || !(std::fabs(grid.CellHeight() / nativeHeight - 1) * grid.rows <= 0.05)
             || !isWhole(shiftX) || !isWhole(shiftY) || std::fabs(shiftX) > 1e9 || std::fabs(shiftY) > 1e9)
             return E_INVALIDARG;
         double x = 0, y = 0;
         topLeft->QueryCoords(&x, &y);
-        return WriteNative(int32_t(std::floor(x + 0.05)) + int32_t(std::lround(shiftX)), int32_t(std::floor(y + 0.05)) + int32_t(std::lround(shiftY)), indexes, mode == 2, block);
+        return writeStored(native, int32_t(std::floor(x + 0.05)) + int32_t(std::lround(shiftX)), int32_t(std::floor(y + 0.05)) + int32_t(std::lround(shiftY)),
+                           indexes, mode == 2, block);
     });
 }
 

@@ -1,5 +1,6 @@
 // Lets allocations fail. It replaces the program's operator new: include it in one source of a test program.
 #pragma once
+#include <atomic>
 #include <cstdint>
 #include <cstdlib>
 #include <limits>
@@ -11,7 +12,8 @@ inline namespace tessarin {
 
 namespace testing_support {
 
-inline thread_local int64_t allocationsLeft = std::numeric_limits<int64_t>::max();  // of this thread, until one fails
+inline std::atomic<int64_t> allocationsOfNewThreads = std::numeric_limits<int64_t>::max();  // that each may make before one fails
+inline thread_local int64_t allocationsLeft = allocationsOfNewThreads;  // of this thread, until one fails
 
 struct AllocationCheck {
     int64_t allocations = 0;  // of the call when all goes well

@@ -77,6 +77,7 @@ public:
     virtual std::shared_ptr<Database> lendReader() { return nullptr; }
     virtual void takeBack(std::shared_ptr<Database>) {}
     bool hasOpenChange() const { return changing; }
+    HRESULT contentVersion(int64_t& version);  // another number after every finished change; 0: unknown
     void holdUntilEnd(std::shared_ptr<void> lock) { heldLocks.push_back(std::move(lock)); }  // of the transaction
 
     // Of insert and update cursors.
@@ -102,6 +103,7 @@ protected:
     virtual HRESULT prepareForWriting() { return S_OK; }  // before the first change
     virtual bool keepsObjectIds() const { return false; }
     void forgetStatements();
+    void forgetWatcher();  // before the main connection closes
     void close();  // whoever still holds it finds an empty database from now on
 
 private:
@@ -127,6 +129,8 @@ private:
     uint64_t steps = 0;  // grows with everything that is done
     std::condition_variable_any turn;
     std::vector<std::shared_ptr<void>> heldLocks;
+    std::mutex watcherMutex;
+    std::shared_ptr<Database> watcher;  // each connection counts the changes of others for itself: this one is always asked
     int editors = 0;
     Pending* pending = nullptr;
     struct ObjectIds {
@@ -168,7 +172,9 @@ public:
     explicit Snapshot(std::shared_ptr<Database> database);
     ~Snapshot();
     Snapshot(const Snapshot&) = delete;
+    int64_t version() const { return number; }  // of the state; 0: unknown, or an unfinished one
 private:
+    int64_t number = 0;
     const std::shared_ptr<Database> database;
     std::shared_ptr<Database> reader;  // null: the thread sees what it wrote itself
 };

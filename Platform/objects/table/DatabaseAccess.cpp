@@ -78,15 +78,33 @@ void Database::leaveChange() {
     turn.notify_all();
 }
 
+HRESULT Database::contentVersion(int64_t& version) {
+    version = 0;
+    const std::lock_guard alone(watcherMutex);
+    if (!watcher && !(watcher = lendReader())) return S_OK;
+    const std::lock_guard guard(watcher->mutex);
+    RETURN_IF_FAILED(watcher->queryNumber("PRAGMA data_version", version));
+    ++version;
+    return S_OK;
+}
+
+void Database::forgetWatcher() {
+    const std::lock_guard alone(watcherMutex);
+    watcher.reset();
+}
+
 Snapshot::Snapshot(std::shared_ptr<Database> from) : database(std::move(from)) {
     if (!database || snapshotOf(*database)) return;
     const uintptr_t writer = database->currentWriter();
     if (writer ? writer == ScopedPrincipal::Current() : database->hasOpenChange()) return;
     reader = database->lendReader();
     if (!reader) return;
-    int64_t tables;
+    int64_t tables, before, after;
+    if (FAILED(database->contentVersion(before))) before = 0;
     const bool begun = SUCCEEDED(reader->run("BEGIN")) && SUCCEEDED(reader->queryNumber("SELECT count(*) FROM sqlite_master", tables));
-    if (begun) snapshots.emplace_back(database.get(), reader.get());
+    if (!begun) return;
+    snapshots.emplace_back(database.get(), reader.get());
+    if (SUCCEEDED(database->contentVersion(after)) && after == before) number = after;  // nothing was finished meanwhile
 }
 
 Snapshot::~Snapshot() {

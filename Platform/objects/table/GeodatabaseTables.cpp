@@ -166,6 +166,7 @@ HRESULT GeodatabaseTables::connect() {
 
 GeodatabaseTables::~GeodatabaseTables() {
     if (file.empty() || readOnly || isReader) return;
+    forgetWatcher();
     readers.clear();
     forgetStatements();
     foldLog();
@@ -217,6 +218,7 @@ HRESULT GeodatabaseTables::discard() {
         lendsReaders = false;
         readers.clear();
     }
+    forgetWatcher();
     close();
     unlink((lockFolder + logMark).c_str());
     schemas.clear();

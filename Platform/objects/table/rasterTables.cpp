@@ -115,6 +115,7 @@ RasterChangeHelper::~RasterChangeHelper() = default;
 
 RasterSnapshot::RasterSnapshot(IWorkspace* workspace) : snapshot(std::make_unique<tables::Snapshot>(databaseOf(workspace))) {}
 RasterSnapshot::~RasterSnapshot() = default;
+int64_t RasterSnapshot::version() const { return snapshot->version(); }
 
 HRESULT UseRaster(IWorkspace* workspace, const wchar_t* name, std::shared_ptr<tables::TableLock>& use) {
     const auto place = tablesOf(workspace);

@@ -58,7 +58,8 @@ void PloxRasterAttr::fetchTileArray(const RasterBand& band, RasterTile& codec, c
                                     RasterTileData array[4]) const {
     for (int32_t i = 0; i < 4; ++i) array[i].length = 0;
     const IntEnvelope square{tiles.minColumn, tiles.minRow, tiles.minColumn + 1, tiles.minRow + 1};
-    visitTiles(tileRows.get(), band.record().bandId, level, square, [&](const TileRow& tile) {
+    visitTiles(tileRows.get(), band.record().bandId, level, square, [&](const TileRow& tile) -> HRESULT {
+        if (!square.contains(tile.column, tile.row)) return E_FAIL;  // the row belies its key
         RasterTileData& entry = array[tile.column - tiles.minColumn + 2 * (tile.row - tiles.minRow)];
         entry.length = codec.decode(tile.data, tile.length, entry.pixels);
         return S_OK;

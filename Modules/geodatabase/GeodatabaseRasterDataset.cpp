@@ -1,0 +1,294 @@
+#include "Modules/geodatabase/GeodatabaseRasterDataset.h"
+#include <algorithm>
+#include <cmath>
+#include "Modules/raster/Raster.h"
+#include "frame/frame.h"
+#include "storage/geodatabase/tableRows.h"
+#include "util/util.h"
+
+inline namespace tessarin {
+
+using namespace rasterRows;
+
+static const RegisterClass<GeodatabaseRasterDataset> registration{CLSID_GeodatabaseRasterDataset, L"GeodatabaseRasterDataset"};
+
+namespace {
+
+HRESULT report(HRESULT result, const wchar_t* description, const wchar_t* detail) {
+    return RasterUtil::ChainError(result, IRasterDataset::iid, L"GeodatabaseRasterDataset", description, detail);
+}
+
+void describeStorage(_QV_RasterAttrRecord& record, IRasterStorageDef* definition) {
+    norvRasterCompressionType compression = norvCompressionLZ77;
+    rstResamplingTypes method = rstResampleNearest;
+    int32_t quality = 75;
+    record.tileWidth = record.tileHeight = 128;
+    record.maxLevel = 0;
+    if (definition) {
+        definition->get_TileWidth(&record.tileWidth);
+        definition->get_TileHeight(&record.tileHeight);
+        definition->get_PyramidLevel(&record.maxLevel);
+        definition->get_PyramidResamplingMethod(&method);
+        definition->get_CompressionType(&compression);
+        definition->get_CompressionQuality(&quality);
+    }
+    record.pyramidInterpolation = PyramidInterpolation(method);
+    switch (compression) {
+        case norvCompressionNone: record.compression = QV_COMPRESSION_NONE; break;
+        case norvCompressionJPEG: case norvCompressionJPEGYCbCr: record.compression = QV_COMPRESSION_JPEG; break;
+        case norvCompressionJPEG2000: record.compression = QV_COMPRESSION_JPEG2000; break;
+        default: record.compression = QV_COMPRESSION_LZ77;
+    }
+    quality = std::clamp(quality, 1, 100);
+    // JPEG 2000 counts to 255, and 0 loses nothing.
+    record.compressionQuality = int16_t(record.compression != QV_COMPRESSION_JPEG2000 ? quality : quality == 100
+        ? 0 : std::lround(quality * 2.55));
+}
+
+}
+
+GeodatabaseRasterDataset::~GeodatabaseRasterDataset() {
+    const BString ownName = name;
+    const ComPtr<IWorkspace> owner = workspace;
+    const bool isTemporary = use && !permanent;
+    Close();
+    if (!isTemporary) return;
+    guarded([&]() -> HRESULT {
+        ComPtr<IDatasetName> temporary;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterDatasetName, temporary));
+        temporary->put_Name(ownName);
+        const auto deletion = query<IDatasetDeletion>(owner);
+        return deletion ? deletion->DeleteByName(temporary.get()) : E_NOINTERFACE;
+    });
+}
+
+void GeodatabaseRasterDataset::setName(const wchar_t* newName) {
+    BString path;
+    workspace->get_PathName(&path);
+    std::lock_guard guard(lock);
+    name = browseName = BString(newName);
+    completeName = BString(path.IsEmpty() ? String(newName) : String(path).TrimRight(L"/") + L"/" + newName);
+}
+
+HRESULT GeodatabaseRasterDataset::Open(IWorkspace* owner, BSTR datasetName) {
+    if (!owner || !datasetName || !*datasetName) return E_INVALIDARG;
+    const HRESULT result = answered([&] {
+        const ComPtr<IWorkspace> newOwner(owner);  // they may be this dataset's own
+        const BString newName(datasetName);
+        Close();
+        workspace = newOwner;
+        ComPtr<ITable> rasters;
+        const auto tables = query<ITableWorkspace>(workspace);
+        if (!tables) throw ComError(E_INVALIDARG);
+        if (FAILED(tables->OpenTable(BString(PloxRasterAttr::GetRasName(newName)), &rasters))) throw ComError(RASTER_E_OPEN);
+        check(UseRaster(workspace.get(), newName, use));
+        setName(newName);
+        format = L"ZIREZ";
+        show(true);
+    });
+    if (SUCCEEDED(result)) return S_OK;
+    use.reset();
+    Close();
+    return report(result, nullptr, datasetName);
+}
+
+HRESULT GeodatabaseRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BSTR, IPoint* lowerLeft, int32_t columns, int32_t rows,
+    double cellWidth,
+                                         double cellHeight, int32_t bandNumber, rstPixelType type, ISpatialReference* reference,
+                                             VARIANT_BOOL keep,
+                                         IRasterStorageDef* definition) {
+    const bool withGrid = columns > 0 && rows > 0;
+    if (!owner || !datasetName || !*datasetName || columns < 0 || rows < 0 || bandNumber < 1) return E_INVALIDARG;
+    if (withGrid && (!lowerLeft || !(cellWidth > 0) || !(cellHeight > 0))) return E_INVALIDARG;
+    const int32_t storedType = EnginePixelType(type);
+    if (!storedType) return report(RASTER_E_PIXELTYPE, nullptr, datasetName);
+    const HRESULT result = answered([&] {
+        double x = 0, y = 0;
+        if (withGrid) check(lowerLeft->QueryCoords(&x, &y));
+        else cellWidth = cellHeight = columns = rows = 1;  // a stand-in until the first raster is written
+        if (!std::isfinite(x + columns * cellWidth) || !std::isfinite(y + rows * cellHeight)) throw ComError(E_INVALIDARG);
+        Close();
+        RasterChange whole(owner);
+        check(whole.begin());
+        check(CreateRasterTables(owner, datasetName));
+        PloxRasterAttr raster;
+        check(raster.SetWorkspace(owner));
+        check(raster.Initialize(datasetName, L"raster", TileStore::rasterId, true));
+        _QV_RasterAttrRecord& record = *static_cast<_QV_RasterAttrRecord*>(raster);
+        describeStorage(record, definition);
+        record.pixelType = storedType;
+        clntRasterAttr::setImageSize(&record, columns, rows, bandNumber);
+        const double left = x + cellWidth / 2, top = y + (rows - 0.5) * cellHeight;
+        clntRasterAttr::setExtent(&record, {left, y + cellHeight / 2, x + (columns - 0.5) * cellWidth, top});
+        ComPtr<IPoint> origin;
+        double originX, originY;
+        if (withGrid && definition && definition->get_Origin(&origin) == S_OK && origin && SUCCEEDED(origin->QueryCoords(&originX,
+            &originY))) {
+            const double column = std::round((x - originX) / cellWidth), row = std::round((originY - top - cellHeight / 2) / cellHeight);
+            const auto isNear = [](double pixel, int32_t side) { return std::fabs(pixel / side) < 0x7FFF; };  // keys of tiles hold no more
+            if (isNear(column, record.tileWidth) && isNear(row, record.tileHeight))
+                clntRasterAttr::setBlockOrigin(&record, left - column * cellWidth, top + row * cellHeight);
+        }
+        std::vector<BandExtras> extras{size_t(bandNumber)};
+        extras[0].hasGrid = withGrid;
+        if (columns == 1 || rows == 1) extras[0].cellWidth = cellWidth, extras[0].cellHeight = cellHeight;
+        ComPtr<IPropertySet> properties;
+        check(HxCreateInstance(CLSID_PropertySet, properties));
+        AddExtras(properties.get(), extras);
+        check(raster.setKeyProps(properties.get()));
+        ComPtr<ISpatialReference> ownReference;  // gets its domains completed
+        if (IsValidSpatialReference(reference)) check(CloneAs(reference, &ownReference));
+        raster.setSpatialReference(ownReference.get());
+        raster.writeRaster();
+        if (raster.getRasterID() != TileStore::rasterId) throw ComError(E_FAIL);
+        check(Open(owner, datasetName));
+        check(whole.commit());
+        permanent = keep != VARIANT_FALSE;
+    });
+    if (SUCCEEDED(result)) return S_OK;
+    use.reset();
+    Close();
+    return report(result, nullptr, datasetName);
+}
+
+void GeodatabaseRasterDataset::show(bool withBands) {
+    const RasterSnapshot oneState(workspace.get());
+    std::shared_ptr<PloxRasterAttr> raster = TileStore::OpenRaster(workspace.get(), name);
+    const QvRasterBand* records = raster->getQvBandArray(false);
+    if (!records) throw ComError(RASTER_E_OPEN);
+    const int32_t count = raster->getNumBands();
+    if (!withBands && count != bandCount) throw ComError(E_PENDING);
+
+    ComPtr<IPropertySet> held, properties;
+    raster->getKeyProps(&held);
+    if (held) check(CloneAs(held.get(), &properties));
+    const auto extras = TakeExtras(properties.get(), count, records[0].width == 1 || records[0].height == 1);
+    {
+        std::lock_guard guard(lock);
+        stored = raster;
+        storedProperties = properties;
+        hasGrid = extras[0].hasGrid;
+    }
+    raster->getTileSize(blockWidth, blockHeight);
+    bool skipsFirst = false;
+    QV_INTERPOLATION_TYPE interpolation = QV_INTERPOLATION_NEAREST;
+    raster->getPyramidInfo(pyramidLevel, skipsFirst, interpolation);
+    pyramidResamplingMethod = PloxRasterBandIO::rstResampleType(interpolation);
+    if (withBands) {
+        std::vector<BandDescription> descriptions{size_t(count)};
+        for (int32_t i = 0; i < count; ++i) {
+            BandDescription& description = descriptions[size_t(i)];
+            const PloxRasterBandIO& band = *raster->getRasterBand(i);
+            description.name = band.getBandName();
+            band.getPixelType(description.type);
+            description.noData = extras[size_t(i)].noData;
+            description.representation = extras[size_t(i)].representation;
+            if (description.representation == rstRepresentationUnknown)
+                description.representation = band.hasColormap() ? rstRepresentationThematic : rstRepresentationContinuous;
+        }
+        SetBands(descriptions);
+        pending.assign(size_t(count), 0);
+        ComPtr<ITable> table;
+        const auto tables = query<ITableWorkspace>(workspace);
+        hasTable = CanVAT() && tables && SUCCEEDED(tables->OpenTable(BString(L"VAT_" + String(name)), &table));
+    }
+    showPlace(*raster);
+}
+
+void GeodatabaseRasterDataset::showPlace(PloxRasterAttr& raster) {
+    ComPtr<ISpatialReference> reference;
+    if (raster.getSRID() != 0) raster.getSpatialReference(&reference);
+    if (!hasGrid) {
+        check(PlaceOnMap(0, 0, {0, 0, 0, 0}, reference.get()));
+        return;
+    }
+    const QvRasterBand& record = raster.getRasterBand(0)->record();
+    TilePlace now{record.extent.minX, record.extent.maxY, 1, 1, record.width, record.height, int32_t(record.bandTypes >> 16)};
+    raster.getCellSize(now.cellWidth, now.cellHeight);
+    const bool isSame = store && now == place;
+    place = now;
+    const double left = now.x - now.cellWidth / 2, top = now.y + now.cellHeight / 2;
+    const WKSEnvelope box{left, top - now.height * now.cellHeight, left + now.width * now.cellWidth, top};
+    std::shared_ptr<PixelStore> tiles;
+    if (!isSame) tiles = std::make_shared<TileStore>(workspace.get(), name, place);
+    ComPtr<IGeodataXform> xform;
+    raster.getRasterBand(0)->getXform(&xform);
+    check(xform ? Place(now.width, now.height, xform.get(), box, tiles) : PlaceOnMap(now.width, now.height, box, reference.get(), tiles));
+}
+
+HRESULT GeodatabaseRasterDataset::change(const Work& work) {
+    return answered([&] {
+        RasterChange whole(workspace.get());
+        check(whole.begin());
+        const auto raster = TileStore::OpenRaster(workspace.get(), name);  // only now nobody else changes it
+        raster->change([&] { work(*raster); });
+        check(whole.commit());
+    });
+}
+
+HRESULT GeodatabaseRasterDataset::RefreshRasterBlocks() {
+    if (!use) return E_PENDING;
+    RETURN_IF_FAILED(storeChanges());
+    return answered([&] { show(false); });
+}
+
+HRESULT GeodatabaseRasterDataset::get_IsEditable(VARIANT_BOOL* editable) {
+    RETURN_IF_FAILED(answer(false, editable));
+    const auto deletion = query<IDatasetDeletion>(workspace);  // who may delete may write
+    return use && deletion ? deletion->CanDelete(this, editable) : S_OK;
+}
+
+HRESULT GeodatabaseRasterDataset::Close() {
+    return guarded([&]() -> HRESULT {
+        const HRESULT result = use ? storeChanges() : S_OK;
+        Forget();
+        std::lock_guard guard(lock);
+        if (attributeTable && tableRegistry) tableRegistry->Unregister(attributeTable.get());
+        attributeTable.reset();
+        metadata.reset();
+        stored.reset();
+        storedProperties.reset();
+        pending.clear();
+        hasGrid = hasTable = false;
+        use.reset();
+        return result;
+    });
+}
+
+HRESULT GeodatabaseRasterDataset::Reopen() {
+    if (use) return RefreshRasterBlocks();
+    return name.IsEmpty() || !workspace ? E_UNEXPECTED : Open(workspace.get(), name);
+}
+
+HRESULT GeodatabaseRasterDataset::CanRename(VARIANT_BOOL* can) { return get_IsEditable(can); }
+
+HRESULT GeodatabaseRasterDataset::Rename(BSTR newName) {
+    if (!newName || !*newName) return E_INVALIDARG;
+    if (!use) return E_PENDING;
+    RETURN_IF_FAILED(storeChanges());
+    const BString wanted(newName);
+    std::shared_ptr<tables::TableLock> newUse;
+    const HRESULT result = change([&](PloxRasterAttr& raster) {
+        raster.rename(wanted);
+        if (hasTable) {
+            ComPtr<ITable> table;
+            check(query<ITableWorkspace>(workspace)->OpenTable(BString(L"VAT_" + String(name)), &table));
+            const auto dataset = query<IDataset>(table);
+            check(dataset ? dataset->Rename(BString(L"VAT_" + String(wanted))) : E_NOINTERFACE);
+        }
+        check(UseRaster(workspace.get(), wanted, newUse));
+    });
+    if (FAILED(result)) return report(result, nullptr, name);
+    use = newUse;
+    setName(wanted);
+    return answered([&] {
+        {
+            std::lock_guard guard(lock);
+            place = {};  // the tiles have another table
+            attributeTable.reset();
+        }
+        show(false);
+    });
+}
+
+}

@@ -1,0 +1,86 @@
+// Raster datasets inside geodatabases. A raster is named by the column N of its tables "fras_ras_N", "fras_bnd_N", "fras_blk_N" and
+// "fras_aux_N"; its attribute table is "VAT_N".
+#pragma once
+#include <functional>
+#include "Modules/geodatabase/TileStore.h"
+#include "Modules/geodatabase/bandObjects.h"
+#include "Modules/raster/StoredRasterDataset.h"
+
+inline namespace tessarin {
+
+// Whatever is written happens whole or not at all, inside the caller's transaction when there is one. Meanwhile everybody reads the last
+// finished state, and no other process can write to the geodatabase: it waits for 5 seconds, then it gets TABLE_E_LOCKED; until it ends,
+// a save takes twice the raster's size on the disk. As long as a dataset is open, no other process deletes or renames its raster.
+//
+// Others may enlarge the raster: the dataset keeps its place until RefreshRasterBlocks or Reopen.
+class GeodatabaseRasterDataset final : public ComObject<GeodatabaseRasterDataset, StoredRasterDataset> {
+public:
+    ~GeodatabaseRasterDataset() override;
+    using StoredRasterDataset::answers;
+
+    // IRasterDatasetInit. Pixels of 2 bits are stored in 4.
+    HRESULT Open(IWorkspace* place, BSTR datasetName) override;
+    HRESULT Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
+                   double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType type, ISpatialReference* reference,
+                   VARIANT_BOOL keep, IRasterStorageDef* definition) override;
+    using StoredRasterDataset::Create;
+
+    // Pixels. A dataset without pixels takes those of the source; one that has some is mosaicked with them and grows as needed: invalid
+    // pixels of the source leave what is there. tolerance: how far the source's cells may lie off the grid, in cells; 0: half a cell.
+    // E_INVALIDARG for another number of bands, another known spatial reference or other colours, RASTER_E_CELLSIZE for other cells.
+    HRESULT WriteRaster(IRaster* source, double tolerance) override;
+    HRESULT CommitBands() override;
+    HRESULT RefreshRasterBlocks() override;  // stores what is pending and takes the raster's present place
+    HRESULT get_IsEditable(VARIANT_BOOL* editable) override;
+
+    // Pyramids follow every change of pixels. Thematic bands have the nearest pixel in them, whatever the method.
+    HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) override;
+    HRESULT BuildPyramid(IPropertySet* options) override;
+    HRESULT DeletePyramid() override;
+
+    // What belongs to the pixels
+    void LoadStatistics(int32_t band, ComPtr<IRasterStatistics>& statistics) override;
+    void LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram) override;
+    void LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap) override;
+    HRESULT BandChanged(int32_t band, uint32_t change) override;  // stores it at once
+    HRESULT get_PropertySet(IPropertySet** properties) override;
+    HRESULT get_CompressionType(BSTR* text) override;
+    HRESULT get_StorageDef(IRasterStorageDef** definition) override;
+    bool HasAttributeTable() const override;
+    HRESULT GetVAT(ITable** table) override;
+    HRESULT AlterAttributeTable(ITable* table) override;
+    HRESULT CreateAttributeTableName(BSTR* tableName, IWorkspace** tableWorkspace) override;
+
+    // The raster as a whole
+    HRESULT CanRename(VARIANT_BOOL* can) override;
+    HRESULT Rename(BSTR newName) override;  // TABLE_E_LOCKED while another process has it open, as for Delete
+    HRESULT Close() override;
+    HRESULT Reopen() override;
+
+protected:
+    HRESULT TakeGrid(const AskingRaster& grid) override;
+    HRESULT StorePlace() override;
+
+private:
+    using Work = std::function<void(PloxRasterAttr& raster)>;
+    HRESULT change(const Work& work);  // on the raster as it is stored, as one change
+    void show(bool withBands);  // what is stored now; throws
+    void showPlace(PloxRasterAttr& raster);
+    void setName(const wchar_t* newName);
+    HRESULT storeChanges();
+    void putBands(PloxRasterAttr& raster, const std::vector<uint32_t>& changes, bool withProperties);
+    void putProperties(PloxRasterAttr& raster);
+    void putPlace(PloxRasterAttr& raster);
+    void writeAnew(PloxRasterAttr& raster, const WKSEnvelope& box, int32_t columns, int32_t rows, class RasterSource* source);
+    void mosaic(PloxRasterAttr& raster, const AskingRaster& grid, double tolerance, RasterSource& source);
+    HRESULT replacePixels(const Work& work);  // and shows what came of it
+
+    std::shared_ptr<tables::TableLock> use;
+    std::shared_ptr<PloxRasterAttr> stored;  // as it was read last; under the lock, as is the next
+    ComPtr<IPropertySet> storedProperties;
+    std::vector<uint32_t> pending;  // changes a band that could not be stored yet
+    TilePlace place;
+    bool hasGrid = false, hasTable = false;
+};
+
+}

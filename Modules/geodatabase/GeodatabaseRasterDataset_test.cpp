@@ -1,0 +1,402 @@
+#include <cmath>
+#include <gtest/gtest.h>
+#include "Modules/testing/testing.h"
+#include "raster/raster.h"
+
+inline namespace tessarin {
+
+namespace {
+
+using namespace testing_support;
+
+ComPtr<IRasterStorageDef> storage(int32_t levels, norvRasterCompressionType compression = norvCompressionLZ77, int32_t tile = 16,
+                                  rstResamplingTypes method = rstResampleNearest) {
+    const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+    definition->put_PyramidLevel(levels);
+    definition->put_PyramidResamplingMethod(method);
+    definition->put_CompressionType(compression);
+    definition->put_TileWidth(tile);
+    definition->put_TileHeight(tile);
+    return definition;
+}
+
+std::string extentOf(const ComPtr<IRasterDataset>& dataset) {
+    ComPtr<IEnvelope> extent;
+    query<IGeoDataset>(dataset)->get_Extent(&extent);
+    return extentText(extent.get());
+}
+
+ComPtr<IRasterBand> bandOf(const ComPtr<IRasterDataset>& dataset, int32_t index = 0) {
+    ComPtr<IRasterBand> band;
+    check(query<IRasterBandCollection>(dataset)->Item(index, &band));
+    return band;
+}
+
+struct GeodatabaseRasters : testing::Test {
+    TemporaryFolder folder;
+    ComPtr<IWorkspace> workspace = makeGeodatabase(folder.path());
+
+    ComPtr<IRasterDataset> save(IRaster* raster, const wchar_t* name = L"dem", const ComPtr<IRasterStorageDef>& definition = storage(0)) {
+        ComPtr<IRasterDataset> dataset;
+        check(need<ISaveAs2>(ComPtr<IRaster>(raster))->SaveAsRasterDataset(BString(name), workspace.get(), L"ZIREZ"_bstr, definition.get(),
+            &dataset));
+        return dataset;
+    }
+    ComPtr<IRasterDataset> open(const wchar_t* name = L"dem") {
+        ComPtr<IRasterDataset> dataset;
+        check(need<IGeodatabaseRasterWorkspace>(workspace)->OpenRasterDataset(BString(name), &dataset));
+        return dataset;
+    }
+    void reopen() {  // everybody has let go of it
+        workspace.reset();
+        workspace = openWorkspace(CLSID_FileJOVWorkspaceFactory, folder / "test.jov");
+    }
+};
+
+TEST_F(GeodatabaseRasters, KeepEveryPixelType) {
+    const struct { rstPixelType type, stored; std::vector<double> values; } cases[] = {
+        {rstPixelU1, rstPixelU1, {0, 1, NAN, 1, 1, 0}},
+        {rstPixelU2, rstPixelU4, {0, 1, 2, 3, NAN, 3}},
+        {rstPixelU4, rstPixelU4, {0, 15, NAN, 3, 4, 5}},
+        {rstPixelU8, rstPixelU8, {0, 255, 2, NAN, 4, 5}},
+        {rstPixelS8, rstPixelS8, {-128, 127, 2, NAN, 4, 5}},
+        {rstPixelU16, rstPixelU16, {65535, 1, 2, NAN, 4, 5}},
+        {rstPixelS16, rstPixelS16, {-32768, 1, 2, NAN, 4, 5}},
+        {rstPixelU32, rstPixelU32, {4294967295.0, 1, 2, NAN, 4, 5}},
+        {rstPixelS32, rstPixelS32, {-2147483648.0, 1, 2, NAN, 4, 5}},
+        {rstPixelF32, rstPixelF32, {-1.5, 1, 2, NAN, 4, 5}},
+        {rstPixelF64, rstPixelF64, {1e300, 1, 2, NAN, 4, 5}}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.type);
+        const auto raster = makeRaster({.columns = 3, .rows = 2, .type = one.type, .values = one.values, .cellSize = 0.3, .cellHeight =
+            0.7});
+        const String name = String().Format(L"type%d", int32_t(one.type));
+        const std::string wanted = pixels(raster.get());
+        save(raster.get(), name);
+        const auto dataset = open(name);
+        rstPixelType type = rstPixelUnknown;
+        need<IRasterProps>(bandOf(dataset))->get_PixelType(&type);
+        EXPECT_EQ(type, one.stored);
+        EXPECT_EQ(pixels(dataset.get()), wanted);
+    }
+    ComPtr<IRasterDataset> complex;
+    EXPECT_EQ(query<IGeodatabaseRasterWorkspace>(workspace)->CreateRasterDataset(L"c"_bstr, 1, rstPixelC64, nullptr, L""_bstr, nullptr,
+        nullptr, &complex), RASTER_E_PIXELTYPE);
+}
+
+TEST_F(GeodatabaseRasters, AreThereAfterReopeningWithAllThatBelongsToThem) {
+    {
+        const auto dataset = save(makeRaster({.columns = 5, .rows = 4, .noData = 12, .left = 100.5, .bottom = -20.25, .cellSize = 2.5,
+            .wkid = 32633}).get());
+        const auto band = bandOf(dataset);
+        ASSERT_EQ(query<IDatasetStatistics>(dataset)->ComputeStatistics(0), S_OK);
+        const auto colormap = create<IRasterColormap>(CLSID_RasterColormap);
+        const auto names = create<IStringArray>(CLSID_StringArray);
+        names->Add(L"water"_bstr);
+        names->Add(L"wood"_bstr);
+        Variant colors;
+        const SAFEARRAYBOUND two{2, 0};
+        colors.parray = SafeArrayCreate(VT_I4, 1, &two);
+        colors.vt = VT_ARRAY | VT_I4;
+        void* data = nullptr;
+        SafeArrayAccessData(colors.parray, &data);
+        static_cast<int32_t*>(data)[0] = 0x00FF0000, static_cast<int32_t*>(data)[1] = int32_t(0xFF00FF01);
+        colormap->put_Colors(colors);
+        query<IRasterColormapClasses>(colormap)->put_ClassNames(names.get());
+        ASSERT_EQ(query<IRasterDatasetEdit>(dataset)->AlterColormap(colormap.get()), S_OK);
+        const auto table = makeTable(memoryWorkspace().get(), L"classes", {{L"Value", norvFieldInteger}, {L"Class", norvFieldText}}, {{1,
+            L"water"}, {2, L"wood"}});
+        ASSERT_EQ(query<IRasterDatasetEdit>(dataset)->AlterAttributeTable(table.get()), S_OK);
+        query<IDataset>(table)->Delete();
+        const auto properties = query<IRasterKeyProperties>(dataset);
+        EXPECT_EQ(properties->SetProperty(L"Sensor"_bstr, Variant(L"eye")), S_OK);
+        EXPECT_EQ(properties->SetBandProperty(L"Wavelength"_bstr, 0, Variant(550.5)), S_OK);
+        EXPECT_EQ(properties->SetBandProperty(L"BandName"_bstr, 0, Variant(L"Green")), S_OK);
+        const auto document = create<IPropertySet>(CLSID_XmlPropertySet);
+        document->SetProperty(L"title"_bstr, Variant(L"Hills"));
+        EXPECT_EQ(query<IMetadata>(dataset)->put_Metadata(document.get()), S_OK);
+    }
+    reopen();
+    const auto dataset = open();
+    const auto band = bandOf(dataset);
+    EXPECT_EQ(pixels(dataset.get()), "0 1 2 3 4 / 10 11 . 13 14 / 20 21 22 23 24 / 30 31 32 33 34");
+    EXPECT_EQ(extentOf(dataset), "100.5 -20.25 113 -10.25");
+    ComPtr<ISpatialReference> reference;
+    int32_t code = 0;
+    query<IGeoDataset>(dataset)->get_SpatialReference(&reference);
+    reference->get_FactoryCode(&code);
+    EXPECT_EQ(code, 32633);
+
+    Variant noData, counts, value;
+    BString name;
+    query<IRasterProps>(band)->get_NoDataValue(noData.Out());
+    EXPECT_EQ(double(noData), 12);
+    ComPtr<IRasterStatistics> statistics;
+    ComPtr<IRasterHistogram> histogram;
+    double mean = 0, low = 0, high = 0;
+    int32_t bin = 0;
+    ASSERT_EQ(band->get_Statistics(&statistics), S_OK);
+    ASSERT_TRUE(statistics);
+    statistics->get_Mean(&mean);
+    EXPECT_NEAR(mean, (340 - 12) / 19.0, 1e-9);
+    ASSERT_EQ(band->get_Histogram(&histogram), S_OK);
+    ASSERT_TRUE(histogram);
+    histogram->GetBin(34, &bin);
+    query<IHistogramBinRanges>(histogram)->GetRange(bin, &low, &high);
+    EXPECT_TRUE(low <= 34 && 34 <= high) << low << " " << high;
+
+    ComPtr<IRasterColormap> colormap;
+    ComPtr<IStringArray> classes;
+    ASSERT_EQ(band->get_Colormap(&colormap), S_OK);
+    ASSERT_TRUE(colormap);
+    colormap->get_Colors(counts.Out());
+    void* colors = nullptr;
+    SafeArrayAccessData(counts.Array(), &colors);
+    EXPECT_EQ(static_cast<int32_t*>(colors)[1], int32_t(0xFF00FF01));
+    EXPECT_EQ(query<IRasterColormapClasses>(colormap)->get_ClassNames(&classes), S_OK);
+    rstRepresentationType representation = rstRepresentationUnknown;
+    band->get_RepresentationType(&representation);
+    EXPECT_EQ(representation, rstRepresentationThematic);
+    ComPtr<ITable> table;
+    ASSERT_EQ(query<IRasterBand>(band)->get_AttributeTable(&table), S_OK);
+    ASSERT_TRUE(table);
+    EXPECT_EQ(rows(table.get(), {L"Value", L"Class"}), "1 water / 2 wood");
+
+    // The same colours, or none, may be added.
+    ASSERT_EQ(query<IRasterDatasetEdit>(dataset)->WriteRaster(makeRaster({.left = 98, .bottom = -10.25, .cellSize = 2.5, .wkid =
+        32633}).get(), 0), S_OK);
+    colormap.reset();
+    bandOf(open())->get_Colormap(&colormap);
+    EXPECT_TRUE(colormap);
+
+    const auto properties = query<IRasterKeyProperties>(dataset);
+    EXPECT_EQ(properties->GetProperty(L"Sensor"_bstr, value.Out()), S_OK);
+    EXPECT_EQ(value.Text(), L"eye");
+    ComPtr<IStringArray> names;
+    ComPtr<IVariantArray> values;
+    int32_t count = 0;
+    ASSERT_EQ(properties->GetAllBandProperties(0, &names, &values), S_OK);
+    names->get_Count(&count);
+    EXPECT_EQ(count, 2);  // what the raster keeps there for itself is nobody's business
+    band->get_Bandname(&name);
+    EXPECT_EQ(name, L"Green");
+    ComPtr<IPropertySet> document;
+    ASSERT_EQ(query<IMetadata>(dataset)->get_Metadata(&document), S_OK);
+    EXPECT_EQ(document->GetProperty(L"title"_bstr, value.Out()), S_OK);
+    EXPECT_EQ(value.Text(), L"Hills");
+}
+
+// Each pixel tells its place, so that one in the wrong place is seen.
+double at(double x, double y) { return std::floor(x) * 7 + std::floor(y) * 3 + 5000; }
+
+RasterSpec part(int32_t left, int32_t bottom, int32_t columns, int32_t height) {
+    return {.columns = columns, .rows = height, .type = rstPixelS32, .left = double(left), .bottom = double(bottom),
+            .value = [=](int32_t column, int32_t row, int32_t) { return at(left + column, bottom + height - 1 - row); }};
+}
+
+TEST_F(GeodatabaseRasters, GrowToTheLeftAndAbove) {
+    const auto dataset = save(makeRaster(part(0, 0, 70, 50)).get(), L"dem", storage(3, norvCompressionLZ77, 16, rstResampleBilinear));
+    const auto before = fullRaster(dataset.get());
+    const std::string wanted = pixels(before.get());
+    const auto other = open();  // another object keeps its place
+    const auto edit = query<IRasterDatasetEdit>(dataset);
+    ASSERT_EQ(edit->WriteRaster(makeRaster(part(-37, 30, 60, 41)).get(), 0), S_OK);
+    EXPECT_EQ(extentOf(dataset), "-37 0 70 71");
+    EXPECT_EQ(pixels(before.get()), wanted);
+    EXPECT_EQ(pixels(other.get()), wanted);
+    ASSERT_EQ(query<IRasterDataset3>(other)->RefreshRasterBlocks(), S_OK);
+    for (const auto& grown : {dataset, other, open()}) {
+        EXPECT_EQ(extentOf(grown), "-37 0 70 71");
+        const auto values = readPixels(fullRaster(grown.get()).get());
+        ASSERT_EQ(values.size(), size_t(107 * 71));
+        int wrong = 0;
+        for (int32_t row = 0; row < 71; ++row)
+            for (int32_t column = 0; column < 107; ++column) {
+                const int32_t x = column - 37, y = 70 - row;
+                const bool isThere = (x >= 0 && y < 50) || (x < 23 && y >= 30);
+                const double value = values[size_t(row * 107 + column)];
+                wrong += isThere ? value != at(x, y) : !std::isnan(value);
+            }
+        EXPECT_EQ(wrong, 0);
+    }
+    // Levels count from the tile grid, 37 columns away from the corner: a coarse view must still show each pixel in its place.
+    for (const int32_t cell : {2, 4, 8}) {
+        const auto raster = fullRaster(dataset.get());
+        const auto props = query<IRasterProps>(raster);
+        const int32_t columns = 40 / cell, height = 32 / cell;
+        props->put_Extent(makeEnvelope(21, 9, 21 + 40, 9 + 32, nullptr).get());
+        props->put_Width(columns);
+        props->put_Height(height);
+        raster->put_ResampleMethod(rstResampleBilinear);
+        const auto values = readPixels(raster.get());
+        double farthest = 0;
+        for (int32_t row = 0; row < height; ++row)
+            for (int32_t column = 0; column < columns; ++column) {
+                const double x = 21 + (column + 0.5) * cell - 0.5, y = 41 - (row + 0.5) * cell - 0.5;
+                farthest = std::max(farthest, std::fabs(values[size_t(row * columns + column)] - (x * 7 + y * 3 + 5000)));
+            }
+        EXPECT_LE(farthest, 3) << cell;  // a column makes 7
+    }
+}
+
+TEST_F(GeodatabaseRasters, RefuseSourcesThatWouldLieWrong) {
+    const auto dataset = save(makeRaster({.wkid = 32633}).get());
+    const auto write = [&](const RasterSpec& spec) { return query<IRasterDatasetEdit>(dataset)->WriteRaster(makeRaster(spec).get(), 0); };
+    EXPECT_EQ(write({.left = 4, .wkid = 32634}), E_INVALIDARG);
+    EXPECT_EQ(write({.bands = 2, .left = 4, .wkid = 32633}), E_INVALIDARG);
+    EXPECT_EQ(write({.left = 4, .cellSize = 1.1, .wkid = 32633}), RASTER_E_CELLSIZE);
+    EXPECT_EQ(query<IRasterDatasetEdit>(dataset)->WriteRaster(makeRaster({.left = 4.3}).get(), 0.1), E_INVALIDARG);
+    EXPECT_EQ(write({.left = 1e9, .wkid = 32633}), E_INVALIDARG);
+    EXPECT_EQ(extentOf(dataset), "0 0 4 3");
+    EXPECT_EQ(write({.left = 4.3}), S_OK);  // by half a cell at most, and without a reference of its own
+    EXPECT_EQ(extentOf(dataset), "0 0 8 3");
+    EXPECT_EQ(pixels(dataset.get()), "0 1 2 3 0 1 2 3 / 10 11 12 13 10 11 12 13 / 20 21 22 23 20 21 22 23");
+}
+
+TEST_F(GeodatabaseRasters, StayAsTheyWereWhenTheSourceFails) {
+    const auto dataset = save(makeRaster({.columns = 30, .rows = 30}).get(), L"dem", storage(1));
+    ComPtr<IRasterDataset> empty;
+    ASSERT_EQ(query<IGeodatabaseRasterWorkspace>(workspace)->CreateRasterDataset(L"empty"_bstr, 1, rstPixelU8, nullptr, L""_bstr, nullptr,
+        nullptr, &empty), S_OK);
+    const std::string before = pixels(dataset.get());
+    makeFile(folder / "half.tif", {.columns = 300, .rows = 3000, .left = -100, .bottom = 10});
+    const auto half = openDataset(folder / "half.tif");
+    std::filesystem::resize_file(folder / "half.tif", 500000);
+    EXPECT_LT(query<IRasterDatasetEdit>(dataset)->WriteRaster(fullRaster(half.get()).get(), 0), 0);
+    EXPECT_LT(query<IRasterDatasetEdit>(empty)->WriteRaster(fullRaster(half.get()).get(), 0), 0);
+    EXPECT_THROW(save(fullRaster(half.get()).get(), L"new"), ComError);
+    EXPECT_THROW(open(L"new"), ComError);
+    for (const auto& same : {dataset, open()}) {
+        EXPECT_EQ(extentOf(same), "0 0 30 30");
+        EXPECT_EQ(pixels(same.get()), before);
+    }
+    ASSERT_EQ(query<IRasterDatasetEdit>(empty)->WriteRaster(makeRaster({.left = 5}).get(), 0), S_OK);
+    EXPECT_EQ(extentOf(empty), "5 0 9 3");
+}
+
+TEST_F(GeodatabaseRasters, WithForgedRowsFail) {
+    for (const wchar_t* forgery : {L"UPDATE fras_blk_dem SET tile_column = 100000",
+        L"UPDATE fras_blk_dem SET tile_row = -70000, tile_column = -70000",
+                                   L"UPDATE fras_bnd_dem SET tile_columns = 4096 WHERE sequence = 2",
+                                       L"UPDATE fras_bnd_dem SET types = 458752",
+                                   L"UPDATE fras_bnd_dem SET types = types + 256", L"UPDATE fras_blk_dem SET content = x'00'"}) {
+        SCOPED_TRACE(String(forgery).ToUtf8());
+        save(makeRaster({.columns = 40, .rows = 40, .bands = 2}).get(), L"dem", storage(1));
+        ASSERT_EQ(workspace->ExecuteSQL(BString(forgery)), S_OK);
+        ComPtr<IRasterDataset> dataset;
+        HRESULT result = query<IGeodatabaseRasterWorkspace>(workspace)->OpenRasterDataset(L"dem"_bstr, &dataset);
+        if (dataset) {
+            const auto raster = fullRaster(dataset.get());
+            ComPtr<IPixelBlock> block;
+            raster->CreatePixelBlock(makePnt(40, 40).get(), &block);
+            result = raster->Read(makePnt(0, 0).get(), block.get());
+            query<IRasterEdit>(raster)->Write(makePnt(0, 0).get(), makeBlock(2, 1, 1, rstPixelU8, {1, 1}).get());
+        }
+        EXPECT_LT(result, 0);
+        dataset.reset();
+        const auto name = create<IDatasetName>(CLSID_RasterDatasetName);
+        name->put_Name(L"dem"_bstr);
+        ASSERT_EQ(query<IDatasetDeletion>(workspace)->DeleteByName(name.get()), S_OK);
+    }
+}
+
+TEST_F(GeodatabaseRasters, OfOneColumnGrowToo) {
+    save(makeRaster({.columns = 1, .rows = 2, .cellSize = 0.25, .cellHeight = 2}).get());
+    reopen();
+    auto dataset = open();
+    EXPECT_EQ(extentOf(dataset), "0 0 0.25 4");
+    ASSERT_EQ(query<IRasterDatasetEdit>(dataset)->WriteRaster(makeRaster({.columns = 2, .rows = 1, .left = -0.5, .bottom = 2, .cellSize =
+        0.25, .cellHeight = 2}).get(), 0), S_OK);
+    EXPECT_EQ(extentOf(dataset), "-0.5 0 0.25 4");
+    EXPECT_EQ(pixels(dataset.get()), "0 1 0 / . . 10");
+    Variant cellWidth;
+    EXPECT_EQ(query<IRasterKeyProperties>(open())->GetBandProperty(L"CellWidth"_bstr, 0, cellWidth.Out()), S_FALSE);
+}
+
+TEST_F(GeodatabaseRasters, WithoutAGridTakeThatOfTheFirstRaster) {
+    ComPtr<IRasterDataset> dataset;
+    const auto rasters = query<IGeodatabaseRasterWorkspace>(workspace);
+    ASSERT_EQ(rasters->CreateRasterDataset(L"dem"_bstr, 2, rstPixelU16, storage(0).get(), L""_bstr, nullptr, nullptr, &dataset), S_OK);
+    dataset.reset();
+    reopen();
+    dataset = open();
+    VARIANT_BOOL isEmpty = VARIANT_FALSE;
+    query<IRasterDataset3>(dataset)->get_IsEmpty(&isEmpty);
+    EXPECT_EQ(isEmpty, VARIANT_TRUE);
+    const auto raster = makeRaster({.columns = 3, .rows = 2, .bands = 2, .type = rstPixelU16, .left = 7, .wkid = 32633});
+    ASSERT_EQ(query<IRasterDatasetEdit>(dataset)->WriteRaster(raster.get(), 0), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), pixels(raster.get()));
+    EXPECT_EQ(extentOf(dataset), "7 0 10 2");
+    ComPtr<ISpatialReference> reference;
+    int32_t code = 0;
+    query<IGeoDataset>(open())->get_SpatialReference(&reference);
+    reference->get_FactoryCode(&code);
+    EXPECT_EQ(code, 32633);
+}
+
+TEST_F(GeodatabaseRasters, EditsReachTheLevelsAndDropTheStatistics) {
+    const auto dataset = save(makeRaster({.columns = 40, .rows = 40, .value = [](int32_t, int32_t, int32_t) { return 1.0; }}).get(), L"dem",
+        storage(2));
+    query<IDatasetStatistics>(dataset)->ComputeStatistics(0);
+    const auto raster = fullRaster(dataset.get());
+    const auto edit = query<IRasterEdit>(raster);
+    ASSERT_EQ(edit->Write(makePnt(12, 12).get(), makeBlock(1, 8, 8, rstPixelU8, std::vector<double>(64, 9)).get()), S_OK);
+    std::vector<double> holes(64, NAN);
+    ASSERT_EQ(edit->Write(makePnt(28, 28).get(), makeBlock(1, 8, 8, rstPixelU8, holes).get()), S_OK);
+    ASSERT_EQ(edit->Refresh(), S_OK);
+    const auto pending = query<ITransactionalRasterEdit>(raster);
+    ASSERT_EQ(pending->Enable(1), S_OK);
+    ASSERT_EQ(pending->Begin(), S_OK);
+    ASSERT_EQ(pending->SetPixelValue(0, 39, Variant(5)), S_OK);
+    ASSERT_EQ(pending->End(), S_OK);
+    EXPECT_EQ(pixels(fullRaster(open().get()).get(), 0, 39, 1, 1), "1");
+    ASSERT_EQ(pending->Commit(), S_OK);
+    const auto stored = open();
+    EXPECT_EQ(pixels(fullRaster(stored.get()).get(), 0, 39, 1, 1), "5");
+    VARIANT_BOOL has = VARIANT_TRUE;
+    bandOf(stored)->HasStatistics(&has);
+    EXPECT_EQ(has, VARIANT_FALSE);
+    EXPECT_EQ(pixels(fullRaster(stored.get()).get(), 11, 11, 2, 2), "1 1 / 1 9");
+    EXPECT_EQ(pixels(fullRaster(stored.get()).get(), 27, 27, 2, 2), "1 1 / 1 .");
+    const auto coarse = fullRaster(stored.get());
+    query<IRasterProps>(coarse)->put_Width(10);
+    query<IRasterProps>(coarse)->put_Height(10);
+    EXPECT_EQ(pixels(coarse.get(), 2, 2, 7, 7),
+        "1 1 1 1 1 1 1 / 1 9 9 1 1 1 1 / 1 9 9 1 1 1 1 / 1 1 1 1 1 1 1 / 1 1 1 1 1 1 1 / 1 1 1 1 1 . . / 1 1 1 1 1 . .");
+}
+
+TEST_F(GeodatabaseRasters, AreRenamedAndDeletedWithTheirTable) {
+    auto dataset = save(makeRaster().get());
+    const auto table = makeTable(memoryWorkspace().get(), L"rows", {{L"Value", norvFieldInteger}}, {{1}, {2}});
+    ASSERT_EQ(query<IRasterDatasetEdit>(dataset)->AlterAttributeTable(table.get()), S_OK);
+    query<IDataset>(table)->Delete();
+    save(makeRaster().get(), L"taken");
+    EXPECT_EQ(query<IDataset>(dataset)->Rename(L"taken"_bstr), DATASET_E_EXISTS);
+    ASSERT_EQ(query<IDataset>(dataset)->Rename(L"dtm"_bstr), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), "0 1 2 3 / 10 11 12 13 / 20 21 22 23");
+    EXPECT_THROW(open(), ComError);
+    ComPtr<ITable> found;
+    ASSERT_EQ(bandOf(open(L"dtm"))->get_AttributeTable(&found), S_OK);
+    EXPECT_EQ(rows(found.get(), {L"Value"}), "1 / 2");
+    found.reset();
+    ASSERT_EQ(query<IDataset>(dataset)->Delete(), S_OK);
+    EXPECT_THROW(open(L"dtm"), ComError);
+    EXPECT_EQ(query<ITableWorkspace>(workspace)->OpenTable(L"VAT_dtm"_bstr, &found), DATASET_E_MISSING);
+}
+
+TEST_F(GeodatabaseRasters, AreCopiedToFilesAndBack) {
+    const auto raster = makeRaster({.columns = 50, .rows = 20, .bands = 3, .noData = 7, .left = 3, .cellSize = 0.5});
+    const auto dataset = save(raster.get(), L"dem", storage(-1));
+    ComPtr<IDataset> file, copy;
+    ASSERT_EQ(query<ISaveAs>(dataset)->SaveAs(L"dem.tif"_bstr, openFolder(folder.path()).get(), L"TIFF"_bstr, &file), S_OK);
+    EXPECT_EQ(pixels(file.get()), pixels(raster.get()));
+    ASSERT_EQ(file->Copy(L"again"_bstr, workspace.get(), &copy), S_OK);
+    EXPECT_EQ(pixels(copy.get()), pixels(raster.get()));
+    ASSERT_EQ(query<IDataset>(dataset)->Copy(L"third"_bstr, workspace.get(), &copy), S_OK);
+    EXPECT_EQ(pixels(copy.get()), pixels(raster.get()));
+    EXPECT_EQ(extentOf(query<IRasterDataset>(copy)), "3 0 28 10");
+}
+
+}
+
+}

@@ -1,0 +1,250 @@
+// What belongs to the pixels: statistics, colours, NoData values, key properties, the attribute table.
+#include <algorithm>
+#include "Modules/geodatabase/GeodatabaseRasterDataset.h"
+#include "pixelops/pixelops.h"
+#include "storage/geodatabase/tableRows.h"
+#include "util/util.h"
+
+inline namespace tessarin {
+
+using namespace rasterRows;
+
+namespace {
+
+constexpr BSTR madeByBase[] = {L"KIND"_bstr, L"BAND_COUNT"_bstr, L"HAS_TABLE"_bstr, L"HAS_XFORM"_bstr};
+
+}
+
+void GeodatabaseRasterDataset::LoadStatistics(int32_t band, ComPtr<IRasterStatistics>& statistics) {
+    std::lock_guard guard(lock);
+    if (!stored) return;
+    statistics = StatisticsOf(*stored->getRasterBand(band));
+    if (!statistics) return;
+    ComPtr<IPropertySet> held, properties;
+    stored->getKeyProps(&held);
+    if (!held || FAILED(CloneAs(held.get(), &properties))) return;
+    const auto extras = TakeExtras(properties.get(), bandCount, false);
+    statistics->put_SkipFactorX(extras[size_t(band)].skipFactorX);
+    statistics->put_SkipFactorY(extras[size_t(band)].skipFactorY);
+}
+
+void GeodatabaseRasterDataset::LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram) {
+    std::lock_guard guard(lock);
+    if (stored) histogram = HistogramOf(*stored->getRasterBand(band));
+}
+
+void GeodatabaseRasterDataset::LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap) {
+    std::lock_guard guard(lock);
+    if (!stored) return;
+    colormap = ColormapOf(*stored->getRasterBand(band));
+    ComPtr<IPropertySet> held, properties;
+    stored->getKeyProps(&held);
+    if (!colormap || !held || FAILED(CloneAs(held.get(), &properties))) return;
+    if (const auto whole = TakeExtras(properties.get(), bandCount, false)[size_t(band)].colormap) colormap = whole;
+}
+
+// Whoever measures a raster has the result, also where he may not store it.
+HRESULT GeodatabaseRasterDataset::BandChanged(int32_t band, uint32_t change) {
+    VARIANT_BOOL editable = VARIANT_TRUE;
+    const bool isMeasure = !(change & ~uint32_t(StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange));
+    if (use && isMeasure && SUCCEEDED(get_IsEditable(&editable)) && !editable) return S_OK;
+    RETURN_IF_FAILED(StoredRasterDataset::BandChanged(band, change));
+    return use ? storeChanges() : S_OK;
+}
+
+HRESULT GeodatabaseRasterDataset::storeChanges() {
+    {
+        std::lock_guard guard(lock);
+        if (!hasChanges || storedBands.empty()) return S_OK;
+    }
+    return answered([&] {
+        RasterChange whole(workspace.get());
+        check(whole.begin());  // from here on no other thread is about the same
+        bool withProperties;
+        {
+            std::lock_guard guard(lock);
+            withProperties = std::exchange(propertiesChanged, false);
+            hasChanges = false;
+        }
+        for (size_t i = 0; i < storedBands.size(); ++i) pending[i] |= storedBands[i]->TakeChanges();
+        try {
+            if (withProperties || std::any_of(pending.begin(), pending.end(), [](uint32_t changes) { return changes != 0; })) {
+                const std::shared_ptr<PloxRasterAttr> raster = TileStore::OpenRaster(workspace.get(), name);
+                raster->change([&] { putBands(*raster, pending, withProperties); });
+            }
+            check(whole.commit());
+            std::fill(pending.begin(), pending.end(), 0);
+        }
+        catch (...) {
+            std::lock_guard guard(lock);
+            propertiesChanged |= withProperties;
+            hasChanges = true;
+            throw;
+        }
+    });
+}
+
+void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vector<uint32_t>& changes, bool withProperties) {
+    using Change = StoredRasterBand::Change;
+    if (raster.getNumBands() != int32_t(changes.size())) throw ComError(E_PENDING);
+    bool isThematic = false;
+    for (size_t i = 0; i < changes.size(); ++i) {
+        StoredRasterBand& band = *storedBands[i];
+        PloxRasterBandIO& target = *raster.getRasterBand(int32_t(i));
+        if (changes[i] & Change::NameChange) {
+            BString bandName;
+            check(band.get_Bandname(&bandName));
+            target.setBandName(bandName);
+        }
+        if (changes[i] & (Change::StatisticsChange | Change::HistogramChange)) {
+            ComPtr<IRasterStatistics> statistics;
+            ComPtr<IRasterHistogram> histogram;
+            band.get_Statistics(&statistics);
+            band.get_Histogram(&histogram);
+            PutStatistics(target, statistics.get(), histogram.get());
+        }
+        if (changes[i] & Change::ColormapChange) {
+            ComPtr<IRasterColormap> colormap;
+            band.get_Colormap(&colormap);
+            PutColormap(target, colormap.get());
+        }
+        isThematic |= band.IsThematic();
+        withProperties |= (changes[i] & ~uint32_t(Change::NameChange)) != 0;
+    }
+    if (withProperties) putProperties(raster);
+    for (size_t i = 0; i < changes.size(); ++i)
+        if (changes[i] || (i == 0 && withProperties)) raster.alter(raster.getRasterBand(int32_t(i)));
+    int32_t levels = 0;
+    bool skipsFirst = false;
+    QV_INTERPOLATION_TYPE interpolation;
+    raster.getPyramidInfo(levels, skipsFirst, interpolation);
+    // classes are never mixed
+    if (isThematic && interpolation != QV_INTERPOLATION_NEAREST) raster.buildPyramid(levels, QV_INTERPOLATION_NEAREST, raster.getQuality());
+}
+
+// The first band holds those of the whole raster, and among them what the bands have no field for.
+void GeodatabaseRasterDataset::putProperties(PloxRasterAttr& raster) {
+    ComPtr<IPropertySet> own, properties;
+    check(get_PropertySet(&own));
+    check(CloneAs(own.get(), &properties));
+    for (const BSTR made : madeByBase) properties->RemoveProperty(made);
+    std::vector<BandExtras> extras(storedBands.size());
+    for (size_t i = 0; i < extras.size(); ++i) {
+        StoredRasterBand& band = *storedBands[i];
+        extras[i].noData = band.StoredNoData();
+        band.get_RepresentationType(&extras[i].representation);
+        ComPtr<IRasterStatistics> statistics;
+        if (band.get_Statistics(&statistics); statistics) {
+            statistics->get_SkipFactorX(&extras[i].skipFactorX);
+            statistics->get_SkipFactorY(&extras[i].skipFactorY);
+        }
+        ComPtr<IRasterColormap> colormap;
+        PloxRasterBandIO unused;
+        if (band.get_Colormap(&colormap); colormap && !PutColormap(unused, colormap.get())) extras[i].colormap = colormap;
+    }
+    extras[0].hasGrid = hasGrid;
+    const QvRasterBand& record = raster.getRasterBand(0)->record();
+    if (record.width == 1 || record.height == 1) raster.getCellSize(extras[0].cellWidth, extras[0].cellHeight);
+    AddExtras(properties.get(), extras);
+    raster.getRasterBand(0)->setKeyProps(properties.get());
+}
+
+HRESULT GeodatabaseRasterDataset::get_PropertySet(IPropertySet** properties) {
+    return guarded([&]() -> HRESULT {
+        std::lock_guard guard(lock);
+        const bool isFresh = !propertySet;
+        RETURN_IF_FAILED(StoredRasterDataset::get_PropertySet(properties));
+        Variant names, values;
+        if (!isFresh || !storedProperties || FAILED(storedProperties->GetAllProperties(names.Out(), values.Out())) || !names.Array())
+            return S_OK;
+        int32_t last = -1;
+        void *name = nullptr, *value = nullptr;
+        SafeArrayGetUBound(names.Array(), 1, &last);
+        RETURN_IF_FAILED(SafeArrayAccessData(names.Array(), &name));
+        RETURN_IF_FAILED(SafeArrayAccessData(values.Array(), &value));
+        for (int32_t i = 0; i <= last; ++i) RETURN_IF_FAILED((*properties)->SetProperty(static_cast<BSTR*>(name)[i],
+            static_cast<VARIANT*>(value)[i]));
+        return S_OK;
+    });
+}
+
+HRESULT GeodatabaseRasterDataset::get_CompressionType(BSTR* text) {
+    std::lock_guard guard(lock);
+    return stored ? answer(static_cast<const wchar_t*>(stored->getRasterBand(0)->getCompressionName()), text) : E_PENDING;
+}
+
+HRESULT GeodatabaseRasterDataset::get_StorageDef(IRasterStorageDef** definition) {
+    std::lock_guard guard(lock);
+    return stored ? stored->CreateStorageDef(definition) : E_PENDING;
+}
+
+// Place
+
+HRESULT GeodatabaseRasterDataset::StorePlace() {
+    return use ? change([&](PloxRasterAttr& raster) { putPlace(raster); }) : E_PENDING;
+}
+
+void GeodatabaseRasterDataset::putPlace(PloxRasterAttr& raster) {
+    ComPtr<ISpatialReference> reference, own;
+    ComPtr<IGeodataXform> xform;
+    check(get_SpatialReference(&reference));
+    check(get_GeodataXform(&xform));
+    if (IsValidSpatialReference(reference.get())) check(CloneAs(reference.get(), &own));  // it gets its domains completed
+    raster.setSpatialReference(own.get());
+    const int32_t srid = own ? raster.getSRID() : 0;
+    for (int32_t i = 0; i < raster.getNumBands(); ++i) {
+        raster.getRasterBand(i)->setSRID(srid);
+        if (i > 0) raster.alter(raster.getRasterBand(i));
+    }
+    raster.setAndUpdateXform(query<IIdentityXform>(xform) ? nullptr : xform.get());  // and the first band
+}
+
+// Attribute table
+
+bool GeodatabaseRasterDataset::HasAttributeTable() const { return hasTable; }
+
+HRESULT GeodatabaseRasterDataset::CreateAttributeTableName(BSTR* tableName, IWorkspace** tableWorkspace) {
+    RETURN_IF_FAILED(answer(workspace, tableWorkspace));
+    return answer(static_cast<const wchar_t*>(L"VAT_" + String(name)), tableName);
+}
+
+HRESULT GeodatabaseRasterDataset::GetVAT(ITable** table) {
+    return guarded([&]() -> HRESULT {
+        RETURN_IF_FAILED(answer(nullptr, table));
+        std::lock_guard guard(lock);
+        if (hasTable && !attributeTable) {
+            const auto tables = query<ITableWorkspace>(workspace);
+            if (!tables || FAILED(tables->OpenTable(BString(L"VAT_" + String(name)), &attributeTable))) return S_FALSE;
+            SetupVAT();
+        }
+        return StoredRasterDataset::GetVAT(table);
+    });
+}
+
+HRESULT GeodatabaseRasterDataset::AlterAttributeTable(ITable* table) {
+    if (!CanVAT()) return E_NOTIMPL;
+    if (!use) return E_PENDING;
+    ComPtr<ITable> old;
+    GetVAT(&old);
+    if (table && sameObject(table, old.get())) return S_OK;
+    const HRESULT result = answered([&] {
+        RasterChange whole(workspace.get());
+        check(whole.begin());
+        ComPtr<IDataset> rest;  // rows of the old table may be among the new ones
+        if (const auto dataset = query<IDataset>(old)) {
+            if (table) check(dataset->Rename(BString(L"VAT_" + GetUniqueName())));
+            rest = dataset;
+        }
+        if (table) check(::CopyVAT(table, L"VAT_" + String(name), L"", workspace.get(), nullptr, true));
+        if (rest) check(rest->Delete());
+        check(whole.commit());
+    });
+    if (FAILED(result)) return result;
+    std::lock_guard guard(lock);
+    if (attributeTable && tableRegistry) tableRegistry->Unregister(attributeTable.get());
+    attributeTable.reset();
+    hasTable = table != nullptr;
+    return S_OK;
+}
+
+}

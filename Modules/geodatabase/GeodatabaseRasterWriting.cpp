@@ -1,0 +1,200 @@
+// How rasters get their pixels and levels.
+#include <algorithm>
+#include <cmath>
+#include "Modules/geodatabase/GeodatabaseRasterDataset.h"
+#include "Modules/geodatabase/RasterSource.h"
+#include "Modules/raster/Raster.h"
+#include "frame/frame.h"
+#include "storage/geodatabase/tableRows.h"
+#include "util/util.h"
+
+inline namespace tessarin {
+
+using namespace rasterRows;
+
+namespace {
+
+HRESULT refuse(HRESULT code, const wchar_t* reason) {
+    return RasterUtil::ChainError(code, IRasterDatasetEdit::iid, L"GeodatabaseRasterDataset", reason, nullptr);
+}
+
+// The raster goes on being stored as it is.
+void keepStorage(_QV_RasterAttrRecord& record, const PloxRasterAttr& raster) {
+    const PloxRasterBandIO& band = *raster.getRasterBand(0);
+    const QvRasterBand& stored = band.record();
+    record.tileWidth = stored.tileWidth;
+    record.tileHeight = stored.tileHeight;
+    record.pixelType = band.getPixelType();
+    record.compression = int32_t(stored.bandTypes >> 10 & 0x3F);
+    record.compressionQuality = int16_t(raster.getQuality());
+    record.maxLevel = band.isAutoLevel() ? -1 : band.getMaxLevel();
+    record.pyramidInterpolation = band.getInterpolation();
+    record.options = band.skipLevel1() ? 1 : 0;
+}
+
+bool hasPixels(const PloxRasterAttr& raster) {
+    ComPtr<ITable> table;
+    raster.getBlkTable(&table);
+    const auto tiles = query<ITileRows>(table);
+    if (!tiles) throw ComError(E_NOINTERFACE);
+    bool found = false;
+    for (int32_t i = 0; i < raster.getNumBands() && !found; ++i) {
+        const String key = String().Format(L"%08X", uint32_t(raster.getRasterBand(i)->getBandId()));
+        check(tiles->Read(key, key + L"G", [&](const TileRow&) { found = true; return S_FALSE; }));
+    }
+    return found;
+}
+
+bool areSameColors(IRasterColormap* one, IRasterColormap* other) {
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    const auto comparable = query<IClone>(one);
+    return !one || !other || (comparable && SUCCEEDED(comparable->IsEqual(query<IClone>(other).get(), &equal)) && equal);
+}
+
+}
+
+HRESULT GeodatabaseRasterDataset::WriteRaster(IRaster* source, double tolerance) {
+    if (!source || !(tolerance >= 0)) return E_INVALIDARG;
+    if (!use) return E_PENDING;
+    RETURN_IF_FAILED(storeChanges());
+    AskingRaster grid;
+    RETURN_IF_FAILED(grid.Look(source));
+    if (grid.bands.size() != storedBands.size()) return refuse(E_INVALIDARG, L"The source has another number of bands.");
+    RETURN_IF_FAILED(replacePixels([&](PloxRasterAttr& raster) {
+        RasterSource pixels(source, pixelType, grid.columns, grid.rows);
+        const QvRasterBand& record = raster.getRasterBand(0)->record();
+        double cellWidth, cellHeight;
+        raster.getCellSize(cellWidth, cellHeight);
+        const auto isNear = [&](double a, double b, double cell) { return std::fabs(a - b) <= 0.05 * cell; };
+        const bool isOwnGrid = grid.columns == record.width && grid.rows == record.height
+                            && isNear(grid.extent.xmin + cellWidth / 2, record.extent.minX, cellWidth)
+                            && isNear(grid.extent.ymax - cellHeight / 2, record.extent.maxY, cellHeight)
+                            && isNear(grid.extent.xmax - cellWidth / 2, record.extent.maxX, cellWidth)
+                            && isNear(grid.extent.ymin + cellHeight / 2, record.extent.minY, cellHeight);
+        if (hasGrid && (!isOwnGrid || hasPixels(raster))) return mosaic(raster, grid, tolerance > 0 ? tolerance : 0.5, pixels);
+        ComPtr<ISpatialReference> own, theirs;
+        get_SpatialReference(&own);
+        if (const auto properties = query<IRasterProps>(source)) properties->get_SpatialReference(&theirs);
+        if (!hasGrid && !IsValidSpatialReference(own.get()) && IsValidSpatialReference(theirs.get()))
+            check(PlaceOnMap(0, 0, {0, 0, 0, 0}, theirs.get()));
+        writeAnew(raster, grid.extent, grid.columns, grid.rows, &pixels);
+    }));
+    for (StoredRasterBand* band : storedBands) band->DropStatistics();
+    return S_OK;
+}
+
+HRESULT GeodatabaseRasterDataset::TakeGrid(const AskingRaster& grid) {
+    if (!use) return E_PENDING;
+    return replacePixels([&](PloxRasterAttr& raster) { writeAnew(raster, grid.extent, grid.columns, grid.rows, nullptr); });
+}
+
+HRESULT GeodatabaseRasterDataset::replacePixels(const Work& work) {
+    const HRESULT result = change(work), shown = answered([&] { show(false); });  // a failure has taken everything back
+    return FAILED(result) ? result : shown;
+}
+
+void GeodatabaseRasterDataset::writeAnew(PloxRasterAttr& raster, const WKSEnvelope& box, int32_t columns, int32_t rows,
+    RasterSource* source) {
+    _QV_RasterAttrRecord& record = *static_cast<_QV_RasterAttrRecord*>(raster);
+    keepStorage(record, raster);
+    const int32_t bands = int32_t(storedBands.size());
+    const double cellWidth = (box.xmax - box.xmin) / columns, cellHeight = (box.ymax - box.ymin) / rows;
+    clntRasterAttr::setImageSize(&record, columns, rows, bands);
+    clntRasterAttr::setExtent(&record, {box.xmin + cellWidth / 2, box.ymin + cellHeight / 2, box.xmax - cellWidth / 2,
+        box.ymax - cellHeight / 2});
+    const QvRasterBand& before = raster.getRasterBand(0)->record();
+    if (hasGrid && before.bandFlags & 0x800) clntRasterAttr::setBlockOrigin(&record, before.blockOriginX, before.blockOriginY);
+    if (std::any_of(storedBands.begin(), storedBands.end(), [](StoredRasterBand* band) { return band->IsThematic(); }))
+        record.pyramidInterpolation = QV_INTERPOLATION_NEAREST;
+    if (source) source->Describe(record, bands);
+    if (columns == 1 || rows == 1) {  // the storage looks it up while it writes
+        std::vector<BandExtras> extras(1);
+        extras[0].cellWidth = cellWidth;
+        extras[0].cellHeight = cellHeight;
+        ComPtr<IPropertySet> properties;
+        check(HxCreateInstance(CLSID_PropertySet, properties));
+        AddExtras(properties.get(), extras);
+        check(raster.setKeyProps(properties.get()));
+    }
+    record.updateIndicator = 0;
+    raster.writeRaster();
+    hasGrid = true;
+    putPlace(raster);
+    using Change = StoredRasterBand::Change;
+    putBands(raster, std::vector<uint32_t>(storedBands.size(), Change::NameChange | Change::ColormapChange), true);
+}
+
+void GeodatabaseRasterDataset::mosaic(PloxRasterAttr& raster, const AskingRaster& grid, double tolerance, RasterSource& source) {
+    ComPtr<ISpatialReference> own, theirs;
+    ComPtr<IRasterColormap> colormap, theirColormap;
+    get_NativeSpatialReference(&own);
+    if (const auto properties = query<IRasterProps>(source.Raster())) properties->get_SpatialReference(&theirs);
+    if (IsValidSpatialReference(own.get()) && IsValidSpatialReference(theirs.get()) && !IsSameSpatialReference(own.get(), theirs.get()))
+        throw ComError(refuse(E_INVALIDARG, L"The source has another spatial reference: its pixels would come to lie in the wrong place."));
+    storedBands[0]->get_Colormap(&colormap);
+    if (const auto extras = query<IRaster2>(source.Raster())) extras->get_Colormap(&theirColormap);
+    if (!areSameColors(colormap.get(), theirColormap.get())) throw ComError(refuse(E_INVALIDARG,
+        L"The source has other colours for its values."));
+
+    double cellWidth, cellHeight;
+    raster.getCellSize(cellWidth, cellHeight);
+    const QvRasterBand& band = raster.getRasterBand(0)->record();
+    const auto checkCells = [&](double cell, double ownCell, int32_t count) {
+        const double drift = std::fabs(cell / ownCell - 1);
+        if (!(drift <= 1e-3) || !(drift * count <= tolerance)) throw ComError(refuse(RASTER_E_CELLSIZE,
+            L"The source has cells of another size."));
+    };
+    checkCells(grid.CellWidth(), cellWidth, grid.columns);
+    checkCells(grid.CellHeight(), cellHeight, grid.rows);
+    const double column = (grid.extent.xmin + cellWidth / 2 - band.blockOriginX) / cellWidth, row =
+        (band.blockOriginY - grid.extent.ymax + cellHeight / 2) / cellHeight;
+    const auto isNear = [&](double place) { return std::fabs(place) < 1e9 && std::fabs(place - std::round(place)) <= tolerance + 1e-6; };
+    if (!isNear(column) || !isNear(row)) throw ComError(refuse(E_INVALIDARG, L"The source's cells lie between those of the raster."));
+
+    _QV_RasterAttrRecord& record = *static_cast<_QV_RasterAttrRecord*>(raster);
+    keepStorage(record, raster);
+    clntRasterAttr::setImageSize(&record, grid.columns, grid.rows, int32_t(storedBands.size()));
+    const double left = band.blockOriginX + std::round(column) * cellWidth, top = band.blockOriginY - std::round(row) * cellHeight;
+    clntRasterAttr::setExtent(&record, {left, top - (grid.rows - 1) * cellHeight, left + (grid.columns - 1) * cellWidth, top});
+    source.Describe(record, int32_t(storedBands.size()));
+    record.updateIndicator = 1;
+    // The storage takes no further pixels for a raster with colours. These are the same, so they come back afterwards.
+    for (int32_t i = 0; i < raster.getNumBands(); ++i) raster.getRasterBand(i)->setColormap(nullptr);
+    raster.writeRaster();
+    putBands(raster, std::vector<uint32_t>(storedBands.size(), StoredRasterBand::ColormapChange), true);
+}
+
+HRESULT GeodatabaseRasterDataset::CommitBands() {
+    if (!use) return E_PENDING;
+    return answered([&] {
+        RasterChange whole(workspace.get());
+        check(whole.begin());
+        check(StoredRasterDataset::CommitBands());
+        check(whole.commit());
+    });
+}
+
+// Pyramids
+
+HRESULT GeodatabaseRasterDataset::BuildPyramid(int32_t level, rstResamplingTypes method) {
+    if (!use || !hasGrid) return E_PENDING;
+    if (level < -1 || level > 24) return E_INVALIDARG;
+    return answered([&] {
+        const bool isThematic = std::any_of(storedBands.begin(), storedBands.end(), [](StoredRasterBand* band) { return band->IsThematic();
+            });
+        check(change([&](PloxRasterAttr& raster) {
+            for (int32_t i = 0; i < raster.getNumBands(); ++i) {  // whether the raster gets more levels when it grows
+                uint32_t& flags = raster.getRasterBand(i)->record().bandFlags;
+                flags = level < 0 ? flags | 0x200 : flags & ~0x200u;
+            }
+            int32_t levels = level;
+            raster.buildPyramid(levels, isThematic ? QV_INTERPOLATION_NEAREST : PyramidInterpolation(method), raster.getQuality());
+        }));
+        show(false);
+    });
+}
+
+HRESULT GeodatabaseRasterDataset::BuildPyramid(IPropertySet*) { return BuildPyramid(-1, pyramidResamplingMethod); }
+HRESULT GeodatabaseRasterDataset::DeletePyramid() { return BuildPyramid(0, pyramidResamplingMethod); }
+
+}

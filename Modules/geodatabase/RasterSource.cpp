@@ -1,0 +1,69 @@
+#include "Modules/geodatabase/RasterSource.h"
+#include <algorithm>
+#include "Modules/raster/BlockSampler.h"
+#include "frame/frame.h"
+#include "pixelops/MaskBits.h"
+#include "pixelops/pixelops.h"
+#include "quv/PackedPixels.h"
+#include "storage/geodatabase/tableRows.h"
+
+inline namespace tessarin {
+
+using namespace rasterRows;
+
+RasterSource::RasterSource(IRaster* raster, rstPixelType storedType, int32_t width, int32_t height)
+    : raster(raster), storedType(storedType), width(width), height(height), status(RasterUtil::LoadStringW(100)) {}
+
+void RasterSource::Describe(_QV_RasterAttrRecord& record, int32_t bands) {
+    record.reader = read;
+    record.readerContext = record.source = this;
+    if (bands > 1 && storedType >= rstPixelU8) record.options |= 1 << 3;  // all bands of a block in one read
+}
+
+int32_t RasterSource::read(void* context, int32_t x, int32_t y, int32_t columnOffset, int32_t rowOffset, int32_t band, QvPixelBlock& block)
+    {
+    const HRESULT result = answered([&] { static_cast<RasterSource*>(context)->fill(x, y, columnOffset, rowOffset, band, block); });
+    return FAILED(result) ? result : 0;
+}
+
+void RasterSource::fill(int32_t x, int32_t y, int32_t columnOffset, int32_t rowOffset, int32_t band, QvPixelBlock& block) {
+    const int32_t columns = std::min(width - x, block.width() - columnOffset), rows = std::min(height - y, block.height() - rowOffset);
+    if (columns < 1 || rows < 1) return;
+    if (!std::exchange(started, true)) status.FireStart(0, height);
+    if (status.FirePosition(y) != S_OK) throw ComError(RASTER_E_CANCELLED);
+
+    ComPtr<IPnt> size, corner;
+    ComPtr<IPixelBlock> pixels;
+    check(HxCreateInstance(CLSID_Pnt, size));
+    check(HxCreateInstance(CLSID_Pnt, corner));
+    check(size->PutCoords(columns, rows));
+    check(corner->PutCoords(x, y));
+    check(raster->CreatePixelBlock(size.get(), &pixels));
+    check(raster->Read(corner.get(), pixels.get()));
+    int32_t planes = 0;
+    rstPixelType type = rstPixelUnknown;
+    check(pixels->get_Planes(&planes));
+    check(pixels->get_PixelType(0, &type));
+    if (type != storedType) {
+        ComPtr<IPixelBlock> converted;
+        check(makeBlock(planes, columns, rows, storedType, converted));
+        check(Convert(query<IPixelBlock3>(pixels).get(), query<IPixelBlock3>(converted).get(), 0));
+        pixels = converted;
+    }
+    for (int32_t i = 0; i < block.planes(); ++i) {
+        const PixelPlane plane = planeOf(pixels.get(), band < 0 ? i : band);
+        if (!plane || plane.width < columns || plane.height < rows) throw ComError(E_FAIL);
+        quv::visitPixels(block.pixelType(), block.pixels(i), [&](const auto& stored) {
+            using Value = typename std::decay_t<decltype(stored)>::Value;
+            for (int32_t row = 0; row < rows; ++row) {
+                const int64_t to = int64_t(row + rowOffset) * block.width() + columnOffset;
+                const size_t from = size_t(row) * size_t(plane.width);
+                for (int32_t k = 0; k < columns; ++k) stored.set(to + k, plane.as<Value>()[from + size_t(k)]);
+                if (plane.mask) MaskBits::combine<MaskBits::Copied>(block.mask(i), size_t(to), plane.mask, from, size_t(columns));
+                else MaskBits::fill(block.mask(i), size_t(to), size_t(columns), true);
+            }
+        });
+    }
+}
+
+}

@@ -1,0 +1,305 @@
+#include "Modules/geodatabase/TileStore.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <list>
+#include <map>
+#include "Modules/geodatabase/bandObjects.h"
+#include "pixelops/MaskBits.h"
+#include "quv/PackedPixels.h"
+#include "storage/geodatabase/tableRows.h"
+
+inline namespace tessarin {
+
+using namespace rasterRows;
+
+struct TileStore::Tile {
+    std::vector<uint8_t> bytes;  // pixels, then the mask if there is one; none: nothing is valid
+};
+
+// The raster as a finished change left it, with the tiles that were read of it.
+struct TileStore::State {
+    struct Key {
+        int32_t band, level, row, column;
+        auto operator<=>(const Key&) const = default;
+    };
+    struct Kept {
+        std::shared_ptr<Tile> tile;
+        std::list<Key>::iterator use;
+    };
+
+    int64_t version = 0;  // 0: an unfinished one, for one read
+    std::vector<RasterBand> bands;
+    ComPtr<ITileRows> rows;
+    int32_t column = 0, row = 0;  // of the dataset's first pixel, counted from the tile grid
+    int32_t levels = 0;
+    bool skipsFirst = false;
+
+    std::mutex mutex;
+    std::map<Key, Kept> tiles;
+    std::list<Key> used;  // the latest first
+    size_t bytes = 0;
+
+    std::shared_ptr<Tile> find(const Key& key) {
+        const std::lock_guard guard(mutex);
+        const auto kept = tiles.find(key);
+        if (kept == tiles.end()) return nullptr;
+        used.splice(used.begin(), used, kept->second.use);
+        return kept->second.tile;
+    }
+    void keep(const Key& key, const std::shared_ptr<Tile>& tile) {
+        constexpr size_t most = 32 << 20;
+        const std::lock_guard guard(mutex);
+        if (!version || tiles.contains(key)) return;
+        used.push_front(key);
+        tiles[key] = {tile, used.begin()};
+        bytes += tile->bytes.size() + 100;
+        while (bytes > most && used.size() > 1) {
+            const auto oldest = tiles.find(used.back());
+            bytes -= oldest->second.tile->bytes.size() + 100;
+            tiles.erase(oldest);
+            used.pop_back();
+        }
+    }
+};
+
+namespace {
+
+int32_t floorDivide(int32_t value, int32_t by) { return value >= 0 ? value / by : -((-value + by - 1) / by); }
+
+// A part of a tile's row, and where it lies in the window.
+struct Overlap {
+    int32_t tile, first, count, at;
+};
+
+// The tiles under `count` pixels from `start` on.
+std::vector<Overlap> overlaps(int32_t start, int32_t count, int32_t side) {
+    std::vector<Overlap> parts;
+    for (int32_t at = 0; at < count;) {
+        const int32_t tile = floorDivide(start + at, side), first = start + at - tile * side, length = std::min(side - first, count - at);
+        parts.push_back({tile, first, length, at});
+        at += length;
+    }
+    return parts;
+}
+
+}
+
+TileStore::TileStore(IWorkspace* workspace, const wchar_t* name, const TilePlace& place) : workspace(workspace), name(name), place(place) {}
+TileStore::~TileStore() = default;
+
+std::unique_ptr<PloxRasterAttr> TileStore::OpenRaster(IWorkspace* workspace, const wchar_t* name) {
+    auto raster = std::make_unique<PloxRasterAttr>();
+    check(raster->SetWorkspace(workspace));
+    check(raster->Initialize(name, L"raster", rasterId, false));
+    return raster;
+}
+
+std::shared_ptr<TileStore::State> TileStore::load(PloxRasterAttr& raster, int64_t version) const {
+    auto state = std::make_shared<State>();
+    const QvRasterBand* records = raster.getQvBandArray(false);
+    if (!records) throw ComError(DATASET_E_MISSING);
+    const QvRasterBand& first = records[0];
+    const int32_t count = raster.getNumBands(), type = int32_t(first.bandTypes >> 16);
+    const auto isLikeFirst = [&](const QvRasterBand& band) {  // all bands are read with one geometry
+        return band.width == first.width && band.height == first.height && band.tileWidth == first.tileWidth
+            && band.tileHeight == first.tileHeight
+               && (band.bandTypes ^ first.bandTypes) >> 16 == 0 && quv::isInterleaved(band.bandTypes)
+                   == quv::isInterleaved(first.bandTypes);
+    };
+    if (!std::all_of(records, records + count, isLikeFirst) || EnginePixelType(PloxRasterBandIO::RasterPixelType(type)) != type
+        || (quv::isInterleaved(first.bandTypes) && (count != 3 || type != 64))) throw ComError(E_FAIL);
+    const double column = (place.x - first.blockOriginX) / place.cellWidth, row = (first.blockOriginY - place.y) / place.cellHeight;
+    double cellWidth, cellHeight;
+    raster.getCellSize(cellWidth, cellHeight);
+    const auto differ = [](double a, double b, int32_t cells) { return !(std::fabs(a / b - 1) * cells < 0.5); };
+    // Somebody deleted the raster's pixels and gave it others.
+    if (type != place.pixelType || differ(cellWidth, place.cellWidth, place.width) || differ(cellHeight, place.cellHeight, place.height)
+        || !(std::fabs(column) < 1e9) || !(std::fabs(row) < 1e9))
+        throw ComError(E_PENDING);
+    for (int32_t i = 0; i < count; ++i) state->bands.emplace_back(records[i]);
+    state->column = int32_t(std::lround(column));
+    state->row = int32_t(std::lround(row));
+    QV_INTERPOLATION_TYPE interpolation;
+    raster.getPyramidInfo(state->levels, state->skipsFirst, interpolation);
+    ComPtr<ITable> table;
+    raster.getBlkTable(&table);
+    state->rows = query<ITileRows>(table);
+    if (!state->rows) throw ComError(E_NOINTERFACE);
+    state->version = version;
+    return state;
+}
+
+// Inside a snapshot of that version.
+std::shared_ptr<TileStore::State> TileStore::stateOf(int64_t version) const {
+    {
+        const std::lock_guard guard(mutex);
+        if (version && latest && latest->version == version) return latest;
+    }
+    auto state = load(*OpenRaster(workspace.get(), name), version);
+    const std::lock_guard guard(mutex);
+    if (version && latest && latest->version == version) return latest;  // another thread was faster
+    latest = state;
+    return state;
+}
+
+int32_t TileStore::FindLevel(int32_t level) const {
+    if (level < 1) return 0;
+    std::shared_ptr<State> state;
+    const HRESULT result = answered([&] {
+        const RasterSnapshot shown(workspace.get());
+        state = stateOf(shown.version());
+    });
+    const int32_t found = SUCCEEDED(result) ? std::min(level, state->levels) : 0;
+    return found == 1 && state->skipsFirst ? 0 : found;
+}
+
+LevelGrid TileStore::FindGrid(int32_t columns, int32_t rows, int32_t level) const {
+    const std::lock_guard guard(mutex);
+    if (!latest || level < 1) return LevelGrid::Stretched(columns, rows, level);
+    const int64_t cell = int64_t(1) << level, column = latest->column, row = latest->row;
+    const int64_t left = column >> level, top = row >> level, right = (column + columns + cell - 1) >> level, bottom =
+        (row + rows + cell - 1) >> level;
+    return {int32_t(right - left), int32_t(bottom - top), double(left * cell - column), double(top * cell - row), double(cell),
+        double(cell)};
+}
+
+HRESULT TileStore::Read(const PixelWindow& window, std::span<const BandPlane> planes, int32_t x, int32_t y) {
+    return answered([&] {
+        const RasterSnapshot shown(workspace.get());
+        const std::shared_ptr<State> state = stateOf(shown.version());
+        if (window.level < 0 || window.level > state->levels || (window.level == 1 && state->skipsFirst)) throw ComError(E_INVALIDARG);
+        const QvRasterBand& first = state->bands[0].record();
+        const bool isInterleaved = quv::isInterleaved(first.bandTypes);
+        const auto columns = overlaps((state->column >> window.level) + window.x, window.width, first.tileWidth);
+        const auto rows = overlaps((state->row >> window.level) + window.y, window.height, first.tileHeight);
+        const size_t pixelCount = size_t(first.tileWidth) * size_t(first.tileHeight);
+        std::vector<std::shared_ptr<Tile>> tiles(columns.size());
+        std::vector<uint8_t> buffer;
+
+        for (const BandPlane& wanted : planes) {
+            const int32_t index = isInterleaved ? 0 : wanted.band, values = isInterleaved ? 3 : 1, value = isInterleaved ? wanted.band : 0;
+            if (size_t(wanted.band) >= state->bands.size()) throw ComError(E_INVALIDARG);
+            RasterTile codec(state->bands[size_t(index)]);
+            const int32_t bandId = state->bands[size_t(index)].record().bandId;
+            for (const Overlap& row : rows) {
+                int32_t from = INT32_MAX, to = INT32_MIN;  // the tiles that are not at hand
+                for (size_t i = 0; i < columns.size(); ++i) {
+                    tiles[i] = state->find({index, window.level, row.tile, columns[i].tile});
+                    if (!tiles[i]) from = std::min(from, columns[i].tile), to = std::max(to, columns[i].tile);
+                }
+                if (from <= to) {
+                    buffer.resize(size_t(codec.pixelAndMaskBytes()));
+                    for (const auto& [start, end] : PloxRasterTile::keyRanges(bandId, window.level, row.tile, from, to)) {
+                        check(state->rows->Read(start, end, [&](const TileRow& stored) -> HRESULT {
+                            if (stored.column < from || stored.column > to) return E_FAIL;  // the row belies its key
+                            std::shared_ptr<Tile>& tile = tiles[size_t(stored.column - columns[0].tile)];
+                            if (tile) return S_OK;
+                            const int32_t length = codec.decode(stored.data, stored.length, buffer.data());
+                            if (length < codec.pixelBytes()) return E_FAIL;  // a damaged tile is no gap
+                            tile = std::make_shared<Tile>(Tile{{buffer.begin(), buffer.begin() + length}});
+                            return S_OK;
+                        }));
+                    }
+                    for (size_t i = 0; i < columns.size(); ++i) {
+                        if (!tiles[i]) tiles[i] = std::make_shared<Tile>();
+                        state->keep({index, window.level, row.tile, columns[i].tile}, tiles[i]);
+                    }
+                }
+                const PixelPlane& plane = wanted.plane;
+                for (size_t i = 0; i < columns.size(); ++i) {
+                    const Overlap& column = columns[i];
+                    const uint8_t* const bytes = tiles[i]->bytes.data();
+                    const size_t length = tiles[i]->bytes.size();
+                    const size_t target = size_t(y + row.at) * size_t(plane.width) + size_t(x + column.at);
+                    const size_t source = size_t(row.first) * size_t(first.tileWidth) + size_t(column.first);
+                    const size_t pixelBytes = size_t(codec.pixelBytes());
+                    for (int32_t line = 0; line < row.count; ++line) {
+                        const size_t to = target + size_t(line) * size_t(plane.width), at = source + size_t(line) * size_t(first.tileWidth);
+                        if (length > pixelBytes) MaskBits::combine<MaskBits::Copied>(plane.mask, to, bytes + pixelBytes, at,
+                            size_t(column.count));
+                        else MaskBits::fill(plane.mask, to, size_t(column.count), length > 0);
+                    }
+                    quv::visitPixels(int32_t(first.bandTypes >> 16), bytes, [&](const auto& stored) {
+                        using Value = typename std::decay_t<decltype(stored)>::Value;
+                        for (int32_t line = 0; line < row.count; ++line) {
+                            Value* to = plane.as<Value>() + target + size_t(line) * size_t(plane.width);
+                            const size_t at = source + size_t(line) * size_t(first.tileWidth);
+                            if (length == 0) std::fill_n(to, column.count, Value());
+                            else if (values == 1 && pixelBytes == pixelCount * sizeof(Value)) std::memcpy(to, bytes + at * sizeof(Value),
+                                size_t(column.count) * sizeof(Value));
+                            else for (int32_t k = 0; k < column.count; ++k) to[k] = stored.get((int64_t(at) + k) * values + value);
+                        }
+                    });
+                }
+            }
+        }
+    });
+}
+
+void TileStore::writeBand(PloxRasterAttr& raster, const PixelWindow& window, const BandPlane& written, int32_t x, int32_t y,
+    const State& state) const {
+    const RasterBand& band = state.bands[size_t(written.band)];
+    const QvRasterBand& record = band.record();
+    RasterTile codec(band);
+    std::vector<uint8_t> buffer(size_t(codec.pixelAndMaskBytes()));
+    uint8_t* const mask = buffer.data() + codec.pixelBytes();
+    const size_t pixelCount = size_t(record.tileWidth) * size_t(record.tileHeight);
+    const PixelPlane& plane = written.plane;
+    for (const Overlap& row : overlaps(state.row + window.y, window.height, record.tileHeight)) {
+        for (const Overlap& column : overlaps(state.column + window.x, window.width, record.tileWidth)) {
+            RasterTileData data{buffer.data(), mask, 0};
+            const bool isWhole = row.count == record.tileHeight && column.count == record.tileWidth;
+            if (!isWhole) raster.fetchTile(band, codec, {column.tile, row.tile, column.tile, row.tile}, 0, data);
+            if (data.length == 0) std::fill(buffer.begin(), buffer.end(), uint8_t(0));
+            else if (data.length <= codec.pixelBytes()) MaskBits::fill(mask, 0, pixelCount, true);
+            quv::visitPixels(int32_t(record.bandTypes >> 16), buffer.data(), [&](const auto& stored) {
+                using Value = typename std::decay_t<decltype(stored)>::Value;
+                for (int32_t line = 0; line < row.count; ++line) {
+                    const size_t from = size_t(y + row.at + line) * size_t(plane.width) + size_t(x + column.at);
+                    const size_t to = size_t(row.first + line) * size_t(record.tileWidth) + size_t(column.first);
+                    for (int32_t k = 0; k < column.count; ++k) stored.set(int64_t(to) + k, plane.as<Value>()[from + size_t(k)]);
+                    if (plane.mask) MaskBits::combine<MaskBits::Copied>(mask, to, plane.mask, from, size_t(column.count));
+                    else MaskBits::fill(mask, to, size_t(column.count), true);
+                }
+            });
+            if (MaskBits::any(mask, 0, pixelCount)) {
+                data.length = MaskBits::isFull(mask, 0, pixelCount) ? codec.pixelBytes() : codec.pixelAndMaskBytes();
+                raster.insertTile(codec, data, band, row.tile, column.tile, 0, record.bandId);
+            } else if (isWhole || data.length > 0) {
+                QvRasterTile gone{};
+                gone.bandId = record.bandId;
+                gone.row = row.tile;
+                gone.column = column.tile;
+                raster.deleteTile(gone);
+            }
+        }
+    }
+}
+
+HRESULT TileStore::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+    return answered([&] {
+        if (window.level != 0) throw ComError(E_INVALIDARG);
+        RasterChange change(workspace.get());
+        check(change.begin());
+        const auto raster = OpenRaster(workspace.get(), name);
+        const std::shared_ptr<State> state = load(*raster, 0);
+        if (quv::isInterleaved(state->bands[0].record().bandTypes)) throw ComError(E_NOTIMPL);
+        raster->change([&] {
+            for (const BandPlane& band : bands) {
+                if (size_t(band.band) >= state->bands.size()) throw ComError(E_INVALIDARG);
+                writeBand(*raster, window, band, x, y, *state);
+                PloxRasterBandIO* stored = raster->getRasterBand(band.band);
+                if (!stored->hasStats()) continue;
+                stored->record().bandFlags &= ~0x8000u;
+                raster->alter(stored);
+            }
+            const double left = place.x + window.x * place.cellWidth, top = place.y - window.y * place.cellHeight;
+            raster->buildPartialPyramid({left, top - (window.height - 1) * place.cellHeight, left + (window.width - 1) * place.cellWidth,
+                top});
+        });
+        check(change.commit());
+    });
+}
+
+}

@@ -1,0 +1,52 @@
+// The pixels of a raster dataset inside a geodatabase, in the tiles of its table.
+#pragma once
+#include <memory>
+#include <mutex>
+#include "Modules/raster/PixelStore.h"
+#include "storage/geodatabase/geodatabase.h"
+
+inline namespace tessarin {
+
+// Where a dataset lies in its stored raster, which others may enlarge meanwhile: the pixels stay where they are on the map.
+struct TilePlace {
+    double x = 0, y = 0;  // centre of the dataset's upper left pixel
+    double cellWidth = 1, cellHeight = 1;
+    int32_t width = 0, height = 0;
+    int32_t pixelType = 0;  // the engine's
+    bool operator==(const TilePlace&) const = default;
+};
+
+// Each read shows one finished state of the raster, whoever writes to it. Decoded tiles are kept as long as nothing changes in the
+// geodatabase.
+class TileStore final : public PixelStore {
+public:
+    // The caller has the raster's tables; they outlive neither the workspace nor the store.
+    TileStore(IWorkspace* workspace, const wchar_t* name, const TilePlace& place);
+    ~TileStore() override;
+
+    HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
+    // One change of the geodatabase, with the levels above and without the statistics that held before.
+    HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
+    int32_t FindLevel(int32_t level) const override;
+    LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const override;  // of the tile grid: it may begin outside the dataset
+
+    // A raster has one row in its column's table.
+    static constexpr int32_t rasterId = 1;
+    static std::unique_ptr<PloxRasterAttr> OpenRaster(IWorkspace* workspace, const wchar_t* name);  // as it is stored now; throws
+
+private:
+    struct State;
+    struct Tile;
+    std::shared_ptr<State> load(PloxRasterAttr& raster, int64_t version) const;
+    std::shared_ptr<State> stateOf(int64_t version) const;
+    void writeBand(PloxRasterAttr& raster, const PixelWindow& window, const BandPlane& band, int32_t x, int32_t y, const State& state)
+        const;
+
+    const ComPtr<IWorkspace> workspace;
+    const String name;
+    const TilePlace place;
+    mutable std::mutex mutex;
+    mutable std::shared_ptr<State> latest;
+};
+
+}
