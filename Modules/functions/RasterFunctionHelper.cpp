@@ -1,6 +1,7 @@
 // What every raster function stands on: its input seen on any grid, and the description of rasters.
 #include <algorithm>
 #include "Modules/multidimensional/selections.h"
+#include "objects/property/fields.h"
 #include "objects/raster/RasterInfo.h"
 #include "pixelops/pixelops.h"
 #include "raster/raster.h"
@@ -133,6 +134,9 @@ public:
         else if (const auto dataset = query<IRasterDataset2>(raster)) RETURN_IF_FAILED(dataset->CreateFullRaster(&own));
         else return E_INVALIDARG;
         input = own;
+        ownXform.reset();
+        shownImage.reset();
+        if (const auto placed = query<IRaster2>(input)) placed->get_GeodataXform(&ownXform);
         given.reset();
         if (const auto cube = query<IMultidimensionalRaster>(input)) cube->get_MultidimensionalDefinition(&given);
         shown = given;
@@ -162,14 +166,37 @@ private:
         });
     }
     HRESULT layOn(IRaster* grid);
+    HRESULT showIn(ISpatialReference* reference);
     HRESULT selectSlice(IRaster* grid);
 
     ComPtr<RasterInfo> info;
     ComPtr<IRaster> input;  // this helper's own: its grid changes with every read
     ComPtr<IMultidimensionalDefinition> given, shown;  // the slices that the input came with, and what it was last told to show
+    ComPtr<IGeodataXform> ownXform;  // that the input came with
+    ComPtr<ISpatialReference> shownImage;  // the image space that it is shown in now
     int32_t readOption = 0;
     bool resampling = true;
 };
+
+// No projection leads into an image: whoever looks at the output's image gets that of the input, without the transform between them.
+HRESULT RasterFunctionHelper::showIn(ISpatialReference* reference) {
+    if (shownImage && sameObject(reference, shownImage.get())) return S_OK;
+    const auto image = query<IImageCoordinateSystem>(reference);
+    const auto placed = query<IRaster2>(input);
+    ComPtr<IGeodataXform> toMap;
+    if (image) image->get_GeodataXform(&toMap);
+    if (placed && ownXform && toMap && sameValue(toMap.get(), ownXform.get())) {
+        ComPtr<IGeodataXform> identity;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, identity));
+        RETURN_IF_FAILED(identity->putref_SpatialReference(reference));
+        RETURN_IF_FAILED(placed->put_GeodataXform(identity.get()));
+        shownImage = reference;
+        return S_OK;
+    }
+    if (shownImage) RETURN_IF_FAILED(placed->put_GeodataXform(ownXform.get()));
+    shownImage.reset();
+    return query<IRasterProps>(input)->put_SpatialReference(reference);
+}
 
 HRESULT RasterFunctionHelper::layOn(IRaster* grid) {
     const auto from = query<IRasterProps>(grid), to = query<IRasterProps>(input);
@@ -182,7 +209,7 @@ HRESULT RasterFunctionHelper::layOn(IRaster* grid) {
     RETURN_IF_FAILED(from->get_Width(&columns));
     RETURN_IF_FAILED(from->get_Height(&rows));
     from->get_SpatialReference(&reference);
-    if (reference) RETURN_IF_FAILED(to->put_SpatialReference(reference.get()));
+    if (reference) RETURN_IF_FAILED(showIn(reference.get()));
     RETURN_IF_FAILED(to->put_Extent(extent.get()));
     RETURN_IF_FAILED(to->put_Width(columns));
     RETURN_IF_FAILED(to->put_Height(rows));

@@ -5,6 +5,7 @@
 #include <cstring>
 #include "Modules/raster/FileRasterDataset.h"
 #include "Modules/raster/GdalPlace.h"
+#include "Modules/raster/ImageTags.h"
 #include "frame/frame.h"
 #include "paths/PathStrings.h"
 #include "pixelops/pixelops.h"
@@ -344,16 +345,13 @@ HRESULT FileRasterDataset::GetProperty(BSTR key, VARIANT* value) {
     const String name(key);
     std::string text;
     bool has = false;
-    const auto item = [&](GDALDataset& dataset, const char* domain, const std::string& itemName) {
-        const char* stored = dataset.GetMetadataItem(itemName.c_str(), domain);
-        if (stored && !has) text = stored, has = true;
-    };
     file->Look([&](GDALDataset& dataset) {
-        if (name.BeginsWithNoCase(L"EXIF_")) {
-            item(dataset, "EXIF", name.ToUtf8());
-            item(dataset, "", name.ToUtf8());
+        const bool isThermal = name.BeginsWithNoCase(L"FLIR:");
+        if (isThermal || name.BeginsWithNoCase(L"EXIF_")) {
+            const CPLStringList tags = readImageTags(dataset, isThermal ? "FLIR" : "EXIF");
+            const char* stored = tags.FetchNameValue((isThermal ? name.Mid(5) : name).ToUtf8().c_str());
+            if (stored) text = stored, has = true;
         }
-        else if (name.BeginsWithNoCase(L"FLIR:")) item(dataset, "FLIR", name.Mid(5).ToUtf8());
         else if (char** packet = name.BeginsWithNoCase(L"XMP:") ? dataset.GetMetadata("xml:XMP") : nullptr; packet && *packet) text = *packet;
         return S_OK;
     });
@@ -380,18 +378,12 @@ HRESULT FileRasterDataset::GetMetadata(BSTR domain, IPropertySet** items) {
     const std::string name = String(domain).ToUtf8();
     ComPtr<IPropertySet> set;
     file->Look([&](GDALDataset& dataset) {
-        char** list = dataset.GetMetadata(name.c_str());
         if (STARTS_WITH(name.c_str(), "xml:")) {
+            char** list = dataset.GetMetadata(name.c_str());
             if (list && *list && SUCCEEDED(HxCreateInstance(CLSID_PropertySet, set))) set->SetProperty(domain, Variant(String(*list)));
             return S_OK;
         }
-        CPLStringList all(CSLDuplicate(list));
-        if (name == "EXIF") {  // some of them lie among the plain ones
-            char** plain = dataset.GetMetadata("");
-            for (; plain && *plain; ++plain)
-                if (STARTS_WITH_CI(*plain, "EXIF_")) all.AddString(*plain);
-        }
-        set = setOf(all.List());
+        set = setOf(readImageTags(dataset, name).List());
         return S_OK;
     });
     *items = set.detach();

@@ -8,3 +8,4 @@
 #include "Modules/testing/printing.h"
 #include "Modules/testing/rasters.h"
 #include "Modules/testing/tables.h"
+#include "Modules/testing/tiffTags.h"

@@ -133,8 +133,12 @@ bool fitPinhole(const std::vector<Sighting>& sightings, bool central, Pinhole& c
     return std::isfinite(length(camera.centre)) && std::isfinite(camera.axes[0][0] + camera.axes[1][0]);
 }
 
-HRESULT findPinhole(IGeodataXform* xform, ISpatialReference* reference, const WKSEnvelope& overlap, const HeightRange& heights, const Vector3& middle, const WKSPoint& metres,
-                    Pinhole& camera) {
+Vector3 inMetres(const Vector3& ground, const Vector3& middle, const WKSPoint& metres) {
+    return {(ground[0] - middle[0]) * metres.x, (ground[1] - middle[1]) * metres.y, ground[2] - middle[2]};
+}
+
+HRESULT findPinhole(IGeodataXform* xform, ISpatialReference* reference, const WKSEnvelope& overlap, const HeightRange& heights,
+                    const Vector3& middle, const WKSPoint& metres, Pinhole& camera) {
     constexpr int steps = 8;
     Projection projection;
     RETURN_IF_FAILED(Projection::find(reference, referenceOf(xform).get(), nullptr, false, projection));
@@ -148,9 +152,49 @@ HRESULT findPinhole(IGeodataXform* xform, ISpatialReference* reference, const WK
                 if (projection.move(1, &place) == 0) continue;
                 WKSPointZ solid{place.x, place.y, ground[2]};
                 if ((sensor ? sensor->MapToImage(1, &solid) : E_FAIL) != S_OK || !std::isfinite(solid.x + solid.y)) continue;
-                sightings.push_back({{(ground[0] - middle[0]) * metres.x, (ground[1] - middle[1]) * metres.y, ground[2] - middle[2]}, {solid.x, solid.y}});
+                sightings.push_back({inMetres(ground, middle, metres), {solid.x, solid.y}});
             }
-    return fitPinhole(sightings, bool(findSensor<IFrameXform>(xform)), camera) ? S_OK : E_FAIL;
+    const auto frame = findSensor<IFrameXform>(xform);
+    if (!fitPinhole(sightings, bool(frame), camera)) return E_FAIL;
+
+    // A distorting lens bends the fit, but all rays still meet where the camera was.
+    ComPtr<IPoint> position;
+    if (!frame || frame->get_CameraPosition(&position) != S_OK || !position) return S_OK;
+    Vector3 centre{};
+    RETURN_IF_FAILED(position->Project(reference));
+    RETURN_IF_FAILED(position->QueryCoords(&centre[0], &centre[1]));
+    RETURN_IF_FAILED(position->get_Z(&centre[2]));
+    camera.centre = inMetres(centre, middle, metres);
+    return std::isfinite(length(camera.centre)) ? S_OK : E_FAIL;
+}
+
+// Of one image pixel in the stereo plane, about the middle of the overlap.
+HRESULT findPixelSize(IGeodataXform* xform, ISpatialReference* reference, const Vector3& middle, StereoImage& image) {
+    Projection intoImage, ontoGround;
+    RETURN_IF_FAILED(Projection::find(reference, referenceOf(xform).get(), nullptr, false, intoImage));
+    RETURN_IF_FAILED(Projection::find(referenceOf(xform).get(), reference, nullptr, false, ontoGround));
+    const auto sensor = query<ISensorXform2>(xform);
+    if (!sensor) return E_FAIL;
+    WKSPoint place{middle[0], middle[1]};
+    intoImage.move(1, &place);
+    WKSPointZ seen{place.x, place.y, middle[2]};
+    RETURN_IF_FAILED(sensor->MapToImage(1, &seen));
+    const MovePoints move = [&](int32_t count, WKSPoint* points) {
+        for (int32_t i = 0; i < count; ++i) {
+            WKSPointZ solid{points[i].x, points[i].y, middle[2]};
+            RETURN_IF_FAILED(sensor->ImageToMap(1, &solid));
+            WKSPoint ground{solid.x, solid.y};
+            ontoGround.move(1, &ground);
+            const auto& m = image.groundToStereo;
+            const double below = m[8] * ground.x + m[9] * ground.y + m[10] * middle[2] + m[11];
+            points[i] = {(m[0] * ground.x + m[1] * ground.y + m[2] * middle[2] + m[3]) / below,
+                         (m[4] * ground.x + m[5] * ground.y + m[6] * middle[2] + m[7]) / below};
+        }
+        return S_OK;
+    };
+    double width = 1;
+    image.pixelSize = 1;
+    return transformCellsizeAt(move, seen.x, seen.y, &width, &image.pixelSize);
 }
 
 }
@@ -196,7 +240,6 @@ HRESULT StereoModel::build(IGeodataXform* leftXform, IEnvelope* leftExtent, IGeo
     const double unitSize = std::sqrt(metres.x * metres.y * area);  // metres in the plane to a ground unit
     StereoImage* const images[] = {&left, &right};
     for (int i = 0; i < 2; ++i) {
-        const Vector3& centre = cameras[i].centre;
         const Matrix3 plane{1 / unitSize * planes[i][0], 1 / unitSize * planes[i][1], planes[i][2]};
         const double constants[] = {0, 0, 1};
         for (int row = 0; row < 3; ++row) {
@@ -205,17 +248,7 @@ HRESULT StereoModel::build(IGeodataXform* leftXform, IEnvelope* leftExtent, IGeo
             images[i]->groundToStereo[size_t(4 * row + 3)] = constants[row] - dot(scaled, middle);
         }
         images[i]->imageToStereo = plane * inverse(cameras[i].axes);
-        const Vector3 seen = cameras[i].axes * (-1 * centre);  // the middle of the overlap in the image
-        const MovePoints move = [&](int32_t count, WKSPoint* points) {
-            for (int32_t j = 0; j < count; ++j) {
-                const Vector3 moved = images[i]->imageToStereo * Vector3{points[j].x, points[j].y, 1};
-                points[j] = {moved[0] / moved[2], moved[1] / moved[2]};
-            }
-            return S_OK;
-        };
-        double width = 1, pixel = 1;
-        RETURN_IF_FAILED(transformCellsizeAt(move, seen[0] / seen[2], seen[1] / seen[2], &width, &pixel));
-        images[i]->pixelSize = pixel;
+        RETURN_IF_FAILED(findPixelSize(i ? rightXform : leftXform, reference, middle, *images[i]));
     }
     pixelHeight = (left.pixelSize + right.pixelSize) / 2 * unitSize * height / (length(baseline) * std::abs(up[2]));
     return std::isfinite(pixelHeight) && pixelHeight > 0 ? S_OK : E_FAIL;

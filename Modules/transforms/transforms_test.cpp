@@ -328,6 +328,52 @@ TEST(EpipolarXform, PutsPointsOnOneRow) {
     EXPECT_EQ(valid, VARIANT_FALSE);
 }
 
+// An ordinary drone's lens from 80 m: what the pictures show of one ground point lies on one row, where the matrix says.
+TEST(EpipolarXform, KeepsRowsBehindABendingLens) {
+    constexpr double focal = 100000;
+    ComPtr<IFrameXform> cameras[] = {makeCamera(500000, 5000000, 80), makeCamera(500020, 5000003, 81)};
+    cameras[1]->SetOmegaPhiKappa(2, -1, 35, VARIANT_TRUE);
+    for (const auto& camera : cameras) {
+        camera->put_DistortionCoefficients(
+            arrayValue(std::vector<double>{0, -0.27 / std::pow(focal, 2), 0.11 / std::pow(focal, 4), -0.035 / std::pow(focal, 6), 0, 0}));
+        camera->put_ApplyDistortion(VARIANT_TRUE);
+    }
+    const auto left = query<IGeodataXform>(cameras[0]), right = query<IGeodataXform>(cameras[1]);
+    std::vector<double> matrices[2], centre;
+    double size = 0;
+    for (const int side : {0, 1}) {
+        const auto epipolar = create<IEpipolarXform>(CLSID_EpipolarXform);
+        ASSERT_EQ(epipolar->Initialize(left.get(), frame().get(), right.get(), frame().get(), nullptr, int16_t(side - 1)), S_OK);
+        Variant matrix, position;
+        epipolar->get_GroundToStereoMatrix(matrix.Out());
+        epipolar->get_InitialPosition(position.Out());
+        matrices[side] = numbersOf(matrix);
+        centre = numbersOf(position);
+
+        // the projection centre is where all three numbers vanish
+        const std::vector<double>& m = matrices[side];
+        const double x = side ? 500020 : 500000, y = side ? 5000003 : 5000000, z = side ? 81 : 80;
+        for (const int row : {0, 4, 8}) EXPECT_NEAR(m[row] * x + m[row + 1] * y + m[row + 2] * z + m[row + 3], 0, 1e-6);
+
+        // the size of a pixel is that of the sensor, not of a straight lens near it
+        epipolar->get_XYScale(&size);
+        WKSPointZ seen{centre[0], centre[1], centre[2]};
+        ASSERT_EQ(query<ISensorXform2>(cameras[side])->MapToImage(1, &seen), S_OK);
+        std::vector<WKSPoint> corners;
+        for (const WKSPoint& step : {WKSPoint{0, 0}, WKSPoint{1, 0}, WKSPoint{0, 1}}) {
+            WKSPointZ ground{seen.x + step.x, seen.y + step.y, centre[2]};
+            ASSERT_EQ(query<ISensorXform2>(cameras[side])->ImageToMap(1, &ground), S_OK);
+            corners.push_back(inPlane(m, {ground.x, ground.y, ground.z}));
+        }
+        const WKSPoint a{corners[1].x - corners[0].x, corners[1].y - corners[0].y}, b{corners[2].x - corners[0].x, corners[2].y - corners[0].y};
+        EXPECT_NEAR(size / std::sqrt(std::abs(a.x * b.y - a.y * b.x)), 1, 0.01);
+    }
+    for (const auto& [dx, dy, dz] : {std::tuple{0, 0, 0}, std::tuple{10, 5, 6}, std::tuple{-12, 8, -6}}) {
+        const std::vector<double> place{centre[0] + dx, centre[1] + dy, centre[2] + dz};
+        EXPECT_NEAR(inPlane(matrices[0], place).y, inPlane(matrices[1], place).y, 1e-6);
+    }
+}
+
 TEST(ImageCoordinates, BelongToImagesWithASensor) {
     const auto helper = create<IImageCoordinateSystemHelper>(CLSID_ImageCoordinateSystemHelper);
     const auto plain = makeDataset({.columns = 100, .rows = 80, .wkid = 32632});

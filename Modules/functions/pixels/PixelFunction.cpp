@@ -1,4 +1,5 @@
 #include "Modules/functions/pixels/PixelFunction.h"
+#include <cmath>
 #include "objects/property/ValueObject.h"
 #include "raster/BasicRasterHelpers.h"
 #include "util/Create.h"
@@ -81,6 +82,20 @@ HRESULT PixelFunction::place(IRasterInfo* info, IEnvelope* extent) {
     RETURN_IF_FAILED(info->put_NativeExtent(native.get()));
     RETURN_IF_FAILED(info->put_NativeSpatialReference(reference.get()));
     return info->put_GeodataXform(identity.get());
+}
+
+HRESULT PixelFunction::putSquareCells(IRasterProps* raster, double cell) {
+    ComPtr<IEnvelope> extent;
+    WKSEnvelope box;
+    RETURN_IF_FAILED(raster->get_Extent(&extent));
+    RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
+    const auto cells = [cell](double length) { return std::max(std::floor(length / cell + 0.8), 1.0); };  // a fifth of a cell is one more
+    const double columns = cells(box.xmax - box.xmin), rows = cells(box.ymax - box.ymin);
+    if (!(cell > 0) || !(columns < INT32_MAX) || !(rows < INT32_MAX)) return E_INVALIDARG;
+    RETURN_IF_FAILED(extent->PutCoords(box.xmin, box.ymax - rows * cell, box.xmin + columns * cell, box.ymax));
+    RETURN_IF_FAILED(raster->put_Width(int32_t(columns)));
+    RETURN_IF_FAILED(raster->put_Height(int32_t(rows)));
+    return raster->put_Extent(extent.get());
 }
 
 HRESULT PixelFunction::computesNumbers(IRasterInfo* info) {

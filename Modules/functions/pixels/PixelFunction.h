@@ -25,6 +25,8 @@ protected:
     HRESULT invalid(const wchar_t* parameter) { return ChainParamBindError(parameter, E_INVALIDARG, nullptr); }
     // The output lies on the map, whatever transform led the input there.
     HRESULT place(IRasterInfo* info, IEnvelope* extent);
+    // Cells of that size over the whole extent, from its upper left corner.
+    static HRESULT putSquareCells(IRasterProps* raster, double cell);
     // Pixels are computed as numbers: complex ones count with their magnitude, and no statistics of the input hold any more.
     HRESULT computesNumbers(IRasterInfo* info);
     // Computed pixels may take any value of their type, so that only the mask tells which are invalid: the NoData value moves out of the

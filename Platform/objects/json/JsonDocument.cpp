@@ -2,6 +2,7 @@
 #include <charconv>
 #include <cmath>
 #include <nlohmann/json.hpp>
+#include "com/nesting.h"
 #include "halvex/text.h"
 
 inline namespace tessarin {
@@ -10,7 +11,7 @@ namespace json_document {
 
 namespace {
 
-constexpr size_t deepest = 256;
+constexpr size_t deepest = NestingLimit;
 
 const Object& objectOf(const ComPtr<IJSONObject>& object) { return static_cast<const Object&>(*object); }
 const Array& arrayOf(const ComPtr<IJSONArray>& array) { return static_cast<const Array&>(*array); }

@@ -3,6 +3,7 @@
 #include <functional>
 #include <map>
 #include <tuple>
+#include "com/nesting.h"
 #include "halvex/text.h"
 #include "objects/json/json.h"
 #include "objects/property/arrays.h"
@@ -16,7 +17,7 @@ namespace {
 
 class NestingLevel {   // ends an endless descent through objects that contain themselves
 public:
-    NestingLevel() { if (++depth > 256) { --depth; throw ComError(E_FAIL); } }
+    NestingLevel() { if (++depth > NestingLimit) { --depth; throw ComError(E_FAIL); } }
     ~NestingLevel() { --depth; }
 private:
     static inline thread_local int depth = 0;

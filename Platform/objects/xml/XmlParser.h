@@ -3,12 +3,13 @@
 #include <memory>
 #include <string>
 #include <pugixml.hpp>
+#include "com/nesting.h"
 #include "com/types.h"
 #include "halvex/String.h"
 
 inline namespace tessarin {
 
-inline constexpr size_t deepestXml = 256;   // elements inside each other
+inline constexpr size_t deepestXml = NestingLimit;   // elements inside each other
 
 // Null for text that is no XML, has no element, or nests too deep. Document type definitions and entities are never followed.
 std::shared_ptr<pugi::xml_document> parseXml(std::string_view bytes, unsigned options = pugi::parse_default, pugi::xml_encoding encoding = pugi::encoding_auto);

@@ -1,10 +1,9 @@
 #include "photogrammetry/cameras/reconstruction/JsonProperties.h"
+#include "com/nesting.h"
 
 inline namespace tessarin {
 
 namespace {
-
-constexpr int deepestNesting = 200;  // text from outside, or a set that holds itself, must not exhaust the stack
 
 HRESULT convert(IJSONObject* object, ComPtr<IPropertySet>& made, int depth);
 HRESULT convert(IJSONArray* array, ComPtr<IVariantArray>& made, int depth);
@@ -38,7 +37,7 @@ template <class Take> HRESULT handOnToJson(const Variant& value, int depth, cons
 }
 
 HRESULT convert(IJSONObject* object, ComPtr<IPropertySet>& made, int depth) {
-    if (depth > deepestNesting) return E_FAIL;
+    if (depth > NestingLimit) return E_FAIL;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, made));
     for (int32_t i = 0, count = 0; object->get_Count(&count) >= 0 && i < count; ++i) {
         BString name;
@@ -50,7 +49,7 @@ HRESULT convert(IJSONObject* object, ComPtr<IPropertySet>& made, int depth) {
 }
 
 HRESULT convert(IJSONArray* array, ComPtr<IVariantArray>& made, int depth) {
-    if (depth > deepestNesting) return E_FAIL;
+    if (depth > NestingLimit) return E_FAIL;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_VariantArray, made));
     for (int32_t i = 0, count = 0; array->get_Count(&count) >= 0 && i < count; ++i) {
         Variant value;
@@ -62,7 +61,7 @@ HRESULT convert(IJSONArray* array, ComPtr<IVariantArray>& made, int depth) {
 }
 
 HRESULT convert(IPropertySet* properties, ComPtr<IJSONObject>& made, int depth) {
-    if (depth > deepestNesting) return E_FAIL;
+    if (depth > NestingLimit) return E_FAIL;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, made));
     Variant names, values;
     properties->GetAllProperties(&names, &values);
@@ -84,7 +83,7 @@ HRESULT convert(IPropertySet* properties, ComPtr<IJSONObject>& made, int depth) 
 }
 
 HRESULT convert(IVariantArray* values, ComPtr<IJSONArray>& made, int depth) {
-    if (depth > deepestNesting) return E_FAIL;
+    if (depth > NestingLimit) return E_FAIL;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONArray, made));
     for (int32_t i = 0, count = 0; values->get_Count(&count) >= 0 && i < count; ++i) {
         Variant value;

@@ -22,6 +22,22 @@ TEST(JsonProperties, GoOverAndBack) {
     EXPECT_EQ(written, BString(text)) << "without the point, which JSON has no form for";
 }
 
+TEST(JsonProperties, GoAsDeepAsTheirTexts) {
+    constexpr int deepest = 256;
+    std::wstring text = L"1";
+    for (int i = 0; i < deepest; ++i) text = L"{\"a\":" + text + L"}";
+    const auto object = create<IJSONObject>(CLSID_JSONObject);
+    ComPtr<IPropertySet> properties;
+    ComPtr<IJSONObject> back;
+    BString written;
+    ASSERT_EQ(object->Parse(text.data()), S_OK);
+    ASSERT_EQ(CameraUtil::JO2PS(object.get(), &properties), S_OK);
+    ASSERT_EQ(CameraUtil::PS2JO(properties.get(), &back), S_OK);
+    back->ToText(0, &written);
+    EXPECT_EQ(String(written), text.c_str());
+    EXPECT_EQ(CameraUtil::PS2JO(makeSet({{L"a", Variant(properties)}}).get(), &back), E_FAIL);
+}
+
 TEST(JsonProperties, EndWithASetThatHoldsItself) {
     const auto set = makeSet({});
     set->SetProperty(L"self"_bstr, Variant(set));

@@ -1,0 +1,384 @@
+#include "photogrammetry/cameras/camera/BandAlignment.h"
+#include <opencv2/core.hpp>
+#include "functions/Values.h"
+#include "objects/property/fields.h"
+#include "photogrammetry/cameras/camera/BandRegistration.h"
+#include "photogrammetry/cameras/camera/CameraHelpers.h"
+#include "photogrammetry/cameras/camera/CameraMetadata.h"
+#include "photogrammetry/cameras/camera/MultispectralCamera.h"
+#include "photogrammetry/cameras/camera/XformKinds.h"
+#include "util/Create.h"
+#include "util/RasterDB.h"
+#include "util/SpatialReferences.h"
+
+inline namespace tessarin {
+
+namespace {
+
+constexpr const wchar_t* alignmentName = L"MS_BAND_ALIGNMENT";
+
+// The geometric function of a dataset, as far as its transform goes. Empty for other datasets.
+struct GeometricBand {
+    explicit GeometricBand(IUnknown* dataset) : dataset(dataset) {
+        ComPtr<IUnknown> held;
+        if (const auto computed = query<IFunctionRasterDataset>(dataset)) computed->get_Arguments(&held);
+        arguments = query<IGeometricFunctionArguments>(held);
+        if (arguments) arguments->get_GeodataXform(&xform);
+    }
+    explicit operator bool() const { return bool(arguments); }
+
+    HRESULT put(IGeodataXform* changed) {
+        RETURN_IF_FAILED(arguments->putref_GeodataXform(changed));
+        RETURN_IF_FAILED(arguments->put_UseRasterXform(VARIANT_FALSE));
+        return refresh();
+    }
+    HRESULT refresh() const {
+        const auto changed = query<IFunctionRasterDatasetRefresh>(dataset);
+        return changed ? changed->Refresh() : E_NOINTERFACE;
+    }
+
+    ComPtr<IUnknown> dataset;
+    ComPtr<IGeometricFunctionArguments> arguments;
+    ComPtr<IGeodataXform> xform;
+};
+
+// Bands give up their alignments before they are compared. They get them back unless all of them were.
+class KeptAlignments {
+public:
+    ~KeptAlignments() {
+        guarded([&] { for (Kept& each : bands) putBack(each); });
+    }
+    void keep(IRasterDataset* band) {
+        Kept kept{GeometricBand(band), {}, Variant(true)};
+        if (!kept.band) return;
+        kept.inner = unwrapped(kept.band.xform.get());
+        if (const auto values = query<IRasterFunctionArguments>(kept.band.arguments))
+            if (Variant stored; values->GetValue(L"UseRasterXform"_bstr, &stored) == S_OK) kept.usesOwn = stored;
+        bands.push_back(kept);
+    }
+    void forget() { bands.clear(); }
+
+private:
+    struct Kept {
+        GeometricBand band;
+        ComPtr<IGeodataXform> inner;
+        Variant usesOwn;
+    };
+    static void putBack(Kept& kept) {
+        if (const auto wrapper = query<IXformWrapper>(kept.band.xform)) wrapper->putref_Xform(kept.inner.get());
+        kept.band.arguments->putref_GeodataXform(kept.band.xform.get());
+        if (const auto values = query<IRasterFunctionArguments>(kept.band.arguments)) values->PutValue(L"UseRasterXform"_bstr, kept.usesOwn);
+        kept.band.refresh();
+    }
+    std::vector<Kept> bands;
+};
+
+HRESULT bandAt(IArray* bands, int32_t index, ComPtr<IRasterDataset>& band) {
+    ComPtr<IUnknown> element, opened;
+    RETURN_IF_FAILED(bands->get_Element(index, &element));
+    if (const auto name = query<IName>(element)) RETURN_IF_FAILED(name->Open(&opened));
+    band = query<IRasterDataset>(opened ? opened : element);
+    return band ? S_OK : E_POINTER;
+}
+
+HRESULT findBands(IUnknown* dataset, ComPtr<IArray>& bands, int32_t& count) {
+    GetMultispectralCameraBandsOperator collector;
+    ForeachDataset(dataset, &collector);
+    bands = collector.bands;
+    return bands ? bands->get_Count(&count) : E_INVALIDARG;
+}
+
+String textOf(IRasterKeyProperties* properties, const wchar_t* name) {
+    Variant value;
+    return readItem(properties, name, value) && ChangeVariantType(&value, &value, 0, VT_BSTR) >= 0 ? value.Text() : String(L"");
+}
+
+// From pixels (column, -row) to the raster's coordinates.
+HRESULT pixelsToMap(IRaster* raster, cv::Matx33d& matrix) {
+    const auto properties = query<IRasterProps>(raster);
+    ComPtr<IEnvelope> extent;
+    WKSEnvelope box;
+    int32_t columns = 0, rows = 0;
+    if (!properties) return E_NOINTERFACE;
+    RETURN_IF_FAILED(properties->get_Width(&columns));
+    RETURN_IF_FAILED(properties->get_Height(&rows));
+    RETURN_IF_FAILED(properties->get_Extent(&extent));
+    if (columns < 1 || rows < 1 || !extent || extent->QueryWKSEnvelope(&box) != S_OK) return E_FAIL;
+    const double width = (box.xmax - box.xmin) / columns, height = (box.ymax - box.ymin) / rows;
+    matrix = {width, 0, box.xmin + width / 2, 0, height, box.ymax - height / 2, 0, 0, 1};
+    return width > 0 && height > 0 ? S_OK : E_FAIL;
+}
+
+// The registration counts pixels of the two rasters; the band's chain goes on from where they lie.
+HRESULT carryToMap(IRaster* band, IRaster* reference, IProjectiveXform* xform) {
+    Variant stored;
+    std::vector<double> h;
+    cv::Matx33d fromBand, toReference;
+    RETURN_IF_FAILED(pixelsToMap(band, fromBand));
+    RETURN_IF_FAILED(pixelsToMap(reference, toReference));
+    RETURN_IF_FAILED(xform->get_Coefficients(norvTransformForward, &stored));
+    if (!numbersOf(stored, h) || h.size() < 8) return E_FAIL;
+    const double width = fromBand(0, 0), height = fromBand(1, 1);
+    const cv::Matx33d toPixels{1 / width, 0, -fromBand(0, 2) / width, 0, 1 / height, -fromBand(1, 2) / height, 0, 0, 1};
+    const cv::Matx33d onMap = toReference * cv::Matx33d{h[0], h[1], h[2], h[3], h[4], h[5], h[6], h[7], 1} * toPixels;
+    if (onMap(2, 2) == 0) return E_FAIL;
+    std::vector<double> coefficients(onMap.val, onMap.val + 8);
+    for (double& each : coefficients) each /= onMap(2, 2);
+    return xform->put_Coefficients(norvTransformForward, arrayValue(coefficients));
+}
+
+HRESULT registerBand(IRasterDataset* band, IRaster* reference, ComPtr<IProjectiveXform>& xform, double& correlation) {
+    ComPtr<IRaster> raster;
+    const auto complete = query<IRasterDataset2>(band);
+    if (!complete) return E_INVALIDARG;
+    RETURN_IF_FAILED(complete->CreateFullRaster(&raster));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_ProjectiveXform, xform));
+    if (EstimateBandXformFromTiePoints(raster.get(), reference, xform.get()) != S_OK)
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_ProjectiveXform, xform));
+    RETURN_IF_FAILED(RegisterBandImage(raster.get(), reference, xform.get(), &correlation));
+    return carryToMap(raster.get(), reference, xform.get());
+}
+
+struct Range { double smallest = std::numeric_limits<double>::max(), largest = -smallest; };
+
+HRESULT registerBands(IArray* bands, int32_t count, int32_t referenceIndex, IPropertySet* alignment, Range& correlations) {
+    ComPtr<IRasterDataset> referenceBand;
+    ComPtr<IRaster> reference;
+    RETURN_IF_FAILED(bandAt(bands, referenceIndex, referenceBand));
+    const auto complete = query<IRasterDataset2>(referenceBand);
+    if (!complete) return E_INVALIDARG;
+    RETURN_IF_FAILED(complete->CreateFullRaster(&reference));
+    KeptAlignments kept;
+    for (int32_t i = 0; i < count; ++i) {
+        if (i == referenceIndex) continue;
+        ComPtr<IRasterDataset> band;
+        BString name;
+        ComPtr<IProjectiveXform> xform;
+        ComPtr<IPropertySet> entry;
+        double correlation = 0;
+        RETURN_IF_FAILED(bandAt(bands, i, band));
+        RETURN_IF_FAILED(QueryBandName(band.get(), &name));
+        kept.keep(band.get());
+        RETURN_IF_FAILED(RemoveBandAlignmentXforms(band.get()));
+        RETURN_IF_FAILED(registerBand(band.get(), reference.get(), xform, correlation));
+        correlations = {std::min(correlations.smallest, correlation), std::max(correlations.largest, correlation)};
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, entry));
+        put(entry.get(), L"Xform", Variant(xform));
+        put(entry.get(), L"CC", correlation);
+        RETURN_IF_FAILED(alignment->SetProperty(name, Variant(entry)));
+    }
+    kept.forget();
+    return S_OK;
+}
+
+HRESULT copyAlignment(IUnknown* given, ComPtr<IGeodataXform>& copy) {
+    Variant forward, reverse;
+    if (const auto projective = query<IProjectiveXform>(given)) {
+        ComPtr<IProjectiveXform> made;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_ProjectiveXform, made));
+        RETURN_IF_FAILED(projective->get_Coefficients(norvTransformForward, &forward));
+        RETURN_IF_FAILED(made->put_Coefficients(norvTransformForward, forward));
+        copy = made;
+        return S_OK;
+    }
+    const auto polynomial = query<IPolynomialXform>(given);
+    ComPtr<IPolynomialXform> made;
+    if (!polynomial) return E_FAIL;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_PolynomialXform, made));
+    RETURN_IF_FAILED(polynomial->get_Coefficients(norvTransformForward, &forward));
+    RETURN_IF_FAILED(polynomial->get_Coefficients(norvTransformReverse, &reverse));
+    RETURN_IF_FAILED(made->DefineFromCoefficients(forward, reverse, 1));
+    copy = made;
+    return S_OK;
+}
+
+HRESULT alignBand(IRasterDataset* band, IPropertySet* alignment) {
+    const auto properties = query<IRasterKeyProperties>(band);
+    Variant name, entry, xform;
+    ComPtr<IGeodataXform> copy;
+    if (!properties) return E_INVALIDARG;
+    RETURN_IF_FAILED(properties->GetBandProperty(BString(RasterDB::c_name_BandName), 0, &name));
+    if (name.vt != VT_BSTR) return E_FAIL;
+    alignment->GetProperty(name.bstrVal, &entry);
+    const auto values = query<IPropertySet>(entry.Object());
+    if (!values) return S_FALSE;
+    values->GetProperty(L"Xform"_bstr, &xform);
+    RETURN_IF_FAILED(copyAlignment(xform.Object().get(), copy));
+    RETURN_IF_FAILED(RemoveBandAlignmentXforms(band));
+    if (const auto info = query<IGeodataXformInfo>(copy)) info->put_Name(BString(alignmentName));
+    return CameraUtil::AppendGeodataXformToGeometric(copy.get(), band);
+}
+
+// A chain lies in the system of its last step.
+void inheritReference(IGeodataXform* step, IGeodataXform* before) {
+    ComPtr<ISpatialReference> own, inherited;
+    step->get_SpatialReference(&own);
+    before->get_SpatialReference(&inherited);
+    if (!IsValidSpatialReference(own.get()) && IsValidSpatialReference(inherited.get())) step->putref_SpatialReference(inherited.get());
+}
+
+}
+
+HRESULT QueryBandName(IRasterDataset* band, BSTR* name) {
+    return guarded([&]() -> HRESULT {
+        const auto properties = query<IRasterKeyProperties>(band);
+        Variant value;
+        if (!properties) return E_INVALIDARG;
+        if (properties->GetBandProperty(BString(RasterDB::c_name_BandName), 0, &value) != S_OK || value.vt != VT_BSTR) return E_FAIL;
+        const String text = value.Text();
+        return text.IsEmpty() ? E_FAIL : answer(text, name);
+    });
+}
+
+bool IsBandAlignmentXform(IUnknown* xform) {
+    if (!query<IProjectiveXform>(xform) && !query<IPolynomialXform>(xform)) return false;
+    BString name;
+    const auto info = query<IGeodataXformInfo>(xform);
+    return !info || info->get_Name(&name) < 0 || name.IsEmpty() || CompareNoCase(name, alignmentName) == 0;
+}
+
+HRESULT RemoveBandAlignmentXforms(IRasterDataset* dataset) {
+    return guarded([&]() -> HRESULT {
+        GeometricBand band(dataset);
+        if (!band) return S_FALSE;
+        if (isNoXform(band.xform.get())) {  // the input's own transform goes on serving
+            RETURN_IF_FAILED(band.arguments->putref_GeodataXform(nullptr));
+            return band.refresh();
+        }
+        std::vector<ComPtr<IGeodataXform>> steps = stepsOf(unwrapped(band.xform.get()).get());
+        std::erase_if(steps, [](const auto& step) { return IsBandAlignmentXform(step.get()); });
+        ComPtr<IGeodataXform> left;
+        if (steps.size() == 1) left = steps.front();
+        else RETURN_IF_FAILED(HxCreateInstance(steps.empty() ? CLSID_IdentityXform : CLSID_XformChain, left));
+        if (const auto chain = query<IXformChain>(left); chain && steps.size() > 1)
+            for (const auto& step : steps) RETURN_IF_FAILED(chain->Append(step.get()));
+        if (const auto wrapper = query<IXformWrapper>(band.xform)) {
+            RETURN_IF_FAILED(wrapper->putref_Xform(left.get()));
+            left = band.xform;
+        }
+        return band.put(left.get());
+    });
+}
+
+HRESULT QueryExistingBandAlignment(IArray* bands, int32_t referenceIndex, IPropertySet** alignment) {
+    if (!bands) return E_INVALIDARG;
+    if (!alignment) return E_POINTER;
+    return guarded([&]() -> HRESULT {
+        const auto found = createObject<IPropertySet>(CLSID_PropertySet);
+        int32_t count = 0;
+        if (!found) return E_OUTOFMEMORY;
+        RETURN_IF_FAILED(bands->get_Count(&count));
+        for (int32_t i = 0; i < count; ++i) {
+            if (i == referenceIndex) continue;
+            ComPtr<IRasterDataset> dataset;
+            BString name;
+            RETURN_IF_FAILED(bandAt(bands, i, dataset));
+            const GeometricBand band(dataset.get());
+            if (!band || QueryBandName(dataset.get(), &name) != S_OK) return E_INVALIDARG;
+            if (isNoXform(band.xform.get())) return E_FAIL;
+            std::vector<ComPtr<IGeodataXform>> steps = stepsOf(unwrapped(band.xform.get()).get());
+            std::erase_if(steps, [](const auto& step) { return !IsBandAlignmentXform(step.get()); });
+            if (steps.size() != 1) return E_FAIL;
+            RETURN_IF_FAILED(found->SetProperty(name, Variant(steps.front())));
+        }
+        return found.copyTo(alignment);
+    });
+}
+
+namespace CameraUtil {
+
+HRESULT ComputeBandAlignment(IRasterDataset* dataset, const wchar_t* referenceBandName, IPropertySet** alignment) {
+    const auto properties = query<IRasterKeyProperties>(dataset);
+    if (!properties) return E_INVALIDARG;
+    if (!alignment) return E_POINTER;
+    return guarded([&]() -> HRESULT {
+        Variant enabled;
+        if (readItem(properties.get(), L"EnableBandAlignment", enabled) && ChangeVariantType(&enabled, &enabled, 0, VT_BOOL) >= 0 &&
+            enabled.boolVal == VARIANT_FALSE)
+            return S_FALSE;
+        String reference(referenceBandName);
+        if (reference.IsEmpty()) reference = textOf(properties.get(), RasterDB::c_name_ReferenceBandName);
+        if (reference.IsEmpty()) return E_FAIL;
+
+        ComPtr<IUnknown> item;
+        if (const auto members = query<IRasterDatasetImpl>(dataset)) members->get_InnerItem(0, &item);
+        const auto member = query<IRasterDataset>(item);
+        if (!member) return E_INVALIDARG;
+        BString flight;
+        if (QueryFlightID(member.get(), &flight) != S_OK || flight.IsEmpty()) flight = L"Unknown";
+        RadiometricQuantityTypeOperator asStored(0);
+        ForeachDataset(member.get(), &asStored);
+        if (IsMultispectralCameraDataset(member.get()) != S_OK) return E_FAIL;
+
+        ComPtr<IArray> bands;
+        ComPtr<IPropertySet> result;
+        int32_t count = 0, referenceIndex = 0;
+        RETURN_IF_FAILED(findBands(member.get(), bands, count));
+        if (count < 2) return S_FALSE;
+        for (int32_t i = 0; i < count; ++i) {
+            ComPtr<IRasterDataset> band;
+            BString name;
+            RETURN_IF_FAILED(bandAt(bands.get(), i, band));
+            RETURN_IF_FAILED(QueryBandName(band.get(), &name));
+            if (reference.CompareNoCase(name) == 0) referenceIndex = i;
+        }
+        const bool isStored = QueryExistingBandAlignment(bands.get(), referenceIndex, &result) >= 0;
+        Range correlations;
+        if (isStored) put(result.get(), L"Existing", true);
+        else {
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, result));
+            RETURN_IF_FAILED(registerBands(bands.get(), count, referenceIndex, result.get(), correlations));
+        }
+        put(result.get(), L"FlightID", Variant(String(flight)));
+        if (!isStored) {
+            put(result.get(), L"MinCC", correlations.smallest);
+            put(result.get(), L"MaxCC", correlations.largest);
+        }
+        return result.copyTo(alignment);
+    });
+}
+
+HRESULT ApplyBandAlignment(IRasterDataset* dataset, IPropertySet* alignment) {
+    const auto computed = query<IFunctionRasterDatasetRefresh>(dataset);
+    if (!computed || !alignment) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        RETURN_IF_FAILED(IsMultispectralCameraDataset(dataset));
+        ComPtr<IArray> bands;
+        int32_t count = 0;
+        RETURN_IF_FAILED(findBands(dataset, bands, count));
+        for (int32_t i = 0; i < count; ++i) {
+            ComPtr<IRasterDataset> band;
+            RETURN_IF_FAILED(bandAt(bands.get(), i, band));
+            RETURN_IF_FAILED(alignBand(band.get(), alignment));
+        }
+        return computed->Refresh();
+    });
+}
+
+HRESULT AppendGeodataXformToGeometric(IGeodataXform* xform, IRasterDataset* dataset) {
+    if (!xform) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        GeometricBand band(dataset);
+        if (!band) return S_FALSE;
+        if (isNoXform(band.xform.get())) return band.put(xform);
+        const ComPtr<IGeodataXform> step = unwrapped(xform), before = unwrapped(band.xform.get());
+        ComPtr<IXformWrapper> wrapper = query<IXformWrapper>(band.xform);
+        if (!wrapper) wrapper = query<IXformWrapper>(xform);
+        auto chain = query<IXformChain>(before);
+        if (!chain) {
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_XformChain, chain));
+            if (before) RETURN_IF_FAILED(chain->Append(before.get()));
+        }
+        if (step) {
+            inheritReference(step.get(), band.xform.get());
+            RETURN_IF_FAILED(chain->Append(step.get()));
+        }
+        if (!wrapper) return band.put(chain.get());
+        RETURN_IF_FAILED(wrapper->putref_Xform(chain.get()));
+        return band.put(wrapper.get());
+    });
+}
+
+}
+
+}

@@ -1,0 +1,200 @@
+#include <algorithm>
+#include <optional>
+#include "photogrammetry/cameras/fiducial/FilmFrame.h"
+#include "photogrammetry/network/PmLib.h"
+#include "util/Create.h"
+
+inline namespace tessarin {
+
+namespace FiducialUtil {
+
+namespace {
+
+constexpr int32_t convincingScore = 7000;  // ends the search among the templates of other positions
+
+struct Window { int32_t left, top, right, bottom; };  // columns and rows, all included
+
+struct Find { WKSPoint place{0, 0}; int32_t score = 0; };
+
+int32_t nearest(double position) { return int32_t(position + 0.5); }
+
+// Reads the scan window by window.
+class ScanReader {
+public:
+    ScanReader(IRaster* raster, int32_t columns, int32_t rows, int32_t bands) : raster(raster), columns(columns), rows(rows), bands(bands) {
+        query<IRasterProps>(this->raster)->get_PixelType(&type);
+    }
+
+    Window around(const WKSPoint& place, int32_t halfWidth, int32_t halfHeight) const {
+        return {std::max(0, nearest(place.x) - halfWidth), std::max(0, nearest(place.y) - halfHeight),
+                std::min(columns - 1, nearest(place.x) + halfWidth), std::min(rows - 1, nearest(place.y) + halfHeight)};
+    }
+
+    // The mark anywhere in the window. Its surroundings may reach over the window, but not over the image.
+    Find find(FiducialTemplate& pattern, int32_t quarterTurns, const Window& window) {
+        WKSPoint centre{};
+        if (!pattern.TemplatePreparation() || pattern.GetlocalFiducialCenter(&centre) < 0) return {};
+        const int32_t width = pattern.pixels().width, height = pattern.pixels().height;
+        TemplatePlacing placing{.columns = Short::None, .rows = Short::None, .quarterTurns = quarterTurns,
+                                .reduction = width + height <= 60 ? 1 : width + height <= 120 ? 2 : 4};
+        const auto reach = [](int32_t low, int32_t high, int32_t size, int32_t more, Short& side) {
+            if (low < more) side = Short::Low;
+            if (high + more > size - 1) side = Short::High;
+            return std::pair{std::max(low - more, 0), std::min(high + more, size - 1)};
+        };
+        const auto [left, right] = reach(window.left, window.right, columns, width / 2, placing.columns);
+        const auto [top, bottom] = reach(window.top, window.bottom, rows, height / 2, placing.rows);
+        if (!read({left, top, right, bottom})) return {};
+        int32_t biasX = 0, biasY = 0;
+        if ((pixels.width < width || pixels.height < height) && pattern.GetFiducialBias(biasX, biasY)) {
+            if (placing.columns != Short::None) placing.columns = Short(biasX);
+            if (placing.rows != Short::None) placing.rows = Short(biasY);
+        }
+        Find found{{centre.x - (width - 1) * 0.5, centre.y - (height - 1) * 0.5}};
+        found.score = CoarseSearchCorrelation(pixels, pattern.pixels(), placing, found.place);
+        found.place = {found.place.x + left, found.place.y + top};
+        return found;
+    }
+
+private:
+    bool read(const Window& window) {  // several templates in turn look at the same one
+        if (held && held->left == window.left && held->top == window.top && held->right == window.right && held->bottom == window.bottom)
+            return true;
+        held.reset();
+        const auto fresh = createObject<IPixelBlockInit>(CLSID_PixelBlock);
+        const auto block = query<IPixelBlock>(fresh);
+        const auto corner = createObject<IPnt>(CLSID_Pnt);
+        if (!block || !corner || fresh->Initialize(bands, window.right - window.left + 1, window.bottom - window.top + 1, type) < 0 ||
+            corner->PutCoords(window.left, window.top) < 0 || raster->Read(corner.get(), block.get()) < 0)
+            return false;
+        pixels = firstBand(block.get());
+        if (pixels.isEmpty()) return false;
+        held = window;
+        return true;
+    }
+
+    ComPtr<IRaster> raster;
+    int32_t columns, rows, bands;
+    rstPixelType type = rstPixelUnknown;
+    std::optional<Window> held;
+    PixelBuffer pixels;
+};
+
+// The templates that may show the mark of one frame position.
+class Candidates {
+public:
+    Candidates(std::vector<FiducialTemplate>& sides, std::vector<FiducialTemplate>& corners, int32_t location)
+        : templates(location % 2 ? corners : sides), location(location) {}
+
+    // Seen in an image with these film axes, the template stands at the wanted position.
+    bool isExact(const FiducialTemplate& pattern, int32_t axes) const {
+        const int32_t quarters = pattern.fcs() ? (pattern.fcs() - axes + 4) % 4 : 0;
+        return (pattern.location() + 2 * quarters) % positionCount == location;
+    }
+    int32_t turnsOf(const FiducialTemplate& pattern) const {
+        const int32_t eighths = (location - pattern.location() + positionCount) % positionCount;
+        return pattern.GetAutoCenterDone() || eighths % 2 ? 0 : eighths / 2;  // a symmetric mark needs no turning
+    }
+
+    std::vector<FiducialTemplate>& templates;
+
+private:
+    int32_t location;
+};
+
+}
+
+bool AutoFiducialOrientation::RunAutoFiduMeasurement(double* parameters, tagFCSID direction) {
+    return parameters && guarded([&]() -> HRESULT {
+        if (!prepareTemplates()) return S_FALSE;
+        if (isInitialReady && pixelSizeSource == PixelSizeSource::FilmLayout && estimatePixelSize() &&
+            pixelSizeSource != PixelSizeSource::FilmLayout)
+            isInitialReady = false;
+        if (!turnTo(direction) || !predictMarks()) return S_FALSE;
+        std::copy(orientation.begin(), orientation.end(), parameters);
+        if (markCount > 4 && (sides.empty() || corners.empty())) return S_FALSE;
+
+        std::vector<FilmMark> expected(markCount);
+        int32_t borderX = 0, borderY = 0;  // of the marks near the image's rim: the farthest
+        const auto reachToBorder = [](double position, int32_t size, int32_t& farthest) {
+            const int32_t at = int32_t(position + 1.5);
+            for (const int32_t distance : {at, size - at})
+                if (distance < size / 3) farthest = std::max(farthest, distance);
+        };
+        for (int32_t i = 0; i < markCount; ++i) {
+            const WKSPoint place = predicted[i];
+            const double eighths = WKSPoint{place.x - columns * 0.5, rows * 0.5 - place.y}.Angle() * 4 / M_PI;
+            expected[i] = {.film = film[i], .image = place, .location = int32_t(eighths + (eighths < 0 ? 8.5 : 0.5)) % positionCount};
+            reachToBorder(place.x, columns, borderX);
+            reachToBorder(place.y, rows, borderY);
+        }
+        borderX /= 2;
+        borderY /= 2;
+        const int32_t longest = std::max(columns, rows), radius = std::min(longest / 5, int32_t(std::abs(rows - columns) + 0.02 * longest));
+
+        FilmFrame frame(std::move(expected), columns, rows, pixelSize);
+        ScanReader scan(image.get(), columns, rows, bands);
+        const auto keep = [](FilmMark& mark, const Find& best) {
+            if (best.score < matchingScore) return;
+            mark.image = best.place;
+            mark.quality = (best.score + 50) / 100;
+        };
+        int32_t found = 0;
+        for (FilmMark& mark : frame.marks) {
+            mark.quality = FilmMark::missing;
+            const Window window = scan.around(mark.image, std::max(radius, borderX), std::max(radius, borderY));
+            const Candidates candidates(sides, corners, mark.location);
+            Find best;
+            const auto consider = [&](FiducialTemplate& pattern) {
+                const Find next = scan.find(pattern, candidates.turnsOf(pattern), window);
+                if (next.score >= matchingScore && next.score > best.score) best = next;
+                return next.score > 0;
+            };
+            for (FiducialTemplate& pattern : candidates.templates)
+                if (candidates.isExact(pattern, direction) && !consider(pattern)) break;
+            for (FiducialTemplate& pattern : candidates.templates) {
+                if (best.score >= convincingScore) break;
+                if (pattern.location() != mark.location) consider(pattern);
+            }
+            keep(mark, best);
+            found += mark.isFound();
+        }
+        if (found < 2 || (found = frame.keepConsistent()) < 2) return S_FALSE;
+
+        if (found < markCount) {
+            frame.predictMissing();
+            constexpr double filmRadius = 420;  // micrometres
+            const int32_t close = found > 2 ? 9 : std::max(9, int32_t(filmRadius / pixelSize)) + radius;
+            for (size_t i = 0; i < frame.marks.size(); ++i) {
+                FilmMark& mark = frame.marks[i];
+                if (mark.isFound()) continue;
+                const Window window = scan.around(mark.image, std::max(close, borderX), std::max(close, borderY));
+                const Candidates candidates(sides, corners, mark.location);
+                const WKSPoint expectedPlace = mark.image;
+                Find best;
+                for (FiducialTemplate& pattern : candidates.templates) {
+                    if (pattern.location() < 0) continue;
+                    const Find next = scan.find(pattern, candidates.turnsOf(pattern), window);
+                    if (next.score <= 0) break;
+                    mark.image = next.place;
+                    if (next.score >= matchingScore && next.score > best.score && frame.fits(i)) best = next;
+                }
+                mark.image = expectedPlace;
+                keep(mark, best);
+                found += mark.isFound();
+            }
+        }
+        if (found < 3 || !frame.solve(orientation, sigma)) return S_FALSE;
+
+        std::copy(orientation.begin(), orientation.end(), parameters);
+        measuredCount = found;
+        for (int32_t i = 0; i < markCount; ++i)
+            measured[i] = {frame.marks[i].image.x, frame.marks[i].image.y, double(frame.marks[i].quality)};
+        isFinalReady = true;
+        return S_OK;
+    }) == S_OK;
+}
+
+}
+
+}

@@ -1,0 +1,128 @@
+// Marks on scanned film: where they sit on the frame, what they look like, and the table that says so for each camera.
+#pragma once
+#include <vector>
+#include "frame/api.h"
+#include "objects/property/fields.h"
+#include "photogrammetry/cameras/fiducial/FiducialCorrelation.h"
+#include "platform.h"
+
+inline namespace tessarin {
+
+namespace FiducialUtil {
+
+class FiducialTemplateCollection;
+
+// Fields of a template table.
+inline constexpr const wchar_t *c_Field_FiducialPhoto = L"FiducialPhoto", *c_Field_CameraID = L"CameraID",
+                               *c_Field_FiducialPosition = L"FiducialPosition", *c_Field_PixelSize = L"ScanPixelSize",
+                               *c_Field_CenterRow = L"CenterRow", *c_Field_CenterColumn = L"CenterColumn", *c_Field_Width = L"Width",
+                               *c_Field_Height = L"Height", *c_Field_IsSymmetry = L"IsSymmetry";
+
+// Where the axes of the film point in the scanned image; each a quarter turn counter-clockwise from the one before.
+enum tagFCSID : int32_t { FCS_NoChange = 0, FCS_XRightYUp = 1, FCS_XUpYLeft = 2, FCS_XLeftYDown = 3, FCS_XDownYRight = 4 };
+inline constexpr const wchar_t *c_str_FCS_NoChange = L"NO_CHANGE", *c_str_FCS_XRightYUp = L"X_RIGHT_Y_UP",
+                               *c_str_FCS_XUpYLeft = L"X_UP_Y_LEFT", *c_str_FCS_XLeftYDown = L"X_LEFT_Y_DOWN",
+                               *c_str_FCS_XDownYRight = L"X_DOWN_Y_RIGHT";
+
+// Positions on the frame.
+inline constexpr const wchar_t *c_str_FP_RightMiddle = L"RM", *c_str_FP_UpperRight = L"UR", *c_str_FP_UpMiddle = L"UM",
+                               *c_str_FP_UpperLeft = L"UL", *c_str_FP_LeftMiddle = L"LM", *c_str_FP_LowerLeft = L"LL",
+                               *c_str_FP_BottomMiddle = L"BM", *c_str_FP_LowerRight = L"LR";
+
+// In this order they go round counter-clockwise from the right, in steps of 45 degrees: the index is the location id. Odd ones are corners.
+struct FramePosition { const wchar_t* code; int32_t bit; };
+inline constexpr FramePosition framePositions[]{{c_str_FP_RightMiddle, 64}, {c_str_FP_UpperRight, 4}, {c_str_FP_UpMiddle, 32},
+                                                {c_str_FP_UpperLeft, 2},    {c_str_FP_LeftMiddle, 16}, {c_str_FP_LowerLeft, 1},
+                                                {c_str_FP_BottomMiddle, 128}, {c_str_FP_LowerRight, 8}};
+inline constexpr int32_t positionCount = 8, cornerPositions = 0x0F, sidePositions = 0xF0;
+
+TESSARIN_API int32_t locationOf(const wchar_t* code);  // in any letter case; -1 for unknown codes
+
+// The templates of a camera at the positions of a mask; without a camera id, those of all cameras. S_FALSE: the target is still empty.
+HRESULT findTemplates(const FiducialTemplateCollection& from, int32_t positions, const wchar_t* cameraID,
+                      FiducialTemplateCollection* found);
+
+// A reference whose copies refer to copies of the object: they may be read side by side.
+template <class T> class OwnReference : public ComPtr<T> {
+public:
+    OwnReference() = default;
+    OwnReference(const OwnReference& other) : ComPtr<T>(cloneOf<T>(other)) {}
+    OwnReference(OwnReference&&) noexcept = default;
+    OwnReference& operator=(const OwnReference& other) { return *this = cloneOf<T>(other); }
+    OwnReference& operator=(OwnReference&&) noexcept = default;
+    OwnReference& operator=(ComPtr<T> object) noexcept {
+        ComPtr<T>::operator=(std::move(object));
+        return *this;
+    }
+};
+
+// A chip of a scanned photo around one mark. Positions are columns and rows of the photo. Prepared at first use.
+class TESSARIN_API FiducialTemplate {
+public:
+    FiducialTemplate() = default;
+    // Empty for invalid arguments. Pixel size in micrometres; width or height 0: 2.1 millimetres on the film.
+    FiducialTemplate(IRaster* photo, WKSPoint centre, int32_t width, int32_t height, const wchar_t* cameraID, const wchar_t* position,
+                     double pixelSize, int32_t fcs, bool allowAutoCentring);
+    FiducialTemplate(const FiducialTemplate&) = default;
+    FiducialTemplate(FiducialTemplate&&) noexcept = default;
+    FiducialTemplate& operator=(const FiducialTemplate&) = default;
+    FiducialTemplate& operator=(FiducialTemplate&&) noexcept = default;
+    virtual ~FiducialTemplate() = default;
+
+    HRESULT SetTemplateImage(IRaster* photo);
+    HRESULT SetFiducialCenter(WKSPoint newCentre, bool allowAutoCentring);
+    HRESULT GetFiducialCenter(WKSPoint* out) const;
+    HRESULT GetlocalFiducialCenter(WKSPoint* out) const;  // in the chip; E_FAIL before it is prepared
+    // A 0 for either: 2.1 millimetres, or 105 pixels while their size is unknown.
+    HRESULT SetTemplateSize(int32_t newWidth, int32_t newHeight);
+    HRESULT GetTemplateSize(int32_t* widthOut, int32_t* heightOut) const;
+    HRESULT SetTemplateLocaID(int32_t newLocation);  // others than 0 to 7 change nothing
+    HRESULT SetTemplateFCS(int32_t newFcs);  // others than 0 to 4 change nothing
+    HRESULT SetCameraID(const wchar_t* id);
+    HRESULT GetCameraID(wchar_t** id) const;  // a new text, null when unset; so below
+    HRESULT SetFiducialPosition(const wchar_t* code);
+    HRESULT GetFiducialPosition(wchar_t** code) const;
+    void SetPixelSizeInMicron(double size) { pixelSize = size; }
+    bool GetAutoCenterDone() const { return isCentred; }
+
+    bool TemplatePreparation();
+    IPixelBlock* GetRefinePixelBlock(double* size);  // lent; null when it cannot be prepared
+    IPixelBlock* GetCoarsePixelBlock(double* size);  // always null: the search reduces pictures itself
+    bool GetFiducialBias(int32_t& x, int32_t& y);  // 1: the mark lies in the first third of the chip, 2: in the last
+
+    int32_t location() const { return locationID; }
+    int32_t fcs() const { return axes; }
+    String photoName() const;  // empty when the photo has none
+    const PixelBuffer& pixels() const { return chip; }  // of the first band; empty before it is prepared
+
+private:
+    void useDefaultSize();
+
+    OwnReference<IRaster> raster;
+    WKSPoint centre{0, 0}, localCentre{0, 0}, origin{0, 0};
+    int32_t width = 0, height = 0, locationID = -1, axes = 0;
+    bool isPrepared = false, mayCentre = true, isCentred = false;
+    BString cameraID, position;
+    double pixelSize = 0, preparedPixelSize = 0;
+    OwnReference<IPixelBlock> block;
+    PixelBuffer chip;
+};
+
+class TESSARIN_API FiducialTemplateCollection {
+public:
+    // Rows that cannot be used are left out. E_INVALIDARG without one of the fields photo, camera, position and pixel size.
+    HRESULT Read(ITable* table, IQueryFilter* filter);
+    int32_t Count() const { return int32_t(templates.size()); }
+    HRESULT AddTemplate(FiducialTemplate* added);
+    HRESULT GetTemplate(int32_t index, FiducialTemplate* copy) const;
+    HRESULT GetCornerTemplates(const wchar_t* cameraID, FiducialTemplateCollection* found) const;
+    HRESULT GetMiddleTemplates(const wchar_t* cameraID, FiducialTemplateCollection* found) const;
+
+private:
+    friend HRESULT findTemplates(const FiducialTemplateCollection&, int32_t, const wchar_t*, FiducialTemplateCollection*);
+    std::vector<FiducialTemplate> templates;
+};
+
+}
+
+}

@@ -1,0 +1,28 @@
+#pragma once
+#include "objects/spatialref/Projection.h"
+#include "platform.h"
+
+inline namespace tessarin {
+
+namespace NORV {
+
+// Between the ground and the pixels of one image: column and row, whole numbers at the pixels' centres. False where there is no way.
+class ImageProjection {
+public:
+    // The ground coordinates of callers may be others than the transform's. Raw: the image over its stored columns and rows.
+    HRESULT open(IGeodataXform* xform, ISpatialReference* groundReference, IRaster* raw);
+
+    bool toImage(const WKSPointZ& ground, WKSPoint& place) const;  // in the transform's own image coordinates
+    bool toPixel(const WKSPointZ& ground, WKSPoint& pixel) const;
+    bool toGround(const WKSPoint& pixel, double z, WKSPointZ& ground) const;
+
+private:
+    ComPtr<ISensorXform2> sensor;
+    Projection intoOwn, outOfOwn;
+    WKSPoint first{0, 0};  // centre of the upper left pixel
+    WKSPoint cellSize{1, 1};
+};
+
+}
+
+}

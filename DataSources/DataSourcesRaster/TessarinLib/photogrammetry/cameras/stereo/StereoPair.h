@@ -1,0 +1,142 @@
+// Two overlapping photographs with known orientation as one stereo model: their pictures turned into one plane, ground points in them, and
+// the height of the surface that both show.
+#pragma once
+#include <memory>
+#include "frame/api.h"
+#include "platform.h"
+
+inline namespace tessarin {
+
+namespace NORV {
+
+struct WindowSettings;
+
+inline constexpr int32_t levelCount = 7;  // full resolution, and six times half of the level before
+
+// The buffers of one image. A copy starts without them.
+struct LevelPixels {
+    std::unique_ptr<uint16_t[]> levels[levelCount];
+    LevelPixels() = default;
+    LevelPixels(const LevelPixels&) {}
+    LevelPixels& operator=(const LevelPixels&) {
+        clear();
+        return *this;
+    }
+    void clear() {
+        for (auto& level : levels) level.reset();
+    }
+};
+
+// Whether the buffers are filled. A copy has none, so it has to prepare them itself.
+struct Readiness {
+    VARIANT_BOOL value = VARIANT_FALSE;
+    Readiness() = default;
+    Readiness(const Readiness&) {}
+    Readiness& operator=(const Readiness&) {
+        value = VARIANT_FALSE;
+        return *this;
+    }
+};
+
+// Create, then GenerateStereoRasterPair; everything else reads what these two leave. A side of -1 is the left image, all others the right one.
+// One thread at a time.
+class TESSARIN_API StereoPair {
+public:
+    StereoPair() = default;
+    StereoPair(const StereoPair&) = default;
+    StereoPair& operator=(const StereoPair&) = default;
+    virtual ~StereoPair() = default;
+
+    HRESULT Create(IRaster* left, IRaster* right, ISpatialReference* reference);
+    // New rasters over one plane, in which a ground point has the same y in both. With an elevation raster the images' own transforms keep it,
+    // and heights count from its zero.
+    HRESULT GenerateStereoRasterPair(IRaster** left, IRaster** right, ISpatialReference* reference, IRaster* elevation);
+
+    HRESULT QueryEpipolarXform(IGeodataXform** left, IGeodataXform** right);
+    HRESULT QueryGroundToStereoMatrices(double* left, double* right);  // 12 numbers each
+    HRESULT QueryInitialPosition(WKSPointZ* position);
+    HRESULT QueryFlightHeightAndZRange(double* flightHeight, double* meanHeight, double* minimumZ, double* maximumZ);  // S_FALSE
+    HRESULT QueryDeltaScaleXYZ(double* scales);  // 3 numbers
+    HRESULT QueryTransformationMatrixStatus(int16_t* status);
+    HRESULT QueryIsADS(int16_t* is);
+    HRESULT QueryIsRPC(int16_t* is);
+    HRESULT QueryAdjustYSeperation(int16_t* adjust);
+    HRESULT QueryValidStereoRegion(IEnvelope** region);
+
+    // In place. Points stay as they are while the matrices are not valid. The z of a stereo point is its height on the ground.
+    HRESULT TransformStereoToGround(int32_t count, WKSPointZ* points, int16_t side);
+    HRESULT TransformGroundToStereo(int32_t count, WKSPointZ* points, int16_t side);
+
+    HRESULT SetStereoCorrelationReady(bool ready);  // reads the images now, in place of at the first snapping
+
+    // -1 when the rasters should change places, so that the first lies west (modes 0, 1) or east (2, 3) of the second, along the meridian
+    // south (0, 2) or north (1, 3).
+    int16_t Swap(IRaster* first, IRaster* second, int32_t order);
+
+    // The height of the elevation model under the point; E_FAIL, and the point untouched, without one.
+    HRESULT SnapToSurfaceFromDEM(WKSPointZ* point);
+    // The height at which both images show the same, searched about the point's own. The result is 9999 for a height from the elevation model,
+    // else the correlation times 10000; with E_FAIL 1 for no match, 11 outside an image, 13 cancelled.
+    HRESULT SnapToSurfaceFromCorrelation(WKSPointZ* point, int32_t* result, ICancelTracker* tracker, bool wantImagePoints,
+                                         WKSPoint* leftImagePoint, WKSPoint* rightImagePoint);
+
+private:
+    struct Image;      // the fields of one side
+    struct Sightline;  // a search along one vertical line
+    Image left();
+    Image right();
+
+    void CleanUpWhenExit();
+    HRESULT ComputeInverseTransformationMatrix();
+    HRESULT PreparedCorrelation();
+    HRESULT openImages(ComPtr<IRaster> (&full)[2]);
+    void chooseParameters();
+    void chooseContrast();
+    void openReaders();
+    HRESULT readLevels();
+    WindowSettings windowSettings() const;
+    bool findWindowAffine(const Sightline& line);
+    HRESULT loadSearchRegions(const Sightline& line, ICancelTracker* tracker, int32_t& result);
+    HRESULT OneLayerVerticalCorrelation(int32_t steps, int32_t level, Sightline& line, int32_t& score);
+    HRESULT LastLayerVerticalCorrelation(int32_t steps, Sightline& line, int32_t& score);
+
+    ComPtr<IRaster> m_leftRaster, m_rightRaster;
+    ComPtr<IRasterDataset> m_leftDataset, m_rightDataset;  // in image coordinates
+    ComPtr<ISpatialReference> m_stereoSpatialReference;
+    ComPtr<IGeodataXform> m_leftEpipolarXform, m_rightEpipolarXform;
+    VARIANT_BOOL m_transformationMatrixStatus = VARIANT_FALSE;
+    double m_leftGroundToStereo[12]{}, m_rightGroundToStereo[12]{};  // rows of x, y and w
+    double m_leftStereoToGround[12]{}, m_rightStereoToGround[12]{};  // the inverse of the first three columns, and the projection centre
+    double m_initialPosition[3]{};
+    double m_deltaScale[3]{};
+    double m_zRangeHalfWidth = 0;
+
+    ComPtr<IRaster> m_leftRawRaster, m_rightRawRaster;  // over the stored columns and rows
+    ComPtr<IGeodataXform> m_leftXform, m_rightXform;
+    ComPtr<IRasterDataset3> m_leftGdalDataset, m_rightGdalDataset;
+    ComPtr<IRaster> m_leftGdalRaster, m_rightGdalRaster;
+    double m_windowAffine[4]{};  // from offsets in the left window to those in the right one
+    LevelPixels m_leftLevelPixels, m_rightLevelPixels;
+    int32_t m_leftLevelWidth[levelCount]{}, m_leftLevelHeight[levelCount]{}, m_rightLevelWidth[levelCount]{}, m_rightLevelHeight[levelCount]{};
+    // Of each buffer's first pixel in its whole level.
+    int32_t m_leftLevelOffsetX[levelCount]{}, m_leftLevelOffsetY[levelCount]{}, m_rightLevelOffsetX[levelCount]{}, m_rightLevelOffsetY[levelCount]{};
+    int32_t m_leftWidth = 0, m_leftHeight = 0, m_rightWidth = 0, m_rightHeight = 0;
+    int32_t m_topLevel = 0;
+    int32_t m_minScore = 0;
+    int32_t m_topLevelSteps = 0;
+    int32_t m_halfWindowWidth = 0, m_halfWindowHeight = 0;
+    int32_t m_levelSteps = 0;
+    int32_t m_bandIndex = 0;
+    int32_t m_wideWindowGrowth = 0;
+    int32_t m_lateralSearchRadius = 0;
+    double m_minContrast = 0, m_minPixelValue = 0;
+    VARIANT_BOOL m_resampleRightWindow = VARIANT_FALSE;
+    VARIANT_BOOL m_regionalBuffers = VARIANT_FALSE;  // the buffers hold only what lies around the last point
+    Readiness m_stereoCorrelationReady;
+    VARIANT_BOOL m_gdalReadAvailable = VARIANT_FALSE;
+    VARIANT_BOOL m_useContrastTest = VARIANT_FALSE;
+};
+
+}
+
+}

@@ -1,0 +1,142 @@
+#include "Modules/functions/pixels/PixelFunction.h"
+#include "Modules/functions/pixels/TypedArguments.h"
+#include "objects/property/fields.h"
+
+inline namespace tessarin {
+
+namespace {
+
+constexpr const wchar_t *storedXform = L"GeodataXform", *mayUseOwn = L"UseRasterXform", *replacesOwn = L"Overwrite",
+                        *constantZ = L"ConstantZ";
+
+class GeometricFunctionArguments final
+    : public TypedArguments<GeometricFunctionArguments, IGeometricFunctionArguments, ISensorModelArguments> {
+public:
+    static constexpr GUID classId = CLSID_GeometricFunctionArguments, functionId = CLSID_GeometricFunction;
+    static constexpr ArgumentType types[] = {{L"Raster", ResolveAndUpdate_ValueTypeDataset},
+                                             {storedXform, ResolveAndUpdate_ValueTypeGeodataTransform},
+                                             {mayUseOwn, ResolveAndUpdate_ValueTypeBoolean},
+                                             {replacesOwn, ResolveAndUpdate_ValueTypeBoolean},
+                                             {constantZ, ResolveAndUpdate_ValueTypeDouble}};
+
+    HRESULT get_Raster(IUnknown** raster) override { return give(L"Raster", raster); }
+    HRESULT get_GeodataXform(IGeodataXform** xform) override { return give(storedXform, xform); }
+    HRESULT putref_GeodataXform(IGeodataXform* xform) override {
+        if (xform) return PutValue(BString(storedXform), Variant(xform));
+        Remove(BString(storedXform));
+        return S_OK;
+    }
+    HRESULT put_UseRasterXform(VARIANT_BOOL use) override { return PutValue(BString(mayUseOwn), Variant(use != VARIANT_FALSE)); }
+
+    HRESULT get_PrincipalMember(IUnknown** member) override { return get_Raster(member); }
+    HRESULT get_ConstantZ(double* z) override {
+        if (!z) return E_POINTER;
+        const HRESULT result = GetValue(constantZ, z, 0);
+        return result < 0 ? result : S_OK;
+    }
+    HRESULT put_ConstantZ(double z) override { return PutValue(BString(constantZ), Variant(z)); }
+
+private:
+    template <class T> HRESULT give(const wchar_t* name, T** out) {  // as it was put: variables stay variables
+        if (!out) return E_POINTER;
+        Variant value;
+        GetProperty(BString(name), value.Out());
+        return query<T>(value.Object()).copyTo(out);
+    }
+};
+
+// Shows its input where the transform leads it.
+class GeometricFunction final : public StoredByClass<GeometricFunction, PixelFunction, IGeodataXformFunction> {
+public:
+    static constexpr GUID classId = CLSID_GeometricFunction;
+
+    HRESULT get_CellSize(IPnt** size) override { return m_arguments ? CloneAs(cellSize.get(), size) : E_PENDING; }
+    HRESULT get_Extent(IEnvelope** extent) override { return m_arguments ? CloneAs(imageExtent.get(), extent) : E_PENDING; }
+    HRESULT get_GeodataXform(IGeodataXform** out) override { return m_arguments ? answer(xform, out) : E_PENDING; }
+
+protected:
+    HRESULT openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) override;
+
+private:
+    HRESULT chooseXform(RasterFunctionArguments& values, IGeodataXform* own);
+    HRESULT describeImage(IRaster* input);
+
+    ComPtr<IGeodataXform> xform;  // a copy: the height put on it is this function's own
+    ComPtr<IEnvelope> imageExtent;
+    ComPtr<IPnt> cellSize;  // in the image
+};
+
+bool isIdentity(IGeodataXform* xform) {
+    VARIANT_BOOL identity = VARIANT_FALSE;
+    return !xform || (xform->get_IsIdentity(&identity) == S_OK && identity != VARIANT_FALSE);
+}
+
+HRESULT GeometricFunction::chooseXform(RasterFunctionArguments& values, IGeodataXform* own) {
+    int16_t usesOwn = VARIANT_TRUE, overwrites = VARIANT_FALSE;
+    double z = 0;
+    values.GetValue(mayUseOwn, &usesOwn, VARIANT_TRUE);
+    values.GetValue(replacesOwn, &overwrites, VARIANT_FALSE);
+    ComPtr<IGeodataXform> stored = values.object<IGeodataXform>(storedXform);
+    if (!stored && values.has(storedXform)) return invalid(storedXform);
+    if (query<IIdentityXform>(stored)) stored.reset();
+    if (stored && !overwrites && !isIdentity(own)) {
+        ComPtr<IXformChain> chain;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_XformChain, chain));
+        RETURN_IF_FAILED(chain->Append(own));
+        RETURN_IF_FAILED(chain->Append(stored.get()));
+        stored = chain;
+    }
+    if (!stored && usesOwn) stored = own;
+    xform = cloneOf(stored);
+    if (!xform) return HxCreateInstance(CLSID_IdentityXform, xform);
+    const auto sensor = query<ISensorXform>(xform);
+    return sensor && values.has(constantZ) && values.GetValue(constantZ, &z, 0) == S_OK ? sensor->put_ConstantZ(z) : S_OK;
+}
+
+HRESULT GeometricFunction::describeImage(IRaster* input) {
+    ComPtr<IRasterBand> band;
+    WKSEnvelope box;
+    int32_t columns = 0, rows = 0;
+    RETURN_IF_FAILED(query<IRasterBandCollection>(input)->Item(0, &band));
+    const auto size = query<IRasterProps>(band);
+    const auto place = query<IGeoDataset2>(band);
+    if (!size || !place) return E_NOINTERFACE;
+    RETURN_IF_FAILED(size->get_Width(&columns));
+    RETURN_IF_FAILED(size->get_Height(&rows));
+    ComPtr<IEnvelope> native;
+    RETURN_IF_FAILED(place->get_NativeExtent(&native));
+    if (!native || native->QueryWKSEnvelope(&box) != S_OK || columns < 1 || rows < 1) return E_FAIL;
+    RETURN_IF_FAILED(CloneAs(native.get(), &imageExtent));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, cellSize));
+    return cellSize->PutCoords((box.xmax - box.xmin) / columns, (box.ymax - box.ymin) / rows);
+}
+
+HRESULT GeometricFunction::openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) {
+    ComPtr<IRaster> source;
+    ComPtr<IGeodataXform> own;
+    ComPtr<IEnvelope> extent;
+    double width = 0, height = 0;
+    RETURN_IF_FAILED(PixelFunction::openInput(values, source));
+    RETURN_IF_FAILED(CloneAs(source.get(), &input));
+    const auto shown = query<IRaster2>(input);
+    const auto grid = query<IRasterProps>(input);
+    if (!shown || !grid) return invalid(L"Raster");
+    RETURN_IF_FAILED(shown->get_GeodataXform(&own));
+    RETURN_IF_FAILED(chooseXform(values, own.get()));
+    if (FAILED(describeImage(input.get()))) return invalid(L"Raster");
+
+    RETURN_IF_FAILED(CloneAs(imageExtent.get(), &extent));
+    RETURN_IF_FAILED(cellSize->QueryCoords(&width, &height));
+    if (FAILED(xform->TransformExtent(norvTransformForward, extent.get())) || FAILED(shown->put_GeodataXform(xform.get())) ||
+        FAILED(grid->put_Extent(extent.get())))
+        return invalid(storedXform);
+    xform->TransformCellsize(norvTransformForward, &width, &height, imageExtent.get());
+    return FAILED(putSquareCells(grid.get(), std::min(width, height))) ? invalid(storedXform) : S_OK;
+}
+
+const RegisterClass<GeometricFunctionArguments> arguments{CLSID_GeometricFunctionArguments, L"GeometricFunctionArguments"};
+const RegisterClass<GeometricFunction> registration{CLSID_GeometricFunction, L"GeometricFunction"};
+
+}
+
+}

@@ -1,0 +1,44 @@
+#include "Modules/functions/pixels/PixelFunction.h"
+
+inline namespace tessarin {
+
+namespace {
+
+constexpr int32_t asStored = 0;  // the one quantity that can be computed
+constexpr const wchar_t *current = L"RadiometricQuantityType", *supported = L"SupportedRadiometricQuantityType";
+
+// Shows its input as the quantity that the arguments name at the time: callers change it without a refresh.
+class RadiometricQuantityFunction final : public StoredByClass<RadiometricQuantityFunction, PixelFunction> {
+public:
+    static constexpr GUID classId = CLSID_RadiometricQuantityFunction;
+    using PixelFunction::Read;
+
+    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override {
+        return quantity() == asStored ? PixelFunction::Read(topLeft, grid, block) : E_NOTIMPL;
+    }
+    HRESULT GetProperty(BSTR name, VARIANT* value) override {
+        const bool isCurrent = name && CompareNoCase(name, current) == 0;
+        if (!value || !name || (!isCurrent && CompareNoCase(name, supported) != 0)) return PixelFunction::GetProperty(name, value);
+        return guarded([&] { *value = Variant(isCurrent ? quantity() : asStored).Detach(); });
+    }
+    HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override {
+        return guarded([&]() -> HRESULT {
+            RETURN_IF_FAILED(DefineRasterKeyProperty(BString(current), Variant(quantity())));
+            RETURN_IF_FAILED(DefineRasterKeyProperty(BString(supported), Variant(asStored)));
+            return PixelFunction::GetAllProperties(names, values);
+        });
+    }
+
+private:
+    int32_t quantity() const {
+        Variant value;
+        const auto arguments = query<IRasterFunctionArguments>(m_arguments);
+        return arguments && arguments->GetValue(L"OutputRadiometricQuantityType"_bstr, value.Out()) == S_OK ? int32_t(value) : asStored;
+    }
+};
+
+const RegisterClass<RadiometricQuantityFunction> registration{CLSID_RadiometricQuantityFunction, L"RadiometricQuantityFunction"};
+
+}
+
+}

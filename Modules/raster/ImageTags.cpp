@@ -1,0 +1,112 @@
+#include "Modules/raster/ImageTags.h"
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <optional>
+#include <vector>
+
+inline namespace tessarin {
+
+namespace {
+
+constexpr struct { uint16_t tag; const char* name; } cameraTags[]{
+    {258, "EXIF_BitsPerSample"}, {271, "EXIF_Make"},                  {272, "EXIF_Model"},
+    {274, "EXIF_Orientation"},   {50713, "EXIF_BlackLevelRepeatDim"}, {50714, "EXIF_BlackLevel"}};
+constexpr uint64_t longestValue = 65536;  // bytes: one number a band, or a name
+
+enum TiffType : uint16_t { Byte = 1, Ascii = 2, Short = 3, Long = 4, Rational = 5 };
+
+// Either layout: the large one has 8 bytes where the classic one has 4.
+class TiffFolder {
+public:
+    explicit TiffFolder(const char* path) : file(VSIFOpenL(path, "rb"), [](VSILFILE* opened) { if (opened) VSIFCloseL(opened); }) {}
+
+    void addTo(CPLStringList& items) {
+        uint8_t start[16]{};
+        if (!file || VSIFReadL(start, 1, 16, file.get()) < 8) return;
+        isSwapped = start[0] == 'M';
+        isLarge = number(start + 2, 2) == 43;
+        if ((std::memcmp(start, "II", 2) != 0 && std::memcmp(start, "MM", 2) != 0) || (!isLarge && number(start + 2, 2) != 42)) return;
+        const uint64_t folder = isLarge ? number(start + 8, 8) : number(start + 4, 4);
+        const size_t countSize = isLarge ? 8 : 2, entrySize = isLarge ? 20 : 12;
+        const auto head = read(folder, countSize);
+        const uint64_t count = head ? number(head->data(), countSize) : 0;
+        if (count == 0 || count > UINT16_MAX) return;
+        const auto entries = read(folder + countSize, count * entrySize);
+        if (!entries) return;
+        for (size_t i = 0; i < count; ++i) addEntry(entries->data() + i * entrySize, items);
+    }
+
+private:
+    uint64_t number(const uint8_t* bytes, size_t size) const {
+        uint64_t value = 0;
+        for (size_t i = 0; i < size; ++i) value = value << 8 | bytes[isSwapped ? i : size - 1 - i];
+        return value;
+    }
+
+    std::optional<std::vector<uint8_t>> read(uint64_t offset, size_t size) {
+        std::vector<uint8_t> bytes(size);
+        if (VSIFSeekL(file.get(), offset, SEEK_SET) != 0 || VSIFReadL(bytes.data(), 1, size, file.get()) != size) return {};
+        return bytes;
+    }
+
+    void addEntry(const uint8_t* entry, CPLStringList& items) {
+        const auto known = std::find_if(std::begin(cameraTags), std::end(cameraTags),
+                                        [tag = number(entry, 2)](const auto& each) { return each.tag == tag; });
+        if (known == std::end(cameraTags) || items.FetchNameValue(known->name)) return;
+        constexpr size_t sizes[]{0, 1, 1, 2, 4, 8};
+        const uint64_t type = number(entry + 2, 2);
+        const size_t fieldSize = isLarge ? 8 : 4, size = type < std::size(sizes) ? sizes[type] : 0;
+        const uint64_t count = number(entry + 4, fieldSize);
+        if (size == 0 || count == 0 || count > longestValue / size) return;
+        const uint8_t* field = entry + 4 + fieldSize;
+        const auto bytes = count * size <= fieldSize ? std::vector<uint8_t>(field, field + count * size)
+                                                     : read(number(field, fieldSize), count * size);
+        if (bytes) items.SetNameValue(known->name, text(*bytes, TiffType(type), size).c_str());
+    }
+
+    std::string text(const std::vector<uint8_t>& bytes, TiffType type, size_t size) const {
+        if (type == Ascii) return {bytes.begin(), std::find(bytes.begin(), bytes.end(), 0)};
+        std::string list;
+        for (size_t at = 0; at < bytes.size(); at += size) {
+            const uint8_t* value = bytes.data() + at;
+            if (at > 0) list += ' ';
+            if (type != Rational) list += std::to_string(number(value, size));
+            else if (const uint64_t divisor = number(value + 4, 4)) list += CPLSPrintf("%.15g", double(number(value, 4)) / double(divisor));
+            else list += "0";
+        }
+        return list;
+    }
+
+    const std::shared_ptr<VSILFILE> file;
+    bool isSwapped = false, isLarge = false;
+};
+
+// GDAL 3.6 writes the window's transmission over its temperature, and puts the humidity among the plain items.
+void repairThermalItems(GDALDataset& dataset, CPLStringList& items) {
+    const char* transmission = items.FetchNameValue("IRWindowTemperature");
+    if (!transmission || items.FetchNameValue("IRWindowTransmission")) return;
+    items.SetNameValue("IRWindowTransmission", std::string(transmission).c_str());
+    items.SetNameValue("IRWindowTemperature", nullptr);
+    if (const char* humidity = dataset.GetMetadataItem("RelativeHumidity"); humidity && !items.FetchNameValue("RelativeHumidity"))
+        items.SetNameValue("RelativeHumidity", humidity);
+}
+
+}
+
+CPLStringList readImageTags(GDALDataset& dataset, const std::string& domain) {
+    CPLStringList items(CSLDuplicate(dataset.GetMetadata(domain.c_str())));
+    if (domain == "FLIR") repairThermalItems(dataset, items);
+    if (domain != "EXIF") return items;
+    for (char** plain = dataset.GetMetadata(); plain && *plain; ++plain) {
+        char* name = nullptr;
+        const char* value = CPLParseNameValue(*plain, &name);
+        if (name && value && STARTS_WITH_CI(name, "EXIF_") && !items.FetchNameValue(name)) items.SetNameValue(name, value);
+        CPLFree(name);
+    }
+    const GDALDriver* driver = dataset.GetDriver();
+    if (driver && EQUAL(driver->GetDescription(), "GTiff")) TiffFolder(dataset.GetDescription()).addTo(items);
+    return items;
+}
+
+}
