@@ -5,7 +5,6 @@
 
 inline namespace tessarin {
 
-constexpr HRESULT RASTER_E_OPEN = HRESULT(0x80048018);  // "Failed to open raster dataset"
 
 // A window of native pixels, inside the grid of its level.
 struct PixelWindow {

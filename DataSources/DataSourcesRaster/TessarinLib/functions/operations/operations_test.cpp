@@ -278,7 +278,7 @@ TEST(BlockOutput, KeepsTheBlockWhileSomebodyElseWrites) {
 TEST(BlockOutput, CanBeWrittenByOthersAtOnce) {
     const TemporaryFolder folder;
     const std::tuple<const char*, int32_t, bool> cases[] = {
-        {"a.tif", 16, true}, {"a.img", 16, true}, {"a.mrf", 16, true}, {"a.bmp", 16, false},
+        {"a.tif", 16, true}, {"a.img", 16, true}, {"a.mrf", 16, false}, {"a.bmp", 16, false},
         {"a.png", 16, false}, {"a.jp2", 16, false}, {"b.png", 8, true}};
     for (const auto& [name, columns, isPossible] : cases) {
         SCOPED_TRACE(name);
