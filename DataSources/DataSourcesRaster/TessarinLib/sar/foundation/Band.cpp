@@ -69,6 +69,17 @@ Band::Band(BandDescription from, const std::string& operatorName) : description(
     require(bandType != NotSet);
 }
 
+Band::Band(Band* source, BandType type) : bandType(type) {
+    require(source && source->GetBandType() < Output);
+    description = source->description;
+    sourceBand = source;
+    coordinate = source->coordinate;
+    startTime = source->startTime;
+    stopTime = source->stopTime;
+    tiles.lines = source->tiles.lines;
+    tiles.samples = source->tiles.samples;
+}
+
 void Band::checkDescription(const char* productType) {
     const auto& d = description;
     require(d.azimuthPixelSpacing > 0 && d.rangePixelSpacing > 0 && d.missionTakeId && d.sliceNumber);
@@ -100,7 +111,12 @@ bool Band::SetDataType(SARSysCnst::DataType input, SARSysCnst::DataType output) 
     return true;
 }
 
-bool Band::SetSourceBand(const Band* band) { return band && !sourceBand && (sourceBand = band, true); }
+bool Band::SetSourceBand(const Band* band) {
+    if (!band || sourceBand) return false;
+    sourceBand = band;
+    if (band->tiles.tileWidth >= 4096 && band->tiles.tileHeight >= 1024) SetTileDimension(band->tiles.tileWidth, band->tiles.tileHeight);
+    return true;
+}
 
 IRaster* Band::GetSourceRaster() const { return ComPtr(sourceRaster).detach(); }
 

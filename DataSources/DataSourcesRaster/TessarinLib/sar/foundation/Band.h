@@ -52,7 +52,8 @@ public:
 
     // Once; both sizes at least 2 and within the image. Tells the numbers of columns and rows of tiles.
     bool SetTileDimension(uint64_t tileWidth, uint64_t tileHeight, size_t* columns = nullptr, size_t* rows = nullptr);
-    bool SetSourceBand(const Band* band);  // once: the band that this one was made of
+    // Once: the band that this one was made of. Its tile size holds here too when it is at least 4096 x 1024 and fits.
+    bool SetSourceBand(const Band* band);
     const Band* GetSourceBand() const { return sourceBand; }
     bool SetDataType(SARSysCnst::DataType input, SARSysCnst::DataType output);
 
@@ -101,6 +102,7 @@ public:
 
 protected:
     Band();  // for bands that describe themselves
+    Band(Band* source, BandType type);  // of the same place and time; throws std::invalid_argument when the source was made so itself
 
     BandType bandType = NotSet;
     BandDescription description;
@@ -109,12 +111,12 @@ protected:
     const Band* sourceBand = nullptr;
     SARSysCnst::DataCoordinate coordinate = SARSysCnst::CoordinateRadar;
     TileGrid tiles;
+    bool calibrated = false;
 
 private:
     void checkDescription(const char* productType);
     bool createStream(SARSysCnst::RadiometricCalibration calibration) const;
 
-    bool calibrated = false;
     double startTime = NAN, stopTime = NAN;
     mutable std::unique_ptr<ImageInputStream> stream;  // made by the first who needs pixels
 };

@@ -2,6 +2,7 @@
 #include "Modules/testing/testing.h"
 #include "sar/foundation/Band.h"
 #include "sar/foundation/ImageInputStream.h"
+#include "sar/foundation/SARProduct.h"
 
 inline namespace tessarin {
 
@@ -114,6 +115,25 @@ TEST(SARImageTile, TargetsBeginEmpty) {
     tile.SetLog10Scaled(true);
     EXPECT_DOUBLE_EQ(tile.ScaleInverse(1e21), 2);
     EXPECT_TRUE(std::isnan(tile.ScaleInverse(0)));
+}
+
+TEST(SARProduct, TakesPixelsOfAProduct) {
+    Band band(describe(), scene().get(), true, beta0, SARSysCnst::CoordinateRadar);
+    ASSERT_TRUE(band.SetTileDimension(16, 16));
+    SARProduct product(&band, {}, SARSysCnst::DataTypeUInt8, "Radiometric Terrain Flattening", "ShadowMask", "Ratio");
+    const auto raster = ComPtr<IRaster>::adopt(product.GetSARProductOutputRaster());
+    check(need<IRasterEdit>(raster)->Write(makePnt(38, 28).get(), makeBlock(1, 2, 2, rstPixelF32, {1, 2, 3, 4}).get()));
+    EXPECT_EQ(pixels(raster.get(), 38, 28), "1 2 / 3 4");
+
+    std::vector<ImageTile*> tiles, corner;
+    const auto mask = SARSysCnst::ProductShadowMask;
+    EXPECT_FALSE(product.GetSARProductImageTiles(mask, {{0, 0}}, tiles));
+    EXPECT_TRUE(product.AddValidOutputSARProduct(mask));
+    EXPECT_FALSE(product.AddValidOutputSARProduct(mask));
+    ASSERT_TRUE(product.GetSARProductImageTiles(mask, {{35, 20}, {48, 0}}, tiles));
+    ASSERT_TRUE(product.GetSARProductImageTiles(mask, {{32, 16}}, corner));
+    EXPECT_EQ(tiles, (std::vector<ImageTile*>{corner[0], nullptr}));
+    EXPECT_EQ(corner[0]->GetMinX(), 32u);
 }
 
 }

@@ -1,0 +1,42 @@
+// What all operators on radar products share: terrain flattening, the search for ships, the alignment of bursts.
+#pragma once
+#include <string>
+#include <vector>
+#include "frame/api.h"
+#include "sar/foundation/SARSysCnst.h"
+
+inline namespace tessarin {
+
+class CplxRSD;
+class RSD;
+class RSDParameters;
+
+class TESSARIN_API SAROperator {
+public:
+    virtual ~SAROperator() = default;
+    SAROperator(const SAROperator&) = delete;
+    SAROperator& operator=(const SAROperator&) = delete;
+
+    virtual bool Execute(std::vector<std::string>&) { return Execute(); }  // the texts are not read
+    virtual bool Execute() = 0;
+    // The support data of one of the images that the operator works on; null when there is none.
+    virtual CplxRSD* GetCplxRSD(const char*, const char*, const char*) const { return nullptr; }
+    virtual RSD* GetRSD(const char*, const char*, const char*) const = 0;
+    virtual bool ValidateSensorSpecificParameters() { return true; }
+
+    std::string GetOperatorID() const { return operatorId; }
+    SARSysCnst::Sensor GetSensorCode() const { return sensorCode; }
+
+    // What stands for no data unless an operator says otherwise: NaN in what it reads, -9999 in what it writes.
+    static bool SetGenericParameters(RSDParameters& parameters);
+
+protected:
+    explicit SAROperator(std::string operatorId);  // throws std::invalid_argument for an empty one
+
+    SARSysCnst::Sensor sensorCode = SARSysCnst::SensorUnsupported;
+
+private:
+    std::string operatorId;
+};
+
+}

@@ -1,0 +1,170 @@
+#include "sar/foundation/SARProduct.h"
+#include <algorithm>
+#include <stdexcept>
+#include "sar/foundation/SARUtil.h"
+#include "util/Create.h"
+
+inline namespace tessarin {
+
+namespace {
+
+void require(bool condition, const char* reason = "Invalid input argument(s).") {
+    if (!condition) throw std::invalid_argument(reason);
+}
+
+bool isIn(const std::string& text, std::initializer_list<const char*> texts) {
+    return std::find(texts.begin(), texts.end(), text) != texts.end();
+}
+
+// Like the source, whose lowest left cell begins where that of the result does. Where it lies is known when the result is saved.
+HRESULT createOutput(IRaster* source, const std::string& name, uint64_t samples, uint64_t lines, ComPtr<IRaster>& output) {
+    const auto properties = query<IRasterProps>(source);
+    const auto place = query<IRaster2>(source);
+    if (!properties || !place) return E_NOINTERFACE;
+    rstPixelType type = rstPixelUnknown;
+    ComPtr<IPnt> cell;
+    double x = NAN, y = NAN, cellWidth = NAN, cellHeight = NAN;
+    RETURN_IF_FAILED(properties->get_PixelType(&type));
+    RETURN_IF_FAILED(properties->MeanCellSize(&cell));
+    RETURN_IF_FAILED(cell->QueryCoords(&cellWidth, &cellHeight));
+    RETURN_IF_FAILED(place->PixelToMap(0, int32_t(lines) - 1, &x, &y));
+    if (std::isnan(x + y + cellWidth + cellHeight)) return E_FAIL;
+
+    ComPtr<IPoint> origin;
+    ComPtr<ISpatialReference> reference;
+    ComPtr<IRasterDatasetInit> dataset;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_Point, origin));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_UnknownCoordinateSystem, reference));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_MemoryRasterDataset, dataset));
+    RETURN_IF_FAILED(origin->PutCoords(x - cellWidth / 2, y - cellHeight / 2));
+    const std::wstring title(name.begin(), name.end());
+    RETURN_IF_FAILED(dataset->Create(nullptr, BString(String(title)), BString(L"MEM"), origin.get(), int32_t(samples),
+                                     int32_t(lines), cellWidth, cellHeight, 1, type, reference.get(), VARIANT_FALSE, nullptr));
+    const auto opened = query<IRasterDataset2>(dataset);
+    return opened ? opened->CreateFullRaster(&output) : E_NOINTERFACE;
+}
+
+}
+
+SARProduct::SARProduct(Band* from, const SARSysCnst::NoData& noData, SARSysCnst::DataType type, const std::string& operatorName,
+                       const std::string& productName, const std::string& unit)
+    : Band(from, Output), source(from) {
+    requiredInput = GetRequiredSARInputProductCode(GetSARProductCode(productName));
+    const auto sourceProduct = GetSARProductCode(*source);
+    require(requiredInput != SARSysCnst::ProductInvalid && sourceProduct != SARSysCnst::ProductInvalid);
+    require(!source->GetBandName().empty() && IsSupportedDataType(type) && IsValidUnit(unit));
+    description.inputDataType = type;
+    description.unit = unit;
+    description.noData = noData;
+    bandName = description.bandRootName = productName;
+    calibrated = sourceProduct == SARSysCnst::ProductBeta0;
+
+    uint64_t tileWidth = 0, tileHeight = 0;
+    source->GetTileDimension(tileWidth, tileHeight);
+    if (SARUtil::GetSAROperatorCode(operatorName) == SARSysCnst::OperatorSpectralDiversity) {
+        if (tileWidth > 2 && tileHeight > 2 && tiles.Set(tileWidth, tileHeight)) SetDefaultPreferredTileSize(tileWidth, tileHeight);
+        return;
+    }
+    tiles.Set(tileWidth, tileHeight);
+    InitOutputRaster();
+}
+
+void SARProduct::InitOutputRaster() {
+    sourceRaster = ComPtr<IRaster>::adopt(source->GetBandRaster(GetCalibrationType(requiredInput)));
+    const auto made = guarded([&] {
+        if (!sourceRaster) return E_FAIL;
+        return createOutput(sourceRaster.get(), bandName, description.numberOfSamples, description.numberOfLines, outputRaster);
+    });
+    if (FAILED(made) || !outputRaster) throw std::runtime_error("Required resources to initialize SAR output product not found.");
+}
+
+SARSysCnst::SARProductCode SARProduct::GetSARProductCode(const std::string& name) {
+    if (name.empty()) return SARSysCnst::ProductNone;
+    for (const char* part : {"i_", "rl_", "im_", "q_"})
+        if (name.starts_with(part)) return name.ends_with("_ESD") ? SARSysCnst::ProductSpectralDiversity : SARSysCnst::ProductInvalid;
+    for (const auto& [product, code] :
+         {std::pair("Beta0", SARSysCnst::ProductBeta0), {"ForeshorteningRatio", SARSysCnst::ProductForeshorteningRatio},
+          {"Gamma0", SARSysCnst::ProductGamma0}, {"IncidentAngle", SARSysCnst::ProductIncidentAngle},
+          {"LookAngle", SARSysCnst::ProductLookAngle}, {"ShadowMask", SARSysCnst::ProductShadowMask},
+          {"Sigma0", SARSysCnst::ProductSigma0}, {"SimulatedImage", SARSysCnst::ProductSimulatedImage},
+          {"TerrainSlope", SARSysCnst::ProductTerrainSlope}})
+        if (name.find(product) != std::string::npos) return code;
+    return SARSysCnst::ProductInvalid;
+}
+
+SARSysCnst::SARProductCode SARProduct::GetSARProductCode(const Band& band) {
+    const auto code = GetSARProductCode(band.GetBandName());
+    return code == SARSysCnst::ProductInvalid ? GetSARProductCode(band.GetBandCalibrationTypeAndPolarization()) : code;
+}
+
+SARSysCnst::SARProductCode SARProduct::GetRequiredSARInputProductCode(SARSysCnst::SARProductCode code) {
+    if (code == SARSysCnst::ProductBeta0) return SARSysCnst::ProductUncalibrated;
+    if (code == SARSysCnst::ProductSpectralDiversity) return SARSysCnst::ProductComplex;
+    return code >= SARSysCnst::ProductForeshorteningRatio && code <= SARSysCnst::ProductTerrainSlope ? SARSysCnst::ProductBeta0
+                                                                                                      : SARSysCnst::ProductInvalid;
+}
+
+SARSysCnst::RadiometricCalibration SARProduct::GetCalibrationType(SARSysCnst::SARProductCode code) {
+    switch (code) {
+    case SARSysCnst::ProductBeta0: return SARSysCnst::CalibrationBeta0;
+    case SARSysCnst::ProductGamma0: return SARSysCnst::CalibrationGamma0;
+    case SARSysCnst::ProductSigma0: return SARSysCnst::CalibrationSigma0;
+    default: return SARSysCnst::CalibrationNone;
+    }
+}
+
+bool SARProduct::AddValidOutputSARProduct(SARSysCnst::SARProductCode code) {
+    return code != SARSysCnst::ProductInvalid && code != SARSysCnst::ProductNone && cache.try_emplace(code).second;
+}
+
+bool SARProduct::IsSupportedDataType(SARSysCnst::DataType type) const {
+    return type >= SARSysCnst::DataTypeComplexInt16 && type <= SARSysCnst::DataTypeUInt8;
+}
+
+bool SARProduct::IsValidUnit(const std::string& unit) const {
+    return isIn(unit, {"amplitude", "imaginary", "inphase", "intensity", "quadrature", "Ratio", "real"});
+}
+
+bool SARProduct::GetImageTiles(SARSysCnst::RadiometricCalibration calibration, const std::vector<std::pair<uint64_t, uint64_t>>& positions,
+                               std::vector<ImageTile*>& wanted) {
+    return wanted.empty() && !positions.empty() && source->GetImageTiles(calibration, positions, wanted);
+}
+
+bool SARProduct::GetSARProductImageTiles(SARSysCnst::SARProductCode code, const std::vector<std::pair<uint64_t, uint64_t>>& positions,
+                                         std::vector<ImageTile*>& wanted, size_t* count) {
+    if (count) *count = 0;
+    const auto product = cache.find(code);
+    if (positions.empty() || !wanted.empty() || product == cache.end() || !tiles.IsSet()) return false;
+
+    size_t found = 0;
+    const auto made = guarded([&] {
+        auto& kept = product->second;
+        kept.resize(tiles.Columns() * tiles.Rows());
+        for (const auto& [x, y] : positions) {
+            const uint64_t column = x / tiles.tileWidth, row = y / tiles.tileHeight;
+            if (column >= tiles.Columns() || row >= tiles.Rows()) {
+                wanted.push_back(nullptr);
+                continue;
+            }
+            auto& tile = kept[row * tiles.Columns() + column];
+            if (!tile) {
+                const uint64_t left = column * tiles.tileWidth, top = row * tiles.tileHeight;
+                const ImageTile::Place place{tiles.tileWidth, tiles.tileHeight, left, top, column, row};
+                tile = std::make_unique<ImageTile>(this, description.inputDataType, place, std::min(tiles.lines - top, tiles.tileHeight),
+                                                   std::min(tiles.samples - left, tiles.tileWidth));
+            }
+            wanted.push_back(tile.get());
+            ++found;
+        }
+        return found ? S_OK : E_INVALIDARG;
+    });
+    if (FAILED(made)) wanted.clear();
+    if (count && SUCCEEDED(made)) *count = found;
+    return SUCCEEDED(made);
+}
+
+void SARProduct::ClearImageTiles() {
+    for (auto& [code, kept] : cache) kept.clear();
+}
+
+}

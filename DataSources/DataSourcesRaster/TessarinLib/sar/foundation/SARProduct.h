@@ -1,0 +1,49 @@
+// A band that an operator makes of another band: its pixels as tiles to fill, and the raster in memory that takes them.
+#pragma once
+#include <map>
+#include "sar/foundation/Band.h"
+
+inline namespace tessarin {
+
+class TESSARIN_API SARProduct : public Band {
+public:
+    // Throws std::invalid_argument when the source can't have such a product, and std::runtime_error when there is no room for its pixels.
+    SARProduct(Band* source, const SARSysCnst::NoData& noData, SARSysCnst::DataType type, const std::string& operatorName,
+               const std::string& productName, const std::string& unit);
+
+    // By the names of products within a name: "Gamma0_HH" is ProductGamma0.
+    static SARSysCnst::SARProductCode GetSARProductCode(const std::string& name);
+    static SARSysCnst::SARProductCode GetRequiredSARInputProductCode(SARSysCnst::SARProductCode code);
+    static SARSysCnst::RadiometricCalibration GetCalibrationType(SARSysCnst::SARProductCode code);
+    static bool IsCalibratedProduct(SARSysCnst::SARProductCode code) { return code == SARSysCnst::ProductBeta0; }
+    // Of the band's name or, when that tells nothing, of its calibration and polarisation.
+    static SARSysCnst::SARProductCode GetSARProductCode(const Band& band);
+
+    virtual bool AddValidOutputSARProduct(SARSysCnst::SARProductCode code);  // false for one that is there already
+    virtual bool IsValidOutputSARProduct(SARSysCnst::SARProductCode code) const { return cache.contains(code); }
+    virtual bool IsSupportedDataType(SARSysCnst::DataType type) const;
+    virtual bool IsValidUnit(const std::string& unit) const;
+
+    bool GetImageTiles(SARSysCnst::RadiometricCalibration calibration, const std::vector<std::pair<uint64_t, uint64_t>>& positions,
+                       std::vector<ImageTile*>& tiles) override;  // of the source
+    // The tiles to fill at (sample, line) positions; null for positions beyond the image. They stay with the band, which makes each once.
+    virtual bool GetSARProductImageTiles(SARSysCnst::SARProductCode code, const std::vector<std::pair<uint64_t, uint64_t>>& positions,
+                                         std::vector<ImageTile*>& tiles, size_t* count = nullptr);
+    void ClearImageTiles();  // forgets what was filled
+
+    IRaster* GetSARProductOutputRaster() const { return ComPtr(outputRaster).detach(); }  // with a reference for the caller
+    SARSysCnst::SARProductCode GetRequiredInputProduct() const { return requiredInput; }
+    void GetDefaultPreferredTileSize(size_t& columns, size_t& rows) const { columns = preferredColumns, rows = preferredRows; }
+    void SetDefaultPreferredTileSize(size_t columns, size_t rows) { preferredColumns = columns, preferredRows = rows; }
+
+private:
+    void InitOutputRaster();
+
+    Band* source;  // not owned
+    ComPtr<IRaster> outputRaster;
+    SARSysCnst::SARProductCode requiredInput = SARSysCnst::ProductInvalid;
+    size_t preferredColumns = 0, preferredRows = 0;
+    std::map<SARSysCnst::SARProductCode, std::vector<std::unique_ptr<ImageTile>>> cache;  // row after row
+};
+
+}
