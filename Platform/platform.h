@@ -64,6 +64,7 @@
 #include "objects/table/fields.h"
 #include "objects/table/filters.h"
 #include "objects/table/rasterTables.h"
+#include "objects/table/TileRows.h"
 #include "objects/table/table.h"
 #include "objects/transform/rasterXformer.h"
 #include "objects/transform/sensorModels.h"

@@ -6,4 +6,5 @@ tessarin_folder(module_function_templates
     templates/RasterFunctionTemplate.cpp
     templates/RasterFunctionVariable.cpp
   TESTS
+    templates/chains_test.cpp
     templates/templates_test.cpp)

@@ -97,9 +97,24 @@ String RasterDatasetName::documentPath() {
     return file.IsFile() || file.IsDirectory() ? file.Text() + L".xml" : String();
 }
 
+ComPtr<IWorkspace> RasterDatasetName::geodatabase() {
+    norvWorkspaceType type = norvWorkspaceFolder;
+    ComPtr<IUnknown> place;
+    if (workspaceName) workspaceName->get_Type(&type);
+    if (type != norvWorkspaceLocalDatabase || FAILED(query<IName>(workspaceName)->Open(&place)) || !query<IGeodatabaseRasterWorkspace>(place)) return {};
+    return query<IWorkspace>(place);
+}
+
 HRESULT RasterDatasetName::get_Metadata(IPropertySet** document) {
     if (!document) return E_POINTER;
     *document = nullptr;
+    if (const auto workspace = geodatabase()) {
+        String text;
+        BString datasetName;
+        get_Name(&datasetName);
+        RETURN_IF_FAILED(ReadRasterDocument(workspace.get(), datasetName, text));
+        if (!text.IsEmpty() && SUCCEEDED(LoadMetadataDocument(text, document)) && *document) return S_OK;
+    }
     const String path = documentPath();
     if (File file(path); !path.IsEmpty() && FileSystemPath(path).IsFile()) {
         if (!file.Open(1, 1, 0, 0, 0)) return STG_E_ACCESSDENIED;
@@ -116,9 +131,15 @@ HRESULT RasterDatasetName::get_Metadata(IPropertySet** document) {
 HRESULT RasterDatasetName::put_Metadata(IPropertySet* document) {
     if (!document) return E_INVALIDARG;
     const String path = documentPath();
-    if (path.IsEmpty()) return S_OK;
+    const auto workspace = geodatabase();
+    if (path.IsEmpty() && !workspace) return S_OK;
     String text;
     RETURN_IF_FAILED(SaveMetadataDocument(document, text));
+    if (workspace) {
+        BString datasetName;
+        get_Name(&datasetName);
+        return WriteRasterDocument(workspace.get(), datasetName, text);
+    }
     const std::string bytes = text.ToUtf8();
     const String half = path + L".tmp";  // the old document stays whole until the new one is
     File file(half);

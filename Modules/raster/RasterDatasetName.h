@@ -25,6 +25,7 @@ public:
 
 private:
     String documentPath();  // "<file>.xml"; empty for datasets without a file
+    ComPtr<IWorkspace> geodatabase();  // which keeps the document itself; empty elsewhere
 };
 
 }

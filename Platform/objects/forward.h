@@ -447,6 +447,7 @@ struct ITableWorkspace;
 struct ITemporaryDataset;
 struct ITiePoint;
 struct ITiePointMatcher;
+struct ITileRows;
 struct ITime;
 struct ITimeDuration;
 struct ITokenProvider;

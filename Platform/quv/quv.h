@@ -1,5 +1,11 @@
+// The storage engine for rasters in geodatabases: records of rasters and bands, the codec of tiles, pyramids, statistics, rings of tiles.
+// Failures are thrown as int32_t engine codes (negative) unless a comment says otherwise.
 #pragma once
+#include <condition_variable>
 #include <cstddef>
+#include <memory>
+#include <mutex>
+#include <thread>
 #include <vector>
 #include "com/types.h"
 
@@ -8,8 +14,12 @@ inline namespace tessarin {
 namespace quv {
 struct Connection; struct ClientRecord;  // of an enterprise workspace
 
-enum QV_COMPRESSION_TYPE   : int32_t { QV_COMPRESSION_NONE = 0, QV_COMPRESSION_LZ77 = 1, QV_COMPRESSION_JPEG = 2, QV_COMPRESSION_JPEG2000 = 3 };
-enum QV_INTERPOLATION_TYPE : int32_t { QV_INTERPOLATION_NONE = 0, QV_INTERPOLATION_NEAREST = 1, QV_INTERPOLATION_BILINEAR = 2, QV_INTERPOLATION_CUBIC = 3 };
+enum QV_COMPRESSION_TYPE : int32_t {
+    QV_COMPRESSION_NONE = 0, QV_COMPRESSION_LZ77 = 1, QV_COMPRESSION_JPEG = 2, QV_COMPRESSION_JPEG2000 = 3
+};
+enum QV_INTERPOLATION_TYPE : int32_t {
+    QV_INTERPOLATION_NONE = 0, QV_INTERPOLATION_NEAREST = 1, QV_INTERPOLATION_BILINEAR = 2, QV_INTERPOLATION_CUBIC = 3
+};
 enum QV_BIN_FUNCTION_TYPE  : int32_t {
     QV_BIN_NONE = 0,
     QV_BIN_AUTO = 1,        // computed later; bin count <= 0 is the negated pyramid level to compute at
@@ -17,9 +27,9 @@ enum QV_BIN_FUNCTION_TYPE  : int32_t {
     QV_BIN_EQUAL = 3,       // a fixed number of equal bins between minimum and maximum
     QV_BIN_TABLE = 5        // bin table of upper limits
 };
-// Pixel types: 8 = 1 bit, 32 = 4 bit, 64 / 65 = unsigned / signed 8, 128 / 129 = 16, 256 / 257 = 32, 258 = 32-bit float, 512 = 64-bit float.
-// code >> 3 is the number of bits. Packed pixels: pixel k of a plane begins at bit k * bits; the first bit of a byte is its highest. No padding at row ends.
-// Validity masks are 1-bit planes in the same order; a set bit marks a valid pixel.
+// Pixel types: 8 = 1 bit, 32 = 4 bit, 64 / 65 = unsigned / signed 8, 128 / 129 = 16, 256 / 257 = 32, 258 = 32-bit float, 512 = 64-bit
+// float; code >> 3 is the number of bits. Packed pixels: pixel k of a plane begins at bit k * bits; the first bit of a byte is its highest.
+// Rows end without padding. Validity masks are 1-bit planes in the same order; a set bit marks a valid pixel.
 
 struct QvEnvelope {  // two forms: outer cell corners, and centres of the outer cells (all stored extents)
     double minX, minY, maxX, maxY;
@@ -31,18 +41,23 @@ struct QvEnvelope {  // two forms: outer cell corners, and centres of the outer 
     QvEnvelope getByCenter(int32_t width, int32_t height) const;  // the centre form of a stored extent: an equal copy
 };
 
-struct IntEnvelope {  // tile range, both ends included; empty: minimum above maximum (1, 1, 0, 0)
+// Tile range, both ends included; empty: minimum above maximum (1, 1, 0, 0).
+// Tiles left of and above the first one have negative numbers. Numbers are halved by an arithmetic shift, never by "/ 2", so that a level's
+// tile -1 covers the tiles -2 and -1 below it. Thus -1 and 0 have no common tile on any level: a range that holds both is split at column 0
+// and at row 0, and each part has a quadtree of its own.
+struct IntEnvelope {
     int32_t minColumn, minRow, maxColumn, maxRow;
     bool isEmpty() const;
     IntEnvelope getByLevel(int32_t levels) const;  // each number shifted right arithmetically
-    IntEnvelope square() const;  // grown to the smallest aligned square of 2^n tiles
+    std::vector<IntEnvelope> split() const;  // the 1 to 4 parts on one side of column 0 and of row 0 each; none when empty
+    IntEnvelope square() const;  // grown to the smallest aligned square of 2^n tiles; unchanged when it lies on both sides of 0
     bool intersects(const IntEnvelope& other) const;
     bool contains(int32_t column, int32_t row) const;
 };
 
-// RasterMisc::cellSizeEqual: within 1e-6 of a cell, widened by the rounding of a coordinate of that magnitude
+// Within 1e-6 of a cell, widened by the rounding of a coordinate of that magnitude.
 struct RasterMisc { static bool cellSizeEqual(double a, double b, double coordinate); };
-struct Utility { static int32_t getProcessorCount(); };  // Utility::getProcessorCount: at least 1
+struct Utility { static int32_t getProcessorCount(); };  // at least 1
 
 class QvStatistics; class RasterColormap; class QvPixelBlock;
 
@@ -80,9 +95,10 @@ struct RasterTileData {  // a decoded tile. length: 0 no tile; pixel bytes when 
     int32_t  length;
 };
 
-// Fills the block with source pixels and validity from pixel (x, y) on, placed at (columnOffset, rowOffset) of the block. band: index, or -1 for all.
-// Pixels past the source stay as the block was cleared. Negative: failure.
-using QvPixelReader = int32_t (*)(void* context, int32_t x, int32_t y, int32_t columnOffset, int32_t rowOffset, int32_t band, QvPixelBlock& block);
+// Fills the block with source pixels and validity from pixel (x, y) on, placed at (columnOffset, rowOffset) of the block. band: index, -1
+// for all. Pixels past the source stay as the block was cleared. Negative: failure.
+using QvPixelReader = int32_t (*)(void* context, int32_t x, int32_t y, int32_t columnOffset, int32_t rowOffset, int32_t band,
+                                  QvPixelBlock& block);
 
 struct _QV_RasterAttrRecord {  // describes a raster to be written; filled by the caller ("engine raster attribute record")
     int32_t  tileWidth, tileHeight, width, height, bandCount;
@@ -91,7 +107,7 @@ struct _QV_RasterAttrRecord {  // describes a raster to be written; filled by th
     int16_t  compressionQuality;                            // JPEG 1 to 100, 0 = 75; JPEG 2000 1 to 255, 0 = lossless
     int32_t  maxLevel;                                      // pyramid levels; -1 automatic
     int32_t  pyramidInterpolation;                          // QV_INTERPOLATION_TYPE
-    uint32_t options;                                       // bit 0 skip the first level; bits 3-4 source layout (1 interleaved); bits 5-6 band layout
+    uint32_t options;                                       // bit 0 skip the first level; bits 3-4 source, 5-6 band layout (1 interleaved)
     int32_t  mergeMode;                                     // 0 normal; 2 new NoData erases
     QvEnvelope extent;                                      // centre form
     double   blockOriginX, blockOriginY;
@@ -124,36 +140,71 @@ class clntRasterBand { public:
     static void setColormap(QvRasterBand* band, const RasterColormap* colormap, bool = false);
     // (0, 0, 0, null, false) detaches the colormap and clears the flag; the bit is set all the same.
     static void setColormap(QvRasterBand* band, int32_t type, int32_t dataType, int32_t entries, const void* data, bool);
-    static void setUpdateMask(QvRasterBand* band);  // statistics changed: bit 0; with a bin function also flag 0x8000, else they would not be stored
+    // Statistics changed: bit 0; with a bin function also flag 0x8000, else they would not be stored.
+    static void setUpdateMask(QvRasterBand* band);
     // Copies of all bands, cleared of objects, with this raster id; list[i] points at array[i].
-    static void duplicateList(int32_t count, const QvRasterBand* bands, QvRasterBand**& list, QvRasterBand*& array, int32_t rasterId, ClientRecord* client);
+    static void duplicateList(int32_t count, const QvRasterBand* bands, QvRasterBand**& list, QvRasterBand*& array, int32_t rasterId,
+                              ClientRecord* client);
 };
 
-class MemBuffer { public:                                   // allocate keeps the memory when it is large enough; content is then undefined
-    uint8_t* allocate(size_t bytes); uint8_t* data() const; size_t size() const; void free(); };
+class MemBuffer {
+public:
+    uint8_t* allocate(size_t bytes);  // keeps the memory when it is large enough; the content is undefined
+    uint8_t* data() const { return memory.get(); }
+    size_t size() const { return used; }
+    void free();
+private:
+    std::unique_ptr<uint8_t[]> memory;
+    size_t used = 0, capacity = 0;
+};
 
-class SerializedObject { public:
-    uint64_t getObjectLength() const; uint8_t* getObject() const; };
+class SerializedObject {
+public:
+    explicit SerializedObject(uint64_t length) : bytes(length) {}
+    uint64_t getObjectLength() const { return bytes.size(); }
+    uint8_t* getObject() const { return const_cast<uint8_t*>(bytes.data()); }
+private:
+    std::vector<uint8_t> bytes;
+};
 
 class QvPixelBlock {  // planes of packed pixels, each with a mask
 public:
-    QvPixelBlock(); QvPixelBlock(const QvPixelBlock& other);
-    void create(int32_t planes, int32_t width, int32_t height, int32_t pixelType);  // interleaved bands in one plane: total bits << 3 (three bytes: 192)
+    QvPixelBlock() = default;
+    QvPixelBlock(const QvPixelBlock& other);  // without the serialized form
+    QvPixelBlock& operator=(const QvPixelBlock&) = delete;
+    // Interleaved bands in one plane: the pixel type is total bits << 3 (three bytes: 192). The content is undefined until it is cleared.
+    void create(int32_t planes, int32_t width, int32_t height, int32_t pixelType);
     void clear(uint8_t fill);  // pixels and masks: 0 makes all invalid, 255 all valid
-    int32_t planes() const; int32_t width() const; int32_t height() const; int32_t pixelType() const;
-    uint8_t* pixels(int32_t plane); uint8_t* mask(int32_t plane);
-    SerializedObject* serialized();  // the form made or read last; null when there is none
+    int32_t planes() const { return planeCount; }
+    int32_t width() const { return columns; }
+    int32_t height() const { return rows; }
+    int32_t pixelType() const { return type; }
+    uint8_t* pixels(int32_t plane) { return memory.data() + plane * planeBytes; }
+    uint8_t* mask(int32_t plane) { return pixels(plane) + maskAt; }
+    SerializedObject* serialized() { return object.get(); }  // the form made or read last; null when there is none
     SerializedObject* serialize();
     SerializedObject* allocSerializedObject(uint64_t length);  // to be filled, then deserialize()
     void deserialize();  // length 0 gives an empty block; throws on bad bytes
+private:
+    int32_t planeCount = 0, columns = 0, rows = 0, type = 0;
+    size_t maskAt = 0, planeBytes = 0;
+    MemBuffer memory;
+    std::unique_ptr<SerializedObject> object;
 };
 
 class RasterBitmap {  // a view on one mask
 public:
-    void setBuffer(uint8_t* bytes, int32_t size); void setSize(int32_t width, int32_t height);
+    void setBuffer(uint8_t* bytes, int32_t size);
+    void setSize(int32_t width, int32_t height);
     void setRectangle(int32_t minColumn, int32_t minRow, int32_t maxColumn, int32_t maxRow);  // valid; ends included, clipped to the size
     void clearRectangle(int32_t minColumn, int32_t minRow, int32_t maxColumn, int32_t maxRow);  // invalid
-    bool allValid() const; bool anyValid() const;
+    bool allValid() const;
+    bool anyValid() const;
+private:
+    void fill(IntEnvelope rectangle, bool valid);
+    int64_t pixelCount() const;  // no more than the buffer holds
+    uint8_t* bits = nullptr;
+    int32_t byteCount = 0, columns = 0, rows = 0;
 };
 
 class PixelUtil {  // base of the raster writers
@@ -162,6 +213,8 @@ public:
     void initCopyPixels(int32_t bitsPerPixel, int32_t bands);  // chooses the routine behind copyPixels; 24 bits: three interleaved bytes
     void copyPixels(uint8_t* to, int64_t toPixel, const uint8_t* from, int64_t fromPixel, int32_t count) const;  // any bit position
     static void copyPixels_1bit(uint8_t* to, int64_t toBit, const uint8_t* from, int64_t fromBit, int32_t count);  // masks
+private:
+    int32_t bits = 8;
 };
 
 class RasterColormap {  // the engine's colormap; the COM object of that name belongs to pixels
@@ -172,6 +225,8 @@ public:
     std::vector<uint8_t> data;
     int32_t serialize(const uint8_t*& bytes, int32_t& length);  // 0 = success; the bytes stay until the next call
     void deserialize(const uint8_t* bytes, int32_t length);  // throws on bad data; checks every length
+private:
+    std::vector<uint8_t> stored;
 };
 
 class QvStatistics {
@@ -181,6 +236,8 @@ public:
     std::vector<double> ignoreValues;
     QV_BIN_FUNCTION_TYPE binFunction = QV_BIN_NONE;
     int32_t binCount = 0;
+    // Bin 0 of unique bins is the minimum; for pixels of at most 8 bits, which are counted before it is known, the smallest value of the
+    // type. One bin that holds -1 stands for "no histogram".
     std::vector<double> binTable, histogram;
     void set(const QvStatistics& other); void reset();
     void add(const QvStatistics& other);  // merges count, minimum, maximum, mean, deviation; not the histogram
@@ -189,35 +246,49 @@ public:
     bool histogramAlloc(int32_t bins);  // zeroed; sets the bin count; false without memory
     int32_t serialize(const uint8_t*& bytes, int32_t& length);  // as in RasterColormap
     void deserialize(const uint8_t* bytes, int32_t length);
+private:
+    std::vector<uint8_t> stored;
 };
 
 class RasterBand {  // geometry of a band; maps are in centre form unless a name says "Corner"
 public:
-    explicit RasterBand(const QvRasterBand& band);  // copies the record
+    explicit RasterBand(const QvRasterBand& band) { rebind(band); }  // copies the record
     void rebind(const QvRasterBand& band);
-    const QvRasterBand& record() const;
+    const QvRasterBand& record() const { return copy; }
     IntEnvelope getBlockExtentByLevel(int32_t level) const;  // in stored tile numbers; a higher level is level 0 shifted right
     IntEnvelope getBlockExtentByLevel(const QvEnvelope& region, int32_t level) const;
-    int32_t columnOffset() const; int32_t rowOffset() const;  // added to a search's envelope, taken from tiles of level 0. 0 for every band
+    void getFirstPixel(int32_t& column, int32_t& row) const;  // of the band, counted from the tile grid's origin
+    int32_t columnOffset() const { return 0; }  // added to a search's envelope, taken from tiles of level 0. 0 for every band
+    int32_t rowOffset() const { return 0; }
     void GetTileOrigin(double& x, double& y) const;  // centre of the upper-left cell of the first tile, for bands without flag 0x800
     QvEnvelope unionsCorner(const QvEnvelope& regionCorner) const;  // union in corner form
     bool isOriginMovedCorner(const QvEnvelope& regionCorner) const;  // the region starts left of or above the present origin
     bool isOriginMoved(const QvEnvelope& region) const;
     bool equals(const QvEnvelope& region) const;  // extents equal within the cell-size tolerance
-    static IntEnvelope GetBlockExtent(const QvEnvelope& extentCorner, double originX, double originY, double cellX, double cellY, int32_t tileWidth, int32_t tileHeight);
+    static IntEnvelope GetBlockExtent(const QvEnvelope& extentCorner, double originX, double originY, double cellX, double cellY,
+                                      int32_t tileWidth, int32_t tileHeight);
     // pixel = distance / cell, rounded to nearest; tile = floor(pixel / tile size), negative allowed
     static void GetBlockOffsetXY(double xDistance, double yDistance, int32_t tileWidth, int32_t tileHeight, double cellX, double cellY,
                                  int32_t& pixelColumn, int32_t& pixelRow, int32_t& tileColumn, int32_t& tileRow);
+private:
+    QvRasterBand copy;
 };
+
+class TileCodec;
 
 class RasterTile {  // the tile codec object; one a thread
 public:
     explicit RasterTile(const RasterBand& band);
+    ~RasterTile();
     void setMergeMode(int32_t mode);
-    int32_t encode(const uint8_t* data, int32_t length, int32_t quality);  // encoded length; by the band's compression, losslessly where it does not fit
+    // The encoded length; by the band's compression, losslessly where that does not fit the pixels.
+    int32_t encode(const uint8_t* data, int32_t length, int32_t quality);
     uint8_t* outputBuffer();  // the encoded bytes begin 4 bytes after its start
-    int32_t decode(const uint8_t* encoded, int32_t length, uint8_t* buffer);  // pixels, then the mask if there was one; decoded length; 0: none or damaged
-    void interpolate(const RasterTileData children[4], RasterTileData& out);  // order (0,0) (1,0) (0,1) (1,1); by band flag bits 0-2; missing children are invalid
+    // Pixels, then the mask if there was one. The decoded length, which never exceeds pixelAndMaskBytes; 0: none or damaged.
+    int32_t decode(const uint8_t* encoded, int32_t length, uint8_t* buffer);
+    // The tile above four children in the order (0,0) (1,0) (0,1) (1,1), by band flag bits 0-2; with a colormap always the nearest pixel.
+    // Missing children are invalid. The mask of `out` stands right behind its pixels.
+    void interpolate(const RasterTileData children[4], RasterTileData& out);
     void setDecodedData(const uint8_t* data, int32_t length);  // the new tile, copied
     // Stored pixels fill the new tile where it is invalid. Mode 2: stored pixels stay where the new tile is valid and are erased elsewhere.
     // storedMask null: all valid. length: in the new tile's, out the merged one's, 0 when nothing is valid.
@@ -225,23 +296,57 @@ public:
     uint8_t* decodedData();  // the merged tile
     // Valid pixels only, without the ignore values. count: 1, or 3 for 24-bit tiles. histograms: count times 256 bins, or null.
     void calculateStats(const uint8_t* data, int32_t length, QvStatistics* const* statistics, int32_t count, double* histograms) const;
-    void getHistogram(const uint8_t* data, int32_t length, const QvStatistics& bins, double* histogram) const;  // 256 bins by the bin function of `bins`
+    // Adds to up to 256 bins, by the bin function of `bins`.
+    void getHistogram(const uint8_t* data, int32_t length, const QvStatistics& bins, double* histogram) const;
     int32_t pixelBytes() const;  // (w * h * bits + 7) / 8
     int32_t maskBytes() const;  // (w * h + 7) / 8
     int32_t pixelAndMaskBytes() const;
     int32_t maximumBytes() const;  // safeZipBufSize(pixelAndMaskBytes) + 8: holds the tile in either form
     int32_t bitsPerPixel() const;  // 24 for three interleaved 8-bit bands
+private:
+    uint32_t bandTypes, bandFlags;
+    int32_t tileWidth, tileHeight, mergeMode = 0;
+    MemBuffer output, decoded, mosaic;
+    std::unique_ptr<TileCodec> codec;
 };
 
-class RasterCodec { public:
-    // length: in encoded, out decoded. The pixels go to `buffer` with the mask behind them; the mask also to `mask`. Throws on undecodable data.
-    void decode(const uint8_t* encoded, uint8_t* buffer, int32_t& length, int32_t pixelCount, uint32_t bandTypes, uint8_t* mask, int32_t maskCapacity);
-    static int32_t safeZipBufSize(int32_t bytes); };  // worst encoded size
+class RasterCodec {
+public:
+    RasterCodec();
+    ~RasterCodec();
+    // length: in encoded, out decoded. The pixels go to `buffer`, the mask behind them and also to `mask` (may be null). Throws on
+    // undecodable data, and writes no more than the pixels and mask of a tile of pixelCount.
+    void decode(const uint8_t* encoded, uint8_t* buffer, int32_t& length, int32_t pixelCount, uint32_t bandTypes, uint8_t* mask,
+                int32_t maskCapacity);
+    static int32_t safeZipBufSize(int32_t bytes);  // worst encoded size
+private:
+    std::unique_ptr<TileCodec> codec;
+};
 
-// SystemThread / SystemMutex / SystemCondition
-class SystemMutex { public: void lock(); void unlock(); };  // works with std::lock_guard
-class SystemCondition { public: void signal(); void broadcast(); void wait(SystemMutex& mutex); };
-class SystemThread { public: void create(void* (*function)(void*), void* argument); void join(); };  // join without a thread does nothing
+class SystemMutex {  // works with std::lock_guard
+public:
+    void lock() { mutex.lock(); }
+    void unlock() { mutex.unlock(); }
+private:
+    friend class SystemCondition;
+    std::mutex mutex;
+};
+class SystemCondition {
+public:
+    void signal() { condition.notify_one(); }
+    void broadcast() { condition.notify_all(); }
+    void wait(SystemMutex& mutex);
+private:
+    std::condition_variable condition;
+};
+class SystemThread {
+public:
+    ~SystemThread() { join(); }
+    void create(void* (*function)(void*), void* argument);
+    void join();  // without a thread it does nothing
+private:
+    std::thread thread;
+};
 
 class BufferAccessThreaded {  // callers read and write these members, holding the mutex
 public:
@@ -252,12 +357,18 @@ public:
     int32_t errorCode = 0;
     void waitToAddData();  // with the mutex held: returns when there is room, and always when done or errorCode is set
     void waitToRemoveData();  // returns when there is a tile, and always when done or errorCode is set
+protected:
+    int32_t slotCount = 0;
 };
 class RasterTileBuffer : public BufferAccessThreaded {  // ring, first in first out
 public:
     void initialize(int32_t slotBytes, int32_t slots);  // 8 slots; empties the ring, clears done and errorCode
     void putTile(const QvRasterTile& tile);  // copies record and bytes; on a full ring (only after an error) the tile is dropped
     const QvRasterTile& getTile();  // oldest; its bytes stay until the slot is used again
+private:
+    struct Slot { QvRasterTile tile{}; MemBuffer bytes; };
+    std::vector<Slot> slots;
+    int32_t slotBytes = 0, first = 0;
 };
 class RasterCodecThreaded {  // one per encoder thread
 public:
@@ -266,34 +377,52 @@ public:
     static void freeArray(RasterCodecThreaded* encoders);
     void initialize(int32_t slotBytes);
     void putTile(const QvRasterTile& tile, int32_t tileWidth, int32_t tileHeight, int32_t quality);  // copies
-    bool hasTile() const;
+    bool hasTile() const { return full; }
     void encode();
-    const QvRasterTile& encodedTile() const;  // the record, its data and length now the encoded bytes
-    void readyForNext();
+    const QvRasterTile& encodedTile() const { return tile; }  // the record, its data and length now the encoded bytes
+    void readyForNext() { full = false; }
+private:
+    QvRasterTile tile{};
+    QvRasterBand shape{};                                   // what the codec was made for
+    std::unique_ptr<RasterTile> codec;
+    MemBuffer bytes;
+    int32_t quality = 0;
+    bool full = false;
 };
 
 class Pyramid {  // base of the two pyramid builders; the virtual operations in this order
 public:
     explicit Pyramid(const QvRasterBand& band);
-    virtual ~Pyramid();
+    virtual ~Pyramid() = default;
+    Pyramid(const Pyramid&) = delete;
     virtual void build(int32_t level);  // every level above `level`, up to the band's maximum, over the whole band
-    virtual void build(int32_t topLevel, int32_t stopLevel);  // goes on above the quadtree's top tile; nothing when stopLevel <= topLevel
-    virtual void build(const IntEnvelope& tiles, int32_t sourceLevel, int32_t targetLevel, RasterTileData& out);  // one region, depth first
+    // Goes on above the top tile of the part that was built last, which stands alone on each level; nothing when stopLevel <= topLevel.
+    virtual void build(int32_t topLevel, int32_t stopLevel);
+    // One aligned square of tiles, depth first; `out` is its tile at the target level, of length 0 when it holds nothing.
+    virtual void build(const IntEnvelope& tiles, int32_t sourceLevel, int32_t targetLevel, RasterTileData& out);
     virtual int32_t tileExists(const IntEnvelope& tiles, int32_t level) = 0;  // 0, or -4 when no stored tile lies there
     virtual void storeTile(const RasterTileData& data, const RasterBand& band, int32_t row, int32_t column, int32_t level) = 0;
     virtual RasterTileData* getTileArray(const IntEnvelope& tiles, int32_t level) = 0;  // the four children, or null
     void rebind(const QvRasterBand& band);
     // Halvings until the longer side is at most 128 pixels; a result of 1 becomes 0 when the first level is skipped.
     static int32_t getMaxLevel(int32_t width, int32_t height, bool skipFirst);
-    static int32_t getMaxLevel(const IntEnvelope& tiles);  // halvings until one tile is left: 2 x 2 tiles give 1, one tile 0
+    static int32_t getMaxLevel(const IntEnvelope& tiles);  // halvings until one tile of each part is left: 2 x 2 tiles give 1, one tile 0
 protected:
+    void buildParts(int32_t sourceLevel);  // the quadtree of each part of the band, from the tiles of that level up to stopLevel
+    int32_t maximumLevel() const { return band.record().bandFlags >> 16 & 0xFF; }
+    bool skipsLevel1() const { return band.record().bandFlags & 0x4000; }
     struct Level { RasterTileData tiles[4]; IntEnvelope scratch; IntEnvelope extent; };     // extent: the band's tiles at this level
     RasterBand band; RasterTile tile;
     RasterTileData fetchBuffer[4];
     std::vector<Level> levels;                              // 0 to the higher of top level and maximum level, all buffers allocated
     int32_t topLevel;                                       // getMaxLevel of the band's level-0 tiles
     int32_t fetchLevel;                                     // the level whose tiles come from the store
+    int32_t stopLevel;                                      // nothing is built above it
     int32_t lowerLevelBound;                                // 0: nothing is built at or below it
+private:
+    void allocate(RasterTileData& data);
+    std::vector<MemBuffer> memory;
+    IntEnvelope topTile;                                    // of the part that was built last
 };
 
 struct QV_EXT_ERROR { int32_t code; int32_t value; wchar_t message1[512]; wchar_t message2[4096]; };
@@ -301,9 +430,11 @@ struct QV_DBTUNE_KEYWORDINFO; struct QV_DBTUNE_PARAMETERINFO;
 
 int32_t QV_connection_get_ext_errorW(Connection* connection, QV_EXT_ERROR* error);  // 0 = success; a failure leaves the record as it was
 const wchar_t* QV_error_get_stringW(int32_t engineCode);  // never null or empty: "Engine error -51" at least
-bool QV_rdbms_dc_driver_is_installed(const char* driver);  // "Hana", "ALTIBASE", "DAMENG", "BIGQUERY", "REDSHIFT", "SNOWFLAKE". Called before main: false
+// "Hana", "ALTIBASE", "DAMENG", "BIGQUERY", "REDSHIFT", "SNOWFLAKE". Called before main: false
+bool QV_rdbms_dc_driver_is_installed(const char* driver);
 // "QV_dbtune functions". keyword: up to 31 characters; parameter "RASTER_STORAGE". Each answers 0 or a failure.
-int32_t QV_dbtune_get_listW(Connection* connection, const wchar_t* keyword, const wchar_t* parameter, QV_DBTUNE_KEYWORDINFO*** list, int32_t* count);
+int32_t QV_dbtune_get_listW(Connection* connection, const wchar_t* keyword, const wchar_t* parameter, QV_DBTUNE_KEYWORDINFO*** list,
+                            int32_t* count);
 int32_t QV_dbtunekeywordinfo_get_parameters(QV_DBTUNE_KEYWORDINFO* keyword, QV_DBTUNE_PARAMETERINFO*** parameters, int32_t* count);
 int32_t QV_dbtuneparameterinfo_get_valueW(QV_DBTUNE_PARAMETERINFO* parameter, wchar_t value[2048]);
 void QV_dbtune_free_list(QV_DBTUNE_KEYWORDINFO** list, int32_t count);  // with all that hangs on it

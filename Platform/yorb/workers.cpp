@@ -4,6 +4,7 @@
 #include <sched.h>
 #include <system_error>
 #include <thread>
+#include <utility>
 #include <vector>
 #include "com/answer.h"
 #include "com/errorInfo.h"
@@ -44,12 +45,14 @@ private:
 HRESULT runWorkers(int64_t items, int32_t workers, const std::function<HRESULT(int64_t item, int32_t worker)>& work) {
     Run run(items, work);
     const ComPtr<ITrackCancel> tracker = ScopedOperation::Current();
+    const uintptr_t principal = ScopedPrincipal::Current();
     return guarded([&] {
         std::vector<std::jthread> threads;
         try {
             for (int32_t worker = 1; worker < std::min<int64_t>(workers, items); ++worker)
                 threads.emplace_back([&, worker] {
                     const ScopedOperation operation(tracker.get());
+                    const ScopedPrincipal scope(principal);
                     run.serve(worker);
                 });
         }
@@ -60,6 +63,14 @@ HRESULT runWorkers(int64_t items, int32_t workers, const std::function<HRESULT(i
         return run.finish();
     });
 }
+
+namespace {
+thread_local uintptr_t currentPrincipal = 0;
+}
+
+ScopedPrincipal::ScopedPrincipal(uintptr_t principal) : outer(std::exchange(currentPrincipal, principal)) {}
+ScopedPrincipal::~ScopedPrincipal() { currentPrincipal = outer; }
+uintptr_t ScopedPrincipal::Current() { return currentPrincipal ? currentPrincipal : reinterpret_cast<uintptr_t>(&currentPrincipal); }
 
 int32_t usefulWorkers() {
     cpu_set_t allowed;  // a process may be held to some of the processors

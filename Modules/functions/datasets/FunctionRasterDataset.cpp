@@ -135,7 +135,8 @@ HRESULT FunctionRasterDataset::OpenFromFile(BSTR path) {
 // Binding
 
 HRESULT FunctionRasterDataset::Ready() {
-    const std::lock_guard guard(computing);
+    const ComputingLock::Guard guard(computing);
+    if (!guard) return E_UNEXPECTED;
     if (output && boundRevision == content->revision) return S_OK;
     if (!content->function) return E_PENDING;
     if (isBinding) return E_UNEXPECTED;  // its own function asks: the dataset is among its own inputs
@@ -179,7 +180,8 @@ HRESULT FunctionRasterDataset::bind() {
 }
 
 HRESULT FunctionRasterDataset::Refresh() {
-    const std::lock_guard guard(computing);
+    const ComputingLock::Guard guard(computing);
+    if (!guard) return E_UNEXPECTED;
     if (!content->function) return E_PENDING;
     ComPtr<IArray> below;
     get_SourceDatasets(&below);

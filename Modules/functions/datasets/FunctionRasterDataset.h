@@ -1,7 +1,7 @@
 #pragma once
-#include <mutex>
 #include <span>
 #include <vector>
+#include "Modules/functions/datasets/ComputingLock.h"
 #include "Modules/functions/datasets/FunctionRasterBand.h"
 #include "Modules/functions/datasets/FunctionRasterDatasetName.h"
 #include "raster/BasicRasterDataset.h"
@@ -171,7 +171,7 @@ private:
     template <class Visit> HRESULT eachDataset(Visit&& visit);  // this one, then all below it
     template <class OfFunction, class OfDataset> HRESULT maintainCaches(OfFunction&& ofFunction, OfDataset&& ofDataset);
 
-    std::recursive_mutex computing;  // held for the length of a read, a bind and a refresh: the function serves one caller at a time
+    ComputingLock computing;  // held for the length of a read, a bind and a refresh: the function serves one caller at a time
     ComPtr<FunctionRasterDatasetName> content = makeObject<FunctionRasterDatasetName>();  // its full name
     ComPtr<IRasterInfo> output;  // the live description of the bound function; empty while unbound
     FunctionClaim claim;  // to the content's function

@@ -520,6 +520,22 @@ TEST(FunctionRasterDataset, ServesManyThreads) {
     EXPECT_EQ(wrong, 0);
 }
 
+TEST(FunctionRasterDataset, RingsOfDatasetsFailOnEveryThread) {
+    const auto input = makeDataset();
+    for (int32_t round = 0; round < 50; ++round) {
+        ComPtr<IFunctionRasterDataset> ring[2];
+        for (auto& each : ring) each = compute(CLSID_IdentityFunction, {{L"Raster", Variant(input)}});
+        for (size_t i = 0; i < 2; ++i) check(ring[i]->put_Arguments(query<IUnknown>(ring[1 - i]).get()));
+        std::atomic<int32_t> waiting = 2;
+        EXPECT_EQ(runWorkers(2, 2, [&](int64_t item, int32_t) {
+            ComPtr<IEnvelope> extent;
+            for (--waiting; waiting;) std::this_thread::yield();  // so that each has its own dataset when it comes to the other's
+            return SUCCEEDED(need<IGeoDataset>(ring[item])->get_Extent(&extent)) ? E_FAIL : S_OK;
+        }), S_OK);
+        for (const auto& each : ring) each->put_Arguments(nullptr);  // lets go of each other
+    }
+}
+
 TEST(FunctionRasterDataset, IsToldFromOtherObjects) {
     const auto dataset = compute(CLSID_IdentityFunction, {{L"Raster", Variant(makeDataset())}});
     const auto name = fullName(dataset.get());

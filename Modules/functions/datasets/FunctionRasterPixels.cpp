@@ -54,7 +54,8 @@ HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const 
 
 HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
     if (!topLeft || !asking || !block) return E_INVALIDARG;
-    const std::lock_guard guard(computing);
+    const ComputingLock::Guard guard(computing);
+    if (!guard) return E_UNEXPECTED;
     RETURN_IF_FAILED(Ready());
     return guarded([&]() -> HRESULT {
         AskingRaster on;
@@ -88,7 +89,8 @@ HRESULT FunctionRasterDataset::nativeGrid(int32_t level, IRaster** result) {
 
 HRESULT FunctionRasterDataset::ReadNative(IPnt* topLeft, int32_t level, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
     if (!topLeft || !block) return E_INVALIDARG;
-    const std::lock_guard guard(computing);
+    const ComputingLock::Guard guard(computing);
+    if (!guard) return E_UNEXPECTED;
     RETURN_IF_FAILED(Ready());
     return guarded([&]() -> HRESULT {
         ComPtr<IRaster> on;
@@ -113,7 +115,8 @@ HRESULT FunctionRasterDataset::ReadNativeBlock(int32_t blockColumn, int32_t bloc
 
 HRESULT FunctionRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* asking, IPixelBlock* block) {
     if (!topLeft || !asking || !block) return E_INVALIDARG;
-    const std::lock_guard guard(computing);
+    const ComputingLock::Guard guard(computing);
+    if (!guard) return E_UNEXPECTED;
     RETURN_IF_FAILED(Ready());
     return guarded([&]() -> HRESULT {
         AskingRaster wanted;

@@ -68,7 +68,8 @@ String FunctionRasterDataset::nameOfBand(int32_t band) {
 }
 
 HRESULT FunctionRasterDataset::GetProperty(BSTR key, VARIANT* value) {
-    const std::lock_guard guard(computing);  // for the inputs
+    const ComputingLock::Guard guard(computing);  // for the inputs
+    if (!guard) return E_UNEXPECTED;
     const OpenedInputs::Scope scope(inputs);
     if (!value) return E_POINTER;
     VariantInit(value);
@@ -97,7 +98,8 @@ HRESULT FunctionRasterDataset::RemoveProperty(BSTR key) {
 }
 
 HRESULT FunctionRasterDataset::GetAllProperties(IStringArray** names, IVariantArray** values) {
-    const std::lock_guard guard(computing);  // for the inputs
+    const ComputingLock::Guard guard(computing);  // for the inputs
+    if (!guard) return E_UNEXPECTED;
     const OpenedInputs::Scope scope(inputs);
     if (!names || !values) return E_POINTER;
     *names = nullptr;
@@ -139,7 +141,8 @@ ComPtr<IPropertySet> FunctionRasterDataset::bandProperties(int32_t band, bool ma
 }
 
 HRESULT FunctionRasterDataset::GetBandProperty(BSTR key, int32_t band, VARIANT* value) {
-    const std::lock_guard guard(computing);  // for the inputs
+    const ComputingLock::Guard guard(computing);  // for the inputs
+    if (!guard) return E_UNEXPECTED;
     const OpenedInputs::Scope scope(inputs);
     if (!value) return E_POINTER;
     VariantInit(value);
@@ -169,7 +172,8 @@ HRESULT FunctionRasterDataset::RemoveBandProperty(BSTR key, int32_t band) {
 }
 
 HRESULT FunctionRasterDataset::GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) {
-    const std::lock_guard guard(computing);  // for the inputs
+    const ComputingLock::Guard guard(computing);  // for the inputs
+    if (!guard) return E_UNEXPECTED;
     const OpenedInputs::Scope scope(inputs);
     if (!names || !values) return E_POINTER;
     *names = nullptr;
@@ -194,7 +198,8 @@ HRESULT FunctionRasterDataset::GetAllBandProperties(int32_t band, IStringArray**
 HRESULT FunctionRasterDataset::get_SourceDatasets(IArray** datasets) {
     if (!datasets) return E_POINTER;
     *datasets = nullptr;
-    const std::lock_guard guard(computing);  // for the inputs
+    const ComputingLock::Guard guard(computing);  // for the inputs
+    if (!guard) return E_UNEXPECTED;
     const OpenedInputs::Scope scope(inputs);
     return guarded([&]() -> HRESULT {
         if (!sources) {

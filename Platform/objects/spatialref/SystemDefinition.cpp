@@ -145,7 +145,7 @@ struct Tables {
     std::unordered_map<std::string, ReferenceDefinition> references;      // by the text or code that callers gave
     std::unordered_map<std::string, bool> equalities;                     // of two texts
 };
-Tables& tables() {
+Tables& definitionTables() {
     static Tables* const all = new Tables;
     return *all;
 }
@@ -153,12 +153,12 @@ Tables& tables() {
 constexpr size_t longestText = 64 << 10;  // definitions stay until the process ends: others hold plain pointers to them
 
 template <class Map> typename Map::mapped_type find(const Map& map, const std::string& key) {
-    const std::shared_lock guard(tables().lock);
+    const std::shared_lock guard(definitionTables().lock);
     const auto found = map.find(key);
     return found == map.end() ? typename Map::mapped_type{} : found->second;
 }
 template <class Map, class Value> typename Map::mapped_type keep(Map& map, const std::string& key, Value value) {  // the first one stays
-    const std::unique_lock guard(tables().lock);
+    const std::unique_lock guard(definitionTables().lock);
     return map.emplace(key, value).first->second;
 }
 
@@ -175,7 +175,7 @@ const SystemDefinition* defineSystem(const PJ* crs) {
     PJ_CONTEXT* context = projContext();
     const std::string text = textOf(crs);
     if (text.empty()) return nullptr;
-    if (const SystemDefinition* known = find(tables().systems, text)) return known;
+    if (const SystemDefinition* known = find(definitionTables().systems, text)) return known;
 
     ProjObject bare;  // without a datum shift that the text brought along
     if (proj_get_type(crs) == PJ_TYPE_BOUND_CRS) bare.reset(proj_get_source_crs(context, crs));
@@ -216,7 +216,7 @@ const SystemDefinition* defineSystem(const PJ* crs) {
         definition->geographic = definition.get();
         definition->inDegrees = withDegrees(system, definition.get());
     }
-    const SystemDefinition* kept = keep(tables().systems, text, definition.get());
+    const SystemDefinition* kept = keep(definitionTables().systems, text, definition.get());
     return kept == definition.get() ? definition.release() : kept;
 }
 
@@ -241,7 +241,7 @@ const VerticalDefinition* defineVertical(const PJ* crs, double shift) {
     const std::string text = textOf(crs);
     const std::string key = shift ? text + std::to_string(shift) : text;
     if (text.empty()) return nullptr;
-    if (const VerticalDefinition* known = find(tables().verticals, key)) return known;
+    if (const VerticalDefinition* known = find(definitionTables().verticals, key)) return known;
 
     auto definition = std::make_unique<VerticalDefinition>();
     definition->text = text;
@@ -267,7 +267,7 @@ const VerticalDefinition* defineVertical(const PJ* crs, double shift) {
             definition->code = codeOf(same.get());
         }
     }
-    const VerticalDefinition* kept = keep(tables().verticals, key, definition.get());
+    const VerticalDefinition* kept = keep(definitionTables().verticals, key, definition.get());
     return kept == definition.get() ? definition.release() : kept;
 }
 
@@ -368,8 +368,8 @@ bool SystemDefinition::sameAs(const SystemDefinition& other) const {
     if (projected != other.projected) return false;
     const std::string key = known->text + '\n' + other.known->text;
     {
-        const std::shared_lock guard(tables().lock);
-        if (const auto found = tables().equalities.find(key); found != tables().equalities.end()) return found->second;
+        const std::shared_lock guard(definitionTables().lock);
+        if (const auto found = definitionTables().equalities.find(key); found != definitionTables().equalities.end()) return found->second;
     }
     const ProjObject a = projSystem(*known, nullptr), b = projSystem(*other.known, nullptr);
     bool equal = a && b && sameCoordinates(a.get(), b.get());
@@ -378,16 +378,16 @@ bool SystemDefinition::sameAs(const SystemDefinition& other) const {
         const char* otherText = proj_as_proj_string(projContext(), b.get(), PJ_PROJ_5, nullptr);
         equal = text && otherText && std::strcmp(text, otherText) == 0;
     }
-    return keep(tables().equalities, key, equal);
+    return keep(definitionTables().equalities, key, equal);
 }
 
 ReferenceDefinition referenceFromCode(int32_t code) {
     if (code <= 0) return {};
     const std::string key = "code " + std::to_string(code);
-    if (const ReferenceDefinition known = find(tables().references, key)) return known;
+    if (const ReferenceDefinition known = find(definitionTables().references, key)) return known;
     const ProjObject crs = fromDatabase(code, false);
     const ReferenceDefinition reference = crs ? defineReference(crs.get(), 0) : ReferenceDefinition{};
-    return reference ? keep(tables().references, key, reference) : reference;
+    return reference ? keep(definitionTables().references, key, reference) : reference;
 }
 
 ReferenceDefinition referenceFromText(const std::string& given) {
@@ -395,14 +395,14 @@ ReferenceDefinition referenceFromText(const std::string& given) {
     if (start == std::string::npos || given.size() > longestText) return {};
     std::string text = given.substr(start);
     text.erase(text.find_last_not_of(" \t\r\n") + 1);
-    if (const ReferenceDefinition known = find(tables().references, text)) return known;
+    if (const ReferenceDefinition known = find(definitionTables().references, text)) return known;
 
     // PROJ also takes the names of systems, and finds one for many a text that was never meant as one.
     const bool parameters = text.starts_with("+") || text.starts_with("proj=") || text.starts_with("init=");
     if (!parameters && text.find_first_of("[({:") == std::string::npos) return {};
     const ProjObject crs(proj_create(projContext(), parameters && text.find("type=crs") == std::string::npos ? (text + " +type=crs").c_str() : text.c_str()));
     const ReferenceDefinition reference = crs ? defineReference(crs.get(), verticalShift(text)) : ReferenceDefinition{};
-    return reference ? keep(tables().references, text, reference) : reference;
+    return reference ? keep(definitionTables().references, text, reference) : reference;
 }
 
 const VerticalDefinition* verticalFromCode(int32_t code) {

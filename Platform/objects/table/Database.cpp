@@ -31,12 +31,14 @@ void Database::forgetStatements() {
 void Database::close() {
     forgetStatements();
     sqlite3_close_v2(std::exchange(handle, nullptr));
-    callerTransaction = cursorTransaction = false;
+    callerTransaction = cursorTransaction = changing = false;
     objectIds.clear();
     open(":memory:", SQLITE_OPEN_READWRITE);
 }
 
 HRESULT Database::open(const std::string& uri, int flags) {
+    forgetStatements();
+    if (handle) sqlite3_close_v2(std::exchange(handle, nullptr));
     const int code = sqlite3_open_v2(uri.c_str(), &handle, flags | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX, nullptr);
     if (code != SQLITE_OK) return failure(code);
     sqlite3_extended_result_codes(handle, 1);
@@ -59,11 +61,12 @@ HRESULT Database::failure(int code) {
         case SQLITE_CANTOPEN: case SQLITE_NOTADB: result = WORKSPACE_E_CONNECT; break;
         case SQLITE_ERROR: case SQLITE_CONSTRAINT: case SQLITE_MISMATCH: case SQLITE_RANGE: result = E_INVALIDARG; break;
     }
-    if ((callerTransaction || cursorTransaction) && sqlite3_get_autocommit(handle) && SUCCEEDED(broken)) broken = result;  // SQLite rolled back by itself
+    if (changing && sqlite3_get_autocommit(handle) && SUCCEEDED(broken)) broken = result;  // SQLite rolled back by itself
     return reportFailure(result, String816(handle ? sqlite3_errmsg(handle) : sqlite3_errstr(code)));
 }
 
 HRESULT Database::prepare(const std::string& sql, Statement& result) {
+    ++steps;
     RETURN_IF_FAILED(flush());
     if (const auto found = idle.find(sql); found != idle.end()) {
         result = Statement(*this, found->second, sql);
@@ -116,7 +119,9 @@ HRESULT Database::begin() {
         writable = true;
     }
     objectIds.clear();
-    return run("BEGIN IMMEDIATE");
+    RETURN_IF_FAILED(run("BEGIN IMMEDIATE"));
+    changing = true;
+    return S_OK;
 }
 
 HRESULT Database::flush() {
@@ -130,6 +135,8 @@ HRESULT Database::commit() {
     flush();
     const HRESULT result = FAILED(broken) ? broken : run("COMMIT");
     if (FAILED(result)) rollBack();
+    changing = false;
+    heldLocks.clear();
     return result;
 }
 
@@ -137,12 +144,15 @@ void Database::rollBack() {
     flush();  // what was held back goes the same way
     if (!sqlite3_get_autocommit(handle)) sqlite3_exec(handle, "ROLLBACK", nullptr, nullptr, nullptr);
     broken = S_OK;
+    changing = false;
     objectIds.clear();
+    heldLocks.clear();
 }
 
 HRESULT Database::startTransaction() {
-    const std::lock_guard guard(mutex);
-    if (callerTransaction) return E_FAIL;
+    const Writing turn(*this);
+    RETURN_IF_FAILED(turn.result);
+    if (callerTransaction || writer) return E_FAIL;
     RETURN_IF_FAILED(lateFailure());
     RETURN_IF_FAILED(broken);
     if (std::exchange(cursorTransaction, false)) RETURN_IF_FAILED(commit());
@@ -152,18 +162,23 @@ HRESULT Database::startTransaction() {
 }
 
 HRESULT Database::commitTransaction() {
-    const std::lock_guard guard(mutex);
+    const Writing turn(*this);
+    RETURN_IF_FAILED(turn.result);
+    if (writer) return E_FAIL;
     return std::exchange(callerTransaction, false) ? commit() : S_FALSE;
 }
 
 HRESULT Database::abortTransaction() {
-    const std::lock_guard guard(mutex);
+    const Writing turn(*this);
+    RETURN_IF_FAILED(turn.result);
+    if (writer) return E_FAIL;
     if (!std::exchange(callerTransaction, false)) return S_FALSE;
     rollBack();
     return S_OK;
 }
 
 HRESULT Database::beginChange() {
+    ++steps;
     RETURN_IF_FAILED(broken);
     if (!sqlite3_get_autocommit(handle)) return S_OK;
     RETURN_IF_FAILED(begin());

@@ -1,8 +1,12 @@
 #pragma once
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <string>
+#include <thread>
 #include "objects/table/TableSchema.h"
 struct sqlite3;
 struct sqlite3_stmt;
@@ -33,6 +37,7 @@ private:
 // An SQLite connection that the tables, cursors and rows of one workspace share, with the transaction that they write in:
 // - the caller's, between StartTransaction and its end;
 // - else the cursors' own, from their first change to the release of the last open insert or update cursor.
+// Two locks: `mutex` for a statement or a few; `writer` for a change that takes long (RasterChange). Take them through Reading and Writing.
 class Database {
 public:
     virtual ~Database();
@@ -45,6 +50,7 @@ public:
     virtual HRESULT createTable(const String& name, FieldInfos fields, SchemaPtr& schema) = 0;
     virtual HRESULT addField(const TableSchema& table, const FieldInfo& field, SchemaPtr& schema) = 0;
     virtual HRESULT deleteTable(const TableSchema& table) = 0;
+    virtual HRESULT renameTable(const TableSchema&, const String&, SchemaPtr&) { return E_NOTIMPL; }
     virtual HRESULT newestSchema(SchemaPtr& schema) = 0;  // after another object of the table changed its fields
     virtual bool isOurLockFile() const { return true; }
 
@@ -59,6 +65,19 @@ public:
     HRESULT commitTransaction();
     HRESULT abortTransaction();
     bool inTransaction() const { return callerTransaction; }
+
+    // Who has a long change open (ScopedPrincipal), 0 for nobody. Changes only with the mutex held.
+    uintptr_t currentWriter() const { return writer; }
+    HRESULT enterChange();  // from now on nobody else writes; commits what cursors wrote before
+    void leaveChange();
+    bool isChangeThread() const { return changeThread == std::this_thread::get_id(); }
+    std::chrono::seconds patience{60};  // that others have with a writer who does nothing at all: he may be waiting for them
+
+    // Another connection, which shows the last finished state; null when there can be none.
+    virtual std::shared_ptr<Database> lendReader() { return nullptr; }
+    virtual void takeBack(std::shared_ptr<Database>) {}
+    bool hasOpenChange() const { return changing; }
+    void holdUntilEnd(std::shared_ptr<void> lock) { heldLocks.push_back(std::move(lock)); }  // of the transaction
 
     // Of insert and update cursors.
     void openEditor() { ++editors; }
@@ -88,6 +107,7 @@ protected:
 private:
     friend class Statement;
     friend class Change;
+    friend class Writing;
     void giveBack(sqlite3_stmt* statement, std::string sql);
     HRESULT begin();
     HRESULT commit();
@@ -100,6 +120,13 @@ private:
     bool callerTransaction = false, cursorTransaction = false;
     HRESULT broken = S_OK;  // after this failure the transaction has lost rows that it had taken: it can only be rolled back
     HRESULT late = S_OK;
+    std::atomic<bool> changing = false;  // a transaction is open
+    std::atomic<uintptr_t> writer = 0;
+    std::thread::id changeThread;
+    int changes = 0;  // of the writer, one inside the other
+    uint64_t steps = 0;  // grows with everything that is done
+    std::condition_variable_any turn;
+    std::vector<std::shared_ptr<void>> heldLocks;
     int editors = 0;
     Pending* pending = nullptr;
     struct ObjectIds {
@@ -108,6 +135,42 @@ private:
         bool follows = false;  // the row before the next one is there
     };
     std::map<std::string, ObjectIds> objectIds;  // by table, as long as the transaction goes on
+};
+
+// Lends a thread the connection that it reads from, for a statement or a few: the main one, or while somebody else has a long change open one that
+// shows the last finished state. `apart`: rather one of its own, unless there is something unfinished to be seen.
+class Reading {
+public:
+    explicit Reading(Database& database, bool apart = false);
+    ~Reading();
+    Reading(const Reading&) = delete;
+    Database& operator*() const { return *shown; }
+    Database* operator->() const { return shown; }
+private:
+    Database& database;
+    std::shared_ptr<Database> lent;
+    Database* shown;
+    std::unique_lock<std::recursive_mutex> lock;
+};
+
+// Whoever writes stands in one: waits while somebody else has a long change open, then holds the mutex.
+class Writing {
+public:
+    explicit Writing(Database& database);
+    HRESULT result = S_OK;  // TABLE_E_LOCKED, RASTER_E_CANCELLED: nothing may be written
+private:
+    std::unique_lock<std::recursive_mutex> lock;
+};
+
+// Everything that the thread reads meanwhile comes from one finished state.
+class Snapshot {
+public:
+    explicit Snapshot(std::shared_ptr<Database> database);
+    ~Snapshot();
+    Snapshot(const Snapshot&) = delete;
+private:
+    const std::shared_ptr<Database> database;
+    std::shared_ptr<Database> reader;  // null: the thread sees what it wrote itself
 };
 
 // A change of several statements that happens whole or not at all, inside the running transaction or in one of its own.

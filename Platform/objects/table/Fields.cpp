@@ -1,3 +1,5 @@
+#include <memory>
+#include <mutex>
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/geometry/geometry.h"
@@ -92,42 +94,65 @@ const RegisterClass<Field> registerField{CLSID_Field, L"Field"};
 
 class Fields final : public ValueObject<Fields, IFieldsEdit> {
 public:
-    std::vector<ComPtr<IField>> fields;
+    explicit Fields(std::shared_ptr<const FieldInfos> told = {}) : told(std::move(told)) {}
 
     void copy(const Fields& other) {
         std::vector<ComPtr<IField>> copies;
-        for (const auto& field : other.fields) copies.push_back(copyOf(field));
-        fields.swap(copies);
+        for (const auto& field : other.list()) copies.push_back(copyOf(field));
+        list().swap(copies);
     }
     bool equals(const Fields& other) const {
-        return std::equal(fields.begin(), fields.end(), other.fields.begin(), other.fields.end(), [](const auto& a, const auto& b) { return sameValue(a, b); });
+        const auto &own = list(), &others = other.list();
+        return std::equal(own.begin(), own.end(), others.begin(), others.end(), [](const auto& a, const auto& b) { return sameValue(a, b); });
     }
 
-    HRESULT get_FieldCount(int32_t* count) override { return give(count, fields.size()); }
+    HRESULT get_FieldCount(int32_t* count) override { return guarded([&] { return give(count, list().size()); }); }
     HRESULT get_Field(int32_t index, IField** field) override {
         if (!field) return E_POINTER;
         *field = nullptr;
-        if (index < 0 || size_t(index) >= fields.size()) return E_INVALIDARG;
-        return fields[index].copyTo(field);
+        return guarded([&] { return index < 0 || size_t(index) >= list().size() ? E_INVALIDARG : list()[size_t(index)].copyTo(field); });
     }
-    HRESULT FindField(BSTR name, int32_t* index) override { return find(name, index, &IField::get_Name); }
+    HRESULT FindField(BSTR name, int32_t* index) override {
+        std::shared_ptr<const FieldInfos> infos;
+        {
+            const std::lock_guard guard(mutex);
+            infos = told;
+        }
+        return infos ? give(index, findField(*infos, name)) : find(name, index, &IField::get_Name);
+    }
     HRESULT FindFieldByAliasName(BSTR name, int32_t* index) override { return find(name, index, &IField::get_AliasName); }
     HRESULT AddField(IField* field) override {
         if (!field) return E_INVALIDARG;
-        return guarded([&] { fields.emplace_back(field); return S_OK; });
+        return guarded([&] { list().emplace_back(field); return S_OK; });
     }
 
 private:
+    std::vector<ComPtr<IField>>& list() const {
+        const std::lock_guard guard(mutex);
+        if (told) {
+            std::vector<ComPtr<IField>> made;
+            for (const FieldInfo& info : *told) made.push_back(makeField(info));
+            fields.swap(made);
+            told.reset();
+        }
+        return fields;
+    }
     HRESULT find(const wchar_t* wanted, int32_t* index, HRESULT (IField::*getName)(BSTR*)) const {
         if (!index) return E_POINTER;
         *index = -1;
-        for (size_t i = 0; i < fields.size(); ++i) {
-            BString name;
-            (fields[i].get()->*getName)(&name);
-            if (CompareNoCase(name, wanted) == 0) { *index = int32_t(i); break; }
-        }
-        return S_OK;
+        return guarded([&] {
+            const auto& own = list();
+            for (size_t i = 0; i < own.size() && *index < 0; ++i) {
+                BString name;
+                (own[i].get()->*getName)(&name);
+                if (CompareNoCase(name, wanted) == 0) *index = int32_t(i);
+            }
+        });
     }
+
+    mutable std::mutex mutex;
+    mutable std::shared_ptr<const FieldInfos> told;  // until somebody wants the objects: most only ask a row where a field is
+    mutable std::vector<ComPtr<IField>> fields;
 };
 const RegisterClass<Fields> registerFields{CLSID_Fields, L"Fields"};
 
@@ -194,10 +219,9 @@ ComPtr<IField> makeField(const FieldInfo& info) {
 }
 
 ComPtr<IFields> makeFields(const FieldInfos& infos) {
-    auto list = makeObject<Fields>();
-    for (const FieldInfo& info : infos) list->fields.push_back(makeField(info));
-    return list;
+    return makeFields(std::make_shared<const FieldInfos>(infos));
 }
+ComPtr<IFields> makeFields(std::shared_ptr<const FieldInfos> infos) { return makeObject<Fields>(std::move(infos)); }
 
 ComPtr<IGeometryDef> makeGeometryDef(int32_t type, bool hasZ, ISpatialReference* reference) {
     auto definition = makeObject<GeometryDef>();

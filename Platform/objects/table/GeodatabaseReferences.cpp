@@ -45,7 +45,8 @@ ComPtr<ISpatialReference> loaded(const void* data, int size) {
 HRESULT GeodatabaseTables::findReference(int32_t srid, ISpatialReference** result) {
     if (!result) return E_POINTER;
     *result = nullptr;
-    const std::lock_guard guard(mutex);
+    const Reading shown(*this);
+    if (&*shown != this) return static_cast<GeodatabaseTables&>(*shown).findReference(srid, result);
     for (const auto& [id, reference] : references)
         if (id == srid) return copyOf(reference).copyTo(result);
 
@@ -74,7 +75,8 @@ HRESULT GeodatabaseTables::registerReference(ISpatialReference* given, int32_t* 
     if (!srid) return E_POINTER;
     *srid = 0;
     if (!given) return E_INVALIDARG;
-    const std::lock_guard guard(mutex);
+    const Writing turn(*this);
+    RETURN_IF_FAILED(turn.result);
     const ComPtr<ISpatialReference> reference = completed(given);
     Change change(*this);
     RETURN_IF_FAILED(change.begin());

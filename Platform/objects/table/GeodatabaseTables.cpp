@@ -2,13 +2,14 @@
 #include <algorithm>
 #include <cstring>
 #include <set>
+#include <fcntl.h>
 #include <sqlite3.h>
+#include <sys/stat.h>
 #include <unistd.h>
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/table/SqlText.h"
 #include "objects/table/RowBatch.h"
-#include "objects/table/TableLocks.h"
 #include "objects/table/ValueObject.h"
 
 inline namespace tessarin {
@@ -95,6 +96,13 @@ bool isSystemTable(const std::string& name) {
     return false;
 }
 
+// Whoever writes to a raster keeps nobody from reading it, and SQLite keeps writers apart.
+bool isRasterTable(const std::string& name) {
+    for (const char* start : {"fras_ras_", "fras_bnd_", "fras_aux_", "fras_blk_"})
+        if (sqlite3_strnicmp(name.c_str(), start, 9) == 0) return true;
+    return false;
+}
+
 std::string uriOf(const std::string& file, const char* options) {
     std::string uri = "file:";
     for (const char c : file) {
@@ -102,6 +110,14 @@ std::string uriOf(const std::string& file, const char* options) {
         else uri += c;
     }
     return uri + options;
+}
+
+constexpr const char* logMark = "/LOG";  // no table has a lock file in capitals
+
+bool hasLog(sqlite3* connection) {
+    bool found = false;
+    sqlite3_exec(connection, "PRAGMA journal_mode", [](void* result, int, char** values, char**) { *static_cast<bool*>(result) = sqlite3_stricmp(values[0], "wal") == 0; return 0; }, &found, nullptr);
+    return found;
 }
 
 // Which tables a statement changes, and whether it may run at all: data and tables are the caller's, files, settings and transactions are ours.
@@ -129,26 +145,64 @@ HRESULT GeodatabaseTables::open(const std::string& file, bool make, std::shared_
         const std::string folder = file.substr(0, file.rfind('/') + 1);
         tables->file = file;
         tables->readOnly = exists && (access(file.c_str(), W_OK) != 0 || access(folder.empty() ? "." : folder.c_str(), W_OK) != 0);
-        // Nobody can change a file while it is read as immutable; what a living writer has not yet put into it is left out.
-        RETURN_IF_FAILED(tables->readOnly ? tables->Database::open(uriOf(file, "?immutable=1"), SQLITE_OPEN_READONLY)
-                                          : tables->Database::open(uriOf(file, ""), SQLITE_OPEN_READWRITE | (make ? SQLITE_OPEN_CREATE : 0)));
         if (!tables->readOnly) tables->lockFolder = folder + "." + file.substr(folder.size()) + ".locks";
+        if (!exists) RETURN_IF_FAILED(tables->Database::open(uriOf(file, ""), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE));
+        else RETURN_IF_FAILED(tables->connect());
+        tables->lendsReaders = true;
     }
     RETURN_IF_FAILED(tables->initialize());
     result = std::move(tables);
     return S_OK;
 }
 
+HRESULT GeodatabaseTables::connect() {
+    if (!readOnly) return Database::open(uriOf(file, ""), SQLITE_OPEN_READWRITE);
+    // Whoever may not write reads what a living writer has finished, as long as the writer's log can be read.
+    int64_t count = 0;
+    if (!isImmutable && SUCCEEDED(Database::open(uriOf(file, "?mode=ro"), SQLITE_OPEN_READONLY)) && SUCCEEDED(queryNumber("SELECT count(*) FROM sqlite_master", count))) return S_OK;
+    isImmutable = true;
+    return Database::open(uriOf(file, "?immutable=1"), SQLITE_OPEN_READONLY);
+}
+
 GeodatabaseTables::~GeodatabaseTables() {
-    if (file.empty() || readOnly) return;
+    if (file.empty() || readOnly || isReader) return;
+    readers.clear();
     forgetStatements();
-    sqlite3_busy_timeout(connection(), 0);
-    sqlite3_exec(connection(), "PRAGMA journal_mode = DELETE", nullptr, nullptr, nullptr);  // at rest it is one plain file; refused while others have it open
+    foldLog();
     removeLockFiles(lockFolder);
 }
 
+std::shared_ptr<Database> GeodatabaseTables::lendReader() {
+    {
+        const std::lock_guard guard(readersMutex);
+        if (!lendsReaders) return nullptr;
+        if (!readers.empty()) {
+            auto reader = std::move(readers.back());
+            readers.pop_back();
+            return reader;
+        }
+    }
+    std::shared_ptr<GeodatabaseTables> reader(new GeodatabaseTables);
+    reader->isReader = true;
+    reader->file = file;
+    reader->lockFolder = lockFolder;
+    reader->readOnly = readOnly;
+    reader->isImmutable = isImmutable;
+    HRESULT result = reader->connect();
+    if (SUCCEEDED(result)) result = reader->run("PRAGMA query_only = 1");
+    if (FAILED(result)) throw ComError(result);
+    return reader;
+}
+
+void GeodatabaseTables::takeBack(std::shared_ptr<Database> reader) {
+    constexpr size_t most = 16;
+    const std::lock_guard guard(readersMutex);
+    if (lendsReaders && readers.size() < most) readers.push_back(std::move(reader));
+}
+
 HRESULT GeodatabaseTables::discard() {
-    const std::lock_guard guard(mutex);
+    const Writing turn(*this);
+    RETURN_IF_FAILED(turn.result);
     if (readOnly) return STG_E_ACCESSDENIED;
     std::vector<String> names;
     RETURN_IF_FAILED(tableNames(names));
@@ -158,7 +212,13 @@ HRESULT GeodatabaseTables::discard() {
         if (!*locks.back()) return TABLE_E_LOCKED;
     }
     locks.clear();
+    {
+        const std::lock_guard guard(readersMutex);
+        lendsReaders = false;
+        readers.clear();
+    }
     close();
+    unlink((lockFolder + logMark).c_str());
     schemas.clear();
     references.clear();
     removeLockFiles(lockFolder);
@@ -196,13 +256,32 @@ HRESULT GeodatabaseTables::makeSystemTables() {
 
 HRESULT GeodatabaseTables::prepareForWriting() {
     if (readOnly) return reportFailure(STG_E_ACCESSDENIED, String816("The geodatabase \"" + file + "\" cannot be written."));
-    if (!file.empty()) {  // others go on reading while a transaction runs; without it everything works too
-        sqlite3_busy_timeout(connection(), 0);
-        sqlite3_exec(connection(), "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr);
+    if (!file.empty()) {  // with a write-ahead log others go on reading while a transaction runs; without one everything works too
+        if (!hasLog(connection())) {
+            markLog();
+            sqlite3_exec(connection(), "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr);  // waits for those who just read
+        }
         sqlite3_exec(connection(), "PRAGMA synchronous = NORMAL", nullptr, nullptr, nullptr);
-        sqlite3_busy_timeout(connection(), 5000);
     }
     return hasOwnTables ? S_OK : makeSystemTables();
+}
+
+// The mark tells whoever closes the geodatabase last that its log was turned on here. Others' files keep theirs.
+bool GeodatabaseTables::markLog() {
+    for (int attempt = 0; attempt < 3; ++attempt) {  // whoever closes may take the folder away
+        mkdir(lockFolder.c_str(), 0777);
+        const int mark = ::open((lockFolder + logMark).c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
+        if (mark >= 0) return ::close(mark) == 0;
+    }
+    return false;
+}
+
+// At rest a geodatabase is one plain file. Refused while others have it open: the last one does it.
+void GeodatabaseTables::foldLog() {
+    if (unlink((lockFolder + logMark).c_str()) != 0) return;
+    sqlite3_busy_timeout(connection(), 0);
+    sqlite3_exec(connection(), "PRAGMA journal_mode = DELETE", nullptr, nullptr, nullptr);
+    if (hasLog(connection())) markLog();
 }
 
 std::string GeodatabaseTables::lockFile(const std::string& table) const {
@@ -217,20 +296,25 @@ std::string GeodatabaseTables::lockFile(const std::string& table) const {
 }
 
 HRESULT GeodatabaseTables::openTable(const String& name, SchemaPtr& schema) {
-    const std::lock_guard guard(mutex);
-    return readSchema(name.ToUtf8(), schema);
+    const Reading shown(*this);
+    return static_cast<GeodatabaseTables&>(*shown).readSchema(name.ToUtf8(), schema);
 }
 
 HRESULT GeodatabaseTables::newestSchema(SchemaPtr& schema) {
     const auto found = schemas.find(schema->name.ToUtf8());
-    if (found != schemas.end() && found->second == schema) return S_OK;
+    if (!isReader && found != schemas.end() && found->second == schema) return S_OK;
     return readSchema(schema->name.ToUtf8(), schema);
 }
 
 HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& result) {
     int64_t version = 0;
     RETURN_IF_FAILED(queryNumber("PRAGMA schema_version", version));
-    if (version != schemaVersion) schemas.clear();
+    if (version != schemaVersion) {
+        int64_t count = 0;
+        schemas.clear();
+        RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'norv_references'", count));
+        hasOwnTables = count > 0;
+    }
     schemaVersion = version;
     if (const auto found = schemas.find(wanted); found != schemas.end()) { result = found->second; return S_OK; }
 
@@ -242,7 +326,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
     schema->name = columnText(find, 0);
     const std::string name = schema->name.ToUtf8();
     schema->source = quotedName(name);
-    schema->lockFile = lockFile(name);
+    schema->lockFile = isRasterTable(name) ? std::string() : lockFile(name);
     schema->readOnly = readOnly;
 
     RETURN_IF_FAILED(prepare("SELECT name, type, \"notnull\", pk FROM pragma_table_info(?1)", columns));
@@ -306,7 +390,8 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
 }
 
 HRESULT GeodatabaseTables::createTable(const String& name, FieldInfos fields, SchemaPtr& schema) {
-    const std::lock_guard guard(mutex);
+    const Writing turn(*this);
+    RETURN_IF_FAILED(turn.result);
     const std::string table = name.ToUtf8();
     if (table.empty() || isSystemTable(table)) return E_INVALIDARG;
     if (std::none_of(fields.begin(), fields.end(), [](const FieldInfo& field) { return field.type == norvFieldObjectId; })) {
@@ -342,9 +427,13 @@ HRESULT GeodatabaseTables::createTable(const String& name, FieldInfos fields, Sc
     }
     RETURN_IF_FAILED(run(sql + ")"));
     for (size_t i = 0; i < made.fields.size(); ++i) {
-        for (const wchar_t* searched : {L"block_key", L"raster_id", L"rasterband_id"})
-            if (CompareNoCase(made.fields[i].name, searched) == 0)
-                RETURN_IF_FAILED(run("CREATE INDEX " + quotedName(table + " " + made.fields[i].name.ToUtf8()) + " ON " + made.source + "(" + made.columns[i] + ")"));
+        for (const wchar_t* searched : {L"block_key", L"raster_id", L"rasterband_id"}) {
+            if (CompareNoCase(made.fields[i].name, searched) != 0) continue;
+            const std::string plain = table + " " + made.fields[i].name.ToUtf8();
+            std::string index = plain;  // a table that was renamed keeps the names of its indexes
+            for (int copy = 2; isTaken(index); ++copy) index = plain + " " + std::to_string(copy);
+            RETURN_IF_FAILED(run("CREATE INDEX " + quotedName(index) + " ON " + made.source + "(" + made.columns[i] + ")"));
+        }
     }
     Statement contents;
     RETURN_IF_FAILED(prepare("INSERT INTO gpkg_contents(table_name, data_type, identifier) VALUES (?1, ?2, ?1)", contents));
@@ -398,7 +487,8 @@ HRESULT GeodatabaseTables::describeShapes(const TableSchema& table, const FieldI
 }
 
 HRESULT GeodatabaseTables::addField(const TableSchema& table, const FieldInfo& field, SchemaPtr& schema) {
-    const std::lock_guard guard(mutex);
+    const Writing turn(*this);
+    RETURN_IF_FAILED(turn.result);
     if (field.name.IsEmpty() || field.type == norvFieldObjectId || (field.type == norvFieldGeometry && table.shape >= 0)) return E_INVALIDARG;
     Change change(*this);
     RETURN_IF_FAILED(change.begin());
@@ -410,9 +500,11 @@ HRESULT GeodatabaseTables::addField(const TableSchema& table, const FieldInfo& f
 }
 
 HRESULT GeodatabaseTables::deleteTable(const TableSchema& table) {
-    const std::lock_guard guard(mutex);
+    const Writing turn(*this);
+    RETURN_IF_FAILED(turn.result);
     Change change(*this);
     RETURN_IF_FAILED(change.begin());
+    RETURN_IF_FAILED(moveRaster(table.name.ToUtf8(), nullptr));
     for (const char* list : {"gpkg_geometry_columns", "gpkg_contents", "norv_fields", "norv_ids"}) {
         Statement remove;
         RETURN_IF_FAILED(prepare(std::string("DELETE FROM ") + list + " WHERE table_name = ?1 COLLATE NOCASE", remove));
@@ -425,25 +517,70 @@ HRESULT GeodatabaseTables::deleteTable(const TableSchema& table) {
     return change.commit();
 }
 
-bool GeodatabaseTables::hasTable(const String& name) {
-    const std::lock_guard guard(mutex);
+HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& name, SchemaPtr& schema) {
+    const Writing turn(*this);
+    RETURN_IF_FAILED(turn.result);
+    const std::string from = table.name.ToUtf8(), to = name.ToUtf8();
+    if (to.empty() || isSystemTable(to)) return E_INVALIDARG;
+    if (to == from) return readSchema(from, schema);
+    Change change(*this);
+    RETURN_IF_FAILED(change.begin());
+    if (isTaken(to)) return reportFailure(DATASET_E_EXISTS, L"There is a table \"" + name + L"\" already.");
+    int64_t extended = 0;
+    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'gpkg_extensions'", extended));
+    if (extended) RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM gpkg_extensions WHERE table_name = " + quotedText(from) + " COLLATE NOCASE", extended));
+    if (extended) return reportFailure(E_NOTIMPL, L"Another program keeps an index or the like for the table \"" + table.name + L"\", which would lose its table.");
+    RETURN_IF_FAILED(moveRaster(from, &to));
+    forgetStatements();
+    RETURN_IF_FAILED(run("ALTER TABLE " + table.source + " RENAME TO " + quotedName(to)));
+    for (const char* list : {"gpkg_geometry_columns", "gpkg_contents", "norv_fields", "norv_ids"}) {
+        Statement move;
+        RETURN_IF_FAILED(prepare(std::string("UPDATE ") + list + " SET table_name = ?2 WHERE table_name = ?1 COLLATE NOCASE", move));
+        bindText(move, 1, from);
+        bindText(move, 2, to);
+        RETURN_IF_FAILED(run(move));
+    }
+    Statement title;  // what other programs show
+    RETURN_IF_FAILED(prepare("UPDATE gpkg_contents SET identifier = ?2 WHERE table_name = ?2 AND identifier = ?1", title));
+    bindText(title, 1, from);
+    bindText(title, 2, to);
+    RETURN_IF_FAILED(run(title));
+    schemas.clear();
+    objectIdsChanged();
+    SchemaPtr renamed;
+    RETURN_IF_FAILED(readSchema(to, renamed));
+    RETURN_IF_FAILED(change.commit());
+    schema = renamed;
+    return S_OK;
+}
+
+bool GeodatabaseTables::isTaken(const std::string& name) {  // by a table, a view or an index
     Statement find;
-    if (FAILED(prepare("SELECT 1 FROM sqlite_master WHERE type IN ('table', 'view') AND name = ?1 COLLATE NOCASE", find))) return false;
+    if (FAILED(prepare("SELECT 1 FROM sqlite_master WHERE name = ?1 COLLATE NOCASE", find))) return false;
+    bindText(find, 1, name);
+    return sqlite3_step(find) == SQLITE_ROW;
+}
+
+bool GeodatabaseTables::hasTable(const String& name) {
+    const Reading shown(*this);
+    Statement find;
+    if (FAILED(shown->prepare("SELECT 1 FROM sqlite_master WHERE type IN ('table', 'view') AND name = ?1 COLLATE NOCASE", find))) return false;
     bindText(find, 1, name.ToUtf8());
     return sqlite3_step(find) == SQLITE_ROW;
 }
 
 HRESULT GeodatabaseTables::tableNames(std::vector<String>& names) {
-    const std::lock_guard guard(mutex);
+    const Reading shown(*this);
     Statement list;
-    RETURN_IF_FAILED(prepare("SELECT name FROM sqlite_master WHERE type = 'table' ORDER BY name", list));
+    RETURN_IF_FAILED(shown->prepare("SELECT name FROM sqlite_master WHERE type = 'table' ORDER BY name", list));
     while (sqlite3_step(list) == SQLITE_ROW)
         if (String name = columnText(list, 0); !isSystemTable(name.ToUtf8())) names.push_back(name);
     return S_OK;
 }
 
 HRESULT GeodatabaseTables::execute(const wchar_t* text) {
-    const std::lock_guard guard(mutex);
+    const Writing turn(*this);
+    RETURN_IF_FAILED(turn.result);
     RETURN_IF_FAILED(lateFailure());
     std::string sql;
     if (!text || !*text) return E_INVALIDARG;

@@ -1,5 +1,6 @@
 #pragma once
 #include "objects/table/Database.h"
+#include "objects/table/TableLocks.h"
 
 inline namespace tessarin {
 
@@ -16,6 +17,7 @@ public:
     HRESULT createTable(const String& name, FieldInfos fields, SchemaPtr& schema) override;
     HRESULT addField(const TableSchema& table, const FieldInfo& field, SchemaPtr& schema) override;
     HRESULT deleteTable(const TableSchema& table) override;
+    HRESULT renameTable(const TableSchema& table, const String& name, SchemaPtr& schema) override;
     HRESULT newestSchema(SchemaPtr& schema) override;
 
     HRESULT execute(const wchar_t* statement);
@@ -23,6 +25,14 @@ public:
     bool hasTable(const String& name);
     bool isReadOnly() const { return readOnly; }
     HRESULT discard();  // lets go of the file, which the caller deletes; TABLE_E_LOCKED while another process uses a table
+
+    // Rasters, by the name of their column.
+    HRESULT lockRaster(const String& name, bool exclusive, std::shared_ptr<TableLock>& lock);  // TABLE_E_LOCKED
+    HRESULT readDocument(const String& name, String& document);
+    HRESULT writeDocument(const String& name, const String& document);
+
+    std::shared_ptr<Database> lendReader() override;
+    void takeBack(std::shared_ptr<Database> reader) override;
 
     HRESULT registerReference(ISpatialReference* reference, int32_t* srid);
     HRESULT findReference(int32_t srid, ISpatialReference** reference);
@@ -38,10 +48,20 @@ private:
     HRESULT readSchema(const std::string& name, SchemaPtr& schema);
     HRESULT describeField(const TableSchema& table, const FieldInfo& field);
     HRESULT describeShapes(const TableSchema& table, const FieldInfo& field);
+    HRESULT connect();
+    bool isTaken(const std::string& name);
+    bool markLog();
+    void foldLog();
+    HRESULT moveRaster(const std::string& table, const std::string* newTable);  // what belongs to it elsewhere; null: it is deleted
     std::string lockFile(const std::string& table) const;
 
     std::string file, lockFolder;
     bool readOnly = false, hasOwnTables = false;
+    bool isImmutable = false;  // read as a file that nobody changes
+    bool isReader = false;  // lent by the main one
+    std::mutex readersMutex;
+    std::vector<std::shared_ptr<Database>> readers;  // idle ones
+    bool lendsReaders = false;
     std::map<std::string, SchemaPtr> schemas;  // by table; dropped with every change
     int64_t schemaVersion = -1;
     std::vector<std::pair<int32_t, ComPtr<ISpatialReference>>> references;

@@ -43,7 +43,7 @@ public:
         return table->database->prepare(start + names + ") VALUES (" + values + ")", insert);
     }
 
-    HRESULT get_Fields(IFields** fields) override { return fields ? guarded([&] { return makeFields(schema->fields).copyTo(fields); }) : E_POINTER; }
+    HRESULT get_Fields(IFields** fields) override { return fields ? guarded([&] { return makeFields({schema, &schema->fields}).copyTo(fields); }) : E_POINTER; }
     HRESULT FindField(BSTR name, int32_t* index) override { return give(index, findField(schema->fields, name)); }
     HRESULT NextRow(IRow** row) override { return row ? (*row = nullptr, S_FALSE) : E_POINTER; }
     HRESULT UpdateRow(IRow*) override { return E_NOTIMPL; }
@@ -78,7 +78,8 @@ private:
         const RowData& row = lastValues ? lastValues->data : converted->data;
 
         Database& database = *table->database;
-        const std::lock_guard guard(database.mutex);
+        const Writing turn(database);
+        RETURN_IF_FAILED(turn.result);
         RETURN_IF_FAILED(database.beginChange());
         if (withId) {
             id = row.id;
@@ -168,7 +169,8 @@ private:
 HRESULT openInsertCursor(Table* table, ICursor** result) {
     if (!result) return E_POINTER;
     *result = nullptr;
-    const std::lock_guard guard(table->database->mutex);
+    const Writing turn(*table->database);
+    RETURN_IF_FAILED(turn.result);
     const SchemaPtr schema = table->schema();
     if (schema->readOnly) return STG_E_ACCESSDENIED;
     auto cursor = makeObject<InsertCursor>(table, schema);

@@ -19,19 +19,18 @@ public:
         table->unlock(*schema, forUpdate);
     }
 
-    HRESULT open(IQueryFilter* filter) {
-        Database& database = *table->database;
+    HRESULT open(IQueryFilter* filter, Database& database) {
         RETURN_IF_FAILED(database.lateFailure());
         RETURN_IF_FAILED(query.compile(filter, *schema));
         if (!table->lock(*schema, forUpdate)) return reportFailure(TABLE_E_LOCKED, L"The table \"" + schema->name + L"\" is locked by another process.");
         opened = true;
-        if (forUpdate) database.openEditor();
+        if (forUpdate) table->database->openEditor();
         byRange = query.isEverything();
         if (!byRange) return query.findRows(database, *schema, ids);
         return database.queryNumber("SELECT max(_rowid_) FROM " + schema->source, lastId);
     }
 
-    HRESULT get_Fields(IFields** fields) override { return fields ? guarded([&] { return makeFields(schema->fields).copyTo(fields); }) : E_POINTER; }
+    HRESULT get_Fields(IFields** fields) override { return fields ? guarded([&] { return makeFields({schema, &schema->fields}).copyTo(fields); }) : E_POINTER; }
     HRESULT FindField(BSTR name, int32_t* index) override { return give(index, findField(schema->fields, name)); }
 
     HRESULT NextRow(IRow** row) override {
@@ -61,7 +60,8 @@ private:
     template <class Work> HRESULT change(Work&& work) {
         if (!forUpdate) return E_NOTIMPL;
         return guarded([&]() -> HRESULT {
-            const std::lock_guard guard(table->database->mutex);
+            const Writing turn(*table->database);
+            RETURN_IF_FAILED(turn.result);
             RETURN_IF_FAILED(table->database->beginChange());
             return work();
         });
@@ -69,8 +69,8 @@ private:
 
     HRESULT readPortion() {
         constexpr size_t mostRows = 1024, mostBytes = 4 << 20;
-        Database& database = *table->database;
-        const std::lock_guard guard(database.mutex);
+        const Reading shown(*table->database);
+        Database& database = *shown;
         Statement statement;
         if (sql.empty()) sql = selectRows(*schema, query.loaded) + (byRange ? " WHERE _rowid_ > ?1 AND _rowid_ <= ?2 ORDER BY _rowid_" : " WHERE _rowid_ = ?1");
         RETURN_IF_FAILED(database.prepare(sql, statement));
@@ -122,13 +122,18 @@ private:
 HRESULT openRowCursor(Table* table, IQueryFilter* filter, bool recycling, bool forUpdate, ICursor** result) {
     if (!result) return E_POINTER;
     *result = nullptr;
-    const std::lock_guard guard(table->database->mutex);
+    const auto open = [&](Database& database) -> HRESULT {
     const SchemaPtr schema = table->schema();
     if (forUpdate && schema->readOnly) return STG_E_ACCESSDENIED;
     auto cursor = makeObject<RowCursor>(table, schema, recycling, forUpdate);
-    RETURN_IF_FAILED(cursor->open(filter));
+        RETURN_IF_FAILED(cursor->open(filter, database));
     *result = cursor.detach();
     return S_OK;
+    };
+    if (!forUpdate) return open(*Reading(*table->database));
+    const Writing turn(*table->database);
+    RETURN_IF_FAILED(turn.result);
+    return open(*table->database);
 }
 
 }

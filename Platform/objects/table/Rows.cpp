@@ -43,7 +43,7 @@ RowBuffer::RowBuffer(SchemaPtr table) {
     for (size_t i = 0; i < data.cells.size(); ++i)
         if (const FieldInfo& field = schema->fields[i]; !field.defaultValue.IsEmpty()) toCell(field.defaultValue, field, *schema, data.cells[i]);
 }
-HRESULT RowBuffer::get_Fields(IFields** fields) { return fields ? guarded([&] { return makeFields(schema->fields).copyTo(fields); }) : E_POINTER; }
+HRESULT RowBuffer::get_Fields(IFields** fields) { return fields ? guarded([&] { return makeFields({schema, &schema->fields}).copyTo(fields); }) : E_POINTER; }
 
 HRESULT RowBuffer::TakeValue(int32_t index, IRowBuffer* row, int32_t from) {
     if (row != source.get()) {
@@ -64,7 +64,7 @@ bool Row::answers(const GUID& iid) const {
     if (iid == IFeature::iid) return schema->shape >= 0;
     return iid != IRasterCatalogItem::iid || schema->raster >= 0;
 }
-HRESULT Row::get_Fields(IFields** fields) { return fields ? guarded([&] { return makeFields(schema->fields).copyTo(fields); }) : E_POINTER; }
+HRESULT Row::get_Fields(IFields** fields) { return fields ? guarded([&] { return makeFields({schema, &schema->fields}).copyTo(fields); }) : E_POINTER; }
 HRESULT Row::get_HasOID(VARIANT_BOOL* has) { return giveFlag(has, schema->objectId >= 0); }
 HRESULT Row::get_OID(int64_t* id) { return schema->objectId >= 0 ? give(id, data.id) : E_FAIL; }
 HRESULT Row::get_Table(ITable** result) { return ComPtr<ITable>(table.get()).copyTo(result); }
@@ -124,7 +124,8 @@ namespace {
 HRESULT changeAlone(Table& table, const TableSchema& schema, const std::function<HRESULT()>& work) {
     return guarded([&]() -> HRESULT {
         if (schema.readOnly) return STG_E_ACCESSDENIED;
-        const std::lock_guard guard(table.database->mutex);
+        const Writing turn(*table.database);
+        RETURN_IF_FAILED(turn.result);
         const TableLock lock(schema.lockFile, true, table.database->isOurLockFile());
         if (!lock) return TABLE_E_LOCKED;
         Change change(*table.database);

@@ -18,21 +18,22 @@ Table::~Table() { if (schemaLocked) unlock(*known, true); }
 
 bool Table::answers(const GUID& iid) const {
     if (iid == IFeatureClass::iid || iid == IGeoDataset::iid) return known->shape >= 0;
+    if (iid == ITileRows::iid) return !tileQuery.empty();
     if (iid == ITableCountWidth::iid || iid == ITableFile::iid) return known->isGrid;
     return true;
 }
 
 SchemaPtr Table::schema() {
-    const std::lock_guard guard(database->mutex);
+    const Reading shown(*database);
     SchemaPtr newest = known;
-    if (SUCCEEDED(database->newestSchema(newest))) known = newest;
+    if (SUCCEEDED(shown->newestSchema(newest))) known = newest;
     return known;
 }
 
 bool Table::lock(const TableSchema& schema, bool exclusive) { return schema.lockFile.empty() || lockTable(schema.lockFile, exclusive, database->isOurLockFile()); }
 void Table::unlock(const TableSchema& schema, bool exclusive) { if (!schema.lockFile.empty()) unlockTable(schema.lockFile, exclusive); }
 
-HRESULT Table::FindField(BSTR name, int32_t* index) { return give(index, findField(schema()->fields, name)); }
+HRESULT Table::FindField(BSTR name, int32_t* index) { return guarded([&] { return give(index, findField(schema()->fields, name)); }); }
 
 HRESULT Table::get_Fields(IFields** fields) {
     if (!fields) return E_POINTER;
@@ -65,15 +66,15 @@ HRESULT Table::GetRow(int64_t id, IRow** result) {
     if (!result) return E_POINTER;
     *result = nullptr;
     return guarded([&]() -> HRESULT {
-        const std::lock_guard guard(database->mutex);
+        const Reading shown(*database);
         auto row = makeObject<Row>(this, schema());
         const std::vector<bool> all(row->schema->fields.size(), true);
         Statement statement;
-        RETURN_IF_FAILED(database->prepare(selectRows(*row->schema, all) + " WHERE _rowid_ = ?1", statement));
+        RETURN_IF_FAILED(shown->prepare(selectRows(*row->schema, all) + " WHERE _rowid_ = ?1", statement));
         sqlite3_bind_int64(statement, 1, id);
         const int code = sqlite3_step(statement);
         if (code == SQLITE_DONE) return DATASET_E_MISSING;
-        if (code != SQLITE_ROW) return database->failure(code);
+        if (code != SQLITE_ROW) return shown->failure(code);
         readRow(statement, *row->schema, all, row->data);
         *result = row.detach();
         return S_OK;
@@ -92,14 +93,14 @@ HRESULT Table::RowCount(IQueryFilter* filter, int64_t* rows) {
     if (!rows) return E_POINTER;
     *rows = 0;
     return guarded([&]() -> HRESULT {
-        const std::lock_guard guard(database->mutex);
-        RETURN_IF_FAILED(database->lateFailure());
+        const Reading shown(*database);
+        RETURN_IF_FAILED(shown->lateFailure());
         const SchemaPtr current = schema();
         Query query;
         RETURN_IF_FAILED(query.compile(filter, *current));
-        if (query.isPlain()) return database->queryNumber("SELECT count(*) FROM " + current->source + (query.condition.empty() ? "" : " WHERE (" + query.condition + ")"), *rows);
+        if (query.isPlain()) return shown->queryNumber("SELECT count(*) FROM " + current->source + (query.condition.empty() ? "" : " WHERE (" + query.condition + ")"), *rows);
         std::vector<int64_t> found;
-        RETURN_IF_FAILED(query.findRows(*database, *current, found));
+        RETURN_IF_FAILED(query.findRows(*shown, *current, found));
         *rows = int64_t(found.size());
         return S_OK;
     });
@@ -117,7 +118,8 @@ HRESULT Table::Insert(VARIANT_BOOL, ICursor** rows) {
 
 HRESULT Table::DeleteSearchedRows(IQueryFilter* filter) {
     return guarded([&]() -> HRESULT {
-        const std::lock_guard guard(database->mutex);
+        const Writing turn(*database);
+        RETURN_IF_FAILED(turn.result);
         RETURN_IF_FAILED(database->lateFailure());
         const SchemaPtr current = schema();
         if (current->readOnly) return STG_E_ACCESSDENIED;
@@ -160,12 +162,12 @@ HRESULT Table::get_Extent(IEnvelope** extent) {
     if (!extent) return E_POINTER;
     *extent = nullptr;
     return guarded([&]() -> HRESULT {
-        const std::lock_guard guard(database->mutex);
+        const Reading shown(*database);
         const std::string shape = "(" + known->columns[known->shape] + ")";
         Statement statement;
-        RETURN_IF_FAILED(database->prepare("SELECT min(ST_MinX" + shape + "), min(ST_MinY" + shape + "), max(ST_MaxX" + shape + "), max(ST_MaxY" + shape + ") FROM " + known->source, statement));
+        RETURN_IF_FAILED(shown->prepare("SELECT min(ST_MinX" + shape + "), min(ST_MinY" + shape + "), max(ST_MaxX" + shape + "), max(ST_MaxY" + shape + ") FROM " + known->source, statement));
         const int code = sqlite3_step(statement);
-        if (code != SQLITE_ROW) return database->failure(code);
+        if (code != SQLITE_ROW) return shown->failure(code);
         ComPtr<ISpatialReference> reference;
         get_SpatialReference(&reference);
         ComPtr<IEnvelope> box;
@@ -201,7 +203,19 @@ HRESULT Table::get_FullName(IName** result) {
 HRESULT Table::CanCopy(VARIANT_BOOL* can) { return giveFlag(can, false); }
 HRESULT Table::Copy(BSTR, IWorkspace*, IDataset** copy) { return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER; }
 HRESULT Table::CanDelete(VARIANT_BOOL* can) { return giveFlag(can, !known->readOnly); }
-HRESULT Table::CanRename(VARIANT_BOOL* can) { return giveFlag(can, false); }
+HRESULT Table::CanRename(VARIANT_BOOL* can) { return giveFlag(can, !known->readOnly && known->file.empty() && database->isOurLockFile()); }
+HRESULT Table::Rename(BSTR name) {
+    if (!name || !*name) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        if (known->readOnly) return STG_E_ACCESSDENIED;
+        const TableLock lock(known->lockFile, true, database->isOurLockFile());
+        if (!lock) return TABLE_E_LOCKED;
+        ChangeSchemaLock(1);
+        RETURN_IF_FAILED(database->renameTable(*schema(), name, known));
+        tileQuery = selectTiles(*known);
+        return S_OK;
+    });
+}
 
 HRESULT Table::Delete() {
     return guarded([&]() -> HRESULT {

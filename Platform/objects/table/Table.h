@@ -2,6 +2,7 @@
 #include "objects/raster/geodataset.h"
 #include "objects/table/Cell.h"
 #include "objects/table/Database.h"
+#include "objects/table/TileRows.h"
 #include "objects/table/storedValues.h"
 #include "objects/table/table.h"
 #include "objects/workspace/dataset.h"
@@ -10,9 +11,9 @@ inline namespace tessarin {
 
 namespace tables {
 
-class Table final : public ComObject<Table, ITable, IFeatureClass, IDataset, IGeoDataset, ITableLoadMode, ISchemaLock, ITableObjectId, ITableCountWidth, ITableFile> {
+class Table final : public ComObject<Table, ITable, IFeatureClass, IDataset, IGeoDataset, ITableLoadMode, ISchemaLock, ITableObjectId, ITableCountWidth, ITableFile, ITileRows> {
 public:
-    Table(std::shared_ptr<Database> database, SchemaPtr schema, IWorkspace* workspace) : database(std::move(database)), workspace(workspace), known(std::move(schema)) {}
+    Table(std::shared_ptr<Database> database, SchemaPtr schema, IWorkspace* workspace) : database(std::move(database)), workspace(workspace), known(std::move(schema)), tileQuery(selectTiles(*known)) {}
     ~Table() override;
     bool answers(const GUID& iid) const;
 
@@ -55,7 +56,7 @@ public:
     HRESULT CanDelete(VARIANT_BOOL* can) override;
     HRESULT Delete() override;
     HRESULT CanRename(VARIANT_BOOL* can) override;
-    HRESULT Rename(BSTR) override { return E_NOTIMPL; }
+    HRESULT Rename(BSTR name) override;
 
     HRESULT put_LoadOnlyMode(VARIANT_BOOL) override { return S_OK; }  // inserts are as fast as they get without it
     HRESULT ChangeSchemaLock(int32_t kind) override;
@@ -63,9 +64,12 @@ public:
     HRESULT get_CheckCounts(VARIANT_BOOL* on) override;
     HRESULT put_CheckCounts(VARIANT_BOOL on) override { checkCounts = on; return S_OK; }
     HRESULT put_Path(BSTR path) override;
+    HRESULT Read(const wchar_t* firstKey, const wchar_t* lastKey, const TileVisitor& visitor) override;
 
 private:
+    static std::string selectTiles(const TableSchema& schema);  // empty when it holds none
     SchemaPtr known;
+    std::string tileQuery;
     String browseName;
     bool schemaLocked = false, checkCounts = true;
 };

@@ -12,7 +12,7 @@ namespace tables {
 struct TableSchema {
     String name;  // as its dataset is called
     std::string source;  // for SQL, with quotes
-    std::string lockFile;  // empty: no other process can reach the table
+    std::string lockFile;  // empty: no other process can reach the table, or it is one of a raster's, which are locked together (UseRaster)
     FieldInfos fields;
     std::vector<std::string> columns;  // a field's name for SQL, with quotes
     int32_t objectId = -1, shape = -1, raster = -1, blockKey = -1;  // positions; -1: no such field

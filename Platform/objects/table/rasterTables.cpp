@@ -1,7 +1,9 @@
 #include "objects/table/rasterTables.h"
 #include "objects/table/FieldInfo.h"
+#include "objects/table/GeodatabaseTables.h"
 #include "objects/table/ValueObject.h"
 #include "objects/workspace/Workspaces.h"
+#include "yorb/workers.h"
 
 inline namespace tessarin {
 
@@ -36,21 +38,95 @@ FieldInfos fieldsOf(const std::vector<Column>& columns) {
 
 }
 
-HRESULT CreateRasterTables(IWorkspace* workspace, const wchar_t* columnName) {
+namespace {
+
+std::shared_ptr<tables::Database> databaseOf(IWorkspace* workspace) {
     auto* place = dynamic_cast<workspaces::TransactionalWorkspace*>(workspace);
-    if (!place || !columnName || !*columnName) return E_INVALIDARG;
+    return place ? place->database : nullptr;
+}
+std::shared_ptr<tables::GeodatabaseTables> tablesOf(IWorkspace* workspace) { return std::dynamic_pointer_cast<tables::GeodatabaseTables>(databaseOf(workspace)); }
+
+}
+
+HRESULT CreateRasterTables(IWorkspace* workspace, const wchar_t* columnName) {
+    if (!databaseOf(workspace) || !columnName || !*columnName) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        tables::Database& database = *place->database;
-        const std::lock_guard guard(database.mutex);
-        tables::Change change(database);
+        RasterChange change(workspace);
         RETURN_IF_FAILED(change.begin());
         const std::pair<const wchar_t*, FieldInfos> made[] = {{L"fras_ras_", fieldsOf({})}, {L"fras_bnd_", fieldsOf(bandColumns)}, {L"fras_aux_", fieldsOf(partColumns)}, {L"fras_blk_", fieldsOf(tileColumns)}};
         for (const auto& [start, fields] : made) {
             tables::SchemaPtr schema;
-            RETURN_IF_FAILED(database.createTable(start + String(columnName), fields, schema));
+            RETURN_IF_FAILED(databaseOf(workspace)->createTable(start + String(columnName), fields, schema));
         }
         return change.commit();
     });
+}
+
+RasterChange::RasterChange(IWorkspace* workspace) : database(databaseOf(workspace)) {}
+
+HRESULT RasterChange::begin() {
+    if (!database) return E_INVALIDARG;
+    if (change) return E_UNEXPECTED;
+    return guarded([&]() -> HRESULT {
+        auto begun = std::make_unique<tables::Change>(*database);
+        const tables::Writing turn(*database);
+        RETURN_IF_FAILED(turn.result);
+        const bool joins = database->currentWriter() && !database->isChangeThread();
+        RETURN_IF_FAILED(database->enterChange());
+        if (const HRESULT result = begun->begin(); FAILED(result)) {
+            database->leaveChange();
+            return result;
+        }
+        change = std::move(begun);
+        if (joins) alone = std::unique_lock(database->mutex);  // parts of one change end in the order in which they began
+        return S_OK;
+    });
+}
+
+HRESULT RasterChange::commit() {
+    if (!change) return E_UNEXPECTED;
+    return guarded([&] {
+        const std::lock_guard guard(database->mutex);
+        const HRESULT result = change->commit();
+        end();
+        return result;
+    });
+}
+
+void RasterChange::end() {
+    change.reset();  // takes back what was not committed
+    database->leaveChange();
+    if (alone) alone.unlock();
+}
+
+RasterChange::~RasterChange() {
+    if (!change) return;
+    const std::lock_guard guard(database->mutex);
+    end();
+}
+
+RasterChangeHelper::RasterChangeHelper(IWorkspace* workspace)
+    : principal([&] {
+          const auto database = databaseOf(workspace);
+          const uintptr_t writer = database ? database->currentWriter() : 0;
+          return std::make_unique<ScopedPrincipal>(writer ? writer : ScopedPrincipal::Current());
+      }()) {}
+RasterChangeHelper::~RasterChangeHelper() = default;
+
+RasterSnapshot::RasterSnapshot(IWorkspace* workspace) : snapshot(std::make_unique<tables::Snapshot>(databaseOf(workspace))) {}
+RasterSnapshot::~RasterSnapshot() = default;
+
+HRESULT UseRaster(IWorkspace* workspace, const wchar_t* name, std::shared_ptr<tables::TableLock>& use) {
+    const auto place = tablesOf(workspace);
+    return place && name && *name ? guarded([&] { return place->lockRaster(name, false, use); }) : E_INVALIDARG;
+}
+HRESULT ReadRasterDocument(IWorkspace* workspace, const wchar_t* name, String& document) {
+    const auto place = tablesOf(workspace);
+    return place && name && *name ? guarded([&] { return place->readDocument(name, document); }) : E_INVALIDARG;
+}
+HRESULT WriteRasterDocument(IWorkspace* workspace, const wchar_t* name, const String& document) {
+    const auto place = tablesOf(workspace);
+    return place && name && *name ? guarded([&] { return place->writeDocument(name, document); }) : E_INVALIDARG;
 }
 
 }

@@ -5,6 +5,7 @@
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/table/GeodatabaseTables.h"
+#include "objects/table/rasterTables.h"
 #include "objects/table/ValueObject.h"
 #include "objects/workspace/RasterMaking.h"
 #include "objects/workspace/RasterSaving.h"
@@ -83,18 +84,11 @@ public:
         *dataset = nullptr;
         if (!name || !*name || !raster) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
-            // The dataset's class finds a transaction open and starts none of its own.
-            const std::lock_guard guard(database->mutex);
-            const bool isCallers = database->inTransaction();
-            tables::Change part(*database);
-            RETURN_IF_FAILED(isCallers ? part.begin() : database->startTransaction());
+            RasterChange change(this);
+            RETURN_IF_FAILED(change.begin());
             ComPtr<IRasterDataset> made;
-            const HRESULT saved = save(name, raster, storage, definition, &made);
-            if (FAILED(saved)) {
-                if (!isCallers) database->abortTransaction();
-                return saved;
-            }
-            RETURN_IF_FAILED(isCallers ? part.commit() : database->commitTransaction());
+            RETURN_IF_FAILED(save(name, raster, storage, definition, &made));
+            RETURN_IF_FAILED(change.commit());
             return made.copyTo(dataset);
         });
     }
@@ -130,7 +124,9 @@ public:
         return guarded([&]() -> HRESULT {
             if (const HRESULT result = deleteTable(dataset); result != S_FALSE) return result;
             BString name;
+            std::shared_ptr<tables::TableLock> lock;
             RETURN_IF_FAILED(dataset->get_Name(&name));
+            RETURN_IF_FAILED(content().lockRaster(String(name), true, lock));  // before the caller's object is closed for nothing
             if (auto object = query<IRasterDatasetPrivate>(dataset)) object->Close();
             return deleteRaster(name);
         });
@@ -171,12 +167,13 @@ private:
         return fillFromRaster(*dataset, raster, storage);
     }
     HRESULT deleteRaster(const wchar_t* name) {
-        const std::lock_guard guard(database->mutex);
-        tables::Change change(*database);
+        RasterChange change(this);
         RETURN_IF_FAILED(change.begin());
-        for (const wchar_t* start : {L"fras_ras_", L"fras_bnd_", L"fras_aux_", L"fras_blk_"}) {
+        for (const wchar_t* start : {L"fras_ras_", L"fras_bnd_", L"fras_aux_", L"fras_blk_", L"VAT_"}) {
             tables::SchemaPtr table;
-            RETURN_IF_FAILED(database->openTable(start + String(name), table));
+            const HRESULT found = database->openTable(start + String(name), table);
+            if (found == DATASET_E_MISSING && *start == L'V') continue;  // few rasters have an attribute table
+            RETURN_IF_FAILED(found);
             RETURN_IF_FAILED(database->deleteTable(*table));
         }
         return change.commit();

@@ -1,9 +1,8 @@
 #include <csignal>
-#include <functional>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
-#include <sys/wait.h>
 #include <unistd.h>
+#include "Modules/testing/OtherProcess.h"
 #include "Modules/testing/testing.h"
 #include "platform.h"
 
@@ -11,7 +10,7 @@ inline namespace tessarin {
 
 namespace {
 
-using testing_support::TemporaryFolder;
+using testing_support::TemporaryFolder, testing_support::OtherProcess;
 
 BString text(const std::filesystem::path& path) { return BString(String(path.c_str())); }
 
@@ -50,35 +49,6 @@ int64_t rowCount(ITable* table) {
     table->RowCount(nullptr, &rows);
     return rows;
 }
-
-// Another process that plays a part and can be spoken to. Start it before the test opens anything.
-class OtherProcess {
-public:
-    explicit OtherProcess(const std::function<void(OtherProcess&)>& part) {
-        int down[2], up[2];
-        if (pipe(down) != 0 || pipe(up) != 0) throw std::runtime_error("pipe");
-        process = fork();
-        in = process ? up[0] : down[0];
-        out = process ? down[1] : up[1];
-        close(process ? down[0] : down[1]);
-        close(process ? up[1] : up[0]);
-        if (process) return;
-        part(*this);
-        _exit(testing::Test::HasFailure());
-    }
-    ~OtherProcess() { if (process > 0) end(); }
-    void tell() { EXPECT_EQ(write(out, "x", 1), 1); }
-    void await() { char signal; EXPECT_EQ(read(in, &signal, 1), 1); }
-    void endNow() { kill(process, SIGKILL); end(); }
-    int end() {
-        int status = -1;
-        waitpid(std::exchange(process, 0), &status, 0);
-        return status;
-    }
-private:
-    pid_t process;
-    int in, out;
-};
 
 TEST(Workspaces, AnswerWhatTheirKindAnswers) {
     TemporaryFolder folder;

@@ -34,7 +34,7 @@ HRESULT BasicDocumentVersionSupport::IsSupportedAtVersion(norvVeltisVersion vers
 HRESULT BasicDocumentVersionSupport::ConvertToSupportedObject(norvVeltisVersion, IUnknown**) { return S_OK; }
 
 BasicCommand::~BasicCommand() {
-    if (const auto cache = commandCache()) cache->RemoveAll();
+    CommandCache::RemoveAll();
 }
 
 HRESULT BasicCommand::get_Name(BSTR* text) { return copyText(name, text); }
@@ -140,18 +140,23 @@ HRESULT BasicCommand::GetRaster(VARIANT value, const wchar_t* key, IRaster** ras
     return source ? source->CreateFullRaster(raster) : E_INVALIDARG;
 }
 
-HRESULT BasicCommand::Get(const Variant& key, IUnknown** object) {
+HRESULT CommandCache::Get(const Variant& key, IUnknown** object) {
     if (!object) return E_POINTER;
     *object = nullptr;
     const auto cache = commandCache();
     return cache ? cache->Get(key, object) : S_FALSE;
 }
 
-HRESULT BasicCommand::Add(const Variant& key, IUnknown* object) {
+HRESULT CommandCache::Add(const Variant& key, IUnknown* object) {
     if (!object) return E_INVALIDARG;
     if (!RasterUtil::CanMemoize(object)) return S_FALSE;
     const auto cache = commandCache();
     return cache ? cache->Add(key, object) : E_FAIL;
+}
+
+HRESULT CommandCache::RemoveAll() {
+    const auto cache = commandCache();
+    return cache ? cache->RemoveAll() : E_FAIL;
 }
 
 HRESULT BasicFilter::GetSize(int32_t* columns, int32_t* rows) {

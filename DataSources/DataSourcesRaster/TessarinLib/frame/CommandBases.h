@@ -16,6 +16,13 @@ private:
     norvVeltisVersion oldestVersion;
 };
 
+// Opened datasets that commands and block-wise operations share by their complete names. The end of any of them empties it for all.
+struct TESSARIN_API CommandCache {
+    static HRESULT Get(const Variant& key, IUnknown** object);  // S_FALSE and null when it is not there
+    static HRESULT Add(const Variant& key, IUnknown* object);  // S_FALSE for objects that do not want to be kept
+    static HRESULT RemoveAll();
+};
+
 // A named, numbered command with one argument. It cannot execute: derived ones do.
 class TESSARIN_API BasicCommand : public Implements<BasicDocumentVersionSupport, IRasterCommand3, IPersistStream> {
 public:
@@ -45,8 +52,8 @@ protected:
     HRESULT GetDataset(VARIANT value, const wchar_t* key, IDataset** dataset);
     HRESULT GetDataset(VARIANT value, IDataset** dataset);  // key "Raster"
     HRESULT GetRaster(VARIANT value, const wchar_t* key, IRaster** raster);
-    HRESULT Get(const Variant& key, IUnknown** object);
-    HRESULT Add(const Variant& key, IUnknown* object);
+    HRESULT Get(const Variant& key, IUnknown** object) { return CommandCache::Get(key, object); }
+    HRESULT Add(const Variant& key, IUnknown* object) { return CommandCache::Add(key, object); }
 
 private:
     String name = L"";

@@ -10,6 +10,7 @@
 #include "functions/inputs/SynchronizeConstantZ.h"
 #include "functions/multidimensional/FunctionDatasets.h"
 #include "functions/multidimensional/JsonDefinitions.h"
+#include "functions/operations/BasicOperation.h"
 #include "functions/templates/ArgumentCopies.h"
 #include "functions/templates/FieldExpressions.h"
 #include "functions/templates/RasterValues.h"

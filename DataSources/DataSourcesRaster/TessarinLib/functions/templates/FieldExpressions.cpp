@@ -30,9 +30,7 @@ String withoutMarks(String reference) {
 int32_t findField(IFields* fields, const wchar_t* reference) {
     const String name = withoutMarks(reference);
     int32_t index = -1;
-    ComPtr<IField> field;
-    if (!fields || name.IsEmpty() || FAILED(fields->FindField(BString(name), &index)) || index < 0) return -1;
-    return SUCCEEDED(fields->get_Field(index, &field)) && field ? index : -1;
+    return fields && !name.IsEmpty() && SUCCEEDED(fields->FindField(BString(name), &index)) ? index : -1;
 }
 
 // One evaluation, with the expressions in the fields that it comes to. Their texts are anybody's.

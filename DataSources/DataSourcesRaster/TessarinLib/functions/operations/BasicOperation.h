@@ -1,0 +1,181 @@
+#pragma once
+#include <map>
+#include "frame/CommandBases.h"
+#include "frame/api.h"
+#include "platform.h"
+
+inline namespace tessarin {
+
+// Base of operations that compute a raster block by block, and come back to a block when its neighbours changed. A host calls Operate once
+// a pass and block, from as many processes as it likes: between the calls blocks lie in files. Passes are "Initialization", which makes the
+// blocks, "Assignment" and the passes of the derived class, "Cumulative", "Completion", which writes them to the output, and "Done". One
+// object serves one call at a time.
+//
+// A stored operation holds its name, its arguments and the description of the output. A loaded one takes corner, cell size and band count
+// from that description; a derived class sets its operation type in the constructor, and finds its datasets again through the arguments.
+// Copies share all objects.
+class TESSARIN_API BasicOperation : public Implements<BasicDocumentVersionSupport, IBellmanOperation, IPersistStream> {
+public:
+    explicit BasicOperation(norvVeltisVersion oldest);
+
+    // IBellmanOperation
+    HRESULT get_Name(BSTR* name) override;
+    HRESULT put_Name(BSTR name) override;
+    HRESULT Bind(IPropertySet* arguments) override;  // forgets the datasets
+    HRESULT Operate(IPropertySet* pass, int32_t parameter, VARIANT* result) override;
+    HRESULT get_OperationType(norvBellmanOperationType* type) override;
+    HRESULT get_RasterInfo(IRasterInfo** info) override;
+    HRESULT get_InputDatasets(IArray** datasets) override;
+    HRESULT get_Datasets(IArray** datasets) override;
+    HRESULT get_Arguments(IPropertySet** arguments) override;
+
+    // IPersistStream; arguments that hold a raster without a stored form are refused
+    HRESULT IsDirty() override;
+    HRESULT Load(IStream* stream) override;
+    HRESULT Save(IStream* stream, BOOL clearDirty) override;
+    HRESULT GetSizeMax(ULARGE_INTEGER* size) override;
+
+protected:
+    // The work of the derived class. S_OK from Iterate and Assign: the block changed and is saved; another success leaves its file as it
+    // is. changes: eight counters of changed cells near the block's edges, see ComputeChangeInfo. A finished block is written by Complete,
+    // which SaveAs does with the help of CopyToOutput: that copies one band of a block's pixels, from cell (x, y) inside the border, into
+    // the output.
+    virtual HRESULT Initialize(IPropertySet* pass, IBellmanBlock** block) = 0;  // of the Initialization pass; may make no block
+    virtual HRESULT Iterate(IPropertySet* pass, IBellmanBlock* block, IArray* strips, int32_t* changes, IPropertySet* result) = 0;
+    virtual HRESULT Finish(IPropertySet* pass, IPropertySet* result);
+    virtual HRESULT Complete(IPropertySet* pass, IBellmanBlock* block, IArray* statsHistograms) = 0;  // the array may be null
+    virtual HRESULT CopyToOutput(IPixelBlock* pixels, IPixelBlock* output, int32_t band, int32_t x, int32_t y) = 0;
+    virtual HRESULT MakeBlock(IPropertySet* pass, IBellmanBlock** block) = 0;  // that has no file yet, but is reached by a change
+    virtual HRESULT Clean(IPropertySet* pass, IPropertySet* result);
+    virtual HRESULT Cumulative(IPropertySet* pass, IPropertySet* result);
+    virtual HRESULT Assign(IPropertySet* pass, IBellmanBlock* block, int32_t* changes, IPropertySet* result);
+    virtual HRESULT InitializeHistogramInfo(IRasterCalcStatsHistogramImpl* calculator, int32_t band);
+    // The rules "MINOF", "MAXOF" and "DEFAULT" over the input datasets, beginning with what is given.
+    virtual HRESULT AccumulateExtent(IEnvelope* extent, double cellWidth, double cellHeight, BString& rule);
+    virtual HRESULT AccumulateCellsize(IPnt* cellSize, BString& rule);
+    virtual HRESULT get_NoData(VARIANT* value);  // of the output: one value, or one a band; S_FALSE: none
+    virtual HRESULT Write(IRaster* raster, int32_t column, int32_t row, IPixelBlock* block);  // waits while another process writes
+
+    // Blocks, their files and their edge strips. A border of one cell makes neighbours share the two outermost columns and rows.
+    HRESULT LoadBlock(const wchar_t* path, IBellmanBlock** block);
+    HRESULT SaveBlock(const wchar_t* path, IBellmanBlock* block);  // the old file stays until the new one is whole
+    HRESULT CreateBlock(IPropertySet* properties, int32_t value, rstPixelType type, int32_t border, IBellmanBlock** block);
+    HRESULT ComputeChangeInfo(int32_t* changes, int32_t column, int32_t row, int32_t width, int32_t height,
+                              bool corners);                                                      // one changed cell
+    HRESULT GenerateChangeBlocks(IBellmanBlock* block, const int32_t* changes, IArray** strips);  // S_FALSE: no change
+    static bool IsEmpty(IEnvelope* extent);
+    static bool IsEmpty(IPnt* point);
+    bool Contain(int32_t column, int32_t row, double x, double y) const;  // is the map point in that output cell, edges included
+    HRESULT Expand(IGeoDataset* dataset, double cellWidth, double cellHeight, IEnvelope* extent);  // points take up a cell
+
+    // Pixels on the grid of the output. Cells of the block outside the output stay as they are.
+    HRESULT Read(IRaster* raster, int32_t column, int32_t row, bool mask, IPixelBlock* block);
+    HRESULT Read(IRaster* raster, int32_t column, int32_t row, IPixelBlock* block) { return Read(raster, column, row, true, block); }
+    HRESULT Read(IRaster* raster, int32_t column, int32_t row, int32_t width, int32_t height, bool mask, IPixelBlock** block);
+    HRESULT Read(IRaster* raster, int32_t column, int32_t row, int32_t width, int32_t height, IPixelBlock** block) {
+        return Read(raster, column, row, width, height, true, block);
+    }
+    HRESULT Mask(int32_t column, int32_t row, IPixelBlock* block) { return MaskImpl(L"SA.MASK", column, row, block); }  // S_FALSE: no mask
+    HRESULT PostMask(int32_t column, int32_t row, IPixelBlock* block) { return MaskImpl(L"SA.POSTMASK", column, row, block); }
+    HRESULT MaskImpl(const wchar_t* name, int32_t column, int32_t row, IPixelBlock* block);
+    // One band of a block with a border of one cell, whose inner cells begin on a tile of the output: else E_INVALIDARG.
+    HRESULT SaveAs(IBellmanBlock* block, int32_t band, IRaster* raster, IArray* statsHistograms);
+    HRESULT ComputeStatsHistogram(IPixelBlock* pixels, int32_t band, IStatsHistogram** result);
+    HRESULT PutMinimumMaximum(double minimum, double maximum);  // of every band of the output
+    HRESULT QueryMinimumMaximum(double* minimum, double* maximum);  // S_FALSE: not known
+    HRESULT ComputePixelType(double minimum, double maximum, rstPixelType& type);  // the smallest integer type that holds both
+    uint32_t StandardEstimatedTempMB(rstPixelType type);  // of the block files of a run, in millions of bytes
+    uint32_t StandardActualTempMB(rstPixelType type, uint64_t cells);
+
+    // Values of a property set, which may be null. S_FALSE: there is none of that kind, and value stays as it was.
+    HRESULT GetValue(IPropertySet* properties, const wchar_t* name, IEnvelope** value);
+    HRESULT GetValue(IPropertySet* properties, const wchar_t* name, ISpatialReference** value);
+    HRESULT GetValue(IPropertySet* properties, const wchar_t* name, IBellmanBlock** value);
+    HRESULT GetValue(IPropertySet* properties, const wchar_t* name, IArray** value);  // packed ones too
+    HRESULT GetValue(IPropertySet* properties, const wchar_t* name, BString& value);
+    HRESULT GetValue(IPropertySet* properties, const wchar_t* name, double& value);
+    HRESULT GetValue(IPropertySet* properties, const wchar_t* name, int32_t& value);
+    HRESULT GetValue(IPropertySet* properties, const wchar_t* name, bool& value);
+    HRESULT GetValue(IPropertySet* properties, const wchar_t* name, ILongArray** value);
+    static bool True(IPropertySet* properties, const wchar_t* name, bool fallback);
+    static bool Exist(IPropertySet* properties, const wchar_t* name);
+
+    // Arguments as objects: datasets, names and paths are opened, tables rasterised on the grid of the output.
+    HRESULT GetValue(const wchar_t* name, IUnknown** value);
+    HRESULT GetValue(const wchar_t* name, ITable** value);
+    HRESULT GetValue(const wchar_t* name, Variant& queryFilter, IRaster** value);  // an empty filter becomes that of the argument
+    HRESULT GetValue(const wchar_t* name, IRaster** value);
+    HRESULT GetValue(const wchar_t* name, IRasterInfo** value);  // S_FALSE: it has none
+    HRESULT GetValue(const wchar_t* name, IRasterStatistics** value);  // of the first band
+    HRESULT FindValueFieldName(ITable* table, BString& name);  // S_FALSE: no field is called "Value", with or without its table
+    // What the argument "ValueField" says for each value of a raster, with the smallest and the largest (all three may be null). The map is
+    // the caller's, whatever the answer. S_FALSE: the raster's own values count.
+    HRESULT LoadLUT(const wchar_t* name, std::map<int32_t, int32_t>** lut, double* minimum, double* maximum);
+
+    // The description of the output: of the argument "RasterInfo", else of the input (may be null), changed by the analysis environment. It
+    // always has one band; an operation with more of them tells CreateDataset how many. An object given as "RasterInfo" or "SA.EXTENT" may
+    // itself become a part of the description.
+    HRESULT Define(IDataset* input, rstPixelType type, IRasterInfo** info);
+
+    // The dataset that an argument stands for, or, for the output, is to be made at. Afterwards the argument holds the dataset's name.
+    // Without a band count the output has as many as its description.
+    HRESULT OpenDataset(const wchar_t* name, IDataset** dataset);
+    HRESULT CreateDataset(const wchar_t* name, rstPixelType type, int32_t bandCount, IPropertySet* keyProperties, IDataset** dataset);
+    HRESULT CreateDataset(const wchar_t* name, rstPixelType type, IPropertySet* keyProperties, IDataset** dataset) {
+        return CreateDataset(name, type, 0, keyProperties, dataset);
+    }
+
+    HRESULT Get(const Variant& key, IUnknown** object) { return CommandCache::Get(key, object); }
+    HRESULT Add(const Variant& key, IUnknown* object) { return CommandCache::Add(key, object); }
+    static HRESULT chain(HRESULT failure, const wchar_t* message = nullptr, const wchar_t* detail = nullptr);  // reports and answers it
+
+    // Keys of messages in results.
+    static const BString& s_bsMessagesKey();
+    static const BString& s_bsMessageTextsKey();
+    static const BString& s_bsMessageSeveritiesKey();
+
+    uint64_t m_cellsSaved = 0, m_workerSeconds = 0, m_requestSeconds = 0;  // of the whole run, told by the Cumulative pass
+    ComPtr<ILog> m_log;  // of this call
+    String m_name;  // also of the folder of the block files
+    String m_pass;
+    norvBellmanOperationType m_operationType = norvBellmanDefault;
+    ComPtr<IPropertySet> m_arguments;
+    ComPtr<IRasterInfo> m_rasterInfo;  // of the output, as Define answers it
+    ComPtr<IArray> m_inputDatasets, m_datasets;
+    ComPtr<IPixelBlock> m_maskBlock;  // the last mask that this call read
+    ComPtr<ICloudPathClassifier> m_createHelper;  // these three are made on first use
+    ComPtr<ITransformationHolder> m_transformations;
+    ComPtr<IDatasetOpener> m_datasetOpener;
+    int32_t m_passParameter = 0;  // what the host gave with this call
+    int32_t m_bandCount = 1;
+    double m_originX = 0, m_originY = 0;  // upper left corner of the output
+    double m_cellWidth = 0, m_cellHeight = 0;
+    int32_t m_writePatience = 60000;  // milliseconds that Write waits for its turn
+
+private:
+    HRESULT runPass(IPropertySet* pass, IPropertySet* result);
+    HRESULT startBlock(IPropertySet* pass, IPropertySet* result, ComPtr<IBellmanBlock>& block, String& path);
+    HRESULT workOn(IPropertySet* pass, IPropertySet* result, ComPtr<IBellmanBlock>& block, const wchar_t* path);
+    HRESULT blockFolder(IPropertySet* pass, String& folder);
+    void log(int32_t code, const wchar_t* text, const wchar_t* subject);
+    bool isLogging() const;
+
+    HRESULT objectOf(const wchar_t* name, ComPtr<IUnknown>& object);
+    HRESULT computeDataset(const GUID& function, IUnknown* arguments, ComPtr<IRasterDataset>& dataset);
+    HRESULT tableDataset(ITable* table, Variant& queryFilter, ComPtr<IRasterDataset>& dataset);
+
+    HRESULT describe(IDataset* input, rstPixelType type, ISpatialReference* output, ComPtr<IRasterInfo>& info);
+    HRESULT putCellSize(IPnt* cellSize);
+    HRESULT putExtent(ISpatialReference* output, IPnt* cellSize, ComPtr<IEnvelope>& extent);
+    HRESULT snap(ISpatialReference* output, IEnvelope* extent);
+
+    IDatasetOpener* datasetOpener();
+    HRESULT makeOutput(const wchar_t* location, rstPixelType type, int32_t bandCount, ComPtr<IDataset>& dataset);
+    HRESULT openOutputWorkspace(const String& location, String& name, ComPtr<IWorkspace>& workspace);
+    HRESULT putNoData(IRasterDataset* dataset, rstPixelType type, int32_t bandCount);
+
+    String maskName;  // of the mask block
+    int32_t maskColumn = 0, maskRow = 0;
+};
+
+}

@@ -1,0 +1,450 @@
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <spawn.h>
+#include <sys/file.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <fstream>
+#include <mutex>
+#include <numeric>
+#include "functions/operations/TestOperation.h"
+
+extern char** environ;
+
+inline namespace tessarin {
+
+namespace {
+
+using namespace testing_support;
+using testing::ElementsAre;
+
+const RegisterClass<SpreadOperation> registration{CLSID_SpreadOperation, L"SpreadOperation"};
+
+ComPtr<IPropertySet> makeSet(NamedValues values) {
+    const auto set = create<IPropertySet>(CLSID_PropertySet);
+    for (const auto& [name, value] : values) check(set->SetProperty(BString(name), value));
+    return set;
+}
+
+struct Outcome {
+    HRESULT code = S_OK;
+    Variant values;
+    Variant operator[](const wchar_t* name) const {
+        Variant value;
+        if (const auto set = query<IPropertySet>(values.Object())) set->GetProperty(BString(name), value.Out());
+        return value;
+    }
+};
+
+Outcome operate(IBellmanOperation* operation, const wchar_t* pass, NamedValues values) {
+    const auto set = makeSet(values);
+    check(set->SetProperty(L"Pass"_bstr, Variant(pass)));
+    Outcome outcome;
+    outcome.code = operation->Operate(set.get(), 0, outcome.values.Out());
+    return outcome;
+}
+
+ComPtr<IRasterInfo> describe(int32_t columns, int32_t rows, int32_t tile) {
+    const auto info = create<IRasterInfo>(CLSID_RasterInfo);
+    const auto extent = create<IEnvelope>(CLSID_Envelope);
+    check(extent->PutCoords(0, 0, columns, rows));
+    check(info->put_Extent(extent.get()));
+    check(info->put_CellSize(makePnt(1, 1).get()));
+    check(info->put_BandCount(1));
+    check(info->put_PixelType(rstPixelS32));
+    check(info->put_BlockWidth(tile));
+    check(info->put_BlockHeight(tile));
+    return info;
+}
+
+std::string extentOf(IUnknown* block) {
+    int32_t column = 0, row = 0, width = 0, height = 0;
+    need<IBellmanBlock>(ComPtr(block))->GetExtent(&column, &row, &width, &height);
+    std::ostringstream text;
+    text << column << ' ' << row << ' ' << width << ' ' << height;
+    return text.str();
+}
+
+std::vector<std::string> extentsOf(const Variant& list) {
+    std::vector<std::string> texts;
+    const auto array = query<IArray>(list.Object());
+    int32_t count = 0;
+    if (array) array->get_Count(&count);
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IUnknown> element;
+        check(array->get_Element(i, &element));
+        texts.push_back(extentOf(element.get()));
+    }
+    return texts;
+}
+
+// Reports one changed cell and does nothing else.
+class ScriptedOperation final : public SpreadOperation {
+public:
+    int32_t x = -1, y = -1;
+    HRESULT answered = S_OK, completed = S_OK;
+
+protected:
+    HRESULT Initialize(IPropertySet* pass, IBellmanBlock** block) override { return CreateBlock(pass, 7, rstPixelS32, 1, block); }
+    HRESULT Iterate(IPropertySet*, IBellmanBlock*, IArray*, int32_t* changes, IPropertySet*) override {
+        if (x >= 0) ComputeChangeInfo(changes, x, y, 10, 10, true);
+        return answered;
+    }
+    HRESULT Complete(IPropertySet*, IBellmanBlock*, IArray*) override { return completed; }
+};
+
+TEST(BlockPasses, KeepABlockUntilItIsWritten) {
+    const TemporaryFolder folder;
+    const auto operation = makeObject<ScriptedOperation>();
+    operation->m_rasterInfo = describe(16, 16, 8);
+    const Variant session(String(folder.path().wstring()));
+    const auto start = [&](int32_t x, int32_t y) {
+        operation->x = x;
+        operation->y = y;
+        return operate(
+            operation.get(), L"initialization",
+            {{L"DCSessionDir", session}, {L"Column", Variant(0)}, {L"Row", Variant(0)}, {L"Width", Variant(8)}, {L"Height", Variant(8)}});
+    };
+    const Outcome atCorner = start(8, 8), inside = start(1, 1);
+    EXPECT_EQ(atCorner.code, S_OK);
+    EXPECT_THAT(extentsOf(atCorner[L"Blocks"]), ElementsAre("7 -1 2 10", "-1 7 10 2", "7 7 2 2"));
+    EXPECT_TRUE(inside[L"Blocks"].Object());
+    EXPECT_THAT(extentsOf(inside[L"Blocks"]), ElementsAre());
+
+    operation->answered = S_FALSE;  // a block that starts as it will stay is needed all the same
+    const String path = start(-1, -1)[L"URI"].Text();
+    BString name;
+    operation->get_Name(&name);
+    ASSERT_TRUE(FileSystemPath(path).IsFile());
+    EXPECT_EQ(FileSystemPath(path).GetPath(false), String((folder / std::wstring(name)).wstring()));
+    ComPtr<IBellmanBlock> block;
+    ASSERT_EQ(operation->LoadBlock(path, &block), S_OK);
+    EXPECT_EQ(extentOf(block.get()), "-1 -1 10 10");
+    EXPECT_EQ(operate(operation.get(), L"Spread", {{L"URI", Variant(path)}}).code, S_OK);
+
+    operation->completed = E_ABORT;
+    EXPECT_EQ(operate(operation.get(), L"Completion", {{L"URI", Variant(path)}}).code, E_ABORT);
+    EXPECT_TRUE(FileExists(path));
+    operation->completed = S_OK;
+    const Outcome done = operate(operation.get(), L"Completion", {{L"URI", Variant(path)}});
+    EXPECT_EQ(done.code, S_OK);
+    EXPECT_EQ(int32_t(done[L"BlockSaved"]), 1);
+    EXPECT_FALSE(FileExists(path));
+    EXPECT_EQ(operate(operation.get(), L"Completion", {{L"URI", Variant(path)}}).code, S_FALSE);
+
+    std::ofstream(std::filesystem::path(std::wstring(path))) << "damaged";
+    EXPECT_LT(operate(operation.get(), L"Spread", {{L"URI", Variant(path)}}).code, 0);
+    EXPECT_LT(operate(operation.get(), L"Completion", {{L"URI", Variant(path)}}).code, 0);
+    EXPECT_TRUE(FileExists(path));
+
+    const auto own = folder / std::wstring(name);
+    std::ofstream(own / "letter.txt") << "mine";
+    EXPECT_EQ(operate(operation.get(), L"Done", {{L"URI", Variant(path)}}).code, S_FALSE);
+    EXPECT_TRUE(std::filesystem::exists(own / "letter.txt"));
+    std::filesystem::remove(own / "letter.txt");
+    EXPECT_EQ(operate(operation.get(), L"Done", {{L"URI", Variant(String((folder / "a.dat").wstring()))}}).code, S_FALSE);
+    EXPECT_EQ(operate(operation.get(), L"Done", {{L"URI", Variant(path)}}).code, S_OK);
+    EXPECT_FALSE(std::filesystem::exists(own));
+
+    operation->put_Name(L"../outside"_bstr);
+    EXPECT_EQ(start(1, 1).code, E_INVALIDARG);
+    EXPECT_LT(operate(operation.get(), L"Cumulative", {{L"cCellsSaved", Variant(L"many")}}).code, 0);
+}
+
+TEST(BlockOutput, IsWrittenInWholeTiles) {
+    const auto raster = makeRaster({.columns = 10, .rows = 10, .type = rstPixelS32, .value = [](int32_t, int32_t, int32_t) { return 0; }});
+    const auto operation = makeObject<SpreadOperation>();
+    operation->m_rasterInfo = describe(10, 10, 4);
+    const auto block = create<IBellmanBlock>(CLSID_BellmanBlock);
+    check(block->Initialize(3, -1, 6, 6, 5, rstPixelS32));
+    ASSERT_EQ(operation->SaveAs(block.get(), 0, raster.get(), nullptr), S_OK);
+    EXPECT_EQ(pixels(raster.get(), 3, 0, 6, 1), "0 5 5 5 5 0");
+    EXPECT_EQ(pixels(raster.get(), 4, 3, 1, 2), "5 / 0");
+    check(block->Initialize(7, -1, 4, 6, 6, rstPixelS32));
+    ASSERT_EQ(operation->SaveAs(block.get(), 0, raster.get(), nullptr), S_OK);
+    EXPECT_EQ(pixels(raster.get(), 7, 0, 3, 1), "5 6 6");
+    ComPtr<IPixelBlock> own;
+    check(block->get_Pixels(&own));
+    const PixelPlane plane = planeOf(own.get(), 0);
+    EXPECT_TRUE(plane.isValid(2) && !plane.isValid(3));
+    check(block->Initialize(2, -1, 6, 6, 5, rstPixelS32));
+    EXPECT_EQ(operation->SaveAs(block.get(), 0, raster.get(), nullptr), E_INVALIDARG);
+}
+
+TEST(BlockOutput, IsDefinedByTheEnvironment) {
+    const auto input = makeDataset({.columns = 10, .rows = 5, .cellSize = 10});
+    const auto grid = makeDataset({.columns = 2, .rows = 2, .left = 3, .bottom = 4, .cellSize = 10});
+    struct Case { NamedValues arguments; const char* extent; int32_t columns, rows; };
+    for (const Case& test : {Case{{{L"SA.SNAPRASTER", Variant(grid)}}, "-7 -6 103 54", 11, 6},
+                             {{{L"SA.EXTENT", Variant(L"0 0 95 44")}, {L"SA.CELLSIZE", Variant(L"10")}}, "0 0 100 40", 10, 4}}) {
+        const auto operation = makeObject<SpreadOperation>();
+        ComPtr<IRasterInfo> info;
+        ComPtr<IEnvelope> extent;
+        int32_t columns = 0, rows = 0;
+        check(operation->Bind(makeSet(test.arguments).get()));
+        ASSERT_EQ(operation->Define(query<IDataset>(input).get(), rstPixelS32, &info), S_OK);
+        info->get_Extent(&extent);
+        info->get_Columns(&columns);
+        info->get_Rows(&rows);
+        EXPECT_EQ(extentText(extent.get()), test.extent);
+        EXPECT_EQ(std::pair(columns, rows), std::pair(test.columns, test.rows));
+    }
+    ComPtr<IEnvelope> own;
+    query<IGeoDataset>(input)->get_Extent(&own);
+    EXPECT_EQ(extentText(own.get()), "0 0 100 50");
+}
+
+TEST(BlockParameters, LookUpTextsByTheirRows) {
+    const TemporaryFolder folder;
+    const auto raster = makeRaster({.columns = 2, .rows = 1, .values = {5, 6}});
+    const auto table = makeTable(makeGeodatabase(folder.path()).get(), L"classes",
+                                 {{L"Value", norvFieldInteger}, {L"Class", norvFieldText}}, {{5, L"water"}, {6, L"wood"}});
+    check(need<IRaster2>(raster)->putref_AttributeTable(table.get()));
+    const auto operation = makeObject<SpreadOperation>();
+    std::map<int32_t, int32_t>* lut = nullptr;
+    double minimum = -1, maximum = -1;
+    check(operation->Bind(makeSet({{L"Zones", Variant(raster)}, {L"ValueField", Variant(L"VALUE")}}).get()));
+    EXPECT_EQ(operation->LoadLUT(L"Zones", &lut, &minimum, &maximum), S_FALSE);
+    EXPECT_TRUE(!lut && minimum == -1);
+    check(operation->Bind(makeSet({{L"Zones", Variant(raster)}, {L"ValueField", Variant(L"Class")}}).get()));
+    ASSERT_EQ(operation->LoadLUT(L"Zones", &lut, &minimum, &maximum), S_OK);
+    const std::unique_ptr<std::map<int32_t, int32_t>> owner(lut);
+    EXPECT_EQ(*lut, (std::map<int32_t, int32_t>{{5, 1}, {6, 2}}));
+    EXPECT_EQ(std::pair(minimum, maximum), std::pair(1.0, 2.0));
+}
+
+TEST(BlockOutput, IsMadeWhereTheArgumentSays) {
+    struct WithNoData : SpreadOperation {
+        Variant noData;
+        HRESULT get_NoData(VARIANT* value) override { return *value = Variant(noData).Detach(), S_OK; }
+    };
+    const TemporaryFolder folder;
+    struct Case { const char* file; rstPixelType type; Variant noData; HRESULT result; double expected; };
+    for (const Case& test : {Case{"a.tif", rstPixelF32, -9999, S_OK, -9999},
+                             {"b.tiff", rstPixelS16, 40000, S_OK, 32767},
+                             {"c.tif", rstPixelS16, -32768, S_OK, -32768},
+                             {"grid", rstPixelU8, 0, E_NOTIMPL, 0},
+                             {"d.png", rstPixelF32, 0, HRESULT(0x80048020), 0}}) {
+        SCOPED_TRACE(test.file);
+        const auto operation = makeObject<WithNoData>();
+        operation->m_rasterInfo = describe(5, 4, 4);
+        operation->noData = test.noData;
+        ComPtr<IDataset> made, again;
+        const auto arguments = makeSet({{L"Output", Variant(String((folder / test.file).wstring()))}});
+        check(operation->Bind(arguments.get()));
+        ASSERT_EQ(operation->CreateDataset(L"Output", test.type, 2, nullptr, &made), test.result);
+        if (FAILED(test.result)) continue;
+        Variant value, name;
+        ComPtr<IRasterBand> band;
+        int32_t bands = 0;
+        need<IRasterBandCollection>(made)->get_Count(&bands);
+        need<IRasterBandCollection>(made)->Item(1, &band);
+        need<IRasterProps>(band)->get_NoDataValue(value.Out());
+        EXPECT_EQ(bands, 2);
+        EXPECT_EQ(double(value), test.expected);
+        arguments->GetProperty(L"Output"_bstr, name.Out());
+        EXPECT_TRUE(query<IName>(name.Object()));
+        EXPECT_EQ(operation->OpenDataset(L"Output", &again), S_OK);
+        EXPECT_TRUE(again);
+    }
+}
+
+TEST(BlockOutput, KeepsTheBlockWhileSomebodyElseWrites) {
+    const TemporaryFolder folder;
+    makeFile(folder / "out.tif", {.columns = 8, .rows = 8, .type = rstPixelS32});
+    const auto operation = makeObject<SpreadOperation>();
+    const auto block = create<IBellmanBlock>(CLSID_BellmanBlock);
+    const String path((folder / "block.dat").wstring());
+    operation->m_rasterInfo = describe(8, 8, 8);
+    operation->m_writePatience = 20;
+    check(operation->Bind(makeSet({{L"Output", Variant(String((folder / "out.tif").wstring()))}}).get()));
+    check(block->Initialize(-1, -1, 10, 10, 5, rstPixelS32));
+    check(operation->SaveBlock(path, block.get()));
+    const int other = open((folder / "out.tif").c_str(), O_RDONLY | O_CLOEXEC);
+    ASSERT_EQ(flock(other, LOCK_EX | LOCK_NB), 0);
+    EXPECT_EQ(operate(operation.get(), L"Completion", {{L"URI", Variant(path)}}).code, E_PENDING);
+    EXPECT_TRUE(FileExists(path));
+    close(other);
+    EXPECT_EQ(operate(operation.get(), L"Completion", {{L"URI", Variant(path)}}).code, S_OK);
+    EXPECT_FALSE(FileExists(path));
+}
+
+ComPtr<IGeometry> rectangle(double left, double bottom, double right, double top) {
+    const auto box = create<IEnvelope>(CLSID_Envelope);
+    const auto shape = create<IRectangleShape>(CLSID_Polygon);
+    check(box->PutCoords(left, bottom, right, top));
+    check(shape->SetRectangle(box.get()));
+    return need<IGeometry>(shape);
+}
+
+TEST(BlockParameters, BecomeRasters) {
+    const TemporaryFolder folder;
+    const auto workspace = makeGeodatabase(folder.path());
+    const auto zones = makeTable(workspace.get(), L"zones", {{L"Shape", norvFieldGeometry}, {L"Height", norvFieldDouble}},
+                                 {{Variant(rectangle(0, 1, 2, 2)), 2.5}, {Variant(rectangle(2, 0, 3, 2)), 7.0}});
+    makeFile(folder / "classes.tif", {.columns = 3, .rows = 1, .values = {1, 2, 3}});
+    const auto classes = openDataset(folder / "classes.tif");
+    const auto table = makeTable(workspace.get(), L"classes", {{L"Value", norvFieldInteger}, {L"Class", norvFieldText}},
+                                 {{1, L"water"}, {2, L"wood"}, {3, L"water"}});
+    check(need<IRasterDatasetEdit>(classes)->AlterAttributeTable(table.get()));
+    const auto filter = create<IQueryFilter>(CLSID_QueryFilter), wrong = create<IQueryFilter>(CLSID_QueryFilter);
+    check(filter->put_WhereClause(L"Class = 'water'"_bstr));
+    check(wrong->put_WhereClause(L"Nothing = 1"_bstr));
+
+    const auto read = [&](NamedValues arguments, const wchar_t* name) -> std::string {
+        const auto operation = makeObject<SpreadOperation>();
+        operation->m_rasterInfo = describe(3, 2, 4);
+        ComPtr<IRaster> raster;
+        check(operation->Bind(makeSet(arguments).get()));
+        return FAILED(operation->GetValue(name, &raster)) ? "failed" : pixels(raster.get());
+    };
+    EXPECT_EQ(read({{L"Zones", Variant(zones)}}, L"Zones"), "1 1 2 / . . 2");
+    EXPECT_EQ(read({{L"Zones", Variant(zones)}, {L"ValueField", Variant(L"Height")}}, L"Zones"), "2.5 2.5 7 / . . 7");
+    EXPECT_EQ(read({{L"Zones", Variant(zones)}, {L"Zones.QueryFilter", Variant(L"Height > 3")}}, L"Zones"), ". . 2 / . . 2");
+    EXPECT_EQ(read({{L"Classes", Variant(classes)}}, L"Classes"), "1 2 3");
+    EXPECT_EQ(read({{L"Classes", Variant(classes)}, {L"Classes.QueryFilter", Variant(filter)}}, L"Classes"), "1 . 3");
+    EXPECT_EQ(read({{L"Classes", Variant(classes)}, {L"Classes.QueryFilter", Variant(wrong)}}, L"Classes"), "failed");
+}
+
+TEST(BlockMasks, HoldForTheirOwnPlace) {
+    const auto mask = makeRaster({.columns = 4, .rows = 1, .values = {1, NAN, 1, 1}}),
+               other = makeRaster({.columns = 4, .rows = 1, .values = {NAN, 1, 1, 1}});
+    const auto input = makeRaster({.columns = 4, .rows = 1, .values = {1, 2, 3, 4}});
+    const auto operation = makeObject<SpreadOperation>();
+    operation->m_rasterInfo = describe(4, 1, 4);
+    check(operation->Bind(makeSet({{L"SA.MASK", Variant(mask)}, {L"SA.POSTMASK", Variant(other)}}).get()));
+    ComPtr<IPixelBlock> first, second;
+    ASSERT_EQ(operation->Read(input.get(), 0, 0, 2, 1, true, &first), S_OK);
+    ASSERT_EQ(operation->Read(input.get(), 2, 0, 2, 1, true, &second), S_OK);
+    EXPECT_EQ(pixelsOfBlock(first.get()) + "|" + pixelsOfBlock(second.get()), "1 .|3 4");
+    ASSERT_EQ(operation->PostMask(0, 0, first.get()), S_OK);
+    EXPECT_EQ(pixelsOfBlock(first.get()), ". .");
+    ASSERT_EQ(operation->Read(input.get(), 9, 0, true, second.get()), S_OK);
+    EXPECT_EQ(pixelsOfBlock(second.get()), "3 4");
+}
+
+// One region of walls and seeds, spread by several threads and written by two processes.
+
+constexpr int32_t side = 40, tile = 8, across = side / tile;
+
+int32_t seed(int32_t column, int32_t row, int32_t) {
+    if (row == 20 || (column == 12 && row != 5 && row < 20)) return -1;
+    return column == 39 && row == 0 ? 900 : column == 3 && row == 33 ? 700 : column % 3;
+}
+
+int32_t complete(IBellmanOperation* operation, const std::vector<String>& paths) {
+    int32_t saved = 0;
+    for (const String& path : paths) saved += int32_t(operate(operation, L"Completion", {{L"URI", Variant(path)}})[L"BlockSaved"]) == 1;
+    return saved;
+}
+
+ComPtr<SpreadOperation> loadOperation(const std::filesystem::path& path) {
+    const auto file = create<IFileStream>(CLSID_FileStream);
+    ComPtr<IPersistStream> loaded;
+    check(file->Open(BString(path.wstring().c_str()), 1));
+    check(LoadObject(need<IStream>(file).get(), loaded));
+    return ComPtr(dynamic_cast<SpreadOperation*>(loaded.get()));
+}
+
+TEST(BlockWorkers, DISABLED_CompleteInAnotherProcess) {
+    const std::filesystem::path folder = std::getenv("OPERATION_FOLDER");
+    const auto operation = loadOperation(folder / "operation");
+    std::vector<String> paths;
+    std::ifstream list(folder / "blocks");
+    for (std::string line; std::getline(list, line);) paths.emplace_back(line.c_str());
+    EXPECT_EQ(complete(operation.get(), paths), int32_t(paths.size()));
+}
+
+TEST(BlockWorkers, SpreadOverBlocksAndProcesses) {
+    const TemporaryFolder folder;
+    makeFile(folder / "in.tif", {.columns = side, .rows = side, .type = rstPixelS32, .value = seed});
+    const auto operation = makeObject<SpreadOperation>();
+    ComPtr<IDataset> output;
+    check(operation->Bind(makeSet({{L"Input", Variant(String((folder / "in.tif").wstring()))},
+                                   {L"Output", Variant(String((folder / "out.tif").wstring()))},
+                                   {L"DistributeTinyBlocks.Size", Variant(tile)}}).get()));
+    ASSERT_EQ(operation->Define(query<IDataset>(openDataset(folder / "in.tif")).get(), rstPixelS32, &operation->m_rasterInfo), S_OK);
+    ASSERT_EQ(operation->CreateDataset(L"Output", rstPixelS32, nullptr, &output), S_OK);
+    {
+        const auto file = create<IFileStream>(CLSID_FileStream);
+        check(file->Open(BString((folder / "operation").wstring().c_str()), 2));
+        ASSERT_EQ(SaveObject(operation->asUnknown(), need<IStream>(file).get(), 1), S_OK);
+    }
+    constexpr int32_t workers = 4, blocks = across * across;
+    std::vector<ComPtr<SpreadOperation>> operations;
+    for (int32_t i = 0; i < workers; ++i) operations.push_back(loadOperation(folder / "operation"));
+
+    std::mutex mutex;
+    std::vector<String> paths(blocks);
+    std::vector<std::vector<ComPtr<IUnknown>>> incoming(blocks), next(blocks);
+    const auto route = [&](int32_t block, const Variant& strips) {
+        constexpr int32_t x[]{-1, 0, 1, 0, -1, 1, 1, -1}, y[]{0, -1, 0, 1, -1, -1, 1, 1};
+        const auto list = query<IArray>(strips.Object());
+        int32_t count = 0, direction = -1;
+        if (list) list->get_Count(&count);
+        const std::lock_guard guard(mutex);
+        for (int32_t i = 0; i < count; ++i) {
+            ComPtr<IUnknown> strip;
+            list->get_Element(i, &strip);
+            need<IBellmanBlock>(strip)->get_Direction(&direction);
+            next[size_t(block + x[direction] + across * y[direction])].push_back(strip);
+        }
+    };
+    ASSERT_EQ(runWorkers(blocks, workers,
+                         [&](int64_t block, int32_t worker) {
+                             const Outcome made = operate(operations[size_t(worker)].get(), L"Initialization",
+                                                          {{L"DCSessionDir", Variant(String(folder.path().wstring()))},
+                                                           {L"Column", Variant(int32_t(block) % across * tile)},
+                                                           {L"Row", Variant(int32_t(block) / across * tile)},
+                                                           {L"Width", Variant(tile)},
+                                                           {L"Height", Variant(tile)}});
+                             paths[size_t(block)] = made[L"URI"].Text();
+                             route(int32_t(block), made[L"Blocks"]);
+                             return made.code;
+                         }),
+              S_OK);
+    for (int32_t rounds = 0; rounds < 50 && std::any_of(next.begin(), next.end(), [](const auto& strips) { return !strips.empty(); });
+         ++rounds) {
+        incoming = std::exchange(next, std::vector<std::vector<ComPtr<IUnknown>>>(blocks));
+        ASSERT_EQ(runWorkers(blocks, workers, [&](int64_t block, int32_t worker) {
+            if (incoming[size_t(block)].empty()) return S_OK;
+            const auto strips = create<IArray>(CLSID_PersistableArray);
+            for (const auto& strip : incoming[size_t(block)]) strips->Add(strip.get());
+            const Outcome spread = operate(operations[size_t(worker)].get(), L"Spread",
+                                           {{L"URI", Variant(paths[size_t(block)])}, {L"Blocks", Variant(strips)}});
+            route(int32_t(block), spread[L"Blocks"]);
+            return spread.code;
+        }), S_OK);
+    }
+
+    const int other = open((folder / "out.tif").c_str(), O_RDONLY | O_CLOEXEC);  // somebody has the output at first
+    output.reset();
+    flock(other, LOCK_EX | LOCK_NB);
+    std::jthread release([&] { std::this_thread::sleep_for(std::chrono::milliseconds(100)); close(other); });
+    const std::vector<String> own(paths.begin(), paths.begin() + blocks / 2);
+    std::ofstream list(folder / "blocks");
+    for (size_t i = own.size(); i < paths.size(); ++i) list << paths[i].ToUtf8() << '\n';
+    list.close();
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+    std::string filter = "--gtest_filter=*DISABLED_CompleteInAnotherProcess", disabled = "--gtest_also_run_disabled_tests";
+    char* arguments[]{const_cast<char*>(program.c_str()), filter.data(), disabled.data(), nullptr};
+    setenv("OPERATION_FOLDER", folder.path().c_str(), 1);
+    pid_t process = 0;
+    int status = -1;
+    ASSERT_EQ(posix_spawn(&process, program.c_str(), nullptr, nullptr, arguments, environ), 0);
+    EXPECT_EQ(complete(operations[0].get(), own), int32_t(own.size()));
+    waitpid(process, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(operate(operations[0].get(), L"Done", {{L"URI", Variant(paths[0])}}).code, S_OK);
+    EXPECT_FALSE(FileExists(FileSystemPath(paths[0]).GetPath(false)));
+
+    std::vector<int32_t> expected(side * side);
+    for (int32_t i = 0; i < side * side; ++i) expected[size_t(i)] = seed(i % side, i / side, 0);
+    SpreadOperation::spread(expected.data(), side, side);
+    const auto written = readPixels(fullRaster(openDataset(folder / "out.tif").get()).get());
+    EXPECT_EQ(std::vector<int32_t>(written.begin(), written.end()), expected);
+}
+
+}
+
+}

@@ -1,0 +1,263 @@
+#include <chrono>
+#include <thread>
+#include "functions/operations/BasicOperation.h"
+#include "paths/Opening.h"
+#include "pixelops/copying.h"
+#include "raster/BitMask.h"
+#include "util/Addresses.h"
+#include "util/Create.h"
+
+inline namespace tessarin {
+
+namespace {
+
+// The raster on the grid of the output. A null reference: the raster keeps its own.
+HRESULT putGrid(IRaster* raster, IRasterInfo* info, ISpatialReference* reference) {
+    const auto properties = query<IRasterProps>(raster);
+    ComPtr<IEnvelope> extent;
+    int32_t columns = 0, rows = 0;
+    if (!properties) return E_NOINTERFACE;
+    if (reference) properties->put_SpatialReference(reference);
+    info->get_Extent(&extent);
+    info->get_Columns(&columns);
+    info->get_Rows(&rows);
+    properties->put_Extent(extent.get());
+    properties->put_Width(columns);
+    properties->put_Height(rows);
+    return S_OK;
+}
+
+HRESULT makePoint(double x, double y, ComPtr<IPnt>& point) {
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, point));
+    return point->PutCoords(x, y);
+}
+
+HRESULT makeBlock(IRaster* raster, int32_t width, int32_t height, ComPtr<IPixelBlock>& block) {
+    ComPtr<IPnt> size;
+    RETURN_IF_FAILED(makePoint(width, height, size));
+    return raster->CreatePixelBlock(size.get(), &block);
+}
+
+HRESULT makeLike(IPixelBlock* block, int32_t width, int32_t height, ComPtr<IPixelBlock>& made) {  // reading converts into either alike
+    int32_t planes = 0;
+    rstPixelType type = rstPixelUnknown;
+    RETURN_IF_FAILED(block->get_Planes(&planes));
+    RETURN_IF_FAILED(block->get_PixelType(0, &type));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, made));
+    return query<IPixelBlockInit>(made)->Initialize(planes, width, height, type);
+}
+
+HRESULT sizeOf(IPixelBlock* block, int32_t& width, int32_t& height) {
+    RETURN_IF_FAILED(block->get_Width(&width));
+    return block->get_Height(&height);
+}
+
+}
+
+HRESULT BasicOperation::Read(IRaster* raster, int32_t column, int32_t row, bool mask, IPixelBlock* block) {
+    if (!m_rasterInfo) return E_PENDING;
+    if (!raster || !block) return E_INVALIDARG;
+    ComPtr<ISpatialReference> reference;
+    ComPtr<IPixelBlock> part = block;
+    ComPtr<IPnt> corner;
+    int32_t columns = 0, rows = 0, width = 0, height = 0;
+    m_rasterInfo->get_SpatialReference(&reference);
+    RETURN_IF_FAILED(putGrid(raster, m_rasterInfo.get(), reference.get()));
+    RETURN_IF_FAILED(m_rasterInfo->get_Columns(&columns));
+    RETURN_IF_FAILED(m_rasterInfo->get_Rows(&rows));
+    RETURN_IF_FAILED(sizeOf(block, width, height));
+
+    const int32_t left = std::max(column, 0), top = std::max(row, 0);
+    const int64_t ownWidth = std::min<int64_t>(int64_t(column) + width, columns) - left,
+                  ownHeight = std::min<int64_t>(int64_t(row) + height, rows) - top;
+    if (ownWidth < 1 || ownHeight < 1) return S_OK;
+    const bool isWhole = ownWidth == width && ownHeight == height;
+    if (!isWhole) RETURN_IF_FAILED(makeLike(block, int32_t(ownWidth), int32_t(ownHeight), part));
+    RETURN_IF_FAILED(makePoint(left, top, corner));
+    RETURN_IF_FAILED(raster->Read(corner.get(), part.get()));
+    if (mask) RETURN_IF_FAILED(Mask(left, top, part.get()));
+    return isWhole ? S_OK : Copy(left - column, top - row, {}, false, part.get(), block);
+}
+
+HRESULT BasicOperation::Read(IRaster* raster, int32_t column, int32_t row, int32_t width, int32_t height, bool mask, IPixelBlock** block) {
+    if (!block) return E_POINTER;
+    *block = nullptr;
+    if (!m_rasterInfo) return E_PENDING;
+    if (!raster || width < 1 || height < 1) return E_INVALIDARG;
+    ComPtr<IPixelBlock> made;
+    RETURN_IF_FAILED(makeBlock(raster, width, height, made));
+    RETURN_IF_FAILED(Read(raster, column, row, mask, made.get()));
+    return answer(made, block);
+}
+
+HRESULT BasicOperation::Write(IRaster* raster, int32_t column, int32_t row, IPixelBlock* block) {
+    if (!m_rasterInfo) return E_PENDING;
+    const auto edit = query<IRasterEdit>(raster);
+    const auto blocks = query<IRawBlocks>(raster);
+    ComPtr<IPnt> corner;
+    if (!edit || !blocks || !block) return E_INVALIDARG;
+    RETURN_IF_FAILED(putGrid(raster, m_rasterInfo.get(), nullptr));
+    RETURN_IF_FAILED(makePoint(column, row, corner));
+
+    using std::chrono::milliseconds, std::chrono::steady_clock;
+    const auto end = steady_clock::now() + milliseconds(m_writePatience);
+    for (milliseconds pause(2);; pause = std::min(pause * 2, milliseconds(100))) {
+        HRESULT written = edit->Write(corner.get(), block);
+        if (SUCCEEDED(written)) written = blocks->Flush();
+        if (SUCCEEDED(written)) written = edit->Refresh();  // lets others write
+        if (written != E_PENDING || steady_clock::now() >= end) return written;  // another process has the file
+        if (YorbThreading::IsCanceled()) return E_ABORT;
+        std::this_thread::sleep_for(pause);
+    }
+}
+
+HRESULT BasicOperation::MaskImpl(const wchar_t* name, int32_t column, int32_t row, IPixelBlock* block) {
+    if (!block) return E_INVALIDARG;
+    int32_t width = 0, height = 0, keptWidth = 0, keptHeight = 0;
+    RETURN_IF_FAILED(sizeOf(block, width, height));
+    if (m_maskBlock) RETURN_IF_FAILED(sizeOf(m_maskBlock.get(), keptWidth, keptHeight));
+    if (width != keptWidth || height != keptHeight || column != maskColumn || row != maskRow || maskName != name) {
+        m_maskBlock.reset();
+        ComPtr<IRaster> raster;
+        if (!Exist(m_arguments.get(), name)) return S_FALSE;
+        RETURN_IF_FAILED(GetValue(name, &raster));
+        ComPtr<IPixelBlock> pixels;
+        RETURN_IF_FAILED(makeBlock(raster.get(), width, height, pixels));
+        RETURN_IF_FAILED(Read(raster.get(), column, row, false, pixels.get()));
+        m_maskBlock = pixels;
+        maskName = name;
+        maskColumn = column;
+        maskRow = row;
+    }
+    BitMask own(block, 0);
+    own.Intersect(BitMask(m_maskBlock.get(), 0), 0, 0, 0, 0, width, height);
+    return S_OK;
+}
+
+HRESULT BasicOperation::SaveAs(IBellmanBlock* block, int32_t band, IRaster* raster, IArray* statsHistograms) {
+    if (!m_rasterInfo) return E_PENDING;
+    if (!block || !raster) return E_INVALIDARG;
+    if (isLogging()) {
+        ComPtr<IRasterDataset> dataset;
+        ComPtr<IName> name;
+        BString address;
+        if (const auto owner = query<IRaster2>(raster)) owner->get_RasterDataset(&dataset);
+        if (const auto named = query<IDataset>(dataset)) named->get_FullName(&name);
+        if (name) RasterUtil::GetCompleteName(name.get(), &address);
+        log(300007, L"BasicOperation::SaveAs: Writing output block to RDS: ", WithoutSecrets(address));
+    }
+
+    int32_t columns = 0, rows = 0, tileWidth = 0, tileHeight = 0, column = 0, row = 0, width = 0, height = 0;
+    m_rasterInfo->get_Columns(&columns);
+    m_rasterInfo->get_Rows(&rows);
+    m_rasterInfo->get_BlockWidth(&tileWidth);
+    m_rasterInfo->get_BlockHeight(&tileHeight);
+    if (const HRESULT known = block->GetExtent(&column, &row, &width, &height); known != S_OK) return known;
+    const int32_t left = column + 1, top = row + 1;  // of the cells inside the border
+    if (tileWidth < 1 || tileHeight < 1 || width < 3 || height < 3 || left < 0 || top < 0 || left % tileWidth || top % tileHeight)
+        return E_INVALIDARG;
+
+    ComPtr<IPixelBlock> pixels, output;
+    RETURN_IF_FAILED(block->get_Pixels(&pixels));
+    if (columns < column + width || rows < row + height) {
+        BitMask inside;
+        if (!inside.SetSize(width, height)) return E_OUTOFMEMORY;
+        inside.SetValid(0, 0, std::min(width, columns - column), std::min(height, rows - row));
+        BitMask(pixels.get(), 0).Intersect(inside, 0, 0, 0, 0, width, height);
+    }
+    RETURN_IF_FAILED(makeBlock(raster, ((width - 3) / tileWidth + 1) * tileWidth, ((height - 3) / tileHeight + 1) * tileHeight, output));
+    Variant noData;
+    if (const auto properties = query<IRasterProps>(raster)) properties->get_NoDataValue(noData.Out());
+    if (const auto own = query<IPixelBlockNoData>(output); own && !noData.IsEmpty()) RETURN_IF_FAILED(own->put_NoDataValue(noData));
+    RETURN_IF_FAILED(CopyToOutput(pixels.get(), output.get(), band, 0, 0));
+    RETURN_IF_FAILED(Write(raster, left, top, output.get()));
+    if (!statsHistograms) return S_OK;
+    ComPtr<IStatsHistogram> statistics;
+    RETURN_IF_FAILED(ComputeStatsHistogram(output.get(), band, &statistics));
+    return statsHistograms->Add(statistics.get());
+}
+
+HRESULT BasicOperation::ComputeStatsHistogram(IPixelBlock* pixels, int32_t band, IStatsHistogram** result) {
+    if (!result) return E_POINTER;
+    *result = nullptr;
+    if (!pixels) return E_INVALIDARG;
+    ComPtr<IStatsHistogram> statistics;
+    ComPtr<IArray> planes;
+    ComPtr<IRasterCalcStatsHistogramImpl> calculator;
+    int32_t count = 0;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsHistogram, statistics));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, planes));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
+    RETURN_IF_FAILED(pixels->get_Planes(&count));
+    for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(planes->Add(statistics.get()));
+    RETURN_IF_FAILED(InitializeHistogramInfo(calculator.get(), band));
+    RETURN_IF_FAILED(calculator->Compute(pixels, -1, planes.get()));
+    return answer(statistics, result);
+}
+
+HRESULT BasicOperation::PutMinimumMaximum(double minimum, double maximum) {
+    const auto bands = query<IRasterInfoBands>(m_rasterInfo);
+    ComPtr<IRasterStatistics> statistics;
+    int32_t count = 0;
+    if (!bands) return E_PENDING;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStatistics, statistics));
+    RETURN_IF_FAILED(statistics->put_Minimum(minimum));
+    RETURN_IF_FAILED(statistics->put_Maximum(maximum));
+    RETURN_IF_FAILED(statistics->put_IsValid(VARIANT_TRUE));  // though mean and deviation are not known
+    RETURN_IF_FAILED(bands->get_BandCount(&count));
+    for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(bands->put_Statistics(i, statistics.get()));
+    return S_OK;
+}
+
+HRESULT BasicOperation::QueryMinimumMaximum(double* minimum, double* maximum) {
+    const auto bands = query<IRasterInfoBands>(m_rasterInfo);
+    ComPtr<IRasterStatistics> statistics;
+    if (!bands) return E_PENDING;
+    if (!minimum || !maximum) return E_POINTER;
+    if (FAILED(bands->get_Statistics(0, &statistics)) || !statistics) return S_FALSE;
+    RETURN_IF_FAILED(statistics->get_Minimum(minimum));
+    return statistics->get_Maximum(maximum);
+}
+
+HRESULT BasicOperation::ComputePixelType(double minimum, double maximum, rstPixelType& type) {
+    struct Range { double minimum, maximum; };
+    constexpr Range ranges[]{{0, 1},      {0, 3},          {0, 15},         {0, 255},
+                             {-128, 127}, {0, UINT16_MAX}, {-32768, 32767}, {0, UINT32_MAX}};
+    type = rstPixelS32;
+    if (!(minimum <= maximum)) {
+        rstPixelType own = rstPixelUnknown;
+        if (m_rasterInfo) m_rasterInfo->get_PixelType(&own);
+        if (own >= 0 && own <= rstPixelS32) type = own;
+        return S_OK;
+    }
+    for (int32_t i = 0; i < int32_t(std::size(ranges)); ++i) {
+        if (ranges[i].minimum > minimum || maximum > ranges[i].maximum) continue;
+        if (i != rstPixelU32 || maximum > INT32_MAX) type = rstPixelType(i);
+        break;
+    }
+    return S_OK;
+}
+
+uint32_t BasicOperation::StandardActualTempMB(rstPixelType type, uint64_t cells) {
+    return uint32_t(uint64_t(bytesPerPixel(type)) * uint64_t(m_bandCount) * cells / 1000000);
+}
+
+uint32_t BasicOperation::StandardEstimatedTempMB(rstPixelType type) {
+    const auto storage = query<IRasterInfoStorage>(m_rasterInfo);
+    int32_t columns = 0, rows = 0, tileWidth = 0, tileHeight = 0, packet = 0;
+    if (!storage) return 0;
+    m_rasterInfo->get_Columns(&columns);
+    m_rasterInfo->get_Rows(&rows);
+    m_rasterInfo->get_BlockWidth(&tileWidth);
+    m_rasterInfo->get_BlockHeight(&tileHeight);
+    storage->get_PacketSize(&packet);
+    if (columns < 0 || rows < 0 || tileWidth < 1 || tileHeight < 1 || packet < 1) return 0;
+    const auto withBorders = [&](uint64_t cells, uint64_t tile) {
+        const uint64_t whole = (cells + tile - 1) / tile * tile;
+        return whole + 2 * (whole / (tile * uint64_t(packet)) + 1);
+    };
+    return StandardActualTempMB(type,
+                                withBorders(uint64_t(columns), uint64_t(tileWidth)) * withBorders(uint64_t(rows), uint64_t(tileHeight)));
+}
+
+}

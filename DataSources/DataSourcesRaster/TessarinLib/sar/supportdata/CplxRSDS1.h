@@ -1,0 +1,117 @@
+// The bursts of a complex Sentinel-1 image: when and where each was taken, and how its Doppler frequencies run.
+#pragma once
+#include "sar/supportdata/CplxRSD.h"
+
+inline namespace tessarin {
+
+class TESSARIN_API CplxRSDS1 : public CplxRSD {
+public:
+    class TESSARIN_API BurstS1 : public Burst {
+    public:
+        bool IsValid() override;
+        bool GetAzimuthAnxTime(double& seconds) const { return (seconds = anxTime) > 0; }  // since the ascending node
+        const std::string& GetAzimuthTime() const { return azimuthTime; }
+        double GetAzimuthTimeMJD();  // of the first line
+        int64_t GetByteOffset() const { return byteOffset; }
+        const std::string& GetSensingTime() const { return sensingTime; }
+        const std::vector<int64_t>& GetFirstValidSamples() const { return firstValid; }  // of each line; -1 for a line without any
+        const std::vector<int64_t>& GetLastValidSamples() const { return lastValid; }
+        size_t GetFirstValidSamplesVectorSize() const { return firstValid.size(); }
+        size_t GetLastValidSamplesVectorSize() const { return lastValid.size(); }
+
+        // False, and no change, for times that are not above 0 and for empty texts and lists.
+        bool SetAzimuthAnxTime(double seconds) { return seconds > 0 && (anxTime = seconds, true); }
+        bool SetAzimuthTime(const std::string& utc) { return !utc.empty() && (azimuthTime = utc, azimuthTimeMJD = NAN, true); }
+        bool SetByteOffset(int64_t bytes) { return byteOffset = bytes, true; }
+        bool SetSensingTime(const std::string& utc) { return !utc.empty() && (sensingTime = utc, true); }
+        bool SetFirstValidSamples(const std::vector<int>& list) { return !list.empty() && (firstValid.assign(list.begin(), list.end()), true); }
+        bool SetLastValidSamples(const std::vector<int>& list) { return !list.empty() && (lastValid.assign(list.begin(), list.end()), true); }
+        bool SetFirstAndLastValidSamples(const std::vector<int>& first, const std::vector<int>& last) {
+            return first.size() == last.size() && SetFirstValidSamples(first) && SetLastValidSamples(last);
+        }
+
+    private:
+        double anxTime = NAN, azimuthTimeMJD = NAN;
+        int64_t byteOffset = -1;
+        std::string azimuthTime, sensingTime;
+        std::vector<int64_t> firstValid, lastValid;
+    };
+
+    template<typename Value> class Table {  // rows of one length
+    public:
+        Table() = default;
+        Table(size_t rows, size_t columns, Value value) : columns(columns), values(rows * columns, value) {}
+        Value* operator[](size_t row) { return values.data() + row * columns; }
+        const Value* operator[](size_t row) const { return values.data() + row * columns; }
+        size_t GetRows() const { return columns ? values.size() / columns : 0; }
+        size_t GetColumns() const { return columns; }
+
+    private:
+        size_t columns = 0;
+        std::vector<Value> values;
+    };
+
+    // Times of lines are Modified Julian Dates, slant range times seconds for one way.
+    class TESSARIN_API SubswathInfoS1 : public SubswathInfo {
+    public:
+        size_t GetLinesPerBurst() const override { return linesPerBurst; }
+        size_t GetSamplesPerBurst() const override { return samplesPerBurst; }
+
+        size_t linesPerBurst = 0, samplesPerBurst = 0, numberOfBursts = 0;
+
+        // By burst and sample.
+        Table<double> dopplerCentroid;      // Hz
+        Table<double> dopplerCentroidRate;  // Hz/s, as the steered antenna makes it
+        Table<double> azimuthFmRate;        // Hz/s
+        Table<double> referenceTime;        // seconds
+
+        // By burst. A valid line has a valid sample; lines count from the burst's first, and -1 stands for none.
+        std::vector<double> firstLineTimes, firstValidLineTimes, lastLineTimes, lastValidLineTimes;
+        std::vector<int64_t> firstValidLines, lastValidLines;
+        Table<int64_t> firstValidSamples, lastValidSamples;  // by burst and line
+
+        // The tie points by row and column, with a row for every boundary of a burst.
+        Table<double> tiePointTimes, tiePointIncidenceAngles, tiePointLatitudes, tiePointLongitudes, tiePointSlantRangeTimes;
+
+        Table<double> antennaElevationAngles, antennaSlantRangeTimes;  // by antenna pattern and point
+
+        // Filled by whoever calibrates single bursts.
+        std::map<std::string, std::vector<std::unique_ptr<CalibrationVector>>> calibrationVectors;
+        std::map<std::string, std::vector<std::unique_ptr<NoiseVector>>> noiseVectors;
+
+        double azimuthSteeringRate = NAN;  // degrees a second
+        double azimuthPixelSpacing = NAN, rangePixelSpacing = NAN;
+        double azimuthTimeInterval = NAN, azimuthTimeIntervalMJD = NAN;  // seconds, days
+        double radarFrequency = NAN, rangeSamplingRate = NAN;            // Hz
+        double ascendingNodeTime = NAN, firstLineTime = NAN, firstValidLineTime = NAN, lastLineTime = NAN, lastValidLineTime = NAN;
+        double slantRangeTimeToFirstSample = NAN, slantRangeTimeToFirstValidSample = NAN;
+        double slantRangeTimeToLastSample = NAN, slantRangeTimeToLastValidSample = NAN;
+        int64_t firstValidSample = -1, lastValidSample = -1;  // what all valid lines of all bursts have in common
+    };
+
+    static CplxRSD* NewCplxRSDS1(const ISARSupportData& supportData, RSD::AppParameters& appParameters, RSD::Parameters** parameters);
+    static bool DeleteCplxRSDS1(CplxRSD** data) { return DeleteCplxRSD(data); }
+
+    size_t GetNumberOfBursts(size_t subswath) const override;
+    const SubswathInfo* GetSubswathInfo(const std::string& name) const override;
+    using CplxRSD::GetSubswathInfo;
+    virtual double GetSlantRangeTime(size_t sample, size_t subswathNumber) const;  // one way, in seconds; numbers count from 1; else -1
+
+protected:
+    // Throws std::invalid_argument when the product can't be used.
+    CplxRSDS1(const ISARSupportData& supportData, RSD::AppParameters& appParameters, RSD::Parameters** parameters);
+
+    bool ExtractSLCMetadata(const ISARSupportData& supportData) override;
+    virtual bool ComputeReferenceTime(const ISARSupportData& supportData);
+
+private:
+    bool InitSubswathParameters(const ISARSupportData& supportData);
+    bool ComputeDopplerCentroid(const ISARSupportData& supportData);
+    bool ComputeDopplerRate(const ISARSupportData& supportData);
+    bool ComputeRangeDependentDopplerRate(const ISARSupportData& supportData);
+    SubswathInfoS1* subswathAt(size_t index) const;
+
+    bool extracted = false, dopplerCentroidComputed = false, dopplerRateComputed = false;
+};
+
+}

@@ -1,0 +1,181 @@
+// The bands of a new raster, and of one that grows.
+#include <algorithm>
+#include <cmath>
+#include "storage/geodatabase/PloxRasterAttr.h"
+#include "storage/geodatabase/tableRows.h"
+
+inline namespace tessarin {
+
+using namespace rasterRows;
+
+namespace {
+
+constexpr int32_t highestLevel = 24;  // 2^24 tiles a side are more than any key holds
+
+int32_t pixels(double distance, double cell) { return int32_t(std::clamp(std::floor(distance / cell + 0.5), -1e9, 1e9)); }
+
+bool carriesQuality(int32_t compression, int32_t quality) {
+    return compression == QV_COMPRESSION_JPEG2000 || (compression == QV_COMPRESSION_JPEG && quality >= 1);
+}
+
+uint32_t withLevels(uint32_t flags, int32_t wanted, int32_t width, int32_t height) {
+    const int32_t level = wanted == -1 ? Pyramid::getMaxLevel(width, height, flags & 0x4000) : wanted;
+    if (level < 0 || level > highestLevel) throw ComError(E_INVALIDARG);
+    return (flags & ~0xFF0200u) | uint32_t(level) << 16 | (wanted == -1 ? 0x200 : 0);
+}
+
+}
+
+QvRasterBand PloxRasterAttr::bandTemplate(int32_t id) {
+    const auto isSide = [](int32_t side) { return side >= 1 && side <= 4096; };
+    if (!record || !isSide(record->tileWidth) || !isSide(record->tileHeight) || record->width < 1 || record->height < 1
+        || record->bandCount < 1 || record->pixelType < 8) throw ComError(E_INVALIDARG);
+    QvRasterBand band{};
+    band.bandTypes = uint32_t(record->pixelType) << 16 | uint32_t(record->compression & 0x3F) << 10 | (record->options >> 5 & 3) << 8;
+    band.bandFlags = (uint32_t(record->pyramidInterpolation) & 7) | (record->options & 1 ? 0x4000 : 0)
+                   | (clntRasterAttr::isOriginSet(record) ? 0x800 : 0)
+                   | (record->colormap ? 0x2000 : 0) | (keyProperties ? 0x4000000 : 0);
+    band.bandFlags = withLevels(band.bandFlags, record->maxLevel, record->width, record->height);
+    band.width = record->width;
+    band.height = record->height;
+    band.tileWidth = record->tileWidth;
+    band.tileHeight = record->tileHeight;
+    band.extent = record->extent;
+    const bool placed = clntRasterAttr::isOriginSet(record) || record->explicitOrigin;
+    band.blockOriginX = placed ? record->blockOriginX : band.extent.minX;
+    band.blockOriginY = placed ? record->blockOriginY : band.extent.maxY;
+    band.rasterId = id > 0 ? id : rasterId;
+    return band;
+}
+
+void PloxRasterAttr::createBands(bool isInline, int32_t id) {
+    QvRasterBand band = bandTemplate(id);
+    quality = record->compressionQuality;
+    deleteBands();
+    bandCount = record->bandCount;
+    if (isInline) {  // one tile holds all
+        band.tileWidth = band.width;
+        band.tileHeight = band.height;
+        for (int32_t number = 1; number <= bandCount; ++number) {
+            band.bandId = band.sequenceNumber = number;
+            bandArray.push_back(band);
+        }
+        return;
+    }
+    const auto sourceBands = query<IRasterBandCollection>(sourceDataset);
+    for (int32_t i = 0; i < bandCount; ++i) {
+        band.sequenceNumber = i + 1;
+        addBand(&band);
+        PloxRasterBandIO& made = *bands.back();
+        made.setSRID(srid);
+        if (i == 0) {
+            if (carriesQuality(record->compression & 0xFFFF, quality)) made.setCompressionQuality(quality);
+            if (record->colormap) made.setColormap(record->colormap);
+            if (keyProperties) made.setKeyProps(keyProperties.get());
+        }
+        else made.record().bandFlags &= ~0x4002000u;  // what only the first band has
+        ComPtr<IRasterBand> sourceBand;
+        ComPtr<IRasterStatistics> sourceStatistics;
+        if (sourceBands && SUCCEEDED(sourceBands->Item(i, &sourceBand)) && sourceBand
+            && SUCCEEDED(sourceBand->get_Statistics(&sourceStatistics))) {
+            made.setStats(sourceStatistics.get());
+        }
+        check(made.create(bandTable.get(), auxiliaryTable.get()));
+    }
+    allocAndSetBandArray();
+    getQvBandArray(true);
+}
+
+void PloxRasterAttr::checkMosaicPrerequisites(const QvEnvelope& region) const {
+    const PloxRasterBandIO& band = firstBand();
+    double cx, cy, newX, newY;
+    getCellSize(cx, cy);
+    region.getCellSizeCenter(record->width, record->height, newX, newY);
+    if (record->width == 1) newX = cx;  // a single column tells no size
+    if (record->height == 1) newY = cy;
+    const QvEnvelope& extent = band.record().extent;
+    if (record->bandCount != bandCount || band.hasColormap() || !RasterMisc::cellSizeEqual(cx, newX, extent.maxX)
+        || !RasterMisc::cellSizeEqual(cy, newY, extent.maxY) || band.skipLevel1() != bool(record->options & 1)) throw ComError(E_FAIL);
+}
+
+void PloxRasterAttr::alterBands(const QvEnvelope& region) {
+    const QvRasterBand first = firstBand().record();
+    double cx, cy;
+    getCellSize(cx, cy);
+    int32_t ownColumn, ownRow;
+    RasterBand(first).getFirstPixel(ownColumn, ownRow);
+    // The region's cells on the band's grid: a source that lies a little off it must not stretch the raster.
+    const int32_t column = pixels(region.minX + cx / 2 - first.blockOriginX, cx);
+    const int32_t row = pixels(first.blockOriginY - region.maxY + cy / 2, cy);
+    const int32_t left = std::min(column, ownColumn), top = std::min(row, ownRow);
+    const int64_t regionWidth = pixels(region.maxX - region.minX, cx), regionHeight = pixels(region.maxY - region.minY, cy);
+    const int64_t width = std::max(column + regionWidth, int64_t(ownColumn) + first.width) - left;
+    const int64_t height = std::max(row + regionHeight, int64_t(ownRow) + first.height) - top;
+    if (width > INT32_MAX || height > INT32_MAX) throw ComError(E_INVALIDARG);
+    const double minX = first.extent.minX - (ownColumn - left) * cx, maxY = first.extent.maxY + (ownRow - top) * cy;
+    const QvEnvelope extent{minX, maxY - double(height - 1) * cy, minX + double(width - 1) * cx, maxY};
+
+    quality = record->compressionQuality;
+    previousBands.clear();
+    keptLevels = INT32_MAX;
+    for (int32_t i = 0; i < bandCount; ++i) {
+        QvRasterBand& band = bandPointers[i]->record();
+        const QvRasterBand before = previousBands.emplace_back(band);
+        previousBands.back().clearObjects();
+        band.width = int32_t(width);
+        band.height = int32_t(height);
+        band.extent = extent;
+        band.bandFlags &= ~(0x8000u | 0x4000u | 7u | (left < 0 || top < 0 ? 0x800u : 0u));
+        band.bandFlags |= (uint32_t(record->pyramidInterpolation) & 7) | (record->options & 1 ? 0x4000 : 0);
+        band.bandFlags = withLevels(band.bandFlags, record->maxLevel, band.width, band.height);
+        keptLevels = std::min(keptLevels, levelsKept(before, band));
+        check(bandPointers[i]->alter(bandTable.get(), auxiliaryTable.get()));
+    }
+    getQvBandArray(true);
+    for (const QvRasterBand& before : previousBands) {
+        deleteLevels(before, keptLevels + 1, before.bandFlags >> 16 & 0xFF, RasterBand(before).getBlockExtentByLevel(0));
+    }
+}
+
+HRESULT PloxRasterAttr::CreateStorageDef(IRasterStorageDef** definition) {
+    if (!definition) return E_POINTER;
+    *definition = nullptr;
+    return guarded([&]() -> HRESULT {
+        PloxRasterBandIO temporary;
+        const PloxRasterBandIO* band = bandPointers.empty() ? nullptr : bandPointers[0];
+        if (!band) {
+            if (bandArray.empty()) return E_FAIL;
+            temporary.setContent(bandArray[0]);
+            band = &temporary;
+        }
+        ComPtr<IRasterStorageDef> made;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStorageDef, made));
+        const QvRasterBand& stored = band->record();
+        RETURN_IF_FAILED(made->put_TileWidth(stored.tileWidth));
+        RETURN_IF_FAILED(made->put_TileHeight(stored.tileHeight));
+        RETURN_IF_FAILED(made->put_PyramidResamplingMethod(band->getResampleType()));
+        RETURN_IF_FAILED(made->put_PyramidLevel(band->isAutoLevel() ? -1 : band->getMaxLevel()));
+        RETURN_IF_FAILED(made->put_CompressionType(band->getCompressionType()));
+        if (band->hasCompressionQuality()) made->put_CompressionQuality(band->getCompressionQuality());
+
+        double cx = 0, cy = 0;
+        if (bandPointers.empty()) stored.extent.getCellSizeCenter(stored.width, stored.height, cx, cy);
+        else getCellSize(cx, cy);
+        if (!(cx > 0) || !(cy > 0)) cx = cy = 1;
+        ComPtr<IPnt> cell;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, cell));
+        RETURN_IF_FAILED(cell->PutCoords(cx, cy));
+        RETURN_IF_FAILED(made->put_CellSize(cell.get()));
+        if (!std::isnan(stored.blockOriginX) && !std::isnan(stored.blockOriginY)) {
+            ComPtr<IPoint> corner;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_Point, corner));
+            RETURN_IF_FAILED(corner->PutCoords(stored.blockOriginX - cx / 2, stored.blockOriginY + cy / 2));
+            RETURN_IF_FAILED(made->put_Origin(corner.get()));
+        }
+        RETURN_IF_FAILED(made->put_Tiled(VARIANT_TRUE));
+        *definition = made.detach();
+        return S_OK;
+    });
+}
+
+}

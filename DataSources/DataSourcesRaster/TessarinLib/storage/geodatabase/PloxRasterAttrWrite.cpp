@@ -1,0 +1,214 @@
+// Rasters as a whole: their rows, their pixels, their levels.
+#include <algorithm>
+#include "storage/geodatabase/ImagePyramid.h"
+#include "storage/geodatabase/PloxRasterAttr.h"
+#include "storage/geodatabase/PloxRasterUpdate.h"
+#include "storage/geodatabase/TileWriters.h"
+#include "storage/geodatabase/tableRows.h"
+
+inline namespace tessarin {
+
+using namespace rasterRows;
+
+bool PloxRasterAttr::rasterExists() const {
+    ComPtr<IRow> row;
+    return rasterTable && rasterTable->GetRow(rasterId, &row) == S_OK;
+}
+
+void PloxRasterAttr::createRaster() {
+    if (!workspace || !rasterTable) throw ComError(E_FAIL);
+    Inserter rows(rasterTable.get());
+    VARIANT_BOOL assigns = VARIANT_FALSE;
+    if (const auto ids = query<ITableObjectId>(rasterTable)) ids->get_AssignsObjectIds(&assigns);
+    if (assigns) {
+        rasterId = int32_t(rows.insert());
+        return;
+    }
+    const auto withId = query<IRowObjectId>(rows.row());
+    if (!withId) throw ComError(E_FAIL);
+    check(withId->put_OID(rasterId));
+    rows.insertWithId();
+}
+
+void PloxRasterAttr::rasterDropBands(bool dropTiles) {
+    if (!workspace || rasterId < 0) throw ComError(E_FAIL);
+    change([&] {
+        const auto ofRaster = rowsWhere(L"raster_id = %ld", rasterId);
+        std::vector<int32_t> ids;
+        forRows(bandTable.get(), ofRaster.get(), [&](IRow* row) { ids.push_back(numberOf<int32_t>(row, 0)); });
+        for (const int32_t id : ids) {
+            const auto ofBand = rowsWhere(L"rasterband_id = %ld", id);
+            check(auxiliaryTable->DeleteSearchedRows(ofBand.get()));
+            // Tiles are found by their keys; a search by band would read the whole table.
+            if (!dropTiles) continue;
+            const auto itsTiles = rowsWhere(L"block_key BETWEEN '%08X' AND '%08XG'", uint32_t(id), uint32_t(id));
+            check(blockTable->DeleteSearchedRows(itsTiles.get()));
+        }
+        check(bandTable->DeleteSearchedRows(ofRaster.get()));
+    });
+}
+
+void PloxRasterAttr::rename(const wchar_t* name) {
+    if (!blockTable || !auxiliaryTable || !bandTable) throw ComError(E_FAIL);
+    change([&] {
+        const auto renameTable = [](const ComPtr<ITable>& table, const String& to) {
+            const auto dataset = query<IDataset>(table);
+            if (!dataset) throw ComError(E_FAIL);
+            check(dataset->Rename(BString(to)));
+        };
+        renameTable(blockTable, GetBlkName(name));
+        renameTable(auxiliaryTable, GetAuxName(name));
+        renameTable(bandTable, GetBndName(name));
+        if (rasterTable) renameTable(rasterTable, GetRasName(name));
+    });
+}
+
+void PloxRasterAttr::copyRaster(PloxRasterAttr& source) {
+    const auto sameObject = [](const auto& a, const auto& b) { return query<IUnknown>(a).get() == query<IUnknown>(b).get(); };
+    const bool sameTables = sameObject(source.workspace, workspace) && source.tableName == tableName;
+    if (&source == this || (sameTables && source.rasterId == rasterId)) return;
+    const QvRasterBand* records = source.getQvBandArray(false);
+    if (!records) throw ComError(E_FAIL);
+    change([&] {
+        rasterDropBands(true);
+        ComPtr<ISpatialReference> reference;
+        if (source.getSRID()) source.getSpatialReference(&reference);
+        setSpatialReference(reference.get());
+        for (int32_t i = 0; i < source.bandCount; ++i) {
+            PloxRasterBandIO band;
+            band.setContent(records[i]);
+            band.record().rasterId = rasterId;
+            band.record().updateMask = 0;
+            band.setBandName(source.bandPointers[i]->getBandName());
+            band.setSRID(srid);
+            check(band.create(bandTable.get(), auxiliaryTable.get()));
+            band.copyAux(source.auxiliaryTable.get(), auxiliaryTable.get(), records[i].bandId);
+            band.copyBlk(source.blockTable.get(), blockTable.get(), records[i].bandId, band.getBandId());
+        }
+    });
+}
+
+void PloxRasterAttr::writeRaster() {
+    if (!record) throw ComError(E_FAIL);
+    change([&] {
+        if (record->updateIndicator == 0) writeRasterInsert();
+        else writeRasterUpdate();
+        check(loadBands());
+    });
+}
+
+void PloxRasterAttr::writeRasterInsert() {
+    if (rasterExists()) rasterDropBands(true);
+    else createRaster();
+    createBands(false, rasterId);
+    if (isEmpty()) return;
+    storesNewBands = true;
+    storePixels(false);
+    buildLevels(0, nullptr);
+    storesNewBands = false;
+}
+
+void PloxRasterAttr::writeRasterUpdate() {
+    const QvEnvelope region = record->extent;
+    checkMosaicPrerequisites(region);
+    double cx, cy;
+    getCellSize(cx, cy);
+    alterBands({region.minX - cx / 2, region.minY - cy / 2, region.maxX + cx / 2, region.maxY + cy / 2});
+    const IntEnvelope changed = RasterBand(bandArray[0]).getBlockExtentByLevel(region, 0);
+    for (const QvRasterBand& band : bandArray) deleteLevels(band, 1, keptLevels, changed);
+    storePixels(true);
+    buildLevels(keptLevels, &changed);
+}
+
+void PloxRasterAttr::storePixels(bool isUpdate) {
+    startWriterThread();
+    const QvRasterBand* records = getQvBandArray(true);
+    std::unique_ptr<PloxRasterInsert> pixels;
+    if (isUpdate) pixels = std::make_unique<PloxRasterUpdate>(*this, records, previousBands.data());
+    else pixels = std::make_unique<PloxRasterInsert>(*this, records);
+    pixels->record = record;
+    if (record->reader) pixels->initFromReader();
+    else pixels->initFromImage();
+    if (threadedEncoding) pixels->storeTilesThreaded();
+    else pixels->storeTiles();
+    stopWriterThread();
+}
+
+int32_t PloxRasterAttr::bandsToBuild() const { return (firstBand().record().bandTypes >> 8 & 3) == 1 ? 1 : bandCount; }
+
+PloxPyramidIO& PloxRasterAttr::getPyramidIO() {
+    if (!pyramidIO) pyramidIO = std::make_unique<PloxPyramidIO>(blockTable.get());
+    return *pyramidIO;
+}
+
+int32_t PloxRasterAttr::levelsKept(const QvRasterBand& before, const QvRasterBand& after) {
+    const auto near = [](double a, double b) { return RasterMisc::cellSizeEqual(a, b, a); };
+    const bool compatible = ((before.bandFlags ^ after.bandFlags) & 0x4007) == 0 && near(before.blockOriginX, after.blockOriginX)
+                         && near(before.blockOriginY, after.blockOriginY);
+    const int32_t levels = std::min(before.bandFlags >> 16 & 0xFF, after.bandFlags >> 16 & 0xFF);
+    return !compatible || (levels == 1 && after.bandFlags & 0x4000) ? 0 : levels;
+}
+
+void PloxRasterAttr::deleteLevels(const QvRasterBand& band, int32_t first, int32_t last, const IntEnvelope& tiles) {
+    PloxPyramidIO& stored = getPyramidIO();
+    stored.bandId = band.bandId;
+    stored.deleteRegion(first, last, tiles.getByLevel(first));
+}
+
+void PloxRasterAttr::buildLevels(int32_t kept, const IntEnvelope* changed) {
+    const int32_t levels = firstBand().getMaxLevel(), count = bandsToBuild();
+    if (changed && kept > 0) {
+        PartialImagePyramid pyramid(bandArray[0], *this, *changed);
+        for (int32_t i = 0; i < count; ++i) {
+            pyramid.rebind(bandArray[i]);
+            pyramid.build(kept);
+        }
+    }
+    if (levels > kept) {
+        ImagePyramid pyramid(bandArray[0], *this);
+        for (int32_t i = 0; i < count; ++i) {
+            pyramid.rebind(bandArray[i]);
+            pyramid.build(kept);
+        }
+    }
+    releaseInsertCursor();
+}
+
+void PloxRasterAttr::buildPyramid(int32_t& levels, QV_INTERPOLATION_TYPE interpolation, int32_t newQuality) {
+    int32_t width, height, count;
+    getImageSize(width, height, count);
+    if (levels == -1) levels = Pyramid::getMaxLevel(width, height, firstBand().skipLevel1());
+    if (levels < 0 || levels > 24) throw ComError(E_INVALIDARG);
+    change([&] {
+        quality = newQuality;
+        int32_t kept = levels;
+        std::vector<QvRasterBand> before;
+        for (PloxRasterBandIO* band : bandPointers) {
+            QvRasterBand& changed = band->record();
+            before.push_back(changed);
+            changed.bandFlags = (changed.bandFlags & ~0xFF4007u) | (uint32_t(interpolation) & 7) | uint32_t(levels) << 16;
+            changed.updateMask &= ~1u;
+            kept = std::min(kept, levelsKept(before.back(), changed));
+            check(band->alter(bandTable.get(), auxiliaryTable.get()));
+        }
+        getQvBandArray(true);
+        for (const QvRasterBand& band : before) {
+            deleteLevels(band, kept + 1, band.bandFlags >> 16 & 0xFF, RasterBand(band).getBlockExtentByLevel(0));
+        }
+        buildLevels(kept, nullptr);
+    });
+}
+
+void PloxRasterAttr::buildPartialPyramid(const QvEnvelope& region) {
+    const int32_t levels = firstBand().getMaxLevel();
+    if (levels == 0) return;
+    change([&] {
+        getQvBandArray(true);
+        const IntEnvelope changed = RasterBand(bandArray[0]).getBlockExtentByLevel(region, 0);
+        const int32_t kept = levelsKept(bandArray[0], bandArray[0]);
+        for (const QvRasterBand& band : bandArray) deleteLevels(band, 1, levels, changed);
+        buildLevels(kept, &changed);
+    });
+}
+
+}

@@ -1,0 +1,15 @@
+#pragma once
+#include "storage/geodatabase/StoredObject.h"
+
+inline namespace tessarin {
+
+class TESSARIN_API PloxRasterKeyProperties : public StoredObject {
+public:
+    PloxRasterKeyProperties() = default;
+    explicit PloxRasterKeyProperties(IPropertySet* properties) : StoredObject(properties) {}
+    static HRESULT initBandProps(int32_t bands, IPropertySet* properties);  // gives each band an empty set, in the list "BandProperties"
+protected:
+    const GUID& interfaceId() const override { return IPropertySet::iid; }
+};
+
+}

@@ -1,0 +1,31 @@
+#pragma once
+#include <vector>
+#include "frame/api.h"
+#include "storage/geodatabase/engine.h"
+
+inline namespace tessarin {
+
+// A tile as a query hands it out. Its bytes belong to the query and stay until the next tile.
+class TESSARIN_API PloxRasterTile {
+public:
+    PloxRasterTile();
+    virtual ~PloxRasterTile();
+    PloxRasterTile(const PloxRasterTile&) = default;
+    PloxRasterTile& operator=(const PloxRasterTile&) = default;
+
+    void copy(const _QV_RasterTileRecord* tile);
+    const QvRasterTile& record() const { return tile; }
+
+    // The "block_key" of a tile. Rows and columns keep four hexadecimal digits: whoever stores a tile refuses others (isStorable).
+    static String generateKey(int32_t bandId, int32_t level, int32_t row, int32_t column);
+    static bool isStorable(int32_t level, int32_t row, int32_t column);
+
+    // Keys sort negative columns from -1 down and before column 0, so that a row of tiles takes one range of keys for each side of 0.
+    struct KeyRange { String first, last; };
+    static std::vector<KeyRange> keyRanges(int32_t bandId, int32_t level, int32_t row, int32_t minColumn, int32_t maxColumn);
+
+private:
+    QvRasterTile tile;
+};
+
+}

@@ -1,0 +1,35 @@
+#pragma once
+#include <memory>
+#include <vector>
+#include "frame/api.h"
+#include "storage/geodatabase/PloxRasterConstraint.h"
+#include "storage/geodatabase/PloxTileDataQuery.h"
+
+inline namespace tessarin {
+
+// Walks the tiles of a constraint band by band and row by row, and decodes each. Tiles that hold nothing or cannot be decoded are left out.
+// Failures are thrown as ComError.
+class TESSARIN_API PloxRasterTileQuery {
+public:
+    PloxRasterTileQuery(ITable* blockTable, std::vector<QvRasterBand> bands);  // at least one band
+    virtual ~PloxRasterTileQuery();
+    PloxRasterTileQuery(const PloxRasterTileQuery&) = delete;
+
+    void start(const PloxRasterConstraint& constraint);  // without an envelope: all tiles of the level
+    const QvRasterTile* nextTile();  // decoded, numbered from the band's first tile; null at the end. The bytes stay until the next call
+
+private:
+    bool nextBand();
+
+    const std::vector<QvRasterBand> bands;
+    PloxRasterConstraint constraint;
+    RasterTile codec;
+    PloxTileDataQuery query;
+    MemBuffer decoded;
+    IntEnvelope tiles{1, 1, 0, 0};
+    int32_t columnOffset = 0, rowOffset = 0;  // stored numbers of the level's first tile
+    size_t bandIndex = 0;
+    QvRasterTile tile{};
+};
+
+}

@@ -1,0 +1,15 @@
+#pragma once
+#include "storage/geodatabase/StoredObject.h"
+
+inline namespace tessarin {
+
+class TESSARIN_API PloxRasterXform : public StoredObject {
+public:
+    PloxRasterXform() = default;
+    explicit PloxRasterXform(IGeodataXform* transform) : StoredObject(transform) {}
+    bool serializable() const override;  // not an identity without a spatial reference: it says nothing
+protected:
+    const GUID& interfaceId() const override { return IGeodataXform::iid; }
+};
+
+}

@@ -1,0 +1,202 @@
+#include <cmath>
+#include <gdal_alg.h>
+#include <gdal_priv.h>
+#include <ogr_geometry.h>
+#include "Modules/functions/pixels/PixelFunction.h"
+#include "Modules/functions/pixels/TypedArguments.h"
+#include "objects/geometry/wkb.h"
+#include "util/SpatialReferences.h"
+
+inline namespace tessarin {
+
+namespace {
+
+class TableToRasterFunctionArguments final : public TypedArguments<TableToRasterFunctionArguments, ITableToRasterFunctionArguments> {
+public:
+    static constexpr GUID classId = CLSID_TableToRasterFunctionArguments, functionId = CLSID_TableToRasterFunction;
+    static constexpr ArgumentType types[] = {{L"RasterInfo", ResolveAndUpdate_ValueTypeRasterInfo}};
+    HRESULT put_Table(ITable* table) override { return table ? PutValue(L"Table"_bstr, Variant(table)) : E_INVALIDARG; }
+    HRESULT put_RasterInfo(IRasterInfo* info) override { return info ? PutValue(L"RasterInfo"_bstr, Variant(info)) : E_INVALIDARG; }
+    HRESULT put_FieldName(BSTR field) override { return PutValue(L"ValueField"_bstr, Variant(field)); }
+};
+
+struct GeometryDeleter { void operator()(OGRGeometry* geometry) const { OGRGeometryFactory::destroyGeometry(geometry); } };
+
+// Shapes of a table as pixels, later ones over earlier ones.
+class TableToRasterFunction final : public StoredByClass<TableToRasterFunction, PixelFunction> {
+public:
+    static constexpr GUID classId = CLSID_TableToRasterFunction;
+    TableToRasterFunction() { m_keyPropertySource = 0; }
+    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override { return guarded([&] { return read(topLeft, grid, block); }); }
+
+protected:
+    HRESULT openInput(RasterFunctionArguments&, ComPtr<IRaster>&) override { return S_OK; }
+    HRESULT define(RasterFunctionArguments& values, IRasterInfo* info) override;
+
+private:
+    struct Feature {
+        ComPtr<IGeometry> shape;
+        double value;
+    };
+    struct Placed {  // on the last grid
+        OGREnvelope box;
+        std::unique_ptr<OGRGeometry, GeometryDeleter> shape;
+        double value;
+    };
+    HRESULT load(ITable* table, IQueryFilter* filter, int32_t valueField);
+    HRESULT placeOn(ISpatialReference* reference);
+    HRESULT read(IPnt* topLeft, IRaster* grid, IPixelBlock* block);
+
+    std::vector<Feature> features;
+    std::vector<Placed> placed;
+    ComPtr<ISpatialReference> placedOn;
+    bool isPlaced = false;
+};
+
+HRESULT TableToRasterFunction::define(RasterFunctionArguments& values, IRasterInfo* info) {
+    const auto table = values.object<ITable>(L"Table");
+    auto filter = values.object<IQueryFilter>(L"QueryFilter");
+    ComPtr<IRasterInfo> grid;
+    Variant text, noData;
+    values.GetValue(L"RasterInfo", &grid);
+    if (!table) return invalid(L"Table");
+    if (!grid) return invalid(L"RasterInfo");
+    if (!filter && values.GetDereferencedValue(L"QueryFilter", text.Out()) == S_OK && text.IsText()) {
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_QueryFilter, filter));
+        RETURN_IF_FAILED(filter->put_WhereClause(text.bstrVal));
+    }
+
+    rstPixelType type = rstPixelUnknown, fieldType = rstPixelS32;
+    int32_t field = -1;
+    text.Clear();
+    if (values.GetDereferencedValue(L"ValueField", text.Out()) == S_OK && text.IsText() && !text.Text().IsEmpty()) {
+        ComPtr<IFields> fields;
+        ComPtr<IField> valueField;
+        VARTYPE kind = VT_EMPTY;
+        if (FAILED(table->FindField(text.bstrVal, &field)) || field < 0) return invalid(L"ValueField");
+        RETURN_IF_FAILED(table->get_Fields(&fields));
+        RETURN_IF_FAILED(fields->get_Field(field, &valueField));
+        RETURN_IF_FAILED(valueField->get_VarType(&kind));
+        if (fieldType = VTToPixelType(kind); fieldType == rstPixelUnknown) return invalid(L"ValueField");
+    }
+    grid->get_PixelType(&type);
+    if (type == rstPixelUnknown) type = fieldType;
+    if (FAILED(Define(grid.get(), nullptr, type))) return invalid(L"RasterInfo");
+    RETURN_IF_FAILED(m_helper->BindInput(nullptr));
+    RETURN_IF_FAILED(info->put_PixelType(type));
+    RETURN_IF_FAILED(info->put_BandCount(1));
+    RETURN_IF_FAILED(RemoveColormapStatsHistograms(info));
+    grid->get_NoData(noData.Out());
+    if (noData.IsEmpty()) GetNoDataValue(type, noData.Out());
+    RETURN_IF_FAILED(info->put_NoData(noData));
+    ComPtr<IEnvelope> extent;
+    RETURN_IF_FAILED(info->get_Extent(&extent));
+    RETURN_IF_FAILED(place(info, extent.get()));
+    return FAILED(load(table.get(), filter.get(), field)) ? invalid(L"Table") : S_OK;
+}
+
+HRESULT TableToRasterFunction::load(ITable* table, IQueryFilter* filter, int32_t valueField) {
+    ComPtr<ICursor> rows;
+    features.clear();
+    isPlaced = false;
+    if (!query<IFeatureClass>(table)) return E_INVALIDARG;
+    RETURN_IF_FAILED(table->Search(filter, VARIANT_TRUE, &rows));
+    for (ComPtr<IRow> row;;) {
+        ComPtr<IGeometry> shape;
+        Variant value;
+        int64_t id = 0;
+        RETURN_IF_FAILED(rows->NextRow(&row));
+        if (!row) return S_OK;
+        if (const auto feature = query<IFeature>(row)) feature->get_Shape(&shape);
+        if (valueField < 0) RETURN_IF_FAILED(row->get_OID(&id));
+        else RETURN_IF_FAILED(row->get_Value(valueField, value.Out()));
+        if (shape && (valueField < 0 || value.IsNumeric())) features.push_back({shape, valueField < 0 ? double(id) : double(value)});
+    }
+}
+
+HRESULT TableToRasterFunction::placeOn(ISpatialReference* reference) {
+    if (isPlaced && (placedOn.get() == reference || IsSameSpatialReference(placedOn.get(), reference))) return S_OK;
+    isPlaced = false;
+    placed.clear();
+    for (const auto& [shape, value] : features) {
+        ComPtr<IGeometry> own = shape;
+        ComPtr<ISpatialReference> from;
+        shape->get_SpatialReference(&from);
+        if (IsValidSpatialReference(from.get()) && IsValidSpatialReference(reference) && !IsSameSpatialReference(from.get(), reference)) {
+            RETURN_IF_FAILED(CloneAs(shape.get(), &own));
+            RETURN_IF_FAILED(own->Project(reference));
+        }
+        const std::string bytes = ToWkb(own.get());
+        OGRGeometry* made = nullptr;
+        if (bytes.empty() || OGRGeometryFactory::createFromWkb(bytes.data(), nullptr, &made, bytes.size()) != OGRERR_NONE || !made)
+            continue;  // without a place
+        placed.push_back({{}, std::unique_ptr<OGRGeometry, GeometryDeleter>(made), value});
+        made->getEnvelope(&placed.back().box);
+    }
+    placedOn = reference;
+    isPlaced = true;
+    return S_OK;
+}
+
+HRESULT TableToRasterFunction::read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {
+    const auto raster = query<IRasterProps>(grid);
+    const PixelPlane plane = planeOf(block, 0);
+    ComPtr<IEnvelope> extent;
+    ComPtr<ISpatialReference> reference;
+    WKSEnvelope box;
+    double column = 0, row = 0;
+    int32_t columns = 0, rows = 0;
+    if (!m_arguments) return E_PENDING;
+    if (!topLeft || !raster || !plane || !plane.mask) return E_INVALIDARG;
+    RETURN_IF_FAILED(raster->get_Extent(&extent));
+    RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
+    RETURN_IF_FAILED(raster->get_Width(&columns));
+    RETURN_IF_FAILED(raster->get_Height(&rows));
+    RETURN_IF_FAILED(topLeft->QueryCoords(&column, &row));
+    raster->get_SpatialReference(&reference);
+    if (columns < 1 || rows < 1) return E_INVALIDARG;
+    RETURN_IF_FAILED(placeOn(reference.get()));
+
+    const double cellWidth = (box.xmax - box.xmin) / columns, cellHeight = (box.ymax - box.ymin) / rows;
+    const double left = box.xmin + column * cellWidth, top = box.ymax - row * cellHeight;
+    const double right = left + plane.width * cellWidth, bottom = top - plane.height * cellHeight;
+    std::vector<double> values(plane.count(), NAN), burnt;
+    std::vector<OGRGeometryH> shapes;
+    for (const Placed& feature : placed) {
+        if (feature.box.MinX > right || feature.box.MaxX < left || feature.box.MinY > top || feature.box.MaxY < bottom) continue;
+        shapes.push_back(OGRGeometry::ToHandle(feature.shape.get()));
+        burnt.push_back(feature.value);
+    }
+    if (!shapes.empty()) {
+        GDALAllRegister();
+        auto* const driver = GetGDALDriverManager()->GetDriverByName("MEM");
+        const std::unique_ptr<GDALDataset> canvas(driver ? driver->Create("", plane.width, plane.height, 1, GDT_Float64, nullptr)
+                                                         : nullptr);
+        double place[]{left, cellWidth, 0, top, 0, -cellHeight};
+        int band = 1;
+        if (!canvas || canvas->SetGeoTransform(place) != CE_None) return E_FAIL;
+        GDALRasterBand* const pixels = canvas->GetRasterBand(1);
+        if (pixels->Fill(NAN) != CE_None
+            || GDALRasterizeGeometries(canvas.get(), 1, &band, int(shapes.size()), shapes.data(), nullptr, nullptr, burnt.data(), nullptr,
+                                       nullptr, nullptr)
+                   != CE_None
+            || pixels->RasterIO(GF_Read, 0, 0, plane.width, plane.height, values.data(), plane.width, plane.height, GDT_Float64, 0, 0,
+                                nullptr)
+                   != CE_None)
+            return E_FAIL;
+    }
+    std::memset(plane.mask, 0, plane.maskBytes());
+    for (size_t i = 0; i < values.size(); ++i) {
+        if (std::isnan(values[i])) values[i] = 0;
+        else plane.mask[i / 8] |= uint8_t(0x80 >> i % 8);
+    }
+    return computePixels<double>(plane, [&](size_t first, size_t count, double* numbers) { std::copy_n(&values[first], count, numbers); });
+}
+
+const RegisterClass<TableToRasterFunctionArguments> argumentsRegistration{CLSID_TableToRasterFunctionArguments,
+                                                                          L"TableToRasterFunctionArguments"};
+const RegisterClass<TableToRasterFunction> registration{CLSID_TableToRasterFunction, L"TableToRasterFunction"};
+
+}
+
+}

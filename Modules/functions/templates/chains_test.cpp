@@ -1,0 +1,102 @@
+#include <gtest/gtest.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include "Modules/testing/testing.h"
+#include "functions/functions.h"
+
+extern char** environ;
+
+inline namespace tessarin {
+
+namespace {
+
+using namespace testing_support;
+
+constexpr GUID CLSID_SumFunction = "{0F7A2A60-9C7B-4E0E-8E0B-6D1B7B1E5F21}"_guid;
+
+class SumFunction final : public ComObject<SumFunction, BasicFunction> {  // of two rasters
+public:
+    SumFunction() : ComObject(norvVeltisVersion(4)) { m_name = L"SumFunction"; }
+    HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_SumFunction, clsid); }
+
+    HRESULT Bind(IUnknown* arguments) override {
+        ComPtr<IRasterFunctionArguments> values;
+        ComPtr<IRaster> first;
+        ComPtr<IUnknown> other;
+        RETURN_IF_FAILED(BasicFunction::Bind(arguments));
+        RETURN_IF_FAILED(PrepareArguments(arguments, &values));
+        RETURN_IF_FAILED(Open(values.get(), &first));
+        RETURN_IF_FAILED(TryGetValueAsObject(values.get(), L"Other", &other));
+        RETURN_IF_FAILED(Open(other.get(), &second));
+        return m_helper->BindInput(first.get());
+    }
+    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override {
+        ComPtr<IPixelBlock> own;
+        ComPtr<IEnvelope> extent;
+        int32_t width = 0, height = 0;
+        const auto from = query<IRasterProps>(grid), to = query<IRasterProps>(second);
+        from->get_Extent(&extent);
+        to->put_Extent(extent.get());
+        from->get_Width(&width);
+        to->put_Width(width);
+        from->get_Height(&height);
+        to->put_Height(height);
+        RETURN_IF_FAILED(BasicFunction::Read(topLeft, grid, block));
+        RETURN_IF_FAILED(CloneAs(block, &own));
+        RETURN_IF_FAILED(second->Read(topLeft, own.get()));
+        const PixelPlane sum = planeOf(block, 0), more = planeOf(own.get(), 0);
+        for (size_t i = 0; i < sum.count(); ++i) sum.as<uint8_t>()[i] = uint8_t(sum.as<uint8_t>()[i] + more.as<uint8_t>()[i]);
+        return S_OK;
+    }
+
+private:
+    ComPtr<IRaster> second;
+};
+const RegisterClass<SumFunction> registration{CLSID_SumFunction, L"SumFunction"};
+
+constexpr const char* chained = ". 111 115 / 31 121 125";
+
+TEST(FunctionChain, DISABLED_OpensInAnotherProcess) {
+    ComPtr<IDataset> dataset;
+    ASSERT_EQ(OpenDatasetFromLocation(String(std::getenv("CHAIN_FILE")), &dataset), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), chained);
+}
+
+TEST(FunctionChain, OverTwoFilesOutlivesItsProcess) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 3, .rows = 2, .bands = 2, .values = {0, 0, 0, 0, 0, 0, 1, 101, 102, 11, 111, 112}});
+    makeFile(folder / "b.tif", {.columns = 3, .rows = 2, .values = {5, 10, 13, 20, 10, 13}});
+    const auto nest = [](const GUID& function, NamedValues values) { return makeTemplate(function, makeArguments(values).get()); };
+    const auto band = nest(CLSID_ExtractBandFunction, {{L"Raster", Variant(makeVariable(L"First", {}, true))}, {L"Bands", longs({1})}});
+    const auto sum = nest(CLSID_SumFunction, {{L"Raster", Variant(band)}, {L"Other", Variant(makeVariable(L"Second", {}, true))}});
+    const auto mask = nest(CLSID_MaskFunction, {{L"Raster", Variant(sum)}, {L"NoDataRange", doubles({0, 10})}});
+    const auto same = nest(CLSID_IdentityFunction, {{L"Raster", Variant(mask)}});
+    const auto whole = nest(CLSID_ExtractBandFunction, {{L"Raster", Variant(same)}, {L"Bands", longs({0})}});
+
+    const auto path = [&](const char* name) { return Variant(String((folder / name).wstring())); };
+    const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    ASSERT_EQ(
+        dataset->Init(need<IRasterFunction>(whole).get(), makeArguments({{L"First", path("a.tif")}, {L"Second", path("b.tif")}}).get()),
+        S_OK);
+    EXPECT_EQ(pixels(dataset.get()), chained);
+    {
+        const auto file = create<IFileStream>(CLSID_FileStream);
+        const auto stream = create<IObjectStream>(CLSID_ObjectStream);
+        check(file->Open(BString(path("chain.wvf").Text()), 2));
+        check(stream->putref_Stream(need<IStream>(file).get()));
+        ASSERT_EQ(need<IPersistStream>(dataset)->Save(stream.get(), 1), S_OK);
+    }
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+    std::string filter = "--gtest_filter=*DISABLED_OpensInAnotherProcess", disabled = "--gtest_also_run_disabled_tests";
+    char* arguments[]{const_cast<char*>(program.c_str()), filter.data(), disabled.data(), nullptr};
+    setenv("CHAIN_FILE", (folder / "chain.wvf").c_str(), 1);
+    pid_t process = 0;
+    int status = -1;
+    ASSERT_EQ(posix_spawn(&process, program.c_str(), nullptr, nullptr, arguments, environ), 0);
+    waitpid(process, &status, 0);
+    EXPECT_EQ(status, 0);
+}
+
+}
+
+}

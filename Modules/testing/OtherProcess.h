@@ -1,0 +1,44 @@
+#pragma once
+#include <csignal>
+#include <functional>
+#include <stdexcept>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+inline namespace tessarin {
+
+namespace testing_support {
+
+// Another process that plays a part and can be spoken to. Start it before the test opens anything.
+class OtherProcess {
+public:
+    explicit OtherProcess(const std::function<void(OtherProcess&)>& part) {
+        int down[2], up[2];
+        if (pipe(down) != 0 || pipe(up) != 0) throw std::runtime_error("pipe");
+        process = fork();
+        in = process ? up[0] : down[0];
+        out = process ? down[1] : up[1];
+        close(process ? down[0] : down[1]);
+        close(process ? up[1] : up[0]);
+        if (process) return;
+        part(*this);
+        _exit(testing::Test::HasFailure());
+    }
+    ~OtherProcess() { if (process > 0) end(); }
+    void tell() { EXPECT_EQ(write(out, "x", 1), 1); }
+    void await() { char signal; EXPECT_EQ(read(in, &signal, 1), 1); }
+    void endNow() { kill(process, SIGKILL); end(); }
+    int end() {
+        int status = -1;
+        waitpid(std::exchange(process, 0), &status, 0);
+        return status;
+    }
+private:
+    pid_t process;
+    int in, out;
+};
+
+}
+
+}

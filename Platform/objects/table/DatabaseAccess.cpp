@@ -1,0 +1,101 @@
+#include <algorithm>
+#include <sqlite3.h>
+#include "halvex/text.h"
+#include "objects/pixels/enumerations.h"
+#include "objects/table/Database.h"
+#include "objects/workspace/codes.h"
+#include "yorb/workers.h"
+#include "yorb/yorb.h"
+
+inline namespace tessarin {
+
+namespace tables {
+namespace {
+
+thread_local std::vector<std::pair<const Database*, Database*>> snapshots;  // of this thread: what it reads instead
+
+Database* snapshotOf(const Database& database) {
+    const auto found = std::find_if(snapshots.begin(), snapshots.end(), [&](const auto& entry) { return entry.first == &database; });
+    return found == snapshots.end() ? nullptr : found->second;
+}
+
+}
+
+Reading::Reading(Database& database, bool apart) : database(database), shown(snapshotOf(database)) {
+    const auto isShut = [&] {
+        const uintptr_t writer = database.currentWriter();
+        return writer && writer != ScopedPrincipal::Current();
+    };
+    if (!shown && (isShut() || (apart && !database.hasOpenChange()))) lent = database.lendReader();
+    if (!shown && !lent) {
+        lock = std::unique_lock(database.mutex);
+        if (!isShut() || !(lent = database.lendReader())) {
+            shown = &database;
+            return;
+        }
+    }
+    if (lent) shown = lent.get();
+    lock = std::unique_lock(shown->mutex);
+}
+
+Reading::~Reading() {
+    lock.unlock();
+    if (lent) database.takeBack(std::move(lent));
+}
+
+Writing::Writing(Database& database) : lock(database.mutex) {
+    using Clock = std::chrono::steady_clock;
+    const uintptr_t self = ScopedPrincipal::Current();
+    uint64_t steps = database.steps;
+    auto lastStep = Clock::now();
+    while (database.writer && database.writer != self) {  // never while this thread holds the mutex already: nobody could have begun then
+        database.turn.wait_for(lock, std::chrono::milliseconds(100));
+        if (YorbThreading::IsCanceled()) { result = RASTER_E_CANCELLED; return; }
+        if (std::exchange(steps, database.steps) != database.steps) lastStep = Clock::now();
+        else if (Clock::now() - lastStep >= database.patience) {
+            result = reportFailure(TABLE_E_LOCKED, L"Another thread is writing to the geodatabase.");
+            return;
+        }
+    }
+    ++database.steps;
+}
+
+HRESULT Database::enterChange() {
+    RETURN_IF_FAILED(lateFailure());
+    RETURN_IF_FAILED(broken);
+    if (std::exchange(cursorTransaction, false)) RETURN_IF_FAILED(commit());
+    if (changes++ == 0) {
+        writer = ScopedPrincipal::Current();
+        changeThread = std::this_thread::get_id();
+    }
+    return S_OK;
+}
+
+void Database::leaveChange() {
+    if (--changes > 0) return;
+    writer = 0;
+    changeThread = {};
+    turn.notify_all();
+}
+
+Snapshot::Snapshot(std::shared_ptr<Database> from) : database(std::move(from)) {
+    if (!database || snapshotOf(*database)) return;
+    const uintptr_t writer = database->currentWriter();
+    if (writer ? writer == ScopedPrincipal::Current() : database->hasOpenChange()) return;
+    reader = database->lendReader();
+    if (!reader) return;
+    int64_t tables;
+    const bool begun = SUCCEEDED(reader->run("BEGIN")) && SUCCEEDED(reader->queryNumber("SELECT count(*) FROM sqlite_master", tables));
+    if (begun) snapshots.emplace_back(database.get(), reader.get());
+}
+
+Snapshot::~Snapshot() {
+    if (!reader) return;
+    std::erase_if(snapshots, [&](const auto& entry) { return entry.second == reader.get(); });
+    if (!sqlite3_get_autocommit(reader->connection())) sqlite3_exec(reader->connection(), "COMMIT", nullptr, nullptr, nullptr);
+    database->takeBack(reader);
+}
+
+}
+
+}

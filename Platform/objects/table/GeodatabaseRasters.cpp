@@ -1,0 +1,72 @@
+#include <sqlite3.h>
+#include "halvex/text.h"
+#include "objects/table/GeodatabaseTables.h"
+#include "objects/table/SqlText.h"
+#include "objects/workspace/codes.h"
+
+inline namespace tessarin {
+
+namespace tables {
+namespace {
+
+constexpr const char* rasterStart = "fras_ras_";
+constexpr const char* documents = "norv_documents";  // made with the first one
+
+void bindText(sqlite3_stmt* statement, int parameter, const std::string& text) { sqlite3_bind_text(statement, parameter, text.data(), int(text.size()), SQLITE_TRANSIENT); }
+bool isRaster(const std::string& table) { return sqlite3_strnicmp(table.c_str(), rasterStart, 9) == 0; }
+
+}
+
+HRESULT GeodatabaseTables::lockRaster(const String& name, bool exclusive, std::shared_ptr<TableLock>& lock) {
+    auto taken = std::make_shared<TableLock>(lockFile(rasterStart + name.ToUtf8()), exclusive, true);
+    if (!*taken) return reportFailure(TABLE_E_LOCKED, L"The raster \"" + name + L"\" is in use by another process.");
+    lock = std::move(taken);
+    return S_OK;
+}
+
+HRESULT GeodatabaseTables::moveRaster(const std::string& table, const std::string* newTable) {
+    if (!isRaster(table)) return S_OK;
+    if (newTable && !isRaster(*newTable)) return E_INVALIDARG;
+    std::shared_ptr<TableLock> lock;
+    RETURN_IF_FAILED(lockRaster(String816(table.substr(9)), true, lock));
+    holdUntilEnd(std::move(lock));
+    if (!hasTable(String816(documents))) return S_OK;
+    Statement change;
+    RETURN_IF_FAILED(prepare(newTable ? "UPDATE OR REPLACE norv_documents SET raster_name = ?2 WHERE raster_name = ?1" : "DELETE FROM norv_documents WHERE raster_name = ?1", change));
+    bindText(change, 1, table.substr(9));
+    if (newTable) bindText(change, 2, newTable->substr(9));
+    return run(change);
+}
+
+HRESULT GeodatabaseTables::readDocument(const String& name, String& document) {
+    document = String();
+    const Reading shown(*this);
+    int64_t count = 0;
+    RETURN_IF_FAILED(shown->queryNumber("SELECT count(*) FROM sqlite_master WHERE name = " + quotedText(documents), count));
+    if (count == 0) return S_OK;
+    Statement find;
+    RETURN_IF_FAILED(shown->prepare("SELECT document FROM norv_documents WHERE raster_name = ?1", find));
+    bindText(find, 1, name.ToUtf8());
+    const int code = sqlite3_step(find);
+    if (code == SQLITE_ROW) document = String816(std::string(reinterpret_cast<const char*>(sqlite3_column_text(find, 0)), size_t(sqlite3_column_bytes(find, 0))));
+    return code == SQLITE_ROW || code == SQLITE_DONE ? S_OK : shown->failure(code);
+}
+
+HRESULT GeodatabaseTables::writeDocument(const String& name, const String& document) {
+    const Writing turn(*this);
+    RETURN_IF_FAILED(turn.result);
+    if (!hasTable(String816(rasterStart) + name)) return DATASET_E_MISSING;
+    Change change(*this);
+    RETURN_IF_FAILED(change.begin());
+    RETURN_IF_FAILED(run("CREATE TABLE IF NOT EXISTS norv_documents (raster_name TEXT NOT NULL PRIMARY KEY COLLATE NOCASE, document TEXT NOT NULL)"));
+    Statement write;
+    RETURN_IF_FAILED(prepare(document.IsEmpty() ? "DELETE FROM norv_documents WHERE raster_name = ?1" : "INSERT OR REPLACE INTO norv_documents VALUES (?1, ?2)", write));
+    bindText(write, 1, name.ToUtf8());
+    if (!document.IsEmpty()) bindText(write, 2, document.ToUtf8());
+    RETURN_IF_FAILED(run(write));
+    return change.commit();
+}
+
+}
+
+}

@@ -1,0 +1,56 @@
+// Pixels as they stand in tiles: without padding, at any address, below 8 bits several to a byte.
+#pragma once
+#include <cstdint>
+#include <cstring>
+
+inline namespace tessarin {
+
+namespace quv {
+
+template <class T> struct WholePixels {
+    using Value = T;
+    uint8_t* bytes;
+    T get(int64_t i) const {
+        T value;
+        std::memcpy(&value, bytes + i * int64_t(sizeof(T)), sizeof(T));
+        return value;
+    }
+    void set(int64_t i, T value) const { std::memcpy(bytes + i * int64_t(sizeof(T)), &value, sizeof(T)); }
+};
+
+template <int bits> struct PartPixels {
+    using Value = uint8_t;
+    static constexpr int perByte = 8 / bits;
+    uint8_t* bytes;
+    static int shift(int64_t i) { return 8 - bits - int(i % perByte) * bits; }
+    uint8_t get(int64_t i) const { return uint8_t(bytes[i / perByte] >> shift(i) & ((1 << bits) - 1)); }
+    void set(int64_t i, uint8_t value) const {
+        uint8_t& byte = bytes[i / perByte];
+        byte = uint8_t((byte & ~(((1 << bits) - 1) << shift(i))) | value << shift(i));
+    }
+};
+
+// Calls the work with a view of the pixels, by the engine's code of their type. Interleaved bands are so many more pixels of 8 bits.
+template <class Work> decltype(auto) visitPixels(int32_t pixelType, const uint8_t* data, Work&& work) {
+    auto* bytes = const_cast<uint8_t*>(data);
+    switch (pixelType) {
+        case 8: return work(PartPixels<1>{bytes});
+        case 32: return work(PartPixels<4>{bytes});
+        case 65: return work(WholePixels<int8_t>{bytes});
+        case 128: return work(WholePixels<uint16_t>{bytes});
+        case 129: return work(WholePixels<int16_t>{bytes});
+        case 256: return work(WholePixels<uint32_t>{bytes});
+        case 257: return work(WholePixels<int32_t>{bytes});
+        case 258: return work(WholePixels<float>{bytes});
+        case 512: return work(WholePixels<double>{bytes});
+        default: return work(WholePixels<uint8_t>{bytes});
+    }
+}
+
+inline bool isInterleaved(uint32_t bandTypes) { return (bandTypes >> 8 & 3) == 1; }
+inline int32_t bitsPerPixel(uint32_t bandTypes) { return isInterleaved(bandTypes) ? 24 : int32_t(bandTypes >> 19); }
+inline bool isValid(const uint8_t* mask, int64_t i) { return mask[i / 8] & 0x80 >> i % 8; }
+
+}
+
+}

@@ -1,0 +1,56 @@
+// The bytes of a stored tile: one for the compression code, one of flags (bit 0: a mask follows; bit 1: differences), the 32-bit length of
+// the pixel part, that part, the deflated mask.
+//
+// Differences, before the pixels are deflated: whole numbers of 16 and 32 bits stand as the difference to the pixel before them;
+// floating-point pixels are split into planes of bytes, the highest first, and each byte stands as the difference to the one before it in
+// its plane.
+//
+// JPEG serves tiles of 8 and interleaved ones of 24 bits, JPEG 2000 also 16 bits; signed pixels are shifted to begin at 0. Everything else
+// is deflated, and stored as it is where that saves nothing.
+#pragma once
+#include <memory>
+#include "quv/quv.h"
+struct libdeflate_compressor;
+struct libdeflate_decompressor;
+
+inline namespace tessarin {
+
+namespace quv {
+
+struct TileShape {
+    int32_t width, height;  // for decoding only their product counts
+    uint32_t bandTypes;
+    int32_t pixelBytes() const;
+    int32_t maskBytes() const { return int32_t((int64_t(width) * height + 7) / 8); }
+};
+
+class TileCodec {
+public:
+    TileCodec() = default;
+    ~TileCodec();
+    TileCodec(const TileCodec&) = delete;
+    // data: pixels, and the mask when the length covers it. `out` has room for safeZipBufSize of both.
+    int32_t encode(const uint8_t* data, int32_t length, const TileShape& shape, int32_t quality, uint8_t* out);
+    // Pixels, the mask behind them if there is one. Returns their length; throws on bytes that are no such tile.
+    int32_t decode(const uint8_t* encoded, int32_t length, const TileShape& shape, uint8_t* buffer);
+
+private:
+    int32_t deflate(const uint8_t* data, int32_t length, uint8_t* out, int32_t room);  // 0 when it does not fit
+    void inflate(const uint8_t* data, int32_t length, uint8_t* out, int32_t expected);
+    int32_t encodePixels(const uint8_t* data, const TileShape& shape, int32_t quality, uint8_t* out, uint8_t& compression, uint8_t& flags);
+
+    libdeflate_compressor* compressor = nullptr;
+    libdeflate_decompressor* decompressor = nullptr;
+    MemBuffer scratch;
+};
+
+// Pictures of 1 or 3 interleaved bands. encode: 0 when it does not fit into the room; decode: false for anything but such a picture.
+struct Picture { int32_t width, height, bands, bits; };
+int32_t encodeJpeg(const uint8_t* pixels, const Picture& picture, int32_t quality, uint8_t* out, int32_t room);
+bool decodeJpeg(const uint8_t* encoded, int32_t length, const Picture& picture, uint8_t* pixels);  // width and height by their product
+int32_t encodeJpeg2000(const uint8_t* pixels, const Picture& picture, int32_t quality, uint8_t* out, int32_t room);
+bool decodeJpeg2000(const uint8_t* encoded, int32_t length, const Picture& picture, uint8_t* pixels);
+
+}
+
+}
