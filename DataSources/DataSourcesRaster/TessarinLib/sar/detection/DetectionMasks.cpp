@@ -2,6 +2,7 @@
 #include <fstream>
 #include <sstream>
 #include "sar/detection/DiagnosticLog.h"
+#include "sar/detection/InParallel.h"
 
 inline namespace tessarin {
 
@@ -20,11 +21,17 @@ Boxes computeIslandBoxes(const TwoDimIntArray& labels) {
 
 void growIslandsAboveThreshold(TwoDimIntArray& labels, Boxes& boxes, const TwoDimDoubleArray& values, const TwoDimCharArray& mask,
                                signed char validValue, double threshold) {
-    labels.reset(0);
+    labels.clear();
     boxes.resize(1);
-    std::vector<std::pair<double, int32_t>> seeds;
-    for (int32_t k = 0; k < int32_t(values.size()); ++k)
-        if (values[k] > threshold && mask[k] == validValue) seeds.emplace_back(values[k], k);
+    using Seeds = std::vector<std::pair<double, int32_t>>;  // brightness and place
+    std::vector<Seeds> found(size_t((values.nj + rowsAtOnce - 1) / rowsAtOnce));
+    inParallel(int64_t(found.size()), [&](int64_t part) {
+        const int64_t first = part * rowsAtOnce * values.ni, end = std::min(first + int64_t(rowsAtOnce) * values.ni, int64_t(values.size()));
+        for (int64_t k = first; k < end; ++k)
+            if (values[k] > threshold && mask[k] == validValue) found[size_t(part)].emplace_back(values[k], int32_t(k));
+    });
+    Seeds seeds;
+    for (const Seeds& part : found) seeds.insert(seeds.end(), part.begin(), part.end());
     std::sort(seeds.rbegin(), seeds.rend());
 
     std::vector<int32_t> open;
@@ -76,9 +83,12 @@ bool intersectChannelMasks(TwoDimCharArray& result, const std::vector<TwoDimChar
 }
 
 bool flagIslandStreakPixels(TwoDimCharArray& flags, const TwoDimIntArray& labels, const TwoDimDoubleArray& values) {
+    return flagIslandStreakPixels(flags, labels, computeIslandBoxes(labels), values);
+}
+
+bool flagIslandStreakPixels(TwoDimCharArray& flags, const TwoDimIntArray& labels, const Boxes& boxes, const TwoDimDoubleArray& values) {
     if (!flags.sameSize(labels) || !flags.sameSize(values)) return false;
-    flags.reset(0);
-    const Boxes boxes = computeIslandBoxes(labels);
+    flags.clear();
     std::vector<double> segment;
     const auto flagSegment = [&](int32_t label, const DataUtilities::bbox& line) {
         segment.clear();
@@ -158,8 +168,8 @@ std::pair<TwoDimIntArray, TwoDimDoubleArray> DebugIO::readData(const std::string
     if (ni <= 0 || nj <= 0 || ni * nj != int64_t(values.size())) throw std::runtime_error("cannot read data from " + path);
     logLine("Read ", values.size(), " = ", ni, " x ", nj, " records.");
     std::pair result(TwoDimIntArray(int32_t(ni), int32_t(nj), 0), TwoDimDoubleArray(int32_t(ni), int32_t(nj), 0));
-    result.first.data = std::move(labels);
-    result.second.data = std::move(values);
+    std::copy(labels.begin(), labels.end(), result.first.data.begin());
+    std::copy(values.begin(), values.end(), result.second.data.begin());
     return result;
 }
 

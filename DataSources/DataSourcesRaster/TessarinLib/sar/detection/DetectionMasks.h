@@ -59,6 +59,7 @@ TESSARIN_API bool intersectChannelMasks(TwoDimCharArray& result, const std::vect
                                         const std::vector<const TwoDimIntArray*>& labels);
 // Flags the dim pixels of an island's rows and columns in which one peak outshines the rest. False when sizes differ.
 TESSARIN_API bool flagIslandStreakPixels(TwoDimCharArray& flags, const TwoDimIntArray& labels, const TwoDimDoubleArray& values);
+bool flagIslandStreakPixels(TwoDimCharArray& flags, const TwoDimIntArray& labels, const Boxes& boxes, const TwoDimDoubleArray& values);
 // Widens every box by a pixel and draws a frame of four pixels around it.
 void drawFrames(TwoDimCharArray& mask, Boxes& boxes, signed char value);
 

@@ -51,7 +51,8 @@ TESSARIN_API int32_t findHistogramValley(const std::vector<int32_t>& counts, dou
 // Collects values of a scene for statistics. A few million, evenly spread, tell as much as all, in a fraction of time and memory.
 class SampleCollector {
 public:
-    explicit SampleCollector(uint64_t candidates) : stride(1 + candidates / (1 << 22)) { values.reserve(candidates / stride + 1); }
+    explicit SampleCollector(uint64_t candidates) : SampleCollector(candidates, candidates) {}
+    SampleCollector(uint64_t candidates, uint64_t here) : stride(1 + candidates / (1 << 22)) { values.reserve(here / stride + 1); }  // one of several
     void add(double value) {
         if (met++ % stride == 0) values.push_back(value);
     }

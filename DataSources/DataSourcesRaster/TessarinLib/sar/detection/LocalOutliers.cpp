@@ -181,6 +181,7 @@ std::pair<Box, Box> armsOf(const ChannelIslands& channel, int32_t label, double 
 
 void mergeAlongArms(ChannelIslands& channel, const std::vector<Evidence>& evidence) {
     const int32_t islands = int32_t(channel.boxes.size());
+    const Boxes before = channel.boxes;
     for (int32_t label = 1; label < islands; ++label) {
         if (channel.boxes[size_t(label)].empty()) continue;
         const auto [horizontal, vertical] = armsOf(channel, label, evidence[size_t(label)].halfMinimum);
@@ -189,8 +190,10 @@ void mergeAlongArms(ChannelIslands& channel, const std::vector<Evidence>& eviden
             if (other != label && (horizontal.contains(channel.boxes[size_t(other)]) || vertical.contains(channel.boxes[size_t(other)])))
                 channel.relabel(other, label);
     }
-    channel.boxes = computeIslandBoxes(channel.labels);
-    if (channel.boxes.empty()) channel.boxes.resize(1);
+    Boxes merged(before.size());
+    for (const Box& box : before)
+        box.visit([&](int32_t i, int32_t j) { if (const int32_t label = channel.labels(i, j)) merged[size_t(label)].extend(i, j); });
+    channel.boxes = std::move(merged);
 }
 
 }

@@ -18,20 +18,28 @@ std::vector<int32_t> ChannelIslands::compact() {
         boxes[size_t(count)] = boxes[label];
         newLabels[label] = count++;
     }
+    for (int32_t label = 1; label < int32_t(newLabels.size()); ++label)  // each takes a number that has become free before
+        if (const int32_t newLabel = newLabels[size_t(label)]; newLabel > 0 && newLabel != label)
+            boxes[size_t(newLabel)].visit([&](int32_t i, int32_t j) { if (labels(i, j) == label) labels(i, j) = newLabel; });
     boxes.resize(size_t(count));
-    for (int32_t& label : labels.data)
-        if (label) label = newLabels[size_t(label)];
     return newLabels;
 }
 
 namespace {
 
 void findGlobalOutliers(ChannelIslands& channel, const TwoDimCharArray& mask, signed char validValue, const ShipDetector& settings) {
-    SampleCollector collector(channel.values.size());
-    for (size_t k = 0; k < channel.values.size(); ++k)
-        if (const double value = channel.values[k]; mask[k] == validValue && value >= settings.minValue && value <= settings.maxValue)
-            collector.add(value);
-    const KDistribution sea = fitKDistribution(trimSample(std::move(collector.values), 0.99, 100), 5);
+    std::vector<std::vector<double>> parts(size_t((mask.nj + rowsAtOnce - 1) / rowsAtOnce));
+    inParallel(int64_t(parts.size()), [&](int64_t part) {
+        const uint64_t count = uint64_t(rowsAtOnce) * uint64_t(mask.ni), first = uint64_t(part) * count;
+        SampleCollector collector(mask.size(), count);
+        for (uint64_t k = first; k < std::min(first + count, mask.size()); ++k)
+            if (const double value = channel.values[k]; mask[k] == validValue && value >= settings.minValue && value <= settings.maxValue)
+                collector.add(value);
+        parts[size_t(part)] = std::move(collector.values);
+    });
+    std::vector<double> sample;
+    for (const auto& part : parts) sample.insert(sample.end(), part.begin(), part.end());
+    const KDistribution sea = fitKDistribution(trimSample(std::move(sample), 0.99, 100), 5);
     const std::string& name = channel.name;
     const bool crossPolarised = name.size() > 2 && name[name.size() - 1] != name[name.size() - 2];
     const double threshold = computeKDistributionThreshold(crossPolarised ? 2 : 4, sea.mean, sea.shape, settings.numLooks);
@@ -125,19 +133,19 @@ void confirmAcrossChannels(std::vector<ChannelIslands>& channels, bool merge) {
 }
 
 // A bright peak throws streaks along rows and columns. What all channels show as streaks leaves the islands.
-void removeStreaks(std::vector<ChannelIslands>& channels, const TwoDimCharArray& mask) {
+void removeStreaks(std::vector<ChannelIslands>& channels) {
     std::vector<TwoDimCharArray> flags;
-    std::vector<const TwoDimIntArray*> labels;
-    flags.reserve(channels.size());
-    for (const ChannelIslands& channel : channels) {
-        flagIslandStreakPixels(flags.emplace_back(mask.ni, mask.nj, 0), channel.labels, channel.values);
-        labels.push_back(&channel.labels);
-    }
-    TwoDimCharArray streaks(mask.ni, mask.nj, 0);
-    intersectChannelMasks(streaks, flags, labels);
+    for (const ChannelIslands& channel : channels)
+        flagIslandStreakPixels(flags.emplace_back(channel.labels.ni, channel.labels.nj, 0), channel.labels, channel.boxes, channel.values);
+    std::vector<int32_t> streaks;
+    for (const DataUtilities::bbox& box : channels[0].boxes)
+        box.visit([&](int32_t i, int32_t j) {
+            bool shared = flags[0](i, j);
+            for (size_t c = 1; shared && c < channels.size(); ++c) shared = !channels[c].labels(i, j) || flags[c](i, j);
+            if (shared) streaks.push_back(flags[0].ij2l(i, j));
+        });
     for (ChannelIslands& channel : channels)
-        for (size_t k = 0; k < streaks.size(); ++k)
-            if (streaks[k]) channel.labels[k] = 0;
+        for (const int32_t k : streaks) channel.labels[k] = 0;
 }
 
 }
@@ -159,11 +167,11 @@ void ShipDetector::doWork(const std::vector<TwoDimDoubleArray>& values, TwoDimCh
     for (ChannelIslands& channel : channels) keepLocalOutliers(channel, mask, validValue, *this);
     confirmAcrossChannels(channels, true);
 
-    removeStreaks(channels, mask);
+    if (!channels.empty()) removeStreaks(channels);
     mask.reset(0);
     for (const ChannelIslands& channel : channels)
-        for (size_t k = 0; k < mask.size(); ++k)
-            if (channel.labels[k]) mask[k] = 1;
+        for (const DataUtilities::bbox& box : channel.boxes)
+            box.visit([&](int32_t i, int32_t j) { if (channel.labels(i, j)) mask(i, j) = 1; });
     boxes = channels.size() == 1 ? channels[0].boxes : matchedBoxes(channels);
 }
 

@@ -6,13 +6,32 @@ inline namespace tessarin {
 
 namespace ShipDetectionUtil {
 
+// Zeros that take neither time nor memory until they are touched. Vectors that use it must not grow within their capacity.
+template <class T> struct ZeroedMemory {
+    using value_type = T;
+    ZeroedMemory() = default;
+    template <class Other> ZeroedMemory(const ZeroedMemory<Other>&) {}
+    T* allocate(size_t count) {
+        if (void* memory = std::calloc(count, sizeof(T))) return static_cast<T*>(memory);
+        throw std::bad_alloc();
+    }
+    void deallocate(T* memory, size_t) { std::free(memory); }
+    template <class Element> void construct(Element*) {}
+    template <class Element, class... Arguments> void construct(Element* place, Arguments&&... arguments) {
+        ::new (place) Element(std::forward<Arguments>(arguments)...);
+    }
+    bool operator==(const ZeroedMemory&) const = default;
+};
+
 // A channel, a mask or labels of a scene. i runs along range and fastest, j along azimuth. An array keeps its size for life: only one of
 // the same size can be assigned to it. Positions are 32-bit numbers, so larger scenes are refused.
 template <class T> struct TwoDimStorage {
     int32_t ni, nj;
-    std::vector<T> data;
+    using Elements = std::vector<T, ZeroedMemory<T>>;
+    Elements data;
 
-    TwoDimStorage(int32_t ni, int32_t nj, T value) : ni(ni), nj(nj), data(checkedSize(ni, nj), value) {}
+    TwoDimStorage(int32_t ni, int32_t nj, T value)
+        : ni(ni), nj(nj), data(value == T() ? Elements(checkedSize(ni, nj)) : Elements(checkedSize(ni, nj), value)) {}
     TwoDimStorage(const TwoDimStorage&) = default;
     TwoDimStorage& operator=(const TwoDimStorage& other) {
         if (ni != other.ni || nj != other.nj) throw std::runtime_error("Cannot use copy operator between TwoD arrays of different sizes!");
@@ -29,6 +48,7 @@ template <class T> struct TwoDimStorage {
     const T& getVal(int32_t i, int32_t j) const { return (*this)(i, j); }
     uint64_t size() const { return data.size(); }
     void reset(T value) { data.assign(checkedSize(ni, nj), value); }
+    void clear() { data = Elements(data.size()); }  // to zeros; faster than a reset where few elements will be touched
     template <class Other> bool sameSize(const TwoDimStorage<Other>& other) const { return ni == other.ni && nj == other.nj; }
 
     TwoDimStorage getTile(int32_t i0, int32_t j0, int32_t width, int32_t height) const {  // what lies inside the array; may be empty

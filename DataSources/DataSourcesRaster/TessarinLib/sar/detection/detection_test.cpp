@@ -12,9 +12,9 @@ namespace {
 
 using testing::ElementsAre;
 
-TwoDimIntArray labelsOf(int32_t ni, int32_t nj, std::vector<int32_t> values) {
+TwoDimIntArray labelsOf(int32_t ni, int32_t nj, const std::vector<int32_t>& values) {
     TwoDimIntArray array(ni, nj, 0);
-    array.data = std::move(values);
+    array.data.assign(values.begin(), values.end());
     return array;
 }
 

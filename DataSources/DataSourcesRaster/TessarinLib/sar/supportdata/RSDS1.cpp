@@ -37,6 +37,13 @@ bool RSDS1::LoadMetadata(const ISARSupportData& supportData, AppParameters& appP
         !loadOrbit(general) || !PopulatePolarizationList(tree->GetAdsHeader()->GetPolarizations()) ||
         !loadGrid(*tree->GetGeolocationGrid()) || !loadTerrainHeights(general))
         return false;
+    if (const auto* timing = tree->GetSwathTiming(); timing && timing->GetLinesPerBurst() > 0)
+        for (const auto* burst : timing->GetBurstList()) {
+            UTCTime start;
+            if (!start.Set(burst->GetAzimuthTime())) return false;
+            linesPerBurst = timing->GetLinesPerBurst();
+            burstTimes.push_back(start.mjd);
+        }
     measurementFileNames = tree->GetAdsHeader()->GetImages();
     loadAntennaPatterns(*tree->GetAntennaPattern());
     loadSwathParameters(*processing);  // without them the number of looks is unknown

@@ -147,6 +147,10 @@ public:
     double GetLineTimeIntervalMJD() const { return lineTimeIntervalMJD; }
     double GetLineTimeIntervalMJDInverse() const { return lineTimeIntervalMJDInverse; }
     double GetAzimuthTimeIntervalSeconds() const { return azimuthTimeIntervalSeconds; }
+    // Some images hold bursts one below the other, whose times overlap. Line and time where the burst that holds a line begins; those of the
+    // image when it has no bursts.
+    std::pair<int64_t, double> GetBurstStart(int64_t line) const;
+    int64_t GetLinesPerBurst() const { return burstTimes.empty() ? 0 : linesPerBurst; }
 
     // Radar.
     const std::string& GetAntennaPointingDirection() const { return antennaPointingDirection; }
@@ -413,6 +417,8 @@ protected:
     std::string startTime, stopTime, firstLineTime, lastLineTime;
     double startTimeMJD = NAN, stopTimeMJD = NAN, timeFirstLineMJD = NAN, timeLastLineMJD = NAN;
     double azimuthTimeIntervalSeconds = NAN, lineTimeIntervalMJD = NAN, lineTimeIntervalMJDInverse = NAN;
+    int64_t linesPerBurst = 0;
+    Numbers burstTimes;  // of their first lines
 
     // Radar. Frequency and sampling rate are hertz while loading.
     std::string antennaPointingDirection;

@@ -54,6 +54,12 @@ bool RSD::SetOrbitStateVectors() {
     return orbitStateVectors != nullptr;
 }
 
+std::pair<int64_t, double> RSD::GetBurstStart(int64_t line) const {
+    if (burstTimes.empty()) return {0, timeFirstLineMJD};
+    const auto burst = std::clamp<int64_t>(line / linesPerBurst, 0, int64_t(burstTimes.size()) - 1);
+    return {burst * linesPerBurst, burstTimes[size_t(burst)]};
+}
+
 bool RSD::ComputePixelSpacing(double& azimuth, double& range, const Numbers& azimuthList, const Numbers& rangeList) {
     const auto mean = [](const Numbers& list) {
         double sum = 0;

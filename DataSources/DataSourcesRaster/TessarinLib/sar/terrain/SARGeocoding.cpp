@@ -207,6 +207,17 @@ double SARGeocoding::CalculateGroundRange(const std::vector<double>& groundToSla
     return ComputeExtendedRangeIndexSecant(groundToSlant, low, high, slantRange, rangeSpacing);
 }
 
+double SARGeocoding::CalculateSlantRange(const std::vector<CoordinateConversion*>& records, double groundRange, double time) {
+    if (records.empty() || !records.front() || !records.back()) return NAN;
+    const auto range = [&](const std::vector<double>& coefficients) {
+        return coefficients.empty() ? NAN : MathUtils::ComputePolynomialValue(coefficients, groundRange);
+    };
+    if (records.size() == 1 || time < records.front()->GetAzimuthTimeMJD()) return range(records.front()->GetGR2SRCoefficients());
+    if (time > records.back()->GetAzimuthTimeMJD()) return range(records.back()->GetGR2SRCoefficients());
+    const RecordPair pair(records, time);
+    return std::isnan(pair.weight) ? NAN : range(pair.coefficients());
+}
+
 double SARGeocoding::ComputeExtendedRangeIndexSecant(const std::vector<double>& coefficients, double a, double b, double target,
                                                      double step, size_t* iterations) {
     if (iterations) *iterations = 0;

@@ -50,6 +50,8 @@ public:
                                             size_t samples, double tolerance, double margin);
     static double CalculateGroundRange(const std::vector<double>& groundToSlant, double origin, double rangeSpacing, double slantRange,
                                        size_t samples, double margin);
+    // The slant range of a ground range, between the records around the time.
+    static double CalculateSlantRange(const std::vector<CoordinateConversion*>& records, double groundRange, double time);
     // Where between a and b the polynomial takes the target value, to 1e-4 of it.
     static double ComputeExtendedRangeIndexSecant(const std::vector<double>& coefficients, double a, double b, double target, double step,
                                                   size_t* iterations = nullptr);

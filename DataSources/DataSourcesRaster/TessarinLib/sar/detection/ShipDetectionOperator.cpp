@@ -1,0 +1,141 @@
+#include "sar/detection/ShipDetectionOperator.h"
+#include <numbers>
+#include "sar/detection/DiagnosticLog.h"
+#include "sar/detection/ShipDetector.h"
+#include "sar/foundation/SARUtil.h"
+#include "sar/supportdata/rsd.h"
+#include "sar/terrain/ImagePosition.h"
+#include "sar/terrain/TiePointGeocoding.h"
+
+inline namespace tessarin {
+
+using namespace ShipDetectionUtil;
+
+namespace {
+
+int32_t pixelsIn(double metres, double spacing, int32_t fewest) {
+    const double pixels = metres / spacing;
+    return pixels > fewest ? int32_t(std::min(pixels, double(std::numeric_limits<int32_t>::max()))) : fewest;
+}
+
+}
+
+void ShipDetectionOperator::Release::operator()(RSD* data) const { RSDFactory::DeleteRSD(&data); }
+
+ShipDetectionOperator* ShipDetectionOperator::NewShipDetectionOperator(RSDParameters& parameters, RSDParameters** owned) {
+    try {
+        std::unique_ptr<ShipDetectionOperator> made(new ShipDetectionOperator);
+        return made->Init(parameters, owned) ? made.release() : nullptr;
+    } catch (const std::exception&) {
+        return nullptr;
+    }
+}
+
+bool ShipDetectionOperator::DeleteShipDetectionOperator(ShipDetectionOperator** shipDetection) {
+    if (shipDetection) delete std::exchange(*shipDetection, nullptr);
+    return true;
+}
+
+bool ShipDetectionOperator::SetShipDetectionGenericParameters(Parameters& parameters) {
+    try {
+        parameters.appParameters.textParameters["SupportedUncalibratedInput"] = "false";
+        return SetGenericParameters(parameters);
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
+bool ShipDetectionOperator::Init(RSDParameters& parameters, RSDParameters** owned) {
+    if (!dynamic_cast<Parameters*>(&parameters) || !parameters.supportData) return false;
+    rsd.reset(RSDFactory::NewRSD(*parameters.supportData, parameters.appParameters, owned));
+    if (!rsd || !rsd->Initialized()) return false;
+    sensorCode = rsd->GetSensorCode();
+    return true;
+}
+
+bool ShipDetectionOperator::FindShips(const std::vector<TwoDimDoubleArray>& channels, TwoDimCharArray& mask, TwoDimCharArray& boxMask,
+                                      signed char validValue, signed char excludedValue, signed char, double minShipSize,
+                                      double maxShipSize, double borderDistance, const std::vector<std::string>& channelNames,
+                                      std::vector<Corners>& boxCorners) const {
+    const double range = rsd->GetRangePixelSpacing(), azimuth = rsd->GetAzimuthPixelSpacing(), looks = rsd->GetENL();
+    ShipDetector detector;
+    detector.borderWidth = pixelsIn(borderDistance, std::sqrt(range * azimuth), 0);
+    detector.minSizeI = pixelsIn(minShipSize, range, 1);
+    detector.minSizeJ = pixelsIn(minShipSize, azimuth, 1);
+    detector.maxSizeI = pixelsIn(maxShipSize, range, 1);
+    detector.maxSizeJ = pixelsIn(maxShipSize, azimuth, 1);
+    detector.numLooks = std::isfinite(looks) && looks > 0 ? looks : 4.4;
+
+    Boxes boxes;
+    detector.doWork(channels, mask, validValue, excludedValue, channelNames, boxes);
+    for (DataUtilities::bbox& box : boxes) {
+        bool hasShip = false;
+        box.visit([&](int32_t i, int32_t j) { hasShip |= mask(i, j) == 1; });
+        if (!hasShip) box.clear();
+    }
+    boxMask.reset(0);
+    drawFrames(boxMask, boxes, 10);
+    for (const DataUtilities::bbox& box : boxes)
+        if (!box.empty() && !getBboxLatLonCorners(box, boxCorners.emplace_back())) {
+            boxCorners.pop_back();
+            return false;
+        }
+    if (diagnosticLog()) logAmbiguities(boxes);
+    return true;
+}
+
+bool ShipDetectionOperator::getPlace(double line, double pixel, double& latitude, double& longitude) const {
+    if (rsd->GetOrbitStateVectors()) return findOnGround(*rsd, line, pixel, 0, latitude, longitude);
+    const auto* geocoding = rsd->GetTiePointGeocoding();  // less exact: its points may lie on hills
+    return geocoding && geocoding->GetGeoPosition(line, pixel, latitude, longitude);
+}
+
+bool ShipDetectionOperator::getBboxLatLonCorners(const DataUtilities::bbox& box, Corners& corners) const {
+    corners.clear();
+    for (const auto& [i, j] : {std::pair(box.iMin, box.jMin), {box.iMax, box.jMin}, {box.iMax, box.jMax}, {box.iMin, box.jMax}}) {
+        auto& [latitude, longitude] = corners.emplace_back(NAN, NAN);
+        if (!getPlace(j, i, latitude, longitude)) {
+            corners.clear();
+            return false;
+        }
+    }
+    return true;
+}
+
+bool ShipDetectionOperator::GetPixelPosition(double height, double latitude, double longitude, double& azimuthIndex,
+                                             double& rangeIndex) const {
+    ImagePosition position;
+    const bool found = rsd && findInImage(*rsd, height, latitude, longitude, position);
+    azimuthIndex = position.line;
+    rangeIndex = position.column;
+    return found;
+}
+
+// How far along the track a bright ship's ghosts appear.
+void ShipDetectionOperator::logAmbiguities(const Boxes& boxes) const {
+    const auto* orbit = rsd->GetOrbitStateVectors();
+    if (!orbit) return;
+    const double inclination = rsd->GetOrbitInclination(), revolutions = rsd->GetRevolutionsPerDay(), prf = rsd->GetAveragePRF();
+    const double factor = rsd->GetWaveLength() / (2 * (1 - std::cos(inclination * std::numbers::pi / 180) / revolutions));
+    logLine("metadata: ");
+    logLine("orbitalInclAngle = ", inclination, " degrees");
+    logLine("revPerDay = ", revolutions);
+    logLine("waveLen=", rsd->GetWaveLength());
+    logLine("DazambFactor = ", factor);
+    for (const DataUtilities::bbox& box : boxes) {
+        if (box.empty()) continue;
+        const int32_t line = (box.jMin + box.jMax) / 2, sample = (box.iMin + box.iMax) / 2;
+        double latitude = NAN, longitude = NAN;
+        PosVector ground, satellite;
+        VelVector velocity;
+        if (!getPlace(line, sample, latitude, longitude) || !SARUtil::GeoToXYZWGS84(0, latitude, longitude, &ground) ||
+            !orbit->RetrievePositionVelocity(line * rsd->GetLineTimeIntervalMJD() + rsd->GetTimeFirstLineMJD(), satellite, velocity))
+            return;
+        const PosVector way = satellite - ground;
+        const double range = std::hypot(way.x, way.y, way.z), speed = std::hypot(velocity.vx, velocity.vy, velocity.vz);
+        logLine("box: azim=", line, ", range = ", sample, ", lat=", latitude, ", lon=", longitude, ", slantRange = ", range,
+                ", prf = ", prf, ", vSat = ", speed, ", Dazamb1 = ", prf * factor * range / speed);
+    }
+}
+
+}

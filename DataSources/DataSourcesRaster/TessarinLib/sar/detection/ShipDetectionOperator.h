@@ -1,0 +1,57 @@
+#pragma once
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+#include "sar/detection/DetectionMasks.h"
+#include "sar/foundation/SAROperator.h"
+#include "sar/supportdata/parameters.h"
+
+inline namespace tessarin {
+
+// Finds the ships of a radar scene, and where on earth they are. The caller reads the intensities; the product tells the rest.
+class TESSARIN_API ShipDetectionOperator : public SAROperator {
+public:
+    using Corners = std::vector<std::pair<double, double>>;  // latitudes and longitudes in degrees
+
+    struct TESSARIN_API Parameters : RSDParameters {
+        Parameters() : RSDParameters("Ship Detection") {}
+    };
+
+    // Null when the parameters are of another operator or their product can't be used. Deleting sets the pointer to null.
+    static ShipDetectionOperator* NewShipDetectionOperator(RSDParameters& parameters, RSDParameters** owned);
+    static bool DeleteShipDetectionOperator(ShipDetectionOperator** shipDetection);
+    static bool SetShipDetectionGenericParameters(Parameters& parameters);
+
+    using SAROperator::Execute;
+    bool Execute() override { return false; }  // the work is in FindShips
+    RSD* GetRSD(const char*, const char*, const char*) const override { return rsd.get(); }
+
+    // Channels, mask and boxMask have one size; each channel's name ends in its polarisation. Distances are metres. Searched are pixels
+    // that the mask marks as valid, but for a border next to all others. The mask comes back with 1 on ships and 0 elsewhere, boxMask with
+    // frames of value 10 around them. Each ship adds its four corners at sea level, clockwise in the image from its first pixel. False when
+    // a place can't be told.
+    bool FindShips(const std::vector<ShipDetectionUtil::TwoDimDoubleArray>& channels, ShipDetectionUtil::TwoDimCharArray& mask,
+                   ShipDetectionUtil::TwoDimCharArray& boxMask, signed char validValue, signed char excludedValue, signed char reservedFlag,
+                   double minShipSize, double maxShipSize, double borderDistance, const std::vector<std::string>& channelNames,
+                   std::vector<Corners>& boxCorners) const;
+    // The line and the sample, with fractions, that show a place; both NaN after a false.
+    bool GetPixelPosition(double height, double latitude, double longitude, double& azimuthIndex, double& rangeIndex) const;
+
+protected:
+    struct Release {
+        void operator()(RSD* data) const;
+    };
+
+    ShipDetectionOperator() : SAROperator("Ship Detection") {}
+    bool Init(RSDParameters& parameters, RSDParameters** owned);
+    bool getBboxLatLonCorners(const ShipDetectionUtil::DataUtilities::bbox& box, Corners& corners) const;
+
+    std::unique_ptr<RSD, Release> rsd;
+
+private:
+    bool getPlace(double line, double pixel, double& latitude, double& longitude) const;
+    void logAmbiguities(const ShipDetectionUtil::Boxes& boxes) const;
+};
+
+}

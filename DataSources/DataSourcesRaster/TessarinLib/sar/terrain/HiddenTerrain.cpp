@@ -1,0 +1,112 @@
+// Slopes that face away throw shadows over the ground behind them, and slopes that lean over appear together with ground in front of them.
+#include <algorithm>
+#include <atomic>
+#include "sar/terrain/TerrainNodes.h"
+
+inline namespace tessarin {
+
+namespace TerrainFlattening {
+
+namespace {
+
+constexpr int marks = 4;  // a flag this many bits up was added here and starts nothing itself
+
+// How the positions in the image change from one node to the next.
+struct Trend {
+    double lineDown = 0, lineAcross = 0, rangeDown = 0, rangeAcross = 0;
+
+    explicit Trend(const Grid<Node>& nodes) {
+        constexpr int64_t stride = 16;  // a sample will do
+        double down = 0, across = 0;
+        for (int64_t row = 0; row + 1 < nodes.rows(); row += stride)
+            for (int64_t column = 0; column + 1 < nodes.columns(); column += stride) {
+                const Node &node = nodes[row][column], &below = nodes[row + 1][column], &right = nodes[row][column + 1];
+                if (const double change = below.line - node.line, range = below.ellipsoidSlantRange - node.ellipsoidSlantRange;
+                    std::isfinite(change + range))
+                    ++down, lineDown += change, rangeDown += range;
+                if (const double change = right.line - node.line, range = right.ellipsoidSlantRange - node.ellipsoidSlantRange;
+                    std::isfinite(change + range))
+                    ++across, lineAcross += change, rangeAcross += range;
+            }
+        lineDown /= down, rangeDown /= down, lineAcross /= across, rangeAcross /= across;
+    }
+};
+
+// The nodes that the satellite saw together with a node lie in a narrow band across the grid. It is followed outwards, a column at a time,
+// or a row where it runs along columns.
+class Band {
+public:
+    explicit Band(const Trend& trend) : alongRow(std::abs(trend.lineDown) >= std::abs(trend.lineAcross)) {
+        perStep = alongRow ? trend.lineDown : trend.lineAcross;
+        drift = -(alongRow ? trend.lineAcross : trend.lineDown) / perStep;
+        const double range = alongRow ? trend.rangeAcross + drift * trend.rangeDown : trend.rangeDown + drift * trend.rangeAcross;
+        outwards = range > 0 ? 1 : -1;
+    }
+
+    // Until a step finds no node that counts. `direction` is 1 away from the satellite, -1 towards it.
+    template<typename Counts>
+    void follow(Grid<Node>& nodes, int64_t row, int64_t column, double firstLine, double lastLine, int direction, int8_t flag,
+                const Counts& counts) const {
+        constexpr double slack = 2;  // nodes by which hills and the bend of the earth move the band
+        const double line = nodes[row][column].line;
+        const auto [least, most] = std::minmax({(firstLine - line) / perStep, (lastLine - line) / perStep});
+        const int64_t start = alongRow ? column : row, side = alongRow ? row : column;
+        const int64_t steps = alongRow ? nodes.columns() : nodes.rows(), width = alongRow ? nodes.rows() : nodes.columns();
+        const int64_t stride = direction * outwards;
+        for (int64_t at = start + stride; at >= 0 && at < steps; at += stride) {
+            const double centre = double(side) + drift * double(at - start);
+            const auto first = std::max(int64_t(std::ceil(centre + least - slack)), int64_t(0));
+            const auto last = std::min(int64_t(std::floor(centre + most + slack)), width - 1);
+            bool any = false;
+            for (int64_t across = first; across <= last; ++across) {
+                Node& node = alongRow ? nodes[across][at] : nodes[at][across];
+                if (!(node.line >= firstLine && node.line <= lastLine) || !counts(node)) continue;
+                any = true;
+                const std::atomic_ref<int8_t> flags(node.flags);
+                if (!(flags.load(std::memory_order_relaxed) & flag)) flags.fetch_or(flag, std::memory_order_relaxed);
+            }
+            if (!any) return;
+        }
+    }
+
+private:
+    bool alongRow;
+    int outwards;
+    double perStep, drift;  // lines for a node across the band; nodes that the band moves aside with each step
+};
+
+}
+
+bool extendLayoverAndShadowGeometry(Grid<Node>& nodes) {
+    const Trend trend(nodes);
+    if (!std::isfinite(trend.lineDown + trend.lineAcross) || (trend.lineDown == 0 && trend.lineAcross == 0)) return true;
+    const Band band(trend);
+    const HRESULT result = runWorkers(nodes.rows(), usefulWorkers(), [&](int64_t row, int32_t) {
+        for (int64_t column = 0; column < nodes.columns(); ++column) {
+            Node& seed = nodes[row][column];
+            const int8_t flags = std::atomic_ref(seed.flags).load(std::memory_order_relaxed);
+            if (!(flags & (ShadowNode | LayoverNode))) continue;
+            double firstLine = seed.line, lastLine = seed.line;
+            for (int64_t r = std::max(row - 1, int64_t(0)); r <= std::min(row + 1, nodes.rows() - 1); ++r)
+                for (int64_t c = std::max(column - 1, int64_t(0)); c <= std::min(column + 1, nodes.columns() - 1); ++c) {
+                    firstLine = std::min(firstLine, nodes[r][c].line);
+                    lastLine = std::max(lastLine, nodes[r][c].line);
+                }
+            if (flags & LayoverNode)
+                band.follow(nodes, row, column, firstLine, lastLine, -1, LayoverNode << marks, [&](const Node& node) {
+                    return node.ellipsoidSlantRange < seed.ellipsoidSlantRange && node.slantRange >= seed.slantRange;
+                });
+            if (flags & ShadowNode)
+                band.follow(nodes, row, column, firstLine, lastLine, 1, ShadowNode << marks, [&](const Node& node) {
+                    return node.ellipsoidSlantRange > seed.ellipsoidSlantRange && node.depressionAngle >= seed.depressionAngle;
+                });
+        }
+        return S_OK;
+    });
+    for (Node& node : nodes) node.flags = int8_t((node.flags | node.flags >> marks) & (ShadowNode | LayoverNode | FacingNode | ComputedNode));
+    return result >= 0;
+}
+
+}
+
+}

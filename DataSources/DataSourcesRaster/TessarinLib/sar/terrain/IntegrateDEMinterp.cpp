@@ -1,0 +1,68 @@
+#include <algorithm>
+#include <numbers>
+#include "sar/supportdata/rsd.h"
+#include "sar/terrain/TerrainNodes.h"
+
+inline namespace tessarin {
+
+namespace TerrainFlattening {
+
+namespace {
+
+// With what lies around the tile: a ridge outside it may throw its shadow into it.
+TileWindow widened(const TileWindow& tile, const OverlapPercentage& margins, const RSD& rsd) {
+    const auto edges = [](int32_t first, int32_t count, double before, double after, int64_t size) {
+        const double start = std::max(0.0, first - std::trunc(count * before));
+        const double end = std::min(double(size), first + count + std::trunc(count * after));
+        return std::pair(int32_t(start), int32_t(end - start));
+    };
+    const auto [firstRow, rows] = edges(tile.firstRow, tile.rows, margins.above, margins.below, rsd.GetNumberOfLines());
+    const auto [firstColumn, columns] = edges(tile.firstColumn, tile.columns, margins.left, margins.right, rsd.GetNumberOfSamples());
+    return {firstRow, firstColumn, rows, columns};
+}
+
+// Heights are read several times as dense as they are, the more the coarser they are than the image.
+int32_t oversampling(const Scene& scene, double spacing) {
+    double height = scene.rsd->GetAverageHeight();
+    if (!std::isfinite(height)) height = (scene.demMinHeight + scene.demMaxHeight) / 2;
+    if (!std::isfinite(height)) height = 0;
+    const double ratio = (height + 6378137) * spacing * std::numbers::pi / 180 / scene.rsd->GetRangePixelSpacing();
+    return ratio > 1 ? int32_t(std::min(std::round(std::sqrt(ratio)), 100.0)) : 1;
+}
+
+}
+
+bool IntegrateDEMinterp(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins, TileGeometry& geometry) {
+    if (window.rows < 2 || window.columns < 2 || !scene.rsd || !scene.rsd->GetTerrainModel() ||
+        scene.rsd->GetInputDataCoordinate() != SARSysCnst::CoordinateRadar)
+        return false;
+    const TileWindow around = widened(window, margins, *scene.rsd);
+    const HeightGrid heights = readHeights(scene, groundOf(scene, around, window.firstRow));
+    if (heights.heights.empty()) {
+        setToNoData(scene, geometry);
+        return true;
+    }
+    constexpr double pixelsBeside = 64;  // cells at the image's edge begin there
+    const ImageLocator locator(*scene.rsd, pixelsBeside, window.firstRow);
+    const int32_t factor = oversampling(scene, heights.columnStep);
+    const double cellLength = 2 * 6378137.0 * std::numbers::pi / 180 * std::max(heights.rowStep, heights.columnStep) / factor;
+    const double cellLines = cellLength / scene.rsd->GetAzimuthPixelSpacing() + 2;
+    const double cellColumns = cellLength / scene.rsd->GetRangePixelSpacing() + 2;
+    const auto place = [&](const PosVector& ground, ImageLocator::Position& position, double& line, double& column) {
+        if (!locator.find(ground, position)) return false;
+        line = position.line;
+        column = position.column;
+        return isNear(around, line, column, cellLines, cellColumns);
+    };
+    Grid<Node> nodes;
+    Grid<PixelSum> pixels(window.rows, window.columns, PixelSum());
+    if (!viewTerrain(meshOf(heights, factor), place, scene.rsd->GetSlantRangeToFirstPixel(), nodes) ||
+        !extendLayoverAndShadowGeometry(nodes) || !shareOut(nodes, window, pixels))
+        return false;
+    finishPixels(scene, pixels, false, geometry);
+    return true;
+}
+
+}
+
+}

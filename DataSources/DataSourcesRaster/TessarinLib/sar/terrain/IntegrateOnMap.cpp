@@ -1,0 +1,134 @@
+// The simulation for images that lie on the map: every pixel has its own piece of ground there, or a piece of the ellipsoid.
+#include <algorithm>
+#include <numbers>
+#include "sar/supportdata/rsd.h"
+#include "sar/terrain/MapImage.h"
+#include "sar/terrain/TerrainNodes.h"
+
+inline namespace tessarin {
+
+namespace TerrainFlattening {
+
+namespace {
+
+constexpr double widestTile = 30;  // degrees
+constexpr int64_t knot = 16;       // pixels between points that are projected
+
+bool canIntegrate(const Scene& scene, const TileWindow& window, SARSysCnst::DataCoordinate coordinate) {
+    return window.rows >= 2 && window.columns >= 2 && scene.rsd && scene.rsd->GetTerrainModel() &&
+           scene.rsd->GetInputDataCoordinate() == coordinate;
+}
+
+PointNet groundNet(const MapImage& image, const TileWindow& window) {
+    return {double(window.firstColumn), double(window.firstRow), double(knot), double(knot), window.columns / knot + 1, window.rows / knot + 1,
+            [&](std::vector<WKSPoint>& points) {
+                image.toGround(points);
+                for (WKSPoint& point : points) point.x += 360 * std::round((points[0].x - point.x) / 360);  // in one piece
+            }};
+}
+
+GeographicBox boxOf(const PointNet& ground, const TileWindow& window) {
+    GeographicBox box;
+    for (int64_t row = 0; row <= window.rows; row += std::min<int64_t>(knot, std::max<int64_t>(window.rows - row, 1)))
+        for (int64_t column = 0; column <= window.columns; column += std::min<int64_t>(knot, std::max<int64_t>(window.columns - column, 1))) {
+            const WKSPoint point = ground.at(window.firstColumn + double(column), window.firstRow + double(row));
+            if (std::isfinite(point.x + point.y)) box.add(point.y, point.x);
+        }
+    return box;
+}
+
+bool isTooWide(const GeographicBox& box) { return !(box.north - box.south <= widestTile && box.east - box.west <= widestTile); }
+
+}
+
+bool IntegrateDEMortho(const Scene& scene, const TileWindow& window, const OverlapPercentage&, TileGeometry& geometry) {
+    if (!canIntegrate(scene, window, SARSysCnst::CoordinateTerrain)) return false;
+    const MapImage image(*scene.rsd);
+    const PointNet ground = groundNet(image, window);
+    const GeographicBox box = boxOf(ground, window);
+    if (isTooWide(box)) return false;
+    const HeightGrid heights = readHeights(scene, box);
+    if (heights.heights.empty()) {
+        setToNoData(scene, geometry);
+        return true;
+    }
+    // The corners of the pixels are the nodes: a cell is what one pixel shows.
+    const Mesh mesh{window.rows + 1, window.columns + 1, [&](int64_t row, GroundRow& points) {
+                        for (int64_t column = 0; column <= window.columns; ++column) {
+                            const WKSPoint place = ground.at(window.firstColumn + double(column), window.firstRow + double(row));
+                            const double height = heights.at((heights.top - place.y) / heights.rowStep,
+                                                             (place.x - heights.left) / heights.columnStep);
+                            points.set(column, height, GroundRow::Direction(place.y), GroundRow::Direction(place.x));
+                        }
+                    }};
+    const ImageLocator locator(*scene.rsd, 0);
+    const auto place = [&](const PosVector& point, ImageLocator::Position& position, double& line, double& column) {
+        line = column = 0;  // not needed
+        return locator.findPassage(point, position);
+    };
+    Grid<Node> nodes;
+    if (!viewTerrain(mesh, place, 0, nodes)) return false;
+    Grid<PixelSum> pixels(window.rows, window.columns, PixelSum());
+    for (int64_t row = 0; row < window.rows; ++row)
+        for (int64_t column = 0; column < window.columns; ++column)
+            if (const Node& node = nodes[row + 1][column]; node.flags)
+                pixels[row][column] = {.weight = 1, .gamma0Area = node.gamma0Area, .sigma0Area = node.sigma0Area,
+                                       .localIncidenceAngle = node.localIncidenceAngle,
+                                       .referenceIncidenceAngle = node.referenceIncidenceAngle, .terrainSlope = node.terrainSlope,
+                                       .foreshortening = node.foreshortening, .depressionAngle = node.depressionAngle, .flags = node.flags};
+    finishPixels(scene, pixels, true, geometry);
+    return true;
+}
+
+// Such an image shows ground where the ellipsoid, raised to the scene's average height, has the same time and slant range.
+bool IntegrateDEMellipse(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins, TileGeometry& geometry) {
+    if (!canIntegrate(scene, window, SARSysCnst::CoordinateEllipsoid)) return false;
+    const MapImage image(*scene.rsd);
+    const auto beside = [](int32_t count, double share) { return int32_t(std::ceil(count * share)) + 2; };
+    const TileWindow around{window.firstRow - beside(window.rows, margins.above), window.firstColumn - beside(window.columns, margins.left),
+                            window.rows + beside(window.rows, margins.above) + beside(window.rows, margins.below),
+                            window.columns + beside(window.columns, margins.left) + beside(window.columns, margins.right)};
+    const GeographicBox box = boxOf(groundNet(image, around), around);
+    if (isTooWide(box)) return false;
+    const HeightGrid heights = readHeights(scene, box);
+    if (heights.heights.empty()) {
+        setToNoData(scene, geometry);
+        return true;
+    }
+    double cellHeight = NAN, cellWidth = NAN;
+    if (!ComputeMeasurementRasterCellSize_geoRaster(scene, cellHeight, cellWidth)) return false;
+    const double ratio = heights.columnStep / cellWidth;
+    const int32_t factor = ratio > 1 ? int32_t(std::min(std::round(std::sqrt(ratio)), 100.0)) : 1;
+    const double cellRows = 2 * heights.rowStep / factor / cellHeight + 2, cellColumns = 2 * ratio / factor + 2;
+
+    // Degrees to pixels, over all that terrain can move into reach.
+    const double columnStep = double(knot) * cellWidth, rowStep = double(knot) * cellHeight;
+    const PointNet pixelsOf(box.west, box.north, columnStep, -rowStep, int64_t((box.east - box.west) / columnStep) + 1,
+                            int64_t((box.north - box.south) / rowStep) + 1, [&](std::vector<WKSPoint>& points) {
+                                for (WKSPoint& point : points) point.x -= 360 * std::round(point.x / 360);
+                                image.toImage(points);
+                            });
+    const double averageHeight = std::isfinite(scene.rsd->GetAverageHeight()) ? scene.rsd->GetAverageHeight() : 0;
+    const ImageLocator locator(*scene.rsd, 0);
+    const auto place = [&](const PosVector& ground, ImageLocator::Position& position, double& line, double& column) {
+        PosVector lowered;
+        double latitude = NAN, longitude = NAN, height = NAN;
+        if (!locator.findPassage(ground, position) || !locator.lower(ground, position, averageHeight, lowered)) return false;
+        rq_cart_to_curv(6378137.0, 0.006694379990141381, lowered.x, lowered.y, lowered.z, &latitude, &longitude, &height);
+        longitude *= SARSysCnst::RAD_TO_DEG;
+        longitude += 360 * std::round(((box.west + box.east) / 2 - longitude) / 360);
+        const WKSPoint pixel = pixelsOf.at(longitude, latitude * SARSysCnst::RAD_TO_DEG);
+        line = pixel.y;
+        column = pixel.x;
+        return isNear(window, line, column, cellRows, cellColumns);
+    };
+    Grid<Node> nodes;
+    Grid<PixelSum> pixels(window.rows, window.columns, PixelSum());
+    if (!viewTerrain(meshOf(heights, factor), place, 0, nodes) || !shareOut(nodes, window, pixels)) return false;
+    finishPixels(scene, pixels, true, geometry);
+    return true;
+}
+
+}
+
+}

@@ -1,0 +1,67 @@
+#include <algorithm>
+#include <random>
+#include "sar/foundation/ITerrainModel.h"
+#include "sar/supportdata/rsd.h"
+#include "sar/terrain/FlatteningStages.h"
+#include "sar/terrain/ImagePosition.h"
+#include "sar/terrain/TiePointGeocoding.h"
+
+inline namespace tessarin {
+
+namespace TerrainFlattening {
+
+bool GetPixelPosition(const Scene& scene, double height, double latitude, double longitude, double& azimuthIndex, double& rangeIndex) {
+    ImagePosition position;
+    const bool found = scene.rsd && findInImage(*scene.rsd, height, latitude, longitude, position);
+    azimuthIndex = position.line;
+    rangeIndex = position.column;
+    return found;
+}
+
+// The geocoding knows the ground below a pixel only roughly. The search moves the pixel until the terrain there appears where it is wanted.
+bool GetTruePixelPosition(const Scene& scene, const TiePointGeocoding* geocoding, double line, double sample, double& azimuthIndex,
+                          double& rangeIndex) {
+    constexpr double closeEnough = 2;  // pixels
+    constexpr int mostSteps = 70, mostTrials = 4;
+    azimuthIndex = rangeIndex = NAN;
+    const ITerrainModel* terrain = scene.rsd ? scene.rsd->GetTerrainModel() : nullptr;
+    if (!geocoding || !terrain || std::isnan(line) || std::isnan(sample)) return false;
+    const double lastLine = double(scene.rsd->GetNumberOfLines() - 1), lastSample = double(scene.rsd->GetNumberOfSamples() - 1);
+    if (!(lastLine >= 1 && lastSample >= 1)) return false;
+
+    struct Guess {
+        double line, sample;
+        double shownLine = NAN, shownSample = NAN, error = NAN;  // where the image has the ground of that pixel
+    };
+    const auto evaluate = [&](double guessedLine, double guessedSample) {
+        Guess guess{std::clamp(guessedLine, 0.0, lastLine), std::clamp(guessedSample, 0.0, lastSample)};
+        double latitude = NAN, longitude = NAN, height = scene.demNoData;
+        if (geocoding->GetGeoPosition(guess.line, guess.sample, latitude, longitude) &&
+            terrain->GetElevation(latitude, longitude, height) && height != scene.demNoData &&
+            GetPixelPosition(scene, height, latitude, longitude, guess.shownLine, guess.shownSample))
+            guess.error = std::hypot(line - guess.shownLine, sample - guess.shownSample);
+        return guess;
+    };
+    thread_local std::minstd_rand random;
+    std::uniform_real_distribution<> part(0, 1);
+    Guess best = evaluate(line, sample);
+    for (int step = 0; !(best.error < closeEnough); ++step) {
+        if (std::isnan(best.error) || step == mostSteps) return false;
+        double down = line - best.shownLine, across = sample - best.shownSample;
+        Guess next{best.line, best.sample};
+        for (int trial = 0; trial < mostTrials; ++trial) {
+            next = evaluate(best.line + down, best.sample + across);
+            if (next.error < best.error) break;
+            if (!std::isnan(next.error) && trial + 1 < mostTrials) down /= 2, across /= 2;
+        }
+        if (next.error >= best.error) next = evaluate(best.line + down * part(random), best.sample + across * part(random));  // out of a loop
+        best = next;
+    }
+    azimuthIndex = best.shownLine;
+    rangeIndex = best.shownSample;
+    return true;
+}
+
+}
+
+}

@@ -1,0 +1,180 @@
+#include "sar/terrain/PixelSums.h"
+#include <algorithm>
+#include <limits>
+
+inline namespace tessarin {
+
+namespace TerrainFlattening {
+
+double ComputeAreaUnderSegment(double leftX, double leftY, double rightX, double rightY) {
+    if (leftX > rightX) throw std::runtime_error("invalid call");
+    constexpr double tiny = std::numeric_limits<double>::epsilon();
+    if (rightX < 0 || leftX > 1 || (leftY <= 0 && rightY <= 0) || rightX - leftX < tiny) return 0;
+    const double slope = (rightY - leftY) / (rightX - leftX);
+    if (leftX < 0) leftY -= leftX * slope, leftX = 0;
+    if (rightX > 1) rightY = leftY + (1 - leftX) * slope, rightX = 1;
+    if (leftY <= 0 && rightY <= 0) return 0;
+    if (leftY >= 1 && rightY >= 1) return rightX - leftX;
+    if (std::abs(slope) < tiny) return (rightX - leftX) * std::clamp(leftY, 0.0, 1.0);
+    if (leftY < 0) leftX = rightX - rightY / slope, leftY = 0;
+    if (rightY < 0) rightX = leftX - leftY / slope, rightY = 0;
+    if (leftY > 1) {
+        const double crossing = rightX + (1 - rightY) / slope;
+        return (crossing - leftX) + (rightX - crossing) * (rightY + 1) / 2;
+    }
+    if (rightY <= 1) return (rightX - leftX) * (leftY + rightY) / 2;
+    const double crossing = leftX + (1 - leftY) / slope;
+    return (crossing - leftX) * (leftY + 1) / 2 + (rightX - crossing);
+}
+
+double ComputeQuadPixelOverlap(int32_t column, int32_t row, const ImagePoint (&corners)[4]) {
+    double sum = 0;
+    for (int k = 0; k < 4; ++k) {
+        const ImagePoint &from = corners[k], &to = corners[(k + 1) % 4];
+        const double fromX = from.column - column, fromY = from.line - row, toX = to.column - column, toY = to.line - row;
+        sum += toX >= fromX ? ComputeAreaUnderSegment(fromX, fromY, toX, toY) : -ComputeAreaUnderSegment(toX, toY, fromX, fromY);
+    }
+    return std::abs(sum);
+}
+
+namespace {
+
+constexpr int64_t blockLength = 64;  // nodes of a row that are passed over together
+constexpr int32_t stripeHeight = 16; // rows of pixels that one thread has for itself
+
+struct Cell {
+    ImagePoint corners[4];  // around
+    const Node& node;
+
+    Cell(const Grid<Node>& nodes, int64_t row, int64_t column) : node(nodes[row][column]) {
+        const Node* around[] = {&node, &nodes[row - 1][column], &nodes[row - 1][column + 1], &nodes[row][column + 1]};
+        for (int k = 0; k < 4; ++k) corners[k] = {around[k]->column, around[k]->line};
+    }
+    double area() const {  // in pixels, of the two triangles
+        const auto triangle = [&](int k) {
+            const ImagePoint &a = corners[k], &b = corners[1], &c = corners[3];
+            return std::abs((b.column - a.column) * (c.line - a.line) - (b.line - a.line) * (c.column - a.column)) / 2;
+        };
+        return triangle(0) + triangle(2);
+    }
+};
+
+// The lines that the cells of a block reach.
+struct Reach {
+    double first = std::numeric_limits<double>::infinity(), last = -first;
+    void add(double line) {
+        first = std::min(first, line);  // a NaN changes nothing
+        last = std::max(last, line);
+    }
+};
+
+void shareOut(const Cell& cell, const TileWindow& window, int32_t firstRow, int32_t endRow, Grid<PixelSum>& pixels) {
+    const double area = cell.area();
+    if (!cell.node.flags || !std::isfinite(area)) return;
+    const auto& [a, b, c, d] = cell.corners;
+    const auto [left, right] = std::minmax({a.column, b.column, c.column, d.column});
+    const auto [top, bottom] = std::minmax({a.line, b.line, c.line, d.line});
+    const auto within = [](double value, int32_t first, int32_t end) { return int32_t(std::clamp(value, double(first), double(end))); };
+    const int32_t rowBegin = within(std::floor(top) - window.firstRow, firstRow, endRow);
+    const int32_t rowEnd = within(std::ceil(bottom) - window.firstRow, firstRow, endRow);
+    const int32_t columnBegin = within(std::floor(left) - window.firstColumn, 0, window.columns);
+    const int32_t columnEnd = within(std::ceil(right) - window.firstColumn, 0, window.columns);
+    const Node& node = cell.node;
+    for (int32_t row = rowBegin; row < rowEnd; ++row)
+        for (int32_t column = columnBegin; column < columnEnd; ++column) {
+            const double weight = ComputeQuadPixelOverlap(column + window.firstColumn, row + window.firstRow, cell.corners);
+            if (weight == 0) continue;
+            PixelSum& sum = pixels[row][column];
+            sum.flags |= node.flags;
+            if (node.flags == ShadowNode) continue;
+            const auto share = float(weight);
+            sum.weight += weight;
+            sum.gamma0Area += weight * node.gamma0Area / area;
+            sum.sigma0Area += weight * node.sigma0Area / area;
+            sum.localIncidenceAngle += share * node.localIncidenceAngle;
+            sum.referenceIncidenceAngle += share * node.referenceIncidenceAngle;
+            sum.terrainSlope += share * node.terrainSlope;
+            sum.foreshortening += share * node.foreshortening;
+            sum.depressionAngle += share * node.depressionAngle;
+        }
+}
+
+}
+
+// Every thread has rows of pixels of its own and visits the cells that reach them. That needs no locks, and sums come out the same on any
+// number of threads.
+bool shareOut(const Grid<Node>& nodes, const TileWindow& window, Grid<PixelSum>& pixels) {
+    const int64_t lastColumn = nodes.columns() - 1, blocks = (lastColumn + blockLength - 1) / blockLength;
+    if (nodes.rows() < 2 || lastColumn < 1) return true;
+    Grid<Reach> reaches(nodes.rows(), blocks, Reach());
+    const HRESULT measured = runWorkers(nodes.rows() - 1, usefulWorkers(), [&](int64_t item, int32_t) {
+        const int64_t row = item + 1;
+        for (int64_t column = 0; column <= lastColumn; ++column)
+            for (const double line : {nodes[row - 1][column].line, nodes[row][column].line}) {
+                if (column < lastColumn) reaches[row][column / blockLength].add(line);
+                if (column > 0) reaches[row][(column - 1) / blockLength].add(line);
+            }
+        return S_OK;
+    });
+    if (measured < 0) return false;
+
+    const int32_t stripes = (window.rows + stripeHeight - 1) / stripeHeight;
+    return runWorkers(stripes, usefulWorkers(), [&](int64_t stripe, int32_t) {
+        const int32_t firstRow = int32_t(stripe) * stripeHeight, endRow = std::min(firstRow + stripeHeight, window.rows);
+        for (int64_t row = 1; row < nodes.rows(); ++row)
+            for (int64_t block = 0; block < blocks; ++block) {
+                const Reach& reach = reaches[row][block];
+                if (!(reach.last >= window.firstRow + firstRow && reach.first <= window.firstRow + endRow)) continue;
+                const int64_t end = std::min((block + 1) * blockLength, lastColumn);
+                for (int64_t column = block * blockLength; column < end; ++column)
+                    shareOut(Cell(nodes, row, column), window, firstRow, endRow, pixels);
+            }
+        return S_OK;
+    }) >= 0;
+}
+
+void finishPixels(const Scene& scene, const Grid<PixelSum>& pixels, bool onMap, TileGeometry& geometry) {
+    const double none = scene.outputNoData, least = scene.pixelArea * areaThreshold;
+    for (int64_t row = 0; row < pixels.rows(); ++row)
+        for (int64_t column = 0; column < pixels.columns(); ++column) {
+            const PixelSum& sum = pixels[row][column];
+            const auto set = [&](Grid<double>& grid, double value) {
+                if (!grid.empty()) grid[row][column] = std::isfinite(value) ? value : none;
+            };
+            const auto mean = [&](float value) { return sum.reached() ? value / sum.weight : NAN; };
+            set(geometry.localIncidenceAngleGrid, mean(sum.localIncidenceAngle));
+            set(geometry.foreshorteningRatioGrid, mean(sum.foreshortening));
+            set(geometry.terrainSlopeGrid, mean(sum.terrainSlope));
+            set(geometry.lookAngleGrid, 90 - mean(sum.depressionAngle));
+            if (onMap) set(geometry.referenceIncidenceAngleGrid, mean(sum.referenceIncidenceAngle));
+            else if (!geometry.referenceIncidenceAngleGrid.empty())
+                geometry.referenceIncidenceAngleGrid[row][column] = mean(sum.referenceIncidenceAngle);
+
+            MaskClass shown = NoGeometry;
+            bool lit = sum.reached();
+            if (lit) {
+                shown = sum.maskClass();
+                if (shown != Shadow && shown != LayoverAndShadow &&
+                    ((scene.gamma0Requested && !(sum.gamma0Area >= least)) || (scene.sigma0Requested && !(sum.sigma0Area >= least))))
+                    shown = shown == Layover ? LayoverAndShadow : Shadow;
+                lit = onMap || (shown != Shadow && shown != LayoverAndShadow);
+                if ((shown == Foreshortened || shown == NotDistorted) && !geometry.terrainSlopeGrid.empty())
+                    shown = sum.terrainSlope > 0 ? Foreshortened : NotDistorted;
+            }
+            set(geometry.illuminatedArea, lit ? sum.gamma0Area : NAN);
+            set(geometry.sigma0Area, lit ? sum.sigma0Area : NAN);
+            if (!geometry.layoverShadowMask.empty()) geometry.layoverShadowMask[row][column] = shown;
+        }
+}
+
+void setToNoData(const Scene& scene, TileGeometry& geometry) {
+    for (auto* grid : {&geometry.illuminatedArea, &geometry.sigma0Area, &geometry.localIncidenceAngleGrid,
+                       &geometry.referenceIncidenceAngleGrid, &geometry.foreshorteningRatioGrid, &geometry.terrainSlopeGrid,
+                       &geometry.lookAngleGrid})
+        grid->fill(scene.outputNoData);
+    geometry.layoverShadowMask.fill(NoGeometry);
+}
+
+}
+
+}

@@ -1,0 +1,254 @@
+#include "sar/terrain/RadiometricTerrainFlatteningOperator.h"
+#include <algorithm>
+#include <set>
+#include "sar/foundation/SARUtilString.h"
+#include "util/Create.h"
+
+inline namespace tessarin {
+
+namespace {
+
+constexpr const char* flatteningName = "Radiometric Terrain Flattening";
+constexpr const char* bilinear = "Bilinear Interpolation";
+constexpr const char* productNames[] = {"ForeshorteningRatio", "Gamma0", "IncidentAngle", "LookAngle", "ShadowMask", "Sigma0",
+                                        "SimulatedImage", "TerrainSlope"};
+
+// What a band's name tells of its polarisation; the first text that it holds decides.
+constexpr std::pair<const char*, const char*> polarizationMarks[] = {
+    {"C22", "C2"}, {"C33", "C3"}, {"_HH", "HH"}, {"_HV", "HV"}, {"LCH", "LCHCP"}, {"LCV", "LCHCP"}, {"LH", "LCHCP"}, {"RCH", "RCHCP"},
+    {"RCV", "RCHCP"}, {"RH", "RCHCP"}, {"T33", "T3"}, {"_VH", "VH"}, {"_VV", "VV"}, {"_CH", "CH"}, {"_CV", "CV"}};
+
+bool holdsOne(const std::string& text, std::initializer_list<const char*> parts) {
+    return std::any_of(parts.begin(), parts.end(), [&](const char* part) { return text.find(part) != std::string::npos; });
+}
+
+bool isFlattened(const std::string& product) { return holdsOne(product, {"Gamma0", "Sigma0"}); }
+
+// Of the stored statistics or, without them, of all pixels.
+HRESULT readHeightRange(IRaster* raster, double& lowest, double& highest) {
+    ComPtr<IRasterDataset> dataset;
+    const auto owner = query<IRaster2>(raster);
+    if (!owner) return E_NOINTERFACE;
+    RETURN_IF_FAILED(owner->get_RasterDataset(&dataset));
+    const auto bands = query<IRasterBandCollection>(dataset);
+    ComPtr<IRasterBand> band;
+    ComPtr<IRasterStatistics> statistics;
+    if (!bands) return E_NOINTERFACE;
+    RETURN_IF_FAILED(bands->Item(0, &band));
+    if (SUCCEEDED(band->get_Statistics(&statistics)) && statistics && SUCCEEDED(statistics->get_Minimum(&lowest)) &&
+        SUCCEEDED(statistics->get_Maximum(&highest)))
+        return S_OK;
+
+    constexpr int32_t rowsAtOnce = 256;
+    int32_t columns = 0, rows = 0;
+    const auto properties = query<IRasterProps>(raster);
+    if (!properties) return E_NOINTERFACE;
+    RETURN_IF_FAILED(properties->get_Width(&columns));
+    RETURN_IF_FAILED(properties->get_Height(&rows));
+    const auto point = createObject<IPnt>(CLSID_Pnt);
+    lowest = 1e30;
+    highest = -1e30;
+    for (int32_t row = 0; row < rows; row += rowsAtOnce) {
+        ComPtr<IPixelBlock> block;
+        point->PutCoords(columns, std::min(rowsAtOnce, rows - row));
+        RETURN_IF_FAILED(raster->CreatePixelBlock(point.get(), &block));
+        point->PutCoords(0, row);
+        RETURN_IF_FAILED(raster->Read(point.get(), block.get()));
+        const PixelPlane plane = planeOf(block.get(), 0);
+        visitElementType(plane.type, [&](auto element) {
+            const auto* pixels = plane.as<decltype(element)>();
+            for (size_t pixel = 0; pixel < plane.count(); ++pixel) {
+                const double value = double(pixels[pixel * size_t(plane.values)]);
+                if (std::isnan(value) || !plane.isValid(pixel)) continue;
+                lowest = std::min(lowest, value);
+                highest = std::max(highest, value);
+            }
+        });
+    }
+    return S_OK;
+}
+
+}
+
+RadiometricTerrainFlatteningOperator::Parameters::Parameters() : RSDParameters(flatteningName) {}
+RadiometricTerrainFlatteningOperator::RadiometricTerrainFlatteningOperator() : SAROperator(flatteningName) {}
+RadiometricTerrainFlatteningOperator::~RadiometricTerrainFlatteningOperator() = default;
+
+bool RadiometricTerrainFlatteningOperator::SetRTFGenericParameters(Parameters& parameters) {
+    auto& settings = parameters.appParameters;
+    for (const char* family : {"Capella", "ICEYE", "RCM", "S1"}) {
+        settings.noData.tableDouble[std::string(family) + "DoubleDefaultInputNoData"] = -9999;
+        settings.noData.tableFloat[std::string(family) + "FloatDefaultInputNoData"] = -9999;
+    }
+    for (const auto& [key, value] : {std::pair("DEMInterpolationMethod", bilinear), {"MeasurementDataCalibrationRequired", "true"},
+                                     {"RequestedCalibrationType", "Beta0"}, {"RequiredMeasurementData", "true"},
+                                     {"RequiredTerrainData", "true"}, {"SupportedUncalibratedInput", "false"}})
+        settings.textParameters[key] = value;
+    return SetGenericParameters(parameters);
+}
+
+RadiometricTerrainFlatteningOperator* RadiometricTerrainFlatteningOperator::NewRadiometricTerrainFlatteningOperator(
+    RSDParameters& parameters, RSDParameters** sensor) {
+    try {
+        std::unique_ptr<RadiometricTerrainFlatteningOperator> made(new RadiometricTerrainFlatteningOperator);
+        return made->Init(parameters, sensor) ? made.release() : nullptr;
+    } catch (...) {
+        return nullptr;
+    }
+}
+
+bool RadiometricTerrainFlatteningOperator::Init(RSDParameters& parameters, RSDParameters** sensor) {
+    if (!dynamic_cast<Parameters*>(&parameters) || !parameters.supportData) return false;
+    rsd.reset(RSDFactory::NewRSD(*parameters.supportData, parameters.appParameters, sensor));
+    return rsd && Initialize();
+}
+
+bool RadiometricTerrainFlatteningOperator::Initialize() {
+    if (!rsd || !rsd->Initialized() || !CheckSourceBandNames(rsd.get())) return false;
+    sensorCode = rsd->GetSensorCode();
+    if (!rsd->GetSupportedDEMs().contains(rsd->GetDEMName())) rsd->SetDEMName("UNKNOWN");
+    rsd->SetDEMInterpolationMethod(bilinear);
+    resampler = std::make_unique<ResamplerBilinearInterpolation>();
+    if (!InitOutputSARProducts() || !readTerrainFacts() || !ValidateSensorSpecificParameters()) return false;
+
+    const auto& accepted = rsd->GetValidCalibratedBandNames();
+    for (const auto& [name, band] : rsd->GetSourceBands())
+        if (!band || !accepted.contains(band->GetBandCalibrationTypeAndPolarization())) return false;
+
+    scene.rsd = rsd.get();
+    scene.resampler = resampler.get();
+    scene.outputNoData = rsd->GetNoData().GetNoDataDoubleOutput(nullptr);
+    scene.baseOverlap = rsd->GetBaseTileOverlap() >= 0 ? rsd->GetBaseTileOverlap() : 0.1;
+    scene.pixelArea = rsd->GetRangePixelSpacing() * rsd->GetAzimuthPixelSpacing();
+    if (!(scene.pixelArea > 0)) return false;
+    scene.pixelAreaInverse = 1 / scene.pixelArea;
+    if (GetSourceProductType() == "UNKNOWN") return false;
+
+    const auto* orbit = rsd->GetOrbitStateVectors();
+    if (!orbit) return false;
+    const auto [first, last] = std::minmax({rsd->GetTimeFirstLineMJD(), rsd->GetTimeLastLineMJD()});
+    const size_t count = orbit->GetNumberOfOrbitStateVectors();
+    const bool covers = count >= 8 && orbit->GetOrbitStateVector(0)->GetTimeMJD() <= first &&
+                        orbit->GetOrbitStateVector(count - 1)->GetTimeMJD() >= last;
+    return covers || rsd->EnhanceOrbitStateVectors(first, last, 10);
+}
+
+bool RadiometricTerrainFlatteningOperator::readTerrainFacts() {
+    const auto* terrain = rsd->GetTerrainModel();
+    IRaster* heights = terrain ? terrain->GetDEMRasterTile(0) : nullptr;
+    if (!heights) return false;
+    scene.demNoData = SARUtil::ResamplingRaster(heights).GetNoDataValue();
+    return SUCCEEDED(guarded([&] { return readHeightRange(heights, scene.demMinHeight, scene.demMaxHeight); }));
+}
+
+bool RadiometricTerrainFlatteningOperator::ValidateSensorSpecificParameters() {
+    if (!rsd) return false;
+    if (rsd->GetSensorCode() != SARSysCnst::SensorS1 && rsd->GetSensorCode() != SARSysCnst::SensorSentinel1) return true;
+    bool corrected = false;
+    return rsd->GetProcessingFlag(corrected, "bistaticDelayCorrectionApplied") && corrected &&
+           SARUtilString::Compare(true, rsd->GetOperatorName(), flatteningName) == 0;
+}
+
+bool RadiometricTerrainFlatteningOperator::CheckSourceBandNames(const RSD* rsd) {
+    if (!rsd || rsd->GetSourceBandNames().empty()) return false;
+    const int sensor = rsd->GetSensorCode();
+    const auto& names = rsd->GetSourceBandNames();
+    return std::all_of(names.begin(), names.end(), [&](const std::string& name) {
+        if (name.empty() || sensor < 0 || sensor > 36) return false;
+        if (sensor <= 7) return holdsOne(name, {"HH_Amplitude", "VV_Amplitude"});
+        if (sensor <= 27) return holdsOne(name, {"VV_Amplitude"});
+        return sensor <= 31 || holdsOne(name, {"HH_Amplitude", "HV_Amplitude", "VH_Amplitude", "VV_Amplitude", "HH_Intensity",
+                                               "HV_Intensity", "VH_Intensity", "VV_Intensity"});
+    });
+}
+
+std::string RadiometricTerrainFlatteningOperator::GetSourceProductType() const {
+    if (!rsd) return "UNKNOWN";
+    std::set<std::string> marks;
+    const auto& names = rsd->GetSourceBandNames();
+    for (const auto& name : names) {
+        if (holdsOne(name, {"C44"})) return "C4";
+        if (holdsOne(name, {"T44"})) return "T4";
+        const auto found = std::find_if(std::begin(polarizationMarks), std::end(polarizationMarks),
+                                        [&](const auto& entry) { return name.find(entry.first) != std::string::npos; });
+        if (found != std::end(polarizationMarks)) marks.insert(found->second);
+    }
+    const auto has = [&](const char* mark) { return marks.contains(mark); };
+    const int linear = has("HH") * 8 + has("HV") * 4 + has("VH") * 2 + has("VV");
+    if (has("C2")) return "C2";
+    if (has("C3")) return "C3";
+    if (linear == 9) return "DUAL_HH_VV";
+    if (linear == 3) return "DUAL_VH_VV";
+    if (linear == 12) return "DUAL_HH_HV";
+    if (linear == 15) return "FULL";
+    for (const char* mark : {"LCHCP", "RCHCP", "T3"})
+        if (has(mark)) return mark;
+    return names.size() == 1 && !marks.empty() ? *marks.begin() : "UNKNOWN";
+}
+
+bool RadiometricTerrainFlatteningOperator::CheckRequestedSARProduct() {
+    if (!rsd) return false;
+    std::set<std::string> wanted;
+    for (const auto& name : rsd->GetRequestedOutputProducts())
+        if (std::find(std::begin(productNames), std::end(productNames), name) != std::end(productNames)) wanted.insert(name);
+    std::vector<std::string> products(wanted.begin(), wanted.end());
+    if (std::none_of(products.begin(), products.end(), isFlattened)) products.push_back("Gamma0");
+    rsd->SetRequestedOutputProducts(std::move(products));
+    scene.gamma0Requested = isRequested("Gamma0");
+    scene.sigma0Requested = isRequested("Sigma0");
+    return true;
+}
+
+bool RadiometricTerrainFlatteningOperator::isRequested(const char* product) const {
+    const auto& products = rsd->GetRequestedOutputProducts();
+    return std::find(products.begin(), products.end(), product) != products.end();
+}
+
+bool RadiometricTerrainFlatteningOperator::InitOutputSARProducts() {
+    if (!rsd->Initialized() || !CheckRequestedSARProduct()) return false;
+    bool first = true;
+    for (const auto& [key, band] : rsd->GetSourceBands()) {
+        if (!band || band->GetBandType() > Band::DetectedIntensity) return false;
+        if (!IsAcceptableInputCalibratedBand(band->GetBandName()) &&
+            !IsAcceptableInputCalibratedBand(band->GetBandCalibrationTypeAndPolarization()))
+            continue;
+        for (const auto& product : rsd->GetRequestedOutputProducts()) {
+            const bool flattened = isFlattened(product);
+            if (!flattened && !first) continue;
+            const std::string name = flattened ? product + "_" + band->GetPolarization() : product;
+            auto& target = targetBands[name];
+            if (target) return false;  // two bands of one polarisation
+            target = std::make_unique<SARProduct>(band, rsd->GetNoData(), SARSysCnst::DataTypeFloat32, flatteningName, name,
+                                                  flattened ? "intensity" : "Ratio");
+            if (!target->AddValidOutputSARProduct(SARProduct::GetSARProductCode(product))) return false;
+        }
+        first = false;
+    }
+    return !targetBands.empty();
+}
+
+Band* RadiometricTerrainFlatteningOperator::GetTargetBand(const std::string& name) const {
+    const auto found = targetBands.find(name);
+    return found == targetBands.end() ? nullptr : found->second.get();
+}
+
+bool RadiometricTerrainFlatteningOperator::GetSourceBands(std::vector<Band*>& bands) const {
+    if (!rsd || rsd->GetSourceBandNames().empty() || !bands.empty()) return false;
+    for (const auto& [key, band] : rsd->GetSourceBands())
+        if (band) bands.push_back(band);
+    return !bands.empty();
+}
+
+bool RadiometricTerrainFlatteningOperator::IsAcceptableInputCalibratedBand(const std::string& name) {
+    return holdsOne(name, {"Beta0", "C11", "C12", "C13", "C22", "C23", "C33", "T11", "T12", "T13", "T22", "T23", "T33"});
+}
+
+bool RadiometricTerrainFlatteningOperator::IsValidRTFOutputSARProduct(SARSysCnst::SARProductCode code) {
+    return code >= SARSysCnst::ProductForeshorteningRatio && code <= SARSysCnst::ProductTerrainSlope;
+}
+
+bool RadiometricTerrainFlatteningOperator::AcceptableRequestedSARProducts(const std::vector<SARSysCnst::SARProductCode>& codes) {
+    return !codes.empty() && std::all_of(codes.begin(), codes.end(), IsValidRTFOutputSARProduct);
+}
+
+}

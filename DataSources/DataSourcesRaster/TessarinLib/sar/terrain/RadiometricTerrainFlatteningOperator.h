@@ -1,0 +1,83 @@
+// Divides calibrated backscatter by the area that the terrain shows to the radar, so that hills no longer spoil it.
+#pragma once
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+#include "frame/api.h"
+#include "platform.h"
+#include "sar/foundation/SAROperator.h"
+#include "sar/foundation/SARProduct.h"
+#include "sar/supportdata/rsd.h"
+#include "sar/terrain/FlatteningStages.h"
+
+inline namespace tessarin {
+
+class TESSARIN_API RadiometricTerrainFlatteningOperator : public SAROperator {
+public:
+    using OverlapPercentage = TerrainFlattening::OverlapPercentage;
+    static constexpr double c_threshold = TerrainFlattening::areaThreshold;
+
+    class TESSARIN_API Parameters : public RSDParameters {
+    public:
+        Parameters();
+    };
+
+    // Fills fresh parameters with what holds unless the caller says otherwise.
+    static bool SetRTFGenericParameters(Parameters& parameters);
+    // Null when the product, its bands or its terrain can't be used. The second argument goes to RSDFactory::NewRSD.
+    static RadiometricTerrainFlatteningOperator* NewRadiometricTerrainFlatteningOperator(RSDParameters& parameters, RSDParameters** sensor);
+    ~RadiometricTerrainFlatteningOperator() override;
+
+    // Flattens the whole image and writes the products as TIFF datasets where the application's parameters say: "TargetPath" takes all
+    // flattened bands and must be there. False when one of the wanted datasets can't be written.
+    using SAROperator::Execute;
+    bool Execute() override;
+    // Hands the products out instead, in the order of their names, with a reference to each raster for the caller.
+    virtual bool Execute(std::vector<std::pair<Band*, IRaster*>>& products);
+    // Flattens a block of calibrated pixels whose first one lies at `position`; what lies outside the image is NoData. Gamma nought always
+    // comes, then sigma nought when it is among the products. The arrays are new[] and the caller's; null stands for a simulated image.
+    virtual bool ComputeTile(const float* pixels, int32_t rows, int32_t columns, IPnt* position,
+                             std::vector<std::pair<SARSysCnst::SARProductCode, double*>>& results,
+                             const std::vector<SARSysCnst::SARProductCode>* products);
+
+    RSD* GetRSD(const char*, const char*, const char*) const override { return rsd.get(); }
+    bool ValidateSensorSpecificParameters() override;
+    Band* GetTargetBand(const std::string& name) const;
+    bool GetSourceBands(std::vector<Band*>& bands) const;  // they stay with the support data
+    std::string GetSourceProductType() const;              // its polarisations, such as "DUAL_VH_VV", or "UNKNOWN"
+    virtual bool AcceptableRequestedSARProducts(const std::vector<SARSysCnst::SARProductCode>& codes);
+
+    static bool CheckSourceBandNames(const RSD* rsd);
+    static bool IsAcceptableInputCalibratedBand(const std::string& name);
+    static bool IsValidRTFOutputSARProduct(SARSysCnst::SARProductCode code);
+
+protected:
+    RadiometricTerrainFlatteningOperator();
+    bool Init(RSDParameters& parameters, RSDParameters** sensor);
+    bool Initialize();
+    // Sorts what was asked for, leaves out what is no product, and adds gamma nought when no flattened band is among the rest.
+    bool CheckRequestedSARProduct();
+    bool InitOutputSARProducts();
+
+    struct DeleteRSD {
+        void operator()(RSD* rsd) const { RSDFactory::DeleteRSD(&rsd); }
+    };
+    std::unique_ptr<RSD, DeleteRSD> rsd;
+    TerrainFlattening::Scene scene;
+
+private:
+    bool readTerrainFacts();
+    bool isRequested(const char* product) const;
+    bool flattenImage();
+    bool flattenTile(std::pair<uint64_t, uint64_t> origin);
+    bool fillTarget(const TerrainFlattening::TileGeometry& geometry, const TerrainFlattening::TileWindow& window, const std::string& name,
+                    const ImageTile& source, ImageTile& target) const;
+    bool simulate(const TerrainFlattening::TileWindow& window, TerrainFlattening::TileGeometry& geometry) const;
+    bool saveProducts() const;
+
+    std::unique_ptr<IResampler> resampler;
+    std::map<std::string, std::unique_ptr<SARProduct>> targetBands;  // last: they refer to the bands of the support data
+};
+
+}

@@ -1,0 +1,175 @@
+#include <gmock/gmock.h>
+#include "Modules/testing/testing.h"
+#include "sar/terrain/RadarSceneFixture.h"
+#include "sar/terrain/RadiometricTerrainFlatteningOperator.h"
+#include "sar/terrain/TerrainModel.h"
+
+inline namespace tessarin {
+
+using namespace TerrainFlattening;
+using namespace testing_support;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr int32_t lines = 300, samples = 400;
+
+// Backscatter of 5 and 7 over a plain at sea level.
+class Product : public RadarScene {
+public:
+    Product() : RadarScene(lines, samples) {
+        sensorCode = SARSysCnst::SensorRCM;
+        slantRangeToGroundRangeCoeffsExist = false;
+        isSLC = false;
+        preferTileSizeColumn = 256;
+        preferTileSizeRow = 200;
+        noData.defaultDoubleOutput = noData.defaultFloatOutput = -9999;
+        for (const auto& [polarization, value] : {std::pair("VH", 5), {"VV", 7}}) {
+            BandDescription band;
+            band.noData = noData;
+            band.inputDataType = band.outputDataType = SARSysCnst::DataTypeFloat32;
+            band.azimuthPixelSpacing = band.rangePixelSpacing = 10;
+            band.sensor = sensorCode;
+            band.bandRootName = std::string("Band_001_") + polarization;
+            band.measurementFileName = "image.tif";
+            band.polarization = polarization;
+            band.productType = "GRD";
+            band.startTime = band.stopTime = "2020-06-01T10:00:00";
+            band.swath = "001";
+            band.unit = "Intensity";
+            band.missionTakeId = band.sliceNumber = 1;
+            band.numberOfLines = lines;
+            band.numberOfSamples = samples;
+            const auto raster = makeRaster({.columns = samples, .rows = lines, .type = rstPixelF32,
+                                            .value = [value = value](int32_t, int32_t, int32_t) { return value; }});
+            auto* made = new Band(band, raster.get(), true, SARSysCnst::CalibrationBeta0, SARSysCnst::CoordinateRadar);
+            made->SetTileDimension(preferTileSizeColumn, preferTileSizeRow);
+            putSourceBand(made->GetBandName(), made);
+            sourceBandNames.push_back(made->GetBandName());
+            validCalibratedBandNames[std::string("Beta0_") + polarization] = polarization;
+        }
+        std::vector<ComPtr<IRaster>> heights{makeRaster({.columns = 400, .rows = 400, .type = rstPixelF32, .left = 4, .bottom = -0.1,
+            .cellSize = 0.001, .wkid = 4326, .value = [](int32_t, int32_t, int32_t) { return 0; }})};
+        terrainModel.reset(TerrainModelFactory::NewTerrainModel(heights, nullptr, "DEFAULT"));
+    }
+};
+
+class Flattening : public RadiometricTerrainFlatteningOperator {
+public:
+    explicit Flattening(std::vector<std::string> products = {}, std::map<std::wstring, std::wstring> paths = {}) {
+        rsd.reset(new Product);
+        rsd->SetRequestedOutputProducts(std::move(products));
+        rsd->SetApplicationSpecificParameters(paths);
+    }
+    using RadiometricTerrainFlatteningOperator::CheckRequestedSARProduct;
+    using RadiometricTerrainFlatteningOperator::Initialize;
+    using RadiometricTerrainFlatteningOperator::rsd;
+    using RadiometricTerrainFlatteningOperator::scene;
+};
+
+TEST(TerrainFlatteningOperator, RequestedProducts) {
+    const std::pair<std::vector<std::string>, std::vector<std::string>> cases[] = {
+        {{"TerrainSlope", "Beta0", "LookAngle", "TerrainSlope"}, {"LookAngle", "TerrainSlope", "Gamma0"}},
+        {{}, {"Gamma0"}},
+        {{"gamma0"}, {"Gamma0"}},
+        {{"Sigma0"}, {"Sigma0"}},
+    };
+    for (const auto& [wanted, products] : cases) {
+        Flattening flattening(wanted);
+        ASSERT_TRUE(flattening.CheckRequestedSARProduct());
+        EXPECT_EQ(flattening.rsd->GetRequestedOutputProducts(), products);
+    }
+}
+
+TEST(TerrainFlatteningOperator, Margins) {
+    const OverlapPercentage margins(0.1, 0.2, 0.3, 0.4);
+    EXPECT_THAT((std::vector{margins.above, margins.below, margins.left, margins.right}), ElementsAre(0.1, 0.2, 0.3, 0.4));
+    EXPECT_THROW(OverlapPercentage(0.1, NAN, 0.3, 0.4), std::invalid_argument);
+
+    RadarScene product;
+    Scene scene{.rsd = &product, .resampler = nullptr, .demMinHeight = 0, .demMaxHeight = 500};
+    auto found = ComputeTileOverlapPercentage(scene, {0, 0, 512, 512});
+    ASSERT_TRUE(found);
+    EXPECT_NEAR(found->left, 0.1 + 1.6 * 500 / 5120, 1e-12);  // towards the radar
+    EXPECT_THAT((std::vector{found->above, found->below, found->right}), testing::Pointwise(testing::DoubleNear(1e-12), {0.3, 0.3, 0.1}));
+    EXPECT_FALSE(ComputeTileOverlapPercentage(scene, {0, 0, 1, 512}));
+}
+
+TEST(TerrainFlatteningOperator, WritesFlattenedBands) {
+    const TemporaryFolder folder;
+    const auto target = folder / "flat.tif", mask = folder / "mask.tif";
+    Flattening flattening({"Gamma0", "ShadowMask"},
+                          {{L"TargetPath", target.wstring()}, {L"GeometricDistortionMasksOutputPath", mask.wstring()}});
+    ASSERT_TRUE(flattening.Initialize());
+    std::vector<double> first;
+    for (int run = 0; run < 2; ++run) {
+        ASSERT_TRUE(flattening.Execute()) << run;
+        const auto dataset = openDataset(target);
+        const auto raster = fullRaster(dataset.get());
+        rstPixelType type = rstPixelUnknown;
+        check(need<IRasterProps>(raster)->get_PixelType(&type));
+        EXPECT_EQ(type, rstPixelF32);
+        const auto names = need<IRasterKeyProperties>(dataset);
+        for (const auto& [band, name] : {std::pair(0, L"VV"), {1, L"VH"}}) {
+            Variant value;
+            check(names->GetBandProperty(L"BandName"_bstr, band, value.Out()));
+            EXPECT_EQ(String(BString(value.bstrVal)), String(name));
+        }
+        const auto pixels = readPixels(raster.get());
+        ASSERT_EQ(pixels.size(), size_t(2 * lines * samples));
+        for (int32_t row = 5; row < lines - 5; ++row)
+            for (int32_t column = 5; column < samples - 6; ++column) {
+                const size_t pixel = size_t(row) * samples + size_t(column);
+                ASSERT_NEAR(pixels[pixel] / pixels[pixel + 1], 1, 0.02) << row << ' ' << column;
+                ASSERT_NEAR(pixels[pixel] / pixels[pixel + size_t(lines) * samples], 1.4, 1e-5);
+            }
+        if (run) {
+            EXPECT_EQ(pixels, first);
+        }
+        first = pixels;
+        check(need<IRasterProps>(fullRaster(openDataset(mask).get()))->get_PixelType(&type));
+        EXPECT_EQ(type, rstPixelU8);
+    }
+}
+
+TEST(TerrainFlatteningOperator, TellsWhenNothingCanBeWritten) {
+    const TemporaryFolder folder;
+    Flattening nowhere({}, {{L"TargetPath", (folder / "missing" / "flat.tif").wstring()}});
+    ASSERT_TRUE(nowhere.Initialize());
+    EXPECT_FALSE(nowhere.Execute());
+    EXPECT_TRUE(std::filesystem::is_empty(folder / "."));
+    Flattening half({"Gamma0", "ShadowMask"}, {{L"TargetPath", (folder / "flat.tif").wstring()},
+                                               {L"GeometricDistortionMasksOutputPath", (folder / "missing" / "mask.tif").wstring()}});
+    ASSERT_TRUE(half.Initialize());
+    EXPECT_FALSE(half.Execute());
+}
+
+TEST(TerrainFlatteningOperator, BlocksThatBeginBeforeTheImage) {
+    Flattening flattening({"Sigma0"});
+    ASSERT_TRUE(flattening.Initialize());
+    constexpr int32_t rows = 40, columns = 60;
+    const std::vector<float> pixels(size_t(rows * columns), 3);
+    const auto compute = [&](double x, double y) {
+        std::vector<std::pair<SARSysCnst::SARProductCode, double*>> results;
+        const std::vector codes{SARSysCnst::ProductSigma0};
+        EXPECT_TRUE(flattening.ComputeTile(pixels.data(), rows, columns, makePnt(x, y).get(), results, &codes));
+        std::vector<std::vector<double>> values;
+        for (const auto& [code, array] : results) values.emplace_back(array, array + pixels.size()), delete[] array;
+        return values;
+    };
+    const auto inside = compute(0, 0), before = compute(-3.4, -2);
+    ASSERT_EQ(inside.size(), 2u);
+    ASSERT_EQ(before.size(), 2u);
+    for (size_t product = 0; product < 2; ++product) {
+        EXPECT_EQ(before[product][5 * columns + 2], -9999);
+        EXPECT_EQ(before[product][1 * columns + 10], -9999);
+        EXPECT_NEAR(before[product][7 * columns + 8] / inside[product][5 * columns + 5], 1, 1e-3);
+    }
+    std::vector<std::pair<SARSysCnst::SARProductCode, double*>> results;
+    const std::vector angle{SARSysCnst::ProductIncidentAngle};
+    EXPECT_FALSE(flattening.ComputeTile(pixels.data(), rows, columns, makePnt(0, 0).get(), results, &angle));
+}
+
+}
+
+}

@@ -1,0 +1,47 @@
+// The terrain around a tile, seen from the radar.
+#pragma once
+#include <functional>
+#include "sar/terrain/GroundHeights.h"
+#include "sar/terrain/ImageLocator.h"
+#include "sar/terrain/PixelSums.h"
+
+inline namespace tessarin {
+
+namespace TerrainFlattening {
+
+// The points of one row of nodes, on the ground and straight below it on the ellipsoid. NaN where no height is known.
+struct GroundRow {
+    std::vector<PosVector> ground, ellipsoid;
+
+    explicit GroundRow(int64_t columns) : ground(size_t(columns)), ellipsoid(size_t(columns)) {}
+    struct Direction {
+        double sine, cosine;
+        explicit Direction(double degrees);
+    };
+    void set(int64_t column, double height, const Direction& latitude, const Direction& longitude);
+};
+
+// A net of cells over the ground, from north to south and from west to east.
+struct Mesh {
+    int64_t rows, columns;  // of nodes
+    std::function<void(int64_t row, GroundRow& points)> fill;
+};
+// Over known heights, with `factor` cells on each side of a height's own.
+Mesh meshOf(const HeightGrid& heights, int32_t factor);
+
+// Where an image has a point of the ground; false keeps the cell out. The position is that of the point before.
+using Placement = std::function<bool(const PosVector& ground, ImageLocator::Position& position, double& line, double& column)>;
+// Looks at all cells that have a place. False when the operation is cancelled.
+bool viewTerrain(const Mesh& mesh, const Placement& placement, double nearRange, Grid<Node>& nodes);
+// Only cells that face away or lean over are marked so far. Marks also what they hide and what appears in the same place.
+TESSARIN_API bool extendLayoverAndShadowGeometry(Grid<Node>& nodes);
+
+// Whether a cell of a size in pixels can reach into a window.
+inline bool isNear(const TileWindow& window, double line, double column, double cellLines, double cellColumns) {
+    return line >= window.firstRow - cellLines && line <= window.firstRow + window.rows + cellLines &&
+           column >= window.firstColumn - cellColumns && column <= window.firstColumn + window.columns + cellColumns;
+}
+
+}
+
+}

@@ -1,0 +1,98 @@
+#include <algorithm>
+#include "sar/foundation/SARUtil.h"
+#include "sar/supportdata/rsd.h"
+#include "sar/terrain/FlatteningStages.h"
+#include "sar/terrain/TiePointGeocoding.h"
+
+inline namespace tessarin {
+
+namespace TerrainFlattening {
+namespace {
+
+constexpr double radiansOfDegree = 0.017453292519943295;
+
+struct GroundSize {
+    double height = NAN, width = NAN;  // metres
+
+    bool IsValid() const { return std::isfinite(height) && std::isfinite(width) && height > 0 && width > 0; }
+};
+
+GroundSize sizeOf(const Scene& scene, const TileWindow& window) {
+    const RSD& rsd = *scene.rsd;
+    if (rsd.GetInputDataCoordinate() == SARSysCnst::CoordinateRadar)
+        return {window.rows * rsd.GetAzimuthPixelSpacing(), window.columns * rsd.GetRangePixelSpacing()};
+    PosVector centre;
+    double cellHeight = rsd.GetCellHeight(), cellWidth = rsd.GetCellWidth();
+    if (!SARUtil::GeoToXYZWGS84(0, rsd.GetSceneCentreLatitude(), rsd.GetSceneCentreLongitude(), &centre)) return {};
+    if ((std::isnan(cellHeight) || std::isnan(cellWidth)) && !ComputeMeasurementRasterCellSize_geoRaster(scene, cellHeight, cellWidth))
+        return {};
+    const double perDegree = std::hypot(centre.x, centre.y, centre.z) * radiansOfDegree;
+    return {window.rows * cellHeight * perDegree, window.columns * cellWidth * perDegree};
+}
+
+// Positions every 20 pixels, and the last one.
+std::vector<int64_t> samplesOf(int64_t begin, int64_t end) {
+    std::vector<int64_t> samples;
+    for (int64_t i = begin; i < end; i += 20) samples.push_back(i);
+    if (!samples.empty() && samples.back() != end - 1) samples.push_back(end - 1);
+    return samples;
+}
+
+// From where the terrain comes that the image shows around the tile.
+OverlapPercentage searched(const Scene& scene, const TileWindow& window, const TiePointGeocoding* geocoding) {
+    const auto around = [](int64_t first, int64_t count, int64_t all) {
+        return std::pair(std::max<int64_t>(first - count / 2, 0), std::min(first + count + count / 2, all));
+    };
+    const auto [top, bottom] = around(window.firstRow, window.rows, scene.rsd->GetNumberOfLines());
+    const auto [left, right] = around(window.firstColumn, window.columns, scene.rsd->GetNumberOfSamples());
+    const auto isNearEdge = [](int64_t at, int64_t begin, int64_t end) { return at < begin + 60 || at >= end - 60; };
+
+    double up = 0, down = 0, toLeft = 0, toRight = 0;
+    const auto columns = samplesOf(left, right);
+    for (const int64_t row : samplesOf(top, bottom))
+        for (const int64_t column : columns) {
+            double line = NAN, sample = NAN;
+            if (!isNearEdge(row, top, bottom) && !isNearEdge(column, left, right)) continue;
+            if (!GetTruePixelPosition(scene, geocoding, double(row), double(column), line, sample)) continue;
+            down = std::max(down, (line - double(row)) / window.rows);
+            up = std::max(up, (double(row) - line) / window.rows);
+            toRight = std::max(toRight, (sample - double(column)) / window.columns);
+            toLeft = std::max(toLeft, (double(column) - sample) / window.columns);
+        }
+    const double base = scene.baseOverlap;
+    return {up + base, down + base, toLeft + base, toRight + base};
+}
+
+}
+
+std::optional<OverlapPercentage> ComputeTileOverlapPercentage(const Scene& scene, const TileWindow& window) {
+    if (!scene.rsd || window.firstRow < 0 || window.firstColumn < 0 || window.rows < 2 || window.columns < 2) return {};
+    const RSD& rsd = *scene.rsd;
+    const auto coordinate = rsd.GetInputDataCoordinate();
+    if (coordinate < SARSysCnst::CoordinateEllipsoid || coordinate > SARSysCnst::CoordinateRadar) return {};
+    if (const auto* geocoding = rsd.GetTiePointGeocoding(); geocoding && coordinate == SARSysCnst::CoordinateRadar)
+        return searched(scene, window, geocoding);
+
+    const GroundSize size = sizeOf(scene, window);
+    const double base = scene.baseOverlap, relief = scene.demMaxHeight - scene.demMinHeight;
+    if (!size.IsValid()) return {};
+    if (coordinate == SARSysCnst::CoordinateEllipsoid) {
+        if (!std::isfinite(relief)) return {};
+        const double rows = base + 0.5 * relief / size.height, columns = base + 0.8 * relief / size.width;
+        return OverlapPercentage(rows, rows, columns, columns);
+    }
+    if (coordinate == SARSysCnst::CoordinateTerrain) {
+        const double above = 2 * (scene.demMaxHeight - rsd.GetAverageHeight());
+        if (!std::isfinite(above)) return {};
+        const double rows = base + 0.5 * above / size.height, columns = base + 0.8 * above / size.width;
+        return rsd.IsNearRangeOnLeft() ? OverlapPercentage(rows, base, columns, base) : OverlapPercentage(base, rows, base, columns);
+    }
+    if (!std::isfinite(relief)) return {};
+    const double columns = base + 1.6 * relief / size.width;
+    return rsd.IsNearRangeOnLeft() ? OverlapPercentage(base + 0.2, base + 0.2, columns, base)
+                                   : OverlapPercentage(base + 0.2, base + 0.2, base, columns);
+}
+
+}
+
+}

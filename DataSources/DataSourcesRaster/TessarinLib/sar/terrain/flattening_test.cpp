@@ -1,0 +1,255 @@
+#include <gmock/gmock.h>
+#include <numbers>
+#include "Modules/testing/testing.h"
+#include "sar/terrain/CellView.h"
+#include "sar/terrain/ImageLocator.h"
+#include "sar/terrain/PixelSums.h"
+#include "sar/terrain/RadarSceneFixture.h"
+#include "sar/terrain/TerrainModel.h"
+
+inline namespace tessarin {
+
+using namespace TerrainFlattening;
+using namespace testing_support;
+
+namespace {
+
+constexpr double radians = std::numbers::pi / 180;
+
+// Ground around the scene, whose height a function of latitude and longitude tells.
+void addTerrain(RadarScene& scene, const std::function<double(double, double)>& height, double cellSize = 0.0005) {
+    constexpr double left = 4, bottom = -0.1, size = 0.4;
+    const auto cells = int32_t(std::lround(size / cellSize));
+    std::vector<ComPtr<IRaster>> rasters{makeRaster(
+        {.columns = cells, .rows = cells, .type = rstPixelF32, .left = left, .bottom = bottom, .cellSize = cellSize, .wkid = 4326,
+         .value = [&](int32_t column, int32_t row, int32_t) {
+             return height(bottom + size - (row + 0.5) * cellSize, left + (column + 0.5) * cellSize);
+         }})};
+    ITerrainModel* model = TerrainModelFactory::NewTerrainModel(rasters, nullptr, "DEFAULT");
+    ASSERT_TRUE(scene.SetTerrainModel(&model));
+}
+
+Scene sceneOf(const RadarScene& product, double highest = 0) {
+    Scene scene;
+    scene.rsd = &product;
+    scene.demMinHeight = 0;
+    scene.demMaxHeight = highest;
+    scene.outputNoData = -9999;
+    scene.pixelArea = 100;
+    scene.gamma0Requested = scene.sigma0Requested = true;
+    return scene;
+}
+
+TileGeometry emptyTile(const TileWindow& window) {
+    const Grid<double> areas(window.rows, window.columns, 0), angles(window.rows, window.columns, NAN);
+    return {areas, areas, {window.rows, window.columns, 0}, angles, angles, angles, angles, angles};
+}
+
+TileGeometry integrate(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins = {0.1, 0.1, 0.1, 0.1}) {
+    TileGeometry tile = emptyTile(window);
+    const auto coordinate = scene.rsd->GetInputDataCoordinate();
+    EXPECT_TRUE(coordinate == SARSysCnst::CoordinateRadar     ? IntegrateDEMinterp(scene, window, margins, tile)
+                : coordinate == SARSysCnst::CoordinateTerrain ? IntegrateDEMortho(scene, window, margins, tile)
+                                                              : IntegrateDEMellipse(scene, window, margins, tile));
+    return tile;
+}
+
+TEST(Flattening, OverlapOfQuadrilateralsAndPixels) {
+    const ImagePoint square[] = {{0.5, 0.5}, {1.5, 0.5}, {1.5, 1.5}, {0.5, 1.5}};
+    for (const auto& [column, row, part] : {std::tuple(0, 0, 0.25), {1, 0, 0.25}, {0, 1, 0.25}, {1, 1, 0.25}, {2, 0, 0.0}})
+        EXPECT_DOUBLE_EQ(ComputeQuadPixelOverlap(column, row, square), part) << column << ' ' << row;
+    const ImagePoint diamond[] = {{0.5, 0}, {1, 0.5}, {0.5, 1}, {0, 0.5}}, reversed[] = {{0, 0.5}, {0.5, 1}, {1, 0.5}, {0.5, 0}};
+    EXPECT_DOUBLE_EQ(ComputeQuadPixelOverlap(0, 0, diamond), 0.5);
+    EXPECT_DOUBLE_EQ(ComputeQuadPixelOverlap(0, 0, reversed), 0.5);
+    EXPECT_DOUBLE_EQ(ComputeAreaUnderSegment(0.5, 2, 1.5, 2), 0.5);
+    EXPECT_DOUBLE_EQ(ComputeAreaUnderSegment(0, 0, 1, 1), 0.5);
+    EXPECT_THROW(ComputeAreaUnderSegment(1, 0, 0, 0), std::runtime_error);
+}
+
+TEST(Flattening, CellsAreSharedOutOverPixels) {
+    Grid<Node> nodes(2, 2, Node());
+    for (int row = 0; row < 2; ++row)
+        for (int column = 0; column < 2; ++column) nodes[row][column].line = 1.5 - row, nodes[row][column].column = 0.5 + column;
+    Node& cell = nodes[1][0];
+    cell.gamma0Area = 100;
+    cell.sigma0Area = 200;
+    cell.flags = ComputedNode | LayoverNode;
+    Grid<PixelSum> pixels(3, 3, PixelSum());
+    const TileWindow window{0, 0, 3, 3};
+    ASSERT_TRUE(shareOut(nodes, window, pixels));
+    cell.flags = ShadowNode;
+    ASSERT_TRUE(shareOut(nodes, {0, 0, 1, 3}, pixels));
+    for (int row = 0; row < 3; ++row)
+        for (int column = 0; column < 3; ++column) {
+            const PixelSum& sum = pixels[row][column];
+            const bool covered = row < 2 && column < 2;
+            EXPECT_DOUBLE_EQ(sum.weight, covered ? 0.25 : 0);
+            EXPECT_DOUBLE_EQ(sum.gamma0Area, covered ? 25 : 0);
+            EXPECT_EQ(sum.maskClass(), !covered ? NotDistorted : row == 0 ? LayoverAndShadow : Layover);
+        }
+}
+
+TEST(Flattening, CellsAsTheRadarSeesThem) {
+    const auto view = [](double towards) {  // over the equator, rising by this much towards the satellite in the east, 45 degrees up
+        const double a = 6378137;
+        const auto corners = [&](double rise) { return Corners{{a, 0, 0}, {a, 0, 10}, {a + rise, 10, 0}, {a + rise, 10, 10}}; };
+        return viewCell(corners(towards), corners(0), {a + 7e5, 7e5, 0});
+    };
+    const CellView flat = view(0), facing = view(-10), away = view(20), steep = view(-20);  // facing: at right angles to the look
+    EXPECT_NEAR(flat.surfaceArea, 100, 1e-6);
+    EXPECT_NEAR(flat.illuminatedArea, 100 * std::sqrt(0.5), 0.01);
+    EXPECT_NEAR(flat.localIncidenceAngle, 45, 0.01);
+    EXPECT_EQ(flat.flags, ComputedNode);
+    EXPECT_NEAR(facing.localIncidenceAngle, 0, 0.01);
+    EXPECT_NEAR(facing.illuminatedArea, facing.surfaceArea, 0.01);
+    EXPECT_NEAR(facing.terrainSlope, 45, 0.01);
+    EXPECT_EQ(view(-5).flags, ComputedNode | FacingNode);
+    EXPECT_EQ(away.flags, ComputedNode | ShadowNode);
+    EXPECT_EQ(away.illuminatedArea, 0);
+    EXPECT_GT(away.localIncidenceAngle, 90);
+    EXPECT_EQ(steep.flags, ComputedNode | LayoverNode);
+    EXPECT_LT(steep.localIncidenceAngle, 0);
+}
+
+TEST(Flattening, ManyPointsAreFoundAsOne) {
+    struct Conversion : CoordinateConversion {
+        Conversion(double time, double offset) {
+            azimuthTimeMJD = time;
+            groundToSlant = {850000 + offset, 0.55, 1e-7};
+            groundRangeOrigin = 0;
+        }
+    };
+    for (const bool nearRangeOnLeft : {true, false})
+        for (const bool isGroundRange : {true, false})
+            for (const bool downwards : {true, false}) {
+                RadarScene scene;
+                scene.nearRangeOnLeft = nearRangeOnLeft;
+                scene.slantRangeToGroundRangeCoeffsExist = isGroundRange;
+                scene.coordinateConversions = {new Conversion(59000, 0), new Conversion(59000 + 1 / 86400.0, 30)};
+                if (downwards) scene.FlyDownwards();
+                const ImageLocator locator(scene, 10);
+                ImageLocator::Position many;
+                for (const double line : {0.0, 400.0, 999.0})
+                    for (const double column : {0.0, 300.0, 799.0}) {
+                        double latitude = 0, longitude = 0;
+                        ImagePosition one;
+                        PosVector ground, lowered;
+                        ASSERT_TRUE(findOnGround(scene, line, column, 700, latitude, longitude));
+                        ASSERT_TRUE(findInImage(scene, 700, latitude, longitude, one));
+                        ASSERT_TRUE(SARUtil::GeoToXYZWGS84(700, latitude, longitude, &ground));
+                        ASSERT_TRUE(locator.find(ground, many));
+                        EXPECT_NEAR(many.line, one.line, 2e-3);
+                        EXPECT_NEAR(many.column, one.column, 2e-3);
+                        EXPECT_NEAR(many.line, line, 2e-3);
+                        EXPECT_NEAR(many.column, column, 2e-3);
+                        double seaLatitude = 0, seaLongitude = 0;
+                        ASSERT_TRUE(findOnGround(scene, line, column, 0, seaLatitude, seaLongitude));
+                        ASSERT_TRUE(SARUtil::GeoToXYZWGS84(0, seaLatitude, seaLongitude, &ground));
+                        PosVector high;
+                        ASSERT_TRUE(SARUtil::GeoToXYZWGS84(700, latitude, longitude, &high));
+                        ASSERT_TRUE(locator.lower(high, many, 0, lowered));
+                        const PosVector error = lowered - ground;
+                        EXPECT_LT(std::hypot(error.x, error.y, error.z), 0.1);
+                    }
+            }
+}
+
+TEST(Flattening, FlatGroundIsEvenUpToTheEdges) {
+    for (const bool downwards : {false, true})
+        for (const bool nearRangeOnLeft : {true, false}) {
+            RadarScene product(300, 240);
+            product.nearRangeOnLeft = nearRangeOnLeft;
+            if (downwards) product.FlyDownwards();
+            addTerrain(product, [](double, double) { return 0.0; });
+            const TileGeometry tile = integrate(sceneOf(product), {0, 0, 300, 240});
+            // Lines are 10 m apart below the satellite; here, nearer to the axis of its orbit, a little less.
+            const double expected = std::cos(product.GetFirstNearLongitude() * radians);
+            for (int32_t row = 0; row < 300; ++row)
+                for (int32_t column = 0; column < 240; ++column) {
+                    const double slope = std::tan(tile.referenceIncidenceAngleGrid[row][column] * radians);
+                    ASSERT_NEAR(tile.illuminatedArea[row][column] * slope / 100, expected, 0.001) << row << ' ' << column;
+                    ASSERT_EQ(tile.layoverShadowMask[row][column], NotDistorted);
+                    ASSERT_EQ(tile.terrainSlopeGrid[row][column], 0);
+                }
+        }
+}
+
+TEST(Flattening, TilesFitTogetherWhereRidgesThrowShadows) {
+    RadarScene product(300, 400);
+    double latitude = 0, ridge = 0;
+    ASSERT_TRUE(findOnGround(product, 150, 150, 0, latitude, ridge));
+    addTerrain(product, [&](double, double longitude) { return std::max(0.0, 900 - std::abs(longitude - ridge) * 111e3 * 1.8); });
+    const Scene scene = sceneOf(product, 900);
+    const TileGeometry whole = integrate(scene, {0, 0, 300, 400}), right = integrate(scene, {100, 170, 150, 190}, {0.1, 0.1, 1, 0});
+    int classes[6] = {};  // the ridge appears left of the right tile
+    for (int32_t row = 0; row < 150; ++row)
+        for (int32_t column = 0; column < 190; ++column) {
+            const int8_t shown = right.layoverShadowMask[row][column];
+            ++classes[shown];
+            ASSERT_EQ(shown, whole.layoverShadowMask[row + 100][column + 170]) << row << ' ' << column;
+            ASSERT_NEAR(right.illuminatedArea[row][column], whole.illuminatedArea[row + 100][column + 170], 0.01);
+            EXPECT_EQ(shown == Shadow || shown == LayoverAndShadow || shown == NoGeometry, right.illuminatedArea[row][column] == -9999);
+        }
+    EXPECT_GT(classes[Shadow], 1000);
+    EXPECT_GT(classes[NotDistorted], 1000);
+    EXPECT_GT(std::count(whole.layoverShadowMask.begin(), whole.layoverShadowMask.end(), LayoverAndShadow), 1000);
+}
+
+TEST(Flattening, BurstsCountTheirOwnLines) {
+    RadarScene even(270, 200), inBursts(300, 200);  // the second burst begins 120 lines after the first, which has 150
+    inBursts.linesPerBurst = 150;
+    inBursts.burstTimes = {59000, 59000 + 120 * inBursts.GetLineTimeIntervalMJD()};
+    const auto hills = [](double latitude, double longitude) { return 50 + 50 * std::sin(2000 * latitude) * std::sin(1500 * longitude); };
+    for (RadarScene* scene : {&even, &inBursts}) addTerrain(*scene, hills);
+    const TileGeometry expected = integrate(sceneOf(even, 100), {120, 0, 150, 200});
+    const TileGeometry burst = integrate(sceneOf(inBursts, 100), {150, 0, 150, 200});
+    for (int32_t row = 0; row < 150; ++row)
+        for (int32_t column = 0; column < 200; ++column)
+            ASSERT_NEAR(burst.illuminatedArea[row][column], expected.illuminatedArea[row][column], 0.1) << row << ' ' << column;  // the last digit of a date
+
+    for (const auto& [line, found] : {std::pair(20, 20), {140, 140}, {200, 230}}) {
+        double latitude = 0, longitude = 0;
+        ImagePosition position;
+        ASSERT_TRUE(findOnGround(even, line, 100, 0, latitude, longitude));
+        ASSERT_TRUE(findInImage(inBursts, 0, latitude, longitude, position));
+        EXPECT_NEAR(position.line, found, 1e-3);
+    }
+}
+
+TEST(Flattening, GroundWithoutHeightsIsNoData) {
+    RadarScene product(100, 100);
+    addTerrain(product, [](double, double) { return NAN; });
+    const TileGeometry tile = integrate(sceneOf(product), {0, 0, 100, 100});
+    EXPECT_EQ(std::count(tile.illuminatedArea.begin(), tile.illuminatedArea.end(), -9999), 100 * 100);
+    EXPECT_EQ(std::count(tile.layoverShadowMask.begin(), tile.layoverShadowMask.end(), NoGeometry), 100 * 100);
+}
+
+TEST(Flattening, ImagesOnTheMapKeepTheirGrid) {
+    for (const auto coordinate : {SARSysCnst::CoordinateTerrain, SARSysCnst::CoordinateEllipsoid})
+        for (const bool inMetres : {true, false}) {
+            RadarScene product(1000, 800);
+            product.inputDataCoordinate = coordinate;
+            product.sceneHeight = 200, product.sceneWidth = 150;
+            addTerrain(product, [](double, double) { return 0.0; });
+            // Around 0.05 north, 4.25 east; in zone 31 that is 639 km, 5.5 km.
+            const double cell = inMetres ? 20 : 20 / 111e3;
+            product.inputRasters = {makeRaster({.columns = 150, .rows = 200, .type = rstPixelF32, .left = inMetres ? 637500.0 : 4.24,
+                                                .bottom = inMetres ? 3500.0 : 0.03, .cellSize = cell, .wkid = inMetres ? 32631 : 4326})};
+            const Scene scene = sceneOf(product);
+            double height = 0, width = 0;
+            ASSERT_TRUE(ComputeMeasurementRasterCellSize_geoRaster(scene, height, width));
+            EXPECT_NEAR(height * 111e3, 20, 0.2);
+            EXPECT_NEAR(width * 111e3, 20, 0.2);
+            const TileGeometry tile = integrate(scene, {0, 0, 200, 150});
+            for (int32_t row = 0; row < 200; ++row)
+                for (int32_t column = 0; column < 150; ++column) {
+                    const double cosine = std::cos(tile.referenceIncidenceAngleGrid[row][column] * radians);
+                    ASSERT_NEAR(tile.illuminatedArea[row][column] / cosine / 400, 1, 0.01) << row << ' ' << column << ' ' << inMetres;
+                    ASSERT_EQ(tile.layoverShadowMask[row][column], NotDistorted);
+                }
+        }
+}
+
+}
+
+}
