@@ -84,6 +84,20 @@ TEST(RadarCalibrationFunction, TakesTheColumnsOfAnImageThatIsWarped) {
     EXPECT_EQ(pixels(result.get()), "4 2 1.33333 1 0.8 0.666667 0.571429 0.5 / 100 50 33.3333 25 20 16.6667 14.2857 12.5");
 }
 
+// The map has square cells, the image has not: more columns there than here.
+TEST(RadarCalibrationFunction, CountsTheColumnsOfTheImageNotThoseOfTheMap) {
+    const Product product(rcmProduct);
+    const auto stretch = create<IPolynomialXform>(CLSID_PolynomialXform);
+    check(stretch->DefineFromEnvelopes(makeEnvelope(0, 0, 8, 2).get(), makeEnvelope(100, 0, 112, 2).get()));
+    check(need<IGeoDatasetSchemaEdit2>(product.dataset)->AlterGeodataXform(stretch.get()));
+    const auto raster = fullRaster(product.dataset.get());
+    check(need<IRasterPrivate>(raster)->RemoveGeodataXform());
+    check(need<IRasterProps>(raster)->put_Width(8));
+    ComPtr<IRaster> result;
+    ASSERT_EQ(bind(raster, norvRadarSigmaNought, &result), S_OK);
+    EXPECT_EQ(pixels(result.get()), "4 2 1.33333 1 0.8 0.666667 0.571429 0.5 / 100 50 33.3333 25 20 16.6667 14.2857 12.5");
+}
+
 TEST(RadarCalibrationFunction, KnowsWhatEachMissionOffers) {
     constexpr char iceye[] = R"({"SAR_Product_MissionId": "ICEYE-X7", "SAR_Product_ProductLevel": "GRD",
         "SAR_Product_CalibrationFactor": "0.5"})";

@@ -1,5 +1,7 @@
+#include <algorithm>
 #include <list>
 #include <mutex>
+#include <set>
 #include "Modules/radar/ProductFiles.h"
 #include "Modules/radar/ProductIdentity.h"
 #include "Modules/radar/radarProduct.h"
@@ -107,7 +109,14 @@ HRESULT ReadRadarProduct(const String& name, RadarImage& image) {
         if (known.Find(name, image)) return S_OK;
         FilesRead files;
         const HRESULT result = readers[size_t(mission)](name, image);
-        if (result == S_OK) known.Add(name, image, files.Take());
+        if (result != S_OK) return result;
+        std::vector<FilesRead::Stamp> stamps = files.Take();
+        std::set<std::string> listed;
+        for (const FilesRead::Stamp& stamp : stamps)
+            if (stamp.size > 0 && listed.insert(stamp.path).second) image.files.push_back(String(stamp.path.c_str()));
+        const auto isOpened = [opened = String(HostPath(name).c_str())](const String& file) { return file.Compare(opened) == 0; };
+        std::stable_partition(image.files.begin(), image.files.end(), isOpened);
+        known.Add(name, image, std::move(stamps));
         return result;
     });
 }

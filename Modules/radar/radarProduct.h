@@ -19,6 +19,7 @@ struct RadarImage {
                                                 // tie points as ground control points
     String swath, productType, unit;            // the three key properties; empty: the property is missing
     ComPtr<IRadarSupportData> supportData;
+    std::vector<String> files{};                // that were read, and the images; the opened one first
 };
 
 // FileRasterDataset::Open asks here before it asks GDAL. S_FALSE: no radar product (decided from the name and the first bytes).

@@ -125,6 +125,14 @@ TEST_F(Sentinel1, OpensByEveryName) {
 
 TEST_F(Sentinel1, CarriesItsSupportData) {
     const auto dataset = openDataset(product);
+    ComPtr<IStringArray> files;
+    BString first;
+    int32_t count = 0;
+    ASSERT_EQ(query<IRasterDatasetFiles>(openDataset(product / "manifest.safe"))->get_Files(&files), S_OK);
+    files->get_Count(&count);
+    files->get_Element(0, &first);
+    EXPECT_GT(count, 4);
+    EXPECT_EQ(String(first), String((product / "manifest.safe").c_str()));
     const auto data = supportData(product);
     expect(data.get(), {{L"SAR_Product_Version", "3.31"}, {L"SAR_Product_RelOrbitNumberStart", "45"}, {L"SAR_Product_CycleNumber", "87"}, {L"SAR_Product_Mode", "SM"},
                         {L"SAR_Product_Polarisations", "VV VH"}, {L"SAR_Product_SliceNumber", "7"}, {L"SAR_Product_Slices", R"([{"sliceNumber":"1"}])"},

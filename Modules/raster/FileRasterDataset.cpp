@@ -128,6 +128,7 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
     RadarImage radar;
     RETURN_IF_FAILED(ReadRadarProduct(object, radar));
     if (radar.supportData) object = radar.source;
+    productFiles = radar.files;
     RETURN_IF_FAILED(GdalFile::Open(object, CPLStringList(), file, reason));
     file->Look([&](GDALDataset& dataset) -> HRESULT {
         format = dataset.GetDriver() ? formatOfDriver(dataset.GetDriver()->GetDescription()) : String();
@@ -382,6 +383,7 @@ HRESULT FileRasterDataset::get_Files(IStringArray** files) {
         ComPtr<IStringArray> list;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, list));
         for (const std::string& one : file->Files()) RETURN_IF_FAILED(list->Add(BString(String(one.c_str()))));
+        for (const String& one : productFiles) RETURN_IF_FAILED(list->Add(BString(one)));
         *files = list.detach();
         return S_OK;
     });

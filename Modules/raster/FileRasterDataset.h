@@ -100,6 +100,7 @@ private:
     String compression, bytesName, storedSupportData;
     bool hasTable = false, canTakeSupportData = false;
     ComPtr<IRadarSupportData> supportData;
+    std::vector<String> productFiles;  // of a radar product, whose image GDAL sees as a text
     std::shared_ptr<SliceStore> slices;  // of multidimensional data; the file then only keeps what lies beside them
     ComPtr<IMultidimensionalInfo> info;
 };

@@ -98,10 +98,13 @@ HRESULT BasicRaster::RemoveGeodataXform() {
     get_SpatialReference(&reference);
     ComPtr<IEnvelope> image = copyOf(nativeExtent.get());
 
-    // A raster that shows a part of the image, or all of it at a lower resolution, goes on doing so.
-    const auto timesSmaller = [](double length, double cell, int32_t count) { return count > 0 && saturated<int32_t>(length / cell + 0.5) / count >= 2; };
-    if (extent && nativeXMin < nativeXMax && nativeYMin < nativeYMax && nativeCellWidth > 0 && nativeCellHeight > 0
-        && timesSmaller(nativeXMax - nativeXMin, nativeCellWidth, width) && timesSmaller(nativeYMax - nativeYMin, nativeCellHeight, height)) {
+    // A raster that shows a part of the image, or all of it at a lower resolution, goes on doing so. Any other gets the image's own cells,
+    // whose number is another than on the map.
+    const bool isPlaced = nativeXMin < nativeXMax && nativeYMin < nativeYMax && nativeCellWidth > 0 && nativeCellHeight > 0;
+    const int32_t columns = isPlaced ? saturated<int32_t>((nativeXMax - nativeXMin) / nativeCellWidth + 0.5) : width;
+    const int32_t rows = isPlaced ? saturated<int32_t>((nativeYMax - nativeYMin) / nativeCellHeight + 0.5) : height;
+    const bool isSmaller = isPlaced && extent && width > 0 && height > 0 && columns / width >= 2 && rows / height >= 2;
+    if (isSmaller) {
         image = copyOf(extent.get());
         if (!image) return E_FAIL;
         RETURN_IF_FAILED(geodataXform->TransformExtent(norvTransformReverse, image.get()));
@@ -128,7 +131,9 @@ HRESULT BasicRaster::RemoveGeodataXform() {
         image->putref_SpatialReference(reference.get());  // image space is map space from now on
         put_Extent(image.get());
     }
-    return S_OK;
+    if (isSmaller || columns < 1 || rows < 1) return S_OK;
+    RETURN_IF_FAILED(put_Width(columns));
+    return put_Height(rows);
 }
 
 // Spatial reference

@@ -108,6 +108,14 @@ TEST(BasicRasterPlacement, ReturnsToImageSpace) {
     EXPECT_EQ(extentOf(raster.get()), "0 0 4 3");
     EXPECT_EQ(pixels(raster.get()), "0 1 2 3 / 10 11 12 13 / 20 21 22 23");
     EXPECT_EQ(settings->RemoveGeodataXform(), S_FALSE);
+
+    // Cells are square on the map, and twelve of them lie where the image has four.
+    shift->DefineFromEnvelopes(makeEnvelope(0, 0, 4, 3).get(), makeEnvelope(1000, 2000, 1120, 2030).get());
+    ASSERT_EQ(query<IGeoDatasetSchemaEdit2>(dataset)->AlterGeodataXform(shift.get()), S_OK);
+    ComPtr<IRaster> stretched;
+    ASSERT_EQ(dataset->CreateDefaultRaster(&stretched), S_OK);
+    EXPECT_EQ(query<IRasterPrivate>(stretched)->RemoveGeodataXform(), S_OK);
+    EXPECT_EQ(pixels(stretched.get()), "0 1 2 3 / 10 11 12 13 / 20 21 22 23");
 }
 
 }

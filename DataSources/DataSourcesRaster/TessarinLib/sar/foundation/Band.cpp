@@ -40,7 +40,7 @@ void removeTransform(IRaster* raster) {
 Band::Band() = default;
 Band::~Band() = default;
 
-Band::Band(BandDescription from, IRaster* raster, bool calibrated, SARSysCnst::RadiometricCalibration calibration,
+Band::Band(SARBandDescription from, IRaster* raster, bool calibrated, SARSysCnst::RadiometricCalibration calibration,
            SARSysCnst::DataCoordinate coordinate)
     : bandType(Detected), description(std::move(from)), sourceRaster(raster), coordinate(coordinate), calibrated(calibrated) {
     if (coordinate < SARSysCnst::CoordinateEllipsoid || coordinate > SARSysCnst::CoordinateRadar)
@@ -61,7 +61,7 @@ Band::Band(BandDescription from, IRaster* raster, bool calibrated, SARSysCnst::R
     if (calibrated) bandName += SARSysCnst::DELIMITER_UNDERSCORE + calibrationName;
 }
 
-Band::Band(BandDescription from, const std::string& operatorName) : description(std::move(from)) {
+Band::Band(SARBandDescription from, const std::string& operatorName) : description(std::move(from)) {
     checkDescription("SLC");
     bandName = description.bandRootName + SARUtil::GetProductSuffix(operatorName);
     for (const auto& [prefix, type] : {std::pair("im_", ImaginaryPart), {"i_", InphasePart}, {"q_", QuadraturePart}, {"rl_", RealPart}})

@@ -13,7 +13,7 @@ inline namespace tessarin {
 class ImageInputStream;
 class TiePointGeocoding;
 
-struct BandDescription {
+struct SARBandDescription {
     SARSysCnst::NoData noData;
     SARSysCnst::DataType inputDataType = SARSysCnst::DataTypeInvalid, outputDataType = SARSysCnst::DataTypeInvalid;
     double azimuthPixelSpacing = NAN, rangePixelSpacing = NAN;  // metres
@@ -33,10 +33,10 @@ public:
     // A detected band over the raster of its pixels, which loses its geodata transform: columns and rows are samples and lines.
     // `calibrated` tells that the pixels already hold the requested calibration. Both constructors throw std::invalid_argument for values
     // that are not right.
-    Band(BandDescription description, IRaster* raster, bool calibrated, SARSysCnst::RadiometricCalibration calibration,
+    Band(SARBandDescription description, IRaster* raster, bool calibrated, SARSysCnst::RadiometricCalibration calibration,
          SARSysCnst::DataCoordinate coordinate);
     // A part of a complex band. It has no pixels; its root name begins with "im_", "i_", "q_" or "rl_".
-    Band(BandDescription description, const std::string& operatorName);
+    Band(SARBandDescription description, const std::string& operatorName);
     virtual ~Band();
     Band(const Band&) = delete;
     Band& operator=(const Band&) = delete;
@@ -105,7 +105,7 @@ protected:
     Band(Band* source, BandType type);  // of the same place and time; throws std::invalid_argument when the source was made so itself
 
     BandType bandType = NotSet;
-    BandDescription description;
+    SARBandDescription description;
     std::string bandName, calibrationAndPolarization;
     ComPtr<IRaster> sourceRaster;
     const Band* sourceBand = nullptr;

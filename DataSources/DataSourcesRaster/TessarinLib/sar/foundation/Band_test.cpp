@@ -12,8 +12,8 @@ namespace {
 
 constexpr auto beta0 = SARSysCnst::CalibrationBeta0, gamma0 = SARSysCnst::CalibrationGamma0, dn = SARSysCnst::CalibrationDN;
 
-BandDescription describe(const char* productType = "GRD", const char* unit = "Intensity", const char* name = "Band_IW_VV") {
-    BandDescription band;
+SARBandDescription describe(const char* productType = "GRD", const char* unit = "Intensity", const char* name = "Band_IW_VV") {
+    SARBandDescription band;
     band.inputDataType = band.outputDataType = SARSysCnst::DataTypeFloat32;
     band.azimuthPixelSpacing = band.rangePixelSpacing = 10;
     band.sensor = SARSysCnst::SensorS1;
@@ -32,7 +32,7 @@ BandDescription describe(const char* productType = "GRD", const char* unit = "In
 
 ComPtr<IRaster> scene(rstPixelType type = rstPixelF32) { return makeRaster({.columns = 40, .rows = 30, .type = type}); }
 
-Band calibrated(const BandDescription& description = describe(), const ComPtr<IRaster>& raster = scene()) {
+Band calibrated(const SARBandDescription& description = describe(), const ComPtr<IRaster>& raster = scene()) {
     return {description, raster.get(), true, beta0, SARSysCnst::CoordinateRadar};
 }
 

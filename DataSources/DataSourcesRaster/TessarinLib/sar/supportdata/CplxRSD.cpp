@@ -45,7 +45,7 @@ bool CplxRSD::InitBands() {
             const std::string image = rsd->GetSwath() + "_" + polarization + "_" + rsd->GetDatasetIdentifier() + "_" + start.substr(0, dateEnd);
             const auto makeBand = [&](const std::string& prefix, const char* unit) {
                 return std::make_unique<Band>(
-                    BandDescription{
+                    SARBandDescription{
                         .noData = rsd->GetNoData(),
                         .inputDataType = rsd->GetPixelDataType(),
                         .outputDataType = rsd->GetOutputPixelDataType(),

@@ -202,7 +202,7 @@ bool RSDRCM::ValidateImageOrientationInformation() {
     const double last = imageGenerationParameters->GetZeroDopplerAzimuthTimeOfTheLastLineMJD();
     const bool ascending = satellitePassDirectionCode == PassAscending;
     if (IsImageFlippable(productType) && (ascending ? last > first : first > last)) return false;
-    nearRangeOnLeft = ascending;
+    nearRangeOnLeft = ascending || !IsImageFlippable(productType);  // on the map, the corners take the left edge for the near one
     return true;
 }
 

@@ -116,7 +116,7 @@ TEST(RSDRCM, imageOfADescendingPassBeginsAtFarRange) {
 }
 
 TEST(RSDRCM, imageOnTheMapHasCornersOnly) {
-    const auto product = makeProduct({{L"SAR_Product_ProductType", L"GCD"}});
+    const auto product = makeProduct({{L"SAR_Product_ProductType", L"GCD"}, {L"SAR_Product_PassDirection", L"Descending"}});
     check(product->SetProperty(L"SAR_Product_GeolocationGridPoints"_bstr, Variant()));
     const auto map = makeJSON(R"({"positioningInformation": {
         "upperLeftCorner": {"latitude": "50", "longitude": "10", "height": "1"},
@@ -131,6 +131,7 @@ TEST(RSDRCM, imageOnTheMapHasCornersOnly) {
     EXPECT_EQ(rsd->GetAverageHeight(), 3.5);
     EXPECT_EQ(rsd->GetFirstFarLatitude(), 50.1);
     EXPECT_EQ(rsd->GetLastNearLongitude(), 10.1);
+    EXPECT_TRUE(rsd->IsNearRangeOnLeft());
     EXPECT_FALSE(rsd->GetGeoLocationGrid());
 }
 

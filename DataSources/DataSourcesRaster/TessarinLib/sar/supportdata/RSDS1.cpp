@@ -219,7 +219,7 @@ bool RSDS1::CalibrateInputData() {
         const std::string name = SARSysCnst::BAND_NAME_PREFIX + swath + SARSysCnst::DELIMITER_UNDERSCORE + source->GetPolarization();
         try {
             auto band = std::make_unique<Band>(
-                BandDescription{
+                SARBandDescription{
                     .noData = source->GetNoData(),
                     .inputDataType = source->GetInputDataType(),
                     .outputDataType = source->GetOutputDataType(),

@@ -145,7 +145,8 @@ bool RSD::SetSourceBands(const std::string& separator) {
 
         auto band = makeSourceBand(i, *found, calibration);
         Band* made = band.get();
-        if (!made || !made->SetTileDimension(preferTileSizeColumn, preferTileSizeRow) ||
+        if (!made || !made->SetTileDimension(std::min<uint64_t>(preferTileSizeColumn, made->GetNumOfSamples()),
+                                             std::min<uint64_t>(preferTileSizeRow, made->GetNumOfLines())) ||
             !AddSourceBand(*found, {made->GetBandName(), std::move(band)}))
             return false;
         if (shared) putSourceBand(made->GetBandName(), made);
@@ -172,7 +173,7 @@ std::unique_ptr<Band> RSD::makeSourceBand(size_t measurement, const std::string&
     }
     try {
         return std::make_unique<Band>(
-            BandDescription{
+            SARBandDescription{
                 .noData = noData,
                 .inputDataType = pixelDataType,
                 .outputDataType = outputPixelDataType,

@@ -315,7 +315,7 @@ TEST(RSDBands, BandsOfCalibratedMeasurements) {
         parameters.inputRasters = {measurement(L"vh")};
         product.SetNumberOfLinesAndSamples(30, 40);
         product.preferTileSizeColumn = 16;
-        product.preferTileSizeRow = 10;
+        product.preferTileSizeRow = 1024;  // more than there are lines
         product.PopulatePolarizationList({"VH"});
         product.AddMeasurementFile("a-VV-b.tif");
         product.AddMeasurementFile(file);
@@ -335,7 +335,8 @@ TEST(RSDBands, BandsOfCalibratedMeasurements) {
     std::vector<ImageTile*> tiles;
     ASSERT_TRUE(band->GetImageTiles(SARSysCnst::CalibrationBeta0, {{32, 20}}, tiles));
     EXPECT_EQ(tiles[0]->GetTileWidth(), 8u);
-    EXPECT_EQ(tiles[0]->GetPixelArrayFloatingPoint32Data()[9], 33 + 10 * 21);
+    EXPECT_EQ(tiles[0]->GetTileHeight(), 30u);
+    EXPECT_EQ(tiles[0]->GetPixelArrayFloatingPoint32Data()[8 * 21 + 1], 33 + 10 * 21);
 }
 
 TEST(RSDRecords, DopplerPolynomial) {
