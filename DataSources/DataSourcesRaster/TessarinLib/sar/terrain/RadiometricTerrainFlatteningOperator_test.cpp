@@ -25,7 +25,7 @@ public:
         preferTileSizeRow = 200;
         noData.defaultDoubleOutput = noData.defaultFloatOutput = -9999;
         for (const auto& [polarization, value] : {std::pair("VH", 5), {"VV", 7}}) {
-            BandDescription band;
+            SARBandDescription band;
             band.noData = noData;
             band.inputDataType = band.outputDataType = SARSysCnst::DataTypeFloat32;
             band.azimuthPixelSpacing = band.rangePixelSpacing = 10;
