@@ -53,5 +53,7 @@ template <class Call, class Check> AllocationCheck failEachAllocation(Call&& cal
     tessarin::testing_support::allocationsLeft = std::numeric_limits<int64_t>::max();
     throw std::bad_alloc();
 }
+// Sanitizers bring one of their own, whose memory would come back here. It never fails: GDAL does not live through that.
+[[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept { return std::malloc(size ? size : 1); }
 [[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
 [[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }

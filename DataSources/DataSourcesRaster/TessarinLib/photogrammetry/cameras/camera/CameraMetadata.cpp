@@ -124,15 +124,18 @@ HRESULT QueryDateTimeOriginal(IPropertySet* metadata, double* date) {
         metadata->GetProperty(L"EXIF_DateTimeOriginal"_bstr, &value);
         if (value.vt != VT_BSTR) return S_FALSE;
         const DelimitedList fields(value.Text(), L": ");
-        int32_t parts[6];
+        int32_t parts[6]{};
         if (fields.Count() < 6) return S_FALSE;
         for (int i = 0; i < 6; ++i)
             if (!parseWhole(fields.Item(i), 10, parts[i])) return S_FALSE;
         ComPtr<ITime> time;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_Time, time));
-        constexpr HRESULT (ITime::*setters[])(int32_t){&ITime::put_Year, &ITime::put_Month,  &ITime::put_Day,
-                                                       &ITime::put_Hour, &ITime::put_Minute, &ITime::put_Second};
-        for (int i = 0; i < 6; ++i) RETURN_IF_FAILED((time.get()->*setters[i])(parts[i]));
+        RETURN_IF_FAILED(time->put_Year(parts[0]));
+        RETURN_IF_FAILED(time->put_Month(parts[1]));
+        RETURN_IF_FAILED(time->put_Day(parts[2]));
+        RETURN_IF_FAILED(time->put_Hour(parts[3]));
+        RETURN_IF_FAILED(time->put_Minute(parts[4]));
+        RETURN_IF_FAILED(time->put_Second(parts[5]));
         return time->get_Value(date);
     });
 }
