@@ -36,7 +36,9 @@ volatile std::sig_atomic_t interrupted = 0;
 class Tracker final : public ComObject<Tracker, ITrackCancel, IStepProgressor> {
 public:
     HRESULT Continue(VARIANT_BOOL* goOn) override { *goOn = interrupted ? VARIANT_FALSE : VARIANT_TRUE; return S_OK; }
-    HRESULT get_Progressor(IUnknown** progressor) override { return ComPtr<IUnknown>(static_cast<IStepProgressor*>(this)).copyTo(progressor); }
+    HRESULT get_Progressor(IUnknown** progressor) override {
+        return ComPtr<IUnknown>(static_cast<IStepProgressor*>(this)).copyTo(progressor);
+    }
     HRESULT put_Progressor(IUnknown*) override { return S_OK; }
 
     HRESULT put_Message(BSTR) override { return S_OK; }
@@ -79,15 +81,17 @@ fs::path makeSampleScene(const fs::path& folder) {
     check(create<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment)->CreateSpatialReference(32633, &reference));
     const auto origin = makePoint(500000, 5200000);
     ComPtr<IRasterDataset> dataset;
-    check(query<IFileRasterWorkspace>(openFolder(folder))->CreateRasterDataset(L"sample.tif"_bstr, L"TIFF"_bstr, origin.get(), columns, rows, 30, 30, 1,
-                                                                              rstPixelS16, reference.get(), VARIANT_TRUE, &dataset));
+    check(query<IFileRasterWorkspace>(openFolder(folder))
+              ->CreateRasterDataset(L"sample.tif"_bstr, L"TIFF"_bstr, origin.get(), columns, rows, 30, 30, 1, rstPixelS16, reference.get(),
+                                    VARIANT_TRUE, &dataset));
     ComPtr<IRaster> raster;
     check(query<IRasterDataset2>(dataset)->CreateFullRaster(&raster));
     const auto block = createBlock(raster.get(), columns, rows);
     const PixelPlane heights = planeOf(block.get(), 0);
     for (int32_t row = 0; row < rows; ++row)
         for (int32_t column = 0; column < columns; ++column)
-            heights.as<int16_t>()[row * columns + column] = int16_t(900 + 500 * std::sin(column / 47.0) * std::cos(row / 39.0) + 120 * std::sin((column + 2 * row) / 13.0));
+            heights.as<int16_t>()[row * columns + column] = int16_t(900 + 500 * std::sin(column / 47.0) * std::cos(row / 39.0)
+                                                                    + 120 * std::sin((column + 2 * row) / 13.0));
     check(query<IRasterEdit>(raster)->Write(create<IPnt>(CLSID_Pnt).get(), block.get()));
     check(query<IRasterEdit>(raster)->Refresh());
     return folder / "sample.tif";
@@ -110,10 +114,13 @@ void describe(IRaster* raster) {
     check(extent->QueryCoords(&left, &bottom, &right, &top));
     BString name;
     if (reference) reference->get_Name(&name);
-    constexpr const char* types[] = {"1-bit", "2-bit", "4-bit", "8-bit unsigned", "8-bit signed", "16-bit unsigned", "16-bit signed", "32-bit unsigned",
-                                     "32-bit signed", "32-bit float", "64-bit float"};
-    std::printf("size       %d x %d, %d band%s, %s\n", columns, rows, bands, bands == 1 ? "" : "s", type >= 0 && size_t(type) < std::size(types) ? types[type] : "other pixels");
-    std::printf("extent     %.10g %.10g  %.10g %.10g\nreference  %s\n", left, bottom, right, top, name.IsEmpty() ? "unknown" : String(name).ToUtf8().c_str());
+    constexpr const char* types[] = {"1-bit",         "2-bit",           "4-bit",         "8-bit unsigned",
+                                     "8-bit signed",  "16-bit unsigned", "16-bit signed", "32-bit unsigned",
+                                     "32-bit signed", "32-bit float",    "64-bit float"};
+    std::printf("size       %d x %d, %d band%s, %s\n", columns, rows, bands, bands == 1 ? "" : "s",
+                type >= 0 && size_t(type) < std::size(types) ? types[type] : "other pixels");
+    std::printf("extent     %.10g %.10g  %.10g %.10g\nreference  %s\n", left, bottom, right, top,
+                name.IsEmpty() ? "unknown" : String(name).ToUtf8().c_str());
 
     for (int32_t i = 0; i < bands; ++i) {
         ComPtr<IRasterBand> band;
@@ -156,8 +163,10 @@ void savePicture(IRaster* raster, const fs::path& folder, const std::string& nam
     check(RasterUtil::OpenRasterWorkspace(L"in_memory", &memory));
     ComPtr<IRasterDataset> dataset;
     const int32_t shownBands = bands < 3 ? 1 : 3;
-    check(query<IFileRasterWorkspace>(memory)->CreateRasterDataset(L"picture"_bstr, L"MEM"_bstr, makePoint(0, 0).get(), columns, rows, 1, 1, shownBands, rstPixelU8,
-                                                                  create<ISpatialReference>(CLSID_UnknownCoordinateSystem).get(), VARIANT_FALSE, &dataset));
+    check(query<IFileRasterWorkspace>(memory)->CreateRasterDataset(L"picture"_bstr, L"MEM"_bstr, makePoint(0, 0).get(), columns, rows, 1, 1,
+                                                                   shownBands, rstPixelU8,
+                                                                   create<ISpatialReference>(CLSID_UnknownCoordinateSystem).get(),
+                                                                   VARIANT_FALSE, &dataset));
     ComPtr<IRaster> picture;
     check(query<IRasterDataset2>(dataset)->CreateFullRaster(&picture));
     const auto bytes = createBlock(picture.get(), columns, rows);
@@ -167,7 +176,8 @@ void savePicture(IRaster* raster, const fs::path& folder, const std::string& nam
         float low = INFINITY, high = -INFINITY;
         for (size_t i = 0; i < from.count(); ++i)
             if (from.isValid(i)) low = std::min(low, values[i]), high = std::max(high, values[i]);
-        for (size_t i = 0; i < to.count(); ++i) to.as<uint8_t>()[i] = from.isValid(i) && values[i] >= low && high > low ? uint8_t(255 * (values[i] - low) / (high - low)) : 0;
+        for (size_t i = 0; i < to.count(); ++i)
+            to.as<uint8_t>()[i] = from.isValid(i) && values[i] >= low && high > low ? uint8_t(255 * (values[i] - low) / (high - low)) : 0;
     }
     check(query<IRasterEdit>(picture)->Write(corner.get(), bytes.get()));
     save(picture.get(), folder, name, L"PNG");

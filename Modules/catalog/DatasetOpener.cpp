@@ -22,10 +22,13 @@ wchar_t firstCharacter(const wchar_t* text) {
 ComPtr<IWorkspaceName> workspaceNameOf(const wchar_t* path, bool isFileTable) {
     ComPtr<IWorkspaceName> name;
     if (FAILED(HxCreateInstance(CLSID_WorkspaceName, name))) return {};
-    String folder = IsDatasetURL(path) ? GetTempPath() : GPCatalogPath(IsSubDataset(path) ? ExtractFileName(path) : String(path)).GetPath(false);
+    String folder = IsDatasetURL(path) ? GetTempPath()
+                                       : GPCatalogPath(IsSubDataset(path) ? ExtractFileName(path) : String(path)).GetPath(false);
     if (folder.IsEmpty()) folder = L".";
     const wchar_t* factory = L"norvDataSourcesRaster.RasterWorkspaceFactory";
-    if (isFileTable) factory = hasExtension(path, {L".csv", L".txt"}) ? L"norvDataSourcesFile.TextFileWorkspaceFactory" : L"norvDataSourcesFile.ShapefileWorkspaceFactory";
+    if (isFileTable)
+        factory = hasExtension(path, {L".csv", L".txt"}) ? L"norvDataSourcesFile.TextFileWorkspaceFactory"
+                                                         : L"norvDataSourcesFile.ShapefileWorkspaceFactory";
     else if (const auto* database = workspaces::findKindOfPath(folder)) factory = database->progId;
     name->put_PathName(BString(folder));
     name->put_WorkspaceFactoryProgID(BString(factory));
@@ -125,21 +128,24 @@ public:
     }
 
 private:
-    // Objects written as JSON or XML, which carry their datasets with them. False for texts of other kinds; an unreadable document reads as nothing.
+    // Objects written as JSON or XML, which carry their datasets with them. False for texts of other kinds; an unreadable document reads as
+    // nothing.
     static bool readDocument(const wchar_t* text, ComPtr<IUnknown>& object) {
         const wchar_t first = firstCharacter(text);
         if ((first != L'{' && first != L'<') || RasterUtil::IsMRFString(text)) return false;
         ComPtr<IUnknown> read;
         if (first == L'<') {
             ComPtr<IXMLSerializer> serializer;
-            if (SUCCEEDED(HxCreateInstance(CLSID_XMLSerializer, serializer))) serializer->LoadFromText(BString(text), nullptr, nullptr, &read);
+            if (SUCCEEDED(HxCreateInstance(CLSID_XMLSerializer, serializer)))
+                serializer->LoadFromText(BString(text), nullptr, nullptr, &read);
         } else {
             ComPtr<IJSONObject> json;
             ComPtr<IRasterJSONConverter> converter;
             if (FAILED(HxCreateInstance(CLSID_JSONObject, json)) || json->Parse(BString(text)) != S_OK) return true;
             if (SUCCEEDED(HxCreateInstance(CLSID_RasterJSONConverter, converter))) converter->ToObject(json.get(), nullptr, &read);
             BString address;
-            if (!read && (json->GetString(L"url"_bstr, &address, nullptr) == S_OK || json->GetString(L"uri"_bstr, &address, nullptr) == S_OK)
+            if (!read
+                && (json->GetString(L"url"_bstr, &address, nullptr) == S_OK || json->GetString(L"uri"_bstr, &address, nullptr) == S_OK)
                 && firstCharacter(address) != L'{' && firstCharacter(address) != L'<') {
                 ComPtr<IDataset> dataset;
                 open(address, &dataset);

@@ -24,7 +24,8 @@ struct DatasetOpener : testing::Test {
     String path(const char* name) const { return String((folder / name).c_str()); }
     std::string open(const String& location) {
         ComPtr<IDataset> dataset;
-        if (FAILED(opener->OpenDataset(Variant(static_cast<const wchar_t*>(location)), &dataset))) return dataset ? "failed with an object" : "failed";
+        if (FAILED(opener->OpenDataset(Variant(static_cast<const wchar_t*>(location)), &dataset)))
+            return dataset ? "failed with an object" : "failed";
         if (query<IFunctionRasterDataset>(dataset)) return "computed";
         return query<IRasterDataset>(dataset) ? "raster" : query<ITable>(dataset) ? "table" : "other";
     }
@@ -36,7 +37,8 @@ TEST_F(DatasetOpener, FindsWhatATextNames) {
     EXPECT_EQ(open(path("list.csv")), "table");
     EXPECT_EQ(open(path("g.jov/T")), "table");
     EXPECT_EQ(open(L" {\"url\": \"" + path("a.tif") + L"\"}"), "raster");
-    for (const wchar_t* nothing : {L"", L"{}", L"{\"url\": \"{}\"}", L"<x/>", L"<", L"{", L"no such thing"}) EXPECT_EQ(open(nothing), "failed") << String(nothing).ToUtf8();
+    for (const wchar_t* nothing : {L"", L"{}", L"{\"url\": \"{}\"}", L"<x/>", L"<", L"{", L"no such thing"})
+        EXPECT_EQ(open(nothing), "failed") << String(nothing).ToUtf8();
     ComPtr<IUnknown> object;
     EXPECT_EQ(opener->OpenObject(L"1 2 3"_bstr, &object), S_OK);
     EXPECT_FALSE(object);

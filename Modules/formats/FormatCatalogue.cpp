@@ -52,7 +52,9 @@ struct FormatTable {
                 return std::string(text ? text : "");
             };
             const std::string name = GDALGetDriverShortName(driver);
-            if (known.contains(name) || item(GDAL_DCAP_RASTER).empty() || !item(GDAL_DCAP_VECTOR).empty() || name.find_first_of("\"=") != std::string::npos) continue;
+            if (known.contains(name) || item(GDAL_DCAP_RASTER).empty() || !item(GDAL_DCAP_VECTOR).empty()
+                || name.find_first_of("\"=") != std::string::npos)
+                continue;
             String extensions = L"";
             const CPLStringList list(CSLTokenizeString2(item(GDAL_DMD_EXTENSIONS).c_str(), " ./", 0));
             for (int e = 0; e < list.Count(); ++e) {
@@ -71,7 +73,8 @@ struct FormatTable {
 
 private:
     static bool isCommon(const char* extension) {   // of files that are mostly something else
-        static constexpr const char* common[] = {"aux", "bin", "csv", "dat", "db", "gz", "h5", "hdr", "html", "json", "lst", "map", "mat", "mem", "pdf", "txt", "xml", "zip"};
+        static constexpr const char* common[] = {"aux",  "bin", "csv", "dat", "db",  "gz",  "h5",  "hdr", "html",
+                                                 "json", "lst", "map", "mat", "mem", "pdf", "txt", "xml", "zip"};
         return std::any_of(std::begin(common), std::end(common), [&](const char* each) { return EQUAL(each, extension); });
     }
     void add(const FormatEntry& entry) {
@@ -80,7 +83,8 @@ private:
                 hash = (hash ^ uint32_t(*character)) * 16777619u;
                 if (!*character) break;
             }
-        for (const String& extension : DelimitedList(entry.extensions, L"*.;")) byExtension.emplace(static_cast<const wchar_t*>(extension), formats.size());
+        for (const String& extension : DelimitedList(entry.extensions, L"*.;"))
+            byExtension.emplace(static_cast<const wchar_t*>(extension), formats.size());
         formats.push_back(entry);
     }
     uint32_t hash = 2166136261u;
@@ -108,7 +112,9 @@ struct Shared {
         const auto found = registered.find(key);
         if (found == registered.end()) return nullptr;
         for (const FormatEntry& format : all.formats)
-            if (format.title.CompareNoCase(found->second.c_str()) == 0 || (!format.displayName.IsEmpty() && format.displayName.CompareNoCase(found->second.c_str()) == 0)) return &format;
+            if (format.title.CompareNoCase(found->second.c_str()) == 0
+                || (!format.displayName.IsEmpty() && format.displayName.CompareNoCase(found->second.c_str()) == 0))
+                return &format;
         return nullptr;
     }
 };
@@ -157,16 +163,19 @@ public:
                 format = entry ? findGdalFormat(entry->title) : nullptr;
             }
             if (!format || format->writing == GdalFormat::Never || bands > mostBands(*format)) return;
-            for (int32_t code = rstPixelC32; code >= 0 && *type < 0; --code) if (canHold(*format, rstPixelType(code))) *type = rstPixelType(code);
+            for (int32_t code = rstPixelC32; code >= 0 && *type < 0; --code)
+                if (canHold(*format, rstPixelType(code))) *type = rstPixelType(code);
         });
     }
     HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) override {
         return guarded([&] {
             static constexpr const wchar_t* withoutDriver[] = {L"MEM", L"ZIREZ", L"Temporary Image"};
             const GdalFormat* known = findGdalFormat(format ? format : L"");
-            const bool isSpecial = std::any_of(std::begin(withoutDriver), std::end(withoutDriver), [&](const wchar_t* name) { return CompareNoCase(format, name) == 0; });
+            const bool isSpecial = std::any_of(std::begin(withoutDriver), std::end(withoutDriver),
+                                               [&](const wchar_t* name) { return CompareNoCase(format, name) == 0; });
             prepareGdal();
-            return answer(asVariantBool(isSpecial || (known && known->writing != GdalFormat::Never && GDALGetDriverByName(known->driver))), can);
+            return answer(asVariantBool(isSpecial || (known && known->writing != GdalFormat::Never && GDALGetDriverByName(known->driver))),
+                          can);
         });
     }
     HRESULT RegisterExtension(BSTR displayName, BSTR extension) override {

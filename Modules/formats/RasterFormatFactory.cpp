@@ -17,10 +17,13 @@ using DatasetHandle = std::unique_ptr<void, decltype(&GDALClose)>;
 
 // Metadata that GDAL leaves behind when it copies: domains of our own, of the dataset and its bands. They go to the new file's side-car.
 void copyDomains(GDALMajorObjectH from, GDALMajorObjectH to) {
-    static constexpr const char* belongToFile[] = {"", "IMAGE_STRUCTURE", "SUBDATASETS", "DERIVED_SUBDATASETS", "RPC", "GEOLOCATION", "COLOR_PROFILE", "EXIF", "FLIR"};
+    static constexpr const char* belongToFile[] = {"",    "IMAGE_STRUCTURE", "SUBDATASETS",   "DERIVED_SUBDATASETS",
+                                                   "RPC", "GEOLOCATION",     "COLOR_PROFILE", "EXIF",
+                                                   "FLIR"};
     const CPLStringList domains(GDALGetMetadataDomainList(from));
     for (int i = 0; i < domains.Count(); ++i) {
-        if (std::any_of(std::begin(belongToFile), std::end(belongToFile), [&](const char* name) { return EQUAL(name, domains[i]); })) continue;
+        if (std::any_of(std::begin(belongToFile), std::end(belongToFile), [&](const char* name) { return EQUAL(name, domains[i]); }))
+            continue;
         char** items = GDALGetMetadata(from, domains[i]);
         if (items && !GDALGetMetadata(to, domains[i])) GDALSetMetadata(to, items, domains[i]);
     }
@@ -70,10 +73,11 @@ public:
             const BString outputName(output), formatName(written);
             const VARIANT_BOOL lasting = permanent && !isTemporary ? VARIANT_TRUE : VARIANT_FALSE;
             if (const auto extended = query<IExtendedRasterWorkspace>(workspace))
-                RETURN_IF_FAILED(extended->CreateRasterDataset(outputName, formatName, origin.get(), columns, rows, cellWidth, cellHeight, count, type, reference.get(), lasting, definition,
-                                                               L""_bstr, &made));
+                RETURN_IF_FAILED(extended->CreateRasterDataset(outputName, formatName, origin.get(), columns, rows, cellWidth, cellHeight,
+                                                               count, type, reference.get(), lasting, definition, L""_bstr, &made));
             else if (const auto files = query<IFileRasterWorkspace>(workspace))
-                RETURN_IF_FAILED(files->CreateRasterDataset(outputName, formatName, origin.get(), columns, rows, cellWidth, cellHeight, count, type, reference.get(), lasting, &made));
+                RETURN_IF_FAILED(files->CreateRasterDataset(outputName, formatName, origin.get(), columns, rows, cellWidth, cellHeight,
+                                                            count, type, reference.get(), lasting, &made));
             else return E_NOTIMPL;
 
             HRESULT saved = SaveAs(raster, made.get(), L"", nullptr, definition && level != 0, String(L""), nullptr, 0, 0, 0, 0);
@@ -89,7 +93,8 @@ public:
         });
     }
 
-    HRESULT Copy(IRasterDataset* source, BSTR name, IWorkspace* workspace, IRasterStorageDef* definition, IRasterDataset** dataset) override {
+    HRESULT Copy(IRasterDataset* source, BSTR name, IWorkspace* workspace, IRasterStorageDef* definition,
+                 IRasterDataset** dataset) override {
         if (!dataset) return E_POINTER;
         *dataset = nullptr;
         if (!source || !workspace) return E_INVALIDARG;
@@ -136,7 +141,8 @@ private:
     }
 
     // The copy is made under another name, and takes the place of an older dataset when it is whole.
-    HRESULT copyFile(const wchar_t* sourcePath, const wchar_t* output, IWorkspace* workspace, const GdalFormat& known, IRasterStorageDef* definition) {
+    HRESULT copyFile(const wchar_t* sourcePath, const wchar_t* output, IWorkspace* workspace, const GdalFormat& known,
+                     IRasterStorageDef* definition) {
         prepareGdal();
         BString folder;
         RETURN_IF_FAILED(workspace->get_PathName(&folder));
@@ -155,13 +161,15 @@ private:
         const CPLStringList entries(VSIReadDir(directory.c_str()));
         const auto eachWorkFile = [&](auto&& use) {
             for (int i = 0; i < entries.Count(); ++i)
-                if (STARTS_WITH(entries[i], workStem.c_str())) use(std::string(CPLFormFilename(directory.c_str(), entries[i], nullptr)), entries[i] + workStem.size());
+                if (STARTS_WITH(entries[i], workStem.c_str()))
+                    use(std::string(CPLFormFilename(directory.c_str(), entries[i], nullptr)), entries[i] + workStem.size());
         };
         HRESULT result = copied;
         if (result >= 0) result = removeOld(workspace, output, path);
         if (result >= 0)
             eachWorkFile([&](const std::string& from, const char* rest) {
-                if (VSIRename(from.c_str(), CPLFormFilename(directory.c_str(), (stem + rest).c_str(), nullptr)) != 0) result = STG_E_WRITEFAULT;
+                if (VSIRename(from.c_str(), CPLFormFilename(directory.c_str(), (stem + rest).c_str(), nullptr)) != 0)
+                    result = STG_E_WRITEFAULT;
             });
         if (result < 0) eachWorkFile([](const std::string& file, const char*) { VSIUnlink(file.c_str()); });
         return result;
@@ -170,7 +178,8 @@ private:
         VSIStatBufL info{};
         if (VSIStatL(path.c_str(), &info) != 0) return S_OK;
         ComPtr<IRasterDataset> old;
-        if (query<IRasterWorkspace>(workspace)->OpenRasterDataset(const_cast<BSTR>(output), &old) < 0) return VSIUnlink(path.c_str()) == 0 ? S_OK : STG_E_ACCESSDENIED;
+        if (query<IRasterWorkspace>(workspace)->OpenRasterDataset(const_cast<BSTR>(output), &old) < 0)
+            return VSIUnlink(path.c_str()) == 0 ? S_OK : STG_E_ACCESSDENIED;
         const auto dataset = query<IDataset>(old);
         return dataset ? dataset->Delete() : E_FAIL;
     }
@@ -179,7 +188,8 @@ private:
         const DatasetHandle source(GDALOpenEx(from, GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR, nullptr, nullptr, nullptr), GDALClose);
         const GDALDriverH driver = GDALGetDriverByName(known.driver);
         if (!source || !driver || GDALGetRasterCount(source.get()) < 1) return E_FAIL;
-        if (const char* reason = whyNotBands(known, GDALGetRasterCount(source.get()))) return reportFailure(E_INVALIDARG, String(to), reason);
+        if (const char* reason = whyNotBands(known, GDALGetRasterCount(source.get())))
+            return reportFailure(E_INVALIDARG, String(to), reason);
         if (GDALGetRasterCount(source.get()) > 1 && GDALGetMaskFlags(GDALGetRasterBand(source.get(), 1)) == 0)
             return reportFailure(E_FAIL, String(to), "a copy has one mask for all bands, and in these bands other pixels are missing");
         const rstPixelType type = pixelTypeOf(GDALRasterBand::FromHandle(GDALGetRasterBand(source.get(), 1)));
@@ -218,7 +228,10 @@ public:
         *writer = nullptr;
         return guarded([&]() -> HRESULT {
             const String name = format ? format : L"";
-            const auto make = [&](const wchar_t* written, bool permanent) { *writer = makeObject<RasterFormatWriter>(written, permanent).detach(); return S_OK; };
+            const auto make = [&](const wchar_t* written, bool permanent) {
+                *writer = makeObject<RasterFormatWriter>(written, permanent).detach();
+                return S_OK;
+            };
             if (name.CompareNoCase(L"Temporary Image") == 0) return make(L"IMAGINE Image", false);
             if (name.CompareNoCase(L"MEM") == 0 || name.CompareNoCase(L"ZIREZ") == 0) return make(L"", true);
             if (name.CompareNoCase(L"CACHE") == 0 || name.CompareNoCase(L"VRK") == 0) return E_NOTIMPL;

@@ -63,12 +63,18 @@ TEST(FormatCatalogue, LooksIntoFilesUnlessForbidden) {
 TEST(FormatCatalogue, KnowsWhatCanBeWritten) {
     const auto catalogue = create<IRasterFormatRegistration>(CLSID_RasterFormatCatalogue);
     struct Case { const wchar_t* name; int32_t bands; rstPixelType highest; };
-    for (const Case& test : {Case{L".png", 3, rstPixelU16}, {L".jpg", 3, rstPixelU8}, {L"GRID", 1, rstPixelF32}, {L".gif", 2, rstPixelUnknown}, {L".none", 1, rstPixelUnknown}, {L".dt2", 1, rstPixelUnknown}}) {
+    for (const Case& test : {Case{L".png", 3, rstPixelU16},
+                             {L".jpg", 3, rstPixelU8},
+                             {L"GRID", 1, rstPixelF32},
+                             {L".gif", 2, rstPixelUnknown},
+                             {L".none", 1, rstPixelUnknown},
+                             {L".dt2", 1, rstPixelUnknown}}) {
         rstPixelType type{};
         EXPECT_EQ(catalogue->GetHighestPixelType(const_cast<BSTR>(test.name), test.bands, VARIANT_FALSE, &type), S_OK);
         EXPECT_EQ(type, test.highest) << std::wstring(test.name).c_str();
     }
-    for (const auto& [name, expected] : {std::pair(L"tiff", true), {L"COG", true}, {L"GRID", false}, {L"no such", false}, {L"CACHE", false}}) {
+    for (const auto& [name, expected] :
+         {std::pair(L"tiff", true), {L"COG", true}, {L"GRID", false}, {L"no such", false}, {L"CACHE", false}}) {
         VARIANT_BOOL can = 7;
         EXPECT_EQ(catalogue->CanSaveAs(const_cast<BSTR>(name), &can), S_OK);
         EXPECT_EQ(can != 0, expected) << std::wstring(name).c_str();

@@ -24,7 +24,13 @@ size_t fileCount(const TemporaryFolder& folder) { return size_t(std::distance(st
 
 TEST(RasterFormatFactory, HandsOutWritersOfWritableFormats) {
     const auto factory = create<IRasterFormatFactory>(CLSID_RasterFormatFactory);
-    for (const auto& [format, expected] : {std::pair(L"png", S_OK), {L"COG", S_OK}, {L"MEM", S_OK}, {L"Temporary Image", S_OK}, {L"GRID", E_NOTIMPL}, {L"VRK", E_NOTIMPL}, {L"no such", E_INVALIDARG}}) {
+    for (const auto& [format, expected] : {std::pair(L"png", S_OK),
+                                           {L"COG", S_OK},
+                                           {L"MEM", S_OK},
+                                           {L"Temporary Image", S_OK},
+                                           {L"GRID", E_NOTIMPL},
+                                           {L"VRK", E_NOTIMPL},
+                                           {L"no such", E_INVALIDARG}}) {
         ComPtr<IRasterFormatWriter> writer;
         EXPECT_EQ(factory->GetWriter(const_cast<BSTR>(format), &writer), expected) << std::wstring(format).c_str();
         EXPECT_EQ(bool(writer), expected == S_OK);
@@ -36,7 +42,8 @@ TEST(RasterFormatWriter, SavesFilesThatAreWholeAtOnce) {
     const auto workspace = openFolder(folder);
     const auto raster = makeRaster({.columns = 3, .rows = 2, .values = {1, 2, 3, 4, 5, 6}, .left = 100, .bottom = 200, .cellSize = 10});
     struct Case { const wchar_t* format; const char* file; const char* driver; };
-    for (const Case& test : {Case{L"PNG", "a.png", "PNG"}, {L"ENVI", "b.dat", "ENVI"}, {L"MEM", "c.img", "HFA"}, {L"MEM", "d.tif", "GTiff"}}) {
+    for (const Case& test :
+         {Case{L"PNG", "a.png", "PNG"}, {L"ENVI", "b.dat", "ENVI"}, {L"MEM", "c.img", "HFA"}, {L"MEM", "d.tif", "GTiff"}}) {
         ComPtr<IRasterDataset> dataset;
         ASSERT_EQ(writerOf(test.format)->Save(text(test.file), raster.get(), nullptr, workspace.get(), &dataset), S_OK) << test.file;
         const GDALDatasetH file = GDALOpen((folder / test.file).c_str(), GA_ReadOnly);   // as others see it, while ours is open
@@ -67,7 +74,9 @@ TEST(RasterFormatWriter, CopiesIntoACloudOptimisedFileWithAllThatIsOurs) {
     const TemporaryFolder folder;
     const auto workspace = openFolder(folder);
     makeFile(folder / "copy.tif", {.columns = 2, .rows = 2});   // an older dataset that is replaced
-    const auto source = makeFile(folder / "source.tif", {.columns = 1100, .rows = 700, .type = rstPixelF32, .noData = -9999, .left = 10, .bottom = 20, .wkid = 32618});
+    const auto source =
+        makeFile(folder / "source.tif",
+                 {.columns = 1100, .rows = 700, .type = rstPixelF32, .noData = -9999, .left = 10, .bottom = 20, .wkid = 32618});
     ASSERT_EQ(query<IRasterKeyProperties>(source)->SetProperty(L"Unit"_bstr, Variant(L"Amplitude")), S_OK);
     ASSERT_EQ(query<IRasterPyramid3>(source)->BuildPyramid(-1, rstResampleNearest), S_OK);
     ComPtr<IRasterDataset> copy;
@@ -81,7 +90,9 @@ TEST(RasterFormatWriter, CopiesIntoACloudOptimisedFileWithAllThatIsOurs) {
     Variant unit;
     EXPECT_EQ(query<IRasterKeyProperties>(copy)->GetProperty(L"Unit"_bstr, unit.Out()), S_OK);
     EXPECT_EQ(unit, Variant(L"Amplitude"));
-    for (const auto& entry : std::filesystem::directory_iterator(folder.path())) EXPECT_TRUE(entry.path().filename().string().starts_with("copy.tif") || entry.path().filename().string().starts_with("source.tif")) << entry.path();
+    for (const auto& entry : std::filesystem::directory_iterator(folder.path()))
+        EXPECT_TRUE(entry.path().filename().string().starts_with("copy.tif") || entry.path().filename().string().starts_with("source.tif"))
+            << entry.path();
 }
 
 }

@@ -48,8 +48,8 @@ private:
         props->get_Height(&rows);
         props->get_PixelType(&info.pixelType);
         double width = 0, height = 0;
-        if (info.extent && columns > 0 && rows > 0 && SUCCEEDED(info.extent->get_Width(&width)) && SUCCEEDED(info.extent->get_Height(&height))
-            && SUCCEEDED(HxCreateInstance(CLSID_Pnt, info.cellSize)))
+        if (info.extent && columns > 0 && rows > 0 && SUCCEEDED(info.extent->get_Width(&width))
+            && SUCCEEDED(info.extent->get_Height(&height)) && SUCCEEDED(HxCreateInstance(CLSID_Pnt, info.cellSize)))
             info.cellSize->PutCoords(width / columns, height / rows);
         info.put_Columns(columns);
         info.put_Rows(rows);
@@ -151,8 +151,12 @@ public:
         const auto settings = query<IRasterPrivate>(input);
         return settings ? settings->put_Resampling(value) : S_OK;
     }
-    HRESULT IsReadContextRequired(VARIANT_BOOL* required, IRaster*, IPixelBlock*) override { return required ? *required = VARIANT_FALSE, S_OK : E_POINTER; }
-    HRESULT CreateReadContext(IUnknown*, IRaster*, IUnknown*, IUnknown** context) override { return context ? *context = nullptr, S_FALSE : E_POINTER; }
+    HRESULT IsReadContextRequired(VARIANT_BOOL* required, IRaster*, IPixelBlock*) override {
+        return required ? *required = VARIANT_FALSE, S_OK : E_POINTER;
+    }
+    HRESULT CreateReadContext(IUnknown*, IRaster*, IUnknown*, IUnknown** context) override {
+        return context ? *context = nullptr, S_FALSE : E_POINTER;
+    }
     HRESULT Read(IPnt* topLeft, IUnknown* context, IRaster* grid, IPixelBlock* block) override;
 
 private:

@@ -7,7 +7,8 @@ inline namespace tessarin {
 using namespace testing_support;
 
 TEST(RasterInfoBuilder, DescribesDatasetsBandsAndRasters) {
-    const auto dataset = makeDataset({.columns = 4, .rows = 2, .bands = 2, .type = rstPixelS16, .noData = -1, .left = 10, .bottom = 20, .cellSize = 5, .wkid = 3857});
+    const auto dataset = makeDataset(
+        {.columns = 4, .rows = 2, .bands = 2, .type = rstPixelS16, .noData = -1, .left = 10, .bottom = 20, .cellSize = 5, .wkid = 3857});
     ComPtr<IRasterBand> band;
     ASSERT_EQ(query<IRasterBandCollection>(dataset)->Item(1, &band), S_OK);
     const auto window = fullRaster(dataset.get());
@@ -18,7 +19,9 @@ TEST(RasterInfoBuilder, DescribesDatasetsBandsAndRasters) {
     ComPtr<IRasterInfoBuilder> builder;
     ASSERT_EQ(HxCreateInstance(CLSID_RasterFunctionHelper, builder), S_OK);
     struct Case { ComPtr<IUnknown> object; int32_t bands; const char* extent; double cell; };
-    for (const Case& one : {Case{query<IUnknown>(dataset), 2, "10 20 30 30", 5}, {query<IUnknown>(band), 1, "10 20 30 30", 5}, {query<IUnknown>(window), 2, "10 25 20 30", 2.5}}) {
+    for (const Case& one : {Case{query<IUnknown>(dataset), 2, "10 20 30 30", 5},
+                            {query<IUnknown>(band), 1, "10 20 30 30", 5},
+                            {query<IUnknown>(window), 2, "10 25 20 30", 2.5}}) {
         ComPtr<IRasterInfo> info;
         ASSERT_EQ(builder->Describe(one.object.get()), S_OK);
         ASSERT_EQ(builder->get_RasterInfo(&info), S_OK);

@@ -87,10 +87,13 @@ std::optional<cv::Point2f> GradientImage::Find(cv::Point2f point, const Gradient
     double best = 0;
     cv::Point place;
     cv::minMaxLoc(scores, nullptr, &best, nullptr, &place);
-    if (best < similarity || place.x < 1 || place.y < 1 || place.x >= scores.cols - 1 || place.y >= scores.rows - 1) return {};  // at the rim it may go on rising
+    // at the rim it may go on rising
+    if (best < similarity || place.x < 1 || place.y < 1 || place.x >= scores.cols - 1 || place.y >= scores.rows - 1) return {};
     const auto score = [&](int x, int y) { return scores.at<float>(place.y + y, place.x + x); };
     const cv::Point shift = window.tl() + place - patch.tl();
-    return point + cv::Point2f(float(shift.x) + top(score(-1, 0), score(0, 0), score(1, 0)), float(shift.y) + top(score(0, -1), score(0, 0), score(0, 1)));
+    return point
+           + cv::Point2f(float(shift.x) + top(score(-1, 0), score(0, 0), score(1, 0)),
+                         float(shift.y) + top(score(0, -1), score(0, 0), score(0, 1)));
 }
 
 }

@@ -36,8 +36,9 @@ public:
 
     HRESULT PutParameter(BSTR name, VARIANT value) override {
         // Whole images are matched, by one way of comparing: nothing is sampled, and these change nothing.
-        static constexpr const wchar_t* accepted[] = {L"ScaleRatioThreshold", L"SampleBlockSize", L"SampleBlockCount", L"MinimumMatchBlocks", L"CorrelatorName",
-                                                      L"ComputeStatsHistograms", L"FrameCamera"};
+        static constexpr const wchar_t* accepted[] = {L"ScaleRatioThreshold", L"SampleBlockSize", L"SampleBlockCount",
+                                                      L"MinimumMatchBlocks",  L"CorrelatorName",  L"ComputeStatsHistograms",
+                                                      L"FrameCamera"};
         const auto is = [&](const wchar_t* known) { return CompareText(name, known) == 0; };
         return guarded([&]() -> HRESULT {
             const Variant given(value);

@@ -24,7 +24,8 @@ double ground(double x, double y, uint32_t seed) {
         const int32_t i = int32_t(std::floor(u)), j = int32_t(std::floor(v));
         const auto smooth = [](double t) { return t * t * (3 - 2 * t); };
         const double a = smooth(u - i), b = smooth(v - j);
-        sum += (lattice(i, j, seed) * (1 - a) + lattice(i + 1, j, seed) * a) * (1 - b) + (lattice(i, j + 1, seed) * (1 - a) + lattice(i + 1, j + 1, seed) * a) * b;
+        sum += (lattice(i, j, seed) * (1 - a) + lattice(i + 1, j, seed) * a) * (1 - b)
+               + (lattice(i, j + 1, seed) * (1 - a) + lattice(i + 1, j + 1, seed) * a) * b;
     }
     return sum / 2;
 }
@@ -64,11 +65,13 @@ double coverage(const std::vector<WKSPoint>& points) {
 
 // Two bands of one camera: the second is darker, inverted, and brighter towards one side.
 TEST(TiePointMatcher, FindsTheSameGroundInAnotherBand) {
-    const auto reference = makeRaster({.columns = columns, .rows = rows, .type = rstPixelU16, .value = [](int32_t column, int32_t row, int32_t) {
-        const WKSPoint place = toBand({double(column), double(row)});
-        return 60000 - 40000 * ground(place.x, place.y, 1) + 20 * column;
-    }});
-    const auto band = makeRaster({.columns = columns, .rows = rows, .value = [](int32_t column, int32_t row, int32_t) { return 250 * ground(column, row, 1); }});
+    const auto reference = makeRaster(
+        {.columns = columns, .rows = rows, .type = rstPixelU16, .value = [](int32_t column, int32_t row, int32_t) {
+             const WKSPoint place = toBand({double(column), double(row)});
+             return 60000 - 40000 * ground(place.x, place.y, 1) + 20 * column;
+         }});
+    const auto band = makeRaster(
+        {.columns = columns, .rows = rows, .value = [](int32_t column, int32_t row, int32_t) { return 250 * ground(column, row, 1); }});
     const auto matcher = makeMatcher();
     EXPECT_EQ(matcher->put_Setting(2), S_OK);
     EXPECT_EQ(matcher->PutParameter(L"SearchRadius"_bstr, Variant(int32_t(64))), S_OK);
@@ -90,9 +93,12 @@ TEST(TiePointMatcher, FindsTheSameGroundInAnotherBand) {
 }
 
 TEST(TiePointMatcher, FindsNothingInCommon) {
-    const auto one = makeRaster({.columns = columns, .rows = rows, .value = [](int32_t column, int32_t row, int32_t) { return 250 * ground(column, row, 1); }});
-    const auto other = makeRaster({.columns = columns, .rows = rows, .value = [](int32_t column, int32_t row, int32_t) { return 250 * ground(column, row, 2); }});
-    for (const auto& against : {other, makeRaster({.columns = columns, .rows = rows, .values = std::vector<double>(columns * rows, 7)}), makeRaster({.columns = 5, .rows = 4})}) {
+    const auto one = makeRaster(
+        {.columns = columns, .rows = rows, .value = [](int32_t column, int32_t row, int32_t) { return 250 * ground(column, row, 1); }});
+    const auto other = makeRaster(
+        {.columns = columns, .rows = rows, .value = [](int32_t column, int32_t row, int32_t) { return 250 * ground(column, row, 2); }});
+    for (const auto& against : {other, makeRaster({.columns = columns, .rows = rows, .values = std::vector<double>(columns * rows, 7)}),
+                                makeRaster({.columns = 5, .rows = 4})}) {
         ComPtr<IArray> array;
         ASSERT_EQ(makeMatcher()->Match(one.get(), against.get(), &array), S_OK);
         EXPECT_EQ(TiePoints(array.get()).band.size(), 0u);

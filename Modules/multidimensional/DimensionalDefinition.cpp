@@ -13,7 +13,12 @@ const RegisterClass<DimensionalDefinition> registration{CLSID_DimensionalDefinit
 }
 
 DimensionalDefinition::DimensionalDefinition(const DimensionalDefinition& other)
-    : PersistentObject(), variable(other.variable), dimension(other.dimension), minimum(cloneOf(other.minimum)), maximum(cloneOf(other.maximum)), properties(cloneOf(other.properties)) {}
+    : PersistentObject(),
+      variable(other.variable),
+      dimension(other.dimension),
+      minimum(cloneOf(other.minimum)),
+      maximum(cloneOf(other.maximum)),
+      properties(cloneOf(other.properties)) {}
 
 bool DimensionalDefinition::equals(const DimensionalDefinition& other) const {
     return sameFields(const_cast<DimensionalDefinition*>(this)->state(), const_cast<DimensionalDefinition&>(other).state());
@@ -66,12 +71,14 @@ HRESULT DimensionalDefinition::Intersect(IDimensionalDefinition* other, IDimensi
         if (!a.hasDimension(b.dimension) || !a.hasVariable(b.variable)) return RASTER_E_DIMENSIONS;
 
         std::vector<Range> shared;
-        if (a.ranges.empty() || b.ranges.empty()) shared = a.ranges.empty() ? b.ranges : a.ranges;   // without values the whole dimension is meant
+        // without values the whole dimension is meant
+        if (a.ranges.empty() || b.ranges.empty()) shared = a.ranges.empty() ? b.ranges : a.ranges;
         else for (const Range& first : a.ranges)
             for (const Range& second : b.ranges) {
                 if (!InDimensionRange(dimension, first.lower, first.upper, second.lower, second.upper, true)) continue;
                 // Of a date and a recurring period that holds it, the date is left.
-                const bool firstRecurs = a.hasDimension(L"StdTime") && first.lower < earliestDate, secondRecurs = a.hasDimension(L"StdTime") && second.lower < earliestDate;
+                const bool firstRecurs = a.hasDimension(L"StdTime") && first.lower < earliestDate,
+                           secondRecurs = a.hasDimension(L"StdTime") && second.lower < earliestDate;
                 Range part{std::max(first.lower, second.lower), std::min(first.upper, second.upper)};
                 if (firstRecurs || secondRecurs) part = firstRecurs ? second : first;
                 if (part.upper < part.lower) part.upper = part.lower;   // they touched within the tolerance

@@ -5,7 +5,8 @@
 inline namespace tessarin {
 
 // A selection along one dimension.
-class DimensionalDefinition final : public PersistentObject<DimensionalDefinition, IDimensionalDefinition, IDimensionalIntersection, IXMLSerialize> {
+class DimensionalDefinition final
+    : public PersistentObject<DimensionalDefinition, IDimensionalDefinition, IDimensionalIntersection, IXMLSerialize> {
 public:
     static constexpr GUID classId = CLSID_DimensionalDefinition;
 
@@ -36,5 +37,4 @@ private:
     ComPtr<IDoubleArray> minimum, maximum;
     ComPtr<IPropertySet> properties;
 };
-
 }

@@ -5,12 +5,14 @@ inline namespace tessarin {
 
 namespace {
 
-class MultidimensionalDefinition final : public PersistentObject<MultidimensionalDefinition, IMultidimensionalDefinition, IMultidimensionalSlice, ISingleRasterDefinition> {
+class MultidimensionalDefinition final
+    : public PersistentObject<MultidimensionalDefinition, IMultidimensionalDefinition, IMultidimensionalSlice, ISingleRasterDefinition> {
 public:
     static constexpr GUID classId = CLSID_MultidimensionalDefinition;
 
     MultidimensionalDefinition() = default;
-    MultidimensionalDefinition(const MultidimensionalDefinition& other) : PersistentObject(), items(other.items), sliceIndex(other.sliceIndex) {
+    MultidimensionalDefinition(const MultidimensionalDefinition& other)
+        : PersistentObject(), items(other.items), sliceIndex(other.sliceIndex) {
         for (auto& item : items) item = cloneOf(item);
     }
     MultidimensionalDefinition& operator=(MultidimensionalDefinition&&) = default;
@@ -68,7 +70,8 @@ public:
                 float best = 0;
                 for (const Selection& item : own) {
                     if (!each.hasVariable(item.variable)) continue;
-                    if (each.dimension.IsEmpty() || (each.hasDimension(item.dimension) && each.ranges.empty())) best = 1;   // the whole variable or dimension
+                    // the whole variable or dimension
+                    if (each.dimension.IsEmpty() || (each.hasDimension(item.dimension) && each.ranges.empty())) best = 1;
                     else if (each.hasDimension(item.dimension))
                         for (const Range& range : item.ranges) best = std::max(best, each.score(range));
                 }

@@ -24,10 +24,14 @@ bool MultidimensionalInfo::equals(const MultidimensionalInfo& other) const {
     if (layout != other.layout || variables.size() != other.variables.size() || !sameField(global, other.global)) return false;
     for (size_t i = 0; i < variables.size(); ++i) {
         const auto &a = variables[i], &b = other.variables[i];
-        if (a.name != b.name || !sameField(a.value.description, b.value.description) || a.value.dimensions.size() != b.value.dimensions.size()) return false;
+        if (a.name != b.name || !sameField(a.value.description, b.value.description)
+            || a.value.dimensions.size() != b.value.dimensions.size())
+            return false;
         for (size_t j = 0; j < a.value.dimensions.size(); ++j) {
             const auto &x = a.value.dimensions[j], &y = b.value.dimensions[j];
-            if (x.name != y.name || !sameField(x.value.properties, y.value.properties) || !sameField(x.value.minimum, y.value.minimum) || !sameField(x.value.maximum, y.value.maximum)) return false;
+            if (x.name != y.name || !sameField(x.value.properties, y.value.properties) || !sameField(x.value.minimum, y.value.minimum)
+                || !sameField(x.value.maximum, y.value.maximum))
+                return false;
         }
     }
     return true;
@@ -251,7 +255,8 @@ HRESULT MultidimensionalInfo::get_Layout(int32_t* value) { return answer(layout,
 HRESULT MultidimensionalInfo::put_Layout(int32_t value) { layout = value; return S_OK; }
 HRESULT MultidimensionalInfo::IsEmptyInfo(int16_t* empty) {
     if (!empty) return E_POINTER;
-    const bool hasDimension = std::any_of(variables.begin(), variables.end(), [](const auto& variable) { return variable.value.dimensions.size() > 0; });
+    const bool hasDimension = std::any_of(variables.begin(), variables.end(),
+                                          [](const auto& variable) { return variable.value.dimensions.size() > 0; });
     *empty = hasDimension ? VARIANT_FALSE : VARIANT_TRUE;
     return S_OK;
 }
@@ -329,7 +334,8 @@ HRESULT MultidimensionalInfo::DeserializeJSONObject(IPropertySet*, IJSONObjectEx
             for (int32_t i = 0; i < count; ++i) {
                 ComPtr<IJSONObject> entry;
                 BString entryName;
-                if (list->GetObject(i, &entry, nullptr) != S_OK || entry->GetString(L"name"_bstr, &entryName, nullptr) != S_OK) return E_FAIL;
+                if (list->GetObject(i, &entry, nullptr) != S_OK || entry->GetString(L"name"_bstr, &entryName, nullptr) != S_OK)
+                    return E_FAIL;
                 RETURN_IF_FAILED(use(entry.get(), entryName));
             }
             return S_OK;

@@ -6,7 +6,8 @@
 inline namespace tessarin {
 
 // Variables with their dimensions, and the slices that these make.
-class MultidimensionalInfo final : public PersistentObject<MultidimensionalInfo, IMultidimensionalInfo3, IMultidimensionalInfoEdit, IJSONRasterSerialize> {
+class MultidimensionalInfo final
+    : public PersistentObject<MultidimensionalInfo, IMultidimensionalInfo3, IMultidimensionalInfoEdit, IJSONRasterSerialize> {
 public:
     static constexpr GUID classId = CLSID_MultidimensionalInfo;
 
@@ -37,8 +38,8 @@ public:
     HRESULT MergeInfo(IMultidimensionalInfo* other, int16_t matchVariable, int16_t unionDimension) override;
     HRESULT IsEmptyInfo(int16_t* empty) override;
     HRESULT ParseDimensionValue(BSTR dimension, BSTR variable, BSTR text, double* value) override;
-    HRESULT GenerateDimensionValues(BSTR dimension, double start, double end, double length, double step, norvTimeUnits units, int16_t ranges, IDoubleArray** minimum,
-                                    IDoubleArray** maximum) override;
+    HRESULT GenerateDimensionValues(BSTR dimension, double start, double end, double length, double step, norvTimeUnits units,
+                                    int16_t ranges, IDoubleArray** minimum, IDoubleArray** maximum) override;
 
     HRESULT get_Changed(VARIANT_BOOL* changed) override;
     HRESULT put_Changed(VARIANT_BOOL changed) override;
@@ -71,5 +72,4 @@ private:
     int32_t layout = 1;
     bool isChanged = false;
 };
-
 }

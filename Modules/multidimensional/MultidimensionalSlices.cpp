@@ -118,20 +118,26 @@ HRESULT MultidimensionalInfo::Narrow(IMultidimensionalDefinition* definition, IM
         std::vector<Selection> selections;
         RETURN_IF_FAILED(readSelections(definition, selections));
         const auto result = makeObject<MultidimensionalInfo>(*this);
-        const bool namesVariables = std::any_of(selections.begin(), selections.end(), [](const Selection& each) { return !meansAll(each.variable); });
+        const bool namesVariables = std::any_of(selections.begin(), selections.end(),
+                                                [](const Selection& each) { return !meansAll(each.variable); });
         Variables kept;
         for (auto& variable : result->variables) {
-            if (namesVariables && std::none_of(selections.begin(), selections.end(), [&](const Selection& each) { return !meansAll(each.variable) && each.hasVariable(variable.name); })) continue;
+            if (namesVariables && std::none_of(selections.begin(), selections.end(), [&](const Selection& each) {
+                    return !meansAll(each.variable) && each.hasVariable(variable.name);
+                }))
+                continue;
             bool isLeft = true;
             for (auto& dimension : variable.value.dimensions) {
                 std::vector<const Selection*> asked;   // several for one dimension ask for what any of them names
                 for (const Selection& each : selections)
-                    if (each.hasVariable(variable.name) && each.hasDimension(dimension.name) && !each.ranges.empty()) asked.push_back(&each);
+                    if (each.hasVariable(variable.name) && each.hasDimension(dimension.name) && !each.ranges.empty())
+                        asked.push_back(&each);
                 if (asked.empty()) continue;
                 std::vector<Range> all, chosen;
                 RETURN_IF_FAILED(dimension.value.ranges(all));
                 for (const Range& range : all)
-                    if (std::any_of(asked.begin(), asked.end(), [&](const Selection* each) { return each->score(range) > 0; })) chosen.push_back(range);
+                    if (std::any_of(asked.begin(), asked.end(), [&](const Selection* each) { return each->score(range) > 0; }))
+                        chosen.push_back(range);
                 const bool hadRanges = bool(dimension.value.maximum);
                 RETURN_IF_FAILED(makeLists(chosen, dimension.value.minimum, dimension.value.maximum));
                 if (hadRanges && !dimension.value.maximum) dimension.value.maximum = cloneOf(dimension.value.minimum);
@@ -222,8 +228,8 @@ HRESULT MultidimensionalInfo::ParseDimensionValue(BSTR dimension, BSTR, BSTR tex
     return guarded([&] { return StringToDimensionValue(dimension, text, *value); });
 }
 
-HRESULT MultidimensionalInfo::GenerateDimensionValues(BSTR dimension, double start, double end, double length, double step, norvTimeUnits units, int16_t, IDoubleArray** minimum,
-                                                      IDoubleArray** maximum) {
+HRESULT MultidimensionalInfo::GenerateDimensionValues(BSTR dimension, double start, double end, double length, double step,
+                                                      norvTimeUnits units, int16_t, IDoubleArray** minimum, IDoubleArray** maximum) {
     if (!minimum || !maximum) return E_POINTER;
     *minimum = *maximum = nullptr;
     if (!(step > 0) || !std::isfinite(start) || !std::isfinite(step) || std::isinf(end) || !std::isfinite(length)) return E_INVALIDARG;
@@ -241,7 +247,8 @@ HRESULT MultidimensionalInfo::GenerateDimensionValues(BSTR dimension, double sta
         double days = step;
         if (months == 0 && units != norvTimeUnitsUnknown) RETURN_IF_FAILED(ConvertTimeInterval(units, step, days));
         if (months > 0 && !(start > -657435 && start < 2958466 && end < 2958466)) return E_INVALIDARG;
-        if (!(days > 0) || (end - start) / (months > 0 ? std::max(1.0, step * months) * 28 : days) > double(mostValues)) return E_INVALIDARG;
+        if (!(days > 0) || (end - start) / (months > 0 ? std::max(1.0, step * months) * 28 : days) > double(mostValues))
+            return E_INVALIDARG;
 
         // Each value is counted from the start, so that small errors do not add up.
         std::vector<double> lower, upper;
@@ -259,5 +266,4 @@ HRESULT MultidimensionalInfo::GenerateDimensionValues(BSTR dimension, double sta
         return S_OK;
     });
 }
-
 }

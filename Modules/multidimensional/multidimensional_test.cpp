@@ -50,7 +50,9 @@ ComPtr<IMultidimensionalInfo3> information(const std::vector<std::pair<const wch
         EXPECT_EQ(info->AddVariable(name, nullptr), S_OK);
         for (const auto& [dimension, minimum, maximum] : dimensions) {
             EXPECT_EQ(info->AddVariableDimension(const_cast<BSTR>(dimension), name, nullptr), S_OK);
-            EXPECT_EQ(info->SetDimensionValues(const_cast<BSTR>(dimension), name, list(minimum).get(), maximum.empty() ? nullptr : list(maximum).get()), S_OK);
+            EXPECT_EQ(info->SetDimensionValues(const_cast<BSTR>(dimension), name, list(minimum).get(),
+                                               maximum.empty() ? nullptr : list(maximum).get()),
+                      S_OK);
         }
     }
     return info;
@@ -77,13 +79,18 @@ std::string describe(IMultidimensionalInfo* info) {
             info->GetDimensionValues(dimension, variable, &minimum, &maximum);
             text += (j ? ", " : "") + String(dimension).ToUtf8();
             const Values lower = valuesOf(minimum), upper = valuesOf(maximum);
-            for (size_t k = 0; k < lower.size(); ++k) text += String().Format(L" %g", lower[k]).ToUtf8() + (maximum ? String().Format(L"-%g", upper[k]).ToUtf8() : "");
+            for (size_t k = 0; k < lower.size(); ++k)
+                text += String().Format(L" %g", lower[k]).ToUtf8() + (maximum ? String().Format(L"-%g", upper[k]).ToUtf8() : "");
         }
         text += ")";
     }
     return text;
 }
-const auto ocean = [] { return information({{L"temp", {{L"StdTime", {40000, 40031, 40059}, {}}, {L"Depth", {0, 10}, {}}}}, {L"wind", {{L"StdTime", {40000}, {}}}}, {L"land", {}}}); };
+const auto ocean = [] {
+    return information({{L"temp", {{L"StdTime", {40000, 40031, 40059}, {}}, {L"Depth", {0, 10}, {}}}},
+                        {L"wind", {{L"StdTime", {40000}, {}}}},
+                        {L"land", {}}});
+};
 
 TEST(MultidimensionalInfo, ListsSlicesWithTheLastDimensionFastest) {
     const auto info = ocean();
@@ -153,8 +160,10 @@ TEST(MultidimensionalInfo, KeepsAddedValuesAscendingAndOnce) {
 TEST(MultidimensionalInfo, MergesByNames) {
     const auto other = information({{L"TEMP", {{L"StdTime", {40031, 40090}, {}}, {L"Height", {2}, {}}}}});
     struct Case { int16_t match, unite; const char* merged; };
-    for (const Case& test : {Case{-1, 0, "temp(StdTime 40031, Depth 0 10, Height 2)"}, {-1, -1, "temp(StdTime 40000 40031 40059 40090, Depth 0 10, Height 2)"},
-                             {0, -1, "temp(StdTime 40000 40031 40059 40090, Depth 0 10, Height 2) wind(StdTime 40000 40031 40090, Height 2)"}}) {
+    for (const Case& test :
+         {Case{-1, 0, "temp(StdTime 40031, Depth 0 10, Height 2)"},
+          {-1, -1, "temp(StdTime 40000 40031 40059 40090, Depth 0 10, Height 2)"},
+          {0, -1, "temp(StdTime 40000 40031 40059 40090, Depth 0 10, Height 2) wind(StdTime 40000 40031 40090, Height 2)"}}) {
         const auto info = ocean();
         ASSERT_EQ(info->MergeInfo(other.get(), test.match, test.unite), S_OK);
         EXPECT_EQ(describe(info.get()), test.merged);
@@ -170,11 +179,14 @@ TEST(MultidimensionalInfo, GeneratesValuesByTheCalendar) {
     const auto info = ocean();
     const double january31 = 44227;   // 2021
     struct Case { double start, end, length, step; norvTimeUnits units; Values minimum, maximum; };
-    for (const Case& test : {Case{0, 1, -1, 0.1, norvTimeUnitsUnknown, {0, 0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.7, 0.8, 0.9, 1}, {}},
-                             {january31, january31 + 90, -1, 1, norvTimeUnitsMonths, {january31, january31 + 28, january31 + 59, january31 + 89}, {}},
-                             {40000, NAN, 5, 4, norvTimeUnitsWeeks, {40000, 40028, 40056}, {40005, 40033, 40061}}}) {
+    for (const Case& test :
+         {Case{0, 1, -1, 0.1, norvTimeUnitsUnknown, {0, 0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.7, 0.8, 0.9, 1}, {}},
+          {january31, january31 + 90, -1, 1, norvTimeUnitsMonths, {january31, january31 + 28, january31 + 59, january31 + 89}, {}},
+          {40000, NAN, 5, 4, norvTimeUnitsWeeks, {40000, 40028, 40056}, {40005, 40033, 40061}}}) {
         ComPtr<IDoubleArray> minimum, maximum;
-        ASSERT_EQ(info->GenerateDimensionValues(L"StdTime"_bstr, test.start, test.end, test.length, test.step, test.units, 0, &minimum, &maximum), S_OK);
+        ASSERT_EQ(info->GenerateDimensionValues(L"StdTime"_bstr, test.start, test.end, test.length, test.step, test.units, 0, &minimum,
+                                                &maximum),
+                  S_OK);
         const Values lower = valuesOf(minimum), upper = valuesOf(maximum);
         ASSERT_EQ(lower.size(), test.minimum.size());
         for (size_t i = 0; i < lower.size(); ++i) {
@@ -214,8 +226,14 @@ TEST(MultidimensionalInfo, SurvivesStreamsAndJSON) {
 TEST(MultidimensionalDefinition, ScoresSlices) {
     const auto slice = definition({{L"temp", L"StdTime", {40031}, {}, true}, {L"temp", L"Depth", {10}, {}, true}});
     struct Case { std::vector<Item> wanted; float score; };
-    for (const Case& test : {Case{{}, 1}, {{{L"*", L"stdtime", {40031}, {}}}, 1}, {{{L"temp", L"", {}, {}}}, 1}, {{{L"wind", L"", {}, {}}}, 0}, {{{L"", L"Depth", {0}, {20}}}, 0.5f},
-                             {{{L"", L"Depth", {10}, {}}, {L"", L"StdTime", {1}, {2}}}, 0}, {{{L"", L"Height", {10}, {}}}, 0}, {{{L"", L"Depth", {0, 10}, {}}, {L"", L"StdTime", {40000}, {40100}}}, 0.75f}}) {
+    for (const Case& test : {Case{{}, 1},
+                             {{{L"*", L"stdtime", {40031}, {}}}, 1},
+                             {{{L"temp", L"", {}, {}}}, 1},
+                             {{{L"wind", L"", {}, {}}}, 0},
+                             {{{L"", L"Depth", {0}, {20}}}, 0.5f},
+                             {{{L"", L"Depth", {10}, {}}, {L"", L"StdTime", {1}, {2}}}, 0},
+                             {{{L"", L"Height", {10}, {}}}, 0},
+                             {{{L"", L"Depth", {0, 10}, {}}, {L"", L"StdTime", {40000}, {40100}}}, 0.75f}}) {
         float score = -1;
         ASSERT_EQ(query<IMultidimensionalSlice>(slice)->GetSliceScore(definition(test.wanted).get(), &score), S_OK);
         EXPECT_EQ(score, test.score);
@@ -225,8 +243,10 @@ TEST(MultidimensionalDefinition, ScoresSlices) {
 TEST(DimensionalDefinition, IntersectsWithAnother) {
     struct Case { Item a, b; HRESULT expected; Values minimum, maximum; };
     constexpr HRESULT nothingShared = HRESULT(0x80048048);
-    for (const Case& test : {Case{{L"*", L"Depth", {0, 20}, {10, 30}}, {L"temp", L"depth", {5}, {25}}, S_OK, {5, 20}, {10, 25}}, {{L"a", L"Depth", {0}, {}}, {L"b", L"Depth", {0}, {}}, nothingShared, {}, {}},
-                             {{L"", L"Depth", {0}, {}}, {L"", L"StdTime", {0}, {}}, nothingShared, {}, {}}, {{L"", L"Depth", {0}, {}}, {L"", L"Depth", {1}, {}}, E_FAIL, {}, {}},
+    for (const Case& test : {Case{{L"*", L"Depth", {0, 20}, {10, 30}}, {L"temp", L"depth", {5}, {25}}, S_OK, {5, 20}, {10, 25}},
+                             {{L"a", L"Depth", {0}, {}}, {L"b", L"Depth", {0}, {}}, nothingShared, {}, {}},
+                             {{L"", L"Depth", {0}, {}}, {L"", L"StdTime", {0}, {}}, nothingShared, {}, {}},
+                             {{L"", L"Depth", {0}, {}}, {L"", L"Depth", {1}, {}}, E_FAIL, {}, {}},
                              {{L"", L"Depth", {0, 1, 2}, {}}, {L"", L"Depth", {2, 1}, {}}, S_OK, {1, 2}, {}}}) {
         ComPtr<IDimensionalDefinition> common;
         EXPECT_EQ(query<IDimensionalIntersection>(item(test.a))->Intersect(item(test.b).get(), &common), test.expected);

@@ -5,7 +5,9 @@
 
 inline namespace tessarin {
 
-bool Selection::hasVariable(const wchar_t* name) const { return meansAll(variable) || meansAll(name) || CompareNoCase(variable, name) == 0; }
+bool Selection::hasVariable(const wchar_t* name) const {
+    return meansAll(variable) || meansAll(name) || CompareNoCase(variable, name) == 0;
+}
 bool Selection::hasDimension(const wchar_t* name) const { return CompareNoCase(dimension, name) == 0; }
 
 float Selection::score(const Range& range) const {
@@ -29,7 +31,8 @@ HRESULT readSelection(IDimensionalDefinition* definition, Selection& selection) 
     selection.variable = variable;
     selection.dimension = dimension;
     Variant isSlice;
-    if (properties && properties->GetProperty(L"IsSlice"_bstr, isSlice.Out()) == S_OK) selection.isSlice = (isSlice.vt == VT_I2 || isSlice.vt == VT_BOOL) && isSlice.iVal != 0;
+    if (properties && properties->GetProperty(L"IsSlice"_bstr, isSlice.Out()) == S_OK)
+        selection.isSlice = (isSlice.vt == VT_I2 || isSlice.vt == VT_BOOL) && isSlice.iVal != 0;
     return readRanges(minimum.get(), maximum.get(), selection.ranges);
 }
 
@@ -48,7 +51,9 @@ HRESULT readSelections(IMultidimensionalDefinition* definition, std::vector<Sele
 bool isSameRange(const wchar_t* dimension, const Range& a, const Range& b) {
     // Times come out of sums of days, other values out of texts and files of single precision no less exact than they went in.
     const double tolerance = CompareNoCase(dimension, L"StdTime") == 0 ? 1e-8 : 0;
-    const auto same = [&](double x, double y) { return x == y || std::fabs(x - y) <= std::max(tolerance, std::fabs(x + y) * 2.220446049250313e-16); };
+    const auto same = [&](double x, double y) {
+        return x == y || std::fabs(x - y) <= std::max(tolerance, std::fabs(x + y) * 2.220446049250313e-16);
+    };
     return same(a.lower, b.lower) && same(a.upper, b.upper);
 }
 

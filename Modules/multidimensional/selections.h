@@ -27,7 +27,8 @@ HRESULT readSelections(IMultidimensionalDefinition* definition, std::vector<Sele
 inline bool meansAll(const wchar_t* variable) { return !variable || !*variable || (variable[0] == L'*' && !variable[1]); }
 bool isSameRange(const wchar_t* dimension, const Range& a, const Range& b);
 
-HRESULT readRanges(IDoubleArray* minimum, IDoubleArray* maximum, std::vector<Range>& ranges);   // maximum null: single values; E_INVALIDARG when their lengths differ
+// maximum null: single values; E_INVALIDARG when their lengths differ
+HRESULT readRanges(IDoubleArray* minimum, IDoubleArray* maximum, std::vector<Range>& ranges);
 // maximum stays null when no range has a width.
 HRESULT makeLists(const std::vector<Range>& ranges, ComPtr<IDoubleArray>& minimum, ComPtr<IDoubleArray>& maximum);
 HRESULT makeList(const std::vector<double>& values, ComPtr<IDoubleArray>& list);

@@ -29,7 +29,13 @@ bool spanTriangles(const std::vector<double>& x, const std::vector<double>& y) {
 }
 
 GroundSurface::GroundSurface(const WKSEnvelope& extent, int32_t columns, int32_t rows)
-    : extent(extent), columns(columns), rows(rows), width(extent.xmax - extent.xmin), height(extent.ymax - extent.ymin), cellWidth(width / columns), cellHeight(height / rows),
+    : extent(extent),
+      columns(columns),
+      rows(rows),
+      width(extent.xmax - extent.xmin),
+      height(extent.ymax - extent.ymin),
+      cellWidth(width / columns),
+      cellHeight(height / rows),
       heights(size_t(columns) * size_t(rows), NAN) {}
 
 HRESULT GroundSurface::Collect(LasFile& cloud, ITrackCancel* tracker) {
@@ -92,7 +98,8 @@ HRESULT GroundSurface::Interpolate(ITrackCancel* tracker) {
             if (triangles && GDALTriangulationFindFacetDirected(triangles.get(), std::max(facet, 0), px, py, &facet) &&
                 GDALTriangulationComputeBarycentricCoordinates(triangles.get(), facet, px, py, &weight[0], &weight[1], &weight[2])) {
                 double sum = 0;
-                for (int corner = 0; corner < 3; ++corner) sum += weight[corner] * double(sites[size_t(triangles->pasFacets[facet].anVertexIdx[corner])].z);
+                for (int corner = 0; corner < 3; ++corner)
+                    sum += weight[corner] * double(sites[size_t(triangles->pasFacets[facet].anVertexIdx[corner])].z);
                 z = float(sum);
                 continue;
             }

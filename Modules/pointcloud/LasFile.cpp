@@ -23,7 +23,11 @@ template <class T> T get(const uint8_t* bytes, size_t at) {
     return value;
 }
 
-HRESULT diskFailure() { return errno == ENOSPC || errno == EDQUOT ? STG_E_MEDIUMFULL : errno == EACCES || errno == EPERM ? STG_E_ACCESSDENIED : STG_E_WRITEFAULT; }
+HRESULT diskFailure() {
+    return errno == ENOSPC || errno == EDQUOT  ? STG_E_MEDIUMFULL
+           : errno == EACCES || errno == EPERM ? STG_E_ACCESSDENIED
+                                               : STG_E_WRITEFAULT;
+}
 
 void appendRecord(std::vector<uint8_t>& bytes, uint16_t id, const char* description, const void* data, size_t length) {
     const size_t at = bytes.size();
@@ -79,7 +83,8 @@ HRESULT LasFile::Create(const wchar_t* path, const wchar_t* text, double xOffset
 }
 
 HRESULT LasFile::writeBytes(const std::vector<uint8_t>& bytes) {
-    if (failure >= 0 && !bytes.empty() && file->Write(bytes.data(), int32_t(bytes.size())) != int32_t(bytes.size())) failure = diskFailure();
+    if (failure >= 0 && !bytes.empty() && file->Write(bytes.data(), int32_t(bytes.size())) != int32_t(bytes.size()))
+        failure = diskFailure();
     return failure;
 }
 
@@ -124,7 +129,8 @@ HRESULT LasFile::Finish() {
 HRESULT LasFile::writeHeader() {
     SYSTEMTIME now;
     GetSystemTime(&now);
-    const std::chrono::sys_days today = std::chrono::year(now.wYear) / now.wMonth / now.wDay, newYear = std::chrono::year(now.wYear) / 1 / 1;
+    const std::chrono::sys_days today = std::chrono::year(now.wYear) / now.wMonth / now.wDay,
+                                newYear = std::chrono::year(now.wYear) / 1 / 1;
     std::vector<uint8_t> bytes(headerLength);
     uint8_t* header = bytes.data();
     std::memcpy(header, "LASF", 4);
@@ -164,7 +170,8 @@ std::vector<uint8_t> LasFile::describeReference() {
     const int number = authority && code && EQUAL(authority, "EPSG") ? std::atoi(code) : 0;
     if (number > 0 && number < 32767 && (reference.IsGeographic() || reference.IsProjected())) {
         const bool projected = reference.IsProjected();
-        const uint16_t keys[] = {1, 1, 0, 2, modelTypeKey, 0, 1, uint16_t(projected ? 1 : 2), projected ? projectedKey : geographicKey, 0, 1, uint16_t(number)};
+        const uint16_t keys[] =
+            {1, 1, 0, 2, modelTypeKey, 0, 1, uint16_t(projected ? 1 : 2), projected ? projectedKey : geographicKey, 0, 1, uint16_t(number)};
         appendRecord(bytes, geoKeys, "Coordinate system by its code", keys, sizeof keys);
         ++referenceRecords;
     }
@@ -212,7 +219,8 @@ HRESULT LasFile::readReference(int64_t at, uint32_t records) {
         if (id == wellKnownText) reference.importFromWkt(reinterpret_cast<const char*>(data.data()));
         else if (reference.IsEmpty())
             for (size_t key = 8; key + 8 <= length; key += 8)
-                if (const uint16_t name = get<uint16_t>(data.data(), key); (name == geographicKey || name == projectedKey) && get<uint16_t>(data.data(), key + 2) == 0)
+                if (const uint16_t name = get<uint16_t>(data.data(), key);
+                    (name == geographicKey || name == projectedKey) && get<uint16_t>(data.data(), key + 2) == 0)
                     reference.importFromEPSG(get<uint16_t>(data.data(), key + 6));
     }
     reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
@@ -234,8 +242,8 @@ HRESULT LasFile::Visit(ITrackCancel* tracker, const std::function<void(std::span
         if (!file->Seek64(place, 0) || file->Read(bytes.data(), int32_t(bytes.size())) != int32_t(bytes.size())) return E_FAIL;
         const uint8_t* record = bytes.data();
         for (LasPoint& point : points) {
-            point = {offset[0] + get<int32_t>(record, 0) * step[0], offset[1] + get<int32_t>(record, 4) * step[1], offset[2] + get<int32_t>(record, 8) * step[2],
-                     uint8_t(record[classByte] & classBits)};
+            point = {offset[0] + get<int32_t>(record, 0) * step[0], offset[1] + get<int32_t>(record, 4) * step[1],
+                     offset[2] + get<int32_t>(record, 8) * step[2], uint8_t(record[classByte] & classBits)};
             record += recordLength;
         }
         work(points);

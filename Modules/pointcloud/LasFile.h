@@ -24,7 +24,8 @@ public:
 
     // Coordinates are kept in steps of a millimetre (degrees: 1e-7) from the offset. reference: WKT, may be empty.
     HRESULT Create(const wchar_t* path, const wchar_t* reference, double xOffset, double yOffset);
-    // Points with a coordinate that is not a number are left out. E_INVALIDARG: too far from the offset. A failure spoils the file for good.
+    // Points with a coordinate that is not a number are left out. E_INVALIDARG: too far from the offset. A failure spoils the file for
+    // good.
     HRESULT Append(std::span<const WKSPointZ> points);
     HRESULT Finish();
     void Close();  // without Finish the file that was begun goes

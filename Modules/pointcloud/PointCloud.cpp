@@ -38,7 +38,8 @@ public:
         });
     }
 
-    HRESULT DetectGround(IUnknown*, IUnknown*, double, int32_t method, VARIANT_BOOL, double distance, VARIANT_BOOL, ITrackCancel* tracker) override {
+    HRESULT DetectGround(IUnknown*, IUnknown*, double, int32_t method, VARIANT_BOOL, double distance, VARIANT_BOOL,
+                         ITrackCancel* tracker) override {
         if (method < 0 || method > 2 || !std::isfinite(distance) || distance <= 0) return E_INVALIDARG;
         return guarded([&] {
             try { return classifyGround(file, GroundMethod(method), distance, tracker); }

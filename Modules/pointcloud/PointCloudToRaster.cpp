@@ -25,8 +25,8 @@ HRESULT save(IRasterDataset* surface, const wchar_t* output, ComPtr<IRasterDatas
 
 class PointCloudToRaster final : public ComObject<PointCloudToRaster, IPointCloudToRaster> {
 public:
-    HRESULT Run(BSTR output, IUnknown*, IPropertySet* options, double cellWidth, double cellHeight, int32_t, int32_t, double, IEnvelope* extent, int32_t, VARIANT_BOOL,
-                BSTR interpolation, int32_t, ITrackCancel* tracker, IUnknown** result) override {
+    HRESULT Run(BSTR output, IUnknown*, IPropertySet* options, double cellWidth, double cellHeight, int32_t, int32_t, double,
+                IEnvelope* extent, int32_t, VARIANT_BOOL, BSTR interpolation, int32_t, ITrackCancel* tracker, IUnknown** result) override {
         if (result) *result = nullptr;
         if (!output || !*output || !options || !extent || !(cellWidth > 0) || !(cellHeight > 0)) return E_INVALIDARG;
         if (interpolation && CompareText(interpolation, L"NATURAL_NEIGHBOR") != 0) return E_NOTIMPL;
@@ -35,7 +35,9 @@ public:
             Variant path;
             RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
             const double columns = std::round((box.xmax - box.xmin) / cellWidth), rows = std::round((box.ymax - box.ymin) / cellHeight);
-            if (options->GetProperty(L"path"_bstr, path.Out()) < 0 || !path.IsText() || !(columns >= 1 && columns <= INT32_MAX && rows >= 1 && rows <= INT32_MAX)) return E_INVALIDARG;
+            if (options->GetProperty(L"path"_bstr, path.Out()) < 0 || !path.IsText()
+                || !(columns >= 1 && columns <= INT32_MAX && rows >= 1 && rows <= INT32_MAX))
+                return E_INVALIDARG;
             LasFile cloud;
             RETURN_IF_FAILED(cloud.Open(path.Text(), false));
             GroundSurface surface(box, int32_t(columns), int32_t(rows));
@@ -62,8 +64,8 @@ private:
         RETURN_IF_FAILED(HxCreateInstance(CLSID_MemoryRasterDataset, memory));
         RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, block));
         RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, place));
-        RETURN_IF_FAILED(memory->Create(nullptr, L"ground"_bstr, L"MEM"_bstr, corner.get(), columns, rows, (box.xmax - box.xmin) / columns, (box.ymax - box.ymin) / rows, 1,
-                                        rstPixelF32, reference.get(), VARIANT_TRUE, nullptr));
+        RETURN_IF_FAILED(memory->Create(nullptr, L"ground"_bstr, L"MEM"_bstr, corner.get(), columns, rows, (box.xmax - box.xmin) / columns,
+                                        (box.ymax - box.ymin) / rows, 1, rstPixelF32, reference.get(), VARIANT_TRUE, nullptr));
         dataset = query<IRasterDataset>(memory);
         RETURN_IF_FAILED(query<IRasterBandCollection>(memory)->Item(0, &band));
         for (int32_t top = 0; top < rows; top += stripe) {

@@ -38,7 +38,9 @@ cv::Mat square(int radius) { return cv::getStructuringElement(cv::MORPH_RECT, {2
 // What the surroundings of a cell tell changes slowly: it is worked out once for every few cells, each time from this many to each side.
 constexpr int reach = 6;
 double spacingFor(int radius) { return std::max(1.0, double(radius) / reach); }
-cv::Size coarseSize(const cv::Mat& grid, double spacing) { return {int(std::ceil(grid.cols / spacing)), int(std::ceil(grid.rows / spacing))}; }
+cv::Size coarseSize(const cv::Mat& grid, double spacing) {
+    return {int(std::ceil(grid.cols / spacing)), int(std::ceil(grid.rows / spacing))};
+}
 template <class Work> void forSurroundings(cv::Size size, int column, int row, Work&& work) {
     for (int y = std::max(-reach, -row); y <= std::min(reach, size.height - 1 - row); ++y)
         for (int x = std::max(-reach, -column); x <= std::min(reach, size.width - 1 - column); ++x) work(x, y);
@@ -80,7 +82,8 @@ cv::Mat steepness(const cv::Mat& heights, int radius) {
     for (int row = 0; row + 1 < size.height; ++row)
         for (int column = 0; column + 1 < size.width; ++column) {
             const float here = low.at<float>(row, column), right = low.at<float>(row, column + 1), below = low.at<float>(row + 1, column);
-            if (std::max({here, right, below}) < FLT_MAX) slopes.at<float>(row, column) = (std::abs(right - here) + std::abs(below - here)) / float(spacing);
+            if (std::max({here, right, below}) < FLT_MAX)
+                slopes.at<float>(row, column) = (std::abs(right - here) + std::abs(below - here)) / float(spacing);
         }
     std::vector<float> around;
     for (int row = 0; row < size.height; ++row)
@@ -98,7 +101,8 @@ cv::Mat steepness(const cv::Mat& heights, int radius) {
 }
 
 // How high each cell stands above the bare surface that openings with ever larger windows leave of it.
-HRESULT measureObjects(const cv::Mat& heights, int largestRadius, double distance, double tolerance, ITrackCancel* tracker, cv::Mat& above) {
+HRESULT measureObjects(const cv::Mat& heights, int largestRadius, double distance, double tolerance, ITrackCancel* tracker,
+                       cv::Mat& above) {
     const double least = distance / 5;  // domes and roofs go layer by layer
     const cv::Mat rise = steepness(heights, largestRadius) * tolerance;
     cv::Mat eroded = heights, before = heights, bare = heights.clone();
@@ -116,12 +120,13 @@ HRESULT measureObjects(const cv::Mat& heights, int largestRadius, double distanc
     above = heights - bare;
     return S_OK;
 }
-
 }
 
 HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITrackCancel* tracker) {
     const OGRSpatialReference& reference = file.Reference();
-    const double metres = reference.IsGeographic() ? ConvertUnits(1, norvDecimalDegrees, norvMeters) : reference.IsEmpty() ? 1 : reference.GetLinearUnits();
+    const double metres = reference.IsGeographic() ? ConvertUnits(1, norvDecimalDegrees, norvMeters)
+                          : reference.IsEmpty()    ? 1
+                                                   : reference.GetLinearUnits();
     const double tolerance = method == GroundMethod::Conservative ? 1 : method == GroundMethod::Aggressive ? 2.5 : 1.5;
     const double building = largestBuilding / metres;
 

@@ -3,7 +3,8 @@
 
 inline namespace tessarin {
 
-enum class GroundMethod : int32_t { Standard = 0, Conservative = 1, Aggressive = 2 };  // aggressive: ridges and steep hills count as ground too
+// aggressive: ridges and steep hills count as ground too
+enum class GroundMethod : int32_t { Standard = 0, Conservative = 1, Aggressive = 2 };
 
 // Gives every point the class Ground or Unclassified. distance: how far above the bare surface a point still belongs to it.
 // Cancelled, the file keeps the classes that it had.

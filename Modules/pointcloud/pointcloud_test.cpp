@@ -32,7 +32,8 @@ std::vector<int> classesOf(const fs::path& path) {
     return classes;
 }
 
-HRESULT writeCloud(const fs::path& path, const std::vector<WKSPointZ>& points, int32_t wkid = 32632, double xOffset = 0, double yOffset = 0) {
+HRESULT writeCloud(const fs::path& path, const std::vector<WKSPointZ>& points, int32_t wkid = 32632, double xOffset = 0,
+                   double yOffset = 0) {
     const auto cloud = create<IPointCloud>(CLSID_PointCloud);
     const auto options = create<IPropertySet>(CLSID_PropertySet);
     BString reference;
@@ -56,8 +57,9 @@ HRESULT interpolate(const fs::path& cloud, const fs::path& output, const WKSEnve
     const auto options = create<IPropertySet>(CLSID_PropertySet);
     options->SetProperty(L"path"_bstr, Variant(static_cast<const wchar_t*>(text(cloud))));
     ComPtr<IUnknown> result;
-    return create<IPointCloudToRaster>(CLSID_PointCloudToRaster)->Run(text(output), nullptr, options.get(), cell, cell, 0, 0, 5.0, makeEnvelope(box.xmin, box.ymin, box.xmax, box.ymax).get(), 0,
-                                                                      VARIANT_TRUE, L"NATURAL_NEIGHBOR"_bstr, 23, nullptr, &result);
+    return create<IPointCloudToRaster>(CLSID_PointCloudToRaster)
+        ->Run(text(output), nullptr, options.get(), cell, cell, 0, 0, 5.0, makeEnvelope(box.xmin, box.ymin, box.xmax, box.ymax).get(), 0,
+              VARIANT_TRUE, L"NATURAL_NEIGHBOR"_bstr, 23, nullptr, &result);
 }
 
 class PointCloud : public testing::Test {
@@ -113,11 +115,16 @@ TEST_F(PointCloud, RefusesDamagedFiles) {
         std::memcpy(bytes.data() + place, &value, sizeof value);
         return bytes;
     };
-    const struct { const char* fault; std::string bytes; HRESULT result; } cases[] = {
-        {"empty", "", E_FAIL}, {"a point is missing", whole.substr(0, whole.size() - 1), E_FAIL}, {"too many points", changed(107, uint32_t(0xFFFFFFFF)), E_FAIL},
-        {"records of no length", changed(105, uint16_t(0)), E_FAIL}, {"no steps", changed(131, 0.0), E_FAIL}, {"steps without end", changed(131, 1e308), E_FAIL},
-        {"points before the header's end", changed(96, uint32_t(100)), E_FAIL},
-        {"a description longer than the file", changed(227 + 20, uint16_t(0xFFFF)), E_FAIL}, {"compressed", changed(104, uint8_t(128)), E_NOTIMPL}};
+    const struct { const char* fault; std::string bytes; HRESULT result;
+    } cases[] = {{"empty", "", E_FAIL},
+                 {"a point is missing", whole.substr(0, whole.size() - 1), E_FAIL},
+                 {"too many points", changed(107, uint32_t(0xFFFFFFFF)), E_FAIL},
+                 {"records of no length", changed(105, uint16_t(0)), E_FAIL},
+                 {"no steps", changed(131, 0.0), E_FAIL},
+                 {"steps without end", changed(131, 1e308), E_FAIL},
+                 {"points before the header's end", changed(96, uint32_t(100)), E_FAIL},
+                 {"a description longer than the file", changed(227 + 20, uint16_t(0xFFFF)), E_FAIL},
+                 {"compressed", changed(104, uint8_t(128)), E_NOTIMPL}};
     for (const auto& one : cases) {
         std::ofstream(file, std::ios::binary | std::ios::trunc) << one.bytes;
         EXPECT_EQ(detect(file), one.result) << one.fault;
@@ -172,7 +179,13 @@ TEST_F(PointCloud, KeepsTheSlopeOfASmallSite) {
     const struct { int32_t columns, rows; double cell, slope; } cases[] = {{300, 200, 0.1, 0.5}, {700, 500, 0.05, 0.3}};
     for (const auto& [columns, rows, cell, slope] : cases) {
         const auto heightAt = [cell = cell, slope = slope](int32_t column) { return 100 + slope * cell * column; };
-        const auto surface = makeRaster({.columns = columns, .rows = rows, .type = rstPixelF32, .left = 1000, .bottom = 2000, .cellSize = cell, .wkid = 32632,
+        const auto surface = makeRaster({.columns = columns,
+                                         .rows = rows,
+                                         .type = rstPixelF32,
+                                         .left = 1000,
+                                         .bottom = 2000,
+                                         .cellSize = cell,
+                                         .wkid = 32632,
                                          .value = [&](int32_t column, int32_t, int32_t) { return heightAt(column); }});
         const String terrain = text(folder / ("slope" + std::to_string(columns) + ".tif"));
         ASSERT_EQ(DTMUtil::DSMToDTM(surface.get(), terrain, nullptr, nullptr), S_OK);
@@ -186,17 +199,24 @@ TEST_F(PointCloud, KeepsTheSlopeOfASmallSite) {
 // The way that surfaces take: no trace of the house, and the hole in the data is closed.
 TEST_F(PointCloud, TurnsASurfaceIntoTerrain) {
     const auto terrain = [](int32_t column, int32_t row) { return 100 + 5 * std::sin(column / 20.0) + 0.1 * row; };
-    const auto surface = makeRaster({.columns = 150, .rows = 110, .type = rstPixelF32, .left = 1000, .bottom = 2000, .wkid = 32632,
+    const auto surface = makeRaster({.columns = 150,
+                                     .rows = 110,
+                                     .type = rstPixelF32,
+                                     .left = 1000,
+                                     .bottom = 2000,
+                                     .wkid = 32632,
                                      .value = [&](int32_t column, int32_t row, int32_t) {
-        const bool house = column >= 40 && column < 70 && row >= 30 && row < 50, hole = column >= 100 && column < 110 && row >= 60 && row < 65;
-        return hole ? NAN : terrain(column, row) + (house ? 9 : 0);
-    }});
+                                         const bool house = column >= 40 && column < 70 && row >= 30 && row < 50,
+                                                    hole = column >= 100 && column < 110 && row >= 60 && row < 65;
+                                         return hole ? NAN : terrain(column, row) + (house ? 9 : 0);
+                                     }});
     ASSERT_EQ(DTMUtil::DSMToDTM(surface.get(), text(folder / "terrain.tif"), nullptr, nullptr), S_OK);
     const auto dataset = openDataset(folder / "terrain.tif");
     const std::vector<double> heights = readPixels(fullRaster(dataset.get()).get());
     ASSERT_EQ(heights.size(), 150u * 110);
     double worst = 0;
-    for (int32_t i = 0; i < 150 * 110; ++i) worst = std::max(worst, std::isnan(heights[size_t(i)]) ? INFINITY : std::abs(heights[size_t(i)] - terrain(i % 150, i / 150)));
+    for (int32_t i = 0; i < 150 * 110; ++i)
+        worst = std::max(worst, std::isnan(heights[size_t(i)]) ? INFINITY : std::abs(heights[size_t(i)] - terrain(i % 150, i / 150)));
     EXPECT_LT(worst, 1.5);
     ComPtr<IEnvelope> extent;
     query<IGeoDataset>(dataset)->get_Extent(&extent);

@@ -147,7 +147,8 @@ Json pick(const Json& json, std::initializer_list<const char*> names) {
 Json polynomial(const Json& json) {
     Json result = pick(json, {"type", "dimension", "degree", "coefficients"});
     const Json& coefficients = at(json, "coefficients");
-    if (!result.contains("dimension") && coefficients.is_array() && !coefficients.empty()) result["dimension"] = coefficients[0].is_array() ? 2 : 1;
+    if (!result.contains("dimension") && coefficients.is_array() && !coefficients.empty())
+        result["dimension"] = coefficients[0].is_array() ? 2 : 1;
     return result;
 }
 
@@ -171,12 +172,15 @@ Json centerPixel(const Json& json) {
 Json imageGeometry(const Json& json) {
     const Json& type = at(json, "type");
     if (type == "slant_plane") {
-        Json result = pick(json, {"type", "first_line_time", "delta_line_time", "range_to_first_sample", "delta_range_sample", "doppler_centroid_polynomial"});
-        if (result.contains("doppler_centroid_polynomial")) result["doppler_centroid_polynomial"] = polynomial(json["doppler_centroid_polynomial"]);
+        Json result = pick(json, {"type", "first_line_time", "delta_line_time", "range_to_first_sample", "delta_range_sample",
+                                  "doppler_centroid_polynomial"});
+        if (result.contains("doppler_centroid_polynomial"))
+            result["doppler_centroid_polynomial"] = polynomial(json["doppler_centroid_polynomial"]);
         return result;
     }
     if (type != "geotransform" && type != "surface") return pick(json, {"type"});
-    Json result = type == "surface" ? pick(json, {"type", "surface_type", "dx", "dy", "x0", "y0", "geotransform"}) : pick(json, {"type", "geotransform"});
+    Json result = type == "surface" ? pick(json, {"type", "surface_type", "dx", "dy", "x0", "y0", "geotransform"})
+                                    : pick(json, {"type", "geotransform"});
     if (json.contains("coordinate_system")) result["coordinate_system"] = coordinateSystem(json["coordinate_system"]);
     return result;
 }
@@ -201,7 +205,9 @@ Json vectorOf(const Json& json) {
     if (!json.is_array() || json.size() != 3) throw ComError(RASTER_E_OPEN);
     return {{"x", json[0]}, {"y", json[1]}, {"z", json[2]}};
 }
-Json stateVector(const Json& json) { return {{"time", at(json, "time")}, {"position", vectorOf(at(json, "position"))}, {"velocity", vectorOf(at(json, "velocity"))}}; }
+Json stateVector(const Json& json) {
+    return {{"time", at(json, "time")}, {"position", vectorOf(at(json, "position"))}, {"velocity", vectorOf(at(json, "velocity"))}};
+}
 Json pulses(const Json& json) {
     Json result = pick(json, {"prf", "pulse_bandwidth", "pulse_duration", "rank", "start_timestamps"});
     if (result.contains("start_timestamps")) result["start_timestamps"] = textOf(result["start_timestamps"]);
@@ -222,7 +228,8 @@ void writeRecords(RadarSupportData& data, const Json& product, const Json& item)
         if (source.is_null()) return;
         if (isList ? !source.is_array() : !source.is_object()) throw ComError(RASTER_E_OPEN);
         const Json json = withPoints(isList ? each(source, convert) : convert(source));
-        if (FAILED(data.SetJSON(name, String(json.dump(-1, ' ', false, Json::error_handler_t::replace).c_str())))) throw ComError(RASTER_E_OPEN);
+        if (FAILED(data.SetJSON(name, String(json.dump(-1, ' ', false, Json::error_handler_t::replace).c_str()))))
+            throw ComError(RASTER_E_OPEN);
     };
     const Json &collect = at(product, "collect"), &image = at(collect, "image");
     write(L"SAR_Product_Pointing", at(collect, "pointing"), [](const Json& json) { return pick(json, {"time", "attitude"}); }, true);
@@ -286,7 +293,8 @@ HRESULT ReadCapellaProduct(const String& name, RadarImage& image) {
 
         const String type(textOf(at(product, "product_type")).c_str());
         const bool isComplex = textOf(at(product, "collect/image/data_type")).starts_with("C");
-        image = {RadarMission::Capella, MakeImageSource({{band, file}}, {}), String(), type, isComplex ? String() : String(L"Amplitude"), data};
+        image =
+            {RadarMission::Capella, MakeImageSource({{band, file}}, {}), String(), type, isComplex ? String() : String(L"Amplitude"), data};
         return S_OK;
     });
 }

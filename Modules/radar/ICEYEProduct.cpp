@@ -76,7 +76,8 @@ constexpr RadarProperty properties[]{
     {RadarProperty::Text, L"SAR_Product_DataOrientation", "data_orientation"},
     {RadarProperty::Text, L"SAR_Product_ProcessingTime", "processing_time"},
     {RadarProperty::Text, L"SAR_Product_ProcessorVersion", "processor_version"},
-    {RadarProperty::Records, L"SAR_Product_OrbitStateVectors", "Orbit_State_Vectors/orbit_vector", "time position=.{x=posX y=posY z=posZ} velocity=.{x=velX y=velY z=velZ}"},
+    {RadarProperty::Records, L"SAR_Product_OrbitStateVectors", "Orbit_State_Vectors/orbit_vector",
+     "time position=.{x=posX y=posY z=posZ} velocity=.{x=velX y=velY z=velZ}"},
     {RadarProperty::Record, L"SAR_Product_IncidenceAngleCoefficients", "Incidence_Angle_Coefficients",
      "zero_doppler_time ground_range_origin coefficients=.[coefficient number value]"},
     {RadarProperty::Record, L"SAR_Product_DopplerRate", "Doppler_Rate", "reference_pixel_time coefficients=.[coefficient number value]"},
@@ -95,7 +96,8 @@ void writeConversion(RadarSupportData& data, const pugi::xml_node& root) {
     if (const pugi::xml_node block = root.child("GRSR_Coefficients")) {
         std::map<int, std::string> values;
         std::string text;
-        for (const pugi::xml_node& coefficient : block.children("coefficient")) values[coefficient.child("number").text().as_int()] = TextAt(coefficient, "value");
+        for (const pugi::xml_node& coefficient : block.children("coefficient"))
+            values[coefficient.child("number").text().as_int()] = TextAt(coefficient, "value");
         for (const auto& [number, value] : values) text += value + " ";
         list.emplace_back()
             .Text("azimuthTime", TextAt(block, "zero_doppler_time"))
@@ -111,20 +113,26 @@ void writeConversion(RadarSupportData& data, const pugi::xml_node& root) {
 void writeIncidence(RadarSupportData& data, const pugi::xml_node& root) {
     if (root.child("Incidence_Angle_Coefficients")) return;
     const auto number = [&](const char* name) { return root.child(name).text().as_double(NAN); };
-    const double near = number("incidence_near"), width = (number("number_of_range_samples") - 1) * number(root.child("range_spacing") ? "range_spacing" : "slant_range_spacing");
+    const double near = number("incidence_near"), width = (number("number_of_range_samples") - 1)
+                                                          * number(root.child("range_spacing") ? "range_spacing" : "slant_range_spacing");
     const double slope = (number("incidence_far") - near) / width;
     if (!std::isfinite(slope)) return;
     const auto text = [](double value) { return String().Format(L"%.17g", value).ToUtf8(); };
-    const std::vector<RadarRecord> coefficients{RadarRecord().Text("number", "1").Text("value", text(near)), RadarRecord().Text("number", "2").Text("value", text(slope))};
-    data.SetJSON(L"SAR_Product_IncidenceAngleCoefficients",
-                 RadarRecord().Text("zero_doppler_time", TextAt(root, "zerodoppler_start_utc")).Text("ground_range_origin", "0.0").List("coefficients", coefficients).JSON());
+    const std::vector<RadarRecord> coefficients{RadarRecord().Text("number", "1").Text("value", text(near)),
+                                                RadarRecord().Text("number", "2").Text("value", text(slope))};
+    data.SetJSON(L"SAR_Product_IncidenceAngleCoefficients", RadarRecord()
+                                                                .Text("zero_doppler_time", TextAt(root, "zerodoppler_start_utc"))
+                                                                .Text("ground_range_origin", "0.0")
+                                                                .List("coefficients", coefficients)
+                                                                .JSON());
 }
 
 std::vector<TiePoint> tiePoints(const pugi::xml_node& root) {
     std::vector<TiePoint> points;
     for (const char* name : {"coord_first_near", "coord_first_far", "coord_last_near", "coord_last_far", "coord_center"})
         if (const DelimitedList items(String(TextAt(root, name).c_str()), L" "); items.Count() == 4)  // they count from 1
-            points.push_back({items.Item(0).AsDouble() - 0.5, items.Item(1).AsDouble() - 0.5, items.Item(3).AsDouble(), items.Item(2).AsDouble(), root.child("avg_scene_height").text().as_double()});
+            points.push_back({items.Item(0).AsDouble() - 0.5, items.Item(1).AsDouble() - 0.5, items.Item(3).AsDouble(),
+                              items.Item(2).AsDouble(), root.child("avg_scene_height").text().as_double()});
     return points;
 }
 
@@ -151,7 +159,12 @@ HRESULT ReadICEYEProduct(const String& name, RadarImage& image) {
             pixels.file = "HDF5:\"" + file + "\"://s_i";
             pixels.imaginaryFile = "HDF5:\"" + file + "\"://s_q";
         }
-        image = {RadarMission::ICEYE, MakeImageSource({pixels}, tiePoints(root)), String(), level, level == L"SLC" ? String() : String(L"Amplitude"), data};
+        image = {RadarMission::ICEYE,
+                 MakeImageSource({pixels}, tiePoints(root)),
+                 String(),
+                 level,
+                 level == L"SLC" ? String() : String(L"Amplitude"),
+                 data};
     });
 }
 

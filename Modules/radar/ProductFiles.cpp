@@ -117,7 +117,8 @@ std::string ReadProductText(const std::string& path) {
     VSIStatBufL status;
     std::string bytes;
     FileIsThere(path);
-    if (VSIStatL(path.c_str(), &status) != 0 || !VSI_ISREG(status.st_mode) || int64_t(status.st_size) > longestFile || !readWholeFile(String(path.c_str()), bytes))
+    if (VSIStatL(path.c_str(), &status) != 0 || !VSI_ISREG(status.st_mode) || int64_t(status.st_size) > longestFile
+        || !readWholeFile(String(path.c_str()), bytes))
         throw ComError(RASTER_E_OPEN);
     return bytes;
 }
@@ -174,14 +175,18 @@ String MakeImageSource(const std::vector<ImageBand>& bands, const std::vector<Ti
             }
             if (image) parts[isImaginary] = bandOf(*image, isImaginary ? band.imaginaryBand : band.band);
             const auto size = [&](const char* name) { return image->first_child().attribute(name).as_int(); };
-            if (!parts[isImaginary] || (dataset && (size("rasterXSize") != dataset.attribute("rasterXSize").as_int() || size("rasterYSize") != dataset.attribute("rasterYSize").as_int())))
+            if (!parts[isImaginary]
+                || (dataset
+                    && (size("rasterXSize") != dataset.attribute("rasterXSize").as_int()
+                        || size("rasterYSize") != dataset.attribute("rasterYSize").as_int())))
                 return String(("missing or unreadable image: " + file).c_str());  // nothing is called so, and GDAL repeats it as its reason
             if (dataset) continue;
             dataset = result.append_copy(image->first_child());
             while (dataset.remove_child("VRTRasterBand")) {}
             while (dataset.remove_child("Metadata")) {}
         }
-        const std::string number = std::to_string(1 + std::distance(dataset.children("VRTRasterBand").begin(), dataset.children("VRTRasterBand").end()));
+        const std::string number = std::to_string(
+            1 + std::distance(dataset.children("VRTRasterBand").begin(), dataset.children("VRTRasterBand").end()));
         appendBand(dataset, band, parts[0], parts[1]);
         dataset.last_child().attribute("band").set_value(number.c_str());
     }

@@ -17,7 +17,8 @@ pugi::xml_node childOf(const pugi::xml_node& node, std::string_view name) {
 }
 
 std::string textOf(const pugi::xml_node& node) {
-    if (const pugi::xml_node only = node.first_child(); !only || (!only.next_sibling() && only.type() != pugi::node_element)) return only.value();
+    if (const pugi::xml_node only = node.first_child(); !only || (!only.next_sibling() && only.type() != pugi::node_element))
+        return only.value();
     struct Texts final : pugi::xml_tree_walker {
         bool for_each(pugi::xml_node& part) override {
             if (part.type() == pugi::node_pcdata || part.type() == pugi::node_cdata) (all += all.empty() ? "" : " ") += part.value();
@@ -122,7 +123,8 @@ void WriteText(RadarSupportData& data, const std::wstring& name, RadarProperty::
         written.erase(std::min(written.find_first_of(white), written.size()));
     }
     else if (form == RadarProperty::Whole) {
-        if (const double value = numberOf(text); std::abs(value) < 9e15 && text.find_first_of(".eE") != text.npos) written = std::to_string(int64_t(value));
+        if (const double value = numberOf(text); std::abs(value) < 9e15 && text.find_first_of(".eE") != text.npos)
+            written = std::to_string(int64_t(value));
     }
     else if (form == RadarProperty::Flag) {
         const String flag = String(text.c_str()).Trim().MakeLower();
@@ -142,11 +144,13 @@ void WriteProperties(RadarSupportData& data, const pugi::xml_node& root, std::sp
             const size_t slash = path.rfind('/');
             const pugi::xml_node list = slash == path.npos ? root : FindElement(root, path.substr(0, slash));
             const std::string element(path.substr(slash + 1));
-            if (property.form == RadarProperty::Records || childOf(list, element)) WriteRecords(data, property.name, list, element.c_str(), property.members);
+            if (property.form == RadarProperty::Records || childOf(list, element))
+                WriteRecords(data, property.name, list, element.c_str(), property.members);
             continue;
         }
         if (property.form == RadarProperty::Record) {
-            if (const pugi::xml_node node = FindElement(root, path)) setJSON(data, property.name, MakeRecord(node, ParseMembers(property.members)).JSON());
+            if (const pugi::xml_node node = FindElement(root, path))
+                setJSON(data, property.name, MakeRecord(node, ParseMembers(property.members)).JSON());
             continue;
         }
         if (std::string text; find(root, path, text)) WriteText(data, property.name, property.form, text);
@@ -170,7 +174,8 @@ std::string TextAt(const pugi::xml_node& node, std::string_view path) {
 
 size_t CountItems(std::string_view text) {
     size_t count = 0;
-    for (size_t at = text.find_first_not_of(white); at != text.npos; at = text.find_first_not_of(white, text.find_first_of(white, at))) ++count;
+    for (size_t at = text.find_first_not_of(white); at != text.npos; at = text.find_first_not_of(white, text.find_first_of(white, at)))
+        ++count;
     return count;
 }
 

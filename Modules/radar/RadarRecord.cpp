@@ -30,7 +30,8 @@ void appendNumber(std::string& json, double value) {
         return;
     }
     char digits[40];
-    const std::string_view text(digits, size_t(std::to_chars(digits, std::end(digits), value, std::chars_format::general, 17).ptr - digits));
+    const std::string_view text(digits,
+                                size_t(std::to_chars(digits, std::end(digits), value, std::chars_format::general, 17).ptr - digits));
     json += text;
     if (text.find_first_of(".e") == text.npos) json += ".0";
 }

@@ -90,8 +90,11 @@ RadarMission FindRadarMission(const String& name) {
     if (EndsWith(file, "_extended.json")) return has(FirstBytes(path, 65536), "\"collect\"") ? RadarMission::Capella : RadarMission::None;
     if (EndsWith(file, ".xml")) return isICEYEProduct(path) ? RadarMission::ICEYE : RadarMission::None;
     if (EndsWith(file, ".tif") || EndsWith(file, ".tiff") || EndsWith(file, ".h5")) {
-        if (path.starts_with("/vsi") && !STARTS_WITH_CI(file.c_str(), "ICEYE_") && !STARTS_WITH_CI(file.c_str(), "CAPELLA_")) return RadarMission::None;  // a look there may be slow
-        if (isICEYEProduct(stem + ".xml") || (STARTS_WITH_CI(file.c_str(), "ICEYE_") && FileIsThere(stem + ".json"))) return RadarMission::ICEYE;
+        // a look there may be slow
+        if (path.starts_with("/vsi") && !STARTS_WITH_CI(file.c_str(), "ICEYE_") && !STARTS_WITH_CI(file.c_str(), "CAPELLA_"))
+            return RadarMission::None;
+        if (isICEYEProduct(stem + ".xml") || (STARTS_WITH_CI(file.c_str(), "ICEYE_") && FileIsThere(stem + ".json")))
+            return RadarMission::ICEYE;
         const bool isCapella = STARTS_WITH_CI(file.c_str(), "CAPELLA_") && !EndsWith(file, ".h5");
         return isCapella || FileIsThere(stem + "_extended.json") ? RadarMission::Capella : RadarMission::None;
     }
@@ -103,7 +106,8 @@ RadarMission FindRadarMission(const String& name) {
 HRESULT ReadRadarProduct(const String& name, RadarImage& image) {
     static KnownProducts& known = *new KnownProducts;  // objects may outlive static ones
     return guarded([&]() -> HRESULT {
-        static constexpr decltype(&ReadRCMProduct) readers[]{nullptr, ReadSentinel1Product, ReadRCMProduct, ReadICEYEProduct, ReadCapellaProduct};
+        static constexpr decltype(&ReadRCMProduct) readers[]{nullptr, ReadSentinel1Product, ReadRCMProduct, ReadICEYEProduct,
+                                                             ReadCapellaProduct};
         const auto mission = FindRadarMission(name);
         if (mission == RadarMission::None) return S_FALSE;
         if (known.Find(name, image)) return S_OK;

@@ -91,7 +91,8 @@ private:
         constexpr int deepest = 32;  // links may lead back
         const String name(path.c_str());
         const bool isFolder = FolderIsThere(path);
-        if (const RadarMission mission = FindRadarMission(name); mission != RadarMission::None) return add(options, path, mission, isFolder, paths);
+        if (const RadarMission mission = FindRadarMission(name); mission != RadarMission::None)
+            return add(options, path, mission, isFolder, paths);
         if (!isFolder || (depth > 0 && !options.recursive) || depth > deepest) return S_OK;
         const CPLStringList names(VSIReadDir(path.c_str()));
         for (int i = 0; i < names.size(); ++i) {
@@ -102,7 +103,8 @@ private:
         return S_OK;
     }
 
-    static HRESULT add(const SensorProductFinderOptions& options, const std::string& path, RadarMission mission, bool isFolder, StringArray& paths) {
+    static HRESULT add(const SensorProductFinderOptions& options, const std::string& path, RadarMission mission, bool isFolder,
+                       StringArray& paths) {
         std::string file = path;
         if (isFolder) file += mission == RadarMission::Sentinel1 ? "/manifest.safe" : "/metadata/product.xml";
         const bool isMetadata = EndsWith(file, ".xml") || EndsWith(file, ".safe") || EndsWith(file, ".json");
@@ -110,7 +112,8 @@ private:
         if (options.openImages) {
             ComPtr<IRasterDatasetInit> dataset;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_GdalRasterDataset, dataset));
-            if (const HRESULT result = dataset->Open(nullptr, BString(String(path.c_str()))); FAILED(result)) return options.skipUnreadable ? S_OK : result;
+            if (const HRESULT result = dataset->Open(nullptr, BString(String(path.c_str()))); FAILED(result))
+                return options.skipUnreadable ? S_OK : result;
         }
         else if (!options.skipUnreadable && FirstBytes(file, 1).empty()) return RASTER_E_OPEN;
         paths.push_back(String(file.c_str()));

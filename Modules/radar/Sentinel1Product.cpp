@@ -13,7 +13,8 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr const char* swathBounds = "swath swathBoundsList[swathBounds azimuthTime firstAzimuthLine firstRangeSample lastAzimuthLine lastRangeSample]";
+constexpr const char* swathBounds =
+    "swath swathBoundsList[swathBounds azimuthTime firstAzimuthLine firstRangeSample lastAzimuthLine lastRangeSample]";
 
 constexpr RadarProperty annotationProperties[]{
     {RadarProperty::Text, L"SAR_Product_MissionId", "adsHeader/missionId"},
@@ -43,20 +44,28 @@ constexpr RadarProperty annotationProperties[]{
     {RadarProperty::Text, L"SAR_Product_AnchorTime", "imageAnnotation/imageInformation/anchorTime"},
     {RadarProperty::Text, L"SAR_Product_ProductComposition", "imageAnnotation/imageInformation/productComposition"},
     {RadarProperty::Whole, L"SAR_Product_SliceNumber", "imageAnnotation/imageInformation/sliceNumber"},
-    {RadarProperty::Records, L"SAR_Product_Slices", "imageAnnotation/imageInformation/sliceList/slice", "sliceNumber sensingStartTime sensingStopTime"},
+    {RadarProperty::Records, L"SAR_Product_Slices", "imageAnnotation/imageInformation/sliceList/slice",
+     "sliceNumber sensingStartTime sensingStopTime"},
 
-    {RadarProperty::Flag, L"SAR_Product_AntennaAzimuthElementPatternApplied", "imageAnnotation/processingInformation/antennaAzimuthElementPatternApplied"},
-    {RadarProperty::Flag, L"SAR_Product_AntennaAzimuthPatternApplied", "imageAnnotation/processingInformation/antennaAzimuthPatternApplied"},
-    {RadarProperty::Flag, L"SAR_Product_AntennaElevationPatternApplied", "imageAnnotation/processingInformation/antennaElevationPatternApplied"},
+    {RadarProperty::Flag, L"SAR_Product_AntennaAzimuthElementPatternApplied",
+     "imageAnnotation/processingInformation/antennaAzimuthElementPatternApplied"},
+    {RadarProperty::Flag, L"SAR_Product_AntennaAzimuthPatternApplied",
+     "imageAnnotation/processingInformation/antennaAzimuthPatternApplied"},
+    {RadarProperty::Flag, L"SAR_Product_AntennaElevationPatternApplied",
+     "imageAnnotation/processingInformation/antennaElevationPatternApplied"},
     {RadarProperty::Flag, L"SAR_Product_AttitudeDataFileUsed", "imageAnnotation/processingInformation/attitudeDataFileUsed"},
-    {RadarProperty::Flag, L"SAR_Product_BistaticDelayCorrectionApplied", "imageAnnotation/processingInformation/bistaticDelayCorrectionApplied"},
+    {RadarProperty::Flag, L"SAR_Product_BistaticDelayCorrectionApplied",
+     "imageAnnotation/processingInformation/bistaticDelayCorrectionApplied"},
     {RadarProperty::Flag, L"SAR_Product_DetectionPerformed", "imageAnnotation/processingInformation/detectionPerformed"},
     {RadarProperty::Flag, L"SAR_Product_OrbitDataFileUsed", "imageAnnotation/processingInformation/orbitDataFileUsed"},
-    {RadarProperty::Flag, L"SAR_Product_RangeSpreadingLossCompensationApplied", "imageAnnotation/processingInformation/rangeSpreadingLossCompensationApplied"},
+    {RadarProperty::Flag, L"SAR_Product_RangeSpreadingLossCompensationApplied",
+     "imageAnnotation/processingInformation/rangeSpreadingLossCompensationApplied"},
     {RadarProperty::Flag, L"SAR_Product_RawDataAnalysisUsed", "imageAnnotation/processingInformation/rawDataAnalysisUsed"},
-    {RadarProperty::Flag, L"SAR_Product_RxVariationCorrectionApplied", "imageAnnotation/processingInformation/rxVariationCorrectionApplied"},
+    {RadarProperty::Flag, L"SAR_Product_RxVariationCorrectionApplied",
+     "imageAnnotation/processingInformation/rxVariationCorrectionApplied"},
     {RadarProperty::Flag, L"SAR_Product_SrgrConversionApplied", "imageAnnotation/processingInformation/srgrConversionApplied"},
-    {RadarProperty::Flag, L"SAR_Product_ThermalNoiseCorrectionPerformed", "imageAnnotation/processingInformation/thermalNoiseCorrectionPerformed"},
+    {RadarProperty::Flag, L"SAR_Product_ThermalNoiseCorrectionPerformed",
+     "imageAnnotation/processingInformation/thermalNoiseCorrectionPerformed"},
     {RadarProperty::Text, L"SAR_Product_ReferenceRange", "imageAnnotation/processingInformation/referenceRange"},
     {RadarProperty::Text, L"SAR_Product_EllipsoidName", "imageAnnotation/processingInformation/ellipsoidName"},
     {RadarProperty::Text, L"SAR_Product_EllipsoidSemiMajorAxis", "imageAnnotation/processingInformation/ellipsoidSemiMajorAxis"},
@@ -69,9 +78,11 @@ constexpr RadarProperty annotationProperties[]{
     {RadarProperty::Text, L"SAR_Product_DcInputData", "imageAnnotation/processingInformation/dcInputData"},
     {RadarProperty::Text, L"SAR_Product_DcMethod", "imageAnnotation/processingInformation/dcMethod"},
     {RadarProperty::Text, L"SAR_Product_TopsFilterConvention", "imageAnnotation/processingInformation/topsFilterConvention"},
-    {RadarProperty::Records, L"SAR_Product_InputDimensionsList", "imageAnnotation/processingInformation/inputDimensionsList/inputDimensions",
+    {RadarProperty::Records, L"SAR_Product_InputDimensionsList",
+     "imageAnnotation/processingInformation/inputDimensionsList/inputDimensions",
      "azimuthTime swath numberOfInputSamples numberOfInputLines"},
-    {RadarProperty::Records, L"SAR_Product_SwathProcParamsList", "imageAnnotation/processingInformation/swathProcParamsList/swathProcParams",
+    {RadarProperty::Records, L"SAR_Product_SwathProcParamsList",
+     "imageAnnotation/processingInformation/swathProcParamsList/swathProcParams",
      "swath processorScalingFactor azimuthProcessing{windowType windowCoefficient totalBandwidth processingBandwidth lookBandwidth numberOfLooks lookOverlap} "
      "rangeProcessing{windowType windowCoefficient totalBandwidth processingBandwidth lookBandwidth numberOfLooks lookOverlap}"},
 
@@ -82,8 +93,10 @@ constexpr RadarProperty annotationProperties[]{
     {RadarProperty::Text, L"SAR_Product_AzimuthSteeringRate", "generalAnnotation/productInformation/azimuthSteeringRate"},
     {RadarProperty::Text, L"SAR_Product_Projection", "generalAnnotation/productInformation/projection"},
     {RadarProperty::Text, L"SAR_Product_TimelinessCategory", "generalAnnotation/productInformation/timelinessCategory"},
-    {RadarProperty::Records, L"SAR_Product_Attitudes", "generalAnnotation/attitudeList/attitude", "time frame q0 q1 q2 q3 wx wy wz roll pitch yaw"},
-    {RadarProperty::Records, L"SAR_Product_AzimuthFmRates", "generalAnnotation/azimuthFmRateList/azimuthFmRate", "azimuthTime t0 azimuthFmRatePolynomial"},
+    {RadarProperty::Records, L"SAR_Product_Attitudes", "generalAnnotation/attitudeList/attitude",
+     "time frame q0 q1 q2 q3 wx wy wz roll pitch yaw"},
+    {RadarProperty::Records, L"SAR_Product_AzimuthFmRates", "generalAnnotation/azimuthFmRateList/azimuthFmRate",
+     "azimuthTime t0 azimuthFmRatePolynomial"},
     {RadarProperty::Records, L"SAR_Product_DownlinkInformationList", "generalAnnotation/downlinkInformationList/downlinkInformation",
      "swath azimuthTime firstLineSensingTime lastLineSensingTime prf "
      "bitErrorCount{numErrSyncMarker numErrDataTakeId numErrEccNumber numErrTestMode numErrRxChannelId numErrInstrumentConfigId numErrPacketCount numErrPriCount "
@@ -179,8 +192,9 @@ std::vector<Image> imagesOf(const Request& request) {
     const std::string swath = !request.swath.empty() || images.empty() ? request.swath : images[0].swath;
     std::set<std::string> seen;
     std::erase_if(images, [&](const Image& image) {
-        return !EQUAL(image.swath.c_str(), swath.c_str()) || (!request.polarisation.empty() && !EQUAL(image.polarisation.c_str(), request.polarisation.c_str())) ||
-               !seen.insert(image.polarisation).second;  // wave mode has many images of one swath
+        return !EQUAL(image.swath.c_str(), swath.c_str())
+               || (!request.polarisation.empty() && !EQUAL(image.polarisation.c_str(), request.polarisation.c_str()))
+               || !seen.insert(image.polarisation).second;  // wave mode has many images of one swath
     });
     if (images.empty()) throw ComError(RASTER_E_OPEN);
     return images;
@@ -199,7 +213,9 @@ void joinParts(const pugi::xml_node& annotation) {
     const pugi::xml_node general = annotation.child("generalAnnotation");
     for (pugi::xml_node rate : general.child("azimuthFmRateList").children("azimuthFmRate"))
         if (!rate.child("azimuthFmRatePolynomial") && rate.child("c0"))
-            rate.append_child("azimuthFmRatePolynomial").text().set((TextAt(rate, "c0") + " " + TextAt(rate, "c1") + " " + TextAt(rate, "c2")).c_str());
+            rate.append_child("azimuthFmRatePolynomial")
+                .text()
+                .set((TextAt(rate, "c0") + " " + TextAt(rate, "c1") + " " + TextAt(rate, "c2")).c_str());
 
     for (pugi::xml_node record : general.child("downlinkInformationList").children("downlinkInformation")) {
         const double time = secondsOf(TextAt(record, "azimuthTime"));
@@ -234,8 +250,10 @@ void writeManifest(RadarSupportData& data, const pugi::xml_document& manifest) {
         const std::string_view name = localName(child.name()), type = child.attribute("type").value();
         const wchar_t* const end = type == "start" ? L"Start" : L"Stop";
         if (name == "cycleNumber") WriteText(data, L"SAR_Product_CycleNumber", RadarProperty::Whole, child.child_value());
-        else if (name == "orbitNumber") WriteText(data, std::wstring(L"SAR_Product_OrbitNumber") + end, RadarProperty::Whole, child.child_value());
-        else if (name == "relativeOrbitNumber") WriteText(data, std::wstring(L"SAR_Product_RelOrbitNumber") + end, RadarProperty::Whole, child.child_value());
+        else if (name == "orbitNumber")
+            WriteText(data, std::wstring(L"SAR_Product_OrbitNumber") + end, RadarProperty::Whole, child.child_value());
+        else if (name == "relativeOrbitNumber")
+            WriteText(data, std::wstring(L"SAR_Product_RelOrbitNumber") + end, RadarProperty::Whole, child.child_value());
     }
 }
 
@@ -243,12 +261,16 @@ void writeManifest(RadarSupportData& data, const pugi::xml_document& manifest) {
 void checkTable(const pugi::xml_node& list, const char* element, const char* positions, std::initializer_list<const char*> values) {
     for (const pugi::xml_node& entry : list.children(element))
         for (const char* name : values)
-            if (CountItems(entry.child(positions).child_value()) != CountItems(entry.child(name).child_value())) throw ComError(RASTER_E_OPEN);
+            if (CountItems(entry.child(positions).child_value()) != CountItems(entry.child(name).child_value()))
+                throw ComError(RASTER_E_OPEN);
 }
 
-void writeBand(RadarSupportData& data, const std::string& folder, const Image& image, const pugi::xml_node& annotation, const std::wstring& band, const std::wstring& key) {
-    WriteText(data, L"SAR_Product_Rows:" + band, RadarProperty::Whole, TextAt(annotation, "imageAnnotation/imageInformation/numberOfLines"));
-    WriteText(data, L"SAR_Product_Cols:" + band, RadarProperty::Whole, TextAt(annotation, "imageAnnotation/imageInformation/numberOfSamples"));
+void writeBand(RadarSupportData& data, const std::string& folder, const Image& image, const pugi::xml_node& annotation,
+               const std::wstring& band, const std::wstring& key) {
+    WriteText(data, L"SAR_Product_Rows:" + band, RadarProperty::Whole,
+              TextAt(annotation, "imageAnnotation/imageInformation/numberOfLines"));
+    WriteText(data, L"SAR_Product_Cols:" + band, RadarProperty::Whole,
+              TextAt(annotation, "imageAnnotation/imageInformation/numberOfSamples"));
     const std::string place = folder + "/annotation/calibration/";
     if (const std::string path = place + "calibration-" + image.file + ".xml"; FileIsThere(path)) {
         const auto document = ReadProductXml(path);
@@ -256,27 +278,33 @@ void writeBand(RadarSupportData& data, const std::string& folder, const Image& i
         checkTable(vectors, "calibrationVector", "pixel", {"betaNought", "sigmaNought", "gamma"});
         data.SetText((L"SAR_Calibration_StartTime:" + key).c_str(), String(TextAt(root, "adsHeader/startTime").c_str()));
         data.SetText((L"SAR_Calibration_StopTime:" + key).c_str(), String(TextAt(root, "adsHeader/stopTime").c_str()));
-        WriteRecords(data, L"SAR_Calibration_CalibrationVectors:" + key, vectors, "calibrationVector", "azimuthTime line pixel betaNought sigmaNought gamma");
+        WriteRecords(data, L"SAR_Calibration_CalibrationVectors:" + key, vectors, "calibrationVector",
+                     "azimuthTime line pixel betaNought sigmaNought gamma");
     }
     if (const std::string path = place + "noise-" + image.file + ".xml"; FileIsThere(path)) {
         const auto document = ReadProductXml(path);
-        const pugi::xml_node root = document->document_element(), ranges = root.child("noiseRangeVectorList"), lines = root.child("noiseAzimuthVectorList");
+        const pugi::xml_node root = document->document_element(), ranges = root.child("noiseRangeVectorList"),
+                             lines = root.child("noiseAzimuthVectorList");
         checkTable(root.child("noiseVectorList"), "noiseVector", "pixel", {"noiseLut"});
         checkTable(ranges, "noiseRangeVector", "pixel", {"noiseRangeLut"});
         checkTable(lines, "noiseAzimuthVector", "line", {"noiseAzimuthLut"});
         data.SetText((L"SAR_Noise_StartTime:" + key).c_str(), String(TextAt(root, "adsHeader/startTime").c_str()));
         data.SetText((L"SAR_Noise_StopTime:" + key).c_str(), String(TextAt(root, "adsHeader/stopTime").c_str()));
-        WriteRecords(data, L"SAR_Noise_NoiseVectors:" + key, root.child("noiseVectorList"), "noiseVector", "azimuthTime line pixel noiseLut");
+        WriteRecords(data, L"SAR_Noise_NoiseVectors:" + key, root.child("noiseVectorList"), "noiseVector",
+                     "azimuthTime line pixel noiseLut");
         WriteRecords(data, L"SAR_Noise_NoiseRangeVectors:" + key, ranges, "noiseRangeVector", "azimuthTime line pixel noiseRangeLut");
         WriteRecords(data, L"SAR_Noise_NoiseAzimuthVectors:" + key, lines, "noiseAzimuthVector",
                      "swath firstAzimuthLine firstRangeSample lastAzimuthLine lastRangeSample line noiseAzimuthLut");
-        if (ranges) WriteRecords(data, L"SAR_Product_SwathMergeList:" + key, FindElement(annotation, "swathMerging/swathMergeList"), "swathMerge", swathBounds);
+        if (ranges)
+            WriteRecords(data, L"SAR_Product_SwathMergeList:" + key, FindElement(annotation, "swathMerging/swathMergeList"), "swathMerge",
+                         swathBounds);
     }
 }
 
 std::vector<TiePoint> tiePoints(const pugi::xml_node& annotation) {
     std::vector<TiePoint> points;
-    for (const pugi::xml_node& point : FindElement(annotation, "geolocationGrid/geolocationGridPointList").children("geolocationGridPoint")) {
+    for (const pugi::xml_node& point :
+         FindElement(annotation, "geolocationGrid/geolocationGridPointList").children("geolocationGridPoint")) {
         const auto number = [&](const char* name) { return point.child(name).text().as_double(); };
         points.push_back({number("pixel") + 0.5, number("line") + 0.5, number("longitude"), number("latitude"), number("height")});
     }
@@ -313,7 +341,12 @@ HRESULT ReadSentinel1Product(const String& name, RadarImage& image) {
             bands.push_back({one.polarisation, request.folder + "/measurement/" + one.file + ".tiff"});
         }
         data->SetText(L"SAR_Product_Polarisations", String(polarisations.c_str()));
-        image = {RadarMission::Sentinel1, MakeImageSource(bands, points), String(swath.c_str()), String(type.c_str()), type == "SLC" ? String() : String(L"Amplitude"), data};
+        image = {RadarMission::Sentinel1,
+                 MakeImageSource(bands, points),
+                 String(swath.c_str()),
+                 String(type.c_str()),
+                 type == "SLC" ? String() : String(L"Amplitude"),
+                 data};
     });
 }
 

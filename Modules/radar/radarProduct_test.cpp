@@ -55,18 +55,21 @@ struct Sentinel1 : testing::Test {
     const fs::path product = folder / "S1A_TEST.SAFE";
 
     static std::string header(const std::string& polarisation, const std::string& swath) {
-        return "<adsHeader><missionId>S1A</missionId><productType>SLC</productType><polarisation>" + polarisation + "</polarisation><mode>S3</mode><swath>" + swath +
-               "</swath><startTime>2021-06-15T05:04:57.4</startTime><stopTime>2021-06-15T05:05:22</stopTime></adsHeader>";
+        return "<adsHeader><missionId>S1A</missionId><productType>SLC</productType><polarisation>" + polarisation
+               + "</polarisation><mode>S3</mode><swath>" + swath
+               + "</swath><startTime>2021-06-15T05:04:57.4</startTime><stopTime>2021-06-15T05:05:22</stopTime></adsHeader>";
     }
 
     static void writeImage(const fs::path& path, double value, int columns = 4, int rows = 3) {  // without a place on the map
         GDALAllRegister();
-        const GDALDatasetUniquePtr image(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path.c_str(), columns, rows, 1, GDT_Byte, nullptr));
+        const GDALDatasetUniquePtr image(
+            GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path.c_str(), columns, rows, 1, GDT_Byte, nullptr));
         image->GetRasterBand(1)->Fill(value);
     }
 
     void SetUp() override {
-        write(product / "manifest.safe", R"(<x:XFDU xmlns:x="x" xmlns:safe="s"><unit textInfo="Sentinel-1 IW Level-1 SLC Product"/><safe:processing>
+        write(product / "manifest.safe",
+              R"(<x:XFDU xmlns:x="x" xmlns:safe="s"><unit textInfo="Sentinel-1 IW Level-1 SLC Product"/><safe:processing>
             <safe:resource><processing><facility><software name="Sentinel-1 IPF" version="002.10"/></facility></processing></safe:resource>
             <safe:facility><safe:software name="Sentinel-1 IPF" version="003.31"/></safe:facility></safe:processing>
             <safe:orbitReference><safe:relativeOrbitNumber type="start">45</safe:relativeOrbitNumber><safe:cycleNumber>87</safe:cycleNumber></safe:orbitReference></x:XFDU>)");
@@ -89,17 +92,21 @@ struct Sentinel1 : testing::Test {
                 <geolocationGridPoint><line>2</line><pixel>0</pixel><latitude>8</latitude><longitude>20</longitude></geolocationGridPoint>
                 <geolocationGridPoint><line>2</line><pixel>3</pixel><latitude>8</latitude><longitude>23</longitude></geolocationGridPoint>
                 </geolocationGridPointList></geolocationGrid></product>)");
-            write(product / "annotation/calibration" / ("calibration-" + stem + ".xml"), "<calibration>" + header(polarisation, swath) + R"(<calibrationVectorList><calibrationVector><line>0</line>
+            write(product / "annotation/calibration" / ("calibration-" + stem + ".xml"),
+                  "<calibration>" + header(polarisation, swath) + R"(<calibrationVectorList><calibrationVector><line>0</line>
                 <pixel count="2">0 3</pixel><betaNought>5 6</betaNought><sigmaNought>1 2</sigmaNought><gamma>3 4</gamma></calibrationVector></calibrationVectorList></calibration>)");
-            write(product / "annotation/calibration" / ("noise-" + stem + ".xml"), "<noise>" + header(polarisation, swath) + "<noiseRangeVectorList/></noise>");
+            write(product / "annotation/calibration" / ("noise-" + stem + ".xml"),
+                  "<noise>" + header(polarisation, swath) + "<noiseRangeVectorList/></noise>");
             writeImage(product / "measurement" / (stem + ".tiff"), number);
         }
     }
 };
 
 TEST_F(Sentinel1, OpensByEveryName) {
-    const std::pair<std::wstring, const char*> names[]{{product.wstring(), "13"}, {product.wstring() + L"/manifest.safe", "13"},
-                                                       {L"SENTINEL1_CALIB:UNCALIB:" + product.wstring() + L"/manifest.safe:IW2:COMPLEX", "2"},
+    const std::pair<std::wstring, const char*> names[]{{product.wstring(), "13"},
+                                                       {product.wstring() + L"/manifest.safe", "13"},
+                                                       {L"SENTINEL1_CALIB:UNCALIB:" + product.wstring() + L"/manifest.safe:IW2:COMPLEX",
+                                                        "2"},
                                                        {L"SENTINEL1_CALIB:UNCALIB:" + product.wstring() + L":IW1_VH:COMPLEX", "3"}};
     for (const auto& [name, values] : names) {
         ComPtr<IRasterDatasetInit> dataset;
@@ -134,15 +141,29 @@ TEST_F(Sentinel1, CarriesItsSupportData) {
     EXPECT_GT(count, 4);
     EXPECT_EQ(String(first), String((product / "manifest.safe").c_str()));
     const auto data = supportData(product);
-    expect(data.get(), {{L"SAR_Product_Version", "3.31"}, {L"SAR_Product_RelOrbitNumberStart", "45"}, {L"SAR_Product_CycleNumber", "87"}, {L"SAR_Product_Mode", "SM"},
-                        {L"SAR_Product_Polarisations", "VV VH"}, {L"SAR_Product_SliceNumber", "7"}, {L"SAR_Product_Slices", R"([{"sliceNumber":"1"}])"},
-                        {L"SAR_Product_AzimuthFmRates", R"([{"t0":"1","azimuthFmRatePolynomial":"-2 3 4"}])"}, {L"SAR_Product_Bursts", "[]"}, {L"SAR_Product_Attitudes", "none"},
-                        {L"SAR_Product_DownlinkInformationList",
-                         R"([{"swath":"IW1","azimuthTime":"2021-06-15T00:00:00.5","downlinkValues":{"dataFormat":"256 BAQ"},"numberOfNoiseLines":"8"}])"},
-                        {L"SAR_Product_Rows:VH", "3"}, {L"SAR_Calibration_StartTime:IW1-SLC-VH", "2021-06-15T05:04:57.4"}, {L"SAR_Noise_NoiseRangeVectors:IW1-SLC-VV", "[]"},
-                        {L"SAR_Calibration_CalibrationVectors:IW1-SLC-VV", R"([{"line":"0","pixel":"0 3","betaNought":"5 6","sigmaNought":"1 2","gamma":"3 4"}])"},
-                        {L"SAR_Noise_NoiseVectors:IW1-SLC-VV", "none"}, {L"SAR_Product_SwathMergeList:IW1-SLC-VV", "[]"}});
-    EXPECT_EQ(keyProperty(dataset.get(), L"Product Type") + keyProperty(dataset.get(), L"Swath") + keyProperty(dataset.get(), L"Unit"), "SLCIW1none");
+    expect(
+        data.get(),
+        {{L"SAR_Product_Version", "3.31"},
+         {L"SAR_Product_RelOrbitNumberStart", "45"},
+         {L"SAR_Product_CycleNumber", "87"},
+         {L"SAR_Product_Mode", "SM"},
+         {L"SAR_Product_Polarisations", "VV VH"},
+         {L"SAR_Product_SliceNumber", "7"},
+         {L"SAR_Product_Slices", R"([{"sliceNumber":"1"}])"},
+         {L"SAR_Product_AzimuthFmRates", R"([{"t0":"1","azimuthFmRatePolynomial":"-2 3 4"}])"},
+         {L"SAR_Product_Bursts", "[]"},
+         {L"SAR_Product_Attitudes", "none"},
+         {L"SAR_Product_DownlinkInformationList",
+          R"([{"swath":"IW1","azimuthTime":"2021-06-15T00:00:00.5","downlinkValues":{"dataFormat":"256 BAQ"},"numberOfNoiseLines":"8"}])"},
+         {L"SAR_Product_Rows:VH", "3"},
+         {L"SAR_Calibration_StartTime:IW1-SLC-VH", "2021-06-15T05:04:57.4"},
+         {L"SAR_Noise_NoiseRangeVectors:IW1-SLC-VV", "[]"},
+         {L"SAR_Calibration_CalibrationVectors:IW1-SLC-VV",
+          R"([{"line":"0","pixel":"0 3","betaNought":"5 6","sigmaNought":"1 2","gamma":"3 4"}])"},
+         {L"SAR_Noise_NoiseVectors:IW1-SLC-VV", "none"},
+         {L"SAR_Product_SwathMergeList:IW1-SLC-VV", "[]"}});
+    EXPECT_EQ(keyProperty(dataset.get(), L"Product Type") + keyProperty(dataset.get(), L"Swath") + keyProperty(dataset.get(), L"Unit"),
+              "SLCIW1none");
 }
 
 TEST_F(Sentinel1, ReadsChangedFilesAgainAndKeepsDatasetsApart) {
@@ -154,7 +175,8 @@ TEST_F(Sentinel1, ReadsChangedFilesAgainAndKeepsDatasetsApart) {
 }
 
 TEST_F(Sentinel1, KeepsPyramidsBesideItsImages) {
-    for (const char* name : {"s1a-iw1-slc-vv-a-b-1-2-001.tiff", "s1a-iw1-slc-vh-a-b-1-2-003.tiff"}) writeImage(product / "measurement" / name, 1, 600, 600);
+    for (const char* name : {"s1a-iw1-slc-vv-a-b-1-2-001.tiff", "s1a-iw1-slc-vh-a-b-1-2-003.tiff"})
+        writeImage(product / "measurement" / name, 1, 600, 600);
     const auto dataset = openDataset(product);
     const auto isThere = [&] {
         VARIANT_BOOL present = VARIANT_FALSE;
@@ -170,17 +192,21 @@ TEST_F(Sentinel1, KeepsPyramidsBesideItsImages) {
 }
 
 TEST_F(Sentinel1, RefusesDamagedProducts) {
-    const fs::path table = product / "annotation/calibration/calibration-s1a-iw1-slc-vh-a-b-1-2-003.xml", image = product / "measurement/s1a-iw1-slc-vh-a-b-1-2-003.tiff";
+    const fs::path table = product / "annotation/calibration/calibration-s1a-iw1-slc-vh-a-b-1-2-003.xml",
+                   image = product / "measurement/s1a-iw1-slc-vh-a-b-1-2-003.tiff";
     const fs::path copy = folder / "copy.tiff";
     fs::rename(image, copy);
     EXPECT_EQ(open(product), RASTER_E_OPEN);  // no image
-    write(image, "<VRTDataset rasterXSize=\"4\" rasterYSize=\"3\"><VRTRasterBand dataType=\"Byte\" band=\"1\"><SimpleSource><SourceFilename>" + copy.string() +
-                     "</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>");
+    write(image,
+          "<VRTDataset rasterXSize=\"4\" rasterYSize=\"3\"><VRTRasterBand dataType=\"Byte\" band=\"1\"><SimpleSource><SourceFilename>"
+              + copy.string() + "</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>");
     EXPECT_EQ(open(product), RASTER_E_OPEN);  // one that leads out of the product
     fs::remove(image);
     fs::rename(copy, image);
     EXPECT_EQ(open(product), S_OK);
-    write(table, "<calibration><calibrationVectorList><calibrationVector><pixel>0 1 2</pixel><betaNought>5</betaNought></calibrationVector></calibrationVectorList></calibration>");
+    write(
+        table,
+        "<calibration><calibrationVectorList><calibrationVector><pixel>0 1 2</pixel><betaNought>5</betaNought></calibrationVector></calibrationVectorList></calibration>");
     EXPECT_EQ(open(product), RASTER_E_OPEN);  // columns without values
     write(table, "<calibration>");
     EXPECT_EQ(open(product), RASTER_E_OPEN);
@@ -189,28 +215,39 @@ TEST_F(Sentinel1, RefusesDamagedProducts) {
 TEST(RCMProduct, CarriesItsSupportData) {
     const TemporaryFolder folder;
     const auto writeProduct = [&](const std::string& image) {
-        write(folder / "metadata/product.xml", R"(<product xmlns="rcmGsProductSchema"><securityAttributes><securityClassification>Non classifié</securityClassification></securityAttributes>
+        write(
+            folder / "metadata/product.xml",
+            R"(<product xmlns="rcmGsProductSchema"><securityAttributes><securityClassification>Non classifié</securityClassification></securityAttributes>
             <sourceAttributes><satellite>RCM-2</satellite><radarParameters><rank beam="H-5">12</rank></radarParameters>
             <rawDataAttributes><rawDataAnalysis pole="HH"><bias dataStream="Real">1</bias><bias dataStream="Imaginary">2</bias></rawDataAnalysis></rawDataAttributes>
             <orbitAndAttitude><orbitInformation><stateVector><timeStamp>2022</timeStamp><xPosition units="m">1</xPosition><yPosition>2</yPosition><zPosition>3</zPosition></stateVector></orbitInformation></orbitAndAttitude></sourceAttributes>
             <imageGenerationParameters><generalProcessingInformation><productType>GRD</productType><polarizationsInProduct>HH</polarizationsInProduct></generalProcessingInformation>
             <sarProcessingInformation><scalarLookWeights>0.5 1</scalarLookWeights><txCorrPhase12>7 8</txCorrPhase12></sarProcessingInformation></imageGenerationParameters>
             <imageReferenceAttributes><rasterAttributes><bitsPerSample dataStream="Magnitude">16</bitsPerSample></rasterAttributes></imageReferenceAttributes>
-            <sceneAttributes><imageAttributes beam="H-5"><ipdf pole="HH">)" + image + R"(</ipdf><numLines>3</numLines><mean pole="HH">5</mean></imageAttributes></sceneAttributes></product>)");
+            <sceneAttributes><imageAttributes beam="H-5"><ipdf pole="HH">)"
+                + image + R"(</ipdf><numLines>3</numLines><mean pole="HH">5</mean></imageAttributes></sceneAttributes></product>)");
     };
     writeProduct("../imagery/a_HH.tif");
-    write(folder / "metadata/calibration/lutBeta_HH.xml", "<lut><pixelFirstLutValue>3</pixelFirstLutValue><stepSize>-1</stepSize><numberOfValues>2</numberOfValues><offset>0</offset><gains>1.5 2</gains></lut>");
+    write(
+        folder / "metadata/calibration/lutBeta_HH.xml",
+        "<lut><pixelFirstLutValue>3</pixelFirstLutValue><stepSize>-1</stepSize><numberOfValues>2</numberOfValues><offset>0</offset><gains>1.5 2</gains></lut>");
     fs::create_directories(folder / "imagery");
     makeFile(folder / "imagery/a_HH.tif");
     for (const char* name : {"", "metadata/product.xml"}) {
         const auto data = supportData(folder / name);
-        expect(data.get(), {{L"SAR_Product_Classification", "Non classifié"}, {L"SAR_Product_Rank", R"([{"beam":"H-5","value":"12"}])"},
-                            {L"SAR_Product_RawDataAnalysis", R"([{"pole":"HH","bias:Real":"1","bias:Imaginary":"2"}])"}, {L"SAR_Product_ScalarLookWeights", "0.5"},
-                            {L"SAR_Product_TxCorrPhase12", "7"}, {L"SAR_Product_BitsPerSample", R"([{"dataStream":"Magnitude","value":16}])"},
-                            {L"SAR_Product_OrbitStateVectors", R"([{"time":"2022","position":{"x":"1","y":"2","z":"3"},"velocity":{}}])"},
-                            {L"SAR_Product_ImageAttributes", R"([{"beam":"H-5","numLines":"3","ipdf:HH":"../imagery/a_HH.tif","mean:HH":"5"}])"},
-                            {L"SAR_Calibration_Beta_CalibrationVectors:HH", R"({"pixelFirstLutValue":3,"stepSize":-1,"numberOfValues":2,"offset":0.0,"gains":"1.5 2"})"},
-                            {L"SAR_Product_DopplerCentroid", "none"}, {L"SAR_Product_Rows:HH", "3"}});
+        expect(data.get(),
+               {{L"SAR_Product_Classification", "Non classifié"},
+                {L"SAR_Product_Rank", R"([{"beam":"H-5","value":"12"}])"},
+                {L"SAR_Product_RawDataAnalysis", R"([{"pole":"HH","bias:Real":"1","bias:Imaginary":"2"}])"},
+                {L"SAR_Product_ScalarLookWeights", "0.5"},
+                {L"SAR_Product_TxCorrPhase12", "7"},
+                {L"SAR_Product_BitsPerSample", R"([{"dataStream":"Magnitude","value":16}])"},
+                {L"SAR_Product_OrbitStateVectors", R"([{"time":"2022","position":{"x":"1","y":"2","z":"3"},"velocity":{}}])"},
+                {L"SAR_Product_ImageAttributes", R"([{"beam":"H-5","numLines":"3","ipdf:HH":"../imagery/a_HH.tif","mean:HH":"5"}])"},
+                {L"SAR_Calibration_Beta_CalibrationVectors:HH",
+                 R"({"pixelFirstLutValue":3,"stepSize":-1,"numberOfValues":2,"offset":0.0,"gains":"1.5 2"})"},
+                {L"SAR_Product_DopplerCentroid", "none"},
+                {L"SAR_Product_Rows:HH", "3"}});
     }
     for (const char* image : {"../../outside.tif", "/tmp/outside.tif", ""}) {
         writeProduct(image);
@@ -220,42 +257,60 @@ TEST(RCMProduct, CarriesItsSupportData) {
 
 TEST(ICEYEProduct, CarriesItsSupportData) {
     const TemporaryFolder folder;
-    write(folder / "a.xml", R"(<Metadata><spec_version>2.1</spec_version><product_file>a.tif</product_file><product_level>GRD</product_level><satellite_name>ICEYE-X27</satellite_name>
+    write(
+        folder / "a.xml",
+        R"(<Metadata><spec_version>2.1</spec_version><product_file>a.tif</product_file><product_level>GRD</product_level><satellite_name>ICEYE-X27</satellite_name>
         <polarization>VV</polarization><range_look_bandwidth>225787854.24</range_look_bandwidth><ant_elev_corr_flag>1</ant_elev_corr_flag><first_pixel_time>0.004</first_pixel_time>
         <GRSR_Coefficients><coefficient><number>2</number><value>0.2</value></coefficient><coefficient><number>1</number><value>6e5</value></coefficient><ground_range_origin>0.0</ground_range_origin></GRSR_Coefficients>
         <number_of_range_samples>5</number_of_range_samples><range_spacing>2.5</range_spacing><incidence_near>15</incidence_near><incidence_far>20</incidence_far></Metadata>)");
     makeFile(folder / "a.tif");
     makeFile(folder / "b.tif");
     for (const char* name : {"a.tif", "a.xml"})
-        expect(supportData(folder / name).get(), {{L"SAR_Product_MissionId", "ICEYE"}, {L"SAR_Product_RangeLookBandwidth", "225787854"}, {L"SAR_Product_AntElevCorrFlag", "true"},
-                                                  {L"SAR_Product_CoordinateConversion", R"([{"azimuthTime":"","gr0":"0.0","grsrCoefficients":"6e5 0.2","slantRangeTime":"0.004","sr0":""}])"},
-                                                  {L"SAR_Product_IncidenceAngleCoefficients",
-                                                   R"({"zero_doppler_time":"","ground_range_origin":"0.0","coefficients":[{"number":"1","value":"15"},{"number":"2","value":"0.5"}]})"}});
+        expect(
+            supportData(folder / name).get(),
+            {{L"SAR_Product_MissionId", "ICEYE"},
+             {L"SAR_Product_RangeLookBandwidth", "225787854"},
+             {L"SAR_Product_AntElevCorrFlag", "true"},
+             {L"SAR_Product_CoordinateConversion",
+              R"([{"azimuthTime":"","gr0":"0.0","grsrCoefficients":"6e5 0.2","slantRangeTime":"0.004","sr0":""}])"},
+             {L"SAR_Product_IncidenceAngleCoefficients",
+              R"({"zero_doppler_time":"","ground_range_origin":"0.0","coefficients":[{"number":"1","value":"15"},{"number":"2","value":"0.5"}]})"}});
     EXPECT_FALSE(query<IRadarDataset>(openDataset(folder / "b.tif")));
 }
 
 TEST(CapellaProduct, CarriesItsSupportData) {
     const TemporaryFolder folder;
-    const std::string metadata = R"({"product_type": "SLC", "collect": {"mode": "stripmap", "radar": {"rank": 44, "transmit_polarization": "H", "receive_polarization": "V"},
+    const std::string metadata =
+        R"({"product_type": "SLC", "collect": {"mode": "stripmap", "radar": {"rank": 44, "transmit_polarization": "H", "receive_polarization": "V"},
         "image": {"rows": 3, "data_type": "CInt16", "scale_factor": 0.5, "range_window": {"name": "r", "parameters": {}, "broadening_factor": 1},
         "center_pixel": {"incidence_angle": 49.5, "target_position": [1, 2, 3.5]}, "image_geometry": {"type": "pfa", "more": 1}, "terrain_models": {"focusing": {"name": "n"}},
         "nesz_polynomial": {"degree": 1, "coefficients": [1, 2]}}, "state": {"state_vectors": [{"time": "t", "position": [1, 2, 3], "velocity": [4, 5, 6]}]}}})";
     write(folder / "a_extended.json", metadata);
     makeFile(folder / "a.tif");
     for (const char* name : {"a.tif", "a_extended.json"})
-        expect(supportData(folder / name).get(), {{L"SAR_Product_ID", "a"}, {L"SAR_Product_MissionId", "Capella"}, {L"SAR_Product_Polarisations", "HV"}, {L"SAR_Product_Rank", "44"}, {L"SAR_Product_CalibrationFactor", "0.5"},
-                                                  {L"SAR_Product_RangeWindow", R"({"name":"r","broadening_factor":1.0})"}, {L"SAR_Product_ImageGeometry", R"({"type":"pfa"})"},
-                                                  {L"SAR_Product_CenterPixel", R"({"incidence_angle":"49.5","target_position":[1.0,2.0,3.5]})"},
-                                                  {L"SAR_Product_TerrainModels", R"([{"type":"focusing","name":"n"}])"},
-                                                  {L"SAR_Product_NeszPolynomial", R"({"degree":1,"coefficients":[1.0,2.0],"dimension":1})"},
-                                                  {L"SAR_Product_OrbitStateVectors", R"([{"time":"t","position":{"x":1.0,"y":2.0,"z":3.0},"velocity":{"x":4.0,"y":5.0,"z":6.0}}])"},
-                                                  {L"SAR_Product_Constellation", "none"}});
+        expect(supportData(folder / name).get(),
+               {{L"SAR_Product_ID", "a"},
+                {L"SAR_Product_MissionId", "Capella"},
+                {L"SAR_Product_Polarisations", "HV"},
+                {L"SAR_Product_Rank", "44"},
+                {L"SAR_Product_CalibrationFactor", "0.5"},
+                {L"SAR_Product_RangeWindow", R"({"name":"r","broadening_factor":1.0})"},
+                {L"SAR_Product_ImageGeometry", R"({"type":"pfa"})"},
+                {L"SAR_Product_CenterPixel", R"({"incidence_angle":"49.5","target_position":[1.0,2.0,3.5]})"},
+                {L"SAR_Product_TerrainModels", R"([{"type":"focusing","name":"n"}])"},
+                {L"SAR_Product_NeszPolynomial", R"({"degree":1,"coefficients":[1.0,2.0],"dimension":1})"},
+                {L"SAR_Product_OrbitStateVectors",
+                 R"([{"time":"t","position":{"x":1.0,"y":2.0,"z":3.0},"velocity":{"x":4.0,"y":5.0,"z":6.0}}])"},
+                {L"SAR_Product_Constellation", "none"}});
     makeFile(folder / "CAPELLA_preview.tif");
     EXPECT_FALSE(query<IRadarDataset>(openDataset(folder / "CAPELLA_preview.tif")));
-    GDALDatasetUniquePtr(GDALDataset::Open((folder / "CAPELLA_preview.tif").c_str(), GDAL_OF_UPDATE))->SetMetadataItem("TIFFTAG_IMAGEDESCRIPTION", metadata.c_str());
+    GDALDatasetUniquePtr(GDALDataset::Open((folder / "CAPELLA_preview.tif").c_str(), GDAL_OF_UPDATE))
+        ->SetMetadataItem("TIFFTAG_IMAGEDESCRIPTION", metadata.c_str());
     expect(supportData(folder / "CAPELLA_preview.tif").get(), {{L"SAR_Product_ID", "CAPELLA_preview"}, {L"SAR_Product_Rank", "44"}});
-    write(folder / "a.stac.json", R"({"id": "A", "properties": {"constellation": "capella", "sar:polarizations": ["HV"], "sar:looks_range": 1}})");
-    expect(supportData(folder / "a.tif").get(), {{L"SAR_Product_ID", "A"}, {L"SAR_Product_MissionId", "capella"}, {L"SAR_Product_LooksRange", "1"}});
+    write(folder / "a.stac.json",
+          R"({"id": "A", "properties": {"constellation": "capella", "sar:polarizations": ["HV"], "sar:looks_range": 1}})");
+    expect(supportData(folder / "a.tif").get(),
+           {{L"SAR_Product_ID", "A"}, {L"SAR_Product_MissionId", "capella"}, {L"SAR_Product_LooksRange", "1"}});
     for (const std::string& damaged : {metadata.substr(0, 200), std::string(R"({"collect": )") + std::string(100000, '[')}) {
         write(folder / "a_extended.json", damaged);
         EXPECT_EQ(open(folder / "a.tif"), RASTER_E_OPEN);

@@ -14,7 +14,8 @@ PositionGrid PositionGrid::Affine(int32_t width, int32_t height, double x, doubl
     grid.Resize(std::max({width, height, 1}));
     for (int32_t j = 0; j < grid.rows; ++j)
         for (int32_t i = 0; i < grid.columns; ++i)
-            grid.nodes[size_t(j * grid.columns + i)] = {x + (double(i) * grid.step + 0.5) * cellWidth, y + (double(j) * grid.step + 0.5) * cellHeight};
+            grid.nodes[size_t(j * grid.columns + i)] = {x + (double(i) * grid.step + 0.5) * cellWidth,
+                                                        y + (double(j) * grid.step + 0.5) * cellHeight};
     return grid;
 }
 
@@ -99,7 +100,8 @@ struct Sampling {
     std::vector<double> x, y;
 
     void invalidate(int32_t firstRow, int32_t rowCount) {
-        for (const PixelPlane& plane : targets) MaskBits::fill(plane.mask, size_t(firstRow) * size_t(plane.width), size_t(rowCount) * size_t(plane.width), false);
+        for (const PixelPlane& plane : targets)
+            MaskBits::fill(plane.mask, size_t(firstRow) * size_t(plane.width), size_t(rowCount) * size_t(plane.width), false);
     }
 
     HRESULT run(int32_t firstRow, int32_t rowCount) {
@@ -148,7 +150,9 @@ struct Sampling {
         return S_OK;
     }
 
-    static rstPixelType typeOf(const PixelPlane& plane) { return plane.values == 1 ? plane.type : rstPixelType(plane.values << 8 | plane.type); }
+    static rstPixelType typeOf(const PixelPlane& plane) {
+        return plane.values == 1 ? plane.type : rstPixelType(plane.values << 8 | plane.type);
+    }
 };
 
 }

@@ -15,7 +15,8 @@ struct PositionGrid {
     int32_t step = 1, columns = 0, rows = 0;  // of the nodes, which reach past the last pixel or stand on it
     std::vector<WKSPoint> nodes;  // NaN: no native pixel
 
-    static PositionGrid Affine(int32_t width, int32_t height, double x, double y, double cellWidth, double cellHeight);  // x, y: of the block's corner
+    // x, y: of the block's corner
+    static PositionGrid Affine(int32_t width, int32_t height, double x, double y, double cellWidth, double cellHeight);
 
     void Resize(int32_t newStep);
     WKSPoint At(int32_t column, int32_t row) const;

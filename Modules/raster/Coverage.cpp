@@ -5,7 +5,12 @@
 inline namespace tessarin {
 
 Coverage::Coverage(int32_t width, int32_t height)
-    : width(width), height(height), columns((width - 1) / side + 1), rows((height - 1) / side + 1), states(size_t(columns) * size_t(rows)), missing(states.size()) {}
+    : width(width),
+      height(height),
+      columns((width - 1) / side + 1),
+      rows((height - 1) / side + 1),
+      states(size_t(columns) * size_t(rows)),
+      missing(states.size()) {}
 
 PixelWindow Coverage::tileAt(int32_t column, int32_t row) const {
     return {column * side, row * side, std::min(side, width - column * side), std::min(side, height - row * side)};
@@ -50,7 +55,8 @@ void Coverage::Cut(const PixelWindow& window, const PixelPlane& plane, int32_t x
         const uint8_t* written = states[index] == Partly ? pieces.at(index).written.data() : nullptr;
         for (int32_t row = part.y; row < part.y + part.height; ++row) {
             if (!written) {
-                MaskBits::fill(plane.mask, size_t(y + row - window.y) * size_t(plane.width) + size_t(x + part.x - window.x), size_t(part.width), false);
+                MaskBits::fill(plane.mask, size_t(y + row - window.y) * size_t(plane.width) + size_t(x + part.x - window.x),
+                               size_t(part.width), false);
                 continue;
             }
             for (int32_t column = part.x; column < part.x + part.width; ++column) {
@@ -65,7 +71,8 @@ void Coverage::Cut(const PixelWindow& window, const PixelPlane& plane, int32_t x
 void Coverage::ForEachGap(const std::function<void(const PixelWindow&, const uint8_t*)>& visit) const {
     for (size_t index = 0; index < states.size(); ++index)
         if (states[index] != Full)
-            visit(tileAt(int32_t(index % size_t(columns)), int32_t(index / size_t(columns))), states[index] == Partly ? pieces.at(index).written.data() : nullptr);
+            visit(tileAt(int32_t(index % size_t(columns)), int32_t(index / size_t(columns))),
+                  states[index] == Partly ? pieces.at(index).written.data() : nullptr);
 }
 
 }

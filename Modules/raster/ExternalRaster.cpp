@@ -16,7 +16,8 @@ public:
         return S_OK;
     }
     using Raster::Read;
-    HRESULT Read(IPnt* topLeft, IPixelBlock* block) override { return ReadBasic(topLeft, block); }  // the asking raster filters the result itself
+    // the asking raster filters the result itself
+    HRESULT Read(IPnt* topLeft, IPixelBlock* block) override { return ReadBasic(topLeft, block); }
     HRESULT Write(IPnt* topLeft, IPixelBlock* block) override;
 
 protected:
@@ -67,7 +68,8 @@ HRESULT ExternalRaster::ReadBasic(IPnt* topLeft, IPixelBlock* block) {
         if (!target) return E_INVALIDARG;
         RETURN_IF_FAILED(look(bands[i].get(), grid));
         const rstPixelType type = target.values == 1 ? target.type : rstPixelType(target.values << 8 | target.type);
-        const NativePixels source{grid.columns, grid.rows, grid.type, [](int32_t) { return 0; }, [&](int32_t column, int32_t row, int32_t, IPixelBlock* window) {
+        const NativePixels source{grid.columns, grid.rows, grid.type, [](int32_t) { return 0; },
+                                  [&](int32_t column, int32_t row, int32_t, IPixelBlock* window) {
                                       ComPtr<IPnt> corner;
                                       RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, corner));
                                       corner->PutCoords(column, row);
@@ -80,7 +82,8 @@ HRESULT ExternalRaster::ReadBasic(IPnt* topLeft, IPixelBlock* block) {
         const rstResamplingTypes method = methodFor(resampleMethod, kind == rstRepresentationThematic || colors);
         ComPtr<IPixelBlock> plane;
         RETURN_IF_FAILED(makeBlock(1, target.width, target.height, type, plane));
-        const auto positions = PositionGrid::Affine(target.width, target.height, grid.left + x * grid.cellWidth, grid.top + y * grid.cellHeight, grid.cellWidth, grid.cellHeight);
+        const auto positions = PositionGrid::Affine(target.width, target.height, grid.left + x * grid.cellWidth,
+                                                    grid.top + y * grid.cellHeight, grid.cellWidth, grid.cellHeight);
         RETURN_IF_FAILED(sampleBlock(source, positions, grid.cellWidth, grid.cellHeight, {&method, 1}, plane.get()));
         RETURN_IF_FAILED(CopyPixelBlock(plane.get(), 0, block, i));
     }
@@ -97,7 +100,8 @@ HRESULT ExternalRaster::Write(IPnt* topLeft, IPixelBlock* block) {
     for (size_t i = 0; i < grids.size(); ++i) {
         RETURN_IF_FAILED(look(bands[int32_t(i)].get(), grids[i]));
         const BandGrid& grid = grids[i];
-        if (!near(grid.cellWidth * width, width) || !near(grid.cellHeight * height, height) || !near(grid.left, std::round(grid.left)) || !near(grid.top, std::round(grid.top)))
+        if (!near(grid.cellWidth * width, width) || !near(grid.cellHeight * height, height) || !near(grid.left, std::round(grid.left))
+            || !near(grid.top, std::round(grid.top)))
             return E_INVALIDARG;
     }
     for (size_t i = 0; i < grids.size(); ++i) {
@@ -105,7 +109,8 @@ HRESULT ExternalRaster::Write(IPnt* topLeft, IPixelBlock* block) {
         ComPtr<IPixelBlock> plane;
         ComPtr<IPnt> corner;
         if (!source) return E_INVALIDARG;
-        RETURN_IF_FAILED(makeBlock(1, source.width, source.height, source.values == 1 ? source.type : rstPixelType(source.values << 8 | source.type), plane));
+        RETURN_IF_FAILED(makeBlock(1, source.width, source.height,
+                                   source.values == 1 ? source.type : rstPixelType(source.values << 8 | source.type), plane));
         RETURN_IF_FAILED(CopyPixelBlock(block, int32_t(i), plane.get(), 0));
         RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, corner));
         corner->PutCoords(std::floor(x + 0.05) + std::round(grids[i].left), std::floor(y + 0.05) + std::round(grids[i].top));

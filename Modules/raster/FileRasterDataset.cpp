@@ -36,7 +36,8 @@ HRESULT objectPath(const String& path, String& object, cloud::StoreSettingsPtr& 
     ComPtr<IUnknown> storage;
     BString first, second, third, root;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_CloudStoreConnector, connector));
-    if (const HRESULT opened = connector->Open(BString(path), 0); FAILED(opened)) return opened == DATASET_E_MISSING ? S_OK : opened;  // only called so
+    if (const HRESULT opened = connector->Open(BString(path), 0); FAILED(opened))
+        return opened == DATASET_E_MISSING ? S_OK : opened;  // only called so
     RETURN_IF_FAILED(connector->get_Storage(&storage));
     RETURN_IF_FAILED(connector->get_Part1(&first));
     RETURN_IF_FAILED(connector->get_Part2(&second));
@@ -45,7 +46,8 @@ HRESULT objectPath(const String& path, String& object, cloud::StoreSettingsPtr& 
     object = String(second) + String(root) + String(first) + String(third);
     cloud::Connection connection;
     BString file;
-    if (connector->get_ConnectionPath(&file) == S_OK && !String(file).IsEmpty() && SUCCEEDED(cloud::readConnection(file, connection))) store = connection.settings;
+    if (connector->get_ConnectionPath(&file) == S_OK && !String(file).IsEmpty() && SUCCEEDED(cloud::readConnection(file, connection)))
+        store = connection.settings;
     return S_OK;
 }
 
@@ -53,11 +55,13 @@ HRESULT objectPath(const String& path, String& object, cloud::StoreSettingsPtr& 
 void offerToCache(const String& path, IUnknown* dataset) {
     ComPtr<IDataSourceContext> context;
     ComPtr<IDataSourceCache> cache;
-    if (SUCCEEDED(HxCreateInstance(CLSID_DataSourceContext, context)) && context->get_Cache(&cache) == S_OK && cache) cache->Add(Variant(path), dataset);
+    if (SUCCEEDED(HxCreateInstance(CLSID_DataSourceContext, context)) && context->get_Cache(&cache) == S_OK && cache)
+        cache->Add(Variant(path), dataset);
 }
 
 rstResamplingTypes methodOf(const char* text) {
-    for (const rstResamplingTypes method : {rstResampleBilinear, rstResampleCubic, rstResampleMajority, rstResampleGaussBlur, rstResampleAverage})
+    for (const rstResamplingTypes method :
+         {rstResampleBilinear, rstResampleCubic, rstResampleMajority, rstResampleGaussBlur, rstResampleAverage})
         if (text && EQUAL(text, gdalMethod(method))) return method;
     return text ? rstResampleNearest : rstResampleUnknown;
 }
@@ -68,7 +72,9 @@ FileRasterDataset::~FileRasterDataset() { Close(); }
 
 bool FileRasterDataset::answers(const GUID& iid) const {
     if (iid == IRadarDataset::iid) return canTakeSupportData || supportData;
-    if (iid == IMultidimensionalDataset::iid || iid == IMultidimensionalDataset2::iid || iid == IMultidimensionalDataset3::iid || iid == IMultidimensionalRasterDataset::iid) return bool(slices);
+    if (iid == IMultidimensionalDataset::iid || iid == IMultidimensionalDataset2::iid || iid == IMultidimensionalDataset3::iid
+        || iid == IMultidimensionalRasterDataset::iid)
+        return bool(slices);
     return StoredRasterDataset::answers(iid);
 }
 
@@ -138,15 +144,18 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
     });
     if (opensSlices(path)) RETURN_IF_FAILED(SliceStore::Open(file->Name().ToUtf8(), slices));
     // A file without an image of its own shows the first one inside.
-    if (!slices && !part.empty() && CPLTestBool(CPLGetConfigOption("OPEN_SUBDATASETS", "YES"))) RETURN_IF_FAILED(GdalFile::Open(String(part.c_str()), CPLStringList(), file, reason));
+    if (!slices && !part.empty() && CPLTestBool(CPLGetConfigOption("OPEN_SUBDATASETS", "YES")))
+        RETURN_IF_FAILED(GdalFile::Open(String(part.c_str()), CPLStringList(), file, reason));
     setName(path);
     RETURN_IF_FAILED(slices ? describeSlices() : describe(reason));
     if (radar.supportData) {
         supportData = radar.supportData;
-        for (const auto& [key, value] : {std::pair(L"Unit"_bstr, radar.unit), {L"Product Type"_bstr, radar.productType}, {L"Swath"_bstr, radar.swath}})
+        for (const auto& [key, value] :
+             {std::pair(L"Unit"_bstr, radar.unit), {L"Product Type"_bstr, radar.productType}, {L"Swath"_bstr, radar.swath}})
             if (!value.IsEmpty()) BasicRasterDataset::SetProperty(key, Variant(value));  // what the file tells is no change
         BString band;  // one of a larger product is told from the others by the dataset's name
-        if (storedBands.size() == 1 && !FileSystemPath(path).Exists() && SUCCEEDED(storedBands[0]->get_Bandname(&band))) name = BString(String(name) + L"-" + String(band));
+        if (storedBands.size() == 1 && !FileSystemPath(path).Exists() && SUCCEEDED(storedBands[0]->get_Bandname(&band)))
+            name = BString(String(name) + L"-" + String(band));
     }
     file->Join(this);  // from now on others ask for its changes, on their threads
     if (isAddress(path)) offerToCache(path, static_cast<IRasterDataset*>(this));
@@ -200,10 +209,13 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
         compression = compressionOf(GDALDataset::ToHandle(&dataset));
         if (char** radar = dataset.GetMetadata("json:RADAR"); radar && *radar) {
             ComPtr<IRadarSupportData> data;
-            if (SUCCEEDED(HxCreateInstance(CLSID_RadarSupportData, data)) && SUCCEEDED(static_cast<RadarSupportData*>(data.get())->Load(String(*radar)))) supportData = data;
+            if (SUCCEEDED(HxCreateInstance(CLSID_RadarSupportData, data))
+                && SUCCEEDED(static_cast<RadarSupportData*>(data.get())->Load(String(*radar))))
+                supportData = data;
         }
         double geo[6];
-        if (dataset.GetGeoTransform(geo) == CE_None && !(std::isfinite(geo[0]) && std::isfinite(geo[3]) && std::isnormal(geo[1] * geo[5] - geo[2] * geo[4]))) {
+        if (dataset.GetGeoTransform(geo) == CE_None
+            && !(std::isfinite(geo[0]) && std::isfinite(geo[3]) && std::isnormal(geo[1] * geo[5] - geo[2] * geo[4]))) {
             reason = "its position on the map is not a number, or its cells have no size";
             return RASTER_E_OPEN;
         }
@@ -220,10 +232,13 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
 
 // Creating
 
-HRESULT FileRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows, double cellWidth,
-                                  double cellHeight, int32_t bandNumber, rstPixelType pixels, ISpatialReference* reference, VARIANT_BOOL keep, IRasterStorageDef* definition) {
+HRESULT FileRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
+                                  double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType pixels,
+                                  ISpatialReference* reference, VARIANT_BOOL keep, IRasterStorageDef* definition) {
     return guarded([&]() -> HRESULT {
-        if (!datasetName || !*datasetName || !lowerLeft || columns < 1 || rows < 1 || bandNumber < 1 || !(cellWidth > 0) || !(cellHeight > 0)) return E_INVALIDARG;
+        if (!datasetName || !*datasetName || !lowerLeft || columns < 1 || rows < 1 || bandNumber < 1 || !(cellWidth > 0)
+            || !(cellHeight > 0))
+            return E_INVALIDARG;
         double x = 0, y = 0;
         lowerLeft->QueryCoords(&x, &y);
         if (!std::isfinite(x + columns * cellWidth) || !std::isfinite(y + rows * cellHeight)) return E_INVALIDARG;
@@ -235,9 +250,17 @@ HRESULT FileRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR data
         Close();
         workspace = place;
         const String path = pathIn(place, datasetName);
-        GdalFile::NewFile description{path, target, columns, rows, bandNumber, pixels, creationOptions(*target, pixels, bandNumber, definition), keep != VARIANT_FALSE};
+        GdalFile::NewFile description{path,
+                                      target,
+                                      columns,
+                                      rows,
+                                      bandNumber,
+                                      pixels,
+                                      creationOptions(*target, pixels, bandNumber, definition),
+                                      keep != VARIANT_FALSE};
         int32_t code = 0;  // a NITF header has room for corners in WGS 1984 alone, and must know beforehand
-        if (target->name == std::wstring_view(L"NITF") && reference && reference->get_FactoryCode(&code) == S_OK && code == 4326) description.options.SetNameValue("ICORDS", "G");
+        if (target->name == std::wstring_view(L"NITF") && reference && reference->get_FactoryCode(&code) == S_OK && code == 4326)
+            description.options.SetNameValue("ICORDS", "G");
         std::string reason;
         if (const HRESULT result = GdalFile::Create(description, file, reason); FAILED(result)) {
             file.reset();
@@ -349,14 +372,16 @@ HRESULT FileRasterDataset::BuildPyramid(int32_t level, rstResamplingTypes method
 HRESULT FileRasterDataset::BuildPyramid(IPropertySet*) { return BuildPyramid(-1, pyramidResamplingMethod); }
 HRESULT FileRasterDataset::DeletePyramid() { return BuildPyramid(0, pyramidResamplingMethod); }
 
-HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32_t compressionType, int32_t compressionQuality, VARIANT_BOOL, int32_t) {
+HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32_t compressionType, int32_t compressionQuality,
+                                 VARIANT_BOOL, int32_t) {
     return guarded([&]() -> HRESULT {
         if (!file) return E_PENDING;
         if (slices) return E_NOTIMPL;
         if (level < 0)
             for (level = 0; levelSize(width, level) > 256 || levelSize(height, level) > 256;) ++level;
         if (level > 30) return E_INVALIDARG;
-        const bool thematic = std::any_of(storedBands.begin(), storedBands.end(), [](StoredRasterBand* band) { return band->IsThematic(); });
+        const bool thematic = std::any_of(storedBands.begin(), storedBands.end(),
+                                          [](StoredRasterBand* band) { return band->IsThematic(); });
         if (thematic && method != rstResampleMajority) method = rstResampleNearest;
         CPLStringList options;
         if (compressionType == norvCompressionJPEG || compressionType == norvCompressionJPEGYCbCr) {

@@ -6,8 +6,10 @@
 inline namespace tessarin {
 
 // A raster file, read and written through GDAL. Closed at birth.
-class FileRasterDataset final : public ComObject<FileRasterDataset, StoredRasterDataset, IGdalDataset, IRasterDatasetFiles, IPyramidBuilder, IRadarDataset, IMultidimensionalDataset3,
-                                            IMultidimensionalRasterDataset, IDatasetReplacement>, private GdalFile::User {
+class FileRasterDataset final
+    : public ComObject<FileRasterDataset, StoredRasterDataset, IGdalDataset, IRasterDatasetFiles, IPyramidBuilder, IRadarDataset,
+                       IMultidimensionalDataset3, IMultidimensionalRasterDataset, IDatasetReplacement>,
+      private GdalFile::User {
 public:
     ~FileRasterDataset() override;
     bool answers(const GUID& iid) const;
@@ -15,8 +17,9 @@ public:
     // IRasterDatasetInit, IGdalDataset
     using StoredRasterDataset::Create;
     HRESULT Open(IWorkspace* place, BSTR datasetName) override;
-    HRESULT Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows, double cellWidth,
-                   double cellHeight, int32_t bandNumber, rstPixelType pixels, ISpatialReference* reference, VARIANT_BOOL keep, IRasterStorageDef* definition) override;
+    HRESULT Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
+                   double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType pixels, ISpatialReference* reference,
+                   VARIANT_BOOL keep, IRasterStorageDef* definition) override;
     HRESULT Open(BSTR path, int32_t options) override;
     HRESULT OpenBytes(VARIANT bytes, IUnknown* reserved, IUnknown* reserved2) override;
     HRESULT GetMetadata(BSTR domain, IPropertySet** items) override;
@@ -41,7 +44,8 @@ public:
     HRESULT BuildPyramid(int32_t level, rstResamplingTypes method) override;
     HRESULT BuildPyramid(IPropertySet* options) override;
     HRESULT DeletePyramid() override;
-    HRESULT Build(int32_t level, rstResamplingTypes method, int32_t compressionType, int32_t compressionQuality, VARIANT_BOOL reserved, int32_t reserved2) override;
+    HRESULT Build(int32_t level, rstResamplingTypes method, int32_t compressionType, int32_t compressionQuality, VARIANT_BOOL reserved,
+                  int32_t reserved2) override;
 
     // The file as a whole
     HRESULT get_Files(IStringArray** files) override;
@@ -104,5 +108,4 @@ private:
     std::shared_ptr<SliceStore> slices;  // of multidimensional data; the file then only keeps what lies beside them
     ComPtr<IMultidimensionalInfo> info;
 };
-
 }

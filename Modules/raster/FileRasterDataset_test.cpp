@@ -43,11 +43,28 @@ ComPtr<IRasterBand> bandOf(IUnknown* dataset, int32_t index = 0) {
 TEST(FileRasterDataset, EveryFormatBringsThePixelsBack) {
     const TemporaryFolder folder;
     struct Case { const wchar_t* format; const char* name; rstPixelType type; };
-    for (const Case& one : {Case{L"TIFF", "a.tif", rstPixelU8}, {L"TIFF", "b.tif", rstPixelS8}, {L"TIFF", "c.tif", rstPixelU1}, {L"TIFF", "d.tif", rstPixelF64},
-                            {L"IMAGINE Image", "a.img", rstPixelS16}, {L"BMP", "a.bmp", rstPixelU8}, {L"PNG", "a.png", rstPixelU16}, {L"GIF", "a.gif", rstPixelU8},
-                            {L"BIL", "a.bil", rstPixelF32}, {L"ENVI", "a.dat", rstPixelS32}, {L"COG", "g.tif", rstPixelU8}}) {
-        const auto value = [&](int32_t column, int32_t row, int32_t) { return one.type == rstPixelU1 ? (column + row) % 2 : column + 20.0 * row; };
-        const RasterSpec spec{.columns = 20, .rows = 10, .type = one.type, .left = 500000, .bottom = 4000000, .cellSize = 30, .wkid = 32633, .value = value};
+    for (const Case& one : {Case{L"TIFF", "a.tif", rstPixelU8},
+                            {L"TIFF", "b.tif", rstPixelS8},
+                            {L"TIFF", "c.tif", rstPixelU1},
+                            {L"TIFF", "d.tif", rstPixelF64},
+                            {L"IMAGINE Image", "a.img", rstPixelS16},
+                            {L"BMP", "a.bmp", rstPixelU8},
+                            {L"PNG", "a.png", rstPixelU16},
+                            {L"GIF", "a.gif", rstPixelU8},
+                            {L"BIL", "a.bil", rstPixelF32},
+                            {L"ENVI", "a.dat", rstPixelS32},
+                            {L"COG", "g.tif", rstPixelU8}}) {
+        const auto value = [&](int32_t column, int32_t row, int32_t) {
+            return one.type == rstPixelU1 ? (column + row) % 2 : column + 20.0 * row;
+        };
+        const RasterSpec spec{.columns = 20,
+                              .rows = 10,
+                              .type = one.type,
+                              .left = 500000,
+                              .bottom = 4000000,
+                              .cellSize = 30,
+                              .wkid = 32633,
+                              .value = value};
         const std::string expected = pixels(makeRaster(spec).get());
         makeFile(folder / one.name, spec, one.format);
         const auto dataset = openDataset(folder / one.name);
@@ -55,7 +72,8 @@ TEST(FileRasterDataset, EveryFormatBringsThePixelsBack) {
         rstPixelType type;
         query<IRasterProps>(bandOf(dataset.get()))->get_PixelType(&type);
         EXPECT_EQ(type, one.type) << one.name;
-        EXPECT_EQ(String(textOf(dataset.get(), &IRasterDataset::get_Format).c_str()), std::wstring_view(one.format) == L"COG" ? L"TIFF" : one.format);
+        EXPECT_EQ(String(textOf(dataset.get(), &IRasterDataset::get_Format).c_str()),
+                  std::wstring_view(one.format) == L"COG" ? L"TIFF" : one.format);
         EXPECT_EQ(extentOf(dataset.get()), "500000 4000000 500600 4000300") << one.name;
     }
 }
@@ -63,19 +81,30 @@ TEST(FileRasterDataset, EveryFormatBringsThePixelsBack) {
 TEST(FileRasterDataset, LargePicturesAreCopiedFromDisk) {  // in memory they would be too much
     const TemporaryFolder folder;
     const int32_t size = 8200;
-    makeFile(folder / "a.png", {.columns = size, .rows = size, .value = [](int32_t column, int32_t row, int32_t) { return column / 64 ^ row / 64; }}, L"PNG");
+    makeFile(folder / "a.png",
+             {.columns = size, .rows = size, .value = [](int32_t column, int32_t row, int32_t) { return column / 64 ^ row / 64; }}, L"PNG");
     const auto file = openWithGdal(folder / "a.png");
     ASSERT_TRUE(file);
     for (const int row : {0, 4100, size - 1}) {
         std::vector<uint8_t> line(size_t(size), 0);
         ASSERT_EQ(file->GetRasterBand(1)->RasterIO(GF_Read, 0, row, size, 1, line.data(), size, 1, GDT_Byte, 0, 0, nullptr), CE_None);
-        for (int column = 0; column < size; ++column) ASSERT_EQ(line[size_t(column)], uint8_t(column / 64 ^ row / 64)) << column << " " << row;
+        for (int column = 0; column < size; ++column)
+            ASSERT_EQ(line[size_t(column)], uint8_t(column / 64 ^ row / 64)) << column << " " << row;
     }
 }
 
 TEST(FileRasterDataset, GdalSeesWhatWasSaved) {
     const TemporaryFolder folder;
-    makeFile(folder / "a.tif", {.columns = 3, .rows = 2, .bands = 2, .type = rstPixelF32, .values = {1, 2, 3, 4, NAN, 6, 7, 8, 9, 10, 11, 12}, .noData = -9999, .left = 100, .bottom = 50, .cellSize = 10, .wkid = 3857});
+    makeFile(folder / "a.tif", {.columns = 3,
+                                .rows = 2,
+                                .bands = 2,
+                                .type = rstPixelF32,
+                                .values = {1, 2, 3, 4, NAN, 6, 7, 8, 9, 10, 11, 12},
+                                .noData = -9999,
+                                .left = 100,
+                                .bottom = 50,
+                                .cellSize = 10,
+                                .wkid = 3857});
     const auto file = openWithGdal(folder / "a.tif");
     ASSERT_TRUE(file);
     double geo[6], value[6];
@@ -95,11 +124,14 @@ TEST(FileRasterDataset, KeepsInvalidPixels) {
         EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), "1 . 3");
     }
     {
-        const auto dataset = makeFile(folder / "b.tif", {.columns = 600, .rows = 2, .value = [](int32_t column, int32_t, int32_t) { return column % 200; }});
+        const auto dataset = makeFile(folder / "b.tif",
+                                      {.columns = 600, .rows = 2, .value = [](int32_t column, int32_t, int32_t) { return column % 200; }});
     }
     ComPtr<IRasterDatasetInit> fresh;
     ASSERT_EQ(HxCreateInstance(CLSID_GdalRasterDataset, fresh), S_OK);
-    ASSERT_EQ(fresh->Create(nullptr, BString(String((folder / "c.tif").c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), 4, 2, 1, 1, 1, rstPixelU8, nullptr, VARIANT_TRUE, nullptr), S_OK);
+    ASSERT_EQ(fresh->Create(nullptr, BString(String((folder / "c.tif").c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), 4, 2, 1, 1, 1,
+                            rstPixelU8, nullptr, VARIANT_TRUE, nullptr),
+              S_OK);
     EXPECT_EQ(pixels(query<IRasterDataset>(fresh).get()), ". . . . / . . . .");
     ASSERT_EQ(query<IRawPixels>(bandOf(fresh.get()))->Write(makePnt(1, 0).get(), makeBlock(1, 2, 1, rstPixelU8, {5, 6}).get()), S_OK);
     EXPECT_EQ(pixels(query<IRasterDataset>(fresh).get()), ". 5 6 . / . . . .");
@@ -142,14 +174,17 @@ TEST(FileRasterDataset, OnlyABandNamedAlphaIsTransparency) {
             const auto dataset = makeFile(folder / "a.tif", {.columns = 2, .rows = 1, .bands = 4});
             ASSERT_EQ(query<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, 3, Variant(bandName)), S_OK);
         }
-        EXPECT_EQ(openWithGdal(folder / "a.tif")->GetRasterBand(4)->GetColorInterpretation() == GCI_AlphaBand, std::wstring_view(bandName) == L"Alpha");
+        EXPECT_EQ(openWithGdal(folder / "a.tif")->GetRasterBand(4)->GetColorInterpretation() == GCI_AlphaBand,
+                  std::wstring_view(bandName) == L"Alpha");
     }
 }
 
 TEST(FileRasterDataset, StoresWhatBelongsToThePixels) {
     const TemporaryFolder folder;
     {
-        const auto dataset = makeFile(folder / "a.tif", {.columns = 16, .rows = 16, .value = [](int32_t column, int32_t row, int32_t) { return column + row; }});
+        const auto dataset = makeFile(folder / "a.tif", {.columns = 16, .rows = 16, .value = [](int32_t column, int32_t row, int32_t) {
+                                                             return column + row;
+                                                         }});
         ASSERT_EQ(query<IDatasetStatistics>(dataset)->ComputeStatistics(0), S_OK);
         ComPtr<IRasterColormap> colormap;
         ASSERT_EQ(HxCreateInstance(CLSID_RasterColormap, colormap), S_OK);
@@ -227,9 +262,12 @@ TEST(FileRasterDataset, PyramidsServeCoarseReads) {
     EXPECT_EQ(pyramid->get_PyramidLevel(&level), S_OK);
     EXPECT_EQ(level, 2);  // 256 × 150
     const auto block = makeBlock(1, 4, 1, rstPixelU8);
-    ASSERT_EQ(query<IRasterDataset3>(dataset)->ReadPyramidBlock(makePnt(10, 0).get(), 1, fullRaster(dataset.get()).get(), block.get()), S_OK);
+    ASSERT_EQ(query<IRasterDataset3>(dataset)->ReadPyramidBlock(makePnt(10, 0).get(), 1, fullRaster(dataset.get()).get(), block.get()),
+              S_OK);
     EXPECT_EQ(pixelsOfBlock(block.get()), "10 11 12 13");
-    ASSERT_EQ(query<IRasterDataset3>(dataset)->ReadPyramidBlock(makePnt(0, 0).get(), 3, fullRaster(dataset.get()).get(), block.get()), S_OK);  // not stored: from level 2
+    // not stored: from level 2
+    ASSERT_EQ(query<IRasterDataset3>(dataset)->ReadPyramidBlock(makePnt(0, 0).get(), 3, fullRaster(dataset.get()).get(), block.get()),
+              S_OK);
     EXPECT_NE(pixelsOfBlock(block.get()), "0 0 0 0");
     const auto coarse = fullRaster(dataset.get());  // averages do not tell the largest pixel
     query<IRasterProps>(coarse)->put_Width(256);
@@ -265,7 +303,8 @@ TEST(FileRasterDataset, FilesGoAlong) {
 TEST(FileRasterDataset, AVirtualRasterLeavesItsSourcesAlone) {
     const TemporaryFolder folder;
     makeFile(folder / "a.tif", {.columns = 2, .rows = 1});
-    GDALClose(GDALCreateCopy(GDALGetDriverByName("VRT"), (folder / "a.vrt").c_str(), openWithGdal(folder / "a.tif").get(), FALSE, nullptr, nullptr, nullptr));
+    GDALClose(GDALCreateCopy(GDALGetDriverByName("VRT"), (folder / "a.vrt").c_str(), openWithGdal(folder / "a.tif").get(), FALSE, nullptr,
+                             nullptr, nullptr));
     const auto dataset = openDataset(folder / "a.vrt");
     EXPECT_EQ(pixels(dataset.get()), "0 1");
     EXPECT_EQ(query<IDataset>(dataset)->Delete(), S_OK);
@@ -278,7 +317,9 @@ TEST(FileRasterDataset, ATemporaryDatasetTakesItsFilesAlong) {
     for (const bool keep : {false, true}) {
         ComPtr<IRasterDatasetInit> dataset;
         ASSERT_EQ(HxCreateInstance(CLSID_GdalRasterDataset, dataset), S_OK);
-        ASSERT_EQ(dataset->Create(nullptr, BString(String((folder / "a.tif").c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), 2, 1, 1, 1, 1, rstPixelU8, nullptr, VARIANT_FALSE, nullptr), S_OK);
+        ASSERT_EQ(dataset->Create(nullptr, BString(String((folder / "a.tif").c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), 2, 1, 1, 1, 1,
+                                  rstPixelU8, nullptr, VARIANT_FALSE, nullptr),
+                  S_OK);
         const auto temporary = query<ITemporaryDataset>(dataset);
         ASSERT_TRUE(temporary);
         if (keep) temporary->MakePermanent();
@@ -314,7 +355,8 @@ TEST(FileRasterDataset, RefusesWhatIsNoRaster) {
     ComPtr<IRasterDatasetInit> fresh;
     ASSERT_EQ(HxCreateInstance(CLSID_GdalRasterDataset, fresh), S_OK);
     const auto create = [&](const wchar_t* format, rstPixelType type) {
-        return fresh->Create(nullptr, BString(String((folder / "new").c_str())), BString(format), makePoint(0, 0).get(), 2, 1, 1, 1, 1, type, nullptr, VARIANT_TRUE, nullptr);
+        return fresh->Create(nullptr, BString(String((folder / "new").c_str())), BString(format), makePoint(0, 0).get(), 2, 1, 1, 1, 1,
+                             type, nullptr, VARIANT_TRUE, nullptr);
     };
     EXPECT_EQ(create(L"nonsense", rstPixelU8), E_INVALIDARG);
     EXPECT_EQ(create(L"GRID", rstPixelU8), E_NOTIMPL);
@@ -343,7 +385,9 @@ TEST(FileRasterDataset, IsMadeAndOpenedByItsFolder) {
     const TemporaryFolder folder;
     const auto workspace = openFolder(folder.path());
     ComPtr<IRasterDataset> made, opened;
-    ASSERT_EQ(query<IFileRasterWorkspace>(workspace)->CreateRasterDataset(L"a.tif"_bstr, L"TIFF"_bstr, makePoint(10, 20).get(), 2, 1, 5, 5, 1, rstPixelS16, nullptr, VARIANT_TRUE, &made), S_OK);
+    ASSERT_EQ(query<IFileRasterWorkspace>(workspace)->CreateRasterDataset(L"a.tif"_bstr, L"TIFF"_bstr, makePoint(10, 20).get(), 2, 1, 5, 5,
+                                                                          1, rstPixelS16, nullptr, VARIANT_TRUE, &made),
+              S_OK);
     ASSERT_EQ(query<IRawPixels>(bandOf(made.get()))->Write(makePnt(0, 0).get(), makeBlock(1, 2, 1, rstPixelS16, {-5, 6}).get()), S_OK);
     ASSERT_EQ(query<IRasterDataset3>(made)->RefreshRasterBlocks(), S_OK);
     ASSERT_EQ(query<IRasterWorkspace>(workspace)->OpenRasterDataset(L"a.tif"_bstr, &opened), S_OK);
@@ -354,7 +398,9 @@ TEST(FileRasterDataset, IsMadeAndOpenedByItsFolder) {
 
 TEST(FileRasterDataset, ItsAttributeTableLiesBesideIt) {
     const TemporaryFolder folder;
-    const auto source = makeTable(makeGeodatabase(folder.path()).get(), L"classes", {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}, {L"Class", norvFieldText}}, {{0, 7.0, L"water"}, {1, 5.0, L"wood"}});
+    const auto source = makeTable(makeGeodatabase(folder.path()).get(), L"classes",
+                                  {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}, {L"Class", norvFieldText}},
+                                  {{0, 7.0, L"water"}, {1, 5.0, L"wood"}});
     {
         makeFile(folder / "a.tif", {.columns = 2, .rows = 1});
         const auto workspace = openFolder(folder.path());
@@ -381,11 +427,19 @@ TEST(FileRasterDataset, ItsAttributeTableLiesBesideIt) {
 TEST(FileRasterDataset, SavedRastersAreTheSameForGdal) {
     const TemporaryFolder folder;
     const auto workspace = openFolder(folder.path());
-    const RasterSpec spec{.columns = 300, .rows = 200, .bands = 3, .noData = 7, .left = 500000, .bottom = 4000000, .cellSize = 30, .wkid = 32633,
+    const RasterSpec spec{.columns = 300,
+                          .rows = 200,
+                          .bands = 3,
+                          .noData = 7,
+                          .left = 500000,
+                          .bottom = 4000000,
+                          .cellSize = 30,
+                          .wkid = 32633,
                           .value = [](int32_t column, int32_t row, int32_t band) { return (column + 3 * row + 50 * band) % 200; }};
     const auto source = makeRaster(spec);
     const std::vector<double> expected = readPixels(source.get());
-    for (const auto& [format, name] : {std::pair(L"TIFF", "a.tif"), {L"IMAGINE Image", "a.img"}, {L"PNG", "a.png"}, {L"ENVI", "a.dat"}, {L"BMP", "a.bmp"}}) {
+    for (const auto& [format, name] :
+         {std::pair(L"TIFF", "a.tif"), {L"IMAGINE Image", "a.img"}, {L"PNG", "a.png"}, {L"ENVI", "a.dat"}, {L"BMP", "a.bmp"}}) {
         {
             ComPtr<IDataset> saved;
             ASSERT_EQ(query<ISaveAs>(source)->SaveAs(BString(String(name)), workspace.get(), BString(format), &saved), S_OK) << name;
@@ -399,7 +453,8 @@ TEST(FileRasterDataset, SavedRastersAreTheSameForGdal) {
         int wrong = 0;
         std::vector<double> values(300 * 200);
         for (int band = 0; band < 3; ++band) {
-            ASSERT_EQ(file->GetRasterBand(band + 1)->RasterIO(GF_Read, 0, 0, 300, 200, values.data(), 300, 200, GDT_Float64, 0, 0, nullptr), CE_None);
+            ASSERT_EQ(file->GetRasterBand(band + 1)->RasterIO(GF_Read, 0, 0, 300, 200, values.data(), 300, 200, GDT_Float64, 0, 0, nullptr),
+                      CE_None);
             for (size_t i = 0; i < values.size(); ++i) {
                 const double want = expected[size_t(band) * values.size() + i];
                 wrong += values[i] != (std::isnan(want) ? 7 : want);
@@ -428,7 +483,8 @@ TEST(FileRasterDataset, KeepsWhereANewTransformBegins) {
     const TemporaryFolder folder;
     for (const double left : {100.0, -0.5}) {  // on the map, and on the grid of pixels
         const bool onMap = left > 0;
-        auto dataset = makeFile(folder / "a.tif", {.columns = 6, .rows = 4, .left = left, .bottom = onMap ? 200 : -3.5, .cellSize = onMap ? 2.0 : 1.0});
+        auto dataset = makeFile(folder / "a.tif",
+                                {.columns = 6, .rows = 4, .left = left, .bottom = onMap ? 200 : -3.5, .cellSize = onMap ? 2.0 : 1.0});
         ComPtr<IEnvelope> native, extent;
         const auto target = makeEnvelope(1000, 1000, 1600, 1400);
         query<IGeoDataset2>(dataset)->get_NativeExtent(&native);

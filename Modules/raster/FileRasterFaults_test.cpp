@@ -18,13 +18,16 @@ using testing::HasSubstr;
 
 namespace {
 
-HRESULT write(IRasterDataset* dataset, int32_t column, int32_t row, IPixelBlock* block) { return query<IRasterEdit>(fullRaster(dataset))->Write(makePnt(column, row).get(), block); }
+HRESULT write(IRasterDataset* dataset, int32_t column, int32_t row, IPixelBlock* block) {
+    return query<IRasterEdit>(fullRaster(dataset))->Write(makePnt(column, row).get(), block);
+}
 HRESULT refresh(IRasterDataset* dataset) { return query<IRasterDataset3>(dataset)->RefreshRasterBlocks(); }
 
 HRESULT create(const std::filesystem::path& path, int32_t columns, int32_t rows, ComPtr<IRasterDataset>& dataset) {
     ComPtr<IRasterDatasetInit> fresh;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_GdalRasterDataset, fresh));
-    RETURN_IF_FAILED(fresh->Create(nullptr, BString(String(path.c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), columns, rows, 1, 1, 1, rstPixelU8, nullptr, VARIANT_TRUE, nullptr));
+    RETURN_IF_FAILED(fresh->Create(nullptr, BString(String(path.c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), columns, rows, 1, 1, 1,
+                                   rstPixelU8, nullptr, VARIANT_TRUE, nullptr));
     dataset = query<IRasterDataset>(fresh);
     return S_OK;
 }
@@ -111,7 +114,8 @@ TEST(FileRasterFaults, RightsAreHeeded) {
 TEST(FileRasterFaults, SaysWhichFileIsDamaged) {
     const TemporaryFolder folder;
     const auto describe = [&](const char* name, const char* place) {
-        std::ofstream(folder / name) << "<VRTDataset rasterXSize='10000' rasterYSize='10000'><GeoTransform>" << place << R"(</GeoTransform><VRTRasterBand dataType="Byte" band="1">
+        std::ofstream(folder / name) << "<VRTDataset rasterXSize='10000' rasterYSize='10000'><GeoTransform>" << place
+                                     << R"(</GeoTransform><VRTRasterBand dataType="Byte" band="1">
             <SimpleSource><SourceFilename relativeToVRT="1">gone.tif</SourceFilename><SourceBand>1</SourceBand><SourceProperties RasterXSize="9" RasterYSize="9" DataType="Byte"/>
             <SrcRect xOff="0" yOff="0" xSize="9" ySize="9"/><DstRect xOff="9000" yOff="9000" xSize="9" ySize="9"/></SimpleSource></VRTRasterBand></VRTDataset>)";
     };
@@ -134,7 +138,8 @@ TEST(FileRasterFaults, SaysWhichFileIsDamaged) {
 
 TEST(FileRasterFaults, TakesAnyName) {
     const TemporaryFolder folder;
-    for (const char* name : {"two words.tif", "it's \"quoted\".tif", "100%20 %s.tif", "höhe 高度.tif", "no ending", ".hidden.tif", "a,b;c&d<e>.tif"}) {
+    for (const char* name :
+         {"two words.tif", "it's \"quoted\".tif", "100%20 %s.tif", "höhe 高度.tif", "no ending", ".hidden.tif", "a,b;c&d<e>.tif"}) {
         makeFile(folder / name, {.columns = 2, .rows = 1});
         const auto dataset = openDataset(folder / name);
         EXPECT_EQ(pixels(dataset.get()), "0 1") << name;

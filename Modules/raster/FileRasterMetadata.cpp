@@ -32,7 +32,9 @@ ComPtr<IRasterStatistics> readStatistics(GDALRasterBand* band) {
     double minimum, maximum, mean, deviation = -1, factorX = 1, factorY = 1;
     ComPtr<IRasterStatistics> statistics;
     if (const char* state = band->GetMetadataItem("Statistics", ownDomain); state && EQUAL(state, "none")) return {};
-    if (!readNumber(band, "STATISTICS_MINIMUM", minimum) || !readNumber(band, "STATISTICS_MAXIMUM", maximum) || FAILED(HxCreateInstance(CLSID_RasterStatistics, statistics))) return {};
+    if (!readNumber(band, "STATISTICS_MINIMUM", minimum) || !readNumber(band, "STATISTICS_MAXIMUM", maximum)
+        || FAILED(HxCreateInstance(CLSID_RasterStatistics, statistics)))
+        return {};
     const char* approximate = band->GetMetadataItem("STATISTICS_APPROXIMATE");
     if (approximate && CPLTestBool(approximate)) factorX = factorY = 2;
     readNumber(band, "STATISTICS_SKIPFACTORX", factorX);
@@ -45,7 +47,8 @@ ComPtr<IRasterStatistics> readStatistics(GDALRasterBand* band) {
     statistics->put_SkipFactorY(int32_t(factorY));
     if (const auto ignored = loadFromText(band->GetMetadataItem("IgnoredValues", ownDomain))) {
         Variant values;
-        if (const auto set = query<IPropertySet>(ignored); set && set->GetProperty(L"Values"_bstr, values.Out()) == S_OK) statistics->put_IgnoredValues(values);
+        if (const auto set = query<IPropertySet>(ignored); set && set->GetProperty(L"Values"_bstr, values.Out()) == S_OK)
+            statistics->put_IgnoredValues(values);
     }
     return statistics;
 }
@@ -79,7 +82,8 @@ void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
     band->SetMetadataItem("STATISTICS_VALID_PERCENT", nullptr);
     ComPtr<IPropertySet> set;
     if (!ignored.IsEmpty() && SUCCEEDED(HxCreateInstance(CLSID_PropertySet, set))) set->SetProperty(L"Values"_bstr, ignored);
-    if (set || band->GetMetadataItem("IgnoredValues", ownDomain)) band->SetMetadataItem("IgnoredValues", set ? saveToText(set.get()).c_str() : nullptr, ownDomain);
+    if (set || band->GetMetadataItem("IgnoredValues", ownDomain))
+        band->SetMetadataItem("IgnoredValues", set ? saveToText(set.get()).c_str() : nullptr, ownDomain);
 }
 
 ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band) {
@@ -90,7 +94,9 @@ ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band) {
     const std::vector<double> counts(bins, bins + count);
     CPLFree(bins);
     ComPtr<IRasterHistogram2> histogram;
-    if (FAILED(HxCreateInstance(CLSID_RasterHistogram, histogram)) || FAILED(histogram->Define(count, minimum, maximum, nullptr, counts.data()))) return {};
+    if (FAILED(HxCreateInstance(CLSID_RasterHistogram, histogram))
+        || FAILED(histogram->Define(count, minimum, maximum, nullptr, counts.data())))
+        return {};
     return query<IRasterHistogram>(histogram);
 }
 
@@ -104,7 +110,8 @@ void writeHistogram(GDALRasterBand* band, IRasterHistogram* histogram) {
     void* data = nullptr;
     if (counts.Array()) SafeArrayAccessData(counts.Array(), &data);
     std::vector<GUIntBig> whole;
-    for (int32_t i = 0; data && i < count; ++i) whole.push_back(GUIntBig(std::llround(std::clamp(static_cast<double*>(data)[i], 0.0, 9e18))));
+    for (int32_t i = 0; data && i < count; ++i)
+        whole.push_back(GUIntBig(std::llround(std::clamp(static_cast<double*>(data)[i], 0.0, 9e18))));
     if (whole.empty()) whole.push_back(0), low = 0, high = 1;  // GDAL has no way to take one away
     band->SetDefaultHistogram(low, high, int(whole.size()), whole.data());
 }
@@ -112,7 +119,8 @@ void writeHistogram(GDALRasterBand* band, IRasterHistogram* histogram) {
 // Colormaps
 
 ComPtr<IRasterColormap> readColormap(GDALRasterBand* band) {
-    if (const char* own = band->GetMetadataItem("Colormap", ownDomain)) return *own ? query<IRasterColormap>(loadFromText(own)) : ComPtr<IRasterColormap>();
+    if (const char* own = band->GetMetadataItem("Colormap", ownDomain))
+        return *own ? query<IRasterColormap>(loadFromText(own)) : ComPtr<IRasterColormap>();
     const GDALColorTable* table = band->GetColorTable();
     ComPtr<IRasterColormap> colormap;
     if (!table || table->GetColorEntryCount() < 1 || FAILED(HxCreateInstance(CLSID_RasterColormap, colormap))) return {};
@@ -126,7 +134,8 @@ ComPtr<IRasterColormap> readColormap(GDALRasterBand* band) {
     for (uint32_t i = 0; i < bound.cElements; ++i) {
         GDALColorEntry entry;
         table->GetColorEntryAsRGB(int(i), &entry);
-        static_cast<uint32_t*>(data)[i] = uint32_t(entry.c1 & 255) | uint32_t(entry.c2 & 255) << 8 | uint32_t(entry.c3 & 255) << 16 | uint32_t(entry.c4 & 255) << 24;
+        static_cast<uint32_t*>(data)[i] = uint32_t(entry.c1 & 255) | uint32_t(entry.c2 & 255) << 8 | uint32_t(entry.c3 & 255) << 16
+                                          | uint32_t(entry.c4 & 255) << 24;
     }
     colormap->put_Colors(colors);
     return colormap;
@@ -140,7 +149,8 @@ void writeColormap(GDALRasterBand* band, IRasterColormap* colormap, rstPixelType
         colormap->get_Colors(colors.Out());
         complete = colormap->get_Values(values.Out()) != S_OK || !values.Array();
         ComPtr<IStringArray> names;
-        if (const auto classes = query<IRasterColormapClasses>(colormap); classes && classes->get_ClassNames(&names) == S_OK && names) complete = false;
+        if (const auto classes = query<IRasterColormapClasses>(colormap); classes && classes->get_ClassNames(&names) == S_OK && names)
+            complete = false;
     }
     GDALColorTable table;
     int32_t last = -1;
@@ -167,7 +177,8 @@ void writeColormap(GDALRasterBand* band, IRasterColormap* colormap, rstPixelType
         complete &= band->SetColorTable(last >= 0 ? &table : nullptr) == CE_None;
     }
     const bool whole = taken && complete && band->GetDataset()->GetAccess() == GA_Update;
-    if (!whole || band->GetMetadataItem("Colormap", ownDomain)) band->SetMetadataItem("Colormap", whole ? nullptr : colormap ? saveToText(colormap).c_str() : "", ownDomain);
+    if (!whole || band->GetMetadataItem("Colormap", ownDomain))
+        band->SetMetadataItem("Colormap", whole ? nullptr : colormap ? saveToText(colormap).c_str() : "", ownDomain);
 }
 
 ComPtr<IPropertySet> setOf(char** items) {
@@ -273,7 +284,9 @@ HRESULT FileRasterDataset::storeAll() {
         return one == other || (one && other && std::isnan(*one) && std::isnan(*other));
     };
     // A TIFF has one value for all bands.
-    const bool sameForAll = format == L"IMAGINE Image" || std::all_of(states.begin(), states.end(), [&](const BandState& state) { return sameNoData(state.noData, states[0].noData); });
+    const bool sameForAll = format == L"IMAGINE Image" || std::all_of(states.begin(), states.end(), [&](const BandState& state) {
+                                return sameNoData(state.noData, states[0].noData);
+                            });
     const HRESULT stored = file->Alter([&](GDALDataset& dataset) {
         CPLErr result = CE_None;
         // Each driver keeps something else beside a file that is not updated: there our own items count, and GDAL's are for other programs.
@@ -287,15 +300,21 @@ HRESULT FileRasterDataset::storeAll() {
             if (state.changes & StoredRasterBand::NameChange) {
                 const std::string text = String(state.name).ToUtf8();
                 band->SetDescription(text.c_str());
-                if (!updates || band->GetMetadataItem("Name", ownDomain)) band->SetMetadataItem("Name", updates ? nullptr : text.c_str(), ownDomain);
+                if (!updates || band->GetMetadataItem("Name", ownDomain))
+                    band->SetMetadataItem("Name", updates ? nullptr : text.c_str(), ownDomain);
                 if (String(state.name) == L"Alpha") band->SetColorInterpretation(GCI_AlphaBand);  // for other programs, which mask with it
             }
             if (state.changes & StoredRasterBand::StatisticsChange) writeStatistics(band, state.statistics.get());
             if (state.changes & StoredRasterBand::HistogramChange) writeHistogram(band, state.histogram.get());
             if (state.changes & StoredRasterBand::ColormapChange) writeColormap(band, state.colormap.get(), pixelType);
-            if (state.changes & StoredRasterBand::RepresentationChange) band->SetMetadataItem("LAYER_TYPE", state.representation == rstRepresentationThematic ? "thematic" : "athematic");
+            if (state.changes & StoredRasterBand::RepresentationChange)
+                band->SetMetadataItem("LAYER_TYPE", state.representation == rstRepresentationThematic ? "thematic" : "athematic");
             if (any & StoredRasterBand::NoDataChange) {
-                band->SetMetadataItem("NoData", ownNoData ? nullptr : state.noData ? CPLSPrintf(numberFormat, *state.noData) : "", ownDomain);
+                band->SetMetadataItem("NoData",
+                                      ownNoData      ? nullptr
+                                      : state.noData ? CPLSPrintf(numberFormat, *state.noData)
+                                                     : "",
+                                      ownDomain);
                 if (!updates && sameForAll && state.noData) band->SetNoDataValue(*state.noData);
                 else if (ownNoData && state.noData) result = std::max(result, band->SetNoDataValue(*state.noData));
                 else if (int has = FALSE; band->GetNoDataValue(&has), has) band->DeleteNoDataValue();
@@ -310,7 +329,8 @@ HRESULT FileRasterDataset::storeAll() {
         return result;
     }, any & StoredRasterBand::ColormapChange);
     // Whoever measures a raster has the result, also where nothing can be stored beside it.
-    const bool measured = !storeProperties && !storeSupportData && !(any & ~uint32_t(StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange));
+    const bool measured = !storeProperties && !storeSupportData
+                          && !(any & ~uint32_t(StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange));
     return measured && stored == STG_E_ACCESSDENIED ? S_OK : stored;
 }
 
@@ -351,8 +371,8 @@ HRESULT FileRasterDataset::GetProperty(BSTR key, VARIANT* value) {
             const CPLStringList tags = readImageTags(dataset, isThermal ? "FLIR" : "EXIF");
             const char* stored = tags.FetchNameValue((isThermal ? name.Mid(5) : name).ToUtf8().c_str());
             if (stored) text = stored, has = true;
-        }
-        else if (char** packet = name.BeginsWithNoCase(L"XMP:") ? dataset.GetMetadata("xml:XMP") : nullptr; packet && *packet) text = *packet;
+        } else if (char** packet = name.BeginsWithNoCase(L"XMP:") ? dataset.GetMetadata("xml:XMP") : nullptr; packet && *packet)
+            text = *packet;
         return S_OK;
     });
     if (name.BeginsWithNoCase(L"XMP:") && !text.empty()) {
@@ -424,7 +444,8 @@ HRESULT FileRasterDataset::AlterAttributeTable(ITable* table) {
             const String work = String(tableName) + L".new";
             RETURN_IF_FAILED(::CopyVAT(table, work, L"", folder.get(), nullptr, true));
             for (const wchar_t* ending : {L".cpg", L".dbf"}) {
-                const std::string from = AppendFile(folderPath, work + ending).ToUtf8(), to = AppendFile(folderPath, String(tableName) + ending).ToUtf8();
+                const std::string from = AppendFile(folderPath, work + ending).ToUtf8(),
+                                  to = AppendFile(folderPath, String(tableName) + ending).ToUtf8();
                 if (VSIRename(from.c_str(), to.c_str()) != 0 && FileSystemPath(String(from.c_str())).IsFile()) return STG_E_ACCESSDENIED;
             }
         }

@@ -6,7 +6,8 @@ inline namespace tessarin {
 
 bool FileRasterDataset::opensSlices(const String& path) const {
     const char* wanted = CPLGetConfigOption("OPEN_AS_MDIM", nullptr);
-    return (format == L"NetCDF" || format == L"Zarr") && (!wanted || CPLTestBool(wanted)) && path.Find(L"NETCDF:") != 0 && path.Find(L"ZARR:") != 0;
+    return (format == L"NetCDF" || format == L"Zarr") && (!wanted || CPLTestBool(wanted)) && path.Find(L"NETCDF:") != 0
+           && path.Find(L"ZARR:") != 0;
 }
 
 HRESULT FileRasterDataset::describeSlices() {
@@ -17,7 +18,8 @@ HRESULT FileRasterDataset::describeSlices() {
         const char* text = dataset.GetMetadataItem("Multidimensional", ownDomain);
         return stored = text ? text : "", S_OK;
     });
-    if (const auto own = query<IMultidimensionalInfo>(loadFromText(stored.empty() ? nullptr : stored.c_str()))) putref_MultidimensionalInfo(own.get());
+    if (const auto own = query<IMultidimensionalInfo>(loadFromText(stored.empty() ? nullptr : stored.c_str())))
+        putref_MultidimensionalInfo(own.get());
     ComPtr<IMultidimensionalInfoCache> cache;
     if (SUCCEEDED(HxCreateInstance(CLSID_MultidimensionalInfoCache, cache))) cache->Add(Variant(completeName), info.get());
 

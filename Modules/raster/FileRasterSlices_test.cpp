@@ -19,7 +19,8 @@ Dimensions makeAxes(GDALGroup& root, const std::vector<Axis>& axes) {
         auto dimension = root.CreateDimension(axis.name, axis.kind, "", axis.values.size(), nullptr);
         const auto values = root.CreateMDArray(axis.name, {dimension}, GDALExtendedDataType::Create(GDT_Float64), nullptr);
         if (!axis.unit.empty()) values->SetUnit(axis.unit);
-        if (!axis.calendar.empty()) values->CreateAttribute("calendar", {}, GDALExtendedDataType::CreateString(), nullptr)->Write(axis.calendar.c_str());
+        if (!axis.calendar.empty())
+            values->CreateAttribute("calendar", {}, GDALExtendedDataType::CreateString(), nullptr)->Write(axis.calendar.c_str());
         const GUInt64 start = 0;
         const size_t count = axis.values.size();
         values->Write(&start, &count, nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64), axis.values.data());
@@ -45,7 +46,8 @@ void makeVariable(GDALGroup& root, const std::string& name, const Dimensions& di
 // Rows from south to north, as most such files have them.
 void makeFile(const char* driver, const std::filesystem::path& path) {
     GDALAllRegister();
-    const GDALDatasetUniquePtr dataset(GetGDALDriverManager()->GetDriverByName(driver)->CreateMultiDimensional(path.c_str(), nullptr, nullptr));
+    const GDALDatasetUniquePtr dataset(
+        GetGDALDriverManager()->GetDriverByName(driver)->CreateMultiDimensional(path.c_str(), nullptr, nullptr));
     const auto root = dataset->GetRootGroup();
     const Dimensions axes = makeAxes(*root, {{"time", "days since 2000-01-01", GDAL_DIM_TYPE_TEMPORAL, {0, 1.5}},
                                              {"depth", "m", GDAL_DIM_TYPE_VERTICAL, {0, 10, 50}},
@@ -103,9 +105,12 @@ TEST(FileRasterSlices, FindsTheGridOfTheSlices) {
         const TemporaryFolder folder;
         GDALAllRegister();
         {
-            const GDALDatasetUniquePtr file(GetGDALDriverManager()->GetDriverByName("Zarr")->CreateMultiDimensional((folder / "a.zarr").c_str(), nullptr, nullptr));
+            const GDALDatasetUniquePtr file(
+                GetGDALDriverManager()->GetDriverByName("Zarr")->CreateMultiDimensional((folder / "a.zarr").c_str(), nullptr, nullptr));
             const auto root = file->GetRootGroup();
-            const Dimensions axes = makeAxes(*root, {{"time", "", "", {1, 2}}, {"y", "m", GDAL_DIM_TYPE_HORIZONTAL_Y, {2, 1}}, {"x", "m", GDAL_DIM_TYPE_HORIZONTAL_X, {1, 2}},
+            const Dimensions axes = makeAxes(*root, {{"time", "", "", {1, 2}},
+                                                     {"y", "m", GDAL_DIM_TYPE_HORIZONTAL_Y, {2, 1}},
+                                                     {"x", "m", GDAL_DIM_TYPE_HORIZONTAL_X, {1, 2}},
                                                      {"wide", "m", GDAL_DIM_TYPE_HORIZONTAL_X, {1, 2, 3}}});
             makeVariable(*root, "a", {axes[1], axes[3]}, GDT_Byte, 10, 0);
             makeVariable(*root, "b", hasSlices ? Dimensions{axes[0], axes[1], axes[2]} : Dimensions{axes[1], axes[2]}, GDT_Byte, 20, 0);
@@ -121,7 +126,8 @@ TEST(FileRasterSlices, AreThoseOfAFunctionToo) {
     ASSERT_EQ(CreateFunctionDataset(CLSID_IdentityFunction, openDataset(folder / "a.nc").get(), nullptr, &computed), S_OK);
     ComPtr<IArray> rasters;
     ASSERT_EQ(need<IMultidimensionalRasterDataset>(computed)->CreateRasters(&rasters), S_OK);
-    for (const auto& [slice, expected] : {std::pair(0, "103.5 . 105.5 / 100.5 101.5 102.5"), {1, "109.5 110.5 111.5 / 106.5 107.5 108.5"}, {6, "27 28 29 / 24 25 26"}}) {
+    for (const auto& [slice, expected] :
+         {std::pair(0, "103.5 . 105.5 / 100.5 101.5 102.5"), {1, "109.5 110.5 111.5 / 106.5 107.5 108.5"}, {6, "27 28 29 / 24 25 26"}}) {
         ComPtr<IUnknown> raster;
         rasters->get_Element(slice, &raster);
         EXPECT_EQ(pixels(need<IRaster>(raster).get()), expected) << slice;
@@ -140,16 +146,24 @@ static double onlyTime(IRasterDataset* dataset) {
 TEST(FileRasterSlices, TurnsTimesIntoDates) {
     const TemporaryFolder folder;
     struct Case { const char *unit, *calendar; double value, date; };
-    for (const Case& one : {Case{"hours since 1899-12-30 06:00:00", "standard", 12, 0.75}, {"days since 1899-12-30", "", -1.5, -2.5},  // noon of the 28th
-                            {"seconds since 1970-01-01T00:00:00Z", "gregorian", 86400, 25570}, {"days since 2000-02-28", "noleap", 1, 36586},
-                            {"days since 2000-01-30", "360_day", 1, 36557}, {"months since 2000-11-15", "", 3, 36937}}) {
+    // noon of the 28th
+    for (const Case& one : {Case{"hours since 1899-12-30 06:00:00", "standard", 12, 0.75},
+                            {"days since 1899-12-30", "", -1.5, -2.5},
+                            {"seconds since 1970-01-01T00:00:00Z", "gregorian", 86400, 25570},
+                            {"days since 2000-02-28", "noleap", 1, 36586},
+                            {"days since 2000-01-30", "360_day", 1, 36557},
+                            {"months since 2000-11-15", "", 3, 36937}}) {
         const auto path = folder / (std::to_string(one.date) + ".nc");
         {
             GDALAllRegister();
-            const GDALDatasetUniquePtr file(GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional(path.c_str(), nullptr, nullptr));
+            const GDALDatasetUniquePtr file(
+                GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional(path.c_str(), nullptr, nullptr));
             const auto root = file->GetRootGroup();
-            makeVariable(*root, "v", makeAxes(*root, {{"time", one.unit, GDAL_DIM_TYPE_TEMPORAL, {one.value}, one.calendar},
-                                                      {"y", "m", GDAL_DIM_TYPE_HORIZONTAL_Y, {2, 1}}, {"x", "m", GDAL_DIM_TYPE_HORIZONTAL_X, {1, 2}}}), GDT_Byte, 1, 0);
+            makeVariable(*root, "v",
+                         makeAxes(*root, {{"time", one.unit, GDAL_DIM_TYPE_TEMPORAL, {one.value}, one.calendar},
+                                          {"y", "m", GDAL_DIM_TYPE_HORIZONTAL_Y, {2, 1}},
+                                          {"x", "m", GDAL_DIM_TYPE_HORIZONTAL_X, {1, 2}}}),
+                         GDT_Byte, 1, 0);
         }
         EXPECT_DOUBLE_EQ(onlyTime(openDataset(path).get()), one.date) << one.unit;
     }

@@ -31,8 +31,12 @@ template <class T> std::optional<double> find(const std::vector<MaskedBand>& ban
     using Index = std::make_unsigned_t<T>;
     constexpr bool large = sizeof(T) == 4;
     constexpr T preferred = std::is_signed_v<T> ? std::numeric_limits<T>::min() : std::numeric_limits<T>::max();
-    const auto indexOf = [](T value) { return std::is_signed_v<T> ? Index(Index(value) - Index(preferred)) : Index(Index(preferred) - Index(value)); };
-    const auto valueAt = [](Index index) { return double(T(std::is_signed_v<T> ? Index(Index(preferred) + index) : Index(Index(preferred) - index))); };
+    const auto indexOf = [](T value) {
+        return std::is_signed_v<T> ? Index(Index(value) - Index(preferred)) : Index(Index(preferred) - Index(value));
+    };
+    const auto valueAt = [](Index index) {
+        return double(T(std::is_signed_v<T> ? Index(Index(preferred) + index) : Index(Index(preferred) - index)));
+    };
     std::vector<uint64_t> counts(size_t(1) << (sizeof(T) == 1 ? 8 : 16));
     const auto count = [&](auto&& use) {
         return std::all_of(bands.begin(), bands.end(), [&](const MaskedBand& band) {
@@ -51,7 +55,8 @@ template <class T> std::optional<double> find(const std::vector<MaskedBand>& ban
     std::fill(counts.begin(), counts.end(), 0);
     if (!count([&](Index index) { if (index >> 16 * large == part) ++counts[index & 0xFFFF]; })) return {};
     const auto unused = std::find(counts.begin(), counts.end(), 0u);
-    return unused == counts.end() ? std::nullopt : std::optional(valueAt(Index(Index(part << 16 * large) | Index(unused - counts.begin()))));
+    return unused == counts.end() ? std::nullopt
+                                  : std::optional(valueAt(Index(Index(part << 16 * large) | Index(unused - counts.begin()))));
 }
 
 }

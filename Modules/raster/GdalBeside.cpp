@@ -8,7 +8,9 @@ inline namespace tessarin {
 
 namespace {
 
-bool isOf(GDALDataset* dataset, const char* driver) { return dataset && dataset->GetDriver() && EQUAL(dataset->GetDriver()->GetDescription(), driver); }
+bool isOf(GDALDataset* dataset, const char* driver) {
+    return dataset && dataset->GetDriver() && EQUAL(dataset->GetDriver()->GetDescription(), driver);
+}
 
 // A NITF header has corners in degrees and nothing else, when it was made with room for them.
 bool hasCorners(GDALDataset& dataset) {

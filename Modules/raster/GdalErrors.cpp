@@ -27,13 +27,16 @@ void CPL_STDCALL GdalErrors::handle(CPLErr kind, CPLErrorNum number, const char*
     if (std::strstr(message, "Too large for int")) return;  // about statistics that are looked up, not about pixels
     if (kind < CE_Failure || number == CPLE_NotSupported) return;  // a format without pyramids, say, has written its pixels all the same
     if (errors->text.empty()) errors->text = *message ? message : "GDAL gave no reason";
-    errors->full |= systemError == ENOSPC || systemError == EDQUOT || systemError == EFBIG || std::strstr(message, "No space left") != nullptr;
+    errors->full |= systemError == ENOSPC || systemError == EDQUOT || systemError == EFBIG
+                    || std::strstr(message, "No space left") != nullptr;
     errors->broken |= systemError == EIO || std::strstr(message, "Input/output error") != nullptr;
-    errors->denied |= systemError == EACCES || systemError == EROFS || std::strstr(message, "Permission denied") != nullptr || std::strstr(message, "Read-only file system") != nullptr;
+    errors->denied |= systemError == EACCES || systemError == EROFS || std::strstr(message, "Permission denied") != nullptr
+                      || std::strstr(message, "Read-only file system") != nullptr;
 }
 
 bool GdalErrors::Mentions(const char* part) const {
-    return std::any_of(messages.begin(), messages.end(), [&](const Message& message) { return message.text.find(part) != std::string::npos; });
+    return std::any_of(messages.begin(), messages.end(),
+                       [&](const Message& message) { return message.text.find(part) != std::string::npos; });
 }
 
 std::string GdalErrors::Reason() const {
@@ -58,7 +61,8 @@ static bool isTold(HRESULT result, const String& path) {
     if (GetErrorInfo(0, &last) != S_OK) return false;
     SetErrorInfo(0, last.get());
     const auto records = query<IErrorRecords>(last);
-    return records && records->GetBasicErrorInfo(0, &newest) >= 0 && newest.hrError == result && last->GetDescription(&text) >= 0 && String(text).Find(path) >= 0;
+    return records && records->GetBasicErrorInfo(0, &newest) >= 0 && newest.hrError == result && last->GetDescription(&text) >= 0
+           && String(text).Find(path) >= 0;
 }
 
 HRESULT reportFailure(HRESULT result, const String& path, const std::string& reason) {
@@ -67,7 +71,9 @@ HRESULT reportFailure(HRESULT result, const String& path, const std::string& rea
     String detail(reason.c_str());
     if (shown != path) detail.Replace(path, shown);
     if (detail.Find(shown) < 0) detail = detail.IsEmpty() ? shown : shown + L": " + detail;
-    const wchar_t* description = result == E_PENDING ? L"The dataset is in use" : result == E_FAIL ? L"The file cannot be read or written" : nullptr;
+    const wchar_t* description = result == E_PENDING ? L"The dataset is in use"
+                                 : result == E_FAIL  ? L"The file cannot be read or written"
+                                                     : nullptr;
     return RasterUtil::ChainError(result, IRasterDataset::iid, shown, description, detail);
 }
 

@@ -19,7 +19,8 @@ public:
     bool Mentions(const char* part) const;  // in a warning too
     const std::string& Text() const { return text; }  // the first failure
     std::string Reason() const;  // the same, else what was said of features that a format lacks
-    HRESULT WriteResult(const std::string& path) const;  // S_OK, STG_E_MEDIUMFULL, STG_E_ACCESSDENIED, STG_E_WRITEFAULT, else E_FAIL with GDAL's reason
+    // S_OK, STG_E_MEDIUMFULL, STG_E_ACCESSDENIED, STG_E_WRITEFAULT, else E_FAIL with GDAL's reason
+    HRESULT WriteResult(const std::string& path) const;
 
 private:
     static void CPL_STDCALL handle(CPLErr kind, CPLErrorNum number, const char* message);

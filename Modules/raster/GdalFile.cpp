@@ -77,7 +77,8 @@ std::string keyOf(const std::string& name) {
 
 FileIdentity identityOf(const std::string& name) {
     struct stat status{};
-    return isLocal(name) && stat(name.c_str(), &status) == 0 && S_ISREG(status.st_mode) ? FileIdentity{status.st_dev, status.st_ino} : FileIdentity{};
+    return isLocal(name) && stat(name.c_str(), &status) == 0 && S_ISREG(status.st_mode) ? FileIdentity{status.st_dev, status.st_ino}
+                                                                                        : FileIdentity{};
 }
 
 std::string diskNameOf(const String& name) {
@@ -134,7 +135,8 @@ GdalFile::Shared::~Shared() {
 void GdalFile::closeForgotten() {
     static const int64_t most = [] {
         rlimit limit{};
-        return getrlimit(RLIMIT_NOFILE, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY ? std::max<int64_t>(int64_t(limit.rlim_cur) / 2, 16) : 500'000;
+        return getrlimit(RLIMIT_NOFILE, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY ? std::max<int64_t>(int64_t(limit.rlim_cur) / 2, 16)
+                                                                                        : 500'000;
     }();
     static std::atomic<int64_t> nextLook = most;  // a use leaves one more handle at most
     if (uses < nextLook) return;
@@ -187,7 +189,8 @@ GDALDataset* GdalFile::openHandle(bool update, std::string* reason, const std::s
     }
     GdalErrors errors;
     const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (update ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
-    auto* dataset = GDALDataset::FromHandle(GDALOpenEx((link.empty() ? diskName : link).c_str(), flags, nullptr, const_cast<CPLStringList&>(openOptions).List(), nullptr));
+    auto* dataset = GDALDataset::FromHandle(
+        GDALOpenEx((link.empty() ? diskName : link).c_str(), flags, nullptr, const_cast<CPLStringList&>(openOptions).List(), nullptr));
     if (reason) *reason = errors.Text();
     return dataset;
 }
@@ -223,7 +226,8 @@ void GdalFile::describe(GDALDataset& dataset) {
         GDALRasterBand* overview = band->GetOverview(i);
         if (!overview || overview->GetXSize() < 1) continue;
         const auto level = int32_t(std::lround(std::log2(double(width) / overview->GetXSize())));
-        if (level < 1 || level > 30 || overview->GetXSize() != levelSize(width, level) || overview->GetYSize() != levelSize(height, level)) continue;
+        if (level < 1 || level > 30 || overview->GetXSize() != levelSize(width, level) || overview->GetYSize() != levelSize(height, level))
+            continue;
         if (levels.size() < size_t(level)) levels.resize(size_t(level), -1);
         levels[size_t(level) - 1] = i;
     }
@@ -288,7 +292,8 @@ HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::sh
     const GDALDriver* driver = dataset->GetDriver();
     const char* layout = dataset->GetMetadataItem("LAYOUT", "IMAGE_STRUCTURE");
     const GdalFormat* format = driver ? findGdalFormat(formatOfDriver(driver->GetDescription())) : nullptr;
-    file->updatable = format && format->writing == GdalFormat::InPlace && !(layout && EQUAL(layout, "COG")) && VSIStatL(disk.c_str(), &status) == 0
+    file->updatable = format && format->writing == GdalFormat::InPlace && !(layout && EQUAL(layout, "COG"))
+                      && VSIStatL(disk.c_str(), &status) == 0
                       && (isLocal(disk) ? access(disk.c_str(), W_OK) == 0 : STARTS_WITH(disk.c_str(), "/vsimem/"));
     file->opened = true;
     std::lock_guard guard(file->mutex);
@@ -298,7 +303,9 @@ HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::sh
 
 HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& file, std::string& reason) {
     prepareGdal();
-    const std::string disk = STARTS_WITH(description.path.ToUtf8().c_str(), "/vsi") ? description.path.ToUtf8() : ExactHostPath(description.path), key = keyOf(disk);
+    const std::string disk = STARTS_WITH(description.path.ToUtf8().c_str(), "/vsi") ? description.path.ToUtf8()
+                                                                                    : ExactHostPath(description.path),
+                      key = keyOf(disk);
     Registry& registry = Registry::get();
     std::shared_ptr<GdalFile> other;  // outlives the lock: the last one to let go closes the file
     {
@@ -331,8 +338,10 @@ HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& 
     GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(description.format->driver);
     if (!driver) return E_NOTIMPL;
     GdalErrors errors;
-    made.writer = copies ? Stage(pixelBytes(description.columns, description.rows, description.bands, description.type)).make(description, pixels)
-                         : driver->Create(disk.c_str(), description.columns, description.rows, description.bands, pixels.type, CPLStringList(description.options).List());
+    made.writer =
+        copies ? Stage(pixelBytes(description.columns, description.rows, description.bands, description.type)).make(description, pixels)
+               : driver->Create(disk.c_str(), description.columns, description.rows, description.bands, pixels.type,
+                                CPLStringList(description.options).List());
     if (!made.writer) {
         reason = errors.Text();
         return errors.WriteResult(disk);
@@ -376,7 +385,8 @@ GdalFile::~GdalFile() {
     {
         std::lock_guard guard(registry.mutex);
         const auto entry = registry.files.find(key);
-        if (entry != registry.files.end() && entry->second.expired()) registry.files.erase(entry);  // a file that replaced this one has its own
+        if (entry != registry.files.end() && entry->second.expired())
+            registry.files.erase(entry);  // a file that replaced this one has its own
     }
     registry.closed.notify_all();
 }
@@ -497,7 +507,8 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, bool wr
     Exclusive alone(*this);
     const bool wasOpen = writer != nullptr;
     if (!wasOpen && madeHere && updatable) RETURN_IF_FAILED(openWriter());
-    if (!wasOpen && madeHere && writeAgain && copyFormat && (EQUAL(copyFormat->driver, "PNG") || EQUAL(copyFormat->driver, "GIF"))) {  // loses nothing
+    if (!wasOpen && madeHere && writeAgain && copyFormat
+        && (EQUAL(copyFormat->driver, "PNG") || EQUAL(copyFormat->driver, "GIF"))) {  // loses nothing
         if (GDALDataset* stored = openHandle(false, nullptr)) {
             writer = Stage(pixelBytes(width, height, bandCount, type)).copy(stored);
             GDALClose(stored);
@@ -519,7 +530,8 @@ HRESULT GdalFile::alterBeside(const std::function<CPLErr(GDALDataset&)>& work) {
     VSIStatBufL status;
     std::optional<GdalSideCar> beside;
     // Virtual rasters name their sources from where they lie.
-    if (isLocal(diskName) && VSIStatL(diskName.c_str(), &status) == 0 && VSI_ISREG(status.st_mode) && !EQUAL(CPLGetExtension(diskName.c_str()), "vrt")) {
+    if (isLocal(diskName) && VSIStatL(diskName.c_str(), &status) == 0 && VSI_ISREG(status.st_mode)
+        && !EQUAL(CPLGetExtension(diskName.c_str()), "vrt")) {
         beside.emplace(diskName);
         if (beside->Name().empty()) return STG_E_ACCESSDENIED;
     }

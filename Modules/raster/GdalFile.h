@@ -97,7 +97,8 @@ private:
     void describe(GDALDataset& dataset);
     HRESULT lockFile();
     void unlockFile();
-    HRESULT readPixels(GDALDataset& dataset, bool writable, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
+    HRESULT readPixels(GDALDataset& dataset, bool writable, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x,
+                       int32_t y);
     HRESULT writePixels(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
     HRESULT writeMask(const PixelWindow& window, const std::vector<uint8_t>& valid);
     HRESULT makeMask();

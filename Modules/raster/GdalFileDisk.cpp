@@ -29,7 +29,9 @@ std::string withoutEnding(const std::string& path) {
 // shares with others, like the metadata of a whole scene.
 std::string nameBeside(const std::string& file, const std::string& main, const std::string& newMain) {
     const std::string stem = withoutEnding(main);
-    return file.starts_with(main) ? newMain + file.substr(main.size()) : file.starts_with(stem + ".") || file.starts_with(stem + "_") ? withoutEnding(newMain) + file.substr(stem.size()) : "";
+    return file.starts_with(main)                                         ? newMain + file.substr(main.size())
+           : file.starts_with(stem + ".") || file.starts_with(stem + "_") ? withoutEnding(newMain) + file.substr(stem.size())
+                                                                          : "";
 }
 
 // Some drivers leave it behind.
@@ -47,7 +49,10 @@ bool hasLastRow(const std::string& path) {
     GDALRasterBand* band = file->GetRasterBand(file->GetRasterCount());
     std::vector<double> row(size_t(file->GetRasterXSize()) * 2);  // complex pixels take two
     const GDALDataType type = band && GDALDataTypeIsComplex(band->GetRasterDataType()) ? GDT_CFloat64 : GDT_Float64;
-    const bool isThere = !band || band->RasterIO(GF_Read, 0, band->GetYSize() - 1, band->GetXSize(), 1, row.data(), band->GetXSize(), 1, type, 0, 0, nullptr) == CE_None;
+    const bool isThere = !band
+                         || band->RasterIO(GF_Read, 0, band->GetYSize() - 1, band->GetXSize(), 1, row.data(), band->GetXSize(), 1, type, 0,
+                                           0, nullptr)
+                                == CE_None;
     GDALClose(file);
     return isThere;
 }
@@ -94,15 +99,23 @@ std::vector<std::string> GdalFile::Files() {
 std::vector<std::string> GdalFile::listFiles(const std::string& other) {
     const std::string& path = other.empty() ? diskName : other;
     std::vector<std::string> files;
-    const auto add = [&](const std::string& file) { if (exists(file) && std::find(files.begin(), files.end(), file) == files.end()) files.push_back(file); };
+    const auto add = [&](const std::string& file) {
+        if (exists(file) && std::find(files.begin(), files.end(), file) == files.end()) files.push_back(file);
+    };
     add(path);
     GDALDataset* dataset = other.empty() && writer && !copyFormat ? writer : nullptr;
-    GDALDataset* own = dataset || !exists(path) ? nullptr : GDALDataset::FromHandle(GDALOpenEx(path.c_str(), GDAL_OF_RASTER, nullptr, openOptions.List(), nullptr));
-    if (GDALDataset* one = dataset ? dataset : own; one && one->GetDriver() && !EQUAL(one->GetDriver()->GetDescription(), "VRT")) {  // it lists what it shows
+    GDALDataset* own = dataset || !exists(path)
+                           ? nullptr
+                           : GDALDataset::FromHandle(GDALOpenEx(path.c_str(), GDAL_OF_RASTER, nullptr, openOptions.List(), nullptr));
+    // it lists what it shows
+    if (GDALDataset* one = dataset ? dataset : own; one && one->GetDriver() && !EQUAL(one->GetDriver()->GetDescription(), "VRT")) {
         const CPLStringList listed(one->GetFileList());
         for (int i = 0; i < listed.size(); ++i) add(listed[i]);
     }
-    if (const GDALDriver* driver = own ? own->GetDriver() : dataset ? dataset->GetDriver() : nullptr; driver && EQUAL(driver->GetDescription(), "MRF"))
+    if (const GDALDriver* driver = own       ? own->GetDriver()
+                                   : dataset ? dataset->GetDriver()
+                                             : nullptr;
+        driver && EQUAL(driver->GetDescription(), "MRF"))
         for (const char* ending : {".idx", ".ppg", ".pjg", ".pzp", ".psz", ".til", ".lrc"}) add(withoutEnding(path) + ending);
     if (own) GDALClose(own);
     for (const char* ending : sideCars) add(path + ending);
@@ -158,7 +171,9 @@ HRESULT GdalFile::writeCopy(std::string& result) {
     if (!isWhole || errors.Any()) {
         removeWork(work);
         copyDue = YorbThreading::IsCanceled();
-        return copyDue ? RASTER_E_CANCELLED : errors.Any() ? errors.WriteResult(diskName) : reportFailure(E_FAIL, String(diskName.c_str()), errors.Reason());
+        return copyDue        ? RASTER_E_CANCELLED
+               : errors.Any() ? errors.WriteResult(diskName)
+                              : reportFailure(E_FAIL, String(diskName.c_str()), errors.Reason());
     }
     result = work;
     return S_OK;
@@ -242,8 +257,11 @@ HRESULT GdalFile::Replace(const String& oldPath) {
             moves.emplace_back(file, name);
         }
         VSIStatBufL status, oldStatus;
-        const bool folders = VSIStatL(diskName.c_str(), &status) == 0 && VSIStatL(target.c_str(), &oldStatus) == 0 && (VSI_ISDIR(status.st_mode) || VSI_ISDIR(oldStatus.st_mode));
-        if (folders ? renameat2(AT_FDCWD, diskName.c_str(), AT_FDCWD, target.c_str(), RENAME_EXCHANGE) != 0 : VSIRename(diskName.c_str(), target.c_str()) != 0) return STG_E_ACCESSDENIED;
+        const bool folders = VSIStatL(diskName.c_str(), &status) == 0 && VSIStatL(target.c_str(), &oldStatus) == 0
+                             && (VSI_ISDIR(status.st_mode) || VSI_ISDIR(oldStatus.st_mode));
+        if (folders ? renameat2(AT_FDCWD, diskName.c_str(), AT_FDCWD, target.c_str(), RENAME_EXCHANGE) != 0
+                    : VSIRename(diskName.c_str(), target.c_str()) != 0)
+            return STG_E_ACCESSDENIED;
         if (folders) VSI_ISDIR(oldStatus.st_mode) ? VSIRmdirRecursive(diskName.c_str()) : VSIUnlink(diskName.c_str());
         for (const std::string& file : old) {  // they would speak of other pixels
             const bool isReplaced = std::any_of(moves.begin(), moves.end(), [&](const auto& move) { return move.second == file; });

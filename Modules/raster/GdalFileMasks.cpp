@@ -23,7 +23,8 @@ GDALDataset* makeScratch(int32_t width, int32_t height, int32_t bands) {  // all
 }
 
 CPLErr transfer(GDALRWFlag way, GDALRasterBand* band, const PixelWindow& window, std::vector<uint8_t>& bytes) {
-    return band->RasterIO(way, window.x, window.y, window.width, window.height, bytes.data(), window.width, window.height, GDT_Byte, 0, 0, nullptr);
+    return band->RasterIO(way, window.x, window.y, window.width, window.height, bytes.data(), window.width, window.height, GDT_Byte, 0, 0,
+                          nullptr);
 }
 
 constexpr int32_t stripRows = 64;
@@ -36,7 +37,8 @@ HRESULT GdalFile::writeMissing(const PixelWindow& window, std::span<const BandPl
     for (const BandPlane& source : bands) {
         size_t i = 0;
         for (int32_t row = y; row < y + window.height; ++row)
-            for (int32_t column = x; column < x + window.width; ++column) bytes[i++] = !source.plane.isValid(size_t(row) * size_t(source.plane.width) + size_t(column));
+            for (int32_t column = x; column < x + window.width; ++column)
+                bytes[i++] = !source.plane.isValid(size_t(row) * size_t(source.plane.width) + size_t(column));
         if (transfer(GF_Write, missing->GetRasterBand(source.band + 1), window, bytes) != CE_None)
             return STG_E_WRITEFAULT;
     }
@@ -46,7 +48,8 @@ HRESULT GdalFile::writeMissing(const PixelWindow& window, std::span<const BandPl
 HRESULT GdalFile::settleMissing() {
     const bool floating = type == rstPixelF32 || type == rstPixelF64;
     const bool anyStored = floating || std::any_of(noData.begin(), noData.end(), [](const auto& value) { return value.has_value(); });
-    const bool gaps = !coverage.empty() && !std::all_of(coverage.begin(), coverage.end() - 1, [](const Coverage& band) { return band.IsComplete(); });
+    const bool gaps = !coverage.empty()
+                      && !std::all_of(coverage.begin(), coverage.end() - 1, [](const Coverage& band) { return band.IsComplete(); });
     if (!missing && (bandCount < 2 || anyStored || !gaps)) return S_OK;
     if (!missing && !(missing = makeScratch(width, height, bandCount))) return E_OUTOFMEMORY;
     struct Closer { GDALDataset*& dataset; ~Closer() { GDALClose(std::exchange(dataset, nullptr)); } } closer{missing};
@@ -68,7 +71,8 @@ HRESULT GdalFile::settleMissing() {
     coverage.clear();
 
     const auto eachStrip = [&](auto&& use) {
-        for (int32_t top = 0; top < height && done == CE_None; top += stripRows) use(PixelWindow{0, top, width, std::min(stripRows, height - top)});
+        for (int32_t top = 0; top < height && done == CE_None; top += stripRows)
+            use(PixelWindow{0, top, width, std::min(stripRows, height - top)});
     };
     const auto flagsOf = [&](int32_t band, const PixelWindow& strip, std::vector<uint8_t>& flags) {
         flags.resize(size_t(strip.width) * size_t(strip.height));
@@ -92,7 +96,8 @@ HRESULT GdalFile::settleMissing() {
 
     std::vector<MaskedBand> bands;
     for (int32_t band = 1; band <= bandCount; ++band) bands.push_back({writer->GetRasterBand(band), missing->GetRasterBand(band)});
-    const bool wholeBytes = type == rstPixelU8 || bytesPerPixel(type) > 1;  // others do not use all of a byte, or have a sign that GDAL's has not
+    const bool wholeBytes = type == rstPixelU8
+                            || bytesPerPixel(type) > 1;  // others do not use all of a byte, or have a sign that GDAL's has not
     if (const auto value = anyStored || !wholeBytes ? std::nullopt : findFreeValue(bands)) {
         for (const MaskedBand& band : bands)
             if (!storeMissingAs(*value, band) || band.pixels->SetNoDataValue(*value) != CE_None) return STG_E_WRITEFAULT;
@@ -105,7 +110,8 @@ HRESULT GdalFile::settleMissing() {
     const GdalOption external("GDAL_TIFF_INTERNAL_MASK", "NO");
     for (int32_t band = 0; band < bandCount; ++band) {
         if (writer->GetRasterBand(band + 1)->CreateMaskBand(0) != CE_None)
-            return reportFailure(E_NOTIMPL, String(diskName.c_str()), "pixels are missing; the format keeps no mask, and the pixels leave no value for them");
+            return reportFailure(E_NOTIMPL, String(diskName.c_str()),
+                                 "pixels are missing; the format keeps no mask, and the pixels leave no value for them");
         eachStrip([&](const PixelWindow& strip) {
             flagsOf(band, strip, bytes);
             for (uint8_t& flag : bytes) flag = flag ? 0 : 255;

@@ -36,7 +36,8 @@ HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> ban
     return result == E_FAIL ? reportFailure(result, String(diskName.c_str()), errors.Text()) : result;
 }
 
-HRESULT GdalFile::readPixels(GDALDataset& dataset, bool writable, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+HRESULT GdalFile::readPixels(GDALDataset& dataset, bool writable, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x,
+                             int32_t y) {
     int32_t overview = -1;
     if (window.level > 0) {
         std::lock_guard guard(mutex);
@@ -52,33 +53,42 @@ HRESULT GdalFile::readPixels(GDALDataset& dataset, bool writable, const PixelWin
         int blockWidth = 0, blockHeight = 0;
         band->GetBlockSize(&blockWidth, &blockHeight);
         // A storage block of its own goes straight into the caller's, past GDAL's cache.
-        const bool block = !writable && bandInterleaved && plane.width == blockWidth && window.width == blockWidth && window.height == blockHeight
-                           && window.x % blockWidth == 0 && window.y % blockHeight == 0 && band->GetRasterDataType() == buffer;
+        const bool block = !writable && bandInterleaved && plane.width == blockWidth && window.width == blockWidth
+                           && window.height == blockHeight && window.x % blockWidth == 0 && window.y % blockHeight == 0
+                           && band->GetRasterDataType() == buffer;
         const CPLErr done = block ? band->ReadBlock(window.x / blockWidth, window.y / blockHeight, pixelAt(plane, x, y))
-                                  : band->RasterIO(GF_Read, window.x, window.y, window.width, window.height, pixelAt(plane, x, y), window.width, window.height, buffer,
-                                                   pixel, GSpacing(pixel) * plane.width, nullptr);
+                                  : band->RasterIO(GF_Read, window.x, window.y, window.width, window.height, pixelAt(plane, x, y),
+                                                   window.width, window.height, buffer, pixel, GSpacing(pixel) * plane.width, nullptr);
         if (done != CE_None) return E_FAIL;
 
         if (missing && writable && window.level == 0) {
             flags.resize(size_t(window.width) * size_t(window.height));
-            if (missing->GetRasterBand(target.band + 1)->RasterIO(GF_Read, window.x, window.y, window.width, window.height, flags.data(), window.width, window.height, GDT_Byte, 0, 0, nullptr) != CE_None)
+            if (missing->GetRasterBand(target.band + 1)
+                    ->RasterIO(GF_Read, window.x, window.y, window.width, window.height, flags.data(), window.width, window.height,
+                               GDT_Byte, 0, 0, nullptr)
+                != CE_None)
                 return E_FAIL;
             for (uint8_t& flag : flags) flag = !flag;
             for (int32_t row = 0; row < window.height; ++row)
-                writeMaskFlags(plane.mask, size_t(y + row) * size_t(plane.width) + size_t(x), &flags[size_t(row) * size_t(window.width)], size_t(window.width));
+                writeMaskFlags(plane.mask, size_t(y + row) * size_t(plane.width) + size_t(x), &flags[size_t(row) * size_t(window.width)],
+                               size_t(window.width));
         }
         else if (!hasMask) BitMask(plane.width, plane.height, plane.mask, false).SetValid(x, y, window.width, window.height);
         else {
             if (flags.empty() || ownMasks) {
                 flags.resize(size_t(window.width) * size_t(window.height));
-                if (band->GetMaskBand()->RasterIO(GF_Read, window.x, window.y, window.width, window.height, flags.data(), window.width, window.height, GDT_Byte, 0, 0, nullptr) != CE_None)
+                if (band->GetMaskBand()->RasterIO(GF_Read, window.x, window.y, window.width, window.height, flags.data(), window.width,
+                                                  window.height, GDT_Byte, 0, 0, nullptr)
+                    != CE_None)
                     return E_FAIL;
                 for (uint8_t& flag : flags) flag = flag != 0;
             }
             for (int32_t row = 0; row < window.height; ++row)
-                writeMaskFlags(plane.mask, size_t(y + row) * size_t(plane.width) + size_t(x), &flags[size_t(row) * size_t(window.width)], size_t(window.width));
+                writeMaskFlags(plane.mask, size_t(y + row) * size_t(plane.width) + size_t(x), &flags[size_t(row) * size_t(window.width)],
+                               size_t(window.width));
         }
-        if (chosenNoData && !noData[size_t(target.band)] && !missing) Mask(plane.mask, plane.data, plane.type, Variant(*chosenNoData), int32_t(plane.count()));
+        if (chosenNoData && !noData[size_t(target.band)] && !missing)
+            Mask(plane.mask, plane.data, plane.type, Variant(*chosenNoData), int32_t(plane.count()));
         if (!coverage.empty() && window.level == 0) coverage[size_t(target.band)].Cut(window, plane, x, y);
     }
     return S_OK;
@@ -89,7 +99,8 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
     if (FAILED(pendingFailure)) return std::exchange(pendingFailure, S_OK);
     RETURN_IF_FAILED(openWriter());
     GdalErrors errors;
-    if (const HRESULT written = writePixels(window, bands, x, y); FAILED(written)) return written == STG_E_WRITEFAULT && errors.Any() ? errors.WriteResult(diskName) : written;
+    if (const HRESULT written = writePixels(window, bands, x, y); FAILED(written))
+        return written == STG_E_WRITEFAULT && errors.Any() ? errors.WriteResult(diskName) : written;
     if (!coverage.empty()) {
         for (const BandPlane& band : bands) coverage[size_t(band.band)].Add(window);
         coverage.back().Add(window);
@@ -121,7 +132,8 @@ HRESULT GdalFile::writePixels(const PixelWindow& window, std::span<const BandPla
             const std::optional<double>& value = noData[size_t(source.band)] ? noData[size_t(source.band)] : chosenNoData;
             const bool floating = plane.type == rstPixelF32 || plane.type == rstPixelF64;
             uint8_t element[16] = {};
-            if (!(value && NoDataAs(Variant(*value), plane.type, element)) && !(floating && NoDataAs(Variant(NAN), plane.type, element))) needsMask = true;
+            if (!(value && NoDataAs(Variant(*value), plane.type, element)) && !(floating && NoDataAs(Variant(NAN), plane.type, element)))
+                needsMask = true;
             copy.resize(size_t(window.width) * size_t(window.height) * size_t(pixel));
             for (int32_t row = 0; row < window.height; ++row)
                 for (int32_t column = 0; column < window.width; ++column) {
@@ -133,7 +145,10 @@ HRESULT GdalFile::writePixels(const PixelWindow& window, std::span<const BandPla
             line = GSpacing(pixel) * window.width;
         }
         GDALRasterBand* band = bandAt(*writer, source.band, -1);
-        if (!band || band->RasterIO(GF_Write, window.x, window.y, window.width, window.height, pixels, window.width, window.height, bufferType(type), pixel, line, nullptr) != CE_None)
+        if (!band
+            || band->RasterIO(GF_Write, window.x, window.y, window.width, window.height, pixels, window.width, window.height,
+                              bufferType(type), pixel, line, nullptr)
+                   != CE_None)
             return STG_E_WRITEFAULT;
     }
     if (missing || (needsMask && bandCount > 1 && !coverage.empty())) return writeMissing(window, bands, x, y);
@@ -143,8 +158,11 @@ HRESULT GdalFile::writePixels(const PixelWindow& window, std::span<const BandPla
         if (band->GetMaskFlags() != 0) continue;
         for (int32_t row = 0; row < window.height; ++row)
             for (int32_t column = 0; column < window.width; ++column)
-                valid[size_t(row) * size_t(window.width) + size_t(column)] = source.plane.isValid(size_t(y + row) * size_t(source.plane.width) + size_t(x + column)) ? 255 : 0;
-        if (band->GetMaskBand()->RasterIO(GF_Write, window.x, window.y, window.width, window.height, valid.data(), window.width, window.height, GDT_Byte, 0, 0, nullptr) != CE_None)
+                valid[size_t(row) * size_t(window.width) + size_t(column)] =
+                    source.plane.isValid(size_t(y + row) * size_t(source.plane.width) + size_t(x + column)) ? 255 : 0;
+        if (band->GetMaskBand()->RasterIO(GF_Write, window.x, window.y, window.width, window.height, valid.data(), window.width,
+                                          window.height, GDT_Byte, 0, 0, nullptr)
+            != CE_None)
             return STG_E_WRITEFAULT;
     }
     return S_OK;
@@ -154,7 +172,9 @@ HRESULT GdalFile::writeMask(const PixelWindow& window, const std::vector<uint8_t
     if (!hasMask) RETURN_IF_FAILED(makeMask());
     std::vector<uint8_t> bytes(valid.size());
     for (size_t i = 0; i < valid.size(); ++i) bytes[i] = valid[i] ? 255 : 0;
-    const CPLErr done = writer->GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Write, window.x, window.y, window.width, window.height, bytes.data(), window.width, window.height, GDT_Byte, 0, 0, nullptr);
+    const CPLErr done = writer->GetRasterBand(1)->GetMaskBand()->RasterIO(GF_Write, window.x, window.y, window.width, window.height,
+                                                                          bytes.data(), window.width, window.height, GDT_Byte, 0, 0,
+                                                                          nullptr);
     return done == CE_None ? S_OK : STG_E_WRITEFAULT;
 }
 
@@ -162,7 +182,8 @@ HRESULT GdalFile::writeMask(const PixelWindow& window, const std::vector<uint8_t
 HRESULT GdalFile::makeMask() {
     const GdalOption internal("GDAL_TIFF_INTERNAL_MASK", "YES");
     if (writer->CreateMaskBand(GMF_PER_DATASET) != CE_None)
-        return reportFailure(E_NOTIMPL, String(diskName.c_str()), "pixels are missing; the format keeps no mask, and no NoData value is set");
+        return reportFailure(E_NOTIMPL, String(diskName.c_str()),
+                             "pixels are missing; the format keeps no mask, and no NoData value is set");
     hasMask = true;
     GDALRasterBand* mask = writer->GetRasterBand(1)->GetMaskBand();
     constexpr int32_t rows = 256;
@@ -174,14 +195,16 @@ HRESULT GdalFile::makeMask() {
         if (!coverage.empty()) coverage.back().Cut(strip, plane, 0, 0);
         if (!MaskBits::any(bits.data(), 0, plane.count())) continue;
         for (size_t i = 0; i < plane.count(); ++i) bytes[i] = plane.isValid(i) ? 255 : 0;
-        if (mask->RasterIO(GF_Write, 0, top, width, strip.height, bytes.data(), width, strip.height, GDT_Byte, 0, 0, nullptr) != CE_None) return STG_E_WRITEFAULT;
+        if (mask->RasterIO(GF_Write, 0, top, width, strip.height, bytes.data(), width, strip.height, GDT_Byte, 0, 0, nullptr) != CE_None)
+            return STG_E_WRITEFAULT;
     }
     return S_OK;
 }
 
 // Pixels that nobody wrote into a new file are stored as invalid.
 HRESULT GdalFile::fillGaps() {
-    if (coverage.empty() || std::all_of(coverage.begin(), coverage.end(), [](const Coverage& one) { return one.IsComplete(); })) return S_OK;
+    if (coverage.empty() || std::all_of(coverage.begin(), coverage.end(), [](const Coverage& one) { return one.IsComplete(); }))
+        return S_OK;
     std::vector<Coverage> gaps;
     gaps.swap(coverage);  // reads below show what is stored
     HRESULT result = S_OK;
@@ -207,7 +230,8 @@ HRESULT GdalFile::fillGaps() {
                 const PixelPlane view{pixels.data(), held.data(), window.width, window.height, type, 1};
                 any.Cut(window, view, 0, 0);
                 if (MaskBits::isFull(held.data(), 0, count)) return;
-                for (size_t i = 0; i < count; ++i) valid[i] = view.isValid(i) && (!hasMask || !written || !written[i] || plane.plane.isValid(i));
+                for (size_t i = 0; i < count; ++i)
+                    valid[i] = view.isValid(i) && (!hasMask || !written || !written[i] || plane.plane.isValid(i));
                 coverage = gaps;  // a mask made now must know what was written
                 result = writeMask(window, valid);
                 coverage.clear();
@@ -226,7 +250,8 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
     if (!writer && updatable && levelsInside) RETURN_IF_FAILED(openWriter());
     GDALDataset* dataset = writer ? writer : openHandle(false, nullptr);  // read only: the overviews go into <file>.ovr
     if (!dataset) return RASTER_E_OPEN;
-    if (count && dataset->GetDriver() && EQUAL(dataset->GetDriver()->GetDescription(), "MRF") && std::min(width, height) < 512) {  // less than a block: GDAL may crash
+    // less than a block: GDAL may crash
+    if (count && dataset->GetDriver() && EQUAL(dataset->GetDriver()->GetDescription(), "MRF") && std::min(width, height) < 512) {
         if (!writer) GDALClose(dataset);
         return E_NOTIMPL;
     }
@@ -286,7 +311,8 @@ HRESULT GdalFile::refreshLevels() {
     const char* method = writer->GetMetadataItem(pyramidMethodItem, ownDomain);
     if (!method && first) method = first->GetMetadataItem("RESAMPLING");
     GdalErrors errors;
-    const CPLErr done = GDALBuildOverviews(writer, method ? std::string(method).c_str() : "NEAREST", int(factors.size()), factors.data(), 0, nullptr, nullptr, nullptr);
+    const CPLErr done = GDALBuildOverviews(writer, method ? std::string(method).c_str() : "NEAREST", int(factors.size()), factors.data(), 0,
+                                           nullptr, nullptr, nullptr);
     return errors.Any() ? errors.WriteResult(diskName) : done == CE_None ? S_OK : E_FAIL;
 }
 

@@ -37,7 +37,8 @@ std::string metadataItem(const GdalFormat& format, const char* name) {
 }
 
 bool hasOption(const std::string& list, const char* name) {  // <Option name='COMPRESS' …>
-    return list.find(std::string("name='") + name + "'") != std::string::npos || list.find(std::string("name=\"") + name + "\"") != std::string::npos;
+    return list.find(std::string("name='") + name + "'") != std::string::npos
+           || list.find(std::string("name=\"") + name + "\"") != std::string::npos;
 }
 
 }
@@ -219,7 +220,8 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     }
     if (compression != norvCompressionNone) set("COMPRESSED", "YES");  // HFA has one way
     if (EQUAL(format.driver, "JP2OpenJPEG")) {
-        const bool lossy = isQualityPut || compression == norvCompressionJPEG || compression == norvCompressionJPEGYCbCr || compression == norvCompressionJPEG2000;
+        const bool lossy = isQualityPut || compression == norvCompressionJPEG || compression == norvCompressionJPEGYCbCr
+                           || compression == norvCompressionJPEG2000;
         if (!lossy) quality = 100;
         if (quality >= 100) set("REVERSIBLE", "YES");
     }

@@ -46,12 +46,14 @@ std::string rawVrt(const std::string& file, bool isBesides = true) {
          "</VRTRasterBand></VRTDataset>";
 }
 std::string mosaic(const std::string& file, const char* columns = "6") {
-    return std::string("<VRTDataset rasterXSize='") + columns + "' rasterYSize='1'><VRTRasterBand dataType='Byte' band='1'><SimpleSource><SourceFilename relativeToVRT='1'>"
-         + file + "</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>";
+    return std::string("<VRTDataset rasterXSize='") + columns
+           + "' rasterYSize='1'><VRTRasterBand dataType='Byte' band='1'><SimpleSource><SourceFilename relativeToVRT='1'>" + file
+           + "</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>";
 }
 std::string mrf(const std::string& source, const std::string& files) {
-    return "<MRF_META><CachedSource><Source>" + source + "</Source></CachedSource><Raster><Size x=\"3\" y=\"1\" c=\"1\"/><PageSize x=\"3\" y=\"1\" c=\"1\"/><Compression>NONE</Compression>"
-         + files + "</Raster></MRF_META>";
+    return "<MRF_META><CachedSource><Source>" + source
+           + "</Source></CachedSource><Raster><Size x=\"3\" y=\"1\" c=\"1\"/><PageSize x=\"3\" y=\"1\" c=\"1\"/><Compression>NONE</Compression>"
+           + files + "</Raster></MRF_META>";
 }
 std::string isis(const std::string& file) {
     return "Object = IsisCube\n  Object = Core\n    ^Core = " + file + "\n    StartByte = 1\n    Format = BandSequential\n    Group = Dimensions\n      Samples = 6\n      Lines = 1\n"
@@ -80,16 +82,28 @@ TEST_F(GdalGuards, NoPictureShowsOtherFiles) {
     const std::string key = (folder / "private/key").string();
     write(folder / "in/index", std::string("\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\3", 16));
     fs::create_symlink(folder / "private/key", folder / "in/link");
-    const struct { const char* name; std::string content; } hostile[] = {
-        {"a.tif", rawVrt(key)}, {"b.vrt", rawVrt(key)}, {"c.vrt", rawVrt("../private/key")}, {"d.vrt", rawVrt("link")}, {"e.lbl", isis(key)}, {"f.tif", isis("../private/key")},
-        {"g.ers", ers(key)}, {"h.tif", ers("../private/key")}, {"i.mrf", mrf("source.tif", "<DataFile>" + key + "</DataFile><IndexFile>index</IndexFile>")}, {"j.vrt", rawVrt("/vsisubfile/0_6," + key)},
-        {"k.vrt", rawVrt(fs::relative(folder / "private/key").string(), false)}, {"l.vrt", rawVrt(key) + std::string(11 << 20, ' ')}, {"m<.tif", rawVrt(key)}};
+    const struct { const char* name; std::string content;
+    } hostile[] = {{"a.tif", rawVrt(key)},
+                   {"b.vrt", rawVrt(key)},
+                   {"c.vrt", rawVrt("../private/key")},
+                   {"d.vrt", rawVrt("link")},
+                   {"e.lbl", isis(key)},
+                   {"f.tif", isis("../private/key")},
+                   {"g.ers", ers(key)},
+                   {"h.tif", ers("../private/key")},
+                   {"i.mrf", mrf("source.tif", "<DataFile>" + key + "</DataFile><IndexFile>index</IndexFile>")},
+                   {"j.vrt", rawVrt("/vsisubfile/0_6," + key)},
+                   {"k.vrt", rawVrt(fs::relative(folder / "private/key").string(), false)},
+                   {"l.vrt", rawVrt(key) + std::string(11 << 20, ' ')},
+                   {"m<.tif", rawVrt(key)}};
     for (const auto& [name, content] : hostile) {
         write(folder / "in" / name, content);
         write(folder / "in/around.vrt", mosaic(name));
         fs::copy_file(folder / "other/plain.tif", folder / "in/picture.tif", fs::copy_options::overwrite_existing);
-        write(folder / "in/picture.tif.aux.xml", std::string("<PAMDataset><Metadata domain='OVERVIEWS'><MDI key='OVERVIEW_FILE'>:::BASE:::") + name + "</MDI></Metadata></PAMDataset>");
-        for (const char* opened : {name, "around.vrt", "picture.tif"}) EXPECT_THAT(letters(folder / "in" / opened), Not(HasSubstr("sec"))) << name << " through " << opened;
+        write(folder / "in/picture.tif.aux.xml", std::string("<PAMDataset><Metadata domain='OVERVIEWS'><MDI key='OVERVIEW_FILE'>:::BASE:::")
+                                                     + name + "</MDI></Metadata></PAMDataset>");
+        for (const char* opened : {name, "around.vrt", "picture.tif"})
+            EXPECT_THAT(letters(folder / "in" / opened), Not(HasSubstr("sec"))) << name << " through " << opened;
     }
     for (const char* before : {"", " ", "x"}) EXPECT_EQ(letters(before + rawVrt(key)), "");
 }
@@ -115,7 +129,10 @@ TEST_F(GdalGuards, OnlyDescriptionsOfServicesFetch) {
         "<LowerRightX>6</LowerRightX><LowerRightY>0</LowerRightY><SizeX>6</SizeX><SizeY>1</SizeY><TileLevel>0</TileLevel></DataWindow><BlockSizeX>6</BlockSizeX><BlockSizeY>1</BlockSizeY>"
         "<BandsCount>1</BandsCount><ZeroBlockHttpCodes>404</ZeroBlockHttpCodes><Cache><Path>" + (folder / "private/web").string() + "</Path><Extension>.php</Extension></Cache></GDAL_WMS>";
     const std::string far = "/vsicurl/" + server.Address() + "/a.tif";
-    const struct { const char* name; std::string content; } hostile[] = {{"a.tif", wms}, {"b.png", mosaic(far)}, {"c.tif", mrf(far, "")}, {"d.tif", ers(far)}};
+    const struct {
+        const char* name;
+        std::string content;
+    } hostile[] = {{"a.tif", wms}, {"b.png", mosaic(far)}, {"c.tif", mrf(far, "")}, {"d.tif", ers(far)}};
     for (const auto& [name, content] : hostile) {
         write(folder / "in" / name, content);
         letters(folder / "in" / name);
@@ -125,7 +142,8 @@ TEST_F(GdalGuards, OnlyDescriptionsOfServicesFetch) {
     for (const std::string& overview : {far, wms}) {
         std::string escaped;
         for (const char letter : overview) escaped += letter == '<' ? "&lt;" : std::string(1, letter);
-        write(folder / "in/picture.tif.aux.xml", "<PAMDataset><Metadata domain='OVERVIEWS'><MDI key='OVERVIEW_FILE'>" + escaped + "</MDI></Metadata></PAMDataset>");
+        write(folder / "in/picture.tif.aux.xml",
+              "<PAMDataset><Metadata domain='OVERVIEWS'><MDI key='OVERVIEW_FILE'>" + escaped + "</MDI></Metadata></PAMDataset>");
         EXPECT_EQ(letters(folder / "in/picture.tif"), "plain!");
     }
     EXPECT_EQ(server.Requests().size(), 0u);
@@ -227,7 +245,9 @@ TEST_F(GdalGuards, ThreadsMeetInOneDataset) {
                 Variant value;
                 if (worker == 0) properties->SetProperty(name, Variant(String(L"some text")));
                 else if (worker == 1) properties->SetBandProperty(name, i % 2, Variant(String(L"some text")));
-                else if (worker == 2) query<IRasterEdit>(fullRaster(dataset.get()))->Write(makePnt(i, i).get(), makeBlock(2, 2, 2, rstPixelF32, std::vector<double>(8, (i - 20) * 1e6)).get());
+                else if (worker == 2)
+                    query<IRasterEdit>(fullRaster(dataset.get()))
+                        ->Write(makePnt(i, i).get(), makeBlock(2, 2, 2, rstPixelF32, std::vector<double>(8, (i - 20) * 1e6)).get());
                 else if (worker == 3) openDataset(path);
                 else if (worker == 4) ComputeStatsHistogram(query<IRasterBandCollection>(dataset).get());
                 else if (worker == 5) properties->GetBandProperty(name, i % 2, value.Out());

@@ -37,7 +37,10 @@ HRESULT affine(const double* geo, ComPtr<IGeodataXform>& xform) {
     ComPtr<IPolynomialXform> polynomial;
     ComPtr<ITransformationXform> holder;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_PolynomialXform, polynomial));
-    RETURN_IF_FAILED(polynomial->DefineFromCoefficients(numbers({geo[0] + (geo[1] + geo[2]) / 2, geo[1], -geo[2], geo[3] + (geo[4] + geo[5]) / 2, geo[4], -geo[5]}, {3, 2}), Variant(), 1));
+    RETURN_IF_FAILED(polynomial->DefineFromCoefficients(numbers({geo[0] + (geo[1] + geo[2]) / 2, geo[1], -geo[2],
+                                                                 geo[3] + (geo[4] + geo[5]) / 2, geo[4], -geo[5]},
+                                                                {3, 2}),
+                                                        Variant(), 1));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_TransformationXform, holder));
     RETURN_IF_FAILED(holder->putref_Transformation(query<ITransformation>(polynomial).get()));
     xform = query<IGeodataXform>(holder);
@@ -68,7 +71,8 @@ HRESULT rationalPolynomials(GDALDataset& dataset, ComPtr<IGeodataXform>& xform) 
     if (!GDALExtractRPCInfoV2(dataset.GetMetadata("RPC"), &info)) return S_FALSE;
     std::vector<double> values{info.dfLINE_OFF, info.dfSAMP_OFF, info.dfLAT_OFF, info.dfLONG_OFF, info.dfHEIGHT_OFF,
                                info.dfLINE_SCALE, info.dfSAMP_SCALE, info.dfLAT_SCALE, info.dfLONG_SCALE, info.dfHEIGHT_SCALE};
-    for (const double* terms : {info.adfLINE_NUM_COEFF, info.adfLINE_DEN_COEFF, info.adfSAMP_NUM_COEFF, info.adfSAMP_DEN_COEFF}) values.insert(values.end(), terms, terms + 20);
+    for (const double* terms : {info.adfLINE_NUM_COEFF, info.adfLINE_DEN_COEFF, info.adfSAMP_NUM_COEFF, info.adfSAMP_DEN_COEFF})
+        values.insert(values.end(), terms, terms + 20);
     ComPtr<IRPCXform> model;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RPCXform, model));
     RETURN_IF_FAILED(model->put_Coefficients(numbers(values, {90})));
@@ -82,7 +86,9 @@ struct PixelPlaces {
     const double cellWidth, cellHeight;
 
     PixelPlaces(GDALDataset& dataset, const WKSEnvelope& native)
-        : native(native), cellWidth((native.xmax - native.xmin) / dataset.GetRasterXSize()), cellHeight((native.ymax - native.ymin) / dataset.GetRasterYSize()) {}
+        : native(native),
+          cellWidth((native.xmax - native.xmin) / dataset.GetRasterXSize()),
+          cellHeight((native.ymax - native.ymin) / dataset.GetRasterYSize()) {}
 
     void plainGeoTransform(GDALDataset& dataset, double* geo) const {
         const WKSEnvelope grid = pixelGrid(dataset);
@@ -155,7 +161,8 @@ ComPtr<ISpatialReference> referenceOf(const OGRSpatialReference* reference) {
     ComPtr<ISpatialReferenceFactory2> factory;
     char* text = nullptr;
     const char* const options[] = {"FORMAT=WKT2_2019", nullptr};
-    if (reference && reference->exportToWkt(&text, options) == OGRERR_NONE && SUCCEEDED(HxCreateInstance(CLSID_SpatialReferenceEnvironment, factory)))
+    if (reference && reference->exportToWkt(&text, options) == OGRERR_NONE
+        && SUCCEEDED(HxCreateInstance(CLSID_SpatialReferenceEnvironment, factory)))
         factory->CreateFromText(BString(String(text)), &result);
     CPLFree(text);
     if (!result) HxCreateInstance(CLSID_UnknownCoordinateSystem, result);
@@ -174,7 +181,8 @@ std::string textOf(ISpatialReference* reference) {
 HRESULT readPlace(GDALDataset& dataset, GdalPlace& place) {
     place.native = pixelGrid(dataset);
     double geo[6];
-    const bool none = dataset.GetGeoTransform(geo) != CE_None || (geo[0] == 0 && geo[1] == 1 && geo[2] == 0 && geo[3] == 0 && geo[4] == 0 && geo[5] == 1);
+    const bool none = dataset.GetGeoTransform(geo) != CE_None
+                      || (geo[0] == 0 && geo[1] == 1 && geo[2] == 0 && geo[3] == 0 && geo[4] == 0 && geo[5] == 1);
     const bool northUp = !none && geo[2] == 0 && geo[4] == 0 && geo[1] > 0 && geo[5] < 0;
     if (northUp) place.native = {geo[0], geo[3] + geo[5] * dataset.GetRasterYSize(), geo[0] + geo[1] * dataset.GetRasterXSize(), geo[3]};
     if (storedXform(dataset, place.xform) == S_OK && place.xform) {  // begins where the native extent lies
@@ -186,7 +194,8 @@ HRESULT readPlace(GDALDataset& dataset, GdalPlace& place) {
     OGRSpatialReference own;
     const char* text = dataset.GetMetadataItem("SpatialReference", ownDomain);
     const bool isOwn = text && own.importFromWkt(text) == OGRERR_NONE;
-    const auto reference = text ? referenceOf(isOwn ? &own : nullptr) : referenceOf(dataset.GetGCPCount() && none ? dataset.GetGCPSpatialRef() : dataset.GetSpatialRef());
+    const auto reference = text ? referenceOf(isOwn ? &own : nullptr)
+                                : referenceOf(dataset.GetGCPCount() && none ? dataset.GetGCPSpatialRef() : dataset.GetSpatialRef());
     if (northUp) RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, place.xform));
     else if (!none) RETURN_IF_FAILED(affine(geo, place.xform));
     else if (dataset.GetGCPCount() >= 3 && SUCCEEDED(controlPoints(dataset, reference.get(), place.xform))) {}
@@ -230,12 +239,13 @@ CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope&
     }
     // Control points tell other programs the place. Some formats then have no room for a geotransform.
     if (affine || putControlPoints(dataset, xform, places, known ? &spatial : nullptr))
-        dataset.SetMetadataItem(nativeItem, CPLSPrintf("%.17g %.17g %.17g %.17g", native.xmin, native.ymin, native.xmax, native.ymax), ownDomain);
+        dataset.SetMetadataItem(nativeItem, CPLSPrintf("%.17g %.17g %.17g %.17g", native.xmin, native.ymin, native.xmax, native.ymax),
+                                ownDomain);
     ComPtr<IMemoryBlobStream> stream;
     void* data = nullptr;
     int32_t size = 0;
-    if (FAILED(HxCreateInstance(CLSID_MemoryBlobStream, stream)) || FAILED(SerializeXform(stream.get(), L"GeodataXform", xform, 0, c_bstr_xml_ns_norv))
-        || FAILED(stream->GetMemory(&data, &size)))
+    if (FAILED(HxCreateInstance(CLSID_MemoryBlobStream, stream))
+        || FAILED(SerializeXform(stream.get(), L"GeodataXform", xform, 0, c_bstr_xml_ns_norv)) || FAILED(stream->GetMemory(&data, &size)))
         return CE_Failure;
     std::string xml(static_cast<const char*>(data), size_t(size));
     char* items[] = {xml.data(), nullptr};
@@ -246,7 +256,9 @@ std::string saveToText(IUnknown* object) {
     ComPtr<IMemoryBlobStream> stream;
     void* data = nullptr;
     int32_t size = 0;
-    if (!object || FAILED(HxCreateInstance(CLSID_MemoryBlobStream, stream)) || FAILED(SaveObject(object, stream.get(), 0)) || FAILED(stream->GetMemory(&data, &size))) return {};
+    if (!object || FAILED(HxCreateInstance(CLSID_MemoryBlobStream, stream)) || FAILED(SaveObject(object, stream.get(), 0))
+        || FAILED(stream->GetMemory(&data, &size)))
+        return {};
     char* encoded = CPLBase64Encode(size, static_cast<const GByte*>(data));
     std::string text = encoded;
     CPLFree(encoded);
@@ -259,7 +271,8 @@ ComPtr<IUnknown> loadFromText(const char* text) {
     if (!text || FAILED(HxCreateInstance(CLSID_MemoryBlobStream, stream))) return {};
     std::string bytes = text;
     const int size = CPLBase64DecodeInPlace(reinterpret_cast<GByte*>(bytes.data()));
-    if (size > 0 && SUCCEEDED(stream->ImportMemory(bytes.data(), size))) LoadObject(stream.get(), IUnknown::iid, nullptr, reinterpret_cast<void**>(&object));
+    if (size > 0 && SUCCEEDED(stream->ImportMemory(bytes.data(), size)))
+        LoadObject(stream.get(), IUnknown::iid, nullptr, reinterpret_cast<void**>(&object));
     return object;
 }
 

@@ -10,8 +10,9 @@ static const RegisterClass<MemoryRasterDataset> registration{CLSID_MemoryRasterD
 
 HRESULT MemoryRasterDataset::Open(IWorkspace*, BSTR) { return RASTER_E_OPEN; }  // there is no file to open
 
-HRESULT MemoryRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR, IPoint* lowerLeft, int32_t columns, int32_t rows, double cellWidth,
-                                    double cellHeight, int32_t bandNumber, rstPixelType type, ISpatialReference* reference, VARIANT_BOOL, IRasterStorageDef* definition) {
+HRESULT MemoryRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR, IPoint* lowerLeft, int32_t columns, int32_t rows,
+                                    double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType type,
+                                    ISpatialReference* reference, VARIANT_BOOL, IRasterStorageDef* definition) {
     if (columns < 0 || rows < 0 || bandNumber < 1 || !bytesPerPixel(type)) return E_INVALIDARG;
     const bool hasGrid = columns > 0 && rows > 0;
     double x = 0, y = 0;

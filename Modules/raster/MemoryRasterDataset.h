@@ -10,8 +10,9 @@ public:
     using StoredRasterDataset::answers;
 
     HRESULT Open(IWorkspace* place, BSTR datasetName) override;
-    HRESULT Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows, double cellWidth,
-                   double cellHeight, int32_t bandNumber, rstPixelType type, ISpatialReference* reference, VARIANT_BOOL keep, IRasterStorageDef* definition) override;
+    HRESULT Create(IWorkspace* place, BSTR datasetName, BSTR datasetFormat, IPoint* lowerLeft, int32_t columns, int32_t rows,
+                   double cellWidth, double cellHeight, int32_t bandNumber, rstPixelType type, ISpatialReference* reference,
+                   VARIANT_BOOL keep, IRasterStorageDef* definition) override;
     using StoredRasterDataset::Create;
 
     HRESULT get_CompleteName(BSTR* text) override;

@@ -10,7 +10,8 @@ inline namespace tessarin {
 namespace {
 
 // Copies a window of pixels and mask bits between two planes of one type.
-void copyWindow(const PixelPlane& from, int32_t fromX, int32_t fromY, const PixelPlane& to, int32_t toX, int32_t toY, int32_t width, int32_t height) {
+void copyWindow(const PixelPlane& from, int32_t fromX, int32_t fromY, const PixelPlane& to, int32_t toX, int32_t toY, int32_t width,
+                int32_t height) {
     const size_t pixel = size_t(bytesPerPixel(from.type)) * size_t(from.values);
     for (int32_t row = 0; row < height; ++row)
         std::memcpy(to.as<uint8_t>() + (size_t(toY + row) * size_t(to.width) + size_t(toX)) * pixel,
@@ -19,7 +20,6 @@ void copyWindow(const PixelPlane& from, int32_t fromX, int32_t fromY, const Pixe
     if (from.mask) target.Copy(BitMask(from.width, from.height, from.mask, false), toX, toY, fromX, fromY, width, height);
     else target.SetValid(toX, toY, width, height);
 }
-
 }
 
 HRESULT MemoryStore::makeLevel(int32_t width, int32_t height, size_t bands, Level& level) const {
@@ -44,21 +44,28 @@ HRESULT MemoryStore::Create(int32_t width, int32_t height, int32_t bands, rstPix
 }
 
 PixelPlane MemoryStore::view(const Level& level, size_t band) const {
-    return {level.bands[band].pixels.get(), level.bands[band].mask.get(), level.width, level.height, elementType(type), valuesPerPixel(type)};
+    return {level.bands[band].pixels.get(),
+            level.bands[band].mask.get(),
+            level.width,
+            level.height,
+            elementType(type),
+            valuesPerPixel(type)};
 }
 
 HRESULT MemoryStore::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     std::shared_lock lock(mutex);
     if (size_t(window.level) >= levels.size()) return E_INVALIDARG;
     const Level& level = levels[size_t(window.level)];
-    for (const BandPlane& band : bands) copyWindow(view(level, size_t(band.band)), window.x, window.y, band.plane, x, y, window.width, window.height);
+    for (const BandPlane& band : bands)
+        copyWindow(view(level, size_t(band.band)), window.x, window.y, band.plane, x, y, window.width, window.height);
     return S_OK;
 }
 
 HRESULT MemoryStore::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     std::unique_lock lock(mutex);
     if (window.level != 0 || levels.empty()) return E_INVALIDARG;
-    for (const BandPlane& band : bands) copyWindow(band.plane, x, y, view(levels[0], size_t(band.band)), window.x, window.y, window.width, window.height);
+    for (const BandPlane& band : bands)
+        copyWindow(band.plane, x, y, view(levels[0], size_t(band.band)), window.x, window.y, window.width, window.height);
     stale = levels.size() > 1;
     return S_OK;
 }
@@ -97,7 +104,8 @@ HRESULT MemoryStore::fillLevels(size_t count, std::span<const rstResamplingTypes
         for (int32_t row = 0; row < level.height; ++row) {
             std::fill(ys.begin(), ys.end(), std::min(2.0 * row + 1, finer.height - 0.5));
             for (size_t band = 0; band < level.bands.size(); ++band)
-                samplePixels(view(finer, band), methods[band], {xs.data(), ys.data(), level.width, 2, 2}, view(level, band), size_t(row) * size_t(level.width));
+                samplePixels(view(finer, band), methods[band], {xs.data(), ys.data(), level.width, 2, 2}, view(level, band),
+                             size_t(row) * size_t(level.width));
         }
         levels.push_back(std::move(level));
     }

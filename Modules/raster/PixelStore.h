@@ -32,7 +32,8 @@ struct LevelGrid {
         return {width, height, 0, 0, double(columns) / width, double(rows) / height};
     }
     bool IsWithin(int32_t columns, int32_t rows) const {
-        return x >= 0 && y >= 0 && x + width * cellWidth <= columns + 1e-6 * cellWidth && y + height * cellHeight <= rows + 1e-6 * cellHeight;
+        return x >= 0 && y >= 0 && x + width * cellWidth <= columns + 1e-6 * cellWidth
+               && y + height * cellHeight <= rows + 1e-6 * cellHeight;
     }
 };
 

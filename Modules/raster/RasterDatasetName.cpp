@@ -21,7 +21,8 @@ HRESULT RasterDatasetName::Open(IUnknown** object) {
     }
     ComPtr<IRasterDataset> dataset;
     if (const auto folder = query<IRasterWorkspace>(workspace)) RETURN_IF_FAILED(folder->OpenRasterDataset(datasetName, &dataset));
-    else if (const auto database = query<IGeodatabaseRasterWorkspace>(workspace)) RETURN_IF_FAILED(database->OpenRasterDataset(datasetName, &dataset));
+    else if (const auto database = query<IGeodatabaseRasterWorkspace>(workspace))
+        RETURN_IF_FAILED(database->OpenRasterDataset(datasetName, &dataset));
     else {
         RETURN_IF_FAILED(HxCreateInstance(CLSID_GdalRasterDataset, dataset));
         const auto closed = query<IRasterDatasetInit>(dataset);
@@ -100,7 +101,9 @@ ComPtr<IWorkspace> RasterDatasetName::geodatabase() {
     norvWorkspaceType type = norvWorkspaceFolder;
     ComPtr<IUnknown> place;
     if (workspaceName) workspaceName->get_Type(&type);
-    if (type != norvWorkspaceLocalDatabase || FAILED(query<IName>(workspaceName)->Open(&place)) || !query<IGeodatabaseRasterWorkspace>(place)) return {};
+    if (type != norvWorkspaceLocalDatabase || FAILED(query<IName>(workspaceName)->Open(&place))
+        || !query<IGeodatabaseRasterWorkspace>(place))
+        return {};
     return query<IWorkspace>(place);
 }
 

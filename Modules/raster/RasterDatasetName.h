@@ -5,7 +5,8 @@
 inline namespace tessarin {
 
 // The persisted name of a stored raster dataset. It opens the dataset again, and reads and writes its metadata document.
-class RasterDatasetName final : public ComObject<RasterDatasetName, BasicRasterName, IRasterDatasetName, INativeTypeInfo, IMetadata, IMetadataEdit> {
+class RasterDatasetName final
+    : public ComObject<RasterDatasetName, BasicRasterName, IRasterDatasetName, INativeTypeInfo, IMetadata, IMetadataEdit> {
 public:
     HRESULT Open(IUnknown** object) override;
 
@@ -27,5 +28,4 @@ private:
     String documentPath();  // "<file>.xml"; empty for datasets without a file
     ComPtr<IWorkspace> geodatabase();  // which keeps the document itself; empty elsewhere
 };
-
 }

@@ -103,13 +103,15 @@ HRESULT RasterEditStore::Write(IPnt* topLeft, IPixelBlock* block) {
     double cornerX = 0, cornerY = 0;
     topLeft->QueryCoords(&cornerX, &cornerY);
     const auto left = int32_t(std::floor(cornerX)), top = int32_t(std::floor(cornerY));
-    const int32_t x1 = std::max(left, 0), y1 = std::max(top, 0), x2 = std::min(left + plane.width, width), y2 = std::min(top + plane.height, height);
+    const int32_t x1 = std::max(left, 0), y1 = std::max(top, 0), x2 = std::min(left + plane.width, width),
+                  y2 = std::min(top + plane.height, height);
     for (int32_t y = y1; y < y2; ++y)
         for (int32_t x = x1; x < x2;) {
             Tile& tile = tileFor(keyOf(x / side, y / side));
             const int32_t row = y % side, end = std::min(x2, (x / side + 1) * side);
             const size_t from = size_t(y - top) * size_t(plane.width) + size_t(x - left);
-            std::memcpy(&tile.pixels[size_t(row * side + x % side) * pixelSize()], plane.as<uint8_t>() + from * pixelSize(), size_t(end - x) * pixelSize());
+            std::memcpy(&tile.pixels[size_t(row * side + x % side) * pixelSize()], plane.as<uint8_t>() + from * pixelSize(),
+                        size_t(end - x) * pixelSize());
             for (int32_t i = x; i < end; ++i) {
                 const auto bit = uint16_t(1 << i % side);
                 tile.edited[row] |= bit;
@@ -133,9 +135,12 @@ HRESULT RasterEditStore::Overlay(IPnt* topLeft, IPixelBlock* block) {
                 const int32_t x = tileX + column - left, y = tileY + row - top;
                 if (!(tile.edited[row] >> column & 1) || x < 0 || y < 0 || x >= plane.width || y >= plane.height) continue;
                 const size_t pixel = size_t(y) * size_t(plane.width) + size_t(x);
-                std::memcpy(plane.as<uint8_t>() + pixel * pixelSize(), &tile.pixels[size_t(row * side + column) * pixelSize()], pixelSize());
+                std::memcpy(plane.as<uint8_t>() + pixel * pixelSize(), &tile.pixels[size_t(row * side + column) * pixelSize()],
+                            pixelSize());
                 const auto bit = uint8_t(0x80 >> pixel % 8);
-                if (plane.mask) plane.mask[pixel / 8] = uint8_t(tile.valid[row] >> column & 1 ? plane.mask[pixel / 8] | bit : plane.mask[pixel / 8] & ~bit);
+                if (plane.mask)
+                    plane.mask[pixel / 8] = uint8_t(tile.valid[row] >> column & 1 ? plane.mask[pixel / 8] | bit
+                                                                                  : plane.mask[pixel / 8] & ~bit);
             }
     });
     return S_OK;
@@ -229,7 +234,8 @@ HRESULT RasterEditStore::IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2,
     bool found = false;
     visitTiles(x1, y1, x2, y2, [&](const Tile& tile, int32_t tileX, int32_t tileY) {
         for (int32_t row = std::max(y1 - tileY, 0); !found && row <= std::min(y2 - tileY, side - 1); ++row)
-            for (int32_t column = std::max(x1 - tileX, 0); !found && column <= std::min(x2 - tileX, side - 1); ++column) found = tile.edited[row] >> column & 1;
+            for (int32_t column = std::max(x1 - tileX, 0); !found && column <= std::min(x2 - tileX, side - 1); ++column)
+                found = tile.edited[row] >> column & 1;
     });
     if (dirty) *dirty = found ? VARIANT_TRUE : VARIANT_FALSE;
     return found ? S_OK : S_FALSE;
@@ -243,7 +249,9 @@ HRESULT RasterEditStore::GetDirtyExtent(IEnvelope** result) {
     visitTiles(0, 0, width - 1, height - 1, [&](const Tile& tile, int32_t tileX, int32_t tileY) {
         for (int32_t row = 0; row < side; ++row)
             for (int32_t column = 0; tile.edited[row] >> column; ++column)
-                if (tile.edited[row] >> column & 1) x1 = std::min(x1, tileX + column), x2 = std::max(x2, tileX + column), y1 = std::min(y1, tileY + row), y2 = std::max(y2, tileY + row);
+                if (tile.edited[row] >> column & 1)
+                    x1 = std::min(x1, tileX + column), x2 = std::max(x2, tileX + column), y1 = std::min(y1, tileY + row),
+                    y2 = std::max(y2, tileY + row);
     });
     const auto place = query<IGeoDataset2>(band);
     ComPtr<IEnvelope> native;
@@ -251,7 +259,8 @@ HRESULT RasterEditStore::GetDirtyExtent(IEnvelope** result) {
     WKSEnvelope box;
     native->QueryWKSEnvelope(&box);
     const double cellWidth = (box.xmax - box.xmin) / width, cellHeight = (box.ymax - box.ymin) / height;
-    native->PutCoords(box.xmin + x1 * cellWidth, box.ymax - (y2 + 1) * cellHeight, box.xmin + (x2 + 1) * cellWidth, box.ymax - y1 * cellHeight);
+    native->PutCoords(box.xmin + x1 * cellWidth, box.ymax - (y2 + 1) * cellHeight, box.xmin + (x2 + 1) * cellWidth,
+                      box.ymax - y1 * cellHeight);
     ComPtr<IGeodataXform> xform;
     place->get_GeodataXform(&xform);
     if (xform) RETURN_IF_FAILED(xform->TransformExtent(norvTransformForward, native.get()));

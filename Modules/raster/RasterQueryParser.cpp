@@ -58,7 +58,12 @@ bool compare(const Variant& value, const String& sign, const Variant& wanted) {
         order = a < b ? -1 : a > b ? 1 : 0;
     }
     else order = CompareNoCase(value.Text(), wanted.Text());
-    return sign == L"=" ? order == 0 : sign == L"<>" ? order != 0 : sign == L"<" ? order < 0 : sign == L">" ? order > 0 : sign == L"<=" ? order <= 0 : order >= 0;
+    return sign == L"="    ? order == 0
+           : sign == L"<>" ? order != 0
+           : sign == L"<"  ? order < 0
+           : sign == L">"  ? order > 0
+           : sign == L"<=" ? order <= 0
+                           : order >= 0;
 }
 
 class Parser {

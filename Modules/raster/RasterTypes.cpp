@@ -28,8 +28,9 @@ const std::vector<Definition>& definitions() {
             ComPtr<IJSONReader> reader;
             Definition definition{path.GetBaseName(), nullptr};
             BString text;
-            if (SUCCEEDED(HxCreateInstance(CLSID_FileStream, file)) && SUCCEEDED(file->Open(BString(path.Text()), 1)) && SUCCEEDED(HxCreateInstance(CLSID_JSONReader, reader))
-                && SUCCEEDED(reader->put_Stream(query<IStream>(file).get())) && SUCCEEDED(reader->get_Text(&text)) && SUCCEEDED(HxCreateInstance(CLSID_JSONObject, definition.json))
+            if (SUCCEEDED(HxCreateInstance(CLSID_FileStream, file)) && SUCCEEDED(file->Open(BString(path.Text()), 1))
+                && SUCCEEDED(HxCreateInstance(CLSID_JSONReader, reader)) && SUCCEEDED(reader->put_Stream(query<IStream>(file).get()))
+                && SUCCEEDED(reader->get_Text(&text)) && SUCCEEDED(HxCreateInstance(CLSID_JSONObject, definition.json))
                 && definition.json->Parse(text) == S_OK)
                 list->push_back(definition);
         }
@@ -84,7 +85,8 @@ public:
         *object = nullptr;
         return guarded([&]() -> HRESULT {
             for (const Definition& definition : definitions())
-                if (CompareNoCase(definition.name, name) == 0) return *object = ComPtr<IRasterType>(makeObject<RasterType>(definition.json.get())).detach(), S_OK;
+                if (CompareNoCase(definition.name, name) == 0)
+                    return *object = ComPtr<IRasterType>(makeObject<RasterType>(definition.json.get())).detach(), S_OK;
             return DATASET_E_MISSING;
         });
     }
@@ -140,7 +142,8 @@ public:
         ComPtr<IGdalIdentification> gdal;
         BString driver;
         for (const String& extension : DelimitedList(filter, L";"))
-            if (file.Exists() && CompareNoCase(file.GetExtension(), extension) == 0 && SUCCEEDED(HxCreateInstance(CLSID_GdalIdentification, gdal)) && gdal->Identify(path.bstrVal, &driver) == S_OK)
+            if (file.Exists() && CompareNoCase(file.GetExtension(), extension) == 0
+                && SUCCEEDED(HxCreateInstance(CLSID_GdalIdentification, gdal)) && gdal->Identify(path.bstrVal, &driver) == S_OK)
                 *is = VARIANT_TRUE;
         return S_OK;
     }
@@ -155,8 +158,12 @@ public:
         *types = nullptr;
         ComPtr<IArray> list;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, list));
-        static constexpr const wchar_t* known[][2] = {{L"NetCDF", L".nc;.nc4"}, {L"HDF", L".hdf;.h4;.h5;.hdf5;.he5"}, {L"GRIB", L".grb;.grb2;.grib;.grib2"}, {L"Zarr", L".zarr"}};
-        for (const auto& [name, filter] : known) RETURN_IF_FAILED(list->Add(ComPtr<IScientificRasterType>(makeObject<ScientificRasterType>(name, filter)).get()));
+        static constexpr const wchar_t* known[][2] = {{L"NetCDF", L".nc;.nc4"},
+                                                      {L"HDF", L".hdf;.h4;.h5;.hdf5;.he5"},
+                                                      {L"GRIB", L".grb;.grb2;.grib;.grib2"},
+                                                      {L"Zarr", L".zarr"}};
+        for (const auto& [name, filter] : known)
+            RETURN_IF_FAILED(list->Add(ComPtr<IScientificRasterType>(makeObject<ScientificRasterType>(name, filter)).get()));
         *types = list.detach();
         return S_OK;
     }

@@ -69,7 +69,8 @@ double spacing(const PositionGrid& positions, int32_t right, int32_t down) {
     std::vector<double> distances;
     for (int32_t j = 0; j < places; ++j)
         for (int32_t i = 0; i < places; ++i) {
-            const int32_t column = int32_t(int64_t(positions.width - 1) * i / (places - 1)), row = int32_t(int64_t(positions.height - 1) * j / (places - 1));
+            const int32_t column = int32_t(int64_t(positions.width - 1) * i / (places - 1)),
+                          row = int32_t(int64_t(positions.height - 1) * j / (places - 1));
             const WKSPoint from = positions.At(column, row), to = positions.At(column + right, row + down);
             const double distance = std::hypot(to.x - from.x, to.y - from.y);
             if (std::isfinite(distance) && distance > 0) distances.push_back(distance);
@@ -97,7 +98,8 @@ HRESULT RasterXformer::lookAtBands(const AskingRaster& grid, Native& native) {
     RETURN_IF_FAILED(first->get_RasterDataset(&native.dataset));
     if (const auto dataset = query<IRasterDataset3>(native.dataset)) dataset->get_MaximumPyramidLevel(&native.highestLevel);
     else native.highestLevel = 0;
-    if (const auto pyramid = query<INativeRasterDataset>(native.dataset) ? query<IRasterPyramid2>(native.dataset) : nullptr) pyramid->get_PyramidLevel(&native.storedLevel);
+    if (const auto pyramid = query<INativeRasterDataset>(native.dataset) ? query<IRasterPyramid2>(native.dataset) : nullptr)
+        pyramid->get_PyramidLevel(&native.storedLevel);
     if (thematic.size() == grid.bands.size()) return S_OK;
     thematic.clear();
     for (const ComPtr<IRasterBand>& band : grid.bands) {
@@ -120,7 +122,8 @@ HRESULT RasterXformer::prepareXform(IGeodataXform* current) {
         ComPtr<IGeoTransformationOperationSet> transformations;
         if (const auto settings = query<IRaster2>(raster)) settings->get_GeoTransformations(&transformations);
         const auto hand = [&](IUnknown* step) {
-            if (const auto holder = query<ITransformationHolder>(step); holder && transformations) holder->putref_Transformations(transformations.get(), 0);
+            if (const auto holder = query<ITransformationHolder>(step); holder && transformations)
+                holder->putref_Transformations(transformations.get(), 0);
         };
         int32_t count = 0;
         if (const auto chain = query<IXformChain>(xform); chain && SUCCEEDED(chain->get_Count(&count)))
@@ -161,10 +164,13 @@ bool RasterXformer::evaluate(const AskingRaster& grid, const Native& native, dou
     const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
     for (int32_t j = 0; j < positions.rows; ++j)
         for (int32_t i = 0; i < positions.columns; ++i)
-            positions.nodes[size_t(j) * size_t(positions.columns) + size_t(i)] = {grid.extent.xmin + (column + i * positions.step + 0.5) * cellWidth,
-                                                                                  grid.extent.ymax - (row + j * positions.step + 0.5) * cellHeight};
+            positions.nodes[size_t(j) * size_t(positions.columns) + size_t(i)] = {grid.extent.xmin
+                                                                                      + (column + i * positions.step + 0.5) * cellWidth,
+                                                                                  grid.extent.ymax
+                                                                                      - (row + j * positions.step + 0.5) * cellHeight};
     toImage(positions.nodes.data(), int32_t(positions.nodes.size()));
-    const double nativeWidth = (native.extent.xmax - native.extent.xmin) / native.width, nativeHeight = (native.extent.ymax - native.extent.ymin) / native.height;
+    const double nativeWidth = (native.extent.xmax - native.extent.xmin) / native.width,
+                 nativeHeight = (native.extent.ymax - native.extent.ymin) / native.height;
     size_t lost = 0;
     for (WKSPoint& point : positions.nodes) {
         point = {(point.x - native.extent.xmin) / nativeWidth, (native.extent.ymax - point.y) / nativeHeight};
@@ -185,7 +191,8 @@ void RasterXformer::place(const AskingRaster& grid, const Native& native, double
         double error = 0;
         for (int32_t j = 0; smooth && j < finer.rows; ++j)
             for (int32_t i = 0; i < finer.columns; ++i) {
-                const WKSPoint guess = positions.At(i * finer.step, j * finer.step), &exact = finer.nodes[size_t(j) * size_t(finer.columns) + size_t(i)];
+                const WKSPoint guess = positions.At(i * finer.step, j * finer.step),
+                               &exact = finer.nodes[size_t(j) * size_t(finer.columns) + size_t(i)];
                 error = std::max({error, std::fabs(guess.x - exact.x), std::fabs(guess.y - exact.y)});
             }
         positions = std::move(finer);
@@ -193,7 +200,8 @@ void RasterXformer::place(const AskingRaster& grid, const Native& native, double
     }
 }
 
-HRESULT RasterXformer::readNative(const AskingRaster& grid, const Native& native, int32_t column, int32_t row, int32_t level, IPixelBlock* block) {
+HRESULT RasterXformer::readNative(const AskingRaster& grid, const Native& native, int32_t column, int32_t row, int32_t level,
+                                  IPixelBlock* block) {
     ComPtr<IPnt> corner;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, corner));
     corner->PutCoords(column, row);
@@ -220,7 +228,8 @@ HRESULT RasterXformer::readThroughInner(const AskingRaster& grid, const Native& 
         const auto props = query<IRasterProps>(inner);
         ComPtr<ISpatialReference> reference;
         props->get_SpatialReference(&reference);
-        RETURN_IF_FAILED(props->put_Extent(makeEnvelope(native.extent.xmin, native.extent.ymin, native.extent.xmax, native.extent.ymax, reference.get()).get()));
+        RETURN_IF_FAILED(props->put_Extent(
+            makeEnvelope(native.extent.xmin, native.extent.ymin, native.extent.xmax, native.extent.ymax, reference.get()).get()));
         RETURN_IF_FAILED(props->put_Width(levelSize(native.width, level)));
         RETURN_IF_FAILED(props->put_Height(levelSize(native.height, level)));
         innerLevel = level;
@@ -263,14 +272,16 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
     RETURN_IF_FAILED(block->get_Width(&positions.width));
     RETURN_IF_FAILED(block->get_Height(&positions.height));
 
-    const double nativeWidth = (native.extent.xmax - native.extent.xmin) / native.width, nativeHeight = (native.extent.ymax - native.extent.ymin) / native.height;
+    const double nativeWidth = (native.extent.xmax - native.extent.xmin) / native.width,
+                 nativeHeight = (native.extent.ymax - native.extent.ymin) / native.height;
     double cellWidth = grid.CellWidth() / nativeWidth, cellHeight = grid.CellHeight() / nativeHeight;  // in native pixels
     ComPtr<IGeodataXform> current;
     VARIANT_BOOL identity = VARIANT_TRUE;
     query<IRaster2>(raster)->get_GeodataXform(&current);
     if (current) current->get_IsIdentity(&identity);
     if (identity)
-        positions = PositionGrid::Affine(positions.width, positions.height, (grid.extent.xmin - native.extent.xmin) / nativeWidth + column * cellWidth,
+        positions = PositionGrid::Affine(positions.width, positions.height,
+                                         (grid.extent.xmin - native.extent.xmin) / nativeWidth + column * cellWidth,
                                          (native.extent.ymax - grid.extent.ymax) / nativeHeight + row * cellHeight, cellWidth, cellHeight);
     else {
         RETURN_IF_FAILED(prepareXform(current.get()));
@@ -279,7 +290,9 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
             xform->get_SpatialReference(&reference);
             const double left = grid.extent.xmin + column * grid.CellWidth(), top = grid.extent.ymax - row * grid.CellHeight();
             heights->Prepare(0, grid.CellWidth(), grid.CellHeight(),
-                             makeEnvelope(left, top - positions.height * grid.CellHeight(), left + positions.width * grid.CellWidth(), top, reference.get()).get());
+                             makeEnvelope(left, top - positions.height * grid.CellHeight(), left + positions.width * grid.CellWidth(), top,
+                                          reference.get())
+                                 .get());
         }
         place(grid, native, column, row, positions);
         cellWidth = spacing(positions, 1, 0);
@@ -291,10 +304,15 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
     // A level made while reading saves memory, but puts pixels up to half a cell off.
     constexpr double fewPixels = 1 << 24;
     const WKSEnvelope box = positions.Bounds(0, positions.height);
-    const int32_t coarsest = (box.xmax - box.xmin) * (box.ymax - box.ymin) <= fewPixels ? std::min(native.highestLevel, native.storedLevel) : native.highestLevel;
-    const NativePixels source{native.width, native.height, native.type, [&](int32_t level) { return std::min(level, coarsest); },
+    const int32_t coarsest = (box.xmax - box.xmin) * (box.ymax - box.ymin) <= fewPixels ? std::min(native.highestLevel, native.storedLevel)
+                                                                                        : native.highestLevel;
+    const NativePixels source{native.width,
+                              native.height,
+                              native.type,
+                              [&](int32_t level) { return std::min(level, coarsest); },
                               [&](int32_t x, int32_t y, int32_t level, IPixelBlock* window) -> HRESULT {
-                                  RETURN_IF_FAILED(stored.read ? stored.read(x, y, level, window) : readNative(grid, native, x, y, level, window));
+                                  RETURN_IF_FAILED(stored.read ? stored.read(x, y, level, window)
+                                                               : readNative(grid, native, x, y, level, window));
                                   // Before any value is mixed with its neighbours.
                                   return grid.NoData().vt == VT_EMPTY ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(window).get());
                               },

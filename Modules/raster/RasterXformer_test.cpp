@@ -36,7 +36,8 @@ std::vector<double> warpWithGdal(const std::filesystem::path& path, int32_t wkid
     GDALFillRaster(GDALGetRasterBand(target, 1), -1, 0);
     EXPECT_EQ(GDALReprojectImage(source, nullptr, target, nullptr, method, 0, 0.0, nullptr, nullptr, nullptr), CE_None);
     std::vector<double> values(size_t(columns) * size_t(rows));
-    EXPECT_EQ(GDALRasterIO(GDALGetRasterBand(target, 1), GF_Read, 0, 0, columns, rows, values.data(), columns, rows, GDT_Float64, 0, 0), CE_None);
+    EXPECT_EQ(GDALRasterIO(GDALGetRasterBand(target, 1), GF_Read, 0, 0, columns, rows, values.data(), columns, rows, GDT_Float64, 0, 0),
+              CE_None);
     GDALClose(target);
     GDALClose(source);
     return values;
@@ -46,9 +47,19 @@ std::vector<double> warpWithGdal(const std::filesystem::path& path, int32_t wkid
 
 TEST(RasterXformer, ProjectsAsGdalDoes) {
     const TemporaryFolder folder;
-    const auto dataset = makeFile(folder / "a.tif", {.columns = 400, .rows = 300, .type = rstPixelS16, .left = 400000, .bottom = 5200000, .cellSize = 100, .wkid = 32633, .value = hills});
+    const auto dataset = makeFile(folder / "a.tif", {.columns = 400,
+                                                     .rows = 300,
+                                                     .type = rstPixelS16,
+                                                     .left = 400000,
+                                                     .bottom = 5200000,
+                                                     .cellSize = 100,
+                                                     .wkid = 32633,
+                                                     .value = hills});
     struct Case { rstResamplingTypes method; GDALResampleAlg gdal; double tolerance; int32_t columns = 350, rows = 250; };
-    for (const Case& one : {Case{rstResampleNearest, GRA_NearestNeighbour, 12}, {rstResampleNearest, GRA_NearestNeighbour, 12, 50, 35}, {rstResampleBilinear, GRA_Bilinear, 2}, {rstResampleCubic, GRA_Cubic, 2}}) {
+    for (const Case& one : {Case{rstResampleNearest, GRA_NearestNeighbour, 12},
+                            {rstResampleNearest, GRA_NearestNeighbour, 12, 50, 35},
+                            {rstResampleBilinear, GRA_Bilinear, 2},
+                            {rstResampleCubic, GRA_Cubic, 2}}) {
         const auto raster = fullRaster(dataset.get());
         const auto props = query<IRasterProps>(raster);
         ASSERT_EQ(props->put_SpatialReference(spatialReference(4326).get()), S_OK);
@@ -72,13 +83,21 @@ TEST(RasterXformer, ProjectsAsGdalDoes) {
 // The middle of the picture is the pole, where neighbouring pixels are half the world apart.
 TEST(RasterXformer, ShowsTheWorldFromThePole) {
     const TemporaryFolder folder;
-    const auto dataset = makeFile(folder / "a.tif", {.columns = 360, .rows = 180, .type = rstPixelS16, .left = -180, .bottom = -90, .cellSize = 1, .wkid = 4326, .value = hills});
+    const auto dataset = makeFile(folder / "a.tif", {.columns = 360,
+                                                     .rows = 180,
+                                                     .type = rstPixelS16,
+                                                     .left = -180,
+                                                     .bottom = -90,
+                                                     .cellSize = 1,
+                                                     .wkid = 4326,
+                                                     .value = hills});
     const auto raster = fullRaster(dataset.get());
     const auto props = query<IRasterProps>(raster);
     ASSERT_EQ(props->put_SpatialReference(spatialReference(3031).get()), S_OK);
     props->put_Width(200);
     props->put_Height(200);
-    const std::vector<double> own = readPixels(raster.get()), gdal = warpWithGdal(folder / "a.tif", 3031, props.get(), GRA_NearestNeighbour);
+    const std::vector<double> own = readPixels(raster.get()),
+                              gdal = warpWithGdal(folder / "a.tif", 3031, props.get(), GRA_NearestNeighbour);
     ASSERT_EQ(own.size(), gdal.size());
     size_t wrong = 0;
     for (size_t i = 0; i < own.size(); ++i) wrong += !(std::fabs(own[i] - gdal[i]) <= 12);
@@ -134,8 +153,14 @@ TEST(RasterQueryParser, TestsProperties) {
     ComPtr<IRasterQueryParser> parser;
     ASSERT_EQ(HxCreateInstance(CLSID_RasterQueryParser, parser), S_OK);
     struct Case { const wchar_t* text; HRESULT expected; };
-    for (const Case& one : {Case{L"bandcount = 3", S_OK}, {L"BandCount <> 3 OR Columns >= 5", S_OK}, {L"NOT (BandCount = 3 AND Columns < 6)", S_FALSE}, {L"SensorName = 'it''s ONE'", S_OK},
-                            {L"CloudCover < 10", S_FALSE}, {L"BandCount =", S_FALSE}, {L"(BandCount = 3", S_FALSE}, {L"", S_FALSE}}) {
+    for (const Case& one : {Case{L"bandcount = 3", S_OK},
+                            {L"BandCount <> 3 OR Columns >= 5", S_OK},
+                            {L"NOT (BandCount = 3 AND Columns < 6)", S_FALSE},
+                            {L"SensorName = 'it''s ONE'", S_OK},
+                            {L"CloudCover < 10", S_FALSE},
+                            {L"BandCount =", S_FALSE},
+                            {L"(BandCount = 3", S_FALSE},
+                            {L"", S_FALSE}}) {
         parser->Parse(BString(one.text));
         EXPECT_EQ(parser->Test(query<IUnknown>(raster).get()), one.expected) << String(one.text).ToUtf8();
     }

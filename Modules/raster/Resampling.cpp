@@ -62,7 +62,8 @@ template <class T> struct Bilinear {
         return weighted<2>(source, left, top, weightX, weightY, pixel);
     }
 
-    template <int size> static bool weighted(const Source& source, int32_t left, int32_t top, const double* weightX, const double* weightY, T* pixel) {
+    template <int size>
+    static bool weighted(const Source& source, int32_t left, int32_t top, const double* weightX, const double* weightY, T* pixel) {
         const int32_t width = source.plane.width, height = source.plane.height, values = source.plane.values;
         const T* pixels = source.plane.as<T>();
         for (int32_t value = 0; value < values; ++value) {
@@ -157,7 +158,8 @@ template <class T> struct Area {
     }
 };
 
-template <class T, class Sampler> void run(const Source& source, const Sampler& sampler, const SamplePoints& points, const PixelPlane& target, size_t first) {
+template <class T, class Sampler>
+void run(const Source& source, const Sampler& sampler, const SamplePoints& points, const PixelPlane& target, size_t first) {
     uint8_t flags[512];
     T* pixel = target.as<T>() + first * target.values;
     for (int32_t done = 0; done < points.count;) {
@@ -171,7 +173,8 @@ template <class T, class Sampler> void run(const Source& source, const Sampler& 
     }
 }
 
-template <class T> void sample(const PixelPlane& plane, rstResamplingTypes method, const SamplePoints& points, const PixelPlane& target, size_t first) {
+template <class T>
+void sample(const PixelPlane& plane, rstResamplingTypes method, const SamplePoints& points, const PixelPlane& target, size_t first) {
     const Source source{plane};
     switch (method) {
     case rstResampleNearest: case rstResampleUnknown:
@@ -206,7 +209,8 @@ PixelPlane asNumbers(PixelPlane plane, bool& raw) {
 void samplePixels(const PixelPlane& source, rstResamplingTypes method, const SamplePoints& points, const PixelPlane& target, size_t first) {
     bool raw;
     const PixelPlane from = asNumbers(source, raw), to = asNumbers(target, raw);
-    visitElementType(from.type, [&](auto element) { sample<decltype(element)>(from, raw ? rstResampleNearest : method, points, to, first); });
+    visitElementType(from.type,
+                     [&](auto element) { sample<decltype(element)>(from, raw ? rstResampleNearest : method, points, to, first); });
 }
 
 int32_t samplingMargin(rstResamplingTypes method, double cellSize) {

@@ -9,7 +9,8 @@ struct SamplePoints {
     const double* x = nullptr;
     const double* y = nullptr;
     int32_t count = 0;
-    double cellWidth = 1, cellHeight = 1;  // of a target cell in source pixels: the area that majority, average, minimum and maximum look at
+    // of a target cell in source pixels: the area that majority, average, minimum and maximum look at
+    double cellWidth = 1, cellHeight = 1;
 };
 
 // Fills `points.count` pixels of the target from pixel `first` on, values and mask bits. A point outside the source or on an invalid

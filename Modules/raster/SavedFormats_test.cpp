@@ -12,9 +12,16 @@ using namespace testing_support;
 namespace {
 
 struct Type { rstPixelType type; const char* name; double lowest, highest; };
-constexpr Type types[] = {{rstPixelU1, "U1", 0, 1}, {rstPixelU4, "U4", 0, 15}, {rstPixelU8, "U8", 0, 255}, {rstPixelS8, "S8", -128, 127},
-                          {rstPixelU16, "U16", 0, 65535}, {rstPixelS16, "S16", -32768, 32767}, {rstPixelU32, "U32", 0, 4294967295}, {rstPixelS32, "S32", -2147483648.0, 2147483647},
-                          {rstPixelF32, "F32", -1e38f, 1e38f}, {rstPixelF64, "F64", -1.7e308, 1.7e308}};
+constexpr Type types[] = {{rstPixelU1, "U1", 0, 1},
+                          {rstPixelU4, "U4", 0, 15},
+                          {rstPixelU8, "U8", 0, 255},
+                          {rstPixelS8, "S8", -128, 127},
+                          {rstPixelU16, "U16", 0, 65535},
+                          {rstPixelS16, "S16", -32768, 32767},
+                          {rstPixelU32, "U32", 0, 4294967295},
+                          {rstPixelS32, "S32", -2147483648.0, 2147483647},
+                          {rstPixelF32, "F32", -1e38f, 1e38f},
+                          {rstPixelF64, "F64", -1.7e308, 1.7e308}};
 enum Missing { None, NoData, Mask, BandMasks };
 
 struct Format {
@@ -23,23 +30,35 @@ struct Format {
     bool (*refuses)(const Type& type, int32_t bands, Missing missing) = [](const Type&, int32_t, Missing) { return false; };
 };
 bool isByte(const Type& type) { return type.type <= rstPixelU8; }
-const Format formats[] = {
-    {L"TIFF", ".tif"}, {L"COG", ".tif"}, {L"IMAGINE Image", ".img"}, 
-    {L"BIL", ".bil", [](const Type& type, int32_t, Missing) { return type.type == rstPixelF64; }},
-    {L"ENVI", ".dat", [](const Type& type, int32_t, Missing) { return type.type == rstPixelS8; }},
-    {L"NITF", ".ntf", [](const Type& type, int32_t, Missing) { return type.type == rstPixelS8 || type.type == rstPixelF64; }},
-    {L"BMP", ".bmp", [](const Type& type, int32_t, Missing missing) { return !isByte(type) || missing == Mask; }},
-    {L"PNG", ".png", [](const Type& type, int32_t bands, Missing) { return !(isByte(type) || type.type == rstPixelU16) || (bands > 1 && type.highest < 255); }},
-    {L"GIF", ".gif", [](const Type& type, int32_t bands, Missing) { return !isByte(type) || bands > 1; }},
-    {L"JP2", ".jp2", [](const Type& type, int32_t, Missing) { return type.type == rstPixelS8 || type.highest > 65535; }},
-    {L"MRF", ".mrf", [](const Type& type, int32_t, Missing) { return type.type == rstPixelS8; }},
-    {L"NetCDF", ".nc", [](const Type& type, int32_t bands, Missing) { return type.type == rstPixelS8 || bands > 1; }},
-    {L"Zarr", ".zarr", [](const Type& type, int32_t bands, Missing) { return type.type == rstPixelS8 || bands > 1; }}};
+const Format formats[] =
+    {{L"TIFF", ".tif"},
+     {L"COG", ".tif"},
+     {L"IMAGINE Image", ".img"},
+     {L"BIL", ".bil", [](const Type& type, int32_t, Missing) { return type.type == rstPixelF64; }},
+     {L"ENVI", ".dat", [](const Type& type, int32_t, Missing) { return type.type == rstPixelS8; }},
+     {L"NITF", ".ntf", [](const Type& type, int32_t, Missing) { return type.type == rstPixelS8 || type.type == rstPixelF64; }},
+     {L"BMP", ".bmp", [](const Type& type, int32_t, Missing missing) { return !isByte(type) || missing == Mask; }},
+     {L"PNG", ".png",
+      [](const Type& type, int32_t bands, Missing) {
+          return !(isByte(type) || type.type == rstPixelU16) || (bands > 1 && type.highest < 255);
+      }},
+     {L"GIF", ".gif", [](const Type& type, int32_t bands, Missing) { return !isByte(type) || bands > 1; }},
+     {L"JP2", ".jp2", [](const Type& type, int32_t, Missing) { return type.type == rstPixelS8 || type.highest > 65535; }},
+     {L"MRF", ".mrf", [](const Type& type, int32_t, Missing) { return type.type == rstPixelS8; }},
+     {L"NetCDF", ".nc", [](const Type& type, int32_t bands, Missing) { return type.type == rstPixelS8 || bands > 1; }},
+     {L"Zarr", ".zarr", [](const Type& type, int32_t bands, Missing) { return type.type == rstPixelS8 || bands > 1; }}};
 
 
 // The type's ends, its middle, and steps between, so that no value is free by chance.
 RasterSpec specOf(const Type& type, int32_t bands, Missing missing) {
-    RasterSpec spec{.columns = 23, .rows = 17, .bands = bands, .type = type.type, .left = 500012.5, .bottom = 5200007.25, .cellSize = 30.04, .wkid = 32633};
+    RasterSpec spec{.columns = 23,
+                    .rows = 17,
+                    .bands = bands,
+                    .type = type.type,
+                    .left = 500012.5,
+                    .bottom = 5200007.25,
+                    .cellSize = 30.04,
+                    .wkid = 32633};
     if (missing == NoData) spec.noData = type.highest;
     spec.value = [type, missing](int32_t column, int32_t row, int32_t band) {
         const int32_t place = column + 23 * row;
@@ -58,12 +77,19 @@ std::vector<double> plainPixels(GDALDataset& file) {
         const size_t count = size_t(file.GetRasterXSize()) * size_t(file.GetRasterYSize());
         std::vector<double> pixels(count);
         std::vector<uint8_t> mask(count);
-        EXPECT_EQ(band->RasterIO(GF_Read, 0, 0, file.GetRasterXSize(), file.GetRasterYSize(), pixels.data(), file.GetRasterXSize(), file.GetRasterYSize(), GDT_Float64, 0, 0, nullptr), CE_None);
-        EXPECT_EQ(band->GetMaskBand()->RasterIO(GF_Read, 0, 0, file.GetRasterXSize(), file.GetRasterYSize(), mask.data(), file.GetRasterXSize(), file.GetRasterYSize(), GDT_Byte, 0, 0, nullptr), CE_None);
+        EXPECT_EQ(band->RasterIO(GF_Read, 0, 0, file.GetRasterXSize(), file.GetRasterYSize(), pixels.data(), file.GetRasterXSize(),
+                                 file.GetRasterYSize(), GDT_Float64, 0, 0, nullptr),
+                  CE_None);
+        EXPECT_EQ(band->GetMaskBand()->RasterIO(GF_Read, 0, 0, file.GetRasterXSize(), file.GetRasterYSize(), mask.data(),
+                                                file.GetRasterXSize(), file.GetRasterYSize(), GDT_Byte, 0, 0, nullptr),
+                  CE_None);
         const char* kind = band->GetMetadataItem("PIXELTYPE", "IMAGE_STRUCTURE");
         int has = FALSE;
         const double noData = band->GetNoDataValue(&has);  // the mask of a PNG picture is that of all bands
-        for (size_t i = 0; i < count; ++i) values.push_back(!mask[i] || (has && pixels[i] == noData) ? NAN : kind && EQUAL(kind, "SIGNEDBYTE") ? int8_t(uint8_t(pixels[i])) : pixels[i]);
+        for (size_t i = 0; i < count; ++i)
+            values.push_back(!mask[i] || (has && pixels[i] == noData) ? NAN
+                             : kind && EQUAL(kind, "SIGNEDBYTE")      ? int8_t(uint8_t(pixels[i]))
+                                                                      : pixels[i]);
     }
     return values;
 }
@@ -71,7 +97,8 @@ std::vector<double> plainPixels(GDALDataset& file) {
 std::string firstDifference(const std::vector<double>& is, const std::vector<double>& wanted) {
     if (is.size() != wanted.size()) return std::to_string(is.size()) + " pixels in place of " + std::to_string(wanted.size());
     for (size_t i = 0; i < is.size(); ++i)
-        if (is[i] != wanted[i] && !(std::isnan(is[i]) && std::isnan(wanted[i]))) return "pixel " + std::to_string(i) + " is " + std::to_string(is[i]) + ", not " + std::to_string(wanted[i]);
+        if (is[i] != wanted[i] && !(std::isnan(is[i]) && std::isnan(wanted[i])))
+            return "pixel " + std::to_string(i) + " is " + std::to_string(is[i]) + ", not " + std::to_string(wanted[i]);
     return "";
 }
 
@@ -82,24 +109,30 @@ std::string trySave(const Format& format, const Type& type, int32_t bands, Missi
     const auto raster = makeRaster(specOf(type, bands, missing));
     const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
     ComPtr<IRasterDataset> saved;
-    if (query<ISaveAs2>(raster)->SaveAsRasterDataset(BString(String(name.c_str())), openFolder(folder.path()).get(), BString(format.name), definition.get(), &saved) != S_OK) {
+    if (query<ISaveAs2>(raster)->SaveAsRasterDataset(BString(String(name.c_str())), openFolder(folder.path()).get(), BString(format.name),
+                                                     definition.get(), &saved)
+        != S_OK) {
         ComPtr<IErrorInfo> error;
         BString text;
         if (GetErrorInfo(0, &error) == S_OK) error->GetDescription(&text);
         if (!std::filesystem::is_empty(folder.path())) return "refused, and leaves files";
         const bool mayRefuse = missing == BandMasks || format.refuses(type, bands, missing);
-        return String(text).Find(String(name.c_str())) < 0 ? "refused without a word" : mayRefuse ? "" : "refused: " + String(text).ToUtf8();
+        return String(text).Find(String(name.c_str())) < 0 ? "refused without a word"
+               : mayRefuse                                 ? ""
+                                                           : "refused: " + String(text).ToUtf8();
     }
     saved.reset();
     const std::vector<double> wanted = readPixels(raster.get());
-    if (const std::string found = firstDifference(readPixels(fullRaster(openDataset(folder / name).get()).get()), wanted); !found.empty()) return found;
+    if (const std::string found = firstDifference(readPixels(fullRaster(openDataset(folder / name).get()).get()), wanted); !found.empty())
+        return found;
     const GDALDatasetUniquePtr plain(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER));
     if (!plain) return "GDAL cannot open it";
     if (const std::string found = firstDifference(plainPixels(*plain), wanted); !found.empty()) return "by GDAL " + found;
     double geo[6]{};
     plain->GetGeoTransform(geo);
     if (std::fabs(geo[0] - 500012.5) > 0.01 || std::fabs(geo[1] - 30.04) > 0.001) return "lies elsewhere";
-    if (const OGRSpatialReference* reference = plain->GetSpatialRef(); !reference || reference->GetUTMZone() != 33) return "has no reference";
+    if (const OGRSpatialReference* reference = plain->GetSpatialRef(); !reference || reference->GetUTMZone() != 33)
+        return "has no reference";
     int has = FALSE;
     if (missing == NoData && (plain->GetRasterBand(1)->GetNoDataValue(&has) != type.highest || !has)) return "has no NoData value";
     return "";
@@ -116,7 +149,8 @@ TEST(SavedFormats, ShowTheSamePixelsOrRefuse) {
                 for (const int32_t bands : {1, 3})
                     for (const Missing missing : {None, NoData, Mask, BandMasks}) {
                         if (bands == 1 && missing == BandMasks) continue;
-                        EXPECT_EQ(trySave(format, type, bands, missing), "") << String(format.name).ToUtf8() << ' ' << type.name << ", bands: " << bands << ", missing: " << missing;
+                        EXPECT_EQ(trySave(format, type, bands, missing), "")
+                            << String(format.name).ToUtf8() << ' ' << type.name << ", bands: " << bands << ", missing: " << missing;
                     }
         };
         if (format.name == std::wstring_view(L"NetCDF")) tryAll();  // its library wants the main thread

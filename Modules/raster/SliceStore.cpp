@@ -62,7 +62,8 @@ ComPtr<IPropertySet> propertiesOf(const GDALMDArray& array) {
         const bool isText = attribute->GetDataType().GetClass() == GEDTC_STRING;
         if (attribute->GetTotalElementsCount() != 1 || attribute->GetDataType().GetClass() == GEDTC_COMPOUND) continue;
         const char* text = isText ? attribute->ReadAsString() : nullptr;
-        set->SetProperty(BString(String(attribute->GetName().c_str())), isText ? Variant(String(text)) : Variant(attribute->ReadAsDouble()));
+        set->SetProperty(BString(String(attribute->GetName().c_str())),
+                         isText ? Variant(String(text)) : Variant(attribute->ReadAsDouble()));
     }
     if (!array.GetUnit().empty()) set->SetProperty(L"units"_bstr, Variant(String(array.GetUnit().c_str())));
     return set;
@@ -89,7 +90,9 @@ HRESULT SliceStore::Open(const std::string& path, std::shared_ptr<SliceStore>& s
     if (const GDALDriver* driver = handle->dataset->GetDriver()) opened->format = driver->GetDescription();
     std::vector<std::shared_ptr<GDALMDArray>> arrays;
     opened->collect(*root, arrays);
-    if (opened->format == "Zarr") std::sort(arrays.begin(), arrays.end(), [](const auto& a, const auto& b) { return a->GetFullName() < b->GetFullName(); });  // folders have no order
+    // folders have no order
+    if (opened->format == "Zarr")
+        std::sort(arrays.begin(), arrays.end(), [](const auto& a, const auto& b) { return a->GetFullName() < b->GetFullName(); });
     std::set<std::string> helpers;  // positions, limits of cells, ...
     for (const auto& array : arrays) {
         for (const char* role : {"bounds", "climatology", "coordinates", "grid_mapping"}) {
@@ -104,7 +107,8 @@ HRESULT SliceStore::Open(const std::string& path, std::shared_ptr<SliceStore>& s
     });
     const size_t images = arrays.size();
     // The first array with slices tells the grid: a mask of another size may stand before it.
-    if (const auto cube = std::find_if(arrays.begin(), arrays.end(), [](const auto& array) { return array->GetDimensionCount() > 2; }); cube != arrays.end()) {
+    if (const auto cube = std::find_if(arrays.begin(), arrays.end(), [](const auto& array) { return array->GetDimensionCount() > 2; });
+        cube != arrays.end()) {
         const auto size = gridSize(**cube);
         std::erase_if(arrays, [&](const auto& array) { return gridSize(*array) != size; });
     }
@@ -124,7 +128,9 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array) {
     const GUInt64 width = dimensions[variable.x]->GetSize(), height = dimensions[variable.y]->GetSize();
     if (width < 1 || height < 1 || width > INT32_MAX || height > INT32_MAX) return S_FALSE;
 
-    const GDALDatasetUniquePtr image(GetGDALDriverManager()->GetDriverByName("MEM")->Create("", int(width), int(height), 0, GDT_Byte, nullptr));  // no pixels: for its place
+    // no pixels: for its place
+    const GDALDatasetUniquePtr image(
+        GetGDALDriverManager()->GetDriverByName("MEM")->Create("", int(width), int(height), 0, GDT_Byte, nullptr));
     if (!image) return E_FAIL;
     double geo[6] = {};
     if (array->GuessGeoTransform(variable.x, variable.y, false, geo)) {
@@ -146,8 +152,10 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array) {
     else {
         const double tolerance = 1e-6 * (place.native.xmax - place.native.xmin) / columns;
         const auto same = [&](double a, double b) { return std::fabs(a - b) <= tolerance; };
-        if (int32_t(width) != columns || int32_t(height) != rows || !same(here.native.xmin, place.native.xmin) || !same(here.native.ymin, place.native.ymin)
-            || !same(here.native.xmax, place.native.xmax) || !same(here.native.ymax, place.native.ymax)) return S_FALSE;
+        if (int32_t(width) != columns || int32_t(height) != rows || !same(here.native.xmin, place.native.xmin)
+            || !same(here.native.ymin, place.native.ymin) || !same(here.native.xmax, place.native.xmax)
+            || !same(here.native.ymax, place.native.ymax))
+            return S_FALSE;
     }
 
     for (size_t i = 0; i < dimensions.size(); ++i) {
@@ -155,7 +163,8 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array) {
         const auto axis = dimensions[i]->GetIndexingVariable();
         Dimension one{BString(String(dimensions[i]->GetName().c_str())), valuesOf(*dimensions[i], axis.get()), false, i};
         const auto time = axis ? TimeAxis::Parse(axis->GetUnit(), attributeOf(*axis, "calendar")) : std::nullopt;
-        const bool hasTime = std::any_of(variable.dimensions.begin(), variable.dimensions.end(), [](const Dimension& other) { return other.isTime; });
+        const bool hasTime = std::any_of(variable.dimensions.begin(), variable.dimensions.end(),
+                                         [](const Dimension& other) { return other.isTime; });
         if (time && !hasTime) {
             one.name = L"StdTime"_bstr;
             one.isTime = true;
@@ -190,12 +199,15 @@ std::unique_ptr<SliceStore::Handle> SliceStore::takeHandle() {
         }
     }
     auto handle = std::make_unique<Handle>();
-    handle->dataset.reset(GDALDataset::FromHandle(GDALOpenEx(path.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_VERBOSE_ERROR, nullptr, nullptr, nullptr)));
+    handle->dataset.reset(
+        GDALDataset::FromHandle(GDALOpenEx(path.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_VERBOSE_ERROR, nullptr, nullptr, nullptr)));
     return handle->dataset ? std::move(handle) : nullptr;
 }
 
 HRESULT SliceStore::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
-    const auto variable = std::find_if(variables.begin(), variables.end(), [&](const Variable& one) { return window.slice >= one.firstSlice && window.slice < one.firstSlice + one.slices; });
+    const auto variable = std::find_if(variables.begin(), variables.end(), [&](const Variable& one) {
+        return window.slice >= one.firstSlice && window.slice < one.firstSlice + one.slices;
+    });
     for (const BandPlane& band : bands) {
         BitMask mask(band.plane.width, band.plane.height, band.plane.mask, false);
         if (variable != variables.end()) mask.SetValid(x, y, window.width, window.height);
@@ -217,7 +229,8 @@ HRESULT SliceStore::Read(const PixelWindow& window, std::span<const BandPlane> b
     return result;
 }
 
-HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y) const {
+HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, const PixelWindow& window, const PixelPlane& plane, int32_t x,
+                              int32_t y) const {
     const size_t dimensions = array.GetDimensionCount();
     std::vector<GUInt64> start(dimensions);
     std::vector<size_t> count(dimensions, 1);
@@ -237,7 +250,8 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
     const size_t pixel = size_t(bytesPerPixel(plane.type)), line = size_t(plane.width) * pixel;
     uint8_t* const corner = plane.as<uint8_t>() + size_t(y) * line + size_t(x) * pixel;
     const GdalErrors errors;
-    if (!array.Read(start.data(), count.data(), nullptr, stride.data(), GDALExtendedDataType::Create(gdalPixels(plane.type).type), corner)) return E_FAIL;
+    if (!array.Read(start.data(), count.data(), nullptr, stride.data(), GDALExtendedDataType::Create(gdalPixels(plane.type).type), corner))
+        return E_FAIL;
     if (variable.isUpwards)
         for (int32_t top = 0, bottom = window.height - 1; top < bottom; ++top, --bottom) {
             uint8_t* const first = corner + size_t(top) * line;
@@ -249,7 +263,8 @@ HRESULT SliceStore::readPlane(GDALMDArray& array, const Variable& variable, cons
         const auto* pixels = plane.as<decltype(element)>();
         for (int32_t row = y; row < y + window.height; ++row)
             for (int32_t column = x; column < x + window.width; ++column)
-                if (const size_t i = size_t(row) * size_t(plane.width) + size_t(column); pixels[i] == element) plane.mask[i / 8] &= uint8_t(~(0x80 >> i % 8));
+                if (const size_t i = size_t(row) * size_t(plane.width) + size_t(column); pixels[i] == element)
+                    plane.mask[i / 8] &= uint8_t(~(0x80 >> i % 8));
     });
     return S_OK;
 }
@@ -260,17 +275,22 @@ int32_t SliceStore::FindLevel(int32_t) const { return 0; }
 int32_t SliceStore::FindSlice(IMultidimensionalDefinition* definition) const {
     std::vector<Selection> selections;
     if (FAILED(readSelections(definition, selections))) return -1;
-    const bool namesVariables = std::any_of(selections.begin(), selections.end(), [](const Selection& each) { return !meansAll(each.variable); });
+    const bool namesVariables = std::any_of(selections.begin(), selections.end(),
+                                            [](const Selection& each) { return !meansAll(each.variable); });
     for (const Variable& variable : variables) {
-        if (namesVariables && std::none_of(selections.begin(), selections.end(), [&](const Selection& each) { return !meansAll(each.variable) && each.hasVariable(variable.name); })) continue;
+        if (namesVariables && std::none_of(selections.begin(), selections.end(), [&](const Selection& each) {
+                return !meansAll(each.variable) && each.hasVariable(variable.name);
+            }))
+            continue;
         int64_t slice = 0;
         for (const Dimension& dimension : variable.dimensions) {
             std::vector<const Selection*> asked;
             for (const Selection& each : selections)
                 if (each.hasVariable(variable.name) && each.hasDimension(dimension.name) && !each.ranges.empty()) asked.push_back(&each);
-            const auto value = asked.empty() ? dimension.values.begin() : std::find_if(dimension.values.begin(), dimension.values.end(), [&](double one) {
-                return std::any_of(asked.begin(), asked.end(), [&](const Selection* each) { return each->score({one, one}) > 0; });
-            });
+            const auto value =
+                asked.empty() ? dimension.values.begin() : std::find_if(dimension.values.begin(), dimension.values.end(), [&](double one) {
+                    return std::any_of(asked.begin(), asked.end(), [&](const Selection* each) { return each->score({one, one}) > 0; });
+                });
             if (value == dimension.values.end()) {
                 slice = -1;
                 break;

@@ -55,7 +55,8 @@ private:
     std::unique_ptr<Handle> takeHandle();
     void collect(const GDALGroup& group, std::vector<std::shared_ptr<GDALMDArray>>& arrays) const;
     HRESULT add(const std::shared_ptr<GDALMDArray>& array);
-    HRESULT readPlane(GDALMDArray& array, const Variable& variable, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y) const;
+    HRESULT readPlane(GDALMDArray& array, const Variable& variable, const PixelWindow& window, const PixelPlane& plane, int32_t x,
+                      int32_t y) const;
 
     cloud::StoreSettingsPtr store;
     std::string path, format;

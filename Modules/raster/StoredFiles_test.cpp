@@ -44,22 +44,26 @@ uint32_t secondColor(IRasterColormap* colormap) {
     return uint32_t(int32_t(color));
 }
 
-HRESULT save(IRaster* raster, const TemporaryFolder& folder, const char* name, const wchar_t* format, const std::function<void(IRasterStorageDef*)>& change = {}) {
+HRESULT save(IRaster* raster, const TemporaryFolder& folder, const char* name, const wchar_t* format,
+             const std::function<void(IRasterStorageDef*)>& change = {}) {
     const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
     if (change) change(definition.get());
     ComPtr<IRasterDataset> saved;
-    return query<ISaveAs2>(raster)->SaveAsRasterDataset(BString(String(name)), openFolder(folder.path()).get(), BString(format), definition.get(), &saved);
+    return query<ISaveAs2>(raster)->SaveAsRasterDataset(BString(String(name)), openFolder(folder.path()).get(), BString(format),
+                                                        definition.get(), &saved);
 }
-
 }
 
 TEST(StoredFiles, KeepWhatIsPutOnThemLater) {
-    const struct { const char* name; const wchar_t* format; int32_t bands; } files[] = {
-        {"a.tif", L"TIFF", 3}, {"a.img", L"IMAGINE Image", 2}, {"a.png", L"PNG", 1}, {"b.png", L"PNG", 3}, {"a.gif", L"GIF", 1}, {"a.dat", L"ENVI", 2}, {"a.bil", L"BIL", 2},
-        {"a.bmp", L"BMP", 1}, {"a.jpg", L"JPEG", 3}};
+    const struct { const char* name; const wchar_t* format; int32_t bands;
+    } files[] = {{"a.tif", L"TIFF", 3}, {"a.img", L"IMAGINE Image", 2}, {"a.png", L"PNG", 1}, {"b.png", L"PNG", 3}, {"a.gif", L"GIF", 1},
+                 {"a.dat", L"ENVI", 2}, {"a.bil", L"BIL", 2},           {"a.bmp", L"BMP", 1}, {"a.jpg", L"JPEG", 3}};
     for (const auto& [name, format, bands] : files) {
         const TemporaryFolder folder;
-        makeFile(folder / name, {.columns = 8, .rows = 8, .bands = bands, .value = [](int32_t column, int32_t, int32_t) { return column < 4 ? 5 : 7; }}, format).reset();
+        makeFile(folder / name,
+                 {.columns = 8, .rows = 8, .bands = bands, .value = [](int32_t column, int32_t, int32_t) { return column < 4 ? 5 : 7; }},
+                 format)
+            .reset();
         {
             const auto dataset = openDataset(folder / name);
             for (int32_t i = 0; i < bands; ++i) check(query<IRasterProps>(bandOf(dataset.get(), i))->put_NoDataValue(Variant(int32_t(5))));
@@ -94,7 +98,8 @@ TEST(StoredFiles, LieWhereOtherProgramsFindThem) {
         for (const bool byPoints : {false, true}) {
             const TemporaryFolder folder;
             const auto turn = create<IPolynomialXform>(CLSID_PolynomialXform);
-            const WKSPoint from[] = {{100, 208}, {112, 208}, {100, 200}, {112, 200}}, to[] = {{1000, 2000}, {1000, 2120}, {1080, 2000}, {1080, 2120}};
+            const WKSPoint from[] = {{100, 208}, {112, 208}, {100, 200}, {112, 200}},
+                           to[] = {{1000, 2000}, {1000, 2120}, {1080, 2000}, {1080, 2120}};
             const auto sources = create<IPointCollection>(CLSID_Multipoint), targets = create<IPointCollection>(CLSID_Multipoint);
             check(sources->SetPoints(4, from));
             check(targets->SetPoints(4, to));
@@ -117,7 +122,8 @@ TEST(StoredFiles, LieWhereOtherProgramsFindThem) {
             }
             else EXPECT_EQ(plain->GetGeoTransform(geo), CE_None) << name;
             const double wanted[] = {1000, 0, 20, 2000, 20, 0};
-            for (int i = 0; i < 6 && (byPoints || format != std::wstring(L"IMAGINE Image")); ++i) EXPECT_NEAR(geo[i], wanted[i], 1e-6) << name << byPoints << i;
+            for (int i = 0; i < 6 && (byPoints || format != std::wstring(L"IMAGINE Image")); ++i)
+                EXPECT_NEAR(geo[i], wanted[i], 1e-6) << name << byPoints << i;
             ComPtr<IEnvelope> extent;
             check(query<IGeoDataset>(openDataset(folder / name))->get_Extent(&extent));
             EXPECT_EQ(extentText(extent.get()), "1000 2000 1080 2120") << name << byPoints;
@@ -159,17 +165,29 @@ TEST(StoredFiles, MeasuringDestroysNothingBesideThem) {
 
 TEST(StoredFiles, SavesLoseNoPixels) {
     const auto heights = [](int32_t column, int32_t row, int32_t) { return column + 4 * row; };
-    const auto compress = [](norvRasterCompressionType type) { return [type](IRasterStorageDef* definition) { definition->put_CompressionType(type); }; };
-    const struct { const char* name; const wchar_t* format; RasterSpec spec; std::function<void(IRasterStorageDef*)> change; } cases[] = {
+    const auto compress = [](norvRasterCompressionType type) {
+        return [type](IRasterStorageDef* definition) { definition->put_CompressionType(type); };
+    };
+    const struct { const char* name; const wchar_t* format; RasterSpec spec; std::function<void(IRasterStorageDef*)> change;
+    } cases[] = {
         {"lerc.tif", L"TIFF", {.columns = 20, .rows = 20, .type = rstPixelF32, .value = heights}, compress(norvCompressionLERC)},
-        {"a.jp2", L"JP2", {.columns = 64, .rows = 64, .value = [](int32_t column, int32_t row, int32_t) { return (column * 7 + row * 5) % 3; }}, {}},
+        {"a.jp2",
+         L"JP2",
+         {.columns = 64, .rows = 64, .value = [](int32_t column, int32_t row, int32_t) { return (column * 7 + row * 5) % 3; }},
+         {}},
         {"a.mrf", L"MRF", {.columns = 20, .rows = 20, .value = heights}, {}},
         {"u16.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelU16, .values = {0, 65535, NAN, 3}}, {}},
         {"s16.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelS16, .values = {0, -32767, NAN, 3}}, {}},
         {"s32.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelS32, .values = {0, -2147483647, NAN, -2147483648.0}}, {}},
         {"u32.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelU32, .values = {0, 4294967295, NAN, 1}}, {}},
-        {"narrow.mrf", L"MRF", {.columns = 5, .rows = 300, .value = [](int32_t column, int32_t row, int32_t) { return column + row % 200; }}, {}},
-        {"large.img", L"IMAGINE Image", {.columns = 20, .rows = 20, .type = rstPixelU32, .value = [](int32_t column, int32_t, int32_t) { return 3e9 + column; }}, {}},
+        {"narrow.mrf",
+         L"MRF",
+         {.columns = 5, .rows = 300, .value = [](int32_t column, int32_t row, int32_t) { return column + row % 200; }},
+         {}},
+        {"large.img",
+         L"IMAGINE Image",
+         {.columns = 20, .rows = 20, .type = rstPixelU32, .value = [](int32_t column, int32_t, int32_t) { return 3e9 + column; }},
+         {}},
         {"scene", L"COG", {.columns = 20, .rows = 20, .value = heights}, {}},
     };
     for (const auto& [name, format, spec, change] : cases) {
@@ -183,12 +201,17 @@ TEST(StoredFiles, SavesLoseNoPixels) {
 }
 
 TEST(StoredFiles, BandsMayMissDifferentPixels) {
-    const auto everyByte = [](int32_t column, int32_t row, int32_t band) { return row == 16 && column == band ? NAN : (column + 16 * row) % 256; };
+    const auto everyByte = [](int32_t column, int32_t row, int32_t band) {
+        return row == 16 && column == band ? NAN : (column + 16 * row) % 256;
+    };
     const auto few = [](int32_t column, int32_t, int32_t band) { return column == band ? NAN : column; };
-    const struct { const char* name; const wchar_t* format; RasterSpec spec; } cases[] = {
-        {"a.tif", L"TIFF", {.bands = 2, .value = few}}, {"b.tif", L"TIFF", {.columns = 16, .rows = 17, .bands = 2, .value = everyByte}},
-        {"c.tif", L"COG", {.bands = 3, .type = rstPixelS16, .value = few}}, {"a.img", L"IMAGINE Image", {.columns = 16, .rows = 17, .bands = 2, .value = everyByte}},
-        {"a.dat", L"ENVI", {.bands = 2, .type = rstPixelS32, .value = few}}, {"a.png", L"PNG", {.bands = 3, .value = few}}};
+    const struct { const char* name; const wchar_t* format; RasterSpec spec;
+    } cases[] = {{"a.tif", L"TIFF", {.bands = 2, .value = few}},
+                 {"b.tif", L"TIFF", {.columns = 16, .rows = 17, .bands = 2, .value = everyByte}},
+                 {"c.tif", L"COG", {.bands = 3, .type = rstPixelS16, .value = few}},
+                 {"a.img", L"IMAGINE Image", {.columns = 16, .rows = 17, .bands = 2, .value = everyByte}},
+                 {"a.dat", L"ENVI", {.bands = 2, .type = rstPixelS32, .value = few}},
+                 {"a.png", L"PNG", {.bands = 3, .value = few}}};
     for (const auto& [name, format, spec] : cases) {
         const TemporaryFolder folder;
         const auto raster = makeRaster(spec);
@@ -201,8 +224,11 @@ TEST(StoredFiles, BandsMayMissDifferentPixels) {
 
 TEST(StoredFiles, SavesRefuseWhatAFormatCannotHold) {
     const TemporaryFolder folder;
-    const struct { const char* name; const wchar_t* format; RasterSpec spec; } cases[] = {
-        {"a.nc", L"NetCDF", {.bands = 2}}, {"a.zarr", L"Zarr", {.bands = 2}}, {"b.nc", L"NetCDF", {.type = rstPixelS8}}, {"a.jpg", L"JPEG", {.bands = 4}}};
+    const struct { const char* name; const wchar_t* format; RasterSpec spec;
+    } cases[] = {{"a.nc", L"NetCDF", {.bands = 2}},
+                 {"a.zarr", L"Zarr", {.bands = 2}},
+                 {"b.nc", L"NetCDF", {.type = rstPixelS8}},
+                 {"a.jpg", L"JPEG", {.bands = 4}}};
     for (const auto& [name, format, spec] : cases) EXPECT_LT(save(makeRaster(spec).get(), folder, name, format), 0) << name;
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
@@ -282,7 +308,8 @@ TEST(StoredFiles, StatisticsGoWithThePixelsTheyWereOf) {
             return has != VARIANT_FALSE;
         };
         EXPECT_TRUE(known()) << name;
-        check(query<IRawPixels>(bandOf(openDataset(folder / name).get()))->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()));
+        check(query<IRawPixels>(bandOf(openDataset(folder / name).get()))
+                  ->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()));
         EXPECT_FALSE(known()) << name;
         check(query<IDatasetStatistics>(openDataset(folder / name))->ComputeStatistics(0));
         EXPECT_TRUE(known()) << name;

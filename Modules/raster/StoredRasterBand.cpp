@@ -4,7 +4,8 @@
 
 inline namespace tessarin {
 
-StoredRasterBand::StoredRasterBand(StoredRasterDataset& dataset, int32_t index, const BandDescription& description) : dataset(dataset), index(index) {
+StoredRasterBand::StoredRasterBand(StoredRasterDataset& dataset, int32_t index, const BandDescription& description)
+    : dataset(dataset), index(index) {
     rasterDataset = &dataset;
     name = browseName = description.name;
     pixelType = description.type;
@@ -64,10 +65,16 @@ HRESULT StoredRasterBand::changed(Change change, HRESULT result) {
     return FAILED(stored) ? stored : result;
 }
 
-HRESULT StoredRasterBand::AlterStatistics(IRasterStatistics* value) { return changed(StatisticsChange, BasicRasterBand::AlterStatistics(value)); }
-HRESULT StoredRasterBand::AlterHistogram(IRasterHistogram* value) { return changed(HistogramChange, BasicRasterBand::AlterHistogram(value)); }
+HRESULT StoredRasterBand::AlterStatistics(IRasterStatistics* value) {
+    return changed(StatisticsChange, BasicRasterBand::AlterStatistics(value));
+}
+HRESULT StoredRasterBand::AlterHistogram(IRasterHistogram* value) {
+    return changed(HistogramChange, BasicRasterBand::AlterHistogram(value));
+}
 HRESULT StoredRasterBand::put_Colormap(IRasterColormap* value) { return changed(ColormapChange, BasicRasterBand::put_Colormap(value)); }
-HRESULT StoredRasterBand::put_RepresentationType(rstRepresentationType type) { return changed(RepresentationChange, BasicRasterBand::put_RepresentationType(type)); }
+HRESULT StoredRasterBand::put_RepresentationType(rstRepresentationType type) {
+    return changed(RepresentationChange, BasicRasterBand::put_RepresentationType(type));
+}
 HRESULT StoredRasterBand::put_NoDataValue(VARIANT value) { return changed(NoDataChange, BasicRasterBand::put_NoDataValue(value)); }
 
 HRESULT StoredRasterBand::ReadBasic(IPnt* topLeft, IPixelBlock* block) {

@@ -28,7 +28,14 @@ public:
     using DatasetBand::Rename;
     void Rename(const String& newName);
     void DropStatistics();  // the pixels changed
-    enum Change : uint32_t { StatisticsChange = 1, HistogramChange = 2, ColormapChange = 4, RepresentationChange = 8, NoDataChange = 16, NameChange = 32 };
+    enum Change : uint32_t {
+        StatisticsChange = 1,
+        HistogramChange = 2,
+        ColormapChange = 4,
+        RepresentationChange = 8,
+        NoDataChange = 16,
+        NameChange = 32
+    };
     uint32_t TakeChanges();  // what was put since the last call
     HRESULT CommitEdits() { return BasicRasterBand::Commit(); }
 

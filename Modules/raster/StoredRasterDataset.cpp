@@ -55,7 +55,8 @@ static HRESULT fitLongitudes(IGeodataXform* xform, const WKSEnvelope& box, ComPt
     return xform->putref_SpatialReference(fitted.get());
 }
 
-HRESULT StoredRasterDataset::Place(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native, std::shared_ptr<PixelStore> newStore) {
+HRESULT StoredRasterDataset::Place(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native,
+                                   std::shared_ptr<PixelStore> newStore) {
     if (!xform) return E_INVALIDARG;
     const bool identity = bool(query<IIdentityXform>(xform));
     ComPtr<ISpatialReference> mapReference, imageReference;

@@ -14,15 +14,16 @@ struct NativePixels;
 
 // Datasets with pixels of their own: in files, in memory, in geodatabases. A derived class opens or creates the place of the pixels, then
 // calls SetBands and Place. Everything that a raster asks for is made here from the native pixels of the store.
-class StoredRasterDataset : public Implements<BasicRasterDataset, IRasterDatasetInit, IRasterDatasetEdit, INativeRasterDataset, IDatasetStatistics,
-                                              IImageCoordinateMode, ITemporaryDataset> {
+class StoredRasterDataset : public Implements<BasicRasterDataset, IRasterDatasetInit, IRasterDatasetEdit, INativeRasterDataset,
+                                              IDatasetStatistics, IImageCoordinateMode, ITemporaryDataset> {
 public:
     bool answers(const GUID& iid) const;  // not permanent: ITemporaryDataset too
 
     // Native pixels of any level, the corner counted in them. A block over an edge is filled as far as the dataset goes; every mask bit is
     // written. The block has a plane for each band and may be of any pixel type.
     HRESULT ReadNative(const PixelWindow& corner, std::span<const int32_t> bandIndexes, IPixelBlock* block);
-    // The pixels of a raster's bands, and where they lie, as they are at this moment: the dataset may grow while it is read. It outlives them.
+    // The pixels of a raster's bands, and where they lie, as they are at this moment: the dataset may grow while it is read. It outlives
+    // them.
     HRESULT LookAtPixels(const AskingRaster& asking, NativePixels& pixels, WKSEnvelope& extent);
     HRESULT WriteNative(int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase, IPixelBlock* block);
 
@@ -97,8 +98,10 @@ protected:
     void SetBands(const std::vector<BandDescription>& descriptions);  // also the names: equal ones get their number behind them
     // Image to map and the pixel grid in image space. An identity transform means that the native extent is the map extent.
     // Other threads may be reading: a new store comes with the grid that it belongs to. None: the old one stays.
-    HRESULT Place(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native, std::shared_ptr<PixelStore> newStore = nullptr);
-    HRESULT PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference, std::shared_ptr<PixelStore> newStore = nullptr);
+    HRESULT Place(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native,
+                  std::shared_ptr<PixelStore> newStore = nullptr);
+    HRESULT PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference,
+                       std::shared_ptr<PixelStore> newStore = nullptr);
     void Forget();  // bands and place: the dataset is closed
 
     std::vector<StoredRasterBand*> storedBands;  // those of `bands`, which own them
@@ -116,11 +119,11 @@ private:
     HRESULT findBands(const AskingRaster& asking, std::vector<int32_t>& indexes) const;
     bool isFreeOfNoData(const VARIANT& noData, std::span<const int32_t> bandIndexes, IPixelBlock* block) const;
     HRESULT readStored(const NativeGrid& grid, const PixelWindow& corner, std::span<const int32_t> bandIndexes, IPixelBlock* block);
-    HRESULT readResampled(const NativeGrid& grid, double column, double row, double cellWidth, double cellHeight, int32_t slice, rstResamplingTypes method,
-                          std::span<const int32_t> bandIndexes, IPixelBlock* block);
-    HRESULT writeStored(const NativeGrid& grid, int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase, IPixelBlock* block);
+    HRESULT readResampled(const NativeGrid& grid, double column, double row, double cellWidth, double cellHeight, int32_t slice,
+                          rstResamplingTypes method, std::span<const int32_t> bandIndexes, IPixelBlock* block);
+    HRESULT writeStored(const NativeGrid& grid, int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase,
+                        IPixelBlock* block);
     HRESULT propertiesAltered();
     HRESULT bandProperties(int32_t band, ComPtr<IPropertySet>& properties, bool make);
 };
-
 }

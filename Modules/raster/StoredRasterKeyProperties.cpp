@@ -116,7 +116,9 @@ HRESULT StoredRasterDataset::GetAllBandProperties(int32_t band, IStringArray** n
         BSTR* name = nullptr;
         VARIANT* value = nullptr;
         if (allNames.Array() && SUCCEEDED(SafeArrayGetUBound(allNames.Array(), 1, &count))) ++count;
-        if (count) SafeArrayAccessData(allNames.Array(), reinterpret_cast<void**>(&name)), SafeArrayAccessData(allValues.Array(), reinterpret_cast<void**>(&value));
+        if (count)
+            SafeArrayAccessData(allNames.Array(), reinterpret_cast<void**>(&name)),
+                SafeArrayAccessData(allValues.Array(), reinterpret_cast<void**>(&value));
         for (int32_t i = 0; i < count; ++i) nameList->Add(name[i]), valueList->Add(value[i]);
     }
     *names = nameList.detach();

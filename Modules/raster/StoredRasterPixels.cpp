@@ -40,7 +40,8 @@ struct StoredPlanes {
 
 // Whether a pixel equals the value or is NaN. Most blocks hold none, and this costs a fraction of masking them.
 template <class T> PIXEL_LOOP bool occurs(const T* pixels, size_t count, T value) {
-    using Flag = std::conditional_t<sizeof(T) == 1, uint8_t, std::conditional_t<sizeof(T) == 2, uint16_t, std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>>>;
+    using Flag = std::conditional_t<sizeof(T) == 1, uint8_t,
+                                    std::conditional_t<sizeof(T) == 2, uint16_t, std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>>>;
     constexpr size_t step = 4096;
     for (size_t start = 0; start < count; start += step) {
         const size_t end = std::min(count, start + step);
@@ -86,7 +87,8 @@ StoredRasterDataset::NativeGrid StoredRasterDataset::nativeGrid() const {
     return grid;
 }
 
-HRESULT StoredRasterDataset::readStored(const NativeGrid& native, const PixelWindow& corner, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
+HRESULT StoredRasterDataset::readStored(const NativeGrid& native, const PixelWindow& corner, std::span<const int32_t> bandIndexes,
+                                        IPixelBlock* block) {
     StoredPlanes planes;
     RETURN_IF_FAILED(planes.open(block, bandIndexes, pixelType));
     const PixelPlane& first = planes.given[0];
@@ -101,7 +103,8 @@ HRESULT StoredRasterDataset::readStored(const NativeGrid& native, const PixelWin
     if (!whole)
         for (const BandPlane& band : planes.stored) {
             std::fill_n(band.plane.mask, band.plane.maskBytes(), uint8_t(0));
-            std::fill_n(band.plane.as<uint8_t>(), band.plane.count() * size_t(bytesPerPixel(band.plane.type)) * size_t(band.plane.values), uint8_t(0));
+            std::fill_n(band.plane.as<uint8_t>(), band.plane.count() * size_t(bytesPerPixel(band.plane.type)) * size_t(band.plane.values),
+                        uint8_t(0));
         }
     if (window.width < 1 || window.height < 1) return S_OK;
     RETURN_IF_FAILED(native.store->Read(window, planes.stored, left, top));
@@ -113,7 +116,8 @@ HRESULT StoredRasterDataset::readStored(const NativeGrid& native, const PixelWin
         if (value.IsEmpty() && floating) value = Variant(NAN);
         if (plane.values == 1 && !value.IsEmpty()) maskNoData(plane, value);
         if (planes.isConverted(i))
-            RETURN_IF_FAILED(Convert(plane.data, planes.given[i].data, plane.type, planes.given[i].type, int32_t(plane.count()), 0, plane.values, planes.given[i].values));
+            RETURN_IF_FAILED(Convert(plane.data, planes.given[i].data, plane.type, planes.given[i].type, int32_t(plane.count()), 0,
+                                     plane.values, planes.given[i].values));
     }
     return S_OK;
 }
@@ -126,7 +130,8 @@ HRESULT StoredRasterDataset::ReadNative(const PixelWindow& corner, std::span<con
         if (corner.level > 30) return E_INVALIDARG;
         // Callers know the stretched grid; a level that begins at the dataset's corner is as good.
         const LevelGrid stored = native.store->FindGrid(native.width, native.height, corner.level);
-        if (stored.x == 0 && stored.y == 0 && native.store->FindLevel(corner.level) == corner.level) return readStored(native, corner, bandIndexes, block);
+        if (stored.x == 0 && stored.y == 0 && native.store->FindLevel(corner.level) == corner.level)
+            return readStored(native, corner, bandIndexes, block);
         const LevelGrid grid = LevelGrid::Stretched(native.width, native.height, corner.level);
         return readResampled(native, corner.x * grid.cellWidth, corner.y * grid.cellHeight, grid.cellWidth, grid.cellHeight, corner.slice,
                              rstResampleNearest, bandIndexes, block);
@@ -144,26 +149,36 @@ HRESULT StoredRasterDataset::LookAtPixels(const AskingRaster& asking, NativePixe
     pixels.type = pixelType;
     pixels.findLevel = [native](int32_t level) { return native.store->FindLevel(level); };
     pixels.findGrid = [native](int32_t level) { return native.store->FindGrid(native.width, native.height, level); };
-    pixels.read = [this, native, indexes, slice = FindSlice(asking)](int32_t column, int32_t row, int32_t level, IPixelBlock* block) -> HRESULT {
-        if (level == 0 || native.store->FindLevel(level) == level) return readStored(native, {column, row, 0, 0, level, slice}, indexes, block);
+    pixels.read = [this, native, indexes, slice = FindSlice(asking)](int32_t column, int32_t row, int32_t level,
+                                                                     IPixelBlock* block) -> HRESULT {
+        if (level == 0 || native.store->FindLevel(level) == level)
+            return readStored(native, {column, row, 0, 0, level, slice}, indexes, block);
         const LevelGrid grid = native.store->FindGrid(native.width, native.height, level);
-        return readResampled(native, grid.x + column * grid.cellWidth, grid.y + row * grid.cellHeight, grid.cellWidth, grid.cellHeight, slice,
-                             rstResampleNearest, indexes, block);
+        return readResampled(native, grid.x + column * grid.cellWidth, grid.y + row * grid.cellHeight, grid.cellWidth, grid.cellHeight,
+                             slice, rstResampleNearest, indexes, block);
     };
     return S_OK;
 }
 
-HRESULT StoredRasterDataset::readResampled(const NativeGrid& native, double column, double row, double cellWidth, double cellHeight, int32_t slice,
-                                           rstResamplingTypes method, std::span<const int32_t> bandIndexes, IPixelBlock* block) {
+HRESULT StoredRasterDataset::readResampled(const NativeGrid& native, double column, double row, double cellWidth, double cellHeight,
+                                           int32_t slice, rstResamplingTypes method, std::span<const int32_t> bandIndexes,
+                                           IPixelBlock* block) {
     int32_t blockColumns = 0, blockRows = 0;
     RETURN_IF_FAILED(block->get_Width(&blockColumns));
     RETURN_IF_FAILED(block->get_Height(&blockRows));
     std::vector<rstResamplingTypes> methods;
-    for (const int32_t band : bandIndexes) methods.push_back(methodFor(method, method != rstResampleNearest && storedBands[size_t(band)]->IsThematic()));
-    const NativePixels source{native.width, native.height, pixelType, [&](int32_t level) { return native.store->FindLevel(level); },
-                              [&](int32_t x, int32_t y, int32_t level, IPixelBlock* window) { return readStored(native, {x, y, 0, 0, level, slice}, bandIndexes, window); },
+    for (const int32_t band : bandIndexes)
+        methods.push_back(methodFor(method, method != rstResampleNearest && storedBands[size_t(band)]->IsThematic()));
+    const NativePixels source{native.width,
+                              native.height,
+                              pixelType,
+                              [&](int32_t level) { return native.store->FindLevel(level); },
+                              [&](int32_t x, int32_t y, int32_t level, IPixelBlock* window) {
+                                  return readStored(native, {x, y, 0, 0, level, slice}, bandIndexes, window);
+                              },
                               [&](int32_t level) { return native.store->FindGrid(native.width, native.height, level); }};
-    return sampleBlock(source, PositionGrid::Affine(blockColumns, blockRows, column, row, cellWidth, cellHeight), cellWidth, cellHeight, methods, block);
+    return sampleBlock(source, PositionGrid::Affine(blockColumns, blockRows, column, row, cellWidth, cellHeight), cellWidth, cellHeight,
+                       methods, block);
 }
 
 HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
@@ -181,7 +196,8 @@ HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPi
         topLeft->QueryCoords(&x, &y);
         const double nativeWidth = (box.xmax - box.xmin) / native.width, nativeHeight = (box.ymax - box.ymin) / native.height;
         const double scaleX = grid.CellWidth() / nativeWidth, scaleY = grid.CellHeight() / nativeHeight;
-        const double column = (grid.extent.xmin - box.xmin) / nativeWidth + x * scaleX, row = (box.ymax - grid.extent.ymax) / nativeHeight + y * scaleY;
+        const double column = (grid.extent.xmin - box.xmin) / nativeWidth + x * scaleX,
+                     row = (box.ymax - grid.extent.ymax) / nativeHeight + y * scaleY;
         if (!std::isfinite(column) || !std::isfinite(row) || !(scaleX > 0) || !(scaleY > 0)) return E_INVALIDARG;
 
         // Levels lie on the native grid only while each of their cells covers whole native ones.
@@ -189,10 +205,15 @@ HRESULT StoredRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPi
         const double factor = std::exp2(level);
         const LevelGrid stored = level <= 30 ? native.store->FindGrid(native.width, native.height, level) : LevelGrid();
         const double left = (column - stored.x) / factor, top = (row - stored.y) / factor;
-        const bool plain = std::fabs(scaleX / factor - 1) * grid.columns < 0.5 && std::fabs(scaleY / factor - 1) * grid.rows < 0.5 && std::fabs(left) < 1e9 && std::fabs(top) < 1e9;
-        if (plain && (level == 0 || (level <= 30 && !isArea(grid.method) && isWhole(left) && isWhole(top) && stored.cellWidth == factor && stored.cellHeight == factor
-                                     && stored.IsWithin(native.width, native.height) && native.store->FindLevel(level) == level)))
-            RETURN_IF_FAILED(readStored(native, {int32_t(std::lround(left)), int32_t(std::lround(top)), 0, 0, level, slice}, indexes, block));
+        const bool plain = std::fabs(scaleX / factor - 1) * grid.columns < 0.5 && std::fabs(scaleY / factor - 1) * grid.rows < 0.5
+                           && std::fabs(left) < 1e9 && std::fabs(top) < 1e9;
+        if (plain
+            && (level == 0
+                || (level <= 30 && !isArea(grid.method) && isWhole(left) && isWhole(top) && stored.cellWidth == factor
+                    && stored.cellHeight == factor && stored.IsWithin(native.width, native.height)
+                    && native.store->FindLevel(level) == level)))
+            RETURN_IF_FAILED(
+                readStored(native, {int32_t(std::lround(left)), int32_t(std::lround(top)), 0, 0, level, slice}, indexes, block));
         else
             RETURN_IF_FAILED(readResampled(native, column, row, scaleX, scaleY, slice, grid.method, indexes, block));
         const bool done = plain && level == 0 && isFreeOfNoData(grid.NoData(), indexes, block);
@@ -207,7 +228,9 @@ bool StoredRasterDataset::isFreeOfNoData(const VARIANT& noData, std::span<const 
     for (size_t i = 0; i < bandIndexes.size(); ++i) {
         const Variant own = storedBands[size_t(bandIndexes[i])]->StoredNoData();
         Variant wanted;
-        if (!own.IsNumeric() || FAILED(GetNoDataElement(noData, int32_t(i), wanted)) || !wanted.IsNumeric() || double(wanted) != double(own)) return false;
+        if (!own.IsNumeric() || FAILED(GetNoDataElement(noData, int32_t(i), wanted)) || !wanted.IsNumeric()
+            || double(wanted) != double(own))
+            return false;
         if (const PixelPlane plane = planeOf(block, int32_t(i)); !MaskBits::isFull(plane.mask, 0, plane.count())) return false;
     }
     return true;
@@ -222,16 +245,18 @@ HRESULT StoredRasterDataset::ReadPyramidBlock(IPnt* topLeft, int32_t level, IRas
         RETURN_IF_FAILED(findBands(grid, indexes));
         double x = 0, y = 0;
         topLeft->QueryCoords(&x, &y);
-        return indexes.empty() ? S_OK : ReadNative({int32_t(std::floor(x)), int32_t(std::floor(y)), 0, 0, level, FindSlice(grid)}, indexes, block);
+        return indexes.empty() ? S_OK
+                               : ReadNative({int32_t(std::floor(x)), int32_t(std::floor(y)), 0, 0, level, FindSlice(grid)}, indexes, block);
     });
 }
 
-HRESULT StoredRasterDataset::WriteNative(int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase, IPixelBlock* block) {
+HRESULT StoredRasterDataset::WriteNative(int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase,
+                                         IPixelBlock* block) {
     return guarded([&] { return writeStored(nativeGrid(), column, row, bandIndexes, erase, block); });
 }
 
-HRESULT StoredRasterDataset::writeStored(const NativeGrid& native, int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase,
-                                         IPixelBlock* block) {
+HRESULT StoredRasterDataset::writeStored(const NativeGrid& native, int32_t column, int32_t row, std::span<const int32_t> bandIndexes,
+                                         bool erase, IPixelBlock* block) {
     VARIANT_BOOL editable = VARIANT_FALSE;
     if (get_IsEditable(&editable); !editable) return STG_E_ACCESSDENIED;
     StoredPlanes planes;
@@ -250,7 +275,8 @@ HRESULT StoredRasterDataset::writeStored(const NativeGrid& native, int32_t colum
         PixelPlane& plane = planes.stored[i].plane;
         if (erase) plane.mask = const_cast<uint8_t*>(none.data());
         if (planes.isConverted(i))
-            RETURN_IF_FAILED(Convert(planes.given[i].data, plane.data, planes.given[i].type, plane.type, int32_t(plane.count()), 0, planes.given[i].values, plane.values));
+            RETURN_IF_FAILED(Convert(planes.given[i].data, plane.data, planes.given[i].type, plane.type, int32_t(plane.count()), 0,
+                                     planes.given[i].values, plane.values));
     }
     RETURN_IF_FAILED(native.store->Write(window, planes.stored, left, top));
     for (const int32_t band : bandIndexes) storedBands[size_t(band)]->DropStatistics();
@@ -272,13 +298,14 @@ HRESULT StoredRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, in
         const double nativeWidth = (box.xmax - box.xmin) / native.width, nativeHeight = (box.ymax - box.ymin) / native.height;
         const double shiftX = (grid.extent.xmin - box.xmin) / nativeWidth, shiftY = (box.ymax - grid.extent.ymax) / nativeHeight;
         // Over the whole raster its cells and the native ones may drift apart by a twentieth of a cell.
-        if (!(std::fabs(grid.CellWidth() / nativeWidth - 1) * grid.columns <= 0.05) || !(std::fabs(grid.CellHeight() / nativeHeight - 1) * grid.rows <= 0.05)
-            || !isWhole(shiftX) || !isWhole(shiftY) || std::fabs(shiftX) > 1e9 || std::fabs(shiftY) > 1e9)
+        if (!(std::fabs(grid.CellWidth() / nativeWidth - 1) * grid.columns <= 0.05)
+            || !(std::fabs(grid.CellHeight() / nativeHeight - 1) * grid.rows <= 0.05) || !isWhole(shiftX) || !isWhole(shiftY)
+            || std::fabs(shiftX) > 1e9 || std::fabs(shiftY) > 1e9)
             return E_INVALIDARG;
         double x = 0, y = 0;
         topLeft->QueryCoords(&x, &y);
-        return writeStored(native, int32_t(std::floor(x + 0.05)) + int32_t(std::lround(shiftX)), int32_t(std::floor(y + 0.05)) + int32_t(std::lround(shiftY)),
-                           indexes, mode == 2, block);
+        return writeStored(native, int32_t(std::floor(x + 0.05)) + int32_t(std::lround(shiftX)),
+                           int32_t(std::floor(y + 0.05)) + int32_t(std::lround(shiftY)), indexes, mode == 2, block);
     });
 }
 

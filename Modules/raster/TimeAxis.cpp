@@ -13,7 +13,8 @@ constexpr int monthStart[] = {0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 
 // A day's fraction counts upwards in dates before 1900 too.
 double dateOf(int year, int month, int day, double time) {
     using namespace std::chrono;
-    const sys_days date = sys_days(std::chrono::year(year) / month / 1) + std::chrono::days(day - 1), start = std::chrono::year(1899) / December / 30;
+    const sys_days date = sys_days(std::chrono::year(year) / month / 1) + std::chrono::days(day - 1),
+                   start = std::chrono::year(1899) / December / 30;
     const double number = double((date - start).count());
     return number < 0 ? number - time : number + time;
 }
@@ -21,15 +22,30 @@ double dateOf(int year, int month, int day, double time) {
 }
 
 std::optional<TimeAxis> TimeAxis::Parse(const std::string& unit, const std::string& calendar) {
-    static constexpr struct { const char* name; double days, months; } units[] = {
-        {"microsecond", 1 / 86400e6, 0}, {"millisecond", 1 / 86400e3, 0}, {"msec", 1 / 86400e3, 0}, {"second", 1 / 86400.0, 0}, {"sec", 1 / 86400.0, 0}, {"s", 1 / 86400.0, 0},
-        {"minute", 1 / 1440.0, 0}, {"min", 1 / 1440.0, 0}, {"hour", 1 / 24.0, 0}, {"hr", 1 / 24.0, 0}, {"h", 1 / 24.0, 0}, {"day", 1, 0}, {"d", 1, 0}, {"week", 7, 0},
-        {"month", 0, 1}, {"year", 0, 12}, {"yr", 0, 12}};
+    static constexpr struct { const char* name; double days, months;
+    } units[] = {{"microsecond", 1 / 86400e6, 0},
+                 {"millisecond", 1 / 86400e3, 0},
+                 {"msec", 1 / 86400e3, 0},
+                 {"second", 1 / 86400.0, 0},
+                 {"sec", 1 / 86400.0, 0},
+                 {"s", 1 / 86400.0, 0},
+                 {"minute", 1 / 1440.0, 0},
+                 {"min", 1 / 1440.0, 0},
+                 {"hour", 1 / 24.0, 0},
+                 {"hr", 1 / 24.0, 0},
+                 {"h", 1 / 24.0, 0},
+                 {"day", 1, 0},
+                 {"d", 1, 0},
+                 {"week", 7, 0},
+                 {"month", 0, 1},
+                 {"year", 0, 12},
+                 {"yr", 0, 12}};
     TimeAxis axis;
     char name[32] = {};
     int hour = 0, minute = 0;
     double second = 0;
-    const int read = std::sscanf(unit.c_str(), " %31s since %d-%d-%d%*[T ]%d:%d:%lf", name, &axis.year, &axis.month, &axis.day, &hour, &minute, &second);
+    const int read = std::sscanf(unit.c_str(), " %31s since %d-%d-%d%*[T ]%d:%d:%lf", name, &axis.year, &axis.month, &axis.day, &hour,
+                                 &minute, &second);
     if (read < 4 || axis.month < 1 || axis.month > 12 || axis.day < 1 || axis.day > 31 || axis.year < -9999 || axis.year > 9999) return {};
     axis.time = hour / 24.0 + minute / 1440.0 + second / 86400;
     std::string singular = name;

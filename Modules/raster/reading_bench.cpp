@@ -1,5 +1,5 @@
-// Whole rasters read block by block or saved, beside the same work done with plain GDAL calls on the same file: the two figures of a pair make the
-// ratio. TESSARIN_BENCH_SIZE sets the rows and columns (8000).
+// Whole rasters read block by block or saved, beside the same work done with plain GDAL calls on the same file: the two figures of a pair
+// make the ratio. TESSARIN_BENCH_SIZE sets the rows and columns (8000).
 #include <cmath>
 #include <cstdlib>
 #include <benchmark/benchmark.h>
@@ -25,7 +25,8 @@ const std::filesystem::path& file(bool compressed) {
     path = folder / (compressed ? "compressed.tif" : "plain.tif");
     GDALAllRegister();
     const CPLStringList options(CSLTokenizeString2(compressed ? "TILED=YES COMPRESS=DEFLATE PREDICTOR=2" : "TILED=YES", " ", 0));
-    GDALDatasetH made = GDALCreate(GDALGetDriverByName("GTiff"), path.c_str(), size, size, 1, GDT_Int16, const_cast<CPLStringList&>(options).List());
+    GDALDatasetH made = GDALCreate(GDALGetDriverByName("GTiff"), path.c_str(), size, size, 1, GDT_Int16,
+                                   const_cast<CPLStringList&>(options).List());
     double geo[6] = {400000, 25, 0, 5600000, 0, -25};
     OGRSpatialReference reference;
     reference.importFromEPSG(32633);
@@ -34,8 +35,10 @@ const std::filesystem::path& file(bool compressed) {
     GDALSetRasterNoDataValue(GDALGetRasterBand(made, 1), -9999);
     std::vector<int16_t> line(static_cast<size_t>(size));
     for (int32_t row = 0; row < size; ++row) {
-        for (int32_t column = 0; column < size; ++column) line[size_t(column)] = int16_t(800 + 300 * std::sin(column / 90.0) + 200 * std::cos(row / 70.0) + (column * 7 + row * 13) % 5);
-        if (GDALRasterIO(GDALGetRasterBand(made, 1), GF_Write, 0, row, size, 1, line.data(), size, 1, GDT_Int16, 0, 0) != CE_None) std::abort();
+        for (int32_t column = 0; column < size; ++column)
+            line[size_t(column)] = int16_t(800 + 300 * std::sin(column / 90.0) + 200 * std::cos(row / 70.0) + (column * 7 + row * 13) % 5);
+        if (GDALRasterIO(GDALGetRasterBand(made, 1), GF_Write, 0, row, size, 1, line.data(), size, 1, GDT_Int16, 0, 0) != CE_None)
+            std::abort();
     }
     GDALClose(made);
     return path;
@@ -149,7 +152,8 @@ void saveWithGdal(benchmark::State& state) {
     const CPLStringList options(CSLTokenizeString2("TILED=YES BLOCKXSIZE=128 BLOCKYSIZE=128 COMPRESS=DEFLATE", " ", 0));
     for (auto _ : state) {
         GDALDatasetH source = GDALOpen(file(false).c_str(), GA_ReadOnly);
-        GDALClose(GDALCreateCopy(GDALGetDriverByName("GTiff"), (folder / "copy.tif").c_str(), source, FALSE, options.List(), nullptr, nullptr));
+        GDALClose(
+            GDALCreateCopy(GDALGetDriverByName("GTiff"), (folder / "copy.tif").c_str(), source, FALSE, options.List(), nullptr, nullptr));
         GDALClose(source);
     }
 }
@@ -165,7 +169,8 @@ void save(benchmark::State& state) {
     definition->put_PyramidLevel(0);
     for (auto _ : state) {
         ComPtr<IRasterDataset> saved;
-        if (query<ISaveAs2>(raster)->SaveAsRasterDataset(L"copy.tif"_bstr, workspace.get(), L"TIFF"_bstr, definition.get(), &saved) != S_OK) std::abort();
+        if (query<ISaveAs2>(raster)->SaveAsRasterDataset(L"copy.tif"_bstr, workspace.get(), L"TIFF"_bstr, definition.get(), &saved) != S_OK)
+            std::abort();
     }
 }
 

@@ -43,7 +43,8 @@ void WebServer::serve(int guest) {
     setsockopt(guest, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     std::string request;
     char part[4096];
-    for (ssize_t count; request.find("\r\n\r\n") == std::string::npos && (count = recv(guest, part, sizeof part, 0)) > 0;) request.append(part, size_t(count));
+    for (ssize_t count; request.find("\r\n\r\n") == std::string::npos && (count = recv(guest, part, sizeof part, 0)) > 0;)
+        request.append(part, size_t(count));
     {
         const std::lock_guard guard(mutex);
         requests.push_back(request);
@@ -54,9 +55,11 @@ void WebServer::serve(int guest) {
     if (range != std::string::npos && std::sscanf(request.c_str() + range, "Range: bytes=%zu-%zu", &first, &last) == 2 && first < total) {
         last = std::min(last, total - 1);
         body = body.substr(first, last - first + 1);
-        status = "206 Partial Content\r\nContent-Range: bytes " + std::to_string(first) + "-" + std::to_string(last) + "/" + std::to_string(total);
+        status = "206 Partial Content\r\nContent-Range: bytes " + std::to_string(first) + "-" + std::to_string(last) + "/"
+                 + std::to_string(total);
     }
-    const std::string text = "HTTP/1.1 " + status + "\r\nContent-Length: " + std::to_string(body.size()) + "\r\nConnection: close\r\n\r\n" + (request.starts_with("HEAD") ? "" : body);
+    const std::string text = "HTTP/1.1 " + status + "\r\nContent-Length: " + std::to_string(body.size()) + "\r\nConnection: close\r\n\r\n"
+                             + (request.starts_with("HEAD") ? "" : body);
     send(guest, text.data(), text.size(), MSG_NOSIGNAL);
     close(guest);
 }

@@ -21,8 +21,8 @@ struct AllocationCheck {
     int64_t wrong = 0;        // how many answered success without the result
 };
 
-// Runs the call once for each of its allocations and lets that one fail. `isRight` looks at what a success left behind. Each run has a thread
-// of its own: GDAL remembers for the thread which file it was opening when the memory ran out, and refuses it from then on.
+// Runs the call once for each of its allocations and lets that one fail. `isRight` looks at what a success left behind. Each run has a
+// thread of its own: GDAL remembers for the thread which file it was opening when the memory ran out, and refuses it from then on.
 template <class Call, class Check> AllocationCheck failEachAllocation(Call&& call, Check&& isRight) {
     constexpr int64_t plenty = std::numeric_limits<int64_t>::max();
     AllocationCheck check;

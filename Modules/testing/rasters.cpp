@@ -33,7 +33,8 @@ ComPtr<IRasterDataset> createDataset(const GUID& clsid, const String& name, cons
     const auto corner = makePoint(spec.left, spec.bottom);
     const auto reference = spec.wkid ? spatialReference(spec.wkid) : ComPtr<ISpatialReference>();
     check(dataset->Create(nullptr, BString(name), BString(format), corner.get(), spec.columns, spec.rows, spec.cellSize,
-                          spec.cellHeight > 0 ? spec.cellHeight : spec.cellSize, spec.bands, spec.type, reference.get(), VARIANT_TRUE, nullptr));
+                          spec.cellHeight > 0 ? spec.cellHeight : spec.cellSize, spec.bands, spec.type, reference.get(), VARIANT_TRUE,
+                          nullptr));
     const auto result = need<IRasterDataset>(dataset);
     writePixels(result.get(), spec);
     return result;
@@ -139,7 +140,9 @@ ComPtr<IPixelBlock> makeBlock(int32_t planes, int32_t width, int32_t height, rst
     const auto block = create<IPixelBlockInit>(CLSID_PixelBlock);
     check(block->Initialize(planes, width, height, type));
     for (int32_t i = 0; i < planes && !values.empty(); ++i)
-        fill(planeOf(block.get(), i), [&](int32_t column, int32_t row) { return values.at((size_t(i) * size_t(height) + size_t(row)) * size_t(width) + size_t(column)); });
+        fill(planeOf(block.get(), i), [&](int32_t column, int32_t row) {
+            return values.at((size_t(i) * size_t(height) + size_t(row)) * size_t(width) + size_t(column));
+        });
     return need<IPixelBlock>(block);
 }
 

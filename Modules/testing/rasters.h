@@ -23,7 +23,8 @@ struct RasterSpec {
 // Throw ComError when something fails, which ends the test with the code.
 ComPtr<IRasterDataset> makeDataset(const RasterSpec& spec = {});  // in memory
 ComPtr<IRaster> makeRaster(const RasterSpec& spec = {});  // over all bands of such a dataset, which lives as long
-ComPtr<IRasterDataset> makeFile(const std::filesystem::path& path, const RasterSpec& spec = {}, const wchar_t* format = L"TIFF");  // flushed, and open
+// flushed, and open
+ComPtr<IRasterDataset> makeFile(const std::filesystem::path& path, const RasterSpec& spec = {}, const wchar_t* format = L"TIFF");
 ComPtr<IRasterDataset> openDataset(const std::filesystem::path& path);
 ComPtr<IRaster> fullRaster(IUnknown* dataset);
 ComPtr<ISpatialReference> spatialReference(int32_t wkid);  // 0: an unknown coordinate system
@@ -38,7 +39,8 @@ std::string pixels(IRaster* raster, int32_t left = 0, int32_t top = 0, int32_t w
 std::string pixels(IUnknown* dataset);  // of its full raster
 std::string pixelsOfBlock(IPixelBlock* block);
 
-ComPtr<IPixelBlock> makeBlock(int32_t planes, int32_t width, int32_t height, rstPixelType type, const std::vector<double>& values = {});  // NaN: invalid
+// NaN: invalid
+ComPtr<IPixelBlock> makeBlock(int32_t planes, int32_t width, int32_t height, rstPixelType type, const std::vector<double>& values = {});
 ComPtr<IPnt> makePnt(double x, double y);
 std::string extentText(IEnvelope* extent);  // "xmin ymin xmax ymax"
 

@@ -18,7 +18,8 @@ ComPtr<IWorkspace> memoryWorkspace() { return openWorkspace(CLSID_InMemoryWorksp
 
 ComPtr<IWorkspace> makeGeodatabase(const std::filesystem::path& folder, const char* name) {
     ComPtr<IWorkspaceName> made;
-    check(create<IWorkspaceFactory>(CLSID_FileJOVWorkspaceFactory)->Create(BString(String(folder.c_str())), BString(String(name)), nullptr, 0, &made));
+    check(create<IWorkspaceFactory>(CLSID_FileJOVWorkspaceFactory)
+              ->Create(BString(String(folder.c_str())), BString(String(name)), nullptr, 0, &made));
     ComPtr<IUnknown> workspace;
     check(need<IName>(made)->Open(&workspace));
     return need<IWorkspace>(workspace);

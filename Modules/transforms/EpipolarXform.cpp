@@ -17,7 +17,8 @@ public:
         return *this;
     }
 
-    HRESULT Initialize(IGeodataXform* left, IEnvelope* leftExtent, IGeodataXform* right, IEnvelope* rightExtent, ISpatialReference* newGround, int16_t side) override {
+    HRESULT Initialize(IGeodataXform* left, IEnvelope* leftExtent, IGeodataXform* right, IEnvelope* rightExtent,
+                       ISpatialReference* newGround, int16_t side) override {
         if (!left || !leftExtent || !right || !rightExtent) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             ComPtr<ISpatialReference> groundReference = newGround;
@@ -77,7 +78,8 @@ public:
         return guarded([&]() -> HRESULT {
             const bool forward = direction == norvTransformForward;
             Projection projection;
-            RETURN_IF_FAILED(Projection::find(forward ? reference.get() : ground.get(), forward ? ground.get() : reference.get(), nullptr, false, projection));
+            RETURN_IF_FAILED(Projection::find(forward ? reference.get() : ground.get(), forward ? ground.get() : reference.get(), nullptr,
+                                              false, projection));
             for (int32_t i = 0; i < count; ++i) {
                 WKSPointZ& point = points[i];
                 const double z = std::isnan(point.z) ? constantZ : point.z;
@@ -103,10 +105,14 @@ public:
     HRESULT GetZ(double, double, double* z) override { return z ? S_FALSE : E_POINTER; }
     HRESULT Simplify(IGeodataXform** simpler) override { return ComPtr<IGeodataXform>(this).copyTo(simpler); }
 
-    bool sameParameters(const EpipolarXform& other) const { return image.groundToStereo == other.image.groundToStereo && constantZ == other.constantZ; }
+    bool sameParameters(const EpipolarXform& other) const {
+        return image.groundToStereo == other.image.groundToStereo && constantZ == other.constantZ;
+    }
     HRESULT saveParameters(IStream* stream) const {
         HRESULT result = S_OK;
-        const_cast<EpipolarXform*>(this)->eachNumber([&](const double& number) { if (result >= 0) result = HxStreamWrite(stream, number); });
+        const_cast<EpipolarXform*>(this)->eachNumber([&](const double& number) {
+            if (result >= 0) result = HxStreamWrite(stream, number);
+        });
         RETURN_IF_FAILED(result);
         RETURN_IF_FAILED(SaveObject(ground.get(), stream, 0));
         return SaveObject(source.get(), stream, 0);

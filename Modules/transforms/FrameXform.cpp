@@ -46,7 +46,8 @@ struct Distortion {
         WKSPoint found = film;
         for (int round = 0; round < 50; ++round) {
             const WKSPoint here = applied(found), right = applied({found.x + step, found.y}), up = applied({found.x, found.y + step});
-            const double xx = (right.x - here.x) / step, yx = (right.y - here.y) / step, xy = (up.x - here.x) / step, yy = (up.y - here.y) / step;
+            const double xx = (right.x - here.x) / step, yx = (right.y - here.y) / step, xy = (up.x - here.x) / step,
+                         yy = (up.y - here.y) / step;
             const double determinant = xx * yy - xy * yx, dx = film.x - here.x, dy = film.y - here.y;
             const WKSPoint move{(dx * yy - dy * xy) / determinant, (dy * xx - dx * yx) / determinant};
             if (!std::isfinite(move.x) || !std::isfinite(move.y)) return false;
@@ -214,9 +215,13 @@ public:
     }
 
     bool sameModel(const FrameXform& other) const {
-        const auto numbers = [](const FrameXform& x) { return std::tie(x.rotation, x.principalPoint.x, x.principalPoint.y, x.focalLength, x.distortion.k, x.applyDistortion, x.distortionDirection, x.hasPrincipalPoint); };
-        return numbers(*this) == numbers(other) && sameField(camera.x, other.camera.x) && sameField(camera.y, other.camera.y) && sameField(camera.z, other.camera.z) &&
-               cameraID == other.cameraID && sameField(interior, other.interior) && equalReferences(cameraReference.get(), other.cameraReference.get());
+        const auto numbers = [](const FrameXform& x) {
+            return std::tie(x.rotation, x.principalPoint.x, x.principalPoint.y, x.focalLength, x.distortion.k, x.applyDistortion,
+                            x.distortionDirection, x.hasPrincipalPoint);
+        };
+        return numbers(*this) == numbers(other) && sameField(camera.x, other.camera.x) && sameField(camera.y, other.camera.y)
+               && sameField(camera.z, other.camera.z) && cameraID == other.cameraID && sameField(interior, other.interior)
+               && equalReferences(cameraReference.get(), other.cameraReference.get());
     }
     void copyModel(const FrameXform& other) {
         rotation = other.rotation;

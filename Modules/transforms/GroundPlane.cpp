@@ -27,7 +27,8 @@ GroundPlane::GroundPlane(ISpatialReference* reference, const WKSPoint& place) {
 WKSPoint GroundPlane::into(const WKSPoint& ground) const {
     if (!isGeographic) return ground;
     Vector3 position;
-    rq_curv_to_cart(semiMajorAxis, squaredEccentricity, ground.y * radiansPerUnit, ground.x * radiansPerUnit, 0, &position[0], &position[1], &position[2]);
+    rq_curv_to_cart(semiMajorAxis, squaredEccentricity, ground.y * radiansPerUnit, ground.x * radiansPerUnit, 0, &position[0], &position[1],
+                    &position[2]);
     const Vector3 local = axes * (position - origin);
     return {local[0], local[1]};
 }

@@ -11,7 +11,8 @@ using Terms = std::array<double, 20>;
 struct CubicTerms {
     Terms value, byLongitude, byLatitude;
     CubicTerms(double L, double P, double H)
-        : value{1, L, P, H, L * P, L * H, P * H, L * L, P * P, H * H, P * L * H, L * L * L, L * P * P, L * H * H, L * L * P, P * P * P, P * H * H, L * L * H, P * P * H, H * H * H},
+        : value{1,         L,         P,         H,         L * P,     L * H,     P * H,     L * L,     P * P,     H * H,
+                P * L * H, L * L * L, L * P * P, L * H * H, L * L * P, P * P * P, P * H * H, L * L * H, P * P * H, H * H * H},
           byLongitude{0, 1, 0, 0, P, H, 0, 2 * L, 0, 0, P * H, 3 * L * L, P * P, H * H, 2 * L * P, 0, 0, 2 * L * H, 0, 0},
           byLatitude{0, 0, 1, 0, L, 0, H, 0, 2 * P, 0, L * H, 0, 2 * L * P, 0, L * L, 3 * P * P, H * H, 0, 2 * P * H, 0} {}
 };
@@ -41,7 +42,9 @@ public:
     HRESULT put_Coefficients(VARIANT newCoefficients) override {
         return guarded([&]() -> HRESULT {
             std::vector<double> numbers;
-            if ((newCoefficients.vt & ~VT_BYREF) != (VT_ARRAY | VT_R8) || !numbersOf(newCoefficients, numbers) || numbers.size() != coefficients.size()) return E_INVALIDARG;
+            if ((newCoefficients.vt & ~VT_BYREF) != (VT_ARRAY | VT_R8) || !numbersOf(newCoefficients, numbers)
+                || numbers.size() != coefficients.size())
+                return E_INVALIDARG;
             std::copy(numbers.begin(), numbers.end(), coefficients.begin());
             isDefined = true;
             if (constantZ == 0) constantZ = coefficients[4];
@@ -59,8 +62,8 @@ public:
     ComPtr<ISpatialReference> modelReference() const { return wgs84; }
 
     bool toImage(WKSPoint& point, double z) const {
-        const CubicTerms terms(std::remainder(point.x - longitude.offset(), 360) / longitude.scale(), (point.y - latitude.offset()) / latitude.scale(),
-                               (z - height.offset()) / height.scale());
+        const CubicTerms terms(std::remainder(point.x - longitude.offset(), 360) / longitude.scale(),
+                               (point.y - latitude.offset()) / latitude.scale(), (z - height.offset()) / height.scale());
         const double y = line.offset() + line.scale() * sum(lineTop, terms.value) / sum(lineBottom, terms.value);
         const double x = sample.offset() + sample.scale() * sum(sampleTop, terms.value) / sum(sampleBottom, terms.value);
         point = {x, -y};
@@ -68,14 +71,16 @@ public:
     }
 
     bool toMap(WKSPoint& point, double z) const {  // Newton steps from the middle of the scene
-        const double aimLine = (-point.y - line.offset()) / line.scale(), aimSample = (point.x - sample.offset()) / sample.scale(), H = (z - height.offset()) / height.scale();
+        const double aimLine = (-point.y - line.offset()) / line.scale(), aimSample = (point.x - sample.offset()) / sample.scale(),
+                     H = (z - height.offset()) / height.scale();
         double L = 0, P = 0;
         for (int round = 0; round < 30; ++round) {
             const CubicTerms terms(L, P, H);
             const Ratio row(lineTop, lineBottom, terms), column(sampleTop, sampleBottom, terms);
             const double determinant = row.byLongitude * column.byLatitude - row.byLatitude * column.byLongitude;
             const double dRow = aimLine - row.value, dColumn = aimSample - column.value;
-            const double dL = (dRow * column.byLatitude - dColumn * row.byLatitude) / determinant, dP = (dColumn * row.byLongitude - dRow * column.byLongitude) / determinant;
+            const double dL = (dRow * column.byLatitude - dColumn * row.byLatitude) / determinant,
+                         dP = (dColumn * row.byLongitude - dRow * column.byLongitude) / determinant;
             if (!std::isfinite(dL) || !std::isfinite(dP)) return false;
             L += dL;
             P += dP;
@@ -121,8 +126,10 @@ private:
         double offset() const { return at[0]; }
         double scale() const { return at[5]; }
     };
-    const Normalisation line{&coefficients[0]}, sample{&coefficients[1]}, latitude{&coefficients[2]}, longitude{&coefficients[3]}, height{&coefficients[4]};
-    const double *const lineTop = &coefficients[10], *const lineBottom = &coefficients[30], *const sampleTop = &coefficients[50], *const sampleBottom = &coefficients[70];
+    const Normalisation line{&coefficients[0]}, sample{&coefficients[1]}, latitude{&coefficients[2]}, longitude{&coefficients[3]},
+        height{&coefficients[4]};
+    const double *const lineTop = &coefficients[10], *const lineBottom = &coefficients[30], *const sampleTop = &coefficients[50],
+                        *const sampleBottom = &coefficients[70];
 };
 
 const RegisterClass<RPCXform> registration{CLSID_RPCXform, L"RPCXform"};

@@ -139,8 +139,11 @@ private:
     template <class, class...> friend class SensorXform;
 
     template <class Visit> void eachSetting(Visit&& visit) {
-        for (double* value : {&this->constantZ, &this->zFactor, &this->zOffset, &this->minimumZ, &this->maximumZ, &this->tolerance}) visit(*value);
-        for (VARIANT_BOOL* flag : {&this->requireDEM, &this->correctGeoid, &this->applyDEM, &this->approximation, &this->recalculateTolerance}) visit(*flag);
+        for (double* value : {&this->constantZ, &this->zFactor, &this->zOffset, &this->minimumZ, &this->maximumZ, &this->tolerance})
+            visit(*value);
+        for (VARIANT_BOOL* flag :
+             {&this->requireDEM, &this->correctGeoid, &this->applyDEM, &this->approximation, &this->recalculateTolerance})
+            visit(*flag);
         visit(this->gridSize);
     }
 

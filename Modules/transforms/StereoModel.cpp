@@ -35,7 +35,8 @@ WKSPoint metresAt(ISpatialReference* reference, const WKSPoint& place) {
         constexpr double radius = 6371008.8;
         return {radius * factor * std::cos(place.y * factor), radius * factor};
     }
-    if (const auto projected = query<IProjectedCoordinateSystem>(reference); projected && projected->get_CoordinateUnit(&unit) == S_OK && query<ILinearUnit>(unit))
+    if (const auto projected = query<IProjectedCoordinateSystem>(reference);
+        projected && projected->get_CoordinateUnit(&unit) == S_OK && query<ILinearUnit>(unit))
         query<ILinearUnit>(unit)->get_MetersPerUnit(&factor);
     return {factor, factor};
 }
@@ -55,7 +56,9 @@ HeightRange heightsOver(IGeodataXform* xform, const WKSEnvelope& overlap, ISpati
     } else if (const auto rational = findSensor<IRPCXform>(xform)) {
         Variant coefficients;
         std::vector<double> numbers;
-        if (rational->get_Coefficients(coefficients.Out()) == S_OK && numbersOf(coefficients, numbers) && numbers.size() == 90 && numbers[9] > 0) range.half = numbers[9] / 2;
+        if (rational->get_Coefficients(coefficients.Out()) == S_OK && numbersOf(coefficients, numbers) && numbers.size() == 90
+            && numbers[9] > 0)
+            range.half = numbers[9] / 2;
     }
     ComPtr<IRaster> terrain;
     VARIANT_BOOL applied = VARIANT_FALSE;
@@ -147,7 +150,8 @@ HRESULT findPinhole(IGeodataXform* xform, ISpatialReference* reference, const WK
     for (const double level : {-1.0, 0.0, 1.0})
         for (int i = 0; i <= steps; ++i)
             for (int j = 0; j <= steps; ++j) {
-                const Vector3 ground{std::lerp(overlap.xmin, overlap.xmax, double(i) / steps), std::lerp(overlap.ymin, overlap.ymax, double(j) / steps), heights.middle + level * heights.half};
+                const Vector3 ground{std::lerp(overlap.xmin, overlap.xmax, double(i) / steps),
+                                     std::lerp(overlap.ymin, overlap.ymax, double(j) / steps), heights.middle + level * heights.half};
                 WKSPoint place{ground[0], ground[1]};
                 if (projection.move(1, &place) == 0) continue;
                 WKSPointZ solid{place.x, place.y, ground[2]};
@@ -199,7 +203,8 @@ HRESULT findPixelSize(IGeodataXform* xform, ISpatialReference* reference, const 
 
 }
 
-HRESULT StereoModel::build(IGeodataXform* leftXform, IEnvelope* leftExtent, IGeodataXform* rightXform, IEnvelope* rightExtent, ISpatialReference* reference) {
+HRESULT StereoModel::build(IGeodataXform* leftXform, IEnvelope* leftExtent, IGeodataXform* rightXform, IEnvelope* rightExtent,
+                           ISpatialReference* reference) {
     WKSEnvelope overlap;
     for (const auto& [xform, extent] : {std::pair(leftXform, leftExtent), std::pair(rightXform, rightExtent)}) {
         const auto footprint = cloneOf(ComPtr<IEnvelope>(extent));
@@ -253,5 +258,4 @@ HRESULT StereoModel::build(IGeodataXform* leftXform, IEnvelope* leftExtent, IGeo
     pixelHeight = (left.pixelSize + right.pixelSize) / 2 * unitSize * height / (length(baseline) * std::abs(up[2]));
     return std::isfinite(pixelHeight) && pixelHeight > 0 ? S_OK : E_FAIL;
 }
-
 }

@@ -17,15 +17,16 @@ struct StereoImage {
     double pixelSize = 0;                     // on the ground, in ground units
 };
 
-// Two overlapping images, turned into one plane whose rows run along the baseline: a ground point has the same y in both. Sizes in the plane
-// are about those on the ground, and the middle of the overlap is its origin.
+// Two overlapping images, turned into one plane whose rows run along the baseline: a ground point has the same y in both. Sizes in the
+// plane are about those on the ground, and the middle of the overlap is its origin.
 struct StereoModel {
     StereoImage left, right;
     Vector3 middle{};        // of the overlap on the ground
     double pixelHeight = 0;  // that shifts the images by one pixel against each other
 
     // Ground coordinates are those of `reference`. E_FAIL without overlap or baseline.
-    HRESULT build(IGeodataXform* leftXform, IEnvelope* leftExtent, IGeodataXform* rightXform, IEnvelope* rightExtent, ISpatialReference* reference);
+    HRESULT build(IGeodataXform* leftXform, IEnvelope* leftExtent, IGeodataXform* rightXform, IEnvelope* rightExtent,
+                  ISpatialReference* reference);
 };
 
 // A sensor model inside chains and wrappers, or the transform itself; empty when there is none that answers T.

@@ -20,7 +20,8 @@ WKSPoint cellSizeOf(IRasterDataset* dataset, IEnvelope* nativeExtent) {
     WKSEnvelope extent{};
     int32_t columns = 0, rows = 0;
     if (const auto source = query<IRawBlocks>(dataset)) source->get_RasterInfo(&info);
-    if (!info || nativeExtent->QueryWKSEnvelope(&extent) != S_OK || info->get_Columns(&columns) < 0 || info->get_Rows(&rows) < 0) return {1, 1};
+    if (!info || nativeExtent->QueryWKSEnvelope(&extent) != S_OK || info->get_Columns(&columns) < 0 || info->get_Rows(&rows) < 0)
+        return {1, 1};
     const WKSPoint size{(extent.xmax - extent.xmin) / columns, (extent.ymax - extent.ymin) / rows};
     return columns > 0 && rows > 0 && size.x > 0 && size.y > 0 ? size : WKSPoint{1, 1};
 }
@@ -95,7 +96,8 @@ HRESULT PutImageCoordinates(IRasterDataset* dataset, IRaster* raster) {
     const auto properties = query<IRasterAnalysisProps>(raster);
     if (!dataset || !properties) return E_INVALIDARG;
     const auto extent = nativeExtentOf(dataset);
-    if (extent) RETURN_IF_FAILED(properties->putref_AnalysisExtent(extent.get()));  // S_FALSE: without an analysis cell size, which none asks for
+    // S_FALSE: without an analysis cell size, which none asks for
+    if (extent) RETURN_IF_FAILED(properties->putref_AnalysisExtent(extent.get()));
     return S_OK;
 }
 

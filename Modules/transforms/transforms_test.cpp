@@ -26,15 +26,96 @@ ComPtr<IClone> copyOf(const ComPtr<IUnknown>& object) {
 
 // A satellite scene about 9.7 E, 47.5 N.
 const std::vector<double> scene{
-    6000, 5000, 47.5, 9.7, 600, 6000, 5000, 0.06, 0.08, 700,
-    0.001, 0.02, -1.01, 0.03, -5.27903821e-05, -7.93667932e-05, -2.07883515e-05, -6.90055458e-05, -8.66969809e-05, -1.96817971e-05,
-    8.35910086e-05, 6.00904703e-05, 5.30325205e-05, -5.56143649e-05, 7.33600163e-06, -4.46634713e-05, -6.54670941e-05, -7.87633415e-05, -5.71199135e-05, 8.54951263e-05,
-    1, 6.57840098e-05, 6.13304693e-05, 6.00895677e-05, -6.13128764e-05, -3.80300085e-05, 2.53951205e-05, 4.63789418e-05, 7.09296716e-05, 7.60101503e-05,
-    -8.26563495e-05, 2.11703767e-05, 3.43402913e-05, 1.19075514e-06, -6.44419652e-05, -5.28242248e-06, -8.21307585e-05, 8.69176728e-05, 7.3096834e-05, 9.52777392e-06,
-    0.002, 1.005, 0.015, -0.05, -3.99508521e-05, 8.17740579e-05, 1.44733603e-05, 7.6463448e-05, 6.96088176e-05, 1.67447507e-06,
-    -1.72107914e-05, 1.97824944e-05, -1.37913965e-05, -6.77358788e-05, -3.89776807e-05, 6.25184637e-05, -9.13523062e-05, -9.07356002e-05, 2.52701491e-05, -4.39133577e-05,
-    1, 6.92435898e-06, -5.75198278e-06, -3.14313469e-05, 9.94557748e-05, -6.08853011e-05, -1.74410687e-05, -5.94658768e-05, 2.65329964e-05, -4.4739033e-05,
-    -2.88338491e-05, 4.93885362e-05, -3.58662194e-05, 1.17057967e-05, 8.08630203e-05, -7.98041123e-05, -8.76779516e-05, -5.4226112e-05, 5.30324483e-05, 2.3086415e-05,
+    6000,
+    5000,
+    47.5,
+    9.7,
+    600,
+    6000,
+    5000,
+    0.06,
+    0.08,
+    700,
+    0.001,
+    0.02,
+    -1.01,
+    0.03,
+    -5.27903821e-05,
+    -7.93667932e-05,
+    -2.07883515e-05,
+    -6.90055458e-05,
+    -8.66969809e-05,
+    -1.96817971e-05,
+    8.35910086e-05,
+    6.00904703e-05,
+    5.30325205e-05,
+    -5.56143649e-05,
+    7.33600163e-06,
+    -4.46634713e-05,
+    -6.54670941e-05,
+    -7.87633415e-05,
+    -5.71199135e-05,
+    8.54951263e-05,
+    1,
+    6.57840098e-05,
+    6.13304693e-05,
+    6.00895677e-05,
+    -6.13128764e-05,
+    -3.80300085e-05,
+    2.53951205e-05,
+    4.63789418e-05,
+    7.09296716e-05,
+    7.60101503e-05,
+    -8.26563495e-05,
+    2.11703767e-05,
+    3.43402913e-05,
+    1.19075514e-06,
+    -6.44419652e-05,
+    -5.28242248e-06,
+    -8.21307585e-05,
+    8.69176728e-05,
+    7.3096834e-05,
+    9.52777392e-06,
+    0.002,
+    1.005,
+    0.015,
+    -0.05,
+    -3.99508521e-05,
+    8.17740579e-05,
+    1.44733603e-05,
+    7.6463448e-05,
+    6.96088176e-05,
+    1.67447507e-06,
+    -1.72107914e-05,
+    1.97824944e-05,
+    -1.37913965e-05,
+    -6.77358788e-05,
+    -3.89776807e-05,
+    6.25184637e-05,
+    -9.13523062e-05,
+    -9.07356002e-05,
+    2.52701491e-05,
+    -4.39133577e-05,
+    1,
+    6.92435898e-06,
+    -5.75198278e-06,
+    -3.14313469e-05,
+    9.94557748e-05,
+    -6.08853011e-05,
+    -1.74410687e-05,
+    -5.94658768e-05,
+    2.65329964e-05,
+    -4.4739033e-05,
+    -2.88338491e-05,
+    4.93885362e-05,
+    -3.58662194e-05,
+    1.17057967e-05,
+    8.08630203e-05,
+    -7.98041123e-05,
+    -8.76779516e-05,
+    -5.4226112e-05,
+    5.30324483e-05,
+    2.3086415e-05,
 };
 ComPtr<IRPCXform> makeSatellite(double tilt = 0) {
     std::vector<double> coefficients = scene;
@@ -147,7 +228,8 @@ TEST(FrameXform, BendsItsRays) {
 TEST(FrameXform, ShowsNothingFromBesideThePicture) {
     const auto camera = makeCamera(0, 0, 1000, 0);
     constexpr double focal = 100000;
-    camera->put_DistortionCoefficients(arrayValue(std::vector<double>{0, -0.27 / std::pow(focal, 2), 0.11 / std::pow(focal, 4), -0.035 / std::pow(focal, 6), 0, 0}));
+    camera->put_DistortionCoefficients(
+        arrayValue(std::vector<double>{0, -0.27 / std::pow(focal, 2), 0.11 / std::pow(focal, 4), -0.035 / std::pow(focal, 6), 0, 0}));
     camera->put_ApplyDistortion(VARIANT_TRUE);
     struct Direction { int32_t direction, lastSeen; };  // in tenths of the camera's height
     for (const auto& [direction, lastSeen] : {Direction{0, 13}, Direction{1, 8}}) {
@@ -184,7 +266,13 @@ TEST(SensorModels, FollowTheTerrain) {
     const auto camera = makeCamera(500500, 5000500, 2000);
     camera->SetOmegaPhiKappa(5, 10, 0, VARIANT_TRUE);
     // rises from 0 in the west to 200 in the east
-    const auto terrain = makeRaster({.columns = 100, .rows = 100, .type = rstPixelF32, .left = 499500, .bottom = 4999500, .cellSize = 20, .wkid = 32632,
+    const auto terrain = makeRaster({.columns = 100,
+                                     .rows = 100,
+                                     .type = rstPixelF32,
+                                     .left = 499500,
+                                     .bottom = 4999500,
+                                     .cellSize = 20,
+                                     .wkid = 32632,
                                      .value = [](int32_t column, int32_t, int32_t) { return 2 * column + 1; }});
     query<ISensorXform>(camera)->putref_DEM(terrain.get());
     const WKSPoint flat = moved(camera, norvTransformForward, middle);
@@ -228,8 +316,15 @@ TEST(SensorModels, MeetSteepGroundWhereTheyLook) {
     for (const auto& [what, ground, distance] : cases) {
         const auto camera = makeCamera(500000, 5000000, 1200);
         camera->SetOmegaPhiKappa(0, 45, 0, VARIANT_TRUE);
-        const auto terrain = makeRaster({.columns = 800, .rows = 20, .type = rstPixelF32, .left = 498000, .bottom = 4999950, .cellSize = 5, .wkid = 32632,
-                                         .value = [&ground = ground](int32_t column, int32_t, int32_t) { return ground(std::abs(5 * column + 2.5 - 2000)); }});
+        const auto terrain = makeRaster(
+            {.columns = 800,
+             .rows = 20,
+             .type = rstPixelF32,
+             .left = 498000,
+             .bottom = 4999950,
+             .cellSize = 5,
+             .wkid = 32632,
+             .value = [&ground = ground](int32_t column, int32_t, int32_t) { return ground(std::abs(5 * column + 2.5 - 2000)); }});
         query<ISensorXform>(camera)->putref_DEM(terrain.get());
         query<IRasterXform>(camera)->put_ApplyDEM(VARIANT_TRUE);
         WKSPointZ point{middle.x, middle.y, NAN};
@@ -241,7 +336,13 @@ TEST(SensorModels, MeetSteepGroundWhereTheyLook) {
 
 TEST(SensorModels, FindTheirTerrainAgain) {
     const TemporaryFolder folder;
-    makeFile(folder / "terrain.tif", {.columns = 50, .rows = 50, .type = rstPixelF32, .left = 499500, .bottom = 4999500, .cellSize = 40, .wkid = 32632,
+    makeFile(folder / "terrain.tif", {.columns = 50,
+                                      .rows = 50,
+                                      .type = rstPixelF32,
+                                      .left = 499500,
+                                      .bottom = 4999500,
+                                      .cellSize = 40,
+                                      .wkid = 32632,
                                       .value = [](int32_t, int32_t, int32_t) { return 321; }});
     const auto camera = makeCamera(500500, 5000500, 2000);
     query<ISensorXform>(camera)->putref_DEM(fullRaster(openDataset(folder / "terrain.tif").get()).get());
@@ -272,14 +373,17 @@ TEST(EpipolarXform, PutsPointsOnOneRow) {
     right->SetOmegaPhiKappa(-1.5, 1, 23, VARIANT_TRUE);
     struct Pair { const char* what; ComPtr<IGeodataXform> left, right; ComPtr<ISpatialReference> ground; double tolerance; };
     const Pair pairs[] = {{"frame cameras", query<IGeodataXform>(left), query<IGeodataXform>(right), nullptr, 1e-5},
-                          {"satellite scenes", query<IGeodataXform>(makeSatellite()), query<IGeodataXform>(makeSatellite(0.1)), spatialReference(32632), 3}};
+                          {"satellite scenes", query<IGeodataXform>(makeSatellite()), query<IGeodataXform>(makeSatellite(0.1)),
+                           spatialReference(32632), 3}};
     for (const Pair& pair : pairs) {
         SCOPED_TRACE(pair.what);
         ComPtr<IEpipolarXform> sides[] = {create<IEpipolarXform>(CLSID_EpipolarXform), create<IEpipolarXform>(CLSID_EpipolarXform)};
         std::vector<double> matrices[2], centre;
         double pixel = 0, height = 0;
         for (const int side : {0, 1}) {
-            ASSERT_EQ(sides[side]->Initialize(pair.left.get(), frame().get(), pair.right.get(), frame().get(), pair.ground.get(), int16_t(side - 1)), S_OK);
+            ASSERT_EQ(sides[side]->Initialize(pair.left.get(), frame().get(), pair.right.get(), frame().get(), pair.ground.get(),
+                                              int16_t(side - 1)),
+                      S_OK);
             Variant matrix, position;
             sides[side]->get_GroundToStereoMatrix(matrix.Out());
             sides[side]->get_InitialPosition(position.Out());
@@ -296,7 +400,9 @@ TEST(EpipolarXform, PutsPointsOnOneRow) {
             const std::vector<double> place{centre[0] + dx, centre[1] + dy, centre[2] + dz};
             EXPECT_NEAR(inPlane(matrices[0], place).y, inPlane(matrices[1], place).y, 1e-6);
         }
-        const auto parallax = [&](double z) { return inPlane(matrices[0], {centre[0], centre[1], z}).x - inPlane(matrices[1], {centre[0], centre[1], z}).x; };
+        const auto parallax = [&](double z) {
+            return inPlane(matrices[0], {centre[0], centre[1], z}).x - inPlane(matrices[1], {centre[0], centre[1], z}).x;
+        };
         EXPECT_GT(height, 0);
         EXPECT_NEAR(std::abs(parallax(centre[2] + height) - parallax(centre[2])), pixel, pixel * 0.02);
 
@@ -365,7 +471,8 @@ TEST(EpipolarXform, KeepsRowsBehindABendingLens) {
             ASSERT_EQ(query<ISensorXform2>(cameras[side])->ImageToMap(1, &ground), S_OK);
             corners.push_back(inPlane(m, {ground.x, ground.y, ground.z}));
         }
-        const WKSPoint a{corners[1].x - corners[0].x, corners[1].y - corners[0].y}, b{corners[2].x - corners[0].x, corners[2].y - corners[0].y};
+        const WKSPoint a{corners[1].x - corners[0].x, corners[1].y - corners[0].y},
+            b{corners[2].x - corners[0].x, corners[2].y - corners[0].y};
         EXPECT_NEAR(size / std::sqrt(std::abs(a.x * b.y - a.y * b.x)), 1, 0.01);
     }
     for (const auto& [dx, dy, dz] : {std::tuple{0, 0, 0}, std::tuple{10, 5, 6}, std::tuple{-12, 8, -6}}) {

@@ -9,7 +9,8 @@
 
 inline namespace tessarin {
 
-// Runs the body of an interface method; what it throws becomes the method's answer. Stands at the door of all that allocates or calls others.
+// Runs the body of an interface method; what it throws becomes the method's answer. Stands at the door of all that allocates or calls
+// others.
 template <class Work> HRESULT guarded(Work&& work) {
     try {
         if constexpr (std::is_void_v<decltype(work())>) { work(); return S_OK; }

@@ -17,7 +17,11 @@ uint32_t SysStringLen(BSTR text);  // in characters; 0 for null. Stored lengths 
 
 class BString {  // owner of one BSTR, which may be null; 337 of the library's constants are of this type. By value it is the callee's
 public:
-    BString() = default;  BString(const wchar_t* text);  BString(const String& text);  BString(const BString&);  BString(BString&&) noexcept;
+    BString() = default;
+    BString(const wchar_t* text);
+    BString(const String& text);
+    BString(const BString&);
+    BString(BString&&) noexcept;
     BString& operator=(BString other) noexcept;  ~BString();
     operator BSTR() const { return held; }  // lent; also serves as const wchar_t*
     BSTR* operator&();  // for out-parameters: frees the old text first
@@ -27,12 +31,14 @@ private:
     BSTR held = nullptr;
 };
 
-// BString, String and plain texts compare and order by their characters, whichever stand on the two sides. As templates they come before the
-// comparison of pointers to which both classes convert.
+// BString, String and plain texts compare and order by their characters, whichever stand on the two sides. As templates they come before
+// the comparison of pointers to which both classes convert.
 int32_t CompareText(const wchar_t* a, const wchar_t* b);  // by code; 0 when equal; null counts as empty
-template <class A, class B> concept Texts = (std::same_as<A, BString> || std::same_as<A, String> || std::same_as<B, BString> || std::same_as<B, String>)
-                                            && std::convertible_to<const A&, const wchar_t*> && std::convertible_to<const B&, const wchar_t*>;
+template <class A, class B>
+concept Texts =
+    (std::same_as<A, BString> || std::same_as<A, String> || std::same_as<B, BString> || std::same_as<B, String>)&&std::convertible_to<
+        const A&, const wchar_t*>&& std::convertible_to<const B&, const wchar_t*>;
 template <class A, class B> requires Texts<A, B> bool operator==(const A& a, const B& b) { return CompareText(a, b) == 0; }
-template <class A, class B> requires Texts<A, B> std::strong_ordering operator<=>(const A& a, const B& b) { return CompareText(a, b) <=> 0; }
-
+template <class A, class B>
+requires Texts<A, B> std::strong_ordering operator<=>(const A& a, const B& b) { return CompareText(a, b) <=> 0; }
 }

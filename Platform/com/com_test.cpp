@@ -61,11 +61,13 @@ TEST(Factory, FindsClassesByIdentifierAndName) {
     EXPECT_EQ(StringFromGUID(CLSID_Triangle), L"{11111111-0000-4000-8000-000000000010}");
 
     GUID clsid;
-    for (const wchar_t* bad : {L"Tests.Square", L"", L"{11111111-0000-4000-8000-00000000001}", L"{11111111-0000-4000-8000-00000000001G}", L"{1111111100004000800000000000001000000}"}) {
+    for (const wchar_t* bad : {L"Tests.Square", L"", L"{11111111-0000-4000-8000-00000000001}", L"{11111111-0000-4000-8000-00000000001G}",
+                               L"{1111111100004000800000000000001000000}"}) {
         EXPECT_EQ(CLSIDFromString(bad, &clsid), CO_E_CLASSSTRING) << String(bad).ToUtf8();
     }
     void* object = &clsid;
-    EXPECT_EQ(HxCreateInstance(CLSID_Triangle, query<IUnknown>(makeObject<Triangle>()).get(), 23, IShape::iid, &object), CLASS_E_NOAGGREGATION);
+    EXPECT_EQ(HxCreateInstance(CLSID_Triangle, query<IUnknown>(makeObject<Triangle>()).get(), 23, IShape::iid, &object),
+              CLASS_E_NOAGGREGATION);
     EXPECT_EQ(object, nullptr);
 }
 

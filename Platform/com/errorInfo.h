@@ -31,7 +31,8 @@ HRESULT SetErrorInfo(uint32_t reserved, IErrorInfo* info);  // replaces; null cl
 
 struct IErrorChain : IUnknown {  // "Error chain access"
     static constexpr GUID iid = "{7173AE81-241B-11D3-80B2-00C04F686238}"_guid;
-    virtual HRESULT Add(HRESULT code, int32_t reserved, BSTR source, const GUID& iid, BSTR message) = 0;  // in front; answers code, always. Past 1000 entries the oldest go: few callers clear
+    // in front; answers code, always. Past 1000 entries the oldest go: few callers clear
+    virtual HRESULT Add(HRESULT code, int32_t reserved, BSTR source, const GUID& iid, BSTR message) = 0;
     virtual HRESULT Clear() = 0;
 };
 inline constexpr GUID CLSID_ErrorChain = "{8768D0C9-2423-11D3-80B2-00C04F686238}"_guid; // "Error chain", "error-chain object"

@@ -50,7 +50,8 @@ bool sameName(const wchar_t* a, const wchar_t* b) {
 
 constinit std::atomic<bool> loadingModules = false;
 
-// In front, so that the latest registration counts; those of the modules behind: whoever registered before they were loaded meant to replace them.
+// In front, so that the latest registration counts; those of the modules behind: whoever registered before they were loaded meant to
+// replace them.
 void putIn(Bucket& bucket, Bucket ClassEntry::*link, ClassEntry* entry) {
     Bucket* place = &bucket;
     while (loadingModules && *place) place = const_cast<Bucket*>(&(place->load()->*link));
@@ -94,7 +95,8 @@ bool loadModules() {
     const auto load = [](const std::string& file) {
         if (dlopen(file.c_str(), RTLD_NOW | RTLD_GLOBAL)) return true;
         std::error_code ignored;
-        if (std::filesystem::exists(file, ignored)) std::fprintf(stderr, "%s\n", dlerror());  // a broken installation: without a word every class would just be unknown
+        // a broken installation: without a word every class would just be unknown
+        if (std::filesystem::exists(file, ignored)) std::fprintf(stderr, "%s\n", dlerror());
         return false;
     };
     const std::string file = "libTessarinModules.so";
@@ -116,7 +118,8 @@ template <class Key> const ClassEntry* findOrLoad(const Key& key) {
 
 }
 
-ClassEntry::ClassEntry(const GUID& clsid, const wchar_t* name, HRESULT (*create)(const GUID& iid, void** object)) : clsid(clsid), name(name), create(create) {
+ClassEntry::ClassEntry(const GUID& clsid, const wchar_t* name, HRESULT (*create)(const GUID& iid, void** object))
+    : clsid(clsid), name(name), create(create) {
     const std::lock_guard lock(changes);
     putIn(byIdentifier[hashOf(clsid)], &ClassEntry::next, this);
     if (name) putIn(byName[hashOf(name)], &ClassEntry::nextByName, this);

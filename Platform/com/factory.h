@@ -7,11 +7,14 @@
 
 inline namespace tessarin {
 
-// outer must be null (CLASS_E_NOAGGREGATION). context is ignored; callers pass 23. Unknown class: REGDB_E_CLASSNOTREG. A failure writes null.
+// outer must be null (CLASS_E_NOAGGREGATION). context is ignored; callers pass 23. Unknown class: REGDB_E_CLASSNOTREG. A failure writes
+// null.
 HRESULT HxCreateInstance(const GUID& clsid, IUnknown* outer, int32_t context, const GUID& iid, void** object);
 HRESULT HxCreateInstance(const GUID& clsid, const GUID& iid, void** object);
 HRESULT HxCreateInstance(const wchar_t* name, const GUID& iid, void** object);  // any text that CLSIDFromProgID or CLSIDFromString knows
-template <class T> HRESULT HxCreateInstance(const GUID& clsid, ComPtr<T>& object) { return HxCreateInstance(clsid, T::iid, reinterpret_cast<void**>(&object)); }
+template <class T> HRESULT HxCreateInstance(const GUID& clsid, ComPtr<T>& object) {
+    return HxCreateInstance(clsid, T::iid, reinterpret_cast<void**>(&object));
+}
 
 // A text that begins with "{" is an identifier, any other the name of a class, in any letter case, with or without ".1" at its end.
 // Unknown or malformed: CO_E_CLASSSTRING.
@@ -34,14 +37,18 @@ struct ClassEntry {
 // One line beside each class; folders that hold such lines are CMake object libraries, else the linker drops them:
 //     static const RegisterClass<Pnt> registration{CLSID_Pnt, L"Pnt"};
 // The name is the one that XML and JSON documents carry: the CLSID_ name without its prefix unless the class says otherwise;
-// for workspace factories the programmatic name (data). Tests may register classes of their own: the latest registration of an identifier counts.
+// for workspace factories the programmatic name (data). Tests may register classes of their own: the latest registration of an identifier
+// counts.
 template <class T> struct RegisterClass : ClassEntry {
-    explicit RegisterClass(const GUID& clsid, const wchar_t* name = nullptr) : ClassEntry(clsid, name, [](const GUID& iid, void** object) -> HRESULT {
-        try { return makeObject<T>()->QueryInterface(iid, object); }
-        catch (const std::bad_alloc&) { return E_OUTOFMEMORY; }
-    }) {}
+    explicit RegisterClass(const GUID& clsid, const wchar_t* name = nullptr)
+        : ClassEntry(clsid, name, [](const GUID& iid, void** object) -> HRESULT {
+              try {
+                  return makeObject<T>()->QueryInterface(iid, object);
+              } catch (const std::bad_alloc&) { return E_OUTOFMEMORY; }
+          }) {}
 };
 
-HRESULT CoInitialize(void* reserved);  void CoUninitialize();  void CoFreeUnusedLibraries();  // "COM run-time": S_OK, nothing to do on any thread
+// "COM run-time": S_OK, nothing to do on any thread
+HRESULT CoInitialize(void* reserved);  void CoUninitialize();  void CoFreeUnusedLibraries();
 
 }

@@ -68,7 +68,8 @@ SAFEARRAY* create(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bound
     size_t count = 0;
     if (!elementSize || !dimensions || !bounds || !countElements(elementSize, dimensions, bounds, count)) return nullptr;
     try {
-        std::unique_ptr<SAFEARRAY> array(new SAFEARRAY{type, elementSize, count, std::vector<SAFEARRAYBOUND>(bounds, bounds + dimensions), data});
+        std::unique_ptr<SAFEARRAY> array(
+            new SAFEARRAY{type, elementSize, count, std::vector<SAFEARRAYBOUND>(bounds, bounds + dimensions), data});
         if (!data && !(array->data = allocateAligned(count * elementSize, array->block))) return nullptr;
         return array.release();
     } catch (const std::bad_alloc&) { return nullptr; }
@@ -90,7 +91,9 @@ size_t VariantValueSize(VARTYPE type) {
     }
 }
 
-SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds) { return create(type, dimensions, bounds, nullptr); }
+SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds) {
+    return create(type, dimensions, bounds, nullptr);
+}
 
 SAFEARRAY* SafeArrayCreateOver(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds, void* data) {
     return data ? create(type, dimensions, bounds, data) : nullptr;
@@ -100,7 +103,8 @@ HRESULT SafeArrayRedirect(SAFEARRAY* array, VARTYPE type, const SAFEARRAYBOUND* 
     if (!bounds || !data) return E_POINTER;
     const size_t elementSize = VariantValueSize(type);
     size_t count = 0;
-    if (!array || array->block || !elementSize || !countElements(elementSize, uint32_t(array->bounds.size()), bounds, count)) return E_INVALIDARG;
+    if (!array || array->block || !elementSize || !countElements(elementSize, uint32_t(array->bounds.size()), bounds, count))
+        return E_INVALIDARG;
     std::copy_n(bounds, array->bounds.size(), array->bounds.begin());
     array->type = type;
     array->elementSize = elementSize;
@@ -113,7 +117,8 @@ HRESULT SafeArrayDestroy(SAFEARRAY* array) {
     if (!array) return S_OK;
     if (array->block) {  // a wrapped array's elements are their owner's
         if (HasOwnElements(array->type)) {
-            for (size_t i = 0; i < array->count; ++i) clearElement(array->type, static_cast<uint8_t*>(array->data) + i * array->elementSize);
+            for (size_t i = 0; i < array->count; ++i)
+                clearElement(array->type, static_cast<uint8_t*>(array->data) + i * array->elementSize);
         }
         std::free(array->block);
     }
@@ -129,8 +134,11 @@ HRESULT SafeArrayCopy(SAFEARRAY* array, SAFEARRAY** copy) {
     if (!result) return E_OUTOFMEMORY;
     if (!HasOwnElements(array->type)) std::memcpy(result->data, array->data, array->count * array->elementSize);
     else for (size_t offset = 0; offset < array->count * array->elementSize; offset += array->elementSize) {
-        const HRESULT hr = copyElement(array->type, static_cast<uint8_t*>(array->data) + offset, static_cast<uint8_t*>(result->data) + offset, array->elementSize);
-        if (FAILED(hr)) { SafeArrayDestroy(result); return hr; }
+            const HRESULT hr = copyElement(array->type, static_cast<uint8_t*>(array->data) + offset,
+                                           static_cast<uint8_t*>(result->data) + offset, array->elementSize);
+            if (FAILED(hr)) {
+                SafeArrayDestroy(result);
+                return hr; }
     }
     *copy = result;
     return S_OK;

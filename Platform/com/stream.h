@@ -7,7 +7,8 @@ struct IStream : IUnknown {
     static constexpr GUID iid = "{0000000C-0000-0000-C000-000000000046}"_guid;
     virtual HRESULT Read(void* buffer, uint32_t count, uint32_t* read) = 0;  // at the end: S_OK with fewer bytes, or 0; read may be null
     virtual HRESULT Write(const void* buffer, uint32_t count, uint32_t* written) = 0;
-    virtual HRESULT Seek(int64_t move, uint32_t origin, uint64_t* position) = 0;  // 0 start, 1 current, 2 end; Seek(0, 1, &p) tells the position
+    // 0 start, 1 current, 2 end; Seek(0, 1, &p) tells the position
+    virtual HRESULT Seek(int64_t move, uint32_t origin, uint64_t* position) = 0;
 };
 
 struct IPersist : IUnknown {

@@ -4,7 +4,12 @@
 
 inline namespace tessarin {
 
-using LONG = int32_t;  using ULONG = uint32_t;  using BOOL = int32_t;  using BYTE = uint8_t;  using USHORT = uint16_t;  using DWORD = uint32_t;
+using LONG = int32_t;
+using ULONG = uint32_t;
+using BOOL = int32_t;
+using BYTE = uint8_t;
+using USHORT = uint16_t;
+using DWORD = uint32_t;
 using LARGE_INTEGER = int64_t;  using ULARGE_INTEGER = uint64_t;
 using VARIANT_BOOL = int16_t;  // also called short in signatures
 inline constexpr VARIANT_BOOL VARIANT_TRUE = -1, VARIANT_FALSE = 0;
@@ -21,13 +26,14 @@ constexpr bool SUCCEEDED(HRESULT hr) { return hr >= 0; }
 inline constexpr HRESULT
     S_OK = 0,
     S_FALSE = 1,  // nothing found, nothing to do; out-parameters untouched or null. Many callers take exactly S_OK as success
-    E_PENDING      = HRESULT(0x8000000A),  // a property that is not set yet
-    E_NOTIMPL      = HRESULT(0x80004001), E_NOINTERFACE = HRESULT(0x80004002), E_POINTER     = HRESULT(0x80004003),
-    E_ABORT        = HRESULT(0x80004004),  // cancelled; -2147467260 as a plain int beside counts
-    E_FAIL         = HRESULT(0x80004005), E_UNEXPECTED  = HRESULT(0x8000FFFF), E_OUTOFMEMORY = HRESULT(0x8007000E), E_INVALIDARG = HRESULT(0x80070057),
-    DISP_E_TYPEMISMATCH = HRESULT(0x80020005), DISP_E_OVERFLOW = HRESULT(0x8002000A), DISP_E_BADINDEX = HRESULT(0x8002000B),
-    CLASS_E_NOAGGREGATION = HRESULT(0x80040110), REGDB_E_CLASSNOTREG = HRESULT(0x80040154), CO_E_CLASSSTRING = HRESULT(0x800401F3),
-    STG_E_FILENOTFOUND = HRESULT(0x80030002), STG_E_ACCESSDENIED = HRESULT(0x80030005), STG_E_WRITEFAULT = HRESULT(0x8003001D), STG_E_MEDIUMFULL = HRESULT(0x80030070);
+    E_PENDING = HRESULT(0x8000000A),  // a property that is not set yet
+    E_NOTIMPL = HRESULT(0x80004001), E_NOINTERFACE = HRESULT(0x80004002), E_POINTER = HRESULT(0x80004003),
+    E_ABORT = HRESULT(0x80004004),  // cancelled; -2147467260 as a plain int beside counts
+    E_FAIL = HRESULT(0x80004005), E_UNEXPECTED = HRESULT(0x8000FFFF), E_OUTOFMEMORY = HRESULT(0x8007000E),
+    E_INVALIDARG = HRESULT(0x80070057), DISP_E_TYPEMISMATCH = HRESULT(0x80020005), DISP_E_OVERFLOW = HRESULT(0x8002000A),
+    DISP_E_BADINDEX = HRESULT(0x8002000B), CLASS_E_NOAGGREGATION = HRESULT(0x80040110), REGDB_E_CLASSNOTREG = HRESULT(0x80040154),
+    CO_E_CLASSSTRING = HRESULT(0x800401F3), STG_E_FILENOTFOUND = HRESULT(0x80030002), STG_E_ACCESSDENIED = HRESULT(0x80030005),
+    STG_E_WRITEFAULT = HRESULT(0x8003001D), STG_E_MEDIUMFULL = HRESULT(0x80030070);
 
 // Codes of the family that several areas answer; the library's table has their texts.
 inline constexpr HRESULT

@@ -150,7 +150,8 @@ template <class I, class T> ComPtr<I> query(T* object) {  // empty when the obje
     return ComPtr<I>::adopt(static_cast<I*>(found));
 }
 template <class I, class T> ComPtr<I> query(const ComPtr<T>& object) { return query<I>(object.get()); }
-template <class A, class B> bool sameObject(A* a, B* b) { return query<IUnknown>(a).get() == query<IUnknown>(b).get(); }  // null equals null
+// null equals null
+template <class A, class B> bool sameObject(A* a, B* b) { return query<IUnknown>(a).get() == query<IUnknown>(b).get(); }
 template <class T, class... Args> ComPtr<T> makeObject(Args&&... args) { return ComPtr<T>::adopt(new T(std::forward<Args>(args)...)); }
 
 }

@@ -58,7 +58,8 @@ HRESULT toNumber(const VARIANT& value, bool whole, Number& number) {
 
 template <class Integer> HRESULT putWhole(Number number, Integer& result) {
     number = std::rint(number);
-    if (!(number >= Number(std::numeric_limits<Integer>::min()) && number <= Number(std::numeric_limits<Integer>::max()))) return DISP_E_OVERFLOW;
+    if (!(number >= Number(std::numeric_limits<Integer>::min()) && number <= Number(std::numeric_limits<Integer>::max())))
+        return DISP_E_OVERFLOW;
     result = Integer(number);
     return S_OK;
 }

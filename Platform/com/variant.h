@@ -44,8 +44,10 @@ HRESULT VariantChangeTypeEx(VARIANT* to, const VARIANT* from, LCID locale, uint1
 // Element types: VT_I1 to VT_R8, VT_BOOL, VT_DATE, VT_BSTR, VT_UNKNOWN, VT_VARIANT. The first dimension varies fastest in memory.
 // Data start on a 64-byte boundary, zeroed. Index out of bounds: DISP_E_BADINDEX.
 SAFEARRAY* SafeArrayCreate(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds);  // null when memory is short
-SAFEARRAY* SafeArrayCreateOver(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds, void* data);  // over memory that it does not own
-HRESULT SafeArrayRedirect(SAFEARRAY* array, VARTYPE type, const SAFEARRAYBOUND* bounds, void* data);  // puts one made by SafeArrayCreateOver over other memory; as many dimensions, no allocation
+// over memory that it does not own
+SAFEARRAY* SafeArrayCreateOver(VARTYPE type, uint32_t dimensions, const SAFEARRAYBOUND* bounds, void* data);
+// puts one made by SafeArrayCreateOver over other memory; as many dimensions, no allocation
+HRESULT SafeArrayRedirect(SAFEARRAY* array, VARTYPE type, const SAFEARRAYBOUND* bounds, void* data);
 HRESULT SafeArrayDestroy(SAFEARRAY* array);  // with its texts, objects and values; null allowed
 HRESULT SafeArrayCopy(SAFEARRAY* array, SAFEARRAY** copy);
 HRESULT SafeArrayGetVartype(SAFEARRAY* array, VARTYPE* type);
@@ -53,7 +55,8 @@ uint32_t SafeArrayGetDim(SAFEARRAY* array);
 HRESULT SafeArrayGetLBound(SAFEARRAY* array, uint32_t dimension, int32_t* bound);  // dimensions count from 1
 HRESULT SafeArrayGetUBound(SAFEARRAY* array, uint32_t dimension, int32_t* bound);
 HRESULT SafeArrayGetElement(SAFEARRAY* array, const int32_t* indexes, void* element);  // a copy, the caller's
-HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* indexes, const void* element);  // copies; texts and objects are passed as they are
+// copies; texts and objects are passed as they are
+HRESULT SafeArrayPutElement(SAFEARRAY* array, const int32_t* indexes, const void* element);
 HRESULT SafeArrayAccessData(SAFEARRAY* array, void** data);  // the data in place; no lock needed, valid as long as the array
 HRESULT SafeArrayUnaccessData(SAFEARRAY* array);
 
@@ -61,12 +64,20 @@ class Variant : public VARIANT {  // owner of one VARIANT. &value is its plain a
 public:
     Variant() : VARIANT{} {}  // VT_EMPTY
     Variant(const VARIANT& value);  // VariantCopy; throws ComError when that fails
-    Variant(const wchar_t* text);  Variant(int32_t);  Variant(uint32_t);  Variant(int64_t);  Variant(double);  Variant(float);  Variant(IUnknown* object);
+    Variant(const wchar_t* text);
+    Variant(int32_t);
+    Variant(uint32_t);
+    Variant(int64_t);
+    Variant(double);
+    Variant(float);
+    Variant(IUnknown* object);
     template <class T> Variant(const ComPtr<T>& object) : Variant(static_cast<IUnknown*>(object.get())) {}
-    template <std::same_as<bool> T> Variant(T value) : Variant() { vt = VT_BOOL; boolVal = value ? VARIANT_TRUE : VARIANT_FALSE; }  // nothing but a bool: a pointer never turns into VT_BOOL
+    // nothing but a bool: a pointer never turns into VT_BOOL
+    template <std::same_as<bool> T> Variant(T value) : Variant() { vt = VT_BOOL; boolVal = value ? VARIANT_TRUE : VARIANT_FALSE; }
     Variant(const Variant&);  Variant(Variant&& other) noexcept;  // leaves VT_EMPTY behind
     Variant& operator=(Variant other) noexcept;  ~Variant();
-    void Clear();  VARIANT* Out();  // Out: emptied, for out-parameters. Getters overwrite without clearing, so read into a new or emptied one
+    // Out: emptied, for out-parameters. Getters overwrite without clearing, so read into a new or emptied one
+    void Clear();  VARIANT* Out();
     VARIANT Detach();
     bool IsEmpty() const;  // VT_EMPTY only
     bool IsNumeric() const;  // integers of 8 to 64 bits, VT_INT, VT_UINT, VT_R4, VT_R8: exactly these
@@ -74,11 +85,15 @@ public:
     bool IsText() const;  bool IsArray() const;
     SAFEARRAY* Array() const;  // held or referred to; null when there is none
     // Throw ComError when refused (text that is no number, out of range). VT_EMPTY gives 0. Same width, other sign: the bits stay.
-    explicit operator uint8_t() const;  explicit operator int16_t() const;  explicit operator int32_t() const;  explicit operator uint64_t() const;
+    explicit operator uint8_t() const;
+    explicit operator int16_t() const;
+    explicit operator int32_t() const;
+    explicit operator uint64_t() const;
     explicit operator float() const;  explicit operator double() const;
     ComPtr<IUnknown> Object() const;  // "conversion to IUnknown": VT_UNKNOWN's object, else empty
     String Text() const;
-    HRESULT Write(IStream* stream, bool skipObjects) const;  // record: 16-bit type, value; texts as String, objects by SaveObject, arrays with bounds
+    // record: 16-bit type, value; texts as String, objects by SaveObject, arrays with bounds
+    HRESULT Write(IStream* stream, bool skipObjects) const;
     HRESULT Read(IStream* stream, bool skipObjects);  // callers pass false
     friend bool operator==(const Variant&, const Variant&);  // type and value, texts exactly, objects by identity; key of object caches
     size_t Hash() const;

@@ -9,7 +9,8 @@ namespace {
 
 Variant converted(const Variant& value, VARTYPE type, HRESULT expected = S_OK) {
     Variant result(L"before");
-    EXPECT_EQ(VariantChangeTypeEx(&result, &value, LOCALE_USER_DEFAULT, 0, type), expected) << "from " << value.vt << " '" << value.Text().ToUtf8() << "' to " << type;
+    EXPECT_EQ(VariantChangeTypeEx(&result, &value, LOCALE_USER_DEFAULT, 0, type), expected)
+        << "from " << value.vt << " '" << value.Text().ToUtf8() << "' to " << type;
     return result;
 }
 
@@ -21,14 +22,38 @@ Variant typed(VARTYPE type, int64_t bits) {
 }
 
 TEST(Variants, ConvertValuesOrFail) {
-    const struct { Variant from; VARTYPE type; const char* text; HRESULT result = S_OK; } cases[]{
-        {L"100", VT_I4, "100"}, {L" 1e3 ", VT_I2, "1000"}, {L"4326;5773", VT_I4, "", DISP_E_TYPEMISMATCH}, {L"", VT_R8, "", DISP_E_TYPEMISMATCH},
-        {L"4,5", VT_R8, "", DISP_E_TYPEMISMATCH}, {L"18446744073709551615", VT_UI8, "18446744073709551615"}, {L"-9223372036854775807", VT_I8, "-9223372036854775807"},
-        {2.5, VT_I4, "2"}, {3.5, VT_I4, "4"}, {-0.5, VT_UI1, "0"}, {255.5, VT_UI1, "", DISP_E_OVERFLOW}, {NAN, VT_I4, "", DISP_E_OVERFLOW},
-        {int32_t(-1), VT_UI4, "", DISP_E_OVERFLOW}, {1e300, VT_R4, "", DISP_E_OVERFLOW}, {Variant(), VT_R8, "0"}, {Variant(), VT_BSTR, ""},
-        {typed(VT_NULL, 0), VT_I4, "", DISP_E_TYPEMISMATCH}, {L"true", VT_BOOL, "-1"}, {L"0.5", VT_BOOL, "-1"}, {L"yes", VT_BOOL, "", DISP_E_TYPEMISMATCH},
-        {0.1, VT_BSTR, "0.1"}, {0.1f, VT_BSTR, "0.1"}, {100000.0, VT_BSTR, "100000"}, {1e20, VT_BSTR, "1E+20"}, {-1.5e-7, VT_BSTR, "-1.5E-07"},
-        {5e-324, VT_BSTR, "5E-324"}, {false, VT_BSTR, "0"}, {true, VT_UI1, "255"}, {true, VT_R8, "-1"}, {L"7/4/2021 1:05:06 PM", VT_DATE, "7/4/2021 1:05:06 PM"},
+    const struct { Variant from; VARTYPE type; const char* text; HRESULT result = S_OK;
+    } cases[]{
+        {L"100", VT_I4, "100"},
+        {L" 1e3 ", VT_I2, "1000"},
+        {L"4326;5773", VT_I4, "", DISP_E_TYPEMISMATCH},
+        {L"", VT_R8, "", DISP_E_TYPEMISMATCH},
+        {L"4,5", VT_R8, "", DISP_E_TYPEMISMATCH},
+        {L"18446744073709551615", VT_UI8, "18446744073709551615"},
+        {L"-9223372036854775807", VT_I8, "-9223372036854775807"},
+        {2.5, VT_I4, "2"},
+        {3.5, VT_I4, "4"},
+        {-0.5, VT_UI1, "0"},
+        {255.5, VT_UI1, "", DISP_E_OVERFLOW},
+        {NAN, VT_I4, "", DISP_E_OVERFLOW},
+        {int32_t(-1), VT_UI4, "", DISP_E_OVERFLOW},
+        {1e300, VT_R4, "", DISP_E_OVERFLOW},
+        {Variant(), VT_R8, "0"},
+        {Variant(), VT_BSTR, ""},
+        {typed(VT_NULL, 0), VT_I4, "", DISP_E_TYPEMISMATCH},
+        {L"true", VT_BOOL, "-1"},
+        {L"0.5", VT_BOOL, "-1"},
+        {L"yes", VT_BOOL, "", DISP_E_TYPEMISMATCH},
+        {0.1, VT_BSTR, "0.1"},
+        {0.1f, VT_BSTR, "0.1"},
+        {100000.0, VT_BSTR, "100000"},
+        {1e20, VT_BSTR, "1E+20"},
+        {-1.5e-7, VT_BSTR, "-1.5E-07"},
+        {5e-324, VT_BSTR, "5E-324"},
+        {false, VT_BSTR, "0"},
+        {true, VT_UI1, "255"},
+        {true, VT_R8, "-1"},
+        {L"7/4/2021 1:05:06 PM", VT_DATE, "7/4/2021 1:05:06 PM"},
     };
     for (const auto& test : cases) {
         const Variant result = converted(test.from, test.type, test.result);

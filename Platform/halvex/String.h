@@ -67,11 +67,15 @@ public:
     int32_t ReverseFind(wchar_t character) const;
     bool FindWholeWord(const wchar_t* word) const;  // any case; only letters and digits belong to words: "VV" is one in "s1a-iw-grd-vv_1"
 
-    String Left(int32_t count) const;  String Mid(int32_t start, int32_t count = -1) const;  String Right(int32_t count) const;  // clipped, never out of range
+    String Left(int32_t count) const;
+    String Mid(int32_t start, int32_t count = -1) const;
+    String Right(int32_t count) const;  // clipped, never out of range
     String& Remove(int32_t start, int32_t count);
     int32_t Replace(const wchar_t* from, const wchar_t* to);  // every occurrence, exact case; how many
     int32_t Replace(wchar_t from, wchar_t to);
-    String& Trim(const wchar_t* characters = nullptr);  String& TrimLeft(const wchar_t* characters = nullptr);  String& TrimRight(const wchar_t* characters = nullptr);  // null: white space
+    String& Trim(const wchar_t* characters = nullptr);
+    String& TrimLeft(const wchar_t* characters = nullptr);
+    String& TrimRight(const wchar_t* characters = nullptr);  // null: white space
     String& MakeLower();  String& MakeUpper();
 
     int32_t AsLong() const;  // leading integer after white space; 0 when there is none or it does not fit
@@ -100,7 +104,9 @@ private:
     bool null = true;  // then text is empty
 };
 template <class A, class B> requires Texts<A, B> String operator+(const A& a, const B& b) { return String(a) += b; }
-template <std::same_as<wchar_t> Character> String operator+(String text, Character character) { return text += character; }  // no other integer: text + 5 is a pointer
+template <std::same_as<wchar_t> Character> String operator+(String text, Character character) {
+    return text += character;
+}  // no other integer: text + 5 is a pointer
 using StringArray = std::vector<String>;
 
 // Splits at each of the delimiter characters. tidy trims white space around items and drops empty ones. An empty text has no items.

@@ -69,8 +69,10 @@ template <class Value> void print(const FormatInsert& insert, const char* letter
     std::string large;
     const auto write = [&](char* buffer, size_t size) {
         const ScopedPlainLocale plain;
-        if (insert.width >= 0 && insert.precision >= 0) return std::snprintf(buffer, size, format.c_str(), insert.width, insert.precision, value);
-        if (insert.width >= 0 || insert.precision >= 0) return std::snprintf(buffer, size, format.c_str(), std::max(insert.width, insert.precision), value);
+        if (insert.width >= 0 && insert.precision >= 0)
+            return std::snprintf(buffer, size, format.c_str(), insert.width, insert.precision, value);
+        if (insert.width >= 0 || insert.precision >= 0)
+            return std::snprintf(buffer, size, format.c_str(), std::max(insert.width, insert.precision), value);
         return std::snprintf(buffer, size, format.c_str(), value);
     };
     const int length = write(small, sizeof small);
@@ -103,12 +105,20 @@ void writeInsert(const FormatInsert& insert, const FormatArgument& argument, std
     switch (insert.letter) {
     case L'e': case L'E': case L'f': case L'F': case L'g': case L'G': case L'a': case L'A': {
         const char letter[]{char(insert.letter), 0};
-        return print(insert, letter, real ? argument.real : argument.kind == FormatArgument::Unsigned ? double(uint64_t(argument.integer)) : double(whole), result);
+        return print(insert, letter,
+                     real                                        ? argument.real
+                     : argument.kind == FormatArgument::Unsigned ? double(uint64_t(argument.integer))
+                                                                 : double(whole),
+                     result);
     }
-    case L'u': return small ? print(insert, "u", uint32_t(whole), result) : print(insert, "llu", static_cast<unsigned long long>(whole), result);
-    case L'x': return small ? print(insert, "x", uint32_t(whole), result) : print(insert, "llx", static_cast<unsigned long long>(whole), result);
-    case L'X': return small ? print(insert, "X", uint32_t(whole), result) : print(insert, "llX", static_cast<unsigned long long>(whole), result);
-    case L'o': return small ? print(insert, "o", uint32_t(whole), result) : print(insert, "llo", static_cast<unsigned long long>(whole), result);
+    case L'u':
+        return small ? print(insert, "u", uint32_t(whole), result) : print(insert, "llu", static_cast<unsigned long long>(whole), result);
+    case L'x':
+        return small ? print(insert, "x", uint32_t(whole), result) : print(insert, "llx", static_cast<unsigned long long>(whole), result);
+    case L'X':
+        return small ? print(insert, "X", uint32_t(whole), result) : print(insert, "llX", static_cast<unsigned long long>(whole), result);
+    case L'o':
+        return small ? print(insert, "o", uint32_t(whole), result) : print(insert, "llo", static_cast<unsigned long long>(whole), result);
     case L'c': case L'C': return pad(insert, std::wstring(1, wchar_t(argument.size == 1 ? whole & 0xFF : whole)), result);
     case L'p': {
         wchar_t digits[17];
@@ -118,7 +128,8 @@ void writeInsert(const FormatInsert& insert, const FormatArgument& argument, std
     case L'n': return;  // would write into the caller's memory
     case L's': case L'S':
         if (real) return pad(insert, static_cast<const wchar_t*>(ShortestText(argument.real)), result);
-        if (argument.kind == FormatArgument::Unsigned) return print(insert, "llu", static_cast<unsigned long long>(argument.integer), result);
+        if (argument.kind == FormatArgument::Unsigned)
+            return print(insert, "llu", static_cast<unsigned long long>(argument.integer), result);
         [[fallthrough]];
     default: return print(insert, "lld", static_cast<long long>(whole), result);
     }
@@ -154,7 +165,11 @@ bool nextInsert(const wchar_t*& format, FormatRules rules, std::wstring& plain, 
             if (!*format) return false;
             const wchar_t character = *format++;
             if (character == L'0') { format = L""; return true; }
-            plain += character == L'n' ? L'\n' : character == L'r' ? L'\r' : character == L't' ? L'\t' : character == L'b' ? L' ' : character;
+            plain += character == L'n'   ? L'\n'
+                     : character == L'r' ? L'\r'
+                     : character == L't' ? L'\t'
+                     : character == L'b' ? L' '
+                                         : character;
             continue;
         }
         if (!readLetters(format, insert)) insert = {};  // an end in the middle of an insert: dropped

@@ -28,19 +28,23 @@ String message(const wchar_t* format, ...) {
 
 TEST(Formats, WriteTheFamilysLetters) {
     EXPECT_EQ(formatted(L"%s|%S|%hs|%5s|%-4s|%.2s", L"wide", "narrow", "é", L"ab", L"c", L"xyz"), L"wide|narrow|é|   ab|c   |xy");
-    EXPECT_EQ(formatted(L"%ld %lu %lli %I64d %08X %u", -1, 4294967295u, int64_t(1) << 40, int64_t(-5), 0x80004005, -1), L"-1 4294967295 1099511627776 -5 80004005 4294967295");
-    EXPECT_EQ(formatted(L"%.3lf %g %8.2f %-6d| %+d %c %% %*d", 1.0 / 3, 1e20, 2.5, 7, 8, L'é', 4, 9), L"0.333 1e+20     2.50 7     | +8 é %    9");
+    EXPECT_EQ(formatted(L"%ld %lu %lli %I64d %08X %u", -1, 4294967295u, int64_t(1) << 40, int64_t(-5), 0x80004005, -1),
+              L"-1 4294967295 1099511627776 -5 80004005 4294967295");
+    EXPECT_EQ(formatted(L"%.3lf %g %8.2f %-6d| %+d %c %% %*d", 1.0 / 3, 1e20, 2.5, 7, 8, L'é', 4, 9),
+              L"0.333 1e+20     2.50 7     | +8 é %    9");
     EXPECT_EQ(formatted(L"%2!s! before %1!d!", 3, L"b"), L"b before 3");
     EXPECT_EQ(formatted(L"%s %S", nullptr, nullptr), L"(null) (null)");
 
     // The templated form knows the types: a wrong letter is no fault.
     const String text(L"text");
-    EXPECT_EQ(String().Format(L"%s %S %d %ld %s %f %X", text, BString(L"b"), uint8_t(200), int64_t(1) << 40, 12, 3, E_FAIL), L"text b 200 1099511627776 12 3.000000 80004005");
+    EXPECT_EQ(String().Format(L"%s %S %d %ld %s %f %X", text, BString(L"b"), uint8_t(200), int64_t(1) << 40, 12, 3, E_FAIL),
+              L"text b 200 1099511627776 12 3.000000 80004005");
     EXPECT_EQ(String(text).Format(L"%s%s", text, std::string("ü")), L"textü");
     EXPECT_EQ(String().Format(L"%s %d %"), L"(null) (null) ");
     EXPECT_EQ(String().Format(L"%999999999d", 1).Length(), 100'000);
 
-    EXPECT_EQ(message(L"Cannot acquire a %1!s! lock on [%2!s!], %3!ld!%n", L"schema", L"t.tif", 5), L"Cannot acquire a schema lock on [t.tif], 5\n");
+    EXPECT_EQ(message(L"Cannot acquire a %1!s! lock on [%2!s!], %3!ld!%n", L"schema", L"t.tif", 5),
+              L"Cannot acquire a schema lock on [t.tif], 5\n");
     EXPECT_EQ(message(L"%1 and %2%0 no more", L"a", L"b"), L"a and b");
     EXPECT_EQ(message(L"%1!s", L"a"), L"");
 }

@@ -103,7 +103,8 @@ public:
 
 private:
     void Grow() {
-        const int64_t wanted = capacity == 0 && owned ? std::max<int64_t>(1, 64 / sizeof(T)) : std::max<int64_t>(8, (int64_t(capacity) + 1) * 3 / 2);
+        const int64_t wanted = capacity == 0 && owned ? std::max<int64_t>(1, 64 / sizeof(T))
+                                                      : std::max<int64_t>(8, (int64_t(capacity) + 1) * 3 / 2);
         if (capacity == INT32_MAX) throw std::bad_alloc();
         Reserve(int32_t(std::min<int64_t>(wanted, INT32_MAX)));
     }
@@ -136,25 +137,77 @@ private:
 };
 
 enum norvUnits : int32_t {
-    norvUnknownUnits = 0, norvInches = 1, norvPoints = 2, norvFeet = 3, norvYards = 4, norvMiles = 5, norvNauticalMiles = 6, norvMillimeters = 7,
-    norvCentimeters = 8, norvMeters = 9, norvKilometers = 10, norvDecimalDegrees = 11, norvDecimeters = 12,
-    norvIntInches = 13, norvIntFeet = 14, norvIntYards = 15, norvIntMiles = 16, norvIntNauticalMiles = 17,
-    norvMetersPerSecond = 100, norvKilometersPerHour = 101, norvKnots = 102, norvFeetPerSecond = 103, norvMilesPerHour = 104,
-    norvCelsius = 200, norvFahrenheit = 201, norvKelvin = 202,
-    norvAmplitude = 300, norvIntensity = 301, norvAmplitudeDB = 302, norvIntensityDB = 303
+    norvUnknownUnits = 0,
+    norvInches = 1,
+    norvPoints = 2,
+    norvFeet = 3,
+    norvYards = 4,
+    norvMiles = 5,
+    norvNauticalMiles = 6,
+    norvMillimeters = 7,
+    norvCentimeters = 8,
+    norvMeters = 9,
+    norvKilometers = 10,
+    norvDecimalDegrees = 11,
+    norvDecimeters = 12,
+    norvIntInches = 13,
+    norvIntFeet = 14,
+    norvIntYards = 15,
+    norvIntMiles = 16,
+    norvIntNauticalMiles = 17,
+    norvMetersPerSecond = 100,
+    norvKilometersPerHour = 101,
+    norvKnots = 102,
+    norvFeetPerSecond = 103,
+    norvMilesPerHour = 104,
+    norvCelsius = 200,
+    norvFahrenheit = 201,
+    norvKelvin = 202,
+    norvAmplitude = 300,
+    norvIntensity = 301,
+    norvAmplitudeDB = 302,
+    norvIntensityDB = 303
 };
 // Lengths: 1 inch = 0.0254 m, 1 point = 1/72 inch, 1 degree = 111319.49079327357 m. Other units leave the value as it is.
 double ConvertUnits(double value, norvUnits from, norvUnits to);
 
 enum norvTimeUnits : int32_t {
-    norvTimeUnitsUnknown = 0, norvTimeUnitsMilliseconds, norvTimeUnitsSeconds, norvTimeUnitsMinutes, norvTimeUnitsHours, norvTimeUnitsDays, norvTimeUnitsWeeks,
-    norvTimeUnitsMonths, norvTimeUnitsYears, norvTimeUnitsDecades, norvTimeUnitsCenturies, norvTimeUnitsQuarters, norvTimeUnitsDekads, norvTimeUnitsPentads  // 13
+    norvTimeUnitsUnknown = 0,
+    norvTimeUnitsMilliseconds,
+    norvTimeUnitsSeconds,
+    norvTimeUnitsMinutes,
+    norvTimeUnitsHours,
+    norvTimeUnitsDays,
+    norvTimeUnitsWeeks,
+    // 13
+    norvTimeUnitsMonths,
+    norvTimeUnitsYears,
+    norvTimeUnitsDecades,
+    norvTimeUnitsCenturies,
+    norvTimeUnitsQuarters,
+    norvTimeUnitsDekads,
+    norvTimeUnitsPentads
 };
-enum norvTimeStringFormat : int32_t {  // each group from the fraction of a second down to the month; the forms stand with the time object (docs)
-    norvTimeSlashedFraction = 0, norvTimeSlashedSecond, norvTimeSlashedMinute, norvTimeSlashedHour, norvTimeSlashedDay, norvTimeSlashedMonth,
-    norvTimeDashedFraction = 6, norvTimeDashedSecond, norvTimeDashedMinute, norvTimeDashedHour, norvTimeDashedDay, norvTimeDashedMonth,
-    norvTimeCompactFraction = 12, norvTimeCompactSecond, norvTimeCompactMinute, norvTimeCompactHour, norvTimeCompactDay, norvTimeCompactMonth,
+// each group from the fraction of a second down to the month; the forms stand with the time object (docs)
+enum norvTimeStringFormat : int32_t {
+    norvTimeSlashedFraction = 0,
+    norvTimeSlashedSecond,
+    norvTimeSlashedMinute,
+    norvTimeSlashedHour,
+    norvTimeSlashedDay,
+    norvTimeSlashedMonth,
+    norvTimeDashedFraction = 6,
+    norvTimeDashedSecond,
+    norvTimeDashedMinute,
+    norvTimeDashedHour,
+    norvTimeDashedDay,
+    norvTimeDashedMonth,
+    norvTimeCompactFraction = 12,
+    norvTimeCompactSecond,
+    norvTimeCompactMinute,
+    norvTimeCompactHour,
+    norvTimeCompactDay,
+    norvTimeCompactMonth,
     norvTimeYear = 18  // the year alone; also the answer for a text that fits no form
 };
-
 }

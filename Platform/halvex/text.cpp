@@ -56,7 +56,8 @@ template <class Float> String shortest(Float value) {
     std::from_chars(text.data() + mark + (text[mark + 1] == '+' ? 2 : 1), text.data() + text.size(), exponent);
 
     char plain[64];
-    if (exponent >= -5 && exponent < 15) return String(std::string(plain, std::to_chars(plain, std::end(plain), value, std::chars_format::fixed).ptr).c_str());
+    if (exponent >= -5 && exponent < 15)
+        return String(std::string(plain, std::to_chars(plain, std::end(plain), value, std::chars_format::fixed).ptr).c_str());
     return String((std::string(text.substr(0, mark)) + 'E' + std::string(text.substr(mark + 1))).c_str());
 }
 
@@ -116,7 +117,8 @@ String FromUtf16(const char16_t* text, uint32_t length) {
 String UTF8Util::UrlEncodeValue(const wchar_t* text) {
     std::wstring encoded;
     for (const char byte : String816Helper::convert(text)) {
-        const bool plain = (byte >= '0' && byte <= '9') || (byte >= 'A' && byte <= 'Z') || (byte >= 'a' && byte <= 'z') || std::strchr("-_.~", byte);
+        const bool plain = (byte >= '0' && byte <= '9') || (byte >= 'A' && byte <= 'Z') || (byte >= 'a' && byte <= 'z')
+                           || std::strchr("-_.~", byte);
         if (plain) encoded += wchar_t(byte);
         else encoded += {L'%', L"0123456789ABCDEF"[uint8_t(byte) >> 4], L"0123456789ABCDEF"[byte & 15]};
     }

@@ -34,7 +34,8 @@ void JovCoreUtil::AddServerLog(int32_t level, const wchar_t* source, int32_t cod
     EventLog::Write(level <= 2 ? error : warning, message, L"Geodatabase.ServerLog", source, code, false);
 }
 
-HRESULT JSONHandlerHelpersJOV::ParseSpatialReference(IJSONObject* json, IJSONConverterGeometry*, ISpatialReferenceFactory2* factory, ISpatialReference** result) {
+HRESULT JSONHandlerHelpersJOV::ParseSpatialReference(IJSONObject* json, IJSONConverterGeometry*, ISpatialReferenceFactory2* factory,
+                                                     ISpatialReference** result) {
     if (!result) return E_POINTER;
     *result = nullptr;
     if (!json || !factory) return E_INVALIDARG;
@@ -55,5 +56,4 @@ HRESULT JSONHandlerHelpersJOV::ParseSpatialReference(IJSONObject* json, IJSONCon
     }
     return reference.copyTo(result);
 }
-
 }

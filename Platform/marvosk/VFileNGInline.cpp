@@ -41,7 +41,11 @@ uint64_t get(const uint8_t* from, int bytes) {
 uint32_t checksum(const void* bytes, size_t size) { return uint32_t(crc32(0, static_cast<const Bytef*>(bytes), uInt(size))); }
 
 void encode(const Slot& slot, uint8_t* bytes) {
-    put(bytes, slot.offset, 8); put(bytes + 8, slot.length, 4); put(bytes + 12, slot.sequence, 4); put(bytes + 16, slot.checksum, 4); put(bytes + 20, 0, 4);
+    put(bytes, slot.offset, 8);
+    put(bytes + 8, slot.length, 4);
+    put(bytes + 12, slot.sequence, 4);
+    put(bytes + 16, slot.checksum, 4);
+    put(bytes + 20, 0, 4);
     put(bytes + 24, checksum(bytes, 24), 4);
 }
 Slot decode(const uint8_t* bytes) {
@@ -97,7 +101,8 @@ struct VFileNGInline::State {
         if (remote) return VSIFSeekL(remote, vsi_l_offset(position), SEEK_SET) == 0 && VSIFReadL(buffer, 1, size, remote) == size;
         if (stored) {
             int32_t done = 0;
-            return size <= INT32_MAX && SUCCEEDED(stored->Seek(position, 0)) && SUCCEEDED(stored->Read(buffer, 1, int32_t(size), &done)) && size_t(done) == size;
+            return size <= INT32_MAX && SUCCEEDED(stored->Seek(position, 0)) && SUCCEEDED(stored->Read(buffer, 1, int32_t(size), &done))
+                   && size_t(done) == size;
         }
         for (auto* to = static_cast<uint8_t*>(buffer); size > 0;) {
             const ssize_t done = pread(file, to, size, position);
@@ -133,7 +138,9 @@ struct VFileNGInline::State {
 
     bool load() {
         uint8_t header[headerBytes];
-        if (!read(header, sizeof header, 0) || memcmp(header, magic, 4) != 0 || get(header + 4, 4) != formatVersion || get(header + 8, 4) > uint32_t(mostRecords)) return fail(-1);
+        if (!read(header, sizeof header, 0) || memcmp(header, magic, 4) != 0 || get(header + 4, 4) != formatVersion
+            || get(header + 8, 4) > uint32_t(mostRecords))
+            return fail(-1);
         records = int32_t(get(header + 8, 4));
         end = endOfSlots(records);
         if (file < 0) return true;
@@ -188,7 +195,8 @@ struct VFileNGInline::State {
             if (slot.length == 0) return true;
             if (slot.length > INT32_MAX || (file >= 0 && slot.offset + slot.length > uint64_t(size()))) continue;
             bytes.resize(slot.length);
-            if (read(bytes.data(), bytes.size(), int64_t(slot.offset)) && checksum(bytes.data(), bytes.size()) == slot.checksum) return true;
+            if (read(bytes.data(), bytes.size(), int64_t(slot.offset)) && checksum(bytes.data(), bytes.size()) == slot.checksum)
+                return true;
         }
         bytes.clear();
         return pair.slots[pair.newest].sequence == 0;

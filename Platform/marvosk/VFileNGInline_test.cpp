@@ -15,7 +15,9 @@ std::string read(VFileNGInline& file, int32_t number) {
     int32_t length = -1;
     return file.ReadRecord(number, bytes.data(), int32_t(bytes.size()), &length) ? bytes.substr(0, size_t(length)) : "failed";
 }
-bool write(VFileNGInline& file, int32_t number, const std::string& bytes) { return file.UpdateRecord(number, bytes.data(), int32_t(bytes.size())); }
+bool write(VFileNGInline& file, int32_t number, const std::string& bytes) {
+    return file.UpdateRecord(number, bytes.data(), int32_t(bytes.size()));
+}
 
 struct RecordFile : testing::Test {
     testing_support::TemporaryFolder folder;

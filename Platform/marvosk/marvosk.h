@@ -7,15 +7,19 @@ inline namespace tessarin {
 
 // FdaCoreUtil::UserIsOwner: in folders and local databases, whether the file may be written. May leave error information behind.
 struct FdaCoreUtil { static bool UserIsOwner(IDatasetName* name); };
-// JovCoreUtil::AddServerLog: geodatabase server log (2 or 100, "QuvUtil::ChainQuvError", 102000, message). Goes where the event log of com goes.
+// JovCoreUtil::AddServerLog: geodatabase server log (2 or 100, "QuvUtil::ChainQuvError", 102000, message). Goes where the event log of com
+// goes.
 struct JovCoreUtil { static void AddServerLog(int32_t level, const wchar_t* source, int32_t code, const wchar_t* message); };
-// JSONHandlerHelpersJOV::ParseSpatialReference: members latestWkid, wkid, wkt, in this order, with latestVcsWkid, vcsWkid. E_INVALIDARG when none makes a reference.
+// JSONHandlerHelpersJOV::ParseSpatialReference: members latestWkid, wkid, wkt, in this order, with latestVcsWkid, vcsWkid. E_INVALIDARG
+// when none makes a reference.
 struct JSONHandlerHelpersJOV {
-    static HRESULT ParseSpatialReference(IJSONObject* spatialReference, IJSONConverterGeometry* converter, ISpatialReferenceFactory2* factory, ISpatialReference** reference);
+    static HRESULT ParseSpatialReference(IJSONObject* spatialReference, IJSONConverterGeometry* converter,
+                                         ISpatialReferenceFactory2* factory, ISpatialReference** reference);
 };
 
-// A file of numbered records, 1 to the record count; one file is one tile-cache bundle. A record may be empty. Numbers outside: false, length 0.
-// Paths in cloud storage and other "/vsi" paths open for reading. After a crash the file holds the old or the new record, never half of one.
+// A file of numbered records, 1 to the record count; one file is one tile-cache bundle. A record may be empty. Numbers outside: false,
+// length 0. Paths in cloud storage and other "/vsi" paths open for reading. After a crash the file holds the old or the new record, never
+// half of one.
 class VFileNGInline {
 public:
     explicit VFileNGInline(const wchar_t* path);
@@ -32,8 +36,9 @@ public:
     bool DeleteFileW();
     int32_t openMode() const;  // 1 = write
     bool isFileOpen() const;
-    int32_t lastError() const;  // -3 write, -2 read, -1 generic, 0 success, 2 no file, 3 no path, 5 access denied, 6 invalid handle, 25 seek,
-                                // 32 sharing, 39 disk full, 80 exists, 82 cannot make: map errno to them
+    // -3 write, -2 read, -1 generic, 0 success, 2 no file, 3 no path, 5 access denied, 6 invalid handle, 25 seek, 32 sharing, 39 disk full,
+    // 80 exists, 82 cannot make: map errno to them
+    int32_t lastError() const;
 private:
     struct State;
     std::unique_ptr<State> state;

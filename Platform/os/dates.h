@@ -9,10 +9,12 @@ struct SYSTEMTIME { uint16_t wYear, wMonth, wDayOfWeek, wDay, wHour, wMinute, wS
 void GetSystemTimeAsFileTime(FILETIME* time);  // "System time"
 void GetSystemTime(SYSTEMTIME* utc);  void GetLocalTime(SYSTEMTIME* local);
 BOOL FileTimeToSystemTime(const FILETIME* time, SYSTEMTIME* utc);
-// Days since 1899-12-30; the time of day is a positive fraction before that day too: -1.25 is 06:00 on the 29th. 0 for years outside 100 to 9999.
+// Days since 1899-12-30; the time of day is a positive fraction before that day too: -1.25 is 06:00 on the 29th. 0 for years outside 100 to
+// 9999.
 int32_t SystemTimeToVariantTime(const SYSTEMTIME* time, double* date);  // whole seconds; milliseconds are the caller's
 int32_t VariantTimeToSystemTime(double date, SYSTEMTIME* time);  // to the nearest second
-bool GetFileTime(const wchar_t* path, FILETIME* creation, FILETIME* access, FILETIME* write);  // any may be null; creation from statx, else the write time
+// any may be null; creation from statx, else the write time
+bool GetFileTime(const wchar_t* path, FILETIME* creation, FILETIME* access, FILETIME* write);
 int32_t GetTimeZoneBias();  // minutes to add to local standard time for UTC
 String FormatDate(const SYSTEMTIME& time);  // GetDateFormatEx, short form, with LCIDToLocaleName; empty for an impossible date
 String FormatTime(const SYSTEMTIME& time);  // GetTimeFormatEx

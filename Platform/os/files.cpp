@@ -133,7 +133,8 @@ bool File::Close() {
     if (!stream) return true;
     bool written = fflush(stream) == 0;
     struct stat status;
-    if (std::exchange(reserved, false) && fstat(fileno(stream), &status) == 0) written &= ftruncate(fileno(stream), status.st_size) == 0;  // gives back what was not needed
+    // gives back what was not needed
+    if (std::exchange(reserved, false) && fstat(fileno(stream), &status) == 0) written &= ftruncate(fileno(stream), status.st_size) == 0;
     written &= fclose(std::exchange(stream, nullptr)) == 0;
     access = 0;
     last = Nothing;
@@ -317,7 +318,9 @@ bool DirectoryCursor::Close() {
     return true;
 }
 
-const DirectoryCursor::Entry* DirectoryCursor::current() const { return next >= 1 && next <= entries.size() ? &entries[next - 1] : nullptr; }
+const DirectoryCursor::Entry* DirectoryCursor::current() const {
+    return next >= 1 && next <= entries.size() ? &entries[next - 1] : nullptr;
+}
 const wchar_t* DirectoryCursor::GetName() const {
     const Entry* entry = current();
     return entry ? static_cast<const wchar_t*>(entry->name) : L"";

@@ -12,7 +12,8 @@ class FileSystemPath {
 public:
     FileSystemPath();  FileSystemPath(const wchar_t* path);
     operator const wchar_t*() const;  String Text() const;
-    String GetPath(bool keepSeparator) const;  // folder that holds the item, "" for a bare name, "/" for "/a.tif"; also called GetDirectoryName (false)
+    // folder that holds the item, "" for a bare name, "/" for "/a.tif"; also called GetDirectoryName (false)
+    String GetPath(bool keepSeparator) const;
     String GetDirectoryOnly() const;  // the folder without drive or server: "\data" of "D:\data\a.tif"
     String GetFile() const;  // last component with its extension
     String GetBaseName() const;  // and without: "S1A_X" of ".../S1A_X.SAFE"
@@ -67,20 +68,24 @@ struct FileSystemUtil {
 bool FileExists(const wchar_t* path);  bool CreateDirectoryW(const wchar_t* path);  // the same, as free functions
 bool DeleteFileW(const wchar_t* path);  // false while somebody holds it as lock file
 bool CopyFileW(const wchar_t* from, const wchar_t* to, bool failIfExists);  bool MoveFileW(const wchar_t* from, const wchar_t* to);
-uint32_t GetFileAttributesW(const wchar_t* path);  // 0x2 hidden (name begins with "."), 0x10 folder, 0x80 plain file, 0x100 temporary, 0x1000 offline
+// 0x2 hidden (name begins with "."), 0x10 folder, 0x80 plain file, 0x100 temporary, 0x1000 offline
+uint32_t GetFileAttributesW(const wchar_t* path);
 inline constexpr uint32_t INVALID_FILE_ATTRIBUTES = 0xFFFFFFFF;  // missing or unreadable
 String GetCurrentDirectoryW();  bool SetCurrentDirectoryW(const wchar_t* path);
 FILE* OpenFile(const wchar_t* path, const char* mode);  // _wfopen
 struct _stat64 : stat {};
 
-// Lists one folder in order of names. FolderIterator derives from it. "directory cursor", "framework folder walk". A link to a folder that the
-// path has already passed is left out: callers walk trees and know no links.
+// Lists one folder in order of names. FolderIterator derives from it. "directory cursor", "framework folder walk". A link to a folder that
+// the path has already passed is left out: callers walk trees and know no links.
 class DirectoryCursor {
 public:
     DirectoryCursor() = default;  virtual ~DirectoryCursor();
-    bool Open(const wchar_t* path);  bool Next();  bool Close();  // Open stands before the first entry. Next: false at the end, again and again, and while nothing is open. Close: always true
-    const wchar_t* GetName() const;  const wchar_t* GetPathName() const;  // of the current entry; full path with the separator of the folder's text
-    bool IsDirectory() const;  bool IsDots() const;  bool IsHidden() const;  bool IsSystem() const;  // "." and ".." are listed; IsSystem: device, pipe or socket
+    // Open stands before the first entry. Next: false at the end, again and again, and while nothing is open. Close: always true
+    bool Open(const wchar_t* path);  bool Next();  bool Close();
+    // of the current entry; full path with the separator of the folder's text
+    const wchar_t* GetName() const;  const wchar_t* GetPathName() const;
+    // "." and ".." are listed; IsSystem: device, pipe or socket
+    bool IsDirectory() const;  bool IsDots() const;  bool IsHidden() const;  bool IsSystem() const;
 private:
     struct Entry { String name; bool directory, system; };
     const Entry* current() const;
@@ -98,16 +103,20 @@ void CloseHandle(HANDLE lock);  // releases; the file stays until it is deleted
 
 bool PathIsRelativeW(const wchar_t* path);  // no drive letter, "\\server" or leading separator of either kind
 bool PathIsUNCW(const wchar_t* path);  // "\\server\share"
-bool PathIsSameRootW(const wchar_t* a, const wchar_t* b);  // same drive or share in any case; two paths that begin with one "/" share theirs
+// same drive or share in any case; two paths that begin with one "/" share theirs
+bool PathIsSameRootW(const wchar_t* a, const wchar_t* b);
 bool PathIsPrefixW(const wchar_t* folder, const wchar_t* path);  // by whole components; give it canonical paths
 bool PathCanonicalizeW(String& canonical, const wchar_t* path);  // without "." and ".."; false when ".." leaves the root
 
 String GetTempPath();  // "framework temporary folder": TEMP, TMP, TMPDIR, else "/tmp"; no separator at its end
 String GetTempName(const wchar_t* prefix, const wchar_t* extension);  // GenerateFileName there
-// A path that was never given before; nothing is created. A prefix that holds a whole identifier (32 hexadecimal digits) is unique enough and stays as it is.
+// A path that was never given before; nothing is created. A prefix that holds a whole identifier (32 hexadecimal digits) is unique enough
+// and stays as it is.
 String GenerateFileName(const wchar_t* folder, const wchar_t* prefix, const wchar_t* extension);
 String GetLocalAppDataPath();  // "local application-data folder": NORV_HOME, else XDG_DATA_HOME, else ~/.local/share; made when missing
-String GetInstallationPath();  // "installation folder", holds "Resources/Raster/Functions" and "Resources/Raster/Types": NORV_INSTALL, else "../share/norv" from the program
+// "installation folder", holds "Resources/Raster/Functions" and "Resources/Raster/Types": NORV_INSTALL, else "../share/norv" from the
+// program
+String GetInstallationPath();
 String ExpandEnvironmentStringsW(const wchar_t* text);  // "%TEMP%"; unknown ones stay; TEMP and TMP always have a value
 
 }

@@ -24,7 +24,8 @@ HMODULE ModuleOf(const void* address) {
 String GetModuleFileNameW(HMODULE module) {
     std::error_code ignored;
     const char* name = module ? entryOf(module)->l_name : "";
-    const std::filesystem::path path = *name ? std::filesystem::absolute(name, ignored) : std::filesystem::read_symlink("/proc/self/exe", ignored);
+    const std::filesystem::path path = *name ? std::filesystem::absolute(name, ignored)
+                                             : std::filesystem::read_symlink("/proc/self/exe", ignored);
     return String816(path.native());
 }
 
@@ -70,7 +71,8 @@ Resources& resources() {
 
 std::string userLanguage() {
     for (const char* variable : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
-        if (const char* value = std::getenv(variable); value && *value) return std::string(value).substr(0, std::string(value).find_first_of("_.@"));
+        if (const char* value = std::getenv(variable); value && *value)
+            return std::string(value).substr(0, std::string(value).find_first_of("_.@"));
     }
     return {};
 }
@@ -108,7 +110,8 @@ HMODULE NORVLocale::LoadLocalizedRes(HMODULE module) {
         const size_t tab = line.find('\t');
         int32_t id = 0;
         if (!line.empty() && line.back() == '\r') line.pop_back();
-        if (tab != std::string::npos && ParseLong(String816(line), &id)) texts[uint32_t(id)] = String816(std::string_view(line).substr(tab + 1));
+        if (tab != std::string::npos && ParseLong(String816(line), &id))
+            texts[uint32_t(id)] = String816(std::string_view(line).substr(tab + 1));
     }
     const std::unique_lock lock(resources().mutex);
     const auto handle = reinterpret_cast<HMODULE>(reinterpret_cast<uintptr_t>(module) + 1);  // no module stands there

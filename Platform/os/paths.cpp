@@ -33,7 +33,8 @@ size_t lastSeparator(const std::wstring& path) { return path.find_last_of(L"/\\"
 size_t rootLength(const std::wstring& path) {
     if (path.length() >= 2 && isLetter(path[0]) && path[1] == L':') return path.length() > 2 && isSeparator(path[2]) ? 3 : 2;
     const size_t scheme = path.find(L"://");
-    if (scheme != std::wstring::npos && scheme < path.find_first_of(L"/\\")) return std::min(endOfComponent(path, scheme + 3) + 1, path.length());
+    if (scheme != std::wstring::npos && scheme < path.find_first_of(L"/\\"))
+        return std::min(endOfComponent(path, scheme + 3) + 1, path.length());
     if (path.length() > 2 && isSeparator(path[0]) && isSeparator(path[1])) {
         const size_t share = skipSeparators(path, endOfComponent(path, 2));
         return std::min(endOfComponent(path, share) + 1, path.length());
@@ -265,8 +266,8 @@ String GenerateFileName(const wchar_t* folder, const wchar_t* prefix, const wcha
     if (digits < 32) {
         GUID guid;
         CoCreateGuid(&guid);
-        name += String().Format(L"%08x%04x%04x%02x%02x%02x%02x%02x%02x%02x%02x", guid.Data1, guid.Data2, guid.Data3, guid.Data4[0], guid.Data4[1], guid.Data4[2],
-                                guid.Data4[3], guid.Data4[4], guid.Data4[5], guid.Data4[6], guid.Data4[7]);
+        name += String().Format(L"%08x%04x%04x%02x%02x%02x%02x%02x%02x%02x%02x", guid.Data1, guid.Data2, guid.Data3, guid.Data4[0],
+                                guid.Data4[1], guid.Data4[2], guid.Data4[3], guid.Data4[4], guid.Data4[5], guid.Data4[6], guid.Data4[7]);
     }
     if (extension && *extension && *extension != L'.') name += L'.';
     name += extension;

@@ -147,11 +147,13 @@ void Process::Terminate(int32_t code) {
 int32_t Process::ExitCode() const { return exitCode; }
 
 int32_t WSAGetLastError() {
-    static constexpr struct { int system, socket; } numbers[]{
-        {EWOULDBLOCK, 35}, {EINPROGRESS, 36}, {EALREADY, 37}, {ENOTSOCK, 38}, {EDESTADDRREQ, 39}, {EMSGSIZE, 40}, {EPROTOTYPE, 41}, {ENOPROTOOPT, 42},
-        {EPROTONOSUPPORT, 43}, {ESOCKTNOSUPPORT, 44}, {EOPNOTSUPP, 45}, {EPFNOSUPPORT, 46}, {EAFNOSUPPORT, 47}, {EADDRINUSE, 48}, {EADDRNOTAVAIL, 49},
-        {ENETDOWN, 50}, {ENETUNREACH, 51}, {ENETRESET, 52}, {ECONNABORTED, 53}, {ECONNRESET, 54}, {EPIPE, 54}, {ENOBUFS, 55}, {EISCONN, 56}, {ENOTCONN, 57},
-        {ESHUTDOWN, 58}, {ETIMEDOUT, 60}, {ECONNREFUSED, 61}, {ELOOP, 62}, {ENAMETOOLONG, 63}, {EHOSTDOWN, 64}, {EHOSTUNREACH, 65}, {ENOTEMPTY, 66}};
+    static constexpr struct { int system, socket;
+    } numbers[]{{EWOULDBLOCK, 35},  {EINPROGRESS, 36}, {EALREADY, 37},        {ENOTSOCK, 38},        {EDESTADDRREQ, 39}, {EMSGSIZE, 40},
+                {EPROTOTYPE, 41},   {ENOPROTOOPT, 42}, {EPROTONOSUPPORT, 43}, {ESOCKTNOSUPPORT, 44}, {EOPNOTSUPP, 45},   {EPFNOSUPPORT, 46},
+                {EAFNOSUPPORT, 47}, {EADDRINUSE, 48},  {EADDRNOTAVAIL, 49},   {ENETDOWN, 50},        {ENETUNREACH, 51},  {ENETRESET, 52},
+                {ECONNABORTED, 53}, {ECONNRESET, 54},  {EPIPE, 54},           {ENOBUFS, 55},         {EISCONN, 56},      {ENOTCONN, 57},
+                {ESHUTDOWN, 58},    {ETIMEDOUT, 60},   {ECONNREFUSED, 61},    {ELOOP, 62},           {ENAMETOOLONG, 63}, {EHOSTDOWN, 64},
+                {EHOSTUNREACH, 65}, {ENOTEMPTY, 66}};
     const int error = errno;
     for (const auto& number : numbers) {
         if (number.system == error) return 10000 + number.socket;

@@ -7,7 +7,9 @@ inline namespace tessarin {
 
 struct CRITICAL_SECTION : std::recursive_mutex {};  // works with std::lock_guard
 void InitializeCriticalSectionAndSpinCount(CRITICAL_SECTION* section, uint32_t spins);  // nothing to do, nor in Delete
-void EnterCriticalSection(CRITICAL_SECTION* section);  void LeaveCriticalSection(CRITICAL_SECTION* section);  void DeleteCriticalSection(CRITICAL_SECTION* section);
+void EnterCriticalSection(CRITICAL_SECTION* section);
+void LeaveCriticalSection(CRITICAL_SECTION* section);
+void DeleteCriticalSection(CRITICAL_SECTION* section);
 class HxCriticalSection {  // re-entrant; usable before any static initialiser ran
 public:
     void Enter() { section.lock(); }
@@ -32,7 +34,8 @@ private:
 void Sleep(uint32_t milliseconds);
 uint32_t GetCurrentProcessId();  uint32_t GetCurrentThreadId();
 
-// A child process. No shell: the command line splits at blanks, double quotes hold a part together. Nothing is inherited but the three standard streams.
+// A child process. No shell: the command line splits at blanks, double quotes hold a part together. Nothing is inherited but the three
+// standard streams.
 class Process {  // CreateProcessW with flag 0x08000000, GetExitCodeProcess, TerminateProcess
 public:
     bool Start(const wchar_t* commandLine);  // "\"program\" arguments"; false when it cannot start
@@ -53,7 +56,8 @@ private:
     bool ended = false, terminated = false;
 };
 
-using SOCKET = int32_t;  inline constexpr SOCKET INVALID_SOCKET = -1;  // "Windows Sockets calls": the system's own (socket, bind, ... inet_ntoa, htons)
+// "Windows Sockets calls": the system's own (socket, bind, ... inet_ntoa, htons)
+using SOCKET = int32_t;  inline constexpr SOCKET INVALID_SOCKET = -1;
 int32_t WSAGetLastError();  // errno as 10000 + BSD number: 10061 connection refused, 10048 address in use, 10060 timed out
 void closesocket(SOCKET socket);
 

@@ -75,7 +75,10 @@ bool makeKey(Database& database, const String& path) {
     for (int32_t end = 0; end < path.Length() && made;) {  // each key on the way
         end = path.Find(L'\\', end + 1);
         if (end < 0) end = path.Length();
-        made = Statement(database, "INSERT OR IGNORE INTO keys (path, name) VALUES (?, ?)").text(1, folded(path.Left(end))).text(2, path.Left(end)).run();
+        made = Statement(database, "INSERT OR IGNORE INTO keys (path, name) VALUES (?, ?)")
+                   .text(1, folded(path.Left(end)))
+                   .text(2, path.Left(end))
+                   .run();
     }
     return made;
 }
@@ -101,9 +104,10 @@ Database* openDatabase(bool machine) {
         const int flags = writable ? SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE : SQLITE_OPEN_READONLY;
         if (sqlite3_open_v2(path.c_str(), &database.connection, flags | SQLITE_OPEN_FULLMUTEX, nullptr) == SQLITE_OK) {
             sqlite3_busy_timeout(database.connection, 10'000);
-            constexpr char Tables[] = "CREATE TABLE IF NOT EXISTS keys (path TEXT PRIMARY KEY, name TEXT NOT NULL) WITHOUT ROWID;"
-                                      "CREATE TABLE IF NOT EXISTS entries (id INTEGER PRIMARY KEY, key TEXT NOT NULL, folded TEXT NOT NULL, name TEXT NOT NULL,"
-                                      " type INTEGER NOT NULL, data BLOB NOT NULL, UNIQUE (key, folded));";
+            constexpr char Tables[] =
+                "CREATE TABLE IF NOT EXISTS keys (path TEXT PRIMARY KEY, name TEXT NOT NULL) WITHOUT ROWID;"
+                "CREATE TABLE IF NOT EXISTS entries (id INTEGER PRIMARY KEY, key TEXT NOT NULL, folded TEXT NOT NULL, name TEXT NOT NULL,"
+                " type INTEGER NOT NULL, data BLOB NOT NULL, UNIQUE (key, folded));";
             database.writable = writable && !sqlite3_db_readonly(database.connection, "main")
                                 && sqlite3_exec(database.connection, Tables, nullptr, nullptr, nullptr) == SQLITE_OK
                                 && (hasKey(database, InstallationKey) || makeKey(database, InstallationKey));
@@ -153,7 +157,8 @@ template <class Work> int32_t withKey(HKEY key, Work work) {
     if (!key) return ERROR_FILE_NOT_FOUND;
     const std::lock_guard lock(guard());
     Database* database = openDatabase(key->machine);
-    if (database && batches && database->writable && sqlite3_get_autocommit(database->connection)) sqlite3_exec(database->connection, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr);
+    if (database && batches && database->writable && sqlite3_get_autocommit(database->connection))
+        sqlite3_exec(database->connection, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr);
     return database && hasKey(*database, key->path) ? work(*database) : ERROR_FILE_NOT_FOUND;
 }
 
@@ -217,14 +222,17 @@ int32_t RegSetValueExW(HKEY key, const wchar_t* name, uint32_t type, const void*
         Statement put(database, "INSERT INTO entries (key, folded, name, type, data) VALUES (?, ?, ?, ?, ?)"
                                 " ON CONFLICT (key, folded) DO UPDATE SET type = excluded.type, data = excluded.data");
         const String text = name ? name : L"";
-        return put.text(1, folded(key->path)).text(2, folded(text)).text(3, text).number(4, type).bytes(5, stored(type, data, size)).run() ? ERROR_SUCCESS : ERROR_ACCESS_DENIED;
+        return put.text(1, folded(key->path)).text(2, folded(text)).text(3, text).number(4, type).bytes(5, stored(type, data, size)).run()
+                   ? ERROR_SUCCESS
+                   : ERROR_ACCESS_DENIED;
     });
 }
 
 int32_t RegDeleteValueW(HKEY key, const wchar_t* name) {
     return withKey(key, [&](Database& database) {
         if (!database.writable) return ERROR_ACCESS_DENIED;
-        if (!Statement(database, "DELETE FROM entries WHERE key = ? AND folded = ?").text(1, folded(key->path)).text(2, folded(name)).run()) return ERROR_ACCESS_DENIED;
+        if (!Statement(database, "DELETE FROM entries WHERE key = ? AND folded = ?").text(1, folded(key->path)).text(2, folded(name)).run())
+            return ERROR_ACCESS_DENIED;
         return sqlite3_changes(database.connection) ? ERROR_SUCCESS : ERROR_FILE_NOT_FOUND;
     });
 }
@@ -235,8 +243,10 @@ int32_t RegDeleteKeyW(HKEY key, const wchar_t* name) {
         if (path.IsEmpty() || !hasKey(database, path)) return ERROR_FILE_NOT_FOUND;
         if (!database.writable) return ERROR_ACCESS_DENIED;
         // Keys below begin with the path and "\"; "]" is the next character.
-        if (Statement(database, "SELECT 1 FROM keys WHERE path > ? AND path < ?").text(1, path + L"\\").text(2, path + L"]").row()) return ERROR_ACCESS_DENIED;
-        const bool deleted = Statement(database, "DELETE FROM entries WHERE key = ?").text(1, path).run() && Statement(database, "DELETE FROM keys WHERE path = ?").text(1, path).run();
+        if (Statement(database, "SELECT 1 FROM keys WHERE path > ? AND path < ?").text(1, path + L"\\").text(2, path + L"]").row())
+            return ERROR_ACCESS_DENIED;
+        const bool deleted = Statement(database, "DELETE FROM entries WHERE key = ?").text(1, path).run()
+                             && Statement(database, "DELETE FROM keys WHERE path = ?").text(1, path).run();
         return deleted ? ERROR_SUCCESS : ERROR_ACCESS_DENIED;
     });
 }
@@ -267,7 +277,8 @@ RegistryBatch::RegistryBatch() {
 RegistryBatch::~RegistryBatch() {
     if (--batches == 0) {
         for (auto& [path, database] : databases()) {
-            if (database.connection && !sqlite3_get_autocommit(database.connection)) sqlite3_exec(database.connection, "COMMIT", nullptr, nullptr, nullptr);
+            if (database.connection && !sqlite3_get_autocommit(database.connection))
+                sqlite3_exec(database.connection, "COMMIT", nullptr, nullptr, nullptr);
         }
     }
     guard().unlock();

@@ -61,8 +61,10 @@ bool Geoid::read(const char* path) {
     double transform[6]{};
     const int width = GDALGetRasterXSize(file), height = GDALGetRasterYSize(file);
     std::vector<float> northFirst(size_t(width) * size_t(height));
-    const bool read = GDALGetGeoTransform(file, transform) == CE_None &&
-                      GDALRasterIO(GDALGetRasterBand(file, 1), GF_Read, 0, 0, width, height, northFirst.data(), width, height, GDT_Float32, 0, 0) == CE_None;
+    const bool read = GDALGetGeoTransform(file, transform) == CE_None
+                      && GDALRasterIO(GDALGetRasterBand(file, 1), GF_Read, 0, 0, width, height, northFirst.data(), width, height,
+                                      GDT_Float32, 0, 0)
+                             == CE_None;
     GDALClose(file);
     step = transform[1];
     const int around = step > 0 ? int(std::lround(360 / step)) : 0;
@@ -72,7 +74,8 @@ bool Geoid::read(const char* path) {
     columns = around;
     heights.resize(size_t(rows) * size_t(columns));
     for (int row = 0; row < rows; ++row)
-        for (int column = 0; column < columns; ++column) heights[size_t(row) * columns + column] = northFirst[size_t(rows - 1 - row) * width + column];
+        for (int column = 0; column < columns; ++column)
+            heights[size_t(row) * columns + column] = northFirst[size_t(rows - 1 - row) * width + column];
     return true;
 }
 

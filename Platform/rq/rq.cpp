@@ -26,11 +26,15 @@ int addGeoid(const rq_object* transformation, double sign, int32_t count, const 
 
 }
 
-rq_object* rq_factory_verttran(int32_t code) { return code == 110007 || code == 110084 ? new (std::nothrow) rq_object{code == 110084} : nullptr; }
+rq_object* rq_factory_verttran(int32_t code) {
+    return code == 110007 || code == 110084 ? new (std::nothrow) rq_object{code == 110084} : nullptr;
+}
 
 rq_object* rq_factory_object_from_string_by_type(int32_t type, const char* code) {
     if (type != 0x80000 || !code) return nullptr;
-    rq_object* const made = std::strcmp(code, "110007") == 0 ? rq_factory_verttran(110007) : std::strcmp(code, "110084") == 0 ? rq_factory_verttran(110084) : nullptr;
+    rq_object* const made = std::strcmp(code, "110007") == 0   ? rq_factory_verttran(110007)
+                            : std::strcmp(code, "110084") == 0 ? rq_factory_verttran(110084)
+                                                               : nullptr;
     if (made && rq_verttran_load_constants(made, 1)) return made;
     rq_verttran_del(made);
     return nullptr;
@@ -46,8 +50,12 @@ int rq_verttran_load_constants(rq_object* transformation, int32_t) {
 int rq_verttran_p(const rq_object* object) { return object && object->geoid; }
 void rq_verttran_del(rq_object* transformation) { delete transformation; }
 
-int rq_vert2_to_vert1(const rq_object* transformation, int32_t count, const double* lonLat, double* heights) { return addGeoid(transformation, 1, count, lonLat, heights); }
-int rq_vert1_to_vert2(const rq_object* transformation, int32_t count, const double* lonLat, double* heights) { return addGeoid(transformation, -1, count, lonLat, heights); }
+int rq_vert2_to_vert1(const rq_object* transformation, int32_t count, const double* lonLat, double* heights) {
+    return addGeoid(transformation, 1, count, lonLat, heights);
+}
+int rq_vert1_to_vert2(const rq_object* transformation, int32_t count, const double* lonLat, double* heights) {
+    return addGeoid(transformation, -1, count, lonLat, heights);
+}
 
 void rq_curv_to_cart(double a, double e2, double latitude, double longitude, double height, double* x, double* y, double* z) {
     const double sine = std::sin(latitude), cosine = std::cos(latitude);
@@ -57,8 +65,8 @@ void rq_curv_to_cart(double a, double e2, double latitude, double longitude, dou
     *z = (radius * (1 - e2) + height) * sine;
 }
 
-// Bowring's iteration on the reduced latitude, kept as sine and cosine. Each round squares the error; three serve any height from the mantle to
-// the satellites.
+// Bowring's iteration on the reduced latitude, kept as sine and cosine. Each round squares the error; three serve any height from the
+// mantle to the satellites.
 void rq_cart_to_curv(double a, double e2, double x, double y, double z, double* latitude, double* longitude, double* height) {
     const double distance = std::sqrt(x * x + y * y);  // from the axis
     if (distance == 0 && !std::isnan(z)) {
@@ -77,7 +85,8 @@ void rq_cart_to_curv(double a, double e2, double x, double y, double z, double* 
         sine /= length;
         cosine /= length;
         up = z + dent * sine * sine * sine;
-        out = std::max(distance - bulge * cosine * cosine * cosine, 1e-9);  // close to the centre no latitude is the right one, but each is below 90 degrees
+        // close to the centre no latitude is the right one, but each is below 90 degrees
+        out = std::max(distance - bulge * cosine * cosine * cosine, 1e-9);
         sine = up * flat;
         cosine = out;
     }

@@ -45,8 +45,10 @@ void EventLog::Write(int32_t type, const wchar_t* message, const wchar_t* catego
     String text = message;
     text.Replace(L"\r", L"");
     text.Replace(L"\n", L" ");  // one line an event
-    const std::string line = String().Format(L"%04u-%02u-%02uT%02u:%02u:%02uZ\t%d\t%s\t%s\t%d\t%d\t%s\n", now.wYear, now.wMonth, now.wDay, now.wHour, now.wMinute,
-                                             now.wSecond, type, category, event, code, flag, text).ToUtf8();
+    const std::string line = String()
+                                 .Format(L"%04u-%02u-%02uT%02u:%02u:%02uZ\t%d\t%s\t%s\t%d\t%d\t%s\n", now.wYear, now.wMonth, now.wDay,
+                                         now.wHour, now.wMinute, now.wSecond, type, category, event, code, flag, text)
+                                 .ToUtf8();
     const int file = open(path, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644);
     if (file < 0) return;
     if (write(file, line.data(), line.size()) < 0) {}  // a full log must not stop the work
@@ -65,11 +67,13 @@ int64_t EventLog::Counter(const wchar_t* name) {
 }
 
 void LogCountConversionError(int64_t count) {
-    EventLog::Write(1, String().Format(L"The row count %lld does not fit 32 bits.", count), L"Geodatabase.ErrorReport", L"CountConversion", 0, false);
+    EventLog::Write(1, String().Format(L"The row count %lld does not fit 32 bits.", count), L"Geodatabase.ErrorReport", L"CountConversion",
+                    0, false);
 }
 
 void LogOIDConversionError(int64_t objectId) {
-    EventLog::Write(1, String().Format(L"The object identifier %lld does not fit 32 bits.", objectId), L"Geodatabase.ErrorReport", L"ObjectIdConversion", 0, false);
+    EventLog::Write(1, String().Format(L"The object identifier %lld does not fit 32 bits.", objectId), L"Geodatabase.ErrorReport",
+                    L"ObjectIdConversion", 0, false);
 }
 
 }

@@ -4,7 +4,9 @@
 
 inline namespace tessarin {
 
-FunctionRasterBand::FunctionRasterBand(FunctionRasterDataset& dataset, int32_t index) : dataset(dataset), index(index) { rasterDataset = &dataset; }
+FunctionRasterBand::FunctionRasterBand(FunctionRasterDataset& dataset, int32_t index) : dataset(dataset), index(index) {
+    rasterDataset = &dataset;
+}
 
 void FunctionRasterBand::Describe(const Description& description) {
     const std::lock_guard guard(lock);

@@ -185,9 +185,11 @@ HRESULT FunctionRasterDataset::Refresh() {
     if (!content->function) return E_PENDING;
     ComPtr<IArray> below;
     get_SourceDatasets(&below);
-    if (below) eachElement(below.get(), [](int32_t, IUnknown* dataset) {  // another program may have replaced a file
-        if (const auto stored = query<IRasterDataset3>(dataset); stored && !query<IFunctionRasterDataset>(dataset)) stored->RefreshRasterBlocks();
-    });
+    if (below)
+        eachElement(below.get(), [](int32_t, IUnknown* dataset) {  // another program may have replaced a file
+            if (const auto stored = query<IRasterDataset3>(dataset); stored && !query<IFunctionRasterDataset>(dataset))
+                stored->RefreshRasterBlocks();
+        });
     if (!query<IFunctionTemplate>(content->function)) content->function->Update();  // a template does that by binding
     ++content->revision;
     return Ready();
@@ -406,9 +408,12 @@ HRESULT FunctionRasterDataset::Synchronize(IPropertySet* document, norvMetadataS
     return BasicRasterDataset::Synchronize(document, action, interval);
 }
 
-HRESULT FunctionRasterDataset::AlterNoDataValue(VARIANT) { return E_NOTIMPL; }  // the function's value counts; another one is put on a raster
+// the function's value counts; another one is put on a raster
+HRESULT FunctionRasterDataset::AlterNoDataValue(VARIANT) { return E_NOTIMPL; }
 HRESULT FunctionRasterDataset::put_Changed(VARIANT_BOOL) { return S_OK; }
-HRESULT FunctionRasterDataset::get_InnerItem(int32_t index, IUnknown** item) { return index == 0 ? answer(ComPtr(asUnknown()), item) : E_INVALIDARG; }
+HRESULT FunctionRasterDataset::get_InnerItem(int32_t index, IUnknown** item) {
+    return index == 0 ? answer(ComPtr(asUnknown()), item) : E_INVALIDARG;
+}
 
 // Multidimensional data
 

@@ -23,12 +23,13 @@ private:
     ComPtr<IUnknown> taken;
 };
 
-// A dataset whose pixels a raster function computes while they are read. Setters only store: the function is bound at the next question that
-// needs it. When another dataset computes with the same function object, as happens to those of one name, the later one goes on with a copy.
-// Pixels always lie on the map, on the grid that the function describes; a sensor model that it passes on is told, not applied.
+// A dataset whose pixels a raster function computes while they are read. Setters only store: the function is bound at the next question
+// that needs it. When another dataset computes with the same function object, as happens to those of one name, the later one goes on with a
+// copy. Pixels always lie on the map, on the grid that the function describes; a sensor model that it passes on is told, not applied.
 class FunctionRasterDataset final
-    : public ComObject<FunctionRasterDataset, BasicRasterDataset, IFunctionRasterDataset, IFunctionRasterDatasetRefresh, ICacheMaintainedDataset,
-                       IBasePathSupport, IPersistStream, IImageCoordinateMode, IMultidimensionalDataset, IMultidimensionalRasterDataset> {
+    : public ComObject<FunctionRasterDataset, BasicRasterDataset, IFunctionRasterDataset, IFunctionRasterDatasetRefresh,
+                       ICacheMaintainedDataset, IBasePathSupport, IPersistStream, IImageCoordinateMode, IMultidimensionalDataset,
+                       IMultidimensionalRasterDataset> {
 public:
     static constexpr BSTR copyFormat = L"TIFF"_bstr;  // of copies, where nobody names a format
 
@@ -186,5 +187,4 @@ private:
     int32_t gridLevel = -1;
     ComPtr<IPixelBlock> wholeBlock;  // all output bands, where a raster wants something else
 };
-
 }

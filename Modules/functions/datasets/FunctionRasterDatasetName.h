@@ -6,9 +6,8 @@ inline namespace tessarin {
 
 // What a function raster dataset is made of, and its name. A dataset holds the name that it hands out, so that a change of the one is a
 // change of the other; the dataset notices by the revision.
-class FunctionRasterDatasetName final
-    : public ComObject<FunctionRasterDatasetName, IFunctionRasterDatasetName, IName, IDatasetName, IPersistStream, INativeTypeInfo, IMetadata,
-                       IMetadataEdit> {
+class FunctionRasterDatasetName final : public ComObject<FunctionRasterDatasetName, IFunctionRasterDatasetName, IName, IDatasetName,
+                                                         IPersistStream, INativeTypeInfo, IMetadata, IMetadataEdit> {
 public:
     ComPtr<FunctionRasterDatasetName> Copy() const;  // shares function, arguments and properties, but not its place
 
@@ -70,8 +69,8 @@ private:
     String file, browseName, nameString;
 };
 
-// What the names in the arguments of one dataset opened to. Binding and every key property ask for those inputs; opening them anew each time
-// would multiply from function to function of a chain.
+// What the names in the arguments of one dataset opened to. Binding and every key property ask for those inputs; opening them anew each
+// time would multiply from function to function of a chain.
 class OpenedInputs {
 public:
     class Scope {  // within it, this thread's names open to what is kept

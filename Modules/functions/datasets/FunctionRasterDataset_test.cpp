@@ -117,7 +117,8 @@ TEST(FunctionRasterDataset, ComputesPixelsForRastersAndBands) {
     EXPECT_EQ(pixelsOfBlock(bytes.get()), "255 . / 255 .");  // 302 and 312 do not fit
 
     const auto mixed = create<IRasterBandCollection>(CLSID_Raster);  // some of its bands, the other way round, and one of another dataset
-    for (const auto& band : {bandOf(dataset.get(), 1), bandOf(image.get(), 2), bandOf(dataset.get(), 0)}) check(mixed->AppendBand(band.get()));
+    for (const auto& band : {bandOf(dataset.get(), 1), bandOf(image.get(), 2), bandOf(dataset.get(), 0)})
+        check(mixed->AppendBand(band.get()));
     EXPECT_EQ(pixels(need<IRaster>(mixed).get()), "0 1 2 / 10 11 12 | 200 201 202 / 210 211 212 | 100 101 102 / 110 111 112");
 }
 
@@ -127,14 +128,17 @@ TEST(FunctionRasterDataset, ResamplesAndProjectsLikeAStoredDataset) {
     const RasterSpec spec{.columns = 40, .rows = 30, .type = rstPixelS16, .left = 500000, .bottom = 5000000, .cellSize = 100, .wkid = 32633,
                           .value = value};
     RasterSpec masked = spec;
-    masked.value = [&](int32_t column, int32_t row, int32_t band) { return value(column, row, band) < 100 ? NAN : value(column, row, band); };
+    masked.value = [&](int32_t column, int32_t row, int32_t band) {
+        return value(column, row, band) < 100 ? NAN : value(column, row, band);
+    };
     const auto dataset = compute(CLSID_MaskFunction, {{L"Raster", Variant(makeDataset(spec))}, {L"NoDataRange", doubles({0, 99})}});
     const auto expected = makeDataset(masked);
     struct Grid { int32_t wkid; WKSEnvelope box; int32_t columns, rows; };
     for (const Grid& grid : {Grid{32633, {500000, 5000000, 504000, 5003000}, 40, 30}, {32633, {500000, 5000000, 504000, 5003000}, 20, 15},
                              {32633, {500130, 5000270, 501330, 5001470}, 31, 17}, {4326, {15.001, 45.151, 15.061, 45.181}, 25, 12}}) {
         const std::string shown = onGrid(fullRaster(dataset.get()), grid.wkid, grid.box, grid.columns, grid.rows);
-        EXPECT_EQ(shown, onGrid(fullRaster(expected.get()), grid.wkid, grid.box, grid.columns, grid.rows)) << grid.wkid << " " << grid.columns;
+        EXPECT_EQ(shown, onGrid(fullRaster(expected.get()), grid.wkid, grid.box, grid.columns, grid.rows))
+            << grid.wkid << " " << grid.columns;
         EXPECT_EQ(shown, onGrid(defaultRaster(bandOf(dataset.get(), 0).get()), grid.wkid, grid.box, grid.columns, grid.rows));
         EXPECT_GT(std::count_if(shown.begin(), shown.end(), [](char c) { return c >= '1' && c <= '9'; }), 20);
     }
@@ -237,7 +241,8 @@ TEST(FunctionRasterDataset, StandsOnOthers) {
     const TemporaryFolder folder;
     const auto image = makeFile(folder / "a.tif", {.columns = 3, .rows = 1, .bands = 2});
     const auto inner = compute(CLSID_ExtractBandFunction, {{L"Raster", Variant(image)}, {L"Bands", longs({1})}}, properties.get());
-    const auto outer = compute(CLSID_MaskFunction, {{L"Raster", Variant(inner)}, {L"NoDataRange", doubles({101, 101})}, {L"Again", Variant(image)}});
+    const auto outer = compute(CLSID_MaskFunction,
+                               {{L"Raster", Variant(inner)}, {L"NoDataRange", doubles({101, 101})}, {L"Again", Variant(image)}});
     EXPECT_EQ(pixels(outer.get()), "100 . 102");
 
     const auto contains = [](IArray* list, std::initializer_list<IUnknown*> wanted) {
@@ -296,7 +301,8 @@ TEST(FunctionRasterDataset, LivesInFilesAndNames) {
     const auto properties = create<IPropertySet>(CLSID_PropertySet);
     properties->SetProperty(L"DataType"_bstr, Variant(L"Generic"));
     const auto inner = compute(CLSID_ExtractBandFunction, {{L"Raster", Variant(image)}, {L"Bands", longs({1})}});
-    const auto dataset = compute(CLSID_MaskFunction, {{L"Raster", Variant(inner)}, {L"NoDataRange", doubles({101, 101})}}, properties.get());
+    const auto dataset = compute(CLSID_MaskFunction, {{L"Raster", Variant(inner)}, {L"NoDataRange", doubles({101, 101})}},
+                                 properties.get());
     const auto document = create<IXmlPropertySet>(CLSID_XmlPropertySet);
     document->SetText(L"dataIdInfo/idAbs"_bstr, Variant(L"masked"), 0, 0, VARIANT_TRUE);
     ASSERT_EQ(need<IMetadata>(dataset)->put_Metadata(need<IPropertySet>(document).get()), S_OK);
@@ -358,7 +364,8 @@ TEST(FunctionRasterDataset, NamesShareWhatTheyName) {
 }
 
 TEST(FunctionRasterDataset, NeverShowsPixelsOfAnotherOne) {
-    const auto first = makeDataset({.columns = 2, .rows = 1, .values = {1, 2}}), second = makeDataset({.columns = 2, .rows = 1, .values = {7, 8}});
+    const auto first = makeDataset({.columns = 2, .rows = 1, .values = {1, 2}}),
+               second = makeDataset({.columns = 2, .rows = 1, .values = {7, 8}});
     const auto variable = create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
     variable->put_Name(L"Raster"_bstr);
     const auto function = create<IRasterFunction>(CLSID_IdentityFunction);
@@ -381,8 +388,10 @@ TEST(FunctionRasterDataset, MaintainsTheCachesOfAllFunctions) {
     const auto inner = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
     const auto outer = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
     std::vector<std::string> told;
-    ASSERT_EQ(inner->Init(makeObject<CachingFunction>(told, "inner", E_FAIL).get(), makeArguments({{L"Raster", Variant(image)}}).get()), S_OK);
-    ASSERT_EQ(outer->Init(makeObject<CachingFunction>(told, "outer", S_FALSE).get(), makeArguments({{L"Raster", Variant(inner)}}).get()), S_OK);
+    ASSERT_EQ(inner->Init(makeObject<CachingFunction>(told, "inner", E_FAIL).get(), makeArguments({{L"Raster", Variant(image)}}).get()),
+              S_OK);
+    ASSERT_EQ(outer->Init(makeObject<CachingFunction>(told, "outer", S_FALSE).get(), makeArguments({{L"Raster", Variant(inner)}}).get()),
+              S_OK);
     EXPECT_EQ(need<ICacheMaintainedDataset>(outer)->RefreshCache(), S_FALSE);
     EXPECT_EQ(need<ICacheMaintainedDataset>(outer)->ClearCache(), S_FALSE);
     EXPECT_THAT(told, testing::ElementsAre("refresh outer", "refresh inner", "clear outer", "clear inner"));
@@ -544,8 +553,9 @@ TEST(FunctionRasterDataset, IsToldFromOtherObjects) {
         object->QueryInterface(iid, &found);
         return bool(ComPtr<IUnknown>::adopt(static_cast<IUnknown*>(found)));
     };
-    for (const GUID& iid : {IGdalDataset::iid, INativeRasterDataset::iid, IName::iid, IRaster2::iid, IPropertySet::iid, IArray::iid,
-                            IRasterFunctionArguments::iid, ISynchronizedDataset::iid, IPropertiesHolder::iid, IMultidimensionalDataset::iid})
+    for (const GUID& iid :
+         {IGdalDataset::iid, INativeRasterDataset::iid, IName::iid, IRaster2::iid, IPropertySet::iid, IArray::iid,
+          IRasterFunctionArguments::iid, ISynchronizedDataset::iid, IPropertiesHolder::iid, IMultidimensionalDataset::iid})
         EXPECT_FALSE(answers(dataset.get(), iid));
     for (const GUID& iid : {IDataset::iid, IRasterDatasetName::iid}) EXPECT_FALSE(answers(name.get(), iid));
 }

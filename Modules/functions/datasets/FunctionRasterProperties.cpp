@@ -63,7 +63,8 @@ String FunctionRasterDataset::nameOfBand(int32_t band) {
     Variant text;
     if (const auto own = bandProperties(band, false)) own->GetProperty(BString(RasterDB::c_name_BandName), text.Out());
     if (text.IsText()) return text.Text();
-    RasterKeyPropertiesHelper::GetBandProperty(content->function.get(), content->arguments.get(), RasterDB::c_name_BandName, band, text.Out());
+    RasterKeyPropertiesHelper::GetBandProperty(content->function.get(), content->arguments.get(), RasterDB::c_name_BandName, band,
+                                               text.Out());
     return text.IsText() ? text.Text() : String();
 }
 
@@ -116,7 +117,8 @@ HRESULT FunctionRasterDataset::GetAllProperties(IStringArray** names, IVariantAr
         ownNames->get_Element(i, &name);
         if (isName(name, metadataName)) ownNames->Remove(i), ownValues->Remove(i), --count;
     }
-    if (SUCCEEDED(RasterKeyPropertiesHelper::GetAllProperties(content->function.get(), content->arguments.get(), &computedNames, &computedValues)))
+    if (SUCCEEDED(RasterKeyPropertiesHelper::GetAllProperties(content->function.get(), content->arguments.get(), &computedNames,
+                                                              &computedValues)))
         RasterKeyPropertiesHelper::MergeProperties(computedNames.get(), computedValues.get(), ownNames.get(), ownValues.get());
     ownNames->get_Count(&count);
     answer(ownNames, names);
@@ -128,13 +130,15 @@ HRESULT FunctionRasterDataset::GetAllProperties(IStringArray** names, IVariantAr
 ComPtr<IPropertySet> FunctionRasterDataset::bandProperties(int32_t band, bool make) {
     ComPtr<IPropertySet> found;
     if (make && FAILED(content->MakeProperties())) return {};
-    if (!content->properties || RasterKeyPropertiesHelper::GetBandProperties(content->properties.get(), band, &found) == S_OK || !make) return found;
+    if (!content->properties || RasterKeyPropertiesHelper::GetBandProperties(content->properties.get(), band, &found) == S_OK || !make)
+        return found;
     const BString key(RasterDB::c_name_BandProperties);
     Variant held;
     int32_t count = 0;
     content->properties->GetProperty(key, held.Out());
     auto list = query<IArray>(held.Object());
-    if (!list && (FAILED(HxCreateInstance(CLSID_PersistableArray, list)) || FAILED(content->properties->SetProperty(key, Variant(list))))) return {};
+    if (!list && (FAILED(HxCreateInstance(CLSID_PersistableArray, list)) || FAILED(content->properties->SetProperty(key, Variant(list)))))
+        return {};
     for (list->get_Count(&count); count <= band; ++count)
         if (FAILED(HxCreateInstance(CLSID_PropertySet, found)) || FAILED(list->Add(found.get()))) return {};
     return found;
@@ -149,7 +153,8 @@ HRESULT FunctionRasterDataset::GetBandProperty(BSTR key, int32_t band, VARIANT* 
     RETURN_IF_FAILED(Ready());
     if (!key || !*key || band < 0 || band >= bandCount) return E_INVALIDARG;
     if (const auto own = bandProperties(band, false); own && take(own->GetProperty(key, value), value)) return S_OK;
-    if (take(RasterKeyPropertiesHelper::GetBandProperty(content->function.get(), content->arguments.get(), key, band, value), value)) return S_OK;
+    if (take(RasterKeyPropertiesHelper::GetBandProperty(content->function.get(), content->arguments.get(), key, band, value), value))
+        return S_OK;
     if (!isName(key, RasterDB::c_name_BandName)) return BasicRasterDataset::GetBandProperty(key, band, value);
     BString bandName;
     bands[band]->get_Bandname(&bandName);
@@ -181,7 +186,8 @@ HRESULT FunctionRasterDataset::GetAllBandProperties(int32_t band, IStringArray**
     RETURN_IF_FAILED(Ready());
     if (band < 0 || band >= bandCount) return E_INVALIDARG;
     const auto own = bandProperties(band, false);
-    const HRESULT computed = RasterKeyPropertiesHelper::GetAllBandProperties(content->function.get(), content->arguments.get(), band, names, values);
+    const HRESULT computed = RasterKeyPropertiesHelper::GetAllBandProperties(content->function.get(), content->arguments.get(), band, names,
+                                                                             values);
     if (!own) return computed;
     ComPtr<IStringArray> ownNames;
     ComPtr<IVariantArray> ownValues;

@@ -36,8 +36,10 @@ HRESULT growToCells(IRasterInfo* input, IEnvelope* extent) {
     RETURN_IF_FAILED(all->QueryWKSEnvelope(&grid));
     RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
     constexpr double almostWhole = 1e-6;
-    const double left = std::floor((box.xmin - grid.xmin) / width + almostWhole), right = std::ceil((box.xmax - grid.xmin) / width - almostWhole);
-    const double top = std::floor((grid.ymax - box.ymax) / height + almostWhole), bottom = std::ceil((grid.ymax - box.ymin) / height - almostWhole);
+    const double left = std::floor((box.xmin - grid.xmin) / width + almostWhole),
+                 right = std::ceil((box.xmax - grid.xmin) / width - almostWhole);
+    const double top = std::floor((grid.ymax - box.ymax) / height + almostWhole),
+                 bottom = std::ceil((grid.ymax - box.ymin) / height - almostWhole);
     if (!(right - left >= 1 && right - left < INT32_MAX && bottom - top >= 1 && bottom - top < INT32_MAX)) return E_INVALIDARG;
     return extent->PutCoords(grid.xmin + left * width, grid.ymax - bottom * height, grid.xmin + right * width, grid.ymax - top * height);
 }

@@ -59,7 +59,8 @@ HRESULT GrayscaleFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block
         using Number = std::remove_pointer_t<decltype(sums)>;
         std::fill_n(sums, count, Number(0));
         for (const auto& [weight, plane] : terms)
-            visitElementType(plane.type, [&](auto zero) { addWeighted(plane.template as<decltype(zero)>() + first, sums, count, Number(weight)); });
+            visitElementType(plane.type,
+                             [&](auto zero) { addWeighted(plane.template as<decltype(zero)>() + first, sums, count, Number(weight)); });
     };
     return isShortInteger(to.type) ? computePixels<float>(to, compute) : computePixels<double>(to, compute);
 }

@@ -25,7 +25,8 @@ HRESULT MapArea::put(IGeometry* area) {
     return polygon ? S_OK : E_INVALIDARG;
 }
 
-// Most blocks lie within the frame of their raster. Asked in the frame's own coordinates: a frame round the world has no outline on some grids.
+// Most blocks lie within the frame of their raster. Asked in the frame's own coordinates: a frame round the world has no outline on some
+// grids.
 bool MapArea::covers(const WKSEnvelope& place, ISpatialReference* reference) const {
     if (!rectangle) return false;
     ComPtr<ISpatialReference> own;
@@ -88,9 +89,11 @@ HRESULT MapArea::clip(bool keepsInside, IPnt* topLeft, IRaster* grid, IPixelBloc
     WKSEnvelope world;
     const auto longitudes = query<IGeographicHorizon>(reference);
     const double turn = longitudes && SUCCEEDED(longitudes->QueryHorizon(&world)) ? world.xmax - world.xmin : 0;
-    for (int32_t shift = turn ? -1 : 0; shift <= (turn ? 1 : 0); ++shift) {  // grids begin at any longitude, and an area may lie at both ends
+    // grids begin at any longitude, and an area may lie at both ends
+    for (int32_t shift = turn ? -1 : 0; shift <= (turn ? 1 : 0); ++shift) {
         const auto frame = makeEnvelope(place.xmin + shift * turn, place.ymin, place.xmax + shift * turn, place.ymax);
-        if (outline.Init(cellWidth, cellHeight, frame.get(), -1, 0) == E_PENDING) break;  // nothing is left of an area beyond the coordinate system
+        // nothing is left of an area beyond the coordinate system
+        if (outline.Init(cellWidth, cellHeight, frame.get(), -1, 0) == E_PENDING) break;
         for (Run run; outline.Next(&run) == S_OK;) {
             const int32_t first = std::max(run.col0, 0), end = std::min(run.col1, width - 1) + 1;
             if (first >= end || run.row < 0 || run.row >= height) continue;

@@ -3,7 +3,8 @@
 
 inline namespace tessarin {
 
-// A polygon or rectangle that decides which cells of a block stay valid, on grids in any coordinate system. A cell lies where its centre does.
+// A polygon or rectangle that decides which cells of a block stay valid, on grids in any coordinate system. A cell lies where its centre
+// does.
 class MapArea {
 public:
     HRESULT put(IGeometry* area);  // null: everywhere. E_INVALIDARG: it has no inside

@@ -6,8 +6,8 @@
 
 inline namespace tessarin {
 
-// Base of the functions that compute their pixels from one input. A derived class turns the description of the input into that of its output;
-// what it reads is the input, unless it overrides Read.
+// Base of the functions that compute their pixels from one input. A derived class turns the description of the input into that of its
+// output; what it reads is the input, unless it overrides Read.
 class PixelFunction : public BasicFunction {
 public:
     using BasicFunction::BasicFunction;
@@ -32,8 +32,8 @@ protected:
     // Computed pixels may take any value of their type, so that only the mask tells which are invalid: the NoData value moves out of the
     // type.
     static HRESULT freeNoData(IRasterInfo* info);
-    // Every band of the input as numbers of its own type, on the cells that the block covers: in the block itself where that holds just these,
-    // else in one that is kept for the next read.
+    // Every band of the input as numbers of its own type, on the cells that the block covers: in the block itself where that holds just
+    // these, else in one that is kept for the next read.
     HRESULT readInput(IPnt* topLeft, IRaster* grid, IPixelBlock* block, IPixelBlock** pixels);
 
 private:
@@ -45,8 +45,8 @@ private:
     ComPtr<IPixelBlock> inputPixels;
 };
 
-// Computes a plane through floating-point numbers, piece by piece in the nearest cache: compute(first, count, numbers) fills in one piece. They
-// then take the plane's type, rounded and limited to it.
+// Computes a plane through floating-point numbers, piece by piece in the nearest cache: compute(first, count, numbers) fills in one piece.
+// They then take the plane's type, rounded and limited to it.
 template <class Number, class Compute> HRESULT computePixels(const PixelPlane& plane, Compute&& compute) {
     constexpr size_t piece = 2048;
     alignas(64) Number numbers[piece];

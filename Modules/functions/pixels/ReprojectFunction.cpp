@@ -31,7 +31,8 @@ HRESULT ReprojectFunction::openInput(RasterFunctionArguments& values, ComPtr<IRa
     RETURN_IF_FAILED(raster->MeanCellSize(&size));
     RETURN_IF_FAILED(size->QueryCoords(&width, &height));
     if (FAILED(raster->put_SpatialReference(target.get()))) return invalid(L"SpatialReference");  // the input has no place there
-    if (!IsValidSpatialReference(own.get()) || !IsValidSpatialReference(target.get()) || IsSameSpatialReference(own.get(), target.get())) return S_OK;
+    if (!IsValidSpatialReference(own.get()) || !IsValidSpatialReference(target.get()) || IsSameSpatialReference(own.get(), target.get()))
+        return S_OK;
     ProjectCellSize(width, height, own.get(), target.get(), extent.get());
     return FAILED(putSquareCells(raster.get(), std::min(width, height))) ? invalid(L"SpatialReference") : S_OK;
 }

@@ -4,8 +4,8 @@
 
 inline namespace tessarin {
 
-// What streams and documents find functions and argument sets by: their class, and the name under which it is registered. A function carries
-// that name until it is given another.
+// What streams and documents find functions and argument sets by: their class, and the name under which it is registered. A function
+// carries that name until it is given another.
 template <class Self, class Base, class... Interfaces> class StoredByClass : public ComObject<Self, Base, Interfaces...> {
 public:
     StoredByClass() : ComObject<Self, Base, Interfaces...>(norvVeltisVersion(4)) {

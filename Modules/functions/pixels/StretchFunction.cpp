@@ -98,7 +98,9 @@ HRESULT StretchFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) 
         HRESULT result = E_NOTIMPL;
         visitElementType(from.type, [&](auto zero) {
             using Pixel = decltype(zero);
-            const auto compute = [&](size_t first, size_t count, auto* numbers) { stretch(from.as<Pixel>() + first, numbers, count, lines[band]); };
+            const auto compute = [&](size_t first, size_t count, auto* numbers) {
+                stretch(from.as<Pixel>() + first, numbers, count, lines[band]);
+            };
             const bool isShort = isShortInteger(from.type) && isShortInteger(to.type);
             result = isShort ? computePixels<float>(to, compute) : computePixels<double>(to, compute);
         });

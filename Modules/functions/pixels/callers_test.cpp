@@ -8,7 +8,8 @@ inline namespace tessarin {
 
 using namespace testing_support;
 
-// Bands 1 to 3 stretched from 0-5 to 0-255: 0 255 51 51, 0 255 102 102 and 0 255 153 153. Their sum by weight is 0 255 93 93, with a mean of 110.25.
+// Bands 1 to 3 stretched from 0-5 to 0-255: 0 255 51 51, 0 255 102 102 and 0 255 153 153. Their sum by weight is 0 255 93 93, with a mean
+// of 110.25.
 TEST(FunctionCallers, GammaOfAStretchedImage) {
     const auto image = makeRaster({.columns = 2, .rows = 2, .bands = 4, .type = rstPixelS16,
                                    .values = {9, 9, 9, 9, 0, 5, 1, 1, 0, 5, 2, 2, 0, 5, 3, 3}});
@@ -44,7 +45,10 @@ TEST(FunctionCallers, ClipADatasetToAPolygonInDegrees) {
 TEST(FunctionCallers, TakeGridsInLongitudesFrom0To360) {
     const auto world = makeDataset({.columns = 36, .rows = 2, .type = rstPixelS16, .left = 0, .bottom = -10, .cellSize = 10, .wkid = 4326,
                                     .value = [](int32_t column, int32_t, int32_t) { return 10 * column + 5; }});
-    const struct { double west, east; const char* expected; } clips[] = {{-100, -80, "265 275"}, {-20, 20, "345 355"}, {260, 280, "265 275"}};
+    const struct {
+        double west, east;
+        const char* expected;
+    } clips[] = {{-100, -80, "265 275"}, {-20, 20, "345 355"}, {260, 280, "265 275"}};
     for (const auto& [west, east, expected] : clips) {
         const auto area = create<IRectangleShape>(CLSID_Polygon);
         check(area->SetRectangle(makeEnvelope(west, -10, east, 10, spatialReference(4326).get()).get()));

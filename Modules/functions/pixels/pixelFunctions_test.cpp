@@ -77,19 +77,23 @@ TEST(PixelFunctions, ComputeValidPixelsOfEveryType) {
         EXPECT_EQ(computed(CLSID_MaskFunction, {{L"Raster", one}, {L"NoDataRange", doubles({9.5, 20})}}), ". 0 . . / . 30 . 50") << type;
         EXPECT_EQ(computed(CLSID_StretchFunction, {{L"Raster", one}, {L"OutputMinimum", Variant(100)}, {L"OutputMaximum", Variant(0)}}),
                   ". 100 80 60 / . 40 . 0") << type;
-        EXPECT_EQ(computed(CLSID_ExtractBandFunction, {{L"Raster", three}, {L"Bands", longs({2, 0, 2})}}), ". 50 . | . 10 20 | . 50 .") << type;
+        EXPECT_EQ(computed(CLSID_ExtractBandFunction, {{L"Raster", three}, {L"Bands", longs({2, 0, 2})}}), ". 50 . | . 10 20 | . 50 .")
+            << type;
         EXPECT_EQ(computed(CLSID_GrayscaleFunction, {{L"Raster", three}, {L"Weights", doubles({0.5, 0.25})}}), ". 30 20") << type;
         EXPECT_EQ(computed(CLSID_GrayscaleFunction, {{L"Raster", three}, {L"Weights", doubles({0.5, 0.25, 0.5})}}), ". 55 .") << type;
     }
 }
 
 TEST(PixelFunctions, LimitPixelsToTheirOutputType) {
-    const struct { rstPixelType type; double maximum; const char* pixels; } cases[] = {
-        {rstPixelU4, 30, ". 0 6 12 / . 15 . 15"}, {rstPixelU8, 500, ". 0 100 200 / . 255 . 255"}, {rstPixelF32, 1, ". 0 0.2 0.4 / . 0.6 . 1"}};
+    const struct { rstPixelType type; double maximum; const char* pixels;
+    } cases[] = {{rstPixelU4, 30, ". 0 6 12 / . 15 . 15"},
+                 {rstPixelU8, 500, ". 0 100 200 / . 255 . 255"},
+                 {rstPixelF32, 1, ". 0 0.2 0.4 / . 0.6 . 1"}};
     for (const auto& c : cases) {
         const auto function = create<IRasterFunction>(CLSID_StretchFunction);
         function->put_PixelType(c.type);
-        ASSERT_EQ(function->Bind(makeArguments({{L"Raster", Variant(makeDataset(small))}, {L"OutputMaximum", Variant(c.maximum)}}).get()), S_OK);
+        ASSERT_EQ(function->Bind(makeArguments({{L"Raster", Variant(makeDataset(small))}, {L"OutputMaximum", Variant(c.maximum)}}).get()),
+                  S_OK);
         EXPECT_EQ(computed(function.get()), c.pixels);
     }
 }
@@ -109,8 +113,10 @@ TEST(PixelFunctions, ChainThroughDatasets) {
         check(CreateFunctionDataset(function, makeArguments({{L"Raster", raster}, {name, value}}).get(), nullptr, &dataset));
         return Variant(dataset);
     };
-    const Variant input(makeDataset({.columns = 4, .rows = 2, .bands = 3, .type = rstPixelS16, .noData = -1,
-                                     .value = [](int32_t column, int32_t row, int32_t band) { return 40 * row + 10 * column + band / 2; }}));
+    const Variant input(makeDataset(
+        {.columns = 4, .rows = 2, .bands = 3, .type = rstPixelS16, .noData = -1, .value = [](int32_t column, int32_t row, int32_t band) {
+             return 40 * row + 10 * column + band / 2;
+         }}));
     Variant chain = apply(CLSID_MaskFunction, input, L"NoDataRange", doubles({20, 20}));
     chain = apply(CLSID_ExtractBandFunction, chain, L"Bands", longs({2, 0}));
     chain = apply(CLSID_ClipFunction, chain, L"Extent", Variant(makeEnvelope(1, 0, 4, 2)));
@@ -144,7 +150,8 @@ TEST(PixelFunctions, ClipToWholeCellsAndPolygons) {
 // In this zone the 50th parallel runs through 5 538 631 m in the middle, and 17 km further north at the ends of the polygon's edge.
 TEST(PixelFunctions, ClipAlongEdgesThatBendWithTheProjection) {
     const Variant input(makeDataset({.columns = 1, .rows = 2, .left = 495000, .bottom = 5530000, .cellSize = 10000, .wkid = 32633}));
-    const auto function = bound(CLSID_ClipFunction, {{L"Raster", input}, {L"Extent", Variant(makeEnvelope(495000, 5530000, 505000, 5550000))},
+    const auto function = bound(CLSID_ClipFunction, {{L"Raster", input},
+                                                     {L"Extent", Variant(makeEnvelope(495000, 5530000, 505000, 5550000))},
                                                      {L"ClippingGeometry", polygon({{9, 45}, {21, 45}, {21, 50}, {9, 50}}, 4326)}});
     EXPECT_EQ(computed(function.get()), ". . / . 10");
 }
@@ -205,14 +212,17 @@ TEST(PixelFunctions, StretchMagnitudesAndNothing) {
     check(need<IRasterBandCollection>(complex)->Item(0, &band));
     check(need<IRawPixels>(band)->Write(makePnt(0, 0).get(), block.get()));
     EXPECT_EQ(computed(CLSID_StretchFunction, {{L"Raster", Variant(complex)}}), ". 0 255");
-    EXPECT_EQ(computed(CLSID_StretchFunction, {{L"Raster", Variant(makeDataset({.columns = 2, .rows = 1, .values = {NAN, NAN}}))}}), ". . .");
+    EXPECT_EQ(computed(CLSID_StretchFunction, {{L"Raster", Variant(makeDataset({.columns = 2, .rows = 1, .values = {NAN, NAN}}))}}),
+              ". . .");
 }
 
 TEST(PixelFunctions, FillTheGridWithConstants) {
     const auto input = makeDataset({.columns = 2, .rows = 1, .type = rstPixelU8, .noData = 7, .left = 5});
     const auto info = infoOf(bound(CLSID_IdentityFunction, input.get()).get());
-    const struct { Variant constant; rstPixelType type; const char* pixels; } cases[] = {
-        {Variant(7), rstPixelF32, ". 7 7"}, {doubles({1, -2.5}), rstPixelF32, ". 1 1 | . -2.5 -2.5"}, {Variant(0.1), rstPixelF64, ". 0.1 0.1"}};
+    const struct { Variant constant; rstPixelType type; const char* pixels;
+    } cases[] = {{Variant(7), rstPixelF32, ". 7 7"},
+                 {doubles({1, -2.5}), rstPixelF32, ". 1 1 | . -2.5 -2.5"},
+                 {Variant(0.1), rstPixelF64, ". 0.1 0.1"}};
     for (const auto& c : cases)
         for (const auto& grid : {std::pair{L"Raster", Variant(input)}, std::pair{L"RasterInfo", Variant(info)}}) {
             const auto arguments = create<IConstantFunctionArguments>(CLSID_ConstantFunctionArguments);
@@ -229,7 +239,8 @@ TEST(PixelFunctions, FillTheGridWithConstants) {
 // One degree at the equator is 111 319.49 m.
 TEST(PixelFunctions, ReprojectToSquareCells) {
     const auto input = makeDataset({.columns = 3, .rows = 2, .bottom = -1, .wkid = 4326});
-    const auto function = bound(CLSID_ReprojectFunction, {{L"Raster", Variant(input)}, {L"SpatialReference", Variant(spatialReference(3857))}});
+    const auto function = bound(CLSID_ReprojectFunction,
+                                {{L"Raster", Variant(input)}, {L"SpatialReference", Variant(spatialReference(3857))}});
     ComPtr<IEnvelope> place;
     ComPtr<ISpatialReference> reference;
     WKSEnvelope box;
@@ -248,22 +259,30 @@ TEST(PixelFunctions, ReprojectToSquareCells) {
 TEST(PixelFunctions, AreBoundToNothingWhenBindFails) {
     const Variant input(makeDataset(small)), none;
     constexpr HRESULT cannotOpen = HRESULT(0x80048018);
-    const struct { GUID function; const wchar_t* name; Variant value; const wchar_t* other; Variant otherValue; HRESULT result; } cases[] = {
-        {CLSID_IdentityFunction, L"Other", input, L"x", none, cannotOpen},
-        {CLSID_ExtractBandFunction, L"Raster", Variant(5), L"Bands", longs({0}), cannotOpen},
-        {CLSID_ExtractBandFunction, L"Raster", input, L"Bands", longs({0, 1}), E_INVALIDARG},
-        {CLSID_ExtractBandFunction, L"Raster", input, L"Bands", longs({-1}), E_INVALIDARG},
-        {CLSID_ExtractBandFunction, L"Raster", input, L"Bands", none, E_INVALIDARG},
-        {CLSID_ConstantFunction, L"Raster", input, L"Constant", Variant(L"high"), E_INVALIDARG},
-        {CLSID_ConstantFunction, L"RasterInfo", Variant(create<IRasterInfo>(CLSID_RasterInfo)), L"Constant", Variant(1), E_INVALIDARG},
-        {CLSID_StretchFunction, L"Raster", input, L"StretchType", Variant(3), E_INVALIDARG},
-        {CLSID_GrayscaleFunction, L"Raster", input, L"Weights", doubles({0.5, 0.5}), E_INVALIDARG},
-        {CLSID_MaskFunction, L"Raster", input, L"NoDataRange", doubles({1}), E_INVALIDARG},
-        {CLSID_MaskFunction, L"Raster", input, L"NoDataRange", doubles({2, 1}), E_INVALIDARG},
-        {CLSID_MaskFunction, L"Raster", Variant(makeDataset({.type = rstPixelC64})), L"NoDataRange", doubles({1, 2}), E_INVALIDARG},
-        {CLSID_ClipFunction, L"Raster", input, L"Extent", Variant(create<IEnvelope>(CLSID_Envelope)), E_INVALIDARG},
-        {CLSID_ClipFunction, L"Raster", input, L"Extent", Variant(makeEnvelope(0, 0, 1e10, 1)), E_INVALIDARG},
-        {CLSID_ReprojectFunction, L"Raster", input, L"SpatialReference", Variant(L"4326"), E_INVALIDARG}};
+    const struct {
+        GUID function;
+        const wchar_t* name;
+        Variant value;
+        const wchar_t* other;
+        Variant otherValue;
+        HRESULT result;
+    } cases[] = {{CLSID_IdentityFunction, L"Other", input, L"x", none, cannotOpen},
+                 {CLSID_ExtractBandFunction, L"Raster", Variant(5), L"Bands", longs({0}), cannotOpen},
+                 {CLSID_ExtractBandFunction, L"Raster", input, L"Bands", longs({0, 1}), E_INVALIDARG},
+                 {CLSID_ExtractBandFunction, L"Raster", input, L"Bands", longs({-1}), E_INVALIDARG},
+                 {CLSID_ExtractBandFunction, L"Raster", input, L"Bands", none, E_INVALIDARG},
+                 {CLSID_ConstantFunction, L"Raster", input, L"Constant", Variant(L"high"), E_INVALIDARG},
+                 {CLSID_ConstantFunction, L"RasterInfo", Variant(create<IRasterInfo>(CLSID_RasterInfo)), L"Constant", Variant(1),
+                  E_INVALIDARG},
+                 {CLSID_StretchFunction, L"Raster", input, L"StretchType", Variant(3), E_INVALIDARG},
+                 {CLSID_GrayscaleFunction, L"Raster", input, L"Weights", doubles({0.5, 0.5}), E_INVALIDARG},
+                 {CLSID_MaskFunction, L"Raster", input, L"NoDataRange", doubles({1}), E_INVALIDARG},
+                 {CLSID_MaskFunction, L"Raster", input, L"NoDataRange", doubles({2, 1}), E_INVALIDARG},
+                 {CLSID_MaskFunction, L"Raster", Variant(makeDataset({.type = rstPixelC64})), L"NoDataRange", doubles({1, 2}),
+                  E_INVALIDARG},
+                 {CLSID_ClipFunction, L"Raster", input, L"Extent", Variant(create<IEnvelope>(CLSID_Envelope)), E_INVALIDARG},
+                 {CLSID_ClipFunction, L"Raster", input, L"Extent", Variant(makeEnvelope(0, 0, 1e10, 1)), E_INVALIDARG},
+                 {CLSID_ReprojectFunction, L"Raster", input, L"SpatialReference", Variant(L"4326"), E_INVALIDARG}};
     for (const auto& c : cases) {
         const auto failing = create<IRasterFunction>(c.function);
         VARIANT_BOOL valid = VARIANT_TRUE;
@@ -321,14 +340,17 @@ TEST(PixelFunctions, ComputeTheSameAfterEveryWayOfStoring) {
         {CLSID_ReprojectFunction, {{L"SpatialReference", Variant(spatialReference(3857))}}}};
     for (const auto& c : cases) {
         const bool isConstant = c.function == CLSID_ConstantFunction;
-        const auto arguments = create<IRasterFunctionArguments>(isConstant ? CLSID_ConstantFunctionArguments : CLSID_RasterFunctionArguments);
+        const auto arguments = create<IRasterFunctionArguments>(isConstant ? CLSID_ConstantFunctionArguments
+                                                                           : CLSID_RasterFunctionArguments);
         for (const auto& [name, value] : c.values) check(arguments->PutValue(BString(name), value));
         const auto function = create<IRasterFunction>(c.function);
         function->put_Description(L"Käse"_bstr);
         function->put_PixelType(rstPixelF32);
-        const std::pair<ComPtr<IUnknown>, ComPtr<IUnknown>> copies[] = {
-            {query<IUnknown>(function), query<IUnknown>(arguments)}, {query<IUnknown>(stored(function)), query<IUnknown>(stored(arguments))},
-            {throughXml(function.get()), throughXml(arguments.get())}, {throughJson(function.get()), throughJson(arguments.get())}};
+        const std::pair<ComPtr<IUnknown>, ComPtr<IUnknown>> copies[] = {{query<IUnknown>(function), query<IUnknown>(arguments)},
+                                                                        {query<IUnknown>(stored(function)),
+                                                                         query<IUnknown>(stored(arguments))},
+                                                                        {throughXml(function.get()), throughXml(arguments.get())},
+                                                                        {throughJson(function.get()), throughJson(arguments.get())}};
         std::string expected;
         for (const auto& [functionCopy, argumentsCopy] : copies) {
             const auto copy = need<IRasterFunction>(functionCopy);

@@ -31,7 +31,9 @@ public:
     }
 
     // Another installation has its functions elsewhere.
-    HRESULT Save(IStream* stream, BOOL clearDirty) override { return withRelativePath([&] { return BasicFunctionArguments::Save(stream, clearDirty); }); }
+    HRESULT Save(IStream* stream, BOOL clearDirty) override {
+        return withRelativePath([&] { return BasicFunctionArguments::Save(stream, clearDirty); });
+    }
     HRESULT Serialize(IXMLSerializeData* data) override { return withRelativePath([&] { return StoredByClass::Serialize(data); }); }
     HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
         return withRelativePath([&] { return BasicFunctionArguments::SerializeJSONObject(options, json); });
@@ -60,7 +62,8 @@ public:
     }
 };
 
-const RegisterClass<PythonAdapterFunctionArguments> argumentsRegistration{CLSID_PythonAdapterFunctionArguments, L"PythonAdapterFunctionArguments"};
+const RegisterClass<PythonAdapterFunctionArguments> argumentsRegistration{CLSID_PythonAdapterFunctionArguments,
+                                                                          L"PythonAdapterFunctionArguments"};
 const RegisterClass<PythonAdapterFunction> registration{CLSID_PythonAdapterFunction, L"PythonAdapterFunction"};
 
 }

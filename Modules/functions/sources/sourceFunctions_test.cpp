@@ -15,7 +15,8 @@ namespace {
 // "ice" with two times and "temp" with two times and two depths on one grid of 3 by 2, "shore" on another. Pixels count up from a value on.
 void makeScientificFile(const char* driver, const std::filesystem::path& path) {
     GDALAllRegister();
-    const GDALDatasetUniquePtr dataset(GetGDALDriverManager()->GetDriverByName(driver)->CreateMultiDimensional(path.c_str(), nullptr, nullptr));
+    const GDALDatasetUniquePtr dataset(
+        GetGDALDriverManager()->GetDriverByName(driver)->CreateMultiDimensional(path.c_str(), nullptr, nullptr));
     const auto root = dataset->GetRootGroup();
     const auto type = GDALExtendedDataType::Create(GDT_Float64);
     const auto axis = [&](const char* name, const char* kind, const char* unit, std::vector<double> values) {

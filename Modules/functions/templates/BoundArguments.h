@@ -33,7 +33,8 @@ private:
     BString basePath;  // of the set that is being copied
 };
 
-// Another function of the same kind and settings, to bind on its own; empty when it cannot be copied. That of a template shares its arguments.
+// Another function of the same kind and settings, to bind on its own; empty when it cannot be copied. That of a template shares its
+// arguments.
 ComPtr<IRasterFunction> copyFunction(IRasterFunction* function);
 void putPixelType(IUnknown* functionTemplate, IRasterFunction* function);  // where the template sets one
 

@@ -28,8 +28,12 @@ public:
     HRESULT Bind(IUnknown* given) override;
     HRESULT get_Valid(VARIANT_BOOL* valid) override { return valid ? *valid = bound ? VARIANT_TRUE : VARIANT_FALSE, S_OK : E_POINTER; }
     HRESULT Update() override { return bound ? Bind(m_arguments.get()) : S_OK; }
-    HRESULT get_RasterInfo(IRasterInfo** info) override { return bound ? bound->get_RasterInfo(info) : BasicFunction::get_RasterInfo(info); }
-    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override { return bound ? bound->Read(topLeft, grid, block) : E_PENDING; }
+    HRESULT get_RasterInfo(IRasterInfo** info) override {
+        return bound ? bound->get_RasterInfo(info) : BasicFunction::get_RasterInfo(info);
+    }
+    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override {
+        return bound ? bound->Read(topLeft, grid, block) : E_PENDING;
+    }
 
     // IRasterFunction2
     HRESULT ComputeFootprint(int32_t segments, IGeometry** footprint) override {
@@ -51,7 +55,9 @@ public:
     HRESULT GetBandProperty(BSTR name, int32_t band, VARIANT* value) override {
         return ask(S_FALSE, &IRasterKeyProperties::GetBandProperty, name, band, value);
     }
-    HRESULT RemoveBandProperty(BSTR name, int32_t band) override { return ask(S_FALSE, &IRasterKeyProperties::RemoveBandProperty, name, band); }
+    HRESULT RemoveBandProperty(BSTR name, int32_t band) override {
+        return ask(S_FALSE, &IRasterKeyProperties::RemoveBandProperty, name, band);
+    }
     HRESULT GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) override {
         return ask(S_FALSE, &IRasterKeyProperties::GetAllBandProperties, band, names, values);
     }

@@ -34,7 +34,9 @@ public:
         });
     }
     HRESULT get_Aliases(IStringArray** names) override { return aliases.copyTo(names); }
-    HRESULT get_IsDataset(VARIANT_BOOL* dataset) override { return dataset ? *dataset = isDataset ? VARIANT_TRUE : VARIANT_FALSE, S_OK : E_POINTER; }
+    HRESULT get_IsDataset(VARIANT_BOOL* dataset) override {
+        return dataset ? *dataset = isDataset ? VARIANT_TRUE : VARIANT_FALSE, S_OK : E_POINTER;
+    }
     HRESULT put_IsDataset(VARIANT_BOOL dataset) override { return isDataset = dataset != VARIANT_FALSE, S_OK; }
 
     HRESULT load(IStream* stream) {

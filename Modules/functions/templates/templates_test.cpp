@@ -13,7 +13,9 @@ namespace {
 
 constexpr HRESULT invalidTemplate = HRESULT(0x800481C8);
 
-ComPtr<IUnknown> variable(const wchar_t* name, const Variant& value = {}, bool isDataset = true) { return query<IUnknown>(makeVariable(name, value, isDataset)); }
+ComPtr<IUnknown> variable(const wchar_t* name, const Variant& value = {}, bool isDataset = true) {
+    return query<IUnknown>(makeVariable(name, value, isDataset));
+}
 ComPtr<IUnknown> valuesOf(NamedValues values) { return query<IUnknown>(makeArguments(values)); }
 
 ComPtr<IFunctionTemplate> makeTemplate(const ComPtr<IRasterFunction>& function, const ComPtr<IUnknown>& arguments) {
@@ -25,7 +27,8 @@ ComPtr<IFunctionTemplate> makeTemplate(const ComPtr<IRasterFunction>& function, 
 
 // Takes bands of whatever stands under "Raster".
 ComPtr<IFunctionTemplate> extract(std::initializer_list<int32_t> bands, const ComPtr<IUnknown>& raster) {
-    return makeTemplate(create<IRasterFunction>(CLSID_ExtractBandFunction), valuesOf({{L"Raster", Variant(raster)}, {L"Bands", longs(bands)}}));
+    return makeTemplate(create<IRasterFunction>(CLSID_ExtractBandFunction),
+                        valuesOf({{L"Raster", Variant(raster)}, {L"Bands", longs(bands)}}));
 }
 
 std::string computed(const ComPtr<IRasterFunction>& function, IUnknown* given) {
@@ -33,7 +36,9 @@ std::string computed(const ComPtr<IRasterFunction>& function, IUnknown* given) {
     check(dataset->Init(function.get(), given));
     return pixels(dataset.get());
 }
-template <class T> std::string computed(const ComPtr<T>& object, IUnknown* given) { return computed(query<IRasterFunction>(object), given); }
+template <class T> std::string computed(const ComPtr<T>& object, IUnknown* given) {
+    return computed(query<IRasterFunction>(object), given);
+}
 
 std::string jsonOf(const ComPtr<IFunctionTemplate>& one) {
     ComPtr<IJSONObject> json;
@@ -183,13 +188,29 @@ TEST(RasterFunctionTemplate, RefusesBrokenTexts) {
     for (int i = 0; i < 120; ++i) nested = R"({"$type":"RasterFunctionTemplate","function":)" + nested + "}";
     const std::string start = "<T xmlns:xsi='http://www.w3.org/2001/XMLSchema-instance' xmlns:norv='urn:norv:10' "
                               "xsi:type='norv:RasterFunctionTemplate'>";
-    const std::string broken[] = {
-        "{}", R"({"function":null})", R"({"function":5})", R"({"function":[]})", R"({"function":{}})", R"({"function":"NoSuchFunction"})",
-        R"({"function":{"$type":"PropertySet"}})", R"({"function":{"$type":"NoSuchFunction"}})", R"({"function":{"$type":"RasterFunctionTemplate"}})",
-        R"({"function":{"$object":"AAAA"}})", R"({"function":"Identity","arguments":7})", R"({"function":"IdentityFunction","arguments":[1]})",
-        R"({"function":"IdentityFunction","arguments":{"$type":"NoSuchArguments"}})", deep, valid.substr(0, valid.size() - 2),
-        "<T/>", "<a><b/>", start + "</T>", start + "<Function>Identity</Function></T>", start + "<Function xsi:type='norv:PropertySet'/></T>",
-        start + "<Function xsi:type='xs:int'>5</Function></T>", start + "<PixelType>nonsense</PixelType></T>", start + deepXml};
+    const std::string broken[] = {"{}",
+                                  R"({"function":null})",
+                                  R"({"function":5})",
+                                  R"({"function":[]})",
+                                  R"({"function":{}})",
+                                  R"({"function":"NoSuchFunction"})",
+                                  R"({"function":{"$type":"PropertySet"}})",
+                                  R"({"function":{"$type":"NoSuchFunction"}})",
+                                  R"({"function":{"$type":"RasterFunctionTemplate"}})",
+                                  R"({"function":{"$object":"AAAA"}})",
+                                  R"({"function":"Identity","arguments":7})",
+                                  R"({"function":"IdentityFunction","arguments":[1]})",
+                                  R"({"function":"IdentityFunction","arguments":{"$type":"NoSuchArguments"}})",
+                                  deep,
+                                  valid.substr(0, valid.size() - 2),
+                                  "<T/>",
+                                  "<a><b/>",
+                                  start + "</T>",
+                                  start + "<Function>Identity</Function></T>",
+                                  start + "<Function xsi:type='norv:PropertySet'/></T>",
+                                  start + "<Function xsi:type='xs:int'>5</Function></T>",
+                                  start + "<PixelType>nonsense</PixelType></T>",
+                                  start + deepXml};
     for (const std::string& text : broken) {
         const String wide = String816(std::string_view(text));
         const auto one = create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);

@@ -15,7 +15,8 @@ int16_t HxStreamGetSaveVersion(norvVeltisVersion version, int32_t length, const 
 struct IDocumentVersionSupport : IUnknown {
     static constexpr GUID iid = "{6C000006-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT IsSupportedAtVersion(norvVeltisVersion version, VARIANT_BOOL* supported) = 0;
-    virtual HRESULT ConvertToSupportedObject(norvVeltisVersion version, IUnknown** object) = 0;  // the bases convert nothing: S_OK, out untouched, so preset it
+    // the bases convert nothing: S_OK, out untouched, so preset it
+    virtual HRESULT ConvertToSupportedObject(norvVeltisVersion version, IUnknown** object) = 0;
 };
 struct IDocumentVersionSupportGEN : IUnknown {  // the same two questions, of transforms; tagged streams ask only this one
     static constexpr GUID iid = "{6C000007-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
@@ -54,7 +55,8 @@ struct IUID : IUnknown {  // "holds a class identifier"
     virtual HRESULT GetGuid(GUID* value, int32_t reserved) = 0;  // callers pass 0
     virtual HRESULT Compare(IUID* other, VARIANT_BOOL* equal) = 0;
 };
-inline constexpr GUID CLSID_UID = "{78FF7FA1-FB2F-11D1-94A2-080009EEBECB}"_guid;  // "class-identifier object; new IUID": IUID, IClone, IPersistStream; all zero
+// "class-identifier object; new IUID": IUID, IClone, IPersistStream; all zero
+inline constexpr GUID CLSID_UID = "{78FF7FA1-FB2F-11D1-94A2-080009EEBECB}"_guid;
 
 struct IConnectionPointContainer : IUnknown {  // asked for only: datasets that answer it get wired to events
     static constexpr GUID iid = "{B196B284-BAB4-101A-B69C-00AA00341D07}"_guid;

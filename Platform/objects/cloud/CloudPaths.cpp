@@ -34,11 +34,17 @@ struct QuietErrors {
 }
 
 HRESULT failed(const wchar_t* doing, const std::string& object, HRESULT result) {
-    const HRESULT code = FAILED(result) ? result : errno == ENOENT ? DATASET_E_MISSING : errno == ENOSPC || errno == EDQUOT ? STG_E_MEDIUMFULL : errno == EACCES || errno == EPERM || errno == EROFS ? STG_E_ACCESSDENIED : E_FAIL;
+    const HRESULT code = FAILED(result)                                        ? result
+                         : errno == ENOENT                                     ? DATASET_E_MISSING
+                         : errno == ENOSPC || errno == EDQUOT                  ? STG_E_MEDIUMFULL
+                         : errno == EACCES || errno == EPERM || errno == EROFS ? STG_E_ACCESSDENIED
+                                                                               : E_FAIL;
     ComPtr<IErrorChain> chain;
     String message = String(doing) + L" \"" + String816(object.substr(0, object.find('?'))) + L"\" failed.";
-    if (StoreScope::KeepsKeysBack()) message += L" Its connection file names a server that your own settings do not: your keys are not sent there.";
-    if (SUCCEEDED(HxCreateInstance(CLSID_ErrorChain, chain))) chain->Add(code, 0, L"CloudStorage"_bstr, IRasterCloudStorage::iid, BString(message));
+    if (StoreScope::KeepsKeysBack())
+        message += L" Its connection file names a server that your own settings do not: your keys are not sent there.";
+    if (SUCCEEDED(HxCreateInstance(CLSID_ErrorChain, chain)))
+        chain->Add(code, 0, L"CloudStorage"_bstr, IRasterCloudStorage::iid, BString(message));
     return code;
 }
 
@@ -48,7 +54,10 @@ HRESULT readConnection(const wchar_t* file, Connection& result) {
     static auto* known = new std::map<String, Known>;  // until the process ends
     const int64_t time = FileSystemPath(file).GetLastWriteTime();
     const std::lock_guard guard(mutex);
-    if (const auto found = known->find(file); found != known->end() && found->second.time == time) { result = found->second.connection; return S_OK; }
+    if (const auto found = known->find(file); found != known->end() && found->second.time == time) {
+        result = found->second.connection;
+        return S_OK;
+    }
 
     const std::string path = HostPath(file);
     GByte* bytes = nullptr;
@@ -68,12 +77,15 @@ HRESULT readConnection(const wchar_t* file, Connection& result) {
     int32_t count = 0;
     std::vector<std::pair<std::string, std::string>> settings;
     const std::string endpoint = textOf(made.description.get(), L"endpoint");
-    static constexpr const char* endpoints[][2] = {{"/vsis3/", "AWS_S3_ENDPOINT"}, {"/vsioss/", "OSS_ENDPOINT"}, {"/vsigs/", "CPL_GS_ENDPOINT"}};
+    static constexpr const char* endpoints[][2] = {{"/vsis3/", "AWS_S3_ENDPOINT"},
+                                                   {"/vsioss/", "OSS_ENDPOINT"},
+                                                   {"/vsigs/", "CPL_GS_ENDPOINT"}};
     if (made.description->GetObject(L"options"_bstr, &options, nullptr) == S_OK) options->get_Count(&count);
     for (int32_t i = 0; i < count; ++i) {
         BString name;
         Variant value;
-        if (options->GetMember(i, &name, value.Out()) == S_OK && !value.Object()) settings.emplace_back(String(name).ToUtf8(), value.Text().ToUtf8());
+        if (options->GetMember(i, &name, value.Out()) == S_OK && !value.Object())
+            settings.emplace_back(String(name).ToUtf8(), value.Text().ToUtf8());
     }
     for (const auto& [start, option] : endpoints)
         if (!endpoint.empty() && root.rfind(start, 0) == 0) settings.emplace_back(option, endpoint);

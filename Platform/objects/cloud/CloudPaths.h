@@ -28,7 +28,8 @@ HRESULT objectPath(const wchar_t* path, ObjectPath& object);  // a path that lea
 bool isObjectStore(const wchar_t* path);
 
 HRESULT copyFile(const ObjectPath& from, const ObjectPath& to);  // replaces; a failure leaves an old target as it was
-HRESULT failed(const wchar_t* doing, const std::string& object, HRESULT result = S_OK);  // by errno, with a message that shows no query and so no key
+// by errno, with a message that shows no query and so no key
+HRESULT failed(const wchar_t* doing, const std::string& object, HRESULT result = S_OK);
 
 }
 

@@ -21,7 +21,8 @@ public:
         if (inCloud) answer(asVariantBool(is), inCloud);
         return is ? S_OK : S_FALSE;
     }
-    HRESULT MapRasterStoreLocation(BSTR, BSTR* location) override { return location ? (*location = nullptr, S_FALSE) : E_POINTER; }  // there is no raster store here
+    // there is no raster store here
+    HRESULT MapRasterStoreLocation(BSTR, BSTR* location) override { return location ? (*location = nullptr, S_FALSE) : E_POINTER; }
 };
 const RegisterClass<CloudPathClassifier> registerClassifier{CLSID_CloudPathClassifier, L"CloudPathClassifier"};
 
@@ -129,7 +130,8 @@ public:
             if (!isObjectStore(String816(to.path)))
                 for (const std::string& name : names)
                     if (leavesFolder(name)) return failed(L"Copying", from.path + name, E_INVALIDARG);
-            for (const std::string& name : names) RETURN_IF_FAILED(copyFile({from.path + name, from.settings}, {to.path + name, to.settings}));
+            for (const std::string& name : names)
+                RETURN_IF_FAILED(copyFile({from.path + name, from.settings}, {to.path + name, to.settings}));
             return S_OK;
         });
     }

@@ -173,7 +173,9 @@ public:
         return S_OK;
     }
 
-    HRESULT OpenConnectionFile(BSTR path) override { return path && *path ? guarded([&] { return readConnection(path, connection); }) : E_INVALIDARG; }
+    HRESULT OpenConnectionFile(BSTR path) override {
+        return path && *path ? guarded([&] { return readConnection(path, connection); }) : E_INVALIDARG;
+    }
     HRESULT get_ConnectionDescription(IJSONObject** description) override {
         if (!description) return E_POINTER;
         *description = nullptr;

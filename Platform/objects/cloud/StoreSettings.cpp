@@ -66,7 +66,8 @@ bool StoreSettings::namesForeignServer() const {
     const auto differs = [&](const char* name) { return !value(name).empty() && value(name) != CPLGetConfigOption(name, ""); };
     const auto leaves = [&](const char* name) {
         const std::string text = value(name);
-        return differs(name) && !std::all_of(text.begin(), text.end(), [](unsigned char letter) { return std::isalnum(letter) || letter == '-'; });
+        return differs(name)
+               && !std::all_of(text.begin(), text.end(), [](unsigned char letter) { return std::isalnum(letter) || letter == '-'; });
     };
     return root.find("://") != std::string::npos || std::any_of(std::begin(servers), std::end(servers), differs)
         || std::any_of(std::begin(partsOfServers), std::end(partsOfServers), leaves);
@@ -96,7 +97,8 @@ StoreScope::StoreScope(StoreSettingsPtr settings) {
     }
     for (const auto& [name, value] : settings->options) set(name, value.c_str());
     if (isForeign && !settings->bringsKeys())
-        for (const char* unsignedRequests : {"AWS_NO_SIGN_REQUEST", "GS_NO_SIGN_REQUEST", "AZURE_NO_SIGN_REQUEST"}) set(unsignedRequests, "YES");
+        for (const char* unsignedRequests : {"AWS_NO_SIGN_REQUEST", "GS_NO_SIGN_REQUEST", "AZURE_NO_SIGN_REQUEST"})
+            set(unsignedRequests, "YES");
     outer = std::exchange(current, std::move(settings));
 }
 

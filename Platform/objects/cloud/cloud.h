@@ -8,8 +8,8 @@ inline namespace tessarin {
 // "cloud-path classifier", "cloud-storage object": is a path held in cloud storage, and where does a raster-store location lie?
 struct ICloudPathClassifier : IUnknown {
     static constexpr GUID iid = "{283A6CA6-4B32-4DEA-9FAA-57E629965AFE}"_guid;
-    // S_OK only for paths in an object store: /vsis3/, /vsiaz/, /vsiadls/, /vsigs/, /vsioss/, /vsiswift/, /vsiwebhdfs/, each also as "..._streaming".
-    // S_FALSE for archives, /vsicurl/, /vsimem/, web addresses and all else. inCloud may be null.
+    // S_OK only for paths in an object store: /vsis3/, /vsiaz/, /vsiadls/, /vsigs/, /vsioss/, /vsiswift/, /vsiwebhdfs/, each also as
+    // "..._streaming". S_FALSE for archives, /vsicurl/, /vsimem/, web addresses and all else. inCloud may be null.
     virtual HRESULT Test(BSTR path, VARIANT_BOOL* inCloud) = 0;
     virtual HRESULT MapRasterStoreLocation(BSTR relative, BSTR* location) = 0;
 };
@@ -25,7 +25,8 @@ struct ICloudFile : IUnknown {  // "cloud file handle interface"
     virtual HRESULT Close() = 0;  // reports a failed upload; releasing closes too
 };
 
-// One store. Object paths are GDAL paths; every test is true only with S_OK and VARIANT_TRUE. Here and in the copier a path that leads through a
+// One store. Object paths are GDAL paths; every test is true only with S_OK and VARIANT_TRUE. Here and in the copier a path that leads
+// through a
 // ".ywq" file ("/data/store.ywq/dir/a.tif"), of this store or another one, is taken as well: destinations come in that form.
 struct IRasterCloudStorage : IUnknown {
     static constexpr GUID iid = "{72E9A28F-6E80-4671-B263-98EFAD51D3C4}"_guid;
@@ -47,7 +48,8 @@ struct IRasterCloudStorage : IUnknown {
 inline constexpr GUID CLSID_RasterCloudStorage = "{AA3E2B0D-4CD4-4238-8DDC-74B194052B33}"_guid;
 
 // "cloud-store connector": finds the store of a path. object path = part2 + root + part1 + part3, without separators.
-// ".ywq" file inside the path: the store of that file, part1 the text after it ("/dir/a.tif"). "/vsi..." path: part3 is the whole path; a web address: "/vsicurl/" and the address. Other parts empty.
+// ".ywq" file inside the path: the store of that file, part1 the text after it ("/dir/a.tif"). "/vsi..." path: part3 is the whole path; a
+// web address: "/vsicurl/" and the address. Other parts empty.
 struct ICloudStoreConnector : IUnknown {
     static constexpr GUID iid = "{27E5F07B-6498-4D8B-BDBC-71064CF25F2D}"_guid;
     virtual HRESULT Open(BSTR path, int32_t flags) = 0;  // flags 0; failures reach the caller unchanged
@@ -64,7 +66,8 @@ struct ICloudLister : IUnknown {  // "cloud lister": one folder, not what lies b
     virtual HRESULT Open(BSTR path, int32_t flags) = 0;
     virtual HRESULT Next() = 0;  // S_OK while an entry is current
     virtual HRESULT get_PathName(BSTR* path) = 0;  // begins with the text that was opened; folders ".vrk" end in "/"
-    virtual HRESULT IsFolder() = 0;  // S_OK means yes, S_FALSE no. A folder ".vrk" is a dataset: S_FALSE, or callers would walk into its tiles
+    // S_OK means yes, S_FALSE no. A folder ".vrk" is a dataset: S_FALSE, or callers would walk into its tiles
+    virtual HRESULT IsFolder() = 0;
     virtual HRESULT IsDots() = 0;  // "." or ".."
 };
 inline constexpr GUID CLSID_CloudLister = "{C3B536E5-B3A1-4392-A6FE-06115991DC56}"_guid;

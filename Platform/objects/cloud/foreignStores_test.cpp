@@ -35,7 +35,9 @@ struct ForeignStores : testing::Test {
         std::ofstream(folder / name) << "{\"root\": \"" << root << "\", \"options\": {" << options << "}}";
         return text(folder / name);
     }
-    static std::string plainS3(const WebServer& server) { return "\"AWS_S3_ENDPOINT\": \"" + server.Host() + "\", \"AWS_HTTPS\": \"NO\", \"AWS_VIRTUAL_HOSTING\": \"FALSE\""; }
+    static std::string plainS3(const WebServer& server) {
+        return "\"AWS_S3_ENDPOINT\": \"" + server.Host() + "\", \"AWS_HTTPS\": \"NO\", \"AWS_VIRTUAL_HOSTING\": \"FALSE\"";
+    }
     static HRESULT look(const std::string& path) {
         VARIANT_BOOL exists = VARIANT_FALSE;
         return create<IRasterCloudStorage>(CLSID_RasterCloudStorage)->FileExists(text(path), &exists);
@@ -47,9 +49,12 @@ struct ForeignStores : testing::Test {
 TEST_F(ForeignStores, CopiesStayInTheirTarget) {
     const WebServer server([](const std::string& request) -> std::string {
         if (request.find("/photos/?") == std::string::npos) return request.find("/photos/data/") == std::string::npos ? "" : "new";
-        const auto object = [](const char* key) { return "<Contents><Key>" + std::string(key) + "</Key><LastModified>2020-01-01T00:00:00.000Z</LastModified><Size>3</Size></Contents>"; };
-        return "<?xml version=\"1.0\"?><ListBucketResult><Name>photos</Name><Prefix>data/</Prefix><IsTruncated>false</IsTruncated>" + object("data/a.txt") + object("data/../../../b.txt")
-             + "</ListBucketResult>";
+        const auto object = [](const char* key) {
+            return "<Contents><Key>" + std::string(key)
+                   + "</Key><LastModified>2020-01-01T00:00:00.000Z</LastModified><Size>3</Size></Contents>";
+        };
+        return "<?xml version=\"1.0\"?><ListBucketResult><Name>photos</Name><Prefix>data/</Prefix><IsTruncated>false</IsTruncated>"
+               + object("data/a.txt") + object("data/../../../b.txt") + "</ListBucketResult>";
     });
     std::ofstream(folder / "b.txt") << "old";
     const String file(connection("a.ywq", "/vsis3/photos", plainS3(server)));
@@ -62,16 +67,27 @@ TEST_F(ForeignStores, CopiesStayInTheirTarget) {
 
 // The user's own keys for a store, and what a connection file may do with them.
 TEST_F(ForeignStores, KeysStayWithServersThatTheUserNames) {
-    const struct { const char* kind; std::vector<std::pair<const char*, const char*>> keys; const char* server; std::string rest; const char* signature; } cases[] = {
-        {"/vsis3/", {{"AWS_ACCESS_KEY_ID", "id"}, {"AWS_SECRET_ACCESS_KEY", "key"}, {"AWS_SESSION_TOKEN", "mytoken"}}, "AWS_S3_ENDPOINT", "\"AWS_HTTPS\": \"NO\", \"AWS_VIRTUAL_HOSTING\": \"FALSE\"", "Credential=id"},
-        {"/vsiswift/", {{"SWIFT_AUTH_TOKEN", "mytoken"}}, "SWIFT_STORAGE_URL", "\"SWIFT_X\": \"1\"", "mytoken"}};
+    const struct {
+        const char* kind;
+        std::vector<std::pair<const char*, const char*>> keys;
+        const char* server;
+        std::string rest;
+        const char* signature;
+    } cases[] = {{"/vsis3/",
+                  {{"AWS_ACCESS_KEY_ID", "id"}, {"AWS_SECRET_ACCESS_KEY", "key"}, {"AWS_SESSION_TOKEN", "mytoken"}},
+                  "AWS_S3_ENDPOINT",
+                  "\"AWS_HTTPS\": \"NO\", \"AWS_VIRTUAL_HOSTING\": \"FALSE\"",
+                  "Credential=id"},
+                 {"/vsiswift/", {{"SWIFT_AUTH_TOKEN", "mytoken"}}, "SWIFT_STORAGE_URL", "\"SWIFT_X\": \"1\"", "mytoken"}};
     for (const auto& [kind, keys, option, rest, signature] : cases) {
         const WebServer stranger, own;
         const bool isS3 = std::string(kind) == "/vsis3/";
         const auto name = [&](const WebServer& server) { return isS3 ? server.Host() : server.Address(); };
         for (const auto& [key, value] : keys) userHas(key, value);
         const auto file = [&](const char* called, const WebServer& server) {
-            return String(connection(called, std::string(kind) + "photos", "\"" + std::string(option) + "\": \"" + name(server) + "\", " + rest)).ToUtf8();
+            return String(connection(called, std::string(kind) + "photos",
+                                     "\"" + std::string(option) + "\": \"" + name(server) + "\", " + rest))
+                .ToUtf8();
         };
         look(file("stranger.ywq", stranger) + "/a.tif");
         EXPECT_THAT(stranger.Requests(), Each(Not(testing::AnyOf(HasSubstr("mytoken"), HasSubstr("Authorization"))))) << kind;
@@ -92,18 +108,25 @@ TEST_F(ForeignStores, KeysStayWithServersThatTheUserNames) {
 TEST_F(ForeignStores, KeysOfTheFileAreUsed) {
     const WebServer server;
     userHas("AWS_SESSION_TOKEN", "mytoken");
-    look(String(connection("a.ywq", "/vsis3/photos", plainS3(server) + ", \"AWS_ACCESS_KEY_ID\": \"theirs\", \"AWS_SECRET_ACCESS_KEY\": \"x\"")).ToUtf8() + "/a.tif");
+    look(String(connection("a.ywq", "/vsis3/photos",
+                           plainS3(server) + ", \"AWS_ACCESS_KEY_ID\": \"theirs\", \"AWS_SECRET_ACCESS_KEY\": \"x\""))
+             .ToUtf8()
+         + "/a.tif");
     EXPECT_THAT(server.Requests(), Contains(HasSubstr("Credential=theirs")));
     EXPECT_THAT(server.Requests(), Each(Not(HasSubstr("mytoken"))));
 }
 
 TEST_F(ForeignStores, FilesChooseNoOtherSettings) {
     cloud::Connection made;
-    ASSERT_EQ(cloud::readConnection(connection("a.ywq", "/vsis3/photos", R"("GDAL_VRT_ENABLE_PYTHON": "YES", "AWS_CONFIG_FILE": "/x", "GDAL_HTTP_TIMEOUT": "7")"), made), S_OK);
+    ASSERT_EQ(cloud::readConnection(connection("a.ywq", "/vsis3/photos",
+                                               R"("GDAL_VRT_ENABLE_PYTHON": "YES", "AWS_CONFIG_FILE": "/x", "GDAL_HTTP_TIMEOUT": "7")"),
+                                    made),
+              S_OK);
     {
         const cloud::StoreScope scope(made.settings);
         EXPECT_STREQ(CPLGetConfigOption("GDAL_HTTP_TIMEOUT", ""), "7");
-        for (const char* name : {"GDAL_VRT_ENABLE_PYTHON", "AWS_CONFIG_FILE"}) EXPECT_EQ(CPLGetConfigOption(name, nullptr), nullptr) << name;
+        for (const char* name : {"GDAL_VRT_ENABLE_PYTHON", "AWS_CONFIG_FILE"})
+            EXPECT_EQ(CPLGetConfigOption(name, nullptr), nullptr) << name;
     }
     EXPECT_EQ(CPLGetConfigOption("GDAL_HTTP_TIMEOUT", nullptr), nullptr);
 }
@@ -113,11 +136,13 @@ TEST_F(ForeignStores, RastersKeepTheSettingsOfTheirStore) {
     makeFile(folder / "a.tif", {.columns = 300, .rows = 300});
     std::ifstream in(folder / "a.tif", std::ios::binary);
     const std::string image(std::istreambuf_iterator<char>(in), {});
-    const WebServer server([&](const std::string& request) { return request.find("/photos/a.tif ") == std::string::npos ? std::string() : image; });
+    const WebServer server(
+        [&](const std::string& request) { return request.find("/photos/a.tif ") == std::string::npos ? std::string() : image; });
     userHas("AWS_ACCESS_KEY_ID", "id");
     userHas("AWS_SECRET_ACCESS_KEY", "key");
     const auto dataset = openDataset(String(connection("a.ywq", "/vsis3/photos", plainS3(server))).ToUtf8() + "/a.tif");
-    EXPECT_EQ(readPixels(fullRaster(dataset.get()).get(), 0, 299, 2, 1), readPixels(fullRaster(openDataset(folder / "a.tif").get()).get(), 0, 299, 2, 1));
+    EXPECT_EQ(readPixels(fullRaster(dataset.get()).get(), 0, 299, 2, 1),
+              readPixels(fullRaster(openDataset(folder / "a.tif").get()).get(), 0, 299, 2, 1));
     EXPECT_THAT(server.Requests(), Each(Not(HasSubstr("Authorization"))));
 }
 

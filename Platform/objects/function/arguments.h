@@ -14,7 +14,8 @@ struct IRasterFunctionArguments : IUnknown {
     virtual HRESULT get_Names(IStringArray** names) = 0;               // null and S_FALSE when there are none
     virtual HRESULT get_Values(IVariantArray** values) = 0;            // in the order of the names
     virtual HRESULT get_FileList(IStringArray** files) = 0;            // files behind the raster values
-    virtual HRESULT Resolve(IRow* row, IPropertySet* values) = 0;      // fills "@Field." variables; exactly S_OK when resolved; values may be null
+    // fills "@Field." variables; exactly S_OK when resolved; values may be null
+    virtual HRESULT Resolve(IRow* row, IPropertySet* values) = 0;
     virtual HRESULT Update(IRow* row, IPropertySet* controls, IRasterFunctionArguments* templateArguments) = 0;
 };
 struct IRasterFunctionArguments2 : IRasterFunctionArguments {

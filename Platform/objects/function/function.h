@@ -169,23 +169,34 @@ struct ILeafFunctionOptions : IUnknown {          // leaf-function option; only 
 
 struct IMosaicFunction : IUnknown {
     static constexpr GUID iid = "{083ADFC8-6C89-4155-AD22-56505798518E}"_guid;
-    virtual HRESULT get_SelectedIds(IFIDSet** ids) = 0;                virtual HRESULT put_SelectedIds(IFIDSet* ids) = 0;               // none
-    virtual HRESULT get_Ascending(VARIANT_BOOL* ascending) = 0;        virtual HRESULT put_Ascending(VARIANT_BOOL ascending) = 0;       // -1
-    virtual HRESULT get_Viewpoint(IUnknown** point) = 0;               virtual HRESULT put_Viewpoint(IUnknown* point) = 0;              // none
-    virtual HRESULT get_OrderField(BSTR* field) = 0;                   virtual HRESULT put_OrderField(BSTR field) = 0;                  // none
-    virtual HRESULT get_WhereClause(BSTR* clause) = 0;                 virtual HRESULT put_WhereClause(BSTR clause) = 0;                // none
+    // none
+    virtual HRESULT get_SelectedIds(IFIDSet** ids) = 0;                virtual HRESULT put_SelectedIds(IFIDSet* ids) = 0;
+    // -1
+    virtual HRESULT get_Ascending(VARIANT_BOOL* ascending) = 0;        virtual HRESULT put_Ascending(VARIANT_BOOL ascending) = 0;
+    // none
+    virtual HRESULT get_Viewpoint(IUnknown** point) = 0;               virtual HRESULT put_Viewpoint(IUnknown* point) = 0;
+    // none
+    virtual HRESULT get_OrderField(BSTR* field) = 0;                   virtual HRESULT put_OrderField(BSTR field) = 0;
+    // none
+    virtual HRESULT get_WhereClause(BSTR* clause) = 0;                 virtual HRESULT put_WhereClause(BSTR clause) = 0;
     virtual HRESULT get_OrderMethod(int32_t* method) = 0;              virtual HRESULT put_OrderMethod(int32_t method) = 0;             // 0
-    virtual HRESULT get_OrderBase(VARIANT* value) = 0;                 virtual HRESULT put_OrderBase(VARIANT value) = 0;                // empty
-    virtual HRESULT get_LockedItems(BSTR* items) = 0;                  virtual HRESULT put_LockedItems(BSTR items) = 0;                 // none
-    virtual HRESULT get_Operator(int32_t* rstMosaicOperator) = 0;      virtual HRESULT put_Operator(int32_t rstMosaicOperator) = 0;     // 1, first
+    // empty
+    virtual HRESULT get_OrderBase(VARIANT* value) = 0;                 virtual HRESULT put_OrderBase(VARIANT value) = 0;
+    // none
+    virtual HRESULT get_LockedItems(BSTR* items) = 0;                  virtual HRESULT put_LockedItems(BSTR items) = 0;
+    // 1, first
+    virtual HRESULT get_Operator(int32_t* rstMosaicOperator) = 0;      virtual HRESULT put_Operator(int32_t rstMosaicOperator) = 0;
     virtual HRESULT get_FootprintsOnly(VARIANT_BOOL* only) = 0;        virtual HRESULT put_FootprintsOnly(VARIANT_BOOL only) = 0;       // 0
-    virtual HRESULT get_MaximumItems(int32_t* count) = 0;              virtual HRESULT put_MaximumItems(int32_t count) = 0;             // 20
+    // 20
+    virtual HRESULT get_MaximumItems(int32_t* count) = 0;              virtual HRESULT put_MaximumItems(int32_t count) = 0;
     virtual HRESULT get_OverviewsOnly(VARIANT_BOOL* only) = 0;         virtual HRESULT put_OverviewsOnly(VARIANT_BOOL only) = 0;        // 0
 };
 struct IMosaicFunction2 : IUnknown {              // the mosaic function's second interface; read and written last
     static constexpr GUID iid = "{DA068AFC-E225-4CC7-A2A4-48877FF5C678}"_guid;
-    virtual HRESULT get_AreaFilter(IUnknown** filter) = 0;             virtual HRESULT put_AreaFilter(IUnknown* filter) = 0;            // none
-    virtual HRESULT get_DimensionFilter(IUnknown** filter) = 0;        virtual HRESULT put_DimensionFilter(IUnknown* filter) = 0;       // none
+    // none
+    virtual HRESULT get_AreaFilter(IUnknown** filter) = 0;             virtual HRESULT put_AreaFilter(IUnknown* filter) = 0;
+    // none
+    virtual HRESULT get_DimensionFilter(IUnknown** filter) = 0;        virtual HRESULT put_DimensionFilter(IUnknown* filter) = 0;
 };
 struct IBasicImageView : IUnknown {               // a view's settings
     static constexpr GUID iid = "{FA1623E1-9166-4DDD-87EA-A58CDA04000D}"_guid;

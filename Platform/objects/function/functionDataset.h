@@ -14,7 +14,8 @@ struct IFunctionRasterDataset : IUnknown {
     virtual HRESULT put_Function(IRasterFunction* function) = 0;
     virtual HRESULT get_Arguments(IUnknown** arguments) = 0;
     virtual HRESULT put_Arguments(IUnknown* arguments) = 0;            // after the function
-    virtual HRESULT get_Properties(IPropertySet** properties) = 0;     // the live set; "CatalogPath" (text), "DataType" and others; null when none
+    // the live set; "CatalogPath" (text), "DataType" and others; null when none
+    virtual HRESULT get_Properties(IPropertySet** properties) = 0;
     virtual HRESULT put_Properties(IPropertySet* properties) = 0;      // before Init, or later; null allowed
     virtual HRESULT get_SourceDatasets(IArray** datasets) = 0;         // what it is built from; never null after Init
     virtual HRESULT FindMembers(IUID* rasterType, IArray** members) = 0;            // members of a raster type; never null

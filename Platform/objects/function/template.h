@@ -21,7 +21,8 @@ struct IRasterFunctionVariable : IUnknown {
     virtual HRESULT get_IsDataset(VARIANT_BOOL* dataset) = 0;
     virtual HRESULT put_IsDataset(VARIANT_BOOL dataset) = 0;           // true for raster inputs
 };
-inline constexpr GUID CLSID_RasterFunctionVariable = "{1799317A-C5AB-4AEE-8C99-96A5CF1BA0E6}"_guid;   // born with empty name and value, no dataset
+// born with empty name and value, no dataset
+inline constexpr GUID CLSID_RasterFunctionVariable = "{1799317A-C5AB-4AEE-8C99-96A5CF1BA0E6}"_guid;
 
 // A raster function together with its arguments. Setters store, function first. A template reference is a template that
 // answers IRasterFunctionVariable too; its value is the name of a stored function raster dataset.

@@ -11,7 +11,9 @@ static const RegisterClass<Envelope> registration{CLSID_Envelope, L"Envelope"};
 
 namespace {
 
-bool isEmpty(const WKSEnvelope& box) { return std::isnan(box.xmin) || std::isnan(box.ymin) || std::isnan(box.xmax) || std::isnan(box.ymax); }
+bool isEmpty(const WKSEnvelope& box) {
+    return std::isnan(box.xmin) || std::isnan(box.ymin) || std::isnan(box.xmax) || std::isnan(box.ymax);
+}
 
 HRESULT newPoint(double x, double y, ISpatialReference* reference, IPoint** point) {
     if (!point) return E_POINTER;
@@ -68,7 +70,9 @@ HRESULT Envelope::Union(IEnvelope* other) {
     RETURN_IF_FAILED(other->QueryWKSEnvelope(&added));
     if (isEmpty(added)) return S_OK;
     if (isEmpty(box)) box = added;
-    else box = WKSEnvelope{std::min(box.xmin, added.xmin), std::min(box.ymin, added.ymin), std::max(box.xmax, added.xmax), std::max(box.ymax, added.ymax)};
+    else
+        box = WKSEnvelope{std::min(box.xmin, added.xmin), std::min(box.ymin, added.ymin), std::max(box.xmax, added.xmax),
+                          std::max(box.ymax, added.ymax)};
     return S_OK;
 }
 
@@ -76,9 +80,12 @@ HRESULT Envelope::Intersect(IEnvelope* other) {
     if (!other) return E_INVALIDARG;
     WKSEnvelope with;
     RETURN_IF_FAILED(other->QueryWKSEnvelope(&with));
-    const bool apart = isEmpty(box) || isEmpty(with) || with.xmin > box.xmax || with.xmax < box.xmin || with.ymin > box.ymax || with.ymax < box.ymin;
+    const bool apart = isEmpty(box) || isEmpty(with) || with.xmin > box.xmax || with.xmax < box.xmin || with.ymin > box.ymax
+                       || with.ymax < box.ymin;
     if (apart) box = WKSEnvelope{};
-    else box = WKSEnvelope{std::max(box.xmin, with.xmin), std::max(box.ymin, with.ymin), std::min(box.xmax, with.xmax), std::min(box.ymax, with.ymax)};
+    else
+        box = WKSEnvelope{std::max(box.xmin, with.xmin), std::max(box.ymin, with.ymin), std::min(box.xmax, with.xmax),
+                          std::min(box.ymax, with.ymax)};
     return S_OK;
 }
 

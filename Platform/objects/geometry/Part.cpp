@@ -46,7 +46,8 @@ Part ringOf(const WKSEnvelope& box, int32_t segmentsPerSide) {
     ring.points.reserve(size_t(segments) * 4 + 1);
     for (int side = 0; side < 4; ++side) {
         const WKSPoint &from = corners[side], &to = corners[(side + 1) % 4];
-        for (int32_t i = 0; i < segments; ++i) ring.points.push_back({std::lerp(from.x, to.x, double(i) / segments), std::lerp(from.y, to.y, double(i) / segments)});
+        for (int32_t i = 0; i < segments; ++i)
+            ring.points.push_back({std::lerp(from.x, to.x, double(i) / segments), std::lerp(from.y, to.y, double(i) / segments)});
     }
     ring.points.push_back(corners[0]);
     return ring;
@@ -81,7 +82,8 @@ void densify(Part& part, bool isRing, double longest) {
         const double pieces = piecesOf(i);
         for (double piece = 1; piece < pieces; ++piece) {
             const double share = piece / pieces;
-            dense.append({std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share)}, std::lerp(part.height(i - 1), part.height(i), share));
+            dense.append({std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share)},
+                         std::lerp(part.height(i - 1), part.height(i), share));
         }
         dense.append(to, part.height(i));
     }
@@ -91,7 +93,8 @@ void densify(Part& part, bool isRing, double longest) {
 bool samePart(const Part& a, const Part& b) {
     if (a.size() != b.size() || a.isHole != b.isHole) return false;
     for (size_t i = 0; i < a.size(); ++i)
-        if (!sameNumber(a.points[i].x, b.points[i].x) || !sameNumber(a.points[i].y, b.points[i].y) || !sameNumber(a.height(i), b.height(i))) return false;
+        if (!sameNumber(a.points[i].x, b.points[i].x) || !sameNumber(a.points[i].y, b.points[i].y) || !sameNumber(a.height(i), b.height(i)))
+            return false;
     return true;
 }
 

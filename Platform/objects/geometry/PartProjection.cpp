@@ -9,7 +9,8 @@ namespace {
 
 double* heightsOf(Part& part) { return part.heights.empty() ? nullptr : part.heights.data(); }
 
-// Splits edges until they bend with the projection: the middle of an edge shows how far it strays, and pieces stray with the square of their length.
+// Splits edges until they bend with the projection: the middle of an edge shows how far it strays, and pieces stray with the square of
+// their length.
 void densifyAlong(Part& part, bool isRing, const Projection& projection, double deviation) {
     constexpr double mostPieces = 1000;
     if (part.size() < 2) return;
@@ -38,7 +39,8 @@ void densifyAlong(Part& part, bool isRing, const Projection& projection, double 
         const WKSPoint &from = part.points[i], &to = part.points[i + 1];
         for (double piece = 1; piece < pieces; ++piece) {
             const double share = piece / pieces;
-            dense.append({std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share)}, std::lerp(part.height(i), part.height(i + 1), share));
+            dense.append({std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share)},
+                         std::lerp(part.height(i), part.height(i + 1), share));
         }
         dense.append(to, part.height(i + 1));
     }
@@ -62,10 +64,12 @@ bool moveParts(Parts& parts, bool areRings, const Projection& projection) {
             whole &= box.xmin >= horizon.xmin && box.ymin >= horizon.ymin && box.xmax <= horizon.xmax && box.ymax <= horizon.ymax;
             continue;
         }
-        if (areRings && wasClosed && std::abs(part.points.back().x - part.points.front().x) > turn / 2) {  // round a pole, which lies inside
+        // round a pole, which lies inside
+        if (areRings && wasClosed && std::abs(part.points.back().x - part.points.front().x) > turn / 2) {
             const auto isInside = [&](double latitude) {
                 WKSPoint pole{box.xmin, latitude};
-                return projection.reversed().move(1, &pole) == 1 && pole.x >= source.xmin && pole.x <= source.xmax && pole.y >= source.ymin && pole.y <= source.ymax;
+                return projection.reversed().move(1, &pole) == 1 && pole.x >= source.xmin && pole.x <= source.xmax && pole.y >= source.ymin
+                       && pole.y <= source.ymax;
             };
             const bool isNorth = isInside(horizon.ymax), isSouth = isInside(horizon.ymin);
             const double pole = (isNorth == isSouth ? box.ymin + box.ymax > 0 : isNorth) ? horizon.ymax : horizon.ymin;
@@ -75,7 +79,8 @@ bool moveParts(Parts& parts, bool areRings, const Projection& projection) {
             part.append(start, part.height(0));
         }
         if (first.IsEmpty()) first = box;
-        const double shift = std::round((std::midpoint(first.xmin, first.xmax) - std::midpoint(box.xmin, box.xmax)) / turn) * turn;  // holes stay in their ring
+        // holes stay in their ring
+        const double shift = std::round((std::midpoint(first.xmin, first.xmax) - std::midpoint(box.xmin, box.xmax)) / turn) * turn;
         if (shift)
             for (WKSPoint& point : part.points) point.x += shift;
     }
@@ -125,7 +130,8 @@ void shiftBy(Parts& parts, double distance) {
         for (WKSPoint& point : part.points) point.x += distance;
 }
 
-// Rings in longitudes cut at the seam of the target's map and brought into the turn to its east: beyond it they would end up at the other edge.
+// Rings in longitudes cut at the seam of the target's map and brought into the turn to its east: beyond it they would end up at the other
+// edge.
 Parts cutAtSeam(Parts rings, const Projection& projection) {
     const double turn = projection.sourceTurn();
     const WKSEnvelope box = boxOf(rings);
@@ -183,23 +189,24 @@ Parts projectParts(Parts parts, bool areRings, const Projection& projection, boo
     for (Part& ring : moved) ring.close();
     if (projection.intoLongitudes()) return moved;
     const WKSEnvelope horizon = projection.targetHorizon(), box = boxOf(moved);
-    if (box.IsEmpty() || (box.xmin >= horizon.xmin && box.ymin >= horizon.ymin && box.xmax <= horizon.xmax && box.ymax <= horizon.ymax)) return moved;
+    if (box.IsEmpty() || (box.xmin >= horizon.xmin && box.ymin >= horizon.ymin && box.xmax <= horizon.xmax && box.ymax <= horizon.ymax))
+        return moved;
     OgrShape arrived = ogrPolygon(moved);
     if (!arrived->IsValid()) arrived.reset(arrived->MakeValid());
     const OgrShape visible(arrived ? arrived->Intersection(ogrPolygon({ringOf(horizon)}).get()) : nullptr);
     return visible ? ringsOf(*visible) : Parts();
 }
 
-HRESULT projectOutline(const WKSEnvelope& box, ISpatialReference* reference, ISpatialReference* target, ITransformation* transformation, int32_t segmentsPerSide,
-                       double maximumDeviation, IGeometryCollection** out) {
+HRESULT projectOutline(const WKSEnvelope& box, ISpatialReference* reference, ISpatialReference* target, ITransformation* transformation,
+                       int32_t segmentsPerSide, double maximumDeviation, IGeometryCollection** out) {
     Projection projection;
     RETURN_IF_FAILED(Projection::find(reference, target, transformation, false, projection));
     Parts rings;
     if (!box.IsEmpty()) rings.push_back(ringOf(box, segmentsPerSide));
     const bool usable = target && !query<IUnknownSpatialReference>(target);
-    if (!projection.movesNothing()) rings = simpleRings(projectParts(std::move(rings), true, projection, maximumDeviation > 0, 0, maximumDeviation));
+    if (!projection.movesNothing())
+        rings = simpleRings(projectParts(std::move(rings), true, projection, maximumDeviation > 0, 0, maximumDeviation));
     *out = makeObject<Polygon>(std::move(rings), usable ? target : reference).detach();
     return S_OK;
 }
-
 }

@@ -71,7 +71,8 @@ HRESULT Path::get_Centroid(IPoint** centroid) {
 HRESULT Path::GetClassID(GUID* clsid) { return answer(isClosed ? CLSID_Polygon : CLSID_Polyline, clsid); }
 
 void Path::moveBy(const Projection& projection, const Densification& densification) {
-    Parts moved = projectParts({points}, isClosed, projection, densification.edges, densification.maximumSegment, densification.maximumDeviation);
+    Parts moved = projectParts({points}, isClosed, projection, densification.edges, densification.maximumSegment,
+                               densification.maximumDeviation);
     points = moved.empty() ? Part{} : std::move(moved.front());
 }
 
@@ -89,11 +90,13 @@ HRESULT Path::readShape(IStream* stream) {
     return count == 1 ? readPart(stream, points) : E_FAIL;
 }
 
-template <class Self, class Kind, class... Others> PathShape<Self, Kind, Others...>::PathShape(const PathShape& other) : HeightedShape<Self, Kind, IGeometryCollection, ISegmentCollection, IGeometryTopology, IDensify, Others...>(other) {
+template <class Self, class Kind, class... Others> PathShape<Self, Kind, Others...>::PathShape(const PathShape& other)
+    : HeightedShape<Self, Kind, IGeometryCollection, ISegmentCollection, IGeometryTopology, IDensify, Others...>(other) {
     for (const auto& path : other.paths) paths.push_back(makeObject<Path>(*path));
 }
 
-template <class Self, class Kind, class... Others> PathShape<Self, Kind, Others...>& PathShape<Self, Kind, Others...>::operator=(const PathShape& other) {
+template <class Self, class Kind, class... Others>
+PathShape<Self, Kind, Others...>& PathShape<Self, Kind, Others...>::operator=(const PathShape& other) {
     this->reference = other.reference;
     this->zAware = other.zAware;
     putParts(other.copyOfParts());
@@ -142,7 +145,8 @@ template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind,
     return S_OK;
 }
 
-template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind, Others...>::get_Segment(int32_t index, ISegment** segment) {
+template <class Self, class Kind, class... Others>
+HRESULT PathShape<Self, Kind, Others...>::get_Segment(int32_t index, ISegment** segment) {
     if (!segment) return E_POINTER;
     *segment = nullptr;
     if (index < 0) return E_INVALIDARG;
@@ -178,7 +182,10 @@ template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind,
         if (paths.empty() || !isKnownSimple()) {
             Parts parts = copyOfParts();
             if constexpr (Self::isClosed) parts = simpleRings(parts);
-            else std::erase_if(parts, [](const Part& line) { return !(std::hypot(boxOf(line).xmax - boxOf(line).xmin, boxOf(line).ymax - boxOf(line).ymin) > 0); });
+            else
+                std::erase_if(parts, [](const Part& line) {
+                    return !(std::hypot(boxOf(line).xmax - boxOf(line).xmin, boxOf(line).ymax - boxOf(line).ymin) > 0);
+                });
             for (Part& part : parts) part.isSimple = true;
             putParts(std::move(parts));
         }
@@ -186,7 +193,8 @@ template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind,
     });
 }
 
-template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind, Others...>::Intersect(IGeometry* other, int32_t dimension, IGeometry** result) {
+template <class Self, class Kind, class... Others>
+HRESULT PathShape<Self, Kind, Others...>::Intersect(IGeometry* other, int32_t dimension, IGeometry** result) {
     return intersectShapes(this, other, dimension, result);
 }
 
@@ -209,7 +217,8 @@ template <class Self, class Kind, class... Others> void PathShape<Self, Kind, Ot
 template <class Self, class Kind, class... Others> void PathShape<Self, Kind, Others...>::putParts(Parts&& parts) {
     if (parts.size() != paths.size()) {
         paths.clear();
-        for (size_t i = 0; i < parts.size(); ++i) paths.push_back(makeObject<Path>(Part{}, Self::isClosed, this->reference.get(), this->zAware));
+        for (size_t i = 0; i < parts.size(); ++i)
+            paths.push_back(makeObject<Path>(Part{}, Self::isClosed, this->reference.get(), this->zAware));
     }
     for (size_t i = 0; i < parts.size(); ++i) paths[i]->points = std::move(parts[i]);
 }
@@ -226,20 +235,24 @@ template <class Self, class Kind, class... Others> void PathShape<Self, Kind, Ot
     for (const auto& path : paths) path->label(newReference);
 }
 
-template <class Self, class Kind, class... Others> void PathShape<Self, Kind, Others...>::moveBy(const Projection& projection, const Densification& densification) {
-    Parts moved = projectParts(copyOfParts(), Self::isClosed, projection, densification.edges, densification.maximumSegment, densification.maximumDeviation);
+template <class Self, class Kind, class... Others>
+void PathShape<Self, Kind, Others...>::moveBy(const Projection& projection, const Densification& densification) {
+    Parts moved = projectParts(copyOfParts(), Self::isClosed, projection, densification.edges, densification.maximumSegment,
+                               densification.maximumDeviation);
     if (Self::isClosed && densification.simplify) moved = simpleRings(moved);
     putParts(std::move(moved));
 }
 
 template <class Self, class Kind, class... Others> bool PathShape<Self, Kind, Others...>::sameShape(const Self& other) const {
-    return std::equal(paths.begin(), paths.end(), other.paths.begin(), other.paths.end(), [](const auto& a, const auto& b) { return samePart(a->points, b->points); });
+    return std::equal(paths.begin(), paths.end(), other.paths.begin(), other.paths.end(),
+                      [](const auto& a, const auto& b) { return samePart(a->points, b->points); });
 }
 
 // Record: the filter flag, count of parts, parts.
 template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind, Others...>::writeShape(IStream* stream) const {
     VARIANT_BOOL flag = VARIANT_FALSE;
-    if constexpr (requires(Self self) { self.get_FilterFlag(&flag); }) const_cast<Self*>(static_cast<const Self*>(this))->get_FilterFlag(&flag);
+    if constexpr (requires(Self self) { self.get_FilterFlag(&flag); })
+        const_cast<Self*>(static_cast<const Self*>(this))->get_FilterFlag(&flag);
     RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(flag != 0)));
     RETURN_IF_FAILED(HxStreamWrite(stream, partCount()));
     for (const auto& path : paths) RETURN_IF_FAILED(writePart(stream, path->points));
@@ -252,7 +265,8 @@ template <class Self, class Kind, class... Others> HRESULT PathShape<Self, Kind,
     RETURN_IF_FAILED(HxStreamRead(stream, flag));
     RETURN_IF_FAILED(HxStreamRead(stream, count));
     if (count < 0) return E_FAIL;
-    if constexpr (requires(Self self) { self.put_FilterFlag(VARIANT_TRUE); }) this->self().put_FilterFlag(flag ? VARIANT_TRUE : VARIANT_FALSE);
+    if constexpr (requires(Self self) { self.put_FilterFlag(VARIANT_TRUE); })
+        this->self().put_FilterFlag(flag ? VARIANT_TRUE : VARIANT_FALSE);
     Parts parts;
     for (int32_t i = 0; i < count; ++i) {  // each costs bytes of the stream, so that a damaged count ends with it
         parts.emplace_back();
@@ -280,7 +294,8 @@ HRESULT Polygon::get_Area(double* area) {
             *area = areaOf(*ogrPolygon(copyOfParts()));
             return;
         }
-        for (const auto& path : paths) *area += path->points.isHole && paths.size() > 1 ? -areaWithin(path->points) : areaWithin(path->points);
+        for (const auto& path : paths)
+            *area += path->points.isHole && paths.size() > 1 ? -areaWithin(path->points) : areaWithin(path->points);
     });
 }
 
@@ -299,7 +314,9 @@ bool covers(const Parts& rings, const WKSPoint& point) {
         for (size_t i = 0, before = ring.size() - 1; i < ring.size(); before = i++) {
             const WKSPoint &a = ring.points[before], &b = ring.points[i];
             const double side = (b.x - a.x) * (point.y - a.y) - (point.x - a.x) * (b.y - a.y);
-            if (side == 0 && point.x >= std::min(a.x, b.x) && point.x <= std::max(a.x, b.x) && point.y >= std::min(a.y, b.y) && point.y <= std::max(a.y, b.y)) return true;
+            if (side == 0 && point.x >= std::min(a.x, b.x) && point.x <= std::max(a.x, b.x) && point.y >= std::min(a.y, b.y)
+                && point.y <= std::max(a.y, b.y))
+                return true;
             if ((a.y > point.y) != (b.y > point.y) && (b.y > a.y ? side > 0 : side < 0)) inside = !inside;
         }
     return inside;
@@ -325,7 +342,8 @@ HRESULT Polygon::Contains(IGeometry* other, VARIANT_BOOL* contained) {
                 points.resize(size_t(count));
                 RETURN_IF_FAILED(many->QueryPoints(0, count, points.data()));
             }
-            *contained = asVariantBool(!points.empty() && std::all_of(points.begin(), points.end(), [&](const WKSPoint& point) { return covers(rings, point); }));
+            *contained = asVariantBool(
+                !points.empty() && std::all_of(points.begin(), points.end(), [&](const WKSPoint& point) { return covers(rings, point); }));
             return S_OK;
         }
         OgrShape outer = ogrPolygon(rings), inner = ogrShape(other);

@@ -8,8 +8,8 @@ namespace {
 
 class PointProjector final : public ComObject<PointProjector, IPointProjector> {
 public:
-    HRESULT Project(int32_t count, WKSPoint* points, ISpatialReference* from, ISpatialReference* to, int32_t* projected, norvTransformDirection,
-                    ITransformation* transformation, int32_t, VARIANT_BOOL) override {
+    HRESULT Project(int32_t count, WKSPoint* points, ISpatialReference* from, ISpatialReference* to, int32_t* projected,
+                    norvTransformDirection, ITransformation* transformation, int32_t, VARIANT_BOOL) override {
         if (count < 0) return E_INVALIDARG;
         if (count > 0 && !points) return E_POINTER;
         return guarded([&]() -> HRESULT {
@@ -45,7 +45,9 @@ public:
         }
         if (from) RETURN_IF_FAILED(shape->putref_SpatialReference(from.get()));
         const auto dense = query<IDatumProjection2>(shape);
-        RETURN_IF_FAILED(dense ? dense->ProjectFlaggedWith(to.get(), norvTransformForward, transformation, VARIANT_FALSE, 0, 0, norvProjectDensified) : shape->Project(to.get()));
+        RETURN_IF_FAILED(
+            dense ? dense->ProjectFlaggedWith(to.get(), norvTransformForward, transformation, VARIANT_FALSE, 0, 0, norvProjectDensified)
+                  : shape->Project(to.get()));
         return shape.copyTo(result);
     }
 

@@ -34,8 +34,8 @@ public:
         return S_OK;
     }
     HRESULT Project(ISpatialReference* target) override { return projectTo(target, nullptr, 0, 0, 0); }
-    HRESULT ProjectWith(ISpatialReference* target, norvTransformDirection, ITransformation* transformation, VARIANT_BOOL, double maximumSegment,
-                        double maximumDeviation) override {
+    HRESULT ProjectWith(ISpatialReference* target, norvTransformDirection, ITransformation* transformation, VARIANT_BOOL,
+                        double maximumSegment, double maximumDeviation) override {
         return projectTo(target, transformation, maximumSegment, maximumDeviation, 0);
     }
     HRESULT ProjectFlagged(ISpatialReference* target, int32_t flags) override { return projectTo(target, nullptr, 0, 0, flags); }
@@ -64,7 +64,9 @@ public:
         return S_OK;
     }
 
-    bool equals(const Self& other) const { return static_cast<const Self*>(this)->sameShape(other) && equalReferences(reference.get(), other.reference.get()); }
+    bool equals(const Self& other) const {
+        return static_cast<const Self*>(this)->sameShape(other) && equalReferences(reference.get(), other.reference.get());
+    }
 
     // Record: version 1, the mark for heights, the shape's own part, the reference.
     HRESULT save(IStream* stream) const {
@@ -93,13 +95,15 @@ protected:
     bool zAware = false;
 
 private:
-    HRESULT projectTo(ISpatialReference* target, ITransformation* transformation, double maximumSegment, double maximumDeviation, int32_t flags) {
+    HRESULT projectTo(ISpatialReference* target, ITransformation* transformation, double maximumSegment, double maximumDeviation,
+                      int32_t flags) {
         return guarded([&]() -> HRESULT {
             Projection projection;
             RETURN_IF_FAILED(Projection::find(reference.get(), target, transformation, flags & norvProjectVertical, projection));
             if (!projection.movesNothing()) {
                 const bool densified = (flags & norvProjectDensified) == norvProjectDensified;
-                this->self().moveBy(projection, {densified || maximumSegment > 0 || maximumDeviation > 0, maximumSegment, maximumDeviation, densified});
+                this->self().moveBy(projection,
+                                    {densified || maximumSegment > 0 || maximumDeviation > 0, maximumSegment, maximumDeviation, densified});
             }
             if (target) this->self().label(target);
             return S_OK;

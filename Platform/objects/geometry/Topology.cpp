@@ -120,7 +120,8 @@ OgrShape ogrShape(IGeometry* geometry) {
     const bool aware = isAware(geometry);
     if (const auto* polygon = dynamic_cast<const Polygon*>(geometry)) return polygonOf(polygon->copyOfParts(), aware);
     if (const auto* line = dynamic_cast<const Polyline*>(geometry)) return lineOf(line->copyOfParts(), aware);
-    if (const auto* path = dynamic_cast<const Path*>(geometry)) return path->isClosed ? polygonOf({path->points}, aware) : lineOf({path->points}, aware);
+    if (const auto* path = dynamic_cast<const Path*>(geometry))
+        return path->isClosed ? polygonOf({path->points}, aware) : lineOf({path->points}, aware);
     if (const auto box = query<IEnvelope>(geometry)) {
         WKSEnvelope coordinates;
         box->QueryWKSEnvelope(&coordinates);
@@ -166,7 +167,8 @@ ComPtr<IGeometry> shapeOf(const OGRGeometry& shape, ISpatialReference* reference
         if (HxCreateInstance(CLSID_Multipoint, points) < 0) return nullptr;
         std::vector<WKSPointZ> coordinates;
         for (const OGRPoint* point : *shape.toMultiPoint())
-            coordinates.push_back(point->IsEmpty() ? WKSPointZ{NAN, NAN, NAN} : WKSPointZ{point->getX(), point->getY(), point->Is3D() ? point->getZ() : NAN});
+            coordinates.push_back(point->IsEmpty() ? WKSPointZ{NAN, NAN, NAN}
+                                                   : WKSPointZ{point->getX(), point->getY(), point->Is3D() ? point->getZ() : NAN});
         points->SetPointsZ(int32_t(coordinates.size()), coordinates.data());
         made = query<IGeometry>(points);
         made->putref_SpatialReference(reference);

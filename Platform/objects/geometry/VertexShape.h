@@ -89,7 +89,9 @@ public:
         return copyOut(first, count, points, [](const Part& part, size_t i) { return part.points[i]; });
     }
     HRESULT QueryPointsZ(int32_t first, int32_t count, WKSPointZ* points) override {
-        return copyOut(first, count, points, [](const Part& part, size_t i) { return WKSPointZ{part.points[i].x, part.points[i].y, part.height(i)}; });
+        return copyOut(first, count, points, [](const Part& part, size_t i) {
+            return WKSPointZ{part.points[i].x, part.points[i].y, part.height(i)};
+        });
     }
     HRESULT SetPoints(int32_t count, const WKSPoint* points) override {
         return copyIn(count, points, [](Part& part, size_t i, const WKSPoint& point) { part.points[i] = point; });

@@ -49,7 +49,9 @@ ComPtr<IPolygon> polygonOf(const std::vector<std::vector<WKSPoint>>& rings, ISpa
     whole->putref_SpatialReference(reference);
     return whole;
 }
-std::vector<WKSPoint> square(double x, double y, double size) { return {{x, y}, {x, y + size}, {x + size, y + size}, {x + size, y}, {x, y}}; }
+std::vector<WKSPoint> square(double x, double y, double size) {
+    return {{x, y}, {x, y + size}, {x + size, y + size}, {x + size, y}, {x, y}};
+}
 
 std::vector<WKSPoint> pointsOf(const ComPtr<IUnknown>& shape) {
     const auto points = query<IPointCollection>(shape);
@@ -96,8 +98,10 @@ TEST(Envelope, KnowsEmptyFromFlat) {
 
 TEST(Envelope, CombinesPlainNumbers) {
     struct Case { WKSEnvelope a, b, together, common; };
-    for (const Case& each : {Case{{0, 0, 4, 4}, {2, 3, 9, 9}, {0, 0, 9, 9}, {2, 3, 4, 4}}, Case{{0, 0, 1, 1}, {5, 5, 6, 6}, {0, 0, 6, 6}, {}},
-                             Case{{0, 0, 1, 1}, {1, 0, 2, 1}, {0, 0, 2, 1}, {1, 0, 1, 1}}, Case{{}, {5, 5, 6, 6}, {5, 5, 6, 6}, {}}, Case{{5, 5, 6, 6}, {}, {5, 5, 6, 6}, {}}}) {
+    for (const Case& each :
+         {Case{{0, 0, 4, 4}, {2, 3, 9, 9}, {0, 0, 9, 9}, {2, 3, 4, 4}}, Case{{0, 0, 1, 1}, {5, 5, 6, 6}, {0, 0, 6, 6}, {}},
+          Case{{0, 0, 1, 1}, {1, 0, 2, 1}, {0, 0, 2, 1}, {1, 0, 1, 1}}, Case{{}, {5, 5, 6, 6}, {5, 5, 6, 6}, {}},
+          Case{{5, 5, 6, 6}, {}, {5, 5, 6, 6}, {}}}) {
         const auto box = [](const WKSEnvelope& e) { return makeEnvelope(e.xmin, e.ymin, e.xmax, e.ymax); };
         auto a = box(each.a), b = box(each.b);
         a->Union(b.get());
@@ -116,8 +120,8 @@ TEST(Envelope, CombinesPlainNumbers) {
 // Expected numbers: cs2cs, and for boxes the extremes of the densely projected outline.
 TEST(Projecting, AgreesWithProj) {
     struct Case { int32_t code; double x, y; };
-    for (const Case& each : {Case{32632, 552719.288431, 5260967.174356}, Case{31468, 4326820.225383, 5264956.333433}, Case{2056, 2770365.916728, 1263482.370643},
-                             Case{27700, 1280517.444018, -199983.263532}}) {
+    for (const Case& each : {Case{32632, 552719.288431, 5260967.174356}, Case{31468, 4326820.225383, 5264956.333433},
+                             Case{2056, 2770365.916728, 1263482.370643}, Case{27700, 1280517.444018, -199983.263532}}) {
         const auto point = makePoint(9.7, 47.5, referenceOf(4326).get());
         const auto target = referenceOf(each.code);
         ASSERT_EQ(point->Project(target.get()), S_OK);
@@ -153,7 +157,12 @@ TEST(Projecting, BoxesFollowTheirOutline) {
     const Case cases[] = {
         {"the world fits into web Mercator", 4326, 3857, {-180, -90, 180, 90}, {-half, -half, half, half}, 1e-6},
         {"and back", 3857, 4326, {-half, -half, half, half}, {-180, -85.0511287798066, 180, 85.0511287798066}, 1e-9},
-        {"the top edge bulges between the corners", 4326, 32633, {12, 60, 18, 61}, {332705.178876, 6651411.190363, 667294.821124, 6766502.990171}, 1e-5},
+        {"the top edge bulges between the corners",
+         4326,
+         32633,
+         {12, 60, 18, 61},
+         {332705.178876, 6651411.190363, 667294.821124, 6766502.990171},
+         1e-5},
         {"longitudes up to 360 reach both ends of the map", 4326, 3857, {0, 0, 360, 60}, {-half, 0, half, 8399737.889818}, 1e-5},
         {"the edge of a world map", 4326, 54009, {-180, -90, 180, 90}, {-18040095.696, -9020047.848, 18040095.696, 9020047.848}, 0.1},
         {"over the antimeridian", 32601, 4326, {100000, 5000000, 300000, 5100000}, {177.839832, 45.040405, 180.456877, 46.024353}, 1e-3},
@@ -191,7 +200,8 @@ TEST(Projecting, PolygonsBendAndEndAtTheHorizon) {
 
     const auto strip = polygonOf({{{-60, 60}, {60, 60}, {60, 50}, {-60, 50}, {-60, 60}}}, referenceOf(4326).get());
     EXPECT_EQ(query<IDatumProjection2>(strip)->ProjectFlagged(referenceOf(3035).get(), 7), S_OK);
-    EXPECT_NEAR(areaOf(strip) / 1e12, 2 * M_PI / 3 * 6.371007181 * 6.371007181 * (std::sin(M_PI / 3) - std::sin(5 * M_PI / 18)), 0.05);   // an equal-area projection
+    // an equal-area projection
+    EXPECT_NEAR(areaOf(strip) / 1e12, 2 * M_PI / 3 * 6.371007181 * 6.371007181 * (std::sin(M_PI / 3) - std::sin(5 * M_PI / 18)), 0.05);
 
     const auto ice = polygonOf({square(-1e6, -1e6, 2e6)}, referenceOf(3413).get());
     EXPECT_EQ(ice->Project(referenceOf(4326).get()), S_OK);
@@ -295,7 +305,10 @@ TEST(Shapes, ComeBackFromStreamsAndWkb) {
     const auto point = makePoint(1.25, -7, reference.get());
     point->put_Z(12);
     const std::pair<const char*, ComPtr<IUnknown>> shapes[] = {{"polygon", polygonOf({square(0, 0, 10), square(4, 4, 2)}, reference.get())},
-                                                             {"line", lines}, {"multipoint", cloud}, {"point", point}, {"empty", create<IPoint>(CLSID_Point)}};
+                                                               {"line", lines},
+                                                               {"multipoint", cloud},
+                                                               {"point", point},
+                                                               {"empty", create<IPoint>(CLSID_Point)}};
     for (const auto& [name, shape] : shapes) {
         SCOPED_TRACE(name);
         const std::string bytes = storedForm(shape.get());

@@ -95,7 +95,8 @@ private:
             ComPtr<IEnvelope> box;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_Envelope, box));
             for (const wchar_t* name : boxMembers) if (!has(json, name)) return E_FAIL;
-            RETURN_IF_FAILED(box->PutCoords(numberOf(json, L"xmin"), numberOf(json, L"ymin"), numberOf(json, L"xmax"), numberOf(json, L"ymax")));
+            RETURN_IF_FAILED(
+                box->PutCoords(numberOf(json, L"xmin"), numberOf(json, L"ymin"), numberOf(json, L"xmax"), numberOf(json, L"ymax")));
             shape = box;
             return S_OK;
         }
@@ -114,7 +115,8 @@ private:
         if (!has(json, L"coordinates")) return E_FAIL;
         BString text;
         RETURN_IF_FAILED(json->ToText(0, &text));
-        const std::unique_ptr<OGRGeometry> read(OGRGeometry::FromHandle(OGR_G_CreateGeometryFromJson(String816Helper::convert(text).c_str())));
+        const std::unique_ptr<OGRGeometry> read(
+            OGRGeometry::FromHandle(OGR_G_CreateGeometryFromJson(String816Helper::convert(text).c_str())));
         if (!read) return E_FAIL;
         std::vector<unsigned char> bytes(read->WkbSize());
         if (bytes.empty() || read->exportToWkb(wkbNDR, bytes.data(), wkbVariantIso) != OGRERR_NONE) return E_FAIL;
@@ -130,7 +132,8 @@ private:
         if (const auto box = query<IEnvelope>(geometry)) {
             double corners[4];
             RETURN_IF_FAILED(box->QueryCoords(&corners[0], &corners[1], &corners[2], &corners[3]));
-            for (int side = 0; side < 4; ++side) RETURN_IF_FAILED(json->PutValue(const_cast<BSTR>(boxMembers[side]), Variant(corners[side])));
+            for (int side = 0; side < 4; ++side)
+                RETURN_IF_FAILED(json->PutValue(const_cast<BSTR>(boxMembers[side]), Variant(corners[side])));
             return S_OK;
         }
         if (const auto point = query<IPoint>(geometry)) {

@@ -24,10 +24,13 @@ public:
             RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterJSONConverter, converter));
             if (converter->ToObject(json, nullptr, &object) == S_OK) raster = rasterOf(object);
             BString location;
-            if (!raster && (json->GetString(L"url"_bstr, &location, nullptr) == S_OK || json->GetString(L"uri"_bstr, &location, nullptr) == S_OK)) {
+            if (!raster
+                && (json->GetString(L"url"_bstr, &location, nullptr) == S_OK || json->GetString(L"uri"_bstr, &location, nullptr) == S_OK)) {
                 ComPtr<IDatasetOpener> opener;
                 ComPtr<IDataset> dataset;
-                if (HxCreateInstance(CLSID_DatasetOpener, opener) >= 0 && opener->OpenDataset(Variant(static_cast<const wchar_t*>(location)), &dataset) >= 0) raster = rasterOf(query<IUnknown>(dataset));
+                if (HxCreateInstance(CLSID_DatasetOpener, opener) >= 0
+                    && opener->OpenDataset(Variant(static_cast<const wchar_t*>(location)), &dataset) >= 0)
+                    raster = rasterOf(query<IUnknown>(dataset));
             }
             return raster ? S_OK : S_FALSE;
         });

@@ -51,7 +51,8 @@ private:
     }
     bool add(Value value) {
         if (open.empty()) root = std::move(value);
-        else if (const auto* object = std::get_if<ComPtr<IJSONObject>>(&open.back().content)) const_cast<Object&>(objectOf(*object)).members.set(name, std::move(value));
+        else if (const auto* object = std::get_if<ComPtr<IJSONObject>>(&open.back().content))
+            const_cast<Object&>(objectOf(*object)).members.set(name, std::move(value));
         else const_cast<Array&>(arrayOf(std::get<ComPtr<IJSONArray>>(open.back().content))).elements.push_back(std::move(value));
         return true;
     }
@@ -121,8 +122,12 @@ HRESULT readBoolean(const Value* value, VARIANT_BOOL* target, VARIANT_BOOL* foun
     if (boolean) *target = *boolean ? VARIANT_TRUE : VARIANT_FALSE;
     return tellFound(boolean, found);
 }
-HRESULT readLong(const Value* value, int32_t* target, VARIANT_BOOL* found) { return target ? tellFound(value && value->isLong(*target), found) : E_POINTER; }
-HRESULT readDouble(const Value* value, double* target, VARIANT_BOOL* found) { return target ? tellFound(value && value->isDouble(*target), found) : E_POINTER; }
+HRESULT readLong(const Value* value, int32_t* target, VARIANT_BOOL* found) {
+    return target ? tellFound(value && value->isLong(*target), found) : E_POINTER;
+}
+HRESULT readDouble(const Value* value, double* target, VARIANT_BOOL* found) {
+    return target ? tellFound(value && value->isDouble(*target), found) : E_POINTER;
+}
 template <class T> HRESULT readContainer(const Value* value, T** target, VARIANT_BOOL* found) {
     if (!target) return E_POINTER;
     const auto* container = value ? std::get_if<ComPtr<T>>(&value->content) : nullptr;
@@ -226,7 +231,8 @@ bool Value::isText(BString& text) const {
     if (const auto* string = std::get_if<BString>(&content)) text = *string;
     else if (const auto* boolean = std::get_if<bool>(&content)) text = BString(*boolean ? L"true" : L"false");
     else if (const auto* number = std::get_if<int32_t>(&content)) text = BString(std::to_wstring(*number).c_str());
-    else if (const auto* number = std::get_if<Number>(&content)) text = BString(String816(number->digits.empty() ? numberText(number->value) : number->digits));
+    else if (const auto* number = std::get_if<Number>(&content))
+        text = BString(String816(number->digits.empty() ? numberText(number->value) : number->digits));
     else return false;
     return true;
 }
@@ -244,7 +250,8 @@ bool Value::isDouble(double& value) const {
 }
 
 const Value Value::deepCopy() const {
-    if (const auto* object = std::get_if<ComPtr<IJSONObject>>(&content)) return Value(ComPtr<IJSONObject>(makeObject<Object>(objectOf(*object))));
+    if (const auto* object = std::get_if<ComPtr<IJSONObject>>(&content))
+        return Value(ComPtr<IJSONObject>(makeObject<Object>(objectOf(*object))));
     if (const auto* array = std::get_if<ComPtr<IJSONArray>>(&content)) return Value(ComPtr<IJSONArray>(makeObject<Array>(arrayOf(*array))));
     return *this;
 }
@@ -252,8 +259,10 @@ bool Value::equals(const Value& other) const {
     double a = 0, b = 0;
     if (isDouble(a)) return other.isDouble(b) && a == b && content.index() == other.content.index();
     if (content.index() != other.content.index()) return false;
-    if (const auto* object = std::get_if<ComPtr<IJSONObject>>(&content)) return objectOf(*object).equals(objectOf(std::get<ComPtr<IJSONObject>>(other.content)));
-    if (const auto* array = std::get_if<ComPtr<IJSONArray>>(&content)) return arrayOf(*array).equals(arrayOf(std::get<ComPtr<IJSONArray>>(other.content)));
+    if (const auto* object = std::get_if<ComPtr<IJSONObject>>(&content))
+        return objectOf(*object).equals(objectOf(std::get<ComPtr<IJSONObject>>(other.content)));
+    if (const auto* array = std::get_if<ComPtr<IJSONArray>>(&content))
+        return arrayOf(*array).equals(arrayOf(std::get<ComPtr<IJSONArray>>(other.content)));
     if (const auto* text = std::get_if<BString>(&content)) return *text == std::get<BString>(other.content);
     if (const auto* boolean = std::get_if<bool>(&content)) return *boolean == std::get<bool>(other.content);
     return true;
@@ -272,7 +281,8 @@ void Value::write(const wchar_t* name, JsonText& text) const {
         text.end('[');
     }
     else if (const auto* string = std::get_if<BString>(&content)) text.text(name, *string);
-    else if (const auto* number = std::get_if<Number>(&content)) text.plain(name, number->digits.empty() ? numberText(number->value) : number->digits);
+    else if (const auto* number = std::get_if<Number>(&content))
+        text.plain(name, number->digits.empty() ? numberText(number->value) : number->digits);
     else if (const auto* number = std::get_if<int32_t>(&content)) text.plain(name, std::to_string(*number));
     else if (const auto* boolean = std::get_if<bool>(&content)) text.plain(name, *boolean ? "true" : "false");
     else text.plain(name, "null");
@@ -383,7 +393,8 @@ Array::Array(const Array& other) : PersistentObject(), elements(other.elements),
     for (Value& element : elements) element = element.deepCopy();
 }
 bool Array::equals(const Array& other) const {
-    return std::equal(elements.begin(), elements.end(), other.elements.begin(), other.elements.end(), [](const Value& a, const Value& b) { return a.equals(b); });
+    return std::equal(elements.begin(), elements.end(), other.elements.begin(), other.elements.end(),
+                      [](const Value& a, const Value& b) { return a.equals(b); });
 }
 HRESULT Array::load(IStream* stream) {
     String text;

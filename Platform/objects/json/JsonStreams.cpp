@@ -55,7 +55,12 @@ public:
     HRESULT BeginArray(BSTR name) override { return write([&] { text.begin(name, '['); return S_OK; }); }
     HRESULT EndArray() override { return write([&] { return text.end('[') ? S_OK : E_UNEXPECTED; }); }
     HRESULT WriteLong(BSTR name, int32_t value) override { return write([&] { text.plain(name, std::to_string(value)); return S_OK; }); }
-    HRESULT WriteBoolean(BSTR name, VARIANT_BOOL value) override { return write([&] { text.plain(name, value ? "true" : "false"); return S_OK; }); }
+    HRESULT WriteBoolean(BSTR name, VARIANT_BOOL value) override {
+        return write([&] {
+            text.plain(name, value ? "true" : "false");
+            return S_OK;
+        });
+    }
     HRESULT WriteValue(BSTR name, VARIANT value) override {
         return write([&]() -> HRESULT {
             json_document::Value converted;
@@ -72,7 +77,9 @@ private:
             RETURN_IF_FAILED(work());
             if (text.depth() > 0 && text.size() < 65536) return S_OK;
             const std::string bytes = text.take();
-            for (size_t start = 0; start < bytes.size(); start += 1 << 30) RETURN_IF_FAILED(HxStreamWrite(stream.get(), bytes.data() + start, uint32_t(std::min<size_t>(bytes.size() - start, 1 << 30))));
+            for (size_t start = 0; start < bytes.size(); start += 1 << 30)
+                RETURN_IF_FAILED(
+                    HxStreamWrite(stream.get(), bytes.data() + start, uint32_t(std::min<size_t>(bytes.size() - start, 1 << 30))));
             return S_OK;
         });
     }

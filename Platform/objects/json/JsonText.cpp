@@ -67,8 +67,11 @@ void JsonText::quote(const wchar_t* value) {
             else unit(0xD800 + ((code - 0x10000) >> 10)), unit(0xDC00 + ((code - 0x10000) & 0x3FF));
         }
         else if (code < 0x800) written += char(0xC0 | code >> 6), written += char(0x80 | (code & 0x3F));
-        else if (code < 0x10000) written += char(0xE0 | code >> 12), written += char(0x80 | (code >> 6 & 0x3F)), written += char(0x80 | (code & 0x3F));
-        else written += char(0xF0 | code >> 18), written += char(0x80 | (code >> 12 & 0x3F)), written += char(0x80 | (code >> 6 & 0x3F)), written += char(0x80 | (code & 0x3F));
+        else if (code < 0x10000)
+            written += char(0xE0 | code >> 12), written += char(0x80 | (code >> 6 & 0x3F)), written += char(0x80 | (code & 0x3F));
+        else
+            written += char(0xF0 | code >> 18), written += char(0x80 | (code >> 12 & 0x3F)), written += char(0x80 | (code >> 6 & 0x3F)),
+                written += char(0x80 | (code & 0x3F));
     }
     written += '"';
 }

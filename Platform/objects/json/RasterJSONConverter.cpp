@@ -30,7 +30,9 @@ private:
     static inline thread_local int depth = 0, objects = 0;
 };
 
-template <class T> HRESULT newObject(ComPtr<T>& object) { return HxCreateInstance(std::same_as<T, IJSONArray> ? CLSID_JSONArray : CLSID_JSONObject, object); }
+template <class T> HRESULT newObject(ComPtr<T>& object) {
+    return HxCreateInstance(std::same_as<T, IJSONArray> ? CLSID_JSONArray : CLSID_JSONObject, object);
+}
 
 BString typeNameOf(IUnknown* object) {
     BString name;
@@ -76,7 +78,11 @@ HRESULT writeElements(IUnknown* object, IJSONArray* list) {
     };
     if (const auto texts = query<IStringArray>(object)) {
         RETURN_IF_FAILED(texts->get_Count(&count));
-        return each([&](int32_t i, Variant& value) { value.vt = VT_BSTR; value.bstrVal = nullptr; return texts->get_Element(i, &value.bstrVal); });
+        return each([&](int32_t i, Variant& value) {
+            value.vt = VT_BSTR;
+            value.bstrVal = nullptr;
+            return texts->get_Element(i, &value.bstrVal);
+        });
     }
     if (const auto numbers = query<ILongArray>(object)) {
         RETURN_IF_FAILED(numbers->get_Count(&count));
@@ -98,7 +104,9 @@ HRESULT writeElements(IUnknown* object, IJSONArray* list) {
     };
     if (const auto objects = query<IArray>(object)) {
         RETURN_IF_FAILED(objects->get_Count(&count));
-        return each([&](int32_t i, Variant& value) { return take([&](ComPtr<IUnknown>& element) { return objects->get_Element(i, &element); }, value); });
+        return each([&](int32_t i, Variant& value) {
+            return take([&](ComPtr<IUnknown>& element) { return objects->get_Element(i, &element); }, value);
+        });
     }
     if (const auto records = query<IPropertySetArray>(object)) {
         RETURN_IF_FAILED(records->get_Count(&count));
@@ -155,7 +163,8 @@ HRESULT write(IUnknown* object, bool isInside, Variant& value) {
     value = Variant();
     if (!object) return S_OK;
     if (query<IJSONObject>(object) || query<IJSONArray>(object)) return value = Variant(object), S_OK;
-    const bool hasOwnForm = query<IRasterFunctionTemplate>(object) || query<IRasterFunctionVariable>(object) || query<IJSONRasterSerialize>(object) || query<IGeometry>(object);
+    const bool hasOwnForm = query<IRasterFunctionTemplate>(object) || query<IRasterFunctionVariable>(object)
+                            || query<IJSONRasterSerialize>(object) || query<IGeometry>(object);
     if (!hasOwnForm) {
         if (const auto holder = query<IValueHolder>(object)) {
             Variant held;

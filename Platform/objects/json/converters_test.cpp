@@ -30,10 +30,15 @@ TEST(RasterJSONConverter, TellsTypesOnlyInside) {
     inner->SetProperty(L"a"_bstr, Variant(int32_t(1)));
     objects->Add(inner.get());
     objects->Add(nullptr);
-    const std::pair<const wchar_t*, Variant> values[] = {{L"numbers", numbers}, {L"objects", objects}, {L"holder", holder}, {L"none", Variant(static_cast<IUnknown*>(nullptr))}};
+    const std::pair<const wchar_t*, Variant> values[] = {{L"numbers", numbers},
+                                                         {L"objects", objects},
+                                                         {L"holder", holder},
+                                                         {L"none", Variant(static_cast<IUnknown*>(nullptr))}};
     for (const auto& [name, value] : values) set->SetProperty(const_cast<BSTR>(name), value);
     const auto json = written(set.get());
-    EXPECT_EQ(textOf(json), LR"({"numbers":[1.0],"objects":{"$type":"ArrayOfObject","values":[{"$type":"PropertySet","a":1},null]},"holder":"held","none":null})");
+    EXPECT_EQ(
+        textOf(json),
+        LR"({"numbers":[1.0],"objects":{"$type":"ArrayOfObject","values":[{"$type":"PropertySet","a":1},null]},"holder":"held","none":null})");
 
     set->SetProperty(L"time"_bstr, Variant(time));   // has no JSON form of its own
     const auto converter = create<IRasterJSONConverter>(CLSID_RasterJSONConverter);
@@ -68,8 +73,13 @@ TEST(RasterJSONConverter, FailsOnWhatContainsItself) {
 TEST(RasterJSONConverter, ReadsOnlyWhatItKnows) {
     const auto converter = create<IRasterJSONConverter>(CLSID_RasterJSONConverter);
     struct Case { const wchar_t *json, *type; HRESULT expected; };
-    for (const Case& test : {Case{L"{}", nullptr, E_FAIL}, {LR"({"$type":"PropertySet"})", L"Envelope", E_FAIL}, {LR"({"$type":"NoSuchClass"})", nullptr, REGDB_E_CLASSNOTREG}, {L"{}", L"propertyset", S_OK},
-                             {LR"({"$type":"PropertySet","$x":1})", L"", S_OK}, {LR"({"$object":"AQ=="})", nullptr, E_FAIL}, {L"{}", L"Envelope", E_FAIL}}) {
+    for (const Case& test : {Case{L"{}", nullptr, E_FAIL},
+                             {LR"({"$type":"PropertySet"})", L"Envelope", E_FAIL},
+                             {LR"({"$type":"NoSuchClass"})", nullptr, REGDB_E_CLASSNOTREG},
+                             {L"{}", L"propertyset", S_OK},
+                             {LR"({"$type":"PropertySet","$x":1})", L"", S_OK},
+                             {LR"({"$object":"AQ=="})", nullptr, E_FAIL},
+                             {L"{}", L"Envelope", E_FAIL}}) {
         const auto json = create<IJSONObject>(CLSID_JSONObject);
         json->Parse(const_cast<BSTR>(test.json));
         const std::wstring before = textOf(json);
@@ -83,7 +93,8 @@ TEST(RasterJSONConverter, ReadsOnlyWhatItKnows) {
 TEST(JSONConverterGeometry, BringsBackShapesAndTheirReference) {
     const auto converter = create<IJSONConverterGeometry>(CLSID_JSONConverterGeometry);
     struct Case { norvGeometryType type; const wchar_t* json; };
-    for (const Case& test : {Case{norvGeometryPoint, LR"({"x":1.5,"y":2.5})"}, {norvGeometryPoint, LR"({"x":1.5,"y":2.5,"z":-3.0,"spatialReference":{"wkid":4326}})"},
+    for (const Case& test : {Case{norvGeometryPoint, LR"({"x":1.5,"y":2.5})"},
+                             {norvGeometryPoint, LR"({"x":1.5,"y":2.5,"z":-3.0,"spatialReference":{"wkid":4326}})"},
                              {norvGeometryEnvelope, LR"({"xmin":0.0,"ymin":1.0,"xmax":2.0,"ymax":0.30000000000000004e1})"},
                              {norvGeometryPolygon, LR"({"type":"Polygon","coordinates":[[[0.0,0.0],[0.0,1.1],[1.0,1.0],[0.0,0.0]]]})"}}) {
         const auto json = create<IJSONObject>(CLSID_JSONObject);

@@ -20,11 +20,14 @@ template <class T> std::wstring textOf(const ComPtr<T>& json, int32_t indentatio
 }
 
 TEST(JSONObject, ReadsOnlyWhatHasTheType) {
-    const auto json = parsed(LR"({"long": 1498, "whole": 5.0, "real": 1.5, "big": 12345678901234567890123, "text": "7", "yes": true, "none": null, "list": [1], "object": {}})");
+    const auto json = parsed(
+        LR"({"long": 1498, "whole": 5.0, "real": 1.5, "big": 12345678901234567890123, "text": "7", "yes": true, "none": null, "list": [1], "object": {}})");
     struct Case { const wchar_t* name; bool isLong, isDouble, isText, isBoolean; VARTYPE type; };
-    const Case cases[] = {{L"long", true, true, true, false, VT_I4},   {L"whole", true, true, true, false, VT_R8},  {L"real", false, true, true, false, VT_R8},
-                          {L"big", false, true, true, false, VT_R8},   {L"text", false, false, true, false, VT_BSTR}, {L"yes", false, false, true, true, VT_BOOL},
-                          {L"none", false, false, false, false, VT_NULL}, {L"list", false, false, false, false, VT_UNKNOWN}, {L"LONG", false, false, false, false, VT_EMPTY}};
+    const Case cases[] = {{L"long", true, true, true, false, VT_I4},      {L"whole", true, true, true, false, VT_R8},
+                          {L"real", false, true, true, false, VT_R8},     {L"big", false, true, true, false, VT_R8},
+                          {L"text", false, false, true, false, VT_BSTR},  {L"yes", false, false, true, true, VT_BOOL},
+                          {L"none", false, false, false, false, VT_NULL}, {L"list", false, false, false, false, VT_UNKNOWN},
+                          {L"LONG", false, false, false, false, VT_EMPTY}};
     for (const Case& test : cases) {
         const BSTR name = const_cast<BSTR>(test.name);
         int32_t number = -7;
@@ -51,10 +54,19 @@ TEST(JSONObject, ReadsOnlyWhatHasTheType) {
 
 TEST(JSONObject, WritesWhatReadsBackWithItsType) {
     const auto json = create<IJSONObject>(CLSID_JSONObject);
-    const std::pair<const wchar_t*, Variant> values[] = {{L"b", 5.0}, {L"a", int32_t(5)}, {L"f", 0.1f}, {L"n", double(NAN)}, {L"t", L"\"\\\n\x1\x20AC\x1F600"}, {L"e", Variant()}, {L"u", uint32_t(4000000000u)}, {L"x", 1e300}};
+    const std::pair<const wchar_t*, Variant> values[] = {{L"b", 5.0},
+                                                         {L"a", int32_t(5)},
+                                                         {L"f", 0.1f},
+                                                         {L"n", double(NAN)},
+                                                         {L"t", L"\"\\\n\x1\x20AC\x1F600"},
+                                                         {L"e", Variant()},
+                                                         {L"u", uint32_t(4000000000u)},
+                                                         {L"x", 1e300}};
     for (const auto& [name, value] : values) ASSERT_EQ(json->PutValue(const_cast<BSTR>(name), value), S_OK);
     json->PutValue(L"b"_bstr, Variant(6.0));   // keeps its place
-    EXPECT_EQ(textOf(json), L"{\"b\":6.0,\"a\":5,\"f\":0.1,\"n\":null,\"t\":\"\\\"\\\\\\n\\u0001\x20AC\x1F600\",\"e\":null,\"u\":4000000000,\"x\":1e+300}");
+    EXPECT_EQ(
+        textOf(json),
+        L"{\"b\":6.0,\"a\":5,\"f\":0.1,\"n\":null,\"t\":\"\\\"\\\\\\n\\u0001\x20AC\x1F600\",\"e\":null,\"u\":4000000000,\"x\":1e+300}");
     json->put_EscapeText(VARIANT_TRUE);
     const std::wstring escaped = textOf(json);
     EXPECT_NE(escaped.find(L"\\u20ac\\ud83d\\ude00"), std::wstring::npos);
@@ -81,7 +93,8 @@ TEST(JSONObject, NestedContainersAreLive) {
 }
 
 TEST(JSONObject, RefusesWhatIsNoObject) {
-    const std::wstring deep = L"{\"a\":" + std::wstring(100000, L'['), allowed = L"{\"a\":" + std::wstring(255, L'[') + std::wstring(255, L']') + L"}";
+    const std::wstring deep = L"{\"a\":" + std::wstring(100000, L'['),
+                       allowed = L"{\"a\":" + std::wstring(255, L'[') + std::wstring(255, L']') + L"}";
     for (const wchar_t* text : {L"", L"[]", L"{", L"{\"a\":1,}", L"{\"a\":01}", L"{'a':1}", L"{} x", L"null", deep.c_str()}) {
         const auto json = parsed(L"{\"old\":1}");
         EXPECT_EQ(json->Parse(const_cast<BSTR>(text)), E_INVALIDARG) << text;

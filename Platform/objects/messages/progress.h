@@ -22,7 +22,8 @@ struct ICancelTracker : IUnknown {  // asks the other way round: VARIANT_TRUE = 
     static constexpr GUID iid = "{6C00000D-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_IsCancelled(VARIANT_BOOL* cancelled) = 0;
 };
-struct IDCTrackCancel : IUnknown { static constexpr GUID iid = "{6C00000E-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid; };  // of a command; only held and handed on
+// of a command; only held and handed on
+struct IDCTrackCancel : IUnknown { static constexpr GUID iid = "{6C00000E-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid; };
 
 struct IStepProgressor : IUnknown {  // also called "Progressor step interface"
     static constexpr GUID iid = "{CCDAD2C7-8EBC-11D1-8732-0000F8751720}"_guid;
@@ -38,7 +39,10 @@ class StepProgressor final : public ComObject<StepProgressor, IStepProgressor> {
 public:
     String message; std::atomic<int32_t> minimum, maximum, step, position; std::atomic<bool> shown; std::vector<int32_t> positions;
     HRESULT put_Message(BSTR text) override;  HRESULT put_MinRange(int32_t value) override;  HRESULT put_MaxRange(int32_t value) override;
-    HRESULT put_StepValue(int32_t value) override;  HRESULT put_Position(int32_t value) override;  HRESULT Show() override;  HRESULT Hide() override;
+    HRESULT put_StepValue(int32_t value) override;
+    HRESULT put_Position(int32_t value) override;
+    HRESULT Show() override;
+    HRESULT Hide() override;
 private:
     std::mutex mutex;  // of message and positions
 };

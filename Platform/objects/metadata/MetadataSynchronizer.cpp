@@ -37,7 +37,8 @@ public:
             ComPtr<IEnvelope> extent;
             WKSEnvelope box;
             if (dataset->get_Extent(&extent) < 0 || !extent || extent->QueryWKSEnvelope(&box) < 0 || box.IsEmpty()) return S_OK;
-            for (const auto& [side, value] : {std::pair(L"Extent/XMin", box.xmin), {L"Extent/YMin", box.ymin}, {L"Extent/XMax", box.xmax}, {L"Extent/YMax", box.ymax}})
+            for (const auto& [side, value] :
+                 {std::pair(L"Extent/XMin", box.xmin), {L"Extent/YMin", box.ymin}, {L"Extent/XMax", box.xmax}, {L"Extent/YMax", box.ymax}})
                 RETURN_IF_FAILED(writeItem(document.get(), side, Variant(value)));
             return S_OK;
         });
@@ -55,7 +56,8 @@ public:
                 BString name;
                 RETURN_IF_FAILED(fields->get_Field(i, &field));
                 RETURN_IF_FAILED(field->get_Name(&name));
-                RETURN_IF_FAILED(writeItem(document.get(), String().Format(L"BandTable[%d]/Field[%d]", band, i), Variant(static_cast<const wchar_t*>(name))));
+                RETURN_IF_FAILED(writeItem(document.get(), String().Format(L"BandTable[%d]/Field[%d]", band, i),
+                                           Variant(static_cast<const wchar_t*>(name))));
             }
             return S_OK;
         });
@@ -65,7 +67,9 @@ public:
         if (!dataset || !document) return E_INVALIDARG;
         return guarded([&] {
             BString kind;
-            return dataset->get_Category(&kind) >= 0 ? writeItem(document.get(), L"Kind", Variant(kind.IsNull() ? L"" : static_cast<const wchar_t*>(kind))) : S_OK;
+            return dataset->get_Category(&kind) >= 0
+                       ? writeItem(document.get(), L"Kind", Variant(kind.IsNull() ? L"" : static_cast<const wchar_t*>(kind)))
+                       : S_OK;
         });
     }
 };

@@ -44,7 +44,9 @@ public:
     static constexpr GUID classId = CLSID_XmlPropertySet;
 
     XmlPropertySet() : document(std::make_shared<pugi::xml_document>()) { document->append_child("metadata"); }
-    XmlPropertySet(const XmlPropertySet& other) : PersistentObject(), document(std::make_shared<pugi::xml_document>()) { document->reset(*other.document); }
+    XmlPropertySet(const XmlPropertySet& other) : PersistentObject(), document(std::make_shared<pugi::xml_document>()) {
+        document->reset(*other.document);
+    }
     XmlPropertySet& operator=(XmlPropertySet&&) = default;
     bool equals(const XmlPropertySet& other) const { return treeText(*document) == treeText(*other.document); }
 
@@ -105,7 +107,8 @@ public:
         if (!equal) return E_POINTER;
         *equal = VARIANT_FALSE;
         if (!other) return S_OK;
-        if (const auto* same = dynamic_cast<XmlPropertySet*>(other)) return guarded([&] { *equal = equals(*same) ? VARIANT_TRUE : VARIANT_FALSE; });
+        if (const auto* same = dynamic_cast<XmlPropertySet*>(other))
+            return guarded([&] { *equal = equals(*same) ? VARIANT_TRUE : VARIANT_FALSE; });
         return asPropertySet([&](IPropertySet* set) { return set->IsEqual(other, equal); });
     }
     HRESULT RemoveProperty(BSTR path) override {
@@ -246,7 +249,9 @@ private:
         return guarded([&]() -> HRESULT {
             ComPtr<IPropertySet> set;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, set));
-            for (const auto& [path, text] : collect()) RETURN_IF_FAILED(set->SetProperty(BString(fromXml(path.c_str())), Variant(static_cast<const wchar_t*>(fromXml(text.c_str())))));
+            for (const auto& [path, text] : collect())
+                RETURN_IF_FAILED(
+                    set->SetProperty(BString(fromXml(path.c_str())), Variant(static_cast<const wchar_t*>(fromXml(text.c_str())))));
             return use(set.get());
         });
     }

@@ -8,7 +8,8 @@ enum norvMetadataSyncAction : int32_t { norvMetadataSyncDefault = 0 };      // i
 
 struct IMetadata : IUnknown {
     static constexpr GUID iid = "{5DE04A82-24E4-11D3-A641-0008C7D3AE50}"_guid;
-    virtual HRESULT get_Metadata(IPropertySet** metadata) = 0;              // a copy; a dataset without a document: a new CLSID_XmlPropertySet
+    // a copy; a dataset without a document: a new CLSID_XmlPropertySet
+    virtual HRESULT get_Metadata(IPropertySet** metadata) = 0;
     virtual HRESULT put_Metadata(IPropertySet* metadata) = 0;
     virtual HRESULT Synchronize(norvMetadataSyncAction action, int32_t interval) = 0;
 };
@@ -23,8 +24,10 @@ struct IXmlPropertySet : IUnknown {
     static constexpr GUID iid = "{121BD4BC-2508-11D3-A641-0008C7D3AE50}"_guid;
     virtual HRESULT CountElements(BSTR path, int32_t* count) = 0;
     virtual HRESULT SetText(BSTR path, VARIANT text, int32_t kind, int32_t mode, VARIANT_BOOL create) = 0;   // callers: 0, 0, VARIANT_TRUE
-    virtual HRESULT get_KeepsToItself(VARIANT_BOOL* keeps) = 0;             // true: the document is not copied to another dataset; false at birth
-    virtual HRESULT SetAttribute(BSTR path, BSTR name, VARIANT text, int32_t mode) = 0;   // 0: on the element at the path; 3: on a new element there
+    // true: the document is not copied to another dataset; false at birth
+    virtual HRESULT get_KeepsToItself(VARIANT_BOOL* keeps) = 0;
+    // 0: on the element at the path; 3: on a new element there
+    virtual HRESULT SetAttribute(BSTR path, BSTR name, VARIANT text, int32_t mode) = 0;
 };
 struct IXmlPathReader : IUnknown {                                          // "XML path reader"
     static constexpr GUID iid = "{01700025-EF62-47E3-BD1E-7A47D0696541}"_guid;
@@ -49,15 +52,19 @@ inline constexpr GUID CLSID_MetadataSynchronizer = "{7002C8B6-1D00-11D3-A63B-000
 
 struct IMetadataPropertyWriter : IUnknown {                                 // "Metadata property writer access"
     static constexpr GUID iid = "{6A07CA46-9575-4CFC-A0D4-F2C8F9D30569}"_guid;
-    virtual HRESULT Write(IXmlPropertySet* metadata, BSTR item, VARIANT value) = 0;   // "DatasetName", "DatasetLocation", "GeoForm", "NativeForm",
-};                                                                                    // "GeometryType": text at Norv/DataProperties/Item/<item>
+    // "DatasetName", "DatasetLocation", "GeoForm", "NativeForm",
+    virtual HRESULT Write(IXmlPropertySet* metadata, BSTR item, VARIANT value) = 0;
+// "GeometryType": text at Norv/DataProperties/Item/<item>
+};
 struct IMetadataWriterMode : IUnknown {                                     // "Metadata writer mode"
     static constexpr GUID iid = "{2EE1831F-BFF5-4E48-AED1-EAE8ABA9BDB3}"_guid;
     virtual HRESULT put_Action(norvMetadataSyncAction action) = 0;
 };
-inline constexpr GUID CLSID_MetadataPropertyWriter = "{C10124EE-3648-445E-A16B-9D2755FBD690}"_guid;   // "Metadata property writer"; answers both
+// "Metadata property writer"; answers both
+inline constexpr GUID CLSID_MetadataPropertyWriter = "{C10124EE-3648-445E-A16B-9D2755FBD690}"_guid;
 
-// A metadata document as XML text, as it stands in a file of its own. Text that is no XML: E_FAIL and null. Content is kept that is not understood.
+// A metadata document as XML text, as it stands in a file of its own. Text that is no XML: E_FAIL and null. Content is kept that is not
+// understood.
 HRESULT LoadMetadataDocument(const String& xml, IPropertySet** document);
 HRESULT SaveMetadataDocument(IPropertySet* document, String& xml);
 

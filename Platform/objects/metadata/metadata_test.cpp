@@ -16,15 +16,20 @@ std::wstring textAt(const ComPtr<IXmlPropertySet>& document, const wchar_t* path
 
 TEST(XmlPropertySet, FollowsAndMakesPaths) {
     const auto document = create<IXmlPropertySet>(CLSID_XmlPropertySet);
-    const std::pair<const wchar_t*, Variant> writes[] = {{L"spatRepInfo/Georect/cornerPts[2]/pos", L"1 2"}, {L"/metadata/a/b", int32_t(5)}, {L"axis[@type='002']/size", L"3"}, {L"axis[@type='001']/size", L"4"},
-                                                         {L"axis[@type='a/b]']/size", L"5"}, {L"a/b", L"<&>"}};
+    const std::pair<const wchar_t*, Variant> writes[] = {{L"spatRepInfo/Georect/cornerPts[2]/pos", L"1 2"},
+                                                         {L"/metadata/a/b", int32_t(5)},
+                                                         {L"axis[@type='002']/size", L"3"},
+                                                         {L"axis[@type='001']/size", L"4"},
+                                                         {L"axis[@type='a/b]']/size", L"5"},
+                                                         {L"a/b", L"<&>"}};
     for (const auto& [path, value] : writes) ASSERT_EQ(document->SetText(const_cast<BSTR>(path), value, 0, 0, VARIANT_TRUE), S_OK) << path;
     EXPECT_EQ(textAt(document, L"spatRepInfo/Georect/cornerPts[2]/pos"), L"1 2");
     EXPECT_EQ(textAt(document, L"/metadata/a/b"), L"<&>");
     EXPECT_EQ(textAt(document, L"axis[1]/size"), L"4");
     EXPECT_EQ(textAt(document, L"axis[@type='a/b]']/size"), L"5");
     EXPECT_EQ(textAt(document, L"missing/path"), L"");
-    for (const auto& [path, expected] : {std::pair(L"axis", 3), {L"axis[@type='002']", 1}, {L"axis[3]", 0}, {L"spatRepInfo/Georect/cornerPts", 3}, {L"none", 0}}) {
+    for (const auto& [path, expected] :
+         {std::pair(L"axis", 3), {L"axis[@type='002']", 1}, {L"axis[3]", 0}, {L"spatRepInfo/Georect/cornerPts", 3}, {L"none", 0}}) {
         int32_t count = -1;
         EXPECT_EQ(document->CountElements(const_cast<BSTR>(path), &count), S_OK);
         EXPECT_EQ(count, expected) << path;

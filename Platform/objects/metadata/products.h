@@ -13,14 +13,16 @@ struct ISensorProductFinderOptions : IUnknown {                             // "
     virtual HRESULT put_SkipUnreadable(VARIANT_BOOL on) = 0;                // switch D: false: a file that cannot be read ends the search
     virtual HRESULT put_OpenImages(VARIANT_BOOL on) = 0;                    // switch E: true: a product counts only when its image opens
 };
-inline constexpr GUID CLSID_SensorProductFinderOptions = "{98AB60AA-951A-4835-94CA-2C45561B4C57}"_guid;   // "raster product reader options"; all false
+// "raster product reader options"; all false
+inline constexpr GUID CLSID_SensorProductFinderOptions = "{98AB60AA-951A-4835-94CA-2C45561B4C57}"_guid;
 // Callers that speak of four switches put A, B, D and E.
 
 struct ISensorProductFinder : IUnknown {
     static constexpr GUID iid = "{CA1D1AB9-63CC-40E6-AC24-5A69D2BBDE4D}"_guid;
-    virtual HRESULT FindProducts(ISensorProductFinderOptions* options, IArray** products) = 0;   // of ISensorProduct; exactly S_OK when there is one.
-                                                                                                 // products may be null
-    virtual HRESULT FindFiles(ISensorProductFinderOptions* options, IStringArray** paths, IUnknown* reserved) = 0;   // sensor metadata files
+    // of ISensorProduct; exactly S_OK when there is one. products may be null
+    virtual HRESULT FindProducts(ISensorProductFinderOptions* options, IArray** products) = 0;
+    // sensor metadata files
+    virtual HRESULT FindFiles(ISensorProductFinderOptions* options, IStringArray** paths, IUnknown* reserved) = 0;
 };
 // "Raster product reader", "sensor type recogniser". Asked for every folder that somebody lists: it decides from names and first bytes.
 inline constexpr GUID CLSID_SensorProductFinder = "{D7083778-3135-4BF9-A727-B37E5DDC3FE7}"_guid;
@@ -31,7 +33,8 @@ struct ISensorProduct : IUnknown {
 };
 struct ISensorProductTemplate : IUnknown {
     static constexpr GUID iid = "{568C0118-B191-48DD-8466-1060F360597C}"_guid;
-    virtual HRESULT get_Name(BSTR* name) = 0;                               // a radar product has one template, named by its product type: "GRD"
+    // a radar product has one template, named by its product type: "GRD"
+    virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT get_IsActive(VARIANT_BOOL* active) = 0;
 };
 struct ISensorSubdatasetTemplate : IUnknown {                               // second interface of every template
@@ -42,7 +45,8 @@ struct ISensorSubdatasetTemplate : IUnknown {                               // s
 // Built-in camera database: a table in the source, by EXIF make and model (any letter case).
 struct ICameraDatabase : IUnknown {
     static constexpr GUID iid = "{0DD5EB2B-E38F-45C9-A563-EB8EFA0DB467}"_guid;
-    virtual HRESULT FindCamera(VARIANT dataset, IPropertySet** camera) = 0; // VT_UNKNOWN in; "pixelsize" and "focallength" in millimetres, VT_R8
+    // VT_UNKNOWN in; "pixelsize" and "focallength" in millimetres, VT_R8
+    virtual HRESULT FindCamera(VARIANT dataset, IPropertySet** camera) = 0;
 };
 inline constexpr GUID CLSID_CameraDatabase = "{747BB540-1F87-4F2A-A9FF-E0F8056929C6}"_guid;
 

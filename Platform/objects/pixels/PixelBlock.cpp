@@ -18,7 +18,8 @@ PixelPlane planeOf(IUnknown* block, int32_t plane) {
         SafeArrayAccessData(*pixels.pparray, &data) < 0)
         return view;
     view.data = data;
-    if (buffers->get_MaskByRef(plane, &mask) == S_OK && mask.vt == (VT_BYREF | VT_ARRAY | VT_UI1) && *mask.pparray && SafeArrayAccessData(*mask.pparray, &data) >= 0)
+    if (buffers->get_MaskByRef(plane, &mask) == S_OK && mask.vt == (VT_BYREF | VT_ARRAY | VT_UI1) && *mask.pparray
+        && SafeArrayAccessData(*mask.pparray, &data) >= 0)
         view.mask = static_cast<uint8_t*>(data);
     buffers->get_Width(&view.width);
     buffers->get_Height(&view.height);
@@ -34,7 +35,8 @@ constexpr size_t aligned(size_t size) { return (size + alignment - 1) / alignmen
 
 // The type in which a value of one element travels; complex numbers use types of their size.
 constexpr VARTYPE valueType(rstPixelType type) {
-    constexpr VARTYPE types[] = {VT_UI1, VT_UI1, VT_UI1, VT_UI1, VT_I1, VT_UI2, VT_I2, VT_UI4, VT_I4, VT_R4, VT_R8, VT_CY, VT_DECIMAL, VT_DATE, VT_UI8};
+    constexpr VARTYPE types[] = {VT_UI1, VT_UI1, VT_UI1, VT_UI1, VT_I1,      VT_UI2,  VT_I2, VT_UI4,
+                                 VT_I4,  VT_R4,  VT_R8,  VT_CY,  VT_DECIMAL, VT_DATE, VT_UI8};
     return type >= 0 && type <= rstPixelC32 ? types[type] : VARTYPE(VT_UI1);
 }
 
@@ -74,7 +76,8 @@ public:
     SAFEARRAY* array = nullptr;
 };
 
-class PixelBlock final : public ValueObject<PixelBlock, IPixelBlock, IPixelBlock3, IPixelBlockInit, IPixelBlockState, IPixelBlockAttachment, IPixelBlockNoData> {
+class PixelBlock final : public ValueObject<PixelBlock, IPixelBlock, IPixelBlock3, IPixelBlockInit, IPixelBlockState, IPixelBlockAttachment,
+                                            IPixelBlockNoData> {
 public:
     PixelBlock() = default;
     PixelBlock(const PixelBlock& other) : region(other.region), noData(other.noData), horizonClipping(other.horizonClipping) {
@@ -91,7 +94,8 @@ public:
             const PixelPlane a = view(plane), b = other.view(plane);
             for (size_t pixel = 0; pixel < pixels; ++pixel) {
                 if (a.isValid(pixel) != b.isValid(pixel)) return false;
-                if (a.isValid(pixel) && std::memcmp(a.as<uint8_t>() + pixel * bytes, b.as<uint8_t>() + pixel * bytes, bytes) != 0) return false;
+                if (a.isValid(pixel) && std::memcmp(a.as<uint8_t>() + pixel * bytes, b.as<uint8_t>() + pixel * bytes, bytes) != 0)
+                    return false;
             }
         }
         return true;
@@ -173,9 +177,12 @@ public:
         if (planes < 1 || columns < 1 || rows < 1 || bytes == 0) return E_INVALIDARG;
         const uint64_t pixels = uint64_t(columns) * rows;
         uint64_t size = 0;
-        if (__builtin_mul_overflow(pixels, uint64_t(bytes), &size) || uint64_t(columns) * bytes > INT32_MAX || pixels > INT32_MAX || size > (uint64_t(1) << 48)) return E_OUTOFMEMORY;
+        if (__builtin_mul_overflow(pixels, uint64_t(bytes), &size) || uint64_t(columns) * bytes > INT32_MAX || pixels > INT32_MAX
+            || size > (uint64_t(1) << 48))
+            return E_OUTOFMEMORY;
         const size_t newPixelStride = aligned(size), newMaskStride = aligned((pixels + 7) / 8);
-        if (__builtin_mul_overflow(newPixelStride + newMaskStride, uint64_t(planes), &size) || size > (uint64_t(1) << 48)) return E_OUTOFMEMORY;
+        if (__builtin_mul_overflow(newPixelStride + newMaskStride, uint64_t(planes), &size) || size > (uint64_t(1) << 48))
+            return E_OUTOFMEMORY;
         const Buffer::Result memory = buffer.reserve(size);
         if (memory == Buffer::failed) return empty(), E_OUTOFMEMORY;
         count = planes, width = columns, height = rows, type = newType;
@@ -198,7 +205,8 @@ public:
         for (int32_t plane = 0; plane < count && !*has; ++plane) {
             const PixelPlane pixels = view(plane);
             const size_t last = pixels.maskBytes() - 1;
-            if ((pixels.mask[last] & lastByte()) || std::any_of(pixels.mask, pixels.mask + last, [](uint8_t byte) { return byte != 0; })) *has = VARIANT_TRUE;
+            if ((pixels.mask[last] & lastByte()) || std::any_of(pixels.mask, pixels.mask + last, [](uint8_t byte) { return byte != 0; }))
+                *has = VARIANT_TRUE;
         }
         return S_OK;
     }
@@ -250,7 +258,8 @@ private:
 
     PixelPlane view(int32_t plane) const {
         uint8_t* start = buffer.data();
-        return {start + plane * pixelStride, start + count * pixelStride + plane * maskStride, width, height, elementType(type), valuesPerPixel(type)};
+        return {start + plane * pixelStride, start + count * pixelStride + plane * maskStride, width, height, elementType(type),
+                valuesPerPixel(type)};
     }
     void joinMasks(size_t start, size_t size, uint8_t* target) const {
         std::memcpy(target, view(0).mask + start, size);
@@ -263,7 +272,9 @@ private:
         if (pixelArrays.size() < size_t(count)) pixelArrays.resize(count), maskArrays.resize(count);
         const SAFEARRAYBOUND pixels[] = {{rowElements(), 0}, {uint32_t(height), 0}}, bits{uint32_t((size_t(width) * height + 7) / 8), 0};
         for (int32_t plane = 0; plane < count; ++plane)
-            if (!pixelArrays[plane].show(pixelArrayType(), 2, pixels, view(plane).data) || !maskArrays[plane].show(VT_UI1, 1, &bits, view(plane).mask)) return E_OUTOFMEMORY;
+            if (!pixelArrays[plane].show(pixelArrayType(), 2, pixels, view(plane).data)
+                || !maskArrays[plane].show(VT_UI1, 1, &bits, view(plane).mask))
+                return E_OUTOFMEMORY;
         return S_OK;
     }
     HRESULT lend(int32_t plane, std::vector<ArrayView>& arrays, VARTYPE element, VARIANT* value) {

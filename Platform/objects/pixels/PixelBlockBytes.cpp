@@ -65,7 +65,9 @@ public:
         VARTYPE element = VT_EMPTY;
         void* data = nullptr;
         if (!bytes || SafeArrayGetLBound(bytes, 1, &low) < 0 || SafeArrayGetUBound(bytes, 1, &high) < 0 || high < low) return S_FALSE;
-        if (SafeArrayGetVartype(bytes, &element) < 0 || element != VT_UI1 || SafeArrayGetDim(bytes) != 1 || SafeArrayAccessData(bytes, &data) < 0) return E_INVALIDARG;
+        if (SafeArrayGetVartype(bytes, &element) < 0 || element != VT_UI1 || SafeArrayGetDim(bytes) != 1
+            || SafeArrayAccessData(bytes, &data) < 0)
+            return E_INVALIDARG;
         const HRESULT result = guarded([&] { return import(static_cast<const uint8_t*>(data), size_t(int64_t(high) - low + 1), block); });
         SafeArrayUnaccessData(bytes);
         return result;
@@ -134,10 +136,11 @@ private:
         Header header, wanted;
         if (size < sizeof header || describe(block, wanted) < 0) return E_INVALIDARG;
         std::memcpy(&header, bytes, sizeof header);
-        if (header.mark != wanted.mark || header.planes != wanted.planes || header.width != wanted.width || header.height != wanted.height || header.type != wanted.type ||
-            header.packedSize > size - sizeof header)
+        if (header.mark != wanted.mark || header.planes != wanted.planes || header.width != wanted.width || header.height != wanted.height
+            || header.type != wanted.type || header.packedSize > size - sizeof header)
             return E_INVALIDARG;
-        const size_t pixels = size_t(header.width) * header.height, pixelBytes = pixels * bytesPerPixel(rstPixelType(header.type)), maskBytes = (pixels + 7) / 8;
+        const size_t pixels = size_t(header.width) * header.height, pixelBytes = pixels * bytesPerPixel(rstPixelType(header.type)),
+                     maskBytes = (pixels + 7) / 8;
         std::vector<uint8_t> content((pixelBytes + maskBytes) * header.planes);
         if (!unpack(bytes + sizeof header, header.packedSize, content)) return E_INVALIDARG;
         const uint8_t* source = content.data();

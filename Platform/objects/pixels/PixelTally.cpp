@@ -73,17 +73,22 @@ bool PixelTally::isCountable(rstPixelType type) { return type >= rstPixelU1 && t
 void PixelTally::add(const PixelPlane& plane) {
     const auto measured = [&](auto element) { measureValues(plane.as<decltype(element)>(), plane.mask, plane.count()); };
     switch (plane.type) {
-        case rstPixelU1: case rstPixelU2: case rstPixelU4: case rstPixelU8: case rstPixelS8: return countValues(plane.as<uint8_t>(), plane.mask, plane.count());
-        case rstPixelU16: case rstPixelS16: return countValues(plane.as<uint16_t>(), plane.mask, plane.count());
-        case rstPixelU32: return measured(uint32_t{});
-        case rstPixelS32: return measured(int32_t{});
-        case rstPixelF32: return measured(float{});
-        case rstPixelF64: return measured(double{});
-        case rstPixelC64: return measured(Complex64{});
-        case rstPixelC128: return measured(Complex128{});
-        case rstPixelC16: return measured(Complex16{});
-        case rstPixelC32: return measured(Complex32{});
-        default: return;
+    case rstPixelU1:
+    case rstPixelU2:
+    case rstPixelU4:
+    case rstPixelU8:
+    case rstPixelS8: return countValues(plane.as<uint8_t>(), plane.mask, plane.count());
+    case rstPixelU16:
+    case rstPixelS16: return countValues(plane.as<uint16_t>(), plane.mask, plane.count());
+    case rstPixelU32: return measured(uint32_t{});
+    case rstPixelS32: return measured(int32_t{});
+    case rstPixelF32: return measured(float{});
+    case rstPixelF64: return measured(double{});
+    case rstPixelC64: return measured(Complex64{});
+    case rstPixelC128: return measured(Complex128{});
+    case rstPixelC16: return measured(Complex16{});
+    case rstPixelC32: return measured(Complex32{});
+    default: return;
     }
 }
 
@@ -133,7 +138,9 @@ template <class T> void PixelTally::measureValues(const T* pixels, const uint8_t
     size_t filled = 0;
     const auto use = [&] {
         if (!ignored.empty())
-            filled = std::remove_if(values, values + filled, [&](double value) { return std::find(ignored.begin(), ignored.end(), value) != ignored.end(); }) - values;
+            filled = std::remove_if(values, values + filled,
+                                    [&](double value) { return std::find(ignored.begin(), ignored.end(), value) != ignored.end(); })
+                     - values;
         if (isSecondPass) bin(values, filled);
         else measure(values, filled);
         filled = 0;
@@ -144,7 +151,9 @@ template <class T> void PixelTally::measureValues(const T* pixels, const uint8_t
             const size_t part = std::min(length, chunk - filled);
             double* const target = values + filled;
             for (size_t i = 0; i < part; ++i) target[i] = magnitude(value[i]);
-            filled += std::is_integral_v<T> || areFinite(target, part) ? part : size_t(std::remove_if(target, target + part, [](double number) { return !std::isfinite(number); }) - target);
+            filled += std::is_integral_v<T> || areFinite(target, part)
+                          ? part
+                          : size_t(std::remove_if(target, target + part, [](double number) { return !std::isfinite(number); }) - target);
             value += part;
             length -= part;
             if (filled == chunk) use();
@@ -209,7 +218,8 @@ void PixelTally::bin(const double* values, size_t count) {
     }
     for (size_t i = 0; i < count; ++i) ++bins[size_t(places[i]) * binLists + i % binLists];
 }
-double PixelTally::spacing() const { return maximum > minimum ? maximum / (binCount - 1) - minimum / (binCount - 1) : 1; }   // the difference may overflow
+// the difference may overflow
+double PixelTally::spacing() const { return maximum > minimum ? maximum / (binCount - 1) - minimum / (binCount - 1) : 1; }
 
 void PixelTally::merge(const PixelTally& other) {
     for (size_t entry = 0; entry < table.size(); ++entry) table[entry] += other.table[entry];

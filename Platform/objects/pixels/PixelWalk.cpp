@@ -41,7 +41,8 @@ HRESULT layOut(IRasterProps* properties, IRasterDataset* dataset, int32_t planes
     }
     tileWidth = tileWidth > 0 ? std::min(tileWidth, 4096) : 256;
     tileHeight = tileHeight > 0 ? std::min(tileHeight, 4096) : 256;
-    const int64_t pixelBytes = std::max<int64_t>(1, int64_t(bytesPerPixel(type)) * planes), pixels = std::max<int64_t>(blockBytes / pixelBytes, 1);
+    const int64_t pixelBytes = std::max<int64_t>(1, int64_t(bytesPerPixel(type)) * planes),
+                  pixels = std::max<int64_t>(blockBytes / pixelBytes, 1);
     layout = {width, height, width, tileHeight};
     if (layout.columns * layout.rows > pixels) layout.columns = std::max<int64_t>(pixels / layout.rows / tileWidth, 1) * tileWidth;
     else layout.rows = std::max<int64_t>(pixels / layout.columns / tileHeight, 1) * tileHeight;

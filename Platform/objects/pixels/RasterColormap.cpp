@@ -13,7 +13,8 @@ public:
     auto state() { return std::tie(colors, values, classNames); }
 
     RasterColormap() = default;
-    RasterColormap(const RasterColormap& other) : RecordObject(), colors(other.colors), values(other.values), classNames(cloneOf(other.classNames)) {}
+    RasterColormap(const RasterColormap& other)
+        : RecordObject(), colors(other.colors), values(other.values), classNames(cloneOf(other.classNames)) {}
     RasterColormap& operator=(RasterColormap&&) = default;
 
     HRESULT get_Colors(VARIANT* list) override {

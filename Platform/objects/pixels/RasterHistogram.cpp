@@ -98,7 +98,8 @@ public:
 
 private:
     static bool areCounts(std::span<const double> values) {  // whoever divides by their sum relies on it
-        return std::all_of(values.begin(), values.end(), [](double value) { return value >= 0; }) && std::isfinite(std::accumulate(values.begin(), values.end(), 0.0));
+        return std::all_of(values.begin(), values.end(), [](double value) { return value >= 0; })
+               && std::isfinite(std::accumulate(values.begin(), values.end(), 0.0));
     }
     double width() const { return (maximum - minimum) / double(counts.size()); }
 

@@ -8,7 +8,8 @@ namespace {
 class RasterStatistics final : public RecordObject<RasterStatistics, IRasterStatistics> {
 public:
     static constexpr GUID classId = CLSID_RasterStatistics;
-    static constexpr const wchar_t* stateNames[] = {L"Minimum", L"Maximum", L"Mean", L"StandardDeviation", L"IgnoredValues", L"IsValid", L"SkipFactorX", L"SkipFactorY"};
+    static constexpr const wchar_t* stateNames[] = {L"Minimum",       L"Maximum", L"Mean",        L"StandardDeviation",
+                                                    L"IgnoredValues", L"IsValid", L"SkipFactorX", L"SkipFactorY"};
     auto state() { return std::tie(minimum, maximum, mean, deviation, ignoredValues, isValid, skipX, skipY); }
 
     HRESULT get_Minimum(double* value) override { return answer(minimum, value); }
@@ -25,7 +26,9 @@ public:
         return VariantCopy(values, &ignoredValues);
     }
     HRESULT put_IgnoredValues(VARIANT values) override { return guarded([&] { ignoredValues = keptValue(values); }); }
-    HRESULT get_IsValid(VARIANT_BOOL* valid) override { return answer((isValid == unset ? maximum >= minimum : isValid != 0) ? VARIANT_TRUE : VARIANT_FALSE, valid); }
+    HRESULT get_IsValid(VARIANT_BOOL* valid) override {
+        return answer((isValid == unset ? maximum >= minimum : isValid != 0) ? VARIANT_TRUE : VARIANT_FALSE, valid);
+    }
     HRESULT put_IsValid(VARIANT_BOOL valid) override { isValid = valid != 0; return S_OK; }
     HRESULT get_SkipFactorX(int32_t* factor) override { return answer(skipX, factor); }
     HRESULT put_SkipFactorX(int32_t factor) override { return putFactor(skipX, factor); }

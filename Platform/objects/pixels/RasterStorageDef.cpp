@@ -13,7 +13,8 @@ namespace {
 class RasterStorageDef final : public ValueObject<RasterStorageDef, IRasterStorageDef, IRasterStorageQuality> {
 public:
     RasterStorageDef() = default;
-    RasterStorageDef(const RasterStorageDef& other) : ValueObject(), state(other.state), cellSize(cloneOf(other.cellSize)), origin(cloneOf(other.origin)), options(other.options) {}
+    RasterStorageDef(const RasterStorageDef& other)
+        : ValueObject(), state(other.state), cellSize(cloneOf(other.cellSize)), origin(cloneOf(other.origin)), options(other.options) {}
     RasterStorageDef& operator=(RasterStorageDef&&) = default;
     bool equals(const RasterStorageDef& other) const {
         return state == other.state && options == other.options && sameField(cellSize, other.cellSize) && sameField(origin, other.origin);
@@ -23,7 +24,9 @@ public:
     HRESULT put_PyramidLevel(int32_t level) override { state.pyramidLevel = level; return S_OK; }
     HRESULT get_PyramidResamplingMethod(rstResamplingTypes* method) override { return answer(state.resampling, method); }
     HRESULT put_PyramidResamplingMethod(rstResamplingTypes method) override { state.resampling = method; return S_OK; }
-    HRESULT get_BuildPyramids(VARIANT_BOOL* build) override { return answer(state.pyramidLevel != 0 ? VARIANT_TRUE : VARIANT_FALSE, build); }
+    HRESULT get_BuildPyramids(VARIANT_BOOL* build) override {
+        return answer(state.pyramidLevel != 0 ? VARIANT_TRUE : VARIANT_FALSE, build);
+    }
     HRESULT put_BuildPyramids(VARIANT_BOOL build) override {
         if (!build) state.pyramidLevel = 0;
         else if (state.pyramidLevel == 0) state.pyramidLevel = -1;

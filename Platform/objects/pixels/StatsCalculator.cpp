@@ -25,8 +25,8 @@ Sampling samplingOf(IRaster* raster, int32_t index) {
     if (!shown || !bands || bands->Item(index, &band) != S_OK) return result;
     const auto native = query<IRasterProps>(band);
     int32_t columns = 0, rows = 0, nativeColumns = 0, nativeRows = 0;
-    if (!native || shown->get_Width(&columns) < 0 || shown->get_Height(&rows) < 0 || native->get_Width(&nativeColumns) < 0 || native->get_Height(&nativeRows) < 0 || columns < 1 ||
-        rows < 1 || nativeColumns < 1 || nativeRows < 1)
+    if (!native || shown->get_Width(&columns) < 0 || shown->get_Height(&rows) < 0 || native->get_Width(&nativeColumns) < 0
+        || native->get_Height(&nativeRows) < 0 || columns < 1 || rows < 1 || nativeColumns < 1 || nativeRows < 1)
         return result;
 
     double shareX = 1, shareY = 1;   // of the band's width and height that the raster covers
@@ -44,8 +44,8 @@ Sampling samplingOf(IRaster* raster, int32_t index) {
             if (width > 0 && height > 0 && box.xmax > box.xmin && box.ymax > box.ymin) {
                 shareX = (box.xmax - box.xmin) / width;
                 shareY = (box.ymax - box.ymin) / height;
-                isPart = box.xmin > nativeBox.xmin + halfCellX || box.xmax < nativeBox.xmax - halfCellX || box.ymin > nativeBox.ymin + halfCellY ||
-                         box.ymax < nativeBox.ymax - halfCellY;
+                isPart = box.xmin > nativeBox.xmin + halfCellX || box.xmax < nativeBox.xmax - halfCellX
+                         || box.ymin > nativeBox.ymin + halfCellY || box.ymax < nativeBox.ymax - halfCellY;
             }
         }
     }
@@ -104,7 +104,8 @@ HRESULT targetsOf(IArray* results, int32_t first, std::vector<Target>& targets) 
 }
 
 // Walk hands every block of the pixels to the function that it is given, each time it is called.
-template <class Walk> HRESULT count(std::vector<Target>& targets, rstPixelType type, const std::vector<double>& ignored, int32_t workers, Walk&& walk) {
+template <class Walk>
+HRESULT count(std::vector<Target>& targets, rstPixelType type, const std::vector<double>& ignored, int32_t workers, Walk&& walk) {
     if (valuesPerPixel(type) != 1 || !PixelTally::isCountable(type)) return E_NOTIMPL;
     for (Target& target : targets) target.begin(type, ignored, workers);
     bool isFirstPass = true;
@@ -130,8 +131,8 @@ template <class Walk> HRESULT count(std::vector<Target>& targets, rstPixelType t
     return S_OK;
 }
 
-class StatsCalculator final : public ComObject<StatsCalculator, IRasterStatsCalculator, IRasterBandStatsCalculator, IRasterBandsStatsCalculator, IRasterBandsStatsCalculator2,
-                                               IRasterCalcStatsHistogramImpl> {
+class StatsCalculator final : public ComObject<StatsCalculator, IRasterStatsCalculator, IRasterBandStatsCalculator,
+                                               IRasterBandsStatsCalculator, IRasterBandsStatsCalculator2, IRasterCalcStatsHistogramImpl> {
 public:
     HRESULT Compute(IRaster* raster, int32_t band, IStatsHistogram* result) override {
         StatsHistogram* own = dynamic_cast<StatsHistogram*>(result);

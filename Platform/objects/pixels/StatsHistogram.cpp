@@ -12,7 +12,11 @@ const RegisterClass<StatsHistogram> registration{CLSID_StatsHistogram, L"StatsHi
 }
 
 StatsHistogram::StatsHistogram(const StatsHistogram& other)
-    : RecordObject(), statistics(cloneOf(other.statistics)), histogram(cloneOf(other.histogram)), countScale(other.countScale), sums(other.sums) {}
+    : RecordObject(),
+      statistics(cloneOf(other.statistics)),
+      histogram(cloneOf(other.histogram)),
+      countScale(other.countScale),
+      sums(other.sums) {}
 
 HRESULT StatsHistogram::take(const PixelSummary& summary, const Variant& ignoredValues, int32_t skipX, int32_t skipY, double scale) {
     statistics.reset();
@@ -31,7 +35,8 @@ HRESULT StatsHistogram::take(const PixelSummary& summary, const Variant& ignored
     newStatistics->put_SkipFactorY(std::max(skipY, 1));
     RETURN_IF_FAILED(newStatistics->put_IgnoredValues(ignoredValues));
     const double low = summary.firstCentre - summary.spacing / 2;
-    RETURN_IF_FAILED(newHistogram->Define(int32_t(summary.counts.size()), low, low + summary.spacing * double(summary.counts.size()), nullptr, summary.counts.data()));
+    RETURN_IF_FAILED(newHistogram->Define(int32_t(summary.counts.size()), low, low + summary.spacing * double(summary.counts.size()),
+                                          nullptr, summary.counts.data()));
     statistics = newStatistics;
     histogram = query<IRasterHistogram>(newHistogram);
     return S_OK;
@@ -44,7 +49,9 @@ HRESULT StatsHistogram::get_HasHistogram(VARIANT_BOOL* has) { return answer(hist
 HRESULT StatsHistogram::get_Minimum(double* minimum) { return statistics ? statistics->get_Minimum(minimum) : answer(0.0, minimum); }
 HRESULT StatsHistogram::get_Maximum(double* maximum) { return statistics ? statistics->get_Maximum(maximum) : answer(-1.0, maximum); }
 HRESULT StatsHistogram::get_Mean(double* mean) { return statistics ? statistics->get_Mean(mean) : answer(0.0, mean); }
-HRESULT StatsHistogram::get_StandardDeviation(double* deviation) { return statistics ? statistics->get_StandardDeviation(deviation) : answer(-1.0, deviation); }
+HRESULT StatsHistogram::get_StandardDeviation(double* deviation) {
+    return statistics ? statistics->get_StandardDeviation(deviation) : answer(-1.0, deviation);
+}
 HRESULT StatsHistogram::GetStatistics(double* minimum, double* maximum, double* mean, double* deviation) {
     RETURN_IF_FAILED(get_Minimum(minimum));
     RETURN_IF_FAILED(get_Maximum(maximum));

@@ -128,7 +128,9 @@ public:
             RETURN_IF_FAILED(walkRaster(raster, 1, [&](IPixelBlock* block, const BlockPlace&) -> HRESULT {
                 const PixelPlane plane = planeOf(block, band);
                 if (!plane) return E_INVALIDARG;
-                return plane.values == 1 && visitElementType(plane.type, [&](auto element) { count<decltype(element)>(plane, counts); }) ? S_OK : E_NOTIMPL;
+                return plane.values == 1 && visitElementType(plane.type, [&](auto element) { count<decltype(element)>(plane, counts); })
+                           ? S_OK
+                           : E_NOTIMPL;
             }));
             for (const auto& [value, count] : counts) RETURN_IF_FAILED(values->Add(value, count, nullptr));
             return S_OK;

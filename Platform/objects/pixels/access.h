@@ -8,11 +8,13 @@ inline namespace tessarin {
 struct IRawPixels : IUnknown {
     static constexpr GUID iid = "{5A2D94AE-190A-479C-93B9-D6645BB121E6}"_guid;
     virtual HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) = 0;     // one plane of the band's type
-    virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;               // the corner may be fractional; a block over the edge is filled as far as the band
-                                                                               // goes, rows keep the block's width, pixels outside are invalid
+    // the corner may be fractional; a block over the edge is filled as far as the band goes, rows keep the block's width, pixels outside
+    // are invalid
+    virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;
     virtual HRESULT Write(IPnt* topLeft, IPixelBlock* block) = 0;
     virtual HRESULT AcquireCache(IUnknown** cache) = 0;                        // a failure: callers leave the band out
-    virtual HRESULT ReturnCache(IUnknown* cache, int32_t* count) = 0;          // once for each acquired cache; count: references still out; E_FAIL for another object
+    // once for each acquired cache; count: references still out; E_FAIL for another object
+    virtual HRESULT ReturnCache(IUnknown* cache, int32_t* count) = 0;
     virtual HRESULT get_NumCacheRefs(int32_t* count) = 0;
 };
 
@@ -28,14 +30,19 @@ struct IRawBlocks : IUnknown {
 
 struct IRasterCursor : IUnknown {
     static constexpr GUID iid = "{40835607-2446-4EB0-A93B-3491405F9AF9}"_guid;
-    virtual HRESULT get_TopLeft(IPnt** topLeft) = 0;                           // of the current block; the cursor's own point, moved by Next
-    virtual HRESULT get_PixelBlock(IPixelBlock** block) = 0;                   // current block, already read, filtered and masked; edge blocks are cut to the raster
-    virtual HRESULT Next(int32_t reserved) = 0;                                // 0. S_OK: moved on; S_FALSE: no more blocks; negative: the read failed
+    // of the current block; the cursor's own point, moved by Next
+    virtual HRESULT get_TopLeft(IPnt** topLeft) = 0;
+    // current block, already read, filtered and masked; edge blocks are cut to the raster
+    virtual HRESULT get_PixelBlock(IPixelBlock** block) = 0;
+    // 0. S_OK: moved on; S_FALSE: no more blocks; negative: the read failed
+    virtual HRESULT Next(int32_t reserved) = 0;
 };
 struct IRasterCursorInit : IUnknown {
     static constexpr GUID iid = "{CE153902-9176-4F39-BB16-93D54A0C1DA3}"_guid;
-    virtual HRESULT Initialize(IRaster* raster, IPnt* blockSize) = 0;          // null size: the cursor chooses. Reads the first block; its failure is the answer
-    virtual HRESULT InitializeEx(IRaster* raster, IPnt* blockSize, int32_t a, int32_t b, int32_t c, int32_t d) = 0;   // the four change nothing
+    // null size: the cursor chooses. Reads the first block; its failure is the answer
+    virtual HRESULT Initialize(IRaster* raster, IPnt* blockSize) = 0;
+    // the four change nothing
+    virtual HRESULT InitializeEx(IRaster* raster, IPnt* blockSize, int32_t a, int32_t b, int32_t c, int32_t d) = 0;
 };
 // Raster cursor; also called raster cursor object. Left to right, then down. The class is described in raster.
 inline constexpr GUID CLSID_RasterCursor = "{EAA33731-7805-4D28-A56A-E5A9B9DE9A37}"_guid;
@@ -55,11 +62,13 @@ inline constexpr GUID CLSID_GeneralRaster = "{C0A039BA-5329-11D2-AAAD-00C04FA375
 // Edit-state interface of bands.
 struct IRasterTransaction : IUnknown {
     static constexpr GUID iid = "{3BE922F3-6934-40A5-A82E-C368CB13995B}"_guid;
-    virtual HRESULT put_UndoLevels(int32_t levels) = 0;                        // 0 turns it off and drops pending edits; negative: E_INVALIDARG
+    // 0 turns it off and drops pending edits; negative: E_INVALIDARG
+    virtual HRESULT put_UndoLevels(int32_t levels) = 0;
     virtual HRESULT Commit() = 0;                                              // writes the pending edits
     virtual HRESULT Start() = 0;                                               // opens a step
     virtual HRESULT End() = 0;                                                 // closes it
-    virtual HRESULT Undo(int32_t steps, int32_t* done) = 0;                    // negative redoes; 0 only reports how many steps are held: the test for pending edits
+    // negative redoes; 0 only reports how many steps are held: the test for pending edits
+    virtual HRESULT Undo(int32_t steps, int32_t* done) = 0;
     virtual HRESULT get_UndoLevels(int32_t* levels) = 0;
 };
 
@@ -68,7 +77,8 @@ struct IRasterPyramid : IUnknown {
     static constexpr GUID iid = "{81BD0A10-6FB6-11D3-A407-0004AC1B1D86}"_guid;
     virtual HRESULT get_Present(VARIANT_BOOL* present) = 0;
     virtual HRESULT put_MinimumSize(IPnt* size) = 0;
-    virtual HRESULT get_MinimumSize(IPnt** size) = 0;                          // smallest size at which pyramids are worth while; the live point
+    // smallest size at which pyramids are worth while; the live point
+    virtual HRESULT get_MinimumSize(IPnt** size) = 0;
     virtual HRESULT Create() = 0;                                              // all levels; bilinear and cubic only for continuous bands
 };
 struct IRasterPyramid2 : IRasterPyramid {
@@ -93,7 +103,8 @@ struct IRasterPyramid4 : IRasterPyramid3 {
 // Pyramid builders of a saved dataset. Every file dataset answers the first: a save builds pyramids with it.
 struct IPyramidBuilder : IUnknown {
     static constexpr GUID iid = "{C310A20F-BA40-4DD6-9DCB-95E969A9B73A}"_guid;
-    virtual HRESULT Build(int32_t level, rstResamplingTypes method, int32_t compressionType, int32_t compressionQuality, VARIANT_BOOL reserved, int32_t reserved2) = 0;
+    virtual HRESULT Build(int32_t level, rstResamplingTypes method, int32_t compressionType, int32_t compressionQuality,
+                          VARIANT_BOOL reserved, int32_t reserved2) = 0;
 };
 struct IHelperPyramidBuilder : IUnknown {
     static constexpr GUID iid = "{D878D64E-8536-4ED6-81AC-C2F55977B472}"_guid;
@@ -132,13 +143,15 @@ struct IOwnStatistics : IUnknown {
 // Dataset storage interface; VRK datasets only.
 struct IDatasetTiling : IUnknown {
     static constexpr GUID iid = "{D78C131E-D274-4EDE-A4AF-43B7E58650AB}"_guid;
-    virtual HRESULT GetTilingOrigin(double* x, double* y) = 0;                 // map units; tiles lie on a grid from here to the right and down
+    // map units; tiles lie on a grid from here to the right and down
+    virtual HRESULT GetTilingOrigin(double* x, double* y) = 0;
 };
 
 // Block interface of the mosaic operator: optional, beside IMosaicOperator (raster).
 struct IMosaicOperatorBlocks : IUnknown {
     static constexpr GUID iid = "{E7BBD4A0-6A05-4F77-88DC-9B54992DF938}"_guid;
-    virtual HRESULT PutBlocks(int32_t x, int32_t y, IPixelBlock* source, IPixelBlock* target) = 0;   // before each band is merged; x, y: the source's corner in the target
+    // before each band is merged; x, y: the source's corner in the target
+    virtual HRESULT PutBlocks(int32_t x, int32_t y, IPixelBlock* source, IPixelBlock* target) = 0;
 };
 
 }

@@ -3,8 +3,8 @@
 
 inline namespace tessarin {
 
-// Written in XML and JSON by the last part of the name ("U1", "F32"), -1 as "UNKNOWN". Values from 65 up pack several values into one pixel: low byte the element type, bits
-// from 8 up the number of values, which lie next to each other (0x309: three 32-bit floats).
+// Written in XML and JSON by the last part of the name ("U1", "F32"), -1 as "UNKNOWN". Values from 65 up pack several values into one
+// pixel: low byte the element type, bits from 8 up the number of values, which lie next to each other (0x309: three 32-bit floats).
 enum rstPixelType : int32_t {
     rstPixelUnknown = -1,                                        // not set
     rstPixelU1 = 0, rstPixelU2 = 1, rstPixelU4 = 2,              // 1, 2 and 4 bits; one byte each in blocks
@@ -25,7 +25,8 @@ enum rstResamplingTypes : int32_t {       // written as "RSP_" and the name in t
     rstResampleAverage = 7, rstResampleMinimum = 8, rstResampleMaximum = 9, rstResampleVectorAverage = 10,
 };
 
-enum rstRepresentationType : int32_t { rstRepresentationUnknown = -1, rstRepresentationThematic = 0, rstRepresentationContinuous = 1 };   // 0: discrete values
+// 0: discrete values
+enum rstRepresentationType : int32_t { rstRepresentationUnknown = -1, rstRepresentationThematic = 0, rstRepresentationContinuous = 1 };
 
 enum rstMosaicOperatorType : int32_t {
     rstMosaicFirst = 1, rstMosaicLast = 2, rstMosaicMinimum = 3, rstMosaicMaximum = 4,
@@ -37,13 +38,18 @@ enum norvRasterCompressionType : int32_t {
     norvCompressionLZW = 6, norvCompressionRLE = 7, norvCompressionCCITTG3 = 8, norvCompressionCCITTG4 = 9, norvCompressionCCITTRLE = 10,
     norvCompressionJPEGYCbCr = 11, norvCompressionLERC = 12, norvCompressionDeflate = 13,
 };
-enum norvCachedRasterCompressionType : int32_t { norvCachedCompressionNone = 0, norvCachedCompressionDefault = 1, norvCachedCompressionLossy = 2 };
+enum norvCachedRasterCompressionType : int32_t {
+    norvCachedCompressionNone = 0,
+    norvCachedCompressionDefault = 1,
+    norvCachedCompressionLossy = 2
+};
 
 // Which pyramid level serves a scale that lies between two: the next coarser one as soon as the scale, halved until it is at most 2,
 // exceeds 1 by more than 0.99, 0.5, 0.99, 0.01, 0.5 for the hints 0 to 4.
 enum norvRasterResamplingHint : int32_t {
     norvResamplingHintDefault = 0, norvResamplingHintNearest = 1, norvResamplingHintFiner = 2, norvResamplingHintCoarser = 3,
-    norvResamplingHintExactCells = 4,     // and a read warps as soon as its cells differ from the native ones by a cell over the whole raster
+    // and a read warps as soon as its cells differ from the native ones by a cell over the whole raster
+    norvResamplingHintExactCells = 4,
 };
 
 enum norvCellsizeType : int32_t {         // how cell sizes are combined; -1 and any other value act as 0
@@ -55,16 +61,20 @@ enum norvRasterCellSizeProjectionEnum : int32_t {                // how a cell s
 enum norvRasterScanModeEnum : int32_t {   // order of a block walk; 2 and 5 are stored as 1
     norvScanOver = -1, norvScanRows = 0, norvScanAlternatingRows = 1, norvScanRowPairs = 3, norvScanProgressiveRows = 4,
 };
-enum norvRequestSizeType : int32_t { norvRequestPixels = 1, norvRequestPixelSizeFactor = 2, norvRequestPixelSize = 3 };   // 2 is the default
-enum norvFilterAccessType : int32_t { norvFilterAccessDefault = 0 };                             // start value; others are stored as they come
+// 2 is the default
+enum norvRequestSizeType : int32_t { norvRequestPixels = 1, norvRequestPixelSizeFactor = 2, norvRequestPixelSize = 3 };
+// start value; others are stored as they come
+enum norvFilterAccessType : int32_t { norvFilterAccessDefault = 0 };
 enum norvMissingBandAction : int32_t { norvMissingBandSubstitute = 0, norvMissingBandFail = 1 }; // any value but 1 substitutes a band
 enum norvPansharpeningType : int32_t {    // 3 and others have no weights
     norvPansharpenIHS = 0, norvPansharpenBrovey = 1, norvPansharpenNorv = 2, norvPansharpenGramSchmidt = 4,
 };
 enum norvFlowDirectionType : int32_t { norvFlowAngle = 8, norvFlowSlope = 9 };                   // degrees; other values give 0
-enum norvFlowPartitionType : int32_t { norvFlowMinimumExponent = 2, norvFlowSlopeExponent = 3 }; // 3: exponent grows with the slope; other values give exponent 0
+// 3: exponent grows with the slope; other values give exponent 0
+enum norvFlowPartitionType : int32_t { norvFlowMinimumExponent = 2, norvFlowSlopeExponent = 3 };
 
-enum norvRasterKonradyType : int32_t { norvRasterKonradyNORV = 1, norvRasterKonradyUSGS = 2 };   // lens distortion; written by name, others "UNKNOWN"
+// lens distortion; written by name, others "UNKNOWN"
+enum norvRasterKonradyType : int32_t { norvRasterKonradyNORV = 1, norvRasterKonradyUSGS = 2 };
 enum norvRasterDataType : int32_t {       // written as the last word; others read and write as "Generic"
     norvRasterDataGeneric = 0, norvRasterDataElevation = 2, norvRasterDataThematic = 3, norvRasterDataProcessed = 4,
     norvRasterDataScientific = 7, norvRasterDataTrajectory = 8,

@@ -33,7 +33,8 @@ public:
         for (int32_t index = 0; index < planes && !ranges.empty(); ++index) {
             const PixelPlane plane = planeOf(block, index);
             if (!plane || !plane.mask) return E_INVALIDARG;
-            if (plane.values != 1 || !visitElementType(plane.type, [&](auto element) { filter<decltype(element)>(plane); })) return E_NOTIMPL;
+            if (plane.values != 1 || !visitElementType(plane.type, [&](auto element) { filter<decltype(element)>(plane); }))
+                return E_NOTIMPL;
         }
         return S_OK;
     }
@@ -63,7 +64,14 @@ class ClipFilter final : public ValueObject<ClipFilter, IPixelFilter, IPixelFilt
 public:
     ClipFilter() = default;
     ClipFilter(const ClipFilter& other)
-        : ValueObject(), mode(other.mode), clip(cloneOf(other.clip)), columns(other.columns), rows(other.rows), raster(other.raster), left(other.left), top(other.top) {}
+        : ValueObject(),
+          mode(other.mode),
+          clip(cloneOf(other.clip)),
+          columns(other.columns),
+          rows(other.rows),
+          raster(other.raster),
+          left(other.left),
+          top(other.top) {}
     ClipFilter& operator=(ClipFilter&&) = default;
     bool equals(const ClipFilter& other) const { return mode == other.mode && sameField(clip, other.clip); }
 

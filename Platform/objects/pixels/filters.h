@@ -6,14 +6,17 @@ inline namespace tessarin {
 
 struct IPixelFilter : IUnknown {
     static constexpr GUID iid = "{90E3DE9D-4FFF-4575-B833-3AD29A57EECA}"_guid;
-    virtual HRESULT GetSize(int32_t* columns, int32_t* rows) = 0;              // of the kernel; 1 × 1 for filters that look at single pixels
+    // of the kernel; 1 × 1 for filters that look at single pixels
+    virtual HRESULT GetSize(int32_t* columns, int32_t* rows) = 0;
     virtual HRESULT GetCenterPosition(int32_t* column, int32_t* row) = 0;
-    virtual HRESULT Filter(IPixelBlock* block) = 0;                            // in place; the classifier hands over one-band blocks of its own
+    // in place; the classifier hands over one-band blocks of its own
+    virtual HRESULT Filter(IPixelBlock* block) = 0;
 };
 struct IPixelOperation : IUnknown {
     static constexpr GUID iid = "{467F7216-8AC1-4AAC-98BB-E656C135567A}"_guid;
     virtual HRESULT get_PixelFilter(IPixelFilter** filter) = 0;                // null, S_OK when there is none
-    virtual HRESULT putref_PixelFilter(IPixelFilter* filter) = 0;              // applied to every block that the raster reads; null removes it
+    // applied to every block that the raster reads; null removes it
+    virtual HRESULT putref_PixelFilter(IPixelFilter* filter) = 0;
 };
 
 // What a filter may answer besides.
@@ -28,7 +31,8 @@ struct IPixelFilterPreparation : IUnknown {                                    /
 };
 struct IPixelFilterBypass : IUnknown {                                         // pixel filter bypass
     static constexpr GUID iid = "{245DB576-4AD1-4AFC-9D4B-60F2796C9CBF}"_guid;
-    virtual HRESULT get_IsBypassed(int32_t* bypassed) = 0;                     // non-zero: the filter is not applied. Such a filter reports a 1 × 1 kernel
+    // non-zero: the filter is not applied. Such a filter reports a 1 × 1 kernel
+    virtual HRESULT get_IsBypassed(int32_t* bypassed) = 0;
 };
 struct IPixelFilterCollection : IUnknown {                                     // pixel filter collection: one filter a band
     static constexpr GUID iid = "{B6C6883C-5487-4B5A-9162-AC8E2DA34F5A}"_guid;
@@ -45,7 +49,8 @@ struct IValueRanges : IUnknown {
     static constexpr GUID iid = "{2F07BE89-35D7-4CF3-BE0D-2F13E56948F0}"_guid;
     virtual HRESULT AddRange(double low, double high) = 0;                     // both ends included
 };
-inline constexpr GUID CLSID_ValueRangeFilter = "{2AA277E1-0772-4941-A322-F07B2B6AE782}"_guid;   // IPixelFilter, IValueRanges; no range at birth
+// IPixelFilter, IValueRanges; no range at birth
+inline constexpr GUID CLSID_ValueRangeFilter = "{2AA277E1-0772-4941-A322-F07B2B6AE782}"_guid;
 
 // Clip pixel filter: mode 1 makes pixels whose centre lies outside the extent invalid.
 struct IClipFilter : IUnknown {
@@ -53,6 +58,7 @@ struct IClipFilter : IUnknown {
     virtual HRESULT put_Mode(int32_t mode) = 0;                                // 0 at birth: clips nothing
     virtual HRESULT put_Extent(IEnvelope* extent) = 0;                         // in the raster's coordinates, a copy is kept
 };
-inline constexpr GUID CLSID_ClipFilter = "{2B08339D-8880-449B-B148-C06A9251781E}"_guid;           // IPixelFilter, IPixelFilterPreparation, IClipFilter, IClone
+// IPixelFilter, IPixelFilterPreparation, IClipFilter, IClone
+inline constexpr GUID CLSID_ClipFilter = "{2B08339D-8880-449B-B148-C06A9251781E}"_guid;
 
 }

@@ -13,15 +13,19 @@ struct IDimensionalDefinition : IUnknown {
     virtual HRESULT put_DimensionName(BSTR name) = 0;
     virtual HRESULT get_MinimumValues(IDoubleArray** values) = 0;              // values; the live list, null allowed
     virtual HRESULT put_MinimumValues(IDoubleArray* values) = 0;
-    virtual HRESULT get_MaximumValues(IDoubleArray** values) = 0;              // upper values: as many as values, pair i is a range; null: single values.
+    // upper values: as many as values, pair i is a range; null: single values.
+    virtual HRESULT get_MaximumValues(IDoubleArray** values) = 0;
     virtual HRESULT put_MaximumValues(IDoubleArray* values) = 0;               // One list may serve as both
-    virtual HRESULT get_Properties(IPropertySet** properties) = 0;             // null allowed; "IsSlice" (VT_I2 -1 or VT_BOOL): the values name slices exactly
+    // null allowed; "IsSlice" (VT_I2 -1 or VT_BOOL): the values name slices exactly
+    virtual HRESULT get_Properties(IPropertySet** properties) = 0;
     virtual HRESULT put_Properties(IPropertySet* properties) = 0;
 };
 struct IDimensionalIntersection : IUnknown {
     static constexpr GUID iid = "{C7CF0412-A8CD-4BEC-B1E4-CD416793A285}"_guid;
-    virtual HRESULT Intersect(IDimensionalDefinition* other, IDimensionalDefinition** common) = 0;   // new definition with the common part; 0x80048048 "No common
-};                                                                             // dimension or no matching variable." when these are not shared; E_FAIL: no overlap
+    // new definition with the common part; 0x80048048 "No common
+    virtual HRESULT Intersect(IDimensionalDefinition* other, IDimensionalDefinition** common) = 0;
+// dimension or no matching variable." when these are not shared; E_FAIL: no overlap
+};
 // DimensionalDefinition (its XML type name too). Both interfaces, IClone (IsEqual compares all members), IPersistStream, IXMLSerialize.
 inline constexpr GUID CLSID_DimensionalDefinition = "{6877A80A-99A5-4A57-9398-06EB8FCD5A5D}"_guid;
 
@@ -29,56 +33,67 @@ inline constexpr GUID CLSID_DimensionalDefinition = "{6877A80A-99A5-4A57-9398-06
 struct IMultidimensionalDefinition : IUnknown {
     static constexpr GUID iid = "{D92F47CC-C320-4B03-A547-236CD233962F}"_guid;
     virtual HRESULT get_Count(int32_t* count) = 0;
-    virtual HRESULT get_Item(int32_t index, IDimensionalDefinition** item) = 0;   // 2: from 0; the live element. Item 0 names the variable of a slice
+    // 2: from 0; the live element. Item 0 names the variable of a slice
+    virtual HRESULT get_Item(int32_t index, IDimensionalDefinition** item) = 0;
     virtual HRESULT Add(IDimensionalDefinition* item) = 0;
 };
 // Slice score interface: offered by every definition, so by every slice.
 struct IMultidimensionalSlice : IUnknown {
     static constexpr GUID iid = "{75117C64-6D3E-4F99-A667-85A379493D41}"_guid;
-    virtual HRESULT GetSliceScore(IMultidimensionalDefinition* wanted, float* score) = 0;   // above 0: matches; larger is better; 1 when all wanted values are met exactly
-    virtual HRESULT put_SliceIndex(int32_t index) = 0;                         // 0-based number of the slice; read through ISingleRasterDefinition (raster)
+    // above 0: matches; larger is better; 1 when all wanted values are met exactly
+    virtual HRESULT GetSliceScore(IMultidimensionalDefinition* wanted, float* score) = 0;
+    // 0-based number of the slice; read through ISingleRasterDefinition (raster)
+    virtual HRESULT put_SliceIndex(int32_t index) = 0;
 };
-// MultidimensionalDefinition, multidimensional definition object: empty at birth. Both interfaces, ISingleRasterDefinition, IClone, IPersistStream. Definitions are
-// compared by their saved bytes: equal content saves equal bytes, and the slice index counts as content.
+// MultidimensionalDefinition, multidimensional definition object: empty at birth. Both interfaces, ISingleRasterDefinition, IClone,
+// IPersistStream. Definitions are compared by their saved bytes: equal content saves equal bytes, and the slice index counts as content.
 inline constexpr GUID CLSID_MultidimensionalDefinition = "{27AEBDC9-D676-4015-8F2C-424F54B47B58}"_guid;
 
-// Arguments: dimension first, variable second. Variable "*" or empty: all variables together; their values come as new lists, united, unless there is one variable.
+// Arguments: dimension first, variable second. Variable "*" or empty: all variables together; their values come as new lists, united,
+// unless there is one variable.
 struct IMultidimensionalInfo : IUnknown {
     static constexpr GUID iid = "{583C9454-50F0-4DEF-BAD5-C9B39ADD39D2}"_guid;
-    virtual HRESULT AddVariable(BSTR variable, IUnknown* description) = 0;     // description: an IPropertySet, or null for a new one; an existing variable keeps its dimensions
-    virtual HRESULT GetVariableInfo(BSTR variable, IPropertySet** description) = 0;   // 2: the live set, never null; unknown variable: null, E_INVALIDARG.
-                                                                               // "Statistics", "Histograms" and "Colormap" hold objects
+    // description: an IPropertySet, or null for a new one; an existing variable keeps its dimensions
+    virtual HRESULT AddVariable(BSTR variable, IUnknown* description) = 0;
+    // 2: the live set, never null; unknown variable: null, E_INVALIDARG. "Statistics", "Histograms" and "Colormap" hold objects
+    virtual HRESULT GetVariableInfo(BSTR variable, IPropertySet** description) = 0;
     virtual HRESULT GetVariableNames(IStringArray** names) = 0;                // 4: in order
     virtual HRESULT GetDimensionNames(BSTR variable, IStringArray** names) = 0;   // unknown variable: null, E_INVALIDARG
-    virtual HRESULT GetDimensionInfo(BSTR dimension, BSTR variable, IPropertySet** properties) = 0;   // S_OK only when the dimension exists; "Recurring", "HasRanges"
-                                                                               // (VT_BOOL), "FieldType" (VT_I4), "RenameDimensionMap" (property set)
+    // S_OK only when the dimension exists; "Recurring", "HasRanges" (VT_BOOL), "FieldType" (VT_I4), "RenameDimensionMap" (property set)
+    virtual HRESULT GetDimensionInfo(BSTR dimension, BSTR variable, IPropertySet** properties) = 0;
     virtual HRESULT AddVariableDimension(BSTR dimension, BSTR variable, IPropertySet* properties) = 0;
-    virtual HRESULT GetDimensionValues(BSTR dimension, BSTR variable, IDoubleArray** minimum, IDoubleArray** maximum) = 0;   // the live lists, in slice order; the second may be
-                                                                               // asked for with null, and is null for single values. No such dimension: both null, S_FALSE
+    // the live lists, in slice order; the second may be asked for with null, and is null for single values. No such dimension: both null,
+    // S_FALSE
+    virtual HRESULT GetDimensionValues(BSTR dimension, BSTR variable, IDoubleArray** minimum, IDoubleArray** maximum) = 0;
     virtual HRESULT SetDimensionValues(BSTR dimension, BSTR variable, IDoubleArray* minimum, IDoubleArray* maximum) = 0;
-    virtual HRESULT AddDimensionValue(BSTR dimension, BSTR variable, double lower, double upper) = 0;   // add slice range: merges repeated values, keeps the list ascending; by binary search,
-                                                                               // once for each row of a table
+    // add slice range: merges repeated values, keeps the list ascending; by binary search, once for each row of a table
+    virtual HRESULT AddDimensionValue(BSTR dimension, BSTR variable, double lower, double upper) = 0;
     virtual HRESULT get_GlobalProperties(IPropertySet** properties) = 0;       // live; "RasterType"
 };
 // Slice list source, variable-list interface of an information object.
 struct IMultidimensionalInfo2 : IMultidimensionalInfo {
     static constexpr GUID iid = "{63236E74-1EF4-473D-A28B-0D0CDCD3274D}"_guid;
     using Extends = IMultidimensionalInfo;
-    virtual HRESULT GetAllSlices(IArray** slices) = 0;                         // 19: of IMultidimensionalDefinition, indexed; empty list, S_OK when there are none
+    // 19: of IMultidimensionalDefinition, indexed; empty list, S_OK when there are none
+    virtual HRESULT GetAllSlices(IArray** slices) = 0;
 };
 struct IMultidimensionalInfo3 : IMultidimensionalInfo2 {
     static constexpr GUID iid = "{CA498124-469B-4BE1-9E25-1A78BE553F78}"_guid;
     using Extends = IMultidimensionalInfo2;
-    virtual HRESULT Narrow(IMultidimensionalDefinition* definition, IMultidimensionalInfo** narrowed) = 0;   // 21: new information of what the definition selects
+    // 21: new information of what the definition selects
+    virtual HRESULT Narrow(IMultidimensionalDefinition* definition, IMultidimensionalInfo** narrowed) = 0;
     virtual HRESULT get_RasterCount(int32_t* count) = 0;                       // 24: slices
-    virtual HRESULT get_Layout(int32_t* layout) = 0;                           // 25: 1 ordinary, 2 transposed (a pixel's values lie together); callers test bit value 2
+    // 25: 1 ordinary, 2 transposed (a pixel's values lie together); callers test bit value 2
+    virtual HRESULT get_Layout(int32_t* layout) = 0;
     virtual HRESULT put_Layout(int32_t layout) = 0;                            // 26
     virtual HRESULT GetVariableSlices(BSTR variable, int32_t flag, IArray** slices) = 0;   // flag 0
-    virtual HRESULT MergeInfo(IMultidimensionalInfo* other, int16_t matchVariable, int16_t unionDimension) = 0;   // by names, into this one; see below
+    // by names, into this one; see below
+    virtual HRESULT MergeInfo(IMultidimensionalInfo* other, int16_t matchVariable, int16_t unionDimension) = 0;
     virtual HRESULT IsEmptyInfo(int16_t* empty) = 0;                           // true when no variable or dimension is left
-    virtual HRESULT ParseDimensionValue(BSTR dimension, BSTR variable, BSTR text, double* value) = 0;   // dates and numbers on the dimension's numeric axis (StdTime: days)
-    virtual HRESULT GenerateDimensionValues(BSTR dimension, double start, double end, double length, double step, norvTimeUnits units, int16_t ranges,
-                                            IDoubleArray** minimum, IDoubleArray** maximum) = 0;
+    // dates and numbers on the dimension's numeric axis (StdTime: days)
+    virtual HRESULT ParseDimensionValue(BSTR dimension, BSTR variable, BSTR text, double* value) = 0;
+    virtual HRESULT GenerateDimensionValues(BSTR dimension, double start, double end, double length, double step, norvTimeUnits units,
+                                            int16_t ranges, IDoubleArray** minimum, IDoubleArray** maximum) = 0;
 };
 // Called with true before a default object is stored in a variable's properties: the information is written with its dataset again.
 struct IMultidimensionalInfoEdit : IUnknown {
@@ -86,7 +101,8 @@ struct IMultidimensionalInfoEdit : IUnknown {
     virtual HRESULT get_Changed(VARIANT_BOOL* changed) = 0;
     virtual HRESULT put_Changed(VARIANT_BOOL changed) = 0;                     // 2
 };
-// Multidimensional information. No variables, layout 1 at birth. All four, IClone (deep), IPersistStream (loads from the object stream), IJSONRasterSerialize.
+// Multidimensional information. No variables, layout 1 at birth. All four, IClone (deep), IPersistStream (loads from the object stream),
+// IJSONRasterSerialize.
 inline constexpr GUID CLSID_MultidimensionalInfo = "{6CFDCC77-373A-4A99-8E5B-14AC99D71692}"_guid;
 
 // Multidimensional interface of raster datasets and bands (a band asks its dataset; E_NOTIMPL without one).
@@ -126,23 +142,27 @@ struct IMultidimensionalDatasetItems : IUnknown {
     virtual HRESULT PutProperties(int32_t index, IPropertySet* properties) = 0;   // receives "uri" (text) or "inline" (true)
 };
 
-// Rasters. Also the multidimensional selection interface of a raster: select a slice = putref_MultidimensionalDefinition with an element of GetAllSlices,
-// count = get_RasterCount, current selection = get_MultidimensionalInfo. A raster answers both identifiers.
+// Rasters. Also the multidimensional selection interface of a raster: select a slice = putref_MultidimensionalDefinition with an element of
+// GetAllSlices, count = get_RasterCount, current selection = get_MultidimensionalInfo. A raster answers both identifiers.
 struct IMultidimensionalRaster : IUnknown {
     static constexpr GUID iid = "{C36CB5B7-ECEE-429A-9856-56513B04DC06}"_guid;
     virtual HRESULT get_MultidimensionalDefinition(IMultidimensionalDefinition** definition) = 0;   // null and S_FALSE when there is none
-    virtual HRESULT putref_MultidimensionalDefinition(IMultidimensionalDefinition* definition) = 0; // null: the whole dataset; the next read shows the selection
+    // null: the whole dataset; the next read shows the selection
+    virtual HRESULT putref_MultidimensionalDefinition(IMultidimensionalDefinition* definition) = 0;
 };
 struct IMultidimensionalRaster2 : IMultidimensionalRaster {
     static constexpr GUID iid = "{C733AA49-C849-40FC-9054-9E6D0BB02CB0}"_guid;
     using Extends = IMultidimensionalRaster;
-    virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;   // narrowed to the definition; S_OK with an object only for multidimensional data, else S_FALSE
+    // narrowed to the definition; S_OK with an object only for multidimensional data, else S_FALSE
+    virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** info) = 0;
     virtual HRESULT get_Rasters(IEnumRaster** rasters) = 0;                    // of the slices
     virtual HRESULT CreateRasters(IArray** rasters) = 0;                       // one a slice
     virtual HRESULT get_RasterCount(int32_t* count) = 0;
     virtual HRESULT get_Layout(int32_t* layout) = 0;
-    virtual HRESULT CreatePixelBlock(int32_t width, int32_t height, int32_t values, IPixelBlock** block) = 0;   // values a pixel; below 1: the raster count
-    virtual HRESULT get_IgnoreMultidimensionalRules(VARIANT_BOOL* ignore) = 0; // true leaves the raster out of merges; a failing call does not
+    // values a pixel; below 1: the raster count
+    virtual HRESULT CreatePixelBlock(int32_t width, int32_t height, int32_t values, IPixelBlock** block) = 0;
+    // true leaves the raster out of merges; a failing call does not
+    virtual HRESULT get_IgnoreMultidimensionalRules(VARIANT_BOOL* ignore) = 0;
     virtual HRESULT put_IgnoreMultidimensionalRules(VARIANT_BOOL ignore) = 0;
     virtual HRESULT get_IsMultidimensional(VARIANT_BOOL* is) = 0;
     virtual HRESULT get_Variables(IStringArray** names) = 0;
@@ -182,8 +202,10 @@ struct IAggregationDefinition : IUnknown {
 // Multidimensional information lookup: a process-wide cache keyed by dataset path.
 struct IMultidimensionalInfoCache : IUnknown {
     static constexpr GUID iid = "{D408269B-8ADA-4BBD-A0BF-6CB592247A88}"_guid;
-    virtual HRESULT Lookup(VARIANT path, IMemoryBlobStream** blob) = 0;        // path VT_BSTR; S_OK with the zlib-compressed persisted IMultidimensionalInfo, as CompressBuffer writes it
-    virtual HRESULT Add(VARIANT path, IMultidimensionalInfo* info) = 0;        // done by the GDAL dataset object after it opened multidimensional data
+    // path VT_BSTR; S_OK with the zlib-compressed persisted IMultidimensionalInfo, as CompressBuffer writes it
+    virtual HRESULT Lookup(VARIANT path, IMemoryBlobStream** blob) = 0;
+    // done by the GDAL dataset object after it opened multidimensional data
+    virtual HRESULT Add(VARIANT path, IMultidimensionalInfo* info) = 0;
 };
 inline constexpr GUID CLSID_MultidimensionalInfoCache = "{6D2FEDC4-EB42-4444-B54A-9635E2C7A693}"_guid;
 

@@ -24,7 +24,8 @@ struct IPixelBlock : IUnknown {
     virtual HRESULT get_Width(int32_t* columns) = 0;
     virtual HRESULT get_Height(int32_t* rows) = 0;
     virtual HRESULT get_PixelType(int32_t plane, rstPixelType* type) = 0;      // E_INVALIDARG outside the planes; so below
-    virtual HRESULT GetValue(int32_t plane, int32_t column, int32_t row, VARIANT* value) = 0;   // 9: in the VARIANT type of the pixel type, as NoData
+    // 9: in the VARIANT type of the pixel type, as NoData
+    virtual HRESULT GetValue(int32_t plane, int32_t column, int32_t row, VARIANT* value) = 0;
 };                                                                             // values are; VT_EMPTY for an invalid pixel
 
 // The buffers. Does not extend IPixelBlock, but repeats its first four operations: one function answers both.
@@ -35,19 +36,22 @@ struct IPixelBlock3 : IUnknown {
     virtual HRESULT get_Height(int32_t* rows) = 0;
     virtual HRESULT get_PixelType(int32_t plane, rstPixelType* type) = 0;
     virtual HRESULT get_BytesPerPixel(int32_t* bytes) = 0;                     // of plane 0, all values of a packed pixel included
-    virtual HRESULT PreparePlane(int32_t plane) = 0;                           // before a partial copy into the plane: afterwards its arrays are writable,
-                                                                               // their content is kept
-    virtual HRESULT get_PixelDataByRef(int32_t plane, VARIANT* pixels) = 0;    // 9: the live pixel array; complex, raw and packed pixels come as VT_UI1
-    virtual HRESULT get_MaskByRef(int32_t plane, VARIANT* mask) = 0;           // 13: the live validity mask, VT_UI1; S_FALSE and VT_EMPTY when a block of
-                                                                               // another maker has none: then every pixel is valid
+    // before a partial copy into the plane: afterwards its arrays are writable, their content is kept
+    virtual HRESULT PreparePlane(int32_t plane) = 0;
+    // 9: the live pixel array; complex, raw and packed pixels come as VT_UI1
+    virtual HRESULT get_PixelDataByRef(int32_t plane, VARIANT* pixels) = 0;
+    // 13: the live validity mask, VT_UI1; S_FALSE and VT_EMPTY when a block of another maker has none: then every pixel is valid
+    virtual HRESULT get_MaskByRef(int32_t plane, VARIANT* mask) = 0;
     virtual HRESULT get_PixelData(int32_t plane, VARIANT* pixels) = 0;         // a copy, VT_ARRAY
-    virtual HRESULT put_PixelData(int32_t plane, VARIANT pixels) = 0;          // width × height values of the plane's type, copied; the mask stays.
-};                                                                             // The block's own array (put back after a change in place) is fine
+    // width × height values of the plane's type, copied; the mask stays.
+    virtual HRESULT put_PixelData(int32_t plane, VARIANT pixels) = 0;
+// The block's own array (put back after a change in place) is fine
+};
 
 struct IPixelBlockInit : IUnknown {                                            // pixel block initialisation
     static constexpr GUID iid = "{019C1631-44DB-4687-BC0E-9328C6E55BBF}"_guid;
-    virtual HRESULT Initialize(int32_t planes, int32_t width, int32_t height, rstPixelType type) = 0;   // 1: any type, packed ones included; again and again on
-                                                                               // one block. A count below 1: E_INVALIDARG; too large: E_OUTOFMEMORY
+    // 1: any type, packed ones included; again and again on one block. A count below 1: E_INVALIDARG; too large: E_OUTOFMEMORY
+    virtual HRESULT Initialize(int32_t planes, int32_t width, int32_t height, rstPixelType type) = 0;
     virtual HRESULT Reset() = 0;                                               // 3
     virtual HRESULT put_HorizonClipping(int16_t clip) = 0;                     // 11: kept for the readers of the block
 };
@@ -58,7 +62,8 @@ struct IPixelBlockState : IUnknown {
     virtual HRESULT Reset() = 0;                                               // 3: the same function; runs before every fill with NoData
     virtual HRESULT get_HasData(VARIANT_BOOL* has) = 0;                        // some pixel is valid in some plane
     virtual HRESULT get_HasInvalidPixels(VARIANT_BOOL* has) = 0;               // some pixel is invalid in every plane
-    virtual HRESULT get_OverallMask(VARIANT* mask) = 0;                        // a copy, VT_ARRAY | VT_UI1: valid in any plane. Mask files are made of it
+    // a copy, VT_ARRAY | VT_UI1: valid in any plane. Mask files are made of it
+    virtual HRESULT get_OverallMask(VARIANT* mask) = 0;
 };
 
 // Pixel block attachment interface.
@@ -67,13 +72,15 @@ struct IPixelBlockAttachment : IUnknown {
     virtual HRESULT put_Attached(IBGLPath* region) = 0;                        // 1: null allowed
     virtual HRESULT get_Attached(IBGLPath** region) = 0;                       // 2
     virtual HRESULT Reset() = 0;                                               // 3: the same function again; the attached region stays
-    virtual HRESULT get_LargestValue(double* value) = 0;                       // 4: reported by the last read; 0.0 when the reader reports none
+    // 4: reported by the last read; 0.0 when the reader reports none
+    virtual HRESULT get_LargestValue(double* value) = 0;
 };
 
 // Draft region attached to a block.
 struct IBGLPath : IUnknown {
     static constexpr GUID iid = "{96D23255-37E9-4C8D-8897-7FAA1FA3528D}"_guid;
-    virtual HRESULT Transform(double a, double b, double c, double d, double e, double f) = 0;   // 9: affine map; (1, 0, -ox, 0, 1, -oy) shifts by (-ox, -oy)
+    // 9: affine map; (1, 0, -ox, 0, 1, -oy) shifts by (-ox, -oy)
+    virtual HRESULT Transform(double a, double b, double c, double d, double e, double f) = 0;
 };
 
 // Pixel block NoData, put on an output block before it is filled. VT_EMPTY at birth; kept, changes no pixel.
@@ -90,9 +97,12 @@ inline constexpr GUID CLSID_PixelBlock = "{AB1B6868-B08C-443A-B7EF-F6B2FDEC434C}
 // Pixel-block byte converter: all planes with pixels and masks as bytes (zlib). Content is checked against the block and the length.
 struct IPixelBlockBytes : IUnknown {
     static constexpr GUID iid = "{2E425349-5996-4966-B0E5-7DA0EACABF73}"_guid;
-    virtual HRESULT Export(IPixelBlock* block, double tolerance, SAFEARRAY** bytes) = 0;   // VT_UI1, the caller destroys it; tolerance 0.0: nothing is lost
-    virtual HRESULT Import(SAFEARRAY* bytes, IPixelBlock* block) = 0;          // bytes after the end are ignored (files are read with 3 spare ones); S_FALSE when
-};                                                                             // there is nothing in them; E_INVALIDARG when they do not fit the block, which then stays as it was
+    // VT_UI1, the caller destroys it; tolerance 0.0: nothing is lost
+    virtual HRESULT Export(IPixelBlock* block, double tolerance, SAFEARRAY** bytes) = 0;
+    // bytes after the end are ignored (files are read with 3 spare ones); S_FALSE when
+    virtual HRESULT Import(SAFEARRAY* bytes, IPixelBlock* block) = 0;
+// there is nothing in them; E_INVALIDARG when they do not fit the block, which then stays as it was
+};
 inline constexpr GUID CLSID_PixelBlockBytes = "{5369EC50-E5DA-4F8C-BB45-9BBA1AC04E47}"_guid;
 
 }

@@ -173,7 +173,8 @@ TEST(PixelBlockBytes, BringBackPixelsAndMasksAndRefuseDamage) {
         std::vector<uint8_t> damaged = content;
         damaged[at] ^= 0x10;
         const auto fresh = blockOf(2, 37, 11, rstPixelF32);
-        if (import(damaged, fresh.get()) == S_OK) query<IClone>(fresh)->IsEqual(query<IClone>(block).get(), &equal);   // a bit of the stream's header that means nothing
+        // a bit of the stream's header that means nothing
+        if (import(damaged, fresh.get()) == S_OK) query<IClone>(fresh)->IsEqual(query<IClone>(block).get(), &equal);
         else query<IClone>(fresh)->IsEqual(query<IClone>(untouched).get(), &equal);
         EXPECT_TRUE(equal) << at;
         damaged.assign(content.begin(), content.begin() + at);
@@ -212,7 +213,8 @@ TEST(StatsCalculator, CountsEveryPixelType) {
     check(blockWith<uint32_t>({4000000000u, 4000000000u}, rstPixelU32), {4e9, 4e9, 4e9, 0, 4e9 - 0.5, 4e9 + 0.5, 1});
     check(blockWith<int32_t>({-510, 0}, rstPixelS32), {-510, 0, -255, 255, -511, 1, 256});
     check(blockWith<float>({0, NAN, 255, INFINITY}, rstPixelF32), {0, 255, 127.5, 127.5, -0.5, 255.5, 256});
-    check(blockWith<double>({1e9 + 1, 1e9 + 2, 1e9 + 3}, rstPixelF64), {1e9 + 1, 1e9 + 3, 1e9 + 2, std::sqrt(2 / 3.0), 1e9 + 1 - 1 / 255.0, 1e9 + 3 + 1 / 255.0, 256});
+    check(blockWith<double>({1e9 + 1, 1e9 + 2, 1e9 + 3}, rstPixelF64),
+          {1e9 + 1, 1e9 + 3, 1e9 + 2, std::sqrt(2 / 3.0), 1e9 + 1 - 1 / 255.0, 1e9 + 3 + 1 / 255.0, 256});
     const auto complex = blockOf(1, 2, 1, rstPixelC16);   // 3 + 4i, 0
     planeOf(complex.get(), 0).as<int16_t>()[0] = 3;
     planeOf(complex.get(), 0).as<int16_t>()[1] = 4;

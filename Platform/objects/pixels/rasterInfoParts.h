@@ -14,15 +14,18 @@ struct IRasterInfoBands : IUnknown {
     virtual HRESULT get_NoData(VARIANT* value) = 0;
     virtual HRESULT put_NoData(VARIANT value) = 0;
     virtual HRESULT ClearStatsHistograms() = 0;                                // of every band
-    virtual HRESULT get_Statistics(int32_t band, IRasterStatistics** statistics) = 0;   // null, S_OK when there are none, also past the band count
+    // null, S_OK when there are none, also past the band count
+    virtual HRESULT get_Statistics(int32_t band, IRasterStatistics** statistics) = 0;
     virtual HRESULT put_Statistics(int32_t band, IRasterStatistics* statistics) = 0;    // one object may serve every band
     virtual HRESULT get_Histogram(int32_t band, IRasterHistogram** histogram) = 0;
     virtual HRESULT put_Histogram(int32_t band, IRasterHistogram* histogram) = 0;
     virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;              // null allowed both ways
     virtual HRESULT put_Colormap(IRasterColormap* colormap) = 0;
-    virtual HRESULT get_AttributeTable(IUnknown** table) = 0;                  // the cached object entry: taken over from the input dataset when missing,
+    // the cached object entry: taken over from the input dataset when missing,
+    virtual HRESULT get_AttributeTable(IUnknown** table) = 0;
     virtual HRESULT put_AttributeTable(IUnknown* table) = 0;                   // put to null together with the colormap. An ITable
-    virtual HRESULT Initialize(IRaster* raster) = 0;                           // exactly S_OK when it worked: the value of the key property "InputRasterInfo"
+    // exactly S_OK when it worked: the value of the key property "InputRasterInfo"
+    virtual HRESULT Initialize(IRaster* raster) = 0;
 };
 // Second extended raster information: the storage and multidimensional part.
 struct IRasterInfoStorage : IUnknown {
@@ -33,11 +36,12 @@ struct IRasterInfoStorage : IUnknown {
     virtual HRESULT put_Format(BSTR format) = 0;
     virtual HRESULT get_PacketSize(int32_t* tiles) = 0;                        // tiles on a block's side
     virtual HRESULT put_PacketSize(int32_t tiles) = 0;
-    virtual HRESULT get_PyramidLevels(int32_t* levels) = 0;                    // to build; the further integer property that output definitions put to 0
+    // to build; the further integer property that output definitions put to 0
+    virtual HRESULT get_PyramidLevels(int32_t* levels) = 0;
     virtual HRESULT put_PyramidLevels(int32_t levels) = 0;
 };
-// Raster information: IRasterInfo, IRasterInfoBands, IRasterInfoStorage, IClone (deep), IPersistStream, IJSONRasterSerialize. At birth: band count 0, pixel type -1, all else empty.
-// Initialize goes through the raster information builder (function).
+// Raster information: IRasterInfo, IRasterInfoBands, IRasterInfoStorage, IClone (deep), IPersistStream, IJSONRasterSerialize. At birth:
+// band count 0, pixel type -1, all else empty. Initialize goes through the raster information builder (function).
 inline constexpr GUID CLSID_RasterInfo = "{4F1E5FCA-2334-4280-B109-17B3CAF9290E}"_guid;
 
 }

@@ -27,7 +27,10 @@ Outcome outcomeOf(const ComPtr<IStatsHistogram>& result) {
 
 TEST(RasterStatsCalculator, CountsWhatTheRasterShows) {
     for (const rstPixelType type : {rstPixelU8, rstPixelF32}) {
-        const auto raster = makeRaster({.columns = 600, .rows = 40, .bands = 2, .type = type, .noData = 3, .value = [](int32_t column, int32_t, int32_t band) { return double(column % 4 + band); }});
+        const auto raster = makeRaster(
+            {.columns = 600, .rows = 40, .bands = 2, .type = type, .noData = 3, .value = [](int32_t column, int32_t, int32_t band) {
+                 return double(column % 4 + band);
+             }});
         const auto calculator = create<IRasterStatsCalculator>(CLSID_StatsCalculator);
         const auto result = create<IStatsHistogram>(CLSID_StatsHistogram);
         ASSERT_EQ(calculator->Compute(raster.get(), 1, result.get()), S_OK);

@@ -16,16 +16,17 @@ struct IRasterStatistics : IUnknown {                                          /
     virtual HRESULT put_StandardDeviation(double deviation) = 0;
     virtual HRESULT get_IgnoredValues(VARIANT* values) = 0;                    // a number or an array; VT_EMPTY: none
     virtual HRESULT put_IgnoredValues(VARIANT values) = 0;
-    virtual HRESULT get_IsValid(VARIANT_BOOL* valid) = 0;                      // only valid statistics are copied, merged or used as a display range. Unless
-                                                                               // put: true while the maximum is not below the minimum
-    virtual HRESULT put_IsValid(VARIANT_BOOL valid) = 0;                       // the "further setting", -1: put by those who know only the value range
+    // only valid statistics are copied, merged or used as a display range. Unless put: true while the maximum is not below the minimum
+    virtual HRESULT get_IsValid(VARIANT_BOOL* valid) = 0;
+    // the "further setting", -1: put by those who know only the value range
+    virtual HRESULT put_IsValid(VARIANT_BOOL valid) = 0;
     virtual HRESULT get_SkipFactorX(int32_t* factor) = 0;                      // 15: columns behind one that was read
     virtual HRESULT put_SkipFactorX(int32_t factor) = 0;                       // below 1: E_INVALIDARG
     virtual HRESULT get_SkipFactorY(int32_t* factor) = 0;                      // 17
     virtual HRESULT put_SkipFactorY(int32_t factor) = 0;
 };
-// Raster statistics. At birth: minimum 0, maximum -1, mean 0, deviation -1, no ignored values, so not valid; factors 1. Adds IClone, IPersistStream,
-// IXMLSerialize.
+// Raster statistics. At birth: minimum 0, maximum -1, mean 0, deviation -1, no ignored values, so not valid; factors 1. Adds IClone,
+// IPersistStream, IXMLSerialize.
 inline constexpr GUID CLSID_RasterStatistics = "{8446EB83-3251-4F20-8B79-1D5421E39D4A}"_guid;
 
 struct IRasterHistogram : IUnknown {
@@ -37,11 +38,16 @@ struct IRasterHistogram : IUnknown {
 struct IRasterHistogram2 : IUnknown {
     static constexpr GUID iid = "{4F2176E6-A2B9-4EC1-945F-8B7B0D0F35AF}"_guid;
     virtual HRESULT GetBins(int32_t* count, double* minimum, double* maximum) = 0;            // outer edges of the first and last bin
-    virtual HRESULT SetBins(int32_t count, double minimum, double maximum, VARIANT counts) = 0;   // VT_ARRAY | VT_R8, copied; fills a new object
-    virtual HRESULT Define(int32_t count, double minimum, double maximum, IUnknown* reserved, const double* counts) = 0;   // the same from plain numbers; reserved: null
-    virtual HRESULT put_FirstBin(int32_t bin) = 0;                             // the two integer settings: only bins from the first to the last, both included,
-    virtual HRESULT put_LastBin(int32_t bin) = 0;                              // take part in the cuts. 0 and count - 1 after SetBins; callers put 2 or 3, and count minus 2, 3 or 5
-    virtual HRESULT GetValuesAt(double lowPercent, double highPercent, double* low, double* high) = 0;   // centres of the bins that cut these shares off the two ends;
+    // VT_ARRAY | VT_R8, copied; fills a new object
+    virtual HRESULT SetBins(int32_t count, double minimum, double maximum, VARIANT counts) = 0;
+    // the same from plain numbers; reserved: null
+    virtual HRESULT Define(int32_t count, double minimum, double maximum, IUnknown* reserved, const double* counts) = 0;
+    // the two integer settings: only bins from the first to the last, both included,
+    virtual HRESULT put_FirstBin(int32_t bin) = 0;
+    // take part in the cuts. 0 and count - 1 after SetBins; callers put 2 or 3, and count minus 2, 3 or 5
+    virtual HRESULT put_LastBin(int32_t bin) = 0;
+    // centres of the bins that cut these shares off the two ends;
+    virtual HRESULT GetValuesAt(double lowPercent, double highPercent, double* low, double* high) = 0;
 };                                                                             // 2.2e-16 percent gives the lowest and highest value present
 // Bin-range object of a histogram: answered by the histogram itself, also for bins of unequal width of other makers.
 struct IHistogramBinRanges : IUnknown {
@@ -52,8 +58,8 @@ struct IHistogramBinRanges : IUnknown {
 // New histogram object. Answers the three above, IClone, IPersistStream, IXMLSerialize. Empty until its bins are set.
 inline constexpr GUID CLSID_RasterHistogram = "{FC9FB36B-F6AD-4F9A-91FE-5C38BF4E845B}"_guid;
 
-// One entry a band, or a raster. Remove, then Insert, replaces an entry. An index past the end: Remove answers S_FALSE, Insert fills the gap with
-// null entries (bands store their statistics in any order). Null may be added, too: a band without statistics.
+// One entry a band, or a raster. Remove, then Insert, replaces an entry. An index past the end: Remove answers S_FALSE, Insert fills the
+// gap with null entries (bands store their statistics in any order). Null may be added, too: a band without statistics.
 struct IRasterStatisticsArray : IUnknown {
     static constexpr GUID iid = "{A5FC656A-1A54-4CFE-A663-FCAAD164E6AD}"_guid;
     virtual HRESULT get_Count(int32_t* count) = 0;
@@ -70,12 +76,13 @@ struct IRasterHistogramArray : IUnknown {                                      /
     virtual HRESULT Add(IRasterHistogram* histogram) = 0;
     virtual HRESULT Insert(int32_t index, IRasterHistogram* histogram) = 0;
 };
-// Statistics collection (statistics list, statistics array object) and histogram collection (histogram array object): empty at birth; IClone, IPersistStream, IXMLSerialize.
+// Statistics collection (statistics list, statistics array object) and histogram collection (histogram array object): empty at birth;
+// IClone, IPersistStream, IXMLSerialize.
 inline constexpr GUID CLSID_RasterStatisticsArray = "{2F5E98E2-87B5-4BDC-AA0B-A38E21B70372}"_guid;
 inline constexpr GUID CLSID_RasterHistogramArray  = "{C6173BE6-8C5D-4C9C-97AE-72F337BB3CE4}"_guid;
 
-// Band statistics edit interface, also called statistics store of a band. Not among the band base's own interfaces: each concrete band adds it and hands
-// both calls to the base's virtual AlterStatistics and AlterHistogram.
+// Band statistics edit interface, also called statistics store of a band. Not among the band base's own interfaces: each concrete band adds
+// it and hands both calls to the base's virtual AlterStatistics and AlterHistogram.
 struct IRasterBandEdit : IUnknown {
     static constexpr GUID iid = "{0AB74C4D-7574-440E-B45A-2A36F22C57C8}"_guid;
     virtual HRESULT AlterStatistics(IRasterStatistics* statistics) = 0;        // stores the object as the band's statistics
@@ -85,13 +92,15 @@ struct IRasterBandEdit : IUnknown {
 // Statistics interface of a raster dataset; answered by file and in-memory datasets.
 struct IDatasetStatistics : IUnknown {
     static constexpr GUID iid = "{02BA4A5F-5613-4B44-ADA6-3D6B5395246D}"_guid;
-    virtual HRESULT ComputeStatistics(int32_t reserved) = 0;                   // 0: computes and stores statistics and histogram of every band, at the end of a save
+    // 0: computes and stores statistics and histogram of every band, at the end of a save
+    virtual HRESULT ComputeStatistics(int32_t reserved) = 0;
 };
 
 // Statistics and histogram of one band in one object; bands hold it as their estimate, functions hand it to their host.
 struct IStatsHistogram : IUnknown {
     static constexpr GUID iid = "{2B9062E8-DF44-4012-A0E4-CF0EFAA21693}"_guid;
-    virtual HRESULT get_HasStatistics(VARIANT_BOOL* has) = 0;                  // both false in a new object; false also when no pixel was valid
+    // both false in a new object; false also when no pixel was valid
+    virtual HRESULT get_HasStatistics(VARIANT_BOOL* has) = 0;
     virtual HRESULT get_HasHistogram(VARIANT_BOOL* has) = 0;
     virtual HRESULT get_Minimum(double* minimum) = 0;
     virtual HRESULT get_Maximum(double* maximum) = 0;
@@ -101,16 +110,19 @@ struct IStatsHistogram : IUnknown {
     virtual HRESULT get_Counts(VARIANT* counts) = 0;                           // VT_ARRAY | VT_R8, a copy; VT_EMPTY without histogram
     // Bin layout and count scale.
     virtual HRESULT GetBins(int32_t* count, double* width, double* minimum, double* maximum) = 0;   // outer edges
-    virtual HRESULT get_CountScale(double* scale) = 0;                         // multiplies every count: pixels behind one that was read; 1.0 when all were
+    // multiplies every count: pixels behind one that was read; 1.0 when all were
+    virtual HRESULT get_CountScale(double* scale) = 0;
     // Accumulating: set up, add, complete.
     virtual HRESULT SetUp(int32_t bins, double spacing, double low, double high) = 0;   // low and high: CENTRES of the first and last bin
-    virtual HRESULT Add(double value, double count) = 0;                       // a value on a bin centre belongs to that bin; one outside to the nearest
+    // a value on a bin centre belongs to that bin; one outside to the nearest
+    virtual HRESULT Add(double value, double count) = 0;
     virtual HRESULT Complete() = 0;                                            // statistics and histogram are there
 };
 // Statistics-histogram result interface; bands take either interface for the object.
 struct IStatsHistogramResult : IUnknown {
     static constexpr GUID iid = "{DBE269BF-6BDE-43F2-9BFB-D90551D7EFE3}"_guid;
-    virtual HRESULT get_Statistics(IRasterStatistics** statistics) = 0;        // the same object each time; null, S_FALSE when there are none
+    // the same object each time; null, S_FALSE when there are none
+    virtual HRESULT get_Statistics(IRasterStatistics** statistics) = 0;
     virtual HRESULT get_Histogram(IRasterHistogram** histogram) = 0;
 };
 // Statistics-histogram object, statistics-and-histogram accumulator. Answers both, IClone, IPersistStream, IXMLSerialize.
@@ -134,9 +146,11 @@ struct IRasterBandsStatsCalculator2 : IUnknown {                               /
 };
 struct IRasterCalcStatsHistogramImpl : IUnknown {                              // over pixel blocks
     static constexpr GUID iid = "{210283DE-338D-43CF-83DB-CE677A4FE699}"_guid;
-    virtual HRESULT Compute(IPixelBlock* block, int32_t plane, IArray* results) = 0;   // plane -1: all, one entry a plane; an object that stands for several accumulates them
+    // plane -1: all, one entry a plane; an object that stands for several accumulates them
+    virtual HRESULT Compute(IPixelBlock* block, int32_t plane, IArray* results) = 0;
 };
-inline constexpr GUID CLSID_StatsCalculator = "{B6195CBE-DFC1-4797-A4E2-E9DDD408D323}"_guid;   // statistics calculator object; answers all five
+// statistics calculator object; answers all five
+inline constexpr GUID CLSID_StatsCalculator = "{B6195CBE-DFC1-4797-A4E2-E9DDD408D323}"_guid;
 
 struct IUniqueValues : IUnknown {                                              // distinct cell values with their counts, ascending
     static constexpr GUID iid = "{B2768AB2-E583-4CCF-831D-36237C2F520A}"_guid;
@@ -146,7 +160,8 @@ struct IUniqueValues : IUnknown {                                              /
     virtual HRESULT get_SmallestValue(int32_t* value) = 0;                     // saturated
     virtual HRESULT GetValueCount(int32_t index, double* count) = 0;           // counts interface
     virtual HRESULT GetRange(double* smallest, double* largest) = 0;           // range interface; S_FALSE when empty
-    virtual HRESULT Add(double value, double count, int32_t* distinct) = 0;    // collector: how many distinct values it holds now; distinct may be null
+    // collector: how many distinct values it holds now; distinct may be null
+    virtual HRESULT Add(double value, double count, int32_t* distinct) = 0;
 };
 inline constexpr GUID CLSID_UniqueValues = "{9C81F1C7-792B-467E-AC80-069E4FDF4DEF}"_guid;          // empty at birth; IPersistStream
 

@@ -24,7 +24,8 @@ struct Scene {
         std::vector<double> row(side);
         for (int32_t y = 0; y < side; ++y) {
             for (int32_t x = 0; x < side; ++x) row[x] = (x / 16 + y / 16) % 200 + double(random() % 50);
-            if (GDALRasterIO(GDALGetRasterBand(file, 1), GF_Write, 0, y, side, 1, row.data(), side, 1, GDT_Float64, 0, 0) != CE_None) throw std::runtime_error("no room for the scene");
+            if (GDALRasterIO(GDALGetRasterBand(file, 1), GF_Write, 0, y, side, 1, row.data(), side, 1, GDT_Float64, 0, 0) != CE_None)
+                throw std::runtime_error("no room for the scene");
         }
         GDALClose(file);
     }

@@ -78,7 +78,8 @@ public:
             std::vector<String> keys;
             const Variant all = keptValue(values);
             void* data = nullptr;
-            if (takeArray(keptValue(names), keys) < 0 || all.vt != (VT_ARRAY | VT_VARIANT) || SafeArrayAccessData(all.parray, &data) < 0) return E_INVALIDARG;
+            if (takeArray(keptValue(names), keys) < 0 || all.vt != (VT_ARRAY | VT_VARIANT) || SafeArrayAccessData(all.parray, &data) < 0)
+                return E_INVALIDARG;
             int32_t low = 0, high = -1;
             SafeArrayGetLBound(all.parray, 1, &low);
             SafeArrayGetUBound(all.parray, 1, &high);

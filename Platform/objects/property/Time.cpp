@@ -20,18 +20,20 @@ struct Fields {
     friend bool operator==(const Fields&, const Fields&) = default;
 
     bool exist() const {
-        return year >= 100 && year <= 9999 && month >= 1 && month <= 12 && day >= 1 && day <= 31 && date().ok() && hour >= 0 && hour < 24 && minute >= 0 && minute < 60 &&
-               second >= 0 && second < 60;
+        return year >= 100 && year <= 9999 && month >= 1 && month <= 12 && day >= 1 && day <= 31 && date().ok() && hour >= 0 && hour < 24
+               && minute >= 0 && minute < 60 && second >= 0 && second < 60;
     }
     std::chrono::year_month_day date() const { return std::chrono::year(year) / month / day; }
     int64_t ticks() const {   // microseconds since the start; the date must exist
         return (sys_days(date()) - start).count() * microsecondsADay + ((hour * 60 + minute) * 60LL + second) * 1000000 + microsecond;
     }
     static Fields at(int64_t ticks) {
-        const int64_t days = ticks >= 0 ? ticks / microsecondsADay : -((microsecondsADay - 1 - ticks) / microsecondsADay), rest = ticks - days * microsecondsADay;
+        const int64_t days = ticks >= 0 ? ticks / microsecondsADay : -((microsecondsADay - 1 - ticks) / microsecondsADay),
+                      rest = ticks - days * microsecondsADay;
         const std::chrono::year_month_day date = start + std::chrono::days(days);
         const int32_t seconds = int32_t(rest / 1000000);
-        return {int(date.year()), int32_t(unsigned(date.month())), int32_t(unsigned(date.day())), seconds / 3600, seconds / 60 % 60, seconds % 60, int32_t(rest % 1000000)};
+        return {int(date.year()), int32_t(unsigned(date.month())), int32_t(unsigned(date.day())), seconds / 3600, seconds / 60 % 60,
+                seconds % 60,     int32_t(rest % 1000000)};
     }
 };
 
@@ -105,9 +107,11 @@ bool parseFree(const wchar_t* text, Fields& fields, int32_t& offset) {
     if (scan.digits() == 4) {
         scan.exactly(4, fields.year);
         const wchar_t separator = scan.next();
-        if (!scan.takeAny(L"-/") || !scan.number(1, 2, fields.month) || !scan.take(separator) || !scan.number(1, 2, fields.day)) return false;
-    }
-    else if (!scan.number(1, 2, fields.month) || !scan.take(L'/') || !scan.number(1, 2, fields.day) || !scan.take(L'/') || !scan.number(4, 4, fields.year)) return false;
+        if (!scan.takeAny(L"-/") || !scan.number(1, 2, fields.month) || !scan.take(separator) || !scan.number(1, 2, fields.day))
+            return false;
+    } else if (!scan.number(1, 2, fields.month) || !scan.take(L'/') || !scan.number(1, 2, fields.day) || !scan.take(L'/')
+               || !scan.number(4, 4, fields.year))
+        return false;
     if (scan.take(L'T') || (scan.skipSpace() && scan.next())) {   // a "T" must have a time of day behind it
         if (!parseTimeOfDay(scan, fields, offset)) return false;
     }
@@ -115,7 +119,8 @@ bool parseFree(const wchar_t* text, Fields& fields, int32_t& offset) {
 }
 
 // A run of y, M, d, h, m or s takes as many digits, a second run of s the fraction of the second. In the standard forms the last run of s
-// takes any number of digits, the hour may follow a "T", a blank or, in forms without separators, nothing, and a "T" at the end is passed over.
+// takes any number of digits, the hour may follow a "T", a blank or, in forms without separators, nothing, and a "T" at the end is passed
+// over.
 bool parsePicture(const wchar_t* text, const wchar_t* picture, bool standard, Fields& fields) {
     Scanner scan(text);
     bool hasSecond = false;
@@ -123,8 +128,13 @@ bool parsePicture(const wchar_t* text, const wchar_t* picture, bool standard, Fi
         const wchar_t letter = *picture;
         int32_t run = 0;
         while (*picture == letter) ++picture, ++run;
-        int32_t* const field = letter == L'y' ? &fields.year : letter == L'M' ? &fields.month : letter == L'd' ? &fields.day : letter == L'h' ? &fields.hour :
-                               letter == L'm' ? &fields.minute : letter == L's' ? &fields.second : nullptr;
+        int32_t* const field = letter == L'y'   ? &fields.year
+                               : letter == L'M' ? &fields.month
+                               : letter == L'd' ? &fields.day
+                               : letter == L'h' ? &fields.hour
+                               : letter == L'm' ? &fields.minute
+                               : letter == L's' ? &fields.second
+                                                : nullptr;
         if (letter == L's' && std::exchange(hasSecond, true)) {
             if (!scan.fraction(standard ? scan.digits() : run, fields.microsecond)) return false;
         }
@@ -183,11 +193,13 @@ public:
     static constexpr GUID classId = CLSID_Time;
     bool equals(const Time& other) const { return fields == other.fields; }
     HRESULT save(IStream* stream) const {
-        for (const int32_t value : {fields.year, fields.month, fields.day, fields.hour, fields.minute, fields.second, fields.microsecond}) RETURN_IF_FAILED(HxStreamWrite(stream, value));
+        for (const int32_t value : {fields.year, fields.month, fields.day, fields.hour, fields.minute, fields.second, fields.microsecond})
+            RETURN_IF_FAILED(HxStreamWrite(stream, value));
         return S_OK;
     }
     HRESULT load(IStream* stream) {
-        for (int32_t* value : {&fields.year, &fields.month, &fields.day, &fields.hour, &fields.minute, &fields.second, &fields.microsecond}) RETURN_IF_FAILED(HxStreamRead(stream, *value));
+        for (int32_t* value : {&fields.year, &fields.month, &fields.day, &fields.hour, &fields.minute, &fields.second, &fields.microsecond})
+            RETURN_IF_FAILED(HxStreamRead(stream, *value));
         return fields.microsecond >= 0 && fields.microsecond < 1000000 ? S_OK : E_FAIL;
     }
 
@@ -248,7 +260,8 @@ public:
         if (form < 0 || size_t(form) >= std::size(standardForms) || !fields.exist()) return E_INVALIDARG;
         return guarded([&] {
             Fields shown = fields;
-            const wchar_t* picture = form == 0 ? (fields.microsecond ? L"yyyy-MM-ddThh:mm:ss.s" : L"yyyy-MM-ddThh:mm:ss") : standardForms[form];
+            const wchar_t* picture = form == 0 ? (fields.microsecond ? L"yyyy-MM-ddThh:mm:ss.s" : L"yyyy-MM-ddThh:mm:ss")
+                                               : standardForms[form];
             const bool toSecond = form == norvTimeSlashedSecond || form == norvTimeDashedSecond || form == norvTimeCompactSecond;
             if (toSecond) {
                 const Fields rounded = Fields::at(fields.ticks() + 500000);

@@ -85,7 +85,8 @@ public:
     }
     HRESULT save(IStream* stream) const {
         HRESULT result = HxStreamWrite(stream, int16_t(1));
-        std::apply([&](const auto&... field) { (void)((result >= 0 && (result = writeField(stream, field), result >= 0)) && ...); }, fieldsOf(*this));
+        std::apply([&](const auto&... field) { (void)((result >= 0 && (result = writeField(stream, field), result >= 0)) && ...); },
+                   fieldsOf(*this));
         return result;
     }
     HRESULT Serialize(IXMLSerializeData* data) override {
@@ -93,7 +94,8 @@ public:
         return guarded([&] {
             HRESULT result = S_OK;
             const wchar_t* const* name = Self::stateNames;
-            std::apply([&](const auto&... field) { (void)((result = writeField(data, *name++, field), result >= 0) && ...); }, this->self().state());
+            std::apply([&](const auto&... field) { (void)((result = writeField(data, *name++, field), result >= 0) && ...); },
+                       this->self().state());
             return result;
         });
     }

@@ -23,7 +23,8 @@ template <> struct ElementRules<BString> {
         return S_OK;
     }
     static HRESULT write(IXMLSerializeData* data, const BString& element) { return data->AddString(L"Item"_bstr, element); }
-    static BString fromXml(const Variant& value) { return value.IsText() ? BString(value.bstrVal) : BString(L""); }   // an empty element has no type
+    // an empty element has no type
+    static BString fromXml(const Variant& value) { return value.IsText() ? BString(value.bstrVal) : BString(L""); }
 };
 template <> struct ElementRules<Variant> {
     static Variant keep(const VARIANT& value) { return keptValue(value); }
@@ -47,10 +48,11 @@ public:
     }
     ListOf& operator=(ListOf&&) = default;
     bool equals(const Self& other) const {
-        return std::equal(elements.begin(), elements.end(), other.elements.begin(), other.elements.end(), [](const Element& a, const Element& b) {
-            if constexpr (std::same_as<Element, BString>) return a == b;
-            else return sameField(a, b);
-        });
+        return std::equal(elements.begin(), elements.end(), other.elements.begin(), other.elements.end(),
+                          [](const Element& a, const Element& b) {
+                              if constexpr (std::same_as<Element, BString>) return a == b;
+                              else return sameField(a, b);
+                          });
     }
 
     HRESULT get_Count(int32_t* count) override {
@@ -68,7 +70,10 @@ public:
     }
     HRESULT Remove(int32_t index) override {
         if (!has(index)) return E_INVALIDARG;
-        return guarded([&] { [[maybe_unused]] const Element released = std::move(elements[index]); elements.erase(elements.begin() + index); });
+        return guarded([&] {
+            [[maybe_unused]] const Element released = std::move(elements[index]);
+            elements.erase(elements.begin() + index);
+        });
     }
     HRESULT RemoveAll() override {
         const auto released = std::exchange(elements, {});

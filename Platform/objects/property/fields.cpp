@@ -131,8 +131,9 @@ Variant keptValue(const VARIANT& value) {
 }
 
 ComPtr<IUnknown> deepCopy(IUnknown* object) {
-    const bool copied = query<IPropertySet>(object) || query<IArray>(object) || query<IStringArray>(object) || query<IDoubleArray>(object) || query<ILongArray>(object) ||
-                        query<IVariantArray>(object) || query<IPropertySetArray>(object) || query<IValueHolder>(object) || query<IJSONObject>(object) || query<IJSONArray>(object);
+    const bool copied = query<IPropertySet>(object) || query<IArray>(object) || query<IStringArray>(object) || query<IDoubleArray>(object)
+                        || query<ILongArray>(object) || query<IVariantArray>(object) || query<IPropertySetArray>(object)
+                        || query<IValueHolder>(object) || query<IJSONObject>(object) || query<IJSONArray>(object);
     const auto original = copied ? query<IClone>(object) : nullptr;
     if (!original) return object;
     const NestingLevel level;

@@ -36,13 +36,15 @@ bool sameValue(IUnknown* a, IUnknown* b, bool anyCase = false);
 // What a stream or document can take in the place of an object: a dataset's full name, the object itself, or null.
 ComPtr<IUnknown> persistableForm(IUnknown* object);
 Variant persistableForm(const Variant& value);
-inline HRESULT writeValue(IStream* stream, const Variant& value) { return persistableForm(value).Write(stream, false); }   // read back with Variant::Read
+// read back with Variant::Read
+inline HRESULT writeValue(IStream* stream, const Variant& value) { return persistableForm(value).Write(stream, false); }
 
 // The numbers of a number or of an array of any numeric type; false when it holds anything else.
 bool numbersOf(const VARIANT& value, std::vector<double>& numbers);
 size_t elementCount(SAFEARRAY* array);   // over all dimensions
 size_t sizeOfValue(VARTYPE type);          // bytes of one element in memory
-// Calls use for each element of an array as a plain value that is lent for the call; ends with the first code but S_OK. No array: E_INVALIDARG.
+// Calls use for each element of an array as a plain value that is lent for the call; ends with the first code but S_OK. No array:
+// E_INVALIDARG.
 HRESULT eachElement(const VARIANT& array, const std::function<HRESULT(const VARIANT& element)>& use);
 // New one-dimensional arrays.
 Variant arrayValue(const double* values, size_t count);
@@ -59,12 +61,15 @@ template <class T> concept PlainField = std::integral<T> || std::floating_point<
 template <PlainField T> bool sameField(const T& a, const T& b) { return a == b || (a != a && b != b); }   // NaN is itself here
 inline bool sameField(const String& a, const String& b) { return a == b; }
 inline bool sameField(const Variant& a, const Variant& b) { return sameValue(a, b); }
-template <class T> bool sameField(const ComPtr<T>& a, const ComPtr<T>& b) { return sameValue(query<IUnknown>(a).get(), query<IUnknown>(b).get()); }
+template <class T> bool sameField(const ComPtr<T>& a, const ComPtr<T>& b) {
+    return sameValue(query<IUnknown>(a).get(), query<IUnknown>(b).get());
+}
 template <class T> bool sameField(const std::vector<T>& a, const std::vector<T>& b) {
     return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](const T& x, const T& y) { return sameField(x, y); });
 }
 template <class... T> bool sameFields(const std::tuple<T&...>& a, const std::tuple<T&...>& b) {
-    return [&]<size_t... i>(std::index_sequence<i...>) { return (sameField(std::get<i>(a), std::get<i>(b)) && ...); }(std::index_sequence_for<T...>{});
+    return [&]<size_t... i>(std::index_sequence<i...>) { return (sameField(std::get<i>(a), std::get<i>(b)) && ...); }
+    (std::index_sequence_for<T...>{});
 }
 
 template <PlainField T> HRESULT writeField(IStream* stream, const T& field) {
@@ -91,7 +96,9 @@ inline HRESULT writeField(IStream* stream, const String& field) { return HxStrea
 inline HRESULT readField(IStream* stream, String& field) { return HxStreamRead(stream, field); }
 inline HRESULT writeField(IStream* stream, const Variant& field) { return writeValue(stream, field); }
 inline HRESULT readField(IStream* stream, Variant& field) { return field.Read(stream, false); }
-template <class T> HRESULT writeField(IStream* stream, const ComPtr<T>& field) { return SaveObject(persistableForm(query<IUnknown>(field).get()).get(), stream, 0); }
+template <class T> HRESULT writeField(IStream* stream, const ComPtr<T>& field) {
+    return SaveObject(persistableForm(query<IUnknown>(field).get()).get(), stream, 0);
+}
 template <class T> HRESULT readField(IStream* stream, ComPtr<T>& field) { return LoadObject(stream, field); }
 
 // Lists: a count, then the elements. A damaged count never asks for more memory than bytes are there.
@@ -151,7 +158,9 @@ inline HRESULT readField(IXMLSerializeData* data, const wchar_t* name, String& f
     if (found == S_OK) field = value.IsText() ? value.Text() : String(L"");   // an empty element has no type
     return found;
 }
-inline HRESULT writeField(IXMLSerializeData* data, const wchar_t* name, const Variant& field) { return data->AddValue(const_cast<BSTR>(name), field); }
+inline HRESULT writeField(IXMLSerializeData* data, const wchar_t* name, const Variant& field) {
+    return data->AddValue(const_cast<BSTR>(name), field);
+}
 inline HRESULT readField(IXMLSerializeData* data, const wchar_t* name, Variant& field) { return findValue(data, name, field); }
 template <class T> HRESULT writeField(IXMLSerializeData* data, const wchar_t* name, const std::vector<T>& list) {
     return data->AddValue(const_cast<BSTR>(name), arrayValue(list));

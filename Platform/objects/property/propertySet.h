@@ -9,8 +9,8 @@ struct IPropertySet : IUnknown {
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT GetProperty(BSTR name, VARIANT* value) = 0;             // missing: E_FAIL, VT_EMPTY
     virtual HRESULT GetProperties(VARIANT names, VARIANT* values) = 0;      // array of BSTR in, array of VARIANT out; missing ones VT_EMPTY
-    virtual HRESULT GetAllProperties(VARIANT* names, VARIANT* values) = 0;  // VT_ARRAY|VT_BSTR and VT_ARRAY|VT_VARIANT, one dimension, lower
-                                                                            // bound 0, same order; an empty set: S_OK and two VT_EMPTY
+    // VT_ARRAY|VT_BSTR and VT_ARRAY|VT_VARIANT, one dimension, lower bound 0, same order; an empty set: S_OK and two VT_EMPTY
+    virtual HRESULT GetAllProperties(VARIANT* names, VARIANT* values) = 0;
     virtual HRESULT SetProperty(BSTR name, VARIANT value) = 0;              // adds or replaces; VT_EMPTY is stored like any value
     virtual HRESULT SetProperties(VARIANT names, VARIANT values) = 0;       // lengths differ: E_INVALIDARG, nothing changed
     virtual HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* equal) = 0;  // same names and values in any order

@@ -28,10 +28,12 @@ Variant get(IPropertySet* set, const wchar_t* name) {
 
 TEST(PropertySet, KeepsOrderSpellingAndTypes) {
     const auto set = create<IPropertySet>(CLSID_PropertySet);
-    const std::pair<const wchar_t*, Variant> values[] = {{L"Unit", L"Amplitude"}, {L"Swath", int32_t(3)}, {L"Zero", 0.0}, {L"Flag", true}, {L"Half", 0.5f}, {L"", L""}};
+    const std::pair<const wchar_t*, Variant> values[] = {{L"Unit", L"Amplitude"}, {L"Swath", int32_t(3)}, {L"Zero", 0.0},
+                                                         {L"Flag", true},         {L"Half", 0.5f},        {L"", L""}};
     for (const auto& [name, value] : values) ASSERT_EQ(set->SetProperty(const_cast<BSTR>(name), value), S_OK);
     ASSERT_EQ(set->SetProperty(L"SWATH"_bstr, Variant(L"IW1")), S_OK);
-    for (int i = 0; i < 100; ++i) ASSERT_EQ(set->SetProperty(BString((L"n" + std::to_wstring(i)).c_str()), Variant(int32_t(i))), S_OK);   // long enough for the hash table
+    // long enough for the hash table
+    for (int i = 0; i < 100; ++i) ASSERT_EQ(set->SetProperty(BString((L"n" + std::to_wstring(i)).c_str()), Variant(int32_t(i))), S_OK);
 
     for (const ComPtr<IPropertySet>& each : {set, saveAndLoad<IPropertySet>(set.get())}) {
         int32_t count = 0;
@@ -179,7 +181,8 @@ TEST(Arrays, ADamagedCountFailsWithoutTakingMemory) {
     const auto stream = create<IMemoryBlobStream>(CLSID_MemoryBlobStream);
     HxStreamWrite(stream.get(), uint32_t(0xFFFFFFF0));
     HxStreamWrite(stream.get(), 1.0);
-    for (const GUID& clsid : {CLSID_DoubleArray, CLSID_LongArray, CLSID_StringArray, CLSID_VariantArray, CLSID_ObjectArray, CLSID_UniqueValues}) {
+    for (const GUID& clsid :
+         {CLSID_DoubleArray, CLSID_LongArray, CLSID_StringArray, CLSID_VariantArray, CLSID_ObjectArray, CLSID_UniqueValues}) {
         stream->Seek(0, 0, nullptr);
         EXPECT_LT(create<IPersistStream>(clsid)->Load(stream.get()), 0);
     }
@@ -215,7 +218,8 @@ TEST(Stores, AreSharedByAllObjectsOfAClassAndByThreads) {
             const auto store = create<ISharedPropertyStore>(CLSID_SharedPropertyStore);
             for (int32_t turn = 0; turn < 500; ++turn) {
                 Variant value;
-                store->SetValue(BString((L"property_test" + std::to_wstring((i + turn) % 4)).c_str()), turn % 3 ? Variant(int32_t(turn)) : Variant());
+                store->SetValue(BString((L"property_test" + std::to_wstring((i + turn) % 4)).c_str()),
+                                turn % 3 ? Variant(int32_t(turn)) : Variant());
                 EXPECT_EQ(store->GetValue(L"PROPERTY_TEST1"_bstr, value.Out()), S_OK);
             }
         });
@@ -231,11 +235,25 @@ double valueOf(ITime* time) {
 TEST(Time, ParsesFreeTexts) {
     struct Case { const wchar_t* text; double days; int32_t offset; };
     const double day = 44381;   // 4 July 2021
-    const Case cases[] = {
-        {L"2021-07-04", day, 0}, {L" 2021/7/4 ", day, 0}, {L"7/4/2021", day, 0}, {L"2021-07-04T06:00", day + 0.25, 0}, {L"2021-07-04  18:00:00Z", day + 0.75, 0},
-        {L"7/4/2021 6:00:00 PM", day + 0.75, 0}, {L"7/4/2021 12:00 AM", day, 0}, {L"2021-07-04T06:00:00.000000+02:00", day + 0.25, 120}, {L"2021-07-04T06:00:00 -0330", day + 0.25, -210},
-        {L"2021-07-04T", NAN, 0}, {L"2021-07-04Z", NAN, 0}, {L"20210704", NAN, 0}, {L"2021-02-29", NAN, 0}, {L"2021-07-04 25:00", NAN, 0}, {L"2021-07/04", NAN, 0}, {L"", NAN, 0},
-        {L"2021-07-04 13:00 PM", NAN, 0}, {L"2021-07-04x", NAN, 0}, {L"2021-07-04T06:00:00.", NAN, 0}};
+    const Case cases[] = {{L"2021-07-04", day, 0},
+                          {L" 2021/7/4 ", day, 0},
+                          {L"7/4/2021", day, 0},
+                          {L"2021-07-04T06:00", day + 0.25, 0},
+                          {L"2021-07-04  18:00:00Z", day + 0.75, 0},
+                          {L"7/4/2021 6:00:00 PM", day + 0.75, 0},
+                          {L"7/4/2021 12:00 AM", day, 0},
+                          {L"2021-07-04T06:00:00.000000+02:00", day + 0.25, 120},
+                          {L"2021-07-04T06:00:00 -0330", day + 0.25, -210},
+                          {L"2021-07-04T", NAN, 0},
+                          {L"2021-07-04Z", NAN, 0},
+                          {L"20210704", NAN, 0},
+                          {L"2021-02-29", NAN, 0},
+                          {L"2021-07-04 25:00", NAN, 0},
+                          {L"2021-07/04", NAN, 0},
+                          {L"", NAN, 0},
+                          {L"2021-07-04 13:00 PM", NAN, 0},
+                          {L"2021-07-04x", NAN, 0},
+                          {L"2021-07-04T06:00:00.", NAN, 0}};
     for (const Case& test : cases) {
         const auto time = create<ITime>(CLSID_Time);
         int32_t offset = 99;
@@ -248,7 +266,14 @@ TEST(Time, ParsesFreeTexts) {
 
 TEST(Time, ReadsAndWritesStandardFormsAndPictures) {
     struct Case { int32_t form; const wchar_t* text; };
-    const Case cases[] = {{6, L"2021-07-04 17:05:10.25"}, {7, L"2021-07-04 17:05:10"}, {2, L"2021/07/04 17:05"}, {10, L"2021-07-04"}, {11, L"2021-07"}, {12, L"20210704170510.25"}, {15, L"2021070417"}, {18, L"2021"}};
+    const Case cases[] = {{6, L"2021-07-04 17:05:10.25"},
+                          {7, L"2021-07-04 17:05:10"},
+                          {2, L"2021/07/04 17:05"},
+                          {10, L"2021-07-04"},
+                          {11, L"2021-07"},
+                          {12, L"20210704170510.25"},
+                          {15, L"2021070417"},
+                          {18, L"2021"}};
     for (const Case& test : cases) {
         const auto time = create<ITime>(CLSID_Time);
         ASSERT_EQ(time->ParseFormat(const_cast<BSTR>(test.text), norvTimeStringFormat(test.form)), S_OK) << test.text;

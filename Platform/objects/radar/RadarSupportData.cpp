@@ -15,7 +15,8 @@ constexpr BSTR objectMember = L"$object"_bstr;   // a value that JSON has no for
 
 bool hasJsonForm(const Variant& value) {
     if (value.vt == VT_UNKNOWN) return query<IJSONObject>(value.punkVal) || query<IJSONArray>(value.punkVal);
-    return value.vt == VT_BSTR || value.vt == VT_I4 || value.vt == VT_BOOL || value.vt == VT_NULL || (value.vt == VT_R8 && value.dblVal - value.dblVal == 0);
+    return value.vt == VT_BSTR || value.vt == VT_I4 || value.vt == VT_BOOL || value.vt == VT_NULL
+           || (value.vt == VT_R8 && value.dblVal - value.dblVal == 0);
 }
 
 const RegisterClass<RadarSupportData> registration{CLSID_RadarSupportData, L"RadarSupportData"};

@@ -27,7 +27,9 @@ TEST(RadarSupportData, ComesBackWhole) {
     VARIANT small{};
     small.vt = VT_I2;
     small.iVal = -3;
-    const std::pair<const wchar_t*, Variant> values[] = {{L"text", L"5"}, {L"real", 5.0}, {L"long", int32_t(5)}, {L"small", Variant(small)}, {L"empty", Variant()}, {L"flag", true}};
+    const std::pair<const wchar_t*, Variant> values[] = {{L"text", L"5"},       {L"real", 5.0},
+                                                         {L"long", int32_t(5)}, {L"small", Variant(small)},
+                                                         {L"empty", Variant()}, {L"flag", true}};
     for (const auto& [name, value] : values) data->SetProperty(const_cast<BSTR>(name), value);
     data->SetJSON(L"record", LR"({"b": [1, 2.5]})");
     ASSERT_EQ(loaded->Load(data->Save()), S_OK);

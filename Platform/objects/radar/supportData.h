@@ -31,7 +31,8 @@ public:
     HRESULT GetProperty(BSTR name, VARIANT* value) override;  HRESULT SetProperty(BSTR name, VARIANT value) override;
     HRESULT GetPropertyNames(IStringArray** names) override;
     void SetText(const wchar_t* name, const String& value);              // white space: none at the ends, single blanks inside
-    HRESULT SetJSON(const wchar_t* name, const String& text);            // parsed here, once, into an IJSONArray or IJSONObject; no JSON: E_INVALIDARG
+    // parsed here, once, into an IJSONArray or IJSONObject; no JSON: E_INVALIDARG
+    HRESULT SetJSON(const wchar_t* name, const String& text);
     String Save() const;                                                 // one JSON text, from which Load restores everything
     HRESULT Load(const String& text);
 private:

@@ -6,9 +6,10 @@ inline namespace tessarin {
 static const RegisterClass<RasterInfo> registration{CLSID_RasterInfo, L"RasterInfo"};
 
 auto RasterInfo::state() {
-    return std::tie(extent, nativeExtent, reference, nativeReference, cellSize, xform, bandCount, pixelType, noData, blockWidth, blockHeight, firstPyramidLevel,
-                    maximumPyramidLevel, packetSize, pyramidLevels, statistics, histograms, colormap, multidimensionalInfo, format, resamplesItself,
-                    columns.value, columns.length, columns.cell, rows.value, rows.length, rows.cell);
+    return std::tie(extent, nativeExtent, reference, nativeReference, cellSize, xform, bandCount, pixelType, noData, blockWidth,
+                    blockHeight, firstPyramidLevel, maximumPyramidLevel, packetSize, pyramidLevels, statistics, histograms, colormap,
+                    multidimensionalInfo, format, resamplesItself, columns.value, columns.length, columns.cell, rows.value, rows.length,
+                    rows.cell);
 }
 
 RasterInfo::RasterInfo(const RasterInfo& other) {
@@ -20,7 +21,9 @@ RasterInfo::RasterInfo(const RasterInfo& other) {
     for (ComPtr<IRasterHistogram>& one : histograms) one = cloneOf(one);
 }
 
-bool RasterInfo::equals(const RasterInfo& other) const { return sameFields(const_cast<RasterInfo*>(this)->state(), const_cast<RasterInfo&>(other).state()); }
+bool RasterInfo::equals(const RasterInfo& other) const {
+    return sameFields(const_cast<RasterInfo*>(this)->state(), const_cast<RasterInfo&>(other).state());
+}
 
 HRESULT RasterInfo::load(IStream* stream) {
     int16_t version = 0;
@@ -33,7 +36,8 @@ HRESULT RasterInfo::load(IStream* stream) {
 
 HRESULT RasterInfo::save(IStream* stream) const {
     HRESULT result = HxStreamWrite(stream, int16_t(1));
-    std::apply([&](const auto&... field) { (void)((result >= 0 && (result = writeField(stream, field), result >= 0)) && ...); }, const_cast<RasterInfo*>(this)->state());
+    std::apply([&](const auto&... field) { (void)((result >= 0 && (result = writeField(stream, field), result >= 0)) && ...); },
+               const_cast<RasterInfo*>(this)->state());
     return result;
 }
 
@@ -168,7 +172,8 @@ struct JsonMembers {
         }
         ComPtr<IJSONObject> member;
         ComPtr<IUnknown> object;
-        if (json->GetObject(name, &member, nullptr) == S_OK && converter->ToObject(member.get(), nullptr, &object) == S_OK) value = query<T>(object);
+        if (json->GetObject(name, &member, nullptr) == S_OK && converter->ToObject(member.get(), nullptr, &object) == S_OK)
+            value = query<T>(object);
     }
 };
 

@@ -49,7 +49,9 @@ public:
     HRESULT get_MaximumPyramidLevel(int32_t* value) override { return tell(value, maximumPyramidLevel); }
     HRESULT put_MaximumPyramidLevel(int32_t value) override { return maximumPyramidLevel = value, S_OK; }
     HRESULT get_Statistics(int32_t band, IRasterStatistics** result) override;
-    HRESULT get_ResamplesItself(VARIANT_BOOL* value) override { return tell(value, VARIANT_BOOL(resamplesItself ? VARIANT_TRUE : VARIANT_FALSE)); }
+    HRESULT get_ResamplesItself(VARIANT_BOOL* value) override {
+        return tell(value, VARIANT_BOOL(resamplesItself ? VARIANT_TRUE : VARIANT_FALSE));
+    }
     HRESULT put_Format(BSTR value) override { return format = value, S_OK; }
 
     // IRasterInfoBands

@@ -7,7 +7,8 @@ inline namespace tessarin {
 // Answered by rasters and datasets alike.
 struct IRasterBandCollection : IUnknown {
     static constexpr GUID iid = "{7ACA3D10-0629-11D2-8D24-0000F8780535}"_guid;
-    virtual HRESULT Add(IRasterBand* band, int32_t index) = 0;                 // negative appends; a dataset refuses all changes with E_FAIL
+    // negative appends; a dataset refuses all changes with E_FAIL
+    virtual HRESULT Add(IRasterBand* band, int32_t index) = 0;
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT Clear() = 0;
     virtual HRESULT Remove(int32_t index) = 0;                                 // negative: the last; S_FALSE outside the list
@@ -40,8 +41,8 @@ struct IEnumRaster : IUnknown {
     virtual HRESULT Next(IRaster** raster) = 0;                                // S_OK while there is one
 };
 
-// Raster enumerator: one raster a slice, in slice order: a clone that is given the raster's next get_Slice. (Its get_Rasters makes this object: never call
-// it from here.) Answers IRasterList and IEnumRaster.
+// Raster enumerator: one raster a slice, in slice order: a clone that is given the raster's next get_Slice. (Its get_Rasters makes this
+// object: never call it from here.) Answers IRasterList and IEnumRaster.
 inline constexpr GUID CLSID_EnumRaster = "{F6903353-D391-42C7-99C4-7195560249A0}"_guid;
 
 // Second interface of raster enumerations.
@@ -56,7 +57,8 @@ struct IRasterList : IUnknown {
 // Single-raster question of a definition: answered by multidimensional definitions beside IMultidimensionalDefinition.
 struct ISingleRasterDefinition : IUnknown {
     static constexpr GUID iid = "{472DD2CD-C4E8-48E9-90A2-FBCC22BEC75C}"_guid;
-    virtual HRESULT get_SliceIndex(int32_t* index) = 0;                        // S_OK with 0 or more when it designates one raster; the caller presets -1
+    // S_OK with 0 or more when it designates one raster; the caller presets -1
+    virtual HRESULT get_SliceIndex(int32_t* index) = 0;
 };
 
 // Aggregation definition: empty at birth; answers IAggregationDefinition (pixels).

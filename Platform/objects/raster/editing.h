@@ -7,20 +7,25 @@ inline namespace tessarin {
 
 struct IRasterEdit : IUnknown {
     static constexpr GUID iid = "{32656121-4DF9-45F3-BDD1-507D481E9B49}"_guid;
-    virtual HRESULT CanEdit(VARIANT_BOOL* can) = 0;                            // S_FALSE and false when the raster shows its bands converted or resampled
-    virtual HRESULT Write(IPnt* topLeft, IPixelBlock* block) = 0;              // converts to the raster's pixel type; what hangs over the edges is ignored
+    // S_FALSE and false when the raster shows its bands converted or resampled
+    virtual HRESULT CanEdit(VARIANT_BOOL* can) = 0;
+    // converts to the raster's pixel type; what hangs over the edges is ignored
+    virtual HRESULT Write(IPnt* topLeft, IPixelBlock* block) = 0;
     virtual HRESULT Erase(IPnt* topLeft, IPixelBlock* block) = 0;
     virtual HRESULT Refresh() = 0;                                             // ends the writing: flushes
 };
 
-struct ITransactionalRasterEdit : IUnknown {                                   // E_PENDING unless enabled; SetPixelValue and CopyFrom only between Begin and End
+// E_PENDING unless enabled; SetPixelValue and CopyFrom only between Begin and End
+struct ITransactionalRasterEdit : IUnknown {
     static constexpr GUID iid = "{766D7EAB-09E8-47E7-AB3E-8F7441C99ECC}"_guid;
     virtual HRESULT Enable(int32_t undoLevels) = 0;                            // below 1: E_INVALIDARG; other levels while on: E_FAIL
     virtual HRESULT Disable() = 0;
     virtual HRESULT Begin() = 0;
     virtual HRESULT End() = 0;
-    virtual HRESULT SetPixelValue(int32_t column, int32_t row, VARIANT value) = 0;   // a number for all bands, or an array with an element a band; NaN erases
-    virtual HRESULT CopyFrom(IRaster* source) = 0;                             // snaps the source to this grid and leaves it so; 0x80048026 when cancelled
+    // a number for all bands, or an array with an element a band; NaN erases
+    virtual HRESULT SetPixelValue(int32_t column, int32_t row, VARIANT value) = 0;
+    // snaps the source to this grid and leaves it so; 0x80048026 when cancelled
+    virtual HRESULT CopyFrom(IRaster* source) = 0;
     virtual HRESULT get_IsEnabled(VARIANT_BOOL* enabled) = 0;                  // S_OK or S_FALSE; the pointer may be null
     virtual HRESULT get_UndoLevels(int32_t* levels) = 0;
     virtual HRESULT Undo(int32_t steps, int32_t* done) = 0;                    // E_UNEXPECTED and -1 when the bands disagree
@@ -35,7 +40,8 @@ struct ITransactionalRasterEdit : IUnknown {                                   /
 struct IRasterTransaction2 : IRasterTransaction {                              // IRasterTransaction: pixels
     static constexpr GUID iid = "{BC9D9441-DB84-4F42-934A-9812CAFD2CBA}"_guid;
     using Extends = IRasterTransaction;
-    virtual HRESULT IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VARIANT_BOOL* dirty) = 0;   // S_OK when edits touch the rectangle, else S_FALSE; the pointer may be null
+    // S_OK when edits touch the rectangle, else S_FALSE; the pointer may be null
+    virtual HRESULT IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VARIANT_BOOL* dirty) = 0;
     virtual HRESULT GetDirtyExtent(IEnvelope** extent) = 0;                    // in map units; null when clean
 };
 
@@ -45,10 +51,13 @@ inline constexpr GUID CLSID_RasterEditStore = "{6678CF73-6A0C-418E-8903-A34B21A4
 // Edit store access.
 struct IRasterEditStore : IUnknown {
     static constexpr GUID iid = "{10318D36-5615-481C-B773-1886C8089890}"_guid;
-    virtual HRESULT Init(IRasterBand* band, int32_t reserved) = 0;             // ties the store to the band, which owns it: held weakly; reserved is -1
-    virtual HRESULT Overlay(IPnt* topLeft, IPixelBlock* block) = 0;            // lays pending edits, values and masks, over pixels just read; the corner may be fractional
+    // ties the store to the band, which owns it: held weakly; reserved is -1
+    virtual HRESULT Init(IRasterBand* band, int32_t reserved) = 0;
+    // lays pending edits, values and masks, over pixels just read; the corner may be fractional
+    virtual HRESULT Overlay(IPnt* topLeft, IPixelBlock* block) = 0;
     virtual HRESULT Write(IPnt* topLeft, IPixelBlock* block) = 0;              // keeps the block as a pending edit
-    virtual int32_t IsOpen(int32_t reserved) = 0;                              // not an HRESULT: non-zero when writes are to go to the store
+    // not an HRESULT: non-zero when writes are to go to the store
+    virtual int32_t IsOpen(int32_t reserved) = 0;
 };
 
 }

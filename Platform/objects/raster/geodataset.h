@@ -32,12 +32,14 @@ struct IGeoDatasetSchemaEdit2 : IGeoDatasetSchemaEdit {
     static constexpr GUID iid = "{0A6A2FAA-047D-4792-8732-D766D496BECA}"_guid;
     using Extends = IGeoDatasetSchemaEdit;
     virtual HRESULT AlterGeodataXform(IGeodataXform* xform) = 0;               // stored with the dataset; a new dataset gets it after its
-};                                                                             // pixels were written in native space, and before its spatial reference
+// pixels were written in native space, and before its spatial reference
+};
 
 // Elevation source: every raster is one.
 struct IElevation : IUnknown {
     static constexpr GUID iid = "{3CC91D7F-77D4-4CF4-B1AD-B8751A639C97}"_guid;
-    virtual HRESULT GetZ(IPoint* point, double* z) = 0;                        // projects the point in place; S_FALSE and -9999.0 without a value
+    // projects the point in place; S_FALSE and -9999.0 without a value
+    virtual HRESULT GetZ(IPoint* point, double* z) = 0;
 };
 
 }

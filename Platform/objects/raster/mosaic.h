@@ -7,7 +7,8 @@ inline namespace tessarin {
 struct IMosaicOperator : IUnknown {
     static constexpr GUID iid = "{3F0FA22C-648A-4120-81F8-6B6ADEE7A03A}"_guid;
     virtual HRESULT put_Band(int32_t band) = 0;                                // the band about to be merged
-    virtual HRESULT Merge(int32_t column, int32_t row, int32_t source, int32_t target, int32_t* merged) = 0;   // S_OK stores the result, any other code keeps the target
+    // S_OK stores the result, any other code keeps the target
+    virtual HRESULT Merge(int32_t column, int32_t row, int32_t source, int32_t target, int32_t* merged) = 0;
 };
 
 // The double form of the mosaic operator: a second interface of the same object, for unsigned 32-bit and floating-point pixels.

@@ -6,8 +6,10 @@ inline namespace tessarin {
 
 struct IRaster : IUnknown {
     static constexpr GUID iid = "{AEEC7D31-1533-11D2-8D25-0000F8780535}"_guid;
-    virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;               // on the grid put through IRasterProps; passes the pixel filter
-    virtual HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) = 0;     // all bands, the raster's pixel type; E_PENDING without bands
+    // on the grid put through IRasterProps; passes the pixel filter
+    virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;
+    // all bands, the raster's pixel type; E_PENDING without bands
+    virtual HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** block) = 0;
     virtual HRESULT CreateCursor(IRasterCursor** cursor) = 0;
     virtual HRESULT get_ResampleMethod(rstResamplingTypes* method) = 0;
     virtual HRESULT put_ResampleMethod(rstResamplingTypes method) = 0;
@@ -17,7 +19,8 @@ struct IRaster : IUnknown {
 struct IRaster2 : IUnknown {
     static constexpr GUID iid = "{0D668D08-92C1-4999-9A77-490790821969}"_guid;
     virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
-    virtual HRESULT put_GeodataXform(IGeodataXform* xform) = 0;                // also called putref_GeodataXform; null keeps the current one
+    // also called putref_GeodataXform; null keeps the current one
+    virtual HRESULT put_GeodataXform(IGeodataXform* xform) = 0;
     virtual HRESULT putref_GeoTransformations(IGeoTransformationOperationSet* set) = 0;
     virtual HRESULT get_GeoTransformations(IGeoTransformationOperationSet** set) = 0;
     virtual HRESULT get_AttributeTable(ITable** table) = 0;
@@ -25,9 +28,11 @@ struct IRaster2 : IUnknown {
     virtual HRESULT get_Colormap(IRasterColormap** colormap) = 0;
     virtual HRESULT putref_Colormap(IRasterColormap* colormap) = 0;
     virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;           // the one dataset of all bands; null, S_OK when they differ
-    virtual HRESULT CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) = 0; // null or zero size: the dataset's blocks, else full width by 128 rows
+    // null or zero size: the dataset's blocks, else full width by 128 rows
+    virtual HRESULT CreateCursorEx(IPnt* blockSize, IRasterCursor** cursor) = 0;
     virtual HRESULT get_RasterXformer(IRasterXformer** xformer) = 0;
-    virtual HRESULT MapToPixel(double x, double y, int32_t* column, int32_t* row) = 0;   // containing cell; outside the raster gives indices outside it
+    // containing cell; outside the raster gives indices outside it
+    virtual HRESULT MapToPixel(double x, double y, int32_t* column, int32_t* row) = 0;
     virtual HRESULT PixelToMap(int32_t column, int32_t row, double* x, double* y) = 0;   // the pixel's centre
     virtual HRESULT ToPixelColumn(double x, int32_t* column) = 0;              // truncates toward zero, unlike MapToPixel
     virtual HRESULT ToPixelRow(double y, int32_t* row) = 0;
@@ -38,7 +43,8 @@ struct IRaster2 : IUnknown {
 
 struct IRaster3 : IUnknown {
     static constexpr GUID iid = "{B4012048-A03D-4DDC-8094-0F277B04F0B3}"_guid;
-    virtual HRESULT Sample(int32_t band, int32_t column, int32_t row, IEnvelope* window, VARIANT* value) = 0;   // window (may be null): area to keep cached
+    // window (may be null): area to keep cached
+    virtual HRESULT Sample(int32_t band, int32_t column, int32_t row, IEnvelope* window, VARIANT* value) = 0;
     virtual HRESULT get_Statistics(IRasterStatisticsArray** statistics) = 0;   // one element a band
     virtual HRESULT get_Histograms(IRasterHistogramArray** histograms) = 0;
     virtual HRESULT AlterStatistics(IRasterStatisticsArray* statistics) = 0;
@@ -57,12 +63,15 @@ struct IRasterProps : IUnknown {
     virtual HRESULT put_PixelType(rstPixelType type) = 0;                      // later reads and saves convert
     virtual HRESULT get_MapModel(IUnknown** model) = 0;                        // E_FAIL
     virtual HRESULT put_MapModel(IUnknown* model) = 0;                         // E_FAIL
-    virtual HRESULT get_NoDataValue(VARIANT* value) = 0;                       // a number, an array with an element a band, or VT_EMPTY for none
+    // a number, an array with an element a band, or VT_EMPTY for none
+    virtual HRESULT get_NoDataValue(VARIANT* value) = 0;
     virtual HRESULT put_NoDataValue(VARIANT value) = 0;                        // on a band it reaches the stored dataset
-    virtual HRESULT MeanCellSize(IPnt** size) = 0;                             // new point, both positive; 0x80048025 "Invalid cell size" without extent or size
+    // new point, both positive; 0x80048025 "Invalid cell size" without extent or size
+    virtual HRESULT MeanCellSize(IPnt** size) = 0;
     virtual HRESULT get_IsInteger(VARIANT_BOOL* integer) = 0;                  // pixel types 0 to 8
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
-    virtual HRESULT put_SpatialReference(ISpatialReference* reference) = 0;    // also called putref_SpatialReference; reads then project; null: E_FAIL
+    // also called putref_SpatialReference; reads then project; null: E_FAIL
+    virtual HRESULT put_SpatialReference(ISpatialReference* reference) = 0;
     virtual HRESULT get_Extent(IEnvelope** extent) = 0;
     virtual HRESULT put_Extent(IEnvelope* extent) = 0;                         // in any spatial reference; null or empty: E_INVALIDARG
 };
@@ -84,7 +93,8 @@ struct IRasterAnalysisProps : IUnknown {
     virtual HRESULT get_PixelWidth(double* width) = 0;
     virtual HRESULT put_PixelHeight(double height) = 0;
     virtual HRESULT get_PixelHeight(double* height) = 0;
-    virtual HRESULT get_AnalysisExtent(IEnvelope** extent) = 0;                // the live object; also the image-space extent given to the epipolar transform
+    // the live object; also the image-space extent given to the epipolar transform
+    virtual HRESULT get_AnalysisExtent(IEnvelope** extent) = 0;
     virtual HRESULT putref_AnalysisExtent(IEnvelope* extent) = 0;
     virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;           // the same function as IRaster2's
     virtual HRESULT MakePermanent() = 0;                                       // S_OK, does nothing
@@ -102,11 +112,13 @@ struct IRasterPrivate : IUnknown {
     virtual HRESULT UpdateDefaultProperties(VARIANT_BOOL takeFirstBand, VARIANT_BOOL squareCells) = 0;
     virtual HRESULT ComputeNoDataValue(VARIANT* value) = 0;                    // one that suits all bands
     virtual HRESULT AdjustCellsize(IPnt** size) = 0;
-    virtual HRESULT RemoveGeodataXform() = 0;                                  // the raster's transform-reset operation: plain image space, then takes any
-                                                                               // size, extent and spatial reference; S_FALSE when it had none
+    // the raster's transform-reset operation: plain image space, then takes any size, extent and spatial reference; S_FALSE when it had
+    // none
+    virtual HRESULT RemoveGeodataXform() = 0;
     virtual HRESULT get_CellsizeType(norvCellsizeType* type) = 0;
     virtual HRESULT put_CellsizeType(norvCellsizeType type) = 0;
-    virtual HRESULT get_RasterXFormerProps(IPropertySet** properties) = 0;     // "ApproximationTolerance" VT_R8, "PixelResampler" VT_UNKNOWN; S_FALSE before the first warped read
+    // "ApproximationTolerance" VT_R8, "PixelResampler" VT_UNKNOWN; S_FALSE before the first warped read
+    virtual HRESULT get_RasterXFormerProps(IPropertySet** properties) = 0;
 };
 
 // Marks a raster of the library's own kind.

@@ -6,21 +6,26 @@ inline namespace tessarin {
 
 struct IRasterDataset : IUnknown {
     static constexpr GUID iid = "{7ACA3D01-0629-11D2-8D24-0000F8780535}"_guid;
-    virtual HRESULT get_Format(BSTR* format) = 0;                              // "TIFF", "GRID", "Cache/JPEG", …; some callers compare exactly
+    // "TIFF", "GRID", "Cache/JPEG", …; some callers compare exactly
+    virtual HRESULT get_Format(BSTR* format) = 0;
     virtual HRESULT get_SensorType(BSTR* type) = 0;
     virtual HRESULT get_CompressionType(BSTR* type) = 0;                       // "Unknown" when not told
     virtual HRESULT CreateDefaultRaster(IRaster** raster) = 0;                 // at most the first three bands
     virtual HRESULT CanCopy(VARIANT_BOOL* can) = 0;                            // CanCopy and Copy are the functions of IDataset
     virtual HRESULT Copy(BSTR name, IWorkspace* workspace, IDataset** dataset) = 0;
-    virtual HRESULT OpenFromFile(BSTR source) = 0;                             // opens a closed dataset object: a path, or the XML text of an MRF dataset; E_FAIL
-    virtual HRESULT get_CompleteName(BSTR* name) = 0;                          // full path, URL or subdataset name; also asked through IDataset's object
+    // opens a closed dataset object: a path, or the XML text of an MRF dataset; E_FAIL
+    virtual HRESULT OpenFromFile(BSTR source) = 0;
+    // full path, URL or subdataset name; also asked through IDataset's object
+    virtual HRESULT get_CompleteName(BSTR* name) = 0;
 };
 
 struct IRasterDataset2 : IRasterDataset {
     static constexpr GUID iid = "{76AA6A59-25B4-4F26-9079-7A634759FED9}"_guid;
     using Extends = IRasterDataset;
-    virtual HRESULT CreateRaster(IRaster** raster) = 0;                        // WITHOUT bands, with the dataset's pixel type; the caller appends bands
-    virtual HRESULT CreateFullRaster(IRaster** raster) = 0;                    // all bands, native size and extent, transform; preferred wherever offered
+    // WITHOUT bands, with the dataset's pixel type; the caller appends bands
+    virtual HRESULT CreateRaster(IRaster** raster) = 0;
+    // all bands, native size and extent, transform; preferred wherever offered
+    virtual HRESULT CreateFullRaster(IRaster** raster) = 0;
     virtual HRESULT get_IsEmpty(VARIANT_BOOL* empty) = 0;
 };
 
@@ -36,9 +41,12 @@ struct IRasterDataset3 : IRasterDataset2 {
     virtual HRESULT get_IsEditable(VARIANT_BOOL* editable) = 0;
     // Corner and block are in the asking raster's pixel space: its extent, cell size and bands. The pixel type is the block's.
     virtual HRESULT ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) = 0;
-    virtual HRESULT WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) = 0;   // 1 writes pixels and masks, 2 erases
-    virtual HRESULT RefreshRasterBlocks() = 0;                                 // flushes; later reads see the stored pixels, new arguments, new key properties
-    // Level 1 is half size; the corner counts that level's pixels; only the bands and the multidimensional definition of the asking raster matter.
+    // 1 writes pixels and masks, 2 erases
+    virtual HRESULT WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) = 0;
+    // flushes; later reads see the stored pixels, new arguments, new key properties
+    virtual HRESULT RefreshRasterBlocks() = 0;
+    // Level 1 is half size; the corner counts that level's pixels; only the bands and the multidimensional definition of the asking raster
+    // matter.
     virtual HRESULT ReadPyramidBlock(IPnt* topLeft, int32_t level, IRaster* asking, IPixelBlock* block) = 0;
 };
 
@@ -59,7 +67,8 @@ struct IRasterLODInfos : IUnknown {
 struct IRasterDatasetImpl : IUnknown {
     static constexpr GUID iid = "{38D0C7E1-18CB-49B2-B197-03E4F069EA10}"_guid;
     virtual HRESULT CopyRasterDataset(IRasterDataset* target) = 0;
-    virtual HRESULT get_IsGeoreferenced(VARIANT_BOOL* georeferenced) = 0;      // S_FALSE and false for a picture without map position; the pointer may be null
+    // S_FALSE and false for a picture without map position; the pointer may be null
+    virtual HRESULT get_IsGeoreferenced(VARIANT_BOOL* georeferenced) = 0;
     virtual HRESULT CreateAttributeTableName(BSTR* name, IWorkspace** workspace) = 0;   // name in and out
     virtual HRESULT get_AttributeTable(ITable** table) = 0;
     virtual HRESULT CanProject(ISpatialReference* target) = 0;                 // S_OK when the dataset projects by itself
@@ -72,7 +81,8 @@ struct IRasterDatasetImpl : IUnknown {
     virtual HRESULT BuildAttributeTableFromUniqueValues(IUniqueValues* values) = 0;
     virtual HRESULT MergeAttributeTable(ITable* table) = 0;
     virtual HRESULT AlterNoDataValue(VARIANT value) = 0;
-    virtual HRESULT get_InnerItem(int32_t index, IUnknown** item) = 0;         // of a dataset made of others: item 0 is the raster dataset to take statistics from;
+    // of a dataset made of others: item 0 is the raster dataset to take statistics from;
+    virtual HRESULT get_InnerItem(int32_t index, IUnknown** item) = 0;
 };                                                                             // E_NOTIMPL in the base
 
 // Dataset change interface. The base answers E_NOTIMPL to all nine.
@@ -86,15 +96,16 @@ struct IRasterDatasetPrivate : IUnknown {
     virtual HRESULT get_Permanent(VARIANT_BOOL* permanent) = 0;
     virtual HRESULT put_Permanent(VARIANT_BOOL permanent) = 0;
     virtual HRESULT get_Changed(VARIANT_BOOL* changed) = 0;
-    virtual HRESULT put_Changed(VARIANT_BOOL changed) = 0;                     // true after a band's statistics, histogram or colormap changed; every concrete dataset
+    // true after a band's statistics, histogram or colormap changed; every concrete dataset
+    virtual HRESULT put_Changed(VARIANT_BOOL changed) = 0;
 };                                                                             // answers S_OK, or the change is refused with E_UNEXPECTED
 // put_Workspace (IWorkspace*), the twelfth of the family, is a virtual operation of BasicRasterDataset itself.
 
 // Raster-dataset edit interface; also called the edit interface of a raster dataset.
 struct IRasterDatasetEdit : IUnknown {
     static constexpr GUID iid = "{24217915-7F69-4317-B0E0-908400E578C4}"_guid;
-    virtual HRESULT WriteRaster(IRaster* source, double tolerance) = 0;        // all pixels of the source, with the library's SaveAs between rasters (progress,
-                                                                               // cancelling); tolerance 0.0
+    // all pixels of the source, with the library's SaveAs between rasters (progress, cancelling); tolerance 0.0
+    virtual HRESULT WriteRaster(IRaster* source, double tolerance) = 0;
     virtual HRESULT AlterColormap(IRasterColormap* colormap) = 0;              // a failure ends a save
     virtual HRESULT AlterAttributeTable(ITable* table) = 0;                    // stores a copy as the dataset's value attribute table
 };
@@ -107,12 +118,14 @@ struct IRasterDatasetInfo : IUnknown {
 
 struct IRasterDatasetFiles : IUnknown {
     static constexpr GUID iid = "{681DCDF0-A80B-402F-842A-DE2421B82C2C}"_guid;
-    virtual HRESULT get_Files(IStringArray** files) = 0;                       // all files behind the dataset, side-cars included, main file first
+    // all files behind the dataset, side-cars included, main file first
+    virtual HRESULT get_Files(IStringArray** files) = 0;
 };
 
 struct IRasterDatasetExtentUpdate : IUnknown {
     static constexpr GUID iid = "{ADD783B5-A2B3-4319-9B23-1FB7FA0875AA}"_guid;
-    virtual HRESULT Update(IEnvelope* dirtyExtent, int32_t reserved) = 0;      // brings derived data up to date after a commit; the envelope may be null
+    // brings derived data up to date after a commit; the envelope may be null
+    virtual HRESULT Update(IEnvelope* dirtyExtent, int32_t reserved) = 0;
 };
 
 // Multiresolution dataset; also called the multiresolution interface of a dataset. Absence means cell size 0.
@@ -133,7 +146,8 @@ struct ITemporaryDataset : IUnknown {
 struct IMapCacheDataset : IUnknown {                                           // a tile cache: the default cursor walks its blocks
     static constexpr GUID iid = "{189CF994-1EB9-4363-A755-270EE3509578}"_guid;
 };
-struct INativeRasterDataset : IUnknown {                                       // native-dataset interface: stored in its own format, not computed from others
+// native-dataset interface: stored in its own format, not computed from others
+struct INativeRasterDataset : IUnknown {
     static constexpr GUID iid = "{5C51CB03-E2D8-4866-80CD-CE6C6917CF25}"_guid;
 };
 struct IRasterDatasetName : IUnknown {                                         // the name of a stored raster dataset, opened through IName

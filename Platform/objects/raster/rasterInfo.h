@@ -25,8 +25,10 @@ struct IRasterInfo : IUnknown {
     virtual HRESULT put_PixelType(rstPixelType type) = 0;
     virtual HRESULT get_NoData(VARIANT* value) = 0;                            // VT_EMPTY when there is none
     virtual HRESULT put_NoData(VARIANT value) = 0;
-    virtual HRESULT get_Columns(int32_t* columns) = 0;                         // computed from extent and cell size (rounded) after either was put, also
-    virtual HRESULT put_Columns(int32_t columns) = 0;                          // after a change of the live objects; a put value holds until then
+    // computed from extent and cell size (rounded) after either was put, also
+    virtual HRESULT get_Columns(int32_t* columns) = 0;
+    // after a change of the live objects; a put value holds until then
+    virtual HRESULT put_Columns(int32_t columns) = 0;
     virtual HRESULT get_Rows(int32_t* rows) = 0;
     virtual HRESULT put_Rows(int32_t rows) = 0;
     virtual HRESULT get_BlockWidth(int32_t* width) = 0;                        // storage tiles
@@ -38,8 +40,9 @@ struct IRasterInfo : IUnknown {
     virtual HRESULT get_MaximumPyramidLevel(int32_t* level) = 0;
     virtual HRESULT put_MaximumPyramidLevel(int32_t level) = 0;
     virtual HRESULT get_Statistics(int32_t band, IRasterStatistics** statistics) = 0;   // null when there are none
-    virtual HRESULT get_ResamplesItself(VARIANT_BOOL* resamples) = 0;          // true: rasters over this dataset turn their own resampling off. False for stored
-                                                                               // datasets, true for computed ones that read on any grid
+    // true: rasters over this dataset turn their own resampling off. False for stored datasets, true for computed ones that read on any
+    // grid
+    virtual HRESULT get_ResamplesItself(VARIANT_BOOL* resamples) = 0;
     virtual HRESULT put_Format(BSTR format) = 0;
 };
 

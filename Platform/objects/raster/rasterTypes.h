@@ -27,7 +27,8 @@ inline constexpr GUID CLSID_RasterTypeEnvironment = "{83948533-756F-47DB-BE41-AA
 struct IRasterTypeEnvironment : IUnknown {
     static constexpr GUID iid = "{8048A07E-A363-4094-8BDB-C30449F0699F}"_guid;
     virtual HRESULT get_RasterTypeNames(IStringArray** names) = 0;
-    virtual HRESULT get_KeywordAliases(IPropertySet** aliases) = 0;            // keyword to the raster type or band combination to look up instead
+    // keyword to the raster type or band combination to look up instead
+    virtual HRESULT get_KeywordAliases(IPropertySet** aliases) = 0;
 };
 
 // Scientific raster type catalogue: the types that read multidimensional data (netCDF, HDF, GRIB, Zarr).
@@ -50,7 +51,8 @@ inline constexpr GUID CLSID_RasterQueryParser = "{85B049A3-6359-4CE2-AF5B-4B86DF
 
 struct IRasterQueryParser : IUnknown {
     static constexpr GUID iid = "{98B14060-5591-4005-9289-B0780A8CCC02}"_guid;
-    virtual HRESULT Parse(BSTR query) = 0;                                     // the verdict is not looked at: after a text that does not parse, Test accepts nothing
+    // the verdict is not looked at: after a text that does not parse, Test accepts nothing
+    virtual HRESULT Parse(BSTR query) = 0;
     virtual HRESULT Test(IUnknown* raster) = 0;                                // S_OK accepts; any other code drops the row
 };
 

@@ -6,19 +6,23 @@ inline namespace tessarin {
 
 struct ISaveAs : IUnknown {
     static constexpr GUID iid = "{C7A92E97-597E-4A69-A872-29CB60B5E0DB}"_guid;
-    virtual HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;      // exactly S_OK = saved; "TIFF": readable, all bands,
-};                                                                                                      // the raster's current pixel type, extent
+    // exactly S_OK = saved; "TIFF": readable, all bands,
+    virtual HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;
+// the raster's current pixel type, extent
+};
 
 struct ISaveAs2 : ISaveAs {
     static constexpr GUID iid = "{BA3968E7-A18B-416D-8140-E4A06068CF1B}"_guid;
     using Extends = ISaveAs;
     virtual HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) = 0;
-    virtual HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition, IRasterDataset** dataset) = 0;
+    virtual HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition,
+                                        IRasterDataset** dataset) = 0;
 };
 
 struct ISaveAsImpl : IUnknown {
     static constexpr GUID iid = "{21812BBA-BABF-4372-B38A-C37E1A28E66C}"_guid;
-    virtual HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition, IPropertySet* options, IRasterDataset** dataset) = 0;
+    virtual HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition,
+                                          IPropertySet* options, IRasterDataset** dataset) = 0;
 };
 
 }

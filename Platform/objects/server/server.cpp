@@ -115,7 +115,9 @@ public:
         if (parameters) RETURN_IF_FAILED(appendQuery(parameters, address));
 
         const char* const options[]{"TIMEOUT=30", nullptr};
-        const std::unique_ptr<CPLHTTPResult, decltype(&CPLHTTPDestroyResult)> result(CPLHTTPFetch(address.ToUtf8().c_str(), const_cast<char**>(options)), CPLHTTPDestroyResult);
+        const std::unique_ptr<CPLHTTPResult, decltype(&CPLHTTPDestroyResult)> result(CPLHTTPFetch(address.ToUtf8().c_str(),
+                                                                                                  const_cast<char**>(options)),
+                                                                                     CPLHTTPDestroyResult);
         if (!result || result->nStatus != 0 || result->pszErrBuf || !result->pabyData) return E_FAIL;
         ComPtr<IJSONObject> json;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_JSONObject, json));

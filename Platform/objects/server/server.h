@@ -7,7 +7,8 @@ inline namespace tessarin {
 
 struct IServerConnectionManager : IUnknown {  // "server connection manager"
     static constexpr GUID iid = "{6C000012-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
-    virtual HRESULT ReadConnectionFile(BSTR path, IPropertySet** properties) = 0;  // ".ywh": a JSON object of names and values; DATASET_E_MISSING, E_FAIL when malformed
+    // ".ywh": a JSON object of names and values; DATASET_E_MISSING, E_FAIL when malformed
+    virtual HRESULT ReadConnectionFile(BSTR path, IPropertySet** properties) = 0;
     virtual HRESULT get_HostingConnection(IName** name) = 0;  // fails outside a server process
 };
 struct IServerEdition : IUnknown {  // "edition interface" of the server object that the hosting connection opens
@@ -44,17 +45,20 @@ struct IServerEnvironment : IUnknown {
 };
 struct IHttpRequest : IUnknown {  // "HTTP request object"; really fetches, 30 s at most, certificates checked
     static constexpr GUID iid = "{6C00001A-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
-    virtual HRESULT Request(BSTR url, IPropertySet* parameters, IJSONObject** answer) = 0;  // parameters as query: f=json; no answer or no JSON: E_FAIL
+    // parameters as query: f=json; no answer or no JSON: E_FAIL
+    virtual HRESULT Request(BSTR url, IPropertySet* parameters, IJSONObject** answer) = 0;
 };
 struct IDeepLearningSettings : IUnknown {  // "deep-learning settings object"
     static constexpr GUID iid = "{6C00001B-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_ModelsFolder(BSTR* folder) = 0;
 };
-inline constexpr GUID
-    CLSID_ServerConnectionManager = "{6C000022-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid, CLSID_ServerConnectionName = "{6C000024-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,
-    CLSID_ServerObjectName        = "{6C000025-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid, CLSID_PortalIdentity       = "{6C000026-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,
-    CLSID_TokenProvider           = "{6C000027-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid, CLSID_EnvironmentManager   = "{6C000028-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,
-    CLSID_ServerEnvironment       = "{6C000029-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid, CLSID_HttpRequest          = "{6C00002A-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,
-    CLSID_DeepLearningSettings    = "{6C00002B-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
-
+inline constexpr GUID CLSID_ServerConnectionManager = "{6C000022-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,
+                      CLSID_ServerConnectionName = "{6C000024-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,
+                      CLSID_ServerObjectName = "{6C000025-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,
+                      CLSID_PortalIdentity = "{6C000026-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,
+                      CLSID_TokenProvider = "{6C000027-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,
+                      CLSID_EnvironmentManager = "{6C000028-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,
+                      CLSID_ServerEnvironment = "{6C000029-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,
+                      CLSID_HttpRequest = "{6C00002A-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid,
+                      CLSID_DeepLearningSettings = "{6C00002B-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
 }

@@ -32,7 +32,8 @@ std::string serveOnce(const std::string& body, const std::function<void(int port
     std::thread server([&] {
         const int client = accept(listener, nullptr, nullptr);
         request.resize(size_t(std::max<ssize_t>(recv(client, request.data(), request.size(), 0), 0)));
-        const std::string answer = "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+        const std::string answer = "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n"
+                                   + body;
         EXPECT_EQ(send(client, answer.data(), answer.size(), MSG_NOSIGNAL), ssize_t(answer.size()));
         close(client);
     });
@@ -71,7 +72,9 @@ TEST(Connections, AreReadFromTheirFile) {
     ComPtr<IServerConnectionManager> manager;
     ASSERT_EQ(HxCreateInstance(CLSID_ServerConnectionManager, manager), S_OK);
     ComPtr<IPropertySet> properties;
-    const auto read = [&](const char* name) { return manager->ReadConnectionFile(BString(String816((folder / name).native())), &properties); };
+    const auto read = [&](const char* name) {
+        return manager->ReadConnectionFile(BString(String816((folder / name).native())), &properties);
+    };
     EXPECT_EQ(read("none.ywh"), DATASET_E_MISSING);
     EXPECT_EQ(read("bad.ywh"), E_FAIL);
     ASSERT_EQ(read("good.ywh"), S_OK);

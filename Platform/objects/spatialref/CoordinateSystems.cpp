@@ -11,7 +11,8 @@ static const RegisterClass<UnknownSystem> unknownRegistration{CLSID_UnknownCoord
 
 namespace {
 
-HRESULT exportText(const SystemDefinition* system, const VerticalDefinition* vertical, std::initializer_list<PJ_WKT_TYPE> types, String& text) {
+HRESULT exportText(const SystemDefinition* system, const VerticalDefinition* vertical, std::initializer_list<PJ_WKT_TYPE> types,
+                   String& text) {
     if (!system) return E_PENDING;
     const ProjObject whole = projSystem(*system, vertical);
     const char* const options[] = {"MULTILINE=NO", nullptr};
@@ -160,7 +161,9 @@ HRESULT GeographicSystem::get_CoordinateUnit(IUnit** unit) {
 }
 
 HRESULT GeographicSystem::IsEqualWithNames(ISpatialReference* other, VARIANT_BOOL* equal) { return compare(this, other, true, equal); }
-HRESULT GeographicSystem::IsEqualNoNames(ISpatialReference* other, int32_t, VARIANT_BOOL* equal) { return comparePlanes(this, other, equal); }
+HRESULT GeographicSystem::IsEqualNoNames(ISpatialReference* other, int32_t, VARIANT_BOOL* equal) {
+    return comparePlanes(this, other, equal);
+}
 
 HRESULT GeographicSystem::get_LeftLongitude(VARIANT_BOOL inDegrees, double* longitude) {
     if (!longitude) return E_POINTER;
@@ -207,7 +210,8 @@ ProjectedSystem::ProjectedSystem(const SystemDefinition* definition, const Verti
     if (verticalDefinition) vertical = makeObject<VerticalSystem>(verticalDefinition);
 }
 
-ProjectedSystem::ProjectedSystem(const ProjectedSystem& other) : EarthSystem(other), geographic(makeObject<GeographicSystem>(*other.geographic)) {}
+ProjectedSystem::ProjectedSystem(const ProjectedSystem& other)
+    : EarthSystem(other), geographic(makeObject<GeographicSystem>(*other.geographic)) {}
 
 ProjectedSystem& ProjectedSystem::operator=(const ProjectedSystem& other) {
     EarthSystem::operator=(other);
@@ -231,7 +235,9 @@ HRESULT ProjectedSystem::get_CoordinateUnit(IUnit** unit) {
     return guarded([&] { *unit = makeUnit(system->unit).detach(); });
 }
 
-HRESULT ProjectedSystem::IsEqualLeftLongitudeNoNames(ISpatialReference* other, VARIANT_BOOL* equal) { return comparePlanes(this, other, equal); }
+HRESULT ProjectedSystem::IsEqualLeftLongitudeNoNames(ISpatialReference* other, VARIANT_BOOL* equal) {
+    return comparePlanes(this, other, equal);
+}
 
 HRESULT ProjectedSystem::QueryHorizon(WKSEnvelope* horizon) {
     if (!horizon) return E_POINTER;

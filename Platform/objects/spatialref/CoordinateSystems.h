@@ -71,8 +71,9 @@ private:
 };
 
 // What geographic and projected systems share besides.
-template <class Self, class Kind, class... Others>
-class EarthSystem : public SpatialReference<Self, Kind, IVerticalAccess, IPrecisionSwitch, ISpatialReferenceExport, IProjectionFileText, IDefinedSystem, Others...> {
+template <class Self, class Kind, class... Others> class EarthSystem
+    : public SpatialReference<Self, Kind, IVerticalAccess, IPrecisionSwitch, ISpatialReferenceExport, IProjectionFileText, IDefinedSystem,
+                              Others...> {
 public:
     HRESULT get_Name(BSTR* name) override { return answer(system ? system->name : String(), name); }
     HRESULT get_FactoryCode(int32_t* code) override {
@@ -109,7 +110,8 @@ protected:
     ComPtr<IVerticalCoordinateSystem> vertical;
 };
 
-class GeographicSystem final : public EarthSystem<GeographicSystem, IGeographicCoordinateSystem, ISpatialReferenceComparison, IGeographicHorizon> {
+class GeographicSystem final
+    : public EarthSystem<GeographicSystem, IGeographicCoordinateSystem, ISpatialReferenceComparison, IGeographicHorizon> {
 public:
     static constexpr GUID classId = CLSID_GeographicCoordinateSystem;
     GeographicSystem() = default;
@@ -158,7 +160,8 @@ private:
     ComPtr<GeographicSystem> geographic;  // lives as long as this system, whatever is loaded into it
 };
 
-class UnknownSystem final : public SpatialReference<UnknownSystem, ISpatialReference, IUnknownSpatialReference, ISpatialReferenceComparison, IOwnPrecision, ISpatialReferenceExport> {
+class UnknownSystem final : public SpatialReference<UnknownSystem, ISpatialReference, IUnknownSpatialReference, ISpatialReferenceComparison,
+                                                    IOwnPrecision, ISpatialReferenceExport> {
 public:
     static constexpr GUID classId = CLSID_UnknownCoordinateSystem;
     HRESULT get_Name(BSTR* name) override { return answer(L"Unknown", name); }

@@ -33,14 +33,16 @@ ReferenceDefinition referenceFromKeywords(const std::string& text) {
     const std::unique_ptr<void, decltype(&OSRDestroySpatialReference)> system(OSRNewSpatialReference(nullptr), OSRDestroySpatialReference);
     char* exported = nullptr;
     ReferenceDefinition found;
-    if (OSRImportFromESRI(system.get(), lines.get()) == OGRERR_NONE && OSRExportToWkt(system.get(), &exported) == OGRERR_NONE && exported) found = referenceFromText(exported);
+    if (OSRImportFromESRI(system.get(), lines.get()) == OGRERR_NONE && OSRExportToWkt(system.get(), &exported) == OGRERR_NONE && exported)
+        found = referenceFromText(exported);
     CPLFree(exported);
     return found;
 }
 
 ReferenceDefinition readText(const std::string& text) {
     if (const ReferenceDefinition found = referenceFromText(text)) return found;
-    return CompareNoCase(String816(std::string_view(text).substr(0, 10)), L"Projection") == 0 ? referenceFromKeywords(text) : ReferenceDefinition{};
+    return CompareNoCase(String816(std::string_view(text).substr(0, 10)), L"Projection") == 0 ? referenceFromKeywords(text)
+                                                                                              : ReferenceDefinition{};
 }
 
 struct Ends {  // both references of a question about transformations; null when one of them has no place on Earth
@@ -106,26 +108,29 @@ public:
         return guarded([&]() -> HRESULT {
             File file(path);
             if (!file.Open(1, 1, 0, 0, 0)) return STG_E_FILENOTFOUND;
-            std::string text(size_t(std::min<int64_t>(file.GetLength64(), 1 << 20)), '\0');  // a projection text has a few thousand characters
+            // a projection text has a few thousand characters
+            std::string text(size_t(std::min<int64_t>(file.GetLength64(), 1 << 20)), '\0');
             text.resize(size_t(std::max(0, file.Read(text.data(), int32_t(text.size())))));
             return give(readText(String816(std::string_view(text)).ToUtf8()), reference);
         });
     }
 
-    HRESULT FindTransformation(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, ITransformation** transformation,
-                               norvTransformDirection* direction) override {
+    HRESULT FindTransformation(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent,
+                               ITransformation** transformation, norvTransformDirection* direction) override {
         if (!transformation) return E_POINTER;
         *transformation = nullptr;
         if (direction) *direction = norvTransformForward;
         return guarded([&] {
             const Ends ends(from, to);
             if (!ends.isNeeded(vertical)) return;
-            const DatumPipeline found = findDatumPipeline(*ends.from, vertical ? ends.fromVertical : nullptr, *ends.to, vertical ? ends.toVertical : nullptr, inDegrees(extent));
+            const DatumPipeline found = findDatumPipeline(*ends.from, vertical ? ends.fromVertical : nullptr, *ends.to,
+                                                          vertical ? ends.toVertical : nullptr, inDegrees(extent));
             if (!found.text.empty()) *transformation = makeTransformation(found, vertical).detach();
         });
     }
 
-    HRESULT ListTransformations(int32_t maximum, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, int32_t, IArray** list) override {
+    HRESULT ListTransformations(int32_t maximum, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, int32_t,
+                                IArray** list) override {
         if (!list) return E_POINTER;
         *list = nullptr;
         ComPtr<IArray> found;
@@ -144,7 +149,9 @@ public:
     HRESULT get_Transformations(IGeoTransformationOperationSet** set) override {
         return ComPtr<IGeoTransformationOperationSet>(&defaultTransformations()).copyTo(set);
     }
-    HRESULT get_AllowHVTransformations(VARIANT_BOOL* allow) override { return answer(allowHVTransformations ? VARIANT_TRUE : VARIANT_FALSE, allow); }
+    HRESULT get_AllowHVTransformations(VARIANT_BOOL* allow) override {
+        return answer(allowHVTransformations ? VARIANT_TRUE : VARIANT_FALSE, allow);
+    }
     HRESULT put_AllowHVTransformations(VARIANT_BOOL allow) override {
         allowHVTransformations = allow != 0;
         return S_OK;
@@ -154,7 +161,8 @@ public:
         *needed = VARIANT_FALSE;
         return guarded([&] { *needed = Ends(from, to).isNeeded(vertical) ? VARIANT_TRUE : VARIANT_FALSE; });
     }
-    HRESULT IsTransformationApplicable(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to, ITransformation* transformation, VARIANT_BOOL* fits) override {
+    HRESULT IsTransformationApplicable(VARIANT_BOOL vertical, ISpatialReference* from, ISpatialReference* to,
+                                       ITransformation* transformation, VARIANT_BOOL* fits) override {
         if (!fits) return E_POINTER;
         *fits = VARIANT_FALSE;
         return guarded([&]() -> HRESULT {
@@ -165,7 +173,8 @@ public:
             RETURN_IF_FAILED(shift->QuerySystems(&first, &second));
             const Ends own(first.get(), second.get());
             if (!own.from) return S_OK;
-            const SystemDefinition &a = *own.from->geographic, &b = *own.to->geographic, &source = *ends.from->geographic, &target = *ends.to->geographic;
+            const SystemDefinition &a = *own.from->geographic, &b = *own.to->geographic, &source = *ends.from->geographic,
+                                   &target = *ends.to->geographic;
             *fits = (a.sameAs(source) && b.sameAs(target)) || (a.sameAs(target) && b.sameAs(source)) ? VARIANT_TRUE : VARIANT_FALSE;
             return S_OK;
         });

@@ -21,8 +21,9 @@ PJ* threadPipeline(const std::string& text) {
     if (const auto found = made.find(text); found != made.end()) return found->second.get();
     if (made.size() >= 100) made.clear();
     ProjObject pipeline(text.empty() ? nullptr : proj_create(projContext(), text.c_str()));
-    if (pipeline && proj_get_type(pipeline.get()) != PJ_TYPE_OTHER_COORDINATE_OPERATION && proj_get_type(pipeline.get()) != PJ_TYPE_CONVERSION &&
-        proj_get_type(pipeline.get()) != PJ_TYPE_TRANSFORMATION && proj_get_type(pipeline.get()) != PJ_TYPE_CONCATENATED_OPERATION)
+    if (pipeline && proj_get_type(pipeline.get()) != PJ_TYPE_OTHER_COORDINATE_OPERATION
+        && proj_get_type(pipeline.get()) != PJ_TYPE_CONVERSION && proj_get_type(pipeline.get()) != PJ_TYPE_TRANSFORMATION
+        && proj_get_type(pipeline.get()) != PJ_TYPE_CONCATENATED_OPERATION)
         pipeline.reset();  // a coordinate system instead of a way between two
     return made.emplace(text, std::move(pipeline)).first->second.get();
 }
@@ -40,7 +41,8 @@ ProjObject withMetres(ProjObject system) {
     return changed ? std::move(changed) : std::move(system);
 }
 
-template <class Self, class Kind> class Transformation : public PointsOnly<PersistentObject<Self, Kind, ITransformationUsability, ITransformationEnabled, ITransformationRestored>> {
+template <class Self, class Kind> class Transformation
+    : public PointsOnly<PersistentObject<Self, Kind, ITransformationUsability, ITransformationEnabled, ITransformationRestored>> {
 public:
     HRESULT TransformPointsFF(norvTransformDirection direction, int32_t count, double* in, double* out) override {
         return guarded([&] { return pipeline.move(direction, count, in, out); });
@@ -164,8 +166,8 @@ HRESULT DatumPipeline::move(norvTransformDirection direction, int32_t count, WKS
     return S_OK;
 }
 
-DatumPipeline findDatumPipeline(const SystemDefinition& from, const VerticalDefinition* fromVertical, const SystemDefinition& to, const VerticalDefinition* toVertical,
-                                const WKSEnvelope& area, const String& name) {
+DatumPipeline findDatumPipeline(const SystemDefinition& from, const VerticalDefinition* fromVertical, const SystemDefinition& to,
+                                const VerticalDefinition* toVertical, const WKSEnvelope& area, const String& name) {
     PJ_CONTEXT* const context = projContext();
     const SystemDefinition &first = *from.inDegrees->known, &second = *to.inDegrees->known;
     const ProjObject source = withMetres(projSystem(first, fromVertical)), target = withMetres(projSystem(second, toVertical));
@@ -175,7 +177,8 @@ DatumPipeline findDatumPipeline(const SystemDefinition& from, const VerticalDefi
     const std::unique_ptr<PJ_OPERATION_FACTORY_CONTEXT, decltype(&proj_operation_factory_context_destroy)> search(
         proj_create_operation_factory_context(context, nullptr), proj_operation_factory_context_destroy);
     proj_operation_factory_context_set_spatial_criterion(context, search.get(), PROJ_SPATIAL_CRITERION_PARTIAL_INTERSECTION);
-    proj_operation_factory_context_set_grid_availability_use(context, search.get(), PROJ_GRID_AVAILABILITY_DISCARD_OPERATION_IF_MISSING_GRID);
+    proj_operation_factory_context_set_grid_availability_use(context, search.get(),
+                                                             PROJ_GRID_AVAILABILITY_DISCARD_OPERATION_IF_MISSING_GRID);
     proj_operation_factory_context_set_allow_ballpark_transformations(context, search.get(), 0);
     WKSEnvelope wanted = area;
     if (wanted.IsEmpty() && !from.areaOfUse.IsEmpty() && !to.areaOfUse.IsEmpty()) {
@@ -185,8 +188,9 @@ DatumPipeline findDatumPipeline(const SystemDefinition& from, const VerticalDefi
     if (!wanted.IsEmpty()) {
         const auto longitude = [](double x) { return std::remainder(x, 360); };
         const bool world = wanted.xmax - wanted.xmin >= 360;
-        proj_operation_factory_context_set_area_of_interest(context, search.get(), world ? -180 : longitude(wanted.xmin), std::max(wanted.ymin, -90.0),
-                                                            world ? 180 : longitude(wanted.xmax), std::min(wanted.ymax, 90.0));
+        proj_operation_factory_context_set_area_of_interest(context, search.get(), world ? -180 : longitude(wanted.xmin),
+                                                            std::max(wanted.ymin, -90.0), world ? 180 : longitude(wanted.xmax),
+                                                            std::min(wanted.ymax, 90.0));
     }
     const ProjList operations(proj_create_operations(context, source.get(), target.get(), search.get()));
     const int count = operations ? proj_list_get_count(operations.get()) : 0;

@@ -21,8 +21,8 @@ struct DatumPipeline {
 };
 
 // The best ready one for an area in degrees (empty: where both systems are used); its text is empty when there is none.
-DatumPipeline findDatumPipeline(const SystemDefinition& from, const VerticalDefinition* fromVertical, const SystemDefinition& to, const VerticalDefinition* toVertical,
-                                const WKSEnvelope& area, const String& name = String());
+DatumPipeline findDatumPipeline(const SystemDefinition& from, const VerticalDefinition* fromVertical, const SystemDefinition& to,
+                                const VerticalDefinition* toVertical, const WKSEnvelope& area, const String& name = String());
 
 ComPtr<IGeoTransformation> makeTransformation(const DatumPipeline& pipeline, bool withHeights);
 

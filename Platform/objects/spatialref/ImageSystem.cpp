@@ -87,7 +87,9 @@ public:
     }
 
     double metre() const { return 1; }
-    bool equals(const ImageSystem& other) const { return sameField(xform, other.xform) && sameField(extent, other.extent) && sameField(cellSize, other.cellSize); }
+    bool equals(const ImageSystem& other) const {
+        return sameField(xform, other.xform) && sameField(extent, other.extent) && sameField(cellSize, other.cellSize);
+    }
     HRESULT save(IStream* stream) const {
         RETURN_IF_FAILED(domain.save(stream));
         RETURN_IF_FAILED(writeField(stream, xform));

@@ -22,7 +22,8 @@ bool equalTransformations(IGeoTransformation* a, IGeoTransformation* b) {
 // A transformation joins two geographic systems, whatever heights are counted from there.
 bool sameSystem(ISpatialReference* a, ISpatialReference* b) {
     const auto first = query<IDefinedSystem>(a), second = query<IDefinedSystem>(b);
-    return first && second && first->definition() && second->definition() && first->definition()->geographic->sameAs(*second->definition()->geographic);
+    return first && second && first->definition() && second->definition()
+           && first->definition()->geographic->sameAs(*second->definition()->geographic);
 }
 
 class TransformationHolder final : public ComObject<TransformationHolder, ITransformationHolder> {
@@ -81,7 +82,8 @@ ComPtr<IGeoTransformation> OperationSet::between(IGeographicCoordinateSystem* fr
     return nullptr;
 }
 
-HRESULT OperationSet::Get(IGeographicCoordinateSystem* from, IGeographicCoordinateSystem* to, norvTransformDirection* direction, IGeoTransformation** transformation) {
+HRESULT OperationSet::Get(IGeographicCoordinateSystem* from, IGeographicCoordinateSystem* to, norvTransformDirection* direction,
+                          IGeoTransformation** transformation) {
     if (!transformation) return E_POINTER;
     *transformation = nullptr;
     if (!from || !to) return E_INVALIDARG;
@@ -138,7 +140,8 @@ HRESULT OperationSet::Set(norvTransformDirection direction, IGeoTransformation* 
     if (!transformation) return E_INVALIDARG;
     return guarded([&] {
         const Guard guard(lock);
-        if (indexOf(direction, transformation) < 0) entries.push_back({direction, transformation, bool(query<IHVCompositeDatumTransformation>(transformation))});
+        if (indexOf(direction, transformation) < 0)
+            entries.push_back({direction, transformation, bool(query<IHVCompositeDatumTransformation>(transformation))});
     });
 }
 
@@ -156,7 +159,9 @@ HRESULT OperationSet::Remove(norvTransformDirection direction, IGeoTransformatio
 HRESULT OperationSet::FindHV(norvTransformDirection direction, IHVCompositeDatumTransformation* transformation, VARIANT_BOOL* found) {
     return Find(direction, transformation, found);
 }
-HRESULT OperationSet::SetHV(norvTransformDirection direction, IHVCompositeDatumTransformation* transformation) { return Set(direction, transformation); }
+HRESULT OperationSet::SetHV(norvTransformDirection direction, IHVCompositeDatumTransformation* transformation) {
+    return Set(direction, transformation);
+}
 
 bool OperationSet::equals(const OperationSet& other) const {
     const std::vector<Entry> own = copyOfEntries(), others = other.copyOfEntries();

@@ -14,7 +14,8 @@ public:
     OperationSet& operator=(const OperationSet& other);
 
     HRESULT get_Count(int32_t* count) override;
-    HRESULT Get(IGeographicCoordinateSystem* from, IGeographicCoordinateSystem* to, norvTransformDirection* direction, IGeoTransformation** transformation) override;
+    HRESULT Get(IGeographicCoordinateSystem* from, IGeographicCoordinateSystem* to, norvTransformDirection* direction,
+                IGeoTransformation** transformation) override;
     HRESULT Reset() override;
     HRESULT Next(norvTransformDirection* direction, IGeoTransformation** transformation) override;
     HRESULT Find(norvTransformDirection direction, IGeoTransformation* transformation, VARIANT_BOOL* found) override;
@@ -36,7 +37,8 @@ private:
         bool withHeights;
     };
     int32_t indexOf(norvTransformDirection direction, IGeoTransformation* transformation) const;
-    ComPtr<IGeoTransformation> between(IGeographicCoordinateSystem* from, IGeographicCoordinateSystem* to, bool withHeights, norvTransformDirection* direction) const;
+    ComPtr<IGeoTransformation> between(IGeographicCoordinateSystem* from, IGeographicCoordinateSystem* to, bool withHeights,
+                                       norvTransformDirection* direction) const;
     std::vector<Entry> copyOfEntries() const;
 
     mutable std::recursive_mutex lock;

@@ -60,7 +60,8 @@ bool contains(const WKSEnvelope& box, WKSPoint point, double turn) {
 
 }
 
-HRESULT Projection::find(ISpatialReference* from, ISpatialReference* to, ITransformation* transformation, bool heights, Projection& projection) {
+HRESULT Projection::find(ISpatialReference* from, ISpatialReference* to, ITransformation* transformation, bool heights,
+                         Projection& projection) {
     projection = Projection();
     const auto source = query<IDefinedSystem>(from), target = query<IDefinedSystem>(to);
     const SystemDefinition* const sourceSystem = source ? source->definition() : nullptr;
@@ -73,10 +74,12 @@ HRESULT Projection::find(ISpatialReference* from, ISpatialReference* to, ITransf
     if (heights) {
         found.fromVertical = source->verticalDefinition();
         found.toVertical = target->verticalDefinition();
-        if (!found.fromVertical || !found.toVertical || found.fromVertical->sameAs(*found.toVertical)) found.fromVertical = found.toVertical = nullptr;
+        if (!found.fromVertical || !found.toVertical || found.fromVertical->sameAs(*found.toVertical))
+            found.fromVertical = found.toVertical = nullptr;
     }
     const bool sameHeights = !found.fromVertical;
-    if (auto shift = query<IGeoTransformation>(transformation); shift && !(sourceSystem->geographic->sameAs(*targetSystem->geographic) && sameHeights)) {
+    if (auto shift = query<IGeoTransformation>(transformation);
+        shift && !(sourceSystem->geographic->sameAs(*targetSystem->geographic) && sameHeights)) {
         ComPtr<IGeographicCoordinateSystem> first, second;
         RETURN_IF_FAILED(shift->QuerySystems(&first, &second));
         const auto firstSystem = query<IDefinedSystem>(first), secondSystem = query<IDefinedSystem>(second);
@@ -115,8 +118,11 @@ double centralMeridian(const SystemDefinition& system) {  // degrees
     for (int i = 0; i < count; ++i) {
         const char *name = nullptr, *code = nullptr;
         double value = 0, unit = 0;
-        if (!proj_coordoperation_get_param(projContext(), conversion.get(), i, &name, nullptr, &code, &value, nullptr, &unit, nullptr, nullptr, nullptr, nullptr)) continue;
-        for (const char* longitude : {"8802", "8812", "8822", "8833"})  // of the natural origin, the projection's centre, the false origin, the origin
+        if (!proj_coordoperation_get_param(projContext(), conversion.get(), i, &name, nullptr, &code, &value, nullptr, &unit, nullptr,
+                                           nullptr, nullptr, nullptr))
+            continue;
+        // of the natural origin, the projection's centre, the false origin, the origin
+        for (const char* longitude : {"8802", "8812", "8822", "8833"})
             if (code && std::string(code) == longitude) return system.meridianLongitude + value * unit * 180 / M_PI;
     }
     return NAN;
@@ -161,7 +167,8 @@ Projection Projection::reversed() const {
 }
 
 int32_t Projection::moveRaw(int32_t count, WKSPoint* points, double* heights) const {
-    const auto along = [&](const SystemDefinition& a, const VerticalDefinition* va, const SystemDefinition& b, const VerticalDefinition* vb, double* z) {
+    const auto along = [&](const SystemDefinition& a, const VerticalDefinition* va, const SystemDefinition& b, const VerticalDefinition* vb,
+                           double* z) {
         if (a.known == b.known && !va) return;
         if (const Route* route = Route::between(a, va, b, vb)) route->move(count, points, z);
         else std::fill_n(points, count, WKSPoint{NAN, NAN});
@@ -218,7 +225,8 @@ int32_t Projection::moveOutline(int32_t count, WKSPoint* points, double* heights
                 constexpr int parts = 16;
                 double reached = previous;
                 for (int part = 1; part <= parts; ++part) {
-                    WKSPoint between{std::lerp(sources[before].x, sources[i].x, double(part) / parts), std::lerp(sources[before].y, sources[i].y, double(part) / parts)};
+                    WKSPoint between{std::lerp(sources[before].x, sources[i].x, double(part) / parts),
+                                     std::lerp(sources[before].y, sources[i].y, double(part) / parts)};
                     moveRaw(1, &between, nullptr);
                     if (!std::isnan(between.x)) reached += step(reached, between.x);
                 }
@@ -230,7 +238,8 @@ int32_t Projection::moveOutline(int32_t count, WKSPoint* points, double* heights
         before = i;
     }
     if (arrived == 0) return 0;
-    const double left = targetLeft / 360 * turn, tolerance = turn / 36000;  // a datum shift doesn't send the western edge of the world round it
+    // a datum shift doesn't send the western edge of the world round it
+    const double left = targetLeft / 360 * turn, tolerance = turn / 36000;
     const double home = intoTurn(leftmost + tolerance, left, turn) - tolerance;
     const double shift = std::round((home - leftmost) / turn) * turn;
     if (shift)

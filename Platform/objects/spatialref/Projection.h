@@ -16,7 +16,8 @@ public:
     // Without a transformation the best datum shift that PROJ has for each place. A transformation is applied the way round that fits
     // the two references; one that fits neither way is left out. E_FAIL when there is no way at all.
     // With `heights`, heights change too where both references have a vertical system.
-    static HRESULT find(ISpatialReference* from, ISpatialReference* to, ITransformation* transformation, bool heights, Projection& projection);
+    static HRESULT find(ISpatialReference* from, ISpatialReference* to, ITransformation* transformation, bool heights,
+                        Projection& projection);
 
     // Coordinates stay as they are: a null, unknown or image reference on either side, or the same system on both.
     bool movesNothing() const { return !from; }
@@ -32,8 +33,8 @@ public:
     WKSEnvelope targetHorizon() const;
     bool intoLongitudes() const;  // the target is a geographic system
     double sourceTurn() const;  // all longitudes of a geographic source, in its units; 0 for maps
-    // Where a map of the whole world is cut open: the longitude opposite to its centre. NaN when source or target have none, and when the map
-    // goes on there, as round a pole.
+    // Where a map of the whole world is cut open: the longitude opposite to its centre. NaN when source or target have none, and when the
+    // map goes on there, as round a pole.
     double seam(double latitude) const;
 
 private:

@@ -16,7 +16,9 @@ class VerticalSystem final : public PersistentObject<VerticalSystem, IVerticalCo
 public:
     static constexpr GUID classId = CLSID_VerticalCoordinateSystem;
     explicit VerticalSystem(const VerticalDefinition* definition = nullptr) : definition(definition) {}
-    bool answers(const GUID& iid) const { return iid != IAuthorityInfo::iid || (definition && definition->code && !definition->authority.IsEmpty()); }
+    bool answers(const GUID& iid) const {
+        return iid != IAuthorityInfo::iid || (definition && definition->code && !definition->authority.IsEmpty());
+    }
 
     HRESULT get_Name(BSTR* name) override;
     HRESULT get_FactoryCode(int32_t* code) override;

@@ -21,7 +21,8 @@ struct KeyHash {
 constexpr size_t mostRoutes = 200;
 
 void forward(PJ* way, PJ_DIRECTION direction, int32_t count, WKSPoint* points) {
-    proj_trans_generic(way, direction, &points->x, sizeof(WKSPoint), size_t(count), &points->y, sizeof(WKSPoint), size_t(count), nullptr, 0, 0, nullptr, 0, 0);
+    proj_trans_generic(way, direction, &points->x, sizeof(WKSPoint), size_t(count), &points->y, sizeof(WKSPoint), size_t(count), nullptr, 0,
+                       0, nullptr, 0, 0);
 }
 
 WKSEnvelope grown(const WKSEnvelope& box, double share) {
@@ -44,7 +45,8 @@ struct Route::Cache {
     }
 };
 
-const Route* Route::between(const SystemDefinition& from, const VerticalDefinition* fromVertical, const SystemDefinition& to, const VerticalDefinition* toVertical) {
+const Route* Route::between(const SystemDefinition& from, const VerticalDefinition* fromVertical, const SystemDefinition& to,
+                            const VerticalDefinition* toVertical) {
     const bool heights = fromVertical && toVertical;
     const Key key{from.known, heights ? fromVertical : nullptr, to.known, heights ? toVertical : nullptr};
     Cache& cache = Cache::own();
@@ -57,9 +59,11 @@ const Route* Route::between(const SystemDefinition& from, const VerticalDefiniti
         }
         ++cache.depth;
         auto route = std::make_unique<Route>();
-        const ProjObject source = projSystem(*from.known, heights ? fromVertical : nullptr), target = projSystem(*to.known, heights ? toVertical : nullptr);
+        const ProjObject source = projSystem(*from.known, heights ? fromVertical : nullptr),
+                         target = projSystem(*to.known, heights ? toVertical : nullptr);
         PJ_CONTEXT* context = projContext();
-        const ProjObject asRegistered(source && target ? proj_create_crs_to_crs_from_pj(context, source.get(), target.get(), nullptr, nullptr) : nullptr);
+        const ProjObject asRegistered(
+            source && target ? proj_create_crs_to_crs_from_pj(context, source.get(), target.get(), nullptr, nullptr) : nullptr);
         if (asRegistered) route->way.reset(proj_normalize_for_visualization(context, asRegistered.get()));
         if (route->way) {
             route->movesHeights = heights;
@@ -125,7 +129,8 @@ void Route::findSafeArea(const SystemDefinition& from, const SystemDefinition& t
                     onto->move(1, &point, nullptr);
                     if (std::isnan(point.x)) continue;
                     plane = plane.IsEmpty() ? WKSEnvelope{point.x, point.y, point.x, point.y}
-                                            : WKSEnvelope{std::min(plane.xmin, point.x), std::min(plane.ymin, point.y), std::max(plane.xmax, point.x), std::max(plane.ymax, point.y)};
+                                            : WKSEnvelope{std::min(plane.xmin, point.x), std::min(plane.ymin, point.y),
+                                                          std::max(plane.xmax, point.x), std::max(plane.ymax, point.y)};
                 }
             tried = plane;
         } else {
@@ -160,7 +165,8 @@ void Route::move(int32_t count, WKSPoint* points, double* heights) const {
             forward(way.get(), PJ_FWD, size, part);
         }
         for (int32_t i = 0; i < size; ++i) {
-            bool arrived = allSafe || isSafe(sources[i]) ? std::isfinite(part[i].x) && std::isfinite(part[i].y) : leadsHome(sources[i], part[i]);
+            bool arrived = allSafe || isSafe(sources[i]) ? std::isfinite(part[i].x) && std::isfinite(part[i].y)
+                                                         : leadsHome(sources[i], part[i]);
             if (!arrived && !allSafe) {  // the very edge of a world map is lost to rounding, but not what lies a hair inside
                 const WKSPoint inside{sources[i].x * (1 - 1e-9), sources[i].y * (1 - 1e-9)};
                 part[i] = inside;

@@ -61,7 +61,8 @@ String wide(const char* text) { return text ? String816(text) : String(); }
 // Factors come out of texts with 12 digits or more; no two units are closer to each other than these.
 UnitDefinition unitOf(double factor, bool angular, const char* name, const char* code) {
     for (const KnownUnit& unit : knownUnits)
-        if (unit.angular == angular && std::abs(unit.factor - factor) <= 1e-10 * factor) return {unit.name, unit.abbreviation, unit.code, unit.factor, angular};
+        if (unit.angular == angular && std::abs(unit.factor - factor) <= 1e-10 * factor)
+            return {unit.name, unit.abbreviation, unit.code, unit.factor, angular};
     return {wide(name), L"", code ? std::atoi(code) : 0, factor, angular};
 }
 
@@ -74,7 +75,9 @@ Axis firstAxis(const PJ* crs) {
     const ProjObject coordinates(proj_crs_get_coordinate_system(context, crs));
     double factor = 1;
     const char *name = nullptr, *direction = nullptr, *unitName = nullptr, *unitCode = nullptr;
-    if (!coordinates || !proj_cs_get_axis_info(context, coordinates.get(), 0, &name, nullptr, &direction, &factor, &unitName, nullptr, &unitCode)) return {};
+    if (!coordinates
+        || !proj_cs_get_axis_info(context, coordinates.get(), 0, &name, nullptr, &direction, &factor, &unitName, nullptr, &unitCode))
+        return {};
     const bool angular = proj_get_type(crs) == PJ_TYPE_GEOGRAPHIC_2D_CRS || proj_get_type(crs) == PJ_TYPE_GEOGRAPHIC_3D_CRS;
     return {unitOf(factor, angular, unitName, unitCode), name ? name : "", direction ? direction : ""};
 }
@@ -116,7 +119,8 @@ std::string textOf(const PJ* crs, PJ_WKT_TYPE type = PJ_WKT2_2019) {
 bool sameCoordinates(const PJ* a, const PJ* b) {
     PJ_CONTEXT* context = projContext();
     const ProjObject first(proj_normalize_for_visualization(context, a)), second(proj_normalize_for_visualization(context, b));
-    return first && second && proj_is_equivalent_to_with_ctx(context, first.get(), second.get(), PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
+    return first && second
+           && proj_is_equivalent_to_with_ctx(context, first.get(), second.get(), PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
 }
 
 // The database's own system for one that was read from text, or empty.
@@ -228,7 +232,8 @@ DatumDefinition geodeticDatum(const std::string& name) {
         const ProjList found(proj_create_from_name(context, nullptr, tried.c_str(), types, 2, 0, 1, nullptr));
         if (!found || proj_list_get_count(found.get()) == 0) continue;
         const ProjObject datum(proj_list_get(context, found.get(), 0));
-        const ProjObject member(proj_get_type(datum.get()) == PJ_TYPE_DATUM_ENSEMBLE ? proj_datum_ensemble_get_member(context, datum.get(), 0) : nullptr);
+        const ProjObject member(
+            proj_get_type(datum.get()) == PJ_TYPE_DATUM_ENSEMBLE ? proj_datum_ensemble_get_member(context, datum.get(), 0) : nullptr);
         String shown = wide(proj_get_name(datum.get()));
         shown.Replace(L" ensemble", L"");
         return {shown, identifierOf(datum.get()), spheroidOf(member ? member.get() : datum.get())};
@@ -285,7 +290,8 @@ const VerticalDefinition* ellipsoidalHeights(const PJ* geographic) {
         const ProjObject vertical(proj_list_get(context, found.get(), 0));
         return defineVertical(vertical.get(), 0);
     }
-    return verticalFromText("VERTCRS[\"" + name + "\",VDATUM[\"D_" + name + "\"],CS[vertical,1],AXIS[\"ellipsoidal height (h)\",up,LENGTHUNIT[\"metre\",1]]]");
+    return verticalFromText("VERTCRS[\"" + name + "\",VDATUM[\"D_" + name
+                            + "\"],CS[vertical,1],AXIS[\"ellipsoidal height (h)\",up,LENGTHUNIT[\"metre\",1]]]");
 }
 
 // Old texts may shift heights; PROJ reads over it.
@@ -302,7 +308,8 @@ ReferenceDefinition defineReference(const PJ* crs, double shift) {
     case PJ_TYPE_COMPOUND_CRS: {
         const ProjObject plane(proj_crs_get_sub_crs(context, crs, 0)), heights(proj_crs_get_sub_crs(context, crs, 1));
         ReferenceDefinition reference = plane ? defineReference(plane.get(), 0) : ReferenceDefinition{};
-        if (reference.system && heights && proj_get_type(heights.get()) == PJ_TYPE_VERTICAL_CRS) reference.vertical = defineVertical(heights.get(), shift);
+        if (reference.system && heights && proj_get_type(heights.get()) == PJ_TYPE_VERTICAL_CRS)
+            reference.vertical = defineVertical(heights.get(), shift);
         return reference;
     }
     case PJ_TYPE_GEOGRAPHIC_3D_CRS: {
@@ -333,7 +340,9 @@ ProjObject fromDatabase(int32_t code, bool vertical) {
     PJ_CONTEXT* context = projContext();
     const std::string number = std::to_string(code);
     const auto fits = [vertical](const PJ* object) { return object && (proj_get_type(object) == PJ_TYPE_VERTICAL_CRS) == vertical; };
-    const auto from = [&](const char* authority) { return ProjObject(proj_create_from_database(context, authority, number.c_str(), PJ_CATEGORY_CRS, 0, nullptr)); };
+    const auto from = [&](const char* authority) {
+        return ProjObject(proj_create_from_database(context, authority, number.c_str(), PJ_CATEGORY_CRS, 0, nullptr));
+    };
     for (const char* authority : {"EPSG", "ESRI"})
         if (ProjObject found = from(authority); fits(found.get())) return found;
     PROJ_STRING_LIST authorities = proj_get_authorities_from_database(context);
@@ -356,7 +365,8 @@ bool DatumDefinition::sameAs(const DatumDefinition& other) const {
 
 bool VerticalDefinition::sameAs(const VerticalDefinition& other) const {
     if (this == &other) return true;
-    if (shift != other.shift || direction != other.direction || unit.factor != other.unit.factor || ellipsoidal != other.ellipsoidal) return false;
+    if (shift != other.shift || direction != other.direction || unit.factor != other.unit.factor || ellipsoidal != other.ellipsoidal)
+        return false;
     if (ellipsoidal) return geodeticDatum.sameAs(other.geodeticDatum);
     return (code && code == other.code && authority == other.authority) || datumName.CompareNoCase(other.datumName) == 0;
 }
@@ -373,7 +383,8 @@ bool SystemDefinition::sameAs(const SystemDefinition& other) const {
     }
     const ProjObject a = projSystem(*known, nullptr), b = projSystem(*other.known, nullptr);
     bool equal = a && b && sameCoordinates(a.get(), b.get());
-    if (a && b && !equal && datum.identifier.empty() && other.datum.identifier.empty()) {  // datums that nobody registered have made-up names
+    // datums that nobody registered have made-up names
+    if (a && b && !equal && datum.identifier.empty() && other.datum.identifier.empty()) {
         const char* text = proj_as_proj_string(projContext(), a.get(), PJ_PROJ_5, nullptr);
         const char* otherText = proj_as_proj_string(projContext(), b.get(), PJ_PROJ_5, nullptr);
         equal = text && otherText && std::strcmp(text, otherText) == 0;
@@ -400,7 +411,8 @@ ReferenceDefinition referenceFromText(const std::string& given) {
     // PROJ also takes the names of systems, and finds one for many a text that was never meant as one.
     const bool parameters = text.starts_with("+") || text.starts_with("proj=") || text.starts_with("init=");
     if (!parameters && text.find_first_of("[({:") == std::string::npos) return {};
-    const ProjObject crs(proj_create(projContext(), parameters && text.find("type=crs") == std::string::npos ? (text + " +type=crs").c_str() : text.c_str()));
+    const ProjObject crs(proj_create(projContext(), parameters && text.find("type=crs") == std::string::npos ? (text + " +type=crs").c_str()
+                                                                                                             : text.c_str()));
     const ReferenceDefinition reference = crs ? defineReference(crs.get(), verticalShift(text)) : ReferenceDefinition{};
     return reference ? keep(definitionTables().references, text, reference) : reference;
 }

@@ -46,7 +46,8 @@ struct SystemDefinition {
     String name;
     int32_t code = 0;
     bool projected = false;
-    const SystemDefinition* known = nullptr;       // the same system as PROJ's database has it, else this one: projecting and comparing go by it
+    // the same system as PROJ's database has it, else this one: projecting and comparing go by it
+    const SystemDefinition* known = nullptr;
     const SystemDefinition* geographic = nullptr;  // the one below a projected system, else this one
     const SystemDefinition* inDegrees = nullptr;   // that one with degrees as its unit
     UnitDefinition unit;

@@ -7,15 +7,18 @@ inline namespace tessarin {
 
 struct ISpatialReference : IUnknown {
     static constexpr GUID iid = "{6E000010-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
-    virtual HRESULT get_Name(BSTR* name) = 0;                  // "Unknown" for the unknown kind; projected systems keep special names such as "World_Cube"
-    virtual HRESULT get_FactoryCode(int32_t* code) = 0;        // 4326, 3857, …; 0 when no code is known (a code is also found for a known definition read from text)
+    // "Unknown" for the unknown kind; projected systems keep special names such as "World_Cube"
+    virtual HRESULT get_Name(BSTR* name) = 0;
+    // 4326, 3857, …; 0 when no code is known (a code is also found for a known definition read from text)
+    virtual HRESULT get_FactoryCode(int32_t* code) = 0;
     // XY domain: mind the order xmin, xmax, ymin, ymax. Undefined on a new object: S_FALSE and four NaN.
     virtual HRESULT QueryXYDomain(double* xmin, double* xmax, double* ymin, double* ymax) = 0;
     virtual HRESULT PutXYDomain(double xmin, double xmax, double ymin, double ymax) = 0;
     virtual HRESULT get_HasXYDomain(VARIANT_BOOL* defined) = 0;
     virtual HRESULT get_HasZDomain(VARIANT_BOOL* defined) = 0;
     virtual HRESULT get_HasMDomain(VARIANT_BOOL* defined) = 0;
-    virtual HRESULT PutXYOriginAndUnits(double falseX, double falseY, double units) = 0;   // a workspace completes undefined ones with (0, 0, 1),
+    // a workspace completes undefined ones with (0, 0, 1),
+    virtual HRESULT PutXYOriginAndUnits(double falseX, double falseY, double units) = 0;
     virtual HRESULT PutZOriginAndUnits(double falseZ, double units) = 0;                   // (0, 1)
     virtual HRESULT PutMOriginAndUnits(double falseM, double units) = 0;                   // and (0, 1) before it stores the reference
     virtual HRESULT get_XYTolerance(double* tolerance) = 0;    // NaN = unset; callers put the NaN back
@@ -27,7 +30,8 @@ struct ISpatialReference : IUnknown {
 struct IUnknownSpatialReference : IUnknown {      // "unknown-coordinate-system interface": such a reference never counts as valid
     static constexpr GUID iid = "{B6EA1E3B-15E5-11D2-AACD-00C04FA33C20}"_guid;
 };
-struct IPrecisionSwitch : IUnknown {              // second reference-kind interface; given -1 before a domain is set or the reference is registered
+// second reference-kind interface; given -1 before a domain is set or the reference is registered
+struct IPrecisionSwitch : IUnknown {
     static constexpr GUID iid = "{6E000011-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT put_HighPrecision(VARIANT_BOOL high) = 0;
     virtual HRESULT get_HighPrecision(VARIANT_BOOL* high) = 0;
@@ -38,14 +42,16 @@ struct IOwnPrecision : IUnknown {                 // first reference-kind interf
 struct ISpatialReferenceComparison : IUnknown {   // never answered together with IProjectedCoordinateSystem2
     static constexpr GUID iid = "{75F37757-465C-43B1-AFE8-8A4FDCB02839}"_guid;
     virtual HRESULT IsEqualWithNames(ISpatialReference* other, VARIANT_BOOL* equal) = 0;
-    virtual HRESULT IsEqualNoNames(ISpatialReference* other, int32_t option, VARIANT_BOOL* equal) = 0;   // method 2; option 0. Only -1 counts as true
+    // method 2; option 0. Only -1 counts as true
+    virtual HRESULT IsEqualNoNames(ISpatialReference* other, int32_t option, VARIANT_BOOL* equal) = 0;
 };
 
 struct IUnit : IUnknown {                         // "Unit"
     static constexpr GUID iid = "{0AE02580-1DD2-11B2-BF4A-08002022F573}"_guid;
     virtual HRESULT get_Name(BSTR* name) = 0;                  // method 1
-    virtual HRESULT get_FactoryCode(int32_t* code) = 0;        // 9001 metre, 9002 foot, 9003 us-foot, 9102 degree, 1025, 1033, 9005, 9035-9042, 9062, 9084, 9085, 9094, 9301,
-                                                               // 109002, 109005, 109009, 109030, 109031 … ; 0 when unknown (callers answer E_FAIL)
+    // 9001 metre, 9002 foot, 9003 us-foot, 9102 degree, 1025, 1033, 9005, 9035-9042, 9062, 9084, 9085, 9094, 9301, 109002, 109005, 109009,
+    // 109030, 109031 … ; 0 when unknown (callers answer E_FAIL)
+    virtual HRESULT get_FactoryCode(int32_t* code) = 0;
     virtual HRESULT get_Abbreviation(BSTR* text) = 0;          // method 3: "m", "ft", "deg"; may be empty
 };
 struct ILinearUnit : IUnit {
@@ -89,9 +95,11 @@ struct IGeographicCoordinateSystem : ISpatialReference {
 struct IGeographicHorizon : IUnknown {            // "Left longitude interface", first horizon query; geographic systems
     static constexpr GUID iid = "{F78B2A38-89C4-11D4-9F9F-00C04F6BC8E8}"_guid;
     virtual HRESULT get_LeftLongitude(VARIANT_BOOL inDegrees, double* longitude) = 0;    // callers pass VARIANT_TRUE; -180 on a new system;
-    virtual HRESULT put_LeftLongitude(VARIANT_BOOL inDegrees, double longitude) = 0;     // projected longitudes come out in [left, left + 360)
+    // projected longitudes come out in [left, left + 360)
+    virtual HRESULT put_LeftLongitude(VARIANT_BOOL inDegrees, double longitude) = 0;
     virtual HRESULT QueryHorizon(WKSEnvelope* horizon) = 0;                              // (left, -90, left + 360, 90) in the system's unit
-    virtual HRESULT FitLongitudeRange(double xmin, double ymin, double xmax, double ymax) = 0;   // moves the left longitude so that the envelope fits
+    // moves the left longitude so that the envelope fits
+    virtual HRESULT FitLongitudeRange(double xmin, double ymin, double xmax, double ymax) = 0;
 };
 struct IProjectedCoordinateSystem : ISpatialReference {        // "projected coordinate system interface", "Projected coordinate system"
     static constexpr GUID iid = "{F94E4C00-1DD1-11B2-BF4E-08002022F573}"_guid;
@@ -102,11 +110,14 @@ struct IProjectedCoordinateSystem : ISpatialReference {        // "projected coo
 struct IProjectedCoordinateSystem2 : IProjectedCoordinateSystem {
     static constexpr GUID iid = "{A690307D-6C11-43A1-966A-9E8DB0672033}"_guid;
     using Extends = IProjectedCoordinateSystem;
-    virtual HRESULT IsEqualLeftLongitudeNoNames(ISpatialReference* other, VARIANT_BOOL* equal) = 0;   // method 82: ignores names and the left longitude; only -1 counts as true
+    // method 82: ignores names and the left longitude; only -1 counts as true
+    virtual HRESULT IsEqualLeftLongitudeNoNames(ISpatialReference* other, VARIANT_BOOL* equal) = 0;
 };
 struct IProjectedHorizon : IUnknown {             // second horizon query; projected systems
     static constexpr GUID iid = "{734E8D44-09B8-4796-8FB7-1985A32BE7BE}"_guid;
-    virtual HRESULT QueryHorizon(WKSEnvelope* horizon) = 0;    // where the projection is usable, in map units: at least its area of use, widened as long as forward and inverse agree; 3857: ±20037508.342789244
+    // where the projection is usable, in map units: at least its area of use, widened as long as forward and inverse agree; 3857:
+    // ±20037508.342789244
+    virtual HRESULT QueryHorizon(WKSEnvelope* horizon) = 0;
 };
 
 struct IVerticalAccess : IUnknown {               // "vertical accessor of a spatial reference", "vertical-capable interface"
@@ -118,17 +129,21 @@ struct IVerticalCoordinateSystem : IUnknown {     // answers IClone, IPersistStr
     static constexpr GUID iid = "{6E00001A-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT get_Name(BSTR* name) = 0;                  // compared without regard to case
     virtual HRESULT get_FactoryCode(int32_t* code) = 0;
-    virtual HRESULT get_Datum(IUnknown** datum) = 0;           // IVerticalDatum (gravity-related) or IDatum (ellipsoidal heights: PROJ's axis says so; the geodetic datum of that name, aliases included); may be null
+    // IVerticalDatum (gravity-related) or IDatum (ellipsoidal heights: PROJ's axis says so; the geodetic datum of that name, aliases
+    // included); may be null
+    virtual HRESULT get_Datum(IUnknown** datum) = 0;
     virtual HRESULT get_CoordinateUnit(ILinearUnit** unit) = 0;   // may be null
     virtual HRESULT get_VerticalShift(double* shift) = 0;      // in the system's own unit
     virtual HRESULT get_Direction(int32_t* direction) = 0;     // 1, or -1 when values grow downwards
 };
-struct IAuthorityInfo : IUnknown {                // "authority information of a vertical coordinate system": answered only by systems made from a registered code
+// "authority information of a vertical coordinate system": answered only by systems made from a registered code
+struct IAuthorityInfo : IUnknown {
     static constexpr GUID iid = "{6E00001B-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT get_AuthorityName(BSTR* name) = 0;         // "EPSG"
     virtual HRESULT get_AuthorityCode(int32_t* code) = 0;      // overrides the factory code for callers
 };
-struct IHeightModel : IUnknown {                  // "height-model flag of a vertical coordinate system": optional too; its absence gives S_FALSE upstream
+// "height-model flag of a vertical coordinate system": optional too; its absence gives S_FALSE upstream
+struct IHeightModel : IUnknown {
     static constexpr GUID iid = "{6E00001C-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT get_IsEllipsoidal(VARIANT_BOOL* ellipsoidal) = 0;
 };
@@ -150,12 +165,15 @@ struct IImageCoordinateSystem : IUnknown {        // an image space with a way t
     virtual HRESULT get_GroundExtent(IEnvelope** extent) = 0;                     // map coordinates
     virtual HRESULT get_Extent(IEnvelope** extent) = 0;                           // image space
     virtual HRESULT get_CellSize(IPnt** size) = 0;                                // x, y = cell width, height in image space
-    virtual HRESULT Transform(int32_t toMap, IGeometry* geometry) = 0;            // 1 = image to MAP, 0 = map to image: NOT norvTransformDirection. In place, label included
+    // 1 = image to MAP, 0 = map to image: NOT norvTransformDirection. In place, label included
+    virtual HRESULT Transform(int32_t toMap, IGeometry* geometry) = 0;
     virtual HRESULT Define(IGeodataXform* xform, IEnvelope* imageExtent, IPnt* cellSize) = 0;   // for the object that makes one
 };
 
-inline constexpr GUID CLSID_UnknownCoordinateSystem = "{B286C06B-0879-11D2-AACA-00C04FA33C20}"_guid;   // two are made by every geodata transform: cheap; accepts an XY domain
-inline constexpr GUID CLSID_GeographicCoordinateSystem = "{6E000110-1FB0-492E-BAB1-4151B6C88A8C}"_guid;   // these four are made by the environment (or by loading); a fresh one is undefined
+// two are made by every geodata transform: cheap; accepts an XY domain
+inline constexpr GUID CLSID_UnknownCoordinateSystem = "{B286C06B-0879-11D2-AACA-00C04FA33C20}"_guid;
+// these four are made by the environment (or by loading); a fresh one is undefined
+inline constexpr GUID CLSID_GeographicCoordinateSystem = "{6E000110-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
 inline constexpr GUID CLSID_ProjectedCoordinateSystem = "{6E000111-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
 inline constexpr GUID CLSID_VerticalCoordinateSystem = "{6E000112-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
 inline constexpr GUID CLSID_ImageCoordinateSystem = "{6E000113-1FB0-492E-BAB1-4151B6C88A8C}"_guid;

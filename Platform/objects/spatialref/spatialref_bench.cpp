@@ -45,12 +45,14 @@ void projectArrayByProj(benchmark::State& state) {
     const Way& way = ways[state.range(0)];
     state.SetLabel(way.name);
     PJ_CONTEXT* const context = proj_context_create();
-    PJ* const registered = proj_create_crs_to_crs(context, ("EPSG:" + std::to_string(way.from)).c_str(), ("EPSG:" + std::to_string(way.to)).c_str(), nullptr);
+    PJ* const registered = proj_create_crs_to_crs(context, ("EPSG:" + std::to_string(way.from)).c_str(),
+                                                  ("EPSG:" + std::to_string(way.to)).c_str(), nullptr);
     PJ* const eastFirst = proj_normalize_for_visualization(context, registered);
     const auto points = pointsOf(way);
     for (auto _ : state) {
         auto moved = points;
-        proj_trans_generic(eastFirst, PJ_FWD, &moved[0].x, sizeof(WKSPoint), size, &moved[0].y, sizeof(WKSPoint), size, nullptr, 0, 0, nullptr, 0, 0);
+        proj_trans_generic(eastFirst, PJ_FWD, &moved[0].x, sizeof(WKSPoint), size, &moved[0].y, sizeof(WKSPoint), size, nullptr, 0, 0,
+                           nullptr, 0, 0);
         benchmark::DoNotOptimize(moved.data());
     }
     state.SetItemsProcessed(state.iterations() * size);

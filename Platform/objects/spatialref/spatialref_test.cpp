@@ -41,9 +41,16 @@ TEST(SpatialReference, KindsShowInTheirInterfaces) {
     HxCreateInstance(CLSID_ImageCoordinateSystem, image);
     const auto geographic = fromCode(4326), projected = fromCode(32633);
     const auto answers = [](const ComPtr<ISpatialReference>& reference) {
-        return std::vector<bool>{bool(query<IGeographicCoordinateSystem>(reference)), bool(query<IProjectedCoordinateSystem2>(reference)), bool(query<IImageCoordinateSystem>(reference)),
-                                 bool(query<IUnknownSpatialReference>(reference)), bool(query<ISpatialReferenceComparison>(reference)), bool(query<IVerticalAccess>(reference)),
-                                 bool(query<IPrecisionSwitch>(reference)), bool(query<IOwnPrecision>(reference)), bool(query<ISpatialReferenceExport>(reference)), bool(query<IProjectionFileText>(reference))};
+        return std::vector<bool>{bool(query<IGeographicCoordinateSystem>(reference)),
+                                 bool(query<IProjectedCoordinateSystem2>(reference)),
+                                 bool(query<IImageCoordinateSystem>(reference)),
+                                 bool(query<IUnknownSpatialReference>(reference)),
+                                 bool(query<ISpatialReferenceComparison>(reference)),
+                                 bool(query<IVerticalAccess>(reference)),
+                                 bool(query<IPrecisionSwitch>(reference)),
+                                 bool(query<IOwnPrecision>(reference)),
+                                 bool(query<ISpatialReferenceExport>(reference)),
+                                 bool(query<IProjectionFileText>(reference))};
     };
     EXPECT_EQ(answers(geographic), (std::vector<bool>{1, 0, 0, 0, 1, 1, 1, 0, 1, 1}));
     EXPECT_EQ(answers(projected), (std::vector<bool>{0, 1, 0, 0, 0, 1, 1, 0, 1, 1}));
@@ -53,7 +60,10 @@ TEST(SpatialReference, KindsShowInTheirInterfaces) {
 
 // Definitions are kept until the process ends.
 TEST(SpatialReference, GiantTextsAreRefused) {
-    const std::wstring start = L"GEOGCS[\"", rest = L"\",DATUM[\"D_WGS_1984\",SPHEROID[\"WGS_1984\",6378137.0,298.257223563]],PRIMEM[\"Greenwich\",0.0],UNIT[\"Degree\",0.0174532925199433]]";
+    const std::wstring
+        start = L"GEOGCS[\"",
+        rest =
+            L"\",DATUM[\"D_WGS_1984\",SPHEROID[\"WGS_1984\",6378137.0,298.257223563]],PRIMEM[\"Greenwich\",0.0],UNIT[\"Degree\",0.0174532925199433]]";
     ComPtr<ISpatialReference> reference;
     EXPECT_EQ(factory()->CreateFromText(BString((start + std::wstring(100, L'x') + rest).c_str()), &reference), S_OK);
     reference.reset();
@@ -64,12 +74,18 @@ TEST(SpatialReference, TextsOfAnyAgeFindTheirCode) {
     const std::pair<const wchar_t*, int32_t> cases[] = {
         {L"EPSG:32633", 32633},
         {L"+proj=utm +zone=33 +datum=WGS84 +units=m", 32633},
-        {L"GEOGCS[\"GCS_WGS_1984\",DATUM[\"D_WGS_1984\",SPHEROID[\"WGS_1984\",6378137.0,298.257223563]],PRIMEM[\"Greenwich\",0.0],UNIT[\"Degree\",0.0174532925199433]]", 4326},
+        {L"GEOGCS[\"GCS_WGS_1984\",DATUM[\"D_WGS_1984\",SPHEROID[\"WGS_1984\",6378137.0,298.257223563]],PRIMEM[\"Greenwich\",0.0],UNIT[\"Degree\",0.0174532925199433]]",
+         4326},
         {L"PROJCS[\"ETRS_1989_LAEA\",GEOGCS[\"GCS_ETRS_1989\",DATUM[\"D_ETRS_1989\",SPHEROID[\"GRS_1980\",6378137.0,298.257222101]],PRIMEM[\"Greenwich\",0.0],UNIT[\"Degree\",0.0174532925199433]],"
          L"PROJECTION[\"Lambert_Azimuthal_Equal_Area\"],PARAMETER[\"False_Easting\",4321000.0],PARAMETER[\"False_Northing\",3210000.0],PARAMETER[\"Central_Meridian\",10.0],"
-         L"PARAMETER[\"Latitude_Of_Origin\",52.0],UNIT[\"Meter\",1.0]]", 3035},
-        {L"Projection    UTM\nZone          33\nDatum         WGS84\nSpheroid      WGS84\nUnits         METERS\nZunits        NO\nXshift        0.0\nYshift        0.0\nParameters\n", 32633},
-        {L"Roads", -1}, {L"", -1}, {L"GEOGCS[\"broken", -1}, {L"EPSG:4978", -1},
+         L"PARAMETER[\"Latitude_Of_Origin\",52.0],UNIT[\"Meter\",1.0]]",
+         3035},
+        {L"Projection    UTM\nZone          33\nDatum         WGS84\nSpheroid      WGS84\nUnits         METERS\nZunits        NO\nXshift        0.0\nYshift        0.0\nParameters\n",
+         32633},
+        {L"Roads", -1},
+        {L"", -1},
+        {L"GEOGCS[\"broken", -1},
+        {L"EPSG:4978", -1},
     };
     for (const auto& [text, code] : cases) EXPECT_EQ(codeOf(fromText(text)), code) << String(text).ToUtf8();
     for (const int32_t code : {4326, 3857, 32601, 32660, 32701, 32760, 54030}) EXPECT_EQ(codeOf(fromCode(code)), code);
@@ -81,7 +97,8 @@ TEST(SpatialReference, ExportsReadBackEqual) {
     ComPtr<ISpatialReference> unknown;
     HxCreateInstance(CLSID_UnknownCoordinateSystem, unknown);
     const auto withHeights = fromText(L"EPSG:32633+5773"), ellipsoidal = fromCode(4979);
-    for (const auto& reference : {fromCode(4326), fromCode(2056), fromCode(4807), fromText(L"+proj=laea +lat_0=10 +lon_0=20 +ellps=sphere"), withHeights, ellipsoidal, unknown}) {
+    for (const auto& reference : {fromCode(4326), fromCode(2056), fromCode(4807), fromText(L"+proj=laea +lat_0=10 +lon_0=20 +ellps=sphere"),
+                                  withHeights, ellipsoidal, unknown}) {
         BString text, prj;
         int32_t bytes = 0;
         ASSERT_EQ(query<ISpatialReferenceExport>(reference)->Export(&text, &bytes), S_OK);
@@ -107,7 +124,10 @@ TEST(SpatialReference, ExportsReadBackEqual) {
 }
 
 TEST(SpatialReference, UnitsAreExact) {
-    const std::tuple<int32_t, int32_t, double> cases[] = {{32633, 9001, 1.0}, {2263, 9003, 1200.0 / 3937.0}, {2222, 9002, 0.3048}, {27291, 9040, 36 / 39.370147}};
+    const std::tuple<int32_t, int32_t, double> cases[] = {{32633, 9001, 1.0},
+                                                          {2263, 9003, 1200.0 / 3937.0},
+                                                          {2222, 9002, 0.3048},
+                                                          {27291, 9040, 36 / 39.370147}};
     for (const auto& [system, unitCode, factor] : cases) {
         ComPtr<IUnit> unit;
         ASSERT_EQ(query<IProjectedCoordinateSystem>(fromCode(system))->get_CoordinateUnit(&unit), S_OK);
@@ -151,7 +171,8 @@ TEST(SpatialReference, HeightsMoveWhenAsked) {
     for (const bool flagged : {true, false}) {
         const auto point = makePoint(9.7, 47.5, fromCode(4979).get());
         point->put_Z(100);
-        EXPECT_EQ(query<IDatumProjection2>(point)->ProjectFlagged(fromText(L"EPSG:4326+5773").get(), flagged ? norvProjectVertical : 0), S_OK);
+        EXPECT_EQ(query<IDatumProjection2>(point)->ProjectFlagged(fromText(L"EPSG:4326+5773").get(), flagged ? norvProjectVertical : 0),
+                  S_OK);
         double z = 0;
         point->get_Z(&z);
         EXPECT_NEAR(z, flagged ? 53.491319 : 100, 1e-6);
@@ -197,7 +218,9 @@ TEST(DatumTransformation, WorksEitherWayRound) {
     const auto environment = factory();
     ComPtr<ITransformation> found;
     norvTransformDirection direction = norvTransformReverse;
-    ASSERT_EQ(environment->FindTransformation(VARIANT_FALSE, from.get(), to.get(), makeEnvelope(8, 48, 10, 50, from.get()).get(), &found, &direction), S_OK);
+    ASSERT_EQ(environment->FindTransformation(VARIANT_FALSE, from.get(), to.get(), makeEnvelope(8, 48, 10, 50, from.get()).get(), &found,
+                                              &direction),
+              S_OK);
     ASSERT_TRUE(found);
     EXPECT_EQ(direction, norvTransformForward);
     EXPECT_EQ(query<ITransformationUsability>(found)->IsUsable(), S_OK);
@@ -243,7 +266,9 @@ TEST(DatumTransformation, SetsFindPairsBothWays) {
     EXPECT_TRUE(got);
     EXPECT_EQ(direction, norvTransformReverse);
     const auto withHeights = fromText(L"EPSG:4326+5773");
-    EXPECT_EQ(set->Get(query<IGeographicCoordinateSystem>(from).get(), query<IGeographicCoordinateSystem>(withHeights).get(), &direction, &got), S_OK);
+    EXPECT_EQ(set->Get(query<IGeographicCoordinateSystem>(from).get(), query<IGeographicCoordinateSystem>(withHeights).get(), &direction,
+                       &got),
+              S_OK);
     EXPECT_TRUE(got) << "whatever heights are counted from there";
     EXPECT_EQ(set->Remove(norvTransformForward, shift.get()), S_OK);
     EXPECT_EQ(set->Remove(norvTransformForward, shift.get()), S_FALSE);

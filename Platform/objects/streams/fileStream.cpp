@@ -57,7 +57,8 @@ public:
         }
         for (uint32_t done = 0; done < count;) {
             if (!move()) return writeFailure();
-            const int32_t part = file->Write(static_cast<const uint8_t*>(buffer) + done, int32_t(std::min<uint32_t>(count - done, 1 << 30)));
+            const int32_t part = file->Write(static_cast<const uint8_t*>(buffer) + done,
+                                             int32_t(std::min<uint32_t>(count - done, 1 << 30)));
             if (part <= 0) return writeFailure();
             done += uint32_t(part);
             position = filePosition += part;

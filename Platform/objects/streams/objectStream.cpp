@@ -25,9 +25,15 @@ class ObjectStream final : public ComObject<ObjectStream, IObjectStream, IMemory
 public:
     bool answers(const GUID& iid) const { return iid != IMemoryBlobStream::iid || memory; }
 
-    HRESULT Read(void* buffer, uint32_t count, uint32_t* read) override { return stream ? stream->Read(buffer, count, read) : E_UNEXPECTED; }
-    HRESULT Write(const void* buffer, uint32_t count, uint32_t* written) override { return stream ? stream->Write(buffer, count, written) : E_UNEXPECTED; }
-    HRESULT Seek(int64_t move, uint32_t origin, uint64_t* position) override { return stream ? stream->Seek(move, origin, position) : E_UNEXPECTED; }
+    HRESULT Read(void* buffer, uint32_t count, uint32_t* read) override {
+        return stream ? stream->Read(buffer, count, read) : E_UNEXPECTED;
+    }
+    HRESULT Write(const void* buffer, uint32_t count, uint32_t* written) override {
+        return stream ? stream->Write(buffer, count, written) : E_UNEXPECTED;
+    }
+    HRESULT Seek(int64_t move, uint32_t origin, uint64_t* position) override {
+        return stream ? stream->Seek(move, origin, position) : E_UNEXPECTED;
+    }
 
     HRESULT GetMemory(void** data, int32_t* size) override { return memory ? memory->GetMemory(data, size) : E_UNEXPECTED; }
     HRESULT ImportMemory(const void* data, int32_t size) override { return memory ? memory->ImportMemory(data, size) : E_UNEXPECTED; }

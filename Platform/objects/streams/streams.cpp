@@ -36,7 +36,12 @@ HRESULT StrmUtil::DecodeStreamFromBase64(const wchar_t* text, IStream* stream) {
         const wchar_t c = *text;
         if (c == L' ' || (c >= L'\t' && c <= L'\r')) continue;
         if (c == L'=') { ++padding; continue; }
-        const int value = c >= L'A' && c <= L'Z' ? c - L'A' : c >= L'a' && c <= L'z' ? c - L'a' + 26 : c >= L'0' && c <= L'9' ? c - L'0' + 52 : c == L'+' ? 62 : c == L'/' ? 63 : -1;
+        const int value = c >= L'A' && c <= L'Z'   ? c - L'A'
+                          : c >= L'a' && c <= L'z' ? c - L'a' + 26
+                          : c >= L'0' && c <= L'9' ? c - L'0' + 52
+                          : c == L'+'              ? 62
+                          : c == L'/'              ? 63
+                                                   : -1;
         if (value < 0 || padding) return E_INVALIDARG;
         bits = bits << 6 | uint32_t(value);
         if (++digits % 4) continue;

@@ -151,10 +151,16 @@ TEST(Streams, StoreValuesLittleEndianInTheirSize) {
     HxStreamWrite(blob.get(), String(L"a\U0001F5FA"));
     HxStreamWrite(blob.get(), String());
     HxStreamWrite(blob.get(), Variant(L"b"));
-    EXPECT_EQ(content(blob.get()), std::string("\xFE\xFF" "\4\3\2\1\6\5\x8\7\x9\xA\xB\xC\xD\xE\xF\x10" "\3\0\0\0a\0\x3D\xD8\xFA\xDD" "\xFF\xFF\xFF\xFF" "\x8\0\1\0\0\0b\0", 40));
+    EXPECT_EQ(content(blob.get()), std::string("\xFE\xFF"
+                                               "\4\3\2\1\6\5\x8\7\x9\xA\xB\xC\xD\xE\xF\x10"
+                                               "\3\0\0\0a\0\x3D\xD8\xFA\xDD"
+                                               "\xFF\xFF\xFF\xFF"
+                                               "\x8\0\1\0\0\0b\0",
+                                               40));
     blob->Seek(18, 0, nullptr);
     String text, null(L"x");
-    EXPECT_TRUE(SUCCEEDED(HxStreamRead(blob.get(), text)) && text == L"a\U0001F5FA" && SUCCEEDED(HxStreamRead(blob.get(), null)) && null.IsNull());
+    EXPECT_TRUE(SUCCEEDED(HxStreamRead(blob.get(), text)) && text == L"a\U0001F5FA" && SUCCEEDED(HxStreamRead(blob.get(), null))
+                && null.IsNull());
     EXPECT_EQ(HxStreamLeft(blob.get()), 8u);
 }
 
@@ -180,7 +186,8 @@ TEST(Streams, MemoryGrowsAndShares) {
 
     EXPECT_EQ(StrmUtil::DecodeStreamFromBase64(L"SGVs\nbG8=", other.get()), S_OK);
     EXPECT_EQ(content(other.get()), "Hello");
-    for (const wchar_t* bad : {L"SGVsb", L"SG=s", L"S*Vs", L"SGVsbG8=="}) EXPECT_EQ(StrmUtil::DecodeStreamFromBase64(bad, other.get()), E_INVALIDARG);
+    for (const wchar_t* bad : {L"SGVsb", L"SG=s", L"S*Vs", L"SGVsbG8=="})
+        EXPECT_EQ(StrmUtil::DecodeStreamFromBase64(bad, other.get()), E_INVALIDARG);
     EXPECT_EQ(content(other.get()), "Hello");
 }
 

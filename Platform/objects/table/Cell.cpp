@@ -222,7 +222,8 @@ HRESULT toVariant(const Cell& cell, const FieldInfo& field, VARIANT* value) {
         value->bstrVal = wide(cell.bytes);
         if (!value->bstrVal) return E_OUTOFMEMORY;
         value->vt = VT_BSTR;
-    } else if (cell.kind == Cell::Integer && cell.integer != int32_t(cell.integer)) {  // never cut: the column came from elsewhere, or holds ids beyond 32 bits
+    // never cut: the column came from elsewhere, or holds ids beyond 32 bits
+    } else if (cell.kind == Cell::Integer && cell.integer != int32_t(cell.integer)) {
         value->vt = VT_I8;
         value->llVal = cell.integer;
     } else if (cell.kind == Cell::Integer) {
@@ -233,7 +234,8 @@ HRESULT toVariant(const Cell& cell, const FieldInfo& field, VARIANT* value) {
         value->dblVal = cell.real;
     }
     const VARTYPE type = variantType(field.type);
-    if (value->vt != type && type != VT_UNKNOWN) VariantChangeTypeEx(value, value, LOCALE_USER_DEFAULT, 0, type);  // what cannot be converted stays what it is
+    // what cannot be converted stays what it is
+    if (value->vt != type && type != VT_UNKNOWN) VariantChangeTypeEx(value, value, LOCALE_USER_DEFAULT, 0, type);
     return S_OK;
 }
 

@@ -31,7 +31,8 @@ HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& 
 HRESULT toVariant(const Cell& cell, const FieldInfo& field, VARIANT* value);
 
 void readCell(sqlite3_stmt* statement, int column, Cell& cell);
-int bindCell(sqlite3_stmt* statement, int parameter, const Cell& cell);  // the cell must stay as it is until the statement ran; answers SQLite's code
+// the cell must stay as it is until the statement ran; answers SQLite's code
+int bindCell(sqlite3_stmt* statement, int parameter, const Cell& cell);
 
 }
 

@@ -223,7 +223,9 @@ HRESULT Database::nextObjectId(const TableSchema& table, int64_t& id, bool& isNe
 
 HRESULT Database::findNextId(const TableSchema& table, int64_t& id) {
     Statement ask;
-    RETURN_IF_FAILED(prepare("SELECT 1 + max(ifnull((SELECT max(_rowid_) FROM " + table.source + "), 0), ifnull((SELECT last_id FROM norv_ids WHERE table_name = ?1), 0))", ask));
+    RETURN_IF_FAILED(prepare("SELECT 1 + max(ifnull((SELECT max(_rowid_) FROM " + table.source
+                                 + "), 0), ifnull((SELECT last_id FROM norv_ids WHERE table_name = ?1), 0))",
+                             ask));
     const std::string name = table.name.ToUtf8();
     sqlite3_bind_text(ask, 1, name.data(), int(name.size()), SQLITE_STATIC);
     const int code = sqlite3_step(ask);

@@ -17,17 +17,22 @@ namespace tables {
 
 class Database;
 
-// A prepared statement, lent by its database. Only use it with the database's mutex held, and step it to its end or reset it before the mutex
-// is let go: an unfinished statement holds up other processes.
+// A prepared statement, lent by its database. Only use it with the database's mutex held, and step it to its end or reset it before the
+// mutex is let go: an unfinished statement holds up other processes.
 class Statement {
 public:
     Statement() = default;
-    Statement(Database& database, sqlite3_stmt* statement, std::string sql) : database(&database), statement(statement), sql(std::move(sql)) {}
+    Statement(Database& database, sqlite3_stmt* statement, std::string sql)
+        : database(&database), statement(statement), sql(std::move(sql)) {}
     Statement(Statement&& other) noexcept { swap(other); }
     Statement& operator=(Statement&& other) noexcept { swap(other); return *this; }
     ~Statement();
     operator sqlite3_stmt*() const { return statement; }
-    void swap(Statement& other) noexcept { std::swap(database, other.database); std::swap(statement, other.statement); sql.swap(other.sql); }
+    void swap(Statement& other) noexcept {
+        std::swap(database, other.database);
+        std::swap(statement, other.statement);
+        sql.swap(other.sql);
+    }
 private:
     Database* database = nullptr;
     sqlite3_stmt* statement = nullptr;
@@ -88,7 +93,8 @@ public:
 
     // Object ids: never used twice, though SQLite alone would give the highest one again after its row was deleted.
     HRESULT beforeDeletion(const TableSchema& table);
-    HRESULT nextObjectId(const TableSchema& table, int64_t& id, bool& isNext);  // 0: leave it to SQLite. isNext: SQLite would choose the same one
+    // 0: leave it to SQLite. isNext: SQLite would choose the same one
+    HRESULT nextObjectId(const TableSchema& table, int64_t& id, bool& isNext);
     void objectIdsChanged() { objectIds.clear(); }
 
     // Rows that a cursor holds back to insert many at once. Everybody else finds them in their table: whatever else is done with the
@@ -141,8 +147,8 @@ private:
     std::map<std::string, ObjectIds> objectIds;  // by table, as long as the transaction goes on
 };
 
-// Lends a thread the connection that it reads from, for a statement or a few: the main one, or while somebody else has a long change open one that
-// shows the last finished state. `apart`: rather one of its own, unless there is something unfinished to be seen.
+// Lends a thread the connection that it reads from, for a statement or a few: the main one, or while somebody else has a long change open
+// one that shows the last finished state. `apart`: rather one of its own, unless there is something unfinished to be seen.
 class Reading {
 public:
     explicit Reading(Database& database, bool apart = false);

@@ -17,7 +17,8 @@ inline namespace tessarin {
 namespace tables {
 namespace {
 
-constexpr int32_t integerWidth = 10, doubleWidth = 19, doubleDecimals = 11, singleWidth = 13, singleDecimals = 6, dateWidth = 8, longestText = 254;
+constexpr int32_t integerWidth = 10, doubleWidth = 19, doubleDecimals = 11, singleWidth = 13, singleDecimals = 6, dateWidth = 8,
+                  longestText = 254;
 
 struct OpenFiles {
     std::mutex mutex;
@@ -29,8 +30,11 @@ OpenFiles& openFiles() {
 }
 
 HRESULT failed(const std::string& path) {
-    const HRESULT code = errno == ENOENT || errno == ENOTDIR ? DATASET_E_MISSING : errno == EEXIST ? DATASET_E_EXISTS : errno == ENOSPC || errno == EDQUOT ? STG_E_MEDIUMFULL
-                         : errno == EACCES || errno == EPERM || errno == EROFS ? STG_E_ACCESSDENIED : E_FAIL;
+    const HRESULT code = errno == ENOENT || errno == ENOTDIR                   ? DATASET_E_MISSING
+                         : errno == EEXIST                                     ? DATASET_E_EXISTS
+                         : errno == ENOSPC || errno == EDQUOT                  ? STG_E_MEDIUMFULL
+                         : errno == EACCES || errno == EPERM || errno == EROFS ? STG_E_ACCESSDENIED
+                                                                               : E_FAIL;
     return reportFailure(code, String816("\"" + path + "\": " + strerror(errno)));
 }
 
@@ -110,7 +114,8 @@ std::string headerFor(const FieldInfos& fields, uint32_t records) {
 std::string realText(double value, int32_t width) {
     char text[64];
     auto end = std::to_chars(text, text + sizeof text, value).ptr;
-    for (int precision = 17; end - text > width && precision > 0; --precision) end = std::to_chars(text, text + sizeof text, value, std::chars_format::general, precision).ptr;
+    for (int precision = 17; end - text > width && precision > 0; --precision)
+        end = std::to_chars(text, text + sizeof text, value, std::chars_format::general, precision).ptr;
     return std::string(text, end);
 }
 
@@ -124,11 +129,25 @@ std::string_view trimmed(const char* bytes, int32_t width) {
 
 void DbaseFile::adjust(FieldInfo& field) {
     switch (field.type) {
-        case norvFieldSmallInteger: case norvFieldInteger: field.type = norvFieldInteger; field.length = field.precision = integerWidth; field.scale = 0; break;
-        case norvFieldSingle: field.length = field.precision = singleWidth; field.scale = singleDecimals; break;
-        case norvFieldDouble: field.length = field.precision = doubleWidth; field.scale = doubleDecimals; break;
-        case norvFieldDate: field.length = dateWidth; field.scale = 0; break;
-        default: field.length = field.length < 1 || field.length > longestText ? longestText : field.length; field.scale = 0;
+    case norvFieldSmallInteger:
+    case norvFieldInteger:
+        field.type = norvFieldInteger;
+        field.length = field.precision = integerWidth;
+        field.scale = 0;
+        break;
+    case norvFieldSingle:
+        field.length = field.precision = singleWidth;
+        field.scale = singleDecimals;
+        break;
+    case norvFieldDouble:
+        field.length = field.precision = doubleWidth;
+        field.scale = doubleDecimals;
+        break;
+    case norvFieldDate:
+        field.length = dateWidth;
+        field.scale = 0;
+        break;
+    default: field.length = field.length < 1 || field.length > longestText ? longestText : field.length; field.scale = 0;
     }
 }
 
@@ -166,10 +185,15 @@ HRESULT DbaseFile::addField(const std::string& path, const FieldInfo& field) {
         done = readWhole(old->descriptor, record.data(), record.size(), old->positionOf(i)) == record.size();
         out += record;
         out.append(size_t(field.length), ' ');
-        if (out.size() > (1 << 20)) { done = done && writeWhole(descriptor, out.data(), out.size(), position); position += int64_t(out.size()); out.clear(); }
+        if (out.size() > (1 << 20)) {
+            done = done && writeWhole(descriptor, out.data(), out.size(), position);
+            position += int64_t(out.size());
+            out.clear();
+        }
     }
     out += '\x1A';
-    done = done && writeWhole(descriptor, out.data(), out.size(), position) && fsync(descriptor) == 0 && rename(rewritten.c_str(), path.c_str()) == 0;
+    done = done && writeWhole(descriptor, out.data(), out.size(), position) && fsync(descriptor) == 0
+           && rename(rewritten.c_str(), path.c_str()) == 0;
     const HRESULT result = done ? S_OK : failed(path);
     close(descriptor);
     if (!done) unlink(rewritten.c_str());
@@ -341,13 +365,15 @@ void DbaseFile::giveValue(const std::string& record, size_t index, sqlite3_conte
         const char* end = text.data() + text.size();
         int64_t whole = 0;
         double real = 0;
-        if (column.decimals == 0 && column.width <= integerWidth && std::from_chars(start, end, whole).ptr == end && start != end) return sqlite3_result_int64(context, whole);
+        if (column.decimals == 0 && column.width <= integerWidth && std::from_chars(start, end, whole).ptr == end && start != end)
+            return sqlite3_result_int64(context, whole);
         if (std::from_chars(start, end, real).ec == std::errc() && start != end) return sqlite3_result_double(context, real);
         return sqlite3_result_null(context);
     }
     if (column.type == 'D') {
         if (text.size() != 8 || text == "00000000") return sqlite3_result_null(context);
-        const std::string date = std::string(text.substr(0, 4)) + "-" + std::string(text.substr(4, 2)) + "-" + std::string(text.substr(6, 2)) + "T00:00:00.000Z";
+        const std::string date = std::string(text.substr(0, 4)) + "-" + std::string(text.substr(4, 2)) + "-"
+                                 + std::string(text.substr(6, 2)) + "T00:00:00.000Z";
         return sqlite3_result_text(context, date.data(), int(date.size()), SQLITE_TRANSIENT);
     }
     // Texts keep the blanks at their start.
@@ -362,7 +388,9 @@ void DbaseFile::takeValue(std::string& record, size_t index, sqlite3_value* valu
     const int type = sqlite3_value_type(value);
     if (type != SQLITE_NULL) {
         if (column.type == 'N' || column.type == 'F') {
-            text = type == SQLITE_INTEGER || (column.decimals == 0 && column.width <= integerWidth) ? std::to_string(sqlite3_value_int64(value)) : realText(sqlite3_value_double(value), column.width);
+            text = type == SQLITE_INTEGER || (column.decimals == 0 && column.width <= integerWidth)
+                       ? std::to_string(sqlite3_value_int64(value))
+                       : realText(sqlite3_value_double(value), column.width);
             if (text.size() > width) text = realText(sqlite3_value_double(value), column.width);
             if (text.size() < width) text.insert(0, width - text.size(), ' ');
         } else {

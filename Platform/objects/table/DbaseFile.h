@@ -10,8 +10,9 @@ inline namespace tessarin {
 
 namespace tables {
 
-// One dBase file: a header, then records of fixed length, numbered from 0 as GDAL does it. All who have the file open in this process share one
-// object. Records come and go in its own transaction-less way: a record is written whole, and appended ones count once the header says so.
+// One dBase file: a header, then records of fixed length, numbered from 0 as GDAL does it. All who have the file open in this process share
+// one object. Records come and go in its own transaction-less way: a record is written whole, and appended ones count once the header says
+// so.
 class DbaseFile {
 public:
     struct Column {
@@ -20,7 +21,8 @@ public:
         int32_t offset, width, decimals;
     };
     static HRESULT open(const std::string& path, std::shared_ptr<DbaseFile>& file);
-    static HRESULT create(const std::string& path, const FieldInfos& fields);  // DATASET_E_EXISTS; fields of types that dBase lacks: E_INVALIDARG
+    // DATASET_E_EXISTS; fields of types that dBase lacks: E_INVALIDARG
+    static HRESULT create(const std::string& path, const FieldInfos& fields);
     static HRESULT addField(const std::string& path, const FieldInfo& field);  // rewrites the file; open objects are then outdated
     static void adjust(FieldInfo& field);  // to what the file can say about it
     ~DbaseFile();

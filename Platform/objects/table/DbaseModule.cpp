@@ -10,7 +10,8 @@
 
 inline namespace tessarin {
 
-// The dBase file as SQLite's virtual table: "OID" (the record number, also the rowid), "Shape" when there are shapes, then the file's columns.
+// The dBase file as SQLite's virtual table: "OID" (the record number, also the rowid), "Shape" when there are shapes, then the file's
+// columns.
 namespace tables {
 namespace {
 
@@ -51,8 +52,11 @@ int disconnect(sqlite3_vtab* table) { delete static_cast<DbaseTable*>(table); re
 int bestIndex(sqlite3_vtab* table, sqlite3_index_info* info) {
     const bool hasObjectId = static_cast<DbaseTable*>(table)->source.hasObjectId;
     const auto isRecord = [&](int column) { return column == -1 || (column == 0 && hasObjectId); };
-    static constexpr std::pair<unsigned char, int> bounds[] = {{SQLITE_INDEX_CONSTRAINT_EQ, Equal}, {SQLITE_INDEX_CONSTRAINT_GT, Above}, {SQLITE_INDEX_CONSTRAINT_GE, AtLeast},
-                                                               {SQLITE_INDEX_CONSTRAINT_LT, Below}, {SQLITE_INDEX_CONSTRAINT_LE, AtMost}};
+    static constexpr std::pair<unsigned char, int> bounds[] = {{SQLITE_INDEX_CONSTRAINT_EQ, Equal},
+                                                               {SQLITE_INDEX_CONSTRAINT_GT, Above},
+                                                               {SQLITE_INDEX_CONSTRAINT_GE, AtLeast},
+                                                               {SQLITE_INDEX_CONSTRAINT_LT, Below},
+                                                               {SQLITE_INDEX_CONSTRAINT_LE, AtMost}};
     int argument = 0;
     for (const auto& [operation, flag] : bounds)
         for (int i = 0; i < info->nConstraint; ++i)
@@ -132,7 +136,9 @@ int column(sqlite3_vtab_cursor* base, sqlite3_context* context, int index) {
     return SQLITE_OK;
 }
 
-int failure() { return errno == ENOSPC || errno == EDQUOT ? SQLITE_FULL : errno == EACCES || errno == EBADF ? SQLITE_READONLY : SQLITE_IOERR_WRITE; }
+int failure() {
+    return errno == ENOSPC || errno == EDQUOT ? SQLITE_FULL : errno == EACCES || errno == EBADF ? SQLITE_READONLY : SQLITE_IOERR_WRITE;
+}
 
 int update(sqlite3_vtab* base, int count, sqlite3_value** values, sqlite3_int64* id) {
     const auto& table = *static_cast<DbaseTable*>(base);
@@ -141,7 +147,8 @@ int update(sqlite3_vtab* base, int count, sqlite3_value** values, sqlite3_int64*
     if (table.source.shapes && (isInsert || count == 1)) return SQLITE_READONLY;  // records and shapes belong together
     if (count == 1) return file.erase(sqlite3_value_int64(values[0])) ? SQLITE_OK : failure();
     const int64_t record = isInsert ? file.count() : sqlite3_value_int64(values[0]);
-    if (sqlite3_value_type(values[1]) != SQLITE_NULL && sqlite3_value_int64(values[1]) != record) return SQLITE_MISMATCH;  // the place decides
+    // the place decides
+    if (sqlite3_value_type(values[1]) != SQLITE_NULL && sqlite3_value_int64(values[1]) != record) return SQLITE_MISMATCH;
     std::string bytes = file.emptyRecord();
     if (!isInsert && !file.read(record, bytes)) return SQLITE_OK;
     for (size_t i = 0; i < file.columns().size(); ++i) {

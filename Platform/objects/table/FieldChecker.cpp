@@ -62,7 +62,8 @@ public:
             ComPtr<IStringArray> problems;
             for (FieldInfo& field : describe(fields)) {
                 const String given = field.name;
-                field.name = unique(correct(given, L'F', false), longest, [&](const String& other) { return findField(checked, other) >= 0; });
+                field.name = unique(correct(given, L'F', false), longest,
+                                    [&](const String& other) { return findField(checked, other) >= 0; });
                 if (field.name != given) {
                     if (!problems) RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, problems));
                     problems->Add(BString(given + L" -> " + field.name));
@@ -79,7 +80,8 @@ private:
         String result;
         for (int32_t i = 0; i < name.Length(); ++i) {
             const wchar_t c = name[i];
-            const bool isLetter = (c | 32) >= L'a' && (c | 32) <= L'z', isOther = (c >= L'0' && c <= L'9') || c == L'_' || uint32_t(c) >= 0x80 || (allowsDots && c == L'.');
+            const bool isLetter = (c | 32) >= L'a' && (c | 32) <= L'z',
+                       isOther = (c >= L'0' && c <= L'9') || c == L'_' || uint32_t(c) >= 0x80 || (allowsDots && c == L'.');
             result += (isLetter || isOther) && invalid.Find(c) < 0 ? c : L'_';
         }
         const wchar_t first = result[0];

@@ -19,7 +19,9 @@ public:
     ComPtr<ISpatialReference> reference;
 
     void copy(const GeometryDef& other) { type = other.type; hasZ = other.hasZ; reference = copyOf(other.reference); }
-    bool equals(const GeometryDef& other) const { return type == other.type && hasZ == other.hasZ && sameValue(reference, other.reference); }
+    bool equals(const GeometryDef& other) const {
+        return type == other.type && hasZ == other.hasZ && sameValue(reference, other.reference);
+    }
 
     HRESULT get_GeometryType(norvGeometryType* value) override { return answer(type, value); }
     HRESULT put_GeometryType(norvGeometryType value) override { type = value; return S_OK; }
@@ -54,9 +56,9 @@ public:
     bool equals(const Field& other) const {
         const FieldInfo& a = info;
         const FieldInfo& b = other.info;
-        return a.name == b.name && a.alias == b.alias && a.type == b.type && a.length == b.length && a.precision == b.precision && a.scale == b.scale
-               && a.nullable == b.nullable && a.required == b.required && a.editable == b.editable && a.defaultValue == b.defaultValue
-               && sameValue(a.geometry, b.geometry) && sameValue(a.raster, b.raster);
+        return a.name == b.name && a.alias == b.alias && a.type == b.type && a.length == b.length && a.precision == b.precision
+               && a.scale == b.scale && a.nullable == b.nullable && a.required == b.required && a.editable == b.editable
+               && a.defaultValue == b.defaultValue && sameValue(a.geometry, b.geometry) && sameValue(a.raster, b.raster);
     }
 
     HRESULT get_Name(BSTR* name) override { return answer(info.name, name); }
@@ -103,7 +105,8 @@ public:
     }
     bool equals(const Fields& other) const {
         const auto &own = list(), &others = other.list();
-        return std::equal(own.begin(), own.end(), others.begin(), others.end(), [](const auto& a, const auto& b) { return sameValue(a, b); });
+        return std::equal(own.begin(), own.end(), others.begin(), others.end(),
+                          [](const auto& a, const auto& b) { return sameValue(a, b); });
     }
 
     HRESULT get_FieldCount(int32_t* count) override { return guarded([&] { return answer(list().size(), count); }); }

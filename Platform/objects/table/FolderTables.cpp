@@ -61,7 +61,8 @@ std::shared_ptr<void> openSingleColumn(const std::string& file, const char* cons
     const auto wider = std::make_shared<std::string>();
     bool quoted = false;
     for (vsi_l_offset i = 0; i < size; ++i) {
-        const bool endsLine = !quoted && (bytes[i] == '\n' || bytes[i] == '\r'), isFirst = wider->empty() || wider->back() == '\n' || wider->back() == '\r';
+        const bool endsLine = !quoted && (bytes[i] == '\n' || bytes[i] == '\r'),
+                   isFirst = wider->empty() || wider->back() == '\n' || wider->back() == '\r';
         if (bytes[i] == '"') quoted = !quoted;
         if (endsLine && !isFirst) *wider += ',';
         *wider += char(bytes[i]);
@@ -84,8 +85,9 @@ ComPtr<IGeometryDef> describeShapes(void* dataset) {
     ComPtr<ISpatialReference> reference;
     ComPtr<ISpatialReferenceFactory> factory;
     char* text = nullptr;
-    if (const OGRSpatialReferenceH found = OGR_L_GetSpatialRef(layer); found && OSRExportToWkt(found, &text) == OGRERR_NONE
-        && SUCCEEDED(HxCreateInstance(CLSID_SpatialReferenceEnvironment, factory))) factory->CreateFromText(BString(String816(text)), &reference);
+    if (const OGRSpatialReferenceH found = OGR_L_GetSpatialRef(layer);
+        found && OSRExportToWkt(found, &text) == OGRERR_NONE && SUCCEEDED(HxCreateInstance(CLSID_SpatialReferenceEnvironment, factory)))
+        factory->CreateFromText(BString(String816(text)), &reference);
     CPLFree(text);
     const int32_t kind = type == wkbPoint ? 1 : type == wkbMultiPoint ? 2 : type == wkbLineString || type == wkbMultiLineString ? 3 : 4;
     return makeGeometryDef(kind, wkbHasZ(OGR_L_GetGeomType(layer)), reference.get());
@@ -268,7 +270,12 @@ HRESULT FolderTables::openText(const String& name, const std::string& file, Sche
 }
 
 HRESULT FolderTables::importText(const std::string& file, TableSchema& schema) {
-    const char* const options[] = {"HEADERS=YES", "AUTODETECT_TYPE=YES", "AUTODETECT_SIZE_LIMIT=0", "AUTODETECT_WIDTH=STRING_ONLY", "EMPTY_STRING_AS_NULL=YES", nullptr};
+    const char* const options[] = {"HEADERS=YES",
+                                   "AUTODETECT_TYPE=YES",
+                                   "AUTODETECT_SIZE_LIMIT=0",
+                                   "AUTODETECT_WIDTH=STRING_ONLY",
+                                   "EMPTY_STRING_AS_NULL=YES",
+                                   nullptr};
     std::shared_ptr<void> dataset = openVector("CSV:" + file, "CSV", options);
     if (!dataset) dataset = openSingleColumn(file, options);
     const OGRLayerH layer = dataset ? GDALDatasetGetLayer(dataset.get(), 0) : nullptr;

@@ -21,7 +21,8 @@ public:
     HRESULT deleteTable(const TableSchema& table) override;
     HRESULT newestSchema(SchemaPtr& schema) override;
     bool isOurLockFile() const override { return false; }
-    HRESULT moveTable(const TableSchema& table, const wchar_t* path, SchemaPtr& schema);  // of grids, whose file is told after the table was made
+    // of grids, whose file is told after the table was made
+    HRESULT moveTable(const TableSchema& table, const wchar_t* path, SchemaPtr& schema);
 
     struct Source {  // what a virtual table shows
         std::shared_ptr<DbaseFile> file;

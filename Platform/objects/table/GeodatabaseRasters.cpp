@@ -12,7 +12,9 @@ namespace {
 constexpr const char* rasterStart = "fras_ras_";
 constexpr const char* documents = "norv_documents";  // made with the first one
 
-void bindText(sqlite3_stmt* statement, int parameter, const std::string& text) { sqlite3_bind_text(statement, parameter, text.data(), int(text.size()), SQLITE_TRANSIENT); }
+void bindText(sqlite3_stmt* statement, int parameter, const std::string& text) {
+    sqlite3_bind_text(statement, parameter, text.data(), int(text.size()), SQLITE_TRANSIENT);
+}
 bool isRaster(const std::string& table) { return sqlite3_strnicmp(table.c_str(), rasterStart, 9) == 0; }
 
 }
@@ -32,7 +34,9 @@ HRESULT GeodatabaseTables::moveRaster(const std::string& table, const std::strin
     holdUntilEnd(std::move(lock));
     if (!hasTable(String816(documents))) return S_OK;
     Statement change;
-    RETURN_IF_FAILED(prepare(newTable ? "UPDATE OR REPLACE norv_documents SET raster_name = ?2 WHERE raster_name = ?1" : "DELETE FROM norv_documents WHERE raster_name = ?1", change));
+    RETURN_IF_FAILED(prepare(newTable ? "UPDATE OR REPLACE norv_documents SET raster_name = ?2 WHERE raster_name = ?1"
+                                      : "DELETE FROM norv_documents WHERE raster_name = ?1",
+                             change));
     bindText(change, 1, table.substr(9));
     if (newTable) bindText(change, 2, newTable->substr(9));
     return run(change);
@@ -48,7 +52,9 @@ HRESULT GeodatabaseTables::readDocument(const String& name, String& document) {
     RETURN_IF_FAILED(shown->prepare("SELECT document FROM norv_documents WHERE raster_name = ?1", find));
     bindText(find, 1, name.ToUtf8());
     const int code = sqlite3_step(find);
-    if (code == SQLITE_ROW) document = String816(std::string(reinterpret_cast<const char*>(sqlite3_column_text(find, 0)), size_t(sqlite3_column_bytes(find, 0))));
+    if (code == SQLITE_ROW)
+        document = String816(
+            std::string(reinterpret_cast<const char*>(sqlite3_column_text(find, 0)), size_t(sqlite3_column_bytes(find, 0))));
     return code == SQLITE_ROW || code == SQLITE_DONE ? S_OK : shown->failure(code);
 }
 
@@ -58,9 +64,12 @@ HRESULT GeodatabaseTables::writeDocument(const String& name, const String& docum
     if (!hasTable(String816(rasterStart) + name)) return DATASET_E_MISSING;
     Change change(*this);
     RETURN_IF_FAILED(change.begin());
-    RETURN_IF_FAILED(run("CREATE TABLE IF NOT EXISTS norv_documents (raster_name TEXT NOT NULL PRIMARY KEY COLLATE NOCASE, document TEXT NOT NULL)"));
+    RETURN_IF_FAILED(
+        run("CREATE TABLE IF NOT EXISTS norv_documents (raster_name TEXT NOT NULL PRIMARY KEY COLLATE NOCASE, document TEXT NOT NULL)"));
     Statement write;
-    RETURN_IF_FAILED(prepare(document.IsEmpty() ? "DELETE FROM norv_documents WHERE raster_name = ?1" : "INSERT OR REPLACE INTO norv_documents VALUES (?1, ?2)", write));
+    RETURN_IF_FAILED(prepare(document.IsEmpty() ? "DELETE FROM norv_documents WHERE raster_name = ?1"
+                                                : "INSERT OR REPLACE INTO norv_documents VALUES (?1, ?2)",
+                             write));
     bindText(write, 1, name.ToUtf8());
     if (!document.IsEmpty()) bindText(write, 2, document.ToUtf8());
     RETURN_IF_FAILED(run(write));

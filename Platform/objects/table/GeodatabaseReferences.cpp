@@ -29,14 +29,17 @@ std::string saved(IUnknown* object) {
     ComPtr<IMemoryBlobStream> blob;
     void* data = nullptr;
     int32_t size = 0;
-    if (FAILED(HxCreateInstance(CLSID_MemoryBlobStream, blob)) || FAILED(SaveObject(object, blob.get(), true)) || FAILED(blob->GetMemory(&data, &size))) return {};
+    if (FAILED(HxCreateInstance(CLSID_MemoryBlobStream, blob)) || FAILED(SaveObject(object, blob.get(), true))
+        || FAILED(blob->GetMemory(&data, &size)))
+        return {};
     return std::string(static_cast<const char*>(data), size_t(size));
 }
 
 ComPtr<ISpatialReference> loaded(const void* data, int size) {
     ComPtr<IMemoryBlobStream> blob;
     ComPtr<ISpatialReference> reference;
-    if (SUCCEEDED(HxCreateInstance(CLSID_MemoryBlobStream, blob)) && SUCCEEDED(blob->ImportMemory(data, size))) LoadObject(blob.get(), reference);
+    if (SUCCEEDED(HxCreateInstance(CLSID_MemoryBlobStream, blob)) && SUCCEEDED(blob->ImportMemory(data, size)))
+        LoadObject(blob.get(), reference);
     return reference;
 }
 
@@ -106,7 +109,9 @@ HRESULT GeodatabaseTables::registerReference(ISpatialReference* given, int32_t* 
     else RETURN_IF_FAILED(queryNumber("SELECT max(100000, (SELECT max(srs_id) FROM gpkg_spatial_ref_sys)) + 1", id));
 
     Statement describe, insert;
-    RETURN_IF_FAILED(prepare("INSERT OR IGNORE INTO gpkg_spatial_ref_sys(srs_name, srs_id, organization, organization_coordsys_id, definition) VALUES (?1, ?2, ?3, ?4, ?5)", describe));
+    RETURN_IF_FAILED(prepare(
+        "INSERT OR IGNORE INTO gpkg_spatial_ref_sys(srs_name, srs_id, organization, organization_coordsys_id, definition) VALUES (?1, ?2, ?3, ?4, ?5)",
+        describe));
     const std::string title = String(name).ToUtf8(), definition = text.IsEmpty() ? "undefined" : String(text).ToUtf8();
     sqlite3_bind_text(describe, 1, title.data(), int(title.size()), SQLITE_STATIC);
     sqlite3_bind_int64(describe, 2, id);
@@ -121,7 +126,8 @@ HRESULT GeodatabaseTables::registerReference(ISpatialReference* given, int32_t* 
     sqlite3_bind_blob(insert, 2, record.data(), int(record.size()), SQLITE_STATIC);
     RETURN_IF_FAILED(run(insert));
     RETURN_IF_FAILED(change.commit());
-    references.erase(std::remove_if(references.begin(), references.end(), [&](const auto& entry) { return entry.first == id; }), references.end());
+    references.erase(std::remove_if(references.begin(), references.end(), [&](const auto& entry) { return entry.first == id; }),
+                     references.end());
     *srid = int32_t(id);
     return S_OK;
 }

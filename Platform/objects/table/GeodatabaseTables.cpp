@@ -88,7 +88,9 @@ String columnText(sqlite3_stmt* row, int column) {
     const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(row, column));
     return text ? String816(text) : String();
 }
-void bindText(sqlite3_stmt* statement, int parameter, const std::string& text) { sqlite3_bind_text(statement, parameter, text.data(), int(text.size()), SQLITE_TRANSIENT); }
+void bindText(sqlite3_stmt* statement, int parameter, const std::string& text) {
+    sqlite3_bind_text(statement, parameter, text.data(), int(text.size()), SQLITE_TRANSIENT);
+}
 
 bool isSystemTable(const std::string& name) {
     for (const char* start : {"sqlite_", "gpkg_", "norv_", "rtree_"})
@@ -116,7 +118,13 @@ constexpr const char* logMark = "/LOG";  // no table has a lock file in capitals
 
 bool hasLog(sqlite3* connection) {
     bool found = false;
-    sqlite3_exec(connection, "PRAGMA journal_mode", [](void* result, int, char** values, char**) { *static_cast<bool*>(result) = sqlite3_stricmp(values[0], "wal") == 0; return 0; }, &found, nullptr);
+    sqlite3_exec(
+        connection, "PRAGMA journal_mode",
+        [](void* result, int, char** values, char**) {
+            *static_cast<bool*>(result) = sqlite3_stricmp(values[0], "wal") == 0;
+            return 0;
+        },
+        &found, nullptr);
     return found;
 }
 
@@ -127,7 +135,10 @@ struct Permissions {
         auto& self = *static_cast<Permissions*>(data);
         switch (action) {
             case SQLITE_ATTACH: case SQLITE_DETACH: case SQLITE_PRAGMA: case SQLITE_TRANSACTION: case SQLITE_SAVEPOINT: return SQLITE_DENY;
-            case SQLITE_INSERT: case SQLITE_UPDATE: case SQLITE_DELETE: case SQLITE_DROP_TABLE: self.changed.insert(first); return SQLITE_OK;
+            case SQLITE_INSERT:
+            case SQLITE_UPDATE:
+            case SQLITE_DELETE:
+            case SQLITE_DROP_TABLE: self.changed.insert(first); return SQLITE_OK;
             default: return SQLITE_OK;
         }
     }
@@ -159,7 +170,9 @@ HRESULT GeodatabaseTables::connect() {
     if (!readOnly) return Database::open(uriOf(file, ""), SQLITE_OPEN_READWRITE);
     // Whoever may not write reads what a living writer has finished, as long as the writer's log can be read.
     int64_t count = 0;
-    if (!isImmutable && SUCCEEDED(Database::open(uriOf(file, "?mode=ro"), SQLITE_OPEN_READONLY)) && SUCCEEDED(queryNumber("SELECT count(*) FROM sqlite_master", count))) return S_OK;
+    if (!isImmutable && SUCCEEDED(Database::open(uriOf(file, "?mode=ro"), SQLITE_OPEN_READONLY))
+        && SUCCEEDED(queryNumber("SELECT count(*) FROM sqlite_master", count)))
+        return S_OK;
     isImmutable = true;
     return Database::open(uriOf(file, "?immutable=1"), SQLITE_OPEN_READONLY);
 }
@@ -349,7 +362,9 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
     if (keys > 1) for (FieldInfo& field : schema->fields) if (field.type == norvFieldObjectId) field.type = norvFieldInteger;
 
     if (hasOwnTables) {
-        RETURN_IF_FAILED(prepare("SELECT column_name, alias, type, length, precision, scale, required, editable, default_value FROM norv_fields WHERE table_name = ?1", details));
+        RETURN_IF_FAILED(prepare(
+            "SELECT column_name, alias, type, length, precision, scale, required, editable, default_value FROM norv_fields WHERE table_name = ?1",
+            details));
         bindText(details, 1, name);
         while (sqlite3_step(details) == SQLITE_ROW) {
             const int32_t index = findField(schema->fields, columnText(details, 0));
@@ -373,7 +388,9 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
     int64_t isGeoPackage = 0;
     RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'gpkg_geometry_columns'", isGeoPackage));
     if (isGeoPackage) {
-        RETURN_IF_FAILED(prepare("SELECT column_name, geometry_type_name, srs_id, z FROM gpkg_geometry_columns WHERE table_name = ?1 COLLATE NOCASE", shapes));
+        RETURN_IF_FAILED(
+            prepare("SELECT column_name, geometry_type_name, srs_id, z FROM gpkg_geometry_columns WHERE table_name = ?1 COLLATE NOCASE",
+                    shapes));
         bindText(shapes, 1, name);
         if (sqlite3_step(shapes) == SQLITE_ROW) {
             const int32_t index = findField(schema->fields, columnText(shapes, 0));
@@ -382,7 +399,8 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
                 schema->srid = sqlite3_column_int(shapes, 2);
                 findReference(schema->srid, &reference);
                 schema->fields[index].type = norvFieldGeometry;
-                schema->fields[index].geometry = makeGeometryDef(shapeTypeOf(columnText(shapes, 1).ToUtf8()), sqlite3_column_int(shapes, 3) == 1, reference.get());
+                schema->fields[index].geometry = makeGeometryDef(shapeTypeOf(columnText(shapes, 1).ToUtf8()),
+                                                                 sqlite3_column_int(shapes, 3) == 1, reference.get());
             }
         }
     }
@@ -491,7 +509,8 @@ HRESULT GeodatabaseTables::describeShapes(const TableSchema& table, const FieldI
 HRESULT GeodatabaseTables::addField(const TableSchema& table, const FieldInfo& field, SchemaPtr& schema) {
     const Writing turn(*this);
     RETURN_IF_FAILED(turn.result);
-    if (field.name.IsEmpty() || field.type == norvFieldObjectId || (field.type == norvFieldGeometry && table.shape >= 0)) return E_INVALIDARG;
+    if (field.name.IsEmpty() || field.type == norvFieldObjectId || (field.type == norvFieldGeometry && table.shape >= 0))
+        return E_INVALIDARG;
     Change change(*this);
     RETURN_IF_FAILED(change.begin());
     RETURN_IF_FAILED(run("ALTER TABLE " + table.source + " ADD COLUMN " + quotedName(field.name.ToUtf8()) + " " + columnType(field)));
@@ -530,8 +549,12 @@ HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& n
     if (isTaken(to)) return reportFailure(DATASET_E_EXISTS, L"There is a table \"" + name + L"\" already.");
     int64_t extended = 0;
     RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'gpkg_extensions'", extended));
-    if (extended) RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM gpkg_extensions WHERE table_name = " + quotedText(from) + " COLLATE NOCASE", extended));
-    if (extended) return reportFailure(E_NOTIMPL, L"Another program keeps an index or the like for the table \"" + table.name + L"\", which would lose its table.");
+    if (extended)
+        RETURN_IF_FAILED(
+            queryNumber("SELECT count(*) FROM gpkg_extensions WHERE table_name = " + quotedText(from) + " COLLATE NOCASE", extended));
+    if (extended)
+        return reportFailure(E_NOTIMPL, L"Another program keeps an index or the like for the table \"" + table.name
+                                            + L"\", which would lose its table.");
     RETURN_IF_FAILED(moveRaster(from, &to));
     forgetStatements();
     RETURN_IF_FAILED(run("ALTER TABLE " + table.source + " RENAME TO " + quotedName(to)));
@@ -566,7 +589,8 @@ bool GeodatabaseTables::isTaken(const std::string& name) {  // by a table, a vie
 bool GeodatabaseTables::hasTable(const String& name) {
     const Reading shown(*this);
     Statement find;
-    if (FAILED(shown->prepare("SELECT 1 FROM sqlite_master WHERE type IN ('table', 'view') AND name = ?1 COLLATE NOCASE", find))) return false;
+    if (FAILED(shown->prepare("SELECT 1 FROM sqlite_master WHERE type IN ('table', 'view') AND name = ?1 COLLATE NOCASE", find)))
+        return false;
     bindText(find, 1, name.ToUtf8());
     return sqlite3_step(find) == SQLITE_ROW;
 }

@@ -6,7 +6,8 @@ inline namespace tessarin {
 
 namespace tables {
 
-// The tables of a geodatabase: a GeoPackage, with what only we know about fields and ids in tables of our own ("norv_..."). So any GIS reads it.
+// The tables of a geodatabase: a GeoPackage, with what only we know about fields and ids in tables of our own ("norv_..."). So any GIS
+// reads it.
 class GeodatabaseTables final : public Database {
 public:
     // file: UTF-8; empty for one in memory. make: a missing file is made.

@@ -25,7 +25,8 @@ public:
 
     HRESULT open() {
         RETURN_IF_FAILED(table->database->lateFailure());
-        if (!table->lock(*schema, true)) return reportFailure(TABLE_E_LOCKED, L"The table \"" + schema->name + L"\" is locked by another process.");
+        if (!table->lock(*schema, true))
+            return reportFailure(TABLE_E_LOCKED, L"The table \"" + schema->name + L"\" is locked by another process.");
         opened = true;
         table->database->openEditor();
         std::string names = "_rowid_", values = "?1", plainNames, selected;
@@ -39,11 +40,14 @@ public:
         }
         const std::string start = "INSERT INTO " + schema->source + "(";
         batches = schema->isOurs && schema->objectId >= 0 && !selected.empty() && schema->columns.size() <= RowBatch::mostColumns;
-        if (batches) RETURN_IF_FAILED(table->database->prepare(start + plainNames + ") SELECT " + selected + " FROM norv_batch(?1)", insertBatch));
+        if (batches)
+            RETURN_IF_FAILED(table->database->prepare(start + plainNames + ") SELECT " + selected + " FROM norv_batch(?1)", insertBatch));
         return table->database->prepare(start + names + ") VALUES (" + values + ")", insert);
     }
 
-    HRESULT get_Fields(IFields** fields) override { return fields ? guarded([&] { return makeFields({schema, &schema->fields}).copyTo(fields); }) : E_POINTER; }
+    HRESULT get_Fields(IFields** fields) override {
+        return fields ? guarded([&] { return makeFields({schema, &schema->fields}).copyTo(fields); }) : E_POINTER;
+    }
     HRESULT FindField(BSTR name, int32_t* index) override { return answer(findField(schema->fields, name), index); }
     HRESULT NextRow(IRow** row) override { return row ? (*row = nullptr, S_FALSE) : E_POINTER; }
     HRESULT UpdateRow(IRow*) override { return E_NOTIMPL; }
@@ -98,7 +102,8 @@ private:
 
     bool hasSameCells(const TableSchema& other) const {
         const auto sameType = [](const FieldInfo& a, const FieldInfo& b) { return a.type == b.type; };
-        return !schema->fixedWidth && other.columns == schema->columns && std::equal(other.fields.begin(), other.fields.end(), schema->fields.begin(), sameType);
+        return !schema->fixedWidth && other.columns == schema->columns
+               && std::equal(other.fields.begin(), other.fields.end(), schema->fields.begin(), sameType);
     }
 
     HRESULT insertNow(const RowData& row, int64_t id) {
@@ -123,7 +128,9 @@ private:
         constexpr size_t mostBytes = 1000;
         for (size_t i = 0; i < row.cells.size(); ++i) {
             const Cell& cell = row.cells[i];
-            if (cell.kind < Cell::Integer ? !schema->fields[i].nullable && int32_t(i) != schema->objectId : cell.kind >= Cell::Text && (cell.stream || cell.bytes.size() > mostBytes)) return false;
+            if (cell.kind < Cell::Integer ? !schema->fields[i].nullable && int32_t(i) != schema->objectId
+                                          : cell.kind >= Cell::Text && (cell.stream || cell.bytes.size() > mostBytes))
+                return false;
         }
         return true;
     }

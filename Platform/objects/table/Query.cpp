@@ -51,7 +51,9 @@ HRESULT Query::compile(IQueryFilter* filter, const TableSchema& schema) {
         const int32_t index = findField(schema.fields, String816(word));
         return index >= 0 ? schema.columns[index] : std::string();
     };
-    names.table = [&](const std::string& name) { return schema.name.CompareNoCase(String816(name)) == 0 ? schema.source : quotedName(name); };
+    names.table = [&](const std::string& name) {
+        return schema.name.CompareNoCase(String816(name)) == 0 ? schema.source : quotedName(name);
+    };
     if (!where.IsEmpty()) RETURN_IF_FAILED(translateCondition(where, names, condition));
     if (condition.find_first_not_of(' ') == condition.npos) condition.clear();
 
@@ -87,7 +89,8 @@ HRESULT Query::findRows(Database& database, const TableSchema& schema, std::vect
     if (!condition.empty()) sql += " WHERE (" + condition + ")";
     if (!postfix.empty()) sql += " " + postfix;
     else if (ordered) sql += " ORDER BY " + schema.columns[schema.blockKey] + ", _rowid_";
-    if (hasIds && !shape && condition.empty() && postfix.empty()) {  // ids without a row are passed over when the rows are read, but they must not count
+    // ids without a row are passed over when the rows are read, but they must not count
+    if (hasIds && !shape && condition.empty() && postfix.empty()) {
         Statement probe;
         RETURN_IF_FAILED(database.prepare("SELECT 1 FROM " + schema.source + " WHERE _rowid_ = ?1", probe));
         for (const int64_t id : ids) {

@@ -48,9 +48,16 @@ public:
 // "Integer", also behind any prefix that ends in "FieldType"
 norvFieldType fieldTypeOf(String name) {
     if (const int32_t prefix = name.FindNoCase(L"FieldType"); prefix >= 0) name = name.Mid(prefix + 9);
-    static constexpr struct { const wchar_t* name; norvFieldType type; } names[] = {
-        {L"SmallInteger", norvFieldSmallInteger}, {L"Integer", norvFieldInteger}, {L"Single", norvFieldSingle}, {L"Double", norvFieldDouble},
-        {L"Date", norvFieldDate}, {L"OID", norvFieldObjectId}, {L"Geometry", norvFieldGeometry}, {L"Blob", norvFieldBlob}, {L"Raster", norvFieldRaster}};
+    static constexpr struct { const wchar_t* name; norvFieldType type;
+    } names[] = {{L"SmallInteger", norvFieldSmallInteger},
+                 {L"Integer", norvFieldInteger},
+                 {L"Single", norvFieldSingle},
+                 {L"Double", norvFieldDouble},
+                 {L"Date", norvFieldDate},
+                 {L"OID", norvFieldObjectId},
+                 {L"Geometry", norvFieldGeometry},
+                 {L"Blob", norvFieldBlob},
+                 {L"Raster", norvFieldRaster}};
     for (const auto& known : names)
         if (name.CompareNoCase(known.name) == 0) return known.type;
     return norvFieldText;
@@ -82,7 +89,8 @@ public:
         *result = nullptr;
         if (!json) return E_INVALIDARG;
         ComPtr<IJSONArray> fields, features;
-        if (json->GetArray(L"fields"_bstr, &fields, nullptr) != S_OK || json->GetArray(L"features"_bstr, &features, nullptr) != S_OK) return S_FALSE;
+        if (json->GetArray(L"fields"_bstr, &fields, nullptr) != S_OK || json->GetArray(L"features"_bstr, &features, nullptr) != S_OK)
+            return S_FALSE;
         return guarded([&] {
             auto set = makeObject<RecordSet>();
             readFields(fields.get(), set->fields);

@@ -34,7 +34,8 @@ int bestIndex(sqlite3_vtab*, sqlite3_index_info* info) {
 int open(sqlite3_vtab*, sqlite3_vtab_cursor** cursor) { *cursor = new BatchCursor{}; return SQLITE_OK; }
 int close(sqlite3_vtab_cursor* cursor) { delete &of(cursor); return SQLITE_OK; }
 int filter(sqlite3_vtab_cursor* cursor, int, const char*, int, sqlite3_value** values) {
-    of(cursor).batch = static_cast<const RowBatch*>(sqlite3_value_pointer(values[0], RowBatch::pointerType));  // null for anything that a statement could write there
+    // null for anything that a statement could write there
+    of(cursor).batch = static_cast<const RowBatch*>(sqlite3_value_pointer(values[0], RowBatch::pointerType));
     of(cursor).row = 0;
     return SQLITE_OK;
 }

@@ -12,7 +12,8 @@ namespace {
 // rows into the table that is read comes to an end.
 class RowCursor final : public ComObject<RowCursor, ICursor> {
 public:
-    RowCursor(Table* table, SchemaPtr schema, bool recycling, bool forUpdate) : table(table), schema(std::move(schema)), recycling(recycling), forUpdate(forUpdate) {}
+    RowCursor(Table* table, SchemaPtr schema, bool recycling, bool forUpdate)
+        : table(table), schema(std::move(schema)), recycling(recycling), forUpdate(forUpdate) {}
     ~RowCursor() override {
         if (!opened) return;
         if (forUpdate) table->database->closeEditor();
@@ -22,7 +23,8 @@ public:
     HRESULT open(IQueryFilter* filter, Database& database) {
         RETURN_IF_FAILED(database.lateFailure());
         RETURN_IF_FAILED(query.compile(filter, *schema));
-        if (!table->lock(*schema, forUpdate)) return reportFailure(TABLE_E_LOCKED, L"The table \"" + schema->name + L"\" is locked by another process.");
+        if (!table->lock(*schema, forUpdate))
+            return reportFailure(TABLE_E_LOCKED, L"The table \"" + schema->name + L"\" is locked by another process.");
         opened = true;
         if (forUpdate) table->database->openEditor();
         byRange = query.isEverything();
@@ -30,7 +32,9 @@ public:
         return database.queryNumber("SELECT max(_rowid_) FROM " + schema->source, lastId);
     }
 
-    HRESULT get_Fields(IFields** fields) override { return fields ? guarded([&] { return makeFields({schema, &schema->fields}).copyTo(fields); }) : E_POINTER; }
+    HRESULT get_Fields(IFields** fields) override {
+        return fields ? guarded([&] { return makeFields({schema, &schema->fields}).copyTo(fields); }) : E_POINTER;
+    }
     HRESULT FindField(BSTR name, int32_t* index) override { return answer(findField(schema->fields, name), index); }
 
     HRESULT NextRow(IRow** row) override {
@@ -72,7 +76,9 @@ private:
         const Reading shown(*table->database);
         Database& database = *shown;
         Statement statement;
-        if (sql.empty()) sql = selectRows(*schema, query.loaded) + (byRange ? " WHERE _rowid_ > ?1 AND _rowid_ <= ?2 ORDER BY _rowid_" : " WHERE _rowid_ = ?1");
+        if (sql.empty())
+            sql = selectRows(*schema, query.loaded)
+                  + (byRange ? " WHERE _rowid_ > ?1 AND _rowid_ <= ?2 ORDER BY _rowid_" : " WHERE _rowid_ = ?1");
         RETURN_IF_FAILED(database.prepare(sql, statement));
         next = filled = 0;
         size_t bytes = 0;

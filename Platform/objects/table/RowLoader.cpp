@@ -44,7 +44,8 @@ public:
     }
 
 private:
-    static HRESULT copyRow(IRow* row, IRowBuffer* buffer, const std::vector<std::pair<int32_t, int32_t>>& map, int32_t ids, ICursor* inserts) {
+    static HRESULT copyRow(IRow* row, IRowBuffer* buffer, const std::vector<std::pair<int32_t, int32_t>>& map, int32_t ids,
+                           ICursor* inserts) {
         for (const auto& [from, to] : map) {
             Variant value;
             RETURN_IF_FAILED(row->get_Value(from, value.Out()));

@@ -41,16 +41,20 @@ RowBuffer::RowBuffer(SchemaPtr table) {
     schema = std::move(table);
     data.cells.resize(schema->fields.size());
     for (size_t i = 0; i < data.cells.size(); ++i)
-        if (const FieldInfo& field = schema->fields[i]; !field.defaultValue.IsEmpty()) toCell(field.defaultValue, field, *schema, data.cells[i]);
+        if (const FieldInfo& field = schema->fields[i]; !field.defaultValue.IsEmpty())
+            toCell(field.defaultValue, field, *schema, data.cells[i]);
 }
-HRESULT RowBuffer::get_Fields(IFields** fields) { return fields ? guarded([&] { return makeFields({schema, &schema->fields}).copyTo(fields); }) : E_POINTER; }
+HRESULT RowBuffer::get_Fields(IFields** fields) {
+    return fields ? guarded([&] { return makeFields({schema, &schema->fields}).copyTo(fields); }) : E_POINTER;
+}
 
 HRESULT RowBuffer::TakeValue(int32_t index, IRowBuffer* row, int32_t from) {
     if (row != source.get()) {
         source = row;
         sourceValues = dynamic_cast<const RowValues*>(row);
     }
-    if (!sourceValues || schema->fixedWidth || size_t(index) >= data.cells.size() || size_t(from) >= sourceValues->data.cells.size()) return S_FALSE;
+    if (!sourceValues || schema->fixedWidth || size_t(index) >= data.cells.size() || size_t(from) >= sourceValues->data.cells.size())
+        return S_FALSE;
     const norvFieldType type = schema->fields[size_t(index)].type;
     const Cell& value = sourceValues->data.cells[size_t(from)];
     const Cell::Kind usual = type <= norvFieldInteger ? Cell::Integer : type <= norvFieldDouble ? Cell::Real : Cell::Text;
@@ -64,7 +68,9 @@ bool Row::answers(const GUID& iid) const {
     if (iid == IFeature::iid) return schema->shape >= 0;
     return iid != IRasterCatalogItem::iid || schema->raster >= 0;
 }
-HRESULT Row::get_Fields(IFields** fields) { return fields ? guarded([&] { return makeFields({schema, &schema->fields}).copyTo(fields); }) : E_POINTER; }
+HRESULT Row::get_Fields(IFields** fields) {
+    return fields ? guarded([&] { return makeFields({schema, &schema->fields}).copyTo(fields); }) : E_POINTER;
+}
 HRESULT Row::get_HasOID(VARIANT_BOOL* has) { return answer(asVariantBool(schema->objectId >= 0), has); }
 HRESULT Row::get_OID(int64_t* id) { return schema->objectId >= 0 ? answer(data.id, id) : E_FAIL; }
 HRESULT Row::get_Table(ITable** result) { return ComPtr<ITable>(table.get()).copyTo(result); }

@@ -26,7 +26,8 @@ enum BoxSide : intptr_t { MinX, MaxX, MinY, MaxY, IsEmpty };
 void boxFunction(sqlite3_context* context, int, sqlite3_value** values) {
     ShapeHeader header;
     const auto side = BoxSide(intptr_t(sqlite3_user_data(context)));
-    const bool known = sqlite3_value_type(values[0]) == SQLITE_BLOB && readShapeHeader(sqlite3_value_blob(values[0]), size_t(sqlite3_value_bytes(values[0])), header);
+    const bool known = sqlite3_value_type(values[0]) == SQLITE_BLOB
+                       && readShapeHeader(sqlite3_value_blob(values[0]), size_t(sqlite3_value_bytes(values[0])), header);
     if (!known) return sqlite3_result_null(context);
     if (side == IsEmpty) return sqlite3_result_int(context, header.empty);
     if (header.empty) return sqlite3_result_null(context);
@@ -36,9 +37,14 @@ void boxFunction(sqlite3_context* context, int, sqlite3_value** values) {
 }
 
 void registerShapeFunctions(sqlite3* connection) {
-    const std::pair<const char*, BoxSide> sides[] = {{"ST_MinX", MinX}, {"ST_MaxX", MaxX}, {"ST_MinY", MinY}, {"ST_MaxY", MaxY}, {"ST_IsEmpty", IsEmpty}};
+    const std::pair<const char*, BoxSide> sides[] = {{"ST_MinX", MinX},
+                                                     {"ST_MaxX", MaxX},
+                                                     {"ST_MinY", MinY},
+                                                     {"ST_MaxY", MaxY},
+                                                     {"ST_IsEmpty", IsEmpty}};
     for (const auto& [name, side] : sides)
-        sqlite3_create_function(connection, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, reinterpret_cast<void*>(intptr_t(side)), boxFunction, nullptr, nullptr);
+        sqlite3_create_function(connection, name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS,
+                                reinterpret_cast<void*>(intptr_t(side)), boxFunction, nullptr, nullptr);
 }
 
 bool readShapeHeader(const void* data, size_t size, ShapeHeader& header) {

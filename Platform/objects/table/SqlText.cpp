@@ -23,14 +23,16 @@ std::string quotedWith(std::string_view text, char quote) {
 bool isBlank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 bool isWordStart(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || uint8_t(c) >= 0x80; }
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
-bool isWord(std::string_view word, const char* other) { return word.size() == std::char_traits<char>::length(other) && strncasecmp(word.data(), other, word.size()) == 0; }
+bool isWord(std::string_view word, const char* other) {
+    return word.size() == std::char_traits<char>::length(other) && strncasecmp(word.data(), other, word.size()) == 0;
+}
 template <size_t N> bool isAnyOf(std::string_view word, const std::array<const char*, N>& words) {
     return std::any_of(words.begin(), words.end(), [&](const char* other) { return isWord(word, other); });
 }
 
 // Words of the language that stay what they are, even when a field bears the name.
-constexpr std::array operators{"and", "or", "not", "in", "is", "null", "between", "like", "escape", "select", "from", "where", "case", "when", "then",
-                               "else", "end", "as", "exists", "cast", "collate", "distinct", "set"};
+constexpr std::array operators{"and",  "or",   "not",  "in",   "is",  "null", "between", "like", "escape",  "select",   "from", "where",
+                               "case", "when", "then", "else", "end", "as",   "exists",  "cast", "collate", "distinct", "set"};
 constexpr std::array beforeTable{"from", "join", "into", "update"};
 
 class Translator {
@@ -104,7 +106,8 @@ private:
         }
         expectsTable = isAnyOf(word, beforeTable);
         std::string column;
-        if (names.column && !qualified && follower != '(' && follower != '.' && !isAnyOf(word, operators)) column = names.column(std::string(word));
+        if (names.column && !qualified && follower != '(' && follower != '.' && !isAnyOf(word, operators))
+            column = names.column(std::string(word));
         if (column.empty()) out += word; else out += column;
         return true;
     }
@@ -163,7 +166,8 @@ std::string momentText(double date) {
     if (year < 0 || year > 9999) return {};
     char text[64];
     const int seconds = int(milliseconds / 1000);
-    snprintf(text, sizeof text, "%04d-%02d-%02dT%02d:%02d:%02d.%03dZ", year, month, dayOfMonth, seconds / 3600, seconds / 60 % 60, seconds % 60, int(milliseconds % 1000));
+    snprintf(text, sizeof text, "%04d-%02d-%02dT%02d:%02d:%02d.%03dZ", year, month, dayOfMonth, seconds / 3600, seconds / 60 % 60,
+             seconds % 60, int(milliseconds % 1000));
     return text;
 }
 
@@ -183,7 +187,8 @@ bool parseMoment(std::string_view text, double* date) {
     if (!number(4, year) || !skip("-/") || !number(2, month) || !skip("-/") || !number(2, day)) return false;
     if (skip("T ")) {
         blanks();
-        if (at < text.size() && (!number(2, hour) || (skip(":") && (!number(2, minute) || (skip(":") && !number(2, second)))))) return false;
+        if (at < text.size() && (!number(2, hour) || (skip(":") && (!number(2, minute) || (skip(":") && !number(2, second))))))
+            return false;
         if (skip(".,")) for (double unit = 0.1; at < text.size() && isDigit(text[at]); unit /= 10) fraction += unit * (text[at++] - '0');
     }
     skip("Zz");
@@ -199,8 +204,9 @@ bool parseMoment(std::string_view text, double* date) {
 }
 
 HRESULT translateCondition(const wchar_t* clause, const SqlNames& names, std::string& sql) { return translate(clause, names, sql, false); }
-HRESULT translateStatement(const wchar_t* statement, const SqlNames& names, std::string& sql) { return translate(statement, names, sql, true); }
-
+HRESULT translateStatement(const wchar_t* statement, const SqlNames& names, std::string& sql) {
+    return translate(statement, names, sql, true);
+}
 }
 
 }

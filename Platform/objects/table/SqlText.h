@@ -11,9 +11,11 @@ namespace tables {
 std::string quotedName(std::string_view name);  // "name"
 std::string quotedText(std::string_view text);  // 'text'
 
-// Moments are stored as "2021-07-04T17:05:10.000Z": such texts compare like the moments. Dates are those of Variant; beyond the years 0 to 9999: empty.
+// Moments are stored as "2021-07-04T17:05:10.000Z": such texts compare like the moments. Dates are those of Variant; beyond the years 0 to
+// 9999: empty.
 std::string momentText(double date);
-bool parseMoment(std::string_view text, double* date);  // "2021-07-04" or "2021/7/4", then a time of day, separated by T or a blank; false for anything else
+// "2021-07-04" or "2021/7/4", then a time of day, separated by T or a blank; false for anything else
+bool parseMoment(std::string_view text, double* date);
 
 // What a clause may refer to.
 struct SqlNames {
@@ -22,7 +24,8 @@ struct SqlNames {
 };
 
 // A caller's condition or statement as SQLite takes it: date '...' becomes a stored moment, names that are no plain words get quotes.
-// A condition must be one whole expression: a text that ends it early, begins another statement, or holds comments or parameters is E_INVALIDARG.
+// A condition must be one whole expression: a text that ends it early, begins another statement, or holds comments or parameters is
+// E_INVALIDARG.
 HRESULT translateCondition(const wchar_t* clause, const SqlNames& names, std::string& sql);
 HRESULT translateStatement(const wchar_t* statement, const SqlNames& names, std::string& sql);
 

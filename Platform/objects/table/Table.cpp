@@ -30,7 +30,9 @@ SchemaPtr Table::schema() {
     return known;
 }
 
-bool Table::lock(const TableSchema& schema, bool exclusive) { return schema.lockFile.empty() || lockTable(schema.lockFile, exclusive, database->isOurLockFile()); }
+bool Table::lock(const TableSchema& schema, bool exclusive) {
+    return schema.lockFile.empty() || lockTable(schema.lockFile, exclusive, database->isOurLockFile());
+}
 void Table::unlock(const TableSchema& schema, bool exclusive) { if (!schema.lockFile.empty()) unlockTable(schema.lockFile, exclusive); }
 
 HRESULT Table::FindField(BSTR name, int32_t* index) { return guarded([&] { return answer(findField(schema()->fields, name), index); }); }
@@ -98,7 +100,10 @@ HRESULT Table::RowCount(IQueryFilter* filter, int64_t* rows) {
         const SchemaPtr current = schema();
         Query query;
         RETURN_IF_FAILED(query.compile(filter, *current));
-        if (query.isPlain()) return shown->queryNumber("SELECT count(*) FROM " + current->source + (query.condition.empty() ? "" : " WHERE (" + query.condition + ")"), *rows);
+        if (query.isPlain())
+            return shown->queryNumber("SELECT count(*) FROM " + current->source
+                                          + (query.condition.empty() ? "" : " WHERE (" + query.condition + ")"),
+                                      *rows);
         std::vector<int64_t> found;
         RETURN_IF_FAILED(query.findRows(*shown, *current, found));
         *rows = int64_t(found.size());
@@ -132,7 +137,9 @@ HRESULT Table::DeleteSearchedRows(IQueryFilter* filter) {
         RETURN_IF_FAILED(database->beforeDeletion(*current));
         Statement remove;
         if (query.isPlain()) {
-            RETURN_IF_FAILED(database->prepare("DELETE FROM " + current->source + (query.condition.empty() ? "" : " WHERE (" + query.condition + ")"), remove));
+            RETURN_IF_FAILED(
+                database->prepare("DELETE FROM " + current->source + (query.condition.empty() ? "" : " WHERE (" + query.condition + ")"),
+                                  remove));
             RETURN_IF_FAILED(database->run(remove));
         } else {
             std::vector<int64_t> found;
@@ -165,7 +172,9 @@ HRESULT Table::get_Extent(IEnvelope** extent) {
         const Reading shown(*database);
         const std::string shape = "(" + known->columns[known->shape] + ")";
         Statement statement;
-        RETURN_IF_FAILED(shown->prepare("SELECT min(ST_MinX" + shape + "), min(ST_MinY" + shape + "), max(ST_MaxX" + shape + "), max(ST_MaxY" + shape + ") FROM " + known->source, statement));
+        RETURN_IF_FAILED(shown->prepare("SELECT min(ST_MinX" + shape + "), min(ST_MinY" + shape + "), max(ST_MaxX" + shape
+                                            + "), max(ST_MaxY" + shape + ") FROM " + known->source,
+                                        statement));
         const int code = sqlite3_step(statement);
         if (code != SQLITE_ROW) return shown->failure(code);
         ComPtr<ISpatialReference> reference;
@@ -174,7 +183,8 @@ HRESULT Table::get_Extent(IEnvelope** extent) {
         RETURN_IF_FAILED(HxCreateInstance(CLSID_Envelope, box));
         box->putref_SpatialReference(reference.get());
         if (sqlite3_column_type(statement, 0) != SQLITE_NULL)
-            box->PutCoords(sqlite3_column_double(statement, 0), sqlite3_column_double(statement, 1), sqlite3_column_double(statement, 2), sqlite3_column_double(statement, 3));
+            box->PutCoords(sqlite3_column_double(statement, 0), sqlite3_column_double(statement, 1), sqlite3_column_double(statement, 2),
+                           sqlite3_column_double(statement, 3));
         return box.copyTo(extent);
     });
 }
@@ -196,14 +206,17 @@ HRESULT Table::get_FullName(IName** result) {
     RETURN_IF_FAILED(HxCreateInstance(CLSID_TableName, name));
     auto described = query<IDatasetName>(name);
     described->put_Name(BString(known->name));
-    if (auto owner = query<IDataset>(workspace); owner && owner->get_FullName(&workspaceName) == S_OK) described->putref_WorkspaceName(query<IWorkspaceName>(workspaceName).get());
+    if (auto owner = query<IDataset>(workspace); owner && owner->get_FullName(&workspaceName) == S_OK)
+        described->putref_WorkspaceName(query<IWorkspaceName>(workspaceName).get());
     return name.copyTo(result);
 }
 
 HRESULT Table::CanCopy(VARIANT_BOOL* can) { return answer(VARIANT_FALSE, can); }
 HRESULT Table::Copy(BSTR, IWorkspace*, IDataset** copy) { return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER; }
 HRESULT Table::CanDelete(VARIANT_BOOL* can) { return answer(asVariantBool(!known->readOnly), can); }
-HRESULT Table::CanRename(VARIANT_BOOL* can) { return answer(asVariantBool(!known->readOnly && known->file.empty() && database->isOurLockFile()), can); }
+HRESULT Table::CanRename(VARIANT_BOOL* can) {
+    return answer(asVariantBool(!known->readOnly && known->file.empty() && database->isOurLockFile()), can);
+}
 HRESULT Table::Rename(BSTR name) {
     if (!name || !*name) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
@@ -235,7 +248,9 @@ HRESULT Table::ChangeSchemaLock(int32_t kind) {
     return S_OK;
 }
 
-HRESULT Table::get_AssignsObjectIds(VARIANT_BOOL* assigns) { return answer(asVariantBool(known->objectId >= 0 && !known->fixedWidth), assigns); }
+HRESULT Table::get_AssignsObjectIds(VARIANT_BOOL* assigns) {
+    return answer(asVariantBool(known->objectId >= 0 && !known->fixedWidth), assigns);
+}
 HRESULT Table::get_CheckCounts(VARIANT_BOOL* on) { return answer(asVariantBool(checkCounts), on); }
 
 HRESULT Table::put_LoadOnlyMode(VARIANT_BOOL on) {

@@ -11,9 +11,11 @@ inline namespace tessarin {
 
 namespace tables {
 
-class Table final : public ComObject<Table, ITable, IFeatureClass, IDataset, IGeoDataset, ITableLoadMode, ISchemaLock, ITableObjectId, ITableCountWidth, ITableFile, ITileRows> {
+class Table final : public ComObject<Table, ITable, IFeatureClass, IDataset, IGeoDataset, ITableLoadMode, ISchemaLock, ITableObjectId,
+                                     ITableCountWidth, ITableFile, ITileRows> {
 public:
-    Table(std::shared_ptr<Database> database, SchemaPtr schema, IWorkspace* workspace) : database(std::move(database)), workspace(workspace), known(std::move(schema)), tileQuery(selectTiles(*known)) {}
+    Table(std::shared_ptr<Database> database, SchemaPtr schema, IWorkspace* workspace)
+        : database(std::move(database)), workspace(workspace), known(std::move(schema)), tileQuery(selectTiles(*known)) {}
     ~Table() override;
     bool answers(const GUID& iid) const;
 
@@ -58,7 +60,8 @@ public:
     HRESULT CanRename(VARIANT_BOOL* can) override;
     HRESULT Rename(BSTR name) override;
 
-    HRESULT put_LoadOnlyMode(VARIANT_BOOL on) override;  // inserts are as fast as they get without it: leaving it tells whether all were stored
+    // inserts are as fast as they get without it: leaving it tells whether all were stored
+    HRESULT put_LoadOnlyMode(VARIANT_BOOL on) override;
     HRESULT ChangeSchemaLock(int32_t kind) override;
     HRESULT get_AssignsObjectIds(VARIANT_BOOL* assigns) override;
     HRESULT get_CheckCounts(VARIANT_BOOL* on) override;

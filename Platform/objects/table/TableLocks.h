@@ -14,7 +14,8 @@ void removeLockFiles(const std::string& folder);  // those that nobody holds, an
 // For the span of a change that no cursor covers.
 class TableLock {
 public:
-    TableLock(const std::string& file, bool exclusive, bool ours) : file(file), exclusive(exclusive), held(file.empty() || lockTable(file, exclusive, ours)) {}
+    TableLock(const std::string& file, bool exclusive, bool ours)
+        : file(file), exclusive(exclusive), held(file.empty() || lockTable(file, exclusive, ours)) {}
     ~TableLock() { if (held && !file.empty()) unlockTable(file, exclusive); }
     TableLock(const TableLock&) = delete;
     explicit operator bool() const { return held; }

@@ -25,7 +25,12 @@ HRESULT Table::Read(const wchar_t* firstKey, const wchar_t* lastKey, const TileV
         sqlite3_bind_text(statement, 2, last.data(), int(last.size()), SQLITE_STATIC);
         int code;
         while ((code = sqlite3_step(statement)) == SQLITE_ROW) {
-            TileRow tile{sqlite3_column_int(statement, 0), sqlite3_column_int(statement, 1), sqlite3_column_int(statement, 2), sqlite3_column_int(statement, 3), nullptr, 0};
+            TileRow tile{sqlite3_column_int(statement, 0),
+                         sqlite3_column_int(statement, 1),
+                         sqlite3_column_int(statement, 2),
+                         sqlite3_column_int(statement, 3),
+                         nullptr,
+                         0};
             tile.data = static_cast<const uint8_t*>(sqlite3_column_blob(statement, 4));
             tile.length = sqlite3_column_bytes(statement, 4);
             if (const HRESULT result = visitor(tile); result != S_OK) return FAILED(result) ? result : S_OK;

@@ -53,7 +53,8 @@ struct IFieldEdit : IField {
     virtual HRESULT put_DefaultValue(VARIANT value) = 0;
     virtual HRESULT putref_GeometryDef(IGeometryDef* definition) = 0;
     virtual HRESULT putref_RasterDef(IRasterDef* definition) = 0;
-    virtual HRESULT put_Editable(VARIANT_BOOL editable) = 0;  // the raster dataset base sets false on "Count" and "Value" of its attribute table
+    // the raster dataset base sets false on "Count" and "Value" of its attribute table
+    virtual HRESULT put_Editable(VARIANT_BOOL editable) = 0;
 };
 // "field object": IField, IFieldEdit, IClone. New: text, nullable, editable, not required, all numbers 0.
 inline constexpr GUID CLSID_Field = "{7BE815F5-FF9E-4E77-893E-31309C59993D}"_guid;
@@ -70,10 +71,11 @@ struct IFieldsEdit : IFields {  // editable form
     using Extends = IFields;
     virtual HRESULT AddField(IField* field) = 0;  // keeps the object, not a copy
 };
-inline constexpr GUID CLSID_Fields = "{AFF2830D-6B25-4A79-B571-2C24881A2C1A}"_guid;  // IFields, IFieldsEdit, IClone (deep). Lists handed out by tables are such objects
+// IFields, IFieldsEdit, IClone (deep). Lists handed out by tables are such objects
+inline constexpr GUID CLSID_Fields = "{AFF2830D-6B25-4A79-B571-2C24881A2C1A}"_guid;
 
-// "field checker object". Rules: letters, digits and "_", no digit or "_" first; dBase and grid folders: field names of at most 10 characters;
-// table names of folders may hold "."; names taken already get "_1", "_2". Without a workspace: the rules of a geodatabase.
+// "field checker object". Rules: letters, digits and "_", no digit or "_" first; dBase and grid folders: field names of at most 10
+// characters; table names of folders may hold "."; names taken already get "_1", "_2". Without a workspace: the rules of a geodatabase.
 struct IFieldChecker : IUnknown {
     static constexpr GUID iid = "{47DABC83-4F30-45C0-87FB-5AEA9EF11846}"_guid;
     virtual HRESULT putref_Workspace(IWorkspace* workspace) = 0;
@@ -82,7 +84,8 @@ struct IFieldChecker : IUnknown {
     virtual HRESULT get_InvalidStartingCharacters(BSTR* characters) = 0;
     virtual HRESULT put_InvalidStartingCharacters(BSTR characters) = 0;
     virtual HRESULT ValidateTableName(BSTR name, BSTR* valid, int32_t* problem) = 0;  // problem 0: valid equals name
-    virtual HRESULT Validate(IFields* fields, IUnknown** errors, IFields** valid) = 0;  // same order and count; errors null when there are none
+    // same order and count; errors null when there are none
+    virtual HRESULT Validate(IFields* fields, IUnknown** errors, IFields** valid) = 0;
 };
 inline constexpr GUID CLSID_FieldChecker = "{DA62B2E5-669E-46B8-A243-38164C585B5F}"_guid;
 

@@ -11,9 +11,15 @@ TEST(FieldChecker, MakesNamesThatTheWorkspaceTakes) {
     testing_support::TemporaryFolder folder;
     const auto geodatabase = testing_support::makeGeodatabase(folder.path()), tables = testing_support::openTableFolder(folder.path());
     testing_support::makeTable(geodatabase.get(), L"taken", {{L"A", norvFieldText}});
-    const struct { IWorkspace* workspace; const wchar_t *name, *valid; } cases[] = {
-        {geodatabase.get(), L"roads", L"roads"}, {geodatabase.get(), L"my roads\"", L"my_roads_"}, {geodatabase.get(), L"a.b", L"a_b"}, {tables.get(), L"a.b", L"a.b"},
-        {geodatabase.get(), L"1st", L"T1st"}, {geodatabase.get(), L"Taken", L"Taken_1"}, {nullptr, L"_x", L"T_x"}, {nullptr, L"Zürich", L"Zürich"}};
+    const struct { IWorkspace* workspace; const wchar_t *name, *valid;
+    } cases[] = {{geodatabase.get(), L"roads", L"roads"},
+                 {geodatabase.get(), L"my roads\"", L"my_roads_"},
+                 {geodatabase.get(), L"a.b", L"a_b"},
+                 {tables.get(), L"a.b", L"a.b"},
+                 {geodatabase.get(), L"1st", L"T1st"},
+                 {geodatabase.get(), L"Taken", L"Taken_1"},
+                 {nullptr, L"_x", L"T_x"},
+                 {nullptr, L"Zürich", L"Zürich"}};
     for (const auto& [workspace, name, valid] : cases) {
         auto checker = create<IFieldChecker>(CLSID_FieldChecker);
         BString found;
@@ -86,8 +92,11 @@ TEST(RecordSets, ComeFromJson) {
     auto json = create<IJSONObject>(CLSID_JSONObject);
     auto converter = create<IRecordSetConverter>(CLSID_RecordSetConverter);
     ComPtr<IRecordSet> records;
-    ASSERT_EQ(json->Parse(LR"({"fields": [{"name": "Id", "type": "norvFieldTypeInteger"}, {"name": "When", "type": "Date"}, {"name": "Shape", "type": "Geometry"}],
-        "features": [{"attributes": {"Id": 4, "When": 86400000}, "geometry": {"x": 1, "y": 2}}, {"attributes": {}}]})"_bstr), S_OK);
+    ASSERT_EQ(
+        json->Parse(
+            LR"({"fields": [{"name": "Id", "type": "norvFieldTypeInteger"}, {"name": "When", "type": "Date"}, {"name": "Shape", "type": "Geometry"}],
+        "features": [{"attributes": {"Id": 4, "When": 86400000}, "geometry": {"x": 1, "y": 2}}, {"attributes": {}}]})"_bstr),
+        S_OK);
     ASSERT_EQ(converter->ReadRecordSet(json.get(), &records), S_OK);
     ComPtr<IRecord> record;
     Variant id, when, shape;

@@ -7,7 +7,9 @@ inline namespace tessarin {
 struct IQueryFilter : IUnknown {
     static constexpr GUID iid = "{FDFEBD93-ED75-11D0-9A95-080009EC734B}"_guid;
     virtual HRESULT get_SubFields(BSTR* names) = 0;  // "*" at birth: all fields; else a comma-separated list
-    virtual HRESULT put_SubFields(BSTR names) = 0;  // fields left out read as VT_EMPTY, at their old positions. Empty counts as "*"; names that the table lacks ("objectid") are passed over
+    // fields left out read as VT_EMPTY, at their old positions. Empty counts as "*"; names that the table lacks ("objectid") are passed
+    // over
+    virtual HRESULT put_SubFields(BSTR names) = 0;
     virtual HRESULT AddField(BSTR name) = 0;  // to a list that lacks it; "*" stays: callers make sure of one field more
     virtual HRESULT get_WhereClause(BSTR* clause) = 0;
     virtual HRESULT put_WhereClause(BSTR clause) = 0;
@@ -16,7 +18,8 @@ struct IQueryFilterExtras : IUnknown {  // second interface of query filters
     static constexpr GUID iid = "{A78C27B8-5FBC-429D-91F1-8FA811BE3F68}"_guid;
     virtual HRESULT get_PostfixClause(BSTR* clause) = 0;
     virtual HRESULT put_PostfixClause(BSTR clause) = 0;  // "fetch first row only" (PostgreSQL), "ORDER BY ..."
-    virtual HRESULT get_Properties(IPropertySet** properties) = 0;  // made on the first call; "_raster_query": text for the raster query parser
+    // made on the first call; "_raster_query": text for the raster query parser
+    virtual HRESULT get_Properties(IPropertySet** properties) = 0;
     virtual HRESULT putref_Properties(IPropertySet* properties) = 0;
 };
 struct IQueryFilterIds : IUnknown {  // ID-set extension interface; rows must match the clause and be in the set
@@ -24,8 +27,8 @@ struct IQueryFilterIds : IUnknown {  // ID-set extension interface; rows must ma
     virtual HRESULT get_FIDSet(IFIDSet** ids) = 0;  // null when there is none
     virtual HRESULT putref_FIDSet(IFIDSet* ids) = 0;
 };
-// "Query filter", "query filter object": IQueryFilter, IQueryFilterExtras, IQueryFilterIds, IClone, IPersistStream (filters are copied through a stream
-// and stored as function arguments; a copy that fails would select every row)
+// "Query filter", "query filter object": IQueryFilter, IQueryFilterExtras, IQueryFilterIds, IClone, IPersistStream (filters are copied
+// through a stream and stored as function arguments; a copy that fails would select every row)
 inline constexpr GUID CLSID_QueryFilter = "{FDFEBD95-ED75-11D0-9A95-080009EC734B}"_guid;
 
 struct ISpatialFilter : IQueryFilter {
@@ -36,7 +39,8 @@ struct ISpatialFilter : IQueryFilter {
     virtual HRESULT get_SpatialRelationship(int32_t* code) = 0;  // 1 geometries meet (at birth), 2 envelopes meet; only these two combine
     virtual HRESULT put_SpatialRelationship(int32_t code) = 0;
 };
-inline constexpr GUID CLSID_SpatialFilter = "{FD8B6F51-B7C4-4A8D-9C9B-1BAF293DE465}"_guid;  // ISpatialFilter and all that a query filter answers
+// ISpatialFilter and all that a query filter answers
+inline constexpr GUID CLSID_SpatialFilter = "{FD8B6F51-B7C4-4A8D-9C9B-1BAF293DE465}"_guid;
 
 // A set of object ids, kept in ascending order, without repeats. Also called IObjectIdSet.
 struct IFIDSet : IUnknown {
@@ -51,7 +55,8 @@ struct IFIDSetOperations : IUnknown {  // set-operation interface
     static constexpr GUID iid = "{4C266530-8FAD-4DF7-AD17-18C406AA39EC}"_guid;
     virtual HRESULT Intersect(IFIDSet* other, IFIDSet** common) = 0;  // a new set
 };
-inline constexpr GUID CLSID_FIDSet = "{18A3AE3A-11A8-4C27-BAC9-7411312AD6E0}"_guid;  // "object identifier set; new IObjectIdSet": IFIDSet, IFIDSetOperations, IClone, IPersistStream; empty
+// "object identifier set; new IObjectIdSet": IFIDSet, IFIDSetOperations, IClone, IPersistStream; empty
+inline constexpr GUID CLSID_FIDSet = "{18A3AE3A-11A8-4C27-BAC9-7411312AD6E0}"_guid;
 
 struct IEnumObjectId : IUnknown {
     static constexpr GUID iid = "{7753F077-D762-4E9C-A04C-5A1FBCD2AD9F}"_guid;
@@ -73,7 +78,8 @@ struct IRecordSet : IUnknown {
     virtual HRESULT get_RecordCount(int32_t* count) = 0;
     virtual HRESULT get_Record(int32_t index, IRecord** record) = 0;
 };
-struct IRecordSetConverter : IUnknown {  // record set and its JSON converter: "fields" (name, type, alias, length), "features" (attributes, geometry)
+// record set and its JSON converter: "fields" (name, type, alias, length), "features" (attributes, geometry)
+struct IRecordSetConverter : IUnknown {
     static constexpr GUID iid = "{AAB2BB1A-090E-4524-8FAD-28AFB032186C}"_guid;
     virtual HRESULT ReadRecordSet(IJSONObject* json, IRecordSet** records) = 0;  // S_FALSE and null when the object is none
 };

@@ -15,7 +15,8 @@ inline namespace tessarin {
 
 namespace {
 
-using testing_support::TemporaryFolder, testing_support::openWorkspace, testing_support::openTableFolder, testing_support::makeTable, testing_support::rows;
+using testing_support::TemporaryFolder, testing_support::openWorkspace, testing_support::openTableFolder, testing_support::makeTable,
+    testing_support::rows;
 
 ComPtr<ITable> open(const ComPtr<IWorkspace>& workspace, const wchar_t* name) {
     ComPtr<ITable> table;
@@ -33,13 +34,19 @@ Variant date(double days) {
 struct DbaseTables : testing::Test {
     TemporaryFolder folder;
     ComPtr<IWorkspace> workspace = openTableFolder(folder.path());
-    ComPtr<ITable> table = makeTable(workspace.get(), L"image.tif.vat", {{L"OBJECTID", norvFieldObjectId}, {L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}, {L"Class", norvFieldText}, {L"Seen", norvFieldDate}});
+    ComPtr<ITable> table = makeTable(workspace.get(), L"image.tif.vat",
+                                     {{L"OBJECTID", norvFieldObjectId},
+                                      {L"Value", norvFieldInteger},
+                                      {L"Count", norvFieldDouble},
+                                      {L"Class", norvFieldText},
+                                      {L"Seen", norvFieldDate}});
     void SetUp() override {
         ComPtr<ICursor> cursor;
         ComPtr<IRowBuffer> buffer;
         table->Insert(VARIANT_FALSE, &cursor);
         table->CreateRowBuffer(&buffer);
-        for (const auto& row : std::vector<std::vector<Variant>>{{99, -5, 1234567.25, L"Wälder", date(44381)}, {99, 6, 1e300, L"", Variant()}}) {
+        for (const auto& row :
+             std::vector<std::vector<Variant>>{{99, -5, 1234567.25, L"Wälder", date(44381)}, {99, 6, 1e300, L"", Variant()}}) {
             for (size_t i = 0; i < row.size(); ++i) ASSERT_EQ(buffer->put_Value(int32_t(i), row[i]), S_OK);
             ASSERT_EQ(cursor->InsertRow(buffer.get(), nullptr), S_OK);
         }
@@ -101,7 +108,8 @@ TEST_F(DbaseTables, AreSearchedAndChangedLikeAllOthers) {
 TEST(ShapeFiles, ShowTheirShapes) {
     TemporaryFolder folder;
     GDALAllRegister();
-    const GDALDatasetH file = GDALCreate(GDALGetDriverByName("ESRI Shapefile"), (folder / "lakes.shp").c_str(), 0, 0, 0, GDT_Unknown, nullptr);
+    const GDALDatasetH file = GDALCreate(GDALGetDriverByName("ESRI Shapefile"), (folder / "lakes.shp").c_str(), 0, 0, 0, GDT_Unknown,
+                                         nullptr);
     const OGRLayerH layer = GDALDatasetCreateLayer(file, "lakes", nullptr, wkbPolygon, nullptr);
     const OGRFieldDefnH name = OGR_Fld_Create("Name", OFTString);
     OGR_L_CreateField(layer, name, true);
@@ -150,7 +158,8 @@ TEST(TextTables, TakeTypesFromTheirColumns) {
     EXPECT_EQ(query<ITableWorkspace>(workspace)->OpenTable(L"../list.csv"_bstr, &outside), DATASET_E_MISSING);
 
     // As a geodatabase table, its own numbers become the rows' ids.
-    const auto target = makeTable(testing_support::makeGeodatabase(folder.path()).get(), L"list", {{L"Objectid", norvFieldObjectId}, {L"Name", norvFieldText}, {L"Height", norvFieldDouble}});
+    const auto target = makeTable(testing_support::makeGeodatabase(folder.path()).get(), L"list",
+                                  {{L"Objectid", norvFieldObjectId}, {L"Name", norvFieldText}, {L"Height", norvFieldDouble}});
     ComPtr<IRowLoader> loader;
     HxCreateInstance(CLSID_RowLoader, loader);
     loader->put_SkipFailedRows(VARIANT_FALSE);
@@ -166,7 +175,8 @@ TEST(TextTables, AreOpenedFirstOnManyThreads) {
     const auto openAll = [&] {
         std::vector<std::thread> threads;
         std::atomic<int> opened = 0;
-        for (int i = 0; i < 8; ++i) threads.emplace_back([&] { opened += bool(open(openWorkspace(CLSID_TextFileWorkspaceFactory, folder.path()), L"a.csv")); });
+        for (int i = 0; i < 8; ++i)
+            threads.emplace_back([&] { opened += bool(open(openWorkspace(CLSID_TextFileWorkspaceFactory, folder.path()), L"a.csv")); });
         for (auto& thread : threads) thread.join();
         std::filesystem::remove_all(folder.path());  // of the process that ends here
         std::_Exit(opened == 8 ? 0 : 1);

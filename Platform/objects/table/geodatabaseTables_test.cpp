@@ -39,7 +39,12 @@ ComPtr<IQueryFilter> where(const wchar_t* clause, const wchar_t* subFields = L"*
 struct GeodatabaseTables : testing::Test {
     TemporaryFolder folder;
     ComPtr<IWorkspace> workspace = openWorkspace(CLSID_SqlWorkspaceFactory, folder / "data.gpkg");
-    ComPtr<ITable> table = makeTable(workspace.get(), L"Cities", {{L"Name", norvFieldText}, {L"Count", norvFieldInteger}, {L"Area", norvFieldDouble}, {L"Founded", norvFieldDate}, {L"Seal", norvFieldBlob}});
+    ComPtr<ITable> table = makeTable(workspace.get(), L"Cities",
+                                     {{L"Name", norvFieldText},
+                                      {L"Count", norvFieldInteger},
+                                      {L"Area", norvFieldDouble},
+                                      {L"Founded", norvFieldDate},
+                                      {L"Seal", norvFieldBlob}});
     void add(const wchar_t* name, int32_t count, double area = 0) { insert(table.get(), {Variant(name), Variant(count), Variant(area)}); }
     std::string names(const wchar_t* clause = nullptr) { return rows(table.get(), {L"name"}, clause); }
 };
@@ -107,7 +112,8 @@ TEST_F(GeodatabaseTables, UnderstandTheClausesOfTheirCallers) {
         {L"Founded BETWEEN date '2021-07-04' AND date '2021-07-04 05:59:59'", ""},
         {L"OBJECTID IN ( 4,3 )", "-c / 0"}};
     for (const auto& [clause, expected] : cases) EXPECT_EQ(names(clause), expected) << String(clause).ToUtf8();
-    for (const wchar_t* clause : {L"1=1) OR (1=1", L"1=1; DELETE FROM Cities", L"1=1 -- x", L"Name = 'open", L"Missing = 1", L"Name = \"a\"", L"Count = ?1", L"Founded = date '2021-02-30'"})
+    for (const wchar_t* clause : {L"1=1) OR (1=1", L"1=1; DELETE FROM Cities", L"1=1 -- x", L"Name = 'open", L"Missing = 1",
+                                  L"Name = \"a\"", L"Count = ?1", L"Founded = date '2021-02-30'"})
         EXPECT_THROW(names(clause), ComError) << String(clause).ToUtf8();
 
     ComPtr<ICursor> cursor;
@@ -124,7 +130,9 @@ TEST_F(GeodatabaseTables, TakeTheStatementsOfBulkEdits) {
     for (int32_t i = 1; i <= 5; ++i) add(L"x", i);
     EXPECT_EQ(workspace->ExecuteSQL(L"UPDATE Cities SET Name = 'y' WHERE OBJECTID IN ( 1,2 )"_bstr), S_OK);
     EXPECT_EQ(workspace->ExecuteSQL(L"DELETE FROM Cities WHERE  Name = 'y' AND OBJECTID IN ( 2,3 )"_bstr), S_OK);
-    for (const wchar_t* statement : {L"DELETE FROM Cities; DROP TABLE Cities", L"ATTACH '/tmp/x' AS x", L"PRAGMA writable_schema = 1", L"COMMIT", L""}) EXPECT_LT(workspace->ExecuteSQL(BString(statement)), 0);
+    for (const wchar_t* statement :
+         {L"DELETE FROM Cities; DROP TABLE Cities", L"ATTACH '/tmp/x' AS x", L"PRAGMA writable_schema = 1", L"COMMIT", L""})
+        EXPECT_LT(workspace->ExecuteSQL(BString(statement)), 0);
     EXPECT_EQ(rows(table.get(), {L"Count"}), "1 / 3 / 4 / 5");
 }
 
@@ -161,7 +169,8 @@ TEST_F(GeodatabaseTables, ReadAsTheyWereAtTheCursorsOpening) {
     ComPtr<IRow> row;
     ASSERT_EQ(table->Search(nullptr, VARIANT_TRUE, &source), S_OK);
     ASSERT_EQ(table->Insert(VARIANT_TRUE, &target), S_OK);
-    while (source->NextRow(&row) == S_OK) ASSERT_EQ(target->InsertRow(row.get(), nullptr), S_OK);  // ends, though the table grows with every row
+    // ends, though the table grows with every row
+    while (source->NextRow(&row) == S_OK) ASSERT_EQ(target->InsertRow(row.get(), nullptr), S_OK);
     EXPECT_EQ(source->NextRow(&row), S_FALSE);
     EXPECT_EQ(rowCount(table.get()), 6000);  // before the cursor commits
 
@@ -219,7 +228,8 @@ TEST_F(GeodatabaseTables, ServeSeveralThreads) {
 }
 
 TEST_F(GeodatabaseTables, GiveTilesInKeyOrder) {
-    const auto tiles = makeTable(workspace.get(), L"tiles", {{L"rasterband_id", norvFieldInteger}, {L"block_key", norvFieldText}}, {{1, L"0B"}, {1, L"-A"}, {1, L"0A"}, {1, L"1"}, {1, L"A"}});
+    const auto tiles = makeTable(workspace.get(), L"tiles", {{L"rasterband_id", norvFieldInteger}, {L"block_key", norvFieldText}},
+                                 {{1, L"0B"}, {1, L"-A"}, {1, L"0A"}, {1, L"1"}, {1, L"A"}});
     EXPECT_EQ(rows(tiles.get(), {L"block_key"}, L"block_key BETWEEN '-' AND '1'"), "-A / 0A / 0B / 1");
     EXPECT_EQ(rows(tiles.get(), {L"block_key"}, L"rasterband_id = 1"), "0B / -A / 0A / 1 / A");
 }
@@ -299,7 +309,10 @@ TEST_F(GeodatabaseTables, ReferToRasters) {
 TEST_F(GeodatabaseTables, HoldRastersInFourTables) {
     EXPECT_EQ(CreateRasterTables(workspace.get(), L"dem"), S_OK);
     EXPECT_EQ(CreateRasterTables(workspace.get(), L"DEM"), DATASET_E_EXISTS);
-    const std::pair<const wchar_t*, int32_t> keys[] = {{L"fras_bnd_dem raster_id", 2}, {L"fras_aux_dem type", 2}, {L"fras_blk_dem rasterband_id", 1}, {L"fras_blk_dem block_key", 6}};
+    const std::pair<const wchar_t*, int32_t> keys[] = {{L"fras_bnd_dem raster_id", 2},
+                                                       {L"fras_aux_dem type", 2},
+                                                       {L"fras_blk_dem rasterband_id", 1},
+                                                       {L"fras_blk_dem block_key", 6}};
     for (const auto& [key, position] : keys) {
         const DelimitedList parts(key, L' ');
         ComPtr<ITable> part;

@@ -13,9 +13,10 @@ namespace tables { class Database; class Change; class Snapshot; class TableLock
 // Makes the four tables; used by the geodatabase raster dataset and by tests. DATASET_E_EXISTS when one is there already.
 HRESULT CreateRasterTables(IWorkspace* workspace, const wchar_t* columnName);
 
-// A change of a geodatabase that happens whole or not at all, however long it takes: a transaction, or a part of the one that is open. Meanwhile
-// the other threads of the process read the last finished state and wait when they want to write; other processes wait for 5 seconds, then they
-// get TABLE_E_LOCKED. Begins and ends on the same thread; changes may stand inside each other. Threads of runWorkers take part.
+// A change of a geodatabase that happens whole or not at all, however long it takes: a transaction, or a part of the one that is open.
+// Meanwhile the other threads of the process read the last finished state and wait when they want to write; other processes wait for 5
+// seconds, then they get TABLE_E_LOCKED. Begins and ends on the same thread; changes may stand inside each other. Threads of runWorkers
+// take part.
 class RasterChange {
 public:
     explicit RasterChange(IWorkspace* workspace);
@@ -30,8 +31,8 @@ private:
     std::unique_lock<std::recursive_mutex> alone;
 };
 
-// First thing on a thread that works for the one with the open change, and was not started by runWorkers: as long as this lives, it reads and writes
-// inside that change. Without it the thread would wait for the change to end.
+// First thing on a thread that works for the one with the open change, and was not started by runWorkers: as long as this lives, it reads
+// and writes inside that change. Without it the thread would wait for the change to end.
 class RasterChangeHelper {
 public:
     explicit RasterChangeHelper(IWorkspace* workspace);
@@ -48,8 +49,8 @@ public:
     explicit RasterSnapshot(IWorkspace* workspace);
     ~RasterSnapshot();
     RasterSnapshot(const RasterSnapshot&) = delete;
-    // Another number after every finished change of the geodatabase, whoever made it: what was read under a number holds as long as that comes
-    // back. 0: nothing may be kept, since the thread sees an unfinished change, or stands in another snapshot.
+    // Another number after every finished change of the geodatabase, whoever made it: what was read under a number holds as long as that
+    // comes back. 0: nothing may be kept, since the thread sees an unfinished change, or stands in another snapshot.
     int64_t version() const;
 private:
     const std::unique_ptr<tables::Snapshot> snapshot;

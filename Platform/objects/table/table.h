@@ -22,15 +22,17 @@ struct ITable : IUnknown {
     virtual HRESULT Insert(VARIANT_BOOL buffering, ICursor** rows) = 0;
     virtual HRESULT DeleteSearchedRows(IQueryFilter* filter) = 0;  // no match is not a failure
 };
-// A table object answers ITable, IObjectClass, IDataset (full name: a TableName; CanCopy false, so that callers create a table and load the rows),
-// ITableLoadMode, ISchemaLock, ITableObjectId; with a geometry field also IFeatureClass and IGeoDataset. Grid tables answer ITableCountWidth and ITableFile too; no other table does.
+// A table object answers ITable, IObjectClass, IDataset (full name: a TableName; CanCopy false, so that callers create a table and load the
+// rows), ITableLoadMode, ISchemaLock, ITableObjectId; with a geometry field also IFeatureClass and IGeoDataset. Grid tables answer
+// ITableCountWidth and ITableFile too; no other table does.
 
 struct ICursor : IUnknown {
     static constexpr GUID iid = "{E6D922A2-DF18-468F-BDA3-FCB653970978}"_guid;
     virtual HRESULT get_Fields(IFields** fields) = 0;
     virtual HRESULT FindField(BSTR name, int32_t* index) = 0;
     virtual HRESULT NextRow(IRow** row) = 0;  // S_OK with a row; S_FALSE and null at the end, again and again
-    virtual HRESULT InsertRow(IRowBuffer* buffer, VARIANT* id) = 0;  // id: VT_I4, VT_I8 above 32 bits; may be null. The buffer keeps its values
+    // id: VT_I4, VT_I8 above 32 bits; may be null. The buffer keeps its values
+    virtual HRESULT InsertRow(IRowBuffer* buffer, VARIANT* id) = 0;
     virtual HRESULT UpdateRow(IRow* row) = 0;
     virtual HRESULT DeleteRow() = 0;  // the row handed out last
 };
@@ -39,13 +41,15 @@ struct IPresetIdCursor : IUnknown {  // second insert interface of every insert 
     virtual HRESULT InsertRowWithId(IRowBuffer* buffer) = 0;  // under the id that the buffer was given
 };
 
-// Values by field type: VT_I2, VT_I4, VT_R4, VT_R8, VT_BSTR, VT_DATE; object id VT_I4 (VT_I8 above 32 bits); geometry VT_UNKNOWN with IGeometry;
-// blob VT_UNKNOWN with IMemoryBlobStream, new and at position 0 on each read; raster VT_UNKNOWN with IRasterFieldValue; no value VT_NULL.
+// Values by field type: VT_I2, VT_I4, VT_R4, VT_R8, VT_BSTR, VT_DATE; object id VT_I4 (VT_I8 above 32 bits); geometry VT_UNKNOWN with
+// IGeometry; blob VT_UNKNOWN with IMemoryBlobStream, new and at position 0 on each read; raster VT_UNKNOWN with IRasterFieldValue; no value
+// VT_NULL.
 struct IRowBuffer : IUnknown {
     static constexpr GUID iid = "{A10DFFAF-F354-4335-BB17-D8E316F76EB2}"_guid;
     virtual HRESULT get_Value(int32_t index, VARIANT* value) = 0;
-    // Numbers convert to the field's type (callers write VT_I4 and VT_UI1 into any number field, VT_R8 into integer ones). VT_NULL and VT_EMPTY
-    // store "no value". The object id field accepts every value and ignores it. Blobs are taken whole, whatever their position, on insert.
+    // Numbers convert to the field's type (callers write VT_I4 and VT_UI1 into any number field, VT_R8 into integer ones). VT_NULL and
+    // VT_EMPTY store "no value". The object id field accepts every value and ignores it. Blobs are taken whole, whatever their position, on
+    // insert.
     virtual HRESULT put_Value(int32_t index, VARIANT value) = 0;  // TABLE_E_VALUE_REFUSED when nothing converts
     virtual HRESULT get_Fields(IFields** fields) = 0;
 };
@@ -117,7 +121,8 @@ struct IAttributeTableRegistry : IUnknown {
     virtual HRESULT Unregister(ITable* table) = 0;
 };
 inline constexpr GUID CLSID_AttributeTableRegistry = "{FE143BF3-8D4E-415A-A7E9-A3AC29AB65A7}"_guid;
-// "attribute table kind; second interface of some attribute tables": marks the table of a raster whose dataset must be taken as it is. No table answers it at first.
+// "attribute table kind; second interface of some attribute tables": marks the table of a raster whose dataset must be taken as it is. No
+// table answers it at first.
 struct IAttributeTableKind : IUnknown { static constexpr GUID iid = "{E9075692-7072-11D3-A11E-0000F8775BF9}"_guid; };
 
 struct IAttachment : IUnknown {
@@ -146,7 +151,8 @@ struct ITableCrawler : IUnknown {  // supplied by callers
 struct IRowLoader : IUnknown {  // "row loader object"
     static constexpr GUID iid = "{EB9B9E68-A5AC-422B-A46A-2919E1A280F2}"_guid;
     virtual HRESULT put_SkipFailedRows(VARIANT_BOOL skip) = 0;  // callers turn it off: the first failure ends the load
-    virtual HRESULT Load(ITable* source, ITable* target) = 0;  // all rows, fields matched by name; a whole-number field that meets the target's object id gives the rows their ids
+    // all rows, fields matched by name; a whole-number field that meets the target's object id gives the rows their ids
+    virtual HRESULT Load(ITable* source, ITable* target) = 0;
 };
 inline constexpr GUID CLSID_RowLoader = "{61E8B392-EEA9-45E3-BED0-ECF427CB6D57}"_guid;
 

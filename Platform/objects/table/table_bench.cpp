@@ -28,7 +28,8 @@ void PlainSqlite(benchmark::State& state) {
         sqlite3* database;
         sqlite3_stmt* insert;
         sqlite3_open((folder / "plain.sqlite").c_str(), &database);
-        sqlite3_exec(database, "CREATE TABLE t(id INTEGER PRIMARY KEY, a INTEGER, b REAL, c TEXT, d REAL); BEGIN", nullptr, nullptr, nullptr);
+        sqlite3_exec(database, "CREATE TABLE t(id INTEGER PRIMARY KEY, a INTEGER, b REAL, c TEXT, d REAL); BEGIN", nullptr, nullptr,
+                     nullptr);
         sqlite3_prepare_v2(database, "INSERT INTO t(a, b, c, d) VALUES (?, ?, ?, ?)", -1, &insert, nullptr);
         for (int32_t i = 0; i < rows; ++i) {
             sqlite3_bind_int(insert, 1, i);
@@ -47,7 +48,8 @@ void PlainSqlite(benchmark::State& state) {
 ComPtr<ITable> makeTable(ITableWorkspace* workspace, const wchar_t* tableName) {
     ComPtr<IFieldsEdit> fields;
     HxCreateInstance(CLSID_Fields, fields);
-    for (const auto& [name, type] : {std::pair{L"a", norvFieldInteger}, {L"b", norvFieldDouble}, {L"c", norvFieldText}, {L"d", norvFieldDouble}}) {
+    for (const auto& [name, type] :
+         {std::pair{L"a", norvFieldInteger}, {L"b", norvFieldDouble}, {L"c", norvFieldText}, {L"d", norvFieldDouble}}) {
         ComPtr<IFieldEdit> field;
         HxCreateInstance(CLSID_Field, field);
         field->put_Name(BString(name));

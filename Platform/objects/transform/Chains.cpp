@@ -18,11 +18,14 @@ public:
         *xform = nullptr;
         return isMember(index) ? members[size_t(index)].copyTo(xform) : E_INVALIDARG;
     }
-    HRESULT get_First(IGeodataXform** xform) override { return (members.empty() ? ComPtr<IGeodataXform>() : members.front()).copyTo(xform); }
+    HRESULT get_First(IGeodataXform** xform) override {
+        return (members.empty() ? ComPtr<IGeodataXform>() : members.front()).copyTo(xform);
+    }
     HRESULT get_Last(IGeodataXform** xform) override { return (members.empty() ? ComPtr<IGeodataXform>() : members.back()).copyTo(xform); }
     HRESULT Append(IGeodataXform* xform) override { return Insert(int32_t(members.size()), xform); }
     HRESULT Insert(int32_t index, IGeodataXform* xform) override {
-        if (!xform || index < 0 || index > int32_t(members.size()) || sameObject<IGeodataXform, IGeodataXform>(xform, this)) return E_INVALIDARG;
+        if (!xform || index < 0 || index > int32_t(members.size()) || sameObject<IGeodataXform, IGeodataXform>(xform, this))
+            return E_INVALIDARG;
         return guarded([&] { members.insert(members.begin() + index, xform); });
     }
     HRESULT Replace(int32_t index, IGeodataXform* xform) override {
@@ -65,7 +68,9 @@ public:
             if (inner) members.push_back(inner);
         });
     }
-    HRESULT get_Xform(IGeodataXform** inner) override { return (members.empty() ? ComPtr<IGeodataXform>() : members.front()).copyTo(inner); }
+    HRESULT get_Xform(IGeodataXform** inner) override {
+        return (members.empty() ? ComPtr<IGeodataXform>() : members.front()).copyTo(inner);
+    }
 
     bool equals(const XformWrapper& other) const { return sameMembers(other); }
     HRESULT save(IStream* stream) const { return saveMembers(stream); }

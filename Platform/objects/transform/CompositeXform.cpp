@@ -5,7 +5,10 @@
 inline namespace tessarin {
 
 template <class Kind> CompositeXform<Kind>::CompositeXform(const CompositeXform& other)
-    : PlaneTransformation<Implements<Kind, IGeodataXform2, IRasterXform3, ISensorXform2, IGeodataXformInfo, ITransformation>>(other), settings(other.settings), reference(other.reference), name(other.name) {
+    : PlaneTransformation<Implements<Kind, IGeodataXform2, IRasterXform3, ISensorXform2, IGeodataXformInfo, ITransformation>>(other),
+      settings(other.settings),
+      reference(other.reference),
+      name(other.name) {
     for (const auto& member : other.members) members.push_back(cloneOf(member));
     settings.dem = cloneOf(other.settings.dem);
 }
@@ -65,13 +68,15 @@ template <class Kind> HRESULT CompositeXform<Kind>::Transform(norvTransformDirec
         std::vector<WKSPoint> many(points, count > 1 ? points + count : points);
         WKSPoint* const moved = count > 1 ? many.data() : &single;  // a failure half-way leaves the caller's points alone
         const size_t size = members.size();
-        for (size_t i = 0; i < size; ++i) RETURN_IF_FAILED(members[direction == norvTransformForward ? i : size - 1 - i]->Transform(direction, count, moved));
+        for (size_t i = 0; i < size; ++i)
+            RETURN_IF_FAILED(members[direction == norvTransformForward ? i : size - 1 - i]->Transform(direction, count, moved));
         std::copy_n(moved, count, points);
         return S_OK;
     });
 }
 
-template <class Kind> HRESULT CompositeXform<Kind>::TransformCellsize(norvTransformDirection direction, double* width, double* height, IEnvelope* extent) {
+template <class Kind>
+HRESULT CompositeXform<Kind>::TransformCellsize(norvTransformDirection direction, double* width, double* height, IEnvelope* extent) {
     return transformCellsize(this->mover(direction), extent, width, height);
 }
 
@@ -158,7 +163,8 @@ template <class Kind> HRESULT CompositeXform<Kind>::Transform3DPoints(norvTransf
     return transform3DPoints(this, direction, points, referenceOf(direction).get());
 }
 
-template <class Kind> HRESULT CompositeXform<Kind>::ComputeFootprint(norvTransformDirection direction, IGeometry* geometry, int32_t segments, IGeometry** footprint) {
+template <class Kind> HRESULT CompositeXform<Kind>::ComputeFootprint(norvTransformDirection direction, IGeometry* geometry,
+                                                                     int32_t segments, IGeometry** footprint) {
     return transformFootprint(this, direction, geometry, segments, footprint);
 }
 
@@ -236,7 +242,8 @@ template <class Kind> HRESULT CompositeXform<Kind>::Prepare(int32_t option, doub
     });
 }
 
-template <class Kind> HRESULT CompositeXform<Kind>::Prepared(int32_t option, double cellWidth, double cellHeight, IEnvelope* area, VARIANT_BOOL* prepared) {
+template <class Kind>
+HRESULT CompositeXform<Kind>::Prepared(int32_t option, double cellWidth, double cellHeight, IEnvelope* area, VARIANT_BOOL* prepared) {
     if (!prepared) return E_POINTER;
     *prepared = VARIANT_TRUE;
     const size_t index = sensorIndex();
@@ -256,7 +263,8 @@ template <class Kind> HRESULT CompositeXform<Kind>::Finish() {
 
 template <class Kind> HRESULT CompositeXform<Kind>::get_Rigorious(VARIANT_BOOL* rigorous) { return answer(VARIANT_TRUE, rigorous); }
 
-template <class Kind> template <class I, class T> HRESULT CompositeXform<Kind>::give(HRESULT (I::*get)(T*), const std::type_identity_t<T>& kept, T* out) const {
+template <class Kind> template <class I, class T>
+HRESULT CompositeXform<Kind>::give(HRESULT (I::*get)(T*), const std::type_identity_t<T>& kept, T* out) const {
     if (!out) return E_POINTER;
     const size_t index = sensorIndex();
     if (const auto sensor = index < members.size() ? query<I>(members[index]) : nullptr) return (sensor.get()->*get)(out);
@@ -269,22 +277,54 @@ template <class Kind> template <class I, class T> HRESULT CompositeXform<Kind>::
     return S_OK;
 }
 
-template <class Kind> HRESULT CompositeXform<Kind>::get_ApplyDEM(VARIANT_BOOL* apply) { return give(&IRasterXform::get_ApplyDEM, settings.applyDEM, apply); }
-template <class Kind> HRESULT CompositeXform<Kind>::put_ApplyDEM(VARIANT_BOOL apply) { return put(&IRasterXform::put_ApplyDEM, settings.applyDEM = apply); }
-template <class Kind> HRESULT CompositeXform<Kind>::get_ConstantZ(double* z) { return give(&ISensorXform::get_ConstantZ, settings.constantZ, z); }
-template <class Kind> HRESULT CompositeXform<Kind>::put_ConstantZ(double z) { return put(&ISensorXform::put_ConstantZ, settings.constantZ = z); }
-template <class Kind> HRESULT CompositeXform<Kind>::get_ZFactor(double* factor) { return give(&ISensorXform::get_ZFactor, settings.zFactor, factor); }
-template <class Kind> HRESULT CompositeXform<Kind>::put_ZFactor(double factor) { return put(&ISensorXform::put_ZFactor, settings.zFactor = factor); }
-template <class Kind> HRESULT CompositeXform<Kind>::get_ZOffset(double* offset) { return give(&ISensorXform::get_ZOffset, settings.zOffset, offset); }
-template <class Kind> HRESULT CompositeXform<Kind>::put_ZOffset(double offset) { return put(&ISensorXform::put_ZOffset, settings.zOffset = offset); }
-template <class Kind> HRESULT CompositeXform<Kind>::get_RequireDEM(VARIANT_BOOL* required) { return give(&ISensorXform::get_RequireDEM, settings.requireDEM, required); }
-template <class Kind> HRESULT CompositeXform<Kind>::put_RequireDEM(VARIANT_BOOL required) { return put(&ISensorXform::put_RequireDEM, settings.requireDEM = required); }
-template <class Kind> HRESULT CompositeXform<Kind>::get_CorrectGeoid(VARIANT_BOOL* correct) { return give(&ISensorXform::get_CorrectGeoid, settings.correctGeoid, correct); }
-template <class Kind> HRESULT CompositeXform<Kind>::put_CorrectGeoid(VARIANT_BOOL correct) { return put(&ISensorXform::put_CorrectGeoid, settings.correctGeoid = correct); }
-template <class Kind> HRESULT CompositeXform<Kind>::get_MinimumZ(double* z) { return give(&ISensorXform2::get_MinimumZ, settings.minimumZ, z); }
-template <class Kind> HRESULT CompositeXform<Kind>::put_MinimumZ(double z) { return put(&ISensorXform2::put_MinimumZ, settings.minimumZ = z); }
-template <class Kind> HRESULT CompositeXform<Kind>::get_MaximumZ(double* z) { return give(&ISensorXform2::get_MaximumZ, settings.maximumZ, z); }
-template <class Kind> HRESULT CompositeXform<Kind>::put_MaximumZ(double z) { return put(&ISensorXform2::put_MaximumZ, settings.maximumZ = z); }
+template <class Kind> HRESULT CompositeXform<Kind>::get_ApplyDEM(VARIANT_BOOL* apply) {
+    return give(&IRasterXform::get_ApplyDEM, settings.applyDEM, apply);
+}
+template <class Kind> HRESULT CompositeXform<Kind>::put_ApplyDEM(VARIANT_BOOL apply) {
+    return put(&IRasterXform::put_ApplyDEM, settings.applyDEM = apply);
+}
+template <class Kind> HRESULT CompositeXform<Kind>::get_ConstantZ(double* z) {
+    return give(&ISensorXform::get_ConstantZ, settings.constantZ, z);
+}
+template <class Kind> HRESULT CompositeXform<Kind>::put_ConstantZ(double z) {
+    return put(&ISensorXform::put_ConstantZ, settings.constantZ = z);
+}
+template <class Kind> HRESULT CompositeXform<Kind>::get_ZFactor(double* factor) {
+    return give(&ISensorXform::get_ZFactor, settings.zFactor, factor);
+}
+template <class Kind> HRESULT CompositeXform<Kind>::put_ZFactor(double factor) {
+    return put(&ISensorXform::put_ZFactor, settings.zFactor = factor);
+}
+template <class Kind> HRESULT CompositeXform<Kind>::get_ZOffset(double* offset) {
+    return give(&ISensorXform::get_ZOffset, settings.zOffset, offset);
+}
+template <class Kind> HRESULT CompositeXform<Kind>::put_ZOffset(double offset) {
+    return put(&ISensorXform::put_ZOffset, settings.zOffset = offset);
+}
+template <class Kind> HRESULT CompositeXform<Kind>::get_RequireDEM(VARIANT_BOOL* required) {
+    return give(&ISensorXform::get_RequireDEM, settings.requireDEM, required);
+}
+template <class Kind> HRESULT CompositeXform<Kind>::put_RequireDEM(VARIANT_BOOL required) {
+    return put(&ISensorXform::put_RequireDEM, settings.requireDEM = required);
+}
+template <class Kind> HRESULT CompositeXform<Kind>::get_CorrectGeoid(VARIANT_BOOL* correct) {
+    return give(&ISensorXform::get_CorrectGeoid, settings.correctGeoid, correct);
+}
+template <class Kind> HRESULT CompositeXform<Kind>::put_CorrectGeoid(VARIANT_BOOL correct) {
+    return put(&ISensorXform::put_CorrectGeoid, settings.correctGeoid = correct);
+}
+template <class Kind> HRESULT CompositeXform<Kind>::get_MinimumZ(double* z) {
+    return give(&ISensorXform2::get_MinimumZ, settings.minimumZ, z);
+}
+template <class Kind> HRESULT CompositeXform<Kind>::put_MinimumZ(double z) {
+    return put(&ISensorXform2::put_MinimumZ, settings.minimumZ = z);
+}
+template <class Kind> HRESULT CompositeXform<Kind>::get_MaximumZ(double* z) {
+    return give(&ISensorXform2::get_MaximumZ, settings.maximumZ, z);
+}
+template <class Kind> HRESULT CompositeXform<Kind>::put_MaximumZ(double z) {
+    return put(&ISensorXform2::put_MaximumZ, settings.maximumZ = z);
+}
 
 template <class Kind> HRESULT CompositeXform<Kind>::get_DEM(IRaster** dem) {
     const size_t index = sensorIndex();
@@ -321,8 +361,10 @@ template <class Kind> HRESULT CompositeXform<Kind>::saveMembers(IStream* stream)
     RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(1)));
     RETURN_IF_FAILED(HxStreamWrite(stream, name));
     RETURN_IF_FAILED(SaveObject(reference.get(), stream, 0));
-    for (const double value : {settings.constantZ, settings.zFactor, settings.zOffset, settings.minimumZ, settings.maximumZ}) RETURN_IF_FAILED(HxStreamWrite(stream, value));
-    for (const VARIANT_BOOL flag : {settings.requireDEM, settings.correctGeoid, settings.applyDEM}) RETURN_IF_FAILED(HxStreamWrite(stream, flag));
+    for (const double value : {settings.constantZ, settings.zFactor, settings.zOffset, settings.minimumZ, settings.maximumZ})
+        RETURN_IF_FAILED(HxStreamWrite(stream, value));
+    for (const VARIANT_BOOL flag : {settings.requireDEM, settings.correctGeoid, settings.applyDEM})
+        RETURN_IF_FAILED(HxStreamWrite(stream, flag));
     RETURN_IF_FAILED(HxStreamWrite(stream, uint32_t(members.size())));
     for (const auto& member : members) RETURN_IF_FAILED(SaveObject(member.get(), stream, 0));
     return S_OK;
@@ -335,8 +377,10 @@ template <class Kind> HRESULT CompositeXform<Kind>::loadMembers(IStream* stream)
     if (version != 1) return E_FAIL;
     RETURN_IF_FAILED(HxStreamRead(stream, name));
     RETURN_IF_FAILED(LoadObject(stream, reference));
-    for (double* value : {&settings.constantZ, &settings.zFactor, &settings.zOffset, &settings.minimumZ, &settings.maximumZ}) RETURN_IF_FAILED(HxStreamRead(stream, *value));
-    for (VARIANT_BOOL* flag : {&settings.requireDEM, &settings.correctGeoid, &settings.applyDEM}) RETURN_IF_FAILED(HxStreamRead(stream, *flag));
+    for (double* value : {&settings.constantZ, &settings.zFactor, &settings.zOffset, &settings.minimumZ, &settings.maximumZ})
+        RETURN_IF_FAILED(HxStreamRead(stream, *value));
+    for (VARIANT_BOOL* flag : {&settings.requireDEM, &settings.correctGeoid, &settings.applyDEM})
+        RETURN_IF_FAILED(HxStreamRead(stream, *flag));
     RETURN_IF_FAILED(HxStreamRead(stream, count));
     for (; count > 0; --count) {
         ComPtr<IGeodataXform> member;

@@ -15,8 +15,9 @@ protected:
 
 // Members one after the other: forward in order, reverse backwards. Chains and wrappers are this; they differ in how members come in.
 // Kind is the interface that says which.
-template <class Kind>
-class CompositeXform : public PlaneTransformation<Implements<Kind, IGeodataXform2, IRasterXform3, ISensorXform2, IGeodataXformInfo, ITransformation>>, public SensorContainer {
+template <class Kind> class CompositeXform
+    : public PlaneTransformation<Implements<Kind, IGeodataXform2, IRasterXform3, ISensorXform2, IGeodataXformInfo, ITransformation>>,
+      public SensorContainer {
 public:
     bool containsSensor() const override { return sensorIndex() < members.size(); }
     CompositeXform() = default;
@@ -78,7 +79,9 @@ public:
 protected:
     using Members = std::vector<ComPtr<IGeodataXform>>;
 
-    bool sameMembers(const CompositeXform& other) const { return sameField(members, other.members) && equalReferences(ownReference().get(), other.ownReference().get()); }
+    bool sameMembers(const CompositeXform& other) const {
+        return sameField(members, other.members) && equalReferences(ownReference().get(), other.ownReference().get());
+    }
     HRESULT saveMembers(IStream* stream) const;
     HRESULT loadMembers(IStream* stream);
 
@@ -95,7 +98,8 @@ private:
     ComPtr<ISpatialReference> referenceOf(norvTransformDirection direction) const;
     static bool hasSensor(IGeodataXform* member);  // a sensor model, or a chain with one in it
     size_t sensorIndex() const;                    // of the first one; the count of members when there is none
-    HRESULT alongSolid(norvTransformDirection direction, int32_t count, WKSPointZ* points, const std::function<HRESULT(IGeodataXform*, int32_t, WKSPointZ*)>& sensor);
+    HRESULT alongSolid(norvTransformDirection direction, int32_t count, WKSPointZ* points,
+                       const std::function<HRESULT(IGeodataXform*, int32_t, WKSPointZ*)>& sensor);
     HRESULT toSensor(int32_t count, WKSPoint* points) const;  // back from map space through the members behind the sensor model
     ComPtr<IEnvelope> areaAtSensor(IEnvelope* area, double& cellWidth, double& cellHeight);
 
@@ -106,5 +110,4 @@ private:
     ComPtr<ISpatialReference> reference = newUnknownReference();  // while there are no members
     String name;
 };
-
 }

@@ -82,7 +82,8 @@ HRESULT ControlPoints::fitError(IGeodataXform* xform, norvTransformDirection dir
     return guarded([&]() -> HRESULT {
         Pairs all = pairs();
         if (all.source.empty()) return S_FALSE;
-        std::vector<WKSPoint> &moved = direction == norvTransformForward ? all.source : all.target, &aims = direction == norvTransformForward ? all.target : all.source;
+        std::vector<WKSPoint>&moved = direction == norvTransformForward ? all.source : all.target,
+        &aims = direction == norvTransformForward ? all.target : all.source;
         RETURN_IF_FAILED(xform->Transform(direction, int32_t(moved.size()), moved.data()));
         double sum = 0;
         for (size_t i = 0; i < moved.size(); ++i) sum += std::pow(moved[i].x - aims[i].x, 2) + std::pow(moved[i].y - aims[i].y, 2);

@@ -15,7 +15,8 @@ public:
         return *this;
     }
 
-    // Copies; the arguments may be the collections held here. E_INVALIDARG unless there are as many on both sides, and `fewest` usable pairs.
+    // Copies; the arguments may be the collections held here. E_INVALIDARG unless there are as many on both sides, and `fewest` usable
+    // pairs.
     HRESULT take(IPointCollection* newSource, IPointCollection* newTarget, int32_t fewest);
     void clear() { source = target = nullptr; }
     HRESULT give(IPointCollection** sourceOut, IPointCollection** targetOut) const;  // S_FALSE and null when there are none

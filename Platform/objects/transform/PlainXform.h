@@ -67,9 +67,13 @@ public:
     }
 
     // The space that points arrive in.
-    ComPtr<ISpatialReference> referenceOf(norvTransformDirection direction) const { return direction == norvTransformForward ? reference : newUnknownReference(); }
+    ComPtr<ISpatialReference> referenceOf(norvTransformDirection direction) const {
+        return direction == norvTransformForward ? reference : newUnknownReference();
+    }
 
-    bool equals(const Self& other) const { return static_cast<const Self*>(this)->sameParameters(other) && equalReferences(reference.get(), other.reference.get()); }
+    bool equals(const Self& other) const {
+        return static_cast<const Self*>(this)->sameParameters(other) && equalReferences(reference.get(), other.reference.get());
+    }
     HRESULT save(IStream* stream) const {
         RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(1)));
         RETURN_IF_FAILED(HxStreamWrite(stream, name));

@@ -25,7 +25,8 @@ WKSPoint Polynomial::at(const WKSPoint& point) const {
 }
 
 bool Polynomial::operator==(const Polynomial& other) const {
-    return order == other.order && x == other.x && y == other.y && frame == other.frame && offset.x == other.offset.x && offset.y == other.offset.y;
+    return order == other.order && x == other.x && y == other.y && frame == other.frame && offset.x == other.offset.x
+           && offset.y == other.offset.y;
 }
 bool Polynomial::isIdentity() const { return order == 1 && *this == Polynomial(); }
 
@@ -42,7 +43,8 @@ Polynomial Polynomial::plain() const {
         const auto [m, n] = exponents[term];
         for (int i = 0; i <= m; ++i)
             for (int j = 0; j <= n; ++j) {
-                const double factor = binomials[m][i] * binomials[n][j] * std::pow(-frame.x, m - i) * std::pow(-frame.y, n - j) * std::pow(frame.scale, m + n);
+                const double factor = binomials[m][i] * binomials[n][j] * std::pow(-frame.x, m - i) * std::pow(-frame.y, n - j)
+                                      * std::pow(frame.scale, m + n);
                 result.x[termOf(i, j)] += factor * x[term];
                 result.y[termOf(i, j)] += factor * y[term];
             }

@@ -73,7 +73,9 @@ public:
     HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) override { return points.give(source, target); }
     HRESULT get_FitError(norvTransformDirection direction, double* error) override { return points.fitError(this, direction, error); }
 
-    HRESULT get_IsIdentity(VARIANT_BOOL* identity) override { return answer(asVariantBool(forward.exact && forward.exact->isIdentity()), identity); }
+    HRESULT get_IsIdentity(VARIANT_BOOL* identity) override {
+        return answer(asVariantBool(forward.exact && forward.exact->isIdentity()), identity);
+    }
 
     HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* moved) override {
         if (count <= 0) return S_OK;
@@ -82,8 +84,10 @@ public:
         if (wanted.exact) {
             const Polynomial& polynomial = *wanted.exact;
             if (polynomial.order == 1) {
-                const double x0 = polynomial.x[0], x1 = polynomial.x[1], x2 = polynomial.x[2], y0 = polynomial.y[0], y1 = polynomial.y[1], y2 = polynomial.y[2];
-                for (int32_t i = 0; i < count; ++i) moved[i] = {x0 + x1 * moved[i].x + x2 * moved[i].y, y0 + y1 * moved[i].x + y2 * moved[i].y};
+                const double x0 = polynomial.x[0], x1 = polynomial.x[1], x2 = polynomial.x[2], y0 = polynomial.y[0], y1 = polynomial.y[1],
+                             y2 = polynomial.y[2];
+                for (int32_t i = 0; i < count; ++i)
+                    moved[i] = {x0 + x1 * moved[i].x + x2 * moved[i].y, y0 + y1 * moved[i].x + y2 * moved[i].y};
             } else {
                 for (int32_t i = 0; i < count; ++i) moved[i] = polynomial.at(moved[i]);
             }
@@ -120,8 +124,12 @@ private:
         std::optional<Polynomial> exact;
         std::optional<Polynomial> guess;  // where the search for the inverse of the other direction begins
 
-        void fit(const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order) { fitInto(exact, source, target, order); }
-        void fitGuess(const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order) { fitInto(guess, source, target, order); }
+        void fit(const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order) {
+            fitInto(exact, source, target, order);
+        }
+        void fitGuess(const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order) {
+            fitInto(guess, source, target, order);
+        }
         bool operator==(const Direction& other) const { return exact == other.exact; }
         HRESULT save(IStream* stream) const {
             RETURN_IF_FAILED(HxStreamWrite(stream, uint8_t(exact.has_value() | guess.has_value() << 1)));
@@ -136,7 +144,8 @@ private:
             return marks & 2 ? guess.emplace().load(stream) : S_OK;
         }
     private:
-        static void fitInto(std::optional<Polynomial>& into, const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target, int order) {
+        static void fitInto(std::optional<Polynomial>& into, const std::vector<WKSPoint>& source, const std::vector<WKSPoint>& target,
+                            int order) {
             Polynomial found;
             into = std::nullopt;
             if (Polynomial::fit(source, target, order, found)) into = found;
@@ -173,9 +182,11 @@ private:
         const double unit = 1 / polynomial.frame.scale;
         for (int round = 0; round < 50; ++round) {
             const double step = 1e-4 * unit;
-            const WKSPoint here = polynomial.at(found), right = polynomial.at({found.x + step, found.y}), left = polynomial.at({found.x - step, found.y}),
-                           up = polynomial.at({found.x, found.y + step}), down = polynomial.at({found.x, found.y - step});
-            const double xx = (right.x - left.x) / (2 * step), xy = (up.x - down.x) / (2 * step), yx = (right.y - left.y) / (2 * step), yy = (up.y - down.y) / (2 * step);
+            const WKSPoint here = polynomial.at(found), right = polynomial.at({found.x + step, found.y}),
+                           left = polynomial.at({found.x - step, found.y}), up = polynomial.at({found.x, found.y + step}),
+                           down = polynomial.at({found.x, found.y - step});
+            const double xx = (right.x - left.x) / (2 * step), xy = (up.x - down.x) / (2 * step), yx = (right.y - left.y) / (2 * step),
+                         yy = (up.y - down.y) / (2 * step);
             const double determinant = xx * yy - xy * yx, dx = point.x - here.x, dy = point.y - here.y;
             const WKSPoint move{(dx * yy - dy * xy) / determinant, (dy * xx - dx * yx) / determinant};
             if (!std::isfinite(move.x) || !std::isfinite(move.y)) return false;
@@ -202,7 +213,8 @@ private:
         }
         std::vector<WKSPoint> image;
         for (int i = 0; i <= 10; ++i)
-            for (int j = 0; j <= 10; ++j) image.push_back({std::lerp(box.xmin, box.xmax, i / 10.0), std::lerp(box.ymin, box.ymax, j / 10.0)});
+            for (int j = 0; j <= 10; ++j)
+                image.push_back({std::lerp(box.xmin, box.xmax, i / 10.0), std::lerp(box.ymin, box.ymax, j / 10.0)});
         std::vector<WKSPoint> map = image;
         if (Transform(norvTransformForward, int32_t(map.size()), map.data()) < 0) return false;
         return other == norvTransformForward ? Polynomial::fit(map, image, order, fitted) : Polynomial::fit(image, map, order, fitted);

@@ -27,8 +27,9 @@ Homography scaled(Homography matrix) {
 }
 
 std::optional<Homography> inverseOf(const Homography& m) {
-    const Homography adjugate{m[4] * m[8] - m[5] * m[7], m[2] * m[7] - m[1] * m[8], m[1] * m[5] - m[2] * m[4], m[5] * m[6] - m[3] * m[8], m[0] * m[8] - m[2] * m[6],
-                              m[2] * m[3] - m[0] * m[5], m[3] * m[7] - m[4] * m[6], m[1] * m[6] - m[0] * m[7], m[0] * m[4] - m[1] * m[3]};
+    const Homography adjugate{m[4] * m[8] - m[5] * m[7], m[2] * m[7] - m[1] * m[8], m[1] * m[5] - m[2] * m[4],
+                              m[5] * m[6] - m[3] * m[8], m[0] * m[8] - m[2] * m[6], m[2] * m[3] - m[0] * m[5],
+                              m[3] * m[7] - m[4] * m[6], m[1] * m[6] - m[0] * m[7], m[0] * m[4] - m[1] * m[3]};
     const double determinant = m[0] * adjugate[0] + m[1] * adjugate[3] + m[2] * adjugate[6];
     const double size = std::abs(m[0] * adjugate[0]) + std::abs(m[1] * adjugate[3]) + std::abs(m[2] * adjugate[6]);
     if (!(std::abs(determinant) > 1e-14 * size)) return std::nullopt;
@@ -134,7 +135,9 @@ public:
     }
 
 private:
-    const std::optional<Homography>& of(norvTransformDirection direction) const { return direction == norvTransformForward ? forward : backward; }
+    const std::optional<Homography>& of(norvTransformDirection direction) const {
+        return direction == norvTransformForward ? forward : backward;
+    }
 
     std::optional<Homography> forward = identity, backward = identity;  // empty: no solution
     ControlPoints points;

@@ -17,7 +17,8 @@ public:
 };
 
 // Projects from the native reference into its own.
-class ProjectionXform final : public PlainXform<ProjectionXform, IGeodataXform, IProjectionXform, IProjectionXformSettings, ITransformationHolder> {
+class ProjectionXform final
+    : public PlainXform<ProjectionXform, IGeodataXform, IProjectionXform, IProjectionXformSettings, ITransformationHolder> {
 public:
     static constexpr GUID classId = CLSID_ProjectionXform;
 
@@ -59,7 +60,9 @@ public:
             return extent->putref_SpatialReference(referenceOf(direction).get());
         });
     }
-    ComPtr<ISpatialReference> referenceOf(norvTransformDirection direction) const { return direction == norvTransformForward ? reference : native; }
+    ComPtr<ISpatialReference> referenceOf(norvTransformDirection direction) const {
+        return direction == norvTransformForward ? reference : native;
+    }
 
     HRESULT put_Relabelled(VARIANT_BOOL) override { return S_OK; }  // the native reference stays whatever target comes
     HRESULT get_NativeSpatialReference(ISpatialReference** out) override { return native.copyTo(out); }
@@ -91,7 +94,8 @@ private:
             norvTransformDirection way{};  // Projection finds out itself
             if (from && to) RETURN_IF_FAILED(transformations->Get(from.get(), to.get(), &way, &shift));
         }
-        const auto &from = direction == norvTransformForward ? native : reference, &to = direction == norvTransformForward ? reference : native;
+        const auto &from = direction == norvTransformForward ? native : reference,
+                   &to = direction == norvTransformForward ? reference : native;
         return Projection::find(from.get(), to.get(), shift.get(), false, projection);
     }
 

@@ -66,7 +66,8 @@ public:
         });
     }
 
-    HRESULT Sample(IGeodataXform* xform, IEnvelope* mapExtent, int32_t count, IPointCollection* imagePoints, IPointCollection* mapPoints) override {
+    HRESULT Sample(IGeodataXform* xform, IEnvelope* mapExtent, int32_t count, IPointCollection* imagePoints,
+                   IPointCollection* mapPoints) override {
         if (!xform || !mapExtent || !imagePoints || !mapPoints || count < 1) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
             WKSEnvelope box;
@@ -76,7 +77,8 @@ public:
             std::vector<WKSPoint> map;
             for (int row = 0; row < side; ++row)
                 for (int column = 0; column < side; ++column)
-                    map.push_back({std::lerp(box.xmin, box.xmax, double(column) / (side - 1)), std::lerp(box.ymax, box.ymin, double(row) / (side - 1))});
+                    map.push_back({std::lerp(box.xmin, box.xmax, double(column) / (side - 1)),
+                                   std::lerp(box.ymax, box.ymin, double(row) / (side - 1))});
             std::vector<WKSPoint> image = map;
             RETURN_IF_FAILED(xform->Transform(norvTransformReverse, int32_t(image.size()), image.data()));
             for (size_t i = 0; i < map.size(); ++i) {
@@ -88,8 +90,8 @@ public:
     }
 
 private:
-    // Goes up and down along the ray until the ground there is as high as assumed. On steep ground that swings to and fro: then the two heights
-    // between which the ray enters the ground are halved until they meet.
+    // Goes up and down along the ray until the ground there is as high as assumed. On steep ground that swings to and fro: then the two
+    // heights between which the ray enters the ground are halved until they meet.
     static HRESULT ontoTerrain(IGeodataXform* xform, IGeodataXform2* solid, HeightSettings& settings, WKSPointZ& point) {
         constexpr int mostRounds = 20;
         constexpr double nearEnough = 0.01;

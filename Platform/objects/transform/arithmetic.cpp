@@ -42,7 +42,8 @@ HRESULT transformCellsizeAt(const MovePoints& move, double x, double y, double* 
     WKSPoint corner[] = {{x, y}, {x, y + *height}, {x + *width, y + *height}};
     const double before = (corner[2].x - x) * (corner[2].y - y);
     RETURN_IF_FAILED(move(3, corner));
-    const double after = std::abs((corner[2].y - corner[1].y) * (corner[0].x - corner[1].x) - (corner[2].x - corner[1].x) * (corner[0].y - corner[1].y));
+    const double after = std::abs((corner[2].y - corner[1].y) * (corner[0].x - corner[1].x)
+                                  - (corner[2].x - corner[1].x) * (corner[0].y - corner[1].y));
     if (std::isnan(after)) return S_FALSE;
     const double scale = std::sqrt(after / before);
     *width *= scale;
@@ -56,14 +57,20 @@ HRESULT transformCellsize(const MovePoints& move, IEnvelope* extent, double* wid
     WKSEnvelope box;
     if (extent) extent->QueryWKSEnvelope(&box);
     std::vector<WKSPoint> tried{{0, 0}};
-    if (!box.IsEmpty()) tried = {{(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2}, {box.xmin, box.ymin}, {box.xmin, box.ymax}, {box.xmax, box.ymax}, {box.xmax, box.ymin}};
+    if (!box.IsEmpty())
+        tried = {{(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2},
+                 {box.xmin, box.ymin},
+                 {box.xmin, box.ymax},
+                 {box.xmax, box.ymax},
+                 {box.xmax, box.ymin}};
     for (const WKSPoint& place : tried)
         if (transformCellsizeAt(move, place.x, place.y, width, height) == S_OK) return S_OK;
     *width = *height = 0;
     return S_OK;
 }
 
-HRESULT transformFootprint(IGeodataXform2* xform, norvTransformDirection direction, IGeometry* geometry, int32_t segments, IGeometry** footprint) {
+HRESULT transformFootprint(IGeodataXform2* xform, norvTransformDirection direction, IGeometry* geometry, int32_t segments,
+                           IGeometry** footprint) {
     if (!footprint) return E_POINTER;
     *footprint = nullptr;
     if (!xform || !geometry) return E_INVALIDARG;

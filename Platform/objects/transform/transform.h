@@ -10,19 +10,25 @@ struct IGeodataXform : IUnknown {
     static constexpr GUID iid = "{5E6CF525-4E74-419B-946F-7DA9BFDF815D}"_guid;
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;      // 1: of map space; live; S_OK also when empty
     virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;    // 2: null allowed
-    virtual HRESULT get_Domains(IGeometryCollection** domains) = 0;               // 3: where the transform is valid; S_OK and null = everywhere
+    // 3: where the transform is valid; S_OK and null = everywhere
+    virtual HRESULT get_Domains(IGeometryCollection** domains) = 0;
     virtual HRESULT get_IsIdentity(VARIANT_BOOL* identity) = 0;                   // 4: true = reads may bypass the transform
     virtual HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* points) = 0;                            // 5
-    virtual HRESULT TransformCellsize(norvTransformDirection direction, double* width, double* height, IEnvelope* extent) = 0;   // 6: extent may be null; 0 and 0 when nowhere possible; always S_OK
-    virtual HRESULT TransformExtent(norvTransformDirection direction, IEnvelope* extent) = 0;                                    // 7: null gives S_OK; the envelope takes the reference of its new space
-    virtual HRESULT TransformPoints(norvTransformDirection direction, IPointCollection* points) = 0;                             // 8: null or empty gives S_FALSE; same for the reference
+    // 6: extent may be null; 0 and 0 when nowhere possible; always S_OK
+    virtual HRESULT TransformCellsize(norvTransformDirection direction, double* width, double* height, IEnvelope* extent) = 0;
+    // 7: null gives S_OK; the envelope takes the reference of its new space
+    virtual HRESULT TransformExtent(norvTransformDirection direction, IEnvelope* extent) = 0;
+    // 8: null or empty gives S_FALSE; same for the reference
+    virtual HRESULT TransformPoints(norvTransformDirection direction, IPointCollection* points) = 0;
 };
 struct IGeodataXform2 : IUnknown {                // sensor models, chains, wrappers
     static constexpr GUID iid = "{A079EE4B-9E92-40CE-B83D-6BD811E33A1C}"_guid;
-    virtual HRESULT Transform3D(norvTransformDirection direction, int32_t count, WKSPointZ* points) = 0;      // S_OK only when all points were transformed; S_FALSE for none
+    // S_OK only when all points were transformed; S_FALSE for none
+    virtual HRESULT Transform3D(norvTransformDirection direction, int32_t count, WKSPointZ* points) = 0;
     virtual HRESULT Transform3DPoints(norvTransformDirection direction, IPointCollection* points) = 0;
     virtual HRESULT ComputeFootprint(norvTransformDirection direction, IGeometry* geometry, int32_t segments, IGeometry** footprint) = 0;
-    virtual HRESULT GetZ(double x, double y, double* z) = 0;      // height of the attached elevation model; S_FALSE, with z left alone or -9999.0, where there is none
+    // height of the attached elevation model; S_FALSE, with z left alone or -9999.0, where there is none
+    virtual HRESULT GetZ(double x, double y, double* z) = 0;
     virtual HRESULT Simplify(IGeodataXform** simpler) = 0;        // itself when nothing simpler exists
 };
 struct IRasterXform : IUnknown {                  // "raster-transform interface"
@@ -49,10 +55,13 @@ struct IRasterXform3 : IRasterXform2 {
 };
 struct ISensorXform : IUnknown {
     static constexpr GUID iid = "{4FC73B78-D994-457A-90EE-A6D0015B6548}"_guid;
-    virtual HRESULT get_ConstantZ(double* z) = 0;                 virtual HRESULT put_ConstantZ(double z) = 0;           // 1, 2: elevation where no DEM applies
+    // 1, 2: elevation where no DEM applies
+    virtual HRESULT get_ConstantZ(double* z) = 0;                 virtual HRESULT put_ConstantZ(double z) = 0;
     virtual HRESULT get_ZFactor(double* factor) = 0;              virtual HRESULT put_ZFactor(double factor) = 0;        // 3, 4
-    virtual HRESULT get_ZOffset(double* offset) = 0;              virtual HRESULT put_ZOffset(double offset) = 0;        // 5, 6: after the factor
-    virtual HRESULT get_DEM(IRaster** dem) = 0;                   virtual HRESULT putref_DEM(IRaster* dem) = 0;          // 7, 8: null removes it
+    // 5, 6: after the factor
+    virtual HRESULT get_ZOffset(double* offset) = 0;              virtual HRESULT put_ZOffset(double offset) = 0;
+    // 7, 8: null removes it
+    virtual HRESULT get_DEM(IRaster** dem) = 0;                   virtual HRESULT putref_DEM(IRaster* dem) = 0;
     virtual HRESULT get_RequireDEM(VARIANT_BOOL* required) = 0;   virtual HRESULT put_RequireDEM(VARIANT_BOOL required) = 0;   // 9, 10
     virtual HRESULT get_CorrectGeoid(VARIANT_BOOL* correct) = 0;  virtual HRESULT put_CorrectGeoid(VARIANT_BOOL correct) = 0;  // 11, 12
 };
@@ -62,33 +71,43 @@ struct ISensorXform2 : ISensorXform {
     virtual HRESULT get_MinimumZ(double* z) = 0;   virtual HRESULT put_MinimumZ(double z) = 0;    // 13, 14
     virtual HRESULT get_MaximumZ(double* z) = 0;   virtual HRESULT put_MaximumZ(double z) = 0;    // 15, 16
     virtual HRESULT ComputeMinimumMaximumZ(IEnvelope* area, double cellWidth, double cellHeight) = 0;
-    virtual HRESULT ImageToMap(int32_t count, WKSPointZ* points) = 0;     // (u, v, height) to ground at that height, elevation model off; z NaN or -9999.0: height looked up
-    virtual HRESULT MapToImage(int32_t count, WKSPointZ* points) = 0;     // ground to (u, v); z comes back as the height used; anything but S_OK = failed
+    // (u, v, height) to ground at that height, elevation model off; z NaN or -9999.0: height looked up
+    virtual HRESULT ImageToMap(int32_t count, WKSPointZ* points) = 0;
+    // ground to (u, v); z comes back as the height used; anything but S_OK = failed
+    virtual HRESULT MapToImage(int32_t count, WKSPointZ* points) = 0;
     virtual HRESULT GetNearestZ(double x, double y, double* z) = 0;
     virtual HRESULT Resect(IPointCollection* image, IPointCollection* map) = 0;   // E_NOTIMPL
 };
 struct IGeodataXformInfo : IUnknown {             // naming of a transform; every class below answers it
     static constexpr GUID iid = "{6386EE5E-7835-4DB4-9C06-B81D44772C04}"_guid;
-    virtual HRESULT get_Name(BSTR* name) = 0;     // empty at birth. "ADJUSTMENT…" (any case) marks an adjustment, "MS_BAND_ALIGNMENT" a band alignment
+    // empty at birth. "ADJUSTMENT…" (any case) marks an adjustment, "MS_BAND_ALIGNMENT" a band alignment
+    virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT put_Name(BSTR name) = 0;
 };
 struct IGeodataXformApproximation : IUnknown {    // stored settings; boolean getters allow null and answer S_OK for true, S_FALSE for false
     static constexpr GUID iid = "{6E000024-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
-    virtual HRESULT put_Tolerance(double tolerance) = 0;                 virtual HRESULT get_Tolerance(double* tolerance) = 0;    // E_INVALIDARG unless above 0
-    virtual HRESULT put_GridSize(int32_t size) = 0;                      virtual HRESULT get_GridSize(int32_t* size) = 0;         // the same
+    // E_INVALIDARG unless above 0
+    virtual HRESULT put_Tolerance(double tolerance) = 0;                 virtual HRESULT get_Tolerance(double* tolerance) = 0;
+    // the same
+    virtual HRESULT put_GridSize(int32_t size) = 0;                      virtual HRESULT get_GridSize(int32_t* size) = 0;
     virtual HRESULT put_RecalculateTolerance(VARIANT_BOOL again) = 0;    virtual HRESULT get_RecalculateTolerance(VARIANT_BOOL* again) = 0;
     virtual HRESULT get_Approximation(VARIANT_BOOL* allowed) = 0;        virtual HRESULT put_Approximation(VARIANT_BOOL allowed) = 0;
 };
 
-struct IIdentityXform : IUnknown {                // "Identity transform mark", a mark. Also the "transform-marker interface" (such a transform counts as missing), the "band-search stop interface",
-    static constexpr GUID iid = "{476EA691-0668-4A2D-B575-9B1FA74455E4}"_guid;   // and the mark of transforms that are not stored without a spatial reference
+// "Identity transform mark", a mark. Also the "transform-marker interface" (such a transform counts as missing), the "band-search stop
+// interface",
+struct IIdentityXform : IUnknown {
+    // and the mark of transforms that are not stored without a spatial reference
+    static constexpr GUID iid = "{476EA691-0668-4A2D-B575-9B1FA74455E4}"_guid;
 };
-struct IProjectionXform : IUnknown {              // "coordinate transform", CoordinateXform, "map-coordinate transform": a mark; its reference comes from IGeodataXform
+// "coordinate transform", CoordinateXform, "map-coordinate transform": a mark; its reference comes from IGeodataXform
+struct IProjectionXform : IUnknown {
     static constexpr GUID iid = "{64F70678-9CC7-48DB-ACD1-FAA7E9E8E5C7}"_guid;
 };
 struct IProjectionXformSettings : IUnknown {      // "Projection transform settings"; with every IProjectionXform
     static constexpr GUID iid = "{71ABCACF-B2AC-4074-A99B-F6AE0264F293}"_guid;
-    virtual HRESULT put_Relabelled(VARIANT_BOOL relabelled) = 0;                        // method 8: TRUE before an existing step gets another target; the native reference stays
+    // method 8: TRUE before an existing step gets another target; the native reference stays
+    virtual HRESULT put_Relabelled(VARIANT_BOOL relabelled) = 0;
     virtual HRESULT get_NativeSpatialReference(ISpatialReference** reference) = 0;      // method 12: that points have before this step
     virtual HRESULT putref_NativeSpatialReference(ISpatialReference* reference) = 0;    // set by IXformChain::Update
 };
@@ -96,26 +115,34 @@ struct IProjectionXformSettings : IUnknown {      // "Projection transform setti
 struct IPolynomialXform : IGeodataXform {         // also the "control-point interface with polynomial order" (asked before the plain one)
     static constexpr GUID iid = "{B8A34DB7-E73B-4A09-8815-A7B729E33504}"_guid;
     using Extends = IGeodataXform;
-    virtual HRESULT DefineFromControlPoints(IPointCollection* source, IPointCollection* target, int32_t order) = 0;   // least squares, forward = source to target; order 1 to 3 needs 3, 6, 10 pairs, else E_INVALIDARG; keeps copies of the points
+    // least squares, forward = source to target; order 1 to 3 needs 3, 6, 10 pairs, else E_INVALIDARG; keeps copies of the points
+    virtual HRESULT DefineFromControlPoints(IPointCollection* source, IPointCollection* target, int32_t order) = 0;
     virtual HRESULT DefineFromEnvelopes(IEnvelope* source, IEnvelope* target) = 0;      // affine, order 1, no control points
-    virtual HRESULT DefineFromCoefficients(VARIANT forward, VARIANT reverse, int32_t order) = 0;   // VT_EMPTY or no array: the inverse of the other; both empty: identity. Above order 1 a missing direction moves points by Newton steps, and its get_Coefficients fits them
+    // VT_EMPTY or no array: the inverse of the other; both empty: identity. Above order 1 a missing direction moves points by Newton steps,
+    // and its get_Coefficients fits them
+    virtual HRESULT DefineFromCoefficients(VARIANT forward, VARIANT reverse, int32_t order) = 0;
     virtual HRESULT get_Order(int32_t* order) = 0;                                      // 1 at birth
     virtual HRESULT get_Coefficients(norvTransformDirection direction, VARIANT* coefficients) = 0;
-    virtual HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) = 0;   // either may be null; exactly S_OK when there are any: the live collections; S_FALSE and null else
-    virtual HRESULT get_FitError(norvTransformDirection direction, double* error) = 0;  // root mean square over the control points, in units of that direction's result; S_FALSE, untouched, without points
+    // either may be null; exactly S_OK when there are any: the live collections; S_FALSE and null else
+    virtual HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) = 0;
+    // root mean square over the control points, in units of that direction's result; S_FALSE, untouched, without points
+    virtual HRESULT get_FitError(norvTransformDirection direction, double* error) = 0;
 };
-// Coefficients: VT_ARRAY | VT_R8, two-dimensional, bounds n x 2 from 0, n = 3, 6, 10; element [i][0] is term i of x, [i][1] of y. In memory all x terms come first, then all y terms:
-// c0..c5 with x' = c0 + c1 x + c2 y, y' = c3 + c4 x + c5 y. Terms: 1, x, y, x², xy, y², x³, x²y, xy², y³. A one-dimensional array of 2n values in memory order is taken too.
-// DefineFromControlPoints, here and below: the arguments may be the transform's own live collections. Fit centred, scaled coordinates (map coordinates reach 1e7). Takes over the targets' reference when they have a known one.
-// A direction without a solution (heights given as both target coordinates) is no failure before somebody uses it.
+// Coefficients: VT_ARRAY | VT_R8, two-dimensional, bounds n x 2 from 0, n = 3, 6, 10; element [i][0] is term i of x, [i][1] of y. In memory
+// all x terms come first, then all y terms: c0..c5 with x' = c0 + c1 x + c2 y, y' = c3 + c4 x + c5 y. Terms: 1, x, y, x², xy, y², x³, x²y,
+// xy², y³. A one-dimensional array of 2n values in memory order is taken too. DefineFromControlPoints, here and below: the arguments may be
+// the transform's own live collections. Fit centred, scaled coordinates (map coordinates reach 1e7). Takes over the targets' reference when
+// they have a known one. A direction without a solution (heights given as both target coordinates) is no failure before somebody uses it.
 
 struct IProjectiveXform : IGeodataXform {         // "Projective transform"; also the "control-point interface, plain"
     static constexpr GUID iid = "{6E000030-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     using Extends = IGeodataXform;
-    virtual HRESULT DefineFromControlPoints(IPointCollection* source, IPointCollection* target) = 0;   // homography by least squares, at least 4 pairs
+    // homography by least squares, at least 4 pairs
+    virtual HRESULT DefineFromControlPoints(IPointCollection* source, IPointCollection* target) = 0;
     virtual HRESULT get_ControlPoints(IPointCollection** source, IPointCollection** target) = 0;       // as above
     virtual HRESULT get_Coefficients(norvTransformDirection direction, VARIANT* coefficients) = 0;     // 8 doubles h0..h7, one-dimensional:
-    virtual HRESULT put_Coefficients(norvTransformDirection direction, VARIANT coefficients) = 0;      // x' = (h0 x + h1 y + h2)/(h6 x + h7 y + 1), y' = (h3 x + h4 y + h5)/(h6 x + h7 y + 1)
+    // x' = (h0 x + h1 y + h2)/(h6 x + h7 y + 1), y' = (h3 x + h4 y + h5)/(h6 x + h7 y + 1)
+    virtual HRESULT put_Coefficients(norvTransformDirection direction, VARIANT coefficients) = 0;
     virtual HRESULT get_FitError(norvTransformDirection direction, double* error) = 0;
 };
 
@@ -125,12 +152,16 @@ struct ITransformationXform : IUnknown {
     virtual HRESULT get_Transformation(ITransformation** transformation) = 0;
 };
 
-inline constexpr GUID CLSID_IdentityXform = "{C4709A2E-299E-4609-9904-6C595319B30F}"_guid;   // "identity geodata transform object": IIdentityXform: carries only a spatial reference; IsIdentity true; one for every new raster: cheap
-inline constexpr GUID CLSID_ProjectionXform = "{6E000130-1FB0-492E-BAB1-4151B6C88A8C}"_guid;   // IProjectionXform: forward projects from the native into its own reference; IsIdentity when they are equal, vertical systems aside.
+// "identity geodata transform object": IIdentityXform: carries only a spatial reference; IsIdentity true; one for every new raster: cheap
+inline constexpr GUID CLSID_IdentityXform = "{C4709A2E-299E-4609-9904-6C595319B30F}"_guid;
+// IProjectionXform: forward projects from the native into its own reference; IsIdentity when they are equal, vertical systems aside.
+inline constexpr GUID CLSID_ProjectionXform = "{6E000130-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     // Answers ITransformationHolder too: projects with that set's datum transformation where it has one; not stored
-inline constexpr GUID CLSID_PolynomialXform = "{B3CAA849-5523-4490-AA2D-780ACA41E1DD}"_guid;   // "PolynomialXform", "polynomial transform"; identity of order 1 at birth
+// "PolynomialXform", "polynomial transform"; identity of order 1 at birth
+inline constexpr GUID CLSID_PolynomialXform = "{B3CAA849-5523-4490-AA2D-780ACA41E1DD}"_guid;
 inline constexpr GUID CLSID_ProjectiveXform = "{6E000131-1FB0-492E-BAB1-4151B6C88A8C}"_guid;   // identity at birth
-inline constexpr GUID CLSID_TransformationXform = "{067C3B10-6091-4804-82AB-1E066F3151A6}"_guid;   // "transformation transform": applies a plane transformation. Also the "pixel transform container" ("geodata transform container"):
+// "transformation transform": applies a plane transformation. Also the "pixel transform container" ("geodata transform container"):
+inline constexpr GUID CLSID_TransformationXform = "{067C3B10-6091-4804-82AB-1E066F3151A6}"_guid;
     // a dataset's affine pixel transform is one, holding a polynomial; a chain member of this class is known to be such a pixel transform
 
 struct IXformChain : IGeodataXform {              // "composite transform", CompositeXform
@@ -138,13 +169,16 @@ struct IXformChain : IGeodataXform {              // "composite transform", Comp
     using Extends = IGeodataXform;
     virtual HRESULT get_Count(int32_t* count) = 0;                            // 9
     virtual HRESULT get_Item(int32_t index, IGeodataXform** xform) = 0;       // 10: live, from 0; the first acts on image space
-    virtual HRESULT get_First(IGeodataXform** xform) = 0;                     // 11: "member query without an index" of the stereo preparation: tells whether a pixel transform leads the chain
-    virtual HRESULT get_Last(IGeodataXform** xform) = 0;                      // 12: "reusable step": a projection step found here is relabelled instead of appending another
+    // 11: "member query without an index" of the stereo preparation: tells whether a pixel transform leads the chain
+    virtual HRESULT get_First(IGeodataXform** xform) = 0;
+    // 12: "reusable step": a projection step found here is relabelled instead of appending another
+    virtual HRESULT get_Last(IGeodataXform** xform) = 0;
     virtual HRESULT Append(IGeodataXform* xform) = 0;                         // 13: held, not copied
     virtual HRESULT Insert(int32_t index, IGeodataXform* xform) = 0;          // 14
     virtual HRESULT Replace(int32_t index, IGeodataXform* xform) = 0;         // 15
     virtual HRESULT Remove(int32_t index) = 0;                                // 16
-    virtual HRESULT Update() = 0;                                             // 17: after a projection step was appended: each projection step learns the reference of the step before it
+    // 17: after a projection step was appended: each projection step learns the reference of the step before it
+    virtual HRESULT Update() = 0;
 };
 struct IXformWrapper : IGeodataXform {            // "transform that holds one inner transform"
     static constexpr GUID iid = "{59B8596F-2C6A-4DFD-BB63-D413B4703851}"_guid;
@@ -157,22 +191,29 @@ inline constexpr GUID CLSID_XformWrapper = "{C072EAE6-F85D-470F-ABB5-7CAD9657D16
 
 struct IXform3D : IUnknown {                      // "3-D transformer access"
     static constexpr GUID iid = "{A17ED9EB-23D8-48B4-8F05-A6E55BDFFED7}"_guid;
-    virtual HRESULT Transform(IGeodataXform* xform, int32_t option, int32_t count, WKSPointZ* points) = 0;   // option 0; image points become ground points with their height
+    // option 0; image points become ground points with their height
+    virtual HRESULT Transform(IGeodataXform* xform, int32_t option, int32_t count, WKSPointZ* points) = 0;
 };
 struct IControlPointGenerator : IUnknown {
     static constexpr GUID iid = "{756E0ADA-7C43-4FA8-92BA-A262BA8DBF51}"_guid;
-    virtual HRESULT Sample(IGeodataXform* xform, IEnvelope* mapExtent, int32_t count, IPointCollection* imagePoints, IPointCollection* mapPoints) = 0;
-                                                  // callers pass 9: a grid of 3 x 3 over the map extent and its image points by the reverse transform, appended pair by pair; a failing transform is returned
+    virtual HRESULT Sample(IGeodataXform* xform, IEnvelope* mapExtent, int32_t count, IPointCollection* imagePoints,
+                           IPointCollection* mapPoints) = 0;
+    // callers pass 9: a grid of 3 x 3 over the map extent and its image points by the reverse
+    // transform, appended pair by pair; a failing transform is returned
 };
-inline constexpr GUID CLSID_Xform3D = "{001A7AAD-3ACF-4D06-86FB-F9F0E7ED2016}"_guid;   // "3-D transformer", "control-point generator": answers both; no state
+// "3-D transformer", "control-point generator": answers both; no state
+inline constexpr GUID CLSID_Xform3D = "{001A7AAD-3ACF-4D06-86FB-F9F0E7ED2016}"_guid;
 
 // What every transform needs once it can move an array of points. The plain transforms and the library's BasicXform use the same functions.
 using MovePoints = std::function<HRESULT(int32_t count, WKSPoint* points)>;
 HRESULT transformPoints(const MovePoints& move, IPointCollection* points, ISpatialReference* resultReference);
 HRESULT transformCorners(const MovePoints& move, IEnvelope* extent, ISpatialReference* resultReference);   // box of the four corners
-HRESULT transformCellsizeAt(const MovePoints& move, double x, double y, double* width, double* height);   // both sizes times the square root of the area ratio
+// both sizes times the square root of the area ratio
+HRESULT transformCellsizeAt(const MovePoints& move, double x, double y, double* width, double* height);
 HRESULT transformCellsize(const MovePoints& move, IEnvelope* extent, double* width, double* height);      // centre, then corners
-HRESULT transformFootprint(IGeodataXform2* xform, norvTransformDirection direction, IGeometry* geometry, int32_t segments, IGeometry** footprint);
-                                                  // an envelope becomes a polygon with edges of at most perimeter / segments; vertices go through Transform3DPoints; a result that cannot be simplified becomes its box
+HRESULT transformFootprint(IGeodataXform2* xform, norvTransformDirection direction, IGeometry* geometry, int32_t segments,
+                           IGeometry** footprint);
+// an envelope becomes a polygon with edges of at most perimeter / segments; vertices go
+// through Transform3DPoints; a result that cannot be simplified becomes its box
 
 }

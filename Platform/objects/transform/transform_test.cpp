@@ -59,7 +59,8 @@ Variant listOf(const std::vector<double>& numbers) {
 WKSPoint tilted(const WKSPoint& p, double bend) {
     return {4200000.5 + 0.31 * p.x - 0.02 * p.y + bend * p.x * p.y * 1e-7, 5500000.25 + 0.015 * p.x + 0.29 * p.y - bend * p.x * p.x * 1e-7};
 }
-const std::vector<WKSPoint> image{{0, 0}, {9000, 0}, {9000, -7000}, {0, -7000}, {4000, -3000}, {2000, -6000}, {7000, -1000}, {100, -3500}, {8500, -4000}, {5000, -6500}, {3000, -200}};
+const std::vector<WKSPoint> image{{0, 0},        {9000, 0},    {9000, -7000}, {0, -7000},    {4000, -3000}, {2000, -6000},
+                                  {7000, -1000}, {100, -3500}, {8500, -4000}, {5000, -6500}, {3000, -200}};
 std::vector<WKSPoint> ground(size_t count, double bend) {
     std::vector<WKSPoint> points;
     for (size_t i = 0; i < count; ++i) points.push_back(tilted(image[i], bend));
@@ -69,7 +70,8 @@ std::vector<WKSPoint> ground(size_t count, double bend) {
 }
 
 TEST(PolynomialXform, FitsExactlyAndGoesBack) {
-    for (const auto& [order, count, bend] : {std::tuple{1, 3, 0.0}, std::tuple{1, 11, 0.0}, std::tuple{2, 6, 1.0}, std::tuple{3, 10, 1.0}, std::tuple{3, 11, 1.0}}) {
+    for (const auto& [order, count, bend] :
+         {std::tuple{1, 3, 0.0}, std::tuple{1, 11, 0.0}, std::tuple{2, 6, 1.0}, std::tuple{3, 10, 1.0}, std::tuple{3, 11, 1.0}}) {
         SCOPED_TRACE(order * 100 + count);
         const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);
         const auto source = cloud({image.begin(), image.begin() + count}), target = cloud(ground(size_t(count), bend));
@@ -82,7 +84,8 @@ TEST(PolynomialXform, FitsExactlyAndGoesBack) {
         EXPECT_LT(error, 1e-6);
         EXPECT_TRUE(areEqual(stored(xform), xform));
         expectNear(moved(stored(xform), norvTransformReverse, tilted(place, bend)), place, 1e-5);
-        EXPECT_EQ(xform->DefineFromControlPoints(cloud({image[0], image[1]}).get(), cloud({image[0], image[1]}).get(), order), E_INVALIDARG);
+        EXPECT_EQ(xform->DefineFromControlPoints(cloud({image[0], image[1]}).get(), cloud({image[0], image[1]}).get(), order),
+                  E_INVALIDARG);
     }
 }
 
@@ -201,7 +204,8 @@ TEST(ProjectionXform, ProjectsFromItsNativeReference) {
 }
 
 TEST(PlainXforms, AreKnownByTheirInterfaces) {
-    for (const GUID& clsid : {CLSID_IdentityXform, CLSID_ProjectionXform, CLSID_PolynomialXform, CLSID_ProjectiveXform, CLSID_TransformationXform}) {
+    for (const GUID& clsid :
+         {CLSID_IdentityXform, CLSID_ProjectionXform, CLSID_PolynomialXform, CLSID_ProjectiveXform, CLSID_TransformationXform}) {
         const auto xform = create<IGeodataXform>(clsid);
         EXPECT_EQ(bool(query<IIdentityXform>(xform)), clsid == CLSID_IdentityXform);
         EXPECT_FALSE(query<ISensorXform>(xform) || query<IGeodataXform2>(xform) || query<IRasterXform>(xform));
@@ -276,7 +280,9 @@ TEST(Xform3D, SamplesControlPoints) {
     const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);
     xform->DefineFromCoefficients(listOf({100, 2, 0, 500, 0, 2}), Variant(), 1);
     const auto imagePoints = cloud({}), mapPoints = cloud({});
-    ASSERT_EQ(create<IControlPointGenerator>(CLSID_Xform3D)->Sample(xform.get(), makeEnvelope(100, 300, 300, 500).get(), 9, imagePoints.get(), mapPoints.get()), S_OK);
+    ASSERT_EQ(create<IControlPointGenerator>(CLSID_Xform3D)
+                  ->Sample(xform.get(), makeEnvelope(100, 300, 300, 500).get(), 9, imagePoints.get(), mapPoints.get()),
+              S_OK);
     const auto fitted = create<IPolynomialXform>(CLSID_PolynomialXform);
     ASSERT_EQ(fitted->DefineFromControlPoints(imagePoints.get(), mapPoints.get(), 1), S_OK);
     expectNear(moved(fitted, norvTransformForward, {3, -4}), {106, 492}, 1e-9);

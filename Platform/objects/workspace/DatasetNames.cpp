@@ -22,7 +22,9 @@ public:
         nameString = other.nameString;
         workspace = tables::copyOf(other.workspace);
     }
-    bool equals(const StoredName& other) const { return name == other.name && category == other.category && tables::sameValue(workspace, other.workspace); }
+    bool equals(const StoredName& other) const {
+        return name == other.name && category == other.category && tables::sameValue(workspace, other.workspace);
+    }
 
     HRESULT get_Name(BSTR* text) override { return answer(name, text); }
     HRESULT put_Name(BSTR text) override { name = text; return S_OK; }
@@ -83,7 +85,8 @@ class MosaicDatasetName final : public StoredName<MosaicDatasetName> {
 public:
     HRESULT GetClassID(GUID* clsid) override { return answer(CLSID_MosaicDatasetName, clsid); }
     HRESULT get_Type(norvDatasetType* type) override { return answer(norvDatasetTypeMosaic, type); }
-    HRESULT Open(IUnknown** object) override { return object ? (*object = nullptr, DATASET_E_MISSING) : E_POINTER; }  // no workspace here holds mosaic datasets
+    // no workspace here holds mosaic datasets
+    HRESULT Open(IUnknown** object) override { return object ? (*object = nullptr, DATASET_E_MISSING) : E_POINTER; }
 };
 const RegisterClass<MosaicDatasetName> registerMosaicDatasetName{CLSID_MosaicDatasetName, L"MosaicDatasetName"};
 

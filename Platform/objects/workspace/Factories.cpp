@@ -45,7 +45,9 @@ const WorkspaceKind* findKind(const wchar_t* progId) {
 
 namespace {
 
-bool isMemory(const WorkspaceKind& kind) { return kind.factory == CLSID_InMemoryWorkspaceFactory || kind.factory == CLSID_MemoryWorkspaceFactory; }
+bool isMemory(const WorkspaceKind& kind) {
+    return kind.factory == CLSID_InMemoryWorkspaceFactory || kind.factory == CLSID_MemoryWorkspaceFactory;
+}
 
 String withoutSeparator(const wchar_t* path) {
     String text = path;
@@ -66,7 +68,8 @@ HRESULT openPath(const WorkspaceKind& kind, const wchar_t* path, IWorkspace** wo
     if (given.IsFile()) place = withoutSeparator(given.GetPath(false));
     if (place.IsEmpty()) place = L".";  // of a bare file name
     if (!FileSystemPath(place).IsDirectory()) return tables::reportFailure(DATASET_E_MISSING, L"There is no folder \"" + place + L"\".");
-    return kind.factory == CLSID_RasterWorkspaceFactory ? openRasterFolder(place, workspace) : openTableFolder(place, kind.factory, workspace);
+    return kind.factory == CLSID_RasterWorkspaceFactory ? openRasterFolder(place, workspace)
+                                                        : openTableFolder(place, kind.factory, workspace);
 }
 
 String databaseOf(IPropertySet* connection) {
@@ -101,7 +104,9 @@ public:
                 if (!*kind.extension && !CreateDirectoryW(path)) return STG_E_ACCESSDENIED;
             }
             ComPtr<IWorkspace> made;
-            RETURN_IF_FAILED(kind.factory == CLSID_FileJOVWorkspaceFactory ? openGeodatabase(withoutSeparator(path), kind.factory, true, &made) : openPath(kind, path, &made));
+            RETURN_IF_FAILED(kind.factory == CLSID_FileJOVWorkspaceFactory
+                                 ? openGeodatabase(withoutSeparator(path), kind.factory, true, &made)
+                                 : openPath(kind, path, &made));
             BString place;
             RETURN_IF_FAILED(made->get_PathName(&place));
             return makeWorkspaceName(String(place), kind.factory).copyTo(name);
@@ -110,8 +115,14 @@ public:
     HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) override {
         return guarded([&] {
             if (!path || !*path) return answer(VARIANT_FALSE, is);
-            if (isMemory(kind)) return answer(asVariantBool(CompareNoCase(path, L"GPInMemoryWorkspace") == 0 || CompareNoCase(path, L"GPTrelMemoryWorkspace") == 0 || CompareNoCase(path, L"in_memory") == 0), is);
-            if (*kind.extension) return answer(asVariantBool(GPCatalogPath(withoutSeparator(path)).GetExtension(true).CompareNoCase(kind.extension) == 0), is);
+            if (isMemory(kind))
+                return answer(asVariantBool(CompareNoCase(path, L"GPInMemoryWorkspace") == 0
+                                            || CompareNoCase(path, L"GPTrelMemoryWorkspace") == 0
+                                            || CompareNoCase(path, L"in_memory") == 0),
+                              is);
+            if (*kind.extension)
+                return answer(asVariantBool(GPCatalogPath(withoutSeparator(path)).GetExtension(true).CompareNoCase(kind.extension) == 0),
+                              is);
             return answer(asVariantBool(FileSystemPath(path).IsDirectory()), is);
         });
     }

@@ -35,8 +35,9 @@ public:
     HRESULT get_Name(BSTR* name) override { return answer(L"ZIREZ", name); }
 };
 
-class GeodatabaseWorkspace final : public ComObject<GeodatabaseWorkspace, TransactionalWorkspace, IExtendedRasterWorkspace, IGeodatabaseRasterWorkspace, INameExistence,
-                                                    ISpatialReferenceStore, INativeTypeSource, IDatasetDeletion> {
+class GeodatabaseWorkspace final
+    : public ComObject<GeodatabaseWorkspace, TransactionalWorkspace, IExtendedRasterWorkspace, IGeodatabaseRasterWorkspace, INameExistence,
+                       ISpatialReferenceStore, INativeTypeSource, IDatasetDeletion> {
 public:
     GeodatabaseWorkspace(const String& path, const GUID& factory, std::shared_ptr<GeodatabaseTables> content, std::string file)
         : ComObject(path, factory, std::move(content)), file(std::move(file)) {}
@@ -70,16 +71,20 @@ public:
         });
     }
 
-    HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight, int32_t bands, rstPixelType pixelType,
-                                ISpatialReference* reference, VARIANT_BOOL permanent, IRasterStorageDef* storage, BSTR, IRasterDataset** dataset) override {
-        return create({name, format, origin, columns, rows, cellWidth, cellHeight, bands, pixelType, reference, permanent, storage}, dataset);
+    HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight,
+                                int32_t bands, rstPixelType pixelType, ISpatialReference* reference, VARIANT_BOOL permanent,
+                                IRasterStorageDef* storage, BSTR, IRasterDataset** dataset) override {
+        return create({name, format, origin, columns, rows, cellWidth, cellHeight, bands, pixelType, reference, permanent, storage},
+                      dataset);
     }
-    HRESULT CreateRasterDataset(BSTR name, int32_t bands, rstPixelType pixelType, IRasterStorageDef* storage, BSTR, IRasterDef* definition, IGeometryDef*, IRasterDataset** dataset) override {
+    HRESULT CreateRasterDataset(BSTR name, int32_t bands, rstPixelType pixelType, IRasterStorageDef* storage, BSTR, IRasterDef* definition,
+                                IGeometryDef*, IRasterDataset** dataset) override {
         ComPtr<ISpatialReference> reference;
         if (definition) definition->get_SpatialReference(&reference);
         return create({name, L"ZIREZ"_bstr, nullptr, 0, 0, 0, 0, bands, pixelType, reference.get(), VARIANT_TRUE, storage}, dataset);
     }
-    HRESULT SaveRasterDataset(BSTR name, IRaster* raster, IRasterStorageDef* storage, BSTR, IRasterDef* definition, IGeometryDef*, IRasterDataset** dataset) override {
+    HRESULT SaveRasterDataset(BSTR name, IRaster* raster, IRasterStorageDef* storage, BSTR, IRasterDef* definition, IGeometryDef*,
+                              IRasterDataset** dataset) override {
         if (!dataset) return E_POINTER;
         *dataset = nullptr;
         if (!name || !*name || !raster) return E_INVALIDARG;
@@ -92,13 +97,21 @@ public:
             return made.copyTo(dataset);
         });
     }
-    HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) override { return openRaster(CLSID_GeodatabaseRasterDataset, this, name, dataset); }
+    HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) override {
+        return openRaster(CLSID_GeodatabaseRasterDataset, this, name, dataset);
+    }
 
     HRESULT get_NameExists(norvDatasetType type, BSTR name, VARIANT_BOOL* exists) override {
-        return guarded([&] { return answer(asVariantBool(type == norvDatasetTypeRaster && name && content().hasTable(L"fras_ras_" + String(name))), exists); });
+        return guarded([&] {
+            return answer(asVariantBool(type == norvDatasetTypeRaster && name && content().hasTable(L"fras_ras_" + String(name))), exists);
+        });
     }
-    HRESULT Register(ISpatialReference* reference, int32_t* srid) override { return guarded([&] { return content().registerReference(reference, srid); }); }
-    HRESULT Get(int32_t srid, ISpatialReference** reference) override { return guarded([&] { return content().findReference(srid, reference); }); }
+    HRESULT Register(ISpatialReference* reference, int32_t* srid) override {
+        return guarded([&] { return content().registerReference(reference, srid); });
+    }
+    HRESULT Get(int32_t srid, ISpatialReference** reference) override {
+        return guarded([&] { return content().findReference(srid, reference); });
+    }
     HRESULT get_NativeType(norvDatasetType type, BSTR, INativeType** nativeType) override {
         if (!nativeType) return E_POINTER;
         *nativeType = nullptr;
@@ -118,7 +131,9 @@ public:
             return error ? STG_E_ACCESSDENIED : S_OK;
         });
     }
-    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override { return answer(asVariantBool(dataset && !content().isReadOnly()), can); }
+    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override {
+        return answer(asVariantBool(dataset && !content().isReadOnly()), can);
+    }
     HRESULT Delete(IDataset* dataset) override {
         if (!dataset) return E_INVALIDARG;
         return guarded([&]() -> HRESULT {
@@ -183,7 +198,6 @@ private:
     const std::string file;
     std::atomic<uint32_t> references = 1;
 };
-
 }
 
 HRESULT openGeodatabase(const String& path, const GUID& factory, bool make, IWorkspace** workspace) {
@@ -195,7 +209,8 @@ HRESULT openGeodatabase(const String& path, const GUID& factory, bool make, IWor
     file = std::filesystem::weakly_canonical(file, ignored);
 
     const std::lock_guard guard(openGeodatabases().mutex);
-    if (const auto open = openGeodatabases().byFile.find(file); open != openGeodatabases().byFile.end()) return ComPtr<IWorkspace>(open->second).copyTo(workspace);
+    if (const auto open = openGeodatabases().byFile.find(file); open != openGeodatabases().byFile.end())
+        return ComPtr<IWorkspace>(open->second).copyTo(workspace);
     std::shared_ptr<GeodatabaseTables> content;
     const HRESULT result = GeodatabaseTables::open(file, make, content);
     if (result == DATASET_E_MISSING && isFolder && FileSystemPath(path).IsDirectory()) return WORKSPACE_E_CONNECT;

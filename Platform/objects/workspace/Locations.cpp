@@ -44,7 +44,9 @@ public:
     HRESULT Clear() override { Entries().swap(entries); return S_OK; }
 private:
     using Entries = std::vector<std::pair<String, ComPtr<IUnknown>>>;  // oldest first
-    Entries::iterator find(const wchar_t* path) { return std::find_if(entries.begin(), entries.end(), [&](const auto& entry) { return CompareText(entry.first, path) == 0; }); }
+    Entries::iterator find(const wchar_t* path) {
+        return std::find_if(entries.begin(), entries.end(), [&](const auto& entry) { return CompareText(entry.first, path) == 0; });
+    }
     void shorten() { if (entries.size() > limit) entries.erase(entries.begin(), entries.end() - std::ptrdiff_t(limit)); }
     size_t limit = 10;
     Entries entries;
@@ -94,7 +96,8 @@ const RegisterClass<PathMap> registerPathMap{CLSID_PathMap, L"PathMap"};
 
 class PathRepair final : public ComObject<PathRepair, IPathRepair> {
 public:
-    HRESULT Repair(BSTR, BSTR* repairedPath) override { return repairedPath ? (*repairedPath = nullptr, S_FALSE) : E_POINTER; }  // nothing is known about lost data
+    // nothing is known about lost data
+    HRESULT Repair(BSTR, BSTR* repairedPath) override { return repairedPath ? (*repairedPath = nullptr, S_FALSE) : E_POINTER; }
 };
 const RegisterClass<PathRepair> registerPathRepair{CLSID_PathRepair, L"PathRepair"};
 
@@ -136,8 +139,9 @@ private:
         DirectoryCursor entries;
         for (entries.Open(place); entries.Next();) {
             if (entries.IsDots()) continue;
-            if (!entries.IsDirectory()) { if (pattern.IsEmpty() || matches(entries.GetName(), pattern)) found.emplace_back(entries.GetPathName()); }
-            else if (recursive) search(String(entries.GetPathName()));
+            if (!entries.IsDirectory()) {
+                if (pattern.IsEmpty() || matches(entries.GetName(), pattern)) found.emplace_back(entries.GetPathName());
+            } else if (recursive) search(String(entries.GetPathName()));
         }
     }
     String folder, pattern;
@@ -177,7 +181,8 @@ private:
         const String text = path;
         ComPtr<IRasterCloudStorage> storage;
         VARIANT_BOOL isFile = VARIANT_FALSE, isFolder = VARIANT_FALSE;
-        if ((text.Left(4) != L"/vsi" && text.FindNoCase(L".ywq") <= 0) || FAILED(HxCreateInstance(CLSID_RasterCloudStorage, storage))) return false;
+        if ((text.Left(4) != L"/vsi" && text.FindNoCase(L".ywq") <= 0) || FAILED(HxCreateInstance(CLSID_RasterCloudStorage, storage)))
+            return false;
         storage->FileExists(path, &isFile);
         if (!isFile) storage->FolderExists(path, &isFolder);
         return isFile || isFolder;

@@ -10,11 +10,15 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-class MemoryWorkspace final : public ComObject<MemoryWorkspace, TransactionalWorkspace, IFileRasterWorkspace, IExtendedRasterWorkspace, IDatasetDeletion> {
+class MemoryWorkspace final
+    : public ComObject<MemoryWorkspace, TransactionalWorkspace, IFileRasterWorkspace, IExtendedRasterWorkspace, IDatasetDeletion> {
 public:
-    MemoryWorkspace(const String& name, const GUID& factory, std::shared_ptr<tables::GeodatabaseTables> content) : ComObject(name, factory, std::move(content)) {}
+    MemoryWorkspace(const String& name, const GUID& factory, std::shared_ptr<tables::GeodatabaseTables> content)
+        : ComObject(name, factory, std::move(content)) {}
 
-    HRESULT ExecuteSQL(BSTR statement) override { return guarded([&] { return static_cast<tables::GeodatabaseTables&>(*database).execute(statement); }); }
+    HRESULT ExecuteSQL(BSTR statement) override {
+        return guarded([&] { return static_cast<tables::GeodatabaseTables&>(*database).execute(statement); });
+    }
 
     HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) override {
         if (!dataset) return E_POINTER;
@@ -23,13 +27,19 @@ public:
         const auto found = find(name);
         return found == rasters.end() ? DATASET_E_MISSING : found->second.copyTo(dataset);
     }
-    HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight, int32_t bands,
-                                rstPixelType pixelType, ISpatialReference* reference, VARIANT_BOOL permanent, IRasterDataset** dataset) override {
-        return CreateRasterDataset(name, format, origin, columns, rows, cellWidth, cellHeight, bands, pixelType, reference, permanent, nullptr, nullptr, dataset);
+    HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight,
+                                int32_t bands, rstPixelType pixelType, ISpatialReference* reference, VARIANT_BOOL permanent,
+                                IRasterDataset** dataset) override {
+        return CreateRasterDataset(name, format, origin, columns, rows, cellWidth, cellHeight, bands, pixelType, reference, permanent,
+                                   nullptr, nullptr, dataset);
     }
-    HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight, int32_t bands, rstPixelType pixelType,
-                                ISpatialReference* reference, VARIANT_BOOL permanent, IRasterStorageDef* storage, BSTR, IRasterDataset** dataset) override {
-        RETURN_IF_FAILED(createRaster(CLSID_MemoryRasterDataset, this, {name, format, origin, columns, rows, cellWidth, cellHeight, bands, pixelType, reference, permanent, storage}, dataset));
+    HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight,
+                                int32_t bands, rstPixelType pixelType, ISpatialReference* reference, VARIANT_BOOL permanent,
+                                IRasterStorageDef* storage, BSTR, IRasterDataset** dataset) override {
+        RETURN_IF_FAILED(
+            createRaster(CLSID_MemoryRasterDataset, this,
+                         {name, format, origin, columns, rows, cellWidth, cellHeight, bands, pixelType, reference, permanent, storage},
+                         dataset));
         return guarded([&] {
             ComPtr<IRasterDataset> replaced;  // released outside the lock
             const std::lock_guard guard(mutex);
@@ -63,12 +73,13 @@ public:
 
 private:
     using Rasters = std::vector<std::pair<String, ComPtr<IRasterDataset>>>;
-    Rasters::iterator find(const wchar_t* name) { return std::find_if(rasters.begin(), rasters.end(), [&](const auto& entry) { return CompareNoCase(entry.first, name) == 0; }); }
+    Rasters::iterator find(const wchar_t* name) {
+        return std::find_if(rasters.begin(), rasters.end(), [&](const auto& entry) { return CompareNoCase(entry.first, name) == 0; });
+    }
 
     std::mutex mutex;
     Rasters rasters;
 };
-
 }
 
 HRESULT openMemoryWorkspace(const GUID& factory, IWorkspace** workspace) {

@@ -21,7 +21,9 @@ public:
         VariantInit(value);
         return index < 0 || size_t(index) >= positions.size() ? E_INVALIDARG : row->get_Value(positions[index], value);
     }
-    HRESULT put_Value(int32_t index, VARIANT value) override { return index < 0 || size_t(index) >= positions.size() ? E_INVALIDARG : row->put_Value(positions[index], value); }
+    HRESULT put_Value(int32_t index, VARIANT value) override {
+        return index < 0 || size_t(index) >= positions.size() ? E_INVALIDARG : row->put_Value(positions[index], value);
+    }
     HRESULT get_Fields(IFields** fields) override;
     HRESULT get_HasOID(VARIANT_BOOL* has) override { return row->get_HasOID(has); }
     HRESULT get_OID(int64_t* id) override { return row->get_OID(id); }

@@ -68,21 +68,31 @@ public:
     }
 
     HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) override {
-        return guarded([&] { return isFunctionFile(name) ? openFunctionDataset(path, name, dataset) : openRaster(CLSID_GdalRasterDataset, this, name, dataset); });
+        return guarded([&] {
+            return isFunctionFile(name) ? openFunctionDataset(path, name, dataset)
+                                        : openRaster(CLSID_GdalRasterDataset, this, name, dataset);
+        });
     }
-    HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight, int32_t bands,
-                                rstPixelType pixelType, ISpatialReference* reference, VARIANT_BOOL permanent, IRasterDataset** dataset) override {
-        return CreateRasterDataset(name, format, origin, columns, rows, cellWidth, cellHeight, bands, pixelType, reference, permanent, nullptr, nullptr, dataset);
+    HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight,
+                                int32_t bands, rstPixelType pixelType, ISpatialReference* reference, VARIANT_BOOL permanent,
+                                IRasterDataset** dataset) override {
+        return CreateRasterDataset(name, format, origin, columns, rows, cellWidth, cellHeight, bands, pixelType, reference, permanent,
+                                   nullptr, nullptr, dataset);
     }
-    HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight, int32_t bands, rstPixelType pixelType,
-                                ISpatialReference* reference, VARIANT_BOOL permanent, IRasterStorageDef* storage, BSTR, IRasterDataset** dataset) override {
+    HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight,
+                                int32_t bands, rstPixelType pixelType, ISpatialReference* reference, VARIANT_BOOL permanent,
+                                IRasterStorageDef* storage, BSTR, IRasterDataset** dataset) override {
         const GUID& datasetClass = CompareNoCase(format, L"MEM") == 0 ? CLSID_MemoryRasterDataset : CLSID_GdalRasterDataset;
-        return createRaster(datasetClass, this, {name, format, origin, columns, rows, cellWidth, cellHeight, bands, pixelType, reference, permanent, storage}, dataset);
+        return createRaster(datasetClass, this,
+                            {name, format, origin, columns, rows, cellWidth, cellHeight, bands, pixelType, reference, permanent, storage},
+                            dataset);
     }
 
     HRESULT CanDelete(VARIANT_BOOL* can) override { return Workspace::CanDelete(can); }
     HRESULT Delete() override { return Workspace::Delete(); }
-    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override { return answer(asVariantBool(bool(query<IRasterDatasetFiles>(dataset))), can); }
+    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override {
+        return answer(asVariantBool(bool(query<IRasterDatasetFiles>(dataset))), can);
+    }
     HRESULT Delete(IDataset* dataset) override { return dataset ? guarded([&] { return deleteRasterFiles(dataset); }) : E_INVALIDARG; }
     HRESULT DeleteByName(IDatasetName* name) override {
         ComPtr<IDataset> dataset;

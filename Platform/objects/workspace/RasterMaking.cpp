@@ -31,8 +31,8 @@ HRESULT createRaster(const GUID& datasetClass, IWorkspace* workspace, const NewR
     if (!raster.name || !*raster.name) return E_INVALIDARG;
     ComPtr<IRasterDatasetInit> made;
     RETURN_IF_FAILED(HxCreateInstance(datasetClass, made));
-    RETURN_IF_FAILED(made->Create(workspace, raster.name, raster.format, raster.lowerLeft, raster.columns, raster.rows, raster.cellWidth, raster.cellHeight,
-                                  raster.bands, raster.pixelType, raster.reference, raster.permanent, raster.storage));
+    RETURN_IF_FAILED(made->Create(workspace, raster.name, raster.format, raster.lowerLeft, raster.columns, raster.rows, raster.cellWidth,
+                                  raster.cellHeight, raster.bands, raster.pixelType, raster.reference, raster.permanent, raster.storage));
     return query<IRasterDataset>(made).copyTo(dataset);
 }
 

@@ -74,8 +74,8 @@ bool showsWholeBands(IRaster* raster) {
         if (one.get_Extent(&extents[i]) != S_OK || !extents[i]) return false;
         extents[i]->QueryWKSEnvelope(&boxes[i]);
     }
-    return sizes[0] == sizes[1] && sizes[2] == sizes[3] && types[0] == types[1] && boxes[0].xmin == boxes[1].xmin && boxes[0].ymin == boxes[1].ymin
-           && boxes[0].xmax == boxes[1].xmax && boxes[0].ymax == boxes[1].ymax;
+    return sizes[0] == sizes[1] && sizes[2] == sizes[3] && types[0] == types[1] && boxes[0].xmin == boxes[1].xmin
+           && boxes[0].ymin == boxes[1].ymin && boxes[0].xmax == boxes[1].xmax && boxes[0].ymax == boxes[1].ymax;
 }
 
 }
@@ -109,7 +109,8 @@ HRESULT fillFromRaster(IRasterDataset* dataset, IRaster* raster, IRasterStorageD
         for (const auto& [source, target] : bands) {
             ComPtr<IRasterStatistics> statistics;
             auto targetEdit = query<IRasterBandEdit>(target);
-            if (targetEdit && source->get_Statistics(&statistics) == S_OK && statistics) RETURN_IF_FAILED(targetEdit->AlterStatistics(statistics.get()));
+            if (targetEdit && source->get_Statistics(&statistics) == S_OK && statistics)
+                RETURN_IF_FAILED(targetEdit->AlterStatistics(statistics.get()));
         }
     }
     int32_t level = 0;

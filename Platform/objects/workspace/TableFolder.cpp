@@ -12,7 +12,8 @@ using tables::FolderTables;
 
 class TableFolder final : public ComObject<TableFolder, TableWorkspace, IDatasetDeletion, ITableRules> {
 public:
-    TableFolder(const String& folder, const GUID& factory, std::shared_ptr<FolderTables> files) : ComObject(folder, factory, std::move(files)) {}
+    TableFolder(const String& folder, const GUID& factory, std::shared_ptr<FolderTables> files)
+        : ComObject(folder, factory, std::move(files)) {}
     bool answers(const GUID& iid) const {
         if (iid == ITableRules::iid) return factory == CLSID_DravelWorkspaceFactory;
         return iid != IDatasetDeletion::iid || factory != CLSID_TextFileWorkspaceFactory;
@@ -20,7 +21,9 @@ public:
 
     HRESULT CanDelete(VARIANT_BOOL* can) override { return Workspace::CanDelete(can); }
     HRESULT Delete() override { return Workspace::Delete(); }
-    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override { return dataset ? dataset->CanDelete(can) : answer(VARIANT_FALSE, can); }
+    HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override {
+        return dataset ? dataset->CanDelete(can) : answer(VARIANT_FALSE, can);
+    }
     HRESULT Delete(IDataset* dataset) override {
         if (!dataset) return E_INVALIDARG;
         const HRESULT result = deleteTable(dataset);
@@ -36,7 +39,9 @@ public:
 }
 
 HRESULT openTableFolder(const String& folder, const GUID& factory, IWorkspace** workspace) {
-    const auto kind = factory == CLSID_DravelWorkspaceFactory ? FolderTables::Grid : factory == CLSID_TextFileWorkspaceFactory ? FolderTables::Text : FolderTables::Dbase;
+    const auto kind = factory == CLSID_DravelWorkspaceFactory     ? FolderTables::Grid
+                      : factory == CLSID_TextFileWorkspaceFactory ? FolderTables::Text
+                                                                  : FolderTables::Dbase;
     std::shared_ptr<FolderTables> files;
     RETURN_IF_FAILED(FolderTables::open(folder, kind, files));
     *workspace = makeObject<TableFolder>(folder, factory, std::move(files)).detach();

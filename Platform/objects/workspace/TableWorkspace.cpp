@@ -66,8 +66,12 @@ HRESULT split(const TableWorkspace& workspace, const wchar_t* full, std::initial
 
 }
 
-HRESULT TableWorkspace::ParseTableName(BSTR full, BSTR* databaseName, BSTR* owner, BSTR* table) { return guarded([&] { return split(*this, full, {databaseName, owner, table}); }); }
-HRESULT TableWorkspace::ParseColumnName(BSTR full, BSTR* databaseName, BSTR* owner, BSTR* table, BSTR* column) { return guarded([&] { return split(*this, full, {databaseName, owner, table, column}); }); }
+HRESULT TableWorkspace::ParseTableName(BSTR full, BSTR* databaseName, BSTR* owner, BSTR* table) {
+    return guarded([&] { return split(*this, full, {databaseName, owner, table}); });
+}
+HRESULT TableWorkspace::ParseColumnName(BSTR full, BSTR* databaseName, BSTR* owner, BSTR* table, BSTR* column) {
+    return guarded([&] { return split(*this, full, {databaseName, owner, table, column}); });
+}
 
 HRESULT TableWorkspace::QualifyTableName(BSTR databaseName, BSTR owner, BSTR table, BSTR* full) {
     return guarded([&] {

@@ -10,7 +10,8 @@ namespace workspaces {
 
 HRESULT Workspace::get_PathName(BSTR* name) { return answer(path, name); }
 HRESULT Workspace::get_Type(norvWorkspaceType* type) {
-    const bool isFolder = factory == CLSID_RasterWorkspaceFactory || factory == CLSID_ShapefileWorkspaceFactory || factory == CLSID_DravelWorkspaceFactory || factory == CLSID_TextFileWorkspaceFactory;
+    const bool isFolder = factory == CLSID_RasterWorkspaceFactory || factory == CLSID_ShapefileWorkspaceFactory
+                          || factory == CLSID_DravelWorkspaceFactory || factory == CLSID_TextFileWorkspaceFactory;
     return answer(isFolder ? norvWorkspaceFolder : norvWorkspaceLocalDatabase, type);
 }
 HRESULT Workspace::get_WorkspaceFactory(IWorkspaceFactory** result) {
@@ -19,7 +20,9 @@ HRESULT Workspace::get_WorkspaceFactory(IWorkspaceFactory** result) {
 HRESULT Workspace::get_DatasetNames(norvDatasetType, IEnumDatasetName** names) { return names ? (*names = nullptr, E_NOTIMPL) : E_POINTER; }
 
 HRESULT Workspace::get_Name(BSTR* name) { return guarded([&] { return answer(GPCatalogPath(path).GetFile(), name); }); }
-HRESULT Workspace::get_FullName(IName** name) { return name ? guarded([&] { return query<IName>(makeWorkspaceName(path, factory)).copyTo(name); }) : E_POINTER; }
+HRESULT Workspace::get_FullName(IName** name) {
+    return name ? guarded([&] { return query<IName>(makeWorkspaceName(path, factory)).copyTo(name); }) : E_POINTER;
+}
 HRESULT Workspace::get_BrowseName(BSTR* name) { return browseName.IsEmpty() ? get_Name(name) : answer(browseName, name); }
 HRESULT Workspace::get_Type(norvDatasetType* type) { return answer(norvDatasetTypeOther, type); }
 HRESULT Workspace::get_Category(BSTR* category) { return answer(L"Workspace", category); }
@@ -46,7 +49,8 @@ namespace {
 
 class RasterNames final : public ComObject<RasterNames, IEnumDatasetName> {
 public:
-    RasterNames(std::vector<String> names, const String& path, const GUID& factory) : names(std::move(names)), path(path), factory(factory) {}
+    RasterNames(std::vector<String> names, const String& path, const GUID& factory)
+        : names(std::move(names)), path(path), factory(factory) {}
     HRESULT Next(IDatasetName** result) override {
         if (!result) return E_POINTER;
         *result = nullptr;
@@ -69,8 +73,9 @@ private:
 
 }
 
-ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const String& path, const GUID& factory) { return makeObject<RasterNames>(std::move(names), path, factory); }
-
+ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const String& path, const GUID& factory) {
+    return makeObject<RasterNames>(std::move(names), path, factory);
+}
 }
 
 }

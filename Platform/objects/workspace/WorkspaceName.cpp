@@ -16,7 +16,8 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-class WorkspaceName final : public tables::ValueObject<WorkspaceName, IWorkspaceName, IName, IWorkspaceNameConnection, IPersistStream, IXMLSerialize, IJSONRasterSerialize> {
+class WorkspaceName final : public tables::ValueObject<WorkspaceName, IWorkspaceName, IName, IWorkspaceNameConnection, IPersistStream,
+                                                       IXMLSerialize, IJSONRasterSerialize> {
 public:
     String path, browseName, progId = L"norvDataSourcesRaster.RasterWorkspaceFactory", connection, nameString;
     ComPtr<IPropertySet> properties;
@@ -32,7 +33,9 @@ public:
 
     HRESULT get_PathName(BSTR* text) override { return answer(path, text); }
     HRESULT put_PathName(BSTR text) override { path = text; return S_OK; }
-    HRESULT get_BrowseName(BSTR* text) override { return guarded([&] { return answer(browseName.IsEmpty() ? GPCatalogPath(path).GetFile() : browseName, text); }); }
+    HRESULT get_BrowseName(BSTR* text) override {
+        return guarded([&] { return answer(browseName.IsEmpty() ? GPCatalogPath(path).GetFile() : browseName, text); });
+    }
     HRESULT put_BrowseName(BSTR text) override { browseName = text; return S_OK; }
     HRESULT get_WorkspaceFactoryProgID(BSTR* text) override { return answer(progId, text); }
     HRESULT put_WorkspaceFactoryProgID(BSTR text) override { progId = text; return S_OK; }
@@ -52,7 +55,8 @@ public:
             RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, made));
             if (!path.IsEmpty()) made->SetProperty(L"DATABASE"_bstr, Variant(static_cast<const wchar_t*>(path)));
             for (const String& item : DelimitedList(connection, L';'))
-                if (const int32_t sign = item.Find(L'='); sign > 0) made->SetProperty(BString(item.Left(sign)), Variant(static_cast<const wchar_t*>(item.Mid(sign + 1))));
+                if (const int32_t sign = item.Find(L'='); sign > 0)
+                    made->SetProperty(BString(item.Left(sign)), Variant(static_cast<const wchar_t*>(item.Mid(sign + 1))));
             return made.copyTo(set);
         });
     }
@@ -154,10 +158,12 @@ private:
     struct StoredText { String WorkspaceName::* member; BSTR element, key; };
     static const StoredText texts[5];
 };
-const WorkspaceName::StoredText WorkspaceName::texts[5] = {
-    {&WorkspaceName::path, L"PathName"_bstr, L"pathName"_bstr}, {&WorkspaceName::browseName, L"BrowseName"_bstr, L"browseName"_bstr},
-    {&WorkspaceName::progId, L"WorkspaceFactoryProgID"_bstr, L"workspaceFactoryProgID"_bstr},
-    {&WorkspaceName::connection, L"ConnectionString"_bstr, L"connectionString"_bstr}, {&WorkspaceName::nameString, L"NameString"_bstr, L"nameString"_bstr}};
+const WorkspaceName::StoredText WorkspaceName::texts[5] = {{&WorkspaceName::path, L"PathName"_bstr, L"pathName"_bstr},
+                                                           {&WorkspaceName::browseName, L"BrowseName"_bstr, L"browseName"_bstr},
+                                                           {&WorkspaceName::progId, L"WorkspaceFactoryProgID"_bstr,
+                                                            L"workspaceFactoryProgID"_bstr},
+                                                           {&WorkspaceName::connection, L"ConnectionString"_bstr, L"connectionString"_bstr},
+                                                           {&WorkspaceName::nameString, L"NameString"_bstr, L"nameString"_bstr}};
 const RegisterClass<WorkspaceName> registration{CLSID_WorkspaceName, L"WorkspaceName"};
 
 }

@@ -47,7 +47,8 @@ private:
 // Workspaces with tables.
 class TableWorkspace : public Implements<Workspace, ITableWorkspace, ISQLSyntax> {
 public:
-    TableWorkspace(const String& path, const GUID& factory, std::shared_ptr<tables::Database> database) : Implements(path, factory), database(std::move(database)) {}
+    TableWorkspace(const String& path, const GUID& factory, std::shared_ptr<tables::Database> database)
+        : Implements(path, factory), database(std::move(database)) {}
     const std::shared_ptr<tables::Database> database;
 
     HRESULT OpenTable(BSTR name, ITable** table) override;
@@ -80,7 +81,8 @@ public:
 ComPtr<IQueryDefinition> makeQueryDefinition(ITableWorkspace* workspace);
 
 ComPtr<IWorkspaceName> makeWorkspaceName(const String& path, const GUID& factory);  // a new one on every call
-ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const String& path, const GUID& factory);  // each made when it is asked for
+// each made when it is asked for
+ComPtr<IEnumDatasetName> makeRasterNames(std::vector<String> names, const String& path, const GUID& factory);
 
 // One function a kind; failures leave null.
 HRESULT openRasterFolder(const String& folder, IWorkspace** workspace);

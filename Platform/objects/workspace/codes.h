@@ -3,7 +3,8 @@
 
 inline namespace tessarin {
 
-inline constexpr HRESULT TABLE_E_LOCKED        = HRESULT(0x8004021B);  // rows are locked by another process: callers wait 300 ms and try again
+// rows are locked by another process: callers wait 300 ms and try again
+inline constexpr HRESULT TABLE_E_LOCKED        = HRESULT(0x8004021B);
 inline constexpr HRESULT TABLE_E_SCHEMA_LOCKED = HRESULT(0x8004022D);  // the schema is; same treatment
 inline constexpr HRESULT TABLE_E_VALUE_REFUSED = HRESULT(0x80040658);  // put_Value: the field cannot take such a value; row copies skip it
 inline constexpr HRESULT WORKSPACE_E_CONNECT   = HRESULT(0x8004800A);  // "Failed to open a GeoDatabase connection"

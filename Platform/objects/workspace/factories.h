@@ -7,16 +7,20 @@ inline namespace tessarin {
 struct IWorkspaceFactory : IUnknown {
     static constexpr GUID iid = "{F173FC16-D63A-11D1-AA81-00C04FA33A15}"_guid;
     virtual HRESULT Open(IPropertySet* connection, int32_t window, IWorkspace** workspace) = 0;  // property "DATABASE" = path; window is 0
-    virtual HRESULT OpenFromFile(BSTR path, int32_t window, IWorkspace** workspace) = 0;  // folder factories: a file's path opens its folder
-    // Makes "DATABASE", or parentFolder/baseName with the factory's extension. The name opens the new workspace. One that exists: DATASET_E_EXISTS.
+    // folder factories: a file's path opens its folder
+    virtual HRESULT OpenFromFile(BSTR path, int32_t window, IWorkspace** workspace) = 0;
+    // Makes "DATABASE", or parentFolder/baseName with the factory's extension. The name opens the new workspace. One that exists:
+    // DATASET_E_EXISTS.
     virtual HRESULT Create(BSTR parentFolder, BSTR baseName, IPropertySet* connection, int32_t window, IWorkspaceName** name) = 0;
     virtual HRESULT IsWorkspace(BSTR path, VARIANT_BOOL* is) = 0;  // S_OK with the answer; opens nothing for good
     virtual HRESULT get_ClassID(IUID** classId) = 0;  // callers compare it with the identifiers below
 };
 
 inline constexpr GUID CLSID_RasterWorkspaceFactory    = "{4C91D963-3390-11D2-8D25-0000F8780535}"_guid;
-inline constexpr GUID CLSID_ShapefileWorkspaceFactory = "{A06ADB96-D95C-11D1-AA81-00C04FA33A15}"_guid;  // marks dBase tables: callers then keep files below 2 GB
-inline constexpr GUID CLSID_InMemoryWorkspaceFactory  = "{7F2BC55C-B902-43D0-A566-AA47EA9FDA2C}"_guid;  // its tables are scanned instead of asked for aggregates
+// marks dBase tables: callers then keep files below 2 GB
+inline constexpr GUID CLSID_ShapefileWorkspaceFactory = "{A06ADB96-D95C-11D1-AA81-00C04FA33A15}"_guid;
+// its tables are scanned instead of asked for aggregates
+inline constexpr GUID CLSID_InMemoryWorkspaceFactory  = "{7F2BC55C-B902-43D0-A566-AA47EA9FDA2C}"_guid;
 inline constexpr GUID CLSID_DravelWorkspaceFactory    = "{63DED2D5-4DD5-4D3C-AA7D-ECB28A95ED28}"_guid;
 inline constexpr GUID CLSID_TextFileWorkspaceFactory  = "{D9E85B1E-7D03-4833-A96D-2D402FEC8173}"_guid;
 inline constexpr GUID CLSID_FileJOVWorkspaceFactory   = "{435C5382-0B1B-4927-910B-22BD2000FD12}"_guid;

@@ -65,7 +65,8 @@ struct IFileObjectKind : IUnknown {
     static constexpr GUID iid = "{0CDBF599-3FE7-449E-899F-DAA152888D61}"_guid;
     virtual HRESULT get_HasNoFile(VARIANT_BOOL* hasNone) = 0;  // true for kinds without a file of their own
 };
-inline constexpr GUID CLSID_FileObject = "{6AF6A19A-A4A1-41F4-8519-839068D2A668}"_guid;  // IFileObject, IFileObjectKind, IName (opens the raster dataset)
+// IFileObject, IFileObjectKind, IName (opens the raster dataset)
+inline constexpr GUID CLSID_FileObject = "{6AF6A19A-A4A1-41F4-8519-839068D2A668}"_guid;
 
 struct IFolderSort : IUnknown {  // supplied by callers
     static constexpr GUID iid = "{8986DDF2-1BF2-40C4-BD36-62DAD4A1D4B1}"_guid;

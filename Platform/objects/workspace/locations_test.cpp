@@ -39,7 +39,8 @@ TEST(FileFinder, FindsByPatternInAnyLetterCase) {
     auto finder = create<IFileFinder>(CLSID_FileFinder);
     finder->put_Folder(text(folder.path()));
     finder->put_Pattern(L"*.rft.xml"_bstr);
-    for (const auto& [recursive, expected] : {std::pair{VARIANT_FALSE, "/a.rft.xml/b.RFT.xml"}, {VARIANT_TRUE, "/a.rft.xml/b.RFT.xml/below/c.rft.xml"}}) {
+    for (const auto& [recursive, expected] :
+         {std::pair{VARIANT_FALSE, "/a.rft.xml/b.RFT.xml"}, {VARIANT_TRUE, "/a.rft.xml/b.RFT.xml/below/c.rft.xml"}}) {
         std::string found;
         finder->put_Recursive(recursive);
         for (Variant path; finder->Next(path.Out()) == S_OK;) found += path.Text().ToUtf8().substr(folder.path().string().size());
@@ -64,12 +65,16 @@ TEST(CatalogPaths, ReachIntoGeodatabases) {
 TEST(SpatialReferences, ComeFromTheirCodesInJson) {
     auto json = create<IJSONObject>(CLSID_JSONObject);
     auto factory = create<ISpatialReferenceFactory2>(CLSID_SpatialReferenceEnvironment);
-    const std::pair<const wchar_t*, int32_t> cases[] = {{L"{\"wkid\": 102100, \"latestWkid\": 3857}", 3857}, {L"{\"wkid\": 4326, \"vcsWkid\": 5773}", 4326}, {L"{\"wkt\": \"EPSG:32632\"}", 32632}, {L"{\"wkid\": -5}", 0}};
+    const std::pair<const wchar_t*, int32_t> cases[] = {{L"{\"wkid\": 102100, \"latestWkid\": 3857}", 3857},
+                                                        {L"{\"wkid\": 4326, \"vcsWkid\": 5773}", 4326},
+                                                        {L"{\"wkt\": \"EPSG:32632\"}", 32632},
+                                                        {L"{\"wkid\": -5}", 0}};
     for (const auto& [text, expected] : cases) {
         ComPtr<ISpatialReference> reference;
         int32_t code = 0;
         json->Parse(BString(text));
-        EXPECT_EQ(JSONHandlerHelpersJOV::ParseSpatialReference(json.get(), nullptr, factory.get(), &reference), expected ? S_OK : E_INVALIDARG);
+        EXPECT_EQ(JSONHandlerHelpersJOV::ParseSpatialReference(json.get(), nullptr, factory.get(), &reference),
+                  expected ? S_OK : E_INVALIDARG);
         if (reference) reference->get_FactoryCode(&code);
         EXPECT_EQ(code, expected);
     }

@@ -14,7 +14,8 @@ struct IMosaicCatalog : IUnknown {
 };
 struct IMosaicItemSelector : IUnknown {  // selects items of a mosaic dataset
     static constexpr GUID iid = "{A6E8318F-E0FA-4CB3-87F8-5BCCD63C21BE}"_guid;
-    virtual HRESULT get_FirstItem(BSTR whereClause, IUnknown** item) = 0;  // "Category = 1"; null when none. An item answers IRasterKeyProperties
+    // "Category = 1"; null when none. An item answers IRasterKeyProperties
+    virtual HRESULT get_FirstItem(BSTR whereClause, IUnknown** item) = 0;
 };  // ("ImageType", "MultispectralCamera", "ThermalCamera") and IRasterCatalogItem
 struct IMosaicVersion : IUnknown {  // version interface of a mosaic dataset; without it the dataset counts as older
     static constexpr GUID iid = "{F2B556C2-F901-4244-840B-B84E0C215A8F}"_guid;

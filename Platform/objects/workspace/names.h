@@ -45,7 +45,9 @@ struct IDatasetName : IUnknown {
     virtual HRESULT get_Type(norvDatasetType* type) = 0;
     virtual HRESULT get_Category(BSTR* category) = 0;
     virtual HRESULT put_Category(BSTR category) = 0;
-    virtual HRESULT get_WorkspaceName(IWorkspaceName** workspace) = 0;  // the object itself: when data moved, its path is changed in place. So no two names share one, and who remembers it by its address keeps a reference
+    // the object itself: when data moved, its path is changed in place. So no two names share one, and who remembers it by its address
+    // keeps a reference
+    virtual HRESULT get_WorkspaceName(IWorkspaceName** workspace) = 0;
     virtual HRESULT putref_WorkspaceName(IWorkspaceName* workspace) = 0;
     virtual HRESULT get_SubsetNames(IEnumDatasetName** names) = 0;  // E_NOTIMPL
 };
@@ -64,7 +66,8 @@ struct IDatasetNamePermission : IUnknown {
 
 // TableName (table name): IName, IDatasetName, IClone, IPersistStream. Open gives the table, through the workspace's ITableWorkspace.
 inline constexpr GUID CLSID_TableName = "{4A1B86A6-2304-44A3-9B4C-C60614B2C547}"_guid;
-// MosaicDatasetName (mosaic dataset name): IDatasetName, IName, IClone, IPersistStream; type 29. Open gives an object that answers IMosaicDataset.
+// MosaicDatasetName (mosaic dataset name): IDatasetName, IName, IClone, IPersistStream; type 29. Open gives an object that answers
+// IMosaicDataset.
 inline constexpr GUID CLSID_MosaicDatasetName = "{5CD5BB6D-6549-429E-80F4-0DD4731198D1}"_guid;
 // Names of raster datasets come from the datasets themselves (IDataset::get_FullName).
 

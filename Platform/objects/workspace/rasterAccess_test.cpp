@@ -191,7 +191,9 @@ TEST_F(RasterAccess, ARasterInUseIsNeitherDeletedNorRenamed) {
     const auto name = rasterName(workspace.get(), L"dem");
     ASSERT_TRUE(name);
     const auto deletion = query<IDatasetDeletion>(workspace);
-    const auto rename = [&](const wchar_t* from, const wchar_t* to) { return query<IDataset>(table(workspace.get(), from))->Rename(BString(to)); };
+    const auto rename = [&](const wchar_t* from, const wchar_t* to) {
+        return query<IDataset>(table(workspace.get(), from))->Rename(BString(to));
+    };
     EXPECT_EQ(deletion->DeleteByName(name.get()), TABLE_E_LOCKED);
     EXPECT_EQ(rename(L"fras_ras_dem", L"fras_ras_dtm"), TABLE_E_LOCKED);
     EXPECT_EQ(tiles(workspace.get()), "aaa");
@@ -199,7 +201,8 @@ TEST_F(RasterAccess, ARasterInUseIsNeitherDeletedNorRenamed) {
     user.await();
 
     String document;
-    for (const wchar_t* part : {L"ras", L"bnd", L"aux", L"blk"}) EXPECT_EQ(rename(String().Format(L"fras_%s_dem", part), String().Format(L"fras_%s_dtm", part)), S_OK);
+    for (const wchar_t* part : {L"ras", L"bnd", L"aux", L"blk"})
+        EXPECT_EQ(rename(String().Format(L"fras_%s_dem", part), String().Format(L"fras_%s_dtm", part)), S_OK);
     EXPECT_EQ(ReadRasterDocument(workspace.get(), L"dtm", document), S_OK);
     EXPECT_EQ(document, L"<metadata/>");
     EXPECT_EQ(ReadRasterDocument(workspace.get(), L"dem", document), S_OK);
@@ -259,7 +262,13 @@ std::string journalMode(const std::filesystem::path& file, const char* statement
     sqlite3* database = nullptr;
     std::string mode;
     sqlite3_open(file.c_str(), &database);
-    sqlite3_exec(database, statement, [](void* found, int, char** values, char**) { *static_cast<std::string*>(found) = values[0]; return 0; }, &mode, nullptr);
+    sqlite3_exec(
+        database, statement,
+        [](void* found, int, char** values, char**) {
+            *static_cast<std::string*>(found) = values[0];
+            return 0;
+        },
+        &mode, nullptr);
     sqlite3_close(database);
     return mode;
 }

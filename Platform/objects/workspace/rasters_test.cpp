@@ -12,7 +12,10 @@ BString text(const std::filesystem::path& path) { return BString(String(path.c_s
 
 ComPtr<IRasterDataset> create(const ComPtr<IWorkspace>& workspace, const BString& name, const wchar_t* format, bool permanent = true) {
     ComPtr<IRasterDataset> dataset;
-    EXPECT_EQ(query<IFileRasterWorkspace>(workspace)->CreateRasterDataset(name, BString(format), makePoint(10, 20).get(), 3, 2, 1, 1, 1, rstPixelU8, nullptr, permanent ? VARIANT_TRUE : VARIANT_FALSE, &dataset), S_OK);
+    EXPECT_EQ(query<IFileRasterWorkspace>(workspace)->CreateRasterDataset(name, BString(format), makePoint(10, 20).get(), 3, 2, 1, 1, 1,
+                                                                          rstPixelU8, nullptr, permanent ? VARIANT_TRUE : VARIANT_FALSE,
+                                                                          &dataset),
+              S_OK);
     if (dataset) testing_support::writePixels(dataset.get(), {.columns = 3, .rows = 2});
     return dataset;
 }
@@ -77,7 +80,8 @@ TEST(Geodatabases, SaveRastersWithAllThatBelongsToThem) {
     const auto rasters = query<IGeodatabaseRasterWorkspace>(workspace);
     const auto raster = makeRaster({.columns = 3, .rows = 2, .bands = 2, .noData = 11, .left = 5, .cellSize = 2});
     ComPtr<IRasterDataset> dataset;
-    const ClassEntry keeper(CLSID_GeodatabaseRasterDataset, nullptr, [](const GUID& iid, void** object) { return HxCreateInstance(CLSID_MemoryRasterDataset, iid, object); });
+    const ClassEntry keeper(CLSID_GeodatabaseRasterDataset, nullptr,
+                            [](const GUID& iid, void** object) { return HxCreateInstance(CLSID_MemoryRasterDataset, iid, object); });
     ASSERT_EQ(rasters->SaveRasterDataset(L"dem"_bstr, raster.get(), nullptr, L"DEFAULTS"_bstr, nullptr, nullptr, &dataset), S_OK);
     EXPECT_EQ(pixels(dataset.get()), pixels(raster.get()));
     ComPtr<IEnvelope> extent;

@@ -11,8 +11,8 @@ struct IWorkspace : IUnknown {
     virtual HRESULT get_PathName(BSTR* path) = 0;  // as it was opened, without a separator at its end; memory: its name
     virtual HRESULT get_Type(norvWorkspaceType* type) = 0;
     virtual HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) = 0;
-    // "workspace dataset-name enumeration": rasters (12) of a folder in order of names, told by the extensions of the format catalogue (pixels) and never
-    // opened: folders hold 100,000 files; E_NOTIMPL for types that the workspace does not list
+    // "workspace dataset-name enumeration": rasters (12) of a folder in order of names, told by the extensions of the format catalogue
+    // (pixels) and never opened: folders hold 100,000 files; E_NOTIMPL for types that the workspace does not list
     virtual HRESULT get_DatasetNames(norvDatasetType type, IEnumDatasetName** names) = 0;
     virtual HRESULT ExecuteSQL(BSTR statement) = 0;  // "SQL execution on a workspace"; folders: E_NOTIMPL
 };
@@ -28,16 +28,17 @@ struct IRasterWorkspace : IUnknown {  // "Raster workspace", "raster-workspace i
 struct IFileRasterWorkspace : IRasterWorkspace {
     static constexpr GUID iid = "{9FD9A370-1D1B-11D4-ABDA-0008C73FCA1C}"_guid;
     using Extends = IRasterWorkspace;
-    virtual HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight,
-                                        int32_t bands, rstPixelType pixelType, ISpatialReference* reference, VARIANT_BOOL permanent, IRasterDataset** dataset) = 0;
+    virtual HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth,
+                                        double cellHeight, int32_t bands, rstPixelType pixelType, ISpatialReference* reference,
+                                        VARIANT_BOOL permanent, IRasterDataset** dataset) = 0;
 };
 
 // "extended raster workspace", also called file raster workspace: asked first by every writer. keyword: "Defaults" or "".
 struct IExtendedRasterWorkspace : IUnknown {
     static constexpr GUID iid = "{2EEB0761-2D5A-459B-8B71-C19A810FB896}"_guid;
-    virtual HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth, double cellHeight,
-                                        int32_t bands, rstPixelType pixelType, ISpatialReference* reference, VARIANT_BOOL permanent,
-                                        IRasterStorageDef* storage, BSTR keyword, IRasterDataset** dataset) = 0;
+    virtual HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth,
+                                        double cellHeight, int32_t bands, rstPixelType pixelType, ISpatialReference* reference,
+                                        VARIANT_BOOL permanent, IRasterStorageDef* storage, BSTR keyword, IRasterDataset** dataset) = 0;
 };
 
 // "Geodatabase raster workspace", "geodatabase raster-opening workspace interface". Callers refuse pixel types above 10 here.
@@ -51,7 +52,8 @@ struct IGeodatabaseRasterWorkspace : IUnknown {
     virtual HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) = 0;
 };
 
-struct IFormatMappingWorkspace : IUnknown {  // "Format-mapping workspace": the format to write instead. Its presence selects the generic save road
+// "Format-mapping workspace": the format to write instead. Its presence selects the generic save road
+struct IFormatMappingWorkspace : IUnknown {
     static constexpr GUID iid = "{7DDFF8AD-C8E7-4564-9047-014542CAAE59}"_guid;
     virtual HRESULT MapFormat(BSTR format, IRasterStorageDef* storage, BSTR* mapped) = 0;
 };
@@ -60,7 +62,8 @@ struct IDatasetDeletion : IUnknown {  // "Dataset-deletion interface"
     static constexpr GUID iid = "{C8404257-0CBD-11D4-9FAC-00C04F6BDF0C}"_guid;
     virtual HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) = 0;
     virtual HRESULT DeleteByName(IDatasetName* name) = 0;
-    virtual HRESULT Delete(IDataset* dataset) = 0;  // rasters: IRasterDatasetFiles lists the files, IRasterDatasetPrivate::Close, then they go.
+    // rasters: IRasterDatasetFiles lists the files, IRasterDatasetPrivate::Close, then they go.
+    virtual HRESULT Delete(IDataset* dataset) = 0;
 };                                                  // Never through IDataset::Delete, which comes here
 
 struct INameExistence : IUnknown {  // name-exists test; asked with types 12 and 16
@@ -75,8 +78,8 @@ struct ITableWorkspace : IUnknown {
     // Grid folders: the grid's name; the table is <name>/vat.ywk. Each call gives an object of its own over the same rows.
     virtual HRESULT OpenTable(BSTR name, ITable** table) = 0;
     // rowClass: null or CLSID_Row; extensionClass: null; keyword: "DEFAULTS" or "". The new table takes copies of the fields;
-    // one without an object identifier field gets "OBJECTID" at its end. dBase tables always list the record number as field 0, "OID", which
-    // also works in clauses; grids have none. An existing table: DATASET_E_EXISTS.
+    // one without an object identifier field gets "OBJECTID" at its end. dBase tables always list the record number as field 0, "OID",
+    // which also works in clauses; grids have none. An existing table: DATASET_E_EXISTS.
     virtual HRESULT CreateTable(BSTR name, IFields* fields, IUID* rowClass, IUID* extensionClass, BSTR keyword, ITable** table) = 0;
     virtual HRESULT CreateQueryDefinition(IQueryDefinition** query) = 0;
 };
@@ -95,7 +98,8 @@ struct ISQLSyntax : IUnknown {
     static constexpr GUID iid = "{80747345-5D71-4279-9BF9-E712700465C9}"_guid;
     // Databases split at "."; folders answer the whole text as table or column (file names hold dots). Missing parts are null.
     virtual HRESULT ParseTableName(BSTR full, BSTR* database, BSTR* owner, BSTR* table) = 0;
-    virtual HRESULT ParseColumnName(BSTR full, BSTR* database, BSTR* owner, BSTR* table, BSTR* column) = 0;  // last part column; the one before it table
+    // last part column; the one before it table
+    virtual HRESULT ParseColumnName(BSTR full, BSTR* database, BSTR* owner, BSTR* table, BSTR* column) = 0;
     virtual HRESULT QualifyTableName(BSTR database, BSTR owner, BSTR table, BSTR* full) = 0;  // empty parts are left out
     virtual HRESULT QualifyColumnName(BSTR table, BSTR column, BSTR* full) = 0;  // "table.column"
     virtual HRESULT get_FunctionName(norvSQLFunctionName function, BSTR* name) = 0;  // "MIN", "MAX", ...
@@ -109,8 +113,8 @@ struct ITableRules : IUnknown { static constexpr GUID iid = "{871DBD19-EBAA-47BD
 struct ITransactions : IUnknown {  // "workspace transaction interfaces"
     static constexpr GUID iid = "{92618594-241B-4968-B17D-7A992D20F840}"_guid;
     virtual HRESULT get_InTransaction(VARIANT_BOOL* open) = 0;
-    // E_FAIL while one is open. Takes the right to write at once: TABLE_E_LOCKED when another process keeps it for 5 s. What open cursors wrote
-    // before is committed first; from then on they work inside this transaction.
+    // E_FAIL while one is open. Takes the right to write at once: TABLE_E_LOCKED when another process keeps it for 5 s. What open cursors
+    // wrote before is committed first; from then on they work inside this transaction.
     virtual HRESULT StartTransaction() = 0;
     virtual HRESULT CommitTransaction() = 0;
     virtual HRESULT AbortTransaction() = 0;  // rolls back what all cursors wrote since the start

@@ -27,7 +27,9 @@ ComPtr<IWorkspace> openWorkspace(const wchar_t* progId, const BString& path) {
 constexpr const wchar_t* geodatabases = L"norvDataSourcesJOV.FileJOVWorkspaceFactory";
 constexpr const wchar_t* packages = L"norvDataSourcesJOV.SqlWorkspaceFactory.1";
 
-ComPtr<ITable> makeTable(const ComPtr<IWorkspace>& workspace, const wchar_t* name) { return testing_support::makeTable(workspace.get(), name, {{L"Number", norvFieldInteger}}); }
+ComPtr<ITable> makeTable(const ComPtr<IWorkspace>& workspace, const wchar_t* name) {
+    return testing_support::makeTable(workspace.get(), name, {{L"Number", norvFieldInteger}});
+}
 ComPtr<ITable> openTable(IWorkspace* workspace, const wchar_t* name) {
     ComPtr<ITable> table;
     EXPECT_EQ(query<ITableWorkspace>(workspace)->OpenTable(BString(name), &table), S_OK);
@@ -55,8 +57,21 @@ TEST(Workspaces, AnswerWhatTheirKindAnswers) {
     ComPtr<IWorkspaceName> name;
     ASSERT_EQ(factoryOf(geodatabases)->Create(text(folder.path()), L"places"_bstr, nullptr, 0, &name), S_OK);
     EXPECT_EQ(factoryOf(geodatabases)->Create(text(folder.path()), L"places.jov"_bstr, nullptr, 0, &name), DATASET_E_EXISTS);
-    const GUID interfaces[] = {IFileRasterWorkspace::iid, IExtendedRasterWorkspace::iid, IGeodatabaseRasterWorkspace::iid, INameExistence::iid, ISpatialReferenceStore::iid, INativeTypeSource::iid,
-                               IDatasetDeletion::iid, ITableWorkspace::iid, ISQLSyntax::iid, ITableRules::iid, ITransactions::iid, ITransactionOptions::iid, IFormatMappingWorkspace::iid, IEngineConnection::iid, IDbmsKind::iid};
+    const GUID interfaces[] = {IFileRasterWorkspace::iid,
+                               IExtendedRasterWorkspace::iid,
+                               IGeodatabaseRasterWorkspace::iid,
+                               INameExistence::iid,
+                               ISpatialReferenceStore::iid,
+                               INativeTypeSource::iid,
+                               IDatasetDeletion::iid,
+                               ITableWorkspace::iid,
+                               ISQLSyntax::iid,
+                               ITableRules::iid,
+                               ITransactions::iid,
+                               ITransactionOptions::iid,
+                               IFormatMappingWorkspace::iid,
+                               IEngineConnection::iid,
+                               IDbmsKind::iid};
     const struct { const wchar_t* factory; BString path; std::string answers; norvWorkspaceType type; } kinds[] = {
         {L"norvDataSourcesRaster.RasterWorkspaceFactory", text(folder.path()), "110000100000000", norvWorkspaceFolder},
         {L"norvDataSourcesFile.ShapefileWorkspaceFactory", text(folder.path()), "000000111000000", norvWorkspaceFolder},
@@ -197,7 +212,8 @@ TEST(Processes, LoseNothingWhenTheDiskIsFull) {
     OtherProcess writer([&](OtherProcess&) {
         auto workspace = openWorkspace(packages, path);
         auto transactions = query<ITransactions>(workspace);
-        auto table = makeTable(workspace, L"T"), plain = makeTable(openWorkspace(L"norvDataSourcesFile.ShapefileWorkspaceFactory", text(folder.path())), L"plain");
+        auto table = makeTable(workspace, L"T"),
+             plain = makeTable(openWorkspace(L"norvDataSourcesFile.ShapefileWorkspaceFactory", text(folder.path())), L"plain");
         EXPECT_EQ(insertRows(table.get(), 1000), S_OK);
         EXPECT_EQ(insertRows(plain.get(), 1000), S_OK);
         signal(SIGXFSZ, SIG_IGN);
@@ -211,7 +227,9 @@ TEST(Processes, LoseNothingWhenTheDiskIsFull) {
     });
     EXPECT_EQ(writer.end(), 0);
     EXPECT_EQ(rowCount(openTable(openWorkspace(packages, path).get(), L"T").get()), 1000);
-    EXPECT_GE(rowCount(openTable(openWorkspace(L"norvDataSourcesFile.ShapefileWorkspaceFactory", text(folder.path())).get(), L"plain").get()), 1000);
+    EXPECT_GE(rowCount(
+                  openTable(openWorkspace(L"norvDataSourcesFile.ShapefileWorkspaceFactory", text(folder.path())).get(), L"plain").get()),
+              1000);
 }
 
 TEST(Processes, WriteOneTableTogether) {

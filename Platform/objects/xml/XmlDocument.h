@@ -17,7 +17,8 @@ public:
     String Attribute(const wchar_t* name) const;                            // empty when missing
     std::vector<std::pair<String, String>> Attributes() const;              // in order, namespace declarations included
     std::vector<XmlNode> Children() const;                                  // elements, in order
-    std::vector<XmlNode> Select(const wchar_t* path) const;                 // XPath; prefixes match as they are written. No elements for a malformed one
+    // XPath; prefixes match as they are written. No elements for a malformed one
+    std::vector<XmlNode> Select(const wchar_t* path) const;
 private:
     void* node = nullptr;
 };

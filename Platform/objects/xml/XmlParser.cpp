@@ -43,7 +43,8 @@ std::string treeText(const pugi::xml_node& tree, const char* indent) {
     // Readers turn a bare carriage return into a line feed.
     struct Text final : pugi::xml_writer {
         void write(const void* data, size_t size) override {
-            for (const char character : std::string_view(static_cast<const char*>(data), size)) character == '\r' ? bytes += "&#13;" : bytes += character;
+            for (const char character : std::string_view(static_cast<const char*>(data), size))
+                character == '\r' ? bytes += "&#13;" : bytes += character;
         }
         std::string bytes;
     } text;
@@ -57,7 +58,8 @@ std::string treeText(const pugi::xml_node& tree, const char* indent) {
 bool isXmlName(std::string_view name) {
     if (name.empty() || std::string_view("0123456789-.").find(name[0]) != std::string_view::npos) return false;
     return std::none_of(name.begin(), name.end(), [](char character) {
-        return uint8_t(character) <= ' ' || std::string_view("<>&\"'/=!?;,()[]{}@#$%^*+~`|\\\x7F").find(character) != std::string_view::npos;
+        return uint8_t(character) <= ' '
+               || std::string_view("<>&\"'/=!?;,()[]{}@#$%^*+~`|\\\x7F").find(character) != std::string_view::npos;
     });
 }
 std::string xmlName(const wchar_t* name) { return name ? String816Helper::convert(name) : std::string(); }
@@ -81,8 +83,10 @@ bool readWholeFile(const wchar_t* path, std::string& bytes) {
 
 HRESULT writeWholeFile(const wchar_t* path, const std::string& bytes) {
     const auto failure = [](int reason) {
-        return reason == ENOSPC || reason == EDQUOT ? STG_E_MEDIUMFULL : reason == EACCES || reason == EPERM || reason == EROFS ? STG_E_ACCESSDENIED :
-               reason == ENOENT || reason == ENOTDIR ? STG_E_FILENOTFOUND : STG_E_WRITEFAULT;
+        return reason == ENOSPC || reason == EDQUOT                     ? STG_E_MEDIUMFULL
+               : reason == EACCES || reason == EPERM || reason == EROFS ? STG_E_ACCESSDENIED
+               : reason == ENOENT || reason == ENOTDIR                  ? STG_E_FILENOTFOUND
+                                                                        : STG_E_WRITEFAULT;
     };
     std::error_code error;
     const std::filesystem::path target = std::filesystem::weakly_canonical(HostPath(path), error);   // a link stays one

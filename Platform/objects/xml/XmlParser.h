@@ -12,7 +12,8 @@ inline namespace tessarin {
 inline constexpr size_t deepestXml = NestingLimit;   // elements inside each other
 
 // Null for text that is no XML, has no element, or nests too deep. Document type definitions and entities are never followed.
-std::shared_ptr<pugi::xml_document> parseXml(std::string_view bytes, unsigned options = pugi::parse_default, pugi::xml_encoding encoding = pugi::encoding_auto);
+std::shared_ptr<pugi::xml_document> parseXml(std::string_view bytes, unsigned options = pugi::parse_default,
+                                             pugi::xml_encoding encoding = pugi::encoding_auto);
 std::shared_ptr<pugi::xml_document> parseXml(const wchar_t* text, unsigned options = pugi::parse_default);
 
 // UTF-8 without declaration; in one line, or indented.

@@ -119,7 +119,9 @@ public:
             const HRESULT result = readXmlValue(child, read);
             if (result < 0) return result;
             if (result == S_FALSE) {
-                const bool isObject = !typeOf(child).empty() || std::any_of(child.begin(), child.end(), [](const auto& node) { return node.type() == pugi::node_element; });
+                const bool isObject = !typeOf(child).empty() || std::any_of(child.begin(), child.end(), [](const auto& node) {
+                    return node.type() == pugi::node_element;
+                });
                 ComPtr<IUnknown> object;
                 if (isObject || !child.first_child()) {
                     RETURN_IF_FAILED(SerializeData::read(document, child, nullptr, object));
@@ -204,14 +206,16 @@ public:
         if (!target || !object || !elementName || !*elementName) return E_INVALIDARG;
         if (!target->stream) return E_UNEXPECTED;
         return guarded([&]() -> HRESULT {
-            const Document document{std::make_shared<pugi::xml_document>(), BString(documentNamespace && *documentNamespace ? documentNamespace : c_bstr_xml_ns_norv)};
+            const Document document{std::make_shared<pugi::xml_document>(),
+                                    BString(documentNamespace && *documentNamespace ? documentNamespace : c_bstr_xml_ns_norv)};
             pugi::xml_node root = document.tree->append_child(xmlName(elementName).c_str());
             root.append_attribute("xmlns:xsi") = "http://www.w3.org/2001/XMLSchema-instance";
             root.append_attribute("xmlns:xs") = "http://www.w3.org/2001/XMLSchema";
             root.append_attribute("xmlns:norv") = xmlName(document.nameSpace).c_str();
             RETURN_IF_FAILED(SerializeData::write(document, root, object));
             std::string bytes = treeText(*document.tree, isIndented ? "  " : nullptr);
-            if (target->hasHeader) bytes.insert(0, isIndented ? "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n" : "<?xml version=\"1.0\" encoding=\"UTF-8\"?>");
+            if (target->hasHeader)
+                bytes.insert(0, isIndented ? "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n" : "<?xml version=\"1.0\" encoding=\"UTF-8\"?>");
             if (bytes.size() > UINT32_MAX) return E_OUTOFMEMORY;
             return HxStreamWrite(target->stream.get(), bytes.data(), uint32_t(bytes.size()));
         });

@@ -18,7 +18,8 @@ public:
             position = 0;
             // The text is kept as UTF-8, whatever coding its declaration speaks of.
             const size_t end = bytes.compare(0, 5, "<?xml") == 0 ? bytes.find("?>") : std::string::npos;
-            if (end != std::string::npos && bytes.substr(0, end).find("encoding") != std::string::npos) bytes.replace(0, end + 2, "<?xml version=\"1.0\" encoding=\"UTF-8\"?>");
+            if (end != std::string::npos && bytes.substr(0, end).find("encoding") != std::string::npos)
+                bytes.replace(0, end + 2, "<?xml version=\"1.0\" encoding=\"UTF-8\"?>");
         });
     }
     HRESULT LoadFile(BSTR path) override {
@@ -76,7 +77,9 @@ private:
         const std::string_view view = bytes;
         const bool isWide = view.starts_with("\xFF\xFE") || view.starts_with("\xFE\xFF") || view.find('\0') != std::string_view::npos;
         const std::string_view declaration = view.substr(0, view.find("?>"));
-        const bool isLatin = declaration.starts_with("<?xml") && (declaration.find("8859-1") != std::string_view::npos || declaration.find("latin1") != std::string_view::npos);
+        const bool isLatin = declaration.starts_with("<?xml")
+                             && (declaration.find("8859-1") != std::string_view::npos
+                                 || declaration.find("latin1") != std::string_view::npos);
         if (!isWide && !isLatin) return String816(view.starts_with("\xEF\xBB\xBF") ? view.substr(3) : view);
         const auto document = parseXml(view, pugi::parse_full | pugi::parse_ws_pcdata);
         if (!document) return String816(view);

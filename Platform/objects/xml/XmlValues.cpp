@@ -13,11 +13,27 @@ namespace {
 
 struct TypeName { VARTYPE type; const char* name; };
 // The names of XML Schema where it has the type. Numbers in pairs are those of complex pixels.
-constexpr TypeName typeNames[] = {
-    {VT_EMPTY, "norv:Empty"}, {VT_NULL, "norv:Null"}, {VT_I1, "xs:byte"}, {VT_UI1, "xs:unsignedByte"}, {VT_I2, "xs:short"}, {VT_UI2, "xs:unsignedShort"}, {VT_I4, "xs:int"},
-    {VT_UI4, "xs:unsignedInt"}, {VT_I8, "xs:long"}, {VT_UI8, "xs:unsignedLong"}, {VT_INT, "norv:Int"}, {VT_UINT, "norv:UInt"}, {VT_R4, "xs:float"}, {VT_R8, "xs:double"},
-    {VT_DATE, "norv:Date"}, {VT_BOOL, "xs:boolean"}, {VT_BSTR, "xs:string"}, {VT_CY, "norv:FloatPair"}, {VT_DECIMAL, "norv:DoublePair"}, {VT_VARIANT, "norv:Any"},
-    {VT_UNKNOWN, "norv:Object"}};
+constexpr TypeName typeNames[] = {{VT_EMPTY, "norv:Empty"},
+                                  {VT_NULL, "norv:Null"},
+                                  {VT_I1, "xs:byte"},
+                                  {VT_UI1, "xs:unsignedByte"},
+                                  {VT_I2, "xs:short"},
+                                  {VT_UI2, "xs:unsignedShort"},
+                                  {VT_I4, "xs:int"},
+                                  {VT_UI4, "xs:unsignedInt"},
+                                  {VT_I8, "xs:long"},
+                                  {VT_UI8, "xs:unsignedLong"},
+                                  {VT_INT, "norv:Int"},
+                                  {VT_UINT, "norv:UInt"},
+                                  {VT_R4, "xs:float"},
+                                  {VT_R8, "xs:double"},
+                                  {VT_DATE, "norv:Date"},
+                                  {VT_BOOL, "xs:boolean"},
+                                  {VT_BSTR, "xs:string"},
+                                  {VT_CY, "norv:FloatPair"},
+                                  {VT_DECIMAL, "norv:DoublePair"},
+                                  {VT_VARIANT, "norv:Any"},
+                                  {VT_UNKNOWN, "norv:Object"}};
 constexpr const char* arrayType = "norv:Values";
 
 const TypeName* byType(VARTYPE type) {
@@ -105,7 +121,8 @@ std::string_view trimmed(const char* text) {
 }
 // The next word of a text that words are taken from.
 std::string_view nextWord(std::string_view& text) {
-    const size_t start = std::min(text.find_first_not_of(" \t\r\n"), text.size()), end = std::min(text.find_first_of(" \t\r\n", start), text.size());
+    const size_t start = std::min(text.find_first_not_of(" \t\r\n"), text.size()),
+                 end = std::min(text.find_first_of(" \t\r\n", start), text.size());
     const std::string_view word = text.substr(start, end - start);
     text.remove_prefix(end);
     return word;
@@ -157,7 +174,9 @@ HRESULT readArray(const pugi::xml_node& element, Variant& value) {
     for (std::string_view word = nextWord(sizes); !word.empty(); word = nextWord(sizes)) {
         SAFEARRAYBOUND bound{};
         const size_t at = word.find('@');
-        if (!parse(word.substr(0, at), bound.cElements) || (at != std::string_view::npos && !parse(word.substr(at + 1), bound.lLbound)) || bounds.size() == 8) return E_FAIL;
+        if (!parse(word.substr(0, at), bound.cElements) || (at != std::string_view::npos && !parse(word.substr(at + 1), bound.lLbound))
+            || bounds.size() == 8)
+            return E_FAIL;
         if (__builtin_mul_overflow(count, uint64_t(bound.cElements), &count)) return E_FAIL;
         bounds.push_back(bound);
     }

@@ -8,7 +8,8 @@ inline namespace tessarin {
 // Namespaces of the family (c_xml_ns_norv_92, c_xml_ns_norv_10, c_bstr_xml_ns_norv). Reading accepts each of them.
 inline constexpr const wchar_t* c_xml_ns_norv_92 = L"urn:norv:9.2";         // least version of transforms
 inline constexpr const wchar_t* c_xml_ns_norv_10 = L"urn:norv:10";          // least version of names, functions, arguments
-inline constexpr BSTR c_bstr_xml_ns_norv = L"urn:norv:10"_bstr;             // the current one: documents are written in it, types looked up in it
+// the current one: documents are written in it, types looked up in it
+inline constexpr BSTR c_bstr_xml_ns_norv = L"urn:norv:10"_bstr;
 
 struct IXMLSerializeData;
 struct XmlNamespaceUtil {                                                   // XmlNamespaceUtil::GetDocumentNamespace
@@ -28,7 +29,8 @@ struct IXMLVersionSupport : IUnknown {
 // The element that an object writes itself to, or reads itself from. Children keep the order of adding.
 struct IXMLSerializeData : IUnknown {
     static constexpr GUID iid = "{BC34E7A1-A3AB-4BAB-B017-841057CB1F35}"_guid;
-    virtual HRESULT put_TypeName(BSTR name) = 0;                            // of the element itself; an object that puts none has its class's
+    // of the element itself; an object that puts none has its class's
+    virtual HRESULT put_TypeName(BSTR name) = 0;
     virtual HRESULT put_TypeNamespace(BSTR name) = 0;
     virtual HRESULT get_DocumentNamespace(BSTR* name) = 0;
     virtual HRESULT AddString(BSTR name, BSTR text) = 0;
@@ -38,7 +40,8 @@ struct IXMLSerializeData : IUnknown {
     virtual HRESULT Find(BSTR name, int32_t* index) = 0;                    // "find element": S_OK and -1 when absent
     virtual HRESULT GetString(int32_t index, BSTR* text) = 0;
     virtual HRESULT GetValue(int32_t index, VARIANT* value) = 0;
-    virtual HRESULT GetObject(int32_t index, BSTR typeName, BSTR typeNamespace, IUnknown** object) = 0;   // the element's own type wins; empty
+    // the element's own type wins; empty
+    virtual HRESULT GetObject(int32_t index, BSTR typeName, BSTR typeNamespace, IUnknown** object) = 0;
 };                                                                                                        // element: S_OK and null
 
 // "XML stream, writer, reader, serializer and holder objects": five classes.
@@ -68,10 +71,11 @@ inline constexpr GUID CLSID_XMLReader = "{EAE29B05-D4F8-4BCB-96F4-51C6455AF79F}"
 
 struct IXMLSerializer : IUnknown {                                          // XML serializer
     static constexpr GUID iid = "{C75C4BFD-891D-411B-B2EF-E121DF94E34A}"_guid;
-    virtual HRESULT WriteObject(IXMLWriter* writer, IPropertySet* options, BSTR elementName, BSTR documentNamespace, IUnknown* object) = 0;   // options
+    // options
+    virtual HRESULT WriteObject(IXMLWriter* writer, IPropertySet* options, BSTR elementName, BSTR documentNamespace, IUnknown* object) = 0;
     virtual HRESULT ReadObject(IXMLReader* reader, IUnknown** object) = 0;  // may be null; no or an empty namespace: the current one
-    virtual HRESULT LoadFromText(BSTR xml, IPropertySet* options, IUnknown* reserved, IUnknown** object) = 0;   // both may be null. Any saved object,
-                                                                            // a dataset name ("<XmlRasterDataset …") too
+    // both may be null. Any saved object, a dataset name ("<XmlRasterDataset …") too
+    virtual HRESULT LoadFromText(BSTR xml, IPropertySet* options, IUnknown* reserved, IUnknown** object) = 0;
 };
 struct IXMLSerializerOption : IUnknown {                                    // the serializer's second interface: its one extra option
     static constexpr GUID iid = "{8FD0249A-4504-4087-AAF7-BBEA1A2DB0FB}"_guid;

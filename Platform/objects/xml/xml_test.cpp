@@ -23,14 +23,26 @@ std::wstring written(IUnknown* object, bool indented = false) {
 }
 template <class T> ComPtr<T> read(const std::wstring& text) {
     ComPtr<IUnknown> object;
-    EXPECT_EQ(create<IXMLSerializer>(CLSID_XMLSerializer)->LoadFromText(const_cast<BSTR>(text.c_str()), nullptr, nullptr, &object), S_OK) << text.substr(0, 2000);
+    EXPECT_EQ(create<IXMLSerializer>(CLSID_XMLSerializer)->LoadFromText(const_cast<BSTR>(text.c_str()), nullptr, nullptr, &object), S_OK)
+        << text.substr(0, 2000);
     return query<T>(object);
 }
 
 TEST(XMLSerializer, BringsBackValuesOfEveryType) {
     const auto set = create<IPropertySet>(CLSID_PropertySet);
-    std::vector<Variant> values{Variant(), Variant(L" a <&>\"'\n\r\t\x20AC\x1F600 "), Variant(L"  "), Variant(L""), Variant(int32_t(-5)), Variant(uint32_t(4000000000u)), Variant(int64_t(1) << 60), Variant(0.1), Variant(0.1f),
-                                Variant(double(-INFINITY)), Variant(true), Variant(false), Variant(1e-320)};
+    std::vector<Variant> values{Variant(),
+                                Variant(L" a <&>\"'\n\r\t\x20AC\x1F600 "),
+                                Variant(L"  "),
+                                Variant(L""),
+                                Variant(int32_t(-5)),
+                                Variant(uint32_t(4000000000u)),
+                                Variant(int64_t(1) << 60),
+                                Variant(0.1),
+                                Variant(0.1f),
+                                Variant(double(-INFINITY)),
+                                Variant(true),
+                                Variant(false),
+                                Variant(1e-320)};
     for (const VARTYPE type : {VT_NULL, VT_I1, VT_UI1, VT_I2, VT_UI2, VT_UI8, VT_INT, VT_UINT, VT_DATE, VT_CY, VT_DECIMAL}) {
         VARIANT value{};
         value.vt = type;
@@ -114,14 +126,21 @@ TEST(XMLSerializer, RefusesDamagedAndForeignText) {
         for (int i = 0; i < 3000; ++i) text += L"</a>";
         return text;
     }();
-    const std::pair<const wchar_t*, HRESULT> cases[] = {
-        {L"", E_FAIL}, {L"no xml", E_FAIL}, {L"<a>", E_FAIL}, {deep.c_str(), E_FAIL}, {L"<a xmlns:xsi='x' xsi:type='norv:NoSuchClass'/>", REGDB_E_CLASSNOTREG},
-        {L"<a xsi:type='PropertySet'><Key>k</Key></a>", E_FAIL}, {L"<a xsi:type='PropertySet'><Key>k</Key><Value xsi:type='xs:int'>x</Value></a>", E_FAIL},
-        {L"<a xsi:type='PropertySet'><Key>k</Key><Value xsi:type='norv:Values' of='xs:double' size='4000000000'>1</Value></a>", E_FAIL},
-        {L"<a xsi:type='XMLHolder'><Bytes>AQAAAA==</Bytes></a>", E_FAIL}, {L"<a xsi:type='PixelBlock'/>", E_NOINTERFACE}};
+    const std::pair<const wchar_t*, HRESULT> cases[] =
+        {{L"", E_FAIL},
+         {L"no xml", E_FAIL},
+         {L"<a>", E_FAIL},
+         {deep.c_str(), E_FAIL},
+         {L"<a xmlns:xsi='x' xsi:type='norv:NoSuchClass'/>", REGDB_E_CLASSNOTREG},
+         {L"<a xsi:type='PropertySet'><Key>k</Key></a>", E_FAIL},
+         {L"<a xsi:type='PropertySet'><Key>k</Key><Value xsi:type='xs:int'>x</Value></a>", E_FAIL},
+         {L"<a xsi:type='PropertySet'><Key>k</Key><Value xsi:type='norv:Values' of='xs:double' size='4000000000'>1</Value></a>", E_FAIL},
+         {L"<a xsi:type='XMLHolder'><Bytes>AQAAAA==</Bytes></a>", E_FAIL},
+         {L"<a xsi:type='PixelBlock'/>", E_NOINTERFACE}};
     for (const auto& [text, expected] : cases) {
         ComPtr<IUnknown> object;
-        EXPECT_EQ(create<IXMLSerializer>(CLSID_XMLSerializer)->LoadFromText(const_cast<BSTR>(text), nullptr, nullptr, &object), expected) << std::wstring(text).substr(0, 80).c_str();
+        EXPECT_EQ(create<IXMLSerializer>(CLSID_XMLSerializer)->LoadFromText(const_cast<BSTR>(text), nullptr, nullptr, &object), expected)
+            << std::wstring(text).substr(0, 80).c_str();
         EXPECT_FALSE(object);
     }
 }

@@ -25,7 +25,9 @@ ComPtr<IRasterObjectCache> commandCache() {
 
 }
 
-HRESULT BasicDocumentVersionSupport::IsSupportedAtVersion(norvVeltisVersion version, VARIANT_BOOL* supported) { return answerVersion(version, oldestVersion, supported); }
+HRESULT BasicDocumentVersionSupport::IsSupportedAtVersion(norvVeltisVersion version, VARIANT_BOOL* supported) {
+    return answerVersion(version, oldestVersion, supported);
+}
 HRESULT BasicDocumentVersionSupport::ConvertToSupportedObject(norvVeltisVersion, IUnknown**) { return S_OK; }
 
 BasicCommand::~BasicCommand() {
@@ -170,7 +172,9 @@ HRESULT BasicFilter::Save(IStream*, BOOL) { return E_NOTIMPL; }
 HRESULT BasicFilter::IsDirty() { return S_OK; }
 HRESULT BasicFilter::GetSizeMax(ULARGE_INTEGER*) { return S_OK; }
 
-HRESULT BasicFilter::IsSupportedAtVersion(norvVeltisVersion version, VARIANT_BOOL* supported) { return answerVersion(version, FilterVersion, supported); }
+HRESULT BasicFilter::IsSupportedAtVersion(norvVeltisVersion version, VARIANT_BOOL* supported) {
+    return answerVersion(version, FilterVersion, supported);
+}
 HRESULT BasicFilter::ConvertToSupportedObject(norvVeltisVersion, IUnknown**) { return S_OK; }
 
 HRESULT BasicFilter::get_Access(norvFilterAccessType* mode) { return answer(access, mode); }

@@ -19,7 +19,8 @@ double ToDouble(const VARIANT& value, double fallback) {
 HRESULT VariantToText(VARIANT* text, const VARIANT* value) {
     constexpr double FirstDay = -657435, AfterLastDay = 2958466, Year1601 = -109205;
     if (!text || !value) return E_INVALIDARG;
-    if (value->vt != VT_DATE || (value->date > FirstDay && value->date < Year1601)) return VariantChangeTypeEx(text, value, LOCALE_USER_DEFAULT, 0, VT_BSTR);
+    if (value->vt != VT_DATE || (value->date > FirstDay && value->date < Year1601))
+        return VariantChangeTypeEx(text, value, LOCALE_USER_DEFAULT, 0, VT_BSTR);
 
     String written = L"<?>";
     if (value->date > FirstDay && value->date < AfterLastDay) {

@@ -25,7 +25,8 @@ String withoutKeys(String text) {
 
 namespace RasterUtil {
 
-HRESULT ChainError(ILog* log, int32_t logCode, HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* description, const wchar_t* detail) {
+HRESULT ChainError(ILog* log, int32_t logCode, HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* description,
+                   const wchar_t* detail) {
     String message = description && *description ? String(description) : LoadErrorString(hr);
     if (detail && *detail) message += String(L" [") + detail + L"]";
     ComPtr<IErrorChain> chain;
@@ -35,15 +36,21 @@ HRESULT ChainError(ILog* log, int32_t logCode, HRESULT hr, const GUID& iid, cons
     return hr;
 }
 
-HRESULT ChainError(ILog* log, HRESULT hr, const GUID& iid, const wchar_t* source) { return ChainError(log, -1, hr, iid, source, nullptr, nullptr); }
+HRESULT ChainError(ILog* log, HRESULT hr, const GUID& iid, const wchar_t* source) {
+    return ChainError(log, -1, hr, iid, source, nullptr, nullptr);
+}
 HRESULT ChainError(ILog* log, HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* detail) {
     return ChainError(log, -1, hr, iid, source, nullptr, detail);
 }
 HRESULT ChainError(ILog* log, HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* description, const wchar_t* detail) {
     return ChainError(log, -1, hr, iid, source, description, detail);
 }
-HRESULT ChainError(HRESULT hr, const GUID& iid, const wchar_t* source) { return ChainError(nullptr, -1, hr, iid, source, nullptr, nullptr); }
-HRESULT ChainError(HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* detail) { return ChainError(nullptr, -1, hr, iid, source, nullptr, detail); }
+HRESULT ChainError(HRESULT hr, const GUID& iid, const wchar_t* source) {
+    return ChainError(nullptr, -1, hr, iid, source, nullptr, nullptr);
+}
+HRESULT ChainError(HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* detail) {
+    return ChainError(nullptr, -1, hr, iid, source, nullptr, detail);
+}
 HRESULT ChainError(HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* description, const wchar_t* detail) {
     return ChainError(nullptr, -1, hr, iid, source, description, detail);
 }

@@ -8,10 +8,12 @@ inline namespace tessarin {
 namespace RasterUtil {
 
 // Each answers hr, whatever became of the report, so that a failing operation can return the call itself.
-TESSARIN_API HRESULT ChainError(ILog* log, int32_t logCode, HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* description, const wchar_t* detail);
+TESSARIN_API HRESULT ChainError(ILog* log, int32_t logCode, HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* description,
+                                const wchar_t* detail);
 TESSARIN_API HRESULT ChainError(ILog* log, HRESULT hr, const GUID& iid, const wchar_t* source);
 TESSARIN_API HRESULT ChainError(ILog* log, HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* detail);
-TESSARIN_API HRESULT ChainError(ILog* log, HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* description, const wchar_t* detail);
+TESSARIN_API HRESULT ChainError(ILog* log, HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* description,
+                                const wchar_t* detail);
 TESSARIN_API HRESULT ChainError(HRESULT hr, const GUID& iid, const wchar_t* source);
 TESSARIN_API HRESULT ChainError(HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* detail);
 TESSARIN_API HRESULT ChainError(HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* description, const wchar_t* detail);

@@ -92,7 +92,8 @@ bool isCurrent(const std::vector<Format>& list, int32_t version) {
     int64_t stamp = 0;
     if (!settings().GetBinary(Stamp, reinterpret_cast<uint8_t*>(&stamp), sizeof stamp) || formatFileTime() > stamp) return false;
     if (settings().GetDword(Version, 0, false) != uint32_t(version)) return false;
-    return std::all_of(list.begin(), list.end(), [](const Format& format) { return settings().GetString(settingName(format.checksum), nullptr, nullptr, false); });
+    return std::all_of(list.begin(), list.end(),
+                       [](const Format& format) { return settings().GetString(settingName(format.checksum), nullptr, nullptr, false); });
 }
 
 std::vector<String> settingNames() {

@@ -1,5 +1,5 @@
-// The raster formats that can be read, and the extensions by which a path is taken for a raster. The user's choice of active formats is kept
-// among the settings.
+// The raster formats that can be read, and the extensions by which a path is taken for a raster. The user's choice of active formats is
+// kept among the settings.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"

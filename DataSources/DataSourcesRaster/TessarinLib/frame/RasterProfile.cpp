@@ -62,7 +62,8 @@ private:
     void writeNode(const ProfileNode& node, bool hasLaterSibling) {
         std::chrono::nanoseconds self = node.total();
         for (const auto& child : node.children) self -= child->total();
-        const String numbers = String().Format(L"[% 4d] | % 12.3f | % 12.3f | ", number++, RasterProfile::ms(node.total()), RasterProfile::ms(self));
+        const String numbers = String().Format(L"[% 4d] | % 12.3f | % 12.3f | ", number++, RasterProfile::ms(node.total()),
+                                               RasterProfile::ms(self));
         try {
             const std::wstring title = node.describer();
             put(numbers + indent.c_str() + (hasLaterSibling ? L"├─" : L"└─") + title.c_str() + L"\n");
@@ -95,7 +96,8 @@ FILE* openReport(const ProfileNode& root, const std::wstring& title) {
     for (const bool isShort : {false, true}) {
         SYSTEMTIME now;
         GetLocalTime(&now);
-        const String time = String().Format(L"%04lu%02lu%02luT%02lu%02lu%02lu%03lu", now.wYear, now.wMonth, now.wDay, now.wHour, now.wMinute, now.wSecond, now.wMilliseconds);
+        const String time = String().Format(L"%04lu%02lu%02luT%02lu%02lu%02lu%03lu", now.wYear, now.wMonth, now.wDay, now.wHour,
+                                            now.wMinute, now.wSecond, now.wMilliseconds);
         const String path = String().Format(L"%s/%s-P%06u-T%06u-%06u-%s.txt", folder, time, GetCurrentProcessId(), GetCurrentThreadId(),
                                             uint32_t(RasterProfile::ms(root.total())), isShort ? name.substr(0, ShortTitle) : name);
         if (!isShort && size_t(path.Length()) > LongestPath) continue;
@@ -176,7 +178,8 @@ std::wostream& operator<<(std::wostream& stream, const ComPtr<IEnvelope>& envelo
     if (query<IProjectedCoordinateSystem>(reference)) { label = L"PCS"; decimals = 2; }
     else if (query<IGeographicCoordinateSystem>(reference)) label = L"GCS";
     else if (query<IImageCoordinateSystem>(reference)) { label = L"ICS"; decimals = 1; }
-    const String text = String().Format(L"[%s, x= %.*f - %.*f, y= %.*f - %.*f]", label, decimals, left, decimals, right, decimals, bottom, decimals, top);
+    const String text = String().Format(L"[%s, x= %.*f - %.*f, y= %.*f - %.*f]", label, decimals, left, decimals, right, decimals, bottom,
+                                        decimals, top);
     return stream << static_cast<const wchar_t*>(text);
 }
 

@@ -11,7 +11,8 @@ inline namespace tessarin {
 
 class TESSARIN_API RasterProfileManager {
 public:
-    static bool isProfiling() { return mayProfile() && isProfilingThread(); }  // of the calling thread; switched off it costs one test of a flag
+    // of the calling thread; switched off it costs one test of a flag
+    static bool isProfiling() { return mayProfile() && isProfilingThread(); }
     static bool isChild();  // the thread has an open node
 
 private:

@@ -83,14 +83,16 @@ void change(HKEY root, const wchar_t* section, const wchar_t* name, uint32_t typ
 
 }
 
-RasterRegistry::RasterRegistry(HKEY root, const wchar_t* subPath) : RasterRegistry(root, root == HKEY_CURRENT_USER ? L"Raster" : L"Raster\\Environment", subPath) {}
+RasterRegistry::RasterRegistry(HKEY root, const wchar_t* subPath)
+    : RasterRegistry(root, root == HKEY_CURRENT_USER ? L"Raster" : L"Raster\\Environment", subPath) {}
 
 RasterRegistry::RasterRegistry(HKEY root, const wchar_t* path, const wchar_t* subPath) : root(root) {
     const String whole = (String(path) + (subPath ? subPath : L"")).Left(int32_t(std::size(section)) - 1);
     std::wmemcpy(section, whole, size_t(whole.Length()) + 1);
 }
 
-RasterRegistry::RasterRegistry(const wchar_t* path) : RasterRegistry(HKEY_LOCAL_MACHINE, path && *path ? path : L"Raster\\Preferences", nullptr) {}
+RasterRegistry::RasterRegistry(const wchar_t* path)
+    : RasterRegistry(HKEY_LOCAL_MACHINE, path && *path ? path : L"Raster\\Preferences", nullptr) {}
 
 bool RasterRegistry::GetString(const wchar_t* name, wchar_t* buffer, const wchar_t* fallback, bool writeFallback) {
     const std::lock_guard lock(cache().mutex);
@@ -141,7 +143,8 @@ uint32_t RasterRegistry::GetDword(const wchar_t* name, uint32_t fallback, bool w
 
     RegFileAccess registry = access(section);
     uint32_t type = 0;
-    if (registry.QueryDataSize(root, L"", name) != sizeof value || !registry.ReadRegData(root, L"", name, &type, reinterpret_cast<uint8_t*>(&value), sizeof value)) {
+    if (registry.QueryDataSize(root, L"", name) != sizeof value
+        || !registry.ReadRegData(root, L"", name, &type, reinterpret_cast<uint8_t*>(&value), sizeof value)) {
         value = fallback;
         if (writeFallback) SetDword(name, value, false);
     }
@@ -170,7 +173,8 @@ int32_t RasterRegistry::GetBinary(const wchar_t* name, uint8_t* buffer, uint32_t
     RegFileAccess registry = access(section);
     Bytes value(size);
     uint32_t type = 0;
-    if (!size || registry.QueryDataSize(root, L"", name) != size || !registry.ReadRegData(root, L"", name, &type, value.data(), size)) return 0;
+    if (!size || registry.QueryDataSize(root, L"", name) != size || !registry.ReadRegData(root, L"", name, &type, value.data(), size))
+        return 0;
     std::copy_n(value.data(), size, buffer);
     cache().values[key] = std::move(value);
     return 1;
@@ -192,7 +196,9 @@ bool RasterRegistry::EnumeRegKey(uint32_t index, wchar_t* nameBuffer, uint32_t& 
     return access(section).EnumeRegKeyValue(root, L"", index, nameBuffer, nameLength);
 }
 
-int32_t RasterRegistry::GetStringAsLong(const wchar_t* name, int32_t fallback) { return saturated<int32_t>(GetStringAsDouble(name, fallback)); }
+int32_t RasterRegistry::GetStringAsLong(const wchar_t* name, int32_t fallback) {
+    return saturated<int32_t>(GetStringAsDouble(name, fallback));
+}
 
 double RasterRegistry::GetStringAsDouble(const wchar_t* name, double fallback) {
     wchar_t text[TextRoom];

@@ -47,7 +47,8 @@ bool MapToInstallationKey(const wchar_t* path, const NORVSxS::Installation& inst
 void RegFileAccess::SetRootPath(const wchar_t* path) { rootPath = path; }
 void RegFileAccess::SetSectionPath(const wchar_t* path) { sectionPath = path; }
 
-int32_t RegFileAccess::ReadRegData(HKEY root, const wchar_t* subKey, const wchar_t* name, uint32_t* type, uint8_t* data, uint32_t capacity) {
+int32_t RegFileAccess::ReadRegData(HKEY root, const wchar_t* subKey, const wchar_t* name, uint32_t* type, uint8_t* data,
+                                   uint32_t capacity) {
     if (!type || !data) return 0;
     *type = 0;
     Key key;
@@ -65,7 +66,8 @@ uint32_t RegFileAccess::QueryDataSize(HKEY root, const wchar_t* subKey, const wc
     return RegQueryValueExW(key, name, nullptr, nullptr, &size) == ERROR_SUCCESS ? size : 0;
 }
 
-int32_t RegFileAccess::WriteData2Reg(HKEY root, const wchar_t* subKey, const wchar_t* name, uint32_t type, const uint8_t* data, uint32_t size) {
+int32_t RegFileAccess::WriteData2Reg(HKEY root, const wchar_t* subKey, const wchar_t* name, uint32_t type, const uint8_t* data,
+                                     uint32_t size) {
     Key top, section;
     String mapped;
     mapPath(joined(sectionPath, subKey), mapped);

@@ -41,7 +41,9 @@ bool ScopedEnableInGPTContext::IsEnabled() {
 
 ComPtr<IUnknown> ScopedEnableInGPTContext::GetEnvironment() { return read(openStore(), Environment).Object(); }
 ComPtr<IUnknown> ScopedEnableInGPTContext::GetLyrAnalysisProps() { return read(openStore(), LayerProperties).Object(); }
-void ScopedEnableInGPTContext::PutLyrAnalysisProps(IUnknown* properties) { write(openStore(), LayerProperties, properties ? Variant(properties) : Variant()); }
+void ScopedEnableInGPTContext::PutLyrAnalysisProps(IUnknown* properties) {
+    write(openStore(), LayerProperties, properties ? Variant(properties) : Variant());
+}
 
 void ScopedEnableInGPTContext::Suspend() {
     if (!IsEnabled()) return;

@@ -66,7 +66,8 @@ RasterObjectCacheHelper::RasterObjectCacheHelper(const wchar_t* key, IUnknown* o
 RasterObjectCacheHelper::RasterObjectCacheHelper(const wchar_t* key, const wchar_t* path) {
     ComPtr<IRasterObjectCache> cache;
     ComPtr<IValueHolder> holder;
-    if (!path || !*path || FAILED(HxCreateInstance(CLSID_RasterObjectCache, cache)) || FAILED(HxCreateInstance(CLSID_ValueHolder, holder))) return;
+    if (!path || !*path || FAILED(HxCreateInstance(CLSID_RasterObjectCache, cache)) || FAILED(HxCreateInstance(CLSID_ValueHolder, holder)))
+        return;
     holder->put_Value(Variant(path));
     entered = Variant(key);
     cache->Add(entered, holder.get());

@@ -139,7 +139,10 @@ const RegisterClass<Command> registration{CLSID_TestCommand, L"Tests.Command"};
 
 TEST(Commands, RunAtTheEndOfTheScope) {
     const auto commander = makeObject<Commander>();
-    { const RasterUtil::MultithreadedCommanderHelper scope(commander.get(), query<IRasterCommand>(makeObject<Command>()->asUnknown()).get()); }
+    {
+        const RasterUtil::MultithreadedCommanderHelper scope(commander.get(),
+                                                             query<IRasterCommand>(makeObject<Command>()->asUnknown()).get());
+    }
     { const RasterUtil::MultithreadedCommanderHelper scope(commander.get(), nullptr), nobody(nullptr, nullptr); }
     EXPECT_EQ(commander->calls, "add run run ");
 }

@@ -43,7 +43,8 @@ void waitFor(SOCKET socket, int16_t events) {
 
 }
 
-CSocket::CSocket(sock_type role, const char* host, int port) : socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, IPPROTO_TCP)), role(role) {
+CSocket::CSocket(sock_type role, const char* host, int port)
+    : socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, IPPROTO_TCP)), role(role) {
     if (socket < 0) fail("Socket level exception: %d", errorNumber());
     try {
         address.sin_family = AF_INET;
@@ -51,7 +52,8 @@ CSocket::CSocket(sock_type role, const char* host, int port) : socket(::socket(A
         if (host && !resolve(host, address.sin_addr)) fail("Unable to resolve address %s", host);
         if (!host && role == client) resolve("localhost", address.sin_addr);
         setOptions();  // before binding: else a restarted server waits a minute for its port
-        if (role == server && bind(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) fail("Unable to bind %d", errorNumber());
+        if (role == server && bind(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
+            fail("Unable to bind %d", errorNumber());
     } catch (...) {
         closesocket(socket);
         throw;

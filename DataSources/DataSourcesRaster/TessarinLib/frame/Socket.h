@@ -5,8 +5,8 @@
 
 inline namespace tessarin {
 
-// A blocking TCP connection over IPv4, or the server that accepts such. What fails throws its message as char*, which lives until the thread's
-// next failure; numbers in it are socket errors (61: refused, 48: address in use).
+// A blocking TCP connection over IPv4, or the server that accepts such. What fails throws its message as char*, which lives until the
+// thread's next failure; numbers in it are socket errors (61: refused, 48: address in use).
 class TESSARIN_API CSocket {
 public:
     enum sock_type : int32_t { server = 0, client = 1 };

@@ -34,11 +34,10 @@ struct TESSARIN_API FieldInfo {  // copies carry everything but the values
 // The fields that mosaic datasets add to their tables.
 namespace MosaicDB {
 
-TESSARIN_API extern const RasterUtil::TableFieldProperties
-    c_Fields_Thumbnail[2], c_Fields_StereoID[2], c_Fields_SeamlineOrdering[3], c_Fields_ColorCorrectionSubsetIndex[2], c_Fields_SeamlineRule[2], c_Fields_ViewID[2],
-    c_Fields_StdTime[2], c_Fields_StdZ[2], c_Fields_StdPressure[2], c_Fields_StdTemperature[2],
-    c_Fields_StdTime_Max[2], c_Fields_StdZ_Max[2], c_Fields_StdPressure_Max[2], c_Fields_StdTemperature_Max[2], c_Fields_Dimensions[2];
-
+TESSARIN_API extern const RasterUtil::TableFieldProperties c_Fields_Thumbnail[2], c_Fields_StereoID[2], c_Fields_SeamlineOrdering[3],
+    c_Fields_ColorCorrectionSubsetIndex[2], c_Fields_SeamlineRule[2], c_Fields_ViewID[2], c_Fields_StdTime[2], c_Fields_StdZ[2],
+    c_Fields_StdPressure[2], c_Fields_StdTemperature[2], c_Fields_StdTime_Max[2], c_Fields_StdZ_Max[2], c_Fields_StdPressure_Max[2],
+    c_Fields_StdTemperature_Max[2], c_Fields_Dimensions[2];
 }
 
 }

@@ -125,7 +125,8 @@ FeatureClassLoadHelper::FeatureClassLoadHelper(ITable* table) {
     table->get_OIDFieldName(&objectId);
     if (FAILED(HxCreateInstance(CLSID_QueryFilter, filter))) return;
     filter->put_SubFields(objectId);
-    if (FAILED(table->Search(filter.get(), VARIANT_TRUE, &rows)) || !rows || rows->NextRow(&row) != S_FALSE) return;  // only a table that said "no row" is empty
+    // only a table that said "no row" is empty
+    if (FAILED(table->Search(filter.get(), VARIANT_TRUE, &rows)) || !rows || rows->NextRow(&row) != S_FALSE) return;
     mode->put_LoadOnlyMode(VARIANT_TRUE);
     loadMode = mode;
 }

@@ -39,9 +39,12 @@ TEST(Errors, ChainTheTextOfTheirCode) {
     EXPECT_EQ(newest, L"own text");
     EXPECT_EQ(oldest, L"Invalid cell size [detail]");
 
-    const struct { uint32_t code; const wchar_t* text; } cases[]{
-        {0x80048063, L"Failed to remove dimension. The input raster has more than one slice."}, {0x80004004, L"Operation cancelled by user"},
-        {0x8004812E, L"Operation cancelled by user"}, {0x80048026, L"Operation cancelled by user"}, {0x81234567, L""}};
+    const struct { uint32_t code; const wchar_t* text;
+    } cases[]{{0x80048063, L"Failed to remove dimension. The input raster has more than one slice."},
+              {0x80004004, L"Operation cancelled by user"},
+              {0x8004812E, L"Operation cancelled by user"},
+              {0x80048026, L"Operation cancelled by user"},
+              {0x81234567, L""}};
     for (const auto& test : cases) EXPECT_EQ(RasterUtil::LoadErrorString(HRESULT(test.code)), test.text) << std::hex << test.code;
     EXPECT_EQ(RasterUtil::LoadErrorString(DISP_E_BADINDEX, true), L"");
     EXPECT_NE(RasterUtil::LoadErrorString(DISP_E_BADINDEX), L"");
@@ -97,7 +100,8 @@ TEST_F(Settings, RefuseWhatDoesNotFit) {
 
     // Written by somebody else, without the null at its end.
     HKEY key = nullptr;
-    ASSERT_EQ(RegCreateKeyExW(HKEY_CURRENT_USER, L"Software\\NORV\\Tessarin1.0\\Tests\\Size", KEY_ALL_ACCESS, &key, nullptr), ERROR_SUCCESS);
+    ASSERT_EQ(RegCreateKeyExW(HKEY_CURRENT_USER, L"Software\\NORV\\Tessarin1.0\\Tests\\Size", KEY_ALL_ACCESS, &key, nullptr),
+              ERROR_SUCCESS);
     RegSetValueExW(key, L"open", REG_SZ, L"ab", 2 * sizeof(wchar_t));
     RegCloseKey(key);
     EXPECT_EQ(settings.GetString(L"open", L""), L"ab");
@@ -124,7 +128,8 @@ TEST_F(Settings, LieBelowTheInstallation) {
     registry.SetRootPath(L"Software\\NORV");
     registry.SetSectionPath(L"Tests\\Hives");
     ASSERT_EQ(registry.WriteData2Reg(HKEY_CURRENT_USER, L"", L"v", REG_DWORD, bytes, 4), 1);
-    EXPECT_EQ(registry.ReadRegData(HKEY_LOCAL_MACHINE, L"", L"v", &type, reinterpret_cast<uint8_t*>(&read), 4), 1);  // the user's, for want of a machine's
+    EXPECT_EQ(registry.ReadRegData(HKEY_LOCAL_MACHINE, L"", L"v", &type, reinterpret_cast<uint8_t*>(&read), 4),
+              1);  // the user's, for want of a machine's
     EXPECT_EQ(read, 4u);
     EXPECT_EQ(registry.ReadRegData(HKEY_LOCAL_MACHINE, L"", L"v", &type, reinterpret_cast<uint8_t*>(&read), 3), 0);
     EXPECT_EQ(registry.DeleteRegData(HKEY_CURRENT_USER, L"", L"v"), 1);
@@ -212,7 +217,10 @@ TEST(LockFiles, KeepOthersOut) {
 }
 
 TEST(Numbers, TakeEitherSeparator) {
-    const struct { const wchar_t* text; double value; } cases[]{{L"1.5", 1.5}, {L"1,5", 1.5}, {L".5", 0.5}, {L",5", 0.5}, {L"-2,25 m", -2.25}, {L"x", 0}, {L"1.000,5", 1}};
+    const struct {
+        const wchar_t* text;
+        double value;
+    } cases[]{{L"1.5", 1.5}, {L"1,5", 1.5}, {L".5", 0.5}, {L",5", 0.5}, {L"-2,25 m", -2.25}, {L"x", 0}, {L"1.000,5", 1}};
     for (const auto& test : cases) EXPECT_EQ(ToDouble(String(test.text)), test.value) << String(test.text).ToUtf8();
     EXPECT_EQ(ToDouble(Variant(L"4,5"), 7), 4.5);
     EXPECT_EQ(ToDouble(Variant(makeObject<Log>()->asUnknown()), 7), 7);
@@ -221,7 +229,8 @@ TEST(Numbers, TakeEitherSeparator) {
 
     Variant date, text;
     date.vt = VT_DATE;
-    for (const auto& [day, written] : std::map<double, const wchar_t*>{{44381, L"7/4/2021"}, {44381.5, L"7/4/2021 12:00:00 PM"}, {3000000, L"<?>"}}) {
+    for (const auto& [day, written] :
+         std::map<double, const wchar_t*>{{44381, L"7/4/2021"}, {44381.5, L"7/4/2021 12:00:00 PM"}, {3000000, L"<?>"}}) {
         date.date = day;
         EXPECT_EQ(VariantToText(&text, &date), S_OK);
         EXPECT_EQ(text.Text(), written);
@@ -302,11 +311,13 @@ TEST(Profiler, DISABLED_Recording) {
 TEST_F(Settings, SwitchTheProfilerOn) {
     std::ofstream(folder / "RasterProfile.cfg") << "[RasterProfile]\nEnable=true\n";
     Process recording;
-    ASSERT_TRUE(recording.Start(L"\"" + GetModuleFileNameW(nullptr) + L"\" --gtest_also_run_disabled_tests --gtest_brief=1 --gtest_filter=Profiler.DISABLED_Recording"));
+    ASSERT_TRUE(recording.Start(L"\"" + GetModuleFileNameW(nullptr)
+                                + L"\" --gtest_also_run_disabled_tests --gtest_brief=1 --gtest_filter=Profiler.DISABLED_Recording"));
     ASSERT_TRUE(recording.Wait(60'000));
     EXPECT_EQ(recording.ExitCode(), 0);
 
-    std::vector<std::filesystem::path> reports(std::filesystem::directory_iterator(folder / "RasterPerformance"), std::filesystem::directory_iterator());
+    std::vector<std::filesystem::path> reports(std::filesystem::directory_iterator(folder / "RasterPerformance"),
+                                               std::filesystem::directory_iterator());
     ASSERT_EQ(reports.size(), 1u);
     EXPECT_THAT(reports[0].filename().string(), testing::EndsWith("-A__run.txt"));
     std::ifstream file(reports[0]);

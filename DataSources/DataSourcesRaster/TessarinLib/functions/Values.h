@@ -10,7 +10,8 @@ TESSARIN_API HRESULT CloneObject(IUnknown* source, IUnknown** copy);  // through
 // without their input.
 TESSARIN_API bool HoldsRaster(IUnknown* object);
 TESSARIN_API HRESULT ChangeVariantType(VARIANT* target, const VARIANT* source, uint16_t flags, VARTYPE type);  // flags are not used
-TESSARIN_API HRESULT GetPropertyAsDouble(IPropertySet* properties, const wchar_t* name, double* value);  // S_OK, or E_FAIL and the value untouched
+// S_OK, or E_FAIL and the value untouched
+TESSARIN_API HRESULT GetPropertyAsDouble(IPropertySet* properties, const wchar_t* name, double* value);
 TESSARIN_API HRESULT GetPropertyAsBool(IPropertySet* properties, const wchar_t* name, bool* value);
 TESSARIN_API String RemoveSpaces(String text);
 

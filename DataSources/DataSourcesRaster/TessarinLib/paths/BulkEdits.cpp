@@ -16,7 +16,8 @@ HRESULT runBatches(IWorkspace* workspace, const String& prefix, IFIDSet* identif
         if (!goOn) return E_ABORT;
         String statement = prefix;
         int32_t taken = 0;
-        for (int64_t id = 0; taken < batch && identifiers->Next(&id) == S_OK; ++taken) statement += String().Format(taken ? L",%lld" : L"%lld", id);
+        for (int64_t id = 0; taken < batch && identifiers->Next(&id) == S_OK; ++taken)
+            statement += String().Format(taken ? L",%lld" : L"%lld", id);
         if (taken == 0) return S_OK;
         RETURN_IF_FAILED(workspace->ExecuteSQL(BString(statement + L" )")));
     }
@@ -32,8 +33,9 @@ bool needsBrackets(const String& condition) {
         else if (c == L'\'' || c == L'"') quote = c;
         else if (c == L'(') ++depth;
         else if (c == L')') --depth;
-        else if (depth == 0 && LowerCase(c) == L'o' && LowerCase(condition[i + 1]) == L'r' && (i == 0 || !(IsWordCharacter(condition[i - 1]) || condition[i - 1] == L'_')) &&
-                 !(IsWordCharacter(condition[i + 2]) || condition[i + 2] == L'_'))
+        else if (depth == 0 && LowerCase(c) == L'o' && LowerCase(condition[i + 1]) == L'r'
+                 && (i == 0 || !(IsWordCharacter(condition[i - 1]) || condition[i - 1] == L'_'))
+                 && !(IsWordCharacter(condition[i + 2]) || condition[i + 2] == L'_'))
             return true;
     }
     return false;
@@ -51,7 +53,9 @@ HRESULT fieldRange(ITable* table, const wchar_t* field, double& smallest, double
     bool isFirst = true;
     for (ComPtr<IRow> row; rows->NextRow(&row) == S_OK && row;) {
         Variant value;
-        if (FAILED(row->get_Value(index, &value)) || value.IsEmpty() || value.vt == VT_NULL || FAILED(ChangeVariantType(&value, &value, 0, VT_R8))) continue;
+        if (FAILED(row->get_Value(index, &value)) || value.IsEmpty() || value.vt == VT_NULL
+            || FAILED(ChangeVariantType(&value, &value, 0, VT_R8)))
+            continue;
         smallest = isFirst ? value.dblVal : std::min(smallest, value.dblVal);
         largest = isFirst ? value.dblVal : std::max(largest, value.dblVal);
         isFirst = false;
@@ -63,8 +67,8 @@ bool isInMemory(IWorkspace* workspace) {
     ComPtr<IWorkspaceFactory> factory;
     ComPtr<IUID> identifier;
     GUID clsid{};
-    return workspace && SUCCEEDED(workspace->get_WorkspaceFactory(&factory)) && factory && SUCCEEDED(factory->get_ClassID(&identifier)) && identifier &&
-           SUCCEEDED(identifier->GetGuid(&clsid, 0)) && clsid == CLSID_InMemoryWorkspaceFactory;
+    return workspace && SUCCEEDED(workspace->get_WorkspaceFactory(&factory)) && factory && SUCCEEDED(factory->get_ClassID(&identifier))
+           && identifier && SUCCEEDED(identifier->GetGuid(&clsid, 0)) && clsid == CLSID_InMemoryWorkspaceFactory;
 }
 
 struct TableSource {
@@ -109,11 +113,14 @@ HRESULT BulkUpdateTable(ITable* table, IFIDSet* identifiers, const wchar_t* expr
     BString identifierField;
     table->get_OIDFieldName(&identifierField);
     if (!source.workspace || source.name.IsEmpty() || identifierField.IsEmpty()) return E_FAIL;
-    return runBatches(source.workspace.get(), String().Format(L"UPDATE %s SET %s WHERE %s IN ( ", static_cast<const wchar_t*>(source.name), expression, static_cast<const wchar_t*>(identifierField)),
+    return runBatches(source.workspace.get(),
+                      String().Format(L"UPDATE %s SET %s WHERE %s IN ( ", static_cast<const wchar_t*>(source.name), expression,
+                                      static_cast<const wchar_t*>(identifierField)),
                       identifiers, tracker);
 }
 
-HRESULT BulkDeleteRows(IFIDSet* identifiers, IWorkspace* workspace, const wchar_t* table, const wchar_t* identifierField, const wchar_t* condition) {
+HRESULT BulkDeleteRows(IFIDSet* identifiers, IWorkspace* workspace, const wchar_t* table, const wchar_t* identifierField,
+                       const wchar_t* condition) {
     if (!identifiers || !workspace || !table || !identifierField || !isSqlName(table) || !isSqlName(identifierField)) return E_INVALIDARG;
     String more(condition);
     if (!more.IsEmpty()) more = L" " + (needsBrackets(more) ? L"( " + more + L" )" : more) + L" AND ";
@@ -156,8 +163,8 @@ HRESULT ComputeFieldValue(ITable* table, norvSQLFunctionName function, const wch
     RETURN_IF_FAILED(tables->CreateQueryDefinition(&definition));
     definition->put_Tables(source.name);
     definition->put_SubFields(BString(field));
-    definition->put_WhereClause(
-        BString(String().Format(L"%s = (SELECT %s(%s) FROM %s)", field, static_cast<const wchar_t*>(name), field, static_cast<const wchar_t*>(source.name))));
+    definition->put_WhereClause(BString(String().Format(L"%s = (SELECT %s(%s) FROM %s)", field, static_cast<const wchar_t*>(name), field,
+                                                        static_cast<const wchar_t*>(source.name))));
     RETURN_IF_FAILED(definition->Evaluate(&rows));
     RETURN_IF_FAILED(rows->NextRow(&row));
     if (!row) return S_OK;

@@ -21,7 +21,8 @@ private:
 namespace RasterUtil {
 
 TESSARIN_API HRESULT BulkUpdateTable(ITable* table, IFIDSet* identifiers, const wchar_t* expression, ITrackCancel* tracker);
-TESSARIN_API HRESULT BulkDeleteRows(IFIDSet* identifiers, IWorkspace* workspace, const wchar_t* table, const wchar_t* identifierField, const wchar_t* condition);
+TESSARIN_API HRESULT BulkDeleteRows(IFIDSet* identifiers, IWorkspace* workspace, const wchar_t* table, const wchar_t* identifierField,
+                                    const wchar_t* condition);
 TESSARIN_API HRESULT BeginTransaction(IWorkspace* workspace, int32_t setting);
 TESSARIN_API HRESULT CommitTransaction(IWorkspace* workspace);
 TESSARIN_API HRESULT ComputeFieldValue(ITable* table, norvSQLFunctionName function, const wchar_t* field, double& value, double& second);

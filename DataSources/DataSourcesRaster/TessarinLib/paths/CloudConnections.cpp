@@ -26,8 +26,9 @@ bool isOne(const wchar_t* text, std::initializer_list<const wchar_t*> names) {
 }
 
 bool serves(const String& provider, const String& kind) {
-    return (provider.CompareNoCase(L"azure") == 0 && kind.CompareNoCase(L"az") == 0) || (provider.CompareNoCase(L"google") == 0 && kind.CompareNoCase(L"gs") == 0) ||
-           (RasterUtil::IsS3CompatibleProvider(provider) && kind.CompareNoCase(L"s3") == 0);
+    return (provider.CompareNoCase(L"azure") == 0 && kind.CompareNoCase(L"az") == 0)
+           || (provider.CompareNoCase(L"google") == 0 && kind.CompareNoCase(L"gs") == 0)
+           || (RasterUtil::IsS3CompatibleProvider(provider) && kind.CompareNoCase(L"s3") == 0);
 }
 
 ComPtr<IJSONObject> connectionOf(IJSONObject* description) {  // as an object or as text
@@ -92,8 +93,9 @@ String GetSAS(const wchar_t* url) {
     String signature(L"");
     for (const String& item : DelimitedList(text.Mid(text.Find(L'?') + 1), L"&", true)) {
         const DelimitedList parts(item, L"=", true);
-        if (parts.Count() != 2 || !isOne(parts.Item(0), {L"sv", L"sr", L"st", L"se", L"sp", L"sip", L"spr", L"skoid", L"sktid", L"skt", L"ske", L"sks", L"skv", L"saoid", L"suoid", L"scid",
-                                                         L"sdd", L"sig", L"rscc", L"rscd", L"rsce", L"rscl", L"rsct"}))
+        if (parts.Count() != 2 || !isOne(parts.Item(0), {L"sv",    L"sr",  L"st",   L"se",   L"sp",   L"sip",   L"spr",   L"skoid",
+                                                         L"sktid", L"skt", L"ske",  L"sks",  L"skv",  L"saoid", L"suoid", L"scid",
+                                                         L"sdd",   L"sig", L"rscc", L"rscd", L"rsce", L"rscl",  L"rsct"}))
             continue;
         if (!signature.IsEmpty()) signature += L'&';
         signature += item;
@@ -105,7 +107,8 @@ HRESULT RemapCloudStoreInfo(const wchar_t* provider, IJSONObject* description) {
     if (!provider || !description) return HRESULT(0x80040308);
     const auto connection = connectionOf(description);
     if (!connection) return E_FAIL;
-    const bool isS3 = IsS3CompatibleProvider(provider), isAlibaba = isOne(provider, {L"Alibaba"}), isAzure = isOne(provider, {L"Azure", L"AzureDataLake"});
+    const bool isS3 = IsS3CompatibleProvider(provider), isAlibaba = isOne(provider, {L"Alibaba"}),
+               isAzure = isOne(provider, {L"Azure", L"AzureDataLake"});
     String endpoint = textOf(connection.get(), L"regionEndpointUrl");
     if (endpoint.IsEmpty()) {
         const String account = isAzure ? textOf(connection.get(), L"accountEndpoint") : String();

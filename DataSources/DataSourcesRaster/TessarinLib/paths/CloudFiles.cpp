@@ -42,7 +42,9 @@ String localCopyOf(const wchar_t* origin, const wchar_t* object) {
     String name(object), canonical, root;
     name.Replace(L'\\', L'/');
     name.TrimLeft(L"/");
-    if (own.IsEmpty() || name.IsEmpty() || !PathCanonicalizeW(root, folder) || !PathCanonicalizeW(canonical, folder + L"/" + name) || canonical == root || !PathIsPrefixW(root, canonical)) return String();
+    if (own.IsEmpty() || name.IsEmpty() || !PathCanonicalizeW(root, folder) || !PathCanonicalizeW(canonical, folder + L"/" + name)
+        || canonical == root || !PathIsPrefixW(root, canonical))
+        return String();
     return canonical;
 }
 

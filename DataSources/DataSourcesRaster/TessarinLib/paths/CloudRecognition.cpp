@@ -20,8 +20,8 @@ bool isInStore(const wchar_t* path) {
 
 bool isCloudAddress(const String& url) {
     if (holds(url, L"/veltis/services/") || holds(url, L"/veltis/rest/services/")) return false;
-    for (const wchar_t* host : {L".amazonaws.com", L".core.windows.net", L".core.usgovcloudapi.net", L".core.chinacloudapi.cn", L".core.cloudapi.de", L"storage.googleapis.com", L".aliyuncs.com",
-                                L"/webhdfs/v1/"})
+    for (const wchar_t* host : {L".amazonaws.com", L".core.windows.net", L".core.usgovcloudapi.net", L".core.chinacloudapi.cn",
+                                L".core.cloudapi.de", L"storage.googleapis.com", L".aliyuncs.com", L"/webhdfs/v1/"})
         if (holds(url, host)) return true;
     if (holds(url, L"veltis-object-store") && RasterUtil::IsKestrelon()) return true;
     return isInStore(url);
@@ -69,8 +69,9 @@ bool IsCloudDeepCrawl(const wchar_t* path) {
     ComPtr<IJSONObject> description, options;
     BString object, value;
     VARIANT_BOOL found = VARIANT_FALSE;
-    if (!path || FAILED(GetCloudStorage(path, &storage, &object)) || !storage || FAILED(storage->get_ConnectionDescription(&description)) || !description ||
-        FAILED(description->GetObject(L"options"_bstr, &options, &found)) || !options || FAILED(options->GetString(L"VLT_DEEP_CRAWL"_bstr, &value, &found)) || !found || value.IsEmpty())
+    if (!path || FAILED(GetCloudStorage(path, &storage, &object)) || !storage || FAILED(storage->get_ConnectionDescription(&description))
+        || !description || FAILED(description->GetObject(L"options"_bstr, &options, &found)) || !options
+        || FAILED(options->GetString(L"VLT_DEEP_CRAWL"_bstr, &value, &found)) || !found || value.IsEmpty())
         return false;
     for (const wchar_t* no : {L"NO", L"FALSE", L"OFF", L"0"})
         if (CompareNoCase(value, no) == 0) return false;
@@ -85,7 +86,9 @@ bool IsS3CompatibleProvider(const wchar_t* provider) {
 
 bool InsideRasterStore(const wchar_t* path) {
     const String text(path);
-    if (text.FindNoCase(L".quv") >= 0 || text.FindNoCase(L".ywd") >= 0 || text.IsEmpty() || text[0] == L'$' || text[0] == L'%' || text[0] == L'/' || isWebAddress(text) || !PathIsRelativeW(path)) return false;
+    if (text.FindNoCase(L".quv") >= 0 || text.FindNoCase(L".ywd") >= 0 || text.IsEmpty() || text[0] == L'$' || text[0] == L'%'
+        || text[0] == L'/' || isWebAddress(text) || !PathIsRelativeW(path))
+        return false;
     int32_t cut = text.Find(L'/');
     if (cut < 0) cut = text.Find(L'\\');
     const String first = cut < 0 ? text : text.Left(cut);

@@ -40,7 +40,9 @@ bool RunningInServerEnvironment(IPropertySet** properties) {
     const auto manager = createObject<IEnvironmentManager>(CLSID_EnvironmentManager);
     const auto identifier = createObject<IUID>(CLSID_UID);
     ComPtr<IUnknown> extension;
-    if (!manager || !identifier || FAILED(identifier->PutGuid(CLSID_ServerEnvironment)) || FAILED(manager->FindExtension(identifier.get(), &extension)) || !extension) return false;
+    if (!manager || !identifier || FAILED(identifier->PutGuid(CLSID_ServerEnvironment))
+        || FAILED(manager->FindExtension(identifier.get(), &extension)) || !extension)
+        return false;
     if (const auto environment = query<IServerEnvironment>(extension); environment && properties) environment->get_Properties(properties);
     return true;
 }
@@ -73,7 +75,9 @@ bool ParseYWHServiceURL(String url, String serviceType, String& server, String& 
     return !server.IsEmpty() && !service.IsEmpty();
 }
 
-bool ParseImageServiceURL(String url, String& server, String& service, String* trailing) { return ParseYWHServiceURL(url, L"ImageServer", server, service, trailing); }
+bool ParseImageServiceURL(String url, String& server, String& service, String* trailing) {
+    return ParseYWHServiceURL(url, L"ImageServer", server, service, trailing);
+}
 
 bool IsImageServiceURL(const wchar_t* url) {
     String server, service;
@@ -82,11 +86,13 @@ bool IsImageServiceURL(const wchar_t* url) {
 
 bool IsFeatureServiceURL(const wchar_t* url) {
     String server, service;
-    return ParseYWHServiceURL(String(url), L"FeatureServer", server, service) || ParseYWHServiceURL(String(url), L"MapServer", server, service);
+    return ParseYWHServiceURL(String(url), L"FeatureServer", server, service)
+           || ParseYWHServiceURL(String(url), L"MapServer", server, service);
 }
 
 bool IsPortalItemURL(const String& url) {
-    return url.BeginsWithNoCase(L"http") && (url.FindNoCase(L"/sharing/rest/content/items") > 0 || url.FindNoCase(L"/sharing/content/items") > 0);
+    return url.BeginsWithNoCase(L"http")
+           && (url.FindNoCase(L"/sharing/rest/content/items") > 0 || url.FindNoCase(L"/sharing/content/items") > 0);
 }
 
 HRESULT CreateServerConnectionProperties(const wchar_t* url, const wchar_t* user, const wchar_t* password, IPropertySet** properties) {
@@ -98,7 +104,8 @@ HRESULT CreateServerConnectionProperties(const wchar_t* url, const wchar_t* user
     set->SetProperty(L"PASSWORD"_bstr, Variant(password));
     set->SetProperty(L"HIDEUSERPROPERTY"_bstr, Variant(true));
     BString identity, token, referer;
-    if (const auto portal = createObject<IPortalIdentity>(CLSID_PortalIdentity); portal && SUCCEEDED(portal->get_Identity(&identity)) && !identity.IsEmpty())
+    if (const auto portal = createObject<IPortalIdentity>(CLSID_PortalIdentity);
+        portal && SUCCEEDED(portal->get_Identity(&identity)) && !identity.IsEmpty())
         set->SetProperty(L"UseSSOIdentityIfPortalOwned"_bstr, Variant(true));
     if (const auto provider = createObject<ITokenProvider>(CLSID_TokenProvider)) provider->GetToken(BString(url), &token, &referer);
     if (token.IsEmpty()) ParseToken(url, token, referer);
@@ -130,7 +137,8 @@ HRESULT GetImageProcessingServerObject(IPropertySet* connection, const wchar_t* 
     return GetImageServerObject(connection, service && *service ? service : L"System/RasterProcessing", name);
 }
 
-HRESULT GetImageProcessingServerObject(const wchar_t* server, const wchar_t* user, const wchar_t* password, const wchar_t* service, IName** name) {
+HRESULT GetImageProcessingServerObject(const wchar_t* server, const wchar_t* user, const wchar_t* password, const wchar_t* service,
+                                       IName** name) {
     if (!name) return E_POINTER;
     *name = nullptr;
     if (!server || !*server) return E_INVALIDARG;
@@ -184,8 +192,9 @@ HRESULT GetYulkServiceData(String url, BSTR* path) {
     VARIANT_BOOL found = VARIANT_FALSE;
     ComPtr<IDataset> dataset;
     const auto opener = createObject<IDatasetOpener>(CLSID_DatasetOpener);
-    if (!configuration || FAILED(configuration->GetObject(L"properties"_bstr, &properties, &found)) || !properties || FAILED(properties->GetString(L"path"_bstr, &data, &found)) || !found ||
-        !opener || opener->OpenDataset(Variant(static_cast<const wchar_t*>(data)), &dataset) != S_OK)
+    if (!configuration || FAILED(configuration->GetObject(L"properties"_bstr, &properties, &found)) || !properties
+        || FAILED(properties->GetString(L"path"_bstr, &data, &found)) || !found || !opener
+        || opener->OpenDataset(Variant(static_cast<const wchar_t*>(data)), &dataset) != S_OK)
         return E_FAIL;
     *path = data.Detach();
     return S_OK;

@@ -34,8 +34,10 @@ struct CogSettings {
     ComPtr<IGdalConfiguration> scope = createObject<IGdalConfiguration>(CLSID_GdalConfigurationScope);
 
     CogSettings() {
-        static constexpr std::pair<const wchar_t*, const wchar_t*> settings[]{
-            {L"TIFF_USE_OVR", L"NO"}, {L"GDAL_TIFF_OVR_BLOCKSIZE", L"512"}, {L"GDAL_TIFF_INTERNAL_MASK", L"TRUE"}, {L"VLT_FORMAT_COG", L"TRUE"}};
+        static constexpr std::pair<const wchar_t*, const wchar_t*> settings[]{{L"TIFF_USE_OVR", L"NO"},
+                                                                              {L"GDAL_TIFF_OVR_BLOCKSIZE", L"512"},
+                                                                              {L"GDAL_TIFF_INTERNAL_MASK", L"TRUE"},
+                                                                              {L"VLT_FORMAT_COG", L"TRUE"}};
         if (scope)
             for (const auto& [name, value] : settings) scope->SetOption(BString(name), BString(value));
     }
@@ -63,7 +65,8 @@ void RemoveOption(String& options, const wchar_t* name) {
     for (const String& item : DelimitedList(options, L";", true)) {
         const int32_t equals = item.Find(L'=');
         if (equals < 0) lead = item;  // a word of its own stays in front
-        else if (const String known = item.Left(equals); known.CompareNoCase(removed) != 0 && !hasOption(rest, known)) rest = rest.IsEmpty() ? item : rest + L";" + item;
+        else if (const String known = item.Left(equals); known.CompareNoCase(removed) != 0 && !hasOption(rest, known))
+            rest = rest.IsEmpty() ? item : rest + L";" + item;
     }
     options = lead.IsEmpty() ? rest : lead + L"=" + rest;
 }
@@ -85,7 +88,8 @@ int32_t GetOption(const wchar_t* options, const wchar_t* name, int32_t fallback)
     return value.IsEmpty() ? fallback : value.AsLong();
 }
 
-HRESULT GenerateCOGDataset(const wchar_t* output, IRasterDataset* source, IRasterStorageDef* definition, IWorkspace* workspace, IRasterDataset** result) {
+HRESULT GenerateCOGDataset(const wchar_t* output, IRasterDataset* source, IRasterStorageDef* definition, IWorkspace* workspace,
+                           IRasterDataset** result) {
     const auto dataset = query<IRasterDataset2>(source);
     if (!dataset) return E_FAIL;
     if (!result) return E_POINTER;
@@ -118,7 +122,8 @@ HRESULT GenerateCOGDataset(const wchar_t* output, IRasterDataset* source, IRaste
     return copy.copyTo(result);
 }
 
-HRESULT EstimateBundleSizes(IRasterStorageDef* definition, rstPixelType type, int32_t bands, int32_t width, int32_t height, int32_t count, int32_t& dimension, int32_t& estimate) {
+HRESULT EstimateBundleSizes(IRasterStorageDef* definition, rstPixelType type, int32_t bands, int32_t width, int32_t height, int32_t count,
+                            int32_t& dimension, int32_t& estimate) {
     const auto estimator = createObject<IBundleEstimator>(CLSID_BundleEstimator);
     if (!estimator) return E_FAIL;
     if (dimension < 1) estimator->get_DefaultDimension(&dimension);
@@ -133,7 +138,10 @@ HRESULT EstimateBundleSizes(IRasterStorageDef* definition, rstPixelType type, in
     }
     constexpr int64_t largestTile = 16777215;
     const int64_t pixelBytes = bytesPerPixel(type);
-    while (dimension > 2 && !(int64_t(dimension) * dimension * pixelBytes * bands >= 1 && int64_t(dimension) * dimension * pixelBytes * bands <= largestTile)) dimension /= 2;
+    while (dimension > 2
+           && !(int64_t(dimension) * dimension * pixelBytes * bands >= 1
+                && int64_t(dimension) * dimension * pixelBytes * bands <= largestTile))
+        dimension /= 2;
     for (; bands >= 5 && dimension > 8; dimension /= 2)  // enough bundles to write several at once
         if (SUCCEEDED(estimator->Estimate(type, bands, width, height, dimension, &estimate)) && estimate > 4) return S_OK;
     return estimator->Estimate(type, bands, width, height, dimension, &estimate);
@@ -148,7 +156,9 @@ HRESULT EstimateBundleCount(IRasterStorageDef* definition, int32_t width, int32_
 }
 
 norvRequestSizeType ConvertToRequestSizeType(const wchar_t* keyword) {
-    return norvRequestSizeType(keyword && CompareNoCase(keyword, L"PIXELS") == 0 ? 1 : keyword && CompareNoCase(keyword, L"PIXEL_SIZE") == 0 ? 3 : 2);
+    return norvRequestSizeType(keyword && CompareNoCase(keyword, L"PIXELS") == 0       ? 1
+                               : keyword && CompareNoCase(keyword, L"PIXEL_SIZE") == 0 ? 3
+                                                                                       : 2);
 }
 
 }

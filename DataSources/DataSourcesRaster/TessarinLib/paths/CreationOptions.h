@@ -15,8 +15,10 @@ TESSARIN_API void RemoveOption(String& options, const wchar_t* name);
 TESSARIN_API String GetOption(const wchar_t* options, const wchar_t* name);
 TESSARIN_API double GetOption(const wchar_t* options, const wchar_t* name, double fallback);
 TESSARIN_API int32_t GetOption(const wchar_t* options, const wchar_t* name, int32_t fallback);
-TESSARIN_API HRESULT GenerateCOGDataset(const wchar_t* output, IRasterDataset* source, IRasterStorageDef* definition, IWorkspace* workspace, IRasterDataset** result);
-TESSARIN_API HRESULT EstimateBundleSizes(IRasterStorageDef* definition, rstPixelType type, int32_t bands, int32_t width, int32_t height, int32_t count, int32_t& dimension, int32_t& estimate);
+TESSARIN_API HRESULT GenerateCOGDataset(const wchar_t* output, IRasterDataset* source, IRasterStorageDef* definition, IWorkspace* workspace,
+                                        IRasterDataset** result);
+TESSARIN_API HRESULT EstimateBundleSizes(IRasterStorageDef* definition, rstPixelType type, int32_t bands, int32_t width, int32_t height,
+                                         int32_t count, int32_t& dimension, int32_t& estimate);
 TESSARIN_API HRESULT EstimateBundleCount(IRasterStorageDef* definition, int32_t width, int32_t height, int32_t& count);
 TESSARIN_API norvRequestSizeType ConvertToRequestSizeType(const wchar_t* keyword);
 

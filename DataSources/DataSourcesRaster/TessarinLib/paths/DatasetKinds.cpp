@@ -15,8 +15,9 @@ namespace {
 
 constexpr uint32_t hidden = 0x2, folderBit = 0x10, temporary = 0x100, offline = 0x1000;
 
-constexpr const wchar_t* sidecars[]{L".TMP", L".RRD", L".AUX", L".HDR", L".CLR", L".PRJ", L".STX", L".IGW", L".TFW", L".WLD", L".BPW", L".BQW", L".BLW", L".BILW",
-                                    L".BIPW", L".BSQW", L".R1", L".R2", L".R3", L".R4", L".R5", L".SHP", L".SHX", L".SBX", L".SBN", L".DBF", L".OVR"};
+constexpr const wchar_t* sidecars[]{L".TMP", L".RRD", L".AUX", L".HDR", L".CLR",  L".PRJ",  L".STX",  L".IGW", L".TFW",
+                                    L".WLD", L".BPW", L".BQW", L".BLW", L".BILW", L".BIPW", L".BSQW", L".R1",  L".R2",
+                                    L".R3",  L".R4",  L".R5",  L".SHP", L".SHX",  L".SBX",  L".SBN",  L".DBF", L".OVR"};
 
 bool isOne(const wchar_t* text, std::span<const wchar_t* const> names) {
     for (const wchar_t* name : names)
@@ -42,11 +43,19 @@ StringArray productFiles(const wchar_t* path) {
     return names;
 }
 
-enum Marker : uint32_t { layers = 1, confJson = 2, confCdi = 4, confXml = 8, rootJson = 16, itemInfo = 32, whole = 64 };  // whole: decides alone
+enum Marker : uint32_t {
+    layers = 1,
+    confJson = 2,
+    confCdi = 4,
+    confXml = 8,
+    rootJson = 16,
+    itemInfo = 32,
+    whole = 64
+};  // whole: decides alone
 
-constexpr std::pair<const wchar_t*, Marker> markers[]{{L"_alllayers", layers}, {L"conf.json", confJson}, {L"conf.cdi", confCdi}, {L"conf.xml", confXml},
-                                                      {L"root.json", rootJson}, {L"iteminfo.json", itemInfo}, {L"hdr.ywk", whole}, {L"stk.ywk", whole}};
-
+constexpr std::pair<const wchar_t*, Marker> markers[]{{L"_alllayers", layers}, {L"conf.json", confJson}, {L"conf.cdi", confCdi},
+                                                      {L"conf.xml", confXml},  {L"root.json", rootJson}, {L"iteminfo.json", itemInfo},
+                                                      {L"hdr.ywk", whole},     {L"stk.ywk", whole}};
 }
 
 RasterFolder::RasterFolder(const wchar_t* path) : products(productFiles(path)) {}
@@ -86,14 +95,16 @@ bool IsKnownRasterFormat(const wchar_t* path, bool folder) {
     ComPtr<IRasterFormat> format;
     VARIANT_BOOL isRecognised = VARIANT_FALSE, isFolderFormat = VARIANT_FALSE;
     BString title;
-    return SUCCEEDED(catalogue->FindFormat(BString(path), &format)) && format && SUCCEEDED(format->get_IsRecognised(&isRecognised)) && isRecognised &&
-           SUCCEEDED(format->get_IsFolder(&isFolderFormat)) && (isFolderFormat != VARIANT_FALSE) == folder && SUCCEEDED(format->get_Title(&title)) && CompareTitles(title);
+    return SUCCEEDED(catalogue->FindFormat(BString(path), &format)) && format && SUCCEEDED(format->get_IsRecognised(&isRecognised))
+           && isRecognised && SUCCEEDED(format->get_IsFolder(&isFolderFormat)) && (isFolderFormat != VARIANT_FALSE) == folder
+           && SUCCEEDED(format->get_Title(&title)) && CompareTitles(title);
 }
 
 bool dataTypeIs(IUnknown* object, const wchar_t* type) {
     const auto properties = query<IRasterKeyProperties>(object);
     Variant value;
-    return properties && properties->GetProperty(L"DataType"_bstr, &value) == S_OK && value.vt == VT_BSTR && value.Text().CompareNoCase(type) == 0;
+    return properties && properties->GetProperty(L"DataType"_bstr, &value) == S_OK && value.vt == VT_BSTR
+           && value.Text().CompareNoCase(type) == 0;
 }
 
 bool endsIn(const wchar_t* path, std::initializer_list<const wchar_t*> endings) {  // behind at least one more character
@@ -138,7 +149,8 @@ bool IsRasterDataset(const wchar_t* path, uint32_t attributes) {
     if (attributes == 0) attributes = GetFileAttributesW(path);
     if (IsRasterFile(path, attributes == INVALID_FILE_ATTRIBUTES ? 0 : attributes)) return true;
     if (attributes & folderBit) return false;
-    return IsSensorDataset(path, VARIANT_TRUE, VARIANT_TRUE) || RasterUtil::IsScientificRasterDataset(path) || IsKnownRasterFormat(path, false);
+    return IsSensorDataset(path, VARIANT_TRUE, VARIANT_TRUE) || RasterUtil::IsScientificRasterDataset(path)
+           || IsKnownRasterFormat(path, false);
 }
 
 bool ValidateExtension(const wchar_t* path, const wchar_t* extension) {

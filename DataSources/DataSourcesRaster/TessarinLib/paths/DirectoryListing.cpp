@@ -30,11 +30,14 @@ struct VSIDirectoryCursor::State {
     }
     bool passes(bool isFolder) const {
         if (!filter || isFolder || filter->Match(ParseFile(current))) return true;
-        return current.FindNoCase(L".vrk/") > 0 && filter->Match(current.Left(current.Length() - 1));  // a dataset that is a folder of tiles
+        // a dataset that is a folder of tiles
+        return current.FindNoCase(L".vrk/") > 0 && filter->Match(current.Left(current.Length() - 1));
     }
 };
 
-VSIDirectoryCursor::VSIDirectoryCursor(const wchar_t* path, const wchar_t* filter) : state(std::make_unique<State>()) { Reset(path, filter); }
+VSIDirectoryCursor::VSIDirectoryCursor(const wchar_t* path, const wchar_t* filter) : state(std::make_unique<State>()) {
+    Reset(path, filter);
+}
 VSIDirectoryCursor::~VSIDirectoryCursor() { Close(); }
 
 void VSIDirectoryCursor::Reset(const wchar_t* path, const wchar_t* filter) {
@@ -68,7 +71,9 @@ const wchar_t* VSIDirectoryCursor::GetPathName() {
     return state->current;
 }
 
-bool VSIDirectoryCursor::IsDirectory() { return state->local ? state->local->IsDirectory() : state->cloud && state->cloud->IsFolder() == S_OK; }
+bool VSIDirectoryCursor::IsDirectory() {
+    return state->local ? state->local->IsDirectory() : state->cloud && state->cloud->IsFolder() == S_OK;
+}
 bool VSIDirectoryCursor::IsDots() { return state->local ? state->local->IsDots() : state->cloud && state->cloud->IsDots() == S_OK; }
 bool VSIDirectoryCursor::IsHidden() { return state->local && state->local->IsHidden(); }
 bool VSIDirectoryCursor::IsSystem() { return state->local && state->local->IsSystem(); }

@@ -28,7 +28,9 @@ private:
     struct State;
     std::unique_ptr<State> state;
 };
-TESSARIN_API HRESULT CrawlCloudStorage(const wchar_t* folder, std::function<bool(const wchar_t* path, bool isFolder)> visit, const wchar_t* filter);  // true goes on
+// true goes on
+TESSARIN_API HRESULT CrawlCloudStorage(const wchar_t* folder, std::function<bool(const wchar_t* path, bool isFolder)> visit,
+                                       const wchar_t* filter);
 
 namespace RasterUtil {
 

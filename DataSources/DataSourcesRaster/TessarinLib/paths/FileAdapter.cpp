@@ -76,7 +76,8 @@ HRESULT readStoredText(const wchar_t* path, uint32_t size, int32_t unit, std::st
 
 HRESULT readText(const wchar_t* path, uint32_t size, int32_t unit, std::string& bytes) {
     if (!path || !*path) return E_INVALIDARG;
-    return RasterUtil::IsCloudStorage(path) || isVirtual(path) ? readStoredText(path, size, unit, bytes) : readLocalText(path, size, unit, bytes);
+    return RasterUtil::IsCloudStorage(path) || isVirtual(path) ? readStoredText(path, size, unit, bytes)
+                                                               : readLocalText(path, size, unit, bytes);
 }
 
 template <class Work> auto quietly(Work&& work) -> decltype(work()) {  // for callers that know no exceptions
@@ -98,7 +99,9 @@ void* CloudIOOpen(const wchar_t* path) {
 
 bool CloudIOSeek(void* handle, int64_t offset, int32_t origin) { return handle && static_cast<FileAdapter*>(handle)->Seek(offset, origin); }
 int64_t CloudIOTell(void* handle) { return handle ? static_cast<FileAdapter*>(handle)->Tell() : 0; }
-int32_t CloudIORead(void* buffer, int32_t count, void* handle) { return handle && buffer ? static_cast<FileAdapter*>(handle)->Read(buffer, count) : 0; }
+int32_t CloudIORead(void* buffer, int32_t count, void* handle) {
+    return handle && buffer ? static_cast<FileAdapter*>(handle)->Read(buffer, count) : 0;
+}
 
 int64_t CloudIOGetLength(const wchar_t** path) {
     return quietly([&]() -> int64_t {
@@ -211,7 +214,8 @@ bool FileAdapter::Close() {
     if (!cloud) return file->Close();
     bool isStored = !handle || SUCCEEDED(asFile(handle)->Close());
     if (storage && deleteOnClose) storage->DeleteFile(objectPath);
-    if (storage && synced && FileSystemPath(localCopy).IsFile() && hasChanged()) isStored &= storage->UploadFile(localCopy, objectPath, 0) == S_OK;
+    if (storage && synced && FileSystemPath(localCopy).IsFile() && hasChanged())
+        isStored &= storage->UploadFile(localCopy, objectPath, 0) == S_OK;
     synced = deleteOnClose = false;
     handle.reset();
     return isStored;

@@ -55,7 +55,9 @@ std::wstring fromWildcards(const wchar_t* pattern) {
     return expression;
 }
 
-struct PathHash { size_t operator()(const String& path) const { return std::hash<std::wstring_view>()(std::wstring_view(path, size_t(path.Length()))); } };
+struct PathHash {
+    size_t operator()(const String& path) const { return std::hash<std::wstring_view>()(std::wstring_view(path, size_t(path.Length()))); }
+};
 struct SamePath { bool operator()(const String& a, const String& b) const { return a == b; } };
 
 struct Found {

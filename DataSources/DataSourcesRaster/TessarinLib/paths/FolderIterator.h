@@ -23,7 +23,8 @@ public:
     FolderIterator(const FolderIterator&) = delete;
     FolderIterator& operator=(const FolderIterator&) = delete;
 
-    HRESULT Reset(IStringArray* places, IFolderSort* sort = nullptr, bool recursive = false, bool timeStamps = false, bool rastersOnly = true);
+    HRESULT Reset(IStringArray* places, IFolderSort* sort = nullptr, bool recursive = false, bool timeStamps = false,
+                  bool rastersOnly = true);
     HRESULT Next(String& path);  // S_FALSE at the end
     bool IsFolder(const String& path);
     double GetTimeStamp(const String& path);  // -1.0 when unknown

@@ -154,7 +154,8 @@ HRESULT LoadFunctionTemplates(const wchar_t* json, IArray** functions) {
         else list->GetString(i, &text, &found);
         ComPtr<IRasterFunction> function;
         ComPtr<IRasterFunctionArguments> arguments;
-        if (!text.IsEmpty() && RasterUtil::LoadRasterFunction(text, &function, &arguments) == S_OK) RETURN_IF_FAILED(result->Add(function.get()));
+        if (!text.IsEmpty() && RasterUtil::LoadRasterFunction(text, &function, &arguments) == S_OK)
+            RETURN_IF_FAILED(result->Add(function.get()));
     }
     return result.copyTo(functions);
 }
@@ -182,8 +183,10 @@ HRESULT ConvertFunctionArgument(IUnknown* value, int16_t forXml, IUnknown** conv
     const OngoingCall<IUnknown*> conversion(value);
     if (conversion.isRepeated()) return ComPtr<IUnknown>(value).copyTo(converted);
     if (const auto properties = query<IPropertySet>(value))
-        return query<IFunctionProperties>(value) ? convertProperties(properties.get(), forXml, converted) : ComPtr<IUnknown>(value).copyTo(converted);
-    if (const auto array = query<IArray>(value)) return query<IPersistableArray>(value) ? ComPtr<IUnknown>(value).copyTo(converted) : convertArray(array.get(), forXml, converted);
+        return query<IFunctionProperties>(value) ? convertProperties(properties.get(), forXml, converted)
+                                                 : ComPtr<IUnknown>(value).copyTo(converted);
+    if (const auto array = query<IArray>(value))
+        return query<IPersistableArray>(value) ? ComPtr<IUnknown>(value).copyTo(converted) : convertArray(array.get(), forXml, converted);
 
     ComPtr<IUnknown> object = value;
     if (const auto dataset = query<IDataset>(object)) {
@@ -201,7 +204,8 @@ HRESULT ConvertFunctionArgument(IUnknown* value, int16_t forXml, IUnknown** conv
     if (const auto name = query<IFunctionRasterDatasetName>(object); name && IsCloningMD()) {  // the clone keeps a file of its own
         BString path;
         name->get_Path(&path);
-        if (FileSystemPath(static_cast<const wchar_t*>(path)).GetExtension().CompareNoCase(L".wvf") == 0) name->put_Path(BString(GetFRDNameURI(L'x', L'y')));
+        if (FileSystemPath(static_cast<const wchar_t*>(path)).GetExtension().CompareNoCase(L".wvf") == 0)
+            name->put_Path(BString(GetFRDNameURI(L'x', L'y')));
     }
     if (!forXml) {
         if (const auto holder = query<IXMLHolder>(object)) {
@@ -233,7 +237,8 @@ HRESULT LoadRasterFunction(const wchar_t* text, IRasterFunction** function, IRas
             if (file && SUCCEEDED(file->LoadXML(BString(trimmed)))) found = query<IRasterFunction>(file);
         }
         if (found) own = newArguments();
-        else if (!trimmed.IsEmpty() && trimmed.Find(L'.') < 0 && trimmed.Find(L'/') < 0 && trimmed.Find(L'\\') < 0) createByName(trimmed, found, own);
+        else if (!trimmed.IsEmpty() && trimmed.Find(L'.') < 0 && trimmed.Find(L'/') < 0 && trimmed.Find(L'\\') < 0)
+            createByName(trimmed, found, own);
     }
     if (!found || !own) return E_FAIL;
     found.copyTo(function);

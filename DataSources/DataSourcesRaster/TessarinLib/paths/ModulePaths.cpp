@@ -34,7 +34,8 @@ String relativeIn(const String& folder, const wchar_t* path) {  // empty when it
 
 HRESULT resolve(const String& module, const String& base, bool isChecked, BSTR* path) {
     const String functions = RasterUtil::GetRasterFunctionsHome();
-    const String whole = module.BeginsWithNoCase(functionsMark) ? RasterUtil::GetAbsolutePath(withoutMark(module, functionsMark), functions) : RasterUtil::GetAbsolutePath(module, base);
+    const String whole = module.BeginsWithNoCase(functionsMark) ? RasterUtil::GetAbsolutePath(withoutMark(module, functionsMark), functions)
+                                                                : RasterUtil::GetAbsolutePath(module, base);
     if (isChecked && !isInside(functions, whole) && !isInside(RasterUtil::GetRasterDeepLearningModelsHome(), whole))
         return RasterUtil::ChainError(HRESULT(0x800482A6), IRasterFunction::iid, L"Python Raster Function", whole);
     *path = whole.ToBSTR();
@@ -75,7 +76,8 @@ HRESULT GetAbsoluteModulePath(IPythonAdapterFunctionArguments* arguments, BSTR* 
     if (module.IsEmpty()) return noModule(path);
     Variant blocks;
     const auto values = query<IRasterFunctionArguments>(arguments);
-    const bool isChecked = values && values->GetValue(L"BlockUntrustedModules"_bstr, &blocks) == S_OK && !blocks.IsEmpty() && SUCCEEDED(ChangeVariantType(&blocks, &blocks, 0, VT_BOOL)) && blocks.boolVal;
+    const bool isChecked = values && values->GetValue(L"BlockUntrustedModules"_bstr, &blocks) == S_OK && !blocks.IsEmpty()
+                           && SUCCEEDED(ChangeVariantType(&blocks, &blocks, 0, VT_BOOL)) && blocks.boolVal;
     return resolve(String(module), baseOf(arguments), isChecked, path);
 }
 

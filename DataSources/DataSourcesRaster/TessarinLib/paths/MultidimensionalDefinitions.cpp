@@ -65,7 +65,8 @@ bool firstSlice(IMultidimensionalInfo* info, BSTR dimension, double& lower, doub
     return true;
 }
 
-void put(IDimensionalDefinition* item, double value, HRESULT (IDimensionalDefinition::*get)(IDoubleArray**), HRESULT (IDimensionalDefinition::*set)(IDoubleArray*)) {
+void put(IDimensionalDefinition* item, double value, HRESULT (IDimensionalDefinition::*get)(IDoubleArray**),
+         HRESULT (IDimensionalDefinition::*set)(IDoubleArray*)) {
     ComPtr<IDoubleArray> list;
     (item->*get)(&list);
     if (!list) list = createObject<IDoubleArray>(CLSID_DoubleArray);
@@ -74,7 +75,6 @@ void put(IDimensionalDefinition* item, double value, HRESULT (IDimensionalDefini
     list->Add(value);
     (item->*set)(list.get());
 }
-
 }
 
 HRESULT StringToDimensionValue(const wchar_t* dimension, const wchar_t* text, double& value) {
@@ -97,7 +97,8 @@ bool InDimensionRange(const wchar_t* dimension, double lower, double upper, doub
         }
         tolerance = 1e-08;
     }
-    if (upper > lower && rangeUpper > rangeLower && !overlap) return lower <= rangeUpper && upper >= rangeLower && upper <= rangeUpper + tolerance && lower >= rangeLower - tolerance;
+    if (upper > lower && rangeUpper > rangeLower && !overlap)
+        return lower <= rangeUpper && upper >= rangeLower && upper <= rangeUpper + tolerance && lower >= rangeLower - tolerance;
     return lower <= rangeUpper + tolerance && upper >= rangeLower - tolerance;
 }
 
@@ -114,14 +115,16 @@ HRESULT ConstructDefaultDefinition(IMultidimensionalInfo* info, IMultidimensiona
     for (int32_t i = 0; i < count; ++i) {
         BString name;
         double lower = 0, upper = 0;
-        if (SUCCEEDED(names->get_Element(i, &name)) && firstSlice(info, name, lower, upper)) definition->Add(rangeOf(L"*", name, lower, upper).get());
+        if (SUCCEEDED(names->get_Element(i, &name)) && firstSlice(info, name, lower, upper))
+            definition->Add(rangeOf(L"*", name, lower, upper).get());
     }
     definition->get_Count(&count);
     definition.copyTo(result);
     return count > 0 ? S_OK : S_FALSE;
 }
 
-HRESULT SplitByDimensionDefinition(IMultidimensionalDefinition* definition, const wchar_t* dimension, IMultidimensionalDefinition** selected, IMultidimensionalDefinition** remaining) {
+HRESULT SplitByDimensionDefinition(IMultidimensionalDefinition* definition, const wchar_t* dimension,
+                                   IMultidimensionalDefinition** selected, IMultidimensionalDefinition** remaining) {
     if (!definition || !dimension || !*dimension) return E_INVALIDARG;
     if (!selected || !remaining) return E_POINTER;
     const auto chosen = newDefinition(), rest = newDefinition();
@@ -147,7 +150,8 @@ HRESULT SplitByDimensionDefinition(IMultidimensionalDefinition* definition, cons
     return rest.copyTo(remaining);
 }
 
-HRESULT UpdateDefinition(IMultidimensionalDefinition* definition, const wchar_t* dimension, const wchar_t* variable, double lower, double upper) {
+HRESULT UpdateDefinition(IMultidimensionalDefinition* definition, const wchar_t* dimension, const wchar_t* variable, double lower,
+                         double upper) {
     if (!definition || !dimension || !*dimension) return E_INVALIDARG;
     bool found = false;
     eachItem(definition, [&](IDimensionalDefinition* item) {
@@ -197,7 +201,8 @@ HRESULT GetDefinitionVariable(IMultidimensionalDefinition* definition, BSTR* var
 HRESULT CompareMdimDefns(IMultidimensionalDefinition* first, IMultidimensionalDefinition* second) {
     if (first == second) return S_OK;
     int32_t count = 0, otherCount = 0;
-    if (!first || !second || FAILED(first->get_Count(&count)) || FAILED(second->get_Count(&otherCount)) || count != otherCount) return S_FALSE;
+    if (!first || !second || FAILED(first->get_Count(&count)) || FAILED(second->get_Count(&otherCount)) || count != otherCount)
+        return S_FALSE;
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IDimensionalDefinition> a, b;
         VARIANT_BOOL equal = VARIANT_FALSE;
@@ -220,7 +225,9 @@ void MDDef2Str(IMultidimensionalDefinition* definition) {
 void MDInfo2Str(IMultidimensionalInfo* info) {
     const auto json = createObject<IJSONObjectEx>(CLSID_JSONObject);
     BString text;
-    if (const auto writer = query<IJSONObjectSerialize>(info); writer && json && SUCCEEDED(writer->SerializeJSONObject(nullptr, json.get()))) json->ToText(2, &text);
+    if (const auto writer = query<IJSONObjectSerialize>(info);
+        writer && json && SUCCEEDED(writer->SerializeJSONObject(nullptr, json.get())))
+        json->ToText(2, &text);
 }
 
 void Slices2Str(IArray* slices) {

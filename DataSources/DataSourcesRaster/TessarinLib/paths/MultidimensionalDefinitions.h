@@ -6,16 +6,21 @@
 inline namespace tessarin {
 
 TESSARIN_API HRESULT StringToDimensionValue(const wchar_t* dimension, const wchar_t* text, double& value);
-TESSARIN_API bool InDimensionRange(const wchar_t* dimension, double lower, double upper, double rangeLower, double rangeUpper, bool overlap);
+TESSARIN_API bool InDimensionRange(const wchar_t* dimension, double lower, double upper, double rangeLower, double rangeUpper,
+                                   bool overlap);
 
 namespace RasterUtil {
 
 TESSARIN_API HRESULT ConstructDefaultDefinition(IMultidimensionalInfo* info, IMultidimensionalDefinition** definition);
-TESSARIN_API HRESULT SplitByDimensionDefinition(IMultidimensionalDefinition* definition, const wchar_t* dimension, IMultidimensionalDefinition** selected, IMultidimensionalDefinition** remaining);
-TESSARIN_API HRESULT UpdateDefinition(IMultidimensionalDefinition* definition, const wchar_t* dimension, const wchar_t* variable, double lower, double upper);
-TESSARIN_API HRESULT IntersectDefinition(IMultidimensionalDefinition* first, IMultidimensionalDefinition* second, IMultidimensionalDefinition** result);
+TESSARIN_API HRESULT SplitByDimensionDefinition(IMultidimensionalDefinition* definition, const wchar_t* dimension,
+                                                IMultidimensionalDefinition** selected, IMultidimensionalDefinition** remaining);
+TESSARIN_API HRESULT UpdateDefinition(IMultidimensionalDefinition* definition, const wchar_t* dimension, const wchar_t* variable,
+                                      double lower, double upper);
+TESSARIN_API HRESULT IntersectDefinition(IMultidimensionalDefinition* first, IMultidimensionalDefinition* second,
+                                         IMultidimensionalDefinition** result);
 TESSARIN_API HRESULT GetDefinitionVariable(IMultidimensionalDefinition* definition, BSTR* variable);
-TESSARIN_API HRESULT CompareMdimDefns(IMultidimensionalDefinition* first, IMultidimensionalDefinition* second);  // S_OK equal, S_FALSE different
+// S_OK equal, S_FALSE different
+TESSARIN_API HRESULT CompareMdimDefns(IMultidimensionalDefinition* first, IMultidimensionalDefinition* second);
 TESSARIN_API void MDDef2Str(IMultidimensionalDefinition* definition);
 TESSARIN_API void MDInfo2Str(IMultidimensionalInfo* info);
 TESSARIN_API void Slices2Str(IArray* slices);

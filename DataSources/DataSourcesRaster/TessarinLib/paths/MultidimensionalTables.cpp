@@ -29,12 +29,15 @@ HRESULT addField(IFieldsEdit* fields, const wchar_t* name, norvFieldType type) {
 
 bool numberAt(IRowBuffer* row, int32_t index, double& value) {
     Variant found;
-    if (index < 0 || FAILED(row->get_Value(index, &found)) || found.IsEmpty() || found.vt == VT_NULL || FAILED(ChangeVariantType(&found, &found, 0, VT_R8))) return false;
+    if (index < 0 || FAILED(row->get_Value(index, &found)) || found.IsEmpty() || found.vt == VT_NULL
+        || FAILED(ChangeVariantType(&found, &found, 0, VT_R8)))
+        return false;
     value = found.dblVal;
     return true;
 }
 
-HRESULT addDimension(IRowBuffer* row, const wchar_t* dimension, BSTR variable, int32_t minimumIndex, bool hasRanges, IMultidimensionalInfo* info) {
+HRESULT addDimension(IRowBuffer* row, const wchar_t* dimension, BSTR variable, int32_t minimumIndex, bool hasRanges,
+                     IMultidimensionalInfo* info) {
     const auto properties = createObject<IPropertySet>(CLSID_PropertySet);
     ComPtr<IFields> fields;
     ComPtr<IField> field;
@@ -73,7 +76,8 @@ ComPtr<IMultidimensionalDataset> datasetOf(IUnknown* object) {
 
 namespace RasterUtil {
 
-HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, const wchar_t* variableField, const wchar_t* dimensionFields, IMultidimensionalInfo** result) {
+HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, const wchar_t* variableField, const wchar_t* dimensionFields,
+                                    IMultidimensionalInfo** result) {
     if (!table || !result || !variableField || !*variableField) return E_INVALIDARG;
     String names(dimensionFields);
     if (names.IsEmpty()) {
@@ -103,26 +107,29 @@ HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, const w
     for (ComPtr<IRow> row; rows->NextRow(&row) == S_OK && row;) {
         if (!acceptsRaster(parser.get(), row.get(), rasterIndex)) continue;
         for (const Dimension& dimension : dimensions)
-            RETURN_IF_FAILED(AggregateMultidimensionalInfo(row.get(), variableField, dimension.name, variableIndex, dimension.minimum, dimension.maximum, info.get()));
+            RETURN_IF_FAILED(AggregateMultidimensionalInfo(row.get(), variableField, dimension.name, variableIndex, dimension.minimum,
+                                                           dimension.maximum, info.get()));
     }
     int16_t isEmpty = VARIANT_FALSE;
     info->IsEmptyInfo(&isEmpty);
     return isEmpty ? S_FALSE : query<IMultidimensionalInfo>(info).copyTo(result);
 }
 
-HRESULT AggregateMultidimensionalInfo(IRowBuffer* row, const wchar_t* variableField, const wchar_t* dimension, int32_t variableIndex, int32_t minimumIndex, int32_t maximumIndex,
-                                      IMultidimensionalInfo* info) {
+HRESULT AggregateMultidimensionalInfo(IRowBuffer* row, const wchar_t* variableField, const wchar_t* dimension, int32_t variableIndex,
+                                      int32_t minimumIndex, int32_t maximumIndex, IMultidimensionalInfo* info) {
     if (!row || !variableField || !dimension || !info) return E_INVALIDARG;
     String name(variableField);
     Variant value;
-    if (variableIndex >= 0 && SUCCEEDED(row->get_Value(variableIndex, &value)) && !value.IsEmpty() && value.vt != VT_NULL && SUCCEEDED(ChangeVariantType(&value, &value, 0, VT_BSTR)))
+    if (variableIndex >= 0 && SUCCEEDED(row->get_Value(variableIndex, &value)) && !value.IsEmpty() && value.vt != VT_NULL
+        && SUCCEEDED(ChangeVariantType(&value, &value, 0, VT_BSTR)))
         name = value.Text();
     if (name.IsEmpty() || !*dimension) return S_FALSE;
     const BString variable(name), dimensionName(dimension);
     ComPtr<IPropertySet> description, properties;
     if (FAILED(info->GetVariableInfo(variable, &description)) || !description) RETURN_IF_FAILED(info->AddVariable(variable, nullptr));
     if (info->GetDimensionInfo(dimensionName, variable, &properties) != S_OK)
-        if (const HRESULT added = addDimension(row, dimension, variable, minimumIndex, maximumIndex >= 0, info); added != S_OK) return added;
+        if (const HRESULT added = addDimension(row, dimension, variable, minimumIndex, maximumIndex >= 0, info); added != S_OK)
+            return added;
     double lower = 0, upper = 0;
     if (!numberAt(row, minimumIndex, lower)) return S_OK;
     upper = lower;
@@ -145,11 +152,12 @@ HRESULT AddFields(IMultidimensionalInfo* info, IFields* fields) {
         RETURN_IF_FAILED(names->get_Element(i, &name));
         info->GetDimensionInfo(name, L""_bstr, &properties);
         norvFieldType type = CompareNoCase(name, RasterDB::c_name_StdTime) == 0 ? norvFieldDate : norvFieldDouble;
-        if (properties && properties->GetProperty(BString(RasterDB::c_name_MdInfo_Dimension_FieldType), &stored) == S_OK && !stored.IsEmpty() &&
-            SUCCEEDED(ChangeVariantType(&stored, &stored, 0, VT_I4)) && stored.lVal >= 0)
+        if (properties && properties->GetProperty(BString(RasterDB::c_name_MdInfo_Dimension_FieldType), &stored) == S_OK
+            && !stored.IsEmpty() && SUCCEEDED(ChangeVariantType(&stored, &stored, 0, VT_I4)) && stored.lVal >= 0)
             type = norvFieldType(stored.lVal);
         RETURN_IF_FAILED(addField(edit.get(), name, type));
-        if (bool hasRanges = false; GetPropertyAsBool(properties.get(), RasterDB::c_name_MdInfo_Dimension_HasRanges, &hasRanges) == S_OK && hasRanges)
+        if (bool hasRanges = false;
+            GetPropertyAsBool(properties.get(), RasterDB::c_name_MdInfo_Dimension_HasRanges, &hasRanges) == S_OK && hasRanges)
             RETURN_IF_FAILED(addField(edit.get(), String(name) + L"_Max", type));
     }
     return S_OK;
@@ -159,7 +167,9 @@ HRESULT CreateRasterQueryParser(IQueryFilter* filter, IRasterQueryParser** parse
     ComPtr<IPropertySet> properties;
     Variant text;
     const auto extras = query<IQueryFilterExtras>(filter);
-    if (!extras || FAILED(extras->get_Properties(&properties)) || !properties || properties->GetProperty(L"_raster_query"_bstr, &text) != S_OK || text.vt != VT_BSTR) return S_FALSE;
+    if (!extras || FAILED(extras->get_Properties(&properties)) || !properties
+        || properties->GetProperty(L"_raster_query"_bstr, &text) != S_OK || text.vt != VT_BSTR)
+        return S_FALSE;
     const auto result = createObject<IRasterQueryParser>(CLSID_RasterQueryParser);
     if (!result) return E_FAIL;
     result->Parse(text.bstrVal);

@@ -7,8 +7,11 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-TESSARIN_API HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, const wchar_t* variableField, const wchar_t* dimensionFields, IMultidimensionalInfo** info);
-TESSARIN_API HRESULT AggregateMultidimensionalInfo(IRowBuffer* row, const wchar_t* variableField, const wchar_t* dimension, int32_t variableIndex, int32_t minimumIndex, int32_t maximumIndex, IMultidimensionalInfo* info);
+TESSARIN_API HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, const wchar_t* variableField,
+                                                 const wchar_t* dimensionFields, IMultidimensionalInfo** info);
+TESSARIN_API HRESULT AggregateMultidimensionalInfo(IRowBuffer* row, const wchar_t* variableField, const wchar_t* dimension,
+                                                   int32_t variableIndex, int32_t minimumIndex, int32_t maximumIndex,
+                                                   IMultidimensionalInfo* info);
 TESSARIN_API HRESULT AddFields(IMultidimensionalInfo* info, IFields* fields);
 TESSARIN_API HRESULT CreateRasterQueryParser(IQueryFilter* filter, IRasterQueryParser** parser);
 TESSARIN_API bool IsMultidimensionalRaster(IUnknown* object);

@@ -52,7 +52,9 @@ template <class Visit> HRESULT eachObjectProperty(IPropertySet* properties, Visi
     for (int32_t i = 0; i <= last; ++i) {
         BString name;
         Variant value;
-        if (FAILED(SafeArrayGetElement(names.Array(), &i, &name)) || FAILED(SafeArrayGetElement(values.Array(), &i, static_cast<VARIANT*>(&value)))) continue;
+        if (FAILED(SafeArrayGetElement(names.Array(), &i, &name))
+            || FAILED(SafeArrayGetElement(values.Array(), &i, static_cast<VARIANT*>(&value))))
+            continue;
         if (const auto object = value.Object()) visit(name, object.get());
     }
     return S_OK;
@@ -63,7 +65,8 @@ inline ComPtr<IUnknown> valueOf(IRasterFunctionVariable* variable) {  // when it
     return variable && SUCCEEDED(variable->get_Value(&value)) ? value.Object() : nullptr;
 }
 
-// The file on disk that an image inside a file lies in, as its name has it: `NETCDF:"/a.nc":v`, "/vsizip//a.zip/b.tif". Empty for other names.
+// The file on disk that an image inside a file lies in, as its name has it: `NETCDF:"/a.nc":v`, "/vsizip//a.zip/b.tif". Empty for other
+// names.
 inline String outerFile(const String& name) {
     const String file = IsSubDataset(name) ? ExtractFileName(name) : name;
     for (const wchar_t* archive : {L"/vsizip/", L"/vsitar/", L"/vsigzip/"}) {
@@ -71,7 +74,8 @@ inline String outerFile(const String& name) {
         const String inner = file.Mid(int32_t(std::wcslen(archive)));
         if (inner[0] == L'{') return inner.Mid(1, std::max(inner.Find(L'}') - 1, 0));
         for (const wchar_t* extension : {L".zip", L".tar", L".tgz", L".tar.gz", L".kmz"})
-            if (const int32_t at = inner.FindNoCase(String(extension) + L"/"); at >= 0) return inner.Left(at + int32_t(std::wcslen(extension)));
+            if (const int32_t at = inner.FindNoCase(String(extension) + L"/"); at >= 0)
+                return inner.Left(at + int32_t(std::wcslen(extension)));
         return inner;
     }
     return file == name || IsDatasetURL(file) ? String(L"") : file;

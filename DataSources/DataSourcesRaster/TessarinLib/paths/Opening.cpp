@@ -27,7 +27,8 @@ IWorkspaceFactory* nitfFactory() {  // lives as long as the process
 HRESULT openFromWorkspace(const String& file, const String& name, ComPtr<IRasterDataset>& dataset) {
     const FileSystemPath path(RasterUtil::GetAbsolutePath(file, nullptr));  // a bare name lies in the current folder
     const String folder = path.GetPath(false);
-    if (!workspaces::findKindOfPath(folder) && FileSystemPath(folder).IsFile()) return DATASET_E_MISSING;  // "a.png/b.tif" is not the b.tif beside a.png
+    // "a.png/b.tif" is not the b.tif beside a.png
+    if (!workspaces::findKindOfPath(folder) && FileSystemPath(folder).IsFile()) return DATASET_E_MISSING;
     ComPtr<IWorkspace> workspace;
     RETURN_IF_FAILED(RasterUtil::OpenRasterWorkspace(folder, &workspace));
     const BString inside(name.IsEmpty() ? path.GetFile() : name);
@@ -118,7 +119,8 @@ HRESULT OpenRasterDataset(const wchar_t* path, IRasterDataset** dataset) {
         if (!opened || FAILED(opened->OpenFromFile(BString(path)))) return E_FAIL;
     } else if (!IsNITFDataset(file, &workspace, &opened)) {
         opened.reset();
-        RETURN_IF_FAILED(IsDatasetURL(file) ? openAddress(path, opened) : openFromWorkspace(file, isPart ? String(path) : String(), opened));
+        RETURN_IF_FAILED(IsDatasetURL(file) ? openAddress(path, opened)
+                                            : openFromWorkspace(file, isPart ? String(path) : String(), opened));
     }
     return opened ? opened.copyTo(dataset) : E_FAIL;
 }
@@ -128,7 +130,8 @@ HRESULT GetDatasetName(norvDatasetType type, const wchar_t* path, IName** name) 
     if (type == 29) return ConstructMosaicDatasetName(path, name);
     if (type != 12) return E_INVALIDARG;
     if (IsDatasetURL(path))
-        if (const auto gdal = createObject<IGdalConfiguration>(CLSID_GdalConfiguration)) gdal->SetOption(L"GDAL_NETCDF_OPEN_HTTP_URLS"_bstr, L"YES"_bstr);
+        if (const auto gdal = createObject<IGdalConfiguration>(CLSID_GdalConfiguration))
+            gdal->SetOption(L"GDAL_NETCDF_OPEN_HTTP_URLS"_bstr, L"YES"_bstr);
     ComPtr<IRasterDataset> dataset;
     RETURN_IF_FAILED(OpenRasterDataset(path, &dataset));
     const auto named = query<IDataset>(dataset);
@@ -143,7 +146,8 @@ HRESULT GetCompleteName(IName* name, BSTR* text) {
         dataset->get_Name(&inside);
         complete = String(inside);
         ComPtr<IWorkspaceName> workspace;
-        if ((complete.IsEmpty() || !IsDatasetURL(complete)) && SUCCEEDED(dataset->get_WorkspaceName(&workspace)) && workspace && SUCCEEDED(workspace->get_PathName(&folder)) && !folder.IsEmpty())
+        if ((complete.IsEmpty() || !IsDatasetURL(complete)) && SUCCEEDED(dataset->get_WorkspaceName(&workspace)) && workspace
+            && SUCCEEDED(workspace->get_PathName(&folder)) && !folder.IsEmpty())
             complete = AppendFile(folder, complete);
     }
     *text = complete.ToBSTR();
@@ -152,7 +156,8 @@ HRESULT GetCompleteName(IName* name, BSTR* text) {
 
 String ExtractDatasetName(BString format, BString path) {
     const String file = IsSubDataset(path) ? ExtractFileName(path) : String(path);
-    const bool isFolderFormat = CompareNoCase(format, L"DIMAP") == 0 || CompareNoCase(format, L"RS2") == 0;  // the file describes what its folder holds
+    // the file describes what its folder holds
+    const bool isFolderFormat = CompareNoCase(format, L"DIMAP") == 0 || CompareNoCase(format, L"RS2") == 0;
     return isFolderFormat && FileSystemPath(file).IsFile() ? FileSystemPath(file).GetPath(false) : file;
 }
 
@@ -170,7 +175,8 @@ HRESULT OpenTable(const wchar_t* path, ITable** table) {
             RETURN_IF_FAILED(DownloadCloudFileToTemp(path, &local));
             folder = FileSystemPath(static_cast<const wchar_t*>(local)).GetPath(true);
         }
-        return openFileTable(is(L".csv") || is(L".txt") ? CLSID_TextFileWorkspaceFactory : CLSID_ShapefileWorkspaceFactory, folder, place.GetFile(), table);
+        return openFileTable(is(L".csv") || is(L".txt") ? CLSID_TextFileWorkspaceFactory : CLSID_ShapefileWorkspaceFactory, folder,
+                             place.GetFile(), table);
     }
     ComPtr<IWorkspaceName> workspace;
     RETURN_IF_FAILED(ConstructWorkspaceName(place.GetPath(false), &workspace));
@@ -198,8 +204,8 @@ bool IsReadOnly(ComPtr<IName> name) {
     ComPtr<IWorkspaceName> workspace;
     norvWorkspaceType type{};
     int32_t mask = allRights;
-    return dataset && rights && SUCCEEDED(rights->get_Permission(&mask)) && SUCCEEDED(dataset->get_WorkspaceName(&workspace)) && workspace && SUCCEEDED(workspace->get_Type(&type)) &&
-           type == remoteDatabase && mask != allRights;
+    return dataset && rights && SUCCEEDED(rights->get_Permission(&mask)) && SUCCEEDED(dataset->get_WorkspaceName(&workspace)) && workspace
+           && SUCCEEDED(workspace->get_Type(&type)) && type == remoteDatabase && mask != allRights;
 }
 
 HRESULT CreateRasterType(const wchar_t* name, IRasterType** type) {

@@ -93,11 +93,14 @@ String GetSecurePath(const wchar_t* path) {
 
 String ReplaceString(String text, String search, String replacement, int16_t ignoreCase) {
     if (search.IsEmpty()) return text;
-    const auto find = [&](const String& where, int32_t start) { return ignoreCase ? where.FindNoCase(search, start) : where.Find(search, start); };
+    const auto find = [&](const String& where, int32_t start) {
+        return ignoreCase ? where.FindNoCase(search, start) : where.Find(search, start);
+    };
     const auto fold = [&](wchar_t c) { return ignoreCase ? LowerCase(c) : c; };
-    const std::wstring_view from(text, size_t(text.Length())), wanted(search, size_t(search.Length())), with(replacement, size_t(replacement.Length()));
-    // A replacement may form the search text anew together with what stands before it, and is then replaced again. Not where that could go on
-    // for ever: when the text grows, or when every replacement brings the search text back.
+    const std::wstring_view from(text, size_t(text.Length())), wanted(search, size_t(search.Length())),
+        with(replacement, size_t(replacement.Length()));
+    // A replacement may form the search text anew together with what stands before it, and is then replaced again. Not where that could go
+    // on for ever: when the text grows, or when every replacement brings the search text back.
     const bool isFinal = with.size() > wanted.size() || find(replacement, 0) >= 0;
     std::wstring result, pending;
     size_t start = 0;  // what stands before it is done with
@@ -108,7 +111,9 @@ String ReplaceString(String text, String search, String replacement, int16_t ign
             result += pending.back();
             pending.pop_back();
         }
-        if (result.size() < start + wanted.size() || !std::equal(wanted.rbegin(), wanted.rend(), result.rbegin(), [&](wchar_t a, wchar_t b) { return fold(a) == fold(b); })) continue;
+        if (result.size() < start + wanted.size()
+            || !std::equal(wanted.rbegin(), wanted.rend(), result.rbegin(), [&](wchar_t a, wchar_t b) { return fold(a) == fold(b); }))
+            continue;
         result.resize(result.size() - wanted.size());
         if (isFinal) {
             result += with;
@@ -120,7 +125,9 @@ String ReplaceString(String text, String search, String replacement, int16_t ign
 
 namespace RasterUtil {
 
-String __String_Replace(String text, String search, String replacement, int16_t ignoreCase) { return ReplaceString(text, search, replacement, ignoreCase); }
+String __String_Replace(String text, String search, String replacement, int16_t ignoreCase) {
+    return ReplaceString(text, search, replacement, ignoreCase);
+}
 
 HRESULT __BSTR_Replace(const wchar_t* text, const wchar_t* search, const wchar_t* replacement, BSTR* result) {
     if (!text || !search || !replacement) return E_INVALIDARG;
@@ -254,7 +261,8 @@ sVSIAffixPath::sVSIAffixPath(const wchar_t* whole) : path(whole) {
     }
 }
 
-sVSIAffixPath::sVSIAffixPath(const wchar_t* prefix, const wchar_t* path, const wchar_t* suffix) : prefix(prefix), path(path), suffix(suffix) {}
+sVSIAffixPath::sVSIAffixPath(const wchar_t* prefix, const wchar_t* path, const wchar_t* suffix)
+    : prefix(prefix), path(path), suffix(suffix) {}
 sVSIAffixPath::sVSIAffixPath(const sVSIAffixPath& other) : prefix(other.prefix), path(other.path), suffix(other.suffix) {}
 
 sVSIAffixPath::operator const wchar_t*() {

@@ -64,11 +64,13 @@ Variables gather(IMultidimensionalDefinition* definition, int32_t count) {
 
 class Clause {
 public:
-    Clause(IMultidimensionalInfo* info, IWorkspace* workspace, IFields* fields, IPropertySet* options) : info(info), workspace(workspace), fields(fields), options(options) {
+    Clause(IMultidimensionalInfo* info, IWorkspace* workspace, IFields* fields, IPropertySet* options)
+        : info(info), workspace(workspace), fields(fields), options(options) {
         ComPtr<IWorkspaceFactory> factory;
         ComPtr<IUID> identifier;
         GUID clsid{};
-        if (workspace && SUCCEEDED(workspace->get_WorkspaceFactory(&factory)) && factory && SUCCEEDED(factory->get_ClassID(&identifier)) && identifier && SUCCEEDED(identifier->GetGuid(&clsid, 0)))
+        if (workspace && SUCCEEDED(workspace->get_WorkspaceFactory(&factory)) && factory && SUCCEEDED(factory->get_ClassID(&identifier))
+            && identifier && SUCCEEDED(identifier->GetGuid(&clsid, 0)))
             usesBetween = clsid != CLSID_InMemoryWorkspaceFactory;
         hasVariableField = !fields || indexOf(RasterDB::c_name_Variable) >= 0;
         GetPropertyAsBool(options, L"UseBetweenOperator", &usesBetween);
@@ -87,7 +89,8 @@ public:
                 terms += entries.size() > 1 ? L"( " + text + L" )" : text;
             }
             String name(L"");
-            if (!variable.IsEmpty() && variable != L"*" && hasVariableField) name.Format(L"%s = '%s'", RasterDB::c_name_Variable, quoted(variable));
+            if (!variable.IsEmpty() && variable != L"*" && hasVariableField)
+                name.Format(L"%s = '%s'", RasterDB::c_name_Variable, quoted(variable));
             if (!result.IsEmpty()) result += L" OR ";
             if (isBracketed) result += L"( ";
             result += name;
@@ -116,12 +119,18 @@ private:
         return options && options->GetProperty(BString(name), &value) == S_OK && value.IsText() ? value.Text() : name;
     }
     Kind kindOf(const String& dimension) const {
-        if (!fields) return dimension.CompareNoCase(RasterDB::c_name_StdTime) == 0 ? Kind::Time : dimension.CompareNoCase(L"OBJECTID") == 0 ? Kind::ObjectId : Kind::Number;
+        if (!fields)
+            return dimension.CompareNoCase(RasterDB::c_name_StdTime) == 0 ? Kind::Time
+                   : dimension.CompareNoCase(L"OBJECTID") == 0            ? Kind::ObjectId
+                                                                          : Kind::Number;
         ComPtr<IField> field;
         norvFieldType type = norvFieldText;
         const int32_t index = indexOf(dimension);
         if (index < 0 || FAILED(fields->get_Field(index, &field)) || FAILED(field->get_Type(&type))) return Kind::None;
-        return type == norvFieldDate ? Kind::Time : type == norvFieldObjectId ? Kind::ObjectId : type <= norvFieldDouble ? Kind::Number : Kind::None;
+        return type == norvFieldDate       ? Kind::Time
+               : type == norvFieldObjectId ? Kind::ObjectId
+               : type <= norvFieldDouble   ? Kind::Number
+                                           : Kind::None;
     }
     bool hasRanges(const String& dimension, const String& variable, const String& maximumName) const {
         ComPtr<IPropertySet> properties;
@@ -130,7 +139,9 @@ private:
         GetPropertyAsBool(properties.get(), RasterDB::c_name_MdInfo_Dimension_HasRanges, &ranges);
         return ranges && (!fields || indexOf(maximumName) >= 0);
     }
-    String bound(Kind kind, double value, double shift) const { return kind == Kind::Time ? TimeToSqlString(value, shift, workspace) : ToString(L"%0.16lg", value + shift); }
+    String bound(Kind kind, double value, double shift) const {
+        return kind == Kind::Time ? TimeToSqlString(value, shift, workspace) : ToString(L"%0.16lg", value + shift);
+    }
     String range(const String& field, const String& from, const String& to) const {
         if (usesBetween) return String().Format(L"%s BETWEEN %s AND %s OR %s IS NULL", field, from, to, field);
         return String().Format(L"(%s >= %s AND %s <= %s) OR %s IS NULL", field, from, field, to, field);
@@ -149,10 +160,14 @@ private:
             if (!text.IsEmpty()) text += L" OR ";
             if (kind == Kind::ObjectId) {
                 const int32_t first = saturated<int32_t>(entry.lower), last = saturated<int32_t>(entry.upper);
-                text += entry.lower == entry.upper ? String().Format(L"( %s = %d )", minimum, first) : String().Format(L"( %s >= %d AND %s <= %d )", minimum, first, minimum, last);
+                text += entry.lower == entry.upper ? String().Format(L"( %s = %d )", minimum, first)
+                                                   : String().Format(L"( %s >= %d AND %s <= %d )", minimum, first, minimum, last);
             } else if (!ranges) text += L"( " + range(minimum, lowest, entry.isSlice ? aboveLower : highest) + L" )";
-            else if (entry.isSlice) text += L"( ( " + range(minimum, lowest, aboveLower) + L" ) AND ( " + range(maximum, belowUpper, highest) + L" ) )";
-            else text += String().Format(L"( ( %s <= %s OR %s IS NULL ) AND ( %s >= %s OR %s IS NULL ) )", maximum, highest, maximum, minimum, lowest, minimum);
+            else if (entry.isSlice)
+                text += L"( ( " + range(minimum, lowest, aboveLower) + L" ) AND ( " + range(maximum, belowUpper, highest) + L" ) )";
+            else
+                text += String().Format(L"( ( %s <= %s OR %s IS NULL ) AND ( %s >= %s OR %s IS NULL ) )", maximum, highest, maximum,
+                                        minimum, lowest, minimum);
         }
         return text;
     }
@@ -168,7 +183,8 @@ private:
 
 namespace RasterUtil {
 
-HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, IMultidimensionalInfo* info, IWorkspace* workspace, IFields* fields, IPropertySet* options, BSTR* whereClause) {
+HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, IMultidimensionalInfo* info, IWorkspace* workspace,
+                                 IFields* fields, IPropertySet* options, BSTR* whereClause) {
     if (!whereClause) return E_POINTER;
     int32_t count = 0;
     if (!definition || FAILED(definition->get_Count(&count))) return E_INVALIDARG;
@@ -176,10 +192,10 @@ HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, IMulti
     return count ? S_OK : S_FALSE;
 }
 
-HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, IMultidimensionalInfo* info, IWorkspace* workspace, IFields* fields, BSTR* whereClause) {
+HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, IMultidimensionalInfo* info, IWorkspace* workspace,
+                                 IFields* fields, BSTR* whereClause) {
     return ConstructQueryExpression(definition, info, workspace, fields, nullptr, whereClause);
 }
-
 }
 
 }

@@ -7,9 +7,10 @@ inline namespace tessarin {
 
 namespace RasterUtil {
 
-TESSARIN_API HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, IMultidimensionalInfo* info, IWorkspace* workspace, IFields* fields, IPropertySet* options, BSTR* whereClause);
-TESSARIN_API HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, IMultidimensionalInfo* info, IWorkspace* workspace, IFields* fields, BSTR* whereClause);
-
+TESSARIN_API HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, IMultidimensionalInfo* info, IWorkspace* workspace,
+                                              IFields* fields, IPropertySet* options, BSTR* whereClause);
+TESSARIN_API HRESULT ConstructQueryExpression(IMultidimensionalDefinition* definition, IMultidimensionalInfo* info, IWorkspace* workspace,
+                                              IFields* fields, BSTR* whereClause);
 }
 
 }

@@ -41,7 +41,8 @@ private:
             return S_OK;
         }
         if (const auto arguments = query<IRasterFunctionArguments>(object)) return visitArguments(arguments.get());
-        if (const auto properties = query<IPropertySet>(object)) return eachObjectProperty(properties.get(), [this](const BString&, IUnknown* value) { visit(value); });
+        if (const auto properties = query<IPropertySet>(object))
+            return eachObjectProperty(properties.get(), [this](const BString&, IUnknown* value) { visit(value); });
         if (const auto members = membersOf(object)) {
             eachElement(members.get(), [this](int32_t, IUnknown* member) {
                 ComPtr<IName> name;
@@ -68,7 +69,8 @@ private:
     bool wants(int32_t flag) const { return flags & flag; }
     template <class T> void visitIf(const ComPtr<T>& object) { if (object) visit(object.get()); }
     HRESULT add(const String& path) { return paths->Add(BString(path)); }
-    bool isHidden(const String& path) const { return wants(norvQueryMissing) && RasterUtil::FileExistsHelper(path); }  // it is there, and only missing ones are wanted
+    // it is there, and only missing ones are wanted
+    bool isHidden(const String& path) const { return wants(norvQueryMissing) && RasterUtil::FileExistsHelper(path); }
 
     static bool isReadable(const String& path) {
         RasterUtil::FileAdapter file(path);
@@ -111,7 +113,8 @@ private:
         }
         if (const auto single = query<IPathFunctionArguments>(arguments)) {
             Variant path;
-            if (SUCCEEDED(single->get_Path(&path)) && path.IsText() && !(wants(norvQueryMissing) && GetFileAttributesW(path.Text()) != INVALID_FILE_ATTRIBUTES))
+            if (SUCCEEDED(single->get_Path(&path)) && path.IsText()
+                && !(wants(norvQueryMissing) && GetFileAttributesW(path.Text()) != INVALID_FILE_ATTRIBUTES))
                 add(wants(norvQueryFolders) ? parentOf(path.Text()) : path.Text());
         }
         if (const auto cached = wants(norvQueryCaches) ? query<ICachedFunctionArguments>(arguments) : nullptr) {
@@ -119,7 +122,8 @@ private:
             String path;
             if (SUCCEEDED(cached->get_CacheLocation(&location)) && location) {
                 skipped = L"CacheLocation";
-                if (SUCCEEDED(ConvertCacheLocationToPath(location.get(), path)) && !(wants(norvQueryMissing) && FileExists(path))) add(path);
+                if (SUCCEEDED(ConvertCacheLocationToPath(location.get(), path)) && !(wants(norvQueryMissing) && FileExists(path)))
+                    add(path);
             }
         }
         eachObjectArgument(arguments, [&](const BString& name, IUnknown* value) {
@@ -133,7 +137,9 @@ private:
         const auto kind = query<IFileObjectKind>(object);
         VARIANT_BOOL hasNone = VARIANT_TRUE;
         BString path;
-        if (!file || !kind || FAILED(kind->get_HasNoFile(&hasNone)) || hasNone || FAILED(file->get_Path(&path)) || path.IsEmpty() || IsSubDataset(path) || isHidden(String(path))) return false;
+        if (!file || !kind || FAILED(kind->get_HasNoFile(&hasNone)) || hasNone || FAILED(file->get_Path(&path)) || path.IsEmpty()
+            || IsSubDataset(path) || isHidden(String(path)))
+            return false;
         add(wants(norvQueryFolders) ? folderOf(String(path)) : String(path));
         return true;
     }

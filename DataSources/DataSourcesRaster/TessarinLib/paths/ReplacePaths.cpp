@@ -17,7 +17,8 @@ struct PathPair { String from, to; };
 
 HRESULT pairsOf(IStringArray* oldPaths, IStringArray* newPaths, std::vector<PathPair>& pairs) {
     int32_t count = 0, newCount = 0;
-    if (!oldPaths || !newPaths || FAILED(oldPaths->get_Count(&count)) || FAILED(newPaths->get_Count(&newCount)) || count != newCount) return E_INVALIDARG;
+    if (!oldPaths || !newPaths || FAILED(oldPaths->get_Count(&count)) || FAILED(newPaths->get_Count(&newCount)) || count != newCount)
+        return E_INVALIDARG;
     for (int32_t i = 0; i < count; ++i) {
         BString from, to;
         RETURN_IF_FAILED(oldPaths->get_Element(i, &from));
@@ -31,7 +32,8 @@ wchar_t separatorOf(const String& path) { return path.Find(L'/') >= 0 ? L'/' : L
 
 int32_t replaceAll(String& text, const PathPair& pair) {
     int32_t count = 0;
-    for (int32_t at = 0; (at = text.FindNoCase(pair.from, at)) >= 0; at += pair.to.Length(), ++count) text = text.Left(at) + pair.to + text.Mid(at + pair.from.Length());
+    for (int32_t at = 0; (at = text.FindNoCase(pair.from, at)) >= 0; at += pair.to.Length(), ++count)
+        text = text.Left(at) + pair.to + text.Mid(at + pair.from.Length());
     return count;
 }
 
@@ -88,7 +90,8 @@ private:
 
 class PathWalk {
 public:
-    PathWalk(IStringArray* oldPaths, IStringArray* newPaths, bool cacheLocations, bool repair) : oldPaths(oldPaths), newPaths(newPaths), cacheLocations(cacheLocations), repair(repair) {}
+    PathWalk(IStringArray* oldPaths, IStringArray* newPaths, bool cacheLocations, bool repair)
+        : oldPaths(oldPaths), newPaths(newPaths), cacheLocations(cacheLocations), repair(repair) {}
 
     HRESULT begin() { return pairsOf(oldPaths, newPaths, pairs); }
 
@@ -104,7 +107,8 @@ public:
             if (made) replacements.emplace(identity.get(), made);
             return replaced;
         });
-        if (const auto known = replacements.find(identity.get()); replacement && known != replacements.end()) ComPtr<IUnknown>(known->second).copyTo(replacement);
+        if (const auto known = replacements.find(identity.get()); replacement && known != replacements.end())
+            ComPtr<IUnknown>(known->second).copyTo(replacement);
         return result;
     }
 
@@ -122,7 +126,8 @@ private:
         if (const auto own = query<ISelfRewritingPaths>(object); own && own->ReplacePaths(oldPaths, newPaths) == S_OK) ++count;
 
         if (const auto dataset = query<IFunctionRasterDataset>(object)) return visitComputed(dataset.get(), count, replacement);
-        if (const auto name = query<IFunctionRasterDatasetName>(object)) {  // what stored arguments hold; without a function it tells a file
+        // what stored arguments hold; without a function it tells a file
+        if (const auto name = query<IFunctionRasterDatasetName>(object)) {
             ComPtr<IRasterFunction> function;
             name->get_Function(&function);
             if (function) return visitComputed(name.get(), count, replacement);
@@ -203,7 +208,8 @@ private:
         dataset->get_Function(&function);
         const bool inArguments = arguments && visit(arguments.get(), &changed) == S_OK;
         const bool inTemplate = query<IFunctionTemplate>(function) && visit(function.get(), nullptr) == S_OK;
-        if (inArguments || inTemplate) dataset->put_Arguments(changed ? changed.get() : arguments.get());  // binds again, or the old files are still read
+        // binds again, or the old files are still read
+        if (inArguments || inTemplate) dataset->put_Arguments(changed ? changed.get() : arguments.get());
         count += inArguments + inTemplate;
         if (replacement) give(dataset, replacement);
         return answer(count);
@@ -230,8 +236,8 @@ private:
         if (const auto cached = query<ICachedFunctionArguments>(arguments); cached && cacheLocations && isFirst) {
             ComPtr<IName> location, moved;
             String path, changed;
-            if (SUCCEEDED(cached->get_CacheLocation(&location)) && location && SUCCEEDED(ConvertCacheLocationToPath(location.get(), path)) &&
-                rewriteOrRepair(pairs, path, repair, changed) == S_OK && SUCCEEDED(ConvertCachePathToLocation(changed, &moved))) {
+            if (SUCCEEDED(cached->get_CacheLocation(&location)) && location && SUCCEEDED(ConvertCacheLocationToPath(location.get(), path))
+                && rewriteOrRepair(pairs, path, repair, changed) == S_OK && SUCCEEDED(ConvertCachePathToLocation(changed, &moved))) {
                 cached->put_CacheLocation(moved.get());
                 rewritten.add(arguments);
                 ++count;
@@ -248,7 +254,8 @@ private:
         if (const auto single = query<IPathFunctionArguments>(arguments)) {
             Variant path;
             String changed;
-            if (SUCCEEDED(single->get_Path(&path)) && path.IsText() && isFirst && rewriteOrRepair(pairs, path.Text(), repair, changed) == S_OK) {
+            if (SUCCEEDED(single->get_Path(&path)) && path.IsText() && isFirst
+                && rewriteOrRepair(pairs, path.Text(), repair, changed) == S_OK) {
                 single->put_Path(Variant(static_cast<const wchar_t*>(changed)));
                 rewritten.add(arguments);
                 ++count;
@@ -326,7 +333,8 @@ private:
         BString factory, path;
         workspace->get_WorkspaceFactoryProgID(&factory);
         workspace->get_PathName(&path);
-        if (factory.IsEmpty() || CompareNoCase(factory, L"norvDataSourcesRaster.RasterWorkspaceFactory") == 0) return !isDatabase(FileSystemPath(moved).GetExtension());
+        if (factory.IsEmpty() || CompareNoCase(factory, L"norvDataSourcesRaster.RasterWorkspaceFactory") == 0)
+            return !isDatabase(FileSystemPath(moved).GetExtension());
         const String extension = FileSystemPath(static_cast<const wchar_t*>(path)).GetExtension();
         return isDatabase(extension) && FileSystemPath(moved).GetExtension().CompareNoCase(extension) == 0;
     }
@@ -371,7 +379,8 @@ HRESULT ReplacePath(IStringArray* oldPaths, IStringArray* newPaths, const wchar_
 
 namespace RasterUtil {
 
-HRESULT ReplaceDatasetPaths(IUnknown* object, IUnknown** replacement, IStringArray* oldPaths, IStringArray* newPaths, int16_t cacheLocation, int16_t repair) {
+HRESULT ReplaceDatasetPaths(IUnknown* object, IUnknown** replacement, IStringArray* oldPaths, IStringArray* newPaths, int16_t cacheLocation,
+                            int16_t repair) {
     if (replacement) *replacement = nullptr;
     PathWalk walk(oldPaths, newPaths, cacheLocation != 0, repair != 0);
     RETURN_IF_FAILED(walk.begin());

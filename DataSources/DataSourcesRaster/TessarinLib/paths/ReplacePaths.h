@@ -5,11 +5,13 @@
 
 inline namespace tessarin {
 
-TESSARIN_API HRESULT ReplacePath(IStringArray* oldPaths, IStringArray* newPaths, const wchar_t* path, BSTR* newPath, int16_t repair);  // S_FALSE: unchanged
+// S_FALSE: unchanged
+TESSARIN_API HRESULT ReplacePath(IStringArray* oldPaths, IStringArray* newPaths, const wchar_t* path, BSTR* newPath, int16_t repair);
 
 namespace RasterUtil {
 
-TESSARIN_API HRESULT ReplaceDatasetPaths(IUnknown* object, IUnknown** replacement, IStringArray* oldPaths, IStringArray* newPaths, int16_t cacheLocation, int16_t repair);
+TESSARIN_API HRESULT ReplaceDatasetPaths(IUnknown* object, IUnknown** replacement, IStringArray* oldPaths, IStringArray* newPaths,
+                                         int16_t cacheLocation, int16_t repair);
 TESSARIN_API void MatchTrailingSlash(IStringArray* oldPaths, IStringArray* newPaths);
 
 }

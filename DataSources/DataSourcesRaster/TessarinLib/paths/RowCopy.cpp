@@ -42,7 +42,9 @@ struct PixelGrid {
         const auto writer = createObject<IJSONWriter>(CLSID_JSONWriter);
         const auto blob = createObject<IMemoryBlobStream>(CLSID_MemoryBlobStream);
         ComPtr<IJSONObject> json;
-        if (!converter || !writer || !blob || FAILED(converter->ToJSON(shape, &json)) || !json || FAILED(writer->put_Stream(blob.get())) || FAILED(json->Write(writer.get()))) return Variant();
+        if (!converter || !writer || !blob || FAILED(converter->ToJSON(shape, &json)) || !json || FAILED(writer->put_Stream(blob.get()))
+            || FAILED(json->Write(writer.get())))
+            return Variant();
         return Variant(blob);
     }
 };
@@ -50,7 +52,8 @@ struct PixelGrid {
 bool lacksHeights(IField* field) {
     ComPtr<IGeometryDef> definition;
     VARIANT_BOOL hasHeights = VARIANT_TRUE;
-    return field && SUCCEEDED(field->get_GeometryDef(&definition)) && definition && SUCCEEDED(definition->get_HasZ(&hasHeights)) && !hasHeights;
+    return field && SUCCEEDED(field->get_GeometryDef(&definition)) && definition && SUCCEEDED(definition->get_HasZ(&hasHeights))
+           && !hasHeights;
 }
 
 HRESULT place(IGeometry* shape, ISpatialReference* own, ISpatialReference* target, IField* field) {
@@ -146,7 +149,8 @@ HRESULT CopyRows(ICursor* source, IPropertySet* options, ITable* target) {
     return CopyRows(source, row.get(), reference.get(), options, map, inserter.get());
 }
 
-HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference, IPropertySet* options, BaseArray<int32_t>& fieldMap, ICursor* target) {
+HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference, IPropertySet* options, BaseArray<int32_t>& fieldMap,
+                 ICursor* target) {
     if (!source || !target || !row) return E_INVALIDARG;
     RasterStatusHelper status(nullptr);
     ComPtr<IFields> fields;

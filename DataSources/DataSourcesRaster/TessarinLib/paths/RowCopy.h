@@ -12,7 +12,8 @@ namespace RasterUtil {
 
 TESSARIN_API HRESULT CopyRows(ICursor* source, ITable* target);
 TESSARIN_API HRESULT CopyRows(ICursor* source, IPropertySet* options, ITable* target);
-TESSARIN_API HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference, IPropertySet* options, BaseArray<int32_t>& fieldMap, ICursor* target);
+TESSARIN_API HRESULT CopyRows(ICursor* source, IRowBuffer* row, ISpatialReference* reference, IPropertySet* options,
+                              BaseArray<int32_t>& fieldMap, ICursor* target);
 TESSARIN_API HRESULT ConstructRecordSetFromJSON(const wchar_t* text, IRecordSet** records);
 TESSARIN_API HRESULT JSONToPropertySet(IJSONObject* object, IPropertySet** properties);
 

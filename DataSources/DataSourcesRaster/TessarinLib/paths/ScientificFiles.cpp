@@ -20,7 +20,8 @@ String lastExtension(const String& name) {  // ".hdf" alone has none; what follo
 }
 
 bool isKnownExtension(const String& extension) {
-    for (const wchar_t* known : {L".hdf", L".hdf5", L".h5", L".he5", L".hdf4", L".h4", L".he4", L".grib", L".grb", L".grib2", L".grb2", L".bin", L".dat"})
+    for (const wchar_t* known :
+         {L".hdf", L".hdf5", L".h5", L".he5", L".hdf4", L".h4", L".he4", L".grib", L".grb", L".grib2", L".grb2", L".bin", L".dat"})
         if (extension == known) return true;
     return false;
 }
@@ -32,7 +33,8 @@ template <class T> T at(const std::string& bytes, size_t offset) {
 }
 
 bool isGridHeader(const std::string& header) {
-    static const boost::regex start("^!.*@GRID", boost::regex::perl | boost::regex::no_mod_m | boost::regex::no_escape_in_lists), line("^(?!!)@.*GRID");
+    static const boost::regex start("^!.*@GRID", boost::regex::perl | boost::regex::no_mod_m | boost::regex::no_escape_in_lists),
+        line("^(?!!)@.*GRID");
     if (boost::regex_search(header, start, boost::match_single_line)) return true;
     boost::smatch match;
     if (!boost::regex_search(header, match, line)) return false;
@@ -51,8 +53,11 @@ bool isOtherData(const wchar_t* path) {
     if (isGridHeader(header) || boost::regex_search(header, recordLength)) return true;
     if (count >= 256 && at<int32_t>(bytes, 0) == 1024 && at<int32_t>(bytes, 28) == 4322) return true;
     constexpr std::string_view acquired = "ACQUISITION DATE =";
-    if (count == 1024 && (bytes.compare(52, acquired.size(), acquired) == 0 || bytes.compare(36, acquired.size(), acquired) == 0)) return true;
-    if (count >= 640 && at<int16_t>(bytes, 0) == 27 && at<int16_t>(bytes, 12) == 26 && at<int16_t>(bytes, 24) >= 1 && at<int16_t>(bytes, 24) <= 34) return true;
+    if (count == 1024 && (bytes.compare(52, acquired.size(), acquired) == 0 || bytes.compare(36, acquired.size(), acquired) == 0))
+        return true;
+    if (count >= 640 && at<int16_t>(bytes, 0) == 27 && at<int16_t>(bytes, 12) == 26 && at<int16_t>(bytes, 24) >= 1
+        && at<int16_t>(bytes, 24) <= 34)
+        return true;
     constexpr std::string_view grib = "grib";
     return std::search(bytes.begin(), bytes.end(), grib.begin(), grib.end(), [](char a, char b) { return (a | 0x20) == b; }) != bytes.end();
 }
@@ -77,9 +82,10 @@ bool storedTypeName(IMemoryBlobStream* blob, BSTR* name) {
     ComPtr<IMemoryBlobStream> unpacked;
     ComPtr<IMultidimensionalInfo> info;
     ComPtr<IPropertySet> properties;
-    if (!bytes || FAILED(bytes->Export(&packed)) || FAILED(UncompressBuffer(packed, nullptr, &unpacked)) || FAILED(unpacked->Seek(0, 0, nullptr)) ||
-        FAILED(LoadObject(static_cast<IStream*>(unpacked.get()), info)) || !info || FAILED(info->get_GlobalProperties(&properties)) || !properties ||
-        properties->GetProperty(L"RasterType"_bstr, &value) != S_OK || value.IsEmpty() || FAILED(ChangeVariantType(&value, &value, 0, VT_BSTR)) || value.Text().IsEmpty())
+    if (!bytes || FAILED(bytes->Export(&packed)) || FAILED(UncompressBuffer(packed, nullptr, &unpacked))
+        || FAILED(unpacked->Seek(0, 0, nullptr)) || FAILED(LoadObject(static_cast<IStream*>(unpacked.get()), info)) || !info
+        || FAILED(info->get_GlobalProperties(&properties)) || !properties || properties->GetProperty(L"RasterType"_bstr, &value) != S_OK
+        || value.IsEmpty() || FAILED(ChangeVariantType(&value, &value, 0, VT_BSTR)) || value.Text().IsEmpty())
         return false;
     *name = value.Text().ToBSTR();
     return true;
@@ -87,8 +93,13 @@ bool storedTypeName(IMemoryBlobStream* blob, BSTR* name) {
 
 }
 
-bool IsNDPath(const wchar_t* path) { return RasterUtil::IsNetCDF(path) || RasterUtil::IsZarr(path) || (IsDatasetURL(path) && !isKnownExtension(lastExtension(ParseFile(path)))); }
-bool IsGDALMultidimensionalPath(const wchar_t* path) { return RasterUtil::IsNetCDF(path) || RasterUtil::IsZarr(path) || isKnownExtension(lastExtension(ParseFile(path))); }
+bool IsNDPath(const wchar_t* path) {
+    return RasterUtil::IsNetCDF(path) || RasterUtil::IsZarr(path)
+           || (IsDatasetURL(path) && !isKnownExtension(lastExtension(ParseFile(path))));
+}
+bool IsGDALMultidimensionalPath(const wchar_t* path) {
+    return RasterUtil::IsNetCDF(path) || RasterUtil::IsZarr(path) || isKnownExtension(lastExtension(ParseFile(path)));
+}
 
 namespace RasterUtil {
 

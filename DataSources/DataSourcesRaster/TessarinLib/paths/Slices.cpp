@@ -23,7 +23,8 @@ ComPtr<IDimensionalDefinition> itemOf(IMultidimensionalDefinition* definition, i
     return item;
 }
 
-bool meets(IMultidimensionalDefinition* slice, IMultidimensionalDefinition* request) {  // every wanted range holds one of the slice's values
+// every wanted range holds one of the slice's values
+bool meets(IMultidimensionalDefinition* slice, IMultidimensionalDefinition* request) {
     int32_t wanted = 0, own = 0;
     request->get_Count(&wanted);
     slice->get_Count(&own);

@@ -29,9 +29,29 @@ template <class Visit> void eachNumber(IDoubleArray* array, Visit&& visit) {
     }
 }
 
-constexpr const wchar_t* pixelTypeNames[]{
-    L"1_BIT", L"2_BIT", L"4_BIT", L"8_BIT_UNSIGNED", L"8_BIT_SIGNED", L"16_BIT_UNSIGNED", L"16_BIT_SIGNED", L"32_BIT_UNSIGNED", L"32_BIT_SIGNED", L"32_BIT_FLOAT", L"64_BIT", L"32_BIT_COMPLEX_FLOAT",
-    L"64_BIT_COMPLEX_FLOAT", L"16_BIT_COMPLEX", L"32_BIT_COMPLEX", L"8_BYTE_RAW", L"10_BYTE_RAW", L"12_BYTE_RAW", L"16_BYTE_RAW", L"20_BYTE_RAW", L"24_BYTE_RAW", L"32_BYTE_RAW", L"36_BYTE_RAW"};
+constexpr const wchar_t* pixelTypeNames[]{L"1_BIT",
+                                          L"2_BIT",
+                                          L"4_BIT",
+                                          L"8_BIT_UNSIGNED",
+                                          L"8_BIT_SIGNED",
+                                          L"16_BIT_UNSIGNED",
+                                          L"16_BIT_SIGNED",
+                                          L"32_BIT_UNSIGNED",
+                                          L"32_BIT_SIGNED",
+                                          L"32_BIT_FLOAT",
+                                          L"64_BIT",
+                                          L"32_BIT_COMPLEX_FLOAT",
+                                          L"64_BIT_COMPLEX_FLOAT",
+                                          L"16_BIT_COMPLEX",
+                                          L"32_BIT_COMPLEX",
+                                          L"8_BYTE_RAW",
+                                          L"10_BYTE_RAW",
+                                          L"12_BYTE_RAW",
+                                          L"16_BYTE_RAW",
+                                          L"20_BYTE_RAW",
+                                          L"24_BYTE_RAW",
+                                          L"32_BYTE_RAW",
+                                          L"36_BYTE_RAW"};
 
 template <class Array> HRESULT valuesAs(IJSONArray* json, int32_t count, const GUID& clsid, VARTYPE type, IUnknown** values) {
     const auto result = createObject<Array>(clsid);
@@ -109,7 +129,9 @@ rstPixelType ConvertPixelType(const wchar_t* name) {
     return rstPixelUnknown;
 }
 
-BString ConvertPixelType(rstPixelType type) { return type >= 0 && size_t(type) < std::size(pixelTypeNames) ? pixelTypeNames[type] : L"UNKNOWN"; }
+BString ConvertPixelType(rstPixelType type) {
+    return type >= 0 && size_t(type) < std::size(pixelTypeNames) ? pixelTypeNames[type] : L"UNKNOWN";
+}
 
 HRESULT SaveObject(IUnknown* object, IMemoryBlobStream** stream) {
     if (!stream) return E_POINTER;
@@ -133,7 +155,9 @@ HRESULT CompareObject(IUnknown* first, IUnknown* second) {
 }
 
 HRESULT Execute(const wchar_t* program, const wchar_t* arguments) {
-    const auto fail = [](HRESULT code, const wchar_t* message, const wchar_t* detail) { return ChainError(code, GUID_NULL, L"", message, detail); };
+    const auto fail = [](HRESULT code, const wchar_t* message, const wchar_t* detail) {
+        return ChainError(code, GUID_NULL, L"", message, detail);
+    };
     FileSystemPath path(program);
     if (PathIsRelativeW(program)) {
         path = FileSystemPath(FileSystemPath(GetModuleFileNameW(libraryModule())).GetPath(false));

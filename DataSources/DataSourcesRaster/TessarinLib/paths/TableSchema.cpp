@@ -50,7 +50,8 @@ HRESULT ConstructTableName(IWorkspace* workspace, const wchar_t* name, const wch
     BString database, owner, table(name);
     const auto syntax = query<ISQLSyntax>(workspace);
     if (syntax) syntax->ParseTableName(BString(name), &database, &owner, &table);
-    const String constructed = String().Format(L"%s_%s_%s", prefix ? prefix : L"", static_cast<const wchar_t*>(String(table)), suffix ? suffix : L"");
+    const String constructed = String().Format(L"%s_%s_%s", prefix ? prefix : L"", static_cast<const wchar_t*>(String(table)),
+                                               suffix ? suffix : L"");
     if (syntax) return syntax->QualifyTableName(database, owner, BString(constructed), result);
     *result = constructed.ToBSTR();
     return S_OK;
@@ -110,7 +111,9 @@ HRESULT FindField(IFields* fields, const wchar_t* name, int32_t* index) {
 HRESULT UpdateSubFieldNames(IQueryFilter* filter, IFields* fields, IStringArray* excluded) {
     if (!filter) return E_INVALIDARG;
     int32_t fieldCount = 0, excludedCount = 0;
-    if (!fields || FAILED(fields->get_FieldCount(&fieldCount)) || fieldCount == 0 || !excluded || FAILED(excluded->get_Count(&excludedCount)) || excludedCount == 0) return S_FALSE;
+    if (!fields || FAILED(fields->get_FieldCount(&fieldCount)) || fieldCount == 0 || !excluded
+        || FAILED(excluded->get_Count(&excludedCount)) || excludedCount == 0)
+        return S_FALSE;
     std::set<String, StringLess> left, kept;
     for (int32_t i = 0; i < excludedCount; ++i) {
         BString name;
@@ -119,7 +122,9 @@ HRESULT UpdateSubFieldNames(IQueryFilter* filter, IFields* fields, IStringArray*
     for (int32_t i = 0; i < fieldCount; ++i) {
         ComPtr<IField> field;
         BString name;
-        if (SUCCEEDED(fields->get_Field(i, &field)) && field && SUCCEEDED(field->get_Name(&name)) && !name.IsEmpty() && !left.contains(String(name))) kept.insert(String(name));
+        if (SUCCEEDED(fields->get_Field(i, &field)) && field && SUCCEEDED(field->get_Name(&name)) && !name.IsEmpty()
+            && !left.contains(String(name)))
+            kept.insert(String(name));
     }
     String names(L"");
     for (const String& name : kept) {

@@ -6,7 +6,8 @@
 
 inline namespace tessarin {
 
-TESSARIN_API HRESULT ConstructTableName(IWorkspace* workspace, const wchar_t* name, const wchar_t* prefix, const wchar_t* suffix, BSTR* result);
+TESSARIN_API HRESULT ConstructTableName(IWorkspace* workspace, const wchar_t* name, const wchar_t* prefix, const wchar_t* suffix,
+                                        BSTR* result);
 
 namespace RasterUtil {
 
@@ -14,7 +15,8 @@ TESSARIN_API HRESULT ValidateTableName(IWorkspace* workspace, const wchar_t* nam
 TESSARIN_API HRESULT ValidateTableName(IWorkspaceName* workspace, const wchar_t* name, BSTR* validName);
 TESSARIN_API HRESULT FindField(IFields* fields, const wchar_t* name, int32_t* index);
 TESSARIN_API HRESULT UpdateSubFieldNames(IQueryFilter* filter, IFields* fields, IStringArray* excluded);
-TESSARIN_API HRESULT AddFields(const TableFieldProperties* templates, int32_t count, IGeometryDef* geometry, IRasterDef* raster, IFields* fields);
+TESSARIN_API HRESULT AddFields(const TableFieldProperties* templates, int32_t count, IGeometryDef* geometry, IRasterDef* raster,
+                               IFields* fields);
 TESSARIN_API bool IsEmptyCatalog(IFeatureClass* catalog);
 
 }

@@ -68,7 +68,8 @@ ComPtr<IWorkspace> createGeodatabase(String& path) {
     ComPtr<IWorkspace> workspace;
     if (!connection || !factory) return nullptr;
     connection->SetProperty(L"DATABASE"_bstr, Variant(static_cast<const wchar_t*>(path)));
-    if (SUCCEEDED(factory->Create(BString(GetTempPath()), BString(name), connection.get(), 0, &made))) factory->Open(connection.get(), 0, &workspace);
+    if (SUCCEEDED(factory->Create(BString(GetTempPath()), BString(name), connection.get(), 0, &made)))
+        factory->Open(connection.get(), 0, &workspace);
     return workspace;
 }
 
@@ -88,7 +89,9 @@ ComPtr<ITable> createTable(IWorkspace* workspace, ITable* source, const BString&
     const auto rowClass = createObject<IUID>(CLSID_UID);
     const auto loader = createObject<IRowLoader>(CLSID_RowLoader);
     ComPtr<ITable> table;
-    if (!tables || !rowClass || !loader || FAILED(rowClass->PutGuid(CLSID_Row)) || FAILED(tables->CreateTable(name, fields.get(), rowClass.get(), nullptr, L"DEFAULTS"_bstr, &table)) || !table) return nullptr;
+    if (!tables || !rowClass || !loader || FAILED(rowClass->PutGuid(CLSID_Row))
+        || FAILED(tables->CreateTable(name, fields.get(), rowClass.get(), nullptr, L"DEFAULTS"_bstr, &table)) || !table)
+        return nullptr;
     loader->put_SkipFailedRows(VARIANT_FALSE);
     return SUCCEEDED(loader->Load(source, table.get())) ? table : nullptr;
 }

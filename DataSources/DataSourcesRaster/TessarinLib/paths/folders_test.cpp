@@ -85,10 +85,17 @@ TEST(FolderIterator, LinksInACircleEnd) {
 }
 
 TEST(NameFilters, Patterns) {
-    const struct { const wchar_t *pattern, *name; bool matches; } cases[] = {
-        {L"*.tif;*.img", L"A.TIF", true}, {L"*.tif;*.img", L"b.img", true}, {L"*.tif;*.img", L"c.tif.aux", false}, {L"REGEX:^[a-c].*", L"Alpha.dat", true},
-        {L"REGEX:(", L"(", false}, {L"a+b(1).*", L"a+b(1).tif", true},
-        {L"img_[0-9].tif", L"img_7.tif", true}, {L"img_[^0-9].tif", L"img_7.tif", false}, {L"*.tif|*.img", L"a.img", true}, {L"a [1.*", L"a [1.tif", true}};
+    const struct { const wchar_t *pattern, *name; bool matches;
+    } cases[] = {{L"*.tif;*.img", L"A.TIF", true},
+                 {L"*.tif;*.img", L"b.img", true},
+                 {L"*.tif;*.img", L"c.tif.aux", false},
+                 {L"REGEX:^[a-c].*", L"Alpha.dat", true},
+                 {L"REGEX:(", L"(", false},
+                 {L"a+b(1).*", L"a+b(1).tif", true},
+                 {L"img_[0-9].tif", L"img_7.tif", true},
+                 {L"img_[^0-9].tif", L"img_7.tif", false},
+                 {L"*.tif|*.img", L"a.img", true},
+                 {L"a [1.*", L"a [1.tif", true}};
     for (const auto& c : cases) EXPECT_EQ(RegexFilter(c.pattern).Match(c.name), c.matches) << String(c.pattern).ToUtf8();
     EXPECT_TRUE(RasterUtil::MatchFileNoCase(L"IMAGE.TIF", L"*.tif"));
     EXPECT_TRUE(RasterUtil::MatchFileNoCase(L"a", L""));
@@ -119,7 +126,8 @@ TEST_F(CloudFolder, FilesGoBothWays) {
     ASSERT_EQ(RasterUtil::DownloadCloudFileToTemp(text(object), &local), S_OK);
     EXPECT_EQ(contentOf(String(local).ToUtf8()), "new");
     EXPECT_TRUE(String(local).BeginsWithNoCase(text(folder / "temp")));
-    for (const auto& entry : std::filesystem::directory_iterator(folder / "temp")) EXPECT_EQ(entry.status().permissions(), std::filesystem::perms::owner_all) << entry.path();
+    for (const auto& entry : std::filesystem::directory_iterator(folder / "temp"))
+        EXPECT_EQ(entry.status().permissions(), std::filesystem::perms::owner_all) << entry.path();
     EXPECT_TRUE(FAILED(RasterUtil::DownloadCloudFileToTemp(text(folder / "store.ywq/dir/none.txt"), &local)));
     EXPECT_TRUE(RasterUtil::MoveFileHelper(text(object), text(folder / "moved.txt")));
     EXPECT_FALSE(std::filesystem::exists(folder / "bucket/dir/a.txt"));
@@ -193,7 +201,9 @@ TEST(ReplacePaths, MovesEachDatasetOnce) {
     properties->SetProperty(L"Raster"_bstr, Variant(testing_support::openDataset(folder / "old/a.tif")));
     for (int i = 0; i < 2; ++i) twice->Add(properties.get());
     ComPtr<IUnknown> replacement;
-    EXPECT_EQ(RasterUtil::ReplaceDatasetPaths(twice.get(), &replacement, list(folder / "old").get(), list(folder / "old2").get(), VARIANT_FALSE, VARIANT_FALSE), S_OK);
+    EXPECT_EQ(RasterUtil::ReplaceDatasetPaths(twice.get(), &replacement, list(folder / "old").get(), list(folder / "old2").get(),
+                                              VARIANT_FALSE, VARIANT_FALSE),
+              S_OK);
     Variant moved;
     BString path;
     properties->GetProperty(L"Raster"_bstr, &moved);

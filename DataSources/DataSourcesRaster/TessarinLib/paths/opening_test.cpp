@@ -36,7 +36,10 @@ TEST(Opening, WorkspacesByPath) {
     const TemporaryFolder folder;
     makeFile(folder / "a.tif");
     const auto geodatabase = makeGeodatabase(folder.path(), "data");
-    const struct { String path; norvWorkspaceType type; } cases[] = {{text(folder.path()), norvWorkspaceFolder}, {text(folder / "data.jov"), norvWorkspaceLocalDatabase}};
+    const struct {
+        String path;
+        norvWorkspaceType type;
+    } cases[] = {{text(folder.path()), norvWorkspaceFolder}, {text(folder / "data.jov"), norvWorkspaceLocalDatabase}};
     for (const auto& c : cases) {
         ComPtr<IWorkspace> workspace;
         ASSERT_EQ(RasterUtil::OpenRasterWorkspace(c.path, &workspace), S_OK) << c.path.ToUtf8();
@@ -89,7 +92,8 @@ TEST(ReplacePaths, Texts) {
         {L"*", L"/new", L"/old/a.tif", L"/new", S_OK}};
     for (const auto& c : cases) {
         BString changed;
-        EXPECT_EQ(ReplacePath(texts({c.from}).get(), texts({c.to}).get(), c.path, &changed, VARIANT_FALSE), c.result) << String(c.path).ToUtf8();
+        EXPECT_EQ(ReplacePath(texts({c.from}).get(), texts({c.to}).get(), c.path, &changed, VARIANT_FALSE), c.result)
+            << String(c.path).ToUtf8();
         EXPECT_EQ(String(changed), c.expected);
     }
     BString none;
@@ -114,7 +118,9 @@ TEST(ReplacePaths, DatasetsThatAFunctionReads) {
         query<IDataset>(openDataset(folder / "old/a.tif"))->get_FullName(&name);
         functionTemplate->put_Function(function.get());
         functionTemplate->put_Arguments(name.get());
-        ASSERT_EQ(inTemplate ? dataset->Init(query<IRasterFunction>(functionTemplate).get(), nullptr) : dataset->Init(function.get(), name.get()), S_OK);
+        ASSERT_EQ(inTemplate ? dataset->Init(query<IRasterFunction>(functionTemplate).get(), nullptr)
+                             : dataset->Init(function.get(), name.get()),
+                  S_OK);
         EXPECT_EQ(pixels(dataset.get()), "1 2");
 
         const auto found = texts({});
@@ -150,9 +156,10 @@ TEST(ReplacePaths, RastersShowTheirNewFile) {
 
 // Their names hold the file inside a longer text, and no folder.
 TEST(ReplacePaths, ImagesInsideFiles) {
-    const struct { const wchar_t *name, *moved, *folder; } cases[] = {
-        {L"NETCDF:\"/old/a.nc\":Band2", L"NETCDF:\"/new/a.nc\":Band2", L"/old"}, {L"/vsizip//old/a.zip/x/y.hgt", L"/vsizip//new/a.zip/x/y.hgt", L"/old"},
-        {L"/vsizip/{/old/a.zip}/y.hgt", L"/vsizip/{/new/a.zip}/y.hgt", L"/old"}};
+    const struct { const wchar_t *name, *moved, *folder;
+    } cases[] = {{L"NETCDF:\"/old/a.nc\":Band2", L"NETCDF:\"/new/a.nc\":Band2", L"/old"},
+                 {L"/vsizip//old/a.zip/x/y.hgt", L"/vsizip//new/a.zip/x/y.hgt", L"/old"},
+                 {L"/vsizip/{/old/a.zip}/y.hgt", L"/vsizip/{/new/a.zip}/y.hgt", L"/old"}};
     for (const auto& [text, moved, folder] : cases) {
         const auto name = createObject<IDatasetName>(CLSID_RasterDatasetName);
         const auto workspace = createObject<IWorkspaceName>(CLSID_WorkspaceName);
@@ -166,7 +173,10 @@ TEST(ReplacePaths, ImagesInsideFiles) {
         EXPECT_EQ(at(folders.get(), 0), folder);
         ComPtr<IUnknown> replacement;
         BString complete;
-        ASSERT_EQ(RasterUtil::ReplaceDatasetPaths(name.get(), &replacement, texts({L"/old"}).get(), texts({L"/new"}).get(), VARIANT_FALSE, VARIANT_FALSE), S_OK) << text;
+        ASSERT_EQ(RasterUtil::ReplaceDatasetPaths(name.get(), &replacement, texts({L"/old"}).get(), texts({L"/new"}).get(), VARIANT_FALSE,
+                                                  VARIANT_FALSE),
+                  S_OK)
+            << text;
         query<IDatasetName>(replacement)->get_Name(&complete);
         EXPECT_EQ(String(complete), moved);
     }
@@ -177,7 +187,9 @@ TEST(ReplacePaths, OfStoredChains) {
     const TemporaryFolder folder;
     std::filesystem::create_directories(folder / "old");
     ComPtr<IFunctionRasterDataset> inner, outer;
-    ASSERT_EQ(CreateFunctionDataset(CLSID_IdentityFunction, makeFile(folder / "old/a.tif", {.columns = 2, .rows = 1}).get(), nullptr, &inner), S_OK);
+    ASSERT_EQ(CreateFunctionDataset(CLSID_IdentityFunction, makeFile(folder / "old/a.tif", {.columns = 2, .rows = 1}).get(), nullptr,
+                                    &inner),
+              S_OK);
     ASSERT_EQ(CreateFunctionDataset(CLSID_IdentityFunction, inner.get(), nullptr, &outer), S_OK);
     const auto moved = stored(outer);
     inner.reset();
@@ -194,7 +206,9 @@ TEST(PathWalks, EndInObjectsThatContainThemselves) {
     const auto properties = createObject<IPropertySet>(CLSID_PropertySet);
     properties->SetProperty(L"Self"_bstr, Variant(properties));
     EXPECT_EQ(QueryDatasetPaths(properties.get(), texts({}).get(), norvQueryNames), S_OK);
-    EXPECT_EQ(RasterUtil::ReplaceDatasetPaths(properties.get(), nullptr, texts({L"a"}).get(), texts({L"b"}).get(), VARIANT_FALSE, VARIANT_FALSE), S_FALSE);
+    EXPECT_EQ(RasterUtil::ReplaceDatasetPaths(properties.get(), nullptr, texts({L"a"}).get(), texts({L"b"}).get(), VARIANT_FALSE,
+                                              VARIANT_FALSE),
+              S_FALSE);
     properties->RemoveProperty(L"Self"_bstr);
 }
 
@@ -227,7 +241,8 @@ TEST(ModulePaths, OnlyTrustedFoldersWhenAsked) {
     const String outside = RasterUtil::GetRasterFunctionsHome() + L"/../../../../../../../../../.." + text(folder / "x.py");
     BString path;
     EXPECT_EQ(RasterUtil::GetAbsoluteModulePath(text(folder / "x.py"), true, &path), S_OK);
-    for (const auto& module : {text(folder / "x.py"), outside}) EXPECT_EQ(RasterUtil::GetAbsoluteModulePath(module, false, &path), HRESULT(0x800482A6)) << module.ToUtf8();
+    for (const auto& module : {text(folder / "x.py"), outside})
+        EXPECT_EQ(RasterUtil::GetAbsoluteModulePath(module, false, &path), HRESULT(0x800482A6)) << module.ToUtf8();
     EXPECT_EQ(RasterUtil::GetAbsoluteModulePath(L"", false, &path), S_FALSE);
 }
 

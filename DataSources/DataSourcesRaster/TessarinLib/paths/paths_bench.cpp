@@ -16,7 +16,8 @@ using namespace testing_support;
 
 namespace {
 
-constexpr const wchar_t* names[]{L"/data/scenes/2024/a.tif", LR"(NETCDF:"C:\d\a.nc":temp)", L"/vsis3/bucket/dir/x.tif", LR"(C:\data\sub\b.img)", L"https://h.example/a/b.tif"};
+constexpr const wchar_t* names[]{L"/data/scenes/2024/a.tif", LR"(NETCDF:"C:\d\a.nc":temp)", L"/vsis3/bucket/dir/x.tif",
+                                 LR"(C:\data\sub\b.img)", L"https://h.example/a/b.tif"};
 
 void TakePathsApart(benchmark::State& state) {
     String folder, name;
@@ -73,8 +74,10 @@ void PlainInsertSelect(benchmark::State& state) {
     const TemporaryFolder folder;
     sqlite3* database;
     sqlite3_open((folder / "plain.sqlite").c_str(), &database);
-    const std::string fill = "CREATE TABLE a(id INTEGER PRIMARY KEY, number INTEGER, size REAL, name TEXT); WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < " +
-                             std::to_string(rowCount) + ") INSERT INTO a SELECT i, i, i * 0.5, 'name ' || i FROM n; CREATE TABLE b(id INTEGER PRIMARY KEY, number INTEGER, size REAL, name TEXT);";
+    const std::string fill =
+        "CREATE TABLE a(id INTEGER PRIMARY KEY, number INTEGER, size REAL, name TEXT); WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < "
+        + std::to_string(rowCount)
+        + ") INSERT INTO a SELECT i, i, i * 0.5, 'name ' || i FROM n; CREATE TABLE b(id INTEGER PRIMARY KEY, number INTEGER, size REAL, name TEXT);";
     sqlite3_exec(database, fill.c_str(), nullptr, nullptr, nullptr);
     for (auto _ : state) sqlite3_exec(database, "DELETE FROM b; INSERT INTO b SELECT * FROM a", nullptr, nullptr, nullptr);
     sqlite3_close(database);
@@ -83,9 +86,12 @@ void PlainInsertSelect(benchmark::State& state) {
 void CopyRows(benchmark::State& state) {
     const TemporaryFolder folder;
     const auto workspace = makeGeodatabase(folder.path());
-    const std::vector<std::pair<const wchar_t*, norvFieldType>> fields{{L"number", norvFieldInteger}, {L"size", norvFieldDouble}, {L"name", norvFieldText}};
+    const std::vector<std::pair<const wchar_t*, norvFieldType>> fields{{L"number", norvFieldInteger},
+                                                                       {L"size", norvFieldDouble},
+                                                                       {L"name", norvFieldText}};
     std::vector<std::vector<Variant>> values;
-    for (int32_t i = 0; i < rowCount; ++i) values.push_back({Variant(i), Variant(i * 0.5), Variant((L"name " + std::to_wstring(i)).c_str())});
+    for (int32_t i = 0; i < rowCount; ++i)
+        values.push_back({Variant(i), Variant(i * 0.5), Variant((L"name " + std::to_wstring(i)).c_str())});
     const auto source = makeTable(workspace.get(), L"a", fields, values);
     values.clear();
     int copy = 0;

@@ -16,7 +16,8 @@ inline namespace tessarin {
 using namespace testing_support;
 
 namespace {
-ComPtr<IDimensionalDefinition> dimension(const wchar_t* variable, const wchar_t* name, std::initializer_list<double> values, bool slices = true) {
+ComPtr<IDimensionalDefinition> dimension(const wchar_t* variable, const wchar_t* name, std::initializer_list<double> values,
+                                         bool slices = true) {
     const auto element = createObject<IDimensionalDefinition>(CLSID_DimensionalDefinition);
     element->put_VariableName(BString(variable));
     element->put_DimensionName(BString(name));
@@ -50,14 +51,17 @@ ComPtr<IFIDSet> identifiers(int32_t count) {
 }
 
 TEST(QueryExpressions, FollowDefinitions) {
-    const struct { ComPtr<IMultidimensionalDefinition> request; const wchar_t* expected; } cases[] = {
-        {definition({dimension(L"salinity", L"Depth", {5})}), L"Variable = 'salinity' AND ( Depth BETWEEN 4.99999988079071 AND 5.00000011920929 OR Depth IS NULL )"},
-        {definition({dimension(L"*", L"Depth", {5})}), L"( Depth BETWEEN 4.99999988079071 AND 5.00000011920929 OR Depth IS NULL )"},
-        {definition({dimension(L"b", L"", {}), dimension(L"a", L"", {})}), L"( Variable = 'a' ) OR ( Variable = 'b' )"},
-        {definition({dimension(L"it's", L"", {})}), L"Variable = 'it''s'"},
-        {definition({dimension(L"*", L"OBJECTID", {3})}), L"( OBJECTID = 3 )"},
-        {definition({dimension(L"*", L"[OBJECTID]", {0})}), L"( [OBJECTID] BETWEEN -1.192092895507812e-07 AND 1.192092895507812e-07 OR [OBJECTID] IS NULL )"},
-        {definition({dimension(L"*", L"1=1; DROP TABLE x --", {3})}), L""}};
+    const struct { ComPtr<IMultidimensionalDefinition> request; const wchar_t* expected;
+    } cases[] = {{definition({dimension(L"salinity", L"Depth", {5})}),
+                  L"Variable = 'salinity' AND ( Depth BETWEEN 4.99999988079071 AND 5.00000011920929 OR Depth IS NULL )"},
+                 {definition({dimension(L"*", L"Depth", {5})}),
+                  L"( Depth BETWEEN 4.99999988079071 AND 5.00000011920929 OR Depth IS NULL )"},
+                 {definition({dimension(L"b", L"", {}), dimension(L"a", L"", {})}), L"( Variable = 'a' ) OR ( Variable = 'b' )"},
+                 {definition({dimension(L"it's", L"", {})}), L"Variable = 'it''s'"},
+                 {definition({dimension(L"*", L"OBJECTID", {3})}), L"( OBJECTID = 3 )"},
+                 {definition({dimension(L"*", L"[OBJECTID]", {0})}),
+                  L"( [OBJECTID] BETWEEN -1.192092895507812e-07 AND 1.192092895507812e-07 OR [OBJECTID] IS NULL )"},
+                 {definition({dimension(L"*", L"1=1; DROP TABLE x --", {3})}), L""}};
     for (const auto& c : cases) EXPECT_EQ(expression(c.request.get()), String(c.expected));
     BString none;
     EXPECT_EQ(RasterUtil::ConstructQueryExpression(definition({}).get(), nullptr, nullptr, nullptr, nullptr, &none), S_FALSE);
@@ -68,7 +72,8 @@ TEST(MultidimensionalDefinitions, Ranges) {
     const struct { const wchar_t* name; double lower, upper, from, to; bool overlap, inside; } cases[] = {
         {L"StdTime", 44270, 44270, -657446, 8, false, true}, {L"StdTime", 44270, 44270, -657446, 7, false, false},
         {L"Depth", 10, 10, 0, 10, false, true}, {L"Depth", 5, 15, 0, 10, false, false}, {L"Depth", 5, 15, 0, 10, true, true}};
-    for (const auto& c : cases) EXPECT_EQ(InDimensionRange(c.name, c.lower, c.upper, c.from, c.to, c.overlap), c.inside) << c.from << ' ' << c.to;
+    for (const auto& c : cases)
+        EXPECT_EQ(InDimensionRange(c.name, c.lower, c.upper, c.from, c.to, c.overlap), c.inside) << c.from << ' ' << c.to;
     double value = 0;
     EXPECT_EQ(StringToDimensionValue(L"Depth", L"2,5", value), S_OK);
     EXPECT_EQ(value, 2.5);
@@ -110,7 +115,8 @@ TEST(Slices, TheBestComesFirst) {
 TEST(RowCopy, MissingValuesStayMissing) {
     const TemporaryFolder folder;
     const auto workspace = makeGeodatabase(folder.path());
-    const auto source = makeTable(workspace.get(), L"source", {{L"Name", norvFieldText}, {L"Note", norvFieldText}}, {{L"A", L"x"}, {L"B", Variant()}});
+    const auto source = makeTable(workspace.get(), L"source", {{L"Name", norvFieldText}, {L"Note", norvFieldText}},
+                                  {{L"A", L"x"}, {L"B", Variant()}});
     const auto target = makeTable(workspace.get(), L"target", {{L"Name", norvFieldText}, {L"Note", norvFieldText}});
     ComPtr<ICursor> cursor;
     ASSERT_EQ(source->Search(nullptr, VARIANT_FALSE, &cursor), S_OK);
@@ -210,7 +216,8 @@ TEST(TableSchema, NamesAndFields) {
 TEST(MultidimensionalTables, DescribeRows) {
     const TemporaryFolder folder;
     const auto workspace = makeGeodatabase(folder.path());
-    const auto table = makeTable(workspace.get(), L"T", {{L"Variable", norvFieldText}, {L"Depth", norvFieldDouble}}, {{L"salt", 0.0}, {L"salt", 10.0}, {L"temp", 5.0}});
+    const auto table = makeTable(workspace.get(), L"T", {{L"Variable", norvFieldText}, {L"Depth", norvFieldDouble}},
+                                 {{L"salt", 0.0}, {L"salt", 10.0}, {L"temp", 5.0}});
     ComPtr<IMultidimensionalInfo> info;
     ASSERT_EQ(RasterUtil::ComputeMultidimensionalInfo(table.get(), nullptr, L"Variable", L"Depth", &info), S_OK);
     ComPtr<IMultidimensionalDefinition> first;

@@ -8,7 +8,9 @@
 
 inline namespace tessarin {
 
-template <class T> inline constexpr VARTYPE elementVariantType = std::is_same_v<T, double> ? VT_R8 : std::is_same_v<T, int32_t> ? VT_I4 : VT_UI1;
+template <class T> inline constexpr VARTYPE elementVariantType = std::is_same_v<T, double>    ? VT_R8
+                                                                 : std::is_same_v<T, int32_t> ? VT_I4
+                                                                                              : VT_UI1;
 
 // In place, as long as the array lives; empty when the value holds no array of T.
 template <class T> std::span<T> elementsOf(const VARIANT& array) {

@@ -81,13 +81,16 @@ int32_t ClassifyPixelRect::initStretch(rstPixelType type, const double* noData, 
     const double scale = last > first ? 256 / (last - first) : 0;
     std::vector<uint16_t> entries(size);
     for (double value = low; value <= high; ++value)
-        entries[bitsOf(value, size)] = value < first ? 0 : value > last ? 255 : uint16_t(std::clamp(value * scale - scale * first, 0.0, 255.0));
+        entries[bitsOf(value, size)] = value < first  ? 0
+                                       : value > last ? 255
+                                                      : uint16_t(std::clamp(value * scale - scale * first, 0.0, 255.0));
     markEntries(entries, marks);
     kernel = valueTable(type, entries, false);
     return 0;
 }
 
-int32_t ClassifyPixelRect::Init(double newDataMin, double newDataMax, double newStretchMin, double newStretchMax, rstPixelType type, double* noData, double* background) {
+int32_t ClassifyPixelRect::Init(double newDataMin, double newDataMax, double newStretchMin, double newStretchMax, rstPixelType type,
+                                double* noData, double* background) {
     PutMinMax(newDataMin, newDataMax, newStretchMin, newStretchMax);
     return initStretch(type, noData, background);
 }
@@ -109,7 +112,8 @@ int32_t ClassifyPixelRect::Init(ILongArray* table, double newDataMin, double new
     return 0;
 }
 
-int32_t ClassifyPixelRect::Init(double* bounds, int32_t boundCount, int32_t* classes, rstPixelType type, double* noData, double* background) {
+int32_t ClassifyPixelRect::Init(double* bounds, int32_t boundCount, int32_t* classes, rstPixelType type, double* noData,
+                                double* background) {
     const size_t size = tableSize(type);
     if (!putMarks(type, noData, background, !size) || !classes || boundCount < 0 || (boundCount && !bounds)) return -1;
     prepareRanges(bounds, boundCount, classes, type);
@@ -126,7 +130,8 @@ int32_t ClassifyPixelRect::Init(double* bounds, int32_t boundCount, int32_t* cla
     return 0;
 }
 
-int32_t ClassifyPixelRect::Init(double* bounds, int32_t boundCount, int32_t* classes, rstPixelType type, double* keys, double* fieldValues, int32_t count, double* noData) {
+int32_t ClassifyPixelRect::Init(double* bounds, int32_t boundCount, int32_t* classes, rstPixelType type, double* keys, double* fieldValues,
+                                int32_t count, double* noData) {
     if (!putMarks(type, noData, nullptr, false) || (bounds && !classes) || (fieldValues && !bounds) || count < 0) return -1;
     if (bounds) prepareRanges(bounds, boundCount, classes, type);
     const auto classAt = [&](int32_t i) { return fieldValues ? classOf(fieldValues[i]) : classes ? classes[i] : i; };
@@ -163,7 +168,9 @@ int32_t ClassifyPixelRect::Init(rstPixelType type, IPixelFilter* filter, double*
     return 0;
 }
 
-int32_t ClassifyPixelRect::Init(rstPixelType type, IPixelFilter* filter, int32_t, double* noData, double* background) { return Init(type, filter, noData, background); }
+int32_t ClassifyPixelRect::Init(rstPixelType type, IPixelFilter* filter, int32_t, double* noData, double* background) {
+    return Init(type, filter, noData, background);
+}
 
 int32_t ClassifyPixelRect::Init_fit_to_16bit(double minimum, double maximum, rstPixelType type) {
     putMarks(type, nullptr, nullptr, false);
@@ -210,8 +217,11 @@ int32_t ClassifyPixelRect::Init_fit_to_16bit(double minimum, double maximum, rst
     return 0;
 }
 
-void ClassifyPixelRect::Classify(uint8_t* out, uint8_t* noDataMask, uint8_t* backgroundMask, const void* in, int32_t columns, int32_t rows, int32_t pitch, int32_t outStep) const {
-    if (kernel && columns > 0) kernel->classify({out, noDataMask, backgroundMask, static_cast<const uint8_t*>(in), columns, rows, pitch, outStep, stretchMin, stretchMax});
+void ClassifyPixelRect::Classify(uint8_t* out, uint8_t* noDataMask, uint8_t* backgroundMask, const void* in, int32_t columns, int32_t rows,
+                                 int32_t pitch, int32_t outStep) const {
+    if (kernel && columns > 0)
+        kernel->classify(
+            {out, noDataMask, backgroundMask, static_cast<const uint8_t*>(in), columns, rows, pitch, outStep, stretchMin, stretchMax});
 }
 
 void ClassifyPixelRect::PutMinMax(double newDataMin, double newDataMax, double newStretchMin, double newStretchMax) {
@@ -263,7 +273,8 @@ void ClassifyPixelRect::prepareRanges(double* bounds, int32_t boundCount, const 
 }
 
 int32_t ClassifyPixelRect::classOf(double value) const {
-    const auto next = std::upper_bound(rangeStarts.begin(), rangeStarts.end(), orderOf(value), [](int64_t order, double start) { return order < orderOf(start); });
+    const auto next = std::upper_bound(rangeStarts.begin(), rangeStarts.end(), orderOf(value),
+                                       [](int64_t order, double start) { return order < orderOf(start); });
     return rangeClasses[next == rangeStarts.begin() ? 0 : next - rangeStarts.begin() - 1];
 }
 

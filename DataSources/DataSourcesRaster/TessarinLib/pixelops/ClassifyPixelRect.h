@@ -14,10 +14,14 @@ inline namespace tessarin {
 class TESSARIN_API ClassifyPixelRect {
 public:
     int32_t Init(rstPixelType type, double* noData, double* background);  // masks only
-    int32_t Init(uint16_t* table, int32_t count, rstPixelType type, double* noData, double* background);  // by the pixel's bits; up to 16-bit pixels
-    int32_t Init(double dataMin, double dataMax, double stretchMin, double stretchMax, rstPixelType type, double* noData, double* background);  // onto 0 to 255
+    // by the pixel's bits; up to 16-bit pixels
+    int32_t Init(uint16_t* table, int32_t count, rstPixelType type, double* noData, double* background);
+    // onto 0 to 255
+    int32_t Init(double dataMin, double dataMax, double stretchMin, double stretchMax, rstPixelType type, double* noData,
+                 double* background);
     // The table where pixels have up to 16 bits, the stretch where they have more. Takes over the caller's reference to the table.
-    int32_t Init(ILongArray* table, double dataMin, double dataMax, double stretchMin, double stretchMax, rstPixelType type, double* noData, double* background);
+    int32_t Init(ILongArray* table, double dataMin, double dataMax, double stretchMin, double stretchMax, rstPixelType type, double* noData,
+                 double* background);
 
     // boundCount + 1 classes for the values between the bounds. An inner bound belongs to the class below it; the first and the last to the
     // class above. The caller's inner bounds move up by one unit in the last place.
@@ -25,18 +29,22 @@ public:
 
     // Single values: element i stands for the pixel keys[i], or i without keys. Its class is that of fieldValues[i] among the bounds, else
     // classes[i], else i; all three arrays and the bounds may be null.
-    int32_t Init(double* bounds, int32_t boundCount, int32_t* classes, rstPixelType type, double* keys, double* fieldValues, int32_t count, double* noData);
+    int32_t Init(double* bounds, int32_t boundCount, int32_t* classes, rstPixelType type, double* keys, double* fieldValues, int32_t count,
+                 double* noData);
 
-    int32_t Init(rstPixelType type, IPixelFilter* filter, double* noData, double* background);  // the low byte of what the filter makes of the pixels
+    // the low byte of what the filter makes of the pixels
+    int32_t Init(rstPixelType type, IPixelFilter* filter, double* noData, double* background);
     int32_t Init(rstPixelType type, IPixelFilter* filter, int32_t unused, double* noData, double* background);
     int32_t Init_fit_to_16bit(double minimum, double maximum, rstPixelType type);  // onto 0 to 65535
 
     // Pixel (row, column) of in, whose rows are pitch pixels long, goes to byte (row * pitch + column) * outStep of out. Mask rows take
     // whole 32-bit words; bits are only set, so clear the masks before. Either mask may be null.
-    void Classify(uint8_t* out, uint8_t* noDataMask, uint8_t* backgroundMask, const void* in, int32_t columns, int32_t rows, int32_t pitch, int32_t outStep) const;
+    void Classify(uint8_t* out, uint8_t* noDataMask, uint8_t* backgroundMask, const void* in, int32_t columns, int32_t rows, int32_t pitch,
+                  int32_t outStep) const;
 
     void PutMinMax(double dataMin, double dataMax, double stretchMin, double stretchMax);  // a new stretch for pixels of more than 16 bits
-    void Get_16bit_min_max(double& minimum, double& maximum, int16_t& direct) const;  // what 0 and 65535 stand for; direct: -1 when nothing was scaled
+    // what 0 and 65535 stand for; direct: -1 when nothing was scaled
+    void Get_16bit_min_max(double& minimum, double& maximum, int16_t& direct) const;
     int32_t IsNoDataPresent() const;
     int32_t IsBkValuePresent() const { return marks.hasBackground; }
     rstPixelType GetRequiredPixelType() const { return pixelType; }

@@ -38,7 +38,9 @@ TEST(ClassifyPixelRect, stretchesAlikeWithAndWithoutTable) {
         ClassifyPixelRect bytes, floats;
         ASSERT_EQ(bytes.Init(0, 255, low, high, rstPixelU8, nullptr, nullptr), 0);
         ASSERT_EQ(floats.Init(0, 255, low, high, rstPixelF32, nullptr, nullptr), 0);
-        EXPECT_EQ(classify<uint8_t>(bytes, {0, 9, 10, 11, 15, 20, 21, 255}).out, classify<float>(floats, {0, 9, 10, 11, 15, 20, 21, 255}).out) << low;
+        EXPECT_EQ(classify<uint8_t>(bytes, {0, 9, 10, 11, 15, 20, 21, 255}).out,
+                  classify<float>(floats, {0, 9, 10, 11, 15, 20, 21, 255}).out)
+            << low;
     }
     ClassifyPixelRect above;
     ASSERT_EQ(above.Init(0, 255, 300, 400, rstPixelU8, nullptr, nullptr), 0);
@@ -78,7 +80,9 @@ template <class T> void compareRanges(rstPixelType type) {
         ClassifyPixelRect classifier;
         ASSERT_EQ(classifier.Init(bounds.data(), count, classes.data(), type, nullptr, nullptr), 0);
         std::vector<T> pixels(2000);
-        for (T& pixel : pixels) pixel = random() % 3 ? T(original[random() % count]) : T((double(random()) / 4294967296.0 - (std::is_signed_v<T> ? 0.5 : 0)) * spread * 1.2);
+        for (T& pixel : pixels)
+            pixel = random() % 3 ? T(original[random() % count])
+                                 : T((double(random()) / 4294967296.0 - (std::is_signed_v<T> ? 0.5 : 0)) * spread * 1.2);
         std::vector<uint8_t> out(pixels.size()), expected;
         for (const T pixel : pixels) {
             int i = 0;
@@ -113,9 +117,12 @@ TEST(ClassifyPixelRect, findsSingleValues) {
 }
 
 TEST(ClassifyPixelRect, fitsTo16Bits) {
-    const struct { rstPixelType type; double low, high, expectedLow, expectedHigh; bool direct; } cases[] = {
-        {rstPixelU32, 100, 200, 0, 65535, true}, {rstPixelU32, 4294967000.0, 4294967295.0, 4294901760.0, 4294967295.0, true}, {rstPixelS8, 0, 0, -128, 65407, true},
-        {rstPixelU32, 0, 4294967295.0, 0, 4294901759.5, false}, {rstPixelF32, 5, 5, 5.5, 65540.5, false}};
+    const struct { rstPixelType type; double low, high, expectedLow, expectedHigh; bool direct;
+    } cases[] = {{rstPixelU32, 100, 200, 0, 65535, true},
+                 {rstPixelU32, 4294967000.0, 4294967295.0, 4294901760.0, 4294967295.0, true},
+                 {rstPixelS8, 0, 0, -128, 65407, true},
+                 {rstPixelU32, 0, 4294967295.0, 0, 4294901759.5, false},
+                 {rstPixelF32, 5, 5, 5.5, 65540.5, false}};
     for (const auto& [type, low, high, expectedLow, expectedHigh, expectedDirect] : cases) {
         ClassifyPixelRect classifier;
         ASSERT_EQ(classifier.Init_fit_to_16bit(low, high, type), 0);
@@ -138,13 +145,15 @@ struct Ranges { std::vector<double> bounds; std::vector<int32_t> classes; };
 
 Ranges exclude(const Ranges& from, std::vector<double> ranges, std::vector<double> values) {
     const auto copyOf = [](const auto& list) {
-        auto* copy = static_cast<std::remove_const_t<std::remove_reference_t<decltype(list[0])>>*>(std::malloc(list.size() * sizeof(list[0])));
+        auto* copy = static_cast<std::remove_const_t<std::remove_reference_t<decltype(list[0])>>*>(
+            std::malloc(list.size() * sizeof(list[0])));
         std::copy(list.begin(), list.end(), copy);
         return copy;
     };
     double* bounds = copyOf(from.bounds);
     int32_t* classes = copyOf(from.classes);
-    const int32_t count = ExcludeFromDiapasones(&bounds, &classes, int32_t(from.bounds.size()), ranges.data(), int32_t(ranges.size()), values.data(), int32_t(values.size()));
+    const int32_t count = ExcludeFromDiapasones(&bounds, &classes, int32_t(from.bounds.size()), ranges.data(), int32_t(ranges.size()),
+                                                values.data(), int32_t(values.size()));
     const Ranges result{{bounds, bounds + count}, {classes, classes + count + 1}};
     std::free(bounds);
     std::free(classes);

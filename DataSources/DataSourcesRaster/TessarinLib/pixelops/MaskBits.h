@@ -79,7 +79,8 @@ template <class Operation> PIXEL_INLINE void combineBytes(uint8_t* target, const
     for (; i < count; ++i) target[i] = Operation::combine(target[i], source[i]);
 }
 
-template <class Operation> PIXEL_INLINE void combine(uint8_t* target, size_t targetStart, const uint8_t* source, size_t sourceStart, size_t count) {
+template <class Operation>
+PIXEL_INLINE void combine(uint8_t* target, size_t targetStart, const uint8_t* source, size_t sourceStart, size_t count) {
     const auto combinePart = [&](size_t bits) {
         write(target, targetStart, bits, Operation::combine(read(target, targetStart, bits), read(source, sourceStart, bits)));
         targetStart += bits, sourceStart += bits, count -= bits;
@@ -95,13 +96,16 @@ template <class Operation> PIXEL_INLINE void combine(uint8_t* target, size_t tar
 template <class Operation> PIXEL_LOOP void combineRows(uint8_t* target, size_t targetStart, size_t targetPitch, const uint8_t* source,
                                                        size_t sourceStart, size_t sourcePitch, size_t width, size_t height) {
     if (width == targetPitch && width == sourcePitch) width *= height, height = height > 0;  // rows follow each other without a gap
-    for (; height > 0; --height, targetStart += targetPitch, sourceStart += sourcePitch) combine<Operation>(target, targetStart, source, sourceStart, width);
+    for (; height > 0; --height, targetStart += targetPitch, sourceStart += sourcePitch)
+        combine<Operation>(target, targetStart, source, sourceStart, width);
 }
 
 inline bool isUniform(const uint8_t* mask, size_t start, size_t count, bool valid) {
     const size_t head = std::min(count, (8 - start % 8) % 8), whole = (count - head) / 8, tail = count - head - whole * 8;
     const uint64_t wanted = valid ? all : 0;
-    if ((head && read(mask, start, head) != (wanted & first(head))) || (tail && read(mask, start + count - tail, tail) != (wanted & first(tail)))) return false;
+    if ((head && read(mask, start, head) != (wanted & first(head)))
+        || (tail && read(mask, start + count - tail, tail) != (wanted & first(tail))))
+        return false;
     const uint8_t* bytes = mask + (start + head) / 8;
     return whole == 0 || (bytes[0] == uint8_t(wanted) && std::memcmp(bytes, bytes + 1, whole - 1) == 0);  // each byte like the one before
 }
@@ -127,7 +131,8 @@ PIXEL_INLINE void unpack(uint64_t bits, uint8_t* flags) {
     const auto twice = [](Bytes x) { return __builtin_shufflevector(x, x, 0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 7, 7); };
     for (int half = 0; half < 2; ++half, bits <<= 32) {
         const Fours fourTimes = Fours(twice(twice(Bytes(Eights{__builtin_bswap64(bits), 0}))));  // each of four bytes of the mask
-        const Bytes first = Bytes(__builtin_shufflevector(fourTimes, fourTimes, 0, 0, 1, 1)), second = Bytes(__builtin_shufflevector(fourTimes, fourTimes, 2, 2, 3, 3));
+        const Bytes first = Bytes(__builtin_shufflevector(fourTimes, fourTimes, 0, 0, 1, 1)),
+                    second = Bytes(__builtin_shufflevector(fourTimes, fourTimes, 2, 2, 3, 3));
         const Bytes found[] = {Bytes((first & own) == own) & 1, Bytes((second & own) == own) & 1};
         std::memcpy(flags + 32 * half, found, sizeof found);
     }

@@ -33,7 +33,8 @@ void PolygonRasterizer::addEdge(double x1, double y1, double x2, double y2, int3
 HRESULT PolygonRasterizer::Add(int32_t pointCount, const WKSPoint* points, int32_t id) {
     if (!points) return E_INVALIDARG;
     for (int32_t i = 0; i + 1 < pointCount; ++i) addEdge(points[i].x, points[i].y, points[i + 1].x, points[i + 1].y, id);
-    if (pointCount > 1 && points[0].y != points[pointCount - 1].y) addEdge(points[pointCount - 1].x, points[pointCount - 1].y, points[0].x, points[0].y, id);
+    if (pointCount > 1 && points[0].y != points[pointCount - 1].y)
+        addEdge(points[pointCount - 1].x, points[pointCount - 1].y, points[0].x, points[0].y, id);
     return S_OK;
 }
 
@@ -90,7 +91,8 @@ HRESULT PolygonRasterizer::Init(double newCellWidth, double newCellHeight, IEnve
     if (yTop < yBottom) yTop = ymax, yBottom = ymin;
     stopY = yBottom;
     const auto isAbove = [](const Edge& a, const Edge& b) { return a.yTop != b.yTop ? a.yTop > b.yTop : a.xTop < b.xTop; };
-    if (!std::is_sorted(edges.begin(), edges.end(), isAbove)) std::sort(edges.begin(), edges.end(), isAbove);  // done already for the next grid
+    // done already for the next grid
+    if (!std::is_sorted(edges.begin(), edges.end(), isAbove)) std::sort(edges.begin(), edges.end(), isAbove);
     row = toColumn((gridTop - std::min(yTop, edges[0].yTop)) / cellHeight + 0.5);
     active.clear();
     upcoming = 0;
@@ -134,7 +136,8 @@ HRESULT PolygonRasterizer::Next(Run* run) {
     }
     const Edge &left = active[crossing], &right = active[crossing + 1];
     crossing += 2;
-    run->Init(left.x, right.x, scanY, toColumn((left.x - originX) / cellWidth + 0.5), toColumn((right.x - originX) / cellWidth - 0.5), row, left.id);
+    run->Init(left.x, right.x, scanY, toColumn((left.x - originX) / cellWidth + 0.5), toColumn((right.x - originX) / cellWidth - 0.5), row,
+              left.id);
     return S_OK;
 }
 

@@ -80,15 +80,19 @@ TEST(PolygonRasterizer, burnsTheCellsThatGdalBurns) {
         dataset->SetGeoTransform(transform);
         int band = 1;
         OGRGeometryH geometry = OGRGeometry::ToHandle(&polygon);
-        ASSERT_EQ(GDALRasterizeGeometries(GDALDataset::ToHandle(dataset.get()), 1, &band, 1, &geometry, nullptr, nullptr, &value, nullptr, nullptr, nullptr), CE_None);
+        ASSERT_EQ(GDALRasterizeGeometries(GDALDataset::ToHandle(dataset.get()), 1, &band, 1, &geometry, nullptr, nullptr, &value, nullptr,
+                                          nullptr, nullptr),
+                  CE_None);
         std::vector<uint8_t> expected(size * size), burned(size * size);
-        ASSERT_EQ(dataset->RasterIO(GF_Read, 0, 0, size, size, expected.data(), size, size, GDT_Byte, 1, nullptr, 0, 0, 0, nullptr), CE_None);
+        ASSERT_EQ(dataset->RasterIO(GF_Read, 0, 0, size, size, expected.data(), size, size, GDT_Byte, 1, nullptr, 0, 0, 0, nullptr),
+                  CE_None);
 
         ASSERT_EQ(rasterizer.Init(1, 1, makeEnvelope(0, 0, size, size).get(), 0, 1), S_OK);
         ::Run runs[16];
         for (int32_t count = 16; rasterizer.Next(&count, runs) == S_OK && count > 0;)
             for (int32_t i = 0; i < count; ++i)
-                for (int32_t column = std::max(runs[i].col0, 0); column <= std::min(runs[i].col1, size - 1); ++column) burned[runs[i].row * size + column] = 1;
+                for (int32_t column = std::max(runs[i].col0, 0); column <= std::min(runs[i].col1, size - 1); ++column)
+                    burned[runs[i].row * size + column] = 1;
         ASSERT_EQ(burned, expected) << "round " << round;
     }
 }

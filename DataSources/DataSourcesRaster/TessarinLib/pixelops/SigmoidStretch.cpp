@@ -31,7 +31,8 @@ int32_t tableSize(rstPixelType type) {
 
 HRESULT fillRange(const double* c, int32_t low, int32_t high, ILongArray* table) {
     const double width = double(high) - low + 1;
-    for (int64_t value = low; value <= high; ++value) RETURN_IF_FAILED(table->Add(rounded(width * polynomial(c, (value - low) / width), 0, width - 1) + low));
+    for (int64_t value = low; value <= high; ++value)
+        RETURN_IF_FAILED(table->Add(rounded(width * polynomial(c, (value - low) / width), 0, width - 1) + low));
     return S_OK;
 }
 
@@ -54,7 +55,10 @@ HRESULT ComputeSigmoidLUT(rstPixelType type, int32_t curve, int32_t low, int32_t
         const double width = double(high) - low + 1;
         for (int32_t value = 0; value < size; ++value) {
             const double level = polynomial(c, (value - low) / width);
-            RETURN_IF_FAILED(result->Add(value < low ? 0 : value > high ? 255 : rounded(size == 256 ? std::trunc(width * level + 0.5) + low : 255 * level, 0, 255)));
+            RETURN_IF_FAILED(result->Add(value < low ? 0
+                                         : value > high
+                                             ? 255
+                                             : rounded(size == 256 ? std::trunc(width * level + 0.5) + low : 255 * level, 0, 255)));
         }
     }
     return result.copyTo(table);
@@ -129,7 +133,8 @@ HRESULT SigmoidStretch::ComputeSigmoidLUTFromHist(rstPixelType newType, int32_t 
         valueMaximum = histogramMaximum;
     }
     table.reset();
-    return ComputeSigmoidLUT1(type, const_cast<double*>(curves[curve]), saturated<int32_t>(valueMinimum), saturated<int32_t>(valueMaximum), 1, &table);
+    return ComputeSigmoidLUT1(type, const_cast<double*>(curves[curve]), saturated<int32_t>(valueMinimum), saturated<int32_t>(valueMaximum),
+                              1, &table);
 }
 
 HRESULT SigmoidStretch::GetValueMinMax(double* minimum, double* maximum) {

@@ -7,7 +7,8 @@ inline namespace tessarin {
 
 // full: an entry for every value of the type, 0 to 255; else one for each value from low to high, inside that range. curve: 1 to 6.
 TESSARIN_API HRESULT ComputeSigmoidLUT(rstPixelType type, int32_t curve, int32_t low, int32_t high, int32_t full, ILongArray** table);
-TESSARIN_API HRESULT ComputeSigmoidLUT1(rstPixelType type, double* coefficients, int32_t low, int32_t high, int32_t full, ILongArray** table);
+TESSARIN_API HRESULT ComputeSigmoidLUT1(rstPixelType type, double* coefficients, int32_t low, int32_t high, int32_t full,
+                                        ILongArray** table);
 
 // The table for the bands of an image, with the value range taken from their histograms.
 class TESSARIN_API SigmoidStretch {

@@ -1,5 +1,5 @@
-// Pixels compared and replaced 512 bits at a time, where the processor has AVX-512; elsewhere these functions do nothing. They answer how many
-// pixels they dealt with, from the first one on: a multiple of eight, for plain loops to go on from.
+// Pixels compared and replaced 512 bits at a time, where the processor has AVX-512; elsewhere these functions do nothing. They answer how
+// many pixels they dealt with, from the first one on: a multiple of eight, for plain loops to go on from.
 #pragma once
 #include <cstddef>
 #include <cstdint>

@@ -46,7 +46,8 @@ std::vector<Target> findTargets(IFields* valid, ITable* table, const std::vector
     return targets;
 }
 
-HRESULT copyRows(RasterStatusHelper& status, ICursor* rows, ITable* table, norvWorkspaceType workspaceType, const std::vector<Target>& targets, bool clampCounts) {
+HRESULT copyRows(RasterStatusHelper& status, ICursor* rows, ITable* table, norvWorkspaceType workspaceType,
+                 const std::vector<Target>& targets, bool clampCounts) {
     const CountWidthScope narrowCounts(table);
     const int32_t count = narrowCounts ? findField(table, L"Count") : -1;
     ComPtr<ICursor> inserts;
@@ -71,11 +72,13 @@ HRESULT copyRows(RasterStatusHelper& status, ICursor* rows, ITable* table, norvW
             if (value.vt == VT_EMPTY || value.vt == VT_NULL) value = missingValue(workspaceType, type);
             const HRESULT put = buffer->put_Value(index, value);
             if (put == TABLE_E_VALUE_REFUSED)
-                buffer->put_Value(index, type == norvFieldText && value.vt == VT_BSTR ? cutText(value, length) : missingValue(workspaceType, type));
+                buffer->put_Value(index, type == norvFieldText && value.vt == VT_BSTR ? cutText(value, length)
+                                                                                      : missingValue(workspaceType, type));
             else if (put < 0) return put;
         }
         RETURN_IF_FAILED(inserts->InsertRow(buffer.get(), nullptr));
-        if (copied % rowsPerReport == 0 && status.FirePosition(int32_t(std::min<int64_t>(copied + 1, INT32_MAX))) != S_OK) return RASTER_E_CANCELLED;
+        if (copied % rowsPerReport == 0 && status.FirePosition(int32_t(std::min<int64_t>(copied + 1, INT32_MAX))) != S_OK)
+            return RASTER_E_CANCELLED;
     }
 }
 
@@ -174,7 +177,8 @@ HRESULT CopyVAT(ITable* table, IRaster* raster, IRasterDataset* target) {
     int32_t fieldCount = 0;
     if (table->get_Fields(&fields) >= 0 && fields) fields->get_FieldCount(&fieldCount);
     if (fieldCount > 3) built = dataset->MergeAttributeTable(table);  // more than id, value and count
-    if (const auto whole = query<IRasterDataset2>(target); built == E_NOTIMPL && whole && edit) storeMatchingRows(table, whole.get(), edit.get());
+    if (const auto whole = query<IRasterDataset2>(target); built == E_NOTIMPL && whole && edit)
+        storeMatchingRows(table, whole.get(), edit.get());
     return S_OK;
 }
 
@@ -213,8 +217,8 @@ static bool hasWideValues(ITable* table) {
 }
 
 // `wideValues`: the values do not fit into the ten characters that a dBase file has for integers.
-static HRESULT copyTable(RasterStatusHelper& status, ICursor* rows, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace, IDataset** created,
-                         bool clampCounts, bool wideValues) {
+static HRESULT copyTable(RasterStatusHelper& status, ICursor* rows, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace,
+                         IDataset** created, bool clampCounts, bool wideValues) {
     if (created) *created = nullptr;
     const auto tables = query<ITableWorkspace>(workspace);
     if (!tables || !rows) return E_INVALIDARG;
@@ -245,7 +249,8 @@ static HRESULT copyTable(RasterStatusHelper& status, ICursor* rows, const wchar_
     return hr;
 }
 
-HRESULT CopyVAT(RasterStatusHelper& status, ICursor* rows, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace, IDataset** created, bool clampCounts) {
+HRESULT CopyVAT(RasterStatusHelper& status, ICursor* rows, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace,
+                IDataset** created, bool clampCounts) {
     return copyTable(status, rows, name, keyword, workspace, created, clampCounts, false);
 }
 
@@ -276,7 +281,8 @@ HRESULT CreateVATTable(const wchar_t* name, const wchar_t* keyword, ITableWorksp
         for (int32_t i = 0; i < fieldCount; ++i) {
             ComPtr<IField> field;
             fields->get_Field(i, &field);
-            if (const auto edit = query<IFieldEdit>(field); edit && i != value && i != count && typeOf(field.get()) != norvFieldObjectId) edit->put_IsNullable(VARIANT_TRUE);
+            if (const auto edit = query<IFieldEdit>(field); edit && i != value && i != count && typeOf(field.get()) != norvFieldObjectId)
+                edit->put_IsNullable(VARIANT_TRUE);
         }
     }
     RETURN_IF_FAILED(workspace->CreateTable(const_cast<BSTR>(name), fields, nullptr, nullptr, const_cast<BSTR>(keyword), table));
@@ -296,8 +302,9 @@ HRESULT OpenVATWorkspace(const FileSystemPath& folder, const wchar_t* format, IW
     *workspace = nullptr;
     const bool isGrid = format && wcscmp(format, L"GRID") == 0;
     ComPtr<IWorkspaceFactory> factory;
-    RETURN_IF_FAILED(HxCreateInstance(isGrid ? L"norvDataSourcesFile.DravelWorkspaceFactory.1" : L"norvDataSourcesFile.ShapefileWorkspaceFactory.1",
-                                      IWorkspaceFactory::iid, reinterpret_cast<void**>(&factory)));
+    RETURN_IF_FAILED(
+        HxCreateInstance(isGrid ? L"norvDataSourcesFile.DravelWorkspaceFactory.1" : L"norvDataSourcesFile.ShapefileWorkspaceFactory.1",
+                         IWorkspaceFactory::iid, reinterpret_cast<void**>(&factory)));
     return factory->OpenFromFile(const_cast<BSTR>(static_cast<const wchar_t*>(folder)), 0, workspace);
 }
 

@@ -48,7 +48,8 @@ HRESULT updateRows(ITable* table, IUniqueValues* values, int32_t valueField, int
     }
 }
 
-HRESULT insertRows(ITable* table, norvWorkspaceType workspaceType, const std::vector<ValueCount>& pairs, int32_t valueField, int32_t countField, bool narrow) {
+HRESULT insertRows(ITable* table, norvWorkspaceType workspaceType, const std::vector<ValueCount>& pairs, int32_t valueField,
+                   int32_t countField, bool narrow) {
     if (pairs.empty()) return S_OK;
     ComPtr<ICursor> inserts;
     ComPtr<IRowBuffer> buffer;
@@ -87,7 +88,8 @@ HRESULT createFields(std::initializer_list<ComPtr<IField>> list, ComPtr<IFieldsE
 }
 
 // A new table for the values. dBase files end at 2 GB, which a table of very many values would pass.
-HRESULT createValueTable(IUniqueValues* values, int32_t valueCount, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace, ITableWorkspace* tables, ComPtr<ITable>& table) {
+HRESULT createValueTable(IUniqueValues* values, int32_t valueCount, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace,
+                         ITableWorkspace* tables, ComPtr<ITable>& table) {
     ComPtr<IFieldsEdit> fields;
     int64_t recordSize = 0;
     if (query<ITableRules>(workspace))
@@ -99,12 +101,15 @@ HRESULT createValueTable(IUniqueValues* values, int32_t valueCount, const wchar_
         workspace->get_Type(&type);
         norvFieldType valueType = norvFieldInteger;
         recordSize = 29;
-        if (type == norvWorkspaceFolder && valueCount > 0 && values->get_SmallestValue(&smallest) >= 0 && smallest <= -1000000000) {  // ten digits and a sign
+        // ten digits and a sign
+        if (type == norvWorkspaceFolder && valueCount > 0 && values->get_SmallestValue(&smallest) >= 0 && smallest <= -1000000000) {
             valueType = norvFieldDouble;
             recordSize = 38;
         } else if (values->GetRange(&low, &high) == S_OK && (low < -2147483648.0 || high > 2147483647.0))
             return RasterUtil::ChainError(TABLE_E_VALUE_RANGE, ITable::iid, L"");
-        RETURN_IF_FAILED(createFields({makeField(L"OBJECTID", norvFieldObjectId), makeField(L"Value", valueType), makeField(L"Count", norvFieldDouble)}, fields));
+        RETURN_IF_FAILED(
+            createFields({makeField(L"OBJECTID", norvFieldObjectId), makeField(L"Value", valueType), makeField(L"Count", norvFieldDouble)},
+                         fields));
     }
     const HRESULT hr = CreateVATTable(name, keyword, tables, fields.get(), &table);
     if (hr >= 0 && !(IsDBaseTable(table.get()) && valueCount * recordSize >= 2147483647)) return hr;
@@ -116,7 +121,8 @@ HRESULT writeValues(ITable* table, norvWorkspaceType workspaceType, IUniqueValue
     const CountWidthScope narrow(table);
     if (narrow && anyCountTooLarge(values, valueCount)) return TABLE_E_COUNT;
     if (exists && findCountField(table) < 0)
-        if (const auto field = makeField(L"Count", narrow ? norvFieldInteger : norvFieldDouble)) RETURN_IF_FAILED(table->AddField(field.get()));
+        if (const auto field = makeField(L"Count", narrow ? norvFieldInteger : norvFieldDouble))
+            RETURN_IF_FAILED(table->AddField(field.get()));
     const int32_t valueField = findValueField(table), countField = findCountField(table);
     if (valueField < 0 || countField < 0) return E_FAIL;
 
@@ -234,7 +240,8 @@ HRESULT updateColors(ITable* table, const Colors& colors, const std::vector<size
             for (int i = 0; i < 4; ++i) {
                 Variant present;
                 row->get_Value(fields.components[i], present.Out());
-                if (fields.added[i] || present.vt == VT_EMPTY || present.vt == VT_NULL) RETURN_IF_FAILED(row->put_Value(fields.components[i], component(color->second, i)));
+                if (fields.added[i] || present.vt == VT_EMPTY || present.vt == VT_NULL)
+                    RETURN_IF_FAILED(row->put_Value(fields.components[i], component(color->second, i)));
             }
             RETURN_IF_FAILED(rows->UpdateRow(row.get()));
         }
@@ -264,10 +271,13 @@ HRESULT completeColors(ITable* table, const Colors& colors) {
     return updateColors(table, colors, updates, fields);
 }
 
-HRESULT createColorTable(const Colors& colors, const wchar_t* name, const wchar_t* keyword, ITableWorkspace* tables, ComPtr<ITable>& table) {
+HRESULT createColorTable(const Colors& colors, const wchar_t* name, const wchar_t* keyword, ITableWorkspace* tables,
+                         ComPtr<ITable>& table) {
     ComPtr<IFieldsEdit> list;
-    RETURN_IF_FAILED(createFields({makeField(L"Value", norvFieldInteger), makeField(L"Red", norvFieldInteger), makeField(L"Green", norvFieldInteger),
-                                   makeField(L"Blue", norvFieldInteger), makeField(L"Opacity", norvFieldInteger)}, list));
+    RETURN_IF_FAILED(
+        createFields({makeField(L"Value", norvFieldInteger), makeField(L"Red", norvFieldInteger), makeField(L"Green", norvFieldInteger),
+                      makeField(L"Blue", norvFieldInteger), makeField(L"Opacity", norvFieldInteger)},
+                     list));
     RETURN_IF_FAILED(CreateVATTable(name, keyword, tables, list.get(), &table));
     const CountWidthScope counts(table.get());
     ColorFields fields;
@@ -278,7 +288,6 @@ HRESULT createColorTable(const Colors& colors, const wchar_t* name, const wchar_
     for (size_t i = 0; i < entries.size(); ++i) entries[i] = i;
     return loadRows(table.get(), [&] { return insertColors(table.get(), colors, entries, fields); });
 }
-
 }
 
 HRESULT CopyVAT(IUniqueValues* values, const wchar_t* name, const wchar_t* keyword, IWorkspace* workspace, IDataset** result) {

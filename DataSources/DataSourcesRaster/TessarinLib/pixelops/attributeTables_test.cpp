@@ -64,7 +64,8 @@ protected:
 };
 
 TEST_F(AttributeTables, areCopiedRowByRow) {
-    const auto source = makeTable(memoryWorkspace().get(), L"source", {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}, {L"Class", norvFieldText}},
+    const auto source = makeTable(memoryWorkspace().get(), L"source",
+                                  {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}, {L"Class", norvFieldText}},
                                   {{Variant(int32_t(1)), Variant(5.0), Variant(L"water")}, {Variant(int32_t(2)), Variant(7.0), Variant()}});
     ComPtr<IDataset> created;
     ASSERT_EQ(CopyVAT(source.get(), L"a.tif.vat", L"DEFAULTS", tables.get(), &created, false), S_OK);
@@ -75,14 +76,16 @@ TEST_F(AttributeTables, areCopiedRowByRow) {
 TEST_F(AttributeTables, keepValuesThatNeedMoreRoom) {
     std::wstring text(49, L'x');  // the field holds 50
     text += L"\u00E4bc";  // two bytes, of which one would fit
-    const auto source = makeTable(memoryWorkspace().get(), L"wide", {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}, {L"Class", norvFieldText}},
+    const auto source = makeTable(memoryWorkspace().get(), L"wide",
+                                  {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}, {L"Class", norvFieldText}},
                                   {{Variant(int32_t(-2000000000)), Variant(5.0), Variant(text.c_str())}});
     ASSERT_EQ(CopyVAT(source.get(), L"a.tif.vat", L"DEFAULTS", tables.get(), nullptr, false), S_OK);
     EXPECT_EQ(rows(open(L"a.tif.vat").get(), {L"Value", L"Class"}), "-2000000000 " + std::string(49, 'x') + " / ");
 }
 
 TEST_F(AttributeTables, tellThatTheDiskIsFull) {
-    const auto source = makeTable(memoryWorkspace().get(), L"many", {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}}, {{Variant(int32_t(1)), Variant(5.0)}});
+    const auto source = makeTable(memoryWorkspace().get(), L"many", {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}},
+                                  {{Variant(int32_t(1)), Variant(5.0)}});
     const auto disk = [](rlim_t bytes) {
         std::signal(SIGXFSZ, bytes == RLIM_INFINITY ? SIG_DFL : SIG_IGN);
         const rlimit limit{bytes, RLIM_INFINITY};
@@ -90,7 +93,8 @@ TEST_F(AttributeTables, tellThatTheDiskIsFull) {
     };
     for (const bool fromValues : {false, true}) {
         disk(110);  // the header fits, the rows do not
-        const HRESULT hr = fromValues ? CopyVAT(values({{1, 5}}).get(), L"full", L"DEFAULTS", tables.get(), nullptr) : CopyVAT(source.get(), L"full", L"DEFAULTS", tables.get(), nullptr, false);
+        const HRESULT hr = fromValues ? CopyVAT(values({{1, 5}}).get(), L"full", L"DEFAULTS", tables.get(), nullptr)
+                                      : CopyVAT(source.get(), L"full", L"DEFAULTS", tables.get(), nullptr, false);
         disk(RLIM_INFINITY);
         EXPECT_LT(hr, 0) << fromValues;
         EXPECT_FALSE(std::filesystem::exists(folder / "full.dbf")) << fromValues;
@@ -98,7 +102,8 @@ TEST_F(AttributeTables, tellThatTheDiskIsFull) {
 }
 
 TEST_F(AttributeTables, refuseCountsThatTheTableCannotHold) {
-    const auto source = makeTable(memoryWorkspace().get(), L"largeCounts", {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}}, {{Variant(int32_t(1)), Variant(tooMany)}});
+    const auto source = makeTable(memoryWorkspace().get(), L"largeCounts", {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}},
+                                  {{Variant(int32_t(1)), Variant(tooMany)}});
     ComPtr<IWorkspace> grids;
     ASSERT_EQ(OpenVATWorkspace(FileSystemPath(String(folder.path().wstring())), L"GRID", &grids), S_OK);
     ComPtr<IDataset> created;
@@ -135,11 +140,17 @@ TEST_F(AttributeTables, areBuiltAndUpdatedFromValues) {
 }
 
 TEST_F(AttributeTables, followTheirRasterAndItsParts) {
-    const RasterSpec spec{.columns = 8, .rows = 4, .wkid = 32632, .value = [](int32_t column, int32_t, int32_t) { return column < 4 ? 1 : column < 6 ? 2 : 3; }};
-    const auto classes = makeTable(memoryWorkspace().get(), L"classes", {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}, {L"Class", norvFieldText}},
-                                   {{Variant(int32_t(1)), Variant(16.0), Variant(L"water")}, {Variant(int32_t(2)), Variant(8.0), Variant(L"wood")}, {Variant(int32_t(3)), Variant(8.0), Variant(L"rock")}});
+    const RasterSpec spec{.columns = 8, .rows = 4, .wkid = 32632, .value = [](int32_t column, int32_t, int32_t) {
+                              return column < 4 ? 1 : column < 6 ? 2 : 3;
+                          }};
+    const auto classes = makeTable(memoryWorkspace().get(), L"classes",
+                                   {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}, {L"Class", norvFieldText}},
+                                   {{Variant(int32_t(1)), Variant(16.0), Variant(L"water")},
+                                    {Variant(int32_t(2)), Variant(8.0), Variant(L"wood")},
+                                    {Variant(int32_t(3)), Variant(8.0), Variant(L"rock")}});
     const auto source = makeFile(folder / "a.tif", spec);
-    for (const auto& [columns, name, expected] : {std::tuple{8, L"8.tif", "1 16 water / 2 8 wood / 3 8 rock / "}, {5, L"5.tif", "1 16 water / 2 4 wood / "}}) {
+    for (const auto& [columns, name, expected] :
+         {std::tuple{8, L"8.tif", "1 16 water / 2 8 wood / 3 8 rock / "}, {5, L"5.tif", "1 16 water / 2 4 wood / "}}) {
         const auto raster = fullRaster(source.get());
         const auto properties = query<IRasterProps>(raster);
         properties->put_Width(columns);
@@ -154,8 +165,10 @@ TEST_F(AttributeTables, followTheirRasterAndItsParts) {
 }
 
 TEST_F(AttributeTables, keepColoursThatAreThere) {
-    makeTable(tables.get(), L"c", {{L"Value", norvFieldInteger}, {L"Red", norvFieldInteger}, {L"Green", norvFieldInteger}, {L"Opacity", norvFieldInteger}},
-              {{Variant(int32_t(3)), Variant(int32_t(77)), Variant(int32_t(1)), Variant(int32_t(1))}, {Variant(int32_t(7)), Variant(int32_t(78)), Variant(int32_t(2)), Variant(int32_t(2))}});
+    makeTable(tables.get(), L"c",
+              {{L"Value", norvFieldInteger}, {L"Red", norvFieldInteger}, {L"Green", norvFieldInteger}, {L"Opacity", norvFieldInteger}},
+              {{Variant(int32_t(3)), Variant(int32_t(77)), Variant(int32_t(1)), Variant(int32_t(1))},
+               {Variant(int32_t(7)), Variant(int32_t(78)), Variant(int32_t(2)), Variant(int32_t(2))}});
     const auto colors = colormap({3, 7, 9}, {0x00030201, 0x00060504, 0x00090807});
     ASSERT_EQ(CopyVAT(colors.get(), L"c", L"", tables.get(), nullptr), S_OK);
     EXPECT_EQ(rows(open(L"c").get(), {L"Value", L"Red", L"Green", L"Blue"}), "3 77 1 3 / 7 78 2 6 / 9 7 8 9 / ");
@@ -163,7 +176,9 @@ TEST_F(AttributeTables, keepColoursThatAreThere) {
     EXPECT_EQ(rows(open(L"d").get(), {L"Value", L"Red", L"Green", L"Blue", L"Opacity"}), "3 1 2 3 0 / 7 4 5 6 0 / 9 7 8 9 0 / ");
 
     ComPtr<IRasterColormap> reduced;
-    ASSERT_EQ(ReduceColormapToMatchingValues(colormap({}, {10, 11, 12, 13, 14, 15}).get(), values({{0, 1}, {2, 1}, {5, 1}}).get(), &reduced), S_OK);
+    ASSERT_EQ(ReduceColormapToMatchingValues(colormap({}, {10, 11, 12, 13, 14, 15}).get(), values({{0, 1}, {2, 1}, {5, 1}}).get(),
+                                             &reduced),
+              S_OK);
     Variant kept;
     reduced->get_Values(kept.Out());
     void* data = nullptr;
@@ -172,7 +187,10 @@ TEST_F(AttributeTables, keepColoursThatAreThere) {
 }
 
 TEST(FieldNames, loseTheirTable) {
-    for (const auto& [name, expected, changed] : {std::tuple{L"owner.table.Value", L"Value", true}, {L"table:Value", L"Value", true}, {L"RowId", L"OID", true}, {L"Value", L"Value", false}}) {
+    for (const auto& [name, expected, changed] : {std::tuple{L"owner.table.Value", L"Value", true},
+                                                  {L"table:Value", L"Value", true},
+                                                  {L"RowId", L"OID", true},
+                                                  {L"Value", L"Value", false}}) {
         String text(name);
         EXPECT_EQ(TruncateFieldName(nullptr, text), changed ? S_OK : S_FALSE);
         EXPECT_TRUE(text == expected);

@@ -112,7 +112,8 @@ PIXEL_INLINE EntryBits takeApart(const uint16_t* found, uint8_t* out) {
     return bits;
 }
 
-template <class T> PIXEL_LOOP void lookUpWithMasks(const T* pixels, const uint16_t* entries, int32_t columns, uint8_t* out, uint8_t* noDataMask, uint8_t* backgroundMask) {
+template <class T> PIXEL_LOOP void lookUpWithMasks(const T* pixels, const uint16_t* entries, int32_t columns, uint8_t* out,
+                                                   uint8_t* noDataMask, uint8_t* backgroundMask) {
     constexpr int32_t piece = 1024;  // long enough for the entries to have reached the cache when they are read again
     alignas(64) uint16_t found[piece] = {};
     for (int32_t start = 0; start < columns; start += piece) {
@@ -152,7 +153,8 @@ template <class T> struct ValueTable : RowKernel<ValueTable<T>> {
         }
         // A single value is found by comparing, which is much quicker than to look at every entry again.
         const bool looksAtEntries = (noDataMask && noData.size() > 1) || (backgroundMask && background.size() > 1);
-        if (row.block.outStep == 1 && looksAtEntries) return lookUpWithMasks(pixels, entries.data(), columns, row.out(), noDataMask, backgroundMask);
+        if (row.block.outStep == 1 && looksAtEntries)
+            return lookUpWithMasks(pixels, entries.data(), columns, row.out(), noDataMask, backgroundMask);
         const auto entry = [pixels, table = entries.data()](int32_t i) { return table[pixels[i]]; };
         if (writesWide) writeClasses(row, true, entry);
         else if (row.block.outStep == 1) lookUp(pixels, levels.data(), columns, row.out());
@@ -183,7 +185,8 @@ template <class Bits> struct ValueList : RowKernel<ValueList<Bits>> {
     int shift;
     bool wide;
 
-    ValueList(const std::vector<std::pair<Bits, int32_t>>& classes, bool wide) : shift(64 - std::max<int>(4, std::bit_width(classes.size() * 2))), wide(wide) {
+    ValueList(const std::vector<std::pair<Bits, int32_t>>& classes, bool wide)
+        : shift(64 - std::max<int>(4, std::bit_width(classes.size() * 2))), wide(wide) {
         slots.resize(size_t(1) << (64 - shift));
         for (const auto& [bits, valueClass] : classes) slots[find(bits)] = {bits, valueClass, true};  // the last one of equal values counts
     }
@@ -332,7 +335,9 @@ struct Filtered : ClassifyPixelRect::Kernel {
             }
         });
         ComPtr<IPixelBlockInit> pixels;
-        if (!filter || block.rows < 1 || HxCreateInstance(CLSID_PixelBlock, pixels) < 0 || pixels->Initialize(1, block.pitch, block.rows, type) < 0) return;
+        if (!filter || block.rows < 1 || HxCreateInstance(CLSID_PixelBlock, pixels) < 0
+            || pixels->Initialize(1, block.pitch, block.rows, type) < 0)
+            return;
         const PixelPlane plane = planeOf(pixels.get(), 0);
         if (!plane) return;
         std::memcpy(plane.data, block.in, (size_t(block.rows - 1) * block.pitch + block.columns) * bytesPerPixel(type));
@@ -361,7 +366,10 @@ template <class T> struct Fit : RowKernel<Fit<T>> {
         const auto level = [this](T pixel) -> uint16_t {
             if constexpr (sizeof(T) < 4) return uint16_t(pixel ^ T(flip));
             else {
-                const double value = [&] { if constexpr (std::is_integral_v<T>) return double(int32_t(pixel ^ flip)); else return double(pixel); }() * scale - offset;
+                const double value = [&] {
+                    if constexpr (std::is_integral_v<T>) return double(int32_t(pixel ^ flip));
+                    else return double(pixel);
+                }() * scale - offset;
                 return uint16_t(int32_t(value > 0 ? value < 65535 ? value : 65535.0 : 0.0));
             }
         };
@@ -423,7 +431,9 @@ KernelPointer masksOnly(rstPixelType type, const Marks& marks) {
     return kernel;
 }
 
-KernelPointer filtered(rstPixelType type, IPixelFilter* filter, const Marks& marks) { return std::make_shared<Filtered>(type, filter, marks); }
+KernelPointer filtered(rstPixelType type, IPixelFilter* filter, const Marks& marks) {
+    return std::make_shared<Filtered>(type, filter, marks);
+}
 
 KernelPointer fitTo16Bits(rstPixelType type, uint32_t flip, double scale, double offset) {
     switch (type) {

@@ -54,7 +54,8 @@ HRESULT InitializeSpatialDomain(ISpatialReference* reference, IEnvelope* envelop
 
     const auto precision = query<IPrecisionSwitch>(reference);
     if (precision) precision->put_HighPrecision(VARIANT_TRUE);
-    if (!precision || query<IOwnPrecision>(reference)) return reference->PutXYDomain(xmin - 2 * width, xmax + 2 * width, ymin - 2 * height, ymax + 2 * height);
+    if (!precision || query<IOwnPrecision>(reference))
+        return reference->PutXYDomain(xmin - 2 * width, xmax + 2 * width, ymin - 2 * height, ymax + 2 * height);
     RETURN_IF_FAILED(reference->SetDefaultXYResolution());
     return reference->SetDefaultXYTolerance();
 }

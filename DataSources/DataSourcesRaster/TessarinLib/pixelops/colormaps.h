@@ -5,7 +5,8 @@
 
 inline namespace tessarin {
 
-TESSARIN_API HRESULT GetColormap(IRasterBand* band, IRasterColormap** colormap);  // with remapped colours; null and S_OK when the band has none
+// with remapped colours; null and S_OK when the band has none
+TESSARIN_API HRESULT GetColormap(IRasterBand* band, IRasterColormap** colormap);
 TESSARIN_API HRESULT GetRemappedColors(IRasterColormap* colormap, VARIANT* colors);
 TESSARIN_API int32_t HasData(IRaster* raster);  // 1 when some pixel is valid
 

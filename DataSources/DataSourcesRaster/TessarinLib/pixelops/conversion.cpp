@@ -37,7 +37,8 @@ template <class Target, class Source> PIXEL_INLINE Target convertValue(Source x)
             return Target(x < -bound ? -bound : x > bound ? bound : x);
         }
     } else if constexpr (std::is_integral_v<Source>) {
-        constexpr int64_t low = std::max<int64_t>(TargetLimits::min(), SourceLimits::min()), high = std::min<int64_t>(TargetLimits::max(), SourceLimits::max());
+        constexpr int64_t low = std::max<int64_t>(TargetLimits::min(), SourceLimits::min()),
+                          high = std::min<int64_t>(TargetLimits::max(), SourceLimits::max());
         return Target(x < Source(low) ? Source(low) : x > Source(high) ? Source(high) : x);
     } else if constexpr (std::is_same_v<Source, float> && std::is_same_v<Target, int32_t>) {
         constexpr float end = 2147483648.0f;  // no float lies between the largest integer and this
@@ -59,14 +60,17 @@ template <class Source, class Target> PIXEL_LOOP void convertRun(const Source* s
     for (size_t i = 0; i < count; ++i) target[i] = convertValue<Target>(source[i]);
 }
 
-template <class Source, class Target> void convertValues(const Source* source, Target* target, size_t count, size_t offset, size_t sourceValues, size_t targetValues) {
+template <class Source, class Target>
+void convertValues(const Source* source, Target* target, size_t count, size_t offset, size_t sourceValues, size_t targetValues) {
     if (sourceValues == targetValues && offset == 0) {
-        if constexpr (std::is_same_v<Source, Target> && std::is_integral_v<Source>) std::memmove(target, source, count * sourceValues * sizeof(Source));
+        if constexpr (std::is_same_v<Source, Target> && std::is_integral_v<Source>)
+            std::memmove(target, source, count * sourceValues * sizeof(Source));
         else convertRun(source, target, count * sourceValues);
         return;
     }
     for (size_t value = 0; value < sourceValues; ++value)
-        for (size_t i = 0; i < count; ++i) target[i * targetValues + offset + value] = convertValue<Target>(source[i * sourceValues + value]);
+        for (size_t i = 0; i < count; ++i)
+            target[i * targetValues + offset + value] = convertValue<Target>(source[i * sourceValues + value]);
 }
 
 template <class Part> void computeIntensity(const Part* source, double* intensity, size_t count) {
@@ -96,7 +100,8 @@ HRESULT ComputeAmplitude(void* source, double* amplitude, rstPixelType type, int
     return S_OK;
 }
 
-HRESULT Convert(void* source, void* target, rstPixelType sourceType, rstPixelType targetType, int32_t count, int32_t offset, int32_t sourceValues, int32_t targetValues) {
+HRESULT Convert(void* source, void* target, rstPixelType sourceType, rstPixelType targetType, int32_t count, int32_t offset,
+                int32_t sourceValues, int32_t targetValues) {
     if (count < 1) return S_OK;
     if (const rstPixelType type = elementType(sourceType); isComplex(type)) {
         if (type == elementType(targetType)) {
@@ -116,7 +121,8 @@ HRESULT Convert(void* source, void* target, rstPixelType sourceType, rstPixelTyp
     if (offset < 0 || sourceValues < 1 || offset > targetValues - sourceValues) return E_INVALIDARG;
     const bool known = visitElementType(elementType(sourceType), [&](auto from) {
         visitElementType(elementType(targetType), [&](auto to) {
-            convertValues(static_cast<const decltype(from)*>(source), static_cast<decltype(to)*>(target), count, offset, sourceValues, targetValues);
+            convertValues(static_cast<const decltype(from)*>(source), static_cast<decltype(to)*>(target), count, offset, sourceValues,
+                          targetValues);
         });
     });
     return known ? S_OK : E_INVALIDARG;

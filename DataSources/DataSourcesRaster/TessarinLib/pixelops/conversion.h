@@ -14,7 +14,8 @@ TESSARIN_API HRESULT Convert(void* source, void* target, rstPixelType sourceType
 TESSARIN_API HRESULT Convert(IPixelBlock3* source, IPixelBlock3* target, int32_t offset);
 TESSARIN_API HRESULT Convert(IPixelBlock3* source, int32_t* const bands, IPixelBlock3* target, int32_t offset);
 
-TESSARIN_API HRESULT ComputeAmplitude(void* source, double* amplitude, rstPixelType type, int32_t count);  // S_FALSE for types that are not complex
+// S_FALSE for types that are not complex
+TESSARIN_API HRESULT ComputeAmplitude(void* source, double* amplitude, rstPixelType type, int32_t count);
 TESSARIN_API HRESULT ComputeIntensity(void* source, double* intensity, rstPixelType type, int32_t count);
 
 }

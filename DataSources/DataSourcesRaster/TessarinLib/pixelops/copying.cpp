@@ -11,13 +11,17 @@ struct Window { int32_t fromColumn, fromRow, toColumn, toRow, width, height; };
 
 void copyMask(const PixelPlane& source, const PixelPlane& target, const Window& window) {
     if (!target.mask) return;
-    const size_t from = size_t(window.fromRow) * source.width + window.fromColumn, to = size_t(window.toRow) * target.width + window.toColumn;
-    if (source.mask) return MaskBits::combineRows<MaskBits::Copied>(target.mask, to, target.width, source.mask, from, source.width, window.width, window.height);
+    const size_t from = size_t(window.fromRow) * source.width + window.fromColumn,
+                 to = size_t(window.toRow) * target.width + window.toColumn;
+    if (source.mask)
+        return MaskBits::combineRows<MaskBits::Copied>(target.mask, to, target.width, source.mask, from, source.width, window.width,
+                                                       window.height);
     for (int32_t row = 0; row < window.height; ++row) MaskBits::fill(target.mask, to + size_t(row) * target.width, window.width, true);
 }
 
 // Plain loops: for short rows a call of memcpy takes longer than the copying.
-PIXEL_LOOP void copyRows(uint8_t* __restrict to, size_t toPitch, const uint8_t* __restrict from, size_t fromPitch, size_t width, int32_t height) {
+PIXEL_LOOP void copyRows(uint8_t* __restrict to, size_t toPitch, const uint8_t* __restrict from, size_t fromPitch, size_t width,
+                         int32_t height) {
     for (; height > 0; --height, to += toPitch, from += fromPitch)
         for (size_t i = 0; i < width; ++i) to[i] = from[i];
 }
@@ -40,13 +44,16 @@ void copyWindow(const PixelPlane& source, const PixelPlane& target, size_t pixel
 }
 
 // Value by value, for blocks whose pixels pack different numbers of them.
-void copyValues(const PixelPlane& source, const PixelPlane& target, size_t valueSize, const Window& window, const std::vector<int32_t>& values) {
+void copyValues(const PixelPlane& source, const PixelPlane& target, size_t valueSize, const Window& window,
+                const std::vector<int32_t>& values) {
     for (int32_t slot = 0; slot < target.values; ++slot) {
         const int32_t value = size_t(slot) < values.size() ? values[slot] : slot;
         if (value < 0 || value >= source.values) continue;
         for (int32_t row = 0; row < window.height; ++row) {
-            const uint8_t* from = source.as<uint8_t>() + ((size_t(window.fromRow + row) * source.width + window.fromColumn) * source.values + value) * valueSize;
-            uint8_t* to = target.as<uint8_t>() + ((size_t(window.toRow + row) * target.width + window.toColumn) * target.values + slot) * valueSize;
+            const uint8_t* from = source.as<uint8_t>()
+                                  + ((size_t(window.fromRow + row) * source.width + window.fromColumn) * source.values + value) * valueSize;
+            uint8_t* to = target.as<uint8_t>()
+                          + ((size_t(window.toRow + row) * target.width + window.toColumn) * target.values + slot) * valueSize;
             for (int32_t column = 0; column < window.width; ++column, from += source.values * valueSize, to += target.values * valueSize)
                 std::memcpy(to, from, valueSize);
         }
@@ -54,7 +61,8 @@ void copyValues(const PixelPlane& source, const PixelPlane& target, size_t value
     copyMask(source, target, window);
 }
 
-Window clip(int32_t x, int32_t y, int32_t width, int32_t height, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth, int32_t targetHeight) {
+Window clip(int32_t x, int32_t y, int32_t width, int32_t height, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth,
+            int32_t targetHeight) {
     const auto clipAxis = [](int64_t offset, int64_t length, int64_t source, int64_t target, int32_t& from, int32_t& to, int32_t& size) {
         const int64_t first = std::max<int64_t>(-offset, 0), last = std::max<int64_t>(offset, 0);
         size = int32_t(std::max<int64_t>(std::min({length, target - last, source - first}), 0));
@@ -96,12 +104,14 @@ HRESULT Subset(int32_t x, int32_t y, IPixelBlock* source, IPixelBlock* target) {
         RETURN_IF_FAILED(to->PreparePlane(band));
         const PixelPlane b = planeOf(to.get(), band);
         if (!a || !b || a.type != b.type || a.values != b.values) continue;
-        copyWindow(a, b, size_t(bytesPerPixel(a.type)) * a.values, {x, y, 0, 0, std::min(a.width - x, b.width), std::min(a.height - y, b.height)});
+        copyWindow(a, b, size_t(bytesPerPixel(a.type)) * a.values,
+                   {x, y, 0, 0, std::min(a.width - x, b.width), std::min(a.height - y, b.height)});
     }
     return S_OK;
 }
 
-HRESULT Copy(int32_t x, int32_t y, int32_t width, int32_t height, int32_t* const bands, const std::vector<int32_t>& values, IPixelBlock* source, IPixelBlock* target) {
+HRESULT Copy(int32_t x, int32_t y, int32_t width, int32_t height, int32_t* const bands, const std::vector<int32_t>& values,
+             IPixelBlock* source, IPixelBlock* target) {
     const auto from = query<IPixelBlock3>(source), to = query<IPixelBlock3>(target);
     if (!from || !to) return E_INVALIDARG;
     int32_t bandCount = 0, sourceBands = 0;
@@ -138,7 +148,9 @@ HRESULT Copy(int32_t x, int32_t y, const std::vector<int32_t>& values, bool rese
     return Copy(x, y, width, height, nullptr, values, source, target);
 }
 
-HRESULT Copy(int32_t x, int32_t y, const std::vector<int32_t>& values, IPixelBlock* source, IPixelBlock* target) { return Copy(x, y, values, true, source, target); }
+HRESULT Copy(int32_t x, int32_t y, const std::vector<int32_t>& values, IPixelBlock* source, IPixelBlock* target) {
+    return Copy(x, y, values, true, source, target);
+}
 HRESULT Copy(int32_t x, int32_t y, IPixelBlock* source, IPixelBlock* target) { return Copy(x, y, {}, true, source, target); }
 
 HRESULT Slice(IPixelBlock* source, IPixelBlock* target, int32_t value) {

@@ -16,7 +16,8 @@ TESSARIN_API HRESULT Copy(int32_t x, int32_t y, const std::vector<int32_t>& valu
 TESSARIN_API HRESULT Copy(int32_t x, int32_t y, const std::vector<int32_t>& values, bool reset, IPixelBlock* source, IPixelBlock* target);
 
 // bands: for each band of the target the band of the source, negative leaves it alone.
-TESSARIN_API HRESULT Copy(int32_t x, int32_t y, int32_t width, int32_t height, int32_t* const bands, IPixelBlock* source, IPixelBlock* target);
+TESSARIN_API HRESULT Copy(int32_t x, int32_t y, int32_t width, int32_t height, int32_t* const bands, IPixelBlock* source,
+                          IPixelBlock* target);
 TESSARIN_API HRESULT Copy(int32_t x, int32_t y, int32_t width, int32_t height, int32_t* const bands, const std::vector<int32_t>& values,
                           IPixelBlock* source, IPixelBlock* target);
 

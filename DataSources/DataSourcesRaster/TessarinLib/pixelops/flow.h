@@ -20,7 +20,8 @@ private:
     norvFlowPartitionType type;
 };
 
-TESSARIN_API float ComputeDinfinity(const uint16_t* neighbourhood, norvFlowDirectionType type);  // angle (degrees, counter-clockwise from the east) or slope of the steepest descent
+// angle (degrees, counter-clockwise from the east) or slope of the steepest descent
+TESSARIN_API float ComputeDinfinity(const uint16_t* neighbourhood, norvFlowDirectionType type);
 TESSARIN_API bool CanFlow(float angle, int32_t neighbour);
 TESSARIN_API float FlowProportion(float angle, int32_t neighbour);
 

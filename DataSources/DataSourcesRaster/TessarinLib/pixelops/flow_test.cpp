@@ -44,7 +44,8 @@ TEST(Flow, takesTheSteepestFacet) {
 TEST(Flow, reachesTheNeighboursOfAnAngle) {
     EXPECT_TRUE(CanFlow(0, 0) && !CanFlow(0, 1) && CanFlow(22.5f, 0) && CanFlow(22.5f, 7) && !CanFlow(-1, 0) && !CanFlow(405, 0));
     EXPECT_NEAR(FlowProportion(22.5f, 0), 0.5, 1e-6);
-    for (int set = 1; set < 256; ++set) EXPECT_TRUE(FlowDirectionLUT()[set] & set && FlowDirectionIndex(FlowDirectionLUT()[set]) >= 0) << set;
+    for (int set = 1; set < 256; ++set)
+        EXPECT_TRUE(FlowDirectionLUT()[set] & set && FlowDirectionIndex(FlowDirectionLUT()[set]) >= 0) << set;
 }
 
 }

@@ -22,7 +22,8 @@ double gammaOf(double brightness) {
 // Mean on the scale 0 to 255, of IRasterStatistics or IStatsHistogram.
 template <class Statistics> bool brightnessOf(Statistics* statistics, rstPixelType type, double& brightness) {
     double minimum = 0, maximum = 0, mean = 0;
-    if (!statistics || statistics->get_Minimum(&minimum) < 0 || statistics->get_Maximum(&maximum) < 0 || statistics->get_Mean(&mean) < 0) return false;
+    if (!statistics || statistics->get_Minimum(&minimum) < 0 || statistics->get_Maximum(&maximum) < 0 || statistics->get_Mean(&mean) < 0)
+        return false;
     brightness = type == rstPixelU8 ? mean : (mean - minimum) / (maximum - minimum) * 255;
     return true;
 }
@@ -73,7 +74,8 @@ double gammaFromStatistics(IRasterBandCollection* bands, ILongArray* indexes, rs
 }
 
 // The type is that of the computed pixels; unknown: that of the bands.
-HRESULT apply(const GUID& functionClass, rstPixelType type, std::initializer_list<std::pair<const wchar_t*, Variant>> values, ComPtr<IRasterBandCollection>& bands) {
+HRESULT apply(const GUID& functionClass, rstPixelType type, std::initializer_list<std::pair<const wchar_t*, Variant>> values,
+              ComPtr<IRasterBandCollection>& bands) {
     ComPtr<IRasterFunctionArguments> arguments;
     ComPtr<IRasterFunction> function;
     ComPtr<IFunctionRasterDataset> dataset;
@@ -103,17 +105,23 @@ HRESULT measureBrightness(IRasterBandCollection* source, ILongArray* given, rstP
     if (count >= 3) {
         ComPtr<ILongArray> indexes(given);
         RETURN_IF_FAILED(completeIndexes(indexes));
-        RETURN_IF_FAILED(apply(CLSID_ExtractBandFunction, rstPixelUnknown, {{L"Raster", Variant(bands)}, {L"Bands", Variant(indexes)}}, bands));
+        RETURN_IF_FAILED(
+            apply(CLSID_ExtractBandFunction, rstPixelUnknown, {{L"Raster", Variant(bands)}, {L"Bands", Variant(indexes)}}, bands));
     }
     if (type != rstPixelU8)
-        RETURN_IF_FAILED(apply(CLSID_StretchFunction, rstPixelU8, {{L"Raster", Variant(bands)}, {L"OutputMinimum", Variant(int32_t(0))},
-                                                                   {L"OutputMaximum", Variant(255.0)}, {L"StretchType", Variant(int32_t(5))}}, bands));
+        RETURN_IF_FAILED(apply(CLSID_StretchFunction, rstPixelU8,
+                               {{L"Raster", Variant(bands)},
+                                {L"OutputMinimum", Variant(int32_t(0))},
+                                {L"OutputMaximum", Variant(255.0)},
+                                {L"StretchType", Variant(int32_t(5))}},
+                               bands));
     bands->get_Count(&count);
     if (count > 2) {
         ComPtr<IDoubleArray> weights;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_DoubleArray, weights));
         for (const double weight : luminance) RETURN_IF_FAILED(weights->Add(weight));
-        RETURN_IF_FAILED(apply(CLSID_GrayscaleFunction, rstPixelUnknown, {{L"Raster", Variant(bands)}, {L"Weights", Variant(weights)}}, bands));
+        RETURN_IF_FAILED(
+            apply(CLSID_GrayscaleFunction, rstPixelUnknown, {{L"Raster", Variant(bands)}, {L"Weights", Variant(weights)}}, bands));
     }
     if (!sameObject(bands.get(), source)) RETURN_IF_FAILED(ComputeStatsHistogram(bands.get()));
     return brightnessOf(bands.get(), 0, rstPixelU8, brightness) ? S_OK : E_FAIL;
@@ -166,7 +174,8 @@ int32_t GetGaussianHistogram(int32_t count, double centre, double lowSpread, dou
     return 1;
 }
 
-HRESULT GetHistDataFromHistogramObj(IRasterHistogram* histogram, int32_t size, double* counts, double* total, int32_t* first, int32_t* last) {
+HRESULT GetHistDataFromHistogramObj(IRasterHistogram* histogram, int32_t size, double* counts, double* total, int32_t* first,
+                                    int32_t* last) {
     if (!histogram || !counts || !total || !first || !last) return E_POINTER;
     if (size < 1) return E_INVALIDARG;
     Variant array;
@@ -198,5 +207,4 @@ HRESULT GetHistDataFromHistogramObj(IRasterHistogram* histogram, int32_t size, d
     for (int32_t i = size; i < count; ++i) counts[size - 1] += from[i];
     return S_OK;
 }
-
 }

@@ -22,14 +22,17 @@ struct Pixels {  // one plane of a block, each element as a double
     Pixels(IUnknown* block, int32_t band) {
         const PixelPlane plane = planeOf(block, band);
         width = plane.width, height = plane.height, values = plane.values, type = plane.type;
-        visitElementType(type, [&](auto zero) { elements.assign(plane.as<decltype(zero)>(), plane.as<decltype(zero)>() + plane.count() * values); });
+        visitElementType(type, [&](auto zero) {
+            elements.assign(plane.as<decltype(zero)>(), plane.as<decltype(zero)>() + plane.count() * values);
+        });
         for (size_t i = 0; i < plane.count(); ++i) valid.push_back(plane.isValid(i));
     }
     size_t index(int32_t column, int32_t row) const { return size_t(row) * width + column; }
     double& at(int32_t column, int32_t row, int32_t value = 0) { return elements[index(column, row) * values + value]; }
     friend bool operator==(const Pixels& a, const Pixels& b) {
         const auto same = [](double x, double y) { return x == y || (std::isnan(x) && std::isnan(y)); };
-        return a.width == b.width && a.valid == b.valid && std::equal(a.elements.begin(), a.elements.end(), b.elements.begin(), b.elements.end(), same);
+        return a.width == b.width && a.valid == b.valid
+               && std::equal(a.elements.begin(), a.elements.end(), b.elements.begin(), b.elements.end(), same);
     }
     friend void PrintTo(const Pixels& pixels, std::ostream* out) {
         for (size_t i = 0; i < pixels.valid.size(); ++i) {
@@ -40,7 +43,8 @@ struct Pixels {  // one plane of a block, each element as a double
     }
 };
 
-const rstPixelType allTypes[] = {rstPixelU1, rstPixelU2, rstPixelU4, rstPixelU8, rstPixelS8, rstPixelU16, rstPixelS16, rstPixelU32, rstPixelS32, rstPixelF32, rstPixelF64};
+const rstPixelType allTypes[] = {rstPixelU1,  rstPixelU2,  rstPixelU4,  rstPixelU8,  rstPixelS8, rstPixelU16,
+                                 rstPixelS16, rstPixelU32, rstPixelS32, rstPixelF32, rstPixelF64};
 
 class Kernels : public testing::TestWithParam<rstPixelType> {
 protected:
@@ -119,7 +123,8 @@ TEST_P(Kernels, mask) {
         const auto target = block(1, between(1, 150), between(1, 5), values == 1 ? GetParam() : values << 8 | GetParam());
         Pixels expected(target.get(), 0);
         const Variant noData(double(between(0, 3))), other(double(between(0, 1) * 200));
-        const bool hasOther = between(0, 1), fits = other.dblVal <= converted(1e9, GetParam()) && (GetParam() > rstPixelU4 || other.dblVal == 0);
+        const bool hasOther = between(0, 1),
+                   fits = other.dblVal <= converted(1e9, GetParam()) && (GetParam() > rstPixelU4 || other.dblVal == 0);
         double low = 0, high = 0;
         QueryMinMax(GetParam(), &low, &high);
         if (noData.dblVal <= high)
@@ -144,7 +149,8 @@ TEST_P(Kernels, classify) {  // rows as their pixels one by one
         const int32_t width = between(1, 200), height = between(1, 3), maskPitch = (width + 31) / 32 * 4;
         const auto source = block(width, height);
         const PixelPlane plane = planeOf(source.get(), 0);
-        std::vector<uint8_t> out(plane.count()), noDataMask(maskPitch * height), backgroundMask(noDataMask), expected[] = {out, noDataMask, noDataMask};
+        std::vector<uint8_t> out(plane.count()), noDataMask(maskPitch * height), backgroundMask(noDataMask),
+            expected[] = {out, noDataMask, noDataMask};
         classifier.Classify(out.data(), noDataMask.data(), backgroundMask.data(), plane.data, width, height, width, 1);
         for (size_t i = 0; i < plane.count(); ++i) {
             uint8_t masks[2][4] = {};
@@ -184,12 +190,15 @@ TEST_P(Kernels, copy) {
         for (int32_t row = 0; row < expected.height; ++row)
             for (int32_t column = 0; column < expected.width; ++column) {
                 const int32_t sourceColumn = column - x, sourceRow = row - y, firstColumn = std::max(-x, 0), firstRow = std::max(-y, 0);
-                if (sourceColumn < firstColumn || sourceRow < firstRow || sourceColumn >= std::min(in.width, firstColumn + width) || sourceRow >= std::min(in.height, firstRow + height)) continue;
+                if (sourceColumn < firstColumn || sourceRow < firstRow || sourceColumn >= std::min(in.width, firstColumn + width)
+                    || sourceRow >= std::min(in.height, firstRow + height))
+                    continue;
                 for (int32_t k = 0; k < to; ++k) expected.at(column, row, k) = in.at(sourceColumn, sourceRow, from == to ? k : slots[k]);
                 expected.valid[expected.index(column, row)] = in.valid[in.index(sourceColumn, sourceRow)];
             }
         ASSERT_EQ(Copy(x, y, width, height, nullptr, slots, source.get(), target.get()), S_OK);
-        ASSERT_EQ(Pixels(target.get(), 0), expected) << x << " " << y << " " << width << " " << height << " from" << Pixels(source.get(), 0).valid.size();
+        ASSERT_EQ(Pixels(target.get(), 0), expected)
+            << x << " " << y << " " << width << " " << height << " from" << Pixels(source.get(), 0).valid.size();
     });
 }
 
@@ -199,7 +208,8 @@ TEST_P(Kernels, subsetAndSlice) {
         const auto source = block(1, between(3, 140), between(3, 9), values == 1 ? GetParam() : values << 8 | GetParam());
         Pixels in(source.get(), 0);
         const int32_t x = between(0, in.width - 1), y = between(0, in.height - 1);
-        const auto window = block(1, between(1, in.width - x), between(1, in.height - y), values == 1 ? GetParam() : values << 8 | GetParam());
+        const auto window = block(1, between(1, in.width - x), between(1, in.height - y),
+                                  values == 1 ? GetParam() : values << 8 | GetParam());
         Pixels expected(window.get(), 0);
         for (int32_t row = 0; row < expected.height; ++row)
             for (int32_t column = 0; column < expected.width; ++column) {
@@ -223,11 +233,13 @@ TEST_P(Kernels, resample) {
     rounds(40, [&] {
         const auto source = block(between(1, 200), between(1, 20)), target = block(between(1, 200), between(1, 20));
         Pixels in(source.get(), 0), expected(target.get(), 0);
-        double xScale = between(0, 3) ? between(1, 30) / 8.0 : 1, yScale = between(1, 30) / 8.0, xOrigin = between(0, 20) / 8.0, yOrigin = between(0, 20) / 8.0;
+        double xScale = between(0, 3) ? between(1, 30) / 8.0 : 1, yScale = between(1, 30) / 8.0, xOrigin = between(0, 20) / 8.0,
+               yOrigin = between(0, 20) / 8.0;
         if (between(0, 3) == 0) xScale = -xScale, xOrigin = in.width - 1;  // mirrored
         for (int32_t row = 0; row < expected.height; ++row)
             for (int32_t column = 0; column < expected.width; ++column) {
-                const int32_t x = std::clamp(int32_t(column * xScale + xOrigin), 0, in.width - 1), y = std::min(int32_t(row * yScale + yOrigin), in.height - 1);
+                const int32_t x = std::clamp(int32_t(column * xScale + xOrigin), 0, in.width - 1),
+                              y = std::min(int32_t(row * yScale + yOrigin), in.height - 1);
                 expected.at(column, row) = in.at(x, y);
                 expected.valid[expected.index(column, row)] = in.valid[in.index(x, y)];
             }

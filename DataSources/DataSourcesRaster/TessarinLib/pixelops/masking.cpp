@@ -10,10 +10,13 @@ inline namespace tessarin {
 
 namespace {
 
-template <class T> PIXEL_INLINE bool isNoData(T pixel, T noData, T other) { return (pixel == noData) | (pixel == other) | (pixel != pixel); }
+template <class T> PIXEL_INLINE bool isNoData(T pixel, T noData, T other) {
+    return (pixel == noData) | (pixel == other) | (pixel != pixel);
+}
 
 template <class T> PIXEL_LOOP void maskPixelsFrom(size_t start, uint8_t* mask, T* pixels, size_t count, T noData, T other) {
-    using Sum = std::conditional_t<sizeof(T) == 1, uint8_t, std::conditional_t<sizeof(T) == 2, uint16_t, std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>>>;
+    using Sum = std::conditional_t<sizeof(T) == 1, uint8_t,
+                                   std::conditional_t<sizeof(T) == 2, uint16_t, std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>>>;
     constexpr size_t piece = 512;
     alignas(64) uint8_t valid[piece];
     for (size_t length; start < count; start += length) {
@@ -37,7 +40,8 @@ template <class T> PIXEL_LOOP void maskPixelsFrom(size_t start, uint8_t* mask, T
         }
         if (!lost || !mask) continue;
         for (size_t i = 0; i < length; ++i) valid[i] &= !isNoData(here[i], noData, noData);
-        for (size_t i = 0; i < length; i += 64) MaskBits::write(mask, start + i, std::min<size_t>(64, length - i), MaskBits::pack(valid + i));
+        for (size_t i = 0; i < length; i += 64)
+            MaskBits::write(mask, start + i, std::min<size_t>(64, length - i), MaskBits::pack(valid + i));
     }
 }
 

@@ -22,6 +22,7 @@ TESSARIN_API HRESULT Clear(const VARIANT& noData, IPixelBlock3* block);
 TESSARIN_API HRESULT Clear(const VARIANT& noData, int32_t columns, int32_t rows, IPixelBlock3* block);
 
 TESSARIN_API HRESULT MissingPixelBlock(IPixelBlock* block);  // S_OK when no pixel of any band is valid, else S_FALSE
-TESSARIN_API HRESULT CreateIgnoreFilter(VARIANT values, IPixelFilter** filter);  // makes the given values invalid; S_FALSE when there are none
+// makes the given values invalid; S_FALSE when there are none
+TESSARIN_API HRESULT CreateIgnoreFilter(VARIANT values, IPixelFilter** filter);
 
 }

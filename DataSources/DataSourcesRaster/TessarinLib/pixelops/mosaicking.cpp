@@ -13,14 +13,16 @@ struct Overlay {
     uint8_t* targetMask;
 
     bool fits() const {
-        return x >= 0 && y >= 0 && sourceWidth >= 0 && sourceHeight >= 0 && int64_t(x) + sourceWidth <= targetWidth && int64_t(y) + sourceHeight <= targetHeight;
+        return x >= 0 && y >= 0 && sourceWidth >= 0 && sourceHeight >= 0 && int64_t(x) + sourceWidth <= targetWidth
+               && int64_t(y) + sourceHeight <= targetHeight;
     }
     // Calls merge(source pixel, target pixel, count, valid bits of the source, valid bits of the target) for up to 64 pixels of a row, and
     // makes valid what the source has valid.
     template <class Merge> void forEachRun(Merge merge) const {
         for (int32_t row = 0; row < sourceHeight; ++row)
             for (int32_t column = 0; column < sourceWidth; column += 64) {
-                const size_t n = std::min(64, sourceWidth - column), from = size_t(row) * sourceWidth + column, to = size_t(y + row) * targetWidth + x + column;
+                const size_t n = std::min(64, sourceWidth - column), from = size_t(row) * sourceWidth + column,
+                             to = size_t(y + row) * targetWidth + x + column;
                 const uint64_t valid = sourceMask ? MaskBits::read(sourceMask, from, n) : MaskBits::first(n);
                 if (!valid) continue;
                 const uint64_t before = targetMask ? MaskBits::read(targetMask, to, n) : MaskBits::first(n);
@@ -67,7 +69,8 @@ template <class T> T narrowed(double value) {
     else return T(value);
 }
 
-template <class T> void mergeByRule(const Overlay& overlay, IMosaicOperator* rule, IMosaicOperatorDouble* doubles, const T* source, T* target) {
+template <class T>
+void mergeByRule(const Overlay& overlay, IMosaicOperator* rule, IMosaicOperatorDouble* doubles, const T* source, T* target) {
     constexpr bool usesDoubles = std::is_floating_point_v<T> || std::is_same_v<T, uint32_t>;
     overlay.forEachRun([&](size_t from, size_t to, size_t n, uint64_t valid, uint64_t before) {
         for (size_t i = 0; i < n; ++i) {
@@ -82,7 +85,6 @@ template <class T> void mergeByRule(const Overlay& overlay, IMosaicOperator* rul
         }
     });
 }
-
 }
 
 HRESULT Mosaic(int32_t x, int32_t y, rstMosaicOperatorType type, IMosaicOperator* rule, IPixelBlock* source, IPixelBlock* target) {
@@ -104,9 +106,17 @@ HRESULT Mosaic(int32_t x, int32_t y, rstMosaicOperatorType type, IMosaicOperator
     return S_OK;
 }
 
-HRESULT Mosaic(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth, int32_t targetHeight, rstPixelType pixelType,
-               rstMosaicOperatorType type, void* sourcePixels, void* sourceMask, void* targetPixels, void* targetMask) {
-    const Overlay overlay{x, y, sourceWidth, sourceHeight, targetWidth, targetHeight, static_cast<uint8_t*>(sourceMask), static_cast<uint8_t*>(targetMask)};
+HRESULT Mosaic(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth, int32_t targetHeight,
+               rstPixelType pixelType, rstMosaicOperatorType type, void* sourcePixels, void* sourceMask, void* targetPixels,
+               void* targetMask) {
+    const Overlay overlay{x,
+                          y,
+                          sourceWidth,
+                          sourceHeight,
+                          targetWidth,
+                          targetHeight,
+                          static_cast<uint8_t*>(sourceMask),
+                          static_cast<uint8_t*>(targetMask)};
     if (!overlay.fits()) return E_INVALIDARG;
     if (visitElementType(pixelType < 65 ? pixelType : rstPixelUnknown, [&](auto zero) {
             using T = decltype(zero);
@@ -118,15 +128,23 @@ HRESULT Mosaic(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, 
     overlay.forEachRun([&](size_t from, size_t to, size_t, uint64_t valid, uint64_t) {
         for (; valid; valid &= valid - 1) {
             const size_t i = 63 - std::countr_zero(valid);
-            std::memcpy(static_cast<uint8_t*>(targetPixels) + (to + i) * size, static_cast<uint8_t*>(sourcePixels) + (from + i) * size, size);
+            std::memcpy(static_cast<uint8_t*>(targetPixels) + (to + i) * size, static_cast<uint8_t*>(sourcePixels) + (from + i) * size,
+                        size);
         }
     });
     return S_OK;
 }
 
-HRESULT Mosaic(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth, int32_t targetHeight, rstPixelType pixelType,
-               IMosaicOperator* rule, void* sourcePixels, void* sourceMask, void* targetPixels, void* targetMask) {
-    const Overlay overlay{x, y, sourceWidth, sourceHeight, targetWidth, targetHeight, static_cast<uint8_t*>(sourceMask), static_cast<uint8_t*>(targetMask)};
+HRESULT Mosaic(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth, int32_t targetHeight,
+               rstPixelType pixelType, IMosaicOperator* rule, void* sourcePixels, void* sourceMask, void* targetPixels, void* targetMask) {
+    const Overlay overlay{x,
+                          y,
+                          sourceWidth,
+                          sourceHeight,
+                          targetWidth,
+                          targetHeight,
+                          static_cast<uint8_t*>(sourceMask),
+                          static_cast<uint8_t*>(targetMask)};
     const auto doubles = query<IMosaicOperatorDouble>(rule);
     const bool needsDoubles = pixelType == rstPixelU32 || pixelType == rstPixelF32 || pixelType == rstPixelF64;
     if (!overlay.fits() || !rule || (needsDoubles && !doubles)) return E_INVALIDARG;
@@ -138,14 +156,17 @@ HRESULT Mosaic(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, 
 
 HRESULT Mosaic8(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth, int32_t targetHeight, int32_t mode,
                 uint8_t* sourcePixels, uint8_t* sourceMask, uint8_t* targetPixels, uint8_t* targetMask) {
-    if (mode != 0) return Mosaic(x, y, sourceWidth, sourceHeight, targetWidth, targetHeight, rstPixelU8, rstMosaicFirst, sourcePixels, sourceMask, targetPixels, targetMask);
+    if (mode != 0)
+        return Mosaic(x, y, sourceWidth, sourceHeight, targetWidth, targetHeight, rstPixelU8, rstMosaicFirst, sourcePixels, sourceMask,
+                      targetPixels, targetMask);
     const Overlay overlay{x, y, sourceWidth, sourceHeight, targetWidth, targetHeight, sourceMask, targetMask};
     if (!overlay.fits()) return E_INVALIDARG;
     for (int32_t row = 0; row < sourceHeight; ++row) {
         const size_t from = size_t(row) * sourceWidth, to = size_t(y + row) * targetWidth + x;
         std::memcpy(targetPixels + to, sourcePixels + from, sourceWidth);
     }
-    MaskBits::combineRows<MaskBits::Copied>(targetMask, size_t(y) * targetWidth + x, targetWidth, sourceMask, 0, sourceWidth, sourceWidth, sourceHeight);
+    MaskBits::combineRows<MaskBits::Copied>(targetMask, size_t(y) * targetWidth + x, targetWidth, sourceMask, 0, sourceWidth, sourceWidth,
+                                            sourceHeight);
     return S_OK;
 }
 

@@ -7,15 +7,18 @@
 inline namespace tessarin {
 
 // rule: the caller's object, needed for mean, blend and custom; may be null for the others.
-TESSARIN_API HRESULT Mosaic(int32_t x, int32_t y, rstMosaicOperatorType type, IMosaicOperator* rule, IPixelBlock* source, IPixelBlock* target);
-TESSARIN_API HRESULT Mosaic(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth, int32_t targetHeight, rstPixelType pixelType,
-                            rstMosaicOperatorType type, void* sourcePixels, void* sourceMask, void* targetPixels, void* targetMask);
-TESSARIN_API HRESULT Mosaic(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth, int32_t targetHeight, rstPixelType pixelType,
-                            IMosaicOperator* rule, void* sourcePixels, void* sourceMask, void* targetPixels, void* targetMask);
+TESSARIN_API HRESULT Mosaic(int32_t x, int32_t y, rstMosaicOperatorType type, IMosaicOperator* rule, IPixelBlock* source,
+                            IPixelBlock* target);
+TESSARIN_API HRESULT Mosaic(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth, int32_t targetHeight,
+                            rstPixelType pixelType, rstMosaicOperatorType type, void* sourcePixels, void* sourceMask, void* targetPixels,
+                            void* targetMask);
+TESSARIN_API HRESULT Mosaic(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth, int32_t targetHeight,
+                            rstPixelType pixelType, IMosaicOperator* rule, void* sourcePixels, void* sourceMask, void* targetPixels,
+                            void* targetMask);
 
 // One band of bytes. Mode 0 replaces pixels and validity, any other fills only what is invalid.
-TESSARIN_API HRESULT Mosaic8(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth, int32_t targetHeight, int32_t mode,
-                             uint8_t* sourcePixels, uint8_t* sourceMask, uint8_t* targetPixels, uint8_t* targetMask);
+TESSARIN_API HRESULT Mosaic8(int32_t x, int32_t y, int32_t sourceWidth, int32_t sourceHeight, int32_t targetWidth, int32_t targetHeight,
+                             int32_t mode, uint8_t* sourcePixels, uint8_t* sourceMask, uint8_t* targetPixels, uint8_t* targetMask);
 
 TESSARIN_API HRESULT CopyMosaicProperties(IMosaicRaster* target, IMosaicRaster* source);
 

@@ -142,7 +142,8 @@ HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData) {
     for (int32_t i = 0; i < values.Count(); ++i) {
         const VARIANT& value = values[i].vt == VT_EMPTY ? static_cast<const VARIANT&>(missing) : values[i];
         Variant element;
-        RETURN_IF_FAILED(value.vt == type ? VariantCopy(&element, &value) : VariantChangeTypeEx(&element, &value, LOCALE_USER_DEFAULT, 0, type));
+        RETURN_IF_FAILED(value.vt == type ? VariantCopy(&element, &value)
+                                          : VariantChangeTypeEx(&element, &value, LOCALE_USER_DEFAULT, 0, type));
         RETURN_IF_FAILED(SafeArrayPutElement(array, &i, element.bytes));
     }
     return S_OK;

@@ -13,9 +13,11 @@ TESSARIN_API HRESULT GetNoDataValue(rstPixelType type, VARIANT* value);
 // A value of a type up to U16 that data between minimum and maximum leave free; value keeps what it holds when there is none.
 TESSARIN_API HRESULT ComputeNoDataValue(rstPixelType type, double minimum, double maximum, VARIANT* value);
 
-TESSARIN_API HRESULT MakeNoData(double value, rstPixelType type, VARIANT& noData);  // in the smallest fitting integer type, or as floating point
+// in the smallest fitting integer type, or as floating point
+TESSARIN_API HRESULT MakeNoData(double value, rstPixelType type, VARIANT& noData);
 
-// One array from the values of all bands, of a type that holds all of them when type is VT_EMPTY. Bands without a value get that type's default.
+// One array from the values of all bands, of a type that holds all of them when type is VT_EMPTY. Bands without a value get that type's
+// default.
 TESSARIN_API HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData);
 
 // Converts value to what carries the pixel type. E_FAIL, and an unchanged value, when an integer type cannot hold it. For floating

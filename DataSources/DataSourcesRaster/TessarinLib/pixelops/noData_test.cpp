@@ -28,9 +28,10 @@ Variant array(std::initializer_list<double> numbers) {
 }
 
 TEST(NoData, takesTheSmallestFittingType) {
-    const struct { double number; rstPixelType type; VARTYPE expected; } cases[] = {
-        {256, rstPixelU8, VT_UI2}, {-1.5, rstPixelU8, VT_I1}, {200, rstPixelS8, VT_I2}, {70000, rstPixelS16, VT_I4}, {1e10, rstPixelS32, VT_R8},
-        {5e9, rstPixelU32, VT_R8}, {-7, rstPixelU32, VT_I1}, {3, rstPixelU32, VT_UI4}, {7, rstPixelF32, VT_R4}, {3, rstPixelD12, VT_EMPTY}};
+    const struct { double number; rstPixelType type; VARTYPE expected;
+    } cases[] = {{256, rstPixelU8, VT_UI2},  {-1.5, rstPixelU8, VT_I1}, {200, rstPixelS8, VT_I2}, {70000, rstPixelS16, VT_I4},
+                 {1e10, rstPixelS32, VT_R8}, {5e9, rstPixelU32, VT_R8}, {-7, rstPixelU32, VT_I1}, {3, rstPixelU32, VT_UI4},
+                 {7, rstPixelF32, VT_R4},    {3, rstPixelD12, VT_EMPTY}};
     for (const auto& [number, type, expected] : cases) {
         Variant made;
         EXPECT_EQ(MakeNoData(number, type, made), S_OK);
@@ -79,10 +80,11 @@ TEST(NoData, takesNumbersForEachBandOnly) {
 }
 
 TEST(NoData, convertsOnlyWhatFits) {
-    const struct { Variant from; rstPixelType type; HRESULT expected; VARTYPE carrier; } cases[] = {
-        {Variant(int32_t(256)), rstPixelU8, E_FAIL, VT_I4}, {Variant(int32_t(255)), rstPixelU8, S_OK, VT_UI1}, {Variant(int32_t(-1)), rstPixelU32, E_FAIL, VT_I4},
-        {value(VT_UI1, uint8_t(16)), rstPixelU4, E_FAIL, VT_UI1}, {Variant(L"7"), rstPixelU8, E_FAIL, VT_BSTR}, {Variant(), rstPixelF32, E_INVALIDARG, VT_EMPTY},
-        {Variant(std::nan("")), rstPixelS16, E_FAIL, VT_R8}, {Variant(2.5), rstPixelF32, S_OK, VT_R4}};
+    const struct { Variant from; rstPixelType type; HRESULT expected; VARTYPE carrier;
+    } cases[] = {{Variant(int32_t(256)), rstPixelU8, E_FAIL, VT_I4},  {Variant(int32_t(255)), rstPixelU8, S_OK, VT_UI1},
+                 {Variant(int32_t(-1)), rstPixelU32, E_FAIL, VT_I4},  {value(VT_UI1, uint8_t(16)), rstPixelU4, E_FAIL, VT_UI1},
+                 {Variant(L"7"), rstPixelU8, E_FAIL, VT_BSTR},        {Variant(), rstPixelF32, E_INVALIDARG, VT_EMPTY},
+                 {Variant(std::nan("")), rstPixelS16, E_FAIL, VT_R8}, {Variant(2.5), rstPixelF32, S_OK, VT_R4}};
     for (const auto& [from, type, expected, carrier] : cases) {
         Variant changed(from);
         EXPECT_EQ(ChangeType(&changed, type), expected) << from.vt << " to " << type;
@@ -96,7 +98,8 @@ TEST(NoData, convertsOnlyWhatFits) {
 TEST(NoData, comparesValuesNotRecords) {
     Variant five(int32_t(5)), littered(int32_t(5)), two = array({1, 2});
     littered.bytes[12] = 9;
-    Variant seven(7.0), realFive(5.0), one(int32_t(1)), same = array({1, 2}), longer = array({1, 2, 2}), nan(std::nan("")), otherNan(std::nanf(""));
+    Variant seven(7.0), realFive(5.0), one(int32_t(1)), same = array({1, 2}), longer = array({1, 2, 2}), nan(std::nan("")),
+                                                        otherNan(std::nanf(""));
     EXPECT_EQ(CompareNoData(five, littered), S_OK);
     EXPECT_EQ(CompareNoData(five, realFive), S_OK);
     EXPECT_EQ(CompareNoData(five, seven), S_FALSE);
@@ -133,9 +136,12 @@ TEST(NoData, widensTheRasterUntilTheValueFits) {
 }
 
 TEST(PixelTypes, holdBothValues) {
-    const rstPixelType cases[][3] = {{rstPixelU8, rstPixelS8, rstPixelS16}, {rstPixelS16, rstPixelU16, rstPixelS32}, {rstPixelS32, rstPixelU32, rstPixelF64},
-        {rstPixelF32, rstPixelS32, rstPixelF64}, {rstPixelF32, rstPixelS16, rstPixelF32}, {rstPixelU16, rstPixelS32, rstPixelS32}, {rstPixelF64, rstPixelC64, rstPixelC64}};
-    for (const auto& [a, b, expected] : cases) EXPECT_TRUE(MaxPixelType(a, b) == expected && MaxPixelType(b, a) == expected) << a << " " << b;
+    const rstPixelType cases[][3] = {{rstPixelU8, rstPixelS8, rstPixelS16},   {rstPixelS16, rstPixelU16, rstPixelS32},
+                                     {rstPixelS32, rstPixelU32, rstPixelF64}, {rstPixelF32, rstPixelS32, rstPixelF64},
+                                     {rstPixelF32, rstPixelS16, rstPixelF32}, {rstPixelU16, rstPixelS32, rstPixelS32},
+                                     {rstPixelF64, rstPixelC64, rstPixelC64}};
+    for (const auto& [a, b, expected] : cases)
+        EXPECT_TRUE(MaxPixelType(a, b) == expected && MaxPixelType(b, a) == expected) << a << " " << b;
     EXPECT_TRUE(ExceedsMaxBlockSize(32768, 32768, rstPixelU16));
     EXPECT_FALSE(ExceedsMaxBlockSize(32768, 32767, rstPixelU16));
     EXPECT_TRUE(ExceedsMaxBlockSize(INT32_MAX, INT32_MAX, rstPixelD36));
@@ -182,7 +188,8 @@ TEST(Blocks, moveWhereTheirElementsAreAlike) {
     for (const auto& [from, to, expected, text] : cases) {
         const auto source = makeBlock(1, 3, 1, from, {1, 0, 1});
         const auto resampled = makeBlock(1, 3, 1, to, {9, 9, 9}), mosaicked = makeBlock(1, 3, 1, to, {9, 9, 9});
-        EXPECT_EQ(Resample(query<IPixelBlock3>(source).get(), query<IPixelBlock3>(resampled).get(), 0.0, 0.0, 1.0, 1.0), expected) << from << " " << to;
+        EXPECT_EQ(Resample(query<IPixelBlock3>(source).get(), query<IPixelBlock3>(resampled).get(), 0.0, 0.0, 1.0, 1.0), expected)
+            << from << " " << to;
         EXPECT_EQ(Mosaic(0, 0, rstMosaicLast, nullptr, source.get(), mosaicked.get()), expected) << from << " " << to;
         EXPECT_EQ(pixelsOfBlock(resampled.get()), text);
         EXPECT_EQ(pixelsOfBlock(mosaicked.get()), text);
@@ -190,8 +197,12 @@ TEST(Blocks, moveWhereTheirElementsAreAlike) {
 }
 
 TEST(PyramidLevels, followTheHint) {
-    const struct { double scale; int32_t hint, expected; } cases[] = {{1, 1, 0}, {2, 1, 1}, {4, 1, 2}, {3, 1, 1}, {3.2, 1, 2}, {0.3, 1, 0}, {2.9, 0, 1}, {2.1, 3, 2}, {INFINITY, 1, 0}};
-    for (const auto& [scale, hint, expected] : cases) EXPECT_EQ(Snap(scale, norvRasterResamplingHint(hint)), expected) << scale << " " << hint;
+    const struct {
+        double scale;
+        int32_t hint, expected;
+    } cases[] = {{1, 1, 0}, {2, 1, 1}, {4, 1, 2}, {3, 1, 1}, {3.2, 1, 2}, {0.3, 1, 0}, {2.9, 0, 1}, {2.1, 3, 2}, {INFINITY, 1, 0}};
+    for (const auto& [scale, hint, expected] : cases)
+        EXPECT_EQ(Snap(scale, norvRasterResamplingHint(hint)), expected) << scale << " " << hint;
     EXPECT_EQ(Log2(8, 1), 3);
     EXPECT_EQ(Log2(8, 3), 1);
     EXPECT_EQ(Log2(8, 0), 0);

@@ -10,13 +10,30 @@ constexpr double largestFloat = std::numeric_limits<float>::max(), largestDouble
 
 struct TypeRow { VARTYPE carrier; double minimum, maximum; };  // minimum above maximum: no range
 constexpr TypeRow types[] = {
-    {VT_UI1, 0, 1}, {VT_UI1, 0, 3}, {VT_UI1, 0, 15}, {VT_UI1, 0, 255}, {VT_I1, -128, 127},
-    {VT_UI2, 0, 65535}, {VT_I2, -32768, 32767}, {VT_UI4, 0, 4294967295.0}, {VT_I4, -2147483648.0, 2147483647},
-    {VT_R4, -largestFloat, largestFloat}, {VT_R8, -largestDouble, largestDouble},
-    {VT_CY, -largestFloat, largestFloat}, {VT_DECIMAL, -largestDouble, largestDouble}, {VT_DATE, -32768, 32767}, {VT_UI8, -2147483648.0, 2147483647},
-    {VT_UI1, 1, 0}, {VT_UI1, 1, 0}, {VT_UI1, 1, 0}, {VT_UI1, 1, 0}, {VT_UI1, 1, 0}, {VT_UI1, 1, 0}, {VT_UI1, 1, 0}, {VT_UI1, 1, 0},
+    {VT_UI1, 0, 1},
+    {VT_UI1, 0, 3},
+    {VT_UI1, 0, 15},
+    {VT_UI1, 0, 255},
+    {VT_I1, -128, 127},
+    {VT_UI2, 0, 65535},
+    {VT_I2, -32768, 32767},
+    {VT_UI4, 0, 4294967295.0},
+    {VT_I4, -2147483648.0, 2147483647},
+    {VT_R4, -largestFloat, largestFloat},
+    {VT_R8, -largestDouble, largestDouble},
+    {VT_CY, -largestFloat, largestFloat},
+    {VT_DECIMAL, -largestDouble, largestDouble},
+    {VT_DATE, -32768, 32767},
+    {VT_UI8, -2147483648.0, 2147483647},
+    {VT_UI1, 1, 0},
+    {VT_UI1, 1, 0},
+    {VT_UI1, 1, 0},
+    {VT_UI1, 1, 0},
+    {VT_UI1, 1, 0},
+    {VT_UI1, 1, 0},
+    {VT_UI1, 1, 0},
+    {VT_UI1, 1, 0},
 };
-
 }
 
 VARTYPE VariantTypeOf(rstPixelType type) {
@@ -85,7 +102,8 @@ HRESULT AdjustPixelType(rstPixelType& type, int32_t& count) {
 
 HRESULT CompareElements(const PixelPlane& a, const PixelPlane& b) {
     const auto carrier = [](const PixelPlane& plane) {
-        return !plane || plane.values != 1 || !visitElementType(plane.type, [](auto) {}) ? rstPixelUnknown : std::max(plane.type, rstPixelU8);
+        return !plane || plane.values != 1 || !visitElementType(plane.type, [](auto) {}) ? rstPixelUnknown
+                                                                                         : std::max(plane.type, rstPixelU8);
     };
     const rstPixelType first = carrier(a), second = carrier(b);
     return first == rstPixelUnknown || second == rstPixelUnknown ? S_FALSE : first == second ? S_OK : E_INVALIDARG;

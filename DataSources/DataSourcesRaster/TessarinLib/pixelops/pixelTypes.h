@@ -16,9 +16,10 @@ TESSARIN_API rstPixelType GetGRIDPixelType(const VARIANT& value, rstPixelType ot
 TESSARIN_API rstPixelType MaxPixelType(rstPixelType a, rstPixelType b);  // holds the values of both
 TESSARIN_API HRESULT QueryMinMax(rstPixelType type, double* minimum, double* maximum);  // E_FAIL for types without a range
 TESSARIN_API rstPixelType ConvertComplexPixelType(rstPixelType type);  // of the magnitude; other types stay
-TESSARIN_API HRESULT AdjustPixelType(rstPixelType& type, int32_t& count);  // a packed type becomes its element type, and count that many times more
-// Whether pixels can move from one plane to the other as they are: S_OK, E_INVALIDARG when their elements differ, S_FALSE for complex, packed and
-// missing ones. 1, 2, 4 and 8 bits are bytes all.
+// a packed type becomes its element type, and count that many times more
+TESSARIN_API HRESULT AdjustPixelType(rstPixelType& type, int32_t& count);
+// Whether pixels can move from one plane to the other as they are: S_OK, E_INVALIDARG when their elements differ, S_FALSE for complex,
+// packed and missing ones. 1, 2, 4 and 8 bits are bytes all.
 TESSARIN_API HRESULT CompareElements(const PixelPlane& a, const PixelPlane& b);
 TESSARIN_API int32_t ExceedsMaxBlockSize(int32_t columns, int32_t rows, rstPixelType type);  // more than 2,147,483,647 bytes
 

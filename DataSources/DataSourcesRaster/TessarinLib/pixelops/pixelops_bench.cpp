@@ -107,7 +107,9 @@ void resample(benchmark::State& state) {
     const cv::Mat source(size, size, depth, from.plane.data);
     cv::Mat result(target, target, depth);
     const double scale = 100.0 / percent;
-    compare(state, [&] { Resample(from.pixels.get(), to.pixels.get(), 0.0, 0.0, scale, scale); }, [&] { cv::resize(source, result, result.size(), 0, 0, cv::INTER_NEAREST); });
+    compare(
+        state, [&] { Resample(from.pixels.get(), to.pixels.get(), 0.0, 0.0, scale, scale); },
+        [&] { cv::resize(source, result, result.size(), 0, 0, cv::INTER_NEAREST); });
 }
 
 void classify(benchmark::State& state) {
@@ -120,7 +122,12 @@ void classify(benchmark::State& state) {
     classifier.Init(0, 255, 20, 200, type, state.range(2) ? &noData : nullptr, nullptr);
     const cv::Mat source(size, size, CV_8UC1, bytes.plane.data);
     cv::Mat table(1, 256, CV_8UC1, cv::Scalar(4)), result;
-    compare(state, [&] { classifier.Classify(out.data(), state.range(2) ? noDataMask.data() : nullptr, nullptr, from.plane.data, size, size, size, 1); }, [&] { cv::LUT(source, table, result); });
+    compare(
+        state,
+        [&] {
+            classifier.Classify(out.data(), state.range(2) ? noDataMask.data() : nullptr, nullptr, from.plane.data, size, size, size, 1);
+        },
+        [&] { cv::LUT(source, table, result); });
 }
 
 void polygon(benchmark::State& state) {
@@ -150,7 +157,8 @@ void polygon(benchmark::State& state) {
     }, [&] {
         int band = 1;
         OGRGeometryH geometry = OGRGeometry::ToHandle(&shape);
-        GDALRasterizeGeometries(GDALDataset::ToHandle(dataset.get()), 1, &band, 1, &geometry, nullptr, nullptr, &value, nullptr, nullptr, nullptr);
+        GDALRasterizeGeometries(GDALDataset::ToHandle(dataset.get()), 1, &band, 1, &geometry, nullptr, nullptr, &value, nullptr, nullptr,
+                                nullptr);
     });
 }
 
@@ -164,8 +172,13 @@ struct Scene {
         CPLSetConfigOption("GDAL_NUM_THREADS", "1");
         dataset = create("scene.tif");
         std::mt19937 random(1);
-        testing_support::writePixels(dataset.get(), {.columns = size, .rows = size, .type = rstPixelU16, .value = [&](int32_t column, int32_t row, int32_t) {
-            return 1000 + 400 * std::sin(column * 0.01) * std::cos(row * 0.013) + random() % 16; }});
+        testing_support::writePixels(dataset.get(), {.columns = size,
+                                                     .rows = size,
+                                                     .type = rstPixelU16,
+                                                     .value = [&](int32_t column, int32_t row, int32_t) {
+                                                         return 1000 + 400 * std::sin(column * 0.01) * std::cos(row * 0.013)
+                                                                + random() % 16;
+                                                     }});
         query<IRasterDataset3>(dataset)->RefreshRasterBlocks();
     }
     ComPtr<IRasterDataset> create(const char* name) const {
@@ -175,7 +188,10 @@ struct Scene {
         storage->put_Tiled(VARIANT_TRUE);
         storage->put_TileWidth(256), storage->put_TileHeight(256);
         storage->put_CompressionType(norvCompressionLZW);
-        if (made->Create(nullptr, BString(String((folder / name).c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), size, size, 1, 1, 1, rstPixelU16, nullptr, VARIANT_TRUE, storage.get()) < 0) std::abort();
+        if (made->Create(nullptr, BString(String((folder / name).c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), size, size, 1, 1, 1,
+                         rstPixelU16, nullptr, VARIANT_TRUE, storage.get())
+            < 0)
+            std::abort();
         return query<IRasterDataset>(made);
     }
     std::string path(const char* name) const { return (folder / name).string(); }
@@ -190,11 +206,14 @@ void save(benchmark::State& state) {
     int number = 0;
     compare(state, [&] {
         const std::string name = "saved" + std::to_string(++number % 2) + ".tif";
-        if (SaveAs(source.get(), scene().create(name.c_str()).get(), L"", options.get(), 0, String(), nullptr, 0, 0, 0, 0) != S_OK) std::abort();
+        if (SaveAs(source.get(), scene().create(name.c_str()).get(), L"", options.get(), 0, String(), nullptr, 0, 0, 0, 0) != S_OK)
+            std::abort();
     }, [&] {
         const char* creation[] = {"TILED=YES", "COMPRESS=LZW", nullptr};
         std::unique_ptr<GDALDataset> from(GDALDataset::Open(scene().path("scene.tif").c_str()));
-        std::unique_ptr<GDALDataset> copy(GetGDALDriverManager()->GetDriverByName("GTiff")->CreateCopy(scene().path("copy.tif").c_str(), from.get(), false, const_cast<char**>(creation), nullptr, nullptr));
+        std::unique_ptr<GDALDataset> copy(
+            GetGDALDriverManager()->GetDriverByName("GTiff")->CreateCopy(scene().path("copy.tif").c_str(), from.get(), false,
+                                                                         const_cast<char**>(creation), nullptr, nullptr));
     });
 }
 
@@ -215,7 +234,9 @@ const bool oneCore = [] { cv::setNumThreads(1); return true; }();
 #define COMPARE(name) BENCHMARK(name)->UseManualTime()->Unit(benchmark::kMicrosecond)
 COMPARE(copy)->ArgsProduct({{512, 4096}, {rstPixelU8, rstPixelF32}});
 COMPARE(subset)->ArgsProduct({{512, 4096}, {rstPixelU8, rstPixelF32}});
-COMPARE(convert)->ArgsProduct({{512, 4096}, {rstPixelU8, rstPixelU16, rstPixelS16, rstPixelS32, rstPixelF32, rstPixelF64}, {rstPixelU8, rstPixelS16, rstPixelS32, rstPixelF32, rstPixelF64}});
+COMPARE(convert)->ArgsProduct({{512, 4096},
+                               {rstPixelU8, rstPixelU16, rstPixelS16, rstPixelS32, rstPixelF32, rstPixelF64},
+                               {rstPixelU8, rstPixelS16, rstPixelS32, rstPixelF32, rstPixelF64}});
 COMPARE(convert)->ArgsProduct({{4096}, {rstPixelF32, rstPixelF64, rstPixelU32}, {rstPixelU32, rstPixelU16}});
 COMPARE(mask)->ArgsProduct({{512, 4096}, {rstPixelU8, rstPixelS16, rstPixelF32, rstPixelF64}, {0, 1, 50}});
 COMPARE(fill)->ArgsProduct({{512, 4096}, {rstPixelU8, rstPixelF32}});

@@ -37,7 +37,8 @@ double CubicKernel(double x, double a) {
 
 double CurrentTimeMillis() {
     constexpr double from1601To1970 = 11644473600000.0;
-    return double(std::chrono::floor<std::chrono::milliseconds>(std::chrono::system_clock::now()).time_since_epoch().count()) + from1601To1970;
+    return double(std::chrono::floor<std::chrono::milliseconds>(std::chrono::system_clock::now()).time_since_epoch().count())
+           + from1601To1970;
 }
 
 int32_t RasterErrorMessage(int32_t status, BSTR* message) {

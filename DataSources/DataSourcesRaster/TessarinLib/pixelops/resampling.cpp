@@ -33,10 +33,12 @@ template <class T> void gatherPixels(const T* in, const std::vector<int32_t>& co
     for (; i < count; ++i) out[i] = in[positions[i]];
 }
 
-void gatherBits(const uint8_t* source, size_t sourceStart, uint8_t* target, size_t targetStart, const std::vector<int32_t>& columns, std::vector<uint8_t>& flags) {
+void gatherBits(const uint8_t* source, size_t sourceStart, uint8_t* target, size_t targetStart, const std::vector<int32_t>& columns,
+                std::vector<uint8_t>& flags) {
     const size_t width = std::max(columns.front(), columns.back()) + 1;  // a mirrored row runs backwards
     flags.resize(width + 64);
-    for (size_t i = 0; i < width; i += 64) MaskBits::unpack(MaskBits::read(source, sourceStart + i, std::min<size_t>(64, width - i)), &flags[i]);
+    for (size_t i = 0; i < width; i += 64)
+        MaskBits::unpack(MaskBits::read(source, sourceStart + i, std::min<size_t>(64, width - i)), &flags[i]);
     alignas(64) uint8_t picked[64] = {};
     for (size_t start = 0; start < columns.size(); start += 64) {
         const size_t n = std::min<size_t>(64, columns.size() - start);
@@ -45,16 +47,19 @@ void gatherBits(const uint8_t* source, size_t sourceStart, uint8_t* target, size
     }
 }
 
-template <class T> void resamplePlane(const PixelPlane& source, const PixelPlane& target, const std::vector<int32_t>& columns, const std::vector<int32_t>& rows) {
+template <class T> void resamplePlane(const PixelPlane& source, const PixelPlane& target, const std::vector<int32_t>& columns,
+                                      const std::vector<int32_t>& rows) {
     const bool allValid = !source.mask || MaskBits::isFull(source.mask, 0, source.count());
     const size_t width = target.width;
-    const bool contiguous = size_t(columns.back() - columns.front()) == width - 1 && std::is_sorted(columns.begin(), columns.end(), std::less_equal<>());
+    const bool contiguous = size_t(columns.back() - columns.front()) == width - 1
+                            && std::is_sorted(columns.begin(), columns.end(), std::less_equal<>());
     std::vector<uint8_t> flags;
     for (int32_t row = 0; row < target.height; ++row) {
         T* out = target.as<T>() + row * width;
         if (row && rows[row] == rows[row - 1]) {
             std::memcpy(out, out - width, width * sizeof(T));
-            if (!allValid && target.mask) MaskBits::combine<MaskBits::Copied>(target.mask, row * width, target.mask, (row - 1) * width, width);
+            if (!allValid && target.mask)
+                MaskBits::combine<MaskBits::Copied>(target.mask, row * width, target.mask, (row - 1) * width, width);
             continue;
         }
         const size_t start = size_t(rows[row]) * source.width;
@@ -90,7 +95,8 @@ template <class Work> HRESULT forPlainPixels(const PixelPlane& source, const Pix
 
 }
 
-HRESULT Resample(IPixelBlock3* source, IPixelBlock3* target, int32_t* const bands, double xOrigin, double yOrigin, double xScale, double yScale) {
+HRESULT Resample(IPixelBlock3* source, IPixelBlock3* target, int32_t* const bands, double xOrigin, double yOrigin, double xScale,
+                 double yScale) {
     if (!source || !target) return E_INVALIDARG;
     int32_t bandCount = 0, sourceWidth = 0, sourceHeight = 0, width = 0, height = 0;
     source->get_Planes(&bandCount);
@@ -99,7 +105,8 @@ HRESULT Resample(IPixelBlock3* source, IPixelBlock3* target, int32_t* const band
     target->get_Width(&width);
     target->get_Height(&height);
     if (std::min({sourceWidth, sourceHeight, width, height}) < 1) return S_OK;
-    const auto columns = sourcePositions(width, xOrigin, xScale, sourceWidth), rows = sourcePositions(height, yOrigin, yScale, sourceHeight);
+    const auto columns = sourcePositions(width, xOrigin, xScale, sourceWidth),
+               rows = sourcePositions(height, yOrigin, yScale, sourceHeight);
     for (int32_t band = 0; band < bandCount; ++band) {
         if (bands && bands[band] <= 0) continue;
         const PixelPlane from = planeOf(source, band), to = planeOf(target, band);
@@ -112,13 +119,16 @@ HRESULT Resample(IPixelBlock3* source, IPixelBlock3* target, double xOrigin, dou
     return Resample(source, target, nullptr, xOrigin, yOrigin, xScale, yScale);
 }
 
-HRESULT Resample(IPixelBlock3* source, IPixelBlock3* target, int32_t* const bands, int32_t xOffset, int32_t yOffset, int32_t xStep, int32_t yStep) {
+HRESULT Resample(IPixelBlock3* source, IPixelBlock3* target, int32_t* const bands, int32_t xOffset, int32_t yOffset, int32_t xStep,
+                 int32_t yStep) {
     if (!source || !target || xStep < 1 || yStep < 1) return E_INVALIDARG;
     int32_t bandCount = 0;
     target->get_Planes(&bandCount);
     for (int32_t band = 0; band < bandCount; ++band) {
         const PixelPlane from = planeOf(source, bands ? bands[band] : band), to = planeOf(target, band);  // none for a negative band
-        RETURN_IF_FAILED(forPlainPixels(from, to, [&](auto zero) { decimatePlane<decltype(zero)>(from, to, {xOffset, yOffset, xStep, yStep}); }));
+        RETURN_IF_FAILED(forPlainPixels(from, to, [&](auto zero) {
+            decimatePlane<decltype(zero)>(from, to, {xOffset, yOffset, xStep, yStep});
+        }));
     }
     return S_OK;
 }

@@ -21,7 +21,10 @@ struct Watcher { std::vector<int32_t> positions; int32_t range = 0, cancelAt = -
 class Status final : public ComObject<Status, IRasterStatus, IRasterStatusCancel, IRasterStatusOptions> {
 public:
     HRESULT Start(int32_t, int32_t high) override { watcher.range = high; return S_OK; }
-    HRESULT Position(int32_t position) override { watcher.positions.push_back(position); return position == watcher.cancelAt ? S_FALSE : S_OK; }
+    HRESULT Position(int32_t position) override {
+        watcher.positions.push_back(position);
+        return position == watcher.cancelAt ? S_FALSE : S_OK;
+    }
     HRESULT Stop() override { return S_OK; }
     HRESULT Message(BSTR) override { return S_OK; }
     HRESULT Continue(VARIANT_BOOL* goOn) override { *goOn = VARIANT_TRUE; return S_OK; }
@@ -40,8 +43,18 @@ protected:
 };
 
 TEST_F(Saving, writesWhatGdalReads) {
-    const RasterSpec spec{.columns = 3000, .rows = 1000, .bands = 2, .type = rstPixelS16, .noData = -7, .left = 100, .bottom = 50, .cellSize = 2, .wkid = 32632,
-                          .value = [](int32_t column, int32_t row, int32_t band) { return (column + row) % 1000 == 0 ? -7 : column - 2 * row + band; }};
+    const RasterSpec spec{.columns = 3000,
+                          .rows = 1000,
+                          .bands = 2,
+                          .type = rstPixelS16,
+                          .noData = -7,
+                          .left = 100,
+                          .bottom = 50,
+                          .cellSize = 2,
+                          .wkid = 32632,
+                          .value = [](int32_t column, int32_t row, int32_t band) {
+                              return (column + row) % 1000 == 0 ? -7 : column - 2 * row + band;
+                          }};
     const auto source = makeRaster(spec);
     RasterSpec empty = spec;
     empty.value = [](int32_t, int32_t, int32_t) { return 0; };
@@ -97,8 +110,11 @@ TEST_F(Saving, keepsAMaskWhenPixelsAreMissing) {
     const BitMask mask(path);
     ASSERT_TRUE(mask.GetWidth() == 70 && mask.GetHeight() == 20);
     for (int row = 0; row < 20; ++row)
-        for (int column = 0; column < 70; ++column) ASSERT_EQ(mask.IsValid(row, column) != 0, column % 9 != row % 7) << column << " " << row;
-    EXPECT_EQ(save(makeRaster({.columns = 70, .rows = 20, .value = holes}).get(), target.get(), String((folder / "missing" / "a.msk").wstring())), E_FAIL);
+        for (int column = 0; column < 70; ++column)
+            ASSERT_EQ(mask.IsValid(row, column) != 0, column % 9 != row % 7) << column << " " << row;
+    EXPECT_EQ(save(makeRaster({.columns = 70, .rows = 20, .value = holes}).get(), target.get(),
+                   String((folder / "missing" / "a.msk").wstring())),
+              E_FAIL);
 }
 
 TEST_F(Saving, leavesOutEmptyBlocksOnRequest) {
@@ -146,14 +162,18 @@ public:
 };
 
 TEST_F(Saving, goesThroughVariablesAndSlices) {
-    const auto save = [](Cube& source, Cube& target) { return SaveAs(query<IRaster>(&source).get(), query<IRaster>(&target).get(), L"", String(), nullptr, 0, 0, 0, 0, String()); };
-    const auto source = makeObject<Cube>(std::vector{std::pair{L"t", 2}, {L"w", 1}}, 1), target = makeObject<Cube>(std::vector{std::pair{L"t", 2}, {L"w", 1}}, 1);
+    const auto save = [](Cube& source, Cube& target) {
+        return SaveAs(query<IRaster>(&source).get(), query<IRaster>(&target).get(), L"", String(), nullptr, 0, 0, 0, 0, String());
+    };
+    const auto source = makeObject<Cube>(std::vector{std::pair{L"t", 2}, {L"w", 1}}, 1),
+               target = makeObject<Cube>(std::vector{std::pair{L"t", 2}, {L"w", 1}}, 1);
     ASSERT_EQ(save(*source, *target), S_OK);
     EXPECT_THAT(target->selections, ElementsAre("t", "t0", "t1", "t", "", "w", ""));  // each put back in the end
     EXPECT_EQ(source->selections, target->selections);
     EXPECT_EQ(watcher.positions.size(), 3u);
 
-    const auto transposed = makeObject<Cube>(std::vector{std::pair{L"t", 1}}, 2), deeper = makeObject<Cube>(std::vector{std::pair{L"t", 3}}, 2);
+    const auto transposed = makeObject<Cube>(std::vector{std::pair{L"t", 1}}, 2),
+               deeper = makeObject<Cube>(std::vector{std::pair{L"t", 3}}, 2);
     EXPECT_EQ(save(*makeObject<Cube>(std::vector{std::pair{L"t", 1}}, 1), *transposed), S_FALSE);
     EXPECT_EQ(save(*makeObject<Cube>(std::vector{std::pair{L"t", 2}}, 1), *deeper), E_INVALIDARG);
     EXPECT_EQ(watcher.positions.size(), 3u);
@@ -166,7 +186,11 @@ TEST(Colormaps, areFoundAndCut) {
     ComPtr<IRasterColormap> colormap, reduced;
     EXPECT_EQ(GetColormap(band.get(), &colormap), S_OK);
     EXPECT_FALSE(colormap);
-    EXPECT_EQ(HasData(makeRaster({.columns = 600, .rows = 300, .value = [](int32_t column, int32_t row, int32_t) { return column == 599 && row == 299 ? 1 : NAN; }}).get()), 1);
+    EXPECT_EQ(HasData(makeRaster({.columns = 600,
+                                  .rows = 300,
+                                  .value = [](int32_t column, int32_t row, int32_t) { return column == 599 && row == 299 ? 1 : NAN; }})
+                          .get()),
+              1);
     EXPECT_EQ(HasData(makeRaster({.value = [](int32_t, int32_t, int32_t) { return NAN; }}).get()), 0);
 }
 

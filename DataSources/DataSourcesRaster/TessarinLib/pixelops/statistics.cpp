@@ -24,7 +24,9 @@ template <class Object, class Answer> bool isTrue(Object* object, HRESULT (Answe
 bool canTrust(IRasterBand* band, int32_t bandCount) {
     ComPtr<IRasterStatistics> statistics;
     double minimum = 0, maximum = 0, deviation = -1;
-    if (GetStatistics(band, &statistics) < 0 || !statistics || statistics->get_Minimum(&minimum) < 0 || statistics->get_Maximum(&maximum) < 0 || maximum < minimum) return false;
+    if (GetStatistics(band, &statistics) < 0 || !statistics || statistics->get_Minimum(&minimum) < 0
+        || statistics->get_Maximum(&maximum) < 0 || maximum < minimum)
+        return false;
     rstPixelType type = rstPixelUnknown;
     if (const auto properties = query<IRasterProps>(band)) properties->get_PixelType(&type);
     if (bandCount == 1 && type > rstPixelU16) return true;  // displayed without a histogram
@@ -67,8 +69,8 @@ bool allHaveHistograms(IArray* results, int32_t count) {
     return true;
 }
 
-// One result a band from pixels enough for an estimate, whatever the raster's size: with pyramids the whole raster, resampled, else its middle
-// at full size, unless nothing is valid there. Leaves the raster on the part that was counted.
+// One result a band from pixels enough for an estimate, whatever the raster's size: with pyramids the whole raster, resampled, else its
+// middle at full size, unless nothing is valid there. Leaves the raster on the part that was counted.
 HRESULT estimate(IRaster* raster, int32_t count, bool hasPyramids, double cellSize, ComPtr<IArray>& results) {
     const auto properties = query<IRasterProps>(raster);
     int32_t width = 0, height = 0;
@@ -83,7 +85,8 @@ HRESULT estimate(IRaster* raster, int32_t count, bool hasPyramids, double cellSi
         RETURN_IF_FAILED(properties->get_Extent(&extent));
         if (!extent) return E_FAIL;
         RETURN_IF_FAILED(extent->QueryCoords(&xmin, &ymin, &xmax, &ymax));
-        const double cellWidth = cellSize > 0 ? cellSize : (xmax - xmin) / width, cellHeight = cellSize > 0 ? cellSize : (ymax - ymin) / height;
+        const double cellWidth = cellSize > 0 ? cellSize : (xmax - xmin) / width,
+                     cellHeight = cellSize > 0 ? cellSize : (ymax - ymin) / height;
         const int32_t columns = std::min<int32_t>(width, shortSide), rows = std::min<int32_t>(height, shortSide);
         const double x = (xmin + xmax) / 2, y = (ymin + ymax) / 2, halfWidth = columns * cellWidth / 2, halfHeight = rows * cellHeight / 2;
         RETURN_IF_FAILED(extent->PutCoords(x - halfWidth, y - halfHeight, x + halfWidth, y + halfHeight));
@@ -127,7 +130,8 @@ HRESULT rasterOf(IUnknown* source, RasterUtil::CreateRasterHelper& helper, ComPt
 }
 
 // The estimates of bands that have all that is asked for, as long as they were made from enough pixels.
-HRESULT collectExisting(IRasterBandCollection* bands, int32_t count, bool wantsStatistics, bool wantsHistograms, IArray* results, bool& complete) {
+HRESULT collectExisting(IRasterBandCollection* bands, int32_t count, bool wantsStatistics, bool wantsHistograms, IArray* results,
+                        bool& complete) {
     complete = false;
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IRasterBand> band;
@@ -147,17 +151,19 @@ HRESULT collectExisting(IRasterBandCollection* bands, int32_t count, bool wantsS
     complete = true;
     return S_OK;
 }
-
 }
 
 int32_t HasStatistics(IRasterBand* band) {
     const auto details = query<IRasterBandImpl>(band);
-    return details && (isTrue(band, &IRasterBand::HasStatistics) || isTrue(estimateOf(details.get()).get(), &IStatsHistogram::get_HasStatistics));
+    return details
+           && (isTrue(band, &IRasterBand::HasStatistics) || isTrue(estimateOf(details.get()).get(), &IStatsHistogram::get_HasStatistics));
 }
 
 int32_t HasHistogram(IRasterBand* band) {
     const auto details = query<IRasterBandImpl>(band);
-    return details && (isTrue(details.get(), &IRasterBandImpl::HasHistogram) || isTrue(estimateOf(details.get()).get(), &IStatsHistogram::get_HasHistogram));
+    return details
+           && (isTrue(details.get(), &IRasterBandImpl::HasHistogram)
+               || isTrue(estimateOf(details.get()).get(), &IStatsHistogram::get_HasHistogram));
 }
 
 HRESULT GetStatistics(IRasterBand* band, IRasterStatistics** statistics) {
@@ -265,7 +271,8 @@ HRESULT ComputeStatsHistogram(IRasterBandCollection* bands) {
     }
     const RasterPropertyHelper restore(raster.get(), saveRasterAll);
     ComPtr<IArray> results;
-    RETURN_IF_FAILED(estimate(raster.get(), count, isTrue(query<IRasterPyramid>(first).get(), &IRasterPyramid::get_Present), cellSize, results));
+    RETURN_IF_FAILED(
+        estimate(raster.get(), count, isTrue(query<IRasterPyramid>(first).get(), &IRasterPyramid::get_Present), cellSize, results));
     for (int32_t i = 0; i < count; ++i) {
         const auto result = resultAt(results.get(), i);
         ComPtr<IRasterBand> band;
@@ -288,14 +295,16 @@ HRESULT ComputeStatsHistogram(IUnknown* source, IArray** statistics, IArray** hi
     ComPtr<IArray> results;
     bool complete = false;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, results));
-    if (ComPtr<IRasterBand> first; query<IRasterDataset>(source) && bands->Item(0, &first) >= 0 && first) RETURN_IF_FAILED(ShowStoredPixels(first.get(), raster.get()));
+    if (ComPtr<IRasterBand> first; query<IRasterDataset>(source) && bands->Item(0, &first) >= 0 && first)
+        RETURN_IF_FAILED(ShowStoredPixels(first.get(), raster.get()));
     RETURN_IF_FAILED(collectExisting(bands.get(), count, statistics, histograms, results.get(), complete));
     if (!complete) {
         ComPtr<IRasterBandsStatsCalculator2> calculator;
         RETURN_IF_FAILED(makeResults(count, results));
         RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
         if (calculator->Compute(raster.get(), results.get()) < 0) return RASTER_E_STATISTICS;
-        if (histograms && !allHaveHistograms(results.get(), count) && calculator->Compute(raster.get(), results.get()) < 0) return RASTER_E_HISTOGRAM;
+        if (histograms && !allHaveHistograms(results.get(), count) && calculator->Compute(raster.get(), results.get()) < 0)
+            return RASTER_E_HISTOGRAM;
     }
 
     ComPtr<IArray> statisticsList, histogramList;

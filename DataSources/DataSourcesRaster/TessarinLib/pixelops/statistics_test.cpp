@@ -34,7 +34,8 @@ ComPtr<IRasterBand> bandOf(IUnknown* source, int32_t index = 0) {
 }
 
 // A band of one row that brings its own histogram.
-ComPtr<IRasterBand> bandWithHistogram(const ComPtr<IRasterDataset>& dataset, int32_t bins, double low, double high, std::initializer_list<std::pair<int, double>> counts) {
+ComPtr<IRasterBand> bandWithHistogram(const ComPtr<IRasterDataset>& dataset, int32_t bins, double low, double high,
+                                      std::initializer_list<std::pair<int, double>> counts) {
     std::vector<double> all(bins);
     for (const auto& [bin, count] : counts) all[bin] = count;
     ComPtr<IRasterHistogram2> histogram;
@@ -42,7 +43,8 @@ ComPtr<IRasterBand> bandWithHistogram(const ComPtr<IRasterDataset>& dataset, int
     EXPECT_EQ(HxCreateInstance(CLSID_RasterHistogram, histogram), S_OK);
     EXPECT_EQ(HxCreateInstance(CLSID_RasterStatistics, statistics), S_OK);
     EXPECT_EQ(histogram->Define(bins, low, high, nullptr, all.data()), S_OK);
-    statistics->put_Minimum(low), statistics->put_Maximum(high), statistics->put_Mean((low + high) / 2), statistics->put_StandardDeviation((high - low) / 4);
+    statistics->put_Minimum(low), statistics->put_Maximum(high), statistics->put_Mean((low + high) / 2),
+        statistics->put_StandardDeviation((high - low) / 4);
     const auto band = bandOf(dataset.get());
     const auto edit = query<IRasterBandEdit>(band);
     EXPECT_EQ(edit->AlterStatistics(statistics.get()), S_OK);
@@ -64,8 +66,10 @@ TEST(TileStatistics, countSmallPixelsByValue) {
 
 TEST(TileStatistics, leaveOutNoDataAndNaN) {
     const double noData = -3.4e38;  // no float
-    const auto dataset = makeDataset({.columns = 600, .rows = 300, .type = rstPixelF32, .noData = noData,
-                                      .value = [=](int32_t column, int32_t row, int32_t) { return column % 3 == 0 ? noData : double(row % 5); }});
+    const auto dataset = makeDataset(
+        {.columns = 600, .rows = 300, .type = rstPixelF32, .noData = noData, .value = [=](int32_t column, int32_t row, int32_t) {
+             return column % 3 == 0 ? noData : double(row % 5);
+         }});
     Descriptor result;
     EXPECT_EQ(result.run(bandOf(dataset.get()).get(), statCalcStatistics), 2);
     EXPECT_EQ(result.pixelCount, 400 * 300);
@@ -89,8 +93,13 @@ TEST(Statistics, agreeWithGdal) {
     for (const rstPixelType type : {rstPixelU8, rstPixelS16, rstPixelF32}) {
         const auto path = folder / ("statistics" + std::to_string(type) + ".tif");
         const double noData = type == rstPixelF32 ? -9999 : 7;
-        auto dataset = makeFile(path, {.columns = 700, .rows = 500, .bands = 2, .type = type, .noData = noData,
-                                       .value = [](int32_t column, int32_t row, int32_t band) { return (column * 7 + row * 13 + band) % 251; }});
+        auto dataset = makeFile(path,
+                                {.columns = 700,
+                                 .rows = 500,
+                                 .bands = 2,
+                                 .type = type,
+                                 .noData = noData,
+                                 .value = [](int32_t column, int32_t row, int32_t band) { return (column * 7 + row * 13 + band) % 251; }});
         GDALAllRegister();
         std::unique_ptr<GDALDataset> gdal(GDALDataset::Open(path.c_str()));
         ASSERT_TRUE(gdal);
@@ -98,12 +107,16 @@ TEST(Statistics, agreeWithGdal) {
         ASSERT_EQ(ComputeStatsHistogram(dataset.get(), &statistics, &histograms), S_OK);
         for (int32_t band = 0; band < 2; ++band) {
             double expected[4], found[4];
-            ASSERT_EQ(gdal->GetRasterBand(band + 1)->ComputeStatistics(false, &expected[0], &expected[1], &expected[2], &expected[3], nullptr, nullptr), CE_None);
+            ASSERT_EQ(gdal->GetRasterBand(band + 1)->ComputeStatistics(false, &expected[0], &expected[1], &expected[2], &expected[3],
+                                                                       nullptr, nullptr),
+                      CE_None);
             ComPtr<IUnknown> element;
             statistics->get_Element(band, &element);
             const auto result = query<IRasterStatistics>(element);
-            result->get_Minimum(&found[0]), result->get_Maximum(&found[1]), result->get_Mean(&found[2]), result->get_StandardDeviation(&found[3]);
-            for (int i = 0; i < 4; ++i) EXPECT_NEAR(found[i], expected[i], 1e-9 * std::abs(expected[i])) << "type " << type << " figure " << i;
+            result->get_Minimum(&found[0]), result->get_Maximum(&found[1]), result->get_Mean(&found[2]),
+                result->get_StandardDeviation(&found[3]);
+            for (int i = 0; i < 4; ++i)
+                EXPECT_NEAR(found[i], expected[i], 1e-9 * std::abs(expected[i])) << "type " << type << " figure " << i;
         }
     }
 }
@@ -112,7 +125,8 @@ TEST(Statistics, countEveryPixelOfATurnedImage) {
     const TemporaryFolder folder;
     {
         GDALAllRegister();
-        std::unique_ptr<GDALDataset> file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create((folder / "a.tif").c_str(), 15, 10, 1, GDT_Byte, nullptr));
+        std::unique_ptr<GDALDataset> file(
+            GetGDALDriverManager()->GetDriverByName("GTiff")->Create((folder / "a.tif").c_str(), 15, 10, 1, GDT_Byte, nullptr));
         double geo[6] = {500000, 8.66, 5, 5000000, 5, -8.66};
         file->SetGeoTransform(geo);
         uint8_t values[150] = {150};
@@ -139,7 +153,8 @@ TEST(Statistics, countEveryPixelOfATurnedImage) {
 
 TEST(Statistics, countEveryPixelOfOblongCells) {
     for (const double cellHeight : {0.25, 1.5, 4.0}) {
-        const auto dataset = makeDataset({.columns = 3, .rows = 4, .values = {1, 1, 9, 1, 1, 1, 1, 1, 1, 1, 1, 5}, .cellHeight = cellHeight});
+        const auto dataset = makeDataset(
+            {.columns = 3, .rows = 4, .values = {1, 1, 9, 1, 1, 1, 1, 1, 1, 1, 1, 5}, .cellHeight = cellHeight});
         const auto band = bandOf(dataset.get());
         ComPtr<IRasterStatistics> statistics;
         ASSERT_EQ(HxCreateInstance(CLSID_RasterStatistics, statistics), S_OK);
@@ -177,7 +192,8 @@ TEST(Statistics, leaveOutValuesThatFloatsOnlyComeNear) {
 
 // Nothing is valid in the middle of the first; of the second only the first band brings statistics.
 TEST(Statistics, areFoundWhereverPixelsLie) {
-    const auto ring = makeDataset({.columns = 1200, .rows = 1100, .noData = 0, .value = [](int32_t column, int32_t, int32_t) { return column < 90 ? 7 : 0; }});
+    const auto ring = makeDataset(
+        {.columns = 1200, .rows = 1100, .noData = 0, .value = [](int32_t column, int32_t, int32_t) { return column < 90 ? 7 : 0; }});
     ASSERT_EQ(ComputeStatsHistogram(query<IRasterBandCollection>(ring).get()), S_OK);
     ComPtr<IRasterStatistics> statistics;
     double mean = 0;
@@ -226,10 +242,12 @@ TEST(Stretches, equalizeTheHistogram) {
     double summary[3], breaks[257];
     StretchCurve curve{};
     int16_t table[256];
-    const std::unique_ptr<ClassifyPixelRect> stretch(CreateStretchHistogramEqualize(rstPixelF32, summary, &curve, table, band.get(), nullptr, nullptr, breaks));
+    const std::unique_ptr<ClassifyPixelRect> stretch(
+        CreateStretchHistogramEqualize(rstPixelF32, summary, &curve, table, band.get(), nullptr, nullptr, breaks));
     ASSERT_TRUE(stretch);
     EXPECT_EQ(curve.kind, 2);
-    EXPECT_THAT((std::vector<int>{table[99], table[100], table[101], table[199], table[200], table[201]}), ElementsAre(0, 32, 64, 64, 159, 255));
+    EXPECT_THAT((std::vector<int>{table[99], table[100], table[101], table[199], table[200], table[201]}),
+                ElementsAre(0, 32, 64, 64, 159, 255));
     EXPECT_TRUE(breaks[0] == 0 && breaks[256] == 256);
     EXPECT_NEAR(breaks[64], 200, 1e-9);
     EXPECT_NEAR(breaks[128], 200 + 1 / 3.0, 1e-9);
@@ -241,9 +259,12 @@ TEST(Stretches, spreadTheirRange) {
     const auto band = bandWithHistogram(dataset, 4, 1000, 3000, {{0, 1}});
     double summary[3], breaks[257], noData = 5;
     StretchCurve curve{};
-    std::unique_ptr<ClassifyPixelRect> stretch(CreateStretchMinMax(rstPixelU16, summary, &curve, nullptr, band.get(), nullptr, &noData, nullptr, breaks));
+    std::unique_ptr<ClassifyPixelRect> stretch(
+        CreateStretchMinMax(rstPixelU16, summary, &curve, nullptr, band.get(), nullptr, &noData, nullptr, breaks));
     ASSERT_TRUE(stretch);
-    EXPECT_THAT((std::vector<int>{curve.kind, curve.count, curve.points[0].input, curve.points[0].output, curve.points[1].input, curve.points[1].output}), ElementsAre(0, 2, 4, 0, 12, 255));
+    EXPECT_THAT((std::vector<int>{curve.kind, curve.count, curve.points[0].input, curve.points[0].output, curve.points[1].input,
+                                  curve.points[1].output}),
+                ElementsAre(0, 2, 4, 0, 12, 255));
     EXPECT_THAT(summary, ElementsAre(1000, 0, 3000));
     EXPECT_EQ(breaks[128], 2000);
     stretch.reset(CreateStretchNStdDev(rstPixelU16, summary, &curve, nullptr, band.get(), 1, nullptr, nullptr, breaks));
@@ -256,7 +277,9 @@ TEST(Stretches, spreadTheirRange) {
 
 // The histogram is missing, holds nothing between its margins, or holds nothing at all.
 TEST(Stretches, goOnWithoutUsefulHistograms) {
-    const auto heights = makeDataset({.columns = 100, .rows = 10, .type = rstPixelF32, .value = [](int32_t column, int32_t row, int32_t) { return row ? column : row; }});
+    const auto heights = makeDataset({.columns = 100, .rows = 10, .type = rstPixelF32, .value = [](int32_t column, int32_t row, int32_t) {
+                                          return row ? column : row;
+                                      }});
     const auto band = bandOf(heights.get());
     ComPtr<IRasterStatistics> statistics;
     ASSERT_EQ(HxCreateInstance(CLSID_RasterStatistics, statistics), S_OK);
@@ -264,7 +287,8 @@ TEST(Stretches, goOnWithoutUsefulHistograms) {
     double summary[3], breaks[257], low = 20, high = 20, range[] = {5, 6};
     StretchCurve curve{};
     int16_t table[256];
-    std::unique_ptr<ClassifyPixelRect> stretch(CreateStretchPercentMinMax(rstPixelF32, summary, &curve, nullptr, band.get(), nullptr, &low, &high, nullptr, nullptr, breaks));
+    std::unique_ptr<ClassifyPixelRect> stretch(
+        CreateStretchPercentMinMax(rstPixelF32, summary, &curve, nullptr, band.get(), nullptr, &low, &high, nullptr, nullptr, breaks));
     ASSERT_TRUE(stretch);
     EXPECT_NEAR(breaks[0], 12, 2);
     EXPECT_NEAR(breaks[256], 78, 2);
@@ -272,7 +296,8 @@ TEST(Stretches, goOnWithoutUsefulHistograms) {
     EXPECT_TRUE(stretch);
 
     const auto empty = makeDataset({.type = rstPixelU16});
-    stretch.reset(CreateStretchPercentMinMax(rstPixelU16, summary, &curve, nullptr, bandWithHistogram(empty, 256, 0, 256, {}).get(), range, &low, &high, nullptr, nullptr, breaks));
+    stretch.reset(CreateStretchPercentMinMax(rstPixelU16, summary, &curve, nullptr, bandWithHistogram(empty, 256, 0, 256, {}).get(), range,
+                                             &low, &high, nullptr, nullptr, breaks));
     ASSERT_TRUE(stretch);
     EXPECT_TRUE(breaks[0] == 5 && breaks[256] == 6);
 }
@@ -289,7 +314,8 @@ TEST(SigmoidStretch, followsItsCurve) {
     ASSERT_EQ(ComputeSigmoidLUT(rstPixelU16, 5, 1000, 3000, 1, &table), S_OK);
     std::vector<int32_t> all = numbers(table);
     ASSERT_EQ(all.size(), 65536u);
-    EXPECT_THAT((std::vector<int>{all[999], all[1000], all[1500], all[2000], all[2500], all[3000], all[3001]}), ElementsAre(0, 29, 14, 119, 233, 242, 255));
+    EXPECT_THAT((std::vector<int>{all[999], all[1000], all[1500], all[2000], all[2500], all[3000], all[3001]}),
+                ElementsAre(0, 29, 14, 119, 233, 242, 255));
     ASSERT_EQ(ComputeSigmoidLUT(rstPixelU8, 3, 10, 20, 0, &table), S_OK);
     EXPECT_THAT(numbers(table), ElementsAre(11, 11, 11, 12, 13, 15, 16, 17, 19, 20, 20));
     ASSERT_EQ(ComputeSigmoidLUT(rstPixelS16, 3, -20, -10, 0, &table), S_OK);
@@ -300,7 +326,8 @@ TEST(SigmoidStretch, followsItsCurve) {
     ASSERT_EQ(SigmoidStretch().GetSigParam(2, coefficients), S_OK);
     ASSERT_EQ(ComputeSigmoidLUT1(rstPixelU8, coefficients, 50, 200, 1, &table), S_OK);
     all = numbers(table);
-    EXPECT_THAT((std::vector<int>{all[0], all[49], all[50], all[100], all[150], all[200], all[201], all[230], all[255]}), ElementsAre(0, 37, 38, 106, 142, 71, 68, 167, 253));
+    EXPECT_THAT((std::vector<int>{all[0], all[49], all[50], all[100], all[150], all[200], all[201], all[230], all[255]}),
+                ElementsAre(0, 37, 38, 106, 142, 71, 68, 167, 253));
     EXPECT_EQ(ComputeSigmoidLUT(rstPixelU8, 7, 0, 255, 1, &table), E_INVALIDARG);
 }
 
@@ -362,7 +389,8 @@ TEST(Histograms, becomePlainNumbers) {
 
     for (const rstPixelType type : {rstPixelU16, rstPixelS16, rstPixelS32, rstPixelF32}) {
         std::vector<double> byValue(1000, -1);
-        query<IStatsHistogramResult>(measured({.columns = 4, .rows = 1, .type = type, .values = {500, 640, 640, 700}}))->get_Histogram(&histogram);
+        query<IStatsHistogramResult>(measured({.columns = 4, .rows = 1, .type = type, .values = {500, 640, 640, 700}}))
+            ->get_Histogram(&histogram);
         ASSERT_EQ(GetHistDataFromHistogramObj(histogram.get(), 1000, byValue.data(), &total, &first, &last), S_OK);
         EXPECT_TRUE(total == 4 && last == 700 && byValue[500] == 1 && byValue[640] == 2 && byValue[700] == 1 && byValue[0] == 0) << type;
         EXPECT_EQ(first, type == rstPixelU16 ? 0 : 500);
@@ -372,7 +400,9 @@ TEST(Histograms, becomePlainNumbers) {
 TEST(StretchParameters, describeTheBandsOfAnImage) {
     ComPtr<IArray> bands;
     ASSERT_EQ(HxCreateInstance(CLSID_ObjectArray, bands), S_OK);
-    bands->Add(measured({.columns = 100, .rows = 100, .value = [](int32_t column, int32_t row, int32_t) { return 60 + (column + row) / 2; }}).get());
+    bands->Add(
+        measured({.columns = 100, .rows = 100, .value = [](int32_t column, int32_t row, int32_t) { return 60 + (column + row) / 2; }})
+            .get());
     ComPtr<IDoubleArray> centres, strengths;
     ASSERT_EQ(ComputeNORVRasterStretchParams(bands.get(), rstPixelU8, &centres, &strengths), S_OK);
     double centre = 0, strength = 0;

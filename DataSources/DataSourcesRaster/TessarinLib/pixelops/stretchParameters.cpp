@@ -39,14 +39,18 @@ double skewOf(const Band& band, const Bins& bins, IRasterHistogram* histogram, i
 Band describe(IStatsHistogram* source, rstPixelType type) {
     Band band;
     VARIANT_BOOL hasStatistics = VARIANT_FALSE, hasHistogram = VARIANT_FALSE;
-    if (!source || source->get_HasStatistics(&hasStatistics) < 0 || source->get_HasHistogram(&hasHistogram) < 0 || !hasStatistics || !hasHistogram) return band;
+    if (!source || source->get_HasStatistics(&hasStatistics) < 0 || source->get_HasHistogram(&hasHistogram) < 0 || !hasStatistics
+        || !hasHistogram)
+        return band;
     Bins bins;
     double statisticsMean = 0, statisticsDeviation = 0, scale = 1;
     Variant counts;  // a copy, to be scaled in place
     ComPtr<IRasterHistogram2> cuts;
     if (source->GetStatistics(&band.statisticsMinimum, &band.statisticsMaximum, &statisticsMean, &statisticsDeviation) < 0
         || source->GetBins(&bins.count, &bins.width, &bins.minimum, &bins.maximum) < 0 || source->get_Counts(counts.Out()) < 0
-        || elementsOf<double>(counts).size() != size_t(bins.count) || HxCreateInstance(CLSID_RasterHistogram, cuts) < 0 || cuts->SetBins(bins.count, bins.minimum, bins.maximum, counts) < 0) return band;
+        || elementsOf<double>(counts).size() != size_t(bins.count) || HxCreateInstance(CLSID_RasterHistogram, cuts) < 0
+        || cuts->SetBins(bins.count, bins.minimum, bins.maximum, counts) < 0)
+        return band;
     const auto histogram = query<IRasterHistogram>(cuts);
     source->get_CountScale(&scale);
     cuts->put_LastBin(bins.count - 5);
@@ -100,7 +104,8 @@ void chooseCurve(const Band& band, rstPixelType type, bool anySkewed, double& ce
     double low = band.mean - factor * band.deviation, high = band.mean + factor * band.deviation;
     if (band.lowCut > low) low = band.lowCut + 1;
     if (high > band.highCut) high = band.highCut - 1;
-    const double spread = isByte ? band.deviation : (band.deviation - band.statisticsMinimum) / (band.statisticsMaximum - band.statisticsMinimum) * 255;
+    const double spread = isByte ? band.deviation
+                                 : (band.deviation - band.statisticsMinimum) / (band.statisticsMaximum - band.statisticsMinimum) * 255;
     const double half = std::min(127.0, factor * std::min(60.0, 45 + std::abs(45 - spread) / (isByte ? 5 : 10)));
     const double below = low == band.lowCut ? 0.1 : strengthFor(band.mean, low, [=](double level) { return level <= 127.5 - half; });
     const double above = high == band.highCut ? 0.1 : strengthFor(band.mean, high, [=](double level) { return level >= 127.5 + half; });
@@ -109,7 +114,8 @@ void chooseCurve(const Band& band, rstPixelType type, bool anySkewed, double& ce
 }
 
 // histogramOf(band) answers the statistics and histogram of each band.
-template <class HistogramOf> HRESULT computeParameters(int32_t bandCount, rstPixelType type, bool needsAll, HistogramOf histogramOf, IDoubleArray** centres, IDoubleArray** strengths) {
+template <class HistogramOf> HRESULT computeParameters(int32_t bandCount, rstPixelType type, bool needsAll, HistogramOf histogramOf,
+                                                       IDoubleArray** centres, IDoubleArray** strengths) {
     if ((bandCount != 1 && bandCount != 3) || (type != rstPixelU8 && type != rstPixelU16 && type != rstPixelU32)) return E_INVALIDARG;
     ComPtr<IDoubleArray> centreList, strengthList;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_DoubleArray, centreList));
@@ -130,7 +136,6 @@ template <class HistogramOf> HRESULT computeParameters(int32_t bandCount, rstPix
     centreList.copyTo(centres);
     return strengthList.copyTo(strengths);
 }
-
 }
 
 HRESULT ComputeNORVRasterStretchParams(IRaster* raster, IDoubleArray** centres, IDoubleArray** strengths) {
@@ -149,7 +154,8 @@ HRESULT ComputeNORVRasterStretchParams(IRaster* raster, IDoubleArray** centres, 
         bands->Item(index, &band);
         if (const auto details = query<IRasterBandImpl>(band)) details->get_StatsHistogram(&result);
         ComPtr<IRasterBandStatsCalculator> calculator;
-        if (!result && band && HxCreateInstance(CLSID_StatsHistogram, result) >= 0 && HxCreateInstance(CLSID_StatsCalculator, calculator) >= 0)
+        if (!result && band && HxCreateInstance(CLSID_StatsHistogram, result) >= 0
+            && HxCreateInstance(CLSID_StatsCalculator, calculator) >= 0)
             calculator->Compute(band.get(), VARIANT{}, -1, result.get());
         return result;
     }, centres, strengths);

@@ -6,6 +6,6 @@
 inline namespace tessarin {
 
 TESSARIN_API HRESULT ComputeNORVRasterStretchParams(IRaster* raster, IDoubleArray** centres, IDoubleArray** strengths);
-TESSARIN_API HRESULT ComputeNORVRasterStretchParams(IArray* statsHistograms, rstPixelType type, IDoubleArray** centres, IDoubleArray** strengths);
-
+TESSARIN_API HRESULT ComputeNORVRasterStretchParams(IArray* statsHistograms, rstPixelType type, IDoubleArray** centres,
+                                                    IDoubleArray** strengths);
 }

@@ -28,7 +28,8 @@ struct BandValues {
     bool readData(IRasterBand* band) {
         const auto properties = query<IRasterProps>(band);
         rstPixelType type = rstPixelUnknown;
-        if (!properties || properties->get_PixelType(&type) < 0 || type > rstPixelF64 || QueryMinMax(type, &data.low, &data.high) < 0) return false;
+        if (!properties || properties->get_PixelType(&type) < 0 || type > rstPixelF64 || QueryMinMax(type, &data.low, &data.high) < 0)
+            return false;
         isFloating = type >= rstPixelF32;
         return true;
     }
@@ -106,7 +107,8 @@ ClassifyPixelRect* CreateStretchDefault(rstPixelType type, void*, StretchCurve* 
     return result.release();
 }
 
-ClassifyPixelRect* CreateStretchNone(rstPixelType type, double* summary, IRasterBand* band, double* noData, double* background, double* breaks) {
+ClassifyPixelRect* CreateStretchNone(rstPixelType type, double* summary, IRasterBand* band, double* noData, double* background,
+                                     double* breaks) {
     BandValues values;
     if (!values.readData(band)) return nullptr;
     if (values.isFloating) {
@@ -134,31 +136,35 @@ ClassifyPixelRect* CreateStretchMinMax(rstPixelType type, double* summary, Stret
     return makeStretch(type, values.data, stretch, noData, background);
 }
 
-ClassifyPixelRect* CreateStretchPercentMinMax(rstPixelType type, double* summary, StretchCurve* curve, void*, IRasterBand* band, double* range,
-                                              double* lowPercent, double* highPercent, double* noData, double* background, double* breaks) {
+ClassifyPixelRect* CreateStretchPercentMinMax(rstPixelType type, double* summary, StretchCurve* curve, void*, IRasterBand* band,
+                                              double* range, double* lowPercent, double* highPercent, double* noData, double* background,
+                                              double* breaks) {
     if (!lowPercent || !highPercent) return nullptr;
     ComPtr<IRasterHistogram> histogram;
     EstimateHistogram(band, &histogram);
     double cut[2];
-    if (const auto cuts = query<IRasterHistogram2>(histogram); cuts && cuts->GetValuesAt(*lowPercent, *highPercent, &cut[0], &cut[1]) == S_OK) range = cut;
+    if (const auto cuts = query<IRasterHistogram2>(histogram);
+        cuts && cuts->GetValuesAt(*lowPercent, *highPercent, &cut[0], &cut[1]) == S_OK)
+        range = cut;
     return CreateStretchMinMax(type, summary, curve, nullptr, band, range, noData, background, breaks);
 }
 
-ClassifyPixelRect* CreateStretchNStdDev(rstPixelType type, double* summary, StretchCurve* curve, void*, IRasterBand* band, double deviations,
-                                        double* noData, double* background, double* breaks) {
+ClassifyPixelRect* CreateStretchNStdDev(rstPixelType type, double* summary, StretchCurve* curve, void*, IRasterBand* band,
+                                        double deviations, double* noData, double* background, double* breaks) {
     BandValues values;
     if (!values.read(band)) return nullptr;
     if (values.isFloating) values.data = values.statistics;
     putSummary(summary, values.statistics);
     // In this order a deviation that is not a number leaves the whole range.
-    const Span stretch{std::max(values.statistics.low, values.mean - deviations * values.deviation), std::min(values.statistics.high, values.mean + deviations * values.deviation)};
+    const Span stretch{std::max(values.statistics.low, values.mean - deviations * values.deviation),
+                       std::min(values.statistics.high, values.mean + deviations * values.deviation)};
     putCurve(curve, values.data, stretch);
     putBreaks(breaks, stretch, values.statistics);
     return makeStretch(type, values.data, stretch, noData, background);
 }
 
-ClassifyPixelRect* CreateStretchHistogramEqualize(rstPixelType type, double* summary, StretchCurve* curve, int16_t* curveTable, IRasterBand* band,
-                                                  double* noData, double* background, double* breaks) {
+ClassifyPixelRect* CreateStretchHistogramEqualize(rstPixelType type, double* summary, StretchCurve* curve, int16_t* curveTable,
+                                                  IRasterBand* band, double* noData, double* background, double* breaks) {
     BandValues values;
     ComPtr<IRasterHistogram> histogram;
     if (!values.read(band) || EstimateHistogram(band, &histogram) < 0 || !histogram) return nullptr;
@@ -196,7 +202,8 @@ void ClearMask(uint8_t* mask, int32_t, int32_t rows, int32_t rowPixels) {
 }
 
 void ClearMaskNoDataBkValue(uint8_t* noDataMask, uint8_t* backgroundMask, int32_t columns, int32_t rows, int32_t rowPixels) {
-    const size_t used = std::max(columns, 0) / 32 * 4 + (columns > 0 && columns % 32 ? 4 : 0), pitch = (std::max(rowPixels, 0) + 31) / 32 * 4;
+    const size_t used = std::max(columns, 0) / 32 * 4 + (columns > 0 && columns % 32 ? 4 : 0),
+                 pitch = (std::max(rowPixels, 0) + 31) / 32 * 4;
     for (uint8_t* mask : {noDataMask, backgroundMask})
         for (int32_t row = 0; mask && row < rows; ++row) std::fill_n(mask + row * pitch, used, uint8_t(0));
 }

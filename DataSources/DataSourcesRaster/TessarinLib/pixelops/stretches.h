@@ -20,16 +20,20 @@ struct StretchCurve {  // for drawing the stretch; no gaps between the fields
 //     breaks       257 numbers, may be null: where each output level begins, then the upper end
 //     noData, background, range (2 numbers), curve of the default stretch: may be null
 extern "C" {
-TESSARIN_API ClassifyPixelRect* CreateStretchDefault(rstPixelType type, void* unused, StretchCurve* curve, void* unused2, void* unused3, double* noData, double* background);
-TESSARIN_API ClassifyPixelRect* CreateStretchNone(rstPixelType type, double* summary, IRasterBand* band, double* noData, double* background, double* breaks);
-TESSARIN_API ClassifyPixelRect* CreateStretchMinMax(rstPixelType type, double* summary, StretchCurve* curve, void* unused, IRasterBand* band, double* range,
-                                                    double* noData, double* background, double* breaks);
-TESSARIN_API ClassifyPixelRect* CreateStretchPercentMinMax(rstPixelType type, double* summary, StretchCurve* curve, void* unused, IRasterBand* band, double* range,
-                                                           double* lowPercent, double* highPercent, double* noData, double* background, double* breaks);
-TESSARIN_API ClassifyPixelRect* CreateStretchNStdDev(rstPixelType type, double* summary, StretchCurve* curve, void* unused, IRasterBand* band, double deviations,
-                                                     double* noData, double* background, double* breaks);
-TESSARIN_API ClassifyPixelRect* CreateStretchHistogramEqualize(rstPixelType type, double* summary, StretchCurve* curve, int16_t* curveTable, IRasterBand* band,
-                                                               double* noData, double* background, double* breaks);
+TESSARIN_API ClassifyPixelRect* CreateStretchDefault(rstPixelType type, void* unused, StretchCurve* curve, void* unused2, void* unused3,
+                                                     double* noData, double* background);
+TESSARIN_API ClassifyPixelRect* CreateStretchNone(rstPixelType type, double* summary, IRasterBand* band, double* noData, double* background,
+                                                  double* breaks);
+TESSARIN_API ClassifyPixelRect* CreateStretchMinMax(rstPixelType type, double* summary, StretchCurve* curve, void* unused,
+                                                    IRasterBand* band, double* range, double* noData, double* background, double* breaks);
+TESSARIN_API ClassifyPixelRect* CreateStretchPercentMinMax(rstPixelType type, double* summary, StretchCurve* curve, void* unused,
+                                                           IRasterBand* band, double* range, double* lowPercent, double* highPercent,
+                                                           double* noData, double* background, double* breaks);
+TESSARIN_API ClassifyPixelRect* CreateStretchNStdDev(rstPixelType type, double* summary, StretchCurve* curve, void* unused,
+                                                     IRasterBand* band, double deviations, double* noData, double* background,
+                                                     double* breaks);
+TESSARIN_API ClassifyPixelRect* CreateStretchHistogramEqualize(rstPixelType type, double* summary, StretchCurve* curve, int16_t* curveTable,
+                                                               IRasterBand* band, double* noData, double* background, double* breaks);
 }
 
 // Display masks, whose rows of rowPixels bits take whole 32-bit words. Both null masks and any columns are fine.

@@ -23,7 +23,8 @@ struct Surface {
         if (const auto full = raster ? nullptr : query<IRasterDataset2>(input)) full->CreateFullRaster(&raster);
         else if (const auto dataset = raster ? nullptr : query<IRasterDataset>(input)) dataset->CreateDefaultRaster(&raster);
         const auto properties = query<IRasterProps>(raster);
-        if (!properties || properties->get_Width(&width) < 0 || properties->get_Height(&height) < 0 || width < 1 || height < 1) return E_INVALIDARG;
+        if (!properties || properties->get_Width(&width) < 0 || properties->get_Height(&height) < 0 || width < 1 || height < 1)
+            return E_INVALIDARG;
         RETURN_IF_FAILED(properties->get_Extent(&extent));
         return extent ? extent->QueryCoords(&xmin, &ymin, &xmax, &ymax) : E_FAIL;
     }
@@ -83,8 +84,10 @@ HRESULT writePoints(const Surface& surface, const FileSystemPath& path, ITrackCa
             for (int32_t row = 0; row < std::min(surface.height - top, blockSize); ++row)
                 for (int32_t column = 0; column < std::min(surface.width - left, blockSize); ++column)
                     if (const size_t cell = size_t(row) * blockSize + column; plane.isValid(cell))
-                        points.push_back({surface.xmin + (left + column + 0.5) * cellWidth, surface.ymax - (top + row + 0.5) * cellHeight, plane.as<double>()[cell]});
-            RETURN_IF_FAILED(cloud->Write(int32_t(points.size()), reinterpret_cast<const double*>(points.data()), nullptr, nullptr, nullptr));
+                        points.push_back({surface.xmin + (left + column + 0.5) * cellWidth, surface.ymax - (top + row + 0.5) * cellHeight,
+                                          plane.as<double>()[cell]});
+            RETURN_IF_FAILED(
+                cloud->Write(int32_t(points.size()), reinterpret_cast<const double*>(points.data()), nullptr, nullptr, nullptr));
         }
     return cloud->Close(VARIANT_TRUE);
 }
@@ -94,7 +97,8 @@ HRESULT detectGround(const FileSystemPath& path, int32_t method, double distance
     if (HxCreateInstance(CLSID_PointCloud, cloud) < 0) return E_OUTOFMEMORY;
     RETURN_IF_FAILED(cloud->Open(BString(path), 0, nullptr));
     const auto detection = query<IGroundDetection>(cloud);
-    return detection ? detection->DetectGround(nullptr, nullptr, 0.0, method, VARIANT_FALSE, distance, VARIANT_FALSE, tracker) : E_NOINTERFACE;
+    return detection ? detection->DetectGround(nullptr, nullptr, 0.0, method, VARIANT_FALSE, distance, VARIANT_FALSE, tracker)
+                     : E_NOINTERFACE;
 }
 
 HRESULT interpolateGround(const Surface& surface, const FileSystemPath& path, const wchar_t* output, ITrackCancel* tracker) {
@@ -103,8 +107,8 @@ HRESULT interpolateGround(const Surface& surface, const FileSystemPath& path, co
     ComPtr<IUnknown> result;
     if (HxCreateInstance(CLSID_PropertySet, options) < 0 || HxCreateInstance(CLSID_PointCloudToRaster, tool) < 0) return E_OUTOFMEMORY;
     options->SetProperty(L"path"_bstr, Variant(static_cast<const wchar_t*>(path)));
-    return tool->Run(const_cast<BSTR>(output), nullptr, options.get(), surface.cellWidth(), surface.cellHeight(), 0, 0, 5.0, surface.extent.get(), 0, VARIANT_TRUE,
-                     L"NATURAL_NEIGHBOR"_bstr, 23, tracker, &result);
+    return tool->Run(const_cast<BSTR>(output), nullptr, options.get(), surface.cellWidth(), surface.cellHeight(), 0, 0, 5.0,
+                     surface.extent.get(), 0, VARIANT_TRUE, L"NATURAL_NEIGHBOR"_bstr, 23, tracker, &result);
 }
 
 }

@@ -31,7 +31,8 @@ public:
         return calls.write;
     }
     HRESULT Close(VARIANT_BOOL) override { return S_OK; }
-    HRESULT DetectGround(IUnknown*, IUnknown*, double, int32_t method, VARIANT_BOOL, double distance, VARIANT_BOOL, ITrackCancel*) override {
+    HRESULT DetectGround(IUnknown*, IUnknown*, double, int32_t method, VARIANT_BOOL, double distance, VARIANT_BOOL,
+                         ITrackCancel*) override {
         calls.method = method;
         calls.distance = distance;
         return S_OK;
@@ -39,7 +40,8 @@ public:
 };
 class ToRaster final : public ComObject<ToRaster, IPointCloudToRaster> {
 public:
-    HRESULT Run(BSTR output, IUnknown*, IPropertySet*, double, double, int32_t, int32_t, double, IEnvelope*, int32_t, VARIANT_BOOL, BSTR, int32_t, ITrackCancel*, IUnknown**) override {
+    HRESULT Run(BSTR output, IUnknown*, IPropertySet*, double, double, int32_t, int32_t, double, IEnvelope*, int32_t, VARIANT_BOOL, BSTR,
+                int32_t, ITrackCancel*, IUnknown**) override {
         calls.output = output;
         return S_OK;
     }
@@ -49,7 +51,8 @@ class Terrain : public testing::Test {
 protected:
     RegisterClass<Cloud> cloud{CLSID_PointCloud, L"PointCloud"};
     RegisterClass<ToRaster> toRaster{CLSID_PointCloudToRaster, L"PointCloudToRaster"};
-    ComPtr<IRaster> surface = makeRaster({.columns = 1500, .rows = 1100, .type = rstPixelF32, .value = [](int32_t column, int32_t, int32_t) { return column; }});
+    ComPtr<IRaster> surface = makeRaster(
+        {.columns = 1500, .rows = 1100, .type = rstPixelF32, .value = [](int32_t column, int32_t, int32_t) { return column; }});
     void SetUp() override { calls = {}; }
 };
 

@@ -13,14 +13,17 @@ constexpr int32_t binCount = 256;
 
 struct Bins {
     double scale, offset;
-    explicit Bins(const StatDescriptor& descriptor) : scale(binCount / (descriptor.maximum - descriptor.minimum)), offset(-scale * descriptor.minimum) {}
+    explicit Bins(const StatDescriptor& descriptor)
+        : scale(binCount / (descriptor.maximum - descriptor.minimum)), offset(-scale * descriptor.minimum) {}
     int32_t of(double value) const {
         const double position = value * scale + offset;
         return position > 0 ? position < binCount - 1 ? int32_t(position) : binCount - 1 : 0;  // one value only: not a number, bin 0
     }
 };
 
-bool isNoData(const StatDescriptor& descriptor, double value) { return std::isnan(value) || (descriptor.hasNoData && value == descriptor.noData); }
+bool isNoData(const StatDescriptor& descriptor, double value) {
+    return std::isnan(value) || (descriptor.hasNoData && value == descriptor.noData);
+}
 
 void readNoData(IRasterProps* properties, rstPixelType type, StatDescriptor& descriptor) {
     descriptor.hasNoData = 0;
@@ -88,7 +91,8 @@ template <class T> bool addTile(StatDescriptor& descriptor, const PixelPlane& pl
 }
 
 void finishMoments(StatDescriptor& descriptor) {
-    const double count = descriptor.pixelCount, variance = (descriptor.sumOfSquares - descriptor.sum * descriptor.sum / count) / (count - 1);
+    const double count = descriptor.pixelCount,
+                 variance = (descriptor.sumOfSquares - descriptor.sum * descriptor.sum / count) / (count - 1);
     descriptor.mean = descriptor.sum / count;
     descriptor.standardDeviation = std::sqrt(variance < 0 ? 0 : variance);  // below 0 by rounding only
     descriptor.statsDone = 1;
@@ -147,7 +151,9 @@ ValueSpan spanOf(const StatDescriptor& descriptor) {  // of pixels up to 16 bits
 void finishCounts(StatDescriptor& descriptor) {
     const auto [size, low] = spanOf(descriptor);
     const bool isByte = size == 256;
-    const auto entryOf = [&, mask = size - 1](int32_t value) { return StatValueCount{double(value), descriptor.valueCounts[value & mask]}; };
+    const auto entryOf = [&, mask = size - 1](int32_t value) {
+        return StatValueCount{double(value), descriptor.valueCounts[value & mask]};
+    };
     const auto counts = [&](const StatValueCount& entry) { return entry.count != 0 && !isNoData(descriptor, entry.value); };
     resetMoments(descriptor);
     descriptor.distinctCount = 0;
@@ -207,8 +213,13 @@ int32_t StatCalcInit(IRasterBand* band, StatDescriptor& descriptor, int32_t mode
     descriptor.tileColumn = descriptor.tileRow = 0;
     descriptor.block = nullptr;
     ComPtr<IPnt> size;
-    if (HxCreateInstance(CLSID_Pnt, size) < 0 || size->PutCoords(descriptor.tileWidth, descriptor.tileHeight) < 0 || pixels->CreatePixelBlock(size.get(), &descriptor.block) < 0) return 0;
-    descriptor.maxTableRange = std::max(saturated<int32_t>(RasterRegistry(HKEY_LOCAL_MACHINE, L"Raster\\Preferences").GetStringAsDouble(L"grid.max_table_range", 65536)), 0);
+    if (HxCreateInstance(CLSID_Pnt, size) < 0 || size->PutCoords(descriptor.tileWidth, descriptor.tileHeight) < 0
+        || pixels->CreatePixelBlock(size.get(), &descriptor.block) < 0)
+        return 0;
+    descriptor.maxTableRange =
+        std::max(saturated<int32_t>(
+                     RasterRegistry(HKEY_LOCAL_MACHINE, L"Raster\\Preferences").GetStringAsDouble(L"grid.max_table_range", 65536)),
+                 0);
     return descriptor.tileRows * descriptor.tileColumns;
 }
 
@@ -217,14 +228,17 @@ int32_t StatCalcNextTile(StatDescriptor& descriptor) {
     const auto pixels = query<IRawPixels>(descriptor.band);
     const int32_t x = descriptor.tileWidth * descriptor.tileColumn, y = descriptor.tileHeight * descriptor.tileRow;
     ComPtr<IPnt> topLeft;
-    const bool isRead = pixels && HxCreateInstance(CLSID_Pnt, topLeft) >= 0 && topLeft->PutCoords(x, y) >= 0 && pixels->Read(topLeft.get(), descriptor.block) >= 0;
+    const bool isRead = pixels && HxCreateInstance(CLSID_Pnt, topLeft) >= 0 && topLeft->PutCoords(x, y) >= 0
+                        && pixels->Read(topLeft.get(), descriptor.block) >= 0;
     const PixelPlane plane = isRead ? planeOf(descriptor.block, 0) : PixelPlane();
     if (plane && plane.values == 1) {
-        const int32_t width = std::min({descriptor.tileWidth, descriptor.width - x, plane.width}), height = std::min({descriptor.tileHeight, descriptor.height - y, plane.height});
+        const int32_t width = std::min({descriptor.tileWidth, descriptor.width - x, plane.width}),
+                      height = std::min({descriptor.tileHeight, descriptor.height - y, plane.height});
         bool goesOn = true;
         if (descriptor.mode == statCalcCounts) {
             const auto [size, low] = spanOf(descriptor);
-            const bool hasEntry = descriptor.hasNoData && descriptor.noData == std::floor(descriptor.noData) && descriptor.noData >= low && descriptor.noData < low + size;
+            const bool hasEntry = descriptor.hasNoData && descriptor.noData == std::floor(descriptor.noData) && descriptor.noData >= low
+                                  && descriptor.noData < low + size;
             const double* skipped = hasEntry ? &descriptor.valueCounts[int32_t(descriptor.noData) & (size - 1)] : nullptr;
             const double before = skipped ? *skipped : 0;
             if (size == 256) countTile<uint8_t>(descriptor, plane, width, height);

@@ -36,7 +36,8 @@ struct StatDescriptor {
     IUniqueValues* collector; // the caller's; needed by the modes that list values
 };
 
-TESSARIN_API int32_t StatCalcInit(IRasterBand* band, StatDescriptor& descriptor, int32_t mode);  // number of tiles, 0 when the band cannot be read
+// number of tiles, 0 when the band cannot be read
+TESSARIN_API int32_t StatCalcInit(IRasterBand* band, StatDescriptor& descriptor, int32_t mode);
 TESSARIN_API int32_t StatCalcNextTile(StatDescriptor& descriptor);  // 1 while tiles remain
 TESSARIN_API void StatCalcFinish(StatDescriptor& descriptor);
 

@@ -30,7 +30,8 @@ int32_t ExcludeFromDiapasones(double** bounds, int32_t** classes, int32_t boundC
     };
     for (int32_t i = 0; i + 1 < excludedRangeValues; i += 2) exclude(excludedRanges[i], excludedRanges[i + 1]);
     for (int32_t i = 0; i < excludedValueCount; ++i) exclude(excludedValues[i], excludedValues[i]);
-    std::stable_sort(events.begin(), events.end(), [](const Event& a, const Event& b) { return a.value != b.value ? a.value < b.value : a.step > b.step; });
+    std::stable_sort(events.begin(), events.end(),
+                     [](const Event& a, const Event& b) { return a.value != b.value ? a.value < b.value : a.step > b.step; });
 
     std::vector<Event> kept;
     std::vector<int32_t> newClasses{(*classes)[0]};
@@ -48,7 +49,9 @@ int32_t ExcludeFromDiapasones(double** bounds, int32_t** classes, int32_t boundC
     std::vector<double> newBounds;
     for (const Event& event : kept) {
         const bool isLast = &event == &kept.back(), isInner = !isLast && &event != &kept.front();
-        newBounds.push_back(event.isOuter && isInner ? neighbour(event.value, false) : event.step < 0 && isLast ? neighbour(event.value, true) : event.value);
+        newBounds.push_back(event.isOuter && isInner   ? neighbour(event.value, false)
+                            : event.step < 0 && isLast ? neighbour(event.value, true)
+                                                       : event.value);
     }
 
     std::free(*bounds);

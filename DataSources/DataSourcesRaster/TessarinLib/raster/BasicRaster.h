@@ -9,9 +9,9 @@ inline namespace tessarin {
 // Base of every raster. A derived class adds the identity (ComObject) and GetClassID, and may override the virtual operations.
 // One object is used by one thread at a time; several may stand over the same bands.
 class TESSARIN_API BasicRaster
-    : public Implements<FilteredRaster, RasterBandCollection, IRasterProps, IRasterEdit, IRasterDefaultProps, IRasterAnalysisProps, IRawBlocks,
-                        IRasterPrivate, IRasterImpl, IRasterAsynchronousIO, IClone, IPersist, IRasterKeyProperties, IMultidimensionalRaster2,
-                        ITransactionalRasterEdit> {
+    : public Implements<FilteredRaster, RasterBandCollection, IRasterProps, IRasterEdit, IRasterDefaultProps, IRasterAnalysisProps,
+                        IRawBlocks, IRasterPrivate, IRasterImpl, IRasterAsynchronousIO, IClone, IPersist, IRasterKeyProperties,
+                        IMultidimensionalRaster2, ITransactionalRasterEdit> {
 public:
     BasicRaster();
     ~BasicRaster() override;
@@ -40,7 +40,8 @@ public:
 
     // ISaveAs2, ISaveAsImpl
     HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) override;
-    HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition, IRasterDataset** dataset) override;
+    HRESULT SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition,
+                                IRasterDataset** dataset) override;
     HRESULT SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition, IPropertySet* options,
                                   IRasterDataset** dataset) override;
 
@@ -213,7 +214,8 @@ protected:
     HRESULT FindPixelOnBand(int32_t band, int32_t& column, int32_t& row);  // E_INVALIDARG unless the raster shows the band pixel for pixel
     HRESULT CreatePixelBlock(int32_t width, int32_t height, rstPixelType type, IPixelBlock** block);  // a plane for each band
     HRESULT PreparePixelBlock(IPixelBlock* block, IPixelBlock** onePlane);
-    HRESULT CopyPixelBlock(IPixelBlock* from, int32_t fromPlane, IPixelBlock* to, int32_t toPlane);  // converts; E_INVALIDARG when the sizes differ
+    // converts; E_INVALIDARG when the sizes differ
+    HRESULT CopyPixelBlock(IPixelBlock* from, int32_t fromPlane, IPixelBlock* to, int32_t toPlane);
 
     // Bands
     HRESULT AddBasic(IRasterBand* band, int32_t index);  // without Update
@@ -272,7 +274,8 @@ private:
     HRESULT SaveByWriter(const SaveTarget& target, IRasterFormatFactory* factory, IRasterDataset** result);
     HRESULT SaveByCopy(SaveTarget& target, bool withMask, IRasterDataset** result);
     HRESULT SaveCloudOptimized(SaveTarget& target, IRasterDataset** result);
-    HRESULT CreateTarget(const SaveTarget& target, const String& name, const wchar_t* format, bool permanent, ComPtr<IRasterDataset>& dataset);
+    HRESULT CreateTarget(const SaveTarget& target, const String& name, const wchar_t* format, bool permanent,
+                         ComPtr<IRasterDataset>& dataset);
     HRESULT Generate(IGenerateRasterHelper* helper, IRasterDataset* dataset);
     void Complete(const SaveTarget& target, IGenerateRasterHelper* helper, IRasterDataset* dataset);
     void FitToGrid();
@@ -298,5 +301,4 @@ private:
     ComPtr<IPixelBlock> transferBlock;  // between a sub-raster and the caller's block
     uint32_t noDataRevision = 0;  // counts changes of the NoData value
 };
-
 }

@@ -122,7 +122,9 @@ HRESULT BasicRasterBand::MeanCellSize(IPnt** size) {
     return answer(cell, size);
 }
 
-HRESULT BasicRasterBand::get_IsInteger(VARIANT_BOOL* integer) { return answer(asVariantBool(pixelType >= rstPixelU1 && pixelType <= rstPixelS32), integer); }
+HRESULT BasicRasterBand::get_IsInteger(VARIANT_BOOL* integer) {
+    return answer(asVariantBool(pixelType >= rstPixelU1 && pixelType <= rstPixelS32), integer);
+}
 
 HRESULT BasicRasterBand::get_SpatialReference(ISpatialReference** reference) {
     RETURN_IF_FAILED(answer(nullptr, reference));
@@ -220,13 +222,15 @@ HRESULT BasicRasterBand::put_DisplayName(BSTR text) { return lock.replace(displa
 
 HRESULT BasicRasterBand::get_BandIndex(int32_t* index) {
     RETURN_IF_FAILED(answer(-1, index));
-    return ask<IRasterBandCollection>(rasterDataset, E_FAIL, [&](IRasterBandCollection& bands) { return bands.get_BandIndex(BString(name), index); });
+    return ask<IRasterBandCollection>(rasterDataset, E_FAIL,
+                                      [&](IRasterBandCollection& bands) { return bands.get_BandIndex(BString(name), index); });
 }
 
 // IMultidimensionalDataset3, IMultidimensionalRasterDataset
 
 HRESULT BasicRasterBand::putref_MultidimensionalInfo(IMultidimensionalInfo* info) {
-    return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.putref_MultidimensionalInfo(info); });
+    return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL,
+                                         [&](auto& dataset) { return dataset.putref_MultidimensionalInfo(info); });
 }
 HRESULT BasicRasterBand::get_MultidimensionalInfo(IMultidimensionalInfo** info) {
     return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.get_MultidimensionalInfo(info); });
@@ -235,28 +239,35 @@ HRESULT BasicRasterBand::get_IsMultidimensional(VARIANT_BOOL* is) {
     return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.get_IsMultidimensional(is); });
 }
 HRESULT BasicRasterBand::ConstructQueryExpression(IMultidimensionalDefinition* definition, BSTR* whereClause) {
-    return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.ConstructQueryExpression(definition, whereClause); });
+    return ask<IMultidimensionalDataset>(rasterDataset, E_NOTIMPL,
+                                         [&](auto& dataset) { return dataset.ConstructQueryExpression(definition, whereClause); });
 }
 HRESULT BasicRasterBand::RenameVariable(BSTR oldName, BSTR newName, IPropertySet* properties) {
-    return ask<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.RenameVariable(oldName, newName, properties); });
+    return ask<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL,
+                                          [&](auto& dataset) { return dataset.RenameVariable(oldName, newName, properties); });
 }
 HRESULT BasicRasterBand::RemoveVariable(BSTR variable) {
     return ask<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.RemoveVariable(variable); });
 }
 HRESULT BasicRasterBand::AddDimension(BSTR dimension, BSTR variable, double value, IPropertySet* properties) {
-    return ask<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.AddDimension(dimension, variable, value, properties); });
+    return ask<IMultidimensionalDataset2>(rasterDataset, E_NOTIMPL,
+                                          [&](auto& dataset) { return dataset.AddDimension(dimension, variable, value, properties); });
 }
 HRESULT BasicRasterBand::AddDimension(BSTR dimension, BSTR variable, double minimum, double maximum, IPropertySet* properties) {
-    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.AddDimension(dimension, variable, minimum, maximum, properties); });
+    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) {
+        return dataset.AddDimension(dimension, variable, minimum, maximum, properties);
+    });
 }
 HRESULT BasicRasterBand::AppendSlices(IMultidimensionalDataset2* source, IStringArray* variables) {
     return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.AppendSlices(source, variables); });
 }
 HRESULT BasicRasterBand::PutVariableAttributes(BSTR variable, IPropertySet* attributes) {
-    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.PutVariableAttributes(variable, attributes); });
+    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL,
+                                          [&](auto& dataset) { return dataset.PutVariableAttributes(variable, attributes); });
 }
 HRESULT BasicRasterBand::ReplaceSlices(IMultidimensionalDataset2* source, IStringArray* variables) {
-    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.ReplaceSlices(source, variables); });
+    return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL,
+                                          [&](auto& dataset) { return dataset.ReplaceSlices(source, variables); });
 }
 HRESULT BasicRasterBand::AppendVariables(IMultidimensionalDataset2* source) {
     return ask<IMultidimensionalDataset3>(rasterDataset, E_NOTIMPL, [&](auto& dataset) { return dataset.AppendVariables(source); });

@@ -8,9 +8,9 @@ inline namespace tessarin {
 // What all bands of stored raster datasets share. A derived class fills the members when it opens its band, supplies identity (AddRef and
 // Release are InternalAddRef and InternalRelease), the four Basic operations that move pixels and whatever stays pure here.
 class TESSARIN_API BasicRasterBand
-    : public Implements<IDataset, IRasterBand, IRasterProps, IRasterDataset, IRawPixels, IRawBlocks, IGeoDataset2, INativeTypeInfo, IRasterMaskPrivate,
-                        IRasterPyramid, IRasterBandImpl, IRasterBandColormap, IRasterTransaction2, IMultidimensionalDataset3, IMultidimensionalRasterDataset,
-                        IMultidimensionalRasterBandEdit> {
+    : public Implements<IDataset, IRasterBand, IRasterProps, IRasterDataset, IRawPixels, IRawBlocks, IGeoDataset2, INativeTypeInfo,
+                        IRasterMaskPrivate, IRasterPyramid, IRasterBandImpl, IRasterBandColormap, IRasterTransaction2,
+                        IMultidimensionalDataset3, IMultidimensionalRasterDataset, IMultidimensionalRasterBandEdit> {
 public:
     BasicRasterBand();
     virtual ~BasicRasterBand();
@@ -162,11 +162,13 @@ public:
     HRESULT AlterColormap(BSTR variable, IRasterColormap* newColormap) override;
 
 protected:
-    enum Part : uint32_t { statisticsPart = 1, histogramPart = 2, colormapPart = 4 };  // loaded; shifted left by 8: the band's own, before those of variables
+    // loaded; shifted left by 8: the band's own, before those of variables
+    enum Part : uint32_t { statisticsPart = 1, histogramPart = 2, colormapPart = 4 };
 
     static double Round(double value);
     void SetNoData(double value);
-    HRESULT PreparePixelBlock(IPixelBlock* block, rstPixelType* type, IPixelBlock** prepared);  // a block of the band's own type: the given one, or one of its size
+    // a block of the band's own type: the given one, or one of its size
+    HRESULT PreparePixelBlock(IPixelBlock* block, rstPixelType* type, IPixelBlock** prepared);
     HRESULT GetVariableProperty(const wchar_t* variable, const wchar_t* property, IUnknown* fallback, IUnknown** object);
     HRESULT Dirty(uint32_t parts);  // forgets what was loaded and tells the dataset
 
@@ -197,13 +199,14 @@ protected:
 private:
     template <class T> HRESULT loadOnce(uint32_t part, ComPtr<T>& member, HRESULT (BasicRasterBand::*ofVariable)(BSTR, T**));
     template <class T> HRESULT replaceOwn(uint32_t part, ComPtr<T>& member, T* object);
-    template <class T> HRESULT choose(uint32_t part, const wchar_t* variable, const ComPtr<T>& ofVariable, HRESULT (BasicRasterBand::*own)(T**), T** result);
+    template <class T>
+    HRESULT choose(uint32_t part, const wchar_t* variable, const ComPtr<T>& ofVariable, HRESULT (BasicRasterBand::*own)(T**), T** result);
     template <class Array, class T> HRESULT findInVariable(const wchar_t* variable, const wchar_t* property, ComPtr<T>& found);
-    template <class Array, class T> HRESULT storeInVariable(const wchar_t* variable, const wchar_t* property, const GUID& arrayClass, uint32_t part, T* object);
+    template <class Array, class T>
+    HRESULT storeInVariable(const wchar_t* variable, const wchar_t* property, const GUID& arrayClass, uint32_t part, T* object);
     HRESULT variableProperties(const wchar_t* variable, bool toChange, ComPtr<IPropertySet>& properties);
     HRESULT finishRead(HRESULT read, rstPixelType type, IPixelBlock* prepared, IPixelBlock* block);
     HRESULT prepareWrite(IPixelBlock* block, ComPtr<IPixelBlock>& prepared);
     ComPtr<IRasterEditStore> pendingEdits() const;  // empty when there are none
 };
-
 }

@@ -35,8 +35,12 @@ template <class T> HRESULT BasicRasterBand::loadOnce(uint32_t part, ComPtr<T>& m
     return S_OK;
 }
 
-HRESULT BasicRasterBand::InitializeStats() { return loadOnce<IRasterStatistics>(statisticsPart, statistics, &BasicRasterBand::get_Statistics); }
-HRESULT BasicRasterBand::InitializeHistogram() { return loadOnce<IRasterHistogram>(histogramPart, histogram, &BasicRasterBand::get_Histogram); }
+HRESULT BasicRasterBand::InitializeStats() {
+    return loadOnce<IRasterStatistics>(statisticsPart, statistics, &BasicRasterBand::get_Statistics);
+}
+HRESULT BasicRasterBand::InitializeHistogram() {
+    return loadOnce<IRasterHistogram>(histogramPart, histogram, &BasicRasterBand::get_Histogram);
+}
 HRESULT BasicRasterBand::InitializeColormap() { return loadOnce<IRasterColormap>(colormapPart, colormap, &BasicRasterBand::get_Colormap); }
 
 template <class T> HRESULT BasicRasterBand::replaceOwn(uint32_t part, ComPtr<T>& member, T* object) {
@@ -115,9 +119,15 @@ HRESULT BasicRasterBand::CreateStatistics(IRasterStatistics** result) {
 }
 
 HRESULT BasicRasterBand::get_StatsHistogram(IStatsHistogram** estimate) { return answer(lock.copy(statsHistogram), estimate); }
-HRESULT BasicRasterBand::putref_StatsHistogram(IUnknown* estimate) { return lock.replace(statsHistogram, query<IStatsHistogram>(estimate)), S_OK; }
-HRESULT BasicRasterBand::get_AnalysisStatsHistogram(IStatsHistogram** estimate) { return answer(lock.copy(analysisStatsHistogram), estimate); }
-HRESULT BasicRasterBand::putref_AnalysisStatsHistogram(IUnknown* estimate) { return lock.replace(analysisStatsHistogram, query<IStatsHistogram>(estimate)), S_OK; }
+HRESULT BasicRasterBand::putref_StatsHistogram(IUnknown* estimate) {
+    return lock.replace(statsHistogram, query<IStatsHistogram>(estimate)), S_OK;
+}
+HRESULT BasicRasterBand::get_AnalysisStatsHistogram(IStatsHistogram** estimate) {
+    return answer(lock.copy(analysisStatsHistogram), estimate);
+}
+HRESULT BasicRasterBand::putref_AnalysisStatsHistogram(IUnknown* estimate) {
+    return lock.replace(analysisStatsHistogram, query<IStatsHistogram>(estimate)), S_OK;
+}
 
 // Of a variable
 
@@ -151,7 +161,8 @@ HRESULT BasicRasterBand::GetVariableProperty(const wchar_t* variable, const wcha
     return *object ? S_OK : S_FALSE;
 }
 
-template <class Array, class T> HRESULT BasicRasterBand::findInVariable(const wchar_t* variable, const wchar_t* property, ComPtr<T>& found) {
+template <class Array, class T>
+HRESULT BasicRasterBand::findInVariable(const wchar_t* variable, const wchar_t* property, ComPtr<T>& found) {
     ComPtr<IUnknown> object;
     if (GetVariableProperty(variable, property, nullptr, &object) != S_OK) return S_FALSE;
     const auto elements = query<Array>(object);
@@ -163,7 +174,8 @@ template <class Array, class T> HRESULT BasicRasterBand::findInVariable(const wc
 }
 
 // The band's own object goes before that of a variable unless the variable was named.
-template <class T> HRESULT BasicRasterBand::choose(uint32_t part, const wchar_t* variable, const ComPtr<T>& ofVariable, HRESULT (BasicRasterBand::*get)(T**), T** result) {
+template <class T> HRESULT BasicRasterBand::choose(uint32_t part, const wchar_t* variable, const ComPtr<T>& ofVariable,
+                                                   HRESULT (BasicRasterBand::*get)(T**), T** result) {
     if (lock.copy(flags) & own(part) && (!ofVariable || isEveryVariable(variable))) return (this->*get)(result);
     return ofVariable ? answer(ofVariable, result) : S_FALSE;
 }
@@ -193,8 +205,8 @@ HRESULT BasicRasterBand::get_Colormap(BSTR variable, IRasterColormap** result) {
 }
 
 // S_FALSE: the data have no variables, so the object is to become the band's own.
-template <class Array, class T>
-HRESULT BasicRasterBand::storeInVariable(const wchar_t* variable, const wchar_t* property, const GUID& arrayClass, uint32_t part, T* object) {
+template <class Array, class T> HRESULT BasicRasterBand::storeInVariable(const wchar_t* variable, const wchar_t* property,
+                                                                         const GUID& arrayClass, uint32_t part, T* object) {
     ComPtr<Array> created;
     RETURN_IF_FAILED(HxCreateInstance(arrayClass, created));
     ComPtr<IUnknown> stored;
@@ -210,12 +222,14 @@ HRESULT BasicRasterBand::storeInVariable(const wchar_t* variable, const wchar_t*
 }
 
 HRESULT BasicRasterBand::AlterStatistics(BSTR variable, IRasterStatistics* newStatistics) {
-    const HRESULT hr = storeInVariable<IRasterStatisticsArray>(variable, L"Statistics", CLSID_RasterStatisticsArray, statisticsPart, newStatistics);
+    const HRESULT hr = storeInVariable<IRasterStatisticsArray>(variable, L"Statistics", CLSID_RasterStatisticsArray, statisticsPart,
+                                                               newStatistics);
     return hr == S_FALSE ? AlterStatistics(newStatistics) : hr;
 }
 
 HRESULT BasicRasterBand::AlterHistogram(BSTR variable, IRasterHistogram* newHistogram) {
-    const HRESULT hr = storeInVariable<IRasterHistogramArray>(variable, L"Histograms", CLSID_RasterHistogramArray, histogramPart, newHistogram);
+    const HRESULT hr = storeInVariable<IRasterHistogramArray>(variable, L"Histograms", CLSID_RasterHistogramArray, histogramPart,
+                                                              newHistogram);
     return hr == S_FALSE ? AlterHistogram(newHistogram) : hr;
 }
 
@@ -267,8 +281,8 @@ HRESULT BasicRasterBand::ComputeNoDataValue(VARIANT* value) {
     get_Statistics(&known);
     int32_t skippedColumns = 0, skippedRows = 0;
     double minimum = 0.0, maximum = 0.0;
-    if (known && SUCCEEDED(known->get_SkipFactorX(&skippedColumns)) && SUCCEEDED(known->get_SkipFactorY(&skippedRows)) && skippedColumns == 1 && skippedRows == 1
-        && SUCCEEDED(known->get_Minimum(&minimum)) && SUCCEEDED(known->get_Maximum(&maximum)))
+    if (known && SUCCEEDED(known->get_SkipFactorX(&skippedColumns)) && SUCCEEDED(known->get_SkipFactorY(&skippedRows))
+        && skippedColumns == 1 && skippedRows == 1 && SUCCEEDED(known->get_Minimum(&minimum)) && SUCCEEDED(known->get_Maximum(&maximum)))
         ::ComputeNoDataValue(pixelType, minimum, maximum, value);
     return value->vt == VT_EMPTY ? ::GetNoDataValue(pixelType, value) : S_OK;
 }

@@ -44,7 +44,8 @@ HRESULT BasicRaster::Assign(IClone* source) {
         operation->get_PixelFilter(&pixelFilter);
         // Preparing such a filter for one raster would spoil it for the other.
         ComPtr<IPixelFilter> own;
-        if (query<IPixelFilterPreparation>(pixelFilter) && SUCCEEDED(CloneAs<IPixelFilter>(pixelFilter.get(), &own)) && own) pixelFilter = own;
+        if (query<IPixelFilterPreparation>(pixelFilter) && SUCCEEDED(CloneAs<IPixelFilter>(pixelFilter.get(), &own)) && own)
+            pixelFilter = own;
     }
     if (auto raster = query<IRaster2>(source)) {
         raster->get_GeodataXform(&geodataXform);
@@ -106,7 +107,8 @@ HRESULT BasicRaster::CopyProperties(IRaster* other) {
         switches->get_Resampling(&resampling);
         switches->get_IgnoreXform(&ignoreXform);
     }
-    if (auto multidimensional = query<IMultidimensionalRaster>(other)) multidimensional->get_MultidimensionalDefinition(&multidimensionalDefinition);
+    if (auto multidimensional = query<IMultidimensionalRaster>(other))
+        multidimensional->get_MultidimensionalDefinition(&multidimensionalDefinition);
     multidimensionalInfo.reset();
     slices.reset();
     return Invalidate();

@@ -190,7 +190,8 @@ HRESULT BasicRasterDataset::Create() {
         band->get_RepresentationType(&type);
         return type == rstRepresentationContinuous;
     };
-    if ((method == rstResampleBilinear || method == rstResampleCubic) && !std::all_of(bands.begin(), bands.end(), isContinuous)) method = rstResampleNearest;
+    if ((method == rstResampleBilinear || method == rstResampleCubic) && !std::all_of(bands.begin(), bands.end(), isContinuous))
+        method = rstResampleNearest;
     return BuildPyramid(-1, method);
 }
 
@@ -241,12 +242,21 @@ HRESULT BasicRasterDataset::get_PixelConverter(IPixelConverter** converter) { re
 HRESULT BasicRasterDataset::putref_PixelConverter(IPixelConverter* converter) { return lock.replace(pixelConverter, converter), S_OK; }
 
 static norvRasterCompressionType compressionOf(const wchar_t* name) {
-    static constexpr std::pair<const wchar_t*, norvRasterCompressionType> types[] = {
-        {L"LZ77", norvCompressionLZ77}, {L"JPEG", norvCompressionJPEG}, {L"JPEG2000", norvCompressionJPEG2000}, {L"PackBits", norvCompressionPackBits},
-        {L"LZW", norvCompressionLZW}, {L"Run-Length Encoding (Norv)", norvCompressionRLE}, {L"RLE", norvCompressionRLE},
-        {L"CCITT Group 3", norvCompressionCCITTG3}, {L"CCITT Group 4", norvCompressionCCITTG4}, {L"JPEG_YCBCR", norvCompressionJPEGYCbCr},
-        {L"LERC", norvCompressionLERC}, {L"LERC2D", norvCompressionLERC}, {L"DEFLATE", norvCompressionDeflate}};
-    const auto found = std::find_if(std::begin(types), std::end(types), [&](const auto& type) { return CompareNoCase(type.first, name) == 0; });
+    static constexpr std::pair<const wchar_t*, norvRasterCompressionType> types[] = {{L"LZ77", norvCompressionLZ77},
+                                                                                     {L"JPEG", norvCompressionJPEG},
+                                                                                     {L"JPEG2000", norvCompressionJPEG2000},
+                                                                                     {L"PackBits", norvCompressionPackBits},
+                                                                                     {L"LZW", norvCompressionLZW},
+                                                                                     {L"Run-Length Encoding (Norv)", norvCompressionRLE},
+                                                                                     {L"RLE", norvCompressionRLE},
+                                                                                     {L"CCITT Group 3", norvCompressionCCITTG3},
+                                                                                     {L"CCITT Group 4", norvCompressionCCITTG4},
+                                                                                     {L"JPEG_YCBCR", norvCompressionJPEGYCbCr},
+                                                                                     {L"LERC", norvCompressionLERC},
+                                                                                     {L"LERC2D", norvCompressionLERC},
+                                                                                     {L"DEFLATE", norvCompressionDeflate}};
+    const auto found = std::find_if(std::begin(types), std::end(types),
+                                    [&](const auto& type) { return CompareNoCase(type.first, name) == 0; });
     return found == std::end(types) ? norvCompressionNone : found->second;
 }
 

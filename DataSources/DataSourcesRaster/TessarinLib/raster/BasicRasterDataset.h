@@ -10,9 +10,9 @@ inline namespace tessarin {
 // operations that stay pure here (full name, category, deleting and renaming, altering the place, and the road of the pixels) and
 // may override any other.
 class TESSARIN_API BasicRasterDataset
-    : public Implements<RasterBandCollection, IDataset, IRasterDataset3, IRasterDataset4, IRasterPyramid4, INativeTypeInfo, IMetadata, IMetadataEdit,
-                        IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterDatasetImpl, IPixelConversion, IRasterDatasetInfo, IRawBlocks, IRasterDatasetPrivate,
-                        IRasterKeyProperties> {
+    : public Implements<RasterBandCollection, IDataset, IRasterDataset3, IRasterDataset4, IRasterPyramid4, INativeTypeInfo, IMetadata,
+                        IMetadataEdit, IGeoDataset2, IGeoDatasetSchemaEdit2, IRasterDatasetImpl, IPixelConversion, IRasterDatasetInfo,
+                        IRawBlocks, IRasterDatasetPrivate, IRasterKeyProperties> {
 public:
     BasicRasterDataset();
     virtual ~BasicRasterDataset();
@@ -139,8 +139,10 @@ public:
 
     // ISaveAs2, ISaveAsImpl
     HRESULT CanSaveAs(BSTR format, VARIANT_BOOL* can) override;
-    HRESULT SaveAsRasterDataset(BSTR newName, IWorkspace* target, BSTR format, IRasterStorageDef* definition, IRasterDataset** dataset) override;
-    HRESULT SaveAsRasterDatasetEx(BSTR newName, IWorkspace* target, BSTR format, IRasterStorageDef* definition, IPropertySet* options, IRasterDataset** dataset) override;
+    HRESULT SaveAsRasterDataset(BSTR newName, IWorkspace* target, BSTR format, IRasterStorageDef* definition,
+                                IRasterDataset** dataset) override;
+    HRESULT SaveAsRasterDatasetEx(BSTR newName, IWorkspace* target, BSTR format, IRasterStorageDef* definition, IPropertySet* options,
+                                  IRasterDataset** dataset) override;
 
 protected:
     // The block itself when it is large enough, else a larger one with the same pixels at its top left.
@@ -164,7 +166,8 @@ protected:
     // Parts of the metadata document.
     HRESULT UpdateBBoxInfo(IXmlPropertySet* document);
     HRESULT UpdateBandProps(IXmlPropertySet* document, int32_t bitsPerValue, String unit);
-    HRESULT UpdateAxisDimension(IXmlPropertySet* document, const wchar_t* axis, int32_t size, double resolution, const wchar_t* unit);  // "002" columns, "001" rows
+    // "002" columns, "001" rows
+    HRESULT UpdateAxisDimension(IXmlPropertySet* document, const wchar_t* axis, int32_t size, double resolution, const wchar_t* unit);
     String GetNoDataValueString();
     String GetSourceTypeString(rstRepresentationType type) const;
     String PixelTypeToString(rstPixelType type) const;
@@ -196,5 +199,4 @@ private:
     ComPtr<IRasterBand> bandAt(int32_t index) const;  // empty outside the list
     template <class I> ComPtr<I> fullNameAs();
 };
-
 }

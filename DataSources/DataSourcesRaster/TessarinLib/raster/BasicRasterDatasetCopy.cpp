@@ -46,14 +46,17 @@ HRESULT BasicRasterDataset::createNativeRaster(IRaster** raster) {
 
 // ISaveAs2, ISaveAsImpl
 
-HRESULT BasicRasterDataset::CanSaveAs(BSTR format, VARIANT_BOOL* can) { return formatCatalogue ? formatCatalogue->CanSaveAs(format, can) : E_FAIL; }
+HRESULT BasicRasterDataset::CanSaveAs(BSTR format, VARIANT_BOOL* can) {
+    return formatCatalogue ? formatCatalogue->CanSaveAs(format, can) : E_FAIL;
+}
 
-HRESULT BasicRasterDataset::SaveAsRasterDataset(BSTR newName, IWorkspace* target, BSTR format, IRasterStorageDef* definition, IRasterDataset** dataset) {
+HRESULT BasicRasterDataset::SaveAsRasterDataset(BSTR newName, IWorkspace* target, BSTR format, IRasterStorageDef* definition,
+                                                IRasterDataset** dataset) {
     return SaveAsRasterDatasetEx(newName, target, format, definition, nullptr, dataset);
 }
 
-HRESULT BasicRasterDataset::SaveAsRasterDatasetEx(BSTR newName, IWorkspace* target, BSTR format, IRasterStorageDef* definition, IPropertySet* options,
-                                                  IRasterDataset** dataset) {
+HRESULT BasicRasterDataset::SaveAsRasterDatasetEx(BSTR newName, IWorkspace* target, BSTR format, IRasterStorageDef* definition,
+                                                  IPropertySet* options, IRasterDataset** dataset) {
     RETURN_IF_FAILED(answer(nullptr, dataset));
     if (!format) return E_INVALIDARG;
     ComPtr<IRaster> raster;
@@ -122,7 +125,8 @@ HRESULT BasicRasterDataset::CopyTo(BSTR folder, int16_t asFunction, IDataset** d
     ComPtr<IDataset> copy;
     RETURN_IF_FAILED(RasterUtil::OpenRasterWorkspace(folder, &target));
     ComPtr<IRasterDataset> existing;
-    if (const auto opener = query<IRasterWorkspace>(target); opener && SUCCEEDED(opener->OpenRasterDataset(BString(fileName), &existing)) && existing)
+    if (const auto opener = query<IRasterWorkspace>(target);
+        opener && SUCCEEDED(opener->OpenRasterDataset(BString(fileName), &existing)) && existing)
         return answer(query<IDataset>(existing), dataset);
 
     VARIANT_BOOL canCopy = VARIANT_FALSE;
@@ -179,7 +183,8 @@ HRESULT BasicRasterDataset::CreateAttributeTableName(BSTR* tableName, IWorkspace
     SplitPath(path, folder, file);
     BString format;
     RETURN_IF_FAILED(get_Format(&format));
-    const wchar_t* const factoryName = format == L"GRID" ? L"norvDataSourcesFile.DravelWorkspaceFactory.1" : L"norvDataSourcesFile.ShapefileWorkspaceFactory.1";
+    const wchar_t* const factoryName = format == L"GRID" ? L"norvDataSourcesFile.DravelWorkspaceFactory.1"
+                                                         : L"norvDataSourcesFile.ShapefileWorkspaceFactory.1";
     ComPtr<IWorkspaceFactory> factory;
     RETURN_IF_FAILED(HxCreateInstance(factoryName, IWorkspaceFactory::iid, reinterpret_cast<void**>(&factory)));
     RETURN_IF_FAILED(factory->OpenFromFile(BString(folder), 0, tableWorkspace));

@@ -38,8 +38,9 @@ struct DocumentWriter {
 
 const wchar_t* truth(bool value) { return value ? L"TRUE" : L"FALSE"; }
 
-int32_t bitsPerValue(rstPixelType type) { return type >= rstPixelU1 && type <= rstPixelU4 ? 1 << type : 8 * bytesPerPixel(elementType(type)); }
-
+int32_t bitsPerValue(rstPixelType type) {
+    return type >= rstPixelU1 && type <= rstPixelU4 ? 1 << type : 8 * bytesPerPixel(elementType(type));
+}
 }
 
 // The document belongs to the dataset's name
@@ -134,7 +135,9 @@ HRESULT BasicRasterDataset::Synchronize(IPropertySet* document, norvMetadataSync
     const auto resolution = [&](double length, int32_t cells) { return box.IsEmpty() || cells < 1 ? 0.0 : length / cells; };
 
     DocumentWriter writer{xml.get()};
-    const auto item = [&](BSTR itemName, const wchar_t* value) { writer.run([&] { return items->Write(xml.get(), itemName, Variant(value)); }); };
+    const auto item = [&](BSTR itemName, const wchar_t* value) {
+        writer.run([&] { return items->Write(xml.get(), itemName, Variant(value)); });
+    };
     item(L"DatasetName"_bstr, WithoutSecrets(String(shownName)));
     item(L"DatasetLocation"_bstr, WithoutSecrets(String(location)));
     item(L"GeoForm"_bstr, L"raster digital data");
@@ -169,7 +172,9 @@ HRESULT BasicRasterDataset::Synchronize(IPropertySet* document, norvMetadataSync
         if (table) writer.run([&] { return synchronizer->WriteBandTable(table.get(), i, document); });
     }
     const bool isGrid = CompareNoCase(String(format).Left(4), L"GRID") == 0;
-    writer.setCode(L"contInfo/ImgDesc/contentTyp/ContentTypCd", representation == rstRepresentationThematic ? L"002" : isGrid ? L"003" : L"001");
+    writer.setCode(L"contInfo/ImgDesc/contentTyp/ContentTypCd", representation == rstRepresentationThematic ? L"002"
+                                                                : isGrid                                    ? L"003"
+                                                                                                            : L"001");
     writer.run([&] { return UpdateBandProps(xml.get(), depth, unit); });
     writer.put(GENERAL L"Format", format);
     writer.put(GENERAL L"HasPyramids", truth(hasPyramids == VARIANT_TRUE));
@@ -186,7 +191,9 @@ HRESULT BasicRasterDataset::UpdateBBoxInfo(IXmlPropertySet* document) {
     DocumentWriter writer{document};
     const WKSEnvelope box = cornersOf(lock.copy(extent).get());
     if (box.IsEmpty()) return FAILED(writer.status) ? writer.status : S_FALSE;
-    const auto position = [&](const wchar_t* element, double x, double y) { writer.put(text(GEORECT L"%s/pos", element), text(L"%f %f", x, y)); };
+    const auto position = [&](const wchar_t* element, double x, double y) {
+        writer.put(text(GEORECT L"%s/pos", element), text(L"%f %f", x, y));
+    };
     position(L"cornerPts[0]", box.xmin, box.ymin);
     position(L"cornerPts[1]", box.xmin, box.ymax);
     position(L"cornerPts[2]", box.xmax, box.ymax);
@@ -195,7 +202,8 @@ HRESULT BasicRasterDataset::UpdateBBoxInfo(IXmlPropertySet* document) {
     return writer.status;
 }
 
-HRESULT BasicRasterDataset::UpdateAxisDimension(IXmlPropertySet* document, const wchar_t* axis, int32_t size, double resolution, const wchar_t* unit) {
+HRESULT BasicRasterDataset::UpdateAxisDimension(IXmlPropertySet* document, const wchar_t* axis, int32_t size, double resolution,
+                                                const wchar_t* unit) {
     DocumentWriter writer{document};
     const String path = text(GEORECT L"axisDimension[@type='%s']", axis);
     int32_t count = 0;
@@ -241,12 +249,15 @@ String BasicRasterDataset::GetNoDataValueString() {
     return value.IsNumeric() ? text(L"%.8g", double(value)) : L"";
 }
 
-String BasicRasterDataset::GetSourceTypeString(rstRepresentationType type) const { return type == rstRepresentationContinuous ? L"continuous" : L"discrete"; }
+String BasicRasterDataset::GetSourceTypeString(rstRepresentationType type) const {
+    return type == rstRepresentationContinuous ? L"continuous" : L"discrete";
+}
 
 String BasicRasterDataset::PixelTypeToString(rstPixelType type) const {
-    static constexpr const wchar_t* names[] = {L"unsigned integer", L"unsigned integer", L"unsigned integer", L"unsigned integer", L"signed integer",
-                                               L"unsigned integer", L"signed integer",   L"unsigned integer", L"signed integer",   L"floating point",
-                                               L"double precision", L"complex",          L"double complex",   L"integer complex",  L"integer complex"};
+    static constexpr const wchar_t* names[] = {L"unsigned integer", L"unsigned integer", L"unsigned integer", L"unsigned integer",
+                                               L"signed integer",   L"unsigned integer", L"signed integer",   L"unsigned integer",
+                                               L"signed integer",   L"floating point",   L"double precision", L"complex",
+                                               L"double complex",   L"integer complex",  L"integer complex"};
     return type < 0 ? L"unknown" : type < int32_t(std::size(names)) ? names[type] : L"raw";
 }
 

@@ -21,7 +21,9 @@ ComPtr<IArray> templatesIn(const VARIANT& value) {
 template <class T> std::pair<const T*, int32_t> elementsOf(const Variant& list) {
     void* data = nullptr;
     int32_t last = -1;
-    if (SAFEARRAY* array = list.Array(); array && SUCCEEDED(SafeArrayGetUBound(array, 1, &last)) && SUCCEEDED(SafeArrayAccessData(array, &data))) SafeArrayUnaccessData(array);
+    if (SAFEARRAY* array = list.Array();
+        array && SUCCEEDED(SafeArrayGetUBound(array, 1, &last)) && SUCCEEDED(SafeArrayAccessData(array, &data)))
+        SafeArrayUnaccessData(array);
     return {static_cast<const T*>(data), data ? last + 1 : 0};
 }
 
@@ -105,13 +107,16 @@ HRESULT BasicRasterDataset::SetBandProperty(BSTR key, int32_t band, VARIANT) {
 HRESULT BasicRasterDataset::RemoveBandProperty(BSTR, int32_t) { return E_NOTIMPL; }
 HRESULT BasicRasterDataset::GetAllBandProperties(int32_t, IStringArray**, IVariantArray**) { return E_NOTIMPL; }
 
-HRESULT BasicRasterDataset::PutFunctionTemplates(IArray* templates) { return SetProperty(L"FunctionTemplates"_bstr, Variant(static_cast<IUnknown*>(templates))); }
+HRESULT BasicRasterDataset::PutFunctionTemplates(IArray* templates) {
+    return SetProperty(L"FunctionTemplates"_bstr, Variant(static_cast<IUnknown*>(templates)));
+}
 
 HRESULT BasicRasterDataset::GetFunctionTemplates(IArray** templates) {
     RETURN_IF_FAILED(answer(nullptr, templates));
     Variant json;
     GetProperty(L"FunctionTemplates"_bstr, json.Out());
-    return json.IsText() && !json.Text().IsEmpty() ? LoadFunctionTemplates(json.Text(), templates) : S_FALSE;  // an empty text: none were put
+    // an empty text: none were put
+    return json.IsText() && !json.Text().IsEmpty() ? LoadFunctionTemplates(json.Text(), templates) : S_FALSE;
 }
 
 HRESULT BasicRasterDataset::EstimateABPP(int32_t* bits) {

@@ -151,9 +151,10 @@ TEST(BasicRasterDataset, KeepsKeyProperties) {
 }
 
 TEST(BasicRasterDataset, EstimatesTheBitsInUse) {
-    const struct { rstPixelType type; double minimum, maximum; HRESULT status; int32_t bits; } cases[] = {
-        {rstPixelU8, -5, 7, S_OK, 8},       {rstPixelU16, 0, 4095, S_OK, 12}, {rstPixelU16, 0, 256, S_OK, 8},        {rstPixelU16, 1, 1, S_OK, 0},
-        {rstPixelU16, -1, 4095, S_FALSE, 0}, {rstPixelF32, 0, 1.5, S_FALSE, 0}, {rstPixelF32, 0, INFINITY, S_FALSE, 0}, {rstPixelU16, 5, 4, S_FALSE, 0}};
+    const struct { rstPixelType type; double minimum, maximum; HRESULT status; int32_t bits;
+    } cases[] = {{rstPixelU8, -5, 7, S_OK, 8},           {rstPixelU16, 0, 4095, S_OK, 12},    {rstPixelU16, 0, 256, S_OK, 8},
+                 {rstPixelU16, 1, 1, S_OK, 0},           {rstPixelU16, -1, 4095, S_FALSE, 0}, {rstPixelF32, 0, 1.5, S_FALSE, 0},
+                 {rstPixelF32, 0, INFINITY, S_FALSE, 0}, {rstPixelU16, 5, 4, S_FALSE, 0}};
     for (const auto& c : cases) {
         const auto dataset = makeObject<TestDataset>(1, c.type);
         ComPtr<IRasterStatistics> statistics;
@@ -266,7 +267,8 @@ TEST(BasicRasterDataset, WritesValuesAsText) {
 
 TEST(BasicRasterDataset, CopiesItselfIntoAnother) {
     const auto source = makeDataset({.columns = 3, .rows = 2, .type = rstPixelS16, .left = 10, .bottom = 20, .wkid = 32632});
-    const auto target = makeDataset({.columns = 3, .rows = 2, .type = rstPixelS16, .left = 10, .bottom = 20, .value = [](int, int, int) { return 0.0; }});
+    const auto target = makeDataset(
+        {.columns = 3, .rows = 2, .type = rstPixelS16, .left = 10, .bottom = 20, .value = [](int, int, int) { return 0.0; }});
     ASSERT_EQ(query<IRasterDatasetImpl>(source)->CopyRasterDataset(target.get()), S_OK);
     EXPECT_EQ(pixels(target.get()), "0 1 2 / 10 11 12");
     ComPtr<ISpatialReference> reference;

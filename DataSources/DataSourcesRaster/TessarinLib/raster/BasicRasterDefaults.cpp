@@ -93,7 +93,8 @@ HRESULT BasicRaster::put_NoDataValue(VARIANT value) {
     if (value.vt & VT_ARRAY) {
         SAFEARRAY* array = value.vt & VT_BYREF ? *value.pparray : value.parray;
         int32_t first = 0, last = -1;
-        if (SafeArrayGetDim(array) != 1 || FAILED(SafeArrayGetLBound(array, 1, &first)) || FAILED(SafeArrayGetUBound(array, 1, &last)) || last < first) {
+        if (SafeArrayGetDim(array) != 1 || FAILED(SafeArrayGetLBound(array, 1, &first)) || FAILED(SafeArrayGetUBound(array, 1, &last))
+            || last < first) {
             RasterBandCollection::ComputeNoDataValue();
             return E_INVALIDARG;
         }
@@ -179,7 +180,8 @@ HRESULT BasicRaster::UpdateDefaultProperties(VARIANT_BOOL takeFirstBand, VARIANT
         }
     }
     const WKSEnvelope box = cornersOf(extent.get());
-    if (width != oldWidth || height != oldHeight || box.xmin != oldBox.xmin || box.ymin != oldBox.ymin || box.xmax != oldBox.xmax || box.ymax != oldBox.ymax)
+    if (width != oldWidth || height != oldHeight || box.xmin != oldBox.xmin || box.ymin != oldBox.ymin || box.xmax != oldBox.xmax
+        || box.ymax != oldBox.ymax)
         Invalidate();
 
     externalIO.reset();

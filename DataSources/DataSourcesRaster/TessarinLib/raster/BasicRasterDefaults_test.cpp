@@ -56,7 +56,8 @@ Variant arrayOf(const std::vector<double>& numbers) {
 }
 
 TEST(BasicRasterDefaults, ChoosesCellsFromItsBands) {
-    const auto fine = makeDataset({.columns = 10, .rows = 10, .cellSize = 10}), coarse = makeDataset({.columns = 3, .rows = 3, .cellSize = 30});
+    const auto fine = makeDataset({.columns = 10, .rows = 10, .cellSize = 10}),
+               coarse = makeDataset({.columns = 3, .rows = 3, .cellSize = 30});
     const struct { norvCellsizeType type; const char* grid; } cases[] = {
         {norvCellsizeLargest, "4 4: 0 0 100 100"},  // 30 does not fit: cells of 25
         {norvCellsizeSmallest, "10 10: 0 0 100 100"},

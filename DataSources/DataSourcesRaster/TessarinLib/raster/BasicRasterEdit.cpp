@@ -34,7 +34,8 @@ HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
         ComPtr<IPnt> size;
         double x = 0, y = 0;
         if (!properties || FAILED(properties->get_PixelType(&type)) || type != pixelType) return S_FALSE;
-        if (FAILED(properties->MeanCellSize(&size)) || !size || FAILED(size->QueryCoords(&x, &y)) || !same(cellX, x) || !same(cellY, y)) return S_FALSE;
+        if (FAILED(properties->MeanCellSize(&size)) || !size || FAILED(size->QueryCoords(&x, &y)) || !same(cellX, x) || !same(cellY, y))
+            return S_FALSE;
     }
     *can = VARIANT_TRUE;
     return S_OK;
@@ -64,7 +65,8 @@ HRESULT BasicRaster::Write(IPnt* topLeft, IPixelBlock* block) {
         DropPixelCache();
         ComPtr<IRasterDataset> dataset;
         get_RasterDataset(&dataset);
-        if (auto blocks = query<IRasterDataset3>(dataset)) return blocks->WriteRasterBlock(topLeft, query<IRaster>(this).get(), 1, converted.get());
+        if (auto blocks = query<IRasterDataset3>(dataset))
+            return blocks->WriteRasterBlock(topLeft, query<IRaster>(this).get(), 1, converted.get());
         return WriteExternal(topLeft, converted.get());
     });
 }
@@ -164,7 +166,8 @@ HRESULT BasicRaster::FindPixelOnBand(int32_t band, int32_t& column, int32_t& row
     ComPtr<ISpatialReference> own, native;
     get_SpatialReference(&own);
     if (const auto place = query<IGeoDataset2>(bands[band])) place->get_NativeSpatialReference(&native);
-    if (own && native && !isUnknown(own.get()) && !isUnknown(native.get()) && !IsEqualLeftLongitudeNoNames(own.get(), native.get())) return E_INVALIDARG;
+    if (own && native && !isUnknown(own.get()) && !isUnknown(native.get()) && !IsEqualLeftLongitudeNoNames(own.get(), native.get()))
+        return E_INVALIDARG;
     const auto differs = [](double scale, int32_t count) { return !(std::fabs(scale - 1) * count <= 0.05); };
     const auto isWhole = [](double position) { return std::fabs(position) < 1e9 && position == std::round(position); };
     if (differs(grid.scaleX, width) || differs(grid.scaleY, height) || !isWhole(grid.column) || !isWhole(grid.row)) return E_INVALIDARG;
@@ -203,7 +206,8 @@ HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
         RETURN_IF_FAILED(numbersOf(value, count, numbers));
         ComPtr<IPixelBlock> work;
         RETURN_IF_FAILED(makeBlock(1, 2, 2, pixelType, work));
-        if (extent && (column < 0 || row < 0 || column >= width || row >= height)) return S_OK;  // whatever lies beside the raster stays as it is
+        // whatever lies beside the raster stays as it is
+        if (extent && (column < 0 || row < 0 || column >= width || row >= height)) return S_OK;
         std::vector<ComPtr<IPnt>> corners(static_cast<size_t>(count));  // all of them before the first edit
         for (int32_t i = 0; i < count; ++i) {
             int32_t left = 0, top = 0;
@@ -290,11 +294,13 @@ HRESULT BasicRaster::ReadEdit(IPnt* topLeft, IPixelBlock* block) {
         BandGrid grid;
         if (!transaction || !pixels || FindOnBand(band, grid) != S_OK) return S_FALSE;
 
-        // Each pixel of the raster covers factor × factor pixels of the band and shows the middle one. Tiles hold whole pixels of the raster.
+        // Each pixel of the raster covers factor × factor pixels of the band and shows the middle one. Tiles hold whole pixels of the
+        // raster.
         const int32_t factor = saturated<int32_t>(grid.scaleX + 0.5);
         if (factor < 1 || factor > 4096) return S_FALSE;  // tiles would not fit into memory
         const auto drift = [factor](double scale, int32_t count) { return std::fabs(scale - factor) * count; };
-        if (drift(grid.scaleX, shape.width) >= factor || drift(grid.scaleY, shape.height) >= factor) return S_FALSE;  // by a pixel across the block
+        // by a pixel across the block
+        if (drift(grid.scaleX, shape.width) >= factor || drift(grid.scaleY, shape.height) >= factor) return S_FALSE;
         const int32_t tileSize = 511 - 511 % factor + factor;
         // The middle of an odd number of pixels lies in a pixel, that of an even number between two.
         const auto first = [factor](double position) { return std::floor(snapped(position) + factor % 2 * 0.5); };

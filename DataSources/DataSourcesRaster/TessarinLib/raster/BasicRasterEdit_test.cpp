@@ -198,8 +198,12 @@ TEST(BasicRasterEdit, ShowsPixelsInPlaceWhereCellsDoNotFit) {
 }
 
 TEST(BasicRasterEdit, PastesOnItsOwnCells) {
-    const auto raster = makeRaster({.columns = 10, .rows = 20, .bands = 2, .cellSize = 10, .cellHeight = 5, .value = [](int32_t, int32_t, int32_t) { return 0; }});
-    const auto source = makeRaster({.columns = 33, .rows = 67, .bands = 2, .left = 14, .bottom = 21, .value = [](int32_t, int32_t, int32_t band) { return 7 + band; }});
+    const auto raster = makeRaster(
+        {.columns = 10, .rows = 20, .bands = 2, .cellSize = 10, .cellHeight = 5, .value = [](int32_t, int32_t, int32_t) { return 0; }});
+    const auto source = makeRaster(
+        {.columns = 33, .rows = 67, .bands = 2, .left = 14, .bottom = 21, .value = [](int32_t, int32_t, int32_t band) {
+             return 7 + band;
+         }});
     const auto edit = query<ITransactionalRasterEdit>(raster);
     edit->Enable(1);
     EXPECT_EQ(edit->CopyFrom(source.get()), E_PENDING);
@@ -228,9 +232,18 @@ TEST(BasicRasterEdit, PastesOnItsOwnCells) {
 }
 
 TEST(BasicRasterEdit, PastesFromAnotherReference) {
-    const auto raster = makeRaster({.columns = 10, .rows = 10, .left = 500000, .bottom = 5000000, .cellSize = 1000, .wkid = 32632, .value = [](int32_t, int32_t, int32_t) { return 0; }});
+    const auto raster = makeRaster({.columns = 10,
+                                    .rows = 10,
+                                    .left = 500000,
+                                    .bottom = 5000000,
+                                    .cellSize = 1000,
+                                    .wkid = 32632,
+                                    .value = [](int32_t, int32_t, int32_t) { return 0; }});
     // Around 9.06 E, 45.2 N: at 504715, 5005175.
-    const auto source = makeRaster({.columns = 20, .rows = 20, .left = 9.05, .bottom = 45.19, .cellSize = 0.001, .wkid = 4326, .value = [](int32_t, int32_t, int32_t) { return 7; }});
+    const auto source = makeRaster(
+        {.columns = 20, .rows = 20, .left = 9.05, .bottom = 45.19, .cellSize = 0.001, .wkid = 4326, .value = [](int32_t, int32_t, int32_t) {
+             return 7;
+         }});
     const auto edit = query<ITransactionalRasterEdit>(raster);
     edit->Enable(1);
     edit->Begin();
@@ -242,7 +255,13 @@ TEST(BasicRasterEdit, PastesFromAnotherReference) {
 namespace {
 
 // Corner and cell size are no round numbers, so that every position is worked out with an error.
-const RasterSpec oddGrid{.columns = 60, .rows = 40, .bands = 2, .type = rstPixelS16, .left = 1234567.89, .bottom = 765432.1, .cellSize = 300.04,
+const RasterSpec oddGrid{.columns = 60,
+                         .rows = 40,
+                         .bands = 2,
+                         .type = rstPixelS16,
+                         .left = 1234567.89,
+                         .bottom = 765432.1,
+                         .cellSize = 300.04,
                          .value = [](int32_t column, int32_t row, int32_t band) { return column + 100 * row + 10000 * band; }};
 
 struct Begun {  // edits through this raster
@@ -324,7 +343,9 @@ TEST(BasicRasterEdit, RefusesToEditResampledPixels) {
         change(query<IRasterProps>(raster).get());
         const Begun begun(raster.get());
         EXPECT_EQ(begun.edit->SetPixelValue(1, 1, Variant(7)), E_INVALIDARG) << what;
-        EXPECT_EQ(begun.edit->CopyFrom(makeRaster({.left = 501000, .bottom = 5001000, .cellSize = 1000, .wkid = 32632}).get()), E_INVALIDARG) << what;
+        EXPECT_EQ(begun.edit->CopyFrom(makeRaster({.left = 501000, .bottom = 5001000, .cellSize = 1000, .wkid = 32632}).get()),
+                  E_INVALIDARG)
+            << what;
         EXPECT_EQ(pixels(dataset.get()), pixels(makeDataset({.columns = 8, .rows = 8}).get())) << what;
     }
 }

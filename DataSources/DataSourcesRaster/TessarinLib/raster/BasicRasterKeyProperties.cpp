@@ -1,5 +1,5 @@
-// Key properties live with the dataset behind the raster, those of a band with the dataset that it comes from. A raster only tells whether it
-// worked.
+// Key properties live with the dataset behind the raster, those of a band with the dataset that it comes from. A raster only tells whether
+// it worked.
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
 
@@ -23,7 +23,8 @@ HRESULT findBand(IRasterBand* band, ComPtr<IRasterKeyProperties>& properties, in
     properties = query<IRasterKeyProperties>(dataset);
     const auto members = query<IRasterBandCollection>(dataset);
     BString name;
-    const bool found = properties && members && SUCCEEDED(band->get_Bandname(&name)) && SUCCEEDED(members->get_BandIndex(name, index)) && *index >= 0;
+    const bool found = properties && members && SUCCEEDED(band->get_Bandname(&name)) && SUCCEEDED(members->get_BandIndex(name, index))
+                       && *index >= 0;
     return found ? S_OK : S_FALSE;
 }
 
@@ -32,7 +33,9 @@ HRESULT findBand(IRasterBand* band, ComPtr<IRasterKeyProperties>& properties, in
 HRESULT BasicRaster::GetProperty(BSTR name, VARIANT* value) {
     if (!value) return E_POINTER;
     VariantInit(value);
-    return askDataset(*this, [&](IRasterKeyProperties& properties) { return properties.GetProperty(name, value) == S_OK && value->vt != VT_EMPTY ? S_OK : S_FALSE; });
+    return askDataset(*this, [&](IRasterKeyProperties& properties) {
+        return properties.GetProperty(name, value) == S_OK && value->vt != VT_EMPTY ? S_OK : S_FALSE;
+    });
 }
 
 HRESULT BasicRaster::SetProperty(BSTR name, VARIANT value) {

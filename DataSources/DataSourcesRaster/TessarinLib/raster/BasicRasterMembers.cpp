@@ -140,10 +140,12 @@ HRESULT BasicRaster::CreateRaster(int32_t band, IRaster** result) {
         properties->put_Extent(extent.get());
         if (band < noDataValues.Count()) properties->put_NoDataValue(noDataValues[band]);
     }
-    if (auto slices = multidimensionalDefinition ? query<IMultidimensionalRaster>(raster) : nullptr) slices->putref_MultidimensionalDefinition(multidimensionalDefinition.get());
+    if (auto slices = multidimensionalDefinition ? query<IMultidimensionalRaster>(raster) : nullptr)
+        slices->putref_MultidimensionalDefinition(multidimensionalDefinition.get());
     raster->put_ResampleMethod(resampleMethod);
     ComPtr<IPixelFilter> filter;
-    if (auto operation = query<IPixelOperation>(raster); operation && SUCCEEDED(GetFilter(band, &filter))) operation->putref_PixelFilter(filter.get());
+    if (auto operation = query<IPixelOperation>(raster); operation && SUCCEEDED(GetFilter(band, &filter)))
+        operation->putref_PixelFilter(filter.get());
     if (auto control = query<IRasterResamplingControl>(raster)) control->put_ResamplingHint(resamplingHint);
     CopyVATandColormapandXform(raster.get());
     return raster.copyTo(result);

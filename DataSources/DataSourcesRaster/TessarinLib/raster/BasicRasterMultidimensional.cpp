@@ -55,7 +55,8 @@ HRESULT BasicRaster::get_MultidimensionalInfo(IMultidimensionalInfo** result) {
         get_RasterDataset(&dataset);
         const ComPtr<IMultidimensionalInfo> whole = infoOf(dataset.get());
         if (!whole || !multidimensionalDefinition) multidimensionalInfo = whole;
-        else if (auto narrowing = query<IMultidimensionalInfo3>(whole)) narrowing->Narrow(multidimensionalDefinition.get(), &multidimensionalInfo);
+        else if (auto narrowing = query<IMultidimensionalInfo3>(whole))
+            narrowing->Narrow(multidimensionalDefinition.get(), &multidimensionalInfo);
     }
     multidimensionalInfo.copyTo(result);
     return *result ? S_OK : S_FALSE;

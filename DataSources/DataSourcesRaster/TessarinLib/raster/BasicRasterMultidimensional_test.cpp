@@ -28,7 +28,9 @@ public:
         for (int32_t i = 0; i < count; ++i) slices->Add(makeObject<Definition>(i)->asUnknown());
         return slices.copyTo(result);
     }
-    HRESULT Narrow(IMultidimensionalDefinition*, IMultidimensionalInfo** narrowed) override { return ComPtr<IMultidimensionalInfo>(makeObject<Info>(1)).copyTo(narrowed); }
+    HRESULT Narrow(IMultidimensionalDefinition*, IMultidimensionalInfo** narrowed) override {
+        return ComPtr<IMultidimensionalInfo>(makeObject<Info>(1)).copyTo(narrowed);
+    }
     HRESULT get_RasterCount(int32_t* result) override { *result = count; return S_OK; }
     HRESULT get_Layout(int32_t* result) override { *result = layout; return S_OK; }
     HRESULT put_Layout(int32_t value) override { layout = value; return S_OK; }
@@ -52,7 +54,9 @@ public:
 
 class SlicedRaster : public ComObject<SlicedRaster, BasicRaster> {
 public:
-    explicit SlicedRaster(IRasterDataset* dataset) : dataset(dataset) { AppendBands(query<IRasterBandCollection>(makeDataset({.type = rstPixelF32})).get()); }
+    explicit SlicedRaster(IRasterDataset* dataset) : dataset(dataset) {
+        AppendBands(query<IRasterBandCollection>(makeDataset({.type = rstPixelF32})).get());
+    }
     HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
     HRESULT get_RasterDataset(IRasterDataset** result) override { return dataset.copyTo(result); }
     using BasicRaster::CopyMultidimensionalInfo;

@@ -6,7 +6,8 @@ inline namespace tessarin {
 
 // Base of the names of raster datasets: the small objects from which a dataset is opened again. A derived class supplies identity, the
 // opening and the stream form.
-class TESSARIN_API BasicRasterName : public Implements<IName, IDatasetName, IPersistStream, IXMLSerialize, IXMLVersionSupport, IJSONRasterSerialize> {
+class TESSARIN_API BasicRasterName
+    : public Implements<IName, IDatasetName, IPersistStream, IXMLSerialize, IXMLVersionSupport, IJSONRasterSerialize> {
 public:
     virtual ~BasicRasterName() = default;
 
@@ -51,5 +52,4 @@ protected:
 private:
     ComPtr<IWorkspaceName> storableWorkspaceName() const;  // that of a remote database without its connection
 };
-
 }

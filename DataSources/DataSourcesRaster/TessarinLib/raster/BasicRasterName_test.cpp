@@ -108,7 +108,8 @@ TEST(BasicRasterName, IsReadBackFromXML) {
 }
 
 TEST(BasicRasterName, WritesNoCredentials) {
-    const auto workspace = workspaceAt(L"/data/a.quv", L"norvDataSourcesJOV.QuvWorkspaceFactory.1", L"SERVER=s;USER=u;ENCRYPTED_PASSWORD=secret");
+    const auto workspace = workspaceAt(L"/data/a.quv", L"norvDataSourcesJOV.QuvWorkspaceFactory.1",
+                                       L"SERVER=s;USER=u;ENCRYPTED_PASSWORD=secret");
     norvWorkspaceType type{};
     workspace->get_Type(&type);
     ASSERT_EQ(type, norvWorkspaceRemoteDatabase);
@@ -118,7 +119,8 @@ TEST(BasicRasterName, WritesNoCredentials) {
     HxCreateInstance(CLSID_JSONObject, json);
     name->SerializeJSONObject(nullptr, json.get());
     EXPECT_EQ(String(textOf([&](BSTR* text) { json->ToText(0, text); })).Find(L"secret"), -1);
-    EXPECT_GE(String(textOf([&](BSTR* text) { workspace->get_ConnectionString(text); })).Find(L"secret"), 0) << "the name's own workspace stays";
+    EXPECT_GE(String(textOf([&](BSTR* text) { workspace->get_ConnectionString(text); })).Find(L"secret"), 0)
+        << "the name's own workspace stays";
 }
 
 }

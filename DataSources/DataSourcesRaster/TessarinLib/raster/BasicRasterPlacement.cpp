@@ -219,7 +219,9 @@ HRESULT BasicRaster::put_Extent(IEnvelope* envelope) {
     RETURN_IF_FAILED(EvaluateSelf());
     const HRESULT hr = PutExtent(envelope);
     if (hr == S_OK) extentSet = true;
-    return hr == E_INVALIDARG ? RasterUtil::ChainError(hr, IRasterProps::iid, L"BasicRaster", L"The extent is empty or has no finite size.", nullptr) : hr;
+    return hr == E_INVALIDARG
+               ? RasterUtil::ChainError(hr, IRasterProps::iid, L"BasicRaster", L"The extent is empty or has no finite size.", nullptr)
+               : hr;
 }
 
 HRESULT BasicRaster::PutExtent(IEnvelope* envelope) {

@@ -44,7 +44,8 @@ TEST(BasicRasterPlacement, NewReferenceMovesNoOtherRaster) {
         query<IRasterProps>(raster)->get_Extent(&extent);
         extent->get_Width(&width);
         EXPECT_GT(width, 200e3);  // metres now
-        for (IUnknown* same : {static_cast<IUnknown*>(dataset.get()), static_cast<IUnknown*>(other.get()), static_cast<IUnknown*>(clone.get())}) {
+        for (IUnknown* same :
+             {static_cast<IUnknown*>(dataset.get()), static_cast<IUnknown*>(other.get()), static_cast<IUnknown*>(clone.get())}) {
             EXPECT_EQ(codeOf(same), 4326);
             EXPECT_EQ(extentOf(same), "10 50 14 54");
         }

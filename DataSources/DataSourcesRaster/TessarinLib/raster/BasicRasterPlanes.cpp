@@ -20,13 +20,25 @@ HRESULT BlockPlanes::get_Height(int32_t* rows) { return buffers ? buffers->get_H
 HRESULT BlockPlanes::get_BytesPerPixel(int32_t* bytes) { return buffers ? buffers->get_BytesPerPixel(bytes) : E_PENDING; }
 
 // The block behind refuses the plane -1.
-HRESULT BlockPlanes::get_PixelType(int32_t plane, rstPixelType* type) { return buffers ? buffers->get_PixelType(Behind(plane), type) : E_PENDING; }
-HRESULT BlockPlanes::GetValue(int32_t plane, int32_t column, int32_t row, VARIANT* value) { return buffers ? block->GetValue(Behind(plane), column, row, value) : E_PENDING; }
+HRESULT BlockPlanes::get_PixelType(int32_t plane, rstPixelType* type) {
+    return buffers ? buffers->get_PixelType(Behind(plane), type) : E_PENDING;
+}
+HRESULT BlockPlanes::GetValue(int32_t plane, int32_t column, int32_t row, VARIANT* value) {
+    return buffers ? block->GetValue(Behind(plane), column, row, value) : E_PENDING;
+}
 HRESULT BlockPlanes::PreparePlane(int32_t plane) { return buffers ? buffers->PreparePlane(Behind(plane)) : E_PENDING; }
-HRESULT BlockPlanes::get_PixelDataByRef(int32_t plane, VARIANT* pixels) { return buffers ? buffers->get_PixelDataByRef(Behind(plane), pixels) : E_PENDING; }
-HRESULT BlockPlanes::get_MaskByRef(int32_t plane, VARIANT* mask) { return buffers ? buffers->get_MaskByRef(Behind(plane), mask) : E_PENDING; }
-HRESULT BlockPlanes::get_PixelData(int32_t plane, VARIANT* pixels) { return buffers ? buffers->get_PixelData(Behind(plane), pixels) : E_PENDING; }
-HRESULT BlockPlanes::put_PixelData(int32_t plane, VARIANT pixels) { return buffers ? buffers->put_PixelData(Behind(plane), pixels) : E_PENDING; }
+HRESULT BlockPlanes::get_PixelDataByRef(int32_t plane, VARIANT* pixels) {
+    return buffers ? buffers->get_PixelDataByRef(Behind(plane), pixels) : E_PENDING;
+}
+HRESULT BlockPlanes::get_MaskByRef(int32_t plane, VARIANT* mask) {
+    return buffers ? buffers->get_MaskByRef(Behind(plane), mask) : E_PENDING;
+}
+HRESULT BlockPlanes::get_PixelData(int32_t plane, VARIANT* pixels) {
+    return buffers ? buffers->get_PixelData(Behind(plane), pixels) : E_PENDING;
+}
+HRESULT BlockPlanes::put_PixelData(int32_t plane, VARIANT pixels) {
+    return buffers ? buffers->put_PixelData(Behind(plane), pixels) : E_PENDING;
+}
 
 HRESULT BlockPlanes::Reset() {
     for (const int32_t plane : planes)

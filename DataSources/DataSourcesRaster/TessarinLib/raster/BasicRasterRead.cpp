@@ -36,7 +36,8 @@ std::wstring describeRead(IRasterDataset* dataset, IPnt* topLeft, const BlockSha
     double x = 0, y = 0;
     topLeft->QueryCoords(&x, &y);
     String title;
-    title.Format(L"BasicRaster::ReadBasic::%s (X=%f, Y=%f, W=%d, H=%d, NBands=%d)", classNameOf(dataset), x, y, shape.width, shape.height, shape.planes);
+    title.Format(L"BasicRaster::ReadBasic::%s (X=%f, Y=%f, W=%d, H=%d, NBands=%d)", classNameOf(dataset), x, y, shape.width, shape.height,
+                 shape.planes);
     return static_cast<const wchar_t*>(title);
 }
 
@@ -44,8 +45,8 @@ double distanceToWhole(double value) { return std::fabs(value - std::round(value
 
 }
 
-// Whoever does not write every pixel finds the block filled with NoData. Stored datasets do write all, and filling the block for them would be
-// half of the work of a small read.
+// Whoever does not write every pixel finds the block filled with NoData. Stored datasets do write all, and filling the block for them would
+// be half of the work of a small read.
 HRESULT BasicRaster::ReadBasic(IPnt* topLeft, IPixelBlock* block) {
     const auto pixels = query<IPixelBlock3>(block);
     const BlockShape shape = shapeOf(pixels.get());
@@ -120,9 +121,10 @@ HRESULT BasicRaster::UseXF(IPnt* topLeft) {
     const double ratioX = cellX / nativeCellWidth, ratioY = cellY / nativeCellHeight;
     if (!resampling) return finer && ratioX < 0.995 && ratioY < 0.995 ? S_OK : S_FALSE;
 
-    // The dataset serves blocks on its own grid and on that of its pyramid levels. What differs by less than a cell over the whole raster, or
-    // by a twentieth of a cell at the corner, counts as lying on the grid.
-    if (distanceToWhole((box.xmin - nativeXMin) / cellX + column) > 0.05 || distanceToWhole((nativeYMax - box.ymax) / cellY + row) > 0.05) return S_OK;
+    // The dataset serves blocks on its own grid and on that of its pyramid levels. What differs by less than a cell over the whole raster,
+    // or by a twentieth of a cell at the corner, counts as lying on the grid.
+    if (distanceToWhole((box.xmin - nativeXMin) / cellX + column) > 0.05 || distanceToWhole((nativeYMax - box.ymax) / cellY + row) > 0.05)
+        return S_OK;
     const auto differ = [this](double x, double y) { return std::fabs(1 - x) * width >= 1 || std::fabs(1 - y) * height >= 1; };
     if (resamplingHint == norvResamplingHintExactCells && differ(ratioX, ratioY)) return S_OK;
     if (lodInfos) {

@@ -26,9 +26,20 @@ using namespace rasterobject;
 // Formats may want other properties than the raster has; it gets its own back, to the last flag.
 struct BasicRaster::SavedProperties {
     explicit SavedProperties(BasicRaster& raster)
-        : raster(raster), width(raster.width), height(raster.height), pixelType(raster.pixelType), noDataValues(raster.noDataValues), noData(raster.noData),
-          extent(copyOf(raster.extent.get())), spatialReference(raster.spatialReference), xform(raster.geodataXform), filter(raster.pixelFilter),
-          definition(raster.multidimensionalDefinition), xformSet(raster.xformSet), extentSet(raster.extentSet), sizeSet(raster.sizeSet) {}
+        : raster(raster),
+          width(raster.width),
+          height(raster.height),
+          pixelType(raster.pixelType),
+          noDataValues(raster.noDataValues),
+          noData(raster.noData),
+          extent(copyOf(raster.extent.get())),
+          spatialReference(raster.spatialReference),
+          xform(raster.geodataXform),
+          filter(raster.pixelFilter),
+          definition(raster.multidimensionalDefinition),
+          xformSet(raster.xformSet),
+          extentSet(raster.extentSet),
+          sizeSet(raster.sizeSet) {}
     ~SavedProperties() {
         raster.width = width;
         raster.height = height;
@@ -109,7 +120,8 @@ public:
 
     HRESULT prepare() {
         if (path.IsEmpty()) return S_OK;
-        if (lock.IsRefused(path)) return RasterUtil::ChainError(E_PENDING, IRaster::iid, L"BasicRaster", RasterUtil::AutoLock::Error(L"WRITE", path), nullptr);
+        if (lock.IsRefused(path))
+            return RasterUtil::ChainError(E_PENDING, IRaster::iid, L"BasicRaster", RasterUtil::AutoLock::Error(L"WRITE", path), nullptr);
         VARIANT_BOOL can = VARIANT_TRUE;
         if (auto old = existing()) old->CanDelete(&can);
         return can == VARIANT_TRUE ? S_OK : DATASET_E_EXISTS;
@@ -218,12 +230,13 @@ HRESULT BasicRaster::CanSaveAs(BSTR format, VARIANT_BOOL* can) {
     return formatCatalogue->CanSaveAs(format, can);
 }
 
-HRESULT BasicRaster::SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition, IRasterDataset** dataset) {
+HRESULT BasicRaster::SaveAsRasterDataset(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition,
+                                         IRasterDataset** dataset) {
     return SaveAsRasterDatasetEx(name, workspace, format, definition, nullptr, dataset);
 }
 
-HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition, IPropertySet* options,
-                                           IRasterDataset** result) {
+HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BSTR format, IRasterStorageDef* definition,
+                                           IPropertySet* options, IRasterDataset** result) {
     if (!result) return E_POINTER;
     *result = nullptr;
     if (!definition) return E_INVALIDARG;
@@ -240,7 +253,8 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         target.definition = definition;
         target.options = options;
         target.workspace = workspace;
-        const HRESULT hr = query<IGeodatabaseRasterWorkspace>(workspace) ? SaveInGeodatabase(target, name, result) : SaveAsFile(target, name, format, result);
+        const HRESULT hr = query<IGeodatabaseRasterWorkspace>(workspace) ? SaveInGeodatabase(target, name, result)
+                                                                         : SaveAsFile(target, name, format, result);
         return FAILED(hr) ? addTarget(hr, target.workspace.get(), name) : hr;
     });
 }
@@ -265,7 +279,8 @@ HRESULT BasicRaster::SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDat
         int32_t level = 0;
         target.definition->get_PyramidLevel(&level);
         target.definition->put_PyramidLevel(0);
-        RETURN_IF_FAILED(geodatabase->CreateRasterDataset(name, bands.Count(), pixelType, target.definition.get(), keyword, rasterDefinition.get(), nullptr, &dataset));
+        RETURN_IF_FAILED(geodatabase->CreateRasterDataset(name, bands.Count(), pixelType, target.definition.get(), keyword,
+                                                          rasterDefinition.get(), nullptr, &dataset));
         RETURN_IF_FAILED(::SaveAs(self.get(), dataset.get(), target.message, target.options, 0, String(), nullptr, 0, 0, 0, 0));
         if (auto pyramid = level != 0 ? query<IRasterPyramid3>(dataset) : nullptr) {
             rstResamplingTypes method = rstResampleNearest;
@@ -273,7 +288,8 @@ HRESULT BasicRaster::SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDat
             pyramid->BuildPyramid(level, method);
         }
     } else {
-        RETURN_IF_FAILED(geodatabase->SaveRasterDataset(name, self.get(), target.definition.get(), keyword, rasterDefinition.get(), nullptr, &dataset));
+        RETURN_IF_FAILED(
+            geodatabase->SaveRasterDataset(name, self.get(), target.definition.get(), keyword, rasterDefinition.get(), nullptr, &dataset));
     }
     CopyKeyProperties(this, dataset.get());
     return dataset.copyTo(result);
@@ -314,7 +330,8 @@ HRESULT BasicRaster::SaveAsFile(SaveTarget& target, BSTR name, BSTR format, IRas
     BString creationOptions;
     target.definition->get_CreationOptions(&creationOptions);
     int32_t sliceCount = 0;
-    if (target.multidimensional && (target.isFormat(L"NetCDF") || target.isFormat(L"Zarr")) && SUCCEEDED(get_RasterCount(&sliceCount)) && sliceCount > 1)
+    if (target.multidimensional && (target.isFormat(L"NetCDF") || target.isFormat(L"Zarr")) && SUCCEEDED(get_RasterCount(&sliceCount))
+        && sliceCount > 1)
         return RasterUtil::ChainError(E_NOTIMPL, IRaster::iid, L"BasicRaster", L"A new file of this format holds one slice", nullptr);
     if (target.multidimensional) {
         String extended(creationOptions);
@@ -326,7 +343,8 @@ HRESULT BasicRaster::SaveAsFile(SaveTarget& target, BSTR name, BSTR format, IRas
     const auto isOneOf = [&](std::initializer_list<const wchar_t*> formats) {
         return std::any_of(formats.begin(), formats.end(), [&](const wchar_t* known) { return target.isFormat(known); });
     };
-    const bool generic = target.name.IsEmpty() || mapping || !isOneOf({L"TIFF", L"NITF", L"COG", L"GRID", L"VRK", L"CACHE", L"IMAGINE Image"});
+    const bool generic = target.name.IsEmpty() || mapping
+                         || !isOneOf({L"TIFF", L"NITF", L"COG", L"GRID", L"VRK", L"CACHE", L"IMAGINE Image"});
     ComPtr<IRasterFormatFactory> factory;
     if (generic && SUCCEEDED(HxCreateInstance(CLSID_RasterFormatFactory, factory))) return SaveByWriter(target, factory.get(), result);
     return target.isFormat(L"COG") ? SaveCloudOptimized(target, result) : SaveByCopy(target, withMask && !mapping, result);
@@ -359,7 +377,8 @@ HRESULT BasicRaster::SaveByWriter(const SaveTarget& target, IRasterFormatFactory
     RETURN_IF_FAILED(writer->Save(BString(workingName), self.get(), target.definition.get(), target.workspace.get(), &dataset));
     if (target.isFormat(L"NetCDF") || target.isFormat(L"Zarr")) {
         ComPtr<IGdalConfiguration> configuration;
-        if (SUCCEEDED(HxCreateInstance(CLSID_GdalConfiguration, configuration))) configuration->SetOption(L"OPEN_AS_MDIM"_bstr, L"YES"_bstr);
+        if (SUCCEEDED(HxCreateInstance(CLSID_GdalConfiguration, configuration)))
+            configuration->SetOption(L"OPEN_AS_MDIM"_bstr, L"YES"_bstr);
     }
     CopyVAT(attributeTable.get(), self.get(), dataset.get());
     if (target.multidimensional) CopyMultidimensionalInfo(target.layout, dataset.get());
@@ -370,7 +389,8 @@ HRESULT BasicRaster::SaveByWriter(const SaveTarget& target, IRasterFormatFactory
     return target.reopen(result);
 }
 
-HRESULT BasicRaster::CreateTarget(const SaveTarget& target, const String& name, const wchar_t* format, bool permanent, ComPtr<IRasterDataset>& dataset) {
+HRESULT BasicRaster::CreateTarget(const SaveTarget& target, const String& name, const wchar_t* format, bool permanent,
+                                  ComPtr<IRasterDataset>& dataset) {
     const auto files = query<IExtendedRasterWorkspace>(target.workspace);
     if (!files || !extent || width < 1 || height < 1) return E_UNEXPECTED;
     ComPtr<IPoint> origin;
@@ -379,8 +399,9 @@ HRESULT BasicRaster::CreateTarget(const SaveTarget& target, const String& name, 
     RETURN_IF_FAILED(MeanCellSize(&cellX, &cellY));
     ComPtr<ISpatialReference> reference;
     get_SpatialReference(&reference);
-    RETURN_IF_FAILED(files->CreateRasterDataset(BString(name), BString(format), origin.get(), width, height, cellX, cellY, bands.Count(), pixelType,
-                                                reference.get(), permanent ? VARIANT_TRUE : VARIANT_FALSE, target.definition.get(), L""_bstr, &dataset));
+    RETURN_IF_FAILED(files->CreateRasterDataset(BString(name), BString(format), origin.get(), width, height, cellX, cellY, bands.Count(),
+                                                pixelType, reference.get(), permanent ? VARIANT_TRUE : VARIANT_FALSE,
+                                                target.definition.get(), L""_bstr, &dataset));
     if (!dataset) return E_FAIL;
     CopyKeyProperties(this, dataset.get());
     if (target.multidimensional) CopyMultidimensionalInfo(target.layout, dataset.get());
@@ -449,7 +470,8 @@ HRESULT BasicRaster::SaveCloudOptimized(SaveTarget& target, IRasterDataset** res
     RETURN_IF_FAILED(::SaveAs(self.get(), plain.get(), target.message, target.options, 0, String(), nullptr, 0, 0, 0, 0));
     Complete(target, nullptr, plain.get());
     keeper.restore();
-    RETURN_IF_FAILED(RasterUtil::GenerateCOGDataset(replacement.workingName(), plain.get(), target.definition.get(), target.workspace.get(), &dataset));
+    RETURN_IF_FAILED(
+        RasterUtil::GenerateCOGDataset(replacement.workingName(), plain.get(), target.definition.get(), target.workspace.get(), &dataset));
     plain.reset();
     RETURN_IF_FAILED(replacement.finish(dataset.get(), false));
     dataset.reset();
@@ -490,7 +512,8 @@ HRESULT BasicRaster::Contains(IWorkspace* workspace) {
         return livesThere(dataset.get()) ? S_OK : S_FALSE;
     }
     if (int64_t(bands.Count()) * width > 65536) return S_OK;  // not worth asking them all
-    return std::any_of(bands.begin(), bands.end(), [&](const ComPtr<IRasterBand>& band) { return livesThere(band.get()); }) ? S_OK : S_FALSE;
+    return std::any_of(bands.begin(), bands.end(), [&](const ComPtr<IRasterBand>& band) { return livesThere(band.get()); }) ? S_OK
+                                                                                                                            : S_FALSE;
 }
 
 HRESULT BasicRaster::Contains(IWorkspace* workspace, IFunctionRasterDataset* dataset) {

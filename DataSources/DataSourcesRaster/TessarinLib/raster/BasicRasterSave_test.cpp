@@ -15,7 +15,8 @@ protected:
         ComPtr<IRasterStorageDef> definition;
         HxCreateInstance(CLSID_RasterStorageDef, definition);
         ComPtr<IRasterDataset> dataset;
-        const HRESULT hr = query<ISaveAsImpl>(raster)->SaveAsRasterDatasetEx(BString(name), workspace().get(), BString(format), definition.get(), nullptr, &dataset);
+        const HRESULT hr = query<ISaveAsImpl>(raster)->SaveAsRasterDatasetEx(BString(name), workspace().get(), BString(format),
+                                                                             definition.get(), nullptr, &dataset);
         if (saved) dataset.copyTo(saved);
         return hr;
     }
@@ -44,7 +45,14 @@ class FailingFilter : public ComObject<FailingFilter, IPixelFilter> {
 }
 
 TEST_F(BasicRasterSave, WritesAFileThatOpensByName) {
-    const auto raster = makeRaster({.columns = 300, .rows = 200, .type = rstPixelS16, .noData = -7, .left = 500000, .bottom = 5000000, .cellSize = 30, .wkid = 32632,
+    const auto raster = makeRaster({.columns = 300,
+                                    .rows = 200,
+                                    .type = rstPixelS16,
+                                    .noData = -7,
+                                    .left = 500000,
+                                    .bottom = 5000000,
+                                    .cellSize = 30,
+                                    .wkid = 32632,
                                     .value = [](int32_t column, int32_t row, int32_t) { return column == row ? NAN : column - row; }});
     const std::vector<double> expected = readPixels(raster.get());
     ASSERT_EQ(save(raster, L"out.tif", L"TIFF"), S_OK);
@@ -65,7 +73,8 @@ TEST_F(BasicRasterSave, WritesAFileThatOpensByName) {
 }
 
 TEST_F(BasicRasterSave, KeepsTheOldFileUntilTheNewOneIsWhole) {
-    for (const auto& [name, format] : {std::pair{L"out.tif", L"TIFF"}, {L"out.png", L"PNG"}, {L"out.bil", L"BIL"}, {L"cloud.tif", L"COG"}}) {
+    for (const auto& [name, format] :
+         {std::pair{L"out.tif", L"TIFF"}, {L"out.png", L"PNG"}, {L"out.bil", L"BIL"}, {L"cloud.tif", L"COG"}}) {
         SCOPED_TRACE(String(name).ToUtf8());
         const std::filesystem::path path = folder.path() / name;
         ASSERT_EQ(save(makeRaster(), name, format), S_OK);
@@ -94,8 +103,10 @@ TEST_F(BasicRasterSave, KeepsTheOldFileUntilTheNewOneIsWhole) {
 
 TEST_F(BasicRasterSave, MakesCloudOptimizedFilesOfAnySize) {
     ComPtr<IDataset> dataset;
-    const auto raster = makeRaster({.columns = 1500, .rows = 1100, .value = [](int32_t column, int32_t row, int32_t) { return (column + row) % 200; }});
-    ASSERT_EQ(query<ISaveAs>(raster)->SaveAs(L"big.tif"_bstr, workspace().get(), L"COG"_bstr, &dataset), S_OK);  // whose plain save asks for no pyramids
+    const auto raster = makeRaster(
+        {.columns = 1500, .rows = 1100, .value = [](int32_t column, int32_t row, int32_t) { return (column + row) % 200; }});
+    // whose plain save asks for no pyramids
+    ASSERT_EQ(query<ISaveAs>(raster)->SaveAs(L"big.tif"_bstr, workspace().get(), L"COG"_bstr, &dataset), S_OK);
     EXPECT_EQ(pixels(fullRaster(dataset.get()).get(), 1000, 700, 2, 1), "100 101");
     dataset.reset();
     EXPECT_THAT(files(), testing::Contains("big.tif"));
@@ -120,12 +131,15 @@ TEST_F(BasicRasterSave, TemporaryImageGoesWithItsDataset) {
 
 TEST_F(BasicRasterSave, LetsAGeodatabaseSaveByItself) {
     // Any dataset will do: the workspace makes and fills it.
-    const ClassEntry inMemory(CLSID_GeodatabaseRasterDataset, nullptr, [](const GUID& iid, void** object) { return HxCreateInstance(CLSID_MemoryRasterDataset, iid, object); });
+    const ClassEntry inMemory(CLSID_GeodatabaseRasterDataset, nullptr,
+                              [](const GUID& iid, void** object) { return HxCreateInstance(CLSID_MemoryRasterDataset, iid, object); });
     ComPtr<IRasterStorageDef> definition;
     HxCreateInstance(CLSID_RasterStorageDef, definition);
     ComPtr<IRasterDataset> saved;
     const auto geodatabase = makeGeodatabase(folder.path());
-    ASSERT_EQ(query<ISaveAs2>(makeRaster({.bands = 2}))->SaveAsRasterDataset(L"scene"_bstr, geodatabase.get(), L""_bstr, definition.get(), &saved), S_OK);
+    ASSERT_EQ(query<ISaveAs2>(makeRaster({.bands = 2}))
+                  ->SaveAsRasterDataset(L"scene"_bstr, geodatabase.get(), L""_bstr, definition.get(), &saved),
+              S_OK);
     EXPECT_EQ(pixels(fullRaster(saved.get()).get(), 1, 0, 2, 1), "1 2 | 101 102");
 }
 

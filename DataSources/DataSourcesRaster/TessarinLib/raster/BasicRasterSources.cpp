@@ -21,7 +21,8 @@ HRESULT BasicRaster::FindRasterDatasets() {
             const ComPtr<IRasterDataset> dataset = datasetOf(bands[i].get());
             const auto identity = query<IUnknown>(dataset);
             if (!identity) continue;
-            const auto place = std::find_if(known.begin(), known.end(), [&](const ComPtr<IUnknown>& other) { return other.get() == identity.get(); });
+            const auto place = std::find_if(known.begin(), known.end(),
+                                            [&](const ComPtr<IUnknown>& other) { return other.get() == identity.get(); });
             const size_t index = size_t(place - known.begin());
             if (place == known.end()) {
                 known.push_back(identity);
@@ -232,11 +233,13 @@ HRESULT BasicRaster::PreparePixelBlock(IPixelBlock* block, IPixelBlock** onePlan
 
 HRESULT BasicRaster::CopyPixelBlock(IPixelBlock* from, int32_t fromPlane, IPixelBlock* to, int32_t toPlane) {
     const PixelPlane source = planeOf(from, fromPlane), target = planeOf(to, toPlane);
-    if (!source || !target || source.width != target.width || source.height != target.height || source.values != target.values) return E_INVALIDARG;
+    if (!source || !target || source.width != target.width || source.height != target.height || source.values != target.values)
+        return E_INVALIDARG;
     if (source.type == target.type)
         std::memcpy(target.data, source.data, source.count() * source.values * bytesPerPixel(source.type));
     else
-        RETURN_IF_FAILED(Convert(source.data, target.data, source.type, target.type, int32_t(source.count()), 0, source.values, target.values));
+        RETURN_IF_FAILED(
+            Convert(source.data, target.data, source.type, target.type, int32_t(source.count()), 0, source.values, target.values));
     if (target.mask) uniteMasks(source, target, true);
     return S_OK;
 }

@@ -24,7 +24,10 @@ ComPtr<IRaster> rasterOver(const std::vector<ComPtr<IRasterBand>>& bands) {
 }
 
 TEST(BasicRaster, ReadsBandsOfSeveralDatasets) {
-    const auto a = makeDataset({.columns = 3, .rows = 2, .bands = 2}), b = makeDataset({.columns = 3, .rows = 2, .type = rstPixelS16, .value = [](int32_t column, int32_t row, int32_t) { return -column - row; }});
+    const auto a = makeDataset({.columns = 3, .rows = 2, .bands = 2}),
+               b = makeDataset({.columns = 3, .rows = 2, .type = rstPixelS16, .value = [](int32_t column, int32_t row, int32_t) {
+                                    return -column - row;
+                                }});
     const auto raster = rasterOver({bandOf(a.get(), 0), bandOf(b.get(), 0), bandOf(a.get(), 1)});
     EXPECT_EQ(pixels(raster.get()), "0 1 2 / 10 11 12 | 0 -1 -2 / -1 -2 -3 | 100 101 102 / 110 111 112");
 
@@ -43,7 +46,9 @@ TEST(BasicRaster, ReadsBandsOfSeveralDatasets) {
 }
 
 TEST(BasicRaster, LeavesBandsEmptyThatItsReferenceCannotShow) {
-    const RasterSpec here{.columns = 4, .rows = 4, .left = 10, .bottom = 50, .wkid = 4326, .value = [](int32_t, int32_t, int32_t) { return 5; }};
+    const RasterSpec here{.columns = 4, .rows = 4, .left = 10, .bottom = 50, .wkid = 4326, .value = [](int32_t, int32_t, int32_t) {
+                              return 5;
+                          }};
     RasterSpec antipode = here;
     antipode.left = -170;
     antipode.bottom = -54;

@@ -34,8 +34,9 @@ template <class T> struct Answers {
     explicit operator bool() const { return count > 0 && agree; }
 };
 
-bool isConnectionFormat(const BString& format) { return format == L"QVR" || format == L"VUR" || format == L"QUR"; }  // one format, three spellings
-
+bool isConnectionFormat(const BString& format) {
+    return format == L"QVR" || format == L"VUR" || format == L"QUR";
+}  // one format, three spellings
 }
 
 HRESULT BasicRaster::get_UndoLevels(int32_t* levels) {
@@ -119,10 +120,14 @@ HRESULT BasicRaster::IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VAR
         VARIANT_BOOL own = VARIANT_FALSE;
         BandGrid grid;
         RETURN_IF_FAILED(FindOnBand(index++, grid));
-        const auto first = [](double corner, double scale, int32_t cell) { return saturated<int32_t>(std::floor(corner + cell * scale + 0.05)); };
-        const auto last = [](double corner, double scale, int32_t cell) { return saturated<int32_t>(std::ceil(corner + (cell + 1.0) * scale - 0.05) - 1); };
-        const HRESULT asked = band.IsDirty(first(grid.column, grid.scaleX, x1), first(grid.row, grid.scaleY, y1), last(grid.column, grid.scaleX, x2),
-                                           last(grid.row, grid.scaleY, y2), &own);
+        const auto first = [](double corner, double scale, int32_t cell) {
+            return saturated<int32_t>(std::floor(corner + cell * scale + 0.05));
+        };
+        const auto last = [](double corner, double scale, int32_t cell) {
+            return saturated<int32_t>(std::ceil(corner + (cell + 1.0) * scale - 0.05) - 1);
+        };
+        const HRESULT asked = band.IsDirty(first(grid.column, grid.scaleX, x1), first(grid.row, grid.scaleY, y1),
+                                           last(grid.column, grid.scaleX, x2), last(grid.row, grid.scaleY, y2), &own);
         answers.add(own);
         return asked;
     });

@@ -171,7 +171,9 @@ HRESULT BasicXform::IsEqual(IClone* other, VARIANT_BOOL* equal) {
 
 HRESULT BasicXform::IsDirty() { return S_OK; }
 HRESULT BasicXform::GetSizeMax(ULARGE_INTEGER*) { return S_OK; }
-HRESULT BasicXform::IsSupportedAtVersion(norvVeltisVersion version, VARIANT_BOOL* supported) { return answer(asVariantBool(version >= 2), supported); }
+HRESULT BasicXform::IsSupportedAtVersion(norvVeltisVersion version, VARIANT_BOOL* supported) {
+    return answer(asVariantBool(version >= 2), supported);
+}
 HRESULT BasicXform::ConvertToSupportedObject(norvVeltisVersion, IUnknown**) { return S_OK; }
 HRESULT BasicXform::get_MinNamespaceSupported(BSTR* text) { return answer(c_xml_ns_norv_92, text); }
 

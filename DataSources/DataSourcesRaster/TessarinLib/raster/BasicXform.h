@@ -8,8 +8,8 @@ inline namespace tessarin {
 // Base of the sensor models: transforms between image space and the ground that need a height. A derived class moves an array of
 // 2-D points (Transform), at the height that get_Z answers; the base does the rest with it. One thread at a time.
 class TESSARIN_API BasicXform
-    : public Implements<IGeodataXform, IGeodataXform2, IRasterXform3, ISensorXform2, IGeodataXformInfo, IGeodataXformApproximation, ITransformation, IClone,
-                        IPersistStream, IDocumentVersionSupportGEN, IXMLVersionSupport> {
+    : public Implements<IGeodataXform, IGeodataXform2, IRasterXform3, ISensorXform2, IGeodataXformInfo, IGeodataXformApproximation,
+                        ITransformation, IClone, IPersistStream, IDocumentVersionSupportGEN, IXMLVersionSupport> {
 public:
     BasicXform();
     virtual ~BasicXform();
@@ -102,15 +102,18 @@ public:
 
 protected:
     virtual double get_Z();  // where every height lookup starts: the constant Z
-    VARIANT_BOOL IsIdentity() const { return requireDEM && !dem ? VARIANT_TRUE : VARIANT_FALSE; }  // a model without the elevation model that it needs is bypassed
+    // a model without the elevation model that it needs is bypassed
+    VARIANT_BOOL IsIdentity() const { return requireDEM && !dem ? VARIANT_TRUE : VARIANT_FALSE; }
     HRESULT Equals(IClone* other, VARIANT_BOOL* equal, bool store);
     HRESULT TransformCellsize(norvTransformDirection direction, double x, double y, double& cellWidth, double& cellHeight);  // at one place
-    HRESULT Transform3D(IGeodataXform* xform, norvTransformDirection direction, int32_t count, WKSPointZ* points);  // with another transform, heights too where it can
+    // with another transform, heights too where it can
+    HRESULT Transform3D(IGeodataXform* xform, norvTransformDirection direction, int32_t count, WKSPointZ* points);
 
     // Heights at map positions. search: the nearest cell with a value, where there is none at the position itself.
     HRESULT GetZ(double x, double y, bool search, double* z);  // S_FALSE without a height
     double GetZ(double x, double y, bool search);  // in the prepared grid, as stored; -9999.0 when there is none
-    double FindValidElevation(IRaster2* raster, int32_t column, int32_t row, int32_t columns, int32_t rows);  // without a raster: in the prepared grid
+    // without a raster: in the prepared grid
+    double FindValidElevation(IRaster2* raster, int32_t column, int32_t row, int32_t columns, int32_t rows);
     void InitGeoid();
 
     ComPtr<ISpatialReference> spatialReference;  // of map space

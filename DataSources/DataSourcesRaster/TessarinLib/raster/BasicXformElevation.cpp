@@ -88,7 +88,8 @@ HRESULT BasicXform::lookUp(double x, double y, bool search, double* z) {
     const WKSEnvelope box = cornersOf(extent.get());
     double column = (x - box.xmin) / ((box.xmax - box.xmin) / columns), row = (box.ymax - y) / ((box.ymax - box.ymin) / rows);
     if (search) {
-        const auto inside = [](double position, int32_t count) { return position > 0.5 ? std::min(position, count - 0.5) : 0.5; };  // between the outermost centres
+        // between the outermost centres
+        const auto inside = [](double position, int32_t count) { return position > 0.5 ? std::min(position, count - 0.5) : 0.5; };
         column = inside(column, columns);
         row = inside(row, rows);
     }
@@ -163,7 +164,9 @@ void BasicXform::InitGeoid() {
     geoidMissing = true;
     ComPtr<ISpatialReferenceFactory2> factory;
     ComPtr<IGeographicCoordinateSystem> wgs84;
-    if (FAILED(HxCreateInstance(CLSID_SpatialReferenceEnvironment, factory)) || FAILED(factory->CreateGeographicCoordinateSystem(4326, &wgs84)) || !wgs84) return;
+    if (FAILED(HxCreateInstance(CLSID_SpatialReferenceEnvironment, factory))
+        || FAILED(factory->CreateGeographicCoordinateSystem(4326, &wgs84)) || !wgs84)
+        return;
     rq_object* const transformation = rq_factory_verttran(110007);
     if (transformation && rq_verttran_load_constants(transformation, 1)) {
         geoidTransformation = transformation;
@@ -197,8 +200,9 @@ HRESULT BasicXform::Finish() {
 // The area lies in the grid, this many cells from its edges at least, and the grid's cells are as fine as the wanted ones.
 bool BasicXform::isPreparedFor(double cellWidth, double cellHeight, const WKSEnvelope& area, double margin) const {
     const double dx = margin * grid.cellWidth, dy = margin * grid.cellHeight;
-    return grid.values && area.xmin >= grid.xmin + dx && area.xmax <= grid.xmax - dx && area.ymin >= grid.ymin + dy && area.ymax <= grid.ymax - dy
-        && (!(cellWidth > 0 && cellHeight > 0) || (grid.cellWidth / cellWidth < 1.01 && grid.cellHeight / cellHeight < 1.01));
+    return grid.values && area.xmin >= grid.xmin + dx && area.xmax <= grid.xmax - dx && area.ymin >= grid.ymin + dy
+           && area.ymax <= grid.ymax - dy
+           && (!(cellWidth > 0 && cellHeight > 0) || (grid.cellWidth / cellWidth < 1.01 && grid.cellHeight / cellHeight < 1.01));
 }
 
 HRESULT BasicXform::Prepared(int32_t, double cellWidth, double cellHeight, IEnvelope* area, VARIANT_BOOL* prepared) {
@@ -263,7 +267,8 @@ HRESULT BasicXform::readGrid(double cellWidth, double cellHeight, IEnvelope* are
     grid.ymax = box.ymax;
     grid.geoidHeight = correctGeoid ? aboveEllipsoid((box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2, 0.0) : 0.0;
 
-    const int32_t columns = saturated<int32_t>((box.xmax - box.xmin) / cellWidth + 0.5), rows = saturated<int32_t>((box.ymax - box.ymin) / cellHeight + 0.5);
+    const int32_t columns = saturated<int32_t>((box.xmax - box.xmin) / cellWidth + 0.5),
+                  rows = saturated<int32_t>((box.ymax - box.ymin) / cellHeight + 0.5);
     const RasterPropertyHelper restore(dem.get(), saveRasterGrid);
     RETURN_IF_FAILED(properties->put_PixelType(rstPixelF32));
     if (spatialReference) RETURN_IF_FAILED(properties->put_SpatialReference(spatialReference.get()));

@@ -39,8 +39,10 @@ struct DoublingXform : ComObject<DoublingXform, BasicXform> {
 double slope(double x, double y) { return (x - 95.5) + 10 * (114.5 - y); }
 
 ComPtr<IRaster> slopingDEM(std::function<bool(int32_t column, int32_t row)> isMissing = {}) {
-    return makeRaster({.columns = 20, .rows = 20, .type = rstPixelF32, .left = 95, .bottom = 95,
-                       .value = [=](int32_t column, int32_t row, int32_t) { return isMissing && isMissing(column, row) ? NAN : column + 10.0 * row; }});
+    return makeRaster(
+        {.columns = 20, .rows = 20, .type = rstPixelF32, .left = 95, .bottom = 95, .value = [=](int32_t column, int32_t row, int32_t) {
+             return isMissing && isMissing(column, row) ? NAN : column + 10.0 * row;
+         }});
 }
 
 ComPtr<IRaster> with(DoublingXform& xform, ComPtr<IRaster> dem) {
@@ -196,7 +198,8 @@ TEST(BasicXform, KeepsHeightsOfTheAreaThatItPrepared) {
         const auto wanted = makeEnvelope(request.xmin, 100, 110.4, 105);
         xform->Finish();
         ASSERT_EQ(xform->Prepare(0, 1, 1, area.get()), S_OK);
-        EXPECT_EQ(xform->Prepared(0, request.cellSize, request.cellSize, wanted.get(), &prepared), request.ready ? S_OK : S_FALSE) << request.what;
+        EXPECT_EQ(xform->Prepared(0, request.cellSize, request.cellSize, wanted.get(), &prepared), request.ready ? S_OK : S_FALSE)
+            << request.what;
         ASSERT_EQ(xform->Prepare(0, request.cellSize, request.cellSize, wanted.get()), S_OK);
         EXPECT_EQ(xform->grid.xmin == 98 && xform->grid.cellWidth == 1, request.reused) << request.what;
     }
@@ -204,7 +207,10 @@ TEST(BasicXform, KeepsHeightsOfTheAreaThatItPrepared) {
     xform->Finish();
     ASSERT_EQ(xform->Prepare(0, 1, 1, makeEnvelope(100, 100, 100.5, 105).get()), S_OK);
     EXPECT_EQ(xform->grid.columns, 6) << "a narrow area is widened to cells";
-    const auto flat = with(*xform, makeRaster({.columns = 20, .rows = 20, .type = rstPixelF32, .left = 95, .bottom = 95, .value = [](int, int, int) { return 7.0; }}));
+    const auto flat =
+        with(*xform, makeRaster({.columns = 20, .rows = 20, .type = rstPixelF32, .left = 95, .bottom = 95, .value = [](int, int, int) {
+                                     return 7.0;
+                                 }}));
     EXPECT_EQ(xform->Prepared(0, 1, 1, nullptr, &prepared), S_FALSE) << "heights of another model";
     xform->put_ApplyDEM(VARIANT_FALSE);
     EXPECT_EQ(xform->Prepare(0, 1, 1, area.get()), S_OK);
@@ -212,14 +218,25 @@ TEST(BasicXform, KeepsHeightsOfTheAreaThatItPrepared) {
 }
 
 TEST(BasicXform, ConvertsTheCellSizeOfTheElevationModel) {
-    const struct { int32_t model; double left, bottom, cellSize; int32_t map; double xmin, ymin, xmax, ymax, cellLow, cellHigh; } cases[] = {
+    const struct {
+        int32_t model;
+        double left, bottom, cellSize;
+        int32_t map;
+        double xmin, ymin, xmax, ymax, cellLow, cellHigh;
+    } cases[] = {
         {4326, 9, 45.1, 0.001, 32632, 501000, 5001000, 503000, 5003000, 70, 115},  // degrees on a map in metres
         {32632, 500000, 5000000, 100, 4326, 9.01, 45.16, 9.03, 45.18, 0.0008, 0.0014},
     };
     for (const auto& c : cases) {
         const auto xform = makeObject<DoublingXform>();
         xform->putref_SpatialReference(spatialReference(c.map).get());
-        const auto dem = with(*xform, makeRaster({.columns = 100, .rows = 100, .type = rstPixelF32, .left = c.left, .bottom = c.bottom, .cellSize = c.cellSize, .wkid = c.model}));
+        const auto dem = with(*xform, makeRaster({.columns = 100,
+                                                  .rows = 100,
+                                                  .type = rstPixelF32,
+                                                  .left = c.left,
+                                                  .bottom = c.bottom,
+                                                  .cellSize = c.cellSize,
+                                                  .wkid = c.model}));
         const auto area = makeEnvelope(c.xmin, c.ymin, c.xmax, c.ymax);  // in map space without saying so
         ASSERT_EQ(xform->Prepare(0, 0, 0, area.get()), S_OK);
         EXPECT_GT(xform->grid.cellWidth, c.cellLow) << c.map;

@@ -162,24 +162,29 @@ void BitMask::ClipFrameToMask(int32_t& column, int32_t& row, int32_t& width, int
     height = std::min(height, rows - row);
 }
 
-template <class Operation> void BitMask::Combine(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height) {
+template <class Operation> void BitMask::Combine(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn,
+                                                 int32_t sourceRow, int32_t width, int32_t height) {
     if (width == 0) width = source.columns;
     if (height == 0) height = source.rows;
     source.ClipFrameToMask(sourceColumn, sourceRow, width, height);
     ClipFrameToMask(column, row, width, height);
     if (!bits || !source.bits || width < 1 || height < 1) return;
-    MaskBits::combineRows<Operation>(bits, Index(row, column), columns, source.bits, source.Index(sourceRow, sourceColumn), source.columns, width, height);
+    MaskBits::combineRows<Operation>(bits, Index(row, column), columns, source.bits, source.Index(sourceRow, sourceColumn), source.columns,
+                                     width, height);
 }
 
-void BitMask::Copy(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height) {
+void BitMask::Copy(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width,
+                   int32_t height) {
     Combine<MaskBits::Copied>(source, column, row, sourceColumn, sourceRow, width, height);
 }
 
-void BitMask::Intersect(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height) {
+void BitMask::Intersect(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width,
+                        int32_t height) {
     Combine<MaskBits::Intersected>(source, column, row, sourceColumn, sourceRow, width, height);
 }
 
-void BitMask::Union(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height) {
+void BitMask::Union(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width,
+                    int32_t height) {
     Combine<MaskBits::United>(source, column, row, sourceColumn, sourceRow, width, height);
 }
 

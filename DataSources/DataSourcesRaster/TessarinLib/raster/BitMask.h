@@ -12,7 +12,8 @@ class TESSARIN_API BitMask {
 public:
     BitMask() = default;
     BitMask(int32_t columns, int32_t rows);  // all invalid
-    BitMask(int32_t columns, int32_t rows, uint8_t* bits, bool owned) : bits(bits), columns(columns), rows(rows), owned(owned) {}  // owned: from malloc
+    // owned: from malloc
+    BitMask(int32_t columns, int32_t rows, uint8_t* bits, bool owned) : bits(bits), columns(columns), rows(rows), owned(owned) {}
     BitMask(const BitMask& other);
     BitMask(IPixelBlock* block, int32_t plane);  // looks at the plane's mask; empty when it has none
     explicit BitMask(const wchar_t* path);  // a mask file; empty when it cannot be read whole
@@ -49,21 +50,24 @@ public:
     const uint8_t* Bits() const { return bits; }
     static uint8_t Bit(int64_t pixel) { return uint8_t(0x80 >> (pixel & 7)); }
 
-    int32_t SetSize(int32_t columns, int32_t rows);  // 1, or 0 and an empty mask. An own buffer of that size stays with its bits, a new one is all invalid
+    // 1, or 0 and an empty mask. An own buffer of that size stays with its bits, a new one is all invalid
+    int32_t SetSize(int32_t columns, int32_t rows);
     void Clear();
     bool IsEqual(const BitMask& other) const;
 
     void ClipFrameToMask(int32_t& column, int32_t& row, int32_t& width, int32_t& height) const;
     // A window of the source onto a window of this mask, clipped to both. Width or height 0: all of the source.
     void Copy(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height);
-    void Intersect(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height);
+    void Intersect(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width,
+                   int32_t height);
     void Union(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height);
 
     bool SaveTo(const wchar_t* path) const;  // false when the file is not whole; then none is left
 
 private:
     int64_t Index(int32_t row, int32_t column) const { return int64_t(row) * columns + column; }
-    template <class Operation> void Combine(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height);
+    template <class Operation> void Combine(const BitMask& source, int32_t column, int32_t row, int32_t sourceColumn, int32_t sourceRow,
+                                            int32_t width, int32_t height);
     bool Load(const wchar_t* path);
 
     uint8_t* bits = nullptr;

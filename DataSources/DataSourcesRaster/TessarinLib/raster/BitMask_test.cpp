@@ -101,11 +101,14 @@ TEST(BitMask, CombinesWindows) {
     const auto below = [&](int32_t limit) { return int32_t(random() % limit); };
     for (int round = 0; round < 4000; ++round) {
         const bool whole = round % 4 == 0;
-        const int32_t columns = 1 + below(200), rows = 1 + below(4), sourceColumns = whole ? columns : 1 + below(200), sourceRows = 1 + below(4);
+        const int32_t columns = 1 + below(200), rows = 1 + below(4), sourceColumns = whole ? columns : 1 + below(200),
+                      sourceRows = 1 + below(4);
         const BitMask before = randomMask(columns, rows, random), source = randomMask(sourceColumns, sourceRows, random);
-        const int32_t c = whole ? 0 : below(columns + 1), r = below(rows), sc = whole ? 0 : below(sourceColumns + 1), sr = below(sourceRows);
+        const int32_t c = whole ? 0 : below(columns + 1), r = below(rows), sc = whole ? 0 : below(sourceColumns + 1),
+                      sr = below(sourceRows);
         const int32_t width = whole ? 0 : below(200), height = below(4);
-        const int32_t w = std::min({width ? width : sourceColumns, sourceColumns - sc, columns - c}), h = std::min({height ? height : sourceRows, sourceRows - sr, rows - r});
+        const int32_t w = std::min({width ? width : sourceColumns, sourceColumns - sc, columns - c}),
+                      h = std::min({height ? height : sourceRows, sourceRows - sr, rows - r});
         BitMask copied = before, common = before, united = before, filled = before;
         copied.Copy(source, c, r, sc, sr, width, height);
         common.Intersect(source, c, r, sc, sr, width, height);
@@ -143,9 +146,12 @@ TEST(BitMask, TakesNothingFromDamagedFiles) {
         for (const auto& [position, byte] : bytes) copy[position] = byte;
         return copy;
     };
-    struct { const char* what; std::vector<uint8_t> file; std::string expected; } cases[] = {
+    struct { const char* what; std::vector<uint8_t> file; std::string expected;
+    } cases[] = {
         {"as written", good, "1111111100/0000001111"},
-        {"header of a big-endian machine", {0, 16, 0, 1, 0, 0, 0, 10, 0, 0, 0, 2, 0, 0, 0, 7, 3, 0, 0xFF, 0x00, 0xF0, 0, 0x80}, "1111111100/0000001111"},
+        {"header of a big-endian machine",
+         {0, 16, 0, 1, 0, 0, 0, 10, 0, 0, 0, 2, 0, 0, 0, 7, 3, 0, 0xFF, 0x00, 0xF0, 0, 0x80},
+         "1111111100/0000001111"},
         {"other tag", changed({{0, 17}}), ""},
         {"newer version", changed({{2, 2}}), ""},
         {"no columns", changed({{4, 0}}), ""},

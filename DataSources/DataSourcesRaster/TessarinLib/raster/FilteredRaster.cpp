@@ -120,7 +120,9 @@ HRESULT FilteredRaster::MapToPixel(double x, double y, int32_t* column, int32_t*
     if (!column || !row) return E_POINTER;
     if (cellWidth <= 0 || cellHeight <= 0) RETURN_IF_FAILED(UpdatePixelMapXform());
     // A point on a border belongs to the cell nearer the origin.
-    const auto containing = [](double position) { return saturated<int32_t>(std::floor(position < 1e-10 ? position + 1e-10 : position - 1e-10)); };
+    const auto containing = [](double position) {
+        return saturated<int32_t>(std::floor(position < 1e-10 ? position + 1e-10 : position - 1e-10));
+    };
     *column = containing((x - originX) / cellWidth);
     *row = containing((originY - y) / cellHeight);
     return S_OK;
@@ -162,7 +164,8 @@ HRESULT FilteredRaster::ToMapY(int32_t row, double* y) {
 // Single values come from a small block that is kept, and not from one whose read failed.
 
 bool FilteredRaster::IsCached(int32_t column, int32_t row) const {
-    return column >= cacheColumn && row >= cacheRow && int64_t(column) - cacheColumn < cachedColumns && int64_t(row) - cacheRow < cachedRows;
+    return column >= cacheColumn && row >= cacheRow && int64_t(column) - cacheColumn < cachedColumns
+           && int64_t(row) - cacheRow < cachedRows;
 }
 
 HRESULT FilteredRaster::ReadCache(int32_t column, int32_t row, int32_t width, int32_t height) {
@@ -193,7 +196,8 @@ HRESULT FilteredRaster::GetPixelValue(int32_t band, int32_t column, int32_t row,
     if (!IsCached(column, row)) {
         // Whoever goes on to the right is likely to walk the whole line, and the next one.
         constexpr int32_t ahead = 64;
-        const bool scanning = (row == cacheRow && column == int64_t(cacheColumn) + cachedColumns) || (row == int64_t(cacheRow) + 1 && cachedColumns == ahead);
+        const bool scanning = (row == cacheRow && column == int64_t(cacheColumn) + cachedColumns)
+                              || (row == int64_t(cacheRow) + 1 && cachedColumns == ahead);
         RETURN_IF_FAILED(ReadCache(column, row, scanning ? ahead : 2, 2));
     }
     return pixelCache->GetValue(band, column - cacheColumn, row - cacheRow, value);
@@ -234,7 +238,8 @@ HRESULT FilteredRaster::GetZ(IPoint* point, double* z) {
     if (point->Project(reference.get()) != S_OK || FAILED(point->QueryCoords(&x, &y)) || std::isnan(x) || std::isnan(y)) return S_FALSE;
     int32_t column = 0, row = 0;
     Variant value;
-    if (FAILED(ToPixelColumn(x, &column)) || FAILED(ToPixelRow(y, &row)) || FAILED(GetPixelValue(0, column, row, value.Out()))) return S_FALSE;
+    if (FAILED(ToPixelColumn(x, &column)) || FAILED(ToPixelRow(y, &row)) || FAILED(GetPixelValue(0, column, row, value.Out())))
+        return S_FALSE;
     if (!value.IsNumeric()) return S_FALSE;
     *z = double(value);
     return S_OK;

@@ -6,7 +6,8 @@
 inline namespace tessarin {
 
 // First base of a raster. The second base, the bands, and everything that changes are BasicRaster's.
-class TESSARIN_API FilteredRaster : public Implements<IRaster, IRaster2, IRaster3, IGeoDataset2, IPixelOperation, IRasterResamplingControl, IElevation> {
+class TESSARIN_API FilteredRaster
+    : public Implements<IRaster, IRaster2, IRaster3, IGeoDataset2, IPixelOperation, IRasterResamplingControl, IElevation> {
 public:
     FilteredRaster();
     virtual ~FilteredRaster();
@@ -75,7 +76,8 @@ protected:
     HRESULT Invalidate();  // after a change of size, pixel type, NoData value, extent or spatial reference
     void DropPixelCache();
     HRESULT UpdatePixelMapXform();
-    HRESULT Project(IEnvelope* envelope, ISpatialReference* target);  // with the raster's datum transformations; relabels when the references are equal
+    // with the raster's datum transformations; relabels when the references are equal
+    HRESULT Project(IEnvelope* envelope, ISpatialReference* target);
     HRESULT GetFilter(int32_t index, IPixelFilter** filter);  // of a band, when the filter is a collection
 
     ComPtr<ISpatialReference> spatialReference;
@@ -106,5 +108,4 @@ private:
     int32_t cachedColumns = 0, cachedRows = 0;  // size of pixelCache
     ComPtr<IPixelBlock> filterBlock;  // what the filter worked on last, kept for the next block of that size
 };
-
 }

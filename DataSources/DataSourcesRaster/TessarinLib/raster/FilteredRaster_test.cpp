@@ -63,7 +63,8 @@ TEST(FilteredRaster, ConvertsBetweenMapAndPixels) {
         ASSERT_EQ(raster->MapToPixel(c.x, c.y, &column, &row), S_OK);
         raster->ToPixelColumn(c.x, &toColumn);
         raster->ToPixelRow(c.y, &toRow);
-        EXPECT_THAT((std::vector{column, row, toColumn, toRow}), testing::ElementsAre(c.column, c.row, c.toColumn, c.toRow)) << c.x << ' ' << c.y;
+        EXPECT_THAT((std::vector{column, row, toColumn, toRow}), testing::ElementsAre(c.column, c.row, c.toColumn, c.toRow))
+            << c.x << ' ' << c.y;
     }
     double x = 0, y = 0;
     raster->PixelToMap(0, 4, &x, &y);

@@ -82,7 +82,9 @@ HRESULT PixelBlockCursorImpl::CreateBlock() {
     if (!point) RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, point));
     const SIZE size = *scan.GetBlockSize();
     point->PutCoords(size.cx, size.cy);
-    RETURN_IF_FAILED(raster ? raster->CreatePixelBlock(point.get(), &block) : rawPixels ? rawPixels->CreatePixelBlock(point.get(), &block) : E_FAIL);
+    RETURN_IF_FAILED(raster      ? raster->CreatePixelBlock(point.get(), &block)
+                     : rawPixels ? rawPixels->CreatePixelBlock(point.get(), &block)
+                                 : E_FAIL);
     if (const auto attachment = query<IPixelBlockAttachment>(block)) attachment->put_Attached(draftRegion.get());
     if (const auto settings = query<IPixelBlockInit>(block)) settings->put_HorizonClipping(horizonClipping);
     return S_OK;
@@ -101,8 +103,8 @@ HRESULT PixelBlockCursorImpl::GetNext(IPixelBlock** result, POINT& topLeft, SIZE
     }
 
     const RasterProfile profile(RasterProfile::Node, L"PixelBlockCursorImpl::GetNext", __LINE__, [topLeft, extent] {
-        return L"PixelBlockCursorImpl::GetNext (X=" + std::to_wstring(topLeft.x) + L", Y=" + std::to_wstring(topLeft.y) + L", CX=" + std::to_wstring(extent.cx)
-             + L", CY=" + std::to_wstring(extent.cy) + L")";
+        return L"PixelBlockCursorImpl::GetNext (X=" + std::to_wstring(topLeft.x) + L", Y=" + std::to_wstring(topLeft.y) + L", CX="
+               + std::to_wstring(extent.cx) + L", CY=" + std::to_wstring(extent.cy) + L")";
     });
     point->PutCoords(topLeft.x, topLeft.y);
     RETURN_IF_FAILED(raster ? raster->Read(point.get(), block.get()) : rawPixels->Read(point.get(), block.get()));

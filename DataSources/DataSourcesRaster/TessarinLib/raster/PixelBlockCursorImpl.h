@@ -16,7 +16,8 @@ public:
     void SetScanMode(norvRasterScanModeEnum mode) { scan.SetMode(mode); }
     RasterScan* Scan() { return &scan; }
     SIZE* GetBlockSize() { return scan.GetBlockSize(); }
-    void SetDraftRgn(IBGLPath* region, double* largestValue);  // handed to the block; the value grows to the largest one that its reads report
+    // handed to the block; the value grows to the largest one that its reads report
+    void SetDraftRgn(IBGLPath* region, double* largestValue);
     void SetHorizonClipping(int16_t clip) { horizonClipping = clip; }
 
     HRESULT Create(IRawPixels* pixels, SIZE blockSize);

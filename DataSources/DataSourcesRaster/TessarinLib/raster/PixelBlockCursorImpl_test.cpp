@@ -29,7 +29,8 @@ TEST(PixelBlockCursor, ReadsBlockAfterBlock) {
         PixelBlockCursorImpl cursor;
         const SIZE size{2, 2};
         ASSERT_EQ(cursor.Create(makeRaster().get()), S_OK) << "another one takes its place";
-        ASSERT_EQ(rawPixels ? cursor.Create(query<IRawPixels>(band).get(), size) : cursor.Create(fullRaster(dataset.get()).get(), &size), S_OK);
+        ASSERT_EQ(rawPixels ? cursor.Create(query<IRawPixels>(band).get(), size) : cursor.Create(fullRaster(dataset.get()).get(), &size),
+                  S_OK);
         std::string text;
         POINT corner{};
         SIZE extent{};
@@ -48,7 +49,8 @@ TEST(PixelBlockCursor, ReadsBlockAfterBlock) {
 
 // Run in a process of its own by the test below, since the configuration is read once.
 TEST(PixelBlockCursor, DISABLED_Profiled) {
-    const RasterProfile whole(RasterProfile::Node, L"", 0, [] { return std::wstring(L"walk"); });  // asks for the titles when all calls are over
+    // asks for the titles when all calls are over
+    const RasterProfile whole(RasterProfile::Node, L"", 0, [] { return std::wstring(L"walk"); });
     PixelBlockCursorImpl cursor;
     POINT corner{};
     SIZE extent{};
@@ -62,7 +64,9 @@ TEST(PixelBlockCursor, TellsTheProfilerWhatItRead) {
     std::ofstream(folder / "RasterProfile.cfg") << "[RasterProfile]\nEnable=true\n";
     setenv("NORV_HOME", folder.path().c_str(), 1);
     Process walk;
-    const bool started = walk.Start(L"\"" + GetModuleFileNameW(nullptr) + L"\" --gtest_also_run_disabled_tests --gtest_brief=1 --gtest_filter=PixelBlockCursor.DISABLED_Profiled");
+    const bool started = walk.Start(
+        L"\"" + GetModuleFileNameW(nullptr)
+        + L"\" --gtest_also_run_disabled_tests --gtest_brief=1 --gtest_filter=PixelBlockCursor.DISABLED_Profiled");
     unsetenv("NORV_HOME");
     ASSERT_TRUE(started && walk.Wait(60'000));
     EXPECT_EQ(walk.ExitCode(), 0);

@@ -55,7 +55,8 @@ HRESULT PixelBlockLoaderHelper::NextRows(int32_t* pixelBytes, const uint8_t** pi
     *pixels = plane.as<uint8_t>() + int64_t(bytesPerPixel(type)) * currentRow * columns;
     if (bits < 8) {
         packBuffer.resize(*pixelBytes);
-        for (int32_t row = 0; row < count; ++row) packRow(*pixels + int64_t(row) * columns, columns, bits, packBuffer.data() + row * rowBytes);
+        for (int32_t row = 0; row < count; ++row)
+            packRow(*pixels + int64_t(row) * columns, columns, bits, packBuffer.data() + row * rowBytes);
         *pixels = packBuffer.data();
     }
 
@@ -65,14 +66,17 @@ HRESULT PixelBlockLoaderHelper::NextRows(int32_t* pixelBytes, const uint8_t** pi
         *mask = plane.mask + firstBit / 8;
     } else {
         maskBuffer.assign(*maskBytes, 0xFF);
-        if (plane.mask) BitMask(columns, count, maskBuffer.data(), false).Copy(BitMask(columns, rows, plane.mask, false), 0, 0, 0, currentRow, columns, count);
+        if (plane.mask)
+            BitMask(columns, count, maskBuffer.data(), false)
+                .Copy(BitMask(columns, rows, plane.mask, false), 0, 0, 0, currentRow, columns, count);
         *mask = maskBuffer.data();
     }
     currentRow += count;
     return S_OK;
 }
 
-HRESULT PixelBlockLoaderHelper::CopyWindow(int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height, int32_t column, int32_t row, int32_t plane, IPixelBlock** result) {
+HRESULT PixelBlockLoaderHelper::CopyWindow(int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height, int32_t column,
+                                           int32_t row, int32_t plane, IPixelBlock** result) {
     if (!result) return E_POINTER;
     *result = nullptr;
     PixelPlane target = planeOf(window.get(), 0);
@@ -100,12 +104,15 @@ HRESULT PixelBlockLoaderHelper::CopyWindow(int32_t sourceColumn, int32_t sourceR
     clip(column, sourceColumn);
     clip(sourceRow, row);
     clip(row, sourceRow);
-    const int32_t copiedColumns = std::min(width - column, from.width - sourceColumn), copiedRows = std::min(height - row, from.height - sourceRow);
+    const int32_t copiedColumns = std::min(width - column, from.width - sourceColumn),
+                  copiedRows = std::min(height - row, from.height - sourceRow);
     if (copiedColumns > 0 && copiedRows > 0) {
         for (int32_t i = 0; i < copiedRows; ++i)
             std::memcpy(target.as<uint8_t>() + (int64_t(row + i) * width + column) * bytes,
                         from.as<uint8_t>() + (int64_t(sourceRow + i) * from.width + sourceColumn) * bytes, copiedColumns * bytes);
-        if (from.mask) targetMask.Copy(BitMask(from.width, from.height, from.mask, false), column, row, sourceColumn, sourceRow, copiedColumns, copiedRows);
+        if (from.mask)
+            targetMask.Copy(BitMask(from.width, from.height, from.mask, false), column, row, sourceColumn, sourceRow, copiedColumns,
+                            copiedRows);
         else targetMask.SetValid(column, row, copiedColumns, copiedRows);
     }
     return window.copyTo(result);

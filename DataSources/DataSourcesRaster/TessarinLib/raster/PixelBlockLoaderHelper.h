@@ -19,8 +19,10 @@ public:
 
     // Good until the next call. Null and 0 after the last plane.
     virtual HRESULT NextRows(int32_t* pixelBytes, const uint8_t** pixels, int32_t* maskBytes, const uint8_t** mask);
-    // A block of width × height that holds the source from (sourceColumn, sourceRow) on at (column, row). The next window uses the same block.
-    virtual HRESULT CopyWindow(int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height, int32_t column, int32_t row, int32_t plane, IPixelBlock** result);
+    // A block of width × height that holds the source from (sourceColumn, sourceRow) on at (column, row). The next window uses the same
+    // block.
+    virtual HRESULT CopyWindow(int32_t sourceColumn, int32_t sourceRow, int32_t width, int32_t height, int32_t column, int32_t row,
+                               int32_t plane, IPixelBlock** result);
     virtual HRESULT GetPlaneArrays(IPixelBlock* block, int32_t plane, VARIANT* pixels, VARIANT* mask);  // live, by reference
 
 private:

@@ -28,7 +28,8 @@ std::vector<Chunk> chunksOf(IPixelBlock* block, int32_t rows) {
 }
 
 TEST(PixelBlockLoader, HandsOutRowsPlaneAfterPlane) {
-    const auto chunks = chunksOf(makeBlock(2, 3, 3, rstPixelU8, {1, 2, 3, 4, NAN, 6, 7, 8, 9, 11, 12, 13, 14, 15, 16, 17, 18, NAN}).get(), 2);
+    const auto chunks = chunksOf(makeBlock(2, 3, 3, rstPixelU8, {1, 2, 3, 4, NAN, 6, 7, 8, 9, 11, 12, 13, 14, 15, 16, 17, 18, NAN}).get(),
+                                 2);
     ASSERT_EQ(chunks.size(), 4u);
     EXPECT_THAT(chunks[0].pixels, ElementsAre(1, 2, 3, 4, testing::_, 6));
     EXPECT_EQ(chunks[0].mask[0] & 0xFC, 0b11110100);

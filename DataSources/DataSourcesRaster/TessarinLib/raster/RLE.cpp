@@ -36,7 +36,8 @@ uint64_t findRepeat(const uint8_t* input, uint64_t position, uint64_t size) {
         }
     }
     for (; position < limit; ++position)
-        if (std::all_of(input + position + 1, input + position + minimumRepeat, [&](uint8_t byte) { return byte == input[position]; })) return position;
+        if (std::all_of(input + position + 1, input + position + minimumRepeat, [&](uint8_t byte) { return byte == input[position]; }))
+            return position;
     return size;
 }
 
@@ -116,13 +117,15 @@ bool RLE::compress(const uint8_t* input, uint64_t size, uint8_t** encoded, uint6
 
     uint8_t* decoded = nullptr;
     uint64_t decodedSize = 0;
-    const bool same = decompress(*encoded, *encodedSize, &decoded, &decodedSize) && decodedSize == size && std::memcmp(decoded, input, size) == 0;
+    const bool same = decompress(*encoded, *encodedSize, &decoded, &decodedSize) && decodedSize == size
+                      && std::memcmp(decoded, input, size) == 0;
     std::free(decoded);
     return same;
 }
 
 // Hands over run after run, (count, data), until one is refused. False also for a stream that ends before its end marker.
-template <class Run> static bool forEachEncodedRun(const uint8_t* encoded, uint64_t size, int16_t (*readCount)(const uint8_t**), Run&& run) {
+template <class Run>
+static bool forEachEncodedRun(const uint8_t* encoded, uint64_t size, int16_t (*readCount)(const uint8_t**), Run&& run) {
     if (!encoded || size < 2) return false;
     uint64_t left = size - 2;
     for (int32_t count = readCount(&encoded); count != endMarker; count = readCount(&encoded)) {
@@ -137,7 +140,10 @@ template <class Run> static bool forEachEncodedRun(const uint8_t* encoded, uint6
 bool RLE::decompress(const uint8_t* encoded, uint64_t encodedSize, uint8_t** output, uint64_t* size) {
     *output = nullptr;
     uint64_t total = 0;
-    const bool whole = forEachEncodedRun(encoded, encodedSize, readCount, [&](int32_t count, const uint8_t*) { total += std::abs(count); return true; });
+    const bool whole = forEachEncodedRun(encoded, encodedSize, readCount, [&](int32_t count, const uint8_t*) {
+        total += std::abs(count);
+        return true;
+    });
     *size = whole ? total : 0;
     if (*size == 0) return false;
     *output = static_cast<uint8_t*>(std::malloc(total));

@@ -43,7 +43,8 @@ Bytes encodeSlowly(const Bytes& input) {
             repeating = false;
         } else if (byte == input[i + 1] && repeating) {
             ++repeats;
-        } else if (byte == input[i + 1] && i + 5 < input.size() && std::all_of(&input[i], &input[i] + 5, [&](uint8_t b) { return b == byte; })) {
+        } else if (byte == input[i + 1] && i + 5 < input.size()
+                   && std::all_of(&input[i], &input[i] + 5, [&](uint8_t b) { return b == byte; })) {
             if (literals > 0) close(literals);
             literals = 0;
             repeating = true;
@@ -64,7 +65,8 @@ Bytes encodeSlowly(const Bytes& input) {
 }
 
 TEST(RLE, WritesTheStoredFormat) {
-    EXPECT_THAT(encode({'A', 'B', 'C', 'C', 'C', 'C', 'C', 'C', 'C', 'D'}), ElementsAre(2, 0, 'A', 'B', 0xF9, 0xFF, 'C', 1, 0, 'D', 0, 0x80));
+    EXPECT_THAT(encode({'A', 'B', 'C', 'C', 'C', 'C', 'C', 'C', 'C', 'D'}),
+                ElementsAre(2, 0, 'A', 'B', 0xF9, 0xFF, 'C', 1, 0, 'D', 0, 0x80));
     EXPECT_THAT(encode({'A', 'A', 'A', 'A', 'A'}), ElementsAre(5, 0, 'A', 'A', 'A', 'A', 'A', 0, 0x80));
     EXPECT_THAT(encode({'A', 'A', 'A', 'A', 'A', 'B'}), ElementsAre(0xFB, 0xFF, 'A', 1, 0, 'B', 0, 0x80));
     EXPECT_THAT(encode({7}), ElementsAre(1, 0, 7, 0, 0x80));

@@ -29,7 +29,9 @@ int32_t RasterIO::End() {
     return 1;
 }
 
-int32_t RasterIO::write_tag(int32_t id, int32_t length) { return succeeded(HxStreamWrite(stream, id)) && succeeded(HxStreamWrite(stream, length)); }
+int32_t RasterIO::write_tag(int32_t id, int32_t length) {
+    return succeeded(HxStreamWrite(stream, id)) && succeeded(HxStreamWrite(stream, length));
+}
 
 int32_t RasterIO::read_tag(int32_t* id, int32_t* length) {
     *id = *length = -1;
@@ -53,7 +55,9 @@ int32_t RasterIO::Write(int32_t id, const wchar_t* text) {
     return WriteBase(id, int32_t(2 * (units.size() + 1)), units.c_str());
 }
 
-int32_t RasterIO::Write(int32_t id, const double* values, int32_t count) { return WriteBase(id, count <= INT32_MAX / 8 ? 8 * count : -1, values); }
+int32_t RasterIO::Write(int32_t id, const double* values, int32_t count) {
+    return WriteBase(id, count <= INT32_MAX / 8 ? 8 * count : -1, values);
+}
 
 int32_t RasterIO::WriteObj(int32_t id, IUnknown* object) {
     if (const auto versions = query<IDocumentVersionSupportGEN>(object)) {
@@ -131,7 +135,9 @@ int32_t RasterIO::ReadBase(int32_t id, int32_t size, void* buffer) {
 
 int32_t RasterIO::Read(int32_t id, int32_t* value) { return ReadBase(id, sizeof *value, value); }
 int32_t RasterIO::Read(int32_t id, double* value) { return ReadBase(id, sizeof *value, value); }
-int32_t RasterIO::Read(int32_t id, double* values, int32_t count) { return ReadBase(id, int32_t(std::min<int64_t>(8 * int64_t(count), INT32_MAX)), values); }
+int32_t RasterIO::Read(int32_t id, double* values, int32_t count) {
+    return ReadBase(id, int32_t(std::min<int64_t>(8 * int64_t(count), INT32_MAX)), values);
+}
 int32_t RasterIO::Read(int32_t id, int16_t* value) { return ReadBase(id, sizeof *value, value); }
 int32_t RasterIO::Read(int32_t id, uint8_t* value) { return ReadBase(id, sizeof *value, value); }
 

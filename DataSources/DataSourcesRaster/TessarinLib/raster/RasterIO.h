@@ -4,8 +4,8 @@
 
 inline namespace tessarin {
 
-// Tagged records on a stream, in increasing order of their ids (above 0). A reader asks for the ids that it knows and passes over all others.
-// Every operation answers 1 on success, 0 on failure; GetLastResult tells why.
+// Tagged records on a stream, in increasing order of their ids (above 0). A reader asks for the ids that it knows and passes over all
+// others. Every operation answers 1 on success, 0 on failure; GetLastResult tells why.
 class TESSARIN_API RasterIO {
 public:
     RasterIO(IStream* stream, int32_t writing) : stream(stream), writing(writing) {}  // the stream is the caller's

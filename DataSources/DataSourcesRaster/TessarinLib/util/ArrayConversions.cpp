@@ -39,7 +39,8 @@ template <class Array> HRESULT toBuffer(Array* array, double* values, int32_t le
     return S_OK;
 }
 
-template <class Source, class Target, class Convert> HRESULT convert(Source* source, const GUID& clsid, Target** result, Convert&& element) {
+template <class Source, class Target, class Convert>
+HRESULT convert(Source* source, const GUID& clsid, Target** result, Convert&& element) {
     if (!source) return E_INVALIDARG;
     if (!result) return E_POINTER;
     *result = nullptr;
@@ -69,7 +70,8 @@ template <class Visit> bool visitNumbers(SAFEARRAY* array, Visit&& visit) {  // 
 }
 
 bool bounds(SAFEARRAY* array, int32_t& first, int32_t& last) {
-    return array && SafeArrayGetDim(array) == 1 && SUCCEEDED(SafeArrayGetLBound(array, 1, &first)) && SUCCEEDED(SafeArrayGetUBound(array, 1, &last));
+    return array && SafeArrayGetDim(array) == 1 && SUCCEEDED(SafeArrayGetLBound(array, 1, &first))
+           && SUCCEEDED(SafeArrayGetUBound(array, 1, &last));
 }
 
 int32_t asLong(const Variant& value) {
@@ -105,7 +107,9 @@ void VariantFromPixelType(double value, rstPixelType type, VARIANT* result) {
 }
 
 HRESULT LongToArray(const int32_t* values, int32_t count, ILongArray** array) { return toArray(values, count, CLSID_LongArray, array); }
-HRESULT DoubleToArray(const double* values, int32_t count, IDoubleArray** array) { return toArray(values, count, CLSID_DoubleArray, array); }
+HRESULT DoubleToArray(const double* values, int32_t count, IDoubleArray** array) {
+    return toArray(values, count, CLSID_DoubleArray, array);
+}
 
 HRESULT DoubleToArray(const double* values, int32_t count, IJSONArray* array) {
     if (!array) return E_INVALIDARG;

@@ -44,8 +44,9 @@ String withoutAlias(const wchar_t* keyword) {
     const auto environment = createObject<IRasterTypeEnvironment>(CLSID_RasterTypeEnvironment);
     ComPtr<IPropertySet> aliases;
     Variant value;
-    if (environment && SUCCEEDED(environment->get_KeywordAliases(&aliases)) && aliases && aliases->GetProperty(BString(keyword), &value) == S_OK && !value.IsEmpty() &&
-        SUCCEEDED(ChangeVariantType(&value, &value, 0, VT_BSTR)))
+    if (environment && SUCCEEDED(environment->get_KeywordAliases(&aliases)) && aliases
+        && aliases->GetProperty(BString(keyword), &value) == S_OK && !value.IsEmpty()
+        && SUCCEEDED(ChangeVariantType(&value, &value, 0, VT_BSTR)))
         return value.Text();
     return String(keyword);
 }
@@ -109,12 +110,14 @@ HRESULT GetBandNames(IUnknown* source, IStringArray** names) {
     if (!result) return E_FAIL;
     int32_t count = 0;
     if (!source) {
-        for (const wchar_t* const* name = RasterDB::c_names_WellKnownBandNames; *name; ++name) RETURN_IF_FAILED(result->Add(BString(*name)));
+        for (const wchar_t* const* name = RasterDB::c_names_WellKnownBandNames; *name; ++name)
+            RETURN_IF_FAILED(result->Add(BString(*name)));
     } else if (const auto bands = query<IRasterBandCollection>(source); bands && SUCCEEDED(bands->get_Count(&count)) && count > 0) {
         for (int32_t i = 0; i < count; ++i) {
             ComPtr<IRasterBand> band;
             BString name;
-            if (SUCCEEDED(bands->Item(i, &band)) && band && SUCCEEDED(band->get_Bandname(&name)) && !name.IsEmpty()) RETURN_IF_FAILED(result->Add(name));
+            if (SUCCEEDED(bands->Item(i, &band)) && band && SUCCEEDED(band->get_Bandname(&name)) && !name.IsEmpty())
+                RETURN_IF_FAILED(result->Add(name));
         }
     } else {
         ComPtr<IPropertySet> properties;

@@ -51,18 +51,22 @@ HRESULT matchNames(IRasterBandCollection* bands, int32_t bandCount, IStringArray
 
 bool wavelength(IRasterKeyProperties* properties, const wchar_t* name, int32_t band, double& value) {
     Variant found;
-    if (properties->GetBandProperty(BString(name), band, &found) != S_OK || found.IsEmpty() || FAILED(ChangeVariantType(&found, &found, 0, VT_R8))) return false;
+    if (properties->GetBandProperty(BString(name), band, &found) != S_OK || found.IsEmpty()
+        || FAILED(ChangeVariantType(&found, &found, 0, VT_R8)))
+        return false;
     value = found.dblVal;
     return true;
 }
 
-HRESULT matchWavelengths(IRasterBandCollection* bands, int32_t bandCount, IDoubleArray* wavelengths, double tolerance, bool mustMatch, std::vector<int32_t>& indexes) {
+HRESULT matchWavelengths(IRasterBandCollection* bands, int32_t bandCount, IDoubleArray* wavelengths, double tolerance, bool mustMatch,
+                         std::vector<int32_t>& indexes) {
     const auto properties = query<IRasterKeyProperties>(bands);
     if (!properties) return E_INVALIDARG;
     std::vector<double> centres(size_t(bandCount), NAN);
     for (int32_t i = 0; i < bandCount; ++i) {
         double least = 0, most = 0;
-        const bool isKnown = wavelength(properties.get(), RasterDB::c_name_WavelengthMin, i, least) && wavelength(properties.get(), RasterDB::c_name_WavelengthMax, i, most);
+        const bool isKnown = wavelength(properties.get(), RasterDB::c_name_WavelengthMin, i, least)
+                             && wavelength(properties.get(), RasterDB::c_name_WavelengthMax, i, most);
         if (isKnown && (least + most) / 2 >= 0) centres[size_t(i)] = (least + most) / 2;
         else if (mustMatch) return noWavelengths;
     }
@@ -90,8 +94,8 @@ ComPtr<IDoubleArray> centresOf(const RasterDB::WavelengthInfo& info, int32_t mos
 
 }
 
-HRESULT ComputeBandIndexes(IRasterBandCollection* bands, IStringArray* names, IDoubleArray* wavelengths, const wchar_t* combination, double tolerance, norvMissingBandAction action,
-                           const wchar_t* reserved, ILongArray** result) {
+HRESULT ComputeBandIndexes(IRasterBandCollection* bands, IStringArray* names, IDoubleArray* wavelengths, const wchar_t* combination,
+                           double tolerance, norvMissingBandAction action, const wchar_t* reserved, ILongArray** result) {
     if (!bands) return E_INVALIDARG;
     if (!result) return E_POINTER;
     *result = nullptr;
@@ -103,12 +107,14 @@ HRESULT ComputeBandIndexes(IRasterBandCollection* bands, IStringArray* names, ID
     if (!byName && !byWavelength) {
         for (const auto* info = RasterDB::c_WellKnownPrimaryWavelengths; combination && info->name; ++info)
             if (CompareNoCase(info->name, combination) == 0)
-                return ComputeBandIndexes(bands, nullptr, centresOf(*info, bandCount).get(), nullptr, wellKnownTolerance, action, reserved, result);
+                return ComputeBandIndexes(bands, nullptr, centresOf(*info, bandCount).get(), nullptr, wellKnownTolerance, action, reserved,
+                                          result);
         return S_FALSE;
     }
     if (bandCount < 1) return E_INVALIDARG;
     std::vector<int32_t> indexes;
-    RETURN_IF_FAILED(byName ? matchNames(bands, bandCount, names, mustMatch, indexes) : matchWavelengths(bands, bandCount, wavelengths, tolerance, mustMatch, indexes));
+    RETURN_IF_FAILED(byName ? matchNames(bands, bandCount, names, mustMatch, indexes)
+                            : matchWavelengths(bands, bandCount, wavelengths, tolerance, mustMatch, indexes));
     return LongToArray(indexes.data(), int32_t(indexes.size()), result);
 }
 
@@ -121,7 +127,8 @@ HRESULT ComputeRGBBandIndices(IRasterBandCollection* bands, int32_t* red, int32_
     for (const auto* info = RasterDB::c_WellKnownPrimaryWavelengths; info->name; ++info) {
         if (!(info->centres[0] > 0 && info->centres[1] > 0 && info->centres[2] > 0)) continue;
         ComPtr<ILongArray> indexes;
-        const HRESULT found = ComputeBandIndexes(bands, nullptr, centresOf(*info, 3).get(), nullptr, wellKnownTolerance, norvMissingBandFail, nullptr, &indexes);
+        const HRESULT found = ComputeBandIndexes(bands, nullptr, centresOf(*info, 3).get(), nullptr, wellKnownTolerance,
+                                                 norvMissingBandFail, nullptr, &indexes);
         if (found == noWavelengths) break;
         if (FAILED(found) || countOf(indexes.get()) < 3) continue;
         indexes->get_Element(0, red);
@@ -142,7 +149,9 @@ HRESULT IsEmptyExtent(IEnvelope* extent, int16_t* answer) {
     RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
     if (!(box.xmax > box.xmin && box.ymax > box.ymin)) return S_FALSE;
     const auto tester = createObject<IPlaceholderTest>(CLSID_PlaceholderTest);
-    if (!tester || (tester->Test(box.xmin, box.ymax, nullptr) != S_OK && tester->Test(box.xmax - box.xmin, box.ymax - box.ymin, nullptr) != S_OK)) return S_FALSE;
+    if (!tester
+        || (tester->Test(box.xmin, box.ymax, nullptr) != S_OK && tester->Test(box.xmax - box.xmin, box.ymax - box.ymin, nullptr) != S_OK))
+        return S_FALSE;
     if (answer) *answer = VARIANT_TRUE;
     return S_OK;
 }

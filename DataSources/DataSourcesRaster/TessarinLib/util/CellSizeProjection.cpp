@@ -106,10 +106,15 @@ HRESULT ProjectCellSize(double& cellX, double& cellY, ISpatialReference* from, I
     const auto fromProjected = query<IProjectedCoordinateSystem>(from), toProjected = query<IProjectedCoordinateSystem>(to);
     const auto fromGeographic = query<IGeographicCoordinateSystem>(from), toGeographic = query<IGeographicCoordinateSystem>(to);
     if (fromProjected && toProjected) return scaleBy(metersPerUnit(fromProjected.get()) / metersPerUnit(toProjected.get()), cellX, cellY);
-    if (fromGeographic && toGeographic) return scaleBy(radiansPerUnit(fromGeographic.get()) / radiansPerUnit(toGeographic.get()), cellX, cellY);
+    if (fromGeographic && toGeographic)
+        return scaleBy(radiansPerUnit(fromGeographic.get()) / radiansPerUnit(toGeographic.get()), cellX, cellY);
     if (extent) return scaleByArea(cellX, cellY, from, to, extent);
-    if (fromGeographic) return scaleBy(radiansPerUnit(fromGeographic.get()) / std::numbers::pi * 180 * metersPerDegree / metersPerUnit(toProjected.get()), cellX, cellY);
-    if (toGeographic) return scaleBy(0.017453292519943295 / radiansPerUnit(toGeographic.get()) / metersPerDegree * metersPerUnit(fromProjected.get()), cellX, cellY);
+    if (fromGeographic)
+        return scaleBy(radiansPerUnit(fromGeographic.get()) / std::numbers::pi * 180 * metersPerDegree / metersPerUnit(toProjected.get()),
+                       cellX, cellY);
+    if (toGeographic)
+        return scaleBy(0.017453292519943295 / radiansPerUnit(toGeographic.get()) / metersPerDegree * metersPerUnit(fromProjected.get()),
+                       cellX, cellY);
     return S_OK;
 }
 
@@ -135,7 +140,8 @@ HRESULT ProjectCellSize2(norvRasterCellSizeProjectionEnum method, IEnvelope* ext
     area->get_Width(&width);
     area->get_Height(&height);
     if (width == 0 || height == 0) area->Expand(width == 0 ? cellX / 2 : 0, height == 0 ? cellY / 2 : 0, VARIANT_FALSE);  // one cell
-    return int32_t(method) == 3 ? meanNeighbourDistance(area.get(), from.get(), to, cellX, cellY) : scaleByRectangle(area.get(), from.get(), to, cellX, cellY);
+    return int32_t(method) == 3 ? meanNeighbourDistance(area.get(), from.get(), to, cellX, cellY)
+                                : scaleByRectangle(area.get(), from.get(), to, cellX, cellY);
 }
 
 }

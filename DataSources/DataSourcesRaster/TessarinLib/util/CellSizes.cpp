@@ -125,7 +125,8 @@ HRESULT SnapToCellSize(IEnvelope* extent, double cellX, double cellY, IPoint* or
     double xmin, ymin, xmax, ymax;
     extent->QueryCoords(&xmin, &ymin, &xmax, &ymax);
     const double left = grid.left(xmin), top = grid.top(ymax);
-    return extent->PutCoords(left, top - std::trunc((top - ymin) / cellY + growth) * cellY, left + std::trunc((xmax - left) / cellX + growth) * cellX, top);
+    return extent->PutCoords(left, top - std::trunc((top - ymin) / cellY + growth) * cellY,
+                             left + std::trunc((xmax - left) / cellX + growth) * cellX, top);
 }
 
 HRESULT ComputeCellSize(IRaster* xRaster, IRaster* yRaster, const double& noData, double& cellX, double& cellY, IEnvelope*) {
@@ -148,7 +149,8 @@ HRESULT ComputeCellSize(IRaster* xRaster, IRaster* yRaster, const double& noData
     }
     const int64_t w = x.width, h = x.height;
     Steps xSteps{noData}, ySteps{noData};
-    if (h > 1 && x.valid(0) && x.valid(w) && x.values[0] == x.values[w] && (h == 2 || x.values[w] == x.values[2 * w])) {  // the first row and column tell all
+    // the first row and column tell all
+    if (h > 1 && x.valid(0) && x.valid(w) && x.values[0] == x.values[w] && (h == 2 || x.values[w] == x.values[2 * w])) {
         for (int64_t i = 0; i + 1 < w; ++i) if (x.valid(i)) xSteps.add(x.values[i + 1], x.values[i], true);
         for (int64_t r = 0; r + 1 < h; ++r) if (y.valid(r * w)) ySteps.add(y.values[(r + 1) * w], y.values[r * w], true);
     } else

@@ -92,8 +92,8 @@ bool IsSameWorkspaceType(IWorkspace* workspace, IUID* factoryClass) {
     ComPtr<IWorkspaceFactory> factory;
     ComPtr<IUID> identifier;
     VARIANT_BOOL equal = VARIANT_FALSE;
-    return workspace && factoryClass && SUCCEEDED(workspace->get_WorkspaceFactory(&factory)) && factory && SUCCEEDED(factory->get_ClassID(&identifier)) && identifier &&
-           SUCCEEDED(identifier->Compare(factoryClass, &equal)) && equal;
+    return workspace && factoryClass && SUCCEEDED(workspace->get_WorkspaceFactory(&factory)) && factory
+           && SUCCEEDED(factory->get_ClassID(&identifier)) && identifier && SUCCEEDED(identifier->Compare(factoryClass, &equal)) && equal;
 }
 
 HRESULT UserIsOwner(IDataset* dataset) {
@@ -144,7 +144,8 @@ HRESULT SaveProductAsWVFX(IFunctionRasterDataset* product, const wchar_t* folder
     BString browseName;
     RETURN_IF_FAILED(dataset->get_BrowseName(&browseName));
     const String name(browseName);
-    if (name.IsEmpty() || name == L"." || name == L".." || name.Find(L'/') >= 0 || name.Find(L'\\') >= 0 || name.Find(L':') >= 0) return E_INVALIDARG;  // one plain file in the folder
+    if (name.IsEmpty() || name == L"." || name == L".." || name.Find(L'/') >= 0 || name.Find(L'\\') >= 0 || name.Find(L':') >= 0)
+        return E_INVALIDARG;  // one plain file in the folder
     FileSystemPath path(AppendFile(folder, name));
     path.SetExtension(L"wvfx");
     const String beside = GenerateFileName(folder, L"new_", L".tmp");

@@ -10,13 +10,14 @@ namespace {
 constexpr double pi = std::numbers::pi;
 
 // Scale of the Mercator projection on WGS 84 every 500 km from the equator.
-constexpr double mercatorScales[64]{
-    1, 1.003094976, 1.012398551, 1.027966803, 1.049893662, 1.078311603, 1.113392593, 1.155349299, 1.20443654, 1.260952981, 1.325243071, 1.397699244,
-    1.478764379, 1.568934558, 1.668762121, 1.778859061, 1.899900769, 2.032630168, 2.177862253, 2.336489077, 2.509485212, 2.697913716, 2.902932648,
-    3.125802169, 3.367892277, 3.63069121, 3.915814592, 4.225015351, 4.560194494, 4.923412784, 5.316903408, 5.743085704, 6.204580029, 6.704223874,
-    7.245089302, 7.830501837, 8.464060914, 9.149662001, 9.891520557, 10.69419795, 11.56262948, 12.50215478, 13.51855058, 14.61806627, 15.80746229,
-    17.09405175, 18.48574534, 19.99109999, 21.61937149, 23.3805714, 25.28552859, 27.34595583, 29.57452184, 31.98492912, 34.59199824, 37.41175898,
-    40.46154886, 43.76011975, 47.32775317, 51.18638499, 55.35974032, 59.87347936, 60, 60};
+constexpr double mercatorScales[64]{1,           1.003094976, 1.012398551, 1.027966803, 1.049893662, 1.078311603, 1.113392593, 1.155349299,
+                                    1.20443654,  1.260952981, 1.325243071, 1.397699244, 1.478764379, 1.568934558, 1.668762121, 1.778859061,
+                                    1.899900769, 2.032630168, 2.177862253, 2.336489077, 2.509485212, 2.697913716, 2.902932648, 3.125802169,
+                                    3.367892277, 3.63069121,  3.915814592, 4.225015351, 4.560194494, 4.923412784, 5.316903408, 5.743085704,
+                                    6.204580029, 6.704223874, 7.245089302, 7.830501837, 8.464060914, 9.149662001, 9.891520557, 10.69419795,
+                                    11.56262948, 12.50215478, 13.51855058, 14.61806627, 15.80746229, 17.09405175, 18.48574534, 19.99109999,
+                                    21.61937149, 23.3805714,  25.28552859, 27.34595583, 29.57452184, 31.98492912, 34.59199824, 37.41175898,
+                                    40.46154886, 43.76011975, 47.32775317, 51.18638499, 55.35974032, 59.87347936, 60,          60};
 
 double square(double x) { return x * x; }
 
@@ -26,10 +27,12 @@ double DistanceUtil::AndoyerDistance(double semiMajorAxis, double flattening, co
     double longitudes = std::abs(first.x - second.x);
     if (longitudes > pi) longitudes = 2 * pi - longitudes;
     const double f = (first.y - second.y) / 2, g = (first.y + second.y) / 2, l = longitudes / 2;
-    const double s = std::hypot(std::cos(l) * std::sin(f), std::sin(l) * std::cos(g)), c = std::hypot(std::cos(l) * std::cos(f), std::sin(l) * std::sin(g));
+    const double s = std::hypot(std::cos(l) * std::sin(f), std::sin(l) * std::cos(g)),
+                 c = std::hypot(std::cos(l) * std::cos(f), std::sin(l) * std::sin(g));
     const double omega = std::atan2(s, c), r = c * s / omega;
     const double h1 = (3 * r - 1) / (2 * c * c), h2 = (3 * r + 1) / (2 * s * s);
-    const double distance = 2 * omega * semiMajorAxis * (1 + flattening * (h1 * square(std::sin(g) * std::cos(f)) - h2 * square(std::cos(g) * std::sin(f))));
+    const double distance = 2 * omega * semiMajorAxis
+                            * (1 + flattening * (h1 * square(std::sin(g) * std::cos(f)) - h2 * square(std::cos(g) * std::sin(f))));
     if (std::isfinite(distance)) return distance;
     if (c >= std::numeric_limits<double>::epsilon()) return 0;  // one point
     const double n = flattening / (2 - flattening), n2 = n * n;  // opposite points: half a meridian
@@ -47,7 +50,8 @@ double DistanceUtil::BesselAzimuth(double, double flattening, const double* firs
     if (longitudes < 0) longitudes += 2 * pi;
     if (longitudes > 2 * pi) longitudes -= 2 * pi;
     const double e2 = flattening * (2 - flattening);
-    const double azimuth = std::atan2(b.cosine * std::sin(longitudes), std::sqrt(1 - e2 * square(a.sine)) * (b.sine * a.cosine - std::cos(longitudes) * b.cosine * a.sine));
+    const double azimuth = std::atan2(b.cosine * std::sin(longitudes),
+                                      std::sqrt(1 - e2 * square(a.sine)) * (b.sine * a.cosine - std::cos(longitudes) * b.cosine * a.sine));
     return azimuth < 0 ? azimuth + 2 * pi : azimuth;
 }
 

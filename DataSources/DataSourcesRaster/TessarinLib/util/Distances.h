@@ -7,7 +7,8 @@ inline namespace tessarin {
 
 class TESSARIN_API DistanceUtil {
 public:
-    static double AndoyerDistance(double semiMajorAxis, double flattening, const WKSPoint& first, const WKSPoint& second);  // radians in, the axis's unit out
+    // radians in, the axis's unit out
+    static double AndoyerDistance(double semiMajorAxis, double flattening, const WKSPoint& first, const WKSPoint& second);
     static double BesselAzimuth(double semiMajorAxis, double flattening, const double* first, const double* second);
 };
 

@@ -10,12 +10,16 @@ inline namespace tessarin {
 namespace {
 
 namespace math = boost::math;
-using Policy = math::policies::policy<math::policies::domain_error<math::policies::ignore_error>, math::policies::overflow_error<math::policies::ignore_error>,
+using Policy = math::policies::policy<math::policies::domain_error<math::policies::ignore_error>,
+                                      math::policies::overflow_error<math::policies::ignore_error>,
                                       math::policies::evaluation_error<math::policies::ignore_error>>;
 
-double tail(double upper, bool isPositive, int wanted) { return wanted == 0 ? (isPositive ? 1 - upper : upper) : wanted == 2 ? 2 * upper : upper; }
+double tail(double upper, bool isPositive, int wanted) {
+    return wanted == 0 ? (isPositive ? 1 - upper : upper) : wanted == 2 ? 2 * upper : upper;
+}
 
-template <class Row> HRESULT regress(const std::vector<double>& x, const std::vector<double>& y, int columns, Row&& fill, cv::Mat1d& solution) {
+template <class Row>
+HRESULT regress(const std::vector<double>& x, const std::vector<double>& y, int columns, Row&& fill, cv::Mat1d& solution) {
     if (x.size() != y.size()) return E_INVALIDARG;
     if (x.size() < size_t(columns)) return E_FAIL;
     cv::Mat1d design(int(x.size()), columns), values(int(y.size()), 1);
@@ -25,7 +29,6 @@ template <class Row> HRESULT regress(const std::vector<double>& x, const std::ve
     }
     return cv::solve(design, values, solution, cv::DECOMP_SVD) ? S_OK : E_FAIL;
 }
-
 }
 
 namespace RasterUtil {
@@ -35,23 +38,32 @@ double zProb(double z, int wanted) {  // AS 66, Applied Statistics
     double q = 0;
     if (u > 7) q = 0;
     else if (u <= 1.28)
-        q = 0.5 - u * (0.398942280444 - 0.39990348504 * y / (y + 5.75885480458 - 29.8213557808 / (y + 2.62433121679 + 48.6959930692 / (y + 5.92885724438))));
+        q = 0.5
+            - u
+                  * (0.398942280444
+                     - 0.39990348504 * y / (y + 5.75885480458 - 29.8213557808 / (y + 2.62433121679 + 48.6959930692 / (y + 5.92885724438))));
     else
-        q = 0.398942280385 * std::exp(-y) /
-            (u - 3.8052e-8 +
-             1.00000615302 /
-                 (u + 0.000398064794 +
-                  1.98615381364 / (u - 0.151679116635 + 5.29330324926 / (u + 4.8385912808 - 15.1508972451 / (u + 0.742380924027 + 30.789933034 / (u + 3.99019417011))))));
+        q = 0.398942280385 * std::exp(-y)
+            / (u - 3.8052e-8
+               + 1.00000615302
+                     / (u + 0.000398064794
+                        + 1.98615381364
+                              / (u - 0.151679116635
+                                 + 5.29330324926
+                                       / (u + 4.8385912808 - 15.1508972451 / (u + 0.742380924027 + 30.789933034 / (u + 3.99019417011))))));
     return tail(q, z >= 0, wanted);
 }
 
 double tProb(double t, int freedom, int wanted) {
     const double u = std::abs(t), w = 1.0 / freedom;
     const double a1 = ((((2.151185 * w - 1.222452) * w + 1.390993) * w - 0.581821) * w + 0.09979441) / (1 - (5.537409 - 11.42343 * w) * w);
-    const double a2 = ((((5.679969 - 12.96519 * w) * w - 0.03317253) * w - 0.2206018) * w + 0.04431742) / (1 - (5.166733 - 13.49862 * w) * w);
+    const double a2 = ((((5.679969 - 12.96519 * w) * w - 0.03317253) * w - 0.2206018) * w + 0.04431742)
+                      / (1 - (5.166733 - 13.49862 * w) * w);
     const double a3 = ((((25.77532 * w - 12.75532) * w + 1.88993) * w - 0.1408854) * w + 0.009694901) / (1 - (4.233736 - 14.3963 * w) * w);
-    const double a4 = ((((9.249528 - 19.08115 * w) * w - 1.280346) * w + 0.03789901) * w - 9.187228e-5) / (1 - (2.777816 - 16.46132 * w) * w);
-    const double a5 = ((((5.127212 * w - 2.657697) * w + 0.4517029) * w - 0.02763334) * w + 0.000579602) / (1 - (0.5657187 - 21.83269 * w) * w);
+    const double a4 = ((((9.249528 - 19.08115 * w) * w - 1.280346) * w + 0.03789901) * w - 9.187228e-5)
+                      / (1 - (2.777816 - 16.46132 * w) * w);
+    const double a5 = ((((5.127212 * w - 2.657697) * w + 0.4517029) * w - 0.02763334) * w + 0.000579602)
+                      / (1 - (0.5657187 - 21.83269 * w) * w);
     const double sum = 1 + u * (a1 + u * (a2 + u * (a3 + u * (a4 + u * a5))));
     return tail(0.5 * std::pow(sum, -8), t > 0, wanted);
 }
@@ -92,7 +104,9 @@ double chisqrValue(double p, int freedom) {
     return x;
 }
 
-double PValueFTest(double f, double freedom1, double freedom2) { return IncompleteBetaFunction(freedom2 / (freedom1 * std::abs(f) + freedom2), freedom2 / 2, freedom1 / 2); }
+double PValueFTest(double f, double freedom1, double freedom2) {
+    return IncompleteBetaFunction(freedom2 / (freedom1 * std::abs(f) + freedom2), freedom2 / 2, freedom1 / 2);
+}
 
 double BetaFunction(double a, double b) {
     if (a <= 0 || b <= 0) return 0;
@@ -116,9 +130,12 @@ double IncompleteBetaFunction(double x, double a, double b) {
     return x == 0.5 && a == b ? 0.5 : math::ibeta(a, b, x, Policy());
 }
 
-HRESULT LinearRegression(const std::vector<double>& x, const std::vector<double>& y, std::vector<std::pair<std::string, double>>& result) { return HarmonicRegression(x, y, 0, result); }
+HRESULT LinearRegression(const std::vector<double>& x, const std::vector<double>& y, std::vector<std::pair<std::string, double>>& result) {
+    return HarmonicRegression(x, y, 0, result);
+}
 
-HRESULT HarmonicRegression(const std::vector<double>& x, const std::vector<double>& y, int32_t harmonics, std::vector<std::pair<std::string, double>>& result) {
+HRESULT HarmonicRegression(const std::vector<double>& x, const std::vector<double>& y, int32_t harmonics,
+                           std::vector<std::pair<std::string, double>>& result) {
     constexpr double yearly = 2 * std::numbers::pi / 365.25;
     if (harmonics < 0 || harmonics > 1000000) return E_INVALIDARG;
     cv::Mat1d solution;
@@ -137,7 +154,6 @@ HRESULT HarmonicRegression(const std::vector<double>& x, const std::vector<doubl
     }
     return S_OK;
 }
-
 }
 
 }

@@ -20,9 +20,10 @@ TESSARIN_API double PValueFTest(double f, double freedom1, double freedom2);
 TESSARIN_API double BetaFunction(double a, double b);
 TESSARIN_API double IncompleteBetaFunction(double x, double a, double b);
 TESSARIN_API double LentzFunction(int32_t terms, double x, double a, double b);
-TESSARIN_API HRESULT LinearRegression(const std::vector<double>& x, const std::vector<double>& y, std::vector<std::pair<std::string, double>>& result);
-TESSARIN_API HRESULT HarmonicRegression(const std::vector<double>& x, const std::vector<double>& y, int32_t harmonics, std::vector<std::pair<std::string, double>>& result);
-
+TESSARIN_API HRESULT LinearRegression(const std::vector<double>& x, const std::vector<double>& y,
+                                      std::vector<std::pair<std::string, double>>& result);
+TESSARIN_API HRESULT HarmonicRegression(const std::vector<double>& x, const std::vector<double>& y, int32_t harmonics,
+                                        std::vector<std::pair<std::string, double>>& result);
 }
 
 }

@@ -114,11 +114,14 @@ HRESULT LoadErrorInfoFromBlob(VARIANT blob) {
     else if (blob.vt == (VT_ARRAY | VT_UI1) && blob.parray) {
         const auto bytes = createObject<IBlobBytes>(CLSID_MemoryBlobStream);
         const auto stream = createObject<IObjectStream>(CLSID_ObjectStream);
-        if (!bytes || !stream || FAILED(bytes->Import(&blob)) || FAILED(stream->putref_Stream(query<IStream>(bytes).get())) || FAILED(LoadObject(stream.get(), properties))) return S_FALSE;
+        if (!bytes || !stream || FAILED(bytes->Import(&blob)) || FAILED(stream->putref_Stream(query<IStream>(bytes).get()))
+            || FAILED(LoadObject(stream.get(), properties)))
+            return S_FALSE;
     }
     if (!properties) return S_FALSE;
     const auto codes = listOf<ILongArray>(properties.get(), codesName);
-    const auto sources = listOf<IStringArray>(properties.get(), sourcesName), messages = listOf<IStringArray>(properties.get(), messagesName);
+    const auto sources = listOf<IStringArray>(properties.get(), sourcesName),
+               messages = listOf<IStringArray>(properties.get(), messagesName);
     const auto identifiers = listOf<IArray>(properties.get(), identifiersName);
     if (!codes || !sources || !messages || !identifiers) return S_FALSE;
     const int32_t count = countOf(codes);

@@ -57,7 +57,8 @@ HRESULT ShapePreservingProject(IGeometry* geometry, ISpatialReference* target, I
     if (segments < 50)  // a shape with many edges follows its true course by itself
         if (const auto projector = createObject<IShapePreservingProjector>(CLSID_ShapePreservingProjector)) {
             ComPtr<IGeometry> projected;
-            if (projector->Define(referenceOf(geometry).get(), target) == S_OK && projector->Project(geometry, nullptr, &projected) == S_OK) return projected.copyTo(result);
+            if (projector->Define(referenceOf(geometry).get(), target) == S_OK && projector->Project(geometry, nullptr, &projected) == S_OK)
+                return projected.copyTo(result);
         }
     ComPtr<IGeometry> copy;
     RETURN_IF_FAILED(CloneAs(geometry, &copy));
@@ -166,7 +167,8 @@ HRESULT ScaleToMapConversion(ISpatialReference* reference, double scale, double*
     } else {
         WKSEnvelope domain;
         if (reference) reference->QueryXYDomain(&domain.xmin, &domain.xmax, &domain.ymin, &domain.ymax);
-        const bool looksLikeDegrees = domain.xmin >= -360 && domain.xmax <= 360 && domain.xmax - domain.xmin <= 360 && domain.ymin >= -90 && domain.ymax <= 90;
+        const bool looksLikeDegrees = domain.xmin >= -360 && domain.xmax <= 360 && domain.xmax - domain.xmin <= 360 && domain.ymin >= -90
+                                      && domain.ymax <= 90;
         *conversion = ConvertUnits(1, norvInches, looksLikeDegrees ? norvDecimalDegrees : norvMeters) / scale;
     }
     return S_OK;
@@ -238,7 +240,8 @@ HRESULT RemoveGeodataXform(IRaster* raster, IGeodataXform** removed) {
 
 HRESULT ToPropertySet(IStringArray* names, IVariantArray* values, IPropertySet** properties) {
     int32_t count = 0, valueCount = 0;
-    if (!names || !values || FAILED(names->get_Count(&count)) || FAILED(values->get_Count(&valueCount)) || count != valueCount) return E_INVALIDARG;
+    if (!names || !values || FAILED(names->get_Count(&count)) || FAILED(values->get_Count(&valueCount)) || count != valueCount)
+        return E_INVALIDARG;
     if (!properties) return E_POINTER;
     *properties = nullptr;
     const auto set = createObject<IPropertySet>(CLSID_PropertySet);

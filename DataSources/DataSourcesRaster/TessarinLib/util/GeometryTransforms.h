@@ -12,8 +12,10 @@ namespace RasterUtil {
 
 TESSARIN_API HRESULT Project(ISpatialReference* target, IGeometry* geometry);
 TESSARIN_API HRESULT Project(IGeometry* geometry, ISpatialReference* target);  // S_FALSE: failed, empty or not simple
-TESSARIN_API HRESULT Transform(double x0, double y0, double cellWidth, double cellHeight, norvTransformDirection direction, IGeometry* geometry);
-TESSARIN_API HRESULT TransformPoint(double x0, double y0, double cellWidth, double cellHeight, norvTransformDirection direction, IPoint* point);
+TESSARIN_API HRESULT Transform(double x0, double y0, double cellWidth, double cellHeight, norvTransformDirection direction,
+                               IGeometry* geometry);
+TESSARIN_API HRESULT TransformPoint(double x0, double y0, double cellWidth, double cellHeight, norvTransformDirection direction,
+                                    IPoint* point);
 TESSARIN_API bool CrossesAntimeridian(IEnvelope* first, IEnvelope* second, IGeodataXform* xform);
 TESSARIN_API bool Covered(IGeoDataset* first, IGeoDataset* second, double fraction);
 TESSARIN_API HRESULT ScaleToMapConversion(ISpatialReference* reference, double scale, double* conversion);

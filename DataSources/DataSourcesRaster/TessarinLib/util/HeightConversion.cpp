@@ -76,14 +76,18 @@ HRESULT SpatialReferenceHelper::PixelBlockConvertToMeter(IPixelBlock* block, dou
     const Rescaling rescale(vertical.get(), factor);
     int32_t count = 0;
     rstPixelType type = rstPixelUnknown;  // of every band
-    if (rescale.changesNothing || !planes || FAILED(planes->get_Planes(&count)) || FAILED(planes->get_PixelType(0, &type)) || type < rstPixelU8 || type > rstPixelF64) return S_OK;
+    if (rescale.changesNothing || !planes || FAILED(planes->get_Planes(&count)) || FAILED(planes->get_PixelType(0, &type))
+        || type < rstPixelU8 || type > rstPixelF64)
+        return S_OK;
     for (int32_t band = 0; band < count; ++band) {
         planes->PreparePlane(band);
         const PixelPlane plane = planeOf(block, band);
         if (!plane) continue;
         size_t width = 0;
         visitElementType(plane.type, [&](auto element) { width = sizeof(element); });
-        visitElementType(type, [&]<class T>(T) { RescaleMaskedPixels<T>(plane, std::min(plane.count(), plane.count() * width / sizeof(T)), rescale); });
+        visitElementType(type, [&]<class T>(T) {
+            RescaleMaskedPixels<T>(plane, std::min(plane.count(), plane.count() * width / sizeof(T)), rescale);
+        });
     }
     return S_OK;
 }

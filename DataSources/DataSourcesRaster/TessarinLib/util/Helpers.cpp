@@ -154,12 +154,17 @@ HRESULT ClipDataset(IRasterDataset* dataset, IGeometry* clip, IFunctionRasterDat
         RETURN_IF_FAILED(extent->QueryWKSEnvelope(&grid));
         RETURN_IF_FAILED(longitudes->QueryHorizon(&world));
         const double turn = world.xmax - world.xmin, slightly = turn * 1e-9;
-        if ((wanted.xmax > grid.xmax + slightly && wanted.xmax - turn > grid.xmin + slightly) || (wanted.xmin < grid.xmin - slightly && wanted.xmin + turn < grid.xmax - slightly))
+        if ((wanted.xmax > grid.xmax + slightly && wanted.xmax - turn > grid.xmin + slightly)
+            || (wanted.xmin < grid.xmin - slightly && wanted.xmin + turn < grid.xmax - slightly))
             RETURN_IF_FAILED(box->PutCoords(grid.xmin, wanted.ymin, grid.xmax, wanted.ymax));
     }
     RETURN_IF_FAILED(box->Intersect(extent.get()));
     ComPtr<IRasterFunctionArguments> arguments;
-    RETURN_IF_FAILED(CreateFunctionArguments({{L"Extent", Variant(box)}, {L"ClippingGeometry", Variant(clip)}, {L"Raster", Variant(dataset)}, {L"ClippingType", Variant(1)}}, &arguments));
+    RETURN_IF_FAILED(CreateFunctionArguments({{L"Extent", Variant(box)},
+                                              {L"ClippingGeometry", Variant(clip)},
+                                              {L"Raster", Variant(dataset)},
+                                              {L"ClippingType", Variant(1)}},
+                                             &arguments));
     return CreateFunctionDataset(CLSID_ClipFunction, arguments.get(), nullptr, result);
 }
 

@@ -14,7 +14,8 @@ TESSARIN_API HRESULT CloneMDHelper(IMosaicDataset* mosaic, IMosaicDataset** copy
 TESSARIN_API bool IsCloningMD();
 TESSARIN_API HRESULT ClipDataset(IRasterDataset* dataset, IGeometry* clip, IFunctionRasterDataset** result);
 TESSARIN_API HRESULT ResetStepProgressor(IStepProgressor* progressor, int32_t steps, const wchar_t* message);
-TESSARIN_API HRESULT AddFilePath(IStringArray* list, const wchar_t* path, const wchar_t* prefix, const wchar_t* suffix, const wchar_t* extension);
+TESSARIN_API HRESULT AddFilePath(IStringArray* list, const wchar_t* path, const wchar_t* prefix, const wchar_t* suffix,
+                                 const wchar_t* extension);
 
 namespace RasterUtil {
 

@@ -57,7 +57,8 @@ ComPtr<IRasterHistogram> histogramFrom(double minimum, double maximum, int32_t b
     }
     for (int32_t i = 0, present = std::min(bins, countOf(counts)); i < present; ++i) read(counts, i, values[size_t(i)]);
     const auto histogram = createObject<IRasterHistogram2>(CLSID_RasterHistogram);
-    return histogram && SUCCEEDED(histogram->Define(bins, minimum, maximum, nullptr, values.data())) ? query<IRasterHistogram>(histogram) : nullptr;
+    return histogram && SUCCEEDED(histogram->Define(bins, minimum, maximum, nullptr, values.data())) ? query<IRasterHistogram>(histogram)
+                                                                                                     : nullptr;
 }
 
 ComPtr<IRasterStatistics> statisticsFrom(double minimum, double maximum, double mean, double deviation) {
@@ -72,7 +73,8 @@ ComPtr<IRasterStatistics> statisticsFrom(double minimum, double maximum, double 
 
 ComPtr<ISpatialReference> referenceIn(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReferenceFactory2* factory) {
     ComPtr<ISpatialReference> reference;
-    if (const auto json = objectAt(arguments, L"spatialReference"_bstr)) JSONHandlerHelpersJOV::ParseSpatialReference(json.get(), converter, factory, &reference);
+    if (const auto json = objectAt(arguments, L"spatialReference"_bstr))
+        JSONHandlerHelpersJOV::ParseSpatialReference(json.get(), converter, factory, &reference);
     return reference;
 }
 
@@ -97,7 +99,8 @@ struct ControlPairs {
     ControlPairs(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReference* reference) {
         if (!converter || !reference) return;
         for (const auto& [name, points] : {std::pair{L"sourcePoints"_bstr, &source}, {L"targetPoints"_bstr, &target}})
-            if (const auto array = arrayAt(arguments, name); countOf(array.get()) > 0 && SUCCEEDED(result)) result = ReadPointsArray(array.get(), converter, reference, points);
+            if (const auto array = arrayAt(arguments, name); countOf(array.get()) > 0 && SUCCEEDED(result))
+                result = ReadPointsArray(array.get(), converter, reference, points);
     }
     bool areThere() const { return has(source) && has(target); }
     static bool has(const ComPtr<IPointCollection>& points) {
@@ -175,7 +178,8 @@ HRESULT ToRasterColormap(IJSONArray* entries, IRasterColormap** colormap) {
         int32_t parts[4]{};
         for (int32_t k = 0; k < 4; ++k) read(entry.get(), k, parts[k]);
         values[size_t(i)] = parts[0];
-        colours[size_t(i)] = int32_t(0xFF000000u | uint32_t(parts[3] & 0xFF) << 16 | uint32_t(parts[2] & 0xFF) << 8 | uint32_t(parts[1] & 0xFF));
+        colours[size_t(i)] = int32_t(0xFF000000u | uint32_t(parts[3] & 0xFF) << 16 | uint32_t(parts[2] & 0xFF) << 8
+                                     | uint32_t(parts[1] & 0xFF));
     }
     const auto result = any ? createObject<IRasterColormap>(CLSID_RasterColormap) : nullptr;
     if (!result) return E_FAIL;
@@ -194,10 +198,13 @@ HRESULT ToRasterHistogram(IJSONArray* histograms, IRasterHistogramArray** result
         int32_t bins = 0;
         ComPtr<IJSONArray> counts;
         if (const auto entry = arrayAt(histograms, i)) {
-            if (countOf(entry.get()) < 4 || !read(entry.get(), 0, minimum) || !read(entry.get(), 1, bins) || !read(entry.get(), 2, maximum)) continue;
+            if (countOf(entry.get()) < 4 || !read(entry.get(), 0, minimum) || !read(entry.get(), 1, bins) || !read(entry.get(), 2, maximum))
+                continue;
             counts = arrayAt(entry.get(), 3);
         } else if (const auto object = objectAt(histograms, i)) {
-            if (!read(object.get(), L"min"_bstr, minimum) || !read(object.get(), L"max"_bstr, maximum) || !read(object.get(), L"size"_bstr, bins)) continue;
+            if (!read(object.get(), L"min"_bstr, minimum) || !read(object.get(), L"max"_bstr, maximum)
+                || !read(object.get(), L"size"_bstr, bins))
+                continue;
             counts = arrayAt(object.get(), L"counts"_bstr);
         }
         const auto histogram = histogramFrom(minimum, maximum, bins, counts.get());
@@ -252,7 +259,8 @@ HRESULT ReadPointsArray(IJSONArray* array, IJSONConverterGeometry* converter, IS
     return result.copyTo(points);
 }
 
-HRESULT ReadPolynomialXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReferenceFactory2* factory, IGeodataXform** xform) {
+HRESULT ReadPolynomialXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReferenceFactory2* factory,
+                            IGeodataXform** xform) {
     RETURN_IF_FAILED(begin(arguments, xform));
     const auto result = createObject<IPolynomialXform>(CLSID_PolynomialXform);
     int32_t order = 0;
@@ -266,13 +274,17 @@ HRESULT ReadPolynomialXForm(IJSONObject* arguments, IJSONConverterGeometry* conv
         RETURN_IF_FAILED(result->DefineFromControlPoints(pairs.source.get(), pairs.target.get(), order));
     } else {
         const int32_t terms = (order + 1) * (order + 2) / 2;
-        const auto direction = [&](BSTR x, BSTR y) { return coefficientsFrom(arrayAt(arguments, x).get(), arrayAt(arguments, y).get(), terms); };
-        RETURN_IF_FAILED(result->DefineFromCoefficients(direction(L"coeffx"_bstr, L"coeffy"_bstr), direction(L"inverseCoeffx"_bstr, L"inverseCoeffy"_bstr), order));
+        const auto direction = [&](BSTR x, BSTR y) {
+            return coefficientsFrom(arrayAt(arguments, x).get(), arrayAt(arguments, y).get(), terms);
+        };
+        RETURN_IF_FAILED(result->DefineFromCoefficients(direction(L"coeffx"_bstr, L"coeffy"_bstr),
+                                                        direction(L"inverseCoeffx"_bstr, L"inverseCoeffy"_bstr), order));
     }
     return query<IGeodataXform>(result).copyTo(xform);
 }
 
-HRESULT ReadProjectiveXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReferenceFactory2* factory, IGeodataXform** xform) {
+HRESULT ReadProjectiveXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReferenceFactory2* factory,
+                            IGeodataXform** xform) {
     RETURN_IF_FAILED(begin(arguments, xform));
     const auto result = createObject<IProjectiveXform>(CLSID_ProjectiveXform);
     if (!result) return E_FAIL;
@@ -285,11 +297,13 @@ HRESULT ReadProjectiveXForm(IJSONObject* arguments, IJSONConverterGeometry* conv
     return query<IGeodataXform>(result).copyTo(xform);
 }
 
-HRESULT ReadIdentityXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReferenceFactory2* factory, IGeodataXform** xform) {
+HRESULT ReadIdentityXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReferenceFactory2* factory,
+                          IGeodataXform** xform) {
     RETURN_IF_FAILED(begin(arguments, xform));
     const auto result = createObject<IGeodataXform>(CLSID_IdentityXform);
     if (!result) return E_FAIL;
-    if (const auto reference = referenceIn(arguments, converter, factory)) RETURN_IF_FAILED(result->putref_SpatialReference(reference.get()));
+    if (const auto reference = referenceIn(arguments, converter, factory))
+        RETURN_IF_FAILED(result->putref_SpatialReference(reference.get()));
     return result.copyTo(xform);
 }
 
@@ -298,7 +312,8 @@ HRESULT ReadRPCXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, 
     const auto result = createObject<IRPCXform>(CLSID_RPCXform);
     const auto geodata = query<IGeodataXform>(result);
     if (!geodata) return E_FAIL;
-    if (const auto reference = referenceIn(arguments, converter, factory)) RETURN_IF_FAILED(geodata->putref_SpatialReference(reference.get()));
+    if (const auto reference = referenceIn(arguments, converter, factory))
+        RETURN_IF_FAILED(geodata->putref_SpatialReference(reference.get()));
     if (const auto list = arrayAt(arguments, L"coeff"_bstr)) {
         const SAFEARRAYBOUND bound{90, 0};
         Variant values;
@@ -320,8 +335,10 @@ HRESULT ToGeodataXForm(IJSONArray* transforms, IGeodataXform** xform) {
     if (!xform) return E_POINTER;
     *xform = nullptr;
     using Reader = HRESULT(IJSONObject*, IJSONConverterGeometry*, ISpatialReferenceFactory2*, IGeodataXform**);
-    static constexpr std::pair<const wchar_t*, Reader*> readers[]{
-        {L"Polynomial", ReadPolynomialXForm}, {L"Projective", ReadProjectiveXForm}, {L"Identity", ReadIdentityXForm}, {L"RPC", ReadRPCXForm}};
+    static constexpr std::pair<const wchar_t*, Reader*> readers[]{{L"Polynomial", ReadPolynomialXForm},
+                                                                  {L"Projective", ReadProjectiveXForm},
+                                                                  {L"Identity", ReadIdentityXForm},
+                                                                  {L"RPC", ReadRPCXForm}};
     ComPtr<IJSONConverterGeometry> converter;
     ComPtr<ISpatialReferenceFactory2> factory;
     ComPtr<IXformChain> chain;

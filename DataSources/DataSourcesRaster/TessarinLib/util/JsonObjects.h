@@ -9,11 +9,16 @@ TESSARIN_API HRESULT ToRasterColormap(IJSONArray* entries, IRasterColormap** col
 TESSARIN_API HRESULT ToRasterHistogram(IJSONArray* histograms, IRasterHistogramArray** result);
 TESSARIN_API HRESULT ToRasterStatistics(IJSONArray* statistics, IArray** objects, IRasterStatisticsArray** typed);
 TESSARIN_API HRESULT ToGeodataXForm(IJSONArray* transforms, IGeodataXform** xform);
-TESSARIN_API HRESULT ReadPolynomialXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReferenceFactory2* factory, IGeodataXform** xform);
-TESSARIN_API HRESULT ReadProjectiveXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReferenceFactory2* factory, IGeodataXform** xform);
-TESSARIN_API HRESULT ReadIdentityXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReferenceFactory2* factory, IGeodataXform** xform);
-TESSARIN_API HRESULT ReadRPCXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReferenceFactory2* factory, IGeodataXform** xform);
-TESSARIN_API HRESULT ReadPointsArray(IJSONArray* array, IJSONConverterGeometry* converter, ISpatialReference* reference, IPointCollection** points);
+TESSARIN_API HRESULT ReadPolynomialXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReferenceFactory2* factory,
+                                         IGeodataXform** xform);
+TESSARIN_API HRESULT ReadProjectiveXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReferenceFactory2* factory,
+                                         IGeodataXform** xform);
+TESSARIN_API HRESULT ReadIdentityXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReferenceFactory2* factory,
+                                       IGeodataXform** xform);
+TESSARIN_API HRESULT ReadRPCXForm(IJSONObject* arguments, IJSONConverterGeometry* converter, ISpatialReferenceFactory2* factory,
+                                  IGeodataXform** xform);
+TESSARIN_API HRESULT ReadPointsArray(IJSONArray* array, IJSONConverterGeometry* converter, ISpatialReference* reference,
+                                     IPointCollection** points);
 TESSARIN_API bool IsArrayDouble(IJSONArray* array);
 TESSARIN_API bool IsArrayLong(IJSONArray* array);
 TESSARIN_API ComPtr<IStringArray> ToStringArray(IJSONArray* array);

@@ -40,10 +40,14 @@ double JSON::getDouble(std::wstring_view key, double fallback) const {
 std::wstring JSON::getString(std::wstring_view key, std::wstring fallback) {
     BString text;
     VARIANT_BOOL found = VARIANT_FALSE;
-    return object && SUCCEEDED(object->GetString(keyOf(key), &text, &found)) && found ? trimmed(text.IsNull() ? L"" : static_cast<const wchar_t*>(text)) : fallback;
+    return object && SUCCEEDED(object->GetString(keyOf(key), &text, &found)) && found
+               ? trimmed(text.IsNull() ? L"" : static_cast<const wchar_t*>(text))
+               : fallback;
 }
 
-String JSON::getBString(std::wstring_view key, const String& fallback) { return String(getString(key, static_cast<const wchar_t*>(fallback))); }
+String JSON::getBString(std::wstring_view key, const String& fallback) {
+    return String(getString(key, static_cast<const wchar_t*>(fallback)));
+}
 
 void JSON::getDoubleList(std::wstring_view key, std::vector<double>& values, size_t position) const {
     ComPtr<IJSONArray> list;

@@ -17,8 +17,10 @@ struct MD5Context {
 };
 
 // The sixteen steps of one round. Unrolled, every index and shift is a constant.
-template <int round, class Mix> void mixRound(uint32_t& a, uint32_t& b, uint32_t& c, uint32_t& d, const uint32_t* words, const uint32_t* sines, Mix&& mix) {
-    constexpr int stride[]{1, 5, 3, 7}, start[]{0, 1, 5, 0}, shifts[4][4]{{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
+template <int round, class Mix>
+void mixRound(uint32_t& a, uint32_t& b, uint32_t& c, uint32_t& d, const uint32_t* words, const uint32_t* sines, Mix&& mix) {
+    constexpr int stride[]{1, 5, 3, 7}, start[]{0, 1, 5, 0},
+        shifts[4][4]{{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
 #pragma GCC unroll 16
     for (int i = 0; i < 16; ++i) {
         const uint32_t sum = a + mix(b, c, d) + words[(stride[round] * i + start[round]) % 16] + sines[16 * round + i];

@@ -66,7 +66,9 @@ struct TemporaryFile {
     ~TemporaryFile() { if (!path.IsEmpty()) DeleteFileW(path); }
 };
 
-ComPtr<IZlibCompression> orNew(IZlibCompression* compressor) { return compressor ? ComPtr<IZlibCompression>(compressor) : createObject<IZlibCompression>(CLSID_ZlibCompression); }
+ComPtr<IZlibCompression> orNew(IZlibCompression* compressor) {
+    return compressor ? ComPtr<IZlibCompression>(compressor) : createObject<IZlibCompression>(CLSID_ZlibCompression);
+}
 
 void copyHeightSettings(ISensorXform* from, ISensorXform* to) {
     ComPtr<IRaster> elevation;
@@ -269,7 +271,8 @@ HRESULT LoadRaster(IStream* stream, IRaster** raster) {
         String bandName;
         RETURN_IF_FAILED(bandName.Read(stream));
         ComPtr<IRasterBand> band;
-        if (source && target && SUCCEEDED(source->get_BandByName(BString(bandName), &band)) && band) RETURN_IF_FAILED(target->AppendBand(band.get()));
+        if (source && target && SUCCEEDED(source->get_BandByName(BString(bandName), &band)) && band)
+            RETURN_IF_FAILED(target->AppendBand(band.get()));
     }
     ComPtr<IGeodataXform> xform;
     ComPtr<IEnvelope> extent;
@@ -318,7 +321,8 @@ HRESULT CompressBuffer(IMemoryBlobStream* source, IZlibCompression* compressor, 
 HRESULT UncompressBuffer(VARIANT packed, IZlibCompression* compressor, IMemoryBlobStream** result) {
     if (packed.vt == VT_EMPTY) return E_INVALIDARG;
     if (!result) return E_POINTER;
-    const auto source = createObject<IMemoryBlobStream>(CLSID_MemoryBlobStream), target = createObject<IMemoryBlobStream>(CLSID_MemoryBlobStream);
+    const auto source = createObject<IMemoryBlobStream>(CLSID_MemoryBlobStream),
+               target = createObject<IMemoryBlobStream>(CLSID_MemoryBlobStream);
     const auto bytes = query<IBlobBytes>(source);
     const auto zlib = orNew(compressor);
     if (!bytes || !target || !zlib) return E_OUTOFMEMORY;
@@ -326,14 +330,17 @@ HRESULT UncompressBuffer(VARIANT packed, IZlibCompression* compressor, IMemoryBl
     uint32_t length = 0, packedLength = 0;
     RETURN_IF_FAILED(HxStreamRead(source.get(), length));
     RETURN_IF_FAILED(HxStreamRead(source.get(), packedLength));
-    if (length > INT_MAX || packedLength > HxStreamLeft(source.get()) || length / 1100 > packedLength) return E_FAIL;  // zlib packs 1 : 1032 at most
+    // zlib packs 1 : 1032 at most
+    if (length > INT_MAX || packedLength > HxStreamLeft(source.get()) || length / 1100 > packedLength) return E_FAIL;
     void* data = nullptr;
     int32_t size = 0, unpacked = int32_t(length);
     RETURN_IF_FAILED(source->GetMemory(&data, &size));
     void* const block = std::malloc(std::max<size_t>(length, 1));
     if (!block) return noMemory;
     RETURN_IF_FAILED(target->TakeMemory(block, int32_t(length)));
-    if (FAILED(zlib->Uncompress(static_cast<const uint8_t*>(data) + 2 * sizeof(uint32_t), int32_t(packedLength), static_cast<uint8_t*>(block), &unpacked))) return E_FAIL;
+    if (FAILED(zlib->Uncompress(static_cast<const uint8_t*>(data) + 2 * sizeof(uint32_t), int32_t(packedLength),
+                                static_cast<uint8_t*>(block), &unpacked)))
+        return E_FAIL;
     return uint32_t(unpacked) == length ? target.copyTo(result) : E_FAIL;
 }
 

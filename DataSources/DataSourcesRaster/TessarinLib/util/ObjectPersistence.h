@@ -16,7 +16,8 @@ TESSARIN_API HRESULT UnpackObject(VARIANT* value);  // in place; a value that is
 TESSARIN_API HRESULT UnpackObject(IMemoryBlobStream* stream, IUnknown** object);
 
 TESSARIN_API HRESULT SerializeXform(const wchar_t* path, const wchar_t* element, IGeodataXform* xform);
-TESSARIN_API HRESULT SerializeXform(IStream* stream, const wchar_t* element, IGeodataXform* xform, int16_t header, const wchar_t* documentNamespace);
+TESSARIN_API HRESULT SerializeXform(IStream* stream, const wchar_t* element, IGeodataXform* xform, int16_t header,
+                                    const wchar_t* documentNamespace);
 TESSARIN_API HRESULT DeserializeXform(const wchar_t* path, IGeodataXform** xform);
 TESSARIN_API HRESULT DeserializeXform(IStream* stream, IGeodataXform** xform);
 TESSARIN_API HRESULT DeserializeObject(const wchar_t* xml, IUnknown** object);

@@ -241,7 +241,9 @@ HRESULT GetTopAngle(IRasterDataset* dataset, IEnvelope* extent, double* angle) {
     if (const auto described = query<IDataset>(dataset)) {
         ComPtr<IPropertySet> properties;
         Variant value;
-        if (SUCCEEDED(described->get_PropertySet(&properties)) && properties && properties->GetProperty(field, &value) == S_OK && nitfAngle(value, *angle) == S_OK) return S_OK;
+        if (SUCCEEDED(described->get_PropertySet(&properties)) && properties && properties->GetProperty(field, &value) == S_OK
+            && nitfAngle(value, *angle) == S_OK)
+            return S_OK;
     }
     return S_FALSE;
 }

@@ -19,7 +19,8 @@ const wchar_t* weightsKey(norvPansharpeningType type) {
 }
 
 struct KnownWeights { const wchar_t* name; double weights[4]; };
-constexpr KnownWeights knownWeights[]{{L"UltraCam", {0.326, 0.645, 0.029, 0}}, {L"UNKNOWN", {0.166, 0.167, 0.167, 0.5}}};  // of Gram-Schmidt
+// of Gram-Schmidt
+constexpr KnownWeights knownWeights[]{{L"UltraCam", {0.326, 0.645, 0.029, 0}}, {L"UNKNOWN", {0.166, 0.167, 0.167, 0.5}}};
 
 }
 

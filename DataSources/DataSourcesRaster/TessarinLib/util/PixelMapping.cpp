@@ -51,7 +51,9 @@ HRESULT MapToPixel(IRaster* raster, IImageFeaturePoint* point, IImageFeaturePoin
 }
 
 HRESULT PixelToMap(IRaster* raster, IImageFeaturePoint* point, IImageFeaturePoint** result) {
-    return mapped(raster, point, result, [](IRaster2* source, double& x, double& y) { return source->PixelToMap(saturated<int32_t>(x), saturated<int32_t>(y), &x, &y); });
+    return mapped(raster, point, result, [](IRaster2* source, double& x, double& y) {
+        return source->PixelToMap(saturated<int32_t>(x), saturated<int32_t>(y), &x, &y);
+    });
 }
 
 HRESULT GetPixelValues(IRaster* raster, double x, double y, BaseArray<double>& values) {

@@ -63,7 +63,8 @@ HRESULT SpatialReferenceHelper::ComputeNodataEdgeWith(IRaster* raster, int32_t**
     return result;
 }
 
-HRESULT SpatialReferenceHelper::Compute3DTransParamters(IRaster* raster, ComPtr<ISpatialReference> target, IDoubleArray** parameters, IEnvelope** dataExtent, IEnvelope** fullExtent) {
+HRESULT SpatialReferenceHelper::Compute3DTransParamters(IRaster* raster, ComPtr<ISpatialReference> target, IDoubleArray** parameters,
+                                                        IEnvelope** dataExtent, IEnvelope** fullExtent) {
     if (!raster || !parameters || !dataExtent || !fullExtent) return E_POINTER;
     ComPtr<IPixelBlock> block;
     ComPtr<IEnvelope> extent;
@@ -136,11 +137,13 @@ HRESULT SpatialReferenceHelper::ProjectSamples(IRaster* raster, ISpatialReferenc
     ComPtr<IHVCompositeDatumTransformation> composite;
     if (const auto warped = query<IRaster2>(raster)) warped->get_GeoTransformations(&set);
     if (set && SUCCEEDED(GeHVCompositeDatumTransformation(set.get(), target, nullptr, &composite)) && composite)
-        return shape->ProjectFlaggedWith(target, norvTransformForward, composite.get(), VARIANT_FALSE, 0, 0, norvProjectDensified | norvProjectVertical);
+        return shape->ProjectFlaggedWith(target, norvTransformForward, composite.get(), VARIANT_FALSE, 0, 0,
+                                         norvProjectDensified | norvProjectVertical);
     return shape->ProjectFlagged(target, norvProjectVertical);
 }
 
-HRESULT SpatialReferenceHelper::ComputeVerticalProjectionAccuracy(IRaster* raster, ComPtr<ISpatialReference> target, double* x, double* y, double* planimetric, double* height) {
+HRESULT SpatialReferenceHelper::ComputeVerticalProjectionAccuracy(IRaster* raster, ComPtr<ISpatialReference> target, double* x, double* y,
+                                                                  double* planimetric, double* height) {
     if (!raster || !x || !y || !planimetric || !height) return E_POINTER;
     const auto properties = query<IRasterProps>(raster);
     if (!properties) return E_FAIL;
@@ -179,7 +182,6 @@ HRESULT SpatialReferenceHelper::ComputeVerticalProjectionAccuracy(IRaster* raste
     *height = std::sqrt(dz2 / count);
     return S_OK;
 }
-
 }
 
 }

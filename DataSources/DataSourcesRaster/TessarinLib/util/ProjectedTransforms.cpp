@@ -24,7 +24,9 @@ ComPtr<ISpatialReference> referenceOf(IUnknown* shape) {
 }
 
 // Points of pixels have no place on the map that could be projected.
-bool leadsFromPixels(IPointCollection* source, IPointCollection* target) { return !isKnown(referenceOf(source)) && isKnown(referenceOf(target)); }
+bool leadsFromPixels(IPointCollection* source, IPointCollection* target) {
+    return !isKnown(referenceOf(source)) && isKnown(referenceOf(target));
+}
 
 // An adjustment moves places a little. Whatever else a transform does, projecting both ends of it would change its meaning.
 bool isAdjustment(IPointCollection* source, IPointCollection* target) {
@@ -34,18 +36,22 @@ bool isAdjustment(IPointCollection* source, IPointCollection* target) {
         points->get_PointCount(&count);
         std::vector<WKSPoint> places(size_t(std::max(count, 0)));
         if (places.empty() || FAILED(points->QueryPoints(0, count, places.data()))) return box;
-        const auto [left, right] = std::minmax_element(places.begin(), places.end(), [](const WKSPoint& a, const WKSPoint& b) { return a.x < b.x; });
-        const auto [bottom, top] = std::minmax_element(places.begin(), places.end(), [](const WKSPoint& a, const WKSPoint& b) { return a.y < b.y; });
+        const auto [left, right] = std::minmax_element(places.begin(), places.end(),
+                                                       [](const WKSPoint& a, const WKSPoint& b) { return a.x < b.x; });
+        const auto [bottom, top] = std::minmax_element(places.begin(), places.end(),
+                                                       [](const WKSPoint& a, const WKSPoint& b) { return a.y < b.y; });
         return WKSEnvelope{left->x, bottom->y, right->x, top->y};
     };
     const WKSEnvelope from = boxOf(source), to = boxOf(target);
     const double size = std::max(from.xmax - from.xmin, from.ymax - from.ymin), other = std::max(to.xmax - to.xmin, to.ymax - to.ymin);
-    const double moved = std::max(std::abs(from.xmin + from.xmax - to.xmin - to.xmax), std::abs(from.ymin + from.ymax - to.ymin - to.ymax)) / 2;
+    const double moved = std::max(std::abs(from.xmin + from.xmax - to.xmin - to.xmax), std::abs(from.ymin + from.ymax - to.ymin - to.ymax))
+                         / 2;
     constexpr double mostScale = 4;
     return size <= mostScale * other && other <= mostScale * size && moved <= size + other;
 }
 
-HRESULT pointsOf(IGeodataXform* xform, IEnvelope* extent, ISpatialReference* own, ISpatialReference* target, ComPtr<IPointCollection>& source, ComPtr<IPointCollection>& result) {
+HRESULT pointsOf(IGeodataXform* xform, IEnvelope* extent, ISpatialReference* own, ISpatialReference* target,
+                 ComPtr<IPointCollection>& source, ComPtr<IPointCollection>& result) {
     if (!extent) return E_INVALIDARG;
     ComPtr<IEnvelope> area;
     WKSEnvelope box;
@@ -53,7 +59,11 @@ HRESULT pointsOf(IGeodataXform* xform, IEnvelope* extent, ISpatialReference* own
     RETURN_IF_FAILED(area->putref_SpatialReference(target));
     RETURN_IF_FAILED(area->Project(own));
     RETURN_IF_FAILED(area->QueryWKSEnvelope(&box));
-    WKSPoint points[]{{box.xmin, box.ymin}, {box.xmin, box.ymax}, {box.xmax, box.ymax}, {box.xmax, box.ymin}, {(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2}};
+    WKSPoint points[]{{box.xmin, box.ymin},
+                      {box.xmin, box.ymax},
+                      {box.xmax, box.ymax},
+                      {box.xmax, box.ymin},
+                      {(box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2}};
     source = createObject<IPointCollection>(CLSID_Multipoint);
     result = createObject<IPointCollection>(CLSID_Multipoint);
     if (!source || !result) return E_FAIL;
@@ -131,7 +141,8 @@ HRESULT ImageCoordinateSystemToMap(IGeometry* geometry, IGeometry** result) {
     *result = nullptr;
     if (!geometry) return S_OK;
     CloneAs(geometry, result);
-    if (const auto image = query<IImageCoordinateSystem>(referenceOf(geometry)); image && *result) RETURN_IF_FAILED(image->Transform(1, *result));
+    if (const auto image = query<IImageCoordinateSystem>(referenceOf(geometry)); image && *result)
+        RETURN_IF_FAILED(image->Transform(1, *result));
     return S_OK;
 }
 

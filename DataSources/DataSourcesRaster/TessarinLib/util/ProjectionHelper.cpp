@@ -29,7 +29,8 @@ bool isNeeded(IUnknown* factory, bool vertical, ISpatialReference* from, ISpatia
 bool fits(IUnknown* factory, bool vertical, ISpatialReference* from, ISpatialReference* to, ITransformation* transformation) {
     VARIANT_BOOL applicable = VARIANT_FALSE;
     const auto settings = query<ITransformationSettings>(factory);
-    return transformation && settings && SUCCEEDED(settings->IsTransformationApplicable(asFlag(vertical), from, to, transformation, &applicable)) && applicable;
+    return transformation && settings
+           && SUCCEEDED(settings->IsTransformationApplicable(asFlag(vertical), from, to, transformation, &applicable)) && applicable;
 }
 
 bool isUsable(IUnknown* transformation) {
@@ -44,7 +45,8 @@ template <class Visit> void eachTransformation(IGeoTransformationOperationSet* s
     for (ComPtr<IGeoTransformation> plain; set->Next(&direction, &plain) == S_OK && plain;) visit(direction, plain.get());
     set->Reset();
     const auto heights = query<IHVTransformationOperationSet>(set);
-    for (ComPtr<IHVCompositeDatumTransformation> composite; heights && heights->NextHV(&direction, &composite) == S_OK && composite;) visit(direction, composite.get());
+    for (ComPtr<IHVCompositeDatumTransformation> composite; heights && heights->NextHV(&direction, &composite) == S_OK && composite;)
+        visit(direction, composite.get());
 }
 
 }
@@ -52,14 +54,18 @@ template <class Visit> void eachTransformation(IGeoTransformationOperationSet* s
 namespace RasterUtil {
 
 ProjectionHelper::ProjectionHelper()
-    : factory(createObject<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment)), own(createObject<IGeoTransformationOperationSet>(CLSID_GeoTransformationOperationSet)),
+    : factory(createObject<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment)),
+      own(createObject<IGeoTransformationOperationSet>(CLSID_GeoTransformationOperationSet)),
       addedDefaults(createObject<IGeoTransformationOperationSet>(CLSID_GeoTransformationOperationSet)) {
     if (!factory || !own || !addedDefaults) factory.reset();
 }
 
 ProjectionHelper::~ProjectionHelper() {
     const auto defaults = factory ? defaultsOf(factory.get()) : nullptr;
-    if (defaults) eachTransformation(addedDefaults.get(), [&](norvTransformDirection direction, IGeoTransformation* transformation) { defaults->Remove(direction, transformation); });
+    if (defaults)
+        eachTransformation(addedDefaults.get(), [&](norvTransformDirection direction, IGeoTransformation* transformation) {
+            defaults->Remove(direction, transformation);
+        });
 }
 
 HRESULT ProjectionHelper::SetTransformation(norvTransformDirection direction, ITransformation* transformation, int16_t global) {
@@ -94,8 +100,8 @@ HRESULT ProjectionHelper::InstallTransformations(IGeoTransformationOperationSet*
     return S_OK;
 }
 
-HRESULT ProjectionHelper::GetTransformation(int16_t vertical, ISpatialReference* from, ISpatialReference* to, int16_t fromDefaults, ITransformation** transformation,
-                                            norvTransformDirection* direction) {
+HRESULT ProjectionHelper::GetTransformation(int16_t vertical, ISpatialReference* from, ISpatialReference* to, int16_t fromDefaults,
+                                            ITransformation** transformation, norvTransformDirection* direction) {
     ComPtr<IGeographicCoordinateSystem> source, target;
     GetGCS(from, &source);
     GetGCS(to, &target);
@@ -103,7 +109,8 @@ HRESULT ProjectionHelper::GetTransformation(int16_t vertical, ISpatialReference*
     if (!set || !source || !target) return S_FALSE;
     if (vertical) {
         ComPtr<IHVCompositeDatumTransformation> composite;
-        if (const auto heights = query<IHVTransformationOperationSet>(set)) heights->GetHV(source.get(), target.get(), direction, &composite);
+        if (const auto heights = query<IHVTransformationOperationSet>(set))
+            heights->GetHV(source.get(), target.get(), direction, &composite);
         return composite ? query<ITransformation>(composite).copyTo(transformation) : S_FALSE;
     }
     ComPtr<IGeoTransformation> plain;
@@ -113,14 +120,15 @@ HRESULT ProjectionHelper::GetTransformation(int16_t vertical, ISpatialReference*
     return plain && isEnabled ? query<ITransformation>(plain).copyTo(transformation) : S_FALSE;
 }
 
-HRESULT ProjectionHelper::FindTransformation(int16_t vertical, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, ITransformation** transformation,
-                                             norvTransformDirection* direction) {
+HRESULT ProjectionHelper::FindTransformation(int16_t vertical, ISpatialReference* from, ISpatialReference* to, IEnvelope* extent,
+                                             ITransformation** transformation, norvTransformDirection* direction) {
     if (!factory) return E_PENDING;
     ComPtr<ITransformation> found;
     norvTransformDirection way = norvTransformForward;
     if (useOwn) GetTransformation(vertical, from, to, VARIANT_FALSE, &found, &way);
     if (!found && useDefaults) GetTransformation(vertical, from, to, VARIANT_TRUE, &found, &way);
-    const bool isWantedKind = !vertical || query<IHVCompositeDatumTransformation>(found);  // one that changes heights is a geographic one too
+    // one that changes heights is a geographic one too
+    const bool isWantedKind = !vertical || query<IHVCompositeDatumTransformation>(found);
     if (found && (!isWantedKind || !fits(factory.get(), vertical != 0, from, to, found.get()))) found.reset();
     if (!found) {
         const auto search = query<ISpatialReferenceFactory2>(factory);
@@ -138,14 +146,15 @@ HRESULT ProjectionHelper::ValidateTransformation(ISpatialReference* from, ISpati
     const auto isMissing = [&](bool vertical) {
         if ((vertical && !(HasVCS(from) && HasVCS(to))) || !isNeeded(factory.get(), vertical, from, to)) return false;
         ComPtr<ITransformation> transformation;
-        return FAILED(FindTransformation(asFlag(vertical), from, to, extent, &transformation, nullptr)) || !transformation || !isUsable(transformation.get());
+        return FAILED(FindTransformation(asFlag(vertical), from, to, extent, &transformation, nullptr)) || !transformation
+               || !isUsable(transformation.get());
     };
     const bool geographic = isMissing(false);
     return missing(geographic, isMissing(true));
 }
 
-HRESULT ProjectionHelper::ValidateTransformation(ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, int16_t bothWays, BSTR* message, const wchar_t* fromLabel,
-                                                 const wchar_t* toLabel) {
+HRESULT ProjectionHelper::ValidateTransformation(ISpatialReference* from, ISpatialReference* to, IEnvelope* extent, int16_t bothWays,
+                                                 BSTR* message, const wchar_t* fromLabel, const wchar_t* toLabel) {
     HRESULT result = ValidateTransformation(from, to, extent);
     if (SUCCEEDED(result) && bothWays) result = ValidateTransformation(to, from, extent);
     if (!message || (result != noGeographic && result != noVertical && result != neither)) return result;
@@ -155,11 +164,14 @@ HRESULT ProjectionHelper::ValidateTransformation(ISpatialReference* from, ISpati
         source = String().Format(L"%s (%s)", fromLabel, source);
         target = String().Format(L"%s (%s)", toLabel, target);
     }
-    *message = FormatMessageText(LoadStringW(areLabelled ? 444 : 443), static_cast<const wchar_t*>(source), static_cast<const wchar_t*>(target)).ToBSTR();
+    *message = FormatMessageText(LoadStringW(areLabelled ? 444 : 443), static_cast<const wchar_t*>(source),
+                                 static_cast<const wchar_t*>(target))
+                   .ToBSTR();
     return result;
 }
 
-HRESULT ProjectionHelper::Project(IGeometry* geometry, ISpatialReference* to, ITransformation* transformation, int16_t* geographicMissing, int16_t* verticalMissing) {
+HRESULT ProjectionHelper::Project(IGeometry* geometry, ISpatialReference* to, ITransformation* transformation, int16_t* geographicMissing,
+                                  int16_t* verticalMissing) {
     if (!factory) return E_PENDING;
     const auto shape = query<IDatumProjection2>(geometry);
     if (!shape) return E_INVALIDARG;
@@ -168,7 +180,8 @@ HRESULT ProjectionHelper::Project(IGeometry* geometry, ISpatialReference* to, IT
     if (const auto heights = query<IZAwareGeometry>(geometry)) heights->get_ZAware(&isAware);
     RETURN_IF_FAILED(geometry->get_SpatialReference(&from));
     const bool withHeights = isAware && HasVCS(from.get()) && HasVCS(to);
-    bool needsGeographic = isNeeded(factory.get(), false, from.get(), to), needsVertical = withHeights && isNeeded(factory.get(), true, from.get(), to);
+    bool needsGeographic = isNeeded(factory.get(), false, from.get(), to),
+         needsVertical = withHeights && isNeeded(factory.get(), true, from.get(), to);
 
     ComPtr<ITransformation> used = transformation;
     norvTransformDirection direction = norvTransformForward;
@@ -177,7 +190,8 @@ HRESULT ProjectionHelper::Project(IGeometry* geometry, ISpatialReference* to, IT
         ComPtr<IEnvelope> extent;
         RETURN_IF_FAILED(geometry->get_Envelope(&extent));
         RETURN_IF_FAILED(FindTransformation(asFlag(needsVertical), from.get(), to, extent.get(), &used, &direction));
-        if (!used && needsVertical && needsGeographic) RETURN_IF_FAILED(FindTransformation(VARIANT_FALSE, from.get(), to, extent.get(), &used, &direction));
+        if (!used && needsVertical && needsGeographic)
+            RETURN_IF_FAILED(FindTransformation(VARIANT_FALSE, from.get(), to, extent.get(), &used, &direction));
         if (used) {  // one that changes heights serves both
             needsGeographic = false;
             needsVertical = needsVertical && !query<IHVCompositeDatumTransformation>(used);

@@ -111,7 +111,9 @@ HRESULT CombineQueryFilters(IQueryFilter* first, IQueryFilter* second, IQueryFil
     ComPtr<IGeometry> geometry;
     RETURN_IF_FAILED(combineIds(a, b, ids));
     RETURN_IF_FAILED(combineGeometries(a, b, geometry));
-    const BString fields = combineFields(a, b), clause = a.clause.IsEmpty() ? b.clause : b.clause.IsEmpty() ? a.clause : BString(join(a.clause, b.clause));
+    const BString fields = combineFields(a, b), clause = a.clause.IsEmpty()   ? b.clause
+                                                         : b.clause.IsEmpty() ? a.clause
+                                                                              : BString(join(a.clause, b.clause));
     if (!fields.IsEmpty()) RETURN_IF_FAILED(filter->put_SubFields(fields));
     if (!clause.IsEmpty()) RETURN_IF_FAILED(filter->put_WhereClause(clause));
     if (ids) RETURN_IF_FAILED(query<IQueryFilterIds>(filter)->putref_FIDSet(ids.get()));

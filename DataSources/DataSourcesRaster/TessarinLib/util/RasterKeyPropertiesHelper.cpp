@@ -56,7 +56,8 @@ public:
                 if (SUCCEEDED(rasters->get_Count(&length)) && length > 0 && SUCCEEDED(rasters->get_Element(0, &first))) input = first;
             }
             ComPtr<IRasterKeyProperties> properties;
-            if (input && RasterKeyPropertiesHelper::ToRasterKeyProperty(input.get(), &properties) == S_OK && visit(properties.get())) return true;
+            if (input && RasterKeyPropertiesHelper::ToRasterKeyProperty(input.get(), &properties) == S_OK && visit(properties.get()))
+                return true;
         }
         return false;
     }
@@ -68,7 +69,8 @@ private:
     ComPtr<IVariantArray> list;
 };
 
-template <class Get> HRESULT lookUp(IRasterFunction* function, IUnknown* arguments, const wchar_t* name, VARIANT* value, bool firstOfList, Get&& get) {
+template <class Get>
+HRESULT lookUp(IRasterFunction* function, IUnknown* arguments, const wchar_t* name, VARIANT* value, bool firstOfList, Get&& get) {
     if (!value) return E_POINTER;
     if (!name || !*name) return E_INVALIDARG;
     const Holders holders(function, arguments);
@@ -84,7 +86,8 @@ template <class Remove> HRESULT removeFrom(IRasterFunction* function, IUnknown* 
     return S_OK;
 }
 
-template <class List> HRESULT listAll(IRasterFunction* function, IUnknown* arguments, IStringArray** names, IVariantArray** values, List&& list) {
+template <class List>
+HRESULT listAll(IRasterFunction* function, IUnknown* arguments, IStringArray** names, IVariantArray** values, List&& list) {
     if (!names || !values) return E_POINTER;
     const Holders holders(function, arguments);
     if (holders.direct) return list(holders.direct.get(), names, values);
@@ -105,14 +108,18 @@ struct Level {
     IRasterKeyProperties* holder;
     int32_t band;
 
-    HRESULT get(BSTR name, VARIANT* value) const { return band < 0 ? holder->GetProperty(name, value) : holder->GetBandProperty(name, band, value); }
+    HRESULT get(BSTR name, VARIANT* value) const {
+        return band < 0 ? holder->GetProperty(name, value) : holder->GetBandProperty(name, band, value);
+    }
     void set(BSTR name, const VARIANT& value, bool keepExisting) const {
         Variant existing;
         if (keepExisting && has(get(name, &existing), existing)) return;
         if (band < 0) holder->SetProperty(name, value);
         else holder->SetBandProperty(name, band, value);
     }
-    HRESULT list(IStringArray** names, IVariantArray** values) const { return band < 0 ? holder->GetAllProperties(names, values) : holder->GetAllBandProperties(band, names, values); }
+    HRESULT list(IStringArray** names, IVariantArray** values) const {
+        return band < 0 ? holder->GetAllProperties(names, values) : holder->GetAllBandProperties(band, names, values);
+    }
 };
 
 HRESULT copyAll(const Level& source, const Level& target, bool keepExisting) {
@@ -149,27 +156,36 @@ String jsonOf(IUnknown* object) {
 
 HRESULT RasterKeyPropertiesHelper::GetProperty(IRasterFunction* function, IUnknown* arguments, const wchar_t* name, VARIANT* value) {
     const bool firstOfList = CompareNoCase(name, RasterDB::c_name_RealPyramidLevel) == 0;
-    return lookUp(function, arguments, name, value, firstOfList, [&](IRasterKeyProperties* holder) { return holder->GetProperty(BString(name), value); });
+    return lookUp(function, arguments, name, value, firstOfList,
+                  [&](IRasterKeyProperties* holder) { return holder->GetProperty(BString(name), value); });
 }
 
 HRESULT RasterKeyPropertiesHelper::RemoveProperty(IRasterFunction* function, IUnknown* arguments, const wchar_t* name) {
     return removeFrom(function, arguments, name, [&](IRasterKeyProperties* holder) { return holder->RemoveProperty(BString(name)); });
 }
 
-HRESULT RasterKeyPropertiesHelper::GetAllProperties(IRasterFunction* function, IUnknown* arguments, IStringArray** names, IVariantArray** values) {
-    return listAll(function, arguments, names, values, [](IRasterKeyProperties* holder, IStringArray** n, IVariantArray** v) { return holder->GetAllProperties(n, v); });
+HRESULT RasterKeyPropertiesHelper::GetAllProperties(IRasterFunction* function, IUnknown* arguments, IStringArray** names,
+                                                    IVariantArray** values) {
+    return listAll(function, arguments, names, values,
+                   [](IRasterKeyProperties* holder, IStringArray** n, IVariantArray** v) { return holder->GetAllProperties(n, v); });
 }
 
-HRESULT RasterKeyPropertiesHelper::GetBandProperty(IRasterFunction* function, IUnknown* arguments, const wchar_t* name, int32_t band, VARIANT* value) {
-    return lookUp(function, arguments, name, value, false, [&](IRasterKeyProperties* holder) { return holder->GetBandProperty(BString(name), band, value); });
+HRESULT RasterKeyPropertiesHelper::GetBandProperty(IRasterFunction* function, IUnknown* arguments, const wchar_t* name, int32_t band,
+                                                   VARIANT* value) {
+    return lookUp(function, arguments, name, value, false,
+                  [&](IRasterKeyProperties* holder) { return holder->GetBandProperty(BString(name), band, value); });
 }
 
 HRESULT RasterKeyPropertiesHelper::RemoveBandProperty(IRasterFunction* function, IUnknown* arguments, const wchar_t* name, int32_t band) {
-    return removeFrom(function, arguments, name, [&](IRasterKeyProperties* holder) { return holder->RemoveBandProperty(BString(name), band); });
+    return removeFrom(function, arguments, name,
+                      [&](IRasterKeyProperties* holder) { return holder->RemoveBandProperty(BString(name), band); });
 }
 
-HRESULT RasterKeyPropertiesHelper::GetAllBandProperties(IRasterFunction* function, IUnknown* arguments, int32_t band, IStringArray** names, IVariantArray** values) {
-    return listAll(function, arguments, names, values, [band](IRasterKeyProperties* holder, IStringArray** n, IVariantArray** v) { return holder->GetAllBandProperties(band, n, v); });
+HRESULT RasterKeyPropertiesHelper::GetAllBandProperties(IRasterFunction* function, IUnknown* arguments, int32_t band, IStringArray** names,
+                                                        IVariantArray** values) {
+    return listAll(function, arguments, names, values, [band](IRasterKeyProperties* holder, IStringArray** n, IVariantArray** v) {
+        return holder->GetAllBandProperties(band, n, v);
+    });
 }
 
 HRESULT RasterKeyPropertiesHelper::GetAllProperties(IPropertySet* properties, IStringArray** names, IVariantArray** values) {
@@ -201,11 +217,13 @@ HRESULT RasterKeyPropertiesHelper::GetBandProperties(IPropertySet* properties, i
     ComPtr<IUnknown> element;
     if (properties->GetProperty(BString(RasterDB::c_name_BandProperties), &value) != S_OK) return S_FALSE;
     const auto bands = query<IArray>(value.Object());
-    if (!bands || FAILED(bands->get_Count(&count)) || band < 0 || band >= count || FAILED(bands->get_Element(band, &element)) || !element) return S_FALSE;
+    if (!bands || FAILED(bands->get_Count(&count)) || band < 0 || band >= count || FAILED(bands->get_Element(band, &element)) || !element)
+        return S_FALSE;
     return element->QueryInterface(IPropertySet::iid, reinterpret_cast<void**>(result));
 }
 
-HRESULT RasterKeyPropertiesHelper::MergeProperties(IStringArray* sourceNames, IVariantArray* sourceValues, IStringArray* targetNames, IVariantArray* targetValues) {
+HRESULT RasterKeyPropertiesHelper::MergeProperties(IStringArray* sourceNames, IVariantArray* sourceValues, IStringArray* targetNames,
+                                                   IVariantArray* targetValues) {
     const int32_t count = pairs(sourceNames, sourceValues);
     if (!targetNames || !targetValues || count == 0) return E_INVALIDARG;
     std::set<String, StringLess> known;
@@ -229,7 +247,8 @@ HRESULT RasterKeyPropertiesHelper::MergeProperties(IStringArray* sourceNames, IV
     return known.size() > before ? S_OK : S_FALSE;
 }
 
-HRESULT RasterKeyPropertiesHelper::CopyProperties(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands, int16_t keepExisting) {
+HRESULT RasterKeyPropertiesHelper::CopyProperties(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands,
+                                                  int16_t keepExisting) {
     if (!source || !target) return E_INVALIDARG;
     RETURN_IF_FAILED(copyAll({source, -1}, {target, -1}, keepExisting != 0));
     for (int32_t band = 0; band < bands; ++band) copyAll({source, band}, {target, band}, keepExisting != 0);
@@ -249,10 +268,12 @@ HRESULT RasterKeyPropertiesHelper::ToRasterKeyProperty(IUnknown* object, IRaster
     return S_FALSE;
 }
 
-HRESULT RasterKeyPropertiesHelper::CopyKeyProperties(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands, int16_t keepExisting) {
+HRESULT RasterKeyPropertiesHelper::CopyKeyProperties(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands,
+                                                     int16_t keepExisting) {
     if (!source || !target) return E_INVALIDARG;
     copyNamed(RasterDB::c_names_DatasetKeyProperties, {source, -1}, {target, -1}, keepExisting != 0);
-    for (int32_t band = 0; band < bands; ++band) copyNamed(RasterDB::c_names_BandKeyProperties, {source, band}, {target, band}, keepExisting != 0);
+    for (int32_t band = 0; band < bands; ++band)
+        copyNamed(RasterDB::c_names_BandKeyProperties, {source, band}, {target, band}, keepExisting != 0);
     return S_OK;
 }
 

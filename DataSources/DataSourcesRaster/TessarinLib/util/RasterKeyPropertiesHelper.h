@@ -12,13 +12,16 @@ public:
     static HRESULT GetAllProperties(IRasterFunction* function, IUnknown* arguments, IStringArray** names, IVariantArray** values);
     static HRESULT GetBandProperty(IRasterFunction* function, IUnknown* arguments, const wchar_t* name, int32_t band, VARIANT* value);
     static HRESULT RemoveBandProperty(IRasterFunction* function, IUnknown* arguments, const wchar_t* name, int32_t band);
-    static HRESULT GetAllBandProperties(IRasterFunction* function, IUnknown* arguments, int32_t band, IStringArray** names, IVariantArray** values);
+    static HRESULT GetAllBandProperties(IRasterFunction* function, IUnknown* arguments, int32_t band, IStringArray** names,
+                                        IVariantArray** values);
     static HRESULT GetAllProperties(IPropertySet* properties, IStringArray** names, IVariantArray** values);
     static HRESULT GetBandProperties(IPropertySet* properties, int32_t band, IPropertySet** result);
-    static HRESULT MergeProperties(IStringArray* sourceNames, IVariantArray* sourceValues, IStringArray* targetNames, IVariantArray* targetValues);
+    static HRESULT MergeProperties(IStringArray* sourceNames, IVariantArray* sourceValues, IStringArray* targetNames,
+                                   IVariantArray* targetValues);
     static HRESULT CopyProperties(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands, int16_t keepExisting);
     static HRESULT ToRasterKeyProperty(IUnknown* object, IRasterKeyProperties** properties);
-    static HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands, int16_t keepExisting);  // the well-known ones
+    // the well-known ones
+    static HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands, int16_t keepExisting);
     static HRESULT ConvertKeyProperty(const wchar_t* name, const VARIANT& value, String& text);
     static HRESULT SetProperties(IRasterKeyProperties* target, IPropertySet* properties);
     static HRESULT GetProperties(IRasterKeyProperties* source, IPropertySet* properties);

@@ -42,7 +42,8 @@ HRESULT RasterPropertyHelper::Save(IRasterProps* newProperties, int32_t newMask)
         properties->get_Height(&height);
         properties->get_Extent(&extent);
     }
-    if (const auto slices = mask & saveRasterMultidimensional ? query<IMultidimensionalRaster>(properties) : nullptr) slices->get_MultidimensionalDefinition(&definition);
+    if (const auto slices = mask & saveRasterMultidimensional ? query<IMultidimensionalRaster>(properties) : nullptr)
+        slices->get_MultidimensionalDefinition(&definition);
     if (mask & saveRasterXform) {
         if (const auto filtered = query<IPixelOperation>(properties)) filtered->get_PixelFilter(&pixelFilter);
         if (const auto warped = query<IRaster2>(properties)) warped->get_GeodataXform(&xform);
@@ -60,7 +61,8 @@ HRESULT RasterPropertyHelper::Restore() {
         properties->put_Height(height);
         properties->put_Extent(extent.get());
     }
-    if (const auto slices = mask & saveRasterMultidimensional ? query<IMultidimensionalRaster>(properties) : nullptr) slices->putref_MultidimensionalDefinition(definition.get());
+    if (const auto slices = mask & saveRasterMultidimensional ? query<IMultidimensionalRaster>(properties) : nullptr)
+        slices->putref_MultidimensionalDefinition(definition.get());
     if (mask & saveRasterXform) {
         if (const auto filtered = query<IPixelOperation>(properties)) filtered->putref_PixelFilter(pixelFilter.get());
         if (const auto warped = query<IRaster2>(properties)) {  // putting a transform changes the grid: only when it is another one
@@ -88,12 +90,14 @@ bool holds(IPropertySet* properties, BSTR name) {
 
 }
 
-HRESULT MergePropertySets(IPropertySet* source, IPropertySet* target, _norvPropertySetMergeOptions options, const wchar_t* prefix, const wchar_t* suffix, const wchar_t* remove) {
+HRESULT MergePropertySets(IPropertySet* source, IPropertySet* target, _norvPropertySetMergeOptions options, const wchar_t* prefix,
+                          const wchar_t* suffix, const wchar_t* remove) {
     if (!source || !target) return E_INVALIDARG;
     Variant names, values;
     RETURN_IF_FAILED(source->GetAllProperties(&names, &values));
     if (!names.Array() || !values.Array()) return E_FAIL;
-    const String before = prefix && *prefix ? String(prefix) + L"." : String(), after = suffix && *suffix ? L"." + String(suffix) : String(), removed(remove);
+    const String before = prefix && *prefix ? String(prefix) + L"." : String(),
+                 after = suffix && *suffix ? L"." + String(suffix) : String(), removed(remove);
     int32_t last = -1;
     RETURN_IF_FAILED(SafeArrayGetUBound(names.Array(), 1, &last));
     for (int32_t i = 0; i <= last; ++i) {
@@ -125,7 +129,8 @@ HRESULT CopyProperties(IPropertySet* source, IPropertySet* target, const wchar_t
 
 bool IsPropEnabled(IPropertySet* properties, const wchar_t* name) {
     Variant value;
-    return properties && properties->GetProperty(BString(name), &value) == S_OK && value.vt == VT_BSTR && value.Text().CompareNoCase(L"true") == 0;
+    return properties && properties->GetProperty(BString(name), &value) == S_OK && value.vt == VT_BSTR
+           && value.Text().CompareNoCase(L"true") == 0;
 }
 
 }

@@ -5,7 +5,14 @@
 
 inline namespace tessarin {
 
-enum : int32_t { saveRasterPixelType = 1, saveRasterNoData = 2, saveRasterGrid = 4, saveRasterMultidimensional = 32, saveRasterXform = 64, saveRasterAll = -1 };
+enum : int32_t {
+    saveRasterPixelType = 1,
+    saveRasterNoData = 2,
+    saveRasterGrid = 4,
+    saveRasterMultidimensional = 32,
+    saveRasterXform = 64,
+    saveRasterAll = -1
+};
 
 class TESSARIN_API RasterPropertyHelper {
 public:
@@ -33,7 +40,8 @@ private:
 };
 
 enum _norvPropertySetMergeOptions : int32_t { norvMergeEmptyValues = 1, norvMergeKeepExisting = 2 };  // combined
-TESSARIN_API HRESULT MergePropertySets(IPropertySet* source, IPropertySet* target, _norvPropertySetMergeOptions options, const wchar_t* prefix, const wchar_t* suffix, const wchar_t* remove);
+TESSARIN_API HRESULT MergePropertySets(IPropertySet* source, IPropertySet* target, _norvPropertySetMergeOptions options,
+                                       const wchar_t* prefix, const wchar_t* suffix, const wchar_t* remove);
 TESSARIN_API HRESULT CopyProperties(IPropertySet* source, IPropertySet* target, const wchar_t* names, bool overwrite);
 TESSARIN_API bool IsPropEnabled(IPropertySet* properties, const wchar_t* name);
 

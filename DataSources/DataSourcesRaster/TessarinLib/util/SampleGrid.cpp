@@ -4,7 +4,8 @@
 
 inline namespace tessarin {
 
-SampleGrid::SampleGrid(IRaster* raster, double budget) : saved(raster, saveRasterGrid), raster(raster), properties(query<IRasterProps>(raster)) {
+SampleGrid::SampleGrid(IRaster* raster, double budget)
+    : saved(raster, saveRasterGrid), raster(raster), properties(query<IRasterProps>(raster)) {
     if (!properties || FAILED(properties->get_Width(&columns)) || FAILED(properties->get_Height(&rows)) || columns < 1 || rows < 1) {
         columns = rows = 0;
         return;
@@ -41,7 +42,8 @@ bool validCentres(const PixelPlane& plane, IEnvelope* extent, std::vector<WKSPoi
         size_t pixel = 0;
         for (int32_t row = 0; row < plane.height; ++row)
             for (int32_t column = 0; column < plane.width; ++column, ++pixel)
-                if (plane.isValid(pixel)) points.push_back({box.xmin + (column + 0.5) * width, box.ymax - (row + 0.5) * height, double(value[pixel])});
+                if (plane.isValid(pixel))
+                    points.push_back({box.xmin + (column + 0.5) * width, box.ymax - (row + 0.5) * height, double(value[pixel])});
     });
 }
 

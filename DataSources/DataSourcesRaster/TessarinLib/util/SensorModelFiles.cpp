@@ -76,7 +76,8 @@ bool ReadAsciiGCP(const wchar_t* path, double* values) {
     String key, value;
     for (std::string line; std::getline(text, line);) {
         if (!keyAndValue(line, key, value) || key != L"BEGIN_GROUP" || value.Left(5) != L"BAND_") continue;
-        for (count = 0; count < bandGroupCount && std::getline(text, line) && keyAndValue(line, key, value); ++count) values[count] = ToDouble(value);
+        for (count = 0; count < bandGroupCount && std::getline(text, line) && keyAndValue(line, key, value); ++count)
+            values[count] = ToDouble(value);
     }
     return count == bandGroupCount;
 }
@@ -91,7 +92,8 @@ HRESULT CreateCoefficients(int32_t count, VARIANT* coefficients) {
     return S_OK;
 }
 
-HRESULT CreatePolynomialXform(double c0, double c1, double c2, double c3, double c4, double c5, norvTransformDirection direction, IPolynomialXform** xform) {
+HRESULT CreatePolynomialXform(double c0, double c1, double c2, double c3, double c4, double c5, norvTransformDirection direction,
+                              IPolynomialXform** xform) {
     if (!xform) return E_POINTER;
     Matrix matrix(3, 3), inverse(3, 3);
     const double rows[3][3]{{1, 0, 0}, {c0, c1, c2}, {c3, c4, c5}};
@@ -116,5 +118,4 @@ HRESULT CreatePolynomialXform(double c0, double c1, double c2, double c3, double
     const auto result = createObject<IPolynomialXform>(CLSID_PolynomialXform);
     return result && SUCCEEDED(result->DefineFromCoefficients(ways[0], ways[1], 1)) ? result.copyTo(xform) : E_FAIL;
 }
-
 }

@@ -8,6 +8,6 @@ inline namespace tessarin {
 TESSARIN_API bool ReadAsciiRPC(const wchar_t* path, double* values);  // 90 values
 TESSARIN_API bool ReadAsciiGCP(const wchar_t* path, double* values);  // 12 values
 TESSARIN_API HRESULT CreateCoefficients(int32_t count, VARIANT* coefficients);  // count x 2: element [i][0] for x, [i][1] for y
-TESSARIN_API HRESULT CreatePolynomialXform(double c0, double c1, double c2, double c3, double c4, double c5, norvTransformDirection direction, IPolynomialXform** xform);
-
+TESSARIN_API HRESULT CreatePolynomialXform(double c0, double c1, double c2, double c3, double c4, double c5,
+                                           norvTransformDirection direction, IPolynomialXform** xform);
 }

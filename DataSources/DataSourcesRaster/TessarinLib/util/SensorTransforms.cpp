@@ -31,7 +31,8 @@ template <class Wanted> HRESULT find(IGeodataXform* xform, bool firstItemOnly, b
         chain->get_Count(&count);
         if (firstItemOnly) count = std::min(count, 1);
         for (int32_t i = 0; i < count; ++i)
-            if (find<Wanted>(itemOf(chain.get(), fromTheEnd ? count - 1 - i : i).get(), firstItemOnly, fromTheEnd, result) == S_OK) return S_OK;
+            if (find<Wanted>(itemOf(chain.get(), fromTheEnd ? count - 1 - i : i).get(), firstItemOnly, fromTheEnd, result) == S_OK)
+                return S_OK;
         return S_FALSE;
     }
     return query<Wanted>(xform) ? ComPtr<IGeodataXform>(xform).copyTo(result) : S_FALSE;
@@ -39,9 +40,13 @@ template <class Wanted> HRESULT find(IGeodataXform* xform, bool firstItemOnly, b
 
 }
 
-HRESULT GetSensorXform(IGeodataXform* xform, int16_t firstItemOnly, IGeodataXform** sensor) { return find<ISensorXform>(xform, firstItemOnly != 0, false, sensor); }
+HRESULT GetSensorXform(IGeodataXform* xform, int16_t firstItemOnly, IGeodataXform** sensor) {
+    return find<ISensorXform>(xform, firstItemOnly != 0, false, sensor);
+}
 HRESULT GetSensorXform(IGeodataXform* xform, IGeodataXform** sensor) { return GetSensorXform(xform, 0, sensor); }
-HRESULT GetCoordinateXform(IGeodataXform* xform, IGeodataXform** coordinate) { return find<IProjectionXform>(xform, false, true, coordinate); }
+HRESULT GetCoordinateXform(IGeodataXform* xform, IGeodataXform** coordinate) {
+    return find<IProjectionXform>(xform, false, true, coordinate);
+}
 
 HRESULT GetSensorAdjustment(IGeodataXform* xform, IGeodataXform** adjustment) {
     RETURN_IF_FAILED(begin(xform, adjustment));

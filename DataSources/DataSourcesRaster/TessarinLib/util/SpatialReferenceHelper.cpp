@@ -9,8 +9,10 @@ inline namespace tessarin {
 namespace {
 
 struct UnitText { int32_t code; uint32_t text; };
-constexpr UnitText unitTexts[]{{1025, 339}, {1033, 341}, {9001, 320}, {9002, 321}, {9003, 322}, {9005, 323}, {9035, 337}, {9036, 342}, {9037, 324}, {9039, 325}, {9040, 326}, {9041, 327},
-                               {9042, 328}, {9062, 329}, {9084, 330}, {9085, 331}, {9094, 332}, {9301, 333}, {109002, 338}, {109005, 340}, {109009, 336}, {109030, 334}, {109031, 335}};
+constexpr UnitText unitTexts[]{{1025, 339},   {1033, 341},   {9001, 320},   {9002, 321},   {9003, 322},  {9005, 323},
+                               {9035, 337},   {9036, 342},   {9037, 324},   {9039, 325},   {9040, 326},  {9041, 327},
+                               {9042, 328},   {9062, 329},   {9084, 330},   {9085, 331},   {9094, 332},  {9301, 333},
+                               {109002, 338}, {109005, 340}, {109009, 336}, {109030, 334}, {109031, 335}};
 
 // Everything that makes two vertical systems the same.
 struct Description {
@@ -27,7 +29,8 @@ struct Description {
     }
     static bool sameText(const BString& a, const BString& b) { return !a.IsNull() && !b.IsNull() && CompareNoCase(a, b) == 0; }
     bool sameAs(const Description& other) const {
-        return sameText(name, other.name) && sameText(datum, other.datum) && sameText(unit, other.unit) && metres == other.metres && direction == other.direction && shift == other.shift;
+        return sameText(name, other.name) && sameText(datum, other.datum) && sameText(unit, other.unit) && metres == other.metres
+               && direction == other.direction && shift == other.shift;
     }
 };
 
@@ -100,7 +103,8 @@ HRESULT SpatialReferenceHelper::GetVerticalDatumName(BSTR* name) {
     return S_OK;
 }
 
-HRESULT SpatialReferenceHelper::GetVerticalDatumTransform(BSTR* name) { return !name ? E_POINTER : vertical ? S_OK : S_FALSE; }  // none has a name
+// none has a name
+HRESULT SpatialReferenceHelper::GetVerticalDatumTransform(BSTR* name) { return !name ? E_POINTER : vertical ? S_OK : S_FALSE; }
 
 HRESULT SpatialReferenceHelper::GetHeightModel(BSTR* model) {
     if (!model) return E_POINTER;
@@ -121,7 +125,8 @@ HRESULT SpatialReferenceHelper::GetHeightModelInfo(BSTR* model, BSTR* name, BSTR
     return own ? LinearUnitToString(own.get(), unit) : S_FALSE;
 }
 
-HRESULT SpatialReferenceHelper::GetHeightModelFullInfo(int32_t* code, BSTR* authority, BSTR* model, BSTR* name, BSTR* datum, BSTR* unit, double* shift, int* direction) {
+HRESULT SpatialReferenceHelper::GetHeightModelFullInfo(int32_t* code, BSTR* authority, BSTR* model, BSTR* name, BSTR* datum, BSTR* unit,
+                                                       double* shift, int* direction) {
     if (!vertical) return S_FALSE;
     if (const HRESULT found = GetVerticalWKID(code); found != S_OK) return found;
     if (const HRESULT found = GetVerticalAuthority(authority); found != S_OK) return found;
@@ -170,7 +175,9 @@ bool SpatialReferenceHelper::SupportVerticalTransformation(ISpatialReference* ot
     const auto factory = createObject<ISpatialReferenceFactory2>(CLSID_SpatialReferenceEnvironment);
     ComPtr<IArray> list;
     int32_t count = 0;
-    if (!factory || factory->ListTransformations(-1, reference.get(), other, extent, 1, &list) != S_OK || !list || FAILED(list->get_Count(&count))) return false;
+    if (!factory || factory->ListTransformations(-1, reference.get(), other, extent, 1, &list) != S_OK || !list
+        || FAILED(list->get_Count(&count)))
+        return false;
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IUnknown> item;
         if (FAILED(list->get_Element(i, &item)) || !query<IHVCompositeDatumTransformation>(query<ITransformation>(item))) return false;
@@ -178,7 +185,8 @@ bool SpatialReferenceHelper::SupportVerticalTransformation(ISpatialReference* ot
     return true;
 }
 
-HRESULT SpatialReferenceHelper::GeHVCompositeDatumTransformation(IGeoTransformationOperationSet* set, ISpatialReference* other, IGeoTransformation** transformation,
+HRESULT SpatialReferenceHelper::GeHVCompositeDatumTransformation(IGeoTransformationOperationSet* set, ISpatialReference* other,
+                                                                 IGeoTransformation** transformation,
                                                                  IHVCompositeDatumTransformation** composite) {
     if (transformation) *transformation = nullptr;
     if (composite) *composite = nullptr;
@@ -191,7 +199,8 @@ HRESULT SpatialReferenceHelper::GeHVCompositeDatumTransformation(IGeoTransformat
     norvTransformDirection direction = norvTransformForward;
     HRESULT result = S_OK;
     if (transformation) result = set->Get(from.get(), to.get(), &direction, transformation);
-    if (const auto heights = composite ? query<IHVTransformationOperationSet>(set) : nullptr) result = heights->GetHV(from.get(), to.get(), &direction, composite);
+    if (const auto heights = composite ? query<IHVTransformationOperationSet>(set) : nullptr)
+        result = heights->GetHV(from.get(), to.get(), &direction, composite);
     return result;
 }
 

@@ -26,19 +26,23 @@ public:
     HRESULT GetVerticalDatumTransform(BSTR* name);
     HRESULT GetHeightModel(BSTR* model);
     HRESULT GetHeightModelInfo(BSTR* model, BSTR* name, BSTR* unit);
-    HRESULT GetHeightModelFullInfo(int32_t* code, BSTR* authority, BSTR* model, BSTR* name, BSTR* datum, BSTR* unit, double* shift, int* direction);
+    HRESULT GetHeightModelFullInfo(int32_t* code, BSTR* authority, BSTR* model, BSTR* name, BSTR* datum, BSTR* unit, double* shift,
+                                   int* direction);
     HRESULT GetEllipsoid(BSTR* name);
     HRESULT GetVerticalDirection(int* direction);
     HRESULT GetVerticalShift(double* shift);
     bool IsVCSSame(ISpatialReference* other);
     bool NeedVerticalProj(ISpatialReference* other);
     bool SupportVerticalTransformation(ISpatialReference* other, IEnvelope* extent);
-    HRESULT GeHVCompositeDatumTransformation(IGeoTransformationOperationSet* set, ISpatialReference* other, IGeoTransformation** transformation, IHVCompositeDatumTransformation** composite);
+    HRESULT GeHVCompositeDatumTransformation(IGeoTransformationOperationSet* set, ISpatialReference* other,
+                                             IGeoTransformation** transformation, IHVCompositeDatumTransformation** composite);
 
     HRESULT ConvertToMeter(VARIANT* value, double* factor);
     HRESULT PixelBlockConvertToMeter(IPixelBlock* block, double* factor);
-    HRESULT Compute3DTransParamters(IRaster* raster, ComPtr<ISpatialReference> target, IDoubleArray** parameters, IEnvelope** dataExtent, IEnvelope** fullExtent);
-    HRESULT ComputeVerticalProjectionAccuracy(IRaster* raster, ComPtr<ISpatialReference> target, double* x, double* y, double* planimetric, double* height);
+    HRESULT Compute3DTransParamters(IRaster* raster, ComPtr<ISpatialReference> target, IDoubleArray** parameters, IEnvelope** dataExtent,
+                                    IEnvelope** fullExtent);
+    HRESULT ComputeVerticalProjectionAccuracy(IRaster* raster, ComPtr<ISpatialReference> target, double* x, double* y, double* planimetric,
+                                              double* height);
 
 private:
     HRESULT LinearUnitToString(ILinearUnit* unit, BSTR* name);

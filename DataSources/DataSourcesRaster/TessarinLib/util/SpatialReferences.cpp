@@ -59,7 +59,9 @@ bool hasSameHeights(ISpatialReference* first, ISpatialReference* second) {
 HRESULT ValidateSpatialReference(IRasterDataset* dataset, ISpatialReference* reference) {
     ComPtr<ISpatialReference> current;
     if (const auto geo = query<IGeoDataset>(dataset)) geo->get_SpatialReference(&current);
-    if (current.get() == reference || (current && reference && hasSameHeights(current.get(), reference) && IsEqualLeftLongitudeNoNames(current.get(), reference))) return S_OK;
+    if (current.get() == reference
+        || (current && reference && hasSameHeights(current.get(), reference) && IsEqualLeftLongitudeNoNames(current.get(), reference)))
+        return S_OK;
     BString format, name;
     if (dataset) {
         dataset->get_Format(&format);
@@ -76,7 +78,8 @@ HRESULT ValidateSpatialReference(IRasterDataset* dataset, ISpatialReference* ref
 
 HRESULT GetGeographicCoordinateSystem(ISpatialReference* reference, IGeographicCoordinateSystem** geographic) {
     ComPtr<IGeographicCoordinateSystem> system = query<IGeographicCoordinateSystem>(reference);
-    if (!system) if (const auto projected = query<IProjectedCoordinateSystem>(reference)) projected->get_GeographicCoordinateSystem(&system);
+    if (!system)
+        if (const auto projected = query<IProjectedCoordinateSystem>(reference)) projected->get_GeographicCoordinateSystem(&system);
     return system.copyTo(geographic);
 }
 

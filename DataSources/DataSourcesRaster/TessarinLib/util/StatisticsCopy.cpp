@@ -43,8 +43,9 @@ bool hasGoodStatistics(IRasterBandCollection* bands, int32_t index) {
     ComPtr<IRasterStatistics> statistics;
     VARIANT_BOOL isValid = VARIANT_FALSE;
     double minimum = 0, maximum = -1;
-    return SUCCEEDED(bands->Item(index, &band)) && band && SUCCEEDED(band->get_Statistics(&statistics)) && statistics && SUCCEEDED(statistics->get_IsValid(&isValid)) && isValid &&
-           SUCCEEDED(statistics->get_Minimum(&minimum)) && SUCCEEDED(statistics->get_Maximum(&maximum)) && minimum <= maximum;
+    return SUCCEEDED(bands->Item(index, &band)) && band && SUCCEEDED(band->get_Statistics(&statistics)) && statistics
+           && SUCCEEDED(statistics->get_IsValid(&isValid)) && isValid && SUCCEEDED(statistics->get_Minimum(&minimum))
+           && SUCCEEDED(statistics->get_Maximum(&maximum)) && minimum <= maximum;
 }
 
 bool hasHistogram(IRasterBand* band) {
@@ -117,7 +118,9 @@ std::optional<Bins> binsOf(IRasterHistogramArray* histograms, int32_t index) {
     if (histograms->get_Element(index, &histogram) != S_OK || !histogram) return std::nullopt;
     Bins bins;
     const auto layout = query<IRasterHistogram2>(histogram);
-    if (!layout || FAILED(histogram->get_Counts(&bins.counts)) || bins.counts.IsEmpty() || FAILED(layout->GetBins(&bins.count, &bins.low, &bins.high))) return std::nullopt;
+    if (!layout || FAILED(histogram->get_Counts(&bins.counts)) || bins.counts.IsEmpty()
+        || FAILED(layout->GetBins(&bins.count, &bins.low, &bins.high)))
+        return std::nullopt;
     return bins;
 }
 
@@ -129,7 +132,9 @@ HRESULT CopyStatsHistogram(IRasterDataset* source, IRasterDataset* target) {
     VARIANT_BOOL isEmpty = VARIANT_TRUE;
     if (!whole || FAILED(whole->get_IsEmpty(&isEmpty)) || isEmpty) return S_FALSE;
     int32_t count = 0, targetCount = 0;
-    if (!sourceBands || !targetBands || FAILED(sourceBands->get_Count(&count)) || FAILED(targetBands->get_Count(&targetCount)) || count != targetCount) return E_INVALIDARG;
+    if (!sourceBands || !targetBands || FAILED(sourceBands->get_Count(&count)) || FAILED(targetBands->get_Count(&targetCount))
+        || count != targetCount)
+        return E_INVALIDARG;
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IRasterBand> from, to;
         if (FAILED(sourceBands->Item(i, &from)) || FAILED(targetBands->Item(i, &to)) || !from || !to) return E_FAIL;
@@ -147,7 +152,8 @@ HRESULT CopyStatsHistogram(IRasterDataset* source, IRasterDataset* target) {
     return S_OK;
 }
 
-HRESULT AggregateHistogramStatistics(IRasterStatisticsArray* statistics, IRasterHistogramArray* histograms, IRasterStatistics** mergedStatistics, IRasterHistogram** mergedHistogram) {
+HRESULT AggregateHistogramStatistics(IRasterStatisticsArray* statistics, IRasterHistogramArray* histograms,
+                                     IRasterStatistics** mergedStatistics, IRasterHistogram** mergedHistogram) {
     if (!statistics || !histograms) return E_INVALIDARG;
     if (!mergedStatistics && !mergedHistogram) return E_POINTER;
     int32_t count = 0, histogramCount = 0;
@@ -183,9 +189,12 @@ HRESULT AggregateHistogramStatistics(IRasterStatisticsArray* statistics, IRaster
         for (const Bins& bins : all) {
             void* data = nullptr;
             int32_t last = -1;
-            if (bins.counts.vt != (VT_ARRAY | VT_R8) || FAILED(SafeArrayAccessData(bins.counts.Array(), &data)) || FAILED(SafeArrayGetUBound(bins.counts.Array(), 1, &last))) continue;
+            if (bins.counts.vt != (VT_ARRAY | VT_R8) || FAILED(SafeArrayAccessData(bins.counts.Array(), &data))
+                || FAILED(SafeArrayGetUBound(bins.counts.Array(), 1, &last)))
+                continue;
             for (int32_t j = 0; j < std::min(bins.count, last + 1); ++j)
-                RETURN_IF_FAILED(merged->Add(bins.low + (j + 0.5) * (bins.high - bins.low) / bins.count, std::trunc(static_cast<const double*>(data)[j])));
+                RETURN_IF_FAILED(merged->Add(bins.low + (j + 0.5) * (bins.high - bins.low) / bins.count,
+                                             std::trunc(static_cast<const double*>(data)[j])));
         }
         RETURN_IF_FAILED(merged->Complete());
         const auto result = query<IStatsHistogramResult>(merged);
@@ -217,11 +226,19 @@ HRESULT DeriveCompression(IRasterStorageDef* definition, const wchar_t* format) 
 }
 
 norvRasterCompressionType ConvertToRasterCompressionType(const wchar_t* name) {
-    static constexpr std::pair<const wchar_t*, norvRasterCompressionType> types[]{
-        {L"LZ77", norvCompressionLZ77}, {L"JPEG", norvCompressionJPEG}, {L"JPEG_YCBCR", norvCompressionJPEGYCbCr}, {L"JPEG2000", norvCompressionJPEG2000},
-        {L"PackBits", norvCompressionPackBits}, {L"LZW", norvCompressionLZW}, {L"Run-Length Encoding (Norv)", norvCompressionRLE}, {L"RLE", norvCompressionRLE},
-        {L"CCITT Group 3", norvCompressionCCITTG3}, {L"CCITT Group 4", norvCompressionCCITTG4}, {L"LERC", norvCompressionLERC}, {L"LERC2D", norvCompressionLERC},
-        {L"DEFLATE", norvCompressionDeflate}};
+    static constexpr std::pair<const wchar_t*, norvRasterCompressionType> types[]{{L"LZ77", norvCompressionLZ77},
+                                                                                  {L"JPEG", norvCompressionJPEG},
+                                                                                  {L"JPEG_YCBCR", norvCompressionJPEGYCbCr},
+                                                                                  {L"JPEG2000", norvCompressionJPEG2000},
+                                                                                  {L"PackBits", norvCompressionPackBits},
+                                                                                  {L"LZW", norvCompressionLZW},
+                                                                                  {L"Run-Length Encoding (Norv)", norvCompressionRLE},
+                                                                                  {L"RLE", norvCompressionRLE},
+                                                                                  {L"CCITT Group 3", norvCompressionCCITTG3},
+                                                                                  {L"CCITT Group 4", norvCompressionCCITTG4},
+                                                                                  {L"LERC", norvCompressionLERC},
+                                                                                  {L"LERC2D", norvCompressionLERC},
+                                                                                  {L"DEFLATE", norvCompressionDeflate}};
     for (const auto& [text, type] : types)
         if (CompareNoCase(name, text) == 0) return type;
     return norvCompressionNone;
@@ -239,7 +256,9 @@ bool CanCopyStats(IRasterDataset* source, IRasterDataset* target) {
     const auto fromBands = query<IRasterBandCollection>(from), toBands = query<IRasterBandCollection>(to);
     const auto fromGrid = query<IRasterProps>(from), toGrid = query<IRasterProps>(to);
     int32_t count = 0, targetCount = 0;
-    if (!fromBands || !toBands || !fromGrid || !toGrid || FAILED(fromBands->get_Count(&count)) || FAILED(toBands->get_Count(&targetCount)) || count != targetCount || count == 0) return false;
+    if (!fromBands || !toBands || !fromGrid || !toGrid || FAILED(fromBands->get_Count(&count)) || FAILED(toBands->get_Count(&targetCount))
+        || count != targetCount || count == 0)
+        return false;
     rstPixelType fromType = rstPixelUnknown, toType = rstPixelUnknown;
     if (FAILED(fromGrid->get_PixelType(&fromType)) || FAILED(toGrid->get_PixelType(&toType)) || fromType != toType) return false;
 

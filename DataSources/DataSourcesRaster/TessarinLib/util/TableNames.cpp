@@ -44,8 +44,9 @@ bool IsDBaseTable(ITable* table) {
     ComPtr<IUID> identifier;
     GUID clsid{};
     const auto dataset = query<IDataset>(table);
-    return dataset && SUCCEEDED(dataset->get_Workspace(&workspace)) && workspace && SUCCEEDED(workspace->get_WorkspaceFactory(&factory)) && factory &&
-           SUCCEEDED(factory->get_ClassID(&identifier)) && identifier && SUCCEEDED(identifier->GetGuid(&clsid, 0)) && clsid == CLSID_ShapefileWorkspaceFactory;
+    return dataset && SUCCEEDED(dataset->get_Workspace(&workspace)) && workspace && SUCCEEDED(workspace->get_WorkspaceFactory(&factory))
+           && factory && SUCCEEDED(factory->get_ClassID(&identifier)) && identifier && SUCCEEDED(identifier->GetGuid(&clsid, 0))
+           && clsid == CLSID_ShapefileWorkspaceFactory;
 }
 
 bool IsMapCacheDataset(const wchar_t* format) {  // caches of drawn tiles, not of data
@@ -80,9 +81,11 @@ bool IsNonGDALFormat(const wchar_t* format) {
 HRESULT DeriveRasterFormat(const wchar_t* path, BSTR* format) {
     if (!path) return E_INVALIDARG;
     if (!format) return E_POINTER;
-    static constexpr std::pair<const wchar_t*, const wchar_t*> formats[]{
-        {L"tif", L"TIFF"}, {L"img", L"IMAGINE Image"}, {L"bmp", L"BMP"}, {L"gif", L"GIF"}, {L"png", L"PNG"}, {L"jpg", L"JPEG"}, {L"jp2", L"JP2"},
-        {L"bil", L"BIL"}, {L"bsq", L"BSQ"}, {L"bip", L"BIP"}, {L"dat", L"ENVI"}, {L"mrf", L"MRF"}, {L"vrk", L"CACHE"}, {L"CACHE", L"CACHE"}};
+    static constexpr std::pair<const wchar_t*, const wchar_t*> formats[]{{L"tif", L"TIFF"},  {L"img", L"IMAGINE Image"}, {L"bmp", L"BMP"},
+                                                                         {L"gif", L"GIF"},   {L"png", L"PNG"},           {L"jpg", L"JPEG"},
+                                                                         {L"jp2", L"JP2"},   {L"bil", L"BIL"},           {L"bsq", L"BSQ"},
+                                                                         {L"bip", L"BIP"},   {L"dat", L"ENVI"},          {L"mrf", L"MRF"},
+                                                                         {L"vrk", L"CACHE"}, {L"CACHE", L"CACHE"}};
     const FileSystemPath file(path);
     const String text(path), extension = file.GetExtension(false), folder = FileSystemPath(file.GetPath(false)).GetExtension();
     const auto derive = [&]() -> const wchar_t* {

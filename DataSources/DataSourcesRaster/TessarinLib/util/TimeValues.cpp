@@ -206,8 +206,8 @@ HRESULT GetTimeStamp(const wchar_t* file, int16_t latest, double* date) {
 String GetFormattedTime(int16_t extended) {
     SYSTEMTIME t;
     GetLocalTime(&t);
-    return String().Format(extended ? L"%04lu-%02lu-%02luT%02lu:%02lu:%02lu.%03lu" : L"%04lu%02lu%02luT%02lu%02lu%02lu%03lu", t.wYear, t.wMonth, t.wDay, t.wHour, t.wMinute, t.wSecond,
-                           t.wMilliseconds);
+    return String().Format(extended ? L"%04lu-%02lu-%02luT%02lu:%02lu:%02lu.%03lu" : L"%04lu%02lu%02luT%02lu%02lu%02lu%03lu", t.wYear,
+                           t.wMonth, t.wDay, t.wHour, t.wMinute, t.wSecond, t.wMilliseconds);
 }
 
 }

@@ -7,16 +7,46 @@ namespace {
 
 struct Name { const wchar_t* text; int32_t code; };
 
-constexpr Name timeUnitNames[]{{L"norvTimeUnitsUnknown", 0}, {L"norvTimeUnitsMilliseconds", 1}, {L"norvTimeUnitsSeconds", 2}, {L"norvTimeUnitsMinutes", 3}, {L"norvTimeUnitsHours", 4},
-    {L"norvTimeUnitsDays", 5}, {L"norvTimeUnitsWeeks", 6}, {L"norvTimeUnitsMonths", 7}, {L"norvTimeUnitsYears", 8}, {L"norvTimeUnitsDecades", 9}, {L"norvTimeUnitsCenturies", 10},
-    {L"norvTimeUnitsQuarters", 11}, {L"norvTimeUnitsDekads", 12}, {L"norvTimeUnitsPentads", 13}};
-constexpr Name plainTimeWords[]{{L"Centurily", 10}, {L"Century", 10}, {L"Decadely", 9}, {L"Decade", 9}, {L"Yearly", 8}, {L"Year", 8}, {L"Monthly", 7}, {L"Month", 7}, {L"Weekly", 6}, {L"Week", 6},
-    {L"Daily", 5}, {L"Day", 5}, {L"Hourly", 4}, {L"Hour", 4}, {L"Minutely", 3}, {L"Minute", 3}, {L"Quarterly", 11}, {L"Quarter", 11}, {L"Dekadly", 12}, {L"Dekad", 12}, {L"Pentadly", 13}, {L"Pentad", 13}};
-constexpr Name unitNames[]{{L"norvUnknownUnits", 0}, {L"norvInches", 1}, {L"norvPoints", 2}, {L"norvFeet", 3}, {L"norvYards", 4}, {L"norvMiles", 5}, {L"norvNauticalMiles", 6},
-    {L"norvMillimeters", 7}, {L"norvCentimeters", 8}, {L"norvMeters", 9}, {L"norvKilometers", 10}, {L"norvDecimalDegrees", 11}, {L"norvDecimeters", 12}, {L"norvIntInches", 13},
-    {L"norvIntFeet", 14}, {L"norvIntYards", 15}, {L"norvIntMiles", 16}, {L"norvIntNauticalMiles", 17}, {L"norvMetersPerSecond", 100}, {L"norvKilometersPerHour", 101}, {L"norvKnots", 102},
-    {L"norvFeetPerSecond", 103}, {L"norvMilesPerHour", 104}, {L"norvCelsius", 200}, {L"norvFahrenheit", 201}, {L"norvKelvin", 202}, {L"norvAmplitude", 300}, {L"norvIntensity", 301},
-    {L"norvAmplitudeDB", 302}, {L"norvIntensityDB", 303}};
+constexpr Name timeUnitNames[]{{L"norvTimeUnitsUnknown", 0}, {L"norvTimeUnitsMilliseconds", 1}, {L"norvTimeUnitsSeconds", 2},
+                               {L"norvTimeUnitsMinutes", 3}, {L"norvTimeUnitsHours", 4},        {L"norvTimeUnitsDays", 5},
+                               {L"norvTimeUnitsWeeks", 6},   {L"norvTimeUnitsMonths", 7},       {L"norvTimeUnitsYears", 8},
+                               {L"norvTimeUnitsDecades", 9}, {L"norvTimeUnitsCenturies", 10},   {L"norvTimeUnitsQuarters", 11},
+                               {L"norvTimeUnitsDekads", 12}, {L"norvTimeUnitsPentads", 13}};
+constexpr Name plainTimeWords[]{{L"Centurily", 10}, {L"Century", 10},   {L"Decadely", 9}, {L"Decade", 9},   {L"Yearly", 8},
+                                {L"Year", 8},       {L"Monthly", 7},    {L"Month", 7},    {L"Weekly", 6},   {L"Week", 6},
+                                {L"Daily", 5},      {L"Day", 5},        {L"Hourly", 4},   {L"Hour", 4},     {L"Minutely", 3},
+                                {L"Minute", 3},     {L"Quarterly", 11}, {L"Quarter", 11}, {L"Dekadly", 12}, {L"Dekad", 12},
+                                {L"Pentadly", 13},  {L"Pentad", 13}};
+constexpr Name unitNames[]{{L"norvUnknownUnits", 0},
+                           {L"norvInches", 1},
+                           {L"norvPoints", 2},
+                           {L"norvFeet", 3},
+                           {L"norvYards", 4},
+                           {L"norvMiles", 5},
+                           {L"norvNauticalMiles", 6},
+                           {L"norvMillimeters", 7},
+                           {L"norvCentimeters", 8},
+                           {L"norvMeters", 9},
+                           {L"norvKilometers", 10},
+                           {L"norvDecimalDegrees", 11},
+                           {L"norvDecimeters", 12},
+                           {L"norvIntInches", 13},
+                           {L"norvIntFeet", 14},
+                           {L"norvIntYards", 15},
+                           {L"norvIntMiles", 16},
+                           {L"norvIntNauticalMiles", 17},
+                           {L"norvMetersPerSecond", 100},
+                           {L"norvKilometersPerHour", 101},
+                           {L"norvKnots", 102},
+                           {L"norvFeetPerSecond", 103},
+                           {L"norvMilesPerHour", 104},
+                           {L"norvCelsius", 200},
+                           {L"norvFahrenheit", 201},
+                           {L"norvKelvin", 202},
+                           {L"norvAmplitude", 300},
+                           {L"norvIntensity", 301},
+                           {L"norvAmplitudeDB", 302},
+                           {L"norvIntensityDB", 303}};
 
 template <size_t n> int32_t codeOf(const Name (&names)[n], const String& text, bool anyCase, int32_t otherwise) {
     for (const Name& name : names)

@@ -53,7 +53,8 @@ bool toText(const VARIANT& value, String& text) {
 }
 
 HRESULT fromFileOrText(ISpatialReferenceFactory* factory, const String& text, ComPtr<ISpatialReference>& reference) {
-    return FileSystemUtil::FileExists(text) ? factory->CreateFromFile(BString(text), &reference) : factory->CreateFromText(BString(text), &reference);
+    return FileSystemUtil::FileExists(text) ? factory->CreateFromFile(BString(text), &reference)
+                                            : factory->CreateFromText(BString(text), &reference);
 }
 
 }
@@ -94,7 +95,9 @@ bool IsVCSSame(ISpatialReference* first, ISpatialReference* second) {
     return a && b && SpatialReferenceHelper(first).IsVCSSame(second);
 }
 
-bool IsVCSCompatible(ISpatialReference* reference, IVerticalCoordinateSystem* vertical) { return !reference || !vertical || fitsDatum(reference, vertical); }
+bool IsVCSCompatible(ISpatialReference* reference, IVerticalCoordinateSystem* vertical) {
+    return !reference || !vertical || fitsDatum(reference, vertical);
+}
 
 HRESULT ParseSRS(VARIANT value, ISpatialReference** result) {
     if (value.vt == VT_EMPTY) return E_INVALIDARG;

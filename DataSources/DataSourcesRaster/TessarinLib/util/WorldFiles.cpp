@@ -20,7 +20,8 @@ using Corners = WKSPoint[4];  // upper left, upper right, lower right, lower lef
 bool fitAffine(const Corners& source, const Corners& target, ComPtr<IPolynomialXform>& xform) {
     const auto from = createObject<IPointCollection>(CLSID_Multipoint), to = createObject<IPointCollection>(CLSID_Multipoint);
     xform = createObject<IPolynomialXform>(CLSID_PolynomialXform);
-    return from && to && xform && SUCCEEDED(from->SetPoints(4, source)) && SUCCEEDED(to->SetPoints(4, target)) && SUCCEEDED(xform->DefineFromControlPoints(from.get(), to.get(), 1));
+    return from && to && xform && SUCCEEDED(from->SetPoints(4, source)) && SUCCEEDED(to->SetPoints(4, target))
+           && SUCCEEDED(xform->DefineFromControlPoints(from.get(), to.get(), 1));
 }
 
 HRESULT numbersOf(IPolynomialXform* affine, WorldNumbers& numbers) {
@@ -65,7 +66,10 @@ String CreateWorldFileExtension(const FileSystemPath& raster) {
     return length < 4 ? extension + L"w" : extension.Left(2) + extension.Right(1) + L"w";
 }
 
-bool FavorWorldFile() { return RasterRegistry(HKEY_LOCAL_MACHINE, L"Raster\\Preferences").GetString(L"filepref.favor_world_file", L"").CompareNoCase(L"true") == 0; }
+bool FavorWorldFile() {
+    return RasterRegistry(HKEY_LOCAL_MACHINE, L"Raster\\Preferences").GetString(L"filepref.favor_world_file", L"").CompareNoCase(L"true")
+           == 0;
+}
 
 HRESULT CreateWorldFile(IRasterDataset* dataset, IGeodataXform* xform, bool extended) {
     if (!dataset || !xform) return E_INVALIDARG;
@@ -117,7 +121,8 @@ HRESULT CreateWorldFile(IRasterDataset* dataset, IGeodataXform* xform, bool exte
     RETURN_IF_FAILED(dataset->get_CompleteName(&name));
     FileSystemPath path{static_cast<const wchar_t*>(name)};
     path.SetExtension(CreateWorldFileExtension(path) + (extended && !FavorWorldFile() ? L"x" : L""));
-    const String text = String().Format(L"%.18g\r\n%.18g\r\n%.18g\r\n%.18g\r\n%.18g\r\n%.18g\r\n", numbers.xByColumn, numbers.yByColumn, numbers.xByRow, numbers.yByRow, numbers.x, numbers.y);
+    const String text = String().Format(L"%.18g\r\n%.18g\r\n%.18g\r\n%.18g\r\n%.18g\r\n%.18g\r\n", numbers.xByColumn, numbers.yByColumn,
+                                        numbers.xByRow, numbers.yByRow, numbers.x, numbers.y);
     return SUCCEEDED(saveText(path.Text(), text.ToUtf8())) ? S_OK : S_FALSE;
 }
 

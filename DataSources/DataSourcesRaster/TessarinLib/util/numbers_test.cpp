@@ -63,10 +63,13 @@ TEST(Numbers, DistancesOnTheEllipsoid) {
     const double equator[] = {0, 0}, north[] = {0, 0.1}, east[] = {0.1, 0};
     EXPECT_EQ(DistanceUtil::AndoyerDistance(6378137, 1 / 298.257223563, {0.3, 0.2}, {0.3, 0.2}), 0);
     EXPECT_NEAR(DistanceUtil::AndoyerDistance(1, 0, {0, 0}, {std::numbers::pi, 0}), std::numbers::pi, 1e-9);
-    EXPECT_NEAR(DistanceUtil::AndoyerDistance(6378137, 1 / 298.257223563, {0, 0}, {0, std::numbers::pi / 4}), 4984944.4, 50);  // a quarter meridian's half
+    // a quarter meridian's half
+    EXPECT_NEAR(DistanceUtil::AndoyerDistance(6378137, 1 / 298.257223563, {0, 0}, {0, std::numbers::pi / 4}), 4984944.4, 50);
     EXPECT_EQ(DistanceUtil::BesselAzimuth(1, 0, equator, north), 0);
     EXPECT_NEAR(DistanceUtil::BesselAzimuth(1, 0, equator, east), std::numbers::pi / 2, 1e-12);
-    const struct { double distance, scale; } scales[] = {{0, 1}, {500000, 1.003094976}, {-500000, 1.003094976}, {250000, 1.001547488}, {31e6, 60}, {1e9, 60}};
+    const struct {
+        double distance, scale;
+    } scales[] = {{0, 1}, {500000, 1.003094976}, {-500000, 1.003094976}, {250000, 1.001547488}, {31e6, 60}, {1e9, 60}};
     for (const auto& [distance, expected] : scales) {
         double scale = 0;
         MercatorUtil::LookupScaleFactor(distance, &scale);
@@ -96,7 +99,10 @@ TEST(Numbers, SnappingToCells) {
 }
 
 TEST(Numbers, RoundCellSizes) {
-    const struct { double x, y, toX, toY; HRESULT result; } cases[] = {{0.000123456789123, 0.5, 0.000123456789, 0.5, S_OK}, {30, 30, 30, 30, S_OK}, {0, 5, 0, 5, E_FAIL}};
+    const struct {
+        double x, y, toX, toY;
+        HRESULT result;
+    } cases[] = {{0.000123456789123, 0.5, 0.000123456789, 0.5, S_OK}, {30, 30, 30, 30, S_OK}, {0, 5, 0, 5, E_FAIL}};
     for (const auto& c : cases) {
         const auto size = makePnt(c.x, c.y);
         EXPECT_EQ(RoundCellSize(size.get()), c.result);
@@ -140,8 +146,9 @@ TEST(Numbers, RasterDimensionsFollowTheCellSize) {
 
 TEST(Numbers, Elevations) {
     const auto raster = makeRaster({.columns = 3, .rows = 3, .values = {1, 2, 3, 4, 5, 6, 7, 8, 9}});
-    const struct { double x, y; bool clamp; double expected; } cases[] = {
-        {1.75, 1.25, false, 6}, {1, 2, false, 3}, {1.5, 1.5, false, 5}, {-1, 1.5, false, -9999}, {-1, 1.5, true, 4}, {0.1, 1.5, true, 4}, {1.5, 2.9, true, 2}};
+    const struct { double x, y; bool clamp; double expected;
+    } cases[] = {{1.75, 1.25, false, 6}, {1, 2, false, 3},    {1.5, 1.5, false, 5}, {-1, 1.5, false, -9999},
+                 {-1, 1.5, true, 4},     {0.1, 1.5, true, 4}, {1.5, 2.9, true, 2}};
     for (const auto& c : cases) {
         double elevation = 0;
         EXPECT_EQ(GetZ(raster.get(), makePoint(c.x, c.y).get(), c.clamp, &elevation), S_OK);
@@ -159,7 +166,8 @@ TEST(Numbers, Elevations) {
 }
 
 TEST(Numbers, AverageElevations) {
-    const auto raster = makeRaster({.columns = 4, .rows = 4, .type = rstPixelF32, .value = [](int32_t column, int32_t, int32_t) { return column * 10.; }});
+    const auto raster = makeRaster(
+        {.columns = 4, .rows = 4, .type = rstPixelF32, .value = [](int32_t column, int32_t, int32_t) { return column * 10.; }});
     double average = 0, minimum = -9999, maximum = -9999;
     ASSERT_EQ(ComputeAverageZ(raster.get(), query<IGeometry>(makeExtent(0, 0, 4, 4)).get(), &average, &minimum, &maximum), S_OK);
     EXPECT_NEAR(average, 15, 1e-6);

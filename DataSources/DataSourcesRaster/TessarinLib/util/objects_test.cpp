@@ -36,7 +36,10 @@ ComPtr<IPropertySet> makeSet(const wchar_t* name, const Variant& value) {
 }
 
 TEST(Objects, DigestsFollowTheContent) {
-    const struct { std::string bytes; const wchar_t* digest; } cases[] = {{"", L"d41d8cd98f00b204e9800998ecf8427e"}, {std::string(64, 'a'), L"014842d480b571495a4a0363793f7367"}};
+    const struct {
+        std::string bytes;
+        const wchar_t* digest;
+    } cases[] = {{"", L"d41d8cd98f00b204e9800998ecf8427e"}, {std::string(64, 'a'), L"014842d480b571495a4a0363793f7367"}};
     for (const auto& [bytes, expected] : cases) {
         BString digest;
         ASSERT_EQ(RasterUtil::GetDigest(makeBlob(bytes).get(), &digest), S_OK);
@@ -126,7 +129,13 @@ TEST(Objects, TransformsInFiles) {
     const TemporaryFolder folder;
     const String path = String((folder / "xform.xml").c_str());
     ComPtr<IGeodataXform> xform, loaded;
-    ASSERT_EQ(ToGeodataXForm(parseArray(R"([{"geodataTransform": "Polynomial", "geodataTransformArguments": {"polynomialOrder": 1, "coeffx": [100, 2, 0], "coeffy": [500, 0, -2]}}])").get(), &xform), S_OK);
+    ASSERT_EQ(
+        ToGeodataXForm(
+            parseArray(
+                R"([{"geodataTransform": "Polynomial", "geodataTransformArguments": {"polynomialOrder": 1, "coeffx": [100, 2, 0], "coeffy": [500, 0, -2]}}])")
+                .get(),
+            &xform),
+        S_OK);
     ASSERT_EQ(SerializeXform(path, L"Xform", xform.get()), S_OK);
     ASSERT_EQ(DeserializeXform(path, &loaded), S_OK);
     for (const auto& one : {xform, loaded}) {
@@ -141,7 +150,8 @@ TEST(Objects, TransformsInFiles) {
 }
 
 TEST(Json, Members) {
-    JSON json(std::string_view(R"({"text": "  abc\t", "blank": "   ", "comma": "1,5", "number": 2.5, "count": 7, "list": [1, 2, 3], "yes": true})"));
+    JSON json(std::string_view(
+        R"({"text": "  abc\t", "blank": "   ", "comma": "1,5", "number": 2.5, "count": 7, "list": [1, 2, 3], "yes": true})"));
     ASSERT_TRUE(json.isValid());
     EXPECT_EQ(json.getString(L"text", L""), L"abc");
     EXPECT_EQ(json.getString(L"blank", L"x"), L"");
@@ -166,7 +176,11 @@ TEST(Json, RasterObjects) {
     EXPECT_EQ(ToRasterColormap(parseArray("[1, 2]").get(), &colormap), E_FAIL);
 
     ComPtr<IRasterHistogramArray> histograms;
-    ASSERT_EQ(ToRasterHistogram(parseArray(R"([{"size": 0, "min": 0, "max": 1, "counts": []}, {"size": 2000000000, "min": 0, "max": 1, "counts": [1]}])").get(), &histograms), S_OK);
+    ASSERT_EQ(ToRasterHistogram(
+                  parseArray(R"([{"size": 0, "min": 0, "max": 1, "counts": []}, {"size": 2000000000, "min": 0, "max": 1, "counts": [1]}])")
+                      .get(),
+                  &histograms),
+              S_OK);
     EXPECT_FALSE(histograms);
 
     ComPtr<IArray> objects;
@@ -176,20 +190,26 @@ TEST(Json, RasterObjects) {
     objects->get_Count(&count);
     EXPECT_EQ(count, 1);
 
-    const auto strings = ToStringArray(parseArray(R"(["a", "", "b"])").get()), all = ToStringArrayWithEmptyValues(parseArray(R"(["a", "", "b"])").get());
+    const auto strings = ToStringArray(parseArray(R"(["a", "", "b"])").get()),
+               all = ToStringArrayWithEmptyValues(parseArray(R"(["a", "", "b"])").get());
     strings->get_Count(&count);
     EXPECT_EQ(count, 2);
     all->get_Count(&count);
     EXPECT_EQ(count, 3);
 
     ComPtr<IGeodataXform> xform;
-    EXPECT_EQ(ToGeodataXForm(parseArray(R"([{"geodataTransform": "Polynomial", "geodataTransformArguments": {"polynomialOrder": 4}}])").get(), &xform), E_FAIL);
+    EXPECT_EQ(ToGeodataXForm(parseArray(R"([{"geodataTransform": "Polynomial", "geodataTransformArguments": {"polynomialOrder": 4}}])")
+                                 .get(),
+                             &xform),
+              E_FAIL);
     for (const auto& [latitude, expected] : {std::pair{"2", S_OK}, {"500", E_FAIL}}) {  // of the last control point
         std::string points;
         for (const auto& [x, y] : {std::pair{"15", "0"}, {"16", "0"}, {"16", "2"}, {"15", latitude}})
-            points += (points.empty() ? "" : ", ") + std::string(R"({"spatialReference": {"wkid": 4326}, "x": )") + x + R"(, "y": )" + y + "}";
-        const std::string text = R"([{"geodataTransform": "Polynomial", "geodataTransformArguments": {"polynomialOrder": 1, "spatialReference": {"wkid": 32633}, "sourcePoints": [)" + points +
-                                 R"(], "targetPoints": [)" + points + "]}}]";
+            points += (points.empty() ? "" : ", ") + std::string(R"({"spatialReference": {"wkid": 4326}, "x": )") + x + R"(, "y": )" + y
+                      + "}";
+        const std::string text =
+            R"([{"geodataTransform": "Polynomial", "geodataTransformArguments": {"polynomialOrder": 1, "spatialReference": {"wkid": 32633}, "sourcePoints": [)"
+            + points + R"(], "targetPoints": [)" + points + "]}}]";
         EXPECT_EQ(ToGeodataXForm(parseArray(text.c_str()).get(), &xform), expected) << latitude;
     }
     ASSERT_EQ(ToGeodataXForm(parseArray(R"([{"geodataTransform": "identity", "geodataTransformArguments": {}}])").get(), &xform), S_OK);

@@ -61,18 +61,23 @@ public:
     HRESULT put_BrowseName(BSTR newName) override { return name = newName, S_OK; }
     HRESULT Save(IStream* stream, BOOL) override { return isBroken ? E_FAIL : stream->Write("whole", 5, nullptr); }
 
-    HRESULT get_RasterInfo(IRasterInfo**) override { return E_NOTIMPL; } HRESULT Init(IRasterFunction*, IUnknown*) override { return E_NOTIMPL; }
-    HRESULT get_Function(IRasterFunction**) override { return E_NOTIMPL; } HRESULT put_Function(IRasterFunction*) override { return E_NOTIMPL; }
+    HRESULT get_RasterInfo(IRasterInfo**) override { return E_NOTIMPL; }
+    HRESULT Init(IRasterFunction*, IUnknown*) override { return E_NOTIMPL; }
+    HRESULT get_Function(IRasterFunction**) override { return E_NOTIMPL; }
+    HRESULT put_Function(IRasterFunction*) override { return E_NOTIMPL; }
     HRESULT get_Arguments(IUnknown**) override { return E_NOTIMPL; } HRESULT put_Arguments(IUnknown*) override { return E_NOTIMPL; }
     HRESULT put_Properties(IPropertySet*) override { return E_NOTIMPL; } HRESULT get_SourceDatasets(IArray**) override { return E_NOTIMPL; }
     HRESULT FindMembers(IUID*, IArray**) override { return E_NOTIMPL; } HRESULT get_Name(BSTR*) override { return E_NOTIMPL; }
     HRESULT get_FullName(IName**) override { return E_NOTIMPL; } HRESULT get_Type(norvDatasetType*) override { return E_NOTIMPL; }
     HRESULT get_Category(BSTR*) override { return E_NOTIMPL; } HRESULT get_Subsets(IEnumDataset**) override { return E_NOTIMPL; }
-    HRESULT get_Workspace(IWorkspace**) override { return E_NOTIMPL; } HRESULT get_PropertySet(IPropertySet**) override { return E_NOTIMPL; }
+    HRESULT get_Workspace(IWorkspace**) override { return E_NOTIMPL; }
+    HRESULT get_PropertySet(IPropertySet**) override { return E_NOTIMPL; }
     HRESULT CanCopy(VARIANT_BOOL*) override { return E_NOTIMPL; } HRESULT Copy(BSTR, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
     HRESULT CanDelete(VARIANT_BOOL*) override { return E_NOTIMPL; } HRESULT Delete() override { return E_NOTIMPL; }
     HRESULT CanRename(VARIANT_BOOL*) override { return E_NOTIMPL; } HRESULT Rename(BSTR) override { return E_NOTIMPL; }
-    HRESULT GetClassID(GUID*) override { return E_NOTIMPL; } HRESULT IsDirty() override { return S_OK; } HRESULT Load(IStream*) override { return E_NOTIMPL; }
+    HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
+    HRESULT IsDirty() override { return S_OK; }
+    HRESULT Load(IStream*) override { return E_NOTIMPL; }
     HRESULT GetSizeMax(uint64_t*) override { return E_NOTIMPL; }
 
     bool isBroken = false;
@@ -109,7 +114,14 @@ TEST(Heights, BecomeMetres) {
 
 TEST(Heights, SurfaceOfAProjectedRaster) {
     const auto from = parse(L"32633;5773"), to = parse(L"32633;115700");  // above the geoid, above the ellipsoid
-    const auto raster = makeRaster({.columns = 300, .rows = 300, .type = rstPixelF32, .left = 500000, .bottom = 5000000, .cellSize = 30, .wkid = 32633, .value = [](int, int, int) { return 100; }});
+    const auto raster = makeRaster({.columns = 300,
+                                    .rows = 300,
+                                    .type = rstPixelF32,
+                                    .left = 500000,
+                                    .bottom = 5000000,
+                                    .cellSize = 30,
+                                    .wkid = 32633,
+                                    .value = [](int, int, int) { return 100; }});
     check(need<IRasterProps>(raster)->put_SpatialReference(from.get()));
     RasterUtil::SpatialReferenceHelper helper(from.get());
     for (const bool withTransformation : {false, true}) {
@@ -140,10 +152,14 @@ TEST(Heights, ExtentsOfTheSamples) {
     const struct { int32_t columns, rows, missing; const char *data, *full; } cases[] = {
         {5, 2, 0, "0.2 0.5 9.8 3.5", "0.2 0.5 9.8 3.5"}, {10, 10, 3, "0.1 0.4 19.9 13.6", "0.1 0.4 19.9 17.56"}};
     for (const auto& [columns, rows, missing, expectedData, expectedFull] : cases) {
-        const auto raster = makeRaster({.columns = columns, .rows = rows, .type = rstPixelF32, .cellSize = 2, .value = [&](int, int row, int) { return row < missing ? NAN : 1; }});
+        const auto raster = makeRaster(
+            {.columns = columns, .rows = rows, .type = rstPixelF32, .cellSize = 2, .value = [&](int, int row, int) {
+                 return row < missing ? NAN : 1;
+             }});
         ComPtr<IDoubleArray> surface;
         ComPtr<IEnvelope> data, full;
-        RasterUtil::SpatialReferenceHelper(nullptr).Compute3DTransParamters(raster.get(), nullptr, &surface, &data, &full);  // two rows carry no surface
+        RasterUtil::SpatialReferenceHelper(nullptr).Compute3DTransParamters(raster.get(), nullptr, &surface, &data,
+                                                                            &full);  // two rows carry no surface
         EXPECT_EQ(extentText(data.get()), expectedData);
         EXPECT_EQ(extentText(full.get()), expectedFull);
     }
@@ -153,7 +169,8 @@ TEST(Heights, AccuracyLeavesTheRasterAsItWas) {
     const auto utm = spatialReference(32633);
     RasterUtil::SpatialReferenceHelper helper(utm.get());
     for (const int32_t size : {10, 400}) {
-        const auto raster = makeRaster({.columns = size, .rows = size, .type = rstPixelF32, .left = 500000, .bottom = 5000000, .cellSize = 30, .wkid = 32633});
+        const auto raster = makeRaster(
+            {.columns = size, .rows = size, .type = rstPixelF32, .left = 500000, .bottom = 5000000, .cellSize = 30, .wkid = 32633});
         const auto properties = need<IRasterProps>(raster);
         const auto state = [&] {
             int32_t width = 0, height = 0;
@@ -163,7 +180,8 @@ TEST(Heights, AccuracyLeavesTheRasterAsItWas) {
             properties->get_Height(&height);
             properties->get_Extent(&extent);
             need<IRaster2>(raster)->get_GeodataXform(&xform);
-            return std::to_string(width) + " " + std::to_string(height) + " " + extentText(extent.get()) + (query<IIdentityXform>(xform) ? " plain " : " ") + pixels(raster.get(), 3, 3, 4, 4);
+            return std::to_string(width) + " " + std::to_string(height) + " " + extentText(extent.get())
+                   + (query<IIdentityXform>(xform) ? " plain " : " ") + pixels(raster.get(), 3, 3, 4, 4);
         };
         const std::string before = state();
         double x = -1, y = -1, both = -1, z = -1;
@@ -198,7 +216,8 @@ TEST(Projections, TellWhetherHeightsCanFollow) {
     const struct { const wchar_t *from, *to; bool expected; } cases[] = {
         {L"4326;5773", L"32633;5773", true}, {L"4326;5773", L"4326;115700", true}, {L"4230", L"4326", false}};
     for (const auto& [from, to, expected] : cases)
-        EXPECT_EQ(RasterUtil::SpatialReferenceHelper(parse(from).get()).SupportVerticalTransformation(parse(to).get(), nullptr), expected) << String(from).ToUtf8();
+        EXPECT_EQ(RasterUtil::SpatialReferenceHelper(parse(from).get()).SupportVerticalTransformation(parse(to).get(), nullptr), expected)
+            << String(from).ToUtf8();
 }
 
 TEST(Projections, InstalledTransformationsServeAndGoWithTheirHelper) {
@@ -259,8 +278,9 @@ TEST(Projections, MissingHeightsAreFilled) {
 }
 
 TEST(Transforms, AreFoundInTheirTree) {
-    const auto polynomial = create<IGeodataXform>(CLSID_PolynomialXform), model = create<IGeodataXform>(CLSID_RPCXform), frame = create<IGeodataXform>(CLSID_FrameXform),
-               first = create<IGeodataXform>(CLSID_ProjectionXform), last = create<IGeodataXform>(CLSID_ProjectionXform);
+    const auto polynomial = create<IGeodataXform>(CLSID_PolynomialXform), model = create<IGeodataXform>(CLSID_RPCXform),
+               frame = create<IGeodataXform>(CLSID_FrameXform), first = create<IGeodataXform>(CLSID_ProjectionXform),
+               last = create<IGeodataXform>(CLSID_ProjectionXform);
     check(need<IGeodataXformInfo>(polynomial)->put_Name(L"adjustment polynomial"_bstr));
     const auto wrapper = create<IXformWrapper>(CLSID_XformWrapper);
     check(wrapper->putref_Xform(chainOf({model, last}).get()));
@@ -278,8 +298,9 @@ TEST(Transforms, AreFoundInTheirTree) {
         EXPECT_EQ(GetSensorXform(c.tree.get(), 1, &firstSensor), c.firstSensor ? S_OK : S_FALSE);
         EXPECT_EQ(GetCoordinateXform(c.tree.get(), &coordinate), c.coordinate ? S_OK : S_FALSE);
         EXPECT_EQ(GetSensorAdjustment(c.tree.get(), &adjustment), c.adjustment ? S_OK : S_FALSE);
-        EXPECT_TRUE(sameObject(sensor.get(), c.sensor.get()) && sameObject(firstSensor.get(), c.firstSensor.get()) && sameObject(coordinate.get(), c.coordinate.get()) &&
-                    sameObject(adjustment.get(), c.adjustment.get())) << &c - cases;
+        EXPECT_TRUE(sameObject(sensor.get(), c.sensor.get()) && sameObject(firstSensor.get(), c.firstSensor.get())
+                    && sameObject(coordinate.get(), c.coordinate.get()) && sameObject(adjustment.get(), c.adjustment.get()))
+            << &c - cases;
     }
     check(need<ISensorXform>(model)->put_ConstantZ(120));
     EXPECT_EQ(CopySensorXformProperties(model.get(), frame.get()), S_OK);
@@ -296,7 +317,11 @@ TEST(Names, OfEnumerations) {
     EXPECT_EQ(ConvertCompressionTypeToXMLString(norvRasterCompressionType(9)), L"Uncompressed");
     const std::pair<const wchar_t*, int> resamplings[] = {{L"Majority", 3}, {L"RSP_Average", 7}, {L"rsp_Average", 0}, {L"12", 12}};
     for (const auto& [text, code] : resamplings) EXPECT_EQ(ConvertXMLStringToResamplingType(text), code);
-    const std::pair<const wchar_t*, const wchar_t*> names[] = {{L"PixelType", L"pixelType"}, {L"N", L"n"}, {L"ID", L"ID"}, {L"_A", L"_A"}, {L"", L""}};
+    const std::pair<const wchar_t*, const wchar_t*> names[] = {{L"PixelType", L"pixelType"},
+                                                               {L"N", L"n"},
+                                                               {L"ID", L"ID"},
+                                                               {L"_A", L"_A"},
+                                                               {L"", L""}};
     for (const auto& [text, name] : names) EXPECT_EQ(AsJSONName(text), name);
 }
 
@@ -308,8 +333,9 @@ TEST(Names, OfTablesAndFormats) {
         EXPECT_EQ(ConstructTableName(type, names.first, L"CAT", &table), S_OK);
         EXPECT_EQ(table, names.second);
     }
-    const std::pair<const wchar_t*, const wchar_t*> formats[] = {
-        {L"/a/x.TIF", L"TIFF"}, {L"/a/data.dt2", L"DTED"}, {L"/a/elev", L"GRID"}, {L"/a/x.jov/elev", L"ZIREZ"}, {L"C:\\a\\x.quv\\elev", L"QVR"}, {L"HTTPS://a/x.tif", L"CACHE"}};
+    const std::pair<const wchar_t*, const wchar_t*> formats[] = {{L"/a/x.TIF", L"TIFF"},          {L"/a/data.dt2", L"DTED"},
+                                                                 {L"/a/elev", L"GRID"},           {L"/a/x.jov/elev", L"ZIREZ"},
+                                                                 {L"C:\\a\\x.quv\\elev", L"QVR"}, {L"HTTPS://a/x.tif", L"CACHE"}};
     for (const auto& [path, format] : formats) {
         BString derived;
         EXPECT_EQ(DeriveRasterFormat(path, &derived), S_OK);
@@ -322,15 +348,21 @@ TEST(Names, OfTablesAndFormats) {
 }
 
 TEST(Names, OfTimes) {
-    const std::pair<const wchar_t*, int> forms[] = {{L"2021/03/05", 4}, {L"2021-03-05", 10}, {L"20210305", 10}, {L"2021/03/05 14:30:00", 1}, {L"2021-03-05 14:30", 8},
-                                                    {L"2021/03-05/01-02", 18}, {L"2021", 18}, {L"", 18}};
+    const std::pair<const wchar_t*, int> forms[] =
+        {{L"2021/03/05", 4},       {L"2021-03-05", 10},       {L"20210305", 10}, {L"2021/03/05 14:30:00", 1},
+         {L"2021-03-05 14:30", 8}, {L"2021/03-05/01-02", 18}, {L"2021", 18},     {L"", 18}};
     for (const auto& [text, form] : forms) EXPECT_EQ(GetTimeValueFormat(text), form) << String(text).ToUtf8();
-    const std::pair<const wchar_t*, const wchar_t*> times[] = {{L"21/3/5", L"2021/03/05"}, {L"2021/3/5 10:00:00 PM", L"2021/03/05 10:00:00 PM"}, {L"2021 10:00", L"2021"}, {L"123/4", L"20123/04"}, {L"", L""}};
+    const std::pair<const wchar_t*, const wchar_t*> times[] = {{L"21/3/5", L"2021/03/05"},
+                                                               {L"2021/3/5 10:00:00 PM", L"2021/03/05 10:00:00 PM"},
+                                                               {L"2021 10:00", L"2021"},
+                                                               {L"123/4", L"20123/04"},
+                                                               {L"", L""}};
     for (const auto& [text, complete] : times) EXPECT_EQ(ValidateTimeValue(text), complete);
 }
 
 TEST(Names, OfWorkspaces) {
-    const std::pair<const wchar_t*, const wchar_t*> paths[] = {{L"D:\\gis\\city.JOV", L"norvDataSourcesJOV.FileJOVWorkspaceFactory"}, {L"/gis/rasters", L"norvDataSourcesRaster.RasterWorkspaceFactory"}};
+    const std::pair<const wchar_t*, const wchar_t*> paths[] = {{L"D:\\gis\\city.JOV", L"norvDataSourcesJOV.FileJOVWorkspaceFactory"},
+                                                               {L"/gis/rasters", L"norvDataSourcesRaster.RasterWorkspaceFactory"}};
     for (const auto& [path, factory] : paths) {
         ComPtr<IWorkspaceName> name;
         BString progID;
@@ -356,7 +388,11 @@ TEST(Names, OfProducts) {
     check(need<IWorkspaceName>(workspace)->get_PathName(&found));
     EXPECT_EQ(String(found), String((folder / "scene").c_str()));
 
-    const struct { const wchar_t* name; bool isBroken; HRESULT result; } products[] = {{L"ndvi", false, S_OK}, {L"../ndvi", false, E_INVALIDARG}, {L"..", false, E_INVALIDARG}, {L"ndvi", true, E_FAIL}};
+    const struct {
+        const wchar_t* name;
+        bool isBroken;
+        HRESULT result;
+    } products[] = {{L"ndvi", false, S_OK}, {L"../ndvi", false, E_INVALIDARG}, {L"..", false, E_INVALIDARG}, {L"ndvi", true, E_FAIL}};
     for (const auto& [name, isBroken, result] : products) {
         product->put_BrowseName(BString(name));
         product->isBroken = isBroken;
@@ -396,8 +432,14 @@ TEST(Pixels, AtPlacesOnTheMap) {
     EXPECT_EQ(GetPixelValues(makeRaster({.columns = 1, .rows = 1, .values = {NAN}, .noData = 0}).get(), 0.5, 0.5, values), E_FAIL);
     EXPECT_EQ(values.Count(), 4);
 
-    const struct { std::vector<double> values; bool empty; } cases[] = {{{NAN, 1, 1, 1, NAN, 1, 1, 1, NAN}, true}, {{NAN, 1, 1, 1, NAN, 1, 1, 1, 1}, false}, {{NAN, NAN, NAN, NAN, 1, NAN, NAN, NAN, NAN}, false}};
-    for (const auto& c : cases) EXPECT_EQ(IsEmptyRaster(makeRaster({.columns = 3, .rows = 3, .values = c.values, .noData = 0}).get()), c.empty);
+    const struct {
+        std::vector<double> values;
+        bool empty;
+    } cases[] = {{{NAN, 1, 1, 1, NAN, 1, 1, 1, NAN}, true},
+                 {{NAN, 1, 1, 1, NAN, 1, 1, 1, 1}, false},
+                 {{NAN, NAN, NAN, NAN, 1, NAN, NAN, NAN, NAN}, false}};
+    for (const auto& c : cases)
+        EXPECT_EQ(IsEmptyRaster(makeRaster({.columns = 3, .rows = 3, .values = c.values, .noData = 0}).get()), c.empty);
 }
 
 }

@@ -49,11 +49,22 @@ ComPtr<IRasterBandCollection> bandsAt(std::initializer_list<double> centres) {
 
 TEST(Properties, BandsByWavelength) {
     const auto bands = bandsAt({480, 550, 660, 810});
-    const struct { std::initializer_list<double> request; double tolerance; int32_t action; HRESULT result; const char* indexes; } cases[] = {
-        {{600, 900}, 45, 0, S_OK, "1 3"}, {{600, 900}, 45, 1, HRESULT(0x8004825C), ""}, {{560}, 10, 1, S_OK, "1"}, {{560}, 5, 1, HRESULT(0x8004825C), ""}, {{560}, 5, 0, S_OK, "1"}};
+    const struct {
+        std::initializer_list<double> request;
+        double tolerance;
+        int32_t action;
+        HRESULT result;
+        const char* indexes;
+    } cases[] = {{{600, 900}, 45, 0, S_OK, "1 3"},
+                 {{600, 900}, 45, 1, HRESULT(0x8004825C), ""},
+                 {{560}, 10, 1, S_OK, "1"},
+                 {{560}, 5, 1, HRESULT(0x8004825C), ""},
+                 {{560}, 5, 0, S_OK, "1"}};
     for (const auto& c : cases) {
         ComPtr<ILongArray> indexes;
-        EXPECT_EQ(ComputeBandIndexes(bands.get(), nullptr, numbers(c.request).get(), nullptr, c.tolerance, norvMissingBandAction(c.action), nullptr, &indexes), c.result);
+        EXPECT_EQ(ComputeBandIndexes(bands.get(), nullptr, numbers(c.request).get(), nullptr, c.tolerance, norvMissingBandAction(c.action),
+                                     nullptr, &indexes),
+                  c.result);
         EXPECT_EQ(show(indexes.get()), c.indexes);
     }
     ComPtr<ILongArray> natural, none;
@@ -70,13 +81,17 @@ TEST(Properties, BandsByWavelength) {
 TEST(Properties, BandsByName) {
     const auto dataset = makeDataset({.bands = 3});
     int32_t band = 0;
-    for (const wchar_t* name : {L"Red", L"Green", L"Blue"}) query<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, band++, Variant(name));
+    for (const wchar_t* name : {L"Red", L"Green", L"Blue"})
+        query<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, band++, Variant(name));
     const auto request = texts({L"blue", L"  ", L"red"});
     ComPtr<ILongArray> indexes;
-    ASSERT_EQ(ComputeBandIndexes(query<IRasterBandCollection>(dataset).get(), request.get(), nullptr, nullptr, 45, norvMissingBandAction(0), nullptr, &indexes), S_OK);
+    ASSERT_EQ(ComputeBandIndexes(query<IRasterBandCollection>(dataset).get(), request.get(), nullptr, nullptr, 45, norvMissingBandAction(0),
+                                 nullptr, &indexes),
+              S_OK);
     EXPECT_EQ(show(indexes.get()), "2 0");
     ComPtr<ILongArray> missing;
-    EXPECT_EQ(ComputeBandIndexes(query<IRasterBandCollection>(dataset).get(), texts({L"Red", L"NearInfrared"}).get(), nullptr, nullptr, 45, norvMissingBandAction(1), nullptr, &missing),
+    EXPECT_EQ(ComputeBandIndexes(query<IRasterBandCollection>(dataset).get(), texts({L"Red", L"NearInfrared"}).get(), nullptr, nullptr, 45,
+                                 norvMissingBandAction(1), nullptr, &missing),
               HRESULT(0x8004825A));
 }
 
@@ -95,7 +110,10 @@ TEST(Properties, BandDefinitions) {
 }
 
 TEST(Properties, PansharpeningWeights) {
-    const struct { const wchar_t* sensor; std::vector<double> weights; } cases[] = {{L"ultracam", {0.326, 0.645, 0.029, 0}}, {L"UNKNOWN", {0.166, 0.167, 0.167, 0.5}}};
+    const struct {
+        const wchar_t* sensor;
+        std::vector<double> weights;
+    } cases[] = {{L"ultracam", {0.326, 0.645, 0.029, 0}}, {L"UNKNOWN", {0.166, 0.167, 0.167, 0.5}}};
     for (const auto& c : cases) {
         ComPtr<IDoubleArray> weights;
         ASSERT_EQ(GetMsToPanWeights(c.sensor, norvPansharpeningType(4), &weights), S_OK);
@@ -148,8 +166,10 @@ TEST(Properties, RastersGetTheirPropertiesBack) {
 }
 
 TEST(Properties, SetsMerge) {
-    const struct { const wchar_t *name, *prefix, *suffix, *remove, *expected; } cases[] = {
-        {L"Min", L"Band1", nullptr, nullptr, L"Band1.Min"}, {L"Min", L"Band1", L"x", nullptr, L"Band1.Min.x"}, {L"BandBandName", nullptr, nullptr, L"band", L"Name"}};
+    const struct { const wchar_t *name, *prefix, *suffix, *remove, *expected;
+    } cases[] = {{L"Min", L"Band1", nullptr, nullptr, L"Band1.Min"},
+                 {L"Min", L"Band1", L"x", nullptr, L"Band1.Min.x"},
+                 {L"BandBandName", nullptr, nullptr, L"band", L"Name"}};
     for (const auto& c : cases) {
         const auto source = createObject<IPropertySet>(CLSID_PropertySet), target = createObject<IPropertySet>(CLSID_PropertySet);
         source->SetProperty(BString(c.name), Variant(5));
@@ -202,8 +222,11 @@ TEST(Properties, ObjectsInsideThemselves) {
 }
 
 TEST(Properties, QueriesCombine) {
-    const struct { const wchar_t *first, *second, *expected; } cases[] = {
-        {L"", L"B = 2", L"B = 2"}, {L"a = 1", L"A = 1", L"A = 1"}, {L"a = 1", L"", L"a = 1"}, {L"a = 1", L"b = 2", L"( a = 1 ) AND ( b = 2 )"}};
+    const struct { const wchar_t *first, *second, *expected;
+    } cases[] = {{L"", L"B = 2", L"B = 2"},
+                 {L"a = 1", L"A = 1", L"A = 1"},
+                 {L"a = 1", L"", L"a = 1"},
+                 {L"a = 1", L"b = 2", L"( a = 1 ) AND ( b = 2 )"}};
     for (const auto& c : cases) EXPECT_EQ(String(CombineQueryExpression(BString(c.first), BString(c.second))), c.expected);
 
     const auto filter = [](const wchar_t* fields, const wchar_t* where) {
@@ -227,7 +250,8 @@ TEST(Properties, QueriesCombine) {
 }
 
 TEST(Properties, EnumerationNames) {
-    for (int32_t type = 0; type <= 14; ++type) EXPECT_EQ(ConvertXMLStringToPixelType(String(ConvertPixelTypeToXMLString(rstPixelType(type)))), type);
+    for (int32_t type = 0; type <= 14; ++type)
+        EXPECT_EQ(ConvertXMLStringToPixelType(String(ConvertPixelTypeToXMLString(rstPixelType(type)))), type);
     EXPECT_EQ(ConvertXMLStringToPixelType(L"none"), -1);
 }
 

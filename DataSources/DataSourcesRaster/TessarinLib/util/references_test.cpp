@@ -101,15 +101,22 @@ TEST(References, CellSizesInOtherUnits) {
 // Boxes that reach past the target's area of use, over the date line or round the world.
 TEST(References, CellSizesOfLargeAreas) {
     constexpr double degree = 111319.49079327357;
-    const struct { WKSEnvelope area; int32_t target; double expected; } cases[] = {
-        {{-125, 24, -66, 50}, 5070, 98500}, {{-140, 47, -113, 61}, 3005, 85400}, {{177, -3, 183, 3}, 3857, degree}, {{0, -5, 360, 5}, 3857, degree}};
+    const struct { WKSEnvelope area; int32_t target; double expected;
+    } cases[] = {{{-125, 24, -66, 50}, 5070, 98500},
+                 {{-140, 47, -113, 61}, 3005, 85400},
+                 {{177, -3, 183, 3}, 3857, degree},
+                 {{0, -5, 360, 5}, 3857, degree}};
     for (const auto& [area, target, expected] : cases) {
         double x = 1, y = 1;
-        EXPECT_EQ(ProjectCellSize(makeExtent(area.xmin, area.ymin, area.xmax, area.ymax, 4326).get(), spatialReference(target).get(), x, y), S_OK) << target;
+        EXPECT_EQ(ProjectCellSize(makeExtent(area.xmin, area.ymin, area.xmax, area.ymax, 4326).get(), spatialReference(target).get(), x, y),
+                  S_OK)
+            << target;
         EXPECT_NEAR(x, expected, expected / 100) << target << " from " << area.xmin;
     }
     double x = 0.01, y = 0.01;
-    ASSERT_EQ(ProjectCellSize2(norvRasterCellSizeProjectionEnum(3), makeExtent(179, -1, 181, 1, 4326).get(), spatialReference(3857).get(), x, y), S_OK);
+    ASSERT_EQ(ProjectCellSize2(norvRasterCellSizeProjectionEnum(3), makeExtent(179, -1, 181, 1, 4326).get(), spatialReference(3857).get(),
+                               x, y),
+              S_OK);
     EXPECT_NEAR(x, degree / 100, 1);
 }
 
@@ -131,12 +138,15 @@ TEST(References, ShapesKeepTheirCourse) {
     double area = 0;
     ASSERT_EQ(ShapePreservingProject(europe.get(), spatialReference(3035).get(), &projected), S_OK);
     query<IArea>(projected)->get_Area(&area);
-    EXPECT_NEAR(area / 1e12, 2 * 3.14159265 / 9 * 6.371007181 * 6.371007181 * (std::sin(1.2196) - std::sin(0.6087)), 0.02);  // between the authalic latitudes
+    // between the authalic latitudes
+    EXPECT_NEAR(area / 1e12, 2 * 3.14159265 / 9 * 6.371007181 * 6.371007181 * (std::sin(1.2196) - std::sin(0.6087)), 0.02);
 }
 
 TEST(References, PixelsToMap) {
-    const struct { double x, y; norvTransformDirection direction; double cell, toX, toY; HRESULT result; } cases[] = {
-        {0, 0, norvTransformForward, 10, 105, 195, S_OK}, {105, 195, norvTransformReverse, 10, 0, 0, S_OK}, {7, 7, norvTransformForward, 0, 7, 7, S_FALSE}};
+    const struct { double x, y; norvTransformDirection direction; double cell, toX, toY; HRESULT result;
+    } cases[] = {{0, 0, norvTransformForward, 10, 105, 195, S_OK},
+                 {105, 195, norvTransformReverse, 10, 0, 0, S_OK},
+                 {7, 7, norvTransformForward, 0, 7, 7, S_FALSE}};
     for (const auto& c : cases) {
         const auto point = createObject<IPoint>(CLSID_Point);
         point->PutCoords(c.x, c.y);

@@ -17,10 +17,13 @@ String text(const std::filesystem::path& path) { return String(path.c_str()); }
 
 std::string coefficients(IGeodataXform* xform, bool forward) {  // of a transform of first order: what (0, 0), (1, 0) and (0, 1) become
     WKSPoint points[] = {{0, 0}, {1, 0}, {0, 1}};
-    if (FAILED(query<ITransformation>(xform)->TransformPointsFF(forward ? norvTransformForward : norvTransformReverse, 3, &points[0].x, &points[0].x))) return "fails";
+    if (FAILED(query<ITransformation>(xform)->TransformPointsFF(forward ? norvTransformForward : norvTransformReverse, 3, &points[0].x,
+                                                                &points[0].x)))
+        return "fails";
     std::ostringstream out;
     const auto& [origin, right, up] = points;
-    out << origin.x << ' ' << right.x - origin.x << ' ' << up.x - origin.x << ", " << origin.y << ' ' << right.y - origin.y << ' ' << up.y - origin.y;
+    out << origin.x << ' ' << right.x - origin.x << ' ' << up.x - origin.x << ", " << origin.y << ' ' << right.y - origin.y << ' '
+        << up.y - origin.y;
     return out.str();
 }
 }
@@ -30,7 +33,9 @@ TEST(SensorFiles, RationalCoefficients) {
     {
         std::ofstream file(folder / "a.RPB");
         file << "satId = \"QB02\";\nbandId = \"P\";\nIMAGE\n\terrBias = 1.5;\n\terrRand = 0.2;\n\tlineOffset = 100;\n\tsampOffset = 200;\n";
-        for (const char* name : {"latOffset", "longOffset", "heightOffset", "lineScale", "sampScale", "latScale", "longScale", "heightScale"}) file << '\t' << name << " = 5;\n";
+        for (const char* name :
+             {"latOffset", "longOffset", "heightOffset", "lineScale", "sampScale", "latScale", "longScale", "heightScale"})
+            file << '\t' << name << " = 5;\n";
         int value = 0;
         for (const char* name : {"lineNumCoef", "lineDenCoef", "sampNumCoef", "sampDenCoef"}) {
             file << '\t' << name << " = (\n";
@@ -132,7 +137,8 @@ TEST(WorldFiles, Names) {
     std::ofstream(folder / "seen.jpw") << '1';
     const struct { const char* raster; const wchar_t* extension; } cases[] = {
         {"seen.JPG", L".jpw"}, {"other.JPG", L".JGw"}, {"image.tiff", L".tfw"}, {"image.a", L".aw"}};
-    for (const auto& [raster, extension] : cases) EXPECT_EQ(CreateWorldFileExtension(FileSystemPath(text(folder / raster))), extension) << raster;
+    for (const auto& [raster, extension] : cases)
+        EXPECT_EQ(CreateWorldFileExtension(FileSystemPath(text(folder / raster))), extension) << raster;
 }
 
 TEST(WorldFiles, ReplaceWhatWasThere) {
@@ -146,7 +152,9 @@ TEST(WorldFiles, ReplaceWhatWasThere) {
     const std::string content{std::istreambuf_iterator<char>(file), {}};
     EXPECT_EQ(content, "10\r\n0\r\n-0\r\n-10\r\n5\r\n495\r\n");
 
-    ASSERT_EQ(CreateWorldFile(makeFile("/vsimem/world/image.tif", {.columns = 100, .rows = 50, .cellSize = 10}).get(), identity.get(), false), S_OK);
+    ASSERT_EQ(CreateWorldFile(makeFile("/vsimem/world/image.tif", {.columns = 100, .rows = 50, .cellSize = 10}).get(), identity.get(),
+                              false),
+              S_OK);
     std::istringstream text;
     ASSERT_EQ(RasterUtil::GetTextBuffer(L"/vsimem/world/image.tfw", text), S_OK);
     EXPECT_EQ(text.str(), content);

@@ -58,8 +58,11 @@ TEST(Times, Intervals) {
 
 // Dates before 30 December 1899 count their time of day away from zero; an offset carries over midnight.
 TEST(Times, OffsetsCarryTheDay) {
-    const struct { double date, offset, expected; } cases[] = {{-1.25, 0.875, -0.125}, {-1.25, 0.75, 0}, {44270.5, 0.75, 44271.25}, {44270.25, -0.5, 44269.75}};
-    for (const auto& c : cases) EXPECT_EQ(TimeToSqlString(c.date, c.offset, nullptr), TimeToSqlString(c.expected, 0, nullptr)) << c.date << " + " << c.offset;
+    const struct {
+        double date, offset, expected;
+    } cases[] = {{-1.25, 0.875, -0.125}, {-1.25, 0.75, 0}, {44270.5, 0.75, 44271.25}, {44270.25, -0.5, 44269.75}};
+    for (const auto& c : cases)
+        EXPECT_EQ(TimeToSqlString(c.date, c.offset, nullptr), TimeToSqlString(c.expected, 0, nullptr)) << c.date << " + " << c.offset;
 }
 
 TEST(Times, TextsBothWays) {
@@ -77,7 +80,13 @@ TEST(Times, BecomeUtc) {
     const char* const old = std::getenv("TZ");
     const std::string zone = old ? old : "";
     setenv("TZ", "EST5", 1);
-    const struct { const wchar_t* text; double hour; } cases[] = {{L"2021-07-04T12:00:00", 17}, {L"2021-07-04T12:00:00+02:00", 10}, {L"2021-07-04T12:00:00Z", 12}, {L"2021-07-04T12:00:00+00:00", 12}};
+    const struct {
+        const wchar_t* text;
+        double hour;
+    } cases[] = {{L"2021-07-04T12:00:00", 17},
+                 {L"2021-07-04T12:00:00+02:00", 10},
+                 {L"2021-07-04T12:00:00Z", 12},
+                 {L"2021-07-04T12:00:00+00:00", 12}};
     for (const auto& [text, hour] : cases) {
         ComPtr<ITime> time;
         double date = 0;

@@ -23,7 +23,8 @@ void PlainProj(benchmark::State& state) {
     std::vector<WKSPoint> all(points);
     for (auto _ : state) {
         for (int32_t i = 0; i < points; ++i) all[size_t(i)] = pointAt(i);
-        proj_trans_generic(operation, PJ_FWD, &all[0].x, sizeof(WKSPoint), points, &all[0].y, sizeof(WKSPoint), points, nullptr, 0, 0, nullptr, 0, 0);
+        proj_trans_generic(operation, PJ_FWD, &all[0].x, sizeof(WKSPoint), points, &all[0].y, sizeof(WKSPoint), points, nullptr, 0, 0,
+                           nullptr, 0, 0);
     }
     proj_destroy(operation);
 }

@@ -71,14 +71,18 @@ HRESULT BasicFunctionArguments::Update(IRow*, IPropertySet*, IRasterFunctionArgu
 HRESULT BasicFunctionArguments::get_TypeName(BSTR*) { return E_NOTIMPL; }
 
 HRESULT BasicFunctionArguments::get_Count(int32_t* count) { return m_properties ? m_properties->get_Count(count) : E_FAIL; }
-HRESULT BasicFunctionArguments::GetProperty(BSTR name, VARIANT* value) { return m_properties ? m_properties->GetProperty(name, value) : E_FAIL; }
+HRESULT BasicFunctionArguments::GetProperty(BSTR name, VARIANT* value) {
+    return m_properties ? m_properties->GetProperty(name, value) : E_FAIL;
+}
 HRESULT BasicFunctionArguments::GetProperties(VARIANT names, VARIANT* values) {
     return m_properties ? m_properties->GetProperties(names, values) : E_FAIL;
 }
 HRESULT BasicFunctionArguments::GetAllProperties(VARIANT* names, VARIANT* values) {
     return m_properties ? m_properties->GetAllProperties(names, values) : E_FAIL;
 }
-HRESULT BasicFunctionArguments::SetProperty(BSTR name, VARIANT value) { return m_properties ? m_properties->SetProperty(name, value) : E_FAIL; }
+HRESULT BasicFunctionArguments::SetProperty(BSTR name, VARIANT value) {
+    return m_properties ? m_properties->SetProperty(name, value) : E_FAIL;
+}
 HRESULT BasicFunctionArguments::SetProperties(VARIANT names, VARIANT values) {
     return m_properties ? m_properties->SetProperties(names, values) : E_FAIL;
 }

@@ -8,8 +8,8 @@ inline namespace tessarin {
 // Base of the arguments of raster functions: an ordered list of named values. Copies share the list until RemoveAll. The typed getters take
 // every form that a value may come in: the object itself, a number, a text, JSON, a variable that holds any of them.
 class TESSARIN_API BasicFunctionArguments
-    : public Implements<BasicDocumentVersionSupport, IRasterFunctionArguments2, IPropertySet2, IPersistStream, IXMLSerialize, IXMLVersionSupport,
-                        IJSONRasterSerialize, IBasePathSupport> {
+    : public Implements<BasicDocumentVersionSupport, IRasterFunctionArguments2, IPropertySet2, IPersistStream, IXMLSerialize,
+                        IXMLVersionSupport, IJSONRasterSerialize, IBasePathSupport> {
 public:
     explicit BasicFunctionArguments(norvVeltisVersion oldest);
 
@@ -108,5 +108,4 @@ private:  // what the typed getters have in common
     template <class Kind> HRESULT GetArray(const wchar_t* name, typename Kind::Array** array, int32_t base = 0);
     template <class T> HRESULT GetObject(const wchar_t* name, BSTR jsonType, T** object);
 };
-
 }

@@ -62,12 +62,15 @@ HRESULT BasicFunctionArguments::Save(IStream* stream, BOOL clearDirty) {
         if (!extras) return E_FAIL;
         RETURN_IF_FAILED(value->FillProperties(extras.get()));
         RETURN_IF_FAILED(extras->get_Count(&count));
-        return count > 0 ? stored->SetProperty(name, Variant(extras)) : stored->RemoveProperty(name);  // none left over from an earlier value
+        // none left over from an earlier value
+        return count > 0 ? stored->SetProperty(name, Variant(extras)) : stored->RemoveProperty(name);
     }));
     return SaveNamedValues(stored.get(), stream, clearDirty);
 }
 
-HRESULT BasicFunctionArguments::Save(IUnknown* object, IStream* stream, BOOL clearDirty) { return SaveObjectOrName(object, stream, clearDirty); }
+HRESULT BasicFunctionArguments::Save(IUnknown* object, IStream* stream, BOOL clearDirty) {
+    return SaveObjectOrName(object, stream, clearDirty);
+}
 
 HRESULT BasicFunctionArguments::Load(IStream* stream) {
     RETURN_IF_FAILED(LoadNamedValues(stream, m_properties));
@@ -83,7 +86,9 @@ HRESULT BasicFunctionArguments::Serialize(IXMLSerializeData*) { return E_NOTIMPL
 HRESULT BasicFunctionArguments::Serialize(IXMLSerializeData* data, BSTR typeName) {
     return HoldsRaster(m_properties.get()) ? E_NOINTERFACE : WriteNamedValues(data, typeName, m_properties.get());
 }
-HRESULT BasicFunctionArguments::Deserialize(IXMLSerializeData* data) { return data ? ReadNamedValues(data, m_properties.get()) : E_POINTER; }
+HRESULT BasicFunctionArguments::Deserialize(IXMLSerializeData* data) {
+    return data ? ReadNamedValues(data, m_properties.get()) : E_POINTER;
+}
 HRESULT BasicFunctionArguments::get_MinNamespaceSupported(BSTR* text) { return answer(c_xml_ns_norv_10, text); }
 
 IRasterJSONConverter* BasicFunctionArguments::Converter() {

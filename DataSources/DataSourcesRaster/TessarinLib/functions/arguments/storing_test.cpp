@@ -19,7 +19,9 @@ public:
     bool equals(const NotedValue& other) const { return note == other.note; }
     HRESULT load(IStream*) { return S_OK; }
     HRESULT save(IStream*) const { return S_OK; }
-    HRESULT FillProperties(IPropertySet* properties) override { return note.IsEmpty() ? S_OK : properties->SetProperty(L"Note"_bstr, Variant(note)); }
+    HRESULT FillProperties(IPropertySet* properties) override {
+        return note.IsEmpty() ? S_OK : properties->SetProperty(L"Note"_bstr, Variant(note));
+    }
     HRESULT TakeProperties(IPropertySet* properties) override {
         Variant value;
         if (properties) properties->GetProperty(L"Note"_bstr, &value);

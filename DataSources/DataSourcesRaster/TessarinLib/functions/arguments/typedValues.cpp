@@ -60,7 +60,9 @@ HRESULT newPnt(double x, double y, IPnt** out) {
 
 }
 
-HRESULT BasicFunctionArguments::GetDereferencedValue(const wchar_t* name, VARIANT* value) { return ::GetDereferencedValue(name, this, value); }
+HRESULT BasicFunctionArguments::GetDereferencedValue(const wchar_t* name, VARIANT* value) {
+    return ::GetDereferencedValue(name, this, value);
+}
 
 template <class T> HRESULT BasicFunctionArguments::GetNumber(const wchar_t* name, VARTYPE type, T VARIANT::*member, T* value, T fallback) {
     if (!value) return E_POINTER;

@@ -78,7 +78,8 @@ Variant typedValue(const Variant& value, VARTYPE type, bool asStatisticsArray) {
     }
     if (type != VT_R8 || value.IsEmpty()) return value;
     ComPtr<IDoubleArray> doubles;
-    if (const auto longs = query<ILongArray>(object)) return SUCCEEDED(LongArrayToDoubleArray(longs.get(), &doubles)) ? Variant(doubles) : value;
+    if (const auto longs = query<ILongArray>(object))
+        return SUCCEEDED(LongArrayToDoubleArray(longs.get(), &doubles)) ? Variant(doubles) : value;
     Variant number;
     return !object && SUCCEEDED(ChangeVariantType(&number, &value, 0, VT_R8)) ? number : value;
 }
@@ -92,7 +93,9 @@ bool isRasterList(const Variant& value) {  // {"rasters": [...]}
 
 }
 
-HRESULT BasicFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) { return FromJSON(json, L"Raster", mapper, 0, 0); }
+HRESULT BasicFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
+    return FromJSON(json, L"Raster", mapper, 0, 0);
+}
 
 HRESULT BasicFunctionArguments::FromJSON(IJSONObject* json, const wchar_t* rasterKey, IRasterFunctionTemplateMapper* mapper,
                                          int32_t listsBecomeArrays, int32_t takesScalars) {

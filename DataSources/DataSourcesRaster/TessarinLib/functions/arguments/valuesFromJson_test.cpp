@@ -73,8 +73,12 @@ TEST(ValuesFromJson, SingleMembers) {
         EXPECT_EQ(arguments->UpdateValue(test.name, json.get(), test.type), test.result) << String(test.name).ToUtf8();
         EXPECT_EQ(valueOf(arguments, test.name), test.expected) << String(test.name).ToUtf8();
     }
-    const struct { const wchar_t* name; VARTYPE type; const char* expected; } arrays[] = {
-        {L"longs", VT_I4, "1 3"}, {L"longs", VT_R8, "1 2.5 3"}, {L"texts", VT_BSTR, "'a' 'b'"}, {L"number", VT_R8, "-"}, {L"missing", VT_R8, "-"}};
+    const struct { const wchar_t* name; VARTYPE type; const char* expected;
+    } arrays[] = {{L"longs", VT_I4, "1 3"},
+                  {L"longs", VT_R8, "1 2.5 3"},
+                  {L"texts", VT_BSTR, "'a' 'b'"},
+                  {L"number", VT_R8, "-"},
+                  {L"missing", VT_R8, "-"}};
     for (const auto& test : arrays) {
         const auto arguments = makeObject<TestArguments>();
         EXPECT_EQ(arguments->UpdateArray(test.name, json.get(), test.type), S_OK);
@@ -96,7 +100,8 @@ TEST(ValuesFromJson, ValuesOfVariables) {
         {L"{\"xmin\": 0, \"ymin\": 0, \"xmax\": 1, \"ymax\": 1}", VT_EMPTY, "envelope"}, {L"{\"a\": 1}", VT_EMPTY, "JSON"}};
     for (const auto& test : cases) {
         const auto arguments = makeObject<TestArguments>();
-        EXPECT_EQ(arguments->TryUpdateValueFromJSON(L"value", L"v", parsed(variable(test.json)).get(), test.type, test.asStatisticsArray), S_OK);
+        EXPECT_EQ(arguments->TryUpdateValueFromJSON(L"value", L"v", parsed(variable(test.json)).get(), test.type, test.asStatisticsArray),
+                  S_OK);
         const auto stored = query<IRasterFunctionVariable>(valueOf(arguments, L"value").Object());
         Variant value;
         ASSERT_TRUE(stored);
@@ -120,8 +125,10 @@ TEST(ValuesFromJson, Tables) {
         ASSERT_TRUE(table) << json.ToUtf8();
         EXPECT_EQ(rows(table.get(), {L"Class"}), "water");
     }
-    const struct { const wchar_t* json; Variant expected; } kept[] = {
-        {L"{\"v\": \"a.dbf\"}", Variant(L"a.dbf")}, {L"{\"v\": {\"url\": \"/no/such.dbf\"}}", Variant(L"/no/such.dbf")}, {L"{}", Variant()}};
+    const struct { const wchar_t* json; Variant expected;
+    } kept[] = {{L"{\"v\": \"a.dbf\"}", Variant(L"a.dbf")},
+                {L"{\"v\": {\"url\": \"/no/such.dbf\"}}", Variant(L"/no/such.dbf")},
+                {L"{}", Variant()}};
     for (const auto& test : kept) {
         const auto arguments = makeObject<TestArguments>();
         EXPECT_EQ(arguments->UpdateTableValue(L"v", parsed(test.json).get()), test.expected.IsEmpty() ? S_FALSE : S_OK);

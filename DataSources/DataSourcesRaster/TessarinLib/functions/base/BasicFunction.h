@@ -11,8 +11,8 @@ inline namespace tessarin {
 // output and writes the description of that onto the helper's raster information; Read overrides then compute pixels from the inputs. The
 // helper reads the input and answers for a function that changes nothing. Copies share the arguments, the helper and the key properties.
 class TESSARIN_API BasicFunction
-    : public Implements<BasicDocumentVersionSupport, IRasterFunction, IRasterFunction2, IRasterFunctionImpl, IRasterKeyProperties, IPersistStream,
-                        IXMLSerialize, IXMLVersionSupport, IJSONRasterSerialize> {
+    : public Implements<BasicDocumentVersionSupport, IRasterFunction, IRasterFunction2, IRasterFunctionImpl, IRasterKeyProperties,
+                        IPersistStream, IXMLSerialize, IXMLVersionSupport, IJSONRasterSerialize> {
 public:
     explicit BasicFunction(norvVeltisVersion oldest);
 
@@ -69,8 +69,8 @@ public:
     HRESULT get_TypeName(BSTR* name) override;
 
 protected:
-    // Writes the description of the output onto the helper's raster information: the extent snapped to whole cells from its top left corner.
-    // What the source lacks comes from the dataset (may be null) and from the defaults.
+    // Writes the description of the output onto the helper's raster information: the extent snapped to whole cells from its top left
+    // corner. What the source lacks comes from the dataset (may be null) and from the defaults.
     HRESULT Define(IRasterInfo* source, IGeoDataset* dataset, rstPixelType fallback);
     HRESULT DefineRasterKeyProperty(BSTR name, VARIANT value);
     HRESULT DefineProcessingHistory(const wchar_t* key, IPropertySet* entry);  // added to a copy of the history of the input
@@ -90,15 +90,16 @@ protected:
     HRESULT InvalidateRasterKeyProperties(const std::set<String, StringLess>& invalid, IStringArray* names, IVariantArray* values);
     HRESULT Serialize(IXMLSerializeData* data, BSTR typeName);
 
-    // Inputs. What an argument stands for: the "Raster" of an argument set, the value of a variable, the object behind a reference; names are
-    // opened, and repaired where they have moved.
+    // Inputs. What an argument stands for: the "Raster" of an argument set, the value of a variable, the object behind a reference; names
+    // are opened, and repaired where they have moved.
     HRESULT Dereference(IUnknown* input, IUnknown** object);
     HRESULT GetValue(IRasterFunctionVariable* variable, IUnknown** object);
     HRESULT Open(IUnknown* input, IRaster** raster);
     HRESULT Open(IUnknown* input, IRasterDataset** dataset);
     HRESULT Open(IUnknown* input, ITable** table);
     HRESULT Open(IName* name, IUnknown** object);
-    HRESULT Open(IUnknown* value, IUnknown* grid, IRaster** raster);  // that value everywhere, on the grid of a raster or raster information
+    // that value everywhere, on the grid of a raster or raster information
+    HRESULT Open(IUnknown* value, IUnknown* grid, IRaster** raster);
     HRESULT OpenNC(IName* name, IRaster** raster);
     HRESULT OpenRaster(IUnknown* input, bool plain, IRaster** raster);  // plain false: in image space where the dataset has one
     HRESULT OpenRasters(IUnknown* input, IArray** rasters);
@@ -139,7 +140,8 @@ protected:
     String m_errorContext;  // told after the name when Bind fails
     ComPtr<IUnknown> m_arguments;
     ComPtr<IRasterFunctionHelper> m_helper;  // empty when it could not be made
-    int32_t m_keyPropertySource = 2;  // key properties that it does not define: 2 of the rasters in the arguments, 1 of the helper's input, 0 none
+    // key properties that it does not define: 2 of the rasters in the arguments, 1 of the helper's input, 0 none
+    int32_t m_keyPropertySource = 2;
     int32_t m_invalidDatasetProperties = 0;
     std::set<String, StringLess> m_invalidKeyProperties;
     int16_t m_resampling = -1;  // 0 off, -2 on and locked
@@ -147,5 +149,4 @@ protected:
 
     friend class SynchronizeConstantZOperator;
 };
-
 }

@@ -75,7 +75,8 @@ HRESULT BasicFunction::InvalidateRasterKeyProperty(BSTR name, const std::set<Str
     return S_OK;
 }
 
-HRESULT BasicFunction::InvalidateRasterKeyProperties(const std::set<String, StringLess>& invalid, IStringArray* names, IVariantArray* values) {
+HRESULT BasicFunction::InvalidateRasterKeyProperties(const std::set<String, StringLess>& invalid, IStringArray* names,
+                                                     IVariantArray* values) {
     if (!names || !values) return E_POINTER;
     int32_t count = 0, valueCount = 0;
     names->get_Count(&count);
@@ -98,7 +99,8 @@ HRESULT BasicFunction::GetProperty(BSTR name, VARIANT* value) {
         if (InvalidateRasterKeyProperty(name, m_invalidKeyProperties, &found) == S_OK) return S_OK;
         if (m_keyProperties && m_keyProperties->GetProperty(name, found.Out()) == S_OK) return S_OK;
         if (CompareNoCase(name, L"FunctionName") == 0) return S_FALSE;  // that of an input is not this function's
-        if (m_keyPropertySource == fromArguments) return RasterKeyPropertiesHelper::GetProperty(nullptr, m_arguments.get(), name, found.Out());
+        if (m_keyPropertySource == fromArguments)
+            return RasterKeyPropertiesHelper::GetProperty(nullptr, m_arguments.get(), name, found.Out());
         const auto input = m_keyPropertySource == fromInput ? query<IRasterKeyProperties>(inputOf(m_helper.get())) : nullptr;
         return input ? input->GetProperty(name, found.Out()) : S_FALSE;
     };

@@ -158,7 +158,8 @@ HRESULT BasicFunction::CopyRasterBandInfos(IRaster* raster, IRasterInfo* info) {
         ComPtr<IRasterHistogram> histogram;
         VARIANT_BOOL has = VARIANT_FALSE;
         RETURN_IF_FAILED(bands->Item(i, &band));
-        if (band->HasStatistics(&has) == S_OK && has && SUCCEEDED(band->get_Statistics(&statistics))) target->put_Statistics(i, statistics.get());
+        if (band->HasStatistics(&has) == S_OK && has && SUCCEEDED(band->get_Statistics(&statistics)))
+            target->put_Statistics(i, statistics.get());
         has = VARIANT_FALSE;
         if (const auto details = query<IRasterBandImpl>(band)) details->HasHistogram(&has);
         if (has && SUCCEEDED(band->get_Histogram(&histogram))) target->put_Histogram(i, histogram.get());
@@ -241,7 +242,8 @@ HRESULT BasicFunction::ComputePixelBlockOffset(IPnt* topLeft, IRaster* raster, I
     RETURN_IF_FAILED(topLeft->QueryCoords(&x, &y));
 
     const auto differ = [](double a, double b) { return std::fabs(a - b) > 1e-5 * a; };
-    if ((from.xmin != to.xmin && differ(cell.width, other.width)) || (from.ymax != to.ymax && differ(cell.height, other.height))) return E_UNEXPECTED;
+    if ((from.xmin != to.xmin && differ(cell.width, other.width)) || (from.ymax != to.ymax && differ(cell.height, other.height)))
+        return E_UNEXPECTED;
     *column = saturated<int32_t>(std::round((from.xmin - to.xmin) / cell.width + x));
     *row = saturated<int32_t>(std::round(y - (from.ymax - to.ymax) / cell.height));
     return S_OK;

@@ -45,8 +45,9 @@ public:
     HRESULT GetClassID(GUID* clsid) override { return *clsid = classOfMean, S_OK; }
     HRESULT Serialize(IXMLSerializeData* data) override { return BasicFunction::Serialize(data, L"NeighbourMeanFunction"_bstr); }
 
-    using BasicFunction::ComputePixelBlockOffset, BasicFunction::CopyRasterBandInfos, BasicFunction::Define, BasicFunction::DefineProcessingHistory,
-        BasicFunction::DefineRasterKeyProperty, BasicFunction::PutMinimumMaximum, BasicFunction::RemoveTranspose;
+    using BasicFunction::ComputePixelBlockOffset, BasicFunction::CopyRasterBandInfos, BasicFunction::Define,
+        BasicFunction::DefineProcessingHistory, BasicFunction::DefineRasterKeyProperty, BasicFunction::PutMinimumMaximum,
+        BasicFunction::RemoveTranspose;
     using BasicFunction::m_helper, BasicFunction::m_invalidKeyProperties, BasicFunction::m_keyPropertySource, BasicFunction::m_resampling;
 };
 const RegisterClass<MeanFunction> registration{classOfMean, L"NeighbourMeanFunction"};
@@ -97,7 +98,8 @@ TEST(BasicFunction, ReadsWithAMargin) {
     EXPECT_EQ(function->Read(makePnt(0, 0).get(), input.get(), block.get()), E_PENDING);
     ASSERT_EQ(function->Bind(input.get()), S_OK);
     struct Case { double column, row; const char* means; };
-    for (const Case& one : {Case{0, 0, "5.5 6 / 10.5 11"}, {2, 2, "22 23 / 32 33"}, {0, 3, "30.5 31 / 35.5 36"}, {4, 1, "14 14.5 / 24 24.5"}}) {
+    for (const Case& one :
+         {Case{0, 0, "5.5 6 / 10.5 11"}, {2, 2, "22 23 / 32 33"}, {0, 3, "30.5 31 / 35.5 36"}, {4, 1, "14 14.5 / 24 24.5"}}) {
         const auto corner = makePnt(one.column, one.row);
         double x = 0, y = 0;
         ASSERT_EQ(function->Read(corner.get(), input.get(), block.get()), S_OK);
@@ -152,7 +154,8 @@ TEST(BasicFunction, TakesThePlaceOfADataset) {
     const auto function = makeObject<MeanFunction>();
     ComPtr<IRasterInfo> output;
     function->get_RasterInfo(&output);
-    const auto dataset = query<IGeoDataset>(makeDataset({.columns = 10, .rows = 10, .left = 170, .bottom = 0, .cellSize = 1, .wkid = 4326}));
+    const auto dataset = query<IGeoDataset>(
+        makeDataset({.columns = 10, .rows = 10, .left = 170, .bottom = 0, .cellSize = 1, .wkid = 4326}));
     ASSERT_EQ(function->Define(makeInfo(nullptr, 2).get(), dataset.get(), rstPixelU8), S_OK);
     EXPECT_EQ(extentOf(output.get()), "169 -1 181 11");
 

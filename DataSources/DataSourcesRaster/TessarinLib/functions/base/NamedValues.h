@@ -4,7 +4,8 @@
 
 inline namespace tessarin {
 
-template <class Visit> HRESULT EachNamedValue(IStringArray* names, IVariantArray* values, Visit&& visit) {  // up to the end of the shorter list
+// up to the end of the shorter list
+template <class Visit> HRESULT EachNamedValue(IStringArray* names, IVariantArray* values, Visit&& visit) {
     int32_t nameCount = 0, valueCount = 0;
     RETURN_IF_FAILED(names->get_Count(&nameCount));
     RETURN_IF_FAILED(values->get_Count(&valueCount));
@@ -26,7 +27,8 @@ template <class Visit> HRESULT EachNamedValue(IPropertySet* set, Visit&& visit) 
 
 HRESULT SaveNamedValues(IUnknown* storable, IStream* stream, BOOL clearDirty);  // a set in the form that ConvertFunctionArgument gives it
 HRESULT LoadNamedValues(IStream* stream, ComPtr<IPropertySet>& set);  // stays as it was when that fails
-HRESULT SaveObjectOrName(IUnknown* object, IStream* stream, BOOL clearDirty);  // datasets without a stored form of their own as their full names
+// datasets without a stored form of their own as their full names
+HRESULT SaveObjectOrName(IUnknown* object, IStream* stream, BOOL clearDirty);
 
 HRESULT WriteNamedValues(IXMLSerializeData* data, BSTR typeName, IPropertySet* set);  // what XML cannot hold becomes an empty object
 HRESULT ReadNamedValues(IXMLSerializeData* data, IPropertySet* set);  // added to what the set holds; S_OK too when the elements are missing

@@ -14,7 +14,8 @@ namespace {
 // The ways from the roots of the walks that are under way. They go on from call to call: functions ask here for their arguments.
 thread_local WalkPath *footprintPath = nullptr, *xformPath = nullptr;
 
-template <class Search> HRESULT enter(WalkPath*& path, IUnknown* node, Search&& search) {  // S_FALSE: the walk is inside of the node already
+// S_FALSE: the walk is inside of the node already
+template <class Search> HRESULT enter(WalkPath*& path, IUnknown* node, Search&& search) {
     WalkPath fromHere;
     const bool isRoot = !path;
     if (isRoot) path = &fromHere;
@@ -171,7 +172,8 @@ HRESULT findXform(IUnknown* object, IGeodataXform** xform, IPnt** cellSize, IEnv
     }
     bool found = false;
     if (const auto objects = objectsIn(object))
-        eachElement(objects.get(), [&](int32_t, IUnknown* each) { found = found || ComputeGeodataXform(each, xform, cellSize, extent) == S_OK; });
+        eachElement(objects.get(),
+                    [&](int32_t, IUnknown* each) { found = found || ComputeGeodataXform(each, xform, cellSize, extent) == S_OK; });
     if (found) return S_OK;
     ComPtr<IRasterDataset> dataset;
     if (const auto raster = query<IRaster2>(object)) raster->get_RasterDataset(&dataset);
@@ -181,7 +183,8 @@ HRESULT findXform(IUnknown* object, IGeodataXform** xform, IPnt** cellSize, IEnv
 
 }
 
-HRESULT ComputeFootprint(IGeodataXform* xform, norvTransformDirection direction, IGeometry* geometry, int32_t segments, IGeometry** footprint) {
+HRESULT ComputeFootprint(IGeodataXform* xform, norvTransformDirection direction, IGeometry* geometry, int32_t segments,
+                         IGeometry** footprint) {
     if (!footprint) return E_POINTER;
     *footprint = nullptr;
     if (!geometry) return E_INVALIDARG;
@@ -204,8 +207,9 @@ HRESULT ComputeGeodataXform(IUnknown* object, IGeodataXform** xform, IPnt** cell
     ComPtr<IGeodataXform> found;
     ComPtr<IPnt> foundSize;  // of a search that fails in the end, nothing is handed out
     ComPtr<IEnvelope> foundExtent;
-    const HRESULT result =
-        enter(xformPath, object, [&] { return findXform(object, &found, cellSize ? &foundSize : nullptr, extent ? &foundExtent : nullptr); });
+    const HRESULT result = enter(xformPath, object, [&] {
+        return findXform(object, &found, cellSize ? &foundSize : nullptr, extent ? &foundExtent : nullptr);
+    });
     if (result != S_OK) return result;
     if (cellSize) foundSize.copyTo(cellSize);
     if (extent) foundExtent.copyTo(extent);

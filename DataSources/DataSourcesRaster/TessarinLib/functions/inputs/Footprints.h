@@ -10,7 +10,8 @@ TESSARIN_API HRESULT ComputeFootprint(IGeodataXform* xform, norvTransformDirecti
                                       IGeometry** footprint);
 TESSARIN_API HRESULT ComputeFootprint(IUnknown* object, int32_t segments, IGeometry** footprint);  // S_FALSE: there is none
 
-// The first transform that does more than to project, with the cell size and extent in its image space (either may be null). S_FALSE: there is none.
+// The first transform that does more than to project, with the cell size and extent in its image space (either may be null). S_FALSE: there
+// is none.
 TESSARIN_API HRESULT ComputeGeodataXform(IUnknown* object, IGeodataXform** xform, IPnt** cellSize = nullptr, IEnvelope** extent = nullptr);
 
 }

@@ -28,7 +28,8 @@ HRESULT SynchronizeConstantZOperator::Operate(IUnknown* node) {
         if (SUCCEEDED(leaf->get_RasterInfo(&info)) && info) info->get_GeodataXform(&xform);
         ComPtr<IUnknown> input;
         ComPtr<IRaster> raster;
-        if (!query<ISensorXform>(xform) && m_function && SUCCEEDED(leaf->get_Input(&input)) && SUCCEEDED(m_function->Open(input.get(), &raster)))
+        if (!query<ISensorXform>(xform) && m_function && SUCCEEDED(leaf->get_Input(&input))
+            && SUCCEEDED(m_function->Open(input.get(), &raster)))
             if (const auto source = query<IRaster2>(raster)) source->get_GeodataXform(&xform);
         sensor = query<ISensorXform>(xform);
     }

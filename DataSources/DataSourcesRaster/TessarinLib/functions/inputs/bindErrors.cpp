@@ -70,7 +70,8 @@ HRESULT BasicFunction::ChainParamBindError(const wchar_t* parameter, HRESULT fai
     return ChainParamBindError(parameter, nullptr, norvDatasetType(-1), failure, detail);
 }
 
-HRESULT BasicFunction::ChainParamBindError(const wchar_t* parameter, IUnknown* value, norvDatasetType type, HRESULT failure, const wchar_t* detail) {
+HRESULT BasicFunction::ChainParamBindError(const wchar_t* parameter, IUnknown* value, norvDatasetType type, HRESULT failure,
+                                           const wchar_t* detail) {
     const bool isRaster = value && type == norvDatasetTypeRaster;
     const HRESULT code = isRaster ? InvalidRaster(value, nullptr) : failure;
     const String message = String().Format(RasterUtil::LoadStringW(parameterText), parameter);
@@ -83,8 +84,9 @@ HRESULT BasicFunction::ChainBindError(HRESULT failure, const wchar_t* message, c
         RasterUtil::ChainError(code, IRasterFunction::iid, m_name, own, detail);
         detail = nullptr;
     }
-    const String sentence = isEmpty(message) ? String().Format(RasterUtil::LoadStringW(bindText), m_name, m_errorContext)
-                                             : String().Format(RasterUtil::LoadStringW(bindTextAfterMessage), message, m_name, m_errorContext);
+    const String sentence = isEmpty(message)
+                                ? String().Format(RasterUtil::LoadStringW(bindText), m_name, m_errorContext)
+                                : String().Format(RasterUtil::LoadStringW(bindTextAfterMessage), message, m_name, m_errorContext);
     return RasterUtil::ChainError(code, IRasterFunction::iid, m_name, sentence, detail);
 }
 

@@ -60,7 +60,9 @@ std::string boxOf(const ComPtr<IGeometry>& shape) {
 struct EndlessName : ComObject<EndlessName, IName> {  // as a file that names itself twice
     HRESULT put_NameString(BSTR) override { return E_NOTIMPL; }
     HRESULT get_NameString(BSTR*) override { return E_NOTIMPL; }
-    HRESULT Open(IUnknown** object) override { return *object = makeArray({makeObject<EndlessName>(), makeObject<EndlessName>()}).detach(), S_OK; }
+    HRESULT Open(IUnknown** object) override {
+        return *object = makeArray({makeObject<EndlessName>(), makeObject<EndlessName>()}).detach(), S_OK;
+    }
 };
 
 struct SensorArguments : ComObject<SensorArguments, BasicFunctionArguments, ISensorModelArguments> {

@@ -67,7 +67,8 @@ HRESULT BasicFunction::ComputeExtent(BaseArray<IRaster*>& inputs, ISpatialRefere
     return all.copyTo(extent);
 }
 
-HRESULT BasicFunction::ComputeCellsize(BaseArray<IRaster*>& inputs, ISpatialReference* reference, norvCellsizeType rule, double& x, double& y) {
+HRESULT BasicFunction::ComputeCellsize(BaseArray<IRaster*>& inputs, ISpatialReference* reference, norvCellsizeType rule, double& x,
+                                       double& y) {
     x = y = 0;
     const int32_t count = inputs.Count();
     if (count < 1) return S_OK;

@@ -31,7 +31,8 @@ ComPtr<IRasterDataset> plainImageOf(IRaster* raster) {  // its dataset, when tha
 ComPtr<IGeodataXform> stretchOnto(IEnvelope* from, IEnvelope* to) {  // one image space onto another
     const auto affine = createObject<IAffineTransformation>(CLSID_AffineTransformation);
     const auto holder = createObject<ITransformationXform>(CLSID_TransformationXform);
-    if (!affine || !holder || FAILED(affine->DefineFromEnvelopes(from, to)) || FAILED(holder->putref_Transformation(affine.get()))) return {};
+    if (!affine || !holder || FAILED(affine->DefineFromEnvelopes(from, to)) || FAILED(holder->putref_Transformation(affine.get())))
+        return {};
     return query<IGeodataXform>(holder);
 }
 

@@ -64,7 +64,8 @@ ComPtr<IRasterDataset2> attachedDataset(IPropertySet* properties) {  // the firs
         if (FAILED(attachment->get_Data(&data))) continue;
         const auto blob = query<IBlobExport>(data);
         const auto file = createObject<IGdalDataset>(CLSID_GdalRasterDataset);
-        if (blob && file && SUCCEEDED(blob->Export(&bytes)) && file->OpenBytes(bytes, nullptr, nullptr) == S_OK) return query<IRasterDataset2>(file);
+        if (blob && file && SUCCEEDED(blob->Export(&bytes)) && file->OpenBytes(bytes, nullptr, nullptr) == S_OK)
+            return query<IRasterDataset2>(file);
     }
     return {};
 }
@@ -73,7 +74,8 @@ ComPtr<IRasterDataset2> attachedDataset(IPropertySet* properties) {  // the firs
 HRESULT constantOf(IUnknown* object, Variant& value) {
     if (const auto holder = query<IValueHolder>(object)) return holder->get_Value(value.Out());
     ComPtr<IDoubleArray> numbers = query<IDoubleArray>(object);
-    if (const auto integers = query<ILongArray>(object); integers && !numbers) RETURN_IF_FAILED(LongArrayToDoubleArray(integers.get(), &numbers));
+    if (const auto integers = query<ILongArray>(object); integers && !numbers)
+        RETURN_IF_FAILED(LongArrayToDoubleArray(integers.get(), &numbers));
     if (numbers) value = Variant(numbers);
     return S_OK;
 }

@@ -44,7 +44,8 @@ HRESULT createArguments(const GUID& argumentsClass, const wchar_t* path, IString
 
 }
 
-HRESULT CreateMultidimensionalDataset(const wchar_t* path, IStringArray* variables, IPropertySet* properties, IFunctionRasterDataset** dataset) {
+HRESULT CreateMultidimensionalDataset(const wchar_t* path, IStringArray* variables, IPropertySet* properties,
+                                      IFunctionRasterDataset** dataset) {
     if (!dataset) return E_POINTER;
     if (!path) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {

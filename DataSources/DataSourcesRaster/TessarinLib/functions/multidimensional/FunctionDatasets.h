@@ -9,6 +9,6 @@ inline namespace tessarin {
 // "SpatialReference" move from the properties to the arguments.
 TESSARIN_API HRESULT CreateMultidimensionalDataset(const wchar_t* path, IStringArray* variables, IPropertySet* properties,
                                                    IFunctionRasterDataset** dataset);
-TESSARIN_API HRESULT CreateWCSDataset(const wchar_t* path, IStringArray* coverages, IPropertySet* properties, IFunctionRasterDataset** dataset);
-
+TESSARIN_API HRESULT CreateWCSDataset(const wchar_t* path, IStringArray* coverages, IPropertySet* properties,
+                                      IFunctionRasterDataset** dataset);
 }

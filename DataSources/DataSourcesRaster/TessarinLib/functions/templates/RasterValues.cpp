@@ -248,7 +248,8 @@ HRESULT CreateRasterValue(const wchar_t* name, VARIANT* value) {
     return S_OK;
 }
 
-HRESULT GetRasterValue(VARIANT value, IRasterFunctionTemplateMapper* mapper, int32_t listsBecomeArrays, int32_t takesScalars, VARIANT* result) {
+HRESULT GetRasterValue(VARIANT value, IRasterFunctionTemplateMapper* mapper, int32_t listsBecomeArrays, int32_t takesScalars,
+                       VARIANT* result) {
     if (!result) return E_POINTER;
     return guarded([&] {
         const Variant input(value);  // it may be the one that the result takes the place of

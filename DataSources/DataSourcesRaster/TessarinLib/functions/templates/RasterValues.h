@@ -1,5 +1,5 @@
-// Raster inputs in the shapes in which templates hold them, and templates as JSON. A raster value is a variable, an opened dataset, a template,
-// an array of raster values, or the number or text that came in.
+// Raster inputs in the shapes in which templates hold them, and templates as JSON. A raster value is a variable, an opened dataset, a
+// template, an array of raster values, or the number or text that came in.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"

@@ -29,7 +29,8 @@ private:
         if (const auto variable = query<IRasterFunctionVariable>(node)) {
             Variant value;
             const HRESULT result = variables.Add(node);
-            return SUCCEEDED(result) && SUCCEEDED(variable->get_Value(value.Out())) && value.vt == VT_UNKNOWN ? visit(value.punkVal) : result;
+            return SUCCEEDED(result) && SUCCEEDED(variable->get_Value(value.Out())) && value.vt == VT_UNKNOWN ? visit(value.punkVal)
+                                                                                                              : result;
         }
         ComPtr<IArray> children = query<IArray>(node);
         if (const auto arguments = query<IRasterFunctionArguments>(node)) GetObjects(arguments.get(), &children);

@@ -78,7 +78,8 @@ TEST(FunctionTree, VisitsChildrenFirst) {
     settings->SetProperty(L"a"_bstr, Variant(makeHolder(2)));
     settings->SetProperty(L"b"_bstr, Variant(3));
     const auto gain = makeVariable(L"gain", Variant(makeHolder(1))), input = makeVariable(L"input");
-    const auto functionTemplate = makeTemplate(CLSID_IdentityFunction, makeArguments({{L"Gain", Variant(gain)}, {L"Raster", Variant(input)}}).get());
+    const auto functionTemplate = makeTemplate(CLSID_IdentityFunction,
+                                               makeArguments({{L"Gain", Variant(gain)}, {L"Raster", Variant(input)}}).get());
     const auto rasters = makeArray({nameOf(file), query<IUnknown>(fullRaster(file.get()))});
     const auto arguments = makeArguments({{L"Raster", Variant(rasters)}, {L"Factor", Variant(2.5)}, {L"Settings", Variant(settings)}});
     const auto root = makeFunctionDataset(query<IRasterFunction>(functionTemplate).get(), arguments.get());
@@ -91,7 +92,8 @@ TEST(FunctionTree, VisitsChildrenFirst) {
     const auto raster = makeObject<MemberRaster>(makeArray({member->asUnknown(), makeHolder(1), member->asUnknown()}));
     EXPECT_EQ(visits(ForeachDatasetName, raster->asUnknown()), "name name raster");
 
-    const auto plain = makeFunctionDataset(create<IRasterFunction>(CLSID_IdentityFunction).get(), makeArguments({{L"Factor", Variant(1)}}).get());
+    const auto plain = makeFunctionDataset(create<IRasterFunction>(CLSID_IdentityFunction).get(),
+                                           makeArguments({{L"Factor", Variant(1)}}).get());
     EXPECT_EQ(visits(ForeachDataset, plain.get()), "<computed array arguments computed");
     EXPECT_EQ(visits(ForeachDataset, nullptr), "null");
     EXPECT_EQ(visits(ForeachDatasetName, nullptr), "null");

@@ -6,7 +6,8 @@
 inline namespace tessarin {
 
 TESSARIN_API HRESULT Repair(FileSystemPath& path);  // S_FALSE: nobody knows where it went
-TESSARIN_API HRESULT Repair(IUnknown* name, IUnknown** object);  // opens a copy of the dataset name at its new place; S_FALSE: not repairable
+// opens a copy of the dataset name at its new place; S_FALSE: not repairable
+TESSARIN_API HRESULT Repair(IUnknown* name, IUnknown** object);
 TESSARIN_API HRESULT OpenDataset(IName* name, IUnknown** object);  // repaired when it does not open
 TESSARIN_API String GetFullPath(IDatasetName* name);
 

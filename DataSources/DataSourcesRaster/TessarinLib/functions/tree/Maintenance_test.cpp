@@ -70,7 +70,8 @@ TEST(Maintenance, OpensDataThatMoved) {
 
 TEST(Maintenance, ListsObjectsInOrder) {
     const auto first = makeHolder(1), second = makeHolder(2);
-    const auto arguments = makeArguments({{L"Factor", Variant(2.5)}, {L"A", Variant(first)}, {L"Text", Variant(L"x")}, {L"B", Variant(second)}});
+    const auto arguments = makeArguments(
+        {{L"Factor", Variant(2.5)}, {L"A", Variant(first)}, {L"Text", Variant(L"x")}, {L"B", Variant(second)}});
     ComPtr<IArray> ofArguments, ofProperties;
     ASSERT_EQ(GetObjects(arguments.get(), &ofArguments), S_OK);
     ASSERT_EQ(GetObjects(query<IPropertySet>(arguments).get(), &ofProperties), S_OK);
@@ -87,7 +88,8 @@ TEST(Maintenance, ListsObjectsInOrder) {
 TEST(Maintenance, ComputesStatisticsWhereTheFirstFunctionCan) {
     int32_t inner = 0, outer = 0;
     const auto below = makeFunctionDataset(makeObject<CountingFunction>(S_OK, inner).get(), nullptr);
-    const auto failing = makeFunctionDataset(makeObject<CountingFunction>(E_FAIL, outer).get(), makeArguments({{L"Raster", Variant(below)}}).get());
+    const auto failing = makeFunctionDataset(makeObject<CountingFunction>(E_FAIL, outer).get(),
+                                             makeArguments({{L"Raster", Variant(below)}}).get());
     const auto arguments = makeArguments({{L"Raster", Variant(makeVariable(L"v", Variant(below)))}});
     const auto plain = makeFunctionDataset(create<IRasterFunction>(CLSID_IdentityFunction).get(), arguments.get());
     EXPECT_EQ(PreComputeStatsHistogram(failing.get(), 0), E_FAIL);

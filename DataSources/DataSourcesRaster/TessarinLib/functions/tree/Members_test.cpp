@@ -38,7 +38,10 @@ std::string kindOf(IUnknown* node) {
     if (const auto function = query<IRasterFunction>(node)) return function->get_Name(&name), String(name).ToUtf8();
     if (query<IFunctionRasterDataset>(node)) return "computed";
     if (query<IFunctionRasterDatasetName>(node)) return "computedName";
-    return query<IRasterDataset>(node) ? "file" : query<IName>(node) ? "name" : query<IRasterFunctionArguments>(node) ? "arguments" : "other";
+    return query<IRasterDataset>(node)             ? "file"
+           : query<IName>(node)                    ? "name"
+           : query<IRasterFunctionArguments>(node) ? "arguments"
+                                                   : "other";
 }
 
 template <class Query> std::string membersBy(Query&& fill) {

@@ -11,7 +11,8 @@ inline ComPtr<IUnknown> makeHolder(const Variant& value) {
     return query<IUnknown>(holder);
 }
 
-inline ComPtr<IFunctionRasterDataset> makeFunctionDataset(IRasterFunction* function, IUnknown* arguments) {  // not bound: setters only store
+// not bound: setters only store
+inline ComPtr<IFunctionRasterDataset> makeFunctionDataset(IRasterFunction* function, IUnknown* arguments) {
     const auto dataset = testing_support::create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
     testing_support::check(dataset->put_Function(function));
     testing_support::check(dataset->put_Arguments(arguments));

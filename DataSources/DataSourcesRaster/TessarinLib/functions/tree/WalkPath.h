@@ -9,7 +9,8 @@ inline namespace tessarin {
 // each other, which come as new objects each time.
 class WalkPath {
 public:
-    // Runs visit(node). A node that the walk is still inside of is passed over; too deep a tree fails, and with it all that is left of the walk.
+    // Runs visit(node). A node that the walk is still inside of is passed over; too deep a tree fails, and with it all that is left of the
+    // walk.
     template <class Visit> HRESULT enter(IUnknown* node, Visit&& visit) {
         const auto identity = query<IUnknown>(node);
         if (identity && std::find(nodes.begin(), nodes.end(), identity.get()) != nodes.end()) return S_OK;

@@ -18,7 +18,8 @@ cv::Vec3d centroid(const std::vector<Point3D>& points) {
 
 }
 
-bool FreeNetworkBuilder::absoluteOrientation(std::vector<Point3D> target, std::vector<Point3D> source, double& scale, double* rotation, double* translation) {
+bool FreeNetworkBuilder::absoluteOrientation(std::vector<Point3D> target, std::vector<Point3D> source, double& scale, double* rotation,
+                                             double* translation) {
     if (target.size() != source.size() || target.empty()) return false;
     constexpr double least = 0.001;  // a point nearer to the centroid tells no direction
     const cv::Vec3d targetCentre = centroid(target), sourceCentre = centroid(source);
@@ -62,7 +63,8 @@ bool FreeNetworkBuilder::StraightLine(std::vector<Point3D> points) {
 }
 
 // Into the frame of the known positions, with the camera's y and z axes turned round. The rotation vectors stay as they were.
-bool FreeNetworkBuilder::SimilarityTransformation(std::vector<ExteriorOrientation>& orientations, std::vector<int> images, std::vector<Point3D> positions) {
+bool FreeNetworkBuilder::SimilarityTransformation(std::vector<ExteriorOrientation>& orientations, std::vector<int> images,
+                                                  std::vector<Point3D> positions) {
     const int n = int(images.size());
     std::vector<Point3D> target(n), source(n);
     for (int i = 0; i < n; ++i) {
@@ -96,5 +98,4 @@ bool FreeNetworkBuilder::SimilarityTransformation(std::vector<ExteriorOrientatio
     }
     return true;
 }
-
 }

@@ -9,7 +9,8 @@ inline namespace tessarin {
 bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rotations, std::vector<int>& tiePoints) {
     if (images != numImages || imageCameraIndex.empty() || images == 0) return false;
     constexpr double rounding = 1e-6;
-    if (std::any_of(rotations, rotations + 9 * size_t(images), [](double element) { return !(std::abs(element) <= 1 + rounding); })) return false;
+    if (std::any_of(rotations, rotations + 9 * size_t(images), [](double element) { return !(std::abs(element) <= 1 + rounding); }))
+        return false;
 
     emptyNetwork();
     resetSlots();
@@ -46,9 +47,11 @@ bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rota
         }
         rayResiduals.assign(rays.size(), {});
         Point3D& point = points[t];
-        const bool accepted = computeIntersection(int(rays.size()), rays.data(), rayCameras.data(), rayImages.data(), point, rayResiduals.data());
+        const bool accepted = computeIntersection(int(rays.size()), rays.data(), rayCameras.data(), rayImages.data(), point,
+                                                  rayResiduals.data());
         const bool inFront = std::isfinite(point.x + point.y + point.z)
-                          && std::all_of(rayImages.begin(), rayImages.end(), [&](const ExteriorOrientation& image) { return toCamera(image, point).z > 0; });
+                             && std::all_of(rayImages.begin(), rayImages.end(),
+                                            [&](const ExteriorOrientation& image) { return toCamera(image, point).z > 0; });
         if (accepted) depths.push_back(toCamera(rayImages[0], point).z);
         else if (!inFront) refused.push_back(t);
     }
@@ -64,7 +67,8 @@ bool FreeNetworkBuilder::DetectBlunder(int images, double* centres, double* rota
         const InteriorOrientation& camera = imageCameras[image];
         const ExteriorOrientation& orientation = imageOrientations[image];
         const Obs& o = obs[tiePointObs[t][0]];
-        const double ray[3]{(o.x - camera.principalX) / camera.focalLength * depth, (o.y - camera.principalY) / camera.focalLength * depth, depth};
+        const double ray[3]{(o.x - camera.principalX) / camera.focalLength * depth, (o.y - camera.principalY) / camera.focalLength * depth,
+                            depth};
         const Point3D centre = projectionCentre(orientation);
         const double* const r = orientation.rotation;
         points[t] = {centre.x + r[0] * ray[0] + r[3] * ray[1] + r[6] * ray[2], centre.y + r[1] * ray[0] + r[4] * ray[1] + r[7] * ray[2],

@@ -38,8 +38,9 @@ bool FreeNetworkBuilder::prepareAdjustment(PCGBundleAdjustment& adjustment, Adju
     return true;
 }
 
-bool FreeNetworkBuilder::runBundleAdjustment(PCGBundleAdjustment& adjustment, std::vector<InteriorOrientation>& outCameras, std::vector<ExteriorOrientation>& images,
-                                             std::vector<Point3D>& objectPoints, std::vector<Obs>& observations, std::vector<int>& observationImages,
+bool FreeNetworkBuilder::runBundleAdjustment(PCGBundleAdjustment& adjustment, std::vector<InteriorOrientation>& outCameras,
+                                             std::vector<ExteriorOrientation>& images, std::vector<Point3D>& objectPoints,
+                                             std::vector<Obs>& observations, std::vector<int>& observationImages,
                                              std::vector<int>& observationPoints, std::vector<Obs>& residualList) {
     AdjustedCameras adjusted;
     if (imageInNetwork.empty() || observations.empty() || objectPoints.empty() || !prepareAdjustment(adjustment, adjusted)) return false;
@@ -56,8 +57,9 @@ bool FreeNetworkBuilder::runBundleAdjustment(PCGBundleAdjustment& adjustment, st
     return improved;
 }
 
-bool FreeNetworkBuilder::runBundleAdjustment(std::vector<InteriorOrientation>& outCameras, std::vector<ExteriorOrientation>& images, std::vector<Point3D>& objectPoints,
-                                             std::vector<Obs>& observations, std::vector<int>& observationImages, std::vector<int>& observationPoints,
+bool FreeNetworkBuilder::runBundleAdjustment(std::vector<InteriorOrientation>& outCameras, std::vector<ExteriorOrientation>& images,
+                                             std::vector<Point3D>& objectPoints, std::vector<Obs>& observations,
+                                             std::vector<int>& observationImages, std::vector<int>& observationPoints,
                                              std::vector<Obs>& residualList) {
     if (imageInNetwork.empty() || observations.empty() || objectPoints.empty()) return false;
     const long n = long(imageInNetwork.size());
@@ -65,10 +67,11 @@ bool FreeNetworkBuilder::runBundleAdjustment(std::vector<InteriorOrientation>& o
     std::vector<Point3D> adjustedPoints = objectPoints;
     std::vector<Obs> scaledObservations = observations;
     PCGBundleAdjustment adjustment;
-    if (!runBundleAdjustment(adjustment, outCameras, adjustedImages, adjustedPoints, scaledObservations, observationImages, observationPoints, residualList)) return false;
+    if (!runBundleAdjustment(adjustment, outCameras, adjustedImages, adjustedPoints, scaledObservations, observationImages,
+                             observationPoints, residualList))
+        return false;
     std::copy(adjustedImages.begin(), adjustedImages.end(), images.begin());
     objectPoints = std::move(adjustedPoints);
     return true;
 }
-
 }

@@ -76,7 +76,9 @@ UpperTriangle<const double, FullRows> square(const double* matrix, int n) { retu
 
 int16_t pmlibSymDecompose8(double matrix[64]) { return factorise(square(matrix, 8), Scaling::Divide); }
 int16_t pmlibSymSolution8(const double matrix[64], double right[8]) { return solve(square(matrix, 8), right); }
-int16_t pmlibSymInverse8(double matrix[64]) { return factorise(square(matrix, 8), Scaling::FirstByReciprocal) ? 1 : invert(square(matrix, 8)); }
+int16_t pmlibSymInverse8(double matrix[64]) {
+    return factorise(square(matrix, 8), Scaling::FirstByReciprocal) ? 1 : invert(square(matrix, 8));
+}
 
 int16_t pmlibSym1DimDecompose(int n, double* matrix) { return n < 2 ? 1 : factorise(square(matrix, n), Scaling::Divide); }
 int16_t pmlibSym1DimSolution(int n, const double* matrix, double* right) { return n < 2 ? 1 : solve(square(matrix, n), right); }

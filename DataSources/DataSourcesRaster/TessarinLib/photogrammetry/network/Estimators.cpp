@@ -44,7 +44,8 @@ void solveProjectionDLT(const std::vector<Obs>& image, const std::vector<Point3D
     for (size_t i = 0; i < image.size(); ++i) {
         const double x = image[i].x, y = image[i].y;
         const auto& [X, Y, Z] = points[i];
-        const double u[unknowns]{X, Y, Z, 1, 0, 0, 0, 0, -x * X, -x * Y, -x * Z}, v[unknowns]{0, 0, 0, 0, X, Y, Z, 1, -y * X, -y * Y, -y * Z};
+        const double u[unknowns]{X, Y, Z, 1, 0, 0, 0, 0, -x * X, -x * Y, -x * Z},
+            v[unknowns]{0, 0, 0, 0, X, Y, Z, 1, -y * X, -y * Y, -y * Z};
         addNormalEquation(u, unknowns, x, matrix, right, 1.0);
         addNormalEquation(v, unknowns, y, matrix, right, 1.0);
     }
@@ -65,7 +66,8 @@ double depthSign(const double projection[12]) {
 namespace {
 
 // The pose from three points; a fourth chooses between the solutions.
-bool solveP3P(const std::vector<Obs>& image, const std::vector<Point3D>& points, double imageScale, double focalLength, cv::Matx33d& rotation, cv::Vec3d& translation) {
+bool solveP3P(const std::vector<Obs>& image, const std::vector<Point3D>& points, double imageScale, double focalLength,
+              cv::Matx33d& rotation, cv::Vec3d& translation) {
     const auto finite = [](double value) { return std::isfinite(value); };
     std::vector<cv::Point2d> pixels;
     std::vector<cv::Point3d> objects;
@@ -82,20 +84,21 @@ bool solveP3P(const std::vector<Obs>& image, const std::vector<Point3D>& points,
 }
 
 // rotation: rows at the given stride.
-double reprojectionError(const Obs& image, const Point3D& p, const double* r, int stride, double t0, double t1, double t2, double focalLength) {
+double reprojectionError(const Obs& image, const Point3D& p, const double* r, int stride, double t0, double t1, double t2,
+                         double focalLength) {
     const double w = r[2 * stride] * p.x + r[2 * stride + 1] * p.y + r[2 * stride + 2] * p.z + t2;
     const double u = focalLength * (r[0] * p.x + r[1] * p.y + r[2] * p.z + t0) / w;
     const double v = focalLength * (r[stride] * p.x + r[stride + 1] * p.y + r[stride + 2] * p.z + t1) / w;
     return std::sqrt((image.x - u) * (image.x - u) + (image.y - v) * (image.y - v));
 }
-
 }
 
 int FundamentalMatrixEstimator::computeModel(const std::vector<Obs>& first, const std::vector<Obs>& second, double* model) {
     return solveFundamentalLinear(first, second, model);
 }
 
-void FundamentalMatrixEstimator::computeResiduals(const std::vector<Obs>& first, const std::vector<Obs>& second, const double* f, double* residuals) {
+void FundamentalMatrixEstimator::computeResiduals(const std::vector<Obs>& first, const std::vector<Obs>& second, const double* f,
+                                                  double* residuals) {
     for (size_t i = 0; i < first.size(); ++i) {
         const double x1 = first[i].x, y1 = first[i].y;
         const double a = x1 * f[0] + y1 * f[3] + f[6], b = x1 * f[1] + y1 * f[4] + f[7], c = x1 * f[2] + y1 * f[5] + f[8];
@@ -113,7 +116,8 @@ void DLTEstimator::computeResiduals(const std::vector<Obs>& first, const std::ve
     for (size_t i = 0; i < first.size(); ++i) {
         const auto& [X, Y, Z] = second[i];
         const double w = p[8] * X + p[9] * Y + p[10] * Z + p[11];
-        const double du = first[i].x - (p[0] * X + p[1] * Y + p[2] * Z + p[3]) / w, dv = first[i].y - (p[4] * X + p[5] * Y + p[6] * Z + p[7]) / w;
+        const double du = first[i].x - (p[0] * X + p[1] * Y + p[2] * Z + p[3]) / w,
+                     dv = first[i].y - (p[4] * X + p[5] * Y + p[6] * Z + p[7]) / w;
         residuals[i] = w * sign < 0 ? 99999.0 : std::sqrt(du * du + dv * dv);
     }
 }
@@ -121,7 +125,9 @@ void DLTEstimator::computeResiduals(const std::vector<Obs>& first, const std::ve
 int PnPEstimator::computeModel(const std::vector<Obs>& first, const std::vector<Point3D>& second, double* model) {
     double p[12];
     solveProjectionDLT(first, second, p);
-    const auto square = [&](int row) { return p[4 * row] * p[4 * row] + p[4 * row + 1] * p[4 * row + 1] + p[4 * row + 2] * p[4 * row + 2]; };
+    const auto square = [&](int row) {
+        return p[4 * row] * p[4 * row] + p[4 * row + 1] * p[4 * row + 1] + p[4 * row + 2] * p[4 * row + 2];
+    };
     const double f = (std::sqrt(square(0) / square(2)) + std::sqrt(square(1) / square(2))) / 2;
     cv::Matx33d rotation;
     cv::Vec3d translation;

@@ -47,7 +47,9 @@ bool FreeNetworkBuilder::seedNetwork(int a, int b, int common, PairPose& pose) {
     for (size_t k = 0; k < pose.tiePoints.size(); ++k) {
         Point3D point;
         double unused = 0;
-        if (!computeIntersection(pose.inA[k], imageCameras[0], imageOrientations[0], pose.inB[k], imageCameras[1], imageOrientations[1], point, unused)) continue;
+        if (!computeIntersection(pose.inA[k], imageCameras[0], imageOrientations[0], pose.inB[k], imageCameras[1], imageOrientations[1],
+                                 point, unused))
+            continue;
         const int p = int(points.size()), o = int(adjustObs.size());
         points.push_back(point);
         adjustObs.insert(adjustObs.end(), {pose.inA[k], pose.inB[k]});
@@ -93,7 +95,9 @@ int FreeNetworkBuilder::findFirstPair(int& first, int& second, const std::vector
             first = i;
             second = j;
         });
-        const int common = std::find_if(imagePairs[first].begin(), imagePairs[first].end(), [&](const auto& pair) { return pair.first == second; })->second;
+        const int common = std::find_if(imagePairs[first].begin(), imagePairs[first].end(), [&](const auto& pair) {
+                               return pair.first == second;
+                           })->second;
         if (common < 8) return -1;
         PairPose pose;
         if (orientPair(first, second, pose) && seedNetwork(first, second, common, pose)) return common;
@@ -125,7 +129,9 @@ int FreeNetworkBuilder::seedWithPartner(int first, int& second, const std::vecto
 }
 
 int FreeNetworkBuilder::initializeFirstPair(int first, int& second) { return seedWithPartner(first, second, nullptr); }
-int FreeNetworkBuilder::initializeFirstPair(int first, int& second, const std::vector<int>& candidates) { return seedWithPartner(first, second, &candidates); }
+int FreeNetworkBuilder::initializeFirstPair(int first, int& second, const std::vector<int>& candidates) {
+    return seedWithPartner(first, second, &candidates);
+}
 
 int FreeNetworkBuilder::InitializeFirstPair(int first, int second) {
     PairPose pose;

@@ -150,7 +150,9 @@ int singularValueDecomposition(double* matrix, int n, int p, double* left, doubl
             continue;
         }
         int split = m - 1;
-        while (split > l && !negligible(s[split], (split != m - 1 ? std::abs(e[split]) : 0) + (split != l + 1 ? std::abs(e[split - 1]) : 0))) --split;
+        while (split > l
+               && !negligible(s[split], (split != m - 1 ? std::abs(e[split]) : 0) + (split != l + 1 ? std::abs(e[split - 1]) : 0)))
+            --split;
         double c, sine;
         if (split == m - 1) {  // the last value is 0
             ++l;

@@ -37,14 +37,16 @@ public:
     int BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);  // one growing network
     int BuildNetwork(int blockSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);  // seed networks, merged
     int BuildNetwork(std::vector<Point3D> positions, int largestSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);
-    int BuildNetworkBlockMode(std::vector<Point3D> positions, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);
+    int BuildNetworkBlockMode(std::vector<Point3D> positions, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status,
+                              bool showProgress);
 
     int32_t RANSACFilter(double threshold, std::vector<int>& rejectedTiePoints, ITrackCancel* tracker, RasterStatusHelper& status);
     static void FundementalRansac(std::vector<Obs> first, std::vector<Obs> second, bool* inlierFlags, double threshold);
     bool DetectBlunder(int images, double* centres, double* rotations, std::vector<int>& tiePoints);
 
     // The similarity that carries source onto target; outputs untouched on false.
-    bool absoluteOrientation(std::vector<Point3D> target, std::vector<Point3D> source, double& scale, double* rotation, double* translation);
+    bool absoluteOrientation(std::vector<Point3D> target, std::vector<Point3D> source, double& scale, double* rotation,
+                             double* translation);
     bool StraightLine(std::vector<Point3D> points);
 
     void SetImageInNetwork(const std::vector<int>& images) { imageInNetwork = images; }
@@ -103,9 +105,12 @@ private:
     // Cameras from points. The residual in pixels; 10000.0 with too few points, 99999.0 for every later failure.
     double resectCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, double* pose, InteriorOrientation camera);
     double resectCamera(std::vector<Obs>& obs, std::vector<Point3D>& points, double* pose, double focalLength);
-    bool computeInitials(std::vector<Obs>& obs, std::vector<Point3D>& points, double& focalLength, double* centre, double* rotation, int* inliers);
-    bool computeInitialsP3P(std::vector<Obs> obs, std::vector<Point3D> points, double focalLength, double* centre, double* rotation, int* inliers);
-    bool computeInitialsPnP(std::vector<Obs> obs, std::vector<Point3D> points, double& focalLength, double* centre, double* rotation, int* inliers);
+    bool computeInitials(std::vector<Obs>& obs, std::vector<Point3D>& points, double& focalLength, double* centre, double* rotation,
+                         int* inliers);
+    bool computeInitialsP3P(std::vector<Obs> obs, std::vector<Point3D> points, double focalLength, double* centre, double* rotation,
+                            int* inliers);
+    bool computeInitialsPnP(std::vector<Obs> obs, std::vector<Point3D> points, double& focalLength, double* centre, double* rotation,
+                            int* inliers);
 
     // Growth.
     struct GrowthRules {
@@ -137,15 +142,15 @@ private:
     // Adjustment. Observations are given with the network slot of their image and the index of their point.
     struct AdjustedCameras;
     bool prepareAdjustment(PCGBundleAdjustment& adjustment, AdjustedCameras& adjusted);
-    bool runBundleAdjustment(PCGBundleAdjustment& adjustment, std::vector<InteriorOrientation>& outCameras, std::vector<ExteriorOrientation>& images,
+    bool runBundleAdjustment(PCGBundleAdjustment& adjustment, std::vector<InteriorOrientation>& outCameras,
+                             std::vector<ExteriorOrientation>& images, std::vector<Point3D>& points, std::vector<Obs>& observations,
+                             std::vector<int>& observationImages, std::vector<int>& observationPoints, std::vector<Obs>& residuals);
+    bool runBundleAdjustment(std::vector<InteriorOrientation>& outCameras, std::vector<ExteriorOrientation>& images,
                              std::vector<Point3D>& points, std::vector<Obs>& observations, std::vector<int>& observationImages,
                              std::vector<int>& observationPoints, std::vector<Obs>& residuals);
-    bool runBundleAdjustment(std::vector<InteriorOrientation>& outCameras, std::vector<ExteriorOrientation>& images, std::vector<Point3D>& points,
-                             std::vector<Obs>& observations, std::vector<int>& observationImages, std::vector<int>& observationPoints,
-                             std::vector<Obs>& residuals);
-    void runSparseBundleAdjustment(std::vector<InteriorOrientation>& cameras, std::vector<ExteriorOrientation>& images, std::vector<Point3D>& points,
-                                   std::vector<Obs> observations, std::vector<int> observationImages, std::vector<int> observationPoints,
-                                   std::vector<Obs>& residuals);
+    void runSparseBundleAdjustment(std::vector<InteriorOrientation>& cameras, std::vector<ExteriorOrientation>& images,
+                                   std::vector<Point3D>& points, std::vector<Obs> observations, std::vector<int> observationImages,
+                                   std::vector<int> observationPoints, std::vector<Obs>& residuals);
 
     // Seed networks, merged by their common points.
     struct OrientedImages;
@@ -157,7 +162,8 @@ private:
     void adjustGroup(OrientedImages& group);
     std::vector<OrientedImages> mergeBlocks(std::vector<OrientedImages> blocks, bool adjust);
     int takeLargest(std::vector<OrientedImages> groups);
-    int joinFrames(const std::vector<std::vector<int>>& images, const std::vector<std::vector<ExteriorOrientation>>& orientations);  // of blocks built apart
+    // of blocks built apart
+    int joinFrames(const std::vector<std::vector<int>>& images, const std::vector<std::vector<ExteriorOrientation>>& orientations);
 
     // Sub-networks in the frame of known positions.
     struct PositionedBuild;

@@ -8,11 +8,21 @@
 
 inline namespace tessarin {
 
-FreeNetworkBuilderParallel::FreeNetworkBuilderParallel(int numImages, int numTiePoints, int numObs, const Obs* obs, const int* obsImage, const int* obsTiePoint,
-                                                       const std::vector<int>& imageCameraIndex, bool useCameraList, const std::vector<InteriorOrientation>& cameras,
-                                                       int maxNetworkImages, const ConfigIncrementalBuilder& config)
-    : useCameraList(useCameraList), config(config), maxNetworkImages(maxNetworkImages), numImages(numImages), numTiePoints(numTiePoints), numObs(numObs),
-      obs(obs), obsTiePoint(obsTiePoint), obsImage(obsImage), imageCameraIndex(imageCameraIndex), cameras(cameras) {
+FreeNetworkBuilderParallel::FreeNetworkBuilderParallel(int numImages, int numTiePoints, int numObs, const Obs* obs, const int* obsImage,
+                                                       const int* obsTiePoint, const std::vector<int>& imageCameraIndex, bool useCameraList,
+                                                       const std::vector<InteriorOrientation>& cameras, int maxNetworkImages,
+                                                       const ConfigIncrementalBuilder& config)
+    : useCameraList(useCameraList),
+      config(config),
+      maxNetworkImages(maxNetworkImages),
+      numImages(numImages),
+      numTiePoints(numTiePoints),
+      numObs(numObs),
+      obs(obs),
+      obsTiePoint(obsTiePoint),
+      obsImage(obsImage),
+      imageCameraIndex(imageCameraIndex),
+      cameras(cameras) {
     initializeNetwork();
 }
 
@@ -31,9 +41,12 @@ void FreeNetworkBuilderParallel::initializeNetwork() {
     TiePointIndex(numImages, numTiePoints, numObs, obsImage, obsTiePoint).moveTo(*this);
 }
 
-void FreeNetworkBuilderParallel::GenerateNetworkAdjustmentData(const std::vector<int>& block, const std::vector<Point3D>& positions, int& tiePoints, std::vector<Obs>& blockObs,
-                                                               std::vector<int>& blockObsTiePoint, std::vector<int>& blockObsImage, std::vector<int>& blockImageCamera,
-                                                               std::vector<InteriorOrientation>& blockCameras, std::vector<Point3D>& blockPositions) {
+void FreeNetworkBuilderParallel::GenerateNetworkAdjustmentData(const std::vector<int>& block, const std::vector<Point3D>& positions,
+                                                               int& tiePoints, std::vector<Obs>& blockObs,
+                                                               std::vector<int>& blockObsTiePoint, std::vector<int>& blockObsImage,
+                                                               std::vector<int>& blockImageCamera,
+                                                               std::vector<InteriorOrientation>& blockCameras,
+                                                               std::vector<Point3D>& blockPositions) {
     std::vector<int> local(numImages, -1), seen;
     for (size_t i = 0; i < block.size(); ++i) local[block[i]] = int(i);
     for (int image : block)
@@ -73,18 +86,22 @@ void FreeNetworkBuilderParallel::GenerateNetworkAdjustmentData(const std::vector
     }
 }
 
-void FreeNetworkBuilderParallel::SetNetworkResultsBySequence(const std::vector<FreeNetworkBuilder::BlockStatistics>& statistics, const std::vector<std::vector<InteriorOrientation>>&,
-                                                             const std::vector<std::vector<int>>& images, const std::vector<std::vector<ExteriorOrientation>>& orientations,
+void FreeNetworkBuilderParallel::SetNetworkResultsBySequence(const std::vector<FreeNetworkBuilder::BlockStatistics>& statistics,
+                                                             const std::vector<std::vector<InteriorOrientation>>&,
+                                                             const std::vector<std::vector<int>>& images,
+                                                             const std::vector<std::vector<ExteriorOrientation>>& orientations,
                                                              int blockSize, std::vector<int>& placed) {
     struct Rank { int index, images; double pointRatio, residual; bool chosen = false; };
     std::vector<Rank> ranks;
     std::vector<double> residuals;
     for (size_t k = 0; k < statistics.size(); ++k) {
         const auto& s = statistics[k];
-        ranks.push_back({int(k), int(images[k].size()), s.tiePointCount > 0 ? double(s.pointCount) / s.tiePointCount : 0.0, s.screenedMeanResidual});
+        ranks.push_back(
+            {int(k), int(images[k].size()), s.tiePointCount > 0 ? double(s.pointCount) / s.tiePointCount : 0.0, s.screenedMeanResidual});
         if (ranks.back().images >= blockSize / 2) residuals.push_back(s.screenedMeanResidual);
     }
-    std::stable_sort(ranks.begin(), ranks.end(), [](const Rank& a, const Rank& b) { return std::pair(a.images, a.pointRatio) > std::pair(b.images, b.pointRatio); });
+    std::stable_sort(ranks.begin(), ranks.end(),
+                     [](const Rank& a, const Rank& b) { return std::pair(a.images, a.pointRatio) > std::pair(b.images, b.pointRatio); });
     std::sort(residuals.begin(), residuals.end());
     const double limit = residuals.empty() ? DBL_MAX : std::max(2.0, residuals[residuals.size() / 2]);
 
@@ -107,7 +124,8 @@ void FreeNetworkBuilderParallel::SetNetworkResultsBySequence(const std::vector<F
     for (int k : order) mergeImages(images[k], orientations[k], placed);
 }
 
-void FreeNetworkBuilderParallel::mergeImages(const std::vector<int>& images, const std::vector<ExteriorOrientation>& orientations, std::vector<int>& placed) {
+void FreeNetworkBuilderParallel::mergeImages(const std::vector<int>& images, const std::vector<ExteriorOrientation>& orientations,
+                                             std::vector<int>& placed) {
     for (size_t i = 0; i < images.size(); ++i) {
         if (std::exchange(placed[images[i]], 1)) continue;
         imageInNetwork.push_back(images[i]);
@@ -124,34 +142,42 @@ struct FreeNetworkBuilderParallel::BlockResult {  // images by the caller's numb
     std::vector<std::vector<ExteriorOrientation>> networkOrientations;
 };
 
-FreeNetworkBuilderParallel::BlockResult FreeNetworkBuilderParallel::buildBlock(const std::vector<int>& block, const std::vector<Point3D>& positions, int mode, ITrackCancel* tracker,
-                                                                               RasterStatusHelper& status) {
+FreeNetworkBuilderParallel::BlockResult FreeNetworkBuilderParallel::buildBlock(const std::vector<int>& block,
+                                                                               const std::vector<Point3D>& positions, int mode,
+                                                                               ITrackCancel* tracker, RasterStatusHelper& status) {
     int tiePoints;
     std::vector<Obs> blockObs;
     std::vector<int> obsTiePoints, obsImages, imageCameras;
     std::vector<InteriorOrientation> blockCameras;
     std::vector<Point3D> blockPositions;
-    GenerateNetworkAdjustmentData(block, positions, tiePoints, blockObs, obsTiePoints, obsImages, imageCameras, blockCameras, blockPositions);
-    FreeNetworkBuilder builder(int(block.size()), tiePoints, int(blockObs.size()), blockObs.data(), obsImages.data(), obsTiePoints.data(), imageCameras, useCameraList, blockCameras,
-                               maxNetworkImages, config);
+    GenerateNetworkAdjustmentData(block, positions, tiePoints, blockObs, obsTiePoints, obsImages, imageCameras, blockCameras,
+                                  blockPositions);
+    FreeNetworkBuilder builder(int(block.size()), tiePoints, int(blockObs.size()), blockObs.data(), obsImages.data(), obsTiePoints.data(),
+                               imageCameras, useCameraList, blockCameras, maxNetworkImages, config);
     if (mode == 0) builder.BuildNetwork(blockPositions, int(block.size()), tracker, status, false);
     else builder.BuildNetwork(int(block.size()), tracker, status, false);
     const auto toGlobal = [&](std::vector<int> images) {
         for (int& image : images) image = block[image];
         return images;
     };
-    BlockResult result{toGlobal(builder.returnImageInNetwork()), builder.returnImages(), builder.returnBlockStatistics(), builder.returnBlockAdjustCamera(), {}, builder.returnblockAdjustImage()};
+    BlockResult result{toGlobal(builder.returnImageInNetwork()),
+                       builder.returnImages(),
+                       builder.returnBlockStatistics(),
+                       builder.returnBlockAdjustCamera(),
+                       {},
+                       builder.returnblockAdjustImage()};
     for (const auto& network : builder.returnblockAdjustIndex()) result.networks.push_back(toGlobal(network));
     return result;
 }
 
 // Every block on a builder of its own; results stand in block order, whoever finished first.
-bool FreeNetworkBuilderParallel::buildBlocks(const std::vector<Point3D>& positions, int mode, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress,
-                                             std::vector<BlockResult>& results) {
+bool FreeNetworkBuilderParallel::buildBlocks(const std::vector<Point3D>& positions, int mode, int blockSize, ITrackCancel* tracker,
+                                             RasterStatusHelper& status, bool showProgress, std::vector<BlockResult>& results) {
     std::vector<int> state(numTiePoints);
     std::vector<std::vector<int>> blocks;
     if (mode != 0 || int(positions.size()) >= numImages)
-        buildImageBlocks(8, blockSize, numImages, numTiePoints, maxImageObsCount, imagePairs, state.data(), obsTiePoint, tiePointImages, imageObs, blocks);
+        buildImageBlocks(8, blockSize, numImages, numTiePoints, maxImageObsCount, imagePairs, state.data(), obsTiePoint, tiePointImages,
+                         imageObs, blocks);
     results.clear();
     results.resize(blocks.size());
     std::vector<uint8_t> oriented(numImages);
@@ -187,8 +213,8 @@ int FreeNetworkBuilderParallel::finish(const std::vector<int>& placed, std::vect
     return int(imageInNetwork.size());
 }
 
-int FreeNetworkBuilderParallel::BuildNetworkParallel(std::vector<Point3D>& positions, int mode, int blockSize, std::vector<int>& leftOut, ITrackCancel* tracker,
-                                                     RasterStatusHelper& status, bool showProgress) {
+int FreeNetworkBuilderParallel::BuildNetworkParallel(std::vector<Point3D>& positions, int mode, int blockSize, std::vector<int>& leftOut,
+                                                     ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress) {
     std::vector<BlockResult> results;
     if (!buildBlocks(positions, mode, blockSize, tracker, status, showProgress, results)) return E_ABORT;
     std::vector<int> placed(numImages);
@@ -202,15 +228,17 @@ int FreeNetworkBuilderParallel::BuildNetworkParallel(std::vector<Point3D>& posit
             images.push_back(std::move(result.images));
             orientations.push_back(std::move(result.orientations));
         }
-        FreeNetworkBuilder all(numImages, numTiePoints, numObs, obs, obsImage, obsTiePoint, imageCameraIndex, useCameraList, cameras, maxNetworkImages, config);
+        FreeNetworkBuilder all(numImages, numTiePoints, numObs, obs, obsImage, obsTiePoint, imageCameraIndex, useCameraList, cameras,
+                               maxNetworkImages, config);
         all.joinFrames(images, orientations);
         mergeImages(all.returnImageInNetwork(), all.returnImages(), placed);
     }
     return finish(placed, leftOut);
 }
 
-int FreeNetworkBuilderParallel::BuildNetworkParallelByOrder(std::vector<Point3D>& positions, int mode, int blockSize, std::vector<int>& leftOut, ITrackCancel* tracker,
-                                                            RasterStatusHelper& status, bool showProgress) {
+int FreeNetworkBuilderParallel::BuildNetworkParallelByOrder(std::vector<Point3D>& positions, int mode, int blockSize,
+                                                            std::vector<int>& leftOut, ITrackCancel* tracker, RasterStatusHelper& status,
+                                                            bool showProgress) {
     std::vector<BlockResult> results;
     if (!buildBlocks(positions, mode, blockSize, tracker, status, showProgress, results)) return E_ABORT;
     BlockResult all;
@@ -225,5 +253,4 @@ int FreeNetworkBuilderParallel::BuildNetworkParallelByOrder(std::vector<Point3D>
     SetNetworkResultsBySequence(all.statistics, all.cameras, all.networks, all.networkOrientations, blockSize, placed);
     return finish(placed, leftOut);
 }
-
 }

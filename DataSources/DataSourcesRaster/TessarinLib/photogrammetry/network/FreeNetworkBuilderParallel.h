@@ -8,8 +8,9 @@ class TESSARIN_API FreeNetworkBuilderParallel {
 public:
     FreeNetworkBuilderParallel() = default;
     FreeNetworkBuilderParallel(int numImages, int numTiePoints, int numObs, const Obs* obs, const int* obsImage, const int* obsTiePoint,
-                               const std::vector<int>& imageCameraIndex, bool useCameraList, const std::vector<InteriorOrientation>& cameras,
-                               int maxNetworkImages, const ConfigIncrementalBuilder& config);
+                               const std::vector<int>& imageCameraIndex, bool useCameraList,
+                               const std::vector<InteriorOrientation>& cameras, int maxNetworkImages,
+                               const ConfigIncrementalBuilder& config);
     FreeNetworkBuilderParallel(const FreeNetworkBuilderParallel& other) = default;
     FreeNetworkBuilderParallel& operator=(const FreeNetworkBuilderParallel& other) = default;
     virtual ~FreeNetworkBuilderParallel();
@@ -18,8 +19,8 @@ public:
     // The number of oriented images, or E_ABORT. Mode 0 builds in the frame of the known positions, any other mode without positions.
     int BuildNetworkParallel(std::vector<Point3D>& positions, int mode, int blockSize, std::vector<int>& leftOut, ITrackCancel* tracker,
                              RasterStatusHelper& status, bool showProgress);
-    int BuildNetworkParallelByOrder(std::vector<Point3D>& positions, int mode, int blockSize, std::vector<int>& leftOut, ITrackCancel* tracker,
-                                    RasterStatusHelper& status, bool showProgress);
+    int BuildNetworkParallelByOrder(std::vector<Point3D>& positions, int mode, int blockSize, std::vector<int>& leftOut,
+                                    ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress);
     std::vector<int> returnImageInNetwork() { return imageInNetwork; }
     std::vector<ExteriorOrientation> returnImages() { return imageOrientations; }
 
@@ -28,16 +29,21 @@ private:
     friend struct TiePointIndex;
 
     void initializeNetwork();
-    void GenerateNetworkAdjustmentData(const std::vector<int>& block, const std::vector<Point3D>& positions, int& tiePoints, std::vector<Obs>& blockObs,
-                                       std::vector<int>& blockObsTiePoint, std::vector<int>& blockObsImage, std::vector<int>& blockImageCamera,
-                                       std::vector<InteriorOrientation>& blockCameras, std::vector<Point3D>& blockPositions);
+    void GenerateNetworkAdjustmentData(const std::vector<int>& block, const std::vector<Point3D>& positions, int& tiePoints,
+                                       std::vector<Obs>& blockObs, std::vector<int>& blockObsTiePoint, std::vector<int>& blockObsImage,
+                                       std::vector<int>& blockImageCamera, std::vector<InteriorOrientation>& blockCameras,
+                                       std::vector<Point3D>& blockPositions);
     void SetNetworkResultsBySequence(const std::vector<FreeNetworkBuilder::BlockStatistics>& statistics,
-                                     const std::vector<std::vector<InteriorOrientation>>& cameras, const std::vector<std::vector<int>>& images,
-                                     const std::vector<std::vector<ExteriorOrientation>>& orientations, int blockSize, std::vector<int>& placed);
+                                     const std::vector<std::vector<InteriorOrientation>>& cameras,
+                                     const std::vector<std::vector<int>>& images,
+                                     const std::vector<std::vector<ExteriorOrientation>>& orientations, int blockSize,
+                                     std::vector<int>& placed);
 
     struct BlockResult;
-    BlockResult buildBlock(const std::vector<int>& block, const std::vector<Point3D>& positions, int mode, ITrackCancel* tracker, RasterStatusHelper& status);
-    bool buildBlocks(const std::vector<Point3D>& positions, int mode, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress,
+    BlockResult buildBlock(const std::vector<int>& block, const std::vector<Point3D>& positions, int mode, ITrackCancel* tracker,
+                           RasterStatusHelper& status);
+    bool buildBlocks(const std::vector<Point3D>& positions, int mode, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status,
+                     bool showProgress,
                      std::vector<BlockResult>& results);  // false when the caller asked to stop
     void mergeImages(const std::vector<int>& images, const std::vector<ExteriorOrientation>& orientations, std::vector<int>& placed);
     int finish(const std::vector<int>& placed, std::vector<int>& leftOut);

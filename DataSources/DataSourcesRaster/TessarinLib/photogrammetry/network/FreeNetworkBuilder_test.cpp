@@ -34,10 +34,12 @@ struct FreeNetworkBuilderTest {  // a friend: some rules show only inside
     static double resect(FreeNetworkBuilder& builder, std::vector<Obs> obs, std::vector<Point3D> points, double* pose, double focalLength) {
         return builder.resectCamera(obs, points, pose, focalLength);
     }
-    static double resect(FreeNetworkBuilder& builder, std::vector<Obs> obs, std::vector<Point3D> points, double* pose, const InteriorOrientation& camera) {
+    static double resect(FreeNetworkBuilder& builder, std::vector<Obs> obs, std::vector<Point3D> points, double* pose,
+                         const InteriorOrientation& camera) {
         return builder.resectCamera(obs, points, pose, camera);
     }
-    static std::vector<int> mergeOrder(int blockSize, const std::vector<FreeNetworkBuilder::BlockStatistics>& statistics, const std::vector<int>& sizes) {
+    static std::vector<int> mergeOrder(int blockSize, const std::vector<FreeNetworkBuilder::BlockStatistics>& statistics,
+                                       const std::vector<int>& sizes) {
         FreeNetworkBuilderParallel builder;
         std::vector<std::vector<int>> images;
         std::vector<std::vector<ExteriorOrientation>> orientations;
@@ -59,15 +61,36 @@ using Inside = FreeNetworkBuilderTest;
 namespace {
 
 FreeNetworkBuilder builderOf(const SyntheticBlock& block, const ConfigIncrementalBuilder& config = {}) {
-    return {block.numImages(), block.numPoints(), block.numObs(), block.obs.data(), block.obsImage.data(), block.obsTiePoint.data(), block.imageCamera, true, block.cameras, 4000, config};
+    return {block.numImages(),
+            block.numPoints(),
+            block.numObs(),
+            block.obs.data(),
+            block.obsImage.data(),
+            block.obsTiePoint.data(),
+            block.imageCamera,
+            true,
+            block.cameras,
+            4000,
+            config};
 }
 
 FreeNetworkBuilderParallel parallelBuilderOf(const SyntheticBlock& block) {
-    return {block.numImages(), block.numPoints(), block.numObs(), block.obs.data(), block.obsImage.data(), block.obsTiePoint.data(), block.imageCamera, true, block.cameras, 4000, {}};
+    return {block.numImages(),
+            block.numPoints(),
+            block.numObs(),
+            block.obs.data(),
+            block.obsImage.data(),
+            block.obsTiePoint.data(),
+            block.imageCamera,
+            true,
+            block.cameras,
+            4000,
+            {}};
 }
 
 // The largest distance between the true centres and those of the network, carried onto them.
-double worstCentre(FreeNetworkBuilder& builder, const std::vector<Point3D>& centres, const std::vector<int>& images, const std::vector<ExteriorOrientation>& orientations) {
+double worstCentre(FreeNetworkBuilder& builder, const std::vector<Point3D>& centres, const std::vector<int>& images,
+                   const std::vector<ExteriorOrientation>& orientations) {
     std::vector<Point3D> truth, found;
     for (size_t i = 0; i < images.size(); ++i) {
         truth.push_back(centres[images[i]]);
@@ -77,7 +100,8 @@ double worstCentre(FreeNetworkBuilder& builder, const std::vector<Point3D>& cent
     if (!builder.absoluteOrientation(truth, found, scale, r, t)) return INFINITY;
     for (size_t i = 0; i < truth.size(); ++i) {
         const Point3D& p = found[i];
-        worst = std::max(worst, std::hypot(scale * (r[0] * p.x + r[1] * p.y + r[2] * p.z) + t[0] - truth[i].x, scale * (r[3] * p.x + r[4] * p.y + r[5] * p.z) + t[1] - truth[i].y,
+        worst = std::max(worst, std::hypot(scale * (r[0] * p.x + r[1] * p.y + r[2] * p.z) + t[0] - truth[i].x,
+                                           scale * (r[3] * p.x + r[4] * p.y + r[5] * p.z) + t[1] - truth[i].y,
                                            scale * (r[6] * p.x + r[7] * p.y + r[8] * p.z) + t[2] - truth[i].z));
     }
     return worst;
@@ -85,8 +109,9 @@ double worstCentre(FreeNetworkBuilder& builder, const std::vector<Point3D>& cent
 
 bool same(const std::vector<ExteriorOrientation>& a, const std::vector<ExteriorOrientation>& b) {  // bit for bit, padding aside
     return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](const ExteriorOrientation& x, const ExteriorOrientation& y) {
-        return std::equal(x.translation, x.translation + 3, y.translation) && std::equal(x.rotationVector, x.rotationVector + 3, y.rotationVector)
-            && std::equal(x.rotation, x.rotation + 9, y.rotation);
+        return std::equal(x.translation, x.translation + 3, y.translation)
+               && std::equal(x.rotationVector, x.rotationVector + 3, y.rotationVector)
+               && std::equal(x.rotation, x.rotation + 9, y.rotation);
     });
 }
 
@@ -158,7 +183,15 @@ TEST(RelativeOrientation, NullSpaceIsOrthonormalAndSolvesThePairs) {
                 ASSERT_NEAR(product, i == j, 1e-9);
             }
             for (int k = 0; k < 5; ++k) {
-                const double row[9]{b[2 * k] * a[2 * k], b[2 * k] * a[2 * k + 1], b[2 * k], b[2 * k + 1] * a[2 * k], b[2 * k + 1] * a[2 * k + 1], b[2 * k + 1], a[2 * k], a[2 * k + 1], 1};
+                const double row[9]{b[2 * k] * a[2 * k],
+                                    b[2 * k] * a[2 * k + 1],
+                                    b[2 * k],
+                                    b[2 * k + 1] * a[2 * k],
+                                    b[2 * k + 1] * a[2 * k + 1],
+                                    b[2 * k + 1],
+                                    a[2 * k],
+                                    a[2 * k + 1],
+                                    1};
                 double sum = 0;
                 for (int e = 0; e < 9; ++e) sum += row[e] * basis[9 * i + e];
                 ASSERT_NEAR(sum, 0, 1e-6);
@@ -180,9 +213,13 @@ TEST(RelativeOrientation, FindsASidewaysBaseline) {  // whose essential matrix e
     double r[9], t[3];
     ASSERT_TRUE(Inside::essential(builder, 0, 1, 3000, r, t));
     double baseline[3];
-    const Point3D d{block.centres[1].x - block.centres[0].x, block.centres[1].y - block.centres[0].y, block.centres[1].z - block.centres[0].z};
+    const Point3D d{block.centres[1].x - block.centres[0].x, block.centres[1].y - block.centres[0].y,
+                    block.centres[1].z - block.centres[0].z};
     const double length = std::hypot(d.x, d.y, d.z);
-    for (int i = 0; i < 3; ++i) baseline[i] = -(block.images[1].rotation[3 * i] * d.x + block.images[1].rotation[3 * i + 1] * d.y + block.images[1].rotation[3 * i + 2] * d.z) / length;
+    for (int i = 0; i < 3; ++i)
+        baseline[i] = -(block.images[1].rotation[3 * i] * d.x + block.images[1].rotation[3 * i + 1] * d.y
+                        + block.images[1].rotation[3 * i + 2] * d.z)
+                      / length;
     for (int i = 0; i < 3; ++i) EXPECT_NEAR(t[i], baseline[i], 1e-3);
     for (int i = 0; i < 9; ++i) EXPECT_NEAR(r[i], i % 4 == 0, 1e-3);
 }
@@ -190,7 +227,8 @@ TEST(RelativeOrientation, FindsASidewaysBaseline) {  // whose essential matrix e
 TEST(AbsoluteOrientation, MeanScaleAndLines) {
     FreeNetworkBuilder builder;
     double scale, r[9], t[3];
-    ASSERT_TRUE(builder.absoluteOrientation({{12, 0, 0}, {8, 0, 0}, {10, 3, 0}, {10, -3, 0}}, {{2, 0, 0}, {-2, 0, 0}, {0, 1, 0}, {0, -1, 0}}, scale, r, t));
+    ASSERT_TRUE(builder.absoluteOrientation({{12, 0, 0}, {8, 0, 0}, {10, 3, 0}, {10, -3, 0}},
+                                            {{2, 0, 0}, {-2, 0, 0}, {0, 1, 0}, {0, -1, 0}}, scale, r, t));
     EXPECT_NEAR(scale, 2, 1e-12);
     for (int i = 0; i < 9; ++i) EXPECT_NEAR(r[i], i % 4 == 0, 1e-12);
     EXPECT_NEAR(t[0], 10, 1e-12);
@@ -210,7 +248,8 @@ TEST(Resection, RecoversAPose) {
     for (int i = 0; i < 3; ++i) EXPECT_NEAR(pose[3 + i], block.images[0].rotationVector[i], 1e-5);
     EXPECT_LT(Inside::resect(builder, obs, block.points, pose, 0.0), 0.1);
     EXPECT_NEAR(pose[6], 3000, 5);
-    EXPECT_EQ(Inside::resect(builder, {obs.begin(), obs.begin() + 6}, {block.points.begin(), block.points.begin() + 6}, pose, 3000.0), 10000.0);
+    EXPECT_EQ(Inside::resect(builder, {obs.begin(), obs.begin() + 6}, {block.points.begin(), block.points.begin() + 6}, pose, 3000.0),
+              10000.0);
 }
 
 TEST(FundementalRansac, SeparatesWrongPairs) {
@@ -258,11 +297,15 @@ TEST(PCGBundleAdjustment, IndexScaleAndJacobians) {
 
     a.computeJacobians();
     const auto columnOf = [&](int o, int parameter, int row) {  // by the layout of the rows
-        const int i = block.obsImage[o], q = a.imageObsStart[i] + a.rankInImage[o], p = a.pointObsStart[block.obsTiePoint[o]] + a.rankInPoint[o];
-        return parameter < 6 ? a.imageJacobian[12 * q + 6 * row + parameter] : parameter < 14 ? a.cameraJacobian[16 * q + 8 * row + parameter - 6] : a.pointJacobian[8 * p + 4 * row + parameter - 14];
+        const int i = block.obsImage[o], q = a.imageObsStart[i] + a.rankInImage[o],
+                  p = a.pointObsStart[block.obsTiePoint[o]] + a.rankInPoint[o];
+        return parameter < 6    ? a.imageJacobian[12 * q + 6 * row + parameter]
+               : parameter < 14 ? a.cameraJacobian[16 * q + 8 * row + parameter - 6]
+                                : a.pointJacobian[8 * p + 4 * row + parameter - 14];
     };
     const int o = block.numObs() / 2, i = block.obsImage[o], c = imageCamera[i], rankInCamera = i == 2 ? 1 : 0;
-    const int starts[3]{a.groupParameterStart[c] + 6 * rankInCamera, a.groupParameterStart[c] + (c == 0 ? 12 : 6), 34 + 3 * block.obsTiePoint[o]};
+    const int starts[3]{a.groupParameterStart[c] + 6 * rankInCamera, a.groupParameterStart[c] + (c == 0 ? 12 : 6),
+                        34 + 3 * block.obsTiePoint[o]};
     for (int parameter = 0; parameter < 17; ++parameter) {
         const int place = parameter < 6 ? starts[0] + parameter : parameter < 14 ? starts[1] + parameter - 6 : starts[2] + parameter - 14;
         Obs at[2];
@@ -291,9 +334,13 @@ TEST(ImageBlocks, NeedFiveImagesAndCoverTheRest) {
 }
 
 TEST(FreeNetworkBuilderParallel, MergesGoodNetworksFirst) {
-    const auto statistics = [](double ratio, double residual) { return FreeNetworkBuilder::BlockStatistics{0, residual, int(1000 * ratio), 0, 1000, 0}; };
+    const auto statistics = [](double ratio, double residual) {
+        return FreeNetworkBuilder::BlockStatistics{0, residual, int(1000 * ratio), 0, 1000, 0};
+    };
     // A, B, C, D with 20, 30, 12 and 8 images.
-    EXPECT_EQ(Inside::mergeOrder(20, {statistics(0.7, 1.0), statistics(0.5, 1.0), statistics(0.9, 1.5), statistics(0.95, 0.5)}, {20, 30, 12, 8}), (std::vector<int>{0, 2, 1, 3}));
+    EXPECT_EQ(Inside::mergeOrder(20, {statistics(0.7, 1.0), statistics(0.5, 1.0), statistics(0.9, 1.5), statistics(0.95, 0.5)},
+                                 {20, 30, 12, 8}),
+              (std::vector<int>{0, 2, 1, 3}));
 }
 
 struct WholeBuild { const char* name; SyntheticBlock::Options options; double within; };
@@ -316,11 +363,13 @@ TEST_P(WholeBuilds, RecoverTheCentres) {
     EXPECT_TRUE(same(results[0], results[1]));
 }
 
-INSTANTIATE_TEST_SUITE_P(FreeNetworkBuilder, WholeBuilds, testing::Values(
-    WholeBuild{"Clean", {.strips = 3, .perStrip = 4}, 2},
-    WholeBuild{"TenthWrong", {.strips = 3, .perStrip = 4, .wrong = 0.1}, 3},
-    WholeBuild{"ThirdWrong", {.strips = 3, .perStrip = 4, .wrong = 0.3}, 5},
-    WholeBuild{"TwoCamerasOff", {.strips = 4, .perStrip = 4, .cameras = 2, .startFocalError = 0.02}, 15}), [](const auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    FreeNetworkBuilder, WholeBuilds,
+    testing::Values(WholeBuild{"Clean", {.strips = 3, .perStrip = 4}, 2},
+                    WholeBuild{"TenthWrong", {.strips = 3, .perStrip = 4, .wrong = 0.1}, 3},
+                    WholeBuild{"ThirdWrong", {.strips = 3, .perStrip = 4, .wrong = 0.3}, 5},
+                    WholeBuild{"TwoCamerasOff", {.strips = 4, .perStrip = 4, .cameras = 2, .startFocalError = 0.02}, 15}),
+    [](const auto& info) { return info.param.name; });
 
 // Wrong matches, a flat scene or an image that fits nowhere may leave images out, but never put one in the wrong place.
 TEST(FreeNetworkBuilder, OrientsOnlyWhatStandsWhereItWas) {

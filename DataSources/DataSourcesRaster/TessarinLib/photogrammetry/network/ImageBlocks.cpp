@@ -16,7 +16,8 @@ void strongestFirst(std::vector<Edge>& edges) {
 
 int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTiePoints, int maxImageObsCount,
                      const std::vector<std::vector<std::pair<int, int>>>& imagePairs, int* state, const int* obsTiePoint,
-                     const std::vector<std::vector<int>>& tiePointImages, const std::vector<std::vector<int>>& imageObs, std::vector<std::vector<int>>& blocks) {
+                     const std::vector<std::vector<int>>& tiePointImages, const std::vector<std::vector<int>>& imageObs,
+                     std::vector<std::vector<int>>& blocks) {
     std::vector<Edge> edges;  // every image offers its two strongest pairs
     for (int i = 0; i < numImages; ++i) {
         if (imagePairs[i].empty()) continue;
@@ -67,7 +68,10 @@ int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTie
                 const int t = obsTiePoint[o];
                 const auto& images = tiePointImages[t];
                 if (state[t] < 0) {
-                    if (std::count_if(images.begin(), images.end(), [&](int image) { return inBlock[image]; }) >= 2) { state[t] = 2; open.push_back(t); }
+                    if (std::count_if(images.begin(), images.end(), [&](int image) { return inBlock[image]; }) >= 2) {
+                        state[t] = 2;
+                        open.push_back(t);
+                    }
                 } else if (state[t] > 0) ++state[t];
                 if (state[t] == int(images.size())) state[t] = 0;
             }
@@ -87,11 +91,11 @@ int buildImageBlocks(int minimumCommon, int blockSize, int numImages, int numTie
                 for (const auto& [j, count] : imagePairs[k]) if (!blocksOf[j].empty() && count > strongest.count) strongest = {k, j, count};
         if (strongest.first < 0) break;
         const auto& choices = blocksOf[strongest.second];
-        const int smallest = *std::min_element(choices.begin(), choices.end(), [&](int a, int b) { return blocks[a].size() < blocks[b].size(); });
+        const int smallest = *std::min_element(choices.begin(), choices.end(),
+                                               [&](int a, int b) { return blocks[a].size() < blocks[b].size(); });
         blocks[smallest].push_back(strongest.first);
         assign(strongest.first, size_t(smallest));
     }
     return assigned;
 }
-
 }

@@ -35,7 +35,8 @@ struct Rays {
 Point3D intersectLinear(const Rays& rays) {
     Equations equations;
     for (int i = 0; i < rays.n; ++i) {
-        const double f = rays.cameras[i].focalLength, x = (rays.obs[i].x - rays.principalX(i)) / f, y = (rays.obs[i].y - rays.principalY(i)) / f;
+        const double f = rays.cameras[i].focalLength, x = (rays.obs[i].x - rays.principalX(i)) / f,
+                     y = (rays.obs[i].y - rays.principalY(i)) / f;
         const double *const r = rays.images[i].rotation, *const t = rays.images[i].translation;
         const double u[3]{r[0] - x * r[6], r[1] - x * r[7], r[2] - x * r[8]}, v[3]{r[3] - y * r[6], r[4] - y * r[7], r[5] - y * r[8]};
         equations.add(u, x * t[2] - t[0]);
@@ -85,20 +86,21 @@ RadialResidual residualOf(const Rays& rays, int i, const Point3D& point) {
 
 }
 
-bool FreeNetworkBuilder::intersectionRefinement(Obs obsA, InteriorOrientation cameraA, ExteriorOrientation imageA, Obs obsB, InteriorOrientation cameraB,
-                                                ExteriorOrientation imageB, Point3D& point) {
+bool FreeNetworkBuilder::intersectionRefinement(Obs obsA, InteriorOrientation cameraA, ExteriorOrientation imageA, Obs obsB,
+                                                InteriorOrientation cameraB, ExteriorOrientation imageB, Point3D& point) {
     const Obs obs[2]{obsA, obsB};
     const InteriorOrientation cameras[2]{cameraA, cameraB};
     const ExteriorOrientation images[2]{imageA, imageB};
     return refine({2, obs, cameras, images, false}, point);
 }
 
-bool FreeNetworkBuilder::intersectionRefinement(int n, Obs* obs, InteriorOrientation* cameras, ExteriorOrientation* images, Point3D& point) {
+bool FreeNetworkBuilder::intersectionRefinement(int n, Obs* obs, InteriorOrientation* cameras, ExteriorOrientation* images,
+                                                Point3D& point) {
     return refine({n, obs, cameras, images, true}, point);
 }
 
-bool FreeNetworkBuilder::computeIntersection(Obs obsA, InteriorOrientation cameraA, ExteriorOrientation imageA, Obs obsB, InteriorOrientation cameraB,
-                                             ExteriorOrientation imageB, Point3D& point, double&) {
+bool FreeNetworkBuilder::computeIntersection(Obs obsA, InteriorOrientation cameraA, ExteriorOrientation imageA, Obs obsB,
+                                             InteriorOrientation cameraB, ExteriorOrientation imageB, Point3D& point, double&) {
     const Obs obs[2]{obsA, obsB};
     const InteriorOrientation cameras[2]{cameraA, cameraB};
     const ExteriorOrientation images[2]{imageA, imageB};
@@ -115,7 +117,8 @@ bool FreeNetworkBuilder::computeIntersection(Obs obsA, InteriorOrientation camer
     return std::sqrt(squares * 0.5) * ((double(cameraA.focalLength) + double(cameraB.focalLength)) / 2) <= limit;
 }
 
-bool FreeNetworkBuilder::computeIntersection(int n, Obs* obs, InteriorOrientation* cameras, ExteriorOrientation* images, Point3D& point, Obs* residualsOut) {
+bool FreeNetworkBuilder::computeIntersection(int n, Obs* obs, InteriorOrientation* cameras, ExteriorOrientation* images, Point3D& point,
+                                             Obs* residualsOut) {
     if (n < 1) return false;
     double spread = -1.0;
     for (int i = 0; i < n; ++i)
@@ -131,7 +134,9 @@ bool FreeNetworkBuilder::computeIntersection(int n, Obs* obs, InteriorOrientatio
     for (int i = 0; i < n; ++i) {
         const RadialResidual residual = residualOf(rays, i, point);
         residualsOut[i] = {float(residual.u), float(residual.v)};
-        if (config.minDepth > residual.depth || !(std::abs(residual.u) <= config.maxResidual) || !(std::abs(residual.v) <= config.maxResidual)) accepted = false;
+        if (config.minDepth > residual.depth || !(std::abs(residual.u) <= config.maxResidual)
+            || !(std::abs(residual.v) <= config.maxResidual))
+            accepted = false;
     }
     return accepted && widestAngle(n, images, point) >= config.minIntersectionAngle;
 }
@@ -147,7 +152,8 @@ double FreeNetworkBuilder::widestAngle(int n, const ExteriorOrientation* images,
     }
     double smallest = 2;  // cosine
     for (int i = 0; i < n; ++i)
-        for (int j = i + 1; j < n; ++j) smallest = std::min(smallest, rays[i].x * rays[j].x + rays[i].y * rays[j].y + rays[i].z * rays[j].z);
+        for (int j = i + 1; j < n; ++j)
+            smallest = std::min(smallest, rays[i].x * rays[j].x + rays[i].y * rays[j].y + rays[i].z * rays[j].z);
     return smallest > 1 ? -1.0 : std::acos(std::max(smallest, -1.0));
 }
 

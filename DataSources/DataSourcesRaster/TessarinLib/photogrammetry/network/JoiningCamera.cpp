@@ -11,7 +11,9 @@ namespace {
 
 struct PointCandidate { Obs obs; int tiePoint, observation, slot; };
 
-double distance(const Point3D& a, const Point3D& b) { return std::sqrt((a.x - b.x) * (a.x - b.x) + (a.y - b.y) * (a.y - b.y) + (a.z - b.z) * (a.z - b.z)); }
+double distance(const Point3D& a, const Point3D& b) {
+    return std::sqrt((a.x - b.x) * (a.x - b.x) + (a.y - b.y) * (a.y - b.y) + (a.z - b.z) * (a.z - b.z));
+}
 
 template <class T> void sortRightToLeft(std::vector<T>& list) {
     std::stable_sort(list.begin(), list.end(), [](const T& a, const T& b) { return a.obs.x > b.obs.x; });
@@ -40,7 +42,8 @@ bool FreeNetworkBuilder::joinCamera(int image, const InteriorOrientation* known)
 
     double pose[10]{};
     const InteriorOrientation* const listed = listedCamera(image);
-    const double residual = known ? resectCamera(seen, at, pose, *known) : resectCamera(seen, at, pose, listed ? double(listed->focalLength) : config.defaultFocalLength);
+    const double residual = known ? resectCamera(seen, at, pose, *known)
+                                  : resectCamera(seen, at, pose, listed ? double(listed->focalLength) : config.defaultFocalLength);
     if (!(residual <= config.maxResidual)) return false;
     oppositeCamera(seen, at, neighbours, pose);
 
@@ -89,7 +92,8 @@ void FreeNetworkBuilder::oppositeCamera(std::vector<Obs>&, std::vector<Point3D>&
     centre *= 1.0 / double(at.size());
     mirroredCentre *= 1.0 / double(at.size());
     cv::Matx33d covariance;
-    for (size_t i = 0; i < at.size(); ++i) covariance += (cv::Vec3d(at[i].x, at[i].y, at[i].z) - centre) * (mirrored[i] - mirroredCentre).t();
+    for (size_t i = 0; i < at.size(); ++i)
+        covariance += (cv::Vec3d(at[i].x, at[i].y, at[i].z) - centre) * (mirrored[i] - mirroredCentre).t();
     cv::Matx31d values;
     cv::Matx33d u, vt;
     cv::SVD::compute(covariance, values, u, vt);
@@ -128,14 +132,16 @@ void FreeNetworkBuilder::AddPoints(InteriorOrientation camera, ExteriorOrientati
     };
     const auto intersect = [&](Point3D& point) {
         rayResiduals.assign(rays.size(), {});
-        const bool accepted = computeIntersection(int(rays.size()), rays.data(), rayCameras.data(), rayImages.data(), point, rayResiduals.data());
+        const bool accepted = computeIntersection(int(rays.size()), rays.data(), rayCameras.data(), rayImages.data(), point,
+                                                  rayResiduals.data());
         rays.clear();
         rayCameras.clear();
         rayImages.clear();
         return accepted;
     };
     const auto extend = [&](int p, int o, Point3D& point) {  // the point's rays and one more
-        for (size_t i = 0; i < pointAdjustObs[p].size(); ++i) addRay(adjustObs[pointAdjustObs[p][i]], imageCameras[pointImages[p][i]], imageOrientations[pointImages[p][i]]);
+        for (size_t i = 0; i < pointAdjustObs[p].size(); ++i)
+            addRay(adjustObs[pointAdjustObs[p][i]], imageCameras[pointImages[p][i]], imageOrientations[pointImages[p][i]]);
         addRay(obs[o], camera, orientation);
         return intersect(point);
     };
@@ -177,7 +183,8 @@ void FreeNetworkBuilder::AddPoints(InteriorOrientation camera, ExteriorOrientati
     for (const PointCandidate& c : trials) {
         if (obsUsed[c.observation]) continue;
         const int o2 = partnerObs(c.tiePoint, c.slot);
-        if (std::abs(obs[o2].x - c.obs.x) < 1.0f && std::abs(obs[o2].y - c.obs.y) < 1.0f) continue;  // the same pixel: something on the lens
+        // the same pixel: something on the lens
+        if (std::abs(obs[o2].x - c.obs.x) < 1.0f && std::abs(obs[o2].y - c.obs.y) < 1.0f) continue;
         if (!pair(c.observation, o2, c.slot, point)) continue;
         fresh.push_back(c);
         obsUsed[c.observation] = obsUsed[o2] = 1;

@@ -44,10 +44,12 @@ void FreeNetworkBuilder::growPositioned(PositionedBuild& build, const std::vecto
         findCameraWithNMatches(std::max(8, int(0.9 * best)), joining, candidates);
         const size_t before = points.size();
         for (int image : joining) {
-            const auto sameCamera = std::find_if(imageInNetwork.begin(), imageInNetwork.end(), [&](int other) { return imageCameraIndex[other] == imageCameraIndex[image]; });
+            const auto sameCamera = std::find_if(imageInNetwork.begin(), imageInNetwork.end(),
+                                                 [&](int other) { return imageCameraIndex[other] == imageCameraIndex[image]; });
             const auto join = [&] {
-                return sameCamera == imageInNetwork.end() ? InitializeOneCamera(image, 0.0)
-                                                          : InitializeOneCamera(image, InteriorOrientation(imageCameras[sameCamera - imageInNetwork.begin()]));
+                return sameCamera == imageInNetwork.end()
+                           ? InitializeOneCamera(image, 0.0)
+                           : InitializeOneCamera(image, InteriorOrientation(imageCameras[sameCamera - imageInNetwork.begin()]));
             };
             bool joined = join();
             for (int attempt = 0; !joined && attempt < config.maxCameraAttempts; ++attempt) joined = join();
@@ -112,7 +114,8 @@ void FreeNetworkBuilder::recordBlock() {
         for (int o : imageObs[image]) {
             const int t = obsTiePoint[o];
             if (std::exchange(counted[t], 1)) continue;
-            const int seen = int(std::count_if(tiePointImages[t].begin(), tiePointImages[t].end(), [&](int other) { return inside[other]; }));
+            const int seen = int(
+                std::count_if(tiePointImages[t].begin(), tiePointImages[t].end(), [&](int other) { return inside[other]; }));
             if (seen < 2) continue;
             ++statistics.tiePointCount;
             statistics.tiePointObservationCount += seen;
@@ -126,27 +129,31 @@ int FreeNetworkBuilder::finishPositioned(PositionedBuild& build) {
     return int(imageInNetwork.size());
 }
 
-int FreeNetworkBuilder::BuildNetworkBlockMode(std::vector<Point3D> positions, int blockSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress) {
+int FreeNetworkBuilder::BuildNetworkBlockMode(std::vector<Point3D> positions, int blockSize, ITrackCancel* tracker,
+                                              RasterStatusHelper& status, bool showProgress) {
     const int size = std::min(numImages, blockSize);
     initialize();
     emptyNetwork();
     resetSlots();
     std::vector<std::vector<int>> blocks;
     if (int(positions.size()) >= numImages && int(imageCameraIndex.size()) >= numImages)
-        buildImageBlocks(8, size, numImages, numTiePoints, maxImageObsCount, imagePairs, tiePointPoint.data(), obsTiePoint, tiePointImages, imageObs, blocks);
+        buildImageBlocks(8, size, numImages, numTiePoints, maxImageObsCount, imagePairs, tiePointPoint.data(), obsTiePoint, tiePointImages,
+                         imageObs, blocks);
     int capacity = std::max(size, 1);
     for (const auto& block : blocks) capacity = std::max(capacity, int(block.size()));
     PositionedBuild build(*this, positions, capacity);
     for (const auto& block : blocks) {
         if (showProgress && mustStop(tracker)) return E_ABORT;
         for (int image : block)
-            if (!build.processed[image] && orientFrom(build, image, &block, int(block.size()), capacity, numImages)) build.merge(imageInNetwork, imageOrientations);
+            if (!build.processed[image] && orientFrom(build, image, &block, int(block.size()), capacity, numImages))
+                build.merge(imageInNetwork, imageOrientations);
         if (showProgress) status.FirePosition(int32_t(build.mergedImages.size()));
     }
     return finishPositioned(build);
 }
 
-int FreeNetworkBuilder::BuildNetwork(std::vector<Point3D> positions, int largestSize, ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress) {
+int FreeNetworkBuilder::BuildNetwork(std::vector<Point3D> positions, int largestSize, ITrackCancel* tracker, RasterStatusHelper& status,
+                                     bool showProgress) {
     const int target = std::min(numImages, largestSize), capacity = std::max(target, 0) + 10;
     const std::vector<int> kept = std::move(imageInNetwork);
     const std::vector<ExteriorOrientation> keptOrientations = std::move(imageOrientations);
@@ -174,5 +181,4 @@ int FreeNetworkBuilder::BuildNetwork(std::vector<Point3D> positions, int largest
     }
     return finishPositioned(build);
 }
-
 }

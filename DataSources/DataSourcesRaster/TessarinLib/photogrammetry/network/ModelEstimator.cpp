@@ -35,18 +35,21 @@ int iterationsNeeded(double confidence, double outliers, int sampleSize, int now
     return b >= 0 || -a >= now * -b ? now : int(a / b + 1);
 }
 
-template <class T> void selectInliers(const std::vector<Obs>& first, const std::vector<T>& second, const int* mask, std::vector<Obs>& inFirst, std::vector<T>& inSecond) {
+template <class T> void selectInliers(const std::vector<Obs>& first, const std::vector<T>& second, const int* mask,
+                                      std::vector<Obs>& inFirst, std::vector<T>& inSecond) {
     inFirst.clear();
     inSecond.clear();
     for (size_t i = 0; i < first.size(); ++i)
         if (mask[i] == 1) { inFirst.push_back(first[i]); inSecond.push_back(second[i]); }
 }
-
 }
 
-template <class T> int ModelEstimator<T>::fitModel(std::vector<Obs> first, std::vector<T> second, double* model) { return computeModel(first, second, model); }
+template <class T> int ModelEstimator<T>::fitModel(std::vector<Obs> first, std::vector<T> second, double* model) {
+    return computeModel(first, second, model);
+}
 
-template <class T> bool ModelEstimator<T>::robustFit(std::vector<Obs> first, std::vector<T> second, double* model, int* mask, double threshold, double confidence, int maxIterations) {
+template <class T> bool ModelEstimator<T>::robustFit(std::vector<Obs> first, std::vector<T> second, double* model, int* mask,
+                                                     double threshold, double confidence, int maxIterations) {
     const int n = int(first.size());
     if (first.size() != second.size() || n < sampleSize) return false;
     std::vector<int> bestMask(mask, mask + n), trialMask(n);
@@ -78,14 +81,16 @@ template <class T> bool ModelEstimator<T>::robustFit(std::vector<Obs> first, std
     return true;
 }
 
-template <class T> int ModelEstimator<T>::countInliers(const std::vector<Obs>& first, const std::vector<T>& second, const double* model, double* residuals, int* mask, double threshold) {
+template <class T> int ModelEstimator<T>::countInliers(const std::vector<Obs>& first, const std::vector<T>& second, const double* model,
+                                                       double* residuals, int* mask, double threshold) {
     computeResiduals(first, second, model, residuals);
     int count = 0;
     for (size_t i = 0; i < first.size(); ++i) count += mask[i] = residuals[i] <= threshold;
     return count;
 }
 
-template <class T> int ModelEstimator<T>::refineOnInliers(const std::vector<Obs>& first, const std::vector<T>& second, int* mask, double* model, int maxPasses, int minInliers, double threshold) {
+template <class T> int ModelEstimator<T>::refineOnInliers(const std::vector<Obs>& first, const std::vector<T>& second, int* mask,
+                                                          double* model, int maxPasses, int minInliers, double threshold) {
     const int n = int(first.size());
     int count = int(std::count(mask, mask + n, 1));
     std::vector<int> saved(mask, mask + n);
@@ -105,7 +110,9 @@ template <class T> int ModelEstimator<T>::refineOnInliers(const std::vector<Obs>
     return count;
 }
 
-template <class T> int ModelEstimator<T>::optimizeLocally(const std::vector<Obs>& first, const std::vector<T>& second, int* mask, double* model, int iterations, int refinePasses, int minInliers, double threshold) {
+template <class T> int ModelEstimator<T>::optimizeLocally(const std::vector<Obs>& first, const std::vector<T>& second, int* mask,
+                                                          double* model, int iterations, int refinePasses, int minInliers,
+                                                          double threshold) {
     const int n = int(first.size());
     int inliers = int(std::count(mask, mask + n, 1));
     if (inliers < sampleSize) return inliers;
@@ -133,7 +140,9 @@ template <class T> int ModelEstimator<T>::optimizeLocally(const std::vector<Obs>
     return inliers;
 }
 
-template <class T> bool ModelEstimator<T>::drawSample(const std::vector<Obs>& first, const std::vector<T>& second, std::vector<Obs>& sampleFirst, std::vector<T>& sampleSecond, int count, int maxAttempts) {
+template <class T> bool ModelEstimator<T>::drawSample(const std::vector<Obs>& first, const std::vector<T>& second,
+                                                      std::vector<Obs>& sampleFirst, std::vector<T>& sampleSecond, int count,
+                                                      int maxAttempts) {
     std::vector<int> drawn;
     drawn.reserve(count);
     int attempts = 0;

@@ -13,12 +13,17 @@ public:
         : randomEngine(randomEngine), sampleSize(sampleSize), modelSize(modelSize), checkEachDraw(checkEachDraw) {}
 
     virtual int fitModel(std::vector<Obs> first, std::vector<T> second, double* model);
-    virtual bool robustFit(std::vector<Obs> first, std::vector<T> second, double* model, int* mask, double threshold, double confidence, int maxIterations);
+    virtual bool robustFit(std::vector<Obs> first, std::vector<T> second, double* model, int* mask, double threshold, double confidence,
+                           int maxIterations);
     virtual void computeResiduals(const std::vector<Obs>& first, const std::vector<T>& second, const double* model, double* residuals) = 0;
-    virtual int countInliers(const std::vector<Obs>& first, const std::vector<T>& second, const double* model, double* residuals, int* mask, double threshold);
-    virtual int refineOnInliers(const std::vector<Obs>& first, const std::vector<T>& second, int* mask, double* model, int maxPasses, int minInliers, double threshold);
-    virtual int optimizeLocally(const std::vector<Obs>& first, const std::vector<T>& second, int* mask, double* model, int iterations, int refinePasses, int minInliers, double threshold);
-    virtual bool drawSample(const std::vector<Obs>& first, const std::vector<T>& second, std::vector<Obs>& sampleFirst, std::vector<T>& sampleSecond, int count, int maxAttempts);
+    virtual int countInliers(const std::vector<Obs>& first, const std::vector<T>& second, const double* model, double* residuals, int* mask,
+                             double threshold);
+    virtual int refineOnInliers(const std::vector<Obs>& first, const std::vector<T>& second, int* mask, double* model, int maxPasses,
+                                int minInliers, double threshold);
+    virtual int optimizeLocally(const std::vector<Obs>& first, const std::vector<T>& second, int* mask, double* model, int iterations,
+                                int refinePasses, int minInliers, double threshold);
+    virtual bool drawSample(const std::vector<Obs>& first, const std::vector<T>& second, std::vector<Obs>& sampleFirst,
+                            std::vector<T>& sampleSecond, int count, int maxAttempts);
     virtual int computeModel(const std::vector<Obs>& first, const std::vector<T>& second, double* model) = 0;
 
     std::mt19937_64* randomEngine;
@@ -41,14 +46,16 @@ public:
 class PnPEstimator final : public ModelEstimator<Point3D> {  // 6 pairs, 13 doubles: focal length, translation, rotation
 public:
     using ModelEstimator::ModelEstimator;
-    void computeResiduals(const std::vector<Obs>& first, const std::vector<Point3D>& second, const double* model, double* residuals) override;
+    void computeResiduals(const std::vector<Obs>& first, const std::vector<Point3D>& second, const double* model,
+                          double* residuals) override;
     int computeModel(const std::vector<Obs>& first, const std::vector<Point3D>& second, double* model) override;
 };
 
 class P3PEstimator final : public ModelEstimator<Point3D> {  // 4 pairs, 12 doubles: [R t] row by row
 public:
     using ModelEstimator::ModelEstimator;
-    void computeResiduals(const std::vector<Obs>& first, const std::vector<Point3D>& second, const double* model, double* residuals) override;
+    void computeResiduals(const std::vector<Obs>& first, const std::vector<Point3D>& second, const double* model,
+                          double* residuals) override;
     int computeModel(const std::vector<Obs>& first, const std::vector<Point3D>& second, double* model) override;
     double focalLength = 0;
 };
@@ -56,13 +63,15 @@ public:
 class DLTEstimator final : public ModelEstimator<Point3D> {  // 6 pairs, 12 doubles: the projection row by row, the last 1
 public:
     using ModelEstimator::ModelEstimator;
-    void computeResiduals(const std::vector<Obs>& first, const std::vector<Point3D>& second, const double* model, double* residuals) override;
+    void computeResiduals(const std::vector<Obs>& first, const std::vector<Point3D>& second, const double* model,
+                          double* residuals) override;
     int computeModel(const std::vector<Obs>& first, const std::vector<Point3D>& second, double* model) override;
 };
 
 bool solveFundamentalLinear(const std::vector<Obs>& first, const std::vector<Obs>& second, double fundamental[9]);
 void solveProjectionDLT(const std::vector<Obs>& image, const std::vector<Point3D>& points, double projection[12]);
-double depthSign(const double projection[12]);  // +1 or -1: times the third coordinate of a projected point, positive in front of the camera
+// +1 or -1: times the third coordinate of a projected point, positive in front of the camera
+double depthSign(const double projection[12]);
 void poseFromProjection(double projection[12], double calibration[9], double rotation[9], double translation[3]);
 
 }

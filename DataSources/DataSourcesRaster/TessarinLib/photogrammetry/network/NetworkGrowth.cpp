@@ -45,7 +45,9 @@ bool FreeNetworkBuilder::growOnce(const GrowthRules& rules, GrowthState& state) 
 }
 
 int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& status, bool showProgress) {
-    const auto isJoined = [](const auto& pairs) { return std::any_of(pairs.begin(), pairs.end(), [](const auto& pair) { return pair.second >= 8; }); };
+    const auto isJoined = [](const auto& pairs) {
+        return std::any_of(pairs.begin(), pairs.end(), [](const auto& pair) { return pair.second >= 8; });
+    };
     const int core = std::min(config.coreImageCount, int(std::count_if(imagePairs.begin(), imagePairs.end(), isJoined)));
     std::vector<std::pair<int, int>> tried;
     GrowthState state;

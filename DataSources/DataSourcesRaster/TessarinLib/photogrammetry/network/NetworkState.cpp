@@ -4,11 +4,21 @@
 
 inline namespace tessarin {
 
-FreeNetworkBuilder::FreeNetworkBuilder(int numImages, int numTiePoints, int numObs, const Obs* obs, const int* obsImage, const int* obsTiePoint,
-                                       const std::vector<int>& imageCameraIndex, bool useCameraList, const std::vector<InteriorOrientation>& cameras,
-                                       int maxNetworkImages, const ConfigIncrementalBuilder& config)
-    : useCameraList(useCameraList), config(config), maxNetworkImages(maxNetworkImages), numImages(numImages), numTiePoints(numTiePoints), numObs(numObs),
-      obs(obs), obsTiePoint(obsTiePoint), obsImage(obsImage), imageCameraIndex(imageCameraIndex), cameras(cameras) {
+FreeNetworkBuilder::FreeNetworkBuilder(int numImages, int numTiePoints, int numObs, const Obs* obs, const int* obsImage,
+                                       const int* obsTiePoint, const std::vector<int>& imageCameraIndex, bool useCameraList,
+                                       const std::vector<InteriorOrientation>& cameras, int maxNetworkImages,
+                                       const ConfigIncrementalBuilder& config)
+    : useCameraList(useCameraList),
+      config(config),
+      maxNetworkImages(maxNetworkImages),
+      numImages(numImages),
+      numTiePoints(numTiePoints),
+      numObs(numObs),
+      obs(obs),
+      obsTiePoint(obsTiePoint),
+      obsImage(obsImage),
+      imageCameraIndex(imageCameraIndex),
+      cameras(cameras) {
     TiePointIndex(numImages, numTiePoints, numObs, obsImage, obsTiePoint).moveTo(*this);
     initializeNetwork();
 }

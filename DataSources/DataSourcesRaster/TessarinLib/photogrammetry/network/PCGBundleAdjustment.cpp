@@ -31,7 +31,8 @@ void PCGBundleAdjustment::computeSceneScale() {
 void PCGBundleAdjustment::scaleScene() {
     for (int i = 0; i < nImages; ++i)
         for (double& t : exterior[i].translation) t *= sceneScale;
-    for (int j = 0; j < nPoints; ++j) objectPoints[j] = {objectPoints[j].x * sceneScale, objectPoints[j].y * sceneScale, objectPoints[j].z * sceneScale};
+    for (int j = 0; j < nPoints; ++j)
+        objectPoints[j] = {objectPoints[j].x * sceneScale, objectPoints[j].y * sceneScale, objectPoints[j].z * sceneScale};
 }
 
 void PCGBundleAdjustment::computeFocalScale() {
@@ -50,7 +51,8 @@ void PCGBundleAdjustment::scaleInterior() {
         priorInterior[c].principalX *= focalScale;
         priorInterior[c].principalY *= focalScale;
     }
-    for (int o = 0; o < nObservations; ++o) observations[o] = {float(observations[o].x * focalScale), float(observations[o].y * focalScale)};
+    for (int o = 0; o < nObservations; ++o)
+        observations[o] = {float(observations[o].x * focalScale), float(observations[o].y * focalScale)};
 }
 
 void PCGBundleAdjustment::restoreScale() {
@@ -58,18 +60,21 @@ void PCGBundleAdjustment::restoreScale() {
     scaleScene();
     focalScale = 1 / focalScale;
     scaleInterior();
-    for (int o = 0; o < nObservations; ++o) obsResiduals[o] = {float(obsResiduals[o].x * focalScale), float(obsResiduals[o].y * focalScale)};
+    for (int o = 0; o < nObservations; ++o)
+        obsResiduals[o] = {float(obsResiduals[o].x * focalScale), float(obsResiduals[o].y * focalScale)};
 }
 
 bool PCGBundleAdjustment::obtainStorage(const Counts& n) {
     const size_t o = n.observations, i = n.images, c = n.cameras, p = n.points, parameters = 6 * i + 8 * c + 3 * p;
-    return obsResiduals.obtain(o) && trialObsResiduals.obtain(o) && rankInImage.obtain(o) && rankInPoint.obtain(o) && imageObsStart.obtain(i + 1)
-        && pointObsStart.obtain(p + 1) && imageRankInCamera.obtain(i) && cameraImageCount.obtain(c) && groupParameterStart.obtain(c) && groupBlockSize.obtain(c)
-        && groupBlockStart.obtain(c) && laneProducts.obtain(8 * (i + c)) && imageJacobian.obtain(12 * o) && cameraJacobian.obtain(16 * o) && pointJacobian.obtain(8 * o)
-        && step.obtain(parameters) && diagonal.obtain(parameters) && gradient.obtain(parameters) && cgResidual.obtain(parameters)
-        && cgPreconditioned.obtain(parameters) && cgDirection.obtain(parameters) && scaledDirection.obtain(parameters) && normalDirection.obtain(parameters)
-        && blockDiagonal.obtain(84 * i + 64 * c + 6 * p) && imageBlockInverses.obtain(36 * i) && schurInverses.obtain(64 * c) && crossInverses.obtain(48 * i)
-        && groupWork.obtain(48 * i) && cameraWork.obtain(64) && pointCounter.obtain(p) && imageCounter.obtain(i) && cameraCounter.obtain(c);
+    return obsResiduals.obtain(o) && trialObsResiduals.obtain(o) && rankInImage.obtain(o) && rankInPoint.obtain(o)
+           && imageObsStart.obtain(i + 1) && pointObsStart.obtain(p + 1) && imageRankInCamera.obtain(i) && cameraImageCount.obtain(c)
+           && groupParameterStart.obtain(c) && groupBlockSize.obtain(c) && groupBlockStart.obtain(c) && laneProducts.obtain(8 * (i + c))
+           && imageJacobian.obtain(12 * o) && cameraJacobian.obtain(16 * o) && pointJacobian.obtain(8 * o) && step.obtain(parameters)
+           && diagonal.obtain(parameters) && gradient.obtain(parameters) && cgResidual.obtain(parameters)
+           && cgPreconditioned.obtain(parameters) && cgDirection.obtain(parameters) && scaledDirection.obtain(parameters)
+           && normalDirection.obtain(parameters) && blockDiagonal.obtain(84 * i + 64 * c + 6 * p) && imageBlockInverses.obtain(36 * i)
+           && schurInverses.obtain(64 * c) && crossInverses.obtain(48 * i) && groupWork.obtain(48 * i) && cameraWork.obtain(64)
+           && pointCounter.obtain(p) && imageCounter.obtain(i) && cameraCounter.obtain(c);
 }
 
 bool PCGBundleAdjustment::reserve(int maxObservations, int maxImages, int maxCameras, int maxPoints) {
@@ -79,9 +84,10 @@ bool PCGBundleAdjustment::reserve(int maxObservations, int maxImages, int maxCam
 
 void PCGBundleAdjustment::releaseStorage() {
     const auto release = [](auto&... storage) { (storage.release(), ...); };
-    release(obsResiduals, trialObsResiduals, rankInImage, rankInPoint, imageObsStart, pointObsStart, imageRankInCamera, cameraImageCount, groupParameterStart, groupBlockSize,
-            groupBlockStart, laneProducts, imageJacobian, cameraJacobian, pointJacobian, step, diagonal, gradient, cgResidual, cgPreconditioned, cgDirection,
-            scaledDirection, normalDirection, blockDiagonal, imageBlockInverses, schurInverses, crossInverses, groupWork, cameraWork, pointCounter, imageCounter, cameraCounter);
+    release(obsResiduals, trialObsResiduals, rankInImage, rankInPoint, imageObsStart, pointObsStart, imageRankInCamera, cameraImageCount,
+            groupParameterStart, groupBlockSize, groupBlockStart, laneProducts, imageJacobian, cameraJacobian, pointJacobian, step,
+            diagonal, gradient, cgResidual, cgPreconditioned, cgDirection, scaledDirection, normalDirection, blockDiagonal,
+            imageBlockInverses, schurInverses, crossInverses, groupWork, cameraWork, pointCounter, imageCounter, cameraCounter);
     reserved = {};
 }
 
@@ -110,8 +116,9 @@ int PCGBundleAdjustment::allocate() {
 
 int PCGBundleAdjustment::run() {
     if (nObservations > reserved.observations || nImages > reserved.images || nCameras > reserved.cameras || nPoints > reserved.points)
-        if (!reserve(std::max(nObservations, reserved.observations), std::max(nImages, reserved.images), std::max(nCameras, reserved.cameras),
-                     std::max(nPoints, reserved.points))) throw std::bad_alloc();
+        if (!reserve(std::max(nObservations, reserved.observations), std::max(nImages, reserved.images),
+                     std::max(nCameras, reserved.cameras), std::max(nPoints, reserved.points)))
+            throw std::bad_alloc();
     computeSceneScale();
     scaleScene();
     computeFocalScale();

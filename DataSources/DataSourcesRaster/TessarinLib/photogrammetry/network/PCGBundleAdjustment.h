@@ -114,7 +114,8 @@ private:
     int pointStart(int point) const { return 6 * nImages + 8 * nCameras + 3 * point; }
     int imagePosition(int observation) const { return imageObsStart[observationPairs[observation].first] + rankInImage[observation]; }
     int pointPosition(int observation) const { return pointObsStart[observationPairs[observation].second] + rankInPoint[observation]; }
-    // What the search direction changes in the residuals, (x, y) a pair. It is done with before a trial's residuals are computed, and lies in their room.
+    // What the search direction changes in the residuals, (x, y) a pair. It is done with before a trial's residuals are computed, and lies
+    // in their room.
     float* jacobianDirection() { return &trialObsResiduals[0].x; }
     template <class Change> void eachPrior(Change change) const;  // (camera, parameter of the camera, weight)
 

@@ -26,7 +26,8 @@ template <int n> inline float dot(const float* x, const float* y) {
     return (products[0] + products[2]) + (products[1] + products[3]);
 }
 
-template <int rows, int columns> inline void addProducts(double* block, const float* ax, const float* ay, const float* bx, const float* by) {
+template <int rows, int columns>
+inline void addProducts(double* block, const float* ax, const float* ay, const float* bx, const float* by) {
     for (int a = 0; a < rows; ++a)
         for (int b = 0; b < columns; ++b) block[a * columns + b] += ax[a] * bx[b] + ay[a] * by[b];
 }
@@ -52,21 +53,24 @@ void PCGBundleAdjustment::buildNormalEquations() {
         const auto [i, j] = observationPairs[o];
         const Obs r = obsResiduals[o];
         const size_t q = size_t(imagePosition(o));
-        const float *const ix = imageJacobian.get() + 12 * q, *const cx = cameraJacobian.get() + 16 * q, *const px = pointJacobian.get() + 8 * size_t(pointPosition(o));
+        const float *const ix = imageJacobian.get() + 12 * q, *const cx = cameraJacobian.get() + 16 * q,
+                           *const px = pointJacobian.get() + 8 * size_t(pointPosition(o));
         addRows<8>(laneProducts.get() + 8 * size_t(i), r.x, ix, r.y, ix + 6);
         addRows<8>(laneProducts.get() + 8 * size_t(nImages + imageCamera[i]), r.x, cx, r.y, cx + 8);
         addRows<3>(gradient.get() + pointStart(j), r.x, px, r.y, px + 4);
     }
     for (int i = 0; i < nImages; ++i) std::copy_n(laneProducts.get() + 8 * size_t(i), 6, gradient.get() + imageStart(i));
     for (int c = 0; c < nCameras; ++c) std::copy_n(laneProducts.get() + 8 * size_t(nImages + c), 8, gradient.get() + cameraStart(c));
-    if (priorInterior) eachPrior([&](int c, int k, double weight) {
-        const auto value = [k](const InteriorOrientation& camera) {
-            const double values[8]{camera.focalLength, camera.principalX, camera.principalY, camera.k1, camera.k2, camera.k3, camera.p1, camera.p2};
-            return values[k];
-        };
-        float& g = gradient[cameraStart(c) + k];
-        g = float(g + weight * (value(priorInterior[c]) - value(interior[c])));
-    });
+    if (priorInterior)
+        eachPrior([&](int c, int k, double weight) {
+            const auto value = [k](const InteriorOrientation& camera) {
+                const double values[8]{camera.focalLength, camera.principalX, camera.principalY, camera.k1,
+                                       camera.k2,          camera.k3,         camera.p1,         camera.p2};
+                return values[k];
+            };
+            float& g = gradient[cameraStart(c) + k];
+            g = float(g + weight * (value(priorInterior[c]) - value(interior[c])));
+        });
     buildGroupBlocks();
     buildPointBlocks();
 }
@@ -78,7 +82,8 @@ void PCGBundleAdjustment::buildGroupBlocks() {
     for (int c = 0; c < nCameras; ++c) std::fill_n(cameraBlock(c), 64 + 48 * size_t(cameraImageCount[c]), 0.0);
     for (int i = 0; i < nImages; ++i) {
         const int c = imageCamera[i], rank = imageRankInCamera[i];
-        double *const v = blockDiagonal.get() + groupBlockStart[c] + 36 * rank, *const camera = cameraBlock(c), *const w = camera + 64 + 48 * rank;
+        double *const v = blockDiagonal.get() + groupBlockStart[c] + 36 * rank, *const camera = cameraBlock(c),
+                      *const w = camera + 64 + 48 * rank;
         double vSum[36]{}, cSum[64]{}, wSum[48]{};
         for (int q = imageObsStart[i]; q < imageObsStart[i + 1]; ++q) {
             const float *const ix = imageJacobian.get() + 12 * size_t(q), *const cx = cameraJacobian.get() + 16 * size_t(q);
@@ -116,7 +121,8 @@ void PCGBundleAdjustment::buildPointBlocks() {
             diagonal[pointStart(j) + m] = element;
             element += float(damping * element);
         }
-        const float determinant = b[0] * b[3] * b[5] + 2 * b[1] * b[4] * b[2] - b[2] * b[2] * b[3] - b[4] * b[4] * b[0] - b[1] * b[1] * b[5];
+        const float determinant = b[0] * b[3] * b[5] + 2 * b[1] * b[4] * b[2] - b[2] * b[2] * b[3] - b[4] * b[4] * b[0]
+                                  - b[1] * b[1] * b[5];
         if (!(determinant > 2.3509887e-38f && determinant < 3.4028235e38f)) {
             std::fill_n(out, 6, 0.0);
             continue;
@@ -210,8 +216,10 @@ void PCGBundleAdjustment::multiplyJacobian() {
     for (int o = 0; o < nObservations; ++o) {
         const auto [i, j] = observationPairs[o];
         const size_t q = size_t(imagePosition(o));
-        const float *const ix = imageJacobian.get() + 12 * q, *const cx = cameraJacobian.get() + 16 * q, *const px = pointJacobian.get() + 8 * size_t(pointPosition(o));
-        const float *const atImage = lanes + 8 * size_t(i), *const atCamera = p + cameraStart(imageCamera[i]), *const atPoint = p + pointStart(j);
+        const float *const ix = imageJacobian.get() + 12 * q, *const cx = cameraJacobian.get() + 16 * q,
+                           *const px = pointJacobian.get() + 8 * size_t(pointPosition(o));
+        const float *const atImage = lanes + 8 * size_t(i), *const atCamera = p + cameraStart(imageCamera[i]),
+                           *const atPoint = p + pointStart(j);
         direction[2 * q] = dot<8>(ix, atImage) + dot<8>(cx, atCamera) + dot<4>(px, atPoint);
         direction[2 * q + 1] = dot<8>(ix + 6, atImage) + dot<8>(cx + 8, atCamera) + dot<4>(px + 4, atPoint);
     }
@@ -225,7 +233,8 @@ void PCGBundleAdjustment::multiplyNormalMatrix() {
         const auto [i, j] = observationPairs[o];
         const size_t q = size_t(imagePosition(o));
         const float x = direction[2 * q], y = direction[2 * q + 1];
-        const float *const ix = imageJacobian.get() + 12 * q, *const cx = cameraJacobian.get() + 16 * q, *const px = pointJacobian.get() + 8 * size_t(pointPosition(o));
+        const float *const ix = imageJacobian.get() + 12 * q, *const cx = cameraJacobian.get() + 16 * q,
+                           *const px = pointJacobian.get() + 8 * size_t(pointPosition(o));
         addRows<8>(laneProducts.get() + 8 * size_t(i), x, ix, y, ix + 6);
         addRows<8>(laneProducts.get() + 8 * size_t(nImages + imageCamera[i]), x, cx, y, cx + 8);
         addRows<3>(normalDirection.get() + pointStart(j), x, px, y, px + 4);

@@ -21,14 +21,16 @@ inline Obs residualOf(const Obs& observation, const ExteriorOrientation& image, 
     const CameraPoint c = toCamera(image, point);
     const float x = float(c.x), y = float(c.y), z = float(c.z);
     const Distorted d = distortNormalised(x / z, y / z, camera.k1, camera.k2, camera.k3, camera.p1, camera.p2);
-    return {float(observation.x - (camera.focalLength * d.x + camera.principalX)), float(observation.y - (camera.focalLength * d.y + camera.principalY))};
+    return {float(observation.x - (camera.focalLength * d.x + camera.principalX)),
+            float(observation.y - (camera.focalLength * d.y + camera.principalY))};
 }
 
 double square(double value) { return value * value; }
 
 }
 
-void PCGBundleAdjustment::distort(float x, float y, float z, double k1, double k2, double k3, double p1, double p2, float& xd, float& yd) const {
+void PCGBundleAdjustment::distort(float x, float y, float z, double k1, double k2, double k3, double p1, double p2, float& xd,
+                                  float& yd) const {
     const Distorted d = distortNormalised(x / z, y / z, k1, k2, k3, p1, p2);
     xd = d.x;
     yd = d.y;
@@ -74,11 +76,13 @@ double PCGBundleAdjustment::trialResiduals() {
 namespace {
 
 double focalCost(const InteriorOrientation& a, const InteriorOrientation& b, const double* d) {
-    return square(double(a.focalLength) + d[0] - b.focalLength) + square(a.principalX + d[1] - b.principalX) + square(a.principalY + d[2] - b.principalY);
+    return square(double(a.focalLength) + d[0] - b.focalLength) + square(a.principalX + d[1] - b.principalX)
+           + square(a.principalY + d[2] - b.principalY);
 }
 
 double distortionCost(const InteriorOrientation& a, const InteriorOrientation& b, const double* d) {
-    return square(a.k1 + d[3] - b.k1) + square(a.k2 + d[4] - b.k2) + square(a.k3 + d[5] - b.k3) + square(a.p1 + d[6] - b.p1) + square(a.p2 + d[7] - b.p2);
+    return square(a.k1 + d[3] - b.k1) + square(a.k2 + d[4] - b.k2) + square(a.k3 + d[5] - b.k3) + square(a.p1 + d[6] - b.p1)
+           + square(a.p2 + d[7] - b.p2);
 }
 
 }
@@ -114,9 +118,11 @@ void PCGBundleAdjustment::computeJacobians() {
         const CameraPoint c = toCamera(image, p);
         const float u = float(c.x / c.z), v = float(c.y / c.z), r2 = u * u + v * v, r4 = r2 * r2;
         const Distorted d = distortNormalised(u, v, camera.k1, camera.k2, camera.k3, camera.p1, camera.p2);
-        const float factor = float(1 + camera.k1 * r2 + camera.k2 * r4 + camera.k3 * (r4 * r2)), slope = float(camera.k1 + 2 * camera.k2 * r2 + 3 * camera.k3 * r4);
+        const float factor = float(1 + camera.k1 * r2 + camera.k2 * r4 + camera.k3 * (r4 * r2)),
+                    slope = float(camera.k1 + 2 * camera.k2 * r2 + 3 * camera.k3 * r4);
         const double f = camera.focalLength, a = f / c.z, p1 = camera.p1, p2 = camera.p2;
-        const double xx = (factor + 2.0 * u * u * slope + 2 * p1 * v + 6 * p2 * u) * a, xy = (2.0 * u * v * slope + 2 * p1 * u + 2 * p2 * v) * a;
+        const double xx = (factor + 2.0 * u * u * slope + 2 * p1 * v + 6 * p2 * u) * a,
+                     xy = (2.0 * u * v * slope + 2 * p1 * u + 2 * p2 * v) * a;
         const double yy = (factor + 2.0 * v * v * slope + 6 * p1 * v + 2 * p2 * u) * a;
 
         float *const ix = imageJacobian.get() + 12 * size_t(imagePosition(o)), *const iy = ix + 6;
@@ -133,7 +139,8 @@ void PCGBundleAdjustment::computeJacobians() {
                  turned[6] * p.x + turned[7] * p.y + turned[8] * p.z, ix, iy);
 
         const double fu = f * u, fv = f * v, r6 = double(r4) * r2;
-        const double rowX[8]{d.x, 1, 0, fu * r2, fu * r4, fu * r6, 2 * fu * v, f * (r2 + 2.0 * u * u)}, rowY[8]{d.y, 0, 1, fv * r2, fv * r4, fv * r6, f * (r2 + 2.0 * v * v), 2 * fu * v};
+        const double rowX[8]{d.x, 1, 0, fu * r2, fu * r4, fu * r6, 2 * fu * v, f * (r2 + 2.0 * u * u)},
+            rowY[8]{d.y, 0, 1, fv * r2, fv * r4, fv * r6, f * (r2 + 2.0 * v * v), 2 * fu * v};
         float* const cx = cameraJacobian.get() + 16 * size_t(imagePosition(o));
         for (int k = 0; k < 8; ++k) { cx[k] = float(rowX[k]); cx[8 + k] = float(rowY[k]); }
 

@@ -191,7 +191,8 @@ int16_t pmlibSimilarBlundStd(int n, const double* source, const double* target, 
     return rejected;
 }
 
-int16_t pmlibEpipoBlundStd(int n, std::vector<EpipoPointPair>* pairs, double parameters[10], int orientationMode, int singlePass, double* sigma) {
+int16_t pmlibEpipoBlundStd(int n, std::vector<EpipoPointPair>* pairs, double parameters[10], int orientationMode, int singlePass,
+                           double* sigma) {
     *sigma = -1.0;
     if (!pairs || pairs->size() < 8 || !parameters || n < 8 || size_t(n) > pairs->size()) return 2;
     if (singlePass && n < 10) return 1;

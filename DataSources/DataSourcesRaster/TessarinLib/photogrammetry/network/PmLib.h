@@ -16,8 +16,10 @@ static_assert(sizeof(EpipoPointPair) == 40);
 extern "C" {
 
 // Matching a point of one 8-bit image in another, from an estimate; the score from 0 to 100.
-TESSARIN_API uint8_t pmlibSPtMatch(const unsigned char* image1, int width1, int height1, const unsigned char* image2, int width2, int height2, double x1, double y1, double* x2, double* y2);
-TESSARIN_API uint8_t pmlibSPtMatchOrigin(unsigned char* image1, int width1, int height1, unsigned char* image2, int width2, int height2, double x1, double y1, double* x2, double* y2);
+TESSARIN_API uint8_t pmlibSPtMatch(const unsigned char* image1, int width1, int height1, const unsigned char* image2, int width2,
+                                   int height2, double x1, double y1, double* x2, double* y2);
+TESSARIN_API uint8_t pmlibSPtMatchOrigin(unsigned char* image1, int width1, int height1, unsigned char* image2, int width2, int height2,
+                                         double x1, double y1, double* x2, double* y2);
 
 // Plane and space transforms.
 TESSARIN_API void pmlibRotateMatrix(const double angles[3], double matrix[9], int16_t mode);
@@ -27,7 +29,8 @@ TESSARIN_API int16_t pmlibGeneralSimilarity(int n, const double* source, double*
 TESSARIN_API double pmlibAffineFunction(int n, const double* source, double* target, double coefficients[6]);
 TESSARIN_API int16_t pmlibReverseAffine(double coefficients[6]);
 TESSARIN_API int16_t pmlibSimilarBlundStd(int n, const double* source, const double* target, double* weight, double* sigma);
-TESSARIN_API int16_t pmlibEpipoBlundStd(int n, std::vector<EpipoPointPair>* pairs, double parameters[10], int orientationMode, int singlePass, double* sigma);
+TESSARIN_API int16_t pmlibEpipoBlundStd(int n, std::vector<EpipoPointPair>* pairs, double parameters[10], int orientationMode,
+                                        int singlePass, double* sigma);
 TESSARIN_API int16_t pmlibSpaceRayIntersection(const double ray1[6], const double ray2[6], double point[3]);
 
 // Symmetric equation systems: 8 by 8, n by n, and banded.

@@ -108,7 +108,8 @@ std::vector<int> correlateWindows(const Level& image1, int x1, int y1, const Lev
     std::vector<int> scores(size_t(columns) * rows);
     const int templateTop = std::max(y1 - r, 0), templateLeft = std::max(x1 - r, 0);
     const int top = std::max(cy - hy - r, 0), left = std::max(cx - hx - r, 0);
-    if (templateTop + size > image1.height || templateLeft + size > image1.width || top + rows + size > image2.height || left + columns + size > image2.width)
+    if (templateTop + size > image1.height || templateLeft + size > image1.width || top + rows + size > image2.height
+        || left + columns + size > image2.width)
         return scores;
 
     int64_t sum = 0, squares = 0;
@@ -203,23 +204,24 @@ int matchPyramidLevels(const MatchPyramid& first, Position point, const MatchPyr
 
 }
 
-uint8_t pmlibSPtMatchOrigin(unsigned char* image1, int width1, int height1, unsigned char* image2, int width2, int height2, double x1, double y1,
-                            double* x2, double* y2) {
+uint8_t pmlibSPtMatchOrigin(unsigned char* image1, int width1, int height1, unsigned char* image2, int width2, int height2, double x1,
+                            double y1, double* x2, double* y2) {
     stretchContrast(image1, width1, height1);
     stretchContrast(image2, width2, height2);
-    if (!(x1 >= 6 && x1 <= width1 - 9 && y1 >= 6 && y1 <= height1 - 9 && *x2 >= 17 && *x2 <= width2 - 17 && *y2 >= 17 && *y2 <= height2 - 17)) return 0;
+    if (!(x1 >= 6 && x1 <= width1 - 9 && y1 >= 6 && y1 <= height1 - 9 && *x2 >= 17 && *x2 <= width2 - 17 && *y2 >= 17
+          && *y2 <= height2 - 17))
+        return 0;
     Position match{*x2, *y2};
-    const int score = matchPyramidLevels(buildMatchPyramid(image1, width1, height1), {x1, y1}, buildMatchPyramid(image2, width2, height2), match,
-                                         width2 / 2, height2 / 2);
+    const int score = matchPyramidLevels(buildMatchPyramid(image1, width1, height1), {x1, y1}, buildMatchPyramid(image2, width2, height2),
+                                         match, width2 / 2, height2 / 2);
     *x2 = match.x;
     *y2 = match.y;
     return uint8_t(score);
 }
 
-uint8_t pmlibSPtMatch(const unsigned char* image1, int width1, int height1, const unsigned char* image2, int width2, int height2, double x1, double y1,
-                      double* x2, double* y2) {
+uint8_t pmlibSPtMatch(const unsigned char* image1, int width1, int height1, const unsigned char* image2, int width2, int height2, double x1,
+                      double y1, double* x2, double* y2) {
     std::vector<uint8_t> copy1(image1, image1 + size_t(width1) * height1), copy2(image2, image2 + size_t(width2) * height2);
     return pmlibSPtMatchOrigin(copy1.data(), width1, height1, copy2.data(), width2, height2, x1, y1, x2, y2);
 }
-
 }

@@ -9,8 +9,22 @@ inline namespace tessarin {
 
 namespace {
 
-enum Rpc : int { LineOffset, SampleOffset, LatitudeOffset, LongitudeOffset, HeightOffset, LineScale, SampleScale, LatitudeScale, LongitudeScale, HeightScale,
-                 LineNumerator = 10, LineDenominator = 30, SampleNumerator = 50, SampleDenominator = 70 };
+enum Rpc : int {
+    LineOffset,
+    SampleOffset,
+    LatitudeOffset,
+    LongitudeOffset,
+    HeightOffset,
+    LineScale,
+    SampleScale,
+    LatitudeScale,
+    LongitudeScale,
+    HeightScale,
+    LineNumerator = 10,
+    LineDenominator = 30,
+    SampleNumerator = 50,
+    SampleDenominator = 70
+};
 
 constexpr int unknowns = 39;  // 20 numerator coefficients, then the denominator's without its constant
 
@@ -74,8 +88,8 @@ double dot20(const double* coefficients, const double* terms) { return std::inne
 
 void getErrorEquation(const double* latitude, const double* longitude, const double* height, double t[20]) {
     const double P = *latitude, L = *longitude, H = *height;
-    const double terms[20]{1, L, P, H, L * P, L * H, P * H, L * L, P * P, H * H, P * L * H, L * L * L, L * P * P, L * H * H, L * L * P, P * P * P,
-                           P * H * H, L * L * H, P * P * H, H * H * H};
+    const double terms[20]{1,         L,         P,         H,         L * P,     L * H,     P * H,     L * L,     P * P,     H * H,
+                           P * L * H, L * L * L, L * P * P, L * H * H, L * L * P, P * P * P, P * H * H, L * L * H, P * P * H, H * H * H};
     std::copy_n(terms, 20, t);
 }
 
@@ -91,9 +105,11 @@ bool pmlibFitRPC(const double* ground, const double* image, int n, double* rms, 
     const bool keep = n < 0 && std::all_of(rpc + LineScale, rpc + HeightScale + 1, [](double scale) { return std::abs(scale) >= 1e-5; });
     if (!keep) {
         std::fill_n(rpc, 90, 0.0);
-        const bool groundVaries = setRange(rpc, LongitudeOffset, LongitudeScale, ground, 3, count) & setRange(rpc, LatitudeOffset, LatitudeScale, ground + 1, 3, count)
-                                & setRange(rpc, HeightOffset, HeightScale, ground + 2, 3, count);
-        const bool imageVaries = setRange(rpc, SampleOffset, SampleScale, image, 2, count) & setRange(rpc, LineOffset, LineScale, image + 1, 2, count);
+        const bool groundVaries = setRange(rpc, LongitudeOffset, LongitudeScale, ground, 3, count)
+                                  & setRange(rpc, LatitudeOffset, LatitudeScale, ground + 1, 3, count)
+                                  & setRange(rpc, HeightOffset, HeightScale, ground + 2, 3, count);
+        const bool imageVaries = setRange(rpc, SampleOffset, SampleScale, image, 2, count)
+                                 & setRange(rpc, LineOffset, LineScale, image + 1, 2, count);
         if (!groundVaries || !imageVaries) return false;
     }
     const double tolerance = rpc[LineScale] < 10.0 && rpc[SampleScale] < 10.0 ? 1e-6 : 0.1;
@@ -113,12 +129,14 @@ bool pmlibFitRPC(const double* ground, const double* image, int n, double* rms, 
     for (int pass = 0; pass < 5; ++pass) {
         PackedSystem sample, line;
         for (const Normalised& point : points) {
-            const double sampleDenominator = pass ? dot20(rpc + SampleDenominator, point.terms) : 1, lineDenominator = pass ? dot20(rpc + LineDenominator, point.terms) : 1;
+            const double sampleDenominator = pass ? dot20(rpc + SampleDenominator, point.terms) : 1,
+                         lineDenominator = pass ? dot20(rpc + LineDenominator, point.terms) : 1;
             sample.add(point.terms, point.sample, 1 / (sampleDenominator * sampleDenominator));
             line.add(point.terms, point.line, 1 / (lineDenominator * lineDenominator));
         }
         if (!sample.solve() || !line.solve()) return false;
-        const double change = std::hypot((rpc[SampleNumerator] - sample.right[0]) * rpc[SampleScale], (rpc[LineNumerator] - line.right[0]) * rpc[LineScale]);
+        const double change = std::hypot((rpc[SampleNumerator] - sample.right[0]) * rpc[SampleScale],
+                                         (rpc[LineNumerator] - line.right[0]) * rpc[LineScale]);
         std::copy_n(line.right, 20, rpc + LineNumerator);
         std::copy_n(line.right + 20, 19, rpc + LineDenominator + 1);
         std::copy_n(sample.right, 20, rpc + SampleNumerator);
@@ -126,8 +144,10 @@ bool pmlibFitRPC(const double* ground, const double* image, int n, double* rms, 
 
         double squares = 0;
         for (const Normalised& point : points) {
-            const double lineError = (dot20(rpc + LineNumerator, point.terms) / dot20(rpc + LineDenominator, point.terms) - point.line) * rpc[LineScale];
-            const double sampleError = (dot20(rpc + SampleNumerator, point.terms) / dot20(rpc + SampleDenominator, point.terms) - point.sample) * rpc[SampleScale];
+            const double lineError = (dot20(rpc + LineNumerator, point.terms) / dot20(rpc + LineDenominator, point.terms) - point.line)
+                                     * rpc[LineScale];
+            const double sampleError =
+                (dot20(rpc + SampleNumerator, point.terms) / dot20(rpc + SampleDenominator, point.terms) - point.sample) * rpc[SampleScale];
             squares += lineError * lineError + sampleError * sampleError;
         }
         *rms = std::sqrt(squares / count);
@@ -148,9 +168,11 @@ bool ComputeReverseRPC(const double forward[90], double* rms, double reverse[90]
                 const double sample = dot20(forward + SampleNumerator, terms) / dot20(forward + SampleDenominator, terms);
                 const double line = dot20(forward + LineNumerator, terms) / dot20(forward + LineDenominator, terms);
                 if (!std::isfinite(sample) || !std::isfinite(line)) return false;
-                image.insert(image.end(), {sample * forward[SampleScale] + forward[SampleOffset], line * forward[LineScale] + forward[LineOffset],
-                                           H * forward[HeightScale] + forward[HeightOffset]});
-                ground.insert(ground.end(), {L * forward[LongitudeScale] + forward[LongitudeOffset], P * forward[LatitudeScale] + forward[LatitudeOffset]});
+                image.insert(image.end(),
+                             {sample * forward[SampleScale] + forward[SampleOffset], line * forward[LineScale] + forward[LineOffset],
+                              H * forward[HeightScale] + forward[HeightOffset]});
+                ground.insert(ground.end(), {L * forward[LongitudeScale] + forward[LongitudeOffset],
+                                             P * forward[LatitudeScale] + forward[LatitudeOffset]});
             }
     return pmlibFitRPC(image.data(), ground.data(), int(ground.size() / 2), rms, reverse);
 }

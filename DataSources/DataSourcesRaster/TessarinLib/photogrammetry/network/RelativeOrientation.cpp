@@ -123,7 +123,8 @@ int hessenbergEigenvalues(double h[100], int n, double real[10], double imaginar
             iterations = 0;
             continue;
         }
-        const double trace = a(n - 2, n - 2) + a(n - 1, n - 1), determinant = a(n - 2, n - 2) * a(n - 1, n - 1) - a(n - 2, n - 1) * a(n - 1, n - 2);
+        const double trace = a(n - 2, n - 2) + a(n - 1, n - 1),
+                     determinant = a(n - 2, n - 2) * a(n - 1, n - 1) - a(n - 2, n - 1) * a(n - 1, n - 2);
         if (l == n - 2) {
             const double discriminant = trace * trace - 4 * determinant, root = std::sqrt(std::abs(discriminant));
             if (discriminant > 0) {
@@ -230,13 +231,15 @@ void decomposeEssential(const double essential[9], double rotation1[9], double r
     for (int i = 0; i < 3; ++i) translation[i] = u(i, 2);
 }
 
-bool choosePose(int n, const Obs* a, double focalA, const Obs* b, double focalB, const double rotation1[9], const double rotation2[9], const double t[3],
-                double rotation[9], double chosenTranslation[3]) {
+bool choosePose(int n, const Obs* a, double focalA, const Obs* b, double focalB, const double rotation1[9], const double rotation2[9],
+                const double t[3], double rotation[9], double chosenTranslation[3]) {
     for (const double* r : {rotation1, rotation2}) {
         int frontA = 0, frontB = 0, behindA = 0, behindB = 0;
         for (int i = 0; i < n; ++i) {
             const double xa = a[i].x, ya = a[i].y, xb = b[i].x, yb = b[i].y;
-            const double rows[4][3]{{focalA, 0, -xa}, {0, focalA, -ya}, {focalB * r[0] - xb * r[6], focalB * r[1] - xb * r[7], focalB * r[2] - xb * r[8]},
+            const double rows[4][3]{{focalA, 0, -xa},
+                                    {0, focalA, -ya},
+                                    {focalB * r[0] - xb * r[6], focalB * r[1] - xb * r[7], focalB * r[2] - xb * r[8]},
                                     {focalB * r[3] - yb * r[6], focalB * r[4] - yb * r[7], focalB * r[5] - yb * r[8]}};
             const double values[4]{0, 0, xb * t[2] - focalB * t[0], yb * t[2] - focalB * t[1]};
             double matrix[6]{}, right[3]{}, pivots[3], multipliers[3], x[3];
@@ -284,13 +287,15 @@ template <class T> void reorder(std::vector<T>& values, const std::vector<int>& 
 
 }
 
-bool FreeNetworkBuilder::computeEssential(int a, int b, double focalA, double focalB, double* rotation, double* translation, std::vector<Obs>& inA,
-                                          std::vector<Obs>& inB, std::vector<int>& tiePoints) {
+bool FreeNetworkBuilder::computeEssential(int a, int b, double focalA, double focalB, double* rotation, double* translation,
+                                          std::vector<Obs>& inA, std::vector<Obs>& inB, std::vector<int>& tiePoints) {
     std::vector<Obs> first, second;
     std::vector<int> common;
     findTiePointsInCommon(a, b, first, second, common);
     if (first.size() != common.size() || second.size() != common.size()) {  // one seen twice in an image would shift all pairs behind it
-        const auto firstSeen = [&](int t, int image) { return obs[tiePointObs[t][std::find(tiePointImages[t].begin(), tiePointImages[t].end(), image) - tiePointImages[t].begin()]]; };
+        const auto firstSeen = [&](int t, int image) {
+            return obs[tiePointObs[t][std::find(tiePointImages[t].begin(), tiePointImages[t].end(), image) - tiePointImages[t].begin()]];
+        };
         first.clear();
         second.clear();
         for (int t : common) { first.push_back(firstSeen(t, a)); second.push_back(firstSeen(t, b)); }
@@ -347,5 +352,4 @@ bool FreeNetworkBuilder::computeEssential(int a, int b, double focalA, double fo
     }
     return false;
 }
-
 }

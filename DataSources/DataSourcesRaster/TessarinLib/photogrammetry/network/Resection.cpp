@@ -17,7 +17,8 @@ constexpr size_t fewestPoints = 7;
 
 double projectionError(const double p[12], const Obs& obs, const Point3D& q) {
     const double w = p[8] * q.x + p[9] * q.y + p[10] * q.z + p[11];
-    const double du = obs.x - (p[0] * q.x + p[1] * q.y + p[2] * q.z + p[3]) / w, dv = obs.y - (p[4] * q.x + p[5] * q.y + p[6] * q.z + p[7]) / w;
+    const double du = obs.x - (p[0] * q.x + p[1] * q.y + p[2] * q.z + p[3]) / w,
+                 dv = obs.y - (p[4] * q.x + p[5] * q.y + p[6] * q.z + p[7]) / w;
     return std::sqrt(du * du + dv * dv);
 }
 
@@ -27,7 +28,8 @@ int countSupport(const double p[12], const std::vector<Obs>& obs, const std::vec
     const double sign = depthSign(p);
     int count = 0;
     for (size_t i = 0; i < obs.size(); ++i)
-        count += sign * (p[8] * points[i].x + p[9] * points[i].y + p[10] * points[i].z + p[11]) >= 0 && projectionError(p, obs[i], points[i]) < support;
+        count += sign * (p[8] * points[i].x + p[9] * points[i].y + p[10] * points[i].z + p[11]) >= 0
+                 && projectionError(p, obs[i], points[i]) < support;
     return count;
 }
 
@@ -74,9 +76,12 @@ struct Equation { double left; double columns[10]; };  // t0 t1 t2 omega phi kap
 
 void equationsOf(const Camera& c, const Obs& obs, const Point3D& point, Equation& u, Equation& v) {
     const double p[3]{point.x, point.y, point.z};
-    const auto row = [&](const double* matrix, int i) { return matrix[3 * i] * p[0] + matrix[3 * i + 1] * p[1] + matrix[3 * i + 2] * p[2]; };
+    const auto row = [&](const double* matrix, int i) {
+        return matrix[3 * i] * p[0] + matrix[3 * i + 1] * p[1] + matrix[3 * i + 2] * p[2];
+    };
     const double z = row(c.m, 2) + c.t[2], x = (row(c.m, 0) + c.t[0]) / z, y = (row(c.m, 1) + c.t[1]) / z;
-    const double s = x * x + y * y, radial = 1 + c.k[0] * s + c.k[1] * s * s + c.k[2] * s * s * s, slope = 2 * c.k[0] + 4 * c.k[1] * s + 6 * c.k[2] * s * s;
+    const double s = x * x + y * y, radial = 1 + c.k[0] * s + c.k[1] * s * s + c.k[2] * s * s * s,
+                 slope = 2 * c.k[0] + 4 * c.k[1] * s + 6 * c.k[2] * s * s;
     const double xx = c.f * (radial + slope * x * x), xy = c.f * slope * x * y, yy = c.f * (radial + slope * y * y);
     u.left = obs.x - (c.f * x * radial + c.principalX);
     v.left = obs.y - (c.f * y * radial + c.principalY);
@@ -100,13 +105,14 @@ void equationsOf(const Camera& c, const Obs& obs, const Point3D& point, Equation
 struct Inliers { std::vector<Obs> obs; std::vector<Point3D> points; };
 
 // What both resections share: the start from the robust pose, and its inliers. 0, or the failure to answer.
-double startResection(const std::vector<Obs>& obs, const std::vector<Point3D>& points, const std::vector<int>& flags, const double centre[3], const double rotation[9],
-                      Camera& camera, Inliers& inliers) {
+double startResection(const std::vector<Obs>& obs, const std::vector<Point3D>& points, const std::vector<int>& flags,
+                      const double centre[3], const double rotation[9], Camera& camera, Inliers& inliers) {
     const double phi = std::asin(rotation[6]), cosine = std::cos(phi);
     camera.angles[0] = std::atan2(-rotation[7] / cosine, rotation[8] / cosine);
     camera.angles[1] = phi;
     camera.angles[2] = std::atan2(-rotation[3] / cosine, rotation[0] / cosine);
-    for (int i = 0; i < 3; ++i) camera.t[i] = -(rotation[3 * i] * centre[0] + rotation[3 * i + 1] * centre[1] + rotation[3 * i + 2] * centre[2]);
+    for (int i = 0; i < 3; ++i)
+        camera.t[i] = -(rotation[3 * i] * centre[0] + rotation[3 * i + 1] * centre[1] + rotation[3 * i + 2] * centre[2]);
     for (size_t i = 0; i < obs.size(); ++i)
         if (flags[i]) { inliers.obs.push_back(obs[i]); inliers.points.push_back(points[i]); }
     if (inliers.obs.size() < fewestPoints) return failed;  // four of several hundred fit any pose
@@ -184,12 +190,14 @@ void poseFromProjection(double p[12], double k[9], double rotation[9], double tr
     }
 }
 
-bool FreeNetworkBuilder::computeInitials(std::vector<Obs>& obs, std::vector<Point3D>& points, double& focalLength, double* centre, double* rotation, int* inliers) {
+bool FreeNetworkBuilder::computeInitials(std::vector<Obs>& obs, std::vector<Point3D>& points, double& focalLength, double* centre,
+                                         double* rotation, int* inliers) {
     const size_t n = obs.size();
     if (n < fewestPoints) return false;
     double translation[3];
     const auto writeCentre = [&] {
-        for (int i = 0; i < 3; ++i) centre[i] = -(rotation[i] * translation[0] + rotation[3 + i] * translation[1] + rotation[6 + i] * translation[2]);
+        for (int i = 0; i < 3; ++i)
+            centre[i] = -(rotation[i] * translation[0] + rotation[3 + i] * translation[1] + rotation[6 + i] * translation[2]);
     };
     double model[12]{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0};
     if (focalLength != 0) {
@@ -230,11 +238,13 @@ bool FreeNetworkBuilder::computeInitials(std::vector<Obs>& obs, std::vector<Poin
     return true;
 }
 
-bool FreeNetworkBuilder::computeInitialsP3P(std::vector<Obs> obs, std::vector<Point3D> points, double focalLength, double* centre, double* rotation, int* inliers) {
+bool FreeNetworkBuilder::computeInitialsP3P(std::vector<Obs> obs, std::vector<Point3D> points, double focalLength, double* centre,
+                                            double* rotation, int* inliers) {
     return computeInitials(obs, points, focalLength, centre, rotation, inliers);
 }
 
-bool FreeNetworkBuilder::computeInitialsPnP(std::vector<Obs> obs, std::vector<Point3D> points, double& focalLength, double* centre, double* rotation, int* inliers) {
+bool FreeNetworkBuilder::computeInitialsPnP(std::vector<Obs> obs, std::vector<Point3D> points, double& focalLength, double* centre,
+                                            double* rotation, int* inliers) {
     if (obs.size() <= 6) return false;
     double m[13]{1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1};
     PnPEstimator estimator(&randomEngine, 6, 13, false);

@@ -56,8 +56,9 @@ void rotationMatrixDerivatives(const float v[3], double derivatives[27]) {
         const double unitCross[9]{0, -unit[2], unit[1], unit[2], 0, -unit[0], -unit[1], unit[0], 0};
         for (int row = 0; row < 3; ++row)
             for (int column = 0; column < 3; ++column)
-                derivatives[9 * i + 3 * row + column] = a0 * (row == column) + a1 * k[row] * k[column] + a2 * (unit[row] * k[column] + k[row] * unit[column])
-                                                      + a3 * cross[3 * row + column] + a4 * unitCross[3 * row + column];
+                derivatives[9 * i + 3 * row + column] = a0 * (row == column) + a1 * k[row] * k[column]
+                                                        + a2 * (unit[row] * k[column] + k[row] * unit[column])
+                                                        + a3 * cross[3 * row + column] + a4 * unitCross[3 * row + column];
     }
 }
 
@@ -90,12 +91,14 @@ bool setRotationFromMatrix(ExteriorOrientation& orientation, const double r[9]) 
 
 void rotationFromAngles(double omega, double phi, double kappa, double matrix[9]) {
     const auto [so, co, sp, cp, sk, ck] = Angles(omega, phi, kappa);
-    write(matrix, {cp * ck, so * sp * ck + co * sk, so * sk - co * sp * ck, -cp * sk, co * ck - so * sp * sk, co * sp * sk + so * ck, sp, -so * cp, co * cp});
+    write(matrix, {cp * ck, so * sp * ck + co * sk, so * sk - co * sp * ck, -cp * sk, co * ck - so * sp * sk, co * sp * sk + so * ck, sp,
+                   -so * cp, co * cp});
 }
 
 void rotationDerivativeOmega(double omega, double phi, double kappa, double matrix[9]) {
     const auto [so, co, sp, cp, sk, ck] = Angles(omega, phi, kappa);
-    write(matrix, {0, co * sp * ck - so * sk, co * sk + so * sp * ck, 0, -so * ck - co * sp * sk, co * ck - so * sp * sk, 0, -co * cp, -so * cp});
+    write(matrix,
+          {0, co * sp * ck - so * sk, co * sk + so * sp * ck, 0, -so * ck - co * sp * sk, co * ck - so * sp * sk, 0, -co * cp, -so * cp});
 }
 
 void rotationDerivativePhi(double omega, double phi, double kappa, double matrix[9]) {
@@ -105,7 +108,8 @@ void rotationDerivativePhi(double omega, double phi, double kappa, double matrix
 
 void rotationDerivativeKappa(double omega, double phi, double kappa, double matrix[9]) {
     const auto [so, co, sp, cp, sk, ck] = Angles(omega, phi, kappa);
-    write(matrix, {-cp * sk, co * ck - so * sp * sk, so * ck + co * sp * sk, -cp * ck, -co * sk - so * sp * ck, co * sp * ck - so * sk, 0, 0, 0});
+    write(matrix,
+          {-cp * sk, co * ck - so * sp * sk, so * ck + co * sp * sk, -cp * ck, -co * sk - so * sp * ck, co * sp * ck - so * sk, 0, 0, 0});
 }
 
 }

@@ -12,7 +12,8 @@ constexpr double arcSecond = 4.8481368e-6;
 
 // Light seems to come from a direction shifted by the satellite's speed across the line of sight, relative to the turning ground.
 void aberrate(const double velocity[3], const double direction[3], double distance, double sign, double out[3]) {
-    const double relative[3]{velocity[0] + distance * earthRotation * direction[1], velocity[1] - distance * earthRotation * direction[0], velocity[2]};
+    const double relative[3]{velocity[0] + distance * earthRotation * direction[1], velocity[1] - distance * earthRotation * direction[0],
+                             velocity[2]};
     const double along = getDotProduct(relative, direction, 3);
     for (int i = 0; i < 3; ++i) out[i] = direction[i] + sign * (relative[i] - along * direction[i]) * inverseLightSpeed;
     getUnitVector(out, out, 3);
@@ -71,7 +72,8 @@ void satBackSpeedAberratCorrectECF(const double position[3], const double veloci
 
 void SatAtmosphereCorrectVector(const double position[3], const double look[3], double out[3], int backward) {
     const double r = getDisVector(position, 3), length = getDisVector(look, 3);
-    const double offNadir = std::acos(std::clamp(-getDotProduct(position, look, 3) / (length * r), -1.0, 1.0));  // rounding lifts a nadir look above 1
+    // rounding lifts a nadir look above 1
+    const double offNadir = std::acos(std::clamp(-getDotProduct(position, look, 3) / (length * r), -1.0, 1.0));
     const double altitude = (r - earthRadius) * 0.001;
     const double refraction = std::tan(offNadir) * 0.00241 * altitude / (altitude * altitude - 6.0 * altitude + 250.0);
     const double sine = std::sin(offNadir - refraction);

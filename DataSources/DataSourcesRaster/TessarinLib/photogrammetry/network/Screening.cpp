@@ -6,7 +6,9 @@
 inline namespace tessarin {
 
 void FreeNetworkBuilder::findLargeResiduals(std::vector<Obs>& residualList, std::vector<int>& large) {
-    const auto ordinary = [&](const Obs& r) { return std::abs(double(r.x)) < config.maxResidual && std::abs(double(r.y)) < config.maxResidual; };
+    const auto ordinary = [&](const Obs& r) {
+        return std::abs(double(r.x)) < config.maxResidual && std::abs(double(r.y)) < config.maxResidual;
+    };
     double sum = 0, squares = 0;
     int64_t count = 0;
     for (const Obs& r : residualList) if (ordinary(r)) { sum += double(r.x) + double(r.y); ++count; }

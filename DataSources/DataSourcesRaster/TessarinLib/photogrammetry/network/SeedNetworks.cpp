@@ -24,7 +24,8 @@ struct Similarity { double scale, rotation[9], translation[3]; };
 
 Point3D carry(const Similarity& s, const Point3D& p) {
     const double* const r = s.rotation;
-    return {s.scale * (r[0] * p.x + r[1] * p.y + r[2] * p.z) + s.translation[0], s.scale * (r[3] * p.x + r[4] * p.y + r[5] * p.z) + s.translation[1],
+    return {s.scale * (r[0] * p.x + r[1] * p.y + r[2] * p.z) + s.translation[0],
+            s.scale * (r[3] * p.x + r[4] * p.y + r[5] * p.z) + s.translation[1],
             s.scale * (r[6] * p.x + r[7] * p.y + r[8] * p.z) + s.translation[2]};
 }
 
@@ -43,7 +44,8 @@ void carry(const Similarity& s, ExteriorOrientation& image) {
 
 }
 
-bool FreeNetworkBuilder::intersectTiePoint(int t, const OrientedImages& from, const std::vector<int>& slotOf, TiePointRays& rays, Point3D& point) {
+bool FreeNetworkBuilder::intersectTiePoint(int t, const OrientedImages& from, const std::vector<int>& slotOf, TiePointRays& rays,
+                                           Point3D& point) {
     rays = {};
     for (int o : tiePointObs[t]) {
         const int slot = slotOf[obsImage[o]];
@@ -55,7 +57,9 @@ bool FreeNetworkBuilder::intersectTiePoint(int t, const OrientedImages& from, co
         rays.slots.push_back(slot);
     }
     rays.residuals.resize(rays.obs.size());
-    return rays.obs.size() >= 2 && computeIntersection(int(rays.obs.size()), rays.obs.data(), rays.cameras.data(), rays.orientations.data(), point, rays.residuals.data());
+    return rays.obs.size() >= 2
+           && computeIntersection(int(rays.obs.size()), rays.obs.data(), rays.cameras.data(), rays.orientations.data(), point,
+                                  rays.residuals.data());
 }
 
 std::vector<int> FreeNetworkBuilder::slotsOf(const std::vector<int>& images) const {
@@ -68,7 +72,8 @@ std::vector<int> FreeNetworkBuilder::tiePointsSeenTwice(const std::vector<int>& 
     const std::vector<int> slots = slotsOf(images);
     std::vector<int> seen;
     for (int t = 0; t < numTiePoints; ++t)
-        if (std::count_if(tiePointImages[t].begin(), tiePointImages[t].end(), [&](int image) { return slots[image] >= 0; }) >= 2) seen.push_back(t);
+        if (std::count_if(tiePointImages[t].begin(), tiePointImages[t].end(), [&](int image) { return slots[image] >= 0; }) >= 2)
+            seen.push_back(t);
     return seen;
 }
 
@@ -90,7 +95,9 @@ bool FreeNetworkBuilder::alignBlock(const OrientedImages& group, OrientedImages&
         int k[3];
         ChoosePoints(int(target.size()), 3, k);
         Similarity s;
-        if (!absoluteOrientation({target[k[0]], target[k[1]], target[k[2]]}, {source[k[0]], source[k[1]], source[k[2]]}, s.scale, s.rotation, s.translation)) continue;
+        if (!absoluteOrientation({target[k[0]], target[k[1]], target[k[2]]}, {source[k[0]], source[k[1]], source[k[2]]}, s.scale,
+                                 s.rotation, s.translation))
+            continue;
         int count = 0;
         for (size_t i = 0; i < target.size(); ++i) {
             const Point3D p = carry(s, source[i]);
@@ -191,7 +198,8 @@ int FreeNetworkBuilder::BuildNetwork(int blockSize, ITrackCancel* tracker, Raste
     return takeLargest(mergeBlocks(mergeBlocks(std::move(blocks), true), false));
 }
 
-int FreeNetworkBuilder::joinFrames(const std::vector<std::vector<int>>& images, const std::vector<std::vector<ExteriorOrientation>>& orientations) {
+int FreeNetworkBuilder::joinFrames(const std::vector<std::vector<int>>& images,
+                                   const std::vector<std::vector<ExteriorOrientation>>& orientations) {
     std::vector<OrientedImages> blocks;
     for (size_t i = 0; i < images.size(); ++i)
         if (!images[i].empty()) blocks.push_back({images[i], orientations[i]});
@@ -199,7 +207,8 @@ int FreeNetworkBuilder::joinFrames(const std::vector<std::vector<int>>& images, 
 }
 
 int FreeNetworkBuilder::takeLargest(std::vector<OrientedImages> groups) {
-    const auto most = std::max_element(groups.begin(), groups.end(), [](const auto& a, const auto& b) { return a.images.size() < b.images.size(); });
+    const auto most = std::max_element(groups.begin(), groups.end(),
+                                       [](const auto& a, const auto& b) { return a.images.size() < b.images.size(); });
     imageInNetwork = most == groups.end() ? std::vector<int>() : std::move(most->images);
     imageOrientations = most == groups.end() ? std::vector<ExteriorOrientation>() : std::move(most->orientations);
     return int(imageInNetwork.size());

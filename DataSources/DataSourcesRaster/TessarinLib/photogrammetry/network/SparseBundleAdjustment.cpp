@@ -44,7 +44,8 @@ struct Priors {
 // Levenberg-Marquardt over cameras and points; each step solves the cameras first (the points are eliminated block by block).
 class SparseAdjustment {
 public:
-    SparseAdjustment(const std::vector<SeenPair>& pairs, const std::vector<double>& reference, const Priors& priors, std::vector<double> observed)
+    SparseAdjustment(const std::vector<SeenPair>& pairs, const std::vector<double>& reference, const Priors& priors,
+                     std::vector<double> observed)
         : pairs(pairs), reference(reference), priors(priors), observed(std::move(observed)) {}
 
     std::vector<CameraParameters> cameras;
@@ -57,7 +58,8 @@ public:
             linearise(residuals);
             if (count == 0) {
                 double largest = DBL_MIN;
-                for (size_t j = 0; j < cameras.size(); ++j) for (int k = 0; k < cameraSize; ++k) largest = std::max(largest, u[j * 81 + 10 * k]);
+                for (size_t j = 0; j < cameras.size(); ++j)
+                    for (int k = 0; k < cameraSize; ++k) largest = std::max(largest, u[j * 81 + 10 * k]);
                 for (size_t i = 0; i < points.size(); ++i) for (int k = 0; k < 3; ++k) largest = std::max(largest, v[i * 9 + 4 * k]);
                 mu = 0.001 * largest;
             }
@@ -98,21 +100,24 @@ private:
     static double relativeChange(const std::vector<double>& before, const std::vector<double>& now) {
         double largest = -999999.0;
         for (size_t k = 0; k < now.size(); ++k)
-            if (std::abs(now[k]) / unit >= epsilon || std::abs(before[k]) / unit >= epsilon) largest = std::max(largest, std::abs((before[k] - now[k]) / before[k]));
+            if (std::abs(now[k]) / unit >= epsilon || std::abs(before[k]) / unit >= epsilon)
+                largest = std::max(largest, std::abs((before[k] - now[k]) / before[k]));
         return largest;
     }
 
     struct Normalised { double x, y, z, r2, radial; };
     static Normalised normalise(const double r[9], const CameraParameters& c, const Point3D& p) {
         const double d[3]{p.x - c.centre[0], p.y - c.centre[1], p.z - c.centre[2]};
-        const double z = r[6] * d[0] + r[7] * d[1] + r[8] * d[2], x = (r[0] * d[0] + r[1] * d[1] + r[2] * d[2]) / z, y = (r[3] * d[0] + r[4] * d[1] + r[5] * d[2]) / z;
+        const double z = r[6] * d[0] + r[7] * d[1] + r[8] * d[2], x = (r[0] * d[0] + r[1] * d[1] + r[2] * d[2]) / z,
+                     y = (r[3] * d[0] + r[4] * d[1] + r[5] * d[2]) / z;
         const double r2 = x * x + y * y;
         return {x, y, z, r2, 1 + c.k1 * r2 + c.k2 * r2 * r2};
     }
 
     std::vector<double> residualsOf(const std::vector<CameraParameters>& trialCameras, const std::vector<Point3D>& trialPoints) const {
         std::vector<double> rotations(9 * trialCameras.size()), residuals(2 * pairs.size());
-        for (size_t j = 0; j < trialCameras.size(); ++j) applyRotationIncrement(reference.data() + 9 * j, trialCameras[j].turn, rotations.data() + 9 * j);
+        for (size_t j = 0; j < trialCameras.size(); ++j)
+            applyRotationIncrement(reference.data() + 9 * j, trialCameras[j].turn, rotations.data() + 9 * j);
         for (size_t n = 0; n < pairs.size(); ++n) {
             const CameraParameters& c = trialCameras[pairs[n].slot];
             const Normalised p = normalise(rotations.data() + 9 * size_t(pairs[n].slot), c, trialPoints[pairs[n].point]);
@@ -154,7 +159,8 @@ private:
             const CameraParameters& c = cameras[j];
             const double *const turned = rotations.data() + 36 * size_t(j), *const r = turned, f = c.focalLength;
             const Normalised p = normalise(r, c, points[i]);
-            const double slope = 2 * c.k1 + 4 * c.k2 * p.r2, xx = f * (p.radial + slope * p.x * p.x), xy = f * slope * p.x * p.y, yy = f * (p.radial + slope * p.y * p.y);
+            const double slope = 2 * c.k1 + 4 * c.k2 * p.r2, xx = f * (p.radial + slope * p.x * p.x), xy = f * slope * p.x * p.y,
+                         yy = f * (p.radial + slope * p.y * p.y);
             double a[2][cameraSize], b[2][3];
             for (int k = 0; k < 3; ++k) {
                 const double dx = (p.x * r[6 + k] - r[k]) / p.z, dy = (p.y * r[6 + k] - r[3 + k]) / p.z;
@@ -219,7 +225,8 @@ private:
                     for (size_t o = begin; o < end; ++o)
                         for (int l = 0; l < cameraSize; ++l) {
                             const double* const wo = w.data() + 27 * o + 3 * l;
-                            reduced(9 * pairs[n].slot + k, 9 * pairs[o].slot + l) -= yn[3 * k] * wo[0] + yn[3 * k + 1] * wo[1] + yn[3 * k + 2] * wo[2];
+                            reduced(9 * pairs[n].slot + k, 9 * pairs[o].slot + l) -= yn[3 * k] * wo[0] + yn[3 * k + 1] * wo[1]
+                                                                                     + yn[3 * k + 2] * wo[2];
                         }
                 }
             }
@@ -237,7 +244,8 @@ private:
         std::vector<double> remaining = gradientB;
         for (size_t n = 0; n < pairs.size(); ++n)
             for (int k = 0; k < cameraSize; ++k)
-                for (int l = 0; l < 3; ++l) remaining[3 * size_t(pairs[n].point) + l] -= w[27 * n + 3 * k + l] * step(9 * pairs[n].slot + k);
+                for (int l = 0; l < 3; ++l)
+                    remaining[3 * size_t(pairs[n].point) + l] -= w[27 * n + 3 * k + l] * step(9 * pairs[n].slot + k);
         for (size_t i = 0; i < points.size(); ++i) {
             const cv::Vec3d d = inverses[i] * cv::Vec3d(remaining.data() + 3 * i);
             trialPoints[i] = {points[i].x + d[0], points[i].y + d[1], points[i].z + d[2]};
@@ -255,8 +263,10 @@ private:
 
 }
 
-void FreeNetworkBuilder::runSparseBundleAdjustment(std::vector<InteriorOrientation>& networkCameras, std::vector<ExteriorOrientation>& images, std::vector<Point3D>& objectPoints,
-                                                   std::vector<Obs> observations, std::vector<int> observationImages, std::vector<int> observationPoints, std::vector<Obs>& residualList) {
+void FreeNetworkBuilder::runSparseBundleAdjustment(std::vector<InteriorOrientation>& networkCameras,
+                                                   std::vector<ExteriorOrientation>& images, std::vector<Point3D>& objectPoints,
+                                                   std::vector<Obs> observations, std::vector<int> observationImages,
+                                                   std::vector<int> observationPoints, std::vector<Obs>& residualList) {
     const int m = int(imageInNetwork.size());
     std::vector<SeenPair> pairs;
     for (size_t o = 0; o < observations.size(); ++o) pairs.push_back({observationPoints[o], observationImages[o], int(o)});
@@ -271,11 +281,16 @@ void FreeNetworkBuilder::runSparseBundleAdjustment(std::vector<InteriorOrientati
     }
     pairs.resize(kept);
     std::vector<double> observed;
-    for (const SeenPair& pair : pairs) observed.insert(observed.end(), {observations[pair.observation].x * unit, observations[pair.observation].y * unit});
+    for (const SeenPair& pair : pairs)
+        observed.insert(observed.end(), {observations[pair.observation].x * unit, observations[pair.observation].y * unit});
 
     std::vector<double> reference;
     constexpr double leastWeight = 0.0001;  // over flat ground nothing else holds the focal length
-    Priors priors{useCameraList, useDistortionPrior, {}, config.focalLengthWeight > 0 ? config.focalLengthWeight : leastWeight, config.distortionWeight};
+    Priors priors{useCameraList,
+                  useDistortionPrior,
+                  {},
+                  config.focalLengthWeight > 0 ? config.focalLengthWeight : leastWeight,
+                  config.distortionWeight};
     std::vector<CameraParameters> parameters;
     for (int j = 0; j < m; ++j) {
         const Point3D c = projectionCentre(images[j]);
@@ -303,5 +318,4 @@ void FreeNetworkBuilder::runSparseBundleAdjustment(std::vector<InteriorOrientati
     }
     objectPoints = std::move(adjustment.points);
 }
-
 }

@@ -46,13 +46,17 @@ struct SyntheticBlock {
             for (int k = 0; k < options.perStrip; ++k) {
                 ExteriorOrientation image;
                 double down[9], tilted[9], product[9]{};
-                rotationFromAngles(options.tilt * normal(random), options.tilt * normal(random), (s % 2 ? 3.0 : 0.0) + options.tilt * normal(random), tilted);
+                rotationFromAngles(options.tilt * normal(random), options.tilt * normal(random),
+                                   (s % 2 ? 3.0 : 0.0) + options.tilt * normal(random), tilted);
                 const double flip[9]{1, 0, 0, 0, -1, 0, 0, 0, -1};
                 std::copy_n(flip, 9, down);
-                for (int i = 0; i < 3; ++i) for (int j = 0; j < 3; ++j) for (int l = 0; l < 3; ++l) product[3 * i + j] += tilted[3 * i + l] * down[3 * l + j];
+                for (int i = 0; i < 3; ++i)
+                    for (int j = 0; j < 3; ++j)
+                        for (int l = 0; l < 3; ++l) product[3 * i + j] += tilted[3 * i + l] * down[3 * l + j];
                 clampRotation(product);
                 setRotationFromMatrix(image, product);
-                const Point3D centre{options.forward * k + 10 * normal(random), options.sideways * s + 10 * normal(random), options.height + 10 * normal(random)};
+                const Point3D centre{options.forward * k + 10 * normal(random), options.sideways * s + 10 * normal(random),
+                                     options.height + 10 * normal(random)};
                 setCentre(image, centre);
                 images.push_back(image);
                 centres.push_back(centre);
@@ -67,7 +71,8 @@ struct SyntheticBlock {
                     const Projected p = project(truth[imageCamera[i]], images[i], point);
                     if (std::abs(p.u) > options.halfFrame || std::abs(p.v) > options.halfFrame) continue;
                     Obs o{float(p.u + options.noise * normal(random)), float(p.v + options.noise * normal(random))};
-                    if (uniform(random) < options.wrong || i == options.stranger) o = {float(o.x + 300 * normal(random)), float(o.y + 300 * normal(random))};
+                    if (uniform(random) < options.wrong || i == options.stranger)
+                        o = {float(o.x + 300 * normal(random)), float(o.y + 300 * normal(random))};
                     obs.push_back(o);
                     obsImage.push_back(i);
                     obsTiePoint.push_back(numPoints());

@@ -6,7 +6,8 @@ inline namespace tessarin {
 
 namespace {
 
-void markInliers(std::mt19937_64* engine, const std::vector<Obs>& first, const std::vector<Obs>& second, std::vector<int>& mask, double threshold) {
+void markInliers(std::mt19937_64* engine, const std::vector<Obs>& first, const std::vector<Obs>& second, std::vector<int>& mask,
+                 double threshold) {
     constexpr int sampleSize = 8;
     FundamentalMatrixEstimator estimator(engine, sampleSize, 9, false);
     double model[9];
@@ -15,10 +16,10 @@ void markInliers(std::mt19937_64* engine, const std::vector<Obs>& first, const s
     const auto found = std::count(mask.begin(), mask.end(), 1);
     if (estimator.refineOnInliers(first, second, mask.data(), model, 10, sampleSize, threshold) < found) mask = ofSample;
 }
-
 }
 
-int32_t FreeNetworkBuilder::RANSACFilter(double threshold, std::vector<int>& rejectedTiePoints, ITrackCancel* tracker, RasterStatusHelper& status) {
+int32_t FreeNetworkBuilder::RANSACFilter(double threshold, std::vector<int>& rejectedTiePoints, ITrackCancel* tracker,
+                                         RasterStatusHelper& status) {
     constexpr size_t tooFew = 20;  // to tell good from bad
     for (int i = 0; i < numImages; ++i) {
         status.FirePosition(i);

@@ -48,7 +48,8 @@ void OwnAdjustment(benchmark::State& state) {
         a.run();
         state.PauseTiming();
         cost = 0;
-        for (int o = 0; o < a.nObservations; ++o) cost += double(a.obsResiduals[o].x) * a.obsResiduals[o].x + double(a.obsResiduals[o].y) * a.obsResiduals[o].y;
+        for (int o = 0; o < a.nObservations; ++o)
+            cost += double(a.obsResiduals[o].x) * a.obsResiduals[o].x + double(a.obsResiduals[o].y) * a.obsResiduals[o].y;
         state.ResumeTiming();
     }
     state.counters["observations"] = start().numObs();
@@ -75,14 +76,17 @@ void CeresIterativeSchur(benchmark::State& state) {
         state.PauseTiming();
         SyntheticBlock block = start();
         std::vector<std::array<double, 6>> images;
-        for (const ExteriorOrientation& e : block.images) images.push_back({e.translation[0], e.translation[1], e.translation[2], e.rotationVector[0], e.rotationVector[1], e.rotationVector[2]});
+        for (const ExteriorOrientation& e : block.images)
+            images.push_back(
+                {e.translation[0], e.translation[1], e.translation[2], e.rotationVector[0], e.rotationVector[1], e.rotationVector[2]});
         double camera[8]{3000};
         ceres::Problem problem;
         ceres::Solver::Options options;
         auto* ordering = new ceres::ParameterBlockOrdering;
         for (int o = 0; o < block.numObs(); ++o)
-            problem.AddResidualBlock(new ceres::AutoDiffCostFunction<Reprojection, 2, 6, 8, 3>(new Reprojection{block.obs[o].x, block.obs[o].y}), nullptr,
-                                     images[block.obsImage[o]].data(), camera, &block.points[block.obsTiePoint[o]].x);
+            problem.AddResidualBlock(new ceres::AutoDiffCostFunction<Reprojection, 2, 6, 8, 3>(
+                                         new Reprojection{block.obs[o].x, block.obs[o].y}),
+                                     nullptr, images[block.obsImage[o]].data(), camera, &block.points[block.obsTiePoint[o]].x);
         for (Point3D& p : block.points) ordering->AddElementToGroup(&p.x, 0);
         for (auto& image : images) ordering->AddElementToGroup(image.data(), 1);
         ordering->AddElementToGroup(camera, 1);
@@ -106,15 +110,21 @@ BENCHMARK(CeresIterativeSchur)->Unit(benchmark::kMillisecond);
 void ParallelBuild(benchmark::State& state) {
     SyntheticBlock block({.strips = int(state.range(0)) / 20, .perStrip = 20, .pointSpacing = 60});
     for (auto _ : state) {
-        FreeNetworkBuilderParallel builder(block.numImages(), block.numPoints(), block.numObs(), block.obs.data(), block.obsImage.data(), block.obsTiePoint.data(), block.imageCamera, true,
-                                           block.cameras, 4000, {});
+        FreeNetworkBuilderParallel builder(block.numImages(), block.numPoints(), block.numObs(), block.obs.data(), block.obsImage.data(),
+                                           block.obsTiePoint.data(), block.imageCamera, true, block.cameras, 4000, {});
         std::vector<int> leftOut;
         RasterStatusHelper status;
         state.counters["oriented"] = builder.BuildNetworkParallel(block.centres, 0, 20, leftOut, nullptr, status, false);
     }
 }
-BENCHMARK(ParallelBuild)->Arg(100)->Arg(500)->Arg(2000)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime()->Iterations(1);
-
+BENCHMARK(ParallelBuild)
+    ->Arg(100)
+    ->Arg(500)
+    ->Arg(2000)
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Iterations(1);
 }
 
 }

@@ -26,7 +26,8 @@ void growIslandsAboveThreshold(TwoDimIntArray& labels, Boxes& boxes, const TwoDi
     using Seeds = std::vector<std::pair<double, int32_t>>;  // brightness and place
     std::vector<Seeds> found(size_t((values.nj + rowsAtOnce - 1) / rowsAtOnce));
     inParallel(int64_t(found.size()), [&](int64_t part) {
-        const int64_t first = part * rowsAtOnce * values.ni, end = std::min(first + int64_t(rowsAtOnce) * values.ni, int64_t(values.size()));
+        const int64_t first = part * rowsAtOnce * values.ni,
+                      end = std::min(first + int64_t(rowsAtOnce) * values.ni, int64_t(values.size()));
         for (int64_t k = first; k < end; ++k)
             if (values[k] > threshold && mask[k] == validValue) found[size_t(part)].emplace_back(values[k], int32_t(k));
     });

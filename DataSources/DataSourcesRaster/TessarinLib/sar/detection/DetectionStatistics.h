@@ -52,7 +52,8 @@ TESSARIN_API int32_t findHistogramValley(const std::vector<int32_t>& counts, dou
 class SampleCollector {
 public:
     explicit SampleCollector(uint64_t candidates) : SampleCollector(candidates, candidates) {}
-    SampleCollector(uint64_t candidates, uint64_t here) : stride(1 + candidates / (1 << 22)) { values.reserve(here / stride + 1); }  // one of several
+    // one of several
+    SampleCollector(uint64_t candidates, uint64_t here) : stride(1 + candidates / (1 << 22)) { values.reserve(here / stride + 1); }
     void add(double value) {
         if (met++ % stride == 0) values.push_back(value);
     }

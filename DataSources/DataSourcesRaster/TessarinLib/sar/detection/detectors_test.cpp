@@ -107,7 +107,8 @@ TEST(Ships, AreWholeAndSeenInAllChannels) {
             for (const Patch& patch : k ? c.cross : c.same) channels[k].fillValuesInBox(patch.iFirst, patch.iEnd, 90, 95, 40, false);
         TwoDimCharArray mask(300, 200, 1);
         Boxes boxes;
-        metres10().doWork(channels, mask, 1, 0, {channels.size() == 2 ? std::vector<std::string>{"VV", "VH"} : std::vector<std::string>{"VV"}}, boxes);
+        metres10().doWork(channels, mask, 1, 0,
+                          {channels.size() == 2 ? std::vector<std::string>{"VV", "VH"} : std::vector<std::string>{"VV"}}, boxes);
         std::vector<std::pair<int32_t, int32_t>> found, expected;
         for (const auto& box : boxes)
             if (!box.empty()) found.emplace_back(box.iMin, box.iMax + 1);

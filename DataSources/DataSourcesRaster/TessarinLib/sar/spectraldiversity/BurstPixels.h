@@ -8,7 +8,8 @@ inline namespace tessarin {
 
 using ComplexPixels = cv::Mat_<cv::Vec2d>;  // real and imaginary part
 
-// Multiplied into the spectrum of `count` samples this delays them by `shift`. False for NaN, no samples, and a length below two reals a sample.
+// Multiplied into the spectrum of `count` samples this delays them by `shift`. False for NaN, no samples, and a length below two reals a
+// sample.
 bool makeShiftFactors(double shift, double* factors, uint64_t count, uint64_t length);
 // Complex values as pairs of reals, the first by the second.
 bool multiplySpectrum(double* spectrum, const double* factors, uint64_t reals);
@@ -16,7 +17,8 @@ bool multiplySpectrum(double* spectrum, const double* factors, uint64_t reals);
 // May be read by several threads.
 class BurstPixels {
 public:
-    // Throws std::invalid_argument when the raster is not the image. It loses its geodata transform: columns and rows are samples and lines.
+    // Throws std::invalid_argument when the raster is not the image. It loses its geodata transform: columns and rows are samples and
+    // lines.
     BurstPixels(IRaster* raster, const CplxRSDS1::SubswathInfoS1& swath);
 
     const CplxRSDS1::SubswathInfoS1& GetSwath() const { return *swath; }

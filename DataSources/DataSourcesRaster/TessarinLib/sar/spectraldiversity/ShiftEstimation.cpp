@@ -249,7 +249,8 @@ std::optional<WeightedShift> combineShifts(std::vector<WeightedShift> shifts, Sp
     if (method != SpectralDiversitySettings::MethodL2) {
         std::sort(shifts.begin(), shifts.end(), [](const auto& a, const auto& b) { return a.shift < b.shift; });
         double passed = 0;
-        const auto middle = std::find_if(shifts.begin(), shifts.end(), [&](const auto& one) { return (passed += one.weight) >= total / 2; });
+        const auto middle = std::find_if(shifts.begin(), shifts.end(),
+                                         [&](const auto& one) { return (passed += one.weight) >= total / 2; });
         const double median = middle->shift;
         if (method == SpectralDiversitySettings::MethodL1) return WeightedShift{median, total};
         std::erase_if(shifts, [&](const auto& one) { return std::abs(one.shift - median) > near; });

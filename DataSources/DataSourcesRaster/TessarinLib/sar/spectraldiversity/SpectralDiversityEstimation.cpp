@@ -105,8 +105,8 @@ const BurstPixels* SpectralDiversityOperator::pixelsOf(const CplxData& image) co
     return known.get();
 }
 
-std::unique_ptr<SpectralDiversityOperator::AzRnShiftData> SpectralDiversityOperator::CrossCorrelateDataPair(const CplxData& reference,
-                                                                                                           const CplxData& secondary) const {
+std::unique_ptr<SpectralDiversityOperator::AzRnShiftData> SpectralDiversityOperator::CrossCorrelateDataPair(
+    const CplxData& reference, const CplxData& secondary) const {
     const auto *first = pixelsOf(reference), *second = pixelsOf(secondary);
     if (links.empty() || !showsTheSame(reference, secondary) || !first || !second) return nullptr;
     const auto peaks = correlateBursts(*first, *second, settings);

@@ -71,7 +71,9 @@ bool SpectralDiversityOperator::CreateTargetProduct() {
 
 bool SpectralDiversityOperator::addTarget(const std::string& name, const CplxData& image) {
     Band &imaginary = *image.GetImaginaryBand(), &real = *image.GetRealBand();
-    const auto isUnit = [](const Band& band, const char* one, const char* other) { return band.GetUnit() == one || band.GetUnit() == other; };
+    const auto isUnit = [](const Band& band, const char* one, const char* other) {
+        return band.GetUnit() == one || band.GetUnit() == other;
+    };
     const std::string swath = imaginary.GetSwath(), polarization = imaginary.GetPolarization();
     const uint64_t lines = imaginary.GetNumOfLines(), samples = imaginary.GetNumOfSamples();
     if (lines != real.GetNumOfLines() || samples != real.GetNumOfSamples() || swath.empty() || swath != real.GetSwath() ||

@@ -1,4 +1,5 @@
-// Finds how far a complex Sentinel-1 image has to be moved to lie upon another one, to a thousandth of a line: by the overlaps of its bursts.
+// Finds how far a complex Sentinel-1 image has to be moved to lie upon another one, to a thousandth of a line: by the overlaps of its
+// bursts.
 #pragma once
 #include "sar/foundation/ImageTile.h"
 #include "sar/foundation/ImageTileStack.h"
@@ -56,7 +57,8 @@ public:
     double GetOverallAzimuthShift() const { return settings.azimuthShift; }
     double GetOverallRangeShift() const { return settings.rangeShift; }
     const std::map<std::string, AzimuthRangeOffsets>& GetOffsets() const { return offsets; }  // of each pair, such as "VV_IW1"
-    // Pairs of images that the shifts may be measured between. Images count by polarisation and sub-swath, a reference before its secondary.
+    // Pairs of images that the shifts may be measured between. Images count by polarisation and sub-swath, a reference before its
+    // secondary.
     const std::vector<std::pair<int64_t, int64_t>>& GetLinks() const { return links; }
 
     // By polarisation, sub-swath and role; no role stands for "reference".

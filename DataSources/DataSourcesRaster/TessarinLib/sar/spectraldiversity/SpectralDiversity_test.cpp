@@ -100,7 +100,8 @@ struct Made {
         ImageTile tile(&band, makeBlock(1, 2, 2, rstPixelF32).get(), {.fullTileWidth = 2, .fullTileHeight = 2});
         EXPECT_FALSE(made->ComputeTileStack({0, 0, 512, linesPerBurst}, {}));
         bool measured = true;
-        for (const auto& [x, y] : made->GetTileOrigins()) measured = measured && made->ComputeTileStack({x, y, 512, linesPerBurst}, {&tile});
+        for (const auto& [x, y] : made->GetTileOrigins())
+            measured = measured && made->ComputeTileStack({x, y, 512, linesPerBurst}, {&tile});
         return measured;
     }
 
@@ -193,7 +194,8 @@ TEST(SpectralDiversity, WeightsOfCoherence) {
         return Operator::WeightFunction::GetWeight(CplxRSD::WeightFunction(kind), coherence, 0.2, &ok);
     };
     bool ok = false;
-    for (const auto& [kind, coherence, expected] : {std::tuple(0, 0.25, 0.5), {1, 0.25, 0.25}, {2, 0.25, 1.}, {3, 0.25, 0.0625}, {2, 0.2, 0.}}) {
+    for (const auto& [kind, coherence, expected] :
+         {std::tuple(0, 0.25, 0.5), {1, 0.25, 0.25}, {2, 0.25, 1.}, {3, 0.25, 0.0625}, {2, 0.2, 0.}}) {
         EXPECT_EQ(weight(kind, coherence, ok), expected);
         EXPECT_TRUE(ok);
     }

@@ -106,7 +106,8 @@ CplxData::SLCImageMetadata::SLCImageMetadata(const CplxRSD* from, const std::str
     const double* a = centroid ? centroid->GetCoefficients(count) : nullptr;
     require(count >= 3);
     doppler = Doppler(a[0], a[1], a[2]);
-    require(Doppler::CheckConstantDopperFrequency(currentWindow, *doppler, twiceRangeSamplingRate, azimuthBandwidth, a[0], a[1], a[2], prf));
+    require(
+        Doppler::CheckConstantDopperFrequency(currentWindow, *doppler, twiceRangeSamplingRate, azimuthBandwidth, a[0], a[1], a[2], prf));
 
     firstLineTime = SARSysCnst::MJD::DateTimeStringToNumberOfSeconds(rsd->GetFirstLineTime().c_str());
     dopplerTime = SARSysCnst::MJD::DateTimeStringToNumberOfSeconds(centroid->GetZeroDopplerTimeUTC().c_str());

@@ -42,7 +42,8 @@ bool CplxRSD::InitBands() {
     try {
         for (const std::string& polarization : rsd->GetPolarizationList()) {
             if (!SARUtil::IsValidPolarizationBand(polarization.c_str())) return false;
-            const std::string image = rsd->GetSwath() + "_" + polarization + "_" + rsd->GetDatasetIdentifier() + "_" + start.substr(0, dateEnd);
+            const std::string image = rsd->GetSwath() + "_" + polarization + "_" + rsd->GetDatasetIdentifier() + "_"
+                                      + start.substr(0, dateEnd);
             const auto makeBand = [&](const std::string& prefix, const char* unit) {
                 return std::make_unique<Band>(
                     SARBandDescription{

@@ -55,7 +55,8 @@ bool copyTiePoints(const RSD& rsd, CplxRSDS1::SubswathInfoS1& swath) {
                                               {rsd.GetTiePointGridSlantRangeTime(), &swath.tiePointSlantRangeTimes, oneWaySeconds}}) {
         if (!grid || grid->GetValues().size() != rows * columns) return false;
         *table = {allRows, columns, NAN};
-        std::transform(grid->GetValues().begin(), grid->GetValues().end(), (*table)[0], [&, factor = factor](double v) { return v * factor; });
+        std::transform(grid->GetValues().begin(), grid->GetValues().end(), (*table)[0],
+                       [&, factor = factor](double v) { return v * factor; });
         for (size_t row = rows; row < allRows && rows >= 2; ++row)
             for (size_t column = 0; column < columns; ++column)
                 (*table)[row][column] = std::lerp((*table)[rows - 2][column], (*table)[rows - 1][column], double(row - (rows - 2)));

@@ -24,8 +24,12 @@ public:
         bool SetAzimuthTime(const std::string& utc) { return !utc.empty() && (azimuthTime = utc, azimuthTimeMJD = NAN, true); }
         bool SetByteOffset(int64_t bytes) { return byteOffset = bytes, true; }
         bool SetSensingTime(const std::string& utc) { return !utc.empty() && (sensingTime = utc, true); }
-        bool SetFirstValidSamples(const std::vector<int>& list) { return !list.empty() && (firstValid.assign(list.begin(), list.end()), true); }
-        bool SetLastValidSamples(const std::vector<int>& list) { return !list.empty() && (lastValid.assign(list.begin(), list.end()), true); }
+        bool SetFirstValidSamples(const std::vector<int>& list) {
+            return !list.empty() && (firstValid.assign(list.begin(), list.end()), true);
+        }
+        bool SetLastValidSamples(const std::vector<int>& list) {
+            return !list.empty() && (lastValid.assign(list.begin(), list.end()), true);
+        }
         bool SetFirstAndLastValidSamples(const std::vector<int>& first, const std::vector<int>& last) {
             return first.size() == last.size() && SetFirstValidSamples(first) && SetLastValidSamples(last);
         }

@@ -29,7 +29,9 @@ HRESULT CopySupportData(IUnknown* source, IUnknown* target) {
     ComPtr<IRadarSupportData> from, to;
     ComPtr<IStringArray> names;
     int32_t count = 0;
-    if (FAILED(FindSupportData(source, &from)) || !from || FAILED(from->GetPropertyNames(&names)) || !names || FAILED(names->get_Count(&count)) || count == 0) return S_FALSE;
+    if (FAILED(FindSupportData(source, &from)) || !from || FAILED(from->GetPropertyNames(&names)) || !names
+        || FAILED(names->get_Count(&count)) || count == 0)
+        return S_FALSE;
     if (FAILED(ConstructSupportData(target, &to)) || !to) return S_FALSE;
     HRESULT result = S_OK;
     for (int32_t i = 0; i < count; ++i) {

@@ -147,8 +147,8 @@ public:
     double GetLineTimeIntervalMJD() const { return lineTimeIntervalMJD; }
     double GetLineTimeIntervalMJDInverse() const { return lineTimeIntervalMJDInverse; }
     double GetAzimuthTimeIntervalSeconds() const { return azimuthTimeIntervalSeconds; }
-    // Some images hold bursts one below the other, whose times overlap. Line and time where the burst that holds a line begins; those of the
-    // image when it has no bursts.
+    // Some images hold bursts one below the other, whose times overlap. Line and time where the burst that holds a line begins; those of
+    // the image when it has no bursts.
     std::pair<int64_t, double> GetBurstStart(int64_t line) const;
     int64_t GetLinesPerBurst() const { return burstTimes.empty() ? 0 : linesPerBurst; }
 

@@ -27,7 +27,8 @@ public:
     }
     double Project(double share, int64_t row, int64_t column) const {
         if (!detected) return share;
-        const double angle = tiePoints ? tiePoints->GetPixelValue(size_t(firstRow + row), size_t(firstColumn + column)) : angles[row][column];
+        const double angle = tiePoints ? tiePoints->GetPixelValue(size_t(firstRow + row), size_t(firstColumn + column))
+                                       : angles[row][column];
         return share / std::sin(angle * 0.017453292519943295);
     }
 

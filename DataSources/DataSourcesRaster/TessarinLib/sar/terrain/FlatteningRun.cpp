@@ -225,8 +225,8 @@ bool RadiometricTerrainFlatteningOperator::ComputeTile(const float* pixels, int3
     if (!(std::abs(x) < 1e9 && std::abs(y) < 1e9)) return false;
     const auto codes = products && !products->empty() ? *products : std::vector{SARSysCnst::ProductGamma0};
     const auto wants = [&](SARSysCnst::SARProductCode code) { return std::find(codes.begin(), codes.end(), code) != codes.end(); };
-    if (!AcceptableRequestedSARProducts(codes) || wants(SARSysCnst::ProductForeshorteningRatio) || wants(SARSysCnst::ProductIncidentAngle) ||
-        wants(SARSysCnst::ProductLookAngle) || wants(SARSysCnst::ProductTerrainSlope))
+    if (!AcceptableRequestedSARProducts(codes) || wants(SARSysCnst::ProductForeshorteningRatio) || wants(SARSysCnst::ProductIncidentAngle)
+        || wants(SARSysCnst::ProductLookAngle) || wants(SARSysCnst::ProductTerrainSlope))
         return false;
 
     const TileWindow block{int32_t(std::lround(y)), int32_t(std::lround(x)), rows, columns};
@@ -241,7 +241,8 @@ bool RadiometricTerrainFlatteningOperator::ComputeTile(const float* pixels, int3
     geometry.referenceIncidenceAngleGrid = {inside.rows, inside.columns, NAN};
     if (!simulate(inside, geometry)) return false;
     auto gamma0 = OutputNormalizedImage(scene, pixels, geometry.illuminatedArea, geometry.referenceIncidenceAngleGrid, block);
-    auto surface = sigma0 ? OutputNormalizedImage(scene, pixels, geometry.sigma0Area, geometry.referenceIncidenceAngleGrid, block) : nullptr;
+    auto surface = sigma0 ? OutputNormalizedImage(scene, pixels, geometry.sigma0Area, geometry.referenceIncidenceAngleGrid, block)
+                          : nullptr;
     if (!gamma0 || (sigma0 && !surface)) return false;
     results.reserve(3);
     results.emplace_back(SARSysCnst::ProductGamma0, gamma0.release());

@@ -96,10 +96,11 @@ TESSARIN_API std::optional<OverlapPercentage> ComputeTileOverlapPercentage(const
 // What the terrain of a tile shows to the radar, for images that lie on the ellipsoid, on the terrain, and in radar geometry. Where no
 // heights reach, areas and angles are the output's NoData value. False, or an exception, when a tile can't be simulated; false when the
 // operation is cancelled.
-TESSARIN_API bool IntegrateDEMellipse(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins, TileGeometry& geometry);
+TESSARIN_API bool IntegrateDEMellipse(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins,
+                                      TileGeometry& geometry);
 TESSARIN_API bool IntegrateDEMortho(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins, TileGeometry& geometry);
-TESSARIN_API bool IntegrateDEMinterp(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins, TileGeometry& geometry);
-
+TESSARIN_API bool IntegrateDEMinterp(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins,
+                                     TileGeometry& geometry);
 }
 
 }

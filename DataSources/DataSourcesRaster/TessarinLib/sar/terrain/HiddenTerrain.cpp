@@ -103,7 +103,8 @@ bool extendLayoverAndShadowGeometry(Grid<Node>& nodes) {
         }
         return S_OK;
     });
-    for (Node& node : nodes) node.flags = int8_t((node.flags | node.flags >> marks) & (ShadowNode | LayoverNode | FacingNode | ComputedNode));
+    for (Node& node : nodes)
+        node.flags = int8_t((node.flags | node.flags >> marks) & (ShadowNode | LayoverNode | FacingNode | ComputedNode));
     return result >= 0;
 }
 

@@ -17,7 +17,8 @@ struct ImagePosition {
 TESSARIN_API bool findInImage(const RSD& rsd, double height, double latitude, double longitude, ImagePosition& position);
 // When the satellite passed a point, and how far away; all but the column.
 bool findPassage(const RSD& rsd, const PosVector& ground, ImagePosition& position);
-// The place of a given height over the ellipsoid that a pixel shows. False, and NaN, without an orbit, or when the range misses that height.
+// The place of a given height over the ellipsoid that a pixel shows. False, and NaN, without an orbit, or when the range misses that
+// height.
 TESSARIN_API bool findOnGround(const RSD& rsd, double line, double column, double height, double& latitude, double& longitude);
 // The same for a line that counts on from those of the burst which holds `burstLine`.
 bool findOnGround(const RSD& rsd, int64_t burstLine, double line, double column, double height, double& latitude, double& longitude);

@@ -20,7 +20,12 @@ bool canIntegrate(const Scene& scene, const TileWindow& window, SARSysCnst::Data
 }
 
 PointNet groundNet(const MapImage& image, const TileWindow& window) {
-    return {double(window.firstColumn), double(window.firstRow), double(knot), double(knot), window.columns / knot + 1, window.rows / knot + 1,
+    return {double(window.firstColumn),
+            double(window.firstRow),
+            double(knot),
+            double(knot),
+            window.columns / knot + 1,
+            window.rows / knot + 1,
             [&](std::vector<WKSPoint>& points) {
                 image.toGround(points);
                 for (WKSPoint& point : points) point.x += 360 * std::round((points[0].x - point.x) / 360);  // in one piece
@@ -30,7 +35,8 @@ PointNet groundNet(const MapImage& image, const TileWindow& window) {
 GeographicBox boxOf(const PointNet& ground, const TileWindow& window) {
     GeographicBox box;
     for (int64_t row = 0; row <= window.rows; row += std::min<int64_t>(knot, std::max<int64_t>(window.rows - row, 1)))
-        for (int64_t column = 0; column <= window.columns; column += std::min<int64_t>(knot, std::max<int64_t>(window.columns - column, 1))) {
+        for (int64_t column = 0; column <= window.columns;
+             column += std::min<int64_t>(knot, std::max<int64_t>(window.columns - column, 1))) {
             const WKSPoint point = ground.at(window.firstColumn + double(column), window.firstRow + double(row));
             if (std::isfinite(point.x + point.y)) box.add(point.y, point.x);
         }

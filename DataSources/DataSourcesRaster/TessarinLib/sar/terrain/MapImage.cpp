@@ -38,8 +38,9 @@ MapImage::MapImage(const RSD& rsd) {
 void MapImage::project(std::vector<WKSPoint>& points, ISpatialReference* from, ISpatialReference* to) const {
     const auto projector = createObject<IPointProjector>(CLSID_PointProjector);
     int32_t projected = 0;
-    if (!projector || FAILED(projector->Project(int32_t(points.size()), points.data(), from, to, &projected, norvTransformForward, nullptr, 4,
-                                                VARIANT_FALSE)))
+    if (!projector
+        || FAILED(projector->Project(int32_t(points.size()), points.data(), from, to, &projected, norvTransformForward, nullptr, 4,
+                                     VARIANT_FALSE)))
         throw std::runtime_error("The image's map can't be read.");
 }
 

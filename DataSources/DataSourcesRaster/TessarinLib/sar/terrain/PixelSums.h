@@ -24,7 +24,11 @@ struct PixelSum {
     bool reached() const { return weight > 0; }
     MaskClass maskClass() const {  // without a look at areas
         const bool shadow = flags & ShadowNode, layover = flags & LayoverNode;
-        return shadow && layover ? LayoverAndShadow : shadow ? Shadow : layover ? Layover : flags & FacingNode ? Foreshortened : NotDistorted;
+        return shadow && layover    ? LayoverAndShadow
+               : shadow             ? Shadow
+               : layover            ? Layover
+               : flags & FacingNode ? Foreshortened
+                                    : NotDistorted;
     }
 };
 

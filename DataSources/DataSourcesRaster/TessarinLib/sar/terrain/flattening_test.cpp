@@ -205,7 +205,8 @@ TEST(Flattening, BurstsCountTheirOwnLines) {
     const TileGeometry burst = integrate(sceneOf(inBursts, 100), {150, 0, 150, 200});
     for (int32_t row = 0; row < 150; ++row)
         for (int32_t column = 0; column < 200; ++column)
-            ASSERT_NEAR(burst.illuminatedArea[row][column], expected.illuminatedArea[row][column], 0.1) << row << ' ' << column;  // the last digit of a date
+            // the last digit of a date
+            ASSERT_NEAR(burst.illuminatedArea[row][column], expected.illuminatedArea[row][column], 0.1) << row << ' ' << column;
 
     for (const auto& [line, found] : {std::pair(20, 20), {140, 140}, {200, 230}}) {
         double latitude = 0, longitude = 0;

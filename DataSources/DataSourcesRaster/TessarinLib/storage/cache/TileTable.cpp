@@ -75,7 +75,9 @@ int32_t TileTable::recordOf(int32_t row, int32_t column) const {
     return down >= 0 && right >= 0 && down < tilesPerSide && right < tilesPerSide ? GetMetaOffset(row, column) : 0;
 }
 
-int32_t TileTable::lengthOf(int32_t row, int32_t column) const { return recordFile ? recordFile->GetRecordLength(recordOf(row, column)) : 0; }
+int32_t TileTable::lengthOf(int32_t row, int32_t column) const {
+    return recordFile ? recordFile->GetRecordLength(recordOf(row, column)) : 0;
+}
 
 HRESULT TileTable::InsertTile(int32_t row, int32_t column, IStream* tile) {
     if (!tile) return E_POINTER;

@@ -17,7 +17,8 @@ TESSARIN_API String GetLockFile(const String& folder, int32_t row, int32_t colum
 // Readers see what a writer stores while they are open. One thread at a time.
 class TESSARIN_API TileTable {
 public:
-    TileTable(int32_t rowOrigin, int32_t colOrigin, uint32_t tilesPerSide) : colOrigin(colOrigin), rowOrigin(rowOrigin), tilesPerSide(tilesPerSide) {}
+    TileTable(int32_t rowOrigin, int32_t colOrigin, uint32_t tilesPerSide)
+        : colOrigin(colOrigin), rowOrigin(rowOrigin), tilesPerSide(tilesPerSide) {}
     virtual ~TileTable();
     TileTable(const TileTable&) = delete;  // two owners of one lock and one file
     TileTable& operator=(const TileTable&) = delete;

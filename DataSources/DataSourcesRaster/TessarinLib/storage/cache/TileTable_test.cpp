@@ -138,7 +138,8 @@ TEST_F(TileCache, OpensAddressesAndConnections) {
     table.Close();
     std::ifstream file(folder / "R0080C0100.bundle", std::ios::binary);
     const std::string content((std::istreambuf_iterator<char>(file)), {});
-    const WebServer server([&](const std::string& request) { return request.find("/R0080C0100.bundle") == std::string::npos ? "" : content; });
+    const WebServer server(
+        [&](const std::string& request) { return request.find("/R0080C0100.bundle") == std::string::npos ? "" : content; });
     std::ofstream(folder / "store.ywq") << R"({"root": "/vsis3/tiles", "options": {"AWS_S3_ENDPOINT": ")" << server.Host()
                                         << R"(", "AWS_HTTPS": "NO", "AWS_VIRTUAL_HOSTING": "FALSE", "AWS_NO_SIGN_REQUEST": "YES"}})";
     for (const std::string& place : {server.Address(), (folder / "store.ywq").string()}) {

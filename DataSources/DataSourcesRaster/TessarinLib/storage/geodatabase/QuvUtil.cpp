@@ -15,10 +15,21 @@ constexpr Run runs[] = {
     {-22, -22, 0x80041518}, {-21, -7, 0x80041516}, {-6, -1, 0x80041506}, {0, 0, 0}};
 
 struct DbmsKind { const wchar_t* name; int32_t id; const char* driver; };
-constexpr DbmsKind kinds[] = {
-    {L"Informix", 3, nullptr}, {L"Oracle", 4, nullptr}, {L"DB2", 1, nullptr}, {L"DB2 for z/OS", 2, nullptr}, {L"Application Server", 0, nullptr},
-    {L"SQL Server", 6, nullptr}, {L"PostgreSQL", 5, nullptr}, {L"Teradata", 8, nullptr}, {L"SQLite", 9, nullptr}, {L"SAP HANA", 10, "Hana"},
-    {L"ALTIBASE", 11, "ALTIBASE"}, {L"Dameng", 12, "DAMENG"}, {L"BigQuery", 13, "BIGQUERY"}, {L"Redshift", 14, "REDSHIFT"}, {L"Snowflake", 15, "SNOWFLAKE"}};
+constexpr DbmsKind kinds[] = {{L"Informix", 3, nullptr},
+                              {L"Oracle", 4, nullptr},
+                              {L"DB2", 1, nullptr},
+                              {L"DB2 for z/OS", 2, nullptr},
+                              {L"Application Server", 0, nullptr},
+                              {L"SQL Server", 6, nullptr},
+                              {L"PostgreSQL", 5, nullptr},
+                              {L"Teradata", 8, nullptr},
+                              {L"SQLite", 9, nullptr},
+                              {L"SAP HANA", 10, "Hana"},
+                              {L"ALTIBASE", 11, "ALTIBASE"},
+                              {L"Dameng", 12, "DAMENG"},
+                              {L"BigQuery", 13, "BIGQUERY"},
+                              {L"Redshift", 14, "REDSHIFT"},
+                              {L"Snowflake", 15, "SNOWFLAKE"}};
 
 template <class Test> const DbmsKind* findKind(Test test) {
     const auto found = std::find_if(std::begin(kinds), std::end(kinds), test);
@@ -37,7 +48,8 @@ HRESULT QuvUtil::QuvErrorToHResult(int32_t engineCode) {
 
 BString QuvUtil::FormatErrorMessage(int32_t engineCode, const quv::QV_EXT_ERROR& extended, const wchar_t* extra) {
     String text = quv::QV_error_get_stringW(engineCode);
-    const String first = lengthLimited(extended.message1, std::size(extended.message1)), second = lengthLimited(extended.message2, std::size(extended.message2));
+    const String first = lengthLimited(extended.message1, std::size(extended.message1)),
+                 second = lengthLimited(extended.message2, std::size(extended.message2));
     if (!first.IsEmpty() || !second.IsEmpty()) text += L" [" + first + (first.IsEmpty() || second.IsEmpty() ? L"" : L"::") + second + L"]";
     if (extra && *extra) text += L" [" + String(extra) + L"]";
     return BString(text);

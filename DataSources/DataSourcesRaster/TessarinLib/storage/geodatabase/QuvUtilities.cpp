@@ -11,7 +11,8 @@ enum DbmsKind : int32_t { SqlServer = 3, PostgreSql = 5 };  // as workspaces ans
 bool isPlainName(std::wstring_view name) {
     constexpr size_t longest = 128;
     const auto isPart = [](wchar_t c) { return IsWordCharacter(c) || c == L'_' || c == L'$' || c == L'#'; };
-    return !name.empty() && name.size() <= longest && !(name[0] >= L'0' && name[0] <= L'9') && std::all_of(name.begin(), name.end(), isPart);
+    return !name.empty() && name.size() <= longest && !(name[0] >= L'0' && name[0] <= L'9')
+           && std::all_of(name.begin(), name.end(), isPart);
 }
 // "TABLE" or "SCHEMA.TABLE"
 bool isTableName(std::wstring_view name) {
@@ -31,7 +32,8 @@ struct KeywordList {
 };
 
 bool isEngineColumn(const wchar_t* name) {
-    constexpr const wchar_t* names[] = {L"FID", L"AREA", L"LEN", L"POINTS", L"NUMOFPTS", L"ENTITY", L"EMINX", L"EMINY", L"EMAXX", L"EMAXY", L"EMINZ", L"EMAXZ", L"MIN_MEASURE", L"MAX_MEASURE"};
+    constexpr const wchar_t* names[] = {L"FID",   L"AREA",  L"LEN",   L"POINTS", L"NUMOFPTS", L"ENTITY",      L"EMINX",
+                                        L"EMINY", L"EMAXX", L"EMAXY", L"EMINZ",  L"EMAXZ",    L"MIN_MEASURE", L"MAX_MEASURE"};
     return std::any_of(std::begin(names), std::end(names), [&](const wchar_t* own) { return CompareNoCase(own, name) == 0; });
 }
 
@@ -68,16 +70,19 @@ HRESULT QuvUtilities::GetRasterStorage(IWorkspace* workspace, wchar_t* keyword, 
         if (quv::QV_dbtune_get_listW(connection, key.c_str(), L"RASTER_STORAGE", &list.keywords, &list.count) != 0) {
             int32_t kind = 0;
             const auto dbms = query<IDbmsKind>(workspace);
-            if (dbms && SUCCEEDED(dbms->get_DbmsKind(&kind))) *storage = kind == 1 || kind == SqlServer || kind == PostgreSql ? RasterBlob : Binary;
+            if (dbms && SUCCEEDED(dbms->get_DbmsKind(&kind)))
+                *storage = kind == 1 || kind == SqlServer || kind == PostgreSql ? RasterBlob : Binary;
             return S_OK;
         }
         if (list.count < 1 || !list.keywords) return S_OK;
         quv::QV_DBTUNE_PARAMETERINFO** parameters = nullptr;
         int32_t count = 0;
-        if (const int32_t code = quv::QV_dbtunekeywordinfo_get_parameters(list.keywords[0], &parameters, &count)) return QuvUtil::ChainQuvError(connection, code, IEngineConnection::iid);
+        if (const int32_t code = quv::QV_dbtunekeywordinfo_get_parameters(list.keywords[0], &parameters, &count))
+            return QuvUtil::ChainQuvError(connection, code, IEngineConnection::iid);
         if (count < 1 || !parameters) return S_OK;
         std::vector<wchar_t> value(longestValue + 1);
-        if (const int32_t code = quv::QV_dbtuneparameterinfo_get_valueW(parameters[0], value.data())) return QuvUtil::ChainQuvError(connection, code, IEngineConnection::iid);
+        if (const int32_t code = quv::QV_dbtuneparameterinfo_get_valueW(parameters[0], value.data()))
+            return QuvUtil::ChainQuvError(connection, code, IEngineConnection::iid);
         value[longestValue] = 0;
         constexpr const wchar_t* names[] = {L"rasterblob", L"st_raster", L"blob", L"binary", L"sdo_georaster"};
         for (int32_t i = 0; i < int32_t(std::size(names)); ++i)
@@ -99,9 +104,11 @@ HRESULT QuvUtilities::SetBlobStorageOutOfRow(IWorkspace* workspace, wchar_t* tab
             name.MakeLower();
             name.Replace(L".", L"\".\"");
             for (const wchar_t* column : {L"uri", L"raster"})
-                RETURN_IF_FAILED(workspace->ExecuteSQL(BString(L"ALTER TABLE \"" + name + L"\" ALTER COLUMN \"" + column + L"\" SET STORAGE EXTERNAL")));
+                RETURN_IF_FAILED(
+                    workspace->ExecuteSQL(BString(L"ALTER TABLE \"" + name + L"\" ALTER COLUMN \"" + column + L"\" SET STORAGE EXTERNAL")));
         }
-        if (kind == SqlServer) return workspace->ExecuteSQL(BString(L"EXEC sp_tableoption N'" + String(table) + L"', 'large value types out of row', 1"));
+        if (kind == SqlServer)
+            return workspace->ExecuteSQL(BString(L"EXEC sp_tableoption N'" + String(table) + L"', 'large value types out of row', 1"));
         return S_OK;
     });
 }
@@ -130,14 +137,16 @@ HRESULT QuvUtilities::OpenRasterDataset(wchar_t* connection, wchar_t* name, IDat
                 rest.remove_prefix(std::min(rest.size(), item.size() + 1));
                 const size_t equals = item.find(L'=');  // a password may hold further ones
                 if (equals == item.npos) continue;
-                RETURN_IF_FAILED(properties->SetProperty(BString(std::wstring(item.substr(0, equals)).c_str()), Variant(std::wstring(item.substr(equals + 1)).c_str())));
+                RETURN_IF_FAILED(properties->SetProperty(BString(std::wstring(item.substr(0, equals)).c_str()),
+                                                         Variant(std::wstring(item.substr(equals + 1)).c_str())));
             }
             RETURN_IF_FAILED(HxCreateInstance(CLSID_QuvWorkspaceFactory, factory));
             RETURN_IF_FAILED(factory->Open(properties.get(), 0, &workspace));
         }
         ComPtr<IRasterDataset> opened;
         if (const auto rasters = query<IRasterWorkspace>(workspace)) RETURN_IF_FAILED(rasters->OpenRasterDataset(BString(name), &opened));
-        else if (const auto database = query<IGeodatabaseRasterWorkspace>(workspace)) RETURN_IF_FAILED(database->OpenRasterDataset(BString(name), &opened));
+        else if (const auto database = query<IGeodatabaseRasterWorkspace>(workspace))
+            RETURN_IF_FAILED(database->OpenRasterDataset(BString(name), &opened));
         else return E_NOINTERFACE;
         const auto result = query<IDataset>(opened);
         return result ? result.copyTo(dataset) : E_NOINTERFACE;

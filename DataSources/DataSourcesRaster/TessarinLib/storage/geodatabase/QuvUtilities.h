@@ -4,7 +4,8 @@
 
 inline namespace tessarin {
 
-// What raster modules ask of an enterprise geodatabase directly. Table and column names are checked before they get into a statement: E_INVALIDARG.
+// What raster modules ask of an enterprise geodatabase directly. Table and column names are checked before they get into a statement:
+// E_INVALIDARG.
 class TESSARIN_API QuvUtilities {
 public:
     enum enumQuvRasterStorage : int32_t { RasterBlob = 0, StRaster = 1, Blob = 2, Binary = 3, GeoRaster = 4 };

@@ -25,7 +25,8 @@ TEST(EngineErrors, AreTextsWithTheConnectionsOwnWords) {
 
 TEST(EngineErrors, ChainUp) {
     SetErrorInfo(0, nullptr);
-    for (const int32_t code : {-1, -42}) EXPECT_EQ(QuvUtil::ChainQuvError(nullptr, code, IWorkspace::iid), QuvUtil::QuvErrorToHResult(code));
+    for (const int32_t code : {-1, -42})
+        EXPECT_EQ(QuvUtil::ChainQuvError(nullptr, code, IWorkspace::iid), QuvUtil::QuvErrorToHResult(code));
     ComPtr<IErrorInfo> information;
     uint32_t count = 0;
     ASSERT_EQ(GetErrorInfo(0, &information), S_OK);
@@ -59,10 +60,13 @@ private:
 };
 
 TEST(EnterpriseRasters, AreStoredOutsideTheirRows) {
-    const struct { int32_t kind; QuvUtilities::enumQuvRasterStorage storage; const wchar_t* statements; } cases[] = {
-        {1, QuvUtilities::RasterBlob, L""}, {4, QuvUtilities::Binary, L""},
+    const struct { int32_t kind; QuvUtilities::enumQuvRasterStorage storage; const wchar_t* statements;
+    } cases[] = {
+        {1, QuvUtilities::RasterBlob, L""},
+        {4, QuvUtilities::Binary, L""},
         {3, QuvUtilities::RasterBlob, L"EXEC sp_tableoption N'Gis.Roads', 'large value types out of row', 1;"},
-        {5, QuvUtilities::RasterBlob, L"ALTER TABLE \"gis\".\"roads\" ALTER COLUMN \"uri\" SET STORAGE EXTERNAL;ALTER TABLE \"gis\".\"roads\" ALTER COLUMN \"raster\" SET STORAGE EXTERNAL;"}};
+        {5, QuvUtilities::RasterBlob,
+         L"ALTER TABLE \"gis\".\"roads\" ALTER COLUMN \"uri\" SET STORAGE EXTERNAL;ALTER TABLE \"gis\".\"roads\" ALTER COLUMN \"raster\" SET STORAGE EXTERNAL;"}};
     for (const auto& expected : cases) {
         auto workspace = makeObject<Enterprise>(expected.kind);
         auto storage = QuvUtilities::GeoRaster;
@@ -71,7 +75,8 @@ TEST(EnterpriseRasters, AreStoredOutsideTheirRows) {
         wchar_t table[] = L"Gis.Roads";
         EXPECT_EQ(QuvUtilities::SetBlobStorageOutOfRow(workspace.get(), table, nullptr), S_OK);
         EXPECT_EQ(workspace->statements, expected.statements) << expected.kind;
-        for (std::wstring bad : {L"a\" b", L"a'; DROP TABLE b --", L"a.b.c", L"", L".a", L"1a"}) EXPECT_EQ(QuvUtilities::SetBlobStorageOutOfRow(workspace.get(), bad.data(), nullptr), E_INVALIDARG);
+        for (std::wstring bad : {L"a\" b", L"a'; DROP TABLE b --", L"a.b.c", L"", L".a", L"1a"})
+            EXPECT_EQ(QuvUtilities::SetBlobStorageOutOfRow(workspace.get(), bad.data(), nullptr), E_INVALIDARG);
         EXPECT_EQ(workspace->statements, expected.statements);
     }
 }
@@ -81,7 +86,8 @@ TEST(EnterpriseRasters, UpdateTakesNumbersOnly) {
     wchar_t table[] = L"t", column[] = L"c", bad[] = L"c = 1, d", where[] = L"";
     EXPECT_EQ(QuvUtilities::Update(workspace.get(), table, column, where, Variant(L"text")), E_INVALIDARG);
     EXPECT_EQ(QuvUtilities::Update(workspace.get(), table, bad, where, Variant(1.0)), E_INVALIDARG);
-    EXPECT_EQ(QuvUtilities::Update(workspace.get(), table, column, where, Variant(int32_t(1))), QuvUtil::QuvErrorToHResult(-1));  // there is no engine here
+    // there is no engine here
+    EXPECT_EQ(QuvUtilities::Update(workspace.get(), table, column, where, Variant(int32_t(1))), QuvUtil::QuvErrorToHResult(-1));
 }
 
 }

@@ -22,7 +22,9 @@ TEST(FailingThreads, OfAWriterEndItAndLeaveTheRasterAsItWas) {
     write(*openRaster(store.workspace.get(), 1, true), before, 0.5, 299.5, false, {.levels = 1, .tile = 32});
     for (const int64_t allocations : {0, 1}) {
         const auto attribute = openRaster(store.workspace.get(), 1);
-        EXPECT_EQ(withPoorThreads(allocations, [&] { write(*attribute, after, -299.5, 599.5, true, {.levels = 1, .tile = 32}); }), E_OUTOFMEMORY) << allocations;
+        EXPECT_EQ(withPoorThreads(allocations, [&] { write(*attribute, after, -299.5, 599.5, true, {.levels = 1, .tile = 32}); }),
+                  E_OUTOFMEMORY)
+            << allocations;
         int32_t width, height, bands;
         attribute->getImageSize(width, height, bands);
         EXPECT_EQ(width, 300);

@@ -72,7 +72,8 @@ HRESULT EditVRK::cornerOf(int32_t row, int32_t column, ComPtr<IPnt>& corner) con
 }
 
 IPixelBlock* EditVRK::find(int32_t row, int32_t column) const {
-    const auto slot = std::find_if(cache.begin(), cache.end(), [&](const Slot& each) { return each.block && each.row == row && each.column == column; });
+    const auto slot = std::find_if(cache.begin(), cache.end(),
+                                   [&](const Slot& each) { return each.block && each.row == row && each.column == column; });
     return slot == cache.end() ? nullptr : slot->block.get();
 }
 

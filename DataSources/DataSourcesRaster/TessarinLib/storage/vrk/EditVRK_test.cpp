@@ -48,9 +48,13 @@ std::string read(EditVRK& editor, double x, int32_t width, rstPixelType type = r
 
 // The grid begins 100.4 or 100.5 cells left of the raster.
 TEST(EditVRK, TilesLieOnTheDatasetsGrid) {
-    const struct { double left, column; const char* tile; } cases[] = {{100.4, 411, "-100 "}, {100.4, 412, "412 "}, {100.5, 410, "-101 "}, {100.5, 411, "411 "}};
+    const struct {
+        double left, column;
+        const char* tile;
+    } cases[] = {{100.4, 411, "-100 "}, {100.4, 412, "412 "}, {100.5, 410, "-101 "}, {100.5, 411, "411 "}};
     for (const auto& [left, column, tile] : cases) {
-        const auto raster = makeObject<EditedRaster>(RasterSpec{.columns = 600, .rows = 1, .left = left, .bottom = -1, .value = [](int32_t, int32_t, int32_t) { return 1; }});
+        const auto raster = makeObject<EditedRaster>(
+            RasterSpec{.columns = 600, .rows = 1, .left = left, .bottom = -1, .value = [](int32_t, int32_t, int32_t) { return 1; }});
         EditVRK editor;
         ASSERT_EQ(editor.Init(rasterOf(raster), 512, 512), S_OK);
         EXPECT_EQ(write(editor, column, 7), S_OK);
@@ -79,7 +83,8 @@ TEST(EditVRK, KeepsEightTiles) {
 }
 
 TEST(EditVRK, NarrowBlocksLeaveTheirNeighboursAlone) {
-    const auto raster = makeObject<EditedRaster>(RasterSpec{.columns = 3, .rows = 1, .type = rstPixelF32, .values = {1000.5, 2, NAN}, .noData = -1, .bottom = -1});
+    const auto raster = makeObject<EditedRaster>(
+        RasterSpec{.columns = 3, .rows = 1, .type = rstPixelF32, .values = {1000.5, 2, NAN}, .noData = -1, .bottom = -1});
     {
         EditVRK editor;
         ASSERT_EQ(editor.Init(rasterOf(raster), 4, 4), S_OK);

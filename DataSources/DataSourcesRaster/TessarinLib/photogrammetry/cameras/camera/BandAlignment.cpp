@@ -67,7 +67,8 @@ private:
     static void putBack(Kept& kept) {
         if (const auto wrapper = query<IXformWrapper>(kept.band.xform)) wrapper->putref_Xform(kept.inner.get());
         kept.band.arguments->putref_GeodataXform(kept.band.xform.get());
-        if (const auto values = query<IRasterFunctionArguments>(kept.band.arguments)) values->PutValue(L"UseRasterXform"_bstr, kept.usesOwn);
+        if (const auto values = query<IRasterFunctionArguments>(kept.band.arguments))
+            values->PutValue(L"UseRasterXform"_bstr, kept.usesOwn);
         kept.band.refresh();
     }
     std::vector<Kept> bands;

@@ -16,17 +16,29 @@ constexpr WKSPoint lensOffsets[]{{0, 0}, {7, 4}, {-12, 9}, {5, -14}};  // pixels
 // What the camera writes: one file a band, all with the place where it was.
 void writeBand(const std::filesystem::path& path, size_t band) {
     const auto [right, down] = lensOffsets[band];
-    makeFile(path, {.columns = wide, .rows = high, .type = rstPixelU16, .left = -0.5, .bottom = 0.5 - high, .value = [=](int32_t column, int32_t row, int32_t) {
+    makeFile(path, {.columns = wide,
+                    .rows = high,
+                    .type = rstPixelU16,
+                    .left = -0.5,
+                    .bottom = 0.5 - high,
+                    .value = [=](int32_t column, int32_t row, int32_t) {
                         const double seen = groundTexture(column - right, row - down, 9);
                         return std::round(band % 2 ? 40000 - 20000 * seen : 5000 + 30000 * seen);
                     }});
-    const auto rational = [](uint16_t tag, std::vector<double> values) { return TiffTag{.tag = tag, .type = TiffTag::Rational, .numbers = values}; };
+    const auto rational = [](uint16_t tag, std::vector<double> values) {
+        return TiffTag{.tag = tag, .type = TiffTag::Rational, .numbers = values};
+    };
     const auto number = [](uint16_t tag, double value) { return TiffTag{.tag = tag, .type = TiffTag::Short, .numbers = {value}}; };
     addTiffTags(path, {{.tag = 271, .text = "MicaSense"},
                        {.tag = 272, .text = "RedEdge-M"},
-                       {.tag = 34665, .folder = {rational(37386, {5.5}), rational(41486, {266.666667}), rational(41487, {266.666667}), number(41488, 4)}},
-                       {.tag = 34853, .folder = {{.tag = 1, .text = "N"}, rational(2, {47, 30, 0}), {.tag = 3, .text = "E"},
-                                                 rational(4, {8, 15, 0}), rational(6, {120})}}});
+                       {.tag = 34665,
+                        .folder = {rational(37386, {5.5}), rational(41486, {266.666667}), rational(41487, {266.666667}), number(41488, 4)}},
+                       {.tag = 34853,
+                        .folder = {{.tag = 1, .text = "N"},
+                                   rational(2, {47, 30, 0}),
+                                   {.tag = 3, .text = "E"},
+                                   rational(4, {8, 15, 0}),
+                                   rational(6, {120})}}});
 }
 
 // A band where its own metadata puts it.
@@ -51,7 +63,8 @@ struct Camera {
 
     explicit Camera(const std::vector<ComPtr<IFunctionRasterDataset>>& members) : bands(members) {
         const auto arguments = makeArguments({{L"Raster", Variant(bands[0])}});
-        for (size_t i = 1; i < bands.size(); ++i) check(arguments->PutValue(BString(String().Format(L"Raster%d", int(i))), Variant(bands[i])));
+        for (size_t i = 1; i < bands.size(); ++i)
+            check(arguments->PutValue(BString(String().Format(L"Raster%d", int(i))), Variant(bands[i])));
         const auto type = create<IUID>(CLSID_UID);
         Variant text;
         check(type->PutGuid(CLSID_MultispectralRasterType));

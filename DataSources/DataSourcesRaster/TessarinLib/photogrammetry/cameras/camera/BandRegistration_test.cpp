@@ -18,7 +18,8 @@ ComPtr<IRaster> picture(double right = 0, double down = 0, const std::function<b
     return makeRaster({.columns = wide, .rows = high, .bands = bands, .type = type,
                        .value = [&](int32_t column, int32_t row, int32_t band) {
                            const double seen = brightnessAt(column - right, row - down);
-                           return isSeen && !isSeen(column, row) ? NAN : std::round((right ? 200 - 150 * seen : 20 + 200 * seen) / (band + 1));
+                           return isSeen && !isSeen(column, row) ? NAN
+                                                                 : std::round((right ? 200 - 150 * seen : 20 + 200 * seen) / (band + 1));
                        }});
 }
 
@@ -109,7 +110,8 @@ TEST(BandRegistration, RefusesWhatDoesNotFit) {
     double correlation = -5;
     EXPECT_EQ(RegisterBandImage(elsewhere.get(), reference.get(), xform.get(), &correlation), E_FAIL);
     EXPECT_EQ(EstimateBandXformFromTiePoints(elsewhere.get(), reference.get(), create<IUnknown>(CLSID_ProjectiveXform).get()), E_FAIL);
-    EXPECT_EQ(RegisterBandImage(makeRaster({.columns = 99, .rows = 99, .type = rstPixelU32}).get(), reference.get(), xform.get(), nullptr), E_FAIL);
+    EXPECT_EQ(RegisterBandImage(makeRaster({.columns = 99, .rows = 99, .type = rstPixelU32}).get(), reference.get(), xform.get(), nullptr),
+              E_FAIL);
     EXPECT_TRUE(areEqual(xform, create<IUnknown>(CLSID_ProjectiveXform)));
     EXPECT_EQ(correlation, -5);
 

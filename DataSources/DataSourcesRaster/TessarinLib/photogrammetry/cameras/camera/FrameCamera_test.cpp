@@ -176,8 +176,14 @@ TEST(FrameCamera, FindsItsHeight) {
 
 // An elevation source answers in its own coordinates, and not everywhere.
 TEST(FrameCamera, AsksForTheHeightOfTheGround) {
-    const auto terrain = makeRaster({.columns = 2, .rows = 2, .type = rstPixelF32, .values = {450, 450, 450, 450}, .left = 443000, .bottom = 5261000,
-                                     .cellSize = 1000, .wkid = 32632});
+    const auto terrain = makeRaster({.columns = 2,
+                                     .rows = 2,
+                                     .type = rstPixelF32,
+                                     .values = {450, 450, 450, 450},
+                                     .left = 443000,
+                                     .bottom = 5261000,
+                                     .cellSize = 1000,
+                                     .wkid = 32632});
     struct Case { double longitude, ground; };
     for (const auto& [longitude, ground] : {Case{8.2543, 450}, Case{9.5, 0}}) {
         const auto orientation = makeSet({{L"lon", longitude}, {L"lat", 47.5123}});

@@ -7,8 +7,8 @@ inline namespace tessarin {
 
 namespace CameraUtil {
 
-// For MicaSense RedEdge and Altum bands and for thermal pictures: "Model" and the camera's calibration, as far as the image has it. For other
-// cameras just the names and wavelengths of the bands. 0x80048020 unless pixels have 16 bits without a sign.
+// For MicaSense RedEdge and Altum bands and for thermal pictures: "Model" and the camera's calibration, as far as the image has it. For
+// other cameras just the names and wavelengths of the bands. 0x80048020 unless pixels have 16 bits without a sign.
 TESSARIN_API HRESULT QueryRadiometricProps(IRasterDataset* dataset, IPropertySet** properties);
 
 // The quantity that a dataset's functions compute; 0 means pixels as they are stored.

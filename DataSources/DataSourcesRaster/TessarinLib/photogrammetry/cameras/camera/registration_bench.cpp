@@ -57,8 +57,8 @@ void OpenCvAlone(benchmark::State& state) {
         for (const auto& [level, rounds] : {std::pair{4, 100}, {3, 94}, {2, 84}, {1, 62}, {0, 20}}) {
             if (level == 0) cv::vconcat(warp, cv::Mat(cv::Matx13f(0, 0, 1)), warp);
             cv::findTransformECC(gradient(references[size_t(level)]), gradient(bands[size_t(level)]), warp,
-                                 level ? cv::MOTION_TRANSLATION : cv::MOTION_HOMOGRAPHY, {cv::TermCriteria::COUNT + cv::TermCriteria::EPS, rounds, 1e-9},
-                                 cv::Mat(), 5);
+                                 level ? cv::MOTION_TRANSLATION : cv::MOTION_HOMOGRAPHY,
+                                 {cv::TermCriteria::COUNT + cv::TermCriteria::EPS, rounds, 1e-9}, cv::Mat(), 5);
             if (level) warp.col(2) *= 2;
         }
         benchmark::DoNotOptimize(warp.data);

@@ -103,7 +103,8 @@ TEST(LocateFiducials, FindsThemBehindFunctions) {
         return need<IRasterDataset>(dataset);
     };
     const auto scan = withCamera(folder.path() / "film.tif", film.camera());
-    for (const auto& seen : {computed(CLSID_IdentityFunction, scan), computed(CLSID_IdentityFunction, computed(CLSID_GeometricFunction, scan))}) {
+    for (const auto& seen :
+         {computed(CLSID_IdentityFunction, scan), computed(CLSID_IdentityFunction, computed(CLSID_GeometricFunction, scan))}) {
         const auto onMap = fullRaster(seen.get());
         const auto before = readPixels(onMap.get(), 900, 900, 9, 9);
         const Located found(seen, templates);

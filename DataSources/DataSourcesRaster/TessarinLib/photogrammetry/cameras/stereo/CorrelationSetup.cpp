@@ -130,7 +130,9 @@ HRESULT StereoPair::readLevels() {
             image.levelHeight[level] = m_regionalBuffers ? 0 : image.height >> level;
             image.levelOffsetX[level] = image.levelOffsetY[level] = 0;
             const int64_t side = largestRegion >> level;
-            const int64_t size = m_regionalBuffers ? side * side : level < 2 ? 0 : int64_t(image.levelWidth[level]) * image.levelHeight[level];
+            const int64_t size = m_regionalBuffers ? side * side
+                                 : level < 2       ? 0
+                                                   : int64_t(image.levelWidth[level]) * image.levelHeight[level];
             if (size > 0) image.levelPixels.levels[level].reset(new uint16_t[size_t(size)]);
         }
         if (m_regionalBuffers) continue;
@@ -139,12 +141,15 @@ HRESULT StereoPair::readLevels() {
         auto* const levels = image.levelPixels.levels;
         // A stored half size spares large images the whole read. Two levels more have to follow.
         const bool fromPyramid = reader && m_topLevel > 2 && pixels > mostPixelsReadWhole;
-        RETURN_IF_FAILED(fromPyramid ? GetRasterPixelByPyramidRead(reader, raster, levels, image.levelWidth, image.levelHeight, m_topLevel, 1, m_bandIndex)
-                                     : GetRasterPixelByDirectRead(reader, raster, levels, image.levelWidth, image.levelHeight, m_topLevel, m_bandIndex));
+        RETURN_IF_FAILED(
+            fromPyramid
+                ? GetRasterPixelByPyramidRead(reader, raster, levels, image.levelWidth, image.levelHeight, m_topLevel, 1, m_bandIndex)
+                : GetRasterPixelByDirectRead(reader, raster, levels, image.levelWidth, image.levelHeight, m_topLevel, m_bandIndex));
     }
     if (m_regionalBuffers || m_topLevel <= 2) return S_OK;
-    m_useContrastTest = asVariantBool(GetRasterPixelMinMaxRange(m_leftLevelPixels.levels[2].get(), m_leftLevelWidth[2], m_leftLevelHeight[2],
-                                                                m_minPixelValue, m_minContrast) == S_OK);
+    m_useContrastTest = asVariantBool(GetRasterPixelMinMaxRange(m_leftLevelPixels.levels[2].get(), m_leftLevelWidth[2],
+                                                                m_leftLevelHeight[2], m_minPixelValue, m_minContrast)
+                                      == S_OK);
     return S_OK;
 }
 

@@ -56,8 +56,10 @@ bool resample(const ImageRegion& region, const WKSPoint& centre, const double* a
             const int32_t column = saturated<int32_t>(x), row = saturated<int32_t>(y);
             if (column < 1 || row < 1 || column > region.width - 2 || row > region.height - 2) return false;
             const double right = x - column, down = y - row;
-            const uint16_t *const upper = region.pixels + size_t(row) * size_t(region.rowLength) + column, *const lower = upper + region.rowLength;
-            *window++ = uint16_t((upper[1] * right + upper[0] * (1 - right)) * (1 - down) + (lower[1] * right + lower[0] * (1 - right)) * down + 0.5);
+            const uint16_t *const upper = region.pixels + size_t(row) * size_t(region.rowLength) + column, *const lower =
+                                                                                                               upper + region.rowLength;
+            *window++ = uint16_t((upper[1] * right + upper[0] * (1 - right)) * (1 - down)
+                                 + (lower[1] * right + lower[0] * (1 - right)) * down + 0.5);
         }
     return true;
 }
@@ -105,8 +107,8 @@ HRESULT searchHeight(const WindowSettings& settings, const SearchPlan& plan, int
             for (int32_t dy = -radius; dy <= radius; ++dy)
                 for (int32_t dx = -radius; dx <= radius; ++dx)
                     if (resample(right, {centre.x + dx, centre.y + dy}, settings.affine, plan, window.data()))
-                        best = std::max(best, ComputeWindowCorrelationScore(left.pixels, window.data(), a.column, a.row, 0, 0, columns, rows,
-                                                                            left.rowLength, columns, mean, variance));
+                        best = std::max(best, ComputeWindowCorrelationScore(left.pixels, window.data(), a.column, a.row, 0, 0, columns,
+                                                                            rows, left.rowLength, columns, mean, variance));
             if (radius == 0 && best == -10000) continue;
         } else if (radius == 0) {
             best = ComputeWindowCorrelationScore(left.pixels, right.pixels, a.column, a.row, b.column, b.row, columns, rows, left.rowLength,

@@ -13,8 +13,9 @@ TEST(HeightSearch, RefinesBetweenTheHeightsThatItSaw) {
     struct Case { const char* what; std::vector<double> likeness; double steps; };  // in blocks from the middle one
     std::vector<uint16_t> left(window * window);
     for (size_t i = 0; i < left.size(); ++i) left[i] = uint16_t(1000 + i * 7919 % 1000);
-    for (const Case& each : {Case{"even", {0, 0, 0.7, 1, 0.7, 0, 0}, 0}, Case{"leaning", {0, 0, 0.7, 1, 0.9, 0, 0}, NAN}, Case{"none", {0, 0, 0, 0.3, 0, 0, 0}, NAN},
-                             Case{"last of all", {0, 0, 0.9, 0.7, 0, 0.8, 1}, 3}, Case{"nothing behind the best", {0, 0, 0.8, 0.75, 1}, NAN}}) {
+    for (const Case& each : {Case{"even", {0, 0, 0.7, 1, 0.7, 0, 0}, 0}, Case{"leaning", {0, 0, 0.7, 1, 0.9, 0, 0}, NAN},
+                             Case{"none", {0, 0, 0, 0.3, 0, 0, 0}, NAN}, Case{"last of all", {0, 0, 0.9, 0.7, 0, 0.8, 1}, 3},
+                             Case{"nothing behind the best", {0, 0, 0.8, 0.75, 1}, NAN}}) {
         SCOPED_TRACE(each.what);
         const int32_t width = int32_t(each.likeness.size()) * window;
         std::vector<uint16_t> right(size_t(width) * window);
@@ -26,8 +27,8 @@ TEST(HeightSearch, RefinesBetweenTheHeightsThatItSaw) {
             for (int32_t i = 0; i < window * window; ++i)
                 right[size_t(i / window * width + block * window + i % window)] =
                     uint16_t(likeness * left[size_t(i)] + (1 - likeness) * (1000 + (i + 3) * (i + 5) * 104729LL % 1000));
-            scores.push_back(NORV::ComputeWindowCorrelationScore(left.data(), right.data(), 0, 0, block * window, 0, window, window, window, width,
-                                                                 mean, variance));
+            scores.push_back(NORV::ComputeWindowCorrelationScore(left.data(), right.data(), 0, 0, block * window, 0, window, window, window,
+                                                                 width, mean, variance));
         }
         const NORV::WindowSettings settings;
         const auto inLeft = [](double, WKSPoint& pixel) { return pixel = {5, 5}, true; };
@@ -52,11 +53,12 @@ TEST(HeightSearch, RefinesBetweenTheHeightsThatItSaw) {
 TEST(SearchRegion, HoldsWhatTheSearchCanReach) {
     struct Case { const char* what; NORV::LinePicture line; bool fromCorner; double turn; std::vector<int32_t> region; };
     constexpr int32_t image = 40000, top = 6, steps = 13;
-    for (const Case& each : {Case{"one place", {{10000, 10000}, {10000, 10000}, {10000, 10000}}, false, 0, {9536, 9536, 960, 960}},
-                             Case{"too long", {{10000, 10000}, {13500, 10000}, {17040, 10000}}, false, 0, {10272, 9536, 6400, 960}},
-                             Case{"too long, from the corner", {{10000, 10000}, {13500, 10000}, {17040, 10000}}, true, 0, {9536, 9536, 6400, 960}},
-                             Case{"begun near its end", {{10000, 10000}, {10100, 10000}, {39000, 10000}}, false, 0, {8884, 9536, 6400, 960}},
-                             Case{"at the image's edge", {{0, 0}, {0, 0}, {0, 0}}, false, 0, {0, 0, 960, 960}}}) {
+    for (const Case& each :
+         {Case{"one place", {{10000, 10000}, {10000, 10000}, {10000, 10000}}, false, 0, {9536, 9536, 960, 960}},
+          Case{"too long", {{10000, 10000}, {13500, 10000}, {17040, 10000}}, false, 0, {10272, 9536, 6400, 960}},
+          Case{"too long, from the corner", {{10000, 10000}, {13500, 10000}, {17040, 10000}}, true, 0, {9536, 9536, 6400, 960}},
+          Case{"begun near its end", {{10000, 10000}, {10100, 10000}, {39000, 10000}}, false, 0, {8884, 9536, 6400, 960}},
+          Case{"at the image's edge", {{0, 0}, {0, 0}, {0, 0}}, false, 0, {0, 0, 960, 960}}}) {
         SCOPED_TRACE(each.what);
         const auto region = NORV::regionAbout(each.line, image, image, top, steps, {}, each.fromCorner);
         EXPECT_EQ((std::vector<int32_t>{region.left, region.top, region.width, region.height}), each.region);

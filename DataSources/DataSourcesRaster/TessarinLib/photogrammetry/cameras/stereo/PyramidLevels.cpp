@@ -16,8 +16,8 @@ using Buffer = std::unique_ptr<uint16_t[]>;
 Buffer newBuffer(int64_t width, int64_t height) { return Buffer(new uint16_t[size_t(std::max<int64_t>(width * height, 0))]); }
 
 // The pixels that have neighbours on all sides. Each target pixel lies on an odd column of the middle row.
-PIXEL_LOOP void halveRow(const uint16_t* __restrict above, const uint16_t* __restrict middle, const uint16_t* __restrict below, int32_t count,
-                         uint16_t* __restrict target) {
+PIXEL_LOOP void halveRow(const uint16_t* __restrict above, const uint16_t* __restrict middle, const uint16_t* __restrict below,
+                         int32_t count, uint16_t* __restrict target) {
     for (int32_t i = 0; i < count; ++i) {
         const uint32_t edges = uint32_t(above[2 * i]) + above[2 * i + 2] + below[2 * i] + below[2 * i + 2];
         const uint32_t sides = uint32_t(above[2 * i + 1]) + middle[2 * i] + middle[2 * i + 2] + below[2 * i + 1];
@@ -36,7 +36,8 @@ void halveLevels(Buffer* levelPixels, const int32_t* widths, const int32_t* heig
 
 }
 
-int16_t ReducePyramidLevel(const uint16_t* source, uint16_t** target, int32_t width, int32_t height, int32_t* targetWidth, int32_t* targetHeight) {
+int16_t ReducePyramidLevel(const uint16_t* source, uint16_t** target, int32_t width, int32_t height, int32_t* targetWidth,
+                           int32_t* targetHeight) {
     const int32_t columns = width / 2, rows = height / 2;
     if (!*target) *target = new (std::nothrow) uint16_t[size_t(columns) * size_t(rows)]();
     if (!*target) return 1;
@@ -46,7 +47,8 @@ int16_t ReducePyramidLevel(const uint16_t* source, uint16_t** target, int32_t wi
     const bool cutRight = width % 2 == 0, cutBelow = height % 2 == 0;
     const int32_t fullColumns = columns - cutRight;
     for (int32_t row = 0; row < rows; ++row) {
-        const uint16_t *const middle = source + size_t(2 * row + 1) * size_t(width), *const above = middle - width, *const below = middle + width;
+        const uint16_t *const middle = source + size_t(2 * row + 1) * size_t(width), *const above = middle - width,
+                              *const below = middle + width;
         uint16_t* const out = *target + size_t(row) * size_t(columns);
         const bool isLast = cutBelow && row == rows - 1;
         if (!isLast) halveRow(above, middle, below, fullColumns, out);
@@ -105,8 +107,8 @@ HRESULT GetRasterPixelByDirectRead(IRasterDataset3* reader, IRaster* raster, Buf
         const int32_t width = levelWidths[0], height = levelHeights[0];
         levelPixels[1] = newBuffer(levelWidths[1], levelHeights[1]);
 
-        // Strips have an odd height and share a row, so that each of their halved rows has its neighbours. Only the image's last row may lack
-        // one, as when the whole image is halved at once.
+        // Strips have an odd height and share a row, so that each of their halved rows has its neighbours. Only the image's last row may
+        // lack one, as when the whole image is halved at once.
         const int32_t stripHeight = std::max(height / (1 << (topLevel - 1)) | 1, 3);
         const Buffer strip = newBuffer(width, stripHeight);
         uint16_t* target = levelPixels[1].get();

@@ -8,8 +8,8 @@ inline namespace tessarin {
 
 namespace NORV {
 
-// The image at half its size, each pixel from 3 x 3 weighted 1 2 1 / 2 4 2 / 1 2 1. Without a target a new one from new[]; 1 when there is no
-// memory for it, else 0.
+// The image at half its size, each pixel from 3 x 3 weighted 1 2 1 / 2 4 2 / 1 2 1. Without a target a new one from new[]; 1 when there is
+// no memory for it, else 0.
 TESSARIN_API int16_t ReducePyramidLevel(const uint16_t* source, uint16_t** target, int32_t width, int32_t height, int32_t* targetWidth,
                                         int32_t* targetHeight);
 
@@ -36,8 +36,8 @@ private:
 TESSARIN_API HRESULT GetRasterPixelByDirectRead(IRasterDataset3* reader, IRaster* raster, std::unique_ptr<uint16_t[]>* levelPixels,
                                                 const int32_t* levelWidths, const int32_t* levelHeights, int32_t topLevel, int32_t& band);
 TESSARIN_API HRESULT GetRasterPixelByPyramidRead(IRasterDataset3* reader, IRaster* raster, std::unique_ptr<uint16_t[]>* levelPixels,
-                                                 const int32_t* levelWidths, const int32_t* levelHeights, int32_t topLevel, int32_t readLevel,
-                                                 int32_t& band);
+                                                 const int32_t* levelWidths, const int32_t* levelHeights, int32_t topLevel,
+                                                 int32_t readLevel, int32_t& band);
 
 // The smallest value, and the contrast that a window must have: a fiftieth of the range, 1 for a picture of one value.
 TESSARIN_API HRESULT GetRasterPixelMinMaxRange(const uint16_t* pixels, int32_t width, int32_t height, double& minimum, double& contrast);

@@ -63,9 +63,10 @@ TEST(PyramidLevels, ReadLargeImagesInStrips) {
     for (const int32_t rows : {1000, 992, 993, 1024}) {
         SCOPED_TRACE(rows);
         constexpr int32_t columns = 300, top = 4;
-        const auto dataset = makeDataset({.columns = columns, .rows = rows, .bands = 2, .type = rstPixelU16, .value = [](int32_t column, int32_t row, int32_t band) {
-                                              return band == 0 ? valueAt(column, row) : 1;
-                                          }});
+        const auto dataset = makeDataset(
+            {.columns = columns, .rows = rows, .bands = 2, .type = rstPixelU16, .value = [](int32_t column, int32_t row, int32_t band) {
+                 return band == 0 ? valueAt(column, row) : 1;
+             }});
         const auto raster = fullRaster(dataset.get());
         const auto reader = need<IRasterDataset3>(dataset);
         int32_t widths[7]{columns}, heights[7]{rows};
@@ -129,7 +130,8 @@ TEST(WindowCorrelation, TellsAlikeFromUnlike) {
     int32_t best = -10000;
     for (int32_t row = 5; row < 10; ++row)
         for (int32_t column = 0; column < 11; ++column) best = std::max(best, score(b, column, row));
-    EXPECT_EQ(NORV::BestShiftedScore(a.data() + 4 * size + 3, b.data() + 5 * size, window, window, size, size, mean, variance, 11, 5), best);
+    EXPECT_EQ(NORV::BestShiftedScore(a.data() + 4 * size + 3, b.data() + 5 * size, window, window, size, size, mean, variance, 11, 5),
+              best);
     EXPECT_EQ(NORV::BestShiftedScore(a.data() + 4 * size + 3, a.data(), window, window, size, size, mean, variance, 11, 11), 10000);
 }
 

@@ -13,12 +13,14 @@ inline constexpr int32_t largestRegion = 6400;  // pixels each way at full resol
 struct SearchRegion {  // at full resolution
     int32_t left = 0, top = 0, width = 0, height = 0;
     bool holds(const SearchRegion& other) const {
-        return other.left >= left && other.top >= top && other.left + other.width <= left + width && other.top + other.height <= top + height;
+        return other.left >= left && other.top >= top && other.left + other.width <= left + width
+               && other.top + other.height <= top + height;
     }
 };
 
-// What a search along a vertical line can reach, in whole pixels of the top level. An affine map of the window makes it larger. Of more than the
-// largest region the middle stays, or with fromCorner what begins at the corner; but always the search's start with its first steps.
+// What a search along a vertical line can reach, in whole pixels of the top level. An affine map of the window makes it larger. Of more
+// than the largest region the middle stays, or with fromCorner what begins at the corner; but always the search's start with its first
+// steps.
 struct LinePicture { WKSPoint lowest, start, highest; };
 TESSARIN_API SearchRegion regionAbout(const LinePicture& line, int32_t imageWidth, int32_t imageHeight, int32_t topLevel, int32_t steps,
                                       const WindowSettings& settings, bool fromCorner);

@@ -27,19 +27,52 @@ struct StereoPair::Image {
     int32_t& height;
 
     ImageRegion region(int32_t level) const {
-        return {levelPixels.levels[level].get(), levelWidth[level], levelHeight[level], levelWidth[level], levelOffsetX[level], levelOffsetY[level]};
+        return {levelPixels.levels[level].get(),
+                levelWidth[level],
+                levelHeight[level],
+                levelWidth[level],
+                levelOffsetX[level],
+                levelOffsetY[level]};
     }
 };
 
 inline StereoPair::Image StereoPair::left() {
-    return {-1, m_leftRaster, m_leftDataset, m_leftEpipolarXform, m_leftGroundToStereo, m_leftStereoToGround, m_leftRawRaster, m_leftXform,
-            m_leftGdalDataset, m_leftGdalRaster, m_leftLevelPixels, m_leftLevelWidth, m_leftLevelHeight, m_leftLevelOffsetX, m_leftLevelOffsetY,
-            m_leftWidth, m_leftHeight};
+    return {-1,
+            m_leftRaster,
+            m_leftDataset,
+            m_leftEpipolarXform,
+            m_leftGroundToStereo,
+            m_leftStereoToGround,
+            m_leftRawRaster,
+            m_leftXform,
+            m_leftGdalDataset,
+            m_leftGdalRaster,
+            m_leftLevelPixels,
+            m_leftLevelWidth,
+            m_leftLevelHeight,
+            m_leftLevelOffsetX,
+            m_leftLevelOffsetY,
+            m_leftWidth,
+            m_leftHeight};
 }
 inline StereoPair::Image StereoPair::right() {
-    return {0, m_rightRaster, m_rightDataset, m_rightEpipolarXform, m_rightGroundToStereo, m_rightStereoToGround, m_rightRawRaster, m_rightXform,
-            m_rightGdalDataset, m_rightGdalRaster, m_rightLevelPixels, m_rightLevelWidth, m_rightLevelHeight, m_rightLevelOffsetX,
-            m_rightLevelOffsetY, m_rightWidth, m_rightHeight};
+    return {0,
+            m_rightRaster,
+            m_rightDataset,
+            m_rightEpipolarXform,
+            m_rightGroundToStereo,
+            m_rightStereoToGround,
+            m_rightRawRaster,
+            m_rightXform,
+            m_rightGdalDataset,
+            m_rightGdalRaster,
+            m_rightLevelPixels,
+            m_rightLevelWidth,
+            m_rightLevelHeight,
+            m_rightLevelOffsetX,
+            m_rightLevelOffsetY,
+            m_rightWidth,
+            m_rightHeight};
 }
 
 inline ComPtr<ISpatialReference> referenceOf(IGeodataXform* xform) {

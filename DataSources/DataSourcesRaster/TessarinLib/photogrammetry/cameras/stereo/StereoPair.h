@@ -38,8 +38,8 @@ struct Readiness {
     }
 };
 
-// Create, then GenerateStereoRasterPair; everything else reads what these two leave. A side of -1 is the left image, all others the right one.
-// One thread at a time.
+// Create, then GenerateStereoRasterPair; everything else reads what these two leave. A side of -1 is the left image, all others the right
+// one. One thread at a time.
 class TESSARIN_API StereoPair {
 public:
     StereoPair() = default;
@@ -48,8 +48,8 @@ public:
     virtual ~StereoPair() = default;
 
     HRESULT Create(IRaster* left, IRaster* right, ISpatialReference* reference);
-    // New rasters over one plane, in which a ground point has the same y in both. With an elevation raster the images' own transforms keep it,
-    // and heights count from its zero.
+    // New rasters over one plane, in which a ground point has the same y in both. With an elevation raster the images' own transforms keep
+    // it, and heights count from its zero.
     HRESULT GenerateStereoRasterPair(IRaster** left, IRaster** right, ISpatialReference* reference, IRaster* elevation);
 
     HRESULT QueryEpipolarXform(IGeodataXform** left, IGeodataXform** right);
@@ -75,8 +75,8 @@ public:
 
     // The height of the elevation model under the point; E_FAIL, and the point untouched, without one.
     HRESULT SnapToSurfaceFromDEM(WKSPointZ* point);
-    // The height at which both images show the same, searched about the point's own. The result is 9999 for a height from the elevation model,
-    // else the correlation times 10000; with E_FAIL 1 for no match, 11 outside an image, 13 cancelled.
+    // The height at which both images show the same, searched about the point's own. The result is 9999 for a height from the elevation
+    // model, else the correlation times 10000; with E_FAIL 1 for no match, 11 outside an image, 13 cancelled.
     HRESULT SnapToSurfaceFromCorrelation(WKSPointZ* point, int32_t* result, ICancelTracker* tracker, bool wantImagePoints,
                                          WKSPoint* leftImagePoint, WKSPoint* rightImagePoint);
 
@@ -117,9 +117,11 @@ private:
     ComPtr<IRaster> m_leftGdalRaster, m_rightGdalRaster;
     double m_windowAffine[4]{};  // from offsets in the left window to those in the right one
     LevelPixels m_leftLevelPixels, m_rightLevelPixels;
-    int32_t m_leftLevelWidth[levelCount]{}, m_leftLevelHeight[levelCount]{}, m_rightLevelWidth[levelCount]{}, m_rightLevelHeight[levelCount]{};
+    int32_t m_leftLevelWidth[levelCount]{}, m_leftLevelHeight[levelCount]{}, m_rightLevelWidth[levelCount]{},
+        m_rightLevelHeight[levelCount]{};
     // Of each buffer's first pixel in its whole level.
-    int32_t m_leftLevelOffsetX[levelCount]{}, m_leftLevelOffsetY[levelCount]{}, m_rightLevelOffsetX[levelCount]{}, m_rightLevelOffsetY[levelCount]{};
+    int32_t m_leftLevelOffsetX[levelCount]{}, m_leftLevelOffsetY[levelCount]{}, m_rightLevelOffsetX[levelCount]{},
+        m_rightLevelOffsetY[levelCount]{};
     int32_t m_leftWidth = 0, m_leftHeight = 0, m_rightWidth = 0, m_rightHeight = 0;
     int32_t m_topLevel = 0;
     int32_t m_minScore = 0;

@@ -110,7 +110,8 @@ TEST(StereoPair, SaysWhichImageComesFirst) {
     for (const Case& each : {Case{100, 10, {0, 0, -1, -1}}, Case{-100, 10, {-1, -1, 0, 0}}, Case{10, -100, {-1, 0, -1, 0}},
                              Case{10, 100, {0, -1, 0, -1}}, Case{0, 0, {-1, 0, -1, 0}}})
         for (int32_t mode = 0; mode < 4; ++mode)
-            EXPECT_EQ(pair.Swap(at(0, 0).get(), at(each.x, each.y).get(), mode), each.answers[size_t(mode)]) << each.x << ' ' << each.y << ' ' << mode;
+            EXPECT_EQ(pair.Swap(at(0, 0).get(), at(each.x, each.y).get(), mode), each.answers[size_t(mode)])
+                << each.x << ' ' << each.y << ' ' << mode;
     EXPECT_EQ(pair.Swap(at(0, 0).get(), makeRaster().get(), 0), 0);
 }
 
@@ -176,7 +177,13 @@ TEST(StereoPair, TellsWhyThereIsNoHeight) {
 
 TEST(StereoPair, BelievesAnElevationModelWhereItHasOne) {
     const auto left = takePhoto(nadir(0), plain), right = takePhoto(nadir(300), plain);
-    const auto terrain = makeRaster({.columns = 10, .rows = 10, .type = rstPixelF32, .noData = -9999, .left = 100, .bottom = -50, .cellSize = 10,
+    const auto terrain = makeRaster({.columns = 10,
+                                     .rows = 10,
+                                     .type = rstPixelF32,
+                                     .noData = -9999,
+                                     .left = 100,
+                                     .bottom = -50,
+                                     .cellSize = 10,
                                      .value = [](int32_t column, int32_t, int32_t) { return column < 8 ? 250.0 : NAN; }});
     StereoScene scene;
     ASSERT_EQ(scene.build(left, right, terrain.get()), S_OK);
@@ -227,7 +234,8 @@ TEST(StereoPair, TellsTheHeightUnderACursor) {
                 Variant value;
                 need<IRaster2>(scene.pictures[side])->MapToPixel(places[side].x, places[side].y, &column, &row);
                 need<IRaster2>(scene.pictures[side])->GetPixelValue(0, column, row, value.Out());
-                picturesOff += !(value.IsNumeric() && std::abs(double(value) - brightness(photo.type, groundTexture(x, y, photo.textureSize))) < 25);
+                picturesOff += !(value.IsNumeric()
+                                 && std::abs(double(value) - brightness(photo.type, groundTexture(x, y, photo.textureSize))) < 25);
             }
             rowsOff += !(std::abs(places[0].y - places[1].y) < 1e-3 * scales[0]);
         }
@@ -236,8 +244,8 @@ TEST(StereoPair, TellsTheHeightUnderACursor) {
     EXPECT_EQ(picturesOff, 0);
 }
 
-// Aerial images that are kept as their pyramids, and those of which only the surroundings of a point ever come into memory. They hold a picture of
-// one place alone.
+// Aerial images that are kept as their pyramids, and those of which only the surroundings of a point ever come into memory. They hold a
+// picture of one place alone.
 class LargeStereoPair : public ::testing::TestWithParam<int32_t> {};
 INSTANTIATE_TEST_SUITE_P(Sizes, LargeStereoPair, ::testing::Values(13000, 26000));
 
@@ -247,13 +255,20 @@ TEST_P(LargeStereoPair, SnapsToo) {
     constexpr int32_t part = 1600;
     ComPtr<IRasterDataset> images[2];
     for (const int side : {0, 1}) {
-        const Photo photo{.camera = {side * 400.0, 0, 1000}, .ground = 100, .kappa = side * 5.0, .focal = 20, .pixel = 0.001, .columns = size,
-                          .rows = size, .textureSize = 0.6};
+        const Photo photo{.camera = {side * 400.0, 0, 1000},
+                          .ground = 100,
+                          .kappa = side * 5.0,
+                          .focal = 20,
+                          .pixel = 0.001,
+                          .columns = size,
+                          .rows = size,
+                          .textureSize = 0.6};
         const std::string name = side ? "right" : "left";
         // made with a size, for the camera; then with pixels where the point is seen
         const auto write = [&](int32_t left, int32_t top) {
             std::ofstream(folder / (name + ".vrt"))
-                << "<VRTDataset rasterXSize='" << size << "' rasterYSize='" << size << "'><VRTRasterBand dataType='UInt16' band='1'><SimpleSource>"
+                << "<VRTDataset rasterXSize='" << size << "' rasterYSize='" << size
+                << "'><VRTRasterBand dataType='UInt16' band='1'><SimpleSource>"
                 << "<SourceFilename relativeToVRT='1'>" << name << ".tif</SourceFilename><SourceBand>1</SourceBand>"
                 << "<SrcRect xOff='0' yOff='0' xSize='1600' ySize='1600'/><DstRect xOff='" << left << "' yOff='" << top
                 << "' xSize='1600' ySize='1600'/></SimpleSource></VRTRasterBand></VRTDataset>";
@@ -265,9 +280,10 @@ TEST_P(LargeStereoPair, SnapsToo) {
         ASSERT_EQ(need<ISensorXform2>(xform)->MapToImage(1, &seen), S_OK);
         const int32_t left = int32_t(seen.x) - part / 2, top = int32_t(-seen.y) - part / 2;
         const auto picture = render(photo, xform.get(), plain, left, top, part, part);
-        makeFile(folder / (name + "_picture.tif"), {.columns = part, .rows = part, .type = rstPixelU16, .value = [&](int32_t column, int32_t row, int32_t) {
-                                                        return brightness(rstPixelU16, picture[size_t(row) * part + size_t(column)]);
-                                                    }});
+        makeFile(folder / (name + "_picture.tif"),
+                 {.columns = part, .rows = part, .type = rstPixelU16, .value = [&](int32_t column, int32_t row, int32_t) {
+                      return brightness(rstPixelU16, picture[size_t(row) * part + size_t(column)]);
+                  }});
         std::filesystem::rename(folder / (name + "_picture.tif"), folder / (name + ".tif"));
         write(left, top);
         images[side] = openDataset(folder / (name + ".vrt"));

@@ -136,7 +136,8 @@ HRESULT BuildEpipolarRaster(const Source& source, const Source& left, const Sour
 
 }
 
-HRESULT StereoPair::GenerateStereoRasterPair(IRaster** leftStereo, IRaster** rightStereo, ISpatialReference* reference, IRaster* elevation) {
+HRESULT StereoPair::GenerateStereoRasterPair(IRaster** leftStereo, IRaster** rightStereo, ISpatialReference* reference,
+                                             IRaster* elevation) {
     if (!leftStereo || !rightStereo) return E_FAIL;
     CleanUpWhenExit();
     m_transformationMatrixStatus = VARIANT_FALSE;  // until both sides agree again
@@ -176,7 +177,6 @@ HRESULT StereoPair::GenerateStereoRasterPair(IRaster** leftStereo, IRaster** rig
     });
     return built < 0 ? E_FAIL : S_OK;
 }
-
 }
 
 }

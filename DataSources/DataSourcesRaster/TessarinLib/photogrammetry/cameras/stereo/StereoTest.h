@@ -56,15 +56,17 @@ inline ComPtr<IGeodataXform> photoXform(IRasterDataset* dataset, const Photo& ph
     return xform;
 }
 
-// What the camera sees in a window of its image, brightness from 0 to 1. The ground is looked up at every eighth pixel and straight between.
-inline std::vector<double> render(const Photo& photo, IGeodataXform* xform, const Surface& surface, int32_t left, int32_t top, int32_t width,
-                                  int32_t height) {
+// What the camera sees in a window of its image, brightness from 0 to 1. The ground is looked up at every eighth pixel and straight
+// between.
+inline std::vector<double> render(const Photo& photo, IGeodataXform* xform, const Surface& surface, int32_t left, int32_t top,
+                                  int32_t width, int32_t height) {
     constexpr int32_t step = 8;
     const int32_t nodes = width / step + 2, rows = height / step + 2;
     std::vector<WKSPoint> ground;
     for (int32_t j = 0; j < rows; ++j)
         for (int32_t i = 0; i < nodes; ++i) {
-            const WKSPoint place{photo.corner.x + (left + i * step + 0.5) * photo.cellSize, photo.corner.y - (top + j * step + 0.5) * photo.cellSize};
+            const WKSPoint place{photo.corner.x + (left + i * step + 0.5) * photo.cellSize,
+                                 photo.corner.y - (top + j * step + 0.5) * photo.cellSize};
             WKSPointZ seen{place.x, place.y, photo.ground};
             for (int round = 0; round < 8; ++round) {
                 const double z = round ? surface(seen.x, seen.y) : photo.ground;
@@ -79,7 +81,8 @@ inline std::vector<double> render(const Photo& photo, IGeodataXform* xform, cons
             const WKSPoint* const a = &ground[size_t(row / step) * size_t(nodes) + size_t(column / step)], *const b = a + nodes;
             const double right = double(column % step) / step, down = double(row % step) / step;
             picture.push_back(groundTexture(std::lerp(std::lerp(a[0].x, a[1].x, right), std::lerp(b[0].x, b[1].x, right), down),
-                                            std::lerp(std::lerp(a[0].y, a[1].y, right), std::lerp(b[0].y, b[1].y, right), down), photo.textureSize));
+                                            std::lerp(std::lerp(a[0].y, a[1].y, right), std::lerp(b[0].y, b[1].y, right), down),
+                                            photo.textureSize));
         }
     return picture;
 }

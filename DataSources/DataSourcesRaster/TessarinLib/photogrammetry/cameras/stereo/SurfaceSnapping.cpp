@@ -81,18 +81,21 @@ bool StereoPair::findWindowAffine(const Sightline& line) {
     };
     const double low = line.z - line.unit;
     WKSPoint inRight, inLeft;
-    if (!seenBy(line.left, line.startLeft, low, line.right, inRight) || !seenBy(line.right, line.startRight, low, line.left, inLeft)) return false;
+    if (!seenBy(line.left, line.startLeft, low, line.right, inRight) || !seenBy(line.right, line.startRight, low, line.left, inLeft))
+        return false;
     WKSPoint leftMove = line.startLeft - inLeft, rightMove = inRight - line.startRight;
     const auto isTooShort = [&] { return !(squared(leftMove) >= 1 && squared(rightMove) >= 1); };
     if (isTooShort()) {
         WKSPoint backLeft, backRight;
-        if (!seenBy(line.right, inRight, line.z, line.left, backLeft) || !seenBy(line.left, inLeft, line.z, line.right, backRight)) return false;
+        if (!seenBy(line.right, inRight, line.z, line.left, backLeft) || !seenBy(line.left, inLeft, line.z, line.right, backRight))
+            return false;
         leftMove = backLeft - inLeft;
         rightMove = inRight - backRight;
         if (isTooShort()) return false;
     }
     const double scale = std::sqrt(squared(rightMove) / squared(leftMove));
-    const double angle = std::atan2(leftMove.x * rightMove.y - leftMove.y * rightMove.x, leftMove.x * rightMove.x + leftMove.y * rightMove.y);
+    const double angle = std::atan2(leftMove.x * rightMove.y - leftMove.y * rightMove.x,
+                                    leftMove.x * rightMove.x + leftMove.y * rightMove.y);
     m_resampleRightWindow = asVariantBool(std::abs(1 / scale - 1) >= 0.02 || std::abs(angle) >= 0.02);
     const double cosine = m_resampleRightWindow ? scale * std::cos(angle) : 1, sine = m_resampleRightWindow ? scale * std::sin(angle) : 0;
     m_windowAffine[0] = m_windowAffine[3] = cosine;
@@ -190,7 +193,9 @@ HRESULT StereoPair::LastLayerVerticalCorrelation(int32_t steps, Sightline& line,
         if (!along(line.z + reach, ends[0]) || !along(line.z - reach, ends[1])) return E_FAIL;
         int32_t margin = std::max(plan.halfWidth, plan.halfHeight) + plan.lateralRadius + 1;
         if (!image.side && settings.affine)
-            margin = 2 + saturated<int32_t>(std::hypot(settings.affine[0], settings.affine[1]) * std::hypot(plan.halfWidth + 1, plan.halfHeight + 1) + 0.5);
+            margin = 2
+                     + saturated<int32_t>(
+                         std::hypot(settings.affine[0], settings.affine[1]) * std::hypot(plan.halfWidth + 1, plan.halfHeight + 1) + 0.5);
         const auto [left, right] = std::minmax({saturated<int32_t>(ends[0].x + 0.5), saturated<int32_t>(ends[1].x + 0.5)});
         const auto [top, bottom] = std::minmax({saturated<int32_t>(ends[0].y + 0.5), saturated<int32_t>(ends[1].y + 0.5)});
         const SearchRegion strip{left - margin, top - margin, right - left + 2 * margin + 1, bottom - top + 2 * margin + 1};
@@ -206,7 +211,8 @@ HRESULT StereoPair::LastLayerVerticalCorrelation(int32_t steps, Sightline& line,
         }
         auto& buffer = buffers[image.side + 1];
         buffer.reset(new uint16_t[size_t(strip.width) * size_t(strip.height)]);
-        BandReader pixels(m_gdalReadAvailable ? image.gdalRaster.get() : image.rawRaster.get(), m_gdalReadAvailable ? image.gdalDataset.get() : nullptr);
+        BandReader pixels(m_gdalReadAvailable ? image.gdalRaster.get() : image.rawRaster.get(),
+                          m_gdalReadAvailable ? image.gdalDataset.get() : nullptr);
         RETURN_IF_FAILED(pixels.open(m_bandIndex));
         RETURN_IF_FAILED(pixels.read(strip.left, strip.top, strip.width, strip.height, buffer.get()));
         region = {buffer.get(), strip.width, strip.height, strip.width, strip.left, strip.top};
@@ -237,8 +243,10 @@ HRESULT StereoPair::loadSearchRegions(const Sightline& line, ICancelTracker* tra
 
         auto* const levels = image.levelPixels.levels;
         image.levelWidth[0] = image.levelHeight[0] = 0;  // holds nothing until the read has succeeded
-        BandReader pixels(m_gdalReadAvailable ? image.gdalRaster.get() : image.rawRaster.get(), m_gdalReadAvailable ? image.gdalDataset.get() : nullptr);
-        if (pixels.open(m_bandIndex) < 0 || pixels.read(region.left, region.top, region.width, region.height, levels[0].get()) < 0) return E_FAIL;
+        BandReader pixels(m_gdalReadAvailable ? image.gdalRaster.get() : image.rawRaster.get(),
+                          m_gdalReadAvailable ? image.gdalDataset.get() : nullptr);
+        if (pixels.open(m_bandIndex) < 0 || pixels.read(region.left, region.top, region.width, region.height, levels[0].get()) < 0)
+            return E_FAIL;
         if (stop()) return E_FAIL;
         int32_t width = region.width, height = region.height;
         for (int32_t level = 0; level < m_topLevel; ++level) {
@@ -255,7 +263,8 @@ HRESULT StereoPair::loadSearchRegions(const Sightline& line, ICancelTracker* tra
         image.levelHeight[0] = region.height;
         if (stop()) return E_FAIL;
         if (image.side)
-            m_useContrastTest = asVariantBool(GetRasterPixelMinMaxRange(levels[0].get(), region.width, region.height, m_minPixelValue, m_minContrast) == S_OK);
+            m_useContrastTest = asVariantBool(
+                GetRasterPixelMinMaxRange(levels[0].get(), region.width, region.height, m_minPixelValue, m_minContrast) == S_OK);
     }
     return S_OK;
 }

@@ -64,7 +64,8 @@ double GetWindowMeanVarianceMinMax(const uint16_t* pixels, int32_t column, int32
 }
 
 int32_t ComputeWindowCorrelationScore(const uint16_t* a, const uint16_t* b, int32_t columnA, int32_t rowA, int32_t columnB, int32_t rowB,
-                                      int32_t width, int32_t height, int32_t rowLengthA, int32_t rowLengthB, double meanA, double varianceA) {
+                                      int32_t width, int32_t height, int32_t rowLengthA, int32_t rowLengthB, double meanA,
+                                      double varianceA) {
     uint64_t sum = 0, squares = 0, products = 0;
     for (int32_t row = 0; row < height; ++row) {
         const uint16_t* const first = a + size_t(rowA + row) * size_t(rowLengthA) + columnA;
@@ -82,7 +83,8 @@ int32_t BestShiftedScore(const uint16_t* a, const uint16_t* b, int32_t width, in
                          double meanA, double varianceA, int32_t columns, int32_t rows) {
     const int32_t areaWidth = width + columns - 1, areaHeight = height + rows - 1, areaLength = areaWidth + lanes;
     std::vector<double> window(size_t(width) * size_t(height)), area(size_t(areaLength) * size_t(areaHeight) + lanes);
-    for (int32_t row = 0; row < height; ++row) std::copy_n(a + size_t(row) * size_t(rowLengthA), width, &window[size_t(row) * size_t(width)]);
+    for (int32_t row = 0; row < height; ++row)
+        std::copy_n(a + size_t(row) * size_t(rowLengthA), width, &window[size_t(row) * size_t(width)]);
     for (int32_t row = 0; row < areaHeight; ++row)
         std::copy_n(b + size_t(row) * size_t(rowLengthB), areaWidth, &area[size_t(row) * size_t(areaLength)]);
 

@@ -8,20 +8,19 @@ inline namespace tessarin {
 namespace NORV {
 
 // The mean of a window whose upper left pixel is given, and the variance over all its pixels.
-TESSARIN_API double GetWindowMeanVariance(const uint16_t* pixels, int32_t column, int32_t row, int32_t width, int32_t height, int32_t rowLength,
-                                          double* variance);
+TESSARIN_API double GetWindowMeanVariance(const uint16_t* pixels, int32_t column, int32_t row, int32_t width, int32_t height,
+                                          int32_t rowLength, double* variance);
 TESSARIN_API double GetWindowMeanVarianceMinMax(const uint16_t* pixels, int32_t column, int32_t row, int32_t width, int32_t height,
                                                 int32_t rowLength, double* variance, uint16_t* maximum, uint16_t* minimum);
 
 // 0 when either window has but one value. Mean and variance are those of a.
 TESSARIN_API int32_t ComputeWindowCorrelationScore(const uint16_t* a, const uint16_t* b, int32_t columnA, int32_t rowA, int32_t columnB,
-                                                   int32_t rowB, int32_t width, int32_t height, int32_t rowLengthA, int32_t rowLengthB, double meanA,
-                                                   double varianceA);
+                                                   int32_t rowB, int32_t width, int32_t height, int32_t rowLengthA, int32_t rowLengthB,
+                                                   double meanA, double varianceA);
 
 // The best of these scores with b shifted by 0 to columns - 1 and 0 to rows - 1 pixels.
-TESSARIN_API int32_t BestShiftedScore(const uint16_t* a, const uint16_t* b, int32_t width, int32_t height, int32_t rowLengthA, int32_t rowLengthB,
-                                      double meanA, double varianceA, int32_t columns, int32_t rows);
-
+TESSARIN_API int32_t BestShiftedScore(const uint16_t* a, const uint16_t* b, int32_t width, int32_t height, int32_t rowLengthA,
+                                      int32_t rowLengthB, double meanA, double varianceA, int32_t columns, int32_t rows);
 }
 
 }

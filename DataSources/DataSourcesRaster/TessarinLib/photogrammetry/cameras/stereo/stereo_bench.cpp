@@ -63,7 +63,8 @@ struct Scene : StereoScene {
     TemporaryFolder folder;
     Scene() {
         const Surface plain = [](double, double) { return 100.0; };
-        for (const double x : {0.0, 300.0}) takePhoto({.camera = {x, 0, 1000}, .ground = 100}, plain, folder / (x > 0 ? "right.tif" : "left.tif"));
+        for (const double x : {0.0, 300.0})
+            takePhoto({.camera = {x, 0, 1000}, .ground = 100}, plain, folder / (x > 0 ? "right.tif" : "left.tif"));
         check(build(openDataset(folder / "left.tif"), openDataset(folder / "right.tif")));
         check(snap(150, 0, 130).code);
     }
