@@ -4,6 +4,7 @@
 #include <cmath>
 #include "pixelops/copying.h"
 #include "raster/DatasetSupport.h"
+#include "util/StatisticsCopy.h"
 
 inline namespace tessarin {
 
@@ -241,25 +242,6 @@ HRESULT BasicRasterDataset::CanResample() { return S_FALSE; }
 HRESULT BasicRasterDataset::get_PixelConverter(IPixelConverter** converter) { return answer(lock.copy(pixelConverter), converter); }
 HRESULT BasicRasterDataset::putref_PixelConverter(IPixelConverter* converter) { return lock.replace(pixelConverter, converter), S_OK; }
 
-static norvRasterCompressionType compressionOf(const wchar_t* name) {
-    static constexpr std::pair<const wchar_t*, norvRasterCompressionType> types[] = {{L"LZ77", norvCompressionLZ77},
-                                                                                     {L"JPEG", norvCompressionJPEG},
-                                                                                     {L"JPEG2000", norvCompressionJPEG2000},
-                                                                                     {L"PackBits", norvCompressionPackBits},
-                                                                                     {L"LZW", norvCompressionLZW},
-                                                                                     {L"Run-Length Encoding (Norv)", norvCompressionRLE},
-                                                                                     {L"RLE", norvCompressionRLE},
-                                                                                     {L"CCITT Group 3", norvCompressionCCITTG3},
-                                                                                     {L"CCITT Group 4", norvCompressionCCITTG4},
-                                                                                     {L"JPEG_YCBCR", norvCompressionJPEGYCbCr},
-                                                                                     {L"LERC", norvCompressionLERC},
-                                                                                     {L"LERC2D", norvCompressionLERC},
-                                                                                     {L"DEFLATE", norvCompressionDeflate}};
-    const auto found = std::find_if(std::begin(types), std::end(types),
-                                    [&](const auto& type) { return CompareNoCase(type.first, name) == 0; });
-    return found == std::end(types) ? norvCompressionNone : found->second;
-}
-
 HRESULT BasicRasterDataset::get_StorageDef(IRasterStorageDef** definition) {
     RETURN_IF_FAILED(answer(nullptr, definition));
     ComPtr<IRasterStorageDef> created;
@@ -272,7 +254,7 @@ HRESULT BasicRasterDataset::get_StorageDef(IRasterStorageDef** definition) {
     get_CompressionType(&compression);
     created->put_PyramidLevel(level);
     created->put_PyramidResamplingMethod(method);
-    created->put_CompressionType(compressionOf(compression));
+    created->put_CompressionType(ConvertToRasterCompressionType(compression));
     created->put_Tiled(asVariantBool(blockWidth < width));
     return answer(created, definition);
 }
