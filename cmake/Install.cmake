@@ -20,6 +20,14 @@ install(CODE [[
     string(REGEX REPLACE "#include \"(tessarin/)?" "#include \"tessarin/" text "${text}")
     file(WRITE ${file} "${text}")
   endforeach()
+  file(GLOB_RECURSE folders LIST_DIRECTORIES true "${headers}/*")  # those without a header were copied as well
+  list(SORT folders ORDER DESCENDING)
+  foreach(folder ${folders})
+    file(GLOB inside "${folder}/*")
+    if(IS_DIRECTORY ${folder} AND NOT inside)
+      file(REMOVE_RECURSE ${folder})
+    endif()
+  endforeach()
 ]])
 
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/Tessarin)

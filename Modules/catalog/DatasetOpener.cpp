@@ -1,4 +1,4 @@
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "paths/paths.h"
 #include "platform.h"
 

@@ -9,7 +9,7 @@ inline namespace tessarin {
 
 namespace {
 
-// What GDAL reports reaches everybody who listens to the library; its debug texts nobody.
+// What GDAL reports reaches all receivers of the library's messages; its debug texts reach none.
 void report(CPLErr kind, CPLErrorNum, const char* message) {
     if (kind != CE_Warning && kind != CE_Failure && kind != CE_Fatal) return;
     try { Tessarin::GDALMessageDispatcher::GetInstance().Dispatch(String(message), kind == CE_Warning ? 2 : 1); }

@@ -182,7 +182,7 @@ private:
     bool resampling = true;
 };
 
-// No projection leads into an image: whoever looks at the output's image gets that of the input, without the transform between them.
+// No projection leads into an image: the output's image is that of the input, without the transform between them.
 HRESULT RasterFunctionHelper::showIn(ISpatialReference* reference) {
     if (shownImage && sameObject(reference, shownImage.get())) return S_OK;
     const auto image = query<IImageCoordinateSystem>(reference);

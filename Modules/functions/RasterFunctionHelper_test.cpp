@@ -1,4 +1,3 @@
-#include <cmath>
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 

@@ -43,7 +43,7 @@ void GeodatabaseRasterDataset::LoadColormap(int32_t band, ComPtr<IRasterColormap
     if (const auto whole = TakeExtras(properties.get(), bandCount, false)[size_t(band)].colormap) colormap = whole;
 }
 
-// Whoever measures a raster has the result, also where he may not store it.
+// Measuring gives the result also where it may not be stored.
 HRESULT GeodatabaseRasterDataset::BandChanged(int32_t band, uint32_t change) {
     VARIANT_BOOL editable = VARIANT_TRUE;
     const bool isMeasure = !(change & ~uint32_t(StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange));

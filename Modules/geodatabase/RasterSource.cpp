@@ -12,7 +12,7 @@ inline namespace tessarin {
 using namespace rasterRows;
 
 RasterSource::RasterSource(IRaster* raster, rstPixelType storedType, int32_t width, int32_t height)
-    : raster(raster), storedType(storedType), width(width), height(height), status(RasterUtil::LoadStringW(100)) {}
+    : raster(raster), storedType(storedType), width(width), height(height), status(RasterUtil::LoadStringW(RasterUtil::SavingText)) {}
 
 void RasterSource::Describe(_QV_RasterAttrRecord& record, int32_t bands) {
     record.reader = read;

@@ -16,7 +16,7 @@ struct TilePlace {
     bool operator==(const TilePlace&) const = default;
 };
 
-// Each read shows one finished state of the raster, whoever writes to it. Decoded tiles are kept as long as nothing changes in the
+// Each read shows one finished state of the raster, also while it is written to. Decoded tiles are kept as long as nothing changes in the
 // geodatabase.
 class TileStore final : public PixelStore {
 public:

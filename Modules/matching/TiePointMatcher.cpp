@@ -1,4 +1,3 @@
-#include <cmath>
 #include <opencv2/calib3d.hpp>
 #include "Modules/matching/GradientImage.h"
 #include "objects/property/ValueObject.h"

@@ -57,7 +57,7 @@ public:
     }
     HRESULT Add(IDimensionalDefinition* item) override { return item ? guarded([&] { items.emplace_back(item); }) : E_INVALIDARG; }
 
-    // Every wanted item must be met by one of these; what nobody asks for does not count.
+    // Every wanted item must be met by one of these; the others do not count.
     HRESULT GetSliceScore(IMultidimensionalDefinition* wanted, float* score) override {
         if (!score) return E_POINTER;
         *score = 0;

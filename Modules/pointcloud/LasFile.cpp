@@ -75,7 +75,7 @@ HRESULT LasFile::Create(const wchar_t* path, const wchar_t* text, double xOffset
         return diskFailure();
     }
     state = Creating;
-    std::vector<uint8_t> room(headerLength);  // zeros: until it is finished nobody takes it for a LAS file
+    std::vector<uint8_t> room(headerLength);  // zeros: until it is finished it does not pass for a LAS file
     const std::vector<uint8_t> records = describeReference();
     room.insert(room.end(), records.begin(), records.end());
     start = int64_t(room.size());

@@ -1,4 +1,3 @@
-#include <cmath>
 #include <gdal_priv.h>
 #include <nlohmann/json.hpp>
 #include "Modules/radar/ProductFiles.h"

@@ -60,8 +60,8 @@ template <class Calibrator> HRESULT calibrateByTables(IRaster* raster, int32_t t
     ComPtr<IPixelBlock> input, output;
     RETURN_IF_FAILED(query<IRasterProps>(image)->get_PixelType(&pixelType));
     RETURN_IF_FAILED(rasterobject::makePnt(0, 0, corner));
-    RETURN_IF_FAILED(rasterobject::makeBlock(1, 1, 1, pixelType, input));
-    RETURN_IF_FAILED(rasterobject::makeBlock(1, 1, 1, rstPixelF32, output));
+    RETURN_IF_FAILED(makeBlock(1, 1, 1, pixelType, input));
+    RETURN_IF_FAILED(makeBlock(1, 1, 1, rstPixelF32, output));
     RETURN_IF_FAILED(query<IRasterBandCollection>(raster)->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) {
         RETURN_IF_FAILED(CreateImage(raster, i, &image));

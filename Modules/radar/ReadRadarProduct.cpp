@@ -18,7 +18,7 @@ struct KnownProduct {
     std::vector<FilesRead::Stamp> files;
 };
 
-// The products read last, as long as their files stay the same. Their records are shared, since nobody changes them.
+// The products read last, as long as their files stay the same. Their records are shared, since they never change.
 class KnownProducts {
 public:
     bool Find(const String& name, RadarImage& image) {

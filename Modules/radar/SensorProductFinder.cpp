@@ -8,7 +8,7 @@ inline namespace tessarin {
 
 namespace {
 
-// The one template of a radar product. Its name stands deep in the metadata, which is read when somebody asks.
+// The one template of a radar product. Its name stands deep in the metadata, which is read when a caller asks.
 class SensorProductTemplate final : public ComObject<SensorProductTemplate, ISensorProductTemplate, ISensorSubdatasetTemplate> {
 public:
     explicit SensorProductTemplate(const String& path) : path(path) {}

@@ -71,14 +71,6 @@ WKSEnvelope PositionGrid::Bounds(int32_t firstRow, int32_t rowCount) const {
     return box;
 }
 
-HRESULT makeBlock(int32_t planes, int32_t width, int32_t height, rstPixelType type, ComPtr<IPixelBlock>& block) {
-    ComPtr<IPixelBlockInit> fresh;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, fresh));
-    RETURN_IF_FAILED(fresh->Initialize(planes, width, height, type));
-    block = query<IPixelBlock>(fresh);
-    return S_OK;
-}
-
 namespace {
 
 constexpr double largestWindow = 1 << 24;  // native pixels held at a time

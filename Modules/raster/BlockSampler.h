@@ -38,6 +38,4 @@ struct NativePixels {
 HRESULT sampleBlock(const NativePixels& source, const PositionGrid& positions, double cellWidth, double cellHeight,
                     std::span<const rstResamplingTypes> methods, IPixelBlock* block);
 
-HRESULT makeBlock(int32_t planes, int32_t width, int32_t height, rstPixelType type, ComPtr<IPixelBlock>& block);
-
 }

@@ -1,8 +1,6 @@
 // Format names of the family and the GDAL drivers behind them, pixel types and creation options of the drivers.
 #pragma once
 #include <span>
-#include <string>
-#include <vector>
 #include <gdal.h>
 #include <cpl_string.h>
 #include "platform.h"

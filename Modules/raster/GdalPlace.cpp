@@ -1,5 +1,4 @@
 #include "Modules/raster/GdalPlace.h"
-#include <cmath>
 #include <cstring>
 #include <string>
 #include <vector>

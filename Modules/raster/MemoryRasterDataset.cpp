@@ -1,5 +1,4 @@
 #include "Modules/raster/MemoryRasterDataset.h"
-#include <cmath>
 #include "Modules/raster/Raster.h"
 #include "Modules/raster/Resampling.h"
 #include "pixelops/pixelops.h"

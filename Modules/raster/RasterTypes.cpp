@@ -1,7 +1,6 @@
 // Sensor products by name: their bands and how their colours are sharpened. A definition is a JSON file in the folder
 // "Resources/Raster/Types" of the installation, named like the type.
 #include <algorithm>
-#include <map>
 #include "objects/property/ValueObject.h"
 #include "platform.h"
 

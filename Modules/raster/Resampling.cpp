@@ -190,7 +190,7 @@ void sample(const PixelPlane& plane, rstResamplingTypes method, const SamplePoin
     }
 }
 
-// Complex pixels are two numbers side by side; raw ones are bytes that nobody can mix.
+// Complex pixels are two numbers side by side; raw ones are bytes that cannot be mixed.
 PixelPlane asNumbers(PixelPlane plane, bool& raw) {
     raw = false;
     switch (plane.type) {

@@ -263,7 +263,7 @@ HRESULT StoredRasterDataset::WriteRaster(IRaster* source, double) {
         if (!source) return E_INVALIDARG;
         ComPtr<IRaster> target;
         RETURN_IF_FAILED(BasicRasterDataset::CreateFullRaster(&target));
-        return ::SaveAs(source, target.get(), RasterUtil::LoadStringW(100), String(), nullptr, 0, 0, 0, 0, String());
+        return ::SaveAs(source, target.get(), RasterUtil::LoadStringW(RasterUtil::SavingText), String(), nullptr, 0, 0, 0, 0, String());
     });
 }
 

@@ -41,7 +41,7 @@ public:
         });
     }
 
-    // An elevation model that was loaded by name is opened when somebody first needs it.
+    // An elevation model that was loaded by name is opened when it is first needed.
     HRESULT get_DEM(IRaster** result) override {
         openElevationModel();
         return BasicXform::get_DEM(result);

@@ -16,12 +16,12 @@ struct IErrorRecords : IUnknown {  // newest first; bad index DISP_E_BADINDEX
     virtual HRESULT GetBasicErrorInfo(uint32_t index, ERRORINFO* info) = 0;  // code and interface
     virtual HRESULT GetErrorInfo(uint32_t index, LCID locale, IErrorInfo** info) = 0;  // source and description
 };
-struct IErrorMessages : IUnknown {  // "message-list interface": the descriptions, newest first
+struct IErrorMessages : IUnknown {  // the descriptions, newest first
     static constexpr GUID iid = "{6C000008-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT get_Message(int32_t index, BSTR* message) = 0;
 };
-struct IErrorMessages2 : IUnknown {  // its second form; asked for by callers, answered by nobody
+struct IErrorMessages2 : IUnknown {  // its second form; asked for by callers, no object implements it
     static constexpr GUID iid = "{6C000009-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT get_Message(int32_t index, BSTR* message) = 0;
@@ -29,12 +29,12 @@ struct IErrorMessages2 : IUnknown {  // its second form; asked for by callers, a
 HRESULT GetErrorInfo(uint32_t reserved, IErrorInfo** info);  // takes it away from the thread; S_FALSE and null when there is none
 HRESULT SetErrorInfo(uint32_t reserved, IErrorInfo* info);  // replaces; null clears
 
-struct IErrorChain : IUnknown {  // "Error chain access"
+struct IErrorChain : IUnknown {  // the errors of this thread, newest first
     static constexpr GUID iid = "{7173AE81-241B-11D3-80B2-00C04F686238}"_guid;
     // in front; answers code, always. Past 1000 entries the oldest go: few callers clear
     virtual HRESULT Add(HRESULT code, int32_t reserved, BSTR source, const GUID& iid, BSTR message) = 0;
     virtual HRESULT Clear() = 0;
 };
-inline constexpr GUID CLSID_ErrorChain = "{8768D0C9-2423-11D3-80B2-00C04F686238}"_guid; // "Error chain", "error-chain object"
+inline constexpr GUID CLSID_ErrorChain = "{8768D0C9-2423-11D3-80B2-00C04F686238}"_guid;
 
 }

@@ -50,7 +50,7 @@ bool sameName(const wchar_t* a, const wchar_t* b) {
 
 constinit std::atomic<bool> loadingModules = false;
 
-// In front, so that the latest registration counts; those of the modules behind: whoever registered before they were loaded meant to
+// In front, so that the latest registration counts; those of the modules behind: classes registered before they were loaded are meant to
 // replace them.
 void putIn(Bucket& bucket, Bucket ClassEntry::*link, ClassEntry* entry) {
     Bucket* place = &bucket;

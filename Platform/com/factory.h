@@ -22,7 +22,7 @@ HRESULT CLSIDFromString(const wchar_t* text, GUID* clsid);
 HRESULT CLSIDFromProgID(const wchar_t* text, GUID* clsid);
 const wchar_t* ClassName(const GUID& clsid);  // the name first registered for the class; null when there is none
 std::vector<GUID> RegisteredClasses();  // all of them, the modules' included; for tools and tests that go through every class
-HRESULT CoCreateGuid(GUID* guid);  // "new GUID text": with StringFromGUID
+HRESULT CoCreateGuid(GUID* guid);  // at random
 String StringFromGUID(const GUID& guid);  // "{8-4-4-4-12}", 38 characters, upper case
 String NORV_StringFromCLSID(const GUID& clsid);  // the same text
 
@@ -37,7 +37,7 @@ struct ClassEntry {
 // One line beside each class; folders that hold such lines are CMake object libraries, else the linker drops them:
 //     static const RegisterClass<Pnt> registration{CLSID_Pnt, L"Pnt"};
 // The name is the one that XML and JSON documents carry: the CLSID_ name without its prefix unless the class says otherwise;
-// for workspace factories the programmatic name (data). Tests may register classes of their own: the latest registration of an identifier
+// for workspace factories the programmatic name. Tests may register classes of their own: the latest registration of an identifier
 // counts.
 template <class T> struct RegisterClass : ClassEntry {
     explicit RegisterClass(const GUID& clsid, const wchar_t* name = nullptr)
@@ -48,7 +48,7 @@ template <class T> struct RegisterClass : ClassEntry {
           }) {}
 };
 
-// "COM run-time": S_OK, nothing to do on any thread
+// S_OK, nothing to do on any thread
 HRESULT CoInitialize(void* reserved);  void CoUninitialize();  void CoFreeUnusedLibraries();
 
 }

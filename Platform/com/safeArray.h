@@ -10,7 +10,7 @@ struct SAFEARRAY {
     size_t elementSize, count;
     std::vector<SAFEARRAYBOUND> bounds;
     void* data;
-    void* block = nullptr;  // what calloc gave; null for data that belong to somebody else
+    void* block = nullptr;  // what calloc gave; null for borrowed data
 };
 
 size_t VariantValueSize(VARTYPE type);  // bytes of a value or an element; 0 for types that hold none

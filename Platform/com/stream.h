@@ -21,7 +21,7 @@ struct IPersistStream : IPersist {
     virtual HRESULT IsDirty() = 0;  // most bases answer S_OK, commands and block-wise operations -1
     virtual HRESULT Load(IStream* stream) = 0;
     virtual HRESULT Save(IStream* stream, BOOL clearDirty) = 0;
-    virtual HRESULT GetSizeMax(ULARGE_INTEGER* size) = 0;  // nobody relies on it: S_OK without a size, or E_NOTIMPL
+    virtual HRESULT GetSizeMax(ULARGE_INTEGER* size) = 0;  // optional: S_OK without a size, or E_NOTIMPL
 };
 
 }

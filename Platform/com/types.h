@@ -11,10 +11,10 @@ using BYTE = uint8_t;
 using USHORT = uint16_t;
 using DWORD = uint32_t;
 using LARGE_INTEGER = int64_t;  using ULARGE_INTEGER = uint64_t;
-using VARIANT_BOOL = int16_t;  // also called short in signatures
+using VARIANT_BOOL = int16_t;  // true is -1
 inline constexpr VARIANT_BOOL VARIANT_TRUE = -1, VARIANT_FALSE = 0;
 using LCID = uint32_t;
-inline constexpr LCID LOCALE_USER_DEFAULT = 0x400;  // 1024; see "Dates, times and the user's locale"
+inline constexpr LCID LOCALE_USER_DEFAULT = 0x400;
 struct SIZE { int32_t cx, cy; };
 struct POINT { int32_t x, y; };
 
@@ -51,16 +51,15 @@ inline constexpr HRESULT
     RASTER_E_DIMENSIONS      = HRESULT(0x80048048),  // "No common dimension or no matching variable."
     RASTER_E_FEW_POINTS      = HRESULT(0x800482CA),  // "The input dataset does not have enough data points for regression."
     RASTER_E_OLD_PRODUCT     = HRESULT(0x800482EB);  // Sentinel-1 product older than 2.34
-// 0x8004022D and 0x8004021B, a lock held by another party: TABLE_E_SCHEMA_LOCKED and TABLE_E_LOCKED (data).
+// 0x8004022D and 0x8004021B, a lock held by another party: TABLE_E_SCHEMA_LOCKED and TABLE_E_LOCKED.
 // Storage engine codes become 0x80040000 | (0x6000 - code).
 
 // Names ahead, for the headers of com, halvex and os.
 class String;  class BString;  class Variant;  struct VARIANT;  struct SAFEARRAY;  struct IStream;
-using BSTR = wchar_t*;  // see "Texts"
+using BSTR = wchar_t*;  // a text with its length in front; made by SysAllocString
 using HANDLE = void*;  using HMODULE = struct Module*;  using HINSTANCE = HMODULE;
 
 // What is thrown for a failed status. Never throw a bare HRESULT: it would be caught as one of the storage engine's integer codes.
-// Also called _com_error, "Out-of-memory exception".
 class ComError : public std::exception {
 public:
     explicit ComError(HRESULT code);

@@ -44,7 +44,7 @@ protected:
     ~IUnknown() = default;
 };
 
-// The one list of what a class answers: interfaces, or bases that have such a list themselves. Whoever answers an interface
+// The one list of what a class answers: interfaces, or bases that have such a list themselves. A class that answers an interface
 // also answers the one that it extends. Constructor arguments go to the first in the list.
 template <class First, class... Rest> class Implements : public First, public Rest... {
 public:
@@ -115,7 +115,7 @@ private:
     ReferenceCount references;
 };
 
-template <class T> class ComPtr {  // one reference; "smart pointer to an interface"
+template <class T> class ComPtr {  // one reference
 public:
     ComPtr() = default;
     ComPtr(std::nullptr_t) {}

@@ -90,7 +90,7 @@ public:
     explicit operator int32_t() const;
     explicit operator uint64_t() const;
     explicit operator float() const;  explicit operator double() const;
-    ComPtr<IUnknown> Object() const;  // "conversion to IUnknown": VT_UNKNOWN's object, else empty
+    ComPtr<IUnknown> Object() const;  // VT_UNKNOWN's object, else empty
     String Text() const;
     // record: 16-bit type, value; texts as String, objects by SaveObject, arrays with bounds
     HRESULT Write(IStream* stream, bool skipObjects) const;

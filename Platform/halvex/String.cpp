@@ -1,9 +1,7 @@
 #include "halvex/String.h"
 #include <algorithm>
-#include <clocale>
 #include <cstring>
 #include <cwchar>
-#include <stdexcept>
 #include "halvex/text.h"
 #include "objects/streams/streams.h"
 #include "os/modules.h"

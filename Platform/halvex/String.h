@@ -47,7 +47,7 @@ public:
     String& operator=(String other) noexcept { Swap(other); return *this; }
     ~String() = default;
     operator const wchar_t*() const { return text.c_str(); }  // never null: L"" for the null text; text[i] reads through it
-    BSTR ToBSTR() const;  // "conversion to BSTR": new, the caller's; never null
+    BSTR ToBSTR() const;  // new, the caller's; never null
     std::string ToUtf8() const;
 
     int32_t Length() const { return int32_t(text.length()); }
@@ -83,7 +83,8 @@ public:
 
     // The letters of the family's formats: %s wide text, %S and %hs narrow, %c, %d %i %u %x %X with l (32 bits), ll or I64 (64 bits),
     // %f %e %g %lf %lg, %p (16 upper-case hexadecimal digits), flags, width, precision, and numbered inserts %1!s!, %2!d!.
-    // "." in numbers always. A null text writes "(null)". Format knows each argument's type: any width of integer, any kind of text is right.
+    // "." in numbers always. A null text writes "(null)". Format knows each argument's type: any width of integer, any kind of text is
+    // right.
     template <class... Args> String& Format(const wchar_t* format, const Args&... args) {
         if constexpr (sizeof...(Args) == 0) return FormatList(format, nullptr, 0);
         else {

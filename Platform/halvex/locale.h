@@ -1,5 +1,4 @@
 #pragma once
-#include <clocale>
 
 inline namespace tessarin {
 

@@ -179,7 +179,6 @@ enum norvTimeUnits : int32_t {
     norvTimeUnitsHours,
     norvTimeUnitsDays,
     norvTimeUnitsWeeks,
-    // 13
     norvTimeUnitsMonths,
     norvTimeUnitsYears,
     norvTimeUnitsDecades,
@@ -188,7 +187,7 @@ enum norvTimeUnits : int32_t {
     norvTimeUnitsDekads,
     norvTimeUnitsPentads
 };
-// each group from the fraction of a second down to the month; the forms stand with the time object (docs)
+// each group from the fraction of a second down to the month; the forms stand with the time object
 enum norvTimeStringFormat : int32_t {
     norvTimeSlashedFraction = 0,
     norvTimeSlashedSecond,

@@ -1,10 +1,8 @@
 #include "halvex/text.h"
 #include <charconv>
-#include <climits>
 #include <cmath>
 #include <cstring>
 #include <cwctype>
-#include <limits>
 #include "halvex/locale.h"
 
 inline namespace tessarin {

@@ -1,4 +1,3 @@
-#include <string>
 #include <unistd.h>
 #include "com/factory.h"
 #include "halvex/String.h"

@@ -6,7 +6,7 @@ inline namespace tessarin {
 
 struct FILETIME { uint32_t dwLowDateTime, dwHighDateTime; };  // 100 ns since 1601-01-01, UTC
 struct SYSTEMTIME { uint16_t wYear, wMonth, wDayOfWeek, wDay, wHour, wMinute, wSecond, wMilliseconds; };
-void GetSystemTimeAsFileTime(FILETIME* time);  // "System time"
+void GetSystemTimeAsFileTime(FILETIME* time);
 void GetSystemTime(SYSTEMTIME* utc);  void GetLocalTime(SYSTEMTIME* local);
 BOOL FileTimeToSystemTime(const FILETIME* time, SYSTEMTIME* utc);
 // Days since 1899-12-30; the time of day is a positive fraction before that day too: -1.25 is 06:00 on the 29th. 0 for years outside 100 to
@@ -20,7 +20,7 @@ String FormatDate(const SYSTEMTIME& time);  // GetDateFormatEx, short form, with
 String FormatTime(const SYSTEMTIME& time);  // GetTimeFormatEx
 bool ParseDate(const wchar_t* text, double* date);  // what FormatDate and FormatTime write, either or both, and "2021-07-04 13:05:06"
 uint32_t GetTickCount();  // milliseconds, steady, wraps
-int64_t TickClock();  // "tick clock": 100 ns, steady
+int64_t TickClock();  // 100 ns, steady
 int32_t Random15();  // rand(): 0 to 32767. A sequence a thread, always the same
 
 }

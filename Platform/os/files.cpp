@@ -32,7 +32,7 @@ bool isLockHeld(int file) {
     return true;
 }
 
-// -1 with errno. Neither opens nor empties a lock file that somebody holds.
+// -1 with errno. Neither opens nor empties a lock file that a process holds.
 int openFree(const std::string& path, int flags) {
     const int file = open(path.c_str(), (flags & ~O_TRUNC) | O_CLOEXEC | O_NONBLOCK, 0666);
     if (file < 0) return -1;
@@ -185,7 +185,7 @@ bool DeleteFileW(const wchar_t* path) {
         if (flock(file, LOCK_EX | LOCK_NB) != 0) { Sleep(1); continue; }
         struct stat opened;
         fstat(file, &opened);
-        if (lstat(host.c_str(), &named) != 0 || !sameFile(named, opened)) break;  // somebody was faster, and this is a file of theirs
+        if (lstat(host.c_str(), &named) != 0 || !sameFile(named, opened)) break;  // another process was faster, and this is its file
         deleted = unlink(host.c_str()) == 0;
         break;
     }
@@ -207,7 +207,7 @@ bool CopyFileW(const wchar_t* from, const wchar_t* to, bool failIfExists) {
     error.clear();
     fs::copy_file(source, temporary, error);
     if (!error) fs::last_write_time(temporary, fs::last_write_time(source, error), error);
-    if (!error && failIfExists) fs::create_hard_link(temporary, target, error);  // fails when somebody made the target meanwhile
+    if (!error && failIfExists) fs::create_hard_link(temporary, target, error);  // fails when the target was made meanwhile
     else if (!error) fs::rename(temporary, target, error);
     std::error_code ignored;
     fs::remove(temporary, ignored);

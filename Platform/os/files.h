@@ -12,7 +12,7 @@ class FileSystemPath {
 public:
     FileSystemPath();  FileSystemPath(const wchar_t* path);
     operator const wchar_t*() const;  String Text() const;
-    // folder that holds the item, "" for a bare name, "/" for "/a.tif"; also called GetDirectoryName (false)
+    // folder that holds the item, "" for a bare name, "/" for "/a.tif"
     String GetPath(bool keepSeparator) const;
     String GetDirectoryOnly() const;  // the folder without drive or server: "\data" of "D:\data\a.tif"
     String GetFile() const;  // last component with its extension
@@ -23,7 +23,7 @@ public:
     void AppendFile(const wchar_t* name);  void Append(const FileSystemPath& path);  // join; Append drops leading separators
     void Normalize();  // takes out "." and ".." steps and doubled separators
     void Clear();  bool IsEmpty() const;
-    bool Exists() const;  bool IsFile() const;  bool IsDirectory() const;  // ask the disk; also called IsFolder
+    bool Exists() const;  bool IsFile() const;  bool IsDirectory() const;  // ask the disk
     int64_t GetLastWriteTime() const;  // 64-bit file time; 0 when there is no such file
 private:
     String path;
@@ -66,7 +66,7 @@ struct FileSystemUtil {
     static bool CreateDirectoryW(const wchar_t* path);  // one folder; true only when this call made it
 };
 bool FileExists(const wchar_t* path);  bool CreateDirectoryW(const wchar_t* path);  // the same, as free functions
-bool DeleteFileW(const wchar_t* path);  // false while somebody holds it as lock file
+bool DeleteFileW(const wchar_t* path);  // false while a process holds it as lock file
 bool CopyFileW(const wchar_t* from, const wchar_t* to, bool failIfExists);  bool MoveFileW(const wchar_t* from, const wchar_t* to);
 // 0x2 hidden (name begins with "."), 0x10 folder, 0x80 plain file, 0x100 temporary, 0x1000 offline
 uint32_t GetFileAttributesW(const wchar_t* path);
@@ -108,13 +108,13 @@ bool PathIsSameRootW(const wchar_t* a, const wchar_t* b);
 bool PathIsPrefixW(const wchar_t* folder, const wchar_t* path);  // by whole components; give it canonical paths
 bool PathCanonicalizeW(String& canonical, const wchar_t* path);  // without "." and ".."; false when ".." leaves the root
 
-String GetTempPath();  // "framework temporary folder": TEMP, TMP, TMPDIR, else "/tmp"; no separator at its end
+String GetTempPath();  // TEMP, TMP, TMPDIR, else "/tmp"; no separator at its end
 String GetTempName(const wchar_t* prefix, const wchar_t* extension);  // GenerateFileName there
 // A path that was never given before; nothing is created. A prefix that holds a whole identifier (32 hexadecimal digits) is unique enough
 // and stays as it is.
 String GenerateFileName(const wchar_t* folder, const wchar_t* prefix, const wchar_t* extension);
-String GetLocalAppDataPath();  // "local application-data folder": NORV_HOME, else XDG_DATA_HOME, else ~/.local/share; made when missing
-// "installation folder", holds "Resources/Raster/Functions" and "Resources/Raster/Types": NORV_INSTALL, else "../share/norv" from the
+String GetLocalAppDataPath();  // NORV_HOME, else XDG_DATA_HOME, else ~/.local/share; made when missing
+// holds "Resources/Raster/Functions" and "Resources/Raster/Types": NORV_INSTALL, else "../share/norv" from the
 // program
 String GetInstallationPath();
 String ExpandEnvironmentStringsW(const wchar_t* text);  // "%TEMP%"; unknown ones stay; TEMP and TMP always have a value

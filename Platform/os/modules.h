@@ -12,10 +12,10 @@ String GetModuleFileNameW(HMODULE module);  // full path; its folder holds "Rast
 HMODULE LoadLibraryW(const wchar_t* name);
 void* GetProcAddress(HMODULE module, const char* name);
 BOOL FreeLibrary(HMODULE module);  BOOL DisableThreadLibraryCalls(HMODULE module);  // the latter: nothing to do
-// "Library entry and modules": the library calls its own entry (module, 1 attach or 0 detach, null) from a constructor and a destructor
+// The library calls its own entry (module, 1 attach or 0 detach, null) from a constructor and a destructor
 // function.
 
-// "String resources": each module registers its table once; ids have 16 bits. The library's: its error texts (1 to 464) with 20, 21, 30,
+// each module registers its table once; ids have 16 bits. The library's: its error texts (1 to 464) with 20, 21, 30,
 // 37, 38, 40, 100, the unit names 320 to 342, 443, 444 and 453.
 struct StringResource { uint16_t id; const wchar_t* text; };
 void RegisterStringResources(HMODULE module, std::span<const StringResource> table);

@@ -56,7 +56,7 @@ private:
     bool ended = false, terminated = false;
 };
 
-// "Windows Sockets calls": the system's own (socket, bind, ... inet_ntoa, htons)
+// The system's own (socket, bind, ... inet_ntoa, htons)
 using SOCKET = int32_t;  inline constexpr SOCKET INVALID_SOCKET = -1;
 int32_t WSAGetLastError();  // errno as 10000 + BSD number: 10061 connection refused, 10048 address in use, 10060 timed out
 void closesocket(SOCKET socket);

@@ -33,7 +33,7 @@ public:
     RegistryBatch& operator=(const RegistryBatch&) = delete;
 };
 
-struct NORVSxS {  // "side-by-side installation service"
+struct NORVSxS {
     struct Installation { String product, version; };
     static bool GetCurrentInstallation(Installation* installation);  // "Tessarin", "1.0"
     // false: the key is product and version in one, "Tessarin1.0"; true would be the product alone

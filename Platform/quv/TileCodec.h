@@ -8,7 +8,6 @@
 // JPEG serves tiles of 8 and interleaved ones of 24 bits, JPEG 2000 also 16 bits; signed pixels are shifted to begin at 0. Everything else
 // is deflated, and stored as it is where that saves nothing.
 #pragma once
-#include <memory>
 #include "quv/quv.h"
 struct libdeflate_compressor;
 struct libdeflate_decompressor;

@@ -1,7 +1,6 @@
 #include "quv/quv.h"
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include "quv/StoredBytes.h"
 
 inline namespace tessarin {

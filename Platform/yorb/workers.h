@@ -12,8 +12,8 @@ inline namespace tessarin {
 HRESULT runWorkers(int64_t items, int32_t workers, const std::function<HRESULT(int64_t item, int32_t worker)>& work);
 int32_t usefulWorkers();  // on this machine
 
-// For whom a thread works: whoever handed the work out, or itself. What is held for as long as a task takes belongs to that one and not to
-// a thread. runWorkers passes it on; whoever starts threads in another way opens a scope there.
+// For whom a thread works: the one that handed the work out, or itself. What is held for as long as a task takes belongs to that one and
+// not to a thread. runWorkers passes it on; threads started in another way open a scope of their own.
 class ScopedPrincipal {
 public:
     explicit ScopedPrincipal(uintptr_t principal);

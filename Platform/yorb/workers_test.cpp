@@ -1,7 +1,6 @@
 #include <atomic>
 #include <gmock/gmock.h>
 #include <set>
-#include <stdexcept>
 #include <mutex>
 #include <thread>
 #include "platform.h"

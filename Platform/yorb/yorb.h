@@ -5,10 +5,10 @@
 inline namespace tessarin {
 
 // The operation that this thread runs, for as long as the object lives; nests. Status objects and IsCanceled answer for it.
-// Whoever starts work on further threads opens one there too.
+// Work on further threads opens one there too.
 class ScopedOperation {
 public:
-    explicit ScopedOperation(ITrackCancel* tracker);  // null: an inner operation that nobody cancels
+    explicit ScopedOperation(ITrackCancel* tracker);  // null: an inner operation that is never cancelled
     ~ScopedOperation();
     static ComPtr<ITrackCancel> Current();  // empty outside any operation
 

@@ -6,7 +6,7 @@
 
 inline namespace tessarin {
 
-// The lock of a dataset that computes. Whoever holds one comes to those of its inputs; where datasets contain each other, two threads would
+// The lock of a dataset that computes. From it a thread comes to those of its inputs; where datasets contain each other, two threads would
 // wait for one another without end. The one that would close such a ring gets no lock instead.
 class ComputingLock {
 public:

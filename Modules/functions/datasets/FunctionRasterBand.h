@@ -48,7 +48,7 @@ private:
 
     FunctionRasterDataset& dataset;
     const int32_t index;
-    uint32_t altered = 0;  // parts that somebody put here
+    uint32_t altered = 0;  // parts that a caller put here
 };
 
 }

@@ -31,7 +31,7 @@ class FunctionRasterDataset final
                        ICacheMaintainedDataset, IBasePathSupport, IPersistStream, IImageCoordinateMode, IMultidimensionalDataset,
                        IMultidimensionalRasterDataset> {
 public:
-    static constexpr BSTR copyFormat = L"TIFF"_bstr;  // of copies, where nobody names a format
+    static constexpr BSTR copyFormat = L"TIFF"_bstr;  // of copies, where the caller names no format
 
     bool answers(const GUID& iid) const;  // the multidimensional interfaces only for such data
 

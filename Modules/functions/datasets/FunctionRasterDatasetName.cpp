@@ -129,7 +129,7 @@ HRESULT FunctionRasterDatasetName::openNew(ComPtr<IUnknown>& dataset) {
     return S_OK;
 }
 
-// Names that only tell a file are made anew by whoever reads a path.
+// Names that only tell a file are made anew for each path that is read.
 ComPtr<IUnknown> OpenedInputs::Find(const FunctionRasterDatasetName& name) const {
     for (const auto& [known, dataset] : inputs)
         if (known.get() == &name || (!name.function && !known->function && known->Path() == name.Path())) return dataset;

@@ -63,7 +63,7 @@ HRESULT BoundArguments::resolve(IUnknown* object, Variant& bound) {
     const ComPtr<IUnknown> identity = query<IUnknown>(object);
     const auto [entry, isNew] = made.try_emplace(identity.get());
     if (!isNew) return bound = entry->second, bound.vt == VT_NULL ? RASTER_E_TEMPLATE : S_OK;
-    entry->second.vt = VT_NULL;  // under way: whoever meets it now is a part of itself
+    entry->second.vt = VT_NULL;  // under way: met again now, it is a part of itself
 
     HRESULT result = S_OK;
     const auto nested = query<IFunctionTemplate>(object);

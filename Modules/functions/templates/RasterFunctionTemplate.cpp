@@ -1,4 +1,3 @@
-#include <type_traits>
 #include "Modules/functions/templates/BoundArguments.h"
 #include "functions/Values.h"
 #include "functions/base/BasicFunction.h"

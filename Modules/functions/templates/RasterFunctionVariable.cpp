@@ -57,7 +57,7 @@ public:
     }
 
 private:
-    // Whoever wants the value follows variables to their end, so there must be one.
+    // Callers follow variables to their end for the value, so there must be one.
     bool leadsHere(const Variant& start) {
         auto next = query<IRasterFunctionVariable>(start.Object());
         while (next && !sameObject(next.get(), asUnknown())) {

@@ -1,4 +1,3 @@
-#include <fstream>
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 #include "functions/functions.h"

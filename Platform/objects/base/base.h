@@ -47,7 +47,7 @@ template <class T> HRESULT CloneAs(IUnknown* source, T** copy) {
     return queryTo(clone, copy);
 }
 
-struct IUID : IUnknown {  // "holds a class identifier"
+struct IUID : IUnknown {  // a class identifier as an object
     static constexpr GUID iid = "{3B916CDD-E139-11D2-9F38-00C04F6BC61A}"_guid;
     virtual HRESULT get_Value(VARIANT* text) = 0;  // "{...}"
     virtual HRESULT put_Value(VARIANT text) = 0;  // identifier or programmatic name; unknown: CO_E_CLASSSTRING
@@ -55,7 +55,7 @@ struct IUID : IUnknown {  // "holds a class identifier"
     virtual HRESULT GetGuid(GUID* value, int32_t reserved) = 0;  // callers pass 0
     virtual HRESULT Compare(IUID* other, VARIANT_BOOL* equal) = 0;
 };
-// "class-identifier object; new IUID": IUID, IClone, IPersistStream; all zero
+// IUID, IClone, IPersistStream; all zero
 inline constexpr GUID CLSID_UID = "{78FF7FA1-FB2F-11D1-94A2-080009EEBECB}"_guid;
 
 struct IConnectionPointContainer : IUnknown {  // asked for only: datasets that answer it get wired to events

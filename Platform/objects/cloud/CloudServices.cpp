@@ -6,7 +6,7 @@
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/cloud/CloudPaths.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "objects/workspace/codes.h"
 
 inline namespace tessarin {

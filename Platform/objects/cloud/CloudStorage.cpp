@@ -1,5 +1,4 @@
 #include <cerrno>
-#include <memory>
 #include <cpl_error.h>
 #include <cpl_vsi.h>
 #include "com/factory.h"
@@ -7,7 +6,7 @@
 #include "halvex/text.h"
 #include "objects/cloud/CloudPaths.h"
 #include "objects/json/json.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "objects/workspace/codes.h"
 #include "os/files.h"
 

@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// "cloud-path classifier", "cloud-storage object": is a path held in cloud storage, and where does a raster-store location lie?
+// is a path held in cloud storage, and where does a raster-store location lie?
 struct ICloudPathClassifier : IUnknown {
     static constexpr GUID iid = "{283A6CA6-4B32-4DEA-9FAA-57E629965AFE}"_guid;
     // S_OK only for paths in an object store: /vsis3/, /vsiaz/, /vsiadls/, /vsigs/, /vsioss/, /vsiswift/, /vsiwebhdfs/, each also as
@@ -15,7 +15,7 @@ struct ICloudPathClassifier : IUnknown {
 };
 inline constexpr GUID CLSID_CloudPathClassifier = "{3AA17A49-B95F-4FD0-AF9A-C66BD4D225FF}"_guid;
 
-struct ICloudFile : IUnknown {  // "cloud file handle interface"
+struct ICloudFile : IUnknown {  // an open file of a store
     static constexpr GUID iid = "{0AB310B6-369D-4DA5-B14A-2AC5F3C1C8F4}"_guid;
     virtual HRESULT get_Length(int64_t* length) = 0;
     virtual HRESULT Seek(int64_t offset, int32_t origin) = 0;  // 0 start, 1 current, 2 end
@@ -44,10 +44,10 @@ struct IRasterCloudStorage : IUnknown {
     virtual HRESULT MoveFile(BSTR object, BSTR destination) = 0;
     virtual HRESULT Stat(BSTR object, struct _stat64* info) = 0;  // the structure of Platform/os
 };
-// "cloud store object", cloud storage object: serves any "/vsi" path without being opened
+// serves any "/vsi" path without being opened
 inline constexpr GUID CLSID_RasterCloudStorage = "{AA3E2B0D-4CD4-4238-8DDC-74B194052B33}"_guid;
 
-// "cloud-store connector": finds the store of a path. object path = part2 + root + part1 + part3, without separators.
+// finds the store of a path. object path = part2 + root + part1 + part3, without separators.
 // ".ywq" file inside the path: the store of that file, part1 the text after it ("/dir/a.tif"). "/vsi..." path: part3 is the whole path; a
 // web address: "/vsicurl/" and the address. Other parts empty.
 struct ICloudStoreConnector : IUnknown {
@@ -61,7 +61,7 @@ struct ICloudStoreConnector : IUnknown {
 };
 inline constexpr GUID CLSID_CloudStoreConnector = "{C9A7C794-7165-49CC-BDDE-C1F713B07CD9}"_guid;
 
-struct ICloudLister : IUnknown {  // "cloud lister": one folder, not what lies below
+struct ICloudLister : IUnknown {  // one folder, not what lies below
     static constexpr GUID iid = "{A69C0921-3A4B-4B91-AD36-A65EC67D9CC0}"_guid;
     virtual HRESULT Open(BSTR path, int32_t flags) = 0;
     virtual HRESULT Next() = 0;  // S_OK while an entry is current
@@ -72,7 +72,7 @@ struct ICloudLister : IUnknown {  // "cloud lister": one folder, not what lies b
 };
 inline constexpr GUID CLSID_CloudLister = "{C3B536E5-B3A1-4392-A6FE-06115991DC56}"_guid;
 
-struct ICloudCopier : IUnknown {  // "cloud copier": local and cloud paths on either side
+struct ICloudCopier : IUnknown {  // local and cloud paths on either side
     static constexpr GUID iid = "{B3F8BD9C-B081-4C39-89A4-0D438205B8AA}"_guid;
     virtual HRESULT Copy(BSTR source, BSTR destination, IPropertySet* options) = 0;  // "SYNC_STRATEGY" = "OVERWRITE"; S_OK alone is success
 };

@@ -72,7 +72,7 @@ struct ICachedFunctionArguments : IUnknown {      // arguments of a function who
     virtual HRESULT get_CacheLocation(IName** location) = 0;           // "CacheLocation", a workspace name; null and S_FALSE when none
     virtual HRESULT put_CacheLocation(IName* location) = 0;
 };
-struct IGeometricFunctionArguments : IUnknown {   // also called transform-holding arguments interface
+struct IGeometricFunctionArguments : IUnknown {   // an input and the transform that warps it
     static constexpr GUID iid = "{26E4B600-1BEE-43AC-BF15-CCF352ACEFAC}"_guid;
     virtual HRESULT get_Raster(IUnknown** raster) = 0;                 // "Raster": dataset, name or variable
     virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;       // "GeodataXform"; null: none
@@ -108,8 +108,8 @@ struct ILandTrendrFunctionArguments : IUnknown {  // a failing getter makes the 
     virtual HRESULT get_RecoveryIncreasing(VARIANT_BOOL* increasing) = 0;           // "RecoveryIncreasing", false
 };
 
-// The set for every function without a class of its own. Adds IRasterNameArguments and IPathFunctionArguments. Also called
-// generic arguments object ("Type" then holds the arguments type name that was asked for) and template arguments object.
+// The set for every function without a class of its own. Adds IRasterNameArguments and IPathFunctionArguments.
+// "Type" holds the arguments type name that was asked for.
 // Resolve: variables flagged as datasets become datasets, others numbers where the field text is one, else texts; S_OK.
 inline constexpr GUID CLSID_RasterFunctionArguments = "{3FA3C9D8-D5EC-4619-BC27-9C67F76B4BE3}"_guid;
 

@@ -33,7 +33,7 @@ struct IRasterFunction2 : IUnknown {
     virtual HRESULT put_InvalidDatasetProperties(int32_t properties) = 0;
 };
 
-// Also called the statistics pre-computation interface. PreComputeStatsHistogram stops at the first function that
+// PreComputeStatsHistogram stops at the first function that
 // answers it, so a function lists it only when its ComputeStatsHistogram really computes something.
 struct IRasterFunctionImpl : IUnknown {
     static constexpr GUID iid = "{A596DD8E-A081-4F44-A0A1-29F9ED4055F2}"_guid;
@@ -84,22 +84,21 @@ struct IRasterFunctionHelper : IUnknown {
     virtual HRESULT CreateReadContext(IUnknown* reserved, IRaster* grid, IUnknown* reserved2, IUnknown** context) = 0;   // reserved: null
     virtual HRESULT get_InputRaster(IUnknown** raster) = 0;         // IRaster2, IRasterKeyProperties, IRasterBandCollection; or null
     virtual HRESULT Update() = 0;                                   // re-reads what was taken from the input
-    virtual HRESULT put_ReadOption(int32_t option) = 0;             // before BindInput; see below
-    virtual HRESULT BindInput(IUnknown* raster) = 0;                // also "bind"; null is allowed and succeeds
+    virtual HRESULT put_ReadOption(int32_t option) = 0;             // before BindInput
+    virtual HRESULT BindInput(IUnknown* raster) = 0;                // null is allowed and succeeds
 };
 
-// Also called raster information builder access, dataset raster-information interface.
 struct IRasterInfoBuilder : IUnknown {
     static constexpr GUID iid = "{D6DEB4C8-8D59-4CCA-8174-8C7C95A5707A}"_guid;
     virtual HRESULT Describe(IUnknown* datasetBandOrRaster) = 0;    // exactly S_OK when it can be described
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;
 };
 
-// Raster function helper; also called function helper object, raster information builder, raster information object.
+// The helper that a function binds and reads its input with.
 inline constexpr GUID CLSID_RasterFunctionHelper = "{B55F1F83-3745-4C88-BBE1-4FC7A0273409}"_guid;
 
-// Identity raster function: pixels and description unchanged. Also called pass-through function; also the function class
-// registered for the JSON name "None" (any case), which then reads itself through IJSONRasterSerialize.
+// Identity raster function: pixels and description unchanged. Registered
+// too for the JSON name "None" (any case), which then reads itself through IJSONRasterSerialize.
 inline constexpr GUID CLSID_IdentityFunction = "{DC71D132-E02E-4DFF-852B-7E1F10024D9B}"_guid;
 
 // Constant raster function: band i holds element i of "Constant" everywhere (a single number: one band), on the grid of
@@ -116,7 +115,7 @@ inline constexpr GUID CLSID_ExtractBandFunction = "{A48CAB57-1AA2-4B99-AB9E-95B2
 inline constexpr GUID CLSID_StretchFunction = "{65D9D7E8-2DBB-4FE8-8408-D79B50B0365D}"_guid;
 
 // One band: the sum of weight times band over "Weights" (IDoubleArray; without it 0.299, 0.587, 0.114), in the input's
-// pixel type. Also called weighted band combination function and band-reduction function. Bands without a weight do not count.
+// pixel type. Bands without a weight do not count.
 inline constexpr GUID CLSID_GrayscaleFunction = "{164E3ABC-4BE1-47BA-99AA-5E6A8E502F91}"_guid;
 
 // Mask raster function: pixels from the first to the second value of "NoDataRange" (IDoubleArray, both ends included) become
@@ -127,8 +126,8 @@ inline constexpr GUID CLSID_MaskFunction = "{EF91C6BD-1CEA-4987-9346-86F79891DA7
 // "ClippingGeometry" (IGeometry, any spatial reference) become invalid; 2: those inside.
 inline constexpr GUID CLSID_ClipFunction = "{2FDFB192-B82C-4520-BD38-381FAC548E1F}"_guid;
 
-// The input seen in "SpatialReference" (ISpatialReference, its vertical coordinate system included). Also called geographic
-// reprojection function, the "second raster function" of calibrated radar data (geographic 4326 with vertical 5773).
+// The input seen in "SpatialReference" (ISpatialReference, its vertical coordinate system included).
+// Calibrated radar data are put into geographic 4326 with vertical 5773 by it.
 inline constexpr GUID CLSID_ReprojectFunction = "{46B5E53D-F4B5-4E93-9ABF-DB5B812364E8}"_guid;
 
 // Geometric function: warps the input by its arguments' geodata transform. Adds IGeodataXformFunction. Arguments:
@@ -167,6 +166,7 @@ struct ILeafFunctionOptions : IUnknown {          // leaf-function option; only 
     virtual HRESULT put_UseStoredRasterInfo(VARIANT_BOOL use) = 0;  // true at birth; false: described by the input alone
 };
 
+// How the rasters of a mosaic are chosen, ordered and joined. The comments tell the values at birth.
 struct IMosaicFunction : IUnknown {
     static constexpr GUID iid = "{083ADFC8-6C89-4155-AD22-56505798518E}"_guid;
     // none
@@ -191,11 +191,9 @@ struct IMosaicFunction : IUnknown {
     virtual HRESULT get_MaximumItems(int32_t* count) = 0;              virtual HRESULT put_MaximumItems(int32_t count) = 0;
     virtual HRESULT get_OverviewsOnly(VARIANT_BOOL* only) = 0;         virtual HRESULT put_OverviewsOnly(VARIANT_BOOL only) = 0;        // 0
 };
-struct IMosaicFunction2 : IUnknown {              // the mosaic function's second interface; read and written last
+struct IMosaicFunction2 : IUnknown {              // filters that come on top; none at birth
     static constexpr GUID iid = "{DA068AFC-E225-4CC7-A2A4-48877FF5C678}"_guid;
-    // none
     virtual HRESULT get_AreaFilter(IUnknown** filter) = 0;             virtual HRESULT put_AreaFilter(IUnknown* filter) = 0;
-    // none
     virtual HRESULT get_DimensionFilter(IUnknown** filter) = 0;        virtual HRESULT put_DimensionFilter(IUnknown* filter) = 0;
 };
 struct IBasicImageView : IUnknown {               // a view's settings

@@ -36,9 +36,9 @@ struct IFunctionRasterDatasetName : IUnknown {
     virtual HRESULT put_BrowseName(BSTR name) = 0;                     // also "put name": after the path changed
 };
 
-struct IFunctionRasterDatasetRefresh : IUnknown { // also called function-dataset update interface
+struct IFunctionRasterDatasetRefresh : IUnknown {  // computes the description anew after its inputs changed
     static constexpr GUID iid = "{6BE94D26-3D8A-4023-A12B-D51F63ED6370}"_guid;
-    virtual HRESULT Refresh() = 0;                                     // also "final update": see below
+    virtual HRESULT Refresh() = 0;
 };
 struct ISynchronizedDataset : IUnknown {          // datasets with a synchronisation of their own, in place of the generic one
     static constexpr GUID iid = "{86E377A1-11EE-4081-91F3-F89029863F50}"_guid;

@@ -31,9 +31,9 @@ struct IFunctionTemplate : IUnknown {
     virtual HRESULT get_Function(IRasterFunction** function) = 0;      // may be a template again
     virtual HRESULT put_Function(IRasterFunction* function) = 0;
     virtual HRESULT get_Arguments(IUnknown** arguments) = 0;
-    virtual HRESULT put_Arguments(IUnknown* arguments) = 0;            // also "putref arguments"
+    virtual HRESULT put_Arguments(IUnknown* arguments) = 0;
 };
-struct IRasterFunctionTemplate : IUnknown {       // also the template's "JSON interface"
+struct IRasterFunctionTemplate : IUnknown {       // a template as JSON
     static constexpr GUID iid = "{A4D65F9B-2ACE-4089-941D-EB9ADE49A29B}"_guid;
     virtual HRESULT ToJSON(IJSONObject** json) = 0;                    // the whole chain
     virtual HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) = 0;   // exactly S_OK on success; mapper may be null

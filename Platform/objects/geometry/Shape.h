@@ -1,5 +1,4 @@
 #pragma once
-#include <cmath>
 #include "objects/geometry/geometry.h"
 #include "objects/property/ValueObject.h"
 #include "objects/spatialref/Projection.h"

@@ -20,22 +20,22 @@ struct IGeometry : IUnknown {
     virtual HRESULT get_GeometryType(norvGeometryType* type) = 0;
     virtual HRESULT get_Envelope(IEnvelope** box) = 0;                     // a new envelope in the shape's reference
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;   // S_OK and null when there is none
-    virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0; // method 4: labels, never projects; null allowed
+    virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0; // labels, never projects; null allowed
     virtual HRESULT get_IsEmpty(VARIANT_BOOL* empty) = 0;
-    virtual HRESULT Project(ISpatialReference* target) = 0;                // method 9: in place; exactly S_OK when it worked
+    virtual HRESULT Project(ISpatialReference* target) = 0;                // in place; exactly S_OK when it worked
 };
-struct IFilterFlag : IUnknown {               // "further interface: one boolean flag", copied from a filter's geometry to the combined one
+struct IFilterFlag : IUnknown {               // copied from a filter's geometry to the combined one
     static constexpr GUID iid = "{6E00000D-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     // kept and cloned, without effect; false at birth; envelopes and polygons
     virtual HRESULT get_FilterFlag(VARIANT_BOOL* flag) = 0;
     virtual HRESULT put_FilterFlag(VARIANT_BOOL flag) = 0;
 };
 
-// Projection with a datum transformation; also called "projection operation". Every shape answers both.
+// Projection with a datum transformation; Every shape answers both.
 struct IDatumProjection : IUnknown {
     static constexpr GUID iid = "{B79B2D7E-DBC8-11D3-9F60-00C04F6BDD7F}"_guid;
     virtual HRESULT ProjectWith(ISpatialReference* target, norvTransformDirection direction, ITransformation* transformation,
-                                // method 13; callers pass 0, transformation, false, 0, 0
+                                // callers pass 0, transformation, false, 0, 0
                                 VARIANT_BOOL densifyByAngle, double maximumSegment, double maximumDeviation) = 0;
 };
 // 7: edges densified, result simple; 0x80: heights too, where both references have a vertical system; 0x87 both
@@ -124,7 +124,7 @@ struct ISegmentCollection : IUnknown {        // over all rings; each ring close
     virtual HRESULT get_SegmentCount(int32_t* count) = 0;                     // 4 for a rectangle
     virtual HRESULT get_Segment(int32_t index, ISegment** segment) = 0;
 };
-struct ISegment : IUnknown {                  // "segment": a straight edge
+struct ISegment : IUnknown {                  // a straight edge
     static constexpr GUID iid = "{6E000005-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT QueryStart(IPoint* start) = 0;                            // start point and end point, copied into the caller's points
     virtual HRESULT QueryEnd(IPoint* end) = 0;
@@ -136,16 +136,16 @@ struct IArea : IUnknown {                     // envelopes, rings, polygons
     virtual HRESULT get_Area(double* area) = 0;
     virtual HRESULT get_Centroid(IPoint** centroid) = 0;                      // in the shape's reference
 };
-struct IRelationalTest : IUnknown {           // "relational test": envelopes and polygons
+struct IRelationalTest : IUnknown {           // envelopes and polygons
     static constexpr GUID iid = "{6E000007-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     // a point or a shape; the border counts as inside; both in one reference
     virtual HRESULT Contains(IGeometry* other, VARIANT_BOOL* contained) = 0;
 };
-struct IGeometryTopology : IUnknown {         // "topological operator"; envelopes and polygons
+struct IGeometryTopology : IUnknown {         // envelopes and polygons
     static constexpr GUID iid = "{1B077911-38C5-11D0-92D2-00805F7C28B0}"_guid;
     virtual HRESULT get_IsSimple(VARIANT_BOOL* simple) = 0;                   // tests
     virtual HRESULT get_IsKnownSimple(VARIANT_BOOL* known) = 0;               // remembered; any change of points clears it
-    // method 3, "repair": S_OK exactly when the shape is usable afterwards (self-crossing rings mended), S_FALSE when nothing is left
+    // S_OK exactly when the shape is usable afterwards (self-crossing rings mended), S_FALSE when nothing is left
     virtual HRESULT Simplify() = 0;
     // 4 = two-dimensional; a new, possibly empty polygon in this shape's reference
     virtual HRESULT Intersect(IGeometry* other, int32_t dimension, IGeometry** result) = 0;
@@ -160,19 +160,19 @@ struct IDensify : IUnknown {                  // polygons and polylines
     // splits each side evenly; deviation 0 = not tested; a length not above 0 changes nothing
     virtual HRESULT Densify(double maximumSegmentLength, double maximumDeviation) = 0;
 };
-struct IZAwareGeometry : IUnknown {           // "Z awareness": all shapes
+struct IZAwareGeometry : IUnknown {           // whether heights count; all shapes
     static constexpr GUID iid = "{EFEEB8B3-DC23-11D2-9F2E-00C04F6BDF0D}"_guid;
     virtual HRESULT get_ZAware(VARIANT_BOOL* aware) = 0;
     virtual HRESULT put_ZAware(VARIANT_BOOL aware) = 0;                       // true leaves new Zs undefined (NaN)
     virtual HRESULT get_ZSimple(VARIANT_BOOL* simple) = 0;                    // all Zs defined
     virtual HRESULT DropZs() = 0;                                             // Zs become NaN
 };
-struct IZOperations : IUnknown {              // "Z operations interface": multipoints, polylines, polygons (not points, not envelopes)
+struct IZOperations : IUnknown {              // multipoints, polylines, polygons (not points, not envelopes)
     static constexpr GUID iid = "{6E000008-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT SetConstantZ(double z) = 0;                               // every Z
-    // "two-value operation": fills missing Zs between two end heights
+    // fills missing Zs between two end heights
     virtual HRESULT FillZsBetween(double first, double last) = 0;
-    virtual HRESULT FillMissingZs(double z) = 0;                              // "missing-Z operation": only undefined ones
+    virtual HRESULT FillMissingZs(double z) = 0;                              // only undefined ones
 };
 
 struct IGeometryArray : IUnknown {
@@ -187,7 +187,7 @@ struct IImageFeaturePoint : IUnknown {
     virtual HRESULT get_Attribute(VARIANT* value) = 0;      virtual HRESULT put_Attribute(VARIANT value) = 0;      // copied unchanged
 };
 
-// "envelope object": IEnvelope, IArea, IRelationalTest, IGeometryTopology, IFilterFlag; not IPointCollection: "is it an envelope" decides
+// IEnvelope, IArea, IRelationalTest, IGeometryTopology, IFilterFlag; not IPointCollection: "is it an envelope" decides
 // how it is densified
 inline constexpr GUID CLSID_Envelope = "{30707212-52D5-11D0-A8F2-00608C85EDE5}"_guid;
 inline constexpr GUID CLSID_Point = "{00A5CB41-52DA-11D0-A8F2-00608C85EDE5}"_guid;   // IPoint
@@ -201,7 +201,7 @@ inline constexpr GUID CLSID_Polyline = "{6E000101-1FB0-492E-BAB1-4151B6C88A8C}"_
 inline constexpr GUID CLSID_GeometryArray = "{664ABF52-70E1-469F-AAD3-5A7C2505528E}"_guid;   // IGeometryArray; empty; persistable
 inline constexpr GUID CLSID_ImageFeaturePoint = "{A5C64D18-A64A-4CF5-9AA2-F6925B291DDD}"_guid;   // IImageFeaturePoint; no point, VT_EMPTY
 
-struct IPointProjector : IUnknown {           // "point-projection service object"
+struct IPointProjector : IUnknown {  // projects plain points in one call
     static constexpr GUID iid = "{6E00000A-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT Project(int32_t count, WKSPoint* points, ISpatialReference* from, ISpatialReference* to, int32_t* projected,
                             norvTransformDirection direction, ITransformation* transformation, int32_t flags, VARIANT_BOOL densify) = 0;
@@ -214,7 +214,7 @@ struct IShapePreservingProjector : IUnknown {
     // edges densified so that they follow their true course; only exactly S_OK counts
     virtual HRESULT Project(IGeometry* geometry, ITransformation* transformation, IGeometry** result) = 0;
 };
-struct IPlaceholderTest : IUnknown {          // "extent tester object", "domain test object"
+struct IPlaceholderTest : IUnknown {  // tells extents that only stand for "none"
     static constexpr GUID iid = "{6E00000C-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     // asked about an extent's (xmin, ymax), then its (width, height). S_OK: a placeholder, not usable as extent or domain
     virtual HRESULT Test(double x, double y, VARIANT_BOOL* placeholder) = 0;

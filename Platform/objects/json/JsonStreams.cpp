@@ -1,4 +1,3 @@
-#include <mutex>
 #include "halvex/text.h"
 #include "objects/json/JsonDocument.h"
 #include "objects/json/json.h"

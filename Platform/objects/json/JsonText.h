@@ -1,6 +1,8 @@
 // Writes JSON text, UTF-8, value by value.
 #pragma once
 #include <string>
+#include <string_view>
+#include <utility>
 #include <vector>
 #include "com/types.h"
 

@@ -19,12 +19,12 @@ struct IJSONRasterSerialize : IJSONObjectSerialize {
 struct IRasterJSONConverter : IUnknown {
     static constexpr GUID iid = "{B069E5DA-F833-474A-A1F0-D9E77383963F}"_guid;
     virtual HRESULT WriteObject(IJSONObjectEx* json, BSTR key, IUnknown* object) = 0;        // as a member; null writes nothing
-    virtual HRESULT ToObject(IJSONObject* json, BSTR typeName, IUnknown** object) = 0;       // "convert", "read"; typeName may be null.
+    virtual HRESULT ToObject(IJSONObject* json, BSTR typeName, IUnknown** object) = 0;       // typeName may be null.
                                                                                              // S_OK always comes with an object
-    virtual HRESULT ToJSON(IUnknown* object, IJSONObject** json) = 0;       // "object -> IJSONObject": templates, property sets, ...
+    virtual HRESULT ToJSON(IUnknown* object, IJSONObject** json) = 0;       // templates, property sets, ...
     // the converter's boolean option, on while a template is read or written; nothing depends on it
     virtual HRESULT put_TemplateMode(VARIANT_BOOL on) = 0;
-    virtual HRESULT get_FunctionTemplateMapper(IUnknown** mapper) = 0;      // answers IRasterFunctionTemplateMapper (function)
+    virtual HRESULT get_FunctionTemplateMapper(IUnknown** mapper) = 0;      // answers IRasterFunctionTemplateMapper
 };
 inline constexpr GUID CLSID_RasterJSONConverter = "{AC906933-870D-41BC-A78A-506389AB67BC}"_guid;
 
@@ -33,9 +33,8 @@ struct IJSONConverterGeometry : IUnknown {
     static constexpr GUID iid = "{ACA34588-121D-4C21-945E-B5E486C261E8}"_guid;
     // other type: E_FAIL
     virtual HRESULT ToGeometry(IJSONObject* json, norvGeometryType type, int32_t hasZ, int32_t hasM, IGeometry** geometry) = 0;
-    virtual HRESULT ToJSON(IGeometry* geometry, IJSONObject** json) = 0;    // "geometry-to-JSON converter and JSON writer": "IShape" values
+    virtual HRESULT ToJSON(IGeometry* geometry, IJSONObject** json) = 0;    // "IShape" values
 };
-// "geometry JSON converter", "JSON geometry converter"
 inline constexpr GUID CLSID_JSONConverterGeometry = "{AD041A31-21A7-4FB7-9309-3836A7333E6C}"_guid;
 
 // JSON raster reader: one object reads one JSON object, then answers IRaster too.

@@ -20,11 +20,11 @@ struct IJSONObject : IUnknown {
     virtual HRESULT GetObject(BSTR name, IJSONObject** value, VARIANT_BOOL* found) = 0;   // the live member
     virtual HRESULT GetArray(BSTR name, IJSONArray** value, VARIANT_BOOL* found) = 0;     // the live member
     virtual HRESULT Exists(BSTR name, VARIANT_BOOL* exists) = 0;
-    virtual HRESULT PutValue(BSTR name, VARIANT value) = 0;                 // adds or replaces: "add value"; see below for the types
-    virtual HRESULT PutString(BSTR name, BSTR value) = 0;                   // "add string", "set text member"
-    virtual HRESULT PutObject(BSTR name, IJSONObject* value) = 0;           // "add object"; an object that contains this one: E_INVALIDARG
-    virtual HRESULT PutArray(BSTR name, IJSONArray* value) = 0;             // "add array"
-    virtual HRESULT AddNewObject(BSTR name, IJSONObject** value) = 0;       // "add new object member": an empty one
+    virtual HRESULT PutValue(BSTR name, VARIANT value) = 0;                 // adds or replaces
+    virtual HRESULT PutString(BSTR name, BSTR value) = 0;
+    virtual HRESULT PutObject(BSTR name, IJSONObject* value) = 0;           // an object that contains this one: E_INVALIDARG
+    virtual HRESULT PutArray(BSTR name, IJSONArray* value) = 0;
+    virtual HRESULT AddNewObject(BSTR name, IJSONObject** value) = 0;       // an empty one
     virtual HRESULT Remove(BSTR name) = 0;                                  // missing: S_FALSE
     virtual HRESULT put_EscapeText(VARIANT_BOOL escape) = 0;                // true: text beyond ASCII is written as \uXXXX. False at birth;
                                                                             // callers put false after creating and after parsing
@@ -37,7 +37,7 @@ struct IJSONObjectEx : IJSONObject {
     static constexpr GUID iid = "{F02F60B9-323F-4B0C-BE43-07F798D3922C}"_guid;
     using Extends = IJSONObject;
 };
-// "JSON object"; empty. IJSONObject, IJSONObjectEx, IClone, IPersistStream (its text).
+// empty. IJSONObject, IJSONObjectEx, IClone, IPersistStream (its text).
 inline constexpr GUID CLSID_JSONObject = "{DB25E387-8D9F-4D79-B1DF-8F65694465F0}"_guid;
 
 // JSON array ("text JSON array"): reads and option as above.
@@ -60,9 +60,9 @@ struct IJSONArray : IUnknown {
     virtual HRESULT ToText(int32_t indentation, BSTR* text) = 0;
     virtual HRESULT Write(IJSONWriter* writer) = 0;
 };
-inline constexpr GUID CLSID_JSONArray = "{7F763998-814E-45BD-9EBD-28CDA2A10FC6}"_guid;   // "JSON array"; empty; answers as the object does
+inline constexpr GUID CLSID_JSONArray = "{7F763998-814E-45BD-9EBD-28CDA2A10FC6}"_guid;   // empty; answers as the object does
 
-// "JSON stream reader and writer, JSON converter": three classes, the converter is CLSID_RasterJSONConverter below.
+// three classes, the converter is CLSID_RasterJSONConverter below.
 // The reader hands out the whole text of a stream, to be parsed.
 struct IJSONReader : IUnknown {
     static constexpr GUID iid = "{06F1AE06-907C-482A-879B-0C53B0407BF2}"_guid;
@@ -72,9 +72,9 @@ struct IJSONReader : IUnknown {
 inline constexpr GUID CLSID_JSONReader = "{56483979-CC86-4C32-B4A5-ED11BABF64F7}"_guid;
 
 // JSON writer onto a stream, UTF-8. Names are null in arrays and for the outermost value.
-struct IJSONWriter : IUnknown {                                             // "JSON stream writer"
+struct IJSONWriter : IUnknown {
     static constexpr GUID iid = "{F852CCC2-4B26-4F36-8436-04C135EF497C}"_guid;
-    virtual HRESULT put_Stream(IStream* stream) = 0;                        // "set output stream"
+    virtual HRESULT put_Stream(IStream* stream) = 0;
     virtual HRESULT put_Indented(VARIANT_BOOL indented) = 0;                // the writer's boolean option: a text for people
     virtual HRESULT BeginObject(BSTR name) = 0;
     virtual HRESULT EndObject() = 0;

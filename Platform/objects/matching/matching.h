@@ -14,7 +14,7 @@ struct ITiePointMatcher : IUnknown {
     virtual HRESULT put_Setting(int32_t value) = 0;  // 2, before the parameters
     // "ScaleRatioThreshold" 0.0, "SampleBlockSize", "SampleBlockCount" 1, "MinimumMatchBlocks" 1, "CorrelatorName",
     // "ComputeStatsHistograms" true,
-    // "MatchPointDensity" 200, "SearchRadius" 64 (pixels), "FrameCamera" 1, "Similarity" "LOW", "MEDIUM" or "HIGH". Unknown names: S_FALSE.
+    // "MatchPointDensity" 200, "SearchRadius" 64, "FrameCamera" 1, "Similarity" "LOW", "MEDIUM" or "HIGH". Unknown names: S_FALSE.
     virtual HRESULT PutParameter(BSTR name, VARIANT value) = 0;
     virtual HRESULT Match(IRaster* band, IRaster* reference, IArray** tiePoints) = 0;  // of ITiePoint; empty when nothing matches
     // 1, 0.5: takes outliers out of both lists, in place

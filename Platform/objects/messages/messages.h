@@ -7,22 +7,22 @@
 
 inline namespace tessarin {
 
-struct ILog : IUnknown {  // "host's log"; may be null wherever it is passed
+struct ILog : IUnknown {  // may be null wherever it is passed
     static constexpr GUID iid = "{6C00000A-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     virtual HRESULT Write(int32_t level, int32_t code, BSTR text) = 0;  // block-wise operations: level 100, codes 300000, 300004 to 300007
 };
 // Optional on a log, each asked for by its own query.
-struct ILogFilter : IUnknown {  // "log level query", "level-filter interface"; absent: every message is taken
+struct ILogFilter : IUnknown {  // absent: every message is taken
     static constexpr GUID iid = "{44F1FE1D-CCC4-4A5F-977A-233C25A45625}"_guid;
     virtual HRESULT WillLog(int32_t level, VARIANT_BOOL* taken) = 0;  // anything but VARIANT_TRUE holds the message back
 };
 struct ILogCode : IUnknown {  // hears the log code of a chained error
     static constexpr GUID iid = "{4A4669F7-DF36-4718-8BAC-76A89F39E54A}"_guid;
-    virtual HRESULT PutCode(int32_t code) = 0;  // method 3 of the interface
+    virtual HRESULT PutCode(int32_t code) = 0;
 };
 struct ILogError : IUnknown {
     static constexpr GUID iid = "{5C8ACA9B-5FB3-4DBB-B63D-4CFF0C77B1D9}"_guid;
-    virtual HRESULT PutError(HRESULT code, int32_t flags) = 0;  // method 1; flags 0x8000
+    virtual HRESULT PutError(HRESULT code, int32_t flags) = 0;  // flags 0x8000
 };
 class Log final : public ComObject<Log, ILog, ILogFilter, ILogCode, ILogError> {  // keeps everything in memory; for tools and tests
 public:
@@ -50,6 +50,6 @@ private:
     HRESULT Add(int32_t severity, BSTR text);
     std::mutex mutex;
 };
-using MessageCallback = std::function<void(const wchar_t* text)>;  // "Message callback": may be empty; the text is lent for the call
+using MessageCallback = std::function<void(const wchar_t* text)>;  // may be empty; the text is lent for the call
 
 }

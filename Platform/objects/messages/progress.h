@@ -25,7 +25,7 @@ struct ICancelTracker : IUnknown {  // asks the other way round: VARIANT_TRUE = 
 // of a command; only held and handed on
 struct IDCTrackCancel : IUnknown { static constexpr GUID iid = "{6C00000E-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid; };
 
-struct IStepProgressor : IUnknown {  // also called "Progressor step interface"
+struct IStepProgressor : IUnknown {  // a progress bar that moves in steps
     static constexpr GUID iid = "{CCDAD2C7-8EBC-11D1-8732-0000F8751720}"_guid;
     virtual HRESULT put_Message(BSTR text) = 0;
     virtual HRESULT put_MinRange(int32_t value) = 0;
@@ -59,21 +59,22 @@ private:
 
 struct IRasterStatus : IUnknown {
     static constexpr GUID iid = "{6C58CB80-5834-11D4-8D9B-00C04F5B87B2}"_guid;
-    virtual HRESULT Start(int32_t low, int32_t high) = 0;  // S_OK: positions are wanted; S_FALSE: nobody watches, and none should follow
-    virtual HRESULT Position(int32_t position) = 0;  // S_FALSE when cancelled: saves stop on anything but S_OK and ask nobody else
+    // S_OK: positions are wanted; S_FALSE: no progress is shown, and none should follow
+    virtual HRESULT Start(int32_t low, int32_t high) = 0;
+    virtual HRESULT Position(int32_t position) = 0;  // S_FALSE when cancelled: saves stop on anything but S_OK
     virtual HRESULT Stop() = 0;
 };
-struct IRasterStatusCancel : IUnknown {  // "Raster status cancel interface"; the status object's "cancel tracker"
+struct IRasterStatusCancel : IUnknown {  // the status object's "cancel tracker"
     static constexpr GUID iid = "{B3B4BCDD-B999-4DBE-8FEC-7BCEDCE6DAF3}"_guid;
     virtual HRESULT Message(BSTR text) = 0;
     virtual HRESULT Continue(VARIANT_BOOL* goOn) = 0;  // S_OK and VARIANT_TRUE unless cancelled: every block loop ends on 0
 };
-struct IRasterStatusOptions : IUnknown {  // "Raster status options interface"
+struct IRasterStatusOptions : IUnknown {  // what the host lets a status object do
     static constexpr GUID iid = "{51C81935-7511-4038-8B20-0C6651F58482}"_guid;
     virtual HRESULT get_CountRows(VARIANT_BOOL* count) = 0;  // whether a start over a table counts its rows first
     virtual HRESULT get_AllowCancel(VARIANT_BOOL* allow) = 0;
 };
-inline constexpr GUID CLSID_RasterStatus = "{83220700-5844-11D4-8D9B-00C04F5B87B2}"_guid;  // "Raster status": these three
+inline constexpr GUID CLSID_RasterStatus = "{83220700-5844-11D4-8D9B-00C04F5B87B2}"_guid;  // these three
 
 struct IRasterCommand : IUnknown {  // slots 1 to 4
     static constexpr GUID iid = "{6C00000F-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
@@ -82,7 +83,7 @@ struct IRasterCommand : IUnknown {  // slots 1 to 4
     virtual HRESULT get_Argument(VARIANT* argument) = 0;
     virtual HRESULT Init(BSTR name, int32_t id, VARIANT argument) = 0;
 };
-struct IRasterCommand2 : IRasterCommand {  // 5 to 8
+struct IRasterCommand2 : IRasterCommand {
     static constexpr GUID iid = "{6C000010-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     using Extends = IRasterCommand;
     virtual HRESULT get_MachineName(BSTR* name) = 0;
@@ -90,7 +91,7 @@ struct IRasterCommand2 : IRasterCommand {  // 5 to 8
     virtual HRESULT CanExecute(VARIANT_BOOL* can) = 0;
     virtual HRESULT Execute(VARIANT* result) = 0;
 };
-struct IRasterCommand3 : IRasterCommand2 {  // 9 and 10
+struct IRasterCommand3 : IRasterCommand2 {
     static constexpr GUID iid = "{6C000011-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     using Extends = IRasterCommand2;
     virtual HRESULT get_TrackCancel(IDCTrackCancel** tracker) = 0;

@@ -29,7 +29,7 @@ struct IXmlPropertySet : IUnknown {
     // 0: on the element at the path; 3: on a new element there
     virtual HRESULT SetAttribute(BSTR path, BSTR name, VARIANT text, int32_t mode) = 0;
 };
-struct IXmlPathReader : IUnknown {                                          // "XML path reader"
+struct IXmlPathReader : IUnknown {  // reads single texts of a metadata document
     static constexpr GUID iid = "{01700025-EF62-47E3-BD1E-7A47D0696541}"_guid;
     virtual HRESULT GetText(BSTR path, BSTR* text) = 0;                     // S_OK and an empty text when absent
 };
@@ -38,7 +38,7 @@ inline constexpr GUID CLSID_XmlPropertySet = "{4B9EF80A-FC3B-414B-BD2C-BE5202FFA
 
 // What the library calls while it synchronises a document, in this order: IsDue, Begin, the writes, End. Its own writes go to
 // "Norv/DataProperties/…", "spatRepInfo/…" and "contInfo/…"; the operations below use "Norv/DataProperties/Item/…".
-struct IMetadataSynchronizer : IUnknown {                                   // "Metadata synchroniser access"
+struct IMetadataSynchronizer : IUnknown {  // brings a metadata document up to date with its dataset
     static constexpr GUID iid = "{7002C8B5-1D00-11D3-A63B-0008C7D3AE50}"_guid;
     virtual HRESULT IsDue(IPropertySet* metadata, norvMetadataSyncAction action, int32_t interval, VARIANT_BOOL* due) = 0;   // true
     virtual HRESULT End(IPropertySet* metadata) = 0;
@@ -47,20 +47,20 @@ struct IMetadataSynchronizer : IUnknown {                                   // "
     virtual HRESULT WriteBandTable(ITable* table, int32_t band, IPropertySet* metadata) = 0;   // field names of the attribute table
     virtual HRESULT WriteDataset(IDataset* dataset, IPropertySet* metadata) = 0;            // kind of dataset
 };
-// "Metadata synchroniser". Without this class Synchronize answers E_FAIL and no dataset has an item description.
+// Without this class Synchronize answers E_FAIL and no dataset has an item description.
 inline constexpr GUID CLSID_MetadataSynchronizer = "{7002C8B6-1D00-11D3-A63B-0008C7D3AE50}"_guid;
 
-struct IMetadataPropertyWriter : IUnknown {                                 // "Metadata property writer access"
+struct IMetadataPropertyWriter : IUnknown {  // writes single items of a metadata document
     static constexpr GUID iid = "{6A07CA46-9575-4CFC-A0D4-F2C8F9D30569}"_guid;
     // "DatasetName", "DatasetLocation", "GeoForm", "NativeForm",
     virtual HRESULT Write(IXmlPropertySet* metadata, BSTR item, VARIANT value) = 0;
 // "GeometryType": text at Norv/DataProperties/Item/<item>
 };
-struct IMetadataWriterMode : IUnknown {                                     // "Metadata writer mode"
+struct IMetadataWriterMode : IUnknown {  // when the writer may replace what is there
     static constexpr GUID iid = "{2EE1831F-BFF5-4E48-AED1-EAE8ABA9BDB3}"_guid;
     virtual HRESULT put_Action(norvMetadataSyncAction action) = 0;
 };
-// "Metadata property writer"; answers both
+// answers both
 inline constexpr GUID CLSID_MetadataPropertyWriter = "{C10124EE-3648-445E-A16B-9D2755FBD690}"_guid;
 
 // A metadata document as XML text, as it stands in a file of its own. Text that is no XML: E_FAIL and null. Content is kept that is not

@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-struct ISensorProductFinderOptions : IUnknown {                             // "crawl options object"
+struct ISensorProductFinderOptions : IUnknown {  // what a search for sensor products looks at
     static constexpr GUID iid = "{2127D1AE-1E6F-4B55-8295-EC0D343E5893}"_guid;
     virtual HRESULT put_Input(VARIANT path) = 0;                            // VT_BSTR: a folder or a file
     virtual HRESULT put_ActiveTemplatesOnly(VARIANT_BOOL on) = 0;           // switch A: false lists every template of a product
@@ -13,7 +13,7 @@ struct ISensorProductFinderOptions : IUnknown {                             // "
     virtual HRESULT put_SkipUnreadable(VARIANT_BOOL on) = 0;                // switch D: false: a file that cannot be read ends the search
     virtual HRESULT put_OpenImages(VARIANT_BOOL on) = 0;                    // switch E: true: a product counts only when its image opens
 };
-// "raster product reader options"; all false
+// all false
 inline constexpr GUID CLSID_SensorProductFinderOptions = "{98AB60AA-951A-4835-94CA-2C45561B4C57}"_guid;
 // Callers that speak of four switches put A, B, D and E.
 
@@ -24,7 +24,7 @@ struct ISensorProductFinder : IUnknown {
     // sensor metadata files
     virtual HRESULT FindFiles(ISensorProductFinderOptions* options, IStringArray** paths, IUnknown* reserved) = 0;
 };
-// "Raster product reader", "sensor type recogniser". Asked for every folder that somebody lists: it decides from names and first bytes.
+// Asked for every folder that is listed: it decides from names and first bytes.
 inline constexpr GUID CLSID_SensorProductFinder = "{D7083778-3135-4BF9-A727-B37E5DDC3FE7}"_guid;
 
 struct ISensorProduct : IUnknown {

@@ -7,6 +7,14 @@
 
 inline namespace tessarin {
 
+HRESULT makeBlock(int32_t planes, int32_t width, int32_t height, rstPixelType type, ComPtr<IPixelBlock>& block) {
+    ComPtr<IPixelBlockInit> init;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, init));
+    RETURN_IF_FAILED(init->Initialize(planes, width, height, type));
+    block = query<IPixelBlock>(init);
+    return block ? S_OK : E_NOINTERFACE;
+}
+
 PixelPlane planeOf(IUnknown* block, int32_t plane) {
     const auto buffers = query<IPixelBlock3>(block);
     PixelPlane view;

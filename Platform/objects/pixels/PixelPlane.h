@@ -1,6 +1,6 @@
 #pragma once
 #include <cstddef>
-#include "com/types.h"
+#include "com/unknown.h"
 #include "objects/forward.h"
 #include "objects/pixels/enumerations.h"
 
@@ -31,6 +31,8 @@ struct PixelPlane {                                             // plain pointer
 };
 
 PixelPlane planeOf(IUnknown* block, int32_t plane);             // empty view: null, no pixel block, no such plane, not initialised
+
+HRESULT makeBlock(int32_t planes, int32_t width, int32_t height, rstPixelType type, ComPtr<IPixelBlock>& block);
 
 // Calls visitor(T{}) with uint8_t (types 0 to 3), int8_t, uint16_t, int16_t, uint32_t, int32_t, float or double.
 // False, and no call, for complex and raw types: callers answer E_NOTIMPL.

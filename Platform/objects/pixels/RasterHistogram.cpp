@@ -97,7 +97,7 @@ public:
     }
 
 private:
-    static bool areCounts(std::span<const double> values) {  // whoever divides by their sum relies on it
+    static bool areCounts(std::span<const double> values) {  // callers divide by their sum
         return std::all_of(values.begin(), values.end(), [](double value) { return value >= 0; })
                && std::isfinite(std::accumulate(values.begin(), values.end(), 0.0));
     }

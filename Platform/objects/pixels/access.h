@@ -18,7 +18,7 @@ struct IRawPixels : IUnknown {
     virtual HRESULT get_NumCacheRefs(int32_t* count) = 0;
 };
 
-// Storage blocks of bands, datasets and rasters. Level 0 is full size, 1 half. Also called the flush interface of bands (its method 5).
+// Storage blocks of bands, datasets and rasters. Level 0 is full size, 1 half.
 struct IRawBlocks : IUnknown {
     static constexpr GUID iid = "{F20FF8FF-643A-4669-A465-E14A5095E7DD}"_guid;
     virtual HRESULT get_RasterInfo(IRasterInfo** info) = 0;                    // live description: clone it before you change it
@@ -34,7 +34,7 @@ struct IRasterCursor : IUnknown {
     virtual HRESULT get_TopLeft(IPnt** topLeft) = 0;
     // current block, already read, filtered and masked; edge blocks are cut to the raster
     virtual HRESULT get_PixelBlock(IPixelBlock** block) = 0;
-    // 0. S_OK: moved on; S_FALSE: no more blocks; negative: the read failed
+    // S_OK: moved on; S_FALSE: no more blocks; negative: the read failed
     virtual HRESULT Next(int32_t reserved) = 0;
 };
 struct IRasterCursorInit : IUnknown {
@@ -44,7 +44,7 @@ struct IRasterCursorInit : IUnknown {
     // the four change nothing
     virtual HRESULT InitializeEx(IRaster* raster, IPnt* blockSize, int32_t a, int32_t b, int32_t c, int32_t d) = 0;
 };
-// Raster cursor; also called raster cursor object. Left to right, then down. The class is described in raster.
+// Walks over the blocks of a raster, left to right, then down.
 inline constexpr GUID CLSID_RasterCursor = "{EAA33731-7805-4D28-A56A-E5A9B9DE9A37}"_guid;
 
 // Preferred block interface of a raster.
@@ -56,7 +56,7 @@ struct IPreferredBlock : IUnknown {
 };
 
 // General raster accessor: external block reader and writer for rasters whose dataset lacks IRasterDataset3, from the bands' raw pixels.
-// Used through IRasterBandCollection::AppendBands, IRasterImpl::CopyProperties, IRaster::Read, IRasterEdit::Write. Described in raster.
+// Used through IRasterBandCollection::AppendBands, IRasterImpl::CopyProperties, IRaster::Read, IRasterEdit::Write.
 inline constexpr GUID CLSID_GeneralRaster = "{C0A039BA-5329-11D2-AAAD-00C04FA375FB}"_guid;
 
 // Edit-state interface of bands.
@@ -72,7 +72,7 @@ struct IRasterTransaction : IUnknown {
     virtual HRESULT get_UndoLevels(int32_t* levels) = 0;
 };
 
-// Pyramids of a band or dataset. One chain: whoever answers the last answers all.
+// Pyramids of a band or dataset. One chain: a class that answers the last answers all.
 struct IRasterPyramid : IUnknown {
     static constexpr GUID iid = "{81BD0A10-6FB6-11D3-A407-0004AC1B1D86}"_guid;
     virtual HRESULT get_Present(VARIANT_BOOL* present) = 0;
@@ -126,14 +126,14 @@ struct IPixelConversion : IUnknown {
     virtual HRESULT putref_PixelConverter(IPixelConverter* converter) = 0;
 };
 
-// Raster member list interface: the members of a raster or dataset, each an IRasterSourceItem (raster) with a dataset name.
+// Raster member list interface: the members of a raster or dataset, each an IRasterSourceItem with a dataset name.
 struct IRasterSources : IUnknown {
     static constexpr GUID iid = "{6917D0FC-9228-4F9E-AB2D-20A9D406FB82}"_guid;
     virtual HRESULT get_Sources(IArray** sources) = 0;
     virtual HRESULT put_Sources(IArray* sources) = 0;                          // putting the same list back rebuilds the raster's bands
 };
 
-// Geographic transformations of a raster: IRaster2 (raster), get_GeoTransformations (IGeoTransformationOperationSet** set), may be null.
+// Geographic transformations of a raster: IRaster2, get_GeoTransformations (IGeoTransformationOperationSet** set), may be null.
 
 // Dataset kind without statistics copy: a new dataset that answers it computes its own. Only its presence counts.
 struct IOwnStatistics : IUnknown {
@@ -147,7 +147,7 @@ struct IDatasetTiling : IUnknown {
     virtual HRESULT GetTilingOrigin(double* x, double* y) = 0;
 };
 
-// Block interface of the mosaic operator: optional, beside IMosaicOperator (raster).
+// Block interface of the mosaic operator: optional, beside IMosaicOperator.
 struct IMosaicOperatorBlocks : IUnknown {
     static constexpr GUID iid = "{E7BBD4A0-6A05-4F77-88DC-9B54992DF938}"_guid;
     // before each band is merged; x, y: the source's corner in the target

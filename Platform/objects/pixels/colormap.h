@@ -16,7 +16,7 @@ struct IRasterColormap : IUnknown {
 struct IRasterColormapClasses : IUnknown {                                     // class names
     static constexpr GUID iid = "{D56B9ACF-18BE-445B-B7A3-C1F803DFF53C}"_guid;
     virtual HRESULT put_ClassNames(IStringArray* names) = 0;
-    // 3: in the order of the colours; null, S_FALSE when there are none
+    // in the order of the colours; null, S_FALSE when there are none
     virtual HRESULT get_ClassNames(IStringArray** names) = 0;
 };
 struct IRasterColormapRemap : IUnknown {                                       // remapping interface

@@ -1,5 +1,4 @@
 #include "objects/pixels/filters.h"
-#include <cmath>
 #include "com/factory.h"
 #include "objects/geometry/geometry.h"
 #include "objects/pixels/PixelPlane.h"

@@ -44,7 +44,7 @@ struct IFilterAccess : IUnknown {
     virtual HRESULT put_Access(norvFilterAccessType access) = 0;
 };
 
-// Value-range pixel filter, also called ignore filter: pixels whose value lies in any range become invalid, band by band.
+// Value-range pixel filter: pixels whose value lies in any range become invalid, band by band.
 struct IValueRanges : IUnknown {
     static constexpr GUID iid = "{2F07BE89-35D7-4CF3-BE0D-2F13E56948F0}"_guid;
     virtual HRESULT AddRange(double low, double high) = 0;                     // both ends included

@@ -8,7 +8,7 @@ inline namespace tessarin {
 struct IDimensionalDefinition : IUnknown {
     static constexpr GUID iid = "{1C23B1DC-DE74-4EDC-89AF-B24C4641E0D5}"_guid;
     virtual HRESULT put_VariableName(BSTR name) = 0;
-    virtual HRESULT get_VariableName(BSTR* name) = 0;                          // 2: "*" or empty: every variable
+    virtual HRESULT get_VariableName(BSTR* name) = 0;                          // "*" or empty: every variable
     virtual HRESULT get_DimensionName(BSTR* name) = 0;                         // empty selects the whole variable
     virtual HRESULT put_DimensionName(BSTR name) = 0;
     virtual HRESULT get_MinimumValues(IDoubleArray** values) = 0;              // values; the live list, null allowed
@@ -33,7 +33,7 @@ inline constexpr GUID CLSID_DimensionalDefinition = "{6877A80A-99A5-4A57-9398-06
 struct IMultidimensionalDefinition : IUnknown {
     static constexpr GUID iid = "{D92F47CC-C320-4B03-A547-236CD233962F}"_guid;
     virtual HRESULT get_Count(int32_t* count) = 0;
-    // 2: from 0; the live element. Item 0 names the variable of a slice
+    // from 0; the live element. Item 0 names the variable of a slice
     virtual HRESULT get_Item(int32_t index, IDimensionalDefinition** item) = 0;
     virtual HRESULT Add(IDimensionalDefinition* item) = 0;
 };
@@ -42,7 +42,7 @@ struct IMultidimensionalSlice : IUnknown {
     static constexpr GUID iid = "{75117C64-6D3E-4F99-A667-85A379493D41}"_guid;
     // above 0: matches; larger is better; 1 when all wanted values are met exactly
     virtual HRESULT GetSliceScore(IMultidimensionalDefinition* wanted, float* score) = 0;
-    // 0-based number of the slice; read through ISingleRasterDefinition (raster)
+    // 0-based number of the slice; read through ISingleRasterDefinition
     virtual HRESULT put_SliceIndex(int32_t index) = 0;
 };
 // MultidimensionalDefinition, multidimensional definition object: empty at birth. Both interfaces, ISingleRasterDefinition, IClone,
@@ -55,9 +55,9 @@ struct IMultidimensionalInfo : IUnknown {
     static constexpr GUID iid = "{583C9454-50F0-4DEF-BAD5-C9B39ADD39D2}"_guid;
     // description: an IPropertySet, or null for a new one; an existing variable keeps its dimensions
     virtual HRESULT AddVariable(BSTR variable, IUnknown* description) = 0;
-    // 2: the live set, never null; unknown variable: null, E_INVALIDARG. "Statistics", "Histograms" and "Colormap" hold objects
+    // the live set, never null; unknown variable: null, E_INVALIDARG. "Statistics", "Histograms" and "Colormap" hold objects
     virtual HRESULT GetVariableInfo(BSTR variable, IPropertySet** description) = 0;
-    virtual HRESULT GetVariableNames(IStringArray** names) = 0;                // 4: in order
+    virtual HRESULT GetVariableNames(IStringArray** names) = 0;                // in order
     virtual HRESULT GetDimensionNames(BSTR variable, IStringArray** names) = 0;   // unknown variable: null, E_INVALIDARG
     // S_OK only when the dimension exists; "Recurring", "HasRanges" (VT_BOOL), "FieldType" (VT_I4), "RenameDimensionMap" (property set)
     virtual HRESULT GetDimensionInfo(BSTR dimension, BSTR variable, IPropertySet** properties) = 0;
@@ -74,20 +74,20 @@ struct IMultidimensionalInfo : IUnknown {
 struct IMultidimensionalInfo2 : IMultidimensionalInfo {
     static constexpr GUID iid = "{63236E74-1EF4-473D-A28B-0D0CDCD3274D}"_guid;
     using Extends = IMultidimensionalInfo;
-    // 19: of IMultidimensionalDefinition, indexed; empty list, S_OK when there are none
+    // of IMultidimensionalDefinition, indexed; empty list, S_OK when there are none
     virtual HRESULT GetAllSlices(IArray** slices) = 0;
 };
 struct IMultidimensionalInfo3 : IMultidimensionalInfo2 {
     static constexpr GUID iid = "{CA498124-469B-4BE1-9E25-1A78BE553F78}"_guid;
     using Extends = IMultidimensionalInfo2;
-    // 21: new information of what the definition selects
+    // new information of what the definition selects
     virtual HRESULT Narrow(IMultidimensionalDefinition* definition, IMultidimensionalInfo** narrowed) = 0;
-    virtual HRESULT get_RasterCount(int32_t* count) = 0;                       // 24: slices
-    // 25: 1 ordinary, 2 transposed (a pixel's values lie together); callers test bit value 2
+    virtual HRESULT get_RasterCount(int32_t* count) = 0;                       // slices
+    // 1 ordinary, 2 transposed (a pixel's values lie together); callers test bit value 2
     virtual HRESULT get_Layout(int32_t* layout) = 0;
-    virtual HRESULT put_Layout(int32_t layout) = 0;                            // 26
+    virtual HRESULT put_Layout(int32_t layout) = 0;
     virtual HRESULT GetVariableSlices(BSTR variable, int32_t flag, IArray** slices) = 0;   // flag 0
-    // by names, into this one; see below
+    // by names, into this one
     virtual HRESULT MergeInfo(IMultidimensionalInfo* other, int16_t matchVariable, int16_t unionDimension) = 0;
     virtual HRESULT IsEmptyInfo(int16_t* empty) = 0;                           // true when no variable or dimension is left
     // dates and numbers on the dimension's numeric axis (StdTime: days)
@@ -99,7 +99,7 @@ struct IMultidimensionalInfo3 : IMultidimensionalInfo2 {
 struct IMultidimensionalInfoEdit : IUnknown {
     static constexpr GUID iid = "{B5DC8C12-261A-405B-80A8-39E192E1CA06}"_guid;
     virtual HRESULT get_Changed(VARIANT_BOOL* changed) = 0;
-    virtual HRESULT put_Changed(VARIANT_BOOL changed) = 0;                     // 2
+    virtual HRESULT put_Changed(VARIANT_BOOL changed) = 0;
 };
 // Multidimensional information. No variables, layout 1 at birth. All four, IClone (deep), IPersistStream (loads from the object stream),
 // IJSONRasterSerialize.
@@ -184,7 +184,7 @@ struct IMultidimensionalRasterBandEdit : IMultidimensionalRasterBand {
     virtual HRESULT AlterColormap(BSTR variable, IRasterColormap* colormap) = 0;
 };
 
-// Grouping of slices along one dimension; a caller puts the values in this order. Class: CLSID_AggregationDefinition (raster).
+// Grouping of slices along one dimension; a caller puts the values in this order. Class: CLSID_AggregationDefinition.
 struct IAggregationDefinition : IUnknown {
     static constexpr GUID iid = "{BE27B2EB-EF83-4553-9969-D87853F3B218}"_guid;
     virtual HRESULT put_Dimension(BSTR dimension) = 0;

@@ -11,11 +11,11 @@ struct IPnt : IUnknown {
     virtual HRESULT put_X(double x) = 0;
     virtual HRESULT get_Y(double* y) = 0;
     virtual HRESULT put_Y(double y) = 0;
-    virtual HRESULT PutCoords(double x, double y) = 0;                         // also called SetCoords; changes the object in place
+    virtual HRESULT PutCoords(double x, double y) = 0;                         // changes the object in place
     virtual HRESULT QueryCoords(double* x, double* y) = 0;
 };
 
-// Pixel point, also called point object, point class, raster point object. (0, 0) at birth; adds IClone, IPersistStream.
+// Pixel point. (0, 0) at birth; adds IClone, IPersistStream.
 inline constexpr GUID CLSID_Pnt = "{064087E4-09B9-4892-A893-FCA89BB171D1}"_guid;
 
 struct IPixelBlock : IUnknown {
@@ -24,7 +24,7 @@ struct IPixelBlock : IUnknown {
     virtual HRESULT get_Width(int32_t* columns) = 0;
     virtual HRESULT get_Height(int32_t* rows) = 0;
     virtual HRESULT get_PixelType(int32_t plane, rstPixelType* type) = 0;      // E_INVALIDARG outside the planes; so below
-    // 9: in the VARIANT type of the pixel type, as NoData
+    // in the VARIANT type of the pixel type, as NoData
     virtual HRESULT GetValue(int32_t plane, int32_t column, int32_t row, VARIANT* value) = 0;
 };                                                                             // values are; VT_EMPTY for an invalid pixel
 
@@ -38,9 +38,9 @@ struct IPixelBlock3 : IUnknown {
     virtual HRESULT get_BytesPerPixel(int32_t* bytes) = 0;                     // of plane 0, all values of a packed pixel included
     // before a partial copy into the plane: afterwards its arrays are writable, their content is kept
     virtual HRESULT PreparePlane(int32_t plane) = 0;
-    // 9: the live pixel array; complex, raw and packed pixels come as VT_UI1
+    // the live pixel array; complex, raw and packed pixels come as VT_UI1
     virtual HRESULT get_PixelDataByRef(int32_t plane, VARIANT* pixels) = 0;
-    // 13: the live validity mask, VT_UI1; S_FALSE and VT_EMPTY when a block of another maker has none: then every pixel is valid
+    // the live validity mask, VT_UI1; S_FALSE and VT_EMPTY when a block of another maker has none: then every pixel is valid
     virtual HRESULT get_MaskByRef(int32_t plane, VARIANT* mask) = 0;
     virtual HRESULT get_PixelData(int32_t plane, VARIANT* pixels) = 0;         // a copy, VT_ARRAY
     // width × height values of the plane's type, copied; the mask stays.
@@ -50,16 +50,16 @@ struct IPixelBlock3 : IUnknown {
 
 struct IPixelBlockInit : IUnknown {                                            // pixel block initialisation
     static constexpr GUID iid = "{019C1631-44DB-4687-BC0E-9328C6E55BBF}"_guid;
-    // 1: any type, packed ones included; again and again on one block. A count below 1: E_INVALIDARG; too large: E_OUTOFMEMORY
+    // any type, packed ones included; again and again on one block. A count below 1: E_INVALIDARG; too large: E_OUTOFMEMORY
     virtual HRESULT Initialize(int32_t planes, int32_t width, int32_t height, rstPixelType type) = 0;
-    virtual HRESULT Reset() = 0;                                               // 3
-    virtual HRESULT put_HorizonClipping(int16_t clip) = 0;                     // 11: kept for the readers of the block
+    virtual HRESULT Reset() = 0;
+    virtual HRESULT put_HorizonClipping(int16_t clip) = 0;                     // kept for the readers of the block
 };
 
-// The block as a whole; also called the pixel block reset interface, second interface of a pixel block. Laid out like IPixelBlockInit.
+// The block as a whole; Laid out like IPixelBlockInit.
 struct IPixelBlockState : IUnknown {
     static constexpr GUID iid = "{7007286C-BE43-4C88-8DB6-B6EE88BAD01B}"_guid;
-    virtual HRESULT Reset() = 0;                                               // 3: the same function; runs before every fill with NoData
+    virtual HRESULT Reset() = 0;                                               // the same function; runs before every fill with NoData
     virtual HRESULT get_HasData(VARIANT_BOOL* has) = 0;                        // some pixel is valid in some plane
     virtual HRESULT get_HasInvalidPixels(VARIANT_BOOL* has) = 0;               // some pixel is invalid in every plane
     // a copy, VT_ARRAY | VT_UI1: valid in any plane. Mask files are made of it
@@ -69,17 +69,17 @@ struct IPixelBlockState : IUnknown {
 // Pixel block attachment interface.
 struct IPixelBlockAttachment : IUnknown {
     static constexpr GUID iid = "{6F5A1AAA-A69F-4AC5-8015-3ED522B9B440}"_guid;
-    virtual HRESULT put_Attached(IBGLPath* region) = 0;                        // 1: null allowed
-    virtual HRESULT get_Attached(IBGLPath** region) = 0;                       // 2
-    virtual HRESULT Reset() = 0;                                               // 3: the same function again; the attached region stays
-    // 4: reported by the last read; 0.0 when the reader reports none
+    virtual HRESULT put_Attached(IBGLPath* region) = 0;                        // null allowed
+    virtual HRESULT get_Attached(IBGLPath** region) = 0;
+    virtual HRESULT Reset() = 0;                                               // the same function again; the attached region stays
+    // reported by the last read; 0.0 when the reader reports none
     virtual HRESULT get_LargestValue(double* value) = 0;
 };
 
 // Draft region attached to a block.
 struct IBGLPath : IUnknown {
     static constexpr GUID iid = "{96D23255-37E9-4C8D-8897-7FAA1FA3528D}"_guid;
-    // 9: affine map; (1, 0, -ox, 0, 1, -oy) shifts by (-ox, -oy)
+    // affine map; (1, 0, -ox, 0, 1, -oy) shifts by (-ox, -oy)
     virtual HRESULT Transform(double a, double b, double c, double d, double e, double f) = 0;
 };
 
@@ -90,7 +90,7 @@ struct IPixelBlockNoData : IUnknown {
     virtual HRESULT get_NoDataValue(VARIANT* value) = 0;
 };
 
-// Pixel block; also called pixel block class. Answers all interfaces above but IPnt and IBGLPath, and IClone (deep).
+// Pixel block; Answers all interfaces above but IPnt and IBGLPath, and IClone (deep).
 // Bytes of a pixel by type code: 0 to 4 one; 5, 6 two; 7, 8, 9, 13 four; 10, 11, 14, 15 eight; 12 sixteen; 16 to 22 as named.
 inline constexpr GUID CLSID_PixelBlock = "{AB1B6868-B08C-443A-B7EF-F6B2FDEC434C}"_guid;
 

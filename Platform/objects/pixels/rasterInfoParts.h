@@ -41,7 +41,7 @@ struct IRasterInfoStorage : IUnknown {
     virtual HRESULT put_PyramidLevels(int32_t levels) = 0;
 };
 // Raster information: IRasterInfo, IRasterInfoBands, IRasterInfoStorage, IClone (deep), IPersistStream, IJSONRasterSerialize. At birth:
-// band count 0, pixel type -1, all else empty. Initialize goes through the raster information builder (function).
+// band count 0, pixel type -1, all else empty. Initialize goes through the raster information builder.
 inline constexpr GUID CLSID_RasterInfo = "{4F1E5FCA-2334-4280-B109-17B3CAF9290E}"_guid;
 
 }

@@ -6,9 +6,9 @@ inline namespace tessarin {
 
 struct IRasterStatistics : IUnknown {                                          // of one band
     static constexpr GUID iid = "{7E7E6103-FA34-11D1-8D22-0000F8780535}"_guid;
-    virtual HRESULT get_Minimum(double* minimum) = 0;                          // 1
+    virtual HRESULT get_Minimum(double* minimum) = 0;
     virtual HRESULT put_Minimum(double minimum) = 0;
-    virtual HRESULT get_Maximum(double* maximum) = 0;                          // 3
+    virtual HRESULT get_Maximum(double* maximum) = 0;
     virtual HRESULT put_Maximum(double maximum) = 0;
     virtual HRESULT get_Mean(double* mean) = 0;
     virtual HRESULT put_Mean(double mean) = 0;
@@ -20,9 +20,9 @@ struct IRasterStatistics : IUnknown {                                          /
     virtual HRESULT get_IsValid(VARIANT_BOOL* valid) = 0;
     // the "further setting", -1: put by those who know only the value range
     virtual HRESULT put_IsValid(VARIANT_BOOL valid) = 0;
-    virtual HRESULT get_SkipFactorX(int32_t* factor) = 0;                      // 15: columns behind one that was read
+    virtual HRESULT get_SkipFactorX(int32_t* factor) = 0;                      // columns behind one that was read
     virtual HRESULT put_SkipFactorX(int32_t factor) = 0;                       // below 1: E_INVALIDARG
-    virtual HRESULT get_SkipFactorY(int32_t* factor) = 0;                      // 17
+    virtual HRESULT get_SkipFactorY(int32_t* factor) = 0;
     virtual HRESULT put_SkipFactorY(int32_t factor) = 0;
 };
 // Raster statistics. At birth: minimum 0, maximum -1, mean 0, deviation -1, no ignored values, so not valid; factors 1. Adds IClone,
@@ -64,9 +64,9 @@ struct IRasterStatisticsArray : IUnknown {
     static constexpr GUID iid = "{A5FC656A-1A54-4CFE-A663-FCAAD164E6AD}"_guid;
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT get_Element(int32_t index, IRasterStatistics** statistics) = 0;   // null, S_OK for a null entry; E_INVALIDARG outside
-    virtual HRESULT Remove(int32_t index) = 0;                                 // 3
-    virtual HRESULT Add(IRasterStatistics* statistics) = 0;                    // 5
-    virtual HRESULT Insert(int32_t index, IRasterStatistics* statistics) = 0;  // 6
+    virtual HRESULT Remove(int32_t index) = 0;
+    virtual HRESULT Add(IRasterStatistics* statistics) = 0;
+    virtual HRESULT Insert(int32_t index, IRasterStatistics* statistics) = 0;
 };
 struct IRasterHistogramArray : IUnknown {                                      // the same with histograms
     static constexpr GUID iid = "{55AECCF5-B4D9-4E69-AF51-76327E50F3E2}"_guid;
@@ -81,7 +81,7 @@ struct IRasterHistogramArray : IUnknown {                                      /
 inline constexpr GUID CLSID_RasterStatisticsArray = "{2F5E98E2-87B5-4BDC-AA0B-A38E21B70372}"_guid;
 inline constexpr GUID CLSID_RasterHistogramArray  = "{C6173BE6-8C5D-4C9C-97AE-72F337BB3CE4}"_guid;
 
-// Band statistics edit interface, also called statistics store of a band. Not among the band base's own interfaces: each concrete band adds
+// Band statistics edit interface. Not among the band base's own interfaces: each concrete band adds
 // it and hands both calls to the base's virtual AlterStatistics and AlterHistogram.
 struct IRasterBandEdit : IUnknown {
     static constexpr GUID iid = "{0AB74C4D-7574-440E-B45A-2A36F22C57C8}"_guid;
@@ -92,7 +92,7 @@ struct IRasterBandEdit : IUnknown {
 // Statistics interface of a raster dataset; answered by file and in-memory datasets.
 struct IDatasetStatistics : IUnknown {
     static constexpr GUID iid = "{02BA4A5F-5613-4B44-ADA6-3D6B5395246D}"_guid;
-    // 0: computes and stores statistics and histogram of every band, at the end of a save
+    // computes and stores statistics and histogram of every band, at the end of a save
     virtual HRESULT ComputeStatistics(int32_t reserved) = 0;
 };
 

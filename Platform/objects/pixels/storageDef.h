@@ -13,7 +13,7 @@ struct IRasterStorageDef : IUnknown {
     virtual HRESULT get_PyramidResamplingMethod(rstResamplingTypes* method) = 0;
     virtual HRESULT put_PyramidResamplingMethod(rstResamplingTypes method) = 0;
     virtual HRESULT get_BuildPyramids(VARIANT_BOOL* build) = 0;                // true when the level is not 0
-    // 7: the pyramid flag of a plain save: false puts level 0, true -1 unless there is a level
+    // the pyramid flag of a plain save: false puts level 0, true -1 unless there is a level
     virtual HRESULT put_BuildPyramids(VARIANT_BOOL build) = 0;
     virtual HRESULT get_CompressionType(norvRasterCompressionType* type) = 0;
     virtual HRESULT put_CompressionType(norvRasterCompressionType type) = 0;

@@ -4,10 +4,11 @@
 
 inline namespace tessarin {
 
-// "writes LAS files and finds ground points; may live in another process". LAS 1.2, point format 0, 1 mm steps, little-endian.
+// LAS 1.2, point format 0, 1 mm steps, little-endian.
 struct IPointCloud : IUnknown {
     static constexpr GUID iid = "{0D3542D5-63E0-466B-982B-5C84C539C352}"_guid;
-    // 1 creates: options "Srs" (text of the coordinate system), "Overwrite", "Rearrange" (points may be stored in another order), "XOffset", "YOffset". 0 opens, options null.
+    // 1 creates: options "Srs" (text of the coordinate system), "Overwrite", "Rearrange" (points may be stored in another order),
+    // "XOffset", "YOffset". 0 opens, options null.
     virtual HRESULT Open(BSTR path, int32_t mode, IPropertySet* options) = 0;
     virtual HRESULT Write(int32_t count, const double* xyz, void* reserved1, void* reserved2,
                           void* reserved3) = 0;  // appends; 24 bytes a point; up to a million a call
@@ -22,7 +23,7 @@ struct IGroundDetection : IUnknown {  // classes 2 (ground) and 1, written into 
 };
 inline constexpr GUID CLSID_PointCloud = "{E32C818B-4F41-45AB-9645-EE94D9214DEF}"_guid; // both
 
-// "interpolates ground points into a raster": every cell of the extent gets a value; the ending of `output` chooses the format.
+// every cell of the extent gets a value; the ending of `output` chooses the format.
 struct IPointCloudToRaster : IUnknown {
     static constexpr GUID iid = "{BC767A64-FDE2-4A61-89AD-10A55B55859C}"_guid;
     virtual HRESULT Run(

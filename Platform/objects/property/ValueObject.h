@@ -1,8 +1,6 @@
 // What objects with value semantics answer alike: copies, comparison, storing in streams and XML.
 #pragma once
 #include <tuple>
-#include <type_traits>
-#include <vector>
 #include "com/answer.h"
 #include "com/stream.h"
 #include "com/variant.h"
@@ -11,7 +9,10 @@
 
 inline namespace tessarin {
 
-// IClone for a class that has a deep copy constructor, assignment, and `bool equals(const Self&) const`.
+template <class Self> concept copiesByHand = requires(Self& self, const Self& other) { self.copy(other); };
+
+// IClone for a class that has `bool equals(const Self&) const`, and either a deep copy constructor and assignment or a deep `copy(const
+// Self&)`.
 template <class Self, class... Bases> class ValueObject : public ComObject<Self, Bases..., IClone> {
 public:
     using ComObject<Self, Bases..., IClone>::ComObject;
@@ -19,12 +20,24 @@ public:
     HRESULT Clone(IClone** copy) override {
         if (!copy) return E_POINTER;
         *copy = nullptr;
-        return guarded([&] { *copy = new Self(self()); });
+        return guarded([&] {
+            if constexpr (copiesByHand<Self>) {
+                auto made = makeObject<Self>();
+                made->copy(self());
+                *copy = made.detach();
+            } else {
+                *copy = new Self(self());
+            }
+        });
     }
     HRESULT Assign(IClone* source) override {
         const Self* other = dynamic_cast<const Self*>(source);
         if (!other) return E_INVALIDARG;
-        return guarded([&] { if (other != &self()) self() = Self(*other); });
+        return guarded([&] {
+            if (other == &self()) return;
+            if constexpr (copiesByHand<Self>) self().copy(*other);
+            else self() = Self(*other);
+        });
     }
     HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) override {
         if (!equal) return E_POINTER;

@@ -70,7 +70,7 @@ struct IPersistableArray : IUnknown {
     virtual HRESULT Fill(IArray* elements) = 0;                             // takes the place of what it held
 };
 
-// Objects in the order of adding; a second add of one object changes nothing. "Object set", "set of objects".
+// Objects in the order of adding; a second add of one object changes nothing.
 struct ISet : IUnknown {
     static constexpr GUID iid = "{A9E98FBC-ED40-4BBE-A491-6172AE24ACCB}"_guid;
     virtual HRESULT Add(IUnknown* object) = 0;
@@ -79,15 +79,15 @@ struct ISet : IUnknown {
 };
 
 inline constexpr GUID
-    // "Array", "Array of objects", "object list", "list object": IArray, IArrayReplace
+    // IArray, IArrayReplace
     CLSID_ObjectArray      = "{8F2B6061-AB00-11D2-87F4-0000F8751720}"_guid,
-    // "persistable array object", "persistable object list": the same and IPersistableArray
+    // the same and IPersistableArray
     CLSID_PersistableArray = "{926DCB90-DA33-45A2-8A24-907B66367AA9}"_guid,
-    CLSID_StringArray      = "{A7F92065-36CE-47B6-A463-4763DA947CC2}"_guid,  // "String array", "string array object"
-    CLSID_LongArray        = "{98BFB808-E91F-11D2-9F81-00C04F8ECE27}"_guid,  // "long array object"
-    CLSID_DoubleArray      = "{60C06CA7-E09E-11D2-9F7B-00C04F8ECE27}"_guid,  // "double array object"
+    CLSID_StringArray      = "{A7F92065-36CE-47B6-A463-4763DA947CC2}"_guid,
+    CLSID_LongArray        = "{98BFB808-E91F-11D2-9F81-00C04F8ECE27}"_guid,
+    CLSID_DoubleArray      = "{60C06CA7-E09E-11D2-9F7B-00C04F8ECE27}"_guid,
     CLSID_VariantArray     = "{762F0474-ECA2-475B-99F4-26678D79436E}"_guid,
-    CLSID_PropertySetArray = "{75420C59-7A0E-4E8C-8883-66E82A010F42}"_guid,  // "property-set list class"
+    CLSID_PropertySetArray = "{75420C59-7A0E-4E8C-8883-66E82A010F42}"_guid,
     CLSID_Set              = "{F6B79810-18D9-465E-A6EB-E9754DE400FB}"_guid;  // ISet only; not persistable
 
 }

@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-struct ITime : IUnknown {                                                   // "time object", "time object that StringToTime hands out"
+struct ITime : IUnknown {  // a date and time of day
     static constexpr GUID iid = "{C8306AD3-285A-459E-97F7-C4A5B1BD50CE}"_guid;
     virtual HRESULT put_Year(int32_t year) = 0;                             // these six store only: callers set them in this order, and
     virtual HRESULT put_Month(int32_t month) = 0;                           // month 2 may meet day 31 for a moment. get_Value checks
@@ -26,7 +26,7 @@ struct ITime : IUnknown {                                                   // "
 };
 inline constexpr GUID CLSID_Time = "{B4FF71E7-D0C7-4068-874F-1C6351E2C468}"_guid;   // 30 December 1899, 0:00; ITime, IClone, IPersistStream
 
-struct ITimeDuration : IUnknown {                                           // "duration object"
+struct ITimeDuration : IUnknown {  // a length of time
     static constexpr GUID iid = "{D4BB7A38-D787-437B-9CC7-B332F4F6A74E}"_guid;
     virtual HRESULT put_Milliseconds(double amount) = 0;
     virtual HRESULT put_Seconds(double amount) = 0;

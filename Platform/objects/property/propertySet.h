@@ -22,8 +22,8 @@ struct IPropertySet2 : IPropertySet {
     virtual HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* equal) = 0;   // text values in any letter case too
 };
 
-// "Property set", "PropertySet", "property set class", "property set object". Empty at birth. Answers IPropertySet2, IClone,
-// IPersistStream, IXMLSerialize, IJSONRasterSerialize and the mark IFunctionProperties (function): on saving, its object
+// Empty at birth. Answers IPropertySet2, IClone,
+// IPersistStream, IXMLSerialize, IJSONRasterSerialize and the mark IFunctionProperties: on saving, its object
 // values are replaced by persistable forms.
 inline constexpr GUID CLSID_PropertySet = "{588E5A11-D09B-11D1-AA7C-00C04FA33A15}"_guid;
 
@@ -34,14 +34,14 @@ struct IPropertiesHolder : IUnknown {
     virtual HRESULT put_Properties(IPropertySet* properties) = 0;           // stored back after a change
 };
 
-// Object holding one VARIANT: a number, a double array or a text (IDatasetPathValue, "value object that may hold a path": that of a
-// raster dataset). Shows as a scalar where functions accept constants.
+// Object holding one VARIANT: a number, a double array or a text (IDatasetPathValue: that of a raster dataset). Shows as a scalar where
+// functions accept constants.
 struct IValueHolder : IUnknown {
     static constexpr GUID iid = "{3F1DF485-3892-4EE3-BC03-403C63460005}"_guid;
     virtual HRESULT get_Value(VARIANT* value) = 0;
     virtual HRESULT put_Value(VARIANT value) = 0;
 };
-// "Value object", "value holder". VT_EMPTY at birth. IValueHolder, IClone, IPersistStream, IXMLSerialize.
+// VT_EMPTY at birth. IValueHolder, IClone, IPersistStream, IXMLSerialize.
 inline constexpr GUID CLSID_ValueHolder = "{A5B2BF59-7876-4BAC-AB34-7C2F3684B95F}"_guid;
 
 // Extra properties of an argument value, kept beside it in binary streams.

@@ -8,19 +8,19 @@
 
 inline namespace tessarin {
 
-// Named values of one radar product; also called "radar support data", "SAR support data".
+// Named values of one radar product
 struct IRadarSupportData : IUnknown {
     static constexpr GUID iid = "{47FC23E3-AE3D-4675-ADFF-9DC12DAFE528}"_guid;
-    virtual HRESULT GetProperty(BSTR name, VARIANT* value) = 0;          // "read property", "property by name"
-    virtual HRESULT SetProperty(BSTR name, VARIANT value) = 0;           // "write property": adds or replaces; any VARIANT, kept as it is
-    virtual HRESULT GetPropertyNames(IStringArray** names) = 0;          // "property names": in the order of writing; empty list when none
+    virtual HRESULT GetProperty(BSTR name, VARIANT* value) = 0;
+    virtual HRESULT SetProperty(BSTR name, VARIANT value) = 0;           // adds or replaces; any VARIANT, kept as it is
+    virtual HRESULT GetPropertyNames(IStringArray** names) = 0;          // in the order of writing; empty list when none
 };
 
 // Answered by datasets that carry, or can take, support data.
 struct IRadarDataset : IUnknown {
     static constexpr GUID iid = "{0B8EDC5F-A562-431D-BB5A-2807C5A6210E}"_guid;
-    virtual HRESULT get_SupportData(IRadarSupportData** data) = 0;       // "get support data"; none: E_FAIL and null
-    virtual HRESULT CreateSupportData(IRadarSupportData** data) = 0;     // "create support data": attaches a new, empty object in place of
+    virtual HRESULT get_SupportData(IRadarSupportData** data) = 0;       // none: E_FAIL and null
+    virtual HRESULT CreateSupportData(IRadarSupportData** data) = 0;     // attaches a new, empty object in place of
 };                                                                       // an earlier one, which stays whole for those who hold it
 
 inline constexpr GUID CLSID_RadarSupportData = "{BED1ADD9-F696-4998-9E26-C9A58DD6A49A}"_guid;   // IRadarSupportData only; empty at birth

@@ -25,7 +25,6 @@ struct IRasterBand : IUnknown {
     virtual HRESULT get_DirectlyOpened(VARIANT_BOOL* direct) = 0;
 };
 
-// Also called the band histogram flag.
 struct IRasterBandImpl : IUnknown {
     static constexpr GUID iid = "{C86BCE16-FAB5-429D-AFC8-6B706804577E}"_guid;
     virtual HRESULT HasHistogram(VARIANT_BOOL* has) = 0;

@@ -61,7 +61,7 @@ struct ISingleRasterDefinition : IUnknown {
     virtual HRESULT get_SliceIndex(int32_t* index) = 0;
 };
 
-// Aggregation definition: empty at birth; answers IAggregationDefinition (pixels).
+// Aggregation definition: empty at birth; answers IAggregationDefinition.
 inline constexpr GUID CLSID_AggregationDefinition = "{DE5E388C-9132-43CE-858B-9A811C7A1DB6}"_guid;
 
 }

@@ -27,7 +27,6 @@ struct IGeoDatasetSchemaEdit : IUnknown {
     virtual HRESULT AlterSpatialReference(ISpatialReference* reference) = 0;   // relabels, moves no pixel; stored in or beside the file
 };
 
-// Also called the geodata transform-setting interface of raster datasets.
 struct IGeoDatasetSchemaEdit2 : IGeoDatasetSchemaEdit {
     static constexpr GUID iid = "{0A6A2FAA-047D-4792-8732-D766D496BECA}"_guid;
     using Extends = IGeoDatasetSchemaEdit;

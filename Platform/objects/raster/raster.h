@@ -15,11 +15,11 @@ struct IRaster : IUnknown {
     virtual HRESULT put_ResampleMethod(rstResamplingTypes method) = 0;
 };
 
-// Does not extend IRaster. Also called the raster dataset getter.
+// Does not extend IRaster.
 struct IRaster2 : IUnknown {
     static constexpr GUID iid = "{0D668D08-92C1-4999-9A77-490790821969}"_guid;
     virtual HRESULT get_GeodataXform(IGeodataXform** xform) = 0;
-    // also called putref_GeodataXform; null keeps the current one
+    // null keeps the current one
     virtual HRESULT put_GeodataXform(IGeodataXform* xform) = 0;
     virtual HRESULT putref_GeoTransformations(IGeoTransformationOperationSet* set) = 0;
     virtual HRESULT get_GeoTransformations(IGeoTransformationOperationSet** set) = 0;
@@ -70,7 +70,7 @@ struct IRasterProps : IUnknown {
     virtual HRESULT MeanCellSize(IPnt** size) = 0;
     virtual HRESULT get_IsInteger(VARIANT_BOOL* integer) = 0;                  // pixel types 0 to 8
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
-    // also called putref_SpatialReference; reads then project; null: E_FAIL
+    // reads then project; null: E_FAIL
     virtual HRESULT put_SpatialReference(ISpatialReference* reference) = 0;
     virtual HRESULT get_Extent(IEnvelope** extent) = 0;
     virtual HRESULT put_Extent(IEnvelope* extent) = 0;                         // in any spatial reference; null or empty: E_INVALIDARG

@@ -29,7 +29,7 @@ struct IRasterDataset2 : IRasterDataset {
     virtual HRESULT get_IsEmpty(VARIANT_BOOL* empty) = 0;
 };
 
-// The road of every pixel between a raster and its dataset. Also called IDatasetReader, and the GDAL access object.
+// The road of every pixel between a raster and its dataset.
 struct IRasterDataset3 : IRasterDataset2 {
     static constexpr GUID iid = "{2C046294-251C-43B4-8CFF-D80C24DEC088}"_guid;
     using Extends = IRasterDataset2;
@@ -63,7 +63,7 @@ struct IRasterLODInfos : IUnknown {
     virtual HRESULT CellSize(int32_t level, double* width, double* height) = 0;
 };
 
-// Also called the member-dataset interface: get_IsGeoreferenced is its yes/no query, get_InnerItem its member by index.
+// What the library asks of a dataset beyond IRasterDataset.
 struct IRasterDatasetImpl : IUnknown {
     static constexpr GUID iid = "{38D0C7E1-18CB-49B2-B197-03E4F069EA10}"_guid;
     virtual HRESULT CopyRasterDataset(IRasterDataset* target) = 0;
@@ -101,7 +101,7 @@ struct IRasterDatasetPrivate : IUnknown {
 };                                                                             // answers S_OK, or the change is refused with E_UNEXPECTED
 // put_Workspace (IWorkspace*), the twelfth of the family, is a virtual operation of BasicRasterDataset itself.
 
-// Raster-dataset edit interface; also called the edit interface of a raster dataset.
+// Changes what belongs to the stored dataset.
 struct IRasterDatasetEdit : IUnknown {
     static constexpr GUID iid = "{24217915-7F69-4317-B0E0-908400E578C4}"_guid;
     // all pixels of the source, with the library's SaveAs between rasters (progress, cancelling); tolerance 0.0
@@ -128,7 +128,7 @@ struct IRasterDatasetExtentUpdate : IUnknown {
     virtual HRESULT Update(IEnvelope* dirtyExtent, int32_t reserved) = 0;
 };
 
-// Multiresolution dataset; also called the multiresolution interface of a dataset. Absence means cell size 0.
+// A dataset whose parts have several resolutions. Without the interface the cell size is 0.
 struct IMultiresolutionDataset : IUnknown {
     static constexpr GUID iid = "{CD075F9E-617A-4B50-8FF8-BA20A2A0E3DF}"_guid;
     virtual HRESULT put_CellSize(double size) = 0;                             // -1.0 for the span of a save
@@ -154,14 +154,14 @@ struct IRasterDatasetName : IUnknown {                                         /
     static constexpr GUID iid = "{3699EEB8-AC57-4C1A-9B22-71C2DCA5436C}"_guid;
 };
 
-// Value of a raster field of a table; also called the raster value interface.
+// The value of a raster field of a table.
 struct IRasterFieldValue : IUnknown {
     static constexpr GUID iid = "{6B2D0243-7100-4E3F-AA02-5EC12DAF6980}"_guid;
     virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;           // may be null
     virtual HRESULT get_Raster(IRaster** raster) = 0;
 };
 
-// One source of a raster: the items of the list of IRasterSources (pixels).
+// One source of a raster: the items of the list of IRasterSources.
 struct IRasterSourceItem : IUnknown {
     static constexpr GUID iid = "{2656CD96-E0D0-44E7-BABD-791495796742}"_guid;
     virtual HRESULT get_DatasetName(IName** name) = 0;

@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// Also called RasterType (a sensor product description) and the raster type object.
+// Describes the products of a sensor.
 struct IRasterType : IUnknown {
     static constexpr GUID iid = "{B2E3F2D4-5182-4299-AFF5-41E5C9017D4F}"_guid;
     virtual HRESULT get_PropertySet(IPropertySet** properties) = 0;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <unordered_map>
-#include <vector>
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/spatialref/CoordinateSystems.h"

@@ -3,7 +3,7 @@
 
 inline namespace tessarin {
 
-// ITransformation without the forms that nobody asks for: Base's heir moves points given and taken as numbers.
+// For transformations that only move points given as doubles; all other forms answer E_NOTIMPL.
 template <class Base> class PointsOnly : public Base {
 public:
     HRESULT TransformMValuesFF(norvTransformDirection, int32_t, double*, double*) override { return E_NOTIMPL; }

@@ -1,3 +1,4 @@
+#include "objects/geometry/Part.h"
 #include "objects/spatialref/Projection.h"
 #include <algorithm>
 #include <cmath>
@@ -40,12 +41,6 @@ std::vector<WKSPoint> gridOf(const WKSEnvelope& box, int steps) {
         for (int j = 0; j <= steps; ++j)
             points.push_back({std::lerp(box.xmin, box.xmax, double(i) / steps), std::lerp(box.ymin, box.ymax, double(j) / steps)});
     return points;
-}
-
-void include(WKSEnvelope& box, const WKSPoint& point) {
-    if (std::isnan(point.x)) return;
-    if (box.IsEmpty()) box = {point.x, point.y, point.x, point.y};
-    box = {std::min(box.xmin, point.x), std::min(box.ymin, point.y), std::max(box.xmax, point.x), std::max(box.ymax, point.y)};
 }
 
 bool contains(const WKSEnvelope& box, const WKSPoint& point) {

@@ -1,6 +1,7 @@
 #pragma once
 #include "com/unknown.h"
 #include "halvex/records.h"
+#include "objects/geometry/geometry.h"
 #include "objects/spatialref/environment.h"
 #include "objects/spatialref/spatialref.h"
 

@@ -1,5 +1,4 @@
 #pragma once
-#include <memory>
 #include "halvex/records.h"
 #include "objects/spatialref/SystemDefinition.h"
 

@@ -383,7 +383,7 @@ bool SystemDefinition::sameAs(const SystemDefinition& other) const {
     }
     const ProjObject a = projSystem(*known, nullptr), b = projSystem(*other.known, nullptr);
     bool equal = a && b && sameCoordinates(a.get(), b.get());
-    // datums that nobody registered have made-up names
+    // datums without a code have made-up names
     if (a && b && !equal && datum.identifier.empty() && other.datum.identifier.empty()) {
         const char* text = proj_as_proj_string(projContext(), a.get(), PJ_PROJ_5, nullptr);
         const char* otherText = proj_as_proj_string(projContext(), b.get(), PJ_PROJ_5, nullptr);

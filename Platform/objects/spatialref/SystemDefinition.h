@@ -72,7 +72,7 @@ struct ReferenceDefinition {
     explicit operator bool() const { return system || isUnknown; }
 };
 
-// Empty when nobody knows the code or nobody can read the text.
+// Empty for an unknown code and for a text that cannot be read.
 ReferenceDefinition referenceFromCode(int32_t code);
 ReferenceDefinition referenceFromText(const std::string& text);
 const VerticalDefinition* verticalFromCode(int32_t code);

@@ -5,10 +5,10 @@
 
 inline namespace tessarin {
 
-struct ISpatialReferenceFactory : IUnknown {      // "spatial reference factory"; the interface that the projection helper holds
+struct ISpatialReferenceFactory : IUnknown {      // makes references and transformations from their codes
     static constexpr GUID iid = "{6CD10B60-C4F6-11D1-BC92-0000F875BCCE}"_guid;
     // geographic or projected; EPSG's codes first, then those of PROJ's other authorities, here and below; E_INVALIDARG for a code that
-    // nobody knows
+    // an unknown one
     virtual HRESULT CreateSpatialReference(int32_t code, ISpatialReference** reference) = 0;
     // 4326 = WGS 1984; names are those of PROJ's database ("WGS 84")
     virtual HRESULT CreateGeographicCoordinateSystem(int32_t code, IGeographicCoordinateSystem** system) = 0;
@@ -35,9 +35,9 @@ struct IDefaultTransformations : IUnknown {
     static constexpr GUID iid = "{1F050200-DA7F-11D3-9F60-00C04F6BDD7F}"_guid;
     virtual HRESULT get_Transformations(IGeoTransformationOperationSet** set) = 0;    // the one live process-wide default set
 };
-struct ITransformationSettings : IUnknown {       // "transformation setting object"
+struct ITransformationSettings : IUnknown {  // how datum transformations are chosen, for the whole process
     static constexpr GUID iid = "{D2515B2F-5946-4697-BEFF-F3271B0403C8}"_guid;
-    // "allow transformations that change horizontal and vertical datums together"; false at start;
+    // false at start
     virtual HRESULT get_AllowHVTransformations(VARIANT_BOOL* allow) = 0;
     // saved, set and restored around a projection, also around cell-size projections
     virtual HRESULT put_AllowHVTransformations(VARIANT_BOOL allow) = 0;
@@ -60,7 +60,7 @@ struct ITransformation : IUnknown {
     virtual HRESULT TransformMValuesFI(norvTransformDirection direction, int32_t count, double* in, int32_t* out) = 0;
     virtual HRESULT TransformMValuesIF(norvTransformDirection direction, int32_t count, int32_t* in, double* out) = 0;
     virtual HRESULT TransformMValuesII(norvTransformDirection direction, int32_t count, int32_t* in, int32_t* out) = 0;
-    // method 5: count (x, y) pairs; in may be out
+    // count (x, y) pairs; in may be out
     virtual HRESULT TransformPointsFF(norvTransformDirection direction, int32_t count, double* in, double* out) = 0;
     virtual HRESULT TransformPointsFI(norvTransformDirection direction, int32_t count, double* in, int32_t* out) = 0;
     virtual HRESULT TransformPointsIF(norvTransformDirection direction, int32_t count, int32_t* in, double* out) = 0;
@@ -81,11 +81,11 @@ struct IHVCompositeDatumTransformation : IGeoTransformation {
     // in place: degrees, and heights in metres; shapes use it
     virtual HRESULT TransformPointsZ(norvTransformDirection direction, int32_t count, WKSPointZ* points) = 0;
 };
-struct ITransformationUsability : IUnknown {      // "usability test of a transformation"; without it a transformation is not installed
+struct ITransformationUsability : IUnknown {      // without it a transformation is not installed
     static constexpr GUID iid = "{8379A0C5-3911-4A61-8DC1-F416C2381255}"_guid;
     virtual HRESULT IsUsable() = 0;                            // S_OK, or E_FAIL when its grids are missing
 };
-struct ITransformationEnabled : IUnknown {        // "a boolean property of a stored geographic transformation"
+struct ITransformationEnabled : IUnknown {  // whether a stored transformation is in use
     static constexpr GUID iid = "{3BE52788-DDA4-11D3-9F61-00C04F6BDD7F}"_guid;
     // false: not handed out; absence of the interface counts as true. Ours answer true
     virtual HRESULT get_Enabled(VARIANT_BOOL* enabled) = 0;
@@ -104,7 +104,7 @@ struct IGeoTransformationOperationSet : IUnknown {   // ordered set of (directio
     virtual HRESULT get_Count(int32_t* count) = 0;
     virtual HRESULT Get(IGeographicCoordinateSystem* from, IGeographicCoordinateSystem* to, norvTransformDirection* direction,
                         IGeoTransformation** transformation) = 0;
-    // method 2 ("find" between two systems): also found the other way round, with the
+    // also found the other way round, with the
     // direction flipped; plain ones before HV ones; S_OK and null when none
     virtual HRESULT Reset() = 0;                     // restarts this enumeration and the HV one
     // S_FALSE and null at the end; yields HV transformations too
@@ -116,7 +116,7 @@ struct IGeoTransformationOperationSet : IUnknown {   // ordered set of (directio
     // from both enumerations; S_FALSE when absent
     virtual HRESULT Remove(norvTransformDirection direction, IGeoTransformation* transformation) = 0;
 };
-struct IHVTransformationOperationSet : IUnknown {    // "the same operations of an operation set for HV transformations"
+struct IHVTransformationOperationSet : IUnknown {  // the set for transformations that change heights as well
     static constexpr GUID iid = "{61F5A2FD-1476-4E99-AF6A-77D7F9919083}"_guid;
     virtual HRESULT GetHV(IGeographicCoordinateSystem* from, IGeographicCoordinateSystem* to, norvTransformDirection* direction,
                           IHVCompositeDatumTransformation** transformation) = 0;
@@ -132,7 +132,7 @@ struct ITransformationHolder : IUnknown {
     virtual HRESULT putref_Transformations(IGeoTransformationOperationSet* set, int32_t option) = 0;    // option 0; held, not copied
     virtual HRESULT get_Transformations(IGeoTransformationOperationSet** set) = 0;
 };
-inline constexpr GUID CLSID_TransformationHolder = "{212F1227-8E51-4545-A7B9-18C5C1531E63}"_guid;   // "transformation holder"; holds none
+inline constexpr GUID CLSID_TransformationHolder = "{212F1227-8E51-4545-A7B9-18C5C1531E63}"_guid;   // holds none
 
 struct IAffineTransformation : ITransformation {
     static constexpr GUID iid = "{D12F81B4-D263-11D2-9F29-00C04F6BDD7F}"_guid;

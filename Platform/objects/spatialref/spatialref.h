@@ -27,7 +27,7 @@ struct ISpatialReference : IUnknown {
     virtual HRESULT SetDefaultXYResolution() = 0;              // a tenth of that
 };
 
-struct IUnknownSpatialReference : IUnknown {      // "unknown-coordinate-system interface": such a reference never counts as valid
+struct IUnknownSpatialReference : IUnknown {      // such a reference never counts as valid
     static constexpr GUID iid = "{B6EA1E3B-15E5-11D2-AACD-00C04FA33C20}"_guid;
 };
 // second reference-kind interface; given -1 before a domain is set or the reference is registered
@@ -42,17 +42,17 @@ struct IOwnPrecision : IUnknown {                 // first reference-kind interf
 struct ISpatialReferenceComparison : IUnknown {   // never answered together with IProjectedCoordinateSystem2
     static constexpr GUID iid = "{75F37757-465C-43B1-AFE8-8A4FDCB02839}"_guid;
     virtual HRESULT IsEqualWithNames(ISpatialReference* other, VARIANT_BOOL* equal) = 0;
-    // method 2; option 0. Only -1 counts as true
+    // option 0. Only -1 counts as true
     virtual HRESULT IsEqualNoNames(ISpatialReference* other, int32_t option, VARIANT_BOOL* equal) = 0;
 };
 
-struct IUnit : IUnknown {                         // "Unit"
+struct IUnit : IUnknown {  // a unit of length or angle
     static constexpr GUID iid = "{0AE02580-1DD2-11B2-BF4A-08002022F573}"_guid;
-    virtual HRESULT get_Name(BSTR* name) = 0;                  // method 1
+    virtual HRESULT get_Name(BSTR* name) = 0;
     // 9001 metre, 9002 foot, 9003 us-foot, 9102 degree, 1025, 1033, 9005, 9035-9042, 9062, 9084, 9085, 9094, 9301, 109002, 109005, 109009,
     // 109030, 109031 … ; 0 when unknown (callers answer E_FAIL)
     virtual HRESULT get_FactoryCode(int32_t* code) = 0;
-    virtual HRESULT get_Abbreviation(BSTR* text) = 0;          // method 3: "m", "ft", "deg"; may be empty
+    virtual HRESULT get_Abbreviation(BSTR* text) = 0;          // "m", "ft", "deg"; may be empty
 };
 struct ILinearUnit : IUnit {
     static constexpr GUID iid = "{6E000013-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
@@ -70,12 +70,12 @@ struct ISpheroid : IUnknown {
     virtual HRESULT get_SemiMajorAxis(double* metres) = 0;
     virtual HRESULT get_Flattening(double* flattening) = 0;
 };
-struct IDatum : IUnknown {                        // "geodetic datum interface"; answers IClone: IsEqual compares datums (names aside)
+struct IDatum : IUnknown {                        // answers IClone: IsEqual compares datums (names aside)
     static constexpr GUID iid = "{6E000016-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT get_Name(BSTR* name) = 0;
     virtual HRESULT get_Spheroid(IUnknown** spheroid) = 0;     // an ISpheroid; S_FALSE and null when there is none
 };
-struct IVerticalDatum : IUnknown {                // "vertical datum interface"; such an object does not answer IDatum, but IClone
+struct IVerticalDatum : IUnknown {                // such an object does not answer IDatum, but IClone
     static constexpr GUID iid = "{6E000017-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT get_Name(BSTR* name) = 0;
 };
@@ -90,9 +90,9 @@ struct IGeographicCoordinateSystem : ISpatialReference {
     using Extends = ISpatialReference;
     virtual HRESULT get_Datum(IDatum** datum) = 0;
     virtual HRESULT get_PrimeMeridian(IPrimeMeridian** meridian) = 0;
-    virtual HRESULT get_CoordinateUnit(IUnit** unit) = 0;      // method 31: an IAngularUnit
+    virtual HRESULT get_CoordinateUnit(IUnit** unit) = 0;      // an IAngularUnit
 };
-struct IGeographicHorizon : IUnknown {            // "Left longitude interface", first horizon query; geographic systems
+struct IGeographicHorizon : IUnknown {            // geographic systems
     static constexpr GUID iid = "{F78B2A38-89C4-11D4-9F9F-00C04F6BC8E8}"_guid;
     virtual HRESULT get_LeftLongitude(VARIANT_BOOL inDegrees, double* longitude) = 0;    // callers pass VARIANT_TRUE; -180 on a new system;
     // projected longitudes come out in [left, left + 360)
@@ -101,16 +101,16 @@ struct IGeographicHorizon : IUnknown {            // "Left longitude interface",
     // moves the left longitude so that the envelope fits
     virtual HRESULT FitLongitudeRange(double xmin, double ymin, double xmax, double ymax) = 0;
 };
-struct IProjectedCoordinateSystem : ISpatialReference {        // "projected coordinate system interface", "Projected coordinate system"
+struct IProjectedCoordinateSystem : ISpatialReference {  // a map projection over a geographic system
     static constexpr GUID iid = "{F94E4C00-1DD1-11B2-BF4E-08002022F573}"_guid;
     using Extends = ISpatialReference;
-    virtual HRESULT get_GeographicCoordinateSystem(IGeographicCoordinateSystem** system) = 0;   // method 29: live, always the same object
-    virtual HRESULT get_CoordinateUnit(IUnit** unit) = 0;      // method 32: an ILinearUnit
+    virtual HRESULT get_GeographicCoordinateSystem(IGeographicCoordinateSystem** system) = 0;   // live, always the same object
+    virtual HRESULT get_CoordinateUnit(IUnit** unit) = 0;      // an ILinearUnit
 };
 struct IProjectedCoordinateSystem2 : IProjectedCoordinateSystem {
     static constexpr GUID iid = "{A690307D-6C11-43A1-966A-9E8DB0672033}"_guid;
     using Extends = IProjectedCoordinateSystem;
-    // method 82: ignores names and the left longitude; only -1 counts as true
+    // ignores names and the left longitude; only -1 counts as true
     virtual HRESULT IsEqualLeftLongitudeNoNames(ISpatialReference* other, VARIANT_BOOL* equal) = 0;
 };
 struct IProjectedHorizon : IUnknown {             // second horizon query; projected systems
@@ -120,7 +120,7 @@ struct IProjectedHorizon : IUnknown {             // second horizon query; proje
     virtual HRESULT QueryHorizon(WKSEnvelope* horizon) = 0;
 };
 
-struct IVerticalAccess : IUnknown {               // "vertical accessor of a spatial reference", "vertical-capable interface"
+struct IVerticalAccess : IUnknown {  // the vertical system of a reference
     static constexpr GUID iid = "{6E000019-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT get_VerticalCoordinateSystem(IVerticalCoordinateSystem** system) = 0;      // S_OK and null when there is none
     virtual HRESULT putref_VerticalCoordinateSystem(IVerticalCoordinateSystem* system) = 0;    // null removes it
@@ -136,19 +136,19 @@ struct IVerticalCoordinateSystem : IUnknown {     // answers IClone, IPersistStr
     virtual HRESULT get_VerticalShift(double* shift) = 0;      // in the system's own unit
     virtual HRESULT get_Direction(int32_t* direction) = 0;     // 1, or -1 when values grow downwards
 };
-// "authority information of a vertical coordinate system": answered only by systems made from a registered code
+// answered only by systems made from a registered code
 struct IAuthorityInfo : IUnknown {
     static constexpr GUID iid = "{6E00001B-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT get_AuthorityName(BSTR* name) = 0;         // "EPSG"
     virtual HRESULT get_AuthorityCode(int32_t* code) = 0;      // overrides the factory code for callers
 };
-// "height-model flag of a vertical coordinate system": optional too; its absence gives S_FALSE upstream
+// Heights above the geoid or the ellipsoid. Optional; without it callers answer S_FALSE.
 struct IHeightModel : IUnknown {
     static constexpr GUID iid = "{6E00001C-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT get_IsEllipsoidal(VARIANT_BOOL* ellipsoidal) = 0;
 };
 
-struct ISpatialReferenceExport : IUnknown {       // "export interface of a spatial reference": every kind but the image one
+struct ISpatialReferenceExport : IUnknown {       // every kind but the image one
     static constexpr GUID iid = "{F90E304C-A0F7-4A7D-9F62-25FD2A5C96AF}"_guid;
     virtual HRESULT Export(BSTR* text, int32_t* bytes) = 0;    // WKT that CreateFromText reads back; bytes = its UTF-16 length in bytes
 };

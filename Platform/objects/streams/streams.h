@@ -6,7 +6,7 @@
 
 inline namespace tessarin {
 
-// "Second persistence interface", "of objects that name their class through a class-identifier object": for objects without
+// for objects without
 // IPersistStream. None of our classes needs it; SaveObject and LoadObject serve it all the same.
 struct IPersistClass : IUnknown {
     static constexpr GUID iid = "{67A4D651-69E0-11D2-8500-0000F875B9C6}"_guid;
@@ -43,7 +43,7 @@ struct IBlobExport : IUnknown {  // of memory blobs and of the data of attachmen
     static constexpr GUID iid = "{68F0AB65-E2B7-40D8-AA3B-3B7764607DD3}"_guid;
     virtual HRESULT Export(VARIANT* bytes) = 0;  // VT_ARRAY|VT_UI1
 };
-struct IBlobBytes : IBlobExport {  // "byte-array interface" of a memory blob
+struct IBlobBytes : IBlobExport {  // the bytes of a blob in memory
     static constexpr GUID iid = "{6C000002-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
     using Extends = IBlobExport;
     virtual HRESULT Import(const VARIANT* bytes) = 0;  // VT_ARRAY|VT_UI1, else E_INVALIDARG; position 0

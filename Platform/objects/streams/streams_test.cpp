@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 #include <cstring>
-#include <fstream>
 #include <sys/mount.h>
 #include "Modules/testing/testing.h"
 #include "com/factory.h"

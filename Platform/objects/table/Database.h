@@ -71,9 +71,9 @@ public:
     HRESULT abortTransaction();
     bool inTransaction() const { return callerTransaction; }
 
-    // Who has a long change open (ScopedPrincipal), 0 for nobody. Changes only with the mutex held.
+    // Who has a long change open (ScopedPrincipal), 0 for none. Changes only with the mutex held.
     uintptr_t currentWriter() const { return writer; }
-    HRESULT enterChange();  // from now on nobody else writes; commits what cursors wrote before
+    HRESULT enterChange();  // from now on no other thread writes; commits what cursors wrote before
     void leaveChange();
     bool isChangeThread() const { return changeThread == std::this_thread::get_id(); }
     std::chrono::seconds patience{60};  // that others have with a writer who does nothing at all: he may be waiting for them
@@ -89,7 +89,7 @@ public:
     void openEditor() { ++editors; }
     void closeEditor();  // the last one commits
     HRESULT beginChange();  // before every change
-    HRESULT lateFailure();  // what went wrong when the last editor committed, told once to whoever comes next
+    HRESULT lateFailure();  // what went wrong when the last editor committed, told once, to the next caller
 
     // Object ids: never used twice, though SQLite alone would give the highest one again after its row was deleted.
     HRESULT beforeDeletion(const TableSchema& table);
@@ -110,7 +110,7 @@ protected:
     virtual bool keepsObjectIds() const { return false; }
     void forgetStatements();
     void forgetWatcher();  // before the main connection closes
-    void close();  // whoever still holds it finds an empty database from now on
+    void close();  // those who still hold it find an empty database from now on
 
 private:
     friend class Statement;
@@ -147,7 +147,7 @@ private:
     std::map<std::string, ObjectIds> objectIds;  // by table, as long as the transaction goes on
 };
 
-// Lends a thread the connection that it reads from, for a statement or a few: the main one, or while somebody else has a long change open
+// Lends a thread the connection that it reads from, for a statement or a few: the main one, or while another thread has a long change open
 // one that shows the last finished state. `apart`: rather one of its own, unless there is something unfinished to be seen.
 class Reading {
 public:
@@ -163,7 +163,7 @@ private:
     std::unique_lock<std::recursive_mutex> lock;
 };
 
-// Whoever writes stands in one: waits while somebody else has a long change open, then holds the mutex.
+// Every write stands in one: it waits while another thread has a long change open, then holds the mutex.
 class Writing {
 public:
     explicit Writing(Database& database);

@@ -1,7 +1,6 @@
 #include "objects/table/DbaseFile.h"
 #include <algorithm>
 #include <charconv>
-#include <cmath>
 #include <cstring>
 #include <ctime>
 #include <map>
@@ -272,7 +271,7 @@ FieldInfos DbaseFile::fields() const {
 void DbaseFile::refresh() {
     const std::lock_guard guard(mutex);
     window.clear();
-    if (!appended.empty() || written > counted) return;  // this process is writing, and nobody else can
+    if (!appended.empty() || written > counted) return;  // this process is writing, and no other can
     uint8_t count[4] = {};
     struct stat info{};
     readWhole(descriptor, count, 4, 4);

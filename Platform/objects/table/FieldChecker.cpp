@@ -1,10 +1,9 @@
 #include <algorithm>
-#include <cwctype>
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/property/arrays.h"
 #include "objects/table/FieldInfo.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "objects/table/table.h"
 #include "objects/workspace/factories.h"
 #include "objects/workspace/workspace.h"

@@ -26,7 +26,7 @@ FieldInfo describe(IField* field);  // with copies of the two definitions
 FieldInfos describe(IFields* fields);
 ComPtr<IField> makeField(const FieldInfo& info);
 ComPtr<IFields> makeFields(const FieldInfos& infos);
-ComPtr<IFields> makeFields(std::shared_ptr<const FieldInfos> infos);  // that nobody changes any more
+ComPtr<IFields> makeFields(std::shared_ptr<const FieldInfos> infos);  // not changed any more
 ComPtr<IGeometryDef> makeGeometryDef(int32_t type, bool hasZ, ISpatialReference* reference);
 VARTYPE variantType(norvFieldType type);
 int32_t findField(const FieldInfos& infos, const wchar_t* name);  // any letter case; -1 when absent

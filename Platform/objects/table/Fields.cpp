@@ -5,7 +5,7 @@
 #include "objects/geometry/geometry.h"
 #include "objects/spatialref/spatialref.h"
 #include "objects/table/FieldInfo.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 
 inline namespace tessarin {
 
@@ -154,7 +154,7 @@ private:
     }
 
     mutable std::mutex mutex;
-    mutable std::shared_ptr<const FieldInfos> told;  // until somebody wants the objects: most only ask a row where a field is
+    mutable std::shared_ptr<const FieldInfos> told;  // made when the objects are asked for: most callers only ask a row where a field is
     mutable std::vector<ComPtr<IField>> fields;
 };
 const RegisterClass<Fields> registerFields{CLSID_Fields, L"Fields"};

@@ -5,7 +5,7 @@
 #include "objects/spatialref/spatialref.h"
 #include "objects/streams/streams.h"
 #include "objects/table/GeodatabaseTables.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 
 inline namespace tessarin {
 
@@ -60,7 +60,7 @@ HRESULT GeodatabaseTables::findReference(int32_t srid, ISpatialReference** resul
         sqlite3_bind_int(find, 1, srid);
         if (sqlite3_step(find) == SQLITE_ROW) reference = loaded(sqlite3_column_blob(find, 0), sqlite3_column_bytes(find, 0));
     }
-    if (!reference) {  // registered by somebody else's program
+    if (!reference) {  // registered by another program
         Statement find;
         ComPtr<ISpatialReferenceFactory> factory;
         RETURN_IF_FAILED(prepare("SELECT definition FROM gpkg_spatial_ref_sys WHERE srs_id = ?1 AND definition <> 'undefined'", find));

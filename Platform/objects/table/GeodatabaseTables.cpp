@@ -10,7 +10,7 @@
 #include "halvex/text.h"
 #include "objects/table/SqlText.h"
 #include "objects/table/RowBatch.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 
 inline namespace tessarin {
 
@@ -71,7 +71,7 @@ norvGeometryType shapeTypeOf(std::string_view name) {
     return norvGeometryPolygon;
 }
 
-// The type of a column that somebody else declared.
+// The type of a column that another program declared.
 norvFieldType fieldTypeOf(std::string declared, int32_t& length) {
     std::transform(declared.begin(), declared.end(), declared.begin(), [](char c) { return char(toupper(uint8_t(c))); });
     if (const size_t bracket = declared.find('('); bracket != declared.npos) length = atoi(declared.c_str() + bracket + 1);
@@ -98,7 +98,7 @@ bool isSystemTable(const std::string& name) {
     return false;
 }
 
-// Whoever writes to a raster keeps nobody from reading it, and SQLite keeps writers apart.
+// Writing to a raster keeps no process from reading it, and SQLite keeps writers apart.
 bool isRasterTable(const std::string& name) {
     for (const char* start : {"fras_ras_", "fras_bnd_", "fras_aux_", "fras_blk_"})
         if (sqlite3_strnicmp(name.c_str(), start, 9) == 0) return true;
@@ -128,7 +128,8 @@ bool hasLog(sqlite3* connection) {
     return found;
 }
 
-// Which tables a statement changes, and whether it may run at all: data and tables are the caller's, files, settings and transactions are ours.
+// Which tables a statement changes, and whether it may run at all: data and tables are the caller's, files, settings and transactions are
+// ours.
 struct Permissions {
     std::set<std::string> changed;
     static int ask(void* data, int action, const char* first, const char*, const char*, const char*) {
@@ -168,7 +169,7 @@ HRESULT GeodatabaseTables::open(const std::string& file, bool make, std::shared_
 
 HRESULT GeodatabaseTables::connect() {
     if (!readOnly) return Database::open(uriOf(file, ""), SQLITE_OPEN_READWRITE);
-    // Whoever may not write reads what a living writer has finished, as long as the writer's log can be read.
+    // Without the right to write a process reads what a living writer has finished, as long as the writer's log can be read.
     int64_t count = 0;
     if (!isImmutable && SUCCEEDED(Database::open(uriOf(file, "?mode=ro"), SQLITE_OPEN_READONLY))
         && SUCCEEDED(queryNumber("SELECT count(*) FROM sqlite_master", count)))
@@ -281,9 +282,9 @@ HRESULT GeodatabaseTables::prepareForWriting() {
     return hasOwnTables ? S_OK : makeSystemTables();
 }
 
-// The mark tells whoever closes the geodatabase last that its log was turned on here. Others' files keep theirs.
+// The mark tells the last process that closes the geodatabase that its log was turned on here. Others' files keep theirs.
 bool GeodatabaseTables::markLog() {
-    for (int attempt = 0; attempt < 3; ++attempt) {  // whoever closes may take the folder away
+    for (int attempt = 0; attempt < 3; ++attempt) {  // a process that closes may take the folder away
         mkdir(lockFolder.c_str(), 0777);
         const int mark = ::open((lockFolder + logMark).c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
         if (mark >= 0) return ::close(mark) == 0;

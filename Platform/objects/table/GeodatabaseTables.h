@@ -58,7 +58,7 @@ private:
 
     std::string file, lockFolder;
     bool readOnly = false, hasOwnTables = false;
-    bool isImmutable = false;  // read as a file that nobody changes
+    bool isImmutable = false;  // read as a file that does not change
     bool isReader = false;  // lent by the main one
     std::mutex readersMutex;
     std::vector<std::shared_ptr<Database>> readers;  // idle ones

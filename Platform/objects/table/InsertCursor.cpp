@@ -1,7 +1,7 @@
 #include <sqlite3.h>
 #include "objects/table/RowBatch.h"
 #include "objects/table/Table.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 
 inline namespace tessarin {
 
@@ -150,7 +150,7 @@ private:
         return result;
     }
 
-    HRESULT convert(IRowBuffer* buffer) {  // a row of another table, or somebody else's buffer: by position
+    HRESULT convert(IRowBuffer* buffer) {  // a row of another table, or a buffer of another class: by position
         converted = makeObject<RowBuffer>(schema);
         for (size_t i = 0; i < schema->fields.size(); ++i) {
             Variant value;

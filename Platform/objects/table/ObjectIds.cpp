@@ -3,7 +3,7 @@
 #include "com/factory.h"
 #include "com/stream.h"
 #include "objects/streams/streams.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "objects/table/filters.h"
 
 inline namespace tessarin {
@@ -13,7 +13,7 @@ namespace {
 
 class FIDSet final : public ValueObject<FIDSet, IFIDSet, IFIDSetOperations, IPersistStream> {
 public:
-    const std::vector<int64_t>& values() {
+    const std::vector<int64_t>& values() const {
         if (!sorted) {
             std::sort(ids.begin(), ids.end());
             ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
@@ -22,8 +22,8 @@ public:
         }
         return ids;
     }
-    void copy(FIDSet& other) { ids = other.values(); sorted = true; started = false; position = 0; }
-    bool equals(FIDSet& other) { return values() == other.values(); }
+    void copy(const FIDSet& other) { ids = other.values(); sorted = true; started = false; position = 0; }
+    bool equals(const FIDSet& other) const { return values() == other.values(); }
 
     HRESULT Add(int64_t id) override {
         return guarded([&] {
@@ -86,9 +86,9 @@ public:
     }
 
 private:
-    std::vector<int64_t> ids;
-    bool sorted = true;
-    size_t position = 0;  // of the next id handed out; `last` finds it again after further ones came in
+    mutable std::vector<int64_t> ids;  // put in order on the first look
+    mutable bool sorted = true;
+    mutable size_t position = 0;  // of the next id handed out; `last` finds it again after further ones came in
     bool started = false;
     int64_t last = 0;
 };

@@ -7,7 +7,7 @@ inline namespace tessarin {
 
 namespace tables {
 
-std::vector<int64_t> objectIds(IFIDSet* ids);  // ascending; leaves the set's position as it is, unless the set is somebody else's class
+std::vector<int64_t> objectIds(IFIDSet* ids);  // ascending; leaves the set's position as it is, unless the set is of another class
 
 }
 

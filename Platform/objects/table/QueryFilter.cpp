@@ -4,7 +4,7 @@
 #include "objects/geometry/geometry.h"
 #include "objects/property/propertySet.h"
 #include "objects/streams/streams.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "objects/table/filters.h"
 
 inline namespace tessarin {

@@ -5,7 +5,7 @@
 #include "objects/json/converters.h"
 #include "objects/json/json.h"
 #include "objects/table/FieldInfo.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "objects/table/filters.h"
 
 inline namespace tessarin {

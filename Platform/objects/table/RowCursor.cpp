@@ -1,7 +1,7 @@
 #include <climits>
 #include <sqlite3.h>
 #include "objects/table/Table.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 
 inline namespace tessarin {
 
@@ -82,7 +82,7 @@ private:
         RETURN_IF_FAILED(database.prepare(sql, statement));
         next = filled = 0;
         size_t bytes = 0;
-        portionRows = std::min(portionRows * 4, mostRows);  // whoever wants one row does not pay for a thousand
+        portionRows = std::min(portionRows * 4, mostRows);  // a caller of one row does not pay for a thousand
         if (byRange) {
             sqlite3_bind_int64(statement, 1, position);
             sqlite3_bind_int64(statement, 2, lastId);

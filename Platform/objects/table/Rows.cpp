@@ -2,7 +2,7 @@
 #include "objects/raster/rasterDataset.h"
 #include "objects/table/Table.h"
 #include "objects/table/TableLocks.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 
 inline namespace tessarin {
 

@@ -4,7 +4,7 @@
 #include <ogr_api.h>
 #include <sqlite3.h>
 #include "objects/geometry/wkb.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 
 inline namespace tessarin {
 

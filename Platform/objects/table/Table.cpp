@@ -6,7 +6,7 @@
 #include "objects/table/FolderTables.h"
 #include "objects/table/ShapeBytes.h"
 #include "objects/table/TableLocks.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "objects/workspace/names.h"
 #include "objects/workspace/workspace.h"
 

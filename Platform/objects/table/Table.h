@@ -6,6 +6,7 @@
 #include "objects/table/storedValues.h"
 #include "objects/table/table.h"
 #include "objects/workspace/dataset.h"
+#include "objects/workspace/workspace.h"
 
 inline namespace tessarin {
 

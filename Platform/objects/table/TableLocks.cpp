@@ -29,7 +29,7 @@ Locks& locks() {
 }
 
 // Turning a shared flock into an exclusive one lets go of it in between. So every process takes the folder's own flock, for microseconds,
-// before it changes what it holds: nobody comes in between, and no lock file vanishes while somebody opens it.
+// before it changes what it holds: no other process comes in between, and no lock file vanishes while it is opened.
 class Gate {
 public:
     explicit Gate(const std::string& folder) : descriptor(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {

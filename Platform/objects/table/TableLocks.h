@@ -9,7 +9,7 @@ namespace tables {
 // exclude each other. `ours`: the file exists for the lock alone; it is made when needed and goes with removeLockFiles.
 bool lockTable(const std::string& file, bool exclusive, bool ours);  // false while another process holds what excludes it
 void unlockTable(const std::string& file, bool exclusive);
-void removeLockFiles(const std::string& folder);  // those that nobody holds, and the folder with the last of them
+void removeLockFiles(const std::string& folder);  // those that no process holds, and the folder with the last of them
 
 // For the span of a change that no cursor covers.
 class TableLock {

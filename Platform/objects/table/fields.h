@@ -14,7 +14,7 @@ struct IGeometryDef : IUnknown {  // of a geometry field
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
     virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
 };
-struct IRasterDef : IUnknown {  // "raster definition" of a field or a new geodatabase raster
+struct IRasterDef : IUnknown {  // describes a raster field or a new geodatabase raster
     static constexpr GUID iid = "{FBEDFA4E-725B-412B-99FE-65DAEA9270E0}"_guid;
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
     virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
@@ -38,7 +38,7 @@ struct IField : IUnknown {
     virtual HRESULT get_GeometryDef(IGeometryDef** definition) = 0;
     virtual HRESULT get_RasterDef(IRasterDef** definition) = 0;
 };
-// "Field edit interface". Setting what a type cannot use (a length on a number) is kept and ignored.
+// Setting what a type cannot use (a length on a number) is kept and ignored.
 struct IFieldEdit : IField {
     static constexpr GUID iid = "{300AA631-B207-11D0-BECA-00805F7C4268}"_guid;
     using Extends = IField;
@@ -56,7 +56,7 @@ struct IFieldEdit : IField {
     // the raster dataset base sets false on "Count" and "Value" of its attribute table
     virtual HRESULT put_Editable(VARIANT_BOOL editable) = 0;
 };
-// "field object": IField, IFieldEdit, IClone. New: text, nullable, editable, not required, all numbers 0.
+// IField, IFieldEdit, IClone. New: text, nullable, editable, not required, all numbers 0.
 inline constexpr GUID CLSID_Field = "{7BE815F5-FF9E-4E77-893E-31309C59993D}"_guid;
 
 struct IFields : IUnknown {  // field list; FindField and FindFieldByAliasName: any letter case, S_OK and -1 when absent
@@ -74,7 +74,7 @@ struct IFieldsEdit : IFields {  // editable form
 // IFields, IFieldsEdit, IClone (deep). Lists handed out by tables are such objects
 inline constexpr GUID CLSID_Fields = "{AFF2830D-6B25-4A79-B571-2C24881A2C1A}"_guid;
 
-// "field checker object". Rules: letters, digits and "_", no digit or "_" first; dBase and grid folders: field names of at most 10
+// Rules: letters, digits and "_", no digit or "_" first; dBase and grid folders: field names of at most 10
 // characters; table names of folders may hold "."; names taken already get "_1", "_2". Without a workspace: the rules of a geodatabase.
 struct IFieldChecker : IUnknown {
     static constexpr GUID iid = "{47DABC83-4F30-45C0-87FB-5AEA9EF11846}"_guid;

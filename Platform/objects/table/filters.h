@@ -27,7 +27,7 @@ struct IQueryFilterIds : IUnknown {  // ID-set extension interface; rows must ma
     virtual HRESULT get_FIDSet(IFIDSet** ids) = 0;  // null when there is none
     virtual HRESULT putref_FIDSet(IFIDSet* ids) = 0;
 };
-// "Query filter", "query filter object": IQueryFilter, IQueryFilterExtras, IQueryFilterIds, IClone, IPersistStream (filters are copied
+// IQueryFilter, IQueryFilterExtras, IQueryFilterIds, IClone, IPersistStream (filters are copied
 // through a stream and stored as function arguments; a copy that fails would select every row)
 inline constexpr GUID CLSID_QueryFilter = "{FDFEBD95-ED75-11D0-9A95-080009EC734B}"_guid;
 
@@ -42,12 +42,12 @@ struct ISpatialFilter : IQueryFilter {
 // ISpatialFilter and all that a query filter answers
 inline constexpr GUID CLSID_SpatialFilter = "{FD8B6F51-B7C4-4A8D-9C9B-1BAF293DE465}"_guid;
 
-// A set of object ids, kept in ascending order, without repeats. Also called IObjectIdSet.
+// A set of object ids, kept in ascending order, without repeats.
 struct IFIDSet : IUnknown {
     static constexpr GUID iid = "{0AC34DFD-1B24-4EC5-9B38-0E09444B33C4}"_guid;
     virtual HRESULT Add(int64_t id) = 0;
     virtual HRESULT Reset() = 0;
-    virtual HRESULT Next(int64_t* id) = 0;  // S_FALSE at the end; the position stays until Reset, whoever asks
+    virtual HRESULT Next(int64_t* id) = 0;  // S_FALSE at the end; the position stays until Reset, for all callers
     virtual HRESULT get_Count(int64_t* count) = 0;
 };
 using IObjectIdSet = IFIDSet;
@@ -55,7 +55,7 @@ struct IFIDSetOperations : IUnknown {  // set-operation interface
     static constexpr GUID iid = "{4C266530-8FAD-4DF7-AD17-18C406AA39EC}"_guid;
     virtual HRESULT Intersect(IFIDSet* other, IFIDSet** common) = 0;  // a new set
 };
-// "object identifier set; new IObjectIdSet": IFIDSet, IFIDSetOperations, IClone, IPersistStream; empty
+// IFIDSet, IFIDSetOperations, IClone, IPersistStream; empty
 inline constexpr GUID CLSID_FIDSet = "{18A3AE3A-11A8-4C27-BAC9-7411312AD6E0}"_guid;
 
 struct IEnumObjectId : IUnknown {

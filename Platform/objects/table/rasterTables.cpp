@@ -1,7 +1,7 @@
 #include "objects/table/rasterTables.h"
 #include "objects/table/FieldInfo.h"
 #include "objects/table/GeodatabaseTables.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "objects/workspace/Workspaces.h"
 #include "yorb/workers.h"
 

@@ -49,7 +49,7 @@ public:
     explicit RasterSnapshot(IWorkspace* workspace);
     ~RasterSnapshot();
     RasterSnapshot(const RasterSnapshot&) = delete;
-    // Another number after every finished change of the geodatabase, whoever made it: what was read under a number holds as long as that
+    // Another number after every finished change of the geodatabase, by any process: what was read under a number holds as long as that
     // comes back. 0: nothing may be kept, since the thread sees an unfinished change, or stands in another snapshot.
     int64_t version() const;
 private:

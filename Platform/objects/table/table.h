@@ -72,12 +72,12 @@ struct IFeature : IRow {  // rows of tables with a geometry field
     using Extends = IRow;
     virtual HRESULT get_Shape(IGeometry** shape) = 0;  // a copy; null when the row has none
 };
-struct IRasterCatalogItem : IUnknown {  // "Raster catalog item": second interface of features with a raster field
+struct IRasterCatalogItem : IUnknown {  // second interface of features with a raster field
     static constexpr GUID iid = "{16778C24-B8D5-4392-86BA-68CA3E7B4799}"_guid;
     virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;
 };
 
-struct IObjectClass : IUnknown {  // "IObjectClass, IFields and the field's edit interface"
+struct IObjectClass : IUnknown {  // a table whose rows have ids
     static constexpr GUID iid = "{051B25C5-5B8B-42D3-BC40-9A1EC12FBDA5}"_guid;
     virtual HRESULT FindField(BSTR name, int32_t* index) = 0;  // as in ITable, one function serves both
     virtual HRESULT get_Fields(IFields** fields) = 0;
@@ -92,15 +92,15 @@ struct IFeatureClass : IObjectClass {
     virtual HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** features) = 0;
 };
 
-struct ITableLoadMode : IUnknown {  // "Load-mode interface", load-only mode: true before many inserts, false after
+struct ITableLoadMode : IUnknown {  // true before many inserts, false after
     static constexpr GUID iid = "{C3BFF943-E069-11D1-AA82-00C04FA37585}"_guid;
     virtual HRESULT put_LoadOnlyMode(VARIANT_BOOL on) = 0;
 };
-struct ISchemaLock : IUnknown {  // "Schema lock interface"; shared at the start
+struct ISchemaLock : IUnknown {  // shared at the start
     static constexpr GUID iid = "{DCA648E5-0FBB-11D3-80A5-00C04F686238}"_guid;
     virtual HRESULT ChangeSchemaLock(int32_t kind) = 0;  // 1 shared, 2 exclusive; TABLE_E_SCHEMA_LOCKED while another process holds it
 };
-struct ITableObjectId : IUnknown {  // "table object-id interface"
+struct ITableObjectId : IUnknown {  // who gives new rows their ids
     static constexpr GUID iid = "{69E69771-25FD-47D5-984E-F2C035AC1A3E}"_guid;
     virtual HRESULT get_AssignsObjectIds(VARIANT_BOOL* assigns) = 0;  // true in geodatabases and memory: ids from 1 up, never used twice
 };
@@ -114,20 +114,20 @@ struct ITableFile : IUnknown {  // table-file interface: <workspace>/<table>/vat
     virtual HRESULT put_Path(BSTR path) = 0;
 };
 
-// "Attribute-table registry", "Attribute-table registry access": which table belongs to which band. Made by every dataset; keep it cheap.
+// which table belongs to which band. Made by every dataset; keep it cheap.
 struct IAttributeTableRegistry : IUnknown {
     static constexpr GUID iid = "{9878AB06-1535-4064-8C18-B247A476A3EA}"_guid;
     virtual HRESULT Register(ITable* table, IGeoDataset* band) = 0;  // holds neither
     virtual HRESULT Unregister(ITable* table) = 0;
 };
 inline constexpr GUID CLSID_AttributeTableRegistry = "{FE143BF3-8D4E-415A-A7E9-A3AC29AB65A7}"_guid;
-// "attribute table kind; second interface of some attribute tables": marks the table of a raster whose dataset must be taken as it is. No
+// marks the table of a raster whose dataset must be taken as it is. No
 // table answers it at first.
 struct IAttributeTableKind : IUnknown { static constexpr GUID iid = "{E9075692-7072-11D3-A11E-0000F8775BF9}"_guid; };
 
 struct IAttachment : IUnknown {
     static constexpr GUID iid = "{C9B297BB-8774-492D-B2C9-E372F235E9A7}"_guid;
-    virtual HRESULT get_Data(IUnknown** data) = 0;  // may be null; answers IBlobExport (com)
+    virtual HRESULT get_Data(IUnknown** data) = 0;  // may be null; answers IBlobExport
 };
 struct IEnumAttachment : IUnknown {
     static constexpr GUID iid = "{5F86AB7F-852C-49FD-9F61-D77F382D9599}"_guid;
@@ -148,7 +148,7 @@ struct ITableCrawler : IUnknown {  // supplied by callers
     virtual HRESULT get_Table(ITable** table) = 0;
     virtual HRESULT putref_Table(ITable* table) = 0;
 };
-struct IRowLoader : IUnknown {  // "row loader object"
+struct IRowLoader : IUnknown {  // copies the rows of one table into another
     static constexpr GUID iid = "{EB9B9E68-A5AC-422B-A46A-2919E1A280F2}"_guid;
     virtual HRESULT put_SkipFailedRows(VARIANT_BOOL skip) = 0;  // callers turn it off: the first failure ends the load
     // all rows, fields matched by name; a whole-number field that meets the target's object id gives the rows their ids

@@ -1,5 +1,4 @@
 #pragma once
-#include <cmath>
 #include "com/factory.h"
 #include "objects/property/ValueObject.h"
 #include "objects/spatialref/PointsOnly.h"

@@ -12,31 +12,30 @@ struct IRasterXformer : IUnknown {
     // carried as "PixelResampler"; answers IClone; may be null
     virtual HRESULT get_PixelResampler(IUnknown** resampler) = 0;
     virtual HRESULT putref_PixelResampler(IUnknown* resampler) = 0;
-    // method 5: held WEAKLY, or raster and transformer never die
+    // held WEAKLY, or raster and transformer never die
     virtual HRESULT putref_Raster(IRaster* raster) = 0;
-    // method 6: after a change of transform, datum transformations or resampling method
+    // after a change of transform, datum transformations or resampling method
     virtual HRESULT Reset(IRaster* raster) = 0;
-    virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;                  // method 7
+    virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;
 };
-// "Raster transformer"; one per raster, made on its first warped read
+// one per raster, made on its first warped read
 inline constexpr GUID CLSID_RasterXformer = "{779BCAAD-7557-4AAE-A2A9-1A4B19573AD4}"_guid;
 
-struct IImageCoordinateSystemHelper : IUnknown {  // "image coordinate system object", "image-coordinate dataset object"
+struct IImageCoordinateSystemHelper : IUnknown {  // shows a dataset in the coordinates of its image
     static constexpr GUID iid = "{DCBAFE95-3BC7-48E9-BF48-48FC6D7489D8}"_guid;
     // the first setting, given 0 before the dataset: images without a sensor model have no image coordinates; false at birth
     virtual HRESULT put_IncludePlainImages(VARIANT_BOOL include) = 0;
     virtual HRESULT putref_RasterDataset(IRasterDataset* dataset) = 0;            // binds
-    // exactly S_OK with an IImageCoordinateSystem when the dataset has one; S_FALSE and null: a plain dataset. Also asked as "the dataset's
-    // image-space transform"
+    // exactly S_OK with an IImageCoordinateSystem when the dataset has one; S_FALSE and null: a plain dataset
     virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;
-    // "put mode": -1 switches the bound dataset to image coordinates, 0 back
+    // -1 switches the bound dataset to image coordinates, 0 back
     virtual HRESULT put_Enabled(VARIANT_BOOL enabled) = 0;
     virtual HRESULT Reset() = 0;                                                  // the dataset's own coordinates again
     virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;              // the same dataset; plain datasets pass through unchanged
     virtual HRESULT putref_Raster(IRaster* raster) = 0;                           // keeps the raster alive as long as the helper; S_OK
     virtual HRESULT GetTopAngle(IEnvelope* extent, double* degrees) = 0;          // S_OK ends the caller's search; S_FALSE = go on
 };
-// "image coordinate system helper", "raster object in image coordinates"; new for each dataset
+// new for each dataset
 inline constexpr GUID CLSID_ImageCoordinateSystemHelper = "{359173CC-4E8A-4335-A2BD-32335577AFAE}"_guid;
 
 struct IImageCoordinateMode : IUnknown {          // answered by every raster dataset, for the helper alone

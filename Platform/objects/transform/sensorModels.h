@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-struct IRPCXform : IUnknown {                     // "RPCXform", "RPC transform": rational polynomial sensor model
+struct IRPCXform : IUnknown {                     // rational polynomial sensor model
     static constexpr GUID iid = "{FBFC2EEA-2177-48E2-B79B-5451FB6FD123}"_guid;
     virtual HRESULT put_Coefficients(VARIANT coefficients) = 0;   // VT_ARRAY | VT_R8, 90 doubles; anything else E_INVALIDARG
     virtual HRESULT get_Coefficients(VARIANT* coefficients) = 0;
@@ -14,13 +14,12 @@ struct IRPCXform : IUnknown {                     // "RPCXform", "RPC transform"
 // P²H, H³ (L longitude, P latitude, H height). Ground is WGS 1984 degrees and ellipsoidal metres: the reference at birth; another one put
 // on the transform is projected to and from. Sample = x and line = -y, without a half pixel. A constant Z that is still 0 becomes the
 // height offset when coefficients are put.
-struct IADSXform : IUnknown {                     // "ADS transform": mark of push-broom line sensors
+struct IADSXform : IUnknown {                     // mark of push-broom line sensors
     static constexpr GUID iid = "{6E000040-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
 };
 
-// "frame camera sensor model". Also the "frame-sensor interface" (its camera object is the camera position, the height its Z)
+// A camera that takes the whole picture at once. The bands of a multispectral camera are those with a frame transform.
 struct IFrameXform : IUnknown {
-    // and the "multispectral band transform interface": the bands of a multispectral camera are those with a frame transform
     static constexpr GUID iid = "{68F50E4B-6E2D-4950-BD52-D9646ACC8A97}"_guid;
     // callers pass 0.0 and true
     virtual HRESULT SetRollPitchYaw(double roll, double pitch, double yaw, double headingCorrection, VARIANT_BOOL inDegrees) = 0;
@@ -39,18 +38,18 @@ struct IFrameXform : IUnknown {
     // VT_ARRAY | VT_R8, at least 6: k0, k1, k2, k3, p1, p2 for radii in micrometres; zeros at birth, never empty
     virtual HRESULT get_DistortionCoefficients(VARIANT* coefficients) = 0;
     virtual HRESULT put_DistortionCoefficients(VARIANT coefficients) = 0;
-    virtual HRESULT put_ApplyDistortion(VARIANT_BOOL apply) = 0;              // "two distortion settings": given -1
+    virtual HRESULT put_ApplyDistortion(VARIANT_BOOL apply) = 0;              // given -1
     virtual HRESULT put_DistortionModel(int32_t model) = 0;                   // and 1 (radial and tangential, below), in this order
     virtual HRESULT put_CameraID(BSTR id) = 0;                                // also when empty
     virtual HRESULT get_CameraID(BSTR* id) = 0;
 };
-struct IFrameXform2 : IUnknown {                  // "Extended frame-transform interface"
+struct IFrameXform2 : IUnknown {  // which way the distortion coefficients work
     static constexpr GUID iid = "{6E000041-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     // "dd": 1 = the coefficients correct measured film points, 0 = they distort ideal ones; 0 at birth
     virtual HRESULT put_DistortionDirection(int32_t direction) = 0;
     virtual HRESULT get_DistortionDirection(int32_t* direction) = 0;
 };
-struct ICameraProperties : IUnknown {             // "Camera property interface of a frame transform"
+struct ICameraProperties : IUnknown {  // what follows from the values of a camera
     static constexpr GUID iid = "{6E000042-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     // "PixelSize": film micrometres per pixel from the interior orientation; VT_EMPTY and S_OK when unknown
     virtual HRESULT GetProperty(BSTR name, VARIANT* value) = 0;
@@ -61,7 +60,7 @@ inline constexpr GUID CLSID_RPCXform = "{6E000140-1FB0-492E-BAB1-4151B6C88A8C}"_
 // IFrameXform, IFrameXform2, ICameraProperties; without centre, focal length or interior orientation Transform answers E_PENDING
 inline constexpr GUID CLSID_FrameXform = "{6E000141-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
 
-// "Epipolar transform"; answers IGeodataXform too: forward = ground to stereo image plane; appended to the chain of a frame image
+// answers IGeodataXform too: forward = ground to stereo image plane; appended to the chain of a frame image
 struct IEpipolarXform : IUnknown {
     static constexpr GUID iid = "{6E000043-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT Initialize(IGeodataXform* left, IEnvelope* leftExtent, IGeodataXform* right, IEnvelope* rightExtent,
@@ -76,8 +75,8 @@ struct IEpipolarXform : IUnknown {
     // height that shifts the images by one pixel against each other; above 0 (10 times it is the coarse height unit)
     virtual HRESULT get_ZScale(double* scale) = 0;
     virtual HRESULT get_SourceXform(IGeodataXform** xform) = 0;            // geodata transform of its own image, as given
-    // "direct image-to-stereo transform" for RPC and push-broom images; labelled with the source transform's reference: callers put that on
-    // its raster, and no projection may follow
+    // straight from image to stereo plane, for RPC and push-broom images; labelled with the source transform's reference: callers put that
+    // on its raster, and no projection may follow
     virtual HRESULT get_ImageToStereoXform(IGeodataXform** xform) = 0;
     virtual HRESULT get_MatrixStatus(VARIANT_BOOL* valid) = 0;             // -1 when the matrix is valid
 };

@@ -8,17 +8,17 @@ inline namespace tessarin {
 
 struct IGeodataXform : IUnknown {
     static constexpr GUID iid = "{5E6CF525-4E74-419B-946F-7DA9BFDF815D}"_guid;
-    virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;      // 1: of map space; live; S_OK also when empty
-    virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;    // 2: null allowed
-    // 3: where the transform is valid; S_OK and null = everywhere
+    virtual HRESULT get_SpatialReference(ISpatialReference** reference) = 0;      // of map space; live; S_OK also when empty
+    virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;    // null allowed
+    // where the transform is valid; S_OK and null = everywhere
     virtual HRESULT get_Domains(IGeometryCollection** domains) = 0;
-    virtual HRESULT get_IsIdentity(VARIANT_BOOL* identity) = 0;                   // 4: true = reads may bypass the transform
-    virtual HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* points) = 0;                            // 5
-    // 6: extent may be null; 0 and 0 when nowhere possible; always S_OK
+    virtual HRESULT get_IsIdentity(VARIANT_BOOL* identity) = 0;                   // true = reads may bypass the transform
+    virtual HRESULT Transform(norvTransformDirection direction, int32_t count, WKSPoint* points) = 0;
+    // extent may be null; 0 and 0 when nowhere possible; always S_OK
     virtual HRESULT TransformCellsize(norvTransformDirection direction, double* width, double* height, IEnvelope* extent) = 0;
-    // 7: null gives S_OK; the envelope takes the reference of its new space
+    // null gives S_OK; the envelope takes the reference of its new space
     virtual HRESULT TransformExtent(norvTransformDirection direction, IEnvelope* extent) = 0;
-    // 8: null or empty gives S_FALSE; same for the reference
+    // null or empty gives S_FALSE; same for the reference
     virtual HRESULT TransformPoints(norvTransformDirection direction, IPointCollection* points) = 0;
 };
 struct IGeodataXform2 : IUnknown {                // sensor models, chains, wrappers
@@ -31,7 +31,7 @@ struct IGeodataXform2 : IUnknown {                // sensor models, chains, wrap
     virtual HRESULT GetZ(double x, double y, double* z) = 0;
     virtual HRESULT Simplify(IGeodataXform** simpler) = 0;        // itself when nothing simpler exists
 };
-struct IRasterXform : IUnknown {                  // "raster-transform interface"
+struct IRasterXform : IUnknown {  // what sensor models need before they move points: area, elevations
     static constexpr GUID iid = "{6E000020-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     virtual HRESULT get_FullExtent(IEnvelope** extent) = 0;
     virtual HRESULT put_FullExtent(IEnvelope* extent) = 0;
@@ -55,21 +55,21 @@ struct IRasterXform3 : IRasterXform2 {
 };
 struct ISensorXform : IUnknown {
     static constexpr GUID iid = "{4FC73B78-D994-457A-90EE-A6D0015B6548}"_guid;
-    // 1, 2: elevation where no DEM applies
+    // elevation where no DEM applies
     virtual HRESULT get_ConstantZ(double* z) = 0;                 virtual HRESULT put_ConstantZ(double z) = 0;
-    virtual HRESULT get_ZFactor(double* factor) = 0;              virtual HRESULT put_ZFactor(double factor) = 0;        // 3, 4
-    // 5, 6: after the factor
+    virtual HRESULT get_ZFactor(double* factor) = 0;              virtual HRESULT put_ZFactor(double factor) = 0;
+    // after the factor
     virtual HRESULT get_ZOffset(double* offset) = 0;              virtual HRESULT put_ZOffset(double offset) = 0;
-    // 7, 8: null removes it
+    // null removes it
     virtual HRESULT get_DEM(IRaster** dem) = 0;                   virtual HRESULT putref_DEM(IRaster* dem) = 0;
-    virtual HRESULT get_RequireDEM(VARIANT_BOOL* required) = 0;   virtual HRESULT put_RequireDEM(VARIANT_BOOL required) = 0;   // 9, 10
-    virtual HRESULT get_CorrectGeoid(VARIANT_BOOL* correct) = 0;  virtual HRESULT put_CorrectGeoid(VARIANT_BOOL correct) = 0;  // 11, 12
+    virtual HRESULT get_RequireDEM(VARIANT_BOOL* required) = 0;   virtual HRESULT put_RequireDEM(VARIANT_BOOL required) = 0;
+    virtual HRESULT get_CorrectGeoid(VARIANT_BOOL* correct) = 0;  virtual HRESULT put_CorrectGeoid(VARIANT_BOOL correct) = 0;
 };
 struct ISensorXform2 : ISensorXform {
     static constexpr GUID iid = "{6E000023-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     using Extends = ISensorXform;
-    virtual HRESULT get_MinimumZ(double* z) = 0;   virtual HRESULT put_MinimumZ(double z) = 0;    // 13, 14
-    virtual HRESULT get_MaximumZ(double* z) = 0;   virtual HRESULT put_MaximumZ(double z) = 0;    // 15, 16
+    virtual HRESULT get_MinimumZ(double* z) = 0;   virtual HRESULT put_MinimumZ(double z) = 0;
+    virtual HRESULT get_MaximumZ(double* z) = 0;   virtual HRESULT put_MaximumZ(double z) = 0;
     virtual HRESULT ComputeMinimumMaximumZ(IEnvelope* area, double cellWidth, double cellHeight) = 0;
     // (u, v, height) to ground at that height, elevation model off; z NaN or -9999.0: height looked up
     virtual HRESULT ImageToMap(int32_t count, WKSPointZ* points) = 0;
@@ -94,25 +94,24 @@ struct IGeodataXformApproximation : IUnknown {    // stored settings; boolean ge
     virtual HRESULT get_Approximation(VARIANT_BOOL* allowed) = 0;        virtual HRESULT put_Approximation(VARIANT_BOOL allowed) = 0;
 };
 
-// "Identity transform mark", a mark. Also the "transform-marker interface" (such a transform counts as missing), the "band-search stop
-// interface",
+// A mark: such a transform counts as missing, and a search through bands stops at it.
 struct IIdentityXform : IUnknown {
-    // and the mark of transforms that are not stored without a spatial reference
+    // without a spatial reference it is not stored
     static constexpr GUID iid = "{476EA691-0668-4A2D-B575-9B1FA74455E4}"_guid;
 };
-// "coordinate transform", CoordinateXform, "map-coordinate transform": a mark; its reference comes from IGeodataXform
+// A mark of transforms between two references; its own comes from IGeodataXform.
 struct IProjectionXform : IUnknown {
     static constexpr GUID iid = "{64F70678-9CC7-48DB-ACD1-FAA7E9E8E5C7}"_guid;
 };
-struct IProjectionXformSettings : IUnknown {      // "Projection transform settings"; with every IProjectionXform
+struct IProjectionXformSettings : IUnknown {      // with every IProjectionXform
     static constexpr GUID iid = "{71ABCACF-B2AC-4074-A99B-F6AE0264F293}"_guid;
-    // method 8: TRUE before an existing step gets another target; the native reference stays
+    // TRUE before an existing step gets another target; the native reference stays
     virtual HRESULT put_Relabelled(VARIANT_BOOL relabelled) = 0;
-    virtual HRESULT get_NativeSpatialReference(ISpatialReference** reference) = 0;      // method 12: that points have before this step
+    virtual HRESULT get_NativeSpatialReference(ISpatialReference** reference) = 0;      // that points have before this step
     virtual HRESULT putref_NativeSpatialReference(ISpatialReference* reference) = 0;    // set by IXformChain::Update
 };
 
-struct IPolynomialXform : IGeodataXform {         // also the "control-point interface with polynomial order" (asked before the plain one)
+struct IPolynomialXform : IGeodataXform {         // fitted to control points; callers ask for it before IProjectiveXform
     static constexpr GUID iid = "{B8A34DB7-E73B-4A09-8815-A7B729E33504}"_guid;
     using Extends = IGeodataXform;
     // least squares, forward = source to target; order 1 to 3 needs 3, 6, 10 pairs, else E_INVALIDARG; keeps copies of the points
@@ -132,9 +131,9 @@ struct IPolynomialXform : IGeodataXform {         // also the "control-point int
 // all x terms come first, then all y terms: c0..c5 with x' = c0 + c1 x + c2 y, y' = c3 + c4 x + c5 y. Terms: 1, x, y, x², xy, y², x³, x²y,
 // xy², y³. A one-dimensional array of 2n values in memory order is taken too. DefineFromControlPoints, here and below: the arguments may be
 // the transform's own live collections. Fit centred, scaled coordinates (map coordinates reach 1e7). Takes over the targets' reference when
-// they have a known one. A direction without a solution (heights given as both target coordinates) is no failure before somebody uses it.
+// they have a known one. A direction without a solution (heights given as both target coordinates) is no failure before it is used.
 
-struct IProjectiveXform : IGeodataXform {         // "Projective transform"; also the "control-point interface, plain"
+struct IProjectiveXform : IGeodataXform {         // a homography, fitted to control points
     static constexpr GUID iid = "{6E000030-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
     using Extends = IGeodataXform;
     // homography by least squares, at least 4 pairs
@@ -152,44 +151,43 @@ struct ITransformationXform : IUnknown {
     virtual HRESULT get_Transformation(ITransformation** transformation) = 0;
 };
 
-// "identity geodata transform object": IIdentityXform: carries only a spatial reference; IsIdentity true; one for every new raster: cheap
+// IIdentityXform: carries only a spatial reference; IsIdentity true; one for every new raster: cheap
 inline constexpr GUID CLSID_IdentityXform = "{C4709A2E-299E-4609-9904-6C595319B30F}"_guid;
 // IProjectionXform: forward projects from the native into its own reference; IsIdentity when they are equal, vertical systems aside.
+// Answers ITransformationHolder too: projects with that set's datum transformation where it has one; not stored.
 inline constexpr GUID CLSID_ProjectionXform = "{6E000130-1FB0-492E-BAB1-4151B6C88A8C}"_guid;
-    // Answers ITransformationHolder too: projects with that set's datum transformation where it has one; not stored
-// "PolynomialXform", "polynomial transform"; identity of order 1 at birth
+// identity of order 1 at birth
 inline constexpr GUID CLSID_PolynomialXform = "{B3CAA849-5523-4490-AA2D-780ACA41E1DD}"_guid;
 inline constexpr GUID CLSID_ProjectiveXform = "{6E000131-1FB0-492E-BAB1-4151B6C88A8C}"_guid;   // identity at birth
-// "transformation transform": applies a plane transformation. Also the "pixel transform container" ("geodata transform container"):
+// Applies a plane transformation. A dataset's affine pixel transform is one, holding a polynomial: chains know it by this class.
 inline constexpr GUID CLSID_TransformationXform = "{067C3B10-6091-4804-82AB-1E066F3151A6}"_guid;
-    // a dataset's affine pixel transform is one, holding a polynomial; a chain member of this class is known to be such a pixel transform
 
-struct IXformChain : IGeodataXform {              // "composite transform", CompositeXform
+struct IXformChain : IGeodataXform {  // transforms that follow one another
     static constexpr GUID iid = "{17AC03FF-547D-4714-AF19-C474E1F1C153}"_guid;
     using Extends = IGeodataXform;
-    virtual HRESULT get_Count(int32_t* count) = 0;                            // 9
-    virtual HRESULT get_Item(int32_t index, IGeodataXform** xform) = 0;       // 10: live, from 0; the first acts on image space
-    // 11: "member query without an index" of the stereo preparation: tells whether a pixel transform leads the chain
+    virtual HRESULT get_Count(int32_t* count) = 0;
+    virtual HRESULT get_Item(int32_t index, IGeodataXform** xform) = 0;       // live, from 0; the first acts on image space
+    // tells whether a pixel transform leads the chain
     virtual HRESULT get_First(IGeodataXform** xform) = 0;
-    // 12: "reusable step": a projection step found here is relabelled instead of appending another
+    // a projection step found here is relabelled instead of appending another
     virtual HRESULT get_Last(IGeodataXform** xform) = 0;
-    virtual HRESULT Append(IGeodataXform* xform) = 0;                         // 13: held, not copied
-    virtual HRESULT Insert(int32_t index, IGeodataXform* xform) = 0;          // 14
-    virtual HRESULT Replace(int32_t index, IGeodataXform* xform) = 0;         // 15
-    virtual HRESULT Remove(int32_t index) = 0;                                // 16
-    // 17: after a projection step was appended: each projection step learns the reference of the step before it
+    virtual HRESULT Append(IGeodataXform* xform) = 0;                         // held, not copied
+    virtual HRESULT Insert(int32_t index, IGeodataXform* xform) = 0;
+    virtual HRESULT Replace(int32_t index, IGeodataXform* xform) = 0;
+    virtual HRESULT Remove(int32_t index) = 0;
+    // after a projection step was appended: each projection step learns the reference of the step before it
     virtual HRESULT Update() = 0;
 };
-struct IXformWrapper : IGeodataXform {            // "transform that holds one inner transform"
+struct IXformWrapper : IGeodataXform {  // lets another transform do its work
     static constexpr GUID iid = "{59B8596F-2C6A-4DFD-BB63-D413B4703851}"_guid;
     using Extends = IGeodataXform;
-    virtual HRESULT putref_Xform(IGeodataXform* inner) = 0;                   // 9
-    virtual HRESULT get_Xform(IGeodataXform** inner) = 0;                     // 10: live; S_OK and null when empty
+    virtual HRESULT putref_Xform(IGeodataXform* inner) = 0;
+    virtual HRESULT get_Xform(IGeodataXform** inner) = 0;                     // live; S_OK and null when empty
 };
-inline constexpr GUID CLSID_XformChain = "{44923EBB-D988-4847-9B29-11AA8E6E132C}"_guid;   // "Composite transform"; empty
-inline constexpr GUID CLSID_XformWrapper = "{C072EAE6-F85D-470F-ABB5-7CAD9657D16A}"_guid;   // "transform wrapper"; empty
+inline constexpr GUID CLSID_XformChain = "{44923EBB-D988-4847-9B29-11AA8E6E132C}"_guid;   // empty
+inline constexpr GUID CLSID_XformWrapper = "{C072EAE6-F85D-470F-ABB5-7CAD9657D16A}"_guid;   // empty
 
-struct IXform3D : IUnknown {                      // "3-D transformer access"
+struct IXform3D : IUnknown {  // moves image points to the ground, heights included
     static constexpr GUID iid = "{A17ED9EB-23D8-48B4-8F05-A6E55BDFFED7}"_guid;
     // option 0; image points become ground points with their height
     virtual HRESULT Transform(IGeodataXform* xform, int32_t option, int32_t count, WKSPointZ* points) = 0;
@@ -201,7 +199,7 @@ struct IControlPointGenerator : IUnknown {
     // callers pass 9: a grid of 3 x 3 over the map extent and its image points by the reverse
     // transform, appended pair by pair; a failing transform is returned
 };
-// "3-D transformer", "control-point generator": answers both; no state
+// answers both; no state
 inline constexpr GUID CLSID_Xform3D = "{001A7AAD-3ACF-4D06-86FB-F9F0E7ED2016}"_guid;
 
 // What every transform needs once it can move an array of points. The plain transforms and the library's BasicXform use the same functions.

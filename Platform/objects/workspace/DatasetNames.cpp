@@ -1,7 +1,7 @@
 #include "com/factory.h"
 #include "com/stream.h"
 #include "objects/streams/streams.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "objects/table/table.h"
 #include "objects/workspace/codes.h"
 #include "objects/workspace/mosaic.h"
@@ -14,7 +14,7 @@ namespace workspaces {
 namespace {
 
 // The names of datasets that live inside a workspace and have no name of their own kind.
-template <class Self> class StoredName : public tables::ValueObject<Self, IDatasetName, IName, IPersistStream> {
+template <class Self> class StoredName : public ValueObject<Self, IDatasetName, IName, IPersistStream> {
 public:
     void copy(const StoredName& other) {
         name = other.name;

@@ -1,9 +1,8 @@
-#include <filesystem>
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/property/propertySet.h"
 #include "objects/table/Database.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "objects/workspace/WorkspaceKinds.h"
 #include "objects/workspace/Workspaces.h"
 #include "os/files.h"

@@ -6,7 +6,7 @@
 #include "halvex/text.h"
 #include "objects/table/GeodatabaseTables.h"
 #include "objects/table/rasterTables.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "objects/workspace/RasterMaking.h"
 #include "objects/workspace/RasterSaving.h"
 #include "objects/workspace/Workspaces.h"
@@ -42,7 +42,7 @@ public:
     GeodatabaseWorkspace(const String& path, const GUID& factory, std::shared_ptr<GeodatabaseTables> content, std::string file)
         : ComObject(path, factory, std::move(content)), file(std::move(file)) {}
 
-    // Counted here, so that whoever opens the geodatabase again never gets an object that is on its way out.
+    // Counted here, so that the next opening of the geodatabase never gets an object that is on its way out.
     uint32_t AddRef() override { return ++references; }
     uint32_t Release() override {
         {

@@ -1,11 +1,12 @@
 #include <algorithm>
+#include <cwctype>
 #include <map>
 #include <mutex>
 #include "com/factory.h"
 #include "com/variant.h"
 #include "halvex/text.h"
 #include "objects/cloud/cloud.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "objects/workspace/codes.h"
 #include "objects/workspace/dataset.h"
 #include "objects/workspace/locations.h"

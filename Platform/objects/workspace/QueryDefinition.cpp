@@ -3,7 +3,7 @@
 #include "halvex/text.h"
 #include "objects/table/SqlText.h"
 #include "objects/table/Table.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "objects/table/filters.h"
 #include "objects/workspace/Workspaces.h"
 

@@ -3,7 +3,7 @@
 #include "halvex/text.h"
 #include "objects/function/functionDataset.h"
 #include "objects/pixels/formats.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "objects/workspace/RasterMaking.h"
 #include "objects/workspace/Workspaces.h"
 #include "os/files.h"

@@ -4,7 +4,7 @@
 #include "objects/table/SqlText.h"
 #include "objects/table/Table.h"
 #include "objects/table/TableLocks.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "objects/workspace/Workspaces.h"
 
 inline namespace tessarin {

@@ -1,6 +1,6 @@
 #include "com/factory.h"
 #include "objects/property/propertySet.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "objects/workspace/Workspaces.h"
 #include "tilvane/tilvane.h"
 

@@ -1,4 +1,4 @@
-// Where rasters and tables are kept, told by the extension of the file or folder. Whoever needs an extension or its factory asks here.
+// Where rasters and tables are kept, told by the extension of the file or folder. Extensions and their factories stand here alone.
 #pragma once
 #include <span>
 #include "objects/workspace/codes.h"

@@ -5,7 +5,7 @@
 #include "objects/json/json.h"
 #include "objects/property/propertySet.h"
 #include "objects/streams/streams.h"
-#include "objects/table/ValueObject.h"
+#include "objects/table/copies.h"
 #include "objects/workspace/WorkspaceKinds.h"
 #include "objects/workspace/Workspaces.h"
 #include "objects/xml/xml.h"
@@ -16,7 +16,7 @@ inline namespace tessarin {
 namespace workspaces {
 namespace {
 
-class WorkspaceName final : public tables::ValueObject<WorkspaceName, IWorkspaceName, IName, IWorkspaceNameConnection, IPersistStream,
+class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName, IName, IWorkspaceNameConnection, IPersistStream,
                                                        IXMLSerialize, IJSONRasterSerialize> {
 public:
     String path, browseName, progId = L"norvDataSourcesRaster.RasterWorkspaceFactory", connection, nameString;

@@ -1,5 +1,4 @@
 #pragma once
-#include <map>
 #include "objects/table/Database.h"
 #include "objects/table/table.h"
 #include "objects/workspace/dataset.h"

@@ -41,7 +41,7 @@ struct INativeTypeInfo : IUnknown {  // of datasets, bands and dataset names
     static constexpr GUID iid = "{530085C6-5D1B-489E-B006-6ED80F3E3845}"_guid;
     virtual HRESULT get_NativeType(INativeType** type) = 0;  // S_FALSE and null when there is none
 };
-struct INativeTypeSource : IUnknown {  // "Native type source": of workspaces; a band asks with type 13 and its name
+struct INativeTypeSource : IUnknown {  // of workspaces; a band asks with type 13 and its name
     static constexpr GUID iid = "{284ACC00-8EDF-4E95-8130-CF9D00B5ADAE}"_guid;
     virtual HRESULT get_NativeType(norvDatasetType type, BSTR name, INativeType** nativeType) = 0;
 };

@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// "dataset opener", "dataset location opener": the one entry by which texts become datasets: paths, subdataset names, addresses, whole
+// the one entry by which texts become datasets: paths, subdataset names, addresses, whole
 // JSON and XML texts. Files ".wvf" and ".wvfx" open as function raster datasets (CLSID_FunctionRasterDatasetName, function). The class
 // stands in Modules/catalog/ and uses the library's path functions.
 struct IDatasetOpener : IUnknown {
@@ -17,7 +17,7 @@ struct IDatasetOpener : IUnknown {
 };
 inline constexpr GUID CLSID_DatasetOpener = "{4488B2C0-1BFB-4C9A-9D75-FA62DACF471C}"_guid;
 
-// "data-source context and memoization cache objects": datasets opened from addresses, kept by path while somebody wants it.
+// datasets opened from addresses, kept by path while a caller holds them.
 struct IDataSourceCache : IUnknown {
     static constexpr GUID iid = "{B323B8F2-17AF-4531-80E5-BF1C3BD3970C}"_guid;
     virtual HRESULT put_Limit(int32_t entries) = 0;  // callers set 10; the oldest entry goes first
@@ -33,7 +33,7 @@ struct IDataSourceContext : IUnknown {  // one cache a thread, shared by all con
 inline constexpr GUID CLSID_DataSourceContext = "{F227EA76-E2D7-43C1-A4BD-536CE500E275}"_guid;
 inline constexpr GUID CLSID_DataSourceCache   = "{550BDDC6-6DA2-436A-B3D8-19B16F1819E7}"_guid;
 
-struct IPathMap : IUnknown {  // "path map object": where moved data went. One content a process, guarded
+struct IPathMap : IUnknown {  // where moved data went. One content a process, guarded
     static constexpr GUID iid = "{C5CA65DB-4F67-47E6-A076-5327E3DBBD77}"_guid;
     virtual HRESULT GetNewPath(BSTR key, BSTR* path) = 0;  // S_FALSE (1) when there is none
     virtual HRESULT GetBaseFolder(BSTR key, BSTR* folder) = 0;  // the same
@@ -41,13 +41,13 @@ struct IPathMap : IUnknown {  // "path map object": where moved data went. One c
 };
 inline constexpr GUID CLSID_PathMap = "{B0A99C9E-3D77-475A-80A9-2F909AB2B502}"_guid;
 
-struct IPathRepair : IUnknown {  // "path repair object", path-repair object
+struct IPathRepair : IUnknown {  // finds data that moved
     static constexpr GUID iid = "{CFC7E9A2-2941-4832-92FF-9F21F2566951}"_guid;
     virtual HRESULT Repair(BSTR storedPath, BSTR* repairedPath) = 0;  // S_OK only when it found one; S_FALSE nothing known
 };
 inline constexpr GUID CLSID_PathRepair = "{C012229B-6FD7-4610-9130-002A588BF177}"_guid;
 
-struct IFileFinder : IUnknown {  // "file finder object"
+struct IFileFinder : IUnknown {  // lists the files of a folder
     static constexpr GUID iid = "{9781B5AF-25B0-4648-868D-3881800422B7}"_guid;
     virtual HRESULT put_Folder(BSTR folder) = 0;
     virtual HRESULT put_Pattern(BSTR pattern) = 0;  // "*.rft.xml", any letter case
@@ -56,7 +56,7 @@ struct IFileFinder : IUnknown {  // "file finder object"
 };
 inline constexpr GUID CLSID_FileFinder = "{5680B18A-1F7A-4B60-BE7A-FD64D6242760}"_guid;
 
-struct IFileObject : IUnknown {  // "file object interface", file-name object
+struct IFileObject : IUnknown {  // a file or folder that exists
     static constexpr GUID iid = "{4331A5B5-8089-4E44-AF9C-198D4C062B99}"_guid;
     virtual HRESULT put_Path(BSTR path) = 0;  // refused (DATASET_E_MISSING) when no such file or folder exists, on disk or in a store
     virtual HRESULT get_Path(BSTR* path) = 0;

@@ -3,7 +3,7 @@
 
 inline namespace tessarin {
 
-struct IMosaicDataset : IUnknown {  // "table holder"
+struct IMosaicDataset : IUnknown {  // many rasters shown as one, listed in a catalog
     static constexpr GUID iid = "{73B65B1D-3314-444D-A1E1-64BAE578DF7A}"_guid;
     virtual HRESULT get_Catalog(IUnknown** catalog) = 0;  // catalog table of the items: ITable, IDataset, IMosaicCatalog
     virtual HRESULT get_ItemSelector(IUnknown** selector) = 0;  // answers IMosaicItemSelector; the same object serves

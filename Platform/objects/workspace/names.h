@@ -24,7 +24,7 @@ struct IWorkspaceName : IUnknown {
     virtual HRESULT put_ConnectionString(BSTR text) = 0;
 };
 
-// "Workspace name connection interface". With null the name forgets server, user and password:
+// With null the name forgets server, user and password:
 // done on a copy before a remote database's name is written as XML.
 struct IWorkspaceNameConnection : IUnknown {
     static constexpr GUID iid = "{5A35000F-E371-11D1-AA82-00C04FA33A15}"_guid;
@@ -58,7 +58,7 @@ struct IEnumDatasetName : IUnknown {
     virtual HRESULT Reset() = 0;
 };
 
-// "permission interface of dataset names": 15 = all rights. In a remote database any other mask means read-only.
+// 15 = all rights. In a remote database any other mask means read-only.
 struct IDatasetNamePermission : IUnknown {
     static constexpr GUID iid = "{D8060DDB-12FD-442A-9AB8-D30CFDCBD390}"_guid;
     virtual HRESULT get_Permission(int32_t* mask) = 0;
@@ -71,7 +71,7 @@ inline constexpr GUID CLSID_TableName = "{4A1B86A6-2304-44A3-9B4C-C60614B2C547}"
 inline constexpr GUID CLSID_MosaicDatasetName = "{5CD5BB6D-6549-429E-80F4-0DD4731198D1}"_guid;
 // Names of raster datasets come from the datasets themselves (IDataset::get_FullName).
 
-// "Name holder", "name holder interface": an object that refers to a dataset through a name.
+// an object that refers to a dataset through a name.
 // Such an object also answers IName and is opened afresh on every lock attempt.
 struct INameHolder : IUnknown {
     static constexpr GUID iid = "{8911E302-D22B-42CB-B994-D3774B276460}"_guid;
@@ -79,7 +79,6 @@ struct INameHolder : IUnknown {
     virtual HRESULT putref_Name(IName* name) = 0;
 };
 
-// "location object; argument value that stands for a place to write to"
 struct ILocation : IUnknown {
     static constexpr GUID iid = "{E2C87DF0-33D9-4A47-9B67-FA54B2FD7966}"_guid;
     virtual HRESULT get_Location(BSTR* text) = 0;

@@ -11,18 +11,18 @@ struct IWorkspace : IUnknown {
     virtual HRESULT get_PathName(BSTR* path) = 0;  // as it was opened, without a separator at its end; memory: its name
     virtual HRESULT get_Type(norvWorkspaceType* type) = 0;
     virtual HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) = 0;
-    // "workspace dataset-name enumeration": rasters (12) of a folder in order of names, told by the extensions of the format catalogue
-    // (pixels) and never opened: folders hold 100,000 files; E_NOTIMPL for types that the workspace does not list
+    // rasters (12) of a folder in order of names, told by the extensions of the format catalogue
+    // and never opened: folders hold 100,000 files; E_NOTIMPL for types that the workspace does not list
     virtual HRESULT get_DatasetNames(norvDatasetType type, IEnumDatasetName** names) = 0;
-    virtual HRESULT ExecuteSQL(BSTR statement) = 0;  // "SQL execution on a workspace"; folders: E_NOTIMPL
+    virtual HRESULT ExecuteSQL(BSTR statement) = 0;  // folders: E_NOTIMPL
 };
 
-struct IRasterWorkspace : IUnknown {  // "Raster workspace", "raster-workspace interface"
+struct IRasterWorkspace : IUnknown {  // opens rasters by name
     static constexpr GUID iid = "{AAE25031-35FB-11D2-B1F2-00C04F8EDEFF}"_guid;
     virtual HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) = 0;  // a missing dataset is a failure
 };
 
-// "File raster workspace", "file raster-opening workspace interface". Origin: the lower-left corner, in map units. Cell sizes above 0.
+// Origin: the lower-left corner, in map units. Cell sizes above 0.
 // format "TIFF", "IMAGINE Image", "GRID", "CACHE", "MEM", ...: a name of the raster format catalogue; memory workspaces ignore it.
 // name: a file name or a full path; an existing dataset is replaced.
 struct IFileRasterWorkspace : IRasterWorkspace {
@@ -33,7 +33,7 @@ struct IFileRasterWorkspace : IRasterWorkspace {
                                         VARIANT_BOOL permanent, IRasterDataset** dataset) = 0;
 };
 
-// "extended raster workspace", also called file raster workspace: asked first by every writer. keyword: "Defaults" or "".
+// asked first by every writer. keyword: "Defaults" or "".
 struct IExtendedRasterWorkspace : IUnknown {
     static constexpr GUID iid = "{2EEB0761-2D5A-459B-8B71-C19A810FB896}"_guid;
     virtual HRESULT CreateRasterDataset(BSTR name, BSTR format, IPoint* origin, int32_t columns, int32_t rows, double cellWidth,
@@ -41,7 +41,7 @@ struct IExtendedRasterWorkspace : IUnknown {
                                         VARIANT_BOOL permanent, IRasterStorageDef* storage, BSTR keyword, IRasterDataset** dataset) = 0;
 };
 
-// "Geodatabase raster workspace", "geodatabase raster-opening workspace interface". Callers refuse pixel types above 10 here.
+// Callers refuse pixel types above 10 here.
 // keyword: "DEFAULTS" or a configuration keyword; definition carries the spatial reference; geometry is always null.
 struct IGeodatabaseRasterWorkspace : IUnknown {
     static constexpr GUID iid = "{C8778A65-0E27-4CB5-9A50-A7471B398EA7}"_guid;
@@ -52,13 +52,13 @@ struct IGeodatabaseRasterWorkspace : IUnknown {
     virtual HRESULT OpenRasterDataset(BSTR name, IRasterDataset** dataset) = 0;
 };
 
-// "Format-mapping workspace": the format to write instead. Its presence selects the generic save road
+// the format to write instead. Its presence selects the generic save road
 struct IFormatMappingWorkspace : IUnknown {
     static constexpr GUID iid = "{7DDFF8AD-C8E7-4564-9047-014542CAAE59}"_guid;
     virtual HRESULT MapFormat(BSTR format, IRasterStorageDef* storage, BSTR* mapped) = 0;
 };
 
-struct IDatasetDeletion : IUnknown {  // "Dataset-deletion interface"
+struct IDatasetDeletion : IUnknown {  // deletes datasets with all their files
     static constexpr GUID iid = "{C8404257-0CBD-11D4-9FAC-00C04F6BDF0C}"_guid;
     virtual HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) = 0;
     virtual HRESULT DeleteByName(IDatasetName* name) = 0;
@@ -71,7 +71,6 @@ struct INameExistence : IUnknown {  // name-exists test; asked with types 12 and
     virtual HRESULT get_NameExists(norvDatasetType type, BSTR name, VARIANT_BOOL* exists) = 0;
 };
 
-// "workspace table-opening interface", "table-opening workspace interface", "table-creating interface of a workspace"
 struct ITableWorkspace : IUnknown {
     static constexpr GUID iid = "{209ED0A1-7315-4DDE-9434-12EE91AB68CF}"_guid;
     // dBase and text folders: the file name, with or without ".dbf", ".shp", ".csv", ".txt" ("image.tif.vat" is image.tif.vat.dbf).
@@ -85,7 +84,7 @@ struct ITableWorkspace : IUnknown {
 };
 inline constexpr GUID CLSID_Row = "{A4327EA5-344F-48DA-BB1A-96168B5B0B83}"_guid;  // only ever named, never created by callers
 
-struct IQueryDefinition : IUnknown {  // "query definition"
+struct IQueryDefinition : IUnknown {  // a query over one or several tables
     static constexpr GUID iid = "{767F0BD1-A160-44A8-95B4-90D8EC03F068}"_guid;
     virtual HRESULT put_Tables(BSTR names) = 0;
     virtual HRESULT put_SubFields(BSTR names) = 0;  // here positions follow this list: position 0 is its first name
@@ -93,7 +92,7 @@ struct IQueryDefinition : IUnknown {  // "query definition"
     virtual HRESULT Evaluate(ICursor** rows) = 0;
 };
 
-// "SQL syntax service". Of the workspace object itself: a query on it gives the workspace back.
+// Of the workspace object itself: a query on it gives the workspace back.
 struct ISQLSyntax : IUnknown {
     static constexpr GUID iid = "{80747345-5D71-4279-9BF9-E712700465C9}"_guid;
     // Databases split at "."; folders answer the whole text as table or column (file names hold dots). Missing parts are null.
@@ -107,10 +106,10 @@ struct ISQLSyntax : IUnknown {
     virtual HRESULT get_Literal(VARIANT value, int32_t kind, BSTR* text) = 0;
 };
 
-// Marks a workspace whose tables carry no object identifier field and have 32-bit integer "Value" and "Count" ("table-rules interface")
+// Marks a workspace whose tables carry no object identifier field and have 32-bit integer "Value" and "Count"
 struct ITableRules : IUnknown { static constexpr GUID iid = "{871DBD19-EBAA-47BD-878F-DA49E8F3D823}"_guid; };
 
-struct ITransactions : IUnknown {  // "workspace transaction interfaces"
+struct ITransactions : IUnknown {  // changes that happen whole or not at all
     static constexpr GUID iid = "{92618594-241B-4968-B17D-7A992D20F840}"_guid;
     virtual HRESULT get_InTransaction(VARIANT_BOOL* open) = 0;
     // E_FAIL while one is open. Takes the right to write at once: TABLE_E_LOCKED when another process keeps it for 5 s. What open cursors
@@ -124,18 +123,18 @@ struct ITransactionOptions : IUnknown {  // a number of 0 or more; kept, without
     virtual HRESULT put_AutoCommitInterval(int32_t edits) = 0;
 };
 
-struct ISpatialReferenceStore : IUnknown {  // "workspace spatial-reference store"
+struct ISpatialReferenceStore : IUnknown {  // the spatial references of a geodatabase, by number
     static constexpr GUID iid = "{9210BCE8-A286-4058-B2DD-6C7B6BBE901D}"_guid;
     virtual HRESULT Register(ISpatialReference* reference, int32_t* srid) = 0;  // never 0; an equal reference gets the same id
     virtual HRESULT Get(int32_t srid, ISpatialReference** reference) = 0;  // unknown id: DATASET_E_MISSING
 };
 
-struct IDbmsKind : IUnknown {  // "DBMS-kind interface of a workspace", database-system code: 3 SQL Server, 5 PostgreSQL
+struct IDbmsKind : IUnknown {  // 3 SQL Server, 5 PostgreSQL
     static constexpr GUID iid = "{9A514EE2-1B41-4CBA-B7F6-6E00F511303A}"_guid;
     virtual HRESULT get_DbmsKind(int32_t* kind) = 0;  // 1, 3, 5 keep rasters as "rasterblob" by default. Not the ids of the DBMS name table
 };
 namespace quv { struct Connection; struct ClientRecord; }
-struct IEngineConnection : IUnknown {  // "engine-connection interface of a workspace": enterprise workspaces only
+struct IEngineConnection : IUnknown {  // enterprise workspaces only
     static constexpr GUID iid = "{C0DCFC6E-3D4B-4971-BA69-09F587A5AA27}"_guid;
     virtual HRESULT get_Connection(quv::Connection** connection) = 0;
     virtual HRESULT get_Client(quv::ClientRecord** client) = 0;

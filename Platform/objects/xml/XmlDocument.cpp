@@ -1,5 +1,4 @@
 #include "objects/xml/XmlDocument.h"
-#include <cwctype>
 #include "halvex/text.h"
 #include "objects/xml/XmlParser.h"
 

@@ -1,7 +1,7 @@
 #include "objects/xml/XmlValues.h"
 #include <charconv>
-#include <cmath>
 #include <cstring>
+#include <limits>
 #include "halvex/text.h"
 #include "objects/property/base64.h"
 #include "objects/property/fields.h"

@@ -37,14 +37,14 @@ struct IXMLSerializeData : IUnknown {
     virtual HRESULT AddValue(BSTR name, VARIANT value) = 0;                 // any type, which comes back
     virtual HRESULT AddObject(BSTR name, IUnknown* object) = 0;             // written by the object itself; null: an empty element
     virtual HRESULT get_Count(int32_t* count) = 0;
-    virtual HRESULT Find(BSTR name, int32_t* index) = 0;                    // "find element": S_OK and -1 when absent
+    virtual HRESULT Find(BSTR name, int32_t* index) = 0;                    // S_OK and -1 when absent
     virtual HRESULT GetString(int32_t index, BSTR* text) = 0;
     virtual HRESULT GetValue(int32_t index, VARIANT* value) = 0;
     // the element's own type wins; empty
     virtual HRESULT GetObject(int32_t index, BSTR typeName, BSTR typeNamespace, IUnknown** object) = 0;
 };                                                                                                        // element: S_OK and null
 
-// "XML stream, writer, reader, serializer and holder objects": five classes.
+// five classes.
 // XML stream: a document in memory. The object is an IStream too.
 struct IXMLStream : IUnknown {
     static constexpr GUID iid = "{25064175-8A2E-4B14-B02A-7916534D7479}"_guid;
@@ -83,7 +83,7 @@ struct IXMLSerializerOption : IUnknown {                                    // t
 };
 inline constexpr GUID CLSID_XMLSerializer = "{4FE5C28E-35E6-403F-8431-E16B1F99AE4E}"_guid;
 
-// XML holder ("XML wrapper object"): carries an object without XML persistence of its own. Answers IObjectReference (function),
+// Carries an object without XML persistence of its own. Answers IObjectReference,
 // through which values read from XML are used. Its element holds the Base64 of the object's SaveObject bytes.
 struct IXMLHolder : IUnknown {
     static constexpr GUID iid = "{7301D1C5-6536-4077-949A-E4B3F33D93F4}"_guid;

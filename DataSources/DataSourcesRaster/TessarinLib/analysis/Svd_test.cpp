@@ -1,6 +1,4 @@
-#include <cmath>
 #include <gtest/gtest.h>
-#include <limits>
 #include <random>
 #include "Modules/testing/testing.h"
 #include "analysis/analysis.h"

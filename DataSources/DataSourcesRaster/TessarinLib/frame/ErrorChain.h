@@ -19,8 +19,13 @@ TESSARIN_API HRESULT ChainError(HRESULT hr, const GUID& iid, const wchar_t* sour
 TESSARIN_API HRESULT ChainError(HRESULT hr, const GUID& iid, const wchar_t* source, const wchar_t* description, const wchar_t* detail);
 TESSARIN_API HRESULT ClearErrors();
 
-TESSARIN_API String LoadErrorString(HRESULT hr, bool noSystemMessage = false);  // empty when nobody knows the code
-TESSARIN_API String LoadStringW(uint32_t identifier);  // of the library's string table; empty when missing
+TESSARIN_API String LoadErrorString(HRESULT hr, bool noSystemMessage = false);  // empty for an unknown code
+// Of the library's string table.
+enum TextIdentifier : uint32_t {
+    SchemaLockText = 20, SchemaLockOnText = 21, DatasetLockText = 30, ReadText = 37, WriteText = 38,
+    ErrorCodeText = 40, SavingText = 100, NoAnalysisText = 453,
+};
+TESSARIN_API String LoadStringW(uint32_t identifier);  // empty when missing
 
 }
 

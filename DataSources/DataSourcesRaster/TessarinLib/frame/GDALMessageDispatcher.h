@@ -1,5 +1,4 @@
 #pragma once
-#include <memory>
 #include <vector>
 #include "frame/api.h"
 #include "platform.h"
@@ -14,7 +13,8 @@ public:
     virtual void HandleMessage(const String& text, int severity) = 0;  // 1 error, 2 warning
 };
 
-// Hands what GDAL reports to everybody registered, in the order of registration. Any thread; receivers register nobody from HandleMessage.
+// Hands what GDAL reports to everybody registered, in the order of registration. Any thread; receivers register no others from
+// HandleMessage.
 class TESSARIN_API GDALMessageDispatcher {
 public:
     static GDALMessageDispatcher& GetInstance();

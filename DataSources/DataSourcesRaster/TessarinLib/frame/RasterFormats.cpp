@@ -1,7 +1,6 @@
 #include "frame/RasterFormats.h"
 #include <algorithm>
 #include <array>
-#include <set>
 #include <unordered_set>
 #include <vector>
 #include "frame/RasterRegistry.h"

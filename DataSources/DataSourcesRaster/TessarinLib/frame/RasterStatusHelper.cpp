@@ -1,5 +1,4 @@
 #include "frame/RasterStatusHelper.h"
-#include <cmath>
 
 inline namespace tessarin {
 

@@ -1,7 +1,6 @@
 // Locks and settings that are taken in a constructor and given back in the destructor. A helper whose resource could not be had gives
 // nothing back.
 #pragma once
-#include <clocale>
 #include <mutex>
 #include <vector>
 #include "frame/api.h"

@@ -71,7 +71,8 @@ HRESULT SchemaLockHelper::AcquireLock(IUnknown* object, const GUID& iid) {
     }
     BString name;
     if (const auto dataset = query<IDataset>(object)) dataset->get_Name(&name);
-    const String description = name.IsEmpty() ? RasterUtil::LoadStringW(20) : String().Format(RasterUtil::LoadStringW(21), name);
+    const String description = name.IsEmpty() ? RasterUtil::LoadStringW(RasterUtil::SchemaLockText)
+                                              : String().Format(RasterUtil::LoadStringW(RasterUtil::SchemaLockOnText), name);
     return chain(hr, iid, L"Raster.SchemaLockHelper", description);
 }
 
@@ -105,7 +106,8 @@ HRESULT ReadWriteLockHelper::AcquireLock(IUnknown* object, int16_t read, const G
         if (!heldByOther || TickClock() - start > GiveUpAfter) break;
         Sleep(RetryAfter);
     }
-    const String description = String().Format(RasterUtil::LoadStringW(30), RasterUtil::LoadStringW(read ? 37 : 38), nameOf(object));
+    const String kind = RasterUtil::LoadStringW(read ? RasterUtil::ReadText : RasterUtil::WriteText);
+    const String description = String().Format(RasterUtil::LoadStringW(RasterUtil::DatasetLockText), kind, nameOf(object));
     return chain(hr, iid, L"Raster.ReadWriteLockHelper", description);
 }
 

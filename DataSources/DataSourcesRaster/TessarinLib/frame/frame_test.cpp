@@ -1,5 +1,4 @@
 #include <gmock/gmock.h>
-#include <clocale>
 #include <csignal>
 #include <cstdlib>
 #include <fstream>

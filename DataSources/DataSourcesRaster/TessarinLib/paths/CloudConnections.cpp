@@ -1,5 +1,4 @@
 #include "paths/CloudConnections.h"
-#include <cwctype>
 #include "paths/CloudRecognition.h"
 #include "paths/PathGrammar.h"
 #include "util/Create.h"

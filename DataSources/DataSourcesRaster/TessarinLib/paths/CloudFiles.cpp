@@ -25,7 +25,7 @@ struct CloudObject {  // a path in a store
     }
 };
 
-// Below the folder that all users share, but for this one alone. Empty when somebody else was there first.
+// Below the folder that all users share, but for this one alone. Empty when another user was there first.
 String ownTemporaryFolder() {
     const String folder = GetTempPath() + L"/" + String().Format(L"stores_%d", int32_t(geteuid()));
     const std::string path = HostPath(folder);

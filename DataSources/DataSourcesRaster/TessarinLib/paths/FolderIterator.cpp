@@ -1,5 +1,4 @@
 #include "paths/FolderIterator.h"
-#include <atomic>
 #include <boost/regex.hpp>
 #include <condition_variable>
 #include <deque>
@@ -153,7 +152,7 @@ struct FolderIterator::State {
         bool isFull() const { return entries.size() >= size; }
     };
 
-    bool give(Lot& lot) {  // false when nobody wants more
+    bool give(Lot& lot) {  // false when no more are wanted
         std::unique_lock guard(lock);
         for (auto& [entry, description] : lot.entries) {
             if (entry.isFolder && recursive) pending.push_back(entry.path);

@@ -1,5 +1,4 @@
 #include "paths/PathGrammar.h"
-#include <cwctype>
 #include <string_view>
 #include "frame/Conversions.h"
 

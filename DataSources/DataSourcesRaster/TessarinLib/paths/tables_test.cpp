@@ -1,5 +1,3 @@
-#include <filesystem>
-#include <fstream>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 #include "paths/BulkEdits.h"

@@ -2,7 +2,6 @@
 // padding, so a run may begin anywhere. No byte behind a run is read or written, and bits beside it keep their state.
 #pragma once
 #include <algorithm>
-#include <bit>
 #include <cstdint>
 #include <cstring>
 #include "pixelops/PixelLoop.h"

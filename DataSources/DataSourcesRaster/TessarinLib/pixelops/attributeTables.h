@@ -1,6 +1,5 @@
 // Value attribute tables: a row a cell value, with its count, its colour and whatever else users keep about it.
 #pragma once
-#include <vector>
 #include "frame/RasterStatusHelper.h"
 #include "frame/api.h"
 #include "platform.h"

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
-#include <vector>
 #include "pixelops/PixelLoop.h"
 #include "pixelops/copying.h"
 

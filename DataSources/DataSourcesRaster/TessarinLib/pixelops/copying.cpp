@@ -1,6 +1,5 @@
 #include "pixelops/copying.h"
 #include <cstring>
-#include <numeric>
 #include "pixelops/MaskBits.h"
 
 inline namespace tessarin {

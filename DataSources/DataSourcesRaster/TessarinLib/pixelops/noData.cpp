@@ -1,5 +1,4 @@
 #include "pixelops/noData.h"
-#include <cmath>
 #include <cstring>
 #include "pixelops/pixelTypes.h"
 

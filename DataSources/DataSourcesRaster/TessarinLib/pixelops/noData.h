@@ -21,7 +21,7 @@ TESSARIN_API HRESULT MakeNoData(double value, rstPixelType type, VARIANT& noData
 TESSARIN_API HRESULT MakeNoData(BaseArray<VARIANT>& values, VARTYPE& type, VARIANT& noData);
 
 // Converts value to what carries the pixel type. E_FAIL, and an unchanged value, when an integer type cannot hold it. For floating
-// types the answer is S_OK even then: whoever reads value as the pixel type asks NoDataAs instead.
+// types the answer is S_OK even then: to read value as the pixel type, ask NoDataAs instead.
 TESSARIN_API HRESULT ChangeType(VARIANT* value, rstPixelType type);
 
 // Writes a NoData value of one band as one element of the pixel type (U8: a byte, F32: a float). False, and nothing written, when the type

@@ -1,6 +1,5 @@
 #include "pixelops/stretches.h"
 #include <cmath>
-#include <limits>
 #include "pixelops/ArrayElements.h"
 #include "pixelops/pixelTypes.h"
 #include "pixelops/statistics.h"

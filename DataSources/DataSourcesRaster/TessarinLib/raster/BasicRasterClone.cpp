@@ -136,7 +136,7 @@ HRESULT BasicRaster::CopyVATandColormapandXform(IRaster* target) {
     if (!isIdentity(geodataXform.get()) || FindRasterDatasets() < 2) raster->put_GeodataXform(geodataXform.get());
     raster->putref_GeoTransformations(geoTransformations.get());
 
-    if (!rasterXformer) return S_OK;  // nobody changed its settings
+    if (!rasterXformer) return S_OK;  // its settings are the default ones
     ComPtr<IRasterXformer> xformer;
     raster->get_RasterXformer(&xformer);
     if (!xformer) return S_OK;

@@ -97,6 +97,25 @@ HRESULT BasicRasterDataset::Synchronize(norvMetadataSyncAction action, int32_t i
     return put_Metadata(document.get());
 }
 
+namespace {
+
+BString catalogPathOf(IFunctionRasterDataset* dataset) {  // where a catalogue shows a computed dataset; null for others
+    ComPtr<IPropertySet> properties;
+    if (dataset) dataset->get_Properties(&properties);
+    Variant path;
+    const bool isKnown = properties && SUCCEEDED(properties->GetProperty(L"CatalogPath"_bstr, path.Out())) && path.IsText();
+    return isKnown ? BString(path.Text()) : BString();
+}
+
+ComPtr<ITable> attributeTableOf(IRasterBand* band) {
+    VARIANT_BOOL hasTable = VARIANT_FALSE;
+    ComPtr<ITable> table;
+    if (band && SUCCEEDED(band->HasTable(&hasTable)) && hasTable) band->get_AttributeTable(&table);
+    return table;
+}
+
+}
+
 HRESULT BasicRasterDataset::PopulateProperties(IXmlPropertySet*) { return S_OK; }
 
 HRESULT BasicRasterDataset::Synchronize(IPropertySet* document, norvMetadataSyncAction action, int32_t interval) {
@@ -113,14 +132,9 @@ HRESULT BasicRasterDataset::Synchronize(IPropertySet* document, norvMetadataSync
     RETURN_IF_FAILED(synchronizer->Begin(document));
 
     BString shownName = name, location = completeName, format, compression;
-    if (const auto function = query<IFunctionRasterDataset>(this)) {
-        ComPtr<IPropertySet> properties;
-        Variant catalogPath;
-        function->get_Properties(&properties);
-        if (properties && SUCCEEDED(properties->GetProperty(L"CatalogPath"_bstr, catalogPath.Out())) && catalogPath.IsText()) {
-            location = catalogPath.Text();
-            shownName = browseName;
-        }
+    if (const BString catalogPath = catalogPathOf(query<IFunctionRasterDataset>(this).get())) {
+        location = catalogPath;
+        shownName = browseName;
     }
     get_Format(&format);
     get_CompressionType(&compression);
@@ -161,16 +175,11 @@ HRESULT BasicRasterDataset::Synchronize(IPropertySet* document, norvMetadataSync
     writer.put(GENERAL L"CompressionType", compression);
     writer.put(GENERAL L"NumBands", text(L"%d", bandCount));
 
-    rstRepresentationType representation = rstRepresentationContinuous;  // that of the last band
-    for (int32_t i = 0; i < bandCount; ++i) {
-        const auto band = bandAt(i);
-        if (!band) continue;
-        band->get_RepresentationType(&representation);
-        VARIANT_BOOL hasTable = VARIANT_FALSE;
-        ComPtr<ITable> table;
-        if (SUCCEEDED(band->HasTable(&hasTable)) && hasTable) band->get_AttributeTable(&table);
-        if (table) writer.run([&] { return synchronizer->WriteBandTable(table.get(), i, document); });
-    }
+    for (int32_t i = 0; i < bandCount; ++i)
+        if (const auto table = attributeTableOf(bandAt(i).get()))
+            writer.run([&] { return synchronizer->WriteBandTable(table.get(), i, document); });
+    rstRepresentationType representation = rstRepresentationContinuous;
+    if (const auto last = bandAt(bandCount - 1)) last->get_RepresentationType(&representation);
     const bool isGrid = CompareNoCase(String(format).Left(4), L"GRID") == 0;
     writer.setCode(L"contInfo/ImgDesc/contentTyp/ContentTypCd", representation == rstRepresentationThematic ? L"002"
                                                                 : isGrid                                    ? L"003"

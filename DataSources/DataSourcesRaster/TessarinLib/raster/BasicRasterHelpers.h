@@ -1,6 +1,5 @@
 // What the source files of the raster object share.
 #pragma once
-#include <utility>
 #include "pixelops/noData.h"
 #include "platform.h"
 #include "raster/FilteredRaster.h"
@@ -21,14 +20,6 @@ inline bool isUnknown(ISpatialReference* reference) { return bool(query<IUnknown
 inline HRESULT makePnt(double x, double y, ComPtr<IPnt>& point) {
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, point));
     return point->PutCoords(x, y);
-}
-
-inline HRESULT makeBlock(int32_t planes, int32_t width, int32_t height, rstPixelType type, ComPtr<IPixelBlock>& block) {
-    ComPtr<IPixelBlockInit> init;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, init));
-    RETURN_IF_FAILED(init->Initialize(planes, width, height, type));
-    block = query<IPixelBlock>(init);
-    return block ? S_OK : E_NOINTERFACE;
 }
 
 struct BlockShape {

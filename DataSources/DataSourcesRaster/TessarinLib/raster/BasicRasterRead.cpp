@@ -45,8 +45,8 @@ double distanceToWhole(double value) { return std::fabs(value - std::round(value
 
 }
 
-// Whoever does not write every pixel finds the block filled with NoData. Stored datasets do write all, and filling the block for them would
-// be half of the work of a small read.
+// Datasets that do not write every pixel find the block filled with NoData. Stored datasets do write all, and filling the block for them
+// would be half of the work of a small read.
 HRESULT BasicRaster::ReadBasic(IPnt* topLeft, IPixelBlock* block) {
     const auto pixels = query<IPixelBlock3>(block);
     const BlockShape shape = shapeOf(pixels.get());

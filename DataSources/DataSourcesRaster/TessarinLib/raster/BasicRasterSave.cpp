@@ -2,7 +2,6 @@
 #include <atomic>
 #include <filesystem>
 #include <optional>
-#include <thread>
 #include <unistd.h>
 #include "frame/AutoLock.h"
 #include "frame/ErrorChain.h"
@@ -97,8 +96,6 @@ struct BasicRaster::SaveTarget {
 };
 
 namespace {
-
-constexpr uint32_t savingMessage = 100;
 
 constexpr const wchar_t* unfinished = L".unfinished-";
 
@@ -249,7 +246,7 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
         const MultiresolutionDatasetHelper multiresolution(self.get());
 
         SaveTarget target;
-        target.message = RasterUtil::LoadStringW(savingMessage);
+        target.message = RasterUtil::LoadStringW(RasterUtil::SavingText);
         target.definition = definition;
         target.options = options;
         target.workspace = workspace;

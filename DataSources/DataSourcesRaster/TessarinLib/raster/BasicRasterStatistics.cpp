@@ -32,7 +32,7 @@ HRESULT BasicRaster::get_Colormap(IRasterColormap** result) {
     return band ? band->get_Colormap(variableOf(multidimensionalDefinition.get()), result) : colormap.copyTo(result);
 }
 
-// Colours that somebody puts on the raster count before those of its bands.
+// Colours put on the raster count before those of its bands.
 HRESULT BasicRaster::putref_Colormap(IRasterColormap* map) {
     colormapSet = map != nullptr;
     return FilteredRaster::putref_Colormap(map);

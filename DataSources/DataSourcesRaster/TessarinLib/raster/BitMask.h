@@ -1,6 +1,5 @@
 #pragma once
 #include <cstdint>
-#include <cstdlib>
 #include "frame/api.h"
 #include "platform.h"
 

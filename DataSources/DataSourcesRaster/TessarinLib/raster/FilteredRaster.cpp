@@ -194,7 +194,7 @@ HRESULT FilteredRaster::GetPixelValue(int32_t band, int32_t column, int32_t row,
     if (!value) return E_POINTER;
     RETURN_IF_FAILED(EvaluateSelf());
     if (!IsCached(column, row)) {
-        // Whoever goes on to the right is likely to walk the whole line, and the next one.
+        // A caller that goes on to the right is likely to walk the whole line, and the next one.
         constexpr int32_t ahead = 64;
         const bool scanning = (row == cacheRow && column == int64_t(cacheColumn) + cachedColumns)
                               || (row == int64_t(cacheRow) + 1 && cachedColumns == ahead);

@@ -1,12 +1,11 @@
 #pragma once
 #include <mutex>
-#include <type_traits>
 #include <utility>
 
 inline namespace tessarin {
 
 // Guards the members of an object that may be replaced while other threads read it. A copied object gets a lock of its own.
-// Order: a band's lock, then its dataset's, then that of a file. Whoever holds a dataset's lock must not call its bands.
+// Order: a band's lock, then its dataset's, then that of a file. With a dataset's lock held, its bands must not be called.
 class ObjectLock : public std::recursive_mutex {
 public:
     ObjectLock() = default;

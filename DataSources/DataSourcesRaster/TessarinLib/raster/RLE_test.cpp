@@ -1,5 +1,4 @@
 #include <gmock/gmock.h>
-#include <memory>
 #include <random>
 #include "raster/RLE.h"
 

@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Second base of a raster and first base of a dataset. It answers about its bands; whoever may change them overrides the refusals.
+// Second base of a raster and first base of a dataset. It answers about its bands; classes that may change them override the refusals.
 class TESSARIN_API RasterBandCollection : public Implements<IRasterBandCollection, ISaveAsImpl, ISaveAs2> {
 public:
     RasterBandCollection();

@@ -10,7 +10,7 @@
 
 inline namespace tessarin {
 
-using rasterobject::makeBlock, rasterobject::shapeOf;
+using rasterobject::shapeOf;
 
 namespace {
 
@@ -30,7 +30,7 @@ HRESULT WrensTempRasterDs::Init(const String& prefix, int32_t newWidth, int32_t 
         std::random_device random;
         for (int32_t attempt = 0; attempt < 10; ++attempt) {
             const String candidate = GetTempPath() + L"\\" + prefix + String().Format(L"_%d\\", int32_t(random() % 10000));
-            if (mkdir(HostPath(candidate).c_str(), 0700) != 0) {  // never a folder that somebody else made
+            if (mkdir(HostPath(candidate).c_str(), 0700) != 0) {  // never a folder of another process
                 if (errno == EEXIST) continue;
                 return E_FAIL;
             }

@@ -105,6 +105,8 @@ BString AsJSONName(const wchar_t* name) {
     return BString(first + text);
 }
 
-String GetImageServiceIsNotForAnalysisErrMsg(const wchar_t* service) { return String().Format(RasterUtil::LoadStringW(453), service); }
+String GetImageServiceIsNotForAnalysisErrMsg(const wchar_t* service) {
+    return String().Format(RasterUtil::LoadStringW(RasterUtil::NoAnalysisText), service);
+}
 
 }

@@ -1,5 +1,4 @@
 #include "util/ErrorBlobs.h"
-#include <vector>
 #include "frame/ErrorChain.h"
 #include "paths/FunctionTemplates.h"
 #include "util/Create.h"
@@ -73,7 +72,7 @@ HRESULT SaveErrorInfoAsBlob(HRESULT hr, VARIANT* blob) {
     ComPtr<IErrorInfo> info;
     GetErrorInfo(0, &info);
     Entries entries;
-    entries.add(hr, {}, BString(String().Format(LoadStringW(40), hr)), nullptr);
+    entries.add(hr, {}, BString(String().Format(LoadStringW(ErrorCodeText), hr)), nullptr);
     if (const auto records = query<IErrorRecords>(info)) {
         uint32_t count = 0;
         records->GetRecordCount(&count);

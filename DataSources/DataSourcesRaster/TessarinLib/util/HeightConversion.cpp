@@ -20,7 +20,7 @@ struct Rescaling {  // (value + shift) * factor, rounded away from zero for whol
         vertical->get_VerticalShift(&shift);
         if (unit) unit->get_MetersPerUnit(&factor);
         if (wanted && *wanted != 0) factor = *wanted;
-        else if (!unit) return;  // nobody knows what the numbers mean
+        else if (!unit) return;  // the numbers have no known meaning
         changesNothing = factor == 1 && shift == 0 && direction == 1;
         if (direction == -1) factor = -factor;
     }

@@ -15,7 +15,7 @@ inline ComPtr<IPropertySet> rasterTypeProperties(const wchar_t* name) {
     return properties;
 }
 
-// Every raster type that opens; false when nobody knows the raster types.
+// Every raster type that opens; false when the raster types are unknown.
 template <class Visit> bool eachRasterType(Visit&& visit) {
     const auto environment = createObject<IRasterTypeEnvironment>(CLSID_RasterTypeEnvironment);
     if (!environment) return false;

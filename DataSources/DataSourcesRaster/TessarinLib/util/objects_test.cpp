@@ -1,5 +1,4 @@
 #include <filesystem>
-#include <fstream>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 #include "com/safeArray.h"

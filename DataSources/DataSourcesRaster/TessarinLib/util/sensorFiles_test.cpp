@@ -1,4 +1,3 @@
-#include <cmath>
 #include <fstream>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"

@@ -1,7 +1,5 @@
 // How the passes over index rasters go from tile to tile, and from pixels to the rows of their segments.
 #pragma once
-#include <algorithm>
-#include <climits>
 #include <vector>
 #include "raster/BasicRasterHelpers.h"
 

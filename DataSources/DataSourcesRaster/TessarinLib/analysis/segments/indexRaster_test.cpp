@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 #include <map>
 #include <random>
-#include <set>
 #include "Modules/testing/testing.h"
 #include "analysis/segments/SegmentAttributes.h"
 

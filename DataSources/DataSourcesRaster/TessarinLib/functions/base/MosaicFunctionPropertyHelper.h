@@ -4,7 +4,7 @@
 
 inline namespace tessarin {
 
-// Holds the catalog of a mosaic dataset while somebody works on it, and closes it at the end of the scope; not for a value of 0. Every copy
+// Holds the catalog of a mosaic dataset while it is worked on, and closes it at the end of the scope; not for a value of 0. Every copy
 // closes too.
 class TESSARIN_API MosaicFunctionPropertyHelper {
 public:

@@ -8,7 +8,6 @@
 #include <csignal>
 #include <fstream>
 #include <mutex>
-#include <numeric>
 #include "functions/operations/TestOperation.h"
 
 extern char** environ;

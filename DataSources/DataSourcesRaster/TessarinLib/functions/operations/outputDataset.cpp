@@ -113,7 +113,7 @@ bool canHold(const Output& output) {
     return output.type <= highest;
 }
 
-// Many endings stand for grid folders, which nobody writes here; the catalogue may know better.
+// Many endings stand for grid folders, which are not written here; the catalogue may know better.
 String writableFormat(const Output& output) {
     const auto catalogue = createObject<IRasterFormatRegistration>(CLSID_RasterFormatCatalogue);
     VARIANT_BOOL can = VARIANT_FALSE;

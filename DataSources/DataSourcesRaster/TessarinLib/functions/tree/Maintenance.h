@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-TESSARIN_API HRESULT Repair(FileSystemPath& path);  // S_FALSE: nobody knows where it went
+TESSARIN_API HRESULT Repair(FileSystemPath& path);  // S_FALSE: it is unknown where it went
 // opens a copy of the dataset name at its new place; S_FALSE: not repairable
 TESSARIN_API HRESULT Repair(IUnknown* name, IUnknown** object);
 TESSARIN_API HRESULT OpenDataset(IName* name, IUnknown** object);  // repaired when it does not open

@@ -64,6 +64,7 @@ private:
     friend class FreeNetworkBuilderParallel;
     friend struct FreeNetworkBuilderTest;
     friend struct TiePointIndex;
+    class JoiningImage;
 
     // The tie-point index and the flags of a build.
     void initializeNetwork();

@@ -170,7 +170,7 @@ FreeNetworkBuilderParallel::BlockResult FreeNetworkBuilderParallel::buildBlock(c
     return result;
 }
 
-// Every block on a builder of its own; results stand in block order, whoever finished first.
+// Every block on a builder of its own; results stand in block order.
 bool FreeNetworkBuilderParallel::buildBlocks(const std::vector<Point3D>& positions, int mode, int blockSize, ITrackCancel* tracker,
                                              RasterStatusHelper& status, bool showProgress, std::vector<BlockResult>& results) {
     std::vector<int> state(numTiePoints);

@@ -120,102 +120,136 @@ void FreeNetworkBuilder::oppositeCamera(std::vector<Obs>&, std::vector<Point3D>&
     }
 }
 
-void FreeNetworkBuilder::AddPoints(InteriorOrientation camera, ExteriorOrientation orientation, int image) {
-    const int joining = int(imageInNetwork.size());
-    std::vector<Obs> rays, rayResiduals;
-    std::vector<InteriorOrientation> rayCameras;
-    std::vector<ExteriorOrientation> rayImages;
-    const auto addRay = [&](const Obs& o, const InteriorOrientation& c, const ExteriorOrientation& e) {
-        rays.push_back(o);
-        rayCameras.push_back(c);
-        rayImages.push_back(e);
-    };
-    const auto intersect = [&](Point3D& point) {
-        rayResiduals.assign(rays.size(), {});
-        const bool accepted = computeIntersection(int(rays.size()), rays.data(), rayCameras.data(), rayImages.data(), point,
-                                                  rayResiduals.data());
-        rays.clear();
-        rayCameras.clear();
-        rayImages.clear();
-        return accepted;
-    };
-    const auto extend = [&](int p, int o, Point3D& point) {  // the point's rays and one more
-        for (size_t i = 0; i < pointAdjustObs[p].size(); ++i)
-            addRay(adjustObs[pointAdjustObs[p][i]], imageCameras[pointImages[p][i]], imageOrientations[pointImages[p][i]]);
-        addRay(obs[o], camera, orientation);
-        return intersect(point);
-    };
-    const auto partnerObs = [&](int t, int slot) {  // the tie point's first observation in the slot's image, or -1
-        const auto& images = tiePointImages[t];
-        const auto found = std::find(images.begin(), images.end(), imageInNetwork[slot]);
-        return found == images.end() ? -1 : tiePointObs[t][found - images.begin()];
-    };
-    const auto pair = [&](int o, int o2, int slot, Point3D& point) {
-        addRay(obs[o], camera, orientation);
-        addRay(obs[o2], imageCameras[slot], imageOrientations[slot]);
-        return intersect(point);
-    };
+// The rays of an image that joins: which of its observations fit the points that are there, and which make new ones.
+class FreeNetworkBuilder::JoiningImage {
+public:
+    JoiningImage(FreeNetworkBuilder& network, const InteriorOrientation& camera, const ExteriorOrientation& orientation)
+        : network(network), camera(camera), orientation(orientation), slot(int(network.imageInNetwork.size())) {}
 
-    // Which observations fit. Observations of existing points are tested once; new points with every earlier image, slot by slot.
-    const Point3D centre = projectionCentre(orientation);
-    std::vector<uint8_t> farEnough(joining);
-    for (int slot = 0; slot < joining; ++slot) {
-        const double baseline = distance(centre, projectionCentre(imageOrientations[slot]));
-        farEnough[slot] = (baseline * baseline < 0.001 ? 0.0 : baseline) >= config.minBaseline;
-    }
-    std::vector<PointCandidate> existing, fresh, trials;
-    Point3D point;
-    for (int o : imageObs[image]) {
-        const int t = obsTiePoint[o], p = tiePointPoint[t];
-        if (obsUsed[o]) continue;
-        if (p >= 0) {
-            if (joining == 0 || !extend(p, o, point)) continue;
-            existing.push_back({obs[o], t, o, 0});
-            obsUsed[o] = 1;
-        } else if (!tiePointAdjusted[t]) {
-            for (int other : tiePointImages[t]) {
-                const int slot = imageNetworkPosition[other];
-                if (slot >= 0 && slot < joining && farEnough[slot]) trials.push_back({obs[o], t, o, slot});
+    // Observations of existing points are tested once; new points with every earlier image, slot by slot.
+    void Test(int image) {
+        const std::vector<uint8_t> farEnough = findFarImages();
+        std::vector<PointCandidate> trials;
+        Point3D point;
+        for (int o : network.imageObs[image]) {
+            const int t = network.obsTiePoint[o], p = network.tiePointPoint[t];
+            if (network.obsUsed[o]) continue;
+            if (p >= 0) {
+                if (slot == 0 || !extend(p, o, point)) continue;
+                existing.push_back({network.obs[o], t, o, 0});
+                network.obsUsed[o] = 1;
+            } else if (!network.tiePointAdjusted[t]) {
+                for (int other : network.tiePointImages[t]) {
+                    const int earlier = network.imageNetworkPosition[other];
+                    if (earlier >= 0 && earlier < slot && farEnough[earlier]) trials.push_back({network.obs[o], t, o, earlier});
+                }
             }
         }
-    }
-    std::stable_sort(trials.begin(), trials.end(), [](const PointCandidate& a, const PointCandidate& b) { return a.slot < b.slot; });
-    for (const PointCandidate& c : trials) {
-        if (obsUsed[c.observation]) continue;
-        const int o2 = partnerObs(c.tiePoint, c.slot);
-        // the same pixel: something on the lens
-        if (std::abs(obs[o2].x - c.obs.x) < 1.0f && std::abs(obs[o2].y - c.obs.y) < 1.0f) continue;
-        if (!pair(c.observation, o2, c.slot, point)) continue;
-        fresh.push_back(c);
-        obsUsed[c.observation] = obsUsed[o2] = 1;
+        std::stable_sort(trials.begin(), trials.end(), [](const PointCandidate& a, const PointCandidate& b) { return a.slot < b.slot; });
+        for (const PointCandidate& c : trials) {
+            if (network.obsUsed[c.observation]) continue;
+            const int partner = findPartner(c);
+            const Obs& seen = network.obs[partner];
+            if (std::abs(seen.x - c.obs.x) < 1.0f && std::abs(seen.y - c.obs.y) < 1.0f) continue;  // the same pixel: something on the lens
+            if (!pair(c, partner, point)) continue;
+            fresh.push_back(c);
+            network.obsUsed[c.observation] = network.obsUsed[partner] = 1;
+        }
     }
 
-    sortRightToLeft(existing);
-    for (const PointCandidate& c : existing) {
-        const int p = tiePointPoint[c.tiePoint];
-        if (!extend(p, c.observation, point)) continue;
-        points[p] = point;
-        pointImages[p].push_back(joining);
-        pointAdjustObs[p].push_back(int(adjustObs.size()));
-        adjustObs.push_back(c.obs);
-        adjustObsImage.push_back(joining);
-        adjustObsPoint.push_back(p);
+    void ExtendPoints() {
+        sortRightToLeft(existing);
+        Point3D point;
+        for (const PointCandidate& c : existing) {
+            const int p = network.tiePointPoint[c.tiePoint];
+            if (!extend(p, c.observation, point)) continue;
+            network.points[p] = point;
+            network.pointImages[p].push_back(slot);
+            network.pointAdjustObs[p].push_back(int(network.adjustObs.size()));
+            network.adjustObs.push_back(c.obs);
+            network.adjustObsImage.push_back(slot);
+            network.adjustObsPoint.push_back(p);
+        }
     }
-    sortRightToLeft(fresh);
-    for (const PointCandidate& c : fresh) {
-        if (tiePointPoint[c.tiePoint] >= 0) continue;  // seen twice in this image
-        const int o2 = partnerObs(c.tiePoint, c.slot);
-        if (!pair(c.observation, o2, c.slot, point)) continue;
-        const int q = int(points.size()), first = int(adjustObs.size());
-        adjustObs.insert(adjustObs.end(), {c.obs, obs[o2]});
-        adjustObsImage.insert(adjustObsImage.end(), {joining, c.slot});
-        adjustObsPoint.insert(adjustObsPoint.end(), {q, q});
-        tiePointPoint[c.tiePoint] = q;
-        pointTiePoint[q] = c.tiePoint;
-        points.push_back(point);
-        pointImages[q].insert(pointImages[q].end(), {joining, c.slot});
-        pointAdjustObs[q].insert(pointAdjustObs[q].end(), {first, first + 1});
+
+    void AddPoints() {
+        sortRightToLeft(fresh);
+        Point3D point;
+        for (const PointCandidate& c : fresh) {
+            if (network.tiePointPoint[c.tiePoint] >= 0) continue;  // seen twice in this image
+            const int partner = findPartner(c);
+            if (!pair(c, partner, point)) continue;
+            const int q = int(network.points.size()), first = int(network.adjustObs.size());
+            network.adjustObs.insert(network.adjustObs.end(), {c.obs, network.obs[partner]});
+            network.adjustObsImage.insert(network.adjustObsImage.end(), {slot, c.slot});
+            network.adjustObsPoint.insert(network.adjustObsPoint.end(), {q, q});
+            network.tiePointPoint[c.tiePoint] = q;
+            network.pointTiePoint[q] = c.tiePoint;
+            network.points.push_back(point);
+            network.pointImages[q].insert(network.pointImages[q].end(), {slot, c.slot});
+            network.pointAdjustObs[q].insert(network.pointAdjustObs[q].end(), {first, first + 1});
+        }
     }
+
+private:
+    std::vector<uint8_t> findFarImages() const {
+        const Point3D centre = projectionCentre(orientation);
+        std::vector<uint8_t> far(slot);
+        for (int earlier = 0; earlier < slot; ++earlier) {
+            const double baseline = distance(centre, projectionCentre(network.imageOrientations[earlier]));
+            far[earlier] = (baseline * baseline < 0.001 ? 0.0 : baseline) >= network.config.minBaseline;
+        }
+        return far;
+    }
+    int findPartner(const PointCandidate& c) const {  // the tie point's first observation in the slot's image, or -1
+        const auto& images = network.tiePointImages[c.tiePoint];
+        const auto found = std::find(images.begin(), images.end(), network.imageInNetwork[c.slot]);
+        return found == images.end() ? -1 : network.tiePointObs[c.tiePoint][found - images.begin()];
+    }
+
+    void addRay(const Obs& o, const InteriorOrientation& c, const ExteriorOrientation& e) {
+        rays.push_back(o);
+        cameras.push_back(c);
+        images.push_back(e);
+    }
+    bool intersect(Point3D& point) {
+        residuals.assign(rays.size(), {});
+        const bool accepted = network.computeIntersection(int(rays.size()), rays.data(), cameras.data(), images.data(), point,
+                                                          residuals.data());
+        rays.clear();
+        cameras.clear();
+        images.clear();
+        return accepted;
+    }
+    bool extend(int p, int o, Point3D& point) {  // the point's rays and one more
+        for (size_t i = 0; i < network.pointAdjustObs[p].size(); ++i) {
+            const int image = network.pointImages[p][i];
+            addRay(network.adjustObs[network.pointAdjustObs[p][i]], network.imageCameras[image], network.imageOrientations[image]);
+        }
+        addRay(network.obs[o], camera, orientation);
+        return intersect(point);
+    }
+    bool pair(const PointCandidate& c, int partner, Point3D& point) {
+        addRay(network.obs[c.observation], camera, orientation);
+        addRay(network.obs[partner], network.imageCameras[c.slot], network.imageOrientations[c.slot]);
+        return intersect(point);
+    }
+
+    FreeNetworkBuilder& network;
+    const InteriorOrientation& camera;
+    const ExteriorOrientation& orientation;
+    const int slot;  // its place in the network
+    std::vector<PointCandidate> existing, fresh;
+    std::vector<Obs> rays, residuals;
+    std::vector<InteriorOrientation> cameras;
+    std::vector<ExteriorOrientation> images;
+};
+
+void FreeNetworkBuilder::AddPoints(InteriorOrientation camera, ExteriorOrientation orientation, int image) {
+    JoiningImage joining(*this, camera, orientation);
+    joining.Test(image);
+    joining.ExtendPoints();
+    joining.AddPoints();
 }
 
 }

@@ -1,4 +1,3 @@
-#include <algorithm>
 #include "photogrammetry/network/FreeNetworkBuilder.h"
 #include "photogrammetry/network/TiePointIndex.h"
 

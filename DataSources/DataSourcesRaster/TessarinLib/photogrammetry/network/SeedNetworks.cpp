@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 #include "photogrammetry/network/FreeNetworkBuilder.h"
 #include "photogrammetry/network/Projection.h"
 #include "photogrammetry/network/Rotation.h"

@@ -1,5 +1,6 @@
 // A block of images over hilly ground with known truth: for tests and benchmarks.
 #pragma once
+#include <algorithm>
 #include <cmath>
 #include <random>
 #include <vector>

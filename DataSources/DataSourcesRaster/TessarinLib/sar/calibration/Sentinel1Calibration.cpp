@@ -47,7 +47,7 @@ HRESULT Sentinel1Calibrator::ReadCalibrationMetadata(const BString& band, IPrope
     lines->get_Count(&lineCount);
     pixels->get_Count(&pixelCount);
     gains->get_Count(&gainCount);
-    // With a member missing somewhere, nobody can tell what belongs together.
+    // With a member missing somewhere, it is unknown what belongs together.
     if (timeCount != count || lineCount != count || gainCount != int64_t(count) * pixelCount) return E_FAIL;
     pixels->get_Element(0, &first);
     pixels->get_Element(1, &second);

@@ -10,7 +10,7 @@ class Band;
 class ImageTile;
 class SAROperator;
 
-// The tiles belong to whoever made them.
+// The tiles belong to their maker.
 class ImageTileStack {
 public:
     bool AddImageTile(ImageTile* tile) { return tile && (tiles.push_back(tile), true); }

@@ -1,7 +1,6 @@
 // Numeric tools of the radar code. What they cannot compute they answer as NaN, false, null or an empty list; only the
 // constructors of the matrix throw. Coefficients of polynomials stand in ascending order of power.
 #pragma once
-#include <memory>
 #include <utility>
 #include <vector>
 #include "frame/api.h"

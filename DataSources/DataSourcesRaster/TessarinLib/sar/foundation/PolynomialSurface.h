@@ -1,6 +1,5 @@
 // Surfaces f(x, y) as weighted sums of basis terms: what the tie points of an image are fitted with.
 #pragma once
-#include <stdexcept>
 #include <vector>
 #include "frame/api.h"
 #include "platform.h"
@@ -71,7 +70,7 @@ public:
 
     const Terms& GetTerms() const { return *terms; }
 
-    // Filled by whoever fits the surface, in the order of the terms.
+    // Filled by the fit, in the order of the terms.
     std::vector<double> coefficients, fitStatistics;
 
 private:

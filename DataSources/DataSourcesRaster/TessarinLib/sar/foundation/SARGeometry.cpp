@@ -1,5 +1,4 @@
 #include <cmath>
-#include <memory>
 #include <numbers>
 #include <stdexcept>
 #include "sar/foundation/SARUtil.h"

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <array>
-#include <span>
 #include "sar/foundation/SARUtil.h"
 #include "sar/foundation/SARUtilString.h"
 

@@ -1,5 +1,4 @@
 // The network of image pairs, and the shifts that are measured along its links.
-#include <numeric>
 #include "sar/foundation/Band.h"
 #include "sar/foundation/SARProduct.h"
 #include "sar/spectraldiversity/ShiftEstimation.h"

@@ -62,13 +62,13 @@ public:
         double a0 = 0, a1 = 0, a2 = 0, frequency = 0;
     };
 
-    // Times of day are in seconds. What nobody knows yet is NaN, -1 or null.
+    // Times of day are in seconds. What is not known yet is NaN, -1 or null.
     class TESSARIN_API SLCImageMetadata {
     public:
         virtual ~SLCImageMetadata() = default;
         static SLCImageMetadata* NewSLCImageMetadata(const CplxRSD* rsd, const std::string& swath);  // null when something is missing
         static bool DeleteSLCImageMetadata(SLCImageMetadata** metadata);                             // sets the pointer to null
-        virtual bool IsValid() const { return false; }  // nobody has said yet what makes an image fit
+        virtual bool IsValid() const { return false; }  // no rule yet for what makes an image fit
 
         bool GetAbsTimingErrorFlag() const { return false; }
         bool IsBistaticStack() const { return false; }

@@ -79,7 +79,7 @@ public:
 
         Table<double> antennaElevationAngles, antennaSlantRangeTimes;  // by antenna pattern and point
 
-        // Filled by whoever calibrates single bursts.
+        // Filled when single bursts are calibrated.
         std::map<std::string, std::vector<std::unique_ptr<CalibrationVector>>> calibrationVectors;
         std::map<std::string, std::vector<std::unique_ptr<NoiseVector>>> noiseVectors;
 

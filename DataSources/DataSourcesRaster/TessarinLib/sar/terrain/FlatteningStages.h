@@ -1,7 +1,6 @@
 // The stages of terrain flattening, in the order of a run, and what each takes and leaves. All work on one tile of an image.
 #pragma once
 #include <cmath>
-#include <memory>
 #include <optional>
 #include <stdexcept>
 #include <vector>
@@ -17,7 +16,7 @@ class TiePointGeocoding;
 
 namespace TerrainFlattening {
 
-// Values row by row: grid[row][column]. An empty grid stands for a quantity that nobody wants.
+// Values row by row: grid[row][column]. An empty grid stands for a quantity that was not asked for.
 template<typename Value> class Grid {
 public:
     Grid() = default;

@@ -1,6 +1,5 @@
 // The simulation for images that lie on the map: every pixel has its own piece of ground there, or a piece of the ellipsoid.
 #include <algorithm>
-#include <numbers>
 #include "sar/supportdata/rsd.h"
 #include "sar/terrain/MapImage.h"
 #include "sar/terrain/TerrainNodes.h"

@@ -199,7 +199,7 @@ HRESULT TileTable::AcquireUpdateLock(const String& path) {
                 return S_OK;
             }
             ::close(file);
-            usleep(50);  // whoever only looks whether there is a lock has it for a moment
+            usleep(50);  // a process that only looks whether there is a lock has it for a moment
         }
         return E_FAIL;
     });

@@ -1,5 +1,4 @@
 #pragma once
-#include <vector>
 #include "storage/geodatabase/PloxTileDataQuery.h"
 
 inline namespace tessarin {

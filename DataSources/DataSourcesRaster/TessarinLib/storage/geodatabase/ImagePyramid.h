@@ -1,5 +1,4 @@
 #pragma once
-#include <vector>
 #include "storage/geodatabase/engine.h"
 
 inline namespace tessarin {

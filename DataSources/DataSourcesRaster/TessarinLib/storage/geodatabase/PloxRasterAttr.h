@@ -146,7 +146,7 @@ public:
     HRESULT SaveInlineRaster(IStream* stream, int32_t rasterId);
     HRESULT LoadInlineRaster(IStream* stream, bool engineWorkspace);
 
-    // Used by the writing operations, and by whoever puts a raster together himself
+    // Used by the writing operations, and by callers that put a raster together
     void createBands(bool isInline, int32_t rasterId);
     void alterBands(const QvEnvelope& regionCorner);
     void checkMosaicPrerequisites(const QvEnvelope& region) const;

@@ -1,6 +1,5 @@
 #include "storage/geodatabase/PloxRasterBandIO.h"
 #include <algorithm>
-#include <cmath>
 #include <ctime>
 #include "storage/geodatabase/PloxRasterAttr.h"
 #include "storage/geodatabase/PloxRasterKeyProperties.h"
@@ -85,7 +84,7 @@ HRESULT PloxRasterBandIO::Initialize(IRow* row, ITable* auxiliaryTable) {
     });
 }
 
-// A damaged object leaves the band without it, and the failure to whoever asks; the next row is read all the same.
+// A damaged object leaves the band without it, and the failure to the caller; the next row is read all the same.
 HRESULT PloxRasterBandIO::processAuxRow(IRow* row) {
     const int32_t kind = numberOf<int32_t>(row, 2);
     const auto* known = std::find_if(std::begin(storedKinds), std::end(storedKinds),

@@ -1,6 +1,4 @@
 #pragma once
-#include <memory>
-#include <vector>
 #include "frame/api.h"
 #include "storage/geodatabase/engine.h"
 

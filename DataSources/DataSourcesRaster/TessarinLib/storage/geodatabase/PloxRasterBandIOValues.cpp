@@ -1,6 +1,5 @@
 // What a band tells and takes without touching its tables.
 #include <algorithm>
-#include <cmath>
 #include "storage/geodatabase/PloxRasterBandIO.h"
 
 inline namespace tessarin {

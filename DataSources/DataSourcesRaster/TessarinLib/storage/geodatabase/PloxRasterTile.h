@@ -16,7 +16,7 @@ public:
     void copy(const _QV_RasterTileRecord* tile);
     const QvRasterTile& record() const { return tile; }
 
-    // The "block_key" of a tile. Rows and columns keep four hexadecimal digits: whoever stores a tile refuses others (isStorable).
+    // The "block_key" of a tile. Rows and columns keep four hexadecimal digits: others are refused when a tile is stored (isStorable).
     static String generateKey(int32_t bandId, int32_t level, int32_t row, int32_t column);
     static bool isStorable(int32_t level, int32_t row, int32_t column);
 

@@ -6,7 +6,7 @@
 
 inline namespace tessarin {
 
-using rasterobject::makeBlock, rasterobject::makePnt, rasterobject::reuseBlock, rasterobject::shapeOf;
+using rasterobject::makePnt, rasterobject::reuseBlock, rasterobject::shapeOf;
 
 namespace {
 

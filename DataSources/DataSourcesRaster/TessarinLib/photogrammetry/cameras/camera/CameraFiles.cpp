@@ -1,5 +1,4 @@
 #include "photogrammetry/cameras/camera/CameraFiles.h"
-#include <cmath>
 #include <vector>
 #include "frame/Conversions.h"
 #include "frame/ScopedHelpers.h"

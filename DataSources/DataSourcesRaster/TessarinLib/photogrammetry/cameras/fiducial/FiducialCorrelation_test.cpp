@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 #include <cmath>
-#include <random>
 #include "Modules/testing/testing.h"
 #include "photogrammetry/cameras/fiducial/FiducialCorrelation.h"
 #include "photogrammetry/cameras/fiducial/FilmFixture.h"

@@ -10,7 +10,7 @@ namespace FiducialUtil {
 
 namespace {
 
-constexpr double filmWidth = 2100;  // of a template whose size nobody gives, in micrometres
+constexpr double filmWidth = 2100;  // of a template without a given size, in micrometres
 constexpr int32_t unknownWidth = 105;  // and when the pixel size is unknown too
 
 HRESULT replaceText(BString& text, const wchar_t* newText) {

@@ -1,6 +1,5 @@
 // Fixtures: pictures of marks, and a scanned film with a frame camera.
 #pragma once
-#include <array>
 #include <cmath>
 #include <filesystem>
 #include "Modules/testing/testing.h"

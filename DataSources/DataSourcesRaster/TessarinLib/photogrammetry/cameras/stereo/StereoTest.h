@@ -2,7 +2,6 @@
 #pragma once
 #include <cmath>
 #include <functional>
-#include <numeric>
 #include "objects/property/fields.h"
 #include "photogrammetry/cameras/camera/CameraTest.h"
 #include "photogrammetry/cameras/cameras.h"
