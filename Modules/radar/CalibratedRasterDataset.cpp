@@ -11,10 +11,10 @@ namespace {
 
 class CalibratedPixels final : public PixelStore {
 public:
-    CalibratedPixels(ComPtr<IRasterDataset3> source, int32_t tileRows, rstPixelType type, std::vector<ComPtr<IRaster>> images,
-                     Variant noData, CalibrateBlock calibrate)
-        : source(std::move(source)), tileRows(tileRows), type(type), images(std::move(images)), noData(std::move(noData)),
-          calibrate(std::move(calibrate)) {}
+    CalibratedPixels(ComPtr<IRasterDataset3> source, int32_t columns, int32_t tileRows, rstPixelType type,
+                     std::vector<ComPtr<IRaster>> images, Variant noData, CalibrateBlock calibrate)
+        : source(std::move(source)), columns(columns), tileRows(tileRows), type(type), images(std::move(images)),
+          noData(std::move(noData)), calibrate(std::move(calibrate)) {}
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override {
         Blocks blocks = takeBlocks();
@@ -42,13 +42,18 @@ private:
         return blocks;
     }
 
-    HRESULT readStrip(const PixelWindow& window, const BandPlane& target, int32_t x, int32_t y, Blocks& blocks) const {
+    HRESULT readStrip(const PixelWindow& window, const BandPlane& target, int32_t x, int32_t y, Blocks& blocks) {
         IRaster* const image = images[size_t(target.band)].get();
         ComPtr<IPnt> corner;
         RETURN_IF_FAILED(rasterobject::makePnt(window.x, window.y, corner));
         RETURN_IF_FAILED(rasterobject::reuseBlock({1, window.width, window.height, type}, blocks.input));
         RETURN_IF_FAILED(rasterobject::reuseBlock({1, window.width, window.height, rstPixelF32}, blocks.output));
-        RETURN_IF_FAILED(source->ReadPyramidBlock(corner.get(), 0, image, blocks.input.get()));
+        {
+            // Products store whole rows. Who reads parts of them takes turns: the next one finds them unpacked. Nothing below leads back.
+            std::unique_lock turn(turns, std::defer_lock);
+            if (window.width < columns) turn.lock();
+            RETURN_IF_FAILED(source->ReadPyramidBlock(corner.get(), 0, image, blocks.input.get()));
+        }
         RETURN_IF_FAILED(maskInput(target.band, planeOf(blocks.input.get(), 0)));
         RETURN_IF_FAILED(calibrate(corner.get(), image, blocks.input.get(), blocks.output.get()));
         copy(planeOf(blocks.output.get(), 0), target.plane, x, y);
@@ -70,12 +75,13 @@ private:
     }
 
     ComPtr<IRasterDataset3> source;
+    int32_t columns;
     int32_t tileRows;  // that are unpacked together
     rstPixelType type;  // of its pixels
     std::vector<ComPtr<IRaster>> images;
     Variant noData;
     CalibrateBlock calibrate;
-    std::mutex lock;
+    std::mutex lock, turns;
     std::vector<Blocks> idleBlocks;  // of earlier reads: new memory costs more than the pixels
 };
 
@@ -136,7 +142,7 @@ HRESULT CalibratedRasterDataset::Cover(IRaster* raster, const CalibrateBlock& ca
     permanent = false;
     SetBands(descriptions);
     const int32_t tileRows = blockWidth < columns ? std::max(blockHeight, 1) : 1;
-    store = std::make_shared<CalibratedPixels>(source, tileRows, type, std::move(images), noData, calibrate);
+    store = std::make_shared<CalibratedPixels>(source, columns, tileRows, type, std::move(images), noData, calibrate);
     return Place(columns, rows, xform.get(), box);
 }
 

@@ -1,4 +1,7 @@
+#include <map>
+#include <mutex>
 #include "Modules/functions/pixels/PixelFunction.h"
+#include "Modules/functions/sources/ConcurrentFunction.h"
 #include "Modules/radar/CalibratedRasterDataset.h"
 #include "raster/BasicRasterHelpers.h"
 #include "sar/calibration/PixelRows.h"
@@ -107,32 +110,92 @@ HRESULT chooseCalibration(IRaster* raster, IRadarSupportData* data, int32_t type
     return E_FAIL;
 }
 
-class RadarCalibrationFunction final : public StoredByClass<RadarCalibrationFunction, PixelFunction> {
+// Bands of one raster, read by several threads: each read lays a raster of its own on the grid.
+class SharedInput {
+public:
+    explicit SharedInput(ComPtr<IRaster> raster) : raster(std::move(raster)) {}
+
+    HRESULT Read(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bands, IPixelBlock* block) {
+        const std::vector<int32_t> selection(bands.begin(), bands.end());
+        ComPtr<IRasterFunctionHelper> helper;
+        RETURN_IF_FAILED(take(selection, helper));
+        const HRESULT result = helper->Read(topLeft, nullptr, grid, block);
+        const std::lock_guard guard(lock);
+        idle[selection].push_back(std::move(helper));
+        return result;
+    }
+
+private:
+    HRESULT take(const std::vector<int32_t>& selection, ComPtr<IRasterFunctionHelper>& helper) {
+        const std::lock_guard guard(lock);
+        if (auto& ready = idle[selection]; !ready.empty()) {
+            helper = std::move(ready.back());
+            return ready.pop_back(), S_OK;
+        }
+        ComPtr<IRaster> own;
+        ComPtr<IGeodataXform> xform;
+        int32_t count = 0;
+        RETURN_IF_FAILED(CloneAs(raster.get(), &own));
+        const auto all = query<IRasterBandCollection>(raster), chosen = query<IRasterBandCollection>(own);
+        RETURN_IF_FAILED(all->get_Count(&count));
+        for (const int32_t index : selection) {
+            ComPtr<IRasterBand> band;
+            RETURN_IF_FAILED(all->Item(index, &band));
+            RETURN_IF_FAILED(chosen->AppendBand(band.get()));
+        }
+        for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(chosen->Remove(0));  // never the last band: the place would go with it
+        RETURN_IF_FAILED(query<IRaster2>(raster)->get_GeodataXform(&xform));  // new bands bring that of their dataset
+        if (xform) RETURN_IF_FAILED(query<IRaster2>(own)->put_GeodataXform(xform.get()));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterFunctionHelper, helper));
+        return helper->BindInput(own.get());
+    }
+
+    const ComPtr<IRaster> raster;
+    std::mutex lock;
+    std::map<std::vector<int32_t>, std::vector<ComPtr<IRasterFunctionHelper>>> idle;  // by the bands that they show
+};
+
+class RadarCalibrationFunction final : public StoredByClass<RadarCalibrationFunction, PixelFunction, IConcurrentFunction> {
 public:
     static constexpr GUID classId = CLSID_RadarCalibrationFunction;
+
+    Reader GetReader() override {
+        return [input = input](IPnt* topLeft, IRaster* grid, std::span<const int32_t> bands, IPixelBlock* block) {
+            return input->Read(topLeft, grid, bands, block);
+        };
+    }
 
 protected:
     HRESULT openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) override;
     HRESULT define(RasterFunctionArguments& values, IRasterInfo* info) override;
 
 private:
+    HRESULT openCalibrated(RasterFunctionArguments& values, ComPtr<IRaster>& raster);
+
     int32_t type = norvRadarBetaNought;
+    std::shared_ptr<SharedInput> input;
 };
 
-HRESULT RadarCalibrationFunction::openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) {
+HRESULT RadarCalibrationFunction::openInput(RasterFunctionArguments& values, ComPtr<IRaster>& raster) {
+    RETURN_IF_FAILED(openCalibrated(values, raster));
+    input = std::make_shared<SharedInput>(raster);
+    return S_OK;
+}
+
+HRESULT RadarCalibrationFunction::openCalibrated(RasterFunctionArguments& values, ComPtr<IRaster>& result) {
     ComPtr<IRaster> raster;
     ComPtr<IRadarSupportData> data;
     RETURN_IF_FAILED(PixelFunction::openInput(values, raster));
     values.GetValue(L"CalibrationType", &type, norvRadarBetaNought);
     if (type < norvRadarBetaNought || type > norvRadarNone) return invalid(L"CalibrationType");
     if (FAILED(RadarUtil::FindSupportData(raster.get(), &data)) || !data) return E_FAIL;
-    input = raster;
+    result = raster;
     if (type == norvRadarNone) return S_OK;
     CalibrateBlock calibrate;
     RETURN_IF_FAILED(chooseCalibration(raster.get(), data.get(), type, calibrate));
     const auto dataset = makeObject<CalibratedRasterDataset>();
     RETURN_IF_FAILED(dataset->Cover(raster.get(), calibrate));
-    return dataset->CreateView(raster.get(), &input);
+    return dataset->CreateView(raster.get(), &result);
 }
 
 HRESULT RadarCalibrationFunction::define(RasterFunctionArguments&, IRasterInfo* info) {

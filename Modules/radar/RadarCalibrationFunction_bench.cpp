@@ -25,15 +25,21 @@ void readScene(benchmark::State& state, bool isCalibrated) {
         check(calibrated->Init(create<IRasterFunction>(CLSID_RadarCalibrationFunction).get(), arguments.get()));
         raster = fullRaster(calibrated.get());
     }
-    ComPtr<IPixelBlock> block;
-    check(raster->CreatePixelBlock(makePnt(columns, strip).get(), &block));
+    std::vector<std::pair<ComPtr<IRaster>, ComPtr<IPixelBlock>>> workers(size_t(state.range(0)));
+    for (auto& [own, block] : workers) {
+        check(CloneAs(raster.get(), &own));
+        check(own->CreatePixelBlock(makePnt(columns, strip).get(), &block));
+    }
     for (auto _ : state)
-        for (int32_t row = 0; row < rows; row += strip) check(raster->Read(makePnt(0, row).get(), block.get()));
+        check(runWorkers(rows / strip, int32_t(workers.size()), [&](int64_t item, int32_t worker) {
+            const auto& [own, block] = workers[size_t(worker)];
+            return own->Read(makePnt(0, double(item) * strip).get(), block.get());
+        }));
     state.SetItemsProcessed(state.iterations() * columns * rows);
 }
 
-BENCHMARK_CAPTURE(readScene, stored, false)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(readScene, calibrated, true)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(readScene, stored, false)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);  // threads
+BENCHMARK_CAPTURE(readScene, calibrated, true)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }
 

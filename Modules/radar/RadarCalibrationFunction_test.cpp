@@ -15,11 +15,12 @@ struct Product {
     TemporaryFolder folder;
     ComPtr<IRasterDataset> dataset;
 
-    explicit Product(const char* json, rstPixelType type = rstPixelU16) {
+    explicit Product(const char* json, rstPixelType type = rstPixelU16, const std::vector<const wchar_t*>& bands = {L"HH"}) {
         const auto value = [](int32_t, int32_t row, int32_t) { return row ? 10 : 2; };
-        dataset = makeFile(folder / "product.tif", {.columns = 8, .rows = 2, .type = type, .value = value});
+        dataset = makeFile(folder / "product.tif", {.columns = 8, .rows = 2, .bands = int32_t(bands.size()), .type = type, .value = value});
         ComPtr<IRadarSupportData> data;
-        check(need<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, 0, Variant(L"HH")));
+        for (size_t i = 0; i < bands.size(); ++i)
+            check(need<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, int32_t(i), Variant(bands[i])));
         check(need<IRasterKeyProperties>(dataset)->SetProperty(L"Unit"_bstr, Variant(L"Amplitude")));
         check(need<IRadarDataset>(dataset)->CreateSupportData(&data));
         check(static_cast<RadarSupportData*>(data.get())->Load(String816(json)));
@@ -57,6 +58,21 @@ TEST(RadarCalibrationFunction, CalibratesInTheImageWhateverTheGrid) {
     check(place->put_Height(1));
     ASSERT_EQ(bind(raster, norvRadarSigmaNought, &result), S_OK);
     EXPECT_EQ(pixels(result.get()), "16.6667 12.5");
+}
+
+TEST(RadarCalibrationFunction, ReadsSingleBandsOnManyThreads) {
+    Product product(R"({"SAR_Product_MissionId": "RCM-1",
+        "SAR_Calibration_Beta_CalibrationVectors:HH": {"stepSize": 1, "numberOfValues": 1, "gains": "2"},
+        "SAR_Calibration_Beta_CalibrationVectors:HV": {"stepSize": 1, "numberOfValues": 1, "gains": "4"}})", rstPixelU16, {L"HH", L"HV"});
+    ComPtr<IRaster> result;
+    ASSERT_EQ(bind(fullRaster(product.dataset.get()), norvRadarBetaNought, &result), S_OK);
+    EXPECT_EQ(pixels(result.get(), 0, 0, 1, 2), "2 / 50 | 1 / 25");
+    EXPECT_EQ(runWorkers(200, 8, [&](int64_t item, int32_t) {
+        ComPtr<IRaster> single;
+        CloneAs(result.get(), &single);
+        need<IRasterBandCollection>(single)->Remove(int32_t(item % 2));
+        return pixels(single.get(), 0, 0, 1, 2) == (item % 2 ? "2 / 50" : "1 / 25") ? S_OK : E_FAIL;
+    }), S_OK);
 }
 
 // Seen from the other side: the map's first column is the last one of the image.

@@ -172,7 +172,8 @@ private:
     template <class Visit> HRESULT eachDataset(Visit&& visit);  // this one, then all below it
     template <class OfFunction, class OfDataset> HRESULT maintainCaches(OfFunction&& ofFunction, OfDataset&& ofDataset);
 
-    ComputingLock computing;  // held for the length of a read, a bind and a refresh: the function serves one caller at a time
+    // Held for the length of a read, a bind and a refresh: a function serves one caller at a time, unless it is an IConcurrentFunction.
+    ComputingLock computing;
     ComPtr<FunctionRasterDatasetName> content = makeObject<FunctionRasterDatasetName>();  // its full name
     ComPtr<IRasterInfo> output;  // the live description of the bound function; empty while unbound
     FunctionClaim claim;  // to the content's function

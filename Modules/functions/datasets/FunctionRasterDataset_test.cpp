@@ -4,6 +4,7 @@
 #include <fstream>
 #include <thread>
 #include <gmock/gmock.h>
+#include "Modules/functions/sources/ConcurrentFunction.h"
 #include "Modules/testing/testing.h"
 #include "functions/Values.h"
 #include "functions/base/BasicFunction.h"
@@ -49,6 +50,30 @@ private:
     std::vector<std::string>& told;
     const std::string name;
     const HRESULT result;
+};
+
+// Its readers wait for one another.
+class MeetingFunction final : public ComObject<MeetingFunction, BasicFunction, IConcurrentFunction> {
+public:
+    MeetingFunction() : ComObject(norvVeltisVersion(4)) {}
+    HRESULT Bind(IUnknown* arguments) override {
+        ComPtr<IRaster> raster;
+        RETURN_IF_FAILED(BasicFunction::Bind(arguments));
+        RETURN_IF_FAILED(Open(arguments, &raster));
+        return m_helper->BindInput(raster.get());
+    }
+    Reader GetReader() override {
+        return [this](IPnt*, IRaster*, std::span<const int32_t>, IPixelBlock*) {
+            const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+            for (++readers; readers < 2;)
+                if (std::this_thread::yield(); std::chrono::steady_clock::now() > end) return E_FAIL;
+            return S_OK;
+        };
+    }
+    HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
+
+private:
+    std::atomic<int32_t> readers = 0;
 };
 
 ComPtr<IRasterBand> bandOf(IUnknown* dataset, int32_t index) {
@@ -527,6 +552,15 @@ TEST(FunctionRasterDataset, ServesManyThreads) {
     });
     for (auto& thread : threads) thread.join();
     EXPECT_EQ(wrong, 0);
+}
+
+TEST(FunctionRasterDataset, ReadsSideBySideWhereTheFunctionCan) {
+    const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    const auto function = makeObject<MeetingFunction>();
+    check(dataset->Init(function.get(), makeArguments({{L"Raster", Variant(makeDataset())}}).get()));
+    EXPECT_EQ(runWorkers(2, 2, [&](int64_t, int32_t) {
+        return fullRaster(dataset.get())->Read(makePnt(0, 0).get(), makeBlock(1, 4, 3, rstPixelU8).get());
+    }), S_OK);
 }
 
 TEST(FunctionRasterDataset, RingsOfDatasetsFailOnEveryThread) {

@@ -2,6 +2,7 @@
 #include "Modules/functions/datasets/FunctionRasterDataset.h"
 #include <algorithm>
 #include "Modules/functions/sources/BandwiseFunction.h"
+#include "Modules/functions/sources/ConcurrentFunction.h"
 #include "Modules/raster/PixelStore.h"
 #include "Modules/raster/Raster.h"
 #include "objects/property/ValueObject.h"
@@ -54,16 +55,23 @@ HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const 
 
 HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
     if (!topLeft || !asking || !block) return E_INVALIDARG;
-    const ComputingLock::Guard guard(computing);
-    if (!guard) return E_UNEXPECTED;
-    RETURN_IF_FAILED(Ready());
     return guarded([&]() -> HRESULT {
         AskingRaster on;
         std::vector<int32_t> indexes;
-        RETURN_IF_FAILED(on.Look(asking));
-        RETURN_IF_FAILED(findBands(on, indexes));
-        if (indexes.empty()) return S_OK;
-        RETURN_IF_FAILED(read(topLeft, asking, indexes, block));
+        IConcurrentFunction::Reader reader;
+        {
+            const ComputingLock::Guard guard(computing);
+            if (!guard) return E_UNEXPECTED;
+            RETURN_IF_FAILED(Ready());
+            RETURN_IF_FAILED(on.Look(asking));
+            RETURN_IF_FAILED(findBands(on, indexes));
+            if (indexes.empty()) return S_OK;
+            const BlockShape shape = shapeOf(block);
+            const bool isPlain = shape.type == pixelType && shape.planes == int32_t(indexes.size());
+            if (const auto concurrent = isPlain ? query<IConcurrentFunction>(content->function) : nullptr) reader = concurrent->GetReader();
+            if (!reader) RETURN_IF_FAILED(read(topLeft, asking, indexes, block));
+        }
+        if (reader) RETURN_IF_FAILED(reader(topLeft, asking, indexes, block));
         return on.NoData().vt == VT_EMPTY ? S_OK : Mask(on.NoData(), query<IPixelBlock3>(block).get());
     });
 }

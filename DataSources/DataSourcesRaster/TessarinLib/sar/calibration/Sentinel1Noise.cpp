@@ -133,7 +133,7 @@ HRESULT Sentinel1Calibrator::Sentinel1NoiseKernel(const PixelRows& pixels, IPnt*
 HRESULT Sentinel1Calibrator::InterpolateLevels(IPropertySet* rangeVector, double left, std::vector<double>& levels) {
     const Longs positions(rangeVector, L"pixel");
     const Doubles table(rangeVector, L"noiseRangeLut");
-    if (!positions || !table) return E_FAIL;
+    if (positions.size() < 2 || !table) return E_FAIL;
     for (size_t column = 0; column < levels.size(); ++column) {
         int32_t sample = 0;
         GetThermalPixelIndex(int64_t(truncated<int32_t>(left)) + int64_t(column), positions, &sample);

@@ -51,15 +51,17 @@ TEST(Sentinel1Noise, GoesOnBeforeTheFirstVectorAndItsFirstColumn) {
 }
 
 TEST(Sentinel1Noise, FailsWhereAVectorLacksItsColumns) {
-    RadarProduct made(olderProduct, {L"VV"}, L"Intensity");
-    ASSERT_EQ(made.Data().SetJSON(olderVectors, LR"([
-        {"line": "0", "azimuthTime": "2020-01-01T00:00:00", "pixel": "0 40", "noiseLut": "2 4"},
-        {"line": "4", "azimuthTime": "2020-01-05T00:00:00", "pixel": "0 40", "noiseLut": "6 8"},
-        {"line": "8", "azimuthTime": "2020-01-09T00:00:00", "noiseLut": "6 8"}])"), S_OK);
-    Block block{0, 2, 1, 4, {10, 10, 10, 10}};
-    EXPECT_EQ(denoise(made, block), (Calibrated{E_FAIL, {6, 5, 77, 77}}));
-    block.mask = 0;
-    EXPECT_EQ(denoise(made, block), (Calibrated{S_OK, {77, 77, 77, 77}}));
+    for (const wchar_t* columns : {L"", LR"("pixel": "40", )"}) {
+        RadarProduct made(olderProduct, {L"VV"}, L"Intensity");
+        ASSERT_EQ(made.Data().SetJSON(olderVectors, String(LR"([
+            {"line": "0", "azimuthTime": "2020-01-01T00:00:00", "pixel": "0 40", "noiseLut": "2 4"},
+            {"line": "4", "azimuthTime": "2020-01-05T00:00:00", "pixel": "0 40", "noiseLut": "6 8"},
+            {"line": "8", "azimuthTime": "2020-01-09T00:00:00", )") + columns + LR"("noiseLut": "6 8"}])"), S_OK);
+        Block block{0, 2, 1, 4, {10, 10, 10, 10}};
+        EXPECT_EQ(denoise(made, block), (Calibrated{E_FAIL, {6, 5, 77, 77}}));
+        block.mask = 0;
+        EXPECT_EQ(denoise(made, block), (Calibrated{S_OK, {77, 77, 77, 77}}));
+    }
 }
 
 TEST(Sentinel1Noise, IsChosenByTheVersionOfTheProduct) {

@@ -55,12 +55,13 @@ public:
     // one of several
     SampleCollector(uint64_t candidates, uint64_t here) : stride(1 + candidates / (1 << 22)) { values.reserve(here / stride + 1); }
     void add(double value) {
-        if (met++ % stride == 0) values.push_back(value);
+        if (left == 0) values.push_back(value), left = stride;
+        --left;
     }
     std::vector<double> values;
 
 private:
-    uint64_t stride, met = 0;
+    uint64_t stride, left = 0;  // until the next one is taken
 };
 
 }

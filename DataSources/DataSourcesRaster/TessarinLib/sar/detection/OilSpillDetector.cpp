@@ -80,12 +80,18 @@ bool OilSpillDetector::flagDarkSpotsOnChannelCC(TwoDimCharArray& output, const T
         logLine("flagging dark spots for tile [", tile.i0, ",", tile.i1, "] x [", tile.j0, ",", tile.j1, "], using threshold ",
                 tile.threshold);
     }
-    inParallel(output.nj, [&](int64_t row) {
-        const int32_t j = int32_t(row);
-        for (const Tile& tile : tiles)
-            for (int32_t i = tile.i0; j >= tile.j0 && j <= tile.j1 && i <= tile.i1; ++i)
-                if (const double value = channel(i, j); value < tile.threshold && value > leastIntensity && mask(i, j) == validValue)
+    inParallel((output.nj + rowsAtOnce - 1) / rowsAtOnce, [&](int64_t part) {
+        std::vector<double> limits(size_t(output.ni));  // the highest of the tiles that show a pixel
+        for (int32_t j = int32_t(part) * rowsAtOnce; j < std::min((int32_t(part) + 1) * rowsAtOnce, output.nj); ++j) {
+            std::fill(limits.begin(), limits.end(), 0.0);
+            for (const Tile& tile : tiles) {
+                if (j < tile.j0 || j > tile.j1) continue;
+                for (int32_t i = tile.i0; i <= tile.i1; ++i) limits[size_t(i)] = std::max(limits[size_t(i)], tile.threshold);
+            }
+            for (int32_t i = 0; i < output.ni; ++i)
+                if (const double value = channel(i, j); value < limits[size_t(i)] && value > leastIntensity && mask(i, j) == validValue)
                     dark(i, j) = 1;
+        }
     });
     filterIslandsBySize(dark, minSpotSize, -1);
     for (size_t k = 0; k < output.size(); ++k)

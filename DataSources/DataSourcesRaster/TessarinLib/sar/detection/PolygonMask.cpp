@@ -11,17 +11,30 @@ namespace {
 // While a mask is split, its elements are 0, one side, the other side, or on a boundary with the directions of the edges that pass there.
 enum : signed char { toLowerJ = 1, toHigherJ = 2, toHigherI = 4, toLowerI = 8, ccwSide = 16, cwSide = 32 };
 
+// Vertices may lie anywhere: only the part of an edge near the mask is walked, in steps of a pixel or less.
 void drawEdge(TwoDimCharArray& mask, const std::pair<double, double>& from, const std::pair<double, double>& to) {
     const signed char code = (to.second < from.second ? toLowerJ : to.second > from.second ? toHigherJ : 0) |
                              (to.first > from.first ? toHigherI : to.first < from.first ? toLowerI : 0);
-    const int64_t steps = int64_t(saturated<int32_t>(std::max(std::abs(from.second - to.second), std::abs(from.first - to.first)))) + 1;
-    for (int64_t step = 0; step <= steps; ++step) {
-        const double t = double(step) / double(steps);
+    const double i = from.first - to.first, j = from.second - to.second, steps = std::floor(std::max(std::abs(i), std::abs(j))) + 1;
+    if (!std::isfinite(i) || !std::isfinite(j)) return;
+    double start = 0, end = 1;  // shares of the way from `to`
+    const auto clip = [&](double place, double way, double size) {
+        constexpr double margin = 2;
+        const auto [low, high] = std::minmax({(-margin - place) / way, (size + margin - place) / way});
+        if (way != 0) start = std::max(start, low), end = std::min(end, high);
+        else if (place < -margin || place > size + margin) end = -1;
+    };
+    clip(to.first, i, mask.ni);
+    clip(to.second, j, mask.nj);
+    if (!(start <= end)) return;
+    const double first = std::floor(start * steps), count = std::ceil(end * steps) - first;
+    for (double step = 0; step <= count; ++step) {
+        const double t = (first + step) / steps;
         const int64_t x = saturated<int32_t>(from.first * t + to.first * (1 - t)),
                       y = saturated<int32_t>(to.second * (1 - t) + from.second * t);
-        for (const int64_t j : {y, y + 1})
-            for (const int64_t i : {x, x + 1})
-                if (i >= 0 && i < mask.ni && j >= 0 && j < mask.nj) mask(int32_t(i), int32_t(j)) |= code;
+        for (const int64_t row : {y, y + 1})
+            for (const int64_t column : {x, x + 1})
+                if (column >= 0 && column < mask.ni && row >= 0 && row < mask.nj) mask(int32_t(column), int32_t(row)) |= code;
     }
 }
 

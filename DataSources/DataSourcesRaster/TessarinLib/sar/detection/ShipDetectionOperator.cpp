@@ -5,11 +5,13 @@
 #include "sar/foundation/SARUtil.h"
 #include "sar/supportdata/rsd.h"
 #include "sar/terrain/ImagePosition.h"
+#include "sar/terrain/MapImage.h"
 #include "sar/terrain/TiePointGeocoding.h"
 
 inline namespace tessarin {
 
 using namespace ShipDetectionUtil;
+using TerrainFlattening::MapImage;
 
 namespace {
 
@@ -19,6 +21,9 @@ int32_t pixelsIn(double metres, double spacing, int32_t fewest) {
 }
 
 }
+
+ShipDetectionOperator::ShipDetectionOperator() : SAROperator("Ship Detection") {}
+ShipDetectionOperator::~ShipDetectionOperator() = default;
 
 void ShipDetectionOperator::Release::operator()(RSD* data) const { RSDFactory::DeleteRSD(&data); }
 
@@ -47,9 +52,13 @@ bool ShipDetectionOperator::SetShipDetectionGenericParameters(Parameters& parame
 
 bool ShipDetectionOperator::Init(RSDParameters& parameters, RSDParameters** owned) {
     if (!dynamic_cast<Parameters*>(&parameters) || !parameters.supportData) return false;
+    const auto rasters = parameters.appParameters.inputRasters;  // loading takes them
     rsd.reset(RSDFactory::NewRSD(*parameters.supportData, parameters.appParameters, owned));
     if (!rsd || !rsd->Initialized()) return false;
     sensorCode = rsd->GetSensorCode();
+    const std::string& type = rsd->GetProductType();
+    isOnMap = rsd->GetInputDataCoordinate() != SARSysCnst::CoordinateRadar || type == "GCC" || type == "GCD";
+    if (isOnMap && !rasters.empty()) mapImage = std::make_unique<MapImage>(rasters);
     return true;
 }
 
@@ -85,6 +94,12 @@ bool ShipDetectionOperator::FindShips(const std::vector<TwoDimDoubleArray>& chan
 }
 
 bool ShipDetectionOperator::getPlace(double line, double pixel, double& latitude, double& longitude) const {
+    if (isOnMap) {
+        std::vector<WKSPoint> place{{pixel + 0.5, line + 0.5}};
+        if (mapImage) mapImage->toGround(place);
+        latitude = place[0].y, longitude = place[0].x;
+        return mapImage && std::isfinite(latitude) && std::isfinite(longitude);
+    }
     if (rsd->GetOrbitStateVectors()) return findOnGround(*rsd, line, pixel, 0, latitude, longitude);
     const auto* geocoding = rsd->GetTiePointGeocoding();  // less exact: its points may lie on hills
     return geocoding && geocoding->GetGeoPosition(line, pixel, latitude, longitude);
@@ -104,6 +119,15 @@ bool ShipDetectionOperator::getBboxLatLonCorners(const DataUtilities::bbox& box,
 
 bool ShipDetectionOperator::GetPixelPosition(double height, double latitude, double longitude, double& azimuthIndex,
                                              double& rangeIndex) const {
+    if (isOnMap) {
+        std::vector<WKSPoint> place{{longitude, latitude}};
+        if (mapImage && std::abs(latitude) <= 90) mapImage->toImage(place);
+        else place = {{NAN, NAN}};
+        const bool isKnown = std::isfinite(place[0].x) && std::isfinite(place[0].y);
+        azimuthIndex = isKnown ? place[0].y - 0.5 : NAN;
+        rangeIndex = isKnown ? place[0].x - 0.5 : NAN;
+        return isKnown;
+    }
     ImagePosition position;
     const bool found = rsd && findInImage(*rsd, height, latitude, longitude, position);
     azimuthIndex = position.line;

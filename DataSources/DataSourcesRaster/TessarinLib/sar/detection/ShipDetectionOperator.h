@@ -9,6 +9,8 @@
 
 inline namespace tessarin {
 
+namespace TerrainFlattening { class MapImage; }
+
 // Finds the ships of a radar scene, and where on earth they are. The caller reads the intensities; the product tells the rest.
 class TESSARIN_API ShipDetectionOperator : public SAROperator {
 public:
@@ -18,7 +20,10 @@ public:
         Parameters() : RSDParameters("Ship Detection") {}
     };
 
+    ~ShipDetectionOperator() override;
+
     // Null when the parameters are of another operator or their product can't be used. Deleting sets the pointer to null.
+    // Places in an image that lies on the map are known by its rasters, which must be among the parameters' then.
     static ShipDetectionOperator* NewShipDetectionOperator(RSDParameters& parameters, RSDParameters** owned);
     static bool DeleteShipDetectionOperator(ShipDetectionOperator** shipDetection);
     static bool SetShipDetectionGenericParameters(Parameters& parameters);
@@ -43,11 +48,13 @@ protected:
         void operator()(RSD* data) const;
     };
 
-    ShipDetectionOperator() : SAROperator("Ship Detection") {}
+    ShipDetectionOperator();
     bool Init(RSDParameters& parameters, RSDParameters** owned);
     bool getBboxLatLonCorners(const ShipDetectionUtil::DataUtilities::bbox& box, Corners& corners) const;
 
     std::unique_ptr<RSD, Release> rsd;
+    bool isOnMap = false;  // orbit and ranges say nothing of such pixels
+    std::unique_ptr<TerrainFlattening::MapImage> mapImage;
 
 private:
     bool getPlace(double line, double pixel, double& latitude, double& longitude) const;

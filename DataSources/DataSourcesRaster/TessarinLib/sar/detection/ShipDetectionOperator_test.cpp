@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include "sar/detection/ShipDetectionOperator.h"
+#include "sar/supportdata/Sentinel1Fixture.h"
 #include "sar/terrain/RadarSceneFixture.h"
 #include "sar/terrain/TiePointGeocoding.h"
 
@@ -91,6 +92,40 @@ TEST(ShipDetectionOperator, FindsPlacesByTheOrbit) {
                 EXPECT_FALSE(search.GetPixelPosition(0, 90.5, 0, line, column));
                 EXPECT_TRUE(std::isnan(line) && std::isnan(column));
             }
+}
+
+// Its lines are not those of the flight.
+TEST(ShipDetectionOperator, FindsPlacesOfAnImageOnTheMapByItsRaster) {
+    sentinel1_fixture::Metadata metadata(sentinel1_fixture::product());
+    for (const bool hasRasters : {true, false}) {
+        ShipDetectionOperator::Parameters parameters;
+        parameters.supportData = &metadata;
+        parameters.appParameters.productLevel = "Level-1";
+        parameters.appParameters.numericParameters = {{SARSysCnst::PIXEL_DATA_TYPE, rstPixelF32},
+                                                      {SARSysCnst::INPUT_DATA_COORDINATE_INT, SARSysCnst::CoordinateTerrain}};
+        for (const wchar_t* name : {L"VV", L"VH"}) {
+            const auto dataset = makeDataset({.columns = 20, .rows = 10, .type = rstPixelF32, .left = 500000, .bottom = 0, .cellSize = 100,
+                                              .wkid = 32633});
+            check(need<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, 0, Variant(name)));
+            if (hasRasters) parameters.appParameters.inputRasters.push_back(fullRaster(dataset.get()));
+        }
+        RSDParameters* owned = nullptr;
+        const std::unique_ptr<ShipDetectionOperator> search(ShipDetectionOperator::NewShipDetectionOperator(parameters, &owned));
+        parameters.supportData = nullptr;
+        ASSERT_TRUE(search);
+        TwoDimCharArray mask(120, 120, 1), frames(120, 120, 0);
+        std::vector<ShipDetectionOperator::Corners> ships;
+        double line = 0, column = 0;
+        EXPECT_EQ(search->FindShips({seaWithShip()}, mask, frames, 1, 0, 0, 30, 1000, 20, {"VV"}, ships), hasRasters);
+        EXPECT_EQ(search->GetPixelPosition(0, 0.0045, 15.009, line, column), hasRasters);
+        if (!hasRasters) continue;
+        EXPECT_NEAR(column, 9.52, 0.02);  // 1002 m east of the central meridian, in which the image begins
+        EXPECT_NEAR(line, 4.53, 0.02);  // 497 m north of the equator
+        ASSERT_EQ(ships.size(), 1u);
+        EXPECT_TRUE(search->GetPixelPosition(0, ships[0][0].first, ships[0][0].second, line, column));
+        EXPECT_NEAR(column, 59, 1e-6);
+        EXPECT_NEAR(line, 49, 1e-6);
+    }
 }
 
 TEST(ShipDetectionOperator, IsMadeFromItsOwnParametersOnly) {

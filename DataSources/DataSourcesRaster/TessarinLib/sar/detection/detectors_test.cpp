@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <ctime>
 #include <fstream>
 #include <random>
 #include "Modules/testing/testing.h"
@@ -184,6 +185,14 @@ TEST(Masks, FromPolygons) {
     EXPECT_EQ(mask.count(2), 80);
     std::reverse(square.begin(), square.end());
     EXPECT_EQ(split(square).count(2), 16);
+
+    constexpr double far = 1e12;  // nobody walks there
+    const std::clock_t start = std::clock();
+    const TwoDimCharArray half = split({{6, -far}, {6, far}, {-far, far}, {-far, -far}});
+    EXPECT_EQ(half.getTile(0, 0, 6, 12).count(2), 72);
+    EXPECT_EQ(half.getTile(8, 0, 4, 12).count(1), 48);
+    EXPECT_EQ(split({{NAN, 3}, {INFINITY, 3}, {far, 1e300}}).count(3), 144);
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
 }
 
 TEST(Masks, FromCellsOfAGrid) {

@@ -203,6 +203,7 @@ bool RSDRCM::ValidateImageOrientationInformation() {
     const bool ascending = satellitePassDirectionCode == PassAscending;
     if (IsImageFlippable(productType) && (ascending ? last > first : first > last)) return false;
     nearRangeOnLeft = ascending || !IsImageFlippable(productType);  // on the map, the corners take the left edge for the near one
+    orbitOnWest = ascending;  // the antenna always points to the right
     return true;
 }
 

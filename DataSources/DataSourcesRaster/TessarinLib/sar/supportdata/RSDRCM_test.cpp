@@ -83,6 +83,7 @@ TEST(RSDRCM, imageOfAnAscendingPass) {
     EXPECT_NEAR(rsd->GetLineTimeIntervalMJD(), -1.1574e-7, 1e-11);
     EXPECT_NEAR(rsd->GetAzimuthTimeIntervalSeconds(), -0.01, 1e-7);
     EXPECT_TRUE(rsd->IsNearRangeOnLeft());
+    EXPECT_TRUE(rsd->IsOrbitOnWest());
     EXPECT_TRUE(rsd->HasImageBeenFlippedLeftRightOrTopBottom());
     EXPECT_EQ(rsd->LineNumbersIncreaseWithAzimuthTime(), RSD::OrderDecreasing);
     EXPECT_EQ(rsd->SampleNumbersIncreaseWithRangeTime(), RSD::OrderIncreasing);
@@ -111,6 +112,7 @@ TEST(RSDRCM, imageOfADescendingPassBeginsAtFarRange) {
     const auto rsd = load(makeProduct(changes).get());
     ASSERT_TRUE(rsd);
     EXPECT_FALSE(rsd->IsNearRangeOnLeft());
+    EXPECT_FALSE(rsd->IsOrbitOnWest());
     EXPECT_EQ(rsd->GetFirstNearLongitude(), 13);
     EXPECT_EQ(rsd->GetLastFarLongitude(), 10);
 }
@@ -132,6 +134,7 @@ TEST(RSDRCM, imageOnTheMapHasCornersOnly) {
     EXPECT_EQ(rsd->GetFirstFarLatitude(), 50.1);
     EXPECT_EQ(rsd->GetLastNearLongitude(), 10.1);
     EXPECT_TRUE(rsd->IsNearRangeOnLeft());
+    EXPECT_FALSE(rsd->IsOrbitOnWest());
     EXPECT_FALSE(rsd->GetGeoLocationGrid());
 }
 

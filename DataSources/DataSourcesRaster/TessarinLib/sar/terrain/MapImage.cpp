@@ -7,8 +7,10 @@ inline namespace tessarin {
 
 namespace TerrainFlattening {
 
-MapImage::MapImage(const RSD& rsd) {
-    for (const auto& input : rsd.GetInputRasters()) {
+MapImage::MapImage(const RSD& rsd) : MapImage(rsd.GetInputRasters()) {}
+
+MapImage::MapImage(const std::vector<ComPtr<IUnknown>>& bands) {
+    for (const auto& input : bands) {
         if (!input) continue;
         const auto raster = query<IRaster2>(input);
         const auto properties = query<IRasterProps>(input);

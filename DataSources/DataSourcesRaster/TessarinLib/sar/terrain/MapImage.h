@@ -11,6 +11,7 @@ class MapImage {
 public:
     // Throws std::runtime_error when bands differ, or don't say where they lie.
     explicit MapImage(const RSD& rsd);
+    explicit MapImage(const std::vector<ComPtr<IUnknown>>& bands);
 
     // In place: x from columns to longitudes in degrees and back, y from rows to latitudes. NaN for what has no place.
     void toGround(std::vector<WKSPoint>& points) const;
