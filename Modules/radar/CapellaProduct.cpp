@@ -250,13 +250,28 @@ void writeRecords(RadarSupportData& data, const Json& product, const Json& item)
     write(L"SAR_Product_Geometry", at(item, "geometry"), footprint);
 }
 
-std::string descriptionIn(const std::string& file) {
+GDALDatasetUniquePtr openImage(const std::string& file) {
     prepareGdal();
     const GdalErrors errors;
     static constexpr const char* drivers[]{"GTiff", nullptr};
-    const GDALDatasetUniquePtr image(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER, drivers));
+    return GDALDatasetUniquePtr(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER, drivers));
+}
+
+std::string descriptionIn(const std::string& file) {
+    const GDALDatasetUniquePtr image = openImage(file);
     const char* text = image ? image->GetMetadataItem("TIFFTAG_IMAGEDESCRIPTION") : nullptr;
     return text ? text : "";
+}
+
+// An image has one band, as the radar sent and received, or one for each polarisation that the catalogue lists.
+std::vector<ImageBand> bandsOf(const std::string& file, const std::string& sentAndReceived, const Json& listed) {
+    std::vector<ImageBand> bands{{sentAndReceived, file}};
+    if (!listed.is_array() || listed.size() < 2) return bands;
+    const GDALDatasetUniquePtr image = openImage(file);
+    if (!image || size_t(image->GetRasterCount()) != listed.size()) return bands;
+    bands.clear();
+    for (const Json& polarisation : listed) bands.push_back({textOf(polarisation), file, int32_t(bands.size()) + 1});
+    return bands;
 }
 
 }
@@ -292,8 +307,12 @@ HRESULT ReadCapellaProduct(const String& name, RadarImage& image) {
 
         const String type(textOf(at(product, "product_type")).c_str());
         const bool isComplex = textOf(at(product, "collect/image/data_type")).starts_with("C");
-        image =
-            {RadarMission::Capella, MakeImageSource({{band, file}}, {}), String(), type, isComplex ? String() : String(L"Amplitude"), data};
+        image = {RadarMission::Capella,
+                 MakeImageSource(bandsOf(file, band, listed), {}),
+                 String(),
+                 type,
+                 isComplex ? String() : String(L"Amplitude"),
+                 data};
         return S_OK;
     });
 }

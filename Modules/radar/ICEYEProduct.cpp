@@ -139,10 +139,12 @@ std::vector<TiePoint> tiePoints(const pugi::xml_node& root) {
 }
 
 HRESULT ReadICEYEProduct(const String& name, RadarImage& image) {
-    return guarded([&] {
+    return guarded([&]() -> HRESULT {
         std::string file = HostPath(name);
-        const std::string metadata = WithoutExtension(file) + ".xml";
-        const auto document = ReadProductXml(metadata);
+        const std::string stem = WithoutExtension(file), metadata = stem + ".xml";
+        auto document = FileIsThere(metadata) ? ReadProductXml(metadata) : nullptr;
+        if (!document || !document->document_element().child("product_level")) document = ReadICEYEItems(file);
+        if (!document) return FileIsThere(stem + ".json") ? RASTER_E_OPEN : S_FALSE;  // an image that is only called so
         const pugi::xml_node root = document->document_element();
         if (EndsWith(file, ".xml")) file = PathInside(FolderOf(file), "", TextAt(root, "product_file"));
         const std::string band = TextAt(root, "polarization");
@@ -165,6 +167,7 @@ HRESULT ReadICEYEProduct(const String& name, RadarImage& image) {
                  level,
                  level == L"SLC" ? String() : String(L"Amplitude"),
                  data};
+        return S_OK;
     });
 }
 

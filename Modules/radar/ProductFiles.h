@@ -40,6 +40,8 @@ std::vector<std::string> FilesIn(const std::string& folder, std::string_view ext
 // These throw ComError(RASTER_E_OPEN) for a file that is missing, too long or damaged.
 std::string ReadProductText(const std::string& path);
 std::shared_ptr<pugi::xml_document> ReadProductXml(const std::string& path);
+// The metadata of an ICEYE image as its XML file would have them, from the file's own items; null when it has none.
+std::shared_ptr<pugi::xml_document> ReadICEYEItems(const std::string& file);
 std::string PathInside(const std::string& folder, std::string_view from, std::string_view relative);  // read from the folder `from` inside
 
 std::string FolderOf(const std::string& path);

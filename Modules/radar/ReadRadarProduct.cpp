@@ -93,8 +93,7 @@ RadarMission FindRadarMission(const String& name) {
         // a look there may be slow
         if (path.starts_with("/vsi") && !STARTS_WITH_CI(file.c_str(), "ICEYE_") && !STARTS_WITH_CI(file.c_str(), "CAPELLA_"))
             return RadarMission::None;
-        if (isICEYEProduct(stem + ".xml") || (STARTS_WITH_CI(file.c_str(), "ICEYE_") && FileIsThere(stem + ".json")))
-            return RadarMission::ICEYE;
+        if (isICEYEProduct(stem + ".xml") || STARTS_WITH_CI(file.c_str(), "ICEYE_")) return RadarMission::ICEYE;
         const bool isCapella = STARTS_WITH_CI(file.c_str(), "CAPELLA_") && !EndsWith(file, ".h5");
         return isCapella || FileIsThere(stem + "_extended.json") ? RadarMission::Capella : RadarMission::None;
     }

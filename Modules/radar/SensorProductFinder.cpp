@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cpl_conv.h>
 #include "Modules/radar/ProductFiles.h"
 #include "Modules/radar/ProductIdentity.h"
@@ -58,7 +59,15 @@ public:
             if (paths.empty()) return S_FALSE;
             if (!products) return S_OK;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, list));
-            for (const String& path : paths) RETURN_IF_FAILED(list->Add(query<ISensorProduct>(makeObject<SensorProduct>(path)).get()));
+            const auto isListed = [&](const std::string& file) {
+                return std::find(paths.begin(), paths.end(), String(file.c_str())) != paths.end();
+            };
+            for (const String& path : paths) {
+                const std::string file = path.ToUtf8(), stem = WithoutExtension(file);
+                const bool isImage = EndsWith(file, ".tif") || EndsWith(file, ".tiff") || EndsWith(file, ".h5");
+                if (isImage && (isListed(stem + ".xml") || isListed(stem + "_extended.json"))) continue;  // of the same product
+                RETURN_IF_FAILED(list->Add(query<ISensorProduct>(makeObject<SensorProduct>(path)).get()));
+            }
             return list.copyTo(products);
         });
     }

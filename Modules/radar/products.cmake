@@ -2,6 +2,7 @@
 tessarin_folder(module_radar_products
   SOURCES
     CapellaProduct.cpp
+    ICEYEItems.cpp
     ICEYEProduct.cpp
     ProductFiles.cpp
     ProductTables.cpp

@@ -1,7 +1,9 @@
 #include <fstream>
 #include <gtest/gtest.h>
+#include <set>
 #include "Modules/raster/GdalFile.h"
 #include "Modules/testing/testing.h"
+#include "paths/Opening.h"
 
 inline namespace tessarin {
 
@@ -278,6 +280,92 @@ TEST(ICEYEProduct, CarriesItsSupportData) {
     EXPECT_FALSE(query<IRadarDataset>(openDataset(folder / "b.tif")));
 }
 
+// Without its XML file an image still has the same items: as tags of a GeoTIFF in capitals, or as small datasets of an HDF5 file.
+TEST(ICEYEProduct, ReadsTheItemsOfItsImage) {
+    const TemporaryFolder folder;
+    const std::pair<const char*, std::vector<const char*>> texts[]{
+        {"satellite_name", {"ICEYE-X2"}}, {"product_level", {"SLC"}}, {"product_type", {"Stripmap"}}, {"polarization", {"VV"}},
+        {"state_vector_time_utc", {"2021-01-01T00:00:00", "2021-01-01T00:00:10"}}, {"dc_estimate_time_utc", {"a", "b"}}};
+    const std::pair<const char*, std::vector<double>> numbers[]{
+        {"posX", {1, 2}}, {"posY", {3, 4}}, {"posZ", {5, 6}}, {"velX", {7, 8}}, {"velY", {9, 10}}, {"velZ", {11, 12.5}},
+        {"coord_center", {2, 1, 50, 10}}, {"carrier_frequency", {9.65e9}}, {"dc_reference_pixel_time", {0.5}},
+        {"dc_estimate_coeffs", {1, 2, 3, 4}}, {"incidence_angle_coefficients", {15.5, 1e-4}}, {"incidence_angle_ground_range_origin", {0}}};
+
+    const fs::path tiff = folder / "ICEYE_a.tif", hdf5 = folder / "ICEYE_b.h5";
+    makeFile(tiff);
+    makeFile(folder / "ICEYE_preview.tif");
+    write(folder / "ICEYE_preview.xml", "<notes/>");
+    EXPECT_FALSE(query<IRadarDataset>(openDataset(folder / "ICEYE_preview.tif")));
+    {
+        const GDALDatasetUniquePtr image(GDALDataset::Open(tiff.c_str(), GDAL_OF_UPDATE));
+        const auto set = [&](const char* name, const std::vector<std::string>& values) {
+            std::string list;
+            for (const std::string& value : values) list += (list.empty() ? "" : ", ") + value;
+            if (values.size() > 1) list = "[" + list + "]";
+            image->SetMetadataItem(String(name).MakeUpper().ToUtf8().c_str(), list.c_str());
+        };
+        for (const auto& [name, values] : texts) set(name, {values.begin(), values.end()});
+        for (const auto& [name, values] : numbers) {
+            std::vector<std::string> written;
+            for (const double value : values) written.push_back(CPLSPrintf("%.15g", value));
+            set(name, written);
+        }
+    }
+    {
+        const GDALDatasetUniquePtr container(
+            GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional(hdf5.c_str(), nullptr, nullptr));
+        const auto root = container->GetRootGroup();
+        const auto add = [&](const char* name, size_t count, const GDALExtendedDataType& type) {
+            std::vector<std::shared_ptr<GDALDimension>> sides;
+            if (count > 1) sides.push_back(root->CreateDimension(std::string("of_") + name, "", "", count));
+            return root->CreateMDArray(name, sides, type);
+        };
+        const GUInt64 start[]{0, 0};
+        for (const auto& [name, values] : texts) {
+            const size_t count[]{values.size()};
+            const auto type = GDALExtendedDataType::CreateString();
+            ASSERT_TRUE(add(name, values.size(), type)->Write(start, count, nullptr, nullptr, type, values.data()));
+        }
+        for (const auto& [name, values] : numbers) {
+            const size_t count[]{values.size()};
+            const auto type = GDALExtendedDataType::Create(GDT_Float64);
+            ASSERT_TRUE(add(name, values.size(), type)->Write(start, count, nullptr, nullptr, type, values.data()));
+        }
+        const auto rows = root->CreateDimension("rows", "", "", 2), columns = root->CreateDimension("columns", "", "", 3);
+        const auto type = GDALExtendedDataType::Create(GDT_Int16);
+        const size_t size[]{2, 3};
+        for (const auto& [name, first] : {std::pair("s_i", 1), {"s_q", 11}}) {
+            int16_t values[6];
+            for (int i = 0; i < 6; ++i) values[i] = int16_t(first + i);
+            ASSERT_TRUE(root->CreateMDArray(name, {rows, columns}, type)->Write(start, size, nullptr, nullptr, type, values));
+        }
+    }
+    for (const fs::path& image : {tiff, hdf5}) {
+        SCOPED_TRACE(image);
+        expect(supportData(image).get(),
+               {{L"SAR_Product_MissionId", "ICEYE-X2"},
+                {L"SAR_Product_RadarFrequency", "9650000000"},
+                {L"SAR_Product_CoordCenter", "2 1 50 10"},
+                {L"SAR_Product_OrbitStateVectors",
+                 R"([{"time":"2021-01-01T00:00:00","position":{"x":"1","y":"3","z":"5"},"velocity":{"x":"7","y":"9","z":"11"}},)"
+                 R"({"time":"2021-01-01T00:00:10","position":{"x":"2","y":"4","z":"6"},"velocity":{"x":"8","y":"10","z":"12.5"}}])"},
+                {L"SAR_Product_DopplerCentroidCoefficients",
+                 R"([{"number":"1","zero_doppler_time":"a","reference_pixel_time":"0.5",)"
+                 R"("coefficient":[{"number":"1","value":"1"},{"number":"2","value":"2"}]},)"
+                 R"({"number":"2","zero_doppler_time":"b","reference_pixel_time":"0.5",)"
+                 R"("coefficient":[{"number":"1","value":"3"},{"number":"2","value":"4"}]}])"}});
+    }
+    const auto raster = fullRaster(openDataset(hdf5).get());
+    rstPixelType type = rstPixelUnknown;
+    query<IRasterProps>(raster)->get_PixelType(&type);
+    EXPECT_EQ(type, rstPixelC16);
+    ComPtr<IPixelBlock> block;
+    check(raster->CreatePixelBlock(makePnt(3, 2).get(), &block));
+    check(raster->Read(makePnt(0, 0).get(), block.get()));
+    const auto* values = planeOf(block.get(), 0).as<int16_t>();
+    EXPECT_EQ(std::pair(values[10], values[11]), std::pair(int16_t(6), int16_t(16)));
+}
+
 TEST(CapellaProduct, CarriesItsSupportData) {
     const TemporaryFolder folder;
     const std::string metadata =
@@ -311,10 +399,68 @@ TEST(CapellaProduct, CarriesItsSupportData) {
           R"({"id": "A", "properties": {"constellation": "capella", "sar:polarizations": ["HV"], "sar:looks_range": 1}})");
     expect(supportData(folder / "a.tif").get(),
            {{L"SAR_Product_ID", "A"}, {L"SAR_Product_MissionId", "capella"}, {L"SAR_Product_LooksRange", "1"}});
+    makeFile(folder / "b.tif", {.bands = 2});
+    write(folder / "b_extended.json", metadata);
+    write(folder / "b.stac.json", R"({"properties": {"sar:polarizations": ["HH", "HV"]}})");
+    ComPtr<IRasterBand> second;
+    BString name;
+    check(need<IRasterBandCollection>(fullRaster(openDataset(folder / "b.tif").get()))->Item(1, &second));
+    check(second->get_Bandname(&name));
+    EXPECT_EQ(String(name).ToUtf8(), "HV");
     for (const std::string& damaged : {metadata.substr(0, 200), std::string(R"({"collect": )") + std::string(100000, '[')}) {
         write(folder / "a_extended.json", damaged);
         EXPECT_EQ(open(folder / "a.tif"), RASTER_E_OPEN);
     }
+}
+
+// A product of several folders goes with its folder; one whose files stand side by side goes as a whole.
+TEST_F(Sentinel1, IsDeletedAsAWholeOrNotAtAll) {
+    const auto filesOf = [](const fs::path& place) {
+        std::string names;
+        for (const auto& entry : std::set<fs::path>(fs::recursive_directory_iterator(place), {})) names += entry.filename().string() + " ";
+        return names;
+    };
+    const fs::path beside = folder / "beside";
+    write(beside / "a_extended.json", R"({"collect": {"image": {}}})");
+    write(beside / "a.stac.json", "{}");
+    write(beside / "i.xml", "<Metadata><spec_version>2.1</spec_version><product_file>i.tif</product_file>"
+                            "<product_level>GRD</product_level></Metadata>");
+    for (const char* name : {"a.tif", "i.tif", "other.tif"}) makeFile(beside / name);
+    const std::string before = filesOf(folder.path());
+    ComPtr<IWorkspace> workspace;
+    ASSERT_EQ(RasterUtil::OpenRasterWorkspace(String(folder.path().c_str()), &workspace), S_OK);
+
+    const struct {
+        fs::path name;
+        bool goes;
+    } cases[] = {{product, false}, {product / "manifest.safe", false}, {beside / "a.tif", true}, {beside / "i.xml", true}};
+    for (const auto& [name, goes] : cases)
+        for (const bool inWorkspace : {false, true}) {
+            if (goes && !fs::exists(name)) continue;
+            const auto dataset = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+            ASSERT_EQ(dataset->Open(inWorkspace ? workspace.get() : nullptr, BString(String(name.c_str()))), S_OK) << name;
+            VARIANT_BOOL canDelete = VARIANT_FALSE, canRename = VARIANT_TRUE;
+            const auto item = query<IDataset>(dataset);
+            EXPECT_EQ(item->CanRename(&canRename), S_OK);
+            EXPECT_FALSE(canRename);
+            EXPECT_EQ(item->Rename(L"new"_bstr), E_NOTIMPL) << name;
+            EXPECT_EQ(item->CanDelete(&canDelete), S_OK);
+            EXPECT_EQ(canDelete != VARIANT_FALSE, goes) << name;
+            EXPECT_TRUE(goes || FAILED(query<IDatasetDeletion>(workspace)->Delete(item.get()))) << name;
+            EXPECT_EQ(item->Delete(), goes ? S_OK : E_NOTIMPL) << name;
+            EXPECT_TRUE(goes || filesOf(folder.path()) == before) << name;
+        }
+    EXPECT_EQ(filesOf(beside), "other.tif ");
+}
+
+TEST_F(Sentinel1, CopiesKeepItsSupportData) {
+    ComPtr<IWorkspace> workspace;
+    ComPtr<IDataset> copy;
+    ASSERT_EQ(RasterUtil::OpenRasterWorkspace(String(folder.path().c_str()), &workspace), S_OK);
+    ASSERT_EQ(query<IDataset>(openDataset(product))->Copy(L"copy.tif"_bstr, workspace.get(), &copy), S_OK);
+    EXPECT_TRUE(query<IRadarDataset>(copy));
+    copy.reset();
+    expect(supportData(folder / "copy.tif").get(), {{L"SAR_Product_Polarisations", "VV VH"}, {L"SAR_Product_CycleNumber", "87"}});
 }
 
 TEST_F(Sentinel1, IsFoundInFolders) {
@@ -343,6 +489,12 @@ TEST_F(Sentinel1, IsFoundInFolders) {
     ComPtr<IArray> products, templates;
     ComPtr<IUnknown> item;
     BString name;
+    int32_t number = 0;
+    write(folder / "deep/er/a.tif", "image");
+    EXPECT_EQ(count(folder / "deep"), 2);  // two files, but one product
+    ASSERT_EQ(finder->FindProducts(options.get(), &products), S_OK);
+    products->get_Count(&number);
+    EXPECT_EQ(number, 1);
     options->put_Input(Variant(String(product.c_str())));
     ASSERT_EQ(finder->FindProducts(options.get(), &products), S_OK);
     products->get_Element(0, &item);

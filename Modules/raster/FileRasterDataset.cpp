@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <filesystem>
 #include <cpl_vsi.h>
 #include "Modules/radar/radarProduct.h"
 #include "Modules/raster/GdalGuards.h"
@@ -9,6 +10,7 @@
 #include "Modules/raster/RasterDatasetName.h"
 #include "frame/frame.h"
 #include "objects/cloud/CloudPaths.h"
+#include "objects/workspace/RasterMaking.h"
 #include "pixelops/pixelops.h"
 
 inline namespace tessarin {
@@ -58,6 +60,8 @@ void offerToCache(const String& path, IUnknown* dataset) {
     if (SUCCEEDED(HxCreateInstance(CLSID_DataSourceContext, context)) && context->get_Cache(&cache) == S_OK && cache)
         cache->Add(Variant(path), dataset);
 }
+
+constexpr const char* whyNotRenamed = "the files of a radar product name each other";
 
 rstResamplingTypes methodOf(const char* text) {
     for (const rstResamplingTypes method :
@@ -150,6 +154,7 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
     RETURN_IF_FAILED(slices ? describeSlices() : describe(reason));
     if (radar.supportData) {
         supportData = radar.supportData;
+        format = L"TIFF";  // of its images; copies get it too
         for (const auto& [key, value] :
              {std::pair(L"Unit"_bstr, radar.unit), {L"Product Type"_bstr, radar.productType}, {L"Swath"_bstr, radar.swath}})
             if (!value.IsEmpty()) BasicRasterDataset::SetProperty(key, Variant(value));  // what the file tells is no change
@@ -208,9 +213,11 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
         pyramidResamplingMethod = methodOf(method ? method : overview ? overview->GetMetadataItem("RESAMPLING") : nullptr);
         compression = compressionOf(GDALDataset::ToHandle(&dataset));
         if (char** radar = dataset.GetMetadata("json:RADAR"); radar && *radar) {
+            std::string text = *radar;  // GeoTIFF takes it for a name and a value, and gives "=" back in place of the first ":"
+            if (const size_t equals = text.find('='); equals < text.find(':')) text[equals] = ':';
             ComPtr<IRadarSupportData> data;
             if (SUCCEEDED(HxCreateInstance(CLSID_RadarSupportData, data))
-                && SUCCEEDED(static_cast<RadarSupportData*>(data.get())->Load(String(*radar))))
+                && SUCCEEDED(static_cast<RadarSupportData*>(data.get())->Load(String(text.c_str()))))
                 supportData = data;
         }
         double geo[6];
@@ -334,6 +341,7 @@ HRESULT FileRasterDataset::Close() {
             info.reset();
         }
         supportData.reset();
+        productFiles.clear();
         hasTable = canTakeSupportData = false;
         storedSupportData = String();
         if (!bytesName.IsEmpty()) VSIUnlink(std::exchange(bytesName, String()).ToUtf8().c_str());
@@ -408,7 +416,10 @@ HRESULT FileRasterDataset::get_Files(IStringArray** files) {
         ComPtr<IStringArray> list;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, list));
         for (const std::string& one : file->Files()) RETURN_IF_FAILED(list->Add(BString(String(one.c_str()))));
-        for (const String& one : productFiles) RETURN_IF_FAILED(list->Add(BString(one)));
+        for (const String& one : productFiles) {
+            RETURN_IF_FAILED(list->Add(BString(one)));
+            for (const std::string& beside : GdalFile::SideCars(one.ToUtf8())) RETURN_IF_FAILED(list->Add(BString(String(beside.c_str()))));
+        }
         *files = list.detach();
         return S_OK;
     });
@@ -451,7 +462,16 @@ HRESULT FileRasterDataset::Copy(BSTR copyName, IWorkspace* target, IDataset** co
 HRESULT FileRasterDataset::CanDelete(VARIANT_BOOL* can) {
     if (!can) return E_POINTER;
     *can = VARIANT_FALSE;
-    return !file || file->IsShared() || !file->IsOnDisk() ? S_OK : StoredRasterDataset::CanDelete(can);
+    const bool isWhole = productFiles.empty() ? file && file->IsOnDisk() : isOneFolder();
+    return !file || file->IsShared() || !isWhole ? S_OK : StoredRasterDataset::CanDelete(can);
+}
+
+// Whether the files of a radar product stand beside one another. The others fill a folder, with more files than are read and maybe with the
+// user's own: whoever wants that gone removes the folder.
+bool FileRasterDataset::isOneFolder() const {
+    const auto folderOf = [](const String& path) { return std::filesystem::path(HostPath(path)).parent_path(); };
+    return std::all_of(productFiles.begin(), productFiles.end(),
+                       [&](const String& one) { return folderOf(one) == folderOf(String(completeName)); });
 }
 
 HRESULT FileRasterDataset::Delete() {
@@ -462,6 +482,9 @@ HRESULT FileRasterDataset::Delete() {
 HRESULT FileRasterDataset::Delete(bool really) {
     return guarded([&]() -> HRESULT {
         if (!really) return S_OK;
+        if (!productFiles.empty() && !isOneFolder())
+            return reportFailure(E_NOTIMPL, completeName, "a radar product of several folders is deleted as a folder");
+        if (!productFiles.empty()) return workspaces::deleteRasterFiles(this);
         if (query<IDatasetDeletion>(workspace)) return StoredRasterDataset::Delete(true);
         return !file ? E_PENDING : file->IsOnDisk() ? file->Delete() : E_NOTIMPL;  // an image inside a file is not deleted
     });
@@ -485,6 +508,7 @@ HRESULT FileRasterDataset::Rename(BSTR newName) {
     return guarded([&]() -> HRESULT {
         if (!newName || !*newName) return E_INVALIDARG;
         if (!file) return E_PENDING;
+        if (!productFiles.empty()) return reportFailure(E_NOTIMPL, completeName, whyNotRenamed);
         storeAll();
         return file->Rename(pathBeside(newName));
     });
@@ -494,6 +518,7 @@ HRESULT FileRasterDataset::Replace(BSTR oldName) {
     return guarded([&]() -> HRESULT {
         if (!oldName || !*oldName) return E_INVALIDARG;
         if (!file) return E_PENDING;
+        if (!productFiles.empty()) return reportFailure(E_NOTIMPL, completeName, whyNotRenamed);
         storeAll();
         return file->Replace(pathBeside(oldName));
     });

@@ -92,6 +92,7 @@ private:
     HRESULT storeAll();
     std::recursive_mutex storing;  // whoever opens the file has it stored on his thread
     String pathBeside(BSTR otherName) const;
+    bool isOneFolder() const;
     HRESULT openFile(const String& path, std::string& reason);
     HRESULT describe(std::string& reason);
     void setName(const String& path);

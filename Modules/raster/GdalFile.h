@@ -72,6 +72,7 @@ public:
 
     String Name() const;
     std::vector<std::string> Files();  // main file first
+    static std::vector<std::string> SideCars(const std::string& path);  // those that are there
     HRESULT Delete();  // E_PENDING while others use it, here or in another process
     bool IsOnDisk() const;  // not an image inside a file, nor a text
     bool IsShared();  // by several users

@@ -81,8 +81,6 @@ void removeWork(const std::string& work) {
         if (STARTS_WITH(files[i], stem.c_str())) VSIUnlink((work.substr(0, slash) + files[i]).c_str());
 }
 
-constexpr const char* sideCars[] = {".xml", ".msk", ".vat.dbf", ".vat.cpg", ".aux.xml", ".ovr"};
-
 }
 
 String GdalFile::Name() const {
@@ -118,7 +116,14 @@ std::vector<std::string> GdalFile::listFiles(const std::string& other) {
         driver && EQUAL(driver->GetDescription(), "MRF"))
         for (const char* ending : {".idx", ".ppg", ".pjg", ".pzp", ".psz", ".til", ".lrc"}) add(withoutEnding(path) + ending);
     if (own) GDALClose(own);
-    for (const char* ending : sideCars) add(path + ending);
+    for (const std::string& file : SideCars(path)) add(file);
+    return files;
+}
+
+std::vector<std::string> GdalFile::SideCars(const std::string& path) {
+    std::vector<std::string> files;
+    for (const char* ending : {".xml", ".msk", ".vat.dbf", ".vat.cpg", ".aux.xml", ".ovr"})
+        if (exists(path + ending)) files.push_back(path + ending);
     return files;
 }
 

@@ -93,7 +93,12 @@ public:
     HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) override {
         return answer(asVariantBool(bool(query<IRasterDatasetFiles>(dataset))), can);
     }
-    HRESULT Delete(IDataset* dataset) override { return dataset ? guarded([&] { return deleteRasterFiles(dataset); }) : E_INVALIDARG; }
+    HRESULT Delete(IDataset* dataset) override {
+        VARIANT_BOOL can = VARIANT_TRUE;
+        if (!dataset) return E_INVALIDARG;
+        if (SUCCEEDED(dataset->CanDelete(&can)) && can == VARIANT_FALSE) return STG_E_ACCESSDENIED;
+        return guarded([&] { return deleteRasterFiles(dataset); });
+    }
     HRESULT DeleteByName(IDatasetName* name) override {
         ComPtr<IDataset> dataset;
         RETURN_IF_FAILED(openNamed(name, dataset));

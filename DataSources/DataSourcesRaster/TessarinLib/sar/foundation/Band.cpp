@@ -28,13 +28,6 @@ double timeOf(const std::string& text) {
     return time;
 }
 
-void removeTransform(IRaster* raster) {
-    ComPtr<IGeodataXform> transform;
-    const auto raster2 = query<IRaster2>(raster);
-    if (!raster2 || FAILED(raster2->get_GeodataXform(&transform)) || !transform || query<IIdentityXform>(transform)) return;
-    if (const auto inner = query<IRasterPrivate>(raster)) inner->RemoveGeodataXform();
-}
-
 }
 
 Band::Band() = default;
@@ -48,7 +41,7 @@ Band::Band(SARBandDescription from, IRaster* raster, bool calibrated, SARSysCnst
     require(raster);
     checkDescription("GRD");
     require(Band::IsValidRequestedCalibrationType(calibration));
-    removeTransform(raster);
+    ImageInputStream::RemoveTransform(raster);
     if (ImageInputStream::IsCalibration(calibration)) require(createStream(calibration));
 
     const std::string calibrationName = SARUtil::GetRadiometricCalibrationType(calibration);
@@ -148,7 +141,7 @@ bool Band::createStream(SARSysCnst::RadiometricCalibration calibration) const {
 }
 
 bool Band::AreDataCalibrated(SARSysCnst::RadiometricCalibration calibration) const {
-    return createStream(calibration) && stream->AreDataCalibrated(calibration);
+    return ImageInputStream::IsCalibration(calibration) && createStream(calibration) && stream->AreDataCalibrated(calibration);
 }
 
 bool Band::CalibrateData(SARSysCnst::RadiometricCalibration calibration) {

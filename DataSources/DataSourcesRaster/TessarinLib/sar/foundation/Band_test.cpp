@@ -66,6 +66,21 @@ TEST(SARBand, ServesTilesByTheirCorner) {
     EXPECT_TRUE(ComPtr<IRaster>::adopt(band.GetBandRaster(dn)));
     EXPECT_FALSE(band.CalibrateData(gamma0));
     EXPECT_FALSE(band.GetBandRaster(gamma0));
+    EXPECT_FALSE(band.AreDataCalibrated(SARSysCnst::CalibrationNone) || band.CalibrateData(SARSysCnst::CalibrationNone));
+}
+
+TEST(SARBand, StreamsOfOtherFiles) {
+    const Band band = calibrated();
+    const TemporaryFolder folder;
+    makeFile(folder / "scene.tif", {.columns = 50, .rows = 20, .type = rstPixelF32});
+    ImageInputStream stream(band, (folder / "scene.tif").string(), true, beta0);
+    std::vector<ImageTile*> tiles;
+    ASSERT_TRUE(stream.SetTileDimension(32, 16) && stream.GetTiles(beta0, {{32, 16}}, tiles));
+    EXPECT_EQ(tiles[0]->GetTileWidth() * 100 + tiles[0]->GetTileHeight(), 1804u);
+    EXPECT_EQ(tiles[0]->GetPixelArrayFloatingPoint32Data()[0], 32 + 160);
+    EXPECT_FALSE(stream.CalibrateData(gamma0));
+    EXPECT_THROW(ImageInputStream(band, (folder / "scene.tif").string(), false, beta0), std::runtime_error);  // nothing to calibrate with
+    EXPECT_THROW(ImageInputStream(band, (folder / "none.tif").string(), true, beta0), std::runtime_error);
 }
 
 TEST(SARBand, RefusesWhatDoesNotFit) {
@@ -96,6 +111,13 @@ TEST(SARImageTile, InvalidPixelsOfASource) {
     EXPECT_EQ(index.GetIndex(17), 11);
     EXPECT_THROW(ImageTile(&band, makeBlock(1, 9, 4, rstPixelF32).get(), place), std::invalid_argument);
     EXPECT_THROW(ImageTile(&band, makeBlock(1, 5, 4, rstPixelS16).get(), place), std::invalid_argument);
+    for (const auto& [first, expected] : {std::pair(7., 7.), {double(NAN), 0.}}) {  // 64 bits: the mask counts when it spares no pixel
+        std::vector<double> numbers(20, NAN);
+        numbers[0] = first;
+        const auto block = makeBlock(1, 5, 4, rstPixelF64, numbers);
+        planeOf(block.get(), 0).as<double>()[3] = 7;
+        EXPECT_EQ(ImageTile(&band, block.get(), place).GetPixelArrayFloatingPoint64Data()[3], expected);
+    }
     const ImageTile whole(&band, makeBlock(1, 5, 4, rstPixelU16, values).get(), place);
     EXPECT_EQ(whole.GetPixelArrayUInt16()[10], 7);
 }

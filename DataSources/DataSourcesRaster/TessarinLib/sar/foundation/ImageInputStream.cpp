@@ -1,6 +1,7 @@
 #include "sar/foundation/ImageInputStream.h"
 #include <algorithm>
 #include <stdexcept>
+#include "paths/Opening.h"
 #include "sar/foundation/Band.h"
 #include "sar/foundation/SARUtil.h"
 #include "util/Create.h"
@@ -11,6 +12,15 @@ namespace {
 
 void require(bool condition, const char* reason = "Invalid input argument.") {
     if (!condition) throw std::invalid_argument(reason);
+}
+
+ComPtr<IRaster> openRaster(const std::string& path) {
+    ComPtr<IRasterDataset> dataset;
+    ComPtr<IRaster> raster;
+    if (FAILED(RasterUtil::OpenRasterDataset(String(path.c_str()), &dataset)) || FAILED(dataset->CreateDefaultRaster(&raster)) || !raster)
+        throw std::runtime_error("Failed to open raster dataset.");
+    ImageInputStream::RemoveTransform(raster.get());
+    return raster;
 }
 
 HRESULT rasterOf(const GUID& functionClass, IUnknown* arguments, ComPtr<IRaster>& raster) {
@@ -48,11 +58,26 @@ norvRadarCalibration ImageInputStream::GetNorvRadarCalibrationFlag(SARSysCnst::R
     }
 }
 
+void ImageInputStream::RemoveTransform(IRaster* raster) {
+    ComPtr<IGeodataXform> transform;
+    const auto raster2 = query<IRaster2>(raster);
+    if (!raster2 || FAILED(raster2->get_GeodataXform(&transform)) || !transform || query<IIdentityXform>(transform)) return;
+    if (const auto inner = query<IRasterPrivate>(raster)) inner->RemoveGeodataXform();
+}
+
 ImageInputStream::ImageInputStream(const Band& band, SARSysCnst::RadiometricCalibration calibration)
-    : band(band), noData(band.GetNoData()), source(ComPtr<IRaster>::adopt(band.GetSourceRaster())) {
+    : ImageInputStream(band, ComPtr<IRaster>::adopt(band.GetSourceRaster()), band.IsMeasurementDataCalibrated(), calibration) {}
+
+ImageInputStream::ImageInputStream(const Band& band, const std::string& path, bool calibrated,
+                                   SARSysCnst::RadiometricCalibration calibration)
+    : ImageInputStream(band, openRaster(path), calibrated, calibration) {}
+
+ImageInputStream::ImageInputStream(const Band& band, ComPtr<IRaster> raster, bool calibrated,
+                                   SARSysCnst::RadiometricCalibration calibration)
+    : band(band), noData(band.GetNoData()), source(std::move(raster)) {
     require(bool(source), "Missing required input raster object.");
     require(band.IsValidRequestedCalibrationType(calibration), "Invalid input argument(s).");
-    if (band.IsMeasurementDataCalibrated()) given = calibration;
+    if (calibrated) given = calibration;
 
     ComPtr<IRasterDataset> dataset;
     if (const auto raster = query<IRaster2>(source)) raster->get_RasterDataset(&dataset);
@@ -72,7 +97,7 @@ ImageInputStream::ImageInputStream(const Band& band, SARSysCnst::RadiometricCali
     require(takeNoData(properties.get(), count - 1), "Invalid input data.");
     grid.samples = uint64_t(width);
     grid.lines = uint64_t(height);
-    if (!band.IsMeasurementDataCalibrated() && !CalibrateData(calibration)) throw std::runtime_error("Failed to calibrate the input data.");
+    if (!calibrated && !CalibrateData(calibration)) throw std::runtime_error("Failed to calibrate the input data.");
 }
 
 bool ImageInputStream::takeNoData(IRasterProps* properties, int32_t index) {

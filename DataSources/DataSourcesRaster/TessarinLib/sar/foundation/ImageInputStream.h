@@ -2,6 +2,7 @@
 #pragma once
 #include <array>
 #include <memory>
+#include <string>
 #include <vector>
 #include "frame/api.h"
 #include "platform.h"
@@ -15,6 +16,9 @@ class TESSARIN_API ImageInputStream {
 public:
     // Throws std::invalid_argument for a band of integers, and std::runtime_error when its pixels can't be had in that calibration.
     ImageInputStream(const Band& band, SARSysCnst::RadiometricCalibration calibration);
+    // Pixels of another file, which may be calibrated already. Throws std::runtime_error for a file that is no raster.
+    ImageInputStream(const Band& band, const std::string& path, bool calibrated, SARSysCnst::RadiometricCalibration calibration);
+    static void RemoveTransform(IRaster* raster);  // columns and rows are samples and lines then
 
     static bool IsCalibration(SARSysCnst::RadiometricCalibration calibration);  // Beta0, DN, Gamma0 or Sigma0
     static norvRadarCalibration GetNorvRadarCalibrationFlag(SARSysCnst::RadiometricCalibration calibration);  // throws for any other
@@ -40,6 +44,8 @@ public:
     const ComPtr<ISpatialReference>& GetSpatialReference() const { return spatialReference; }
 
 private:
+    ImageInputStream(const Band& band, ComPtr<IRaster> raster, bool calibrated, SARSysCnst::RadiometricCalibration calibration);
+
     struct Calibration {
         ComPtr<IRaster> raster;
         std::vector<std::unique_ptr<ImageTile>> tiles;  // row after row

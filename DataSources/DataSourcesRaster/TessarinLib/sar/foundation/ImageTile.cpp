@@ -30,6 +30,12 @@ void blankInvalid(const PixelPlane& plane, float* samples) {
     }
 }
 
+bool hasValidPixel(const PixelPlane& plane) {
+    for (size_t pixel = 0; pixel < plane.count(); ++pixel)
+        if (plane.isValid(pixel)) return true;
+    return false;
+}
+
 }
 
 void ImageTile::setSize(uint64_t newWidth, uint64_t newHeight) {
@@ -50,7 +56,7 @@ ImageTile::ImageTile(const Band* band, IPixelBlock* block, const Place& place)
         float32Samples = copyOf<float>(plane);
         blankInvalid(plane, float32Samples.get());
     } else if (dataType == SARSysCnst::DataTypeFloat64) {
-        float64Samples = copyOf<double>(plane);
+        float64Samples = hasValidPixel(plane) ? copyOf<double>(plane) : std::make_unique<double[]>(plane.count());
     } else {
         uint16Samples = copyOf<uint16_t>(plane);
     }

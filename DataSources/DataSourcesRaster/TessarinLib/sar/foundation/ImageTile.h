@@ -44,7 +44,8 @@ public:
     };
 
     // Both throw std::invalid_argument for sizes below 2 or beyond a full tile. A source tile takes the pixels of a block of unsigned
-    // 16-bit integers or of floating numbers; where those of 32 bits are not valid they become NaN.
+    // 16-bit integers or of floating numbers; where those of 32 bits are not valid they become NaN. Those of 64 bits stay as they are,
+    // and become 0 when none is valid.
     ImageTile(const Band* band, IPixelBlock* block, const Place& place);
     // A target tile belongs to a band that an operator writes; its pixels begin at 0. Those of 8 bits and signed ones are kept as floats.
     ImageTile(const Band* band, SARSysCnst::DataType type, const Place& place, uint64_t height, uint64_t width);

@@ -16,6 +16,7 @@ protected:
 private:
     bool setAverageHeight(const MetadataUtil::CapellaImage& image);
     bool setCentre(const MetadataUtil::CapellaImage& image);
+    void setMeasurementFiles(const std::string& product);
     bool setOrbit(const MetadataUtil::CapellaState& state);
     void setProductType(const std::string& type, const MetadataUtil::CapellaImage& image);
     bool setSlantPlane(const MetadataUtil::CapellaImageGeometry* geometry);
@@ -37,11 +38,11 @@ bool RSDCapella::LoadMetadata(const ISARSupportData& supportData, AppParameters&
     const auto* image = collect ? collect->GetImage() : nullptr;
     if (!properties || !image || !image->GetCenterPixel() || !collect->GetState() || !collect->GetRadar()) return false;
 
-    measurementFileNames.push_back(metadata->GetID());
+    polarizationList = metadata->GetPolarizations();
+    setMeasurementFiles(metadata->GetID());
     missionId = productName = metadata->GetID();
     azimuthPixelSpacings = {azimuthPixelSpacing = image->GetAzimuthResolution()};
     setRangeSpacing(image->GetRangeResolution());
-    polarizationList = metadata->GetPolarizations();
     startTime = collect->GetStartTimestamp();
     stopTime = collect->GetStopTimestamp();
     waveLength = 299792458.0 / collect->GetRadar()->GetCenterFrequency();
@@ -52,6 +53,18 @@ bool RSDCapella::LoadMetadata(const ISARSupportData& supportData, AppParameters&
         return false;
     setProductType(metadata->GetProductType(), *image);
     return (isOnMap() || setSlantPlane(image->GetImageGeometry())) && SetupDataLinks(appParameters) && SetSourceBands("_");
+}
+
+// A product is named after one of its polarisations; the others are told apart by theirs in its place.
+void RSDCapella::setMeasurementFiles(const std::string& product) {
+    measurementFileNames = {product};
+    for (const auto& named : polarizationList) {
+        const size_t at = product.find("_" + named + "_");
+        if (at == std::string::npos) continue;
+        for (const auto& other : polarizationList)
+            if (other != named) measurementFileNames.push_back(std::string(product).replace(at + 1, named.size(), other));
+        return;
+    }
 }
 
 // Of the plane that the image was projected on, as in "ExplicitInflatedWGS84(123.5)".

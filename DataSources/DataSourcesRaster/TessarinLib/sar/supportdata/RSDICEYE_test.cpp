@@ -223,6 +223,13 @@ TEST(CapellaSupportData, BindsTheFileOfItsPolarisation) {
     ASSERT_EQ(rsd->GetSourceBands().count("Band__HH_Amplitude_Beta0"), 1u);
     EXPECT_EQ(rsd->GetSourceBands().at("Band__HH_Amplitude_Beta0")->GetNumOfLines(), 2000u);
     EXPECT_FALSE(load<MetadataUtil::CapellaMetadata>(capella, {size[0], size[1], {"GEO", "SLC"}}, complex));
+
+    auto both = withMeasurements(L"HV");
+    both.inputRasters.push_back(withMeasurements(L"HH").inputRasters[0]);
+    const auto dual = load<MetadataUtil::CapellaMetadata>(capella, {size[0], size[1], {"\"HH\"", "\"HH HV\""}}, both);
+    ASSERT_TRUE(dual);
+    EXPECT_THAT(dual->GetMeasurementFiles(), ElementsAre(Pair("HH", "capella_sm_hh_1"), Pair("HV", "capella_sm_hv_1")));
+    EXPECT_THAT(dual->GetSourceBandNames(), ElementsAre("Band__HH_Amplitude_Beta0", "Band__HV_Amplitude_Beta0"));
 }
 
 }

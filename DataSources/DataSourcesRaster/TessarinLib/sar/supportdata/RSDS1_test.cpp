@@ -1,4 +1,4 @@
-#include "sar/foundation/Band.h"
+#include "sar/foundation/SARProduct.h"
 #include "sar/supportdata/Sentinel1Fixture.h"
 
 inline namespace tessarin {
@@ -121,6 +121,7 @@ TEST(RSDS1, BandsOfMeasurementsNotYetCalibrated) {
         const auto raster = ComPtr<IRaster>::adopt(band->GetBandRaster(SARSysCnst::CalibrationBeta0));
         ASSERT_TRUE(raster);
         EXPECT_EQ(readPixels(raster.get(), 7, 5, 1, 1)[0], value) << name;
+        EXPECT_NO_THROW(SARProduct(band, {}, SARSysCnst::DataTypeFloat32, "", "Gamma0_VV", "intensity"));  // its name tells no calibration
     }
     rsd.reset();
     EXPECT_EQ(references(), before);
