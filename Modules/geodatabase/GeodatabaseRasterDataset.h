@@ -63,13 +63,23 @@ protected:
 
 private:
     using Work = std::function<void(PloxRasterAttr& raster)>;
+    // What a stored raster has beside its pixels. Writing pixels drops it: it is taken before and put back afterwards.
+    struct StoredParts {
+        explicit StoredParts(const PloxRasterAttr& raster);
+        bool isThematic() const;
+        void putProperties(PloxRasterAttr& raster);  // into the first band's record
+        void putAll(PloxRasterAttr& raster);  // and stores it
+        ComPtr<IPropertySet> properties;  // of the whole raster, without the extras
+        std::vector<BandExtras> extras;  // a band each, as the next two
+        std::vector<String> names;
+        std::vector<quv::RasterColormap> colormaps;  // without entries: none
+    };
     HRESULT change(const Work& work);  // on the raster as it is stored, as one change
     void show(bool withBands);  // what is stored now; throws
     void showPlace(PloxRasterAttr& raster);
     void setName(const wchar_t* newName);
     HRESULT storeChanges();
     void putBands(PloxRasterAttr& raster, const std::vector<uint32_t>& changes, bool withProperties);
-    void putProperties(PloxRasterAttr& raster);
     void putPlace(PloxRasterAttr& raster);
     void writeAnew(PloxRasterAttr& raster, const WKSEnvelope& box, int32_t columns, int32_t rows, class RasterSource* source);
     void mosaic(PloxRasterAttr& raster, const AskingRaster& grid, double tolerance, RasterSource& source);

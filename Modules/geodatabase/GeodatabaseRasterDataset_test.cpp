@@ -186,6 +186,19 @@ TEST_F(GeodatabaseRasters, AreThereAfterReopeningWithAllThatBelongsToThem) {
     EXPECT_EQ(value.Text(), L"Hills");
 }
 
+TEST_F(GeodatabaseRasters, KeepABandWithoutNoDataBesideOneThatHasIt) {
+    const auto source = makeDataset({.columns = 3, .rows = 1, .bands = 2, .type = rstPixelU16, .values = {0, 256, 65535, 0, 256, 5}});
+    query<IRasterProps>(bandOf(source, 1))->put_NoDataValue(Variant(5));
+    save(fullRaster(source.get()).get());
+    const auto dataset = open();
+    Variant first, second;
+    query<IRasterProps>(bandOf(dataset, 0))->get_NoDataValue(first.Out());
+    query<IRasterProps>(bandOf(dataset, 1))->get_NoDataValue(second.Out());
+    EXPECT_TRUE(first.IsEmpty());
+    EXPECT_EQ(double(second), 5);
+    EXPECT_EQ(pixels(dataset.get()), "0 256 65535 | 0 256 .");
+}
+
 // Each pixel tells its place, so that one in the wrong place is seen.
 double at(double x, double y) { return std::floor(x) * 7 + std::floor(y) * 3 + 5000; }
 
@@ -313,6 +326,19 @@ TEST_F(GeodatabaseRasters, OfOneColumnGrowToo) {
     EXPECT_EQ(query<IRasterKeyProperties>(open())->GetBandProperty(L"CellWidth"_bstr, 0, cellWidth.Out()), S_FALSE);
 }
 
+TEST_F(GeodatabaseRasters, OfOneColumnLieOnTheTileGridThatIsWanted) {
+    const auto definition = storage(2);
+    const auto rasters = query<IExtendedRasterWorkspace>(workspace);
+    definition->put_Origin(makePoint(-40, 30).get());
+    ComPtr<IRasterDataset> dataset;
+    ASSERT_EQ(rasters->CreateRasterDataset(L"dem"_bstr, L""_bstr, makePoint(0, 0).get(), 1, 3, 1, 1, 1, rstPixelU8, nullptr, VARIANT_TRUE,
+                                           definition.get(), L""_bstr, &dataset), S_OK);
+    ASSERT_EQ(query<IRasterDatasetEdit>(dataset)->WriteRaster(makeRaster({.columns = 1}).get(), 0), S_OK);
+    EXPECT_EQ(pixels(open().get()), "0 / 10 / 20");
+    ASSERT_EQ(query<IRasterDatasetEdit>(dataset)->WriteRaster(makeRaster({.columns = 2, .left = -2}).get(), 0), S_OK);
+    EXPECT_EQ(pixels(open().get()), "0 1 0 / 10 11 10 / 20 21 20");
+}
+
 TEST_F(GeodatabaseRasters, WithoutAGridTakeThatOfTheFirstRaster) {
     ComPtr<IRasterDataset> dataset;
     const auto rasters = query<IGeodatabaseRasterWorkspace>(workspace);
@@ -332,6 +358,45 @@ TEST_F(GeodatabaseRasters, WithoutAGridTakeThatOfTheFirstRaster) {
     query<IGeoDataset>(open())->get_SpatialReference(&reference);
     reference->get_FactoryCode(&code);
     EXPECT_EQ(code, 32633);
+}
+
+TEST_F(GeodatabaseRasters, WithoutAGridAreFilledByTwoAtOnce) {
+    ComPtr<IRasterDataset> first;
+    const auto rasters = query<IGeodatabaseRasterWorkspace>(workspace);
+    ASSERT_EQ(rasters->CreateRasterDataset(L"dem"_bstr, 1, rstPixelU8, nullptr, L""_bstr, nullptr, nullptr, &first), S_OK);
+    const auto second = open();
+    ASSERT_EQ(query<IRasterDatasetEdit>(first)->WriteRaster(makeRaster({.columns = 2, .rows = 1, .left = 5}).get(), 0), S_OK);
+    ASSERT_EQ(query<IRasterDatasetEdit>(second)->WriteRaster(makeRaster({.columns = 2, .rows = 1, .left = 2}).get(), 0), S_OK);
+    EXPECT_EQ(pixels(second.get()), "0 1 . 0 1");
+}
+
+// What one object stored is not taken back by another that was opened before.
+TEST_F(GeodatabaseRasters, KeepWhatOthersStoredMeanwhile) {
+    const auto first = save(makeRaster().get()), second = open(), third = open();
+    const auto colormap = create<IRasterColormap>(CLSID_RasterColormap);
+    Variant colors;
+    const SAFEARRAYBOUND one{1, 0};
+    colors.parray = SafeArrayCreate(VT_I4, 1, &one);
+    colors.vt = VT_ARRAY | VT_I4;
+    check(colormap->put_Colors(colors));
+    ASSERT_EQ(query<IRasterProps>(bandOf(first))->put_NoDataValue(Variant(11)), S_OK);
+    ASSERT_EQ(query<IRasterDatasetEdit>(first)->AlterColormap(colormap.get()), S_OK);
+    ASSERT_EQ(query<IRasterKeyProperties>(first)->SetProperty(L"Sensor"_bstr, Variant(L"eye")), S_OK);
+    ASSERT_EQ(query<IRasterDataset3>(first)->RefreshRasterBlocks(), S_OK);
+    const auto look = [&] {
+        const auto now = open();
+        Variant noData, sensor;
+        ComPtr<IRasterColormap> found;
+        query<IRasterProps>(bandOf(now))->get_NoDataValue(noData.Out());
+        query<IRasterKeyProperties>(now)->GetProperty(L"Sensor"_bstr, sensor.Out());
+        bandOf(now)->get_Colormap(&found);
+        return (noData.IsNumeric() ? "11 " : "") + (sensor.IsText() ? String(sensor.Text()).ToUtf8() : "") + (found ? " colours" : "");
+    };
+    ASSERT_EQ(look(), "11 eye colours");
+    ASSERT_EQ(query<IDatasetStatistics>(second)->ComputeStatistics(0), S_OK);
+    EXPECT_EQ(look(), "11 eye colours");
+    ASSERT_EQ(query<IRasterDatasetEdit>(third)->WriteRaster(makeRaster({.left = -4}).get(), 0), S_OK);
+    EXPECT_EQ(look(), "11 eye colours");
 }
 
 TEST_F(GeodatabaseRasters, EditsReachTheLevelsAndDropTheStatistics) {

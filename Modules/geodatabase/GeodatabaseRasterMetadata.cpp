@@ -84,13 +84,62 @@ HRESULT GeodatabaseRasterDataset::storeChanges() {
     });
 }
 
+GeodatabaseRasterDataset::StoredParts::StoredParts(const PloxRasterAttr& raster) {
+    const PloxRasterBandIO& first = *raster.getRasterBand(0);
+    ComPtr<IPropertySet> held;
+    first.getKeyProps(&held);
+    if (held) check(CloneAs(held.get(), &properties));
+    else check(HxCreateInstance(CLSID_PropertySet, properties));
+    extras = TakeExtras(properties.get(), raster.getNumBands(), first.record().width == 1 || first.record().height == 1);
+    for (int32_t i = 0; i < raster.getNumBands(); ++i) {
+        const PloxRasterBandIO& band = *raster.getRasterBand(i);
+        names.push_back(band.getBandName());
+        colormaps.push_back(band.getColormap() ? *band.getColormap() : quv::RasterColormap());
+    }
+}
+
+bool GeodatabaseRasterDataset::StoredParts::isThematic() const {
+    for (size_t i = 0; i < extras.size(); ++i)
+        if (extras[i].representation == rstRepresentationThematic || colormaps[i].entries > 0) return true;
+    return false;
+}
+
+void GeodatabaseRasterDataset::StoredParts::putProperties(PloxRasterAttr& raster) {
+    const QvRasterBand& record = raster.getRasterBand(0)->record();
+    extras[0].cellWidth = extras[0].cellHeight = 0;
+    if (record.width == 1 || record.height == 1) raster.getCellSize(extras[0].cellWidth, extras[0].cellHeight);
+    AddExtras(properties.get(), extras);
+    raster.getRasterBand(0)->setKeyProps(properties.get());
+}
+
+void GeodatabaseRasterDataset::StoredParts::putAll(PloxRasterAttr& raster) {
+    extras[0].hasGrid = true;
+    putProperties(raster);
+    for (int32_t i = 0; i < raster.getNumBands(); ++i) {
+        PloxRasterBandIO& band = *raster.getRasterBand(i);
+        const quv::RasterColormap& colormap = colormaps[size_t(i)];
+        band.setBandName(names[size_t(i)]);
+        band.setColormap(colormap.entries > 0 ? &colormap : nullptr);
+        raster.alter(&band);
+    }
+}
+
+// Only what changed here: other objects may have stored the rest since this one was opened.
 void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vector<uint32_t>& changes, bool withProperties) {
     using Change = StoredRasterBand::Change;
     if (raster.getNumBands() != int32_t(changes.size())) throw ComError(E_PENDING);
+    StoredParts parts(raster);
+    if (withProperties) {
+        ComPtr<IPropertySet> own;
+        check(get_PropertySet(&own));
+        check(CloneAs(own.get(), &parts.properties));
+        for (const BSTR made : madeByBase) parts.properties->RemoveProperty(made);
+    }
     bool isThematic = false;
     for (size_t i = 0; i < changes.size(); ++i) {
         StoredRasterBand& band = *storedBands[i];
         PloxRasterBandIO& target = *raster.getRasterBand(int32_t(i));
+        BandExtras& extras = parts.extras[i];
         if (changes[i] & Change::NameChange) {
             BString bandName;
             check(band.get_Bandname(&bandName));
@@ -102,16 +151,24 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
             band.get_Statistics(&statistics);
             band.get_Histogram(&histogram);
             PutStatistics(target, statistics.get(), histogram.get());
+            extras.skipFactorX = extras.skipFactorY = 1;
+            if (statistics) {
+                statistics->get_SkipFactorX(&extras.skipFactorX);
+                statistics->get_SkipFactorY(&extras.skipFactorY);
+            }
         }
         if (changes[i] & Change::ColormapChange) {
             ComPtr<IRasterColormap> colormap;
             band.get_Colormap(&colormap);
-            PutColormap(target, colormap.get());
+            extras.colormap.reset();
+            if (!PutColormap(target, colormap.get())) extras.colormap = colormap;
         }
-        isThematic |= band.IsThematic();
+        if (changes[i] & Change::NoDataChange) extras.noData = band.StoredNoData();
+        if (changes[i] & Change::RepresentationChange) band.get_RepresentationType(&extras.representation);
+        isThematic |= changes[i] && band.IsThematic();
         withProperties |= (changes[i] & ~uint32_t(Change::NameChange)) != 0;
     }
-    if (withProperties) putProperties(raster);
+    if (withProperties) parts.putProperties(raster);
     for (size_t i = 0; i < changes.size(); ++i)
         if (changes[i] || (i == 0 && withProperties)) raster.alter(raster.getRasterBand(int32_t(i)));
     int32_t levels = 0;
@@ -120,33 +177,6 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
     raster.getPyramidInfo(levels, skipsFirst, interpolation);
     // classes are never mixed
     if (isThematic && interpolation != QV_INTERPOLATION_NEAREST) raster.buildPyramid(levels, QV_INTERPOLATION_NEAREST, raster.getQuality());
-}
-
-// The first band holds those of the whole raster, and among them what the bands have no field for.
-void GeodatabaseRasterDataset::putProperties(PloxRasterAttr& raster) {
-    ComPtr<IPropertySet> own, properties;
-    check(get_PropertySet(&own));
-    check(CloneAs(own.get(), &properties));
-    for (const BSTR made : madeByBase) properties->RemoveProperty(made);
-    std::vector<BandExtras> extras(storedBands.size());
-    for (size_t i = 0; i < extras.size(); ++i) {
-        StoredRasterBand& band = *storedBands[i];
-        extras[i].noData = band.StoredNoData();
-        band.get_RepresentationType(&extras[i].representation);
-        ComPtr<IRasterStatistics> statistics;
-        if (band.get_Statistics(&statistics); statistics) {
-            statistics->get_SkipFactorX(&extras[i].skipFactorX);
-            statistics->get_SkipFactorY(&extras[i].skipFactorY);
-        }
-        ComPtr<IRasterColormap> colormap;
-        PloxRasterBandIO unused;
-        if (band.get_Colormap(&colormap); colormap && !PutColormap(unused, colormap.get())) extras[i].colormap = colormap;
-    }
-    extras[0].hasGrid = hasGrid;
-    const QvRasterBand& record = raster.getRasterBand(0)->record();
-    if (record.width == 1 || record.height == 1) raster.getCellSize(extras[0].cellWidth, extras[0].cellHeight);
-    AddExtras(properties.get(), extras);
-    raster.getRasterBand(0)->setKeyProps(properties.get());
 }
 
 HRESULT GeodatabaseRasterDataset::get_PropertySet(IPropertySet** properties) {

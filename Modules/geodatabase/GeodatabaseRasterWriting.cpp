@@ -85,16 +85,24 @@ HRESULT GeodatabaseRasterDataset::WriteRaster(IRaster* source, double tolerance)
 
 HRESULT GeodatabaseRasterDataset::TakeGrid(const AskingRaster& grid) {
     if (!use) return E_PENDING;
-    return replacePixels([&](PloxRasterAttr& raster) { writeAnew(raster, grid.extent, grid.columns, grid.rows, nullptr); });
+    return replacePixels([&](PloxRasterAttr& raster) {
+        if (hasGrid) throw ComError(E_PENDING);  // it is not this one
+        writeAnew(raster, grid.extent, grid.columns, grid.rows, nullptr);
+    });
 }
 
 HRESULT GeodatabaseRasterDataset::replacePixels(const Work& work) {
-    const HRESULT result = change(work), shown = answered([&] { show(false); });  // a failure has taken everything back
+    const HRESULT result = change([&](PloxRasterAttr& raster) {
+        if (!hasGrid) show(false);  // somebody else may have given it one
+        work(raster);
+    });
+    const HRESULT shown = answered([&] { show(false); });  // a failure has taken everything back
     return FAILED(result) ? result : shown;
 }
 
 void GeodatabaseRasterDataset::writeAnew(PloxRasterAttr& raster, const WKSEnvelope& box, int32_t columns, int32_t rows,
     RasterSource* source) {
+    StoredParts parts(raster);
     _QV_RasterAttrRecord& record = *static_cast<_QV_RasterAttrRecord*>(raster);
     keepStorage(record, raster);
     const int32_t bands = int32_t(storedBands.size());
@@ -104,8 +112,7 @@ void GeodatabaseRasterDataset::writeAnew(PloxRasterAttr& raster, const WKSEnvelo
         box.ymax - cellHeight / 2});
     const QvRasterBand& before = raster.getRasterBand(0)->record();
     if (hasGrid && before.bandFlags & 0x800) clntRasterAttr::setBlockOrigin(&record, before.blockOriginX, before.blockOriginY);
-    if (std::any_of(storedBands.begin(), storedBands.end(), [](StoredRasterBand* band) { return band->IsThematic(); }))
-        record.pyramidInterpolation = QV_INTERPOLATION_NEAREST;
+    if (parts.isThematic()) record.pyramidInterpolation = QV_INTERPOLATION_NEAREST;
     if (source) source->Describe(record, bands);
     if (columns == 1 || rows == 1) {  // the storage looks it up while it writes
         std::vector<BandExtras> extras(1);
@@ -120,8 +127,7 @@ void GeodatabaseRasterDataset::writeAnew(PloxRasterAttr& raster, const WKSEnvelo
     raster.writeRaster();
     hasGrid = true;
     putPlace(raster);
-    using Change = StoredRasterBand::Change;
-    putBands(raster, std::vector<uint32_t>(storedBands.size(), Change::NameChange | Change::ColormapChange), true);
+    parts.putAll(raster);
 }
 
 void GeodatabaseRasterDataset::mosaic(PloxRasterAttr& raster, const AskingRaster& grid, double tolerance, RasterSource& source) {
@@ -151,6 +157,7 @@ void GeodatabaseRasterDataset::mosaic(PloxRasterAttr& raster, const AskingRaster
     const auto isNear = [&](double place) { return std::fabs(place) < 1e9 && std::fabs(place - std::round(place)) <= tolerance + 1e-6; };
     if (!isNear(column) || !isNear(row)) throw ComError(refuse(E_INVALIDARG, L"The source's cells lie between those of the raster."));
 
+    StoredParts parts(raster);
     _QV_RasterAttrRecord& record = *static_cast<_QV_RasterAttrRecord*>(raster);
     keepStorage(record, raster);
     clntRasterAttr::setImageSize(&record, grid.columns, grid.rows, int32_t(storedBands.size()));
@@ -161,7 +168,7 @@ void GeodatabaseRasterDataset::mosaic(PloxRasterAttr& raster, const AskingRaster
     // The storage takes no further pixels for a raster with colours. These are the same, so they come back afterwards.
     for (int32_t i = 0; i < raster.getNumBands(); ++i) raster.getRasterBand(i)->setColormap(nullptr);
     raster.writeRaster();
-    putBands(raster, std::vector<uint32_t>(storedBands.size(), StoredRasterBand::ColormapChange), true);
+    parts.putAll(raster);
 }
 
 HRESULT GeodatabaseRasterDataset::CommitBands() {

@@ -168,7 +168,8 @@ HRESULT TileStore::Read(const PixelWindow& window, std::span<const BandPlane> pl
     return answered([&] {
         const RasterSnapshot shown(workspace.get());
         const std::shared_ptr<State> state = stateOf(shown.version());
-        if (window.level < 0 || window.level > state->levels || (window.level == 1 && state->skipsFirst)) throw ComError(E_INVALIDARG);
+        if (window.level < 0) throw ComError(E_INVALIDARG);
+        if (window.level > state->levels || (window.level == 1 && state->skipsFirst)) throw ComError(E_PENDING);  // it was there before
         const QvRasterBand& first = state->bands[0].record();
         const bool isInterleaved = quv::isInterleaved(first.bandTypes);
         const auto columns = overlaps((state->column >> window.level) + window.x, window.width, first.tileWidth);

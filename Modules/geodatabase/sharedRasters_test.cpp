@@ -1,6 +1,8 @@
 // Rasters that several processes work with.
+#include <atomic>
 #include <cmath>
 #include <csignal>
+#include <thread>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include "Modules/testing/OtherProcess.h"
@@ -117,6 +119,19 @@ TEST_F(SharedRasters, ShowWhatOthersChangedAndAreNotDeletedMeanwhile) {
     reader.tell();
     EXPECT_EQ(reader.end(), 0);
     EXPECT_EQ(need<IDataset>(dataset)->Delete(), S_OK);
+}
+
+TEST_F(SharedRasters, AreReadWhileTheirLevelsComeAndGo) {
+    const auto workspace = makeGeodatabase(folder.path());
+    const auto dataset = save(workspace, square(0, 0, 7));
+    std::atomic<bool> ended = false;
+    std::thread other([&] {
+        for (int32_t i = 0; i < 150; ++i) EXPECT_EQ(need<IRasterPyramid3>(dataset)->BuildPyramid(i % 2 ? 0 : 2, rstResampleNearest), S_OK);
+        ended = true;
+    });
+    const auto shown = open(workspace);
+    while (!ended) EXPECT_NO_THROW(EXPECT_EQ(whatIsWrong(shown, 7, true), ""));
+    other.join();
 }
 
 TEST_F(SharedRasters, SurviveAFullDisk) {

@@ -43,7 +43,7 @@ public:
     virtual ~PixelStore() = default;
 
     // Fills the window into each plane, whose pixel (x, y) takes the window's first one: values and mask bits. Pixels that hold a NoData
-    // value may come as valid: the dataset looks at the values.
+    // value may come as valid: the dataset looks at the values. E_PENDING for a level that somebody took away since it was found.
     virtual HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) = 0;
     virtual HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) = 0;
 

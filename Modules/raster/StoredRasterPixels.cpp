@@ -107,7 +107,11 @@ HRESULT StoredRasterDataset::readStored(const NativeGrid& native, const PixelWin
                         uint8_t(0));
         }
     if (window.width < 1 || window.height < 1) return S_OK;
-    RETURN_IF_FAILED(native.store->Read(window, planes.stored, left, top));
+    const HRESULT read = native.store->Read(window, planes.stored, left, top);
+    if (read == E_PENDING && corner.level > 0)  // somebody took the level away meanwhile: an average needs none
+        return readResampled(native, grid.x + corner.x * grid.cellWidth, grid.y + corner.y * grid.cellHeight, grid.cellWidth,
+                             grid.cellHeight, corner.slice, rstResampleAverage, bandIndexes, block);
+    RETURN_IF_FAILED(read);
 
     for (size_t i = 0; i < planes.stored.size(); ++i) {
         PixelPlane& plane = planes.stored[i].plane;

@@ -1,4 +1,5 @@
 #include "objects/workspace/RasterSaving.h"
+#include <algorithm>
 #include "com/variant.h"
 #include "objects/geometry/geometry.h"
 #include "objects/pixels/access.h"
@@ -42,7 +43,8 @@ HRESULT gridOf(IRaster* raster, IRasterDef* definition, NewRaster& grid, ComPtr<
 
 namespace {
 
-Variant noDataOf(const Variant& all, int32_t band) {  // one value for all bands, or an array with one each
+// From one value for all bands, or an array with one each.
+Variant noDataOf(const Variant& all, int32_t band, IRasterBand* source) {
     SAFEARRAY* array = all.Array();
     if (!array) return all;
     VARTYPE type = VT_EMPTY;
@@ -50,7 +52,13 @@ Variant noDataOf(const Variant& all, int32_t band) {  // one value for all bands
     SafeArrayGetVartype(array, &type);
     if (type == VT_VARIANT) SafeArrayGetElement(array, &band, element.Out());
     else if (SUCCEEDED(SafeArrayGetElement(array, &band, &element.bytes))) element.vt = type;
-    return element;
+    // A band without a value has the default of the array's type in its place, which may be a pixel like any other.
+    constexpr double defaults[] = {16, 256, 32767, 65536, 2147483647, 3.4e38f, 1.79e308};
+    Variant own;
+    const auto properties = query<IRasterProps>(source);
+    const bool hasNone = properties && SUCCEEDED(properties->get_NoDataValue(own.Out())) && own.IsEmpty() && element.IsNumeric()
+                      && std::find(std::begin(defaults), std::end(defaults), double(element)) != std::end(defaults);
+    return hasNone ? own : element;
 }
 
 // Statistics describe all pixels of a band, so they hold for a raster only while it shows them all as they are.
@@ -94,7 +102,7 @@ HRESULT fillFromRaster(IRasterDataset* dataset, IRaster* raster, IRasterStorageD
         rstRepresentationType representation{};
         RETURN_IF_FAILED(sources->Item(i, &source));
         RETURN_IF_FAILED(targets->Item(i, &target));
-        if (const Variant value = noDataOf(noData, i); !value.IsEmpty()) query<IRasterProps>(target)->put_NoDataValue(value);
+        if (const Variant value = noDataOf(noData, i, source.get()); !value.IsEmpty()) query<IRasterProps>(target)->put_NoDataValue(value);
         if (source->get_RepresentationType(&representation) == S_OK) target->put_RepresentationType(representation);
     }
     RETURN_IF_FAILED(edit->WriteRaster(raster, 0.0));

@@ -9,6 +9,8 @@
 #include <fstream>
 #include <mutex>
 #include "functions/operations/TestOperation.h"
+#include "paths/Opening.h"
+#include "raster/BasicRaster.h"
 
 extern char** environ;
 
@@ -273,6 +275,33 @@ TEST(BlockOutput, KeepsTheBlockWhileSomebodyElseWrites) {
     EXPECT_FALSE(FileExists(path));
 }
 
+// A raster whose storage is taken at first.
+struct TakenRaster final : ComObject<TakenRaster, BasicRaster> {
+    std::vector<HRESULT> refusals;
+    HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
+    HRESULT Write(IPnt* corner, IPixelBlock* block) override {
+        if (refusals.empty()) return BasicRaster::Write(corner, block);
+        const HRESULT refusal = refusals.back();
+        refusals.pop_back();
+        return refusal;
+    }
+};
+
+TEST(BlockOutput, WaitsForFilesAndGeodatabases) {
+    const auto dataset = makeDataset({.columns = 8, .rows = 8, .type = rstPixelS32});
+    const auto operation = makeObject<SpreadOperation>();
+    const auto block = create<IBellmanBlock>(CLSID_BellmanBlock);
+    const auto raster = makeObject<TakenRaster>();
+    raster->AppendBands(query<IRasterBandCollection>(dataset).get());
+    operation->m_rasterInfo = describe(8, 8, 8);
+    check(block->Initialize(-1, -1, 10, 10, 5, rstPixelS32));
+    raster->refusals = {TABLE_E_LOCKED, E_PENDING};
+    EXPECT_EQ(operation->SaveAs(block.get(), 0, query<IRaster>(raster).get(), nullptr), S_OK);
+    EXPECT_EQ(pixels(dataset.get()).substr(0, 3), "5 5");
+    raster->refusals = {STG_E_ACCESSDENIED};
+    EXPECT_EQ(operation->SaveAs(block.get(), 0, query<IRaster>(raster).get(), nullptr), STG_E_ACCESSDENIED);
+}
+
 // The host keeps the new dataset, while others write its blocks. Nobody computes for hours to learn that a PNG takes only one.
 TEST(BlockOutput, CanBeWrittenByOthersAtOnce) {
     const TemporaryFolder folder;
@@ -430,7 +459,7 @@ ComPtr<SpreadOperation> loadOperation(const std::filesystem::path& path) {
     return ComPtr(dynamic_cast<SpreadOperation*>(loaded.get()));
 }
 
-TEST(BlockWorkers, DISABLED_CompleteInAnotherProcess) {
+TEST(OtherBlockWorker, DISABLED_CompleteInAnotherProcess) {
     const std::filesystem::path folder = std::getenv("OPERATION_FOLDER");
     const auto operation = loadOperation(folder / "operation");
     std::vector<String> paths;
@@ -439,13 +468,23 @@ TEST(BlockWorkers, DISABLED_CompleteInAnotherProcess) {
     EXPECT_EQ(complete(operation.get(), paths), int32_t(paths.size()));
 }
 
-TEST(BlockWorkers, SpreadOverBlocksAndProcesses) {
+struct BlockWorkers : testing::TestWithParam<const char*> {};
+
+ComPtr<IRasterDataset> openOutput(const std::filesystem::path& path) {
+    ComPtr<IRasterDataset> dataset;
+    check(RasterUtil::OpenRasterDataset(String(path.wstring()), &dataset));
+    return dataset;
+}
+
+TEST_P(BlockWorkers, SpreadOverBlocksAndProcesses) {
     const TemporaryFolder folder;
+    makeGeodatabase(folder.path());
+    const std::filesystem::path place = folder / GetParam();
     makeFile(folder / "in.tif", {.columns = side, .rows = side, .type = rstPixelS32, .value = seed});
     const auto operation = makeObject<SpreadOperation>();
     ComPtr<IDataset> output;
     check(operation->Bind(makeSet({{L"Input", Variant(String((folder / "in.tif").wstring()))},
-                                   {L"Output", Variant(String((folder / "out.tif").wstring()))},
+                                   {L"Output", Variant(String(place.wstring()))},
                                    {L"DistributeTinyBlocks.Size", Variant(tile)}}).get()));
     ASSERT_EQ(operation->Define(query<IDataset>(openDataset(folder / "in.tif")).get(), rstPixelS32, &operation->m_rasterInfo), S_OK);
     ASSERT_EQ(operation->CreateDataset(L"Output", rstPixelS32, nullptr, &output), S_OK);
@@ -501,7 +540,7 @@ TEST(BlockWorkers, SpreadOverBlocksAndProcesses) {
         }), S_OK);
     }
 
-    const int other = open((folder / "out.tif").c_str(), O_RDONLY | O_CLOEXEC);  // somebody has the output at first
+    const int other = open(place.c_str(), O_RDONLY | O_CLOEXEC);  // somebody has a file at first
     output.reset();
     flock(other, LOCK_EX | LOCK_NB);
     std::jthread release([&] { std::this_thread::sleep_for(std::chrono::milliseconds(100)); close(other); });
@@ -525,9 +564,11 @@ TEST(BlockWorkers, SpreadOverBlocksAndProcesses) {
     std::vector<int32_t> expected(side * side);
     for (int32_t i = 0; i < side * side; ++i) expected[size_t(i)] = seed(i % side, i / side, 0);
     SpreadOperation::spread(expected.data(), side, side);
-    const auto written = readPixels(fullRaster(openDataset(folder / "out.tif").get()).get());
+    const auto written = readPixels(fullRaster(openOutput(place).get()).get());
     EXPECT_EQ(std::vector<int32_t>(written.begin(), written.end()), expected);
 }
+
+INSTANTIATE_TEST_SUITE_P(IntoFilesAndGeodatabases, BlockWorkers, testing::Values("out.tif", "test.jov/out"));
 
 }
 

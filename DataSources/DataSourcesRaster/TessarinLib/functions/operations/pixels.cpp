@@ -106,7 +106,8 @@ HRESULT BasicOperation::Write(IRaster* raster, int32_t column, int32_t row, IPix
         HRESULT written = edit->Write(corner.get(), block);
         if (SUCCEEDED(written)) written = blocks->Flush();
         if (SUCCEEDED(written)) written = edit->Refresh();  // lets others write
-        if (written != E_PENDING || steady_clock::now() >= end) return written;  // another process has the file
+        const bool isTaken = written == E_PENDING || written == TABLE_E_LOCKED;  // another process has the file, or the geodatabase
+        if (!isTaken || steady_clock::now() >= end) return written;
         if (YorbThreading::IsCanceled()) return E_ABORT;
         std::this_thread::sleep_for(pause);
     }

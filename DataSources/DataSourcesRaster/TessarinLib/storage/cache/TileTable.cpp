@@ -23,8 +23,8 @@ String GetLockFile(const String& folder, int32_t row, int32_t column) {
 }
 
 TileTable::~TileTable() {
+    TileTable::Close();  // first: whoever gets the lock opens the bundle at once
     ReleaseUpdateLock();
-    TileTable::Close();
 }
 
 HRESULT TileTable::Create(const String& path, const String&) {

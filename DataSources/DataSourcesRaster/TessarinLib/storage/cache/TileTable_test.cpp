@@ -1,5 +1,7 @@
+#include <atomic>
 #include <csignal>
 #include <fstream>
+#include <thread>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -105,6 +107,25 @@ TEST_F(TileCache, LockEndsWithItsProcess) {
     EXPECT_EQ(second.AcquireUpdateLock(lock), S_OK);
     close(ready[0]);
     close(ready[1]);
+}
+
+// Writers take turns: who has the lock finds the bundle free.
+TEST_F(TileCache, IsOpenedByWhoeverHasTheLock) {
+    table.Close();
+    const String lock = GetLockFile(String(folder.path().c_str()), 128, 256);
+    std::atomic<int32_t> refused = 0;
+    const auto takeTurns = [&] {
+        for (int32_t turns = 0; turns < 2000;) {
+            TileTable writer(128, 256, 128);
+            if (writer.AcquireUpdateLock(lock) != S_OK) continue;
+            refused += writer.Open(path, false) != S_OK;
+            ++turns;
+        }
+    };
+    std::thread other(takeTurns);
+    takeTurns();
+    other.join();
+    EXPECT_EQ(refused, 0);
 }
 
 TEST_F(TileCache, CloudTilesAreFetchedOnce) {

@@ -30,10 +30,13 @@ QvRasterBand PloxRasterAttr::bandTemplate(int32_t id) {
     const auto isSide = [](int32_t side) { return side >= 1 && side <= 4096; };
     if (!record || !isSide(record->tileWidth) || !isSide(record->tileHeight) || record->width < 1 || record->height < 1
         || record->bandCount < 1 || record->pixelType < 8) throw ComError(E_INVALIDARG);
+    // A single column or row does not tell how far it lies from another origin: its tiles would not be found again.
+    const bool isArea = record->width > 1 && record->height > 1, originSet = isArea && clntRasterAttr::isOriginSet(record);
+    const bool placed = originSet || (isArea && record->explicitOrigin);
     QvRasterBand band{};
     band.bandTypes = uint32_t(record->pixelType) << 16 | uint32_t(record->compression & 0x3F) << 10 | (record->options >> 5 & 3) << 8;
     band.bandFlags = (uint32_t(record->pyramidInterpolation) & 7) | (record->options & 1 ? 0x4000 : 0)
-                   | (clntRasterAttr::isOriginSet(record) ? 0x800 : 0)
+                   | (originSet ? 0x800 : 0)
                    | (record->colormap ? 0x2000 : 0) | (keyProperties ? 0x4000000 : 0);
     band.bandFlags = withLevels(band.bandFlags, record->maxLevel, record->width, record->height);
     band.width = record->width;
@@ -41,7 +44,6 @@ QvRasterBand PloxRasterAttr::bandTemplate(int32_t id) {
     band.tileWidth = record->tileWidth;
     band.tileHeight = record->tileHeight;
     band.extent = record->extent;
-    const bool placed = clntRasterAttr::isOriginSet(record) || record->explicitOrigin;
     band.blockOriginX = placed ? record->blockOriginX : band.extent.minX;
     band.blockOriginY = placed ? record->blockOriginY : band.extent.maxY;
     band.rasterId = id > 0 ? id : rasterId;

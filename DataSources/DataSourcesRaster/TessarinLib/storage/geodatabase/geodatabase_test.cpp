@@ -255,12 +255,11 @@ TEST(GeodatabaseRaster, IsReadWhileItGrows) {
     const TemporaryFolder folder;
     const pid_t reader = fork();  // before this process has opened a database
     if (reader == 0) {
-        int rounds = 0;
         while (!exists(folder / "ready")) usleep(1000);
-        while (!exists(folder / "done") || rounds == 0) {
+        for (int32_t width = 0, rounds = 0; width < 1300 || rounds < 5; ++rounds) {
             const auto workspace = openWorkspace(CLSID_FileJOVWorkspaceFactory, folder / "test.jov");
             const auto attribute = openRaster(workspace.get(), 1);
-            int32_t width, height, bands;
+            int32_t height, bands;
             attribute->getImageSize(width, height, bands);
             const QvRasterBand band = attribute->getRasterBand(0)->record();
             int32_t left, top;
@@ -271,10 +270,10 @@ TEST(GeodatabaseRaster, IsReadWhileItGrows) {
                     if (!pixels.contains({top + y, left + x})) _exit(2);
                 }
             }
-            ++rounds;
         }
-        _exit(rounds > 3 ? 0 : 3);
+        _exit(0);
     }
+    int status = -1;
     {
         const auto workspace = makeGeodatabase(folder.path());
         check(CreateRasterTables(workspace.get(), column));
@@ -282,14 +281,12 @@ TEST(GeodatabaseRaster, IsReadWhileItGrows) {
         Source source{100, 200, pattern};
         write(*attribute, source, 0, 0, false, {.levels = 2, .tile = 32});
         std::ofstream(folder / "ready").put('1');
-        for (int step = 1; step <= 12; ++step) {
+        for (int turn = 0; waitpid(reader, &status, WNOHANG) == 0; ++turn) {  // once it has grown, its parts are written anew
+            const int step = turn % 12 + 1;
             write(*attribute, source, step % 2 ? 50 * (step + 1) : -50 * step, 0, true, {.levels = 2, .tile = 32});
             usleep(20000);
         }
-        std::ofstream(folder / "done").put('1');
     }
-    int status = -1;
-    waitpid(reader, &status, 0);
     EXPECT_EQ(WIFEXITED(status) ? WEXITSTATUS(status) : -1, 0);
 }
 
