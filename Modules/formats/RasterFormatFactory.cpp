@@ -6,6 +6,7 @@
 #include "Modules/raster/GdalErrors.h"
 #include "Modules/raster/GdalFormats.h"
 #include "Modules/raster/GdalGuards.h"
+#include "Modules/raster/GdalSideCar.h"
 #include "objects/property/ValueObject.h"
 #include "pixelops/saving.h"
 
@@ -14,20 +15,6 @@ inline namespace tessarin {
 namespace {
 
 using DatasetHandle = std::unique_ptr<void, decltype(&GDALClose)>;
-
-// Metadata that GDAL leaves behind when it copies: domains of our own, of the dataset and its bands. They go to the new file's side-car.
-void copyDomains(GDALMajorObjectH from, GDALMajorObjectH to) {
-    static constexpr const char* belongToFile[] = {"",    "IMAGE_STRUCTURE", "SUBDATASETS",   "DERIVED_SUBDATASETS",
-                                                   "RPC", "GEOLOCATION",     "COLOR_PROFILE", "EXIF",
-                                                   "FLIR"};
-    const CPLStringList domains(GDALGetMetadataDomainList(from));
-    for (int i = 0; i < domains.Count(); ++i) {
-        if (std::any_of(std::begin(belongToFile), std::end(belongToFile), [&](const char* name) { return EQUAL(name, domains[i]); }))
-            continue;
-        char** items = GDALGetMetadata(from, domains[i]);
-        if (items && !GDALGetMetadata(to, domains[i])) GDALSetMetadata(to, items, domains[i]);
-    }
-}
 
 bool isFolder(IWorkspace* workspace) {
     norvWorkspaceType type = norvWorkspaceLocalDatabase;
@@ -157,35 +144,23 @@ private:
         const std::string workStem = stem + "_" + std::to_string(getpid()) + "_" + std::to_string(GetTickCount());
         const std::string work = parts.parent_path() / (workStem + parts.extension().string());
 
-        const HRESULT copied = createCopy(HostPath(sourcePath).c_str(), work.c_str(), known, definition);
+        HRESULT result = createCopy(HostPath(sourcePath).c_str(), work.c_str(), known, definition);
+        if (result >= 0) {
+            ComPtr<IGdalDataset> copy;
+            RETURN_IF_FAILED(HxCreateInstance(CLSID_GdalRasterDataset, copy));
+            result = copy->Open(BString(String(work.c_str())), 0);
+            if (result >= 0) result = query<IDatasetReplacement>(copy)->Replace(BString(String(parts.filename().c_str())));
+        }
+        if (result >= 0) return result;
         const CPLStringList entries(VSIReadDir(directory.c_str()));
-        const auto eachWorkFile = [&](auto&& use) {
-            for (int i = 0; i < entries.Count(); ++i)
-                if (STARTS_WITH(entries[i], workStem.c_str()))
-                    use(std::string(CPLFormFilename(directory.c_str(), entries[i], nullptr)), entries[i] + workStem.size());
-        };
-        HRESULT result = copied;
-        if (result >= 0) result = removeOld(workspace, output, path);
-        if (result >= 0)
-            eachWorkFile([&](const std::string& from, const char* rest) {
-                if (VSIRename(from.c_str(), CPLFormFilename(directory.c_str(), (stem + rest).c_str(), nullptr)) != 0)
-                    result = STG_E_WRITEFAULT;
-            });
-        if (result < 0) eachWorkFile([](const std::string& file, const char*) { VSIUnlink(file.c_str()); });
+        for (int i = 0; i < entries.Count(); ++i)
+            if (STARTS_WITH(entries[i], workStem.c_str())) VSIUnlink(CPLFormFilename(directory.c_str(), entries[i], nullptr));
         return result;
-    }
-    static HRESULT removeOld(IWorkspace* workspace, const wchar_t* output, const std::string& path) {
-        VSIStatBufL info{};
-        if (VSIStatL(path.c_str(), &info) != 0) return S_OK;
-        ComPtr<IRasterDataset> old;
-        if (query<IRasterWorkspace>(workspace)->OpenRasterDataset(const_cast<BSTR>(output), &old) < 0)
-            return VSIUnlink(path.c_str()) == 0 ? S_OK : STG_E_ACCESSDENIED;
-        const auto dataset = query<IDataset>(old);
-        return dataset ? dataset->Delete() : E_FAIL;
     }
     static HRESULT createCopy(const char* from, const char* to, const GdalFormat& known, IRasterStorageDef* definition) {
         const GuardedFile guarded(from);
-        const DatasetHandle source(GDALOpenEx(from, GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR, nullptr, nullptr, nullptr), GDALClose);
+        GDALDataset* opened = GDALDataset::Open(from, GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR);
+        const DatasetHandle source(GDALDataset::ToHandle(GdalSideCar::ShowIn(opened, from)), GDALClose);
         const GDALDriverH driver = GDALGetDriverByName(known.driver);
         if (!source || !driver || GDALGetRasterCount(source.get()) < 1) return E_FAIL;
         if (const char* reason = whyNotBands(known, GDALGetRasterCount(source.get())))
@@ -194,18 +169,13 @@ private:
             return reportFailure(E_FAIL, String(to), "a copy has one mask for all bands, and in these bands other pixels are missing");
         const rstPixelType type = pixelTypeOf(GDALRasterBand::FromHandle(GDALGetRasterBand(source.get(), 1)));
         const CPLStringList options = creationOptions(known, type, GDALGetRasterCount(source.get()), definition);
+        const GdalErrors errors;
         DatasetHandle copy(GDALCreateCopy(driver, to, source.get(), FALSE, options.List(), goOn, nullptr), GDALClose);
-        if (!copy) return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : E_FAIL;
-        CPLErrorReset();
+        if (!copy) return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : errors.Failure(to);
         copy.reset();   // the last bytes are written here
-        if (CPLGetLastErrorType() >= CE_Failure) return STG_E_WRITEFAULT;
+        if (errors.Any()) return errors.WriteResult(to);
 
-        copy.reset(GDALOpenEx(to, GDAL_OF_RASTER, nullptr, nullptr, nullptr));
-        if (!copy) return E_FAIL;
-        copyDomains(source.get(), copy.get());
-        for (int band = 1; band <= std::min(GDALGetRasterCount(source.get()), GDALGetRasterCount(copy.get())); ++band)
-            copyDomains(GDALGetRasterBand(source.get(), band), GDALGetRasterBand(copy.get(), band));
-        return S_OK;
+        return GdalSideCar::CompleteCopy(*GDALDataset::FromHandle(source.get()), to);
     }
     static void copyDocument(IRasterDataset* source, IRasterDataset* copy) {
         const auto from = query<IMetadata>(source), to = query<IMetadata>(copy);

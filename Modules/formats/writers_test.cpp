@@ -95,6 +95,18 @@ TEST(RasterFormatWriter, CopiesIntoACloudOptimisedFileWithAllThatIsOurs) {
             << entry.path();
 }
 
+TEST(RasterFormatWriter, CopiesTakeNothingFromOtherDatasets) {
+    const TemporaryFolder folder;
+    const auto workspace = openFolder(folder);
+    makeFile(folder / "a.bil", {.columns = 2, .rows = 1}, L"BIL").reset();
+    const auto source = makeFile(folder / "source.tif", {.columns = 1, .rows = 1, .values = {9}});
+    const size_t before = fileCount(folder);
+    ComPtr<IRasterDataset> copy;
+    EXPECT_EQ(writerOf(L"ENVI")->Copy(source.get(), L"a.dat"_bstr, workspace.get(), nullptr, &copy), DATASET_E_EXISTS);
+    EXPECT_EQ(pixels(openDataset(folder / "a.bil").get()), "0 1");
+    EXPECT_EQ(fileCount(folder), before);
+}
+
 }
 
 }

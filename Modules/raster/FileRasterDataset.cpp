@@ -233,7 +233,7 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
     permanent = file->IsPermanent();
     store = file;
     SetBands(descriptions);
-    hasTable = CanVAT() && FileSystemPath(String(completeName) + L".vat.dbf").IsFile();
+    lookForTable();
     return Place(columns, rows, place.xform.get(), place.native);
 }
 
@@ -298,7 +298,7 @@ HRESULT FileRasterDataset::StorePlace() {
     get_GeodataXform(&xform);
     WKSEnvelope native;
     nativeExtent->QueryWKSEnvelope(&native);
-    return file->Alter([&](GDALDataset& dataset) { return writePlace(dataset, xform.get(), native); });
+    return alter([&](GDALDataset& dataset) { return writePlace(dataset, xform.get(), native); });
 }
 
 // State
@@ -314,6 +314,7 @@ HRESULT FileRasterDataset::RefreshRasterBlocks() {
         if (!file) return E_PENDING;
         const HRESULT stored = storeAll(), flushed = file->Flush();
         pyramidLevel = file->LevelCount();
+        lookForTable();
         return FAILED(flushed) ? reportFailure(flushed, completeName) : FAILED(stored) ? reportFailure(stored, completeName) : S_OK;
     });
 }

@@ -90,12 +90,18 @@ private:
     void StoreChanges() override;
     void FileRenamed() override;
     HRESULT storeAll();
+    // What is stored beside the pixels: in the file or its side-car, of multidimensional data always in that.
+    HRESULT look(const std::function<HRESULT(GDALDataset&)>& work);
+    HRESULT alter(const std::function<CPLErr(GDALDataset&)>& work, bool writeAgain = false);
+    void lookAtBand(int32_t band, const std::function<void(GDALRasterBand*)>& work);
+    GdalFile::Shape sliceShape() const { return {slices->columns, slices->rows, 1, slices->type}; }
     std::recursive_mutex storing;  // whoever opens the file has it stored on his thread
     String pathBeside(BSTR otherName) const;
     bool isOneFolder() const;
     HRESULT openFile(const String& path, std::string& reason);
     HRESULT describe(std::string& reason);
     void setName(const String& path);
+    void lookForTable();
     void tellNoData();
     bool opensSlices(const String& path) const;
     HRESULT describeSlices();

@@ -51,7 +51,7 @@ TEST(FileRasterDataset, EveryFormatBringsThePixelsBack) {
                             {L"BMP", "a.bmp", rstPixelU8},
                             {L"PNG", "a.png", rstPixelU16},
                             {L"GIF", "a.gif", rstPixelU8},
-                            {L"BIL", "a.bil", rstPixelF32},
+                            {L"BIL", "b.bil", rstPixelF32},
                             {L"ENVI", "a.dat", rstPixelS32},
                             {L"COG", "g.tif", rstPixelU8}}) {
         const auto value = [&](int32_t column, int32_t row, int32_t) {

@@ -5,10 +5,12 @@
 #include <cstring>
 #include "Modules/raster/FileRasterDataset.h"
 #include "Modules/raster/GdalPlace.h"
+#include "Modules/raster/GdalSideCar.h"
 #include "Modules/raster/ImageTags.h"
 #include "frame/frame.h"
 #include "paths/PathStrings.h"
 #include "pixelops/pixelops.h"
+#include "util/RasterDB.h"
 
 inline namespace tessarin {
 
@@ -68,9 +70,12 @@ void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
         statistics->get_SkipFactorY(&factorY);
         statistics->get_IgnoredValues(ignored.Out());
     }
-    // IMAGINE files do not forget an item that is set to nothing: it is back when they are opened again.
-    const GDALDriver* driver = band->GetDataset() ? band->GetDataset()->GetDriver() : nullptr;
-    if (driver && EQUAL(driver->GetDescription(), "HFA")) band->SetMetadataItem("Statistics", valid ? "known" : "none", ownDomain);
+    // IMAGINE files do not forget an item that is set to nothing: it is back when they are opened again. A side-car hides none of the file.
+    GDALDataset* const dataset = band->GetDataset();
+    const GDALDriver* driver = dataset->GetDriver();
+    const bool forgets = dataset->GetAccess() == GA_Update && !(driver && EQUAL(driver->GetDescription(), "HFA"));
+    if (!forgets || band->GetMetadataItem("Statistics", ownDomain))
+        band->SetMetadataItem("Statistics", forgets ? nullptr : valid ? "known" : "none", ownDomain);
     const bool sampled = factorX > 1 || factorY > 1;
     writeNumber(band, "STATISTICS_MINIMUM", minimum, valid);
     writeNumber(band, "STATISTICS_MAXIMUM", maximum, valid);
@@ -90,12 +95,17 @@ ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band) {
     double minimum = 0, maximum = 0;
     int count = 0;
     GUIntBig* bins = nullptr;
-    if (band->GetDefaultHistogram(&minimum, &maximum, &count, &bins, FALSE, nullptr, nullptr) != CE_None || count < 1) return {};
-    const std::vector<double> counts(bins, bins + count);
+    std::vector<double> counts;
+    if (band->GetDefaultHistogram(&minimum, &maximum, &count, &bins, FALSE, nullptr, nullptr) == CE_None && count > 0)
+        counts.assign(bins, bins + count);
+    else if (const char* shown = band->GetMetadataItem(GdalSideCar::histogramItem, ownDomain)) {
+        const CPLStringList numbers(CSLTokenizeString(shown));
+        for (int i = 0; i < numbers.size(); ++i) (i == 0 ? minimum : i == 1 ? maximum : counts.emplace_back()) = CPLAtof(numbers[i]);
+    }
     CPLFree(bins);
     ComPtr<IRasterHistogram2> histogram;
-    if (FAILED(HxCreateInstance(CLSID_RasterHistogram, histogram))
-        || FAILED(histogram->Define(count, minimum, maximum, nullptr, counts.data())))
+    if (counts.empty() || FAILED(HxCreateInstance(CLSID_RasterHistogram, histogram))
+        || FAILED(histogram->Define(int32_t(counts.size()), minimum, maximum, nullptr, counts.data())))
         return {};
     return query<IRasterHistogram>(histogram);
 }
@@ -176,7 +186,11 @@ void writeColormap(GDALRasterBand* band, IRasterColormap* colormap, rstPixelType
         const QuietGdal quiet;
         complete &= band->SetColorTable(last >= 0 ? &table : nullptr) == CE_None;
     }
-    const bool whole = taken && complete && band->GetDataset()->GetAccess() == GA_Update;
+    GDALDataset& dataset = *band->GetDataset();
+    const GDALDriver* driver = dataset.GetDriver();
+    // Some take them, and write none.
+    const bool forgets = dataset.GetRasterCount() > 1 || (driver && EQUAL(driver->GetDescription(), "ENVI"));
+    const bool whole = taken && complete && !forgets && dataset.GetAccess() == GA_Update;
     if (!whole || band->GetMetadataItem("Colormap", ownDomain))
         band->SetMetadataItem("Colormap", whole ? nullptr : colormap ? saveToText(colormap).c_str() : "", ownDomain);
 }
@@ -193,29 +207,38 @@ ComPtr<IPropertySet> setOf(char** items) {
     return set;
 }
 
+constexpr const wchar_t* madeByBase[] = {L"KIND", L"BAND_COUNT", L"HAS_TABLE", L"HAS_XFORM"};
+
+}
+
+HRESULT FileRasterDataset::look(const std::function<HRESULT(GDALDataset&)>& work) {
+    return slices ? file->LookBeside(sliceShape(), work) : file->Look(work);
+}
+
+HRESULT FileRasterDataset::alter(const std::function<CPLErr(GDALDataset&)>& work, bool writeAgain) {
+    return slices ? file->AlterBeside(sliceShape(), work) : file->Alter(work, writeAgain);
+}
+
 // The file may have been replaced by one with fewer bands.
-HRESULT lookAtBand(GdalFile& file, int32_t band, const std::function<void(GDALRasterBand*)>& work) {
-    return file.Look([&](GDALDataset& dataset) -> HRESULT {
+void FileRasterDataset::lookAtBand(int32_t band, const std::function<void(GDALRasterBand*)>& work) {
+    if (!file) return;
+    look([&](GDALDataset& dataset) -> HRESULT {
         if (band >= dataset.GetRasterCount()) return E_FAIL;
         work(dataset.GetRasterBand(band + 1));
         return S_OK;
     });
 }
 
-constexpr const wchar_t* madeByBase[] = {L"KIND", L"BAND_COUNT", L"HAS_TABLE", L"HAS_XFORM"};
-
-}
-
 void FileRasterDataset::LoadStatistics(int32_t band, ComPtr<IRasterStatistics>& statistics) {
-    if (file && !slices) lookAtBand(*file, band, [&](GDALRasterBand* own) { statistics = readStatistics(own); });
+    lookAtBand(band, [&](GDALRasterBand* own) { statistics = readStatistics(own); });
 }
 
 void FileRasterDataset::LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram) {
-    if (file && !slices) lookAtBand(*file, band, [&](GDALRasterBand* own) { histogram = readHistogram(own); });
+    lookAtBand(band, [&](GDALRasterBand* own) { histogram = readHistogram(own); });
 }
 
 void FileRasterDataset::LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap) {
-    if (file && !slices) lookAtBand(*file, band, [&](GDALRasterBand* own) { colormap = readColormap(own); });
+    lookAtBand(band, [&](GDALRasterBand* own) { colormap = readColormap(own); });
 }
 
 HRESULT FileRasterDataset::BandChanged(int32_t band, uint32_t change) {
@@ -236,10 +259,10 @@ void FileRasterDataset::StoreChanges() { storeAll(); }
 
 HRESULT FileRasterDataset::storeAll() {
     const std::lock_guard alone(storing);
-    if (slices) storeSlices();
+    const HRESULT slicesStored = slices ? storeSlices() : S_OK;
     {
         std::lock_guard guard(lock);
-        if (!file || (!std::exchange(hasChanges, false) && !canTakeSupportData)) return S_OK;
+        if (!file || (!std::exchange(hasChanges, false) && !canTakeSupportData)) return slicesStored;
     }
     struct BandState {
         uint32_t changes;
@@ -265,11 +288,20 @@ HRESULT FileRasterDataset::storeAll() {
         if (value.IsNumeric()) state.noData = double(value);
     }
     std::string properties;
+    std::vector<std::pair<double, double>> packing(storedBands.size(), {1, 0});
     bool storeProperties = false, storeSupportData = false;
     {
         std::lock_guard guard(lock);
         storeProperties = std::exchange(propertiesChanged, false);
         ComPtr<IPropertySet> own;
+        for (size_t i = 0; storeProperties && i < packing.size(); ++i)
+            if (bandProperties(int32_t(i), own, false) == S_OK) {
+                Variant scale, offset;
+                own->GetProperty(BString(RasterDB::c_name_Scale), scale.Out());
+                own->GetProperty(BString(RasterDB::c_name_Offset), offset.Out());
+                packing[i] = {scale.IsNumeric() ? double(scale) : 1, offset.IsNumeric() ? double(offset) : 0};
+            }
+        own.reset();
         if (storeProperties && SUCCEEDED(CloneAs(propertySet.get(), &own)) && own) {
             for (const wchar_t* name : madeByBase) own->RemoveProperty(BString(name));
             properties = saveToText(own.get());
@@ -278,7 +310,7 @@ HRESULT FileRasterDataset::storeAll() {
     const String radar = canTakeSupportData && supportData ? static_cast<RadarSupportData*>(supportData.get())->Save() : storedSupportData;
     storeSupportData = radar != storedSupportData;
     storedSupportData = radar;
-    if (!any && !storeProperties && !storeSupportData) return S_OK;
+    if (!any && !storeProperties && !storeSupportData) return slicesStored;
 
     const auto sameNoData = [](const std::optional<double>& one, const std::optional<double>& other) {
         return one == other || (one && other && std::isnan(*one) && std::isnan(*other));
@@ -287,7 +319,7 @@ HRESULT FileRasterDataset::storeAll() {
     const bool sameForAll = format == L"IMAGINE Image" || std::all_of(states.begin(), states.end(), [&](const BandState& state) {
                                 return sameNoData(state.noData, states[0].noData);
                             });
-    const HRESULT stored = file->Alter([&](GDALDataset& dataset) {
+    const HRESULT stored = alter([&](GDALDataset& dataset) {
         CPLErr result = CE_None;
         // Each driver keeps something else beside a file that is not updated: there our own items count, and GDAL's are for other programs.
         const bool updates = dataset.GetAccess() == GA_Update, ownNoData = updates && sameForAll;
@@ -296,7 +328,12 @@ HRESULT FileRasterDataset::storeAll() {
         for (size_t i = 0; i < states.size(); ++i) {
             const BandState& state = states[i];
             GDALRasterBand* band = dataset.GetRasterBand(int(i) + 1);
-            if (slices || !band) break;  // a variable's are kept with its description
+            if (!band) break;
+            if (storeProperties && (band->GetScale() != packing[i].first || band->GetOffset() != packing[i].second)) {
+                const QuietGdal hidden;  // where the format has no place for them they are among the properties
+                band->SetScale(packing[i].first);
+                band->SetOffset(packing[i].second);
+            }
             if (state.changes & StoredRasterBand::NameChange) {
                 const std::string text = String(state.name).ToUtf8();
                 band->SetDescription(text.c_str());
@@ -331,7 +368,7 @@ HRESULT FileRasterDataset::storeAll() {
     // Whoever measures a raster has the result, also where nothing can be stored beside it.
     const bool measured = !storeProperties && !storeSupportData
                           && !(any & ~uint32_t(StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange));
-    return measured && stored == STG_E_ACCESSDENIED ? S_OK : stored;
+    return FAILED(slicesStored) ? slicesStored : measured && stored == STG_E_ACCESSDENIED ? S_OK : stored;
 }
 
 // Key properties
@@ -342,20 +379,31 @@ HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
     RETURN_IF_FAILED(StoredRasterDataset::get_PropertySet(properties));
     if (!fresh || !file) return S_OK;
     std::string stored;
-    file->Look([&](GDALDataset& dataset) {
+    std::vector<std::pair<double, double>> packing;
+    look([&](GDALDataset& dataset) {
         const char* text = dataset.GetMetadataItem("KeyProperties", ownDomain);
+        for (GDALRasterBand* band : dataset.GetBands()) packing.emplace_back(band->GetScale(), band->GetOffset());
         return stored = text ? text : "", S_OK;
     });
+    const auto putPacking = [&] {
+        ComPtr<IPropertySet> ofBand;
+        for (size_t i = 0; i < std::min(packing.size(), storedBands.size()); ++i)
+            if (packing[i] != std::pair(1.0, 0.0) && bandProperties(int32_t(i), ofBand, true) == S_OK) {
+                ofBand->SetProperty(BString(RasterDB::c_name_Scale), Variant(packing[i].first));
+                ofBand->SetProperty(BString(RasterDB::c_name_Offset), Variant(packing[i].second));
+            }
+        return S_OK;
+    };
     const auto own = query<IPropertySet>(loadFromText(stored.empty() ? nullptr : stored.c_str()));
     Variant names, values;
-    if (!own || FAILED(own->GetAllProperties(names.Out(), values.Out())) || !names.Array()) return S_OK;
+    if (!own || FAILED(own->GetAllProperties(names.Out(), values.Out())) || !names.Array()) return putPacking();
     int32_t last = -1;
     void *name = nullptr, *value = nullptr;
     SafeArrayGetUBound(names.Array(), 1, &last);
     SafeArrayAccessData(names.Array(), &name);
     SafeArrayAccessData(values.Array(), &value);
     for (int32_t i = 0; i <= last; ++i) (*properties)->SetProperty(static_cast<BSTR*>(name)[i], static_cast<VARIANT*>(value)[i]);
-    return S_OK;
+    return putPacking();
 }
 
 // Behind what was set, an image answers its own items.
@@ -413,6 +461,11 @@ HRESULT FileRasterDataset::GetMetadata(BSTR domain, IPropertySet** items) {
 // Attribute table: a dBase file beside the raster
 
 bool FileRasterDataset::HasAttributeTable() const { return hasTable; }
+
+void FileRasterDataset::lookForTable() {
+    std::lock_guard guard(lock);
+    hasTable = CanVAT() && FileSystemPath(String(completeName) + L".vat.dbf").IsFile();
+}
 
 HRESULT FileRasterDataset::GetVAT(ITable** table) {
     if (!table) return E_POINTER;

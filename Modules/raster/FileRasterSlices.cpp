@@ -1,6 +1,7 @@
 // Multidimensional data in files: which slice a raster sees, and the information that describes them all.
 #include "Modules/raster/FileRasterDataset.h"
 #include "Modules/raster/Raster.h"
+#include "pixelops/pixelops.h"
 
 inline namespace tessarin {
 
@@ -14,10 +15,21 @@ HRESULT FileRasterDataset::describeSlices() {
     slices->MakeInfo(info);
     if (!info) return E_FAIL;
     std::string stored;
-    file->Look([&](GDALDataset& dataset) {
+    BandDescription band{String(), slices->type, slices->noData, rstRepresentationContinuous};
+    GdalPlace place = slices->place;
+    RETURN_IF_FAILED(look([&](GDALDataset& dataset) -> HRESULT {
         const char* text = dataset.GetMetadataItem("Multidimensional", ownDomain);
-        return stored = text ? text : "", S_OK;
-    });
+        stored = text ? text : "";
+        GDALRasterBand* beside = dataset.GetRasterBand(1);
+        if (const char* own = beside->GetMetadataItem("Name", ownDomain)) band.name = String(own);
+        if (const char* own = beside->GetMetadataItem("NoData", ownDomain)) {
+            band.noData.Clear();
+            if (*own) MakeNoData(CPLAtof(own), band.type, band.noData);
+        }
+        if (const char* kind = beside->GetMetadataItem("LAYER_TYPE"); kind && EQUAL(kind, "thematic"))
+            band.representation = rstRepresentationThematic;
+        return dataset.GetMetadataItem("SpatialReference", ownDomain) ? readPlace(dataset, place) : S_OK;  // it was altered
+    }));
     if (const auto own = query<IMultidimensionalInfo>(loadFromText(stored.empty() ? nullptr : stored.c_str())))
         putref_MultidimensionalInfo(own.get());
     ComPtr<IMultidimensionalInfoCache> cache;
@@ -26,8 +38,8 @@ HRESULT FileRasterDataset::describeSlices() {
     blockWidth = slices->blockColumns;
     blockHeight = slices->blockRows;
     store = slices;
-    SetBands({{String(), slices->type, slices->noData, rstRepresentationContinuous}});
-    return Place(slices->columns, slices->rows, slices->place.xform.get(), slices->place.native);
+    SetBands({band});
+    return Place(slices->columns, slices->rows, place.xform.get(), place.native);
 }
 
 int32_t FileRasterDataset::FindSlice(const AskingRaster& asking) const { return slices ? slices->FindSlice(asking.Definition().get()) : 0; }
@@ -39,7 +51,7 @@ HRESULT FileRasterDataset::storeSlices() {
     if (!edit || edit->get_Changed(&changed) != S_OK || !changed) return S_OK;
     edit->put_Changed(VARIANT_FALSE);
     const std::string text = saveToText(info.get());
-    return file->Alter([&](GDALDataset& dataset) { return dataset.SetMetadataItem("Multidimensional", text.c_str(), ownDomain); });
+    return alter([&](GDALDataset& dataset) { return dataset.SetMetadataItem("Multidimensional", text.c_str(), ownDomain); });
 }
 
 HRESULT FileRasterDataset::get_MultidimensionalInfo(IMultidimensionalInfo** result) {

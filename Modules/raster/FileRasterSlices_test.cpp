@@ -99,6 +99,58 @@ TEST(FileRasterSlices, ShowsEachSlice) {
     }
 }
 
+TEST(FileRasterSlices, KeepWhatIsPutOnThem) {
+    for (const auto& [driver, name] : {std::pair("netCDF", "a.nc"), {"Zarr", "a.zarr"}}) {
+        SCOPED_TRACE(driver);
+        const TemporaryFolder folder;
+        makeFile(driver, folder / name);
+        const auto bandOf = [](IUnknown* dataset) {
+            ComPtr<IRasterBand> band;
+            check(query<IRasterBandCollection>(dataset)->Item(0, &band));
+            return band;
+        };
+        const auto statisticsWith = [](double mean) {
+            const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
+            statistics->put_Minimum(0);
+            statistics->put_Maximum(99);
+            statistics->put_Mean(mean);
+            return statistics;
+        };
+        const auto meanOf = [&](IUnknown* dataset, BSTR variable) {
+            ComPtr<IRasterStatistics> statistics;
+            double mean = NAN;
+            query<IMultidimensionalRasterBand>(bandOf(dataset))->get_Statistics(variable, &statistics);
+            if (statistics) statistics->get_Mean(&mean);
+            return mean;
+        };
+        {
+            const auto dataset = openDataset(folder / name);
+            const auto band = query<IMultidimensionalRasterBandEdit>(bandOf(dataset.get()));
+            check(band->AlterStatistics(L"ice"_bstr, statisticsWith(30).get()));
+            check(band->AlterStatistics(L"temp"_bstr, statisticsWith(4).get()));
+            check(query<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, 0, Variant(L"near")));
+            check(query<IRasterProps>(bandOf(dataset.get()))->put_NoDataValue(Variant(102.5)));
+            check(query<IGeoDatasetSchemaEdit>(dataset)->AlterSpatialReference(spatialReference(4326).get()));
+            EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
+        }
+        const auto dataset = openDataset(folder / name);
+        EXPECT_EQ(meanOf(dataset.get(), L"ice"_bstr), 30);
+        EXPECT_EQ(meanOf(dataset.get(), L"temp"_bstr), 4);
+        BString bandName;
+        bandOf(dataset.get())->get_Bandname(&bandName);
+        EXPECT_EQ(bandName, L"near");
+        EXPECT_EQ(pixels(dataset.get()), "103.5 . 105.5 / 100.5 101.5 .");
+        ComPtr<ISpatialReference> reference;
+        ComPtr<IEnvelope> extent;
+        int32_t code = 0;
+        query<IGeoDataset>(dataset)->get_SpatialReference(&reference);
+        reference->get_FactoryCode(&code);
+        EXPECT_EQ(code, 4326);
+        query<IGeoDataset>(dataset)->get_Extent(&extent);
+        EXPECT_EQ(extentText(extent.get()), "0 5 30 25");
+    }
+}
+
 // A mask of another size does not hide the slices, and two images of different sizes are no empty file.
 TEST(FileRasterSlices, FindsTheGridOfTheSlices) {
     for (const bool hasSlices : {true, false}) {

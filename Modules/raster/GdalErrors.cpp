@@ -44,12 +44,20 @@ std::string GdalErrors::Reason() const {
     return Any() ? text : failure != messages.end() ? failure->text : std::string();
 }
 
+// The write that fills the disk is cut short without an error of the system.
+static bool isDiskFull(const std::string& path) {
+    const GIntBig room = VSIGetDiskFreeSpace(CPLGetPath(path.c_str()));
+    return room >= 0 && room < 65536;
+}
+
+HRESULT GdalErrors::Failure(const std::string& path) const {
+    return Any() ? WriteResult(path) : isDiskFull(path) ? STG_E_MEDIUMFULL : reportFailure(E_FAIL, String(path.c_str()), Reason());
+}
+
 HRESULT GdalErrors::WriteResult(const std::string& path) const {
     if (!Any()) return S_OK;
     if (denied && !full) return STG_E_ACCESSDENIED;
-    // The write that fills the disk is cut short without an error of the system.
-    const GIntBig room = full ? 0 : VSIGetDiskFreeSpace(CPLGetPath(path.c_str()));
-    if (room >= 0 && room < 65536) return STG_E_MEDIUMFULL;
+    if (full || isDiskFull(path)) return STG_E_MEDIUMFULL;
     return broken ? STG_E_WRITEFAULT : reportFailure(E_FAIL, String(path.c_str()), text);  // the format cannot hold it, say
 }
 

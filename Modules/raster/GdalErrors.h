@@ -21,6 +21,7 @@ public:
     std::string Reason() const;  // the same, else what was said of features that a format lacks
     // S_OK, STG_E_MEDIUMFULL, STG_E_ACCESSDENIED, STG_E_WRITEFAULT, else E_FAIL with GDAL's reason
     HRESULT WriteResult(const std::string& path) const;
+    HRESULT Failure(const std::string& path) const;  // the same of a step that failed for certain: drivers may say nothing
 
 private:
     static void CPL_STDCALL handle(CPLErr kind, CPLErrorNum number, const char* message);

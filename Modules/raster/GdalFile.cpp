@@ -12,7 +12,6 @@
 #include <cpl_vsi.h>
 #include "Modules/raster/GdalBeside.h"
 #include "Modules/raster/GdalFileHandles.h"
-#include "Modules/raster/GdalSideCar.h"
 #include "paths/PathStrings.h"
 #include "pixelops/pixelops.h"
 #include "util/Helpers.h"
@@ -180,7 +179,7 @@ bool GdalFile::isReplaced() const {
     return identity.number && now.number && !(now == identity);
 }
 
-GDALDataset* GdalFile::openHandle(bool update, std::string* reason, const std::string& link) {
+GDALDataset* GdalFile::openHandle(bool update, std::string* reason) {
     if (isReplaced()) {
         const char* const replaced = "another program replaced the file; open it again";
         if (reason) *reason = replaced;
@@ -190,9 +189,9 @@ GDALDataset* GdalFile::openHandle(bool update, std::string* reason, const std::s
     GdalErrors errors;
     const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (update ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
     auto* dataset = GDALDataset::FromHandle(
-        GDALOpenEx((link.empty() ? diskName : link).c_str(), flags, nullptr, const_cast<CPLStringList&>(openOptions).List(), nullptr));
+        GDALOpenEx(diskName.c_str(), flags, nullptr, const_cast<CPLStringList&>(openOptions).List(), nullptr));
     if (reason) *reason = errors.Text();
-    return dataset;
+    return isLocal(diskName) ? GdalSideCar::ShowIn(dataset, diskName) : dataset;
 }
 
 void GdalFile::closeReaders() {
@@ -205,6 +204,7 @@ void GdalFile::closeReaders() {
 }
 
 void GdalFile::describe(GDALDataset& dataset) {
+    sideCar = GdalSideCar::PlaceOf(dataset, diskName);
     width = dataset.GetRasterXSize();
     height = dataset.GetRasterYSize();
     bandCount = dataset.GetRasterCount();
@@ -337,6 +337,10 @@ HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& 
     const GdalPixels pixels = gdalPixels(description.type);
     GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(description.format->driver);
     if (!driver) return E_NOTIMPL;
+    if (EQUAL(description.format->driver, "ENVI")) made.headers = {"hdr"};
+    if (EQUAL(description.format->driver, "EHdr")) made.headers = {"hdr", "prj"};
+    for (const char* header : made.headers)  // of another raster, or of a shapefile
+        if (VSIStatL(CPLResetExtension(disk.c_str(), header), &status) == 0) return DATASET_E_EXISTS;
     GdalErrors errors;
     made.writer =
         copies ? Stage(pixelBytes(description.columns, description.rows, description.bands, description.type)).make(description, pixels)
@@ -344,7 +348,9 @@ HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& 
                                 CPLStringList(description.options).List());
     if (!made.writer) {
         reason = errors.Text();
-        return errors.WriteResult(disk);
+        if (!copies) VSIUnlink(disk.c_str());
+        for (const char* header : made.headers) VSIUnlink(CPLResetExtension(disk.c_str(), header));
+        return errors.Failure(disk);
     }
     // GDAL never ends the closing of a TIFF whose header did not reach the disk, unless it has complained of it before.
     if (EQUAL(description.format->driver, "GTiff") && (made.writer->FlushCache(false), errors.Any())) {
@@ -515,7 +521,7 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, bool wr
         }
         if (!writer) return RASTER_E_OPEN;
     }
-    if (!writer) return alterBeside(work);
+    if (!writer) return alterBeside(ownShape(), work);
     GdalErrors errors;
     const CPLErr done = work(*writer);
     copyDue = copyFormat != nullptr;
@@ -523,27 +529,34 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, bool wr
     return errors.Any() ? errors.WriteResult(diskName) : done == CE_None ? S_OK : E_FAIL;
 }
 
-HRESULT GdalFile::alterBeside(const std::function<CPLErr(GDALDataset&)>& work) {
+HRESULT GdalFile::LookBeside(const Shape& shape, const std::function<HRESULT(GDALDataset&)>& work) {
+    Exclusive alone(*this);
+    return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type).Look(work);
+}
+
+HRESULT GdalFile::AlterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work) {
+    Exclusive alone(*this);
+    return isLocal(diskName) ? alterBeside(shape, work) : STG_E_ACCESSDENIED;
+}
+
+HRESULT GdalFile::alterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work) {
     closeReaders();
     for (const char* archive : {"/vsizip/", "/vsitar/", "/vsigzip/", "/vsi7z/", "/vsirar/"})
         if (STARTS_WITH_CI(diskName.c_str(), archive)) return STG_E_ACCESSDENIED;  // it is the user's
     VSIStatBufL status;
-    std::optional<GdalSideCar> beside;
-    // Virtual rasters name their sources from where they lie.
-    if (isLocal(diskName) && VSIStatL(diskName.c_str(), &status) == 0 && VSI_ISREG(status.st_mode)
-        && !EQUAL(CPLGetExtension(diskName.c_str()), "vrt")) {
-        beside.emplace(diskName);
-        if (beside->Name().empty()) return STG_E_ACCESSDENIED;
+    if (isLocal(diskName) && VSIStatL(diskName.c_str(), &status) == 0) {
+        if (!isLocal(sideCar.file)) return STG_E_ACCESSDENIED;  // some drivers open archives by themselves
+        return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type).Change(work);
     }
     GdalErrors errors;
-    GDALDataset* side = openHandle(false, nullptr, beside ? beside->Name() : diskName);
+    GDALDataset* side = openHandle(false, nullptr);
     if (!side) return RASTER_E_OPEN;
-    const CPLErr done = work(*side);
+    const bool isKept = dynamic_cast<GDALPamDataset*>(side);  // a text that joins images has no place beside it
+    const CPLErr done = isKept ? work(*side) : CE_None;
     GDALClose(side);  // writes the .aux.xml
+    if (!isKept) return STG_E_ACCESSDENIED;
     if (errors.Any()) return errors.WriteResult(diskName);
-    if (done != CE_None) return E_FAIL;
-    if (errors.Mentions("Unable to save auxiliary")) return STG_E_ACCESSDENIED;
-    return beside ? beside->Store() : S_OK;
+    return done != CE_None ? E_FAIL : errors.Mentions("Unable to save auxiliary") ? STG_E_ACCESSDENIED : S_OK;
 }
 
 bool GdalFile::CanUpdate() const {

@@ -10,6 +10,7 @@
 #include "Modules/raster/Coverage.h"
 #include "Modules/raster/GdalErrors.h"
 #include "Modules/raster/GdalFormats.h"
+#include "Modules/raster/GdalSideCar.h"
 #include "Modules/raster/PixelStore.h"
 #include "objects/cloud/StoreSettings.h"
 
@@ -54,6 +55,10 @@ public:
     // Changes what is not pixels: in the file while it is open for update or was made here, else in its .aux.xml. A file of a format that
     // only copies is written once more when asked to.
     HRESULT Alter(const std::function<CPLErr(GDALDataset&)>& work, bool writeAgain = false);
+    // The same for what is kept beside pixels that somebody else reads, as a dataset of one band.
+    struct Shape { int32_t columns = 0, rows = 0, bands = 0; rstPixelType type = rstPixelUnknown; };
+    HRESULT LookBeside(const Shape& shape, const std::function<HRESULT(GDALDataset&)>& work);
+    HRESULT AlterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work);
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
@@ -90,8 +95,9 @@ private:
     bool isReplaced() const;
     bool isBusy() const;  // somebody works on it alone
     static void closeForgotten();
-    GDALDataset* openHandle(bool update, std::string* reason, const std::string& link = {});
-    HRESULT alterBeside(const std::function<CPLErr(GDALDataset&)>& work);
+    GDALDataset* openHandle(bool update, std::string* reason);
+    Shape ownShape() const { return {width, height, bandCount, type}; }
+    HRESULT alterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work);
     HRESULT openWriter();
     HRESULT closeWriter();
     void closeReaders();
@@ -110,6 +116,7 @@ private:
     HRESULT writeCopy(std::string& work);
     HRESULT replaceOld(const std::string& work);
     std::vector<std::string> listFiles(const std::string& other = {});  // of this file, or of another one
+    bool isTaken(const std::string& target, const std::vector<std::string>& files, const std::vector<std::string>& replaced) const;
     HRESULT removeFiles();
     void letUsersStore(User* except);
     static bool isOpen(const std::string& name);
@@ -130,6 +137,8 @@ private:
     const GdalFormat* copyFormat = nullptr;  // the driver only copies: the writer is a dataset of another kind
     CPLStringList copyOptions;
     bool copyDue = false, madeHere = false, updatable = false;
+    GdalSideCar::Place sideCar;
+    std::vector<const char*> headers;  // endings of files that a new one takes for its own, a.hdr of a.bil
     std::atomic<bool> permanent = true;
     int lockDescriptor = -1;
     HRESULT pendingFailure = S_OK;

@@ -3,11 +3,13 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <filesystem>
 #include <fcntl.h>
 #include <unistd.h>
 #include <cpl_vsi.h>
 #include "Modules/raster/FreeValue.h"
 #include "Modules/raster/GdalFileHandles.h"
+#include "Modules/raster/GdalSideCar.h"
 #include "pixelops/noData.h"
 #include "yorb/yorb.h"
 
@@ -42,6 +44,16 @@ bool copyMask(GDALDataset& from, GDALDataset& to) {
         && GDALRasterBandCopyWholeRaster(source->GetMaskBand(), target->GetMaskBand(), nullptr, goOn, nullptr) == CE_None;
 }
 
+// A PNG picture needs a colour for each value that a pixel has.
+void completeColors(GDALRasterBand& band) {
+    const GDALColorTable* colors = band.GetColorTable();
+    if (!colors || colors->GetColorEntryCount() >= 256 || band.GetRasterDataType() != GDT_Byte) return;
+    GDALColorTable all = *colors;
+    const GDALColorEntry black{0, 0, 0, 255};
+    for (int i = colors->GetColorEntryCount(); i < 256; ++i) all.SetColorEntry(i, &black);
+    band.SetColorTable(&all);
+}
+
 bool hasLastRow(const std::string& path) {
     const QuietGdal quiet;
     GDALDataset* file = GDALDataset::FromHandle(GDALOpenEx(path.c_str(), GDAL_OF_RASTER, nullptr, nullptr, nullptr));
@@ -57,6 +69,12 @@ bool hasLastRow(const std::string& path) {
     return isThere;
 }
 
+void removeEntry(const std::string& path) {
+    VSIStatBufL status;
+    if (VSIStatL(path.c_str(), &status) == 0 && VSI_ISDIR(status.st_mode)) VSIRmdirRecursive(path.c_str());
+    else VSIUnlink(path.c_str());
+}
+
 // What processes that were killed while they saved this file have left: "~NUMBER.NAME", with the number of the process. A save writes under
 // a longer name until it is whole.
 void removeLeftovers(const std::string& folder, std::string name) {
@@ -68,7 +86,7 @@ void removeLeftovers(const std::string& folder, std::string name) {
         const std::string_view rest = process > 0 && *end == '.' ? end + 1 : "";
         const bool isOurs = rest.starts_with(name) && (rest.size() == name.size() || rest[name.size()] == '.');
         if (isOurs && kill(pid_t(process), 0) != 0 && errno == ESRCH)
-            VSIUnlink((folder + files[i]).c_str());
+            removeEntry(folder + files[i]);
     }
 }
 
@@ -78,7 +96,26 @@ void removeWork(const std::string& work) {
     const std::string stem = withoutEnding(work).substr(slash) + ".";
     const CPLStringList files(VSIReadDir(slash ? work.substr(0, slash).c_str() : "."));
     for (int i = 0; i < files.size(); ++i)
-        if (STARTS_WITH(files[i], stem.c_str())) VSIUnlink((work.substr(0, slash) + files[i]).c_str());
+        if (STARTS_WITH(files[i], stem.c_str())) removeEntry(work.substr(0, slash) + files[i]);
+}
+
+HRESULT copyEntry(const std::string& from, const std::string& to) {
+    VSIStatBufL status;
+    if (VSIStatL(from.c_str(), &status) != 0 || !VSI_ISDIR(status.st_mode))
+        return CPLCopyFile(to.c_str(), from.c_str()) == 0 ? S_OK : STG_E_WRITEFAULT;
+    std::error_code failure;
+    std::filesystem::copy(from, to, std::filesystem::copy_options::recursive, failure);
+    return failure ? STG_E_WRITEFAULT : S_OK;
+}
+
+// It names its sources from where it lies.
+HRESULT copyVirtual(const std::string& from, const std::string& to) {
+    const GdalErrors errors;
+    GDALDataset* source = GDALDataset::Open(from.c_str(), GDAL_OF_RASTER);
+    GDALDataset* copy = source ? source->GetDriver()->CreateCopy(to.c_str(), source, FALSE, nullptr, nullptr, nullptr) : nullptr;
+    if (copy) GDALClose(copy);
+    if (source) GDALClose(source);
+    return copy ? errors.WriteResult(to) : RASTER_E_OPEN;
 }
 
 }
@@ -116,6 +153,8 @@ std::vector<std::string> GdalFile::listFiles(const std::string& other) {
         driver && EQUAL(driver->GetDescription(), "MRF"))
         for (const char* ending : {".idx", ".ppg", ".pjg", ".pzp", ".psz", ".til", ".lrc"}) add(withoutEnding(path) + ending);
     if (own) GDALClose(own);
+    for (const char* header : headers)  // also when the file is not whole
+        if (other.empty()) add(withoutEnding(path) + "." + header);
     for (const std::string& file : SideCars(path)) add(file);
     return files;
 }
@@ -149,7 +188,8 @@ HRESULT GdalFile::writeCopy(std::string& result) {
     // Some drivers look at the ending.
     const size_t slash = diskName.rfind('/') + 1;
     const std::string work = diskName.substr(0, slash) + CPLSPrintf("~%d.", int(getpid())) + diskName.substr(slash);
-    if (!diskName.starts_with("/vsi")) removeLeftovers(diskName.substr(0, slash), diskName.substr(slash));
+    const bool isPlain = !diskName.starts_with("/vsi");
+    if (isPlain) removeLeftovers(diskName.substr(0, slash), diskName.substr(slash));
     GdalErrors errors;
     for (GDALRasterBand* band : writer->GetBands()) {  // a driver would turn 256 into 0, and valid zeros into nothing
         int has = FALSE;
@@ -166,12 +206,21 @@ HRESULT GdalFile::writeCopy(std::string& result) {
             if (!value && !GDALDataTypeIsFloating(band->GetRasterDataType()) && band->GetRasterDataType() != GDT_Byte)
                 return reportFailure(E_FAIL, String(diskName.c_str()), "its pixels take every value, and none is left for missing ones");
         }
+    if (EQUAL(copyFormat->driver, "PNG") && writer->GetRasterCount() == 1) completeColors(*writer->GetRasterBand(1));
+    if (EQUAL(copyFormat->driver, "Zarr")) {  // else its array is called like the unfinished file
+        const std::string name = diskName.substr(slash, diskName.find(".unfinished-", slash) - slash);
+        copyOptions.SetNameValue("ARRAY_NAME", withoutEnding(name).c_str());
+    }
     GDALDataset* copy = driver->CreateCopy(work.c_str(), writer, FALSE, copyOptions.List(), goOn, nullptr);
     bool isWhole = copy && copyMask(*writer, *copy);
     if (copy) GDALClose(copy);
     if (isWhole && !errors.Any() && !hasLastRow(work)) {  // some drivers do not look whether closing worked
         removeWork(work);
         return STG_E_MEDIUMFULL;
+    }
+    if (isWhole && !errors.Any() && isPlain && FAILED(GdalSideCar::CompleteCopy(*writer, work))) {
+        removeWork(work);
+        return STG_E_WRITEFAULT;
     }
     if (!isWhole || errors.Any()) {
         removeWork(work);
@@ -182,6 +231,17 @@ HRESULT GdalFile::writeCopy(std::string& result) {
     }
     result = work;
     return S_OK;
+}
+
+// Side-cars without the main ending: "a.hdr" may be the header of another raster, "a.prj" that of a shapefile.
+bool GdalFile::isTaken(const std::string& target, const std::vector<std::string>& files, const std::vector<std::string>& replaced) const {
+    std::vector<std::string> names;
+    for (const std::string& file : files) names.push_back(nameBeside(file, diskName, target));
+    for (const char* header : headers) names.push_back(withoutEnding(target) + "." + header);  // it would read them
+    return std::any_of(names.begin(), names.end(), [&](const std::string& name) {
+        return !name.empty() && !name.starts_with(target) && exists(name)
+            && std::find(replaced.begin(), replaced.end(), name) == replaced.end();
+    });
 }
 
 bool GdalFile::IsOnDisk() const {
@@ -212,9 +272,12 @@ HRESULT GdalFile::removeFiles() {
     VSIStatBufL status;
     GdalErrors errors;
     if (VSIStatL(diskName.c_str(), &status) != 0) return S_OK;
-    if (VSI_ISDIR(status.st_mode)) return VSIRmdirRecursive(diskName.c_str()) == 0 ? S_OK : STG_E_ACCESSDENIED;
-    for (auto file = files.rbegin(); file != files.rend(); ++file)  // the main file last: what is left can be deleted again
-        if (!nameBeside(*file, diskName, diskName).empty() && exists(*file) && VSIUnlink(file->c_str()) != 0) return STG_E_ACCESSDENIED;
+    if (exists(withoutEnding(diskName) + ".shp")) std::erase(files, withoutEnding(diskName) + ".prj");
+    for (auto file = files.rbegin(); file != files.rend(); ++file) {  // the main file last: what is left can be deleted again
+        if (nameBeside(*file, diskName, diskName).empty() || !exists(*file)) continue;
+        const bool isFolder = *file == diskName && VSI_ISDIR(status.st_mode);
+        if ((isFolder ? VSIRmdirRecursive(file->c_str()) : VSIUnlink(file->c_str())) != 0) return STG_E_ACCESSDENIED;
+    }
     return S_OK;
 }
 
@@ -228,16 +291,14 @@ HRESULT GdalFile::Rename(const String& newPath) {
         RETURN_IF_FAILED(lockFile());
         unlockFile();
         const std::vector<std::string> files = listFiles();
-        for (const std::string& file : files) {  // "a.hdr" may be the header of another raster, "a.prj" that of a shapefile
-            const std::string name = nameBeside(file, diskName, target);
-            if (!name.empty() && !name.starts_with(target) && exists(name)) return DATASET_E_EXISTS;
-        }
+        if (isTaken(target, files, {})) return DATASET_E_EXISTS;
         for (const std::string& file : files) {
             const std::string name = nameBeside(file, diskName, target);
             if (!name.empty() && VSIRename(file.c_str(), name.c_str()) != 0) return STG_E_ACCESSDENIED;
         }
         enterAs(target);
         std::lock_guard guard(mutex);
+        sideCar.file = nameBeside(sideCar.file, diskName, target);
         diskName = target;
     }
     std::lock_guard guard(usersMutex);
@@ -254,12 +315,11 @@ HRESULT GdalFile::Replace(const String& oldPath) {
         RETURN_IF_FAILED(closeWriter());
         closeReaders();
         const std::vector<std::string> files = listFiles(), old = listFiles(target);
+        if (isTaken(target, files, old)) return DATASET_E_EXISTS;
         std::vector<std::pair<std::string, std::string>> moves;  // side-cars
         for (const std::string& file : files) {
             const std::string name = nameBeside(file, diskName, target);
-            if (name.empty() || file == diskName) continue;
-            if (!name.starts_with(target) && exists(name) && std::find(old.begin(), old.end(), name) == old.end()) return DATASET_E_EXISTS;
-            moves.emplace_back(file, name);
+            if (!name.empty() && file != diskName) moves.emplace_back(file, name);
         }
         VSIStatBufL status, oldStatus;
         const bool folders = VSIStatL(diskName.c_str(), &status) == 0 && VSIStatL(target.c_str(), &oldStatus) == 0
@@ -276,6 +336,7 @@ HRESULT GdalFile::Replace(const String& oldPath) {
         for (const auto& [from, to] : moves) moved &= VSIRename(from.c_str(), to.c_str()) == 0;
         enterAs(target);
         std::lock_guard guard(mutex);
+        sideCar.file = nameBeside(sideCar.file, diskName, target);
         diskName = target;
         if (!moved) return STG_E_WRITEFAULT;
     }
@@ -292,7 +353,9 @@ HRESULT GdalFile::CopyTo(const String& newPath) {
     RETURN_IF_FAILED(closeWriter());
     for (const std::string& file : listFiles()) {
         const std::string name = nameBeside(file, diskName, target);
-        if (!name.empty() && CPLCopyFile(name.c_str(), file.c_str()) != 0) return STG_E_WRITEFAULT;
+        if (name.empty() || file.starts_with(diskName + "/")) continue;  // those in a folder go with it
+        const bool isVirtual = file == diskName && EQUAL(CPLGetExtension(file.c_str()), "vrt");
+        RETURN_IF_FAILED(isVirtual ? copyVirtual(file, name) : copyEntry(file, name));
     }
     return S_OK;
 }

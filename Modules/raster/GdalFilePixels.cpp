@@ -289,7 +289,8 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
         if (done != CE_None && !inImages) VSIUnlink((diskName + ".ovr").c_str());  // half a pyramid keeps the raster from opening
     }
     RETURN_IF_FAILED(thrown);
-    if (differs && !writer) alterBeside([&](GDALDataset& side) { return side.SetMetadataItem(pyramidMethodItem, kept, ownDomain); });
+    if (differs && !writer)
+        alterBeside(ownShape(), [&](GDALDataset& side) { return side.SetMetadataItem(pyramidMethodItem, kept, ownDomain); });
     if (done != CE_None) return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : errors.Any() ? errors.WriteResult(diskName) : E_FAIL;
     if (writer) return closeWriter();
     GDALDataset* fresh = openHandle(false, nullptr);

@@ -66,6 +66,8 @@ void prepareGdal() {
         installGdalGuards();
         // A twentieth of a large machine's memory is more than a viewer of one raster should take.
         if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) GDALSetCacheMax64(std::min<GIntBig>(GDALGetCacheMax64(), 128 << 20));
+        // Who reads a compressed file leaves none beside it.
+        if (!CPLGetConfigOption("CPL_VSIL_GZIP_WRITE_PROPERTIES", nullptr)) CPLSetConfigOption("CPL_VSIL_GZIP_WRITE_PROPERTIES", "NO");
     });
 }
 
@@ -179,6 +181,7 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     if (tiff && bands > 3) set("ALPHA", "NO");  // a fourth band may be infrared: transparency is a band named "Alpha"
     if (!definition) {
         if (EQUAL(format.driver, "MRF")) set("COMPRESS", "DEFLATE");  // its usual way takes bytes alone
+        if (EQUAL(format.driver, "JP2OpenJPEG")) set("REVERSIBLE", "YES"), set("QUALITY", "100");  // its usual way changes pixels
         return options;
     }
 

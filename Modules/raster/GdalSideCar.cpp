@@ -1,61 +1,226 @@
 #include "Modules/raster/GdalSideCar.h"
-#include <cstdlib>
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/file.h>
 #include <unistd.h>
-#include <cpl_minixml.h>
+#include <vector>
+#include <gdal_proxy.h>
 #include "Modules/raster/GdalErrors.h"
+#include "Modules/raster/GdalPlace.h"
 
 inline namespace tessarin {
 
-namespace fs = std::filesystem;
+namespace {
 
-static constexpr const char* ending = ".aux.xml";
+struct Band final : GDALPamRasterBand {
+    Band(GDALDataset* dataset, int number, GDALDataType type) {
+        poDS = dataset;
+        nBand = number;
+        eDataType = type;
+        nBlockXSize = dataset->GetRasterXSize();
+        nBlockYSize = 1;
+    }
+    CPLErr IReadBlock(int, int, void*) override { return CE_Failure; }
+};
 
-GdalSideCar::GdalSideCar(const std::string& file) : target(file + ending) {
-    std::error_code error;
-    const fs::path raster = fs::absolute(file, error), parent = raster.parent_path();
-    lock.descriptor = open(parent.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (lock.descriptor >= 0) flock(lock.descriptor, LOCK_EX);  // a file system without locks keeps nobody away
-    std::string pattern = parent / ".side-car-XXXXXX";
-    if (!mkdtemp(pattern.data())) return;
-    folder = pattern;
-
-    const std::string name = raster.filename(), stem = raster.stem();
-    existed = fs::exists(target, error);
-    if (existed && !fs::copy_file(target, fs::path(folder) / (name + ending), error)) return;
-    for (fs::directory_iterator entry(parent, error), end; !error && entry != end; entry.increment(error)) {
-        const std::string beside = entry->path().filename();
+struct FolderLock {
+    explicit FolderLock(const std::string& file) {
         std::error_code ignored;
-        if (beside.starts_with(stem) && beside != name + ending) fs::create_symlink(entry->path(), fs::path(folder) / beside, ignored);
+        const std::filesystem::path folder = std::filesystem::absolute(file, ignored).parent_path();
+        descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+        if (descriptor >= 0) flock(descriptor, LOCK_EX);  // a file system without locks keeps nobody away
     }
-    link = fs::path(folder) / name;
-}
+    ~FolderLock() { if (descriptor >= 0) close(descriptor); }
+    FolderLock(const FolderLock&) = delete;
+    FolderLock& operator=(const FolderLock&) = delete;
+    int descriptor;
+};
 
-GdalSideCar::~GdalSideCar() {
-    std::error_code ignored;
-    if (!folder.empty()) fs::remove_all(folder, ignored);
-}
-
-GdalSideCar::Lock::~Lock() {
-    if (descriptor >= 0) close(descriptor);
-}
-
-HRESULT GdalSideCar::Store() {
-    const std::string made = link + ending;
-    std::error_code error;
-    if (!fs::exists(made, error)) {  // nothing is left to be kept
-        if (existed) fs::remove(target, error);
-        return error ? STG_E_ACCESSDENIED : S_OK;
-    }
-    CPLPushErrorHandler(CPLQuietErrorHandler);
-    CPLXMLNode* document = CPLParseXMLFile(made.c_str());
-    CPLPopErrorHandler();
-    if (!document) return STG_E_MEDIUMFULL;  // cut short
+bool isWhole(const std::string& path) {
+    const QuietGdal quiet;
+    CPLXMLNode* document = CPLParseXMLFile(path.c_str());
     CPLDestroyXMLNode(document);
-    fs::rename(made, target, error);
-    return error ? STG_E_ACCESSDENIED : S_OK;
+    return document;
+}
+
+// NetCDF files read their side-car only in part, virtual rasters and Zarr not at all.
+bool looksBeside(GDALDataset& dataset) {
+    const GDALDriver* driver = dataset.GetDriver();
+    return dynamic_cast<GDALPamDataset*>(&dataset) && !(driver && EQUAL(driver->GetDescription(), "netCDF"));
+}
+
+struct MissingItems { int band; std::string domain; char** items; };  // band 0: of the dataset
+
+void findMissing(GDALMajorObject& source, GDALMajorObject& copy, int band, std::vector<MissingItems>& missing) {
+    static constexpr const char* belongToFile[] = {"",    "IMAGE_STRUCTURE", "SUBDATASETS",   "DERIVED_SUBDATASETS",
+                                                   "RPC", "GEOLOCATION",     "COLOR_PROFILE", "EXIF",
+                                                   "FLIR"};
+    const CPLStringList domains(source.GetMetadataDomainList());
+    for (int i = 0; i < domains.Count(); ++i) {
+        if (std::any_of(std::begin(belongToFile), std::end(belongToFile), [&](const char* name) { return EQUAL(name, domains[i]); }))
+            continue;
+        char** items = source.GetMetadata(domains[i]);
+        if (items && *items && !copy.GetMetadata(domains[i])) missing.push_back({band, domains[i], items});
+    }
+}
+
+// Items of the dataset come from both; those of the bands were put into them.
+class Shown final : public GDALProxyDataset {
+public:
+    Shown(GDALDataset* file, std::unique_ptr<GdalSideCar> beside) : file(file), beside(std::move(beside)) {
+        nRasterXSize = file->GetRasterXSize();
+        nRasterYSize = file->GetRasterYSize();
+        eAccess = file->GetAccess();
+        SetDescription(file->GetDescription());
+        nBands = file->GetRasterCount();
+        papoBands = static_cast<GDALRasterBand**>(CPLCalloc(size_t(nBands) + 1, sizeof(GDALRasterBand*)));
+        for (int i = 0; i < nBands; ++i) papoBands[i] = file->GetRasterBand(i + 1);
+    }
+    ~Shown() override { nBands = 0; }  // they are the file's
+
+    char** GetMetadataDomainList() override {
+        const CPLStringList own(beside->GetMetadataDomainList());
+        return CSLMerge(file->GetMetadataDomainList(), own.List());
+    }
+    char** GetMetadata(const char* domain) override {
+        char** const items = beside->GetMetadata(domain);
+        return items && *items ? items : file->GetMetadata(domain);
+    }
+    const char* GetMetadataItem(const char* name, const char* domain) override {
+        const char* const value = beside->GetMetadataItem(name, domain);
+        return value ? value : file->GetMetadataItem(name, domain);
+    }
+
+protected:
+    GDALDataset* RefUnderlyingDataset() const override { return file.get(); }
+
+private:
+    const GDALDatasetUniquePtr file;
+    const std::unique_ptr<GdalSideCar> beside;
+};
+
+}
+
+GdalSideCar::Place GdalSideCar::PlaceOf(GDALDataset& dataset, const std::string& file) {
+    auto* own = dynamic_cast<GDALPamDataset*>(&dataset);
+    const GDALDatasetPamInfo* info = own ? own->GetPamInfo() : nullptr;
+    return {info && info->pszPamFilename ? info->pszPamFilename : file + ".aux.xml", info ? std::string(info->osSubdatasetName) : ""};
+}
+
+GdalSideCar::GdalSideCar(const Place& place, int columns, int rows, int bands, GDALDataType type) : place(place) {
+    nRasterXSize = columns;
+    nRasterYSize = rows;
+    for (int i = 1; i <= bands; ++i) SetBand(i, new Band(this, i, type));
+    PamInitialize();
+    psPam->pszPamFilename = CPLStrdup(place.file.c_str());
+    if (!place.part.empty()) SetSubdatasetName(place.part.c_str());
+}
+
+GdalSideCar::~GdalSideCar() { nPamFlags &= ~GPF_DIRTY; }  // stored by Change, or not at all
+
+// Of single images in the file: GDAL forgets them when it writes what belongs to the whole.
+CPLErr GdalSideCar::keepParts(const std::string& fresh) const {
+    const QuietGdal quiet;
+    const CPLXMLTreeCloser old(CPLParseXMLFile(place.file.c_str()));
+    CPLXMLNode* const before = old ? CPLGetXMLNode(old.get(), "=PAMDataset") : nullptr;
+    if (!before || !CPLGetXMLNode(before, "Subdataset")) return CE_None;
+    CPLXMLTreeCloser made(CPLParseXMLFile(fresh.c_str()));
+    if (!made) made.reset(CPLCreateXMLNode(nullptr, CXT_Element, "PAMDataset"));
+    CPLXMLNode* const root = CPLGetXMLNode(made.get(), "=PAMDataset");
+    for (const CPLXMLNode* child = before->psChild; root && child; child = child->psNext) {
+        if (child->eType != CXT_Element || !EQUAL(child->pszValue, "Subdataset")) continue;
+        CPLXMLNode alone = *child;
+        alone.psNext = nullptr;
+        CPLAddXMLChild(root, CPLCloneXMLTree(&alone));
+    }
+    return root && CPLSerializeXMLTreeToFile(made.get(), fresh.c_str()) ? CE_None : CE_Failure;
+}
+
+HRESULT GdalSideCar::Look(const std::function<HRESULT(GDALDataset&)>& work) {
+    {
+        const QuietGdal quiet;
+        TryLoadXML();
+    }
+    return work(*this);
+}
+
+HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
+    const std::string &target = place.file, fresh = target + ".new";
+    const FolderLock lock(target);
+    GdalErrors errors;
+    VSIStatBufL status;
+    TryLoadXML();
+    if (work(*this) != CE_None) return E_FAIL;
+    CPLFree(psPam->pszPamFilename);
+    psPam->pszPamFilename = CPLStrdup(fresh.c_str());
+    const bool hasOthers = !place.part.empty() && VSIStatL(target.c_str(), &status) == 0;  // GDAL puts a part among the others
+    CPLErr saved = hasOthers && CPLCopyFile(fresh.c_str(), target.c_str()) != 0 ? CE_Failure : TrySaveXML();
+    if (saved == CE_None && place.part.empty()) saved = keepParts(fresh);
+    if (saved != CE_None) {
+        const bool isCut = VSIStatL(fresh.c_str(), &status) == 0;
+        VSIUnlink(fresh.c_str());
+        return isCut ? STG_E_MEDIUMFULL : STG_E_ACCESSDENIED;
+    }
+    if (VSIStatL(fresh.c_str(), &status) != 0)  // nothing is left to be kept
+        return unlink(target.c_str()) == 0 || errno == ENOENT ? S_OK : STG_E_ACCESSDENIED;
+    if (isWhole(fresh) && std::rename(fresh.c_str(), target.c_str()) == 0) return S_OK;
+    const bool isFull = !isWhole(fresh);
+    VSIUnlink(fresh.c_str());
+    return isFull ? STG_E_MEDIUMFULL : STG_E_ACCESSDENIED;
+}
+
+HRESULT GdalSideCar::CompleteCopy(GDALDataset& source, const std::string& copy) {
+    std::vector<MissingItems> missing;
+    const GDALDatasetUniquePtr made(GDALDataset::Open(copy.c_str(), GDAL_OF_RASTER));
+    if (!made) return RASTER_E_OPEN;
+    const int bands = std::min(source.GetRasterCount(), made->GetRasterCount());
+    findMissing(source, *made, 0, missing);
+    for (int i = 1; i <= bands; ++i) findMissing(*source.GetRasterBand(i), *made->GetRasterBand(i), i, missing);
+    if (missing.empty()) return S_OK;
+    const GDALDataType type = bands ? made->GetRasterBand(1)->GetRasterDataType() : GDT_Byte;
+    return GdalSideCar(PlaceOf(*made, copy), made->GetRasterXSize(), made->GetRasterYSize(), bands, type).Change([&](GDALDataset& beside) {
+        CPLErr result = CE_None;
+        for (const auto& [band, domain, items] : missing) {
+            GDALMajorObject& target = band ? static_cast<GDALMajorObject&>(*beside.GetRasterBand(band)) : beside;
+            result = std::max(result, target.SetMetadata(items, domain.c_str()));
+        }
+        return result;
+    });
+}
+
+GDALDataset* GdalSideCar::ShowIn(GDALDataset* dataset, const std::string& file) {
+    VSIStatBufL status;
+    if (!dataset || looksBeside(*dataset)) return dataset;
+    const Place place = PlaceOf(*dataset, file);
+    if (VSIStatL(place.file.c_str(), &status) != 0) return dataset;
+    const QuietGdal quiet;
+    const int bands = dataset->GetRasterCount();
+    auto beside = std::make_unique<GdalSideCar>(place, dataset->GetRasterXSize(), dataset->GetRasterYSize(), bands, GDT_Byte);
+    beside->TryLoadXML();
+    for (int i = 1; i <= bands; ++i) {
+        GDALRasterBand &from = *beside->GetRasterBand(i), &to = *dataset->GetRasterBand(i);
+        double low = 0, high = 0;
+        int count = 0;
+        GUIntBig* bins = nullptr;
+        if (from.GetDefaultHistogram(&low, &high, &count, &bins, FALSE, nullptr, nullptr) == CE_None && count > 0) {
+            std::string text = CPLSPrintf("%.17g %.17g", low, high);
+            for (int k = 0; k < count; ++k) text += CPLSPrintf(" " CPL_FRMT_GUIB, bins[k]);
+            to.GDALMajorObject::SetMetadataItem(histogramItem, text.c_str(), ownDomain);
+        }
+        CPLFree(bins);
+        const CPLStringList domains(from.GetMetadataDomainList());
+        for (int k = 0; k < domains.size(); ++k)
+            for (char** item = from.GetMetadata(domains[k]); item && *item; ++item) {
+                char* name = nullptr;
+                const char* value = CPLParseNameValue(*item, &name);
+                if (name && value) to.GDALMajorObject::SetMetadataItem(name, value, domains[k]);  // past drivers that would store it
+                CPLFree(name);
+            }
+    }
+    return new Shown(dataset, std::move(beside));
 }
 
 }

@@ -1,23 +1,35 @@
 #pragma once
+#include <functional>
+#include <memory>
 #include <string>
+#include <gdal_pam.h>
 #include "platform.h"
 
 inline namespace tessarin {
 
-// GDAL cuts a raster's .aux.xml to nothing before it writes it anew. So it works on a copy, in a folder beside the raster that also holds
-// links to its files; the new one then takes the old one's place whole. Other processes that measure rasters in this folder wait meanwhile.
-class GdalSideCar {
+// What GDAL keeps beside a raster, in NAME.aux.xml, without the raster. GDAL's own datasets cut that file to nothing before they write it
+// anew, some formats leave half of it out, and others know of none: here it is always whole, and alike for all.
+class GdalSideCar final : public GDALPamDataset {
 public:
-    explicit GdalSideCar(const std::string& file);  // a local file
-    ~GdalSideCar();
-    GdalSideCar(const GdalSideCar&) = delete;
-    GdalSideCar& operator=(const GdalSideCar&) = delete;
-    const std::string& Name() const { return link; }  // what GDAL is to open; empty when nothing can be written there
-    HRESULT Store();  // once GDAL has closed it
+    // Where a driver keeps what belongs to its dataset: in which file, and in which part of that when images of one file share it.
+    struct Place { std::string file, part; };
+    static Place PlaceOf(GDALDataset& dataset, const std::string& file);
+
+    GdalSideCar(const Place& place, int columns, int rows, int bands, GDALDataType type);
+    ~GdalSideCar() override;
+
+    HRESULT Look(const std::function<HRESULT(GDALDataset&)>& work);
+    // Other processes that change one in this folder wait meanwhile. The new file takes the old one's place in one step.
+    HRESULT Change(const std::function<CPLErr(GDALDataset&)>& work);
+    // What GDAL leaves behind when it copies: domains of metadata that formats do not know.
+    static HRESULT CompleteCopy(GDALDataset& source, const std::string& copy);
+    // For formats that do not look beside their files: the same dataset with what lies there. Takes it over.
+    static GDALDataset* ShowIn(GDALDataset* dataset, const std::string& file);
+    static constexpr const char* histogramItem = "Histogram";  // of such a band: its ends, then the counts
+
 private:
-    std::string target, folder, link;
-    bool existed = false;
-    struct Lock { int descriptor = -1; ~Lock(); } lock;  // let go of even when the constructor fails
+    CPLErr keepParts(const std::string& fresh) const;
+    const Place place;
 };
 
 }

@@ -11,6 +11,7 @@
 #include "objects/property/fields.h"
 #include "pixelops/pixelops.h"
 #include "raster/BitMask.h"
+#include "util/RasterDB.h"
 
 inline namespace tessarin {
 
@@ -66,6 +67,12 @@ ComPtr<IPropertySet> propertiesOf(const GDALMDArray& array) {
                          isText ? Variant(String(text)) : Variant(attribute->ReadAsDouble()));
     }
     if (!array.GetUnit().empty()) set->SetProperty(L"units"_bstr, Variant(String(array.GetUnit().c_str())));
+    bool hasScale = false, hasOffset = false;
+    const double scale = array.GetScale(&hasScale), offset = array.GetOffset(&hasOffset);
+    if (hasScale || hasOffset) {
+        set->SetProperty(BString(RasterDB::c_name_Scale), Variant(hasScale ? scale : 1));
+        set->SetProperty(BString(RasterDB::c_name_Offset), Variant(hasOffset ? offset : 0));
+    }
     return set;
 }
 

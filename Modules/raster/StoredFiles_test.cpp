@@ -8,7 +8,9 @@
 #include <unistd.h>
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
+#include "Modules/testing/OtherProcess.h"
 #include "Modules/testing/testing.h"
+#include "pixelops/attributeTables.h"
 #include "pixelops/noData.h"
 
 inline namespace tessarin {
@@ -243,9 +245,16 @@ TEST(StoredFiles, SavesLeaveOtherFilesAlone) {
 
     ASSERT_EQ(save(small.get(), folder, "a.bil", L"BIL"), S_OK);
     EXPECT_EQ(save(other.get(), folder, "a.dat", L"ENVI"), DATASET_E_EXISTS);  // both have a header "a.hdr"
+    EXPECT_THROW(makeFile(folder / "a.dat", {}, L"ENVI"), ComError);
     EXPECT_EQ(pixels(openDataset(folder / "a.bil").get()), "0 1");
     ASSERT_EQ(save(other.get(), folder, "a.bil", L"BIL"), S_OK);  // its own are replaced
     EXPECT_EQ(pixels(openDataset(folder / "a.bil").get()), "9");
+
+    std::ofstream(folder / "roads.shp") << "shapes";
+    std::ofstream(folder / "roads.prj") << "their reference";
+    EXPECT_EQ(save(small.get(), folder, "roads.bil", L"BIL"), DATASET_E_EXISTS);  // it would be read with that reference
+    for (const auto& file : std::filesystem::directory_iterator(folder.path()))
+        EXPECT_EQ(file.path().string().find("unfinished"), std::string::npos) << file.path();
 }
 
 TEST(StoredFiles, SavesTakeTheColoursPutOnTheRaster) {
@@ -389,6 +398,162 @@ TEST(StoredFiles, LoseWhatAKilledSaveLeft) {
     ASSERT_EQ(save(makeRaster({}).get(), folder, "a.png", L"PNG"), S_OK);
     EXPECT_FALSE(std::filesystem::exists(folder / "~4194303.a.png"));
     EXPECT_TRUE(std::filesystem::exists(folder / "~mine.a.png"));
+}
+
+TEST(StoredFiles, PackedValuesKeepTheirMeaning) {
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    const auto packingOf = [](IUnknown* raster) {
+        Variant scale, offset;
+        const auto properties = query<IRasterKeyProperties>(raster);
+        properties->GetBandProperty(L"Scale"_bstr, 0, scale.Out());
+        properties->GetBandProperty(L"Offset"_bstr, 0, offset.Out());
+        return std::pair(scale.IsNumeric() ? double(scale) : 1, offset.IsNumeric() ? double(offset) : 0);
+    };
+    const std::pair wanted(0.01, 250.0), none(1.0, 0.0);
+    makeFile(folder / "plain.tif", {.type = rstPixelS16}).reset();
+    {
+        const GDALDatasetUniquePtr plain(GDALDataset::Open((folder / "plain.tif").c_str(), GDAL_OF_UPDATE | GDAL_OF_RASTER));
+        plain->GetRasterBand(1)->SetScale(wanted.first);
+        plain->GetRasterBand(1)->SetOffset(wanted.second);
+    }
+    {
+        const GDALDatasetUniquePtr cube(
+            GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "cube.nc").c_str(), nullptr, nullptr));
+        const auto root = cube->GetRootGroup();
+        const std::vector<std::shared_ptr<GDALDimension>> axes{root->CreateDimension("time", "", "", 2, nullptr),
+                                                               root->CreateDimension("y", GDAL_DIM_TYPE_HORIZONTAL_Y, "", 3, nullptr),
+                                                               root->CreateDimension("x", GDAL_DIM_TYPE_HORIZONTAL_X, "", 4, nullptr)};
+        const auto array = root->CreateMDArray("heat", axes, GDALExtendedDataType::Create(GDT_Int16), nullptr);
+        array->SetScale(wanted.first);
+        array->SetOffset(wanted.second);
+    }
+    for (const char* source : {"plain.tif", "cube.nc"}) {
+        const auto raster = fullRaster(openDataset(folder / source).get());
+        EXPECT_EQ(packingOf(raster.get()), wanted) << source;
+        for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"b.tif", L"COG"}, {"a.img", L"IMAGINE Image"}, {"a.dat", L"ENVI"},
+                                           {"b.bil", L"BIL"}, {"a.mrf", L"MRF"}, {"a.nc", L"NetCDF"}, {"a.zarr", L"Zarr"}}) {
+            ASSERT_EQ(save(raster.get(), folder, name, format), S_OK) << name;
+            EXPECT_EQ(packingOf(openDataset(folder / name).get()), wanted) << name << " of " << source;
+            const GDALDatasetUniquePtr saved(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER));
+            EXPECT_EQ(saved->GetRasterBand(1)->GetOffset(), wanted.second) << name << " of " << source;
+        }
+    }
+    const auto memory = makeDataset({.type = rstPixelS16});
+    check(query<IRasterDatasetImpl>(openDataset(folder / "plain.tif"))->CopyRasterDataset(memory.get()));
+    EXPECT_EQ(packingOf(memory.get()), wanted);
+    for (const auto& [function, expected] : {std::pair(CLSID_IdentityFunction, wanted), {CLSID_StretchFunction, none}}) {
+        ComPtr<IFunctionRasterDataset> computed;
+        check(CreateFunctionDataset(function, openDataset(folder / "plain.tif").get(), nullptr, &computed));
+        EXPECT_EQ(packingOf(computed.get()), expected);
+    }
+}
+
+TEST(StoredFiles, KnowTheTableThatWasWrittenForThem) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif").reset();
+    const auto dataset = openDataset(folder / "a.tif");
+    const auto table = makeTable(memoryWorkspace().get(), L"written", {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}},
+                                 {{Variant(int32_t(7)), Variant(5.0)}});
+    ComPtr<ICursor> source;
+    ComPtr<ITable> known;
+    check(table->Search(nullptr, VARIANT_TRUE, &source));
+    ASSERT_EQ(CopyVAT(source.get(), dataset.get()), S_OK);
+    ASSERT_EQ(bandOf(dataset.get())->get_AttributeTable(&known), S_OK);
+    ASSERT_TRUE(known);
+    EXPECT_EQ(rows(known.get(), {L"Value"}), "7");
+}
+
+// Both measure and name the same raster again and again; each side-car is whole, and holds what either put there.
+TEST(StoredFiles, AreMeasuredByTwoProcessesAtATime) {
+    const TemporaryFolder folder;
+    const auto measure = [&](const wchar_t* property) {
+        for (int i = 0; i < 40; ++i) {
+            const auto dataset = openDataset(folder / "a.png");
+            check(query<IDatasetStatistics>(dataset)->ComputeStatistics(0));
+            check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+            ComPtr<ISpatialReference> reference;
+            int32_t code = 0;
+            query<IGeoDataset>(dataset)->get_SpatialReference(&reference);
+            reference->get_FactoryCode(&code);
+            ASSERT_EQ(code, 32632) << i << ' ' << String(property).ToUtf8();
+        }
+    };
+    OtherProcess other([&](OtherProcess& parent) {
+        makeFile(folder / "a.png", {.wkid = 32632}, L"PNG").reset();
+        parent.tell();
+        measure(L"other");
+    });
+    other.await();
+    measure(L"own");
+    EXPECT_EQ(other.end(), 0);
+}
+
+// The limit on the size of files stands in for a disk without room.
+TEST(StoredFiles, LeaveNothingUnfinishedOnAFullDisk) {
+    rlimit old;
+    getrlimit(RLIMIT_FSIZE, &old);
+    const auto previous = std::signal(SIGXFSZ, SIG_IGN);
+    const auto raster = makeRaster({.columns = 300, .rows = 300, .type = rstPixelU8});
+    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"b.tif", L"COG"}, {"a.img", L"IMAGINE Image"}, {"a.ntf", L"NITF"},
+                                       {"a.bil", L"BIL"}, {"a.dat", L"ENVI"}, {"a.png", L"PNG"}, {"a.nc", L"NetCDF"}, {"a.zarr", L"Zarr"}})
+        for (const rlim_t room : {10, 300}) {
+            const TemporaryFolder folder;
+            const rlimit full{room, old.rlim_max};
+            setrlimit(RLIMIT_FSIZE, &full);
+            const HRESULT result = save(raster.get(), folder, name, format);
+            setrlimit(RLIMIT_FSIZE, &old);
+            EXPECT_LT(result, 0) << name << ' ' << room;
+            EXPECT_TRUE(std::filesystem::is_empty(folder.path())) << name << ' ' << room;
+        }
+    std::signal(SIGXFSZ, previous);
+}
+
+TEST(StoredFiles, RefuseToHoldSlicesThatTheyWouldLose) {
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    {
+        const GDALDatasetUniquePtr cube(
+            GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "cube.nc").c_str(), nullptr, nullptr));
+        const auto root = cube->GetRootGroup();
+        root->CreateMDArray("heat",
+                            {root->CreateDimension("time", "", "", 2, nullptr), root->CreateDimension("y", "", "", 3, nullptr),
+                             root->CreateDimension("x", "", "", 4, nullptr)},
+                            GDALExtendedDataType::Create(GDT_Int16), nullptr);
+    }
+    const auto raster = fullRaster(openDataset(folder / "cube.nc").get());
+    const auto options = create<IPropertySet>(CLSID_PropertySet);
+    check(options->SetProperty(L"ProcessAsMultidimensional"_bstr, Variant(true)));
+    for (const auto& [name, format] : {std::pair(L"a.nc"_bstr, L"NetCDF"_bstr), {L"a.zarr"_bstr, L"Zarr"_bstr}}) {
+        ComPtr<IRasterDataset> saved;
+        EXPECT_EQ(query<ISaveAsImpl>(raster)->SaveAsRasterDatasetEx(name, openFolder(folder.path()).get(), format,
+                                                                    create<IRasterStorageDef>(CLSID_RasterStorageDef).get(), options.get(),
+                                                                    &saved),
+                  E_NOTIMPL);
+        EXPECT_FALSE(std::filesystem::exists(folder / String(name).ToUtf8()));
+    }
+}
+
+// A cloud-optimised file always has pyramids: of classes they hold no others.
+TEST(StoredFiles, CloudOptimisedPyramidsFollowTheDefinition) {
+    const auto classes = [](int32_t column, int32_t row, int32_t) { return (column / 3 + row / 2) % 2 ? 200 : 10; };
+    for (const rstResamplingTypes method : {rstResampleNearest, rstResampleAverage}) {
+        const TemporaryFolder folder;
+        const auto raster = makeRaster({.columns = 600, .rows = 600, .value = classes});
+        ASSERT_EQ(save(raster.get(), folder, "a.tif", L"COG", [&](IRasterStorageDef* definition) {
+                      definition->put_PyramidResamplingMethod(method);
+                  }),
+                  S_OK);
+        const GDALDatasetUniquePtr plain(GDALDataset::Open((folder / "a.tif").c_str(), GDAL_OF_RASTER));
+        GDALRasterBand* coarse = plain->GetRasterBand(1)->GetOverview(0);
+        ASSERT_TRUE(coarse);
+        std::vector<uint8_t> values(size_t(coarse->GetXSize()) * size_t(coarse->GetYSize()));
+        ASSERT_EQ(coarse->RasterIO(GF_Read, 0, 0, coarse->GetXSize(), coarse->GetYSize(), values.data(), coarse->GetXSize(),
+                                   coarse->GetYSize(), GDT_Byte, 0, 0, nullptr),
+                  CE_None);
+        const bool onlyClasses = std::all_of(values.begin(), values.end(), [](uint8_t value) { return value == 10 || value == 200; });
+        EXPECT_EQ(onlyClasses, method == rstResampleNearest);
+    }
 }
 
 }

@@ -104,6 +104,8 @@ protected:
                        std::shared_ptr<PixelStore> newStore = nullptr);
     void Forget();  // bands and place: the dataset is closed
 
+    HRESULT bandProperties(int32_t band, ComPtr<IPropertySet>& properties, bool make);  // the live set; S_FALSE: none
+
     std::vector<StoredRasterBand*> storedBands;  // those of `bands`, which own them
     std::shared_ptr<PixelStore> store;
     String format;
@@ -124,6 +126,5 @@ private:
     HRESULT writeStored(const NativeGrid& grid, int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase,
                         IPixelBlock* block);
     HRESULT propertiesAltered();
-    HRESULT bandProperties(int32_t band, ComPtr<IPropertySet>& properties, bool make);
 };
 }

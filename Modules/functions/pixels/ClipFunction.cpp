@@ -12,6 +12,7 @@ enum ClippingType : int32_t { keepInside = 1, keepOutside = 2 };
 
 class ClipFunction final : public StoredByClass<ClipFunction, PixelFunction> {
 public:
+    ClipFunction() { m_invalidKeyProperties.clear(); }
     static constexpr GUID classId = CLSID_ClipFunction;
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override;
 

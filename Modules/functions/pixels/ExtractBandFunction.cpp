@@ -7,7 +7,10 @@ namespace {
 class ExtractBandFunction final : public StoredByClass<ExtractBandFunction, PixelFunction> {
 public:
     static constexpr GUID classId = CLSID_ExtractBandFunction;
-    ExtractBandFunction() { m_keyPropertySource = 1; }  // the properties of a band move with it
+    ExtractBandFunction() {
+        m_keyPropertySource = 1;  // the properties of a band move with it
+        m_invalidKeyProperties.clear();
+    }
 
 protected:
     HRESULT openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) override;

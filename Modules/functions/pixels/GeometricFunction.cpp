@@ -48,6 +48,7 @@ private:
 // Shows its input where the transform leads it.
 class GeometricFunction final : public StoredByClass<GeometricFunction, PixelFunction, IGeodataXformFunction> {
 public:
+    GeometricFunction() { m_invalidKeyProperties.clear(); }
     static constexpr GUID classId = CLSID_GeometricFunction;
 
     HRESULT get_CellSize(IPnt** size) override { return m_arguments ? CloneAs(cellSize.get(), size) : E_PENDING; }

@@ -6,6 +6,7 @@ namespace {
 
 class IdentityFunction final : public StoredByClass<IdentityFunction, PixelFunction> {
 public:
+    IdentityFunction() { m_invalidKeyProperties.clear(); }
     static constexpr GUID classId = CLSID_IdentityFunction;
 };
 

@@ -28,6 +28,7 @@ template <class Pixel> bool rangeOf(double low, double high, Pixel& first, Pixel
 
 class MaskFunction final : public StoredByClass<MaskFunction, PixelFunction> {
 public:
+    MaskFunction() { m_invalidKeyProperties.clear(); }
     static constexpr GUID classId = CLSID_MaskFunction;
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override;
 

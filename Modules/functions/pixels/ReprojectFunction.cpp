@@ -8,6 +8,7 @@ namespace {
 
 class ReprojectFunction final : public StoredByClass<ReprojectFunction, PixelFunction> {
 public:
+    ReprojectFunction() { m_invalidKeyProperties.clear(); }
     static constexpr GUID classId = CLSID_ReprojectFunction;
 
 protected:

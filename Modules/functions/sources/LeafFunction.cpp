@@ -27,6 +27,7 @@ public:
 // Shows a stored dataset. Its arguments may keep a description of it, by which it lies where it did when that was made.
 class LeafFunction final : public StoredByClass<LeafFunction, PixelFunction, ILeafFunction, ILeafFunctionOptions> {
 public:
+    LeafFunction() { m_invalidKeyProperties.clear(); }
     static constexpr GUID classId = CLSID_LeafFunction;
     HRESULT put_UseStoredRasterInfo(VARIANT_BOOL use) override { return usesStored = use != VARIANT_FALSE, S_OK; }
 

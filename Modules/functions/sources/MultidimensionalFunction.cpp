@@ -22,6 +22,7 @@ public:
 // Variables of a scientific file. The raster that asks selects a slice; without dimensions each slice is a band.
 class MultidimensionalFunction final : public StoredByClass<MultidimensionalFunction, PixelFunction, IBandwiseFunction> {
 public:
+    MultidimensionalFunction() { m_invalidKeyProperties.clear(); }
     static constexpr GUID classId = CLSID_MultidimensionalFunction;
     bool answers(const GUID& iid) const { return PixelFunction::answers(iid) && (iid != IBandwiseFunction::iid || !bandSlices.empty()); }
     HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override;

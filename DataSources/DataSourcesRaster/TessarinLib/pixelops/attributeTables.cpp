@@ -36,7 +36,9 @@ std::vector<Target> findTargets(IFields* valid, ITable* table, const std::vector
         ComPtr<IField> field, created;
         BString name;
         if (valid->get_Field(positions[i], &field) < 0 || field->get_Name(&name) < 0) continue;
-        const int32_t index = findField(table, name);
+        int32_t index = findField(table, name);
+        // A table gives another name to a field that is called like its object identifier.
+        if (index == id && typeOf(field.get()) != norvFieldObjectId) index = findField(table, String(name) + L"_1");
         if (index < 0 || index == id) continue;
         if (fields) fields->get_Field(index, &created);
         int32_t length = 0;
@@ -199,7 +201,9 @@ HRESULT CopyVAT(ICursor* rows, IRasterDataset* target) {
     RasterStatusHelper status;
     const HRESULT hr = CopyVAT(status, rows, name, L"DEFAULTS", workspace.get(), nullptr, false);
     if (hr < 0) file.Discard();  // the store keeps what it has
-    return hr < 0 || file.Close() ? hr : STG_E_WRITEFAULT;
+    if (hr < 0 || !file.Close()) return hr < 0 ? hr : STG_E_WRITEFAULT;
+    const auto blocks = query<IRasterDataset3>(target);  // looks anew at what lies beside it
+    return blocks ? blocks->RefreshRasterBlocks() : hr;
 }
 
 static bool hasWideValues(ITable* table) {

@@ -83,6 +83,14 @@ TEST_F(AttributeTables, keepValuesThatNeedMoreRoom) {
     EXPECT_EQ(rows(open(L"a.tif.vat").get(), {L"Value", L"Class"}), "-2000000000 " + std::string(49, 'x') + " / ");
 }
 
+TEST_F(AttributeTables, keepANumberFieldCalledRowId) {
+    const auto source = makeTable(memoryWorkspace().get(), L"rowIds",
+                                  {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}, {L"ROWID", norvFieldInteger}},
+                                  {{Variant(int32_t(1)), Variant(5.0), Variant(int32_t(77))}});
+    ASSERT_EQ(CopyVAT(source.get(), L"a.tif.vat", L"DEFAULTS", tables.get(), nullptr, false), S_OK);
+    EXPECT_EQ(rows(open(L"a.tif.vat").get(), {L"Value", L"OID_1"}), "1 77 / ");
+}
+
 TEST_F(AttributeTables, tellThatTheDiskIsFull) {
     const auto source = makeTable(memoryWorkspace().get(), L"many", {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}},
                                   {{Variant(int32_t(1)), Variant(5.0)}});

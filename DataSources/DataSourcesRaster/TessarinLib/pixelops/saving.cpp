@@ -9,6 +9,7 @@
 #include "pixelops/pixelTypes.h"
 #include "raster/BitMask.h"
 #include "util/Addresses.h"
+#include "util/RasterDB.h"
 #include "util/RasterKeyPropertiesHelper.h"
 #include "util/RasterPropertyHelper.h"
 
@@ -121,6 +122,15 @@ HRESULT selectVariable(const wchar_t* variable, IMultidimensionalRaster* source,
     return target->putref_MultidimensionalDefinition(selection.get());
 }
 
+}
+
+void CopyPacking(IRasterKeyProperties* source, IRasterKeyProperties* target, int32_t bands) {
+    for (int32_t band = 0; source && target && band < bands; ++band)
+        for (const wchar_t* name : {RasterDB::c_name_Scale, RasterDB::c_name_Offset}) {
+            Variant value;
+            const BString key(name);
+            if (source->GetBandProperty(key, band, value.Out()) == S_OK && value.IsNumeric()) target->SetBandProperty(key, band, value);
+        }
 }
 
 HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String maskPath, IPnt* blockSize,
@@ -305,6 +315,7 @@ HRESULT AlterRasterProperties(IRaster* source, IRasterDataset* target) {
         if (const auto bandProperties = value.IsNumeric() ? query<IRasterProps>(band) : nullptr) bandProperties->put_NoDataValue(value);
         band->put_RepresentationType(representation);
     }
+    CopyPacking(query<IRasterKeyProperties>(source).get(), query<IRasterKeyProperties>(target).get(), count);
     return S_OK;
 }
 
@@ -314,6 +325,7 @@ HRESULT CopyKeyProperties(IRasterKeyProperties* source, IRasterDataset* target) 
     int32_t bandCount = 0;
     if (const auto bands = query<IRasterBandCollection>(target)) bands->get_Count(&bandCount);
     RETURN_IF_FAILED(RasterKeyPropertiesHelper::CopyKeyProperties(source, properties.get(), bandCount, 0));
+    CopyPacking(source, properties.get(), bandCount);
     for (const BSTR name : {L"LowCellSize"_bstr, L"HighCellSize"_bstr, L"MaxCellSize"_bstr}) properties->RemoveProperty(name);
     return S_OK;
 }

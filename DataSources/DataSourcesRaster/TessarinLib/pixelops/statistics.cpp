@@ -1,4 +1,5 @@
 #include "pixelops/statistics.h"
+#include "frame/ErrorChain.h"
 #include "paths/ScopedDataSources.h"
 #include "pixelops/masking.h"
 #include "util/RasterPropertyHelper.h"
@@ -18,6 +19,10 @@ ComPtr<IStatsHistogram> estimateOf(IRasterBandImpl* band) {
 template <class Object, class Answer> bool isTrue(Object* object, HRESULT (Answer::*question)(VARIANT_BOOL*)) {
     VARIANT_BOOL answer = VARIANT_FALSE;
     return object && (object->*question)(&answer) == S_OK && answer;
+}
+
+HRESULT nothingToMeasure(const wchar_t* source) {
+    return RasterUtil::ChainError(E_FAIL, IRasterBand::iid, source, L"The raster has no valid pixel to compute statistics from", nullptr);
 }
 
 // Whether a band's statistics are complete enough to serve for all bands of its raster.
@@ -111,7 +116,7 @@ HRESULT estimate(IRaster* raster, int32_t count, bool hasPyramids, double cellSi
         RETURN_IF_FAILED(properties->put_Extent(extent.get()));
         hr = compute();
     }
-    return hr == S_FALSE ? E_FAIL : hr;
+    return hr == S_FALSE ? nothingToMeasure(L"ComputeStatsHistogram") : hr;
 }
 
 HRESULT rasterOf(IUnknown* source, RasterUtil::CreateRasterHelper& helper, ComPtr<IRaster>& raster) {
@@ -237,6 +242,7 @@ HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {
     RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsHistogram, result));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
     RETURN_IF_FAILED(calculator->Compute(raster.get(), 0, result.get()));
+    if (!isTrue(result.get(), &IStatsHistogram::get_HasStatistics)) return nothingToMeasure(L"ComputeStatistics");
     RETURN_IF_FAILED(result->GetStatistics(&minimum, &maximum, &mean, &deviation));
     statistics->put_Minimum(minimum);
     statistics->put_Maximum(maximum);
@@ -317,7 +323,7 @@ HRESULT ComputeStatsHistogram(IUnknown* source, IArray** statistics, IArray** hi
         ComPtr<IRasterHistogram> bandHistogram;
         result->get_Statistics(&bandStatistics);
         result->get_Histogram(&bandHistogram);
-        if ((statistics && !bandStatistics) || (histograms && !bandHistogram)) return E_FAIL;
+        if ((statistics && !bandStatistics) || (histograms && !bandHistogram)) return nothingToMeasure(L"ComputeStatsHistogram");
         statisticsList->Add(bandStatistics.get());
         histogramList->Add(bandHistogram.get());
     }

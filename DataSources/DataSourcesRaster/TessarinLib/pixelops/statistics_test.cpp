@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <cmath>
+#include <functional>
 #include <memory>
 #include "Modules/testing/testing.h"
 #include "pixelops/pixelops.h"
@@ -234,6 +235,26 @@ TEST(Statistics, heedSkipFactorsAndIgnoredValues) {
     statistics->put_SkipFactorX(100);  // more than there are columns
     EXPECT_EQ(ComputeStatistics(bandOf(dataset.get()).get(), statistics.get()), S_OK);
     EXPECT_EQ(ComputeStatistics(nullptr, statistics.get()), E_INVALIDARG);
+}
+
+TEST(Statistics, sayThatThereIsNoValidPixel) {
+    const auto dataset = makeDataset({.columns = 2, .rows = 1, .values = {NAN, NAN}});
+    const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
+    ComPtr<IArray> found;
+    const std::function<HRESULT()> ways[] = {[&] { return ComputeStatistics(bandOf(dataset.get()).get(), statistics.get()); },
+                                             [&] { return ComputeStatsHistogram(query<IRasterBandCollection>(dataset).get()); },
+                                             [&] { return ComputeStatsHistogram(dataset.get(), &found, nullptr); }};
+    for (const auto& compute : ways) {
+        ComPtr<IErrorInfo> error;
+        BString text;
+        EXPECT_EQ(compute(), E_FAIL);
+        ASSERT_EQ(GetErrorInfo(0, &error), S_OK);
+        error->GetDescription(&text);
+        EXPECT_GE(String(text).Find(L"no valid pixel"), 0) << String(text).ToUtf8();
+    }
+    VARIANT_BOOL has = VARIANT_TRUE;
+    bandOf(dataset.get())->HasStatistics(&has);
+    EXPECT_FALSE(has);
 }
 
 TEST(Stretches, equalizeTheHistogram) {

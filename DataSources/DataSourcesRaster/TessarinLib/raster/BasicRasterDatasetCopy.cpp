@@ -1,6 +1,7 @@
 // A dataset written out again: saved, copied into another dataset or a folder. What goes along with the pixels; deleting.
 #include <chrono>
 #include "paths/paths.h"
+#include "pixelops/saving.h"
 #include "raster/BasicRasterDataset.h"
 #include "raster/BasicRasterHelpers.h"
 #include "util/util.h"
@@ -102,6 +103,7 @@ HRESULT BasicRasterDataset::CopyRasterDataset(IRasterDataset* target) {
 
     RETURN_IF_FAILED(writer->WriteRaster(raster.get(), 0.0));
     copyXform(lock.copy(geodataXform).get(), target);
+    CopyPacking(this, query<IRasterKeyProperties>(target).get(), bandCount);
     CopyVAT(target);
     CopyMetadata(target);
     CopyStatistics(target);

@@ -2,6 +2,7 @@
 // it worked.
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
+#include "util/RasterDB.h"
 
 inline namespace tessarin {
 
@@ -26,6 +27,19 @@ HRESULT findBand(IRasterBand* band, ComPtr<IRasterKeyProperties>& properties, in
     const bool found = properties && members && SUCCEEDED(band->get_Bandname(&name)) && SUCCEEDED(members->get_BandIndex(name, index))
                        && *index >= 0;
     return found ? S_OK : S_FALSE;
+}
+
+// Scale and offset of multidimensional data belong to the variable that the raster shows.
+HRESULT findInVariable(BasicRaster& raster, BSTR name, VARIANT* value) {
+    ComPtr<IMultidimensionalInfo> info;
+    ComPtr<IStringArray> variables;
+    ComPtr<IPropertySet> properties;
+    BString variable;
+    const bool isPacking = CompareNoCase(name, RasterDB::c_name_Scale) == 0 || CompareNoCase(name, RasterDB::c_name_Offset) == 0;
+    return isPacking && raster.get_MultidimensionalInfo(&info) == S_OK && info->GetVariableNames(&variables) == S_OK && variables
+                   && variables->get_Element(0, &variable) == S_OK && info->GetVariableInfo(variable, &properties) == S_OK && properties
+               ? properties->GetProperty(name, value)
+               : S_FALSE;
 }
 
 }
@@ -61,7 +75,8 @@ HRESULT BasicRaster::GetBandProperty(BSTR name, int32_t band, VARIANT* value) {
     ComPtr<IRasterKeyProperties> properties;
     int32_t index = -1;
     if (const HRESULT hr = FindBandProperties(band, properties, &index); hr != S_OK) return hr;
-    return properties->GetBandProperty(name, index, value) == S_OK && value->vt != VT_EMPTY ? S_OK : S_FALSE;
+    if (properties->GetBandProperty(name, index, value) == S_OK && value->vt != VT_EMPTY) return S_OK;
+    return findInVariable(*this, name, value) == S_OK && value->vt != VT_EMPTY ? S_OK : S_FALSE;
 }
 
 HRESULT BasicRaster::SetBandProperty(BSTR name, int32_t band, VARIANT value) {

@@ -128,7 +128,15 @@ public:
         if (path.IsEmpty()) return S_OK;
         const auto dataset = query<IDataset>(saved);
         if (!dataset) return E_NOINTERFACE;
+        const HRESULT result = takePlace(saved, dataset.get(), permanent);
+        BString current;
+        if (FAILED(result) && dataset->get_Name(&current) == S_OK && String(current).Find(unfinished) >= 0) dataset->Delete();
+        return result;
+    }
+    bool isFile() const { return !path.IsEmpty(); }
 
+private:
+    HRESULT takePlace(IRasterDataset* saved, IDataset* dataset, bool permanent) {
         auto old = existing();
         if (const auto replacement = old && query<IDatasetReplacement>(old) ? query<IDatasetReplacement>(saved) : nullptr) {
             old.reset();
@@ -149,9 +157,6 @@ public:
         if (SUCCEEDED(hr)) removeLeftovers();
         return hr;
     }
-    bool isFile() const { return !path.IsEmpty(); }
-
-private:
     // Of saves that were killed: nobody else saves under this name while its lock is held.
     void removeLeftovers() const {
         std::error_code ignored;
@@ -378,6 +383,7 @@ HRESULT BasicRaster::SaveByWriter(const SaveTarget& target, IRasterFormatFactory
             configuration->SetOption(L"OPEN_AS_MDIM"_bstr, L"YES"_bstr);
     }
     CopyVAT(attributeTable.get(), self.get(), dataset.get());
+    CopyKeyProperties(this, dataset.get());
     if (target.multidimensional) CopyMultidimensionalInfo(target.layout, dataset.get());
     if (!replacement) return dataset.copyTo(result);
     RETURN_IF_FAILED(replacement->finish(dataset.get(), false));

@@ -68,6 +68,9 @@ inline constexpr const wchar_t*
                                 L"RadianceBias",  L"SourceBandIndex", L"ReflectanceGain", L"ReflectanceBias", L"Frequency",
                                 nullptr};
 
+// Of packed values: the stored one times the scale, plus the offset, is the measured one. For bands and variables.
+inline constexpr const wchar_t *c_name_Scale = L"Scale", *c_name_Offset = L"Offset";
+
 inline constexpr const wchar_t* c_names_WellKnownBandNames[]{L"Red",
                                                              L"Green",
                                                              L"Blue",

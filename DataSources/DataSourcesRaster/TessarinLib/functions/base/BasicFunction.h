@@ -4,6 +4,7 @@
 #include "frame/Conversions.h"
 #include "frame/api.h"
 #include "platform.h"
+#include "util/RasterDB.h"
 
 inline namespace tessarin {
 
@@ -143,7 +144,8 @@ protected:
     // key properties that it does not define: 2 of the rasters in the arguments, 1 of the helper's input, 0 none
     int32_t m_keyPropertySource = 2;
     int32_t m_invalidDatasetProperties = 0;
-    std::set<String, StringLess> m_invalidKeyProperties;
+    // Scale and offset say what the input's values mean: functions that hand them on as they are take these two out.
+    std::set<String, StringLess> m_invalidKeyProperties{RasterDB::c_name_Scale, RasterDB::c_name_Offset};
     int16_t m_resampling = -1;  // 0 off, -2 on and locked
     ComPtr<IPropertySet> m_keyProperties;  // made on first use
 

@@ -1,0 +1,321 @@
+// What is put on an opened file is there for the next process, or the call said no; and who only looks changes nothing.
+#include <fstream>
+#include <map>
+#include <gdal_priv.h>
+#include <gmock/gmock.h>
+#include "Modules/testing/OtherProcess.h"
+#include "Modules/testing/testing.h"
+#include "pixelops/noData.h"
+
+inline namespace tessarin {
+
+using namespace testing_support;
+
+namespace {
+
+struct Format { const wchar_t* name; const char* file; int32_t bands = 1; rstPixelType type = rstPixelU8; };
+const Format formats[] = {{L"TIFF", "a.tif"},          {L"TIFF", "bands.tif", 3}, {L"COG", "cloud.tif"},
+                          {L"IMAGINE Image", "a.img"}, {L"BMP", "a.bmp"},         {L"PNG", "a.png"},
+                          {L"PNG", "bands.png", 3},    {L"GIF", "a.gif"},         {L"JPEG", "a.jpg"},
+                          {L"JP2", "a.jp2"},           {L"BIL", "b.bil"},         {L"ENVI", "a.dat"},
+                          {L"ENVI", "bands.dat", 2},   {L"MRF", "a.mrf"},         {L"NITF", "a.ntf"},
+                          {L"NetCDF", "a.nc"},         {L"Zarr", "a.zarr"},       {L"ENVI", "wide.dat", 1, rstPixelU16},
+                          {L"TIFF", "wide.tif", 1, rstPixelU16}, {L"TIFF", "a.vrt"}};
+
+ComPtr<IRasterBand> bandOf(IUnknown* dataset, int32_t index = 0) {
+    ComPtr<IRasterBand> band;
+    check(query<IRasterBandCollection>(dataset)->Item(index, &band));
+    return band;
+}
+
+ComPtr<IRasterColormap> redMap() {
+    const auto colormap = create<IRasterColormap>(CLSID_RasterColormap);
+    const SAFEARRAYBOUND bound{3, 0};
+    Variant colors;
+    colors.parray = SafeArrayCreate(VT_I4, 1, &bound);
+    colors.vt = VT_ARRAY | VT_I4;
+    void* data;
+    SafeArrayAccessData(colors.parray, &data);
+    static_cast<uint32_t*>(data)[1] = 0xFF0000FFu;
+    check(colormap->put_Colors(colors));
+    return colormap;
+}
+
+ComPtr<IGeodataXform> turn() {
+    const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);
+    const WKSPoint from[] = {{0, 0}, {8, 0}, {0, 8}, {8, 8}}, to[] = {{100, 200}, {100, 280}, {180, 200}, {180, 280}};
+    const auto sources = create<IPointCollection>(CLSID_Multipoint), targets = create<IPointCollection>(CLSID_Multipoint);
+    check(sources->SetPoints(4, from));
+    check(targets->SetPoints(4, to));
+    check(xform->DefineFromControlPoints(sources.get(), targets.get(), 1));
+    return query<IGeodataXform>(xform);
+}
+
+ComPtr<IMetadata> metadataOf(IUnknown* dataset) {
+    ComPtr<IName> name;
+    check(query<IDataset>(dataset)->get_FullName(&name));
+    return query<IMetadata>(name);
+}
+
+std::string textOf(const Variant& value) {
+    return value.IsText() ? String(value.Text()).ToUtf8() : value.IsNumeric() ? CPLSPrintf("%.15g", double(value)) : "none";
+}
+
+struct Property {
+    const char* name;
+    HRESULT (*put)(IUnknown* dataset);
+    std::string (*tell)(IUnknown* dataset);
+    const char* wanted;
+};
+const Property properties[] = {
+    {"NoData", [](IUnknown* dataset) { return query<IRasterProps>(bandOf(dataset))->put_NoDataValue(Variant(int32_t(5))); },
+     [](IUnknown* dataset) {
+         Variant value;
+         query<IRasterProps>(bandOf(dataset))->get_NoDataValue(value.Out());
+         return textOf(value) + ", " + pixels(fullRaster(dataset).get(), 4, 0, 3, 1).substr(0, 5);
+     },
+     "5, 4 . 6"},
+    {"name", [](IUnknown* dataset) { return query<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, 0, Variant(L"near")); },
+     [](IUnknown* dataset) {
+         BString name;
+         bandOf(dataset)->get_Bandname(&name);
+         return String(name).ToUtf8();
+     },
+     "near"},
+    {"reference",
+     [](IUnknown* dataset) { return query<IGeoDatasetSchemaEdit>(dataset)->AlterSpatialReference(spatialReference(32632).get()); },
+     [](IUnknown* dataset) {
+         ComPtr<ISpatialReference> reference;
+         int32_t code = 0;
+         query<IGeoDataset>(dataset)->get_SpatialReference(&reference);
+         reference->get_FactoryCode(&code);
+         return std::to_string(code);
+     },
+     "32632"},
+    {"colours", [](IUnknown* dataset) { return query<IRasterDatasetEdit>(dataset)->AlterColormap(redMap().get()); },
+     [](IUnknown* dataset) {
+         ComPtr<IRasterColormap> colormap;
+         Variant colors, color;
+         if (bandOf(dataset)->get_Colormap(&colormap) != S_OK || !colormap) return std::string("none");
+         check(colormap->get_Colors(colors.Out()));
+         check(GetSafeArrayElement(colors, 1, color));
+         return textOf(color);
+     },
+     "-16776961"},
+    {"statistics",
+     [](IUnknown* dataset) {
+         const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
+         statistics->put_Minimum(1);
+         statistics->put_Maximum(70);
+         statistics->put_Mean(30.25);
+         statistics->put_StandardDeviation(3);
+         return query<IRasterBandEdit>(bandOf(dataset))->AlterStatistics(statistics.get());
+     },
+     [](IUnknown* dataset) {
+         ComPtr<IRasterStatistics> statistics;
+         double mean = 0;
+         VARIANT_BOOL has = VARIANT_FALSE;
+         bandOf(dataset)->HasStatistics(&has);
+         if (!has || bandOf(dataset)->get_Statistics(&statistics) != S_OK || !statistics) return std::string("none");
+         statistics->get_Mean(&mean);
+         return std::to_string(mean);
+     },
+     "30.250000"},
+    {"histogram",
+     [](IUnknown* dataset) {
+         const auto histogram = create<IRasterHistogram2>(CLSID_RasterHistogram);
+         const double counts[] = {3, 4, 5};
+         check(histogram->Define(3, 0, 6, nullptr, counts));
+         return query<IRasterBandEdit>(bandOf(dataset))->AlterHistogram(query<IRasterHistogram>(histogram).get());
+     },
+     [](IUnknown* dataset) {
+         ComPtr<IRasterHistogram> histogram;
+         Variant counts, second;
+         VARIANT_BOOL has = VARIANT_FALSE;
+         query<IRasterBandImpl>(bandOf(dataset))->HasHistogram(&has);
+         if (!has || bandOf(dataset)->get_Histogram(&histogram) != S_OK || !histogram) return std::string("none");
+         histogram->get_Counts(counts.Out());
+         return GetSafeArrayElement(counts, 1, second) == S_OK ? textOf(second) : std::string("none");
+     },
+     "4"},
+    {"transform", [](IUnknown* dataset) { return query<IGeoDatasetSchemaEdit2>(dataset)->AlterGeodataXform(turn().get()); },
+     [](IUnknown* dataset) {
+         ComPtr<IEnvelope> extent;
+         check(query<IGeoDataset>(dataset)->get_Extent(&extent));
+         return extentText(extent.get());
+     },
+     "100 200 180 280"},
+    {"property", [](IUnknown* dataset) { return query<IRasterKeyProperties>(dataset)->SetProperty(L"SensorName"_bstr, Variant(L"eye")); },
+     [](IUnknown* dataset) {
+         Variant value;
+         query<IRasterKeyProperties>(dataset)->GetProperty(L"SensorName"_bstr, value.Out());
+         return textOf(value);
+     },
+     "eye"},
+    {"metadata",
+     [](IUnknown* dataset) {
+         ComPtr<IPropertySet> document;
+         const auto metadata = metadataOf(dataset);
+         check(metadata->get_Metadata(&document));
+         check(document->SetProperty(L"title"_bstr, Variant(L"of my own")));
+         return metadata->put_Metadata(document.get());
+     },
+     [](IUnknown* dataset) {
+         ComPtr<IPropertySet> document;
+         Variant title;
+         check(metadataOf(dataset)->get_Metadata(&document));
+         document->GetProperty(L"title"_bstr, title.Out());
+         return textOf(title);
+     },
+     "of my own"},
+    {"table",
+     [](IUnknown* dataset) {
+         const auto table = makeTable(memoryWorkspace().get(), L"classes",
+                                      {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}, {L"Class", norvFieldText}},
+                                      {{1, 2, L"water"}});
+         const HRESULT result = query<IRasterDatasetEdit>(dataset)->AlterAttributeTable(table.get());
+         check(query<IDataset>(table)->Delete());  // the workspace is that of the whole process
+         return result;
+     },
+     [](IUnknown* dataset) {
+         ComPtr<ITable> table;
+         query<IRasterBand>(bandOf(dataset))->get_AttributeTable(&table);
+         return table ? rows(table.get(), {L"Value", L"Class"}) : std::string("none");
+     },
+     "1 water"},
+};
+
+// A virtual raster shows another file.
+ComPtr<IRasterDataset> make(const std::filesystem::path& path, const RasterSpec& spec, const wchar_t* format) {
+    if (path.extension() != ".vrt") return makeFile(path, spec, format);
+    const auto file = path.parent_path() / "source.tif";
+    makeFile(file, spec, format).reset();
+    const GDALDatasetUniquePtr source(GDALDataset::Open(file.c_str()));
+    GDALClose(GetGDALDriverManager()->GetDriverByName("VRT")->CreateCopy(path.c_str(), source.get(), FALSE, nullptr, nullptr, nullptr));
+    return openDataset(path);
+}
+
+using Contents = std::map<std::string, std::string>;
+
+Contents contentsOf(const std::filesystem::path& folder) {
+    Contents contents;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
+        if (!entry.is_regular_file()) continue;
+        std::ifstream file(entry.path(), std::ios::binary);
+        contents[entry.path().lexically_relative(folder)] = {std::istreambuf_iterator<char>(file), {}};
+    }
+    return contents;
+}
+
+std::filesystem::path placeOf(const TemporaryFolder& folder, const Property& property, bool isNew) {
+    return folder / (std::string(isNew ? "new " : "opened ") + property.name);
+}
+
+}
+
+TEST(OpenedFiles, TellOtherProcessesWhatWasPutOnThem) {
+    const TemporaryFolder folder;
+    OtherProcess writer([&](OtherProcess&) {
+        for (const Property& property : properties)
+            for (const bool isNew : {false, true}) {
+                std::filesystem::create_directory(placeOf(folder, property, isNew));
+                for (const auto& [format, file, bands, type] : formats) {
+                    const auto path = placeOf(folder, property, isNew) / file;
+                    auto dataset = make(path, {.columns = 8, .rows = 8, .bands = bands, .type = type}, format);
+                    if (!isNew) dataset.reset(), dataset = openDataset(path);
+                    HRESULT result = property.put(dataset.get());
+                    if (SUCCEEDED(result)) result = query<IRasterDataset3>(dataset)->RefreshRasterBlocks();
+                    if (FAILED(result)) std::ofstream(path.string() + ".refused");
+                }
+            }
+    });
+    ASSERT_EQ(writer.end(), 0);
+    for (const Property& property : properties)
+        for (const bool isNew : {false, true})
+            for (const Format& format : formats) {
+                const auto path = placeOf(folder, property, isNew) / format.file;
+                const bool refused = std::filesystem::exists(path.string() + ".refused");
+                EXPECT_EQ(refused, property.name == std::string_view("table") && format.bands > 1) << path;
+                EXPECT_EQ(refused ? property.wanted : property.tell(openDataset(path).get()), property.wanted) << path;
+            }
+}
+
+TEST(OpenedFiles, StayAsTheyWere) {
+    const TemporaryFolder folder;
+    std::vector<std::string> names;
+    for (const auto& [format, file, bands, type] : formats) {
+        make(folder / file, {.columns = 300, .rows = 300, .bands = bands, .type = type}, format);
+        names.push_back(folder / file);
+    }
+    for (const char* file : {"a.tif", "a.png", "a.img"}) {
+        names.push_back("/vsizip/" + (folder / "all.zip").string() + "/" + file);
+        ASSERT_EQ(CPLCopyFile(names.back().c_str(), (folder / file).c_str()), 0);
+    }
+    names.push_back("/vsigzip/" + (folder / "a.tif.gz").string());
+    ASSERT_EQ(CPLCopyFile(names.back().c_str(), (folder / "a.tif").c_str()), 0);
+
+    // Elevations that their driver finds in the archive by itself.
+    std::ofstream(folder / "N10W110.hgt") << std::string(1201 * 1201 * 2, '\1');
+    names.push_back(folder / "N10W110.hgt.zip");
+    ASSERT_EQ(CPLCopyFile(("/vsizip/" + names.back() + "/N10W110.hgt").c_str(), (folder / "N10W110.hgt").c_str()), 0);
+
+    const Contents before = contentsOf(folder.path());
+    for (const std::string& name : names) {
+        const auto dataset = openDataset(name);
+        pixels(fullRaster(dataset.get()).get(), 0, 0, 20, 20);
+        for (const Property& property : properties) property.tell(dataset.get());
+    }
+    EXPECT_EQ(contentsOf(folder.path()), before);
+
+    for (const std::string& name : names) check(query<IDatasetStatistics>(openDataset(name))->ComputeStatistics(0));
+    Contents after = contentsOf(folder.path());
+    for (const auto& [file, content] : before) EXPECT_TRUE(file.ends_with(".aux.xml") || after[file] == content) << file;
+    std::erase_if(after, [&](const auto& file) { return before.contains(file.first) || file.first.ends_with(".aux.xml"); });
+    EXPECT_EQ(after, Contents());
+    EXPECT_FALSE(std::filesystem::exists(folder / "a.tif.gz.aux.xml"));
+}
+
+TEST(OpenedFiles, CanBeCopiedElsewhere) {
+    const TemporaryFolder folder;
+    std::filesystem::create_directory(folder / "elsewhere");
+    for (const auto& [format, file, bands, type] : formats) {
+        make(folder / file, {.bands = bands, .type = type}, format);
+        const auto dataset = openDataset(folder / file);
+        const std::string wanted = pixels(dataset.get());
+        const auto name = "copy of " + std::string(file);
+        const auto target = openFolder(folder / "elsewhere");
+        ComPtr<IDataset> copy;
+        EXPECT_EQ(query<IDataset>(dataset)->Copy(BString(String(name.c_str())), target.get(), &copy), S_OK) << file;
+        copy.reset();
+        EXPECT_EQ(pixels(openDataset(folder / "elsewhere" / name).get()), wanted) << file;
+        EXPECT_EQ(query<IDataset>(openDataset(folder / "elsewhere" / name))->Delete(), S_OK) << file;
+        EXPECT_TRUE(std::filesystem::is_empty(folder / "elsewhere")) << file;
+    }
+}
+
+// Images of one file share its side-car, and NITF keeps the reference of its first one there.
+TEST(OpenedFiles, KeepWhatOthersPutBesideThem) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.ntf", {.wkid = 32633}, L"NITF").reset();
+    makeFile(folder / "a.png", {.wkid = 32633}, L"PNG").reset();
+    {
+        const auto path = (folder / "a.png.aux.xml").string();
+        CPLXMLNode* document = CPLParseXMLFile(path.c_str());
+        const char* const other = "<Subdataset name='x'><PAMDataset><Metadata><MDI key='k'>kept</MDI></Metadata></PAMDataset></Subdataset>";
+        CPLAddXMLChild(document, CPLParseXMLString(other));
+        ASSERT_TRUE(CPLSerializeXMLTreeToFile(document, path.c_str()));
+        CPLDestroyXMLNode(document);
+    }
+    for (const char* file : {"a.ntf", "a.png"}) {
+        {
+            const auto dataset = openDataset(folder / file);
+            check(query<IRasterKeyProperties>(dataset)->SetProperty(L"SensorName"_bstr, Variant(L"eye")));
+            EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
+        }
+        const GDALDatasetUniquePtr plain(GDALDataset::Open((folder / file).c_str(), GDAL_OF_RASTER));
+        EXPECT_TRUE(plain->GetSpatialRef() && plain->GetSpatialRef()->GetUTMZone() == 33) << file;
+    }
+    EXPECT_NE(contentsOf(folder.path())["a.png.aux.xml"].find("kept"), std::string::npos);
+}
+
+}
