@@ -209,8 +209,11 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
         compression = compressionOf(GDALDataset::ToHandle(&dataset));
         if (char** radar = dataset.GetMetadata("json:RADAR"); radar && *radar) {
             ComPtr<IRadarSupportData> data;
+            std::string text = *radar;
+            // A TIFF keeps such a text as a name with a value: its first colon comes back as an equals sign.
+            if (const size_t sign = text.find('='); sign < text.find(':')) text[sign] = ':';
             if (SUCCEEDED(HxCreateInstance(CLSID_RadarSupportData, data))
-                && SUCCEEDED(static_cast<RadarSupportData*>(data.get())->Load(String(*radar))))
+                && SUCCEEDED(static_cast<RadarSupportData*>(data.get())->Load(String(text.c_str()))))
                 supportData = data;
         }
         double geo[6];
@@ -321,7 +324,7 @@ HRESULT FileRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int3
 HRESULT FileRasterDataset::Close() {
     return guarded([&]() -> HRESULT {
         if (file) {
-            storeAll();
+            StoreChanges();
             file->Leave(this);
         }
         Forget();
