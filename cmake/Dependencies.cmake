@@ -4,6 +4,7 @@ find_package(PROJ REQUIRED)
 find_package(SQLite3 REQUIRED)
 find_package(ZLIB REQUIRED)
 find_package(PkgConfig REQUIRED)
+pkg_check_modules(HDF5 REQUIRED IMPORTED_TARGET hdf5)  # the one that GDAL reads with
 pkg_check_modules(TileCodecs REQUIRED IMPORTED_TARGET libdeflate libjpeg libopenjp2)
 find_package(nlohmann_json REQUIRED)
 find_package(pugixml REQUIRED)

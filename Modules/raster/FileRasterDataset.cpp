@@ -216,6 +216,9 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
             std::string text = *radar;  // GeoTIFF takes it for a name and a value, and gives "=" back in place of the first ":"
             if (const size_t equals = text.find('='); equals < text.find(':')) text[equals] = ':';
             ComPtr<IRadarSupportData> data;
+            std::string text = *radar;
+            // A TIFF keeps such a text as a name with a value: its first colon comes back as an equals sign.
+            if (const size_t sign = text.find('='); sign < text.find(':')) text[sign] = ':';
             if (SUCCEEDED(HxCreateInstance(CLSID_RadarSupportData, data))
                 && SUCCEEDED(static_cast<RadarSupportData*>(data.get())->Load(String(text.c_str()))))
                 supportData = data;
@@ -329,7 +332,7 @@ HRESULT FileRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int3
 HRESULT FileRasterDataset::Close() {
     return guarded([&]() -> HRESULT {
         if (file) {
-            storeAll();
+            StoreChanges();
             file->Leave(this);
         }
         Forget();

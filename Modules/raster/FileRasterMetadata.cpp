@@ -255,7 +255,7 @@ void FileRasterDataset::tellNoData() {
     if (file) file->SetNoData(values);
 }
 
-void FileRasterDataset::StoreChanges() { storeAll(); }
+void FileRasterDataset::StoreChanges() { guarded([this] { return storeAll(); }); }  // whoever asks goes on with his own work
 
 HRESULT FileRasterDataset::storeAll() {
     const std::lock_guard alone(storing);

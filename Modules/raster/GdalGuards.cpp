@@ -4,9 +4,11 @@
 #include <cstdlib>
 #include <cstring>
 #include <functional>
+#include <mutex>
 #include <cpl_minixml.h>
 #include <cpl_vsi.h>
 #include <gdal_priv.h>
+#include "Modules/raster/ExternalPixels.h"
 #include "Modules/raster/GdalErrors.h"
 
 inline namespace tessarin {
@@ -232,9 +234,32 @@ GDALDataset* openMrf(GDALOpenInfo* info, Opener own, const Guard& guard) {
     return own(info);
 }
 
-// Drivers that damaged files bring down.
-GDALDataset* openFragile(GDALOpenInfo* info, Opener own, const Guard& guard) {
-    return !info->bStatOK || isOneOf(endingOf(info->pszFilename), guard.endings) ? own(info) : nullptr;
+// The file of a part: "HDF4_SDS:UNKNOWN:/data/a.hdf:0", "HDF5:\"/data/a.h5\"://height".
+std::string fileOf(const GDALOpenInfo& info, int place) {
+    if (info.bStatOK) return info.pszFilename;
+    const CPLStringList parts(CSLTokenizeString2(info.pszFilename, ":", CSLT_HONOURSTRINGS));
+    return place < parts.size() ? parts[place] : "";
+}
+
+bool areBelow(const std::string& header, const std::vector<std::string>& files) {
+    return std::all_of(files.begin(), files.end(), [&](const std::string& file) { return liesBelow(header, file); });
+}
+
+GDALDataset* openHdf4(GDALOpenInfo* info, Opener own, const Guard& guard) {
+    if (info->bStatOK && !isOneOf(endingOf(info->pszFilename), guard.endings)) return nullptr;  // damaged files bring its library down
+    const std::string file = fileOf(*info, 2);
+    return areBelow(file, externalFilesOfHdf4(file.c_str())) ? own(info) : refuse(info->pszFilename, foreignPixels);
+}
+
+GDALDataset* openHdf5(GDALOpenInfo* info, Opener own, const Guard&) {
+    static auto* const opening = new std::recursive_mutex;  // what is new meanwhile is this file, or the parts that GDAL opens of it
+    const std::lock_guard alone(*opening);
+    const OpenedHdf5Files opened;
+    GDALDataset* dataset = own(info);
+    const std::string file = fileOf(*info, 1);
+    if (!dataset || areBelow(file, opened.ExternalFiles(folderOf(file)))) return dataset;
+    GDALClose(dataset);
+    return refuse(info->pszFilename, foreignPixels);
 }
 
 // A cell takes a digit and a blank at least. GDAL looks for a row without asking whether it shall go on.
@@ -265,8 +290,9 @@ constexpr Guard guards[] = {
     {"PostGISRaster", openByName, "", "PG:"},
     {"ISIS3", openRaw}, {"ISIS2", openRaw}, {"PDS", openRaw}, {"PDS4", openRaw}, {"VICAR", openRaw}, {"ERS", openRaw}, {"PAux", openRaw},
     {"GenBin", openRaw}, {"RRASTER", openRaw}, {"SNODAS", openRaw}, {"NDF", openRaw}, {"FAST", openRaw}, {"EIR", openRaw}, {"MFF", openRaw},
-    {"AAIGrid", openTextGrid}, {"GRASSASCIIGrid", openTextGrid}, {"ISG", openTextGrid},
-    {"HDF4", openFragile, "hdf hdf4 h4 he4 he2 hdfeos"},
+    {"PCIDSK", openRaw}, {"AAIGrid", openTextGrid}, {"GRASSASCIIGrid", openTextGrid}, {"ISG", openTextGrid},
+    {"HDF4", openHdf4, "hdf hdf4 h4 he4 he2 hdfeos"}, {"HDF4Image", openHdf4, "hdf hdf4 h4 he4 he2 hdfeos"},
+    {"HDF5", openHdf5}, {"HDF5Image", openHdf5}, {"BAG", openHdf5}, {"netCDF", openHdf5},
 };
 
 std::array<Opener, std::size(guards)> originals;

@@ -1,10 +1,13 @@
 // Files whose content leads GDAL to other files.
 #include <chrono>
 #include <fstream>
+#include <set>
 #include <sstream>
 #include <thread>
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
+#define H5_USE_110_API
+#include <hdf5.h>
 #include "Modules/testing/testing.h"
 #include "pixelops/statistics.h"
 
@@ -40,6 +43,39 @@ std::string letters(const fs::path& path) {
     return text;
 }
 
+// The same with what a converted copy holds and the statistics tell.
+std::string everythingOf(const fs::path& path) {
+    std::string text = letters(path);
+    const TemporaryFolder target;
+    try {
+        const auto dataset = openDataset(path);
+        ComPtr<IArray> statistics, histograms;
+        ComputeStatsHistogram(query<IUnknown>(dataset).get(), &statistics, &histograms);
+        ComPtr<IDataset> copy, converted;
+        dataset->Copy(L"copy"_bstr, openFolder(target.path()).get(), &copy);
+        query<ISaveAs>(fullRaster(dataset.get()))->SaveAs(L"b.tif"_bstr, openFolder(target.path()).get(), L"TIFF"_bstr, &converted);
+        converted.reset();
+        text += read(target / "b.tif");
+        ComPtr<IRasterStatistics> first;
+        ComPtr<IUnknown> element;
+        double lowest = 0;
+        if (statistics && statistics->get_Element(0, &element) == S_OK && (first = query<IRasterStatistics>(element))
+            && first->get_Minimum(&lowest) == S_OK)
+            text += char(lowest);
+    } catch (const ComError&) {}
+    return text;
+}
+
+// Names and contents of all files below a folder.
+std::string contentsOf(const fs::path& folder) {
+    std::set<std::string> files;
+    for (const auto& entry : fs::recursive_directory_iterator(folder))
+        files.insert(entry.path().string() + "\n" + (entry.is_regular_file() ? read(entry.path()) : ""));
+    std::string text;
+    for (const std::string& file : files) text += file + "\n";
+    return text;
+}
+
 std::string rawVrt(const std::string& file, bool isBesides = true) {
     return "<VRTDataset rasterXSize='6' rasterYSize='1'><VRTRasterBand dataType='Byte' band='1' subClass='VRTRawRasterBand'><SourceFilename relativeToVRT='"
          + std::string(file[0] == '/' || !isBesides ? "0" : "1") + "'>" + file + "</SourceFilename><ImageOffset>0</ImageOffset><PixelOffset>1</PixelOffset><LineOffset>6</LineOffset>"
@@ -62,6 +98,51 @@ std::string isis(const std::string& file) {
 std::string ers(const std::string& file) {
     return "DatasetHeader Begin\n\tVersion = \"6.0\"\n\tDataFile = \"" + file + "\"\n\tDataSetType = ERStorage\n\tDataType = Raster\n\tByteOrder = LSBFirst\n\tRasterInfo Begin\n"
            "\t\tCellType = Unsigned8BitInteger\n\t\tNrOfLines = 1\n\t\tNrOfCellsPerLine = 6\n\t\tNrOfBands = 1\n\tRasterInfo End\nDatasetHeader End\n";
+}
+
+// Six pixels that lie in another file, or in the dataset "x" of another such file.
+std::string hdf5(const std::string& file, bool isDataset = false) {
+    const TemporaryFolder folder;
+    const hsize_t size[] = {1, 6};
+    const hid_t made = H5Fcreate((folder / "a.h5").c_str(), H5F_ACC_TRUNC, H5P_DEFAULT, H5P_DEFAULT);
+    const hid_t space = H5Screate_simple(2, size, nullptr), plan = H5Pcreate(H5P_DATASET_CREATE);
+    if (isDataset) H5Pset_virtual(plan, space, file.c_str(), "x", space);
+    else H5Pset_external(plan, file.c_str(), 0, 6);
+    const hid_t dataset = H5Dcreate2(made, "x", H5T_NATIVE_UCHAR, space, H5P_DEFAULT, plan, H5P_DEFAULT);
+    H5Dclose(dataset), H5Pclose(plan), H5Sclose(space), H5Fclose(made);
+    return read(folder / "a.h5");
+}
+std::string madeBy(const char* driverName, const char* name, const char* option = nullptr) {
+    const TemporaryFolder folder;
+    letters(folder.path());  // registers the drivers
+    GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(driverName);
+    char* options[] = {const_cast<char*>(option), nullptr};
+    GDALDataset* made = driver ? driver->Create((folder / name).c_str(), 6, 1, 1, GDT_Byte, options) : nullptr;
+    if (!made) return "";
+    made->GetRasterBand(1)->Fill(1);
+    GDALClose(made);
+    return read(folder / name);
+}
+std::string pcidsk(const std::string& file) {
+    std::string text = madeBy("PCIDSK", "a.pix", "INTERLEAVING=FILE");
+    if (const size_t name = text.find("a.001"); name != text.npos) text.replace(name, 64, file + std::string(64 - file.size(), ' '));
+    return text;
+}
+std::string hdf4(const std::string& file) {
+    std::string text = madeBy("HDF4Image", "a.hdf");
+    const auto number = [](size_t value, int bytes) {
+        std::string big;
+        while (bytes-- > 0) big += char(value >> 8 * bytes);
+        return big;
+    };
+    // The entry of the pixels becomes one that tells of a file.
+    const std::string other = number(2, 2) + number(6, 4) + number(0, 4) + number(file.size(), 4) + file;
+    for (size_t entry = 10; entry + 12 <= text.size() && entry < 3000; entry += 12)
+        if (text.compare(entry, 2, number(702, 2)) == 0) {
+            text.replace(entry, 2, number(702 | 0x4000, 2));
+            text.replace(entry + 4, 8, number(text.size(), 4) + number(other.size(), 4));
+        }
+    return text + other;
 }
 
 struct GdalGuards : testing::Test {
@@ -95,7 +176,14 @@ TEST_F(GdalGuards, NoPictureShowsOtherFiles) {
                    {"j.vrt", rawVrt("/vsisubfile/0_6," + key)},
                    {"k.vrt", rawVrt(fs::relative(folder / "private/key").string(), false)},
                    {"l.vrt", rawVrt(key) + std::string(11 << 20, ' ')},
-                   {"m<.tif", rawVrt(key)}};
+                   {"m<.tif", rawVrt(key)},
+                   {"n.h5", hdf5(key)},
+                   {"o0.tif", hdf5(key)},
+                   {"p.nc", hdf5(key)},
+                   {"p.h5", hdf5("n.h5", true)},
+                   {"q.hdf", hdf4(key)},
+                   {"r.tif", pcidsk("../private/key")}};
+    const std::string before = contentsOf(folder / "private") + contentsOf(folder / "other");
     for (const auto& [name, content] : hostile) {
         write(folder / "in" / name, content);
         write(folder / "in/around.vrt", mosaic(name));
@@ -103,8 +191,9 @@ TEST_F(GdalGuards, NoPictureShowsOtherFiles) {
         write(folder / "in/picture.tif.aux.xml", std::string("<PAMDataset><Metadata domain='OVERVIEWS'><MDI key='OVERVIEW_FILE'>:::BASE:::")
                                                      + name + "</MDI></Metadata></PAMDataset>");
         for (const char* opened : {name, "around.vrt", "picture.tif"})
-            EXPECT_THAT(letters(folder / "in" / opened), Not(HasSubstr("sec"))) << name << " through " << opened;
+            EXPECT_EQ(everythingOf(folder / "in" / opened).find("sec"), std::string::npos) << name << " through " << opened;
     }
+    EXPECT_EQ(contentsOf(folder / "private") + contentsOf(folder / "other"), before);
     for (const char* before : {"", " ", "x"}) EXPECT_EQ(letters(before + rawVrt(key)), "");
 }
 
@@ -162,8 +251,14 @@ TEST_F(GdalGuards, HonestFilesOpenAsBefore) {
     write(folder / "in/raw.vrt", rawVrt("raw/pixels"));
     write(folder / "in/cube.lbl", isis("raw/pixels"));
     write(folder / "in/a.ers", ers("raw/pixels"));
+    write(folder / "in/a0.h5", hdf5((folder / "in/raw/pixels").string()));
+    write(folder / "in/b.h5", hdf5("a0.h5", true));
+    write(folder / "in/a.pix", pcidsk("raw/pixels"));
+    write(folder / "in/a.hdf", hdf4((folder / "in/raw/pixels").string()));
     EXPECT_EQ(letters(folder / "in/mosaic.vrt"), "plain!");
-    for (const char* name : {"raw.vrt", "cube.lbl", "a.ers"}) EXPECT_EQ(letters(folder / "in" / name), "inside") << name;
+    for (const char* name : {"raw.vrt", "cube.lbl", "a.ers", "a0.h5", "b.h5", "a.hdf", "a.pix"})
+        EXPECT_EQ(letters(folder / "in" / name), "inside") << name;
+    EXPECT_NE(everythingOf(folder / "in/raw.vrt").find("inside", 6), std::string::npos);  // the copy's
     EXPECT_EQ(letters(mosaic((folder / "other/plain.tif").string())), "plain!");
     write(folder / "in/cache.mrf", mrf((folder / "in/source.tif").string(), ""));
     EXPECT_EQ(letters(folder / "in/cache.mrf"), "rm;");
@@ -182,6 +277,22 @@ TEST_F(GdalGuards, GridsMustHoldTheirCells) {
     write(folder / "in/b.asc", "ncols 3\nnrows 1\nxllcorner 0\nyllcorner 0\ncellsize 1\n1 2 3\n");
     EXPECT_EQ(letters(folder / "in/a.asc"), "");
     EXPECT_EQ(letters(folder / "in/b.asc"), "\1\2\3");
+}
+
+// Damaged ones end the process inside their library.
+TEST_F(GdalGuards, Hdf4FilesOpenUnderTheirOwnEndings) {
+    letters(folder / "other/plain.tif");
+    GDALDriver* driver = GetGDALDriverManager()->GetDriverByName("HDF4Image");
+    if (!driver) GTEST_SKIP() << "GDAL was built without HDF4";
+    GDALDataset* made = driver->Create((folder / "in/a.hdf").c_str(), 3, 1, 1, GDT_Byte, nullptr);
+    ASSERT_TRUE(made);
+    ASSERT_EQ(made->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, 3, 1, const_cast<char*>("hdf"), 3, 1, GDT_Byte, 0, 0, nullptr), CE_None);
+    GDALClose(made);
+    EXPECT_EQ(letters(folder / "in/a.hdf"), "hdf");
+    for (const char* name : {"a.tif", "a.dbf"}) {
+        fs::copy_file(folder / "in/a.hdf", folder / "in" / name);
+        EXPECT_EQ(letters(folder / "in" / name), "") << name;
+    }
 }
 
 TEST_F(GdalGuards, AFileMayComeBackWithFewerBands) {

@@ -17,13 +17,16 @@ double valueAt(const RasterSpec& spec, int32_t column, int32_t row, int32_t band
 
 void fill(const PixelPlane& plane, const std::function<double(int32_t, int32_t)>& value) {
     visitElementType(plane.type, [&](auto element) {
+        using Element = decltype(element);
         for (int32_t row = 0; row < plane.height; ++row)
             for (int32_t column = 0; column < plane.width; ++column) {
                 const size_t pixel = size_t(row) * size_t(plane.width) + size_t(column);
                 const double one = value(column, row);
                 const uint8_t bit = uint8_t(0x80 >> pixel % 8);
                 plane.mask[pixel / 8] = uint8_t(std::isnan(one) ? plane.mask[pixel / 8] & ~bit : plane.mask[pixel / 8] | bit);
-                plane.as<decltype(element)>()[pixel] = std::isnan(one) ? decltype(element)(0) : decltype(element)(one);
+                plane.as<Element>()[pixel] = std::isnan(one)                   ? Element(0)
+                                             : std::is_integral_v<Element> ? Element(int64_t(one))  // large ones begin anew
+                                                                           : Element(one);
             }
     });
 }

@@ -1,5 +1,6 @@
 #include <atomic>
 #include <cmath>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -318,6 +319,13 @@ TEST(FunctionRasterDataset, KeepsKeyPropertiesBeforeThoseOfTheFunction) {
     Variant kept;
     properties->GetProperty(L"Unit"_bstr, kept.Out());
     EXPECT_EQ(String(kept.Text()), L"Amplitude");  // the image's own
+}
+
+TEST(FunctionRasterDataset, StandsOnThousandsOfOthers) {
+    auto dataset = makeDataset({.columns = 1, .rows = 1});
+    const std::clock_t start = std::clock();
+    for (int i = 0; i < 2000; ++i) dataset = need<IRasterDataset>(compute(CLSID_IdentityFunction, {{L"Raster", Variant(dataset)}}));
+    EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
 }
 
 TEST(FunctionRasterDataset, LivesInFilesAndNames) {

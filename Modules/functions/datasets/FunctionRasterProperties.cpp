@@ -59,7 +59,15 @@ private:
 
 // Key properties
 
+// While a dataset names its bands, those below tell the names that theirs have: asked down to the file, each function of a long chain would
+// cost more than the one before.
+static thread_local int datasetsNaming = 0;
+
 String FunctionRasterDataset::nameOfBand(int32_t band) {
+    struct Naming {
+        Naming() { ++datasetsNaming; }
+        ~Naming() { --datasetsNaming; }
+    } naming;
     Variant text;
     if (const auto own = bandProperties(band, false)) own->GetProperty(BString(RasterDB::c_name_BandName), text.Out());
     if (text.IsText()) return text.Text();
@@ -153,9 +161,11 @@ HRESULT FunctionRasterDataset::GetBandProperty(BSTR key, int32_t band, VARIANT* 
     RETURN_IF_FAILED(Ready());
     if (!key || !*key || band < 0 || band >= bandCount) return E_INVALIDARG;
     if (const auto own = bandProperties(band, false); own && take(own->GetProperty(key, value), value)) return S_OK;
-    if (take(RasterKeyPropertiesHelper::GetBandProperty(content->function.get(), content->arguments.get(), key, band, value), value))
+    const bool isBandName = isName(key, RasterDB::c_name_BandName);
+    if (!(isBandName && datasetsNaming)
+        && take(RasterKeyPropertiesHelper::GetBandProperty(content->function.get(), content->arguments.get(), key, band, value), value))
         return S_OK;
-    if (!isName(key, RasterDB::c_name_BandName)) return BasicRasterDataset::GetBandProperty(key, band, value);
+    if (!isBandName) return BasicRasterDataset::GetBandProperty(key, band, value);
     BString bandName;
     bands[band]->get_Bandname(&bandName);
     *value = Variant(bandName).Detach();

@@ -14,6 +14,11 @@ public:
         *text = nullptr;
         if (!stream) return E_UNEXPECTED;
         return guarded([&]() -> HRESULT {
+            uint64_t start = 0, end = 0;
+            if (SUCCEEDED(stream->Seek(0, 1, &start)) && SUCCEEDED(stream->Seek(0, 2, &end))) {
+                RETURN_IF_FAILED(stream->Seek(int64_t(start), 0, nullptr));
+                if (end > start + largestText) return E_FAIL;
+            }
             std::string bytes;
             char part[65536];
             for (uint32_t read = 0;; bytes.append(part, read)) {

@@ -1,3 +1,4 @@
+#include <cstring>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 #include "platform.h"
@@ -132,6 +133,29 @@ TEST(JSONWriter, WritesThroughAStream) {
     stream->ImportMemory(wide, sizeof wide);
     reader->get_Text(&text);
     EXPECT_EQ(text, L"[\x20AC]");
+}
+
+class GiantStream final : public ComObject<GiantStream, IStream> {
+public:
+    HRESULT Read(void* buffer, uint32_t count, uint32_t* read) override {
+        std::memset(buffer, ' ', *read = count);
+        return ++reads < 10 ? S_OK : E_ABORT;
+    }
+    HRESULT Write(const void*, uint32_t, uint32_t*) override { return E_NOTIMPL; }
+    HRESULT Seek(int64_t, uint32_t origin, uint64_t* position) override {
+        if (position) *position = origin == 2 ? 200'000'000 : 0;
+        return S_OK;
+    }
+    int reads = 0;
+};
+
+TEST(JSONReader, RefusesTextsThatWouldFillTheMemory) {
+    const ComPtr<GiantStream> stream(new GiantStream);
+    const auto reader = create<IJSONReader>(CLSID_JSONReader);
+    reader->put_Stream(stream.get());
+    BString text;
+    EXPECT_EQ(reader->get_Text(&text), E_FAIL);
+    EXPECT_EQ(stream->reads, 0);
 }
 
 }

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <fcntl.h>
 #include <sys/file.h>
@@ -33,20 +34,31 @@ Locks& locks() {
 class Gate {
 public:
     explicit Gate(const std::string& folder) : descriptor(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
-        using Clock = std::chrono::steady_clock;
-        const auto end = Clock::now() + std::chrono::seconds(1);  // the right to read the folder is enough to keep its lock for ever
-        while (descriptor >= 0 && flock(descriptor, LOCK_EX | LOCK_NB) != 0 && (errno == EINTR || errno == EWOULDBLOCK)) {
-            if (!(isOpen = Clock::now() < end)) return;
-            std::this_thread::sleep_for(std::chrono::microseconds(200));
-        }
+        int result = 0;
+        do result = descriptor < 0 ? 0 : flock(descriptor, LOCK_EX | LOCK_NB);
+        while (result != 0 && errno == EINTR);
+        isOpen = result == 0 || errno != EWOULDBLOCK;  // a file system without locks keeps nobody away
     }
     ~Gate() { if (descriptor >= 0) close(descriptor); }
     Gate(const Gate&) = delete;
     explicit operator bool() const { return isOpen; }
 private:
-    bool isOpen = true;
     const int descriptor;
+    bool isOpen;
 };
+
+// Repeats what answers nothing while a gate is shut, for a second at most: the right to read a folder is enough to keep its lock for ever.
+// Other tables of the process go on meanwhile.
+template <class Attempt> bool atGate(Attempt&& attempt) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    for (;; std::this_thread::sleep_for(std::chrono::microseconds(200))) {
+        {
+            const std::lock_guard guard(locks().mutex);
+            if (const std::optional<bool> result = attempt()) return *result;
+        }
+        if (std::chrono::steady_clock::now() >= end) return false;
+    }
+}
 
 bool isOnDisk(int descriptor, const std::string& file) {
     struct stat open, found;
@@ -74,7 +86,7 @@ void openLockFile(Lock& lock, const std::string& file, const std::string& folder
 }
 
 bool lockTable(const std::string& file, bool exclusive, bool ours) {
-    const std::lock_guard guard(locks().mutex);
+    return atGate([&]() -> std::optional<bool> {
     Lock& lock = locks().byFile[file];
     const bool holdsAny = lock.readers + lock.writers > 0;
     if (lock.writers == 0 && (exclusive || !holdsAny)) {
@@ -83,7 +95,7 @@ bool lockTable(const std::string& file, bool exclusive, bool ours) {
         const Gate gate(folder);
         if (!gate) {
             if (!holdsAny && !ours) forget(file);
-            return false;
+                return std::nullopt;
         }
         if (!holdsAny) openLockFile(lock, file, folder, ours);
         lock.ours = ours;
@@ -96,9 +108,11 @@ bool lockTable(const std::string& file, bool exclusive, bool ours) {
     }
     ++(exclusive ? lock.writers : lock.readers);
     return true;
+    });
 }
 
 void unlockTable(const std::string& file, bool exclusive) {
+    {
     const std::lock_guard guard(locks().mutex);
     const auto found = locks().byFile.find(file);
     if (found == locks().byFile.end()) return;
@@ -107,17 +121,24 @@ void unlockTable(const std::string& file, bool exclusive) {
     if (lock.readers + lock.writers == 0) {
         if (lock.ours) flock(lock.descriptor, LOCK_UN);
         else forget(file);
-    } else if (exclusive && lock.writers == 0) {
-        const Gate gate(std::filesystem::path(file).parent_path());
-        if (gate) flock(lock.descriptor, LOCK_SH | LOCK_NB);  // else it stays exclusive until the last reader is done
+            return;
     }
+        if (!exclusive || lock.writers > 0) return;
+    }
+    atGate([&]() -> std::optional<bool> {  // else it stays exclusive until the last reader is done
+        const auto found = locks().byFile.find(file);
+        if (found == locks().byFile.end() || found->second.writers > 0 || found->second.readers == 0) return true;
+        const Gate gate(std::filesystem::path(file).parent_path());
+        if (!gate) return std::nullopt;
+        return flock(found->second.descriptor, LOCK_SH | LOCK_NB) == 0;
+    });
 }
 
 void removeLockFiles(const std::string& folder) {
-    const std::lock_guard guard(locks().mutex);
     std::error_code ignored;
+    atGate([&]() -> std::optional<bool> {
     const Gate gate(folder);
-    if (!gate) return;
+        if (!gate) return std::nullopt;
     for (auto entry = locks().byFile.begin(); entry != locks().byFile.end();) {
         const auto& [file, lock] = *entry;
         if (std::filesystem::path(file).parent_path() != folder || lock.readers + lock.writers > 0) { ++entry; continue; }
@@ -128,6 +149,8 @@ void removeLockFiles(const std::string& folder) {
         entry = locks().byFile.erase(entry);
     }
     std::filesystem::remove(folder, ignored);  // refuses while there are files
+        return true;
+    });
 }
 
 }

@@ -189,7 +189,18 @@ TEST_F(DbaseTables, AreRefusedWhileSomebodyKeepsTheFolder) {
     const int folderLock = ::open(folder.path().c_str(), O_RDONLY | O_DIRECTORY);
     ASSERT_EQ(flock(folderLock, LOCK_EX | LOCK_NB), 0);
     ComPtr<ICursor> cursor;
-    EXPECT_EQ(table->Search(nullptr, VARIANT_TRUE, &cursor), TABLE_E_LOCKED);
+    const TemporaryFolder free;
+    const auto other = makeTable(openTableFolder(free.path()).get(), L"other", {{L"Value", norvFieldInteger}}, {{7}});
+    std::atomic<bool> isAnswered = false;
+    std::thread patient([&] {
+        ComPtr<ICursor> none;
+        EXPECT_EQ(table->Search(nullptr, VARIANT_TRUE, &none), TABLE_E_LOCKED);
+        isAnswered = true;
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_EQ(rows(other.get(), {L"Value"}), "7");
+    EXPECT_FALSE(isAnswered);
+    patient.join();
     close(folderLock);
     EXPECT_EQ(table->Search(nullptr, VARIANT_TRUE, &cursor), S_OK);
 }

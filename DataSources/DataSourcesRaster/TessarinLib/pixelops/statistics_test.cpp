@@ -288,6 +288,9 @@ TEST(Stretches, spreadTheirRange) {
                 ElementsAre(0, 2, 4, 0, 12, 255));
     EXPECT_THAT(summary, ElementsAre(1000, 0, 3000));
     EXPECT_EQ(breaks[128], 2000);
+    double noNumber[] = {NAN, 3000};
+    stretch.reset(CreateStretchMinMax(rstPixelU16, summary, &curve, nullptr, band.get(), noNumber, nullptr, nullptr, breaks));
+    EXPECT_EQ(curve.points[0].input, 0);
     stretch.reset(CreateStretchNStdDev(rstPixelU16, summary, &curve, nullptr, band.get(), 1, nullptr, nullptr, breaks));
     EXPECT_TRUE(stretch && breaks[0] == 1000 && breaks[1] > 1500 && breaks[256] == 3000);
     stretch.reset(CreateStretchNone(rstPixelU16, summary, band.get(), nullptr, nullptr, nullptr));

@@ -277,7 +277,7 @@ private:
     HRESULT CreateTarget(const SaveTarget& target, const String& name, const wchar_t* format, bool permanent,
                          ComPtr<IRasterDataset>& dataset);
     HRESULT Generate(IGenerateRasterHelper* helper, IRasterDataset* dataset);
-    void Complete(const SaveTarget& target, IGenerateRasterHelper* helper, IRasterDataset* dataset);
+    HRESULT Complete(const SaveTarget& target, IGenerateRasterHelper* helper, IRasterDataset* dataset);
     void FitToGrid();
 
     struct SubRasterState;  // what a sub-raster was given last

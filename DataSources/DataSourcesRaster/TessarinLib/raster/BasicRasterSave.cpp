@@ -438,7 +438,7 @@ HRESULT BasicRaster::SaveByCopy(SaveTarget& target, bool withMask, IRasterDatase
     }
     if (helper) RETURN_IF_FAILED(Generate(helper.get(), dataset.get()));
     else RETURN_IF_FAILED(::SaveAs(self.get(), dataset.get(), target.message, target.options, 0, target.maskPath, nullptr, 0, 0, 0, 0));
-    Complete(target, helper.get(), dataset.get());
+    RETURN_IF_FAILED(Complete(target, helper.get(), dataset.get()));
     if (auto blocks = replacement.isFile() ? query<IRasterDataset3>(dataset) : nullptr) RETURN_IF_FAILED(blocks->RefreshRasterBlocks());
     RETURN_IF_FAILED(replacement.finish(dataset.get(), permanent));
     if (!permanent) return dataset.copyTo(result);
@@ -471,7 +471,7 @@ HRESULT BasicRaster::SaveCloudOptimized(SaveTarget& target, IRasterDataset** res
     RETURN_IF_FAILED(replacement.prepare());
     RETURN_IF_FAILED(CreateTarget(target, unfinishedName(target.name), L"TIFF", false, plain));
     RETURN_IF_FAILED(::SaveAs(self.get(), plain.get(), target.message, target.options, 0, String(), nullptr, 0, 0, 0, 0));
-    Complete(target, nullptr, plain.get());
+    RETURN_IF_FAILED(Complete(target, nullptr, plain.get()));
     keeper.restore();
     RETURN_IF_FAILED(
         RasterUtil::GenerateCOGDataset(replacement.workingName(), plain.get(), target.definition.get(), target.workspace.get(), &dataset));
@@ -492,11 +492,11 @@ HRESULT BasicRaster::Generate(IGenerateRasterHelper* helper, IRasterDataset* dat
     return S_OK;
 }
 
-void BasicRaster::Complete(const SaveTarget& target, IGenerateRasterHelper* helper, IRasterDataset* dataset) {
+HRESULT BasicRaster::Complete(const SaveTarget& target, IGenerateRasterHelper* helper, IRasterDataset* dataset) {
     buildPyramids(dataset, target.definition.get(), resampleMethod, helper);
     ComPtr<IRasterDataset> source;
     get_RasterDataset(&source);
-    if (query<IRadarDataset>(source)) RadarUtil::CopySupportData(source.get(), dataset);
+    return query<IRadarDataset>(source) ? RadarUtil::CopySupportData(source.get(), dataset) : S_OK;
 }
 
 // Whether the data already live in the workspace

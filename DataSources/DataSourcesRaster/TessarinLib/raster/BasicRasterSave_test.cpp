@@ -42,6 +42,32 @@ class FailingFilter : public ComObject<FailingFilter, IPixelFilter> {
     HRESULT Filter(IPixelBlock*) override { return E_ABORT; }
 };
 
+// Radar data with a value that cannot be copied: it speaks of more bytes than there are.
+class BoastfulRadar : public ComObject<BoastfulRadar, PartialDataset, IRadarDataset, IRadarSupportData> {
+    HRESULT get_SupportData(IRadarSupportData** data) override { return ComPtr<IRadarSupportData>(this).copyTo(data); }
+    HRESULT CreateSupportData(IRadarSupportData**) override { return E_NOTIMPL; }
+    HRESULT GetProperty(BSTR, VARIANT* value) override {
+        const SAFEARRAYBOUND bounds[] = {{0x7FFFFFFF, 0}, {0x7FFFFFFF, 0}};
+        value->vt = VT_ARRAY | VT_I1;
+        value->parray = SafeArrayCreateOver(VT_I1, 2, bounds, this);
+        return S_OK;
+    }
+    HRESULT SetProperty(BSTR, VARIANT) override { return E_NOTIMPL; }
+    HRESULT GetPropertyNames(IStringArray** names) override {
+        const auto list = create<IStringArray>(CLSID_StringArray);
+        list->Add(L"Orbit"_bstr);
+        return list.copyTo(names);
+    }
+};
+
+class BoastfulRaster : public ComObject<BoastfulRaster, BasicRaster> {
+public:
+    BoastfulRaster() { AppendBands(query<IRasterBandCollection>(makeDataset()).get()); }
+    HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
+    HRESULT get_RasterDataset(IRasterDataset** result) override { return ComPtr<IRasterDataset>(radar).copyTo(result); }
+    ComPtr<BoastfulRadar> radar = makeObject<BoastfulRadar>();
+};
+
 }
 
 TEST_F(BasicRasterSave, WritesAFileThatOpensByName) {
@@ -111,6 +137,25 @@ TEST_F(BasicRasterSave, MakesCloudOptimizedFilesOfAnySize) {
     dataset.reset();
     EXPECT_THAT(files(), testing::Contains("big.tif"));
     EXPECT_THAT(files(), testing::Not(testing::Contains(testing::HasSubstr("unfinished"))));
+}
+
+TEST_F(BasicRasterSave, KeepsRadarDataOrFails) {
+    const auto source = makeFile(folder / "source.tif");
+    ComPtr<IRadarSupportData> data;
+    ASSERT_EQ(query<IRadarDataset>(source)->CreateSupportData(&data), S_OK);
+    data->SetProperty(L"Orbit"_bstr, Variant(L"a = b: c"));
+    for (const auto& [name, format] : {std::pair{L"a.tif", L"TIFF"}, {L"a.img", L"IMAGINE Image"}, {L"cloud.tif", L"COG"}}) {
+        ASSERT_EQ(save(fullRaster(source.get()), name, format), S_OK);
+        auto copy = query<IRadarDataset>(openDataset(folder.path() / name));
+        ASSERT_TRUE(copy) << String(name).ToUtf8();
+        Variant value;
+        copy->get_SupportData(&data);
+        EXPECT_EQ(data->GetProperty(L"Orbit"_bstr, value.Out()), S_OK);
+        EXPECT_EQ(value, Variant(L"a = b: c")) << String(name).ToUtf8();
+        copy.reset();
+        EXPECT_EQ(save(makeObject<BoastfulRaster>(), name, format), E_OUTOFMEMORY) << String(name).ToUtf8();
+        EXPECT_TRUE(query<IRadarDataset>(openDataset(folder.path() / name)));
+    }
 }
 
 TEST_F(BasicRasterSave, TakesTheWayOfEachFormat) {

@@ -1,5 +1,5 @@
 #pragma once
-#include <utility>
+#include <set>
 
 inline namespace tessarin {
 
@@ -7,21 +7,20 @@ inline namespace tessarin {
 // themselves. Each kind of call has a question type of its own.
 template <class Question> class OngoingCall {
 public:
-    explicit OngoingCall(Question question) : question(std::move(question)) {}
-    ~OngoingCall() { innermost = outer; }
+    explicit OngoingCall(const Question& question) : question(question), isFirst(underWay().insert(question).second) {}
+    ~OngoingCall() { if (isFirst) underWay().erase(question); }
     OngoingCall(const OngoingCall&) = delete;
     OngoingCall& operator=(const OngoingCall&) = delete;
 
-    bool isRepeated() const {
-        const OngoingCall* call = outer;
-        while (call && !(call->question == question)) call = call->outer;
-        return call;
-    }
+    bool isRepeated() const { return !isFirst; }
 
 private:
-    static inline thread_local const OngoingCall* innermost = nullptr;
-    const OngoingCall* const outer = std::exchange(innermost, this);
+    static std::set<Question>& underWay() {  // thousands, where objects contain one another in a long row
+        static thread_local std::set<Question> questions;
+        return questions;
+    }
     const Question question;
+    const bool isFirst;
 };
 
 }

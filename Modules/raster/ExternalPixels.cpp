@@ -1,0 +1,163 @@
+#include "Modules/raster/ExternalPixels.h"
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <set>
+#define H5_USE_110_API  // later versions keep these calls under it
+#include <hdf5.h>
+#include <cpl_vsi.h>
+
+inline namespace tessarin {
+
+// HDF4: blocks of entries (tag, reference, offset, length), all big-endian
+
+namespace {
+
+class Contents {
+public:
+    explicit Contents(const char* name) : file(VSIFOpenL(name, "rb"), close) {}
+    explicit operator bool() const { return bool(file); }
+    bool seek(uint32_t offset) { return VSIFSeekL(file.get(), offset, SEEK_SET) == 0; }
+    bool read(void* bytes, size_t size) { return VSIFReadL(bytes, 1, size, file.get()) == size; }
+    template <class Number> bool read(Number& number) {
+        uint8_t bytes[sizeof number];
+        if (!read(bytes, sizeof bytes)) return false;
+        number = 0;
+        for (const uint8_t byte : bytes) number = Number(number << 8 | byte);
+        return true;
+    }
+
+private:
+    static void close(VSILFILE* open) { if (open) VSIFCloseL(open); }
+    const std::unique_ptr<VSILFILE, void (*)(VSILFILE*)> file;
+};
+
+constexpr uint32_t magic = 0x0E031301;
+constexpr uint16_t isSpecial = 0x4000, isExternal = 2;
+
+// What an entry's own header says: the kind, length and offset there, then the name.
+void addExternal(Contents& contents, uint32_t offset, std::vector<std::string>& files) {
+    uint16_t kind = 0;
+    uint32_t length = 0, start = 0, nameLength = 0;
+    if (!contents.seek(offset) || !contents.read(kind) || kind != isExternal) return;
+    if (!contents.read(length) || !contents.read(start) || !contents.read(nameLength)) return;
+    std::string name(std::min<uint32_t>(nameLength, 4096), '\0');
+    contents.read(name.data(), name.size());
+    files.emplace_back(name.c_str());
+}
+
+}
+
+std::vector<std::string> externalFilesOfHdf4(const char* name) {
+    std::vector<std::string> files;
+    Contents contents(name);
+    uint32_t next = 0;
+    if (!contents || !contents.read(next) || next != magic) return files;
+    next = 4;
+    for (int blocks = 0; next != 0 && blocks < 100000; ++blocks) {  // they may lead back to one another
+        uint16_t count = 0;
+        const uint32_t block = next;
+        if (!contents.seek(block) || !contents.read(count) || !contents.read(next)) break;
+        for (uint32_t i = 0; i < count; ++i) {
+            uint16_t tag = 0, reference = 0;
+            uint32_t offset = 0;
+            if (!contents.seek(block + 6 + i * 12) || !contents.read(tag) || !contents.read(reference) || !contents.read(offset)) break;
+            if (tag & isSpecial) addExternal(contents, offset, files);
+        }
+    }
+    return files;
+}
+
+// HDF5
+
+namespace {
+
+struct Handle {
+    explicit Handle(hid_t id) : id(id) {}
+    ~Handle() { if (id >= 0) H5Idec_ref(id); }
+    Handle(const Handle&) = delete;
+    explicit operator bool() const { return id >= 0; }
+    const hid_t id;
+};
+
+class Search {
+public:
+    explicit Search(const std::string& folder) : folder(folder) {}
+
+    void Group(hid_t group) {
+        if (depth == mostNested) return files.emplace_back(), void();  // lies nowhere
+        ++depth;
+        H5Lvisit(group, H5_INDEX_NAME, H5_ITER_NATIVE, link, this);
+        --depth;
+    }
+    std::vector<std::string> files;
+
+private:
+    static constexpr int mostNested = 16, mostElsewhere = 10000;  // files, and objects in them: they may lead back to one another
+
+    static herr_t link(hid_t group, const char* name, const H5L_info_t* info, void* data) {
+        Search& search = *static_cast<Search*>(data);
+        if (search.depth > 1 && ++search.elsewhere > mostElsewhere) {
+            search.files.emplace_back();
+            return 1;
+        }
+        const Handle object(H5Oopen(group, name, H5P_DEFAULT));  // follows links into other files too
+        if (!object) return 0;
+        if (H5Iget_type(object.id) == H5I_DATASET) search.dataset(object.id);
+        else if (info->type == H5L_TYPE_EXTERNAL && H5Iget_type(object.id) == H5I_GROUP) search.Group(object.id);
+        return 0;
+    }
+
+    void dataset(hid_t dataset) {
+        const Handle plan(H5Dget_create_plist(dataset));
+        if (!plan) return;
+        char name[4096] = "";
+        const int count = H5Pget_external_count(plan.id);
+        for (int i = 0; i < count; ++i) {
+            off_t offset = 0;
+            hsize_t size = 0;
+            H5Pget_external(plan.id, unsigned(i), sizeof name - 1, name, &offset, &size);
+            files.emplace_back(name);
+        }
+        size_t sources = 0;
+        if (H5Pget_layout(plan.id) != H5D_VIRTUAL || H5Pget_virtual_count(plan.id, &sources) < 0) return;
+        for (size_t i = 0; i < sources; ++i)
+            if (H5Pget_virtual_filename(plan.id, i, name, sizeof name) > 0 && std::strcmp(name, ".") != 0) source(name);
+    }
+
+    // Parts of a dataset may come from datasets of another file, which keep their pixels where they like.
+    void source(const std::string& name) {
+        const std::string path = name.starts_with('/') ? name : folder + "/" + name;
+        if (!sources.insert(path).second) return;
+        const Handle file(H5Fopen(path.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT));
+        if (file) Group(file.id);
+        else files.emplace_back();
+    }
+
+    const std::string folder;
+    std::set<std::string> sources;
+    int depth = 0, elsewhere = 0;
+};
+
+std::vector<int64_t> openFiles() {
+    std::vector<hid_t> files(size_t(std::max<ssize_t>(H5Fget_obj_count(H5F_OBJ_ALL, H5F_OBJ_FILE), 0)));
+    const ssize_t count = files.empty() ? 0 : H5Fget_obj_ids(H5F_OBJ_ALL, H5F_OBJ_FILE, files.size(), files.data());
+    files.resize(size_t(std::max<ssize_t>(count, 0)));
+    return {files.begin(), files.end()};
+}
+
+}
+
+OpenedHdf5Files::OpenedHdf5Files() : before(openFiles()) {}
+
+std::vector<std::string> OpenedHdf5Files::ExternalFiles(const std::string& folder) const {
+    Search found(folder);
+    H5E_BEGIN_TRY {  // other threads may close theirs meanwhile
+        for (const int64_t file : openFiles())
+            if (std::find(before.begin(), before.end(), file) == before.end()) found.Group(hid_t(file));
+    } H5E_END_TRY
+    return found.files;
+}
+
+}
