@@ -213,8 +213,6 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
         pyramidResamplingMethod = methodOf(method ? method : overview ? overview->GetMetadataItem("RESAMPLING") : nullptr);
         compression = compressionOf(GDALDataset::ToHandle(&dataset));
         if (char** radar = dataset.GetMetadata("json:RADAR"); radar && *radar) {
-            std::string text = *radar;  // GeoTIFF takes it for a name and a value, and gives "=" back in place of the first ":"
-            if (const size_t equals = text.find('='); equals < text.find(':')) text[equals] = ':';
             ComPtr<IRadarSupportData> data;
             std::string text = *radar;
             // A TIFF keeps such a text as a name with a value: its first colon comes back as an equals sign.
