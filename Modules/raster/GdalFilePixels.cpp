@@ -145,11 +145,22 @@ HRESULT GdalFile::writePixels(const PixelWindow& window, std::span<const BandPla
             line = GSpacing(pixel) * window.width;
         }
         GDALRasterBand* band = bandAt(*writer, source.band, -1);
-        if (!band
-            || band->RasterIO(GF_Write, window.x, window.y, window.width, window.height, pixels, window.width, window.height,
-                              bufferType(type), pixel, line, nullptr)
-                   != CE_None)
-            return STG_E_WRITEFAULT;
+        if (!band) return STG_E_WRITEFAULT;
+        int tileWidth = 0, tileHeight = 0;
+        band->GetBlockSize(&tileWidth, &tileHeight);
+        const int column = window.x / tileWidth, row = window.y / tileHeight;
+        const bool isTile = bandInterleaved && tileHeight > 1 && window.width == tileWidth && window.height == tileHeight
+                            && window.x % tileWidth == 0 && window.y % tileHeight == 0 && line == GSpacing(pixel) * tileWidth
+                            && band->GetRasterDataType() == bufferType(type);
+        CPLErr done = CE_None;
+        if (isTile) {  // straight into the file, past GDAL's cache, which forgets what it had there
+            band->FlushBlock(column, row, false);  // fails when there is no cache yet
+            done = band->WriteBlock(column, row, pixels);
+        } else {
+            done = band->RasterIO(GF_Write, window.x, window.y, window.width, window.height, pixels, window.width, window.height,
+                                  bufferType(type), pixel, line, nullptr);
+        }
+        if (done != CE_None) return STG_E_WRITEFAULT;
     }
     if (missing || (needsMask && bandCount > 1 && !coverage.empty())) return writeMissing(window, bands, x, y);
     if (!needsMask || !ownMasks) return needsMask ? writeMask(window, valid) : S_OK;

@@ -5,9 +5,11 @@
 
 inline namespace tessarin {
 
-class Raster : public ComObject<Raster, BasicRaster> {
+class Raster : public ComObject<Raster, BasicRaster, IRasterSources> {
 public:
     HRESULT GetClassID(GUID* clsid) override;
+    HRESULT get_Sources(IArray** sources) override;  // an item for each dataset; its name may be changed through INameHolder
+    HRESULT put_Sources(IArray* sources) override;  // opens the names that were changed; S_FALSE when none was
 
 private:
     friend class AskingRaster;

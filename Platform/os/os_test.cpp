@@ -220,13 +220,17 @@ TEST(Settings, AreSharedBetweenProcessesAndIgnoreCase) {
 }
 
 TEST(Processes, AnswerAll32Bits) {
-    const struct { const wchar_t* command; int32_t code; } cases[]{
-        {L"sh -c \"exit 7\"", 7}, {L"sh -c \"echo -2147467260 >&$NORV_EXIT_CODE; exit 1\"", E_ABORT}, {L"sh -c \"kill -9 $$\"", E_FAIL}};
+    const struct { const wchar_t* command; int32_t code; bool isWhole; } cases[]{
+        {L"sh -c \"exit 7\"", 7, false},
+        {L"sh -c \"echo 7 >&$NORV_EXIT_CODE; exit 7\"", 7, true},
+        {L"sh -c \"echo -2147467260 >&$NORV_EXIT_CODE; exit 1\"", E_ABORT, true},
+        {L"sh -c \"kill -9 $$\"", E_FAIL, false}};
     for (const auto& test : cases) {
         Process process;
         ASSERT_TRUE(process.Start(test.command));
         EXPECT_TRUE(process.Wait(10'000));
         EXPECT_EQ(process.ExitCode(), test.code);
+        EXPECT_EQ(process.AnsweredWhole(), test.isWhole) << String816Helper::convert(test.command);
     }
     Process process, missing;
     EXPECT_FALSE(missing.Start(L"\"/no/such program\" x"));

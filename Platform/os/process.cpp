@@ -133,7 +133,8 @@ void Process::Collect() {
     if (terminated) return;
     exitCode = WIFEXITED(status) ? WEXITSTATUS(status) : E_FAIL;
     char text[32]{};
-    if (WIFEXITED(status) && read(answer, text, sizeof text - 1) > 0) exitCode = int32_t(std::strtoll(text, nullptr, 10));
+    answered = WIFEXITED(status) && read(answer, text, sizeof text - 1) > 0;
+    if (answered) exitCode = int32_t(std::strtoll(text, nullptr, 10));
 }
 
 void Process::Terminate(int32_t code) {

@@ -44,6 +44,7 @@ public:
     // 32 bits. The system keeps only 8, so a program that answers an HRESULT (E_ABORT, E_OUTOFMEMORY, ...) writes it as decimal
     // text to the descriptor that NORV_EXIT_CODE names. Killed by a signal: E_FAIL.
     int32_t ExitCode() const;
+    bool AnsweredWhole() const { return answered; }  // the program wrote that text: a code of 1 to 255 is one of its 32-bit codes
 
     Process() = default;  ~Process();  // a child that still runs goes on alone
     Process(const Process&) = delete;
@@ -53,7 +54,7 @@ private:
 
     int32_t child = 0, descriptor = -1, answer = -1;  // process, its descriptor, the pipe for its 32-bit exit code
     int32_t exitCode = 0;
-    bool ended = false, terminated = false;
+    bool ended = false, terminated = false, answered = false;
 };
 
 // The system's own (socket, bind, ... inet_ntoa, htons)

@@ -1,4 +1,5 @@
 // What the library builds of these functions.
+#include <cmath>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 #include "pixelops/pixelops.h"
@@ -70,6 +71,65 @@ TEST(FunctionCallers, TakeGridsInLongitudesFrom0To360) {
     check(grid->put_Width(4));
     check(grid->put_Height(1));
     EXPECT_EQ(pixels(map.get()), "265 275 285 295");
+}
+
+// Shapes from one map on another that is cut open where they lie. Each column of a world map holds the longitude of its middle.
+TEST(FunctionCallers, ClipWhereTheMapEnds) {
+    constexpr double degree = 20037508.342789244 / 180;
+    const auto longitudes = [](int32_t column, int32_t, int32_t) { return 10 * column - 175; };
+    const auto belt = makeDataset({.columns = 36, .rows = 1, .type = rstPixelS16, .left = -180 * degree, .cellSize = 10 * degree,
+                                   .wkid = 3857, .value = longitudes}),
+               world = makeDataset({.columns = 4, .rows = 4, .left = -180 * degree, .bottom = -180 * degree, .cellSize = 90 * degree,
+                                    .wkid = 3857}),
+               fiji = makeDataset({.columns = 2, .rows = 1, .left = 300000, .bottom = 8000000, .cellSize = 100000, .wkid = 32760});
+    struct Case { const char* what; ComPtr<IRasterDataset> dataset; int32_t wkid; WKSEnvelope area; std::vector<double> expected; };
+    const Case cases[] = {
+        {"over the date line", belt, 3832, {20 * degree, 0, 40 * degree, 10 * degree}, {-175, 175}},
+        {"round the southern pole", world, 3031, {-3e6, -3e6, 3e6, 3e6}, {30, 31, 32, 33}},
+        {"on the other side of the Earth", fiji, 4326, {-20, -20, 20, 20}, {}},
+    };
+    for (const Case& one : cases) {
+        const auto area = create<IRectangleShape>(CLSID_Polygon);
+        const auto reference = spatialReference(one.wkid);
+        ComPtr<IFunctionRasterDataset> clipped;
+        check(area->SetRectangle(makeEnvelope(one.area.xmin, one.area.ymin, one.area.xmax, one.area.ymax, reference.get()).get()));
+        check(need<IGeometry>(area)->putref_SpatialReference(reference.get()));
+        ASSERT_EQ(ClipDataset(one.dataset.get(), need<IGeometry>(area).get(), &clipped), S_OK) << one.what;
+        std::vector<double> valid = readPixels(fullRaster(clipped.get()).get());
+        std::erase_if(valid, [](double value) { return std::isnan(value); });
+        EXPECT_EQ(valid, one.expected) << one.what;
+    }
+}
+
+// Grids that know their longitudes, asked for single places on other maps. The coordinates come from gdaltransform.
+TEST(FunctionCallers, ProjectGridsAtTheEdgesOfTheirMaps) {
+    struct Grid { int32_t wkid; double left, bottom, cellSize; int32_t columns, rows; };
+    const Grid climate{4326, 0, -90, 10, 36, 18}, dateLine{4326, 150, -30, 10, 6, 6}, america{4326, -140, 10, 10, 10, 6},
+        pole{3413, -2000000, -2000000, 1000000, 4, 4};
+    struct Case { const char* what; Grid grid; int32_t wkid; double x, y; int32_t column, row; };
+    const Case cases[] = {
+        {"95 degrees west of a grid from 0 to 360", climate, 3857, -10575351.625361, 557305.257274577, 26, 8},
+        {"175 degrees west, beyond the date line", dateLine, 3857, -19480910.8888229, 557305.257274577, 3, 2},
+        {"185 degrees east, on a map round the Pacific", dateLine, 3832, 3896182.17776457, 553583.846815765, 3, 2},
+        {"Mexico on the map of the United States", america, 5070, 102181.530494118, 218657.57603069, 4, 4},
+        {"Canada on it", america, 5070, -1920513.9651901, 3831975.54611699, 1, 1},
+        {"120 degrees east, 85 north", pole, 4326, 120, 85, 2, 1},
+        {"170 degrees west, 80 north", pole, 4326, -170, 80, 1, 1},
+    };
+    for (const Case& one : cases) {
+        const Grid& grid = one.grid;
+        const auto raster = makeRaster({.columns = grid.columns, .rows = grid.rows, .type = rstPixelS16, .left = grid.left,
+                                        .bottom = grid.bottom, .cellSize = grid.cellSize, .wkid = grid.wkid,
+                                        .value = [](int32_t column, int32_t row, int32_t) { return 100 * row + column; }});
+        const auto map = need<IRasterProps>(raster);
+        const auto reference = spatialReference(one.wkid);
+        const double reach = one.wkid == 4326 ? 0.001 : 100;
+        check(map->put_SpatialReference(reference.get()));
+        check(map->put_Extent(makeEnvelope(one.x - reach, one.y - reach, one.x + reach, one.y + reach, reference.get()).get()));
+        check(map->put_Width(1));
+        check(map->put_Height(1));
+        EXPECT_EQ(pixels(raster.get()), std::to_string(100 * one.row + one.column)) << one.what;
+    }
 }
 
 TEST(FunctionCallers, MaskADatasetByAMaskedOne) {

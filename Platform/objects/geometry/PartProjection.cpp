@@ -130,35 +130,69 @@ void shiftBy(Parts& parts, double distance) {
         for (WKSPoint& point : part.points) point.x += distance;
 }
 
+// What lies in the frame, moved by the shift.
+void cutOut(const OGRGeometry& shape, const WKSEnvelope& frame, double shift, Parts& pieces) {
+    const OgrShape common(shape.Intersection(ogrPolygon({ringOf(frame)}).get()));
+    Parts found = common ? ringsOf(*common) : Parts();
+    shiftBy(found, shift);
+    pieces.insert(pieces.end(), found.begin(), found.end());
+}
+
 // Rings in longitudes cut at the seam of the target's map and brought into the turn to its east: beyond it they would end up at the other
 // edge.
 Parts cutAtSeam(Parts rings, const Projection& projection) {
     const double turn = projection.sourceTurn();
     const WKSEnvelope box = boxOf(rings);
     const double seam = turn && !box.IsEmpty() ? projection.seam(std::midpoint(box.ymin, box.ymax)) : NAN;
-    if (std::isnan(seam)) return rings;
+    const bool inHalves = std::isnan(seam) && turn && !box.IsEmpty() && projection.isCutAlongEquator(box);
+    if (std::isnan(seam) && !inHalves) return rings;
     const double tolerance = turn * 1e-12;
     const double first = std::floor((box.xmin - seam + tolerance) / turn), last = std::ceil((box.xmax - seam - tolerance) / turn) - 1;
-    if (first >= last) {
+    if (!inHalves && first >= last) {
         if (first != 0) shiftBy(rings, -first * turn);
         return rings;
     }
     OgrShape source = ogrPolygon(rings);
     if (!source->IsValid()) source.reset(source->MakeValid());
     Parts pieces;
+    if (source && inHalves)
+        for (const auto& [south, north] : {std::pair(box.ymin - turn, -turn * 1e-12), {turn * 1e-12, box.ymax + turn}})
+            cutOut(*source, {box.xmin - turn, south, box.xmax + turn, north}, 0, pieces);
     for (double k = first; source && k <= last && k < first + 4; ++k) {
         const double left = seam + k * turn;
-        const OgrShape common(source->Intersection(ogrPolygon({ringOf({left, box.ymin - turn, left + turn, box.ymax + turn})}).get()));
-        Parts found = common ? ringsOf(*common) : Parts();
-        shiftBy(found, -k * turn);
-        pieces.insert(pieces.end(), found.begin(), found.end());
+        cutOut(*source, {left, box.ymin - turn, left + turn, box.ymax + turn}, -k * turn, pieces);
     }
     return pieces;
+}
+
+// Whether rings on one map lie on both sides of the seam of another, or round its pole.
+bool meetSeam(const Parts& rings, const Projection& there, const Projection& onwards) {
+    const double turn = onwards.sourceTurn();
+    for (const Part& ring : rings) {
+        std::vector<WKSPoint> points = ring.points;
+        if (points.empty()) continue;
+        points.push_back(points.front());
+        there.moveOutline(int32_t(points.size()), points.data());
+        WKSEnvelope box;
+        for (const WKSPoint& point : points) include(box, point);
+        const double seam = box.IsEmpty() ? NAN : onwards.seam(std::midpoint(box.ymin, box.ymax));
+        if (std::isnan(seam)) continue;
+        if (!(std::abs(points.back().x - points.front().x) < turn / 2)) return true;
+        const double tolerance = turn * 1e-9;
+        if (std::floor((box.xmin - seam + tolerance) / turn) < std::ceil((box.xmax - seam - tolerance) / turn) - 1) return true;
+    }
+    return false;
 }
 
 }
 
 Parts projectParts(Parts parts, bool areRings, const Projection& projection, bool edges, double maximumSegment, double maximumDeviation) {
+    if (Projection there, onwards; areRings && projection.byLongitudes(there, onwards) && meetSeam(parts, there, onwards)) {
+        const WKSEnvelope horizon = projection.targetHorizon();
+        const double deviation = maximumDeviation * onwards.sourceTurn() / (horizon.xmax - horizon.xmin);
+        parts = projectParts(std::move(parts), true, there, true, maximumSegment, deviation);
+        return projectParts(std::move(parts), true, onwards, edges, 0, maximumDeviation);
+    }
     if (areRings) parts = cutAtSeam(std::move(parts), projection);
     if (maximumSegment > 0)
         for (Part& part : parts) densify(part, areRings, maximumSegment);

@@ -167,6 +167,7 @@ TEST(Projecting, BoxesFollowTheirOutline) {
         {"the edge of a world map", 4326, 54009, {-180, -90, 180, 90}, {-18040095.696, -9020047.848, 18040095.696, 9020047.848}, 0.1},
         {"over the antimeridian", 32601, 4326, {100000, 5000000, 300000, 5100000}, {177.839832, 45.040405, 180.456877, 46.024353}, 1e-3},
         {"round the pole", 3413, 4326, {-1000000, -1000000, 1000000, 1000000}, {-180, 76.998816, 180, 90}, 1e-6},
+        {"a pole that the map never reaches", 3413, 3857, {-2e6, -2e6, 2e6, 2e6}, {-half, 9429372.842, half, half}, 1e-2},
     };
     for (const Case& each : cases) {
         const auto from = referenceOf(each.from);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 #include <mutex>
+#include <numeric>
 #include <string>
 #include <vector>
 #include "objects/base/base.h"
@@ -45,6 +46,14 @@ std::vector<WKSPoint> gridOf(const WKSEnvelope& box, int steps) {
 
 bool contains(const WKSEnvelope& box, const WKSPoint& point) {
     return point.x >= box.xmin && point.x <= box.xmax && point.y >= box.ymin && point.y <= box.ymax;
+}
+
+// Round a pole, or over the edge of a map of the world, an outline goes on at the other side.
+bool isInOnePiece(const std::vector<WKSPoint>& outline, const WKSEnvelope& box) {
+    const double across = (box.xmax - box.xmin) / 2, along = (box.ymax - box.ymin) / 2;
+    for (size_t i = 1; i < outline.size(); ++i)
+        if (std::abs(outline[i].x - outline[i - 1].x) > across || std::abs(outline[i].y - outline[i - 1].y) > along) return false;
+    return true;
 }
 
 // Longitudes of a box may be written one turn higher or lower than those of the point.
@@ -125,24 +134,44 @@ double centralMeridian(const SystemDefinition& system) {  // degrees
 
 }
 
-double Projection::seam(double latitude) const {
+double Projection::oppositeMeridian() const {
     const double turn = sourceTurn();
     if (!turn || !to || !to->projected) return NAN;
     static std::mutex lock;
     static auto& known = *new std::map<const SystemDefinition*, double>;
-    double opposite = NAN;
-    {
         const std::lock_guard guard(lock);
         const auto [found, isNew] = known.try_emplace(to, NAN);
         if (isNew) found->second = centralMeridian(*to);
-        opposite = (found->second - from->meridianLongitude - 180) / 360 * turn;
-    }
-    if (std::isnan(opposite)) return NAN;
-    const double beside = turn * 1e-9;
-    WKSPoint sides[]{{opposite + beside, latitude}, {opposite - beside, latitude}};
+    return (found->second - from->meridianLongitude - 180) / 360 * turn;
+}
+
+bool Projection::areApart(WKSPoint first, WKSPoint second) const {
+    WKSPoint sides[]{first, second};
     const WKSEnvelope horizon = targetHorizon();
-    if (moveRaw(2, sides, nullptr) == 2 && sides[0].Distance(sides[1]) < (horizon.xmax - horizon.xmin) * 1e-5) return NAN;
-    return opposite;
+    return moveRaw(2, sides, nullptr) != 2 || !(sides[0].Distance(sides[1]) < (horizon.xmax - horizon.xmin) * 1e-5);
+}
+
+double Projection::seam(double latitude) const {
+    const double opposite = oppositeMeridian(), beside = sourceTurn() * 1e-9;
+    return !std::isnan(opposite) && areApart({opposite + beside, latitude}, {opposite - beside, latitude}) ? opposite : NAN;
+}
+
+bool Projection::isCutAlongEquator(const WKSEnvelope& box) const {
+    const double opposite = oppositeMeridian(), turn = sourceTurn(), beside = turn * 1e-9;
+    if (std::isnan(opposite) || !(box.ymin < 0 && box.ymax > 0)) return false;
+    const double middle = std::midpoint(box.xmin, box.xmax), reach = (box.xmax - box.xmin) / 2 + turn / 4;
+    return std::abs(std::remainder(middle - opposite, turn)) < reach && areApart({opposite, beside}, {opposite, -beside});
+}
+
+bool Projection::byLongitudes(Projection& there, Projection& onwards) const {
+    if (!from || !from->projected || !to->projected) return false;
+    there = *this;
+    there.to = to->geographic;
+    onwards = Projection();
+    onwards.from = to->geographic;
+    onwards.to = to;
+    onwards.sourceLeft = onwards.targetLeft = targetLeft;
+    return true;
 }
 
 WKSEnvelope Projection::targetHorizon() const {
@@ -279,7 +308,7 @@ bool Projection::moveBox(WKSEnvelope& box) const {
         else whole = false;
     }
     const Route* const route = Route::between(*from, nullptr, *to, nullptr);
-    if (whole && route && route->isSafe(source)) return true;
+    if (whole && route && route->isSafe(source) && isInOnePiece(outline, box)) return true;
     // Part of it lies beyond the horizon, and what arrives ends there.
     for (const WKSPoint& point : outlineOf(horizon, 3 * outlineSteps)) {
         WKSPoint home = point;

@@ -37,8 +37,15 @@ public:
     // Where a map of the whole world is cut open: the longitude opposite to its centre. NaN when source or target have none, and when the
     // map goes on there, as round a pole.
     double seam(double latitude) const;
+    // Transverse maps of the whole world are cut open along the equator, on the far side of the Earth. True when a box in longitudes
+    // reaches over that cut.
+    bool isCutAlongEquator(const WKSEnvelope& box) const;
+    // The way between two maps in two steps, by the longitudes of the target. False when an end is no map.
+    bool byLongitudes(Projection& there, Projection& onwards) const;
 
 private:
+    double oppositeMeridian() const;  // of a map's centre, in longitudes of the source; NaN when one of them has none
+    bool areApart(WKSPoint first, WKSPoint second) const;  // neighbours that the map tears apart
     int32_t moveRaw(int32_t count, WKSPoint* points, double* heights) const;
 
     const SystemDefinition* from = nullptr;

@@ -2,6 +2,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
+#include "paths/CreationOptions.h"
 #include "paths/FunctionTemplates.h"
 #include "paths/ModulePaths.h"
 #include "paths/Opening.h"
@@ -147,9 +148,17 @@ TEST(ReplacePaths, RastersShowTheirNewFile) {
     ASSERT_EQ(CreateFunctionDataset(CLSID_IdentityFunction, raster.get(), nullptr, &computed), S_OK);
     ASSERT_EQ(RasterUtil::ReplaceDatasetPaths(computed.get(), nullptr, from.get(), to.get(), VARIANT_FALSE, VARIANT_FALSE), S_OK);
     EXPECT_EQ(pixels(computed.get()), "8 9");
-    ASSERT_EQ(RasterUtil::ReplaceDatasetPaths(raster.get(), &replacement, from.get(), to.get(), VARIANT_FALSE, VARIANT_FALSE), S_OK);
-    ASSERT_TRUE(query<IRaster>(replacement));
-    EXPECT_EQ(pixels(query<IRaster>(replacement).get()), "8 9");
+    EXPECT_EQ(pixels(raster.get()), "8 9");  // it shows the new file itself
+
+    // one of two datasets, in a raster that is part of a list
+    const auto two = fullRaster(openDataset(folder / "old/a.tif").get()), other = fullRaster(makeDataset({.columns = 2, .rows = 1}).get());
+    ASSERT_EQ(query<IRasterBandCollection>(two)->AppendBands(query<IRasterBandCollection>(other).get()), S_OK);
+    EXPECT_EQ(pixels(two.get()), "1 2 | 0 1");
+    const auto list = createObject<IArray>(CLSID_ObjectArray);
+    list->Add(two.get());
+    ASSERT_EQ(RasterUtil::ReplaceDatasetPaths(list.get(), &replacement, from.get(), to.get(), VARIANT_FALSE, VARIANT_FALSE), S_OK);
+    EXPECT_EQ(pixels(two.get()), "8 9 | 0 1");
+    EXPECT_EQ(RasterUtil::ReplaceDatasetPaths(list.get(), &replacement, from.get(), to.get(), VARIANT_FALSE, VARIANT_FALSE), S_FALSE);
 }
 
 // Their names hold the file inside a longer text, and no folder.
@@ -233,6 +242,19 @@ TEST(FunctionTemplates, SaveAndLoad) {
     }
 }
 
+TEST(CloudOptimisedFiles, OfLargeSourcesNeedPyramids) {
+    const TemporaryFolder folder;
+    ComPtr<IRasterDataset> copy;
+    ComPtr<IErrorInfo> error;
+    BString description;
+    const auto source = makeDataset({.columns = 520, .rows = 520});
+    EXPECT_EQ(RasterUtil::GenerateCOGDataset(text(folder / "a.tif"), source.get(), nullptr, nullptr, &copy), E_FAIL);
+    ASSERT_EQ(GetErrorInfo(0, &error), S_OK);
+    error->GetDescription(&description);
+    EXPECT_EQ(String(description), L"The file is greater than 512xH or Wx512, but has no overviews.");
+    EXPECT_FALSE(std::filesystem::exists(folder / "a.tif"));
+}
+
 TEST(ModulePaths, OnlyTrustedFoldersWhenAsked) {
     const TemporaryFolder folder;
     std::ofstream(folder / "x.py") << "pass";
@@ -248,6 +270,8 @@ TEST(SmallUtilities, ProgramsEndWithTheirCode) {
     EXPECT_EQ(RasterUtil::Execute(L"/bin/true", L""), S_OK);
     EXPECT_TRUE(FAILED(RasterUtil::Execute(L"/bin/false", L"")));
     EXPECT_TRUE(FAILED(RasterUtil::Execute(L"/no/such/program", L"")));
+    EXPECT_TRUE(FAILED(RasterUtil::Execute(L"/bin/sh", L"-c \"exit 5\"")));
+    EXPECT_EQ(RasterUtil::Execute(L"/bin/sh", L"-c \"echo 5 >&$NORV_EXIT_CODE; exit 5\""), S_OK);  // a success code of 32 bits
     const TemporaryFolder folder;
     EXPECT_EQ(RasterUtil::Execute(L"/bin/touch", L"\"" + text(folder / "a b;c") + L"\""), S_OK);
     EXPECT_TRUE(std::filesystem::exists(folder / "a b;c"));

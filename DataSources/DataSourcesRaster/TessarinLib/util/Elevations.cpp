@@ -1,5 +1,6 @@
 #include "util/Elevations.h"
 #include <cmath>
+#include <vector>
 #include "util/Create.h"
 #include "util/RasterPropertyHelper.h"
 
@@ -41,6 +42,62 @@ HRESULT statisticsOf(IRaster* raster, double* average, double* minimum, double* 
     return S_OK;
 }
 
+double turnOf(ISpatialReference* reference) {  // all longitudes of a geographic reference, in its unit; 0 for maps
+    WKSEnvelope world;
+    const auto longitudes = query<IGeographicHorizon>(reference);
+    return longitudes && SUCCEEDED(longitudes->QueryHorizon(&world)) ? world.xmax - world.xmin : 0;
+}
+
+// Where an area lies on a grid, which has its longitudes in a turn of its own. Over the edge of the grid, or of a map of the world, that is
+// in several places.
+std::vector<WKSEnvelope> placesOn(const WKSEnvelope& grid, IEnvelope* area, const WKSEnvelope& box, ISpatialReference* reference) {
+    std::vector<WKSEnvelope> places;
+    if (const double turn = turnOf(reference)) {
+        if (box.xmin >= grid.xmin && box.xmax <= grid.xmax) return {box};
+        for (const double shift : {0.0, -turn, turn, -2 * turn, 2 * turn})
+            if (std::min(box.xmax + shift, grid.xmax) > std::max(box.xmin + shift, grid.xmin))
+                places.push_back({box.xmin + shift, box.ymin, box.xmax + shift, box.ymax});
+        return places;
+    }
+    WKSEnvelope world;
+    const auto map = query<IProjectedHorizon>(reference);
+    if (!map || FAILED(map->QueryHorizon(&world)) || box.xmax - box.xmin < 0.99 * (world.xmax - world.xmin)) return {box};
+    ComPtr<IGeometryCollection> parts;
+    int32_t count = 0;
+    if (SUCCEEDED(area->ProjectOutline(0, 20, reference, norvTransformForward, nullptr, &parts)) && parts) parts->get_GeometryCount(&count);
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IGeometry> part;
+        ComPtr<IEnvelope> extent;
+        WKSEnvelope place;
+        parts->get_Geometry(i, &part);
+        if (!part || FAILED(part->get_Envelope(&extent)) || FAILED(extent->QueryWKSEnvelope(&place))) continue;
+        if (std::min(place.xmax, grid.xmax) > std::max(place.xmin, grid.xmin)) places.push_back(place);
+    }
+    return places;
+}
+
+HRESULT averageOver(const std::vector<WKSEnvelope>& places, const WKSEnvelope& grid, IRaster* raster, ISpatialReference* reference,
+                    double* average, double* minimum, double* maximum) {
+    double sum = 0, width = 0, lowest = INFINITY, highest = -INFINITY;
+    for (const WKSEnvelope& place : places) {
+        const double left = std::max(place.xmin, grid.xmin), right = std::min(place.xmax, grid.xmax);
+        double mean = 0, low = undefined, high = undefined;
+        const auto part = makeEnvelope(left, place.ymin, right, place.ymax, reference);
+        const HRESULT computed = ComputeAverageZ(raster, query<IGeometry>(part).get(), &mean, &low, &high);
+        RETURN_IF_FAILED(computed);
+        if (computed != S_OK || IsUndefinedElevation(mean)) continue;
+        sum += mean * (right - left);
+        width += right - left;
+        lowest = std::min(lowest, IsUndefinedElevation(low) ? mean : low);
+        highest = std::max(highest, IsUndefinedElevation(high) ? mean : high);
+    }
+    if (!(width > 0)) return S_FALSE;
+    *average = sum / width;
+    if (minimum) *minimum = lowest;
+    if (maximum) *maximum = highest;
+    return S_OK;
+}
+
 }
 
 double UndefinedElevation() { return undefined; }
@@ -67,6 +124,10 @@ HRESULT GetZ(IRaster* raster, IPoint* point, bool clamp, double* elevation) {
     RETURN_IF_FAILED(grid->get_Extent(&extent));
     RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
     RETURN_IF_FAILED(place->QueryCoords(&x, &y));
+    if (const double turn = turnOf(reference.get()); turn && !(x >= box.xmin && x <= box.xmax)) {
+        const double moved = x - std::floor((x - box.xmin) / turn) * turn;
+        if (moved <= box.xmax) x = moved;
+    }
     double column = (x - box.xmin) / ((box.xmax - box.xmin) / width), row = (box.ymax - y) / ((box.ymax - box.ymin) / height);
     if (clamp) {  // onto the centres of the outer cells
         column = std::min(std::max(column, 0.5), width - 0.5);
@@ -114,6 +175,16 @@ HRESULT ComputeAverageZ(IUnknown* heights, IGeometry* area, double* average, dou
     ComPtr<IPoint> sample = query<IPoint>(place);
     WKSEnvelope box{0, 0, 0, 0};
     if (extent) RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
+    if (extent) {
+        ComPtr<IEnvelope> whole;
+        WKSEnvelope shown;
+        RETURN_IF_FAILED(grid->get_Extent(&whole));
+        RETURN_IF_FAILED(whole->QueryWKSEnvelope(&shown));
+        const std::vector<WKSEnvelope> places = placesOn(shown, query<IEnvelope>(area).get(), box, reference.get());
+        if (places.size() > 1) return averageOver(places, shown, raster.get(), reference.get(), average, minimum, maximum);
+        if (!places.empty()) box = places[0];
+        RETURN_IF_FAILED(extent->PutCoords(box.xmin, box.ymin, box.xmax, box.ymax));
+    }
     ComPtr<IPnt> cell;
     double cellWidth = 0, cellHeight = 0;
     RETURN_IF_FAILED(grid->MeanCellSize(&cell));

@@ -179,6 +179,34 @@ TEST(Numbers, AverageElevations) {
     EXPECT_EQ(ComputeAverageZ(raster.get(), createObject<IGeometry>(CLSID_Polygon).get(), &average, &minimum, &maximum), E_FAIL);
 }
 
+// Each column of ten degrees holds its number. Areas and points may have longitudes of another turn than the grid, or lie over its edge.
+TEST(Numbers, ElevationsRoundTheWorld) {
+    constexpr double degree = 20037508.342789244 / 180;
+    const auto world = [](double left, double cellSize, int32_t wkid) {
+        return makeRaster({.columns = 36, .rows = 2, .type = rstPixelF32, .left = left, .bottom = -cellSize, .cellSize = cellSize,
+                           .wkid = wkid, .value = [](int32_t column, int32_t, int32_t) { return column; }});
+    };
+    const auto fromWest = world(-180, 10, 4326), fromZero = world(0, 10, 4326), map = world(-180 * degree, 10 * degree, 3857);
+    struct Case { IRaster* raster; double west, east, average, minimum, maximum; };
+    for (const Case& one : {Case{fromWest.get(), 260, 280, 8.5, 8, 9}, {fromWest.get(), 170, 190, 17.5, 0, 35},
+                            {fromWest.get(), -210, -170, 25.5, 0, 35}, {fromZero.get(), -100, -80, 26.5, 26, 27},
+                            {fromZero.get(), -10, 10, 17.5, 0, 35}, {map.get(), 170, 190, 17.5, 0, 35},
+                            {map.get(), -100, -80, 8.5, 8, 9}}) {
+        SCOPED_TRACE(testing::Message() << one.west << " to " << one.east);
+        double average = 0, minimum = 0, maximum = 0;
+        const auto area = makeEnvelope(one.west, -9, one.east, 9, spatialReference(4326).get());
+        ASSERT_EQ(ComputeAverageZ(one.raster, query<IGeometry>(area).get(), &average, &minimum, &maximum), S_OK);
+        EXPECT_NEAR(average, one.average, 1e-6);
+        EXPECT_EQ(minimum, one.minimum);
+        EXPECT_EQ(maximum, one.maximum);
+    }
+    for (const auto& [raster, longitude, expected] : {std::tuple(fromWest.get(), 265.0, 8.0), {fromZero.get(), -95.0, 26.0}}) {
+        double elevation = 0;
+        EXPECT_EQ(GetZ(raster, makePoint(longitude, 0, spatialReference(4326).get()).get(), false, &elevation), S_OK);
+        EXPECT_NEAR(elevation, expected, 1e-6);
+    }
+}
+
 TEST(Numbers, VariantsAndArrays) {
     Variant value;
     const struct { double number; rstPixelType type; VARTYPE vt; double stored; } cases[] = {

@@ -19,19 +19,18 @@ bool isAtEdge(int32_t side, int32_t position, int32_t length) {
     return side == 0 || (side < 0 ? position < edge : position >= length - edge);
 }
 
-// An object stream over a file, which is closed with it.
-HRESULT openBlockFile(const wchar_t* path, int32_t mode, ComPtr<IObjectStream>& stream) {
-    ComPtr<IFileStream> file;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_FileStream, file));
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectStream, stream));
-    RETURN_IF_FAILED(file->Open(BString(path), mode));
-    return stream->putref_Stream(query<IStream>(file).get());
-}
-
+// By way of memory and in one piece: a file stream first takes its room on the disk, which costs more than a block that lives for seconds.
 HRESULT writeBlockFile(const wchar_t* path, IBellmanBlock* block) {
-    ComPtr<IObjectStream> stream;
-    RETURN_IF_FAILED(openBlockFile(path, 2, stream));
-    return SaveObject(block, stream.get(), 1);
+    ComPtr<IMemoryBlobStream> memory;
+    void* content = nullptr;
+    int32_t size = 0;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_MemoryBlobStream, memory));
+    RETURN_IF_FAILED(SaveObject(block, memory.get(), 1));
+    RETURN_IF_FAILED(memory->GetMemory(&content, &size));
+    File file(path);
+    if (!file.Open(0, 1, 0, 0, 0)) return STG_E_ACCESSDENIED;
+    const bool isWritten = file.Write(content, size) == size;
+    return file.Close() && isWritten ? S_OK : STG_E_WRITEFAULT;
 }
 
 template <class Use> HRESULT eachObject(IArray* list, Use&& use) {
@@ -49,10 +48,11 @@ template <class Use> HRESULT eachObject(IArray* list, Use&& use) {
 HRESULT BasicOperation::LoadBlock(const wchar_t* path, IBellmanBlock** block) {
     if (!block) return E_POINTER;
     *block = nullptr;
-    ComPtr<IObjectStream> stream;
+    ComPtr<IFileStream> file;
     ComPtr<IUnknown> object;
-    RETURN_IF_FAILED(openBlockFile(path, 1, stream));
-    RETURN_IF_FAILED(LoadObject(stream.get(), object));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_FileStream, file));
+    RETURN_IF_FAILED(file->Open(BString(path), 1));
+    RETURN_IF_FAILED(LoadObject(query<IStream>(file).get(), object));
     return object ? queryTo(object, block) : E_FAIL;
 }
 

@@ -87,7 +87,7 @@ TEST(FunctionTree, VisitsChildrenFirst) {
     EXPECT_EQ(visits(ForeachDataset, root.get()), "<computed <template 1 gain input array arguments template "
               "<file file name file raster array 2 array properties array arguments computed");
     EXPECT_EQ(visits(ForeachDatasetName, root.get()), "<computedName <template 1 gain input array arguments template "
-              "name raster array 2 array properties array arguments computed");
+              "name name raster array 2 array properties array arguments computed");
     const auto member = makeObject<Member>(nameOf(file));
     const auto raster = makeObject<MemberRaster>(makeArray({member->asUnknown(), makeHolder(1), member->asUnknown()}));
     EXPECT_EQ(visits(ForeachDatasetName, raster->asUnknown()), "name name raster");

@@ -26,7 +26,7 @@ bool FreeNetworkBuilder::prepareAdjustment(PCGBundleAdjustment& adjustment, Adju
     adjustment.iterationLimit = 50;
     useDistortionPrior = config.distortionPrior != 0;
     adjustment.focalPriorOn = useCameraList;
-    adjustment.focalPriorWeight = std::max(config.focalLengthWeight, 0.0);
+    adjustment.focalPriorWeight = focalWeight();
     adjustment.distortionPriorOn = useDistortionPrior;
     adjustment.distortionPriorWeight = std::max(config.distortionWeight, 0.0);
     if (useCameraList || useDistortionPrior) adjusted.prior = adjusted.working;

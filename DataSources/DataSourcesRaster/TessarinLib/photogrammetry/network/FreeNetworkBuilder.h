@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <random>
 #include <set>
 #include <utility>
@@ -121,6 +122,14 @@ private:
     };
     struct GrowthState { int tried = 0, rejected = 0, size = 2; };
     void adjustNetwork(bool sparse);
+    // Adjusts and screens until nothing large is left: the first wrong matches hide smaller ones.
+    void settle(const std::function<void()>& adjust);
+    // By slot: joined, and then lost nearly all observations to the screening. The frame around them is bent, or they stand elsewhere.
+    std::vector<uint8_t> forsaken() const;
+    bool hasFocalLengthMoved() const;  // away from that of the list
+    // Takes out points that only two images see. A wrong match along their epipolar line shows in no residual, but as a wrong depth: over
+    // flat ground a few of them decide on the focal length.
+    bool screenPairs();  // false when an image would lose nearly all
     void adjustAndScreen(const GrowthRules& rules);
     bool growOnce(const GrowthRules& rules, GrowthState& state);  // false when nothing more can join
     bool joinCamera(int image, const InteriorOrientation* known);
@@ -174,6 +183,9 @@ private:
     void recordBlock();
     int finishPositioned(PositionedBuild& build);
     bool SimilarityTransformation(std::vector<ExteriorOrientation>& orientations, std::vector<int> images, std::vector<Point3D> positions);
+
+    // Over flat ground nothing else holds the focal length, so that there is always some weight.
+    double focalWeight() const { return config.focalLengthWeight > 0 ? config.focalLengthWeight : 0.0001; }
 
     bool useCameraList = false, useDistortionPrior = false;
     ConfigIncrementalBuilder config;

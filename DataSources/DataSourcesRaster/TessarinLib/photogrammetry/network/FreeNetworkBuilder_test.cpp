@@ -376,7 +376,8 @@ TEST(FreeNetworkBuilder, OrientsOnlyWhatStandsWhereItWas) {
     struct Case { SyntheticBlock::Options options; int fewest; };
     const Case cases[] = {
         {{.strips = 4, .perStrip = 6, .wrong = 0.3}, 24}, {{.strips = 4, .perStrip = 6, .wrong = 0.3, .cameras = 2}, 24},
-        {{.strips = 3, .perStrip = 4, .relief = 0}, 12}, {{.strips = 3, .perStrip = 4, .wrong = 0.1, .stranger = 5}, 11}};
+        {{.strips = 3, .perStrip = 4, .relief = 0}, 12}, {{.strips = 3, .perStrip = 4, .wrong = 0.3, .relief = 0}, 12},
+        {{.strips = 3, .perStrip = 4, .wrong = 0.1, .stranger = 5}, 11}};
     constexpr unsigned seeds = 2;
     for (const Case& one : cases)
         for (unsigned seed = 1; seed <= seeds; ++seed) {
@@ -458,6 +459,20 @@ TEST(FreeNetworkBuilder, OtherBuildsAndOneAfterAnother) {
     EXPECT_LT(atPositions(builder.returnImageInNetwork(), builder.returnImages()), 5);
     EXPECT_EQ(builder.BuildNetwork(std::vector<Point3D>(3), n, nullptr, status, false), 0);  // too few positions
     EXPECT_EQ(builder.BuildNetwork(std::vector<Point3D>(n, Point3D{1, 1, 1}), n, nullptr, status, false), 0);  // all in one place
+}
+
+// One image joins in the wrong place and loses nearly all its observations again. It must not pull the others away from their positions.
+TEST(FreeNetworkBuilder, KnownPositionsHoldWithoutTheImageThatFellOut) {
+    const SyntheticBlock block({.strips = 4, .perStrip = 6, .wrong = 0.3, .seed = 40});
+    FreeNetworkBuilder builder = builderOf(block);
+    RasterStatusHelper status;
+    ASSERT_EQ(builder.BuildNetwork(block.centres, block.numImages(), nullptr, status, false), block.numImages());
+    const std::vector<int> images = builder.returnImageInNetwork();
+    const std::vector<ExteriorOrientation> orientations = builder.returnImages();
+    for (size_t i = 0; i < images.size(); ++i) {
+        const Point3D found = projectionCentre(orientations[i]), &truth = block.centres[images[i]];
+        EXPECT_LT(std::hypot(found.x - truth.x, found.y - truth.y, found.z - truth.z), 15) << images[i];
+    }
 }
 
 TEST(FreeNetworkBuilder, NeedsMoreThanAPair) {

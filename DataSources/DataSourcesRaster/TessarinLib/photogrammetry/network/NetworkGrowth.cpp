@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include "photogrammetry/network/FreeNetworkBuilder.h"
 
 inline namespace tessarin {
@@ -17,6 +18,49 @@ void FreeNetworkBuilder::adjustAndScreen(const GrowthRules& rules) {
     findLargeResiduals(residuals, large);
     if (!rules.cautious || double(large.size()) < 0.1 * double(adjustObs.size())) removeBadPoints(large);
     if (!points.empty() && points.size() < before) adjustNetwork(rules.sparse);
+}
+
+void FreeNetworkBuilder::settle(const std::function<void()>& adjust) {
+    constexpr int mostRounds = 5;
+    adjust();
+    for (int round = 0; round < mostRounds; ++round) {
+        std::vector<int> large;
+        findLargeResiduals(residuals, large);
+        if (large.empty() || 10 * large.size() > adjustObs.size()) break;
+        removeBadPoints(large);
+        if (points.empty()) return;
+        adjust();
+    }
+    if (hasFocalLengthMoved() && screenPairs()) adjust();
+}
+
+bool FreeNetworkBuilder::hasFocalLengthMoved() const {
+    for (size_t slot = 0; slot < imageInNetwork.size(); ++slot) {
+        const InteriorOrientation* const listed = listedCamera(imageInNetwork[slot]);
+        if (listed && std::abs(imageCameras[slot].focalLength / listed->focalLength - 1) > 0.01) return true;
+    }
+    return false;
+}
+
+bool FreeNetworkBuilder::screenPairs() {
+    constexpr int fewest = 20;  // that an image must keep
+    std::vector<int> pairs, kept(imageInNetwork.size());
+    for (size_t k = 0; k < points.size(); ++k) {
+        if (pointAdjustObs[k].size() < 3) pairs.push_back(pointAdjustObs[k].front());
+        else
+            for (const int slot : pointImages[k]) ++kept[size_t(slot)];
+    }
+    if (std::any_of(kept.begin(), kept.end(), [](int count) { return count < fewest; })) return false;
+    removeBadPoints(pairs);
+    return true;
+}
+
+std::vector<uint8_t> FreeNetworkBuilder::forsaken() const {
+    std::vector<size_t> held(imageInNetwork.size());
+    for (const int slot : adjustObsImage) ++held[size_t(slot)];
+    std::vector<uint8_t> lost;
+    for (size_t i = 0; i < held.size(); ++i) lost.push_back(held[i] < std::max<size_t>(7, imageObs[imageInNetwork[i]].size() / 30));
+    return lost;
 }
 
 bool FreeNetworkBuilder::growOnce(const GrowthRules& rules, GrowthState& state) {
@@ -51,13 +95,6 @@ int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& 
     const int core = std::min(config.coreImageCount, int(std::count_if(imagePairs.begin(), imagePairs.end(), isJoined)));
     std::vector<std::pair<int, int>> tried;
     GrowthState state;
-    const auto countForsaken = [&] {  // joined, and then lost nearly all observations to the screening: the frame around them is bent
-        std::vector<size_t> held(imageInNetwork.size());
-        for (int slot : adjustObsImage) ++held[size_t(slot)];
-        int count = 0;
-        for (size_t i = 0; i < held.size(); ++i) count += held[i] < std::max<size_t>(7, imageObs[imageInNetwork[i]].size() / 30);
-        return count;
-    };
     int fallen = 0;
     do {  // a small core that hardly anything fell out of
         if (showProgress && mustStop(tracker)) return E_ABORT;
@@ -74,7 +111,8 @@ int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& 
         markAdjustedTiePoints();
         if (core > 2)
             while (growOnce({.sparse = true}, state) && state.tried + 2 < core) {}
-        fallen = countForsaken();
+        const std::vector<uint8_t> lost = forsaken();
+        fallen = int(std::count(lost.begin(), lost.end(), 1));
     } while (state.size == 2 || state.size + state.rejected < core || 2 * (state.rejected + fallen) > state.size - fallen);
 
     while (state.rejected + state.size < numImages) {
@@ -84,9 +122,10 @@ int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& 
         }
         if (!growOnce({}, state) || state.size > maxNetworkImages) break;
     }
-    std::vector<Obs> ignored;
-    runBundleAdjustment(imageCameras, imageOrientations, points, adjustObs, adjustObsImage, adjustObsPoint, ignored);
+    const auto adjust = [this] { adjustNetwork(false); };
+    settle(adjust);
 
+    const size_t settled = imageInNetwork.size();
     if (state.size < numImages)  // a second chance for those that were given up
         for (int image = 0; image < numImages; ++image) {
             const size_t before = points.size();
@@ -95,6 +134,7 @@ int FreeNetworkBuilder::BuildNetwork(ITrackCancel* tracker, RasterStatusHelper& 
             markAdjustedTiePoints();
             if (int(imageInNetwork.size()) > maxNetworkImages) break;
         }
+    if (imageInNetwork.size() > settled) settle(adjust);
     return int(imageInNetwork.size());
 }
 

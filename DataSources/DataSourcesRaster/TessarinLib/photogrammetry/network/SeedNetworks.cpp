@@ -190,7 +190,8 @@ int FreeNetworkBuilder::BuildNetwork(int blockSize, ITrackCancel* tracker, Raste
         GrowthState state;
         while (state.size < largest && growOnce(rules, state) && state.size <= maxNetworkImages) {}
         if (points.empty()) continue;
-        adjustNetwork(false);
+        settle([this] { adjustNetwork(false); });
+        if (points.empty()) continue;
         for (int image : imageInNetwork) covered[image] = 1;
         blocks.push_back({imageInNetwork, {imageOrientations.begin(), imageOrientations.begin() + long(imageInNetwork.size())}});
     }

@@ -285,12 +285,7 @@ void FreeNetworkBuilder::runSparseBundleAdjustment(std::vector<InteriorOrientati
         observed.insert(observed.end(), {observations[pair.observation].x * unit, observations[pair.observation].y * unit});
 
     std::vector<double> reference;
-    constexpr double leastWeight = 0.0001;  // over flat ground nothing else holds the focal length
-    Priors priors{useCameraList,
-                  useDistortionPrior,
-                  {},
-                  config.focalLengthWeight > 0 ? config.focalLengthWeight : leastWeight,
-                  config.distortionWeight};
+    Priors priors{useCameraList, useDistortionPrior, {}, focalWeight(), config.distortionWeight};
     std::vector<CameraParameters> parameters;
     for (int j = 0; j < m; ++j) {
         const Point3D c = projectionCentre(images[j]);
