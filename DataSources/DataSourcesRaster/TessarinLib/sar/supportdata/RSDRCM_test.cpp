@@ -117,6 +117,20 @@ TEST(RSDRCM, imageOfADescendingPassBeginsAtFarRange) {
     EXPECT_EQ(rsd->GetLastFarLongitude(), 10);
 }
 
+// Its one band, of 4096 x 1024 pixels, and an operator that reads it.
+RSD::AppParameters measure(const ComPtr<RadarSupportData>& product) {
+    check(product->SetJSON(L"SAR_Product_ImageAttributes", LR"([{"incAngFarRng": "40", "incAngNearRng": "30", 
+        "slantRangeFarEdge": "760000", "slantRangeNearEdge": "750000", "numLines": "1024", "samplesPerLine": "4096",
+        "ipdf:HH": "a.tif", "mean:HH": "5", "sigma:HH": "1"}])"));
+    const auto dataset = makeDataset({.columns = 4096, .rows = 1024, .type = rstPixelF32});
+    check(need<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, 0, Variant(L"hh")));
+    RSD::AppParameters settings;
+    settings.textParameters = {{"RequiredMeasurementData", "true"}, {"MeasurementDataCalibrationRequired", "true"},
+                               {"MeasurementDataCalibrated", "true"}, {"RequestedCalibrationType", "beta0"}};
+    settings.inputRasters = {fullRaster(dataset.get())};
+    return settings;
+}
+
 TEST(RSDRCM, imageOnTheMapHasCornersOnly) {
     const auto product = makeProduct({{L"SAR_Product_ProductType", L"GCD"}, {L"SAR_Product_PassDirection", L"Descending"}});
     check(product->SetProperty(L"SAR_Product_GeolocationGridPoints"_bstr, Variant()));
@@ -136,20 +150,15 @@ TEST(RSDRCM, imageOnTheMapHasCornersOnly) {
     EXPECT_TRUE(rsd->IsNearRangeOnLeft());
     EXPECT_FALSE(rsd->IsOrbitOnWest());
     EXPECT_FALSE(rsd->GetGeoLocationGrid());
+    EXPECT_TRUE(load(product.get(), measure(product)));  // with its pixels
 }
 
 TEST(RSDRCM, bindsARasterToItsPolarisation) {
     const auto product = makeProduct();
-    check(product->SetJSON(L"SAR_Product_ImageAttributes", LR"([{"incAngFarRng": "40", "incAngNearRng": "30", 
-        "slantRangeFarEdge": "760000", "slantRangeNearEdge": "750000", "numLines": "1024", "samplesPerLine": "4096",
-        "ipdf:HH": "a.tif", "mean:HH": "5", "sigma:HH": "1"}])"));
-    const auto dataset = makeDataset({.columns = 4096, .rows = 1024, .type = rstPixelF32});
-    check(need<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, 0, Variant(L"hh")));
-    RSD::AppParameters settings;
-    settings.textParameters = {{"RequiredMeasurementData", "true"}, {"MeasurementDataCalibrationRequired", "true"},
-                               {"MeasurementDataCalibrated", "true"}, {"RequestedCalibrationType", "beta0"}};
+    RSD::AppParameters settings = measure(product);
+    const auto rasters = std::exchange(settings.inputRasters, {});
     EXPECT_FALSE(load(product.get(), settings));  // without a raster
-    settings.inputRasters = {fullRaster(dataset.get())};
+    settings.inputRasters = rasters;
     const auto rsd = load(product.get(), settings);
     ASSERT_TRUE(rsd);
     ASSERT_EQ(rsd->GetSourceBands().size(), 1);

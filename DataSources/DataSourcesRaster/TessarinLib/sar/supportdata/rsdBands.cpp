@@ -183,7 +183,7 @@ std::unique_ptr<Band> RSD::makeSourceBand(size_t measurement, const std::string&
                 .bandRootName = SARSysCnst::BAND_NAME_PREFIX + swath + SARSysCnst::DELIMITER_UNDERSCORE + polarization,
                 .measurementFileName = file,
                 .polarization = polarization,
-                .productType = productType,
+                .productType = productType == SARSysCnst::PRODUCT_TYPE_GCD ? "GRD" : productType,  // detected too, on another grid
                 .startTime = startTime,
                 .stopTime = stopTime,
                 .swath = swath,

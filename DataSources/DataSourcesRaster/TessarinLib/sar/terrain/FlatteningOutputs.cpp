@@ -40,42 +40,37 @@ private:
     const TiePointGrid* tiePoints = nullptr;
 };
 
-bool fits(const ImageTile& tile, int64_t rows, int64_t columns) {
-    return int64_t(tile.GetTileHeight()) == rows && int64_t(tile.GetTileWidth()) == columns;
-}
-
-template<typename Value> void normalize(const Scene& scene, const NormalizedArea& area, const TileWindow& window, const Value* source,
-                                        Value noData, float* target) {
-    for (int32_t row = 0; row < window.rows; ++row)
-        for (int32_t column = 0; column < window.columns; ++column, ++source, ++target) {
-            *target = float(scene.outputNoData);
-            if (std::isnan(*source) || *source == noData) continue;
-            const double raw = area.Raw(row, column);
-            if (std::isnan(raw) || raw < areaThreshold) continue;
-            const double share = area.Project(raw, row, column);
-            if (share > areaThreshold) *target = float(double(*source) / share);
-        }
+template<typename Value> bool fits(const Grid<Value>& grid, int32_t firstRow, size_t pixels) {
+    const auto columns = size_t(grid.columns());
+    return !grid.empty() && firstRow >= 0 && pixels % columns == 0 && firstRow + int64_t(pixels / columns) <= grid.rows();
 }
 
 }
 
+template<typename Value>
 bool OutputNormalizedImage(const Scene& scene, const Grid<double>& area, const Grid<double>& referenceIncidenceAngleGrid,
-                           const TileWindow& window, const ImageTile& source, ImageTile& target) {
+                           const TileWindow& window, int32_t firstRow, std::span<const Value> source, std::span<float> target) {
     const NormalizedArea shares(scene, area, referenceIncidenceAngleGrid, window.firstRow, window.firstColumn);
-    float* to = target.GetPixelArrayFloatingPoint32Data();
-    if (!to || !shares.IsUsable(window.rows, window.columns) || !fits(source, window.rows, window.columns) ||
-        !target.IsIdenticalTileGeometry(source))
+    if (!shares.IsUsable(window.rows, window.columns) || !fits(area, firstRow, target.size()) || source.size() != target.size())
         return false;
-    const auto& noData = scene.rsd->GetNoData();
-    if (const float* from = source.GetPixelArrayFloatingPoint32Data()) {
-        normalize(scene, shares, window, from, noData.GetNoDataFloat(nullptr), to);
-    } else if (const double* wide = source.GetPixelArrayFloatingPoint64Data()) {
-        normalize(scene, shares, window, wide, noData.GetNoDataDouble(nullptr), to);
-    } else {
-        return false;
-    }
+    const Value noData = std::is_same_v<Value, float> ? Value(scene.rsd->GetNoData().GetNoDataFloat(nullptr))
+                                                      : Value(scene.rsd->GetNoData().GetNoDataDouble(nullptr));
+    for (size_t pixel = 0, row = size_t(firstRow); pixel < target.size(); ++row)
+        for (int64_t column = 0; column < window.columns; ++column, ++pixel) {
+            target[pixel] = float(scene.outputNoData);
+            if (std::isnan(source[pixel]) || source[pixel] == noData) continue;
+            const double raw = shares.Raw(int64_t(row), column);
+            if (std::isnan(raw) || raw < areaThreshold) continue;
+            const double share = shares.Project(raw, int64_t(row), column);
+            if (share > areaThreshold) target[pixel] = float(double(source[pixel]) / share);
+        }
     return true;
 }
+
+template bool OutputNormalizedImage(const Scene&, const Grid<double>&, const Grid<double>&, const TileWindow&, int32_t,
+                                    std::span<const float>, std::span<float>);
+template bool OutputNormalizedImage(const Scene&, const Grid<double>&, const Grid<double>&, const TileWindow&, int32_t,
+                                    std::span<const double>, std::span<float>);
 
 std::unique_ptr<double[]> OutputNormalizedImage(const Scene& scene, const float* pixels, const Grid<double>& area,
                                                 const Grid<double>& referenceIncidenceAngleGrid, const TileWindow& window) {
@@ -97,30 +92,28 @@ std::unique_ptr<double[]> OutputNormalizedImage(const Scene& scene, const float*
 }
 
 bool OutputSimulatedArea(const Scene& scene, const Grid<double>& area, const Grid<double>& referenceIncidenceAngleGrid,
-                         const TileWindow& window, ImageTile& target) {
+                         const TileWindow& window, int32_t firstRow, std::span<float> target) {
     const NormalizedArea shares(scene, area, referenceIncidenceAngleGrid, window.firstRow, window.firstColumn);
-    float* to = target.GetPixelArrayFloatingPoint32Data();
-    if (!to || !shares.IsUsable(window.rows, window.columns) || !fits(target, window.rows, window.columns)) return false;
-    for (int32_t row = 0; row < window.rows; ++row)
-        for (int32_t column = 0; column < window.columns; ++column, ++to) {
-            const double raw = shares.Raw(row, column), share = shares.Project(raw, row, column);
-            if (std::isnan(raw)) *to = float(scene.outputNoData);
-            else if (share > areaThreshold) *to = float(share);
+    if (!shares.IsUsable(window.rows, window.columns) || !fits(area, firstRow, target.size())) return false;
+    for (size_t pixel = 0, row = size_t(firstRow); pixel < target.size(); ++row)
+        for (int64_t column = 0; column < window.columns; ++column, ++pixel) {
+            const double raw = shares.Raw(int64_t(row), column), share = shares.Project(raw, int64_t(row), column);
+            if (std::isnan(raw)) target[pixel] = float(scene.outputNoData);
+            else if (share > areaThreshold) target[pixel] = float(share);
         }
     return true;
 }
 
-bool OutputDiagnostic(const Scene& scene, const Grid<double>& values, ImageTile& target) {
-    float* to = target.GetPixelArrayFloatingPoint32Data();
-    if (!to || values.empty() || !fits(target, values.rows(), values.columns())) return false;
-    std::transform(values.begin(), values.end(), to, [&](double value) { return float(std::isnan(value) ? scene.outputNoData : value); });
+bool OutputDiagnostic(const Scene& scene, const Grid<double>& values, int32_t firstRow, std::span<float> target) {
+    if (!fits(values, firstRow, target.size())) return false;
+    std::transform(values[firstRow], values[firstRow] + target.size(), target.begin(),
+                   [&](double value) { return float(std::isnan(value) ? scene.outputNoData : value); });
     return true;
 }
 
-bool OutputShadowMask(const Grid<int8_t>& layoverShadowMask, ImageTile& target) {
-    float* to = target.GetPixelArrayFloatingPoint32Data();
-    if (!to || layoverShadowMask.empty() || !fits(target, layoverShadowMask.rows(), layoverShadowMask.columns())) return false;
-    std::copy(layoverShadowMask.begin(), layoverShadowMask.end(), to);
+bool OutputShadowMask(const Grid<int8_t>& layoverShadowMask, int32_t firstRow, std::span<float> target) {
+    if (!fits(layoverShadowMask, firstRow, target.size())) return false;
+    std::copy_n(layoverShadowMask[firstRow], target.size(), target.begin());
     return true;
 }
 

@@ -15,24 +15,25 @@ namespace {
 
 constexpr auto beta0 = SARSysCnst::CalibrationBeta0;
 
-// Into the raster of the product. Pixels that the source has not stay invalid.
-HRESULT writeTile(const SARProduct& product, ImageTile& source, const ImageTile& target) {
-    const auto raster = ComPtr<IRaster>::adopt(product.GetSARProductOutputRaster());
-    const auto edit = query<IRasterEdit>(raster);
-    const auto point = createObject<IPnt>(CLSID_Pnt);
-    const auto read = ComPtr<IPixelBlock>::adopt(source.GetPixelBlock());
-    ComPtr<IPixelBlock> block;
-    if (!edit || !point || !read) return E_FAIL;
-    point->PutCoords(double(target.GetTileWidth()), double(target.GetTileHeight()));
-    RETURN_IF_FAILED(raster->CreatePixelBlock(point.get(), &block));
-    const PixelPlane from = planeOf(read.get(), 0), to = planeOf(block.get(), 0);
-    if (!from || !to || to.count() != target.GetNumberOfSamples()) return E_FAIL;
-    const float* pixels = target.GetPixelArrayFloatingPoint32Data();
-    visitElementType(to.type, [&](auto element) { std::copy_n(pixels, to.count(), to.as<decltype(element)>()); });
-    if (to.mask && from.mask) std::copy_n(from.mask, to.maskBytes(), to.mask);
-    else if (to.mask) std::fill_n(to.mask, to.maskBytes(), uint8_t(0xFF));
-    point->PutCoords(double(target.GetMinX()), double(target.GetMinY()));
-    return edit->Write(point.get(), block.get());
+// A tile has at least two pixels on each side, the last one too.
+int64_t tileSizeOf(int64_t pixels, size_t preferred) {
+    int64_t size = std::clamp<int64_t>(int64_t(preferred), 2, pixels);
+    while (size > 2 && pixels % size == 1) --size;
+    return size;
+}
+
+void blankInvalid(const PixelPlane& plane, auto* pixels) {
+    for (size_t byte = 0; plane.mask && byte < plane.maskBytes(); ++byte)
+        for (size_t pixel = byte * 8; plane.mask[byte] != 0xFF && pixel < std::min(plane.count(), byte * 8 + 8); ++pixel)
+            if (!plane.isValid(pixel)) pixels[pixel] = NAN;
+}
+
+HRESULT createBlock(IRaster* raster, int32_t columns, int32_t rows, ComPtr<IPixelBlock>& block, PixelPlane& plane) {
+    const auto size = createObject<IPnt>(CLSID_Pnt);
+    size->PutCoords(columns, rows);
+    RETURN_IF_FAILED(raster->CreatePixelBlock(size.get(), &block));
+    plane = planeOf(block.get(), 0);
+    return plane && plane.values == 1 && plane.count() == size_t(columns) * size_t(rows) ? S_OK : E_FAIL;
 }
 
 // Bands of several products as one raster, each with a name.
@@ -100,23 +101,39 @@ bool RadiometricTerrainFlatteningOperator::Execute(std::vector<std::pair<Band*, 
     return true;
 }
 
-bool RadiometricTerrainFlatteningOperator::flattenImage() {
-    const bool inRadarGeometry = rsd->GetInputDataCoordinate() == SARSysCnst::CoordinateRadar;
+bool RadiometricTerrainFlatteningOperator::cutIntoTiles(std::vector<TileWindow>& tiles) const {
     int64_t lines = rsd->GetNumberOfLines(), samples = rsd->GetNumberOfSamples();
-    if (!inRadarGeometry && !rsd->GetSceneDimension(lines, samples)) return false;
-    std::vector<std::pair<size_t, size_t>> origins;
-    if (lines < 2 || samples < 2 || !SARUtil::ComputeTileIndices(size_t(lines), size_t(samples), rsd->GetPreferTileSizeColumn(),
-                                                                 rsd->GetPreferTileSizeRow(), origins) || origins.empty())
-        return false;
+    if (rsd->GetInputDataCoordinate() != SARSysCnst::CoordinateRadar && !rsd->GetSceneDimension(lines, samples)) return false;
+    if (lines < 2 || samples < 2) return false;
+    const int64_t columns = tileSizeOf(samples, rsd->GetPreferTileSizeColumn());
+    const int64_t burst = rsd->GetLinesPerBurst();  // lines of two bursts don't follow each other in time
+    const int64_t rows = burst >= 2 ? burst : tileSizeOf(lines, rsd->GetPreferTileSizeRow());
+    for (int64_t row = 0; row < lines; row += rows)
+        for (int64_t column = 0; column < samples; column += columns)
+            tiles.push_back({int32_t(row), int32_t(column), int32_t(std::min(rows, lines - row)),
+                             int32_t(std::min(columns, samples - column))});
+    return true;
+}
 
-    // One tile after the other from the source to the results: a scene has no room in memory several times.
+// One tile after the other from the source to the results: a scene has no room in memory several times. While the bands of a tile are
+// written, the terrain of the next one is looked at.
+bool RadiometricTerrainFlatteningOperator::flattenImage() {
+    std::vector<TileWindow> tiles;
+    std::vector<Band*> sources;
+    if (!cutIntoTiles(tiles) || !GetSourceBands(sources)) return false;
     const auto done = guarded([&] {
+        TileGeometry geometries[2];
         RasterStatusHelper status;
-        status.FireStart(0, int32_t(origins.size()));
-        for (size_t tile = 0; tile < origins.size(); ++tile) {
-            if (!flattenTile(origins[tile])) return E_FAIL;
+        status.FireStart(0, int32_t(tiles.size()));
+        for (size_t ahead = 0; ahead <= tiles.size(); ++ahead) {
+            RETURN_IF_FAILED(runWorkers(1 + int64_t(sources.size()), usefulWorkers(), [&](int64_t item, int32_t) {
+                if (item > 0) return ahead > 0 ? writeTile(sources[size_t(item - 1)], tiles[ahead - 1], geometries[(ahead - 1) % 2]) : S_OK;
+                if (ahead == tiles.size()) return S_OK;
+                prepare(tiles[ahead], geometries[ahead % 2]);
+                return simulate(tiles[ahead], geometries[ahead % 2]) ? S_OK : E_FAIL;
+            }));
             VARIANT_BOOL goesOn = VARIANT_TRUE;
-            status.FirePosition(int32_t(tile) + 1);
+            if (ahead > 0) status.FirePosition(int32_t(ahead));
             if (SUCCEEDED(status.FireContinue(&goesOn)) && !goesOn) return E_ABORT;
         }
         return S_OK;
@@ -139,51 +156,86 @@ bool RadiometricTerrainFlatteningOperator::simulate(const TileWindow& window, Ti
     }
 }
 
-bool RadiometricTerrainFlatteningOperator::flattenTile(std::pair<uint64_t, uint64_t> origin) {
-    std::map<const Band*, ImageTile*> sources;
-    for (const auto& [name, target] : targetBands) {
-        std::vector<ImageTile*> tiles;
-        if (sources.contains(target->GetSourceBand())) continue;
-        if (!target->GetImageTiles(beta0, {origin}, tiles)) return false;
-        sources[target->GetSourceBand()] = tiles.front();
-    }
-    const ImageTile& any = *sources.begin()->second;
-    const TileWindow window{int32_t(any.GetMinY()), int32_t(any.GetMinX()), int32_t(any.GetTileHeight()), int32_t(any.GetTileWidth())};
-
-    const auto grid = [&](bool wanted, double value) { return wanted ? Grid<double>(window.rows, window.columns, value) : Grid<double>(); };
+void RadiometricTerrainFlatteningOperator::prepare(const TileWindow& window, TileGeometry& geometry) const {
+    const auto start = [&](auto& grid, bool wanted, auto value) {
+        if (wanted) grid.reset(window.rows, window.columns, value);
+    };
     const bool hasIncidence = rsd->GetInputDataCoordinate() == SARSysCnst::CoordinateRadar && rsd->GetTiePointGridIncidenceAngle();
-    TileGeometry geometry{.illuminatedArea = grid(true, 0),
-                          .sigma0Area = grid(scene.sigma0Requested, 0),
-                          .layoverShadowMask = Grid<int8_t>(window.rows, window.columns, NoGeometry),
-                          .localIncidenceAngleGrid = grid(isRequested("IncidentAngle"), NAN),
-                          .referenceIncidenceAngleGrid = grid(!hasIncidence, NAN),
-                          .foreshorteningRatioGrid = grid(isRequested("ForeshorteningRatio"), NAN),
-                          .terrainSlopeGrid = grid(isRequested("TerrainSlope") || isRequested("ShadowMask"), NAN),
-                          .lookAngleGrid = grid(isRequested("LookAngle"), NAN)};
-    bool done = simulate(window, geometry);
-    for (const auto& [name, target] : targetBands) {
-        std::vector<ImageTile*> tiles;
-        ImageTile& source = *sources[target->GetSourceBand()];
-        done = done && target->GetSARProductImageTiles(SARProduct::GetSARProductCode(name), {origin}, tiles) &&
-               fillTarget(geometry, window, name, source, *tiles.front()) && SUCCEEDED(writeTile(*target, source, *tiles.front()));
-        target->ClearImageTiles();
+    start(geometry.illuminatedArea, true, 0.0);
+    start(geometry.sigma0Area, scene.sigma0Requested, 0.0);
+    start(geometry.layoverShadowMask, isRequested("ShadowMask"), int8_t(NoGeometry));
+    start(geometry.localIncidenceAngleGrid, isRequested("IncidentAngle"), double(NAN));
+    start(geometry.referenceIncidenceAngleGrid, !hasIncidence, double(NAN));
+    start(geometry.foreshorteningRatioGrid, isRequested("ForeshorteningRatio"), double(NAN));
+    start(geometry.terrainSlopeGrid, isRequested("TerrainSlope") || isRequested("ShadowMask"), double(NAN));
+    start(geometry.lookAngleGrid, isRequested("LookAngle"), double(NAN));
+}
+
+// All products of one band, some rows at a time, which stay in the processor's cache. Pixels that the source has not stay invalid.
+HRESULT RadiometricTerrainFlatteningOperator::writeTile(Band* band, const TileWindow& window, const TileGeometry& geometry) const {
+    constexpr int32_t rowsAtOnce = 32;
+    struct Target {
+        const std::string& name;
+        ComPtr<IRaster> raster;
+        ComPtr<IPixelBlock> block;
+        PixelPlane plane;
+    };
+    std::vector<Target> targets;
+    for (const auto& [name, product] : targetBands)
+        if (product->GetSourceBand() == band)
+            targets.push_back({name, ComPtr<IRaster>::adopt(product->GetSARProductOutputRaster()), {}, {}});
+    if (targets.empty()) return S_OK;
+
+    const auto source = ComPtr<IRaster>::adopt(band->GetBandRaster(beta0));
+    const auto point = createObject<IPnt>(CLSID_Pnt);
+    ComPtr<IPixelBlock> block;
+    PixelPlane from;
+    std::vector<float> pixels;
+    if (!source) return E_FAIL;
+    for (int32_t row = 0, rows = 0; row < window.rows; row += rows) {
+        if (rows != std::min(rowsAtOnce, window.rows - row)) {
+            rows = std::min(rowsAtOnce, window.rows - row);
+            RETURN_IF_FAILED(createBlock(source.get(), window.columns, rows, block, from));
+            for (Target& target : targets)
+                RETURN_IF_FAILED(createBlock(target.raster.get(), window.columns, rows, target.block, target.plane));
+        }
+        point->PutCoords(window.firstColumn, window.firstRow + row);
+        RETURN_IF_FAILED(source->Read(point.get(), block.get()));
+        if (from.type == rstPixelF32) blankInvalid(from, from.as<float>());
+        for (const Target& target : targets) {
+            const PixelPlane& to = target.plane;
+            pixels.assign(to.count(), 0);
+            if (!fillTarget(geometry, window, target.name, row, from, pixels)) return E_FAIL;
+            visitElementType(to.type, [&](auto element) { std::copy(pixels.begin(), pixels.end(), to.as<decltype(element)>()); });
+            if (to.mask && from.mask) std::copy_n(from.mask, to.maskBytes(), to.mask);
+            else if (to.mask) std::fill_n(to.mask, to.maskBytes(), uint8_t(0xFF));
+            const auto edit = query<IRasterEdit>(target.raster);
+            if (!edit) return E_NOINTERFACE;
+            RETURN_IF_FAILED(edit->Write(point.get(), target.block.get()));
+        }
     }
-    for (const auto& [band, tile] : sources) band->GetImageInputStream()->CleanImageTileArray(beta0);
-    return done;
+    return S_OK;
 }
 
 bool RadiometricTerrainFlatteningOperator::fillTarget(const TileGeometry& geometry, const TileWindow& window, const std::string& name,
-                                                      const ImageTile& source, ImageTile& target) const {
+                                                      int32_t firstRow, const PixelPlane& source, std::span<float> target) const {
     const auto& angles = geometry.referenceIncidenceAngleGrid;
+    const auto normalize = [&](const Grid<double>& area) {
+        if (source.type == rstPixelF32)
+            return OutputNormalizedImage(scene, area, angles, window, firstRow, std::span<const float>(source.as<float>(), source.count()),
+                                         target);
+        return source.type == rstPixelF64 && OutputNormalizedImage(scene, area, angles, window, firstRow,
+                                                                   std::span<const double>(source.as<double>(), source.count()), target);
+    };
     switch (SARProduct::GetSARProductCode(name)) {
-    case SARSysCnst::ProductGamma0: return OutputNormalizedImage(scene, geometry.illuminatedArea, angles, window, source, target);
-    case SARSysCnst::ProductSigma0: return OutputNormalizedImage(scene, geometry.sigma0Area, angles, window, source, target);
-    case SARSysCnst::ProductSimulatedImage: return OutputSimulatedArea(scene, geometry.illuminatedArea, angles, window, target);
-    case SARSysCnst::ProductShadowMask: return OutputShadowMask(geometry.layoverShadowMask, target);
-    case SARSysCnst::ProductIncidentAngle: return OutputDiagnostic(scene, geometry.localIncidenceAngleGrid, target);
-    case SARSysCnst::ProductForeshorteningRatio: return OutputDiagnostic(scene, geometry.foreshorteningRatioGrid, target);
-    case SARSysCnst::ProductTerrainSlope: return OutputDiagnostic(scene, geometry.terrainSlopeGrid, target);
-    case SARSysCnst::ProductLookAngle: return OutputDiagnostic(scene, geometry.lookAngleGrid, target);
+    case SARSysCnst::ProductGamma0: return normalize(geometry.illuminatedArea);
+    case SARSysCnst::ProductSigma0: return normalize(geometry.sigma0Area);
+    case SARSysCnst::ProductSimulatedImage: return OutputSimulatedArea(scene, geometry.illuminatedArea, angles, window, firstRow, target);
+    case SARSysCnst::ProductShadowMask: return OutputShadowMask(geometry.layoverShadowMask, firstRow, target);
+    case SARSysCnst::ProductIncidentAngle: return OutputDiagnostic(scene, geometry.localIncidenceAngleGrid, firstRow, target);
+    case SARSysCnst::ProductForeshorteningRatio: return OutputDiagnostic(scene, geometry.foreshorteningRatioGrid, firstRow, target);
+    case SARSysCnst::ProductTerrainSlope: return OutputDiagnostic(scene, geometry.terrainSlopeGrid, firstRow, target);
+    case SARSysCnst::ProductLookAngle: return OutputDiagnostic(scene, geometry.lookAngleGrid, firstRow, target);
     default: return false;
     }
 }

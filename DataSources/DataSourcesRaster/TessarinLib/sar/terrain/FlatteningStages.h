@@ -28,6 +28,10 @@ public:
     Value* operator[](int64_t row) { return values.data() + row * columnCount; }
     const Value* operator[](int64_t row) const { return values.data() + row * columnCount; }
     void fill(Value value) { values.assign(values.size(), value); }
+    void reset(int64_t newRows, int64_t newColumns, Value value) {  // keeps its memory
+        rowCount = newRows, columnCount = newColumns;
+        values.assign(size_t(newRows * newColumns), value);
+    }
     auto begin() { return values.begin(); }
     auto end() { return values.end(); }
     auto begin() const { return values.begin(); }
@@ -100,6 +104,9 @@ TESSARIN_API bool IntegrateDEMellipse(const Scene& scene, const TileWindow& wind
 TESSARIN_API bool IntegrateDEMortho(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins, TileGeometry& geometry);
 TESSARIN_API bool IntegrateDEMinterp(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins,
                                      TileGeometry& geometry);
+// In radar geometry too, but each piece of ground goes to the four pixels around its corner. Quicker to follow, and rough where the ground
+// is known less densely than the image. Adds to grids that hold zeros and sets no NoData.
+TESSARIN_API bool IntegrateDEM(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins, TileGeometry& geometry);
 }
 
 }

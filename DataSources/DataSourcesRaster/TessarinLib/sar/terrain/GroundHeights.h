@@ -24,6 +24,8 @@ struct HeightGrid {
     double at(double row, double column) const;  // between the four cells around; NaN without one of them, and outside
 };
 
+// A tile with its margins, as far as the image goes.
+TileWindow widened(const TileWindow& tile, const OverlapPercentage& margins, const RSD& rsd);
 // All that a part of an image may show, whatever the height of its ground. Lines are those of the burst that holds `burstLine`.
 GeographicBox groundOf(const Scene& scene, const TileWindow& window, int64_t burstLine);
 // The cells of the terrain model's own grid in and next to a box. Empty when the model does not reach there. Throws std::runtime_error.

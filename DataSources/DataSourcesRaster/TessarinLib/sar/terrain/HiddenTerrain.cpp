@@ -15,18 +15,22 @@ constexpr int marks = 4;  // a flag this many bits up was added here and starts 
 struct Trend {
     double lineDown = 0, lineAcross = 0, rangeDown = 0, rangeAcross = 0;
 
-    explicit Trend(const Grid<Node>& nodes) {
+    explicit Trend(const NodeGrid& nodes) {
         constexpr int64_t stride = 16;  // a sample will do
         double down = 0, across = 0;
         for (int64_t row = 0; row + 1 < nodes.rows(); row += stride)
-            for (int64_t column = 0; column + 1 < nodes.columns(); column += stride) {
+            for (int64_t column = nodes.span(row).begin; column + 1 < nodes.span(row).end; column += stride) {
                 const Node &node = nodes[row][column], &below = nodes[row + 1][column], &right = nodes[row][column + 1];
-                if (const double change = below.line - node.line, range = below.ellipsoidSlantRange - node.ellipsoidSlantRange;
-                    std::isfinite(change + range))
-                    ++down, lineDown += change, rangeDown += range;
-                if (const double change = right.line - node.line, range = right.ellipsoidSlantRange - node.ellipsoidSlantRange;
-                    std::isfinite(change + range))
-                    ++across, lineAcross += change, rangeAcross += range;
+                if (node.flags && below.flags) {
+                    ++down;
+                    lineDown += below.line - node.line;
+                    rangeDown += below.ellipsoidSlantRange - node.ellipsoidSlantRange;
+                }
+                if (node.flags && right.flags) {
+                    ++across;
+                    lineAcross += right.line - node.line;
+                    rangeAcross += right.ellipsoidSlantRange - node.ellipsoidSlantRange;
+                }
             }
         lineDown /= down, rangeDown /= down, lineAcross /= across, rangeAcross /= across;
     }
@@ -45,7 +49,7 @@ public:
 
     // Until a step finds no node that counts. `direction` is 1 away from the satellite, -1 towards it.
     template<typename Counts>
-    void follow(Grid<Node>& nodes, int64_t row, int64_t column, double firstLine, double lastLine, int direction, int8_t flag,
+    void follow(NodeGrid& nodes, int64_t row, int64_t column, double firstLine, double lastLine, int direction, int8_t flag,
                 const Counts& counts) const {
         constexpr double slack = 2;  // nodes by which hills and the bend of the earth move the band
         const double line = nodes[row][column].line;
@@ -60,10 +64,11 @@ public:
             bool any = false;
             for (int64_t across = first; across <= last; ++across) {
                 Node& node = alongRow ? nodes[across][at] : nodes[at][across];
-                if (!(node.line >= firstLine && node.line <= lastLine) || !counts(node)) continue;
-                any = true;
                 const std::atomic_ref<int8_t> flags(node.flags);
-                if (!(flags.load(std::memory_order_relaxed) & flag)) flags.fetch_or(flag, std::memory_order_relaxed);
+                const int8_t known = flags.load(std::memory_order_relaxed);
+                if (!known || !(node.line >= firstLine && node.line <= lastLine) || !counts(node)) continue;
+                any = true;
+                if (!(known & flag)) flags.fetch_or(flag, std::memory_order_relaxed);
             }
             if (!any) return;
         }
@@ -77,18 +82,19 @@ private:
 
 }
 
-bool extendLayoverAndShadowGeometry(Grid<Node>& nodes) {
+bool extendLayoverAndShadowGeometry(NodeGrid& nodes) {
     const Trend trend(nodes);
     if (!std::isfinite(trend.lineDown + trend.lineAcross) || (trend.lineDown == 0 && trend.lineAcross == 0)) return true;
     const Band band(trend);
-    const HRESULT result = runWorkers(nodes.rows(), usefulWorkers(), [&](int64_t row, int32_t) {
-        for (int64_t column = 0; column < nodes.columns(); ++column) {
+    const bool followed = forRows(nodes.rows(), [&](int64_t row) {
+        for (int64_t column = nodes.span(row).begin; column < nodes.span(row).end; ++column) {
             Node& seed = nodes[row][column];
             const int8_t flags = std::atomic_ref(seed.flags).load(std::memory_order_relaxed);
             if (!(flags & (ShadowNode | LayoverNode))) continue;
             double firstLine = seed.line, lastLine = seed.line;
             for (int64_t r = std::max(row - 1, int64_t(0)); r <= std::min(row + 1, nodes.rows() - 1); ++r)
                 for (int64_t c = std::max(column - 1, int64_t(0)); c <= std::min(column + 1, nodes.columns() - 1); ++c) {
+                    if (!nodes[r][c].isPlaced) continue;
                     firstLine = std::min(firstLine, nodes[r][c].line);
                     lastLine = std::max(lastLine, nodes[r][c].line);
                 }
@@ -101,11 +107,13 @@ bool extendLayoverAndShadowGeometry(Grid<Node>& nodes) {
                     return node.ellipsoidSlantRange > seed.ellipsoidSlantRange && node.depressionAngle >= seed.depressionAngle;
                 });
         }
-        return S_OK;
     });
-    for (Node& node : nodes)
-        node.flags = int8_t((node.flags | node.flags >> marks) & (ShadowNode | LayoverNode | FacingNode | ComputedNode));
-    return result >= 0;
+    return followed && forRows(nodes.rows(), [&](int64_t row) {
+               for (int64_t column = nodes.span(row).begin; column < nodes.span(row).end; ++column) {
+                   int8_t& flags = nodes[row][column].flags;
+                   flags = int8_t((flags | flags >> marks) & (ShadowNode | LayoverNode | FacingNode | ComputedNode));
+               }
+           });
 }
 
 }

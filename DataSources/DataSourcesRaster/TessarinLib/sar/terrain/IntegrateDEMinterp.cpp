@@ -9,6 +9,17 @@ namespace TerrainFlattening {
 
 namespace {
 
+// Heights are read several times as dense as they are, the more the coarser they are than the image.
+int32_t oversampling(const Scene& scene, double spacing) {
+    double height = scene.rsd->GetAverageHeight();
+    if (!std::isfinite(height)) height = (scene.demMinHeight + scene.demMaxHeight) / 2;
+    if (!std::isfinite(height)) height = 0;
+    const double ratio = (height + 6378137) * spacing * std::numbers::pi / 180 / scene.rsd->GetRangePixelSpacing();
+    return ratio > 1 ? int32_t(std::min(std::round(std::sqrt(ratio)), 100.0)) : 1;
+}
+
+}
+
 // With what lies around the tile: a ridge outside it may throw its shadow into it.
 TileWindow widened(const TileWindow& tile, const OverlapPercentage& margins, const RSD& rsd) {
     const auto edges = [](int32_t first, int32_t count, double before, double after, int64_t size) {
@@ -19,17 +30,6 @@ TileWindow widened(const TileWindow& tile, const OverlapPercentage& margins, con
     const auto [firstRow, rows] = edges(tile.firstRow, tile.rows, margins.above, margins.below, rsd.GetNumberOfLines());
     const auto [firstColumn, columns] = edges(tile.firstColumn, tile.columns, margins.left, margins.right, rsd.GetNumberOfSamples());
     return {firstRow, firstColumn, rows, columns};
-}
-
-// Heights are read several times as dense as they are, the more the coarser they are than the image.
-int32_t oversampling(const Scene& scene, double spacing) {
-    double height = scene.rsd->GetAverageHeight();
-    if (!std::isfinite(height)) height = (scene.demMinHeight + scene.demMaxHeight) / 2;
-    if (!std::isfinite(height)) height = 0;
-    const double ratio = (height + 6378137) * spacing * std::numbers::pi / 180 / scene.rsd->GetRangePixelSpacing();
-    return ratio > 1 ? int32_t(std::min(std::round(std::sqrt(ratio)), 100.0)) : 1;
-}
-
 }
 
 bool IntegrateDEMinterp(const Scene& scene, const TileWindow& window, const OverlapPercentage& margins, TileGeometry& geometry) {
@@ -49,18 +49,19 @@ bool IntegrateDEMinterp(const Scene& scene, const TileWindow& window, const Over
     const double cellLines = cellLength / scene.rsd->GetAzimuthPixelSpacing() + 2;
     const double cellColumns = cellLength / scene.rsd->GetRangePixelSpacing() + 2;
     const auto place = [&](const PosVector& ground, ImageLocator::Position& position, double& line, double& column) {
-        if (!locator.find(ground, position)) return false;
+        const bool found = locator.find(ground, position);
         line = position.line;
         column = position.column;
-        return isNear(around, line, column, cellLines, cellColumns);
+        if (std::isnan(line)) return int64_t(1);
+        const int64_t distance = distanceFrom(around, line, column, cellLines, cellColumns);
+        return found ? distance : std::max(distance, int64_t(1));
     };
-    Grid<Node> nodes;
-    Grid<PixelSum> pixels(window.rows, window.columns, PixelSum());
-    if (!viewTerrain(meshOf(heights, factor), place, scene.rsd->GetSlantRangeToFirstPixel(), nodes) ||
-        !extendLayoverAndShadowGeometry(nodes) || !shareOut(nodes, window, pixels))
-        return false;
-    finishPixels(scene, pixels, false, geometry);
-    return true;
+    NodeGrid nodes;
+    return viewTerrain(meshOf(heights, factor), place, scene.rsd->GetSlantRangeToFirstPixel(), nodes) &&
+           extendLayoverAndShadowGeometry(nodes) &&
+           shareOut(nodes, window, [&](int32_t firstRow, int32_t rows, const Grid<PixelSum>& sums) {
+               for (int32_t row = 0; row < rows; ++row) finishPixels(scene, sums[row], firstRow + row, false, geometry);
+           });
 }
 
 }

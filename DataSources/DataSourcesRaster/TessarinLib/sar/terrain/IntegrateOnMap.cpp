@@ -69,20 +69,20 @@ bool IntegrateDEMortho(const Scene& scene, const TileWindow& window, const Overl
     const ImageLocator locator(*scene.rsd, 0);
     const auto place = [&](const PosVector& point, ImageLocator::Position& position, double& line, double& column) {
         line = column = 0;  // not needed
-        return locator.findPassage(point, position);
+        return int64_t(!locator.findPassage(point, position));
     };
-    Grid<Node> nodes;
-    if (!viewTerrain(mesh, place, 0, nodes)) return false;
-    Grid<PixelSum> pixels(window.rows, window.columns, PixelSum());
-    for (int64_t row = 0; row < window.rows; ++row)
+    NodeGrid nodes;
+    return viewTerrain(mesh, place, 0, nodes) && forRows(window.rows, [&](int64_t row) {
+               std::vector<PixelSum> sums(size_t(window.columns));
         for (int64_t column = 0; column < window.columns; ++column)
             if (const Node& node = nodes[row + 1][column]; node.flags)
-                pixels[row][column] = {.weight = 1, .gamma0Area = node.gamma0Area, .sigma0Area = node.sigma0Area,
+                       sums[size_t(column)] = {.weight = 1, .gamma0Area = node.gamma0Area, .sigma0Area = node.sigma0Area,
                                        .localIncidenceAngle = node.localIncidenceAngle,
                                        .referenceIncidenceAngle = node.referenceIncidenceAngle, .terrainSlope = node.terrainSlope,
-                                       .foreshortening = node.foreshortening, .depressionAngle = node.depressionAngle, .flags = node.flags};
-    finishPixels(scene, pixels, true, geometry);
-    return true;
+                                               .foreshortening = node.foreshortening, .depressionAngle = node.depressionAngle,
+                                               .flags = node.flags};
+               finishPixels(scene, sums.data(), row, true, geometry);
+           });
 }
 
 // Such an image shows ground where the ellipsoid, raised to the scene's average height, has the same time and slant range.
@@ -118,20 +118,20 @@ bool IntegrateDEMellipse(const Scene& scene, const TileWindow& window, const Ove
     const auto place = [&](const PosVector& ground, ImageLocator::Position& position, double& line, double& column) {
         PosVector lowered;
         double latitude = NAN, longitude = NAN, height = NAN;
-        if (!locator.findPassage(ground, position) || !locator.lower(ground, position, averageHeight, lowered)) return false;
+        if (!locator.findPassage(ground, position) || !locator.lower(ground, position, averageHeight, lowered)) return int64_t(1);
         rq_cart_to_curv(6378137.0, 0.006694379990141381, lowered.x, lowered.y, lowered.z, &latitude, &longitude, &height);
         longitude *= SARSysCnst::RAD_TO_DEG;
         longitude += 360 * std::round(((box.west + box.east) / 2 - longitude) / 360);
         const WKSPoint pixel = pixelsOf.at(longitude, latitude * SARSysCnst::RAD_TO_DEG);
         line = pixel.y;
         column = pixel.x;
-        return isNear(window, line, column, cellRows, cellColumns);
+        return std::min(distanceFrom(window, line, column, cellRows, cellColumns), int64_t(1));  // rows of a map are moved by terrain too
     };
-    Grid<Node> nodes;
-    Grid<PixelSum> pixels(window.rows, window.columns, PixelSum());
-    if (!viewTerrain(meshOf(heights, factor), place, 0, nodes) || !shareOut(nodes, window, pixels)) return false;
-    finishPixels(scene, pixels, true, geometry);
-    return true;
+    NodeGrid nodes;
+    return viewTerrain(meshOf(heights, factor), place, 0, nodes) &&
+           shareOut(nodes, window, [&](int32_t firstRow, int32_t rows, const Grid<PixelSum>& sums) {
+               for (int32_t row = 0; row < rows; ++row) finishPixels(scene, sums[row], firstRow + row, true, geometry);
+           });
 }
 
 }

@@ -1,6 +1,8 @@
 #include "sar/terrain/MapImage.h"
 #include <algorithm>
+#include "sar/foundation/SARUtil.h"
 #include "sar/supportdata/rsd.h"
+#include "sar/terrain/Vectors.h"
 #include "util/Create.h"
 
 inline namespace tessarin {
@@ -61,6 +63,22 @@ void MapImage::toImage(std::vector<WKSPoint>& points) const {
         const double x = point.x - x0, y = point.y - y0;
         point = {(x * yPerRow - y * xPerRow) / scale + 0.5, (y * xPerColumn - x * yPerColumn) / scale + 0.5};
     }
+}
+
+double mapPixelArea(const RSD& rsd) {
+    int64_t lines = 0, samples = 0;
+    if (!rsd.GetSceneDimension(lines, samples)) return NAN;
+    const double row = double(lines) / 2, column = double(samples) / 2;
+    std::vector<WKSPoint> points{{column, row}, {column + 1, row}, {column, row + 1}};
+    PosVector corners[3];
+    try {
+        MapImage(rsd).toGround(points);
+    } catch (const std::runtime_error&) {
+        return NAN;
+    }
+    for (size_t i = 0; i < 3; ++i)
+        if (!SARUtil::GeoToXYZWGS84(0, points[i].y, points[i].x, &corners[i])) return NAN;
+    return length(cross(corners[1] - corners[0], corners[2] - corners[0]));
 }
 
 WKSPoint PointNet::at(double x, double y) const {

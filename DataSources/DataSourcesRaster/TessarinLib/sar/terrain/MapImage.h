@@ -24,6 +24,9 @@ private:
     double x0 = NAN, y0 = NAN, xPerColumn = NAN, yPerColumn = NAN, xPerRow = NAN, yPerRow = NAN;
 };
 
+// Square metres on the ellipsoid that a pixel in the middle of the image covers; NaN when it has no place on the map.
+TESSARIN_API double mapPixelArea(const RSD& rsd);
+
 // Projecting single points takes long; between the knots of a net they lie almost evenly.
 class PointNet {
 public:

@@ -46,9 +46,12 @@ struct Cell {
     ImagePoint corners[4];  // around
     const Node& node;
 
-    Cell(const Grid<Node>& nodes, int64_t row, int64_t column) : node(nodes[row][column]) {
-        const Node* around[] = {&node, &nodes[row - 1][column], &nodes[row - 1][column + 1], &nodes[row][column + 1]};
+    Cell(const Node* above, const Node* here) : node(*here) {
+        const Node* around[] = {here, above, above + 1, here + 1};
         for (int k = 0; k < 4; ++k) corners[k] = {around[k]->column, around[k]->line};
+    }
+    static bool isKnown(const Node* above, const Node* here) {
+        return here[0].flags && here[1].isPlaced && above[0].isPlaced && above[1].isPlaced;
     }
     double area() const {  // in pixels, of the two triangles
         const auto triangle = [&](int k) {
@@ -63,14 +66,14 @@ struct Cell {
 struct Reach {
     double first = std::numeric_limits<double>::infinity(), last = -first;
     void add(double line) {
-        first = std::min(first, line);  // a NaN changes nothing
+        first = std::min(first, line);
         last = std::max(last, line);
     }
 };
 
-void shareOut(const Cell& cell, const TileWindow& window, int32_t firstRow, int32_t endRow, Grid<PixelSum>& pixels) {
+// The first of the sums belongs to the window's row `firstRow`.
+void shareOut(const Cell& cell, const TileWindow& window, int32_t firstRow, int32_t endRow, Grid<PixelSum>& sums) {
     const double area = cell.area();
-    if (!cell.node.flags || !std::isfinite(area)) return;
     const auto& [a, b, c, d] = cell.corners;
     const auto [left, right] = std::minmax({a.column, b.column, c.column, d.column});
     const auto [top, bottom] = std::minmax({a.line, b.line, c.line, d.line});
@@ -84,7 +87,7 @@ void shareOut(const Cell& cell, const TileWindow& window, int32_t firstRow, int3
         for (int32_t column = columnBegin; column < columnEnd; ++column) {
             const double weight = ComputeQuadPixelOverlap(column + window.firstColumn, row + window.firstRow, cell.corners);
             if (weight == 0) continue;
-            PixelSum& sum = pixels[row][column];
+            PixelSum& sum = sums[row - firstRow][column];
             sum.flags |= node.flags;
             if (node.flags == ShadowNode) continue;
             const auto share = float(weight);
@@ -103,68 +106,76 @@ void shareOut(const Cell& cell, const TileWindow& window, int32_t firstRow, int3
 
 // Every thread has rows of pixels of its own and visits the cells that reach them. That needs no locks, and sums come out the same on any
 // number of threads.
-bool shareOut(const Grid<Node>& nodes, const TileWindow& window, Grid<PixelSum>& pixels) {
-    const int64_t lastColumn = nodes.columns() - 1, blocks = (lastColumn + blockLength - 1) / blockLength;
-    if (nodes.rows() < 2 || lastColumn < 1) return true;
+bool shareOut(const NodeGrid& nodes, const TileWindow& window, const FinishSums& finish) {
+    const int64_t blocks = (nodes.columns() + blockLength - 1) / blockLength;
+    const auto visit = [&](int64_t row, int64_t block, auto&& use) {
+        const auto [begin, end] = nodes.span(row);
+        const Node *above = nodes[row - 1], *here = nodes[row];
+        for (int64_t column = std::max(block * blockLength, begin), last = std::min({(block + 1) * blockLength, end, nodes.columns() - 1});
+             column < last; ++column)
+            if (Cell::isKnown(above + column, here + column)) use(above + column, here + column);
+    };
     Grid<Reach> reaches(nodes.rows(), blocks, Reach());
-    const HRESULT measured = runWorkers(nodes.rows() - 1, usefulWorkers(), [&](int64_t item, int32_t) {
-        const int64_t row = item + 1;
-        for (int64_t column = 0; column <= lastColumn; ++column)
-            for (const double line : {nodes[row - 1][column].line, nodes[row][column].line}) {
-                if (column < lastColumn) reaches[row][column / blockLength].add(line);
-                if (column > 0) reaches[row][(column - 1) / blockLength].add(line);
-            }
-        return S_OK;
+    const bool measured = forRows(nodes.rows(), [&](int64_t row) {
+        for (int64_t block = 0; row > 0 && block < blocks; ++block)
+            visit(row, block, [&](const Node* above, const Node* here) {
+                for (const Node* corner : {above, above + 1, here, here + 1}) reaches[row][block].add(corner->line);
+            });
     });
-    if (measured < 0) return false;
+    if (!measured) return false;
 
+    const int32_t workers = usefulWorkers();
+    std::vector<Grid<PixelSum>> sums{size_t(workers)};
     const int32_t stripes = (window.rows + stripeHeight - 1) / stripeHeight;
-    return runWorkers(stripes, usefulWorkers(), [&](int64_t stripe, int32_t) {
+    return runWorkers(stripes, workers, [&](int64_t stripe, int32_t worker) {
         const int32_t firstRow = int32_t(stripe) * stripeHeight, endRow = std::min(firstRow + stripeHeight, window.rows);
+        Grid<PixelSum>& mine = sums[size_t(worker)];
+        if (mine.empty()) mine = {stripeHeight, window.columns, PixelSum()};
+        else mine.fill(PixelSum());
         for (int64_t row = 1; row < nodes.rows(); ++row)
             for (int64_t block = 0; block < blocks; ++block) {
                 const Reach& reach = reaches[row][block];
                 if (!(reach.last >= window.firstRow + firstRow && reach.first <= window.firstRow + endRow)) continue;
-                const int64_t end = std::min((block + 1) * blockLength, lastColumn);
-                for (int64_t column = block * blockLength; column < end; ++column)
-                    shareOut(Cell(nodes, row, column), window, firstRow, endRow, pixels);
+                visit(row, block, [&](const Node* above, const Node* here) {
+                    shareOut(Cell(above, here), window, firstRow, endRow, mine);
+                });
             }
+        finish(firstRow, endRow - firstRow, mine);
         return S_OK;
     }) >= 0;
 }
 
-void finishPixels(const Scene& scene, const Grid<PixelSum>& pixels, bool onMap, TileGeometry& geometry) {
+void finishPixels(const Scene& scene, const PixelSum* sums, int64_t row, bool onMap, TileGeometry& geometry) {
     const double none = scene.outputNoData, least = scene.pixelArea * areaThreshold;
-    for (int64_t row = 0; row < pixels.rows(); ++row)
-        for (int64_t column = 0; column < pixels.columns(); ++column) {
-            const PixelSum& sum = pixels[row][column];
-            const auto set = [&](Grid<double>& grid, double value) {
-                if (!grid.empty()) grid[row][column] = std::isfinite(value) ? value : none;
-            };
-            const auto mean = [&](float value) { return sum.reached() ? value / sum.weight : NAN; };
-            set(geometry.localIncidenceAngleGrid, mean(sum.localIncidenceAngle));
-            set(geometry.foreshorteningRatioGrid, mean(sum.foreshortening));
-            set(geometry.terrainSlopeGrid, mean(sum.terrainSlope));
-            set(geometry.lookAngleGrid, 90 - mean(sum.depressionAngle));
-            if (onMap) set(geometry.referenceIncidenceAngleGrid, mean(sum.referenceIncidenceAngle));
-            else if (!geometry.referenceIncidenceAngleGrid.empty())
-                geometry.referenceIncidenceAngleGrid[row][column] = mean(sum.referenceIncidenceAngle);
+    for (int64_t column = 0; column < geometry.illuminatedArea.columns(); ++column) {
+        const PixelSum& sum = sums[column];
+        const auto set = [&](Grid<double>& grid, double value) {
+            if (!grid.empty()) grid[row][column] = std::isfinite(value) ? value : none;
+        };
+        const auto mean = [&](float value) { return sum.reached() ? value / sum.weight : NAN; };
+        set(geometry.localIncidenceAngleGrid, mean(sum.localIncidenceAngle));
+        set(geometry.foreshorteningRatioGrid, mean(sum.foreshortening));
+        set(geometry.terrainSlopeGrid, mean(sum.terrainSlope));
+        set(geometry.lookAngleGrid, 90 - mean(sum.depressionAngle));
+        if (onMap) set(geometry.referenceIncidenceAngleGrid, mean(sum.referenceIncidenceAngle));
+        else if (!geometry.referenceIncidenceAngleGrid.empty())
+            geometry.referenceIncidenceAngleGrid[row][column] = mean(sum.referenceIncidenceAngle);
 
-            MaskClass shown = NoGeometry;
-            bool lit = sum.reached();
-            if (lit) {
-                shown = sum.maskClass();
-                if (shown != Shadow && shown != LayoverAndShadow &&
-                    ((scene.gamma0Requested && !(sum.gamma0Area >= least)) || (scene.sigma0Requested && !(sum.sigma0Area >= least))))
-                    shown = shown == Layover ? LayoverAndShadow : Shadow;
-                lit = onMap || (shown != Shadow && shown != LayoverAndShadow);
-                if ((shown == Foreshortened || shown == NotDistorted) && !geometry.terrainSlopeGrid.empty())
-                    shown = sum.terrainSlope > 0 ? Foreshortened : NotDistorted;
-            }
-            set(geometry.illuminatedArea, lit ? sum.gamma0Area : NAN);
-            set(geometry.sigma0Area, lit ? sum.sigma0Area : NAN);
-            if (!geometry.layoverShadowMask.empty()) geometry.layoverShadowMask[row][column] = shown;
+        MaskClass shown = NoGeometry;
+        bool lit = sum.reached();
+        if (lit) {
+            shown = sum.maskClass();
+            if (shown != Shadow && shown != LayoverAndShadow &&
+                ((scene.gamma0Requested && !(sum.gamma0Area >= least)) || (scene.sigma0Requested && !(sum.sigma0Area >= least))))
+                shown = shown == Layover ? LayoverAndShadow : Shadow;
+            lit = onMap || (shown != Shadow && shown != LayoverAndShadow);
+            if ((shown == Foreshortened || shown == NotDistorted) && !geometry.terrainSlopeGrid.empty())
+                shown = sum.terrainSlope > 0 ? Foreshortened : NotDistorted;
         }
+        set(geometry.illuminatedArea, lit ? sum.gamma0Area : NAN);
+        set(geometry.sigma0Area, lit ? sum.sigma0Area : NAN);
+        if (!geometry.layoverShadowMask.empty()) geometry.layoverShadowMask[row][column] = shown;
+    }
 }
 
 void setToNoData(const Scene& scene, TileGeometry& geometry) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <set>
 #include "sar/foundation/SARUtilString.h"
+#include "sar/terrain/MapImage.h"
 #include "util/Create.h"
 
 inline namespace tessarin {
@@ -119,10 +120,12 @@ bool RadiometricTerrainFlatteningOperator::Initialize() {
     scene.resampler = resampler.get();
     scene.outputNoData = rsd->GetNoData().GetNoDataDoubleOutput(nullptr);
     scene.baseOverlap = rsd->GetBaseTileOverlap() >= 0 ? rsd->GetBaseTileOverlap() : 0.1;
-    scene.pixelArea = rsd->GetRangePixelSpacing() * rsd->GetAzimuthPixelSpacing();
+    scene.pixelArea = rsd->GetInputDataCoordinate() == SARSysCnst::CoordinateRadar
+                          ? rsd->GetRangePixelSpacing() * rsd->GetAzimuthPixelSpacing()
+                          : TerrainFlattening::mapPixelArea(*rsd);  // products tell the spacing, or the resolution, before the projection
     if (!(scene.pixelArea > 0)) return false;
     scene.pixelAreaInverse = 1 / scene.pixelArea;
-    if (GetSourceProductType() == "UNKNOWN") return false;
+    if (GetSourceProductType() == "UNKNOWN" || !ComputOverSamplingFactor()) return false;
 
     const auto* orbit = rsd->GetOrbitStateVectors();
     if (!orbit) return false;
@@ -131,6 +134,25 @@ bool RadiometricTerrainFlatteningOperator::Initialize() {
     const bool covers = count >= 8 && orbit->GetOrbitStateVector(0)->GetTimeMJD() <= first &&
                         orbit->GetOrbitStateVector(count - 1)->GetTimeMJD() >= last;
     return covers || rsd->EnhanceOrbitStateVectors(first, last, 10);
+}
+
+bool RadiometricTerrainFlatteningOperator::ComputOverSamplingFactor() {
+    constexpr std::pair<const char*, double> spacings[] = {{"SRTM 3 Sec", 90}, {"SRTM 1 Sec HGT", 30}, {"SRTM 1 Sec Grid", 30},
+                                                           {"ASTER 1 Sec GDEM", 30}, {"ACE30", 1000}, {"ACE2_5Min", 10000}};
+    if (!rsd) return false;
+    const double standard = rsd->GetDefaultDEMOverSamplingFactor();
+    demOverSamplingFactor = standard > 0 ? standard : 1.5;
+    const std::string& terrain = rsd->GetDEMName();
+    if (terrain.empty() || terrain == "UNKNOWN") return true;
+    const auto [finest, coarsest] = std::minmax({rsd->GetAzimuthPixelSpacing(), rsd->GetRangePixelSpacing()});
+    if (!(finest > 0 && coarsest > 0)) return false;
+    for (const auto& [name, spacing] : spacings)
+        if (terrain.find(name) != std::string::npos && spacing > finest) {
+            demOverSamplingFactor = std::round(spacing / finest);
+            break;
+        }
+    demOverSamplingFactor *= rsd->GetDEMOverSamplingMultiplier();
+    return true;
 }
 
 bool RadiometricTerrainFlatteningOperator::readTerrainFacts() {
@@ -181,6 +203,7 @@ std::string RadiometricTerrainFlatteningOperator::GetSourceProductType() const {
     if (linear == 3) return "DUAL_VH_VV";
     if (linear == 12) return "DUAL_HH_HV";
     if (linear == 15) return "FULL";
+    if (has("CH") && has("CV")) return "DUAL_CH_CV";  // sent circular, received linear
     for (const char* mark : {"LCHCP", "RCHCP", "T3"})
         if (has(mark)) return mark;
     return names.size() == 1 && !marks.empty() ? *marks.begin() : "UNKNOWN";

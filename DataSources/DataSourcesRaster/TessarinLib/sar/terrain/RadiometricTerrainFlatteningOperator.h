@@ -2,6 +2,7 @@
 #pragma once
 #include <map>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 #include "frame/api.h"
@@ -59,20 +60,26 @@ protected:
     // Sorts what was asked for, leaves out what is no product, and adds gamma nought when no flattened band is among the rest.
     bool CheckRequestedSARProduct();
     bool InitOutputSARProducts();
+    // How much denser than the terrain its heights should be read, from the spacing of the terrain's kind; false without pixel spacings.
+    // For those who integrate in a way of their own: the stages here tell it from the model itself.
+    bool ComputOverSamplingFactor();
 
     struct DeleteRSD {
         void operator()(RSD* rsd) const { RSDFactory::DeleteRSD(&rsd); }
     };
     std::unique_ptr<RSD, DeleteRSD> rsd;
     TerrainFlattening::Scene scene;
+    double demOverSamplingFactor = 1;
 
 private:
     bool readTerrainFacts();
     bool isRequested(const char* product) const;
     bool flattenImage();
-    bool flattenTile(std::pair<uint64_t, uint64_t> origin);
+    bool cutIntoTiles(std::vector<TerrainFlattening::TileWindow>& tiles) const;
+    void prepare(const TerrainFlattening::TileWindow& window, TerrainFlattening::TileGeometry& geometry) const;
+    HRESULT writeTile(Band* band, const TerrainFlattening::TileWindow& window, const TerrainFlattening::TileGeometry& geometry) const;
     bool fillTarget(const TerrainFlattening::TileGeometry& geometry, const TerrainFlattening::TileWindow& window, const std::string& name,
-                    const ImageTile& source, ImageTile& target) const;
+                    int32_t firstRow, const PixelPlane& source, std::span<float> target) const;
     bool simulate(const TerrainFlattening::TileWindow& window, TerrainFlattening::TileGeometry& geometry) const;
     bool saveProducts() const;
 

@@ -54,6 +54,10 @@ public:
     }
 };
 
+struct Named : RadarScene {
+    explicit Named(std::vector<std::string> names) { sourceBandNames = std::move(names); }
+};
+
 class Flattening : public RadiometricTerrainFlatteningOperator {
 public:
     explicit Flattening(std::vector<std::string> products = {}, std::map<std::wstring, std::wstring> paths = {}) {
@@ -62,6 +66,8 @@ public:
         rsd->SetApplicationSpecificParameters(paths);
     }
     using RadiometricTerrainFlatteningOperator::CheckRequestedSARProduct;
+    using RadiometricTerrainFlatteningOperator::ComputOverSamplingFactor;
+    using RadiometricTerrainFlatteningOperator::demOverSamplingFactor;
     using RadiometricTerrainFlatteningOperator::Initialize;
     using RadiometricTerrainFlatteningOperator::rsd;
     using RadiometricTerrainFlatteningOperator::scene;
@@ -78,6 +84,27 @@ TEST(TerrainFlatteningOperator, RequestedProducts) {
         Flattening flattening(wanted);
         ASSERT_TRUE(flattening.CheckRequestedSARProduct());
         EXPECT_EQ(flattening.rsd->GetRequestedOutputProducts(), products);
+    }
+}
+
+TEST(TerrainFlatteningOperator, Polarizations) {
+    const std::pair<std::vector<std::string>, const char*> cases[] = {{{"Band_IW_VV", "Band_IW_VH"}, "DUAL_VH_VV"},
+                                                                      {{"Band_001_CH", "Band_001_CV"}, "DUAL_CH_CV"},
+                                                                      {{"Band_001_HH"}, "HH"},
+                                                                      {{"Band_001"}, "UNKNOWN"}};
+    for (const auto& [names, type] : cases) {
+        Flattening flattening;
+        flattening.rsd.reset(new Named(names));
+        EXPECT_EQ(flattening.GetSourceProductType(), type);
+    }
+}
+
+TEST(TerrainFlatteningOperator, DensityOfKnownTerrains) {
+    for (const auto& [name, factor] : {std::pair("SRTM 3 Sec", 13.5), {"SRTM 1 Sec HGT", 4.5}, {"GETASSE30", 1.5}, {"UNKNOWN", 1.0}}) {
+        Flattening flattening;  // pixels of 10 m
+        flattening.rsd->SetDEMName(name);
+        ASSERT_TRUE(flattening.ComputOverSamplingFactor());
+        EXPECT_EQ(flattening.demOverSamplingFactor, factor) << name;
     }
 }
 
@@ -129,6 +156,21 @@ TEST(TerrainFlatteningOperator, WritesFlattenedBands) {
         first = pixels;
         check(need<IRasterProps>(fullRaster(openDataset(mask).get()))->get_PixelType(&type));
         EXPECT_EQ(type, rstPixelU8);
+    }
+}
+
+TEST(TerrainFlatteningOperator, AnySizeOfTilesCoversTheImage) {
+    for (const auto& [columns, rows] : {std::pair(399, 299), {4096, 1024}}) {  // a pixel is left over; larger than the image
+        Flattening flattening;
+        ASSERT_TRUE(flattening.Initialize());
+        ASSERT_TRUE(flattening.rsd->SetPreferTileSizeColumn(size_t(columns)) && flattening.rsd->SetPreferTileSizeRow(size_t(rows)));
+        std::vector<std::pair<Band*, IRaster*>> products;
+        ASSERT_TRUE(flattening.Execute(products)) << columns;
+        ASSERT_EQ(products.size(), 2u);
+        for (const auto& [band, raster] : products) {
+            const auto values = readPixels(ComPtr<IRaster>::adopt(raster).get());
+            EXPECT_TRUE(std::all_of(values.begin(), values.end(), [](double value) { return value > 0; })) << columns;
+        }
     }
 }
 

@@ -64,6 +64,7 @@ bool TerrainModel::GetElevation(double latitude, double longitude, double& heigh
     spare = NAN;
     if (longitude > 180) longitude -= 360;
     if (!isPlace(latitude, longitude)) return false;
+    const std::lock_guard guard(reading);
     const auto found = guarded([&] {
         int32_t column = 0, row = 0;
         IResampler::Index index;
@@ -131,6 +132,7 @@ bool TerrainModel::GetElevationsAtPositions(const double* const* latitudes, cons
                                             size_t columns, size_t rows, bool applyGeoid) const {
     const auto raster = query<IRaster2>(tiles.at(index).raster);
     if (!raster) return false;
+    const std::lock_guard guard(reading);
     for (size_t row = 0; row < rows; ++row)
         for (size_t column = 0; column < columns; ++column) {
             const double latitude = latitudes[row][column], longitude = longitudes[row][column];

@@ -1,6 +1,7 @@
 // Heights of the ground from rasters in degrees on WGS84.
 #pragma once
 #include <memory>
+#include <mutex>
 #include <vector>
 #include "sar/foundation/IResampler.h"
 #include "sar/foundation/ITerrainModel.h"
@@ -35,6 +36,7 @@ private:
     };
 
     std::vector<Tile> tiles;
+    mutable std::mutex reading;  // of single pixels: a raster serves one thread at a time
     std::unique_ptr<SARUtil::ResamplingRaster> first;
     ResamplerBilinearInterpolation resampler;
 };

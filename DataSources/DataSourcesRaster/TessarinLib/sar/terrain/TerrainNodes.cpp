@@ -34,9 +34,10 @@ Mesh meshOf(const HeightGrid& heights, int32_t factor) {
             }};
 }
 
-bool viewTerrain(const Mesh& mesh, const Placement& placement, double nearRange, Grid<Node>& nodes) {
+bool viewTerrain(const Mesh& mesh, const Placement& placement, double nearRange, NodeGrid& nodes) {
     constexpr int64_t rowsAtOnce = 16;
-    nodes = Grid<Node>(mesh.rows, mesh.columns, Node());
+    nodes = NodeGrid(mesh.rows, mesh.columns);
+    nodes.span(0) = {0, 0};
     return runWorkers((mesh.rows - 1 + rowsAtOnce - 1) / rowsAtOnce, usefulWorkers(), [&](int64_t item, int32_t) {
         const int64_t first = 1 + item * rowsAtOnce, end = std::min(first + rowsAtOnce, mesh.rows);
         GroundRow above(mesh.columns), current(mesh.columns);
@@ -48,13 +49,21 @@ bool viewTerrain(const Mesh& mesh, const Placement& placement, double nearRange,
             const auto corners = [](const std::vector<PosVector>& here, const std::vector<PosVector>& north, size_t column) {
                 return Corners{here[column], north[column], here[column + 1], north[column + 1]};
             };
+            NodeGrid::Span& span = nodes.span(row) = {0, 0};
             for (size_t column = 0; column < current.ground.size(); ++column) {
                 const PosVector& ground = current.ground[column];
-                Node& node = nodes[row][column];
                 double line = NAN, sample = NAN;
-                if (std::isnan(ground.x) || !placement(ground, position, line, sample)) continue;
+                if (std::isnan(ground.x)) continue;
+                if (const int64_t beside = placement(ground, position, line, sample)) {
+                    column += size_t(beside - 1);
+                    continue;
+                }
+                if (!span.end) span.begin = int64_t(column);
+                span.end = int64_t(column) + 1;
+                Node& node = nodes[row][column];
                 node.line = line;
                 node.column = sample;
+                node.isPlaced = true;
                 if (column + 1 == current.ground.size()) continue;  // only a corner
                 const Corners cell = corners(current.ground, above.ground, column);
                 if (std::isnan(cell.centre().x)) continue;

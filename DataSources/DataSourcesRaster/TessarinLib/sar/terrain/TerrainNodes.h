@@ -29,17 +29,20 @@ struct Mesh {
 // Over known heights, with `factor` cells on each side of a height's own.
 Mesh meshOf(const HeightGrid& heights, int32_t factor);
 
-// Where an image has a point of the ground; false keeps the cell out. The position is that of the point before.
-using Placement = std::function<bool(const PosVector& ground, ImageLocator::Position& position, double& line, double& column)>;
+// Where an image has a point of the ground: 0 when it has a place there. Else the number of nodes that surely have none either, from this
+// one on along the row. The position is that of the point before.
+using Placement = std::function<int64_t(const PosVector& ground, ImageLocator::Position& position, double& line, double& column)>;
 // Looks at all cells that have a place. False when the operation is cancelled.
-bool viewTerrain(const Mesh& mesh, const Placement& placement, double nearRange, Grid<Node>& nodes);
+bool viewTerrain(const Mesh& mesh, const Placement& placement, double nearRange, NodeGrid& nodes);
 // Only cells that face away or lean over are marked so far. Marks also what they hide and what appears in the same place.
-TESSARIN_API bool extendLayoverAndShadowGeometry(Grid<Node>& nodes);
+TESSARIN_API bool extendLayoverAndShadowGeometry(NodeGrid& nodes);
 
-// Whether a cell of a size in pixels can reach into a window.
-inline bool isNear(const TileWindow& window, double line, double column, double cellLines, double cellColumns) {
-    return line >= window.firstRow - cellLines && line <= window.firstRow + window.rows + cellLines &&
-           column >= window.firstColumn - cellColumns && column <= window.firstColumn + window.columns + cellColumns;
+// The answer of a Placement: whether a cell of a size in pixels can reach into a window. Terrain moves a point along its line at will, but
+// hardly to another one.
+inline int64_t distanceFrom(const TileWindow& window, double line, double column, double cellLines, double cellColumns) {
+    const double beside = std::max(window.firstRow - line, line - (window.firstRow + window.rows));
+    if (beside > cellLines) return int64_t(beside / cellLines);
+    return column >= window.firstColumn - cellColumns && column <= window.firstColumn + window.columns + cellColumns ? 0 : 1;
 }
 
 }

@@ -2,6 +2,7 @@
 #include "sar/foundation/SARUtil.h"
 #include "sar/supportdata/rsd.h"
 #include "sar/terrain/FlatteningStages.h"
+#include "sar/terrain/RowWorkers.h"
 #include "sar/terrain/TiePointGeocoding.h"
 
 inline namespace tessarin {
@@ -22,8 +23,9 @@ GroundSize sizeOf(const Scene& scene, const TileWindow& window) {
     if (rsd.GetInputDataCoordinate() == SARSysCnst::CoordinateRadar)
         return {window.rows * rsd.GetAzimuthPixelSpacing(), window.columns * rsd.GetRangePixelSpacing()};
     PosVector centre;
+    if (!SARUtil::GeoToXYZWGS84(0, rsd.GetSceneCentreLatitude(), rsd.GetSceneCentreLongitude(), &centre))
+        centre = {6378137, 0, 0};  // not all products tell it
     double cellHeight = rsd.GetCellHeight(), cellWidth = rsd.GetCellWidth();
-    if (!SARUtil::GeoToXYZWGS84(0, rsd.GetSceneCentreLatitude(), rsd.GetSceneCentreLongitude(), &centre)) return {};
     if ((std::isnan(cellHeight) || std::isnan(cellWidth)) && !ComputeMeasurementRasterCellSize_geoRaster(scene, cellHeight, cellWidth))
         return {};
     const double perDegree = std::hypot(centre.x, centre.y, centre.z) * radiansOfDegree;
@@ -47,20 +49,29 @@ OverlapPercentage searched(const Scene& scene, const TileWindow& window, const T
     const auto [left, right] = around(window.firstColumn, window.columns, scene.rsd->GetNumberOfSamples());
     const auto isNearEdge = [](int64_t at, int64_t begin, int64_t end) { return at < begin + 60 || at >= end - 60; };
 
-    double up = 0, down = 0, toLeft = 0, toRight = 0;
-    const auto columns = samplesOf(left, right);
-    for (const int64_t row : samplesOf(top, bottom))
+    const auto rows = samplesOf(top, bottom), columns = samplesOf(left, right);
+    const double base = scene.baseOverlap;
+    std::vector<OverlapPercentage> found(rows.size(), {0, 0, 0, 0});
+    forRows(int64_t(rows.size()), [&](int64_t item) {
+        const int64_t row = rows[size_t(item)];
+        OverlapPercentage& margins = found[size_t(item)];
         for (const int64_t column : columns) {
             double line = NAN, sample = NAN;
             if (!isNearEdge(row, top, bottom) && !isNearEdge(column, left, right)) continue;
             if (!GetTruePixelPosition(scene, geocoding, double(row), double(column), line, sample)) continue;
-            down = std::max(down, (line - double(row)) / window.rows);
-            up = std::max(up, (double(row) - line) / window.rows);
-            toRight = std::max(toRight, (sample - double(column)) / window.columns);
-            toLeft = std::max(toLeft, (double(column) - sample) / window.columns);
+            margins.below = std::max(margins.below, (line - double(row)) / window.rows);
+            margins.above = std::max(margins.above, (double(row) - line) / window.rows);
+            margins.right = std::max(margins.right, (sample - double(column)) / window.columns);
+            margins.left = std::max(margins.left, (double(column) - sample) / window.columns);
         }
-    const double base = scene.baseOverlap;
-    return {up + base, down + base, toLeft + base, toRight + base};
+    });
+    const auto most = [&](double OverlapPercentage::*side) {
+        double share = 0;
+        for (const auto& margins : found) share = std::max(share, margins.*side);
+        return share + base;
+    };
+    return {most(&OverlapPercentage::above), most(&OverlapPercentage::below), most(&OverlapPercentage::left),
+            most(&OverlapPercentage::right)};
 }
 
 }

@@ -1,8 +1,11 @@
 #include <gmock/gmock.h>
 #include <numbers>
+#include <numeric>
 #include "Modules/testing/testing.h"
 #include "sar/terrain/CellView.h"
+#include "sar/terrain/FacetAreas.h"
 #include "sar/terrain/ImageLocator.h"
+#include "sar/terrain/MapImage.h"
 #include "sar/terrain/PixelSums.h"
 #include "sar/terrain/RadarSceneFixture.h"
 #include "sar/terrain/TerrainModel.h"
@@ -67,26 +70,95 @@ TEST(Flattening, OverlapOfQuadrilateralsAndPixels) {
 }
 
 TEST(Flattening, CellsAreSharedOutOverPixels) {
-    Grid<Node> nodes(2, 2, Node());
-    for (int row = 0; row < 2; ++row)
-        for (int column = 0; column < 2; ++column) nodes[row][column].line = 1.5 - row, nodes[row][column].column = 0.5 + column;
-    Node& cell = nodes[1][0];
-    cell.gamma0Area = 100;
+    NodeGrid nodes(3, 2);  // the second cell lies over the upper half of the first
+    for (int row = 0; row < 3; ++row)
+        for (int column = 0; column < 2; ++column) {
+            Node& node = nodes[row][column];
+            node.line = std::array{1.5, 0.5, 1.0}[size_t(row)];
+            node.column = 0.5 + column;
+            node.isPlaced = true;
+        }
+    Node &cell = nodes[1][0], &shadow = nodes[2][0];
+    cell.gamma0Area = shadow.gamma0Area = 100;
     cell.sigma0Area = 200;
     cell.flags = ComputedNode | LayoverNode;
-    Grid<PixelSum> pixels(3, 3, PixelSum());
-    const TileWindow window{0, 0, 3, 3};
-    ASSERT_TRUE(shareOut(nodes, window, pixels));
-    cell.flags = ShadowNode;
-    ASSERT_TRUE(shareOut(nodes, {0, 0, 1, 3}, pixels));
-    for (int row = 0; row < 3; ++row)
-        for (int column = 0; column < 3; ++column) {
-            const PixelSum& sum = pixels[row][column];
-            const bool covered = row < 2 && column < 2;
-            EXPECT_DOUBLE_EQ(sum.weight, covered ? 0.25 : 0);
-            EXPECT_DOUBLE_EQ(sum.gamma0Area, covered ? 25 : 0);
-            EXPECT_EQ(sum.maskClass(), !covered ? NotDistorted : row == 0 ? LayoverAndShadow : Layover);
+    shadow.flags = ShadowNode;
+    int32_t seen = 0;
+    ASSERT_TRUE(shareOut(nodes, {0, 0, 3, 3}, [&](int32_t firstRow, int32_t rows, const Grid<PixelSum>& sums) {
+        for (int row = 0; row < rows; ++row)
+            for (int column = 0; column < 3; ++column, ++seen) {
+                const PixelSum& sum = sums[row][column];
+                const bool covered = firstRow + row < 2 && column < 2;
+                EXPECT_DOUBLE_EQ(sum.weight, covered ? 0.25 : 0);
+                EXPECT_DOUBLE_EQ(sum.gamma0Area, covered ? 25 : 0);
+                EXPECT_EQ(sum.maskClass(), !covered ? NotDistorted : firstRow + row == 0 ? LayoverAndShadow : Layover);
+            }
+    }));
+    EXPECT_EQ(seen, 9);
+}
+
+TEST(Flattening, FacetsGoToThePixelsAroundThem) {
+    Scene scene;
+    const TileWindow window{10, 20, 2, 3};
+    TileGeometry tile{{2, 3, 0}, {}, {2, 3, 0}, {2, 3, 0}, {}, {}, {}, {}};
+    FacetSums sums(window, tile);
+    Facet facet{.line = 10, .column = 20.5, .gamma0Area = 8, .localIncidenceAngle = 40, .maskClass = Shadow};
+    EXPECT_TRUE(SaveIlluminatedArea(scene, facet, sums));
+    facet.maskClass = Foreshortened;
+    facet.column = 22.75;  // a part lies beside the tile
+    EXPECT_TRUE(SaveIlluminatedArea(scene, facet, sums));
+    facet.gamma0Area = 0;
+    EXPECT_FALSE(SaveIlluminatedArea(scene, facet, sums));
+    EXPECT_THAT(std::vector(tile.illuminatedArea.begin(), tile.illuminatedArea.end()), testing::ElementsAre(4, 4, 2, 0, 0, 0));
+    EXPECT_THAT(std::vector(tile.localIncidenceAngleGrid.begin(), tile.localIncidenceAngleGrid.end()),
+                testing::ElementsAre(20, 20, 10, 0, 0, 0));
+    EXPECT_THAT(std::vector(tile.layoverShadowMask.begin(), tile.layoverShadowMask.end()),
+                testing::ElementsAre(Shadow, Shadow, Foreshortened, Shadow, Shadow, Foreshortened));
+
+    Grid<double> areas(8, 8, 0);
+    EXPECT_TRUE(SaveIlluminatedArea2(16, 3.5, 3.5, {0, 0, 8, 8}, areas));
+    EXPECT_NEAR(std::accumulate(areas.begin(), areas.end(), 0.0), 16, 1e-12);
+    EXPECT_NEAR(areas[3][3] / areas[2][2], 9, 1e-12);
+    EXPECT_TRUE(SaveIlluminatedArea2(5, 7, 0, {0, 0, 8, 8}, areas));
+    EXPECT_EQ(areas[7][0], 5);
+}
+
+TEST(Flattening, PixelsBetweenNodes) {
+    NodeGrid nodes(4, 5);
+    for (int row = 0; row < 4; ++row)
+        for (int column = 0; column < 5; ++column) {
+            nodes[row][column].gamma0Area = float(10 * row + column);
+            nodes[row][column].depressionAngle = 50;
+            nodes[row][column].flags = int8_t(ComputedNode | (column == 4 ? ShadowNode : 0) | (row == 0 && column == 4 ? LayoverNode : 0));
         }
+    nodes[3][0].flags = 0;
+    TileGeometry tile{{3, 4, -1}, {}, {3, 4, 0}, {}, {}, {}, {}, {3, 4, -1}};
+    ASSERT_TRUE(interpolateNodesOntoImagePixels(nodes, {50, 10, 0.1, 0.1}, {50, 10.075, 0.1, 0.1}, tile));
+    for (int row = 0; row < 3; ++row)
+        for (int column = 0; column < 4; ++column) {  // half a node further down, a quarter to the right
+            const bool known = row < 2 || column > 0;
+            EXPECT_NEAR(tile.illuminatedArea[row][column], known ? 10 * row + 5 + column + 0.25 : -1, 1e-6) << row << ' ' << column;
+            EXPECT_NEAR(tile.lookAngleGrid[row][column], known ? 40 : -1, 1e-6);
+            EXPECT_EQ(tile.layoverShadowMask[row][column], column < 3 ? NoGeometry : row == 0 ? LayoverAndShadow : Shadow);
+        }
+}
+
+TEST(Flattening, BothWaysFindTheSameArea) {
+    RadarScene product(100, 120);
+    addTerrain(product, [](double latitude, double longitude) { return 20 * std::sin(800 * latitude) + 20 * std::sin(800 * longitude); },
+               0.0001);  // denser than the image
+    const TileWindow window{20, 20, 60, 80};
+    const Scene scene = sceneOf(product, 40);
+    const TileGeometry exact = integrate(scene, window);
+    TileGeometry rough = emptyTile(window);
+    for (auto* angles : {&rough.localIncidenceAngleGrid, &rough.foreshorteningRatioGrid, &rough.terrainSlopeGrid, &rough.lookAngleGrid})
+        angles->fill(0);
+    ASSERT_TRUE(IntegrateDEM(scene, window, {0.1, 0.1, 0.1, 0.1}, rough));
+    for (const auto grid : {&TileGeometry::illuminatedArea, &TileGeometry::sigma0Area, &TileGeometry::localIncidenceAngleGrid,
+                            &TileGeometry::lookAngleGrid}) {
+        const auto total = [&](const TileGeometry& tile) { return std::accumulate((tile.*grid).begin(), (tile.*grid).end(), 0.0); };
+        EXPECT_NEAR(total(rough) / total(exact), 1, 0.01);
+    }
 }
 
 TEST(Flattening, CellsAsTheRadarSeesThem) {
@@ -241,6 +313,7 @@ TEST(Flattening, ImagesOnTheMapKeepTheirGrid) {
             ASSERT_TRUE(ComputeMeasurementRasterCellSize_geoRaster(scene, height, width));
             EXPECT_NEAR(height * 111e3, 20, 0.2);
             EXPECT_NEAR(width * 111e3, 20, 0.2);
+            EXPECT_NEAR(mapPixelArea(product), 400, 4);
             const TileGeometry tile = integrate(scene, {0, 0, 200, 150});
             for (int32_t row = 0; row < 200; ++row)
                 for (int32_t column = 0; column < 150; ++column) {

@@ -42,6 +42,24 @@ TEST(TerrainModel, ReadsAWindowAndLeavesTheRasterAlone) {
     EXPECT_FALSE(terrain->GetElevation(91, 5, height));
 }
 
+TEST(TerrainModel, ServesManyThreads) {
+    const auto terrain = model({makeRaster({.columns = 1000, .rows = 1000, .type = rstPixelF32, .left = 10, .bottom = 40, .cellSize = 0.001,
+                                            .wkid = 4326, .value = [](int32_t column, int32_t row, int32_t) { return column + row; }})});
+    ASSERT_TRUE(terrain);
+    const auto heightAt = [&](int64_t cell) {
+        double height = NAN;
+        terrain->GetElevation(40.1 + 0.0008 * double(cell % 997), 10.1 + 0.0008 * double(cell % 991), height);
+        return height;
+    };
+    std::vector<double> expected(4000), found(4000);
+    for (size_t cell = 0; cell < expected.size(); ++cell) expected[cell] = heightAt(int64_t(cell));
+    EXPECT_EQ(runWorkers(int64_t(found.size()), 8, [&](int64_t cell, int32_t) {
+                  found[size_t(cell)] = heightAt(cell);
+                  return S_OK;
+              }), S_OK);
+    EXPECT_EQ(found, expected);
+}
+
 TEST(TerrainModel, WantsDegreesOnWGS84) {
     EXPECT_FALSE(model({heights(0)}, "default"));
     EXPECT_FALSE(model({heights(0, 3857)}));
