@@ -30,6 +30,10 @@ install(CODE [[
   endforeach()
 ]])
 
+set(example ${CMAKE_INSTALL_DATADIR}/tessarin/example)
+install(FILES examples/firstLook.cpp DESTINATION ${example})
+install(FILES examples/project.cmake DESTINATION ${example} RENAME CMakeLists.txt)
+
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/Tessarin)
 install(EXPORT Tessarin NAMESPACE Tessarin:: DESTINATION ${package})
 file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/TessarinConfig.cmake CONTENT "include(\${CMAKE_CURRENT_LIST_DIR}/Tessarin.cmake)\n" @ONLY)

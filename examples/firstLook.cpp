@@ -5,30 +5,13 @@
 #include <cstdio>
 #include <filesystem>
 #include <unistd.h>
-#include "paths/Opening.h"
 #include "pixelops/statistics.h"
-#include "platform.h"
+#include "program.h"
 #include "yorb/yorb.h"
 
 namespace {
 
 namespace fs = std::filesystem;
-
-void check(HRESULT result) {
-    if (result == S_OK) return;
-    ComPtr<IErrorInfo> info;
-    BString reason;
-    if (GetErrorInfo(0, &info) == S_OK) info->GetDescription(&reason);
-    char code[32];
-    std::snprintf(code, sizeof(code), "error 0x%08X", unsigned(result));
-    throw std::runtime_error(reason.IsEmpty() ? code : String(reason).ToUtf8());
-}
-
-template <class T> ComPtr<T> create(const GUID& clsid) {
-    ComPtr<T> object;
-    check(HxCreateInstance(clsid, object));
-    return object;
-}
 
 // Ctrl-C ends the running step; its progress is drawn on one line.
 volatile std::sig_atomic_t interrupted = 0;

@@ -498,4 +498,39 @@ TEST(FileRasterDataset, KeepsWhereANewTransformBegins) {
     }
 }
 
+TEST(FileRasterDataset, TakesItsReferenceFromEachFile) {
+    const TemporaryFolder folder;
+    for (const auto& [name, wkid] : {std::pair{"a.tif", 32632}, {"b.tif", 32632}, {"c.tif", 32633}, {"d.tif", 0}})
+        makeFile(folder / name, {.left = 500000, .bottom = 5000000, .wkid = wkid});
+    const auto referenceOf = [&](const char* name) {
+        ComPtr<ISpatialReference> reference;
+        check(need<IGeoDataset>(openDataset(folder / name))->get_SpatialReference(&reference));
+        return reference;
+    };
+    const auto codeOf = [&](const char* name) {
+        int32_t code = 0;
+        referenceOf(name)->get_FactoryCode(&code);
+        return code;
+    };
+    EXPECT_EQ(codeOf("a.tif"), 32632);
+    EXPECT_EQ(codeOf("b.tif"), 32632);
+    EXPECT_EQ(codeOf("c.tif"), 32633);
+    EXPECT_TRUE(query<IUnknownSpatialReference>(referenceOf("d.tif")));
+    EXPECT_NE(referenceOf("a.tif").get(), referenceOf("b.tif").get());  // callers may change them
+    check(need<IGeoDatasetSchemaEdit>(openDataset(folder / "b.tif"))->AlterSpatialReference(spatialReference(32631).get()));
+    EXPECT_EQ(codeOf("b.tif"), 32631);
+    EXPECT_EQ(codeOf("a.tif"), 32632);
+}
+
+TEST(FileRasterDataset, ReadsLargeWindowsOfWholeBlocks) {
+    const TemporaryFolder folder;
+    const RasterSpec spec{.columns = 2100, .rows = 1030, .type = rstPixelS16, .value = [](int32_t column, int32_t row, int32_t) {
+                              return (column * 7 + row * 13) % 30000;
+                          }};
+    makeFile(folder / "large.tif", spec);
+    const std::vector<double> values = readPixels(fullRaster(openDataset(folder / "large.tif").get()).get());
+    for (int32_t i = 0; i < spec.columns * spec.rows; ++i)
+        ASSERT_EQ(values[size_t(i)], spec.value(i % spec.columns, i / spec.columns, 0)) << i;
+}
+
 }

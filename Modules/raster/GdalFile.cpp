@@ -12,6 +12,8 @@
 #include <cpl_vsi.h>
 #include "Modules/raster/GdalBeside.h"
 #include "Modules/raster/GdalFileHandles.h"
+#include "Modules/raster/GdalSideCar.h"
+#include "Modules/raster/ListedFolder.h"
 #include "paths/PathStrings.h"
 #include "pixelops/pixelops.h"
 #include "util/Helpers.h"
@@ -186,6 +188,7 @@ GDALDataset* GdalFile::openHandle(bool update, std::string* reason) {
         reportFailure(RASTER_E_OPEN, String(diskName.c_str()), replaced);
         return nullptr;
     }
+    const ListedFolder folder(diskName);
     GdalErrors errors;
     const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (update ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
     auto* dataset = GDALDataset::FromHandle(

@@ -36,6 +36,28 @@ HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> ban
     return result == E_FAIL ? reportFailure(result, String(diskName.c_str()), errors.Text()) : result;
 }
 
+// Large windows are walked once: their storage blocks pass through one small buffer, while GDAL would keep each in its cache. That is worth
+// more where blocks must be decoded.
+static bool isPlainTiff(GDALDataset& dataset) {
+    return dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), "GTiff")
+           && !dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
+}
+static CPLErr readWholeBlocks(GDALRasterBand* band, const PixelWindow& window, size_t pixel, uint8_t* target, size_t lineBytes) {
+    int width = 0, height = 0;
+    band->GetBlockSize(&width, &height);
+    std::vector<uint8_t> block(size_t(width) * size_t(height) * pixel);
+    for (int32_t y = 0; y < window.height; y += height)
+        for (int32_t x = 0; x < window.width; x += width) {
+            const CPLErr done = band->ReadBlock((window.x + x) / width, (window.y + y) / height, block.data());
+            if (done != CE_None) return done;
+            const size_t columns = size_t(std::min(width, window.width - x));
+            for (int32_t row = 0; row < std::min(height, window.height - y); ++row)
+                std::memcpy(target + size_t(y + row) * lineBytes + size_t(x) * pixel, &block[size_t(row) * size_t(width) * pixel],
+                            columns * pixel);
+        }
+    return CE_None;
+}
+
 HRESULT GdalFile::readPixels(GDALDataset& dataset, bool writable, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x,
                              int32_t y) {
     int32_t overview = -1;
@@ -53,10 +75,17 @@ HRESULT GdalFile::readPixels(GDALDataset& dataset, bool writable, const PixelWin
         int blockWidth = 0, blockHeight = 0;
         band->GetBlockSize(&blockWidth, &blockHeight);
         // A storage block of its own goes straight into the caller's, past GDAL's cache.
-        const bool block = !writable && bandInterleaved && plane.width == blockWidth && window.width == blockWidth
-                           && window.height == blockHeight && window.x % blockWidth == 0 && window.y % blockHeight == 0
+        const bool begins = !writable && bandInterleaved && window.x % blockWidth == 0 && window.y % blockHeight == 0
                            && band->GetRasterDataType() == buffer;
+        const bool block = begins && plane.width == blockWidth && window.width == blockWidth && window.height == blockHeight;
+        const auto ends = [](int32_t end, int32_t size, int32_t whole) { return end == whole || end % size == 0; };
+        constexpr int64_t large = 4 << 20;  // bytes
+        const bool blocks = begins && int64_t(window.width) * window.height * pixel >= large
+                            && ends(window.x + window.width, blockWidth, band->GetXSize())
+                            && ends(window.y + window.height, blockHeight, band->GetYSize()) && isPlainTiff(dataset);
         const CPLErr done = block ? band->ReadBlock(window.x / blockWidth, window.y / blockHeight, pixelAt(plane, x, y))
+                            : blocks ? readWholeBlocks(band, window, size_t(pixel), static_cast<uint8_t*>(pixelAt(plane, x, y)),
+                                                       size_t(pixel) * size_t(plane.width))
                                   : band->RasterIO(GF_Read, window.x, window.y, window.width, window.height, pixelAt(plane, x, y),
                                                    window.width, window.height, buffer, pixel, GSpacing(pixel) * plane.width, nullptr);
         if (done != CE_None) return E_FAIL;

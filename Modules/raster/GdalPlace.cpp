@@ -1,10 +1,13 @@
 #include "Modules/raster/GdalPlace.h"
 #include <cstring>
+#include <map>
+#include <mutex>
 #include <string>
 #include <vector>
 #include <gdal_mdreader.h>
 #include "Modules/raster/GdalBeside.h"
 #include "Modules/raster/GdalErrors.h"
+#include "Modules/raster/ImageTags.h"
 #include "util/util.h"
 
 inline namespace tessarin {
@@ -177,6 +180,37 @@ std::string textOf(ISpatialReference* reference) {
     return String(text).ToUtf8();
 }
 
+namespace {
+
+// GDAL needs a millisecond for the coordinate system of a TIFF file, twenty times what the rest of opening takes, and most files of a
+// folder share one.
+ComPtr<ISpatialReference> sharedReferenceOf(GDALDataset& dataset) {
+    static std::mutex& mutex = *new std::mutex;
+    static auto& known = *new std::map<std::string, ComPtr<ISpatialReference>>;
+    const char* const path = dataset.GetDescription();
+    const bool isPlain = dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), "GTiff") && path[0] == '/'
+                         && !STARTS_WITH(path, "/vsi") && dataset.GetAccess() == GA_ReadOnly;
+    VSIStatBufL status;  // a side-car may name another one
+    const std::string keys = isPlain && VSIStatL((std::string(path) + ".aux.xml").c_str(), &status) != 0 ? readGeoKeys(path) : "";
+    if (keys.empty()) return referenceOf(dataset.GetSpatialRef());
+    ComPtr<ISpatialReference> found, copy;
+    {
+        std::lock_guard guard(mutex);
+        if (const auto place = known.find(keys); place != known.end()) found = place->second;
+    }
+    if (!found) {
+        found = referenceOf(dataset.GetSpatialRef());
+        if (query<IUnknownSpatialReference>(found)) return found;  // perhaps for want of memory
+        std::lock_guard guard(mutex);
+        if (known.size() > 1000) known.clear();
+        known[keys] = found;
+    }
+    CloneAs(found.get(), &copy);  // a caller may change his
+    return copy ? copy : referenceOf(dataset.GetSpatialRef());
+}
+
+}
+
 HRESULT readPlace(GDALDataset& dataset, GdalPlace& place) {
     place.native = pixelGrid(dataset);
     double geo[6];
@@ -194,7 +228,8 @@ HRESULT readPlace(GDALDataset& dataset, GdalPlace& place) {
     const char* text = dataset.GetMetadataItem("SpatialReference", ownDomain);
     const bool isOwn = text && own.importFromWkt(text) == OGRERR_NONE;
     const auto reference = text ? referenceOf(isOwn ? &own : nullptr)
-                                : referenceOf(dataset.GetGCPCount() && none ? dataset.GetGCPSpatialRef() : dataset.GetSpatialRef());
+                           : dataset.GetGCPCount() && none ? referenceOf(dataset.GetGCPSpatialRef())
+                                                           : sharedReferenceOf(dataset);
     if (northUp) RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityXform, place.xform));
     else if (!none) RETURN_IF_FAILED(affine(geo, place.xform));
     else if (dataset.GetGCPCount() >= 3 && SUCCEEDED(controlPoints(dataset, reference.get(), place.xform))) {}

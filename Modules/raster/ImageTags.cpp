@@ -13,6 +13,7 @@ constexpr struct { uint16_t tag; const char* name; } cameraTags[]{
     {258, "EXIF_BitsPerSample"}, {271, "EXIF_Make"},                  {272, "EXIF_Model"},
     {274, "EXIF_Orientation"},   {50713, "EXIF_BlackLevelRepeatDim"}, {50714, "EXIF_BlackLevel"}};
 constexpr uint64_t longestValue = 65536;  // bytes: one number a band, or a name
+constexpr uint16_t firstGeoTag = 34735, lastGeoTag = 34737;  // the directory of keys, their numbers and their texts
 
 enum TiffType : uint16_t { Byte = 1, Ascii = 2, Short = 3, Long = 4, Rational = 5 };
 
@@ -22,6 +23,23 @@ public:
     explicit TiffFolder(const char* path) : file(VSIFOpenL(path, "rb"), [](VSILFILE* opened) { if (opened) VSIFCloseL(opened); }) {}
 
     void addTo(CPLStringList& items) {
+        visitEntries([&](const uint8_t* entry) { addEntry(entry, items); });
+    }
+
+    std::string geoKeys() {
+        std::string keys;
+        visitEntries([&](const uint8_t* entry) {
+            const uint64_t tag = number(entry, 2);
+            if (tag < firstGeoTag || tag > lastGeoTag) return;
+            const auto bytes = valueOf(entry);
+            keys.append(reinterpret_cast<const char*>(entry), isLarge ? 12 : 8);  // tag, type and count
+            if (bytes) keys.append(bytes->begin(), bytes->end());
+        });
+        return keys.empty() ? keys : keys + (isSwapped ? 'M' : 'I');
+    }
+
+private:
+    template <class Visit> void visitEntries(Visit&& visit) {
         uint8_t start[16]{};
         if (!file || VSIFReadL(start, 1, 16, file.get()) < 8) return;
         isSwapped = start[0] == 'M';
@@ -34,10 +52,9 @@ public:
         if (count == 0 || count > UINT16_MAX) return;
         const auto entries = read(folder + countSize, count * entrySize);
         if (!entries) return;
-        for (size_t i = 0; i < count; ++i) addEntry(entries->data() + i * entrySize, items);
+        for (size_t i = 0; i < count; ++i) visit(entries->data() + i * entrySize);
     }
 
-private:
     uint64_t number(const uint8_t* bytes, size_t size) const {
         uint64_t value = 0;
         for (size_t i = 0; i < size; ++i) value = value << 8 | bytes[isSwapped ? i : size - 1 - i];
@@ -54,15 +71,18 @@ private:
         const auto known = std::find_if(std::begin(cameraTags), std::end(cameraTags),
                                         [tag = number(entry, 2)](const auto& each) { return each.tag == tag; });
         if (known == std::end(cameraTags) || items.FetchNameValue(known->name)) return;
-        constexpr size_t sizes[]{0, 1, 1, 2, 4, 8};
+        const uint64_t type = number(entry + 2, 2);
+        if (type > Rational) return;
+        if (const auto bytes = valueOf(entry)) items.SetNameValue(known->name, text(*bytes, TiffType(type), sizes[type]).c_str());
+    }
+
+    std::optional<std::vector<uint8_t>> valueOf(const uint8_t* entry) {
         const uint64_t type = number(entry + 2, 2);
         const size_t fieldSize = isLarge ? 8 : 4, size = type < std::size(sizes) ? sizes[type] : 0;
         const uint64_t count = number(entry + 4, fieldSize);
-        if (size == 0 || count == 0 || count > longestValue / size) return;
+        if (size == 0 || count == 0 || count > longestValue / size) return {};
         const uint8_t* field = entry + 4 + fieldSize;
-        const auto bytes = count * size <= fieldSize ? std::vector<uint8_t>(field, field + count * size)
-                                                     : read(number(field, fieldSize), count * size);
-        if (bytes) items.SetNameValue(known->name, text(*bytes, TiffType(type), size).c_str());
+        return count * size <= fieldSize ? std::vector<uint8_t>(field, field + count * size) : read(number(field, fieldSize), count * size);
     }
 
     std::string text(const std::vector<uint8_t>& bytes, TiffType type, size_t size) const {
@@ -78,6 +98,7 @@ private:
         return list;
     }
 
+    static constexpr size_t sizes[]{0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8};  // of a value of each type
     const std::shared_ptr<VSILFILE> file;
     bool isSwapped = false, isLarge = false;
 };
@@ -93,6 +114,8 @@ void repairThermalItems(GDALDataset& dataset, CPLStringList& items) {
 }
 
 }
+
+std::string readGeoKeys(const char* path) { return TiffFolder(path).geoKeys(); }
 
 CPLStringList readImageTags(GDALDataset& dataset, const std::string& domain) {
     CPLStringList items(CSLDuplicate(dataset.GetMetadata(domain.c_str())));

@@ -8,4 +8,7 @@ inline namespace tessarin {
 // says about the camera; for "FLIR" the window's transmission and the humidity under their own names.
 CPLStringList readImageTags(GDALDataset& dataset, const std::string& domain);
 
+// The bytes in which a TIFF file tells its coordinate system: files with equal ones have the same. Empty when there are none.
+std::string readGeoKeys(const char* path);
+
 }

@@ -62,6 +62,7 @@ private:
     std::deque<Step> steps, undone;
     int32_t settled = 0;  // steps too old to be taken back, still pending
     bool open = false, committing = false;
+    bool moved = false;  // back or forth since the open step began: the next edit begins another one
     mutable ObjectLock lock;
 };
 
@@ -100,6 +101,7 @@ HRESULT RasterEditStore::Write(IPnt* topLeft, IPixelBlock* block) {
     const PixelPlane plane = planeOf(block, 0);
     if (!topLeft || !plane || size_t(bytesPerPixel(plane.type)) * size_t(plane.values) != pixelSize()) return E_INVALIDARG;
     if (!open) return E_PENDING;
+    if (moved) RETURN_IF_FAILED(Start());
     double cornerX = 0, cornerY = 0;
     topLeft->QueryCoords(&cornerX, &cornerY);
     const auto left = int32_t(std::floor(cornerX)), top = int32_t(std::floor(cornerY));
@@ -153,6 +155,7 @@ HRESULT RasterEditStore::Start() {
     steps.emplace_back();
     if (steps.size() > size_t(levels)) steps.pop_front(), ++settled;
     open = true;
+    moved = false;
     return S_OK;
 }
 
@@ -166,15 +169,16 @@ void RasterEditStore::swap(Step& step) {
 
 HRESULT RasterEditStore::Undo(int32_t count, int32_t* done) {
     std::lock_guard guard(lock);
-    int32_t moved = 0;
-    if (count == 0) moved = int32_t(steps.size()) + settled;  // how many are held
+    int32_t steppedOver = 0;
+    if (count == 0) steppedOver = int32_t(steps.size()) + settled;  // how many are held
     std::deque<Step>&from = count > 0 ? steps : undone, &to = count > 0 ? undone : steps;
-    for (; moved < std::abs(count) && !from.empty(); ++moved) {
+    for (; steppedOver < std::abs(count) && !from.empty(); ++steppedOver) {
+        moved = true;
         swap(from.back());
         to.push_back(std::move(from.back()));
         from.pop_back();
     }
-    if (done) *done = moved;
+    if (done) *done = steppedOver;
     return S_OK;
 }
 

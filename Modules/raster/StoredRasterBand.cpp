@@ -1,5 +1,6 @@
 #include "Modules/raster/StoredRasterBand.h"
 #include <cmath>
+#include <cstring>
 #include "Modules/raster/StoredRasterDataset.h"
 
 inline namespace tessarin {
@@ -123,6 +124,73 @@ HRESULT StoredRasterBand::InitializeColormap() {
     std::lock_guard guard(lock);
     if (!(flags & colormapPart) && !colormap) dataset.LoadColormap(index, colormap);
     return BasicRasterBand::InitializeColormap();
+}
+
+namespace {
+
+// Edits below the larger cells of a plane, found by quarters, since they are few.
+struct CoarseOverlay {
+    IRasterTransaction2& transaction;
+    IRasterEditStore& edits;
+    double column, row, cellWidth, cellHeight;
+    const PixelPlane& plane;
+    ComPtr<IPnt> corner;
+    ComPtr<IPixelBlock> pixel;
+
+    HRESULT show(int32_t left, int32_t top, int32_t right, int32_t bottom) {
+        const auto at = [](double start, double cell, double position) { return saturated<int32_t>(std::floor(start + position * cell)); };
+        if (left >= right || top >= bottom
+            || transaction.IsDirty(at(column, cellWidth, left), at(row, cellHeight, top), at(column, cellWidth, right),
+                                   at(row, cellHeight, bottom), nullptr) != S_OK)
+            return S_OK;
+        if (right - left > 1 || bottom - top > 1) {
+            const int32_t x = (left + right + 1) / 2, y = (top + bottom + 1) / 2;
+            RETURN_IF_FAILED(show(left, top, x, y));
+            RETURN_IF_FAILED(show(x, top, right, y));
+            RETURN_IF_FAILED(show(left, y, x, bottom));
+            return show(x, y, right, bottom);
+        }
+        const int32_t x = at(column, cellWidth, left + 0.5), y = at(row, cellHeight, top + 0.5);
+        if (transaction.IsDirty(x, y, x, y, nullptr) != S_OK) return S_OK;
+        corner->PutCoords(x, y);
+        RETURN_IF_FAILED(edits.Overlay(corner.get(), pixel.get()));
+        const PixelPlane from = planeOf(pixel.get(), 0);
+        const size_t to = size_t(top) * size_t(plane.width) + size_t(left), size = size_t(bytesPerPixel(plane.type)) * size_t(plane.values);
+        std::memcpy(plane.as<uint8_t>() + to * size, from.data, size);
+        const auto bit = uint8_t(0x80 >> to % 8);
+        plane.mask[to / 8] = uint8_t(from.isValid(0) ? plane.mask[to / 8] | bit : plane.mask[to / 8] & ~bit);
+        return S_OK;
+    }
+};
+
+}
+
+HRESULT StoredRasterBand::OverlayEdits(double column, double row, double cellWidth, double cellHeight, const PixelPlane& plane) {
+    const auto current = lock.copy(transaction);
+    const auto edits = query<IRasterEditStore>(current);
+    if (!edits || current->IsDirty(saturated<int32_t>(std::floor(column)), saturated<int32_t>(std::floor(row)),
+                                   saturated<int32_t>(column + plane.width * cellWidth),
+                                   saturated<int32_t>(row + plane.height * cellHeight), nullptr) != S_OK)
+        return S_OK;
+    const bool isNative = cellWidth == 1 && cellHeight == 1;
+    ComPtr<IPnt> corner;
+    ComPtr<IPixelBlockInit> block;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, corner));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, block));
+    RETURN_IF_FAILED(block->Initialize(1, isNative ? plane.width : 1, isNative ? plane.height : 1, pixelType));
+    const auto pixels = query<IPixelBlock>(block);
+    if (!isNative)
+        return CoarseOverlay{*current, *edits, column, row, cellWidth, cellHeight, plane, corner, pixels}.show(0, 0, plane.width,
+                                                                                                             plane.height);
+    const PixelPlane copy = planeOf(pixels.get(), 0);
+    const size_t size = plane.count() * size_t(bytesPerPixel(plane.type)) * size_t(plane.values);
+    std::memcpy(copy.data, plane.data, size);
+    std::memcpy(copy.mask, plane.mask, plane.maskBytes());
+    corner->PutCoords(column, row);
+    RETURN_IF_FAILED(edits->Overlay(corner.get(), pixels.get()));
+    std::memcpy(plane.data, copy.data, size);
+    std::memcpy(plane.mask, copy.mask, plane.maskBytes());
+    return S_OK;
 }
 
 HRESULT StoredRasterBand::Commit() { return dataset.CommitBands(); }

@@ -37,6 +37,9 @@ public:
         NameChange = 32
     };
     uint32_t TakeChanges();  // what was put since the last call
+    // Lays pending edits over a plane of stored pixels. Its corner and cells are counted in native pixels; a larger cell shows the pixel in
+    // its middle.
+    HRESULT OverlayEdits(double column, double row, double cellWidth, double cellHeight, const PixelPlane& plane);
     HRESULT CommitEdits() { return BasicRasterBand::Commit(); }
 
     // BasicRasterBand and IRasterBandEdit

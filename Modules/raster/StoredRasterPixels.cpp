@@ -115,6 +115,10 @@ HRESULT StoredRasterDataset::readStored(const NativeGrid& native, const PixelWin
 
     for (size_t i = 0; i < planes.stored.size(); ++i) {
         PixelPlane& plane = planes.stored[i].plane;
+        if (corner.slice == 0)
+            RETURN_IF_FAILED(storedBands[size_t(bandIndexes[i])]->OverlayEdits(grid.x + corner.x * grid.cellWidth,
+                                                                               grid.y + corner.y * grid.cellHeight, grid.cellWidth,
+                                                                               grid.cellHeight, plane));
         const bool floating = plane.type == rstPixelF32 || plane.type == rstPixelF64;
         Variant value = storedBands[size_t(bandIndexes[i])]->StoredNoData();
         if (value.IsEmpty() && floating) value = Variant(NAN);

@@ -1,23 +1,14 @@
 #pragma once
 #include "platform.h"
+#include "program.h"
 
 inline namespace tessarin {
 
 namespace testing_support {
 
-inline void check(HRESULT result) { if (result < 0) throw ComError(result); }  // ends the test with the code
-
-template <class T> ComPtr<T> create(const GUID& clsid) {
-    ComPtr<T> object;
-    check(HxCreateInstance(clsid, object));
-    return object;
-}
-
-template <class T, class O> ComPtr<T> need(const O& object) {
-    auto answer = query<T>(object);
-    if (!answer) throw ComError(E_NOINTERFACE);
-    return answer;
-}
+using tessarin::check;
+using tessarin::create;
+using tessarin::need;
 
 inline bool areEqual(const ComPtr<IUnknown>& a, const ComPtr<IUnknown>& b) {  // as IClone has it
     VARIANT_BOOL equal = VARIANT_FALSE;

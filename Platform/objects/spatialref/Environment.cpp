@@ -184,7 +184,13 @@ private:
     template <class T> static HRESULT create(int32_t code, T** out) {
         if (!out) return E_POINTER;
         *out = nullptr;
-        return guarded([&] { return give(referenceFromCode(code), out); });
+        const HRESULT given = guarded([&] { return give(referenceFromCode(code), out); });
+        ComPtr<IErrorChain> chain;
+        if (SUCCEEDED(given) || FAILED(HxCreateInstance(CLSID_ErrorChain, chain))) return given;
+        return guarded([&] {
+            const String reason = String().Format(L"There is no such coordinate system with the code %d.", code);
+            return chain->Add(given, 0, L"SpatialReferenceEnvironment"_bstr, T::iid, BString(reason));
+        });
     }
 };
 

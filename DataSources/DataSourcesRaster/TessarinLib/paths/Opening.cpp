@@ -1,4 +1,5 @@
 #include "paths/Opening.h"
+#include "frame/ErrorChain.h"
 #include "paths/CloudFiles.h"
 #include "paths/CloudRecognition.h"
 #include "paths/PathGrammar.h"
@@ -107,7 +108,7 @@ HRESULT OpenRasterWorkspace(const wchar_t* path, IWorkspace** workspace) {
 }
 
 HRESULT OpenRasterDataset(const wchar_t* path, IRasterDataset** dataset) {
-    if (!path || !*path) return E_INVALIDARG;
+    if (!path || !*path) return ChainError(E_INVALIDARG, IRasterDataset::iid, L"OpenRasterDataset", L"The path is empty.", nullptr);
     if (!dataset) return E_POINTER;
     *dataset = nullptr;
     const bool isPart = IsSubDataset(path);

@@ -202,6 +202,8 @@ protected:
     // Reading
     HRESULT FindRasterDatasets();  // how many datasets the bands come from, or a failure
     HRESULT EmptyDatasets();
+    bool HasForeignXform() const;
+    HRESULT CommitDataset(int32_t index);
     HRESULT Read(IPnt* topLeft, int32_t dataset, IPixelBlock* block);  // the planes of one dataset's bands
     HRESULT Transpose(IPnt* topLeft, IPixelBlock* block);  // gathers packed pixels from the slices
     HRESULT ReadExternal(IPnt* topLeft, IPixelBlock* block);

@@ -71,7 +71,7 @@ HRESULT BasicRasterBand::Write(IPnt* topLeft, IPixelBlock* block) {
     return guarded([&]() -> HRESULT {
         ComPtr<IPixelBlock> prepared;
         RETURN_IF_FAILED(prepareWrite(block, prepared));
-        const auto edits = pendingEdits();
+        const auto edits = query<IRasterEditStore>(lock.copy(transaction));  // also after all of its edits were undone
         return edits && edits->IsOpen(0) ? edits->Write(topLeft, prepared.get()) : WriteBasic(topLeft, prepared.get());
     });
 }

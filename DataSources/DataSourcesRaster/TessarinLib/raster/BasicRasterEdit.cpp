@@ -12,6 +12,11 @@ inline namespace tessarin {
 
 using namespace rasterobject;
 
+static HRESULT refuseResampled() {
+    return refuse(E_INVALIDARG, L"Pixels can be changed only where the raster shows the pixels of its bands as they are, "
+                                L"neither resampled nor projected.");
+}
+
 HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
     if (!can) return E_POINTER;
     *can = VARIANT_FALSE;
@@ -43,7 +48,7 @@ HRESULT BasicRaster::CanEdit(VARIANT_BOOL* can) {
 
 HRESULT BasicRaster::Refresh() {
     return guarded([&]() -> HRESULT {
-        DropPixelCache();
+        const PixelChange change;
         ComPtr<IRasterDataset> dataset;
         get_RasterDataset(&dataset);
         const auto blocks = query<IRasterDataset3>(dataset);
@@ -62,11 +67,13 @@ HRESULT BasicRaster::Write(IPnt* topLeft, IPixelBlock* block) {
             RETURN_IF_FAILED(CreatePixelBlock(shape.width, shape.height, pixelType, &converted));
             RETURN_IF_FAILED(Convert(query<IPixelBlock3>(block).get(), query<IPixelBlock3>(converted).get(), 0));
         }
-        DropPixelCache();
+        const PixelChange change;
         ComPtr<IRasterDataset> dataset;
         get_RasterDataset(&dataset);
-        if (auto blocks = query<IRasterDataset3>(dataset))
-            return blocks->WriteRasterBlock(topLeft, query<IRaster>(this).get(), 1, converted.get());
+        if (auto blocks = query<IRasterDataset3>(dataset)) {
+            const HRESULT written = blocks->WriteRasterBlock(topLeft, query<IRaster>(this).get(), 1, converted.get());
+            return written == E_INVALIDARG ? refuseResampled() : written;
+        }
         return WriteExternal(topLeft, converted.get());
     });
 }
@@ -74,7 +81,7 @@ HRESULT BasicRaster::Write(IPnt* topLeft, IPixelBlock* block) {
 HRESULT BasicRaster::Erase(IPnt* topLeft, IPixelBlock* block) {
     return guarded([&]() -> HRESULT {
         if (!block) return E_POINTER;
-        DropPixelCache();
+        const PixelChange change;
         ComPtr<IRasterDataset> dataset;
         get_RasterDataset(&dataset);
         const auto blocks = query<IRasterDataset3>(dataset);
@@ -104,7 +111,7 @@ HRESULT BasicRaster::WriteBlock(int32_t blockColumn, int32_t blockRow, int32_t l
     return guarded([&]() -> HRESULT {
         const int32_t planes = shapeOf(block).planes;
         if (level != 0 || !block || (planes > 1 && planes < bands.Count())) return E_INVALIDARG;
-        DropPixelCache();
+        const PixelChange change;
         ComPtr<IPixelBlock> work;
         RETURN_IF_FAILED(PreparePixelBlock(block, &work));
         for (int32_t i = 0; i < bands.Count(); ++i) {
@@ -162,15 +169,16 @@ HRESULT BasicRaster::FindPixelOnBand(int32_t band, int32_t& column, int32_t& row
     column = row = 0;
     if (found != S_OK) return S_OK;
     // Projected or turned pictures are resampled, however large their cells are.
-    if (geodataXform && !isIdentity(geodataXform.get())) return E_INVALIDARG;
+    if (geodataXform && !isIdentity(geodataXform.get())) return refuseResampled();
     ComPtr<ISpatialReference> own, native;
     get_SpatialReference(&own);
     if (const auto place = query<IGeoDataset2>(bands[band])) place->get_NativeSpatialReference(&native);
     if (own && native && !isUnknown(own.get()) && !isUnknown(native.get()) && !IsEqualLeftLongitudeNoNames(own.get(), native.get()))
-        return E_INVALIDARG;
+        return refuseResampled();
     const auto differs = [](double scale, int32_t count) { return !(std::fabs(scale - 1) * count <= 0.05); };
     const auto isWhole = [](double position) { return std::fabs(position) < 1e9 && position == std::round(position); };
-    if (differs(grid.scaleX, width) || differs(grid.scaleY, height) || !isWhole(grid.column) || !isWhole(grid.row)) return E_INVALIDARG;
+    if (differs(grid.scaleX, width) || differs(grid.scaleY, height) || !isWhole(grid.column) || !isWhole(grid.row))
+        return refuseResampled();
     column = int32_t(grid.column);
     row = int32_t(grid.row);
     return S_OK;
@@ -187,10 +195,11 @@ HRESULT numbersOf(const VARIANT& value, int32_t count, std::vector<double>& numb
         numbers.assign(count, double(whole));
         return S_OK;
     }
-    if (!whole.IsArray()) return E_FAIL;
+    const wchar_t* const reason = L"A pixel takes a number, or an array with a number for each band.";
+    if (!whole.IsArray()) return refuse(E_FAIL, reason);
     for (int32_t i = 0; i < count; ++i) {
         Variant element;
-        if (FAILED(GetSafeArrayElement(value, i, element)) || !element.IsNumeric()) return E_INVALIDARG;
+        if (FAILED(GetSafeArrayElement(value, i, element)) || !element.IsNumeric()) return refuse(E_INVALIDARG, reason);
         numbers.push_back(double(element));
     }
     return S_OK;
@@ -200,7 +209,7 @@ HRESULT numbersOf(const VARIANT& value, int32_t count, std::vector<double>& numb
 
 HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
     const int32_t count = bands.Count();
-    if (count < 1 || editBandCount != count) return E_PENDING;
+    if (count < 1 || editBandCount != count) return refuse(E_PENDING, L"No edit has begun on this raster.");
     return guarded([&]() -> HRESULT {
         std::vector<double> numbers;
         RETURN_IF_FAILED(numbersOf(value, count, numbers));
@@ -216,7 +225,7 @@ HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
         }
         Variant fallback;
         ::GetNoDataValue(pixelType, &fallback);
-        DropPixelCache();
+        const PixelChange change;
 
         for (int32_t i = 0; i < count; ++i) {
             const auto pixels = query<IRawPixels>(bands[i]);

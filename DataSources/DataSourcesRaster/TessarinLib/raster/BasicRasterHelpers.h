@@ -1,5 +1,7 @@
 // What the source files of the raster object share.
 #pragma once
+#include <utility>
+#include "frame/ErrorChain.h"
 #include "pixelops/noData.h"
 #include "platform.h"
 #include "raster/FilteredRaster.h"
@@ -13,6 +15,9 @@ inline WKSEnvelope cornersOf(IEnvelope* envelope) {
     if (envelope) envelope->QueryCoords(&box.xmin, &box.ymin, &box.xmax, &box.ymax);
     return box;
 }
+
+// What the caller did wrong, for him to read. Answers the code.
+inline HRESULT refuse(HRESULT code, const wchar_t* why) { return RasterUtil::ChainError(code, IRaster::iid, L"BasicRaster", why, nullptr); }
 
 inline bool isIdentity(IGeodataXform* xform) { return bool(query<IIdentityXform>(xform)); }
 inline bool isUnknown(ISpatialReference* reference) { return bool(query<IUnknownSpatialReference>(reference)); }

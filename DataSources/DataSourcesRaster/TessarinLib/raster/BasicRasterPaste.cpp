@@ -36,11 +36,12 @@ Snapped snap(const WKSEnvelope& source, const WKSEnvelope& grid, double cellX, d
 
 HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     const auto source = query<IRasterImpl>(raster);
-    if (!source) return E_INVALIDARG;
+    if (!source) return refuse(E_INVALIDARG, L"There is no raster to paste.");
     const int32_t count = bands.Count();
-    if (count < 1 || editBandCount != count) return E_PENDING;
+    if (count < 1 || editBandCount != count) return refuse(E_PENDING, L"No edit has begun on this raster.");
     int32_t sourceCount = 0;
-    if (FAILED(source->get_BandCount(&sourceCount)) || sourceCount != count) return E_INVALIDARG;
+    if (FAILED(source->get_BandCount(&sourceCount)) || sourceCount != count)
+        return refuse(E_INVALIDARG, String().Format(L"The raster to paste has %d bands instead of %d.", sourceCount, count));
     std::vector<std::pair<int32_t, int32_t>> offsets(static_cast<size_t>(count));  // of the raster's corner on each band
     for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(FindPixelOnBand(i, offsets[size_t(i)].first, offsets[size_t(i)].second));
 
@@ -55,9 +56,10 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     get_SpatialReference(&reference);
     source->get_SpatialReference(&sourceReference);
     const bool projects = reference && sourceReference && !isUnknown(reference.get()) && !isUnknown(sourceReference.get());
-    if (projects && (Project(sourceExtent.get(), reference.get()) != S_OK || IsEmptyExtent(sourceExtent.get()))) return E_INVALIDARG;
+    if (projects && (Project(sourceExtent.get(), reference.get()) != S_OK || IsEmptyExtent(sourceExtent.get())))
+        return refuse(E_INVALIDARG, L"The raster to paste lies beyond what the coordinate system of this one can show.");
     const Snapped place = snap(cornersOf(sourceExtent.get()), cornersOf(ownExtent.get()), cellX, cellY);
-    if (place.columns < 1 || place.rows < 1) return E_INVALIDARG;  // smaller than half a cell
+    if (place.columns < 1 || place.rows < 1) return refuse(E_INVALIDARG, L"The raster to paste is smaller than half a pixel.");
     sourceExtent->PutCoords(place.xmin, place.ymin, place.xmax, place.ymax);
     if (projects) RETURN_IF_FAILED(source->put_SpatialReference(reference.get()));
     RETURN_IF_FAILED(source->put_Width(place.columns));
@@ -73,7 +75,7 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     const auto cursor = query<IRasterCursor>(init);
     if (!cursor) return E_NOINTERFACE;
 
-    DropPixelCache();
+    const PixelChange change;
     RasterStatusHelper status;
     ComPtr<IPixelBlock> work;
     for (HRESULT moved = S_OK; moved == S_OK;) {
@@ -84,21 +86,27 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
         RETURN_IF_FAILED(cursor->get_TopLeft(&topLeft));
         double x = 0, y = 0;
         topLeft->QueryCoords(&x, &y);
+        x += place.column, y += place.row;
         const BlockShape shape = shapeOf(block.get());
-        for (int32_t i = 0; i < count; ++i) {
+        // What the raster does not show stays as it is.
+        const auto left = saturated<int32_t>(std::max(-x, 0.0)), top = saturated<int32_t>(std::max(-y, 0.0));
+        const int32_t right = saturated<int32_t>(std::min<double>(shape.width, width - x)),
+                      bottom = saturated<int32_t>(std::min<double>(shape.height, height - y));
+        const bool isWhole = left == 0 && top == 0 && right == shape.width && bottom == shape.height;
+        for (int32_t i = 0; i < count && left < right && top < bottom; ++i) {
             const auto pixels = query<IRawPixels>(bands[i]);
             if (!pixels) return E_NOINTERFACE;
             ComPtr<IPixelBlock> plane = block;
-            if (count > 1) {
-                RETURN_IF_FAILED(reuseBlock({1, shape.width, shape.height, shape.type}, work));
-                RETURN_IF_FAILED(::Copy(0, 0, shape.width, shape.height, &i, block.get(), work.get()));
+            if (count > 1 || !isWhole) {
+                RETURN_IF_FAILED(reuseBlock({1, right - left, bottom - top, shape.type}, work));
+                RETURN_IF_FAILED(::Copy(-left, -top, shape.width, shape.height, &i, block.get(), work.get()));
                 plane = work;
             }
             // The band's own NoData value counts, not the source's.
             const Variant noDataValue = noDataOf(bands[i].get());
             const PixelPlane view = planeOf(plane.get(), 0);
             if (noDataValue.IsNumeric() && view) MaskStrict(view.mask, view.data, shape.type, noDataValue, int32_t(view.count()));
-            corner->PutCoords(x + place.column + offsets[size_t(i)].first, y + place.row + offsets[size_t(i)].second);
+            corner->PutCoords(x + left + offsets[size_t(i)].first, y + top + offsets[size_t(i)].second);
             RETURN_IF_FAILED(pixels->Write(corner.get(), plane.get()));
         }
         moved = cursor->Next(0);

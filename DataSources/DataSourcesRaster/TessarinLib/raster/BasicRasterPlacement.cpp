@@ -1,7 +1,6 @@
 // Where the pixels lie on the map: transform, spatial reference and extent. Bands, datasets and clones share a raster's transform, so every
 // change is made on a copy.
 #include <cmath>
-#include "frame/ErrorChain.h"
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
 #include "util/SpatialReferences.h"
@@ -37,7 +36,7 @@ HRESULT BasicRaster::GetExtent(IEnvelope** result) {
 
 HRESULT BasicRaster::put_GeodataXform(IGeodataXform* xform) {
     if (xform) {
-        if (ignoreXform) EmptyDatasets();  // sub-rasters were given the old one
+        if (xform != geodataXform.get()) EmptyDatasets();  // sub-rasters were given the old one
         geodataXform = xform;
         geodataXform->get_SpatialReference(&spatialReference);
         xformSet = true;
@@ -139,11 +138,14 @@ HRESULT BasicRaster::RemoveGeodataXform() {
 // Spatial reference
 
 HRESULT BasicRaster::put_SpatialReference(ISpatialReference* reference) {
-    if (!reference) return E_FAIL;
+    if (!reference) return refuse(E_FAIL, L"There is no coordinate system to put on the raster.");
     RETURN_IF_FAILED(EvaluateSelf());
     const HRESULT hr = PutSpatialReference(reference);
     if (hr == S_OK) xformSet = true;
-    return hr;
+    if (hr != E_INVALIDARG && hr != E_FAIL) return hr;
+    BString name;
+    reference->get_Name(&name);
+    return refuse(hr, String().Format(L"The raster lies beyond what the coordinate system \"%s\" can show.", name));
 }
 
 namespace {
@@ -219,9 +221,12 @@ HRESULT BasicRaster::put_Extent(IEnvelope* envelope) {
     RETURN_IF_FAILED(EvaluateSelf());
     const HRESULT hr = PutExtent(envelope);
     if (hr == S_OK) extentSet = true;
-    return hr == E_INVALIDARG
-               ? RasterUtil::ChainError(hr, IRasterProps::iid, L"BasicRaster", L"The extent is empty or has no finite size.", nullptr)
-               : hr;
+    if (SUCCEEDED(hr)) return hr;
+    const WKSEnvelope box = cornersOf(envelope);
+    if (IsEmptyExtent(envelope) || !std::isfinite(box.xmax - box.xmin) || !std::isfinite(box.ymax - box.ymin))
+        return refuse(hr, L"The extent is empty or has no finite size.");
+    return refuse(hr, String().Format(L"The extent %g %g %g %g lies beyond what the raster's coordinate system can show.", box.xmin,
+                                      box.ymin, box.xmax, box.ymax));
 }
 
 HRESULT BasicRaster::PutExtent(IEnvelope* envelope) {

@@ -50,7 +50,9 @@ double distanceToWhole(double value) { return std::fabs(value - std::round(value
 HRESULT BasicRaster::ReadBasic(IPnt* topLeft, IPixelBlock* block) {
     const auto pixels = query<IPixelBlock3>(block);
     const BlockShape shape = shapeOf(pixels.get());
-    if (!topLeft || !pixels || shape.planes != bands.Count()) return E_INVALIDARG;
+    if (!topLeft || !pixels) return E_INVALIDARG;
+    if (shape.planes != bands.Count())
+        return refuse(E_INVALIDARG, String().Format(L"The pixel block has %d planes, the raster %d bands.", shape.planes, bands.Count()));
 
     // Pixels that pack several values are gathered from the slices, unless the dataset stores them that way.
     int32_t layout = 0;
@@ -94,8 +96,8 @@ HRESULT BasicRaster::ReadDataset(IPnt* topLeft, int32_t layout, IPixelBlock* blo
         }
         return rasterXformer->Read(topLeft, block);
     }
-    const bool editing = IsEditing();
-    if (editing || !datasetWritesAll) ::Clear(GetNoData(), pixels);
+    const bool editing = !datasetWritesAll && IsEditing();  // a stored dataset shows pending edits itself
+    if (!datasetWritesAll) ::Clear(GetNoData(), pixels);
     if (editing && ReadEdit(topLeft, block) == S_OK) return S_OK;
     const HRESULT hr = dataset->ReadRasterBlock(topLeft, self.get(), block);
     if (FAILED(hr) && datasetWritesAll) ::Clear(GetNoData(), pixels);

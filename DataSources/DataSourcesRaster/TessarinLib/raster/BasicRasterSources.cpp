@@ -57,6 +57,47 @@ HRESULT BasicRaster::EmptyDatasets() {
     return S_OK;
 }
 
+namespace {
+
+std::vector<ComPtr<IGeodataXform>> stepsOf(IGeodataXform* xform) {
+    std::vector<ComPtr<IGeodataXform>> steps;
+    int32_t count = 0;
+    const auto chain = query<IXformChain>(xform);
+    if (!chain || FAILED(chain->get_Count(&count))) return {xform};
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IGeodataXform> step;
+        chain->get_Item(i, &step);
+        steps.push_back(step);
+    }
+    return steps;
+}
+
+// Whether a raster's transform is a band's own, perhaps with a projection behind it or under another label.
+bool stemsFrom(IGeodataXform* xform, IGeodataXform* own) {
+    auto steps = stepsOf(xform), ownSteps = stepsOf(own);
+    const auto dropProjection = [](auto& list) { if (!list.empty() && query<IProjectionXform>(list.back())) list.pop_back(); };
+    dropProjection(steps);
+    dropProjection(ownSteps);
+    return std::equal(steps.begin(), steps.end(), ownSteps.begin(), ownSteps.end(), [](const auto& a, const auto& b) {
+        if (a.get() == b.get() || (isIdentity(a.get()) && isIdentity(b.get()))) return true;
+        const auto left = query<IClone>(a), right = query<IClone>(b);
+        VARIANT_BOOL equal = VARIANT_FALSE;
+        return left && right && SUCCEEDED(left->IsEqual(right.get(), &equal)) && equal == VARIANT_TRUE;
+    });
+}
+
+}
+
+// Each dataset has its own transform, until the caller puts one for all.
+bool BasicRaster::HasForeignXform() const {
+    if (!xformSet || !geodataXform) return false;
+    return std::none_of(bands.begin(), bands.end(), [this](const ComPtr<IRasterBand>& band) {
+        ComPtr<IGeodataXform> own;
+        if (auto place = query<IGeoDataset2>(band)) place->get_GeodataXform(&own);
+        return own && stemsFrom(geodataXform.get(), own.get());
+    });
+}
+
 HRESULT BasicRaster::MakeSubRaster(int32_t dataset) {
     const auto source = query<IRasterDataset2>(datasets[dataset]);
     if (!source) return E_NOINTERFACE;
@@ -67,11 +108,12 @@ HRESULT BasicRaster::MakeSubRaster(int32_t dataset) {
     if (!settings || !members) return E_NOINTERFACE;
     settings->put_Update(VARIANT_FALSE);
     for (const int32_t band : bandsOfDataset[size_t(dataset)]) RETURN_IF_FAILED(members->AppendBand(bands[band].get()));
-    settings->UpdateDefaultProperties(ignoreXform, VARIANT_FALSE);
+    const bool placesAll = ignoreXform || HasForeignXform();
+    settings->UpdateDefaultProperties(asVariantBool(placesAll), VARIANT_FALSE);
 
     const auto place = query<IRaster2>(raster);
     const auto properties = query<IRasterProps>(raster);
-    if (ignoreXform && geodataXform && !isIdentity(geodataXform.get()) && place && properties) {
+    if (placesAll && geodataXform && !isIdentity(geodataXform.get()) && place && properties) {
         place->put_GeodataXform(geodataXform.get());
         ComPtr<IEnvelope> area;
         if (SUCCEEDED(properties->get_Extent(&area)) && SUCCEEDED(geodataXform->TransformExtent(norvTransformForward, area.get())))

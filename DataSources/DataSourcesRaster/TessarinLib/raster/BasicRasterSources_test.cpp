@@ -45,6 +45,21 @@ TEST(BasicRaster, ReadsBandsOfSeveralDatasets) {
     EXPECT_EQ(pixels(raster.get()), "11 12 | -2 . | 111 112");
 }
 
+TEST(BasicRaster, PlacesSeveralDatasetsByTheTransformThatIsPut) {
+    const RasterSpec spec{.columns = 3, .rows = 1};
+    const auto a = makeDataset(spec), b = makeDataset(spec);
+    const auto raster = rasterOver({bandOf(a.get(), 0), bandOf(b.get(), 0)});
+    ASSERT_EQ(pixels(raster.get()), "0 1 2 | 0 1 2");
+    ComPtr<IPolynomialXform> shift;
+    HxCreateInstance(CLSID_PolynomialXform, shift);
+    shift->DefineFromEnvelopes(makeEnvelope(0, 0, 3, 1).get(), makeEnvelope(1000, 2000, 1030, 2010).get());
+    ASSERT_EQ(query<IRaster2>(raster)->put_GeodataXform(shift.get()), S_OK);
+    ASSERT_EQ(query<IRasterProps>(raster)->put_Extent(makeEnvelope(1010, 2000, 1040, 2010).get()), S_OK);
+    EXPECT_EQ(pixels(raster.get()), "1 2 . | 1 2 .");
+    ASSERT_EQ(query<IRasterPrivate>(raster)->RemoveGeodataXform(), S_OK);
+    EXPECT_EQ(pixels(raster.get()), "0 1 2 | 0 1 2");
+}
+
 TEST(BasicRaster, LeavesBandsEmptyThatItsReferenceCannotShow) {
     const RasterSpec here{.columns = 4, .rows = 4, .left = 10, .bottom = 50, .wkid = 4326, .value = [](int32_t, int32_t, int32_t) {
                               return 5;

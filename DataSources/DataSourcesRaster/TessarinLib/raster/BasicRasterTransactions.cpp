@@ -1,4 +1,5 @@
-// Edits that can be undone. They live in the bands; the raster turns each call into the same call on every band and makes one answer of theirs.
+// Edits that can be undone. They live in the bands; the raster turns each call into the same call on every band and makes one
+// answer of theirs.
 #include <algorithm>
 #include <cmath>
 #include "halvex/text.h"
@@ -34,6 +35,8 @@ template <class T> struct Answers {
     explicit operator bool() const { return count > 0 && agree; }
 };
 
+HRESULT notEnabled() { return refuse(E_PENDING, L"Edits are not enabled on this raster."); }
+
 bool isConnectionFormat(const BString& format) {
     return format == L"QVR" || format == L"VUR" || format == L"QUR";
 }  // one format, three spellings
@@ -62,21 +65,24 @@ HRESULT BasicRaster::get_IsEnabled(VARIANT_BOOL* enabled) {
 }
 
 HRESULT BasicRaster::Enable(int32_t levels) {
-    if (levels < 1) return E_INVALIDARG;
-    if (get_IsEnabled(nullptr) == S_OK) return levels == undoLevels ? S_OK : E_FAIL;
+    if (levels < 1) return refuse(E_INVALIDARG, L"Edits need at least one undo level.");
+    if (get_IsEnabled(nullptr) == S_OK)
+        return levels == undoLevels
+                   ? S_OK
+                   : refuse(E_FAIL, String().Format(L"Edits are enabled already, with %d undo levels.", undoLevels));
     undoLevels = levels;
     return forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) { return band.put_UndoLevels(levels); });
 }
 
 HRESULT BasicRaster::Disable() {
-    if (get_IsEnabled(nullptr) != S_OK) return E_PENDING;
-    DropPixelCache();
+    if (get_IsEnabled(nullptr) != S_OK) return notEnabled();
+    const PixelChange change;
     undoLevels = editBandCount = 0;
     return forEachBand<IRasterTransaction>(bands, [](IRasterTransaction& band) { return band.put_UndoLevels(0); });
 }
 
 HRESULT BasicRaster::Begin() {
-    if (get_IsEnabled(nullptr) != S_OK) return E_PENDING;
+    if (get_IsEnabled(nullptr) != S_OK) return notEnabled();
     editBandCount = 0;
     return forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) {
         ++editBandCount;
@@ -85,7 +91,7 @@ HRESULT BasicRaster::Begin() {
 }
 
 HRESULT BasicRaster::End() {
-    if (get_IsEnabled(nullptr) != S_OK) return E_PENDING;
+    if (get_IsEnabled(nullptr) != S_OK) return notEnabled();
     return forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) {
         editBandCount = std::max(editBandCount - 1, 0);
         return band.End();
@@ -94,8 +100,8 @@ HRESULT BasicRaster::End() {
 
 HRESULT BasicRaster::Undo(int32_t steps, int32_t* done) {
     if (done) *done = 0;
-    if (get_IsEnabled(nullptr) != S_OK) return E_PENDING;
-    DropPixelCache();
+    if (get_IsEnabled(nullptr) != S_OK) return notEnabled();
+    const PixelChange change;
     Answers<int32_t> answers;
     HRESULT hr = forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) {
         int32_t own = 0;
@@ -113,7 +119,7 @@ HRESULT BasicRaster::Redo(int32_t steps, int32_t* done) { return Undo(-steps, do
 HRESULT BasicRaster::IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VARIANT_BOOL* dirty) {
     if (!dirty) return E_POINTER;
     *dirty = VARIANT_FALSE;
-    if (get_IsEnabled(nullptr) != S_OK) return E_PENDING;
+    if (get_IsEnabled(nullptr) != S_OK) return notEnabled();
     Answers<VARIANT_BOOL> answers;
     int32_t index = 0;
     const HRESULT hr = forEachBand<IRasterTransaction2>(bands, [&](IRasterTransaction2& band) {
@@ -150,8 +156,8 @@ HRESULT BasicRaster::GetDirtyExtent(IEnvelope** result) {
 }
 
 HRESULT BasicRaster::Discard() {
-    if (get_IsEnabled(nullptr) != S_OK) return E_PENDING;
-    DropPixelCache();
+    if (get_IsEnabled(nullptr) != S_OK) return notEnabled();
+    const PixelChange change;
     editBandCount = 0;
     return forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) {
         band.put_UndoLevels(0);  // drops what is pending
@@ -160,27 +166,32 @@ HRESULT BasicRaster::Discard() {
 }
 
 HRESULT BasicRaster::Commit() {
-    if (get_IsEnabled(nullptr) != S_OK) return E_PENDING;
-    ComPtr<IRasterDataset> dataset;
-    get_RasterDataset(&dataset);
-    if (!dataset) return E_FAIL;
+    if (get_IsEnabled(nullptr) != S_OK) return notEnabled();
+    const HRESULT found = FindRasterDatasets();
+    RETURN_IF_FAILED(found);
+    if (found < 1) return E_FAIL;
+    const PixelChange change;
+    editBandCount = 0;
+    for (int32_t i = 0; i < found; ++i) RETURN_IF_FAILED(CommitDataset(i));
+    return S_OK;
+}
+
+HRESULT BasicRaster::CommitDataset(int32_t index) {
+    BaseArray<ComPtr<IRasterBand>> own;
+    for (const int32_t band : bandsOfDataset[size_t(index)]) own.Append(bands[band]);
+    IRasterDataset* const dataset = datasets[index];
     BString format;
     dataset->get_Format(&format);
-    const bool throughGdal = !IsNonGDALFormat(format);
+    if (!IsNonGDALFormat(format)) {  // all bands are written with the first one
+        RETURN_IF_FAILED(query<IRasterTransaction>(own[0])->Commit());
+        return forEachBand<IRasterTransaction>(own, [&](IRasterTransaction& band) {
+            band.put_UndoLevels(0);
+            return band.put_UndoLevels(undoLevels);
+        });
+    }
     ComPtr<IEnvelope> dirtyExtent;
     if (String(format).BeginsWithNoCase(L"CACHE") || CompareNoCase(format, L"VRK") == 0) GetDirtyExtent(&dirtyExtent);
-    DropPixelCache();
-    editBandCount = 0;
-
-    // A dataset written through GDAL writes all bands with the first one.
-    bool first = true;
-    RETURN_IF_FAILED(forEachBand<IRasterTransaction>(bands, [&](IRasterTransaction& band) {
-        return std::exchange(first, false) || !throughGdal ? band.Commit() : S_OK;
-    }));
-    if (throughGdal) {
-        Discard();
-        return S_OK;
-    }
+    RETURN_IF_FAILED(forEachBand<IRasterTransaction>(own, [](IRasterTransaction& band) { return band.Commit(); }));
     if (format == L"ZIREZ" || isConnectionFormat(format)) return S_OK;
 
     // Derived data follow the pixels.

@@ -1,5 +1,6 @@
 #include "raster/FilteredRaster.h"
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include "pixelops/copying.h"
 #include "pixelops/masking.h"
@@ -163,12 +164,17 @@ HRESULT FilteredRaster::ToMapY(int32_t row, double* y) {
 
 // Single values come from a small block that is kept, and not from one whose read failed.
 
+static std::atomic<uint32_t> pixelRevision = 0;  // any number of rasters may show the bands that one of them edits
+
+FilteredRaster::PixelChange::~PixelChange() { ++pixelRevision; }
+
 bool FilteredRaster::IsCached(int32_t column, int32_t row) const {
-    return column >= cacheColumn && row >= cacheRow && int64_t(column) - cacheColumn < cachedColumns
-           && int64_t(row) - cacheRow < cachedRows;
+    return cacheRevision == pixelRevision && column >= cacheColumn && row >= cacheRow
+           && int64_t(column) - cacheColumn < cachedColumns && int64_t(row) - cacheRow < cachedRows;
 }
 
 HRESULT FilteredRaster::ReadCache(int32_t column, int32_t row, int32_t width, int32_t height) {
+    cacheRevision = pixelRevision;
     const auto read = [&]() -> HRESULT {
         if (!scratchPnt) return E_OUTOFMEMORY;
         if (!pixelCache || cachedColumns != width || cachedRows != height) {
@@ -200,7 +206,8 @@ HRESULT FilteredRaster::GetPixelValue(int32_t band, int32_t column, int32_t row,
                               || (row == int64_t(cacheRow) + 1 && cachedColumns == ahead);
         RETURN_IF_FAILED(ReadCache(column, row, scanning ? ahead : 2, 2));
     }
-    return pixelCache->GetValue(band, column - cacheColumn, row - cacheRow, value);
+    const HRESULT found = pixelCache->GetValue(band, column - cacheColumn, row - cacheRow, value);
+    return found == E_INVALIDARG ? refuse(found, String().Format(L"The raster has no band at index %d.", band)) : found;
 }
 
 HRESULT FilteredRaster::Sample(int32_t band, int32_t column, int32_t row, IEnvelope* window, VARIANT* value) {

@@ -75,6 +75,7 @@ protected:
 
     HRESULT Invalidate();  // after a change of size, pixel type, NoData value, extent or spatial reference
     void DropPixelCache();
+    struct PixelChange { ~PixelChange(); };  // once it is over, no raster over any band answers from what it kept of the old pixels
     HRESULT UpdatePixelMapXform();
     // with the raster's datum transformations; relabels when the references are equal
     HRESULT Project(IEnvelope* envelope, ISpatialReference* target);
@@ -106,6 +107,7 @@ private:
     HRESULT ReadCache(int32_t column, int32_t row, int32_t width, int32_t height);
 
     int32_t cachedColumns = 0, cachedRows = 0;  // size of pixelCache
+    uint32_t cacheRevision = 0;
     ComPtr<IPixelBlock> filterBlock;  // what the filter worked on last, kept for the next block of that size
 };
 }

@@ -25,7 +25,8 @@ HRESULT RasterBandCollection::get_Count(int32_t* count) {
 HRESULT RasterBandCollection::Item(int32_t index, IRasterBand** band) {
     if (!band) return E_POINTER;
     *band = nullptr;
-    return index >= 0 && index < bands.Count() ? bands[index].copyTo(band) : E_FAIL;
+    if (index >= 0 && index < bands.Count()) return bands[index].copyTo(band);
+    return rasterobject::refuse(E_FAIL, String().Format(L"There is no band at index %d: the count is %d.", index, bands.Count()));
 }
 
 HRESULT RasterBandCollection::get_BandIndex(BSTR name, int32_t* index) {

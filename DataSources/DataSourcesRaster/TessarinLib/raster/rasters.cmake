@@ -30,5 +30,7 @@ tessarin_folder(raster
     BasicRasterSave_test.cpp
     BasicRasterSources_test.cpp
     FilteredRaster_test.cpp
+    editingModel_test.cpp
+    refusals_test.cpp
   BENCHMARKS
     BasicRasterRead_bench.cpp)

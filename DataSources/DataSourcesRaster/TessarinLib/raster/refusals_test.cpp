@@ -1,0 +1,56 @@
+#include <gmock/gmock.h>
+#include "Modules/testing/testing.h"
+#include "raster/raster.h"
+
+inline namespace tessarin {
+
+using namespace testing_support;
+
+TEST(Refusals, SayWhatIsWrong) {
+    const auto change = [](IRaster* raster) {  // begun
+        const auto edit = query<ITransactionalRasterEdit>(raster);
+        check(edit->Enable(2));
+        check(edit->Begin());
+        return edit;
+    };
+    const auto shrink = [](IRaster* raster) { check(query<IRasterProps>(raster)->put_Width(2)); };
+    const struct { const char* reason; std::function<HRESULT(IRaster*)> call; } cases[] = {
+        {"no band at index 7", [](IRaster* raster) {
+             ComPtr<IRasterBand> band;
+             return query<IRasterBandCollection>(raster)->Item(7, &band);
+         }},
+        {"no band at index 7", [](IRaster* raster) {
+             Variant value;
+             return query<IRaster2>(raster)->GetPixelValue(7, 0, 0, value.Out());
+         }},
+        {"3 planes, the raster 1 bands", [](IRaster* raster) {
+             return raster->Read(makePnt(0, 0).get(), makeBlock(3, 1, 1, rstPixelU8).get());
+         }},
+        {"extent 190 95 195 99 lies beyond", [](IRaster* raster) {
+             return query<IRasterProps>(raster)->put_Extent(makeEnvelope(190, 95, 195, 99, spatialReference(4326).get()).get());
+         }},
+        {"The extent is empty", [](IRaster* raster) { return query<IRasterProps>(raster)->put_Extent(nullptr); }},
+        {"not enabled", [](IRaster* raster) { return query<ITransactionalRasterEdit>(raster)->Begin(); }},
+        {"No edit has begun", [](IRaster* raster) { return query<ITransactionalRasterEdit>(raster)->SetPixelValue(0, 0, Variant(1)); }},
+        {"takes a number", [&](IRaster* raster) { return change(raster)->SetPixelValue(0, 0, Variant(L"a")); }},
+        {"neither resampled", [&](IRaster* raster) { return shrink(raster), change(raster)->SetPixelValue(0, 0, Variant(1)); }},
+        {"neither resampled", [&](IRaster* raster) {
+             shrink(raster);
+             return query<IRasterEdit>(raster)->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8).get());
+         }},
+        {"2 bands instead of 1", [&](IRaster* raster) { return change(raster)->CopyFrom(makeRaster({.bands = 2}).get()); }},
+        {"The path is empty", [](IRaster*) {
+             ComPtr<IRasterDataset> dataset;
+             return RasterUtil::OpenRasterDataset(L"", &dataset);
+         }},
+    };
+    for (const auto& [reason, call] : cases) {
+        const auto raster = makeRaster({.left = 500000, .bottom = 5000000, .cellSize = 1000, .wkid = 32632});
+        try {
+            check(call(raster.get()));
+            ADD_FAILURE() << "accepted: " << reason;
+        } catch (const CallFailed& failure) { EXPECT_THAT(failure.what(), testing::HasSubstr(reason)); }
+    }
+}
+
+}

@@ -1,0 +1,18 @@
+#pragma once
+#include <optional>
+#include <string>
+#include "Modules/raster/GdalErrors.h"
+
+inline namespace tessarin {
+
+// Opening a file, GDAL lists its folder to find what lies beside it, and asks file by file where there are more than 1000. That list is
+// most of the work of opening a small file in such a folder: while this lives, it is left out there.
+class ListedFolder {
+public:
+    explicit ListedFolder(const std::string& file);
+
+private:
+    std::optional<GdalOption> unlisted;
+};
+
+}
