@@ -12,7 +12,6 @@
 #include <cpl_vsi.h>
 #include "Modules/raster/GdalBeside.h"
 #include "Modules/raster/GdalFileHandles.h"
-#include "Modules/raster/GdalSideCar.h"
 #include "Modules/raster/ListedFolder.h"
 #include "paths/PathStrings.h"
 #include "pixelops/pixelops.h"
