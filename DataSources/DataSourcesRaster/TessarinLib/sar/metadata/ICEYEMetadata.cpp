@@ -6,6 +6,11 @@ inline namespace tessarin {
 
 namespace MetadataUtil {
 
+HRESULT ICEYECoordConversion::Init(IRadarSupportData* properties) {
+    *this = ICEYECoordConversion(properties);
+    return GetStatus().empty() ? S_OK : E_FAIL;
+}
+
 HRESULT ICEYEStateVector::Init(IJSONObjectEx* object) {
     const auto isText = [](const Variant& value) { return value.vt == VT_BSTR && value.bstrVal; };
     return eachMember(object, [&](const String& name, const Variant& value) -> HRESULT {

@@ -32,6 +32,8 @@ class TESSARIN_API ICEYECoordinateConversionEntry : public MetadataNode<FromText
 class TESSARIN_API ICEYECoordConversion : public MetadataNode<FromText> {
     METADATA_NODE(ICEYECoordConversion, IRadarSupportData)
     METADATA(Owned<std::vector<const ICEYECoordinateConversionEntry*>>, CoordinateConversionList, L"SAR_Product_CoordinateConversion")
+
+    HRESULT Init(IRadarSupportData* properties);  // reads everything anew
 };
 
 class TESSARIN_API ICEYEIncidenceAngleCoefficients : public MetadataNode<FromText> {

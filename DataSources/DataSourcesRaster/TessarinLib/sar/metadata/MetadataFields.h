@@ -70,8 +70,9 @@ protected:
     using Fields = MetadataFields;
 
     MetadataFields() = default;  // members keep their defaults: NaN, 0, false, empty, null
-    explicit MetadataFields(IRadarSupportData* properties, const wchar_t* group = nullptr) : source{true, properties, nullptr, group} {}
-    explicit MetadataFields(IJSONObjectEx* object, const wchar_t* group = nullptr) : source{true, nullptr, object, group} {}
+    explicit MetadataFields(IRadarSupportData* properties, const wchar_t* group = nullptr)
+        : source{Source::Properties, properties, nullptr, group} {}
+    explicit MetadataFields(IJSONObjectEx* object, const wchar_t* group = nullptr) : source{Source::Object, nullptr, object, group} {}
     void endReading() { source = {}; }
 
     // The default for a null key, and for what can't be read.
@@ -95,6 +96,11 @@ protected:
                     [&](auto* from, int16_t& found) { return readValue(from, key, value, found); });
         }
         return value;
+    }
+
+    // Which of two keys: some nodes are an object in one place and properties of the product in another.
+    template <class Choice> Choice either(Choice ofObject, Choice ofProperties) const {
+        return source.kind == Source::Object ? ofObject : ofProperties;
     }
 
     double readOrZero(const wchar_t* key) {
@@ -133,14 +139,14 @@ protected:
 
     // A node that reads from the same source.
     template <class Node> const Node* readPart() {
-        if (!source.open) return nullptr;
+        if (source.kind == Source::None) return nullptr;
         if constexpr (std::is_constructible_v<Node, IRadarSupportData*>) return new Node(source.properties);
         else return new Node(source.object);
     }
 
     // Calls read(source, found), and notes a failure.
     template <class Read> void attempt(const wchar_t* key, Need need, const wchar_t* group, Read&& read) {
-        if (!source.open || !key) return;
+        if (source.kind == Source::None || !key) return;
         int16_t found = 0;
         const HRESULT result = source.object ? read(source.object, found) : read(source.properties, found);
         if (need == Optional || (SUCCEEDED(result) && found)) return;
@@ -164,7 +170,7 @@ private:
     }
 
     struct Source {  // lent while the node is made
-        bool open = false;
+        enum { None, Properties, Object } kind = None;
         IRadarSupportData* properties = nullptr;
         IJSONObjectEx* object = nullptr;
         const wchar_t* group = nullptr;

@@ -58,6 +58,15 @@ TEST(RCMGeographicInformation, holdsWhatTheProductHas) {
     EXPECT_EQ(projected.GetGeolocationGrid(), nullptr);
     EXPECT_THAT(projected.GetStatus(), IsEmpty());
 
+    const RCMMapProjection flat(makeProperties(R"({"SAR_Product_SatelliteHeading": "191.5", "SAR_Product_UtmZone": "14",
+        "SAR_Product_NspOriginFalseNorthing": "7", "SAR_Product_CornerLowerLeft": {"latitude": "49"}})").get());
+    EXPECT_EQ(flat.GetSatelliteHeading(), 191.5);
+    EXPECT_EQ(flat.GetUtmProjectionParameters()->GetUtmZone(), 14);
+    EXPECT_EQ(flat.GetNspProjectionParameters()->GetMapOriginFalseNorthing(), 7);
+    EXPECT_EQ(flat.GetPositioningInformation()->GetLowerLeftCorner()->GetGeodeticCoordinate()->GetLatitude(), 49);
+    EXPECT_THAT(flat.GetPositioningInformation()->GetStatus(), IsEmpty());
+    EXPECT_EQ(RCMRationalFunctions(makeProperties(R"({"SAR_Product_LineOffset": "4596.7"})").get()).GetLineOffset(), 4596);
+
     const RCMGeographicInformation detected(makeProperties(R"({"SAR_Product_SemiMajorAxis": "6378137",
         "SAR_Product_GeolocationGridPoints": [{"line": "1"}, {"line": "2"}]})").get());
     EXPECT_EQ(detected.GetGeolocationGrid()->GetImageTiePoints().at(1)->GetLine(), 2);

@@ -25,14 +25,6 @@ RCMGRDBurstMap::Bursts RCMGRDBurstMap::readBursts() {
     return bursts;
 }
 
-RCMWindow::RCMWindow(IRadarSupportData* properties)
-    : Fields(properties),
-      Beam_(read<std::string>(L"beam", Optional)),
-      WindowCoefficient_(read<double>(L"SAR_Product_RangeWindowCoefficient")),
-      WindowName_(read<std::string>(L"SAR_Product_RangeWindowName")) {
-    endReading();
-}
-
 HRESULT RCMImageAttribute::Init(IJSONObjectEx* object) {
     return eachMember(object, [&](const String& member, const Variant& value) -> HRESULT {
         if (value.vt != VT_BSTR || !value.bstrVal) return S_OK;
@@ -53,11 +45,12 @@ HRESULT RCMImageAttribute::Init(IJSONObjectEx* object) {
     });
 }
 
-RCMPositioningInformation::Corner RCMPositioningInformation::readCorner(const wchar_t* name) {
+RCMPositioningInformation::Corner RCMPositioningInformation::readCorner(const wchar_t* member, const wchar_t* property) {
     ComPtr<IJSONObjectEx> corner;
-    attempt(name, Optional, nullptr, [&](auto* from, int16_t& found) {
-        const HRESULT result = TryGetJSONObject(from, name, &corner, found);
-        if (from && !corner) set_status(L"positioningInformation", name, false, 0);
+    const wchar_t* key = either(member, property);
+    attempt(key, Optional, nullptr, [&](auto* from, int16_t& found) {
+        const HRESULT result = TryGetJSONObject(from, key, &corner, found);
+        if (from && !corner && key == member) set_status(L"positioningInformation", member, false, 0);
         return result;
     });
     return corner ? new RCMMapTiePoint(corner.get()) : nullptr;

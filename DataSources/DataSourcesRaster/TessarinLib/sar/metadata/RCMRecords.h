@@ -7,6 +7,9 @@ inline namespace tessarin {
 
 namespace MetadataUtil {
 
+// The member of an object, or else the property of the product that is named like the getter.
+#define METADATA_EITHER(Type, Name, member, ...) METADATA(Type, Name, either(member, L"SAR_Product_" #Name) __VA_OPT__(, ) __VA_ARGS__)
+
 // What is given once for each polarisation, or once for all of them.
 class TESSARIN_API RCMPerPole : public RCMNode {
 protected:
@@ -111,10 +114,10 @@ class TESSARIN_API RCMPrfInformation : public RCMNode {
 // Of one beam in azimuth, or the only one in range, which stands in the properties of the product.
 class TESSARIN_API RCMWindow : public RCMNode {
     METADATA_NODE(RCMWindow, IJSONObjectEx, L"ImageGenerationParameters")
-    explicit RCMWindow(IRadarSupportData* properties);
-    METADATA(std::string, Beam, L"beam")
-    METADATA(double, WindowCoefficient, L"windowCoefficient")
-    METADATA(std::string, WindowName, L"windowName")
+    explicit RCMWindow(IRadarSupportData* properties) : Fields(properties) { endReading(); }
+    METADATA(std::string, Beam, L"beam", either(Required, Optional))
+    METADATA(double, WindowCoefficient, either(L"windowCoefficient", L"SAR_Product_RangeWindowCoefficient"))
+    METADATA(std::string, WindowName, either(L"windowName", L"SAR_Product_RangeWindowName"))
 };
 
 class TESSARIN_API RCMRawDataAnalysis : public RCMNode {
@@ -208,69 +211,83 @@ class TESSARIN_API RCMMapTiePoint : public RCMNode {
 
 class TESSARIN_API RCMPositioningInformation : public RCMNode {
     using Corner = Owned<const RCMMapTiePoint*>;
-    Corner readCorner(const wchar_t* name);
+    Corner readCorner(const wchar_t* member, const wchar_t* property);
 
     METADATA_NODE(RCMPositioningInformation, IJSONObjectEx)
-    METADATA_MEMBER(Corner, UpperLeftCorner, readCorner(L"upperLeftCorner"))
-    METADATA_MEMBER(Corner, UpperRightCorner, readCorner(L"upperRightCorner"))
-    METADATA_MEMBER(Corner, LowerRightCorner, readCorner(L"lowerRightCorner"))
-    METADATA_MEMBER(Corner, LowerLeftCorner, readCorner(L"lowerLeftCorner"))
+    explicit RCMPositioningInformation(IRadarSupportData* properties) : Fields(properties) { endReading(); }
+    METADATA_MEMBER(Corner, UpperLeftCorner, readCorner(L"upperLeftCorner", L"SAR_Product_CornerUpperLeft"))
+    METADATA_MEMBER(Corner, UpperRightCorner, readCorner(L"upperRightCorner", L"SAR_Product_CornerUpperRight"))
+    METADATA_MEMBER(Corner, LowerRightCorner, readCorner(L"lowerRightCorner", L"SAR_Product_CornerLowerRight"))
+    METADATA_MEMBER(Corner, LowerLeftCorner, readCorner(L"lowerLeftCorner", L"SAR_Product_CornerLowerLeft"))
 };
 
 class TESSARIN_API RCMUtmProjectionParameters : public RCMNode {
     METADATA_NODE(RCMUtmProjectionParameters, IJSONObjectEx)
-    METADATA(int, UtmZone, L"utmZone")
-    METADATA(double, MapOriginFalseEasting, L"mapOriginFalseEasting")
-    METADATA(double, MapOriginFalseNorthing, L"mapOriginFalseNorthing")
-    METADATA(std::string, Hemisphere, L"hemisphere")
+    explicit RCMUtmProjectionParameters(IRadarSupportData* properties) : Fields(properties) { endReading(); }
+    METADATA(int, UtmZone, either(L"utmZone", L"SAR_Product_UtmZone"))
+    METADATA(double, MapOriginFalseEasting, either(L"mapOriginFalseEasting", L"SAR_Product_UtmMapOriginFalseEasting"))
+    METADATA(double, MapOriginFalseNorthing, either(L"mapOriginFalseNorthing", L"SAR_Product_UtmMapOriginFalseNorthing"))
+    METADATA(std::string, Hemisphere, either(L"hemisphere", L"SAR_Product_UtmHemisphere"))
 };
 
 class TESSARIN_API RCMNspProjectionParameters : public RCMNode {
     METADATA_NODE(RCMNspProjectionParameters, IJSONObjectEx)
-    METADATA(double, CenterOfProjectionLatitude, L"centerOfProjectionLatitude")
-    METADATA(double, CenterOfProjectionLongitude, L"centerOfProjectionLongitude")
-    METADATA(double, MapOriginFalseEasting, L"mapOriginFalseEasting")
-    METADATA(double, MapOriginFalseNorthing, L"mapOriginFalseNorthing")
-    METADATA(double, StandardParallels1, L"standardParallels1")
-    METADATA(double, StandardParallels2, L"standardParallels2")
-    METADATA(int, Zone, L"zone")
+    explicit RCMNspProjectionParameters(IRadarSupportData* properties) : Fields(properties) { endReading(); }
+    METADATA(double, CenterOfProjectionLatitude, either(L"centerOfProjectionLatitude", L"SAR_Product_CenterOfProjectionLatitude"))
+    METADATA(double, CenterOfProjectionLongitude, either(L"centerOfProjectionLongitude", L"SAR_Product_CenterOfProjectionLongitude"))
+    METADATA(double, MapOriginFalseEasting, either(L"mapOriginFalseEasting", L"SAR_Product_NspMapOriginFalseEasting"))
+    METADATA(double, MapOriginFalseNorthing, either(L"mapOriginFalseNorthing", L"SAR_Product_NspOriginFalseNorthing"))
+    METADATA(double, StandardParallels1, either(L"standardParallels1", L"SAR_Product_StandardParallels1"))
+    METADATA(double, StandardParallels2, either(L"standardParallels2", L"SAR_Product_StandardParallels2"))
+    METADATA(int, Zone, either(L"zone", L"SAR_Product_NspZone"))
 };
 
 class TESSARIN_API RCMMapProjection : public RCMNode {
+    template <class Node> Owned<const Node*> readSection(const wchar_t* member, Need need = Required) {
+        return either(true, false) ? read<Owned<const Node*>>(member, need) : readPart<Node>();
+    }
+
     METADATA_NODE(RCMMapProjection, IJSONObjectEx)
-    METADATA(double, BaseElevation, L"baseElevation", Optional)
-    METADATA(double, MapProjectionOrientation, L"mapProjectionOrientation")
-    METADATA(double, SatelliteHeading, L"satelliteHeading")
-    METADATA(std::string, ElevationCorrection, L"elevationCorrection")
-    METADATA(std::string, MapProjectionDescriptor, L"mapProjectionDescriptor")
-    METADATA(std::string, ProductOrientation, L"productOrientation")
-    METADATA(std::string, ResamplingKernel, L"resamplingKernel")
-    METADATA(Owned<const RCMPositioningInformation*>, PositioningInformation, L"positioningInformation")
-    METADATA(Owned<const RCMUtmProjectionParameters*>, UtmProjectionParameters, L"utmProjectionParameters", Optional)
-    METADATA(Owned<const RCMNspProjectionParameters*>, NspProjectionParameters, L"nspProjectionParameters", Optional)
+    explicit RCMMapProjection(IRadarSupportData* properties) : Fields(properties) { endReading(); }
+    METADATA_EITHER(double, BaseElevation, L"baseElevation", Optional)
+    METADATA_EITHER(double, MapProjectionOrientation, L"mapProjectionOrientation")
+    METADATA_EITHER(double, SatelliteHeading, L"satelliteHeading")
+    METADATA_EITHER(std::string, ElevationCorrection, L"elevationCorrection")
+    METADATA_EITHER(std::string, MapProjectionDescriptor, L"mapProjectionDescriptor")
+    METADATA_EITHER(std::string, ProductOrientation, L"productOrientation")
+    METADATA_EITHER(std::string, ResamplingKernel, L"resamplingKernel")
+    METADATA_MEMBER(Owned<const RCMPositioningInformation*>, PositioningInformation,
+                    readSection<RCMPositioningInformation>(L"positioningInformation"))
+    METADATA_MEMBER(Owned<const RCMUtmProjectionParameters*>, UtmProjectionParameters,
+                    readSection<RCMUtmProjectionParameters>(L"utmProjectionParameters", Optional))
+    METADATA_MEMBER(Owned<const RCMNspProjectionParameters*>, NspProjectionParameters,
+                    readSection<RCMNspProjectionParameters>(L"nspProjectionParameters", Optional))
 };
 
 class TESSARIN_API RCMRationalFunctions : public RCMNode {
     METADATA_NODE(RCMRationalFunctions, IJSONObjectEx)
-    METADATA(double, BiasError, L"biasError")
-    METADATA(double, HeightOffset, L"heightOffset")
-    METADATA(double, HeightScale, L"heightScale")
-    METADATA(double, LatitudeOffset, L"latitudeOffset")
-    METADATA(double, LatitudeScale, L"latitudeScale")
-    METADATA(double, LineFitQuality, L"lineFitQuality")
-    METADATA(int, LineOffset, L"lineOffset")
-    METADATA(int, LineScale, L"lineScale")
-    METADATA(double, LongitudeOffset, L"longitudeOffset")
-    METADATA(double, LongitudeScale, L"longitudeScale")
-    METADATA(double, PixelFitQuality, L"pixelFitQuality")
-    METADATA(int, PixelOffset, L"pixelOffset")
-    METADATA(int, PixelScale, L"pixelScale")
-    METADATA(double, RandomError, L"randomError")
-    METADATA(std::vector<double>, LineNumeratorCoefficients, L"lineNumeratorCoefficients")
-    METADATA(std::vector<double>, LineDenominatorCoefficients, L"lineDenominatorCoefficients")
-    METADATA(std::vector<double>, PixelNumeratorCoefficients, L"pixelNumeratorCoefficients")
-    METADATA(std::vector<double>, PixelDenominatorCoefficients, L"pixelDenominatorCoefficients")
+    explicit RCMRationalFunctions(IRadarSupportData* properties) : Fields(properties) { endReading(); }
+    METADATA_EITHER(double, BiasError, L"biasError")
+    METADATA_EITHER(double, HeightOffset, L"heightOffset")
+    METADATA_EITHER(double, HeightScale, L"heightScale")
+    METADATA_EITHER(double, LatitudeOffset, L"latitudeOffset")
+    METADATA_EITHER(double, LatitudeScale, L"latitudeScale")
+    METADATA_EITHER(double, LineFitQuality, L"lineFitQuality")
+    METADATA_EITHER(int, LineOffset, L"lineOffset")
+    METADATA_EITHER(int, LineScale, L"lineScale")
+    METADATA_EITHER(double, LongitudeOffset, L"longitudeOffset")
+    METADATA_EITHER(double, LongitudeScale, L"longitudeScale")
+    METADATA_EITHER(double, PixelFitQuality, L"pixelFitQuality")
+    METADATA_EITHER(int, PixelOffset, L"pixelOffset")
+    METADATA_EITHER(int, PixelScale, L"pixelScale")
+    METADATA_EITHER(double, RandomError, L"randomError")
+    METADATA_EITHER(std::vector<double>, LineNumeratorCoefficients, L"lineNumeratorCoefficients")
+    METADATA_EITHER(std::vector<double>, LineDenominatorCoefficients, L"lineDenominatorCoefficients")
+    METADATA_EITHER(std::vector<double>, PixelNumeratorCoefficients, L"pixelNumeratorCoefficients")
+    METADATA_EITHER(std::vector<double>, PixelDenominatorCoefficients, L"pixelDenominatorCoefficients")
 };
+
+#undef METADATA_EITHER
 
 class TESSARIN_API RCMGeographicInformation : public RCMNode {
     Owned<const RCMGeolocationGrid*> readGrid();

@@ -155,6 +155,13 @@ TEST(CapellaRecords, readWhatTheirTypeHas) {
     const CapellaImageGeometry surface(makeJSON(R"({"type": "surface", "dx": 3, "coordinate_system": {"type": "WKT", "wkt": "w"}})").get());
     EXPECT_EQ(surface.GetCoordinateSystem()->GetWkt(), "w");
     EXPECT_EQ(statusText(surface.GetStatus()), "SAR_Product_ImageGeometry:surface_type 0");
+    const std::pair<const char*, const char*> kinds[] = {  // and what is missed in each
+        {R"({"type": "geotransform"})", "coordinate_system 0, geotransform 0"},
+        {R"({"type": "surface", "surface_type": "Affine"})", "coordinate_system 0, geotransform 0"},
+        {R"({"type": "surface", "surface_type": "equispace", "dx": 1, "dy": 1, "x0": 1})",
+         "SAR_Product_ImageGeometry:y0 0, coordinate_system 0"},
+        {R"({"type": "pfa"})", ""}};
+    for (const auto& [json, missed] : kinds) EXPECT_EQ(statusText(CapellaImageGeometry(makeJSON(json).get()).GetStatus()), missed) << json;
     EXPECT_EQ(statusText(CapellaImageGeometry(nullptr).GetStatus()), "SAR_Product_ImageGeometry:type 0");
     EXPECT_EQ(statusText(CapellaImageGeometry().GetStatus()), "");
 
@@ -205,6 +212,8 @@ TEST(CapellaMetadata, readsItsSections) {
     const auto* radar = tree.GetCapellaCollect()->GetRadar();  // no pulse frequencies without the parameters beside them
     EXPECT_THAT(radar->GetPrf(), IsEmpty());
     EXPECT_FALSE(radar->GetStatus().contains("SAR_Product_Prf"));
+    const auto pulses = makeProperties(R"({"SAR_Product_TimeVaryingParams": [], "SAR_Product_Prf": [{"prf": 1}]})");
+    EXPECT_EQ(CapellaRadar(pulses.get()).GetPrf().size(), 1);
     EXPECT_THAT(tree.GetCapellaCollect()->GetPointing(), IsEmpty());
     EXPECT_EQ(tree.GetCapellaCollect()->GetState()->GetOrbitList()[1]->GetTimeMJD(), 2);
 }
@@ -226,6 +235,11 @@ TEST(ICEYEMetadata, readsTextsAndNodes) {
     EXPECT_THAT(conversion->GetGrsrCoefficients(), ElementsAre(1, 2, 3));
     EXPECT_EQ(statusText(conversion->GetStatus()),
               "CoordinateConversion:azimuthTime 0, CoordinateConversion:slantRangeTime 0, CoordinateConversion:sr0 0");
+    ICEYECoordConversion again;
+    EXPECT_EQ(again.Init(makeProperties(R"({"SAR_Product_CoordinateConversion": [{}, {}]})").get()), S_OK);
+    EXPECT_EQ(again.GetCoordinateConversionList().size(), 2);
+    EXPECT_EQ(again.Init(nullptr), E_FAIL);
+
     const auto* centroid = tree.GetDopplerCentroidCoefficients().at(0);
     EXPECT_EQ(centroid->GetNumber(), 3);
     EXPECT_TRUE(centroid->GetStatus().contains("coefficient"));
