@@ -112,7 +112,7 @@ CplxData::SLCImageMetadata::SLCImageMetadata(const CplxRSD* from, const std::str
     firstLineTime = SARSysCnst::MJD::DateTimeStringToNumberOfSeconds(rsd->GetFirstLineTime().c_str());
     dopplerTime = SARSysCnst::MJD::DateTimeStringToNumberOfSeconds(centroid->GetZeroDopplerTimeUTC().c_str());
     require(firstLineTime > 0 && dopplerTime > 0);
-    sceneCenterTime = (timeOfDay(rsd->GetTimeFirstLineMJD()) + timeOfDay(rsd->GetTimeLastLineMJD())) * 0.5;
+    sceneCenterTime = timeOfDay((rsd->GetTimeFirstLineMJD() + rsd->GetTimeLastLineMJD()) * 0.5);
 }
 
 CplxData::SLCImageMetadata* CplxData::SLCImageMetadata::NewSLCImageMetadata(const CplxRSD* rsd, const std::string& swath) {

@@ -125,6 +125,10 @@ TEST(CplxData, ImagesOwnWhatTheyHold) {
     EXPECT_NEAR(metadata->GetOnewayTimeTo1stRangePixel(), 0.0025, 1e-12);
     EXPECT_NEAR(metadata->GetSceneCenterAzimuthTime(), 36001, 1e-3);
     EXPECT_EQ(metadata->GetApproxRadarCenterOrigin()->y, 750);
+    const Loaded atMidnight({{"StartTime", "2020-06-01T23:59:59.000000"}, {"StopTime", "2020-06-02T00:00:03.000000"}});
+    const std::unique_ptr<CplxData::SLCImageMetadata> late(CplxData::SLCImageMetadata::NewSLCImageMetadata(atMidnight.data, "IW1"));
+    ASSERT_TRUE(late);
+    EXPECT_NEAR(late->GetSceneCenterAzimuthTime(), 1, 1e-3);
 
     std::unique_ptr<double[]> series[4];
     double* samples[4];

@@ -113,7 +113,8 @@ void RSDCapella::setProductType(const std::string& type, const MetadataUtil::Cap
                           : type == "SLC" ? SARSysCnst::CoordinateRadar
                                           : SARSysCnst::CoordinateUnknown;
     if (isOnMap()) productType = "GRD";
-    if (type == "SLC") productType = type;
+    isSLC = type == "SLC";
+    if (isSLC) productType = type;
     (isOnMap() ? sceneHeight : numberOfLines) = image.GetNumberOfRows();
     (isOnMap() ? sceneWidth : numberOfSamples) = image.GetNumberOfCols();
 }

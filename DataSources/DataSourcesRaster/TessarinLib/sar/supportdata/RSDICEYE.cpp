@@ -103,6 +103,7 @@ bool RSDICEYE::LoadMetadata(const ISARSupportData& supportData, AppParameters& a
     const bool known = level == "GRD" || level == "SLC";
     inputDataCoordinate = known ? SARSysCnst::CoordinateRadar : SARSysCnst::CoordinateUnknown;
     if (known) productType = level;
+    isSLC = level == "SLC";
     measurementFileNames.push_back(metadata->GetProductFile());
 
     if (!metadata->GetIncidenceAngleCoefficients()) return false;

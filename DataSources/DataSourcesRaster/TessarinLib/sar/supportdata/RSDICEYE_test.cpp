@@ -201,6 +201,7 @@ TEST(CapellaSupportData, ImagesOnTheMapGetARangeGeometry) {
 TEST(CapellaSupportData, ImagesInTheSlantPlaneBringTheirOwn) {
     const auto rsd = load<MetadataUtil::CapellaMetadata>(capella, {{"GEO", "SLC"}});
     ASSERT_TRUE(rsd);
+    EXPECT_TRUE(rsd->IsSLC());
     EXPECT_EQ(rsd->GetNumberOfLines(), 6000);
     EXPECT_EQ(rsd->GetNumberOfSamples(), 7000);
     EXPECT_EQ(rsd->GetSlantRangeToFirstPixel(), 853217.25);

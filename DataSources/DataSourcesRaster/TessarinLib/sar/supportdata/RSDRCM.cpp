@@ -46,7 +46,7 @@ bool RSDRCM::SetImageGenerationParameters(const MetadataUtil::RCMImageGeneration
     imageGenerationParameters = ImageGenerationParametersRCM::NewImageGenerationParametersRCM(node);
     const auto* made = imageGenerationParameters.get();
     return made && PopulatePolarizationList(made->GetProductPolarizations()) && SetProductType(made->GetProductType()) &&
-           SetSlantRangeTime(made->GetTwoWaySlantRangeTimeToFirstSample()) &&
+           ValidateProductType() && SetSlantRangeTime(made->GetTwoWaySlantRangeTimeToFirstSample()) &&
            SetStartAndEndTimes(made->GetZeroDopplerAzimuthTimeOfTheFirstLine(), made->GetZeroDopplerAzimuthTimeOfTheLastLine());
 }
 
@@ -245,8 +245,14 @@ bool RSDRCM::PopulateFirstAndLastNearFarLatLon() {
 bool RSDRCM::SetSourceBands(const std::string& separator) {
     measurementFileNames.clear();  // the rasters come by polarisation, and so do the names of the bands
     for (const auto& polarization : polarizationList)
-        measurementFileNames.push_back(SARSysCnst::STR_UNKNOWN + separator + polarization + separator);
+        measurementFileNames.push_back(SARSysCnst::STR_UNKNOWN + separator + polarization);
     return RSD::SetSourceBands(separator);
+}
+
+const std::string* RSDRCM::FindMeasurementFile(const std::string& polarization, const std::string& separator) const {
+    const auto found = std::find(measurementFileNames.begin(), measurementFileNames.end(),
+                                 SARSysCnst::STR_UNKNOWN + separator + polarization);
+    return found == measurementFileNames.end() ? nullptr : &*found;
 }
 
 // Checks and times
@@ -293,7 +299,8 @@ bool RSDRCM::SetFirstAndLastLineTimeMJD() {
 bool RSDRCM::Init(bool revalidate) {
     if (initialized) return true;
     if (!RSD::Init(revalidate)) return false;
-    slantRangeToGroundRangeCoeffsExist = !coordinateConversions.empty();
+    slantRangeToGroundRangeCoeffsExist = productType == "GRC" || productType == "GRD";  // samples of SLC and MLC follow slant range
+    if (!IsImageFlippable(productType)) slantRangeToFirstPixel = NAN;  // time and range say nothing about places on a map
     lineTimeIntervalMJD = (timeLastLineMJD - timeFirstLineMJD) / double(numberOfLines - 1);
     lineTimeIntervalMJDInverse = 1 / lineTimeIntervalMJD;
     azimuthTimeIntervalSeconds = lineTimeIntervalMJD * 86400;

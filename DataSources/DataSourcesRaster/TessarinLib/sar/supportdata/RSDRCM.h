@@ -6,7 +6,8 @@
 inline namespace tessarin {
 
 // Images of GRC, GRD, MLC and SLC products lie as the radar saw them: of a descending pass with far range on the left, of an ascending one
-// with the last line on top. Those of GCC and GCD products lie on the map; they have corners but no tie points.
+// with the last line on top. Those of GCC and GCD products lie on the map; they have corners but no tie points, and no first slant range:
+// whoever looks for positions by time and range finds none.
 class TESSARIN_API RSDRCM : public RSD {
 public:
     static constexpr const char* c_validPolarizations[] = {"CH", "CV", "HH", "HV", "VH", "VV", "XC"};
@@ -269,6 +270,7 @@ protected:
     bool SetImageIsFlippedLeftRightOrTopBottom() override;
     bool SetOrbitStateVectors() override;
     bool SetSourceBands(const std::string& separator) override;
+    const std::string* FindMeasurementFile(const std::string& polarization, const std::string& separator) const override;
     bool SetStartAndEndTimeMJDs() override;  // in either order
     bool ValidateAntennaPointingDirection() override { return antennaPointingDirection == SARSysCnst::ANTENNA_POINTING_RIGHT; }
     bool ValidateDataReqSpecialHandlingSettings() override { return true; }

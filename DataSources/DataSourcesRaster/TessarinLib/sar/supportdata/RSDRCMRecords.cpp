@@ -230,21 +230,23 @@ RSDRCM::ImageAttributesRCM::ImageAttributesRCM(const MetadataUtil::RCMImageAttri
 bool RSDRCM::ImageAttributesRCM::SetStatistics(const MetadataUtil::ByText<Numbers>& from, Statistics& to) const {
     for (const auto& [pole, values] : from) {
         if (values.size() < 3) return false;
-        to[pole] = isSLC ? std::tuple{values[0], values[1], double(NAN)} : std::tuple{double(NAN), double(NAN), values[2]};
+        const bool isComplex = isSLC && !std::isnan(values[0]);  // mixed images hold magnitudes too
+        to[pole] = isComplex ? std::tuple{values[0], values[1], double(NAN)} : std::tuple{double(NAN), double(NAN), values[2]};
     }
     return true;
 }
 
 bool RSDRCM::ImageAttributesRCM::ValidatePixelDataStatistics() const {
     if (ipdf.empty() || ipdf.size() > 4 || mean.size() != ipdf.size() || standardDeviation.size() != ipdf.size()) return false;
-    const auto areNumbers = [&](const auto& values) {
-        return isSLC ? !std::isnan(std::get<0>(values)) && !std::isnan(std::get<1>(values)) : !std::isnan(std::get<2>(values));
+    const auto areNumbers = [](const auto& values) {
+        const auto& [real, imaginary, magnitude] = values;
+        return !std::isnan(magnitude) || (!std::isnan(real) && !std::isnan(imaginary));
     };
     return std::all_of(ipdf.begin(), ipdf.end(), [&](const auto& entry) {
         const auto middle = mean.find(entry.first), width = standardDeviation.find(entry.first);
         return IsPolarizationSupportedBySensor(entry.first) && !entry.second.empty() && middle != mean.end() &&
                width != standardDeviation.end() && areNumbers(middle->second) && areNumbers(width->second) &&
-               (isSLC ? std::get<0>(width->second) : std::get<2>(width->second)) > 0;
+               (std::get<0>(width->second) > 0 || std::get<2>(width->second) > 0);
     });
 }
 

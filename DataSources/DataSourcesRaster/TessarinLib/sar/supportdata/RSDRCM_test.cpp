@@ -151,6 +151,27 @@ TEST(RSDRCM, imageOnTheMapHasCornersOnly) {
     EXPECT_FALSE(rsd->IsOrbitOnWest());
     EXPECT_FALSE(rsd->GetGeoLocationGrid());
     EXPECT_TRUE(load(product.get(), measure(product)));  // with its pixels
+    EXPECT_TRUE(std::isnan(rsd->GetSlantRangeToFirstPixel()));
+}
+
+TEST(RSDRCM, complexImagesAreToldByTheirType) {
+    const struct {
+        const wchar_t *type, *sample, *attributes;
+        bool inSlantRange;
+    } cases[] = {{L"SLC", L"Complex", LR"("mean:HH": "0.1 -0.2", "sigma:HH": "30 31")", true},
+                 {L"MLC", L"Mixed", LR"("mean:HH": "5", "sigma:HH": "1")", true},
+                 {L"GRC", L"Complex", LR"("mean:HH": "0.1 -0.2", "sigma:HH": "30 31")", false}};
+    for (const auto& image : cases) {
+        const auto product = makeProduct({{L"SAR_Product_ProductType", image.type}, {L"SAR_Product_SampleType", image.sample}});
+        const auto attributes = LR"([{"incAngFarRng": "40", "incAngNearRng": "30", "slantRangeFarEdge": "760000",
+            "slantRangeNearEdge": "750000", "numLines": "1001", "samplesPerLine": "301", "ipdf:HH": "a.tif", )" +
+                                std::wstring(image.attributes) + L"}]";
+        check(product->SetJSON(L"SAR_Product_ImageAttributes", attributes.c_str()));
+        const auto rsd = load(product.get());
+        ASSERT_TRUE(rsd) << &image - cases;
+        EXPECT_TRUE(rsd->IsSLC());
+        EXPECT_NE(rsd->SlantRangeToGroundRangeCoeffsExist(), image.inSlantRange) << &image - cases;
+    }
 }
 
 TEST(RSDRCM, bindsARasterToItsPolarisation) {
@@ -163,6 +184,7 @@ TEST(RSDRCM, bindsARasterToItsPolarisation) {
     ASSERT_TRUE(rsd);
     ASSERT_EQ(rsd->GetSourceBands().size(), 1);
     EXPECT_EQ(rsd->GetSourceBands().begin()->first.substr(0, 11), "Band_001_HH");
+    EXPECT_TRUE(rsd->GetAllSourceBands().contains("UNKNOWN_HH"));
 }
 
 TEST(RSDRCM, refusesWhatBreaksTheFormat) {
