@@ -7,6 +7,7 @@
 #include "Modules/radar/radarProduct.h"
 #include "Modules/raster/GdalGuards.h"
 #include "Modules/raster/GdalPlace.h"
+#include "Modules/raster/ImageTags.h"
 #include "Modules/raster/RasterDatasetName.h"
 #include "frame/frame.h"
 #include "objects/cloud/CloudPaths.h"
@@ -194,7 +195,7 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
             if (!*text) text = band->GetMetadataItem("POLARISATION");
             if (!text) text = band->GetMetadataItem("POLARIZATION");
             if (!text && band->GetColorInterpretation() == GCI_AlphaBand) text = "Alpha";
-            description.name = String(text);
+            description.name = text && *text ? String(text) : readBandName(dataset);
             int has = FALSE;
             double value = band->GetNoDataValue(&has);
             if (const char* own = band->GetMetadataItem("NoData", ownDomain)) has = *own != 0, value = CPLAtof(own);

@@ -411,31 +411,22 @@ HRESULT FileRasterDataset::GetProperty(BSTR key, VARIANT* value) {
     const HRESULT found = StoredRasterDataset::GetProperty(key, value);
     if (found == S_OK || !file || !value || !key) return found;
     const String name(key);
-    std::string text;
+    const bool isThermal = name.BeginsWithNoCase(L"FLIR:"), isPacketItem = name.BeginsWithNoCase(L"XMP:");
+    std::string packet;
+    String text;
     bool has = false;
     file->Look([&](GDALDataset& dataset) {
-        const bool isThermal = name.BeginsWithNoCase(L"FLIR:");
         if (isThermal || name.BeginsWithNoCase(L"EXIF_")) {
             const CPLStringList tags = readImageTags(dataset, isThermal ? "FLIR" : "EXIF");
             const char* stored = tags.FetchNameValue((isThermal ? name.Mid(5) : name).ToUtf8().c_str());
-            if (stored) text = stored, has = true;
-        } else if (char** packet = name.BeginsWithNoCase(L"XMP:") ? dataset.GetMetadata("xml:XMP") : nullptr; packet && *packet)
-            text = *packet;
+            if (stored) text = String(stored), has = true;
+        } else if (char** stored = isPacketItem ? dataset.GetMetadata("xml:XMP") : nullptr; stored && *stored)
+            packet = *stored;
         return S_OK;
     });
-    if (name.BeginsWithNoCase(L"XMP:") && !text.empty()) {
-        const String wanted = name.Mid(4);  // "MicaSense:FlightId": an attribute or a child element of a description
-        XmlDocument packet;
-        if (packet.Load(String(text.c_str())))
-            for (const XmlNode& description : packet.Select(L"/x:xmpmeta/rdf:RDF/rdf:Description")) {
-                for (const auto& [attribute, content] : description.Attributes())
-                    if (!has && attribute == wanted) text = content.ToUtf8(), has = true;
-                for (const XmlNode& child : description.Children())
-                    if (!has && child.Name() == wanted) text = child.Text().ToUtf8(), has = true;
-            }
-    }
+    if (!packet.empty()) has = findPacketItem(packet, name.Mid(4), text);
     if (!has) return found;
-    *value = Variant(String(text.c_str())).Detach();
+    *value = Variant(text).Detach();
     return S_OK;
 }
 

@@ -132,4 +132,25 @@ CPLStringList readImageTags(GDALDataset& dataset, const std::string& domain) {
     return items;
 }
 
+bool findPacketItem(const std::string& packet, const String& name, String& text) {
+    XmlDocument document;
+    if (!document.Load(String(packet.c_str()))) return false;
+    for (const XmlNode& description : document.Select(L"/x:xmpmeta/rdf:RDF/rdf:Description")) {
+        for (const auto& [attribute, content] : description.Attributes())
+            if (attribute == name) return text = content, true;
+        for (const XmlNode& child : description.Children())
+            if (child.Name() == name) return text = child.Text(), true;
+    }
+    return false;
+}
+
+String readBandName(GDALDataset& dataset) {
+    const GDALDriver* driver = dataset.GetDriver();
+    if (dataset.GetRasterCount() != 1 || !driver || !EQUAL(driver->GetDescription(), "GTiff")) return {};
+    char** packet = dataset.GetMetadata("xml:XMP");
+    String name;
+    if (packet && *packet && std::strstr(*packet, "Camera:BandName")) findPacketItem(*packet, L"Camera:BandName", name);
+    return name;
+}
+
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include <string>
 #include <gdal_priv.h>
+#include "platform.h"
 
 inline namespace tessarin {
 
@@ -10,5 +11,11 @@ CPLStringList readImageTags(GDALDataset& dataset, const std::string& domain);
 
 // The bytes in which a TIFF file tells its coordinate system: files with equal ones have the same. Empty when there are none.
 std::string readGeoKeys(const char* path);
+
+// An item of an XMP packet, such as "MicaSense:FlightId": an attribute or a child element of a description. False without one.
+bool findPacketItem(const std::string& packet, const String& name, String& text);
+
+// Cameras that write a file for each of their bands say in its packet which one it holds. Empty for other files.
+String readBandName(GDALDataset& dataset);
 
 }

@@ -172,6 +172,14 @@ HRESULT registerBands(IArray* bands, int32_t count, int32_t referenceIndex, IPro
     return S_OK;
 }
 
+// Two bands of one name would share an entry, and each get the transform of the last.
+bool haveOwnNames(const std::vector<String>& names, int32_t referenceIndex) {
+    for (size_t i = 0; i < names.size(); ++i)
+        for (size_t j = 0; j < i; ++j)
+            if (int32_t(i) != referenceIndex && int32_t(j) != referenceIndex && names[i].CompareNoCase(names[j]) == 0) return false;
+    return true;
+}
+
 HRESULT copyAlignment(IUnknown* given, ComPtr<IGeodataXform>& copy) {
     Variant forward, reverse;
     if (const auto projective = query<IProjectiveXform>(given)) {
@@ -314,6 +322,7 @@ HRESULT ComputeBandAlignment(IRasterDataset* dataset, const wchar_t* referenceBa
         ComPtr<IArray> bands;
         ComPtr<IPropertySet> result;
         int32_t count = 0, referenceIndex = 0;
+        std::vector<String> names;
         RETURN_IF_FAILED(findBands(member.get(), bands, count));
         if (count < 2) return S_FALSE;
         for (int32_t i = 0; i < count; ++i) {
@@ -322,11 +331,13 @@ HRESULT ComputeBandAlignment(IRasterDataset* dataset, const wchar_t* referenceBa
             RETURN_IF_FAILED(bandAt(bands.get(), i, band));
             RETURN_IF_FAILED(QueryBandName(band.get(), &name));
             if (reference.CompareNoCase(name) == 0) referenceIndex = i;
+            names.emplace_back(name);
         }
         const bool isStored = QueryExistingBandAlignment(bands.get(), referenceIndex, &result) >= 0;
         Range correlations;
         if (isStored) put(result.get(), L"Existing", true);
         else {
+            if (!haveOwnNames(names, referenceIndex)) return E_FAIL;
             RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, result));
             RETURN_IF_FAILED(registerBands(bands.get(), count, referenceIndex, result.get(), correlations));
         }

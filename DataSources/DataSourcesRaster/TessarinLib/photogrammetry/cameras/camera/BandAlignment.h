@@ -11,7 +11,8 @@ namespace CameraUtil {
 // Of the first member of a dataset, whose bands lose the alignments that they had. A set by band name, each with "Xform" (between the
 // places of the two bands) and "CC" (how well they correlate), besides "FlightID", "MinCC" and "MaxCC". Where all bands are aligned
 // already: their transforms by name, "FlightID" and "Existing". A null or empty name asks the dataset for its reference band; unknown names
-// mean the first band. S_FALSE when alignment is switched off or there is one band only. After a failure the bands are as they were.
+// mean the first band. S_FALSE when alignment is switched off or there is one band only. E_FAIL when two bands to align have one name.
+// After a failure the bands are as they were.
 TESSARIN_API HRESULT ComputeBandAlignment(IRasterDataset* dataset, const wchar_t* referenceBandName, IPropertySet** alignment);
 
 // Bands that the set does not name, or names with a transform alone, stay as they are.

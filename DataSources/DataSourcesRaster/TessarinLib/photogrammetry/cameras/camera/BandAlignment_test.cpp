@@ -29,8 +29,12 @@ void writeBand(const std::filesystem::path& path, size_t band) {
         return TiffTag{.tag = tag, .type = TiffTag::Rational, .numbers = values};
     };
     const auto number = [](uint16_t tag, double value) { return TiffTag{.tag = tag, .type = TiffTag::Short, .numbers = {value}}; };
+    const std::string packet = "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
+                               "<rdf:Description xmlns:Camera='http://pix4d.com/camera/1.0'><Camera:BandName>" +
+                               String(names[band]).ToUtf8() + "</Camera:BandName></rdf:Description></rdf:RDF></x:xmpmeta>";
     addTiffTags(path, {{.tag = 271, .text = "MicaSense"},
                        {.tag = 272, .text = "RedEdge-M"},
+                       {.tag = 700, .text = packet},
                        {.tag = 34665,
                         .folder = {rational(37386, {5.5}), rational(41486, {266.666667}), rational(41487, {266.666667}), number(41488, 4)}},
                        {.tag = 34853,
@@ -42,13 +46,12 @@ void writeBand(const std::filesystem::path& path, size_t band) {
 }
 
 // A band where its own metadata puts it.
-ComPtr<IFunctionRasterDataset> placedBand(const std::filesystem::path& path, const wchar_t* name) {
+ComPtr<IFunctionRasterDataset> placedBand(const std::filesystem::path& path) {
     const auto image = openDataset(path);
     ComPtr<ISpatialReference> zone;
     ComPtr<IGeodataXform> frame;
     check(CameraUtil::CreateUTMZoneSpatialReference(path.wstring().c_str(), &zone));
     check(CameraUtil::CreateFrameXform(image.get(), zone.get(), 0, nullptr, makeSet({{L"kappa", 20.0}}).get(), nullptr, &frame));
-    check(need<IRasterKeyProperties>(image)->SetBandProperty(L"BandName"_bstr, 0, Variant(name)));
     const auto arguments = create<IGeometricFunctionArguments>(CLSID_GeometricFunctionArguments);
     check(arguments->putref_GeodataXform(frame.get()));
     check(need<IRasterFunctionArguments>(arguments)->PutValue(L"Raster"_bstr, Variant(image)));
@@ -80,7 +83,7 @@ Camera flownCamera(const std::filesystem::path& folder, size_t count = 4) {
     std::vector<ComPtr<IFunctionRasterDataset>> bands;
     for (size_t i = 0; i < count; ++i) {
         writeBand(folder / (std::to_string(i) + ".tif"), i);
-        bands.push_back(placedBand(folder / (std::to_string(i) + ".tif"), names[i]));
+        bands.push_back(placedBand(folder / (std::to_string(i) + ".tif")));
     }
     return Camera(bands);
 }
@@ -186,6 +189,8 @@ TEST(BandAlignment, IsNotForEveryDataset) {
     EXPECT_EQ(CameraUtil::ComputeBandAlignment(camera.all.get(), nullptr, &alignment), S_OK);
     EXPECT_EQ(textOf(alignment.get()).substr(0, 5), "Blue=");
     EXPECT_EQ(CameraUtil::ComputeBandAlignment(alone.all.get(), L"Blue", &alignment), S_FALSE);
+    const Camera alike({camera.bands[0], camera.bands[1], placedBand(folder / "1.tif")});
+    EXPECT_EQ(CameraUtil::ComputeBandAlignment(alike.all.get(), L"Blue", &alignment), E_FAIL);
     const Camera twice({need<IFunctionRasterDataset>(camera.all)});  // a member of the raster type in another
     EXPECT_EQ(CameraUtil::ComputeBandAlignment(twice.all.get(), L"Blue", &alignment), E_FAIL);
     check(properties->SetProperty(L"MultispectralCamera"_bstr, Variant(L"true")));

@@ -17,6 +17,8 @@ TEST(OrientationFiles, AreReadInEveryForm) {
          "a.jpg={lat=47.5 lon=8.25 roll=30 pitch=20 yaw=10}"},
         {"empty fields keep their place", "name\tlat\tlon\talt\tcameraid\na.jpg\t47.5\t8.25\t\tX 1\n", nullptr,
          "a.jpg={lat=47.5 lon=8.25 alt=0 cameraid=X 1}"},
+        {"blanks behind the commas", "Image, Latitude, Longitude, CameraID\nA 1.jpg, 47.5, 8.25, X 1\n", nullptr,
+         "A 1.jpg={lat=47.5 lon=8.25 cameraid=X 1}"},
         {"the caller's header", "a.jpg,8.25,47.5,1,2,3\n\nb.jpg\t8\t47\t4\t5\t6\n", L"name,x,y,roll,pitch,yaw",
          "a.jpg={lat=47.5 lon=8.25 roll=1 pitch=2 yaw=3} b.jpg={lat=47 lon=8 roll=4 pitch=5 yaw=6}"},
     };

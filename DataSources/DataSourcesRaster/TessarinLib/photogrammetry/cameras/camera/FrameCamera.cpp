@@ -181,6 +181,18 @@ ComPtr<IPoint> middleOf(IRasterDataset* image) {
     return makePoint((box.xmin + box.xmax) / 2, (box.ymin + box.ymax) / 2, reference.get());
 }
 
+// Measured along the meridian. A map in feet is not, nor Mercator's far from the equator.
+bool isTrueToScale(ISpatialReference* map, ISpatialReference* degrees, double longitude, double latitude) {
+    constexpr double step = 5e-4, length = 2 * step * 111200;  // metres
+    if (!query<IProjectedCoordinateSystem>(map)) return true;
+    WKSPoint ends[2];
+    for (const int i : {0, 1}) {
+        const auto end = makePoint(longitude, std::clamp(latitude, -89.0, 89.0) + (i ? step : -step), degrees);
+        if (end->Project(map) < 0 || end->QueryCoords(&ends[i].x, &ends[i].y) < 0) return true;
+    }
+    return !(std::abs(ends[0].Distance(ends[1]) / length - 1) > 0.02);
+}
+
 }
 
 namespace CameraUtil {
@@ -263,7 +275,8 @@ HRESULT CreateFrameXform(IRasterDataset* image, ISpatialReference* target, doubl
         if (std::isnan(x)) readPosition(metadata.get(), L"EXIF_GPSLongitude", x);
         if (std::isnan(y)) readPosition(metadata.get(), L"EXIF_GPSLatitude", y);
         if (std::isnan(x) || std::isnan(y)) return RASTER_E_CAMERA_LOCATION;
-        const auto position = makePoint(x, y, std::abs(x) <= 360 && std::abs(y) <= 90 ? degrees.get() : target);
+        const bool isInDegrees = std::abs(x) <= 360 && std::abs(y) <= 90;
+        auto position = makePoint(x, y, isInDegrees ? degrees.get() : target);
 
         double ground = numberOf(orientation, L"z", NAN);
         if (std::isnan(ground) && elevation) {
@@ -274,15 +287,20 @@ HRESULT CreateFrameXform(IRasterDataset* image, ISpatialReference* target, doubl
         RETURN_IF_FAILED(position->put_Z(std::isnan(ground) ? 0 : ground));
         if (target) {
             VARIANT_BOOL empty = VARIANT_FALSE;
-            const HRESULT projected = position->Project(target);
-            position->get_IsEmpty(&empty);
+            ComPtr<IPoint> onMap;
+            RETURN_IF_FAILED(CloneAs(position.get(), &onMap));
+            const HRESULT projected = onMap->Project(target);
+            onMap->get_IsEmpty(&empty);
             if (projected < 0 || empty) {
                 BString name;
                 target->get_Name(&name);
                 return failed(E_FAIL, FormatString(RasterUtil::LoadStringW(wrongReferenceText), static_cast<const wchar_t*>(name)));
             }
+            // Heights are metres: where the map's units are not, the camera stays on the ground's own plane, and its picture is projected.
+            if (!isInDegrees || isTrueToScale(target, degrees.get(), x, y)) position = onMap;
         }
-        return CreateFrameXform(image, position.get(), flightHeight, cameras, orientation, xform);
+        RETURN_IF_FAILED(CreateFrameXform(image, position.get(), flightHeight, cameras, orientation, xform));
+        return target ? (*xform)->putref_SpatialReference(target) : S_OK;
     });
 }
 }

@@ -28,9 +28,9 @@ struct Columns {
 };
 
 const wchar_t* separatorOf(const String& header) {
-    for (const wchar_t* separator : {L"\t", L" "})
-        if (DelimitedList(header, separator).Count() >= 3) return separator;
-    return L",";
+    if (DelimitedList(header, L"\t").Count() >= 3) return L"\t";
+    const bool hasBlanksBehindCommas = header.Find(L", ") >= 0 && Columns(DelimitedList(header, L",")).areComplete();
+    return DelimitedList(header, L" ").Count() >= 3 && !hasBlanksBehindCommas ? L" " : L",";
 }
 
 bool isSkipped(const String& line) { return line.IsEmpty() || line.BeginsWithNoCase(L"---"); }

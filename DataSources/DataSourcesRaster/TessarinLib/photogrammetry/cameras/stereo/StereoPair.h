@@ -97,6 +97,7 @@ private:
     WindowSettings windowSettings() const;
     bool findWindowAffine(const Sightline& line);
     HRESULT loadSearchRegions(const Sightline& line, ICancelTracker* tracker, int32_t& result);
+    HRESULT findExactHeight(int32_t steps, double guess, Sightline& line, ICancelTracker* tracker, int32_t& result);
     HRESULT OneLayerVerticalCorrelation(int32_t steps, int32_t level, Sightline& line, int32_t& score);
     HRESULT LastLayerVerticalCorrelation(int32_t steps, Sightline& line, int32_t& score);
 

@@ -143,6 +143,19 @@ TEST(StereoPair, SnapsWhateverTheImagesLookLike) {
     }
 }
 
+// Images too small for levels, where the first search sees little.
+TEST(StereoPair, ComesBackToAGoodGuess) {
+    const Surface valley = [](double, double) { return 436.0; };
+    Photo photo{.camera = {0, 0, 520}, .ground = 440, .focal = 8.8, .pixel = 0.0088, .columns = 900, .rows = 900, .textureSize = 0.6};
+    const auto left = takePhoto(photo, valley);
+    photo.camera.x = 26;
+    StereoScene scene;
+    ASSERT_EQ(scene.build(left, takePhoto(photo, valley)), S_OK);
+    for (const double guess : {434, 436, 438})
+        for (double x = 3; x <= 23; x += 4)
+            for (double y = -20; y <= 20; y += 5) EXPECT_NEAR(scene.snap(x, y, guess).z, 436, 0.5) << guess << ' ' << x << ' ' << y;
+}
+
 TEST(StereoPair, TellsWhyThereIsNoHeight) {
     const auto left = takePhoto(nadir(0), plain), right = takePhoto(nadir(300), plain);
     StereoScene scene;

@@ -14,9 +14,10 @@ namespace {
 
 constexpr int32_t fromElevationModel = 9999, outsideImage = 11, cancelled = 13;
 
-bool isCancelled(ICancelTracker* tracker) {
+bool isCancelled(ICancelTracker* tracker, int32_t& result) {
     VARIANT_BOOL stopped = VARIANT_FALSE;
     if (tracker) tracker->get_IsCancelled(&stopped);
+    if (stopped != VARIANT_FALSE) result = cancelled;
     return stopped != VARIANT_FALSE;
 }
 
@@ -146,30 +147,52 @@ HRESULT StereoPair::SnapToSurfaceFromCorrelation(WKSPointZ* point, int32_t* resu
         if (!findWindowAffine(line) || !line.findHeightStep()) return E_FAIL;
         if (m_regionalBuffers) RETURN_IF_FAILED(loadSearchRegions(line, tracker, *result));
 
-        const auto stop = [&] {
-            if (!isCancelled(tracker)) return false;
-            *result = cancelled;
-            return true;
-        };
         int32_t steps = m_topLevelSteps;
         for (int32_t level = m_topLevel; level >= 2; level -= 2) {
             OneLayerVerticalCorrelation(steps, level, line, *result);
-            if (stop()) return E_FAIL;
+            if (isCancelled(tracker, *result)) return E_FAIL;
             if (*result < m_minScore) OneLayerVerticalCorrelation(-steps, level, line, *result);
             if (*result < m_minScore) return E_FAIL;
             steps = m_levelSteps;
         }
-        LastLayerVerticalCorrelation(steps, line, *result);
-        if (*result < m_minScore) {
-            if (stop()) return E_FAIL;
-            LastLayerVerticalCorrelation(-steps, line, *result);
-        }
-        if (*result < m_minScore) return E_FAIL;
+        RETURN_IF_FAILED(findExactHeight(steps, point->z, line, tracker, *result));
 
         point->z = line.z;
         if (!wantImagePoints || !leftImagePoint || !rightImagePoint) return S_OK;
         return line.left.toImage(*point, *leftImagePoint) && line.right.toImage(*point, *rightImagePoint) ? S_OK : E_FAIL;
     });
+}
+
+// The last stage, at full resolution.
+HRESULT StereoPair::findExactHeight(int32_t steps, double guess, Sightline& line, ICancelTracker* tracker, int32_t& result) {
+    double from = line.z;
+    LastLayerVerticalCorrelation(steps, line, result);
+    const auto searchAbout = [&](double height, int32_t leastScore) {  // what was found stays unless this is as good
+        const double found = line.z;
+        int32_t score = 0;
+        line.z = height;
+        LastLayerVerticalCorrelation(steps, line, score);
+        const bool isGood = score >= leastScore;
+        if (isGood) {
+            result = score;
+            from = height;
+        } else {
+            line.z = found;
+        }
+        return isGood;
+    };
+    // The start may lie farther from a good guess than one search reaches. Where there were levels before this one, they made up for that.
+    if (m_topLevel == 0) searchAbout(guess, std::max(result, m_minScore));
+    if (result < m_minScore) {
+        if (isCancelled(tracker, result)) return E_FAIL;
+        LastLayerVerticalCorrelation(-steps, line, result);
+        if (result < m_minScore) return E_FAIL;
+        searchAbout(line.z, m_minScore);  // the wide search takes windows beside their place, too
+    }
+    // A best match at the end of the heights has its peak behind it.
+    const double reach = steps * line.heightStep * (1 - 1e-9);
+    for (int round = 0; round < 4 && std::abs(line.z - from) >= reach && searchAbout(line.z, result); ++round) {}
+    return S_OK;
 }
 
 HRESULT StereoPair::OneLayerVerticalCorrelation(int32_t steps, int32_t level, Sightline& line, int32_t& score) {
@@ -221,11 +244,6 @@ HRESULT StereoPair::LastLayerVerticalCorrelation(int32_t steps, Sightline& line,
 }
 
 HRESULT StereoPair::loadSearchRegions(const Sightline& line, ICancelTracker* tracker, int32_t& result) {
-    const auto stop = [&] {
-        if (!isCancelled(tracker)) return false;
-        result = cancelled;
-        return true;
-    };
     const WindowSettings settings = windowSettings();
     const double range = 3.0 * m_topLevelSteps * (1 << m_topLevel) * line.heightStep;
     for (const Image& image : {left(), right()}) {
@@ -237,7 +255,7 @@ HRESULT StereoPair::loadSearchRegions(const Sightline& line, ICancelTracker* tra
         WindowSettings own = settings;
         if (image.side) own.affine = nullptr;
         const SearchRegion region = regionAbout(picture, image.width, image.height, m_topLevel, m_topLevelSteps, own, !image.side);
-        if (stop()) return E_FAIL;
+        if (isCancelled(tracker, result)) return E_FAIL;
         const ImageRegion kept = image.region(0);
         if (SearchRegion{kept.left, kept.top, kept.width, kept.height}.holds(region)) continue;  // from the point before
 
@@ -247,7 +265,7 @@ HRESULT StereoPair::loadSearchRegions(const Sightline& line, ICancelTracker* tra
                           m_gdalReadAvailable ? image.gdalDataset.get() : nullptr);
         if (pixels.open(m_bandIndex) < 0 || pixels.read(region.left, region.top, region.width, region.height, levels[0].get()) < 0)
             return E_FAIL;
-        if (stop()) return E_FAIL;
+        if (isCancelled(tracker, result)) return E_FAIL;
         int32_t width = region.width, height = region.height;
         for (int32_t level = 0; level < m_topLevel; ++level) {
             uint16_t* target = levels[level + 1].get();
@@ -261,7 +279,7 @@ HRESULT StereoPair::loadSearchRegions(const Sightline& line, ICancelTracker* tra
         image.levelOffsetY[0] = region.top;
         image.levelWidth[0] = region.width;
         image.levelHeight[0] = region.height;
-        if (stop()) return E_FAIL;
+        if (isCancelled(tracker, result)) return E_FAIL;
         if (image.side)
             m_useContrastTest = asVariantBool(
                 GetRasterPixelMinMaxRange(levels[0].get(), region.width, region.height, m_minPixelValue, m_minContrast) == S_OK);
