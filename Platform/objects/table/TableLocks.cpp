@@ -73,9 +73,10 @@ void openLockFile(Lock& lock, const std::string& file, const std::string& folder
 
 }
 
-bool lockTable(const std::string& file, bool exclusive, bool ours) {
+bool lockTable(const std::string& file, bool exclusive, bool ours, int most) {
     const std::lock_guard guard(locks().mutex);
     Lock& lock = locks().byFile[file];
+    if ((exclusive ? lock.readers : lock.writers) > most) return false;
     const bool holdsAny = lock.readers + lock.writers > 0;
     if (lock.writers == 0 && (exclusive || !holdsAny)) {
         const std::string folder = std::filesystem::path(file).parent_path();
