@@ -268,7 +268,10 @@ HRESULT GeodatabaseRasterDataset::Rename(BSTR newName) {
     RETURN_IF_FAILED(storeChanges());
     const BString wanted(newName);
     std::shared_ptr<tables::TableLock> newUse;
-    const HRESULT result = change([&](PloxRasterAttr& raster) {
+    RasterChange whole(workspace.get());
+    RETURN_IF_FAILED(whole.begin());
+    use.reset();  // the tables move when nobody has the raster open
+    HRESULT result = change([&](PloxRasterAttr& raster) {
         raster.rename(wanted);
         if (hasTable) {
             ComPtr<ITable> table;
@@ -278,7 +281,11 @@ HRESULT GeodatabaseRasterDataset::Rename(BSTR newName) {
         }
         check(UseRaster(workspace.get(), wanted, newUse));
     });
-    if (FAILED(result)) return report(result, nullptr, name);
+    if (SUCCEEDED(result)) result = whole.commit();
+    if (FAILED(result)) {
+        if (FAILED(UseRaster(workspace.get(), name, use))) Close();  // another process was faster and deletes it
+        return report(result, nullptr, name);
+    }
     use = newUse;
     setName(wanted);
     return answered([&] {

@@ -10,7 +10,7 @@ inline namespace tessarin {
 
 // Whatever is written happens whole or not at all, inside the caller's transaction when there is one. Meanwhile everybody reads the last
 // finished state, and no other process can write to the geodatabase: it waits for 5 seconds, then it gets TABLE_E_LOCKED; until it ends,
-// a save takes twice the raster's size on the disk. As long as a dataset is open, no other process deletes or renames its raster.
+// a save takes twice the raster's size on the disk. As long as a dataset is open, nobody else deletes or renames its raster.
 //
 // Others may enlarge the raster: the dataset keeps its place until RefreshRasterBlocks or Reopen.
 class GeodatabaseRasterDataset final : public ComObject<GeodatabaseRasterDataset, StoredRasterDataset> {
@@ -53,7 +53,7 @@ public:
 
     // The raster as a whole
     HRESULT CanRename(VARIANT_BOOL* can) override;
-    HRESULT Rename(BSTR newName) override;  // TABLE_E_LOCKED while another process has it open, as for Delete
+    HRESULT Rename(BSTR newName) override;  // TABLE_E_LOCKED while another object or process has it open, as for Delete
     HRESULT Close() override;
     HRESULT Reopen() override;
 

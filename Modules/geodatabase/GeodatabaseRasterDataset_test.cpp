@@ -1,4 +1,5 @@
 #include <cmath>
+#include <thread>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
@@ -447,6 +448,50 @@ TEST_F(GeodatabaseRasters, AreRenamedAndDeletedWithTheirTable) {
     ASSERT_EQ(query<IDataset>(dataset)->Delete(), S_OK);
     EXPECT_THROW(open(L"dtm"), ComError);
     EXPECT_EQ(query<ITableWorkspace>(workspace)->OpenTable(L"VAT_dtm"_bstr, &found), DATASET_E_MISSING);
+}
+
+TEST_F(GeodatabaseRasters, AreNeitherDeletedNorRenamedWhileAnotherObjectHasThemOpen) {
+    const auto first = save(makeRaster().get());
+    auto second = open();
+    const auto deletion = query<IDatasetDeletion>(workspace);
+    const auto name = create<IDatasetName>(CLSID_RasterDatasetName);
+    name->put_Name(L"dem"_bstr);
+    const std::string before = pixels(first.get());
+    EXPECT_EQ(query<IDataset>(first)->Delete(), TABLE_E_LOCKED);
+    EXPECT_EQ(deletion->DeleteByName(name.get()), TABLE_E_LOCKED);
+    EXPECT_EQ(query<IDataset>(first)->Rename(L"dtm"_bstr), TABLE_E_LOCKED);
+    EXPECT_EQ(pixels(first.get()), before);
+    EXPECT_EQ(pixels(second.get()), before);
+    ASSERT_EQ(query<IRasterDatasetPrivate>(second)->Close(), S_OK);
+    EXPECT_EQ(query<IDataset>(second)->Delete(), TABLE_E_LOCKED);  // it has a name, but the other one has the raster
+    save(makeRaster().get(), L"taken");
+    EXPECT_EQ(query<IDataset>(first)->Rename(L"taken"_bstr), DATASET_E_EXISTS);
+    EXPECT_EQ(deletion->DeleteByName(name.get()), TABLE_E_LOCKED);  // a failure leaves it in use
+    ASSERT_EQ(query<IDataset>(first)->Rename(L"dtm"_bstr), S_OK);
+    second = save(makeRaster({.columns = 2, .rows = 1}).get());
+    EXPECT_EQ(pixels(first.get()), before);
+    EXPECT_EQ(query<IDataset>(first)->Delete(), S_OK);
+    EXPECT_EQ(query<IDataset>(second)->Delete(), S_OK);
+}
+
+TEST_F(GeodatabaseRasters, AreReplacedInOneChange) {
+    const auto old = save(makeRaster().get());
+    const auto shown = fullRaster(old.get());
+    ComPtr<IRasterDataset> replaced;
+    {
+        RasterChange change(workspace.get());
+        ASSERT_EQ(change.begin(), S_OK);
+        ASSERT_EQ(query<IDataset>(old)->Delete(), S_OK);
+        std::thread([&] {  // whoever opened it now would have the next one's pixels in the end
+            ComPtr<IRasterDataset> late;
+            EXPECT_EQ(query<IGeodatabaseRasterWorkspace>(workspace)->OpenRasterDataset(L"dem"_bstr, &late), TABLE_E_LOCKED);
+        }).join();
+        replaced = save(makeRaster({.columns = 2, .rows = 1}).get());
+        ASSERT_EQ(change.commit(), S_OK);
+    }
+    EXPECT_EQ(pixels(replaced.get()), "0 1");
+    EXPECT_EQ(pixels(open().get()), "0 1");
+    EXPECT_THROW(readPixels(shown.get()), ComError);
 }
 
 TEST_F(GeodatabaseRasters, AreCopiedToFilesAndBack) {

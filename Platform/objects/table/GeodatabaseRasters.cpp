@@ -3,6 +3,7 @@
 #include "objects/table/GeodatabaseTables.h"
 #include "objects/table/SqlText.h"
 #include "objects/workspace/codes.h"
+#include "yorb/workers.h"
 
 inline namespace tessarin {
 
@@ -19,9 +20,13 @@ bool isRaster(const std::string& table) { return sqlite3_strnicmp(table.c_str(),
 
 }
 
-HRESULT GeodatabaseTables::lockRaster(const String& name, bool exclusive, std::shared_ptr<TableLock>& lock) {
-    auto taken = std::make_shared<TableLock>(lockFile(rasterStart + name.ToUtf8()), exclusive, true);
-    if (!*taken) return reportFailure(TABLE_E_LOCKED, L"The raster \"" + name + L"\" is in use by another process.");
+HRESULT GeodatabaseTables::lockRaster(const String& name, bool exclusive, std::shared_ptr<TableLock>& lock, int ownUses) {
+    // Whoever takes part in the change that deletes a raster sees the next one of that name; all others still see the old one.
+    const uintptr_t writer = currentWriter();
+    const bool takesPart = writer ? writer == ScopedPrincipal::Current() : hasOpenChange();
+    const int most = exclusive ? ownUses : takesPart ? INT_MAX : 0;
+    auto taken = std::make_shared<TableLock>(lockFile(rasterStart + name.ToUtf8()), exclusive, true, most);
+    if (!*taken) return reportFailure(TABLE_E_LOCKED, L"The raster \"" + name + L"\" is in use.");
     lock = std::move(taken);
     return S_OK;
 }

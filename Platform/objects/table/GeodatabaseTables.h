@@ -28,7 +28,8 @@ public:
     HRESULT discard();  // lets go of the file, which the caller deletes; TABLE_E_LOCKED while another process uses a table
 
     // Rasters, by the name of their column.
-    HRESULT lockRaster(const String& name, bool exclusive, std::shared_ptr<TableLock>& lock);  // TABLE_E_LOCKED
+    // TABLE_E_LOCKED, within the process too. ownUses: how many shared locks may stand beside an exclusive one, being the caller's.
+    HRESULT lockRaster(const String& name, bool exclusive, std::shared_ptr<TableLock>& lock, int ownUses = 0);
     HRESULT readDocument(const String& name, String& document);
     HRESULT writeDocument(const String& name, const String& document);
 

@@ -37,7 +37,7 @@ public:
         int result = 0;
         do result = descriptor < 0 ? 0 : flock(descriptor, LOCK_EX | LOCK_NB);
         while (result != 0 && errno == EINTR);
-        isOpen = result == 0 || errno != EWOULDBLOCK;  // a file system without locks keeps nobody away
+        isOpen = result == 0 || errno != EWOULDBLOCK;  // a file system without locks keeps no process away
     }
     ~Gate() { if (descriptor >= 0) close(descriptor); }
     Gate(const Gate&) = delete;
@@ -85,44 +85,45 @@ void openLockFile(Lock& lock, const std::string& file, const std::string& folder
 
 }
 
-bool lockTable(const std::string& file, bool exclusive, bool ours) {
+bool lockTable(const std::string& file, bool exclusive, bool ours, int most) {
     return atGate([&]() -> std::optional<bool> {
-    Lock& lock = locks().byFile[file];
-    const bool holdsAny = lock.readers + lock.writers > 0;
-    if (lock.writers == 0 && (exclusive || !holdsAny)) {
-        const std::string folder = std::filesystem::path(file).parent_path();
-        if (ours && lock.descriptor < 0) mkdir(folder.c_str(), 0777);
-        const Gate gate(folder);
-        if (!gate) {
-            if (!holdsAny && !ours) forget(file);
+        Lock& lock = locks().byFile[file];
+        if ((exclusive ? lock.readers : lock.writers) > most) return false;
+        const bool holdsAny = lock.readers + lock.writers > 0;
+        if (lock.writers == 0 && (exclusive || !holdsAny)) {
+            const std::string folder = std::filesystem::path(file).parent_path();
+            if (ours && lock.descriptor < 0) mkdir(folder.c_str(), 0777);
+            const Gate gate(folder);
+            if (!gate) {
+                if (!holdsAny && !ours) forget(file);
                 return std::nullopt;
+            }
+            if (!holdsAny) openLockFile(lock, file, folder, ours);
+            lock.ours = ours;
+            // Without a lock file (no room, no right) there is nothing that could exclude us.
+            if (lock.descriptor >= 0 && flock(lock.descriptor, (exclusive ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
+                if (holdsAny) flock(lock.descriptor, LOCK_SH | LOCK_NB);
+                else if (!ours) forget(file);
+                return false;
+            }
         }
-        if (!holdsAny) openLockFile(lock, file, folder, ours);
-        lock.ours = ours;
-        // Without a lock file (no room, no right) there is nothing that could exclude us.
-        if (lock.descriptor >= 0 && flock(lock.descriptor, (exclusive ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
-            if (holdsAny) flock(lock.descriptor, LOCK_SH | LOCK_NB);
-            else if (!ours) forget(file);
-            return false;
-        }
-    }
-    ++(exclusive ? lock.writers : lock.readers);
-    return true;
+        ++(exclusive ? lock.writers : lock.readers);
+        return true;
     });
 }
 
 void unlockTable(const std::string& file, bool exclusive) {
     {
-    const std::lock_guard guard(locks().mutex);
-    const auto found = locks().byFile.find(file);
-    if (found == locks().byFile.end()) return;
-    Lock& lock = found->second;
-    --(exclusive ? lock.writers : lock.readers);
-    if (lock.readers + lock.writers == 0) {
-        if (lock.ours) flock(lock.descriptor, LOCK_UN);
-        else forget(file);
+        const std::lock_guard guard(locks().mutex);
+        const auto found = locks().byFile.find(file);
+        if (found == locks().byFile.end()) return;
+        Lock& lock = found->second;
+        --(exclusive ? lock.writers : lock.readers);
+        if (lock.readers + lock.writers == 0) {
+            if (lock.ours) flock(lock.descriptor, LOCK_UN);
+            else forget(file);
             return;
-    }
+        }
         if (!exclusive || lock.writers > 0) return;
     }
     atGate([&]() -> std::optional<bool> {  // else it stays exclusive until the last reader is done
@@ -137,18 +138,18 @@ void unlockTable(const std::string& file, bool exclusive) {
 void removeLockFiles(const std::string& folder) {
     std::error_code ignored;
     atGate([&]() -> std::optional<bool> {
-    const Gate gate(folder);
+        const Gate gate(folder);
         if (!gate) return std::nullopt;
-    for (auto entry = locks().byFile.begin(); entry != locks().byFile.end();) {
-        const auto& [file, lock] = *entry;
-        if (std::filesystem::path(file).parent_path() != folder || lock.readers + lock.writers > 0) { ++entry; continue; }
-        if (lock.descriptor >= 0) {
-            if (flock(lock.descriptor, LOCK_EX | LOCK_NB) == 0 && isOnDisk(lock.descriptor, file)) unlink(file.c_str());
-            close(lock.descriptor);
+        for (auto entry = locks().byFile.begin(); entry != locks().byFile.end();) {
+            const auto& [file, lock] = *entry;
+            if (std::filesystem::path(file).parent_path() != folder || lock.readers + lock.writers > 0) { ++entry; continue; }
+            if (lock.descriptor >= 0) {
+                if (flock(lock.descriptor, LOCK_EX | LOCK_NB) == 0 && isOnDisk(lock.descriptor, file)) unlink(file.c_str());
+                close(lock.descriptor);
+            }
+            entry = locks().byFile.erase(entry);
         }
-        entry = locks().byFile.erase(entry);
-    }
-    std::filesystem::remove(folder, ignored);  // refuses while there are files
+        std::filesystem::remove(folder, ignored);  // refuses while there are files
         return true;
     });
 }

@@ -56,7 +56,7 @@ private:
     const std::unique_ptr<tables::Snapshot> snapshot;
 };
 
-// Held by every open raster dataset: other processes can neither delete nor rename the raster. TABLE_E_LOCKED while one is about to.
+// Held by every open raster dataset: nobody else can delete or rename the raster. TABLE_E_LOCKED while somebody is about to.
 HRESULT UseRaster(IWorkspace* workspace, const wchar_t* name, std::shared_ptr<tables::TableLock>& use);
 
 // The metadata document of a raster, as XML; empty when it has none. Deleted and renamed with the raster's tables.

@@ -142,7 +142,7 @@ public:
             std::shared_ptr<tables::TableLock> lock;
             if (content().isReadOnly()) return STG_E_ACCESSDENIED;
             RETURN_IF_FAILED(dataset->get_Name(&name));
-            RETURN_IF_FAILED(content().lockRaster(String(name), true, lock));  // before the caller's object is closed for nothing
+            RETURN_IF_FAILED(content().lockRaster(String(name), true, lock, 1));  // before the caller's object is closed for nothing
             if (auto object = query<IRasterDatasetPrivate>(dataset)) object->Close();
             return deleteRaster(name);
         });
