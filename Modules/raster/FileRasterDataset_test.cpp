@@ -186,16 +186,7 @@ TEST(FileRasterDataset, StoresWhatBelongsToThePixels) {
                                                              return column + row;
                                                          }});
         ASSERT_EQ(query<IDatasetStatistics>(dataset)->ComputeStatistics(0), S_OK);
-        ComPtr<IRasterColormap> colormap;
-        ASSERT_EQ(HxCreateInstance(CLSID_RasterColormap, colormap), S_OK);
-        const SAFEARRAYBOUND bound{3, 0};
-        Variant colors;
-        colors.parray = SafeArrayCreate(VT_I4, 1, &bound);
-        colors.vt = VT_ARRAY | VT_I4;
-        void* data;
-        SafeArrayAccessData(colors.parray, &data);
-        static_cast<uint32_t*>(data)[1] = 0xFF0000FFu;  // red
-        ASSERT_EQ(colormap->put_Colors(colors), S_OK);
+        const auto colormap = redMap();
         ASSERT_EQ(query<IRasterDatasetEdit>(dataset)->AlterColormap(colormap.get()), S_OK);
         ASSERT_EQ(query<IRasterKeyProperties>(dataset)->SetProperty(L"Unit"_bstr, Variant(L"Amplitude")), S_OK);
         ASSERT_EQ(query<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, 0, Variant(L"VV")), S_OK);

@@ -28,19 +28,6 @@ ComPtr<IRasterBand> bandOf(IUnknown* dataset, int32_t index = 0) {
     return band;
 }
 
-ComPtr<IRasterColormap> redMap() {
-    const auto colormap = create<IRasterColormap>(CLSID_RasterColormap);
-    const SAFEARRAYBOUND bound{3, 0};
-    Variant colors;
-    colors.parray = SafeArrayCreate(VT_I4, 1, &bound);
-    colors.vt = VT_ARRAY | VT_I4;
-    void* data;
-    SafeArrayAccessData(colors.parray, &data);
-    static_cast<uint32_t*>(data)[1] = 0xFF0000FFu;
-    check(colormap->put_Colors(colors));
-    return colormap;
-}
-
 ComPtr<IGeodataXform> turn() {
     const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);
     const WKSPoint from[] = {{0, 0}, {8, 0}, {0, 8}, {8, 8}}, to[] = {{100, 200}, {100, 280}, {180, 200}, {180, 280}};

@@ -25,19 +25,6 @@ ComPtr<IRasterBand> bandOf(IUnknown* dataset, int32_t index = 0) {
     return band;
 }
 
-ComPtr<IRasterColormap> redMap() {
-    const auto colormap = create<IRasterColormap>(CLSID_RasterColormap);
-    const SAFEARRAYBOUND bound{3, 0};
-    Variant colors;
-    colors.parray = SafeArrayCreate(VT_I4, 1, &bound);
-    colors.vt = VT_ARRAY | VT_I4;
-    void* data;
-    SafeArrayAccessData(colors.parray, &data);
-    static_cast<uint32_t*>(data)[1] = 0xFF0000FFu;
-    check(colormap->put_Colors(colors));
-    return colormap;
-}
-
 uint32_t secondColor(IRasterColormap* colormap) {
     Variant colors, color;
     if (!colormap) return 0;

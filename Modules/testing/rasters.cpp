@@ -139,6 +139,19 @@ std::string pixelsOfBlock(IPixelBlock* block) {
     return text(valuesOf(block), width, height);
 }
 
+ComPtr<IRasterColormap> redMap() {
+    const auto colormap = create<IRasterColormap>(CLSID_RasterColormap);
+    const SAFEARRAYBOUND bound{3, 0};
+    Variant colors;
+    colors.parray = SafeArrayCreate(VT_I4, 1, &bound);
+    colors.vt = VT_ARRAY | VT_I4;
+    void* data;
+    SafeArrayAccessData(colors.parray, &data);
+    static_cast<uint32_t*>(data)[1] = 0xFF0000FFu;
+    check(colormap->put_Colors(colors));
+    return colormap;
+}
+
 ComPtr<IPixelBlock> makeBlock(int32_t planes, int32_t width, int32_t height, rstPixelType type, const std::vector<double>& values) {
     const auto block = create<IPixelBlockInit>(CLSID_PixelBlock);
     check(block->Initialize(planes, width, height, type));

@@ -40,6 +40,7 @@ std::string pixels(IUnknown* dataset);  // of its full raster
 std::string pixelsOfBlock(IPixelBlock* block);
 
 // NaN: invalid
+ComPtr<IRasterColormap> redMap();  // value 1 is red
 ComPtr<IPixelBlock> makeBlock(int32_t planes, int32_t width, int32_t height, rstPixelType type, const std::vector<double>& values = {});
 ComPtr<IPnt> makePnt(double x, double y);
 std::string extentText(IEnvelope* extent);  // "xmin ymin xmax ymax"
