@@ -3,7 +3,7 @@
 #include <mutex>
 #include <set>
 #include <unordered_map>
-#include "Modules/raster/GdalFormats.h"
+#include "Modules/raster/gdal/GdalFormats.h"
 #include "objects/property/ValueObject.h"
 
 inline namespace tessarin {

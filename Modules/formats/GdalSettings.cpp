@@ -1,7 +1,7 @@
 #include <map>
 #include <optional>
 #include <thread>
-#include "Modules/raster/GdalFormats.h"
+#include "Modules/raster/gdal/GdalFormats.h"
 #include "frame/GDALMessageDispatcher.h"
 #include "objects/property/ValueObject.h"
 

@@ -3,10 +3,10 @@
 #include <memory>
 #include <unistd.h>
 #include <gdal_priv.h>
-#include "Modules/raster/GdalErrors.h"
-#include "Modules/raster/GdalFormats.h"
-#include "Modules/raster/GdalGuards.h"
-#include "Modules/raster/GdalSideCar.h"
+#include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalFormats.h"
+#include "Modules/raster/gdal/GdalGuards.h"
+#include "Modules/raster/gdal/GdalSideCar.h"
 #include "objects/property/ValueObject.h"
 #include "pixelops/saving.h"
 

@@ -4,7 +4,7 @@
 #include <boost/geometry.hpp>
 #include <boost/geometry/index/rtree.hpp>
 #include <gdal_alg.h>
-#include "Modules/raster/GdalErrors.h"
+#include "Modules/raster/gdal/GdalErrors.h"
 
 inline namespace tessarin {
 

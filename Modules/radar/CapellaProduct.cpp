@@ -2,7 +2,7 @@
 #include <nlohmann/json.hpp>
 #include "Modules/radar/ProductFiles.h"
 #include "Modules/radar/ProductTables.h"
-#include "Modules/raster/GdalFile.h"
+#include "Modules/raster/gdal/GdalFile.h"
 
 inline namespace tessarin {
 

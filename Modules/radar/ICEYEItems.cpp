@@ -3,7 +3,7 @@
 #include <gdal_priv.h>
 #include <pugixml.hpp>
 #include "Modules/radar/ProductFiles.h"
-#include "Modules/raster/GdalFile.h"
+#include "Modules/raster/gdal/GdalFile.h"
 
 inline namespace tessarin {
 

@@ -5,7 +5,7 @@
 #include <sstream>
 #include <cpl_vsi.h>
 #include <gdal_priv.h>
-#include "Modules/raster/GdalFile.h"
+#include "Modules/raster/gdal/GdalFile.h"
 #include "objects/xml/XmlParser.h"
 
 inline namespace tessarin {

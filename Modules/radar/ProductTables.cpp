@@ -1,7 +1,7 @@
 #include "Modules/radar/ProductTables.h"
 #include <charconv>
 #include <cmath>
-#include "Modules/raster/GdalFile.h"
+#include "Modules/raster/gdal/GdalFile.h"
 #include "objects/xml/XmlParser.h"
 
 inline namespace tessarin {

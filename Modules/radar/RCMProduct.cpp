@@ -1,7 +1,7 @@
 #include <cstring>
 #include "Modules/radar/ProductFiles.h"
 #include "Modules/radar/ProductTables.h"
-#include "Modules/raster/GdalFile.h"
+#include "Modules/raster/gdal/GdalFile.h"
 
 inline namespace tessarin {
 

@@ -5,7 +5,7 @@
 #include "Modules/radar/ProductFiles.h"
 #include "Modules/radar/ProductIdentity.h"
 #include "Modules/radar/radarProduct.h"
-#include "Modules/raster/GdalFile.h"
+#include "Modules/raster/gdal/GdalFile.h"
 #include "objects/radar/supportData.h"
 
 inline namespace tessarin {

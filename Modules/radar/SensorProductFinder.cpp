@@ -2,7 +2,7 @@
 #include <cpl_conv.h>
 #include "Modules/radar/ProductFiles.h"
 #include "Modules/radar/ProductIdentity.h"
-#include "Modules/raster/GdalFile.h"
+#include "Modules/raster/gdal/GdalFile.h"
 #include "objects/metadata/SensorProductFinderOptions.h"
 
 inline namespace tessarin {

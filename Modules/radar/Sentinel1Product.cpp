@@ -6,7 +6,7 @@
 #include <set>
 #include "Modules/radar/ProductFiles.h"
 #include "Modules/radar/ProductTables.h"
-#include "Modules/raster/GdalFile.h"
+#include "Modules/raster/gdal/GdalFile.h"
 #include "objects/xml/XmlParser.h"
 
 inline namespace tessarin {

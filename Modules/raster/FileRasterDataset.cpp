@@ -5,9 +5,9 @@
 #include <filesystem>
 #include <cpl_vsi.h>
 #include "Modules/radar/radarProduct.h"
-#include "Modules/raster/GdalGuards.h"
-#include "Modules/raster/GdalPlace.h"
-#include "Modules/raster/ImageTags.h"
+#include "Modules/raster/gdal/GdalGuards.h"
+#include "Modules/raster/gdal/GdalPlace.h"
+#include "Modules/raster/gdal/ImageTags.h"
 #include "Modules/raster/RasterDatasetName.h"
 #include "frame/frame.h"
 #include "objects/cloud/CloudPaths.h"

@@ -1,5 +1,5 @@
 #pragma once
-#include "Modules/raster/GdalFile.h"
+#include "Modules/raster/gdal/GdalFile.h"
 #include "Modules/raster/SliceStore.h"
 #include "Modules/raster/StoredRasterDataset.h"
 

@@ -4,9 +4,9 @@
 #include <cmath>
 #include <cstring>
 #include "Modules/raster/FileRasterDataset.h"
-#include "Modules/raster/GdalPlace.h"
-#include "Modules/raster/GdalSideCar.h"
-#include "Modules/raster/ImageTags.h"
+#include "Modules/raster/gdal/GdalPlace.h"
+#include "Modules/raster/gdal/GdalSideCar.h"
+#include "Modules/raster/gdal/ImageTags.h"
 #include "frame/frame.h"
 #include "paths/PathStrings.h"
 #include "pixelops/pixelops.h"

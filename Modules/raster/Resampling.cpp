@@ -3,7 +3,7 @@
 #include <cmath>
 #include <limits>
 #include <vector>
-#include "Modules/raster/MaskFlags.h"
+#include "Modules/raster/gdal/MaskFlags.h"
 
 inline namespace tessarin {
 

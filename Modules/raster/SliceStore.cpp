@@ -4,9 +4,9 @@
 #include <set>
 #include <sstream>
 #include "Modules/multidimensional/selections.h"
-#include "Modules/raster/GdalErrors.h"
-#include "Modules/raster/GdalFormats.h"
-#include "Modules/raster/GdalGuards.h"
+#include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalFormats.h"
+#include "Modules/raster/gdal/GdalGuards.h"
 #include "Modules/raster/TimeAxis.h"
 #include "objects/property/fields.h"
 #include "pixelops/pixelops.h"

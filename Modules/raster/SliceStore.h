@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 #include <gdal_priv.h>
-#include "Modules/raster/GdalPlace.h"
+#include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/PixelStore.h"
 #include "objects/cloud/StoreSettings.h"
 

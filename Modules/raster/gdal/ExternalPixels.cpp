@@ -1,4 +1,4 @@
-#include "Modules/raster/ExternalPixels.h"
+#include "Modules/raster/gdal/ExternalPixels.h"
 #include <algorithm>
 #include <cstdint>
 #include <cstring>

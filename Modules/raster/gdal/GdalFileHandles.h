@@ -1,8 +1,8 @@
 // Who may touch the handles of a GdalFile. For its own source files.
 #pragma once
 #include <optional>
-#include "Modules/raster/GdalFile.h"
-#include "Modules/raster/GdalGuards.h"
+#include "Modules/raster/gdal/GdalFile.h"
+#include "Modules/raster/gdal/GdalGuards.h"
 
 inline namespace tessarin {
 

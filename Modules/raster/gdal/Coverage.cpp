@@ -1,4 +1,4 @@
-#include "Modules/raster/Coverage.h"
+#include "Modules/raster/gdal/Coverage.h"
 #include <algorithm>
 #include "pixelops/MaskBits.h"
 

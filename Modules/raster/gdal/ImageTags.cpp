@@ -1,4 +1,4 @@
-#include "Modules/raster/ImageTags.h"
+#include "Modules/raster/gdal/ImageTags.h"
 #include <algorithm>
 #include <cstring>
 #include <memory>

@@ -1,4 +1,4 @@
-#include "Modules/raster/ListedFolder.h"
+#include "Modules/raster/gdal/ListedFolder.h"
 #include <map>
 #include <mutex>
 #include <dirent.h>

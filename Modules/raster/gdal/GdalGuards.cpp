@@ -1,4 +1,4 @@
-#include "Modules/raster/GdalGuards.h"
+#include "Modules/raster/gdal/GdalGuards.h"
 #include <algorithm>
 #include <array>
 #include <cstdlib>
@@ -8,8 +8,8 @@
 #include <cpl_minixml.h>
 #include <cpl_vsi.h>
 #include <gdal_priv.h>
-#include "Modules/raster/ExternalPixels.h"
-#include "Modules/raster/GdalErrors.h"
+#include "Modules/raster/gdal/ExternalPixels.h"
+#include "Modules/raster/gdal/GdalErrors.h"
 
 inline namespace tessarin {
 

@@ -1,4 +1,4 @@
-#include "Modules/raster/FreeValue.h"
+#include "Modules/raster/gdal/FreeValue.h"
 #include <algorithm>
 #include <cstdint>
 #include <limits>

@@ -7,10 +7,10 @@
 #include <string>
 #include <vector>
 #include <gdal_priv.h>
-#include "Modules/raster/Coverage.h"
-#include "Modules/raster/GdalErrors.h"
-#include "Modules/raster/GdalFormats.h"
-#include "Modules/raster/GdalSideCar.h"
+#include "Modules/raster/gdal/Coverage.h"
+#include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalFormats.h"
+#include "Modules/raster/gdal/GdalSideCar.h"
 #include "Modules/raster/PixelStore.h"
 #include "objects/cloud/StoreSettings.h"
 

@@ -1,13 +1,13 @@
-#include "Modules/raster/GdalPlace.h"
+#include "Modules/raster/gdal/GdalPlace.h"
 #include <cstring>
 #include <map>
 #include <mutex>
 #include <string>
 #include <vector>
 #include <gdal_mdreader.h>
-#include "Modules/raster/GdalBeside.h"
-#include "Modules/raster/GdalErrors.h"
-#include "Modules/raster/ImageTags.h"
+#include "Modules/raster/gdal/GdalBeside.h"
+#include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/ImageTags.h"
 #include "util/util.h"
 
 inline namespace tessarin {

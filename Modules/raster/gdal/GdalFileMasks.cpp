@@ -1,8 +1,8 @@
 // Which pixels are missing in the bands of a new file. Most often they are the same in all bands, and one mask tells them. Else they get a
 // value that no other pixel has, or each band a mask of its own.
 #include <algorithm>
-#include "Modules/raster/FreeValue.h"
-#include "Modules/raster/GdalFileHandles.h"
+#include "Modules/raster/gdal/FreeValue.h"
+#include "Modules/raster/gdal/GdalFileHandles.h"
 #include "paths/PathStrings.h"
 #include "util/Helpers.h"
 

@@ -1,8 +1,8 @@
-#include "Modules/raster/GdalFormats.h"
+#include "Modules/raster/gdal/GdalFormats.h"
 #include <cstring>
 #include <mutex>
 #include <gdal_priv.h>
-#include "Modules/raster/GdalGuards.h"
+#include "Modules/raster/gdal/GdalGuards.h"
 #include "os/gdalDrivers.h"
 
 inline namespace tessarin {

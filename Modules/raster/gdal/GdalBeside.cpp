@@ -1,4 +1,4 @@
-#include "Modules/raster/GdalBeside.h"
+#include "Modules/raster/gdal/GdalBeside.h"
 #include <algorithm>
 #include <filesystem>
 #include <fstream>

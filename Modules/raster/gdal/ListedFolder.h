@@ -1,7 +1,7 @@
 #pragma once
 #include <optional>
 #include <string>
-#include "Modules/raster/GdalErrors.h"
+#include "Modules/raster/gdal/GdalErrors.h"
 
 inline namespace tessarin {
 

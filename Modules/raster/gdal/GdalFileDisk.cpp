@@ -7,9 +7,9 @@
 #include <fcntl.h>
 #include <unistd.h>
 #include <cpl_vsi.h>
-#include "Modules/raster/FreeValue.h"
-#include "Modules/raster/GdalFileHandles.h"
-#include "Modules/raster/GdalSideCar.h"
+#include "Modules/raster/gdal/FreeValue.h"
+#include "Modules/raster/gdal/GdalFileHandles.h"
+#include "Modules/raster/gdal/GdalSideCar.h"
 #include "pixelops/noData.h"
 #include "yorb/yorb.h"
 

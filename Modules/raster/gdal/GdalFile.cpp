@@ -1,4 +1,4 @@
-#include "Modules/raster/GdalFile.h"
+#include "Modules/raster/gdal/GdalFile.h"
 #include <algorithm>
 #include <cmath>
 #include <fcntl.h>
@@ -10,9 +10,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 #include <cpl_vsi.h>
-#include "Modules/raster/GdalBeside.h"
-#include "Modules/raster/GdalFileHandles.h"
-#include "Modules/raster/ListedFolder.h"
+#include "Modules/raster/gdal/GdalBeside.h"
+#include "Modules/raster/gdal/GdalFileHandles.h"
+#include "Modules/raster/gdal/ListedFolder.h"
 #include "paths/PathStrings.h"
 #include "pixelops/pixelops.h"
 #include "util/Helpers.h"

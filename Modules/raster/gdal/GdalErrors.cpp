@@ -1,4 +1,4 @@
-#include "Modules/raster/GdalErrors.h"
+#include "Modules/raster/gdal/GdalErrors.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstring>

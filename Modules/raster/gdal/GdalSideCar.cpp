@@ -1,4 +1,4 @@
-#include "Modules/raster/GdalSideCar.h"
+#include "Modules/raster/gdal/GdalSideCar.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -8,8 +8,8 @@
 #include <unistd.h>
 #include <vector>
 #include <gdal_proxy.h>
-#include "Modules/raster/GdalErrors.h"
-#include "Modules/raster/GdalPlace.h"
+#include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalPlace.h"
 
 inline namespace tessarin {
 

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include "Modules/raster/GdalFileHandles.h"
-#include "Modules/raster/GdalPlace.h"
-#include "Modules/raster/MaskFlags.h"
+#include "Modules/raster/gdal/GdalFileHandles.h"
+#include "Modules/raster/gdal/GdalPlace.h"
+#include "Modules/raster/gdal/MaskFlags.h"
 #include "pixelops/pixelops.h"
 #include "raster/BitMask.h"
 #include "yorb/yorb.h"
