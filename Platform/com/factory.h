@@ -15,6 +15,11 @@ HRESULT HxCreateInstance(const wchar_t* name, const GUID& iid, void** object);  
 template <class T> HRESULT HxCreateInstance(const GUID& clsid, ComPtr<T>& object) {
     return HxCreateInstance(clsid, T::iid, reinterpret_cast<void**>(&object));
 }
+template <class T> ComPtr<T> createObject(const GUID& clsid) {  // empty when the factory fails
+    ComPtr<T> object;
+    HxCreateInstance(clsid, object);
+    return object;
+}
 
 // A text that begins with "{" is an identifier, any other the name of a class, in any letter case, with or without ".1" at its end.
 // Unknown or malformed: CO_E_CLASSSTRING.

@@ -1,7 +1,6 @@
 #include "Modules/functions/pixels/MapArea.h"
 #include "pixelops/MaskBits.h"
 #include "raster/FilteredRaster.h"
-#include "util/Create.h"
 #include "util/SpatialReferences.h"
 
 inline namespace tessarin {

@@ -2,7 +2,6 @@
 #include <cmath>
 #include "objects/property/ValueObject.h"
 #include "raster/BasicRasterHelpers.h"
-#include "util/Create.h"
 #include "util/RasterInputs.h"
 
 inline namespace tessarin {

@@ -1,6 +1,5 @@
 #include "Modules/functions/pixels/PixelFunction.h"
 #include "Modules/functions/pixels/TypedArguments.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

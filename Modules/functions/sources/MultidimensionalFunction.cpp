@@ -4,7 +4,6 @@
 #include "Modules/functions/sources/PathArguments.h"
 #include "Modules/multidimensional/selections.h"
 #include "paths/ScientificFiles.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

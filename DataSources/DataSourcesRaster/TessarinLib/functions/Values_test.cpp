@@ -1,6 +1,5 @@
 #include "functions/Values.h"
 #include <gtest/gtest.h>
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,7 +1,6 @@
 #include "paths/BulkEdits.h"
 #include "functions/Values.h"
 #include "paths/SqlNames.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,7 +1,6 @@
 #include "paths/CloudConnections.h"
 #include "paths/CloudRecognition.h"
 #include "paths/PathGrammar.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

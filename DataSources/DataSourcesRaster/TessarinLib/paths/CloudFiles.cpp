@@ -5,7 +5,6 @@
 #include "paths/CloudConnections.h"
 #include "paths/CloudRecognition.h"
 #include "paths/LocalCopies.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -3,7 +3,6 @@
 #include "frame/Conversions.h"
 #include "paths/CloudConnections.h"
 #include "paths/PathGrammar.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,7 +1,6 @@
 #include "paths/Connections.h"
 #include "frame/frame.h"
 #include "paths/CloudRecognition.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,7 +1,6 @@
 #include "paths/CreationOptions.h"
 #include "frame/frame.h"
 #include "pixelops/attributeTables.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

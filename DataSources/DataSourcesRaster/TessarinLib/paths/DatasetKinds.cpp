@@ -7,7 +7,6 @@
 #include "paths/PathGrammar.h"
 #include "paths/PathStrings.h"
 #include "paths/ScientificFiles.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

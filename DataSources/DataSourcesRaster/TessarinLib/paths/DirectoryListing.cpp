@@ -3,7 +3,6 @@
 #include "paths/FolderIterator.h"
 #include "paths/Opening.h"
 #include "paths/PathStrings.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -8,7 +8,6 @@
 #include "paths/LocalCopies.h"
 #include "paths/PathGrammar.h"
 #include "paths/PathStrings.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -9,7 +9,6 @@
 #include "frame/RasterProfile.h"
 #include "paths/DatasetKinds.h"
 #include "paths/PathGrammar.h"
-#include "util/Create.h"
 #include "util/TimeValues.h"
 
 inline namespace tessarin {

@@ -1,7 +1,6 @@
 #include "paths/FunctionTemplates.h"
 #include "functions/Values.h"
 #include "paths/PathStrings.h"
-#include "util/Create.h"
 #include "util/Helpers.h"
 #include "util/OngoingCall.h"
 

@@ -4,7 +4,6 @@
 #include "frame/Conversions.h"
 #include "functions/Values.h"
 #include "util/ArrayConversions.h"
-#include "util/Create.h"
 #include "util/RasterDB.h"
 #include "util/TimeValues.h"
 

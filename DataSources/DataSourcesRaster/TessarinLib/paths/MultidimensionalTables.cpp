@@ -1,7 +1,6 @@
 #include "paths/MultidimensionalTables.h"
 #include "functions/Values.h"
 #include "paths/TableSchema.h"
-#include "util/Create.h"
 #include "util/RasterDB.h"
 
 inline namespace tessarin {

@@ -1,7 +1,6 @@
 #include "paths/PathStrings.h"
 #include <cwchar>
 #include "paths/PathGrammar.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

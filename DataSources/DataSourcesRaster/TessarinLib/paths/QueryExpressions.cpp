@@ -4,7 +4,6 @@
 #include "functions/Values.h"
 #include "paths/PathStrings.h"
 #include "paths/SqlNames.h"
-#include "util/Create.h"
 #include "util/RasterDB.h"
 #include "util/TimeValues.h"
 

@@ -4,7 +4,6 @@
 #include "paths/ObjectGraph.h"
 #include "paths/PathGrammar.h"
 #include "paths/PathStrings.h"
-#include "util/Create.h"
 #include "util/DatasetNames.h"
 
 inline namespace tessarin {

@@ -6,7 +6,6 @@
 #include "paths/Opening.h"
 #include "paths/PathGrammar.h"
 #include "paths/PathStrings.h"
-#include "util/Create.h"
 #include "util/DatasetNames.h"
 
 inline namespace tessarin {

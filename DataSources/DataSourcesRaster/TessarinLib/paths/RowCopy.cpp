@@ -1,7 +1,6 @@
 #include "paths/RowCopy.h"
 #include "frame/frame.h"
 #include "objects/table/storedValues.h"
-#include "util/Create.h"
 #include "util/GeometryTransforms.h"
 
 inline namespace tessarin {

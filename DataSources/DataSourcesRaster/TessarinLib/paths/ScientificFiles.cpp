@@ -5,7 +5,6 @@
 #include "functions/Values.h"
 #include "paths/PathGrammar.h"
 #include "paths/PathStrings.h"
-#include "util/Create.h"
 #include "util/ObjectPersistence.h"
 
 inline namespace tessarin {

@@ -1,5 +1,4 @@
 #include "paths/ScopedDataSources.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,5 +1,4 @@
 #include "paths/Slices.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -3,7 +3,6 @@
 #include "frame/frame.h"
 #include "frame/libraryModule.h"
 #include "functions/Values.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

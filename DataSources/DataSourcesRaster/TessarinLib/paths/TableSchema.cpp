@@ -1,7 +1,6 @@
 #include "paths/TableSchema.h"
 #include <set>
 #include "frame/frame.h"
-#include "util/Create.h"
 #include "util/TableNames.h"
 
 inline namespace tessarin {

@@ -2,7 +2,6 @@
 #include <map>
 #include <mutex>
 #include "paths/TableSchema.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -12,7 +12,6 @@
 #include "paths/Opening.h"
 #include "paths/ReplacePaths.h"
 #include "paths/ScopedDataSources.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

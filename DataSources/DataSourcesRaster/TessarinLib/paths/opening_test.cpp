@@ -9,7 +9,6 @@
 #include "paths/QueryPaths.h"
 #include "paths/ReplacePaths.h"
 #include "paths/SmallUtilities.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

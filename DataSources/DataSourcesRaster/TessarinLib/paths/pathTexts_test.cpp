@@ -10,7 +10,6 @@
 #include "paths/PathGrammar.h"
 #include "paths/PathStrings.h"
 #include "paths/ScientificFiles.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

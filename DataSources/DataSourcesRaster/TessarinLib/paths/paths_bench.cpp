@@ -8,7 +8,6 @@
 #include "paths/PathGrammar.h"
 #include "paths/PathStrings.h"
 #include "paths/RowCopy.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

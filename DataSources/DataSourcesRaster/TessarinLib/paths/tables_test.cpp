@@ -7,7 +7,6 @@
 #include "paths/RowCopy.h"
 #include "paths/Slices.h"
 #include "paths/TableSchema.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,5 +1,4 @@
 #include "util/ArrayConversions.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

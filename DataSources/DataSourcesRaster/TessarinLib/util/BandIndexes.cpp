@@ -5,7 +5,6 @@
 #include "frame/Conversions.h"
 #include "functions/Values.h"
 #include "util/ArrayConversions.h"
-#include "util/Create.h"
 #include "util/RasterDB.h"
 
 inline namespace tessarin {

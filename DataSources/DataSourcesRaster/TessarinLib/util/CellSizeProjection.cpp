@@ -2,7 +2,6 @@
 #include <cmath>
 #include <numbers>
 #include "frame/ScopedHelpers.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
-#include "util/Create.h"
 
 inline namespace tessarin {
 

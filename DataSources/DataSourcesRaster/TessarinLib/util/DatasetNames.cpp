@@ -1,7 +1,6 @@
 #include "util/DatasetNames.h"
 #include <cstdio>
 #include "paths/PathStrings.h"
-#include "util/Create.h"
 #include "util/RasterDB.h"
 #include "util/RasterTypes.h"
 

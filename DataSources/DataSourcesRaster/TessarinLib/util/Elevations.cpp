@@ -1,7 +1,6 @@
 #include "util/Elevations.h"
 #include <cmath>
 #include <vector>
-#include "util/Create.h"
 #include "util/RasterPropertyHelper.h"
 
 inline namespace tessarin {

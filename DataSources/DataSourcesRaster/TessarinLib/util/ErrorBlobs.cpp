@@ -1,7 +1,6 @@
 #include "util/ErrorBlobs.h"
 #include "frame/ErrorChain.h"
 #include "paths/FunctionTemplates.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,6 +1,5 @@
 #include "util/GeometryTransforms.h"
 #include <numbers>
-#include "util/Create.h"
 
 inline namespace tessarin {
 

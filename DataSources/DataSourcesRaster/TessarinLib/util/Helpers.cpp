@@ -6,7 +6,6 @@
 #include "paths/CloudFiles.h"
 #include "paths/CloudRecognition.h"
 #include "paths/PathStrings.h"
-#include "util/Create.h"
 #include "util/GeometryTransforms.h"
 #include "util/SpatialReferences.h"
 

@@ -1,7 +1,6 @@
 #include "util/JsonObjects.h"
 #include <cfloat>
 #include <vector>
-#include "util/Create.h"
 #include "util/GeometryTransforms.h"
 
 inline namespace tessarin {

@@ -1,6 +1,5 @@
 #include "util/JsonReader.h"
 #include "frame/Conversions.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

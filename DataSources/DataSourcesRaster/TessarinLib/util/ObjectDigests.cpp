@@ -3,7 +3,6 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -4,7 +4,6 @@
 #include "paths/CloudRecognition.h"
 #include "paths/FileAdapter.h"
 #include "paths/FunctionTemplates.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -6,7 +6,6 @@
 #include "paths/FileAdapter.h"
 #include "paths/FileSearch.h"
 #include "paths/PathGrammar.h"
-#include "util/Create.h"
 #include "util/GeometryTransforms.h"
 #include "util/ProjectedTransforms.h"
 #include "util/SensorTransforms.h"

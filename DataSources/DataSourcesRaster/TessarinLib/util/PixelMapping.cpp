@@ -1,5 +1,4 @@
 #include "util/PixelMapping.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,6 +1,5 @@
 // What a change of the spatial reference does to an elevation raster, found out on a small grid of samples.
 #include <cmath>
-#include "util/Create.h"
 #include "util/SampleGrid.h"
 #include "util/SpatialReferenceHelper.h"
 

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cmath>
 #include <vector>
-#include "util/Create.h"
 
 inline namespace tessarin {
 

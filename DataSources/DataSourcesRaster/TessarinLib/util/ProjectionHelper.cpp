@@ -1,6 +1,5 @@
 #include "util/ProjectionHelper.h"
 #include "frame/frame.h"
-#include "util/Create.h"
 #include "util/Helpers.h"
 #include "util/VerticalSystems.h"
 

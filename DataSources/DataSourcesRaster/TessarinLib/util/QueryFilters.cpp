@@ -1,7 +1,6 @@
 #include "util/QueryFilters.h"
 #include <algorithm>
 #include "functions/Values.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

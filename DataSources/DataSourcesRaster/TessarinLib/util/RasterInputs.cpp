@@ -1,6 +1,5 @@
 #include "util/RasterInputs.h"
 #include "paths/PathStrings.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,7 +1,6 @@
 #include "util/RasterKeyPropertiesHelper.h"
 #include <set>
 #include "frame/Conversions.h"
-#include "util/Create.h"
 #include "util/OngoingCall.h"
 #include "util/RasterDB.h"
 #include "util/RasterInputs.h"

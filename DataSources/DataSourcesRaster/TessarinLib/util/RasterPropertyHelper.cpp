@@ -1,5 +1,4 @@
 #include "util/RasterPropertyHelper.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,6 +1,5 @@
 #pragma once
 #include "platform.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

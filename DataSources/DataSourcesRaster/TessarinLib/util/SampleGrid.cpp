@@ -1,6 +1,5 @@
 #include "util/SampleGrid.h"
 #include <cmath>
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -5,7 +5,6 @@
 #include "paths/CloudRecognition.h"
 #include "paths/FileAdapter.h"
 #include "paths/FileSearch.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,6 +1,5 @@
 #include "util/SpatialReferenceHelper.h"
 #include "frame/ErrorChain.h"
-#include "util/Create.h"
 #include "util/SpatialReferences.h"
 #include "util/VerticalSystems.h"
 

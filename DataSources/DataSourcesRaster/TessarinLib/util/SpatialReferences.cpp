@@ -1,6 +1,5 @@
 #include "util/SpatialReferences.h"
 #include "paths/PathStrings.h"
-#include "util/Create.h"
 #include "util/ReplaceFile.h"
 #include "util/VerticalSystems.h"
 

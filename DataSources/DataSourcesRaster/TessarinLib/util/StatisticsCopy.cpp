@@ -2,7 +2,6 @@
 #include <cmath>
 #include <optional>
 #include "frame/Conversions.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,6 +1,5 @@
 #include "util/TableNames.h"
 #include "paths/TableSchema.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

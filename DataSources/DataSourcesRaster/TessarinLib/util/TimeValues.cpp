@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cmath>
 #include "frame/Conversions.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

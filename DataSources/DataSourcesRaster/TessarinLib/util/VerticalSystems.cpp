@@ -1,6 +1,5 @@
 #include "util/VerticalSystems.h"
 #include "frame/Conversions.h"
-#include "util/Create.h"
 #include "util/SpatialReferenceHelper.h"
 #include "util/SpatialReferences.h"
 

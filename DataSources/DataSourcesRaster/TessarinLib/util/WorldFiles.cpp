@@ -4,7 +4,6 @@
 #include "paths/CloudRecognition.h"
 #include "paths/FileAdapter.h"
 #include "paths/ScopedDataSources.h"
-#include "util/Create.h"
 #include "util/Helpers.h"
 #include "util/ReplaceFile.h"
 

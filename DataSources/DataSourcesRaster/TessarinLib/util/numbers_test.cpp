@@ -4,7 +4,6 @@
 #include "Modules/testing/testing.h"
 #include "util/ArrayConversions.h"
 #include "util/CellSizes.h"
-#include "util/Create.h"
 #include "util/Distances.h"
 #include "util/Distributions.h"
 #include "util/Elevations.h"

@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 #include "com/safeArray.h"
-#include "util/Create.h"
 #include "util/JsonObjects.h"
 #include "util/JsonReader.h"
 #include "util/ObjectDigests.h"

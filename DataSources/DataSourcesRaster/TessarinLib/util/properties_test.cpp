@@ -3,7 +3,6 @@
 #include "paths/FunctionTemplates.h"
 #include "util/BandDefinitions.h"
 #include "util/BandIndexes.h"
-#include "util/Create.h"
 #include "util/EnumerationNames.h"
 #include "util/PansharpeningWeights.h"
 #include "util/QueryFilters.h"

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 #include "util/CellSizeProjection.h"
-#include "util/Create.h"
 #include "util/GeometryTransforms.h"
 #include "util/ProjectionHelper.h"
 #include "util/SpatialReferenceHelper.h"

@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 #include "paths/FileAdapter.h"
-#include "util/Create.h"
 #include "util/OrientationAngles.h"
 #include "util/SensorModelFiles.h"
 #include "util/WorldFiles.h"

@@ -3,7 +3,6 @@
 #include <proj.h>
 #include <zlib.h>
 #include "Modules/testing/testing.h"
-#include "util/Create.h"
 #include "util/GeometryTransforms.h"
 #include "util/ObjectDigests.h"
 #include "util/ObjectPersistence.h"

@@ -4,7 +4,6 @@
 #include <string>
 #include <unordered_map>
 #include "frame/ErrorChain.h"
-#include "util/Create.h"
 #include "util/TimeValues.h"
 
 inline namespace tessarin {

@@ -1,7 +1,6 @@
 #include "functions/arguments/BasicFunctionArguments.h"
 #include <tuple>
 #include "util/ArrayConversions.h"
-#include "util/Create.h"
 #include "util/RasterInputs.h"
 #include "util/RasterKeyPropertiesHelper.h"
 

@@ -2,7 +2,6 @@
 #include "functions/Values.h"
 #include "functions/base/NamedValues.h"
 #include "paths/FunctionTemplates.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

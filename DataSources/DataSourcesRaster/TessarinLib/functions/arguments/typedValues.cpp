@@ -4,7 +4,6 @@
 #include "functions/templates/RasterValues.h"
 #include "raster/BasicRasterHelpers.h"
 #include "util/ArrayConversions.h"
-#include "util/Create.h"
 #include "util/EnumerationNames.h"
 
 inline namespace tessarin {

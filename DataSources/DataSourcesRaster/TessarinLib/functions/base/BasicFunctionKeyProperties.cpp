@@ -1,5 +1,4 @@
 #include "functions/base/BasicFunction.h"
-#include "util/Create.h"
 #include "util/RasterDB.h"
 #include "util/RasterKeyPropertiesHelper.h"
 

@@ -2,7 +2,6 @@
 #include "functions/Values.h"
 #include "pixelops/noData.h"
 #include "raster/FilteredRaster.h"
-#include "util/Create.h"
 #include "util/GeometryTransforms.h"
 #include "util/RasterPropertyHelper.h"
 #include "util/SpatialReferences.h"

@@ -1,7 +1,6 @@
 #include "functions/base/BasicProperties.h"
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
-#include "util/Create.h"
 #include "util/ObjectPersistence.h"
 
 inline namespace tessarin {

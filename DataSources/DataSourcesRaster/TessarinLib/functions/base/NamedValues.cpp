@@ -1,7 +1,6 @@
 #include "functions/base/NamedValues.h"
 #include "frame/xmlNames.h"
 #include "paths/FunctionTemplates.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

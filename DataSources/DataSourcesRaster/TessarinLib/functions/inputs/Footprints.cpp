@@ -5,7 +5,6 @@
 #include "paths/ObjectGraph.h"
 #include "raster/FilteredRaster.h"
 #include "util/RasterInputs.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -2,7 +2,6 @@
 #include <set>
 #include "paths/DatasetKinds.h"
 #include "paths/ObjectGraph.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

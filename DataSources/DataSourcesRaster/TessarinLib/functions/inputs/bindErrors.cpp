@@ -1,7 +1,6 @@
 #include "frame/ErrorChain.h"
 #include "functions/Values.h"
 #include "functions/base/BasicFunction.h"
-#include "util/Create.h"
 #include "util/RasterInputs.h"
 
 inline namespace tessarin {

@@ -1,6 +1,5 @@
 #include "functions/base/BasicFunction.h"
 #include "raster/FilteredRaster.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

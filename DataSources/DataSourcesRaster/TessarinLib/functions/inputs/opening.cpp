@@ -3,7 +3,6 @@
 #include "functions/templates/RasterValues.h"
 #include "functions/tree/Maintenance.h"
 #include "util/ArrayConversions.h"
-#include "util/Create.h"
 #include "util/RasterInputs.h"
 
 inline namespace tessarin {

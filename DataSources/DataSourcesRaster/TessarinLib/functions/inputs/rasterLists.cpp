@@ -4,7 +4,6 @@
 #include "paths/PathStrings.h"
 #include "paths/ScientificFiles.h"
 #include "util/ArrayConversions.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

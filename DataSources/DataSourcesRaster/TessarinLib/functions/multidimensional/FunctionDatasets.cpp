@@ -1,6 +1,5 @@
 #include "functions/multidimensional/FunctionDatasets.h"
 #include "objects/property/ValueObject.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -4,7 +4,6 @@
 #include "functions/tree/Maintenance.h"
 #include "paths/ObjectGraph.h"
 #include "paths/Opening.h"
-#include "util/Create.h"
 #include "util/JsonObjects.h"
 #include "util/TimeValues.h"
 #include "util/Units.h"

@@ -3,7 +3,6 @@
 #include "functions/base/BasicFunction.h"
 #include "functions/templates/RasterValues.h"
 #include "paths/ObjectGraph.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,7 +1,6 @@
 #include "functions/operations/BasicOperation.h"
 #include "frame/ErrorChain.h"
 #include "functions/Values.h"
-#include "util/Create.h"
 #include "util/Helpers.h"
 
 inline namespace tessarin {

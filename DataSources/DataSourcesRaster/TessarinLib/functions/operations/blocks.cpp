@@ -1,6 +1,5 @@
 #include <cstdio>
 #include "functions/operations/BasicOperation.h"
-#include "util/Create.h"
 #include "util/Helpers.h"
 
 inline namespace tessarin {

@@ -5,7 +5,6 @@
 #include "paths/Opening.h"
 #include "paths/PathGrammar.h"
 #include "pixelops/noData.h"
-#include "util/Create.h"
 #include "util/RasterKeyPropertiesHelper.h"
 #include "util/TableNames.h"
 

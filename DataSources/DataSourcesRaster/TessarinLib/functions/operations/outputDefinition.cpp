@@ -3,7 +3,6 @@
 #include "functions/operations/BasicOperation.h"
 #include "functions/operations/CellCount.h"
 #include "util/CellSizeProjection.h"
-#include "util/Create.h"
 #include "util/SpatialReferences.h"
 
 inline namespace tessarin {

@@ -3,7 +3,6 @@
 #include "objects/property/fields.h"
 #include "paths/Opening.h"
 #include "pixelops/pixelTypes.h"
-#include "util/Create.h"
 #include "util/ObjectPersistence.h"
 
 inline namespace tessarin {

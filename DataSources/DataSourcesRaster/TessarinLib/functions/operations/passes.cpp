@@ -1,6 +1,5 @@
 #include <chrono>
 #include "functions/operations/BasicOperation.h"
-#include "util/Create.h"
 #include "util/Helpers.h"
 #include "util/ObjectPersistence.h"
 

@@ -6,7 +6,6 @@
 #include "pixelops/copying.h"
 #include "raster/BitMask.h"
 #include "util/Addresses.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,7 +1,6 @@
 #include "functions/templates/ArgumentCopies.h"
 #include <map>
 #include "objects/property/fields.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,7 +1,6 @@
 #include "functions/templates/RasterValues.h"
 #include "frame/Conversions.h"
 #include "objects/property/ValueObject.h"
-#include "util/Create.h"
 #include "util/JsonObjects.h"
 #include "util/RasterInputs.h"
 

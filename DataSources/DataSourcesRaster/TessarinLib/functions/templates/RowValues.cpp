@@ -1,7 +1,6 @@
 #include "functions/templates/RowValues.h"
 #include "functions/templates/FieldExpressions.h"
 #include "functions/templates/RasterValues.h"
-#include "util/Create.h"
 #include "util/DatasetNames.h"
 
 inline namespace tessarin {

@@ -4,7 +4,6 @@
 #include "functions/templates/RowValues.h"
 #include "functions/tree/WalkPath.h"
 #include "paths/ObjectGraph.h"
-#include "util/Create.h"
 #include "util/OngoingCall.h"
 
 inline namespace tessarin {

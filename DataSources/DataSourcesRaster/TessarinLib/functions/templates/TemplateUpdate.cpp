@@ -1,6 +1,5 @@
 #include "functions/templates/TemplateUpdate.h"
 #include "functions/templates/ArgumentCopies.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,5 +1,4 @@
 #include "functions/templates/RasterValues.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

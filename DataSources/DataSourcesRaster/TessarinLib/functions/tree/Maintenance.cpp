@@ -2,7 +2,6 @@
 #include "functions/Values.h"
 #include "functions/tree/WalkPath.h"
 #include "objects/property/ValueObject.h"
-#include "util/Create.h"
 #include "util/RasterInputs.h"
 
 inline namespace tessarin {

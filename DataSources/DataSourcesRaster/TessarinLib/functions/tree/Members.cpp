@@ -2,7 +2,6 @@
 #include "functions/tree/Maintenance.h"
 #include "functions/tree/WalkPath.h"
 #include "paths/ObjectGraph.h"
-#include "util/Create.h"
 #include "util/RasterInputs.h"
 
 inline namespace tessarin {

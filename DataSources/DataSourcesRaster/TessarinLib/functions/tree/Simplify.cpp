@@ -5,7 +5,6 @@
 #include "functions/templates/ArgumentCopies.h"
 #include "functions/templates/RasterValues.h"
 #include "paths/ObjectGraph.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -3,7 +3,6 @@
 #include "functions/tree/WalkPath.h"
 #include "objects/property/ValueObject.h"
 #include "paths/Opening.h"
-#include "util/Create.h"
 #include "util/Helpers.h"
 #include "util/RasterInputs.h"
 

@@ -5,7 +5,6 @@
 #include "frame/Conversions.h"
 #include "functions/Values.h"
 #include "platform.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -4,7 +4,6 @@
 #include "paths/Opening.h"
 #include "sar/foundation/Band.h"
 #include "sar/foundation/SARUtil.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <stdexcept>
 #include "sar/foundation/SARUtil.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

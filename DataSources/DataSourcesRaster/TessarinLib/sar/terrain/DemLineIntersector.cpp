@@ -4,7 +4,6 @@
 #include <stdexcept>
 #include "sar/foundation/ITerrainModel.h"
 #include "sar/foundation/SARSysCnst.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -5,7 +5,6 @@
 #include "sar/foundation/SARUtilString.h"
 #include "sar/terrain/FlatteningOutputs.h"
 #include "sar/terrain/RadiometricTerrainFlatteningOperator.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -3,7 +3,6 @@
 #include "sar/foundation/ITerrainModel.h"
 #include "sar/supportdata/rsd.h"
 #include "sar/terrain/ImagePosition.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

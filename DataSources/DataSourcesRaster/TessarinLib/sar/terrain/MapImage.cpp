@@ -3,7 +3,6 @@
 #include "sar/foundation/SARUtil.h"
 #include "sar/supportdata/rsd.h"
 #include "sar/terrain/Vectors.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

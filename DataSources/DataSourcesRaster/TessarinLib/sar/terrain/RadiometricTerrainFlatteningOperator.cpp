@@ -3,7 +3,6 @@
 #include <set>
 #include "sar/foundation/SARUtilString.h"
 #include "sar/terrain/MapImage.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

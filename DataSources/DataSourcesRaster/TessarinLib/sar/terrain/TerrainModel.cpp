@@ -4,7 +4,6 @@
 #include <string_view>
 #include "paths/Opening.h"
 #include "sar/foundation/SARUtilString.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 #include "storage/geodatabase/PloxRasterKeyProperties.h"
 #include "storage/geodatabase/StoredRasterFixture.h"
-#include "util/Create.h"
 
 using namespace stored_rasters;
 using testing::ElementsAre;

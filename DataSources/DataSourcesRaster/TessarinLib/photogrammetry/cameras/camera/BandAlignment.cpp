@@ -7,7 +7,6 @@
 #include "photogrammetry/cameras/camera/CameraMetadata.h"
 #include "photogrammetry/cameras/camera/MultispectralCamera.h"
 #include "photogrammetry/cameras/camera/XformKinds.h"
-#include "util/Create.h"
 #include "util/RasterDB.h"
 #include "util/SpatialReferences.h"
 

@@ -3,7 +3,6 @@
 #include <opencv2/video/tracking.hpp>
 #include "objects/property/fields.h"
 #include "photogrammetry/cameras/camera/RegistrationImage.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

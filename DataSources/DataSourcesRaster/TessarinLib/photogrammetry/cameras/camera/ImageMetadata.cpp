@@ -5,7 +5,6 @@
 #include "objects/property/fields.h"
 #include "paths/Opening.h"
 #include "photogrammetry/cameras/camera/CameraHelpers.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -6,7 +6,6 @@
 #include "photogrammetry/cameras/camera/ImageMetadata.h"
 #include "photogrammetry/cameras/camera/LensDistortion.h"
 #include "photogrammetry/cameras/camera/MultispectralCamera.h"
-#include "util/Create.h"
 #include "util/RasterDB.h"
 
 inline namespace tessarin {

@@ -1,7 +1,6 @@
 #include "photogrammetry/cameras/camera/RegistrationImage.h"
 #include <cstring>
 #include <opencv2/imgproc.hpp>
-#include "util/Create.h"
 
 inline namespace tessarin {
 

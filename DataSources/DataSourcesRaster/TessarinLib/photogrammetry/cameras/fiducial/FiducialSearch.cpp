@@ -2,7 +2,6 @@
 #include <optional>
 #include "photogrammetry/cameras/fiducial/FilmFrame.h"
 #include "photogrammetry/network/PmLib.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -1,5 +1,4 @@
 #include "photogrammetry/cameras/fiducial/FiducialSystems.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

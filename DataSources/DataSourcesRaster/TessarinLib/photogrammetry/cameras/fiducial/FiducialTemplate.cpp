@@ -2,7 +2,6 @@
 #include "paths/Opening.h"
 #include "photogrammetry/cameras/fiducial/FiducialTypes.h"
 #include "photogrammetry/cameras/fiducial/RawImage.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include "photogrammetry/cameras/fiducial/FiducialOrientation.h"
 #include "util/ArrayConversions.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 

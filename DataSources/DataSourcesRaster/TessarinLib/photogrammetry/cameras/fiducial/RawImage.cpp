@@ -3,7 +3,6 @@
 #include "paths/Opening.h"
 #include "paths/PathStrings.h"
 #include "pixelops/conversion.h"
-#include "util/Create.h"
 
 inline namespace tessarin {
 
