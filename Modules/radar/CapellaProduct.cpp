@@ -2,7 +2,8 @@
 #include <nlohmann/json.hpp>
 #include "Modules/radar/ProductFiles.h"
 #include "Modules/radar/ProductTables.h"
-#include "Modules/raster/gdal/GdalFile.h"
+#include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalFormats.h"
 
 inline namespace tessarin {
 

@@ -3,7 +3,8 @@
 #include <gdal_priv.h>
 #include <pugixml.hpp>
 #include "Modules/radar/ProductFiles.h"
-#include "Modules/raster/gdal/GdalFile.h"
+#include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalFormats.h"
 
 inline namespace tessarin {
 

@@ -2,7 +2,6 @@
 #include <map>
 #include "Modules/radar/ProductFiles.h"
 #include "Modules/radar/ProductTables.h"
-#include "Modules/raster/gdal/GdalFile.h"
 
 inline namespace tessarin {
 

@@ -5,7 +5,8 @@
 #include <sstream>
 #include <cpl_vsi.h>
 #include <gdal_priv.h>
-#include "Modules/raster/gdal/GdalFile.h"
+#include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalFormats.h"
 #include "objects/xml/XmlParser.h"
 
 inline namespace tessarin {

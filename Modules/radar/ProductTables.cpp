@@ -1,7 +1,6 @@
 #include "Modules/radar/ProductTables.h"
 #include <charconv>
 #include <cmath>
-#include "Modules/raster/gdal/GdalFile.h"
 #include "objects/xml/XmlParser.h"
 
 inline namespace tessarin {

@@ -1,7 +1,6 @@
 #include <cstring>
 #include "Modules/radar/ProductFiles.h"
 #include "Modules/radar/ProductTables.h"
-#include "Modules/raster/gdal/GdalFile.h"
 
 inline namespace tessarin {
 

@@ -2,10 +2,10 @@
 #include <list>
 #include <mutex>
 #include <set>
+#include <cpl_port.h>
 #include "Modules/radar/ProductFiles.h"
 #include "Modules/radar/ProductIdentity.h"
 #include "Modules/radar/radarProduct.h"
-#include "Modules/raster/gdal/GdalFile.h"
 #include "objects/radar/supportData.h"
 
 inline namespace tessarin {

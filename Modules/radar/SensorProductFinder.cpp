@@ -1,8 +1,9 @@
 #include <algorithm>
 #include <cpl_conv.h>
+#include <cpl_string.h>
+#include <cpl_vsi.h>
 #include "Modules/radar/ProductFiles.h"
 #include "Modules/radar/ProductIdentity.h"
-#include "Modules/raster/gdal/GdalFile.h"
 #include "objects/metadata/SensorProductFinderOptions.h"
 
 inline namespace tessarin {

@@ -4,9 +4,9 @@
 #include <cstdio>
 #include <deque>
 #include <set>
+#include <cpl_port.h>
 #include "Modules/radar/ProductFiles.h"
 #include "Modules/radar/ProductTables.h"
-#include "Modules/raster/gdal/GdalFile.h"
 #include "objects/xml/XmlParser.h"
 
 inline namespace tessarin {

@@ -1,7 +1,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <set>
-#include "Modules/raster/gdal/GdalFile.h"
+#include <gdal_priv.h>
 #include "Modules/testing/testing.h"
 #include "paths/Opening.h"
 

@@ -157,14 +157,19 @@ TEST(FileRasterFaults, TakesAnyName) {
 TEST(FileRasterFaults, ReadsOnManyThreadsWhileOneWrites) {
     const TemporaryFolder folder;
     const int32_t size = 512;
-    const auto dataset = makeFile(folder / "a.tif", {.columns = size, .rows = size, .value = [](int32_t, int32_t, int32_t) { return 1; }});
+    makeFile(folder / "a.tif", {.columns = size, .rows = size, .value = [](int32_t, int32_t, int32_t) { return 1; }}).reset();
+    const auto dataset = openDataset(folder / "a.tif");
+    check(query<IRasterPyramid3>(dataset)->BuildPyramid(3, rstResampleNearest));
     std::atomic<int> wrong = 0;
     std::vector<std::thread> threads;
-    for (int thread = 0; thread < 4; ++thread)
-        threads.emplace_back([&] {
+    for (const int32_t factor : {1, 1, 1, 8})
+        threads.emplace_back([&, factor] {
             const auto raster = fullRaster(dataset.get());
+            query<IRasterProps>(raster)->put_Width(size / factor);
+            query<IRasterProps>(raster)->put_Height(size / factor);
             for (int i = 0; i < 60; ++i)
-                for (const double value : readPixels(raster.get(), i * 7 % 400, i * 13 % 400, 100, 100)) wrong += value != 1 && value != 2;
+                for (const double value : readPixels(raster.get(), i * 7 % 400 / factor, i * 13 % 400 / factor, 100 / factor, 100 / factor))
+                    wrong += value != 1 && value != 2;
         });
     const auto two = makeBlock(1, size, 64, rstPixelU8, std::vector<double>(size_t(size) * 64, 2));
     for (int32_t row = 0; row < size; row += 64) {

@@ -1,421 +1,150 @@
 #include "Modules/raster/gdal/GdalFile.h"
 #include <algorithm>
-#include <cmath>
-#include <fcntl.h>
-#include <malloc.h>
-#include <map>
-#include <set>
-#include <sys/file.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
-#include <cpl_vsi.h>
-#include "Modules/raster/gdal/GdalBeside.h"
-#include "Modules/raster/gdal/GdalFileHandles.h"
-#include "Modules/raster/gdal/ListedFolder.h"
-#include "paths/PathStrings.h"
-#include "pixelops/pixelops.h"
-#include "util/Helpers.h"
+#include "Modules/raster/gdal/BilHeader.h"
+#include "Modules/raster/gdal/OpenFiles.h"
 
 inline namespace tessarin {
 
-// Files by path. An entry stays until its file is closed for good, so that nobody opens a file that is still being written.
-struct GdalFile::Registry {
-    std::mutex mutex;
-    std::condition_variable closed;
-    std::map<std::string, std::weak_ptr<GdalFile>> files;
-    std::set<GdalFile*> alive;
-
-    static Registry& get() {
-        static Registry* const registry = new Registry;  // files may close after static objects are gone
-        return *registry;
-    }
-};
-
 namespace {
 
-// Where a driver that only copies will copy from: memory while the pixels are few, else a file that goes with its handle.
-struct Stage {
-    GDALDriver* driver;
-    std::string path;
-    CPLStringList options;
-
-    explicit Stage(int64_t bytes) {
-        constexpr int64_t few = 64 << 20;
-        driver = GetGDALDriverManager()->GetDriverByName(bytes <= few ? "MEM" : "GTiff");
-        if (bytes <= few) return;
-        path = AppendFile(GetTempPath(), GetUniqueName() + L".tif").ToUtf8();
-        for (const char* option : {"TILED=YES", "SPARSE_OK=TRUE", "BIGTIFF=IF_SAFER"}) options.AddString(option);
-    }
-    ~Stage() { if (!path.empty()) VSIUnlink(path.c_str()); }
-    GDALDataset* make(const GdalFile::NewFile& description, const GdalPixels& pixels) {
-        if (pixels.signedByte) options.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
-        return driver->Create(path.c_str(), description.columns, description.rows, description.bands, pixels.type, options.List());
-    }
-    GDALDataset* copy(GDALDataset* source) { return driver->CreateCopy(path.c_str(), source, FALSE, options.List(), nullptr, nullptr); }
-};
-int64_t pixelBytes(int64_t columns, int64_t rows, int32_t bands, rstPixelType type) { return columns * rows * bands * bytesPerPixel(type); }
-
-std::atomic<int64_t> uses = 0;  // of handles, by all files
-
-bool isLocal(const std::string& name) { return !name.empty() && !STARTS_WITH(name.c_str(), "/vsi"); }
-
-// One text for one file, whatever way leads to it.
-std::string keyOf(const std::string& name) {
-    if (!isLocal(name)) return name;
-    const auto canonical = [](const std::string& path) {
-        char* real = realpath(path.c_str(), nullptr);
-        std::string text = real ? real : "";
-        std::free(real);
-        return text;
-    };
-    if (const std::string whole = canonical(name); !whole.empty()) return whole;
-    const size_t slash = name.rfind('/');
-    const std::string folder = canonical(slash == std::string::npos ? "." : slash == 0 ? "/" : name.substr(0, slash));
-    return folder.empty() ? name : folder + "/" + (slash == std::string::npos ? name : name.substr(slash + 1));
-}
-
-FileIdentity identityOf(const std::string& name) {
-    struct stat status{};
-    return isLocal(name) && stat(name.c_str(), &status) == 0 && S_ISREG(status.st_mode) ? FileIdentity{status.st_dev, status.st_ino}
-                                                                                        : FileIdentity{};
-}
-
 std::string diskNameOf(const String& name) {
-    VSIStatBufL status;
     const std::string host = HostPath(name);
-    return VSIStatL(host.c_str(), &status) == 0 ? host : name.ToUtf8();
+    return RasterFiles::Exists(host) ? host : name.ToUtf8();
 }
 
+bool isMadeBy(GDALDataset& dataset, const char* driver) {
+    return dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), driver);
 }
 
-// Handles
-
-GdalFile::Shared::Shared(GdalFile& file) : file(file) {
-    std::unique_lock guard(file.mutex);
-    file.changed.wait(guard, [&] { return !file.exclusive && !file.waiting; });
-    guarded.emplace(file.diskName, file.store);
-    if (file.writer) {
-        file.exclusive = isWriter = true;
-        dataset = file.writer;
-        return;
-    }
-    ++file.reading;
-    if (!file.idle.empty()) {
-        dataset = file.idle.back();
-        file.idle.pop_back();
-        return;
-    }
-    guard.unlock();
-    try { dataset = file.openHandle(false, nullptr); }
-    catch (...) {  // this reader is gone, and others may wait for that
-        guard.lock();
-        --file.reading;
-        file.changed.notify_all();
-        throw;
-    }
+GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::string& name, const GdalErrors& errors) {
+    GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(description.format->driver);
+    GDALDatasetUniquePtr made(driver->Create(name.c_str(), description.columns, description.rows, description.bands,
+                                             gdalPixels(description.type).type, CPLStringList(description.options).List()));
+    // GDAL never ends the closing of a TIFF whose header did not reach the disk, unless it has complained of it before.
+    if (made && isMadeBy(*made, "GTiff") && (made->FlushCache(false), errors.Any())) made.reset();
+    return made;
 }
 
-GdalFile::Shared::~Shared() {
-    {
-        std::lock_guard guard(file.mutex);
-        if (isWriter) file.exclusive = false;
-        else {
-            --file.reading;
-            if (dataset) file.idle.push_back(dataset);
-            file.lastUse = ++uses;
-        }
-    }
-    file.changed.notify_all();
-    if (dataset && !isWriter) closeForgotten();
-}
-
-// The system lets a process open some thousand files. Beyond half of that the handles that were not used for longest are closed, many at a
-// time; who reads there again opens the file again.
-void GdalFile::closeForgotten() {
-    static const int64_t most = [] {
-        rlimit limit{};
-        return getrlimit(RLIMIT_NOFILE, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY ? std::max<int64_t>(int64_t(limit.rlim_cur) / 2, 16)
-                                                                                        : 500'000;
-    }();
-    static std::atomic<int64_t> nextLook = most;  // a use leaves one more handle at most
-    if (uses < nextLook) return;
-    std::vector<GDALDataset*> forgotten;
-    {
-        Registry& registry = Registry::get();
-        std::lock_guard guard(registry.mutex);
-        std::vector<std::pair<int64_t, GdalFile*>> ages;
-        int64_t open = 0;
-        for (GdalFile* file : registry.alive) {
-            std::lock_guard own(file->mutex);
-            if (file->idle.empty()) continue;
-            open += int64_t(file->idle.size());
-            ages.emplace_back(file->lastUse, file);
-        }
-        std::sort(ages.begin(), ages.end());
-        for (size_t i = 0; open >= most && i < ages.size() / 2; ++i) {
-            std::lock_guard own(ages[i].second->mutex);
-            forgotten.insert(forgotten.end(), ages[i].second->idle.begin(), ages[i].second->idle.end());
-            ages[i].second->idle.clear();
-        }
-        nextLook = uses + std::max<int64_t>(most - open + int64_t(forgotten.size()), 1);
-    }
-    for (GDALDataset* dataset : forgotten) GDALClose(dataset);
-}
-
-void GdalFile::rememberIdentity() {
-    std::lock_guard guard(mutex);
-    identity = identityOf(diskName);
-}
-
-bool GdalFile::isBusy() const {
-    std::lock_guard guard(mutex);
-    return exclusive;
-}
-
-// Another program may have put another file in its place. One that was changed where it lies stays the same.
-bool GdalFile::isReplaced() const {
-    std::lock_guard guard(mutex);
-    const FileIdentity now = identityOf(diskName);
-    return identity.number && now.number && !(now == identity);
-}
-
-GDALDataset* GdalFile::openHandle(bool update, std::string* reason) {
-    if (isReplaced()) {
-        const char* const replaced = "another program replaced the file; open it again";
-        if (reason) *reason = replaced;
-        reportFailure(RASTER_E_OPEN, String(diskName.c_str()), replaced);
-        return nullptr;
-    }
-    const ListedFolder folder(diskName);
-    GdalErrors errors;
-    const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (update ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
-    auto* dataset = GDALDataset::FromHandle(
-        GDALOpenEx(diskName.c_str(), flags, nullptr, const_cast<CPLStringList&>(openOptions).List(), nullptr));
-    if (reason) *reason = errors.Text();
-    return isLocal(diskName) ? GdalSideCar::ShowIn(dataset, diskName) : dataset;
-}
-
-void GdalFile::closeReaders() {
-    std::vector<GDALDataset*> old;
-    {
-        std::lock_guard guard(mutex);
-        old.swap(idle);
-    }
-    for (GDALDataset* dataset : old) GDALClose(dataset);
-}
-
-void GdalFile::describe(GDALDataset& dataset) {
-    sideCar = GdalSideCar::PlaceOf(dataset, diskName);
-    width = dataset.GetRasterXSize();
-    height = dataset.GetRasterYSize();
-    bandCount = dataset.GetRasterCount();
-    noData.resize(size_t(bandCount));
-    levels.clear();
-    hasMask = ownMasks = false;
-    if (!bandCount) return;
-    GDALRasterBand* band = dataset.GetRasterBand(1);
-    type = pixelTypeOf(band);
-    for (int32_t i = 2; i <= bandCount; ++i) type = MaxPixelType(type, pixelTypeOf(dataset.GetRasterBand(i)));
-    for (int32_t i = 0; i < bandCount; ++i) {
-        const int flags = dataset.GetRasterBand(i + 1)->GetMaskFlags();
-        ownMasks |= flags == 0;
-        hasMask |= flags == 0 || (flags == GMF_PER_DATASET && i == 0);
-    }
-    const char* interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
-    bandInterleaved = bandCount == 1 || (interleave && EQUAL(interleave, "BAND"));
-    for (int32_t i = 0; i < band->GetOverviewCount(); ++i) {
-        GDALRasterBand* overview = band->GetOverview(i);
-        if (!overview || overview->GetXSize() < 1) continue;
-        const auto level = int32_t(std::lround(std::log2(double(width) / overview->GetXSize())));
-        if (level < 1 || level > 30 || overview->GetXSize() != levelSize(width, level) || overview->GetYSize() != levelSize(height, level))
-            continue;
-        if (levels.size() < size_t(level)) levels.resize(size_t(level), -1);
-        levels[size_t(level) - 1] = i;
-    }
-    VSIStatBufL beside;
-    levelsInside = !levels.empty() && VSIStatL((diskName + ".ovr").c_str(), &beside) != 0;
-}
-
-int32_t GdalFile::FindLevel(int32_t level) const {
-    std::lock_guard guard(mutex);
-    level = std::min(level, int32_t(levels.size()));
-    while (level > 0 && levels[size_t(level) - 1] < 0) --level;
-    return level;
-}
-
-int32_t GdalFile::LevelCount() const {
-    std::lock_guard guard(mutex);
-    return int32_t(std::count_if(levels.begin(), levels.end(), [](int32_t overview) { return overview >= 0; }));
 }
 
 // Opening and creating
+
+GdalFile::GdalFile(const std::string& name, const std::string& key, const CPLStringList& options, const cloud::StoreSettingsPtr& store)
+    : key(key), handles(name, options, store) {}
 
 HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::shared_ptr<GdalFile>& file, std::string& reason) {
     prepareGdal();
     const std::string disk = diskNameOf(name);
     VSIStatBufL status;
-    if (isLocal(disk) && VSIStatL(disk.c_str(), &status) == 0 && S_ISFIFO(status.st_mode)) {
+    if (RasterFiles::IsLocal(disk) && VSIStatL(disk.c_str(), &status) == 0 && S_ISFIFO(status.st_mode)) {
         reason = "a pipe, which may never send anything";
         return RASTER_E_OPEN;
     }
-    std::string key = keyOf(disk);
+    std::string key = OpenFiles::KeyOf(disk);
     for (int i = 0; i < options.size(); ++i) key += std::string("\n") + options[i];
     const cloud::StoreSettingsPtr store = cloud::StoreScope::Current();
     if (store) key += "\n" + store->Identity();
-    Registry& registry = Registry::get();
-    for (std::unique_lock guard(registry.mutex); !file;) {
-        const auto entry = registry.files.find(key);
-        if (entry == registry.files.end()) {
-            file.reset(new GdalFile);
-            registry.alive.insert(file.get());
-            file->diskName = disk;
-            file->key = key;
-            file->openOptions = options;
-            file->store = store;
-            registry.files[key] = file;
-        }
-        else if (!(file = entry->second.lock())) registry.closed.wait(guard);
-        else if (!file->isBusy() && file->isReplaced()) {  // its users keep what they have open
-            registry.files.erase(entry);
-            guard.unlock();
-            file.reset();
-            guard.lock();
-        }
-    }
+    file = OpenFiles::Get().Find(key, [&] { return std::shared_ptr<GdalFile>(new GdalFile(disk, key, options, store)); });
     file->letUsersStore(nullptr);
+    return file->open(reason);
+}
 
-    Exclusive alone(*file);
-    if (file->opened) return S_OK;
-    file->rememberIdentity();
-    GDALDataset* dataset = file->openHandle(false, &reason);
+HRESULT GdalFile::open(std::string& reason) {
+    const GdalHandles::Alone alone(handles);
+    if (isOpen) return S_OK;
+    handles.RememberIdentity();
+    GDALDatasetUniquePtr dataset = handles.Open(&reason);
     if (!dataset) return RASTER_E_OPEN;
-    file->describe(*dataset);
-    const GDALDriver* driver = dataset->GetDriver();
+    describe(*dataset);
+    const std::string name = handles.Name();
     const char* layout = dataset->GetMetadataItem("LAYOUT", "IMAGE_STRUCTURE");
+    const GDALDriver* driver = dataset->GetDriver();
     const GdalFormat* format = driver ? findGdalFormat(formatOfDriver(driver->GetDescription())) : nullptr;
-    file->updatable = format && format->writing == GdalFormat::InPlace && !(layout && EQUAL(layout, "COG"))
-                      && VSIStatL(disk.c_str(), &status) == 0
-                      && (isLocal(disk) ? access(disk.c_str(), W_OK) == 0 : STARTS_WITH(disk.c_str(), "/vsimem/"));
-    file->opened = true;
-    std::lock_guard guard(file->mutex);
-    file->idle.push_back(dataset);
+    isUpdatable = format && format->writing == GdalFormat::InPlace && !(layout && EQUAL(layout, "COG")) && RasterFiles::Exists(name)
+                  && (RasterFiles::IsLocal(name) ? access(name.c_str(), W_OK) == 0 : name.starts_with("/vsimem/"));
+    handles.Keep(std::move(dataset));
+    isOpen = true;
     return S_OK;
 }
 
 HRESULT GdalFile::Create(const NewFile& description, std::shared_ptr<GdalFile>& file, std::string& reason) {
     prepareGdal();
-    const std::string disk = STARTS_WITH(description.path.ToUtf8().c_str(), "/vsi") ? description.path.ToUtf8()
-                                                                                    : ExactHostPath(description.path),
-                      key = keyOf(disk);
-    Registry& registry = Registry::get();
-    std::shared_ptr<GdalFile> other;  // outlives the lock: the last one to let go closes the file
-    {
-        std::unique_lock guard(registry.mutex);
-        for (auto entry = registry.files.find(key); entry != registry.files.end(); entry = registry.files.find(key)) {
-            if ((other = entry->second.lock())) return DATASET_E_EXISTS;  // it may be the source of what is about to be written
-            registry.closed.wait(guard);
-        }
-        file.reset(new GdalFile);
-        registry.alive.insert(file.get());
-        file->diskName = disk;
-        file->key = key;
-        registry.files[key] = file;
-    }
-    GdalFile& made = *file;
-    Exclusive alone(made);
-    made.permanent = description.permanent;
-    made.madeHere = true;
+    const std::string path = description.path.ToUtf8(), disk = RasterFiles::IsLocal(path) ? ExactHostPath(description.path) : path,
+                      key = OpenFiles::KeyOf(disk);
+    const auto made = OpenFiles::Get().Create(key, [&] { return std::shared_ptr<GdalFile>(new GdalFile(disk, key, {}, {})); });
+    if (!made) return DATASET_E_EXISTS;  // it may be the source of what is about to be written
+    file = made;
+    return file->create(description, reason);
+}
 
-    VSIStatBufL status;
-    const bool exists = VSIStatL(disk.c_str(), &status) == 0;
-    if (exists) {
-        RETURN_IF_FAILED(made.lockFile());  // nobody else writes it
-        made.unlockFile();
+HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
+    const GdalHandles::Alone alone(handles);
+    const std::string name = handles.Name();
+    const char* const driver = description.format->driver;
+    const bool isCopied = description.format->writing == GdalFormat::ByCopy;
+    permanent = description.permanent;
+    isMadeHere = true;
+    if (RasterFiles::Exists(name)) {
+        RETURN_IF_FAILED(handles.Lock());  // nobody else writes it
+        handles.Unlock();
+        if (!isCopied) RETURN_IF_FAILED(removeFiles());
     }
-    const bool copies = description.format->writing == GdalFormat::ByCopy;
-    if (exists && !copies) RETURN_IF_FAILED(made.removeFiles());
+    if (!GetGDALDriverManager()->GetDriverByName(driver)) return E_NOTIMPL;
+    headers = RasterFiles::HeadersOf(driver);
+    for (const char* header : headers)  // of another raster, or of a shapefile
+        if (RasterFiles::Exists(CPLResetExtension(name.c_str(), header))) return DATASET_E_EXISTS;
 
-    const GdalPixels pixels = gdalPixels(description.type);
-    GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(description.format->driver);
-    if (!driver) return E_NOTIMPL;
-    if (EQUAL(description.format->driver, "ENVI")) made.headers = {"hdr"};
-    if (EQUAL(description.format->driver, "EHdr")) made.headers = {"hdr", "prj"};
-    for (const char* header : made.headers)  // of another raster, or of a shapefile
-        if (VSIStatL(CPLResetExtension(disk.c_str(), header), &status) == 0) return DATASET_E_EXISTS;
-    GdalErrors errors;
-    made.writer =
-        copies ? Stage(pixelBytes(description.columns, description.rows, description.bands, description.type)).make(description, pixels)
-               : driver->Create(disk.c_str(), description.columns, description.rows, description.bands, pixels.type,
-                                CPLStringList(description.options).List());
-    if (!made.writer) {
+    const GdalErrors errors;
+    GDALDatasetUniquePtr made = isCopied ? StagedCopy::MakeStage(description.columns, description.rows, description.bands, description.type)
+                                         : makeFile(description, name, errors);
+    if (!made) {
         reason = errors.Text();
-        if (!copies) VSIUnlink(disk.c_str());
-        for (const char* header : made.headers) VSIUnlink(CPLResetExtension(disk.c_str(), header));
-        return errors.Failure(disk);
+        const HRESULT result = errors.Failure(name);
+        if (!isCopied) VSIUnlink(name.c_str());
+        for (const char* header : headers) VSIUnlink(CPLResetExtension(name.c_str(), header));
+        return result;
     }
-    // GDAL never ends the closing of a TIFF whose header did not reach the disk, unless it has complained of it before.
-    if (EQUAL(description.format->driver, "GTiff") && (made.writer->FlushCache(false), errors.Any())) {
-        reason = errors.Text();
-        GDALClose(std::exchange(made.writer, nullptr));
-        VSIUnlink(disk.c_str());
-        return errors.WriteResult(disk);
-    }
-    if (copies) {
-        made.copyFormat = description.format;
-        made.copyOptions = description.options;
-        made.copyDue = true;
-    }
-    made.describe(*made.writer);
-    made.type = description.type;
-    made.coverage.assign(size_t(description.bands) + 1, Coverage(description.columns, description.rows));
-    made.updatable = !copies;
-    made.opened = true;
-    return copies ? S_OK : made.lockFile();
+    if (isCopied) staged = std::make_unique<StagedCopy>(*description.format, description.options);
+    describe(*made);
+    pixels.type = description.type;
+    newPixels = std::make_unique<NewFilePixels>(*made, pixels);
+    handles.SetWriter(std::move(made));
+    isUpdatable = !isCopied;
+    isOpen = true;
+    return isCopied ? S_OK : handles.Lock();
 }
 
 GdalFile::~GdalFile() {
     {
-        Registry& registry = Registry::get();
-        std::lock_guard guard(registry.mutex);
-        registry.alive.erase(this);
-    }
-    {
-        Exclusive alone(*this);
-        if (opened && !permanent) removeFiles();
+        const GdalHandles::Alone alone(handles);
+        if (isOpen && !permanent) removeFiles();
         else {
             closeWriter();
-            closeReaders();
+            handles.CloseIdle();
         }
-        if (missing) GDALClose(missing);
     }
-    Registry& registry = Registry::get();
-    {
-        std::lock_guard guard(registry.mutex);
-        const auto entry = registry.files.find(key);
-        if (entry != registry.files.end() && entry->second.expired())
-            registry.files.erase(entry);  // a file that replaced this one has its own
-    }
-    registry.closed.notify_all();
+    OpenFiles::Get().Leave(*this);
 }
 
-bool GdalFile::isOpen(const std::string& name) {
-    Registry& registry = Registry::get();
-    std::lock_guard guard(registry.mutex);
-    const auto entry = registry.files.find(keyOf(name));
-    return entry != registry.files.end() && !entry->second.expired();
+HRESULT GdalFile::reopen() {
+    GDALDatasetUniquePtr fresh = handles.Open();
+    if (!fresh) return RASTER_E_OPEN;
+    describe(*fresh);
+    handles.Keep(std::move(fresh));
+    return S_OK;
 }
 
-void GdalFile::enterAs(const std::string& newName) {
-    Registry& registry = Registry::get();
-    {
-        std::lock_guard guard(registry.mutex);
-        registry.files.erase(key);
-        key = keyOf(newName);
-        registry.files[key] = weak_from_this();
-    }
-    registry.closed.notify_all();
+void GdalFile::describe(GDALDataset& dataset) {
+    sideCar = GdalSideCar::PlaceOf(dataset, handles.Name());
+    FilePixels fresh = pixels;
+    fresh.Describe(dataset);
+    std::lock_guard guard(levelsMutex);
+    pixels = std::move(fresh);
 }
+
+// Users
 
 void GdalFile::Join(User* user) {
     std::lock_guard guard(usersMutex);
@@ -434,142 +163,223 @@ void GdalFile::letUsersStore(User* except) {
         if (user != except) user->StoreChanges();
 }
 
-// Other processes: who writes holds an flock on the file.
-
-HRESULT GdalFile::lockFile() {
-    VSIStatBufL status;
-    if (lockDescriptor >= 0 || !isLocal(diskName) || VSIStatL(diskName.c_str(), &status) != 0 || VSI_ISDIR(status.st_mode)) return S_OK;
-    lockDescriptor = open(diskName.c_str(), O_RDONLY | O_CLOEXEC);
-    if (lockDescriptor < 0 || flock(lockDescriptor, LOCK_EX | LOCK_NB) == 0) return S_OK;  // a file system without locks keeps nobody away
-    const bool held = errno == EWOULDBLOCK;
-    unlockFile();
-    return held ? E_PENDING : S_OK;
+bool GdalFile::IsShared() {
+    std::lock_guard guard(usersMutex);
+    return users.size() > 1;
 }
 
-void GdalFile::unlockFile() {
-    if (lockDescriptor >= 0) close(lockDescriptor);
-    lockDescriptor = -1;
+// Pixels
+
+HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+    const GdalHandles::Reader reader(handles);
+    if (!reader.Dataset()) return reportFailure(RASTER_E_OPEN, Name());
+    GdalErrors errors;
+    const HRESULT result = newPixels ? newPixels->Read(window, bands, x, y) : pixels.Read(*reader.Dataset(), window, bands, x, y);
+    // Reading makes room in GDAL's cache: pixels of earlier writes go to the disk now, and may fail to.
+    if (reader.IsWriter() && errors.Any() && SUCCEEDED(pendingFailure)) pendingFailure = errors.WriteResult(handles.Name());
+    return result == E_FAIL ? reportFailure(result, Name(), errors.Text()) : result;
 }
 
-// Writing
+HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+    const GdalHandles::Alone alone(handles);
+    if (FAILED(pendingFailure)) return std::exchange(pendingFailure, S_OK);
+    RETURN_IF_FAILED(openWriter());
+    GdalErrors errors;
+    const HRESULT written = newPixels ? newPixels->Write(window, bands, x, y) : pixels.Write(*handles.Writer(), window, bands, x, y);
+    if (FAILED(written) && !(written == STG_E_WRITEFAULT && errors.Any())) return written;
+    levels.PixelsChanged();
+    return errors.WriteResult(handles.Name());
+}
 
 HRESULT GdalFile::openWriter() {
-    if (writer) return S_OK;
-    if (!updatable) return STG_E_ACCESSDENIED;
-    closeReaders();
-    RETURN_IF_FAILED(lockFile());
-    std::string reason;
-    writer = openHandle(true, &reason);
-    if (writer) return S_OK;
-    unlockFile();
-    return STG_E_ACCESSDENIED;
+    return handles.Writer() ? S_OK : isUpdatable ? handles.OpenWriter() : STG_E_ACCESSDENIED;
 }
 
+// All steps are taken, and the first failure is answered.
 HRESULT GdalFile::closeWriter() {
-    if (!writer) return std::exchange(pendingFailure, S_OK);
     HRESULT result = std::exchange(pendingFailure, S_OK);
+    if (!handles.Writer()) return result;
     const auto keep = [&](HRESULT step) { if (SUCCEEDED(result)) result = step; };
-    keep(settleMissing());
-    keep(fillGaps());
-    keep(refreshLevels());
-    std::string copy;
-    if (copyFormat) keep(writeCopy(copy));
+    const std::string name = handles.Name();
+    GDALDataset& writer = *handles.Writer();
+    const bool isBil = isMadeBy(writer, "EHdr");
+    std::string unfinished;
+    if (newPixels) keep(newPixels->Complete(name, staged != nullptr));
+    newPixels.reset();
+    keep(staged ? staged->Write(writer, pixels, name, unfinished) : levels.Refresh(writer, name, pixels));
     {
-        GdalErrors errors;
-        const bool isBil = writer->GetDriver() && EQUAL(writer->GetDriver()->GetDescription(), "EHdr");
-        const std::optional<double> missingValue = noData.empty() || !noData[0] ? chosenNoData : noData[0];
-        const GIntBig cached = GDALGetCacheUsed64();
-        GDALClose(writer);
-        writer = nullptr;
-        keep(errors.WriteResult(diskName));
-        if (isBil && missingValue && !completeHeader(diskName, *missingValue)) keep(STG_E_WRITEFAULT);
-        // GDAL's cache is free now, but in pieces that the system does not get back by itself: whoever reads next would come on top.
-        // Giving them back holds up all threads, so not after each small piece of work.
-        if (cached - GDALGetCacheUsed64() > GDALGetCacheMax64() / 2) malloc_trim(0);
+        const GdalErrors errors;
+        handles.CloseWriter();
+        keep(errors.WriteResult(name));
     }
-    if (!copy.empty()) keep(replaceOld(copy));
-    unlockFile();
-    coverage.clear();
-    rememberIdentity();  // a copy may have taken its place
-    GDALDataset* fresh = openHandle(false, nullptr);
-    if (!fresh) return FAILED(result) ? result : STG_E_WRITEFAULT;
-    describe(*fresh);
-    std::lock_guard guard(mutex);
-    idle.push_back(fresh);
+    if (isBil && pixels.MissingValue(0) && !completeBilHeader(name, *pixels.MissingValue(0))) keep(STG_E_WRITEFAULT);
+    if (!unfinished.empty()) {
+        const HRESULT moved = RasterFiles(unfinished).TakePlaceOf(RasterFiles(name));
+        if (FAILED(moved)) RasterFiles::RemoveUnfinished(unfinished);
+        keep(moved);
+    }
+    handles.Unlock();
+    handles.RememberIdentity();  // a copy may have taken its place
+    keep(SUCCEEDED(reopen()) ? S_OK : STG_E_WRITEFAULT);
     return result;
 }
 
 HRESULT GdalFile::Flush() {
-    Exclusive alone(*this);
-    if (writer) return closeWriter();
-    closeReaders();  // another process may have written
-    return std::exchange(pendingFailure, S_OK);
+    const GdalHandles::Alone alone(handles);
+    if (!handles.Writer()) handles.CloseIdle();  // another process may have written
+    return closeWriter();
 }
 
+bool GdalFile::CanUpdate() const { return isUpdatable || handles.HasWriter(); }
+
+void GdalFile::SetNoData(const std::vector<std::optional<double>>& values) {
+    const GdalHandles::Alone alone(handles);
+    pixels.noData = values;
+    pixels.noData.resize(size_t(pixels.bandCount));
+}
+
+// Levels
+
+int32_t GdalFile::FindLevel(int32_t level) const {
+    std::lock_guard guard(levelsMutex);
+    return pixels.FindLevel(level);
+}
+
+int32_t GdalFile::LevelCount() const {
+    std::lock_guard guard(levelsMutex);
+    return pixels.LevelCount();
+}
+
+HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLStringList& options, bool inImages) {
+    const GdalHandles::Alone alone(handles);
+    const std::string name = handles.Name();
+    if (isUpdatable && (isMadeHere || FileLevels::AreInside(name, pixels))) RETURN_IF_FAILED(openWriter());
+    handles.CloseIdle();
+    GDALDataset* const writer = handles.Writer();
+    GDALDatasetUniquePtr reader = writer ? nullptr : handles.Open();
+    if (!writer && !reader) return RASTER_E_OPEN;
+    GDALDataset& dataset = writer ? *writer : *reader;
+    const HRESULT built = guarded([&] { return levels.Build(dataset, name, count, method, options, inImages); });
+    const bool isMethodKept = FileLevels::IsMethodKept(dataset, count, method);
+    reader.reset();
+    if (FAILED(built)) {
+        if (!writer && !inImages) {
+            VSIUnlink((name + ".ovr").c_str());  // half a pyramid keeps the raster from opening
+            reopen();
+        }
+        return built;
+    }
+    const auto keepMethod = [&](GDALDataset& target) { return FileLevels::KeepMethod(target, count, method); };
+    if (!isMethodKept) writer ? void(keepMethod(*writer)) : void(alterBeside(ownShape(), keepMethod));
+    return writer ? closeWriter() : reopen();
+}
+
+// What is not pixels
+
 HRESULT GdalFile::Look(const std::function<HRESULT(GDALDataset&)>& work) {
-    Shared handle(*this);
-    return handle.dataset ? work(*handle.dataset) : RASTER_E_OPEN;
+    const GdalHandles::Reader reader(handles);
+    return reader.Dataset() ? work(*reader.Dataset()) : RASTER_E_OPEN;
 }
 
 HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, bool writeAgain) {
-    Exclusive alone(*this);
-    const bool wasOpen = writer != nullptr;
-    if (!wasOpen && madeHere && updatable) RETURN_IF_FAILED(openWriter());
-    if (!wasOpen && madeHere && writeAgain && copyFormat
-        && (EQUAL(copyFormat->driver, "PNG") || EQUAL(copyFormat->driver, "GIF"))) {  // loses nothing
-        if (GDALDataset* stored = openHandle(false, nullptr)) {
-            writer = Stage(pixelBytes(width, height, bandCount, type)).copy(stored);
-            GDALClose(stored);
-        }
-        if (!writer) return RASTER_E_OPEN;
+    const GdalHandles::Alone alone(handles);
+    const bool wasOpen = handles.Writer();
+    if (!wasOpen && isMadeHere && isUpdatable) RETURN_IF_FAILED(openWriter());
+    if (!wasOpen && writeAgain && staged && staged->LosesNothing()) {
+        const GDALDatasetUniquePtr stored = handles.Open();
+        GDALDatasetUniquePtr stage = stored ? StagedCopy::MakeStageOf(*stored, pixels) : nullptr;
+        if (!stage) return RASTER_E_OPEN;
+        handles.SetWriter(std::move(stage));
     }
-    if (!writer) return alterBeside(ownShape(), work);
+    if (!handles.Writer()) return alterBeside(ownShape(), work);
     GdalErrors errors;
-    const CPLErr done = work(*writer);
-    copyDue = copyFormat != nullptr;
+    const CPLErr done = work(*handles.Writer());
     if (!wasOpen) RETURN_IF_FAILED(closeWriter());
-    return errors.Any() ? errors.WriteResult(diskName) : done == CE_None ? S_OK : E_FAIL;
+    return errors.Any() ? errors.WriteResult(handles.Name()) : done == CE_None ? S_OK : E_FAIL;
 }
 
 HRESULT GdalFile::LookBeside(const Shape& shape, const std::function<HRESULT(GDALDataset&)>& work) {
-    Exclusive alone(*this);
+    const GdalHandles::Alone alone(handles);
     return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type).Look(work);
 }
 
 HRESULT GdalFile::AlterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work) {
-    Exclusive alone(*this);
-    return isLocal(diskName) ? alterBeside(shape, work) : STG_E_ACCESSDENIED;
+    const GdalHandles::Alone alone(handles);
+    return RasterFiles::IsLocal(handles.Name()) ? alterBeside(shape, work) : STG_E_ACCESSDENIED;
 }
 
 HRESULT GdalFile::alterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work) {
-    closeReaders();
-    for (const char* archive : {"/vsizip/", "/vsitar/", "/vsigzip/", "/vsi7z/", "/vsirar/"})
-        if (STARTS_WITH_CI(diskName.c_str(), archive)) return STG_E_ACCESSDENIED;  // it is the user's
-    VSIStatBufL status;
-    if (isLocal(diskName) && VSIStatL(diskName.c_str(), &status) == 0) {
-        if (!isLocal(sideCar.file)) return STG_E_ACCESSDENIED;  // some drivers open archives by themselves
-        return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type).Change(work);
+    handles.CloseIdle();
+    const std::string name = handles.Name();
+    if (!GdalSideCar::HasPlace(name, sideCar)) return STG_E_ACCESSDENIED;
+    if (!RasterFiles::IsLocal(name) || !RasterFiles::Exists(name)) return GdalSideCar::ChangeThrough(handles.Open(), name, work);
+    return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type).Change(work);
+}
+
+// The file as a whole
+
+String GdalFile::Name() const { return String(handles.Name().c_str()); }
+
+bool GdalFile::IsOnDisk() const { return isMadeHere || RasterFiles::Exists(handles.Name()); }
+
+RasterFiles GdalFile::files() const { return RasterFiles(handles.Name(), staged ? nullptr : handles.Writer(), headers); }
+
+std::vector<std::string> GdalFile::Files() {
+    const GdalHandles::Alone alone(handles);
+    if (handles.Writer()) pendingFailure = closeWriter();  // masks and copies are made last
+    return files().Names();
+}
+
+HRESULT GdalFile::Delete() {
+    if (IsShared()) return E_PENDING;
+    const GdalHandles::Alone alone(handles);
+    return removeFiles();
+}
+
+HRESULT GdalFile::removeFiles() {
+    const bool wasOpen = handles.Writer();
+    RasterFiles all = files();  // a file that is not whole may not tell them later
+    newPixels.reset();
+    handles.CloseWriter();
+    handles.CloseIdle();
+    RETURN_IF_FAILED(handles.Lock());
+    handles.Unlock();
+    if (wasOpen) all.Add(files());
+    return all.Remove();
+}
+
+HRESULT GdalFile::Rename(const String& newPath) { return RasterFiles::Exists(newPath.ToUtf8()) ? DATASET_E_EXISTS : Replace(newPath); }
+
+HRESULT GdalFile::Replace(const String& oldPath) {
+    const std::string target = oldPath.ToUtf8();
+    if (RasterFiles::Exists(target) && OpenFiles::Get().IsOpen(target)) return DATASET_E_EXISTS;
+    HRESULT moved = S_OK;
+    {
+        const GdalHandles::Alone alone(handles);
+        RETURN_IF_FAILED(closeWriter());
+        handles.CloseIdle();
+        RETURN_IF_FAILED(handles.Lock());
+        handles.Unlock();
+        const RasterFiles own = files(), old(target);
+        if (own.WouldOverwrite(old)) return DATASET_E_EXISTS;
+        moved = own.TakePlaceOf(old);
+        if (FAILED(moved) && moved != STG_E_WRITEFAULT) return moved;
+        sideCar.file = RasterFiles::NameBeside(sideCar.file, handles.Name(), target);
+        OpenFiles::Get().Rename(*this, target);
+        handles.Rename(target);
     }
-    GdalErrors errors;
-    GDALDataset* side = openHandle(false, nullptr);
-    if (!side) return RASTER_E_OPEN;
-    const bool isKept = dynamic_cast<GDALPamDataset*>(side);  // a text that joins images has no place beside it
-    const CPLErr done = isKept ? work(*side) : CE_None;
-    GDALClose(side);  // writes the .aux.xml
-    if (!isKept) return STG_E_ACCESSDENIED;
-    if (errors.Any()) return errors.WriteResult(diskName);
-    return done != CE_None ? E_FAIL : errors.Mentions("Unable to save auxiliary") ? STG_E_ACCESSDENIED : S_OK;
+    std::lock_guard guard(usersMutex);
+    for (User* user : users) user->FileRenamed();
+    return moved;
 }
 
-bool GdalFile::CanUpdate() const {
-    std::lock_guard guard(mutex);
-    return updatable || writer;
-}
-
-void GdalFile::SetNoData(const std::vector<std::optional<double>>& values) {
-    Exclusive alone(*this);
-    noData = values;
-    noData.resize(size_t(bandCount));
+HRESULT GdalFile::CopyTo(const String& newPath) {
+    const std::string target = newPath.ToUtf8();
+    if (RasterFiles::Exists(target)) return DATASET_E_EXISTS;
+    letUsersStore(nullptr);
+    const GdalHandles::Alone alone(handles);
+    RETURN_IF_FAILED(closeWriter());
+    return files().CopyTo(target);
 }
 
 }

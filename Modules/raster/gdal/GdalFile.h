@@ -1,5 +1,5 @@
 #pragma once
-#include <condition_variable>
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -7,22 +7,21 @@
 #include <string>
 #include <vector>
 #include <gdal_priv.h>
-#include "Modules/raster/gdal/Coverage.h"
+#include "Modules/raster/PixelStore.h"
+#include "Modules/raster/gdal/FileLevels.h"
+#include "Modules/raster/gdal/FilePixels.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
+#include "Modules/raster/gdal/GdalHandles.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
-#include "Modules/raster/PixelStore.h"
-#include "objects/cloud/StoreSettings.h"
+#include "Modules/raster/gdal/NewFilePixels.h"
+#include "Modules/raster/gdal/RasterFiles.h"
+#include "Modules/raster/gdal/StagedCopy.h"
 
 inline namespace tessarin {
 
-struct FileIdentity {  // which file a name leads to; number 0: no plain file
-    uint64_t device = 0, number = 0;
-    bool operator==(const FileIdentity&) const = default;
-};
-
-// One open file of this process, shared by all dataset objects on its path. Reads take a handle each from a pool. The first write waits
-// for them and opens the file for update; until that handle closes, everything goes through it, since others would not see what it wrote.
+// One open file of this process, shared by all dataset objects on its path. What is done, and how, stands in the parts that it is made of:
+// here is only in which order. The first write opens the file for update, and closing it again makes the file whole.
 class GdalFile final : public PixelStore, public std::enable_shared_from_this<GdalFile> {
 public:
     // Somebody who keeps changes of his own until he is asked to store them.
@@ -70,14 +69,14 @@ public:
     int32_t LevelCount() const;
 
     void SetNoData(const std::vector<std::optional<double>>& values);  // what invalid pixels are stored as
-    rstPixelType PixelType() const { return type; }  // the widest of the bands
+    rstPixelType PixelType() const { return pixels.type; }  // the widest of the bands
     bool CanUpdate() const;
     bool IsPermanent() const { return permanent; }
     void SetPermanent(bool value) { permanent = value; }
 
     String Name() const;
     std::vector<std::string> Files();  // main file first
-    static std::vector<std::string> SideCars(const std::string& path);  // those that are there
+    static std::vector<std::string> SideCars(const std::string& path) { return RasterFiles::SideCars(path); }  // those that are there
     HRESULT Delete();  // E_PENDING while others use it, here or in another process
     bool IsOnDisk() const;  // not an image inside a file, nor a text
     bool IsShared();  // by several users
@@ -86,73 +85,39 @@ public:
     HRESULT CopyTo(const String& newPath);
 
 private:
-    struct Registry;
-    class Exclusive;
-    class Shared;
-    GdalFile() = default;
+    friend class OpenFiles;
+    GdalFile(const std::string& name, const std::string& key, const CPLStringList& options, const cloud::StoreSettingsPtr& store);
 
-    void rememberIdentity();
-    bool isReplaced() const;
-    bool isBusy() const;  // somebody works on it alone
-    static void closeForgotten();
-    GDALDataset* openHandle(bool update, std::string* reason);
-    Shape ownShape() const { return {width, height, bandCount, type}; }
-    HRESULT alterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work);
+    void letUsersStore(User* except);
+
+    // For the thread that is alone
+    HRESULT open(std::string& reason);
+    HRESULT create(const NewFile& description, std::string& reason);
     HRESULT openWriter();
     HRESULT closeWriter();
-    void closeReaders();
+    HRESULT reopen();
     void describe(GDALDataset& dataset);
-    HRESULT lockFile();
-    void unlockFile();
-    HRESULT readPixels(GDALDataset& dataset, bool writable, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x,
-                       int32_t y);
-    HRESULT writePixels(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
-    HRESULT writeMask(const PixelWindow& window, const std::vector<uint8_t>& valid);
-    HRESULT makeMask();
-    HRESULT writeMissing(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
-    HRESULT settleMissing();
-    HRESULT fillGaps();
-    HRESULT refreshLevels();
-    HRESULT writeCopy(std::string& work);
-    HRESULT replaceOld(const std::string& work);
-    std::vector<std::string> listFiles(const std::string& other = {});  // of this file, or of another one
-    bool isTaken(const std::string& target, const std::vector<std::string>& files, const std::vector<std::string>& replaced) const;
+    Shape ownShape() const { return {pixels.width, pixels.height, pixels.bandCount, pixels.type}; }
+    HRESULT alterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work);
+    RasterFiles files() const;
     HRESULT removeFiles();
-    void letUsersStore(User* except);
-    static bool isOpen(const std::string& name);
-    void enterAs(const std::string& newName);  // into the register of open files
 
-    mutable std::mutex mutex;  // around what follows; never held while GDAL works on pixels
-    std::condition_variable changed;
-    std::vector<GDALDataset*> idle;
-    GDALDataset* writer = nullptr;
-    int32_t reading = 0, waiting = 0;
-    bool exclusive = false, opened = false;
-
-    std::string diskName, key;
-    FileIdentity identity;
-    int64_t lastUse = 0;
-    CPLStringList openOptions;
-    cloud::StoreSettingsPtr store;  // as they were put on when the file was opened
-    const GdalFormat* copyFormat = nullptr;  // the driver only copies: the writer is a dataset of another kind
-    CPLStringList copyOptions;
-    bool copyDue = false, madeHere = false, updatable = false;
+    std::string key;  // among the open files
+    GdalHandles handles;
     GdalSideCar::Place sideCar;
-    std::vector<const char*> headers;  // endings of files that a new one takes for its own, a.hdr of a.bil
-    std::atomic<bool> permanent = true;
-    int lockDescriptor = -1;
-    HRESULT pendingFailure = S_OK;
+    FilePixels pixels;
+    mutable std::mutex levelsMutex;  // around the levels of `pixels`: others ask for them while a thread is alone
+    FileLevels levels;
 
-    int32_t width = 0, height = 0, bandCount = 0;
-    rstPixelType type = rstPixelUnknown;
-    std::vector<int32_t> levels;  // overview of each level, from 1 on; -1: none
-    bool levelsInside = false;  // and not in <file>.ovr: they are built anew where they are
-    bool hasMask = false, ownMasks = false;  // ownMasks: each band has another one
-    GDALDataset* missing = nullptr;  // of a new file with several bands: not 0 where a pixel of a band is missing
-    std::optional<double> chosenNoData;  // of a new file whose bands have none
-    bool bandInterleaved = false, levelsStale = false;
-    std::vector<std::optional<double>> noData;
-    std::vector<Coverage> coverage;  // a band, and all together at the end; empty once the file is whole
+    // `newPixels` is there from making a file until its writer is closed for the first time. With `staged`, the writer is a stage that
+    // closing copies into the file; without, it is the file.
+    std::unique_ptr<NewFilePixels> newPixels;
+    std::unique_ptr<StagedCopy> staged;
+
+    bool isOpen = false, isMadeHere = false, isUpdatable = false;
+    std::atomic<bool> permanent = true;
+    std::vector<const char*> headers;  // of a file that was made here
+    HRESULT pendingFailure = S_OK;  // of earlier writes
 
     std::recursive_mutex usersMutex;
     std::vector<User*> users;

@@ -1,11 +1,12 @@
 #include "Modules/raster/gdal/GdalPlace.h"
+#include <algorithm>
 #include <cstring>
 #include <map>
 #include <mutex>
 #include <string>
 #include <vector>
 #include <gdal_mdreader.h>
-#include "Modules/raster/gdal/GdalBeside.h"
+#include <gdal_pam.h>
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/ImageTags.h"
 #include "util/util.h"
@@ -207,6 +208,28 @@ ComPtr<ISpatialReference> sharedReferenceOf(GDALDataset& dataset) {
     }
     CloneAs(found.get(), &copy);  // a caller may change his
     return copy ? copy : referenceOf(dataset.GetSpatialRef());
+}
+
+// Puts a place where every program finds it again: into the file, or into its side-car when the file's own header has no room for it. A
+// NITF header has corners in degrees and nothing else, when it was made with room for them.
+GDALPamDataset* sideCarInPlaceOfHeader(GDALDataset& dataset) {
+    const char* corners = dataset.GetMetadataItem("NITF_ICORDS");
+    const bool isNitf = dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), "NITF");
+    return isNitf && !(corners && EQUAL(corners, "G")) ? dynamic_cast<GDALPamDataset*>(&dataset) : nullptr;
+}
+
+CPLErr putSpatialReference(GDALDataset& dataset, const OGRSpatialReference* reference) {
+    GDALPamDataset* const beside = sideCarInPlaceOfHeader(dataset);
+    return beside ? beside->GDALPamDataset::SetSpatialRef(reference) : dataset.SetSpatialRef(reference);
+}
+
+CPLErr putGeoTransform(GDALDataset& dataset, double* geo) {
+    constexpr double none[6]{0, 1, 0, 0, 0, 1};
+    double old[6];
+    if (dataset.GetGeoTransform(old) != CE_None) std::copy_n(none, 6, old);
+    if (std::equal(old, old + 6, geo)) return CE_None;
+    GDALPamDataset* const beside = sideCarInPlaceOfHeader(dataset);
+    return beside ? beside->GDALPamDataset::SetGeoTransform(geo) : dataset.SetGeoTransform(geo);
 }
 
 }

@@ -10,6 +10,7 @@
 #include <gdal_proxy.h>
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalPlace.h"
+#include "Modules/raster/gdal/RasterFiles.h"
 
 inline namespace tessarin {
 
@@ -110,6 +111,13 @@ GdalSideCar::Place GdalSideCar::PlaceOf(GDALDataset& dataset, const std::string&
     return {info && info->pszPamFilename ? info->pszPamFilename : file + ".aux.xml", info ? std::string(info->osSubdatasetName) : ""};
 }
 
+bool GdalSideCar::HasPlace(const std::string& raster, const Place& place) {
+    for (const char* archive : {"/vsizip/", "/vsitar/", "/vsigzip/", "/vsi7z/", "/vsirar/"})
+        if (STARTS_WITH_CI(raster.c_str(), archive)) return false;
+    const bool isFile = RasterFiles::IsLocal(raster) && RasterFiles::Exists(raster);
+    return !isFile || RasterFiles::IsLocal(place.file);  // some drivers open archives by themselves
+}
+
 GdalSideCar::GdalSideCar(const Place& place, int columns, int rows, int bands, GDALDataType type) : place(place) {
     nRasterXSize = columns;
     nRasterYSize = rows;
@@ -170,6 +178,17 @@ HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
     const bool isFull = !isWhole(fresh);
     VSIUnlink(fresh.c_str());
     return isFull ? STG_E_MEDIUMFULL : STG_E_ACCESSDENIED;
+}
+
+HRESULT GdalSideCar::ChangeThrough(GDALDatasetUniquePtr dataset, const std::string& raster,
+                                   const std::function<CPLErr(GDALDataset&)>& work) {
+    if (!dataset) return RASTER_E_OPEN;
+    if (!dynamic_cast<GDALPamDataset*>(dataset.get())) return STG_E_ACCESSDENIED;  // a text that joins images has no place beside it
+    const GdalErrors errors;
+    const CPLErr done = work(*dataset);
+    dataset.reset();  // writes the .aux.xml
+    if (errors.Any()) return errors.WriteResult(raster);
+    return done != CE_None ? E_FAIL : errors.Mentions("Unable to save auxiliary") ? STG_E_ACCESSDENIED : S_OK;
 }
 
 HRESULT GdalSideCar::CompleteCopy(GDALDataset& source, const std::string& copy) {

@@ -14,6 +14,7 @@ public:
     // Where a driver keeps what belongs to its dataset: in which file, and in which part of that when images of one file share it.
     struct Place { std::string file, part; };
     static Place PlaceOf(GDALDataset& dataset, const std::string& file);
+    static bool HasPlace(const std::string& raster, const Place& place);  // there is none in archives, which are the user's
 
     GdalSideCar(const Place& place, int columns, int rows, int bands, GDALDataType type);
     ~GdalSideCar() override;
@@ -21,6 +22,8 @@ public:
     HRESULT Look(const std::function<HRESULT(GDALDataset&)>& work);
     // Other processes that change one in this folder wait meanwhile. The new file takes the old one's place in one step.
     HRESULT Change(const std::function<CPLErr(GDALDataset&)>& work);
+    // The same for a raster that is no file of its own, as GDAL has it open.
+    static HRESULT ChangeThrough(GDALDatasetUniquePtr dataset, const std::string& raster, const std::function<CPLErr(GDALDataset&)>& work);
     // What GDAL leaves behind when it copies: domains of metadata that formats do not know.
     static HRESULT CompleteCopy(GDALDataset& source, const std::string& copy);
     // For formats that do not look beside their files: the same dataset with what lies there. Takes it over.

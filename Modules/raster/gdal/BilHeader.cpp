@@ -1,0 +1,30 @@
+#include "Modules/raster/gdal/BilHeader.h"
+#include <filesystem>
+#include <fstream>
+#include <cpl_conv.h>
+#include <cpl_string.h>
+#include <cpl_vsi.h>
+
+inline namespace tessarin {
+
+bool completeBilHeader(const std::string& file, double noData) {
+    const std::string stem = CPLGetBasename(file.c_str()), header = CPLFormCIFilename(CPLGetPath(file.c_str()), stem.c_str(), "hdr");
+    std::ifstream old(header);
+    std::string text, line;
+    bool cut = false;
+    while (std::getline(old, line)) {
+        const bool isValue = STARTS_WITH_CI(line.c_str(), "NODATA ") && CPLAtof(line.c_str() + 7) != noData;
+        text += (isValue ? "NODATA         " + std::string(CPLSPrintf("%.17g", noData)) : line) + "\n";
+        cut |= isValue;
+    }
+    if (!cut) return true;
+    const std::string fresh = header + ".new";
+    std::ofstream(fresh) << text;
+    std::error_code failure;
+    if (std::filesystem::file_size(fresh, failure) == text.size()) std::filesystem::rename(fresh, header, failure);
+    else failure = std::make_error_code(std::errc::no_space_on_device);
+    if (failure) VSIUnlink(fresh.c_str());
+    return !failure;
+}
+
+}

@@ -1,0 +1,254 @@
+#include "Modules/raster/gdal/FilePixels.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include "Modules/raster/gdal/Coverage.h"
+#include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalFormats.h"
+#include "Modules/raster/gdal/MaskFlags.h"
+#include "pixelops/pixelops.h"
+#include "raster/BitMask.h"
+
+inline namespace tessarin {
+
+namespace {
+
+uint8_t* pixelAt(const PixelPlane& plane, int32_t x, int32_t y) {
+    return plane.as<uint8_t>() + (size_t(y) * size_t(plane.width) + size_t(x)) * size_t(bytesPerPixel(plane.type));
+}
+
+size_t countOf(const PixelWindow& window) { return size_t(window.width) * size_t(window.height); }
+
+// Large windows are walked once: their storage blocks pass through one small buffer, while GDAL would keep each in its cache. That is worth
+// more where blocks must be decoded.
+bool isPlainTiff(GDALDataset& dataset) {
+    return dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), "GTiff")
+           && !dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
+}
+
+CPLErr readWholeBlocks(GDALRasterBand* band, const PixelWindow& window, size_t pixel, uint8_t* target, size_t lineBytes) {
+    int width = 0, height = 0;
+    band->GetBlockSize(&width, &height);
+    std::vector<uint8_t> block(size_t(width) * size_t(height) * pixel);
+    for (int32_t y = 0; y < window.height; y += height)
+        for (int32_t x = 0; x < window.width; x += width) {
+            const CPLErr done = band->ReadBlock((window.x + x) / width, (window.y + y) / height, block.data());
+            if (done != CE_None) return done;
+            const size_t columns = size_t(std::min(width, window.width - x));
+            for (int32_t row = 0; row < std::min(height, window.height - y); ++row)
+                std::memcpy(target + size_t(y + row) * lineBytes + size_t(x) * pixel, &block[size_t(row) * size_t(width) * pixel],
+                            columns * pixel);
+        }
+    return CE_None;
+}
+
+// direct: past GDAL's cache, where the window is made of whole storage blocks
+CPLErr readValues(GDALDataset& dataset, GDALRasterBand* band, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y,
+                  GDALDataType buffer, bool direct) {
+    const int32_t pixel = bytesPerPixel(plane.type);
+    uint8_t* const target = pixelAt(plane, x, y);
+    int width = 0, height = 0;
+    band->GetBlockSize(&width, &height);
+    direct = direct && window.x % width == 0 && window.y % height == 0 && band->GetRasterDataType() == buffer;
+    if (direct && plane.width == width && window.width == width && window.height == height)
+        return band->ReadBlock(window.x / width, window.y / height, target);
+    const auto ends = [](int32_t end, int32_t size, int32_t whole) { return end == whole || end % size == 0; };
+    constexpr int64_t large = 4 << 20;  // bytes
+    if (direct && int64_t(window.width) * window.height * pixel >= large && ends(window.x + window.width, width, band->GetXSize())
+        && ends(window.y + window.height, height, band->GetYSize()) && isPlainTiff(dataset))
+        return readWholeBlocks(band, window, size_t(pixel), target, size_t(pixel) * size_t(plane.width));
+    return band->RasterIO(GF_Read, window.x, window.y, window.width, window.height, target, window.width, window.height, buffer, pixel,
+                          GSpacing(pixel) * plane.width, nullptr);
+}
+
+CPLErr writeValues(GDALRasterBand* band, const PixelWindow& window, uint8_t* pixels, GDALDataType buffer, int32_t pixel, GSpacing line,
+                   bool bandInterleaved) {
+    int width = 0, height = 0;
+    band->GetBlockSize(&width, &height);
+    const int column = window.x / width, row = window.y / height;
+    const bool isTile = bandInterleaved && height > 1 && window.width == width && window.height == height && window.x % width == 0
+                        && window.y % height == 0 && line == GSpacing(pixel) * width && band->GetRasterDataType() == buffer;
+    if (!isTile)
+        return band->RasterIO(GF_Write, window.x, window.y, window.width, window.height, pixels, window.width, window.height, buffer, pixel,
+                              line, nullptr);
+    band->FlushBlock(column, row, false);  // straight into the file, past GDAL's cache, which forgets what it had there; fails without one
+    return band->WriteBlock(column, row, pixels);
+}
+
+bool isWhole(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window) {
+    for (int32_t row = y; plane.mask && row < y + window.height; ++row)
+        if (!MaskBits::isFull(plane.mask, size_t(row) * size_t(plane.width) + size_t(x), size_t(window.width))) return false;
+    return true;
+}
+
+}
+
+CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& window, std::vector<uint8_t>& flags) {
+    flags.resize(countOf(window));
+    return mask->RasterIO(way, window.x, window.y, window.width, window.height, flags.data(), window.width, window.height, GDT_Byte, 0, 0,
+                          nullptr);
+}
+
+void addValidPixels(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window, std::vector<uint8_t>& flags) {
+    flags.resize(countOf(window));
+    uint8_t* flag = flags.data();
+    for (int32_t row = 0; row < window.height; ++row, flag += window.width) {
+        const size_t first = size_t(y + row) * size_t(plane.width) + size_t(x);
+        if (!plane.mask || MaskBits::isFull(plane.mask, first, size_t(window.width))) std::fill_n(flag, window.width, uint8_t(1));
+        else
+            for (int32_t column = 0; column < window.width; ++column) flag[column] |= plane.isValid(first + size_t(column));
+    }
+}
+
+void showFlags(const std::vector<uint8_t>& valid, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y) {
+    for (int32_t row = 0; row < window.height; ++row)
+        writeMaskFlags(plane.mask, size_t(y + row) * size_t(plane.width) + size_t(x), &valid[size_t(row) * size_t(window.width)],
+                       size_t(window.width));
+}
+
+void FilePixels::Describe(GDALDataset& dataset) {
+    width = dataset.GetRasterXSize();
+    height = dataset.GetRasterYSize();
+    bandCount = dataset.GetRasterCount();
+    noData.resize(size_t(bandCount));
+    overviews.clear();
+    hasMask = ownMasks = false;
+    if (!bandCount) return;
+    GDALRasterBand* band = dataset.GetRasterBand(1);
+    type = pixelTypeOf(band);
+    for (int32_t i = 2; i <= bandCount; ++i) type = MaxPixelType(type, pixelTypeOf(dataset.GetRasterBand(i)));
+    for (int32_t i = 0; i < bandCount; ++i) {
+        const int flags = dataset.GetRasterBand(i + 1)->GetMaskFlags();
+        ownMasks |= flags == 0;
+        hasMask |= flags == 0 || (flags == GMF_PER_DATASET && i == 0);
+    }
+    const char* interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
+    bandInterleaved = bandCount == 1 || (interleave && EQUAL(interleave, "BAND"));
+    for (int32_t i = 0; i < band->GetOverviewCount(); ++i) {
+        GDALRasterBand* overview = band->GetOverview(i);
+        if (!overview || overview->GetXSize() < 1) continue;
+        const auto level = int32_t(std::lround(std::log2(double(width) / overview->GetXSize())));
+        if (level < 1 || level > 30 || overview->GetXSize() != levelSize(width, level) || overview->GetYSize() != levelSize(height, level))
+            continue;
+        if (overviews.size() < size_t(level)) overviews.resize(size_t(level), -1);
+        overviews[size_t(level) - 1] = i;
+    }
+}
+
+int32_t FilePixels::FindLevel(int32_t level) const {
+    level = std::min(level, int32_t(overviews.size()));
+    while (level > 0 && overviews[size_t(level) - 1] < 0) --level;
+    return level;
+}
+
+int32_t FilePixels::LevelCount() const {
+    return int32_t(std::count_if(overviews.begin(), overviews.end(), [](int32_t overview) { return overview >= 0; }));
+}
+
+HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const {
+    if (window.level > 0 && FindLevel(window.level) != window.level) return E_INVALIDARG;
+    const bool direct = bandInterleaved && dataset.GetAccess() != GA_Update;  // what was written may still be in GDAL's cache
+    std::vector<uint8_t> flags;
+    for (const BandPlane& target : bands) {
+        const PixelPlane& plane = target.plane;
+        GDALRasterBand* band = dataset.GetRasterBand(target.band + 1);
+        if (band && window.level > 0) band = band->GetOverview(overviews[size_t(window.level) - 1]);
+        if (!band || readValues(dataset, band, window, plane, x, y, gdalPixels(type).type, direct) != CE_None) return E_FAIL;
+        if (!hasMask) BitMask(plane.width, plane.height, plane.mask, false).SetValid(x, y, window.width, window.height);
+        else {
+            if (flags.empty() || ownMasks) {
+                if (transferFlags(GF_Read, band->GetMaskBand(), window, flags) != CE_None) return E_FAIL;
+                for (uint8_t& flag : flags) flag = flag != 0;
+            }
+            showFlags(flags, window, plane, x, y);
+        }
+        if (chosenNoData && !noData[size_t(target.band)])
+            Mask(plane.mask, plane.data, plane.type, Variant(*chosenNoData), int32_t(plane.count()));
+    }
+    return S_OK;
+}
+
+HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+    bool needsMask = false;
+    RETURN_IF_FAILED(WriteValues(dataset, window, bands, x, y, needsMask));
+    return needsMask ? WriteMasks(dataset, window, bands, x, y) : S_OK;
+}
+
+HRESULT FilePixels::WriteValues(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y,
+                                bool& needsMask) const {
+    needsMask = hasMask;
+    std::vector<uint8_t> copy;
+    for (const BandPlane& source : bands) {
+        const PixelPlane& plane = source.plane;
+        const size_t pixel = size_t(bytesPerPixel(plane.type));
+        uint8_t* pixels = pixelAt(plane, x, y);
+        GSpacing line = GSpacing(pixel) * plane.width;
+        if (!isWhole(plane, x, y, window)) {  // the caller's pixels stay as they are
+            const std::optional<double>& value = MissingValue(source.band);
+            const bool floating = plane.type == rstPixelF32 || plane.type == rstPixelF64;
+            uint8_t element[16] = {};
+            if (!(value && NoDataAs(Variant(*value), plane.type, element)) && !(floating && NoDataAs(Variant(NAN), plane.type, element)))
+                needsMask = true;
+            copy.resize(countOf(window) * pixel);
+            uint8_t* next = copy.data();
+            for (int32_t row = y; row < y + window.height; ++row)
+                for (int32_t column = x; column < x + window.width; ++column, next += pixel) {
+                    const bool valid = plane.isValid(size_t(row) * size_t(plane.width) + size_t(column));
+                    std::memcpy(next, valid ? pixelAt(plane, column, row) : element, pixel);
+                }
+            pixels = copy.data();
+            line = GSpacing(pixel) * window.width;
+        }
+        GDALRasterBand* band = dataset.GetRasterBand(source.band + 1);
+        if (!band || writeValues(band, window, pixels, gdalPixels(type).type, int32_t(pixel), line, bandInterleaved) != CE_None)
+            return STG_E_WRITEFAULT;
+    }
+    return S_OK;
+}
+
+// One mask for all bands says valid where any of those that are written is.
+HRESULT FilePixels::WriteMasks(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+    std::vector<uint8_t> valid;
+    for (const BandPlane& source : bands) {
+        if (ownMasks) valid.clear();
+        addValidPixels(source.plane, x, y, window, valid);
+        if (!ownMasks) continue;
+        GDALRasterBand* band = dataset.GetRasterBand(source.band + 1);
+        if (band->GetMaskFlags() != 0) continue;
+        for (uint8_t& flag : valid) flag = flag ? 255 : 0;
+        if (transferFlags(GF_Write, band->GetMaskBand(), window, valid) != CE_None) return STG_E_WRITEFAULT;
+    }
+    return ownMasks ? S_OK : WriteMask(dataset, window, valid);
+}
+
+HRESULT FilePixels::WriteMask(GDALDataset& dataset, const PixelWindow& window, std::vector<uint8_t>& valid) {
+    if (!hasMask) RETURN_IF_FAILED(MakeMask(dataset));
+    for (uint8_t& flag : valid) flag = flag ? 255 : 0;
+    return transferFlags(GF_Write, dataset.GetRasterBand(1)->GetMaskBand(), window, valid) == CE_None ? S_OK : STG_E_WRITEFAULT;
+}
+
+// A new mask is all zero: whatever was written so far is valid.
+HRESULT FilePixels::MakeMask(GDALDataset& dataset, const Coverage* written) {
+    const GdalOption internal("GDAL_TIFF_INTERNAL_MASK", "YES");
+    if (dataset.CreateMaskBand(GMF_PER_DATASET) != CE_None)
+        return reportFailure(E_NOTIMPL, String(dataset.GetDescription()),
+                             "pixels are missing; the format keeps no mask, and no NoData value is set");
+    hasMask = true;
+    GDALRasterBand* mask = dataset.GetRasterBand(1)->GetMaskBand();
+    constexpr int32_t rows = 256;
+    std::vector<uint8_t> bits(size_t(width) * rows / 8 + 1), bytes;
+    for (int32_t top = 0; top < height; top += rows) {
+        const PixelWindow strip{0, top, width, std::min(rows, height - top)};
+        const PixelPlane plane{nullptr, bits.data(), width, strip.height, rstPixelU8, 1};
+        std::fill(bits.begin(), bits.end(), uint8_t(0xFF));
+        if (written) written->Cut(strip, plane, 0, 0);
+        if (!MaskBits::any(bits.data(), 0, plane.count())) continue;
+        bytes.assign(countOf(strip), 0);
+        addValidPixels(plane, 0, 0, strip, bytes);
+        for (uint8_t& flag : bytes) flag = flag ? 255 : 0;
+        if (transferFlags(GF_Write, mask, strip, bytes) != CE_None) return STG_E_WRITEFAULT;
+    }
+    return S_OK;
+}
+
+}

@@ -1,0 +1,45 @@
+// How a dataset keeps its pixels, and the way between it and planes.
+#pragma once
+#include <optional>
+#include <span>
+#include <vector>
+#include <gdal_priv.h>
+#include "Modules/raster/PixelStore.h"
+
+inline namespace tessarin {
+
+class Coverage;
+
+struct FilePixels {
+    int32_t width = 0, height = 0, bandCount = 0;
+    rstPixelType type = rstPixelUnknown;  // the widest of the bands
+    std::vector<int32_t> overviews;  // of each level, from 1 on; -1: none
+    bool hasMask = false, ownMasks = false;  // ownMasks: each band has another one
+    bool bandInterleaved = false;
+    std::vector<std::optional<double>> noData;  // of each band: what invalid pixels are stored as
+    std::optional<double> chosenNoData;  // for bands without one: a value that none of their pixels had
+
+    void Describe(GDALDataset& dataset);  // takes all but the NoData values from it
+    int32_t FindLevel(int32_t level) const;  // the coarsest one that is not coarser than this one
+    int32_t LevelCount() const;
+    const std::optional<double>& MissingValue(int32_t band) const { return noData[size_t(band)] ? noData[size_t(band)] : chosenNoData; }
+
+    // As PixelStore has them
+    HRESULT Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
+    HRESULT Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
+
+    // The same in two steps. needsMask: pixels are missing, or were, and no value can tell it.
+    HRESULT WriteValues(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y,
+                        bool& needsMask) const;
+    HRESULT WriteMasks(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
+
+    HRESULT MakeMask(GDALDataset& dataset, const Coverage* written = nullptr);  // for all bands; null: all pixels are there
+    HRESULT WriteMask(GDALDataset& dataset, const PixelWindow& window, std::vector<uint8_t>& valid);  // makes one if there is none
+};
+
+// Flags of a window, a byte a pixel: out of a mask or into it, from a plane and to it. (x, y) is the plane's pixel for the window's first.
+CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& window, std::vector<uint8_t>& flags);
+void addValidPixels(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window, std::vector<uint8_t>& flags);
+void showFlags(const std::vector<uint8_t>& valid, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y);
+
+}

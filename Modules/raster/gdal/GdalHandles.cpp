@@ -1,0 +1,206 @@
+#include "Modules/raster/gdal/GdalHandles.h"
+#include <atomic>
+#include <cerrno>
+#include <fcntl.h>
+#include <malloc.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include "Modules/raster/gdal/GdalSideCar.h"
+#include "Modules/raster/gdal/ListedFolder.h"
+#include "Modules/raster/gdal/OpenFiles.h"
+#include "Modules/raster/gdal/RasterFiles.h"
+
+inline namespace tessarin {
+
+static std::atomic<int64_t> uses = 0;
+
+int64_t GdalHandles::Uses() { return uses; }
+
+GdalHandles::GdalHandles(const std::string& name, const CPLStringList& options, const cloud::StoreSettingsPtr& store)
+    : name(name), options(options), store(store) {}
+
+// Who may use them
+
+GdalHandles::Alone::Alone(GdalHandles& handles) : handles(handles) {
+    std::unique_lock guard(handles.mutex);
+    ++handles.waiting;
+    handles.changed.wait(guard, [&] { return !handles.isTaken && handles.reading == 0; });
+    --handles.waiting;
+    guarded.emplace(handles.name, handles.store);  // may throw, and nobody would take back what follows
+    handles.isTaken = true;
+}
+
+GdalHandles::Alone::~Alone() {
+    {
+        std::lock_guard guard(handles.mutex);
+        handles.isTaken = false;
+    }
+    handles.changed.notify_all();
+}
+
+GdalHandles::Reader::Reader(GdalHandles& handles) : handles(handles) {
+    std::unique_lock guard(handles.mutex);
+    handles.changed.wait(guard, [&] { return !handles.isTaken && !handles.waiting; });
+    guarded.emplace(handles.name, handles.store);
+    if (handles.writer) {
+        handles.isTaken = isWriter = true;
+        return;
+    }
+    ++handles.reading;
+    if (!handles.idle.empty()) {
+        own = std::move(handles.idle.back());
+        handles.idle.pop_back();
+        return;
+    }
+    guard.unlock();
+    try { own = handles.open(false, nullptr); }
+    catch (...) {  // this reader is gone, and others may wait for that
+        guard.lock();
+        --handles.reading;
+        handles.changed.notify_all();
+        throw;
+    }
+}
+
+GdalHandles::Reader::~Reader() {
+    const bool isKept = bool(own);
+    {
+        std::lock_guard guard(handles.mutex);
+        if (isWriter) handles.isTaken = false;
+        else {
+            --handles.reading;
+            if (own) handles.idle.push_back(std::move(own));
+            handles.lastUse = ++uses;
+        }
+    }
+    handles.changed.notify_all();
+    if (isKept) OpenFiles::Get().CloseForgotten();
+}
+
+// Which file
+
+GdalHandles::Identity GdalHandles::identityOf(const std::string& name) {
+    struct stat status{};
+    const bool isPlain = RasterFiles::IsLocal(name) && stat(name.c_str(), &status) == 0 && S_ISREG(status.st_mode);
+    return isPlain ? Identity{status.st_dev, status.st_ino} : Identity{};
+}
+
+std::string GdalHandles::Name() const {
+    std::lock_guard guard(mutex);
+    return name;
+}
+
+void GdalHandles::Rename(const std::string& newName) {
+    std::lock_guard guard(mutex);
+    name = newName;
+}
+
+void GdalHandles::RememberIdentity() {
+    std::lock_guard guard(mutex);
+    identity = identityOf(name);
+}
+
+// One that was changed where it lies stays the same.
+bool GdalHandles::hasOtherIdentity() const {
+    const Identity now = identityOf(name);
+    return identity.number && now.number && !(now == identity);
+}
+
+bool GdalHandles::IsReplaced() const {
+    std::lock_guard guard(mutex);
+    return !isTaken && hasOtherIdentity();  // else it may be the work of who is alone
+}
+
+// Opening and closing
+
+GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
+    std::unique_lock guard(mutex);
+    if (hasOtherIdentity()) {
+        guard.unlock();
+        const char* const replaced = "another program replaced the file; open it again";
+        if (reason) *reason = replaced;
+        reportFailure(RASTER_E_OPEN, String(name.c_str()), replaced);
+        return nullptr;
+    }
+    guard.unlock();
+    const ListedFolder folder(name);
+    GdalErrors errors;
+    const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (update ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
+    GDALDatasetUniquePtr dataset(GDALDataset::Open(name.c_str(), flags, nullptr, const_cast<CPLStringList&>(options).List()));
+    if (reason) *reason = errors.Text();
+    return RasterFiles::IsLocal(name) ? GDALDatasetUniquePtr(GdalSideCar::ShowIn(dataset.release(), name)) : std::move(dataset);
+}
+
+GDALDatasetUniquePtr GdalHandles::Open(std::string* reason) const { return open(false, reason); }
+
+void GdalHandles::Keep(GDALDatasetUniquePtr reader) {
+    std::lock_guard guard(mutex);
+    idle.push_back(std::move(reader));
+}
+
+size_t GdalHandles::CountIdle(int64_t& last) const {
+    std::lock_guard guard(mutex);
+    last = lastUse;
+    return idle.size();
+}
+
+std::vector<GDALDatasetUniquePtr> GdalHandles::TakeIdle() {
+    std::lock_guard guard(mutex);
+    return std::exchange(idle, {});
+}
+
+void GdalHandles::CloseIdle() { TakeIdle(); }
+
+bool GdalHandles::HasWriter() const {
+    std::lock_guard guard(mutex);
+    return bool(writer);
+}
+
+HRESULT GdalHandles::OpenWriter() {
+    CloseIdle();
+    RETURN_IF_FAILED(Lock());
+    if (GDALDatasetUniquePtr dataset = open(true, nullptr)) {
+        SetWriter(std::move(dataset));
+        return S_OK;
+    }
+    Unlock();
+    return STG_E_ACCESSDENIED;
+}
+
+void GdalHandles::SetWriter(GDALDatasetUniquePtr dataset) {
+    std::lock_guard guard(mutex);
+    writer = std::move(dataset);
+}
+
+void GdalHandles::CloseWriter() {
+    GDALDatasetUniquePtr old;
+    {
+        std::lock_guard guard(mutex);
+        old.swap(writer);
+    }
+    const GIntBig cached = GDALGetCacheUsed64();
+    old.reset();
+    // GDAL's cache is free now, but in pieces that the system does not get back by itself: whoever reads next would come on top. Giving
+    // them back holds up all threads, so not after each small piece of work.
+    if (cached - GDALGetCacheUsed64() > GDALGetCacheMax64() / 2) malloc_trim(0);
+}
+
+// Other processes: who writes holds an flock on the file.
+
+HRESULT GdalHandles::Lock() {
+    VSIStatBufL status;
+    if (lock >= 0 || !RasterFiles::IsLocal(name) || VSIStatL(name.c_str(), &status) != 0 || VSI_ISDIR(status.st_mode)) return S_OK;
+    lock = ::open(name.c_str(), O_RDONLY | O_CLOEXEC);
+    if (lock < 0 || flock(lock, LOCK_EX | LOCK_NB) == 0) return S_OK;  // a file system without locks keeps nobody away
+    const bool isHeld = errno == EWOULDBLOCK;
+    Unlock();
+    return isHeld ? E_PENDING : S_OK;
+}
+
+void GdalHandles::Unlock() {
+    if (lock >= 0) close(lock);
+    lock = -1;
+}
+
+}

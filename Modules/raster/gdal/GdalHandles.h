@@ -1,0 +1,102 @@
+// The GDAL datasets that are open on one file, and who may use them: many readers, or one thread alone.
+#pragma once
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+#include <gdal_priv.h>
+#include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalGuards.h"
+#include "objects/cloud/StoreSettings.h"
+
+inline namespace tessarin {
+
+// Readers take a handle each from a pool. While the file is open for update, everybody uses that handle alone: others would not see what it
+// wrote.
+class GdalHandles {
+public:
+    class Alone;
+    class Reader;
+
+    // store: its settings, as they were put on when the file was opened
+    GdalHandles(const std::string& name, const CPLStringList& options, const cloud::StoreSettingsPtr& store);
+    GdalHandles(const GdalHandles&) = delete;
+    GdalHandles& operator=(const GdalHandles&) = delete;
+
+    std::string Name() const;
+    bool IsReplaced() const;  // another program has put another file in its place
+    bool HasWriter() const;
+
+    // For the thread that is alone
+    GDALDatasetUniquePtr Open(std::string* reason = nullptr) const;  // one more to read with; reason: what GDAL said
+    void Keep(GDALDatasetUniquePtr reader);  // for the next one who reads
+    void CloseIdle();
+    HRESULT OpenWriter();  // keeps other processes from writing
+    void SetWriter(GDALDatasetUniquePtr dataset);  // of a new file
+    GDALDataset* Writer() const { return writer.get(); }  // null: the file is not open for update
+    void CloseWriter();
+    HRESULT Lock();  // E_PENDING while another process writes the file
+    void Unlock();
+    void RememberIdentity();  // the file that is there now is the one that is meant
+    void Rename(const std::string& newName);
+
+    // For OpenFiles
+    static int64_t Uses();  // of handles, by all files
+    size_t CountIdle(int64_t& lastUse) const;
+    std::vector<GDALDatasetUniquePtr> TakeIdle();
+
+private:
+    struct Identity {  // which file a name leads to; number 0: no plain file
+        uint64_t device = 0, number = 0;
+        bool operator==(const Identity&) const = default;
+    };
+    static Identity identityOf(const std::string& name);
+    bool hasOtherIdentity() const;
+    GDALDatasetUniquePtr open(bool update, std::string* reason) const;
+
+    mutable std::mutex mutex;  // never held while GDAL works
+    std::condition_variable changed;
+    std::vector<GDALDatasetUniquePtr> idle;
+    GDALDatasetUniquePtr writer;
+    int32_t reading = 0, waiting = 0;
+    bool isTaken = false;  // by one thread alone
+    int64_t lastUse = 0;
+
+    std::string name;
+    Identity identity;
+    const CPLStringList options;
+    const cloud::StoreSettingsPtr store;
+    int lock = -1;  // holds an flock on the file
+};
+
+// The only one at work: readers are gone, others wait. Goes with the scope.
+class GdalHandles::Alone {
+public:
+    explicit Alone(GdalHandles& handles);
+    ~Alone();
+    Alone(const Alone&) = delete;
+    Alone& operator=(const Alone&) = delete;
+private:
+    GdalHandles& handles;
+    std::optional<GuardedFile> guarded;
+};
+
+// A handle to read with, for the time of the scope: one of the pool, or the one for update, alone. Nobody takes a second one meanwhile.
+class GdalHandles::Reader {
+public:
+    explicit Reader(GdalHandles& handles);
+    ~Reader();
+    Reader(const Reader&) = delete;
+    Reader& operator=(const Reader&) = delete;
+    GDALDataset* Dataset() const { return isWriter ? handles.writer.get() : own.get(); }  // null: the file does not open any more
+    bool IsWriter() const { return isWriter; }
+private:
+    GdalHandles& handles;
+    GDALDatasetUniquePtr own;
+    bool isWriter = false;
+    std::optional<GuardedFile> guarded;
+};
+
+}

@@ -1,0 +1,209 @@
+#include "Modules/raster/gdal/NewFilePixels.h"
+#include <algorithm>
+#include "Modules/raster/gdal/FreeValue.h"
+#include "Modules/raster/gdal/GdalErrors.h"
+#include "paths/PathStrings.h"
+#include "pixelops/MaskBits.h"
+#include "util/Helpers.h"
+
+inline namespace tessarin {
+
+namespace {
+
+GDALDatasetUniquePtr makeScratch(int32_t width, int32_t height, int32_t bands) {  // all 0
+    constexpr int64_t few = 64 << 20;
+    auto* drivers = GetGDALDriverManager();
+    if (int64_t(width) * height * bands <= few)
+        return GDALDatasetUniquePtr(drivers->GetDriverByName("MEM")->Create("", width, height, bands, GDT_Byte, nullptr));
+    const std::string path = AppendFile(GetTempPath(), GetUniqueName() + L".tif").ToUtf8();
+    CPLStringList options;
+    for (const char* option : {"TILED=YES", "SPARSE_OK=TRUE", "BIGTIFF=IF_SAFER", "INTERLEAVE=BAND"}) options.AddString(option);
+    GDALDatasetUniquePtr made(drivers->GetDriverByName("GTiff")->Create(path.c_str(), width, height, bands, GDT_Byte, options.List()));
+    VSIUnlink(path.c_str());  // goes with its handle
+    return made;
+}
+
+bool isFloating(rstPixelType type) { return type == rstPixelF32 || type == rstPixelF64; }
+
+template <class Use> HRESULT eachStrip(const FilePixels& pixels, Use&& use) {  // up to the first failure
+    constexpr int32_t rows = 64;
+    HRESULT result = S_OK;
+    for (int32_t top = 0; top < pixels.height && SUCCEEDED(result); top += rows)
+        result = use(PixelWindow{0, top, pixels.width, std::min(rows, pixels.height - top)});
+    return result;
+}
+
+}
+
+NewFilePixels::NewFilePixels(GDALDataset& dataset, FilePixels& pixels)
+    : dataset(dataset), pixels(pixels), coverage(size_t(pixels.bandCount) + 1, Coverage(pixels.width, pixels.height)) {}
+
+HRESULT NewFilePixels::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const {
+    RETURN_IF_FAILED(pixels.Read(dataset, window, bands, x, y));
+    std::vector<uint8_t> flags;
+    for (const BandPlane& target : bands) {
+        if (window.level > 0) break;
+        if (missing) {
+            RETURN_IF_FAILED(readMissing(target.band, window, flags));
+            for (uint8_t& flag : flags) flag = !flag;
+            showFlags(flags, window, target.plane, x, y);
+        }
+        coverage[size_t(target.band)].Cut(window, target.plane, x, y);
+    }
+    return S_OK;
+}
+
+HRESULT NewFilePixels::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+    bool needsMask = false;
+    RETURN_IF_FAILED(pixels.WriteValues(dataset, window, bands, x, y, needsMask));
+    if (missing || (needsMask && pixels.bandCount > 1)) RETURN_IF_FAILED(writeMissing(window, bands, x, y));
+    else if (needsMask) {
+        if (!pixels.hasMask) RETURN_IF_FAILED(pixels.MakeMask(dataset, &coverage.back()));
+        RETURN_IF_FAILED(pixels.WriteMasks(dataset, window, bands, x, y));
+    }
+    for (const BandPlane& band : bands) coverage[size_t(band.band)].Add(window);
+    coverage.back().Add(window);
+    return S_OK;
+}
+
+HRESULT NewFilePixels::Complete(const std::string& file, bool isCopied) {
+    if (missing || (pixels.bandCount > 1 && !anyKeepsValues() && hasGaps())) return storeMissing(file, isCopied);
+    HRESULT result = S_OK;
+    for (int32_t band = 0; band < pixels.bandCount; ++band)
+        coverage[size_t(band)].ForEachGap([&](const PixelWindow& window, const uint8_t* written) {
+            if (SUCCEEDED(result)) result = fillGap(band, window, written);
+        });
+    return result;
+}
+
+bool NewFilePixels::keepsValues(int32_t band) const { return isFloating(pixels.type) || pixels.noData[size_t(band)]; }
+
+bool NewFilePixels::anyKeepsValues() const {
+    for (int32_t band = 0; band < pixels.bandCount; ++band)
+        if (keepsValues(band)) return true;
+    return false;
+}
+
+bool NewFilePixels::hasGaps() const {
+    return !std::all_of(coverage.begin(), coverage.end(), [](const Coverage& band) { return band.IsComplete(); });
+}
+
+// Bands that lack the same pixels
+
+HRESULT NewFilePixels::fillGap(int32_t band, const PixelWindow& window, const uint8_t* written) {
+    if (!keepsValues(band) && band > 0) return S_OK;  // the mask speaks for all bands
+    const size_t count = size_t(window.width) * size_t(window.height);
+    std::vector<uint8_t> values(count * size_t(bytesPerPixel(pixels.type))), mask(count / 8 + 1);
+    const BandPlane stored{band, {values.data(), mask.data(), window.width, window.height, pixels.type, 1}};
+    if (written) {
+        RETURN_IF_FAILED(pixels.Read(dataset, window, {&stored, 1}, 0, 0));
+        for (size_t i = 0; i < count; ++i)
+            if (!written[i]) mask[i / 8] &= uint8_t(~(0x80 >> i % 8));
+    }
+    if (keepsValues(band)) return pixels.Write(dataset, window, {&stored, 1}, 0, 0);
+
+    // A pixel that another band holds stays valid there.
+    std::vector<uint8_t> held(count / 8 + 1, 0xFF), valid(count);
+    const PixelPlane any{nullptr, held.data(), window.width, window.height, rstPixelU8, 1};
+    coverage.back().Cut(window, any, 0, 0);
+    if (MaskBits::isFull(held.data(), 0, count)) return S_OK;
+    for (size_t i = 0; i < count; ++i)
+        valid[i] = any.isValid(i) && (!pixels.hasMask || !written || !written[i] || stored.plane.isValid(i));
+    if (!pixels.hasMask) RETURN_IF_FAILED(pixels.MakeMask(dataset, &coverage.back()));
+    return pixels.WriteMask(dataset, window, valid);
+}
+
+// Bands that lack different ones
+
+HRESULT NewFilePixels::makeMissing() {
+    if (!missing) missing = makeScratch(pixels.width, pixels.height, pixels.bandCount);
+    return missing ? S_OK : E_OUTOFMEMORY;
+}
+
+HRESULT NewFilePixels::writeMissing(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+    RETURN_IF_FAILED(makeMissing());
+    std::vector<uint8_t> flags;
+    for (const BandPlane& source : bands) {
+        flags.clear();
+        addValidPixels(source.plane, x, y, window, flags);
+        for (uint8_t& flag : flags) flag = !flag;
+        if (transferFlags(GF_Write, missing->GetRasterBand(source.band + 1), window, flags) != CE_None) return STG_E_WRITEFAULT;
+    }
+    return S_OK;
+}
+
+HRESULT NewFilePixels::readMissing(int32_t band, const PixelWindow& window, std::vector<uint8_t>& flags) const {
+    return transferFlags(GF_Read, missing->GetRasterBand(band + 1), window, flags) == CE_None ? S_OK : E_FAIL;
+}
+
+HRESULT NewFilePixels::addGaps() {
+    RETURN_IF_FAILED(makeMissing());
+    HRESULT result = S_OK;
+    std::vector<uint8_t> flags;
+    for (int32_t band = 0; band < pixels.bandCount; ++band)
+        coverage[size_t(band)].ForEachGap([&](const PixelWindow& window, const uint8_t* written) {
+            if (written && SUCCEEDED(result)) result = readMissing(band, window, flags);
+            flags.resize(size_t(window.width) * size_t(window.height));
+            for (size_t i = 0; i < flags.size(); ++i) flags[i] = !written || flags[i] || !written[i];
+            if (SUCCEEDED(result) && transferFlags(GF_Write, missing->GetRasterBand(band + 1), window, flags) != CE_None)
+                result = STG_E_WRITEFAULT;
+        });
+    return result;
+}
+
+HRESULT NewFilePixels::storeMissing(const std::string& file, bool isCopied) {
+    RETURN_IF_FAILED(addGaps());
+    bool same = true;
+    std::vector<uint8_t> first, flags;
+    RETURN_IF_FAILED(eachStrip(pixels, [&](const PixelWindow& strip) -> HRESULT {
+        RETURN_IF_FAILED(readMissing(0, strip, first));
+        for (int32_t band = 1; same && band < pixels.bandCount; ++band) {
+            RETURN_IF_FAILED(readMissing(band, strip, flags));
+            same = flags == first;
+        }
+        return S_OK;
+    }));
+    if (same) return storeOneMask();
+
+    std::vector<MaskedBand> bands;
+    for (int32_t band = 1; band <= pixels.bandCount; ++band) bands.push_back({dataset.GetRasterBand(band), missing->GetRasterBand(band)});
+    // Other types do not use all of a byte, or have a sign that GDAL's has not.
+    const bool wholeBytes = pixels.type == rstPixelU8 || bytesPerPixel(pixels.type) > 1;
+    if (const auto value = anyKeepsValues() || !wholeBytes ? std::nullopt : findFreeValue(bands)) {
+        for (const MaskedBand& band : bands)
+            if (!storeMissingAs(*value, band) || band.pixels->SetNoDataValue(*value) != CE_None) return STG_E_WRITEFAULT;
+        pixels.chosenNoData = value;
+        return S_OK;
+    }
+    if (!isCopied) return storeOwnMasks(file);
+    return reportFailure(E_FAIL, String(file.c_str()),
+                         "the format keeps no mask for each band, and the pixels leave no value for missing ones");
+}
+
+HRESULT NewFilePixels::storeOneMask() {
+    std::vector<uint8_t> flags;
+    return eachStrip(pixels, [&](const PixelWindow& strip) -> HRESULT {
+        RETURN_IF_FAILED(readMissing(0, strip, flags));
+        for (uint8_t& flag : flags) flag = !flag;
+        return pixels.WriteMask(dataset, strip, flags);
+    });
+}
+
+HRESULT NewFilePixels::storeOwnMasks(const std::string& file) {
+    const GdalOption external("GDAL_TIFF_INTERNAL_MASK", "NO");
+    std::vector<uint8_t> flags;
+    for (int32_t band = 0; band < pixels.bandCount; ++band) {
+        GDALRasterBand* const target = dataset.GetRasterBand(band + 1);
+        if (target->CreateMaskBand(0) != CE_None)
+            return reportFailure(E_NOTIMPL, String(file.c_str()),
+                                 "pixels are missing; the format keeps no mask, and the pixels leave no value for them");
+        RETURN_IF_FAILED(eachStrip(pixels, [&](const PixelWindow& strip) -> HRESULT {
+            RETURN_IF_FAILED(readMissing(band, strip, flags));
+            for (uint8_t& flag : flags) flag = flag ? 0 : 255;
+            return transferFlags(GF_Write, target->GetMaskBand(), strip, flags) == CE_None ? S_OK : STG_E_WRITEFAULT;
+        }));
+    }
+    return S_OK;
+}
+
+}

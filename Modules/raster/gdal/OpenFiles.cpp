@@ -1,0 +1,113 @@
+#include "Modules/raster/gdal/OpenFiles.h"
+#include <algorithm>
+#include <sys/resource.h>
+#include "Modules/raster/gdal/GdalFile.h"
+#include "Modules/raster/gdal/RasterFiles.h"
+
+inline namespace tessarin {
+
+OpenFiles& OpenFiles::Get() {
+    static OpenFiles* const open = new OpenFiles;  // files may close after static objects are gone
+    return *open;
+}
+
+std::string OpenFiles::KeyOf(const std::string& name) {
+    if (!RasterFiles::IsLocal(name)) return name;
+    const auto canonical = [](const std::string& path) {
+        char* real = realpath(path.c_str(), nullptr);
+        std::string text = real ? real : "";
+        std::free(real);
+        return text;
+    };
+    if (const std::string whole = canonical(name); !whole.empty()) return whole;
+    const size_t slash = name.rfind('/');
+    const std::string folder = canonical(slash == std::string::npos ? "." : slash == 0 ? "/" : name.substr(0, slash));
+    return folder.empty() ? name : folder + "/" + (slash == std::string::npos ? name : name.substr(slash + 1));
+}
+
+void OpenFiles::enter(const std::string& key, const Make& make, std::shared_ptr<GdalFile>& file) {
+    file = make();
+    handles.insert(&file->handles);
+    files[key] = file;
+}
+
+std::shared_ptr<GdalFile> OpenFiles::Find(const std::string& key, const Make& make) {
+    std::shared_ptr<GdalFile> file;  // outlives the lock: the last one to let go closes the file, which takes it too
+    std::unique_lock guard(mutex);
+    while (!file) {
+        const auto entry = files.find(key);
+        if (entry == files.end()) enter(key, make, file);
+        else if (!(file = entry->second.lock())) closed.wait(guard);
+        else if (file->handles.IsReplaced()) {
+            files.erase(entry);
+            guard.unlock();
+            file.reset();
+            guard.lock();
+        }
+    }
+    return file;
+}
+
+std::shared_ptr<GdalFile> OpenFiles::Create(const std::string& key, const Make& make) {
+    std::shared_ptr<GdalFile> file, other;  // outlive the lock
+    std::unique_lock guard(mutex);
+    for (auto entry = files.find(key); entry != files.end(); entry = files.find(key)) {
+        if ((other = entry->second.lock())) return nullptr;
+        closed.wait(guard);
+    }
+    enter(key, make, file);
+    return file;
+}
+
+bool OpenFiles::IsOpen(const std::string& name) {
+    std::lock_guard guard(mutex);
+    const auto entry = files.find(KeyOf(name));
+    return entry != files.end() && !entry->second.expired();
+}
+
+void OpenFiles::Rename(GdalFile& file, const std::string& newName) {
+    {
+        std::lock_guard guard(mutex);
+        files.erase(file.key);
+        file.key = KeyOf(newName);
+        files[file.key] = file.weak_from_this();
+    }
+    closed.notify_all();
+}
+
+void OpenFiles::Leave(GdalFile& file) {
+    {
+        std::lock_guard guard(mutex);
+        handles.erase(&file.handles);
+        const auto entry = files.find(file.key);
+        if (entry != files.end() && entry->second.expired()) files.erase(entry);  // a file that replaced this one has its own
+    }
+    closed.notify_all();
+}
+
+void OpenFiles::CloseForgotten() {
+    static const int64_t most = [] {
+        rlimit limit{};
+        return getrlimit(RLIMIT_NOFILE, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY ? std::max<int64_t>(int64_t(limit.rlim_cur) / 2, 16)
+                                                                                        : 500'000;
+    }();
+    static std::atomic<int64_t> nextLook = most;  // a use leaves one more handle at most
+    if (GdalHandles::Uses() < nextLook) return;
+    std::vector<GDALDatasetUniquePtr> forgotten;
+    std::lock_guard guard(mutex);
+    std::vector<std::pair<int64_t, GdalHandles*>> ages;
+    int64_t open = 0;
+    for (GdalHandles* file : handles) {
+        int64_t lastUse = 0;
+        const size_t idle = file->CountIdle(lastUse);
+        if (!idle) continue;
+        open += int64_t(idle);
+        ages.emplace_back(lastUse, file);
+    }
+    std::sort(ages.begin(), ages.end());
+    for (size_t i = 0; open >= most && i < ages.size() / 2; ++i)
+        for (GDALDatasetUniquePtr& idle : ages[i].second->TakeIdle()) forgotten.push_back(std::move(idle));
+    nextLook = GdalHandles::Uses() + std::max<int64_t>(most - open + int64_t(forgotten.size()), 1);
+}
+
+}

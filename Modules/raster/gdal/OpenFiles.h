@@ -1,0 +1,44 @@
+// The files that this process has open, by path.
+#pragma once
+#include <condition_variable>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+
+inline namespace tessarin {
+
+class GdalFile;
+class GdalHandles;
+
+// An entry stays until its file is closed for good, so that nobody opens a file that is still being written.
+class OpenFiles {
+public:
+    using Make = std::function<std::shared_ptr<GdalFile>()>;
+
+    static OpenFiles& Get();
+    static std::string KeyOf(const std::string& name);  // one text for one file, whatever way leads to it
+
+    // The open file of this key, else a new one. One that another program has replaced gives way: its users keep what they have open.
+    std::shared_ptr<GdalFile> Find(const std::string& key, const Make& make);
+    std::shared_ptr<GdalFile> Create(const std::string& key, const Make& make);  // null when it is open
+    bool IsOpen(const std::string& name);
+    void Rename(GdalFile& file, const std::string& newName);
+    void Leave(GdalFile& file);  // it is closed for good
+
+    // The system lets a process open some thousand files. Beyond half of that the handles that were not used for longest are closed, many
+    // at a time; who reads there again opens the file again.
+    void CloseForgotten();
+
+private:
+    void enter(const std::string& key, const Make& make, std::shared_ptr<GdalFile>& file);
+
+    std::mutex mutex;
+    std::condition_variable closed;
+    std::map<std::string, std::weak_ptr<GdalFile>> files;
+    std::set<GdalHandles*> handles;  // of all that are not closed for good
+};
+
+}

@@ -1,0 +1,46 @@
+// A raster's files on disk: their names, and what happens to them as a whole.
+#pragma once
+#include <string>
+#include <vector>
+#include "platform.h"
+class GDALDataset;
+
+inline namespace tessarin {
+
+class RasterFiles {
+public:
+    static bool IsLocal(const std::string& path);  // and in none of GDAL's virtual file systems
+    static bool Exists(const std::string& path);
+
+    // Lists those that are there. `open`: the raster as GDAL has it open, if it has. `headers`: endings of files that belong to it also
+    // while it is not whole, and cannot tell its files.
+    explicit RasterFiles(const std::string& main, GDALDataset* open = nullptr, const std::vector<const char*>& headers = {});
+    void Add(const RasterFiles& others);
+
+    const std::vector<std::string>& Names() const { return names; }  // main file first
+    static std::vector<std::string> SideCars(const std::string& main);
+    // What one of the files of `main` is called once that is called otherwise: a.tif.aux.xml, a.hdr of a.bil. Empty for files that it
+    // shares with others, like the metadata of a whole scene.
+    static std::string NameBeside(const std::string& file, const std::string& main, const std::string& newMain);
+    static std::vector<const char*> HeadersOf(const char* driver);  // endings of files that a new raster takes for its own: a.hdr of a.bil
+
+    bool WouldOverwrite(const RasterFiles& old) const;  // files that are not the old raster's, in taking its place
+    // The main file does so in one step; then those of the old raster go, which would speak of other pixels, and ours follow.
+    // STG_E_WRITEFAULT: not all of them did. Nothing has changed after any other failure.
+    HRESULT TakePlaceOf(const RasterFiles& old) const;
+    HRESULT CopyTo(const std::string& target) const;
+    HRESULT Remove() const;  // the main file last: what is left can be removed again
+
+    // What `main` is called until it is whole: "~NUMBER.NAME", with the number of this process.
+    static std::string UnfinishedName(const std::string& main);
+    static void RemoveUnfinished(const std::string& unfinished);  // with what lies beside it
+    static void RemoveLeftovers(const std::string& main);  // of processes that were killed
+
+private:
+    void add(const std::string& file);
+    std::string main;
+    std::vector<std::string> names;
+    std::vector<const char*> headers;
+};
+
+}

@@ -1,0 +1,124 @@
+#include "Modules/raster/gdal/StagedCopy.h"
+#include "Modules/raster/gdal/FreeValue.h"
+#include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalSideCar.h"
+#include "Modules/raster/gdal/RasterFiles.h"
+#include "paths/PathStrings.h"
+#include "pixelops/noData.h"
+#include "util/Helpers.h"
+#include "yorb/yorb.h"
+
+inline namespace tessarin {
+
+namespace {
+
+// Memory while the pixels are few, else a file that goes with its handle.
+template <class Make> GDALDatasetUniquePtr makeStage(int64_t pixels, rstPixelType type, Make&& make) {
+    constexpr int64_t few = 64 << 20;  // bytes
+    const bool isSmall = pixels * bytesPerPixel(type) <= few;
+    CPLStringList options;
+    const std::string path = isSmall ? "" : AppendFile(GetTempPath(), GetUniqueName() + L".tif").ToUtf8();
+    if (!isSmall)
+        for (const char* option : {"TILED=YES", "SPARSE_OK=TRUE", "BIGTIFF=IF_SAFER"}) options.AddString(option);
+    GDALDatasetUniquePtr stage(make(*GetGDALDriverManager()->GetDriverByName(isSmall ? "MEM" : "GTiff"), path.c_str(), options));
+    if (!isSmall) VSIUnlink(path.c_str());
+    return stage;
+}
+
+// Some drivers leave it behind.
+bool copyMask(GDALDataset& from, GDALDataset& to) {
+    GDALRasterBand *source = from.GetRasterBand(1), *target = to.GetRasterBand(1);
+    if (source->GetMaskFlags() != GMF_PER_DATASET || target->GetMaskFlags() != GMF_ALL_VALID) return true;
+    return to.CreateMaskBand(GMF_PER_DATASET) == CE_None
+        && GDALRasterBandCopyWholeRaster(source->GetMaskBand(), target->GetMaskBand(), nullptr, goOn, nullptr) == CE_None;
+}
+
+// A PNG picture needs a colour for each value that a pixel has.
+void completeColors(GDALRasterBand& band) {
+    const GDALColorTable* colors = band.GetColorTable();
+    if (!colors || colors->GetColorEntryCount() >= 256 || band.GetRasterDataType() != GDT_Byte) return;
+    GDALColorTable all = *colors;
+    const GDALColorEntry black{0, 0, 0, 255};
+    for (int i = colors->GetColorEntryCount(); i < 256; ++i) all.SetColorEntry(i, &black);
+    band.SetColorTable(&all);
+}
+
+// Some drivers do not look whether closing worked.
+bool hasLastRow(const std::string& path) {
+    const QuietGdal quiet;
+    const GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER));
+    if (!file) return false;
+    GDALRasterBand* band = file->GetRasterBand(file->GetRasterCount());
+    std::vector<double> row(size_t(file->GetRasterXSize()) * 2);  // complex pixels take two
+    const GDALDataType type = band && GDALDataTypeIsComplex(band->GetRasterDataType()) ? GDT_CFloat64 : GDT_Float64;
+    return !band
+           || band->RasterIO(GF_Read, 0, band->GetYSize() - 1, band->GetXSize(), 1, row.data(), band->GetXSize(), 1, type, 0, 0, nullptr)
+                  == CE_None;
+}
+
+}
+
+GDALDatasetUniquePtr StagedCopy::MakeStage(int32_t columns, int32_t rows, int32_t bands, rstPixelType type) {
+    return makeStage(int64_t(columns) * rows * bands, type, [&](GDALDriver& driver, const char* path, CPLStringList& options) {
+        const GdalPixels pixels = gdalPixels(type);
+        if (pixels.signedByte) options.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
+        return driver.Create(path, columns, rows, bands, pixels.type, options.List());
+    });
+}
+
+bool StagedCopy::LosesNothing() const { return EQUAL(format.driver, "PNG") || EQUAL(format.driver, "GIF"); }
+
+GDALDatasetUniquePtr StagedCopy::MakeStageOf(GDALDataset& copy, const FilePixels& pixels) {
+    return makeStage(int64_t(pixels.width) * pixels.height * pixels.bandCount, pixels.type,
+                     [&](GDALDriver& driver, const char* path, CPLStringList& options) {
+                         return driver.CreateCopy(path, &copy, FALSE, options.List(), nullptr, nullptr);
+                     });
+}
+
+HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::string& file) {
+    for (GDALRasterBand* band : stage.GetBands()) {  // a driver would turn 256 into 0, and valid zeros into nothing
+        int has = FALSE;
+        uint8_t element[16];
+        const double value = band->GetNoDataValue(&has);
+        if (has && !NoDataAs(Variant(value), pixels.type, element)) band->DeleteNoDataValue();
+    }
+    if (EQUAL(format.driver, "netCDF") || EQUAL(format.driver, "Zarr"))  // they take the format's own fill value for missing
+        for (GDALRasterBand* band : stage.GetBands()) {
+            int has = FALSE;
+            if (band->GetNoDataValue(&has), has) continue;
+            const std::optional<double> value = pixels.chosenNoData = findFreeValue({{band}});
+            if (value && !(storeMissingAs(*value, {band}) && band->SetNoDataValue(*value) == CE_None)) return STG_E_WRITEFAULT;
+            if (!value && !GDALDataTypeIsFloating(band->GetRasterDataType()) && band->GetRasterDataType() != GDT_Byte)
+                return reportFailure(E_FAIL, String(file.c_str()), "its pixels take every value, and none is left for missing ones");
+        }
+    if (EQUAL(format.driver, "PNG") && stage.GetRasterCount() == 1) completeColors(*stage.GetRasterBand(1));
+    if (EQUAL(format.driver, "Zarr")) {  // else its array is called like the unfinished file
+        const std::string name = file.substr(0, file.find(".unfinished-", file.rfind('/') + 1));
+        options.SetNameValue("ARRAY_NAME", CPLGetBasename(name.c_str()));
+    }
+    return S_OK;
+}
+
+HRESULT StagedCopy::Write(GDALDataset& stage, FilePixels& pixels, const std::string& file, std::string& unfinished) {
+    GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(format.driver);
+    if (!driver) return E_NOTIMPL;
+    if (RasterFiles::IsLocal(file)) RasterFiles::RemoveLeftovers(file);
+    GdalErrors errors;
+    RETURN_IF_FAILED(prepare(stage, pixels, file));
+    const std::string work = RasterFiles::UnfinishedName(file);
+    GDALDatasetUniquePtr copy(driver->CreateCopy(work.c_str(), &stage, FALSE, options.List(), goOn, nullptr));
+    const bool isWhole = copy && copyMask(stage, *copy);
+    copy.reset();
+    HRESULT result = S_OK;
+    if (!isWhole || errors.Any())
+        result = YorbThreading::IsCanceled() ? RASTER_E_CANCELLED
+                 : errors.Any()              ? errors.WriteResult(file)
+                                             : reportFailure(E_FAIL, String(file.c_str()), errors.Reason());
+    else if (!hasLastRow(work)) result = STG_E_MEDIUMFULL;
+    else if (RasterFiles::IsLocal(file) && FAILED(GdalSideCar::CompleteCopy(stage, work))) result = STG_E_WRITEFAULT;
+    if (SUCCEEDED(result)) unfinished = work;
+    else RasterFiles::RemoveUnfinished(work);
+    return result;
+}
+
+}

@@ -1,0 +1,26 @@
+// For drivers that only copy whole datasets: the stage that pixels are written to, and the copy that is made of it.
+#pragma once
+#include <string>
+#include <gdal_priv.h>
+#include "Modules/raster/gdal/FilePixels.h"
+#include "Modules/raster/gdal/GdalFormats.h"
+
+inline namespace tessarin {
+
+class StagedCopy {
+public:
+    StagedCopy(const GdalFormat& format, const CPLStringList& options) : format(format), options(options) {}
+
+    static GDALDatasetUniquePtr MakeStage(int32_t columns, int32_t rows, int32_t bands, rstPixelType type);
+    static GDALDatasetUniquePtr MakeStageOf(GDALDataset& copy, const FilePixels& pixels);  // to write it once more
+    bool LosesNothing() const;  // when it is written once more
+    // Into an unfinished file beside `file`, whose name it answers. Missing pixels may get a value that none of the others has.
+    HRESULT Write(GDALDataset& stage, FilePixels& pixels, const std::string& file, std::string& unfinished);
+
+private:
+    HRESULT prepare(GDALDataset& stage, FilePixels& pixels, const std::string& file);
+    const GdalFormat& format;
+    CPLStringList options;
+};
+
+}
