@@ -1,4 +1,5 @@
 #pragma once
+#include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/GdalFile.h"
 #include "Modules/raster/SliceStore.h"
 #include "Modules/raster/StoredRasterDataset.h"
@@ -90,6 +91,8 @@ private:
     void StoreChanges() override;
     void FileRenamed() override;
     HRESULT storeAll();
+    DatasetChanges takeChanges();
+    void takeProperties(DatasetChanges& changes);
     // What is stored beside the pixels: in the file or its side-car, of multidimensional data always in that.
     HRESULT look(const std::function<HRESULT(GDALDataset&)>& work);
     HRESULT alter(const std::function<CPLErr(GDALDataset&)>& work, bool writeAgain = false);

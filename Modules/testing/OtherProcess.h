@@ -1,5 +1,6 @@
 #pragma once
 #include <csignal>
+#include <cstdio>
 #include <functional>
 #include <stdexcept>
 #include <gtest/gtest.h>
@@ -22,7 +23,10 @@ public:
         close(process ? down[0] : down[1]);
         close(process ? up[1] : up[0]);
         if (process) return;
-        part(*this);
+        try {  // what leaves here would go on with the tests that follow, in this process too
+            part(*this);
+        } catch (const std::exception& error) { ADD_FAILURE() << error.what(); }
+        std::fflush(nullptr);
         _exit(testing::Test::HasFailure());
     }
     ~OtherProcess() { if (process > 0) end(); }

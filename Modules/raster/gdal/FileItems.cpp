@@ -1,0 +1,267 @@
+#include "Modules/raster/gdal/FileItems.h"
+#include <algorithm>
+#include <cmath>
+#include "Modules/raster/StoredRasterBand.h"
+#include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalPlace.h"
+#include "Modules/raster/gdal/GdalSideCar.h"
+#include "pixelops/pixelops.h"
+
+inline namespace tessarin {
+
+namespace {
+
+constexpr const char* numberFormat = "%.17g";
+
+bool readNumber(GDALRasterBand* band, const char* name, double& value) {
+    const char* text = band->GetMetadataItem(name);
+    if (text) value = CPLAtof(text);
+    return text != nullptr;
+}
+
+void writeNumber(GDALRasterBand* band, const char* name, double value, bool known = true) {
+    band->SetMetadataItem(name, known ? CPLSPrintf(numberFormat, value) : nullptr);
+}
+
+void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
+    VARIANT_BOOL valid = VARIANT_FALSE;
+    if (statistics) statistics->get_IsValid(&valid);
+    double minimum = 0, maximum = 0, mean = 0, deviation = -1;
+    int32_t factorX = 1, factorY = 1;
+    Variant ignored;
+    if (valid) {
+        statistics->get_Minimum(&minimum);
+        statistics->get_Maximum(&maximum);
+        statistics->get_Mean(&mean);
+        statistics->get_StandardDeviation(&deviation);
+        statistics->get_SkipFactorX(&factorX);
+        statistics->get_SkipFactorY(&factorY);
+        statistics->get_IgnoredValues(ignored.Out());
+    }
+    // IMAGINE files do not forget an item that is set to nothing: it is back when they are opened again. A side-car hides none of the file.
+    GDALDataset* const dataset = band->GetDataset();
+    const GDALDriver* driver = dataset->GetDriver();
+    const bool forgets = dataset->GetAccess() == GA_Update && !(driver && EQUAL(driver->GetDescription(), "HFA"));
+    if (!forgets || band->GetMetadataItem("Statistics", ownDomain))
+        band->SetMetadataItem("Statistics", forgets ? nullptr : valid ? "known" : "none", ownDomain);
+    const bool sampled = factorX > 1 || factorY > 1;
+    writeNumber(band, "STATISTICS_MINIMUM", minimum, valid);
+    writeNumber(band, "STATISTICS_MAXIMUM", maximum, valid);
+    writeNumber(band, "STATISTICS_MEAN", mean, valid && deviation >= 0);
+    writeNumber(band, "STATISTICS_STDDEV", deviation, valid && deviation >= 0);
+    writeNumber(band, "STATISTICS_SKIPFACTORX", factorX, valid);
+    writeNumber(band, "STATISTICS_SKIPFACTORY", factorY, valid);
+    band->SetMetadataItem("STATISTICS_APPROXIMATE", valid && sampled ? "YES" : nullptr);
+    band->SetMetadataItem("STATISTICS_VALID_PERCENT", nullptr);
+    ComPtr<IPropertySet> set;
+    if (!ignored.IsEmpty() && SUCCEEDED(HxCreateInstance(CLSID_PropertySet, set))) set->SetProperty(L"Values"_bstr, ignored);
+    if (set || band->GetMetadataItem("IgnoredValues", ownDomain))
+        band->SetMetadataItem("IgnoredValues", set ? saveToText(set.get()).c_str() : nullptr, ownDomain);
+}
+
+void writeHistogram(GDALRasterBand* band, IRasterHistogram* histogram) {
+    const auto bins = query<IHistogramBinRanges>(histogram);
+    Variant counts;
+    int32_t count = 0;
+    double low = 0, high = 0, unused;
+    if (bins) bins->get_Count(&count);
+    if (count > 0) bins->GetRange(0, &low, &unused), bins->GetRange(count - 1, &unused, &high), histogram->get_Counts(counts.Out());
+    void* data = nullptr;
+    if (counts.Array()) SafeArrayAccessData(counts.Array(), &data);
+    std::vector<GUIntBig> whole;
+    for (int32_t i = 0; data && i < count; ++i)
+        whole.push_back(GUIntBig(std::llround(std::clamp(static_cast<double*>(data)[i], 0.0, 9e18))));
+    if (whole.empty()) whole.push_back(0), low = 0, high = 1;  // GDAL has no way to take one away
+    band->SetDefaultHistogram(low, high, int(whole.size()), whole.data());
+}
+
+// GDAL's table holds a colour for each value from 0 on, of unsigned pixels up to 16 bits; whatever is more goes into an item of our own.
+void writeColormap(GDALRasterBand* band, IRasterColormap* colormap, rstPixelType type) {
+    Variant colors, values;
+    bool complete = true;
+    if (colormap) {
+        colormap->get_Colors(colors.Out());
+        complete = colormap->get_Values(values.Out()) != S_OK || !values.Array();
+        ComPtr<IStringArray> names;
+        if (const auto classes = query<IRasterColormapClasses>(colormap); classes && classes->get_ClassNames(&names) == S_OK && names)
+            complete = false;
+    }
+    GDALColorTable table;
+    int32_t last = -1;
+    void *data = nullptr, *valueData = nullptr;
+    if (colors.Array()) SafeArrayGetUBound(colors.Array(), 1, &last), SafeArrayAccessData(colors.Array(), &data);
+    VARTYPE valueType = VT_EMPTY;
+    if (values.Array()) SafeArrayGetVartype(values.Array(), &valueType), SafeArrayAccessData(values.Array(), &valueData);
+    const int32_t limit = type == rstPixelU16 ? 65535 : 255;
+    for (int32_t i = 0; i <= last; ++i) {
+        const uint32_t color = static_cast<uint32_t*>(data)[i];
+        double value = i;
+        if (valueData) {
+            Variant one;
+            GetSafeArrayElement(values, i, one);
+            value = one.IsNumeric() ? double(one) : -1;
+        }
+        if (value < 0 || value > limit || value != std::floor(value)) { complete = false; continue; }
+        const GDALColorEntry entry{short(color & 255), short(color >> 8 & 255), short(color >> 16 & 255), short(color >> 24 & 255)};
+        table.SetColorEntry(int(value), &entry);
+    }
+    const bool taken = type <= rstPixelU8 || type == rstPixelU16;
+    if (taken) {
+        const QuietGdal quiet;
+        complete &= band->SetColorTable(last >= 0 ? &table : nullptr) == CE_None;
+    }
+    GDALDataset& dataset = *band->GetDataset();
+    const GDALDriver* driver = dataset.GetDriver();
+    // Some take them, and write none.
+    const bool forgets = dataset.GetRasterCount() > 1 || (driver && EQUAL(driver->GetDescription(), "ENVI"));
+    const bool whole = taken && complete && !forgets && dataset.GetAccess() == GA_Update;
+    if (!whole || band->GetMetadataItem("Colormap", ownDomain))
+        band->SetMetadataItem("Colormap", whole ? nullptr : colormap ? saveToText(colormap).c_str() : "", ownDomain);
+}
+
+void writeName(GDALRasterBand* band, const String& name) {
+    const std::string text = name.ToUtf8();
+    const bool updates = band->GetDataset()->GetAccess() == GA_Update;
+    band->SetDescription(text.c_str());
+    if (!updates || band->GetMetadataItem("Name", ownDomain)) band->SetMetadataItem("Name", updates ? nullptr : text.c_str(), ownDomain);
+    if (name == L"Alpha") band->SetColorInterpretation(GCI_AlphaBand);  // for other programs, which mask with it
+}
+
+void writePacking(GDALRasterBand* band, const std::pair<double, double>& packing) {
+    if (band->GetScale() == packing.first && band->GetOffset() == packing.second) return;
+    const QuietGdal hidden;  // where the format has no place for them they are among the properties
+    band->SetScale(packing.first);
+    band->SetOffset(packing.second);
+}
+
+// fits: the format can keep these values of all bands.
+CPLErr writeNoData(GDALRasterBand* band, const std::optional<double>& value, bool fits) {
+    const bool updates = band->GetDataset()->GetAccess() == GA_Update;
+    band->SetMetadataItem("NoData",
+                          updates && fits ? nullptr
+                          : value         ? CPLSPrintf(numberFormat, *value)
+                                          : "",
+                          ownDomain);
+    if (fits && value) {
+        const CPLErr result = band->SetNoDataValue(*value);
+        return updates ? result : CE_None;
+    }
+    if (int has = FALSE; band->GetNoDataValue(&has), has) band->DeleteNoDataValue();
+    return CE_None;
+}
+
+bool isSame(const std::optional<double>& one, const std::optional<double>& other) {
+    return one == other || (one && other && std::isnan(*one) && std::isnan(*other));
+}
+
+}
+
+ComPtr<IRasterStatistics> readStatistics(GDALRasterBand* band) {
+    double minimum, maximum, mean, deviation = -1, factorX = 1, factorY = 1;
+    ComPtr<IRasterStatistics> statistics;
+    if (const char* state = band->GetMetadataItem("Statistics", ownDomain); state && EQUAL(state, "none")) return {};
+    if (!readNumber(band, "STATISTICS_MINIMUM", minimum) || !readNumber(band, "STATISTICS_MAXIMUM", maximum)
+        || FAILED(HxCreateInstance(CLSID_RasterStatistics, statistics)))
+        return {};
+    const char* approximate = band->GetMetadataItem("STATISTICS_APPROXIMATE");
+    if (approximate && CPLTestBool(approximate)) factorX = factorY = 2;
+    readNumber(band, "STATISTICS_SKIPFACTORX", factorX);
+    readNumber(band, "STATISTICS_SKIPFACTORY", factorY);
+    statistics->put_Minimum(minimum);
+    statistics->put_Maximum(maximum);
+    if (readNumber(band, "STATISTICS_MEAN", mean)) statistics->put_Mean(mean);
+    if (readNumber(band, "STATISTICS_STDDEV", deviation)) statistics->put_StandardDeviation(deviation);
+    statistics->put_SkipFactorX(int32_t(factorX));
+    statistics->put_SkipFactorY(int32_t(factorY));
+    if (const auto ignored = loadFromText(band->GetMetadataItem("IgnoredValues", ownDomain))) {
+        Variant values;
+        if (const auto set = query<IPropertySet>(ignored); set && set->GetProperty(L"Values"_bstr, values.Out()) == S_OK)
+            statistics->put_IgnoredValues(values);
+    }
+    return statistics;
+}
+
+ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band) {
+    double minimum = 0, maximum = 0;
+    int count = 0;
+    GUIntBig* bins = nullptr;
+    std::vector<double> counts;
+    if (band->GetDefaultHistogram(&minimum, &maximum, &count, &bins, FALSE, nullptr, nullptr) == CE_None && count > 0)
+        counts.assign(bins, bins + count);
+    else if (const char* shown = band->GetMetadataItem(GdalSideCar::histogramItem, ownDomain)) {
+        const CPLStringList numbers(CSLTokenizeString(shown));
+        for (int i = 0; i < numbers.size(); ++i) (i == 0 ? minimum : i == 1 ? maximum : counts.emplace_back()) = CPLAtof(numbers[i]);
+    }
+    CPLFree(bins);
+    ComPtr<IRasterHistogram2> histogram;
+    if (counts.empty() || FAILED(HxCreateInstance(CLSID_RasterHistogram, histogram))
+        || FAILED(histogram->Define(int32_t(counts.size()), minimum, maximum, nullptr, counts.data())))
+        return {};
+    return query<IRasterHistogram>(histogram);
+}
+
+ComPtr<IRasterColormap> readColormap(GDALRasterBand* band) {
+    if (const char* own = band->GetMetadataItem("Colormap", ownDomain))
+        return *own ? query<IRasterColormap>(loadFromText(own)) : ComPtr<IRasterColormap>();
+    const GDALColorTable* table = band->GetColorTable();
+    ComPtr<IRasterColormap> colormap;
+    if (!table || table->GetColorEntryCount() < 1 || FAILED(HxCreateInstance(CLSID_RasterColormap, colormap))) return {};
+    const SAFEARRAYBOUND bound{uint32_t(table->GetColorEntryCount()), 0};
+    Variant colors;
+    colors.parray = SafeArrayCreate(VT_I4, 1, &bound);
+    if (!colors.parray) return {};
+    colors.vt = VT_ARRAY | VT_I4;
+    void* data = nullptr;
+    SafeArrayAccessData(colors.parray, &data);
+    for (uint32_t i = 0; i < bound.cElements; ++i) {
+        GDALColorEntry entry;
+        table->GetColorEntryAsRGB(int(i), &entry);
+        static_cast<uint32_t*>(data)[i] = uint32_t(entry.c1 & 255) | uint32_t(entry.c2 & 255) << 8 | uint32_t(entry.c3 & 255) << 16
+                                          | uint32_t(entry.c4 & 255) << 24;
+    }
+    colormap->put_Colors(colors);
+    return colormap;
+}
+
+uint32_t DatasetChanges::Flags() const {
+    uint32_t all = 0;
+    for (const BandChanges& band : bands) all |= band.flags;
+    return all;
+}
+
+bool DatasetChanges::IsMeasurement() const {
+    return !properties && !supportData && !(Flags() & ~uint32_t(StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange));
+}
+
+CPLErr DatasetChanges::Write(GDALDataset& dataset) const {
+    // Each driver keeps something else beside a file that is not updated: there our own items count, and GDAL's are for other programs.
+    std::optional<QuietGdal> quiet;
+    if (dataset.GetAccess() != GA_Update) quiet.emplace();
+    const bool noDataFits = keepsEachNoData || std::all_of(bands.begin(), bands.end(), [&](const BandChanges& band) {
+                                return isSame(band.noData, bands[0].noData);
+                            });
+    const bool noDataChanged = Flags() & StoredRasterBand::NoDataChange;
+    CPLErr result = CE_None;
+    for (size_t i = 0; i < bands.size(); ++i) {
+        const BandChanges& changes = bands[i];
+        GDALRasterBand* band = dataset.GetRasterBand(int(i) + 1);
+        if (!band) break;
+        if (properties) writePacking(band, changes.packing);
+        if (changes.flags & StoredRasterBand::NameChange) writeName(band, changes.name);
+        if (changes.flags & StoredRasterBand::StatisticsChange) writeStatistics(band, changes.statistics.get());
+        if (changes.flags & StoredRasterBand::HistogramChange) writeHistogram(band, changes.histogram.get());
+        if (changes.flags & StoredRasterBand::ColormapChange) writeColormap(band, changes.colormap.get(), type);
+        if (changes.flags & StoredRasterBand::RepresentationChange)
+            band->SetMetadataItem("LAYER_TYPE", changes.representation == rstRepresentationThematic ? "thematic" : "athematic");
+        if (noDataChanged) result = std::max(result, writeNoData(band, changes.noData, noDataFits));
+    }
+    if (properties) dataset.SetMetadataItem("KeyProperties", properties->empty() ? nullptr : properties->c_str(), ownDomain);
+    if (supportData) {
+        std::string text = *supportData;
+        char* items[] = {text.data(), nullptr};
+        result = std::max(result, dataset.SetMetadata(text.empty() ? nullptr : items, "json:RADAR"));
+    }
+    return result;
+}
+
+}

@@ -1,0 +1,41 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+#include <gdal_priv.h>
+#include "platform.h"
+
+inline namespace tessarin {
+
+// The single items that a file, or its side-car, keeps beside the pixels. Where GDAL's own tools know one, it is written as they do.
+// Empty: there is none.
+ComPtr<IRasterStatistics> readStatistics(GDALRasterBand* band);
+ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band);
+ComPtr<IRasterColormap> readColormap(GDALRasterBand* band);
+
+struct BandChanges {
+    uint32_t flags = 0;  // of StoredRasterBand::Change: which of the following were put
+    String name;
+    ComPtr<IRasterStatistics> statistics;
+    ComPtr<IRasterHistogram> histogram;
+    ComPtr<IRasterColormap> colormap;
+    rstRepresentationType representation = rstRepresentationContinuous;
+    std::optional<double> noData;  // known in any case, since a format may have one value for all bands
+    std::pair<double, double> packing{1, 0};  // scale and offset, with the properties
+};
+
+// What was put into a dataset since it was last stored.
+struct DatasetChanges {
+    rstPixelType type = rstPixelUnknown;
+    bool keepsEachNoData = false;  // the format has a NoData value for each band
+    std::vector<BandChanges> bands;
+    std::optional<std::string> properties, supportData;  // an empty text: none are left
+
+    uint32_t Flags() const;  // those of all bands
+    bool IsMeasurement() const;  // statistics and histograms alone: nothing that was put
+    bool IsEmpty() const { return !Flags() && !properties && !supportData; }
+    CPLErr Write(GDALDataset& dataset) const;  // one that is open for update, or a side-car
+};
+
+}
