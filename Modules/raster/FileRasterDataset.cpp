@@ -196,11 +196,8 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
             if (!text) text = band->GetMetadataItem("POLARIZATION");
             if (!text && band->GetColorInterpretation() == GCI_AlphaBand) text = "Alpha";
             description.name = text && *text ? String(text) : readBandName(dataset);
-            int has = FALSE;
-            double value = band->GetNoDataValue(&has);
-            if (const char* own = band->GetMetadataItem("NoData", ownDomain)) has = *own != 0, value = CPLAtof(own);
-            noData.push_back(has ? std::optional(value) : std::nullopt);
-            if (has) MakeNoData(value, description.type, description.noData);
+            noData.push_back(readNoData(band));
+            if (noData.back()) MakeNoData(*noData.back(), description.type, description.noData);
             const char* kind = band->GetMetadataItem("LAYER_TYPE");
             if (band->GetColorTable() || (kind && EQUAL(kind, "thematic"))) description.representation = rstRepresentationThematic;
             descriptions.push_back(description);
@@ -387,7 +384,7 @@ HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32
                                  VARIANT_BOOL, int32_t) {
     return guarded([&]() -> HRESULT {
         if (!file) return E_PENDING;
-        if (slices) return E_NOTIMPL;
+        if (slices || (format == L"NetCDF" && !file->IsOnDisk())) return E_NOTIMPL;  // it would not be found again
         if (level < 0)
             for (level = 0; levelSize(width, level) > 256 || levelSize(height, level) > 256;) ++level;
         if (level > 30) return E_INVALIDARG;

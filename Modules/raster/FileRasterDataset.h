@@ -92,7 +92,7 @@ private:
     void FileRenamed() override;
     HRESULT storeAll();
     DatasetChanges takeChanges();
-    void takeProperties(DatasetChanges& changes);
+    void giveBack(DatasetChanges&& changes);  // they could not be stored
     // What is stored beside the pixels: in the file or its side-car, of multidimensional data always in that.
     HRESULT look(const std::function<HRESULT(GDALDataset&)>& work);
     HRESULT alter(const std::function<CPLErr(GDALDataset&)>& work, bool writeAgain = false);

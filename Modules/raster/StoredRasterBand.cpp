@@ -56,6 +56,11 @@ uint32_t StoredRasterBand::TakeChanges() {
     return std::exchange(changes, 0);
 }
 
+void StoredRasterBand::AddChanges(uint32_t added) {
+    std::lock_guard guard(lock);
+    changes |= added;
+}
+
 HRESULT StoredRasterBand::changed(Change change, HRESULT result) {
     if (result < 0) return result;
     {

@@ -3,6 +3,7 @@
 #include <span>
 #include <vector>
 #include "Modules/raster/PixelStore.h"
+#include "Modules/raster/PropertyChanges.h"
 #include "Modules/raster/StoredRasterBand.h"
 #include "raster/raster.h"
 #include "raster/BasicRasterDataset.h"
@@ -109,7 +110,8 @@ protected:
     std::vector<StoredRasterBand*> storedBands;  // those of `bands`, which own them
     std::shared_ptr<PixelStore> store;
     String format;
-    bool permanent = true, hasChanges = false, propertiesChanged = false, imageCoordinates = false;
+    bool permanent = true, hasChanges = false, imageCoordinates = false;
+    PropertyChanges changedProperties;
 
 private:
     struct NativeGrid {  // of one moment: datasets grow while they are read
@@ -125,6 +127,6 @@ private:
                           rstResamplingTypes method, std::span<const int32_t> bandIndexes, IPixelBlock* block);
     HRESULT writeStored(const NativeGrid& grid, int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase,
                         IPixelBlock* block);
-    HRESULT propertiesAltered();
+    HRESULT propertyAltered(const wchar_t* name, int32_t band = PropertyChanges::ofDataset);
 };
 }

@@ -312,8 +312,10 @@ HRESULT GdalFile::alterBeside(const Shape& shape, const std::function<CPLErr(GDA
     handles.CloseIdle();
     const std::string name = handles.Name();
     if (!GdalSideCar::HasPlace(name, sideCar)) return STG_E_ACCESSDENIED;
-    if (!RasterFiles::IsLocal(name) || !RasterFiles::Exists(name)) return GdalSideCar::ChangeThrough(handles.Open(), name, work);
-    return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type).Change(work);
+    GDALDatasetUniquePtr file = handles.Open();
+    if (!file) return RASTER_E_OPEN;
+    if (!RasterFiles::IsLocal(name)) return GdalSideCar::ChangeThrough(std::move(file), name, work);
+    return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type, file.get()).Change(work);
 }
 
 // The file as a whole
