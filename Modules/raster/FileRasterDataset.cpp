@@ -158,7 +158,7 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
         format = L"TIFF";  // of its images; copies get it too
         for (const auto& [key, value] :
              {std::pair(L"Unit"_bstr, radar.unit), {L"Product Type"_bstr, radar.productType}, {L"Swath"_bstr, radar.swath}})
-            if (!value.IsEmpty()) BasicRasterDataset::SetProperty(key, Variant(value));  // what the file tells is no change
+            if (!value.IsEmpty()) toldProperties.emplace_back(key, Variant(value));
         BString band;  // one of a larger product is told from the others by the dataset's name
         if (storedBands.size() == 1 && !FileSystemPath(path).Exists() && SUCCEEDED(storedBands[0]->get_Bandname(&band)))
             name = BString(String(name) + L"-" + String(band));
@@ -314,6 +314,7 @@ HRESULT FileRasterDataset::RefreshRasterBlocks() {
         const HRESULT stored = storeAll(), flushed = file->Flush();
         pyramidLevel = file->LevelCount();
         lookForTable();
+        takeStored();
         return FAILED(flushed) ? reportFailure(flushed, completeName) : FAILED(stored) ? reportFailure(stored, completeName) : S_OK;
     });
 }
@@ -342,6 +343,7 @@ HRESULT FileRasterDataset::Close() {
         }
         supportData.reset();
         productFiles.clear();
+        toldProperties.clear();
         hasTable = canTakeSupportData = false;
         storedSupportData = String();
         if (!bytesName.IsEmpty()) VSIUnlink(std::exchange(bytesName, String()).ToUtf8().c_str());

@@ -111,6 +111,29 @@ DatasetChanges FileRasterDataset::takeChanges() {
     return changes;
 }
 
+void FileRasterDataset::takeStored() {
+    std::vector<Variant> stored(storedBands.size());
+    const HRESULT looked = look([&](GDALDataset& dataset) -> HRESULT {
+        if (size_t(dataset.GetRasterCount()) < stored.size()) return E_FAIL;
+        for (size_t i = 0; i < stored.size(); ++i) {
+            GDALRasterBand* const band = dataset.GetRasterBand(int(i) + 1);
+            if (slices && !band->GetMetadataItem("NoData", ownDomain)) stored[i] = slices->noData;
+            else if (const auto value = readNoData(band)) MakeNoData(*value, pixelType, stored[i]);
+        }
+        return S_OK;
+    });
+    if (FAILED(looked)) return;
+    TakeStored(stored);
+    tellNoData();
+}
+
+void FileRasterDataset::PixelsWritten(std::span<const int32_t> bandIndexes) {
+    StoredRasterDataset::PixelsWritten(bandIndexes);
+    file->TellPixelsChanged(this, bandIndexes);
+}
+
+void FileRasterDataset::PixelsChanged(std::span<const int32_t> bands) { StoredRasterDataset::PixelsWritten(bands); }
+
 void FileRasterDataset::giveBack(DatasetChanges&& changes) {
     for (size_t i = 0; i < std::min(storedBands.size(), changes.bands.size()); ++i) storedBands[i]->AddChanges(changes.bands[i].flags);
     std::lock_guard guard(lock);
@@ -149,6 +172,7 @@ HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
     const bool fresh = !propertySet;
     RETURN_IF_FAILED(StoredRasterDataset::get_PropertySet(properties));
     if (!fresh || !file) return S_OK;
+    for (const auto& [name, value] : toldProperties) (*properties)->SetProperty(name, value);
     std::string stored;
     std::vector<std::pair<double, double>> packing;
     look([&](GDALDataset& dataset) {

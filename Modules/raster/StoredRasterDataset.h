@@ -93,6 +93,7 @@ public:
 protected:
     // A dataset without a grid takes that of the first raster that writes: the derived class makes room for the pixels and calls Place.
     virtual HRESULT TakeGrid(const AskingRaster& grid);
+    virtual void PixelsWritten(std::span<const int32_t> bandIndexes);  // statistics of them are no longer true
     virtual int32_t FindSlice(const AskingRaster& asking) const;  // which slice of multidimensional data a raster shows
     virtual HRESULT StorePlace();  // after the spatial reference or the transform was altered
 
@@ -103,6 +104,7 @@ protected:
                   std::shared_ptr<PixelStore> newStore = nullptr);
     HRESULT PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference,
                        std::shared_ptr<PixelStore> newStore = nullptr);
+    void TakeStored(const std::vector<Variant>& noData);  // others may have stored other values and properties since
     void Forget();  // bands and place: the dataset is closed
 
     HRESULT bandProperties(int32_t band, ComPtr<IPropertySet>& properties, bool make);  // the live set; S_FALSE: none

@@ -163,6 +163,12 @@ void GdalFile::letUsersStore(User* except) {
         if (user != except) user->StoreChanges();
 }
 
+void GdalFile::TellPixelsChanged(User* writer, std::span<const int32_t> bands) {
+    std::lock_guard guard(usersMutex);
+    for (User* user : users)
+        if (user != writer) user->PixelsChanged(bands);
+}
+
 bool GdalFile::IsShared() {
     std::lock_guard guard(usersMutex);
     return users.size() > 1;
