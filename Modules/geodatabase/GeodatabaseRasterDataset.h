@@ -79,7 +79,7 @@ private:
     void showPlace(PloxRasterAttr& raster);
     void setName(const wchar_t* newName);
     HRESULT storeChanges();
-    void putBands(PloxRasterAttr& raster, const std::vector<uint32_t>& changes, bool withProperties);
+    void putBands(PloxRasterAttr& raster, const std::vector<uint32_t>& changes, const PropertyChanges& properties);
     void putPlace(PloxRasterAttr& raster);
     void writeAnew(PloxRasterAttr& raster, const WKSEnvelope& box, int32_t columns, int32_t rows, class RasterSource* source);
     void mosaic(PloxRasterAttr& raster, const AskingRaster& grid, double tolerance, RasterSource& source);

@@ -1,6 +1,7 @@
 // What belongs to the pixels: statistics, colours, NoData values, key properties, the attribute table.
 #include <algorithm>
 #include "Modules/geodatabase/GeodatabaseRasterDataset.h"
+#include "functions/base/NamedValues.h"
 #include "pixelops/pixelops.h"
 #include "storage/geodatabase/tableRows.h"
 #include "util/util.h"
@@ -8,12 +9,6 @@
 inline namespace tessarin {
 
 using namespace rasterRows;
-
-namespace {
-
-constexpr BSTR madeByBase[] = {L"KIND"_bstr, L"BAND_COUNT"_bstr, L"HAS_TABLE"_bstr, L"HAS_XFORM"_bstr};
-
-}
 
 void GeodatabaseRasterDataset::LoadStatistics(int32_t band, ComPtr<IRasterStatistics>& statistics) {
     std::lock_guard guard(lock);
@@ -60,24 +55,24 @@ HRESULT GeodatabaseRasterDataset::storeChanges() {
     return answered([&] {
         RasterChange whole(workspace.get());
         check(whole.begin());  // from here on no other thread is about the same
-        bool withProperties;
+        PropertyChanges properties;
         {
             std::lock_guard guard(lock);
-            withProperties = std::exchange(propertiesChanged, false);
+            properties = std::exchange(changedProperties, {});
             hasChanges = false;
         }
         for (size_t i = 0; i < storedBands.size(); ++i) pending[i] |= storedBands[i]->TakeChanges();
         try {
-            if (withProperties || std::any_of(pending.begin(), pending.end(), [](uint32_t changes) { return changes != 0; })) {
+            if (!properties.IsEmpty() || std::any_of(pending.begin(), pending.end(), [](uint32_t changes) { return changes != 0; })) {
                 const std::shared_ptr<PloxRasterAttr> raster = TileStore::OpenRaster(workspace.get(), name);
-                raster->change([&] { putBands(*raster, pending, withProperties); });
+                raster->change([&] { putBands(*raster, pending, properties); });
             }
             check(whole.commit());
             std::fill(pending.begin(), pending.end(), 0);
         }
         catch (...) {
             std::lock_guard guard(lock);
-            propertiesChanged |= withProperties;
+            changedProperties.Add(std::move(properties));
             hasChanges = true;
             throw;
         }
@@ -125,17 +120,14 @@ void GeodatabaseRasterDataset::StoredParts::putAll(PloxRasterAttr& raster) {
 }
 
 // Only what changed here: other objects may have stored the rest since this one was opened.
-void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vector<uint32_t>& changes, bool withProperties) {
+void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vector<uint32_t>& changes, const PropertyChanges& properties) {
     using Change = StoredRasterBand::Change;
     if (raster.getNumBands() != int32_t(changes.size())) throw ComError(E_PENDING);
     StoredParts parts(raster);
-    if (withProperties) {
-        ComPtr<IPropertySet> own;
-        check(get_PropertySet(&own));
-        check(CloneAs(own.get(), &parts.properties));
-        for (const BSTR made : madeByBase) parts.properties->RemoveProperty(made);
-    }
-    bool isThematic = false;
+    ComPtr<IPropertySet> own;
+    check(get_PropertySet(&own));
+    check(properties.CarryOver(own.get(), parts.properties.get()));
+    bool isThematic = false, withProperties = !properties.IsEmpty();
     for (size_t i = 0; i < changes.size(); ++i) {
         StoredRasterBand& band = *storedBands[i];
         PloxRasterBandIO& target = *raster.getRasterBand(int32_t(i));
@@ -184,17 +176,8 @@ HRESULT GeodatabaseRasterDataset::get_PropertySet(IPropertySet** properties) {
         std::lock_guard guard(lock);
         const bool isFresh = !propertySet;
         RETURN_IF_FAILED(StoredRasterDataset::get_PropertySet(properties));
-        Variant names, values;
-        if (!isFresh || !storedProperties || FAILED(storedProperties->GetAllProperties(names.Out(), values.Out())) || !names.Array())
-            return S_OK;
-        int32_t last = -1;
-        void *name = nullptr, *value = nullptr;
-        SafeArrayGetUBound(names.Array(), 1, &last);
-        RETURN_IF_FAILED(SafeArrayAccessData(names.Array(), &name));
-        RETURN_IF_FAILED(SafeArrayAccessData(values.Array(), &value));
-        for (int32_t i = 0; i <= last; ++i) RETURN_IF_FAILED((*properties)->SetProperty(static_cast<BSTR*>(name)[i],
-            static_cast<VARIANT*>(value)[i]));
-        return S_OK;
+        if (!isFresh || !storedProperties) return S_OK;
+        return EachNamedValue(storedProperties.get(), [&](BSTR key, const Variant& value) { return (*properties)->SetProperty(key, value); });
     });
 }
 

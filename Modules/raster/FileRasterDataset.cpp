@@ -158,7 +158,7 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
         format = L"TIFF";  // of its images; copies get it too
         for (const auto& [key, value] :
              {std::pair(L"Unit"_bstr, radar.unit), {L"Product Type"_bstr, radar.productType}, {L"Swath"_bstr, radar.swath}})
-            if (!value.IsEmpty()) BasicRasterDataset::SetProperty(key, Variant(value));  // what the file tells is no change
+            if (!value.IsEmpty()) toldProperties.emplace_back(key, Variant(value));
         BString band;  // one of a larger product is told from the others by the dataset's name
         if (storedBands.size() == 1 && !FileSystemPath(path).Exists() && SUCCEEDED(storedBands[0]->get_Bandname(&band)))
             name = BString(String(name) + L"-" + String(band));
@@ -196,11 +196,8 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
             if (!text) text = band->GetMetadataItem("POLARIZATION");
             if (!text && band->GetColorInterpretation() == GCI_AlphaBand) text = "Alpha";
             description.name = text && *text ? String(text) : readBandName(dataset);
-            int has = FALSE;
-            double value = band->GetNoDataValue(&has);
-            if (const char* own = band->GetMetadataItem("NoData", ownDomain)) has = *own != 0, value = CPLAtof(own);
-            noData.push_back(has ? std::optional(value) : std::nullopt);
-            if (has) MakeNoData(value, description.type, description.noData);
+            noData.push_back(readNoData(band));
+            if (noData.back()) MakeNoData(*noData.back(), description.type, description.noData);
             const char* kind = band->GetMetadataItem("LAYER_TYPE");
             if (band->GetColorTable() || (kind && EQUAL(kind, "thematic"))) description.representation = rstRepresentationThematic;
             descriptions.push_back(description);
@@ -317,6 +314,7 @@ HRESULT FileRasterDataset::RefreshRasterBlocks() {
         const HRESULT stored = storeAll(), flushed = file->Flush();
         pyramidLevel = file->LevelCount();
         lookForTable();
+        takeStored();
         return FAILED(flushed) ? reportFailure(flushed, completeName) : FAILED(stored) ? reportFailure(stored, completeName) : S_OK;
     });
 }
@@ -345,6 +343,7 @@ HRESULT FileRasterDataset::Close() {
         }
         supportData.reset();
         productFiles.clear();
+        toldProperties.clear();
         hasTable = canTakeSupportData = false;
         storedSupportData = String();
         if (!bytesName.IsEmpty()) VSIUnlink(std::exchange(bytesName, String()).ToUtf8().c_str());
@@ -387,7 +386,7 @@ HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32
                                  VARIANT_BOOL, int32_t) {
     return guarded([&]() -> HRESULT {
         if (!file) return E_PENDING;
-        if (slices) return E_NOTIMPL;
+        if (slices || (format == L"NetCDF" && !file->IsOnDisk())) return E_NOTIMPL;  // it would not be found again
         if (level < 0)
             for (level = 0; levelSize(width, level) > 256 || levelSize(height, level) > 256;) ++level;
         if (level > 30) return E_INVALIDARG;

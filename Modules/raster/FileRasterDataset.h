@@ -85,14 +85,17 @@ public:
 
 protected:
     HRESULT StorePlace() override;
+    void PixelsWritten(std::span<const int32_t> bandIndexes) override;
     int32_t FindSlice(const AskingRaster& asking) const override;
 
 private:
     void StoreChanges() override;
+    void PixelsChanged(std::span<const int32_t> bands) override;
     void FileRenamed() override;
     HRESULT storeAll();
     DatasetChanges takeChanges();
-    void takeProperties(DatasetChanges& changes);
+    void takeStored();  // by others, since the file was opened
+    void giveBack(DatasetChanges&& changes);  // they could not be stored
     // What is stored beside the pixels: in the file or its side-car, of multidimensional data always in that.
     HRESULT look(const std::function<HRESULT(GDALDataset&)>& work);
     HRESULT alter(const std::function<CPLErr(GDALDataset&)>& work, bool writeAgain = false);
@@ -112,6 +115,7 @@ private:
 
     std::shared_ptr<GdalFile> file;
     String compression, bytesName, storedSupportData;
+    std::vector<std::pair<BString, Variant>> toldProperties;  // by a radar product; what was put counts before them
     bool hasTable = false, canTakeSupportData = false;
     ComPtr<IRadarSupportData> supportData;
     std::vector<String> productFiles;  // of a radar product, whose image GDAL sees as a text

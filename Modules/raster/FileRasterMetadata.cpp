@@ -5,6 +5,7 @@
 #include "Modules/raster/gdal/GdalSideCar.h"
 #include "Modules/raster/gdal/ImageTags.h"
 #include "frame/frame.h"
+#include "functions/base/NamedValues.h"
 #include "paths/PathStrings.h"
 #include "pixelops/pixelops.h"
 #include "util/RasterDB.h"
@@ -25,7 +26,18 @@ ComPtr<IPropertySet> setOf(char** items) {
     return set;
 }
 
-constexpr const wchar_t* madeByBase[] = {L"KIND", L"BAND_COUNT", L"HAS_TABLE", L"HAS_XFORM"};
+// Scale and offset of a band, which GDAL keeps by itself, when one of them was put.
+std::optional<std::pair<double, double>> changedPacking(const DatasetChanges& changes, int32_t band) {
+    const auto& names = changes.propertyNames;
+    const bool isWhole = names.Has(RasterDB::c_name_BandProperties, PropertyChanges::ofDataset);
+    if (!isWhole && !names.Has(RasterDB::c_name_Scale, band) && !names.Has(RasterDB::c_name_Offset, band)) return {};
+    Variant scale, offset;
+    if (const auto own = propertiesOfBand(changes.properties.get(), band, false)) {
+        own->GetProperty(BString(RasterDB::c_name_Scale), scale.Out());
+        own->GetProperty(BString(RasterDB::c_name_Offset), offset.Out());
+    }
+    return std::pair(scale.IsNumeric() ? double(scale) : 1, offset.IsNumeric() ? double(offset) : 0);
+}
 
 }
 
@@ -75,7 +87,6 @@ void FileRasterDataset::tellNoData() {
 
 void FileRasterDataset::StoreChanges() { guarded([this] { return storeAll(); }); }  // whoever asks goes on with his own work
 
-// Takes them: what was put is given once.
 DatasetChanges FileRasterDataset::takeChanges() {
     DatasetChanges changes;
     changes.type = pixelType;
@@ -91,31 +102,45 @@ DatasetChanges FileRasterDataset::takeChanges() {
         band->get_RepresentationType(&own.representation);
         if (const Variant value = band->StoredNoData(); value.IsNumeric()) own.noData = double(value);
     }
-    takeProperties(changes);
+    std::lock_guard guard(lock);
+    changes.propertyNames = std::exchange(changedProperties, {});
+    if (!changes.propertyNames.IsEmpty()) CloneAs(propertySet.get(), &changes.properties);
+    for (size_t i = 0; i < changes.bands.size(); ++i) changes.bands[i].packing = changedPacking(changes, int32_t(i));
     const String radar = canTakeSupportData && supportData ? static_cast<RadarSupportData*>(supportData.get())->Save() : storedSupportData;
-    if (radar != storedSupportData) changes.supportData = radar.ToUtf8();
-    storedSupportData = radar;
+    if (radar != storedSupportData) changes.supportData = radar;
     return changes;
 }
 
-void FileRasterDataset::takeProperties(DatasetChanges& changes) {
-    std::lock_guard guard(lock);
-    if (!std::exchange(propertiesChanged, false)) return;
-    ComPtr<IPropertySet> own;
-    for (size_t i = 0; i < changes.bands.size(); ++i)
-        if (bandProperties(int32_t(i), own, false) == S_OK) {
-            Variant scale, offset;
-            own->GetProperty(BString(RasterDB::c_name_Scale), scale.Out());
-            own->GetProperty(BString(RasterDB::c_name_Offset), offset.Out());
-            changes.bands[i].packing = {scale.IsNumeric() ? double(scale) : 1, offset.IsNumeric() ? double(offset) : 0};
+void FileRasterDataset::takeStored() {
+    std::vector<Variant> stored(storedBands.size());
+    const HRESULT looked = look([&](GDALDataset& dataset) -> HRESULT {
+        if (size_t(dataset.GetRasterCount()) < stored.size()) return E_FAIL;
+        for (size_t i = 0; i < stored.size(); ++i) {
+            GDALRasterBand* const band = dataset.GetRasterBand(int(i) + 1);
+            if (slices && !band->GetMetadataItem("NoData", ownDomain)) stored[i] = slices->noData;
+            else if (const auto value = readNoData(band)) MakeNoData(*value, pixelType, stored[i]);
         }
-    own.reset();
-    changes.properties.emplace();
-    if (FAILED(CloneAs(propertySet.get(), &own)) || !own) return;
-    for (const wchar_t* name : madeByBase) own->RemoveProperty(BString(name));
-    changes.properties = saveToText(own.get());
+        return S_OK;
+    });
+    if (FAILED(looked)) return;
+    TakeStored(stored);
+    tellNoData();
 }
 
+void FileRasterDataset::PixelsWritten(std::span<const int32_t> bandIndexes) {
+    StoredRasterDataset::PixelsWritten(bandIndexes);
+    file->TellPixelsChanged(this, bandIndexes);
+}
+
+void FileRasterDataset::PixelsChanged(std::span<const int32_t> bands) { StoredRasterDataset::PixelsWritten(bands); }
+
+void FileRasterDataset::giveBack(DatasetChanges&& changes) {
+    for (size_t i = 0; i < std::min(storedBands.size(), changes.bands.size()); ++i) storedBands[i]->AddChanges(changes.bands[i].flags);
+    std::lock_guard guard(lock);
+    changedProperties.Add(std::move(changes.propertyNames));
+}
+
+// What could not be stored is tried again with the next changes.
 HRESULT FileRasterDataset::storeAll() {
     const std::lock_guard alone(storing);
     const HRESULT slicesStored = slices ? storeSlices() : S_OK;
@@ -123,13 +148,21 @@ HRESULT FileRasterDataset::storeAll() {
         std::lock_guard guard(lock);
         if (!file || (!std::exchange(hasChanges, false) && !canTakeSupportData)) return slicesStored;
     }
-    const DatasetChanges changes = takeChanges();
+    DatasetChanges changes = takeChanges();
     if (changes.IsEmpty()) return slicesStored;
-    const HRESULT stored = alter([&](GDALDataset& dataset) { return changes.Write(dataset); },
-                                 changes.Flags() & StoredRasterBand::ColormapChange);
-    if (FAILED(slicesStored)) return slicesStored;
+    const HRESULT stored = guarded([&] {
+        return alter([&](GDALDataset& dataset) { return changes.Write(dataset); }, changes.Flags() & StoredRasterBand::ColormapChange);
+    });
+    if (SUCCEEDED(stored)) {
+        if (changes.supportData) storedSupportData = *changes.supportData;
+        return slicesStored;
+    }
     // Whoever measures a raster has the result, also where nothing can be stored beside it.
-    return changes.IsMeasurement() && stored == STG_E_ACCESSDENIED ? S_OK : stored;
+    const bool isOnlyMeasured = changes.IsMeasurement() && stored == STG_E_ACCESSDENIED;
+    giveBack(std::move(changes));
+    if (isOnlyMeasured) return slicesStored;
+    put_Changed(VARIANT_TRUE);
+    return FAILED(slicesStored) ? slicesStored : stored;
 }
 
 // Key properties
@@ -139,6 +172,7 @@ HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
     const bool fresh = !propertySet;
     RETURN_IF_FAILED(StoredRasterDataset::get_PropertySet(properties));
     if (!fresh || !file) return S_OK;
+    for (const auto& [name, value] : toldProperties) (*properties)->SetProperty(name, value);
     std::string stored;
     std::vector<std::pair<double, double>> packing;
     look([&](GDALDataset& dataset) {
@@ -155,15 +189,8 @@ HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
             }
         return S_OK;
     };
-    const auto own = query<IPropertySet>(loadFromText(stored.empty() ? nullptr : stored.c_str()));
-    Variant names, values;
-    if (!own || FAILED(own->GetAllProperties(names.Out(), values.Out())) || !names.Array()) return putPacking();
-    int32_t last = -1;
-    void *name = nullptr, *value = nullptr;
-    SafeArrayGetUBound(names.Array(), 1, &last);
-    SafeArrayAccessData(names.Array(), &name);
-    SafeArrayAccessData(values.Array(), &value);
-    for (int32_t i = 0; i <= last; ++i) (*properties)->SetProperty(static_cast<BSTR*>(name)[i], static_cast<VARIANT*>(value)[i]);
+    if (const auto own = query<IPropertySet>(loadFromText(stored.empty() ? nullptr : stored.c_str())))
+        RETURN_IF_FAILED(EachNamedValue(own.get(), [&](BSTR name, const Variant& value) { return (*properties)->SetProperty(name, value); }));
     return putPacking();
 }
 

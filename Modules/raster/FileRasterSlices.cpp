@@ -24,7 +24,7 @@ HRESULT FileRasterDataset::describeSlices() {
         if (const char* own = beside->GetMetadataItem("Name", ownDomain)) band.name = String(own);
         if (const char* own = beside->GetMetadataItem("NoData", ownDomain)) {
             band.noData.Clear();
-            if (*own) MakeNoData(CPLAtof(own), band.type, band.noData);
+            if (!isNone(own)) MakeNoData(CPLAtof(own), band.type, band.noData);
         }
         if (const char* kind = beside->GetMetadataItem("LAYER_TYPE"); kind && EQUAL(kind, "thematic"))
             band.representation = rstRepresentationThematic;
@@ -51,7 +51,11 @@ HRESULT FileRasterDataset::storeSlices() {
     if (!edit || edit->get_Changed(&changed) != S_OK || !changed) return S_OK;
     edit->put_Changed(VARIANT_FALSE);
     const std::string text = saveToText(info.get());
-    return alter([&](GDALDataset& dataset) { return dataset.SetMetadataItem("Multidimensional", text.c_str(), ownDomain); });
+    const HRESULT stored = alter([&](GDALDataset& dataset) {
+        return dataset.SetMetadataItem("Multidimensional", text.c_str(), ownDomain);
+    });
+    if (FAILED(stored)) edit->put_Changed(VARIANT_TRUE);
+    return stored;
 }
 
 HRESULT FileRasterDataset::get_MultidimensionalInfo(IMultidimensionalInfo** result) {

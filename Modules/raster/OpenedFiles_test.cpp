@@ -53,6 +53,8 @@ struct Property {
     HRESULT (*put)(IUnknown* dataset);
     std::string (*tell)(IUnknown* dataset);
     const char* wanted;
+    HRESULT (*take)(IUnknown* dataset) = nullptr;  // away again
+    const char* without = "none";
 };
 const Property properties[] = {
     {"NoData", [](IUnknown* dataset) { return query<IRasterProps>(bandOf(dataset))->put_NoDataValue(Variant(int32_t(5))); },
@@ -61,7 +63,7 @@ const Property properties[] = {
          query<IRasterProps>(bandOf(dataset))->get_NoDataValue(value.Out());
          return textOf(value) + ", " + pixels(fullRaster(dataset).get(), 4, 0, 3, 1).substr(0, 5);
      },
-     "5, 4 . 6"},
+     "5, 4 . 6", [](IUnknown* dataset) { return query<IRasterProps>(bandOf(dataset))->put_NoDataValue(Variant()); }, "none, 4 5 6"},
     {"name", [](IUnknown* dataset) { return query<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, 0, Variant(L"near")); },
      [](IUnknown* dataset) {
          BString name;
@@ -78,7 +80,8 @@ const Property properties[] = {
          reference->get_FactoryCode(&code);
          return std::to_string(code);
      },
-     "32632"},
+     "32632",
+     [](IUnknown* dataset) { return query<IGeoDatasetSchemaEdit>(dataset)->AlterSpatialReference(spatialReference(0).get()); }, "0"},
     {"colours", [](IUnknown* dataset) { return query<IRasterDatasetEdit>(dataset)->AlterColormap(redMap().get()); },
      [](IUnknown* dataset) {
          ComPtr<IRasterColormap> colormap;
@@ -88,7 +91,7 @@ const Property properties[] = {
          check(GetSafeArrayElement(colors, 1, color));
          return textOf(color);
      },
-     "-16776961"},
+     "-16776961", [](IUnknown* dataset) { return query<IRasterDatasetEdit>(dataset)->AlterColormap(nullptr); }},
     {"statistics",
      [](IUnknown* dataset) {
          const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
@@ -107,7 +110,7 @@ const Property properties[] = {
          statistics->get_Mean(&mean);
          return std::to_string(mean);
      },
-     "30.250000"},
+     "30.250000", [](IUnknown* dataset) { return query<IRasterBandEdit>(bandOf(dataset))->AlterStatistics(nullptr); }},
     {"histogram",
      [](IUnknown* dataset) {
          const auto histogram = create<IRasterHistogram2>(CLSID_RasterHistogram);
@@ -124,7 +127,7 @@ const Property properties[] = {
          histogram->get_Counts(counts.Out());
          return GetSafeArrayElement(counts, 1, second) == S_OK ? textOf(second) : std::string("none");
      },
-     "4"},
+     "4", [](IUnknown* dataset) { return query<IRasterBandEdit>(bandOf(dataset))->AlterHistogram(nullptr); }},
     {"transform", [](IUnknown* dataset) { return query<IGeoDatasetSchemaEdit2>(dataset)->AlterGeodataXform(turn().get()); },
      [](IUnknown* dataset) {
          ComPtr<IEnvelope> extent;
@@ -138,7 +141,7 @@ const Property properties[] = {
          query<IRasterKeyProperties>(dataset)->GetProperty(L"SensorName"_bstr, value.Out());
          return textOf(value);
      },
-     "eye"},
+     "eye", [](IUnknown* dataset) { return query<IRasterKeyProperties>(dataset)->RemoveProperty(L"SensorName"_bstr); }},
     {"metadata",
      [](IUnknown* dataset) {
          ComPtr<IPropertySet> document;
@@ -227,6 +230,32 @@ TEST(OpenedFiles, TellOtherProcessesWhatWasPutOnThem) {
             }
 }
 
+TEST(OpenedFiles, LoseWhatIsTakenAwayAgain) {
+    const TemporaryFolder folder;
+    OtherProcess writer([&](OtherProcess&) {
+        for (const Property& property : properties) {
+            if (!property.take) continue;
+            std::filesystem::create_directory(placeOf(folder, property, true));
+            for (const auto& [format, file, bands, type] : formats) {
+                const auto path = placeOf(folder, property, true) / file;
+                check(property.put(make(path, {.columns = 8, .rows = 8, .bands = bands, .type = type}, format).get()));
+                const auto dataset = openDataset(path);
+                EXPECT_EQ(property.tell(dataset.get()), property.wanted) << path;
+                EXPECT_EQ(property.take(dataset.get()), S_OK) << path;
+                EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK) << path;
+            }
+        }
+    });
+    ASSERT_EQ(writer.end(), 0);
+    for (const Property& property : properties) {
+        if (!property.take) continue;
+        for (const Format& format : formats) {
+            const auto path = placeOf(folder, property, true) / format.file;
+            EXPECT_EQ(property.tell(openDataset(path).get()), property.without) << path;
+        }
+    }
+}
+
 TEST(OpenedFiles, StayAsTheyWere) {
     const TemporaryFolder folder;
     std::vector<std::string> names;
@@ -277,6 +306,52 @@ TEST(OpenedFiles, CanBeCopiedElsewhere) {
         EXPECT_EQ(pixels(openDataset(folder / "elsewhere" / name).get()), wanted) << file;
         EXPECT_EQ(query<IDataset>(openDataset(folder / "elsewhere" / name))->Delete(), S_OK) << file;
         EXPECT_TRUE(std::filesystem::is_empty(folder / "elsewhere")) << file;
+    }
+}
+
+// Each keeps its own beside the file. A page of a TIFF has no place there.
+TEST(OpenedFiles, ImagesInsideKeepWhatIsPutOnThem) {
+    const TemporaryFolder folder;
+    const std::string path = folder / "";
+    makeFile(folder / "a.tif", {.columns = 8, .rows = 8, .bands = 2}).reset();
+    const GDALDatasetUniquePtr source(GDALDataset::Open((folder / "a.tif").c_str()));
+    for (const auto& [driver, file, table] : {std::tuple("netCDF", "a.nc", ""), {"GPKG", "a.gpkg", "one"}, {"GPKG", "a.gpkg", "two"}}) {
+        CPLStringList options;
+        options.SetNameValue("RASTER_TABLE", table);
+        options.SetNameValue("APPEND_SUBDATASET", std::filesystem::exists(folder / file) ? "YES" : "NO");
+        GDALClose(GetGDALDriverManager()->GetDriverByName(driver)->CreateCopy((folder / file).c_str(), source.get(), FALSE, options.List(),
+                                                                              nullptr, nullptr));
+    }
+    for (const auto& [image, first] : {std::pair("NETCDF:\"" + path + "a.nc\":Band1", "5, 4 . 6"), {"NETCDF:\"" + path + "a.nc\":Band2", "5, 104 1"},
+                                       {"GPKG:" + path + "a.gpkg:one", "5, 4 . 6"}, {"GPKG:" + path + "a.gpkg:two", "5, 4 . 6"}})
+        for (const Property& property : properties) {
+            if (property.name == std::string_view("metadata") || property.name == std::string_view("table")) continue;
+            EXPECT_EQ(property.put(openDataset(image).get()), S_OK) << image << ' ' << property.name;
+            EXPECT_EQ(property.tell(openDataset(image).get()), &property == properties ? first : property.wanted) << image << ' ' << property.name;
+        }
+    const auto page = openDataset("GTIFF_DIR:1:" + path + "a.tif");
+    EXPECT_EQ(properties[0].put(page.get()), S_OK);
+    EXPECT_EQ(query<IRasterDataset3>(page)->RefreshRasterBlocks(), STG_E_ACCESSDENIED);
+    EXPECT_EQ(query<IRasterPyramid3>(openDataset("NETCDF:\"" + path + "a.nc\":Band1"))->BuildPyramid(1, rstResampleNearest), E_NOTIMPL);
+}
+
+// A folder has the name of the side-car at first.
+TEST(OpenedFiles, StoreLaterWhatCouldNotBeStored) {
+    const TemporaryFolder folder;
+    for (const Property& property : properties) {
+        const std::string name = property.name;
+        if (name != "NoData" && name != "name" && name != "property") continue;
+        const auto path = folder / (name + ".jpg"), beside = folder / (name + ".jpg.aux.xml");
+        makeFile(path, {.columns = 8, .rows = 8, .value = [](int32_t column, int32_t, int32_t) { return column; }}, L"PNG").reset();
+        std::filesystem::remove(beside);
+        std::filesystem::create_directories(beside / "taken");
+        const auto dataset = openDataset(path);
+        EXPECT_EQ(property.put(dataset.get()), S_OK) << name;
+        openDataset(path);  // asks for it, in vain
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), STG_E_ACCESSDENIED) << name;
+        std::filesystem::remove_all(beside);
+        EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK) << name;
+        EXPECT_EQ(property.tell(openDataset(path).get()), property.wanted) << name;
     }
 }
 

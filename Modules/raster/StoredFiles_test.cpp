@@ -152,6 +152,25 @@ TEST(StoredFiles, MeasuringDestroysNothingBesideThem) {
     EXPECT_EQ(code, 32632);
 }
 
+TEST(StoredFiles, MeasuringLeavesTheBandsToOtherPrograms) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.dat", {.bands = 2}, L"ENVI").reset();
+    std::filesystem::remove(folder / "a.dat.aux.xml");
+    std::ofstream(folder / "a.hdr", std::ios::app) << "band names = {green, red}\ndata gain values = {0.5, 0.25}\ndata offset values = {1, 2}\n";
+    const auto tell = [&] {
+        std::string text;
+        const GDALDatasetUniquePtr plain(GDALDataset::Open((folder / "a.dat").c_str(), GDAL_OF_RASTER));
+        for (GDALRasterBand* band : plain->GetBands())
+            text += CPLSPrintf("%s * %g + %g, ", band->GetDescription(), band->GetScale(), band->GetOffset());
+        return text;
+    };
+    const std::string before = tell();
+    EXPECT_EQ(before, "green * 0.5 + 1, red * 0.25 + 2, ");
+    check(query<IDatasetStatistics>(openDataset(folder / "a.dat"))->ComputeStatistics(0));
+    EXPECT_TRUE(std::filesystem::exists(folder / "a.dat.aux.xml"));
+    EXPECT_EQ(tell(), before);
+}
+
 TEST(StoredFiles, SavesLoseNoPixels) {
     const auto heights = [](int32_t column, int32_t row, int32_t) { return column + 4 * row; };
     const auto compress = [](norvRasterCompressionType type) {

@@ -51,9 +51,27 @@ void StoredRasterBand::DropStatistics() {
     if (HasHistogram(&has); has) AlterHistogram(static_cast<IRasterHistogram*>(nullptr));
 }
 
+void StoredRasterBand::TakeStored(const Variant& storedNoData) {
+    std::lock_guard guard(lock);
+    if (!(changes & NoDataChange)) noData = storedNoData;
+    const auto forget = [this](Change change, uint32_t part, auto& object) {
+        if (changes & change) return;
+        object.reset();
+        flags &= ~(part | part << 8);
+    };
+    forget(StatisticsChange, statisticsPart, statistics);
+    forget(HistogramChange, histogramPart, histogram);
+    forget(ColormapChange, colormapPart, colormap);
+}
+
 uint32_t StoredRasterBand::TakeChanges() {
     std::lock_guard guard(lock);
     return std::exchange(changes, 0);
+}
+
+void StoredRasterBand::AddChanges(uint32_t added) {
+    std::lock_guard guard(lock);
+    changes |= added;
 }
 
 HRESULT StoredRasterBand::changed(Change change, HRESULT result) {
@@ -76,7 +94,28 @@ HRESULT StoredRasterBand::put_Colormap(IRasterColormap* value) { return changed(
 HRESULT StoredRasterBand::put_RepresentationType(rstRepresentationType type) {
     return changed(RepresentationChange, BasicRasterBand::put_RepresentationType(type));
 }
-HRESULT StoredRasterBand::put_NoDataValue(VARIANT value) { return changed(NoDataChange, BasicRasterBand::put_NoDataValue(value)); }
+HRESULT StoredRasterBand::put_NoDataValue(VARIANT value) {
+    const Variant old = StoredNoData();
+    const HRESULT result = changed(NoDataChange, BasicRasterBand::put_NoDataValue(value));
+    if (SUCCEEDED(result) && !(StoredNoData() == old)) DropStatistics();  // they counted other pixels
+    return result;
+}
+
+// Pending edits were measured with the pixels around them.
+
+HRESULT StoredRasterBand::put_UndoLevels(int32_t levels) {
+    ComPtr<IEnvelope> edited;
+    const bool discards = levels == 0 && GetDirtyExtent(&edited) == S_OK && edited;
+    const HRESULT result = BasicRasterBand::put_UndoLevels(levels);
+    if (discards) DropStatistics();
+    return result;
+}
+
+HRESULT StoredRasterBand::Undo(int32_t steps, int32_t* done) {
+    const HRESULT result = BasicRasterBand::Undo(steps, done);
+    if (steps != 0) DropStatistics();
+    return result;
+}
 
 HRESULT StoredRasterBand::ReadBasic(IPnt* topLeft, IPixelBlock* block) {
     double x = 0, y = 0;

@@ -28,6 +28,7 @@ public:
     using DatasetBand::Rename;
     void Rename(const String& newName);
     void DropStatistics();  // the pixels changed
+    void TakeStored(const Variant& storedNoData);  // what others stored counts, but for what was put here and is not stored yet
     enum Change : uint32_t {
         StatisticsChange = 1,
         HistogramChange = 2,
@@ -36,7 +37,8 @@ public:
         NoDataChange = 16,
         NameChange = 32
     };
-    uint32_t TakeChanges();  // what was put since the last call
+    uint32_t TakeChanges();  // what is to be stored; whoever takes it and cannot store it adds it again
+    void AddChanges(uint32_t added);
     // Lays pending edits over a plane of stored pixels. Its corner and cells are counted in native pixels; a larger cell shows the pixel in
     // its middle.
     HRESULT OverlayEdits(double column, double row, double cellWidth, double cellHeight, const PixelPlane& plane);
@@ -59,6 +61,10 @@ public:
     HRESULT put_NoDataValue(VARIANT value) override;
     HRESULT Commit() override;  // the pending edits of all bands of the dataset
     HRESULT Flush() override;
+
+    // IRasterTransaction
+    HRESULT put_UndoLevels(int32_t levels) override;
+    HRESULT Undo(int32_t steps, int32_t* done) override;
 
     // IRasterBand
     HRESULT HasTable(VARIANT_BOOL* has) override;

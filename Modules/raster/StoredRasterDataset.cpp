@@ -92,6 +92,12 @@ HRESULT StoredRasterDataset::PlaceOnMap(int32_t columns, int32_t rows, const WKS
     return Place(columns, rows, identity.get(), box, std::move(newStore));
 }
 
+void StoredRasterDataset::TakeStored(const std::vector<Variant>& noData) {
+    for (size_t i = 0; i < std::min(noData.size(), storedBands.size()); ++i) storedBands[i]->TakeStored(noData[i]);
+    std::lock_guard guard(lock);
+    if (changedProperties.IsEmpty()) propertySet.reset();
+}
+
 void StoredRasterDataset::Forget() {
     ReleaseBands();
     storedBands.clear();

@@ -3,6 +3,7 @@
 #include <span>
 #include <vector>
 #include "Modules/raster/PixelStore.h"
+#include "Modules/raster/PropertyChanges.h"
 #include "Modules/raster/StoredRasterBand.h"
 #include "raster/raster.h"
 #include "raster/BasicRasterDataset.h"
@@ -92,6 +93,7 @@ public:
 protected:
     // A dataset without a grid takes that of the first raster that writes: the derived class makes room for the pixels and calls Place.
     virtual HRESULT TakeGrid(const AskingRaster& grid);
+    virtual void PixelsWritten(std::span<const int32_t> bandIndexes);  // statistics of them are no longer true
     virtual int32_t FindSlice(const AskingRaster& asking) const;  // which slice of multidimensional data a raster shows
     virtual HRESULT StorePlace();  // after the spatial reference or the transform was altered
 
@@ -102,6 +104,7 @@ protected:
                   std::shared_ptr<PixelStore> newStore = nullptr);
     HRESULT PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference,
                        std::shared_ptr<PixelStore> newStore = nullptr);
+    void TakeStored(const std::vector<Variant>& noData);  // others may have stored other values and properties since
     void Forget();  // bands and place: the dataset is closed
 
     HRESULT bandProperties(int32_t band, ComPtr<IPropertySet>& properties, bool make);  // the live set; S_FALSE: none
@@ -109,7 +112,8 @@ protected:
     std::vector<StoredRasterBand*> storedBands;  // those of `bands`, which own them
     std::shared_ptr<PixelStore> store;
     String format;
-    bool permanent = true, hasChanges = false, propertiesChanged = false, imageCoordinates = false;
+    bool permanent = true, hasChanges = false, imageCoordinates = false;
+    PropertyChanges changedProperties;
 
 private:
     struct NativeGrid {  // of one moment: datasets grow while they are read
@@ -125,6 +129,6 @@ private:
                           rstResamplingTypes method, std::span<const int32_t> bandIndexes, IPixelBlock* block);
     HRESULT writeStored(const NativeGrid& grid, int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase,
                         IPixelBlock* block);
-    HRESULT propertiesAltered();
+    HRESULT propertyAltered(const wchar_t* name, int32_t band = PropertyChanges::ofDataset);
 };
 }

@@ -14,9 +14,14 @@ bool isEmptyText(BSTR text) { return !text || !*text; }
 
 }
 
-HRESULT StoredRasterDataset::propertiesAltered() {
+HRESULT StoredRasterDataset::propertyAltered(const wchar_t* name, int32_t band) {
+    static constexpr const wchar_t* madeByBase[] = {L"KIND", L"BAND_COUNT", L"HAS_TABLE", L"HAS_XFORM"};  // anew for each dataset
+    if (band == PropertyChanges::ofDataset
+        && std::any_of(std::begin(madeByBase), std::end(madeByBase), [&](const wchar_t* made) { return isName(name, made); }))
+        return S_OK;
     std::lock_guard guard(lock);
-    propertiesChanged = hasChanges = true;
+    changedProperties.Add(name, band);
+    hasChanges = true;
     return S_OK;
 }
 
@@ -39,33 +44,19 @@ HRESULT StoredRasterDataset::SetProperty(BSTR key, VARIANT value) {
         own = Variant(copy);
     }
     RETURN_IF_FAILED(BasicRasterDataset::SetProperty(key, own));
-    return propertiesAltered();
+    return propertyAltered(key);
 }
 
 HRESULT StoredRasterDataset::RemoveProperty(BSTR key) {
     RETURN_IF_FAILED(BasicRasterDataset::RemoveProperty(key));
-    return propertiesAltered();
+    return propertyAltered(key);
 }
 
 HRESULT StoredRasterDataset::bandProperties(int32_t band, ComPtr<IPropertySet>& properties, bool make) {
     std::lock_guard guard(lock);
-    Variant held;
-    BasicRasterDataset::GetProperty(bandPropertiesName, held.Out());
-    auto list = query<IArray>(held.Object());
-    if (!list) {
-        if (!make) return S_FALSE;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_PersistableArray, list));
-        RETURN_IF_FAILED(BasicRasterDataset::SetProperty(bandPropertiesName, Variant(list)));
-    }
-    int32_t count = 0;
-    for (list->get_Count(&count); make && count <= band; ++count) {
-        ComPtr<IPropertySet> empty;
-        RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, empty));
-        RETURN_IF_FAILED(list->Add(empty.get()));
-    }
-    ComPtr<IUnknown> element;
-    if (band < count) list->get_Element(band, &element);
-    properties = query<IPropertySet>(element);
+    ComPtr<IPropertySet> all;
+    RETURN_IF_FAILED(get_PropertySet(&all));
+    properties = propertiesOfBand(all.get(), band, make);
     return properties ? S_OK : S_FALSE;
 }
 
@@ -88,7 +79,7 @@ HRESULT StoredRasterDataset::SetBandProperty(BSTR key, int32_t band, VARIANT val
     if (const HRESULT result = bandProperties(band, properties, true); result != S_OK) return FAILED(result) ? result : E_FAIL;
     RETURN_IF_FAILED(properties->SetProperty(key, value));
     if (isName(key, bandNameName) && Variant(value).IsText()) storedBands[size_t(band)]->Rename(Variant(value).Text());
-    return propertiesAltered();
+    return propertyAltered(key, band);
 }
 
 HRESULT StoredRasterDataset::RemoveBandProperty(BSTR key, int32_t band) {
@@ -96,7 +87,7 @@ HRESULT StoredRasterDataset::RemoveBandProperty(BSTR key, int32_t band) {
     ComPtr<IPropertySet> properties;
     if (bandProperties(band, properties, false) != S_OK) return S_FALSE;
     RETURN_IF_FAILED(properties->RemoveProperty(key));
-    return propertiesAltered();
+    return propertyAltered(key, band);
 }
 
 HRESULT StoredRasterDataset::GetAllBandProperties(int32_t band, IStringArray** names, IVariantArray** values) {
@@ -104,26 +95,9 @@ HRESULT StoredRasterDataset::GetAllBandProperties(int32_t band, IStringArray** n
     *names = nullptr;
     *values = nullptr;
     if (band < 0 || band >= bandCount) return E_INVALIDARG;
-    ComPtr<IStringArray> nameList;
-    ComPtr<IVariantArray> valueList;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_StringArray, nameList));
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_VariantArray, valueList));
     ComPtr<IPropertySet> properties;
-    int32_t count = 0;
-    if (bandProperties(band, properties, false) == S_OK) {
-        Variant allNames, allValues;
-        RETURN_IF_FAILED(properties->GetAllProperties(allNames.Out(), allValues.Out()));
-        BSTR* name = nullptr;
-        VARIANT* value = nullptr;
-        if (allNames.Array() && SUCCEEDED(SafeArrayGetUBound(allNames.Array(), 1, &count))) ++count;
-        if (count)
-            SafeArrayAccessData(allNames.Array(), reinterpret_cast<void**>(&name)),
-                SafeArrayAccessData(allValues.Array(), reinterpret_cast<void**>(&value));
-        for (int32_t i = 0; i < count; ++i) nameList->Add(name[i]), valueList->Add(value[i]);
-    }
-    *names = nameList.detach();
-    *values = valueList.detach();
-    return count ? S_OK : S_FALSE;
+    if (bandProperties(band, properties, false) != S_OK) RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, properties));
+    return RasterKeyPropertiesHelper::GetAllProperties(properties.get(), names, values);
 }
 
 }

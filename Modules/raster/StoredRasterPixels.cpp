@@ -287,8 +287,12 @@ HRESULT StoredRasterDataset::writeStored(const NativeGrid& native, int32_t colum
                                      planes.given[i].values, plane.values));
     }
     RETURN_IF_FAILED(native.store->Write(window, planes.stored, left, top));
-    for (const int32_t band : bandIndexes) storedBands[size_t(band)]->DropStatistics();
+    PixelsWritten(bandIndexes);
     return S_OK;
+}
+
+void StoredRasterDataset::PixelsWritten(std::span<const int32_t> bandIndexes) {
+    for (const int32_t band : bandIndexes) storedBands[size_t(band)]->DropStatistics();
 }
 
 HRESULT StoredRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) {

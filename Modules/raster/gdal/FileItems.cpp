@@ -43,7 +43,7 @@ void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
     const GDALDriver* driver = dataset->GetDriver();
     const bool forgets = dataset->GetAccess() == GA_Update && !(driver && EQUAL(driver->GetDescription(), "HFA"));
     if (!forgets || band->GetMetadataItem("Statistics", ownDomain))
-        band->SetMetadataItem("Statistics", forgets ? nullptr : valid ? "known" : "none", ownDomain);
+        band->SetMetadataItem("Statistics", forgets ? nullptr : valid ? "known" : noneItem, ownDomain);
     const bool sampled = factorX > 1 || factorY > 1;
     writeNumber(band, "STATISTICS_MINIMUM", minimum, valid);
     writeNumber(band, "STATISTICS_MAXIMUM", maximum, valid);
@@ -60,6 +60,7 @@ void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
 }
 
 void writeHistogram(GDALRasterBand* band, IRasterHistogram* histogram) {
+    if (!histogram && !readHistogram(band)) return;
     const auto bins = query<IHistogramBinRanges>(histogram);
     Variant counts;
     int32_t count = 0;
@@ -71,7 +72,7 @@ void writeHistogram(GDALRasterBand* band, IRasterHistogram* histogram) {
     std::vector<GUIntBig> whole;
     for (int32_t i = 0; data && i < count; ++i)
         whole.push_back(GUIntBig(std::llround(std::clamp(static_cast<double*>(data)[i], 0.0, 9e18))));
-    if (whole.empty()) whole.push_back(0), low = 0, high = 1;  // GDAL has no way to take one away
+    if (whole.empty()) whole.push_back(0), low = 0, high = 1;  // GDAL has no way to take one away: an empty one counts as none
     band->SetDefaultHistogram(low, high, int(whole.size()), whole.data());
 }
 
@@ -116,7 +117,7 @@ void writeColormap(GDALRasterBand* band, IRasterColormap* colormap, rstPixelType
     const bool forgets = dataset.GetRasterCount() > 1 || (driver && EQUAL(driver->GetDescription(), "ENVI"));
     const bool whole = taken && complete && !forgets && dataset.GetAccess() == GA_Update;
     if (!whole || band->GetMetadataItem("Colormap", ownDomain))
-        band->SetMetadataItem("Colormap", whole ? nullptr : colormap ? saveToText(colormap).c_str() : "", ownDomain);
+        band->SetMetadataItem("Colormap", whole ? nullptr : colormap ? saveToText(colormap).c_str() : noneItem, ownDomain);
 }
 
 void writeName(GDALRasterBand* band, const String& name) {
@@ -134,18 +135,9 @@ void writePacking(GDALRasterBand* band, const std::pair<double, double>& packing
     band->SetOffset(packing.second);
 }
 
-// fits: the format can keep these values of all bands.
-CPLErr writeNoData(GDALRasterBand* band, const std::optional<double>& value, bool fits) {
-    const bool updates = band->GetDataset()->GetAccess() == GA_Update;
-    band->SetMetadataItem("NoData",
-                          updates && fits ? nullptr
-                          : value         ? CPLSPrintf(numberFormat, *value)
-                                          : "",
-                          ownDomain);
-    if (fits && value) {
-        const CPLErr result = band->SetNoDataValue(*value);
-        return updates ? result : CE_None;
-    }
+CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, bool asItem, bool asValue) {
+    band->SetMetadataItem("NoData", !asItem ? nullptr : value ? CPLSPrintf(numberFormat, *value) : noneItem, ownDomain);
+    if (asValue && value) return band->SetNoDataValue(*value);
     if (int has = FALSE; band->GetNoDataValue(&has), has) band->DeleteNoDataValue();
     return CE_None;
 }
@@ -159,7 +151,7 @@ bool isSame(const std::optional<double>& one, const std::optional<double>& other
 ComPtr<IRasterStatistics> readStatistics(GDALRasterBand* band) {
     double minimum, maximum, mean, deviation = -1, factorX = 1, factorY = 1;
     ComPtr<IRasterStatistics> statistics;
-    if (const char* state = band->GetMetadataItem("Statistics", ownDomain); state && EQUAL(state, "none")) return {};
+    if (const char* state = band->GetMetadataItem("Statistics", ownDomain); state && isNone(state)) return {};
     if (!readNumber(band, "STATISTICS_MINIMUM", minimum) || !readNumber(band, "STATISTICS_MAXIMUM", maximum)
         || FAILED(HxCreateInstance(CLSID_RasterStatistics, statistics)))
         return {};
@@ -194,7 +186,8 @@ ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band) {
     }
     CPLFree(bins);
     ComPtr<IRasterHistogram2> histogram;
-    if (counts.empty() || FAILED(HxCreateInstance(CLSID_RasterHistogram, histogram))
+    const bool isEmpty = std::all_of(counts.begin(), counts.end(), [](double count) { return count == 0; });
+    if (isEmpty || FAILED(HxCreateInstance(CLSID_RasterHistogram, histogram))
         || FAILED(histogram->Define(int32_t(counts.size()), minimum, maximum, nullptr, counts.data())))
         return {};
     return query<IRasterHistogram>(histogram);
@@ -202,7 +195,7 @@ ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band) {
 
 ComPtr<IRasterColormap> readColormap(GDALRasterBand* band) {
     if (const char* own = band->GetMetadataItem("Colormap", ownDomain))
-        return *own ? query<IRasterColormap>(loadFromText(own)) : ComPtr<IRasterColormap>();
+        return isNone(own) ? ComPtr<IRasterColormap>() : query<IRasterColormap>(loadFromText(own));
     const GDALColorTable* table = band->GetColorTable();
     ComPtr<IRasterColormap> colormap;
     if (!table || table->GetColorEntryCount() < 1 || FAILED(HxCreateInstance(CLSID_RasterColormap, colormap))) return {};
@@ -223,6 +216,13 @@ ComPtr<IRasterColormap> readColormap(GDALRasterBand* band) {
     return colormap;
 }
 
+std::optional<double> readNoData(GDALRasterBand* band) {
+    int has = FALSE;
+    double value = band->GetNoDataValue(&has);
+    if (const char* own = band->GetMetadataItem("NoData", ownDomain)) has = !isNone(own), value = CPLAtof(own);
+    return has ? std::optional(value) : std::nullopt;
+}
+
 uint32_t DatasetChanges::Flags() const {
     uint32_t all = 0;
     for (const BandChanges& band : bands) all |= band.flags;
@@ -230,34 +230,56 @@ uint32_t DatasetChanges::Flags() const {
 }
 
 bool DatasetChanges::IsMeasurement() const {
-    return !properties && !supportData && !(Flags() & ~uint32_t(StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange));
+    return propertyNames.IsEmpty() && !supportData && !(Flags() & ~uint32_t(StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange));
+}
+
+// Each driver keeps something else beside a file that is not updated: there our own item counts, and GDAL's value is for other programs.
+CPLErr DatasetChanges::writeNoData(GDALDataset& dataset) const {
+    const bool updates = dataset.GetAccess() == GA_Update;
+    std::vector<std::optional<double>> values;  // those of the other bands are as others have stored them
+    for (size_t i = 0; i < bands.size(); ++i) {
+        GDALRasterBand* const band = dataset.GetRasterBand(int(i) + 1);
+        const std::optional<double> old = readNoData(band);
+        values.push_back(bands[i].flags & StoredRasterBand::NoDataChange ? bands[i].noData : old);
+        if (isSame(values[i], old)) continue;
+        if (readStatistics(band)) writeStatistics(band, nullptr);  // of other pixels
+        writeHistogram(band, nullptr);
+    }
+    const bool fits = keepsEachNoData
+                      || std::all_of(values.begin(), values.end(), [&](const auto& value) { return isSame(value, values[0]); });
+    CPLErr result = CE_None;
+    for (size_t i = 0; i < bands.size(); ++i)
+        if (updates || bands[i].flags & StoredRasterBand::NoDataChange)
+            result = std::max(result, putNoData(dataset.GetRasterBand(int(i) + 1), values[i], !updates || !fits, !updates || fits));
+    return updates ? result : CE_None;
+}
+
+CPLErr DatasetChanges::writeProperties(GDALDataset& dataset) const {
+    auto stored = query<IPropertySet>(loadFromText(dataset.GetMetadataItem("KeyProperties", ownDomain)));
+    if (!stored && FAILED(HxCreateInstance(CLSID_PropertySet, stored))) return CE_Failure;
+    if (FAILED(propertyNames.CarryOver(properties.get(), stored.get()))) return CE_Failure;
+    return dataset.SetMetadataItem("KeyProperties", saveToText(stored.get()).c_str(), ownDomain);
 }
 
 CPLErr DatasetChanges::Write(GDALDataset& dataset) const {
-    // Each driver keeps something else beside a file that is not updated: there our own items count, and GDAL's are for other programs.
     std::optional<QuietGdal> quiet;
     if (dataset.GetAccess() != GA_Update) quiet.emplace();
-    const bool noDataFits = keepsEachNoData || std::all_of(bands.begin(), bands.end(), [&](const BandChanges& band) {
-                                return isSame(band.noData, bands[0].noData);
-                            });
-    const bool noDataChanged = Flags() & StoredRasterBand::NoDataChange;
-    CPLErr result = CE_None;
+    if (size_t(dataset.GetRasterCount()) < bands.size()) return CE_Failure;  // the file was replaced by another one
+    CPLErr result = Flags() & StoredRasterBand::NoDataChange ? writeNoData(dataset) : CE_None;
     for (size_t i = 0; i < bands.size(); ++i) {
         const BandChanges& changes = bands[i];
-        GDALRasterBand* band = dataset.GetRasterBand(int(i) + 1);
-        if (!band) break;
-        if (properties) writePacking(band, changes.packing);
+        GDALRasterBand* const band = dataset.GetRasterBand(int(i) + 1);
+        if (changes.packing) writePacking(band, *changes.packing);
         if (changes.flags & StoredRasterBand::NameChange) writeName(band, changes.name);
         if (changes.flags & StoredRasterBand::StatisticsChange) writeStatistics(band, changes.statistics.get());
         if (changes.flags & StoredRasterBand::HistogramChange) writeHistogram(band, changes.histogram.get());
         if (changes.flags & StoredRasterBand::ColormapChange) writeColormap(band, changes.colormap.get(), type);
         if (changes.flags & StoredRasterBand::RepresentationChange)
             band->SetMetadataItem("LAYER_TYPE", changes.representation == rstRepresentationThematic ? "thematic" : "athematic");
-        if (noDataChanged) result = std::max(result, writeNoData(band, changes.noData, noDataFits));
     }
-    if (properties) dataset.SetMetadataItem("KeyProperties", properties->empty() ? nullptr : properties->c_str(), ownDomain);
+    if (!propertyNames.IsEmpty()) result = std::max(result, writeProperties(dataset));
     if (supportData) {
-        std::string text = *supportData;
+        std::string text = supportData->ToUtf8();
         char* items[] = {text.data(), nullptr};
         result = std::max(result, dataset.SetMetadata(text.empty() ? nullptr : items, "json:RADAR"));
     }

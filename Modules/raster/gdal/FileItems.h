@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 #include <gdal_priv.h>
-#include "platform.h"
+#include "Modules/raster/PropertyChanges.h"
 
 inline namespace tessarin {
 
@@ -13,6 +13,7 @@ inline namespace tessarin {
 ComPtr<IRasterStatistics> readStatistics(GDALRasterBand* band);
 ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band);
 ComPtr<IRasterColormap> readColormap(GDALRasterBand* band);
+std::optional<double> readNoData(GDALRasterBand* band);
 
 struct BandChanges {
     uint32_t flags = 0;  // of StoredRasterBand::Change: which of the following were put
@@ -21,8 +22,8 @@ struct BandChanges {
     ComPtr<IRasterHistogram> histogram;
     ComPtr<IRasterColormap> colormap;
     rstRepresentationType representation = rstRepresentationContinuous;
-    std::optional<double> noData;  // known in any case, since a format may have one value for all bands
-    std::pair<double, double> packing{1, 0};  // scale and offset, with the properties
+    std::optional<double> noData;
+    std::optional<std::pair<double, double>> packing;  // scale and offset, when these properties were put
 };
 
 // What was put into a dataset since it was last stored.
@@ -30,12 +31,18 @@ struct DatasetChanges {
     rstPixelType type = rstPixelUnknown;
     bool keepsEachNoData = false;  // the format has a NoData value for each band
     std::vector<BandChanges> bands;
-    std::optional<std::string> properties, supportData;  // an empty text: none are left
+    PropertyChanges propertyNames;
+    ComPtr<IPropertySet> properties;  // holds their values
+    std::optional<String> supportData;  // an empty text: there is none any more
 
     uint32_t Flags() const;  // those of all bands
     bool IsMeasurement() const;  // statistics and histograms alone: nothing that was put
-    bool IsEmpty() const { return !Flags() && !properties && !supportData; }
+    bool IsEmpty() const { return !Flags() && propertyNames.IsEmpty() && !supportData; }
     CPLErr Write(GDALDataset& dataset) const;  // one that is open for update, or a side-car
+
+private:
+    CPLErr writeNoData(GDALDataset& dataset) const;
+    CPLErr writeProperties(GDALDataset& dataset) const;
 };
 
 }

@@ -163,6 +163,12 @@ void GdalFile::letUsersStore(User* except) {
         if (user != except) user->StoreChanges();
 }
 
+void GdalFile::TellPixelsChanged(User* writer, std::span<const int32_t> bands) {
+    std::lock_guard guard(usersMutex);
+    for (User* user : users)
+        if (user != writer) user->PixelsChanged(bands);
+}
+
 bool GdalFile::IsShared() {
     std::lock_guard guard(usersMutex);
     return users.size() > 1;
@@ -312,8 +318,10 @@ HRESULT GdalFile::alterBeside(const Shape& shape, const std::function<CPLErr(GDA
     handles.CloseIdle();
     const std::string name = handles.Name();
     if (!GdalSideCar::HasPlace(name, sideCar)) return STG_E_ACCESSDENIED;
-    if (!RasterFiles::IsLocal(name) || !RasterFiles::Exists(name)) return GdalSideCar::ChangeThrough(handles.Open(), name, work);
-    return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type).Change(work);
+    GDALDatasetUniquePtr file = handles.Open();
+    if (!file) return RASTER_E_OPEN;
+    if (!RasterFiles::IsLocal(name)) return GdalSideCar::ChangeThrough(std::move(file), name, work);
+    return GdalSideCar(sideCar, shape.columns, shape.rows, shape.bands, gdalPixels(shape.type).type, file.get()).Change(work);
 }
 
 // The file as a whole

@@ -27,6 +27,7 @@ public:
     // Somebody who keeps changes of his own until he is asked to store them.
     struct User {
         virtual void StoreChanges() = 0;
+        virtual void PixelsChanged(std::span<const int32_t> bands) = 0;  // another user wrote them
         virtual void FileRenamed() = 0;
     protected:
         ~User() = default;
@@ -48,6 +49,7 @@ public:
 
     void Join(User* user);  // lets the other users store their changes first
     void Leave(User* user);
+    void TellPixelsChanged(User* writer, std::span<const int32_t> bands);
 
     // A handle for one short piece of work, or null when the file is gone. Nobody takes a second one meanwhile.
     HRESULT Look(const std::function<HRESULT(GDALDataset&)>& work);

@@ -275,7 +275,7 @@ CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope&
     } else {  // what the driver makes of it is for other programs
         const QuietGdal quiet;
         dataset.SetSpatialRef(known ? &spatial : nullptr);
-        dataset.SetMetadataItem("SpatialReference", text.c_str(), ownDomain);
+        dataset.SetMetadataItem("SpatialReference", text.empty() ? noneItem : text.c_str(), ownDomain);
     }
     if (dataset.GetGCPCount()) dataset.SetGCPs(0, nullptr, static_cast<const OGRSpatialReference*>(nullptr));
     if (dataset.GetMetadataItem(nativeItem, ownDomain)) dataset.SetMetadataItem(nativeItem, nullptr, ownDomain);

@@ -11,6 +11,8 @@ struct GdalPlace {
 };
 
 constexpr const char* ownDomain = "NORV";  // metadata items of our own
+constexpr const char* noneItem = "none";  // says that there is none, also over one inside the file: empty texts are not read back
+inline bool isNone(const char* item) { return !*item || EQUAL(item, noneItem); }
 constexpr const char* pyramidMethodItem = "PyramidMethod";
 
 HRESULT readPlace(GDALDataset& dataset, GdalPlace& place);

@@ -1,10 +1,12 @@
 #include "Modules/raster/gdal/GdalSideCar.h"
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/file.h>
+#include <thread>
 #include <unistd.h>
 #include <vector>
 #include <gdal_proxy.h>
@@ -17,7 +19,9 @@ inline namespace tessarin {
 namespace {
 
 struct Band final : GDALPamRasterBand {
-    Band(GDALDataset* dataset, int number, GDALDataType type) {
+    GDALRasterBand* const inFile;  // answers for what is not beside it
+
+    Band(GDALDataset* dataset, int number, GDALDataType type, GDALRasterBand* inFile) : inFile(inFile) {
         poDS = dataset;
         nBand = number;
         eDataType = type;
@@ -25,6 +29,33 @@ struct Band final : GDALPamRasterBand {
         nBlockYSize = 1;
     }
     CPLErr IReadBlock(int, int, void*) override { return CE_Failure; }
+    const char* GetMetadataItem(const char* name, const char* domain) override {
+        const char* const value = GDALPamRasterBand::GetMetadataItem(name, domain);
+        return value || !inFile ? value : inFile->GetMetadataItem(name, domain);
+    }
+    double GetNoDataValue(int* has) override {
+        int own = FALSE;
+        const double value = GDALPamRasterBand::GetNoDataValue(&own);
+        if (!own && inFile) return inFile->GetNoDataValue(has);
+        if (has) *has = own;
+        return value;
+    }
+    CPLErr GetDefaultHistogram(double* low, double* high, int* count, GUIntBig** bins, int force, GDALProgressFunc progress,
+                               void* data) override {
+        const CPLErr own = GDALPamRasterBand::GetDefaultHistogram(low, high, count, bins, FALSE, nullptr, nullptr);
+        return own == CE_None || !inFile ? own : inFile->GetDefaultHistogram(low, high, count, bins, force, progress, data);
+    }
+
+    // GDAL takes a band that has an entry there without these for one that has none.
+    void TakeOver() {
+        if (!inFile) return;
+        if (!*GetDescription()) SetDescription(inFile->GetDescription());
+        if (!*GetUnitType()) SetUnitType(inFile->GetUnitType());
+        int hasScale = FALSE, hasOffset = FALSE;
+        const double scale = inFile->GetScale(&hasScale), offset = inFile->GetOffset(&hasOffset);
+        if (hasScale && GetScale() == 1) SetScale(scale);
+        if (hasOffset && GetOffset() == 0) SetOffset(offset);
+    }
 };
 
 struct FolderLock {
@@ -32,11 +63,16 @@ struct FolderLock {
         std::error_code ignored;
         const std::filesystem::path folder = std::filesystem::absolute(file, ignored).parent_path();
         descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-        if (descriptor >= 0) flock(descriptor, LOCK_EX);  // a file system without locks keeps nobody away
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+        while (isShut() && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     ~FolderLock() { if (descriptor >= 0) close(descriptor); }
     FolderLock(const FolderLock&) = delete;
     FolderLock& operator=(const FolderLock&) = delete;
+    bool isHeld = true;
+private:
+    // A file system without locks keeps no process away; the right to read a folder is enough to keep its lock for ever.
+    bool isShut() { return !(isHeld = descriptor < 0 || flock(descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK); }
     int descriptor;
 };
 
@@ -47,10 +83,10 @@ bool isWhole(const std::string& path) {
     return document;
 }
 
-// NetCDF files read their side-car only in part, virtual rasters and Zarr not at all.
+// Some drivers read their side-car only in part; virtual rasters and Zarr not at all.
 bool looksBeside(GDALDataset& dataset) {
-    const GDALDriver* driver = dataset.GetDriver();
-    return dynamic_cast<GDALPamDataset*>(&dataset) && !(driver && EQUAL(driver->GetDescription(), "netCDF"));
+    const std::string driver = dataset.GetDriver() ? dataset.GetDriver()->GetDescription() : "";
+    return dynamic_cast<GDALPamDataset*>(&dataset) && driver != "netCDF" && driver != "GPKG" && driver != "MBTiles";
 }
 
 struct MissingItems { int band; std::string domain; char** items; };  // band 0: of the dataset
@@ -71,7 +107,10 @@ void findMissing(GDALMajorObject& source, GDALMajorObject& copy, int band, std::
 // Items of the dataset come from both; those of the bands were put into them.
 class Shown final : public GDALProxyDataset {
 public:
-    Shown(GDALDataset* file, std::unique_ptr<GdalSideCar> beside) : file(file), beside(std::move(beside)) {
+    const GdalSideCar::Place place;
+
+    Shown(GDALDataset* file, std::unique_ptr<GdalSideCar> beside, const GdalSideCar::Place& place)
+        : place(place), file(file), beside(std::move(beside)) {
         nRasterXSize = file->GetRasterXSize();
         nRasterYSize = file->GetRasterYSize();
         eAccess = file->GetAccess();
@@ -106,25 +145,36 @@ private:
 }
 
 GdalSideCar::Place GdalSideCar::PlaceOf(GDALDataset& dataset, const std::string& file) {
+    if (const auto* shown = dynamic_cast<Shown*>(&dataset)) return shown->place;
     auto* own = dynamic_cast<GDALPamDataset*>(&dataset);
     const GDALDatasetPamInfo* info = own ? own->GetPamInfo() : nullptr;
+    const bool isOfGeoPackage = info && STARTS_WITH_CI(file.c_str(), "GPKG:");  // which tells its file, but not the raster
+    if (isOfGeoPackage) return {info->osPhysicalFilename + ".aux.xml", file.substr(file.rfind(':') + 1)};
     return {info && info->pszPamFilename ? info->pszPamFilename : file + ".aux.xml", info ? std::string(info->osSubdatasetName) : ""};
 }
 
 bool GdalSideCar::HasPlace(const std::string& raster, const Place& place) {
     for (const char* archive : {"/vsizip/", "/vsitar/", "/vsigzip/", "/vsi7z/", "/vsirar/"})
         if (STARTS_WITH_CI(raster.c_str(), archive)) return false;
-    const bool isFile = RasterFiles::IsLocal(raster) && RasterFiles::Exists(raster);
-    return !isFile || RasterFiles::IsLocal(place.file);  // some drivers open archives by themselves
+    if (!RasterFiles::IsLocal(raster)) return true;
+    if (!RasterFiles::IsLocal(place.file)) return false;  // some drivers open archives by themselves
+    // An image inside a file shares the side-car of that; a page of a TIFF, or a text that joins images, has none.
+    return RasterFiles::Exists(raster) || RasterFiles::Exists(place.file.substr(0, place.file.rfind(".aux.xml")));
 }
 
-GdalSideCar::GdalSideCar(const Place& place, int columns, int rows, int bands, GDALDataType type) : place(place) {
+GdalSideCar::GdalSideCar(const Place& place, int columns, int rows, int bands, GDALDataType type, GDALDataset* file)
+    : place(place), file(file) {
     nRasterXSize = columns;
     nRasterYSize = rows;
-    for (int i = 1; i <= bands; ++i) SetBand(i, new Band(this, i, type));
+    for (int i = 1; i <= bands; ++i) SetBand(i, new Band(this, i, type, file ? file->GetRasterBand(i) : nullptr));
     PamInitialize();
     psPam->pszPamFilename = CPLStrdup(place.file.c_str());
     if (!place.part.empty()) SetSubdatasetName(place.part.c_str());
+}
+
+const char* GdalSideCar::GetMetadataItem(const char* name, const char* domain) {
+    const char* const own = GDALPamDataset::GetMetadataItem(name, domain);
+    return own || !file ? own : file->GetMetadataItem(name, domain);
 }
 
 GdalSideCar::~GdalSideCar() { nPamFlags &= ~GPF_DIRTY; }  // stored by Change, or not at all
@@ -158,9 +208,12 @@ HRESULT GdalSideCar::Look(const std::function<HRESULT(GDALDataset&)>& work) {
 HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
     const std::string &target = place.file, fresh = target + ".new";
     const FolderLock lock(target);
+    if (!lock.isHeld) return STG_E_ACCESSDENIED;
     GdalErrors errors;
     VSIStatBufL status;
     TryLoadXML();
+    const bool keepsItsOwn = file && file->GetDriver() && EQUAL(file->GetDriver()->GetDescription(), "GTiff");
+    for (int i = 1; !keepsItsOwn && i <= nBands; ++i) static_cast<Band*>(GetRasterBand(i))->TakeOver();
     if (work(*this) != CE_None) return E_FAIL;
     CPLFree(psPam->pszPamFilename);
     psPam->pszPamFilename = CPLStrdup(fresh.c_str());
@@ -239,7 +292,7 @@ GDALDataset* GdalSideCar::ShowIn(GDALDataset* dataset, const std::string& file) 
                 CPLFree(name);
             }
     }
-    return new Shown(dataset, std::move(beside));
+    return new Shown(dataset, std::move(beside), place);
 }
 
 }

@@ -16,8 +16,11 @@ public:
     static Place PlaceOf(GDALDataset& dataset, const std::string& file);
     static bool HasPlace(const std::string& raster, const Place& place);  // there is none in archives, which are the user's
 
-    GdalSideCar(const Place& place, int columns, int rows, int bands, GDALDataType type);
+    // file: the raster itself, which answers for what is not beside it
+    GdalSideCar(const Place& place, int columns, int rows, int bands, GDALDataType type, GDALDataset* file = nullptr);
     ~GdalSideCar() override;
+
+    const char* GetMetadataItem(const char* name, const char* domain) override;
 
     HRESULT Look(const std::function<HRESULT(GDALDataset&)>& work);
     // Other processes that change one in this folder wait meanwhile. The new file takes the old one's place in one step.
@@ -33,6 +36,7 @@ public:
 private:
     CPLErr keepParts(const std::string& fresh) const;
     const Place place;
+    GDALDataset* const file;
 };
 
 }

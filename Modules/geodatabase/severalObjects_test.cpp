@@ -1,0 +1,139 @@
+// Several objects are open on one raster, in a file or in a geodatabase, as when a map shows what an editor changes.
+#include <gtest/gtest.h>
+#include "Modules/testing/testing.h"
+
+inline namespace tessarin {
+
+using namespace testing_support;
+
+namespace {
+
+struct Rasters : testing::TestWithParam<const wchar_t*> {  // the format
+    TemporaryFolder folder;
+    ComPtr<IWorkspace> geodatabase = GetParam() == std::wstring_view(L"ZIREZ") ? makeGeodatabase(folder.path()) : nullptr;
+
+    void save(const RasterSpec& spec) {
+        if (!geodatabase) return makeFile(folder / "dem", spec, GetParam()).reset();
+        const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+        definition->put_PyramidLevel(0);
+        ComPtr<IRasterDataset> dataset;
+        check(need<ISaveAs2>(makeRaster(spec))->SaveAsRasterDataset(L"dem"_bstr, geodatabase.get(), BString(GetParam()), definition.get(),
+                                                                    &dataset));
+    }
+    ComPtr<IRasterDataset> open() {
+        if (!geodatabase) return openDataset(folder / "dem");
+        ComPtr<IRasterDataset> dataset;
+        check(need<IGeodatabaseRasterWorkspace>(geodatabase)->OpenRasterDataset(L"dem"_bstr, &dataset));
+        return dataset;
+    }
+};
+
+ComPtr<IRasterBand> bandOf(const ComPtr<IRasterDataset>& dataset, int32_t index = 0) {
+    ComPtr<IRasterBand> band;
+    check(need<IRasterBandCollection>(dataset)->Item(index, &band));
+    return band;
+}
+
+std::string noDataOf(const ComPtr<IRasterDataset>& dataset, int32_t band) {
+    Variant value;
+    need<IRasterProps>(bandOf(dataset, band))->get_NoDataValue(value.Out());
+    return value.IsNumeric() ? std::to_string(int32_t(double(value))) : "none";
+}
+
+std::string rangeOf(const ComPtr<IRasterDataset>& dataset) {
+    VARIANT_BOOL has = VARIANT_FALSE;
+    bandOf(dataset)->HasStatistics(&has);
+    if (!has) return "none";
+    ComPtr<IRasterStatistics> statistics;
+    double low = 0, high = 0;
+    check(bandOf(dataset)->get_Statistics(&statistics));
+    statistics->get_Minimum(&low);
+    statistics->get_Maximum(&high);
+    return std::to_string(int32_t(low)) + " to " + std::to_string(int32_t(high));
+}
+
+void measure(const ComPtr<IRasterDataset>& dataset) { check(need<IDatasetStatistics>(dataset)->ComputeStatistics(0)); }
+void refresh(const ComPtr<IRasterDataset>& dataset) { check(need<IRasterDataset3>(dataset)->RefreshRasterBlocks()); }
+
+}
+
+TEST_P(Rasters, KeepWhatEachObjectStored) {
+    save({.bands = 2, .type = rstPixelS16});
+    const ComPtr<IRasterDataset> objects[] = {open(), open()};
+    Variant unused;
+    for (const auto& object : objects) need<IRasterKeyProperties>(object)->GetProperty(L"Sensor"_bstr, unused.Out());
+    for (int32_t i = 0; i < 2; ++i) {
+        const auto properties = need<IRasterKeyProperties>(objects[i]);
+        check(properties->SetProperty(i ? L"Second"_bstr : L"First"_bstr, Variant(i)));
+        check(properties->SetBandProperty(L"WavelengthMin"_bstr, i, Variant(500 + i)));
+        check(need<IRasterProps>(bandOf(objects[i], i))->put_NoDataValue(Variant(5 + i)));
+        refresh(objects[i]);
+    }
+    check(need<IRasterKeyProperties>(objects[1])->RemoveProperty(L"First"_bstr));
+    refresh(objects[1]);
+    refresh(objects[0]);
+    for (const auto& object : {open(), objects[0]}) {
+        const auto properties = need<IRasterKeyProperties>(object);
+        EXPECT_NE(properties->GetProperty(L"First"_bstr, unused.Out()), S_OK);
+        EXPECT_EQ(properties->GetProperty(L"Second"_bstr, unused.Out()), S_OK);
+        for (int32_t i = 0; i < 2; ++i) {
+            Variant wavelength;
+            EXPECT_EQ(properties->GetBandProperty(L"WavelengthMin"_bstr, i, wavelength.Out()), S_OK) << i;
+            EXPECT_TRUE(wavelength == Variant(500 + i)) << i;
+            EXPECT_EQ(noDataOf(object, i), std::to_string(5 + i));
+        }
+    }
+}
+
+TEST_P(Rasters, ShowANoDataValueThatCameLate) {
+    save({.columns = 4, .rows = 1, .type = rstPixelS16, .values = {-9999, 100, 200, 300}});
+    const auto map = open();
+    measure(map);
+    ASSERT_EQ(rangeOf(map), "-9999 to 300");
+    {
+        const auto editor = open();
+        check(need<IRasterProps>(bandOf(editor))->put_NoDataValue(Variant(-9999)));
+    }
+    EXPECT_EQ(rangeOf(open()), "none");
+    refresh(map);
+    EXPECT_EQ(pixels(map.get()), ". 100 200 300");
+    EXPECT_EQ(rangeOf(map), "none");
+    measure(map);
+    EXPECT_EQ(rangeOf(open()), "100 to 300");
+}
+
+TEST_P(Rasters, ForgetStatisticsOfOldPixels) {
+    for (const bool mapClosesFirst : {false, true}) {
+        save({.columns = 4, .rows = 1, .values = {1, 2, 3, 4}});
+        auto map = open(), editor = open();
+        measure(map);
+        check(need<IRasterEdit>(fullRaster(editor.get()))->Write(makePnt(3, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()));
+        if (mapClosesFirst) map.reset();
+        editor.reset();
+        map.reset();
+        EXPECT_EQ(rangeOf(open()), "none");
+        if (geodatabase) check(need<IDataset>(open())->Delete());
+    }
+}
+
+TEST_P(Rasters, ForgetStatisticsOfDiscardedEdits) {
+    save({.columns = 4, .rows = 1, .values = {1, 2, 3, 4}});
+    const auto dataset = open();
+    const auto edit = need<ITransactionalRasterEdit>(fullRaster(dataset.get()));
+    check(edit->Enable(2));
+    for (const bool undo : {false, true}) {
+        int32_t done = 0;
+        check(edit->Begin());
+        check(edit->SetPixelValue(0, 0, Variant(200)));
+        check(edit->End());
+        measure(dataset);
+        EXPECT_EQ(rangeOf(dataset), "2 to 200");
+        check(undo ? edit->Undo(1, &done) : edit->Discard());
+        EXPECT_EQ(rangeOf(dataset), "none");
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Each, Rasters, testing::Values(L"TIFF", L"IMAGINE Image", L"ZIREZ"),
+                         [](const auto& info) { return String(info.param).Left(4).ToUtf8(); });
+
+}

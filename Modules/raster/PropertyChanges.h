@@ -1,0 +1,32 @@
+// Names of key properties that were put or taken away since they were last stored.
+#pragma once
+#include <set>
+#include <utility>
+#include "platform.h"
+
+inline namespace tessarin {
+
+// Others may have stored properties of the same raster meanwhile: only those that are named here are carried over into the stored set.
+class PropertyChanges {
+public:
+    static constexpr int32_t ofDataset = -1;  // in place of a band
+
+    void Add(const wchar_t* name, int32_t band = ofDataset) { names.emplace(band, name); }
+    void Add(PropertyChanges others) { names.merge(others.names); }
+    bool IsEmpty() const { return names.empty(); }
+    bool Has(const wchar_t* name, int32_t band) const { return names.contains({band, name}); }
+    HRESULT CarryOver(IPropertySet* own, IPropertySet* stored) const;
+
+private:
+    struct Order {  // the dataset first: the list of all bands' properties is one of its own
+        bool operator()(const std::pair<int32_t, String>& one, const std::pair<int32_t, String>& other) const {
+            return one.first != other.first ? one.first < other.first : CompareNoCase(one.second, other.second) < 0;
+        }
+    };
+    std::set<std::pair<int32_t, String>, Order> names;
+};
+
+// The live set of a band within the key properties of its dataset; empty when there is none and none is to be made.
+ComPtr<IPropertySet> propertiesOfBand(IPropertySet* properties, int32_t band, bool make);
+
+}
