@@ -186,9 +186,9 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
     int32_t columns = 0, rows = 0;
     std::vector<std::optional<double>> noData;
     RETURN_IF_FAILED(file->Look([&](GDALDataset& dataset) -> HRESULT {
-        if (!dataset.GetRasterCount()) return RASTER_E_OPEN;
         columns = dataset.GetRasterXSize();
         rows = dataset.GetRasterYSize();
+        if (!dataset.GetRasterCount() || columns < 1 || rows < 1) return RASTER_E_OPEN;
         for (int i = 1; i <= dataset.GetRasterCount(); ++i) {
             GDALRasterBand* band = dataset.GetRasterBand(i);
             BandDescription description;

@@ -12,6 +12,8 @@
 #include <sys/stat.h>
 #include "Modules/raster/gdal/ExternalPixels.h"
 #include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/ImageTags.h"
+#include "Modules/raster/gdal/NetcdfHeader.h"
 #include "Modules/raster/gdal/OwnFiles.h"
 
 inline namespace tessarin {
@@ -296,6 +298,15 @@ GDALDataset* openHdf5(GDALOpenInfo* info, const Opener& own, const Guard&) {
     return refuse(info->pszFilename, foreignPixels);
 }
 
+GDALDataset* openNetcdf(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
+    return hasWholeNetcdfHeader(fileOf(*info, 1).c_str()) ? openHdf5(info, own, guard)
+                                                          : refuse(info->pszFilename, "the file ends within its header");
+}
+
+GDALDataset* openJpeg(GDALOpenInfo* info, const Opener& own, const Guard&) {
+    return areThermalRecordsSafe(fileOf(*info, 1).c_str()) ? own(info) : refuse(info->pszFilename, "its thermal records are damaged");
+}
+
 // A cell takes a digit and a blank at least. GDAL looks for a row without asking whether it shall go on.
 GDALDataset* openTextGrid(GDALOpenInfo* info, const Opener& own, const Guard&) {
     GDALDataset* dataset = own(info);
@@ -338,7 +349,7 @@ constexpr Guard guards[] = {
     {"HDF4", openHdf4, "hdf hdf4 h4 he4 he2 hdfeos"}, {"HDF4Image", openHdf4, "hdf hdf4 h4 he4 he2 hdfeos"},
     {"DIMAP", openTiles}, {"TIL", openTiles}, {"RPFTOC", openTiles}, {"SENTINEL2", openTiles}, {"PRF", openTiles},
     {"FITS", openFits},
-    {"HDF5", openHdf5}, {"HDF5Image", openHdf5}, {"BAG", openHdf5}, {"netCDF", openHdf5},
+    {"HDF5", openHdf5}, {"HDF5Image", openHdf5}, {"BAG", openHdf5}, {"netCDF", openNetcdf}, {"JPEG", openJpeg},
 };
 
 std::unordered_map<GDALDriver*, Opener>& openers() {

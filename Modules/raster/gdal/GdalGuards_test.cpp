@@ -4,6 +4,7 @@
 #include <set>
 #include <sstream>
 #include <thread>
+#include <sys/resource.h>
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
 #define H5_USE_110_API
@@ -177,13 +178,13 @@ std::string pcidsk(const std::string& file) {
     if (const size_t name = text.find("a.001"); name != text.npos) text.replace(name, 64, file + std::string(64 - file.size(), ' '));
     return text;
 }
+std::string number(size_t value, int bytes) {  // the highest first
+    std::string big;
+    while (bytes-- > 0) big += char(value >> 8 * bytes);
+    return big;
+}
 std::string hdf4(const std::string& file) {
     std::string text = madeBy("HDF4Image", "a.hdf");
-    const auto number = [](size_t value, int bytes) {
-        std::string big;
-        while (bytes-- > 0) big += char(value >> 8 * bytes);
-        return big;
-    };
     // The entry of the pixels becomes one that tells of a file.
     const std::string other = number(2, 2) + number(6, 4) + number(0, 4) + number(file.size(), 4) + file;
     for (size_t entry = 10; entry + 12 <= text.size() && entry < 3000; entry += 12)
@@ -416,6 +417,35 @@ TEST_F(GdalGuards, OtherUsesOfGdalAreLeftAlone) {
     write(folder / "in/a.dat", rawVrt((folder / "private/key").string()));
     const std::unique_ptr<GDALDataset> host(GDALDataset::Open((folder / "in/a.dat").c_str()));
     EXPECT_TRUE(host);
+}
+
+// Libraries behind GDAL believe what a header says, and make room for it or crash.
+TEST_F(GdalGuards, SmallPicturesTakeLittle) {
+    const std::string zeros(100, '\0'), netcdf = "CDF\1" + number(0, 4) + number(10, 4) + number(16'000'000, 4) + zeros;  // dimensions
+    const auto thermal = [&](size_t place) {  // a photo with one record
+        const std::string header = "FFF" + std::string(17, '\0') + number(101, 4) + number(64, 4) + number(1, 4) + std::string(32, '\0');
+        const std::string record = number(1, 2) + std::string(10, '\0') + number(place, 4) + number(64, 4) + std::string(12, '\0');
+        const std::string segment = std::string("FLIR\0\1\0\0", 8) + header + record + std::string(64, '\0');
+        return std::string("\xFF\xD8\xFF\xE1") + number(segment.size() + 2, 2) + segment + read(folder / "in/photo.jpg").substr(2);
+    };
+    makeFile(folder / "in/photo.jpg", {.columns = 8, .rows = 8, .value = [](int32_t, int32_t, int32_t) { return 'p'; }}, L"JPEG");
+    std::string fits = madeBy("FITS", "a.fits");
+    if (const size_t width = fits.find("NAXIS1"); width != fits.npos) fits.replace(width, 30, "NAXIS1  =                    0");
+    const struct { std::string content; const char* shown; } pictures[] = {
+        {netcdf, ""}, {madeBy("netCDF", "a.nc", "FORMAT=NC"), "\1"}, {madeBy("netCDF", "a.nc", "FORMAT=NC2"), "\1"},
+        {fits, ""},               {thermal(0xFFFFFFF0), ""},                      {thermal(96), "p"}};
+    rusage before{}, after{};
+    getrusage(RUSAGE_SELF, &before);
+    for (const auto& [content, shown] : pictures) {
+        write(folder / "in/photo.tif", content);
+        EXPECT_EQ(letters(folder / "in/photo.tif").substr(0, 1), shown) << content.substr(0, 20);
+        try {
+            Variant value;
+            query<IRasterKeyProperties>(openDataset(folder / "in/photo.tif"))->GetProperty(L"FLIR:Emissivity"_bstr, value.Out());
+        } catch (const ComError&) {}
+    }
+    getrusage(RUSAGE_SELF, &after);
+    EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 100'000);  // KB
 }
 
 TEST_F(GdalGuards, GridsMustHoldTheirCells) {
