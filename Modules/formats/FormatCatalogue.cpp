@@ -4,6 +4,7 @@
 #include <set>
 #include <unordered_map>
 #include "Modules/raster/gdal/GdalFormats.h"
+#include "Modules/raster/gdal/GdalGuards.h"
 #include "objects/property/ValueObject.h"
 
 inline namespace tessarin {
@@ -214,6 +215,7 @@ private:
             if (known) entry = *known;
             return known;
         }
+        const GuardedFile guarded(host);
         const GDALDriverH driver = GDALIdentifyDriverEx(host.c_str(), GDAL_OF_RASTER, nullptr, nullptr);
         if (!driver) return false;
         entry.title = formatOfDriver(GDALGetDriverShortName(driver));

@@ -2,6 +2,7 @@
 #include <optional>
 #include <thread>
 #include "Modules/raster/gdal/GdalFormats.h"
+#include "Modules/raster/gdal/GdalGuards.h"
 #include "frame/GDALMessageDispatcher.h"
 #include "objects/property/ValueObject.h"
 
@@ -56,7 +57,9 @@ public:
         if (!path || !*path) return E_FAIL;
         return guarded([&]() -> HRESULT {
             prepareGdal();
-            const GDALDriverH found = GDALIdentifyDriverEx(HostPath(path).c_str(), GDAL_OF_RASTER, nullptr, nullptr);
+            const std::string host = HostPath(path);
+            const GuardedFile guarded(host);
+            const GDALDriverH found = GDALIdentifyDriverEx(host.c_str(), GDAL_OF_RASTER, nullptr, nullptr);
             if (!found) return E_FAIL;
             *driver = String(GDALGetDriverShortName(found)).ToBSTR();
             return *driver ? S_OK : E_OUTOFMEMORY;
@@ -71,8 +74,10 @@ public:
         return guarded([&] {
             prepareGdal();
             static constexpr const char* drivers[] = {"netCDF", nullptr};
+            const std::string host = HostPath(path);
+            const GuardedFile guarded(host);
             CPLPushErrorHandler(CPLQuietErrorHandler);   // "no" is an answer here
-            const GDALDatasetH dataset = GDALOpenEx(HostPath(path).c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY, drivers, nullptr, nullptr);
+            const GDALDatasetH dataset = GDALOpenEx(host.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY, drivers, nullptr, nullptr);
             CPLPopErrorHandler();
             if (!dataset) return S_FALSE;
             GDALClose(dataset);

@@ -5,6 +5,7 @@
 #include <cpl_port.h>
 #include "Modules/radar/ProductFiles.h"
 #include "Modules/radar/ProductIdentity.h"
+#include "Modules/raster/gdal/GdalGuards.h"
 #include "Modules/radar/radarProduct.h"
 #include "objects/radar/supportData.h"
 
@@ -110,6 +111,7 @@ HRESULT ReadRadarProduct(const String& name, RadarImage& image) {
         const auto mission = FindRadarMission(name);
         if (mission == RadarMission::None) return S_FALSE;
         if (known.Find(name, image)) return S_OK;
+        const GuardedFile guarded(HostPath(name));
         FilesRead files;
         const HRESULT result = readers[size_t(mission)](name, image);
         if (result != S_OK) return result;

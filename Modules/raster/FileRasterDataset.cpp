@@ -8,6 +8,7 @@
 #include "Modules/raster/gdal/GdalGuards.h"
 #include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/ImageTags.h"
+#include "Modules/raster/gdal/OwnFiles.h"
 #include "Modules/raster/RasterDatasetName.h"
 #include "frame/frame.h"
 #include "objects/cloud/CloudPaths.h"
@@ -144,13 +145,15 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
     file->Look([&](GDALDataset& dataset) -> HRESULT {
         format = dataset.GetDriver() ? formatOfDriver(dataset.GetDriver()->GetDescription()) : String();
         const char* first = dataset.GetRasterCount() ? nullptr : dataset.GetMetadataItem("SUBDATASET_1_NAME", "SUBDATASETS");
-        part = first && !isReference(first) ? first : "";  // a side-car may have named it
+        part = first && !isReference(first) && isOwnFile(file->Name().ToUtf8(), first) ? first : "";  // a side-car may have named it
         return S_OK;
     });
     if (opensSlices(path)) RETURN_IF_FAILED(SliceStore::Open(file->Name().ToUtf8(), slices));
     // A file without an image of its own shows the first one inside.
-    if (!slices && !part.empty() && CPLTestBool(CPLGetConfigOption("OPEN_SUBDATASETS", "YES")))
+    if (!slices && !part.empty() && CPLTestBool(CPLGetConfigOption("OPEN_SUBDATASETS", "YES"))) {
+        file.reset();
         RETURN_IF_FAILED(GdalFile::Open(String(part.c_str()), CPLStringList(), file, reason));
+    }
     setName(path);
     RETURN_IF_FAILED(slices ? describeSlices() : describe(reason));
     if (radar.supportData) {
@@ -183,9 +186,9 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
     int32_t columns = 0, rows = 0;
     std::vector<std::optional<double>> noData;
     RETURN_IF_FAILED(file->Look([&](GDALDataset& dataset) -> HRESULT {
-        if (!dataset.GetRasterCount()) return RASTER_E_OPEN;
         columns = dataset.GetRasterXSize();
         rows = dataset.GetRasterYSize();
+        if (!dataset.GetRasterCount() || columns < 1 || rows < 1) return RASTER_E_OPEN;
         for (int i = 1; i <= dataset.GetRasterCount(); ++i) {
             GDALRasterBand* band = dataset.GetRasterBand(i);
             BandDescription description;

@@ -2,11 +2,10 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
-#include <memory>
 #include <set>
 #define H5_USE_110_API  // later versions keep these calls under it
 #include <hdf5.h>
-#include <cpl_vsi.h>
+#include "Modules/raster/gdal/BigEndianFile.h"
 
 inline namespace tessarin {
 
@@ -14,36 +13,17 @@ inline namespace tessarin {
 
 namespace {
 
-class Contents {
-public:
-    explicit Contents(const char* name) : file(VSIFOpenL(name, "rb"), close) {}
-    explicit operator bool() const { return bool(file); }
-    bool seek(uint32_t offset) { return VSIFSeekL(file.get(), offset, SEEK_SET) == 0; }
-    bool read(void* bytes, size_t size) { return VSIFReadL(bytes, 1, size, file.get()) == size; }
-    template <class Number> bool read(Number& number) {
-        uint8_t bytes[sizeof number];
-        if (!read(bytes, sizeof bytes)) return false;
-        number = 0;
-        for (const uint8_t byte : bytes) number = Number(number << 8 | byte);
-        return true;
-    }
-
-private:
-    static void close(VSILFILE* open) { if (open) VSIFCloseL(open); }
-    const std::unique_ptr<VSILFILE, void (*)(VSILFILE*)> file;
-};
-
 constexpr uint32_t magic = 0x0E031301;
 constexpr uint16_t isSpecial = 0x4000, isExternal = 2;
 
 // What an entry's own header says: the kind, length and offset there, then the name.
-void addExternal(Contents& contents, uint32_t offset, std::vector<std::string>& files) {
+void addExternal(BigEndianFile& contents, uint32_t offset, std::vector<std::string>& files) {
     uint16_t kind = 0;
     uint32_t length = 0, start = 0, nameLength = 0;
-    if (!contents.seek(offset) || !contents.read(kind) || kind != isExternal) return;
-    if (!contents.read(length) || !contents.read(start) || !contents.read(nameLength)) return;
+    if (!contents.Seek(offset) || !contents.Read(kind) || kind != isExternal) return;
+    if (!contents.Read(length) || !contents.Read(start) || !contents.Read(nameLength)) return;
     std::string name(std::min<uint32_t>(nameLength, 4096), '\0');
-    contents.read(name.data(), name.size());
+    contents.Read(name.data(), name.size());
     files.emplace_back(name.c_str());
 }
 
@@ -51,18 +31,18 @@ void addExternal(Contents& contents, uint32_t offset, std::vector<std::string>& 
 
 std::vector<std::string> externalFilesOfHdf4(const char* name) {
     std::vector<std::string> files;
-    Contents contents(name);
+    BigEndianFile contents(name);
     uint32_t next = 0;
-    if (!contents || !contents.read(next) || next != magic) return files;
+    if (!contents || !contents.Read(next) || next != magic) return files;
     next = 4;
     for (int blocks = 0; next != 0 && blocks < 100000; ++blocks) {  // they may lead back to one another
         uint16_t count = 0;
         const uint32_t block = next;
-        if (!contents.seek(block) || !contents.read(count) || !contents.read(next)) break;
+        if (!contents.Seek(block) || !contents.Read(count) || !contents.Read(next)) break;
         for (uint32_t i = 0; i < count; ++i) {
             uint16_t tag = 0, reference = 0;
             uint32_t offset = 0;
-            if (!contents.seek(block + 6 + i * 12) || !contents.read(tag) || !contents.read(reference) || !contents.read(offset)) break;
+            if (!contents.Seek(block + 6 + i * 12) || !contents.Read(tag) || !contents.Read(reference) || !contents.Read(offset)) break;
             if (tag & isSpecial) addExternal(contents, offset, files);
         }
     }

@@ -1,23 +1,25 @@
 #include "Modules/raster/gdal/GdalGuards.h"
 #include <algorithm>
-#include <array>
 #include <cstdlib>
 #include <cstring>
 #include <functional>
 #include <mutex>
+#include <unordered_map>
+#include <utility>
 #include <cpl_minixml.h>
 #include <cpl_vsi.h>
-#include <gdal_priv.h>
+#include <gdal_pam.h>
+#include <sys/stat.h>
 #include "Modules/raster/gdal/ExternalPixels.h"
 #include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/ImageTags.h"
+#include "Modules/raster/gdal/NetcdfHeader.h"
+#include "Modules/raster/gdal/OwnFiles.h"
 
 inline namespace tessarin {
 
 namespace {
 
-thread_local const std::string* openedName = nullptr;  // of the file that the caller asked for; null: GDAL works for somebody else
-
-using Opener = GDALDataset* (*)(GDALOpenInfo*);
 using Tree = std::unique_ptr<CPLXMLNode, decltype(&CPLDestroyXMLNode)>;
 
 // Names
@@ -53,51 +55,45 @@ namespace {
 // Whoever opens one of these means to be led elsewhere.
 bool leadsElsewhere(const std::string& name) { return isReference(name) || isOneOf(endingOf(name), "vrt wms wmts wcs xml mrf json kml kmz moaw"); }
 
+// So does an OziExplorer map, which has its picture where it was scanned. But it leads to files alone.
+bool leadsOn(const std::string& name) { return leadsElsewhere(name) || isOneOf(endingOf(name), "map"); }
+
 bool liesInNetwork(const std::string& name) {
     constexpr const char* systems[] = {"/vsicurl", "/vsis3", "/vsigs", "/vsiaz", "/vsiadls", "/vsioss", "/vsiswift", "/vsiwebhdfs", "/vsihdfs"};
     return std::any_of(std::begin(systems), std::end(systems), [&](const char* system) { return name.find(system) != std::string::npos; });
-}
-
-std::string canonical(const std::string& path) {
-    char* real = STARTS_WITH(path.c_str(), "/vsi") ? nullptr : realpath(path.c_str(), nullptr);
-    if (real) {
-        std::string text = real;
-        std::free(real);
-        return text;
-    }
-    std::vector<std::string> parts;
-    for (size_t start = 0; start <= path.size();) {
-        const size_t end = std::min(path.find('/', start), path.size());
-        const std::string part = path.substr(start, end - start);
-        if (part == "..") {
-            if (parts.empty()) return "";
-            parts.pop_back();
-        }
-        else if (!part.empty() && part != ".") parts.push_back(part);
-        start = end + 1;
-    }
-    std::string text;
-    for (const std::string& part : parts) text += "/" + part;
-    return text;
-}
-
-std::string folderOf(const std::string& path) {
-    const size_t slash = path.rfind('/');
-    return slash == std::string::npos ? "." : path.substr(0, std::max<size_t>(slash, 1));
 }
 
 std::string besides(const std::string& header, const std::string& file) {  // as GDAL reads a name in a header
     return isText(header) || file.starts_with("/") || file.find(":/") != std::string::npos ? file : folderOf(header) + "/" + file;
 }
 
-// Both sides with their links followed: the header may be a link into a store that holds its pixels too.
-bool liesBelow(const std::string& header, const std::string& file) {
-    const std::string whole = canonical(file);
-    const auto isIn = [&](const std::string& folder) { return !folder.empty() && whole.starts_with(folder == "/" ? folder : folder + "/"); };
-    return !isText(header) && (isIn(canonical(folderOf(header))) || isIn(folderOf(canonical(header))));
-}
+// What this thread works with: the file that the caller asked for, or one that is just being opened for its sake.
+class Opening {
+public:
+    Opening(const std::string& name, const Opening* by) : name(name), by(by) {
+        // Any side-car and any header may name an address.
+        if (!(by && by->isLocal()) && !liesInNetwork(name) && !leadsElsewhere(name))
+            withoutNetwork = std::make_unique<GdalOption>("CPL_VSIL_CURL_ALLOWED_FILENAME", "none");
+        outer = std::exchange(current, this);
+    }
+    ~Opening() { current = outer; }
+    const std::string& Asked() const { return by ? by->Asked() : name; }
+    static const Opening* Current() { return current; }
+
+    const std::string name;
+    const Opening* const by;  // null: the caller
+
+private:
+    bool isLocal() const { return withoutNetwork || (by && by->isLocal()); }
+
+    std::unique_ptr<GdalOption> withoutNetwork;
+    const Opening* outer;
+    static thread_local const Opening* current;  // null: GDAL works for somebody else
+};
+thread_local const Opening* Opening::current = nullptr;
 
 constexpr const char* foreignPixels = "raw pixels come only from files beside their description or below";
+constexpr const char* foreignFile = "a picture opens only files that lie beside it or below";
 
 GDALDataset* refuse(const char* name, const char* reason) {
     CPLError(CE_Failure, CPLE_OpenFailed, "%s: %s", isText(name) ? "description" : name, reason);
@@ -129,11 +125,35 @@ void eachElement(CPLXMLNode* node, const std::function<void(CPLXMLNode&)>& visit
     }
 }
 
+// Levels
+
+// GDAL fills and deletes the file that a picture names for its pyramid, also one that it could not open.
+GDALDataset* withOwnPyramid(GDALDataset* dataset, const std::string& name) {
+    constexpr const char *item = "OVERVIEW_FILE", *domain = "OVERVIEWS", *besideIt = ":::BASE:::";
+    const char* const named = dataset ? dataset->GetMetadataItem(item, domain) : nullptr;
+    if (!named || isOwnPyramid(name, STARTS_WITH(named, besideIt) ? folderOf(name) + "/" + (named + std::strlen(besideIt)) : named))
+        return dataset;
+    auto* const kept = dynamic_cast<GDALPamDataset*>(dataset);
+    const int flags = kept ? kept->GetPamFlags() : 0;
+    dataset->GDALMajorObject::SetMetadataItem(item, nullptr, domain);  // past drivers that would store it
+    if (dataset->GetMetadataItem(item, domain)) dataset->SetMetadataItem(item, nullptr, domain);  // a TIFF file has a list of its own
+    if (kept) kept->SetPamFlags(flags);
+    return dataset;
+}
+
 // Tests of drivers: what `own`, the driver's function, opens, or null.
+
+struct Guard;
+
+struct Opener {
+    GDALDataset* operator()(GDALOpenInfo* info) const { return withOwnPyramid(open(info), info->pszFilename); }
+    GDALDataset* (*open)(GDALOpenInfo*);
+    const Guard* guard;
+};
 
 struct Guard {
     const char* driver;
-    GDALDataset* (*open)(GDALOpenInfo* info, Opener own, const Guard& guard);
+    GDALDataset* (*open)(GDALOpenInfo* info, const Opener& own, const Guard& guard);
     const char* endings = "";  // of files that it may open
     const char* mark = "";  // what its files hold at their start
 };
@@ -145,14 +165,15 @@ bool speaksOf(const GDALOpenInfo& info, const char* mark) {
 // Files by their ending; texts and addresses when the caller gave them, or a file that is known to lead elsewhere.
 bool isNamedSo(const GDALOpenInfo& info, const Guard& guard) {
     const std::string name = info.pszFilename;
-    if (info.bStatOK ? isOneOf(endingOf(name), guard.endings) : name == *openedName || leadsElsewhere(*openedName)) return true;
+    const std::string& asked = Opening::Current()->Asked();
+    if (info.bStatOK ? isOneOf(endingOf(name), guard.endings) : name == asked || leadsElsewhere(asked)) return true;
     if (speaksOf(info, guard.mark)) refuse(info.pszFilename, "a description of other files opens only under a name that says so");
     return false;
 }
 
-GDALDataset* openByName(GDALOpenInfo* info, Opener own, const Guard& guard) { return isNamedSo(*info, guard) ? own(info) : nullptr; }
+GDALDataset* openByName(GDALOpenInfo* info, const Opener& own, const Guard& guard) { return isNamedSo(*info, guard) ? own(info) : nullptr; }
 
-GDALDataset* openVrt(GDALOpenInfo* info, Opener own, const Guard& guard) {
+GDALDataset* openVrt(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
     if (!speaksOf(*info, guard.mark)) return openByName(info, own, guard);
     const std::string name = info->pszFilename;
     const Tree tree = parse(textOf(*info));
@@ -166,7 +187,7 @@ GDALDataset* openVrt(GDALOpenInfo* info, Opener own, const Guard& guard) {
     return isSafe ? openByName(info, own, guard) : refuse(info->pszFilename, foreignPixels);
 }
 
-GDALDataset* openRaw(GDALOpenInfo* info, Opener own, const Guard&) {
+GDALDataset* openRaw(GDALOpenInfo* info, const Opener& own, const Guard&) {
     GDALDataset* dataset = own(info);
     if (!dataset) return nullptr;
     const CPLStringList files(dataset->GetFileList());
@@ -174,15 +195,28 @@ GDALDataset* openRaw(GDALOpenInfo* info, Opener own, const Guard&) {
     for (int i = 0; i < files.size() && !info->bStatOK; ++i)  // a part: "PDS4:/data/a.xml:1:1"
         if (std::strstr(info->pszFilename, files[i])) header = files[i];
     for (int i = 0; i < files.size(); ++i)
-        if (!liesBelow(header, files[i]) && !isOneOf(endingOf(files[i]), "xml")) {  // GDAL may keep its side-cars in a folder for all
+        if (!liesBelow(header, files[i]) && !isProxy(files[i])) {
             GDALClose(dataset);
             return refuse(info->pszFilename, foreignPixels);
         }
     return dataset;
 }
 
+// Their images are opened as late as their first pixel is read, and then for whatever picture is read through them.
+GDALDataset* openTiles(GDALOpenInfo* info, const Opener& own, const Guard&) {
+    GDALDataset* dataset = own(info);
+    if (!dataset || leadsOn(info->pszFilename)) return dataset;
+    const CPLStringList files(dataset->GetFileList());
+    for (int i = 0; i < files.size(); ++i)
+        if (!isOwnFile(info->pszFilename, files[i])) {
+            GDALClose(dataset);
+            return refuse(info->pszFilename, foreignFile);
+        }
+    return dataset;
+}
+
 // The cache of a web service lies where the user's settings say, under names of GDAL's own.
-GDALDataset* openWms(GDALOpenInfo* info, Opener own, const Guard& guard) {
+GDALDataset* openWms(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
     const Tree tree = parse(speaksOf(*info, guard.mark) ? textOf(*info) : "");
     bool isChanged = false;
     eachElement(tree.get(), [&](CPLXMLNode& cache) {
@@ -205,26 +239,28 @@ GDALDataset* openWms(GDALOpenInfo* info, Opener own, const Guard& guard) {
 }
 
 // Its pixels may be a cache: what is read from a source is added to a file that the text names.
-GDALDataset* openMrf(GDALOpenInfo* info, Opener own, const Guard& guard) {
+GDALDataset* openMrf(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
     const GdalOption bypass("MRF_BYPASSCACHING", "YES");
     std::string name = info->pszFilename;
     if (const size_t part = name.find(":MRF:"); !isText(name) && !info->bStatOK && part != std::string::npos) name.resize(part);  // "a.mrf:MRF:L2"
     GDALOpenInfo whole(name.c_str(), GA_ReadOnly);
     if (!speaksOf(whole, guard.mark)) return own(info);
     const Tree tree = parse(textOf(whole));
-    bool areCaches = true, areBeside = true, hasSource = false;
+    bool areCaches = true, areBeside = true, hasSource = false, isForeign = false;
     std::string index = name.substr(0, name.size() - endingOf(name).size()) + "idx";
     eachElement(tree.get(), [&](CPLXMLNode& element) {
         hasSource |= EQUAL(element.pszValue, "CachedSource");
+        if (EQUAL(element.pszValue, "Source")) isForeign |= !isOwnFile(name, CPLGetXMLValue(&element, "", ""));  // from the working folder
         const bool isIndex = EQUAL(element.pszValue, "IndexFile");
         if (!isIndex && !EQUAL(element.pszValue, "DataFile")) return;
         const std::string file = CPLGetXMLValue(&element, "", "");
         if (isIndex) index = besides(name, file);
         if (isOneOf(endingOf(file), "mrfcache til idx ppg pjg pjp pzp ptf lrc pzs pq3")) return;
         areCaches = false;
-        areBeside &= liesBelow(name, besides(name, file));
+        areBeside &= !isText(name) && liesBelow(name, besides(name, file));
     });
-    const bool mayWrite = areCaches && (whole.bStatOK ? isOneOf(endingOf(name), guard.endings) : name == *openedName);
+    if (isForeign && !leadsElsewhere(name)) return refuse(info->pszFilename, foreignFile);
+    const bool mayWrite = areCaches && (whole.bStatOK ? isOneOf(endingOf(name), guard.endings) : name == Opening::Current()->Asked());
     if (!mayWrite && info->eAccess == GA_Update) return refuse(info->pszFilename, "its files are not named as those of an MRF");
     // What the index knows is read from the data file, all else from the source.
     VSIStatBufL status;
@@ -245,13 +281,13 @@ bool areBelow(const std::string& header, const std::vector<std::string>& files) 
     return std::all_of(files.begin(), files.end(), [&](const std::string& file) { return liesBelow(header, file); });
 }
 
-GDALDataset* openHdf4(GDALOpenInfo* info, Opener own, const Guard& guard) {
+GDALDataset* openHdf4(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
     if (info->bStatOK && !isOneOf(endingOf(info->pszFilename), guard.endings)) return nullptr;  // damaged files bring its library down
     const std::string file = fileOf(*info, 2);
     return areBelow(file, externalFilesOfHdf4(file.c_str())) ? own(info) : refuse(info->pszFilename, foreignPixels);
 }
 
-GDALDataset* openHdf5(GDALOpenInfo* info, Opener own, const Guard&) {
+GDALDataset* openHdf5(GDALOpenInfo* info, const Opener& own, const Guard&) {
     static auto* const opening = new std::recursive_mutex;  // what is new meanwhile is this file, or the parts that GDAL opens of it
     const std::lock_guard alone(*opening);
     const OpenedHdf5Files opened;
@@ -262,8 +298,17 @@ GDALDataset* openHdf5(GDALOpenInfo* info, Opener own, const Guard&) {
     return refuse(info->pszFilename, foreignPixels);
 }
 
+GDALDataset* openNetcdf(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
+    return hasWholeNetcdfHeader(fileOf(*info, 1).c_str()) ? openHdf5(info, own, guard)
+                                                          : refuse(info->pszFilename, "the file ends within its header");
+}
+
+GDALDataset* openJpeg(GDALOpenInfo* info, const Opener& own, const Guard&) {
+    return areThermalRecordsSafe(fileOf(*info, 1).c_str()) ? own(info) : refuse(info->pszFilename, "its thermal records are damaged");
+}
+
 // A cell takes a digit and a blank at least. GDAL looks for a row without asking whether it shall go on.
-GDALDataset* openTextGrid(GDALOpenInfo* info, Opener own, const Guard&) {
+GDALDataset* openTextGrid(GDALOpenInfo* info, const Opener& own, const Guard&) {
     GDALDataset* dataset = own(info);
     VSIStatBufL status;
     if (!dataset || VSIStatL(info->pszFilename, &status) != 0) return dataset;
@@ -272,12 +317,22 @@ GDALDataset* openTextGrid(GDALOpenInfo* info, Opener own, const Guard&) {
     return refuse(info->pszFilename, "the file ends before its last cell");
 }
 
+// Its library takes "photo.fits(new)" for a copy into a new file, "photo.fits[1]" for a part, and fetches what begins like an address.
+GDALDataset* openFits(GDALOpenInfo* info, const Opener& own, const Guard&) {
+    std::string file = fileOf(*info, 1);
+    struct stat status;
+    const bool isThere = stat(file.c_str(), &status) == 0;
+    file.erase(file.find_last_not_of(' ') + 1);
+    return isThere && !file.ends_with(')') && !std::strpbrk(info->pszFilename, info->bStatOK ? "[" : "[\\") ? own(info) : nullptr;
+}
+
 constexpr Guard guards[] = {
     {"VRT", openVrt, "vrt", "<VRTDataset"},
     {"WMS", openWms, "wms xml", "<GDAL_WMS"},
     {"MRF", openMrf, "mrf", "<MRF_META"},
     {"WCS", openByName, "wcs xml", "<WCS_GDAL"},
     {"WMTS", openByName, "wmts xml", "<GDAL_WMTS"},
+    {"ECRGTOC", openByName, "xml", "<Table_of_Contents"},
     {"KMLSUPEROVERLAY", openByName, "kml kmz", "<kml"},
     {"OGCAPI", openByName, "moaw json xml", "OGCAPI"},
     {"STACTA", openByName, "json", "stac_"},
@@ -292,35 +347,54 @@ constexpr Guard guards[] = {
     {"GenBin", openRaw}, {"RRASTER", openRaw}, {"SNODAS", openRaw}, {"NDF", openRaw}, {"FAST", openRaw}, {"EIR", openRaw}, {"MFF", openRaw},
     {"PCIDSK", openRaw}, {"AAIGrid", openTextGrid}, {"GRASSASCIIGrid", openTextGrid}, {"ISG", openTextGrid},
     {"HDF4", openHdf4, "hdf hdf4 h4 he4 he2 hdfeos"}, {"HDF4Image", openHdf4, "hdf hdf4 h4 he4 he2 hdfeos"},
-    {"HDF5", openHdf5}, {"HDF5Image", openHdf5}, {"BAG", openHdf5}, {"netCDF", openHdf5},
+    {"DIMAP", openTiles}, {"TIL", openTiles}, {"RPFTOC", openTiles}, {"SENTINEL2", openTiles}, {"PRF", openTiles},
+    {"FITS", openFits},
+    {"HDF5", openHdf5}, {"HDF5Image", openHdf5}, {"BAG", openHdf5}, {"netCDF", openNetcdf}, {"JPEG", openJpeg},
 };
 
-std::array<Opener, std::size(guards)> originals;
-
-template <size_t i> GDALDataset* openGuarded(GDALOpenInfo* info) {
-    return openedName ? guards[i].open(info, originals[i], guards[i]) : originals[i](info);
+std::unordered_map<GDALDriver*, Opener>& openers() {
+    static auto& all = *new std::unordered_map<GDALDriver*, Opener>;
+    return all;
 }
 
-template <size_t... i> void install(std::index_sequence<i...>) {
-    const auto put = [](GDALDriver* driver, Opener& original, Opener guard) {
-        if (!driver || !driver->pfnOpen) return;
-        original = driver->pfnOpen;
-        driver->pfnOpen = guard;
-    };
-    (put(GetGDALDriverManager()->GetDriverByName(guards[i].driver), originals[i], openGuarded<i>), ...);
+// While a picture is being opened, it is the picture that names others. What GDAL opens later is its pyramid, or was looked at by then.
+bool mayOpen(const std::string& name) {
+    for (const Opening* one = Opening::Current(); one->by; one = one->by)
+        if (name != one->name && !leadsOn(one->name) && (isReference(name) || !isOwnFile(one->name, name))) return false;
+    return true;
+}
+
+GDALDataset* openGuarded(GDALDriver* driver, GDALOpenInfo* info) {
+    const Opener& own = openers().at(driver);
+    if (!Opening::Current()) return own.open(info);
+    if (!mayOpen(info->pszFilename)) return refuse(info->pszFilename, foreignFile);
+    const Opening opening(info->pszFilename, Opening::Current());
+    return own.guard ? own.guard->open(info, own, *own.guard) : own(info);
 }
 
 }
 
-void installGdalGuards() { install(std::make_index_sequence<std::size(guards)>()); }
-
-GuardedFile::GuardedFile(const std::string& file, const cloud::StoreSettingsPtr& settings) : name(file), outer(openedName), store(settings) {
-    openedName = &name;
-    // Any side-car and any header may name an address.
-    if (!outer && !liesInNetwork(name) && !leadsElsewhere(name))
-        withoutNetwork = std::make_unique<GdalOption>("CPL_VSIL_CURL_ALLOWED_FILENAME", "none");
+void installGdalGuards() {
+    GDALDriverManager& drivers = *GetGDALDriverManager();
+    for (int i = 0; i < drivers.GetDriverCount(); ++i) {
+        GDALDriver* const driver = drivers.GetDriver(i);
+        const auto guard = std::find_if(std::begin(guards), std::end(guards),
+                                        [&](const Guard& one) { return EQUAL(one.driver, driver->GetDescription()); });
+        if (!driver->pfnOpen) continue;
+        openers().emplace(driver, Opener{driver->pfnOpen, guard == std::end(guards) ? nullptr : guard});
+        driver->pfnOpen = nullptr;
+        driver->pfnOpenWithDriverArg = openGuarded;  // one function for all
+    }
 }
 
-GuardedFile::~GuardedFile() { openedName = outer; }
+struct GuardedFile::State {
+    State(const std::string& name, const cloud::StoreSettingsPtr& settings) : opening(name, nullptr), store(settings) {}
+    Opening opening;
+    cloud::StoreScope store;
+};
+
+GuardedFile::GuardedFile(const std::string& name, const cloud::StoreSettingsPtr& settings)
+    : state(std::make_unique<State>(name, settings)) {}
+GuardedFile::~GuardedFile() = default;
 
 }

@@ -6,12 +6,10 @@
 
 inline namespace tessarin {
 
-class GdalOption;
-
-// GDAL goes by content: a text named photo.tif may be a description that reads, writes and fetches other files. While this library works
-// with a file, such descriptions open only under a name that tells what they are, take raw pixels from nowhere but their own folder and
-// below, and write no file but their own caches. That holds for the files that they name in turn as well. Other uses of GDAL in the process
-// go on as before.
+// GDAL goes by content: a text named photo.tif may be a description that reads, writes and fetches other files, and any picture may name
+// one for its levels. While this library works with a picture, GDAL opens only the picture's own files, unless its name tells that it leads
+// elsewhere, as that of a mosaic does. Raw pixels come from its own folder even then, and no file is written but its own caches. That holds
+// for each file that it names in turn as well. Other uses of GDAL in the process go on as before.
 void installGdalGuards();  // once, after the drivers
 
 bool isReference(const std::string& name);  // a text, an address or a service in place of a file's name
@@ -24,10 +22,8 @@ public:
     GuardedFile(const GuardedFile&) = delete;
     GuardedFile& operator=(const GuardedFile&) = delete;
 private:
-    std::string name;
-    const std::string* outer;
-    std::unique_ptr<GdalOption> withoutNetwork;
-    cloud::StoreScope store;
+    struct State;
+    const std::unique_ptr<State> state;
 };
 
 }

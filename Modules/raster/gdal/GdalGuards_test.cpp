@@ -4,6 +4,7 @@
 #include <set>
 #include <sstream>
 #include <thread>
+#include <sys/resource.h>
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
 #define H5_USE_110_API
@@ -66,6 +67,30 @@ std::string everythingOf(const fs::path& path) {
     return text;
 }
 
+// Its pixels at half the size, which come from its levels. Then it gets others, an edit and its end, as a user does it in a folder.
+std::string levelsAndEndOf(const fs::path& path) {
+    std::string text;
+    try {
+        ComPtr<IRasterDataset> dataset;
+        const auto workspace = query<IRasterWorkspace>(openFolder(path.parent_path()));
+        check(workspace->OpenRasterDataset(BString(String(path.filename().c_str())), &dataset));
+        const auto raster = fullRaster(dataset.get()), half = fullRaster(dataset.get());
+        int32_t columns = 0, rows = 0, bands = 0;
+        const auto size = query<IRasterProps>(half);
+        size->get_Width(&columns), size->get_Height(&rows), query<IRasterBandCollection>(half)->get_Count(&bands);
+        size->put_Width(std::max(columns / 2, 1)), size->put_Height(std::max(rows / 2, 1));
+        for (const double value : readPixels(half.get())) text += char(value);
+        const auto pyramid = query<IRasterPyramid3>(dataset);
+        pyramid->BuildPyramid(2, rstResampleNearest);
+        const auto edit = makeBlock(bands, 1, 1, rstPixelU8, std::vector<double>(size_t(bands), 'x'));
+        query<IRasterEdit>(raster)->Write(makePnt(0, 0).get(), edit.get());
+        query<IRasterDataset3>(dataset)->RefreshRasterBlocks();
+        pyramid->BuildPyramid(0, rstResampleNearest);
+        query<IDataset>(dataset)->Delete();
+    } catch (const ComError&) {}
+    return text;
+}
+
 // Names and contents of all files below a folder.
 std::string contentsOf(const fs::path& folder) {
     std::set<std::string> files;
@@ -76,6 +101,31 @@ std::string contentsOf(const fs::path& folder) {
     return text;
 }
 
+std::string withLevelsIn(std::string file) {  // a side-car
+    for (size_t at = 0; (at = file.find('<', at)) != file.npos;) file.replace(at, 1, "&lt;");
+    return "<PAMDataset><Metadata domain='OVERVIEWS'><MDI key='OVERVIEW_FILE'>" + file + "</MDI></Metadata></PAMDataset>";
+}
+std::string tiffWithLevelsIn(const std::string& file) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 60, .rows = 60});
+    const GDALDatasetUniquePtr made(GDALDataset::Open((folder / "a.tif").c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
+    made->SetMetadataItem("OVERVIEW_FILE", file.c_str(), "OVERVIEWS");
+    made->FlushCache(false);
+    return read(folder / "a.tif");
+}
+std::string dimap(const std::string& file) {
+    return "<Dimap_Document><Raster_Dimensions><NCOLS>6</NCOLS><NROWS>1</NROWS><NBANDS>1</NBANDS></Raster_Dimensions>"
+           "<Data_Access><Data_File><DATA_FILE_PATH href='" + file + "'/></Data_File></Data_Access></Dimap_Document>";
+}
+std::string tiles(const std::string& left, const std::string& right) {  // of three pixels each
+    return "<Dimap_Document><Metadata_Identification><METADATA_FORMAT version='2.0'/></Metadata_Identification><Raster_Data>"
+           "<Raster_Dimensions><NROWS>1</NROWS><NCOLS>6</NCOLS><NBANDS>1</NBANDS><Tile_Set><NTILES>2</NTILES>"
+           "<Regular_Tiling><NTILES_SIZE nrows='1' ncols='3'/><NTILES_COUNT ntiles_R='1' ntiles_C='2'/></Regular_Tiling></Tile_Set>"
+           "</Raster_Dimensions><Data_Access><Data_Files>"
+           "<Data_File tile_R='1' tile_C='1'><DATA_FILE_PATH href='" + left + "'/></Data_File>"
+           "<Data_File tile_R='1' tile_C='2'><DATA_FILE_PATH href='" + right + "'/></Data_File></Data_Files></Data_Access>"
+           "<Raster_Encoding><DATA_TYPE>INTEGER</DATA_TYPE><NBITS>8</NBITS><SIGN>UNSIGNED</SIGN></Raster_Encoding></Raster_Data></Dimap_Document>";
+}
 std::string rawVrt(const std::string& file, bool isBesides = true) {
     return "<VRTDataset rasterXSize='6' rasterYSize='1'><VRTRasterBand dataType='Byte' band='1' subClass='VRTRawRasterBand'><SourceFilename relativeToVRT='"
          + std::string(file[0] == '/' || !isBesides ? "0" : "1") + "'>" + file + "</SourceFilename><ImageOffset>0</ImageOffset><PixelOffset>1</PixelOffset><LineOffset>6</LineOffset>"
@@ -101,15 +151,15 @@ std::string ers(const std::string& file) {
 }
 
 // Six pixels that lie in another file, or in the dataset "x" of another such file.
-std::string hdf5(const std::string& file, bool isDataset = false) {
+std::string hdf5(const std::string& file, bool isDataset = false, std::initializer_list<const char*> images = {"x"}) {
     const TemporaryFolder folder;
     const hsize_t size[] = {1, 6};
     const hid_t made = H5Fcreate((folder / "a.h5").c_str(), H5F_ACC_TRUNC, H5P_DEFAULT, H5P_DEFAULT);
     const hid_t space = H5Screate_simple(2, size, nullptr), plan = H5Pcreate(H5P_DATASET_CREATE);
     if (isDataset) H5Pset_virtual(plan, space, file.c_str(), "x", space);
     else H5Pset_external(plan, file.c_str(), 0, 6);
-    const hid_t dataset = H5Dcreate2(made, "x", H5T_NATIVE_UCHAR, space, H5P_DEFAULT, plan, H5P_DEFAULT);
-    H5Dclose(dataset), H5Pclose(plan), H5Sclose(space), H5Fclose(made);
+    for (const char* name : images) H5Dclose(H5Dcreate2(made, name, H5T_NATIVE_UCHAR, space, H5P_DEFAULT, plan, H5P_DEFAULT));
+    H5Pclose(plan), H5Sclose(space), H5Fclose(made);
     return read(folder / "a.h5");
 }
 std::string madeBy(const char* driverName, const char* name, const char* option = nullptr) {
@@ -128,13 +178,13 @@ std::string pcidsk(const std::string& file) {
     if (const size_t name = text.find("a.001"); name != text.npos) text.replace(name, 64, file + std::string(64 - file.size(), ' '));
     return text;
 }
+std::string number(size_t value, int bytes) {  // the highest first
+    std::string big;
+    while (bytes-- > 0) big += char(value >> 8 * bytes);
+    return big;
+}
 std::string hdf4(const std::string& file) {
     std::string text = madeBy("HDF4Image", "a.hdf");
-    const auto number = [](size_t value, int bytes) {
-        std::string big;
-        while (bytes-- > 0) big += char(value >> 8 * bytes);
-        return big;
-    };
     // The entry of the pixels becomes one that tells of a file.
     const std::string other = number(2, 2) + number(6, 4) + number(0, 4) + number(file.size(), 4) + file;
     for (size_t entry = 10; entry + 12 <= text.size() && entry < 3000; entry += 12)
@@ -154,16 +204,26 @@ struct GdalGuards : testing::Test {
         for (const char* place : {"in", "other"}) fs::create_directory(folder / place);
         makeFile(folder / "in/source.tif", {.columns = 3, .rows = 1, .values = {'r', 'm', ';'}});
         makeFile(folder / "other/plain.tif", {.columns = 6, .rows = 1, .values = {'p', 'l', 'a', 'i', 'n', '!'}});
+        const auto letter = [&](int32_t column, int32_t, int32_t) { return secret[size_t(column) % 6]; };
+        makeFile(folder / "private/wedding.tif", {.columns = 30, .rows = 30, .value = letter});
+        write(folder / "private/settings.xml", secret);
     }
 };
 
 }
 
-TEST_F(GdalGuards, NoPictureShowsOtherFiles) {
-    const std::string key = (folder / "private/key").string();
+TEST_F(GdalGuards, NoPictureReachesOtherFiles) {
+    const WebServer server([&](const std::string&) { return secret; });
+    const std::string key = (folder / "private/key").string(), wedding = (folder / "private/wedding.tif").string();
+    const std::string web = server.Address() + "/x";
+    const RasterSpec plain{.columns = 60, .rows = 60, .value = [](int32_t, int32_t, int32_t) { return '.'; }};
+    makeFile(folder / "private/three.tif", {.columns = 3, .rows = 1, .values = {'s', 'e', 'c'}});
+    makeFile(folder / "in/0.tif", plain);
+    makeFile(folder / "in/0.bmp", plain, L"BMP");
+    const std::string picture = read(folder / "in/0.tif"), bitmap = read(folder / "in/0.bmp");
     write(folder / "in/index", std::string("\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\3", 16));
     fs::create_symlink(folder / "private/key", folder / "in/link");
-    const struct { const char* name; std::string content;
+    const struct { const char* name; std::string content, beside = {};
     } hostile[] = {{"a.tif", rawVrt(key)},
                    {"b.vrt", rawVrt(key)},
                    {"c.vrt", rawVrt("../private/key")},
@@ -182,18 +242,32 @@ TEST_F(GdalGuards, NoPictureShowsOtherFiles) {
                    {"p.nc", hdf5(key)},
                    {"p.h5", hdf5("n.h5", true)},
                    {"q.hdf", hdf4(key)},
-                   {"r.tif", pcidsk("../private/key")}};
+                   {"r.tif", pcidsk("../private/key")},
+                   {"s.tif", ers("../private/settings.xml")},
+                   {"t.tif", dimap("../private/wedding.tif")},
+                   {"1.tif", tiles("source.tif", "../private/three.tif")},
+                   {"u.tif", picture, withLevelsIn("FITS:\"" + web + "(!" + (folder / "private/.profile").string() + ")\":1")},
+                   {"v.tif", picture, withLevelsIn("NETCDF:\"" + web + "\":v")},
+                   {"w.tif", picture, withLevelsIn("/vsicurl/" + web)},
+                   {"x.tif", picture, withLevelsIn(wedding)},
+                   {"y.bmp", bitmap, withLevelsIn(wedding)},
+                   {"z.tif", tiffWithLevelsIn(wedding)},
+                   {"0.tif", mrf((folder / "private/three.tif").string(), "")}};
     const std::string before = contentsOf(folder / "private") + contentsOf(folder / "other");
-    for (const auto& [name, content] : hostile) {
-        write(folder / "in" / name, content);
-        write(folder / "in/around.vrt", mosaic(name));
-        fs::copy_file(folder / "other/plain.tif", folder / "in/picture.tif", fs::copy_options::overwrite_existing);
-        write(folder / "in/picture.tif.aux.xml", std::string("<PAMDataset><Metadata domain='OVERVIEWS'><MDI key='OVERVIEW_FILE'>:::BASE:::")
-                                                     + name + "</MDI></Metadata></PAMDataset>");
-        for (const char* opened : {name, "around.vrt", "picture.tif"})
-            EXPECT_EQ(everythingOf(folder / "in" / opened).find("sec"), std::string::npos) << name << " through " << opened;
-    }
-    EXPECT_EQ(contentsOf(folder / "private") + contentsOf(folder / "other"), before);
+    for (const auto& [name, content, beside] : hostile)
+        for (const char* opened : {name, "around.vrt", "picture.tif"}) {
+            write(folder / "in" / name, content);
+            if (!beside.empty()) write(folder / "in" / (std::string(name) + ".aux.xml"), beside);
+            write(folder / "in/around.vrt", mosaic(name));
+            write(folder / "in/w_extended.json", "{\"collect\": {\"image\": {}}}");  // makes w.tif a radar product
+            write(folder / "in/picture.tif", picture);
+            write(folder / "in/picture.tif.aux.xml", withLevelsIn(std::string(":::BASE:::") + name));
+            std::string shown = everythingOf(folder / "in" / opened);
+            shown += levelsAndEndOf(folder / "in" / opened);
+            EXPECT_EQ(shown.find("sec"), std::string::npos) << name << " through " << opened;
+            EXPECT_EQ(contentsOf(folder / "private") + contentsOf(folder / "other"), before) << name << " through " << opened;
+            EXPECT_EQ(server.Requests().size(), 0u) << name << " through " << opened;
+        }
     for (const char* before : {"", " ", "x"}) EXPECT_EQ(letters(before + rawVrt(key)), "");
 }
 
@@ -265,11 +339,113 @@ TEST_F(GdalGuards, HonestFilesOpenAsBefore) {
     EXPECT_EQ(read(folder / "in/cache.til"), "rm;");
 }
 
+// Pixels and pyramids on other disks, in archives and on servers.
+TEST_F(GdalGuards, WhatBelongsToAPictureOpensWhereverItLies) {
+    const auto move = [&](const std::string& name) {  // to another disk, with a link in its place
+        fs::rename(folder / "in" / name, folder / "other" / name);
+        fs::create_symlink(folder / "other" / name, folder / "in" / name);
+    };
+    const RasterSpec spec{.columns = 200, .rows = 200, .value = [](int32_t, int32_t, int32_t) { return 'p'; }};
+    makeFile(folder / "in/a.dat", spec, L"ENVI");
+    move("a.dat");
+    makeFile(folder / "in/a.tif", spec);
+    query<IRasterPyramid3>(openDataset(folder / "in/a.tif"))->BuildPyramid(1, rstResampleNearest);
+    const std::string pixels = read(folder / "in/a.tif"), pyramid = read(folder / "in/a.tif.ovr");
+    const std::string archive = "/vsizip/" + (folder / "in/a.zip").string();
+    move("a.tif.ovr");
+
+    write(folder / "in/b.tif", pixels);
+    write(folder / "proxies/000.ovr", pyramid);
+    write(folder / "in/b.tif.aux.xml", withLevelsIn((folder / "proxies/000.ovr").string()));
+    CPLSetConfigOption("GDAL_PAM_PROXY_DIR", (folder / "proxies").c_str());
+
+    makeFile(folder / "in/c.nc", spec, L"NetCDF");
+    write(folder / "in/c.nc_0.ovr", pyramid);
+    write(folder / "in/c.nc.aux.xml",
+          "<PAMDataset><Subdataset name='Band1'>" + withLevelsIn(":::BASE:::c.nc_0.ovr") + "</Subdataset></PAMDataset>");
+
+    for (const char* name : {"a.tif", "a.tif.ovr"}) CPLCopyFile((archive + "/" + name).c_str(), (folder / "in" / name).c_str());
+    const WebServer server([&](const std::string& request) {
+        return request.find("a.tif.ovr ") != request.npos ? pyramid : request.find("a.tif ") != request.npos ? pixels : std::string();
+    });
+    for (const std::string& name : {(folder / "in/a.tif").string(), (folder / "in/b.tif").string(), archive + "/a.tif",
+                                    "NETCDF:\"" + (folder / "in/c.nc").string() + "\":Band1", "/vsicurl/" + server.Address() + "/a.tif"}) {
+        VARIANT_BOOL hasPyramid = VARIANT_FALSE;
+        query<IRasterPyramid>(openDataset(name))->get_Present(&hasPyramid);
+        EXPECT_TRUE(hasPyramid) << name;
+    }
+    CPLSetConfigOption("GDAL_PAM_PROXY_DIR", nullptr);
+
+    // GDAL opens the JPEG inside by a name with commas.
+    fs::create_directory(folder / "in/a,b");
+    const GDALDatasetUniquePtr source(GDALDataset::Open((folder / "in/a.tif").c_str()));
+    const char* const options[] = {"IC=C3", nullptr};
+    GDALClose(GetGDALDriverManager()->GetDriverByName("NITF")->CreateCopy((folder / "in/a,b/c.ntf").c_str(), source.get(), FALSE,
+                                                                         const_cast<char**>(options), nullptr, nullptr));
+    write(folder / "in/around.vrt", mosaic("/vsicurl/" + server.Address() + "/a.tif"));
+    for (const char* name : {"in/a.dat", "in/a,b/c.ntf", "in/around.vrt"}) EXPECT_EQ(letters(folder / name).substr(0, 1), "p") << name;
+}
+
+TEST_F(GdalGuards, AFileWithSeveralImagesShowsTheFirst) {
+    write(folder / "in/pixels", "inside");
+    const std::string images = hdf5((folder / "in/pixels").string(), false, {"x", "y"});
+    write(folder / "in/a.h5", images);
+    EXPECT_EQ(letters(folder / "in/a.h5"), "inside");
+    write(folder / "in/a.nc", images);
+    write(folder / "in/a.nc.aux.xml", "<PAMDataset><Metadata domain='SUBDATASETS'><MDI key='SUBDATASET_1_NAME'>"
+                                          + (folder / "other/plain.tif").string() + "</MDI></Metadata></PAMDataset>");
+    CPLSetConfigOption("OPEN_AS_MDIM", "NO");
+    EXPECT_EQ(letters(folder / "in/a.nc"), "");
+    CPLSetConfigOption("OPEN_AS_MDIM", nullptr);
+}
+
+// Their library would copy "a.fits(b)" into a new file b.
+TEST_F(GdalGuards, FitsFilesAreNotCopiedByTheirNames) {
+    const std::string pixels = madeBy("FITS", "a.fits"), copy = (folder / "in/new").string();
+    if (pixels.empty()) GTEST_SKIP() << "GDAL was built without FITS";
+    write(folder / "in/photo (1).fits", pixels);
+    EXPECT_EQ(letters(folder / "in/photo (1).fits"), "\1\1\1\1\1\1");
+    write(folder / "in/a.fits", pixels);
+    const std::string copying = (folder / "in/a.fits").string() + "(" + copy + ")";
+    write(folder / "in/around.vrt", mosaic("FITS:\"" + copying + "\":1"));
+    for (const std::string& name : {copying + " ", "FITS:\"" + copying + "\":1", (folder / "in/around.vrt").string()}) letters(name);
+    EXPECT_FALSE(fs::exists(copy));
+}
+
 TEST_F(GdalGuards, OtherUsesOfGdalAreLeftAlone) {
     letters(folder / "other/plain.tif");
     write(folder / "in/a.dat", rawVrt((folder / "private/key").string()));
     const std::unique_ptr<GDALDataset> host(GDALDataset::Open((folder / "in/a.dat").c_str()));
     EXPECT_TRUE(host);
+}
+
+// Libraries behind GDAL believe what a header says, and make room for it or crash.
+TEST_F(GdalGuards, SmallPicturesTakeLittle) {
+    const std::string zeros(100, '\0'), netcdf = "CDF\1" + number(0, 4) + number(10, 4) + number(16'000'000, 4) + zeros;  // dimensions
+    const auto thermal = [&](size_t place) {  // a photo with one record
+        const std::string header = "FFF" + std::string(17, '\0') + number(101, 4) + number(64, 4) + number(1, 4) + std::string(32, '\0');
+        const std::string record = number(1, 2) + std::string(10, '\0') + number(place, 4) + number(64, 4) + std::string(12, '\0');
+        const std::string segment = std::string("FLIR\0\1\0\0", 8) + header + record + std::string(64, '\0');
+        return std::string("\xFF\xD8\xFF\xE1") + number(segment.size() + 2, 2) + segment + read(folder / "in/photo.jpg").substr(2);
+    };
+    makeFile(folder / "in/photo.jpg", {.columns = 8, .rows = 8, .value = [](int32_t, int32_t, int32_t) { return 'p'; }}, L"JPEG");
+    std::string fits = madeBy("FITS", "a.fits");
+    if (const size_t width = fits.find("NAXIS1"); width != fits.npos) fits.replace(width, 30, "NAXIS1  =                    0");
+    const struct { std::string content; const char* shown; } pictures[] = {
+        {netcdf, ""}, {madeBy("netCDF", "a.nc", "FORMAT=NC"), "\1"}, {madeBy("netCDF", "a.nc", "FORMAT=NC2"), "\1"},
+        {fits, ""},               {thermal(0xFFFFFFF0), ""},                      {thermal(96), "p"}};
+    rusage before{}, after{};
+    getrusage(RUSAGE_SELF, &before);
+    for (const auto& [content, shown] : pictures) {
+        write(folder / "in/photo.tif", content);
+        EXPECT_EQ(letters(folder / "in/photo.tif").substr(0, 1), shown) << content.substr(0, 20);
+        try {
+            Variant value;
+            query<IRasterKeyProperties>(openDataset(folder / "in/photo.tif"))->GetProperty(L"FLIR:Emissivity"_bstr, value.Out());
+        } catch (const ComError&) {}
+    }
+    getrusage(RUSAGE_SELF, &after);
+    EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 100'000);  // KB
 }
 
 TEST_F(GdalGuards, GridsMustHoldTheirCells) {

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <vector>
+#include "Modules/raster/gdal/BigEndianFile.h"
 
 inline namespace tessarin {
 
@@ -113,6 +114,41 @@ void repairThermalItems(GDALDataset& dataset, CPLStringList& items) {
         items.SetNameValue("RelativeHumidity", humidity);
 }
 
+// One after the other, as a camera has cut them to the length that a segment may have.
+std::vector<uint8_t> thermalSegments(const char* path) {
+    constexpr size_t most = 11 << 20;  // GDAL leaves longer ones alone
+    constexpr uint16_t startOfPixels = 0xFFDA, application = 0xFFE1;
+    std::vector<uint8_t> bytes;
+    BigEndianFile file(path);
+    uint16_t marker = 0, length = 0;
+    for (uint64_t at = 2; file && bytes.size() < most && file.Seek(at) && file.Read(marker) && file.Read(length); at += 2 + length) {
+        if (marker < 0xFF00 || marker == startOfPixels) break;
+        uint8_t name[8];
+        if (marker != application || length < 10 || !file.Read(name, sizeof name) || std::memcmp(name, "FLIR", 5) != 0) continue;
+        const size_t size = bytes.size();
+        bytes.resize(size + length - 10);
+        if (!file.Read(bytes.data() + size, length - 10u)) break;
+    }
+    return bytes;
+}
+
+}
+
+bool areThermalRecordsSafe(const char* path) {
+    constexpr size_t headerSize = 64, entrySize = 32;
+    const std::vector<uint8_t> bytes = thermalSegments(path);
+    if (bytes.size() < headerSize) return true;
+    bool isLittle = false;
+    const auto number = [&](size_t at) {
+        uint64_t value = 0;
+        for (size_t i = 0; i < 4; ++i) value = value << 8 | bytes[at + (isLittle ? 3 - i : i)];
+        return value;
+    };
+    isLittle = number(20) < 100 || number(20) > 199;  // the version
+    uint64_t entry = number(24);
+    for (uint64_t count = number(28); count > 0 && entry + entrySize <= bytes.size(); --count, entry += entrySize)
+        if (number(entry + 12) + number(entry + 16) > UINT32_MAX) return false;  // where it begins, and how long it is
+    return true;
 }
 
 std::string readGeoKeys(const char* path) { return TiffFolder(path).geoKeys(); }

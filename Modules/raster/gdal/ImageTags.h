@@ -12,6 +12,9 @@ CPLStringList readImageTags(GDALDataset& dataset, const std::string& domain);
 // The bytes in which a TIFF file tells its coordinate system: files with equal ones have the same. Empty when there are none.
 std::string readGeoKeys(const char* path);
 
+// False when a record in the thermal segments of a JPEG picture ends behind 4 GB: GDAL, which adds up in 32 bits, would read beyond them.
+bool areThermalRecordsSafe(const char* path);
+
 // An item of an XMP packet, such as "MicaSense:FlightId": an attribute or a child element of a description. False without one.
 bool findPacketItem(const std::string& packet, const String& name, String& text);
 

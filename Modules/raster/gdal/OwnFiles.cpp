@@ -1,0 +1,87 @@
+#include "Modules/raster/gdal/OwnFiles.h"
+#include <algorithm>
+#include <filesystem>
+#include <string_view>
+#include <cpl_conv.h>
+#include <cpl_string.h>
+
+inline namespace tessarin {
+
+namespace {
+
+std::string plain(const std::string& path) {  // absolute, without "." and ".."
+    std::error_code ignored;
+    return std::filesystem::absolute(path, ignored).lexically_normal();
+}
+
+std::string withoutLinks(const std::string& path) {
+    std::error_code failure;
+    const std::filesystem::path real = path.starts_with("/vsi") ? std::filesystem::path() : std::filesystem::canonical(path, failure);
+    return real.empty() ? plain(path) : real.string();
+}
+
+bool liesIn(const std::string& folder, const std::string& file) { return file.starts_with(folder.ends_with('/') ? folder : folder + "/"); }
+
+// Names that call a part of a file have the file behind so many signs. What lies in an archive lies below it.
+constexpr struct { std::string_view start; char sign; int count;
+} parts[] = {{"/vsizip/", '/', 2},     {"/vsitar/", '/', 2}, {"/vsigzip/", '/', 2}, {"/vsi7z/", '/', 2}, {"/vsirar/", '/', 2},
+             {"/vsisparse/", '/', 2},  {"HDF4_", ':', 2},    {"HDF5:", ':', 1},     {"NETCDF:", ':', 1}, {"BAG:", ':', 1},
+             {"/vsisubfile/", ',', 1}, {"ZARR:", ':', 1},    {"FITS:", ':', 1},     {"JPEG_SUBFILE:", ',', 3}};
+
+std::string_view behind(std::string_view text, char sign, int count) {
+    while (count-- > 0) text.remove_prefix(std::min(text.find(sign), text.size() - 1) + 1);
+    return text;
+}
+
+// Up to the next quote. Empty when a driver might go on reading there.
+std::string_view unquoted(std::string_view name) {
+    if (!name.starts_with('"')) return name;
+    const size_t end = name.find('"', 1);
+    const bool isClear = name.find('\\') == name.npos && (end == name.size() - 1 || name.substr(end + 1, 1) == ":");
+    return isClear ? name.substr(1, end - 1) : "";
+}
+
+// Empty when it might be another one than it seems.
+std::string_view fileIn(std::string_view name) {
+    const auto isPart = [&](const auto& part) {
+        return name.size() > part.start.size() && EQUALN(name.data(), part.start.data(), part.start.size());
+    };
+    for (const auto* part = parts; (part = std::find_if(std::begin(parts), std::end(parts), isPart)) != std::end(parts);)
+        name = unquoted(behind(name, part->sign, part->count));
+    if (name.starts_with('/')) return name;
+    // Other drivers have fields before it, and some behind it: SENTINEL2_L1C:/data/a.xml:10m
+    name.remove_prefix(name.rfind(':', name.find('/')) + 1);
+    return name.starts_with("//") || name.find(":/") != name.npos ? "" : unquoted(name);
+}
+
+}
+
+std::string folderOf(const std::string& path) {
+    const size_t slash = path.rfind('/');
+    return slash == std::string::npos ? "." : path.substr(0, std::max<size_t>(slash, 1));
+}
+
+bool isProxy(const std::string& file) {
+    const char* const folder = CPLGetConfigOption("GDAL_PAM_PROXY_DIR", nullptr);
+    return folder && *folder && liesIn(plain(folder), plain(file));
+}
+
+bool liesBelow(const std::string& picture, const std::string& file) {
+    const std::string whole = withoutLinks(file);
+    return liesIn(withoutLinks(folderOf(picture)), whole) || liesIn(folderOf(withoutLinks(picture)), whole);
+}
+
+bool isOwnFile(const std::string& picture, const std::string& name) {
+    const std::string own(fileIn(picture)), file(fileIn(name));
+    if (file.empty()) return false;
+    return file.starts_with("/vsimem/") || liesIn(plain(folderOf(own)), plain(file)) || isProxy(file) || liesBelow(own, file);
+}
+
+bool isOwnPyramid(const std::string& picture, const std::string& file) {
+    const std::string own = plain(std::string(fileIn(picture))), pyramid = plain(std::string(fileIn(file)));
+    const auto endsIn = [&](const char* ending) { return EQUAL(CPLGetExtension(file.c_str()), ending); };
+    return (endsIn("ovr") || endsIn("aux") || endsIn("rrd"))
+        && (isProxy(pyramid) || (pyramid.starts_with(own) && pyramid.find('/', own.size()) == pyramid.npos));  // a.h5_0.ovr of a part
+}
+
+}
