@@ -53,9 +53,10 @@ function(tessarin_folder name)
 
   if(TESSARIN_TESTS AND ARG_TESTS)
     add_executable(${name}_test ${ARG_TESTS})
-    target_link_libraries(${name}_test PRIVATE modules_settings ${ARG_TEST_LIBRARIES} Testing Library Platform GTest::gmock GTest::gtest_main)
+    target_link_libraries(${name}_test PRIVATE modules_settings ${ARG_TEST_LIBRARIES} Testing Library Platform GTest::gmock TestMain)
     add_test(NAME ${name} COMMAND ${name}_test)
-    set_tests_properties(${name} PROPERTIES ENVIRONMENT TESSARIN_MODULES=$<TARGET_FILE:Modules> TIMEOUT 600)
+    set_tests_properties(${name} PROPERTIES TIMEOUT 600
+      ENVIRONMENT "TESSARIN_MODULES=$<TARGET_FILE:Modules>;LOCPATH=${PROJECT_BINARY_DIR}/locales;LC_ALL=tr_TR.UTF-8")
     add_dependencies(${name}_test Modules)
   endif()
   if(TESSARIN_BENCHMARKS AND ARG_BENCHMARKS)

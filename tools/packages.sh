@@ -6,7 +6,7 @@ wanted="
   g++ cmake ninja-build ccache mold pkg-config
   libgdal-dev gdal-bin libproj-dev proj-data libsqlite3-dev zlib1g-dev libdeflate-dev libjpeg-dev libopenjp2-7-dev nlohmann-json3-dev libpugixml-dev
   libopencv-dev libboost-dev libboost-regex-dev libboost-program-options-dev libsvm-dev
-  libgtest-dev libgmock-dev libbenchmark-dev libceres-dev"
+  libgtest-dev libgmock-dev libbenchmark-dev libceres-dev locales"
 
 missing=""
 for package in $wanted; do

@@ -78,8 +78,8 @@ struct Sentinel1 : testing::Test {
         fs::create_directories(product / "measurement");
         int number = 0;
         for (const auto& [polarisation, swath] : {std::pair("VV", "IW1"), {"VV", "IW2"}, {"VH", "IW1"}}) {
-            std::string stem = std::string("s1a-") + swath + "-slc-" + polarisation + "-a-b-1-2-00" + std::to_string(++number);
-            for (char& letter : stem) letter = char(std::tolower(letter));
+            const std::string stem =
+                String().Format(L"s1a-%S-slc-%S-a-b-1-2-%03d", swath, polarisation, ++number).MakeLower().ToUtf8();
             write(product / "annotation" / (stem + ".xml"), "<product>" + header(polarisation, swath) + R"(<generalAnnotation>
                 <downlinkInformationList><downlinkInformation><swath>IW1</swath><azimuthTime>2021-06-15T00:00:00.5</azimuthTime><downlinkValues><dataFormat><a>256</a><b>BAQ</b></dataFormat></downlinkValues></downlinkInformation></downlinkInformationList>
                 <noiseList><noise><swath>IW1</swath><azimuthTime>2021-06-14T23:59:50</azimuthTime><numberOfNoiseLines>7</numberOfNoiseLines></noise>

@@ -108,9 +108,9 @@ const Property properties[] = {
          bandOf(dataset)->HasStatistics(&has);
          if (!has || bandOf(dataset)->get_Statistics(&statistics) != S_OK || !statistics) return std::string("none");
          statistics->get_Mean(&mean);
-         return std::to_string(mean);
+         return ShortestText(mean).ToUtf8();
      },
-     "30.250000", [](IUnknown* dataset) { return query<IRasterBandEdit>(bandOf(dataset))->AlterStatistics(nullptr); }},
+     "30.25", [](IUnknown* dataset) { return query<IRasterBandEdit>(bandOf(dataset))->AlterStatistics(nullptr); }},
     {"histogram",
      [](IUnknown* dataset) {
          const auto histogram = create<IRasterHistogram2>(CLSID_RasterHistogram);

@@ -125,6 +125,7 @@ std::string trySave(const Format& format, const Type& type, int32_t bands, Missi
     const std::vector<double> wanted = readPixels(raster.get());
     if (const std::string found = firstDifference(readPixels(fullRaster(openDataset(folder / name).get()).get()), wanted); !found.empty())
         return found;
+    const ScopedPlainLocale locale;
     const GDALDatasetUniquePtr plain(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER));
     if (!plain) return "GDAL cannot open it";
     if (const std::string found = firstDifference(plainPixels(*plain), wanted); !found.empty()) return "by GDAL " + found;

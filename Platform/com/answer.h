@@ -6,12 +6,15 @@
 #include <type_traits>
 #include "com/unknown.h"
 #include "com/variant.h"
+#include "halvex/locale.h"
 
 inline namespace tessarin {
 
 // Runs the body of an interface method; what it throws becomes the method's answer. Stands at the door of all that allocates or calls
-// others.
+// others. Inside it this thread has the plain locale, which the libraries below need: strtod, printf and String::AsDouble take "." alone,
+// in the code of a caller that is called back as well.
 template <class Work> HRESULT guarded(Work&& work) {
+    const ScopedPlainLocale plain;
     try {
         if constexpr (std::is_void_v<decltype(work())>) { work(); return S_OK; }
         else return work();

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <clocale>
+#include "com/answer.h"
 #include "com/variant.h"
 #include "halvex/records.h"
 #include "halvex/text.h"
@@ -51,7 +52,7 @@ TEST(Formats, WriteTheFamilysLetters) {
 
 TEST(Formats, UseAPointUnderEveryLocale) {
     const std::string before = std::setlocale(LC_ALL, nullptr);
-    for (const char* name : {"de_DE.UTF-8", "fr_FR.UTF-8", "C.UTF-8"}) {
+    for (const char* name : {"tr_TR.UTF-8", "de_DE.UTF-8", "C.UTF-8"}) {
         if (!std::setlocale(LC_ALL, name)) continue;
         EXPECT_EQ(String().Format(L"%.2f", 1.5), L"1.50");
         EXPECT_EQ(Variant(1.5).Text(), L"1.5");
@@ -59,6 +60,9 @@ TEST(Formats, UseAPointUnderEveryLocale) {
         EXPECT_EQ(String(L"1.5").AsDouble(), 1.5);
         if (*std::localeconv()->decimal_point == ',') EXPECT_EQ(String(L" 1,5 m").AsDouble(), 1.5);
         else EXPECT_EQ(String(L" 1,5 m").AsDouble(), 1);
+        const std::string point = std::localeconv()->decimal_point;
+        EXPECT_EQ(guarded([] { return std::strtod("1.5", nullptr) == 1.5 && std::towlower(L'Ä') == L'ä' ? S_OK : S_FALSE; }), S_OK);
+        EXPECT_EQ(std::localeconv()->decimal_point, point);
     }
     std::setlocale(LC_ALL, before.c_str());
 }

@@ -1,8 +1,10 @@
 #pragma once
+#include <clocale>
 
 inline namespace tessarin {
 
-// Numbers read and write "." whatever locale the process has; no call here changes that locale for other threads.
+// Numbers read and write "." whatever locale the process has, and letters are those of every alphabet. No call here changes the locale of
+// other threads.
 locale_t plainLocale();
 
 class ScopedPlainLocale {

@@ -36,15 +36,6 @@ void encode(char32_t code, std::string& bytes) {
     else bytes += {char(0xF0 | code >> 18), char(0x80 | (code >> 12 & 0x3F)), char(0x80 | (code >> 6 & 0x3F)), char(0x80 | (code & 0x3F))};
 }
 
-// Every alphabet's letters, whatever the process locale says.
-locale_t letters() {
-    static const locale_t all = [] {
-        const locale_t utf8 = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
-        return utf8 ? utf8 : plainLocale();
-    }();
-    return all;
-}
-
 template <class Float> String shortest(Float value) {
     if (!std::isfinite(value)) return std::isnan(value) ? L"nan" : value < 0 ? L"-inf" : L"inf";
     char digits[64];  // "-d.ddde+xx"
@@ -62,7 +53,10 @@ template <class Float> String shortest(Float value) {
 }
 
 locale_t plainLocale() {
-    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    static const locale_t plain = [] {
+        const locale_t ascii = newlocale(LC_ALL_MASK, "C", nullptr), all = newlocale(LC_CTYPE_MASK, "C.UTF-8", ascii);
+        return all ? all : ascii;
+    }();
     return plain;
 }
 
@@ -125,15 +119,15 @@ String UTF8Util::UrlEncodeValue(const wchar_t* text) {
 
 wchar_t LowerCase(wchar_t character) {
     if (uint32_t(character) < 0x80) return character >= L'A' && character <= L'Z' ? character + 32 : character;
-    return wchar_t(towlower_l(wint_t(character), letters()));
+    return wchar_t(towlower_l(wint_t(character), plainLocale()));
 }
 
 wchar_t UpperCase(wchar_t character) {
     if (uint32_t(character) < 0x80) return character >= L'a' && character <= L'z' ? character - 32 : character;
-    return wchar_t(towupper_l(wint_t(character), letters()));
+    return wchar_t(towupper_l(wint_t(character), plainLocale()));
 }
 
-bool IsWordCharacter(wchar_t character) { return iswalnum_l(wint_t(character), letters()); }
+bool IsWordCharacter(wchar_t character) { return iswalnum_l(wint_t(character), plainLocale()); }
 
 int32_t CompareNoCase(const wchar_t* a, const wchar_t* b) {
     if (!a) a = L"";

@@ -2,6 +2,7 @@
 #include <boost/regex.hpp>
 #include <condition_variable>
 #include <deque>
+#include <locale>
 #include <mutex>
 #include <thread>
 #include <unordered_map>
@@ -15,10 +16,21 @@ inline namespace tessarin {
 
 namespace {
 
+const std::locale& allLetters() {
+    static const std::locale& letters = *new std::locale([] {
+        try { return std::locale("C.UTF-8"); }
+        catch (const std::runtime_error&) { return std::locale::classic(); }
+    }());
+    return letters;
+}
+
 std::shared_ptr<const void> compile(const std::wstring& pattern) {
     try {
         constexpr auto options = boost::regex::perl | boost::regex::icase | boost::regex::no_mod_m | boost::regex::no_escape_in_lists;
-        return std::make_shared<boost::wregex>(pattern, options);
+        const auto expression = std::make_shared<boost::wregex>();
+        expression->imbue(allLetters());
+        expression->assign(pattern, options);
+        return expression;
     } catch (const boost::regex_error&) {
         return std::make_shared<boost::wregex>(L"(?!)");  // matches nothing
     }

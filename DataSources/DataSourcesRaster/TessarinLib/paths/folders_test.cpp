@@ -2,6 +2,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <locale>
 #include <set>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
@@ -84,10 +85,13 @@ TEST(FolderIterator, LinksInACircleEnd) {
 }
 
 TEST(NameFilters, Patterns) {
+    const std::string own = std::setlocale(LC_ALL, nullptr);
+    const std::locale plain = std::locale::global(std::locale(own));  // as programs in C++ set it
     const struct { const wchar_t *pattern, *name; bool matches;
     } cases[] = {{L"*.tif;*.img", L"A.TIF", true},
                  {L"*.tif;*.img", L"b.img", true},
                  {L"*.tif;*.img", L"c.tif.aux", false},
+                 {L"Ä*.tif", L"äb.tif", true},
                  {L"REGEX:^[a-c].*", L"Alpha.dat", true},
                  {L"REGEX:(", L"(", false},
                  {L"a+b(1).*", L"a+b(1).tif", true},
@@ -99,6 +103,8 @@ TEST(NameFilters, Patterns) {
     EXPECT_TRUE(RasterUtil::MatchFileNoCase(L"IMAGE.TIF", L"*.tif"));
     EXPECT_TRUE(RasterUtil::MatchFileNoCase(L"a", L""));
     EXPECT_FALSE(RasterUtil::MatchFileNoCase(nullptr, L"*"));
+    std::locale::global(plain);
+    std::setlocale(LC_ALL, own.c_str());
 }
 
 TEST(DirectoryListing, FiltersFilesAndPassesFolders) {

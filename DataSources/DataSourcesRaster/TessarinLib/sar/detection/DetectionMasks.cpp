@@ -163,7 +163,7 @@ std::pair<TwoDimIntArray, TwoDimDoubleArray> DebugIO::readData(const std::string
             break;
         ni = int64_t(std::atoi(fields[0].c_str())) + 1;
         nj = int64_t(std::atoi(fields[1].c_str())) + 1;
-        values.push_back(std::strtod(fields[2].c_str(), nullptr));
+        values.push_back(StringToValue(String816(fields[2])));
         labels.push_back(std::atoi(fields[3].c_str()));
     }
     if (ni <= 0 || nj <= 0 || ni * nj != int64_t(values.size())) throw std::runtime_error("cannot read data from " + path);

@@ -55,9 +55,12 @@ double logOfSum(double a, double b) {
 }
 
 std::ostream* diagnosticLog() {
-    static std::ofstream* const log = [] {
+    static std::ofstream* const log = []() -> std::ofstream* {
         const String path = RasterRegistry(HKEY_LOCAL_MACHINE, L"Raster\\Preferences").GetString(L"diagnosticLogPath", L"");
-        return path.IsEmpty() ? nullptr : new std::ofstream(std::filesystem::path(static_cast<const wchar_t*>(path)));
+        if (path.IsEmpty()) return nullptr;
+        const auto file = new std::ofstream(std::filesystem::path(static_cast<const wchar_t*>(path)));
+        file->imbue(std::locale::classic());
+        return file;
     }();
     return log;
 }

@@ -51,7 +51,7 @@ template<class Tree> std::unique_ptr<RSD> load(const std::string& json, const Re
 std::string orbit(const char* quote) {
     std::string text;
     for (int i = 0; i < 9; ++i) {
-        const auto number = [&](double value) { return quote + std::to_string(value) + quote; };
+        const auto number = [&](double value) { return quote + ShortestText(value).ToUtf8() + quote; };
         const double angle = i * 7500 / 7e6;
         text += (i ? ", " : "") + (R"({"time": "2020-06-01T10:00:0)" + std::to_string(i)) + R"(", "position": {"x": )" +
                 number(7e6 * std::cos(angle)) + R"(, "y": )" + number(0) + R"(, "z": )" + number(7e6 * std::sin(angle)) +
