@@ -7,6 +7,7 @@
 #include "frame/ErrorChain.h"
 #include "frame/ScopedHelpers.h"
 #include "halvex/text.h"
+#include "objects/workspace/RasterSaving.h"
 #include "paths/CloudFiles.h"
 #include "paths/CreationOptions.h"
 #include "paths/PathStrings.h"
@@ -292,6 +293,7 @@ HRESULT BasicRaster::SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDat
     } else {
         RETURN_IF_FAILED(
             geodatabase->SaveRasterDataset(name, self.get(), target.definition.get(), keyword, rasterDefinition.get(), nullptr, &dataset));
+        if (!showsWholeBands(self.get())) CopyVAT(attributeTable.get(), self.get(), dataset.get());  // else it has gone along
     }
     CopyKeyProperties(this, dataset.get());
     return dataset.copyTo(result);
