@@ -496,9 +496,7 @@ HRESULT BasicRaster::Generate(IGenerateRasterHelper* helper, IRasterDataset* dat
 
 HRESULT BasicRaster::Complete(const SaveTarget& target, IGenerateRasterHelper* helper, IRasterDataset* dataset) {
     buildPyramids(dataset, target.definition.get(), resampleMethod, helper);
-    ComPtr<IRasterDataset> source;
-    get_RasterDataset(&source);
-    return query<IRadarDataset>(source) ? RadarUtil::CopySupportData(source.get(), dataset) : S_OK;
+    return RadarUtil::CopySupportData(query<IRaster>(this).get(), dataset);
 }
 
 // Whether the data already live in the workspace

@@ -223,6 +223,23 @@ TEST_F(BasicRasterSave, CountsTheClassesThatItSaves) {
         }
 }
 
+// They tell where on the image a value holds. On the map they hold everywhere.
+TEST_F(BasicRasterSave, LeavesRadarDataOfOtherCellsBehind) {
+    const auto source = makeFile(folder / "source.tif");
+    ComPtr<IRadarSupportData> data;
+    ASSERT_EQ(query<IRadarDataset>(source)->CreateSupportData(&data), S_OK);
+    for (const wchar_t* product : {L"GRD", L"GCD"})
+        for (const bool isPart : {false, true}) {
+            data->SetProperty(L"SAR_Product_ProductType"_bstr, Variant(product));
+            const auto raster = fullRaster(source.get());
+            query<IRasterProps>(raster)->put_PixelType(rstPixelF32);
+            if (isPart) query<IRasterProps>(raster)->put_Extent(makeEnvelope(1, 0, 5, 3).get());
+            ASSERT_EQ(save(raster, L"copy.tif", L"TIFF"), S_OK);
+            const bool isCopied = bool(query<IRadarDataset>(openDataset(folder / "copy.tif")));
+            EXPECT_EQ(isCopied, !isPart || product == String(L"GCD")) << String(product).ToUtf8() << isPart;
+        }
+}
+
 TEST_F(BasicRasterSave, TakesTheWayOfEachFormat) {
     for (const auto& [name, format] : {std::pair{L"a.png", L"PNG"}, {L"a.img", L"IMAGINE Image"}, {L"a.bil", L"BIL"}}) {
         ComPtr<IRasterDataset> saved;
