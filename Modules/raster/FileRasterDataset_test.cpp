@@ -415,6 +415,21 @@ TEST(FileRasterDataset, ItsAttributeTableLiesBesideIt) {
     EXPECT_FALSE(exists(folder / "a.tif.vat.dbf"));
 }
 
+TEST(FileRasterDataset, TakesAnAttributeTableInTheCurrentFolder) {
+    const TemporaryFolder folder;
+    const auto source = makeTable(makeGeodatabase(folder.path()).get(), L"classes", {{L"Value", norvFieldInteger}}, {{0}, {1}});
+    makeFile(folder / "a.tif");
+    std::ofstream(folder / "a.tif.vat.new.dbf");  // of a process that was killed
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(folder.path());
+    ComPtr<IRasterDataset> dataset;
+    EXPECT_EQ(query<IRasterWorkspace>(openFolder("."))->OpenRasterDataset(L"a.tif"_bstr, &dataset), S_OK);
+    EXPECT_EQ(query<IRasterDatasetEdit>(dataset)->AlterAttributeTable(source.get()), S_OK);
+    std::filesystem::current_path(before);
+    EXPECT_TRUE(exists(folder / "a.tif.vat.dbf"));
+    EXPECT_FALSE(exists(folder / "a.tif.vat.new.dbf"));
+}
+
 TEST(FileRasterDataset, SavedRastersAreTheSameForGdal) {
     const TemporaryFolder folder;
     const auto workspace = openFolder(folder.path());

@@ -274,11 +274,13 @@ HRESULT FileRasterDataset::AlterAttributeTable(ITable* table) {
         RETURN_IF_FAILED(folder->get_PathName(&folderPath));
         if (table) {
             const String work = String(tableName) + L".new";
+            const auto pathOf = [&](const String& file) { return ExactHostPath(AppendFile(folderPath, file)); };
+            for (const wchar_t* ending : {L".cpg", L".dbf"}) VSIUnlink(pathOf(work + ending).c_str());  // of a process that was killed
             RETURN_IF_FAILED(::CopyVAT(table, work, L"", folder.get(), nullptr, true));
             for (const wchar_t* ending : {L".cpg", L".dbf"}) {
-                const std::string from = AppendFile(folderPath, work + ending).ToUtf8(),
-                                  to = AppendFile(folderPath, String(tableName) + ending).ToUtf8();
-                if (VSIRename(from.c_str(), to.c_str()) != 0 && FileSystemPath(String(from.c_str())).IsFile()) return STG_E_ACCESSDENIED;
+                const std::string from = pathOf(work + ending);
+                if (VSIRename(from.c_str(), pathOf(String(tableName) + ending).c_str()) != 0 && FileSystemPath(String(from.c_str())).IsFile())
+                    return STG_E_ACCESSDENIED;
             }
         }
         else if (const auto stored = query<IDataset>(old)) RETURN_IF_FAILED(stored->Delete());

@@ -1,16 +1,23 @@
 #include "objects/workspace/RasterSaving.h"
 #include <algorithm>
+#include <cmath>
 #include "com/variant.h"
+#include "objects/function/functionDataset.h"
 #include "objects/geometry/geometry.h"
 #include "objects/pixels/access.h"
 #include "objects/pixels/colormap.h"
+#include "objects/pixels/filters.h"
+#include "objects/pixels/multidimensional.h"
 #include "objects/pixels/statistics.h"
 #include "objects/pixels/storageDef.h"
 #include "objects/raster/band.h"
 #include "objects/raster/bandCollection.h"
+#include "objects/raster/editing.h"
+#include "objects/raster/geodataset.h"
 #include "objects/raster/raster.h"
 #include "objects/table/fields.h"
 #include "objects/table/table.h"
+#include "objects/transform/transform.h"
 
 inline namespace tessarin {
 
@@ -61,29 +68,20 @@ Variant noDataOf(const Variant& all, int32_t band, IRasterBand* source) {
     return hasNone ? own : element;
 }
 
-// Statistics describe all pixels of a band, so they hold for a raster only while it shows them all as they are.
-bool showsWholeBands(IRaster* raster) {
-    auto properties = query<IRasterProps>(raster);
-    ComPtr<IRasterDataset> dataset;
-    ComPtr<IRaster> whole;
-    if (auto source = query<IRaster2>(raster)) source->get_RasterDataset(&dataset);
-    auto full = query<IRasterDataset2>(dataset);
-    if (!properties || !full || full->CreateFullRaster(&whole) != S_OK) return false;
-    auto native = query<IRasterProps>(whole);
-    int32_t sizes[4] = {};
-    rstPixelType types[2] = {};
-    ComPtr<IEnvelope> extents[2];
-    WKSEnvelope boxes[2];
-    for (int i = 0; i < 2; ++i) {
-        IRasterProps& one = i ? *native : *properties;
-        one.get_Width(&sizes[i]);
-        one.get_Height(&sizes[2 + i]);
-        one.get_PixelType(&types[i]);
-        if (one.get_Extent(&extents[i]) != S_OK || !extents[i]) return false;
-        extents[i]->QueryWKSEnvelope(&boxes[i]);
-    }
-    return sizes[0] == sizes[1] && sizes[2] == sizes[3] && types[0] == types[1] && boxes[0].xmin == boxes[1].xmin
-           && boxes[0].ymin == boxes[1].ymin && boxes[0].xmax == boxes[1].xmax && boxes[0].ymax == boxes[1].ymax;
+bool isSameNoData(const Variant& one, const Variant& other) {
+    if (!one.IsNumeric() || !other.IsNumeric()) return one == other;
+    return double(one) == double(other) || (std::isnan(double(one)) && std::isnan(double(other)));
+}
+
+// What a raster lays over the pixels of its bands: a selection of slices, a filter, edits that are not stored yet.
+bool showsStoredPixels(IRaster* raster) {
+    ComPtr<IMultidimensionalDefinition> selection;
+    ComPtr<IPixelFilter> filter;
+    ComPtr<IEnvelope> edited;
+    if (const auto slices = query<IMultidimensionalRaster>(raster)) slices->get_MultidimensionalDefinition(&selection);
+    if (const auto filtered = query<IPixelOperation>(raster)) filtered->get_PixelFilter(&filter);
+    if (const auto edit = query<ITransactionalRasterEdit>(raster)) edit->GetDirtyExtent(&edited);
+    return !selection && !filter && !edited;
 }
 
 }
@@ -107,13 +105,12 @@ HRESULT fillFromRaster(IRasterDataset* dataset, IRaster* raster, IRasterStorageD
     }
     RETURN_IF_FAILED(edit->WriteRaster(raster, 0.0));
 
-    if (auto extras = query<IRaster2>(raster)) {
-        ComPtr<IRasterColormap> colormap;
-        ComPtr<ITable> table;
-        if (extras->get_Colormap(&colormap) == S_OK && colormap) RETURN_IF_FAILED(edit->AlterColormap(colormap.get()));
-        if (extras->get_AttributeTable(&table) == S_OK && table) RETURN_IF_FAILED(edit->AlterAttributeTable(table.get()));
-    }
+    const auto extras = query<IRaster2>(raster);
+    ComPtr<IRasterColormap> colormap;
+    if (extras && extras->get_Colormap(&colormap) == S_OK && colormap) RETURN_IF_FAILED(edit->AlterColormap(colormap.get()));
     if (showsWholeBands(raster)) {
+        ComPtr<ITable> table;
+        if (extras->get_AttributeTable(&table) == S_OK && table) RETURN_IF_FAILED(edit->AlterAttributeTable(table.get()));
         for (const auto& [source, target] : bands) {
             ComPtr<IRasterStatistics> statistics;
             auto targetEdit = query<IRasterBandEdit>(target);
@@ -129,6 +126,67 @@ HRESULT fillFromRaster(IRasterDataset* dataset, IRaster* raster, IRasterStorageD
     return level != 0 && pyramid ? pyramid->BuildPyramid(level, method) : S_OK;
 }
 
+}
+
+bool showsWholeGrid(IRaster* raster) {
+    const auto source = query<IRaster2>(raster);
+    const auto bands = query<IRasterBandCollection>(raster);
+    const auto shown = query<IRasterProps>(raster);
+    ComPtr<IRasterDataset> dataset;
+    ComPtr<IGeodataXform> xform;
+    ComPtr<IRasterBand> first;
+    VARIANT_BOOL isIdentity = VARIANT_FALSE;
+    if (!source || !bands || !shown) return false;
+    source->get_RasterDataset(&dataset);
+    source->get_GeodataXform(&xform);
+    bands->Item(0, &first);
+    if (xform) xform->get_IsIdentity(&isIdentity);
+    const auto stored = query<IRasterProps>(first);
+    const auto place = query<IGeoDataset2>(first);
+    if (!dataset || !isIdentity || !stored || !place) return false;
+
+    int32_t columns = 0, rows = 0, storedColumns = 0, storedRows = 0;
+    ComPtr<IEnvelope> extent, storedExtent;
+    WKSEnvelope box, storedBox;
+    shown->get_Width(&columns);
+    shown->get_Height(&rows);
+    shown->get_Extent(&extent);
+    stored->get_Width(&storedColumns);
+    stored->get_Height(&storedRows);
+    place->get_NativeExtent(&storedExtent);
+    if (!extent || !storedExtent || columns < 1 || rows < 1 || columns != storedColumns || rows != storedRows) return false;
+    extent->QueryWKSEnvelope(&box);
+    storedExtent->QueryWKSEnvelope(&storedBox);
+    constexpr double tolerance = 0.01;  // of a cell
+    const double x = (storedBox.xmax - storedBox.xmin) / columns * tolerance, y = (storedBox.ymax - storedBox.ymin) / rows * tolerance;
+    return std::fabs(box.xmin - storedBox.xmin) <= x && std::fabs(box.xmax - storedBox.xmax) <= x
+           && std::fabs(box.ymin - storedBox.ymin) <= y && std::fabs(box.ymax - storedBox.ymax) <= y;
+}
+
+bool showsWholeBands(IRaster* raster) {
+    ComPtr<IRasterDataset> dataset;
+    if (!showsWholeGrid(raster) || !workspaces::showsStoredPixels(raster)) return false;
+    query<IRaster2>(raster)->get_RasterDataset(&dataset);
+    if (query<IFunctionRasterDataset>(dataset)) return false;
+
+    const auto properties = query<IRasterProps>(raster);
+    const auto bands = query<IRasterBandCollection>(raster);
+    rstPixelType type{}, storedType{};
+    int32_t count = 0;
+    Variant noData;
+    properties->get_PixelType(&type);
+    properties->get_NoDataValue(noData.Out());
+    bands->get_Count(&count);
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IRasterBand> band;
+        Variant stored;
+        bands->Item(i, &band);
+        const auto one = query<IRasterProps>(band);
+        if (!one || FAILED(one->get_PixelType(&storedType)) || storedType != type || FAILED(one->get_NoDataValue(stored.Out()))
+            || !workspaces::isSameNoData(stored, workspaces::noDataOf(noData, i, band.get())))
+            return false;
+    }
+    return true;
 }
 
 }

@@ -13,4 +13,12 @@ HRESULT fillFromRaster(IRasterDataset* dataset, IRaster* raster, IRasterStorageD
 
 }
 
+// Whether a raster has the lines and columns of its one dataset, each in its place. What is told by lines and columns holds for a copy of
+// it then.
+bool showsWholeGrid(IRaster* raster);
+
+// Whether it shows, besides, each stored pixel as it is. The dataset's statistics and the counts of its attribute table hold for a copy of
+// it then.
+bool showsWholeBands(IRaster* raster);
+
 }

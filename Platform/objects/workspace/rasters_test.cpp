@@ -95,6 +95,54 @@ TEST(Geodatabases, SaveRastersWithAllThatBelongsToThem) {
     EXPECT_EQ(open, VARIANT_FALSE);
 }
 
+// Those of the dataset, unless the saved raster shows other pixels.
+TEST(Geodatabases, TakeStatisticsThatHoldForTheRaster) {
+    TemporaryFolder folder;
+    const auto workspace = testing_support::makeGeodatabase(folder.path());
+    const auto rasters = query<IGeodatabaseRasterWorkspace>(workspace);
+    const ClassEntry keeper(CLSID_GeodatabaseRasterDataset, nullptr,
+                            [](const GUID& iid, void** object) { return HxCreateInstance(CLSID_MemoryRasterDataset, iid, object); });
+    const struct {
+        const wchar_t* name;
+        std::function<HRESULT(IRaster* raster)> change;
+        bool hold;
+    } cases[] = {
+        {L"plain", [](IRaster*) { return S_OK; }, true},
+        {L"coarse", [](IRaster* raster) { return query<IRasterProps>(raster)->put_Width(2); }, false},
+        {L"converted", [](IRaster* raster) { return query<IRasterProps>(raster)->put_PixelType(rstPixelU4); }, false},
+        {L"hidden", [](IRaster* raster) { return query<IRasterProps>(raster)->put_NoDataValue(Variant(int32_t(23))); }, false},
+        {L"selected", [](IRaster* raster) {
+            const auto slice = testing_support::create<IMultidimensionalDefinition>(CLSID_MultidimensionalDefinition);
+            return query<IMultidimensionalRaster>(raster)->putref_MultidimensionalDefinition(slice.get());
+        }, false},
+        {L"edited", [](IRaster* raster) {
+            const auto edit = query<ITransactionalRasterEdit>(raster);
+            edit->Enable(1);
+            edit->Begin();
+            edit->SetPixelValue(0, 0, Variant(int32_t(99)));
+            return edit->End();
+        }, false},
+        {L"turned", [](IRaster* raster) {
+            const auto turn = testing_support::create<IPolynomialXform>(CLSID_PolynomialXform);
+            turn->DefineFromEnvelopes(makeEnvelope(0, 0, 4, 3).get(), makeEnvelope(0, 0, 8, 6).get());
+            return query<IRaster2>(raster)->put_GeodataXform(turn.get());
+        }, false}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(String(one.name).ToUtf8());
+        const auto source = testing_support::makeDataset();
+        ASSERT_EQ(query<IDatasetStatistics>(source)->ComputeStatistics(0), S_OK);
+        const auto raster = testing_support::fullRaster(source.get());
+        ASSERT_EQ(one.change(raster.get()), S_OK);
+        ComPtr<IRasterDataset> saved;
+        ComPtr<IRasterBand> band;
+        VARIANT_BOOL has = VARIANT_FALSE;
+        ASSERT_EQ(rasters->SaveRasterDataset(BString(one.name), raster.get(), nullptr, nullptr, nullptr, nullptr, &saved), S_OK);
+        query<IRasterBandCollection>(saved)->Item(0, &band);
+        band->HasStatistics(&has);
+        EXPECT_EQ(has != VARIANT_FALSE, one.hold);
+    }
+}
+
 }
 
 }

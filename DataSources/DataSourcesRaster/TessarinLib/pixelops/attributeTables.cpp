@@ -1,4 +1,5 @@
 #include "pixelops/attributeTables.h"
+#include "objects/workspace/RasterSaving.h"
 #include "paths/FileAdapter.h"
 #include "pixelops/TableWriting.h"
 #include "util/Helpers.h"
@@ -84,27 +85,6 @@ HRESULT copyRows(RasterStatusHelper& status, ICursor* rows, ITable* table, norvW
     }
 }
 
-bool containsSource(IRaster* raster, IRasterDataset* source) {
-    const auto saved = query<IGeoDataset>(raster), whole = query<IGeoDataset>(source);
-    if (!saved || !whole) return false;
-    ComPtr<IEnvelope> savedExtent, extent;
-    ComPtr<ISpatialReference> savedReference, reference;
-    saved->get_Extent(&savedExtent);
-    whole->get_Extent(&extent);
-    saved->get_SpatialReference(&savedReference);
-    whole->get_SpatialReference(&reference);
-    if (!savedExtent || !extent) return false;
-    if (savedReference && reference && !sameObject(savedReference.get(), reference.get())) {
-        VARIANT_BOOL equal = VARIANT_FALSE;
-        const auto clone = query<IClone>(savedReference), other = query<IClone>(reference);
-        if (clone && other) clone->IsEqual(other.get(), &equal);
-        if (!equal && extent->Project(savedReference.get()) < 0) return false;
-    }
-    VARIANT_BOOL contains = VARIANT_FALSE;
-    const auto test = query<IRelationalTest>(savedExtent);
-    return test && test->Contains(extent.get(), &contains) >= 0 && contains;
-}
-
 // For datasets that build no table themselves: the rows whose values occur in their cells, counted anew.
 HRESULT storeMatchingRows(ITable* table, IRasterDataset2* target, IRasterDatasetEdit* edit) {
     ComPtr<IRaster> cells;
@@ -168,12 +148,8 @@ HRESULT CopyVAT(ITable* table, IRaster* raster, IRasterDataset* target) {
     target->get_Format(&format);
     HRESULT built = S_OK;
     if (format != L"GRID") {
-        ComPtr<IRasterDataset> source;
-        if (const auto raster2 = query<IRaster2>(raster)) raster2->get_RasterDataset(&source);
-        if (source) {
-            if (containsSource(raster, source.get())) return storeWhole(), S_OK;
-            built = dataset->BuildAttributeTable(VARIANT_TRUE);  // the counts of a part are not those of the whole
-        }
+        if (showsWholeBands(raster)) return storeWhole(), S_OK;
+        built = dataset->BuildAttributeTable(VARIANT_TRUE);  // the counts of other pixels are not those of the source
     }
     ComPtr<IFields> fields;
     int32_t fieldCount = 0;

@@ -7,6 +7,7 @@
 #include "frame/ErrorChain.h"
 #include "frame/ScopedHelpers.h"
 #include "halvex/text.h"
+#include "objects/workspace/RasterSaving.h"
 #include "paths/CloudFiles.h"
 #include "paths/CreationOptions.h"
 #include "paths/PathStrings.h"
@@ -292,6 +293,7 @@ HRESULT BasicRaster::SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDat
     } else {
         RETURN_IF_FAILED(
             geodatabase->SaveRasterDataset(name, self.get(), target.definition.get(), keyword, rasterDefinition.get(), nullptr, &dataset));
+        if (!showsWholeBands(self.get())) CopyVAT(attributeTable.get(), self.get(), dataset.get());  // else it has gone along
     }
     CopyKeyProperties(this, dataset.get());
     return dataset.copyTo(result);
@@ -494,9 +496,7 @@ HRESULT BasicRaster::Generate(IGenerateRasterHelper* helper, IRasterDataset* dat
 
 HRESULT BasicRaster::Complete(const SaveTarget& target, IGenerateRasterHelper* helper, IRasterDataset* dataset) {
     buildPyramids(dataset, target.definition.get(), resampleMethod, helper);
-    ComPtr<IRasterDataset> source;
-    get_RasterDataset(&source);
-    return query<IRadarDataset>(source) ? RadarUtil::CopySupportData(source.get(), dataset) : S_OK;
+    return RadarUtil::CopySupportData(query<IRaster>(this).get(), dataset);
 }
 
 // Whether the data already live in the workspace

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
+#include "util/util.h"
 
 inline namespace tessarin {
 
@@ -57,6 +58,16 @@ class BoastfulRadar : public ComObject<BoastfulRadar, PartialDataset, IRadarData
         const auto list = create<IStringArray>(CLSID_StringArray);
         list->Add(L"Orbit"_bstr);
         return list.copyTo(names);
+    }
+};
+
+class WoodFilter : public ComObject<WoodFilter, IPixelFilter> {  // all is wood
+    HRESULT GetSize(int32_t* columns, int32_t* rows) override { *columns = *rows = 1; return S_OK; }
+    HRESULT GetCenterPosition(int32_t* column, int32_t* row) override { *column = *row = 0; return S_OK; }
+    HRESULT Filter(IPixelBlock* block) override {
+        const PixelPlane plane = planeOf(block, 0);
+        std::fill_n(plane.as<uint8_t>(), size_t(plane.width) * plane.height, uint8_t(2));
+        return S_OK;
     }
 };
 
@@ -156,6 +167,77 @@ TEST_F(BasicRasterSave, KeepsRadarDataOrFails) {
         EXPECT_EQ(save(makeObject<BoastfulRaster>(), name, format), E_OUTOFMEMORY) << String(name).ToUtf8();
         EXPECT_TRUE(query<IRadarDataset>(openDataset(folder.path() / name)));
     }
+}
+
+// A plain copy keeps the table as it is, with all that its owner put into it. Any other has the counts of its own pixels.
+TEST_F(BasicRasterSave, CountsTheClassesThatItSaves) {
+    const auto geodatabase = makeGeodatabase(folder.path());
+    const auto table = makeTable(geodatabase.get(), L"classes",
+                                 {{L"Value", norvFieldInteger}, {L"Count", norvFieldDouble}, {L"Class", norvFieldText}},
+                                 {{1, 16.0, L"water"}, {2, 16.0, L"wood"}, {3, 0.0, L"rock"}});
+    const auto classes = [&](const char* name) {
+        const auto value = [](int32_t column, int32_t, int32_t) { return column < 4 ? 1 : 2; };
+        const auto dataset = makeFile(folder / name, {.columns = 8, .rows = 4, .wkid = 32632, .value = value});
+        check(query<IRasterDatasetEdit>(dataset)->AlterAttributeTable(table.get()));
+        return dataset;
+    };
+    const auto plain = fullRaster(classes("a.tif").get()), coarse = fullRaster(classes("b.tif").get()),
+               filtered = fullRaster(classes("c.tif").get());
+    query<IRasterProps>(coarse)->put_Width(4);
+    query<IPixelOperation>(filtered)->putref_PixelFilter(makeObject<WoodFilter>().get());
+
+    ComPtr<IFunctionRasterDataset> clipped;
+    const auto triangle = create<IPointCollection>(CLSID_Polygon);
+    for (const WKSPoint& corner : {WKSPoint{0, 0}, {8, 0}, {0, 4}}) triangle->AddPoint(makePoint(corner.x, corner.y).get());
+    need<IGeometry>(triangle)->putref_SpatialReference(spatialReference(32632).get());
+    ASSERT_EQ(ClipDataset(classes("d.tif").get(), need<IGeometry>(triangle).get(), &clipped), S_OK);
+
+    const auto turned = classes("e.tif");
+    const auto turn = create<IPolynomialXform>(CLSID_PolynomialXform);
+    const auto from = create<IPointCollection>(CLSID_Multipoint), to = create<IPointCollection>(CLSID_Multipoint);
+    for (const WKSPoint& point : {WKSPoint{0, 0}, {1, 0}, {0, 1}}) {
+        from->AddPoint(makePoint(point.x, point.y).get());
+        to->AddPoint(makePoint(point.x - point.y, point.x + point.y).get());
+    }
+    ASSERT_EQ(turn->DefineFromControlPoints(from.get(), to.get(), 1), S_OK);
+    ASSERT_EQ(query<IGeoDatasetSchemaEdit2>(turned)->AlterGeodataXform(turn.get()), S_OK);
+
+    for (const auto& [raster, name] : {std::pair{plain, L"plain"}, {coarse, L"coarse"}, {filtered, L"filtered"},
+                                       {fullRaster(clipped.get()), L"clipped"}, {fullRaster(turned.get()), L"turned"}})
+        for (const auto& target : {workspace(), geodatabase}) {
+            SCOPED_TRACE(String(name).ToUtf8());
+            ComPtr<IRasterDataset> saved;
+            ComPtr<ITable> found;
+            ASSERT_EQ(query<ISaveAs2>(raster)->SaveAsRasterDataset(BString(name), target.get(), L"TIFF"_bstr,
+                                                                   create<IRasterStorageDef>(CLSID_RasterStorageDef).get(), &saved),
+                      S_OK);
+            ASSERT_EQ(query<IRaster2>(fullRaster(saved.get()))->get_AttributeTable(&found), S_OK);
+            ASSERT_TRUE(found);
+            std::string expected;
+            const auto values = readPixels(fullRaster(saved.get()).get());
+            for (const auto& [value, text] : {std::pair{1, "water"}, {2, "wood"}})
+                if (const auto count = std::count(values.begin(), values.end(), value))
+                    expected += (expected.empty() ? "" : " / ") + std::to_string(value) + " " + std::to_string(count) + " " + text;
+            if (name == String(L"plain")) expected = "1 16 water / 2 16 wood / 3 0 rock";
+            EXPECT_EQ(rows(found.get(), {L"Value", L"Count", L"Class"}), expected);
+        }
+}
+
+// They tell where on the image a value holds. On the map they hold everywhere.
+TEST_F(BasicRasterSave, LeavesRadarDataOfOtherCellsBehind) {
+    const auto source = makeFile(folder / "source.tif");
+    ComPtr<IRadarSupportData> data;
+    ASSERT_EQ(query<IRadarDataset>(source)->CreateSupportData(&data), S_OK);
+    for (const wchar_t* product : {L"GRD", L"GCD"})
+        for (const bool isPart : {false, true}) {
+            data->SetProperty(L"SAR_Product_ProductType"_bstr, Variant(product));
+            const auto raster = fullRaster(source.get());
+            query<IRasterProps>(raster)->put_PixelType(rstPixelF32);
+            if (isPart) query<IRasterProps>(raster)->put_Extent(makeEnvelope(1, 0, 5, 3).get());
+            ASSERT_EQ(save(raster, L"copy.tif", L"TIFF"), S_OK);
+            const bool isCopied = bool(query<IRadarDataset>(openDataset(folder / "copy.tif")));
+            EXPECT_EQ(isCopied, !isPart || product == String(L"GCD")) << String(product).ToUtf8() << isPart;
+        }
 }
 
 TEST_F(BasicRasterSave, TakesTheWayOfEachFormat) {

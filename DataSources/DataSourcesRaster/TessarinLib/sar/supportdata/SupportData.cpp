@@ -1,4 +1,5 @@
 #include "sar/supportdata/SupportData.h"
+#include "objects/workspace/RasterSaving.h"
 
 inline namespace tessarin {
 
@@ -9,6 +10,16 @@ ComPtr<IRadarDataset> datasetOf(IUnknown* object) {
     if (!dataset)
         if (const auto raster = query<IRaster2>(object)) raster->get_RasterDataset(&dataset);
     return query<IRadarDataset>(dataset);
+}
+
+// They speak of the image's lines and columns, but for products that were delivered on the map.
+bool holdFor(IUnknown* object, IRadarSupportData* data) {
+    const auto raster = query<IRaster>(object);
+    if (!raster || showsWholeGrid(raster.get())) return true;
+    Variant type;
+    data->GetProperty(L"SAR_Product_ProductType"_bstr, type.Out());
+    const String product(type.Text());
+    return product == L"GEO" || product == L"GEC" || product == L"GCC" || product == L"GCD";
 }
 
 }
@@ -30,7 +41,7 @@ HRESULT CopySupportData(IUnknown* source, IUnknown* target) {
     ComPtr<IStringArray> names;
     int32_t count = 0;
     if (FAILED(FindSupportData(source, &from)) || !from || FAILED(from->GetPropertyNames(&names)) || !names
-        || FAILED(names->get_Count(&count)) || count == 0)
+        || FAILED(names->get_Count(&count)) || count == 0 || !holdFor(source, from.get()))
         return S_FALSE;
     if (FAILED(ConstructSupportData(target, &to)) || !to) return S_FALSE;
     HRESULT result = S_OK;
