@@ -112,6 +112,16 @@ ComPtr<IRaster> fullRaster(IUnknown* dataset) {
     return raster;
 }
 
+void placeOnMap(IRasterDataset* dataset, double width, double height) {
+    ComPtr<IEnvelope> image;
+    const auto map = create<IEnvelope>(CLSID_Envelope);
+    const auto place = create<IPolynomialXform>(CLSID_PolynomialXform);
+    check(need<IGeoDataset>(dataset)->get_Extent(&image));
+    check(map->PutCoords(0, 0, width, height));
+    check(place->DefineFromEnvelopes(image.get(), map.get()));
+    check(need<IGeoDatasetSchemaEdit2>(dataset)->AlterGeodataXform(place.get()));
+}
+
 std::vector<double> readPixels(IRaster* raster, int32_t left, int32_t top, int32_t width, int32_t height) {
     const auto props = need<IRasterProps>(raster);
     int32_t columns = 0, rows = 0;

@@ -28,6 +28,7 @@ ComPtr<IRasterDataset> makeFile(const std::filesystem::path& path, const RasterS
 ComPtr<IRasterDataset> openDataset(const std::filesystem::path& path);
 ComPtr<IRaster> fullRaster(IUnknown* dataset);
 ComPtr<ISpatialReference> spatialReference(int32_t wkid);  // 0: an unknown coordinate system
+void placeOnMap(IRasterDataset* dataset, double width, double height);  // by a transform: the image then lies from (0, 0) to there
 
 void writePixels(IRasterDataset* dataset, const RasterSpec& spec);  // into the bands, at native size
 

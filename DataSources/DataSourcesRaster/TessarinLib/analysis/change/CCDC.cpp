@@ -1,5 +1,6 @@
 #include "analysis/change/CCDC.h"
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include "util/Distributions.h"
 
@@ -127,6 +128,12 @@ struct Run {
     }
 };
 
+std::vector<double> valuesAt(const Window& positions, const std::vector<double>& values) {
+    std::vector<double> result(positions.size());
+    std::transform(positions.begin(), positions.end(), result.begin(), [&](int32_t position) { return values[size_t(position)]; });
+    return result;
+}
+
 }
 
 HRESULT CheckChangePoints(const std::vector<double>& dates, const BandSeries& bands, int32_t consecutiveAnomalies, double threshold,
@@ -184,16 +191,26 @@ HRESULT CCDCRegression(const std::vector<double>& dates, const BandSeries& bands
                        int32_t consecutiveAnomalies, std::vector<ModelSegment>& segments) {
     return guarded([&] {
         segments.clear();
-        if (dates.size() < 12 || dates.back() - dates.front() < year) return E_FAIL;
         if (consecutiveAnomalies < 1 || modelBands.empty()) return E_INVALIDARG;
-        BandSeries model, tmask;
-        for (const auto& [positions, copies] : {std::pair(&modelBands, &model), std::pair(&tmaskBands, &tmask)})
+        Window seen(dates.size());  // without the dates at which a band has no value
+        std::iota(seen.begin(), seen.end(), 0);
+        for (const auto* positions : {&modelBands, &tmaskBands})
             for (const int32_t band : *positions) {
                 if (band < 0 || size_t(band) >= bands.size() || bands[size_t(band)].size() < dates.size()) return E_INVALIDARG;
-                copies->emplace_back(bands[size_t(band)].begin(), bands[size_t(band)].begin() + ptrdiff_t(dates.size()));
+                std::erase_if(seen, [&](int32_t date) { return std::isnan(bands[size_t(band)][size_t(date)]); });
             }
+        const std::vector<double> seenDates = valuesAt(seen, dates);
+        if (seen.size() < 12 || seenDates.back() - seenDates.front() < year) return E_FAIL;
+        BandSeries model, tmask;
+        for (const int32_t band : modelBands) model.push_back(valuesAt(seen, bands[size_t(band)]));
+        for (const int32_t band : tmaskBands) tmask.push_back(valuesAt(seen, bands[size_t(band)]));
         const double threshold = chisqrValue(1 - changeProbability, int(modelBands.size()));
-        return Run{dates, model, tmask, threshold, updateInterval, consecutiveAnomalies, segments}();
+        const HRESULT hr = Run{seenDates, model, tmask, threshold, updateInterval, consecutiveAnomalies, segments}();
+        for (auto& [range, models] : segments) {
+            const size_t first = size_t(range.first), last = size_t(range.second);
+            range = {seen[first], last + 1 < seen.size() ? seen[last + 1] - 1 : seen[last]};
+        }
+        return hr;
     });
 }
 

@@ -13,7 +13,8 @@ namespace RasterUtil {
 using BandModel = std::vector<std::pair<std::string, double>>;
 using ModelSegment = std::pair<std::pair<int32_t, int32_t>, std::vector<BandModel>>;  // first and last observation, both included
 
-// A pixel at a time. Dates are days, ascending, a year or more of them, 12 at least; every band has a value for each.
+// A pixel at a time. Dates are days, ascending; every band has a value for each. Dates at which a model or Tmask band is NaN don't count;
+// the others are 12 at least, over a year or more. A segment reaches up to the start of the next one.
 // Several threads may each work on a pixel of their own.
 TESSARIN_API HRESULT CCDCRegression(const std::vector<double>& dates, const BandSeries& bands, ICCDCFunctionArguments* arguments,
                                     std::vector<ModelSegment>& segments);

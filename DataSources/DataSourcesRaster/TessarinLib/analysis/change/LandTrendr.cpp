@@ -60,9 +60,15 @@ HRESULT LandTrendrRegression(const Observations& observations, const wchar_t* co
         const int32_t sliceCount = int32_t(sliceTimes.size());
         const int32_t maxVertices = int32_t(std::min<int64_t>(int64_t(maxSegments) + 1, INT32_MAX));
         const double recovery = recoveryIncreasing ? 1 : -1;
+        const auto isMissing = [](const std::vector<double>& values, int32_t band) {
+            return band >= 0 && size_t(band) < values.size() && std::isnan(values[size_t(band)]);
+        };
+        Observations seen;
+        seen.reserve(observations.size());
+        for (const auto& observation : observations)
+            if (!isMissing(observation.second, segmentationBand) && !isMissing(observation.second, outputBand)) seen.push_back(observation);
         YearlySeries years;
-        RETURN_IF_FAILED(
-            PopulateYearlyData(observations, startYear, endYear, sliceTimes, compositeDate, years.values, years.x, years.slices));
+        RETURN_IF_FAILED(PopulateYearlyData(seen, startYear, endYear, sliceTimes, compositeDate, years.values, years.x, years.slices));
         const int32_t count = int32_t(years.x.size());
         if (count == 0 || count < minObservations) return E_FAIL;
         for (const auto& values : years.values) {

@@ -157,9 +157,30 @@ TEST(CCDC, SegmentsEndWhereTheSeriesLeavesItsModel) {
     }
 }
 
+TEST(CCDC, CloudsLeaveTheModelsAsTheyAre) {
+    const auto dates = everyDays(200, 16);
+    const BandSeries whole = {season(dates, 100, 400), season(dates, 100, 200, 2)};
+    BandSeries cloudy = whole, clear(2);
+    std::vector<double> clearDates;
+    for (size_t i = 0; i < dates.size(); ++i) {
+        if (i % 7 == 1) {  // the last date before the jump is one of them
+            cloudy[i % 2][i] = NAN;
+            continue;
+        }
+        clearDates.push_back(dates[i]);
+        for (size_t band = 0; band < 2; ++band) clear[band].push_back(whole[band][i]);
+    }
+    std::vector<ModelSegment> segments, expected;
+    ASSERT_EQ(CCDCRegression(clearDates, clear, {0}, {1}, 0.9999999, 365.25, 6, expected), S_OK);
+    ASSERT_EQ(CCDCRegression(dates, cloudy, {0}, {1}, 0.9999999, 365.25, 6, segments), S_OK);
+    EXPECT_EQ(rangesOf(segments), (Ranges{{0, 99}, {100, 199}}));
+    ASSERT_EQ(expected.size(), 2u);
+    for (size_t k = 0; k < 2; ++k) EXPECT_EQ(segments[k].second, expected[k].second) << k;
+}
+
 TEST(CCDC, RefusesWhatHasNoModel) {
     const auto dates = everyDays(60, 20), twelve = everyDays(12, 40), eleven = everyDays(11, 40), shortTime = everyDays(60, 6);
-    const std::vector<double> zeros(60), constant(60, 4711.3);
+    const std::vector<double> zeros(60), constant(60, 4711.3), unseen(60, NAN);
     const struct {
         const char* name;
         std::vector<double> dates, values;
@@ -170,6 +191,7 @@ TEST(CCDC, RefusesWhatHasNoModel) {
                  {"less than a year", shortTime, season(shortTime), {}, 6, E_FAIL},
                  {"all zero", dates, zeros, {}, 6, E_FAIL},
                  {"all the same", dates, constant, {}, 6, E_FAIL},
+                 {"never seen", dates, unseen, {}, 6, E_FAIL},
                  {"no anomalies wanted", dates, season(dates), {}, 0, E_INVALIDARG},
                  {"twelve dates", twelve, season(twelve), {}, 6, S_OK},
                  {"twelve dates, screened", twelve, season(twelve), {0}, 6, E_FAIL}};
@@ -210,6 +232,19 @@ TEST(LandTrendr, ADisturbanceAndItsRecovery) {
     EXPECT_EQ(rangesOf(segments), (Ranges{{0, 5}, {5, 6}, {6, 14}}));
     EXPECT_NEAR(segments[2].second[0][0], 0.13752768, 1e-6);
     EXPECT_NEAR(segments[2].second[0][2], 4.0330718, 4e-5);
+}
+
+TEST(LandTrendr, CloudsHideNoDisturbance) {
+    auto series = yearly(disturbed);
+    for (auto& [time, bands] : series.observations) bands.push_back(bands[0]);
+    series.observations[3].second[0] = NAN;
+    std::vector<TrendSegment> segments;
+    for (const int32_t band : {0, 1}) {
+        series.band = band;  // the output band has the gap in any case
+        ASSERT_EQ(series.run(segments), S_OK);
+        EXPECT_EQ(rangesOf(segments), (Ranges{{0, 5}, {5, 6}, {6, 8}, {8, 14}}));
+        EXPECT_NEAR(segments[1].second[0][3], -500, 5);
+    }
 }
 
 // Rounding must not look like a turn.

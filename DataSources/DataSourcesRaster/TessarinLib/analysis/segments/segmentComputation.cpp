@@ -75,6 +75,7 @@ HRESULT SegmentAttributes::AccumulateExtraBands(const PixelPlane& index, IPixelB
             if (!first.isValid(pixel)) return;
             double* const row = Row(segment);
             for (size_t band = 0; band < bands.size(); ++band) {
+                if (!bands[band].isValid(pixel)) continue;
                 const double value = double(bands[band].template as<decltype(element)>()[pixel]);
                 row[means + band] += value;
                 if (usedAttributes.UseSigma()) row[squares + band] += value * value;

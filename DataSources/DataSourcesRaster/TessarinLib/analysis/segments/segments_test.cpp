@@ -118,17 +118,20 @@ TEST(SegmentAttributes, ARowForEachSegment) {
     const RasterSpec index = {.columns = 5, .rows = 2, .type = rstPixelS32, .values = {1, 1, 2, 2, 0, 1, 3, 3, NAN, -4}, .noData = -99};
     const RasterSpec colours = {.columns = 5, .rows = 2, .bands = 3, .values = {0,  5,  6,  6, 9, 5, 7,  7,  9,  9, 1,  15, 16, 16, 9,
                                                                                 15, 17, 17, 9, 9, 2, 25, 26, 26, 9, 25, 27, 27, 9,  9}};
-    const RasterSpec extra = {
-        .columns = 5, .rows = 2, .type = rstPixelF32, .values = {1, 3, 10, NAN, 0, 2, -1.5, -1.5, 0, 0}, .noData = -99};
+    const RasterSpec extra = {.columns = 5, .rows = 2, .bands = 2, .type = rstPixelF32,
+                              .values = {1, 3, 10, NAN, 0, 2, -1.5, -1.5, 0, 0, 20, NAN, 0, 0, 0, 20, 0, 0, 0, 0}, .noData = -99};
     const double third = std::sqrt(14. / 3 - 4);
-    // Identifier 2 lacks a value, which counts all the same.
-    const Table expected = {{0, 0, 0, 0, 0, 0}, {3, 5, 15, 25, 2, third}, {2, 6, 16, 26, 5, 5}, {2, 7, 17, 27, -1.5, 0}};
+    // Identifier 2 lacks a value in one band, identifier 1 in the other. Both pixels count all the same.
+    const Table expected = {{0, 0, 0, 0, 0, 0, 0, 0},
+                            {3, 5, 15, 25, 2, 40. / 3, third, std::sqrt(800.) / 3},
+                            {2, 6, 16, 26, 5, 0, 5, 0},
+                            {2, 7, 17, 27, -1.5, 0, 0, 0}};
     const auto block = [](const RasterSpec& spec) { return makeBlock(spec.bands, spec.columns, spec.rows, spec.type, spec.values); };
     SegmentAttributes attributes;
     UsedAttributes all = used("scmd");
     ASSERT_EQ(attributes.Compute(block(index).get(), block(colours).get(), block(extra).get(), 4, {}, all), S_OK);
     expectNear(rowsOf(attributes), expected);
-    EXPECT_EQ(all.NumExtraBands(), 1);
+    EXPECT_EQ(all.NumExtraBands(), 2);
     for (const auto& [width, height] : {std::pair(100, 100), {2, 1}, {3, 2}})
         for (const bool asBefore : {false, true}) {
             SegmentAttributes tiled(width, height, false);
@@ -139,7 +142,7 @@ TEST(SegmentAttributes, ARowForEachSegment) {
                       S_OK);
             Table found = rowsOf(tiled);
             // Identifier 0 counted then.
-            if (asBefore) { EXPECT_EQ(found[0], (std::vector<double>{1, 9, 9, 9, 0, 0})); found[0] = expected[0]; }
+            if (asBefore) { EXPECT_EQ(found[0], (std::vector<double>{1, 9, 9, 9, 0, 0, 0, 0})); found[0] = expected[0]; }
             expectNear(found, expected);
         }
 }

@@ -129,7 +129,7 @@ bool ShipDetectionOperator::GetPixelPosition(double height, double latitude, dou
         return isKnown;
     }
     ImagePosition position;
-    const bool found = rsd && findInImage(*rsd, height, latitude, longitude, position);
+    const bool found = rsd && findBesideImage(*rsd, height, latitude, longitude, position);
     azimuthIndex = position.line;
     rangeIndex = position.column;
     return found;

@@ -76,13 +76,15 @@ TEST(ShipDetectionOperator, FindsPlacesByTheOrbit) {
                 search.scene.coordinateConversions = {new Conversion(59000), new Conversion(59000.1)};
                 if (downwards) search.scene.FlyDownwards();
                 for (const double line : {0.0, 100.0})
-                    for (const double column : {0.0, 119.0}) {
+                    for (const double column : {-50.0, 0.0, 119.0, 170.0}) {  // the image has 120
                         double latitude = 0, longitude = 0, foundLine = 0, foundColumn = 0;
                         ASSERT_TRUE(findOnGround(search.scene, line, column, 0, latitude, longitude));
                         EXPECT_GT(longitude, 1);  // east of the satellite
                         EXPECT_TRUE(search.GetPixelPosition(0, latitude, longitude, foundLine, foundColumn));
                         EXPECT_NEAR(foundLine, line, 0.002);
-                        EXPECT_NEAR(foundColumn, column, 0.002);
+                        EXPECT_NEAR(foundColumn, column, 0.01);
+                        // As far away on the other side of the satellite.
+                        EXPECT_FALSE(search.GetPixelPosition(0, latitude, -longitude, foundLine, foundColumn));
                         ShipDetectionOperator::Corners corners;
                         const int32_t i = int32_t(column), j = int32_t(line);
                         EXPECT_TRUE(search.getBboxLatLonCorners({i, i, j, j}, corners));

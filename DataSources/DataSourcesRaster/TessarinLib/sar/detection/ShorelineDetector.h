@@ -14,11 +14,13 @@ public:
     int32_t minWaterBodySize = 10000;  // pixels
     int32_t maxHoleSize = 100;         // pixels of land inside water that become water
     int32_t histogramBins = 100;
-    double tinyValue = 1e-9;           // equal intensities up to it are no measurement
-    double histogramFraction = 1e-5;   // of all pixels: what a bin must hold for the search of a valley to start there
+    double tinyValue = 1e-9;           // the removal of noise leaves intensities up to it: no statistics count them
+    double histogramFraction = 1e-5;   // of all pixels: what a bin must hold for the search of a valley to start there; 0.001 is safer for
+                                       // scenes below some four million pixels
     double maxValidValue = 0.1;
     double minSolidity = 0.9;          // of a region that isn't porous
 
+    // For scenes that hold both: one of land only looks like open sea, and all of it becomes water.
     // Channels and masks have one size; non-zero elements of the ship mask are ships. The third value is not used.
     void buildMaskFromScratch(const std::vector<TwoDimDoubleArray>& channels, TwoDimCharArray& waterMask, const TwoDimCharArray& shipMask,
                               signed char waterValue, signed char landValue, signed char thirdValue,

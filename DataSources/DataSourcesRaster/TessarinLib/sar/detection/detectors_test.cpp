@@ -140,6 +140,21 @@ TEST(Shorelines, SeparateWaterFromLand) {
     EXPECT_THROW(ShorelineDetector().adjustMask(channels, water, ships, 5, 9, 0, {"HV", "VH"}), std::runtime_error);
 }
 
+TEST(Shorelines, AreFoundWhereTheRemovalOfNoiseLeftNothing) {
+    constexpr double noise = 0.0005;
+    std::vector<TwoDimDoubleArray> channels;
+    for (const auto& [sea, land] : {std::pair(0.01, 0.05), {0.0005, 0.01}}) {
+        TwoDimDoubleArray& channel = channels.emplace_back(speckle(500, 500, 20, 1, uint32_t(5 + channels.size())));
+        for (int32_t j = 0; j < 500; ++j)
+            for (int32_t i = 0; i < 500; ++i)
+                channel(i, j) = std::max(((i < 300 ? sea : land) + noise) * channel(i, j) - noise, 1e-10);
+    }
+    TwoDimCharArray water(500, 500, 0);
+    ShorelineDetector().buildMaskFromScratch(channels, water, TwoDimCharArray(500, 500, 0), 5, 9, 0, {"VV", "VH"});
+    EXPECT_GE(water.getTile(0, 0, 300, 500).count(5), 0.99 * 300 * 500);
+    EXPECT_GE(water.getTile(300, 0, 200, 500).count(9), 0.99 * 200 * 500);
+}
+
 TEST(Masks, GrowIslandsFromTheBrightestAndShrinkWater) {
     TwoDimDoubleArray values(12, 3, 0);
     values(1, 1) = 5, values(3, 1) = 9, values(7, 1) = 20;

@@ -35,13 +35,14 @@ Band::~Band() = default;
 
 Band::Band(SARBandDescription from, IRaster* raster, bool calibrated, SARSysCnst::RadiometricCalibration calibration,
            SARSysCnst::DataCoordinate coordinate)
-    : bandType(Detected), description(std::move(from)), sourceRaster(raster), coordinate(coordinate), calibrated(calibrated) {
+    : bandType(Detected), description(std::move(from)), coordinate(coordinate), calibrated(calibrated) {
     if (coordinate < SARSysCnst::CoordinateEllipsoid || coordinate > SARSysCnst::CoordinateRadar)
         throw std::invalid_argument("Unsupported data coordinate");
     require(raster);
     checkDescription("GRD");
     require(Band::IsValidRequestedCalibrationType(calibration));
-    ImageInputStream::RemoveTransform(raster);
+    require(SUCCEEDED(CloneAs(raster, &sourceRaster)));  // the caller's stays where it is on the map
+    ImageInputStream::RemoveTransform(sourceRaster.get());
     if (ImageInputStream::IsCalibration(calibration)) require(createStream(calibration));
 
     const std::string calibrationName = SARUtil::GetRadiometricCalibrationType(calibration);

@@ -69,6 +69,19 @@ TEST(SARBand, ServesTilesByTheirCorner) {
     EXPECT_FALSE(band.AreDataCalibrated(SARSysCnst::CalibrationNone) || band.CalibrateData(SARSysCnst::CalibrationNone));
 }
 
+TEST(SARBand, LeavesTheRasterOnTheMap) {
+    const auto dataset = makeDataset({.columns = 40, .rows = 30, .type = rstPixelF32});
+    placeOnMap(dataset.get(), 80, 90);
+    const auto raster = fullRaster(dataset.get());
+    Band band = calibrated(describe(), raster);
+    std::vector<ImageTile*> tiles;
+    ASSERT_TRUE(band.SetTileDimension(16, 16) && band.GetImageTiles(beta0, {{32, 16}}, tiles));
+    EXPECT_EQ(tiles[0]->GetPixelArrayFloatingPoint32Data()[0], 32 + 160);
+    ComPtr<IEnvelope> extent;
+    check(need<IRasterProps>(raster)->get_Extent(&extent));
+    EXPECT_EQ(extentText(extent.get()), "0 0 80 90");
+}
+
 TEST(SARBand, StreamsOfOtherFiles) {
     const Band band = calibrated();
     const TemporaryFolder folder;

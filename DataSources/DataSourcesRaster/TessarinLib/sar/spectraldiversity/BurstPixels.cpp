@@ -63,7 +63,8 @@ bool multiplySpectrum(double* spectrum, const double* factors, uint64_t reals) {
     return true;
 }
 
-BurstPixels::BurstPixels(IRaster* image, const CplxRSDS1::SubswathInfoS1& swath) : raster(image), swath(&swath) {
+BurstPixels::BurstPixels(IRaster* image, const CplxRSDS1::SubswathInfoS1& swath) : swath(&swath) {
+    require(CloneAs(image, &raster));
     if (const auto inner = query<IRasterPrivate>(raster)) inner->RemoveGeodataXform();
     int32_t columns = 0, rows = 0;
     const auto properties = query<IRasterProps>(raster);

@@ -17,8 +17,7 @@ bool multiplySpectrum(double* spectrum, const double* factors, uint64_t reals);
 // May be read by several threads.
 class BurstPixels {
 public:
-    // Throws std::invalid_argument when the raster is not the image. It loses its geodata transform: columns and rows are samples and
-    // lines.
+    // Throws std::invalid_argument when the raster is not the image. Where it lies on the map doesn't matter: its own pixels are read.
     BurstPixels(IRaster* raster, const CplxRSDS1::SubswathInfoS1& swath);
 
     const CplxRSDS1::SubswathInfoS1& GetSwath() const { return *swath; }

@@ -72,7 +72,14 @@ ComPtr<IRaster> makeImage(uint32_t ground, double lineShift, double sampleShift)
     ComPtr<IRasterBand> band;
     check(need<IRasterBandCollection>(dataset)->Item(0, &band));
     check(need<IRawPixels>(band)->Write(makePnt(0, 0).get(), block.get()));
+    placeOnMap(dataset.get(), samples * 2.5, lines * 14.0);
     return fullRaster(dataset.get());
+}
+
+std::string extentOf(const ComPtr<IRaster>& raster) {
+    ComPtr<IEnvelope> extent;
+    check(need<IRasterProps>(raster)->get_Extent(&extent));
+    return extentText(extent.get());
 }
 
 struct Images : Operator::Parameters {
@@ -122,6 +129,7 @@ TEST(SpectralDiversity, MeasuresTheShiftOfAnImage) {
         EXPECT_NEAR(one.made->GetOffsets().at("VV_IW1").azimuth, 1.03, 0.001);
         EXPECT_FALSE(one.made->Execute());
     }
+    for (const auto& image : {reference, secondary}) EXPECT_EQ(extentOf(image), "0 0 5000 21504");  // on the map, as before
     Images others("IW1", reference, makeImage(2, 0, 0));
     const Made one({{"IW1", &others}});
     ASSERT_TRUE(one.made && one.made->Execute());

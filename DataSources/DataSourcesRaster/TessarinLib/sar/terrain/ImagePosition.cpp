@@ -6,6 +6,7 @@
 #include "sar/foundation/SARUtil.h"
 #include "sar/supportdata/rsd.h"
 #include "sar/terrain/SARGeocoding.h"
+#include "sar/terrain/Vectors.h"
 
 inline namespace tessarin {
 
@@ -16,11 +17,13 @@ double mirrored(const RSD& rsd, double column) { return rsd.IsNearRangeOnLeft() 
 
 double columnOf(const RSD& rsd, const ImagePosition& position) {
     const double spacing = rsd.GetRangePixelSpacing(), first = rsd.GetTimeFirstLineMJD(), last = rsd.GetTimeLastLineMJD();
-    if (!rsd.SlantRangeToGroundRangeCoeffsExist()) return (position.slantRange - rsd.GetSlantRangeToFirstPixel()) / spacing;
+    if (!rsd.SlantRangeToGroundRangeCoeffsExist())
+        return mirrored(rsd, (position.slantRange - rsd.GetSlantRangeToFirstPixel()) / spacing);
     const auto [start, end] = std::minmax(first, last);
-    return SARGeocoding::ComputeExtendedRangeIndex(true, rsd.GetCoordinateConversionList(), first, last, spacing, position.slantRange,
-                                                   rsd.GetSlantRangeToFirstPixel(), std::clamp(position.time, start, end),
-                                                   size_t(rsd.GetNumberOfSamples()), 1e-8, spacing);
+    return mirrored(rsd, SARGeocoding::ComputeExtendedRangeIndex(true, rsd.GetCoordinateConversionList(), first, last, spacing,
+                                                                 position.slantRange, rsd.GetSlantRangeToFirstPixel(),
+                                                                 std::clamp(position.time, start, end),
+                                                                 size_t(rsd.GetNumberOfSamples()), 1e-8, spacing));
 }
 
 double slantRangeOf(const RSD& rsd, double column, double time) {
@@ -31,9 +34,44 @@ double slantRangeOf(const RSD& rsd, double column, double time) {
                                           : SARGeocoding::CalculateSlantRange(records, records[0]->GetGroundRangeOrigin() + range, time);
 }
 
+// Beside the image columns go on as they begin or end.
+double columnAnywhere(const RSD& rsd, const ImagePosition& position) {
+    if (const double column = columnOf(rsd, position); std::isfinite(column)) return column;
+    const double last = double(rsd.GetNumberOfSamples() - 1);
+    const auto distance = [&](double column) { return position.slantRange - slantRangeOf(rsd, column, position.time); };
+    const bool isNearFirst = std::abs(distance(0)) < std::abs(distance(last));
+    const double edge = isNearFirst ? 0 : last, inner = isNearFirst ? 1 : last - 1;
+    return edge + (inner - edge) * distance(edge) / (distance(edge) - distance(inner));
+}
+
 bool looksRight(const RSD& rsd, const VelVector& velocity) {
     const std::string& side = rsd.GetAntennaPointingDirection();
     return side.empty() ? rsd.IsOrbitOnWest() == (velocity.vz > 0) : side == SARSysCnst::ANTENNA_POINTING_RIGHT;
+}
+
+// A place on the other side of the flight path has the same time and range.
+bool isOnSeenSide(const RSD& rsd, const PosVector& ground, double time) {
+    PosVector satellite;
+    VelVector velocity;
+    if (!rsd.GetOrbitStateVectors()->RetrievePositionVelocity(time, satellite, velocity)) return false;
+    return looksRight(rsd, velocity) == (dot(cross({velocity.vx, velocity.vy, velocity.vz}, satellite), ground) > 0);
+}
+
+bool find(const RSD& rsd, double height, double latitude, double longitude, double (*column)(const RSD&, const ImagePosition&),
+          ImagePosition& position) {
+    position = {};
+    PosVector ground;
+    if (!(std::abs(latitude) <= 90) || !SARUtil::GeoToXYZWGS84(height, latitude, longitude, &ground)) return false;
+    ImagePosition found;
+    if (!findPassage(rsd, ground, found) || !isOnSeenSide(rsd, ground, found.time)) return false;
+    try {
+        found.column = column(rsd, found);
+    } catch (const std::out_of_range&) {  // records of the product that don't fit together
+        return false;
+    }
+    if (!std::isfinite(found.column)) return false;
+    position = found;
+    return true;
 }
 
 }
@@ -55,19 +93,11 @@ bool findPassage(const RSD& rsd, const PosVector& ground, ImagePosition& positio
 }
 
 bool findInImage(const RSD& rsd, double height, double latitude, double longitude, ImagePosition& position) {
-    position = {};
-    PosVector ground;
-    if (!(std::abs(latitude) <= 90) || !SARUtil::GeoToXYZWGS84(height, latitude, longitude, &ground)) return false;
-    ImagePosition found;
-    if (!findPassage(rsd, ground, found)) return false;
-    try {
-        found.column = mirrored(rsd, columnOf(rsd, found));
-    } catch (const std::out_of_range&) {  // records of the product that don't fit together
-        return false;
-    }
-    if (!std::isfinite(found.column)) return false;
-    position = found;
-    return true;
+    return find(rsd, height, latitude, longitude, columnOf, position);
+}
+
+bool findBesideImage(const RSD& rsd, double height, double latitude, double longitude, ImagePosition& position) {
+    return find(rsd, height, latitude, longitude, columnAnywhere, position);
 }
 
 bool findOnGround(const RSD& rsd, double line, double column, double height, double& latitude, double& longitude) {

@@ -15,6 +15,8 @@ struct ImagePosition {
 
 // Where the image shows a place; at most a pixel to either side of the image. False, and NaN, when it shows it nowhere.
 TESSARIN_API bool findInImage(const RSD& rsd, double height, double latitude, double longitude, ImagePosition& position);
+// The same at any distance to either side: columns then go on evenly, below 0 or past the last one.
+bool findBesideImage(const RSD& rsd, double height, double latitude, double longitude, ImagePosition& position);
 // When the satellite passed a point, and how far away; all but the column.
 bool findPassage(const RSD& rsd, const PosVector& ground, ImagePosition& position);
 // The place of a given height over the ellipsoid that a pixel shows. False, and NaN, without an orbit, or when the range misses that
