@@ -7,4 +7,5 @@ tessarin_folder(module_function_templates
     templates/RasterFunctionVariable.cpp
   TESTS
     templates/chains_test.cpp
-    templates/templates_test.cpp)
+    templates/templates_test.cpp
+  BENCHMARKS templates/chains_bench.cpp)

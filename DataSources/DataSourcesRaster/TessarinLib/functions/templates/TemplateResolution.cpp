@@ -50,14 +50,16 @@ String findReference(IRasterFunctionVariable* variable, IRow* row) {
     return row ? findText(variable, [&](const wchar_t* text) { return IsFieldReferenceInRow(row, text); }) : String();
 }
 
-bool isSum(const wchar_t* text) {  // and not a name with a hyphen, as "Sea-Level" is
-    if (HasFieldMark(text)) return true;
-    const DelimitedList terms(text, L"+-*/() ");
-    return std::all_of(terms.begin(), terms.end(), [](const String& term) {
+bool areNumbers(const DelimitedList& items) {
+    return std::all_of(items.begin(), items.end(), [](const String& item) {
         double number = 0;
         const wchar_t* end = nullptr;
-        return ParseDouble(term, &number, &end) && !*end;
+        return ParseDouble(item, &number, &end) && !*end;
     });
+}
+
+bool isSum(const wchar_t* text) {  // and not a name with a hyphen, as "Sea-Level" is
+    return HasFieldMark(text) || areNumbers(DelimitedList(text, L"+-*/() "));
 }
 
 String findExpression(IRasterFunctionVariable* variable, int32_t allowArithmetic) {
@@ -143,16 +145,15 @@ HRESULT resolveDataset(IRasterFunctionArguments* arguments, const wchar_t* name,
     return takesNumbers ? resolve(arguments, name, variable, row, values, Takes::arithmetic, reader(row, GetDoubleArray)) : result;
 }
 
-HRESULT readPlain(IRow* row, const wchar_t* text, Variant& value) {  // for functions that tell no type
+// For functions that tell no type: a number, or a list of them. A field with any other text keeps it.
+HRESULT readPlain(IRow* row, const wchar_t* text, Variant& value) {
     double number = 0;
     Variant held;
-    if (FAILED(ReadReferencedField(row, text, held))) return reader(row, GetDouble)(text, value);
-    if (held.IsText()) {
-        const Variant trimmed(held.Text().Trim());
-        if (FAILED(VariantChangeTypeEx(&value, &trimmed, 0, 0, VT_R8))) value = held;
-    }
-    else value = NumberOf(held, number) ? Variant(number) : held;
-    return S_OK;
+    const bool isField = SUCCEEDED(ReadReferencedField(row, text, held));
+    if (isField && !held.IsText()) return value = NumberOf(held, number) ? Variant(number) : held, S_OK;
+    const DelimitedList items(isField ? held.Text() : String(text), L";|");
+    if (isField && (items.Count() == 0 || !areNumbers(items))) return value = held, S_OK;
+    return items.Count() > 1 ? reader(row, GetDoubleArray)(text, value) : reader(row, GetDouble)(text, value);
 }
 
 // Everything below an argument set. A set in there resolves itself.

@@ -51,8 +51,8 @@ TESSARIN_API void ResolveAndUpdate_ValueTypeCellsize(IRasterFunctionArguments*, 
 TESSARIN_API void ResolveAndUpdate_ValueTypeRFxArguments(IRasterFunctionArguments*, const wchar_t* name, IRow*, IPropertySet* values);
 
 // For argument sets: resolves what hangs below the arguments (nested sets, templates, lists) and the arguments themselves, but for the
-// typed ones, which their class has resolved. Variables for datasets take the dataset that the field names, others a number where the field
-// holds one, else a text. A dataset that does not open is the answer, after all the others.
+// typed ones, which their class has resolved. Variables for datasets take the dataset that the field names, others the number or the list
+// of numbers that the field holds, else its text. A dataset that does not open is the answer, after all the others.
 TESSARIN_API HRESULT ResolveFields(IRasterFunctionArguments* arguments, IRow* row, IPropertySet* values,
                                    std::span<const wchar_t* const> typed = {});
 

@@ -229,6 +229,25 @@ TEST(TemplateResolution, ReachesNestedSetsTemplatesAndLists) {
     arguments->RemoveAll();
 }
 
+// Functions that tell no type for an argument get as many numbers as the row has.
+TEST(TemplateResolution, TakesListsFromARow) {
+    const auto row = makeRow({{L"Red", norvFieldInteger, Variant(2)}, {L"Green", norvFieldInteger, Variant(1)},
+                              {L"Both", norvFieldText, Variant(L"2; 1")}, {L"One", norvFieldText, Variant(L"2")},
+                              {L"Note", norvFieldText, Variant(L"2;red")}});
+    const auto input = makeDataset({.columns = 1, .rows = 1, .bands = 3, .values = {10, 11, 12}});
+    for (const auto& [name, expected] : {std::pair{L"@Field.Red;@Field.Green", "12 | 11"}, {L"@Field.Green * 2 | 1", "12 | 11"},
+                                         {L"@Field.Both", "12 | 11"}, {L"@Field.One", "12"}}) {
+        const auto bands = makeTemplate(CLSID_ExtractBandFunction,
+                                        makeArguments({{L"Raster", Variant(input)}, {L"Bands", Variant(makeVariable(name))}}).get());
+        ComPtr<IFunctionRasterDataset> dataset;
+        ASSERT_EQ(CreateFunctionDataset(bands.get(), row.get(), nullptr, &dataset), S_OK) << String(name).ToUtf8();
+        EXPECT_EQ(pixelsOf(dataset), expected) << String(name).ToUtf8();
+    }
+    const auto note = makeVariable(L"@Field.Note");
+    check(makeArguments({{L"Note", Variant(note)}})->Resolve(row.get(), nullptr));
+    EXPECT_EQ(valueHeld(note), Variant(L"2;red"));
+}
+
 TEST(TemplateResolution, BindsOneTemplateToEveryRowOfATable) {
     const TemporaryFolder folder;
     const auto live = makeRaster({.columns = 2, .rows = 1, .values = {7, 8}});
