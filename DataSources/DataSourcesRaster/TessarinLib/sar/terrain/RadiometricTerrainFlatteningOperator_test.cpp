@@ -192,6 +192,28 @@ TEST(TerrainFlatteningOperator, PixelsWithoutHeightsAreNoPixels) {
         if (const auto own = ComPtr<IRaster>::adopt(raster); band->GetBandName() != "ShadowMask") isHalf(readPixels(own.get()));
 }
 
+TEST(TerrainFlatteningOperator, AnyRasterOfTheTerrainCounts) {
+    const auto flatten = [](std::vector<ComPtr<IRaster>> heights) {
+        Flattening flattening;
+        flattening.putHeights(std::move(heights));
+        std::vector<std::pair<Band*, IRaster*>> products;
+        EXPECT_TRUE(flattening.Initialize() && flattening.Execute(products));
+        std::vector<double> pixels;
+        for (const auto& [band, raster] : products) pixels = readPixels(ComPtr<IRaster>::adopt(raster).get());
+        return pixels;
+    };
+    const auto expected = flatten({makePlain(4, 3000)});
+    ASSERT_TRUE(std::ranges::all_of(expected, [](double value) { return value > 0; }));
+    for (const double elsewhere : {0.0, double(NAN), -3.4e38, 7.0}) {
+        const auto first = makePlain(6, elsewhere);
+        if (elsewhere == 7) check(need<IRasterProps>(first)->put_NoDataValue(Variant(3000.0)));  // means nothing to the others
+        EXPECT_THAT(flatten({first, makePlain(4, 3000)}), testing::Pointwise(testing::DoubleNear(1e-4), expected)) << elsewhere;
+    }
+    Flattening nowhere;
+    nowhere.putHeights({makePlain(4, NAN)});
+    EXPECT_FALSE(nowhere.Initialize());
+}
+
 TEST(TerrainFlatteningOperator, AnySizeOfTilesCoversTheImage) {
     for (const auto& [columns, rows] : {std::pair(399, 299), {4096, 1024}}) {  // a pixel is left over; larger than the image
         Flattening flattening;
