@@ -171,6 +171,7 @@ protected:
 
 private:
     HRESULT openCalibrated(RasterFunctionArguments& values, ComPtr<IRaster>& raster);
+    HRESULT keepPlace(IRasterInfo* info);
 
     int32_t type = norvRadarBetaNought;
     std::shared_ptr<SharedInput> input;
@@ -198,8 +199,22 @@ HRESULT RadarCalibrationFunction::openCalibrated(RasterFunctionArguments& values
     return dataset->CreateView(raster.get(), &result);
 }
 
+// An image without its transform still lies on the ground: operators that work in it tell from here where their results belong.
+HRESULT RadarCalibrationFunction::keepPlace(IRasterInfo* info) {
+    ComPtr<IUnknown> input;
+    ComPtr<IRasterDataset> dataset;
+    ComPtr<IGeodataXform> shown, own;
+    RETURN_IF_FAILED(info->get_GeodataXform(&shown));
+    if (shown && !query<IIdentityXform>(shown)) return S_OK;
+    RETURN_IF_FAILED(m_helper->get_InputRaster(&input));
+    RETURN_IF_FAILED(query<IRaster2>(input)->get_RasterDataset(&dataset));
+    if (const auto place = query<IGeoDataset2>(dataset)) RETURN_IF_FAILED(place->get_GeodataXform(&own));
+    return own ? info->put_GeodataXform(own.get()) : S_OK;
+}
+
 HRESULT RadarCalibrationFunction::define(RasterFunctionArguments&, IRasterInfo* info) {
     rstPixelType pixels = rstPixelUnknown;
+    RETURN_IF_FAILED(keepPlace(info));
     if (type != norvRadarNone) return DefineRasterKeyProperty(L"Unit"_bstr, Variant(L"Intensity"));
     if (m_keyProperties) m_keyProperties->RemoveProperty(L"Unit"_bstr);
     RETURN_IF_FAILED(info->get_PixelType(&pixels));

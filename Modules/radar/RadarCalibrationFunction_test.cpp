@@ -98,6 +98,11 @@ TEST(RadarCalibrationFunction, TakesTheColumnsOfAnImageThatIsWarped) {
     check(need<IRasterPrivate>(raster)->RemoveGeodataXform());
     ASSERT_EQ(bind(raster, norvRadarSigmaNought, &result), S_OK);
     EXPECT_EQ(pixels(result.get()), "4 2 1.33333 1 0.8 0.666667 0.571429 0.5 / 100 50 33.3333 25 20 16.6667 14.2857 12.5");
+    ComPtr<IRasterDataset> dataset;  // still knows where the image lies
+    ComPtr<IGeodataXform> place;
+    check(need<IRaster2>(result)->get_RasterDataset(&dataset));
+    check(need<IGeoDataset2>(dataset)->get_GeodataXform(&place));
+    EXPECT_TRUE(areEqual(place, mirror));
 }
 
 // The map has square cells, the image has not: more columns there than here.

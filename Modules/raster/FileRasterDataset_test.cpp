@@ -38,6 +38,25 @@ ComPtr<IRasterBand> bandOf(IUnknown* dataset, int32_t index = 0) {
     return band;
 }
 
+// A picture with control points where the columns and rows cross. `ground` tells the longitude and latitude of each.
+ComPtr<IRasterDataset> makePinned(const std::filesystem::path& path, int32_t width, int32_t height, const std::vector<double>& columns,
+                                  const std::vector<double>& rows, const std::function<WKSPoint(double column, double row)>& ground) {
+    GDALAllRegister();
+    std::vector<GDAL_GCP> points;
+    char empty[] = "";
+    for (const double row : rows)
+        for (const double column : columns) {
+            const WKSPoint place = ground(column, row);
+            points.push_back({empty, empty, column, row, std::remainder(place.x, 360), place.y, 0});
+        }
+    OGRSpatialReference reference;
+    reference.importFromEPSG(4326);
+    GdalPointer file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path.c_str(), width, height, 1, GDT_Byte, nullptr));
+    EXPECT_EQ(file->SetGCPs(int(points.size()), points.data(), &reference), CE_None);
+    file.reset();
+    return openDataset(path);
+}
+
 }
 
 TEST(FileRasterDataset, EveryFormatBringsThePixelsBack) {
@@ -370,6 +389,35 @@ TEST(FileRasterDataset, KnowsWhereAPictureLies) {
     ComPtr<IEnvelope> native;
     ASSERT_EQ(query<IGeoDataset2>(turned)->get_NativeExtent(&native), S_OK);
     EXPECT_EQ(extentText(native.get()), "-0.5 -1.5 3.5 0.5");
+}
+
+TEST(FileRasterDataset, LiesWhereItsControlPointsSay) {
+    const TemporaryFolder folder;
+    const std::vector<double> eleven{0, 12, 24, 36, 48, 60, 72, 84, 96, 108, 120};
+    const auto plain = [](double column, double row) { return WKSPoint{10 + column / 100, 50 - row / 100}; };
+    const auto bent = [&](double column, double row) {
+        return WKSPoint{10 + column / 100, 50 - row / 100 + std::pow(column / 120 - 0.5, 3)};
+    };
+    const auto acrossTheMeridian = [](double column, double row) { return WKSPoint{179.4 + column / 100, 50 - row / 100}; };
+    const auto world = [](double column, double row) { return WKSPoint{3 * column - 180, 90 - 1.5 * row}; };
+    const struct { std::vector<double> columns, rows; std::function<WKSPoint(double, double)> ground; std::string extent; } cases[] = {
+        {eleven, eleven, bent, "10 48.675 11.2 50.125"},
+        {eleven, {0, 60, 120}, plain, "10 48.8 11.2 50"},  // too few rows for a third order
+        {eleven, eleven, acrossTheMeridian, "179.4 48.8 180.6 50"},
+        {{0, 120}, {0, 120}, acrossTheMeridian, "179.4 48.8 180.6 50"},
+        {eleven, eleven, world, "-180 -90 180 90"},
+        {{10, 110}, {20, 100}, world, "-180 -90 180 90"}};
+    for (const auto& [columns, rows, ground, extent] : cases)
+        EXPECT_EQ(extentOf(makePinned(folder / "a.tif", 120, 120, columns, rows, ground).get()), extent);
+
+    const auto countOnMap = [&](double left) {
+        const auto ground = [&](double column, double row) { return WKSPoint{left + column / 100, 50 - row / 100}; };
+        const auto raster = fullRaster(makePinned(folder / "a.tif", 120, 120, {0, 120}, {0, 120}, ground).get());
+        check(query<IRasterProps>(raster)->put_SpatialReference(spatialReference(3832).get()));
+        return std::ranges::count(readPixels(raster.get()), 0);
+    };
+    EXPECT_GT(countOnMap(119.4), 10000);
+    EXPECT_EQ(countOnMap(179.4), countOnMap(119.4));
 }
 
 TEST(FileRasterDataset, IsMadeAndOpenedByItsFolder) {

@@ -43,7 +43,8 @@ void StoredRasterDataset::SetBands(const std::vector<BandDescription>& descripti
     pixelType = descriptions.empty() ? rstPixelUnknown : descriptions[0].type;
 }
 
-// Climate and ocean grids count longitudes from 0 to 360: what is projected into them must do so as well.
+// Climate and ocean grids count longitudes from 0 to 360, and images lie across the 180th meridian: what is projected into them must count
+// as they do.
 static HRESULT fitLongitudes(IGeodataXform* xform, const WKSEnvelope& box, ComPtr<ISpatialReference>& reference) {
     const auto own = query<IGeographicHorizon>(reference);
     WKSEnvelope usable;
@@ -61,15 +62,17 @@ HRESULT StoredRasterDataset::Place(int32_t columns, int32_t rows, IGeodataXform*
     const bool identity = bool(query<IIdentityXform>(xform));
     ComPtr<ISpatialReference> mapReference, imageReference;
     xform->get_SpatialReference(&mapReference);
-    if (identity) {
-        RETURN_IF_FAILED(fitLongitudes(xform, native, mapReference));
-        imageReference = mapReference;
-    }
+    auto mapExtent = makeEnvelope(native.xmin, native.ymin, native.xmax, native.ymax, mapReference.get());
+    if (!mapExtent) return E_OUTOFMEMORY;
+    if (!identity) RETURN_IF_FAILED(xform->TransformExtent(norvTransformForward, mapExtent.get()));
+    WKSEnvelope box;
+    RETURN_IF_FAILED(mapExtent->QueryWKSEnvelope(&box));
+    RETURN_IF_FAILED(fitLongitudes(xform, box, mapReference));
+    RETURN_IF_FAILED(mapExtent->putref_SpatialReference(mapReference.get()));
+    if (identity) imageReference = mapReference;
     else if (const auto settings = query<IProjectionXformSettings>(xform)) settings->get_NativeSpatialReference(&imageReference);
     const auto imageExtent = makeEnvelope(native.xmin, native.ymin, native.xmax, native.ymax, imageReference.get());
-    auto mapExtent = makeEnvelope(native.xmin, native.ymin, native.xmax, native.ymax, mapReference.get());
-    if (!imageExtent || !mapExtent) return E_OUTOFMEMORY;
-    if (!identity) RETURN_IF_FAILED(xform->TransformExtent(norvTransformForward, mapExtent.get()));
+    if (!imageExtent) return E_OUTOFMEMORY;
     {
         std::lock_guard guard(lock);
         width = columns;

@@ -1,8 +1,11 @@
 #include "Modules/raster/gdal/GdalPlace.h"
 #include <algorithm>
+#include <bitset>
+#include <cmath>
 #include <cstring>
 #include <map>
 #include <mutex>
+#include <span>
 #include <string>
 #include <vector>
 #include <gdal_mdreader.h>
@@ -50,6 +53,38 @@ HRESULT affine(const double* geo, ComPtr<IGeodataXform>& xform) {
     return S_OK;
 }
 
+// Longitudes leap where one turn ends and the next begins, but an image across that meridian is one piece. Points of a map of the world may
+// lie near both of its edges only, too; it reaches over more latitudes than an image.
+void joinLongitudes(std::vector<WKSPoint>& ground, ISpatialReference* reference) {
+    WKSEnvelope world;
+    const auto horizon = query<IGeographicHorizon>(reference);
+    if (!horizon || FAILED(horizon->QueryHorizon(&world))) return;
+    const double turn = world.xmax - world.xmin;
+    const auto [south, north] = std::ranges::minmax(ground, {}, &WKSPoint::y);
+    std::vector<double> longitudes;
+    for (const WKSPoint& point : ground)
+        if (std::isfinite(point.x)) longitudes.push_back(point.x);
+    std::ranges::sort(longitudes);
+    const auto leap = std::ranges::adjacent_find(longitudes, [&](double west, double east) {
+        return east - west > turn / 2 && east - west < turn;
+    });
+    if (leap == longitudes.end() || north.y - south.y >= turn / 4) return;
+    for (WKSPoint& point : ground)
+        if (point.x <= *leap) point.x += turn;
+}
+
+// Whether each of 5 by 5 fields of the image holds a point. Without that a polynomial of third order runs away between them.
+bool fillImage(const std::vector<WKSPoint>& image, const WKSEnvelope& grid) {
+    constexpr int fields = 5;
+    std::bitset<fields * fields> filled;
+    for (const WKSPoint& point : image) {
+        const double column = (point.x - grid.xmin) / (grid.xmax - grid.xmin), row = (grid.ymax - point.y) / (grid.ymax - grid.ymin);
+        if (column >= 0 && column <= 1 && row >= 0 && row <= 1)
+            filled.set(size_t(std::min(int(row * fields), fields - 1) * fields + std::min(int(column * fields), fields - 1)));
+    }
+    return filled.all();
+}
+
 HRESULT controlPoints(GDALDataset& dataset, ISpatialReference* reference, ComPtr<IGeodataXform>& xform) {
     ComPtr<IPointCollection> source, target;
     ComPtr<IPolynomialXform> polynomial;
@@ -57,14 +92,17 @@ HRESULT controlPoints(GDALDataset& dataset, ISpatialReference* reference, ComPtr
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Multipoint, target));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_PolynomialXform, polynomial));
     const int count = dataset.GetGCPCount();
-    for (int i = 0; i < count; ++i) {
-        const GDAL_GCP& point = dataset.GetGCPs()[i];
-        RETURN_IF_FAILED(source->AddPoint(makePoint(point.dfGCPPixel - 0.5, 0.5 - point.dfGCPLine).get()));
-        const auto ground = makePoint(point.dfGCPX, point.dfGCPY, reference);
-        RETURN_IF_FAILED(target->AddPoint(ground.get()));
+    std::vector<WKSPoint> image, ground;
+    for (const GDAL_GCP& point : std::span(dataset.GetGCPs(), size_t(count))) {
+        image.push_back({point.dfGCPPixel - 0.5, 0.5 - point.dfGCPLine});
+        ground.push_back({point.dfGCPX, point.dfGCPY});
     }
+    joinLongitudes(ground, reference);
+    RETURN_IF_FAILED(source->SetPoints(count, image.data()));
+    RETURN_IF_FAILED(target->SetPoints(count, ground.data()));
     if (const auto shape = query<IGeometry>(target)) shape->putref_SpatialReference(reference);
-    RETURN_IF_FAILED(polynomial->DefineFromControlPoints(source.get(), target.get(), count >= 6 ? 2 : 1));
+    const int32_t order = fillImage(image, pixelGrid(dataset)) ? 3 : count >= 6 ? 2 : 1;
+    RETURN_IF_FAILED(polynomial->DefineFromControlPoints(source.get(), target.get(), order));
     xform = ComPtr<IGeodataXform>(polynomial);
     return S_OK;
 }

@@ -16,7 +16,8 @@ bool isIn(const std::string& text, std::initializer_list<const char*> texts) {
 }
 
 // Like the source, whose lowest left cell begins where that of the result does. Where it lies is known when the result is saved.
-HRESULT createOutput(IRaster* source, const std::string& name, uint64_t samples, uint64_t lines, ComPtr<IRaster>& output) {
+HRESULT createOutput(IRaster* source, const std::string& name, uint64_t samples, uint64_t lines, const Variant& noData,
+                     ComPtr<IRaster>& output) {
     const auto properties = query<IRasterProps>(source);
     const auto place = query<IRaster2>(source);
     if (!properties || !place) return E_NOINTERFACE;
@@ -40,7 +41,13 @@ HRESULT createOutput(IRaster* source, const std::string& name, uint64_t samples,
     RETURN_IF_FAILED(dataset->Create(nullptr, BString(String(title)), BString(L"MEM"), origin.get(), int32_t(samples),
                                      int32_t(lines), cellWidth, cellHeight, 1, type, reference.get(), VARIANT_FALSE, nullptr));
     const auto opened = query<IRasterDataset2>(dataset);
-    return opened ? opened->CreateFullRaster(&output) : E_NOINTERFACE;
+    const auto bands = query<IRasterBandCollection>(dataset);
+    ComPtr<IRasterBand> band;
+    if (!opened || !bands) return E_NOINTERFACE;
+    RETURN_IF_FAILED(bands->Item(0, &band));
+    if (const auto bandProperties = query<IRasterProps>(band); bandProperties && !noData.IsEmpty())
+        RETURN_IF_FAILED(bandProperties->put_NoDataValue(noData));
+    return opened->CreateFullRaster(&output);
 }
 
 }
@@ -72,7 +79,9 @@ void SARProduct::InitOutputRaster() {
     sourceRaster = ComPtr<IRaster>::adopt(source->GetBandRaster(GetCalibrationType(requiredInput)));
     const auto made = guarded([&] {
         if (!sourceRaster) return E_FAIL;
-        return createOutput(sourceRaster.get(), bandName, description.numberOfSamples, description.numberOfLines, outputRaster);
+        Variant noValue;  // classes of a mask leave no pixel out
+        if (GetSARProductCode(bandName) != SARSysCnst::ProductShadowMask) noValue = description.noData.GetNoDataDoubleOutput(nullptr);
+        return createOutput(sourceRaster.get(), bandName, description.numberOfSamples, description.numberOfLines, noValue, outputRaster);
     });
     if (FAILED(made) || !outputRaster) throw std::runtime_error("Required resources to initialize SAR output product not found.");
 }

@@ -5,7 +5,9 @@ inline namespace tessarin {
 
 AntennaPatternS1* AntennaPatternS1::NewAntennaPatternS1(const Values& values) {
     const size_t count = values.elevationAngles.size();
-    if (values.elevationPattern.size() != 2 * count || !SARUtil::IsValidSwathCode(values.swath, SARSysCnst::SensorSentinel1, nullptr))
+    const bool hasMagnitudes = values.elevationPattern.size() == count;  // in products of 2014
+    if ((!hasMagnitudes && values.elevationPattern.size() != 2 * count) ||
+        !SARUtil::IsValidSwathCode(values.swath, SARSysCnst::SensorSentinel1, nullptr))
         return nullptr;
     auto pattern = std::make_unique<AntennaPatternS1>();
     pattern->SetSwath(values.swath);
@@ -15,8 +17,10 @@ AntennaPatternS1* AntennaPatternS1::NewAntennaPatternS1(const Values& values) {
     pattern->elevationAngles = values.elevationAngles;
     pattern->incidenceAngles = values.incidenceAngles;
     pattern->slantRangeTimes = values.slantRangeTimes;
-    for (size_t i = 0; i < count; ++i)
-        pattern->elevationPattern.emplace_back(values.elevationPattern[2 * i], values.elevationPattern[2 * i + 1]);
+    for (size_t i = 0; i < count; ++i) {
+        if (hasMagnitudes) pattern->elevationPattern.emplace_back(values.elevationPattern[i], 0);
+        else pattern->elevationPattern.emplace_back(values.elevationPattern[2 * i], values.elevationPattern[2 * i + 1]);
+    }
     return pattern->Validate() ? pattern.release() : nullptr;
 }
 

@@ -11,7 +11,7 @@ public:
         std::string swath, azimuthTime;  // a UTC text
         double roll = NAN, terrainHeight = NAN;  // degrees (NaN: 0) and metres
         RSDRecords::Numbers elevationAngles, incidenceAngles, slantRangeTimes;
-        RSDRecords::Numbers elevationPattern;  // a real and an imaginary value for each angle
+        RSDRecords::Numbers elevationPattern;  // a real and an imaginary value for each angle, or its magnitude
     };
     static AntennaPatternS1* NewAntennaPatternS1(const Values& values);  // null for values that are not right
 

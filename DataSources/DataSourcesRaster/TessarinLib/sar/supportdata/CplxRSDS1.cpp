@@ -194,7 +194,8 @@ bool CplxRSDS1::ExtractSLCMetadata(const ISARSupportData& supportData) {
 bool CplxRSDS1::InitSubswathParameters(const ISARSupportData& supportData) {
     if (!subswaths.empty()) return true;
     if (!rsd || !rsd->GetSizeAntennaPatternList() || rsd->GetSwath().empty() || !(rsd->GetAscendingNodeTimeMJD() > 0) ||
-        rsd->GetNumberOfLines() <= 0 || rsd->GetNumberOfSamples() <= 0 || !ExtractSLCMetadata(supportData))
+        rsd->GetNumberOfLines() <= 0 || rsd->GetNumberOfSamples() <= 0 || !ExtractSLCMetadata(supportData) ||
+        swathTiming->GetSamplesPerBurst() > rsd->GetNumberOfSamples())  // tables are as wide as a burst
         return false;
     auto swath = std::make_unique<SubswathInfoS1>();
     swath->SetLineSampleValues(uint64_t(rsd->GetNumberOfLines()), uint64_t(rsd->GetNumberOfSamples()));

@@ -66,6 +66,7 @@ TEST(CplxRSD, RefusesWhatHasNoUsableBursts) {
         {"lines missing", {{"Bursts", burst(firstLineTime, "10", "1990")}}, false},
         {"no time", {{"Bursts", burst("", repeat("10", 1500), repeat("1990", 1500))}}, false},
         {"no valid line", {{"Bursts", line("-1")}}, true},
+        {"wider than the image", {{"Burst_Cols", "2001"}}, false},
     };
     for (const auto& c : cases) EXPECT_EQ(Loaded(c.changes).data != nullptr, c.loads) << c.what;
 }

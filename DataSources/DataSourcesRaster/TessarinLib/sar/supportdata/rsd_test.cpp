@@ -364,6 +364,10 @@ TEST(RSDRecords, AntennaPattern) {
     ASSERT_TRUE(made(values));
     EXPECT_THAT(made(values)->GetElevationPatternArray(), ElementsAre(std::complex(1., 2.), std::complex(3., 4.)));
     EXPECT_EQ(made(values)->GetRoll(), 0);
+    auto older = values;
+    older.elevationPattern = {1, 3};
+    ASSERT_TRUE(made(older));
+    EXPECT_THAT(made(older)->GetElevationPatternArray(), ElementsAre(std::complex(1., 0.), std::complex(3., 0.)));
     auto wrong = values;
     wrong.swath = "IW4";
     EXPECT_FALSE(made(wrong));

@@ -48,6 +48,8 @@ enum MaskClass : int8_t { NoGeometry, Foreshortened, NotDistorted, Shadow, Layov
 enum NodeFlag : int8_t { ShadowNode = 1, LayoverNode = 2, FacingNode = 4, ComputedNode = 8 };
 // Below this share of a pixel's own area there is nothing to divide by.
 constexpr double areaThreshold = 0.0002;
+// No ground lies 15 km above or below the sea: such values stand for missing ones, declared or not.
+constexpr bool isHeight(double metres) { return metres >= -15000 && metres <= 15000; }
 
 // What all stages read and none changes, so that threads may share it.
 struct Scene {

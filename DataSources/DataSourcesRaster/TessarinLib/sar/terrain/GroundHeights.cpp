@@ -45,7 +45,6 @@ GeographicBox groundOf(const Scene& scene, const TileWindow& window, int64_t bur
 }
 
 HeightGrid readHeights(const Scene& scene, const GeographicBox& box) {
-    constexpr double highestOnEarth = 15000;  // and deepest
     const ITerrainModel* terrain = scene.rsd->GetTerrainModel();
     HeightGrid grid;
     if (!terrain || !terrain->GetDEMCellSize(0, grid.columnStep, grid.rowStep) || !(grid.columnStep > 1e-16) || !(grid.rowStep > 1e-16))
@@ -82,7 +81,7 @@ HeightGrid readHeights(const Scene& scene, const GeographicBox& box) {
             if (box.crosses({extent.south, extent.north, extent.west + turn, extent.east + turn})) read(size_t(index), extent, turn);
     }
     for (double& height : grid.heights)
-        if (!(std::abs(height) <= highestOnEarth) || height == scene.demNoData) height = NAN;
+        if (!isHeight(height)) height = NAN;
     return grid;
 }
 

@@ -76,7 +76,7 @@ bool IntegrateDEMortho(const Scene& scene, const TileWindow& window, const Overl
                std::vector<PixelSum> sums(size_t(window.columns));
         for (int64_t column = 0; column < window.columns; ++column)
             if (const Node& node = nodes[row + 1][column]; node.flags)
-                       sums[size_t(column)] = {.weight = 1, .gamma0Area = node.gamma0Area, .sigma0Area = node.sigma0Area,
+                       sums[size_t(column)] = {.covered = 1, .weight = 1, .gamma0Area = node.gamma0Area, .sigma0Area = node.sigma0Area,
                                        .localIncidenceAngle = node.localIncidenceAngle,
                                        .referenceIncidenceAngle = node.referenceIncidenceAngle, .terrainSlope = node.terrainSlope,
                                                .foreshortening = node.foreshortening, .depressionAngle = node.depressionAngle,

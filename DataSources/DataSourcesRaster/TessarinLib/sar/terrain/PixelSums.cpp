@@ -89,6 +89,7 @@ void shareOut(const Cell& cell, const TileWindow& window, int32_t firstRow, int3
             if (weight == 0) continue;
             PixelSum& sum = sums[row - firstRow][column];
             sum.flags |= node.flags;
+            sum.covered += weight;
             if (node.flags == ShadowNode) continue;
             const auto share = float(weight);
             sum.weight += weight;
@@ -153,6 +154,8 @@ void finishPixels(const Scene& scene, const PixelSum* sums, int64_t row, bool on
             if (!grid.empty()) grid[row][column] = std::isfinite(value) ? value : none;
         };
         const auto mean = [&](float value) { return sum.reached() ? value / sum.weight : NAN; };
+        const double whole = std::min(sum.covered, 1.0);  // the ground goes on where its heights end
+        const double gamma0Area = sum.gamma0Area / whole, sigma0Area = sum.sigma0Area / whole;
         set(geometry.localIncidenceAngleGrid, mean(sum.localIncidenceAngle));
         set(geometry.foreshorteningRatioGrid, mean(sum.foreshortening));
         set(geometry.terrainSlopeGrid, mean(sum.terrainSlope));
@@ -166,14 +169,14 @@ void finishPixels(const Scene& scene, const PixelSum* sums, int64_t row, bool on
         if (lit) {
             shown = sum.maskClass();
             if (shown != Shadow && shown != LayoverAndShadow &&
-                ((scene.gamma0Requested && !(sum.gamma0Area >= least)) || (scene.sigma0Requested && !(sum.sigma0Area >= least))))
+                ((scene.gamma0Requested && !(gamma0Area >= least)) || (scene.sigma0Requested && !(sigma0Area >= least))))
                 shown = shown == Layover ? LayoverAndShadow : Shadow;
             lit = onMap || (shown != Shadow && shown != LayoverAndShadow);
             if ((shown == Foreshortened || shown == NotDistorted) && !geometry.terrainSlopeGrid.empty())
                 shown = sum.terrainSlope > 0 ? Foreshortened : NotDistorted;
         }
-        set(geometry.illuminatedArea, lit ? sum.gamma0Area : NAN);
-        set(geometry.sigma0Area, lit ? sum.sigma0Area : NAN);
+        set(geometry.illuminatedArea, lit ? gamma0Area : NAN);
+        set(geometry.sigma0Area, lit ? sigma0Area : NAN);
         if (!geometry.layoverShadowMask.empty()) geometry.layoverShadowMask[row][column] = shown;
     }
 }

@@ -49,9 +49,9 @@ private:
     std::vector<Span> spans;
 };
 
-// What the cells add up to in one pixel, each weighted with the part of the pixel that it covers.
+// What the cells add up to in one pixel, each weighted with the part of the pixel that it covers. Shadows are covered, but weigh nothing.
 struct PixelSum {
-    double weight = 0, gamma0Area = 0, sigma0Area = 0;
+    double covered = 0, weight = 0, gamma0Area = 0, sigma0Area = 0;
     float localIncidenceAngle = 0, referenceIncidenceAngle = 0, terrainSlope = 0, foreshortening = 0, depressionAngle = 0;
     int8_t flags = 0;
 

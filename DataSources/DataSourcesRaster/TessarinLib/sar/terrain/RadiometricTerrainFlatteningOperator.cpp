@@ -24,8 +24,8 @@ bool holdsOne(const std::string& text, std::initializer_list<const char*> parts)
 
 bool isFlattened(const std::string& product) { return holdsOne(product, {"Gamma0", "Sigma0"}); }
 
-// Of the stored statistics or, without them, of all pixels.
-HRESULT readHeightRange(IRaster* raster, double& lowest, double& highest) {
+// Widens the range by a raster's own: that of its stored statistics or, without usable ones, of all pixels.
+HRESULT addHeightRange(IRaster* raster, double& lowest, double& highest) {
     ComPtr<IRasterDataset> dataset;
     const auto owner = query<IRaster2>(raster);
     if (!owner) return E_NOINTERFACE;
@@ -33,11 +33,15 @@ HRESULT readHeightRange(IRaster* raster, double& lowest, double& highest) {
     const auto bands = query<IRasterBandCollection>(dataset);
     ComPtr<IRasterBand> band;
     ComPtr<IRasterStatistics> statistics;
+    double minimum = NAN, maximum = NAN;
     if (!bands) return E_NOINTERFACE;
     RETURN_IF_FAILED(bands->Item(0, &band));
-    if (SUCCEEDED(band->get_Statistics(&statistics)) && statistics && SUCCEEDED(statistics->get_Minimum(&lowest)) &&
-        SUCCEEDED(statistics->get_Maximum(&highest)))
+    if (SUCCEEDED(band->get_Statistics(&statistics)) && statistics && SUCCEEDED(statistics->get_Minimum(&minimum)) &&
+        SUCCEEDED(statistics->get_Maximum(&maximum)) && TerrainFlattening::isHeight(minimum) && TerrainFlattening::isHeight(maximum)) {
+        lowest = std::min(lowest, minimum);
+        highest = std::max(highest, maximum);
         return S_OK;
+    }
 
     constexpr int32_t rowsAtOnce = 256;
     int32_t columns = 0, rows = 0;
@@ -46,8 +50,6 @@ HRESULT readHeightRange(IRaster* raster, double& lowest, double& highest) {
     RETURN_IF_FAILED(properties->get_Width(&columns));
     RETURN_IF_FAILED(properties->get_Height(&rows));
     const auto point = createObject<IPnt>(CLSID_Pnt);
-    lowest = 1e30;
-    highest = -1e30;
     for (int32_t row = 0; row < rows; row += rowsAtOnce) {
         ComPtr<IPixelBlock> block;
         point->PutCoords(columns, std::min(rowsAtOnce, rows - row));
@@ -59,7 +61,7 @@ HRESULT readHeightRange(IRaster* raster, double& lowest, double& highest) {
             const auto* pixels = plane.as<decltype(element)>();
             for (size_t pixel = 0; pixel < plane.count(); ++pixel) {
                 const double value = double(pixels[pixel * size_t(plane.values)]);
-                if (std::isnan(value) || !plane.isValid(pixel)) continue;
+                if (!TerrainFlattening::isHeight(value) || !plane.isValid(pixel)) continue;
                 lowest = std::min(lowest, value);
                 highest = std::max(highest, value);
             }
@@ -159,7 +161,15 @@ bool RadiometricTerrainFlatteningOperator::readTerrainFacts() {
     IRaster* heights = terrain ? terrain->GetDEMRasterTile(0) : nullptr;
     if (!heights) return false;
     scene.demNoData = SARUtil::ResamplingRaster(heights).GetNoDataValue();
-    return SUCCEEDED(guarded([&] { return readHeightRange(heights, scene.demMinHeight, scene.demMaxHeight); }));
+    double lowest = INFINITY, highest = -INFINITY;
+    const HRESULT read = guarded([&]() -> HRESULT {
+        for (int32_t index = 0; index < terrain->GetNumOfRasterTilesInDEMDataset(); ++index)
+            RETURN_IF_FAILED(addHeightRange(terrain->GetDEMRasterTile(size_t(index)), lowest, highest));
+        return S_OK;
+    });
+    scene.demMinHeight = lowest;
+    scene.demMaxHeight = highest;
+    return SUCCEEDED(read) && lowest <= highest;
 }
 
 bool RadiometricTerrainFlatteningOperator::ValidateSensorSpecificParameters() {

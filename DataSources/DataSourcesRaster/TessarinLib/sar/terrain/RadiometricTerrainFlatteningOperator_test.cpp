@@ -14,6 +14,12 @@ namespace {
 
 constexpr int32_t lines = 300, samples = 400;
 
+// Heights of 0.4 degrees around the equator.
+ComPtr<IRaster> makePlain(double left, double height = 0) {
+    return makeRaster({.columns = 400, .rows = 400, .type = rstPixelF32, .left = left, .bottom = -0.1, .cellSize = 0.001, .wkid = 4326,
+                       .value = [&](int32_t, int32_t, int32_t) { return height; }});
+}
+
 // Backscatter of 5 and 7 over a plain at sea level.
 class Product : public RadarScene {
 public:
@@ -48,8 +54,7 @@ public:
             sourceBandNames.push_back(made->GetBandName());
             validCalibratedBandNames[std::string("Beta0_") + polarization] = polarization;
         }
-        std::vector<ComPtr<IRaster>> heights{makeRaster({.columns = 400, .rows = 400, .type = rstPixelF32, .left = 4, .bottom = -0.1,
-            .cellSize = 0.001, .wkid = 4326, .value = [](int32_t, int32_t, int32_t) { return 0; }})};
+        std::vector<ComPtr<IRaster>> heights{makePlain(4)};
         terrainModel.reset(TerrainModelFactory::NewTerrainModel(heights, nullptr, "DEFAULT"));
     }
 };
@@ -64,6 +69,10 @@ public:
         rsd.reset(new Product);
         rsd->SetRequestedOutputProducts(std::move(products));
         rsd->SetApplicationSpecificParameters(paths);
+    }
+    void putHeights(std::vector<ComPtr<IRaster>> heights) {
+        ITerrainModel* model = TerrainModelFactory::NewTerrainModel(heights, nullptr, "DEFAULT");
+        ASSERT_TRUE(rsd->SetTerrainModel(&model));
     }
     using RadiometricTerrainFlatteningOperator::CheckRequestedSARProduct;
     using RadiometricTerrainFlatteningOperator::ComputOverSamplingFactor;
@@ -157,6 +166,52 @@ TEST(TerrainFlatteningOperator, WritesFlattenedBands) {
         check(need<IRasterProps>(fullRaster(openDataset(mask).get()))->get_PixelType(&type));
         EXPECT_EQ(type, rstPixelU8);
     }
+}
+
+TEST(TerrainFlatteningOperator, PixelsWithoutHeightsAreNoPixels) {
+    const TemporaryFolder folder;
+    const auto target = folder / "flat.tif", mask = folder / "mask.tif";
+    Flattening flattening({"Gamma0", "ShadowMask", "TerrainSlope"},
+                          {{L"TargetPath", target.wstring()}, {L"GeometricDistortionMasksOutputPath", mask.wstring()}});
+    const double middle = (flattening.rsd->GetFirstNearLongitude() + flattening.rsd->GetFirstFarLongitude()) / 2;
+    flattening.putHeights({makePlain(middle - 0.4)});
+    ASSERT_TRUE(flattening.Initialize());
+    ASSERT_TRUE(flattening.Execute());
+    const auto isHalf = [](const std::vector<double>& pixels) {
+        const auto known = std::ranges::count_if(pixels, [](double value) { return value >= 0; });
+        EXPECT_EQ(std::ranges::count_if(pixels, [](double value) { return std::isnan(value); }) + known, ptrdiff_t(pixels.size()));
+        EXPECT_NEAR(double(known) / double(pixels.size()), 0.5, 0.1);
+    };
+    isHalf(readPixels(fullRaster(openDataset(target).get()).get()));
+    const auto classes = readPixels(fullRaster(openDataset(mask).get()).get());
+    EXPECT_TRUE(std::ranges::none_of(classes, [](double value) { return std::isnan(value); }));
+
+    std::vector<std::pair<Band*, IRaster*>> products;
+    ASSERT_TRUE(flattening.Execute(products));
+    for (const auto& [band, raster] : products)
+        if (const auto own = ComPtr<IRaster>::adopt(raster); band->GetBandName() != "ShadowMask") isHalf(readPixels(own.get()));
+}
+
+TEST(TerrainFlatteningOperator, AnyRasterOfTheTerrainCounts) {
+    const auto flatten = [](std::vector<ComPtr<IRaster>> heights) {
+        Flattening flattening;
+        flattening.putHeights(std::move(heights));
+        std::vector<std::pair<Band*, IRaster*>> products;
+        EXPECT_TRUE(flattening.Initialize() && flattening.Execute(products));
+        std::vector<double> pixels;
+        for (const auto& [band, raster] : products) pixels = readPixels(ComPtr<IRaster>::adopt(raster).get());
+        return pixels;
+    };
+    const auto expected = flatten({makePlain(4, 3000)});
+    ASSERT_TRUE(std::ranges::all_of(expected, [](double value) { return value > 0; }));
+    for (const double elsewhere : {0.0, double(NAN), -3.4e38, 7.0}) {
+        const auto first = makePlain(6, elsewhere);
+        if (elsewhere == 7) check(need<IRasterProps>(first)->put_NoDataValue(Variant(3000.0)));  // means nothing to the others
+        EXPECT_THAT(flatten({first, makePlain(4, 3000)}), testing::Pointwise(testing::DoubleNear(1e-4), expected)) << elsewhere;
+    }
+    Flattening nowhere;
+    nowhere.putHeights({makePlain(4, NAN)});
+    EXPECT_FALSE(nowhere.Initialize());
 }
 
 TEST(TerrainFlatteningOperator, AnySizeOfTilesCoversTheImage) {

@@ -27,6 +27,9 @@ ComPtr<IRaster> privateCopy(IRaster* raster) {
     const auto shared = query<IRaster2>(raster);
     if (!shared || FAILED(shared->get_RasterDataset(&dataset)) || !dataset) return nullptr;
     dataset->CreateDefaultRaster(&copy);
+    Variant noData;  // may have been put on the raster alone
+    const auto from = query<IRasterProps>(raster), to = query<IRasterProps>(copy);
+    if (from && to && SUCCEEDED(from->get_NoDataValue(noData.Out())) && !noData.IsEmpty()) to->put_NoDataValue(noData);
     return copy;
 }
 

@@ -90,6 +90,7 @@ TEST(Flattening, CellsAreSharedOutOverPixels) {
                 const PixelSum& sum = sums[row][column];
                 const bool covered = firstRow + row < 2 && column < 2;
                 EXPECT_DOUBLE_EQ(sum.weight, covered ? 0.25 : 0);
+                EXPECT_DOUBLE_EQ(sum.covered, !covered ? 0 : firstRow + row == 0 ? 0.5 : 0.25);  // shadows too
                 EXPECT_DOUBLE_EQ(sum.gamma0Area, covered ? 25 : 0);
                 EXPECT_EQ(sum.maskClass(), !covered ? NotDistorted : firstRow + row == 0 ? LayoverAndShadow : Layover);
             }
@@ -295,6 +296,24 @@ TEST(Flattening, GroundWithoutHeightsIsNoData) {
     const TileGeometry tile = integrate(sceneOf(product), {0, 0, 100, 100});
     EXPECT_EQ(std::count(tile.illuminatedArea.begin(), tile.illuminatedArea.end(), -9999), 100 * 100);
     EXPECT_EQ(std::count(tile.layoverShadowMask.begin(), tile.layoverShadowMask.end(), NoGeometry), 100 * 100);
+}
+
+TEST(Flattening, PixelsAtTheEdgeOfHeightsShowWholePixels) {
+    RadarScene product(200, 200);
+    double latitude = 0, longitude = 0;
+    ASSERT_TRUE(findOnGround(product, 100, 100, 0, latitude, longitude));
+    addTerrain(product, [&](double y, double x) { return std::hypot(y - latitude, x - longitude) < 0.003 ? NAN : 0; });
+    const TileGeometry tile = integrate(sceneOf(product), {0, 0, 200, 200});
+    int32_t known = 0;
+    for (int32_t row = 0; row < 200; ++row)
+        for (int32_t column = 0; column < 200; ++column) {
+            if (tile.illuminatedArea[row][column] == -9999) continue;
+            ASSERT_NEAR(tile.illuminatedArea[row][column] / tile.illuminatedArea[0][0], 1, 0.02) << row << ' ' << column;
+            ASSERT_NEAR(tile.sigma0Area[row][column] / tile.sigma0Area[0][0], 1, 0.02) << row << ' ' << column;
+            ++known;
+        }
+    EXPECT_GT(known, 35000);
+    EXPECT_LT(known, 39000);
 }
 
 TEST(Flattening, ImagesOnTheMapKeepTheirGrid) {
