@@ -19,6 +19,9 @@ sanitize: packages
 	@cmake --preset address > /dev/null
 	@cmake --build --preset address
 	@ctest --preset address
+	@cmake --preset thread > /dev/null
+	@cmake --build --preset thread --target module_raster_test module_raster_gdal_test storage_test
+	@ctest --preset thread -R '^(module_raster|module_raster_gdal|storage)$$'
 
 install: packages build/release/build.ninja
 	@cmake --build --preset release
