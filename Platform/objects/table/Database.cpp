@@ -3,6 +3,7 @@
 #include "com/errorInfo.h"
 #include "com/factory.h"
 #include "halvex/text.h"
+#include "objects/table/DatabaseFiles.h"
 #include "objects/table/ShapeBytes.h"
 #include "objects/workspace/workspace.h"
 
@@ -39,7 +40,7 @@ void Database::close() {
 HRESULT Database::open(const std::string& uri, int flags) {
     forgetStatements();
     if (handle) sqlite3_close_v2(std::exchange(handle, nullptr));
-    const int code = sqlite3_open_v2(uri.c_str(), &handle, flags | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX, nullptr);
+    const int code = sqlite3_open_v2(uri.c_str(), &handle, flags | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX, databaseFiles());
     if (code != SQLITE_OK) return failure(code);
     sqlite3_extended_result_codes(handle, 1);
     sqlite3_busy_timeout(handle, 5000);

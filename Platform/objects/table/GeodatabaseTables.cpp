@@ -158,6 +158,8 @@ HRESULT GeodatabaseTables::open(const std::string& file, bool make, std::shared_
         tables->file = file;
         tables->readOnly = exists && (access(file.c_str(), W_OK) != 0 || access(folder.empty() ? "." : folder.c_str(), W_OK) != 0);
         if (!tables->readOnly) tables->lockFolder = folder + "." + file.substr(folder.size()) + ".locks";
+        struct stat found;  // a link from elsewhere leads to files of the user, which would pass for locks
+        if (lstat(tables->lockFolder.c_str(), &found) == 0 && S_ISLNK(found.st_mode)) unlink(tables->lockFolder.c_str());
         if (!exists) RETURN_IF_FAILED(tables->Database::open(uriOf(file, ""), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE));
         else RETURN_IF_FAILED(tables->connect());
         tables->lendsReaders = true;
@@ -286,7 +288,7 @@ HRESULT GeodatabaseTables::prepareForWriting() {
 bool GeodatabaseTables::markLog() {
     for (int attempt = 0; attempt < 3; ++attempt) {  // a process that closes may take the folder away
         mkdir(lockFolder.c_str(), 0777);
-        const int mark = ::open((lockFolder + logMark).c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
+        const int mark = ::open((lockFolder + logMark).c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666);
         if (mark >= 0) return ::close(mark) == 0;
     }
     return false;
