@@ -177,6 +177,7 @@ HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& 
         case norvFieldDate: {
             std::string text = toDate(value, real) ? momentText(real) : std::string();
             if (text.empty()) return TABLE_E_VALUE_REFUSED;
+            if (field.isDay) text.resize(text.find('T'));
             cell.kind = Cell::Text;
             cell.bytes.swap(text);
             break;

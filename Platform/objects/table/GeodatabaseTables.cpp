@@ -355,6 +355,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
         const std::string declared = columnText(columns, 1).ToUtf8();
         field.name = columnText(columns, 0);
         field.type = fieldTypeOf(declared, field.length);
+        field.isDay = sqlite3_stricmp(declared.c_str(), "DATE") == 0;
         field.nullable = !sqlite3_column_int(columns, 2);
         if (sqlite3_column_int(columns, 3) > 0) {
             ++keys;
@@ -369,10 +370,11 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
             "SELECT column_name, alias, type, length, precision, scale, required, editable, default_value FROM norv_fields WHERE table_name = ?1",
             details));
         bindText(details, 1, name);
+        size_t described = 0;
         while (sqlite3_step(details) == SQLITE_ROW) {
             const int32_t index = findField(schema->fields, columnText(details, 0));
             if (index < 0) continue;
-            schema->isOurs = true;
+            ++described;
             FieldInfo& field = schema->fields[index];
             field.alias = columnText(details, 1);
             if (field.type != norvFieldObjectId) field.type = norvFieldType(sqlite3_column_int(details, 2));
@@ -387,6 +389,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
                 case SQLITE_TEXT: field.defaultValue = Variant(static_cast<const wchar_t*>(columnText(details, 8))); break;
             }
         }
+        schema->isOurs = described == schema->fields.size();  // others' tables have fields of ours when one was added here
     }
     int64_t isGeoPackage = 0;
     RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'gpkg_geometry_columns'", isGeoPackage));
