@@ -9,6 +9,7 @@
 #include "objects/table/ShapeBytes.h"
 #include "objects/table/SqlText.h"
 #include "objects/table/TableSchema.h"
+#include "os/codings.h"
 
 inline namespace tessarin {
 
@@ -128,9 +129,18 @@ HRESULT giveObject(ComPtr<IUnknown> object, VARIANT* value) {  // damaged bytes 
     return S_OK;
 }
 
+// The same shape in any of its stored forms; or none on both sides.
+bool isShapeOf(const Cell& cell, const VARIANT& value, int32_t srid) {
+    const auto shape = query<IGeometry>(value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH ? value.punkVal : nullptr);
+    const auto own = cell.kind == Cell::Blob ? unpackShape(cell.bytes, nullptr) : ComPtr<IGeometry>();
+    return shape && own ? packShape(shape.get(), srid) == packShape(own.get(), srid) : !shape && !own;
+}
+
 }
 
 HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& schema, Cell& cell) {
+    if (schema.fixedWidth && field.type == norvFieldGeometry)  // the file of the shapes is never written; row copies put every position
+        return isShapeOf(cell, value, schema.srid) ? S_OK : TABLE_E_VALUE_REFUSED;
     const bool isObject = value.vt == VT_UNKNOWN || value.vt == VT_DISPATCH;
     if (value.vt == VT_NULL || value.vt == VT_EMPTY || (isObject && !value.punkVal) || (value.vt == VT_BSTR && !value.bstrVal)) {
         cell.setNull();
@@ -156,7 +166,10 @@ HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& 
             if (!isText && !convert(value, VT_BSTR, &converted)) return TABLE_E_VALUE_REFUSED;
             std::string text = utf8(isText ? value.bstrVal : converted.bstrVal);
             if (!isText) VariantClear(&converted);
-            if (schema.fixedWidth && int32_t(text.size()) > field.length) return TABLE_E_VALUE_REFUSED;
+            if (schema.fixedWidth) {
+                std::string stored;
+                if (!toCoding(text, schema.coding, stored) || int32_t(stored.size()) > field.length) return TABLE_E_VALUE_REFUSED;
+            }
             cell.kind = Cell::Text;
             cell.bytes.swap(text);
             break;
@@ -164,6 +177,7 @@ HRESULT toCell(const VARIANT& value, const FieldInfo& field, const TableSchema& 
         case norvFieldDate: {
             std::string text = toDate(value, real) ? momentText(real) : std::string();
             if (text.empty()) return TABLE_E_VALUE_REFUSED;
+            if (field.isDay) text.resize(text.find('T'));
             cell.kind = Cell::Text;
             cell.bytes.swap(text);
             break;

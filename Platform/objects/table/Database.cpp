@@ -1,9 +1,12 @@
 #include "objects/table/Database.h"
+#include <cpl_conv.h>
 #include <sqlite3.h>
 #include "com/errorInfo.h"
 #include "com/factory.h"
 #include "halvex/text.h"
+#include "objects/table/DatabaseFiles.h"
 #include "objects/table/ShapeBytes.h"
+#include "objects/table/SqlText.h"
 #include "objects/workspace/workspace.h"
 
 inline namespace tessarin {
@@ -39,13 +42,17 @@ void Database::close() {
 HRESULT Database::open(const std::string& uri, int flags) {
     forgetStatements();
     if (handle) sqlite3_close_v2(std::exchange(handle, nullptr));
-    const int code = sqlite3_open_v2(uri.c_str(), &handle, flags | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX, nullptr);
+    // Triggers of other programs' layers write into their index. They get SQLite's own functions, which reach no other file: not those that
+    // GDAL adds to every new connection of the process, which ask servers.
+    const CPLConfigOptionSetter plain("OGR_SQLITE_STATIC_VIRTUAL_OGR", "NO", false);
+    const int code = sqlite3_open_v2(uri.c_str(), &handle, flags | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX, databaseFiles());
     if (code != SQLITE_OK) return failure(code);
     sqlite3_extended_result_codes(handle, 1);
     sqlite3_busy_timeout(handle, 5000);
     sqlite3_db_config(handle, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "name" is a column or a mistake, never a text
     sqlite3_db_config(handle, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
-    sqlite3_db_config(handle, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
+    sqlite3_db_config(handle, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 1, nullptr);
+    sqlite3_create_collation(handle, momentCollation, SQLITE_UTF8, nullptr, compareMoments);
     registerShapeFunctions(handle);
     return S_OK;
 }

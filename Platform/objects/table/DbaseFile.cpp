@@ -5,11 +5,13 @@
 #include <ctime>
 #include <map>
 #include <fcntl.h>
+#include <gdal.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include "halvex/text.h"
-#include "objects/table/Database.h"
+#include "objects/table/FolderTables.h"
+#include "os/codings.h"
 
 inline namespace tessarin {
 
@@ -84,15 +86,22 @@ char columnLetter(norvFieldType type) {
     }
 }
 
+// What a ".cpg" file or the header tells.
+std::string codingOf(const std::string& path) {
+    const std::shared_ptr<void> dataset = openVector(path, "ESRI Shapefile", nullptr);
+    const char* name = dataset ? GDALGetMetadataItem(GDALDatasetGetLayer(dataset.get(), 0), "SOURCE_ENCODING", "SHAPEFILE") : nullptr;
+    return name && !EQUAL(name, "UTF-8") ? name : "";
+}
+
 // The header for these fields, or nothing when one of them has no such form.
-std::string headerFor(const FieldInfos& fields, uint32_t records) {
+std::string headerFor(const FieldInfos& fields, uint32_t records, const std::string& coding) {
     std::string header(32 + fields.size() * 32 + 1, '\0');
     size_t recordLength = 1;
     for (size_t i = 0; i < fields.size(); ++i) {
         const FieldInfo& field = fields[i];
         char* column = &header[32 + i * 32];
-        const std::string name = field.name.ToUtf8();
-        if (!columnLetter(field.type) || name.empty()) return {};
+        std::string name;
+        if (!columnLetter(field.type) || !toCoding(field.name.ToUtf8(), coding, name) || name.empty()) return {};
         memcpy(column, name.data(), std::min<size_t>(name.size(), 10));
         column[11] = columnLetter(field.type);
         column[16] = char(field.length);
@@ -151,7 +160,7 @@ void DbaseFile::adjust(FieldInfo& field) {
 }
 
 HRESULT DbaseFile::create(const std::string& path, const FieldInfos& fields) {
-    const std::string header = headerFor(fields, 0);
+    const std::string header = headerFor(fields, 0, {});
     if (header.empty()) return E_INVALIDARG;
     const int descriptor = ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     if (descriptor < 0) return failed(path);
@@ -169,10 +178,11 @@ HRESULT DbaseFile::addField(const std::string& path, const FieldInfo& field) {
     old->refresh();
     FieldInfos fields = old->fields();
     fields.push_back(field);
-    const std::string header = headerFor(fields, uint32_t(old->counted)), rewritten = path + ".new";
+    const std::string header = headerFor(fields, uint32_t(old->counted), old->textCoding), rewritten = path + ".new";
     if (header.empty()) return E_INVALIDARG;
-    // The other columns keep their exact descriptions.
+    // The other columns keep their exact descriptions, and the texts their coding.
     std::string exact = header;
+    if (readWhole(old->descriptor, &exact[29], 1, 29) != 1) return failed(path);
     if (readWhole(old->descriptor, &exact[32], old->layout.size() * 32, 32) != old->layout.size() * 32) return failed(path);
     const int descriptor = ::open(rewritten.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
     if (descriptor < 0) return failed(rewritten);
@@ -237,6 +247,7 @@ HRESULT DbaseFile::load() {
         if (offset > recordLength) return damaged();
         layout.push_back(std::move(column));
     }
+    textCoding = codingOf(path);
     refresh();
     return S_OK;
 }
@@ -256,7 +267,7 @@ FieldInfos DbaseFile::fields() const {
     FieldInfos infos;
     for (const Column& column : layout) {
         FieldInfo field;
-        field.name = String816(column.name);
+        field.name = String816(fromCoding(column.name, textCoding));
         field.length = column.width;
         field.scale = column.decimals;
         if (column.type == 'N' || column.type == 'F') {
@@ -376,8 +387,8 @@ void DbaseFile::giveValue(const std::string& record, size_t index, sqlite3_conte
         return sqlite3_result_text(context, date.data(), int(date.size()), SQLITE_TRANSIENT);
     }
     // Texts keep the blanks at their start.
-    const size_t size = text.empty() ? 0 : size_t(text.data() + text.size() - bytes);
-    sqlite3_result_text(context, bytes, int(size), SQLITE_TRANSIENT);
+    const std::string utf8 = fromCoding({bytes, text.empty() ? 0 : size_t(text.data() + text.size() - bytes)}, textCoding);
+    sqlite3_result_text(context, utf8.data(), int(utf8.size()), SQLITE_TRANSIENT);
 }
 
 void DbaseFile::takeValue(std::string& record, size_t index, sqlite3_value* value) const {
@@ -394,7 +405,8 @@ void DbaseFile::takeValue(std::string& record, size_t index, sqlite3_value* valu
             if (text.size() < width) text.insert(0, width - text.size(), ' ');
         } else {
             text.assign(reinterpret_cast<const char*>(sqlite3_value_text(value)), size_t(sqlite3_value_bytes(value)));
-            if (column.type == 'D' && text.size() >= 10) text = text.substr(0, 4) + text.substr(5, 2) + text.substr(8, 2);
+            if (column.type != 'D') toCoding(text, textCoding, text);
+            else if (text.size() >= 10) text = text.substr(0, 4) + text.substr(5, 2) + text.substr(8, 2);
         }
     }
     text.resize(width, ' ');

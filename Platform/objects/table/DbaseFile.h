@@ -29,6 +29,7 @@ public:
 
     const std::string path;
     const std::vector<Column>& columns() const { return layout; }
+    const std::string& coding() const { return textCoding; }  // of names and texts; empty: UTF-8
     FieldInfos fields() const;
     bool isReadOnly() const { return readOnly; }
     bool isOutdated() const;  // another file stands there now
@@ -58,6 +59,7 @@ private:
     bool readOnly = false;
     int32_t headerLength = 0, recordLength = 0;
     std::vector<Column> layout;
+    std::string textCoding;
     int64_t counted = 0;  // by the header
     int64_t written = 0;  // in the file, counted or not
     std::string appended;  // behind those

@@ -16,6 +16,7 @@ struct FieldInfo {
     norvFieldType type = norvFieldText;
     int32_t length = 0, precision = 0, scale = 0;
     bool nullable = true, required = false, editable = true;
+    bool isDay = false;  // a date whose column takes no time of day
     Variant defaultValue;
     ComPtr<IGeometryDef> geometry;
     ComPtr<IRasterDef> raster;

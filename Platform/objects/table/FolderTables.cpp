@@ -43,15 +43,6 @@ private:
     std::map<std::wstring, int> last;
 };
 
-std::shared_ptr<void> openVector(const std::string& file, const char* driver, const char* const* options) {
-    const char* const drivers[] = {driver, nullptr};
-    RegisterGdalDrivers();
-    CPLPushErrorHandler(CPLQuietErrorHandler);
-    const GDALDatasetH dataset = GDALOpenEx(file.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, drivers, options, nullptr);
-    CPLPopErrorHandler();
-    return dataset ? std::shared_ptr<void>(dataset, GDALClose) : nullptr;
-}
-
 // GDAL takes no text file of a single column, but leaves out one that has neither name nor values: such a file gets one in memory.
 std::shared_ptr<void> openSingleColumn(const std::string& file, const char* const* options) {
     GByte* bytes = nullptr;
@@ -93,6 +84,15 @@ ComPtr<IGeometryDef> describeShapes(void* dataset) {
     return makeGeometryDef(kind, wkbHasZ(OGR_L_GetGeomType(layer)), reference.get());
 }
 
+}
+
+std::shared_ptr<void> openVector(const std::string& file, const char* driver, const char* const* options) {
+    const char* const drivers[] = {driver, nullptr};
+    RegisterGdalDrivers();
+    CPLPushErrorHandler(CPLQuietErrorHandler);
+    const GDALDatasetH dataset = GDALOpenEx(file.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, drivers, options, nullptr);
+    CPLPopErrorHandler();
+    return dataset ? std::shared_ptr<void>(dataset, GDALClose) : nullptr;
 }
 
 HRESULT FolderTables::open(const String& folder, Kind kind, std::shared_ptr<FolderTables>& result) {
@@ -159,6 +159,7 @@ HRESULT FolderTables::openDbase(const String& name, const std::string& file, Sch
     schema->name = name;
     schema->file = schema->lockFile = file;
     schema->fixedWidth = true;
+    schema->coding = entry.source.file->coding();
     schema->readOnly = entry.source.file->isReadOnly();
     schema->isGrid = kind == Grid;
     entry.source.hasObjectId = kind != Grid;
@@ -170,7 +171,7 @@ HRESULT FolderTables::openDbase(const String& name, const std::string& file, Sch
         id.required = true;
         schema->fields.push_back(std::move(id));
     }
-    const std::string shapeFile = file.substr(0, file.size() - 4) + ".shp";
+    const std::string shapeFile = HostPath(String816(file.substr(0, file.size() - 4) + ".shp"));
     if (kind == Dbase && access(shapeFile.c_str(), R_OK) == 0) entry.source.shapes = openVector(shapeFile, "ESRI Shapefile", nullptr);
     if (entry.source.shapes) {
         FieldInfo shape;
@@ -233,7 +234,7 @@ HRESULT FolderTables::deleteTable(const TableSchema& table) {
         opened.erase(entry);
     }
     if (unlink(table.file.c_str()) != 0) return errno == ENOENT ? DATASET_E_MISSING : STG_E_ACCESSDENIED;
-    unlink((table.file.substr(0, table.file.size() - 4) + ".cpg").c_str());
+    unlink(HostPath(String816(table.file.substr(0, table.file.size() - 4) + ".cpg")).c_str());
     return S_OK;
 }
 

@@ -50,6 +50,7 @@ private:
     int number = 0;
 };
 
+std::shared_ptr<void> openVector(const std::string& file, const char* driver, const char* const* options);  // GDAL's dataset, or null
 void registerDbaseModule(Database& database, FolderTables& tables);
 
 }

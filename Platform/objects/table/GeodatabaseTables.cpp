@@ -158,6 +158,8 @@ HRESULT GeodatabaseTables::open(const std::string& file, bool make, std::shared_
         tables->file = file;
         tables->readOnly = exists && (access(file.c_str(), W_OK) != 0 || access(folder.empty() ? "." : folder.c_str(), W_OK) != 0);
         if (!tables->readOnly) tables->lockFolder = folder + "." + file.substr(folder.size()) + ".locks";
+        struct stat found;  // a link from elsewhere leads to files of the user, which would pass for locks
+        if (lstat(tables->lockFolder.c_str(), &found) == 0 && S_ISLNK(found.st_mode)) unlink(tables->lockFolder.c_str());
         if (!exists) RETURN_IF_FAILED(tables->Database::open(uriOf(file, ""), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE));
         else RETURN_IF_FAILED(tables->connect());
         tables->lendsReaders = true;
@@ -286,7 +288,7 @@ HRESULT GeodatabaseTables::prepareForWriting() {
 bool GeodatabaseTables::markLog() {
     for (int attempt = 0; attempt < 3; ++attempt) {  // a process that closes may take the folder away
         mkdir(lockFolder.c_str(), 0777);
-        const int mark = ::open((lockFolder + logMark).c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
+        const int mark = ::open((lockFolder + logMark).c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0666);
         if (mark >= 0) return ::close(mark) == 0;
     }
     return false;
@@ -353,6 +355,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
         const std::string declared = columnText(columns, 1).ToUtf8();
         field.name = columnText(columns, 0);
         field.type = fieldTypeOf(declared, field.length);
+        field.isDay = sqlite3_stricmp(declared.c_str(), "DATE") == 0;
         field.nullable = !sqlite3_column_int(columns, 2);
         if (sqlite3_column_int(columns, 3) > 0) {
             ++keys;
@@ -367,10 +370,11 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
             "SELECT column_name, alias, type, length, precision, scale, required, editable, default_value FROM norv_fields WHERE table_name = ?1",
             details));
         bindText(details, 1, name);
+        size_t described = 0;
         while (sqlite3_step(details) == SQLITE_ROW) {
             const int32_t index = findField(schema->fields, columnText(details, 0));
             if (index < 0) continue;
-            schema->isOurs = true;
+            ++described;
             FieldInfo& field = schema->fields[index];
             field.alias = columnText(details, 1);
             if (field.type != norvFieldObjectId) field.type = norvFieldType(sqlite3_column_int(details, 2));
@@ -385,6 +389,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
                 case SQLITE_TEXT: field.defaultValue = Variant(static_cast<const wchar_t*>(columnText(details, 8))); break;
             }
         }
+        schema->isOurs = described == schema->fields.size();  // others' tables have fields of ours when one was added here
     }
     int64_t isGeoPackage = 0;
     RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'gpkg_geometry_columns'", isGeoPackage));

@@ -49,7 +49,9 @@ HRESULT Query::compile(IQueryFilter* filter, const TableSchema& schema) {
     SqlNames names;
     names.column = [&](const std::string& word) {
         const int32_t index = findField(schema.fields, String816(word));
-        return index >= 0 ? schema.columns[index] : std::string();
+        if (index < 0) return std::string();
+        const bool hasOtherForms = schema.fields[index].type == norvFieldDate && !schema.isOurs;
+        return schema.columns[index] + (hasOtherForms ? std::string(" COLLATE ") + momentCollation : "");
     };
     names.table = [&](const std::string& name) {
         return schema.name.CompareNoCase(String816(name)) == 0 ? schema.source : quotedName(name);

@@ -94,7 +94,6 @@ private:
         const std::string_view word = text.substr(at, end - at);
         const size_t after = std::min(text.find_first_not_of(" \t\r\n", end), text.size());
         const char follower = after < text.size() ? text[after] : '\0';
-        const bool qualified = !out.empty() && out.back() == '.';
         at = end;
         if (follower == '\'' && (isWord(word, "date") || isWord(word, "timestamp"))) {
             const size_t close = text.find('\'', after + 1);
@@ -106,7 +105,7 @@ private:
         }
         expectsTable = isAnyOf(word, beforeTable);
         std::string column;
-        if (names.column && !qualified && follower != '(' && follower != '.' && !isAnyOf(word, operators))
+        if (names.column && follower != '(' && follower != '.' && !isAnyOf(word, operators))
             column = names.column(std::string(word));
         if (column.empty()) out += word; else out += column;
         return true;
@@ -201,6 +200,14 @@ bool parseMoment(std::string_view text, double* date) {
     const double whole = double(days - epochOfDates), time = (hour * 3600 + minute * 60 + second + fraction) / 86400.0;
     *date = whole < 0 ? whole - time : whole + time;
     return true;
+}
+
+int compareMoments(void*, int leftSize, const void* left, int rightSize, const void* right) {
+    const std::string_view a(static_cast<const char*>(left), size_t(leftSize)), b(static_cast<const char*>(right), size_t(rightSize));
+    double dateA, dateB;
+    if (a == b || !parseMoment(a, &dateA) || !parseMoment(b, &dateB)) return a.compare(b);
+    const auto parts = [](double date) { return std::pair(std::trunc(date), std::fabs(date - std::trunc(date))); };
+    return parts(dateA) < parts(dateB) ? -1 : parts(dateA) > parts(dateB);
 }
 
 HRESULT translateCondition(const wchar_t* clause, const SqlNames& names, std::string& sql) { return translate(clause, names, sql, false); }

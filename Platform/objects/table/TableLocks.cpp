@@ -79,7 +79,7 @@ void openLockFile(Lock& lock, const std::string& file, const std::string& folder
     }
     for (int attempt = 0; attempt < 3 && lock.descriptor < 0; ++attempt) {
         if (ours) mkdir(folder.c_str(), 0777);
-        lock.descriptor = open(file.c_str(), ours ? O_RDWR | O_CREAT | O_CLOEXEC : O_RDONLY | O_CLOEXEC, 0666);
+        lock.descriptor = open(file.c_str(), ours ? O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC : O_RDONLY | O_CLOEXEC, 0666);
     }
 }
 

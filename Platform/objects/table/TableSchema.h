@@ -18,6 +18,7 @@ struct TableSchema {
     int32_t objectId = -1, shape = -1, raster = -1, blockKey = -1;  // positions; -1: no such field
     int32_t srid = 0;  // of the shapes
     bool fixedWidth = false;  // dBase: a value must fit the field's length
+    std::string coding;  // of the texts of a dBase file; empty: UTF-8
     bool readOnly = false;
     bool isGrid = false;
     bool isOurs = false;  // made here: nothing but a missing value keeps a row out of it

@@ -105,31 +105,91 @@ TEST_F(DbaseTables, AreSearchedAndChangedLikeAllOthers) {
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 
-TEST(ShapeFiles, ShowTheirShapes) {
-    TemporaryFolder folder;
-    GDALAllRegister();
-    const GDALDatasetH file = GDALCreate(GDALGetDriverByName("ESRI Shapefile"), (folder / "lakes.shp").c_str(), 0, 0, 0, GDT_Unknown,
-                                         nullptr);
-    const OGRLayerH layer = GDALDatasetCreateLayer(file, "lakes", nullptr, wkbPolygon, nullptr);
-    const OGRFieldDefnH name = OGR_Fld_Create("Name", OFTString);
-    OGR_L_CreateField(layer, name, true);
-    OGR_Fld_Destroy(name);
-    const OGRFeatureH feature = OGR_F_Create(OGR_L_GetLayerDefn(layer));
-    OGRGeometryH shape = nullptr;
-    char wkt[] = "POLYGON((1 2, 1 5, 4 5, 1 2))", *text = wkt;
-    OGR_G_CreateFromWkt(&text, nullptr, &shape);
-    OGR_F_SetGeometryDirectly(feature, shape);
-    OGR_F_SetFieldString(feature, 0, "Thun");
-    EXPECT_EQ(OGR_L_CreateFeature(layer, feature), OGRERR_NONE);
-    OGR_F_Destroy(feature);
-    GDALClose(file);
+// GDAL's "LAKES", with a polygon and its name in eight bytes.
+struct ShapeFiles : testing::Test {
+    const TemporaryFolder folder;
+    void make(const char* coding, const char* lake) {
+        GDALAllRegister();
+        const char* const options[] = {coding, nullptr};
+        const GDALDatasetH file = GDALCreate(GDALGetDriverByName("ESRI Shapefile"), (folder / "LAKES.shp").c_str(), 0, 0, 0, GDT_Unknown,
+                                             nullptr);
+        const OGRLayerH layer = GDALDatasetCreateLayer(file, "LAKES", nullptr, wkbPolygon, const_cast<char**>(options));
+        const OGRFieldDefnH name = OGR_Fld_Create("Name", OFTString);
+        OGR_Fld_SetWidth(name, 8);
+        OGR_L_CreateField(layer, name, true);
+        OGR_Fld_Destroy(name);
+        const OGRFeatureH feature = OGR_F_Create(OGR_L_GetLayerDefn(layer));
+        OGRGeometryH shape = nullptr;
+        char wkt[] = "POLYGON((1 2, 1 5, 4 5, 1 2))", *text = wkt;
+        OGR_G_CreateFromWkt(&text, nullptr, &shape);
+        OGR_F_SetGeometryDirectly(feature, shape);
+        OGR_F_SetFieldString(feature, 0, lake);
+        EXPECT_EQ(OGR_L_CreateFeature(layer, feature), OGRERR_NONE);
+        OGR_F_Destroy(feature);
+        GDALClose(file);
+    }
+    std::string readByGdal() {  // "field value field value"
+        const GDALDatasetH file = GDALOpenEx((folder / "LAKES.dbf").c_str(), GDAL_OF_VECTOR, nullptr, nullptr, nullptr);
+        const OGRFeatureH feature = OGR_L_GetFeature(GDALDatasetGetLayer(file, 0), 0);
+        std::string text;
+        for (int i = 0; i < OGR_F_GetFieldCount(feature); ++i) {
+            text += std::string(i ? " " : "") + OGR_Fld_GetNameRef(OGR_F_GetFieldDefnRef(feature, i)) + " ";
+            text += OGR_F_GetFieldAsString(feature, i);
+        }
+        OGR_F_Destroy(feature);
+        GDALClose(file);
+        return text;
+    }
+    static ComPtr<IRow> firstRow(const ComPtr<ITable>& table) {
+        ComPtr<IRow> row;
+        check(table->GetRow(0, &row));
+        return row;
+    }
+};
 
-    const auto table = open(openTableFolder(folder.path()), L"lakes.shp");
+TEST_F(ShapeFiles, ShowTheirShapes) {
+    make(nullptr, "Thun");
+    for (const auto& [from, to] : {std::pair("LAKES.shp", "LAKES.SHP"), {"LAKES.shx", "LAKES.SHX"}, {"LAKES.dbf", "LAKES.DBF"}})
+        std::filesystem::rename(folder / from, folder / to);  // as older programs name them
+    const auto table = open(openTableFolder(folder.path()), L"LAKES.SHP");
     ComPtr<IEnvelope> extent;
     EXPECT_EQ(rows(table.get(), {L"Name"}), "Thun");
     ASSERT_TRUE(query<IGeoDataset>(table));
     ASSERT_EQ(query<IGeoDataset>(table)->get_Extent(&extent), S_OK);
     EXPECT_EQ(testing_support::extentText(extent.get()), "1 2 4 5");
+
+    // Only the shape that a row has can be put into it, as those do who copy whole rows.
+    const auto row = firstRow(table);
+    Variant shape;
+    ASSERT_EQ(row->get_Value(1, shape.Out()), S_OK);
+    EXPECT_EQ(row->put_Value(1, shape), S_OK);
+    EXPECT_EQ(row->put_Value(1, Variant()), TABLE_E_VALUE_REFUSED);
+    EXPECT_EQ(row->put_Value(1, Variant(extent)), TABLE_E_VALUE_REFUSED);
+}
+
+TEST_F(ShapeFiles, KeepTheCodingOfTheirTexts) {
+    const struct { const char *coding, *lake; const wchar_t *better, *field, *foreign;
+    } cases[] = {{"ENCODING=CP1251", "Москва", L"Новгород", L"Город", L"Genève"},
+                 {"ENCODING=LDID/201", "Москва", L"Новгород", L"Город", L"Genève"},  // in the header
+                 {"ENCODING=CP1252", "Genève", L"Nürnberg", L"Größe", L"Москва"},
+                 {"ENCODING=UTF-8", "Genève", L"Zürich", L"Größe", L"Nürnberg"}};  // nine bytes
+    for (const auto& c : cases) {
+        make(c.coding, c.lake);
+        const auto table = open(openTableFolder(folder.path()), L"LAKES");
+        EXPECT_EQ(rows(table.get(), {L"Name"}), c.lake) << c.coding;
+        const auto field = testing_support::create<IFieldEdit>(CLSID_Field);
+        field->put_Name(BString(c.field));
+        field->put_Length(9);
+        EXPECT_EQ(table->AddField(field.get()), S_OK);
+        const auto row = firstRow(table);
+        EXPECT_EQ(row->put_Value(2, Variant(c.foreign)), TABLE_E_VALUE_REFUSED) << c.coding;
+        EXPECT_EQ(row->put_Value(2, Variant(c.better)), S_OK) << c.coding;
+        EXPECT_EQ(row->put_Value(3, Variant(c.better)), S_OK) << c.coding;
+        EXPECT_EQ(row->Store(), S_OK);
+        EXPECT_EQ(rows(table.get(), {L"Name"}, String(L"Name = '") + c.better + L"'"), String(c.better).ToUtf8());
+        EXPECT_EQ(readByGdal(), (String(L"Name ") + c.better + L" " + c.field + L" " + c.better).ToUtf8());
+        for (const auto& file : std::filesystem::directory_iterator(folder.path())) std::filesystem::remove(file);
+    }
 }
 
 TEST(GridTables, LieInTheGridsFolder) {

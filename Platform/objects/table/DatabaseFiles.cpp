@@ -1,0 +1,52 @@
+#include "objects/table/DatabaseFiles.h"
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <sqlite3.h>
+
+inline namespace tessarin {
+
+namespace tables {
+namespace {
+
+const sqlite3_vfs& systemFiles() {
+    static const sqlite3_vfs* const files = sqlite3_vfs_find(nullptr);
+    return *files;
+}
+
+// A journal may end with the shared file's name, the name's length, a checksum, and the eight bytes that each journal begins with. A length
+// of 0 stands for no name.
+void forgetStrangeName(sqlite3_file* journal) {
+    constexpr char magic[] = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7", nothing[4] = {};
+    constexpr int given = 12;  // "-mj" and nine hexadecimal digits end the names that SQLite gives
+    char end[given + 16];
+    sqlite3_int64 size = 0;
+    const sqlite3_io_methods& file = *journal->pMethods;
+    if (file.xFileSize(journal, &size) != SQLITE_OK || size < int(sizeof end)) return;
+    if (file.xRead(journal, end, sizeof end, size - int(sizeof end)) != SQLITE_OK || memcmp(end + given + 8, magic, 8) != 0) return;
+    const bool isGiven = memcmp(end, "-mj", 3) == 0 && std::all_of(end + 3, end + given, [](uint8_t digit) { return isxdigit(digit); });
+    if (!isGiven) file.xWrite(journal, nothing, sizeof nothing, size - 16);
+}
+
+int openFile(sqlite3_vfs* files, const char* name, sqlite3_file* file, int flags, int* granted) {
+    const int code = systemFiles().xOpen(files, name, file, flags, granted);
+    if (code == SQLITE_OK && (flags & SQLITE_OPEN_MAIN_JOURNAL) && (flags & SQLITE_OPEN_READWRITE)) forgetStrangeName(file);
+    return code;
+}
+
+}
+
+const char* databaseFiles() {
+    static sqlite3_vfs* const files = [] {
+        auto* careful = new sqlite3_vfs(systemFiles());
+        careful->zName = "norv";
+        careful->xOpen = openFile;
+        sqlite3_vfs_register(careful, 0);
+        return careful;
+    }();
+    return files->zName;
+}
+
+}
+
+}

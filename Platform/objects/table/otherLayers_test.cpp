@@ -1,0 +1,104 @@
+// Layers that GDAL made, with its spatial index and its ways to write days.
+#include <gtest/gtest.h>
+#include <ogrsf_frmts.h>
+#include <set>
+#include "Modules/testing/testing.h"
+
+inline namespace tessarin {
+
+namespace {
+
+using namespace testing_support;
+
+struct LayersOfOtherPrograms : testing::Test {
+    const TemporaryFolder folder;
+    ComPtr<IWorkspace> workspace;
+    ComPtr<ITable> table;
+
+    void SetUp() override {
+        GDALAllRegister();
+        GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("GPKG");
+        const GDALDatasetUniquePtr file(driver->Create((folder / "a.gpkg").c_str(), 0, 0, 0, GDT_Unknown, nullptr));
+        OGRLayer* const layer = file->CreateLayer("places", nullptr, wkbPoint, nullptr);
+        for (const auto& [name, type] : {std::pair("Name", OFTString), {"Day", OFTDate}, {"Seen", OFTDateTime}}) {
+            OGRFieldDefn field(name, type);
+            layer->CreateField(&field);
+        }
+        for (int day = 4; day <= 6; ++day) {
+            OGRFeature feature(layer->GetLayerDefn());
+            OGRPoint place(day, day);
+            feature.SetField(0, std::string(1, char('a' + day - 4)).c_str());
+            feature.SetField(1, 2021, 7, day);
+            feature.SetField(2, 2021, 7, day, 12, 30, 0.f, 100);
+            feature.SetGeometry(&place);
+            ASSERT_EQ(layer->CreateFeature(&feature), OGRERR_NONE);
+        }
+    }
+    void open() {
+        workspace = openWorkspace(CLSID_SqlWorkspaceFactory, folder / "a.gpkg");
+        check(need<ITableWorkspace>(workspace)->OpenTable(L"places"_bstr, &table));
+    }
+    std::string names(const wchar_t* clause = nullptr) { return rows(table.get(), {L"Name"}, clause); }
+
+    std::string foundByGdal(const char* clause, double left, double right) {
+        const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.gpkg").c_str(), GDAL_OF_VECTOR));
+        OGRLayer* const layer = file->GetLayer(0);
+        layer->SetAttributeFilter(clause);
+        layer->SetSpatialFilterRect(left, left, right, right);
+        std::set<std::string> found;
+        for (const auto& feature : *layer) found.insert(feature->GetFieldAsString(0));
+        return testing::PrintToString(found);
+    }
+};
+
+TEST_F(LayersOfOtherPrograms, AreEditedWithTheirIndex) {
+    open();
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> buffer;
+    const auto place = create<IPoint>(CLSID_Point);
+    place->PutCoords(20, 20);
+    table->CreateRowBuffer(&buffer);
+    const Variant values[] = {Variant(), Variant(place), L"new", L"2021-07-05 10:00"};
+    for (int32_t i = 1; i < 4; ++i) ASSERT_EQ(buffer->put_Value(i, values[i]), S_OK);
+    ASSERT_EQ(table->Insert(VARIANT_FALSE, &cursor), S_OK);
+    EXPECT_EQ(cursor->InsertRow(buffer.get(), nullptr), S_OK);
+    cursor.reset();
+    ComPtr<IRow> row;
+    ASSERT_EQ(table->GetRow(1, &row), S_OK);
+    EXPECT_EQ(row->put_Value(1, Variant(place)), S_OK);
+    EXPECT_EQ(row->Store(), S_OK);
+    EXPECT_EQ(workspace->ExecuteSQL(L"DELETE FROM places WHERE Name = 'c'"_bstr), S_OK);
+    EXPECT_EQ(names(L"Day = date '2021-07-05'"), "b / new");
+    row.reset(), buffer.reset(), table.reset(), workspace.reset();
+
+    EXPECT_EQ(foundByGdal(nullptr, 19, 21), R"({ "a", "new" })");
+    EXPECT_EQ(foundByGdal(nullptr, 0, 10), R"({ "b" })");
+    EXPECT_EQ(foundByGdal("Day = '2021-07-05'", 0, 30), R"({ "b", "new" })");
+}
+
+TEST_F(LayersOfOtherPrograms, AreSearchedByMoments) {
+    open();
+    const std::pair<const wchar_t*, const char*> cases[] = {{L"Day = date '2021-07-05'", "b"},
+                                                            {L"places.Day = date '2021-07-05'", "b"},
+                                                            {L"date '2021-07-05' < Day", "c"},
+                                                            {L"Day IN (date '2021-07-04', date '2021-07-06')", "a / c"},
+                                                            {L"Day BETWEEN date '2021-07-04' AND date '2021-07-05'", "a / b"},
+                                                            {L"Day = '2021-07-05'", "b"},
+                                                            {L"Day LIKE '2021-07-0%' AND Day IS NOT NULL", "a / b / c"},
+                                                            {L"Day = (SELECT max(Day) FROM places)", "c"},
+                                                            {L"Seen = timestamp '2021-07-05 12:30:00'", "b"},
+                                                            {L"Seen > date '2021-07-05' AND Seen < date '2021-07-06'", "b"}};
+    for (const auto& [clause, expected] : cases) EXPECT_EQ(names(clause), expected) << String(clause).ToUtf8();
+}
+
+// A trigger could send rows away with them.
+TEST_F(LayersOfOtherPrograms, GetNoFunctionsOfGdal) {
+    const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.gpkg").c_str(), GDAL_OF_VECTOR));
+    open();
+    EXPECT_LT(workspace->ExecuteSQL(L"UPDATE places SET Name = ogr_version()"_bstr), 0);
+    EXPECT_EQ(workspace->ExecuteSQL(L"UPDATE places SET Name = upper(Name)"_bstr), S_OK);
+}
+
+}
+
+}

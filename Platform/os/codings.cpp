@@ -1,0 +1,31 @@
+#include "os/codings.h"
+#include <algorithm>
+#include <cpl_conv.h>
+#include <cpl_error.h>
+#include <cpl_string.h>
+
+inline namespace tessarin {
+
+namespace {
+
+std::string recoded(std::string_view text, const char* from, const char* to) {
+    if (!*from || !*to || std::all_of(text.begin(), text.end(), [](char letter) { return uint8_t(letter) < 0x80; }))  // nearly all texts
+        return std::string(text);
+    CPLPushErrorHandler(CPLQuietErrorHandler);
+    char* const result = CPLRecode(std::string(text).c_str(), from, to);
+    CPLPopErrorHandler();
+    const std::string copy = result;
+    CPLFree(result);
+    return copy;
+}
+
+}
+
+std::string fromCoding(std::string_view text, const std::string& coding) { return recoded(text, coding.c_str(), CPL_ENC_UTF8); }
+
+bool toCoding(std::string_view utf8, const std::string& coding, std::string& text) {
+    text = recoded(utf8, CPL_ENC_UTF8, coding.c_str());
+    return fromCoding(text, coding) == utf8;
+}
+
+}
