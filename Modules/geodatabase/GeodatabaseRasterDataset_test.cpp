@@ -314,6 +314,26 @@ TEST_F(GeodatabaseRasters, WithForgedRowsFail) {
     }
 }
 
+TEST_F(GeodatabaseRasters, KeepTheirCellsWhileTheyGrow) {
+    const auto dataset = save(makeRaster(part(0, 0, 10, 10)).get());
+    std::atomic<bool> isGrown = false;
+    std::thread writer([&] {
+        for (int32_t left = 5; left < 500; left += 5)
+            query<IRasterDatasetEdit>(dataset)->WriteRaster(makeRaster(part(left, left, 10, 10)).get(), 0);
+        isGrown = true;
+    });
+    int32_t stretched = 0;
+    while (!isGrown) {
+        const auto shown = query<IRasterProps>(fullRaster(dataset.get()));
+        int32_t columns = 0, rows = 0;
+        ComPtr<IEnvelope> extent;
+        shown->get_Width(&columns), shown->get_Height(&rows), shown->get_Extent(&extent);
+        stretched += extentText(extent.get()) != "0 0 " + std::to_string(columns) + " " + std::to_string(rows);
+    }
+    writer.join();
+    EXPECT_EQ(stretched, 0);
+}
+
 TEST_F(GeodatabaseRasters, OfOneColumnGrowToo) {
     save(makeRaster({.columns = 1, .rows = 2, .cellSize = 0.25, .cellHeight = 2}).get());
     reopen();

@@ -56,6 +56,7 @@ bool areFinite(const double* values, size_t count) {   // no branch a value: zer
 }
 
 bool isTabled(rstPixelType type) { return type >= rstPixelU1 && type <= rstPixelS16; }
+size_t entriesOf(rstPixelType type) { return type <= rstPixelS8 ? 256 : 65536; }  // of its table
 int32_t valueOf(rstPixelType type, size_t entry) {
     return type == rstPixelS8 ? int8_t(entry) : type == rstPixelS16 ? int16_t(entry) : int32_t(entry);
 }
@@ -65,7 +66,6 @@ int32_t valueOf(rstPixelType type, size_t entry) {
 PixelTally::PixelTally(rstPixelType type, std::vector<double> ignoredValues)
     : type(type), ignored(std::move(ignoredValues)), minimum(std::numeric_limits<double>::infinity()), maximum(-minimum) {
     for (double& value : ignored) value = asStored(value, type);
-    if (isTabled(type)) table.resize(type <= rstPixelS8 ? 256 : 65536);
 }
 
 bool PixelTally::isCountable(rstPixelType type) { return type >= rstPixelU1 && type <= rstPixelC32; }
@@ -93,6 +93,7 @@ void PixelTally::add(const PixelPlane& plane) {
 }
 
 void PixelTally::flush() {
+    table.resize(entriesOf(type));  // most tallies never need it
     for (size_t i = 0; i < fresh.size(); ++i) table[i % table.size()] += fresh[i];
     std::fill(fresh.begin(), fresh.end(), 0);
     freshPixels = 0;
@@ -222,8 +223,12 @@ void PixelTally::bin(const double* values, size_t count) {
 double PixelTally::spacing() const { return maximum > minimum ? maximum / (binCount - 1) - minimum / (binCount - 1) : 1; }
 
 void PixelTally::merge(const PixelTally& other) {
-    for (size_t entry = 0; entry < table.size(); ++entry) table[entry] += other.table[entry];
-    for (size_t i = 0; i < other.fresh.size(); ++i) table[i % table.size()] += other.fresh[i];
+    if (isTabled(type)) {
+        flush();
+        for (size_t entry = 0; entry < other.table.size(); ++entry) table[entry] += other.table[entry];
+        for (size_t i = 0; i < other.fresh.size(); ++i) table[i % table.size()] += other.fresh[i];
+        return;
+    }
     if (isSecondPass) {
         for (size_t i = 0; i < bins.size(); ++i) bins[i] += other.bins[i];
         return;
@@ -266,15 +271,16 @@ PixelSummary PixelTally::tableSummary() const {
     }
     result.deviation = std::sqrt(differences / result.pixels);
     result.firstCentre = type == rstPixelS16 ? result.minimum : double(lowest);
-    if (type == rstPixelU16) counts.resize(std::max<size_t>(256, last - counts.begin() + 1));
-    if (type == rstPixelS16) counts = std::vector<double>(first, last + 1);
-    result.counts = std::move(counts);
+    const auto begin = type == rstPixelS16 ? first : counts.begin();
+    result.counts.assign(begin, type == rstPixelS16 ? last + 1 : std::max(last + 1, begin + 256));
     return result;
 }
 
 PixelSummary PixelTally::summary() {
-    flush();
-    if (isTabled(type)) return tableSummary();
+    if (isTabled(type)) {
+        flush();
+        return tableSummary();
+    }
     PixelSummary result;
     if (moments.pixels == 0) return result;
     result.pixels = moments.pixels;

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include "objects/geometry/geometry.h"
 #include "objects/pixels/PixelWalk.h"
 #include "objects/pixels/StatsHistogram.h"
@@ -62,8 +63,9 @@ struct Target {
     ComPtr<IStatsHistogram> object;
     StatsHistogram* result = nullptr;
     std::vector<int32_t> planes;
-    std::vector<PixelTally> tallies;   // one a worker; all together in the first at the end
-    std::vector<std::vector<std::pair<int64_t, PixelMoments>>> moments;   // of each block, by worker
+    std::vector<PixelTally> tallies = {};   // one a worker, until all is counted
+    std::vector<std::vector<std::pair<int64_t, PixelMoments>>> moments = {};   // of each block, by worker
+    PixelSummary summary = {};
 
     void begin(rstPixelType type, const std::vector<double>& ignored, int32_t workers) {
         tallies.assign(workers, PixelTally(type, ignored));
@@ -79,9 +81,13 @@ struct Target {
         }
         std::sort(blocks.begin(), blocks.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
         for (const auto& block : blocks) tallies[0].addMoments(block.second);
-        if (!tallies[0].needsSecondPass()) return false;
-        std::fill(tallies.begin() + 1, tallies.end(), tallies[0]);
-        return true;
+        if (tallies[0].needsSecondPass()) {
+            std::fill(tallies.begin() + 1, tallies.end(), tallies[0]);
+            return true;
+        }
+        summary = tallies[0].summary();
+        tallies.clear();
+        return false;
     }
 };
 
@@ -97,20 +103,20 @@ HRESULT targetsOf(IArray* results, int32_t first, std::vector<Target>& targets) 
         StatsHistogram* result = dynamic_cast<StatsHistogram*>(object.get());
         if (!result) return E_INVALIDARG;
         auto known = std::find_if(targets.begin(), targets.end(), [&](const Target& target) { return target.result == result; });
-        if (known == targets.end()) known = targets.insert(targets.end(), Target{object, result, {}, {}, {}});
+        if (known == targets.end()) known = targets.insert(targets.end(), Target{object, result, {}});
         known->planes.push_back(first + i);
     }
     return S_OK;
 }
 
-// Walk hands every block of the pixels to the function that it is given, each time it is called.
+// Walk hands every block of the pixels to the function that it is given, each time it is called, on as many workers as it is told.
 template <class Walk>
-HRESULT count(std::vector<Target>& targets, rstPixelType type, const std::vector<double>& ignored, int32_t workers, Walk&& walk) {
-    if (valuesPerPixel(type) != 1 || !PixelTally::isCountable(type)) return E_NOTIMPL;
+HRESULT countTogether(std::span<Target> targets, rstPixelType type, const std::vector<double>& ignored, int32_t workers, Walk&& walk) {
     for (Target& target : targets) target.begin(type, ignored, workers);
     bool isFirstPass = true;
     const BlockUse add = [&](IPixelBlock* block, const BlockPlace& place) -> HRESULT {
         for (Target& target : targets) {
+            if (target.tallies.empty()) continue;
             PixelTally& tally = target.tallies[place.worker];
             for (const int32_t index : target.planes) {
                 const PixelPlane plane = planeOf(block, index);
@@ -121,13 +127,28 @@ HRESULT count(std::vector<Target>& targets, rstPixelType type, const std::vector
         }
         return S_OK;
     };
-    RETURN_IF_FAILED(walk(add));
+    RETURN_IF_FAILED(walk(workers, add));
     bool again = false;
     for (Target& target : targets) again |= target.endPass();
     if (!again) return S_OK;
     isFirstPass = false;
-    RETURN_IF_FAILED(walk(add));
-    for (Target& target : targets) target.endPass();
+    RETURN_IF_FAILED(walk(workers, add));
+    for (Target& target : targets)
+        if (!target.tallies.empty()) target.endPass();
+    return S_OK;
+}
+
+// A band of 16 bits takes half a megabyte or more for each worker, and files may have thousands of bands: then fewer workers count, and the
+// pixels are read several times.
+template <class Walk>
+HRESULT count(std::span<Target> targets, rstPixelType type, const std::vector<double>& ignored, int32_t workers, Walk&& walk) {
+    if (valuesPerPixel(type) != 1 || !PixelTally::isCountable(type)) return E_NOTIMPL;
+    const size_t most = type == rstPixelU16 || type == rstPixelS16 ? 1024 : 65536;  // tallies at a time
+    for (; !targets.empty(); targets = targets.subspan(std::min(most, targets.size()))) {
+        const auto group = targets.first(std::min(most, targets.size()));
+        const auto useful = int32_t(std::clamp<size_t>(most / group.size(), 1, size_t(workers)));
+        RETURN_IF_FAILED(countTogether(group, type, ignored, useful, walk));
+    }
     return S_OK;
 }
 
@@ -139,7 +160,7 @@ public:
         if (!raster || !own || band < 0) return E_INVALIDARG;
         return guarded([&] {
             std::vector<Target> targets;
-            targets.push_back({result, own, {band}, {}, {}});
+            targets.push_back({result, own, {band}});
             return overRaster(raster, targets);
         });
     }
@@ -159,13 +180,13 @@ public:
             const Variant values = keptValue(ignoredValues);
             if (!values.IsEmpty() && !numbersOf(values, ignored)) return E_INVALIDARG;
             std::vector<Target> targets;
-            targets.push_back({result, own, {0}, {}, {}});
+            targets.push_back({result, own, {0}});
             rstPixelType type = rstPixelUnknown;
             const auto properties = query<IRasterProps>(band);
             RETURN_IF_FAILED(properties ? properties->get_PixelType(&type) : E_INVALIDARG);
-            const int32_t workers = usefulWorkers();
-            RETURN_IF_FAILED(count(targets, type, ignored, workers, [&](const BlockUse& use) { return walkBand(band, workers, use); }));
-            return own->take(targets.front().tallies[0].summary(), values, 1, 1, 1);
+            const auto walk = [&](int32_t workers, const BlockUse& use) { return walkBand(band, workers, use); };
+            RETURN_IF_FAILED(count(targets, type, ignored, usefulWorkers(), walk));
+            return own->take(targets.front().summary, values, 1, 1, 1);
         });
     }
     HRESULT Compute(IPixelBlock* block, int32_t plane, IArray* results) override {
@@ -175,8 +196,8 @@ public:
             rstPixelType type = rstPixelUnknown;
             RETURN_IF_FAILED(targetsOf(results, std::max(plane, 0), targets));
             RETURN_IF_FAILED(block->get_PixelType(0, &type));
-            RETURN_IF_FAILED(count(targets, type, {}, 1, [&](const BlockUse& use) { return use(block, {}); }));
-            for (Target& target : targets) RETURN_IF_FAILED(target.result->take(target.tallies[0].summary(), Variant(), 1, 1, 1));
+            RETURN_IF_FAILED(count(targets, type, {}, 1, [&](int32_t, const BlockUse& use) { return use(block, {}); }));
+            for (const Target& target : targets) RETURN_IF_FAILED(target.result->take(target.summary, Variant(), 1, 1, 1));
             return S_OK;
         });
     }
@@ -186,11 +207,11 @@ private:
         rstPixelType type = rstPixelUnknown;
         const auto properties = query<IRasterProps>(raster);
         RETURN_IF_FAILED(properties ? properties->get_PixelType(&type) : E_INVALIDARG);
-        const int32_t workers = usefulWorkers();
-        RETURN_IF_FAILED(count(targets, type, {}, workers, [&](const BlockUse& use) { return walkRaster(raster, workers, use); }));
-        for (Target& target : targets) {
+        const auto walk = [&](int32_t workers, const BlockUse& use) { return walkRaster(raster, workers, use); };
+        RETURN_IF_FAILED(count(targets, type, {}, usefulWorkers(), walk));
+        for (const Target& target : targets) {
             const Sampling sampling = samplingOf(raster, target.planes.front());
-            RETURN_IF_FAILED(target.result->take(target.tallies[0].summary(), Variant(), sampling.skipX, sampling.skipY, sampling.scale));
+            RETURN_IF_FAILED(target.result->take(target.summary, Variant(), sampling.skipX, sampling.skipY, sampling.scale));
         }
         return S_OK;
     }

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <cmath>
 #include <gdal.h>
+#include <sys/resource.h>
 #include "Modules/testing/testing.h"
 #include "objects/property/fields.h"
 
@@ -69,6 +70,22 @@ TEST(RasterStatsCalculator, CountsABandAtNativeSize) {
     ASSERT_EQ(calculator->Compute(band.get(), Variant(int32_t(500)), -1, result.get()), S_OK);
     EXPECT_EQ(outcomeOf(result).maximum, 3);
     EXPECT_EQ(calculator->Compute(band.get(), Variant(L"x"), -1, result.get()), E_INVALIDARG);
+}
+
+// A 16-bit band needs half a megabyte for each thread that counts.
+TEST(RasterStatsCalculator, CountsThousandsOfBandsInLittleMemory) {
+    constexpr int32_t bands = 1100;
+    const auto numberOf = [](int32_t, int32_t, int32_t band) { return double(band); };
+    const auto raster = makeRaster({.columns = 2, .rows = 1, .bands = bands, .type = rstPixelU16, .value = numberOf});
+    const auto results = create<IArray>(CLSID_ObjectArray);
+    std::vector<ComPtr<IStatsHistogram>> each;
+    for (int32_t i = 0; i < bands; ++i) results->Add(each.emplace_back(create<IStatsHistogram>(CLSID_StatsHistogram)).get());
+    rusage before{}, after{};
+    getrusage(RUSAGE_SELF, &before);
+    ASSERT_EQ(create<IRasterBandsStatsCalculator>(CLSID_StatsCalculator)->Compute(raster.get(), results.get()), S_OK);
+    getrusage(RUSAGE_SELF, &after);
+    EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 1'000'000);  // KB
+    for (int32_t i = 0; i < bands; ++i) ASSERT_EQ(outcomeOf(each[size_t(i)]).maximum, i);
 }
 
 // Large files are read on several threads: the same numbers come out to the last bit.

@@ -1,4 +1,6 @@
 #include "objects/workspace/RasterMaking.h"
+#include <algorithm>
+#include <filesystem>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <unistd.h>
@@ -9,11 +11,29 @@
 #include "objects/workspace/codes.h"
 #include "objects/workspace/dataset.h"
 #include "objects/workspace/names.h"
+#include "os/exactPaths.h"
 #include "os/files.h"
 
 inline namespace tessarin {
 
 namespace workspaces {
+
+namespace {
+
+// Some formats list the picture of somebody else that they show, and folders may hold links.
+void keepFilesBelowFirst(StringArray& files) {
+    const auto folderOf = [](const String& file) {
+        std::error_code ignored;
+        return std::filesystem::weakly_canonical(std::filesystem::absolute(ExactHostPath(file), ignored).parent_path(), ignored);
+    };
+    const std::filesystem::path own = folderOf(files.front());
+    std::erase_if(files, [&](const String& file) {
+        const std::filesystem::path folder = folderOf(file);
+        return std::mismatch(own.begin(), own.end(), folder.begin(), folder.end()).first != own.end();
+    });
+}
+
+}
 
 HRESULT openRaster(const GUID& datasetClass, IWorkspace* workspace, BSTR name, IRasterDataset** dataset) {
     if (!dataset) return E_POINTER;
@@ -49,6 +69,7 @@ HRESULT deleteRasterFiles(IDataset* dataset) {
         if (SUCCEEDED(list->get_Element(i, &path)) && !path.IsEmpty()) paths.emplace_back(path);
     }
     if (paths.empty()) return DATASET_E_MISSING;
+    keepFilesBelowFirst(paths);
 
     auto object = query<IRasterDatasetPrivate>(dataset);
     if (object) object->Close();

@@ -1,3 +1,4 @@
+#include <fstream>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 #include "util/util.h"
@@ -49,6 +50,23 @@ TEST(RasterFolders, CreateOpenListAndDelete) {
     ASSERT_EQ(rasters->OpenRasterDataset(L"a.tif"_bstr, &dataset), S_OK);
     EXPECT_EQ(query<IDatasetDeletion>(workspace)->Delete(query<IDataset>(dataset).get()), S_OK);
     EXPECT_FALSE(std::filesystem::exists(folder / "a.tif"));
+}
+
+// GDAL lists the picture that an OziExplorer map shows among the map's files.
+TEST(RasterFolders, DeleteAMapWithoutThePictureThatItShows) {
+    TemporaryFolder folder;
+    std::filesystem::create_directory(folder / "maps");
+    create(testing_support::openFolder(folder.path()), L"scan.tif", L"TIFF");
+    std::ofstream(folder / "maps/photo.map")
+        << "OziExplorer Map Data File Version 2.2\nphoto\n../scan.tif\n1 ,Map Code,\nWGS 84,WGS 84,0,0,WGS 84\nReserved 1\nReserved 2\n"
+           "Magnetic Variation,,,E\nMap Projection,Latitude/Longitude,PolyCal,No,AutoCalOnly,No,BSBUseWPX,No\n";
+    const auto maps = testing_support::openFolder(folder / "maps");
+    ComPtr<IRasterDataset> dataset;
+    ASSERT_EQ(query<IRasterWorkspace>(maps)->OpenRasterDataset(L"photo.map"_bstr, &dataset), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), "0 1 2 / 10 11 12");
+    EXPECT_EQ(query<IDataset>(dataset)->Delete(), S_OK);
+    EXPECT_FALSE(std::filesystem::exists(folder / "maps/photo.map"));
+    EXPECT_TRUE(std::filesystem::exists(folder / "scan.tif"));
 }
 
 TEST(RasterFolders, OpenWhatAFunctionComputes) {

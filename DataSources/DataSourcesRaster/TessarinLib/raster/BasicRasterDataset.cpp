@@ -111,10 +111,13 @@ HRESULT BasicRasterDataset::CreateDefaultRaster(IRaster** raster) { return Creat
 
 HRESULT BasicRasterDataset::CreateFullRaster(IRaster** raster) {
     RETURN_IF_FAILED(CreateRaster(0, bandCount, raster));
+    std::unique_lock guard(lock);  // these belong together, and it may be growing
+    const auto [columns, rows, box] = std::tuple(width, height, extent);
+    guard.unlock();
     if (const auto properties = query<IRasterProps>(*raster)) {
-        properties->put_Width(width);
-        properties->put_Height(height);
-        if (const auto box = lock.copy(extent)) properties->put_Extent(box.get());
+        properties->put_Width(columns);
+        properties->put_Height(rows);
+        if (box) properties->put_Extent(box.get());
     }
     return S_OK;
 }
