@@ -263,6 +263,55 @@ TEST(StoredFiles, SavesLeaveOtherFilesAlone) {
         EXPECT_EQ(file.path().string().find("unfinished"), std::string::npos) << file.path();
 }
 
+TEST(StoredFiles, CopiesLeaveOtherFilesAlone) {
+    const TemporaryFolder folder;
+    const auto source = makeFile(folder / "a.bil", {.wkid = 32632}, L"BIL");
+    const auto copy = [&](const wchar_t* name) {
+        ComPtr<IDataset> made;
+        return query<IDataset>(source)->Copy(BString(name), openFolder(folder.path()).get(), &made);
+    };
+    for (const char* name : {"b.hdr", "c.shp", "c.prj"}) std::ofstream(folder / name) << "of others";
+    for (const wchar_t* name : {L"b.bil", L"c.bil"}) EXPECT_EQ(copy(name), DATASET_E_EXISTS);
+    for (const char* name : {"b.hdr", "c.prj"}) EXPECT_EQ(std::filesystem::file_size(folder / name), 9) << name;
+    EXPECT_FALSE(std::filesystem::exists(folder / "b.bil"));
+    EXPECT_EQ(copy(L"d.bil"), S_OK);
+}
+
+// Data on another disk are often linked into the folder of a picture.
+TEST(StoredFiles, GoWithoutWhatTheyLinkTo) {
+    const TemporaryFolder folder;
+    std::filesystem::create_directory(folder / "home");
+    std::ofstream(folder / "home/letter") << "dear";
+    for (const bool isDeleted : {true, false}) {
+        makeFile(folder / "a.zarr", {}, L"Zarr").reset();
+        std::filesystem::create_directory_symlink(folder / "home", folder / "a.zarr/more");
+        EXPECT_EQ(isDeleted ? query<IDataset>(openDataset(folder / "a.zarr"))->Delete() : save(makeRaster().get(), folder, "a.zarr", L"Zarr"), S_OK);
+        EXPECT_FALSE(std::filesystem::exists(folder / "a.zarr/more"));
+        EXPECT_TRUE(std::filesystem::exists(folder / "home/letter"));
+    }
+}
+
+TEST(StoredFiles, KeepTheirValuesAndAllElseWithNewColours) {
+    for (const auto& [name, format] : {std::pair("a.png", L"PNG"), {"a.gif", L"GIF"}}) {
+        const TemporaryFolder folder;
+        const auto dataset = makeFile(folder / name, {.columns = 8, .rows = 1}, format);
+        check(query<IRasterKeyProperties>(dataset)->SetProperty(L"SensorName"_bstr, Variant(L"eye")));
+        const auto table = makeTable(memoryWorkspace().get(), L"classes", {{L"Value", norvFieldInteger}, {L"Class", norvFieldText}}, {{1, L"water"}});
+        check(query<IRasterDatasetEdit>(dataset)->AlterAttributeTable(table.get()));
+        check(query<IDataset>(table)->Delete());
+        check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+        check(query<IRasterDatasetEdit>(dataset)->AlterColormap(redMap().get()));  // of three colours
+        check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+        const auto again = openDataset(folder / name);
+        EXPECT_EQ(pixels(again.get()), "0 1 2 3 4 5 6 7") << name;
+        Variant sensor;
+        EXPECT_EQ(query<IRasterKeyProperties>(again)->GetProperty(L"SensorName"_bstr, sensor.Out()), S_OK) << name;
+        ComPtr<ITable> classes;
+        check(query<IRasterBand>(bandOf(again.get()))->get_AttributeTable(&classes));
+        EXPECT_EQ(classes ? rows(classes.get(), {L"Class"}) : "none", "water") << name;
+    }
+}
+
 TEST(StoredFiles, SavesTakeTheColoursPutOnTheRaster) {
     const TemporaryFolder folder;
     const auto raster = makeRaster();

@@ -210,6 +210,7 @@ HRESULT GdalFile::closeWriter() {
     GDALDataset& writer = *handles.Writer();
     const bool isBil = isMadeBy(writer, "EHdr");
     std::string unfinished;
+    const bool isNew = newPixels != nullptr;
     if (newPixels) keep(newPixels->Complete(name, staged != nullptr));
     newPixels.reset();
     keep(staged ? staged->Write(writer, pixels, name, unfinished) : levels.Refresh(writer, name, pixels));
@@ -220,7 +221,9 @@ HRESULT GdalFile::closeWriter() {
     }
     if (isBil && pixels.MissingValue(0) && !completeBilHeader(name, *pixels.MissingValue(0))) keep(STG_E_WRITEFAULT);
     if (!unfinished.empty()) {
-        const HRESULT moved = RasterFiles(unfinished).TakePlaceOf(RasterFiles(name));
+        RasterFiles old(name);
+        if (!isNew) old.LeaveTable();  // the same pixels are written once more
+        const HRESULT moved = RasterFiles(unfinished).TakePlaceOf(old);
         if (FAILED(moved)) RasterFiles::RemoveUnfinished(unfinished);
         keep(moved);
     }

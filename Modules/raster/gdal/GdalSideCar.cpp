@@ -91,17 +91,32 @@ bool looksBeside(GDALDataset& dataset) {
 
 struct MissingItems { int band; std::string domain; char** items; };  // band 0: of the dataset
 
-void findMissing(GDALMajorObject& source, GDALMajorObject& copy, int band, std::vector<MissingItems>& missing) {
+GDALMajorObject& partOf(GDALDataset& dataset, int band) {
+    return band ? static_cast<GDALMajorObject&>(*dataset.GetRasterBand(band)) : dataset;
+}
+
+std::vector<MissingItems> findMissing(GDALDataset& source, GDALDataset& copy) {
     static constexpr const char* belongToFile[] = {"",    "IMAGE_STRUCTURE", "SUBDATASETS",   "DERIVED_SUBDATASETS",
                                                    "RPC", "GEOLOCATION",     "COLOR_PROFILE", "EXIF",
                                                    "FLIR"};
-    const CPLStringList domains(source.GetMetadataDomainList());
-    for (int i = 0; i < domains.Count(); ++i) {
-        if (std::any_of(std::begin(belongToFile), std::end(belongToFile), [&](const char* name) { return EQUAL(name, domains[i]); }))
-            continue;
-        char** items = source.GetMetadata(domains[i]);
-        if (items && *items && !copy.GetMetadata(domains[i])) missing.push_back({band, domains[i], items});
+    std::vector<MissingItems> missing;
+    for (int band = 0; band <= std::min(source.GetRasterCount(), copy.GetRasterCount()); ++band) {
+        const CPLStringList domains(partOf(source, band).GetMetadataDomainList());
+        for (int i = 0; i < domains.Count(); ++i) {
+            const auto isThis = [&](const char* name) { return EQUAL(name, domains[i]); };
+            char** items = partOf(source, band).GetMetadata(domains[i]);
+            if (items && *items && std::none_of(std::begin(belongToFile), std::end(belongToFile), isThis)
+                && !partOf(copy, band).GetMetadata(domains[i]))
+                missing.push_back({band, domains[i], items});
+        }
     }
+    return missing;
+}
+
+CPLErr add(const std::vector<MissingItems>& missing, GDALDataset& copy) {
+    CPLErr result = CE_None;
+    for (const auto& [band, domain, items] : missing) result = std::max(result, partOf(copy, band).SetMetadata(items, domain.c_str()));
+    return result;
 }
 
 // Items of the dataset come from both; those of the bands were put into them.
@@ -245,23 +260,18 @@ HRESULT GdalSideCar::ChangeThrough(GDALDatasetUniquePtr dataset, const std::stri
 }
 
 HRESULT GdalSideCar::CompleteCopy(GDALDataset& source, const std::string& copy) {
-    std::vector<MissingItems> missing;
     const GDALDatasetUniquePtr made(GDALDataset::Open(copy.c_str(), GDAL_OF_RASTER));
     if (!made) return RASTER_E_OPEN;
-    const int bands = std::min(source.GetRasterCount(), made->GetRasterCount());
-    findMissing(source, *made, 0, missing);
-    for (int i = 1; i <= bands; ++i) findMissing(*source.GetRasterBand(i), *made->GetRasterBand(i), i, missing);
+    const std::vector<MissingItems> missing = findMissing(source, *made);
     if (missing.empty()) return S_OK;
+    const int bands = made->GetRasterCount();
     const GDALDataType type = bands ? made->GetRasterBand(1)->GetRasterDataType() : GDT_Byte;
     return GdalSideCar(PlaceOf(*made, copy), made->GetRasterXSize(), made->GetRasterYSize(), bands, type).Change([&](GDALDataset& beside) {
-        CPLErr result = CE_None;
-        for (const auto& [band, domain, items] : missing) {
-            GDALMajorObject& target = band ? static_cast<GDALMajorObject&>(*beside.GetRasterBand(band)) : beside;
-            result = std::max(result, target.SetMetadata(items, domain.c_str()));
-        }
-        return result;
+        return add(missing, beside);
     });
 }
+
+bool GdalSideCar::CompleteStage(GDALDataset& source, GDALDataset& stage) { return add(findMissing(source, stage), stage) == CE_None; }
 
 GDALDataset* GdalSideCar::ShowIn(GDALDataset* dataset, const std::string& file) {
     VSIStatBufL status;

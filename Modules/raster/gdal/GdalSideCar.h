@@ -29,6 +29,7 @@ public:
     static HRESULT ChangeThrough(GDALDatasetUniquePtr dataset, const std::string& raster, const std::function<CPLErr(GDALDataset&)>& work);
     // What GDAL leaves behind when it copies: domains of metadata that formats do not know.
     static HRESULT CompleteCopy(GDALDataset& source, const std::string& copy);
+    static bool CompleteStage(GDALDataset& source, GDALDataset& stage);  // the same in a dataset that is open
     // For formats that do not look beside their files: the same dataset with what lies there. Takes it over.
     static GDALDataset* ShowIn(GDALDataset* dataset, const std::string& file);
     static constexpr const char* histogramItem = "Histogram";  // of such a band: its ends, then the counts

@@ -23,7 +23,14 @@ bool isFolder(const std::string& path) {
     return VSIStatL(path.c_str(), &status) == 0 && VSI_ISDIR(status.st_mode);
 }
 
-bool removeEntry(const std::string& path) { return (isFolder(path) ? VSIRmdirRecursive(path.c_str()) : VSIUnlink(path.c_str())) == 0; }
+// Links in a folder go, and not what they lead to.
+bool removeEntry(const std::string& path) {
+    std::error_code failure;
+    if (!isFolder(path)) return VSIUnlink(path.c_str()) == 0;
+    if (!RasterFiles::IsLocal(path)) return VSIRmdirRecursive(path.c_str()) == 0;
+    std::filesystem::remove_all(path, failure);
+    return !failure;
+}
 
 HRESULT copyEntry(const std::string& from, const std::string& to) {
     if (!isFolder(from)) return CPLCopyFile(to.c_str(), from.c_str()) == 0 ? S_OK : STG_E_WRITEFAULT;
@@ -78,6 +85,10 @@ void RasterFiles::Add(const RasterFiles& others) {
     for (const std::string& file : others.names) add(file);
 }
 
+void RasterFiles::LeaveTable() {
+    std::erase_if(names, [this](const std::string& file) { return file.starts_with(main + ".vat."); });
+}
+
 std::vector<std::string> RasterFiles::SideCars(const std::string& main) {
     std::vector<std::string> files;
     for (const char* ending : {".xml", ".msk", ".vat.dbf", ".vat.cpg", ".aux.xml", ".ovr"})
@@ -87,6 +98,7 @@ std::vector<std::string> RasterFiles::SideCars(const std::string& main) {
 
 std::string RasterFiles::NameBeside(const std::string& file, const std::string& main, const std::string& newMain) {
     const std::string stem = withoutEnding(main);
+    if (file.find("/../", std::min(stem.size(), file.size())) != file.npos) return "";  // it lies elsewhere: a_files/../../mine.tif
     return file.starts_with(main)                                         ? newMain + file.substr(main.size())
            : file.starts_with(stem + ".") || file.starts_with(stem + "_") ? withoutEnding(newMain) + file.substr(stem.size())
                                                                           : "";
@@ -132,20 +144,26 @@ HRESULT RasterFiles::TakePlaceOf(const RasterFiles& old) const {
 }
 
 HRESULT RasterFiles::CopyTo(const std::string& target) const {
+    if (WouldOverwrite(RasterFiles(target))) return DATASET_E_EXISTS;
+    std::vector<std::string> made;
+    HRESULT result = S_OK;
     for (const std::string& file : names) {
         const std::string name = NameBeside(file, main, target);
-        if (name.empty() || file.starts_with(main + "/")) continue;  // those in a folder go with it
+        if (FAILED(result) || name.empty() || file.starts_with(main + "/")) continue;  // those in a folder go with it
         const bool isVirtual = file == main && EQUAL(CPLGetExtension(file.c_str()), "vrt");
-        RETURN_IF_FAILED(isVirtual ? copyVirtual(file, name) : copyEntry(file, name));
+        made.push_back(name);
+        result = isVirtual ? copyVirtual(file, name) : copyEntry(file, name);
     }
-    return S_OK;
+    if (FAILED(result)) std::for_each(made.begin(), made.end(), removeEntry);
+    return result;
 }
 
 HRESULT RasterFiles::Remove() const {
     if (!Exists(main)) return S_OK;
     const std::string ofShapes = Exists(withoutEnding(main) + ".shp") ? withoutEnding(main) + ".prj" : "";
     for (auto file = names.rbegin(); file != names.rend(); ++file) {
-        if (*file == ofShapes || NameBeside(*file, main, main).empty() || !Exists(*file)) continue;
+        const bool goesWithFolder = file->starts_with(main + "/");
+        if (*file == ofShapes || goesWithFolder || NameBeside(*file, main, main).empty() || !Exists(*file)) continue;
         if (!(*file == main ? removeEntry(*file) : VSIUnlink(file->c_str()) == 0)) return STG_E_ACCESSDENIED;
     }
     return S_OK;

@@ -16,6 +16,7 @@ public:
     // while it is not whole, and cannot tell its files.
     explicit RasterFiles(const std::string& main, GDALDataset* open = nullptr, const std::vector<const char*>& headers = {});
     void Add(const RasterFiles& others);
+    void LeaveTable();  // the attribute table is none of them from here on
 
     const std::vector<std::string>& Names() const { return names; }  // main file first
     static std::vector<std::string> SideCars(const std::string& main);
@@ -28,7 +29,7 @@ public:
     // The main file does so in one step; then those of the old raster go, which would speak of other pixels, and ours follow.
     // STG_E_WRITEFAULT: not all of them did. Nothing has changed after any other failure.
     HRESULT TakePlaceOf(const RasterFiles& old) const;
-    HRESULT CopyTo(const std::string& target) const;
+    HRESULT CopyTo(const std::string& target) const;  // leaves nothing there when it fails
     HRESULT Remove() const;  // the main file last: what is left can be removed again
 
     // What `main` is called until it is whole: "~NUMBER.NAME", with the number of this process.

@@ -33,7 +33,7 @@ bool copyMask(GDALDataset& from, GDALDataset& to) {
         && GDALRasterBandCopyWholeRaster(source->GetMaskBand(), target->GetMaskBand(), nullptr, goOn, nullptr) == CE_None;
 }
 
-// A PNG picture needs a colour for each value that a pixel has.
+// These pictures need a colour for each value that a pixel has.
 void completeColors(GDALRasterBand& band) {
     const GDALColorTable* colors = band.GetColorTable();
     if (!colors || colors->GetColorEntryCount() >= 256 || band.GetRasterDataType() != GDT_Byte) return;
@@ -69,10 +69,11 @@ GDALDatasetUniquePtr StagedCopy::MakeStage(int32_t columns, int32_t rows, int32_
 bool StagedCopy::LosesNothing() const { return EQUAL(format.driver, "PNG") || EQUAL(format.driver, "GIF"); }
 
 GDALDatasetUniquePtr StagedCopy::MakeStageOf(GDALDataset& copy, const FilePixels& pixels) {
-    return makeStage(int64_t(pixels.width) * pixels.height * pixels.bandCount, pixels.type,
-                     [&](GDALDriver& driver, const char* path, CPLStringList& options) {
-                         return driver.CreateCopy(path, &copy, FALSE, options.List(), nullptr, nullptr);
-                     });
+    auto stage = makeStage(int64_t(pixels.width) * pixels.height * pixels.bandCount, pixels.type,
+                           [&](GDALDriver& driver, const char* path, CPLStringList& options) {
+                               return driver.CreateCopy(path, &copy, FALSE, options.List(), nullptr, nullptr);
+                           });
+    return stage && GdalSideCar::CompleteStage(copy, *stage) ? std::move(stage) : nullptr;
 }
 
 HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::string& file) {
@@ -91,7 +92,7 @@ HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::s
             if (!value && !GDALDataTypeIsFloating(band->GetRasterDataType()) && band->GetRasterDataType() != GDT_Byte)
                 return reportFailure(E_FAIL, String(file.c_str()), "its pixels take every value, and none is left for missing ones");
         }
-    if (EQUAL(format.driver, "PNG") && stage.GetRasterCount() == 1) completeColors(*stage.GetRasterBand(1));
+    if (LosesNothing() && stage.GetRasterCount() == 1) completeColors(*stage.GetRasterBand(1));
     if (EQUAL(format.driver, "Zarr")) {  // else its array is called like the unfinished file
         const std::string name = file.substr(0, file.find(".unfinished-", file.rfind('/') + 1));
         options.SetNameValue("ARRAY_NAME", CPLGetBasename(name.c_str()));
