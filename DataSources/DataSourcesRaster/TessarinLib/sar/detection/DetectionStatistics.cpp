@@ -221,7 +221,7 @@ Histogram computePositiveLog10Histogram(const std::vector<double>& values, int32
     return computeLog10Histogram(positive, bins);
 }
 
-int32_t findHistogramValley(const std::vector<int32_t>& counts, double fraction) {
+int32_t findHistogramValley(const std::vector<int32_t>& counts, double fraction, int32_t highest) {
     const int32_t bins = int32_t(counts.size());
     if (bins < 5) return -1;
     std::vector<int32_t> smooth = counts;
@@ -234,7 +234,9 @@ int32_t findHistogramValley(const std::vector<int32_t>& counts, double fraction)
         int32_t first = last;
         while (first > 2 && smooth[first - 1] == smooth[last]) --first;
         const auto higher = [&](int32_t k) { return smooth[k] > smooth[last]; };
-        if (higher(first - 2) && higher(first - 1) && higher(last + 1) && higher(last + 2)) return (first + last) / 2;
+        const bool isWide = last - first >= 4;  // no chance dip, so that stray values may lie beside it
+        const int32_t valley = std::min((first + last) / 2, highest);
+        if (valley >= first && higher(first - 1) && higher(last + 1) && (isWide || (higher(first - 2) && higher(last + 2)))) return valley;
         last = first;
     }
     return -1;

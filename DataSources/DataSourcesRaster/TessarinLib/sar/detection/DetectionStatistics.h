@@ -45,8 +45,9 @@ struct Histogram {
 TESSARIN_API Histogram computeHistogram(const std::vector<double>& values, int32_t bins, double minimum, double maximum);
 Histogram computeLog10Histogram(const std::vector<double>& values, int32_t bins);
 Histogram computePositiveLog10Histogram(const std::vector<double>& values, int32_t bins);
-// The first valley below the highest bin that holds `fraction` of all counts; -1 without one. Of a run of equal lowest bins, the middle.
-TESSARIN_API int32_t findHistogramValley(const std::vector<int32_t>& counts, double fraction);
+// The first valley below the highest bin that holds `fraction` of all counts; -1 without one. Of a run of equal lowest bins, the middle. No
+// bin above `highest` is the answer: dips there are passed over, and a run that reaches beyond ends with it.
+TESSARIN_API int32_t findHistogramValley(const std::vector<int32_t>& counts, double fraction, int32_t highest = INT32_MAX);
 
 // Collects values of a scene for statistics. A few million, evenly spread, tell as much as all, in a fraction of time and memory.
 class SampleCollector {

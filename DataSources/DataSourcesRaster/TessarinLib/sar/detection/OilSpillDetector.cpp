@@ -42,9 +42,10 @@ OilSpillDetector::Sea OilSpillDetector::computeMedianAndDarkSpotThreshold(const 
     const double median = computeMedian(sample);
     const auto [smallest, largest] = std::minmax_element(sample.begin(), sample.end());
     const Histogram histogram = computeHistogram(sample, numBins, *smallest, *largest);
-    const int32_t valley = findHistogramValley(histogram.counts, 0.9 * median);
-    const double threshold = valley < 0 ? nan : histogram.centres[size_t(valley)];
-    return {median, threshold <= median / std::pow(10, minContrastDb / 10) ? threshold : nan};
+    const std::vector<double>& centres = histogram.centres;
+    const auto tooBright = std::upper_bound(centres.begin(), centres.end(), median / std::pow(10, minContrastDb / 10));
+    const int32_t valley = findHistogramValley(histogram.counts, 0.9 * median, int32_t(tooBright - centres.begin()) - 1);
+    return {median, valley < 0 ? nan : centres[size_t(valley)]};
 }
 
 bool OilSpillDetector::flagDarkSpotsOnChannelCC(TwoDimCharArray& output, const TwoDimCharArray& mask, signed char validValue,

@@ -94,14 +94,17 @@ TEST(ClutterStatistics, HistogramsAndTheirValleys) {
     const Histogram histogram = computeHistogram({0, 0.05, 0.55, 1, -0.1, NAN}, 10, 0, 1);
     EXPECT_THAT(histogram.counts, ElementsAre(2, 0, 0, 0, 0, 1, 0, 0, 0, 1));
     EXPECT_NEAR(histogram.centres[5], 0.55, 1e-9);
-    struct Case { std::vector<int32_t> counts; double fraction; int32_t valley; };
+    struct Case { std::vector<int32_t> counts; double fraction; int32_t valley, highest = 99; };
     for (const Case& c : {Case{{40, 30, 4, 30, 40, 30, 4, 30, 40}, 0.15, 6},
                           {{5, 50, 20, 5, 20, 50, 5}, 0.3, 3},
                           {{0, 10, 2, 10, 0, 0}, 0.5, -1},
                           {{9, 90, 9, 0, 0, 0, 0, 0, 9, 90, 9}, 0.3, 5},
+                          {{9, 90, 9, 0, 0, 0, 0, 0, 9, 90, 9}, 0.3, 4, 4},
+                          {{9, 90, 9, 0, 0, 0, 0, 0, 0, 2, 0, 0, 9, 90, 9}, 0.3, 6},
+                          {{40, 30, 4, 30, 40, 30, 4, 30, 40}, 0.15, 2, 5},
                           {{9, 9, 9, 9, 9, 9}, 0.1, -1},
                           {{3, 1, 3}, 0.1, -1}})
-        EXPECT_EQ(findHistogramValley(c.counts, c.fraction), c.valley) << c.counts.size();
+        EXPECT_EQ(findHistogramValley(c.counts, c.fraction, c.highest), c.valley) << c.counts.size();
 }
 
 TEST(Islands, AreLabelledMergedAndFiltered) {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <ctime>
 #include <fstream>
+#include <numeric>
 #include <random>
 #include "Modules/testing/testing.h"
 #include "sar/detection/detection.h"
@@ -43,6 +44,30 @@ TEST(DarkSpots, AreFoundOnEvenSeaOnly) {
     EXPECT_NEAR(flags.getTile(700, 1000, side, side).count(1), side * side, side * side / 1000);
     EXPECT_FALSE(OilSpillDetector().flagDarkSpots(flags, mask, 1, channels, {"VH"}));
     EXPECT_EQ(flags.count(1), 0);
+}
+
+// Pixels at the edge of a slick lie between it and the sea then.
+TEST(DarkSpots, AreFoundWhereSpeckleWasAveraged) {
+    constexpr int32_t size = 500, side = 80, reach = 3;
+    OilSpillDetector detector;
+    detector.tileWidth = detector.tileHeight = size;
+    const TwoDimCharArray mask(size, size, 1);
+    for (const double looks : {4.4, 30.0})
+        for (const bool hasSlick : {false, true}) {
+            TwoDimDoubleArray sea = speckle(size, size, looks, 0.01, 2), filtered(size, size, 0);
+            for (int32_t j = 100; hasSlick && j < 100 + side; ++j)
+                for (int32_t i = 200; i < 200 + side; ++i) sea(i, j) /= 10;
+            for (int32_t j = 0; j < size; ++j)
+                for (int32_t i = 0; i < size; ++i) {
+                    const TwoDimDoubleArray window = sea.getTile(i - reach, j - reach, 2 * reach + 1, 2 * reach + 1);
+                    filtered(i, j) = std::accumulate(window.data.begin(), window.data.end(), 0.0) / double(window.size());
+                }
+            TwoDimCharArray flags(size, size, 0);
+            EXPECT_EQ(detector.flagDarkSpots(flags, mask, 1, {filtered}, {"VV"}), hasSlick) << looks;
+            if (!hasSlick) continue;
+            EXPECT_GE(flags.getTile(200, 100, side, side).count(1), 0.9 * side * side) << looks;
+            EXPECT_LE(flags.count(1), 1.05 * side * side) << looks;
+        }
 }
 
 TEST(Ships, OfEveryDirectionAndWidth) {

@@ -1,6 +1,6 @@
 // What the snapping reads: both images as pyramids, or room for the surroundings of a point when they are too large for that.
 #include <algorithm>
-#include "objects/spatialref/Projection.h"
+#include "objects/property/fields.h"
 #include "photogrammetry/cameras/fiducial/RawImage.h"
 #include "photogrammetry/cameras/stereo/PyramidLevels.h"
 #include "photogrammetry/cameras/stereo/SearchRegion.h"
@@ -29,8 +29,7 @@ HRESULT StereoPair::SetStereoCorrelationReady(bool) { return PreparedCorrelation
 HRESULT StereoPair::PreparedCorrelation() {
     if (m_stereoCorrelationReady.value) return S_OK;
     return guarded([&]() -> HRESULT {
-        ComPtr<IRaster> full[2];
-        if (openImages(full) < 0) return E_FAIL;
+        if (openImages() < 0) return E_FAIL;
         chooseParameters();
         chooseContrast();
         openReaders();
@@ -40,27 +39,16 @@ HRESULT StereoPair::PreparedCorrelation() {
     });
 }
 
-HRESULT StereoPair::openImages(ComPtr<IRaster> (&full)[2]) {
+HRESULT StereoPair::openImages() {
     for (const Image& image : {left(), right()}) {
-        ComPtr<IRaster>& raster = full[image.side + 1];
+        ComPtr<IRaster> raster;
         const auto dataset = query<IRasterDataset2>(image.dataset);
         if (!dataset || dataset->CreateFullRaster(&raster) < 0 || !raster) return E_FAIL;
-        const auto transformed = query<IRaster2>(raster);
-        if (!transformed || transformed->get_GeodataXform(&image.xform) < 0 || !image.xform) return E_FAIL;
-    }
-    const auto epipolar = query<IEpipolarXform>(m_leftEpipolarXform);
-    if (!epipolar || !m_rightEpipolarXform) return E_FAIL;
-    ComPtr<IGeodataXform> source;
-    if (query<IRPCXform>(m_leftXform)) epipolar->get_ImageToStereoXform(&source);
-    else epipolar->get_SourceXform(&source);
-    const auto reference = referenceOf(source.get());
-    if (!reference) return E_FAIL;
-    for (const Image& image : {left(), right()}) {
-        if (!equalReferences(referenceOf(image.xform.get()).get(), reference.get())) {  // as it was when the pictures were made
-            query<IEpipolarXform>(image.epipolarXform)->get_SourceXform(&image.xform);
-            if (!image.xform) return E_FAIL;
-        }
-        const ComPtr<IRaster>& raster = full[image.side + 1];
+        const auto epipolar = query<IEpipolarXform>(image.epipolarXform);
+        ComPtr<IGeodataXform> source;
+        if (epipolar) epipolar->get_SourceXform(&source);
+        image.xform = cloneOf(source);  // copies of the model share the epipolar transforms
+        if (!image.xform) return E_FAIL;
         const auto grid = query<IRasterProps>(raster);
         if (!grid) return E_FAIL;
         RETURN_IF_FAILED(grid->get_Width(&image.width));

@@ -48,8 +48,8 @@ public:
     virtual ~StereoPair() = default;
 
     HRESULT Create(IRaster* left, IRaster* right, ISpatialReference* reference);
-    // New rasters over one plane, in which a ground point has the same y in both. With an elevation raster the images' own transforms keep
-    // it, and heights count from its zero.
+    // New rasters over one plane, in which a ground point has the same y in both. With an elevation raster the model keeps it, and heights
+    // count from its zero. The images stay as they are.
     HRESULT GenerateStereoRasterPair(IRaster** left, IRaster** right, ISpatialReference* reference, IRaster* elevation);
 
     HRESULT QueryEpipolarXform(IGeodataXform** left, IGeodataXform** right);
@@ -89,7 +89,7 @@ private:
     void CleanUpWhenExit();
     HRESULT ComputeInverseTransformationMatrix();
     HRESULT PreparedCorrelation();
-    HRESULT openImages(ComPtr<IRaster> (&full)[2]);
+    HRESULT openImages();
     void chooseParameters();
     void chooseContrast();
     void openReaders();

@@ -1,5 +1,6 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <fstream>
+#include <thread>
 #include "photogrammetry/cameras/stereo/StereoTest.h"
 
 inline namespace tessarin {
@@ -211,6 +212,32 @@ TEST(StereoPair, BelievesAnElevationModelWhereItHasOne) {
         WKSPointZ point{x, 0, 77};
         EXPECT_EQ(scene.pair.SnapToSurfaceFromDEM(&point), E_FAIL);
         EXPECT_EQ(point.z, 77);
+    }
+}
+
+// In a strip every photo belongs to two models.
+TEST(StereoPair, LeavesThePhotosToOthers) {
+    const auto left = takePhoto(nadir(0), plain), right = takePhoto(nadir(300), plain);
+    const auto terrain = makeRaster({.columns = 20, .rows = 40, .type = rstPixelF32, .left = 0, .bottom = -200, .cellSize = 10});
+    const auto onMap = [&] { return pixels(fullRaster(left.get()).get(), 700, 700, 20, 20); };
+    const std::string before = onMap();
+    for (IRaster* const elevation : {(IRaster*)nullptr, terrain.get()}) {
+        const auto heights = [&] {
+            StereoScene scene;
+            std::vector<double> found;
+            scene.build(left, right, elevation);
+            for (double x = 0; x <= 300; x += 10)
+                for (double y = -200; y <= 200; y += 50) found.push_back(scene.snap(x, y, 130).z);
+            return found;
+        };
+        const auto alone = heights();
+        std::vector<double> atOnce[4];
+        {
+            std::vector<std::jthread> threads;
+            for (auto& own : atOnce) threads.emplace_back([&] { own = heights(); });
+        }
+        EXPECT_THAT(atOnce, testing::Each(alone));
+        EXPECT_EQ(onMap(), before);
     }
 }
 

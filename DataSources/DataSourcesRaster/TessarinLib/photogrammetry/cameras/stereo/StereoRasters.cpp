@@ -12,7 +12,7 @@ namespace {
 
 struct Source {  // an image as it comes from its dataset
     ComPtr<IRaster> raster;
-    ComPtr<IGeodataXform> xform;
+    ComPtr<IGeodataXform> xform;  // a copy: the image's own serves other models and pictures on the map too
     ComPtr<IEnvelope> extent;  // in image space
 
     HRESULT open(IRasterDataset* dataset) {
@@ -23,6 +23,7 @@ struct Source {  // an image as it comes from its dataset
         const auto analysis = query<IRasterAnalysisProps>(raster);
         if (!transformed || !analysis) return E_FAIL;
         RETURN_IF_FAILED(transformed->get_GeodataXform(&xform));
+        xform = cloneOf(xform);
         RETURN_IF_FAILED(analysis->get_AnalysisExtent(&extent));
         return xform ? S_OK : E_FAIL;
     }
