@@ -6,12 +6,17 @@ inline namespace tessarin {
 
 namespace {
 
-
 bool hasExtension(const wchar_t* path, std::initializer_list<const wchar_t*> extensions) {
     const String extension = GPCatalogPath(path).GetExtension(true);
     return std::any_of(extensions.begin(), extensions.end(), [&](const wchar_t* one) { return extension.CompareNoCase(one) == 0; });
 }
-bool isTableFile(const wchar_t* path) { return hasExtension(path, {L".csv", L".txt", L".dbf", L".shp"}); }
+bool isTextGrid(const wchar_t* path) {  // lists of x, y and z are tables, though GDAL takes them for grids too
+    if (!hasExtension(path, {L".txt"})) return false;
+    BString driver;
+    const auto gdal = createObject<IGdalIdentification>(CLSID_GdalIdentification);
+    return gdal && gdal->Identify(BString(path), &driver) == S_OK && (driver == L"AAIGrid" || driver == L"GRASSASCIIGrid");
+}
+bool isTableFile(const wchar_t* path) { return hasExtension(path, {L".csv", L".txt", L".dbf", L".shp"}) && !isTextGrid(path); }
 
 wchar_t firstCharacter(const wchar_t* text) {
     while (*text == L' ' || (*text >= L'\t' && *text <= L'\r')) ++text;

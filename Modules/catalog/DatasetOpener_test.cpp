@@ -44,6 +44,21 @@ TEST_F(DatasetOpener, FindsWhatATextNames) {
     EXPECT_FALSE(object);
 }
 
+TEST_F(DatasetOpener, TellsTextGridsFromTables) {
+    std::ofstream(folder / "points.txt") << "x y z\n1 1 5\n2 1 6\n1 2 7\n2 2 8\n";
+    EXPECT_EQ(open(path("points.txt")), "table");
+    for (const char* file : {"dem.asc", "dem.txt"}) {
+        std::ofstream(folder / file) << "ncols 2\nnrows 2\nxllcorner 0\nyllcorner 0\ncellsize 1\n1 2\n3 4\n";
+        EXPECT_EQ(open(path(file)), "raster") << file;
+        ComPtr<IUnknown> name, opened;
+        ComPtr<IFunctionRasterDataset> computed;
+        ASSERT_EQ(opener->CreateName(BString(path(file)), &name), S_OK);
+        ASSERT_EQ(query<IName>(name)->Open(&opened), S_OK);
+        ASSERT_EQ(CreateFunctionDataset(CLSID_IdentityFunction, opened.get(), nullptr, &computed), S_OK) << file;
+        EXPECT_EQ(testing_support::pixels(computed.get()), "1 2 / 3 4") << file;
+    }
+}
+
 TEST_F(DatasetOpener, NamesLeadBack) {
     for (const char* file : {"a.tif", "seen.wvfx", "list.csv", "g.jov/T"}) {
         ComPtr<IUnknown> name, opened;

@@ -204,7 +204,13 @@ TEST(FileRasterSlices, TurnsTimesIntoDates) {
                             {"seconds since 1970-01-01T00:00:00Z", "gregorian", 86400, 25570},
                             {"days since 2000-02-28", "noleap", 1, 36586},
                             {"days since 2000-01-30", "360_day", 1, 36557},
-                            {"months since 2000-11-15", "", 3, 36937}}) {
+                            {"months since 2000-11-15", "", 3, 36937},
+                            {"hours since 1-1-1 00:00:0.0", "", 17067072, 17533},  // 1948, counted through the old calendar
+                            {"days since 850-01-01", "gregorian", 0, -383502},
+                            {"days since 1582-10-04", "standard", 1, -115858},
+                            {"days since 1582-10-04", "proleptic_gregorian", 1, -115868},
+                            {"Days Since 2000-01-01 00:00:00 -6:00", "", 0, 36526.25},
+                            {"nanoseconds since 2000-01-01 06:00 +0530", "", 6e13, 36526.715277777777}}) {
         const auto path = folder / (std::to_string(one.date) + ".nc");
         {
             GDALAllRegister();

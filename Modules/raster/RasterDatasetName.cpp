@@ -118,11 +118,13 @@ HRESULT RasterDatasetName::get_Metadata(IPropertySet** document) {
         if (!text.IsEmpty() && SUCCEEDED(LoadMetadataDocument(text, document)) && *document) return S_OK;
     }
     const String path = documentPath();
-    if (File file(path); !path.IsEmpty() && FileSystemPath(path).IsFile()) {
-        if (!file.Open(1, 1, 0, 0, 0)) return STG_E_ACCESSDENIED;
-        std::string text(size_t(std::max<int64_t>(file.GetLength64(), 0)), '\0');
-        if (file.Read(text.data(), int32_t(text.size())) != int32_t(text.size())) return E_FAIL;
-        if (SUCCEEDED(LoadMetadataDocument(String(text.c_str()), document)) && *document) return S_OK;  // a damaged document counts as none
+    if (!path.IsEmpty() && FileSystemPath(path).IsFile()) {
+        ComPtr<IXMLStream> file;
+        BString text;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_XMLStream, file));
+        if (FAILED(file->LoadFile(BString(path)))) return STG_E_ACCESSDENIED;
+        RETURN_IF_FAILED(file->SaveText(&text));
+        if (SUCCEEDED(LoadMetadataDocument(text, document)) && *document) return S_OK;  // a damaged document counts as none
     }
     ComPtr<IPropertySet> empty;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_XmlPropertySet, empty));

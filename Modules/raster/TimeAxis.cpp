@@ -2,6 +2,8 @@
 #include <chrono>
 #include <cmath>
 #include <cstdio>
+#include <cstring>
+#include <tuple>
 #include <cpl_string.h>
 
 inline namespace tessarin {
@@ -9,6 +11,9 @@ inline namespace tessarin {
 namespace {
 
 constexpr int monthStart[] = {0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334, 365};
+constexpr int firstJulianDay = -719164, reform = -141427;  // 1 January 1 and 15 October 1582, in days since 1970
+
+int startOf(int month, int julianYear) { return monthStart[month - 1] + (month > 2 && julianYear % 4 == 0); }
 
 // A day's fraction counts upwards in dates before 1900 too.
 double dateOf(int year, int month, int day, double time) {
@@ -23,7 +28,8 @@ double dateOf(int year, int month, int day, double time) {
 
 std::optional<TimeAxis> TimeAxis::Parse(const std::string& unit, const std::string& calendar) {
     static constexpr struct { const char* name; double days, months;
-    } units[] = {{"microsecond", 1 / 86400e6, 0},
+    } units[] = {{"nanosecond", 1 / 86400e9, 0},
+                 {"microsecond", 1 / 86400e6, 0},
                  {"millisecond", 1 / 86400e3, 0},
                  {"msec", 1 / 86400e3, 0},
                  {"second", 1 / 86400.0, 0},
@@ -41,17 +47,28 @@ std::optional<TimeAxis> TimeAxis::Parse(const std::string& unit, const std::stri
                  {"year", 0, 12},
                  {"yr", 0, 12}};
     TimeAxis axis;
-    char name[32] = {};
-    int hour = 0, minute = 0;
+    const CPLString text = CPLString(unit).tolower();
+    char name[32] = {}, sign[2] = {};
+    int end = 0, hour = 0, minute = 0, zoneHours = 0, zoneMinutes = 0;
     double second = 0;
-    const int read = std::sscanf(unit.c_str(), " %31s since %d-%d-%d%*[T ]%d:%d:%lf", name, &axis.year, &axis.month, &axis.day, &hour,
-                                 &minute, &second);
+    const int read = std::sscanf(text.c_str(), " %31s since %d-%d-%d%n", name, &axis.year, &axis.month, &axis.day, &end);
     if (read < 4 || axis.month < 1 || axis.month > 12 || axis.day < 1 || axis.day > 31 || axis.year < -9999 || axis.year > 9999) return {};
-    axis.time = hour / 24.0 + minute / 1440.0 + second / 86400;
+    const char* rest = text.c_str() + end;
+    rest += std::strspn(rest, "t ");
+    if (*rest >= '0' && *rest <= '9') {
+        std::sscanf(rest, "%d%n:%d%n:%lf%n", &hour, &end, &minute, &end, &second, &end);
+        rest += end;
+    }
+    const int zone = std::sscanf(rest, " %1[+-]%4d:%2d", sign, &zoneHours, &zoneMinutes);
+    if (zone == 2 && zoneHours >= 100) zoneMinutes = zoneHours % 100, zoneHours /= 100;  // "+0530"
+    const double ahead = (zoneHours / 24.0 + zoneMinutes / 1440.0) * (*sign == '-' ? -1 : 1);
+    axis.time = hour / 24.0 + minute / 1440.0 + second / 86400 - ahead;
     std::string singular = name;
     if (singular.size() > 1 && singular.back() == 's') singular.pop_back();
     for (const auto& known : units)
-        if (EQUAL(singular.c_str(), known.name)) axis.days = known.days, axis.months = known.months;
+        if (singular == known.name) axis.days = known.days, axis.months = known.months;
+    const bool isUsual = calendar.empty() || EQUAL(calendar.c_str(), "standard") || EQUAL(calendar.c_str(), "gregorian");
+    if (isUsual && axis.year > 0) axis.calendar = Reformed;  // year 0 stands for any year
     if (EQUAL(calendar.c_str(), "noleap") || EQUAL(calendar.c_str(), "365_day")) axis.calendar = WithoutLeapDays;
     if (EQUAL(calendar.c_str(), "360_day")) axis.calendar = Months30;
     return axis.days > 0 || axis.months > 0 ? std::optional(axis) : std::nullopt;
@@ -60,6 +77,8 @@ std::optional<TimeAxis> TimeAxis::Parse(const std::string& unit, const std::stri
 double TimeAxis::dayNumber(int y, int m, int d) const {
     if (calendar == Months30) return 360.0 * y + 30 * (m - 1) + d - 1;
     if (calendar == WithoutLeapDays) return 365.0 * y + monthStart[m - 1] + d - 1;
+    if (calendar == Reformed && y > 0 && std::tuple(y, m, d) < std::tuple(1582, 10, 15))
+        return firstJulianDay + (y - 1) * 1461 / 4 + startOf(m, y) + d - 1;
     using namespace std::chrono;
     return double((sys_days(std::chrono::year(y) / m / 1) + std::chrono::days(d - 1)).time_since_epoch().count());
 }
@@ -77,7 +96,14 @@ double TimeAxis::ToDate(double value) const {
     rest = std::round(rest * 86400e3) / 86400e3;  // sums of small units
     const double number = dayNumber(y, m, day) + std::floor(rest), fraction = rest - std::floor(rest);
     if (!(std::fabs(number) < 4e6)) return NAN;
-    if (calendar == Ordinary) return dateOf(1970, 1, int(number) + 1, fraction);
+    const int julian = int(number) - firstJulianDay;
+    if (calendar == Reformed && julian >= 0 && number < reform) {  // keeps the name that it had
+        const int ownYear = (4 * julian + 3) / 1461 + 1, dayOfYear = julian - (ownYear - 1) * 1461 / 4;
+        int ownMonth = 12;
+        while (startOf(ownMonth, ownYear) > dayOfYear) --ownMonth;
+        return dateOf(ownYear, ownMonth, dayOfYear - startOf(ownMonth, ownYear) + 1, fraction);
+    }
+    if (calendar == Gregorian || calendar == Reformed) return dateOf(1970, 1, int(number) + 1, fraction);
     const double inYear = calendar == Months30 ? 360 : 365;
     const int ownYear = int(std::floor(number / inYear)), dayOfYear = int(number - ownYear * inYear);
     int ownMonth = calendar == Months30 ? dayOfYear / 30 + 1 : 1;

@@ -11,9 +11,9 @@ public:
     double ToDate(double value) const;
 
 private:
-    enum Calendar { Ordinary, WithoutLeapDays, Months30 };
+    enum Calendar { Gregorian, Reformed, WithoutLeapDays, Months30 };  // Reformed: Julian before 15 October 1582
     double dayNumber(int year, int month, int day) const;  // counted in the axis's own calendar
-    Calendar calendar = Ordinary;
+    Calendar calendar = Gregorian;
     double days = 0, months = 0;  // one unit: either of them
     int year = 1970, month = 1, day = 1;
     double time = 0;  // of the day

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
@@ -239,6 +240,18 @@ TEST(Processes, AnswerAll32Bits) {
     process.Terminate(E_ABORT);
     EXPECT_TRUE(process.Wait(0));
     EXPECT_EQ(process.ExitCode(), E_ABORT);
+}
+
+TEST(Processes, EndForThoseWhoIgnoreThem) {  // as some servers do
+    EXPECT_EQ(inOtherProcess([] {
+        signal(SIGCHLD, SIG_IGN);
+        int ended = 0;
+        for (int i = 0; i < 300; ++i) {
+            Process process;
+            ended += process.Start(L"true") && process.Wait(1'000);
+        }
+        return ended == 300;
+    }), 1);
 }
 
 TEST(Dates, GoThereAndBack) {

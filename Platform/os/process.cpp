@@ -67,6 +67,11 @@ std::vector<std::string> splitCommandLine(const wchar_t* text) {
     return parts;
 }
 
+bool hasEnded(pid_t child) {  // where SIGCHLD is ignored, the system forgets a child with its end
+    siginfo_t state{};
+    return waitid(P_PID, id_t(child), &state, WEXITED | WNOHANG | WNOWAIT) != 0 || state.si_pid != 0;
+}
+
 }
 
 Process::~Process() {
@@ -114,13 +119,15 @@ bool Process::Start(const wchar_t* commandLine) {
 
 bool Process::Wait(uint32_t milliseconds) {
     if (!child || ended) return ended;
+    using Clock = std::chrono::steady_clock;
+    const auto end = milliseconds == 0xFFFFFFFF ? Clock::time_point::max() : Clock::now() + std::chrono::milliseconds(milliseconds);
+    const int64_t pause = descriptor < 0 ? 5 : INT32_MAX;  // no descriptor: it ended at once, or the system gives none
     pollfd state{descriptor, POLLIN, 0};
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
-    for (;;) {
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()).count();
-        const int ready = poll(&state, 1, milliseconds == 0xFFFFFFFF ? -1 : int(std::clamp<int64_t>(left, 0, INT32_MAX)));
+    while (descriptor >= 0 || !hasEnded(child)) {
+        const int64_t left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
+        const int ready = poll(&state, 1, int(std::clamp<int64_t>(left, 0, pause)));
         if (ready > 0) break;
-        if (ready == 0 || errno != EINTR) return false;
+        if (ready < 0 ? errno != EINTR : left <= 0) return false;
     }
     Collect();
     return true;

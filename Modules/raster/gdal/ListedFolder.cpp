@@ -1,6 +1,7 @@
 #include "Modules/raster/gdal/ListedFolder.h"
 #include <map>
 #include <mutex>
+#include <cpl_conv.h>
 #include <dirent.h>
 #include <sys/stat.h>
 
@@ -44,7 +45,9 @@ bool isLarge(const std::string& path) {
 }
 
 ListedFolder::ListedFolder(const std::string& file) {
-    if (file.starts_with('/') && !file.starts_with("/vsi") && isLarge(file.substr(0, file.rfind('/') + 1)))
+    if (!file.starts_with('/') || file.starts_with("/vsi")) return;
+    const bool seemsEmpty = EQUAL(CPLGetConfigOption("GDAL_DISABLE_READDIR_ON_OPEN", ""), "EMPTY_DIR");
+    if (seemsEmpty || isLarge(file.substr(0, file.rfind('/') + 1)))
         unlisted.emplace("GDAL_DISABLE_READDIR_ON_OPEN", "TRUE");
 }
 

@@ -17,8 +17,8 @@ std::string momentText(double date);
 // "2021-07-04" or "2021/7/4", then a time of day, separated by T or a blank; false for anything else
 bool parseMoment(std::string_view text, double* date);
 
-// SQLite's way to compare the moments of other programs, which have other forms too: "2021-07-05" equals "2021-07-05T00:00:00.000Z". What is
-// no moment is compared as text.
+// How SQLite compares the moments of other programs, which have other forms too: "2021-07-05" equals "2021-07-05T00:00:00.000Z". What is no
+// moment is compared as text.
 inline constexpr const char* momentCollation = "norv_moment";
 int compareMoments(void*, int leftSize, const void* left, int rightSize, const void* right);
 

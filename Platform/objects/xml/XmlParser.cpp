@@ -1,10 +1,12 @@
 #include "objects/xml/XmlParser.h"
 #include <algorithm>
 #include <cerrno>
+#include <cpl_string.h>
 #include <cpl_vsi.h>
 #include <filesystem>
 #include <unistd.h>
 #include "halvex/text.h"
+#include "os/codings.h"
 #include "os/files.h"
 
 inline namespace tessarin {
@@ -29,14 +31,32 @@ bool isSound(const pugi::xml_document& document) {
     return bool(document.document_element());
 }
 
-}
-
-std::shared_ptr<pugi::xml_document> parseXml(std::string_view bytes, unsigned options, pugi::xml_encoding encoding) {
+std::shared_ptr<pugi::xml_document> parse(std::string_view bytes, unsigned options, pugi::xml_encoding encoding) {
     const auto document = std::make_shared<pugi::xml_document>();
     return document->load_buffer(bytes.data(), bytes.size(), options, encoding) && isSound(*document) ? document : nullptr;
 }
+
+std::string declaredCoding(std::string_view bytes) {
+    const size_t end = bytes.find("?>");
+    pugi::xml_document start;
+    if (end == std::string_view::npos) return {};
+    start.load_buffer(bytes.data(), end + 2, pugi::parse_declaration | pugi::parse_fragment, pugi::encoding_utf8);
+    return start.first_child().attribute("encoding").value();
+}
+
+}
+
+bool isUtf8(std::string_view bytes) {
+    return bytes.find('\0') == std::string_view::npos && CPLIsUTF8(bytes.data(), int(std::min<size_t>(bytes.size(), INT32_MAX)));
+}
+
+std::shared_ptr<pugi::xml_document> parseXml(std::string_view bytes, unsigned options) {
+    if (isUtf8(bytes)) return parse(bytes, options, pugi::encoding_utf8);
+    if (bytes.find('\0') != std::string_view::npos) return parse(bytes, options, pugi::encoding_auto);  // UTF-16 or UTF-32
+    return parse(fromCoding(bytes, declaredCoding(bytes)), options, pugi::encoding_utf8);
+}
 std::shared_ptr<pugi::xml_document> parseXml(const wchar_t* text, unsigned options) {
-    return text ? parseXml(String816Helper::convert(text), options, pugi::encoding_utf8) : nullptr;
+    return text ? parse(String816Helper::convert(text), options, pugi::encoding_utf8) : nullptr;
 }
 
 std::string treeText(const pugi::xml_node& tree, const char* indent) {
@@ -70,7 +90,7 @@ std::string_view localName(std::string_view qualified) {
 
 bool readWholeFile(const wchar_t* path, std::string& bytes) {
     const std::string host = HostPath(path);
-    VSIStatBufL info;
+    VSIStatBufL info{};
     if (VSIStatL(host.c_str(), &info) == 0 && VSI_ISDIR(info.st_mode)) return false;
     VSILFILE* file = VSIFOpenL(host.c_str(), "rb");
     if (!file) return false;
@@ -78,7 +98,7 @@ bool readWholeFile(const wchar_t* path, std::string& bytes) {
     char part[65536];
     while (const size_t read = VSIFReadL(part, 1, sizeof part, file)) bytes.append(part, read);
     VSIFCloseL(file);
-    return true;
+    return bytes.size() >= size_t(info.st_size);
 }
 
 HRESULT writeWholeFile(const wchar_t* path, const std::string& bytes) {

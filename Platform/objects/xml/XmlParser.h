@@ -11,10 +11,12 @@ inline namespace tessarin {
 
 inline constexpr size_t deepestXml = NestingLimit;   // elements inside each other
 
-// Null for text that is no XML, has no element, or nests too deep. Document type definitions and entities are never followed.
-std::shared_ptr<pugi::xml_document> parseXml(std::string_view bytes, unsigned options = pugi::parse_default,
-                                             pugi::xml_encoding encoding = pugi::encoding_auto);
+// Null for text that is no XML, has no element, or nests too deep. Document type definitions and entities are never followed. The bytes may
+// have any coding: what is no Unicode has that of its declaration.
+std::shared_ptr<pugi::xml_document> parseXml(std::string_view bytes, unsigned options = pugi::parse_default);
 std::shared_ptr<pugi::xml_document> parseXml(const wchar_t* text, unsigned options = pugi::parse_default);
+
+bool isUtf8(std::string_view bytes);  // whatever the declaration says: many files carry an old one
 
 // UTF-8 without declaration; in one line, or indented.
 std::string treeText(const pugi::xml_node& tree, const char* indent = nullptr);

@@ -75,12 +75,7 @@ public:
 private:
     String decoded() const {   // files may be coded otherwise; the parser knows how
         const std::string_view view = bytes;
-        const bool isWide = view.starts_with("\xFF\xFE") || view.starts_with("\xFE\xFF") || view.find('\0') != std::string_view::npos;
-        const std::string_view declaration = view.substr(0, view.find("?>"));
-        const bool isLatin = declaration.starts_with("<?xml")
-                             && (declaration.find("8859-1") != std::string_view::npos
-                                 || declaration.find("latin1") != std::string_view::npos);
-        if (!isWide && !isLatin) return String816(view.starts_with("\xEF\xBB\xBF") ? view.substr(3) : view);
+        if (isUtf8(view)) return String816(view.starts_with("\xEF\xBB\xBF") ? view.substr(3) : view);
         const auto document = parseXml(view, pugi::parse_full | pugi::parse_ws_pcdata);
         if (!document) return String816(view);
         return String816(std::string_view(treeText(*document)));

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <cmath>
 #include <cstring>
+#include <fstream>
 #include "Modules/testing/testing.h"
 #include "platform.h"
 
@@ -162,13 +163,31 @@ TEST(XMLStream, KeepsTextsAndFiles) {
     BString text;
     second->SaveText(&text);
     EXPECT_EQ(text, L"<?xml version=\"1.0\" encoding=\"UTF-8\"?><a>ä</a>");
-    const std::string latin = "<?xml version='1.0' encoding='ISO-8859-1'?><a>\xE4</a>";
-    std::FILE* file = std::fopen((folder / "latin.xml").c_str(), "wb");
-    std::fwrite(latin.data(), 1, latin.size(), file);
-    std::fclose(file);
-    ASSERT_EQ(second->LoadFile(BString(String((folder / "latin.xml").c_str()))), S_OK);
-    second->SaveText(&text);
-    EXPECT_NE(String(text).Find(L"ä"), -1);
+}
+
+TEST(XMLStream, ReadsTheCodingsOfOtherPrograms) {
+    const testing_support::TemporaryFolder folder;
+    const BString path(String((folder / "a.xml").c_str()));
+    const std::u16string wide = u"\uFEFF<?xml version='1.0' encoding='UTF-16'?><a>Москва</a>";
+    const std::pair<std::string, const wchar_t*> cases[] = {
+        {"<?xml version='1.0' encoding='ISO-8859-1'?><a>\xE4</a>", L"ä"},
+        {"<?xml version='1.0' encoding=\"windows-1251\"?><a>\xCC\xEE\xF1\xEA\xE2\xE0</a>", L"Москва"},
+        {"<?xml version='1.0' encoding='windows-1251'?><a>Москва</a>", L"Москва"},  // an old declaration
+        {"\xEF\xBB\xBF<a>Москва</a>", L"Москва"},
+        {"<a>\xE4</a>", L"ä"},
+        {std::string(reinterpret_cast<const char*>(wide.data()), wide.size() * 2), L"Москва"}};
+    for (const auto& [bytes, expected] : cases) {
+        std::ofstream(folder / "a.xml", std::ios::binary) << bytes;
+        const auto stream = create<IXMLStream>(CLSID_XMLStream);
+        XmlDocument document, text;
+        BString read;
+        EXPECT_TRUE(document.LoadFile(String(path)));
+        EXPECT_EQ(document.Root().Text(), expected) << bytes;
+        EXPECT_EQ(stream->LoadFile(path), S_OK);
+        EXPECT_EQ(stream->SaveText(&read), S_OK);
+        EXPECT_TRUE(text.Load(read));
+        EXPECT_EQ(text.Root().Text(), expected) << bytes;
+    }
 }
 
 TEST(XmlDocument, IsSearchedByPathsAsWritten) {
