@@ -36,7 +36,8 @@ public:
         NoDataChange = 16,
         NameChange = 32
     };
-    uint32_t TakeChanges();  // what was put since the last call
+    uint32_t TakeChanges();  // what is to be stored; whoever takes it and cannot store it adds it again
+    void AddChanges(uint32_t added);
     // Lays pending edits over a plane of stored pixels. Its corner and cells are counted in native pixels; a larger cell shows the pixel in
     // its middle.
     HRESULT OverlayEdits(double column, double row, double cellWidth, double cellHeight, const PixelPlane& plane);
@@ -65,7 +66,7 @@ public:
     HRESULT get_AttributeTable(ITable** table) override;
 
 private:
-    HRESULT changed(Change change, HRESULT result);
+    HRESULT changed(Change change, HRESULT result, bool isMeasured = false);
 
     StoredRasterDataset& dataset;
     const int32_t index;
