@@ -187,7 +187,6 @@ void GeodatabaseRasterDataset::show(bool withBands) {
                 description.representation = band.hasColormap() ? rstRepresentationThematic : rstRepresentationContinuous;
         }
         SetBands(descriptions);
-        pending.assign(size_t(count), 0);
         ComPtr<ITable> table;
         const auto tables = query<ITableWorkspace>(workspace);
         hasTable = CanVAT() && tables && SUCCEEDED(tables->OpenTable(BString(L"VAT_" + String(name)), &table));
@@ -253,7 +252,6 @@ HRESULT GeodatabaseRasterDataset::Close() {
         metadata.reset();
         stored.reset();
         storedProperties.reset();
-        pending.clear();
         hasGrid = hasTable = false;
         use.reset();
         return result;

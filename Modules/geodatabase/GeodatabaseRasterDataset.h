@@ -43,6 +43,7 @@ public:
     void LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram) override;
     void LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap) override;
     HRESULT BandChanged(int32_t band, uint32_t change) override;  // stores it at once
+    HRESULT BandMeasured(int32_t band, uint32_t change) override;
     HRESULT get_PropertySet(IPropertySet** properties) override;
     HRESULT get_CompressionType(BSTR* text) override;
     HRESULT get_StorageDef(IRasterStorageDef** definition) override;
@@ -79,6 +80,7 @@ private:
     void showPlace(PloxRasterAttr& raster);
     void setName(const wchar_t* newName);
     HRESULT storeChanges();
+    HRESULT storeWithin(RasterChange& whole);  // and commits it
     void putBands(PloxRasterAttr& raster, const std::vector<uint32_t>& changes, const PropertyChanges& properties);
     void putPlace(PloxRasterAttr& raster);
     void writeAnew(PloxRasterAttr& raster, const WKSEnvelope& box, int32_t columns, int32_t rows, class RasterSource* source);
@@ -88,7 +90,7 @@ private:
     std::shared_ptr<tables::TableLock> use;
     std::shared_ptr<PloxRasterAttr> stored;  // as it was read last; under the lock, as is the next
     ComPtr<IPropertySet> storedProperties;
-    std::vector<uint32_t> pending;  // changes a band that could not be stored yet
+    int32_t storing = 0;  // calls that have taken changes and not stored them yet
     TilePlace place;
     bool hasGrid = false, hasTable = false;
 };

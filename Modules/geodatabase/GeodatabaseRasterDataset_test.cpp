@@ -1,3 +1,4 @@
+#include <atomic>
 #include <cmath>
 #include <thread>
 #include <gtest/gtest.h>
@@ -418,6 +419,23 @@ TEST_F(GeodatabaseRasters, KeepWhatOthersStoredMeanwhile) {
     EXPECT_EQ(look(), "11 eye colours");
     ASSERT_EQ(query<IRasterDatasetEdit>(third)->WriteRaster(makeRaster({.left = -4}).get(), 0), S_OK);
     EXPECT_EQ(look(), "11 eye colours");
+}
+
+TEST_F(GeodatabaseRasters, KeepWhatSeveralThreadsPutAtOnce) {
+    const auto dataset = save(makeRaster({.columns = 2, .rows = 1, .bands = 4, .type = rstPixelU16}).get());
+    std::atomic<int32_t> missing = 0;
+    std::vector<std::thread> threads;
+    for (int32_t band = 0; band < 4; ++band) threads.emplace_back([&, band] {
+        const auto own = query<IRasterProps>(bandOf(dataset, band));
+        for (int32_t value = 1; value <= 250; ++value) {
+            ASSERT_EQ(own->put_NoDataValue(Variant(value)), S_OK);
+            Variant stored;
+            query<IRasterProps>(bandOf(open(), band))->get_NoDataValue(stored.Out());
+            missing += !stored.IsNumeric() || double(stored) != value;
+        }
+    });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(missing, 0);
 }
 
 TEST_F(GeodatabaseRasters, EditsReachTheLevelsAndDropTheStatistics) {

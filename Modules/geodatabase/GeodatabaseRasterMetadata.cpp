@@ -38,45 +38,64 @@ void GeodatabaseRasterDataset::LoadColormap(int32_t band, ComPtr<IRasterColormap
     if (const auto whole = TakeExtras(properties.get(), bandCount, false)[size_t(band)].colormap) colormap = whole;
 }
 
-// Measuring gives the result also where it may not be stored.
 HRESULT GeodatabaseRasterDataset::BandChanged(int32_t band, uint32_t change) {
-    VARIANT_BOOL editable = VARIANT_TRUE;
-    const bool isMeasure = !(change & ~uint32_t(StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange));
-    if (use && isMeasure && SUCCEEDED(get_IsEditable(&editable)) && !editable) return S_OK;
     RETURN_IF_FAILED(StoredRasterDataset::BandChanged(band, change));
     return use ? storeChanges() : S_OK;
 }
 
+// Measuring gives the result also where it may not be stored, and waits for nobody. It is not stored later: the pixels may be others then.
+HRESULT GeodatabaseRasterDataset::BandMeasured(int32_t band, uint32_t change) {
+    if (!use) return StoredRasterDataset::BandChanged(band, change);
+    return answered([&] {
+        VARIANT_BOOL editable = VARIANT_FALSE;
+        check(get_IsEditable(&editable));
+        if (!editable) return;
+        RasterChange whole(workspace.get());
+        const HRESULT begun = whole.beginAtOnce();
+        if (begun == TABLE_E_LOCKED) return;
+        check(begun);
+        check(StoredRasterDataset::BandChanged(band, change));
+        check(storeWithin(whole));
+    });
+}
+
+// Answers when everything is stored that was put before the call, by whatever thread.
 HRESULT GeodatabaseRasterDataset::storeChanges() {
     {
         std::lock_guard guard(lock);
-        if (!hasChanges || storedBands.empty()) return S_OK;
+        if (storedBands.empty() || (!hasChanges && storing == 0)) return S_OK;
     }
     return answered([&] {
         RasterChange whole(workspace.get());
-        check(whole.begin());  // from here on no other thread is about the same
-        PropertyChanges properties;
-        {
-            std::lock_guard guard(lock);
-            properties = std::exchange(changedProperties, {});
-            hasChanges = false;
-        }
-        for (size_t i = 0; i < storedBands.size(); ++i) pending[i] |= storedBands[i]->TakeChanges();
-        try {
-            if (!properties.IsEmpty() || std::any_of(pending.begin(), pending.end(), [](uint32_t changes) { return changes != 0; })) {
-                const std::shared_ptr<PloxRasterAttr> raster = TileStore::OpenRaster(workspace.get(), name);
-                raster->change([&] { putBands(*raster, pending, properties); });
-            }
-            check(whole.commit());
-            std::fill(pending.begin(), pending.end(), 0);
-        }
-        catch (...) {
-            std::lock_guard guard(lock);
-            changedProperties.Add(std::move(properties));
-            hasChanges = true;
-            throw;
-        }
+        check(whole.begin());
+        check(storeWithin(whole));
     });
+}
+
+HRESULT GeodatabaseRasterDataset::storeWithin(RasterChange& whole) {
+    std::vector<uint32_t> changes(storedBands.size());
+    PropertyChanges properties;
+    {
+        std::lock_guard guard(lock);
+        properties = std::exchange(changedProperties, {});
+        hasChanges = false;
+        ++storing;
+    }
+    for (size_t i = 0; i < changes.size(); ++i) changes[i] = storedBands[i]->TakeChanges();
+    const HRESULT result = answered([&] {
+        if (!properties.IsEmpty() || std::any_of(changes.begin(), changes.end(), [](uint32_t change) { return change != 0; })) {
+            const std::shared_ptr<PloxRasterAttr> raster = TileStore::OpenRaster(workspace.get(), name);
+            raster->change([&] { putBands(*raster, changes, properties); });
+        }
+        check(whole.commit());
+    });
+    // Before the next thread has its turn, which may have put some of it.
+    for (size_t i = 0; FAILED(result) && i < changes.size(); ++i) storedBands[i]->AddChanges(changes[i]);
+    std::lock_guard guard(lock);
+    --storing;
+    if (FAILED(result)) changedProperties.Add(std::move(properties));
+    hasChanges |= FAILED(result);
+    return result;
 }
 
 GeodatabaseRasterDataset::StoredParts::StoredParts(const PloxRasterAttr& raster) {

@@ -1,5 +1,6 @@
 // Rasters that several processes work with.
 #include <atomic>
+#include <chrono>
 #include <cmath>
 #include <csignal>
 #include <thread>
@@ -119,6 +120,42 @@ TEST_F(SharedRasters, ShowWhatOthersChangedAndAreNotDeletedMeanwhile) {
     reader.tell();
     EXPECT_EQ(reader.end(), 0);
     EXPECT_EQ(need<IDataset>(dataset)->Delete(), S_OK);
+}
+
+TEST_F(SharedRasters, AreMeasuredWhileAnotherProcessChangesThem) {
+    OtherProcess writer([&](OtherProcess& parent) {
+        const auto workspace = makeGeodatabase(folder.path());
+        const auto dataset = save(workspace, square(0, 0, 7));
+        RasterChange change(workspace.get());
+        EXPECT_EQ(change.begin(), S_OK);
+        EXPECT_EQ(need<IRasterEdit>(fullRaster(dataset.get()))->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelS16, {8}).get()),
+            S_OK);
+        parent.tell();
+        parent.await();
+        EXPECT_EQ(change.commit(), S_OK);
+        parent.tell();
+        parent.await();
+    });
+    writer.await();
+    const auto workspace = openDatabase();
+    const auto hasStatistics = [](const ComPtr<IRasterDataset>& dataset) {
+        ComPtr<IRasterBand> band;
+        VARIANT_BOOL has = VARIANT_FALSE;
+        check(need<IRasterBandCollection>(dataset)->Item(0, &band));
+        band->HasStatistics(&has);
+        return has != VARIANT_FALSE;
+    };
+    auto dataset = open(workspace);
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(need<IDatasetStatistics>(dataset)->ComputeStatistics(0), S_OK);
+    EXPECT_TRUE(hasStatistics(dataset));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));  // others have 5
+    writer.tell();
+    writer.await();
+    dataset.reset();
+    EXPECT_FALSE(hasStatistics(open(workspace)));  // they were those of the old pixels
+    writer.tell();
+    EXPECT_EQ(writer.end(), 0);
 }
 
 TEST_F(SharedRasters, AreReadWhileTheirLevelsComeAndGo) {

@@ -74,21 +74,17 @@ void StoredRasterBand::AddChanges(uint32_t added) {
     changes |= added;
 }
 
-HRESULT StoredRasterBand::changed(Change change, HRESULT result) {
+HRESULT StoredRasterBand::changed(Change change, HRESULT result, bool isMeasured) {
     if (result < 0) return result;
-    {
-        std::lock_guard guard(lock);
-        changes |= change;
-    }
-    const HRESULT stored = dataset.BandChanged(index, change);
+    const HRESULT stored = isMeasured ? dataset.BandMeasured(index, change) : dataset.BandChanged(index, change);
     return FAILED(stored) ? stored : result;
 }
 
 HRESULT StoredRasterBand::AlterStatistics(IRasterStatistics* value) {
-    return changed(StatisticsChange, BasicRasterBand::AlterStatistics(value));
+    return changed(StatisticsChange, BasicRasterBand::AlterStatistics(value), value != nullptr);
 }
 HRESULT StoredRasterBand::AlterHistogram(IRasterHistogram* value) {
-    return changed(HistogramChange, BasicRasterBand::AlterHistogram(value));
+    return changed(HistogramChange, BasicRasterBand::AlterHistogram(value), value != nullptr);
 }
 HRESULT StoredRasterBand::put_Colormap(IRasterColormap* value) { return changed(ColormapChange, BasicRasterBand::put_Colormap(value)); }
 HRESULT StoredRasterBand::put_RepresentationType(rstRepresentationType type) {

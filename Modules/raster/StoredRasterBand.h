@@ -71,7 +71,7 @@ public:
     HRESULT get_AttributeTable(ITable** table) override;
 
 private:
-    HRESULT changed(Change change, HRESULT result);
+    HRESULT changed(Change change, HRESULT result, bool isMeasured = false);
 
     StoredRasterDataset& dataset;
     const int32_t index;

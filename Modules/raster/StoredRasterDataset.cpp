@@ -22,7 +22,12 @@ HRESULT StoredRasterDataset::CommitBands() {
     return RefreshRasterBlocks();  // pyramids follow
 }
 
-HRESULT StoredRasterDataset::BandChanged(int32_t, uint32_t) { return put_Changed(VARIANT_TRUE); }
+HRESULT StoredRasterDataset::BandChanged(int32_t band, uint32_t change) {
+    if (size_t(band) < storedBands.size()) storedBands[size_t(band)]->AddChanges(change);  // none when the dataset is closed
+    return put_Changed(VARIANT_TRUE);
+}
+
+HRESULT StoredRasterDataset::BandMeasured(int32_t band, uint32_t change) { return BandChanged(band, change); }
 
 // Grid and bands
 

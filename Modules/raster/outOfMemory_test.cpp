@@ -25,6 +25,12 @@ TEST(OutOfMemory, EveryCallAnswersAFailureAndWorksAfterwards) {
     const auto always = [] { return true; };
     const std::string expected = pixels(plain.get(), 0, 0, 40, 30);
     const auto isRead = [&] { return pixelsOfBlock(block.get()) == expected; };
+    const auto geodatabase = makeGeodatabase(folder.path());
+    ComPtr<IDataset> copy;
+    ASSERT_EQ(query<IDataset>(file)->Copy(L"a"_bstr, geodatabase.get(), &copy), S_OK);
+    const auto kept = fullRaster(copy.get());
+    int32_t writes = 0;
+    const ComPtr<IPixelBlock> inTurn[] = {written, makeBlock(1, 40, 30, rstPixelU8, std::vector<double>(1200, 9))};
 
     struct Case { const char* name; std::function<HRESULT()> call; std::function<bool()> isRight; };
     const Case cases[] = {
@@ -41,6 +47,9 @@ TEST(OutOfMemory, EveryCallAnswersAFailureAndWorksAfterwards) {
         {"pyramid", [&] { return query<IPyramidBuilder>(file)->Build(1, rstResampleNearest, 0, 0, VARIANT_FALSE, 0); }, always},
         {"statistics", [&] { return query<IDatasetStatistics>(file)->ComputeStatistics(0); }, always},
         {"copy", [&] { ComPtr<IClone> copy; return query<IClone>(plain)->Clone(&copy); }, always},
+        {"read from a geodatabase", [&] { return kept->Read(corner.get(), block.get()); }, isRead},
+        {"write into a geodatabase", [&] { return query<IRasterEdit>(kept)->Write(corner.get(), inTurn[++writes % 2].get()); },
+            [&] { return readPixels(kept.get())[0] == (writes % 2 ? 9 : 7); }},
     };
     for (const Case& test : cases) {
         ASSERT_EQ(test.call(), S_OK) << test.name;

@@ -12,6 +12,11 @@
 inline namespace tessarin {
 
 namespace tables {
+namespace {
+
+constexpr int busyTimeout = 5000;  // milliseconds that other processes have for their changes
+
+}
 
 HRESULT reportFailure(HRESULT code, const String& message) {
     ComPtr<IErrorChain> chain;
@@ -48,7 +53,7 @@ HRESULT Database::open(const std::string& uri, int flags) {
     const int code = sqlite3_open_v2(uri.c_str(), &handle, flags | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX, databaseFiles());
     if (code != SQLITE_OK) return failure(code);
     sqlite3_extended_result_codes(handle, 1);
-    sqlite3_busy_timeout(handle, 5000);
+    sqlite3_busy_timeout(handle, busyTimeout);
     sqlite3_db_config(handle, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "name" is a column or a mistake, never a text
     sqlite3_db_config(handle, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
     sqlite3_db_config(handle, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 1, nullptr);
@@ -69,7 +74,8 @@ HRESULT Database::failure(int code) {
         case SQLITE_ERROR: case SQLITE_CONSTRAINT: case SQLITE_MISMATCH: case SQLITE_RANGE: result = E_INVALIDARG; break;
     }
     if (changing && sqlite3_get_autocommit(handle) && SUCCEEDED(broken)) broken = result;  // SQLite rolled back by itself
-    return reportFailure(result, String816(handle ? sqlite3_errmsg(handle) : sqlite3_errstr(code)));
+    guarded([&] { reportFailure(result, String816(handle ? sqlite3_errmsg(handle) : sqlite3_errstr(code))); });  // a message needs memory
+    return result;
 }
 
 HRESULT Database::prepare(const std::string& sql, Statement& result) {
@@ -94,7 +100,9 @@ void Database::giveBack(sqlite3_stmt* statement, std::string sql) {
     sqlite3_reset(statement);
     sqlite3_clear_bindings(statement);
     if (idle.size() >= most) forgetStatements();
-    if (!idle.emplace(std::move(sql), statement).second) sqlite3_finalize(statement);
+    bool isKept = false;
+    guarded([&] { isKept = idle.emplace(std::move(sql), statement).second; });  // a destructor asks for it
+    if (!isKept) sqlite3_finalize(statement);
 }
 
 HRESULT Database::run(sqlite3_stmt* statement) {
@@ -120,13 +128,16 @@ HRESULT Database::queryNumber(const std::string& sql, int64_t& number) {
     return code == SQLITE_ROW || code == SQLITE_DONE ? S_OK : failure(code);
 }
 
-HRESULT Database::begin() {
+HRESULT Database::begin(bool waits) {
     if (!writable) {
         RETURN_IF_FAILED(prepareForWriting());
         writable = true;
     }
     objectIds.clear();
-    RETURN_IF_FAILED(run("BEGIN IMMEDIATE"));
+    if (!waits) sqlite3_busy_timeout(handle, 0);
+    const HRESULT begun = run("BEGIN IMMEDIATE");
+    sqlite3_busy_timeout(handle, busyTimeout);
+    RETURN_IF_FAILED(begun);
     changing = true;
     return S_OK;
 }
@@ -241,15 +252,16 @@ HRESULT Database::findNextId(const TableSchema& table, int64_t& id) {
     return S_OK;
 }
 
-HRESULT Change::begin() {
+HRESULT Change::begin(bool waits) {
     RETURN_IF_FAILED(database.broken);
     const bool own = sqlite3_get_autocommit(database.handle);
-    RETURN_IF_FAILED(own ? database.begin() : database.run("SAVEPOINT change"));
+    RETURN_IF_FAILED(own ? database.begin(waits) : database.run("SAVEPOINT change"));
     state = own ? Own : Nested;
     return S_OK;
 }
 
 HRESULT Change::commit() {
+    if (state == Idle) return E_UNEXPECTED;
     return std::exchange(state, Idle) == Own ? database.commit() : database.run("RELEASE change");
 }
 

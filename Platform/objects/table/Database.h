@@ -117,7 +117,7 @@ private:
     friend class Change;
     friend class Writing;
     void giveBack(sqlite3_stmt* statement, std::string sql);
-    HRESULT begin();
+    HRESULT begin(bool waits = true);
     HRESULT commit();
     void rollBack();
     HRESULT findNextId(const TableSchema& table, int64_t& id);
@@ -166,7 +166,7 @@ private:
 // Every write stands in one: it waits while another thread has a long change open, then holds the mutex.
 class Writing {
 public:
-    explicit Writing(Database& database);
+    explicit Writing(Database& database, bool waits = true);
     HRESULT result = S_OK;  // TABLE_E_LOCKED, RASTER_E_CANCELLED: nothing may be written
 private:
     std::unique_lock<std::recursive_mutex> lock;
@@ -191,7 +191,7 @@ public:
     explicit Change(Database& database) : database(database) {}
     ~Change();  // takes back what was not committed
     Change(const Change&) = delete;
-    HRESULT begin();
+    HRESULT begin(bool waits = true);  // for other processes
     HRESULT commit();
 private:
     Database& database;

@@ -43,12 +43,19 @@ Reading::~Reading() {
     if (lent) database.takeBack(std::move(lent));
 }
 
-Writing::Writing(Database& database) : lock(database.mutex) {
+Writing::Writing(Database& database, bool waits) : lock(database.mutex, std::defer_lock) {
     using Clock = std::chrono::steady_clock;
     const uintptr_t self = ScopedPrincipal::Current();
+    const auto isShut = [&] {
+        const uintptr_t writer = database.writer;
+        return writer && writer != self;
+    };
+    if (!waits && isShut()) { result = TABLE_E_LOCKED; return; }  // before the mutex, which a part of a change keeps for long
+    lock.lock();
     uint64_t steps = database.steps;
     auto lastStep = Clock::now();
-    while (database.writer && database.writer != self) {  // never while this thread holds the mutex already: nobody could have begun then
+    while (isShut()) {  // never while this thread holds the mutex already: nobody could have begun then
+        if (!waits) { result = TABLE_E_LOCKED; return; }
         database.turn.wait_for(lock, std::chrono::milliseconds(100));
         if (YorbThreading::IsCanceled()) { result = RASTER_E_CANCELLED; return; }
         if (std::exchange(steps, database.steps) != database.steps) lastStep = Clock::now();

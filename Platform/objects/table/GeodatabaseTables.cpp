@@ -214,7 +214,7 @@ std::shared_ptr<Database> GeodatabaseTables::lendReader() {
 void GeodatabaseTables::takeBack(std::shared_ptr<Database> reader) {
     constexpr size_t most = 16;
     const std::lock_guard guard(readersMutex);
-    if (lendsReaders && readers.size() < most) readers.push_back(std::move(reader));
+    if (lendsReaders && readers.size() < most) guarded([&] { readers.push_back(std::move(reader)); });  // a destructor asks for it
 }
 
 HRESULT GeodatabaseTables::discard() {

@@ -12,12 +12,17 @@ struct BatchCursor : sqlite3_vtab_cursor {
 };
 BatchCursor& of(sqlite3_vtab_cursor* cursor) { return *static_cast<BatchCursor*>(cursor); }
 
+// Nothing may be thrown through SQLite.
 int connect(sqlite3* connection, void*, int, const char* const*, sqlite3_vtab** table, char**) {
-    std::string sql = "CREATE TABLE x(batch HIDDEN";
-    for (size_t i = 0; i < RowBatch::mostColumns; ++i) sql.append(", c").append(std::to_string(i));
-    if (const int code = sqlite3_declare_vtab(connection, sql.append(")").c_str()); code != SQLITE_OK) return code;
-    *table = new sqlite3_vtab{};
-    return SQLITE_OK;
+    int code = SQLITE_NOMEM;
+    guarded([&] {
+        std::string sql = "CREATE TABLE x(batch HIDDEN";
+        for (size_t i = 0; i < RowBatch::mostColumns; ++i) sql.append(", c").append(std::to_string(i));
+        code = sqlite3_declare_vtab(connection, sql.append(")").c_str());
+    });
+    if (code != SQLITE_OK) return code;
+    *table = new (std::nothrow) sqlite3_vtab{};
+    return *table ? SQLITE_OK : SQLITE_NOMEM;
 }
 int disconnect(sqlite3_vtab* table) { delete table; return SQLITE_OK; }
 int bestIndex(sqlite3_vtab*, sqlite3_index_info* info) {
@@ -31,7 +36,10 @@ int bestIndex(sqlite3_vtab*, sqlite3_index_info* info) {
     }
     return SQLITE_CONSTRAINT;
 }
-int open(sqlite3_vtab*, sqlite3_vtab_cursor** cursor) { *cursor = new BatchCursor{}; return SQLITE_OK; }
+int open(sqlite3_vtab*, sqlite3_vtab_cursor** cursor) {
+    *cursor = new (std::nothrow) BatchCursor{};
+    return *cursor ? SQLITE_OK : SQLITE_NOMEM;
+}
 int close(sqlite3_vtab_cursor* cursor) { delete &of(cursor); return SQLITE_OK; }
 int filter(sqlite3_vtab_cursor* cursor, int, const char*, int, sqlite3_value** values) {
     // null for anything that a statement could write there

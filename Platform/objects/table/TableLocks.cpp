@@ -9,6 +9,7 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include "com/answer.h"
 
 inline namespace tessarin {
 
@@ -126,13 +127,14 @@ void unlockTable(const std::string& file, bool exclusive) {
         }
         if (!exclusive || lock.writers > 0) return;
     }
-    atGate([&]() -> std::optional<bool> {  // else it stays exclusive until the last reader is done
+    const auto share = [&]() -> std::optional<bool> {
         const auto found = locks().byFile.find(file);
         if (found == locks().byFile.end() || found->second.writers > 0 || found->second.readers == 0) return true;
         const Gate gate(std::filesystem::path(file).parent_path());
         if (!gate) return std::nullopt;
         return flock(found->second.descriptor, LOCK_SH | LOCK_NB) == 0;
-    });
+    };
+    guarded([&] { atGate(share); });  // else it stays exclusive until the last reader is done
 }
 
 void removeLockFiles(const std::string& folder) {

@@ -74,16 +74,19 @@ HRESULT CreateRasterTables(IWorkspace* workspace, const wchar_t* columnName) {
 
 RasterChange::RasterChange(IWorkspace* workspace) : database(databaseOf(workspace)) {}
 
-HRESULT RasterChange::begin() {
+HRESULT RasterChange::begin() { return enter(true); }
+HRESULT RasterChange::beginAtOnce() { return enter(false); }
+
+HRESULT RasterChange::enter(bool waits) {
     if (!database) return E_INVALIDARG;
     if (change) return E_UNEXPECTED;
     return guarded([&]() -> HRESULT {
         auto begun = std::make_unique<tables::Change>(*database);
-        const tables::Writing turn(*database);
+        const tables::Writing turn(*database, waits);
         RETURN_IF_FAILED(turn.result);
         const bool joins = database->currentWriter() && !database->isChangeThread();
         RETURN_IF_FAILED(database->enterChange());
-        if (const HRESULT result = begun->begin(); FAILED(result)) {
+        if (const HRESULT result = guarded([&] { return begun->begin(waits); }); FAILED(result)) {
             database->leaveChange();
             return result;
         }
@@ -98,7 +101,7 @@ HRESULT RasterChange::commit() {
     return guarded([&] {
         const std::lock_guard guard(database->mutex);
         const HRESULT result = change->commit();
-        end();
+        if (SUCCEEDED(result)) end();
         return result;
     });
 }

@@ -23,9 +23,11 @@ public:
     ~RasterChange();  // takes back what was not committed
     RasterChange(const RasterChange&) = delete;
     HRESULT begin();  // E_INVALIDARG for a workspace without transactions; TABLE_E_LOCKED
-    HRESULT commit();  // a failure takes everything back
+    HRESULT beginAtOnce();  // waits for nobody: TABLE_E_LOCKED while somebody else is writing
+    HRESULT commit();  // a failure takes everything back; the others then have their turn when this object is gone
 private:
     void end();
+    HRESULT enter(bool waits);
     const std::shared_ptr<tables::Database> database;
     std::unique_ptr<tables::Change> change;
     std::unique_lock<std::recursive_mutex> alone;
@@ -56,7 +58,8 @@ private:
     const std::unique_ptr<tables::Snapshot> snapshot;
 };
 
-// Held by every open raster dataset: nobody else can delete or rename the raster. TABLE_E_LOCKED while somebody is about to.
+// Held by every open raster dataset: nobody else can delete or rename the raster. TABLE_E_LOCKED while somebody is about to. It lets go by
+// itself when the raster vanishes with the change that made it, and is false from then on.
 HRESULT UseRaster(IWorkspace* workspace, const wchar_t* name, std::shared_ptr<tables::TableLock>& use);
 
 // The metadata document of a raster, as XML; empty when it has none. Deleted and renamed with the raster's tables.
