@@ -191,11 +191,8 @@ void GeodatabaseRasterDataset::show(bool withBands) {
         const auto tables = query<ITableWorkspace>(workspace);
         hasTable = CanVAT() && tables && SUCCEEDED(tables->OpenTable(BString(L"VAT_" + String(name)), &table));
     }
-    else {
-        std::vector<Variant> noData;
-        for (const BandExtras& band : extras) noData.push_back(band.noData);
-        TakeStored(noData);
-    }
+    else if (oneState.version() != shownVersion) TakeStored(noDataOf(extras));
+    shownVersion = oneState.version();
     showPlace(*raster);
 }
 

@@ -90,6 +90,7 @@ private:
     std::shared_ptr<tables::TableLock> use;
     std::shared_ptr<PloxRasterAttr> stored;  // as it was read last; under the lock, as is the next
     ComPtr<IPropertySet> storedProperties;
+    int64_t shownVersion = 0;  // of the geodatabase
     int32_t storing = 0;  // calls that have taken changes and not stored them yet
     TilePlace place;
     bool hasGrid = false, hasTable = false;

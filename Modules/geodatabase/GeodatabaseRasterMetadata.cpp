@@ -15,12 +15,9 @@ void GeodatabaseRasterDataset::LoadStatistics(int32_t band, ComPtr<IRasterStatis
     if (!stored) return;
     statistics = StatisticsOf(*stored->getRasterBand(band));
     if (!statistics) return;
-    ComPtr<IPropertySet> held, properties;
-    stored->getKeyProps(&held);
-    if (!held || FAILED(CloneAs(held.get(), &properties))) return;
-    const auto extras = TakeExtras(properties.get(), bandCount, false);
-    statistics->put_SkipFactorX(extras[size_t(band)].skipFactorX);
-    statistics->put_SkipFactorY(extras[size_t(band)].skipFactorY);
+    const BandExtras extras = ExtrasOf(*stored)[size_t(band)];
+    statistics->put_SkipFactorX(extras.skipFactorX);
+    statistics->put_SkipFactorY(extras.skipFactorY);
 }
 
 void GeodatabaseRasterDataset::LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram) {
@@ -32,10 +29,8 @@ void GeodatabaseRasterDataset::LoadColormap(int32_t band, ComPtr<IRasterColormap
     std::lock_guard guard(lock);
     if (!stored) return;
     colormap = ColormapOf(*stored->getRasterBand(band));
-    ComPtr<IPropertySet> held, properties;
-    stored->getKeyProps(&held);
-    if (!colormap || !held || FAILED(CloneAs(held.get(), &properties))) return;
-    if (const auto whole = TakeExtras(properties.get(), bandCount, false)[size_t(band)].colormap) colormap = whole;
+    if (!colormap) return;
+    if (const auto whole = ExtrasOf(*stored)[size_t(band)].colormap) colormap = whole;
 }
 
 HRESULT GeodatabaseRasterDataset::BandChanged(int32_t band, uint32_t change) {
@@ -147,6 +142,7 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
     check(get_PropertySet(&own));
     check(properties.CarryOver(own.get(), parts.properties.get()));
     bool isThematic = false, withProperties = !properties.IsEmpty();
+    std::vector<int32_t> withOtherNoData;
     for (size_t i = 0; i < changes.size(); ++i) {
         StoredRasterBand& band = *storedBands[i];
         PloxRasterBandIO& target = *raster.getRasterBand(int32_t(i));
@@ -155,6 +151,11 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
             BString bandName;
             check(band.get_Bandname(&bandName));
             target.setBandName(bandName);
+        }
+        if (changes[i] & Change::NoDataChange && !(band.StoredNoData() == extras.noData)) {
+            extras.noData = band.StoredNoData();
+            PutStatistics(target, nullptr, nullptr);  // those there counted other pixels
+            withOtherNoData.push_back(int32_t(i));
         }
         if (changes[i] & (Change::StatisticsChange | Change::HistogramChange)) {
             ComPtr<IRasterStatistics> statistics;
@@ -174,7 +175,6 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
             extras.colormap.reset();
             if (!PutColormap(target, colormap.get())) extras.colormap = colormap;
         }
-        if (changes[i] & Change::NoDataChange) extras.noData = band.StoredNoData();
         if (changes[i] & Change::RepresentationChange) band.get_RepresentationType(&extras.representation);
         isThematic |= changes[i] && band.IsThematic();
         withProperties |= (changes[i] & ~uint32_t(Change::NameChange)) != 0;
@@ -186,8 +186,10 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
     bool skipsFirst = false;
     QV_INTERPOLATION_TYPE interpolation;
     raster.getPyramidInfo(levels, skipsFirst, interpolation);
-    // classes are never mixed
-    if (isThematic && interpolation != QV_INTERPOLATION_NEAREST) raster.buildPyramid(levels, QV_INTERPOLATION_NEAREST, raster.getQuality());
+    if (interpolation == QV_INTERPOLATION_NEAREST) return;
+    raster.setNoData(noDataOf(parts.extras));
+    if (isThematic) raster.buildPyramid(levels, QV_INTERPOLATION_NEAREST, raster.getQuality());  // classes are never mixed
+    else for (const int32_t band : withOtherNoData) raster.rebuildLevels(band);
 }
 
 HRESULT GeodatabaseRasterDataset::get_PropertySet(IPropertySet** properties) {

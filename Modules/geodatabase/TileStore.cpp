@@ -92,6 +92,7 @@ std::unique_ptr<PloxRasterAttr> TileStore::OpenRaster(IWorkspace* workspace, con
     auto raster = std::make_unique<PloxRasterAttr>();
     check(raster->SetWorkspace(workspace));
     check(raster->Initialize(name, L"raster", rasterId, false));
+    raster->setNoData(noDataOf(ExtrasOf(*raster)));
     return raster;
 }
 

@@ -256,6 +256,21 @@ std::vector<BandExtras> TakeExtras(IPropertySet* keyProperties, int32_t bands, b
     return all;
 }
 
+std::vector<BandExtras> ExtrasOf(const PloxRasterAttr& raster) {
+    ComPtr<IPropertySet> held, properties;
+    raster.getKeyProps(&held);
+    if (!held) return std::vector<BandExtras>(size_t(raster.getNumBands()));
+    check(CloneAs(held.get(), &properties));
+    const QvRasterBand& record = raster.getRasterBand(0)->record();
+    return TakeExtras(properties.get(), raster.getNumBands(), record.width == 1 || record.height == 1);
+}
+
+std::vector<Variant> noDataOf(const std::vector<BandExtras>& bands) {
+    std::vector<Variant> values;
+    for (const BandExtras& band : bands) values.push_back(band.noData);
+    return values;
+}
+
 void AddExtras(IPropertySet* keyProperties, const std::vector<BandExtras>& extras) {
     ComPtr<IArray> sets = bandSets(keyProperties);
     if (!sets) {

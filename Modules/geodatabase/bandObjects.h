@@ -28,6 +28,8 @@ struct BandExtras {
 };
 // Removes them from the key properties. isLine: the raster has one column or row.
 std::vector<BandExtras> TakeExtras(IPropertySet* keyProperties, int32_t bands, bool isLine);
+std::vector<BandExtras> ExtrasOf(const PloxRasterAttr& raster);  // its properties keep them
+std::vector<Variant> noDataOf(const std::vector<BandExtras>& bands);
 void AddExtras(IPropertySet* keyProperties, const std::vector<BandExtras>& extras);  // throws
 
 }

@@ -102,6 +102,23 @@ TEST_P(Rasters, ShowANoDataValueThatCameLate) {
     EXPECT_EQ(rangeOf(open()), "100 to 300");
 }
 
+TEST_P(Rasters, LeaveALateNoDataValueOutOfTheirLevels) {
+    save({.columns = 600, .rows = 600, .type = rstPixelS16, .value = [](int32_t column, int32_t, int32_t) { return column % 2 ? -9999 : 100; }});
+    const auto coarse = [&] {
+        const auto raster = fullRaster(open().get());
+        need<IRasterProps>(raster)->put_Width(150);
+        need<IRasterProps>(raster)->put_Height(150);
+        return pixels(raster.get(), 3, 3, 2, 1);
+    };
+    check(need<IRasterPyramid3>(open())->BuildPyramid(2, rstResampleAverage));
+    EXPECT_NE(coarse(), "100 100");
+    check(need<IRasterProps>(bandOf(open()))->put_NoDataValue(Variant(-9999)));
+    EXPECT_EQ(coarse(), "100 100");
+    check(need<IRasterPyramid3>(open())->BuildPyramid(0, rstResampleAverage));
+    check(need<IRasterPyramid3>(open())->BuildPyramid(2, rstResampleAverage));
+    EXPECT_EQ(coarse(), "100 100");
+}
+
 TEST_P(Rasters, ForgetStatisticsOfOldPixels) {
     for (const bool mapClosesFirst : {false, true}) {
         save({.columns = 4, .rows = 1, .values = {1, 2, 3, 4}});

@@ -150,10 +150,18 @@ HRESULT FileRasterDataset::storeAll() {
     }
     DatasetChanges changes = takeChanges();
     if (changes.IsEmpty()) return slicesStored;
+    bool hidesOthers = false;
     const HRESULT stored = guarded([&] {
-        return alter([&](GDALDataset& dataset) { return changes.Write(dataset); }, changes.Flags() & StoredRasterBand::ColormapChange);
+        return alter(
+            [&](GDALDataset& dataset) {
+                hidesOthers = changes.HasOtherNoData(dataset);
+                return changes.Write(dataset);
+            },
+            changes.Flags() & StoredRasterBand::ColormapChange);
     });
     if (SUCCEEDED(stored)) {
+        const bool areMixed = pyramidResamplingMethod != rstResampleNearest && pyramidResamplingMethod != rstResampleUnknown;
+        if (hidesOthers && areMixed && file->LevelCount() > 0) BuildPyramid(file->LevelCount(), pyramidResamplingMethod);
         if (changes.supportData) storedSupportData = *changes.supportData;
         return slicesStored;
     }

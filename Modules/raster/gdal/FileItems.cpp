@@ -233,6 +233,12 @@ bool DatasetChanges::IsMeasurement() const {
     return propertyNames.IsEmpty() && !supportData && !(Flags() & ~uint32_t(StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange));
 }
 
+bool DatasetChanges::HasOtherNoData(GDALDataset& dataset) const {
+    for (size_t i = 0; i < std::min(bands.size(), size_t(dataset.GetRasterCount())); ++i)
+        if (bands[i].flags & StoredRasterBand::NoDataChange && !isSame(bands[i].noData, readNoData(dataset.GetRasterBand(int(i) + 1)))) return true;
+    return false;
+}
+
 // Each driver keeps something else beside a file that is not updated: there our own item counts, and GDAL's value is for other programs.
 CPLErr DatasetChanges::writeNoData(GDALDataset& dataset) const {
     const bool updates = dataset.GetAccess() == GA_Update;

@@ -38,6 +38,7 @@ struct DatasetChanges {
     uint32_t Flags() const;  // those of all bands
     bool IsMeasurement() const;  // statistics and histograms alone: nothing that was put
     bool IsEmpty() const { return !Flags() && propertyNames.IsEmpty() && !supportData; }
+    bool HasOtherNoData(GDALDataset& dataset) const;  // than is stored there
     CPLErr Write(GDALDataset& dataset) const;  // one that is open for update, or a side-car
 
 private:

@@ -13,6 +13,7 @@ void ImagePyramid::storeTile(const RasterTileData& data, const RasterBand& targe
 RasterTileData* ImagePyramid::getTileArray(const IntEnvelope& tiles, int32_t level) {
     RasterTileData* children = level == fetchLevel ? fetchBuffer : levels[level].tiles;
     if (level == fetchLevel) attribute.fetchTileArray(band, tile, tiles, level, children);
+    if (level == 0) std::for_each(children, children + 4, [&](RasterTileData& child) { attribute.maskNoData(band, tile, child); });
     return std::any_of(children, children + 4, [](const RasterTileData& child) { return child.length > 0; }) ? children : nullptr;
 }
 

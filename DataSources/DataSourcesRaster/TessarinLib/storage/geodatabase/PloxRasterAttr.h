@@ -88,6 +88,8 @@ public:
     bool hasSourceDataset() const { return bool(sourceDataset); }
     HRESULT setKeyProps(IPropertySet* properties);  // of the raster, kept with its first band
     HRESULT getKeyProps(IPropertySet** properties) const;
+    // By band, empty for none: pixels with this value are missing when levels are built from them, as are those that the masks tell.
+    void setNoData(std::vector<Variant> values) { noData = std::move(values); }
     void setThreadedWriting(bool on) { threadedWriting = on; }  // tiles that are handed to insertTile are encoded and stored on threads
     void setThreadedEncoding(bool on) { threadedEncoding = on; }  // on at first
 
@@ -101,6 +103,7 @@ public:
     void writeRaster();
     // -1: as many levels as are useful, told in `levels`. Builds what is not there yet.
     void buildPyramid(int32_t& levels, QV_INTERPOLATION_TYPE interpolation, int32_t quality);
+    void rebuildLevels(int32_t band);  // after its NoData value has changed
     void buildPartialPyramid(const QvEnvelope& region);  // after pixels of the region (centre form) were changed by insertTile
     void setAndUpdateColormap(const RasterColormap* colormap);  // of the first band, as the next two; null takes it away
     void setAndUpdateXform(IGeodataXform* transform);
@@ -138,6 +141,8 @@ public:
     HRESULT CallbackQuvRawImpl(const QvRasterTile** tile, int32_t* count);
     // Makes pixels of an edge tile (numbers counted from the tile grid) invalid that lie outside the raster.
     void clipTile(int32_t row, int32_t column, const RasterTile& codec, RasterBitmap& mask, RasterTileData& data) const;
+
+    void maskNoData(const RasterBand& band, const RasterTile& codec, RasterTileData& data) const;  // of a tile of level 0
 
     // Statistics and histogram of the tiles of a level. `count` is 3 for interleaved bands, else 1. They stay until the next call.
     void calculateStats(const QvRasterBand& band, QvStatistics*& statistics, int32_t& count, int32_t level);
@@ -189,6 +194,7 @@ private:
     bool threadedWriting = false, threadedEncoding = true;
     ComPtr<IRasterDataset> sourceDataset;
     ComPtr<IPropertySet> keyProperties;
+    std::vector<Variant> noData;
     _QV_RasterAttrRecord* record;
     std::vector<std::unique_ptr<PloxRasterBandIO>> bands;  // by sequence number
     std::vector<PloxRasterBandIO*> bandPointers;

@@ -1,5 +1,7 @@
 // Single tiles of a stored raster: read on any thread, written inside a change.
 #include <algorithm>
+#include "pixelops/masking.h"
+#include "quv/PackedPixels.h"
 #include "storage/geodatabase/TileWriters.h"
 #include "storage/geodatabase/PloxRasterAttr.h"
 #include "storage/geodatabase/tableRows.h"
@@ -176,6 +178,20 @@ HRESULT PloxRasterAttr::CallbackQuvRawImpl(const QvRasterTile** tile, int32_t* c
         *tile = &rawTile;
         *count = 1;
     });
+}
+
+void PloxRasterAttr::maskNoData(const RasterBand& band, const RasterTile& codec, RasterTileData& data) const {
+    const QvRasterBand& record = band.record();
+    const rstPixelType type = PloxRasterBandIO::RasterPixelType(int32_t(record.bandTypes >> 16));
+    const auto isSame = [&](const QvRasterBand& other) { return other.bandId == record.bandId; };
+    const size_t index = size_t(std::find_if(bandArray.begin(), bandArray.end(), isSame) - bandArray.begin());
+    // Pixels below a byte are packed, and a NoData value of theirs is none that they can hold.
+    const bool isPlain = type >= rstPixelU8 && !quv::isInterleaved(record.bandTypes);
+    if (data.length < 1 || !isPlain || index >= noData.size() || noData[index].IsEmpty()) return;
+    data.mask = data.pixels + codec.pixelBytes();
+    if (data.length <= codec.pixelBytes()) std::fill_n(data.mask, codec.maskBytes(), uint8_t(0xFF));
+    data.length = codec.pixelAndMaskBytes();
+    Mask(data.mask, data.pixels, type, noData[index], record.tileWidth * record.tileHeight);
 }
 
 void PloxRasterAttr::clipTile(int32_t row, int32_t column, const RasterTile& codec, RasterBitmap& mask, RasterTileData& data) const {

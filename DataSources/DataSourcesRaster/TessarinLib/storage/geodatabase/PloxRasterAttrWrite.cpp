@@ -199,6 +199,17 @@ void PloxRasterAttr::buildPyramid(int32_t& levels, QV_INTERPOLATION_TYPE interpo
     });
 }
 
+void PloxRasterAttr::rebuildLevels(int32_t index) {
+    const int32_t levels = firstBand().getMaxLevel();
+    if (levels == 0) return;
+    change([&] {
+        const QvRasterBand& band = getQvBandArray(true)[index];
+        deleteLevels(band, 1, levels, RasterBand(band).getBlockExtentByLevel(0));
+        ImagePyramid(band, *this).build(0);
+        releaseInsertCursor();
+    });
+}
+
 void PloxRasterAttr::buildPartialPyramid(const QvEnvelope& region) {
     const int32_t levels = firstBand().getMaxLevel();
     if (levels == 0) return;
