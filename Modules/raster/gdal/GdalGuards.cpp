@@ -202,7 +202,7 @@ GDALDataset* openRaw(GDALOpenInfo* info, const Opener& own, const Guard&) {
     return dataset;
 }
 
-// Their images are opened as late as their first pixel is read, and then for whatever picture is read through them.
+// Their images are opened when their first pixel is read: too late to tell who names them.
 GDALDataset* openTiles(GDALOpenInfo* info, const Opener& own, const Guard&) {
     GDALDataset* dataset = own(info);
     if (!dataset || leadsOn(info->pszFilename)) return dataset;
@@ -380,10 +380,11 @@ void installGdalGuards() {
         GDALDriver* const driver = drivers.GetDriver(i);
         const auto guard = std::find_if(std::begin(guards), std::end(guards),
                                         [&](const Guard& one) { return EQUAL(one.driver, driver->GetDescription()); });
-        if (!driver->pfnOpen) continue;
-        openers().emplace(driver, Opener{driver->pfnOpen, guard == std::end(guards) ? nullptr : guard});
-        driver->pfnOpen = nullptr;
-        driver->pfnOpenWithDriverArg = openGuarded;  // one function for all
+        if (driver->pfnOpen) openers().emplace(driver, Opener{driver->pfnOpen, guard == std::end(guards) ? nullptr : guard});
+    }
+    for (auto& [driver, own] : openers()) {  // other threads may use GDAL already
+        driver->pfnOpenWithDriverArg = openGuarded;
+        driver->pfnOpen = nullptr;  // which GDAL would prefer
     }
 }
 

@@ -124,7 +124,8 @@ std::string tiles(const std::string& left, const std::string& right) {  // of th
            "</Raster_Dimensions><Data_Access><Data_Files>"
            "<Data_File tile_R='1' tile_C='1'><DATA_FILE_PATH href='" + left + "'/></Data_File>"
            "<Data_File tile_R='1' tile_C='2'><DATA_FILE_PATH href='" + right + "'/></Data_File></Data_Files></Data_Access>"
-           "<Raster_Encoding><DATA_TYPE>INTEGER</DATA_TYPE><NBITS>8</NBITS><SIGN>UNSIGNED</SIGN></Raster_Encoding></Raster_Data></Dimap_Document>";
+           "<Raster_Encoding><DATA_TYPE>INTEGER</DATA_TYPE><NBITS>8</NBITS><SIGN>UNSIGNED</SIGN></Raster_Encoding></Raster_Data>"
+           "</Dimap_Document>";
 }
 std::string rawVrt(const std::string& file, bool isBesides = true) {
     return "<VRTDataset rasterXSize='6' rasterYSize='1'><VRTRasterBand dataType='Byte' band='1' subClass='VRTRawRasterBand'><SourceFilename relativeToVRT='"
@@ -391,11 +392,21 @@ TEST_F(GdalGuards, AFileWithSeveralImagesShowsTheFirst) {
     const std::string images = hdf5((folder / "in/pixels").string(), false, {"x", "y"});
     write(folder / "in/a.h5", images);
     EXPECT_EQ(letters(folder / "in/a.h5"), "inside");
-    write(folder / "in/a.nc", images);
-    write(folder / "in/a.nc.aux.xml", "<PAMDataset><Metadata domain='SUBDATASETS'><MDI key='SUBDATASET_1_NAME'>"
-                                          + (folder / "other/plain.tif").string() + "</MDI></Metadata></PAMDataset>");
+
+    // A side-car may name another one, but only in its own folder.
+    const std::string in = (folder / "in").string(), foreign = (folder / "other/plain.tif").string();
+    const struct { std::string name; const char* shown; } named[] = {{"NETCDF:&quot;" + in + "/a.nc&quot;:y", "inside"},
+                                                                     {"GTIFF_DIR:1:" + in + "/source.tif", "rm;"},
+                                                                     {foreign, ""},
+                                                                     {"GTIFF_DIR:1:" + foreign, ""},
+                                                                     {"GTIFF_DIR:1," + in + "/source.tif:" + foreign, ""}};
     CPLSetConfigOption("OPEN_AS_MDIM", "NO");
-    EXPECT_EQ(letters(folder / "in/a.nc"), "");
+    for (const auto& [name, shown] : named) {
+        write(folder / "in/a.nc", images);
+        write(folder / "in/a.nc.aux.xml",
+              "<PAMDataset><Metadata domain='SUBDATASETS'><MDI key='SUBDATASET_1_NAME'>" + name + "</MDI></Metadata></PAMDataset>");
+        EXPECT_EQ(letters(folder / "in/a.nc"), shown) << name;
+    }
     CPLSetConfigOption("OPEN_AS_MDIM", nullptr);
 }
 

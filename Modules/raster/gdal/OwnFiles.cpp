@@ -24,9 +24,9 @@ bool liesIn(const std::string& folder, const std::string& file) { return file.st
 
 // Names that call a part of a file have the file behind so many signs. What lies in an archive lies below it.
 constexpr struct { std::string_view start; char sign; int count;
-} parts[] = {{"/vsizip/", '/', 2},     {"/vsitar/", '/', 2}, {"/vsigzip/", '/', 2}, {"/vsi7z/", '/', 2}, {"/vsirar/", '/', 2},
-             {"/vsisparse/", '/', 2},  {"HDF4_", ':', 2},    {"HDF5:", ':', 1},     {"NETCDF:", ':', 1}, {"BAG:", ':', 1},
-             {"/vsisubfile/", ',', 1}, {"ZARR:", ':', 1},    {"FITS:", ':', 1},     {"JPEG_SUBFILE:", ',', 3}};
+} parts[] = {{"/vsizip/", '/', 2}, {"/vsitar/", '/', 2}, {"/vsigzip/", '/', 2}, {"/vsi7z/", '/', 2}, {"/vsirar/", '/', 2},
+             {"/vsisparse/", '/', 2}, {"/vsisubfile/", ',', 1}, {"JPEG_SUBFILE:", ',', 3}, {"DERIVED_SUBDATASET:", ':', 2},
+             {"HDF4_", ':', 2}, {"HDF5:", ':', 1}, {"NETCDF:", ':', 1}, {"BAG:", ':', 1}, {"ZARR:", ':', 1}, {"FITS:", ':', 1}};
 
 std::string_view behind(std::string_view text, char sign, int count) {
     while (count-- > 0) text.remove_prefix(std::min(text.find(sign), text.size() - 1) + 1);
