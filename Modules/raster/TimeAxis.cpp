@@ -24,6 +24,19 @@ double dateOf(int year, int month, int day, double time) {
     return number < 0 ? number - time : number + time;
 }
 
+// Of what stands behind a date ("T12:30:00", " 0:0:0.0 -6:00", " 12:30 +0530"), in days and in universal time.
+double timeOf(const char* text) {
+    char sign[2] = {};
+    int hour = 0, minute = 0, end = 0, zoneHours = 0, zoneMinutes = 0;
+    double second = 0;
+    text += std::strspn(text, "t ");
+    if (*text >= '0' && *text <= '9') std::sscanf(text, "%d%n:%d%n:%lf%n", &hour, &end, &minute, &end, &second, &end);
+    const int zone = std::sscanf(text + end, " %1[+-]%4d:%2d", sign, &zoneHours, &zoneMinutes);
+    if (zone == 2 && zoneHours >= 100) zoneMinutes = zoneHours % 100, zoneHours /= 100;
+    const double ahead = (zoneHours / 24.0 + zoneMinutes / 1440.0) * (*sign == '-' ? -1 : 1);
+    return hour / 24.0 + minute / 1440.0 + second / 86400 - ahead;
+}
+
 }
 
 std::optional<TimeAxis> TimeAxis::Parse(const std::string& unit, const std::string& calendar) {
@@ -48,21 +61,11 @@ std::optional<TimeAxis> TimeAxis::Parse(const std::string& unit, const std::stri
                  {"yr", 0, 12}};
     TimeAxis axis;
     const CPLString text = CPLString(unit).tolower();
-    char name[32] = {}, sign[2] = {};
-    int end = 0, hour = 0, minute = 0, zoneHours = 0, zoneMinutes = 0;
-    double second = 0;
+    char name[32] = {};
+    int end = 0;
     const int read = std::sscanf(text.c_str(), " %31s since %d-%d-%d%n", name, &axis.year, &axis.month, &axis.day, &end);
     if (read < 4 || axis.month < 1 || axis.month > 12 || axis.day < 1 || axis.day > 31 || axis.year < -9999 || axis.year > 9999) return {};
-    const char* rest = text.c_str() + end;
-    rest += std::strspn(rest, "t ");
-    if (*rest >= '0' && *rest <= '9') {
-        std::sscanf(rest, "%d%n:%d%n:%lf%n", &hour, &end, &minute, &end, &second, &end);
-        rest += end;
-    }
-    const int zone = std::sscanf(rest, " %1[+-]%4d:%2d", sign, &zoneHours, &zoneMinutes);
-    if (zone == 2 && zoneHours >= 100) zoneMinutes = zoneHours % 100, zoneHours /= 100;  // "+0530"
-    const double ahead = (zoneHours / 24.0 + zoneMinutes / 1440.0) * (*sign == '-' ? -1 : 1);
-    axis.time = hour / 24.0 + minute / 1440.0 + second / 86400 - ahead;
+    axis.time = timeOf(text.c_str() + end);
     std::string singular = name;
     if (singular.size() > 1 && singular.back() == 's') singular.pop_back();
     for (const auto& known : units)

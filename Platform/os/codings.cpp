@@ -24,8 +24,10 @@ std::string recoded(std::string_view text, const char* from, const char* to) {
 std::string fromCoding(std::string_view text, const std::string& coding) { return recoded(text, coding.c_str(), CPL_ENC_UTF8); }
 
 bool toCoding(std::string_view utf8, const std::string& coding, std::string& text) {
-    text = recoded(utf8, CPL_ENC_UTF8, coding.c_str());
-    return fromCoding(text, coding) == utf8;
+    std::string result = recoded(utf8, CPL_ENC_UTF8, coding.c_str());
+    const bool isWhole = fromCoding(result, coding) == utf8;  // utf8 may be the text itself
+    text = std::move(result);
+    return isWhole;
 }
 
 }
