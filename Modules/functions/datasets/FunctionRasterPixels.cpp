@@ -85,17 +85,18 @@ std::optional<FunctionRasterDataset::Cells> FunctionRasterDataset::ImageCells() 
     const auto place = createObject<IGeodataXform>(CLSID_IdentityXform);
     ComPtr<ISpatialReference> reference;
     ComPtr<IEnvelope> area;
-    ComPtr<IPnt> size;
+    ComPtr<IPnt> cellSize;
     WKSPoint cell;
     if (!helper || !place || FAILED(helper->putref_RasterDataset(static_cast<IRasterDataset3*>(this)))) return {};
     helper->get_SpatialReference(&reference);
     const auto system = query<IImageCoordinateSystem>(reference);
-    if (!system || FAILED(system->get_Extent(&area)) || FAILED(system->get_CellSize(&size)) || FAILED(size->QueryCoords(&cell.x, &cell.y)))
+    if (!system || FAILED(system->get_Extent(&area)) || FAILED(system->get_CellSize(&cellSize)) ||
+        FAILED(cellSize->QueryCoords(&cell.x, &cell.y)))
         return {};
     place->putref_SpatialReference(reference.get());
     const WKSEnvelope box = rasterobject::cornersOf(area.get());
-    image = {place, area, saturated<int32_t>((box.xmax - box.xmin) / cell.x + 0.5), saturated<int32_t>((box.ymax - box.ymin) / cell.y + 0.5)};
-    return image;
+    const auto count = [](double length, double size) { return saturated<int32_t>(length / size + 0.5); };
+    return image = Cells{place, area, count(box.xmax - box.xmin, cell.x), count(box.ymax - box.ymin, cell.y)};
 }
 
 // The grid of the output itself, or of a coarser level of it.
