@@ -314,14 +314,19 @@ TEST(FrameCamera, SeesThroughTheCoordinatesOfThePicture) {
     const auto photo = makePhoto({},
                                  {.columns = photoColumns, .rows = photoRows, .left = 1000, .bottom = 2000, .cellSize = 2, .wkid = 32632});
     const auto centre = makePoint(500000, 5200000, spatialReference(32632).get());
-    ComPtr<IGeodataXform> xform;
-    ASSERT_EQ(CameraUtil::CreateFrameXform(photo.get(), centre.get(), 200, camera().get(), nullptr, &xform), S_OK);
-    WKSPoint corner{1000, 2000 + 2 * photoRows};
-    ASSERT_EQ(xform->Transform(norvTransformForward, 1, &corner), S_OK);
-    EXPECT_NEAR(corner.x, 500000 - 80, 0.1);
-    EXPECT_NEAR(corner.y, 5200000 + 60, 0.1);
-    EXPECT_EQ(xform->Transform(norvTransformReverse, 1, &corner), S_OK);
-    EXPECT_NEAR(corner.x, 1000, 1e-3);
+    for (int orientation = 1; orientation <= 3; ++orientation) {
+        SCOPED_TRACE(orientation);
+        ComPtr<IGeodataXform> xform;
+        check(centre->put_Z(0));
+        ASSERT_EQ(CameraUtil::CreateFrameXform(photo.get(), centre.get(), 200, camera().get(), nullptr, &xform), S_OK);
+        WKSPoint corner{1000, 2000 + 2 * photoRows};
+        ASSERT_EQ(xform->Transform(norvTransformForward, 1, &corner), S_OK);
+        EXPECT_NEAR(corner.x, 500000 - 80, 0.1);
+        EXPECT_NEAR(corner.y, 5200000 + 60, 0.1);
+        EXPECT_EQ(xform->Transform(norvTransformReverse, 1, &corner), S_OK);
+        EXPECT_NEAR(corner.x, 1000, 1e-3);
+        check(need<IGeoDatasetSchemaEdit2>(photo)->AlterGeodataXform(xform.get()));  // the next one finds it on the ground
+    }
 }
 
 }
