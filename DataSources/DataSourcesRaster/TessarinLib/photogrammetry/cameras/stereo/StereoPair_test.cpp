@@ -139,7 +139,7 @@ TEST(StereoPair, SnapsWhateverTheImagesLookLike) {
         for (double x = 0; x <= 300; x += 30)
             for (double y = -200; y <= 200; y += 40) {
                 const auto snapped = scene.snap(x, y, 130);
-                found += snapped.code == S_OK && snapped.result >= 6000;
+                found += snapped.code == S_OK && snapped.result >= 6000 && snapped.result != 9999;  // no elevation model tells these
                 wrong += snapped.code == S_OK && !(std::abs(snapped.z - 100) < 2 * 2.7);  // windows stand on whole pixels
             }
         EXPECT_EQ(found, 121);
