@@ -41,8 +41,9 @@ bool hasPixels(IRasterKeyProperties* picture, const Camera& camera) {
     int32_t columns = 0, rows = 0;
     if (const auto bands = query<IRasterBandCollection>(picture)) bands->Item(0, &band);
     const auto size = query<IRasterProps>(band);
-    if (!size || FAILED(size->get_Width(&columns)) || FAILED(size->get_Height(&rows))) return true;
-    if (rows > columns) std::swap(columns, rows);  // held upright
+    if (size) size->get_Width(&columns), size->get_Height(&rows);
+    if (columns < 1 || rows < 1) return true;  // unknown
+    if (rows > columns) std::swap(columns, rows);  // the camera was held upright
     return columns == camera.columns || rows == camera.rows;
 }
 
