@@ -14,8 +14,18 @@ ComPtr<IEnvelope> nativeExtentOf(IRasterDataset* dataset) {
     return extent;
 }
 
+// A function that places an image shows other columns and rows on the map.
+bool findPlacedCellSize(IRasterDataset* dataset, WKSPoint& size) {
+    ComPtr<IRasterFunction> function;
+    ComPtr<IPnt> told;
+    if (const auto computed = query<IFunctionRasterDataset>(dataset)) computed->get_Function(&function);
+    const auto placing = query<IGeodataXformFunction>(function);
+    return placing && placing->get_CellSize(&told) == S_OK && told && told->QueryCoords(&size.x, &size.y) == S_OK;
+}
+
 // Of a pixel in the image's own space: 1, unless a world file gives the picture other units.
 WKSPoint cellSizeOf(IRasterDataset* dataset, IEnvelope* nativeExtent) {
+    if (WKSPoint size; findPlacedCellSize(dataset, size)) return size;
     ComPtr<IRasterInfo> info;
     WKSEnvelope extent{};
     int32_t columns = 0, rows = 0;

@@ -24,6 +24,19 @@ void FunctionRasterBand::Describe(const Description& description) {
     altered = 0;
 }
 
+HRESULT FunctionRasterBand::get_Width(int32_t* columns) {
+    const auto image = dataset.ImageCells();
+    return image ? answer(image->width, columns) : DatasetBand::get_Width(columns);
+}
+HRESULT FunctionRasterBand::get_Height(int32_t* rows) {
+    const auto image = dataset.ImageCells();
+    return image ? answer(image->height, rows) : DatasetBand::get_Height(rows);
+}
+HRESULT FunctionRasterBand::get_NativeExtent(IEnvelope** result) {
+    const auto image = dataset.ImageCells();
+    return image ? CloneAs(image->extent.get(), result) : DatasetBand::get_NativeExtent(result);
+}
+
 // Statistics, histogram and colormap
 
 template <class T> HRESULT FunctionRasterBand::follow(uint32_t part, ComPtr<T>& member, const ComPtr<T>& described) {

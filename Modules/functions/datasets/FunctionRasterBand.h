@@ -25,6 +25,11 @@ public:
     };
     void Describe(const Description& description);  // forgets what was computed from the old pixels
 
+    // Those of the image while its dataset shows that.
+    HRESULT get_Width(int32_t* columns) override;
+    HRESULT get_Height(int32_t* rows) override;
+    HRESULT get_NativeExtent(IEnvelope** result) override;
+
     // BasicRasterBand and IRasterBandEdit. What was not altered follows the raster information of the function.
     HRESULT AlterStatistics(IRasterStatistics* newStatistics) override;
     HRESULT AlterHistogram(IRasterHistogram* newHistogram) override;

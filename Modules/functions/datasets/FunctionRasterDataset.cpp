@@ -96,7 +96,13 @@ HRESULT FunctionRasterDataset::put_BasePath(BSTR folder) {
     return S_OK;
 }
 
-HRESULT FunctionRasterDataset::put_ImageCoordinates(VARIANT_BOOL enabled) { return imageCoordinates = enabled != VARIANT_FALSE, S_OK; }
+HRESULT FunctionRasterDataset::put_ImageCoordinates(VARIANT_BOOL enabled) {
+    const ComputingLock::Guard guard(computing);
+    if (!guard) return E_UNEXPECTED;
+    imageCoordinates = enabled != VARIANT_FALSE;
+    gridLevel = -1;  // the native grid is another one then
+    return S_OK;
+}
 HRESULT FunctionRasterDataset::get_ImageCoordinates(VARIANT_BOOL* enabled) { return answer(asVariantBool(imageCoordinates), enabled); }
 
 HRESULT FunctionRasterDataset::GetClassID(GUID* clsid) { return answer(CLSID_FunctionRasterDataset, clsid); }
@@ -240,6 +246,7 @@ HRESULT FunctionRasterDataset::describe() {
     output->get_BlockWidth(&blockWidth);
     output->get_BlockHeight(&blockHeight);
     if (blockWidth < 1 || blockHeight < 1) blockWidth = blockHeight = blockSide;
+    image.reset();
     grid.reset();
     gridLevel = -1;
     return describeBands(place.get(), box.get());

@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 #include <span>
 #include <vector>
 #include "Modules/functions/datasets/ComputingLock.h"
@@ -25,7 +26,8 @@ private:
 
 // A dataset whose pixels a raster function computes while they are read. Setters only store: the function is bound at the next question
 // that needs it. When another dataset computes with the same function object, as happens to those of one name, the later one goes on with a
-// copy. Pixels always lie on the map, on the grid that the function describes; a sensor model that it passes on is told, not applied.
+// copy. Pixels lie on the map, on the grid that the function describes; a sensor model that it passes on is told, not applied. Only while
+// image coordinates are on, bands and blocks show the image in cells of its own.
 class FunctionRasterDataset final
     : public ComObject<FunctionRasterDataset, BasicRasterDataset, IFunctionRasterDataset, IFunctionRasterDatasetRefresh,
                        ICacheMaintainedDataset, IBasePathSupport, IPersistStream, IImageCoordinateMode, IMultidimensionalDataset,
@@ -39,6 +41,13 @@ public:
     HRESULT Ready();  // binds unless that is done; E_PENDING without a function
     ComPtr<IRasterInfo> Output();  // the live description; empty when the function cannot be bound
     HRESULT PrepareRaster(IRaster* raster) const;  // the function resamples and projects by itself
+
+    struct Cells {
+        ComPtr<IGeodataXform> place;
+        ComPtr<IEnvelope> extent;
+        int32_t width = 0, height = 0;
+    };
+    std::optional<Cells> ImageCells();  // empty while image coordinates are off
 
     // Computed pixels of some bands; native ones by a corner or a block of that level.
     HRESULT ReadNative(IPnt* topLeft, int32_t level, std::span<const int32_t> bandIndexes, IPixelBlock* block);
@@ -184,6 +193,7 @@ private:
     std::vector<ComPtr<IRasterBand>> retiredBands;  // beyond the present count, highest first: rasters may still hold them
     OpenedInputs inputs;
     ComPtr<IArray> sources;  // found once, until the next refresh
+    std::optional<Cells> image;  // found once, until the next binding
     ComPtr<IRaster> grid;  // the native one at gridLevel, without bands
     int32_t gridLevel = -1;
     ComPtr<IPixelBlock> wholeBlock;  // all output bands, where a raster wants something else

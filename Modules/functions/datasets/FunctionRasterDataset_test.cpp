@@ -170,6 +170,43 @@ TEST(FunctionRasterDataset, ResamplesAndProjectsLikeAStoredDataset) {
     }
 }
 
+// A photograph of three high cells beside each other. Those of the map are square: three above each other.
+TEST(FunctionRasterDataset, CountsTheCellsOfAnImage) {
+    const auto camera = create<IFrameXform>(CLSID_FrameXform);
+    const auto interior = create<IPolynomialXform>(CLSID_PolynomialXform);
+    const auto position = makePoint(0, 0, spatialReference(32632).get());
+    check(position->put_Z(1000));
+    check(need<IGeodataXform>(camera)->putref_SpatialReference(spatialReference(32632).get()));
+    check(camera->putref_CameraPosition(position.get()));
+    check(camera->put_FocalLength(1000));
+    check(interior->DefineFromEnvelopes(makeEnvelope(0, 0, 3, 1).get(), makeEnvelope(-1.5, -4.5, 1.5, 4.5).get()));
+    check(camera->putref_InteriorOrientation(need<IGeodataXform>(interior).get()));
+    const Variant picture(makeDataset({.columns = 3, .rows = 1}));
+    const auto inTemplate = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    check(inTemplate->put_Function(create<IRasterFunction>(CLSID_GeometricFunction).get()));
+    check(inTemplate->put_Arguments(makeArguments({{L"Raster", picture}, {L"GeodataXform", Variant(camera)}}).get()));
+    const auto fromTemplate = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    check(fromTemplate->Init(need<IRasterFunction>(inTemplate).get(), nullptr));
+    const auto shown = [](const ComPtr<IRasterBand>& band) {
+        ComPtr<IEnvelope> extent;
+        int32_t columns = 0, rows = 0;
+        check(need<IGeoDataset2>(band)->get_NativeExtent(&extent));
+        check(need<IRasterProps>(band)->get_Width(&columns));
+        check(need<IRasterProps>(band)->get_Height(&rows));
+        const auto block = makeBlock(1, columns, rows, rstPixelU8);
+        check(need<IRawPixels>(band)->Read(makePnt(0, 0).get(), block.get()));
+        return extentText(extent.get()) + ": " + pixelsOfBlock(block.get());
+    };
+    for (const auto& dataset :
+         {compute(CLSID_GeometricFunction, {{L"Raster", picture}, {L"GeodataXform", Variant(camera)}}), fromTemplate}) {
+        const auto band = bandOf(dataset.get(), 0);
+        for (const bool inImage : {false, true, false}) {
+            check(need<IImageCoordinateMode>(dataset)->put_ImageCoordinates(asVariantBool(inImage)));
+            EXPECT_EQ(shown(band), inImage ? "0 0 3 1: 0 1 2" : "-1.5 -4.5 1.5 4.5: 1 / 1 / 1");
+        }
+    }
+}
+
 TEST(FunctionRasterDataset, ShowsNewArgumentsInOldRasters) {
     const auto image = makeDataset({.columns = 3, .rows = 1, .bands = 3});
     const auto arguments = makeArguments({{L"Raster", Variant(image)}, {L"Bands", longs({0, 1})}});

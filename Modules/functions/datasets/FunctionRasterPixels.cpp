@@ -76,6 +76,29 @@ HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, I
     });
 }
 
+std::optional<FunctionRasterDataset::Cells> FunctionRasterDataset::ImageCells() {
+    if (!imageCoordinates) return {};
+    const ComputingLock::Guard guard(computing);
+    if (!guard) return {};
+    if (image) return image;
+    const auto helper = createObject<IImageCoordinateSystemHelper>(CLSID_ImageCoordinateSystemHelper);
+    const auto place = createObject<IGeodataXform>(CLSID_IdentityXform);
+    ComPtr<ISpatialReference> reference;
+    ComPtr<IEnvelope> area;
+    ComPtr<IPnt> cellSize;
+    WKSPoint cell;
+    if (!helper || !place || FAILED(helper->putref_RasterDataset(static_cast<IRasterDataset3*>(this)))) return {};
+    helper->get_SpatialReference(&reference);
+    const auto system = query<IImageCoordinateSystem>(reference);
+    if (!system || FAILED(system->get_Extent(&area)) || FAILED(system->get_CellSize(&cellSize)) ||
+        FAILED(cellSize->QueryCoords(&cell.x, &cell.y)))
+        return {};
+    place->putref_SpatialReference(reference.get());
+    const WKSEnvelope box = rasterobject::cornersOf(area.get());
+    const auto count = [](double length, double size) { return saturated<int32_t>(length / size + 0.5); };
+    return image = Cells{place, area, count(box.xmax - box.xmin, cell.x), count(box.ymax - box.ymin, cell.y)};
+}
+
 // The grid of the output itself, or of a coarser level of it.
 HRESULT FunctionRasterDataset::nativeGrid(int32_t level, IRaster** result) {
     if (level < 0 || level > 30) return E_INVALIDARG;
@@ -85,10 +108,11 @@ HRESULT FunctionRasterDataset::nativeGrid(int32_t level, IRaster** result) {
         const auto place = query<IRaster2>(made);
         const auto properties = query<IRasterProps>(made);
         if (!place || !properties) return E_NOINTERFACE;
-        RETURN_IF_FAILED(place->put_GeodataXform(geodataXform.get()));
-        RETURN_IF_FAILED(properties->put_Extent(extent.get()));
-        RETURN_IF_FAILED(properties->put_Width(levelSize(width, level)));
-        RETURN_IF_FAILED(properties->put_Height(levelSize(height, level)));
+        const Cells cells = ImageCells().value_or(Cells{geodataXform, extent, width, height});
+        RETURN_IF_FAILED(place->put_GeodataXform(cells.place.get()));
+        RETURN_IF_FAILED(properties->put_Extent(cells.extent.get()));
+        RETURN_IF_FAILED(properties->put_Width(levelSize(cells.width, level)));
+        RETURN_IF_FAILED(properties->put_Height(levelSize(cells.height, level)));
         grid = made;
         gridLevel = level;
     }

@@ -74,6 +74,7 @@ HRESULT MapArea::clip(bool keepsInside, IPnt* topLeft, IRaster* grid, IPixelBloc
     RETURN_IF_FAILED(raster->get_Height(&rows));
     RETURN_IF_FAILED(topLeft->QueryCoords(&column, &row));
     raster->get_SpatialReference(&reference);
+    if (query<IImageCoordinateSystem>(reference)) return S_OK;
     block->get_Width(&width);
     block->get_Height(&height);
     block->get_Planes(&planes);

@@ -3,8 +3,8 @@
 
 inline namespace tessarin {
 
-// A polygon or rectangle that decides which cells of a block stay valid, on grids in any coordinate system. A cell lies where its centre
-// does.
+// A polygon or rectangle that decides which cells of a block stay valid, on grids in any coordinate system of the map. A cell lies where
+// its centre does. Grids in the space of an image lose none.
 class MapArea {
 public:
     HRESULT put(IGeometry* area);  // null: everywhere. E_INVALIDARG: it has no inside

@@ -236,6 +236,20 @@ TEST(PixelFunctions, FillTheGridWithConstants) {
         }
 }
 
+// Coordinates in an image tell nothing of places on the map, where constants end.
+TEST(PixelFunctions, FillImagesWithConstants) {
+    const auto function = bound(CLSID_ConstantFunction, {{L"Raster", Variant(makeDataset({.left = 1000}))}, {L"Constant", Variant(7)}});
+    const auto system = create<IImageCoordinateSystem>(CLSID_ImageCoordinateSystem);
+    const auto identity = create<IGeodataXform>(CLSID_IdentityXform);
+    check(system->Define(create<IGeodataXform>(CLSID_PolynomialXform).get(), makeEnvelope(0, 0, 2, 1).get(), makePnt(1, 1).get()));
+    check(identity->putref_SpatialReference(need<ISpatialReference>(system).get()));
+    const auto image = makeRaster({.columns = 2, .rows = 1});
+    check(need<IRaster2>(image)->put_GeodataXform(identity.get()));
+    const auto block = makeBlock(1, 2, 1, rstPixelF32);
+    check(function->Read(makePnt(0, 0).get(), image.get(), block.get()));
+    EXPECT_EQ(pixelsOfBlock(block.get()), "7 7");
+}
+
 // One degree at the equator is 111 319.49 m.
 TEST(PixelFunctions, ReprojectToSquareCells) {
     const auto input = makeDataset({.columns = 3, .rows = 2, .bottom = -1, .wkid = 4326});

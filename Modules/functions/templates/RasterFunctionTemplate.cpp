@@ -12,10 +12,14 @@ constexpr norvVeltisVersion firstWithFunctions = norvVeltisVersion(4);
 constexpr BSTR typeName = L"RasterFunctionTemplate"_bstr, functionKey = L"function"_bstr, argumentsKey = L"arguments"_bstr;
 
 class RasterFunctionTemplate final
-    : public ComObject<RasterFunctionTemplate, BasicFunction, IFunctionTemplate, IRasterFunctionTemplate, IRasterFunctionTemplateFile> {
+    : public ComObject<RasterFunctionTemplate, BasicFunction, IFunctionTemplate, IRasterFunctionTemplate, IRasterFunctionTemplateFile,
+                       IGeodataXformFunction> {
 public:
     RasterFunctionTemplate() : ComObject(firstWithFunctions) {}
-    bool answers(const GUID& iid) const { return iid != IRasterFunctionImpl::iid; }  // walks that look for statistics go on to the function
+    bool answers(const GUID& iid) const {
+        if (iid == IGeodataXformFunction::iid) return bool(query<IGeodataXformFunction>(bound));
+        return iid != IRasterFunctionImpl::iid;  // walks that look for statistics go on to the function
+    }
 
     // IFunctionTemplate
     HRESULT get_Function(IRasterFunction** result) override { return function.copyTo(result); }
@@ -44,6 +48,11 @@ public:
     HRESULT get_ProcessingCost(double* cost) override { return ask(E_PENDING, &IRasterFunction2::get_ProcessingCost, cost); }
     HRESULT get_IsCacheStale(VARIANT_BOOL* stale) override { return ask(E_PENDING, &IRasterFunction2::get_IsCacheStale, stale); }
     HRESULT get_IsActive(VARIANT_BOOL* active) override { return ask(E_PENDING, &IRasterFunction2::get_IsActive, active); }
+
+    // IGeodataXformFunction
+    HRESULT get_CellSize(IPnt** size) override { return ask(E_PENDING, &IGeodataXformFunction::get_CellSize, size); }
+    HRESULT get_Extent(IEnvelope** extent) override { return ask(E_PENDING, &IGeodataXformFunction::get_Extent, extent); }
+    HRESULT get_GeodataXform(IGeodataXform** xform) override { return ask(E_PENDING, &IGeodataXformFunction::get_GeodataXform, xform); }
 
     // IRasterKeyProperties
     HRESULT GetProperty(BSTR name, VARIANT* value) override { return ask(S_FALSE, &IRasterKeyProperties::GetProperty, name, value); }

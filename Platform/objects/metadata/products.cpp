@@ -9,17 +9,45 @@ inline namespace tessarin {
 namespace {
 
 // Cameras with a fixed lens: interchangeable and zoom lenses have no one focal length.
-struct Camera { const wchar_t *make, *model; double pixelSize, focalLength; };   // in millimetres
-constexpr Camera cameras[] = {{L"DJI", L"FC220", 0.00154, 4.73},           {L"DJI", L"FC300S", 0.00156, 3.61},
-                              {L"DJI", L"FC300X", 0.00156, 3.61},          {L"DJI", L"FC330", 0.00156, 3.61},
-                              {L"DJI", L"FC6310", 0.00241, 8.8},           {L"DJI", L"FC6310R", 0.00241, 8.8},
-                              {L"DJI", L"FC6310S", 0.00241, 8.8},          {L"DJI", L"FC6360", 0.003, 5.74},
-                              {L"Hasselblad", L"L1D-20c", 0.00241, 10.26}, {L"MicaSense", L"RedEdge", 0.00375, 5.5},
-                              {L"MicaSense", L"RedEdge-M", 0.00375, 5.4},  {L"MicaSense", L"RedEdge-MX", 0.00375, 5.4},
-                              {L"MicaSense", L"Altum", 0.00345, 8.0},      {L"Parrot", L"Sequoia", 0.00375, 3.98},
-                              {L"senseFly", L"S.O.D.A.", 0.0024, 10.6},    {L"SONY", L"DSC-RX1", 0.00597, 35.0},
-                              {L"SONY", L"DSC-RX1R", 0.00597, 35.0},       {L"SONY", L"DSC-RX1RM2", 0.00451, 35.0}};
+struct Camera {
+    const wchar_t *make, *model;
+    double pixelSize, focalLength;  // in millimetres
+    int32_t columns, rows;
+};
+constexpr Camera cameras[] = {
+    {L"DJI", L"FC220", 0.00154, 4.73, 4000, 3000},           {L"DJI", L"FC300S", 0.00156, 3.61, 4000, 3000},
+    {L"DJI", L"FC300X", 0.00156, 3.61, 4000, 3000},          {L"DJI", L"FC330", 0.00156, 3.61, 4000, 3000},
+    {L"DJI", L"FC6310", 0.00241, 8.8, 5472, 3648},           {L"DJI", L"FC6310R", 0.00241, 8.8, 5472, 3648},
+    {L"DJI", L"FC6310S", 0.00241, 8.8, 5472, 3648},          {L"DJI", L"FC6360", 0.003, 5.74, 1600, 1300},
+    {L"Hasselblad", L"L1D-20c", 0.00241, 10.26, 5472, 3648}, {L"MicaSense", L"RedEdge", 0.00375, 5.5, 1280, 960},
+    {L"MicaSense", L"RedEdge-M", 0.00375, 5.4, 1280, 960},   {L"MicaSense", L"RedEdge-MX", 0.00375, 5.4, 1280, 960},
+    {L"MicaSense", L"Altum", 0.00345, 8.0, 2064, 1544},      {L"Parrot", L"Sequoia", 0.00375, 3.98, 1280, 960},
+    {L"senseFly", L"S.O.D.A.", 0.0024, 10.6, 5472, 3648},    {L"SONY", L"DSC-RX1", 0.00597, 35.0, 6000, 4000},
+    {L"SONY", L"DSC-RX1R", 0.00597, 35.0, 6000, 4000},       {L"SONY", L"DSC-RX1RM2", 0.00451, 35.0, 7952, 5304}};
 
+// Some bodies have further lenses, which give their pictures the same make and model.
+bool hasLens(IRasterKeyProperties* picture, const Camera& camera) {
+    Variant told;
+    double length = 0;
+    if (picture->GetProperty(L"EXIF_FocalLength"_bstr, told.Out()) != S_OK) return true;
+    if (told.IsNumeric()) length = double(told);
+    else ParseDouble(told.Text().Trim(L"()"), &length);  // "(8.8)"
+    return !(length > 0) || std::abs(length / camera.focalLength - 1) <= 0.1;
+}
+
+// A reduced picture has larger pixels than the sensor. One that was cut to another format keeps one side.
+bool hasPixels(IRasterKeyProperties* picture, const Camera& camera) {
+    ComPtr<IRasterBand> band;
+    int32_t columns = 0, rows = 0;
+    if (const auto bands = query<IRasterBandCollection>(picture)) bands->Item(0, &band);
+    const auto size = query<IRasterProps>(band);
+    if (size) size->get_Width(&columns), size->get_Height(&rows);
+    if (columns < 1 || rows < 1) return true;  // unknown
+    if (rows > columns) std::swap(columns, rows);  // the camera was held upright
+    return columns == camera.columns || rows == camera.rows;
+}
+
+// Silent where it would contradict the picture's own metadata: callers believe it before them.
 class CameraDatabase final : public ComObject<CameraDatabase, ICameraDatabase> {
 public:
     HRESULT FindCamera(VARIANT dataset, IPropertySet** camera) override {
@@ -34,6 +62,7 @@ public:
             const String makeName = make.Text().Trim(), modelName = model.Text().Trim();
             for (const Camera& known : cameras) {
                 if (makeName.CompareNoCase(known.make) != 0 || modelName.CompareNoCase(known.model) != 0) continue;
+                if (!hasLens(keys.get(), known) || !hasPixels(keys.get(), known)) return S_FALSE;
                 ComPtr<IPropertySet> found;
                 RETURN_IF_FAILED(HxCreateInstance(CLSID_PropertySet, found));
                 RETURN_IF_FAILED(found->SetProperty(L"pixelsize"_bstr, Variant(known.pixelSize)));

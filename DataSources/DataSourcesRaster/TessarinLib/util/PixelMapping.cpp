@@ -95,6 +95,13 @@ HRESULT EnableImageCoordinateSystem(IRaster* raster, IRasterDataset** dataset) {
     *dataset = nullptr;
     ComPtr<IRasterDataset> own;
     source->get_RasterDataset(&own);
+    if (const auto computed = query<IFunctionRasterDataset>(own) ? query<IDataset>(own) : nullptr) {
+        ComPtr<IName> name;  // opened anew, since the bands of the caller's would show the image too
+        ComPtr<IUnknown> opened;
+        RETURN_IF_FAILED(computed->get_FullName(&name));
+        RETURN_IF_FAILED(name->Open(&opened));
+        own = query<IRasterDataset>(opened);
+    }
     if (const auto helper = createObject<IImageCoordinateSystemHelper>(CLSID_ImageCoordinateSystemHelper)) {
         helper->putref_RasterDataset(own.get());
         helper->put_Enabled(VARIANT_TRUE);

@@ -34,14 +34,14 @@ public:
 
     // Channels, mask and boxMask have one size; each channel's name ends in its polarisation. Distances are metres. Searched are pixels
     // that the mask marks as valid, but for a border next to all others. The mask comes back with 1 on ships and 0 elsewhere, boxMask with
-    // frames of value 10 around them. Each ship adds its four corners, clockwise in the image from its first pixel. They are those of height
-    // 0 over the ellipsoid: where the sea lies 50 m higher, a ship lies up to 85 m beside them. False when a place can't be told.
+    // frames of value 10 around them. Each ship adds its four corners, clockwise in the image from its first pixel. They have height 0 over
+    // the ellipsoid: where the sea lies 50 m higher, a ship lies up to 85 m beside them. False when a place can't be told.
     bool FindShips(const std::vector<ShipDetectionUtil::TwoDimDoubleArray>& channels, ShipDetectionUtil::TwoDimCharArray& mask,
                    ShipDetectionUtil::TwoDimCharArray& boxMask, signed char validValue, signed char excludedValue, signed char reservedFlag,
                    double minShipSize, double maxShipSize, double borderDistance, const std::vector<std::string>& channelNames,
                    std::vector<Corners>& boxCorners) const;
-    // The line and the sample, with fractions, that show a place; both NaN after a false. Also of places beside the image, so that the cells
-    // of a grid cover it up to its edges: such lines and samples lie below 0 or past the last one.
+    // The line and the sample, with fractions, that show a place; both NaN after a false. Also of places beside the image, so that cells of
+    // a grid cover it up to its edges: such lines and samples lie below 0 or past the last one.
     bool GetPixelPosition(double height, double latitude, double longitude, double& azimuthIndex, double& rangeIndex) const;
 
 protected:

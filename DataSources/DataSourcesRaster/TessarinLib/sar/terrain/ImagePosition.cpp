@@ -17,13 +17,11 @@ double mirrored(const RSD& rsd, double column) { return rsd.IsNearRangeOnLeft() 
 
 double columnOf(const RSD& rsd, const ImagePosition& position) {
     const double spacing = rsd.GetRangePixelSpacing(), first = rsd.GetTimeFirstLineMJD(), last = rsd.GetTimeLastLineMJD();
-    if (!rsd.SlantRangeToGroundRangeCoeffsExist())
-        return mirrored(rsd, (position.slantRange - rsd.GetSlantRangeToFirstPixel()) / spacing);
+    if (!rsd.SlantRangeToGroundRangeCoeffsExist()) return (position.slantRange - rsd.GetSlantRangeToFirstPixel()) / spacing;
     const auto [start, end] = std::minmax(first, last);
-    return mirrored(rsd, SARGeocoding::ComputeExtendedRangeIndex(true, rsd.GetCoordinateConversionList(), first, last, spacing,
-                                                                 position.slantRange, rsd.GetSlantRangeToFirstPixel(),
-                                                                 std::clamp(position.time, start, end),
-                                                                 size_t(rsd.GetNumberOfSamples()), 1e-8, spacing));
+    return SARGeocoding::ComputeExtendedRangeIndex(true, rsd.GetCoordinateConversionList(), first, last, spacing, position.slantRange,
+                                                   rsd.GetSlantRangeToFirstPixel(), std::clamp(position.time, start, end),
+                                                   size_t(rsd.GetNumberOfSamples()), 1e-8, spacing);
 }
 
 double slantRangeOf(const RSD& rsd, double column, double time) {
@@ -38,10 +36,10 @@ double slantRangeOf(const RSD& rsd, double column, double time) {
 double columnAnywhere(const RSD& rsd, const ImagePosition& position) {
     if (const double column = columnOf(rsd, position); std::isfinite(column)) return column;
     const double last = double(rsd.GetNumberOfSamples() - 1);
-    const auto distance = [&](double column) { return position.slantRange - slantRangeOf(rsd, column, position.time); };
-    const bool isNearFirst = std::abs(distance(0)) < std::abs(distance(last));
-    const double edge = isNearFirst ? 0 : last, inner = isNearFirst ? 1 : last - 1;
-    return edge + (inner - edge) * distance(edge) / (distance(edge) - distance(inner));
+    const auto beyond = [&](double column) { return position.slantRange - slantRangeOf(rsd, mirrored(rsd, column), position.time); };
+    const bool isNear = std::abs(beyond(0)) < std::abs(beyond(last));
+    const double edge = isNear ? 0 : last, inner = isNear ? 1 : last - 1;
+    return edge + (inner - edge) * beyond(edge) / (beyond(edge) - beyond(inner));
 }
 
 bool looksRight(const RSD& rsd, const VelVector& velocity) {
@@ -65,7 +63,7 @@ bool find(const RSD& rsd, double height, double latitude, double longitude, doub
     ImagePosition found;
     if (!findPassage(rsd, ground, found) || !isOnSeenSide(rsd, ground, found.time)) return false;
     try {
-        found.column = column(rsd, found);
+        found.column = mirrored(rsd, column(rsd, found));
     } catch (const std::out_of_range&) {  // records of the product that don't fit together
         return false;
     }

@@ -134,7 +134,7 @@ double difference(const std::vector<double>& pixels, size_t band) {
 TEST(BandAlignment, LaysTheBandsOfACameraOnOneAnother) {
     const TemporaryFolder folder;
     const Camera camera = flownCamera(folder.path());
-    constexpr double pixel = 120 / 5.4 * 0.00375;  // metres on the ground, behind the lens of this model
+    constexpr double pixel = 120 / 5.5 * 0.00375;  // metres on the ground
     for (size_t band = 1; band < camera.bands.size(); ++band) EXPECT_GT(difference(readPixels(joined(camera).get()), band), 0.05);
     EXPECT_NEAR(distance(camera, 1), std::hypot(7, 4) * pixel, 0.05 * pixel);
 

@@ -155,8 +155,8 @@ String cameraID(const Sources& from) {
 
 // A photograph that has map coordinates of its own is taken back to its pixels first.
 HRESULT behindPixelXform(IRasterDataset* image, IEnvelope* pixels, IFrameXform* frame, IGeodataXform** xform) {
-    ComPtr<IEnvelope> extent;
-    if (const auto dataset = query<IGeoDataset>(image)) dataset->get_Extent(&extent);
+    ComPtr<IEnvelope> extent;  // its own, also while an earlier camera shows it on the ground
+    if (const auto dataset = query<IGeoDataset2>(image)) dataset->get_NativeExtent(&extent);
     if (!extent) return E_FAIL;
     ComPtr<IPolynomialXform> affine;
     ComPtr<ITransformationXform> container;

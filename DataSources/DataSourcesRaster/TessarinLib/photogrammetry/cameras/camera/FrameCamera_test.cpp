@@ -261,6 +261,30 @@ TEST(FrameCamera, TakesTheFirstSourceThatKnows) {
     EXPECT_DOUBLE_EQ(numbers[4], 3e-7);
 }
 
+// What is known of a camera's model holds for its main lens at full size only.
+TEST(FrameCamera, BelievesThePictureWhereItIsAnotherOne) {
+    const auto from = [](const wchar_t* make, const wchar_t* model, const wchar_t* focal, double pixelsPerMillimetre) {
+        return Items{{L"EXIF_Make", make}, {L"EXIF_Model", model}, {L"EXIF_FocalLength", focal}, {L"EXIF_FocalPlaneResolutionUnit", 4},
+                     {L"EXIF_FocalPlaneXResolution", pixelsPerMillimetre}, {L"EXIF_FocalPlaneYResolution", pixelsPerMillimetre}};
+    };
+    struct Case { const char* what; Items items; int32_t columns, rows; double width; };
+    const Case cases[] = {{"as listed", from(L"DJI", L"FC6310", L"(8.8)", 1), 5472, 3, 179.83},
+                          {"held upright, and cut", from(L"DJI", L"FC6310", L"(8.8)", 1), 3648, 4000, 119.88},
+                          {"reduced to an eighth", from(L"DJI", L"FC6310", L"(8.8)", 51.85), 684, 456, 179.89},
+                          {"a thermal band", from(L"MicaSense", L"Altum", L"(1.77)", 83.3333), 160, 120, 130.17},
+                          {"a colour lens", from(L"Parrot", L"Sequoia", L"(4.88)", 746), 4608, 3, 151.89}};
+    for (const Case& each : cases) {
+        SCOPED_TRACE(each.what);
+        const auto photo = makePhoto(each.items, {.columns = each.columns, .rows = each.rows, .left = -0.5, .bottom = 0.5 - each.rows});
+        const auto centre = makePoint(500000, 5200000, spatialReference(32632).get());
+        ComPtr<IGeodataXform> xform;
+        ASSERT_EQ(CameraUtil::CreateFrameXform(photo.get(), centre.get(), 120, nullptr, nullptr, &xform), S_OK);
+        WKSPoint ends[]{{-0.5, 0}, {each.columns - 0.5, 0}};
+        ASSERT_EQ(xform->Transform(norvTransformForward, 2, ends), S_OK);
+        EXPECT_NEAR(ends[1].x - ends[0].x, each.width, 0.1);
+    }
+}
+
 TEST(FrameCamera, SaysWhatIsMissing) {
     const auto centre = makePoint(500000, 5200000, spatialReference(32632).get());
     const auto make = [&](const ComPtr<IPropertySet>& cameras, const ComPtr<IPropertySet>& orientation) {
@@ -290,14 +314,19 @@ TEST(FrameCamera, SeesThroughTheCoordinatesOfThePicture) {
     const auto photo = makePhoto({},
                                  {.columns = photoColumns, .rows = photoRows, .left = 1000, .bottom = 2000, .cellSize = 2, .wkid = 32632});
     const auto centre = makePoint(500000, 5200000, spatialReference(32632).get());
-    ComPtr<IGeodataXform> xform;
-    ASSERT_EQ(CameraUtil::CreateFrameXform(photo.get(), centre.get(), 200, camera().get(), nullptr, &xform), S_OK);
-    WKSPoint corner{1000, 2000 + 2 * photoRows};
-    ASSERT_EQ(xform->Transform(norvTransformForward, 1, &corner), S_OK);
-    EXPECT_NEAR(corner.x, 500000 - 80, 0.1);
-    EXPECT_NEAR(corner.y, 5200000 + 60, 0.1);
-    EXPECT_EQ(xform->Transform(norvTransformReverse, 1, &corner), S_OK);
-    EXPECT_NEAR(corner.x, 1000, 1e-3);
+    for (int orientation = 1; orientation <= 3; ++orientation) {
+        SCOPED_TRACE(orientation);
+        ComPtr<IGeodataXform> xform;
+        check(centre->put_Z(0));
+        ASSERT_EQ(CameraUtil::CreateFrameXform(photo.get(), centre.get(), 200, camera().get(), nullptr, &xform), S_OK);
+        WKSPoint corner{1000, 2000 + 2 * photoRows};
+        ASSERT_EQ(xform->Transform(norvTransformForward, 1, &corner), S_OK);
+        EXPECT_NEAR(corner.x, 500000 - 80, 0.1);
+        EXPECT_NEAR(corner.y, 5200000 + 60, 0.1);
+        EXPECT_EQ(xform->Transform(norvTransformReverse, 1, &corner), S_OK);
+        EXPECT_NEAR(corner.x, 1000, 1e-3);
+        check(need<IGeoDatasetSchemaEdit2>(photo)->AlterGeodataXform(xform.get()));  // the next one finds it on the ground
+    }
 }
 
 }

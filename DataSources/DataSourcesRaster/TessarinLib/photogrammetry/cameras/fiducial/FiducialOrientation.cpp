@@ -44,12 +44,12 @@ bool AutoFiducialOrientation::SetRasterImage(IRaster* newImage) {
     ComPtr<IRaster> raw;
     image = ComPtr<IRaster>();
     if (Convert2RawImageRaster(newImage, &raw) != S_OK || !raw) return false;
-    image = std::move(raw);
-    const auto grid = query<IRasterProps>(image);
-    const auto members = query<IRasterBandCollection>(image);
+    const auto grid = query<IRasterProps>(raw);
+    const auto members = query<IRasterBandCollection>(raw);
     if (!grid || !members || grid->get_Width(&columns) < 0 || grid->get_Height(&rows) < 0 || columns <= 1 || rows <= 1 ||
         members->get_Count(&bands) < 0)
         return false;
+    image = std::move(raw);
     isInitialReady = isFinalReady = false;
     measuredCount = predictedCount = 0;
     pixelSize = 0;
@@ -170,7 +170,7 @@ bool AutoFiducialOrientation::estimatePixelSize() {
 
 bool AutoFiducialOrientation::predictMarks() {
     FilmAffine toImage = orientation;
-    if (!isInitialReady || markCount < 1 || pmlibReverseAffine(toImage.data())) return false;
+    if (!image || !isInitialReady || markCount < 1 || pmlibReverseAffine(toImage.data())) return false;
     for (int32_t i = 0; i < markCount; ++i) {
         const auto [x, y] = film[i];
         predicted[i] = {std::clamp(toImage[0] + toImage[1] * x + toImage[2] * y, 0.0, columns - 1.0),

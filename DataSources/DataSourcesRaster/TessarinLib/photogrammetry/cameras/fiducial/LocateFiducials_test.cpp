@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include "functions/tree/FunctionTree.h"
 #include "photogrammetry/cameras/fiducial/ApplyIO.h"
+#include "photogrammetry/cameras/fiducial/FiducialOrientation.h"
 #include "photogrammetry/cameras/fiducial/FilmFixture.h"
 #include "photogrammetry/cameras/fiducial/LocateFiducials.h"
 
@@ -155,6 +156,16 @@ TEST(LocateFiducials, TellsWhatIsMissing) {
     EXPECT_EQ(Located(blank, templates).result, E_FAIL);  // nothing to see
     EXPECT_EQ(Located(blank, templates, L"RMK").result, E_FAIL);  // no template of that camera
     EXPECT_EQ(Located(openDataset(folder.path() / "mark.tif"), templates, L"RC30", 1).result, E_INVALIDARG);  // no film
+
+    AutoFiducialOrientation search;
+    FiducialTemplateCollection corners = templates;
+    search.SetFiduTemplateNumber(1);
+    double orientation[]{0, film.pixelSize, 0, 0, 0, -film.pixelSize};
+    ASSERT_TRUE(search.SetFilmFiducials(4, film.marks().data()) && search.SetFiduTemplateCorner(&corners) &&
+                search.SetInitialOrientation(orientation));
+    EXPECT_FALSE(search.RunAutoFiduMeasurement(orientation, FCS_XRightYUp));  // no image yet
+    EXPECT_FALSE(search.SetRasterImage(makeRaster({.columns = 1}).get()));
+    EXPECT_FALSE(search.RunAutoFiduMeasurement(orientation, FCS_XRightYUp));
 
     const Located stored(blank, {});  // no templates at all
     ASSERT_EQ(stored.result, S_FALSE);

@@ -49,12 +49,12 @@ HRESULT StereoPair::openImages() {
         if (epipolar) epipolar->get_SourceXform(&source);
         image.xform = cloneOf(source);  // copies of the model share the epipolar transforms
         if (!image.xform) return E_FAIL;
-        const auto grid = query<IRasterProps>(raster);
+        if (Convert2RawImageRaster(raster.get(), &image.rawRaster) != S_OK) return E_FAIL;
+        const auto grid = query<IRasterProps>(image.rawRaster);
         if (!grid) return E_FAIL;
         RETURN_IF_FAILED(grid->get_Width(&image.width));
         RETURN_IF_FAILED(grid->get_Height(&image.height));
         if (image.width < smallestImage || image.height < smallestImage) return E_FAIL;
-        if (Convert2RawImageRaster(raster.get(), &image.rawRaster) != S_OK) return E_FAIL;
     }
     return S_OK;
 }

@@ -22,12 +22,10 @@ ComPtr<IGeodataXform> sensorOf(IGeodataXform* xform) {
 // Where the camera of a raster stood; false unless it is a frame camera.
 bool findCamera(IRaster* raster, double& x, double& y) {
     ComPtr<IRasterDataset> dataset;
-    ComPtr<IRaster> full;
     ComPtr<IGeodataXform> xform;
     ComPtr<IPoint> position;
-    EnableImageCoordinateSystem(raster, &dataset);
-    if (const auto complete = query<IRasterDataset2>(dataset)) complete->CreateFullRaster(&full);
-    if (const auto transformed = query<IRaster2>(full)) transformed->get_GeodataXform(&xform);
+    if (const auto shown = query<IRaster2>(raster)) shown->get_RasterDataset(&dataset);
+    if (const auto place = query<IGeoDataset2>(dataset)) place->get_GeodataXform(&xform);
     const auto camera = query<IFrameXform>(sensorOf(xform.get()));
     return camera && camera->get_CameraPosition(&position) == S_OK && position && position->QueryCoords(&x, &y) == S_OK;
 }

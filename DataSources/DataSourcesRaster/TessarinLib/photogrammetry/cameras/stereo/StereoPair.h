@@ -76,7 +76,7 @@ public:
     // The height of the elevation model under the point; E_FAIL, and the point untouched, without one.
     HRESULT SnapToSurfaceFromDEM(WKSPointZ* point);
     // The height at which both images show the same, searched about the point's own. The result is 9999 for a height from the elevation
-    // model, else the correlation times 10000; with E_FAIL 1 for no match, 11 outside an image, 13 cancelled.
+    // model, else the correlation times 10000, which is never 9999; with E_FAIL 1 for no match, 11 outside an image, 13 cancelled.
     HRESULT SnapToSurfaceFromCorrelation(WKSPointZ* point, int32_t* result, ICancelTracker* tracker, bool wantImagePoints,
                                          WKSPoint* leftImagePoint, WKSPoint* rightImagePoint);
 

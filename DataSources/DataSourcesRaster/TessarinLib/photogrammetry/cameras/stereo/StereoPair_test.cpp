@@ -113,6 +113,9 @@ TEST(StereoPair, SaysWhichImageComesFirst) {
         for (int32_t mode = 0; mode < 4; ++mode)
             EXPECT_EQ(pair.Swap(at(0, 0).get(), at(each.x, each.y).get(), mode), each.answers[size_t(mode)])
                 << each.x << ' ' << each.y << ' ' << mode;
+    ComPtr<IFunctionRasterDataset> computed;
+    check(CreateFunctionDataset(CLSID_IdentityFunction, makeArguments({{L"Raster", Variant(at(-100, 10))}}).get(), nullptr, &computed));
+    EXPECT_EQ(pair.Swap(at(0, 0).get(), fullRaster(computed.get()).get(), 0), -1);
     EXPECT_EQ(pair.Swap(at(0, 0).get(), makeRaster().get(), 0), 0);
 }
 
@@ -136,7 +139,7 @@ TEST(StereoPair, SnapsWhateverTheImagesLookLike) {
         for (double x = 0; x <= 300; x += 30)
             for (double y = -200; y <= 200; y += 40) {
                 const auto snapped = scene.snap(x, y, 130);
-                found += snapped.code == S_OK && snapped.result >= 6000;
+                found += snapped.code == S_OK && snapped.result >= 6000 && snapped.result != 9999;  // no elevation model tells these
                 wrong += snapped.code == S_OK && !(std::abs(snapped.z - 100) < 2 * 2.7);  // windows stand on whole pixels
             }
         EXPECT_EQ(found, 121);
@@ -239,6 +242,46 @@ TEST(StereoPair, LeavesThePhotosToOthers) {
         EXPECT_THAT(atOnce, testing::Each(alone));
         EXPECT_EQ(onMap(), before);
     }
+}
+
+// Their files hold no transforms, and the map shows them on another grid than that of their pixels.
+TEST(StereoPair, TakesPhotosThatFunctionsPlace) {
+    ComPtr<IRasterDataset> stored[2], placed[2];
+    for (const int side : {0, 1}) {
+        Photo photo = nadir(side * 300);
+        photo.kappa = 20 + 60 * side;
+        stored[side] = takePhoto(photo, plain);
+        ComPtr<IGeodataXform> xform;
+        ComPtr<IFunctionRasterDataset> computed;
+        const auto picture = takePhoto(photo, plain, xform);
+        const auto arguments = makeArguments({{L"Raster", Variant(picture)}, {L"GeodataXform", Variant(xform)}});
+        check(CreateFunctionDataset(CLSID_GeometricFunction, arguments.get(), nullptr, &computed));
+        placed[side] = need<IRasterDataset>(computed);
+    }
+    ComPtr<IRasterBand> band;
+    check(need<IRasterBandCollection>(placed[0])->Item(0, &band));
+    const auto native = [&] {
+        const auto block = makeBlock(1, 20, 20, rstPixelU16);
+        check(need<IRawPixels>(band)->Read(makePnt(900, 900).get(), block.get()));
+        return pixelsOfBlock(block.get());
+    };
+    const std::string before = native();
+    StereoScene fromFiles, fromFunctions;
+    ASSERT_EQ(fromFiles.build(stored[0], stored[1]), S_OK);
+    ASSERT_EQ(fromFunctions.build(placed[0], placed[1]), S_OK);
+    for (double x = 0; x <= 300; x += 50)
+        for (double y = -200; y <= 200; y += 50) {
+            EXPECT_EQ(fromFunctions.snap(x, y, 130).z, fromFiles.snap(x, y, 130).z) << x << ' ' << y;
+            WKSPointZ place{x, y, 100};
+            int32_t column = 0, row = 0;
+            Variant value;
+            check(fromFunctions.pair.TransformGroundToStereo(1, &place, -1));
+            check(need<IRaster2>(fromFunctions.pictures[0])->MapToPixel(place.x, place.y, &column, &row));
+            check(need<IRaster2>(fromFunctions.pictures[0])->GetPixelValue(0, column, row, value.Out()));
+            ASSERT_TRUE(value.IsNumeric()) << x << ' ' << y;
+            EXPECT_NEAR(double(value), brightness(rstPixelU16, groundTexture(x, y, 12)), 400);
+        }
+    EXPECT_EQ(native(), before) << "still on the map";
 }
 
 // Hills in Switzerland, from a drone whose lens bends, out of two files that are opened again.

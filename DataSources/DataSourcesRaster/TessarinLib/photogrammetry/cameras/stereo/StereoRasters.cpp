@@ -17,12 +17,12 @@ struct Source {  // an image as it comes from its dataset
 
     HRESULT open(IRasterDataset* dataset) {
         const auto complete = query<IRasterDataset2>(dataset);
-        if (!complete) return E_FAIL;
+        const auto place = query<IGeoDataset2>(dataset);  // rasters of functions lie on the map already
+        if (!complete || !place) return E_FAIL;
         RETURN_IF_FAILED(complete->CreateFullRaster(&raster));
-        const auto transformed = query<IRaster2>(raster);
         const auto analysis = query<IRasterAnalysisProps>(raster);
-        if (!transformed || !analysis) return E_FAIL;
-        RETURN_IF_FAILED(transformed->get_GeodataXform(&xform));
+        if (!analysis) return E_FAIL;
+        RETURN_IF_FAILED(place->get_GeodataXform(&xform));
         xform = cloneOf(xform);
         RETURN_IF_FAILED(analysis->get_AnalysisExtent(&extent));
         return xform ? S_OK : E_FAIL;

@@ -88,16 +88,21 @@ inline std::vector<double> render(const Photo& photo, IGeodataXform* xform, cons
 
 inline double brightness(rstPixelType type, double seen) { return type == rstPixelU8 ? 20 + 200 * seen : 300 + 3000 * seen; }
 
-// In memory, or a file when there is a path.
-inline ComPtr<IRasterDataset> takePhoto(const Photo& photo, const Surface& surface, const std::filesystem::path& path = {}) {
+// The picture alone, and what leads it to the ground. In memory, or a file when there is a path.
+inline ComPtr<IRasterDataset> takePhoto(const Photo& photo, const Surface& surface, ComPtr<IGeodataXform>& xform,
+                                        const std::filesystem::path& path = {}) {
     RasterSpec spec{.columns = photo.columns, .rows = photo.rows, .type = photo.type, .left = photo.corner.x,
                     .bottom = photo.corner.y - photo.rows * photo.cellSize, .cellSize = photo.cellSize};
-    const auto xform = photoXform(makeDataset(spec).get(), photo);
+    xform = photoXform(makeDataset(spec).get(), photo);
     const auto picture = render(photo, xform.get(), surface, 0, 0, photo.columns, photo.rows);
     spec.value = [&](int32_t column, int32_t row, int32_t) {
         return std::round(brightness(photo.type, picture[size_t(row) * size_t(photo.columns) + size_t(column)]));
     };
-    const auto dataset = path.empty() ? makeDataset(spec) : makeFile(path, spec);
+    return path.empty() ? makeDataset(spec) : makeFile(path, spec);
+}
+inline ComPtr<IRasterDataset> takePhoto(const Photo& photo, const Surface& surface, const std::filesystem::path& path = {}) {
+    ComPtr<IGeodataXform> xform;
+    const auto dataset = takePhoto(photo, surface, xform, path);
     check(need<IGeoDatasetSchemaEdit2>(dataset)->AlterGeodataXform(xform.get()));
     return dataset;
 }

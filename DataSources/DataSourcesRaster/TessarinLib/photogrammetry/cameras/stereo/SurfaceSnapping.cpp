@@ -156,6 +156,7 @@ HRESULT StereoPair::SnapToSurfaceFromCorrelation(WKSPointZ* point, int32_t* resu
             steps = m_levelSteps;
         }
         RETURN_IF_FAILED(findExactHeight(steps, point->z, line, tracker, *result));
+        if (*result == fromElevationModel) --*result;  // a score like this is no such height
 
         point->z = line.z;
         if (!wantImagePoints || !leftImagePoint || !rightImagePoint) return S_OK;
