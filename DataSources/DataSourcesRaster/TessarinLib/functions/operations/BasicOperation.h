@@ -164,7 +164,7 @@ private:
 
     HRESULT objectOf(const wchar_t* name, ComPtr<IUnknown>& object);
     HRESULT computeDataset(const GUID& function, IUnknown* arguments, ComPtr<IRasterDataset>& dataset);
-    HRESULT tableDataset(ITable* table, Variant& queryFilter, ComPtr<IRasterDataset>& dataset);
+    HRESULT tableDataset(const wchar_t* name, ITable* table, Variant& queryFilter, ComPtr<IRasterDataset>& dataset);
 
     HRESULT describe(IDataset* input, rstPixelType type, ISpatialReference* output, ComPtr<IRasterInfo>& info);
     HRESULT putCellSize(IPnt* cellSize);
@@ -176,6 +176,12 @@ private:
     HRESULT openOutputWorkspace(const String& location, String& name, ComPtr<IWorkspace>& workspace);
     HRESULT putNoData(IRasterDataset* dataset, rstPixelType type, int32_t bandCount);
 
+    struct ShapesAsPixels {
+        Variant source;  // the argument
+        ComPtr<IUnknown> settings = {};  // a copy of what else the pixels follow from: grid, field and filter
+        ComPtr<IRasterDataset> dataset = {};
+    };
+    std::map<String, ShapesAsPixels> shapes;  // of tables, by the argument's name
     String maskName;  // of the mask block
     int32_t maskColumn = 0, maskRow = 0;
 };

@@ -457,6 +457,34 @@ TEST(BlockParameters, BecomeRasters) {
     EXPECT_EQ(read({{L"Classes", Variant(classes)}, {L"Classes.QueryFilter", Variant(wrong)}}, L"Classes"), "failed");
 }
 
+TEST(BlockParameters, RasteriseATableOnceForAGrid) {
+    const TemporaryFolder folder;
+    makeTable(makeGeodatabase(folder.path()).get(), L"zones", {{L"Shape", norvFieldGeometry}, {L"Height", norvFieldDouble}},
+              {{Variant(rectangle(0, 0, 1, 1)), 2.5}, {Variant(rectangle(1, 0, 2, 1)), 7.0}});
+    const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+    const auto operation = makeObject<SpreadOperation>();
+    const auto arguments = makeSet({{L"Zones", Variant(String((folder / "test.jov/zones").wstring()))},
+                                    {L"Zones.QueryFilter", Variant(filter)}});
+    operation->m_rasterInfo = describe(2, 1, 4);
+    check(operation->Bind(arguments.get()));
+    const auto read = [&](ComPtr<IRasterDataset>& dataset) {
+        ComPtr<IRaster> raster;
+        check(operation->GetValue(L"Zones", &raster));
+        check(need<IRaster2>(raster)->get_RasterDataset(&dataset));
+        return pixels(raster.get());
+    };
+    ComPtr<IRasterDataset> first, again, other;
+    EXPECT_EQ(read(first), "1 2");
+    EXPECT_EQ(read(again), "1 2");
+    EXPECT_TRUE(sameObject(first.get(), again.get()));
+    check(filter->put_WhereClause(L"Height > 3"_bstr));
+    EXPECT_EQ(read(other), ". 2");
+    operation->m_rasterInfo = describe(3, 1, 4);
+    EXPECT_EQ(read(other), ". 2 .");
+    check(arguments->SetProperty(L"ValueField"_bstr, Variant(L"Height")));
+    EXPECT_EQ(read(other), ". 7 .");
+}
+
 TEST(BlockMasks, HoldForTheirOwnPlace) {
     const auto mask = makeRaster({.columns = 4, .rows = 1, .values = {1, NAN, 1, 1}}),
                other = makeRaster({.columns = 4, .rows = 1, .values = {NAN, 1, 1, 1}});
