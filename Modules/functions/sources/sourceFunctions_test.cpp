@@ -96,8 +96,9 @@ TEST(MultidimensionalFunction, LetsEachSliceBeStretchedByItsOwnRange) {
         ComPtr<IFunctionRasterDataset> stretched;
         ComPtr<IArray> rasters;
         int32_t count = 0;
-        check(CreateFunctionDataset(CLSID_StretchFunction, makeArguments({{L"Raster", Variant(input)}, {L"OutputMaximum", Variant(100)}}).get(),
-                                    nullptr, &stretched));
+        check(CreateFunctionDataset(CLSID_StretchFunction,
+                                    makeArguments({{L"Raster", Variant(input)}, {L"OutputMaximum", Variant(100)}}).get(), nullptr,
+                                    &stretched));
         EXPECT_EQ(pixels(stretched.get()), "0 20 40 / 60 80 100");
         check(need<IMultidimensionalRasterDataset>(stretched)->CreateRasters(&rasters));
         rasters->get_Count(&count);

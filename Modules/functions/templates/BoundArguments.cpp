@@ -40,7 +40,7 @@ HRESULT asObject(const Variant& value, ComPtr<IUnknown>& object) {
 
 }
 
-BoundArguments::BoundArguments(IUnknown* given) : given(given) {
+BoundArguments::BoundArguments(IUnknown* given) : given(given), basePath(BasePathOf(given)) {
     if (bindings++ == 0) datasets = 0;
 }
 BoundArguments::~BoundArguments() { --bindings; }
@@ -80,7 +80,7 @@ HRESULT BoundArguments::resolve(IUnknown* object, Variant& bound) {
         result = copyValues(query<IPropertySet>(object).get(), bound);
     else if (const auto objects = query<IArray>(object)) result = copyElements(objects.get(), bound);
     else if (const auto values = query<IVariantArray>(object)) result = copyElements(values.get(), bound);
-    else bound = Variant(query<IDataset>(object) || query<IRaster>(object) ? identity : cloneOf(identity));
+    else bound = Variant(query<IDataset>(object) || query<IRaster>(object) || query<IName>(object) ? identity : cloneOf(identity));
     entry->second = bound;
     return result;
 }
@@ -147,18 +147,15 @@ HRESULT BoundArguments::copyValues(IPropertySet* own, Variant& bound) {
     Variant names, values;
     std::vector<String> keys;
     RETURN_IF_FAILED(makeLike(own, copy));
-    if (const auto from = query<IBasePathSupport>(own), to = query<IBasePathSupport>(copy); from && to) {
-        BString folder;
-        from->get_BasePath(&folder);
-        to->put_BasePath(folder);
-        basePath = folder;
-    }
+    const BString around = basePath;
+    if (const BString folder = BasePathOf(own); !folder.IsEmpty()) basePath = folder;
+    if (const auto based = query<IBasePathSupport>(copy)) based->put_BasePath(basePath);
     bound = Variant(copy);
     RETURN_IF_FAILED(own->GetAllProperties(names.Out(), values.Out()));
     if (names.IsEmpty()) return S_OK;
     RETURN_IF_FAILED(takeArray(names, keys));
     size_t index = 0;
-    return eachElement(values, [&](const VARIANT& element) -> HRESULT {
+    RETURN_IF_FAILED(eachElement(values, [&](const VARIANT& element) -> HRESULT {
         const BString key(keys[index++]);
         const Variant value = element;
         Variant resolved;
@@ -166,7 +163,9 @@ HRESULT BoundArguments::copyValues(IPropertySet* own, Variant& bound) {
         if (resolved.IsEmpty() && !value.IsEmpty()) return copy->RemoveProperty(key), S_OK;
         RETURN_IF_FAILED(copy->SetProperty(key, resolved));
         return S_OK;
-    });
+    }));
+    basePath = around;
+    return S_OK;
 }
 
 // In lists a variable that stays open keeps its place.

@@ -6,7 +6,7 @@
 
 inline namespace tessarin {
 
-// The folder is where relative paths begin; empty: the process's own.
+// The folder is where relative paths begin; empty, or when there is nothing: the process's own.
 // for a whole document what it describes; empty: nothing
 TESSARIN_API ComPtr<IUnknown> DatasetNameAt(const wchar_t* path, const wchar_t* folder = nullptr);
 TESSARIN_API ComPtr<IUnknown> InputOf(const VARIANT& raster, const wchar_t* folder = nullptr);  // the object, or what the path names
