@@ -105,7 +105,8 @@ private:
             ComPtr<IRasterFunction> function;
             ComPtr<IUnknown> arguments;
             computed->get_Function(&function);
-            if (makesMembers(function) || (leavesAsMembers && query<ILeafFunction>(function))) return members.Add(node);
+            // without a function it only tells a file
+            if (!function || makesMembers(function) || (leavesAsMembers && query<ILeafFunction>(function))) return members.Add(node);
             computed->get_Arguments(&arguments);
             return visit(arguments.get());
         }
@@ -138,7 +139,7 @@ private:
             add(node, own.get());
         }
         if (const auto value = InputOf(query<IRasterFunctionVariable>(node).get())) return visit(value.get());
-        if (const auto name = query<IFunctionRasterDatasetName>(node)) return visitContent(name.get(), withTemplates);
+        if (const auto name = query<IFunctionRasterDatasetName>(node); hasFunction(name)) return visitContent(name.get(), withTemplates);
         if (const auto name = query<IName>(node)) return followFiles
             && isFunctionFile(query<IDatasetName>(node).get()) ? visitOpened(name.get()) : S_OK;
         if (const auto dataset = query<IFunctionRasterDataset>(node)) return visitContent(dataset.get(), false);
@@ -159,6 +160,12 @@ private:
         }
         add(function.get(), own.get());
         return visit(own.get());
+    }
+
+    static bool hasFunction(const ComPtr<IFunctionRasterDatasetName>& name) {  // else it only tells a file
+        ComPtr<IRasterFunction> function;
+        if (name) name->get_Function(&function);
+        return bool(function);
     }
 
     static bool isFunctionFile(IDatasetName* name) {

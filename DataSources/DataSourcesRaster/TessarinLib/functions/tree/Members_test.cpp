@@ -123,6 +123,27 @@ TEST(Members, AreTheFunctionsByClassOrName) {
     EXPECT_EQ(listed(found), "Template StretchFunction Mask one");
 }
 
+TEST(Members, LieInFunctionFilesToo) {
+    const TemporaryFolder folder;
+    const String path((folder / "inner.wvf").c_str());
+    const auto inner = makeFunctionDataset(create<IRasterFunction>(CLSID_StretchFunction).get(),
+                                           makeArguments({{L"Raster", Variant(makeFile(folder / "a.tif"))}}).get());
+    {
+        const auto file = create<IFileStream>(CLSID_FileStream);
+        const auto stream = create<IObjectStream>(CLSID_ObjectStream);
+        check(file->Open(BString(path), 2));
+        check(stream->putref_Stream(need<IStream>(file).get()));
+        check(need<IPersistStream>(inner)->Save(stream.get(), 1));
+    }
+    const auto root = makeFunctionDataset(create<IRasterFunction>(CLSID_IdentityFunction).get(),
+                                          makeArguments({{L"Raster", Variant(path)}}).get());
+    ComPtr<IArray> found;
+    ASSERT_EQ(FindMemberFunctionsByName(root.get(), L"*", &found), S_OK);
+    EXPECT_EQ(listed(found), "IdentityFunction StretchFunction");
+    EXPECT_EQ(membersBy([&](ISet* set) { return QueryMemberDatasets(root.get(), 0, set); }), "file");
+    EXPECT_EQ(membersBy([&](ISet* set) { return QueryMemberDatasetNames(root.get(), 0, set); }), "computedName");
+}
+
 TEST(Simplify, TakesTemplatesOut) {
     const auto file = makeDataset({.columns = 3, .rows = 1});
     const auto own = makeArguments({{L"Raster", Variant(makeVariable(L"Input", {}, true))}, {L"Bands", longs({0})}});
