@@ -79,6 +79,9 @@ HRESULT FunctionRasterDatasetName::put_Arguments(IUnknown* newArguments) {
 void FunctionRasterDatasetName::TellFolder(const wchar_t* place) const {
     struct Teller final : ForeachOperator {
         explicit Teller(const wchar_t* place) : place(place) {}
+        HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** children) override {  // once: sets may share others
+            return BasePathOf(arguments).IsEmpty() ? ForeachOperator::GetObjects(arguments, children) : S_OK;
+        }
         HRESULT Operate(IUnknown* node) override {
             const auto based = query<IBasePathSupport>(node);
             return based && BasePathOf(node).IsEmpty() ? based->put_BasePath(place) : S_OK;

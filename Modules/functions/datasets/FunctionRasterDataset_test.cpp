@@ -488,7 +488,7 @@ TEST(FunctionRasterDataset, FindsRelativePathsInItsFolder) {
         EXPECT_EQ(pixels(dataset.get()), "0 1");
         check(dataset->get_SourceDatasets(&sources));
         sources->get_Count(&count);
-        EXPECT_EQ(count, values ? 1 : 0);
+        EXPECT_EQ(count, 1);
     }
 }
 

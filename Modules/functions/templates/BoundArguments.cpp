@@ -7,17 +7,10 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int32_t longestChain = 100;  // of variables that hold variables
-
 // Templates that hold one another twice multiply: a few stored bytes could ask for more datasets than there is memory.
 constexpr int32_t mostDatasets = 1000;
 constexpr int32_t deepestBinding = 200;  // also ends templates that are their own function
 thread_local int32_t bindings = 0, datasets = 0;  // under way, and made since the outermost began
-
-ComPtr<IRasterFunctionVariable> plainVariable(const Variant& value) {
-    const auto object = value.Object();
-    return query<IFunctionTemplate>(object) ? nullptr : query<IRasterFunctionVariable>(object);
-}
 
 // An empty one of the same class.
 template <class T> HRESULT makeLike(T* object, ComPtr<T>& copy) {
@@ -86,7 +79,7 @@ HRESULT BoundArguments::resolve(IUnknown* object, Variant& bound) {
 }
 
 HRESULT BoundArguments::resolveVariable(IRasterFunctionVariable* variable, Variant& bound) {
-    Variant value = ValueByName(variable, [&](BSTR name) { return find(name); });
+    Variant value = ValueByName(variable, [&](const wchar_t* name) { return GivenValue(given.get(), name); });
     VARIANT_BOOL isDataset = VARIANT_FALSE;
     variable->get_IsDataset(&isDataset);
     const auto openPath = [&](const wchar_t* folder) {
@@ -106,22 +99,6 @@ HRESULT BoundArguments::resolveVariable(IRasterFunctionVariable* variable, Varia
     variable->get_Name(&name);
     if (missingName.IsEmpty()) missingName = String(name);
     return E_INVALIDARG;
-}
-
-// What was given under a name; empty when that is nothing, or a variable that is open itself.
-Variant BoundArguments::find(BSTR name) const {
-    const wchar_t* key = CompareText(name, L"$$") == 0 ? L"Raster" : name;  // how lists name the input
-    Variant value;
-    if (const auto values = query<IRasterFunctionArguments>(given)) {
-        if (values->GetValue(BString(key), value.Out()) != S_OK) return {};
-    }
-    else if (given && CompareNoCase(key, L"Raster") == 0) value = Variant(given);
-    for (int32_t i = 0; i < longestChain; ++i) {
-        const auto variable = plainVariable(value);
-        if (!variable) return value;
-        if (FAILED(variable->get_Value(value.Out()))) return {};
-    }
-    return {};
 }
 
 HRESULT BoundArguments::compute(IFunctionTemplate* nested, Variant& bound) {

@@ -25,7 +25,6 @@ private:
     HRESULT copyValues(IPropertySet* own, Variant& bound);
     HRESULT copyElements(IArray* own, Variant& bound);
     HRESULT copyElements(IVariantArray* own, Variant& bound);
-    Variant find(BSTR name) const;
 
     ComPtr<IUnknown> given;
     std::map<IUnknown*, Variant> made;  // by what they were made from

@@ -9,7 +9,7 @@ BString BasePathOf(IUnknown* object) {
     return folder;
 }
 
-// Files that were written for another folder lean on the process's own.
+// What lies in the process's folder alone is taken from there: stored paths may lean on it.
 static String placeOf(const wchar_t* path, const wchar_t* folder) {
     const bool isRelative = folder && *folder && !wcschr(path, L':');  // addresses and parts of files have a colon
     const String place = isRelative ? RasterUtil::GetAbsolutePath(path, folder) : String(path);
@@ -32,12 +32,12 @@ ComPtr<IUnknown> InputOf(const VARIANT& raster, const wchar_t* folder) {
     return raster.vt == VT_UNKNOWN ? ComPtr<IUnknown>(raster.punkVal) : nullptr;
 }
 
-ComPtr<IUnknown> InputOf(IRasterFunctionVariable* variable) {
+ComPtr<IUnknown> InputOf(IRasterFunctionVariable* variable, const wchar_t* folder) {
     Variant value;
     VARIANT_BOOL isDataset = VARIANT_FALSE;
     if (!variable || FAILED(variable->get_Value(value.Out()))) return {};
     if (value.IsText()) variable->get_IsDataset(&isDataset);
-    return value.IsText() && !isDataset ? nullptr : InputOf(value);
+    return value.IsText() && !isDataset ? nullptr : InputOf(value, folder);
 }
 
 ComPtr<IVariantArray> ValuesWithInputs(IRasterFunctionArguments* arguments) {

@@ -144,6 +144,27 @@ TEST(Members, LieInFunctionFilesToo) {
     EXPECT_EQ(membersBy([&](ISet* set) { return QueryMemberDatasetNames(root.get(), 0, set); }), "computedName");
 }
 
+// A default gives way to what the caller says, and templates inside are read by plain functions.
+TEST(Members, AreThoseThatATemplateReads) {
+    const TemporaryFolder folder;
+    const auto path = [&](const char* name) { return Variant(String((folder / name).c_str())); };
+    for (const char* name : {"a.tif", "b.tif", "c.tif"}) makeFile(folder / name);
+    const auto image = makeVariable(L"Image", path("a.tif"), true), other = makeVariable(L"Other", path("b.tif"), true);
+    const auto inner = makeTemplate(CLSID_IdentityFunction, makeArguments({{L"Raster", Variant(image)}}).get());
+    const auto outer = makeTemplate(CLSID_IdentityFunction, makeArguments({{L"Raster", Variant(inner)}, {L"Mask", Variant(other)}}).get());
+    const auto root = makeFunctionDataset(query<IRasterFunction>(outer).get(), makeArguments({{L"Image", path("c.tif")}}).get());
+    const auto names = create<ISet>(CLSID_Set);
+    ASSERT_EQ(QueryMemberDatasetNames(root.get(), 0, names.get()), S_OK);
+    std::vector<std::string> files;
+    ComPtr<IUnknown> member;
+    for (names->Reset(); names->Next(&member) == S_OK && member;) {
+        BString name;
+        check(need<IDatasetName>(member)->get_Name(&name));
+        files.push_back(String(name).ToUtf8());
+    }
+    EXPECT_THAT(files, testing::UnorderedElementsAre("c.tif", "b.tif"));
+}
+
 TEST(Simplify, TakesTemplatesOut) {
     const auto file = makeDataset({.columns = 3, .rows = 1});
     const auto own = makeArguments({{L"Raster", Variant(makeVariable(L"Input", {}, true))}, {L"Bands", longs({0})}});
