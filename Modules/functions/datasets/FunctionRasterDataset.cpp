@@ -135,7 +135,9 @@ HRESULT FunctionRasterDataset::OpenFromFile(BSTR path) {
     RETURN_IF_FAILED(file->Open(path, 1));
     RETURN_IF_FAILED(stream->putref_Stream(query<IStream>(file).get()));
     RETURN_IF_FAILED(Load(stream.get()));
-    return content->put_Path(path);
+    RETURN_IF_FAILED(content->put_Path(path));
+    content->TellFolder(basePath.IsEmpty() ? content->Folder() : basePath);
+    return S_OK;
 }
 
 // Binding

@@ -1,6 +1,7 @@
 #include "Modules/functions/datasets/FunctionRasterDatasetName.h"
 #include "Modules/functions/datasets/FunctionRasterDataset.h"
 #include "functions/Values.h"
+#include "functions/tree/FunctionTree.h"
 #include "objects/property/ValueObject.h"
 #include "paths/ObjectGraph.h"
 #include "paths/paths.h"
@@ -75,9 +76,30 @@ HRESULT FunctionRasterDatasetName::put_Arguments(IUnknown* newArguments) {
     return S_OK;
 }
 
-String FunctionRasterDatasetName::Path() const {
+void FunctionRasterDatasetName::TellFolder(const wchar_t* place) const {
+    struct Teller final : ForeachOperator {
+        explicit Teller(const wchar_t* place) : place(place) {}
+        HRESULT GetObjects(IRasterFunctionArguments* arguments, IArray** children) override {  // once: sets may share others
+            return BasePathOf(arguments).IsEmpty() ? ForeachOperator::GetObjects(arguments, children) : S_OK;
+        }
+        HRESULT Operate(IUnknown* node) override {
+            const auto based = query<IBasePathSupport>(node);
+            return based && BasePathOf(node).IsEmpty() ? based->put_BasePath(place) : S_OK;
+        }
+        const BString place;
+    } teller(place);
+    for (IUnknown* part : {static_cast<IUnknown*>(query<IFunctionTemplate>(function).get()), arguments.get()})
+        if (part && !teller.place.IsEmpty()) ForeachDatasetName(part, &teller);
+}
+
+String FunctionRasterDatasetName::Folder() const {
     BString place;
     if (folder) folder->get_PathName(&place);
+    return String(place);
+}
+
+String FunctionRasterDatasetName::Path() const {
+    const String place = Folder();
     return file.IsEmpty() || place.IsEmpty() ? file : AppendFile(place, file);
 }
 
@@ -166,6 +188,7 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
         browseName = texts[1];
         nameString = texts[2];
         folder = place;
+        TellFolder(Folder());
         return S_OK;
     });
 }

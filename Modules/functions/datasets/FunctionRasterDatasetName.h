@@ -15,6 +15,7 @@ public:
     HRESULT SaveContent(IStream* stream, BOOL clearDirty) const;
     HRESULT LoadContent(IStream* stream);  // a failure leaves the old content
     HRESULT MakeProperties();  // unless there are some
+    void TellFolder(const wchar_t* folder) const;  // to the argument sets of all inputs that know none: relative paths begin there
 
     // IFunctionRasterDatasetName
     HRESULT get_Function(IRasterFunction** result) override;
@@ -54,6 +55,7 @@ public:
     HRESULT Synchronize(norvMetadataSyncAction action, int32_t interval) override;
     HRESULT get_CanEditMetadata(VARIANT_BOOL* can) override;
 
+    String Folder() const;  // of its file
     String Path() const;
     String BrowseName() const;
 

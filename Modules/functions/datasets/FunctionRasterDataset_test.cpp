@@ -525,7 +525,42 @@ TEST(FunctionRasterDataset, FindsRelativePathsInItsFolder) {
         EXPECT_EQ(pixels(dataset.get()), "0 1");
         check(dataset->get_SourceDatasets(&sources));
         sources->get_Count(&count);
-        EXPECT_EQ(count, values ? 1 : 0);
+        EXPECT_EQ(count, 1);
+    }
+}
+
+TEST(FunctionRasterDataset, FindsTheInputsBesideItsFile) {
+    const TemporaryFolder folder;
+    const Variant path(L"a.tif");
+    const auto variable = query<IUnknown>(makeVariable(L"v", path, true));
+    const auto identity = create<IRasterFunction>(CLSID_IdentityFunction);
+    std::filesystem::create_directory(folder / "old");
+    makeFile(folder / "old/a.tif", {.columns = 2, .rows = 1});
+    ComPtr<IUnknown> chain;
+    const std::pair<ComPtr<IRasterFunction>, ComPtr<IUnknown>> cases[] = {
+        {identity, query<IUnknown>(makeArguments({{L"Raster", path}}))},
+        {identity, query<IUnknown>(makeArguments({{L"Raster", Variant(variable)}}))},
+        {makeTemplate(variable), nullptr},
+        {makeTemplate(query<IUnknown>(makeTemplate(variable))), nullptr}};
+    int32_t count = 0;
+    const auto saveNext = [&](const ComPtr<IRasterFunction>& function, IUnknown* arguments) {
+        const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+        need<IBasePathSupport>(dataset)->put_BasePath(BString(String((folder / "old").c_str())));
+        EXPECT_EQ(dataset->Init(function.get(), arguments), S_OK) << count;
+        save(dataset.get(), folder / "old" / (std::to_string(count++) + ".wvf"));
+        return dataset;
+    };
+    for (const auto& [function, arguments] : cases)
+        saveNext(identity, makeArguments({{L"Raster", Variant(saveNext(function, arguments.get()))}}).get());
+    const std::filesystem::path here = std::filesystem::relative(folder / "old/a.tif");  // leans on the process's folder
+    saveNext(identity, makeArguments({{L"Raster", Variant(String(here.c_str()))}}).get());
+    EXPECT_EQ(pixels(openPath(folder / "old" / (std::to_string(count - 1) + ".wvf")).get()), "0 1");
+    std::filesystem::rename(folder / "old", folder / "new");
+    for (int32_t i = 0; i < count - 1; ++i) {
+        SCOPED_TRACE(i);
+        const auto read = openPath(folder / "new" / (std::to_string(i) + ".wvf"));
+        EXPECT_EQ(pixels(read.get()), "0 1");
+        EXPECT_EQ(pixels(opened(stored(fullName(read.get())).get()).get()), "0 1");
     }
 }
 

@@ -1,5 +1,7 @@
+#include <map>
 #include "Modules/functions/pixels/PixelFunction.h"
 #include "pixelops/PixelLoop.h"
+#include "util/ObjectDigests.h"
 
 inline namespace tessarin {
 
@@ -19,7 +21,14 @@ template <class Pixel, class Number> PIXEL_LOOP void stretch(const Pixel* pixels
     }
 }
 
-// The band's own statistics, else those of all its pixels: an estimate may miss the few that lie highest. False: no pixel is valid.
+ComPtr<IMultidimensionalDefinition> selectionOf(IUnknown* raster) {
+    ComPtr<IMultidimensionalDefinition> selection;
+    if (const auto cube = query<IMultidimensionalRaster>(raster)) cube->get_MultidimensionalDefinition(&selection);
+    return selection;
+}
+
+// The band's own statistics, else those of all its pixels: an estimate may miss the few that lie highest. A band with slices does not tell
+// whose statistics it has. False: no pixel is valid.
 HRESULT findRange(IRaster* raster, int32_t index, double& minimum, double& maximum, bool& isFound) {
     ComPtr<IRasterBand> band;
     ComPtr<IRaster> single;
@@ -27,7 +36,7 @@ HRESULT findRange(IRaster* raster, int32_t index, double& minimum, double& maxim
     VARIANT_BOOL has = VARIANT_FALSE;
     rstPixelType type = rstPixelUnknown;
     RETURN_IF_FAILED(query<IRasterBandCollection>(raster)->Item(index, &band));
-    if (band->HasStatistics(&has) == S_OK && has && SUCCEEDED(band->get_Statistics(&own)) && own) {
+    if (!selectionOf(raster) && band->HasStatistics(&has) == S_OK && has && SUCCEEDED(band->get_Statistics(&own)) && own) {
         isFound = true;
         RETURN_IF_FAILED(own->get_Minimum(&minimum));
         return own->get_Maximum(&maximum);
@@ -60,12 +69,16 @@ protected:
     HRESULT define(RasterFunctionArguments& values, IRasterInfo* info) override;
 
 private:
+    using Lines = std::vector<Line>;  // one a band
+    HRESULT findLines(IMultidimensionalDefinition* slice, const Lines*& lines);
+
     double outputMinimum = 0, outputMaximum = 255;
-    std::vector<Line> lines;  // one a band
+    ComPtr<IRaster> source;  // of the ranges: the whole input, whatever part of it is read
+    std::map<String, Lines> known;  // by the slice's digest; empty: nothing is selected
 };
 
 HRESULT StretchFunction::openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) {
-    int32_t type = minimumMaximum, count = 0;
+    int32_t type = minimumMaximum;
     RETURN_IF_FAILED(PixelFunction::openInput(values, input));
     values.GetValue(L"StretchType", &type, minimumMaximum);
     if (type != minimumMaximum) return invalid(L"StretchType");
@@ -74,32 +87,47 @@ HRESULT StretchFunction::openInput(RasterFunctionArguments& values, ComPtr<IRast
     if (!std::isfinite(outputMinimum)) return invalid(L"OutputMinimum");
     if (!std::isfinite(outputMaximum)) return invalid(L"OutputMaximum");
 
-    const auto bands = query<IRasterBandCollection>(input);
-    RETURN_IF_FAILED(bands->get_Count(&count));
-    lines.clear();
+    const Lines* lines = nullptr;
+    known.clear();
+    RETURN_IF_FAILED(CloneAs(input.get(), &source));
+    return FAILED(findLines(selectionOf(input.get()).get(), lines)) ? invalid(L"Raster") : S_OK;
+}
+
+HRESULT StretchFunction::findLines(IMultidimensionalDefinition* slice, const Lines*& lines) {
+    BString digest;
+    if (slice) RETURN_IF_FAILED(RasterUtil::GetDigest(slice, &digest));
+    if (const auto found = known.find(String(digest)); found != known.end()) return lines = &found->second, S_OK;
+    if (slice) RETURN_IF_FAILED(query<IMultidimensionalRaster>(source)->putref_MultidimensionalDefinition(slice));
+    Lines made;
+    int32_t count = 0;
+    RETURN_IF_FAILED(query<IRasterBandCollection>(source)->get_Count(&count));
     for (int32_t i = 0; i < count; ++i) {
         double minimum = 0, maximum = 0;
         bool isFound = false;
-        if (FAILED(findRange(input.get(), i, minimum, maximum, isFound))) return invalid(L"Raster");
+        RETURN_IF_FAILED(findRange(source.get(), i, minimum, maximum, isFound));
         const double scale = maximum > minimum ? (outputMaximum - outputMinimum) / (maximum - minimum) : 0;
-        lines.push_back({minimum, scale, outputMinimum, std::min(outputMinimum, outputMaximum), std::max(outputMinimum, outputMaximum)});
+        made.push_back({minimum, scale, outputMinimum, std::min(outputMinimum, outputMaximum), std::max(outputMinimum, outputMaximum)});
     }
-    return S_OK;
+    return lines = &(known[String(digest)] = std::move(made)), S_OK;
 }
 
 HRESULT StretchFunction::define(RasterFunctionArguments&, IRasterInfo* info) { return computesNumbers(info); }
 
 HRESULT StretchFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {
     ComPtr<IPixelBlock> pixels;
+    ComPtr<IUnknown> input;
+    const Lines* lines = nullptr;
     RETURN_IF_FAILED(readInput(topLeft, grid, block, &pixels));
-    for (size_t band = 0; band < lines.size(); ++band) {
+    RETURN_IF_FAILED(m_helper->get_InputRaster(&input));
+    RETURN_IF_FAILED(findLines(selectionOf(input.get()).get(), lines));
+    for (size_t band = 0; band < lines->size(); ++band) {
         const PixelPlane from = planeOf(pixels.get(), int32_t(band)), to = planeOf(block, int32_t(band));
         if (!from || !to || from.values != to.values) return E_INVALIDARG;
         HRESULT result = E_NOTIMPL;
         visitElementType(from.type, [&](auto zero) {
             using Pixel = decltype(zero);
             const auto compute = [&](size_t first, size_t count, auto* numbers) {
-                stretch(from.as<Pixel>() + first, numbers, count, lines[band]);
+                stretch(from.as<Pixel>() + first, numbers, count, (*lines)[band]);
             };
             const bool isShort = isShortInteger(from.type) && isShortInteger(to.type);
             result = isShort ? computePixels<float>(to, compute) : computePixels<double>(to, compute);

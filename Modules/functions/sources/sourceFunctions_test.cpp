@@ -86,6 +86,31 @@ TEST(MultidimensionalFunction, ReadsTheVariablesNamedInThePath) {
     }
 }
 
+// Statistics in the file are those of one slice.
+TEST(MultidimensionalFunction, LetsEachSliceBeStretchedByItsOwnRange) {
+    const TemporaryFolder folder;
+    makeScientificFile("netCDF", folder / "a.nc");
+    const auto input = openDataset(folder / "a.nc");
+    for (const bool isMeasured : {false, true}) {
+        if (isMeasured) check(need<IDatasetStatistics>(input)->ComputeStatistics(0));
+        ComPtr<IFunctionRasterDataset> stretched;
+        ComPtr<IArray> rasters;
+        int32_t count = 0;
+        check(CreateFunctionDataset(CLSID_StretchFunction,
+                                    makeArguments({{L"Raster", Variant(input)}, {L"OutputMaximum", Variant(100)}}).get(), nullptr,
+                                    &stretched));
+        EXPECT_EQ(pixels(stretched.get()), "0 20 40 / 60 80 100");
+        check(need<IMultidimensionalRasterDataset>(stretched)->CreateRasters(&rasters));
+        rasters->get_Count(&count);
+        EXPECT_EQ(count, 6);
+        for (int32_t i = 0; i < count; ++i) {
+            ComPtr<IUnknown> raster;
+            check(rasters->get_Element(i, &raster));
+            EXPECT_EQ(pixels(need<IRaster>(raster).get()), "0 20 40 / 60 80 100") << i;
+        }
+    }
+}
+
 TEST(MultidimensionalFunction, ShowsSlicesAsBandsAndTakesAReference) {
     const TemporaryFolder folder;
     makeScientificFile("netCDF", folder / "a.nc");

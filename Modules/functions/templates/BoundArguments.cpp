@@ -7,17 +7,10 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr int32_t longestChain = 100;  // of variables that hold variables
-
 // Templates that hold one another twice multiply: a few stored bytes could ask for more datasets than there is memory.
 constexpr int32_t mostDatasets = 1000;
 constexpr int32_t deepestBinding = 200;  // also ends templates that are their own function
 thread_local int32_t bindings = 0, datasets = 0;  // under way, and made since the outermost began
-
-ComPtr<IRasterFunctionVariable> plainVariable(const Variant& value) {
-    const auto object = value.Object();
-    return query<IFunctionTemplate>(object) ? nullptr : query<IRasterFunctionVariable>(object);
-}
 
 // An empty one of the same class.
 template <class T> HRESULT makeLike(T* object, ComPtr<T>& copy) {
@@ -40,7 +33,7 @@ HRESULT asObject(const Variant& value, ComPtr<IUnknown>& object) {
 
 }
 
-BoundArguments::BoundArguments(IUnknown* given) : given(given) {
+BoundArguments::BoundArguments(IUnknown* given) : given(given), basePath(BasePathOf(given)) {
     if (bindings++ == 0) datasets = 0;
 }
 BoundArguments::~BoundArguments() { --bindings; }
@@ -80,13 +73,13 @@ HRESULT BoundArguments::resolve(IUnknown* object, Variant& bound) {
         result = copyValues(query<IPropertySet>(object).get(), bound);
     else if (const auto objects = query<IArray>(object)) result = copyElements(objects.get(), bound);
     else if (const auto values = query<IVariantArray>(object)) result = copyElements(values.get(), bound);
-    else bound = Variant(query<IDataset>(object) || query<IRaster>(object) ? identity : cloneOf(identity));
+    else bound = Variant(query<IDataset>(object) || query<IRaster>(object) || query<IName>(object) ? identity : cloneOf(identity));
     entry->second = bound;
     return result;
 }
 
 HRESULT BoundArguments::resolveVariable(IRasterFunctionVariable* variable, Variant& bound) {
-    Variant value = ValueByName(variable, [&](BSTR name) { return find(name); });
+    Variant value = ValueByName(variable, [&](const wchar_t* name) { return GivenValue(given.get(), name); });
     VARIANT_BOOL isDataset = VARIANT_FALSE;
     variable->get_IsDataset(&isDataset);
     const auto openPath = [&](const wchar_t* folder) {
@@ -106,22 +99,6 @@ HRESULT BoundArguments::resolveVariable(IRasterFunctionVariable* variable, Varia
     variable->get_Name(&name);
     if (missingName.IsEmpty()) missingName = String(name);
     return E_INVALIDARG;
-}
-
-// What was given under a name; empty when that is nothing, or a variable that is open itself.
-Variant BoundArguments::find(BSTR name) const {
-    const wchar_t* key = CompareText(name, L"$$") == 0 ? L"Raster" : name;  // how lists name the input
-    Variant value;
-    if (const auto values = query<IRasterFunctionArguments>(given)) {
-        if (values->GetValue(BString(key), value.Out()) != S_OK) return {};
-    }
-    else if (given && CompareNoCase(key, L"Raster") == 0) value = Variant(given);
-    for (int32_t i = 0; i < longestChain; ++i) {
-        const auto variable = plainVariable(value);
-        if (!variable) return value;
-        if (FAILED(variable->get_Value(value.Out()))) return {};
-    }
-    return {};
 }
 
 HRESULT BoundArguments::compute(IFunctionTemplate* nested, Variant& bound) {
@@ -147,18 +124,15 @@ HRESULT BoundArguments::copyValues(IPropertySet* own, Variant& bound) {
     Variant names, values;
     std::vector<String> keys;
     RETURN_IF_FAILED(makeLike(own, copy));
-    if (const auto from = query<IBasePathSupport>(own), to = query<IBasePathSupport>(copy); from && to) {
-        BString folder;
-        from->get_BasePath(&folder);
-        to->put_BasePath(folder);
-        basePath = folder;
-    }
+    const BString around = basePath;
+    if (const BString folder = BasePathOf(own); !folder.IsEmpty()) basePath = folder;
+    if (const auto based = query<IBasePathSupport>(copy)) based->put_BasePath(basePath);
     bound = Variant(copy);
     RETURN_IF_FAILED(own->GetAllProperties(names.Out(), values.Out()));
     if (names.IsEmpty()) return S_OK;
     RETURN_IF_FAILED(takeArray(names, keys));
     size_t index = 0;
-    return eachElement(values, [&](const VARIANT& element) -> HRESULT {
+    RETURN_IF_FAILED(eachElement(values, [&](const VARIANT& element) -> HRESULT {
         const BString key(keys[index++]);
         const Variant value = element;
         Variant resolved;
@@ -166,7 +140,9 @@ HRESULT BoundArguments::copyValues(IPropertySet* own, Variant& bound) {
         if (resolved.IsEmpty() && !value.IsEmpty()) return copy->RemoveProperty(key), S_OK;
         RETURN_IF_FAILED(copy->SetProperty(key, resolved));
         return S_OK;
-    });
+    }));
+    basePath = around;
+    return S_OK;
 }
 
 // In lists a variable that stays open keeps its place.

@@ -6,8 +6,8 @@ inline namespace tessarin {
 
 constexpr HRESULT RASTER_E_TEMPLATE = HRESULT(0x800481C8);  // "The function template is missing or invalid."
 
-// The arguments of a template as its function gets them: copies in which variables have become values and templates datasets. Datasets and
-// rasters are shared, everything else that a function could change is its own.
+// The arguments of a template as its function gets them: copies in which variables have become values and templates datasets. Datasets,
+// their names and rasters are shared, everything else that a function could change is its own.
 class BoundArguments {
 public:
     explicit BoundArguments(IUnknown* given);  // an argument set, or the input itself; lives until the function is bound
@@ -25,12 +25,11 @@ private:
     HRESULT copyValues(IPropertySet* own, Variant& bound);
     HRESULT copyElements(IArray* own, Variant& bound);
     HRESULT copyElements(IVariantArray* own, Variant& bound);
-    Variant find(BSTR name) const;
 
     ComPtr<IUnknown> given;
     std::map<IUnknown*, Variant> made;  // by what they were made from
     String missingName;
-    BString basePath;  // of the set that is being copied
+    BString basePath;  // of the set that is being copied, else of the one around it
 };
 
 // Another function of the same kind and settings, to bind on its own; empty when it cannot be copied. That of a template shares its

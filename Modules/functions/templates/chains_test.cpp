@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <set>
 #include <spawn.h>
 #include <sys/wait.h>
 #include "Modules/testing/testing.h"
@@ -56,6 +57,36 @@ const RegisterClass<SumFunction> registration{CLSID_SumFunction, L"SumFunction"}
 
 constexpr const char* chained = ". 111 115 / 31 121 125";
 
+ComPtr<IRasterFunctionVariable> fieldVariable(const wchar_t* name, const Variant& value, bool isDataset) {  // also of a row
+    const auto variable = makeVariable(name, value, isDataset);
+    ComPtr<IStringArray> aliases;
+    check(variable->get_Aliases(&aliases));
+    check(aliases->Add(BString(String(L"@Field.") + name)));
+    return variable;
+}
+
+// Templates in templates, over the datasets "First" and "Second".
+ComPtr<IFunctionTemplate> makeChain(const std::filesystem::path& folder) {
+    makeFile(folder / "a.tif", {.columns = 3, .rows = 2, .bands = 2, .values = {0, 0, 0, 0, 0, 0, 1, 101, 102, 11, 111, 112}});
+    makeFile(folder / "b.tif", {.columns = 3, .rows = 2, .values = {5, 10, 13, 20, 10, 13}});
+    const auto nest = [](const GUID& function, NamedValues values) { return makeTemplate(function, makeArguments(values).get()); };
+    const auto first = fieldVariable(L"First", {}, true), second = fieldVariable(L"Second", {}, true);
+    const auto bands = fieldVariable(L"Bands", longs({1}), false), range = fieldVariable(L"Range", doubles({0, 10}), false);
+    const auto band = nest(CLSID_ExtractBandFunction, {{L"Raster", Variant(first)}, {L"Bands", Variant(bands)}});
+    const auto sum = nest(CLSID_SumFunction, {{L"Raster", Variant(band)}, {L"Other", Variant(second)}});
+    const auto mask = nest(CLSID_MaskFunction, {{L"Raster", Variant(sum)}, {L"NoDataRange", Variant(range)}});
+    const auto same = nest(CLSID_IdentityFunction, {{L"Raster", Variant(mask)}});
+    return nest(CLSID_ExtractBandFunction, {{L"Raster", Variant(same)}, {L"Bands", longs({0})}});
+}
+
+ComPtr<IFunctionRasterDataset> overFiles(const ComPtr<IFunctionTemplate>& chain, const std::filesystem::path& folder) {
+    const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    const auto path = [&](const char* name) { return Variant(String((folder / name).wstring())); };
+    check(dataset->Init(need<IRasterFunction>(chain).get(),
+                        makeArguments({{L"First", path("a.tif")}, {L"Second", path("b.tif")}}).get()));
+    return dataset;
+}
+
 TEST(FunctionChain, DISABLED_OpensInAnotherProcess) {
     ComPtr<IDataset> dataset;
     ASSERT_EQ(OpenDatasetFromLocation(String(std::getenv("CHAIN_FILE")), &dataset), S_OK);
@@ -64,25 +95,12 @@ TEST(FunctionChain, DISABLED_OpensInAnotherProcess) {
 
 TEST(FunctionChain, OverTwoFilesOutlivesItsProcess) {
     const TemporaryFolder folder;
-    makeFile(folder / "a.tif", {.columns = 3, .rows = 2, .bands = 2, .values = {0, 0, 0, 0, 0, 0, 1, 101, 102, 11, 111, 112}});
-    makeFile(folder / "b.tif", {.columns = 3, .rows = 2, .values = {5, 10, 13, 20, 10, 13}});
-    const auto nest = [](const GUID& function, NamedValues values) { return makeTemplate(function, makeArguments(values).get()); };
-    const auto band = nest(CLSID_ExtractBandFunction, {{L"Raster", Variant(makeVariable(L"First", {}, true))}, {L"Bands", longs({1})}});
-    const auto sum = nest(CLSID_SumFunction, {{L"Raster", Variant(band)}, {L"Other", Variant(makeVariable(L"Second", {}, true))}});
-    const auto mask = nest(CLSID_MaskFunction, {{L"Raster", Variant(sum)}, {L"NoDataRange", doubles({0, 10})}});
-    const auto same = nest(CLSID_IdentityFunction, {{L"Raster", Variant(mask)}});
-    const auto whole = nest(CLSID_ExtractBandFunction, {{L"Raster", Variant(same)}, {L"Bands", longs({0})}});
-
-    const auto path = [&](const char* name) { return Variant(String((folder / name).wstring())); };
-    const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
-    ASSERT_EQ(
-        dataset->Init(need<IRasterFunction>(whole).get(), makeArguments({{L"First", path("a.tif")}, {L"Second", path("b.tif")}}).get()),
-        S_OK);
+    const auto dataset = overFiles(makeChain(folder.path()), folder.path());
     EXPECT_EQ(pixels(dataset.get()), chained);
     {
         const auto file = create<IFileStream>(CLSID_FileStream);
         const auto stream = create<IObjectStream>(CLSID_ObjectStream);
-        check(file->Open(BString(path("chain.wvf").Text()), 2));
+        check(file->Open(BString(String((folder / "chain.wvf").wstring())), 2));
         check(stream->putref_Stream(need<IStream>(file).get()));
         ASSERT_EQ(need<IPersistStream>(dataset)->Save(stream.get(), 1), S_OK);
     }
@@ -95,6 +113,53 @@ TEST(FunctionChain, OverTwoFilesOutlivesItsProcess) {
     ASSERT_EQ(posix_spawn(&process, program.c_str(), nullptr, nullptr, arguments, environ), 0);
     waitpid(process, &status, 0);
     EXPECT_EQ(status, 0);
+}
+
+std::string filesOf(HRESULT (*queryMembers)(IUnknown*, int16_t, ISet*), IUnknown* root) {
+    const auto members = create<ISet>(CLSID_Set);
+    ComPtr<IUnknown> member;
+    std::set<std::string> files;
+    std::string text;
+    check(queryMembers(root, 0, members.get()));
+    for (members->Reset(); members->Next(&member) == S_OK && member;) {
+        BString name;
+        if (const auto dataset = query<IDataset>(member)) check(dataset->get_Name(&name));
+        else check(need<IDatasetName>(member)->get_Name(&name));
+        files.insert(String(name).ToUtf8());
+    }
+    for (const std::string& file : files) text += file + ' ';
+    return text;
+}
+
+// Given by path, and by a row whose fields hold paths and lists.
+TEST(FunctionChain, NamesItsFilesAndStaysTheSameWithoutTemplates) {
+    const TemporaryFolder folder;
+    const auto chain = makeChain(folder.path());
+    const auto path = [&](const char* name) { return Variant(String((folder / name).wstring())); };
+    ComPtr<IRow> row;
+    ComPtr<IFunctionRasterDataset> ofRow;
+    check(makeTable(memoryWorkspace().get(), L"chains", {{L"First", norvFieldText}, {L"Second", norvFieldText}, {L"Bands", norvFieldText},
+                                                         {L"Range", norvFieldText}},
+                    {{path("a.tif"), path("b.tif"), L"1", L"0;10"}})->GetRow(1, &row));
+    check(CreateFunctionDataset(chain.get(), row.get(), nullptr, &ofRow));
+    for (const auto& dataset : {overFiles(chain, folder.path()), ofRow})
+        for (const bool isSimple : {false, true}) {
+            SCOPED_TRACE(isSimple);
+            ComPtr<IStringArray> files;
+            ComPtr<IRasterFunction> function;
+            std::vector<std::string> names;
+            int32_t count = 0;
+            EXPECT_EQ(isSimple ? Simplify(dataset.get()) : S_OK, S_OK);
+            check(dataset->get_Function(&function));
+            EXPECT_EQ(bool(query<IFunctionTemplate>(function)), !isSimple);
+            EXPECT_EQ(pixels(dataset.get()), chained);
+            EXPECT_EQ(filesOf(QueryMemberDatasets, dataset.get()), "a.tif b.tif ");
+            EXPECT_EQ(filesOf(QueryMemberDatasetNames, dataset.get()), "a.tif b.tif ");
+            check(need<IRasterDatasetInfo>(dataset)->get_FileList(&files));
+            files->get_Count(&count);
+            EXPECT_EQ(count, 2);
+        }
+    EXPECT_EQ(pixels(overFiles(chain, folder.path()).get()), chained);  // the template serves others as before
 }
 
 }

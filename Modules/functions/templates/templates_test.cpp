@@ -1,4 +1,7 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <csignal>
+#include <fstream>
 #include "Modules/testing/testing.h"
 #include "functions/functions.h"
 #include "paths/paths.h"
@@ -265,6 +268,32 @@ TEST(RasterFunctionTemplate, RefusesToStoreWithoutItsRaster) {
         EXPECT_LT(SaveAsXmlString(object.get(), L"Object", &text), 0);
     }
     EXPECT_LT(need<IRasterFunctionTemplateFile>(functionTemplate)->SaveXMLFile(BString(String((folder / "a.rft.xml").c_str()))), 0);
+}
+
+TEST(RasterFunctionTemplate, StaysInItsFileWhenAnotherIsNotSaved) {
+    const TemporaryFolder folder;
+    const std::string path = folder / "kept.rft";
+    const auto live = makeTemplate(create<IRasterFunction>(CLSID_IdentityFunction), valuesOf({{L"Raster", Variant(makeRaster())}}));
+    const auto large = makeTemplate(create<IRasterFunction>(CLSID_IdentityFunction),
+                                    valuesOf({{L"Note", Variant(String(std::wstring(100000, L'a')))}}));
+    for (const wchar_t* format : {L"XML", L"JSON", L"Binary"}) {
+        SCOPED_TRACE(String(format).ToUtf8());
+        std::ofstream(path) << "old";
+        EXPECT_LT(RasterUtil::SaveRasterFunction(query<IRasterFunction>(live).get(), format, String(path.c_str())), 0);
+        rlimit limit;
+        getrlimit(RLIMIT_FSIZE, &limit);
+        const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+        const rlimit full{2000, limit.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &full);
+        EXPECT_LT(RasterUtil::SaveRasterFunction(query<IRasterFunction>(large).get(), format, String(path.c_str())), 0);
+        setrlimit(RLIMIT_FSIZE, &limit);
+        std::signal(SIGXFSZ, handler);
+        std::string kept;
+        std::getline(std::ifstream(path), kept);
+        EXPECT_EQ(kept, "old");
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
+        EXPECT_EQ(RasterUtil::SaveRasterFunction(query<IRasterFunction>(large).get(), format, String(path.c_str())), S_OK);
+    }
 }
 
 TEST(RasterFunctionVariable, SurvivesStoring) {

@@ -147,6 +147,11 @@ HRESULT CommandCache::Add(const Variant& key, IUnknown* object) {
     return cache ? cache->Add(key, object) : E_FAIL;
 }
 
+HRESULT CommandCache::Remove(const Variant& key) {
+    const auto cache = commandCache();
+    return cache ? cache->Remove(key) : E_FAIL;
+}
+
 HRESULT CommandCache::RemoveAll() {
     const auto cache = commandCache();
     return cache ? cache->RemoveAll() : E_FAIL;

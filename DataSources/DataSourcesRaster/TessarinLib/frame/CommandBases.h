@@ -20,6 +20,7 @@ private:
 struct TESSARIN_API CommandCache {
     static HRESULT Get(const Variant& key, IUnknown** object);  // S_FALSE and null when it is not there
     static HRESULT Add(const Variant& key, IUnknown* object);  // S_FALSE for objects that do not want to be kept
+    static HRESULT Remove(const Variant& key);  // S_FALSE when it is not there
     static HRESULT RemoveAll();
 };
 

@@ -8,6 +8,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr LCID usersLocale = 1024;
+constexpr int32_t longestChain = 100;  // of variables that hold variables
 
 bool holdsRaster(IUnknown* object, std::set<IUnknown*>& seen) {
     if (!object || !seen.insert(query<IUnknown>(object).get()).second) return false;
@@ -77,6 +78,21 @@ HRESULT GetPropertyAsBool(IPropertySet* properties, const wchar_t* name, bool* v
 String RemoveSpaces(String text) {
     text.Replace(L" ", L"");
     return text;
+}
+
+Variant GivenValue(IUnknown* given, const wchar_t* name) {
+    const wchar_t* const key = CompareText(name, L"$$") == 0 ? L"Raster" : name;  // how lists name the input
+    Variant value;
+    if (const auto values = query<IRasterFunctionArguments>(given)) {
+        if (values->GetValue(BString(key), value.Out()) != S_OK) return {};
+    }
+    else if (given && CompareNoCase(key, L"Raster") == 0) value = Variant(given);
+    for (int32_t i = 0; i < longestChain; ++i) {
+        const auto variable = query<IFunctionTemplate>(value.Object()) ? nullptr : query<IRasterFunctionVariable>(value.Object());
+        if (!variable) return value;
+        if (FAILED(variable->get_Value(value.Out()))) return {};
+    }
+    return {};
 }
 
 HRESULT PutMinimumMaximum(IRasterInfoBands* bands, double minimum, double maximum) {

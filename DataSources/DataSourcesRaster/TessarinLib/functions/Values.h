@@ -18,6 +18,10 @@ TESSARIN_API String RemoveSpaces(String text);
 // The smallest and the largest value as the statistics of every band; mean and deviation stay unknown.
 HRESULT PutMinimumMaximum(IRasterInfoBands* bands, double minimum, double maximum);
 
+// What an argument set, or a single input, gives for a variable of a template; empty when that is nothing, or a variable that is open
+// itself.
+TESSARIN_API Variant GivenValue(IUnknown* given, const wchar_t* name);
+
 // What `find` knows for a variable's name, else for one of its aliases. Empty when it knows none.
 template <class Find> Variant ValueByName(IRasterFunctionVariable* variable, const Find& find) {
     BString name, alias;

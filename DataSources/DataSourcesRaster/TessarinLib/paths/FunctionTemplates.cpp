@@ -3,6 +3,7 @@
 #include "paths/PathStrings.h"
 #include "util/Helpers.h"
 #include "util/OngoingCall.h"
+#include "util/ReplaceFile.h"
 
 inline namespace tessarin {
 
@@ -134,6 +135,21 @@ HRESULT convertArray(IArray* array, int16_t forXml, IUnknown** converted) {
     return query<IUnknown>(result).copyTo(converted);
 }
 
+HRESULT writeJson(IRasterFunction* function, IStream* stream) {
+    const auto converter = createObject<IRasterJSONConverter>(CLSID_RasterJSONConverter);
+    const auto functionTemplate = query<IRasterFunctionTemplate>(function);
+    const auto writer = createObject<IJSONWriter>(CLSID_JSONWriter);
+    ComPtr<IJSONObject> json;
+    if (!converter || !functionTemplate || !writer) return E_FAIL;
+    converter->put_TemplateMode(VARIANT_TRUE);
+    const HRESULT made = functionTemplate->ToJSON(&json);
+    converter->put_TemplateMode(VARIANT_FALSE);
+    RETURN_IF_FAILED(made);
+    RETURN_IF_FAILED(writer->put_Stream(stream));
+    RETURN_IF_FAILED(writer->put_Indented(VARIANT_TRUE));
+    return json->Write(writer.get());
+}
+
 }
 
 HRESULT LoadFunctionTemplates(const wchar_t* json, IArray** functions) {
@@ -251,25 +267,13 @@ HRESULT SaveRasterFunction(IRasterFunction* function, const wchar_t* format, con
     const bool isJson = CompareNoCase(format, L"JSON") == 0;
     if (!isJson && CompareNoCase(format, L"Binary") != 0) return E_INVALIDARG;
 
-    ComPtr<IJSONObject> json;
-    const auto writer = createObject<IJSONWriter>(CLSID_JSONWriter);
-    if (isJson) {  // made before the file is touched
-        const auto converter = createObject<IRasterJSONConverter>(CLSID_RasterJSONConverter);
-        const auto functionTemplate = query<IRasterFunctionTemplate>(function);
-        if (!converter || !functionTemplate || !writer) return E_FAIL;
-        converter->put_TemplateMode(VARIANT_TRUE);
-        const HRESULT made = functionTemplate->ToJSON(&json);
-        converter->put_TemplateMode(VARIANT_FALSE);
-        RETURN_IF_FAILED(made);
-    }
-    const auto file = createObject<IFileStream>(CLSID_FileStream);
-    if (!file) return E_FAIL;
-    RETURN_IF_FAILED(file->Open(BString(path), 2));
-    const auto stream = query<IStream>(file);
-    if (!isJson) return ::SaveObject(function, stream.get(), 1);
-    RETURN_IF_FAILED(writer->put_Stream(stream.get()));
-    RETURN_IF_FAILED(writer->put_Indented(VARIANT_TRUE));
-    return json->Write(writer.get());
+    const auto memory = createObject<IMemoryBlobStream>(CLSID_MemoryBlobStream);
+    void* content = nullptr;
+    int32_t size = 0;
+    if (!memory) return E_FAIL;
+    RETURN_IF_FAILED(isJson ? writeJson(function, query<IStream>(memory).get()) : ::SaveObject(function, query<IStream>(memory).get(), 1));
+    RETURN_IF_FAILED(memory->GetMemory(&content, &size));
+    return replaceFile(path, {static_cast<const char*>(content), size_t(size)});
 }
 
 HRESULT LoadSystemFunctionTemplates(IArray** functions, bool refresh) {

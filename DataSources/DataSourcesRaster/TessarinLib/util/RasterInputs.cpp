@@ -9,6 +9,13 @@ BString BasePathOf(IUnknown* object) {
     return folder;
 }
 
+// What lies in the process's folder alone is taken from there: stored paths may lean on it.
+static String placeOf(const wchar_t* path, const wchar_t* folder) {
+    const bool isRelative = folder && *folder && !wcschr(path, L':');  // addresses and parts of files have a colon
+    const String place = isRelative ? RasterUtil::GetAbsolutePath(path, folder) : String(path);
+    return !isRelative || GPCatalogPath(place).Exists() || !GPCatalogPath(path).Exists() ? place : String(path);
+}
+
 ComPtr<IUnknown> DatasetNameAt(const wchar_t* path, const wchar_t* folder) {
     const auto opener = createObject<IDatasetOpener>(CLSID_DatasetOpener);
     const wchar_t* start = path ? path : L"";
@@ -16,10 +23,7 @@ ComPtr<IUnknown> DatasetNameAt(const wchar_t* path, const wchar_t* folder) {
     ComPtr<IUnknown> found;
     if (!opener || !*start) return {};
     if (*start == L'{' || *start == L'<') opener->OpenObject(BString(path), &found);
-    else {  // addresses and parts of files have a colon
-        const bool isRelative = folder && *folder && !wcschr(path, L':');
-        opener->CreateName(isRelative ? BString(RasterUtil::GetAbsolutePath(path, folder)) : BString(path), &found);
-    }
+    else opener->CreateName(BString(placeOf(path, folder)), &found);
     return found;
 }
 
@@ -28,12 +32,12 @@ ComPtr<IUnknown> InputOf(const VARIANT& raster, const wchar_t* folder) {
     return raster.vt == VT_UNKNOWN ? ComPtr<IUnknown>(raster.punkVal) : nullptr;
 }
 
-ComPtr<IUnknown> InputOf(IRasterFunctionVariable* variable) {
+ComPtr<IUnknown> InputOf(IRasterFunctionVariable* variable, const wchar_t* folder) {
     Variant value;
     VARIANT_BOOL isDataset = VARIANT_FALSE;
     if (!variable || FAILED(variable->get_Value(value.Out()))) return {};
     if (value.IsText()) variable->get_IsDataset(&isDataset);
-    return value.IsText() && !isDataset ? nullptr : InputOf(value);
+    return value.IsText() && !isDataset ? nullptr : InputOf(value, folder);
 }
 
 ComPtr<IVariantArray> ValuesWithInputs(IRasterFunctionArguments* arguments) {

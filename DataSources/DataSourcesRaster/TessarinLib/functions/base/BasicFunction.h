@@ -94,7 +94,7 @@ protected:
     // Inputs. What an argument stands for: the "Raster" of an argument set, the value of a variable, the object behind a reference; names
     // are opened, and repaired where they have moved.
     HRESULT Dereference(IUnknown* input, IUnknown** object);
-    HRESULT GetValue(IRasterFunctionVariable* variable, IUnknown** object);
+    HRESULT GetValue(IRasterFunctionVariable* variable, IUnknown** object, const wchar_t* folder = nullptr);  // of relative paths
     HRESULT Open(IUnknown* input, IRaster** raster);
     HRESULT Open(IUnknown* input, IRasterDataset** dataset);
     HRESULT Open(IUnknown* input, ITable** table);

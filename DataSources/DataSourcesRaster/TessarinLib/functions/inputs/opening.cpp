@@ -97,7 +97,7 @@ ComPtr<IImageCoordinateSystemHelper> imageSpaceOf(IRasterDataset* dataset) {
 
 }
 
-HRESULT BasicFunction::GetValue(IRasterFunctionVariable* variable, IUnknown** object) {
+HRESULT BasicFunction::GetValue(IRasterFunctionVariable* variable, IUnknown** object, const wchar_t* folder) {
     if (!object) return E_POINTER;
     ComPtr<IRasterFunctionVariable> current = variable, passed;
     for (uint32_t step = 1; current; ++step) {
@@ -106,7 +106,7 @@ HRESULT BasicFunction::GetValue(IRasterFunctionVariable* variable, IUnknown** ob
         Variant value;
         if (FAILED(current->get_Value(&value))) return S_OK;
         if (value.IsText())
-            if (const auto input = DatasetNameAt(value.Text())) return input.copyTo(object);
+            if (const auto input = DatasetNameAt(value.Text(), folder)) return input.copyTo(object);
         if (value.vt != VT_UNKNOWN) return S_OK;
         current = query<IRasterFunctionVariable>(value.Object());
         if (!current) return value.Object().copyTo(object);
@@ -118,10 +118,11 @@ HRESULT BasicFunction::Dereference(IUnknown* input, IUnknown** object) {
     if (!object) return E_POINTER;
     ComPtr<IUnknown> current = input;
     Variant raster;
+    const BString folder = BasePathOf(input);
     if (const auto arguments = query<IRasterFunctionArguments>(current))
         if (arguments->GetValue(L"Raster"_bstr, &raster) == S_OK)
-            if (const auto held = InputOf(raster, BasePathOf(arguments.get()))) current = held;
-    if (const auto variable = query<IRasterFunctionVariable>(current)) GetValue(variable.get(), &current);
+            if (const auto held = InputOf(raster, folder)) current = held;
+    if (const auto variable = query<IRasterFunctionVariable>(current)) GetValue(variable.get(), &current, folder);
     if (const auto reference = query<IObjectReference>(current)) reference->get_Object(&current);
     return current.copyTo(object);
 }

@@ -44,6 +44,8 @@ HRESULT BasicOperation::get_Arguments(IPropertySet** arguments) { return answer(
 HRESULT BasicOperation::Bind(IPropertySet* arguments) {
     if (!arguments) return E_INVALIDARG;
     m_arguments = arguments;
+    m_maskBlock.reset();
+    shapes.clear();
     for (const auto& list : {m_inputDatasets, m_datasets})
         if (list) RETURN_IF_FAILED(list->RemoveAll());
     return S_OK;

@@ -39,7 +39,7 @@ protected:
     // The work of the derived class. S_OK from Iterate and Assign: the block changed and is saved; another success leaves its file as it
     // is. changes: eight counters of changed cells near the block's edges, see ComputeChangeInfo. A finished block is written by Complete,
     // which SaveAs does with the help of CopyToOutput: that copies one band of a block's pixels, from cell (x, y) inside the border, into
-    // the output.
+    // the only plane of the output.
     virtual HRESULT Initialize(IPropertySet* pass, IBellmanBlock** block) = 0;  // of the Initialization pass; may make no block
     virtual HRESULT Iterate(IPropertySet* pass, IBellmanBlock* block, IArray* strips, int32_t* changes, IPropertySet* result) = 0;
     virtual HRESULT Finish(IPropertySet* pass, IPropertySet* result);
@@ -78,8 +78,8 @@ protected:
     HRESULT Mask(int32_t column, int32_t row, IPixelBlock* block) { return MaskImpl(L"SA.MASK", column, row, block); }  // S_FALSE: no mask
     HRESULT PostMask(int32_t column, int32_t row, IPixelBlock* block) { return MaskImpl(L"SA.POSTMASK", column, row, block); }
     HRESULT MaskImpl(const wchar_t* name, int32_t column, int32_t row, IPixelBlock* block);
-    // One band of a block with a border of one cell, whose inner cells begin on a tile of the output: else E_INVALIDARG. The raster shows
-    // that band alone: every band that it shows is written.
+    // One band of a block with a border of one cell, whose inner cells begin on a tile of the output: else E_INVALIDARG. The others stay as
+    // they are. A raster with a single band shows the one that is meant.
     HRESULT SaveAs(IBellmanBlock* block, int32_t band, IRaster* raster, IArray* statsHistograms);
     HRESULT ComputeStatsHistogram(IPixelBlock* pixels, int32_t band, IStatsHistogram** result);
     HRESULT PutMinimumMaximum(double minimum, double maximum);  // of every band of the output
@@ -164,7 +164,7 @@ private:
 
     HRESULT objectOf(const wchar_t* name, ComPtr<IUnknown>& object);
     HRESULT computeDataset(const GUID& function, IUnknown* arguments, ComPtr<IRasterDataset>& dataset);
-    HRESULT tableDataset(ITable* table, Variant& queryFilter, ComPtr<IRasterDataset>& dataset);
+    HRESULT tableDataset(const wchar_t* name, ITable* table, Variant& queryFilter, ComPtr<IRasterDataset>& dataset);
 
     HRESULT describe(IDataset* input, rstPixelType type, ISpatialReference* output, ComPtr<IRasterInfo>& info);
     HRESULT putCellSize(IPnt* cellSize);
@@ -176,6 +176,12 @@ private:
     HRESULT openOutputWorkspace(const String& location, String& name, ComPtr<IWorkspace>& workspace);
     HRESULT putNoData(IRasterDataset* dataset, rstPixelType type, int32_t bandCount);
 
+    struct ShapesAsPixels {
+        Variant source;  // the argument
+        ComPtr<IUnknown> settings = {};  // a copy of what else the pixels follow from: grid, field and filter
+        ComPtr<IRasterDataset> dataset = {};
+    };
+    std::map<String, ShapesAsPixels> shapes;  // of tables, by the argument's name
     String maskName;  // of the mask block
     int32_t maskColumn = 0, maskRow = 0;
 };

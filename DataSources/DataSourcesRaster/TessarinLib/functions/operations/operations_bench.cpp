@@ -45,6 +45,33 @@ void WriteABlock(benchmark::State& state) {
 }
 BENCHMARK(WriteABlock)->Arg(2048)->Arg(8192)->Arg(16384)->Unit(benchmark::kMillisecond)->Iterations(64);
 
+// A block through a mask of rectangles, or of a raster.
+void ReadThroughAMask(benchmark::State& state) {
+    constexpr int32_t side = 4096, across = side / 512;
+    const auto input = makeRaster({.columns = side, .rows = side, .value = [](int32_t, int32_t, int32_t) { return 1; }});
+    const auto operation = makeObject<SpreadOperation>();
+    const auto arguments = create<IPropertySet>(CLSID_PropertySet);
+    std::vector<std::vector<Variant>> rows;
+    for (int32_t i = 0; i < state.range(0); ++i) {
+        const auto shape = create<IRectangleShape>(CLSID_Polygon);
+        const double left = i % 200 * 20, bottom = i / 200 * 40;
+        check(shape->SetRectangle(makeEnvelope(left, bottom, left + 10, bottom + 20).get()));
+        rows.push_back({Variant(shape)});
+    }
+    const Variant mask = rows.empty() ? Variant(input)
+                                      : Variant(makeTable(memoryWorkspace().get(), L"areas", {{L"Shape", norvFieldGeometry}}, rows));
+    check(arguments->SetProperty(L"SA.MASK"_bstr, mask));
+    check(operation->Bind(arguments.get()));
+    operation->m_rasterInfo = describe(side);
+    int32_t number = 0;
+    for (auto _ : state) {
+        ComPtr<IPixelBlock> block;
+        check(operation->Read(input.get(), number % across * 512, number / across % across * 512, 512, 512, true, &block));
+        ++number;
+    }
+}
+BENCHMARK(ReadThroughAMask)->ArgName("features")->Arg(0)->Arg(20000)->Unit(benchmark::kMicrosecond)->Iterations(64);
+
 // Workers that think for 10 ms a block. "working": the share of their time that they do so; the rest is ours.
 class ThinkingOperation final : public SpreadOperation {
 protected:

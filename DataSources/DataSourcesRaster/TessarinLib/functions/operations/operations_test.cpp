@@ -336,25 +336,63 @@ TEST(BlockOutput, CanBeWrittenByOthersAtOnce) {
 }
 
 TEST(BlockOutput, BandsAreWrittenOneByOne) {
+    constexpr int32_t bands = 3, workers = 3;
     const TemporaryFolder folder;
-    const auto operation = makeObject<SpreadOperation>();
+    const auto arguments = makeSet({{L"Output", Variant(String((folder / "out.tif").wstring()))}});
+    std::vector<ComPtr<SpreadOperation>> operations;
     ComPtr<IDataset> output;
-    operation->m_rasterInfo = describe(16, 8, 8);
-    check(operation->Bind(makeSet({{L"Output", Variant(String((folder / "out.tif").wstring()))}}).get()));
-    check(operation->CreateDataset(L"Output", rstPixelS32, 2, nullptr, &output));
-    for (int32_t band = 0; band < 2; ++band) {
-        const auto raster = create<IRaster>(CLSID_Raster);
-        ComPtr<IRasterBand> own;
-        check(need<IRasterBandCollection>(output)->Item(band, &own));
-        check(need<IRasterBandCollection>(raster)->AppendBand(own.get()));
-        for (int32_t column = 0; column < 16; column += 8) {
-            const auto block = create<IBellmanBlock>(CLSID_BellmanBlock);
-            check(block->Initialize(column - 1, -1, 10, 10, 1 + column + band, rstPixelS32));
-            ASSERT_EQ(operation->SaveAs(block.get(), band, raster.get(), nullptr), S_OK);
-        }
+    for (int32_t i = 0; i < workers; ++i) {
+        operations.push_back(makeObject<SpreadOperation>());
+        operations.back()->m_rasterInfo = describe(16, 8, 8);
+        check(operations.back()->Bind(arguments.get()));
     }
+    check(operations[0]->CreateDataset(L"Output", rstPixelS32, bands, nullptr, &output));
+    const auto save = [&](int32_t worker, int32_t column, int32_t band) -> HRESULT {
+        const auto block = create<IBellmanBlock>(CLSID_BellmanBlock);
+        const auto whole = fullRaster(output.get());
+        ComPtr<IRaster> raster = whole;
+        if (column > 0) RETURN_IF_FAILED(need<IRasterImpl>(whole)->GetRaster(band, &raster));  // that shows no other band
+        RETURN_IF_FAILED(block->Initialize(column - 1, -1, 10, 10, 1 + column + band, rstPixelS32));
+        return operations[size_t(worker)]->SaveAs(block.get(), band, raster.get(), nullptr);
+    };
+    EXPECT_EQ(runWorkers(2 * bands, workers,
+                         [&](int64_t item, int32_t worker) { return save(worker, int32_t(item) / bands * 8, int32_t(item) % bands); }),
+              S_OK);
+    EXPECT_LT(save(0, 0, bands), 0);
     output.reset();
-    EXPECT_EQ(pixels(fullRaster(openDataset(folder / "out.tif").get()).get(), 7, 7, 2, 1), "1 9 | 2 10");
+    EXPECT_EQ(pixels(fullRaster(openDataset(folder / "out.tif").get()).get(), 7, 7, 2, 1), "1 9 | 2 10 | 3 11");
+}
+
+// A host may give the last block just the cells that are left.
+TEST(BlockOutput, StatisticsAreThoseOfTheBlocksCells) {
+    const auto operation = makeObject<SpreadOperation>();
+    const auto block = create<IBellmanBlock>(CLSID_BellmanBlock);
+    const auto statistics = create<IArray>(CLSID_ObjectArray);
+    ComPtr<IUnknown> counted;
+    double minimum = -1;
+    operation->m_rasterInfo = describe(5, 8, 8);
+    check(block->Initialize(-1, -1, 7, 10, 7, rstPixelS32));
+    check(operation->SaveAs(block.get(), 0, makeRaster({.columns = 5, .rows = 8, .type = rstPixelS32}).get(), statistics.get()));
+    check(statistics->get_Element(0, &counted));
+    check(need<IStatsHistogram>(counted)->get_Minimum(&minimum));
+    EXPECT_EQ(minimum, 7);
+}
+
+// The last pass of a run empties the cache of opened datasets, but a run may end before.
+TEST(BlockOutput, IsTheNewOneAfterARunThatWasGivenUp) {
+    for (int32_t run = 1; run <= 2; ++run) {
+        const auto operation = makeObject<SpreadOperation>();
+        const auto block = create<IBellmanBlock>(CLSID_BellmanBlock);
+        ComPtr<IDataset> output;
+        ComPtr<IRaster> raster;
+        operation->m_rasterInfo = describe(2, 1, 8);
+        check(operation->Bind(makeSet({{L"Output", Variant(L"in_memory/again")}}).get()));
+        check(operation->CreateDataset(L"Output", rstPixelS32, nullptr, &output));
+        check(operation->GetValue(L"Output", &raster));
+        check(block->Initialize(-1, -1, 4, 3, run, rstPixelS32));
+        check(operation->SaveAs(block.get(), 0, raster.get(), nullptr));
+        EXPECT_EQ(pixels(output.get()), run == 1 ? "1 1" : "2 2");
+    }
 }
 
 TEST(BlockOutput, KeepsTheBlockWhenTheDiskIsFull) {
@@ -419,6 +457,34 @@ TEST(BlockParameters, BecomeRasters) {
     EXPECT_EQ(read({{L"Classes", Variant(classes)}, {L"Classes.QueryFilter", Variant(wrong)}}, L"Classes"), "failed");
 }
 
+TEST(BlockParameters, RasteriseATableOnceForAGrid) {
+    const TemporaryFolder folder;
+    makeTable(makeGeodatabase(folder.path()).get(), L"zones", {{L"Shape", norvFieldGeometry}, {L"Height", norvFieldDouble}},
+              {{Variant(rectangle(0, 0, 1, 1)), 2.5}, {Variant(rectangle(1, 0, 2, 1)), 7.0}});
+    const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+    const auto operation = makeObject<SpreadOperation>();
+    const auto arguments = makeSet({{L"Zones", Variant(String((folder / "test.jov/zones").wstring()))},
+                                    {L"Zones.QueryFilter", Variant(filter)}});
+    operation->m_rasterInfo = describe(2, 1, 4);
+    check(operation->Bind(arguments.get()));
+    const auto read = [&](ComPtr<IRasterDataset>& dataset) {
+        ComPtr<IRaster> raster;
+        check(operation->GetValue(L"Zones", &raster));
+        check(need<IRaster2>(raster)->get_RasterDataset(&dataset));
+        return pixels(raster.get());
+    };
+    ComPtr<IRasterDataset> first, again, other;
+    EXPECT_EQ(read(first), "1 2");
+    EXPECT_EQ(read(again), "1 2");
+    EXPECT_TRUE(sameObject(first.get(), again.get()));
+    check(filter->put_WhereClause(L"Height > 3"_bstr));
+    EXPECT_EQ(read(other), ". 2");
+    operation->m_rasterInfo = describe(3, 1, 4);
+    EXPECT_EQ(read(other), ". 2 .");
+    check(arguments->SetProperty(L"ValueField"_bstr, Variant(L"Height")));
+    EXPECT_EQ(read(other), ". 7 .");
+}
+
 TEST(BlockMasks, HoldForTheirOwnPlace) {
     const auto mask = makeRaster({.columns = 4, .rows = 1, .values = {1, NAN, 1, 1}}),
                other = makeRaster({.columns = 4, .rows = 1, .values = {NAN, 1, 1, 1}});
@@ -434,6 +500,9 @@ TEST(BlockMasks, HoldForTheirOwnPlace) {
     EXPECT_EQ(pixelsOfBlock(first.get()), ". .");
     ASSERT_EQ(operation->Read(input.get(), 9, 0, true, second.get()), S_OK);
     EXPECT_EQ(pixelsOfBlock(second.get()), "3 4");
+    check(operation->Bind(makeSet({{L"SA.MASK", Variant(L"")}}).get()));
+    EXPECT_EQ(operation->Read(input.get(), 0, 0, true, first.get()), S_OK);
+    EXPECT_EQ(pixelsOfBlock(first.get()), "1 2");
 }
 
 // One region of walls and seeds, spread by several threads and written by two processes.

@@ -245,6 +245,9 @@ HRESULT BasicOperation::CreateDataset(const wchar_t* name, rstPixelType type, in
             if (location.IsEmpty()) return E_INVALIDARG;
             RETURN_IF_FAILED(makeOutput(location, type, bandCount, dataset));
             RETURN_IF_FAILED(fullNameOf(dataset.get(), datasetName));
+            BString address;
+            RasterUtil::GetCompleteName(query<IName>(datasetName).get(), &address);
+            CommandCache::Remove(Variant(address));  // a run that was given up left the dataset that had this name before
         }
     }
     if (const auto properties = keyProperties ? query<IRasterKeyProperties>(dataset) : nullptr) {

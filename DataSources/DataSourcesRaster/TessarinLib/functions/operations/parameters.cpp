@@ -1,7 +1,9 @@
 #include "functions/operations/BasicOperation.h"
+#include "functions/Values.h"
 #include "functions/templates/RasterValues.h"
 #include "objects/property/fields.h"
 #include "paths/Opening.h"
+#include "paths/SmallUtilities.h"
 #include "pixelops/pixelTypes.h"
 #include "util/ObjectPersistence.h"
 
@@ -165,7 +167,7 @@ HRESULT BasicOperation::GetValue(const wchar_t* name, Variant& queryFilter, IRas
         RETURN_IF_FAILED(arguments->put_QueryFilter(query<IQueryFilter>(queryFilter.Object()).get()));
         RETURN_IF_FAILED(computeDataset(CLSID_QueryFilterFunction, query<IUnknown>(arguments).get(), dataset));
     } else if (const auto table = dataset ? nullptr : query<ITable>(object))
-        RETURN_IF_FAILED(tableDataset(table.get(), queryFilter, dataset));
+        RETURN_IF_FAILED(tableDataset(name, table.get(), queryFilter, dataset));
     if (!dataset) return E_INVALIDARG;
     const auto whole = query<IRasterDataset2>(dataset);
     return whole ? whole->CreateFullRaster(value) : dataset->CreateDefaultRaster(value);
@@ -177,14 +179,13 @@ HRESULT BasicOperation::computeDataset(const GUID& function, IUnknown* arguments
     return queryTo(computed, &dataset);
 }
 
-HRESULT BasicOperation::tableDataset(ITable* table, Variant& queryFilter, ComPtr<IRasterDataset>& dataset) {
+HRESULT BasicOperation::tableDataset(const wchar_t* name, ITable* table, Variant& queryFilter, ComPtr<IRasterDataset>& dataset) {
     ComPtr<IRasterInfo> info;
     ComPtr<ITableToRasterFunctionArguments> arguments;
     if (FAILED(CloneAs(m_rasterInfo.get(), &info)) || !info) return E_INVALIDARG;
     RETURN_IF_FAILED(info->put_NoData(Variant()));
     RETURN_IF_FAILED(info->put_PixelType(rstPixelUnknown));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_TableToRasterFunctionArguments, arguments));
-    RETURN_IF_FAILED(arguments->put_Table(table));
     RETURN_IF_FAILED(arguments->put_RasterInfo(info.get()));
 
     const BString fieldName(textOf(m_arguments.get(), L"ValueField"));
@@ -197,7 +198,20 @@ HRESULT BasicOperation::tableDataset(ITable* table, Variant& queryFilter, ComPtr
         && SUCCEEDED(field->get_VarType(&type)) && VTToPixelType(type) != rstPixelUnknown)
         RETURN_IF_FAILED(arguments->put_FieldName(fieldName));
     if (!queryFilter.IsEmpty()) RETURN_IF_FAILED(query<IRasterFunctionArguments>(arguments)->PutValue(L"QueryFilter"_bstr, queryFilter));
-    return computeDataset(CLSID_TableToRasterFunction, query<IUnknown>(arguments).get(), dataset);
+
+    ShapesAsPixels& known = shapes[name];
+    Variant source;
+    findValue(m_arguments.get(), name, source);
+    const bool isSame = known.dataset && known.source == source
+                        && RasterUtil::CompareObject(known.settings.get(), query<IUnknown>(arguments).get()) == S_OK;
+    if (!isSame) {
+        known = {source};
+        CloneObject(query<IUnknown>(arguments).get(), &known.settings);
+        RETURN_IF_FAILED(arguments->put_Table(table));
+        RETURN_IF_FAILED(computeDataset(CLSID_TableToRasterFunction, query<IUnknown>(arguments).get(), known.dataset));
+    }
+    dataset = known.dataset;
+    return S_OK;
 }
 
 HRESULT BasicOperation::GetValue(const wchar_t* name, IRasterInfo** value) {

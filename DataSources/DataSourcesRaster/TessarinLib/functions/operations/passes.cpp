@@ -155,6 +155,7 @@ HRESULT BasicOperation::Finish(IPropertySet* pass, IPropertySet* result) {
 
 HRESULT BasicOperation::Clean(IPropertySet* pass, IPropertySet*) {
     CommandCache::RemoveAll();
+    shapes.clear();
     const String path = pathOf(pass);
     const String folder = path.IsEmpty() ? String() : FileSystemPath(path).GetPath(false);
     if (folder.IsEmpty() || !isPlainName(m_name) || FileSystemPath(folder).GetFile() != m_name) return S_FALSE;

@@ -52,6 +52,28 @@ HRESULT sizeOf(IPixelBlock* block, int32_t& width, int32_t& height) {
     return block->get_Height(&height);
 }
 
+HRESULT maskBeyond(IPixelBlock* block, int32_t columns, int32_t rows) {  // only the first ones are cells
+    int32_t width = 0, height = 0;
+    BitMask inside;
+    RETURN_IF_FAILED(sizeOf(block, width, height));
+    if (width <= columns && height <= rows) return S_OK;
+    if (!inside.SetSize(width, height)) return E_OUTOFMEMORY;
+    inside.SetValid(0, 0, std::min(width, columns), std::min(height, rows));
+    BitMask(block, 0).Intersect(inside, 0, 0, 0, 0, width, height);
+    return S_OK;
+}
+
+HRESULT rasterOfBand(IRaster* output, int32_t band, ComPtr<IRaster>& raster) {  // a single band is the wanted one
+    const auto bands = query<IRasterBandCollection>(output);
+    ComPtr<IRasterBand> wanted;
+    int32_t count = 0;
+    if (bands) RETURN_IF_FAILED(bands->get_Count(&count));
+    if (count < 2) return raster = output, S_OK;
+    RETURN_IF_FAILED(bands->Item(band, &wanted));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_Raster, raster));
+    return query<IRasterBandCollection>(raster)->AppendBand(wanted.get());
+}
+
 }
 
 HRESULT BasicOperation::Read(IRaster* raster, int32_t column, int32_t row, bool mask, IPixelBlock* block) {
@@ -120,7 +142,9 @@ HRESULT BasicOperation::MaskImpl(const wchar_t* name, int32_t column, int32_t ro
     if (width != keptWidth || height != keptHeight || column != maskColumn || row != maskRow || maskName != name) {
         m_maskBlock.reset();
         ComPtr<IRaster> raster;
-        if (!Exist(m_arguments.get(), name)) return S_FALSE;
+        BString path;
+        const bool isEmptyText = GetValue(m_arguments.get(), name, path) == S_OK && path.IsEmpty();
+        if (isEmptyText || !Exist(m_arguments.get(), name)) return S_FALSE;
         RETURN_IF_FAILED(GetValue(name, &raster));
         ComPtr<IPixelBlock> pixels;
         RETURN_IF_FAILED(makeBlock(raster.get(), width, height, pixels));
@@ -158,20 +182,19 @@ HRESULT BasicOperation::SaveAs(IBellmanBlock* block, int32_t band, IRaster* rast
     if (tileWidth < 1 || tileHeight < 1 || width < 3 || height < 3 || left < 0 || top < 0 || left % tileWidth || top % tileHeight)
         return E_INVALIDARG;
 
+    ComPtr<IRaster> target;
     ComPtr<IPixelBlock> pixels, output;
+    RETURN_IF_FAILED(rasterOfBand(raster, band, target));
     RETURN_IF_FAILED(block->get_Pixels(&pixels));
-    if (columns < column + width || rows < row + height) {
-        BitMask inside;
-        if (!inside.SetSize(width, height)) return E_OUTOFMEMORY;
-        inside.SetValid(0, 0, std::min(width, columns - column), std::min(height, rows - row));
-        BitMask(pixels.get(), 0).Intersect(inside, 0, 0, 0, 0, width, height);
-    }
-    RETURN_IF_FAILED(makeBlock(raster, ((width - 3) / tileWidth + 1) * tileWidth, ((height - 3) / tileHeight + 1) * tileHeight, output));
+    RETURN_IF_FAILED(maskBeyond(pixels.get(), columns - column, rows - row));
+    RETURN_IF_FAILED(makeBlock(target.get(), ((width - 3) / tileWidth + 1) * tileWidth, ((height - 3) / tileHeight + 1) * tileHeight,
+                               output));
     Variant noData;
-    if (const auto properties = query<IRasterProps>(raster)) properties->get_NoDataValue(noData.Out());
+    if (const auto properties = query<IRasterProps>(target)) properties->get_NoDataValue(noData.Out());
     if (const auto own = query<IPixelBlockNoData>(output); own && !noData.IsEmpty()) RETURN_IF_FAILED(own->put_NoDataValue(noData));
     RETURN_IF_FAILED(CopyToOutput(pixels.get(), output.get(), band, 0, 0));
-    RETURN_IF_FAILED(Write(raster, left, top, output.get()));
+    RETURN_IF_FAILED(maskBeyond(output.get(), width - 2, height - 2));
+    RETURN_IF_FAILED(Write(target.get(), left, top, output.get()));
     if (!statsHistograms) return S_OK;
     ComPtr<IStatsHistogram> statistics;
     RETURN_IF_FAILED(ComputeStatsHistogram(output.get(), band, &statistics));

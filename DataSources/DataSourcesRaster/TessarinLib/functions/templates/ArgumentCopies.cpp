@@ -1,6 +1,8 @@
 #include "functions/templates/ArgumentCopies.h"
 #include <map>
+#include "functions/Values.h"
 #include "objects/property/fields.h"
+#include "util/RasterInputs.h"
 
 inline namespace tessarin {
 
@@ -19,7 +21,7 @@ public:
         return result;
     }
 
-private:
+protected:
     static constexpr int32_t deepest = 1000;
 
     static void check(HRESULT result) {
@@ -51,7 +53,7 @@ private:
         return made.emplace(node.get(), cloneOf(node)).first->second;
     }
 
-    ComPtr<IUnknown> copyTemplate(const ComPtr<IUnknown>& node, IFunctionTemplate* original) {
+    virtual ComPtr<IUnknown> copyTemplate(const ComPtr<IUnknown>& node, IFunctionTemplate* original) {
         const auto result = begin<IFunctionTemplate>(node);
         const auto from = query<IRasterFunction>(node), to = query<IRasterFunction>(result);
         ComPtr<IRasterFunction> function;
@@ -75,20 +77,24 @@ private:
         return query<IUnknown>(result);
     }
 
+    virtual Variant copyValue(IRasterFunctionVariable* original) {
+        Variant value;
+        check(original->get_Value(value.Out()));
+        return copy(value);
+    }
+
     ComPtr<IUnknown> copyVariable(const ComPtr<IUnknown>& node, IRasterFunctionVariable* original) {
         const auto result = begin<IRasterFunctionVariable>(node);
         BString name;
         ComPtr<IStringArray> from, to;
         VARIANT_BOOL isDataset = VARIANT_FALSE;
-        Variant value;
         int32_t count = 0;
         original->get_Name(&name);
         original->get_IsDataset(&isDataset);
         original->get_Aliases(&from);
-        check(original->get_Value(value.Out()));
         check(result->put_Name(name));
         check(result->put_IsDataset(isDataset));
-        check(result->put_Value(copy(value)));
+        check(result->put_Value(copyValue(original)));
         result->get_Aliases(&to);
         if (from && to) from->get_Count(&count);
         for (int32_t i = 0; i < count; ++i)
@@ -132,6 +138,38 @@ private:
     int32_t depth = 0;
 };
 
+class FilledCopy final : public TreeCopy {
+public:
+    FilledCopy(IUnknown* given, const BString& folder) : given(given), folder(folder) {}
+    bool isNeeded() const { return given || hasInputs; }
+
+private:
+    ComPtr<IUnknown> copyTemplate(const ComPtr<IUnknown>& node, IFunctionTemplate*) override {
+        ComPtr<IFunctionRasterDataset> dataset;
+        check(HxCreateInstance(CLSID_FunctionRasterDataset, dataset));
+        check(dataset->put_Function(query<IRasterFunction>(node).get()));
+        check(dataset->put_Arguments(given.get()));
+        hasInputs = true;
+        return made.emplace(node.get(), query<IUnknown>(dataset)).first->second;
+    }
+
+    Variant copyValue(IRasterFunctionVariable* original) override {
+        Variant value = ValueByName(original, [&](const wchar_t* name) { return GivenValue(given.get(), name); });
+        VARIANT_BOOL isDataset = VARIANT_FALSE;
+        original->get_IsDataset(&isDataset);
+        const bool isGiven = !value.IsEmpty();
+        if (!isGiven) value = TreeCopy::copyValue(original);
+        else if (query<IFunctionTemplate>(value.Object())) value = copy(value);
+        const auto input = isDataset && value.IsText() ? DatasetNameAt(value.Text(), isGiven ? BasePathOf(given.get()) : folder) : nullptr;
+        hasInputs |= bool(input);
+        return input ? Variant(input) : value;
+    }
+
+    const ComPtr<IUnknown> given;
+    const BString folder;  // of the values that the variables have
+    bool hasInputs = false;  // that are another thing in the copy
+};
+
 }
 
 HRESULT CopyArgumentTree(IUnknown* root, IUnknown** copy) {
@@ -139,6 +177,17 @@ HRESULT CopyArgumentTree(IUnknown* root, IUnknown** copy) {
     *copy = nullptr;
     if (!root) return E_INVALIDARG;
     return guarded([&] { return TreeCopy().copy(root).copyTo(copy); });
+}
+
+HRESULT FillArgumentTree(IUnknown* root, IUnknown* given, IUnknown** filled) {
+    if (!filled) return E_POINTER;
+    *filled = nullptr;
+    if (!root) return ComPtr<IUnknown>(given).copyTo(filled);
+    return guarded([&] {
+        FilledCopy copy(given, BasePathOf(root));
+        const auto made = copy.copy(root);
+        return (copy.isNeeded() ? made : ComPtr<IUnknown>(root)).copyTo(filled);
+    });
 }
 
 }

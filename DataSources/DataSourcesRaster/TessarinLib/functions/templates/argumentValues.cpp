@@ -2,6 +2,7 @@
 #include "functions/tree/Maintenance.h"
 #include "functions/tree/WalkPath.h"
 #include "objects/property/ValueObject.h"
+#include "paths/ObjectGraph.h"
 #include "util/ArrayConversions.h"
 
 inline namespace tessarin {
@@ -32,6 +33,10 @@ private:
             return SUCCEEDED(result) && SUCCEEDED(variable->get_Value(value.Out())) && value.vt == VT_UNKNOWN ? visit(value.punkVal)
                                                                                                               : result;
         }
+        return sets.enter(node, [&] { return visitChildren(node); });  // once: they may hold one another twice, level by level
+    }
+
+    HRESULT visitChildren(IUnknown* node) {
         ComPtr<IArray> children = query<IArray>(node);
         if (const auto arguments = query<IRasterFunctionArguments>(node)) GetObjects(arguments.get(), &children);
         else if (const auto values = query<IVariantArray>(node)) VariantArrayToArray(values.get(), &children);
@@ -47,6 +52,7 @@ private:
 
     IArray& variables;
     WalkPath path;
+    OpenObjects sets;
 };
 
 }

@@ -1,5 +1,8 @@
 #include "functions/tree/FunctionTree.h"
 #include <map>
+#include <set>
+#include "functions/Values.h"
+#include "functions/templates/RasterValues.h"
 #include "functions/tree/Maintenance.h"
 #include "functions/tree/WalkPath.h"
 #include "util/RasterInputs.h"
@@ -27,22 +30,44 @@ protected:
 
     HRESULT visitTemplate(IUnknown* node, IFunctionTemplate* functionTemplate) {
         RETURN_IF_FAILED(visitor.BeforeOperate(node));
+        ComPtr<IRasterFunction> function;
         ComPtr<IUnknown> arguments;
+        functionTemplate->get_Function(&function);
+        const auto inner = query<IUnknown>(query<IFunctionTemplate>(function));  // once: others may hold it as an argument, too
+        if (inner && applied.emplace(inner.get(), inner).second) RETURN_IF_FAILED(visit(inner.get()));
         functionTemplate->get_Arguments(&arguments);
         RETURN_IF_FAILED(visit(arguments.get()));
         return visitor.Operate(node);
     }
     HRESULT visitVariable(IUnknown* node, IRasterFunctionVariable* variable) {
-        if (const auto value = InputOf(variable)) RETURN_IF_FAILED(visit(value.get()));
+        if (const auto value = path.inputOf(variable)) RETURN_IF_FAILED(visit(value.get()));
         return visitor.Operate(node);
     }
     template <class FunctionDataset> HRESULT visitContent(FunctionDataset* dataset) {  // or the name of one
         ComPtr<IRasterFunction> function;
         ComPtr<IUnknown> arguments;
         dataset->get_Function(&function);
-        if (const auto functionTemplate = query<IFunctionTemplate>(function)) RETURN_IF_FAILED(visit(functionTemplate.get()));
+        const auto functionTemplate = query<IFunctionTemplate>(function);
+        if (functionTemplate) RETURN_IF_FAILED(visit(functionTemplate.get()));
         dataset->get_Arguments(&arguments);
-        return visit(arguments.get());
+        RETURN_IF_FAILED(visit(arguments.get()));
+        return functionTemplate ? visitPaths(functionTemplate.get(), arguments.get()) : S_OK;
+    }
+    // Only the template knows which of the other texts are paths of datasets; that of "Raster" always is one.
+    HRESULT visitPaths(IFunctionTemplate* functionTemplate, IUnknown* arguments) {
+        ComPtr<IArray> variables;
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, variables));
+        QueryVariables(functionTemplate, variables.get());
+        QueryVariables(arguments, variables.get());
+        std::set<String> paths{GivenValue(arguments, L"Raster").Text()};
+        return eachElement(variables.get(), [&](IUnknown* element) {
+            const auto variable = query<IRasterFunctionVariable>(element);
+            const Variant given = ValueByName(variable.get(), [&](const wchar_t* name) { return GivenValue(arguments, name); });
+            VARIANT_BOOL isDataset = VARIANT_FALSE;
+            variable->get_IsDataset(&isDataset);
+            if (!isDataset || !given.IsText() || !paths.insert(given.Text()).second) return S_OK;
+            return visit(DatasetNameAt(given.Text(), BasePathOf(arguments)).get());
+        });
     }
     HRESULT visitArguments(IUnknown* node, IRasterFunctionArguments* arguments) {
         ComPtr<IArray> children;
@@ -70,6 +95,7 @@ protected:
     WalkPath path;
 
 private:
+    std::map<IUnknown*, ComPtr<IUnknown>> applied;  // templates that are the function of others
     std::map<IUnknown*, std::pair<ComPtr<IUnknown>, HRESULT>> lists;  // walked to their ends: some hold one another twice, level by level
 };
 

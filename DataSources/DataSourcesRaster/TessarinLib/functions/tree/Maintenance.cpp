@@ -18,7 +18,7 @@ public:
 
 private:
     HRESULT visitNode(IUnknown* node) {
-        if (const auto value = InputOf(query<IRasterFunctionVariable>(node).get())) return visit(value.get());
+        if (const auto value = path.inputOf(node)) return visit(value.get());
         if (const auto name = query<IName>(node)) {
             ComPtr<IUnknown> dataset;
             return FAILED(OpenDataset(name.get(), &dataset)) ? S_OK : visit(dataset.get());

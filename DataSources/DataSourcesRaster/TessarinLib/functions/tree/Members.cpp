@@ -1,5 +1,6 @@
 #include "functions/tree/Members.h"
 #include "functions/tree/Maintenance.h"
+#include "functions/tree/TemplateRemoval.h"
 #include "functions/tree/WalkPath.h"
 #include "paths/ObjectGraph.h"
 #include "util/RasterInputs.h"
@@ -40,8 +41,23 @@ protected:
         return bool(elements);
     }
 
-private:
+    // What a dataset, or its name, computes with. Templates give way to what they hold.
+    struct Content {
+        ComPtr<IRasterFunction> function;
+        ComPtr<IUnknown> arguments;
+    };
+    template <class T> Content contentOf(T* computed) {
+        Content content;
+        computed->get_Function(&content.function);
+        computed->get_Arguments(&content.arguments);
+        while (!makesMembers(content.function) && templates.takeOut(content.function, content.arguments)) {}
+        return content;
+    }
+
     WalkPath path;
+
+private:
+    TemplateRemoval templates;
 };
 
 class DatasetMembers final : public MemberWalk {
@@ -51,7 +67,7 @@ public:
 
 private:
     HRESULT visitNode(IUnknown* node) override {
-        if (const auto value = InputOf(query<IRasterFunctionVariable>(node).get())) return visit(value.get());
+        if (const auto value = path.inputOf(node)) return visit(value.get());
         if (const auto name = query<IName>(node)) return visitOpened(name.get());
         if (const auto raster = query<IRaster2>(node)) return visitDatasetOf(raster.get());
         if (const auto computed = query<IFunctionRasterDataset>(node)) return visitComputed(node, computed.get());
@@ -65,11 +81,8 @@ private:
     }
 
     HRESULT visitComputed(IUnknown* node, IFunctionRasterDataset* dataset) {
-        ComPtr<IRasterFunction> function;
-        ComPtr<IUnknown> arguments;
-        dataset->get_Function(&function);
+        const auto [function, arguments] = contentOf(dataset);
         if (makesMembers(function)) return members.Add(node);
-        dataset->get_Arguments(&arguments);
         if (!expandLeaves || !query<ILeafFunction>(function)) return visit(arguments.get());
         if (!query<ILeafFunctionOptions>(function)) return members.Add(node);
 
@@ -100,14 +113,11 @@ private:
             dataset->get_FullName(&name);
             return visit(name.get());
         }
-        if (const auto value = InputOf(query<IRasterFunctionVariable>(node).get())) return visit(value.get());
+        if (const auto value = path.inputOf(node)) return visit(value.get());
         if (const auto computed = query<IFunctionRasterDatasetName>(node)) {
-            ComPtr<IRasterFunction> function;
-            ComPtr<IUnknown> arguments;
-            computed->get_Function(&function);
-            if (makesMembers(function) || (leavesAsMembers && query<ILeafFunction>(function))) return members.Add(node);
-            computed->get_Arguments(&arguments);
-            return visit(arguments.get());
+            const auto [function, arguments] = contentOf(computed.get());
+            const bool isMember = !function || makesMembers(function) || (leavesAsMembers && query<ILeafFunction>(function));
+            return isMember ? members.Add(node) : visit(arguments.get());  // without a function it only tells a file
         }
         if (visitElements(node)) return S_OK;
         if (query<IRaster2>(node)) {
@@ -137,8 +147,8 @@ private:
             functionTemplate->get_Arguments(&own);
             add(node, own.get());
         }
-        if (const auto value = InputOf(query<IRasterFunctionVariable>(node).get())) return visit(value.get());
-        if (const auto name = query<IFunctionRasterDatasetName>(node)) return visitContent(name.get(), withTemplates);
+        if (const auto value = path.inputOf(node)) return visit(value.get());
+        if (const auto name = query<IFunctionRasterDatasetName>(node); hasFunction(name)) return visitContent(name.get(), withTemplates);
         if (const auto name = query<IName>(node)) return followFiles
             && isFunctionFile(query<IDatasetName>(node).get()) ? visitOpened(name.get()) : S_OK;
         if (const auto dataset = query<IFunctionRasterDataset>(node)) return visitContent(dataset.get(), false);
@@ -159,6 +169,12 @@ private:
         }
         add(function.get(), own.get());
         return visit(own.get());
+    }
+
+    static bool hasFunction(const ComPtr<IFunctionRasterDatasetName>& name) {  // else it only tells a file
+        ComPtr<IRasterFunction> function;
+        if (name) name->get_Function(&function);
+        return bool(function);
     }
 
     static bool isFunctionFile(IDatasetName* name) {

@@ -123,6 +123,48 @@ TEST(Members, AreTheFunctionsByClassOrName) {
     EXPECT_EQ(listed(found), "Template StretchFunction Mask one");
 }
 
+TEST(Members, LieInFunctionFilesToo) {
+    const TemporaryFolder folder;
+    const String path((folder / "inner.wvf").c_str());
+    const auto inner = makeFunctionDataset(create<IRasterFunction>(CLSID_StretchFunction).get(),
+                                           makeArguments({{L"Raster", Variant(makeFile(folder / "a.tif"))}}).get());
+    {
+        const auto file = create<IFileStream>(CLSID_FileStream);
+        const auto stream = create<IObjectStream>(CLSID_ObjectStream);
+        check(file->Open(BString(path), 2));
+        check(stream->putref_Stream(need<IStream>(file).get()));
+        check(need<IPersistStream>(inner)->Save(stream.get(), 1));
+    }
+    const auto root = makeFunctionDataset(create<IRasterFunction>(CLSID_IdentityFunction).get(),
+                                          makeArguments({{L"Raster", Variant(path)}}).get());
+    ComPtr<IArray> found;
+    ASSERT_EQ(FindMemberFunctionsByName(root.get(), L"*", &found), S_OK);
+    EXPECT_EQ(listed(found), "IdentityFunction StretchFunction");
+    EXPECT_EQ(membersBy([&](ISet* set) { return QueryMemberDatasets(root.get(), 0, set); }), "file");
+    EXPECT_EQ(membersBy([&](ISet* set) { return QueryMemberDatasetNames(root.get(), 0, set); }), "computedName");
+}
+
+// A default gives way to what the caller says, and templates inside are read by plain functions.
+TEST(Members, AreThoseThatATemplateReads) {
+    const TemporaryFolder folder;
+    const auto path = [&](const char* name) { return Variant(String((folder / name).c_str())); };
+    for (const char* name : {"a.tif", "b.tif", "c.tif"}) makeFile(folder / name);
+    const auto image = makeVariable(L"Image", path("a.tif"), true), other = makeVariable(L"Other", path("b.tif"), true);
+    const auto inner = makeTemplate(CLSID_IdentityFunction, makeArguments({{L"Raster", Variant(image)}}).get());
+    const auto outer = makeTemplate(CLSID_IdentityFunction, makeArguments({{L"Raster", Variant(inner)}, {L"Mask", Variant(other)}}).get());
+    const auto root = makeFunctionDataset(query<IRasterFunction>(outer).get(), makeArguments({{L"Image", path("c.tif")}}).get());
+    const auto names = create<ISet>(CLSID_Set);
+    ASSERT_EQ(QueryMemberDatasetNames(root.get(), 0, names.get()), S_OK);
+    std::vector<std::string> files;
+    ComPtr<IUnknown> member;
+    for (names->Reset(); names->Next(&member) == S_OK && member;) {
+        BString name;
+        check(need<IDatasetName>(member)->get_Name(&name));
+        files.push_back(String(name).ToUtf8());
+    }
+    EXPECT_THAT(files, testing::UnorderedElementsAre("c.tif", "b.tif"));
+}
+
 TEST(Simplify, TakesTemplatesOut) {
     const auto file = makeDataset({.columns = 3, .rows = 1});
     const auto own = makeArguments({{L"Raster", Variant(makeVariable(L"Input", {}, true))}, {L"Bands", longs({0})}});

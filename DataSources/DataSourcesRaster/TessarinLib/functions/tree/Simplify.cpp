@@ -1,9 +1,7 @@
 #include "functions/tree/Simplify.h"
 #include <array>
 #include <set>
-#include "functions/Values.h"
-#include "functions/templates/ArgumentCopies.h"
-#include "functions/templates/RasterValues.h"
+#include "functions/tree/TemplateRemoval.h"
 #include "paths/ObjectGraph.h"
 
 inline namespace tessarin {
@@ -49,41 +47,6 @@ private:
     bool isShielding = false;
 };
 
-// What a caller gives for a variable of a template.
-Variant given(IUnknown* arguments, const wchar_t* name) {
-    const wchar_t* const key = CompareText(name, L"$$") == 0 ? L"Raster" : name;
-    Variant value;
-    if (const auto set = query<IRasterFunctionArguments>(arguments)) {
-        if (set->GetValue(BString(key), value.Out()) != S_OK) value.Clear();
-    }
-    else if (CompareNoCase(key, L"Raster") == 0) value = Variant(arguments);
-    return value;
-}
-
-// The arguments of a template with the caller's values in its variables.
-HRESULT fillVariables(IUnknown* caller, ComPtr<IUnknown>& arguments) {
-    ComPtr<IArray> variables;
-    ComPtr<IUnknown> copy;
-    if (!caller) return S_OK;
-    if (!arguments) return arguments = caller, S_OK;
-    RETURN_IF_FAILED(CopyArgumentTree(arguments.get(), &copy));
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, variables));
-    RETURN_IF_FAILED(QueryVariables(copy.get(), variables.get()));
-    eachElement(variables.get(), [&](int32_t, IUnknown* element) {
-        const auto variable = query<IRasterFunctionVariable>(element);
-        const Variant value = ValueByName(variable.get(), [&](BSTR name) { return given(caller, name); });
-        if (!value.IsEmpty()) variable->put_Value(value);
-    });
-    arguments = copy;
-    return S_OK;
-}
-
-bool setsPixelType(IUnknown* functionTemplate) {
-    rstPixelType type = rstPixelUnknown;
-    if (const auto function = query<IRasterFunction>(functionTemplate)) function->get_PixelType(&type);
-    return type != rstPixelUnknown;
-}
-
 class Simplification {
 public:
     bool simplify(IUnknown* node) {  // true: something changed
@@ -122,18 +85,11 @@ private:
     template <class T> bool simplifyContent(T& node, bool flattens) {
         ComPtr<IRasterFunction> function;
         ComPtr<IUnknown> arguments;
-        bool hasFunction = SUCCEEDED(node.get_Function(&function)), hasArguments = SUCCEEDED(node.get_Arguments(&arguments));
-        const auto functionTemplate = flattens && hasArguments ? query<IFunctionTemplate>(function) : nullptr;
-        if (functionTemplate && !setsPixelType(function.get())) {
-            ComPtr<IRasterFunction> inner;
-            ComPtr<IUnknown> own;
-            if (SUCCEEDED(functionTemplate->get_Function(&inner)) && inner && SUCCEEDED(functionTemplate->get_Arguments(&own))
-                && SUCCEEDED(fillVariables(arguments.get(), own))) {
-                function = inner;
-                arguments = own;
-            }
-        }
-        const bool isFunctionChanged = hasFunction && simplify(function.get());
+        const bool hasFunction = SUCCEEDED(node.get_Function(&function)), hasArguments = SUCCEEDED(node.get_Arguments(&arguments));
+        while (flattens && hasArguments && templates.takeOut(function, arguments)) {}
+        // the values of a template that has to stay are defaults, which the dataset's arguments may replace
+        const bool isLeft = flattens && query<IFunctionTemplate>(function);
+        const bool isFunctionChanged = hasFunction && !isLeft && simplify(function.get());
         if (hasArguments) replaceReference(arguments);
         const bool areArgumentsChanged = hasArguments && simplify(arguments.get());
         if (hasFunction) node.put_Function(function.get());
@@ -200,6 +156,7 @@ private:
     }
 
     std::set<ComPtr<IUnknown>, Order> seen;
+    TemplateRemoval templates;
     int32_t depth = 0;
 };
 

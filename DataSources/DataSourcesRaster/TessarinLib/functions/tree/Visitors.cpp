@@ -67,7 +67,7 @@ public:
 private:
     HRESULT visitNode(IUnknown* node) {
         if (const auto dataset = query<ICacheMaintainedDataset>(node)) return (dataset.get()->*operation)();
-        if (const auto value = InputOf(query<IRasterFunctionVariable>(node).get())) return visit(value.get());
+        if (const auto value = path.inputOf(node)) return visit(value.get());
         if (const auto name = query<IName>(node)) {
             ComPtr<IUnknown> dataset;
             if (OpenDataset(name.get(), &dataset) == S_OK && dataset) return visit(dataset.get());

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <vector>
 #include "platform.h"
+#include "util/RasterInputs.h"
 
 inline namespace tessarin {
 
@@ -19,6 +20,14 @@ public:
         const HRESULT result = visit(identity.get());
         nodes.pop_back();
         return result;
+    }
+
+    // What a variable stands for here: relative paths begin in the folder of the innermost argument set that has one.
+    ComPtr<IUnknown> inputOf(IUnknown* variable) const {
+        const auto holder = query<IRasterFunctionVariable>(variable);
+        BString folder;
+        for (auto node = nodes.rbegin(); holder && node != nodes.rend() && folder.IsEmpty(); ++node) folder = BasePathOf(*node);
+        return InputOf(holder.get(), folder);
     }
 
 private:

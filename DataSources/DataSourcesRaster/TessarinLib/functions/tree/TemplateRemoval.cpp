@@ -1,0 +1,35 @@
+#include "functions/tree/TemplateRemoval.h"
+#include "functions/Values.h"
+#include "functions/templates/ArgumentCopies.h"
+
+inline namespace tessarin {
+
+namespace {
+
+// A template may set the pixel type of its function, which others use as well.
+HRESULT putPixelType(IRasterFunction* functionTemplate, ComPtr<IRasterFunction>& function) {
+    rstPixelType type = rstPixelUnknown;
+    ComPtr<IUnknown> own;
+    functionTemplate->get_PixelType(&type);
+    if (type == rstPixelUnknown) return S_OK;
+    RETURN_IF_FAILED(query<IFunctionTemplate>(function) ? CopyArgumentTree(function.get(), &own) : CloneObject(function.get(), &own));
+    function = query<IRasterFunction>(own);
+    return function ? function->put_PixelType(type) : E_NOINTERFACE;
+}
+
+}
+
+bool TemplateRemoval::takeOut(ComPtr<IRasterFunction>& function, ComPtr<IUnknown>& arguments) {
+    const auto functionTemplate = query<IFunctionTemplate>(function);
+    ComPtr<IRasterFunction> inner;
+    ComPtr<IUnknown> own, filled;
+    if (!functionTemplate || left < 1 || FAILED(functionTemplate->get_Function(&inner)) || !inner) return false;
+    if (FAILED(functionTemplate->get_Arguments(&own)) || FAILED(FillArgumentTree(own.get(), arguments.get(), &filled))) return false;
+    if (FAILED(putPixelType(function.get(), inner))) return false;
+    --left;
+    function = inner;
+    arguments = filled;
+    return true;
+}
+
+}
