@@ -179,14 +179,15 @@ Request parseName(const String& name) {
     return request;
 }
 
-// The names of annotation files hold it all: s1a-iw1-slc-vv-<start>-<stop>-<orbit>-<data take>-<number>.xml
+// The names of annotation files hold it all: s1a-iw1-slc-vv-<start>-<stop>-<orbit>-<data take>-<number>.xml, or <number>-cog.xml
 std::vector<Image> imagesOf(const Request& request) {
     std::vector<Image> images;
     for (const std::string& file : FilesIn(request.folder + "/annotation", ".xml")) {
         const DelimitedList parts(String(file.c_str()), L"-.", false);
         if (parts.Count() < 6) continue;
         const auto part = [&](int32_t index) { return String(parts.Item(index)).MakeUpper().ToUtf8(); };
-        images.push_back({WithoutExtension(file), part(1), part(3), parts.Item(parts.Count() - 2).AsLong()});
+        const int32_t number = parts.Count() - (part(parts.Count() - 2) == "COG" ? 3 : 2);
+        images.push_back({WithoutExtension(file), part(1), part(3), parts.Item(number).AsLong()});
     }
     std::stable_sort(images.begin(), images.end(), [](const Image& a, const Image& b) { return a.number < b.number; });
     const std::string swath = !request.swath.empty() || images.empty() ? request.swath : images[0].swath;

@@ -132,6 +132,14 @@ TEST_F(Sentinel1, OpensByEveryName) {
     }
 }
 
+TEST_F(Sentinel1, KeepsTheOrderOfBandsInCloudOptimisedImages) {
+    std::vector<fs::path> files;
+    for (const fs::directory_entry& entry : fs::recursive_directory_iterator(product))
+        if (entry.is_regular_file() && entry.path().filename() != "manifest.safe") files.push_back(entry.path());
+    for (const fs::path& file : files) fs::rename(file, file.parent_path() / (file.stem() += "-cog" + file.extension().string()));
+    expect(supportData(product).get(), {{L"SAR_Product_Polarisations", "VV VH"}});
+}
+
 TEST_F(Sentinel1, CarriesItsSupportData) {
     const auto dataset = openDataset(product);
     ComPtr<IStringArray> files;
@@ -461,6 +469,8 @@ TEST_F(Sentinel1, CopiesKeepItsSupportData) {
     EXPECT_TRUE(query<IRadarDataset>(copy));
     copy.reset();
     expect(supportData(folder / "copy.tif").get(), {{L"SAR_Product_Polarisations", "VV VH"}, {L"SAR_Product_CycleNumber", "87"}});
+    const auto again = openDataset(folder / "copy.tif");
+    EXPECT_EQ(keyProperty(again.get(), L"Product Type") + keyProperty(again.get(), L"Swath"), "SLCIW1");
 }
 
 TEST_F(Sentinel1, IsFoundInFolders) {

@@ -43,6 +43,28 @@ bool leavesOutEmptyBlocks(const String& copyOptions) {
     return false;
 }
 
+constexpr int32_t widestBlock = 2048;
+
+// Rows of a file are looked for again in each block beside the last one. They should still be in GDAL's cache, which has 128 MB.
+int32_t rowsAtOnce(IRaster* source, IRaster* target, int32_t width) {
+    constexpr double room = 64 << 20;
+    constexpr int32_t most = 512, fewest = 16;
+    const auto isStoredInRows = [](IRaster* raster) {
+        ComPtr<IRasterDataset> dataset;
+        int32_t columns = 0;
+        if (const auto owner = query<IRaster2>(raster)) owner->get_RasterDataset(&dataset);
+        const auto blocks = query<IRasterDataset3>(dataset);
+        return blocks && blocks->get_BlockWidth(&columns) == S_OK && columns > widestBlock;
+    };
+    int32_t bands = 0;
+    rstPixelType type = rstPixelUnknown;
+    const auto collection = query<IRasterBandCollection>(source);
+    const auto properties = query<IRasterProps>(source);
+    if (!collection || !properties || collection->get_Count(&bands) < 0 || properties->get_PixelType(&type) < 0) return most;
+    const double rowBytes = double(width) * bands * bytesPerPixel(type);
+    return isStoredInRows(source) || isStoredInRows(target) ? int32_t(std::clamp(room / rowBytes, double(fewest), double(most))) : most;
+}
+
 HRESULT addToMask(BitMask& mask, const Grid& grid, IPnt* topLeft, IPixelBlock* block) {
     const auto state = query<IPixelBlockState>(block);
     VARIANT_BOOL hasInvalid = VARIANT_FALSE;
@@ -151,7 +173,7 @@ HRESULT SaveAs(IRaster* source, IRaster* target, const wchar_t* message, String 
     Grid grid;
     sourceProperties->get_Width(&grid.width);
     sourceProperties->get_Height(&grid.height);
-    double blockWidth = std::min(grid.width, 2048), blockHeight = std::min(grid.height, 512);
+    double blockWidth = std::min(grid.width, widestBlock), blockHeight = std::min(grid.height, rowsAtOnce(source, target, grid.width));
     if (blockSize) blockSize->QueryCoords(&blockWidth, &blockHeight);
     if (!(blockWidth >= 0.5 && blockHeight >= 0.5 && std::max(blockWidth, blockHeight) < 2147483647)) return E_FAIL;
     grid.blockWidth = int32_t(blockWidth + 0.5);

@@ -100,6 +100,21 @@ TEST_F(Saving, stopsWhenCancelledOrLocked) {
     EXPECT_TRUE(watcher.positions.empty());
 }
 
+TEST_F(Saving, takesAsManyRowsAsStayInGdalsCache) {
+    const RasterSpec spec{.columns = 20000, .rows = 32, .type = rstPixelF64, .value = [](int32_t, int32_t, int32_t) { return 1; }};
+    const auto dataset = makeDataset(spec);
+    ComPtr<IRaster> source;
+    ComPtr<IRasterBand> band;
+    check(need<IRasterDataset2>(dataset)->CreateRaster(&source));
+    check(need<IRasterBandCollection>(dataset)->Item(0, &band));
+    for (int i = 0; i < 30; ++i) check(need<IRasterBandCollection>(source)->AppendBand(band.get()));  // 4.8 MB a row
+    watcher.cancelAt = 1;
+    for (const auto& [target, blocks] : {std::pair(makeFile(folder / "rows.tif", spec), 20), {makeDataset(spec), 10}}) {
+        EXPECT_EQ(save(source.get(), target.get()), RASTER_E_CANCELLED);
+        EXPECT_EQ(watcher.range, blocks);
+    }
+}
+
 TEST_F(Saving, keepsAMaskWhenPixelsAreMissing) {
     const String path((folder / "a.msk").wstring());
     const auto target = makeDataset({.columns = 70, .rows = 20});

@@ -7,12 +7,13 @@ inline namespace tessarin {
 
 namespace {
 
+// The velocity goes on changing as it did between the two, and the position moves by its mean.
 OrbitState extrapolate(const OrbitState& near, const OrbitState& far, double time) {
     OrbitState state{time};
     const auto days = time - near[0], span = far[0] - near[0];
     for (int i = 1; i <= 3; ++i) {
-        state[i] = near[i] + near[i + 3] * days * 86400;
         state[i + 3] = span == 0 ? near[i + 3] : near[i + 3] + (far[i + 3] - near[i + 3]) * days / span;
+        state[i] = near[i] + (near[i + 3] + state[i + 3]) / 2 * days * 86400;
     }
     return state;
 }

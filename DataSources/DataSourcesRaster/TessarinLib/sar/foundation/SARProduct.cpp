@@ -1,7 +1,9 @@
 #include "sar/foundation/SARProduct.h"
 #include <algorithm>
 #include <stdexcept>
+#include "paths/PathStrings.h"
 #include "sar/foundation/SARUtil.h"
+#include "util/Helpers.h"
 
 inline namespace tessarin {
 
@@ -15,6 +17,23 @@ bool isIn(const std::string& text, std::initializer_list<const char*> texts) {
     return std::find(texts.begin(), texts.end(), text) != texts.end();
 }
 
+// In memory while it is small. A scene has up to ten products: each large one lies in a file that goes with it.
+HRESULT createDataset(const String& name, const WKSPoint& lowerLeft, const WKSPoint& cell, int32_t samples, int32_t lines,
+                      rstPixelType type, ComPtr<IRasterDatasetInit>& dataset) {
+    constexpr int64_t mostPixelsInMemory = 64 << 20;
+    ComPtr<ISpatialReference> reference;
+    ComPtr<IRasterStorageDef> storage;
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_UnknownCoordinateSystem, reference));
+    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStorageDef, storage));
+    RETURN_IF_FAILED(storage->put_Tiled(VARIANT_TRUE));  // as it is written
+    RETURN_IF_FAILED(storage->put_CreationOptions(L"SPARSE_OK=TRUE"_bstr));  // nothing to fill in when the work is given up
+    const bool isLarge = int64_t(samples) * lines > mostPixelsInMemory;
+    const BString path(isLarge ? AppendFile(GetTempPath(), GetUniqueName() + L".tif") : name);
+    RETURN_IF_FAILED(HxCreateInstance(isLarge ? CLSID_GdalRasterDataset : CLSID_MemoryRasterDataset, dataset));
+    return dataset->Create(nullptr, path, isLarge ? L"TIFF"_bstr : L"MEM"_bstr, makePoint(lowerLeft.x, lowerLeft.y).get(), samples, lines,
+                           cell.x, cell.y, 1, type, reference.get(), VARIANT_FALSE, storage.get());
+}
+
 // Like the source, whose lowest left cell begins where that of the result does. Where it lies is known when the result is saved.
 HRESULT createOutput(IRaster* source, const std::string& name, uint64_t samples, uint64_t lines, const Variant& noData,
                      ComPtr<IRaster>& output) {
@@ -22,31 +41,26 @@ HRESULT createOutput(IRaster* source, const std::string& name, uint64_t samples,
     const auto place = query<IRaster2>(source);
     if (!properties || !place) return E_NOINTERFACE;
     rstPixelType type = rstPixelUnknown;
-    ComPtr<IPnt> cell;
-    double x = NAN, y = NAN, cellWidth = NAN, cellHeight = NAN;
+    ComPtr<IPnt> size;
+    WKSPoint centre{NAN, NAN}, cell{NAN, NAN};
     RETURN_IF_FAILED(properties->get_PixelType(&type));
-    RETURN_IF_FAILED(properties->MeanCellSize(&cell));
-    RETURN_IF_FAILED(cell->QueryCoords(&cellWidth, &cellHeight));
-    RETURN_IF_FAILED(place->PixelToMap(0, int32_t(lines) - 1, &x, &y));
-    if (std::isnan(x + y + cellWidth + cellHeight)) return E_FAIL;
+    RETURN_IF_FAILED(properties->MeanCellSize(&size));
+    RETURN_IF_FAILED(size->QueryCoords(&cell.x, &cell.y));
+    RETURN_IF_FAILED(place->PixelToMap(0, int32_t(lines) - 1, &centre.x, &centre.y));
+    if (std::isnan(centre.x + centre.y + cell.x + cell.y)) return E_FAIL;
 
-    ComPtr<IPoint> origin;
-    ComPtr<ISpatialReference> reference;
+    const String title(std::wstring(name.begin(), name.end()));
     ComPtr<IRasterDatasetInit> dataset;
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_Point, origin));
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_UnknownCoordinateSystem, reference));
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_MemoryRasterDataset, dataset));
-    RETURN_IF_FAILED(origin->PutCoords(x - cellWidth / 2, y - cellHeight / 2));
-    const std::wstring title(name.begin(), name.end());
-    RETURN_IF_FAILED(dataset->Create(nullptr, BString(String(title)), BString(L"MEM"), origin.get(), int32_t(samples),
-                                     int32_t(lines), cellWidth, cellHeight, 1, type, reference.get(), VARIANT_FALSE, nullptr));
-    const auto opened = query<IRasterDataset2>(dataset);
-    const auto bands = query<IRasterBandCollection>(dataset);
     ComPtr<IRasterBand> band;
-    if (!opened || !bands) return E_NOINTERFACE;
+    RETURN_IF_FAILED(createDataset(title, {centre.x - cell.x / 2, centre.y - cell.y / 2}, cell, int32_t(samples), int32_t(lines), type,
+                                   dataset));
+    const auto opened = query<IRasterDataset2>(dataset);
+    const auto names = query<IRasterKeyProperties>(dataset);
+    const auto bands = query<IRasterBandCollection>(dataset);
+    if (!opened || !names || !bands) return E_NOINTERFACE;
+    RETURN_IF_FAILED(names->SetBandProperty(L"BandName"_bstr, 0, Variant(title)));
     RETURN_IF_FAILED(bands->Item(0, &band));
-    if (const auto bandProperties = query<IRasterProps>(band); bandProperties && !noData.IsEmpty())
-        RETURN_IF_FAILED(bandProperties->put_NoDataValue(noData));
+    if (!noData.IsEmpty()) RETURN_IF_FAILED(query<IRasterProps>(band)->put_NoDataValue(noData));
     return opened->CreateFullRaster(&output);
 }
 

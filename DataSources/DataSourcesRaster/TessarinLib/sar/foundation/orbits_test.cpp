@@ -140,11 +140,13 @@ TEST(EnhanceOrbitStateVectors, worksOnArrays) {
     }
     EXPECT_EQ(RadarUtil::EnhanceOrbitStateVectors(day, day + step, input, output, 1), S_OK);
     ASSERT_EQ(output.size(), 4);
-    double time, speed;
+    double time, place, speed;
     output[3]->get_Element(0, &time);
+    output[3]->get_Element(3, &place);
     output[3]->get_Element(6, &speed);
     EXPECT_NEAR(time, day + 2 * step, 1e-9);
     EXPECT_NEAR(speed, 2, 1e-6);
+    EXPECT_NEAR(place, 15, 1e-4);  // 10 s between 1 and 2 m/s
     input[0]->put_Element(0, NAN);
     EXPECT_EQ(RadarUtil::EnhanceOrbitStateVectors(day, day + step, input, output, 1), E_FAIL);
     EXPECT_EQ(output.size(), 4);

@@ -312,32 +312,16 @@ bool RSDRCM::Init(bool revalidate) {
 }
 
 bool RSDRCM::ExtendOrbit() {
-    constexpr int mostAdded = 8;  // on either side; further out interpolation says nothing
-    const auto& orbit = *orbitStateVectors;
+    constexpr int mostAdded = 8;  // on either side; further out extrapolation says nothing
+    auto& orbit = *orbitStateVectors;
     const size_t count = orbit.GetNumberOfOrbitStateVectors();
     const double first = orbit.GetOrbitStateVector(0)->GetTimeMJD(), last = orbit.GetOrbitStateVector(count - 1)->GetTimeMJD();
     const double interval = (last - first) / double(count - 1);
     const auto [earliest, latest] = std::minmax(timeFirstLineMJD, timeLastLineMJD);
     const int before = int(std::clamp(std::ceil((first - earliest) / interval), 0.0, double(mostAdded)));
     const int after = int(std::clamp(std::ceil((latest - last) / interval), 0.0, double(mostAdded)));
-    if (!before && !after) return true;
-
-    std::vector<std::unique_ptr<OrbitStateVector>> vectors;
-    const auto add = [&](double time) {
-        PosVector position;
-        VelVector velocity;
-        if (orbit.RetrievePositionVelocity(time, position, velocity))
-            vectors.emplace_back(OrbitStateVector::NewOrbitStateVector(time, position.x, position.y, position.z, velocity.vx, velocity.vy,
-                                                                       velocity.vz));
-    };
-    for (int i = before; i > 0; --i) add(first - i * interval);
-    for (size_t i = 0; i < count; ++i) vectors.emplace_back(OrbitStateVector::NewOrbitStateVector(*orbit.GetOrbitStateVector(i)));
-    for (int i = 1; i <= after; ++i) add(last + i * interval);
-
-    std::vector<OrbitStateVector*> list;
-    for (const auto& vector : vectors) list.push_back(vector.get());
-    orbitStateVectors.reset(OrbitStateVectors::NewOrbitStateVectors(list, size_t(numberOfLines)));
-    return orbitStateVectors != nullptr;
+    const int margin = std::max(before, after);  // reaches past both ends by just what they lack, so that no vector is cut off
+    return !margin || orbit.EnhanceOrbitStateVectors(first + (margin - before) * interval, last - (margin - after) * interval, margin);
 }
 
 }

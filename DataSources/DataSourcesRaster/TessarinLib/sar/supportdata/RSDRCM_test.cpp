@@ -23,7 +23,8 @@ struct Metadata : ISARSupportData {
     MetadataUtil::RCMMetadata tree;
 };
 
-// A GRD product of an ascending pass: 1001 lines, the latest on top, seen from a circle over the equator. The orbit ends 1.5 s too early.
+// A GRD product of an ascending pass: 1001 lines, the latest on top, seen from a circle over the equator. The orbit ends 1.5 s too early, and
+// its positions are known to half a metre.
 ComPtr<RadarSupportData> makeProduct(const Properties& changes = {}) {
     std::string orbit, points;
     for (int i = 0; i < 8; ++i) {
@@ -31,8 +32,8 @@ ComPtr<RadarSupportData> makeProduct(const Properties& changes = {}) {
         char text[400];
         std::snprintf(text, sizeof text, R"(%s{"time": "2020-06-01T%s", "position": {"x": "%.9f", "y": "0", "z": "%.9f"},
             "velocity": {"x": "%.9f", "y": "0", "z": "%.9f"}})", i ? "," : "",
-            seconds < 0 ? (i ? "09:59:59.5" : "09:59:58.0") : ("10:00:0" + std::to_string(seconds)).c_str(), 7e6 * std::cos(angle),
-            7e6 * std::sin(angle), -7e3 * std::sin(angle), 7e3 * std::cos(angle));
+            seconds < 0 ? (i ? "09:59:59.5" : "09:59:58.0") : ("10:00:0" + std::to_string(seconds)).c_str(),
+            7e6 * std::cos(angle) + i % 2 - 0.5, 7e6 * std::sin(angle), -7e3 * std::sin(angle), 7e3 * std::cos(angle));
         orbit += text;
     }
     for (int i = 0; i < 8; ++i)
@@ -101,7 +102,7 @@ TEST(RSDRCM, imageOfAnAscendingPass) {
     const auto* last = orbit->GetOrbitStateVector(orbit->GetNumberOfOrbitStateVectors() - 1);
     EXPECT_EQ(orbit->GetNumberOfOrbitStateVectors(), 9);
     EXPECT_GE(last->GetTimeMJD(), rsd->GetTimeFirstLineMJD() - 1e-10);
-    EXPECT_NEAR(std::hypot(last->GetPosition().x, last->GetPosition().z), 7e6, 0.01);
+    EXPECT_NEAR(std::hypot(last->GetPosition().x, last->GetPosition().z), 7e6, 0.6);
 }
 
 TEST(RSDRCM, imageOfADescendingPassBeginsAtFarRange) {

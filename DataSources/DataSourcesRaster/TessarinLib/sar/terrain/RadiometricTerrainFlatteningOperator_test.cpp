@@ -3,6 +3,7 @@
 #include "sar/terrain/RadarSceneFixture.h"
 #include "sar/terrain/RadiometricTerrainFlatteningOperator.h"
 #include "sar/terrain/TerrainModel.h"
+#include "sar/terrain/TiePointGeocoding.h"
 
 inline namespace tessarin {
 
@@ -129,6 +130,18 @@ TEST(TerrainFlatteningOperator, Margins) {
     EXPECT_NEAR(found->left, 0.1 + 1.6 * 500 / 5120, 1e-12);  // towards the radar
     EXPECT_THAT((std::vector{found->above, found->below, found->right}), testing::Pointwise(testing::DoubleNear(1e-12), {0.3, 0.3, 0.1}));
     EXPECT_FALSE(ComputeTileOverlapPercentage(scene, {0, 0, 1, 512}));
+
+    const TiePointGrid latitudes(0, 0, 1000, 1000, 2, 2, 1000, 800, "latitude", "deg", {0, 0, 1, 1});
+    const TiePointGrid longitudes(0, 0, 1000, 1000, 2, 2, 1000, 800, "longitude", "deg", {4, 5, 4, 5});
+    TiePointGeocoding geocoding(&latitudes, &longitudes);
+    product.geocoding = &geocoding;
+    for (const bool nearRangeOnLeft : {true, false}) {  // shadows are as long with tie points as without
+        product.nearRangeOnLeft = nearRangeOnLeft;
+        found = ComputeTileOverlapPercentage(scene, {0, 0, 512, 100});
+        ASSERT_TRUE(found);
+        EXPECT_NEAR(nearRangeOnLeft ? found->left : found->right, 0.1 + 1.6 * 500 / 1000, 1e-12);
+        EXPECT_NEAR(nearRangeOnLeft ? found->right : found->left, 0.1, 1e-12);
+    }
 }
 
 TEST(TerrainFlatteningOperator, WritesFlattenedBands) {

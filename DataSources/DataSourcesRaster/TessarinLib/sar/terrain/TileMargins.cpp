@@ -81,11 +81,16 @@ std::optional<OverlapPercentage> ComputeTileOverlapPercentage(const Scene& scene
     const RSD& rsd = *scene.rsd;
     const auto coordinate = rsd.GetInputDataCoordinate();
     if (coordinate < SARSysCnst::CoordinateEllipsoid || coordinate > SARSysCnst::CoordinateRadar) return {};
-    if (const auto* geocoding = rsd.GetTiePointGeocoding(); geocoding && coordinate == SARSysCnst::CoordinateRadar)
-        return searched(scene, window, geocoding);
-
     const GroundSize size = sizeOf(scene, window);
     const double base = scene.baseOverlap, relief = scene.demMaxHeight - scene.demMinHeight;
+    const double shadow = base + 1.6 * relief / size.width;  // as far as mountains throw it
+    const auto* geocoding = coordinate == SARSysCnst::CoordinateRadar ? rsd.GetTiePointGeocoding() : nullptr;
+    if (geocoding) {
+        OverlapPercentage margins = searched(scene, window, geocoding);
+        double& near = rsd.IsNearRangeOnLeft() ? margins.left : margins.right;
+        near = std::max(near, shadow);  // which may be unknown
+        return margins;
+    }
     if (!size.IsValid()) return {};
     if (coordinate == SARSysCnst::CoordinateEllipsoid) {
         if (!std::isfinite(relief)) return {};
@@ -99,9 +104,8 @@ std::optional<OverlapPercentage> ComputeTileOverlapPercentage(const Scene& scene
         return rsd.IsNearRangeOnLeft() ? OverlapPercentage(rows, base, columns, base) : OverlapPercentage(base, rows, base, columns);
     }
     if (!std::isfinite(relief)) return {};
-    const double columns = base + 1.6 * relief / size.width;
-    return rsd.IsNearRangeOnLeft() ? OverlapPercentage(base + 0.2, base + 0.2, columns, base)
-                                   : OverlapPercentage(base + 0.2, base + 0.2, base, columns);
+    return rsd.IsNearRangeOnLeft() ? OverlapPercentage(base + 0.2, base + 0.2, shadow, base)
+                                   : OverlapPercentage(base + 0.2, base + 0.2, base, shadow);
 }
 
 }
