@@ -320,9 +320,10 @@ HRESULT BasicRaster::SaveAsFile(SaveTarget& target, BSTR name, BSTR format, IRas
     }
     if (target.format == L"GRID") FitToGrid();
     if (!target.workspace) {
+        if (!name || !*name) return E_INVALIDARG;
         ComPtr<IWorkspaceFactory> factory;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterWorkspaceFactory, factory));
-        RETURN_IF_FAILED(factory->OpenFromFile(BString(GetFolderPath(name)), 0, &target.workspace));
+        RETURN_IF_FAILED(factory->OpenFromFile(BString(GetFolderPath(RasterUtil::GetAbsolutePath(name, nullptr))), 0, &target.workspace));
         if (!target.workspace) return E_FAIL;
     }
     const bool withMask = target.isFormat(L"TIFF+");
