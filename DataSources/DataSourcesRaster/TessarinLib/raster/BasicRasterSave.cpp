@@ -245,6 +245,9 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
     if (!definition) return E_INVALIDARG;
     RETURN_IF_FAILED(EvaluateSelf());
     return guarded([&]() -> HRESULT {
+        int32_t sliceCount = 0;
+        if (multidimensionalDefinition && get_RasterCount(&sliceCount) == S_OK && sliceCount == 0)
+            return RasterUtil::ChainError(E_INVALIDARG, IRaster::iid, L"BasicRaster", L"No slice matches the selection", nullptr);
         const auto self = query<IRaster>(this);
         const SavedProperties savedProperties(*this);
         ComPtr<IStorageDefPreparer> preparer;
