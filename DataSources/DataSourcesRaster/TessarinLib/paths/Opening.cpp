@@ -190,7 +190,11 @@ HRESULT OpenTable(const wchar_t* path, ITable** table) {
             mosaic->get_Catalog(&catalog);
             found = query<ITable>(catalog);
         }
-    return found ? found.copyTo(table) : E_FAIL;
+    if (found) return found.copyTo(table);
+    ComPtr<IUnknown> database;
+    const auto databaseName = query<IName>(workspace);
+    if (!databaseName || FAILED(databaseName->Open(&database))) return E_FAIL;  // the reason is told already
+    return ChainError(E_FAIL, ITable::iid, L"OpenTable", L"There is no such table", path);
 }
 
 bool IsReadOnly(ComPtr<IDataset> dataset) {
