@@ -206,7 +206,7 @@ public:
             if (name.CompareNoCase(L"MEM") == 0 || name.CompareNoCase(L"ZIREZ") == 0) return make(L"", true);
             if (name.CompareNoCase(L"CACHE") == 0 || name.CompareNoCase(L"VRK") == 0) return E_NOTIMPL;
             const GdalFormat* known = findGdalFormat(name);
-            if (!known) return E_INVALIDARG;
+            if (!known) return refuseFormat(name);
             prepareGdal();
             return known->writing == GdalFormat::Never || !GDALGetDriverByName(known->driver) ? E_NOTIMPL : make(known->name, true);
         });

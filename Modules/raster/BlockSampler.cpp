@@ -38,35 +38,40 @@ WKSPoint PositionGrid::At(int32_t column, int32_t row) const {
     return {between(&WKSPoint::x), between(&WKSPoint::y)};
 }
 
-void PositionGrid::Row(int32_t row, double* x, double* y) const {
+void PositionGrid::Row(int32_t row, int32_t firstColumn, int32_t count, double* x, double* y) const {
     if (step == 1) {
-        const WKSPoint* node = &nodes[size_t(row) * size_t(columns)];
-        for (int32_t i = 0; i < width; ++i) x[i] = node[i].x, y[i] = node[i].y;
+        const WKSPoint* node = &nodes[size_t(row) * size_t(columns) + size_t(firstColumn)];
+        for (int32_t i = 0; i < count; ++i) x[i] = node[i].x, y[i] = node[i].y;
         return;
     }
-    for (int32_t first = 0; first < width; first += step) {
-        const int32_t count = std::min(step, width - first);
-        const WKSPoint from = At(first, row), to = At(std::min(first + step, (columns - 1) * step), row);
+    const int32_t end = firstColumn + count;
+    for (int32_t start = firstColumn / step * step; start < end; start += step) {
+        const WKSPoint from = At(start, row), to = At(std::min(start + step, (columns - 1) * step), row);
         const double dx = (to.x - from.x) / step, dy = (to.y - from.y) / step;
-        for (int32_t i = 0; i < count; ++i) x[first + i] = from.x + i * dx, y[first + i] = from.y + i * dy;
+        const int32_t first = std::max(start, firstColumn), last = std::min(start + step, end);
+        for (int32_t i = first; i < last; ++i) {
+            x[i - firstColumn] = from.x + (i - start) * dx;
+            y[i - firstColumn] = from.y + (i - start) * dy;
+        }
     }
 }
 
-WKSEnvelope PositionGrid::Bounds(int32_t firstRow, int32_t rowCount) const {
+WKSEnvelope PositionGrid::Bounds(const BlockPart& part) const {
     WKSEnvelope box;
     double xmin = INFINITY, ymin = INFINITY, xmax = -INFINITY, ymax = -INFINITY;
-    const int32_t lastRow = firstRow + rowCount - 1;
-    const auto look = [&](int32_t row) {
-        for (int32_t i = 0; i < columns; ++i) {
-            const WKSPoint point = At(std::min(i * step, width - 1), row);
-            if (!std::isfinite(point.x) || !std::isfinite(point.y)) continue;
-            xmin = std::min(xmin, point.x), xmax = std::max(xmax, point.x);
-            ymin = std::min(ymin, point.y), ymax = std::max(ymax, point.y);
-        }
+    const auto look = [&](int32_t column, int32_t row) {
+        const WKSPoint point = At(column, row);
+        if (!std::isfinite(point.x) || !std::isfinite(point.y)) return;
+        xmin = std::min(xmin, point.x), xmax = std::max(xmax, point.x);
+        ymin = std::min(ymin, point.y), ymax = std::max(ymax, point.y);
     };
-    look(firstRow);
-    for (int32_t row = (firstRow / step + 1) * step; row < lastRow; row += step) look(row);
-    look(lastRow);
+    // Between the nodes positions are linear: the ends and the nodes tell all.
+    const auto visit = [this](int32_t first, int32_t count, auto use) {
+        use(first);
+        for (int32_t at = (first / step + 1) * step; at < first + count - 1; at += step) use(at);
+        use(first + count - 1);
+    };
+    visit(part.row, part.rows, [&](int32_t row) { visit(part.column, part.columns, [&](int32_t column) { look(column, row); }); });
     if (xmin <= xmax) box = {xmin, ymin, xmax, ymax};
     return box;
 }
@@ -88,56 +93,89 @@ struct Sampling {
     double cellWidth, cellHeight;
     std::span<const rstResamplingTypes> methods;
     int32_t level = 0;
-    std::vector<PixelPlane> targets;
-    std::vector<double> x, y;
+    std::vector<PixelPlane> targets = {};
+    LevelGrid grid = {};
+    int32_t marginX = 0, marginY = 0;  // in pixels of the level
+    std::vector<double> x = {}, y = {};
 
-    void invalidate(int32_t firstRow, int32_t rowCount) {
-        for (const PixelPlane& plane : targets)
-            MaskBits::fill(plane.mask, size_t(firstRow) * size_t(plane.width), size_t(rowCount) * size_t(plane.width), false);
+    struct Window {  // of the level
+        int32_t left = 0, top = 0, right = 0, bottom = 0;
+        double size() const { return left < right && top < bottom ? double(right - left) * (bottom - top) : 0; }
+    };
+
+    void prepare() {
+        grid = source.findGrid ? source.findGrid(level) : LevelGrid::Stretched(source.width, source.height, level);
+        for (const rstResamplingTypes method : methods) {
+            marginX = std::max(marginX, samplingMargin(method, cellWidth / grid.cellWidth));
+            marginY = std::max(marginY, samplingMargin(method, cellHeight / grid.cellHeight));
+        }
+        x.resize(size_t(positions.width));
+        y.resize(size_t(positions.width));
     }
 
-    HRESULT run(int32_t firstRow, int32_t rowCount) {
-        const LevelGrid grid = source.findGrid ? source.findGrid(level) : LevelGrid::Stretched(source.width, source.height, level);
-        const double scaleX = 1 / grid.cellWidth, scaleY = 1 / grid.cellHeight;
-        const bool isWithin = grid.IsWithin(source.width, source.height);
-        const SamplePoints cell{nullptr, nullptr, positions.width, cellWidth * scaleX, cellHeight * scaleY};
-        int32_t marginX = 0, marginY = 0;
-        for (const rstResamplingTypes method : methods) {
-            marginX = std::max(marginX, samplingMargin(method, cell.cellWidth));
-            marginY = std::max(marginY, samplingMargin(method, cell.cellHeight));
-        }
-        const WKSEnvelope box = positions.Bounds(firstRow, rowCount);
+    Window windowOf(const BlockPart& part) const {
+        const WKSEnvelope box = positions.Bounds(part);
+        if (box.IsEmpty()) return {};
         const auto clip = [](double value, int32_t limit) { return int32_t(value > 0 ? std::min(value, double(limit)) : 0); };
-        const int32_t left = clip(std::floor((box.xmin - grid.x) * scaleX) - marginX, grid.width);
-        const int32_t right = clip(std::ceil((box.xmax - grid.x) * scaleX) + marginX, grid.width);
-        const int32_t top = clip(std::floor((box.ymin - grid.y) * scaleY) - marginY, grid.height);
-        const int32_t bottom = clip(std::ceil((box.ymax - grid.y) * scaleY) + marginY, grid.height);
-        if (box.IsEmpty() || left >= right || top >= bottom) {
-            invalidate(firstRow, rowCount);
+        return {clip(std::floor((box.xmin - grid.x) / grid.cellWidth) - marginX, grid.width),
+                clip(std::floor((box.ymin - grid.y) / grid.cellHeight) - marginY, grid.height),
+                clip(std::ceil((box.xmax - grid.x) / grid.cellWidth) + marginX, grid.width),
+                clip(std::ceil((box.ymax - grid.y) / grid.cellHeight) + marginY, grid.height)};
+    }
+
+    void invalidate(const BlockPart& part) {
+        for (const PixelPlane& plane : targets)
+            for (int32_t row = part.row; row < part.row + part.rows; ++row)
+                MaskBits::fill(plane.mask, size_t(row) * size_t(plane.width) + size_t(part.column), size_t(part.columns), false);
+    }
+
+    HRESULT run(const BlockPart& part) {
+        const Window window = windowOf(part);
+        if (window.size() == 0) {
+            invalidate(part);
             return S_OK;
         }
-        if (double(right - left) * (bottom - top) > largestWindow && rowCount > 1) {
-            RETURN_IF_FAILED(run(firstRow, rowCount / 2));
-            return run(firstRow + rowCount / 2, rowCount - rowCount / 2);
-        }
+        return window.size() > largestWindow && (part.rows > 1 || part.columns > 1) ? runHalves(part, window) : fill(part, window);
+    }
 
+    // Files lie in rows. But a row that is askew crosses thousands of them, and half of the rows need nearly as many pixels as all.
+    HRESULT runHalves(const BlockPart& part, const Window& window) {
+        constexpr double mostOfIt = 0.75;
+        BlockPart first = part, second = part;
+        first.rows = part.rows / 2;
+        if (part.columns == 1 || (part.rows > 1 && windowOf(first).size() <= mostOfIt * window.size())) {
+            second.row += first.rows;
+            second.rows -= first.rows;
+        } else {
+            first.rows = part.rows;
+            first.columns = part.columns / 2;
+            second.column += first.columns;
+            second.columns -= first.columns;
+        }
+        RETURN_IF_FAILED(run(first));
+        return run(second);
+    }
+
+    HRESULT fill(const BlockPart& part, const Window& area) {
         ComPtr<IPixelBlock> window;
-        RETURN_IF_FAILED(makeBlock(int32_t(targets.size()), right - left, bottom - top, typeOf(targets[0]), window));
-        RETURN_IF_FAILED(source.read(left, top, level, window.get()));
+        RETURN_IF_FAILED(makeBlock(int32_t(targets.size()), area.right - area.left, area.bottom - area.top, typeOf(targets[0]), window));
+        RETURN_IF_FAILED(source.read(area.left, area.top, level, window.get()));
         std::vector<PixelPlane> planes;
         for (size_t i = 0; i < targets.size(); ++i) {
             planes.push_back(planeOf(window.get(), int32_t(i)));
             if (planes[i].mask && MaskBits::isFull(planes[i].mask, 0, planes[i].count())) planes[i].mask = nullptr;
         }
-        SamplePoints points = cell;
-        points.x = x.data();
-        points.y = y.data();
-        for (int32_t row = firstRow; row < firstRow + rowCount; ++row) {
-            positions.Row(row, x.data(), y.data());
-            for (size_t i = 0; !isWithin && i < x.size(); ++i)  // pixels of the level that stand out show nothing there
+        const double scaleX = 1 / grid.cellWidth, scaleY = 1 / grid.cellHeight;
+        const bool isWithin = grid.IsWithin(source.width, source.height);
+        const SamplePoints points{x.data(), y.data(), part.columns, cellWidth * scaleX, cellHeight * scaleY};
+        const size_t count = size_t(part.columns);
+        for (int32_t row = part.row; row < part.row + part.rows; ++row) {
+            positions.Row(row, part.column, part.columns, x.data(), y.data());
+            for (size_t i = 0; !isWithin && i < count; ++i)  // pixels of the level that stand out show nothing there
                 if (!(x[i] >= 0 && x[i] < source.width && y[i] >= 0 && y[i] < source.height)) x[i] = NAN;
-            for (size_t i = 0; i < x.size(); ++i) x[i] = (x[i] - grid.x) * scaleX - left, y[i] = (y[i] - grid.y) * scaleY - top;
-            for (size_t i = 0; i < targets.size(); ++i) samplePixels(planes[i], methods[i], points, targets[i], size_t(row) * x.size());
+            for (size_t i = 0; i < count; ++i) x[i] = (x[i] - grid.x) * scaleX - area.left, y[i] = (y[i] - grid.y) * scaleY - area.top;
+            const size_t first = size_t(row) * size_t(positions.width) + size_t(part.column);
+            for (size_t i = 0; i < targets.size(); ++i) samplePixels(planes[i], methods[i], points, targets[i], first);
         }
         return S_OK;
     }
@@ -159,16 +197,15 @@ HRESULT sampleBlock(const NativePixels& source, const PositionGrid& positions, d
     if (bytesPerPixel(work) != bytesPerPixel(type) || (work != type && work > rstPixelU8))
         RETURN_IF_FAILED(makeBlock(int32_t(methods.size()), positions.width, positions.height, work, target));
 
-    Sampling sampling{source, positions, cellWidth, cellHeight, methods, chooseLevel(source, cellWidth, cellHeight, methods), {}, {}, {}};
+    Sampling sampling{source, positions, cellWidth, cellHeight, methods, chooseLevel(source, cellWidth, cellHeight, methods)};
     for (size_t i = 0; i < methods.size(); ++i) {
         sampling.targets.push_back(planeOf(target.get(), int32_t(i)));
         const PixelPlane& plane = sampling.targets[i];
         if (!plane || !plane.mask) return E_INVALIDARG;
         std::memset(plane.data, 0, plane.count() * size_t(bytesPerPixel(plane.type)) * size_t(plane.values));
     }
-    sampling.x.resize(size_t(positions.width));
-    sampling.y.resize(size_t(positions.width));
-    RETURN_IF_FAILED(sampling.run(0, positions.height));
+    sampling.prepare();
+    RETURN_IF_FAILED(sampling.run({0, 0, positions.width, positions.height}));
     return target.get() == block ? S_OK : Convert(query<IPixelBlock3>(target).get(), query<IPixelBlock3>(block).get(), 0);
 }
 

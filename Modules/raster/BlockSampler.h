@@ -8,6 +8,8 @@
 
 inline namespace tessarin {
 
+struct BlockPart { int32_t column = 0, row = 0, columns = 0, rows = 0; };
+
 // Where the centres of a block's pixels lie among the native pixels (pixel 0 covers [0, 1)): known on a grid of nodes, `step` pixels
 // apart from the first pixel on, and linear between them.
 struct PositionGrid {
@@ -20,8 +22,8 @@ struct PositionGrid {
 
     void Resize(int32_t newStep);
     WKSPoint At(int32_t column, int32_t row) const;
-    void Row(int32_t row, double* x, double* y) const;
-    WKSEnvelope Bounds(int32_t firstRow, int32_t rowCount) const;  // empty when no position is known
+    void Row(int32_t row, int32_t firstColumn, int32_t count, double* x, double* y) const;
+    WKSEnvelope Bounds(const BlockPart& part) const;  // empty when no position is known
 };
 
 struct NativePixels {

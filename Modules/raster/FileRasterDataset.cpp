@@ -258,7 +258,7 @@ HRESULT FileRasterDataset::Create(IWorkspace* place, BSTR datasetName, BSTR data
         lowerLeft->QueryCoords(&x, &y);
         if (!std::isfinite(x + columns * cellWidth) || !std::isfinite(y + rows * cellHeight)) return E_INVALIDARG;
         const GdalFormat* target = findGdalFormat(datasetFormat);
-        if (!target) return E_INVALIDARG;
+        if (!target) return refuseFormat(datasetFormat);
         if (target->writing == GdalFormat::Never) return E_NOTIMPL;
         if (!canHold(*target, pixels)) return RASTER_E_PIXELTYPE;
         if (const char* reason = whyNotBands(*target, bandNumber)) return reportFailure(E_INVALIDARG, pathIn(place, datasetName), reason);

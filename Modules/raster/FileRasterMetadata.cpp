@@ -286,9 +286,8 @@ HRESULT FileRasterDataset::AlterAttributeTable(ITable* table) {
             for (const wchar_t* ending : {L".cpg", L".dbf"}) VSIUnlink(pathOf(work + ending).c_str());  // of a process that was killed
             RETURN_IF_FAILED(::CopyVAT(table, work, L"", folder.get(), nullptr, true));
             for (const wchar_t* ending : {L".cpg", L".dbf"}) {
-                const std::string from = pathOf(work + ending);
-                if (VSIRename(from.c_str(), pathOf(String(tableName) + ending).c_str()) != 0 && FileSystemPath(String(from.c_str())).IsFile())
-                    return STG_E_ACCESSDENIED;
+                const std::string from = pathOf(work + ending), to = pathOf(String(tableName) + ending);
+                if (VSIRename(from.c_str(), to.c_str()) != 0 && FileSystemPath(String(from.c_str())).IsFile()) return STG_E_ACCESSDENIED;
             }
         }
         else if (const auto stored = query<IDataset>(old)) RETURN_IF_FAILED(stored->Delete());

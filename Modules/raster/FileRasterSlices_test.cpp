@@ -99,6 +99,25 @@ TEST(FileRasterSlices, ShowsEachSlice) {
     }
 }
 
+TEST(FileRasterSlices, AreNotSavedWhenNoneMatches) {
+    const TemporaryFolder folder;
+    makeFile("netCDF", folder / "a.nc");
+    const auto raster = fullRaster(openDataset(folder / "a.nc").get());
+    for (const auto& [time, expected] : {std::pair{36527.5, S_OK}, {36528.0, E_INVALIDARG}}) {
+        const auto selection = create<IMultidimensionalDefinition>(CLSID_MultidimensionalDefinition);
+        const auto wanted = create<IDimensionalDefinition>(CLSID_DimensionalDefinition);
+        wanted->put_VariableName(L"ice"_bstr);
+        wanted->put_DimensionName(L"StdTime"_bstr);
+        const auto times = create<IDoubleArray>(CLSID_DoubleArray);
+        times->Add(time);
+        wanted->put_MinimumValues(times.get());
+        selection->Add(wanted.get());
+        ASSERT_EQ(query<IMultidimensionalRaster>(raster)->putref_MultidimensionalDefinition(selection.get()), S_OK);
+        ComPtr<IDataset> saved;
+        EXPECT_EQ(query<ISaveAs>(raster)->SaveAs(L"a.tif"_bstr, openFolder(folder.path()).get(), L"TIFF"_bstr, &saved), expected) << time;
+    }
+}
+
 TEST(FileRasterSlices, KeepWhatIsPutOnThem) {
     for (const auto& [driver, name] : {std::pair("netCDF", "a.nc"), {"Zarr", "a.zarr"}}) {
         SCOPED_TRACE(driver);

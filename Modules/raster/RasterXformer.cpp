@@ -303,7 +303,7 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
     for (const bool labels : thematic) methods.push_back(methodFor(grid.method, labels));
     // A level made while reading saves memory, but puts pixels up to half a cell off.
     constexpr double fewPixels = 1 << 24;
-    const WKSEnvelope box = positions.Bounds(0, positions.height);
+    const WKSEnvelope box = positions.Bounds({0, 0, positions.width, positions.height});
     const int32_t coarsest = (box.xmax - box.xmin) * (box.ymax - box.ymin) <= fewPixels ? std::min(native.highestLevel, native.storedLevel)
                                                                                         : native.highestLevel;
     const NativePixels source{native.width,

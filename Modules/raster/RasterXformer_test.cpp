@@ -120,6 +120,28 @@ TEST(RasterXformer, ReadsRotatedPicturesOnTheMap) {
     EXPECT_EQ(pixels(raster.get()), "3 6 / 2 5 / 1 4");
 }
 
+// It runs through the image from corner to corner, and no memory holds all of that.
+TEST(RasterXformer, ReadsAWholeRowOfALargeTurnedImage) {
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    constexpr int32_t side = 50000, middle = side / 2;
+    char tiled[] = "TILED=YES", sparse[] = "SPARSE_OK=TRUE", large[] = "BLOCKXSIZE=1024", high[] = "BLOCKYSIZE=1024";
+    char* options[] = {tiled, sparse, large, high, nullptr};
+    double geo[6] = {0, 1, 1, 0, -1, 1};
+    uint8_t value = 7;
+    GDALDatasetH file = GDALCreate(GDALGetDriverByName("GTiff"), (folder / "a.tif").c_str(), side, side, 1, GDT_Byte, options);
+    GDALSetGeoTransform(file, geo);
+    ASSERT_EQ(GDALRasterIO(GDALGetRasterBand(file, 1), GF_Write, middle, middle, 40, 40, &value, 1, 1, GDT_Byte, 0, 0), CE_None);
+    GDALClose(file);
+    const auto raster = fullRaster(openDataset(folder / "a.tif").get());
+    int32_t columns = 0, rows = 0;
+    query<IRasterProps>(raster)->get_Width(&columns);
+    query<IRasterProps>(raster)->get_Height(&rows);
+    const auto row = readPixels(raster.get(), 0, rows / 2, columns, 1), part = readPixels(raster.get(), columns / 2, rows / 2, 100, 1);
+    EXPECT_GT(std::count(row.begin(), row.end(), 7), 20);
+    EXPECT_TRUE(std::equal(part.begin(), part.end(), row.begin() + columns / 2));
+}
+
 TEST(RasterXformer, LabelsAreNeverMixed) {
     const auto dataset = makeDataset({.columns = 2, .rows = 1, .values = {10, 20}});
     ComPtr<IRasterBand> band;

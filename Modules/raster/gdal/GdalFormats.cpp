@@ -3,6 +3,7 @@
 #include <mutex>
 #include <gdal_priv.h>
 #include "Modules/raster/gdal/GdalGuards.h"
+#include "frame/frame.h"
 #include "os/gdalDrivers.h"
 
 inline namespace tessarin {
@@ -50,6 +51,10 @@ const GdalFormat* findGdalFormat(const wchar_t* name) {
     for (const GdalFormat& format : formats)
         if (CompareNoCase(name, format.name) == 0) return &format;
     return nullptr;
+}
+
+HRESULT refuseFormat(const wchar_t* name) {
+    return RasterUtil::ChainError(E_INVALIDARG, IRasterDataset::iid, L"", L"There is no such format", name);
 }
 
 String formatOfDriver(const char* driver) {

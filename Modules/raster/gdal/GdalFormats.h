@@ -18,6 +18,7 @@ struct GdalFormat {
 
 std::span<const GdalFormat> gdalFormats();
 const GdalFormat* findGdalFormat(const wchar_t* name);  // any letter case, "JPG" and "TIFF+" too; null when there is none
+HRESULT refuseFormat(const wchar_t* name);  // that there is no such one: E_INVALIDARG
 String formatOfDriver(const char* driver);  // the driver's own short name when it is none of ours
 
 void prepareGdal();  // drivers and cache, once a process

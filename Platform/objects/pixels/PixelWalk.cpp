@@ -1,8 +1,10 @@
 #include "objects/pixels/PixelWalk.h"
 #include <algorithm>
+#include <cmath>
 #include <vector>
 #include "com/factory.h"
 #include "objects/base/base.h"
+#include "objects/function/functionDataset.h"
 #include "objects/pixels/PixelPlane.h"
 #include "objects/pixels/access.h"
 #include "objects/pixels/filters.h"
@@ -13,6 +15,7 @@
 #include "objects/raster/editing.h"
 #include "objects/raster/raster.h"
 #include "objects/raster/rasterDataset.h"
+#include "objects/transform/transform.h"
 #include "yorb/workers.h"
 
 inline namespace tessarin {
@@ -20,6 +23,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr int64_t blockBytes = 8 << 20;
+constexpr int64_t cachedBytes = 64 << 20;  // whole rows of a file in strips that are still at hand for the block to the right
 
 struct Layout {
     int64_t width = 0, height = 0, columns = 0, rows = 0;   // of the pixels, of a block
@@ -27,7 +31,16 @@ struct Layout {
     int64_t blocks() const { return across() * ((height + rows - 1) / rows); }
 };
 
-// Whole rows of tiles when they fit into a block, else as many tiles side by side as do.
+// Whether neighbours on a row may lie on different rows of a file: behind a transform, or functions, which may hold one inside.
+bool mayLieAskew(IUnknown* pixels, IRasterDataset* dataset) {
+    ComPtr<IGeodataXform> xform;
+    VARIANT_BOOL isIdentity = VARIANT_TRUE;
+    if (const auto raster = query<IRaster2>(pixels)) raster->get_GeodataXform(&xform);
+    if (xform) xform->get_IsIdentity(&isIdentity);
+    return !isIdentity || query<IFunctionRasterDataset>(dataset);
+}
+
+// Whole rows of tiles when they fit into a block, else as many tiles side by side as do. Pixels that may lie askew come in squares.
 HRESULT layOut(IRasterProps* properties, IRasterDataset* dataset, int32_t planes, Layout& layout) {
     int32_t width = 0, height = 0, tileWidth = 0, tileHeight = 0;
     rstPixelType type = rstPixelUnknown;
@@ -44,7 +57,11 @@ HRESULT layOut(IRasterProps* properties, IRasterDataset* dataset, int32_t planes
     const int64_t pixelBytes = std::max<int64_t>(1, int64_t(bytesPerPixel(type)) * planes),
                   pixels = std::max<int64_t>(blockBytes / pixelBytes, 1);
     layout = {width, height, width, tileHeight};
-    if (layout.columns * layout.rows > pixels) layout.columns = std::max<int64_t>(pixels / layout.rows / tileWidth, 1) * tileWidth;
+    if (mayLieAskew(properties, dataset)) {
+        const int64_t most = std::max<int64_t>(cachedBytes / pixelBytes / width, 1);
+        layout.rows = std::clamp<int64_t>(int64_t(std::sqrt(double(pixels))), 1, most);
+        layout.columns = std::max<int64_t>(pixels / layout.rows, 1);
+    } else if (layout.columns * layout.rows > pixels) layout.columns = std::max<int64_t>(pixels / layout.rows / tileWidth, 1) * tileWidth;
     else layout.rows = std::max<int64_t>(pixels / layout.columns / tileHeight, 1) * tileHeight;
     return S_OK;
 }

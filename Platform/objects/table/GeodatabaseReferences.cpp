@@ -61,12 +61,18 @@ HRESULT GeodatabaseTables::findReference(int32_t srid, ISpatialReference** resul
         if (sqlite3_step(find) == SQLITE_ROW) reference = loaded(sqlite3_column_blob(find, 0), sqlite3_column_bytes(find, 0));
     }
     if (!reference) {  // registered by another program
-        Statement find;
+        String text;
         ComPtr<ISpatialReferenceFactory> factory;
-        RETURN_IF_FAILED(prepare("SELECT definition FROM gpkg_spatial_ref_sys WHERE srs_id = ?1 AND definition <> 'undefined'", find));
-        sqlite3_bind_int(find, 1, srid);
-        if (sqlite3_step(find) != SQLITE_ROW) return DATASET_E_MISSING;
-        const String text = String816(reinterpret_cast<const char*>(sqlite3_column_text(find, 0)));
+        // Files with references that the old form of these texts cannot express have a second column for the new one.
+        for (const std::string column : {"definition", "definition_12_063"}) {
+            Statement find;
+            if (text.IsEmpty() && SUCCEEDED(prepare("SELECT " + column + " FROM gpkg_spatial_ref_sys WHERE srs_id = ?1", find))) {
+                sqlite3_bind_int(find, 1, srid);
+                if (sqlite3_step(find) == SQLITE_ROW) text = String816(reinterpret_cast<const char*>(sqlite3_column_text(find, 0)));
+                if (text == L"undefined") text = L"";
+            }
+        }
+        if (text.IsEmpty()) return DATASET_E_MISSING;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_SpatialReferenceEnvironment, factory));
         RETURN_IF_FAILED(factory->CreateFromText(BString(text), &reference));
     }

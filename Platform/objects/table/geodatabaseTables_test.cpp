@@ -2,6 +2,7 @@
 #include <gdal.h>
 #include <gtest/gtest.h>
 #include <ogr_api.h>
+#include <ogr_srs_api.h>
 #include "Modules/testing/testing.h"
 
 inline namespace tessarin {
@@ -293,6 +294,23 @@ TEST_F(GeodatabaseTables, RegisterSpatialReferencesOnce) {
     query<IClone>(read)->IsEqual(query<IClone>(testing_support::spatialReference(32632)).get(), &equal);
     EXPECT_EQ(equal, VARIANT_TRUE);
     EXPECT_EQ(store->Get(77, &read), DATASET_E_MISSING);
+}
+
+// The first can be told in old texts, the others have theirs in a column of their own.
+TEST_F(GeodatabaseTables, KnowTheReferencesOfOtherPrograms) {
+    GDALAllRegister();
+    for (const int32_t code : {3035, 4979, 8857}) {
+        const auto path = folder / (std::to_string(code) + ".gpkg");
+        const OGRSpatialReferenceH reference = OSRNewSpatialReference(nullptr);
+        ASSERT_EQ(OSRImportFromEPSG(reference, code), OGRERR_NONE);
+        const GDALDatasetH file = GDALCreate(GDALGetDriverByName("GPKG"), path.c_str(), 0, 0, 0, GDT_Unknown, nullptr);
+        GDALDatasetCreateLayer(file, "areas", reference, wkbPolygon25D, nullptr);
+        GDALClose(file);
+        OSRRelease(reference);
+        ComPtr<ISpatialReference> read;
+        EXPECT_EQ(query<ISpatialReferenceStore>(openWorkspace(CLSID_SqlWorkspaceFactory, path))->Get(code, &read), S_OK) << code;
+        EXPECT_TRUE(read && !query<IUnknownSpatialReference>(read)) << code;
+    }
 }
 
 TEST_F(GeodatabaseTables, ReferToRasters) {

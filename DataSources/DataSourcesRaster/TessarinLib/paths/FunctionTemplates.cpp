@@ -1,4 +1,5 @@
 #include "paths/FunctionTemplates.h"
+#include "frame/ErrorChain.h"
 #include "functions/Values.h"
 #include "paths/PathStrings.h"
 #include "util/Helpers.h"
@@ -242,7 +243,8 @@ HRESULT LoadRasterFunction(const wchar_t* text, IRasterFunction** function, IRas
     ComPtr<IRasterFunction> found;
     ComPtr<IRasterFunctionArguments> own;
     if (FileSystemPath(text).IsFile()) {  // a folder may bear the name of a function
-        RETURN_IF_FAILED(loadFile(text, found));
+        if (const HRESULT hr = loadFile(text, found); FAILED(hr))
+            return ChainError(hr, IRasterFunction::iid, L"LoadRasterFunction", L"The file holds no function template", text);
         own = newArguments();
     } else {
         const String trimmed = String(text).Trim();
@@ -255,7 +257,7 @@ HRESULT LoadRasterFunction(const wchar_t* text, IRasterFunction** function, IRas
         else if (!trimmed.IsEmpty() && trimmed.Find(L'.') < 0 && trimmed.Find(L'/') < 0 && trimmed.Find(L'\\') < 0)
             createByName(trimmed, found, own);
     }
-    if (!found || !own) return E_FAIL;
+    if (!found || !own) return ChainError(E_FAIL, IRasterFunction::iid, L"LoadRasterFunction", L"There is no such function template", text);
     found.copyTo(function);
     return own.copyTo(arguments);
 }

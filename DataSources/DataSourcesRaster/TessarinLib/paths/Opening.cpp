@@ -25,7 +25,9 @@ IWorkspaceFactory* nitfFactory() {  // lives as long as the process
 }
 
 HRESULT openFromWorkspace(const String& file, const String& name, ComPtr<IRasterDataset>& dataset) {
-    const FileSystemPath path(RasterUtil::GetAbsolutePath(file, nullptr));  // a bare name lies in the current folder
+    String whole = RasterUtil::GetAbsolutePath(file, nullptr);  // a bare name lies in the current folder
+    RemoveTrailingSlash(whole);  // with which shells complete folders
+    const FileSystemPath path(whole);
     const String folder = path.GetPath(false);
     // "a.png/b.tif" is not the b.tif beside a.png
     if (!workspaces::findKindOfPath(folder) && FileSystemPath(folder).IsFile()) return DATASET_E_MISSING;
@@ -169,7 +171,7 @@ HRESULT OpenTable(const wchar_t* path, ITable** table) {
     const String extension = place.GetExtension();
     const auto is = [&](const wchar_t* known) { return extension.CompareNoCase(known) == 0; };
     if (is(L".csv") || is(L".txt") || is(L".shp") || is(L".dbf")) {
-        String folder = place.GetPath(true);
+        String folder = FileSystemPath(GetAbsolutePath(path, nullptr)).GetPath(true);
         if (IsCloudStorage(path)) {
             BString local;
             RETURN_IF_FAILED(DownloadCloudFileToTemp(path, &local));
@@ -188,7 +190,11 @@ HRESULT OpenTable(const wchar_t* path, ITable** table) {
             mosaic->get_Catalog(&catalog);
             found = query<ITable>(catalog);
         }
-    return found ? found.copyTo(table) : E_FAIL;
+    if (found) return found.copyTo(table);
+    ComPtr<IUnknown> database;
+    const auto databaseName = query<IName>(workspace);
+    if (!databaseName || FAILED(databaseName->Open(&database))) return E_FAIL;  // the reason is told already
+    return ChainError(E_FAIL, ITable::iid, L"OpenTable", L"There is no such table", path);
 }
 
 bool IsReadOnly(ComPtr<IDataset> dataset) {

@@ -65,8 +65,13 @@ TEST(Opening, DatasetsAndTheirNames) {
     EXPECT_EQ(RasterUtil::GetDatasetName(norvDatasetType(20), text(folder / "a.tif"), &name), E_INVALIDARG);
 
     const auto before = std::filesystem::current_path();
+    makeFile(folder / "folder.zarr", {}, L"Zarr");
+    std::ofstream(folder / "a.csv") << "Name\nx\n";
+    ComPtr<ITable> table;
     std::filesystem::current_path(folder.path());
-    EXPECT_EQ(RasterUtil::OpenRasterDataset(L"a.tif", &none), S_OK);
+    for (const wchar_t* path : {L"a.tif", L"folder.zarr", L"folder.zarr/"})
+        EXPECT_EQ(RasterUtil::OpenRasterDataset(path, &none), S_OK) << String(path).ToUtf8();
+    EXPECT_EQ(RasterUtil::OpenTable(L"a.csv", &table), S_OK);
     std::filesystem::current_path(before);
 }
 

@@ -245,6 +245,9 @@ HRESULT BasicRaster::SaveAsRasterDatasetEx(BSTR name, IWorkspace* workspace, BST
     if (!definition) return E_INVALIDARG;
     RETURN_IF_FAILED(EvaluateSelf());
     return guarded([&]() -> HRESULT {
+        int32_t sliceCount = 0;
+        if (multidimensionalDefinition && get_RasterCount(&sliceCount) == S_OK && sliceCount == 0)
+            return RasterUtil::ChainError(E_INVALIDARG, IRaster::iid, L"BasicRaster", L"No slice matches the selection", nullptr);
         const auto self = query<IRaster>(this);
         const SavedProperties savedProperties(*this);
         ComPtr<IStorageDefPreparer> preparer;
@@ -320,9 +323,10 @@ HRESULT BasicRaster::SaveAsFile(SaveTarget& target, BSTR name, BSTR format, IRas
     }
     if (target.format == L"GRID") FitToGrid();
     if (!target.workspace) {
+        if (!name || !*name) return E_INVALIDARG;
         ComPtr<IWorkspaceFactory> factory;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterWorkspaceFactory, factory));
-        RETURN_IF_FAILED(factory->OpenFromFile(BString(GetFolderPath(name)), 0, &target.workspace));
+        RETURN_IF_FAILED(factory->OpenFromFile(BString(GetFolderPath(RasterUtil::GetAbsolutePath(name, nullptr))), 0, &target.workspace));
         if (!target.workspace) return E_FAIL;
     }
     const bool withMask = target.isFormat(L"TIFF+");

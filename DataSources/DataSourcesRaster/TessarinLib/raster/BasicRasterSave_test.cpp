@@ -277,6 +277,16 @@ TEST_F(BasicRasterSave, PutsTheMaskBesideTheFile) {
     EXPECT_TRUE(mask.IsValid(0, 0) && !mask.IsValid(0, 1));
 }
 
+TEST_F(BasicRasterSave, SavesIntoTheCurrentFolderWithoutAWorkspace) {
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(folder.path());
+    ComPtr<IDataset> saved;
+    EXPECT_EQ(query<ISaveAs>(makeRaster())->SaveAs(L"a.tif"_bstr, nullptr, L"TIFF"_bstr, &saved), S_OK);
+    EXPECT_EQ(query<ISaveAs>(makeRaster())->SaveAs(L""_bstr, nullptr, L"TIFF"_bstr, &saved), E_INVALIDARG);
+    std::filesystem::current_path(before);
+    EXPECT_THAT(files(), testing::UnorderedElementsAre("a.tif", "a.tif.aux.xml"));
+}
+
 TEST_F(BasicRasterSave, RefusesMissingArguments) {
     const auto raster = query<ISaveAsImpl>(makeRaster());
     ComPtr<IRasterDataset> dataset;

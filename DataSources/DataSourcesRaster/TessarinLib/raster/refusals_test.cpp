@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
+#include "paths/paths.h"
 #include "raster/raster.h"
 
 inline namespace tessarin {
@@ -7,6 +8,8 @@ inline namespace tessarin {
 using namespace testing_support;
 
 TEST(Refusals, SayWhatIsWrong) {
+    const TemporaryFolder folder;
+    const auto geodatabase = makeGeodatabase(folder.path(), "data");
     const auto change = [](IRaster* raster) {  // begun
         const auto edit = query<ITransactionalRasterEdit>(raster);
         check(edit->Enable(2));
@@ -42,6 +45,19 @@ TEST(Refusals, SayWhatIsWrong) {
         {"The path is empty", [](IRaster*) {
              ComPtr<IRasterDataset> dataset;
              return RasterUtil::OpenRasterDataset(L"", &dataset);
+         }},
+        {"no such format [GTiff]", [&](IRaster* raster) {
+             ComPtr<IDataset> saved;
+             return query<ISaveAs>(raster)->SaveAs(L"a.tif"_bstr, openFolder(folder.path()).get(), L"GTiff"_bstr, &saved);
+         }},
+        {"/data.jov/Roads]", [&](IRaster*) {
+             ComPtr<ITable> table;
+             return RasterUtil::OpenTable(String((folder / "data.jov/Roads").c_str()), &table);
+         }},
+        {"/none.rft.xml]", [&](IRaster*) {
+             ComPtr<IRasterFunction> function;
+             ComPtr<IRasterFunctionArguments> arguments;
+             return RasterUtil::LoadRasterFunction(String((folder / "none.rft.xml").c_str()), &function, &arguments);
          }},
     };
     for (const auto& [reason, call] : cases) {
