@@ -1,5 +1,6 @@
 #include <atomic>
 #include <cmath>
+#include <functional>
 #include <thread>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
@@ -490,6 +491,47 @@ TEST_F(GeodatabaseRasters, AreNeitherDeletedNorRenamedWhileAnotherObjectHasThemO
     EXPECT_EQ(pixels(first.get()), before);
     EXPECT_EQ(query<IDataset>(first)->Delete(), S_OK);
     EXPECT_EQ(query<IDataset>(second)->Delete(), S_OK);
+}
+
+// An object whose raster vanished with its transaction has nothing to do with the next raster of that name.
+TEST_F(GeodatabaseRasters, OfAnAbortedTransactionAreGone) {
+    const auto session = query<ITransactions>(workspace);
+    const auto before = save(makeRaster().get(), L"before");
+    const std::function<ComPtr<IRasterDataset>()> ways[] = {
+        [&] { return save(makeRaster().get()); },
+        [&] {
+            check(query<IDataset>(before)->Rename(L"dem"_bstr));
+            return before;
+        },
+        [&] {
+            RasterChange part(workspace.get());
+            check(part.begin());
+            return save(makeRaster().get());
+        }};
+    for (const auto& make : ways) {
+        ASSERT_EQ(session->StartTransaction(), S_OK);
+        auto old = make();
+        const auto shown = fullRaster(old.get());
+        ASSERT_EQ(session->AbortTransaction(), S_OK);
+        const auto next = save(makeRaster({.columns = 4, .rows = 3, .values = std::vector<double>(12, 77)}).get());
+        const std::string expected = pixels(next.get());
+        EXPECT_THROW(readPixels(shown.get()), ComError);
+        const HRESULT answers[] = {
+            query<IRasterEdit>(shown)->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {5}).get()),
+            query<IRasterDatasetEdit>(old)->WriteRaster(makeRaster({.left = 4}).get(), 0),
+            query<IRasterProps>(bandOf(old))->put_NoDataValue(Variant(77)),
+            query<IRasterPyramid3>(old)->BuildPyramid(1, rstResampleNearest),
+            query<IRasterDataset3>(old)->RefreshRasterBlocks(),
+            query<IMetadata>(old)->put_Metadata(create<IPropertySet>(CLSID_XmlPropertySet).get()),
+            query<IDataset>(old)->Rename(L"other"_bstr),
+            query<IDataset>(old)->Delete()};
+        for (const HRESULT& answer : answers) EXPECT_LT(answer, 0) << &answer - answers;
+        EXPECT_EQ(query<IRasterDatasetPrivate>(old)->put_Permanent(VARIANT_FALSE), S_OK);
+        old.reset();
+        EXPECT_EQ(pixels(next.get()), expected);
+        EXPECT_EQ(pixels(open().get()), expected);
+        ASSERT_EQ(query<IDataset>(next)->Delete(), S_OK);
+    }
 }
 
 TEST_F(GeodatabaseRasters, AreReplacedInOneChange) {

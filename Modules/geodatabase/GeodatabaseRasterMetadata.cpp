@@ -89,7 +89,7 @@ HRESULT GeodatabaseRasterDataset::storeWithin(RasterChange& whole) {
     for (size_t i = 0; i < changes.size(); ++i) changes[i] = storedBands[i]->TakeChanges();
     const HRESULT result = answered([&] {
         if (withProperties || std::any_of(changes.begin(), changes.end(), [](uint32_t change) { return change != 0; })) {
-            const std::shared_ptr<PloxRasterAttr> raster = TileStore::OpenRaster(workspace.get(), name);
+            const auto raster = openStored();
             raster->change([&] { putBands(*raster, changes, withProperties); });
         }
         check(whole.commit());
@@ -262,6 +262,7 @@ HRESULT GeodatabaseRasterDataset::GetVAT(ITable** table) {
         RETURN_IF_FAILED(answer(nullptr, table));
         std::lock_guard guard(lock);
         if (hasTable && !attributeTable) {
+            if (!hasRaster()) return E_PENDING;
             const auto tables = query<ITableWorkspace>(workspace);
             if (!tables || FAILED(tables->OpenTable(BString(L"VAT_" + String(name)), &attributeTable))) return S_FALSE;
             SetupVAT();
@@ -279,6 +280,7 @@ HRESULT GeodatabaseRasterDataset::AlterAttributeTable(ITable* table) {
     const HRESULT result = answered([&] {
         RasterChange whole(workspace.get());
         check(whole.begin());
+        if (!hasRaster()) throw ComError(E_PENDING);
         ComPtr<IDataset> rest;  // rows of the old table may be among the new ones
         if (const auto dataset = query<IDataset>(old)) {
             if (table) check(dataset->Rename(BString(L"VAT_" + GetUniqueName())));

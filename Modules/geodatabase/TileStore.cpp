@@ -85,7 +85,8 @@ std::vector<Overlap> overlaps(int32_t start, int32_t count, int32_t side) {
 
 }
 
-TileStore::TileStore(IWorkspace* workspace, const wchar_t* name, const TilePlace& place) : workspace(workspace), name(name), place(place) {}
+TileStore::TileStore(IWorkspace* workspace, const wchar_t* name, const TilePlace& place, const std::shared_ptr<tables::TableLock>& use)
+    : workspace(workspace), name(name), place(place), use(use) {}
 TileStore::~TileStore() = default;
 
 std::unique_ptr<PloxRasterAttr> TileStore::OpenRaster(IWorkspace* workspace, const wchar_t* name) {
@@ -130,8 +131,14 @@ std::shared_ptr<TileStore::State> TileStore::load(PloxRasterAttr& raster, int64_
     return state;
 }
 
+void TileStore::checkUse() const {
+    const auto held = use.lock();
+    if (!held || !*held) throw ComError(E_PENDING);
+}
+
 // Inside a snapshot of that version.
 std::shared_ptr<TileStore::State> TileStore::stateOf(int64_t version) const {
+    checkUse();
     {
         const std::lock_guard guard(mutex);
         if (version && latest && latest->version == version) return latest;
@@ -235,6 +242,7 @@ HRESULT TileStore::Read(const PixelWindow& window, std::span<const BandPlane> pl
                 }
             }
         }
+        checkUse();  // the raster may have vanished meanwhile
     });
 }
 
@@ -283,6 +291,7 @@ HRESULT TileStore::Write(const PixelWindow& window, std::span<const BandPlane> b
         if (window.level != 0) throw ComError(E_INVALIDARG);
         RasterChange change(workspace.get());
         check(change.begin());
+        checkUse();
         const auto raster = OpenRaster(workspace.get(), name);
         const std::shared_ptr<State> state = load(*raster, 0);
         if (quv::isInterleaved(state->bands[0].record().bandTypes)) throw ComError(E_NOTIMPL);

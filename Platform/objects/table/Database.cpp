@@ -1,9 +1,11 @@
 #include "objects/table/Database.h"
+#include <algorithm>
 #include <sqlite3.h>
 #include "com/errorInfo.h"
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/table/ShapeBytes.h"
+#include "objects/table/TableLocks.h"
 #include "objects/workspace/workspace.h"
 
 inline namespace tessarin {
@@ -148,10 +150,26 @@ HRESULT Database::commit() {
     if (FAILED(result)) rollBack();
     changing = false;
     heldLocks.clear();
+    made.clear();
     return result;
 }
 
+void Database::noteUse(const std::string& table, const std::shared_ptr<TableLock>& use) {
+    const std::lock_guard guard(mutex);
+    const auto last = std::find_if(made.rbegin(), made.rend(), [&](const MadeTable& one) {
+        return sqlite3_stricmp(one.name.c_str(), table.c_str()) == 0;
+    });
+    if (last != made.rend()) last->uses.push_back(use);
+}
+
+void Database::loseMade(size_t kept) {
+    for (; made.size() > kept; made.pop_back())
+        for (const auto& user : made.back().uses)
+            if (const auto use = user.lock()) use->letGo();
+}
+
 void Database::rollBack() {
+    loseMade(0);
     flush();  // what was held back goes the same way
     if (!sqlite3_get_autocommit(handle)) sqlite3_exec(handle, "ROLLBACK", nullptr, nullptr, nullptr);
     broken = S_OK;
@@ -250,6 +268,7 @@ HRESULT Change::begin(bool waits) {
     const bool own = sqlite3_get_autocommit(database.handle);
     RETURN_IF_FAILED(own ? database.begin(waits) : database.run("SAVEPOINT change"));
     state = own ? Own : Nested;
+    madeBefore = database.made.size();
     return S_OK;
 }
 
@@ -261,6 +280,7 @@ HRESULT Change::commit() {
 Change::~Change() {
     if (state == Own) database.rollBack();
     if (state != Nested) return;
+    database.loseMade(madeBefore);
     database.flush();
     sqlite3_exec(database.handle, "ROLLBACK TO change; RELEASE change", nullptr, nullptr, nullptr);
     database.objectIds.clear();

@@ -16,6 +16,7 @@ inline namespace tessarin {
 namespace tables {
 
 class Database;
+class TableLock;
 
 // A prepared statement, lent by its database. Only use it with the database's mutex held, and step it to its end or reset it before the
 // mutex is let go: an unfinished statement holds up other processes.
@@ -103,6 +104,11 @@ public:
     void holdBack(Pending* rows) { pending = rows; }
     HRESULT flush();
 
+    // A table that the open transaction makes vanishes when that, or its part of it, is taken back. The locks of those who use it let go
+    // then: the next table of its name is another one.
+    void noteMade(const std::string& table) { made.push_back({table, {}}); }
+    void noteUse(const std::string& table, const std::shared_ptr<TableLock>& use);
+
 protected:
     Database() = default;
     HRESULT open(const std::string& uri, int flags);
@@ -120,6 +126,7 @@ private:
     HRESULT begin(bool waits = true);
     HRESULT commit();
     void rollBack();
+    void loseMade(size_t kept);
     HRESULT findNextId(const TableSchema& table, int64_t& id);
 
     sqlite3* handle = nullptr;
@@ -135,6 +142,11 @@ private:
     uint64_t steps = 0;  // grows with everything that is done
     std::condition_variable_any turn;
     std::vector<std::shared_ptr<void>> heldLocks;
+    struct MadeTable {
+        std::string name;
+        std::vector<std::weak_ptr<TableLock>> uses;
+    };
+    std::vector<MadeTable> made;  // in order
     std::mutex watcherMutex;
     std::shared_ptr<Database> watcher;  // each connection counts the changes of others for itself: this one is always asked
     int editors = 0;
@@ -196,6 +208,7 @@ public:
 private:
     Database& database;
     enum { Idle, Own, Nested } state = Idle;
+    size_t madeBefore = 0;
 };
 
 HRESULT reportFailure(HRESULT code, const String& message);  // as error information of the thread; answers the code

@@ -27,6 +27,7 @@ HRESULT GeodatabaseTables::lockRaster(const String& name, bool exclusive, std::s
     const int most = exclusive ? ownUses : takesPart ? INT_MAX : 0;
     auto taken = std::make_shared<TableLock>(lockFile(rasterStart + name.ToUtf8()), exclusive, true, most);
     if (!*taken) return reportFailure(TABLE_E_LOCKED, L"The raster \"" + name + L"\" is in use.");
+    if (!exclusive && takesPart) noteUse(rasterStart + name.ToUtf8(), taken);
     lock = std::move(taken);
     return S_OK;
 }

@@ -447,6 +447,7 @@ HRESULT GeodatabaseTables::createTable(const String& name, FieldInfos fields, Sc
         if (!field.nullable && field.type != norvFieldObjectId) sql += " NOT NULL";
     }
     RETURN_IF_FAILED(run(sql + ")"));
+    noteMade(table);
     for (size_t i = 0; i < made.fields.size(); ++i) {
         for (const wchar_t* searched : {L"block_key", L"raster_id", L"rasterband_id"}) {
             if (CompareNoCase(made.fields[i].name, searched) != 0) continue;
@@ -559,6 +560,7 @@ HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& n
     RETURN_IF_FAILED(moveRaster(from, &to));
     forgetStatements();
     RETURN_IF_FAILED(run("ALTER TABLE " + table.source + " RENAME TO " + quotedName(to)));
+    noteMade(to);
     for (const char* list : {"gpkg_geometry_columns", "gpkg_contents", "norv_fields", "norv_ids"}) {
         Statement move;
         RETURN_IF_FAILED(prepare(std::string("UPDATE ") + list + " SET table_name = ?2 WHERE table_name = ?1 COLLATE NOCASE", move));
