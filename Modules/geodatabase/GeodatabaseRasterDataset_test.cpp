@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
+#include "storage/geodatabase/geodatabase.h"
 
 inline namespace tessarin {
 
@@ -267,6 +268,29 @@ TEST_F(GeodatabaseRasters, RefuseSourcesThatWouldLieWrong) {
     EXPECT_EQ(write({.left = 4.3}), S_OK);  // by half a cell at most, and without a reference of its own
     EXPECT_EQ(extentOf(dataset), "0 0 8 3");
     EXPECT_EQ(pixels(dataset.get()), "0 1 2 3 0 1 2 3 / 10 11 12 13 10 11 12 13 / 20 21 22 23 20 21 22 23");
+    const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);  // from here on the grid lies elsewhere than the map
+    check(xform->DefineFromEnvelopes(makeEnvelope(0, 0, 8, 3).get(), makeEnvelope(100, 0, 108, 3).get()));
+    ASSERT_EQ(query<IGeoDatasetSchemaEdit2>(dataset)->AlterGeodataXform(xform.get()), S_OK);
+    EXPECT_EQ(write({.left = 4, .wkid = 32633}), E_INVALIDARG);
+}
+
+TEST_F(GeodatabaseRasters, GrowWithTheirBandsInterleaved) {
+    ASSERT_EQ(CreateRasterTables(workspace.get(), L"dem"), S_OK);
+    PloxRasterAttr raster;
+    check(raster.SetWorkspace(workspace.get()));
+    check(raster.Initialize(L"dem", L"raster", 1, true));
+    _QV_RasterAttrRecord* const record = raster;
+    clntRasterAttr::setImageSize(record, 16, 16, 3);
+    clntRasterAttr::setTileSize(record, 16, 16);
+    clntRasterAttr::setExtent(record, {0.5, 0.5, 15.5, 15.5});
+    record->pixelType = 64;
+    record->options = 1 << 3 | 1 << 5;
+    record->reader = [](void*, int32_t, int32_t, int32_t, int32_t, int32_t, QvPixelBlock& block) { return block.clear(255), 0; };
+    record->readerContext = record->source = &raster;
+    raster.writeRaster();
+    const auto source = makeRaster({.columns = 2, .rows = 1, .bands = 3, .values = {7, 1, 8, NAN, 9, 3}, .left = 16, .bottom = 15});
+    ASSERT_EQ(query<IRasterDatasetEdit>(open())->WriteRaster(source.get(), 0), S_OK);
+    EXPECT_EQ(pixels(fullRaster(open().get()).get(), 15, 0, 3, 1), "255 7 . | 255 8 . | 255 9 .");
 }
 
 TEST_F(GeodatabaseRasters, StayAsTheyWereWhenTheSourceFails) {
