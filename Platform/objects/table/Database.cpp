@@ -57,6 +57,11 @@ HRESULT Database::open(const std::string& uri, int flags) {
     return S_OK;
 }
 
+bool Database::hasMoved() const {
+    int moved = 0;
+    return sqlite3_file_control(handle, nullptr, SQLITE_FCNTL_HAS_MOVED, &moved) == SQLITE_OK && moved;
+}
+
 HRESULT Database::failure(int code) {
     HRESULT result = E_FAIL;
     switch (code & 0xFF) {
@@ -124,6 +129,7 @@ HRESULT Database::queryNumber(const std::string& sql, int64_t& number) {
 }
 
 HRESULT Database::begin(bool waits) {
+    if (hasMoved()) return reportFailure(DATASET_E_MISSING, L"Somebody has deleted or moved the geodatabase.");
     if (!writable) {
         RETURN_IF_FAILED(prepareForWriting());
         writable = true;

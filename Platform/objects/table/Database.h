@@ -112,6 +112,7 @@ public:
 protected:
     Database() = default;
     HRESULT open(const std::string& uri, int flags);
+    bool hasMoved() const;  // the file was deleted or renamed: its name may belong to another one
     virtual HRESULT prepareForWriting() { return S_OK; }  // before the first change
     virtual bool keepsObjectIds() const { return false; }
     void forgetStatements();

@@ -219,6 +219,7 @@ HRESULT GeodatabaseTables::discard() {
     const Writing turn(*this);
     RETURN_IF_FAILED(turn.result);
     if (readOnly) return STG_E_ACCESSDENIED;
+    if (hasMoved()) return DATASET_E_MISSING;
     std::vector<String> names;
     RETURN_IF_FAILED(tableNames(names));
     std::vector<std::unique_ptr<TableLock>> locks;
@@ -294,7 +295,7 @@ bool GeodatabaseTables::markLog() {
 
 // At rest a geodatabase is one plain file. Refused while others have it open: the last one does it.
 void GeodatabaseTables::foldLog() {
-    if (unlink((lockFolder + logMark).c_str()) != 0) return;
+    if (hasMoved() || unlink((lockFolder + logMark).c_str()) != 0) return;
     sqlite3_busy_timeout(connection(), 0);
     sqlite3_exec(connection(), "PRAGMA journal_mode = DELETE", nullptr, nullptr, nullptr);
     if (hasLog(connection())) markLog();

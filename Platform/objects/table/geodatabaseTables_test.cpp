@@ -208,6 +208,15 @@ TEST_F(GeodatabaseTables, FollowTheCallersTransaction) {
     EXPECT_EQ(names(), "before / after / after");
 }
 
+TEST_F(GeodatabaseTables, TakeNothingOnceTheirFileIsGone) {
+    add(L"a", 1);
+    ASSERT_TRUE(std::filesystem::remove(folder / "data.gpkg"));  // as other processes do
+    EXPECT_EQ(workspace->ExecuteSQL(L"DELETE FROM Cities"_bstr), DATASET_E_MISSING);
+    EXPECT_EQ(CreateRasterTables(workspace.get(), L"dem"), DATASET_E_MISSING);
+    EXPECT_EQ(table->DeleteSearchedRows(nullptr), DATASET_E_MISSING);
+    EXPECT_EQ(query<IDataset>(workspace)->Delete(), DATASET_E_MISSING);
+}
+
 TEST_F(GeodatabaseTables, ServeSeveralThreads) {
     std::vector<std::thread> threads;
     for (int32_t number = 0; number < 4; ++number) threads.emplace_back([&, number] {
