@@ -1,11 +1,9 @@
 #include "objects/table/Database.h"
-#include <algorithm>
 #include <sqlite3.h>
 #include "com/errorInfo.h"
 #include "com/factory.h"
 #include "halvex/text.h"
 #include "objects/table/ShapeBytes.h"
-#include "objects/table/TableLocks.h"
 #include "objects/workspace/workspace.h"
 
 inline namespace tessarin {
@@ -158,20 +156,6 @@ HRESULT Database::commit() {
     heldLocks.clear();
     made.clear();
     return result;
-}
-
-void Database::noteUse(const std::string& table, const std::shared_ptr<TableLock>& use) {
-    const std::lock_guard guard(mutex);
-    const auto last = std::find_if(made.rbegin(), made.rend(), [&](const MadeTable& one) {
-        return sqlite3_stricmp(one.name.c_str(), table.c_str()) == 0;
-    });
-    if (last != made.rend()) last->uses.push_back(use);
-}
-
-void Database::loseMade(size_t kept) {
-    for (; made.size() > kept; made.pop_back())
-        for (const auto& user : made.back().uses)
-            if (const auto use = user.lock()) use->letGo();
 }
 
 void Database::rollBack() {

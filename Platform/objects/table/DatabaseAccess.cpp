@@ -3,6 +3,7 @@
 #include "halvex/text.h"
 #include "objects/pixels/enumerations.h"
 #include "objects/table/Database.h"
+#include "objects/table/TableLocks.h"
 #include "objects/workspace/codes.h"
 #include "yorb/workers.h"
 #include "yorb/yorb.h"
@@ -83,6 +84,20 @@ void Database::leaveChange() {
     writer = 0;
     changeThread = {};
     turn.notify_all();
+}
+
+void Database::noteUse(const std::string& table, const std::shared_ptr<TableLock>& use) {
+    const std::lock_guard guard(mutex);
+    const auto last = std::find_if(made.rbegin(), made.rend(), [&](const MadeTable& one) {
+        return sqlite3_stricmp(one.name.c_str(), table.c_str()) == 0;
+    });
+    if (last != made.rend()) last->uses.push_back(use);
+}
+
+void Database::loseMade(size_t kept) {
+    for (; made.size() > kept; made.pop_back())
+        for (const auto& user : made.back().uses)
+            if (const auto use = user.lock()) use->letGo();
 }
 
 HRESULT Database::contentVersion(int64_t& version) {

@@ -33,12 +33,12 @@ HRESULT GeodatabaseTables::lockRaster(const String& name, bool exclusive, std::s
 }
 
 HRESULT GeodatabaseTables::moveRaster(const std::string& table, const std::string* newTable) {
-    if (!isRaster(table)) return S_OK;
-    if (newTable && !isRaster(*newTable)) return E_INVALIDARG;
+    if (!isRasterTable(table)) return S_OK;
+    if (newTable && isRaster(table) && !isRaster(*newTable)) return E_INVALIDARG;
     std::shared_ptr<TableLock> lock;
     RETURN_IF_FAILED(lockRaster(String816(table.substr(9)), true, lock));
     holdUntilEnd(std::move(lock));
-    if (!hasTable(String816(documents))) return S_OK;
+    if (!isRaster(table) || !hasTable(String816(documents))) return S_OK;
     Statement change;
     RETURN_IF_FAILED(prepare(newTable ? "UPDATE OR REPLACE norv_documents SET raster_name = ?2 WHERE raster_name = ?1"
                                       : "DELETE FROM norv_documents WHERE raster_name = ?1",

@@ -98,13 +98,6 @@ bool isSystemTable(const std::string& name) {
     return false;
 }
 
-// Writing to a raster keeps no process from reading it, and SQLite keeps writers apart.
-bool isRasterTable(const std::string& name) {
-    for (const char* start : {"fras_ras_", "fras_bnd_", "fras_aux_", "fras_blk_"})
-        if (sqlite3_strnicmp(name.c_str(), start, 9) == 0) return true;
-    return false;
-}
-
 std::string uriOf(const std::string& file, const char* options) {
     std::string uri = "file:";
     for (const char c : file) {
@@ -132,19 +125,26 @@ bool hasLog(sqlite3* connection) {
 // ours.
 struct Permissions {
     std::set<std::string> changed;
+    std::string dropped;
     static int ask(void* data, int action, const char* first, const char*, const char*, const char*) {
         auto& self = *static_cast<Permissions*>(data);
         switch (action) {
             case SQLITE_ATTACH: case SQLITE_DETACH: case SQLITE_PRAGMA: case SQLITE_TRANSACTION: case SQLITE_SAVEPOINT: return SQLITE_DENY;
+            case SQLITE_DROP_TABLE: self.dropped = first; [[fallthrough]];
             case SQLITE_INSERT:
             case SQLITE_UPDATE:
-            case SQLITE_DELETE:
-            case SQLITE_DROP_TABLE: self.changed.insert(first); return SQLITE_OK;
+            case SQLITE_DELETE: self.changed.insert(first); return SQLITE_OK;
             default: return SQLITE_OK;
         }
     }
 };
 
+}
+
+bool isRasterTable(const std::string& name) {
+    for (const char* start : {"fras_ras_", "fras_bnd_", "fras_aux_", "fras_blk_"})
+        if (sqlite3_strnicmp(name.c_str(), start, 9) == 0) return true;
+    return false;
 }
 
 HRESULT GeodatabaseTables::open(const std::string& file, bool make, std::shared_ptr<GeodatabaseTables>& result) {
@@ -343,6 +343,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
     schema->name = columnText(find, 0);
     const std::string name = schema->name.ToUtf8();
     schema->source = quotedName(name);
+    // Writing to a raster keeps no process from reading it, and SQLite keeps writers apart.
     schema->lockFile = isRasterTable(name) ? std::string() : lockFile(name);
     schema->readOnly = readOnly;
 
@@ -428,6 +429,7 @@ HRESULT GeodatabaseTables::createTable(const String& name, FieldInfos fields, Sc
     Change change(*this);
     RETURN_IF_FAILED(change.begin());
     if (hasTable(name)) return reportFailure(DATASET_E_EXISTS, L"There is a table \"" + name + L"\" already.");
+    RETURN_IF_FAILED(forgetTable(table));  // others drop tables and leave the rest
 
     TableSchema made;
     made.name = name;
@@ -529,16 +531,42 @@ HRESULT GeodatabaseTables::deleteTable(const TableSchema& table) {
     Change change(*this);
     RETURN_IF_FAILED(change.begin());
     RETURN_IF_FAILED(moveRaster(table.name.ToUtf8(), nullptr));
-    for (const char* list : {"gpkg_geometry_columns", "gpkg_contents", "norv_fields", "norv_ids"}) {
-        Statement remove;
-        RETURN_IF_FAILED(prepare(std::string("DELETE FROM ") + list + " WHERE table_name = ?1 COLLATE NOCASE", remove));
-        bindText(remove, 1, table.name.ToUtf8());
-        RETURN_IF_FAILED(run(remove));
-    }
     forgetStatements();
     RETURN_IF_FAILED(run("DROP TABLE " + table.source));
+    RETURN_IF_FAILED(forgetTable(table.name.ToUtf8()));
     schemas.clear();
     return change.commit();
+}
+
+// What is still said of a table that is gone, and its spatial index: they would be taken for those of the next table of its name.
+HRESULT GeodatabaseTables::forgetTable(const std::string& table) {
+    std::vector<std::string> names, indexes;  // as the lists spell them
+    const auto collect = [&](const char* sql, const std::string& name, std::vector<std::string>& found) -> HRESULT {
+        Statement find;
+        RETURN_IF_FAILED(prepare(sql, find));
+        bindText(find, 1, name);
+        int code;
+        while ((code = sqlite3_step(find)) == SQLITE_ROW) found.push_back(columnText(find, 0).ToUtf8());
+        return code == SQLITE_DONE ? S_OK : failure(code);
+    };
+    RETURN_IF_FAILED(collect("SELECT ?1 UNION SELECT table_name FROM gpkg_contents WHERE table_name = ?1 COLLATE NOCASE", table, names));
+    const bool isExtended = isTaken("gpkg_extensions");
+    for (const std::string& name : names) {
+        if (isExtended)  // a table that was renamed keeps using the index under its old name
+            RETURN_IF_FAILED(collect("SELECT 'rtree_' || table_name || '_' || column_name FROM gpkg_extensions AS known WHERE table_name = ?1 "
+                                     "AND extension_name = 'gpkg_rtree_index' AND NOT EXISTS (SELECT 1 FROM sqlite_master WHERE "
+                                     "type = 'trigger' AND instr(sql, 'rtree_' || known.table_name || '_' || known.column_name))",
+                                     name, indexes));
+        for (const char* list : {"gpkg_geometry_columns", "gpkg_contents", "norv_fields", "norv_ids", "gpkg_extensions", "gpkg_ogr_contents"}) {
+            if (!isTaken(list)) continue;
+            Statement remove;
+            RETURN_IF_FAILED(prepare(std::string("DELETE FROM ") + list + " WHERE table_name = ?1", remove));
+            bindText(remove, 1, name);
+            RETURN_IF_FAILED(run(remove));
+        }
+    }
+    for (const std::string& index : indexes) RETURN_IF_FAILED(run("DROP TABLE IF EXISTS " + quotedName(index)));
+    return S_OK;
 }
 
 HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& name, SchemaPtr& schema) {
@@ -625,6 +653,7 @@ HRESULT GeodatabaseTables::execute(const wchar_t* text) {
     const std::unique_ptr<sqlite3_stmt, decltype(&sqlite3_finalize)> owner(statement, sqlite3_finalize);
 
     std::vector<std::unique_ptr<TableLock>> locks;
+    SchemaPtr dropped;
     Change change(*this);
     if (!sqlite3_stmt_readonly(statement)) RETURN_IF_FAILED(change.begin());
     for (const std::string& table : permissions.changed) {
@@ -633,8 +662,9 @@ HRESULT GeodatabaseTables::execute(const wchar_t* text) {
         locks.push_back(std::make_unique<TableLock>(schema->lockFile, true, true));
         if (!*locks.back()) return TABLE_E_LOCKED;
         RETURN_IF_FAILED(beforeDeletion(*schema));
+        if (table == permissions.dropped) dropped = schema;
     }
-    RETURN_IF_FAILED(run(statement));
+    RETURN_IF_FAILED(dropped ? deleteTable(*dropped) : run(statement));
     objectIdsChanged();
     return sqlite3_stmt_readonly(statement) ? S_OK : change.commit();
 }
