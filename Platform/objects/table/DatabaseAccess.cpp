@@ -123,7 +123,7 @@ Snapshot::Snapshot(std::shared_ptr<Database> from) : database(std::move(from)) {
     if (!reader) return;
     int64_t tables, before, after;
     if (FAILED(database->contentVersion(before))) before = 0;
-    const bool begun = SUCCEEDED(reader->run("BEGIN")) && SUCCEEDED(reader->queryNumber("SELECT count(*) FROM sqlite_master", tables));
+    const bool begun = SUCCEEDED(reader->run("BEGIN")) && SUCCEEDED(reader->queryNumber("SELECT 1 FROM sqlite_master LIMIT 1", tables));
     if (!begun) return;
     snapshots.emplace_back(database.get(), reader.get());
     if (SUCCEEDED(database->contentVersion(after)) && after == before) number = after;  // nothing was finished meanwhile

@@ -1,7 +1,6 @@
 #include <sqlite3.h>
 #include "halvex/text.h"
 #include "objects/table/GeodatabaseTables.h"
-#include "objects/table/SqlText.h"
 #include "objects/workspace/codes.h"
 #include "yorb/workers.h"
 
@@ -52,7 +51,7 @@ HRESULT GeodatabaseTables::readDocument(const String& name, String& document) {
     document = String();
     const Reading shown(*this);
     int64_t count = 0;
-    RETURN_IF_FAILED(shown->queryNumber("SELECT count(*) FROM sqlite_master WHERE name = " + quotedText(documents), count));
+    RETURN_IF_FAILED(shown->queryNumber("SELECT count(*) FROM pragma_table_info('norv_documents')", count));
     if (count == 0) return S_OK;
     Statement find;
     RETURN_IF_FAILED(shown->prepare("SELECT document FROM norv_documents WHERE raster_name = ?1", find));

@@ -172,7 +172,7 @@ HRESULT GeodatabaseTables::connect() {
     // Without the right to write a process reads what a living writer has finished, as long as the writer's log can be read.
     int64_t count = 0;
     if (!isImmutable && SUCCEEDED(Database::open(uriOf(file, "?mode=ro"), SQLITE_OPEN_READONLY))
-        && SUCCEEDED(queryNumber("SELECT count(*) FROM sqlite_master", count)))
+        && SUCCEEDED(queryNumber("SELECT 1 FROM sqlite_master LIMIT 1", count)))
         return S_OK;
     isImmutable = true;
     return Database::open(uriOf(file, "?immutable=1"), SQLITE_OPEN_READONLY);
@@ -248,13 +248,13 @@ HRESULT GeodatabaseTables::initialize() {
     registerRowBatches(connection());
     run("PRAGMA cache_size = -32000");
     int64_t count = 0;
-    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master", count));  // also finds out whether it is a database at all
+    RETURN_IF_FAILED(queryNumber("SELECT 1 FROM sqlite_master LIMIT 1", count));  // also finds out whether it is a database at all
     if (count == 0 && !readOnly) {  // there is nothing yet that a power cut could spoil
         RETURN_IF_FAILED(run("PRAGMA synchronous = OFF"));
         RETURN_IF_FAILED(makeSystemTables());
         return run("PRAGMA synchronous = FULL");
     }
-    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'norv_references'", count));
+    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM pragma_table_info('norv_references')", count));
     hasOwnTables = count > 0;
     return S_OK;
 }
@@ -262,7 +262,7 @@ HRESULT GeodatabaseTables::initialize() {
 HRESULT GeodatabaseTables::makeSystemTables() {
     int64_t count = 0;
     RETURN_IF_FAILED(run("BEGIN IMMEDIATE"));  // other processes may be about to do the same
-    HRESULT result = queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'gpkg_contents'", count);
+    HRESULT result = queryNumber("SELECT count(*) FROM pragma_table_info('gpkg_contents')", count);
     if (SUCCEEDED(result) && count == 0) result = run(baseTables);
     if (SUCCEEDED(result)) result = run(ownTables);
     if (SUCCEEDED(result)) result = run("COMMIT");
@@ -329,7 +329,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
     if (version != schemaVersion) {
         int64_t count = 0;
         schemas.clear();
-        RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'norv_references'", count));
+        RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM pragma_table_info('norv_references')", count));
         hasOwnTables = count > 0;
     }
     schemaVersion = version;
@@ -337,9 +337,13 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
 
     auto schema = std::make_shared<TableSchema>();
     Statement find, columns, shapes, details;
-    RETURN_IF_FAILED(prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND name = ?1 COLLATE NOCASE", find));
+    if (isSystemTable(wanted) || !isTaken(wanted)) return DATASET_E_MISSING;
+    // Its name as it was made. SQLite goes through all tables for that, so ours are looked up first.
+    RETURN_IF_FAILED(prepare(std::string(hasOwnTables ? "SELECT table_name FROM norv_fields WHERE table_name = ?1 UNION ALL " : "")
+                                 + "SELECT name FROM pragma_table_list(?1) WHERE schema = 'main' AND type <> 'view'",
+                             find));
     bindText(find, 1, wanted);
-    if (isSystemTable(wanted) || sqlite3_step(find) != SQLITE_ROW) return DATASET_E_MISSING;
+    if (sqlite3_step(find) != SQLITE_ROW) return DATASET_E_MISSING;
     schema->name = columnText(find, 0);
     const std::string name = schema->name.ToUtf8();
     schema->source = quotedName(name);
@@ -389,7 +393,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
         }
     }
     int64_t isGeoPackage = 0;
-    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'gpkg_geometry_columns'", isGeoPackage));
+    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM pragma_table_info('gpkg_geometry_columns')", isGeoPackage));
     if (isGeoPackage) {
         RETURN_IF_FAILED(
             prepare("SELECT column_name, geometry_type_name, srs_id, z FROM gpkg_geometry_columns WHERE table_name = ?1 COLLATE NOCASE",
@@ -579,7 +583,7 @@ HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& n
     RETURN_IF_FAILED(change.begin());
     if (isTaken(to)) return reportFailure(DATASET_E_EXISTS, L"There is a table \"" + name + L"\" already.");
     int64_t extended = 0;
-    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'gpkg_extensions'", extended));
+    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM pragma_table_info('gpkg_extensions')", extended));
     if (extended)
         RETURN_IF_FAILED(
             queryNumber("SELECT count(*) FROM gpkg_extensions WHERE table_name = " + quotedText(from) + " COLLATE NOCASE", extended));
@@ -613,7 +617,7 @@ HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& n
 
 bool GeodatabaseTables::isTaken(const std::string& name) {  // by a table, a view or an index
     Statement find;
-    if (FAILED(prepare("SELECT 1 FROM sqlite_master WHERE name = ?1 COLLATE NOCASE", find))) return false;
+    if (FAILED(prepare("SELECT 1 FROM pragma_table_info(?1) UNION ALL SELECT 1 FROM pragma_index_info(?1)", find))) return false;
     bindText(find, 1, name);
     return sqlite3_step(find) == SQLITE_ROW;
 }
@@ -621,7 +625,7 @@ bool GeodatabaseTables::isTaken(const std::string& name) {  // by a table, a vie
 bool GeodatabaseTables::hasTable(const String& name) {
     const Reading shown(*this);
     Statement find;
-    if (FAILED(shown->prepare("SELECT 1 FROM sqlite_master WHERE type IN ('table', 'view') AND name = ?1 COLLATE NOCASE", find)))
+    if (FAILED(shown->prepare("SELECT 1 FROM pragma_table_info(?1)", find)))
         return false;
     bindText(find, 1, name.ToUtf8());
     return sqlite3_step(find) == SQLITE_ROW;
