@@ -9,11 +9,6 @@
 inline namespace tessarin {
 
 namespace tables {
-namespace {
-
-constexpr int busyTimeout = 5000;  // milliseconds that other processes have for their changes
-
-}
 
 HRESULT reportFailure(HRESULT code, const String& message) {
     ComPtr<IErrorChain> chain;
@@ -138,6 +133,7 @@ HRESULT Database::begin(bool waits) {
     sqlite3_busy_timeout(handle, busyTimeout);
     RETURN_IF_FAILED(begun);
     changing = true;
+    brought = 0;
     return S_OK;
 }
 
@@ -150,7 +146,10 @@ HRESULT Database::flush() {
 
 HRESULT Database::commit() {
     flush();
-    const HRESULT result = FAILED(broken) ? broken : run("COMMIT");
+    const HRESULT result = FAILED(broken) ? broken : guarded([&]() -> HRESULT {
+        RETURN_IF_FAILED(checkRoom());
+        return run("COMMIT");
+    });
     if (FAILED(result)) rollBack();
     changing = false;
     heldLocks.clear();
@@ -162,6 +161,7 @@ void Database::rollBack() {
     loseMade(0);
     flush();  // what was held back goes the same way
     if (!sqlite3_get_autocommit(handle)) sqlite3_exec(handle, "ROLLBACK", nullptr, nullptr, nullptr);
+    giveRoomBack();
     broken = S_OK;
     changing = false;
     objectIds.clear();

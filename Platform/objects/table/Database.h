@@ -90,6 +90,7 @@ public:
     void openEditor() { ++editors; }
     void closeEditor();  // the last one commits
     HRESULT beginChange();  // before every change
+    void bring(size_t bytes);  // a row of that size is about to be written
     HRESULT lateFailure();  // what went wrong when the last editor committed, told once, to the next caller
 
     // Object ids: never used twice, though SQLite alone would give the highest one again after its row was deleted.
@@ -126,10 +127,13 @@ private:
     void giveBack(sqlite3_stmt* statement, std::string sql);
     HRESULT begin(bool waits = true);
     HRESULT commit();
+    HRESULT checkRoom();
+    void giveRoomBack();
     void rollBack();
     void loseMade(size_t kept);
     HRESULT findNextId(const TableSchema& table, int64_t& id);
 
+    static constexpr int busyTimeout = 5000;  // milliseconds that other processes have for their changes
     sqlite3* handle = nullptr;
     std::map<std::string, sqlite3_stmt*> idle;
     bool writable = false;  // prepareForWriting was asked
@@ -142,6 +146,7 @@ private:
     int changes = 0;  // of the writer, one inside the other
     uint64_t steps = 0;  // grows with everything that is done
     std::condition_variable_any turn;
+    size_t brought = 0;  // bytes, in the open transaction
     std::vector<std::shared_ptr<void>> heldLocks;
     struct MadeTable {
         std::string name;
