@@ -37,7 +37,6 @@ public:
 
 private:
     struct State;
-    struct Tile;
     std::shared_ptr<State> load(PloxRasterAttr& raster, int64_t version) const;
     std::shared_ptr<State> stateOf(int64_t version) const;
     void checkUse() const;
