@@ -50,7 +50,7 @@ void describeStorage(_QV_RasterAttrRecord& record, IRasterStorageDef* definition
 GeodatabaseRasterDataset::~GeodatabaseRasterDataset() {
     const BString ownName = name;
     const ComPtr<IWorkspace> owner = workspace;
-    const bool isTemporary = use && !permanent;
+    const bool isTemporary = hasRaster() && !permanent;
     Close();
     if (!isTemporary) return;
     guarded([&]() -> HRESULT {
@@ -153,7 +153,7 @@ HRESULT GeodatabaseRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BS
 
 void GeodatabaseRasterDataset::show(bool withBands) {
     const RasterSnapshot oneState(workspace.get());
-    std::shared_ptr<PloxRasterAttr> raster = TileStore::OpenRaster(workspace.get(), name);
+    std::shared_ptr<PloxRasterAttr> raster = openStored();
     const QvRasterBand* records = raster->getQvBandArray(false);
     if (!records) throw ComError(RASTER_E_OPEN);
     const int32_t count = raster->getNumBands();
@@ -211,24 +211,29 @@ void GeodatabaseRasterDataset::showPlace(PloxRasterAttr& raster) {
     const double left = now.x - now.cellWidth / 2, top = now.y + now.cellHeight / 2;
     const WKSEnvelope box{left, top - now.height * now.cellHeight, left + now.width * now.cellWidth, top};
     std::shared_ptr<PixelStore> tiles;
-    if (!isSame) tiles = std::make_shared<TileStore>(workspace.get(), name, place);
+    if (!isSame) tiles = std::make_shared<TileStore>(workspace.get(), name, place, use);
     ComPtr<IGeodataXform> xform;
     raster.getRasterBand(0)->getXform(&xform);
     check(xform ? Place(now.width, now.height, xform.get(), box, tiles) : PlaceOnMap(now.width, now.height, box, reference.get(), tiles));
+}
+
+std::unique_ptr<PloxRasterAttr> GeodatabaseRasterDataset::openStored() const {
+    if (use && !*use) throw ComError(E_PENDING);
+    return TileStore::OpenRaster(workspace.get(), name);
 }
 
 HRESULT GeodatabaseRasterDataset::change(const Work& work) {
     return answered([&] {
         RasterChange whole(workspace.get());
         check(whole.begin());
-        const auto raster = TileStore::OpenRaster(workspace.get(), name);  // only now nobody else changes it
+        const auto raster = openStored();  // only now nobody else changes it
         raster->change([&] { work(*raster); });
         check(whole.commit());
     });
 }
 
 HRESULT GeodatabaseRasterDataset::RefreshRasterBlocks() {
-    if (!use) return E_PENDING;
+    if (!hasRaster()) return E_PENDING;
     RETURN_IF_FAILED(storeChanges());
     return answered([&] { show(false); });
 }
@@ -236,7 +241,7 @@ HRESULT GeodatabaseRasterDataset::RefreshRasterBlocks() {
 HRESULT GeodatabaseRasterDataset::get_IsEditable(VARIANT_BOOL* editable) {
     RETURN_IF_FAILED(answer(false, editable));
     const auto deletion = query<IDatasetDeletion>(workspace);  // who may delete may write
-    return use && deletion ? deletion->CanDelete(this, editable) : S_OK;
+    return hasRaster() && deletion ? deletion->CanDelete(this, editable) : S_OK;
 }
 
 HRESULT GeodatabaseRasterDataset::Close() {
@@ -260,6 +265,11 @@ HRESULT GeodatabaseRasterDataset::Reopen() {
     return name.IsEmpty() || !workspace ? E_UNEXPECTED : Open(workspace.get(), name);
 }
 
+HRESULT GeodatabaseRasterDataset::get_FullName(IName** fullName) {
+    if (!use || *use) return StoredRasterDataset::get_FullName(fullName);
+    return fullName ? (*fullName = nullptr, E_PENDING) : E_POINTER;
+}
+
 HRESULT GeodatabaseRasterDataset::CanRename(VARIANT_BOOL* can) { return get_IsEditable(can); }
 
 HRESULT GeodatabaseRasterDataset::Rename(BSTR newName) {
@@ -270,6 +280,7 @@ HRESULT GeodatabaseRasterDataset::Rename(BSTR newName) {
     std::shared_ptr<tables::TableLock> newUse;
     RasterChange whole(workspace.get());
     RETURN_IF_FAILED(whole.begin());
+    if (!hasRaster()) return E_PENDING;
     use.reset();  // the tables move when nobody has the raster open
     HRESULT result = change([&](PloxRasterAttr& raster) {
         raster.rename(wanted);
@@ -282,20 +293,22 @@ HRESULT GeodatabaseRasterDataset::Rename(BSTR newName) {
         check(UseRaster(workspace.get(), wanted, newUse));
     });
     if (SUCCEEDED(result)) result = whole.commit();
-    if (FAILED(result)) {
-        if (FAILED(UseRaster(workspace.get(), name, use))) Close();  // another process was faster and deletes it
+    if (SUCCEEDED(result)) {
+        use = newUse;
+        setName(wanted);
+    } else if (FAILED(UseRaster(workspace.get(), name, use))) {  // another process was faster and deletes it
+        Close();
         return report(result, nullptr, name);
     }
-    use = newUse;
-    setName(wanted);
-    return answered([&] {
+    const HRESULT shown = answered([&] {
         {
             std::lock_guard guard(lock);
-            place = {};  // the tiles have another table
+            place = {};  // the tiles belong to another use
             attributeTable.reset();
         }
         show(false);
     });
+    return FAILED(result) ? report(result, nullptr, name) : shown;
 }
 
 }

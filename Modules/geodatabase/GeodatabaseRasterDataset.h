@@ -53,6 +53,7 @@ public:
     HRESULT CreateAttributeTableName(BSTR* tableName, IWorkspace** tableWorkspace) override;
 
     // The raster as a whole
+    HRESULT get_FullName(IName** fullName) override;
     HRESULT CanRename(VARIANT_BOOL* can) override;
     HRESULT Rename(BSTR newName) override;  // TABLE_E_LOCKED while another object or process has it open, as for Delete
     HRESULT Close() override;
@@ -75,6 +76,9 @@ private:
         std::vector<String> names;
         std::vector<quv::RasterColormap> colormaps;  // without entries: none
     };
+    // False also when the transaction that made the raster was aborted: the next one of its name is another one.
+    bool hasRaster() const { return use && *use; }
+    std::unique_ptr<PloxRasterAttr> openStored() const;  // as it is stored now; throws
     HRESULT change(const Work& work);  // on the raster as it is stored, as one change
     void show(bool withBands);  // what is stored now; throws
     void showPlace(PloxRasterAttr& raster);

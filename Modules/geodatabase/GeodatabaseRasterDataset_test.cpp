@@ -1,9 +1,11 @@
 #include <atomic>
 #include <cmath>
+#include <functional>
 #include <thread>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 #include "raster/raster.h"
+#include "storage/geodatabase/geodatabase.h"
 
 inline namespace tessarin {
 
@@ -266,6 +268,29 @@ TEST_F(GeodatabaseRasters, RefuseSourcesThatWouldLieWrong) {
     EXPECT_EQ(write({.left = 4.3}), S_OK);  // by half a cell at most, and without a reference of its own
     EXPECT_EQ(extentOf(dataset), "0 0 8 3");
     EXPECT_EQ(pixels(dataset.get()), "0 1 2 3 0 1 2 3 / 10 11 12 13 10 11 12 13 / 20 21 22 23 20 21 22 23");
+    const auto xform = create<IPolynomialXform>(CLSID_PolynomialXform);  // from here on the grid lies elsewhere than the map
+    check(xform->DefineFromEnvelopes(makeEnvelope(0, 0, 8, 3).get(), makeEnvelope(100, 0, 108, 3).get()));
+    ASSERT_EQ(query<IGeoDatasetSchemaEdit2>(dataset)->AlterGeodataXform(xform.get()), S_OK);
+    EXPECT_EQ(write({.left = 4, .wkid = 32633}), E_INVALIDARG);
+}
+
+TEST_F(GeodatabaseRasters, GrowWithTheirBandsInterleaved) {
+    ASSERT_EQ(CreateRasterTables(workspace.get(), L"dem"), S_OK);
+    PloxRasterAttr raster;
+    check(raster.SetWorkspace(workspace.get()));
+    check(raster.Initialize(L"dem", L"raster", 1, true));
+    _QV_RasterAttrRecord* const record = raster;
+    clntRasterAttr::setImageSize(record, 16, 16, 3);
+    clntRasterAttr::setTileSize(record, 16, 16);
+    clntRasterAttr::setExtent(record, {0.5, 0.5, 15.5, 15.5});
+    record->pixelType = 64;
+    record->options = 1 << 3 | 1 << 5;
+    record->reader = [](void*, int32_t, int32_t, int32_t, int32_t, int32_t, QvPixelBlock& block) { return block.clear(255), 0; };
+    record->readerContext = record->source = &raster;
+    raster.writeRaster();
+    const auto source = makeRaster({.columns = 2, .rows = 1, .bands = 3, .values = {7, 1, 8, NAN, 9, 3}, .left = 16, .bottom = 15});
+    ASSERT_EQ(query<IRasterDatasetEdit>(open())->WriteRaster(source.get(), 0), S_OK);
+    EXPECT_EQ(pixels(fullRaster(open().get()).get(), 15, 0, 3, 1), "255 7 . | 255 8 . | 255 9 .");
 }
 
 TEST_F(GeodatabaseRasters, StayAsTheyWereWhenTheSourceFails) {
@@ -510,6 +535,47 @@ TEST_F(GeodatabaseRasters, AreNeitherDeletedNorRenamedWhileAnotherObjectHasThemO
     EXPECT_EQ(pixels(first.get()), before);
     EXPECT_EQ(query<IDataset>(first)->Delete(), S_OK);
     EXPECT_EQ(query<IDataset>(second)->Delete(), S_OK);
+}
+
+// An object whose raster vanished with its transaction has nothing to do with the next raster of that name.
+TEST_F(GeodatabaseRasters, OfAnAbortedTransactionAreGone) {
+    const auto session = query<ITransactions>(workspace);
+    const auto before = save(makeRaster().get(), L"before");
+    const std::function<ComPtr<IRasterDataset>()> ways[] = {
+        [&] { return save(makeRaster().get()); },
+        [&] {
+            check(query<IDataset>(before)->Rename(L"dem"_bstr));
+            return before;
+        },
+        [&] {
+            RasterChange part(workspace.get());
+            check(part.begin());
+            return save(makeRaster().get());
+        }};
+    for (const auto& make : ways) {
+        ASSERT_EQ(session->StartTransaction(), S_OK);
+        auto old = make();
+        const auto shown = fullRaster(old.get());
+        ASSERT_EQ(session->AbortTransaction(), S_OK);
+        const auto next = save(makeRaster({.columns = 4, .rows = 3, .values = std::vector<double>(12, 77)}).get());
+        const std::string expected = pixels(next.get());
+        EXPECT_THROW(readPixels(shown.get()), ComError);
+        const HRESULT answers[] = {
+            query<IRasterEdit>(shown)->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {5}).get()),
+            query<IRasterDatasetEdit>(old)->WriteRaster(makeRaster({.left = 4}).get(), 0),
+            query<IRasterProps>(bandOf(old))->put_NoDataValue(Variant(77)),
+            query<IRasterPyramid3>(old)->BuildPyramid(1, rstResampleNearest),
+            query<IRasterDataset3>(old)->RefreshRasterBlocks(),
+            query<IMetadata>(old)->put_Metadata(create<IPropertySet>(CLSID_XmlPropertySet).get()),
+            query<IDataset>(old)->Rename(L"other"_bstr),
+            query<IDataset>(old)->Delete()};
+        for (const HRESULT& answer : answers) EXPECT_LT(answer, 0) << &answer - answers;
+        EXPECT_EQ(query<IRasterDatasetPrivate>(old)->put_Permanent(VARIANT_FALSE), S_OK);
+        old.reset();
+        EXPECT_EQ(pixels(next.get()), expected);
+        EXPECT_EQ(pixels(open().get()), expected);
+        ASSERT_EQ(query<IDataset>(next)->Delete(), S_OK);
+    }
 }
 
 TEST_F(GeodatabaseRasters, AreReplacedInOneChange) {

@@ -79,7 +79,7 @@ HRESULT GeodatabaseRasterDataset::storeWithin(RasterChange& whole) {
     for (size_t i = 0; i < changes.size(); ++i) changes[i] = storedBands[i]->TakeChanges();
     const HRESULT result = answered([&] {
         if (!properties.IsEmpty() || std::any_of(changes.begin(), changes.end(), [](uint32_t change) { return change != 0; })) {
-            const std::shared_ptr<PloxRasterAttr> raster = TileStore::OpenRaster(workspace.get(), name);
+            const auto raster = openStored();
             raster->change([&] { putBands(*raster, changes, properties); });
         }
         check(whole.commit());
@@ -247,6 +247,7 @@ HRESULT GeodatabaseRasterDataset::GetVAT(ITable** table) {
         RETURN_IF_FAILED(answer(nullptr, table));
         std::lock_guard guard(lock);
         if (hasTable && !attributeTable) {
+            if (!hasRaster()) return E_PENDING;
             const auto tables = query<ITableWorkspace>(workspace);
             if (!tables || FAILED(tables->OpenTable(BString(L"VAT_" + String(name)), &attributeTable))) return S_FALSE;
             SetupVAT();
@@ -264,6 +265,7 @@ HRESULT GeodatabaseRasterDataset::AlterAttributeTable(ITable* table) {
     const HRESULT result = answered([&] {
         RasterChange whole(workspace.get());
         check(whole.begin());
+        if (!hasRaster()) throw ComError(E_PENDING);
         ComPtr<IDataset> rest;  // rows of the old table may be among the new ones
         if (const auto dataset = query<IDataset>(old)) {
             if (table) check(dataset->Rename(BString(L"VAT_" + GetUniqueName())));

@@ -131,6 +131,10 @@ void GeodatabaseRasterDataset::writeAnew(PloxRasterAttr& raster, const WKSEnvelo
 }
 
 void GeodatabaseRasterDataset::mosaic(PloxRasterAttr& raster, const AskingRaster& grid, double tolerance, RasterSource& source) {
+    ComPtr<IGeodataXform> xform;
+    get_GeodataXform(&xform);
+    if (!query<IIdentityXform>(xform)) throw ComError(refuse(E_INVALIDARG,
+        L"The raster has a transform to the map: pixels that lie on the map have no place in its grid."));
     ComPtr<ISpatialReference> own, theirs;
     ComPtr<IRasterColormap> colormap, theirColormap;
     get_NativeSpatialReference(&own);

@@ -50,17 +50,20 @@ void RasterSource::fill(int32_t x, int32_t y, int32_t columnOffset, int32_t rowO
         check(Convert(query<IPixelBlock3>(pixels).get(), query<IPixelBlock3>(converted).get(), 0));
         pixels = converted;
     }
-    for (int32_t i = 0; i < block.planes(); ++i) {
+    const int32_t together = block.pixelType() == 3 * 8 << 3 ? 3 : 1;  // interleaved bands have one plane, and a mask for all
+    for (int32_t i = 0; i < block.planes() * together; ++i) {
         const PixelPlane plane = planeOf(pixels.get(), band < 0 ? i : band);
         if (!plane || plane.width < columns || plane.height < rows) throw ComError(E_FAIL);
-        quv::visitPixels(block.pixelType(), block.pixels(i), [&](const auto& stored) {
+        const int32_t target = i / together, part = i % together;
+        uint8_t* const mask = block.mask(target);
+        quv::visitPixels(block.pixelType(), block.pixels(target), [&](const auto& stored) {
             using Value = typename std::decay_t<decltype(stored)>::Value;
             for (int32_t row = 0; row < rows; ++row) {
                 const int64_t to = int64_t(row + rowOffset) * block.width() + columnOffset;
                 const size_t from = size_t(row) * size_t(plane.width);
-                for (int32_t k = 0; k < columns; ++k) stored.set(to + k, plane.as<Value>()[from + size_t(k)]);
-                if (plane.mask) MaskBits::combine<MaskBits::Copied>(block.mask(i), size_t(to), plane.mask, from, size_t(columns));
-                else MaskBits::fill(block.mask(i), size_t(to), size_t(columns), true);
+                for (int32_t k = 0; k < columns; ++k) stored.set((to + k) * together + part, plane.as<Value>()[from + size_t(k)]);
+                if (part == 0) MaskBits::fill(mask, size_t(to), size_t(columns), true);
+                if (plane.mask) MaskBits::combine<MaskBits::Intersected>(mask, size_t(to), plane.mask, from, size_t(columns));
             }
         });
     }

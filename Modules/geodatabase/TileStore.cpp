@@ -2,8 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <list>
-#include <map>
+#include "Modules/geodatabase/KeptTiles.h"
 #include "Modules/geodatabase/bandObjects.h"
 #include "pixelops/MaskBits.h"
 #include "quv/PackedPixels.h"
@@ -13,54 +12,15 @@ inline namespace tessarin {
 
 using namespace rasterRows;
 
-struct TileStore::Tile {
-    std::vector<uint8_t> bytes;  // pixels, then the mask if there is one; none: nothing is valid
-};
-
 // The raster as a finished change left it, with the tiles that were read of it.
 struct TileStore::State {
-    struct Key {
-        int32_t band, level, row, column;
-        auto operator<=>(const Key&) const = default;
-    };
-    struct Kept {
-        std::shared_ptr<Tile> tile;
-        std::list<Key>::iterator use;
-    };
-
     int64_t version = 0;  // 0: an unfinished one, for one read
     std::vector<RasterBand> bands;
     ComPtr<ITileRows> rows;
     int32_t column = 0, row = 0;  // of the dataset's first pixel, counted from the tile grid
     int32_t levels = 0;
     bool skipsFirst = false;
-
-    std::mutex mutex;
-    std::map<Key, Kept> tiles;
-    std::list<Key> used;  // the latest first
-    size_t bytes = 0;
-
-    std::shared_ptr<Tile> find(const Key& key) {
-        const std::lock_guard guard(mutex);
-        const auto kept = tiles.find(key);
-        if (kept == tiles.end()) return nullptr;
-        used.splice(used.begin(), used, kept->second.use);
-        return kept->second.tile;
-    }
-    void keep(const Key& key, const std::shared_ptr<Tile>& tile) {
-        constexpr size_t most = 32 << 20;
-        const std::lock_guard guard(mutex);
-        if (!version || tiles.contains(key)) return;
-        used.push_front(key);
-        tiles[key] = {tile, used.begin()};
-        bytes += tile->bytes.size() + 100;
-        while (bytes > most && used.size() > 1) {
-            const auto oldest = tiles.find(used.back());
-            bytes -= oldest->second.tile->bytes.size() + 100;
-            tiles.erase(oldest);
-            used.pop_back();
-        }
-    }
+    KeptTiles tiles;
 };
 
 namespace {
@@ -85,7 +45,8 @@ std::vector<Overlap> overlaps(int32_t start, int32_t count, int32_t side) {
 
 }
 
-TileStore::TileStore(IWorkspace* workspace, const wchar_t* name, const TilePlace& place) : workspace(workspace), name(name), place(place) {}
+TileStore::TileStore(IWorkspace* workspace, const wchar_t* name, const TilePlace& place, const std::shared_ptr<tables::TableLock>& use)
+    : workspace(workspace), name(name), place(place), use(use) {}
 TileStore::~TileStore() = default;
 
 std::unique_ptr<PloxRasterAttr> TileStore::OpenRaster(IWorkspace* workspace, const wchar_t* name) {
@@ -131,8 +92,14 @@ std::shared_ptr<TileStore::State> TileStore::load(PloxRasterAttr& raster, int64_
     return state;
 }
 
+void TileStore::checkUse() const {
+    const auto held = use.lock();
+    if (!held || !*held) throw ComError(E_PENDING);
+}
+
 // Inside a snapshot of that version.
 std::shared_ptr<TileStore::State> TileStore::stateOf(int64_t version) const {
+    checkUse();
     {
         const std::lock_guard guard(mutex);
         if (version && latest && latest->version == version) return latest;
@@ -176,7 +143,7 @@ HRESULT TileStore::Read(const PixelWindow& window, std::span<const BandPlane> pl
         const auto columns = overlaps((state->column >> window.level) + window.x, window.width, first.tileWidth);
         const auto rows = overlaps((state->row >> window.level) + window.y, window.height, first.tileHeight);
         const size_t pixelCount = size_t(first.tileWidth) * size_t(first.tileHeight);
-        std::vector<std::shared_ptr<Tile>> tiles(columns.size());
+        std::vector<std::shared_ptr<KeptTiles::Tile>> tiles(columns.size());
         std::vector<uint8_t> buffer;
 
         for (const BandPlane& wanted : planes) {
@@ -187,7 +154,7 @@ HRESULT TileStore::Read(const PixelWindow& window, std::span<const BandPlane> pl
             for (const Overlap& row : rows) {
                 int32_t from = INT32_MAX, to = INT32_MIN;  // the tiles that are not at hand
                 for (size_t i = 0; i < columns.size(); ++i) {
-                    tiles[i] = state->find({index, window.level, row.tile, columns[i].tile});
+                    tiles[i] = state->tiles.Find({index, window.level, row.tile, columns[i].tile});
                     if (!tiles[i]) from = std::min(from, columns[i].tile), to = std::max(to, columns[i].tile);
                 }
                 if (from <= to) {
@@ -195,17 +162,17 @@ HRESULT TileStore::Read(const PixelWindow& window, std::span<const BandPlane> pl
                     for (const auto& [start, end] : PloxRasterTile::keyRanges(bandId, window.level, row.tile, from, to)) {
                         check(state->rows->Read(start, end, [&](const TileRow& stored) -> HRESULT {
                             if (stored.column < from || stored.column > to) return E_FAIL;  // the row belies its key
-                            std::shared_ptr<Tile>& tile = tiles[size_t(stored.column - columns[0].tile)];
+                            std::shared_ptr<KeptTiles::Tile>& tile = tiles[size_t(stored.column - columns[0].tile)];
                             if (tile) return S_OK;
                             const int32_t length = codec.decode(stored.data, stored.length, buffer.data());
                             if (length < codec.pixelBytes()) return E_FAIL;  // a damaged tile is no gap
-                            tile = std::make_shared<Tile>(Tile{{buffer.begin(), buffer.begin() + length}});
+                            tile = std::make_shared<KeptTiles::Tile>(KeptTiles::Tile{{buffer.begin(), buffer.begin() + length}});
                             return S_OK;
                         }));
                     }
                     for (size_t i = 0; i < columns.size(); ++i) {
-                        if (!tiles[i]) tiles[i] = std::make_shared<Tile>();
-                        state->keep({index, window.level, row.tile, columns[i].tile}, tiles[i]);
+                        if (!tiles[i]) tiles[i] = std::make_shared<KeptTiles::Tile>();
+                        if (state->version) state->tiles.Keep({index, window.level, row.tile, columns[i].tile}, tiles[i]);
                     }
                 }
                 const PixelPlane& plane = wanted.plane;
@@ -236,6 +203,7 @@ HRESULT TileStore::Read(const PixelWindow& window, std::span<const BandPlane> pl
                 }
             }
         }
+        checkUse();  // the raster may have vanished meanwhile
     });
 }
 
@@ -284,6 +252,7 @@ HRESULT TileStore::Write(const PixelWindow& window, std::span<const BandPlane> b
         if (window.level != 0) throw ComError(E_INVALIDARG);
         RasterChange change(workspace.get());
         check(change.begin());
+        checkUse();
         const auto raster = OpenRaster(workspace.get(), name);
         const std::shared_ptr<State> state = load(*raster, 0);
         if (quv::isInterleaved(state->bands[0].record().bandTypes)) throw ComError(E_NOTIMPL);

@@ -3,6 +3,7 @@
 #include <memory>
 #include <mutex>
 #include "Modules/raster/PixelStore.h"
+#include "objects/table/TableLocks.h"
 #include "storage/geodatabase/geodatabase.h"
 
 inline namespace tessarin {
@@ -20,8 +21,8 @@ struct TilePlace {
 // geodatabase.
 class TileStore final : public PixelStore {
 public:
-    // The caller has the raster's tables; they outlive neither the workspace nor the store.
-    TileStore(IWorkspace* workspace, const wchar_t* name, const TilePlace& place);
+    // The caller uses the raster. When he no longer does, the store answers E_PENDING.
+    TileStore(IWorkspace* workspace, const wchar_t* name, const TilePlace& place, const std::shared_ptr<tables::TableLock>& use);
     ~TileStore() override;
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
@@ -36,15 +37,16 @@ public:
 
 private:
     struct State;
-    struct Tile;
     std::shared_ptr<State> load(PloxRasterAttr& raster, int64_t version) const;
     std::shared_ptr<State> stateOf(int64_t version) const;
+    void checkUse() const;
     void writeBand(PloxRasterAttr& raster, const PixelWindow& window, const BandPlane& band, int32_t x, int32_t y, const State& state)
         const;
 
     const ComPtr<IWorkspace> workspace;
     const String name;
     const TilePlace place;
+    const std::weak_ptr<tables::TableLock> use;
     mutable std::mutex mutex;
     mutable std::shared_ptr<State> latest;
 };

@@ -183,6 +183,7 @@ TEST_F(SharedRasters, SurviveAFullDisk) {
                                        .value = [&](int32_t, int32_t, int32_t) { return double((seed = seed * 1664525 + 1013904223) >> 18);
                                            }});
         EXPECT_LT(query<IRasterDatasetEdit>(dataset)->WriteRaster(noise.get(), 0), 0);
+        EXPECT_EQ(std::filesystem::file_size(folder / "test.jov/geodatabase.gpkg-wal"), 0u);  // others need the room
         EXPECT_EQ(whatIsWrong(dataset, 7, false), "");
         parent.tell();
         parent.await();

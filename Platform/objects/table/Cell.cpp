@@ -292,6 +292,13 @@ int bindCell(sqlite3_stmt* statement, int parameter, const Cell& cell) {
     }
 }
 
+size_t bytesOf(const Cell& cell) {
+    void* data = nullptr;
+    int32_t size = 0;
+    if (const auto memory = query<IMemoryBlobStream>(cell.stream)) memory->GetMemory(&data, &size);
+    return cell.stream ? size_t(size) : cell.bytes.size();
+}
+
 }
 
 }

@@ -33,6 +33,7 @@ HRESULT toVariant(const Cell& cell, const FieldInfo& field, VARIANT* value);
 void readCell(sqlite3_stmt* statement, int column, Cell& cell);
 // the cell must stay as it is until the statement ran; answers SQLite's code
 int bindCell(sqlite3_stmt* statement, int parameter, const Cell& cell);
+size_t bytesOf(const Cell& cell);  // of texts and blobs; 0 for a stream that is not in memory
 
 }
 

@@ -12,11 +12,6 @@
 inline namespace tessarin {
 
 namespace tables {
-namespace {
-
-constexpr int busyTimeout = 5000;  // milliseconds that other processes have for their changes
-
-}
 
 HRESULT reportFailure(HRESULT code, const String& message) {
     ComPtr<IErrorChain> chain;
@@ -60,6 +55,11 @@ HRESULT Database::open(const std::string& uri, int flags) {
     sqlite3_create_collation(handle, momentCollation, SQLITE_UTF8, nullptr, compareMoments);
     registerShapeFunctions(handle);
     return S_OK;
+}
+
+bool Database::hasMoved() const {
+    int moved = 0;
+    return sqlite3_file_control(handle, nullptr, SQLITE_FCNTL_HAS_MOVED, &moved) == SQLITE_OK && moved;
 }
 
 HRESULT Database::failure(int code) {
@@ -129,6 +129,7 @@ HRESULT Database::queryNumber(const std::string& sql, int64_t& number) {
 }
 
 HRESULT Database::begin(bool waits) {
+    if (hasMoved()) return reportFailure(DATASET_E_MISSING, L"Somebody has deleted or moved the geodatabase.");
     if (!writable) {
         RETURN_IF_FAILED(prepareForWriting());
         writable = true;
@@ -139,6 +140,7 @@ HRESULT Database::begin(bool waits) {
     sqlite3_busy_timeout(handle, busyTimeout);
     RETURN_IF_FAILED(begun);
     changing = true;
+    brought = 0;
     return S_OK;
 }
 
@@ -151,16 +153,22 @@ HRESULT Database::flush() {
 
 HRESULT Database::commit() {
     flush();
-    const HRESULT result = FAILED(broken) ? broken : run("COMMIT");
+    const HRESULT result = FAILED(broken) ? broken : guarded([&]() -> HRESULT {
+        RETURN_IF_FAILED(checkRoom());
+        return run("COMMIT");
+    });
     if (FAILED(result)) rollBack();
     changing = false;
     heldLocks.clear();
+    made.clear();
     return result;
 }
 
 void Database::rollBack() {
+    loseMade(0);
     flush();  // what was held back goes the same way
     if (!sqlite3_get_autocommit(handle)) sqlite3_exec(handle, "ROLLBACK", nullptr, nullptr, nullptr);
+    giveRoomBack();
     broken = S_OK;
     changing = false;
     objectIds.clear();
@@ -257,6 +265,7 @@ HRESULT Change::begin(bool waits) {
     const bool own = sqlite3_get_autocommit(database.handle);
     RETURN_IF_FAILED(own ? database.begin(waits) : database.run("SAVEPOINT change"));
     state = own ? Own : Nested;
+    madeBefore = database.made.size();
     return S_OK;
 }
 
@@ -268,6 +277,7 @@ HRESULT Change::commit() {
 Change::~Change() {
     if (state == Own) database.rollBack();
     if (state != Nested) return;
+    database.loseMade(madeBefore);
     database.flush();
     sqlite3_exec(database.handle, "ROLLBACK TO change; RELEASE change", nullptr, nullptr, nullptr);
     database.objectIds.clear();

@@ -16,6 +16,7 @@ inline namespace tessarin {
 namespace tables {
 
 class Database;
+class TableLock;
 
 // A prepared statement, lent by its database. Only use it with the database's mutex held, and step it to its end or reset it before the
 // mutex is let go: an unfinished statement holds up other processes.
@@ -89,6 +90,7 @@ public:
     void openEditor() { ++editors; }
     void closeEditor();  // the last one commits
     HRESULT beginChange();  // before every change
+    void bring(size_t bytes);  // a row of that size is about to be written
     HRESULT lateFailure();  // what went wrong when the last editor committed, told once, to the next caller
 
     // Object ids: never used twice, though SQLite alone would give the highest one again after its row was deleted.
@@ -103,9 +105,15 @@ public:
     void holdBack(Pending* rows) { pending = rows; }
     HRESULT flush();
 
+    // A table that the open transaction makes vanishes when that, or its part of it, is taken back. The locks of those who use it let go
+    // then: the next table of its name is another one.
+    void noteMade(const std::string& table) { made.push_back({table, {}}); }
+    void noteUse(const std::string& table, const std::shared_ptr<TableLock>& use);
+
 protected:
     Database() = default;
     HRESULT open(const std::string& uri, int flags);
+    bool hasMoved() const;  // the file was deleted or renamed: its name may belong to another one
     virtual HRESULT prepareForWriting() { return S_OK; }  // before the first change
     virtual bool keepsObjectIds() const { return false; }
     void forgetStatements();
@@ -119,9 +127,13 @@ private:
     void giveBack(sqlite3_stmt* statement, std::string sql);
     HRESULT begin(bool waits = true);
     HRESULT commit();
+    HRESULT checkRoom();
+    void giveRoomBack();
     void rollBack();
+    void loseMade(size_t kept);
     HRESULT findNextId(const TableSchema& table, int64_t& id);
 
+    static constexpr int busyTimeout = 5000;  // milliseconds that other processes have for their changes
     sqlite3* handle = nullptr;
     std::map<std::string, sqlite3_stmt*> idle;
     bool writable = false;  // prepareForWriting was asked
@@ -134,7 +146,13 @@ private:
     int changes = 0;  // of the writer, one inside the other
     uint64_t steps = 0;  // grows with everything that is done
     std::condition_variable_any turn;
+    size_t brought = 0;  // bytes, in the open transaction
     std::vector<std::shared_ptr<void>> heldLocks;
+    struct MadeTable {
+        std::string name;
+        std::vector<std::weak_ptr<TableLock>> uses;
+    };
+    std::vector<MadeTable> made;  // in order
     std::mutex watcherMutex;
     std::shared_ptr<Database> watcher;  // each connection counts the changes of others for itself: this one is always asked
     int editors = 0;
@@ -196,6 +214,7 @@ public:
 private:
     Database& database;
     enum { Idle, Own, Nested } state = Idle;
+    size_t madeBefore = 0;
 };
 
 HRESULT reportFailure(HRESULT code, const String& message);  // as error information of the thread; answers the code

@@ -1,8 +1,11 @@
 #include <algorithm>
+#include <filesystem>
 #include <sqlite3.h>
+#include <sys/statvfs.h>
 #include "halvex/text.h"
 #include "objects/pixels/enumerations.h"
 #include "objects/table/Database.h"
+#include "objects/table/TableLocks.h"
 #include "objects/workspace/codes.h"
 #include "yorb/workers.h"
 #include "yorb/yorb.h"
@@ -85,6 +88,20 @@ void Database::leaveChange() {
     turn.notify_all();
 }
 
+void Database::noteUse(const std::string& table, const std::shared_ptr<TableLock>& use) {
+    const std::lock_guard guard(mutex);
+    const auto last = std::find_if(made.rbegin(), made.rend(), [&](const MadeTable& one) {
+        return sqlite3_stricmp(one.name.c_str(), table.c_str()) == 0;
+    });
+    if (last != made.rend()) last->uses.push_back(use);
+}
+
+void Database::loseMade(size_t kept) {
+    for (; made.size() > kept; made.pop_back())
+        for (const auto& user : made.back().uses)
+            if (const auto use = user.lock()) use->letGo();
+}
+
 HRESULT Database::contentVersion(int64_t& version) {
     version = 0;
     const std::lock_guard alone(watcherMutex);
@@ -100,6 +117,45 @@ void Database::forgetWatcher() {
     watcher.reset();
 }
 
+// Room on the disk. What a transaction writes stands in SQLite's log until it ends, and then goes into the file. The log gives its room back
+// once all that is finished in it stands in the file, and on a full disk that cannot be done any more.
+
+static constexpr size_t much = 4 << 20;  // bytes. Smaller transactions are not worth a look at the disk
+
+void Database::bring(size_t bytes) {
+    const bool wasMuch = brought >= much;
+    brought += bytes;
+    if (wasMuch || brought < much) return;
+    guarded([&] {  // up to here SQLite holds the transaction in memory
+        if (const auto reader = lendReader()) {
+            reader->run("PRAGMA wal_checkpoint(PASSIVE)");
+            takeBack(reader);
+        }
+    });
+}
+
+HRESULT Database::checkRoom() {
+    const char* const file = sqlite3_db_filename(handle, nullptr);
+    if (brought < much || !file || !*file) return S_OK;
+    if (const int code = sqlite3_db_cacheflush(handle); code != SQLITE_OK && (code & 0xFF) != SQLITE_BUSY) return failure(code);
+    int64_t pages = 0, pageBytes = 0;
+    std::error_code unknown;
+    struct statvfs disk;
+    RETURN_IF_FAILED(queryNumber("PRAGMA page_count", pages));
+    RETURN_IF_FAILED(queryNumber("PRAGMA page_size", pageBytes));
+    const auto size = int64_t(std::filesystem::file_size(file, unknown));
+    if (unknown || statvfs(file, &disk) != 0 || disk.f_blocks == 0) return S_OK;
+    const bool fits = pages * pageBytes - size <= int64_t(disk.f_bavail) * int64_t(disk.f_frsize);
+    return fits ? S_OK : reportFailure(STG_E_MEDIUMFULL, L"The disk has no room for the change.");
+}
+
+void Database::giveRoomBack() {  // unless somebody keeps reading from the log
+    if (std::exchange(brought, 0) < much) return;
+    sqlite3_busy_timeout(handle, busyTimeout / 5);
+    sqlite3_wal_checkpoint_v2(handle, nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
+    sqlite3_busy_timeout(handle, busyTimeout);
+}
+
 Snapshot::Snapshot(std::shared_ptr<Database> from) : database(std::move(from)) {
     if (!database || snapshotOf(*database)) return;
     const uintptr_t writer = database->currentWriter();
@@ -108,7 +164,7 @@ Snapshot::Snapshot(std::shared_ptr<Database> from) : database(std::move(from)) {
     if (!reader) return;
     int64_t tables, before, after;
     if (FAILED(database->contentVersion(before))) before = 0;
-    const bool begun = SUCCEEDED(reader->run("BEGIN")) && SUCCEEDED(reader->queryNumber("SELECT count(*) FROM sqlite_master", tables));
+    const bool begun = SUCCEEDED(reader->run("BEGIN")) && SUCCEEDED(reader->queryNumber("SELECT 1 FROM sqlite_master LIMIT 1", tables));
     if (!begun) return;
     snapshots.emplace_back(database.get(), reader.get());
     if (SUCCEEDED(database->contentVersion(after)) && after == before) number = after;  // nothing was finished meanwhile

@@ -1,7 +1,6 @@
 #include <sqlite3.h>
 #include "halvex/text.h"
 #include "objects/table/GeodatabaseTables.h"
-#include "objects/table/SqlText.h"
 #include "objects/workspace/codes.h"
 #include "yorb/workers.h"
 
@@ -27,17 +26,18 @@ HRESULT GeodatabaseTables::lockRaster(const String& name, bool exclusive, std::s
     const int most = exclusive ? ownUses : takesPart ? INT_MAX : 0;
     auto taken = std::make_shared<TableLock>(lockFile(rasterStart + name.ToUtf8()), exclusive, true, most);
     if (!*taken) return reportFailure(TABLE_E_LOCKED, L"The raster \"" + name + L"\" is in use.");
+    if (!exclusive && takesPart) noteUse(rasterStart + name.ToUtf8(), taken);
     lock = std::move(taken);
     return S_OK;
 }
 
 HRESULT GeodatabaseTables::moveRaster(const std::string& table, const std::string* newTable) {
-    if (!isRaster(table)) return S_OK;
-    if (newTable && !isRaster(*newTable)) return E_INVALIDARG;
+    if (!isRasterTable(table)) return S_OK;
+    if (newTable && isRaster(table) && !isRaster(*newTable)) return E_INVALIDARG;
     std::shared_ptr<TableLock> lock;
     RETURN_IF_FAILED(lockRaster(String816(table.substr(9)), true, lock));
     holdUntilEnd(std::move(lock));
-    if (!hasTable(String816(documents))) return S_OK;
+    if (!isRaster(table) || !hasTable(String816(documents))) return S_OK;
     Statement change;
     RETURN_IF_FAILED(prepare(newTable ? "UPDATE OR REPLACE norv_documents SET raster_name = ?2 WHERE raster_name = ?1"
                                       : "DELETE FROM norv_documents WHERE raster_name = ?1",
@@ -51,7 +51,7 @@ HRESULT GeodatabaseTables::readDocument(const String& name, String& document) {
     document = String();
     const Reading shown(*this);
     int64_t count = 0;
-    RETURN_IF_FAILED(shown->queryNumber("SELECT count(*) FROM sqlite_master WHERE name = " + quotedText(documents), count));
+    RETURN_IF_FAILED(shown->queryNumber("SELECT count(*) FROM pragma_table_info('norv_documents')", count));
     if (count == 0) return S_OK;
     Statement find;
     RETURN_IF_FAILED(shown->prepare("SELECT document FROM norv_documents WHERE raster_name = ?1", find));

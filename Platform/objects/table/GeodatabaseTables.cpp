@@ -98,13 +98,6 @@ bool isSystemTable(const std::string& name) {
     return false;
 }
 
-// Writing to a raster keeps no process from reading it, and SQLite keeps writers apart.
-bool isRasterTable(const std::string& name) {
-    for (const char* start : {"fras_ras_", "fras_bnd_", "fras_aux_", "fras_blk_"})
-        if (sqlite3_strnicmp(name.c_str(), start, 9) == 0) return true;
-    return false;
-}
-
 std::string uriOf(const std::string& file, const char* options) {
     std::string uri = "file:";
     for (const char c : file) {
@@ -132,19 +125,26 @@ bool hasLog(sqlite3* connection) {
 // ours.
 struct Permissions {
     std::set<std::string> changed;
+    std::string dropped;
     static int ask(void* data, int action, const char* first, const char*, const char*, const char*) {
         auto& self = *static_cast<Permissions*>(data);
         switch (action) {
             case SQLITE_ATTACH: case SQLITE_DETACH: case SQLITE_PRAGMA: case SQLITE_TRANSACTION: case SQLITE_SAVEPOINT: return SQLITE_DENY;
+            case SQLITE_DROP_TABLE: self.dropped = first; [[fallthrough]];
             case SQLITE_INSERT:
             case SQLITE_UPDATE:
-            case SQLITE_DELETE:
-            case SQLITE_DROP_TABLE: self.changed.insert(first); return SQLITE_OK;
+            case SQLITE_DELETE: self.changed.insert(first); return SQLITE_OK;
             default: return SQLITE_OK;
         }
     }
 };
 
+}
+
+bool isRasterTable(const std::string& name) {
+    for (const char* start : {"fras_ras_", "fras_bnd_", "fras_aux_", "fras_blk_"})
+        if (sqlite3_strnicmp(name.c_str(), start, 9) == 0) return true;
+    return false;
 }
 
 HRESULT GeodatabaseTables::open(const std::string& file, bool make, std::shared_ptr<GeodatabaseTables>& result) {
@@ -174,7 +174,7 @@ HRESULT GeodatabaseTables::connect() {
     // Without the right to write a process reads what a living writer has finished, as long as the writer's log can be read.
     int64_t count = 0;
     if (!isImmutable && SUCCEEDED(Database::open(uriOf(file, "?mode=ro"), SQLITE_OPEN_READONLY))
-        && SUCCEEDED(queryNumber("SELECT count(*) FROM sqlite_master", count)))
+        && SUCCEEDED(queryNumber("SELECT 1 FROM sqlite_master LIMIT 1", count)))
         return S_OK;
     isImmutable = true;
     return Database::open(uriOf(file, "?immutable=1"), SQLITE_OPEN_READONLY);
@@ -221,6 +221,7 @@ HRESULT GeodatabaseTables::discard() {
     const Writing turn(*this);
     RETURN_IF_FAILED(turn.result);
     if (readOnly) return STG_E_ACCESSDENIED;
+    if (hasMoved()) return DATASET_E_MISSING;
     std::vector<String> names;
     RETURN_IF_FAILED(tableNames(names));
     std::vector<std::unique_ptr<TableLock>> locks;
@@ -249,13 +250,13 @@ HRESULT GeodatabaseTables::initialize() {
     registerRowBatches(connection());
     run("PRAGMA cache_size = -32000");
     int64_t count = 0;
-    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master", count));  // also finds out whether it is a database at all
+    RETURN_IF_FAILED(queryNumber("SELECT 1 FROM sqlite_master LIMIT 1", count));  // also finds out whether it is a database at all
     if (count == 0 && !readOnly) {  // there is nothing yet that a power cut could spoil
         RETURN_IF_FAILED(run("PRAGMA synchronous = OFF"));
         RETURN_IF_FAILED(makeSystemTables());
         return run("PRAGMA synchronous = FULL");
     }
-    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'norv_references'", count));
+    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM pragma_table_info('norv_references')", count));
     hasOwnTables = count > 0;
     return S_OK;
 }
@@ -263,7 +264,7 @@ HRESULT GeodatabaseTables::initialize() {
 HRESULT GeodatabaseTables::makeSystemTables() {
     int64_t count = 0;
     RETURN_IF_FAILED(run("BEGIN IMMEDIATE"));  // other processes may be about to do the same
-    HRESULT result = queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'gpkg_contents'", count);
+    HRESULT result = queryNumber("SELECT count(*) FROM pragma_table_info('gpkg_contents')", count);
     if (SUCCEEDED(result) && count == 0) result = run(baseTables);
     if (SUCCEEDED(result)) result = run(ownTables);
     if (SUCCEEDED(result)) result = run("COMMIT");
@@ -296,7 +297,7 @@ bool GeodatabaseTables::markLog() {
 
 // At rest a geodatabase is one plain file. Refused while others have it open: the last one does it.
 void GeodatabaseTables::foldLog() {
-    if (unlink((lockFolder + logMark).c_str()) != 0) return;
+    if (hasMoved() || unlink((lockFolder + logMark).c_str()) != 0) return;
     sqlite3_busy_timeout(connection(), 0);
     sqlite3_exec(connection(), "PRAGMA journal_mode = DELETE", nullptr, nullptr, nullptr);
     if (hasLog(connection())) markLog();
@@ -330,7 +331,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
     if (version != schemaVersion) {
         int64_t count = 0;
         schemas.clear();
-        RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'norv_references'", count));
+        RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM pragma_table_info('norv_references')", count));
         hasOwnTables = count > 0;
     }
     schemaVersion = version;
@@ -338,12 +339,17 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
 
     auto schema = std::make_shared<TableSchema>();
     Statement find, columns, shapes, details;
-    RETURN_IF_FAILED(prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND name = ?1 COLLATE NOCASE", find));
+    if (isSystemTable(wanted) || !isTaken(wanted)) return DATASET_E_MISSING;
+    // Its name as it was made. SQLite goes through all tables for that, so ours are looked up first.
+    RETURN_IF_FAILED(prepare(std::string(hasOwnTables ? "SELECT table_name FROM norv_fields WHERE table_name = ?1 UNION ALL " : "")
+                                 + "SELECT name FROM pragma_table_list(?1) WHERE schema = 'main' AND type <> 'view'",
+                             find));
     bindText(find, 1, wanted);
-    if (isSystemTable(wanted) || sqlite3_step(find) != SQLITE_ROW) return DATASET_E_MISSING;
+    if (sqlite3_step(find) != SQLITE_ROW) return DATASET_E_MISSING;
     schema->name = columnText(find, 0);
     const std::string name = schema->name.ToUtf8();
     schema->source = quotedName(name);
+    // Writing to a raster keeps no process from reading it, and SQLite keeps writers apart.
     schema->lockFile = isRasterTable(name) ? std::string() : lockFile(name);
     schema->readOnly = readOnly;
 
@@ -392,7 +398,7 @@ HRESULT GeodatabaseTables::readSchema(const std::string& wanted, SchemaPtr& resu
         schema->isOurs = described == schema->fields.size();  // others' tables have fields of ours when one was added here
     }
     int64_t isGeoPackage = 0;
-    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'gpkg_geometry_columns'", isGeoPackage));
+    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM pragma_table_info('gpkg_geometry_columns')", isGeoPackage));
     if (isGeoPackage) {
         RETURN_IF_FAILED(
             prepare("SELECT column_name, geometry_type_name, srs_id, z FROM gpkg_geometry_columns WHERE table_name = ?1 COLLATE NOCASE",
@@ -432,6 +438,7 @@ HRESULT GeodatabaseTables::createTable(const String& name, FieldInfos fields, Sc
     Change change(*this);
     RETURN_IF_FAILED(change.begin());
     if (hasTable(name)) return reportFailure(DATASET_E_EXISTS, L"There is a table \"" + name + L"\" already.");
+    RETURN_IF_FAILED(forgetTable(table));  // others drop tables and leave the rest
 
     TableSchema made;
     made.name = name;
@@ -452,6 +459,7 @@ HRESULT GeodatabaseTables::createTable(const String& name, FieldInfos fields, Sc
         if (!field.nullable && field.type != norvFieldObjectId) sql += " NOT NULL";
     }
     RETURN_IF_FAILED(run(sql + ")"));
+    noteMade(table);
     for (size_t i = 0; i < made.fields.size(); ++i) {
         for (const wchar_t* searched : {L"block_key", L"raster_id", L"rasterband_id"}) {
             if (CompareNoCase(made.fields[i].name, searched) != 0) continue;
@@ -532,16 +540,42 @@ HRESULT GeodatabaseTables::deleteTable(const TableSchema& table) {
     Change change(*this);
     RETURN_IF_FAILED(change.begin());
     RETURN_IF_FAILED(moveRaster(table.name.ToUtf8(), nullptr));
-    for (const char* list : {"gpkg_geometry_columns", "gpkg_contents", "norv_fields", "norv_ids"}) {
-        Statement remove;
-        RETURN_IF_FAILED(prepare(std::string("DELETE FROM ") + list + " WHERE table_name = ?1 COLLATE NOCASE", remove));
-        bindText(remove, 1, table.name.ToUtf8());
-        RETURN_IF_FAILED(run(remove));
-    }
     forgetStatements();
     RETURN_IF_FAILED(run("DROP TABLE " + table.source));
+    RETURN_IF_FAILED(forgetTable(table.name.ToUtf8()));
     schemas.clear();
     return change.commit();
+}
+
+// What is still said of a table that is gone, and its spatial index: they would be taken for those of the next table of its name.
+HRESULT GeodatabaseTables::forgetTable(const std::string& table) {
+    std::vector<std::string> names, indexes;  // as the lists spell them
+    const auto collect = [&](const char* sql, const std::string& name, std::vector<std::string>& found) -> HRESULT {
+        Statement find;
+        RETURN_IF_FAILED(prepare(sql, find));
+        bindText(find, 1, name);
+        int code;
+        while ((code = sqlite3_step(find)) == SQLITE_ROW) found.push_back(columnText(find, 0).ToUtf8());
+        return code == SQLITE_DONE ? S_OK : failure(code);
+    };
+    RETURN_IF_FAILED(collect("SELECT ?1 UNION SELECT table_name FROM gpkg_contents WHERE table_name = ?1 COLLATE NOCASE", table, names));
+    const bool isExtended = isTaken("gpkg_extensions");
+    for (const std::string& name : names) {
+        if (isExtended)  // a table that was renamed keeps using the index under its old name
+            RETURN_IF_FAILED(collect("SELECT 'rtree_' || table_name || '_' || column_name FROM gpkg_extensions AS known WHERE table_name = ?1 "
+                                     "AND extension_name = 'gpkg_rtree_index' AND NOT EXISTS (SELECT 1 FROM sqlite_master WHERE "
+                                     "type = 'trigger' AND instr(sql, 'rtree_' || known.table_name || '_' || known.column_name))",
+                                     name, indexes));
+        for (const char* list : {"gpkg_geometry_columns", "gpkg_contents", "norv_fields", "norv_ids", "gpkg_extensions", "gpkg_ogr_contents"}) {
+            if (!isTaken(list)) continue;
+            Statement remove;
+            RETURN_IF_FAILED(prepare(std::string("DELETE FROM ") + list + " WHERE table_name = ?1", remove));
+            bindText(remove, 1, name);
+            RETURN_IF_FAILED(run(remove));
+        }
+    }
+    for (const std::string& index : indexes) RETURN_IF_FAILED(run("DROP TABLE IF EXISTS " + quotedName(index)));
+    return S_OK;
 }
 
 HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& name, SchemaPtr& schema) {
@@ -554,7 +588,7 @@ HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& n
     RETURN_IF_FAILED(change.begin());
     if (isTaken(to)) return reportFailure(DATASET_E_EXISTS, L"There is a table \"" + name + L"\" already.");
     int64_t extended = 0;
-    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM sqlite_master WHERE name = 'gpkg_extensions'", extended));
+    RETURN_IF_FAILED(queryNumber("SELECT count(*) FROM pragma_table_info('gpkg_extensions')", extended));
     if (extended)
         RETURN_IF_FAILED(
             queryNumber("SELECT count(*) FROM gpkg_extensions WHERE table_name = " + quotedText(from) + " COLLATE NOCASE", extended));
@@ -564,6 +598,7 @@ HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& n
     RETURN_IF_FAILED(moveRaster(from, &to));
     forgetStatements();
     RETURN_IF_FAILED(run("ALTER TABLE " + table.source + " RENAME TO " + quotedName(to)));
+    noteMade(to);
     for (const char* list : {"gpkg_geometry_columns", "gpkg_contents", "norv_fields", "norv_ids"}) {
         Statement move;
         RETURN_IF_FAILED(prepare(std::string("UPDATE ") + list + " SET table_name = ?2 WHERE table_name = ?1 COLLATE NOCASE", move));
@@ -587,7 +622,7 @@ HRESULT GeodatabaseTables::renameTable(const TableSchema& table, const String& n
 
 bool GeodatabaseTables::isTaken(const std::string& name) {  // by a table, a view or an index
     Statement find;
-    if (FAILED(prepare("SELECT 1 FROM sqlite_master WHERE name = ?1 COLLATE NOCASE", find))) return false;
+    if (FAILED(prepare("SELECT 1 FROM pragma_table_info(?1) UNION ALL SELECT 1 FROM pragma_index_info(?1)", find))) return false;
     bindText(find, 1, name);
     return sqlite3_step(find) == SQLITE_ROW;
 }
@@ -595,7 +630,7 @@ bool GeodatabaseTables::isTaken(const std::string& name) {  // by a table, a vie
 bool GeodatabaseTables::hasTable(const String& name) {
     const Reading shown(*this);
     Statement find;
-    if (FAILED(shown->prepare("SELECT 1 FROM sqlite_master WHERE type IN ('table', 'view') AND name = ?1 COLLATE NOCASE", find)))
+    if (FAILED(shown->prepare("SELECT 1 FROM pragma_table_info(?1)", find)))
         return false;
     bindText(find, 1, name.ToUtf8());
     return sqlite3_step(find) == SQLITE_ROW;
@@ -627,6 +662,7 @@ HRESULT GeodatabaseTables::execute(const wchar_t* text) {
     const std::unique_ptr<sqlite3_stmt, decltype(&sqlite3_finalize)> owner(statement, sqlite3_finalize);
 
     std::vector<std::unique_ptr<TableLock>> locks;
+    SchemaPtr dropped;
     Change change(*this);
     if (!sqlite3_stmt_readonly(statement)) RETURN_IF_FAILED(change.begin());
     for (const std::string& table : permissions.changed) {
@@ -635,8 +671,9 @@ HRESULT GeodatabaseTables::execute(const wchar_t* text) {
         locks.push_back(std::make_unique<TableLock>(schema->lockFile, true, true));
         if (!*locks.back()) return TABLE_E_LOCKED;
         RETURN_IF_FAILED(beforeDeletion(*schema));
+        if (table == permissions.dropped) dropped = schema;
     }
-    RETURN_IF_FAILED(run(statement));
+    RETURN_IF_FAILED(dropped ? deleteTable(*dropped) : run(statement));
     objectIdsChanged();
     return sqlite3_stmt_readonly(statement) ? S_OK : change.commit();
 }

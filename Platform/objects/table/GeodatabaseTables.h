@@ -8,6 +8,8 @@ namespace tables {
 
 // The tables of a geodatabase: a GeoPackage, with what only we know about fields and ids in tables of our own ("norv_..."). So any GIS
 // reads it.
+bool isRasterTable(const std::string& name);  // one of the four that hold a raster; its name begins with 9 letters of ours
+
 class GeodatabaseTables final : public Database {
 public:
     // file: UTF-8; empty for one in memory. make: a missing file is made.
@@ -52,9 +54,11 @@ private:
     HRESULT describeShapes(const TableSchema& table, const FieldInfo& field);
     HRESULT connect();
     bool isTaken(const std::string& name);
+    HRESULT forgetTable(const std::string& name);
     bool markLog();
     void foldLog();
-    HRESULT moveRaster(const std::string& table, const std::string* newTable);  // what belongs to it elsewhere; null: it is deleted
+    // One of the raster's four tables moves, or is deleted (null): nobody else may have it open. Its document goes with the first table.
+    HRESULT moveRaster(const std::string& table, const std::string* newTable);
     std::string lockFile(const std::string& table) const;
 
     std::string file, lockFolder;

@@ -111,10 +111,13 @@ private:
         if (id != 0) sqlite3_bind_int64(insert, 1, id);
         else sqlite3_bind_null(insert, 1);
         int parameter = 1;
+        size_t bytes = 0;
         for (size_t i = 0; i < row.cells.size(); ++i) {
             if (int32_t(i) == schema->objectId) continue;
             if (const int code = bindCell(insert, ++parameter, row.cells[i]); code != SQLITE_OK) return database.failure(code);
+            bytes += bytesOf(row.cells[i]);
         }
+        database.bring(bytes);
         const int code = sqlite3_step(insert);
         const HRESULT result = code == SQLITE_DONE ? S_OK : database.failure(code);
         sqlite3_reset(insert);

@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <climits>
 #include <string>
 
@@ -18,12 +19,14 @@ class TableLock {
 public:
     TableLock(const std::string& file, bool exclusive, bool ours, int most = INT_MAX)
         : file(file), exclusive(exclusive), held(file.empty() || lockTable(file, exclusive, ours, most)) {}
-    ~TableLock() { if (held && !file.empty()) unlockTable(file, exclusive); }
+    ~TableLock() { letGo(); }
     TableLock(const TableLock&) = delete;
+    void letGo() { if (held.exchange(false) && !file.empty()) unlockTable(file, exclusive); }
     explicit operator bool() const { return held; }
 private:
     const std::string file;
-    const bool exclusive, held;
+    const bool exclusive;
+    std::atomic<bool> held;
 };
 
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <ogr_api.h>
 #include <ogr_srs_api.h>
+#include <sqlite3.h>
 #include "Modules/testing/testing.h"
 
 inline namespace tessarin {
@@ -137,6 +138,67 @@ TEST_F(GeodatabaseTables, TakeTheStatementsOfBulkEdits) {
     EXPECT_EQ(rows(table.get(), {L"Count"}), "1 / 3 / 4 / 5");
 }
 
+TEST_F(GeodatabaseTables, CanBeMadeAgainAfterTheyWereDropped) {
+    ASSERT_EQ(workspace->ExecuteSQL(L"DROP TABLE cities"_bstr), S_OK);
+    table = makeTable(workspace.get(), L"Cities", {{L"Name", norvFieldText}}, {{L"a"}});
+    EXPECT_EQ(names(), "a");
+    ASSERT_EQ(workspace->ExecuteSQL(L"ALTER TABLE Cities RENAME TO Towns"_bstr), S_OK);
+    table = makeTable(workspace.get(), L"Cities", {{L"Name", norvFieldText}}, {{L"b"}});
+    EXPECT_EQ(names(), "b");
+
+    std::shared_ptr<tables::TableLock> use;
+    const auto drop = [&](const char* part) {
+        return workspace->ExecuteSQL(BString(String816(std::string("DROP TABLE fras_") + part + "_dem")));
+    };
+    ASSERT_EQ(CreateRasterTables(workspace.get(), L"dem"), S_OK);
+    ASSERT_EQ(UseRaster(workspace.get(), L"dem", use), S_OK);
+    for (const char* part : {"ras", "bnd", "aux", "blk"}) EXPECT_EQ(drop(part), TABLE_E_LOCKED) << part;
+    use.reset();
+    for (const char* part : {"ras", "bnd", "aux", "blk"}) EXPECT_EQ(drop(part), S_OK) << part;
+    EXPECT_EQ(CreateRasterTables(workspace.get(), L"dem"), S_OK);
+}
+
+// Deleted here, and by somebody who leaves all that is not the table.
+TEST_F(GeodatabaseTables, TakeNothingOverFromALayerOfAnotherProgram) {
+    GDALAllRegister();
+    for (const bool elsewhere : {false, true}) {
+        const std::filesystem::path path = folder / (elsewhere ? "b.gpkg" : "a.gpkg");
+        const GDALDatasetH file = GDALCreate(GDALGetDriverByName("GPKG"), path.c_str(), 0, 0, 0, GDT_Unknown, nullptr);
+        const OGRLayerH old = GDALDatasetCreateLayer(file, "Places", nullptr, wkbPoint, nullptr);
+        for (int i = 0; i < 3; ++i) {
+            const OGRFeatureH feature = OGR_F_Create(OGR_L_GetLayerDefn(old));
+            const OGRGeometryH point = OGR_G_CreateGeometry(wkbPoint);
+            OGR_G_SetPoint_2D(point, 0, 50, 50);
+            OGR_F_SetGeometryDirectly(feature, point);
+            ASSERT_EQ(OGR_L_CreateFeature(old, feature), OGRERR_NONE);
+            OGR_F_Destroy(feature);
+        }
+        GDALClose(file);
+        if (elsewhere) {
+            sqlite3* connection = nullptr;
+            sqlite3_open(path.c_str(), &connection);
+            EXPECT_EQ(sqlite3_exec(connection, "DROP TABLE Places", nullptr, nullptr, nullptr), SQLITE_OK);
+            sqlite3_close(connection);
+        }
+        {
+            const auto other = openWorkspace(CLSID_SqlWorkspaceFactory, path);
+            if (!elsewhere) { EXPECT_EQ(other->ExecuteSQL(L"DROP TABLE Places"_bstr), S_OK); }
+            const auto places = makeTable(other.get(), L"places", {{L"Shape", norvFieldGeometry}});
+            ComPtr<IPolygon> square;
+            HxCreateInstance(CLSID_Polygon, square);
+            query<IRectangleShape>(square)->SetRectangle(makeEnvelope(0, 0, 5, 5).get());
+            insert(places.get(), {Variant(square)});
+        }
+        const GDALDatasetH now = GDALOpenEx(path.c_str(), GDAL_OF_VECTOR, nullptr, nullptr, nullptr);
+        const OGRLayerH layer = GDALDatasetGetLayerByName(now, "places");
+        ASSERT_TRUE(layer);
+        EXPECT_EQ(OGR_L_GetFeatureCount(layer, TRUE), 1);
+        OGR_L_SetSpatialFilterRect(layer, 1, 1, 2, 2);
+        EXPECT_EQ(OGR_L_GetFeatureCount(layer, TRUE), 1);
+        GDALClose(now);
+    }
+}
+
 TEST_F(GeodatabaseTables, NeverGiveAnObjectIdTwice) {
     for (int i = 0; i < 3; ++i) add(L"x", i);
     ComPtr<IRow> row;
@@ -207,6 +269,15 @@ TEST_F(GeodatabaseTables, FollowTheCallersTransaction) {
     write(L"after"); write(L"after");
     cursor.reset();
     EXPECT_EQ(names(), "before / after / after");
+}
+
+TEST_F(GeodatabaseTables, TakeNothingOnceTheirFileIsGone) {
+    add(L"a", 1);
+    ASSERT_TRUE(std::filesystem::remove(folder / "data.gpkg"));  // as other processes do
+    EXPECT_EQ(workspace->ExecuteSQL(L"DELETE FROM Cities"_bstr), DATASET_E_MISSING);
+    EXPECT_EQ(CreateRasterTables(workspace.get(), L"dem"), DATASET_E_MISSING);
+    EXPECT_EQ(table->DeleteSearchedRows(nullptr), DATASET_E_MISSING);
+    EXPECT_EQ(query<IDataset>(workspace)->Delete(), DATASET_E_MISSING);
 }
 
 TEST_F(GeodatabaseTables, ServeSeveralThreads) {

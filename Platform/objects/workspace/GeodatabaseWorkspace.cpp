@@ -139,8 +139,10 @@ public:
         return guarded([&]() -> HRESULT {
             if (const HRESULT result = deleteTable(dataset); result != S_FALSE) return result;
             BString name;
+            ComPtr<IName> fullName;  // none when the dataset's raster is gone: another one may have its name now
             std::shared_ptr<tables::TableLock> lock;
             if (content().isReadOnly()) return STG_E_ACCESSDENIED;
+            RETURN_IF_FAILED(dataset->get_FullName(&fullName));
             RETURN_IF_FAILED(dataset->get_Name(&name));
             RETURN_IF_FAILED(content().lockRaster(String(name), true, lock, 1));  // before the caller's object is closed for nothing
             if (auto object = query<IRasterDatasetPrivate>(dataset)) object->Close();

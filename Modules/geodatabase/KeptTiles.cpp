@@ -1,0 +1,82 @@
+#include "Modules/geodatabase/KeptTiles.h"
+#include <set>
+
+inline namespace tessarin {
+
+namespace {
+
+constexpr int64_t most = 32 << 20, mostOfAll = 256 << 20;
+
+int64_t sizeOf(const KeptTiles::Tile& tile) { return int64_t(tile.bytes.size()) + 100; }
+
+}
+
+struct KeptTiles::All {
+    std::mutex mutex;  // taken before that of a raster
+    std::set<KeptTiles*> rasters;
+    std::atomic<int64_t> bytes = 0;
+};
+
+KeptTiles::All& KeptTiles::all() {
+    static auto* const rasters = new All;
+    return *rasters;
+}
+
+KeptTiles::KeptTiles() {
+    const std::lock_guard guard(all().mutex);
+    all().rasters.insert(this);
+}
+
+KeptTiles::~KeptTiles() {
+    const std::lock_guard guard(all().mutex);
+    all().rasters.erase(this);
+    all().bytes -= bytes;
+}
+
+std::shared_ptr<KeptTiles::Tile> KeptTiles::Find(const Key& key) {
+    const std::lock_guard guard(mutex);
+    lastUse = std::chrono::steady_clock::now();
+    const auto found = tiles.find(key);
+    if (found == tiles.end()) return nullptr;
+    used.splice(used.begin(), used, found->second.use);
+    return found->second.tile;
+}
+
+void KeptTiles::Keep(const Key& key, const std::shared_ptr<Tile>& tile) {
+    {
+        const std::lock_guard guard(mutex);
+        if (tiles.contains(key)) return;
+        std::list<Key> use{key};
+        tiles[key] = {tile, use.begin()};
+        used.splice(used.begin(), use);
+        count(sizeOf(*tile));
+        while (bytes > most && used.size() > 1) dropOldest();
+    }
+    if (all().bytes > mostOfAll) makeRoom();
+}
+
+void KeptTiles::count(int64_t more) {
+    bytes += more;
+    all().bytes += more;
+}
+
+void KeptTiles::dropOldest() {
+    const auto oldest = tiles.find(used.back());
+    count(-sizeOf(*oldest->second.tile));
+    tiles.erase(oldest);
+    used.pop_back();
+}
+
+void KeptTiles::makeRoom() {
+    const std::lock_guard guard(all().mutex);
+    while (all().bytes > mostOfAll) {
+        KeptTiles* oldest = nullptr;
+        for (KeptTiles* raster : all().rasters)
+            if (raster != this && raster->bytes > 0 && (!oldest || raster->lastUse.load() < oldest->lastUse.load())) oldest = raster;
+        if (!oldest) return;
+        const std::lock_guard own(oldest->mutex);
+        while (!oldest->used.empty()) oldest->dropOldest();
+    }
+}
+
+}
