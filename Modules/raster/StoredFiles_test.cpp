@@ -154,12 +154,16 @@ TEST(StoredFiles, MeasuringDestroysNothingBesideThem) {
 
 TEST(StoredFiles, SavesLoseNoPixels) {
     const auto heights = [](int32_t column, int32_t row, int32_t) { return column + 4 * row; };
+    const auto bits = [](int32_t column, int32_t row, int32_t band) { return (column * (band + 2) + row) / 5 % 2; };
     const auto compress = [](norvRasterCompressionType type) {
         return [type](IRasterStorageDef* definition) { definition->put_CompressionType(type); };
     };
     const struct { const char* name; const wchar_t* format; RasterSpec spec; std::function<void(IRasterStorageDef*)> change;
     } cases[] = {
         {"lerc.tif", L"TIFF", {.columns = 20, .rows = 20, .type = rstPixelF32, .value = heights}, compress(norvCompressionLERC)},
+        {"g3.tif", L"TIFF", {.columns = 40, .rows = 20, .bands = 3, .type = rstPixelU1, .value = bits}, compress(norvCompressionCCITTG3)},
+        {"g4.tif", L"TIFF", {.columns = 40, .rows = 20, .bands = 3, .type = rstPixelU1, .value = bits}, compress(norvCompressionCCITTG4)},
+        {"rle.tif", L"TIFF", {.columns = 40, .rows = 20, .bands = 3, .type = rstPixelU1, .value = bits}, compress(norvCompressionCCITTRLE)},
         {"a.jp2",
          L"JP2",
          {.columns = 64, .rows = 64, .value = [](int32_t column, int32_t row, int32_t) { return (column * 7 + row * 5) % 3; }},

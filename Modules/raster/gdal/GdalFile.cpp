@@ -206,7 +206,7 @@ HRESULT GdalFile::closeWriter() {
     std::string unfinished;
     if (newPixels) keep(newPixels->Complete(name, staged != nullptr));
     newPixels.reset();
-    keep(staged ? staged->Write(writer, pixels, name, unfinished) : levels.Refresh(writer, name, pixels));
+    keep(staged ? staged->Write(writer, pixels, name, unfinished) : levels.RefreshInside(writer, name, pixels));
     {
         const GdalErrors errors;
         handles.CloseWriter();
@@ -218,16 +218,28 @@ HRESULT GdalFile::closeWriter() {
         if (FAILED(moved)) RasterFiles::RemoveUnfinished(unfinished);
         keep(moved);
     }
-    handles.Unlock();
     handles.RememberIdentity();  // a copy may have taken its place
+    keep(refreshLevels());
+    handles.Unlock();
     keep(SUCCEEDED(reopen()) ? S_OK : STG_E_WRITEFAULT);
     return result;
 }
 
 HRESULT GdalFile::Flush() {
     const GdalHandles::Alone alone(handles);
-    if (!handles.Writer()) handles.CloseIdle();  // another process may have written
-    return closeWriter();
+    if (handles.Writer()) return closeWriter();
+    handles.CloseIdle();  // another process may have written
+    const HRESULT result = std::exchange(pendingFailure, S_OK);
+    if (FAILED(result) || !levels.AreDueBeside()) return result;
+    const HRESULT refreshed = refreshLevels();
+    reopen();
+    return refreshed;
+}
+
+// The levels beside the file. On a full disk they stay due, and the next flush tries again.
+HRESULT GdalFile::refreshLevels() {
+    const GDALDatasetUniquePtr reader = levels.AreDueBeside() ? handles.Open() : nullptr;
+    return reader ? levels.RefreshBeside(*reader, handles.Name()) : S_OK;
 }
 
 bool GdalFile::CanUpdate() const { return isUpdatable || handles.HasWriter(); }
@@ -251,27 +263,37 @@ int32_t GdalFile::LevelCount() const {
 }
 
 HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLStringList& options, bool inImages) {
+    FileLevels::Plan plan{{}, method, options};
+    for (int32_t level = 1; level <= count; ++level) plan.factors.push_back(1 << level);
     const GdalHandles::Alone alone(handles);
     const std::string name = handles.Name();
-    if (isUpdatable && (isMadeHere || FileLevels::AreInside(name, pixels))) RETURN_IF_FAILED(openWriter());
+    if (!staged || !staged->KeepsLevels()) RETURN_IF_FAILED(closeWriter());  // the mask of a new file is made last
+    levels = {};
+    if (handles.Writer()) return buildInside(plan);
     handles.CloseIdle();
-    GDALDataset* const writer = handles.Writer();
-    GDALDatasetUniquePtr reader = writer ? nullptr : handles.Open();
-    if (!writer && !reader) return RASTER_E_OPEN;
-    GDALDataset& dataset = writer ? *writer : *reader;
-    const HRESULT built = guarded([&] { return levels.Build(dataset, name, count, method, options, inImages); });
-    const bool isMethodKept = FileLevels::IsMethodKept(dataset, count, method);
-    reader.reset();
-    if (FAILED(built)) {
-        if (!writer && !inImages) {
-            VSIUnlink((name + ".ovr").c_str());  // half a pyramid keeps the raster from opening
-            reopen();
-        }
-        return built;
+    GDALDatasetUniquePtr reader = handles.Open();
+    if (!reader) return RASTER_E_OPEN;
+    if (!inImages && FileLevels::BelongInside(*reader, name, isMadeHere)) {
+        reader.reset();
+        RETURN_IF_FAILED(openWriter());
+        return buildInside(plan);
     }
-    const auto keepMethod = [&](GDALDataset& target) { return FileLevels::KeepMethod(target, count, method); };
-    if (!isMethodKept) writer ? void(keepMethod(*writer)) : void(alterBeside(ownShape(), keepMethod));
-    return writer ? closeWriter() : reopen();
+    const HRESULT built = inImages ? FileLevels::BuildBesideImages(*reader, plan) : FileLevels::BuildBeside(*reader, name, plan);
+    const bool isMethodKept = FileLevels::IsMethodKept(*reader, plan);
+    const std::string levelFile = FileLevels::FileOf(*reader);
+    reader.reset();
+    if (SUCCEEDED(built) && !isMethodKept)
+        alterBeside(ownShape(), [&](GDALDataset& side) { return FileLevels::KeepMethod(side, plan); });
+    reopen();
+    if (FAILED(built) || count == 0 || LevelCount() > 0) return built;
+    VSIUnlink(levelFile.empty() ? (name + ".ovr").c_str() : levelFile.c_str());  // some formats never look for them
+    return E_NOTIMPL;
+}
+
+HRESULT GdalFile::buildInside(const FileLevels::Plan& plan) {
+    RETURN_IF_FAILED(FileLevels::BuildInside(*handles.Writer(), handles.Name(), plan));
+    if (!FileLevels::IsMethodKept(*handles.Writer(), plan)) FileLevels::KeepMethod(*handles.Writer(), plan);
+    return closeWriter();
 }
 
 // What is not pixels
@@ -344,6 +366,7 @@ HRESULT GdalFile::removeFiles() {
     handles.CloseIdle();
     RETURN_IF_FAILED(handles.Lock());
     handles.Unlock();
+    levels = {};
     if (wasOpen) all.Add(files());
     return all.Remove();
 }

@@ -96,6 +96,8 @@ private:
     HRESULT openWriter();
     HRESULT closeWriter();
     HRESULT reopen();
+    HRESULT refreshLevels();
+    HRESULT buildInside(const FileLevels::Plan& plan);
     void describe(GDALDataset& dataset);
     Shape ownShape() const { return {pixels.width, pixels.height, pixels.bandCount, pixels.type}; }
     HRESULT alterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work);

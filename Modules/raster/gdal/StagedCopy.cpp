@@ -68,6 +68,8 @@ GDALDatasetUniquePtr StagedCopy::MakeStage(int32_t columns, int32_t rows, int32_
 
 bool StagedCopy::LosesNothing() const { return EQUAL(format.driver, "PNG") || EQUAL(format.driver, "GIF"); }
 
+bool StagedCopy::KeepsLevels() const { return EQUAL(format.driver, "COG"); }
+
 GDALDatasetUniquePtr StagedCopy::MakeStageOf(GDALDataset& copy, const FilePixels& pixels) {
     return makeStage(int64_t(pixels.width) * pixels.height * pixels.bandCount, pixels.type,
                      [&](GDALDriver& driver, const char* path, CPLStringList& options) {
@@ -106,6 +108,7 @@ HRESULT StagedCopy::Write(GDALDataset& stage, FilePixels& pixels, const std::str
     GdalErrors errors;
     RETURN_IF_FAILED(prepare(stage, pixels, file));
     const std::string work = RasterFiles::UnfinishedName(file);
+    for (const char* ending : {"", ".aux.xml", ".msk"}) VSIUnlink((work + ending).c_str());  // links would be followed
     GDALDatasetUniquePtr copy(driver->CreateCopy(work.c_str(), &stage, FALSE, options.List(), goOn, nullptr));
     const bool isWhole = copy && copyMask(stage, *copy);
     copy.reset();
