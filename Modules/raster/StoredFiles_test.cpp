@@ -3,7 +3,11 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <map>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
 #include <gdal_priv.h>
@@ -276,6 +280,30 @@ TEST(StoredFiles, ThereIsAlwaysOneWhileSavesReplaceIt) {
     }
 }
 
+// Else a save that is killed leaves the pyramid of other pixels.
+TEST(StoredFiles, NeverStandBesideThePyramidOfTheOneThatTheyReplace) {
+    using Stamp = std::pair<ino_t, long>;
+    const TemporaryFolder folder;
+    const auto raster = makeRaster({.columns = 300, .rows = 300});
+    const auto stampOf = [&](const char* name) {
+        struct stat status{};
+        return stat((folder / name).c_str(), &status) == 0 ? Stamp(status.st_ino, status.st_mtim.tv_nsec) : Stamp();
+    };
+    std::atomic<bool> done = false;
+    int mixed = 0;
+    std::thread watcher([&] {
+        std::map<Stamp, Stamp> rasters;  // by pyramid
+        while (!done) {
+            const Stamp before = stampOf("a.png"), pyramid = stampOf("a.png.ovr"), after = stampOf("a.png");
+            if (before == after && pyramid != Stamp()) mixed += rasters.try_emplace(pyramid, after).first->second != after;
+        }
+    });
+    for (int i = 0; i < 30; ++i) EXPECT_EQ(save(raster.get(), folder, "a.png", L"PNG"), S_OK);
+    done = true;
+    watcher.join();
+    EXPECT_EQ(mixed, 0);
+}
+
 TEST(StoredFiles, PyramidsFollowEditsByTheirOwnMethod) {
     const TemporaryFolder folder;
     const auto stripes = [](int32_t column, int32_t, int32_t) { return column % 2 ? 100 : 0; };
@@ -498,6 +526,50 @@ TEST(StoredFiles, LeaveNothingUnfinishedOnAFullDisk) {
             EXPECT_TRUE(std::filesystem::is_empty(folder.path())) << name << ' ' << room;
         }
     std::signal(SIGXFSZ, previous);
+}
+
+// 4 MB in place of the folder, for this process alone. False where that is not allowed.
+static bool putSmallDisk(const std::filesystem::path& folder) {
+    const std::string user = "0 " + std::to_string(getuid()) + " 1", group = "0 " + std::to_string(getgid()) + " 1";
+    if (unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0) return false;
+    for (const auto& [file, text] : {std::pair("setgroups", std::string("deny")), {"uid_map", user}, {"gid_map", group}})
+        std::ofstream(std::string("/proc/self/") + file) << text;
+    return mount("none", folder.c_str(), "tmpfs", 0, "size=4m") == 0;
+}
+
+// GDAL puts changed blocks of a packed TIFF behind its end.
+TEST(StoredFiles, OutliveEditsOnAFullDisk) {
+    const TemporaryFolder folder;
+    constexpr int noDisk = 77;
+    OtherProcess editor([&](OtherProcess&) {
+        if (!putSmallDisk(folder.path())) _exit(noDisk);
+        const auto noise = [](int32_t column, int32_t row, int32_t) { return (column * 7919 + row * row * 104729) % 251; };
+        const auto raster = makeRaster({.columns = 600, .rows = 600, .value = noise});
+        for (const int32_t levels : {0, 1}) {
+            check(save(raster.get(), folder, "a.tif", L"TIFF", [&](IRasterStorageDef* definition) {
+                definition->put_CompressionType(norvCompressionDeflate);
+                definition->put_PyramidLevel(levels);
+            }));
+            const auto edit = [&](double value) {
+                const auto dataset = openDataset(folder / "a.tif");
+                const HRESULT written = query<IRasterEdit>(fullRaster(dataset.get()))
+                                            ->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {value}).get());
+                return FAILED(written) ? written : query<IRasterDataset3>(dataset)->RefreshRasterBlocks();
+            };
+            const auto build = [&] { return query<IRasterPyramid3>(openDataset(folder / "a.tif"))->BuildPyramid(2, rstResampleNearest); };
+            std::ofstream(folder / "others") << std::string(4 << 20, 'x');
+            EXPECT_EQ(edit(252), STG_E_MEDIUMFULL) << levels;
+            EXPECT_EQ(build(), STG_E_MEDIUMFULL) << levels;
+            EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), pixels(raster.get())) << levels;
+            std::filesystem::remove(folder / "others");
+            EXPECT_EQ(edit(252), S_OK) << levels;
+            EXPECT_EQ(build(), S_OK) << levels;
+            EXPECT_EQ(pixels(fullRaster(openDataset(folder / "a.tif").get()).get(), 0, 0, 1, 1), "252") << levels;
+        }
+    });
+    const int end = editor.end();
+    if (WEXITSTATUS(end) == noDisk) GTEST_SKIP() << "no disk of its own is allowed here";
+    EXPECT_EQ(end, 0);
 }
 
 TEST(StoredFiles, RefuseToHoldSlicesThatTheyWouldLose) {

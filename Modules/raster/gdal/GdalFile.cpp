@@ -184,6 +184,7 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
     const GdalHandles::Alone alone(handles);
     if (FAILED(pendingFailure)) return std::exchange(pendingFailure, S_OK);
     RETURN_IF_FAILED(openWriter());
+    if (room) RETURN_IF_FAILED(room->ForPixels(window, bands));
     GdalErrors errors;
     const HRESULT written = newPixels ? newPixels->Write(window, bands, x, y) : pixels.Write(*handles.Writer(), window, bands, x, y);
     if (FAILED(written) && !(written == STG_E_WRITEFAULT && errors.Any())) return written;
@@ -192,7 +193,11 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
 }
 
 HRESULT GdalFile::openWriter() {
-    return handles.Writer() ? S_OK : isUpdatable ? handles.OpenWriter() : STG_E_ACCESSDENIED;
+    if (handles.Writer()) return S_OK;
+    if (!isUpdatable) return STG_E_ACCESSDENIED;
+    RETURN_IF_FAILED(handles.OpenWriter());
+    room.emplace(*handles.Writer(), handles.Name(), pixels);
+    return S_OK;
 }
 
 // All steps are taken, and the first failure is answered.
@@ -206,6 +211,7 @@ HRESULT GdalFile::closeWriter() {
     std::string unfinished;
     if (newPixels) keep(newPixels->Complete(name, staged != nullptr));
     newPixels.reset();
+    room.reset();
     keep(staged ? staged->Write(writer, pixels, name, unfinished) : levels.RefreshInside(writer, name, pixels));
     {
         const GdalErrors errors;
@@ -291,6 +297,7 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
 }
 
 HRESULT GdalFile::buildInside(const FileLevels::Plan& plan) {
+    if (room) RETURN_IF_FAILED(room->ForLevels());
     RETURN_IF_FAILED(FileLevels::BuildInside(*handles.Writer(), handles.Name(), plan));
     if (!FileLevels::IsMethodKept(*handles.Writer(), plan)) FileLevels::KeepMethod(*handles.Writer(), plan);
     return closeWriter();
@@ -314,6 +321,7 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, bool wr
         handles.SetWriter(std::move(stage));
     }
     if (!handles.Writer()) return alterBeside(ownShape(), work);
+    if (room) RETURN_IF_FAILED(room->ForItems());
     GdalErrors errors;
     const CPLErr done = work(*handles.Writer());
     if (!wasOpen) RETURN_IF_FAILED(closeWriter());
@@ -362,6 +370,7 @@ HRESULT GdalFile::removeFiles() {
     const bool wasOpen = handles.Writer();
     RasterFiles all = files();  // a file that is not whole may not tell them later
     newPixels.reset();
+    room.reset();
     handles.CloseWriter();
     handles.CloseIdle();
     RETURN_IF_FAILED(handles.Lock());

@@ -8,6 +8,7 @@
 #include <vector>
 #include <gdal_priv.h>
 #include "Modules/raster/PixelStore.h"
+#include "Modules/raster/gdal/DiskRoom.h"
 #include "Modules/raster/gdal/FileLevels.h"
 #include "Modules/raster/gdal/FilePixels.h"
 #include "Modules/raster/gdal/GdalErrors.h"
@@ -113,8 +114,10 @@ private:
 
     // `newPixels` is there from making a file until its writer is closed for the first time. With `staged`, the writer is a stage that
     // closing copies into the file; without, it is the file.
+    // `room` is there while a file that was whole before is open for update.
     std::unique_ptr<NewFilePixels> newPixels;
     std::unique_ptr<StagedCopy> staged;
+    std::optional<DiskRoom> room;
 
     bool isOpen = false, isMadeHere = false, isUpdatable = false;
     std::atomic<bool> permanent = true;
