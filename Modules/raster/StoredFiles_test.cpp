@@ -176,6 +176,7 @@ TEST(StoredFiles, SavesLoseNoPixels) {
         {"u16.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelU16, .values = {0, 65535, NAN, 3}}, {}},
         {"s16.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelS16, .values = {0, -32767, NAN, 3}}, {}},
         {"s32.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelS32, .values = {0, -2147483647, NAN, -2147483648.0}}, {}},
+        {"f32.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelF32, .values = {0, 1.5, NAN, 1}}, {}},
         {"u32.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelU32, .values = {0, 4294967295, NAN, 1}}, {}},
         {"narrow.mrf",
          L"MRF",
@@ -208,6 +209,7 @@ TEST(StoredFiles, BandsMayMissDifferentPixels) {
                  {"c.tif", L"COG", {.bands = 3, .type = rstPixelS16, .value = few}},
                  {"a.img", L"IMAGINE Image", {.columns = 16, .rows = 17, .bands = 2, .value = everyByte}},
                  {"a.dat", L"ENVI", {.bands = 2, .type = rstPixelS32, .value = few}},
+                 {"u16.tif", L"TIFF", {.bands = 2, .type = rstPixelU16, .value = few}},
                  {"a.png", L"PNG", {.bands = 3, .value = few}}};
     for (const auto& [name, format, spec] : cases) {
         const TemporaryFolder folder;
@@ -216,6 +218,40 @@ TEST(StoredFiles, BandsMayMissDifferentPixels) {
         EXPECT_EQ(pixels(openDataset(folder / name).get()), pixels(raster.get())) << name;
         const auto made = makeFile(folder / (std::string("open") + name), spec, format);
         EXPECT_EQ(pixels(made.get()), pixels(raster.get())) << name;  // while it stays open
+        const auto other = openDataset(folder / (std::string("open") + name));
+        EXPECT_EQ(pixels(other.get()), pixels(raster.get())) << name;
+        EXPECT_EQ(pixels(made.get()), pixels(raster.get())) << name << " with another object on it";
+    }
+}
+
+TEST(StoredFiles, WhatNobodyWroteIsMissingInAllBands) {
+    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}, {"a.png", L"PNG"}})
+        for (const int32_t bandsWithValue : {0, 1, 3}) {
+            const TemporaryFolder folder;
+            const auto fresh = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+            check(fresh->Create(nullptr, BString(String((folder / name).c_str())), BString(format), makePoint(0, 0).get(), 4, 1, 1, 1, 3,
+                                rstPixelU8, nullptr, VARIANT_TRUE, nullptr));
+            for (int32_t i = 0; i < bandsWithValue; ++i)
+                check(query<IRasterProps>(bandOf(fresh.get(), i))->put_NoDataValue(Variant(int32_t(5))));
+            check(query<IRasterEdit>(fullRaster(fresh.get()))
+                      ->Write(makePnt(0, 0).get(), makeBlock(3, 2, 1, rstPixelU8, {1, 2, 3, 4, 6, 7}).get()));
+            check(query<IRasterDataset3>(fresh)->RefreshRasterBlocks());
+            EXPECT_EQ(pixels(openDataset(folder / name).get()), "1 2 . . | 3 4 . . | 6 7 . .") << name << bandsWithValue;
+        }
+}
+
+TEST(StoredFiles, EditsMayTakeAPixelFromOneBand) {
+    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}, {"a.dat", L"ENVI"}, {"a.bil", L"BIL"}}) {
+        const TemporaryFolder folder;
+        makeFile(folder / name, {.columns = 4, .rows = 1, .bands = 2, .values = {1, 2, 3, 4, 5, 6, 7, 8}}, format).reset();
+        const auto dataset = openDataset(folder / name);
+        check(query<IRasterEdit>(fullRaster(dataset.get()))->Write(makePnt(2, 0).get(), makeBlock(2, 1, 1, rstPixelU8, {9, NAN}).get()));
+        check(query<IRawPixels>(bandOf(dataset.get()))->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {NAN}).get()));
+        EXPECT_EQ(pixels(dataset.get()), ". 2 9 4 | 5 6 . 8") << name;
+        check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+        EXPECT_EQ(pixels(dataset.get()), ". 2 9 4 | 5 6 . 8") << name << " stored";
+        EXPECT_EQ(pixels(openDataset(folder / name).get()), ". 2 9 4 | 5 6 . 8") << name << " for others";
+        EXPECT_EQ(pixels(dataset.get()), ". 2 9 4 | 5 6 . 8") << name << " after others opened it";
     }
 }
 

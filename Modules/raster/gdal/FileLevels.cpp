@@ -101,12 +101,23 @@ HRESULT buildInPlace(GDALDataset& dataset, const std::string& file, const FileLe
     return resultOf(build(dataset, plan), errors, file);
 }
 
+// GDAL crashes over some levels of a single column or row.
+bool isBuilt(const FilePixels& pixels, int32_t level) {
+    return levelSize(pixels.width, level) >= 2 && levelSize(pixels.height, level) >= 2;
+}
+
 // Else GDAL puts them where the user has said that side-cars go.
 bool mayLieBeside(const std::string& file) {
     const std::string folder = file.substr(0, file.rfind('/') + 1);
     return RasterFiles::IsLocal(file) && RasterFiles::Exists(file) && access(folder.empty() ? "." : folder.c_str(), W_OK) == 0;
 }
 
+}
+
+FileLevels::Plan FileLevels::MakePlan(const FilePixels& pixels, int32_t count, const char* method, const CPLStringList& options) {
+    Plan plan{{}, method, options};
+    for (int32_t level = 1; level <= count && isBuilt(pixels, level); ++level) plan.factors.push_back(1 << level);
+    return plan;
 }
 
 std::string FileLevels::FileOf(GDALDataset& dataset) {
@@ -193,7 +204,7 @@ static FileLevels::Plan planOf(GDALDataset& dataset, const FilePixels& pixels) {
     FileLevels::Plan plan{{}, "NEAREST", {}};
     GDALRasterBand* first = nullptr;
     for (size_t i = 0; i < pixels.overviews.size(); ++i) {
-        if (pixels.overviews[i] < 0) continue;
+        if (pixels.overviews[i] < 0 || !isBuilt(pixels, int32_t(i) + 1)) continue;
         if (!first) first = dataset.GetRasterBand(1)->GetOverview(pixels.overviews[i]);
         plan.factors.push_back(2 << i);
     }

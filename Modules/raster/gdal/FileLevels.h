@@ -15,6 +15,7 @@ public:
         std::string method;  // as GDAL calls it
         CPLStringList options;  // of GDAL for overviews
     };
+    static Plan MakePlan(const FilePixels& pixels, int32_t count, const char* method, const CPLStringList& options);
 
     // Levels have a mask only where both lie in the same place: in the file, or beside it. So a mask in the file takes them there too.
     // Levels that are there stay, since others beside the file would not be seen. isNew: the file was made here.

@@ -130,6 +130,15 @@ TEST(FileLevels, AreNotWrittenThroughLinks) {
     EXPECT_EQ(text, "dear");
 }
 
+TEST(FileLevels, EndWhereNothingIsLeftToHalve) {
+    const TemporaryFolder folder;
+    for (const auto& [name, columns, rows] : {std::tuple("a.png", 1000, 2000), {"b.png", 7, 9}, {"c.png", 1, 700}}) {
+        makeFile(folder / name, {.columns = columns, .rows = rows, .value = [](int32_t, int32_t, int32_t) { return 7; }}, L"PNG").reset();
+        EXPECT_EQ(buildPyramid(folder / name, 13), S_OK) << name;
+        EXPECT_EQ(hasPyramid(folder / name), columns > 1) << name;
+    }
+}
+
 TEST(FileLevels, MayGoWhileOthersReadThem) {
     const TemporaryFolder folder;
     makeFile(folder / "a.png", {.columns = 40, .rows = 40, .value = [](int32_t, int32_t, int32_t) { return 7; }}, L"PNG").reset();

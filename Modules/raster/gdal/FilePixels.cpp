@@ -173,7 +173,7 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
             }
             showFlags(flags, window, plane, x, y);
         }
-        if (chosenNoData && !noData[size_t(target.band)])
+        if (chosenNoData && MissingValue(target.band) == chosenNoData)  // the band of whoever made the file knows of no value
             Mask(plane.mask, plane.data, plane.type, Variant(*chosenNoData), int32_t(plane.count()));
     }
     return S_OK;

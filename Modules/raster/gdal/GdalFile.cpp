@@ -109,7 +109,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     if (isCopied) staged = std::make_unique<StagedCopy>(*description.format, description.options);
     describe(*made);
     pixels.type = description.type;
-    newPixels = std::make_unique<NewFilePixels>(*made, pixels);
+    newPixels = std::make_unique<NewFilePixels>(*made, pixels, true);
     handles.SetWriter(std::move(made));
     isUpdatable = !isCopied;
     isOpen = true;
@@ -186,16 +186,16 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
     RETURN_IF_FAILED(openWriter());
     if (room) RETURN_IF_FAILED(room->ForPixels(window, bands));
     GdalErrors errors;
-    const HRESULT written = newPixels ? newPixels->Write(window, bands, x, y) : pixels.Write(*handles.Writer(), window, bands, x, y);
+    const HRESULT written = newPixels->Write(window, bands, x, y);
     if (FAILED(written) && !(written == STG_E_WRITEFAULT && errors.Any())) return written;
     levels.PixelsChanged();
     return errors.WriteResult(handles.Name());
 }
 
 HRESULT GdalFile::openWriter() {
-    if (handles.Writer()) return S_OK;
-    if (!isUpdatable) return STG_E_ACCESSDENIED;
-    RETURN_IF_FAILED(handles.OpenWriter());
+    if (newPixels) return S_OK;
+    if (!handles.Writer()) RETURN_IF_FAILED(isUpdatable ? handles.OpenWriter() : STG_E_ACCESSDENIED);
+    newPixels = std::make_unique<NewFilePixels>(*handles.Writer(), pixels, false);
     room.emplace(*handles.Writer(), handles.Name(), pixels);
     return S_OK;
 }
@@ -269,10 +269,10 @@ int32_t GdalFile::LevelCount() const {
 }
 
 HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLStringList& options, bool inImages) {
-    FileLevels::Plan plan{{}, method, options};
-    for (int32_t level = 1; level <= count; ++level) plan.factors.push_back(1 << level);
     const GdalHandles::Alone alone(handles);
     const std::string name = handles.Name();
+    const FileLevels::Plan plan = FileLevels::MakePlan(pixels, count, method, options);
+    if (count > 0 && plan.factors.empty()) return S_OK;  // too small for any
     if (!staged || !staged->KeepsLevels()) RETURN_IF_FAILED(closeWriter());  // the mask of a new file is made last
     levels = {};
     if (handles.Writer()) return buildInside(plan);

@@ -112,9 +112,8 @@ private:
     mutable std::mutex levelsMutex;  // around the levels of `pixels`: others ask for them while a thread is alone
     FileLevels levels;
 
-    // `newPixels` is there from making a file until its writer is closed for the first time. With `staged`, the writer is a stage that
-    // closing copies into the file; without, it is the file.
-    // `room` is there while a file that was whole before is open for update.
+    // `newPixels` is there while the file is open for update, and `room` too when it was whole before. With `staged`, the writer is a stage
+    // that closing copies into the file; without, it is the file.
     std::unique_ptr<NewFilePixels> newPixels;
     std::unique_ptr<StagedCopy> staged;
     std::optional<DiskRoom> room;

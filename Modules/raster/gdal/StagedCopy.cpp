@@ -111,6 +111,9 @@ HRESULT StagedCopy::Write(GDALDataset& stage, FilePixels& pixels, const std::str
     for (const char* ending : {"", ".aux.xml", ".msk"}) VSIUnlink((work + ending).c_str());  // links would be followed
     GDALDatasetUniquePtr copy(driver->CreateCopy(work.c_str(), &stage, FALSE, options.List(), goOn, nullptr));
     const bool isWhole = copy && copyMask(stage, *copy);
+    int has = FALSE;
+    const double filling = isWhole ? copy->GetRasterBand(1)->GetNoDataValue(&has) : 0;
+    if (has && !pixels.MissingValue(0)) pixels.chosenNoData = filling;
     copy.reset();
     HRESULT result = S_OK;
     if (!isWhole || errors.Any())
