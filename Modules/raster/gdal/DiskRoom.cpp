@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include "Modules/raster/gdal/FileLevels.h"
+#include "Modules/raster/gdal/GdalFormats.h"
 
 inline namespace tessarin {
 
@@ -13,7 +14,7 @@ static int64_t sizeOf(const std::string& file) {
 DiskRoom::DiskRoom(GDALDataset& dataset, const std::string& file, const FilePixels& pixels)
     : dataset(dataset),
       file(file),
-      isTiff(dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), "GTiff")),
+      isTiff(isOfDriver(dataset, "GTiff")),
       isBandInterleaved(pixels.bandInterleaved) {
     if (!isTiff || !pixels.bandCount) return;
     dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);

@@ -5,6 +5,7 @@
 #include <unistd.h>
 #include <gdal_proxy.h>
 #include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 #include "yorb/yorb.h"
@@ -66,17 +67,13 @@ struct WorkFiles {
     const std::string name, levels = name + ".ovr", mask = name + ".msk";
 };
 
-bool isMadeBy(GDALDataset& dataset, const char* driver) {
-    return dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), driver);
-}
-
 CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan) {
     return dataset.BuildOverviews(plan.factors.empty() ? "NONE" : plan.method.c_str(), int(plan.factors.size()), plan.factors.data(), 0,
-                                  nullptr, goOn, nullptr, plan.options.List());
+                                  nullptr, plan.progress, nullptr, plan.options.List());
 }
 
 // Without its old levels, and what earlier edits left in the file
-bool copyMask(const std::string& mask, const std::string& copy) {
+bool copyMask(const std::string& mask, const std::string& copy, GDALProgressFunc progress) {
     const GDALDatasetUniquePtr source(GDALDataset::Open(mask.c_str(), GDAL_OF_RASTER));
     if (!source || !source->GetRasterCount()) return false;
     int width = 0, height = 0;
@@ -86,7 +83,7 @@ bool copyMask(const std::string& mask, const std::string& copy) {
     options.SetNameValue("BLOCKYSIZE", CPLSPrintf("%d", height));
     if (width % 16 == 0 && height % 16 == 0) options.SetNameValue("BLOCKXSIZE", CPLSPrintf("%d", width)).AddString("TILED=YES");
     return bool(GDALDatasetUniquePtr(GetGDALDriverManager()->GetDriverByName("GTiff")->CreateCopy(copy.c_str(), source.get(), FALSE,
-                                                                                                 options.List(), goOn, nullptr)));
+                                                                                                 options.List(), progress, nullptr)));
 }
 
 HRESULT resultOf(CPLErr done, const GdalErrors& errors, const std::string& file) {
@@ -115,7 +112,7 @@ bool mayLieBeside(const std::string& file) {
 }
 
 FileLevels::Plan FileLevels::MakePlan(const FilePixels& pixels, int32_t count, const char* method, const CPLStringList& options) {
-    Plan plan{{}, method, options};
+    Plan plan{{}, method, options, goOn};
     for (int32_t level = 1; level <= count && isBuilt(pixels, level); ++level) plan.factors.push_back(1 << level);
     return plan;
 }
@@ -129,16 +126,17 @@ std::string FileLevels::FileOf(GDALDataset& dataset) {
 
 bool FileLevels::BelongInside(GDALDataset& dataset, const std::string& file, bool isNew) {
     GDALRasterBand* const band = dataset.GetRasterBand(1);
-    if (!band || !(isMadeBy(dataset, "GTiff") || isMadeBy(dataset, "HFA"))) return false;
+    if (!band || !(isOfDriver(dataset, "GTiff") || isOfDriver(dataset, "HFA"))) return false;
     if (band->GetOverviewCount() > 0 && FileOf(dataset).empty()) return true;
     const int mask = band->GetMaskFlags();
     return mask == GMF_PER_DATASET || mask == 0 ? !RasterFiles::Exists(file + ".msk") : isNew;
 }
 
 HRESULT FileLevels::BuildInside(GDALDataset& dataset, const std::string& file, const Plan& plan) {
-    RETURN_IF_FAILED(buildInPlace(dataset, file, plan));
-    VSIUnlink((file + ".ovr").c_str());  // from a time without a mask
-    return S_OK;
+    const HRESULT built = buildInPlace(dataset, file, plan);
+    if (FAILED(built)) build(dataset, {});  // what there is of them would be shown
+    else VSIUnlink((file + ".ovr").c_str());  // from a time without a mask
+    return built;
 }
 
 HRESULT FileLevels::BuildBeside(GDALDataset& dataset, const std::string& file, const Plan& plan) {
@@ -158,7 +156,7 @@ HRESULT FileLevels::BuildBeside(GDALDataset& dataset, const std::string& file, c
     const WorkFiles work(file);
     const GdalErrors errors;
     const bool hasMask = RasterFiles::Exists(mask);
-    if (hasMask && !copyMask(mask, work.mask)) return resultOf(CE_Failure, errors, file);
+    if (hasMask && !copyMask(mask, work.mask, plan.progress)) return resultOf(CE_Failure, errors, file);
     auto renamed = std::make_unique<Renamed>(dataset, work.name);
     CPLErr done = CE_Failure;
     try { done = build(*renamed, plan); }
@@ -201,7 +199,7 @@ CPLErr FileLevels::KeepMethod(GDALDataset& dataset, const Plan& plan) {
 
 // Those that are there, as they were made
 static FileLevels::Plan planOf(GDALDataset& dataset, const FilePixels& pixels) {
-    FileLevels::Plan plan{{}, "NEAREST", {}};
+    FileLevels::Plan plan{{}, "NEAREST", {}, nullptr};
     GDALRasterBand* first = nullptr;
     for (size_t i = 0; i < pixels.overviews.size(); ++i) {
         if (pixels.overviews[i] < 0 || !isBuilt(pixels, int32_t(i) + 1)) continue;

@@ -14,6 +14,7 @@ public:
         std::vector<int> factors;  // by which the levels are smaller; none: the pyramid is deleted
         std::string method;  // as GDAL calls it
         CPLStringList options;  // of GDAL for overviews
+        GDALProgressFunc progress = nullptr;  // null: cannot be cancelled
     };
     static Plan MakePlan(const FilePixels& pixels, int32_t count, const char* method, const CPLStringList& options);
 

@@ -22,8 +22,7 @@ size_t countOf(const PixelWindow& window) { return size_t(window.width) * size_t
 // Large windows are walked once: their storage blocks pass through one small buffer, while GDAL would keep each in its cache. That is worth
 // more where blocks must be decoded.
 bool isPlainTiff(GDALDataset& dataset) {
-    return dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), "GTiff")
-           && !dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
+    return isOfDriver(dataset, "GTiff") && !dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
 }
 
 CPLErr readWholeBlocks(GDALRasterBand* band, const PixelWindow& window, size_t pixel, uint8_t* target, size_t lineBytes) {

@@ -14,16 +14,12 @@ std::string diskNameOf(const String& name) {
     return RasterFiles::Exists(host) ? host : name.ToUtf8();
 }
 
-bool isMadeBy(GDALDataset& dataset, const char* driver) {
-    return dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), driver);
-}
-
 GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::string& name, const GdalErrors& errors) {
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(description.format->driver);
     GDALDatasetUniquePtr made(driver->Create(name.c_str(), description.columns, description.rows, description.bands,
                                              gdalPixels(description.type).type, CPLStringList(description.options).List()));
     // GDAL never ends the closing of a TIFF whose header did not reach the disk, unless it has complained of it before.
-    if (made && isMadeBy(*made, "GTiff") && (made->FlushCache(false), errors.Any())) made.reset();
+    if (made && isOfDriver(*made, "GTiff") && (made->FlushCache(false), errors.Any())) made.reset();
     return made;
 }
 
@@ -207,7 +203,7 @@ HRESULT GdalFile::closeWriter() {
     const auto keep = [&](HRESULT step) { if (SUCCEEDED(result)) result = step; };
     const std::string name = handles.Name();
     GDALDataset& writer = *handles.Writer();
-    const bool isBil = isMadeBy(writer, "EHdr");
+    const bool isBil = isOfDriver(writer, "EHdr");
     std::string unfinished;
     if (newPixels) keep(newPixels->Complete(name, staged != nullptr));
     newPixels.reset();
@@ -297,10 +293,13 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
 }
 
 HRESULT GdalFile::buildInside(const FileLevels::Plan& plan) {
-    if (room) RETURN_IF_FAILED(room->ForLevels());
-    RETURN_IF_FAILED(FileLevels::BuildInside(*handles.Writer(), handles.Name(), plan));
-    if (!FileLevels::IsMethodKept(*handles.Writer(), plan)) FileLevels::KeepMethod(*handles.Writer(), plan);
-    return closeWriter();
+    GDALDataset& writer = *handles.Writer();
+    HRESULT built = room ? room->ForLevels() : S_OK;
+    if (SUCCEEDED(built)) built = FileLevels::BuildInside(writer, handles.Name(), plan);
+    if (SUCCEEDED(built) && !FileLevels::IsMethodKept(writer, plan)) FileLevels::KeepMethod(writer, plan);
+    if (FAILED(built) && staged) return built;  // the stage holds the only pixels
+    const HRESULT closed = closeWriter();
+    return FAILED(built) ? built : closed;
 }
 
 // What is not pixels
@@ -321,7 +320,10 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, bool wr
         handles.SetWriter(std::move(stage));
     }
     if (!handles.Writer()) return alterBeside(ownShape(), work);
-    if (room) RETURN_IF_FAILED(room->ForItems());
+    if (const HRESULT hasRoom = room ? room->ForItems() : S_OK; FAILED(hasRoom)) {
+        if (!wasOpen) closeWriter();
+        return hasRoom;
+    }
     GdalErrors errors;
     const CPLErr done = work(*handles.Writer());
     if (!wasOpen) RETURN_IF_FAILED(closeWriter());

@@ -59,6 +59,10 @@ String formatOfDriver(const char* driver) {
     return String(driver);
 }
 
+bool isOfDriver(GDALDataset& dataset, const char* driver) {
+    return dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), driver);
+}
+
 void prepareGdal() {
     static std::once_flag once;
     std::call_once(once, [] {

@@ -4,6 +4,7 @@
 #include <gdal.h>
 #include <cpl_string.h>
 #include "platform.h"
+class GDALDataset;
 class GDALRasterBand;
 
 inline namespace tessarin {
@@ -19,6 +20,7 @@ struct GdalFormat {
 std::span<const GdalFormat> gdalFormats();
 const GdalFormat* findGdalFormat(const wchar_t* name);  // any letter case, "JPG" and "TIFF+" too; null when there is none
 String formatOfDriver(const char* driver);  // the driver's own short name when it is none of ours
+bool isOfDriver(GDALDataset& dataset, const char* driver);
 
 void prepareGdal();  // drivers and cache, once a process
 
