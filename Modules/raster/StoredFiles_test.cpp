@@ -3,7 +3,11 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <map>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
 #include <gdal_priv.h>
@@ -173,12 +177,16 @@ TEST(StoredFiles, MeasuringLeavesTheBandsToOtherPrograms) {
 
 TEST(StoredFiles, SavesLoseNoPixels) {
     const auto heights = [](int32_t column, int32_t row, int32_t) { return column + 4 * row; };
+    const auto bits = [](int32_t column, int32_t row, int32_t band) { return (column * (band + 2) + row) / 5 % 2; };
     const auto compress = [](norvRasterCompressionType type) {
         return [type](IRasterStorageDef* definition) { definition->put_CompressionType(type); };
     };
     const struct { const char* name; const wchar_t* format; RasterSpec spec; std::function<void(IRasterStorageDef*)> change;
     } cases[] = {
         {"lerc.tif", L"TIFF", {.columns = 20, .rows = 20, .type = rstPixelF32, .value = heights}, compress(norvCompressionLERC)},
+        {"g3.tif", L"TIFF", {.columns = 40, .rows = 20, .bands = 3, .type = rstPixelU1, .value = bits}, compress(norvCompressionCCITTG3)},
+        {"g4.tif", L"TIFF", {.columns = 40, .rows = 20, .bands = 3, .type = rstPixelU1, .value = bits}, compress(norvCompressionCCITTG4)},
+        {"rle.tif", L"TIFF", {.columns = 40, .rows = 20, .bands = 3, .type = rstPixelU1, .value = bits}, compress(norvCompressionCCITTRLE)},
         {"a.jp2",
          L"JP2",
          {.columns = 64, .rows = 64, .value = [](int32_t column, int32_t row, int32_t) { return (column * 7 + row * 5) % 3; }},
@@ -187,6 +195,7 @@ TEST(StoredFiles, SavesLoseNoPixels) {
         {"u16.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelU16, .values = {0, 65535, NAN, 3}}, {}},
         {"s16.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelS16, .values = {0, -32767, NAN, 3}}, {}},
         {"s32.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelS32, .values = {0, -2147483647, NAN, -2147483648.0}}, {}},
+        {"f32.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelF32, .values = {0, 1.5, NAN, 1}}, {}},
         {"u32.nc", L"NetCDF", {.columns = 4, .rows = 1, .type = rstPixelU32, .values = {0, 4294967295, NAN, 1}}, {}},
         {"narrow.mrf",
          L"MRF",
@@ -219,6 +228,7 @@ TEST(StoredFiles, BandsMayMissDifferentPixels) {
                  {"c.tif", L"COG", {.bands = 3, .type = rstPixelS16, .value = few}},
                  {"a.img", L"IMAGINE Image", {.columns = 16, .rows = 17, .bands = 2, .value = everyByte}},
                  {"a.dat", L"ENVI", {.bands = 2, .type = rstPixelS32, .value = few}},
+                 {"u16.tif", L"TIFF", {.bands = 2, .type = rstPixelU16, .value = few}},
                  {"a.png", L"PNG", {.bands = 3, .value = few}}};
     for (const auto& [name, format, spec] : cases) {
         const TemporaryFolder folder;
@@ -227,6 +237,40 @@ TEST(StoredFiles, BandsMayMissDifferentPixels) {
         EXPECT_EQ(pixels(openDataset(folder / name).get()), pixels(raster.get())) << name;
         const auto made = makeFile(folder / (std::string("open") + name), spec, format);
         EXPECT_EQ(pixels(made.get()), pixels(raster.get())) << name;  // while it stays open
+        const auto other = openDataset(folder / (std::string("open") + name));
+        EXPECT_EQ(pixels(other.get()), pixels(raster.get())) << name;
+        EXPECT_EQ(pixels(made.get()), pixels(raster.get())) << name << " with another object on it";
+    }
+}
+
+TEST(StoredFiles, WhatNobodyWroteIsMissingInAllBands) {
+    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}, {"a.png", L"PNG"}})
+        for (const int32_t bandsWithValue : {0, 1, 3}) {
+            const TemporaryFolder folder;
+            const auto fresh = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+            check(fresh->Create(nullptr, BString(String((folder / name).c_str())), BString(format), makePoint(0, 0).get(), 4, 1, 1, 1, 3,
+                                rstPixelU8, nullptr, VARIANT_TRUE, nullptr));
+            for (int32_t i = 0; i < bandsWithValue; ++i)
+                check(query<IRasterProps>(bandOf(fresh.get(), i))->put_NoDataValue(Variant(int32_t(5))));
+            check(query<IRasterEdit>(fullRaster(fresh.get()))
+                      ->Write(makePnt(0, 0).get(), makeBlock(3, 2, 1, rstPixelU8, {1, 2, 3, 4, 6, 7}).get()));
+            check(query<IRasterDataset3>(fresh)->RefreshRasterBlocks());
+            EXPECT_EQ(pixels(openDataset(folder / name).get()), "1 2 . . | 3 4 . . | 6 7 . .") << name << bandsWithValue;
+        }
+}
+
+TEST(StoredFiles, EditsMayTakeAPixelFromOneBand) {
+    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}, {"a.dat", L"ENVI"}, {"a.bil", L"BIL"}}) {
+        const TemporaryFolder folder;
+        makeFile(folder / name, {.columns = 4, .rows = 1, .bands = 2, .values = {1, 2, 3, 4, 5, 6, 7, 8}}, format).reset();
+        const auto dataset = openDataset(folder / name);
+        check(query<IRasterEdit>(fullRaster(dataset.get()))->Write(makePnt(2, 0).get(), makeBlock(2, 1, 1, rstPixelU8, {9, NAN}).get()));
+        check(query<IRawPixels>(bandOf(dataset.get()))->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {NAN}).get()));
+        EXPECT_EQ(pixels(dataset.get()), ". 2 9 4 | 5 6 . 8") << name;
+        check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+        EXPECT_EQ(pixels(dataset.get()), ". 2 9 4 | 5 6 . 8") << name << " stored";
+        EXPECT_EQ(pixels(openDataset(folder / name).get()), ". 2 9 4 | 5 6 . 8") << name << " for others";
+        EXPECT_EQ(pixels(dataset.get()), ". 2 9 4 | 5 6 . 8") << name << " after others opened it";
     }
 }
 
@@ -338,6 +382,30 @@ TEST(StoredFiles, ThereIsAlwaysOneWhileSavesReplaceIt) {
         EXPECT_EQ(missed, 0) << name;
         EXPECT_EQ(pixels(openDataset(folder / name).get()), pixels(raster.get())) << name;
     }
+}
+
+// Else a save that is killed leaves the pyramid of other pixels.
+TEST(StoredFiles, NeverStandBesideThePyramidOfTheOneThatTheyReplace) {
+    using Stamp = std::pair<ino_t, long>;
+    const TemporaryFolder folder;
+    const auto raster = makeRaster({.columns = 300, .rows = 300});
+    const auto stampOf = [&](const char* name) {
+        struct stat status{};
+        return stat((folder / name).c_str(), &status) == 0 ? Stamp(status.st_ino, status.st_mtim.tv_nsec) : Stamp();
+    };
+    std::atomic<bool> done = false;
+    int mixed = 0;
+    std::thread watcher([&] {
+        std::map<Stamp, Stamp> rasters;  // by pyramid
+        while (!done) {
+            const Stamp before = stampOf("a.png"), pyramid = stampOf("a.png.ovr"), after = stampOf("a.png");
+            if (before == after && pyramid != Stamp()) mixed += rasters.try_emplace(pyramid, after).first->second != after;
+        }
+    });
+    for (int i = 0; i < 30; ++i) EXPECT_EQ(save(raster.get(), folder, "a.png", L"PNG"), S_OK);
+    done = true;
+    watcher.join();
+    EXPECT_EQ(mixed, 0);
 }
 
 TEST(StoredFiles, PyramidsFollowEditsByTheirOwnMethod) {
@@ -562,6 +630,50 @@ TEST(StoredFiles, LeaveNothingUnfinishedOnAFullDisk) {
             EXPECT_TRUE(std::filesystem::is_empty(folder.path())) << name << ' ' << room;
         }
     std::signal(SIGXFSZ, previous);
+}
+
+// 4 MB in place of the folder, for this process alone. False where that is not allowed.
+static bool putSmallDisk(const std::filesystem::path& folder) {
+    const std::string user = "0 " + std::to_string(getuid()) + " 1", group = "0 " + std::to_string(getgid()) + " 1";
+    if (unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0) return false;
+    for (const auto& [file, text] : {std::pair("setgroups", std::string("deny")), {"uid_map", user}, {"gid_map", group}})
+        std::ofstream(std::string("/proc/self/") + file) << text;
+    return mount("none", folder.c_str(), "tmpfs", 0, "size=4m") == 0;
+}
+
+// GDAL puts changed blocks of a packed TIFF behind its end.
+TEST(StoredFiles, OutliveEditsOnAFullDisk) {
+    const TemporaryFolder folder;
+    constexpr int noDisk = 77;
+    OtherProcess editor([&](OtherProcess&) {
+        if (!putSmallDisk(folder.path())) _exit(noDisk);
+        const auto noise = [](int32_t column, int32_t row, int32_t) { return (column * 7919 + row * row * 104729) % 251; };
+        const auto raster = makeRaster({.columns = 600, .rows = 600, .value = noise});
+        for (const int32_t levels : {0, 1}) {
+            check(save(raster.get(), folder, "a.tif", L"TIFF", [&](IRasterStorageDef* definition) {
+                definition->put_CompressionType(norvCompressionDeflate);
+                definition->put_PyramidLevel(levels);
+            }));
+            const auto edit = [&](double value) {
+                const auto dataset = openDataset(folder / "a.tif");
+                const HRESULT written = query<IRasterEdit>(fullRaster(dataset.get()))
+                                            ->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {value}).get());
+                return FAILED(written) ? written : query<IRasterDataset3>(dataset)->RefreshRasterBlocks();
+            };
+            const auto build = [&] { return query<IRasterPyramid3>(openDataset(folder / "a.tif"))->BuildPyramid(2, rstResampleNearest); };
+            std::ofstream(folder / "others") << std::string(4 << 20, 'x');
+            EXPECT_EQ(edit(252), STG_E_MEDIUMFULL) << levels;
+            EXPECT_EQ(build(), STG_E_MEDIUMFULL) << levels;
+            EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), pixels(raster.get())) << levels;
+            std::filesystem::remove(folder / "others");
+            EXPECT_EQ(edit(252), S_OK) << levels;
+            EXPECT_EQ(build(), S_OK) << levels;
+            EXPECT_EQ(pixels(fullRaster(openDataset(folder / "a.tif").get()).get(), 0, 0, 1, 1), "252") << levels;
+        }
+    });
+    const int end = editor.end();
+    if (WEXITSTATUS(end) == noDisk) GTEST_SKIP() << "no disk of its own is allowed here";
+    EXPECT_EQ(end, 0);
 }
 
 TEST(StoredFiles, RefuseToHoldSlicesThatTheyWouldLose) {

@@ -1,77 +1,239 @@
 #include "Modules/raster/gdal/FileLevels.h"
 #include <algorithm>
+#include <filesystem>
 #include <memory>
-#include <vector>
+#include <unistd.h>
+#include <gdal_proxy.h>
 #include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 #include "yorb/yorb.h"
 
 inline namespace tessarin {
 
-bool FileLevels::AreInside(const std::string& file, const FilePixels& pixels) {
-    return pixels.LevelCount() > 0 && !RasterFiles::Exists(file + ".ovr");
+namespace {
+
+// A file's pixels under another name: GDAL calls the file of the levels after its dataset. Levels that there are already are hidden, those
+// that a JPEG picture brings along too.
+class Renamed final : public GDALDataset {
+public:
+    Renamed(GDALDataset& source, const std::string& name) : source(source) {
+        nRasterXSize = source.GetRasterXSize();
+        nRasterYSize = source.GetRasterYSize();
+        eAccess = GA_Update;  // the levels of a mask go into its file
+        SetDescription(name.c_str());
+        for (int i = 1; i <= source.GetRasterCount(); ++i) SetBand(i, new Band(this, i, source.GetRasterBand(i)));
+        oOvManager.Initialize(this, name.c_str());
+    }
+    const char* GetMetadataItem(const char* name, const char* domain) override {  // how pixels are stored, and which are missing
+        const bool ofPixels = !domain || !*domain || EQUAL(domain, "IMAGE_STRUCTURE");
+        return ofPixels ? source.GetMetadataItem(name, domain) : GDALDataset::GetMetadataItem(name, domain);
+    }
+
+private:
+    struct Band final : GDALProxyRasterBand {
+        Band(GDALDataset* dataset, int number, GDALRasterBand* source) : source(source) {
+            poDS = dataset;
+            nBand = number;
+            eDataType = source->GetRasterDataType();
+            nRasterXSize = source->GetXSize();
+            nRasterYSize = source->GetYSize();
+            source->GetBlockSize(&nBlockXSize, &nBlockYSize);
+        }
+        int GetOverviewCount() override { return 0; }
+        GDALRasterBand* GetOverview(int) override { return nullptr; }
+    protected:
+        GDALRasterBand* RefUnderlyingRasterBand() const override { return source; }
+    private:
+        GDALRasterBand* const source;
+    };
+    GDALDataset& source;
+};
+
+// What belongs to an unfinished pyramid: gone with the object, unless it has taken its place.
+struct WorkFiles {
+    explicit WorkFiles(const std::string& file) : name(RasterFiles::UnfinishedName(file)) {
+        RasterFiles::RemoveLeftovers(file);
+        remove();
+    }
+    ~WorkFiles() { remove(); }
+    WorkFiles(const WorkFiles&) = delete;
+    WorkFiles& operator=(const WorkFiles&) = delete;
+    void remove() const {
+        VSIUnlink(levels.c_str());
+        VSIUnlink(mask.c_str());
+    }
+    const std::string name, levels = name + ".ovr", mask = name + ".msk";
+};
+
+CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan) {
+    return dataset.BuildOverviews(plan.factors.empty() ? "NONE" : plan.method.c_str(), int(plan.factors.size()), plan.factors.data(), 0,
+                                  nullptr, plan.progress, nullptr, plan.options.List());
 }
 
-HRESULT FileLevels::Build(GDALDataset& dataset, const std::string& file, int32_t count, const char* method, const CPLStringList& options,
-                          bool inImages) {
-    // less than a block: GDAL may crash
-    if (count && dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), "MRF")
-        && std::min(dataset.GetRasterXSize(), dataset.GetRasterYSize()) < 512)
-        return E_NOTIMPL;
-    isStale = false;
-    std::vector<int> factors;
-    for (int32_t level = 1; level <= count; ++level) factors.push_back(1 << level);
-    std::vector<std::unique_ptr<GdalOption>> settings;
-    for (int i = 0; i < options.size(); ++i) {
-        char* name = nullptr;
-        const char* value = CPLParseNameValue(options[i], &name);
-        if (name && value) settings.push_back(std::make_unique<GdalOption>(name, value));
-        CPLFree(name);
+// Without its old levels, and what earlier edits left in the file
+bool copyMask(const std::string& mask, const std::string& copy, GDALProgressFunc progress) {
+    const GDALDatasetUniquePtr source(GDALDataset::Open(mask.c_str(), GDAL_OF_RASTER));
+    if (!source || !source->GetRasterCount()) return false;
+    int width = 0, height = 0;
+    source->GetRasterBand(1)->GetBlockSize(&width, &height);
+    CPLStringList options;
+    for (const char* option : {"COMPRESS=DEFLATE", "INTERLEAVE=BAND"}) options.AddString(option);
+    options.SetNameValue("BLOCKYSIZE", CPLSPrintf("%d", height));
+    if (width % 16 == 0 && height % 16 == 0) options.SetNameValue("BLOCKXSIZE", CPLSPrintf("%d", width)).AddString("TILED=YES");
+    return bool(GDALDatasetUniquePtr(GetGDALDriverManager()->GetDriverByName("GTiff")->CreateCopy(copy.c_str(), source.get(), FALSE,
+                                                                                                 options.List(), progress, nullptr)));
+}
+
+HRESULT resultOf(CPLErr done, const GdalErrors& errors, const std::string& file) {
+    return done != CE_None && YorbThreading::IsCanceled() ? RASTER_E_CANCELLED
+           : errors.Any()                                 ? errors.WriteResult(file)
+           : done == CE_None                              ? S_OK
+                                                          : E_FAIL;
+}
+
+HRESULT buildInPlace(GDALDataset& dataset, const std::string& file, const FileLevels::Plan& plan) {
+    const GdalErrors errors;
+    return resultOf(build(dataset, plan), errors, file);
+}
+
+// GDAL crashes over some levels of a single column or row.
+bool isBuilt(const FilePixels& pixels, int32_t level) {
+    return levelSize(pixels.width, level) >= 2 && levelSize(pixels.height, level) >= 2;
+}
+
+// Else GDAL puts them where the user has said that side-cars go.
+bool mayLieBeside(const std::string& file) {
+    const std::string folder = file.substr(0, file.rfind('/') + 1);
+    return RasterFiles::IsLocal(file) && RasterFiles::Exists(file) && access(folder.empty() ? "." : folder.c_str(), W_OK) == 0;
+}
+
+}
+
+FileLevels::Plan FileLevels::MakePlan(const FilePixels& pixels, int32_t count, const char* method, const CPLStringList& options) {
+    Plan plan{{}, method, options, goOn};
+    for (int32_t level = 1; level <= count && isBuilt(pixels, level); ++level) plan.factors.push_back(1 << level);
+    return plan;
+}
+
+std::string FileLevels::FileOf(GDALDataset& dataset) {
+    GDALRasterBand* const band = dataset.GetRasterBand(1);
+    GDALRasterBand* const level = band && band->GetOverviewCount() > 0 ? band->GetOverview(0) : nullptr;
+    const std::string file = level && level->GetDataset() ? level->GetDataset()->GetDescription() : "";
+    return file == dataset.GetDescription() ? "" : file;
+}
+
+bool FileLevels::BelongInside(GDALDataset& dataset, const std::string& file, bool isNew) {
+    GDALRasterBand* const band = dataset.GetRasterBand(1);
+    if (!band || !(isOfDriver(dataset, "GTiff") || isOfDriver(dataset, "HFA"))) return false;
+    if (band->GetOverviewCount() > 0 && FileOf(dataset).empty()) return true;
+    const int mask = band->GetMaskFlags();
+    return mask == GMF_PER_DATASET || mask == 0 ? !RasterFiles::Exists(file + ".msk") : isNew;
+}
+
+HRESULT FileLevels::BuildInside(GDALDataset& dataset, const std::string& file, const Plan& plan) {
+    const HRESULT built = buildInPlace(dataset, file, plan);
+    if (FAILED(built)) build(dataset, {});  // what there is of them would be shown
+    else VSIUnlink((file + ".ovr").c_str());  // from a time without a mask
+    return built;
+}
+
+HRESULT FileLevels::BuildBeside(GDALDataset& dataset, const std::string& file, const Plan& plan) {
+    const std::string levels = file + ".ovr", mask = file + ".msk";
+    if (!mayLieBeside(file)) {
+        std::error_code none;
+        if (std::filesystem::is_symlink(levels, none)) return STG_E_ACCESSDENIED;  // GDAL would write into the file that it leads to
+        const GdalErrors errors;
+        const CPLErr done = build(dataset, plan);
+        const HRESULT built = resultOf(done, errors, file);
+        const bool isBuilt = SUCCEEDED(built) || (done == CE_None && built == STG_E_ACCESSDENIED);  // said of the first place that it tried
+        if (!isBuilt) VSIUnlink(levels.c_str());  // half a pyramid keeps the raster from opening
+        return isBuilt ? S_OK : built;
     }
-    GdalErrors errors;
-    const auto build = [&](GDALDataset& one) {
-        return one.BuildOverviews(count ? method : "NONE", int(factors.size()), factors.data(), 0, nullptr, goOn, nullptr);
-    };
-    CPLErr done = CE_None;
-    if (!inImages) done = build(dataset);
-    const CPLStringList images(inImages ? dataset.GetFileList() : nullptr);
-    for (int i = 0; i < images.size() && done == CE_None; ++i) {
-        const GDALDatasetUniquePtr image(GDALDataset::Open(images[i], GDAL_OF_RASTER));
-        if (image && !EQUAL(CPLGetExtension(images[i]), "ovr")) done = build(*image);
+    if (plan.factors.empty()) return VSIUnlink(levels.c_str()) == 0 || !RasterFiles::Exists(levels) ? S_OK : STG_E_ACCESSDENIED;
+
+    const WorkFiles work(file);
+    const GdalErrors errors;
+    const bool hasMask = RasterFiles::Exists(mask);
+    if (hasMask && !copyMask(mask, work.mask, plan.progress)) return resultOf(CE_Failure, errors, file);
+    auto renamed = std::make_unique<Renamed>(dataset, work.name);
+    CPLErr done = CE_Failure;
+    try { done = build(*renamed, plan); }
+    catch (...) {
+        renamed.release();  // GDAL cannot close it when memory has run out on the way
+        throw;
     }
-    if (done == CE_None) return S_OK;
-    return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : errors.Any() ? errors.WriteResult(file) : E_FAIL;
+    renamed.reset();
+    RETURN_IF_FAILED(resultOf(done, errors, file));
+    const auto take = [](const std::string& from, const std::string& to) { return VSIRename(from.c_str(), to.c_str()) == 0; };
+    if (hasMask && !take(work.mask, mask)) return STG_E_ACCESSDENIED;
+    VSIUnlink((mask + ".ovr").c_str());  // its levels are inside now
+    return take(work.levels, levels) ? S_OK : STG_E_ACCESSDENIED;
+}
+
+HRESULT FileLevels::BuildBesideImages(GDALDataset& dataset, const Plan& plan) {
+    const CPLStringList files(dataset.GetFileList());
+    for (int i = 0; i < files.size(); ++i) {
+        const char* const ending = CPLGetExtension(files[i]);
+        if (EQUAL(ending, "ovr") || EQUAL(ending, "msk")) continue;
+        const GDALDatasetUniquePtr image(GDALDataset::Open(files[i], GDAL_OF_RASTER));
+        if (image) RETURN_IF_FAILED(BuildBeside(*image, files[i], plan));
+    }
+    return S_OK;
 }
 
 // Nearest neighbour goes without saying.
-static const char* keptMethod(int32_t count, const char* method) { return count && !EQUAL(method, "NEAREST") ? method : nullptr; }
+static const char* keptMethod(const FileLevels::Plan& plan) {
+    return plan.factors.empty() || plan.method == "NEAREST" ? nullptr : plan.method.c_str();
+}
 
-bool FileLevels::IsMethodKept(GDALDataset& dataset, int32_t count, const char* method) {
-    const char *kept = keptMethod(count, method), *old = dataset.GetMetadataItem(pyramidMethodItem, ownDomain);
+bool FileLevels::IsMethodKept(GDALDataset& dataset, const Plan& plan) {
+    const char *kept = keptMethod(plan), *old = dataset.GetMetadataItem(pyramidMethodItem, ownDomain);
     return kept && old ? EQUAL(kept, old) : kept == old;
 }
 
-CPLErr FileLevels::KeepMethod(GDALDataset& dataset, int32_t count, const char* method) {
-    return dataset.SetMetadataItem(pyramidMethodItem, keptMethod(count, method), ownDomain);
+CPLErr FileLevels::KeepMethod(GDALDataset& dataset, const Plan& plan) {
+    return dataset.SetMetadataItem(pyramidMethodItem, keptMethod(plan), ownDomain);
 }
 
-HRESULT FileLevels::Refresh(GDALDataset& dataset, const std::string& file, const FilePixels& pixels) {
-    if (!std::exchange(isStale, false)) return S_OK;
-    std::vector<int> factors;
+// Those that are there, as they were made
+static FileLevels::Plan planOf(GDALDataset& dataset, const FilePixels& pixels) {
+    FileLevels::Plan plan{{}, "NEAREST", {}, nullptr};
     GDALRasterBand* first = nullptr;
     for (size_t i = 0; i < pixels.overviews.size(); ++i) {
-        if (pixels.overviews[i] < 0) continue;
-        if (factors.empty()) first = dataset.GetRasterBand(1)->GetOverview(pixels.overviews[i]);
-        factors.push_back(2 << i);
+        if (pixels.overviews[i] < 0 || !isBuilt(pixels, int32_t(i) + 1)) continue;
+        if (!first) first = dataset.GetRasterBand(1)->GetOverview(pixels.overviews[i]);
+        plan.factors.push_back(2 << i);
     }
-    if (factors.empty()) return S_OK;
+    if (!first) return plan;
     const char* method = dataset.GetMetadataItem(pyramidMethodItem, ownDomain);
-    if (!method && first) method = first->GetMetadataItem("RESAMPLING");
-    GdalErrors errors;
-    const CPLErr done = dataset.BuildOverviews(method ? std::string(method).c_str() : "NEAREST", int(factors.size()), factors.data(), 0,
-                                               nullptr, nullptr, nullptr);
-    return errors.Any() ? errors.WriteResult(file) : done == CE_None ? S_OK : E_FAIL;
+    if (!method) method = first->GetMetadataItem("RESAMPLING");
+    if (method) plan.method = method;
+    GDALDataset* const file = first->GetDataset();
+    const char *compression = file ? file->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE") : nullptr,
+               *quality = file ? file->GetMetadataItem("JPEG_QUALITY", "IMAGE_STRUCTURE") : nullptr;
+    if (compression) plan.options.SetNameValue("COMPRESS_OVERVIEW", EQUAL(compression, "YCbCr JPEG") ? "JPEG" : compression);
+    if (compression && EQUAL(compression, "YCbCr JPEG")) plan.options.SetNameValue("PHOTOMETRIC_OVERVIEW", "YCBCR");
+    if (quality) plan.options.SetNameValue("JPEG_QUALITY_OVERVIEW", quality);
+    return plan;
+}
+
+HRESULT FileLevels::RefreshInside(GDALDataset& dataset, const std::string& file, const FilePixels& pixels) {
+    if (!std::exchange(isStale, false)) return S_OK;
+    Plan plan = planOf(dataset, pixels);
+    if (plan.factors.empty()) return S_OK;
+    if (BelongInside(dataset, file, false)) return BuildInside(dataset, file, plan);
+    if (!mayLieBeside(file)) return buildInPlace(dataset, file, plan);
+    due = std::move(plan);
+    return S_OK;
+}
+
+HRESULT FileLevels::RefreshBeside(GDALDataset& dataset, const std::string& file) {
+    const HRESULT built = BuildBeside(dataset, file, *due);
+    if (SUCCEEDED(built)) due.reset();
+    else VSIUnlink((file + ".ovr").c_str());  // it shows the old pixels
+    return built;
 }
 
 }

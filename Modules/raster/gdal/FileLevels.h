@@ -1,6 +1,8 @@
-// How GDAL builds the pyramid of a file, and builds it anew after edits.
+// How the pyramid of a file is built, and built anew after edits.
 #pragma once
+#include <optional>
 #include <string>
+#include <vector>
 #include <gdal_priv.h>
 #include "Modules/raster/gdal/FilePixels.h"
 
@@ -8,23 +10,38 @@ inline namespace tessarin {
 
 class FileLevels {
 public:
-    // In the file itself, and not in <file>.ovr: they are built anew where they are.
-    static bool AreInside(const std::string& file, const FilePixels& pixels);
+    struct Plan {
+        std::vector<int> factors;  // by which the levels are smaller; none: the pyramid is deleted
+        std::string method;  // as GDAL calls it
+        CPLStringList options;  // of GDAL for overviews
+        GDALProgressFunc progress = nullptr;  // null: cannot be cancelled
+    };
+    static Plan MakePlan(const FilePixels& pixels, int32_t count, const char* method, const CPLStringList& options);
 
-    // Count 0 deletes them. A dataset that is only read gets them in <file>.ovr. inImages: for a text that joins images, which keep the
-    // levels themselves.
-    HRESULT Build(GDALDataset& dataset, const std::string& file, int32_t count, const char* method, const CPLStringList& options,
-                  bool inImages);
+    // Levels have a mask only where both lie in the same place: in the file, or beside it. So a mask in the file takes them there too.
+    // Levels that are there stay, since others beside the file would not be seen. isNew: the file was made here.
+    static bool BelongInside(GDALDataset& dataset, const std::string& file, bool isNew);
+
+    static std::string FileOf(GDALDataset& dataset);  // that has its levels; empty when they are inside, or there are none
+
+    static HRESULT BuildInside(GDALDataset& dataset, const std::string& file, const Plan& plan);  // the dataset is open for update
+    // In <file>.ovr, which the new pyramid replaces when it is whole.
+    static HRESULT BuildBeside(GDALDataset& dataset, const std::string& file, const Plan& plan);
+    static HRESULT BuildBesideImages(GDALDataset& dataset, const Plan& plan);  // of a text that joins them
 
     // GDAL forgets how it made them.
-    static bool IsMethodKept(GDALDataset& dataset, int32_t count, const char* method);
-    static CPLErr KeepMethod(GDALDataset& dataset, int32_t count, const char* method);
+    static bool IsMethodKept(GDALDataset& dataset, const Plan& plan);
+    static CPLErr KeepMethod(GDALDataset& dataset, const Plan& plan);
 
+    // After edits: levels in the file follow before it is closed, and those beside it when it is.
     void PixelsChanged() { isStale = true; }
-    HRESULT Refresh(GDALDataset& dataset, const std::string& file, const FilePixels& pixels);  // if pixels have changed
+    HRESULT RefreshInside(GDALDataset& dataset, const std::string& file, const FilePixels& pixels);
+    bool AreDueBeside() const { return due.has_value(); }
+    HRESULT RefreshBeside(GDALDataset& dataset, const std::string& file);
 
 private:
     bool isStale = false;
+    std::optional<Plan> due;
 };
 
 }

@@ -22,8 +22,7 @@ size_t countOf(const PixelWindow& window) { return size_t(window.width) * size_t
 // Large windows are walked once: their storage blocks pass through one small buffer, while GDAL would keep each in its cache. That is worth
 // more where blocks must be decoded.
 bool isPlainTiff(GDALDataset& dataset) {
-    return dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), "GTiff")
-           && !dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
+    return isOfDriver(dataset, "GTiff") && !dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
 }
 
 CPLErr readWholeBlocks(GDALRasterBand* band, const PixelWindow& window, size_t pixel, uint8_t* target, size_t lineBytes) {
@@ -75,6 +74,16 @@ CPLErr writeValues(GDALRasterBand* band, const PixelWindow& window, uint8_t* pix
     return band->WriteBlock(column, row, pixels);
 }
 
+bool isMask(int flags) { return flags == 0 || flags == GMF_PER_DATASET; }  // 0: of the band alone
+
+bool lacksMask(GDALDataset& dataset, int overview) {
+    for (GDALRasterBand* band : dataset.GetBands()) {
+        GDALRasterBand* const level = isMask(band->GetMaskFlags()) ? band->GetOverview(overview) : nullptr;
+        if (level && !isMask(level->GetMaskFlags())) return true;
+    }
+    return false;
+}
+
 bool isWhole(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window) {
     for (int32_t row = y; plane.mask && row < y + window.height; ++row)
         if (!MaskBits::isFull(plane.mask, size_t(row) * size_t(plane.width) + size_t(x), size_t(window.width))) return false;
@@ -112,7 +121,7 @@ void FilePixels::Describe(GDALDataset& dataset) {
     bandCount = dataset.GetRasterCount();
     noData.resize(size_t(bandCount));
     overviews.clear();
-    hasMask = ownMasks = false;
+    hasMask = ownMasks = levelsLackMask = false;
     if (!bandCount) return;
     GDALRasterBand* band = dataset.GetRasterBand(1);
     type = pixelTypeOf(band);
@@ -132,21 +141,22 @@ void FilePixels::Describe(GDALDataset& dataset) {
             continue;
         if (overviews.size() < size_t(level)) overviews.resize(size_t(level), -1);
         overviews[size_t(level) - 1] = i;
+        levelsLackMask = levelsLackMask || lacksMask(dataset, i);
     }
 }
 
 int32_t FilePixels::FindLevel(int32_t level) const {
-    level = std::min(level, int32_t(overviews.size()));
+    level = levelsLackMask ? 0 : std::min(level, int32_t(overviews.size()));
     while (level > 0 && overviews[size_t(level) - 1] < 0) --level;
     return level;
 }
 
 int32_t FilePixels::LevelCount() const {
-    return int32_t(std::count_if(overviews.begin(), overviews.end(), [](int32_t overview) { return overview >= 0; }));
+    return levelsLackMask ? 0 : int32_t(std::count_if(overviews.begin(), overviews.end(), [](int32_t overview) { return overview >= 0; }));
 }
 
 HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const {
-    if (window.level > 0 && FindLevel(window.level) != window.level) return E_INVALIDARG;
+    if (window.level > 0 && FindLevel(window.level) != window.level) return E_PENDING;
     const bool direct = bandInterleaved && dataset.GetAccess() != GA_Update;  // what was written may still be in GDAL's cache
     std::vector<uint8_t> flags;
     for (const BandPlane& target : bands) {
@@ -162,7 +172,7 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
             }
             showFlags(flags, window, plane, x, y);
         }
-        if (chosenNoData && !noData[size_t(target.band)])
+        if (chosenNoData && MissingValue(target.band) == chosenNoData)  // the band of whoever made the file knows of no value
             Mask(plane.mask, plane.data, plane.type, Variant(*chosenNoData), int32_t(plane.count()));
     }
     return S_OK;

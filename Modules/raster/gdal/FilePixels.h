@@ -14,6 +14,7 @@ struct FilePixels {
     int32_t width = 0, height = 0, bandCount = 0;
     rstPixelType type = rstPixelUnknown;  // the widest of the bands
     std::vector<int32_t> overviews;  // of each level, from 1 on; -1: none
+    bool levelsLackMask = false;  // that the raster has: they would show missing pixels, and count as none
     bool hasMask = false, ownMasks = false;  // ownMasks: each band has another one
     bool bandInterleaved = false;
     std::vector<std::optional<double>> noData;  // of each band: what invalid pixels are stored as

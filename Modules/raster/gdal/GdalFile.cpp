@@ -14,16 +14,12 @@ std::string diskNameOf(const String& name) {
     return RasterFiles::Exists(host) ? host : name.ToUtf8();
 }
 
-bool isMadeBy(GDALDataset& dataset, const char* driver) {
-    return dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), driver);
-}
-
 GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::string& name, const GdalErrors& errors) {
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(description.format->driver);
     GDALDatasetUniquePtr made(driver->Create(name.c_str(), description.columns, description.rows, description.bands,
                                              gdalPixels(description.type).type, CPLStringList(description.options).List()));
     // GDAL never ends the closing of a TIFF whose header did not reach the disk, unless it has complained of it before.
-    if (made && isMadeBy(*made, "GTiff") && (made->FlushCache(false), errors.Any())) made.reset();
+    if (made && isOfDriver(*made, "GTiff") && (made->FlushCache(false), errors.Any())) made.reset();
     return made;
 }
 
@@ -109,7 +105,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     if (isCopied) staged = std::make_unique<StagedCopy>(*description.format, description.options);
     describe(*made);
     pixels.type = description.type;
-    newPixels = std::make_unique<NewFilePixels>(*made, pixels);
+    newPixels = std::make_unique<NewFilePixels>(*made, pixels, true);
     handles.SetWriter(std::move(made));
     isUpdatable = !isCopied;
     isOpen = true;
@@ -190,15 +186,20 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
     const GdalHandles::Alone alone(handles);
     if (FAILED(pendingFailure)) return std::exchange(pendingFailure, S_OK);
     RETURN_IF_FAILED(openWriter());
+    if (room) RETURN_IF_FAILED(room->ForPixels(window, bands));
     GdalErrors errors;
-    const HRESULT written = newPixels ? newPixels->Write(window, bands, x, y) : pixels.Write(*handles.Writer(), window, bands, x, y);
+    const HRESULT written = newPixels->Write(window, bands, x, y);
     if (FAILED(written) && !(written == STG_E_WRITEFAULT && errors.Any())) return written;
     levels.PixelsChanged();
     return errors.WriteResult(handles.Name());
 }
 
 HRESULT GdalFile::openWriter() {
-    return handles.Writer() ? S_OK : isUpdatable ? handles.OpenWriter() : STG_E_ACCESSDENIED;
+    if (newPixels) return S_OK;
+    if (!handles.Writer()) RETURN_IF_FAILED(isUpdatable ? handles.OpenWriter() : STG_E_ACCESSDENIED);
+    newPixels = std::make_unique<NewFilePixels>(*handles.Writer(), pixels, false);
+    room.emplace(*handles.Writer(), handles.Name(), pixels);
+    return S_OK;
 }
 
 // All steps are taken, and the first failure is answered.
@@ -208,12 +209,13 @@ HRESULT GdalFile::closeWriter() {
     const auto keep = [&](HRESULT step) { if (SUCCEEDED(result)) result = step; };
     const std::string name = handles.Name();
     GDALDataset& writer = *handles.Writer();
-    const bool isBil = isMadeBy(writer, "EHdr");
+    const bool isBil = isOfDriver(writer, "EHdr");
     std::string unfinished;
     const bool isNew = newPixels != nullptr;
     if (newPixels) keep(newPixels->Complete(name, staged != nullptr));
     newPixels.reset();
-    keep(staged ? staged->Write(writer, pixels, name, unfinished) : levels.Refresh(writer, name, pixels));
+    room.reset();
+    keep(staged ? staged->Write(writer, pixels, name, unfinished) : levels.RefreshInside(writer, name, pixels));
     {
         const GdalErrors errors;
         handles.CloseWriter();
@@ -227,16 +229,28 @@ HRESULT GdalFile::closeWriter() {
         if (FAILED(moved)) RasterFiles::RemoveUnfinished(unfinished);
         keep(moved);
     }
-    handles.Unlock();
     handles.RememberIdentity();  // a copy may have taken its place
+    keep(refreshLevels());
+    handles.Unlock();
     keep(SUCCEEDED(reopen()) ? S_OK : STG_E_WRITEFAULT);
     return result;
 }
 
 HRESULT GdalFile::Flush() {
     const GdalHandles::Alone alone(handles);
-    if (!handles.Writer()) handles.CloseIdle();  // another process may have written
-    return closeWriter();
+    if (handles.Writer()) return closeWriter();
+    handles.CloseIdle();  // another process may have written
+    const HRESULT result = std::exchange(pendingFailure, S_OK);
+    if (FAILED(result) || !levels.AreDueBeside()) return result;
+    const HRESULT refreshed = refreshLevels();
+    reopen();
+    return refreshed;
+}
+
+// The levels beside the file. On a full disk they stay due, and the next flush tries again.
+HRESULT GdalFile::refreshLevels() {
+    const GDALDatasetUniquePtr reader = levels.AreDueBeside() ? handles.Open() : nullptr;
+    return reader ? levels.RefreshBeside(*reader, handles.Name()) : S_OK;
 }
 
 bool GdalFile::CanUpdate() const { return isUpdatable || handles.HasWriter(); }
@@ -262,25 +276,39 @@ int32_t GdalFile::LevelCount() const {
 HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLStringList& options, bool inImages) {
     const GdalHandles::Alone alone(handles);
     const std::string name = handles.Name();
-    if (isUpdatable && (isMadeHere || FileLevels::AreInside(name, pixels))) RETURN_IF_FAILED(openWriter());
+    const FileLevels::Plan plan = FileLevels::MakePlan(pixels, count, method, options);
+    if (count > 0 && plan.factors.empty()) return S_OK;  // too small for any
+    if (!staged || !staged->KeepsLevels()) RETURN_IF_FAILED(closeWriter());  // the mask of a new file is made last
+    levels = {};
+    if (handles.Writer()) return buildInside(plan);
     handles.CloseIdle();
-    GDALDataset* const writer = handles.Writer();
-    GDALDatasetUniquePtr reader = writer ? nullptr : handles.Open();
-    if (!writer && !reader) return RASTER_E_OPEN;
-    GDALDataset& dataset = writer ? *writer : *reader;
-    const HRESULT built = guarded([&] { return levels.Build(dataset, name, count, method, options, inImages); });
-    const bool isMethodKept = FileLevels::IsMethodKept(dataset, count, method);
-    reader.reset();
-    if (FAILED(built)) {
-        if (!writer && !inImages) {
-            VSIUnlink((name + ".ovr").c_str());  // half a pyramid keeps the raster from opening
-            reopen();
-        }
-        return built;
+    GDALDatasetUniquePtr reader = handles.Open();
+    if (!reader) return RASTER_E_OPEN;
+    if (!inImages && FileLevels::BelongInside(*reader, name, isMadeHere)) {
+        reader.reset();
+        RETURN_IF_FAILED(openWriter());
+        return buildInside(plan);
     }
-    const auto keepMethod = [&](GDALDataset& target) { return FileLevels::KeepMethod(target, count, method); };
-    if (!isMethodKept) writer ? void(keepMethod(*writer)) : void(alterBeside(ownShape(), keepMethod));
-    return writer ? closeWriter() : reopen();
+    const HRESULT built = inImages ? FileLevels::BuildBesideImages(*reader, plan) : FileLevels::BuildBeside(*reader, name, plan);
+    const bool isMethodKept = FileLevels::IsMethodKept(*reader, plan);
+    const std::string levelFile = FileLevels::FileOf(*reader);
+    reader.reset();
+    if (SUCCEEDED(built) && !isMethodKept)
+        alterBeside(ownShape(), [&](GDALDataset& side) { return FileLevels::KeepMethod(side, plan); });
+    reopen();
+    if (FAILED(built) || count == 0 || LevelCount() > 0) return built;
+    VSIUnlink(levelFile.empty() ? (name + ".ovr").c_str() : levelFile.c_str());  // some formats never look for them
+    return E_NOTIMPL;
+}
+
+HRESULT GdalFile::buildInside(const FileLevels::Plan& plan) {
+    GDALDataset& writer = *handles.Writer();
+    HRESULT built = room ? room->ForLevels() : S_OK;
+    if (SUCCEEDED(built)) built = FileLevels::BuildInside(writer, handles.Name(), plan);
+    if (SUCCEEDED(built) && !FileLevels::IsMethodKept(writer, plan)) FileLevels::KeepMethod(writer, plan);
+    if (FAILED(built) && staged) return built;  // the stage holds the only pixels
+    const HRESULT closed = closeWriter();
+    return FAILED(built) ? built : closed;
 }
 
 // What is not pixels
@@ -301,6 +329,10 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, bool wr
         handles.SetWriter(std::move(stage));
     }
     if (!handles.Writer()) return alterBeside(ownShape(), work);
+    if (const HRESULT hasRoom = room ? room->ForItems() : S_OK; FAILED(hasRoom)) {
+        if (!wasOpen) closeWriter();
+        return hasRoom;
+    }
     GdalErrors errors;
     const CPLErr done = work(*handles.Writer());
     if (!wasOpen) RETURN_IF_FAILED(closeWriter());
@@ -351,10 +383,12 @@ HRESULT GdalFile::removeFiles() {
     const bool wasOpen = handles.Writer();
     RasterFiles all = files();  // a file that is not whole may not tell them later
     newPixels.reset();
+    room.reset();
     handles.CloseWriter();
     handles.CloseIdle();
     RETURN_IF_FAILED(handles.Lock());
     handles.Unlock();
+    levels = {};
     if (wasOpen) all.Add(files());
     return all.Remove();
 }

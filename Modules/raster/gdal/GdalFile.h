@@ -8,6 +8,7 @@
 #include <vector>
 #include <gdal_priv.h>
 #include "Modules/raster/PixelStore.h"
+#include "Modules/raster/gdal/DiskRoom.h"
 #include "Modules/raster/gdal/FileLevels.h"
 #include "Modules/raster/gdal/FilePixels.h"
 #include "Modules/raster/gdal/GdalErrors.h"
@@ -98,6 +99,8 @@ private:
     HRESULT openWriter();
     HRESULT closeWriter();
     HRESULT reopen();
+    HRESULT refreshLevels();
+    HRESULT buildInside(const FileLevels::Plan& plan);
     void describe(GDALDataset& dataset);
     Shape ownShape() const { return {pixels.width, pixels.height, pixels.bandCount, pixels.type}; }
     HRESULT alterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work);
@@ -111,10 +114,11 @@ private:
     mutable std::mutex levelsMutex;  // around the levels of `pixels`: others ask for them while a thread is alone
     FileLevels levels;
 
-    // `newPixels` is there from making a file until its writer is closed for the first time. With `staged`, the writer is a stage that
-    // closing copies into the file; without, it is the file.
+    // `newPixels` is there while the file is open for update, and `room` too when it was whole before. With `staged`, the writer is a stage
+    // that closing copies into the file; without, it is the file.
     std::unique_ptr<NewFilePixels> newPixels;
     std::unique_ptr<StagedCopy> staged;
+    std::optional<DiskRoom> room;
 
     bool isOpen = false, isMadeHere = false, isUpdatable = false;
     std::atomic<bool> permanent = true;

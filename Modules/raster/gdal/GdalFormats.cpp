@@ -64,6 +64,10 @@ String formatOfDriver(const char* driver) {
     return String(driver);
 }
 
+bool isOfDriver(GDALDataset& dataset, const char* driver) {
+    return dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), driver);
+}
+
 void prepareGdal() {
     static std::once_flag once;
     std::call_once(once, [] {
@@ -206,6 +210,10 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         set("COMPRESS", known ? method : "DEFLATE");
         return known;
     };
+    const auto compressAsFax = [&](const char* method) {  // which knows lines of single bits
+        compress(type == rstPixelU1 ? method : "DEFLATE");
+        if (type == rstPixelU1 && bands > 1) set("INTERLEAVE", "BAND");
+    };
     switch (compression) {
     case norvCompressionNone: if (cog || EQUAL(format.driver, "MRF")) set("COMPRESS", "NONE"); break;
     case norvCompressionJPEG: case norvCompressionJPEGYCbCr:
@@ -221,9 +229,9 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         break;
     case norvCompressionPackBits: compress("PACKBITS"); break;
     case norvCompressionLZW: compress("LZW"); break;
-    case norvCompressionCCITTG3: compress(type == rstPixelU1 ? "CCITTFAX3" : "DEFLATE"); break;
-    case norvCompressionCCITTG4: compress(type == rstPixelU1 ? "CCITTFAX4" : "DEFLATE"); break;
-    case norvCompressionCCITTRLE: compress(type == rstPixelU1 ? "CCITTRLE" : "DEFLATE"); break;
+    case norvCompressionCCITTG3: compressAsFax("CCITTFAX3"); break;
+    case norvCompressionCCITTG4: compressAsFax("CCITTFAX4"); break;
+    case norvCompressionCCITTRLE: compressAsFax("CCITTRLE"); break;
     default: compress("DEFLATE");
     }
     if (compression != norvCompressionNone) set("COMPRESSED", "YES");  // HFA has one way

@@ -4,6 +4,7 @@
 #include <gdal.h>
 #include <cpl_string.h>
 #include "platform.h"
+class GDALDataset;
 class GDALRasterBand;
 
 inline namespace tessarin {
@@ -20,6 +21,7 @@ std::span<const GdalFormat> gdalFormats();
 const GdalFormat* findGdalFormat(const wchar_t* name);  // any letter case, "JPG" and "TIFF+" too; null when there is none
 HRESULT refuseFormat(const wchar_t* name);  // that there is no such one: E_INVALIDARG
 String formatOfDriver(const char* driver);  // the driver's own short name when it is none of ours
+bool isOfDriver(GDALDataset& dataset, const char* driver);
 
 void prepareGdal();  // drivers and cache, once a process
 

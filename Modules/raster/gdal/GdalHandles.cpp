@@ -70,7 +70,8 @@ GdalHandles::Reader::~Reader() {
         if (isWriter) handles.isTaken = false;
         else {
             --handles.reading;
-            if (own) handles.idle.push_back(std::move(own));
+            try { if (own) handles.idle.push_back(std::move(own)); }
+            catch (const std::bad_alloc&) {}  // it is closed, then
             handles.lastUse = ++uses;
         }
     }

@@ -11,6 +11,7 @@
 #include <gdal_mdreader.h>
 #include <gdal_pam.h>
 #include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/ImageTags.h"
 #include "util/util.h"
 
@@ -252,8 +253,7 @@ ComPtr<ISpatialReference> sharedReferenceOf(GDALDataset& dataset) {
 // NITF header has corners in degrees and nothing else, when it was made with room for them.
 GDALPamDataset* sideCarInPlaceOfHeader(GDALDataset& dataset) {
     const char* corners = dataset.GetMetadataItem("NITF_ICORDS");
-    const bool isNitf = dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), "NITF");
-    return isNitf && !(corners && EQUAL(corners, "G")) ? dynamic_cast<GDALPamDataset*>(&dataset) : nullptr;
+    return isOfDriver(dataset, "NITF") && !(corners && EQUAL(corners, "G")) ? dynamic_cast<GDALPamDataset*>(&dataset) : nullptr;
 }
 
 CPLErr putSpatialReference(GDALDataset& dataset, const OGRSpatialReference* reference) {

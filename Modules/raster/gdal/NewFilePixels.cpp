@@ -35,8 +35,9 @@ template <class Use> HRESULT eachStrip(const FilePixels& pixels, Use&& use) {  /
 
 }
 
-NewFilePixels::NewFilePixels(GDALDataset& dataset, FilePixels& pixels)
-    : dataset(dataset), pixels(pixels), coverage(size_t(pixels.bandCount) + 1, Coverage(pixels.width, pixels.height)) {}
+NewFilePixels::NewFilePixels(GDALDataset& dataset, FilePixels& pixels, bool isNewFile) : dataset(dataset), pixels(pixels) {
+    if (isNewFile) coverage.assign(size_t(pixels.bandCount) + 1, Coverage(pixels.width, pixels.height));
+}
 
 HRESULT NewFilePixels::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const {
     RETURN_IF_FAILED(pixels.Read(dataset, window, bands, x, y));
@@ -48,7 +49,7 @@ HRESULT NewFilePixels::Read(const PixelWindow& window, std::span<const BandPlane
             for (uint8_t& flag : flags) flag = !flag;
             showFlags(flags, window, target.plane, x, y);
         }
-        coverage[size_t(target.band)].Cut(window, target.plane, x, y);
+        if (!coverage.empty()) coverage[size_t(target.band)].Cut(window, target.plane, x, y);
     }
     return S_OK;
 }
@@ -56,42 +57,46 @@ HRESULT NewFilePixels::Read(const PixelWindow& window, std::span<const BandPlane
 HRESULT NewFilePixels::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     bool needsMask = false;
     RETURN_IF_FAILED(pixels.WriteValues(dataset, window, bands, x, y, needsMask));
-    if (missing || (needsMask && pixels.bandCount > 1)) RETURN_IF_FAILED(writeMissing(window, bands, x, y));
+    if (missing || (needsMask && pixels.bandCount > 1 && !pixels.hasMask)) RETURN_IF_FAILED(writeMissing(window, bands, x, y));
     else if (needsMask) {
-        if (!pixels.hasMask) RETURN_IF_FAILED(pixels.MakeMask(dataset, &coverage.back()));
+        if (!pixels.hasMask) RETURN_IF_FAILED(pixels.MakeMask(dataset, coverage.empty() ? nullptr : &coverage.back()));
         RETURN_IF_FAILED(pixels.WriteMasks(dataset, window, bands, x, y));
     }
+    if (coverage.empty()) return S_OK;
     for (const BandPlane& band : bands) coverage[size_t(band.band)].Add(window);
     coverage.back().Add(window);
     return S_OK;
 }
 
 HRESULT NewFilePixels::Complete(const std::string& file, bool isCopied) {
-    if (missing || (pixels.bandCount > 1 && !anyKeepsValues() && hasGaps())) return storeMissing(file, isCopied);
-    HRESULT result = S_OK;
-    for (int32_t band = 0; band < pixels.bandCount; ++band)
-        coverage[size_t(band)].ForEachGap([&](const PixelWindow& window, const uint8_t* written) {
-            if (SUCCEEDED(result)) result = fillGap(band, window, written);
-        });
-    return result;
+    if (missing || (pixels.bandCount > 1 && countBandsWithValues() < pixels.bandCount && hasGaps())) return storeMissing(file, isCopied);
+    return eachGap([&](int32_t band, const PixelWindow& window, const uint8_t* written) { return fillGap(band, window, written); });
 }
 
 bool NewFilePixels::keepsValues(int32_t band) const { return isFloating(pixels.type) || pixels.noData[size_t(band)]; }
 
-bool NewFilePixels::anyKeepsValues() const {
-    for (int32_t band = 0; band < pixels.bandCount; ++band)
-        if (keepsValues(band)) return true;
-    return false;
+int32_t NewFilePixels::countBandsWithValues() const {
+    int32_t count = 0;
+    for (int32_t band = 0; band < pixels.bandCount; ++band) count += keepsValues(band);
+    return count;
 }
 
 bool NewFilePixels::hasGaps() const {
     return !std::all_of(coverage.begin(), coverage.end(), [](const Coverage& band) { return band.IsComplete(); });
 }
 
-// Bands that lack the same pixels
+// What nobody wrote, up to the first failure
+template <class Use> HRESULT NewFilePixels::eachGap(Use&& use) const {
+    HRESULT result = S_OK;
+    for (size_t band = 0; band + 1 < coverage.size(); ++band)
+        coverage[band].ForEachGap([&](const PixelWindow& window, const uint8_t* written) {
+            if (SUCCEEDED(result)) result = use(int32_t(band), window, written);
+        });
+    return result;
+}
 
+// Each band has a value for them, or there is only one
 HRESULT NewFilePixels::fillGap(int32_t band, const PixelWindow& window, const uint8_t* written) {
-    if (!keepsValues(band) && band > 0) return S_OK;  // the mask speaks for all bands
     const size_t count = size_t(window.width) * size_t(window.height);
     std::vector<uint8_t> values(count * size_t(bytesPerPixel(pixels.type))), mask(count / 8 + 1);
     const BandPlane stored{band, {values.data(), mask.data(), window.width, window.height, pixels.type, 1}};
@@ -101,19 +106,11 @@ HRESULT NewFilePixels::fillGap(int32_t band, const PixelWindow& window, const ui
             if (!written[i]) mask[i / 8] &= uint8_t(~(0x80 >> i % 8));
     }
     if (keepsValues(band)) return pixels.Write(dataset, window, {&stored, 1}, 0, 0);
-
-    // A pixel that another band holds stays valid there.
-    std::vector<uint8_t> held(count / 8 + 1, 0xFF), valid(count);
-    const PixelPlane any{nullptr, held.data(), window.width, window.height, rstPixelU8, 1};
-    coverage.back().Cut(window, any, 0, 0);
-    if (MaskBits::isFull(held.data(), 0, count)) return S_OK;
-    for (size_t i = 0; i < count; ++i)
-        valid[i] = any.isValid(i) && (!pixels.hasMask || !written || !written[i] || stored.plane.isValid(i));
     if (!pixels.hasMask) RETURN_IF_FAILED(pixels.MakeMask(dataset, &coverage.back()));
-    return pixels.WriteMask(dataset, window, valid);
+    return pixels.WriteMasks(dataset, window, {&stored, 1}, 0, 0);
 }
 
-// Bands that lack different ones
+// Some bands have none, and may lack different pixels
 
 HRESULT NewFilePixels::makeMissing() {
     if (!missing) missing = makeScratch(pixels.width, pixels.height, pixels.bandCount);
@@ -138,17 +135,13 @@ HRESULT NewFilePixels::readMissing(int32_t band, const PixelWindow& window, std:
 
 HRESULT NewFilePixels::addGaps() {
     RETURN_IF_FAILED(makeMissing());
-    HRESULT result = S_OK;
     std::vector<uint8_t> flags;
-    for (int32_t band = 0; band < pixels.bandCount; ++band)
-        coverage[size_t(band)].ForEachGap([&](const PixelWindow& window, const uint8_t* written) {
-            if (written && SUCCEEDED(result)) result = readMissing(band, window, flags);
-            flags.resize(size_t(window.width) * size_t(window.height));
-            for (size_t i = 0; i < flags.size(); ++i) flags[i] = !written || flags[i] || !written[i];
-            if (SUCCEEDED(result) && transferFlags(GF_Write, missing->GetRasterBand(band + 1), window, flags) != CE_None)
-                result = STG_E_WRITEFAULT;
-        });
-    return result;
+    return eachGap([&](int32_t band, const PixelWindow& window, const uint8_t* written) -> HRESULT {
+        if (written) RETURN_IF_FAILED(readMissing(band, window, flags));
+        flags.resize(size_t(window.width) * size_t(window.height));
+        for (size_t i = 0; i < flags.size(); ++i) flags[i] = !written || flags[i] || !written[i];
+        return transferFlags(GF_Write, missing->GetRasterBand(band + 1), window, flags) == CE_None ? S_OK : STG_E_WRITEFAULT;
+    });
 }
 
 HRESULT NewFilePixels::storeMissing(const std::string& file, bool isCopied) {
@@ -169,7 +162,7 @@ HRESULT NewFilePixels::storeMissing(const std::string& file, bool isCopied) {
     for (int32_t band = 1; band <= pixels.bandCount; ++band) bands.push_back({dataset.GetRasterBand(band), missing->GetRasterBand(band)});
     // Other types do not use all of a byte, or have a sign that GDAL's has not.
     const bool wholeBytes = pixels.type == rstPixelU8 || bytesPerPixel(pixels.type) > 1;
-    if (const auto value = anyKeepsValues() || !wholeBytes ? std::nullopt : findFreeValue(bands)) {
+    if (const auto value = countBandsWithValues() > 0 || !wholeBytes ? std::nullopt : findFreeValue(bands)) {
         for (const MaskedBand& band : bands)
             if (!storeMissingAs(*value, band) || band.pixels->SetNoDataValue(*value) != CE_None) return STG_E_WRITEFAULT;
         pixels.chosenNoData = value;

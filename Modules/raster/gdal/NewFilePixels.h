@@ -1,4 +1,4 @@
-// The pixels of a file while it is new: which of them nobody wrote yet, and which single bands lack.
+// New pixels of a file, until it is closed: which of them nobody wrote, and which single bands lack.
 #pragma once
 #include <span>
 #include <string>
@@ -11,7 +11,7 @@ inline namespace tessarin {
 
 class NewFilePixels {
 public:
-    NewFilePixels(GDALDataset& dataset, FilePixels& pixels);  // both outlive it
+    NewFilePixels(GDALDataset& dataset, FilePixels& pixels, bool isNewFile);  // both outlive it
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
@@ -22,8 +22,9 @@ public:
 
 private:
     bool keepsValues(int32_t band) const;  // for missing pixels
-    bool anyKeepsValues() const;
+    int32_t countBandsWithValues() const;
     bool hasGaps() const;
+    template <class Use> HRESULT eachGap(Use&& use) const;
     HRESULT makeMissing();
     HRESULT writeMissing(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
     HRESULT readMissing(int32_t band, const PixelWindow& window, std::vector<uint8_t>& flags) const;
@@ -35,7 +36,7 @@ private:
 
     GDALDataset& dataset;
     FilePixels& pixels;
-    std::vector<Coverage> coverage;  // a band, and all together at the end
+    std::vector<Coverage> coverage;  // of a new file: a band, and all together at the end
     GDALDatasetUniquePtr missing;  // not 0 where a pixel of a band is missing; null while one mask is enough
 };
 

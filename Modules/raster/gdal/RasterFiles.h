@@ -27,7 +27,7 @@ public:
 
     bool WouldOverwrite(const RasterFiles& old) const;  // files that are not the old raster's, in taking its place
     // The main file does so in one step; then those of the old raster go, which would speak of other pixels, and ours follow.
-    // STG_E_WRITEFAULT: not all of them did. Nothing has changed after any other failure.
+    // STG_E_WRITEFAULT: not all of them did. After any other failure the old raster is as it was, but for its pyramid.
     HRESULT TakePlaceOf(const RasterFiles& old) const;
     HRESULT CopyTo(const std::string& target) const;  // leaves nothing there when it fails
     HRESULT Remove() const;  // the main file last: what is left can be removed again

@@ -68,6 +68,8 @@ GDALDatasetUniquePtr StagedCopy::MakeStage(int32_t columns, int32_t rows, int32_
 
 bool StagedCopy::LosesNothing() const { return EQUAL(format.driver, "PNG") || EQUAL(format.driver, "GIF"); }
 
+bool StagedCopy::KeepsLevels() const { return EQUAL(format.driver, "COG"); }
+
 GDALDatasetUniquePtr StagedCopy::MakeStageOf(GDALDataset& copy, const FilePixels& pixels) {
     auto stage = makeStage(int64_t(pixels.width) * pixels.height * pixels.bandCount, pixels.type,
                            [&](GDALDriver& driver, const char* path, CPLStringList& options) {
@@ -107,8 +109,12 @@ HRESULT StagedCopy::Write(GDALDataset& stage, FilePixels& pixels, const std::str
     GdalErrors errors;
     RETURN_IF_FAILED(prepare(stage, pixels, file));
     const std::string work = RasterFiles::UnfinishedName(file);
+    for (const char* ending : {"", ".aux.xml", ".msk"}) VSIUnlink((work + ending).c_str());  // links would be followed
     GDALDatasetUniquePtr copy(driver->CreateCopy(work.c_str(), &stage, FALSE, options.List(), goOn, nullptr));
     const bool isWhole = copy && copyMask(stage, *copy);
+    int has = FALSE;
+    const double filling = isWhole ? copy->GetRasterBand(1)->GetNoDataValue(&has) : 0;
+    if (has && !pixels.MissingValue(0)) pixels.chosenNoData = filling;
     copy.reset();
     HRESULT result = S_OK;
     if (!isWhole || errors.Any())

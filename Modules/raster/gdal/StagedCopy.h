@@ -14,6 +14,7 @@ public:
     static GDALDatasetUniquePtr MakeStage(int32_t columns, int32_t rows, int32_t bands, rstPixelType type);
     static GDALDatasetUniquePtr MakeStageOf(GDALDataset& copy, const FilePixels& pixels);  // to write it once more
     bool LosesNothing() const;  // when it is written once more
+    bool KeepsLevels() const;  // those that the stage has
     // Into an unfinished file beside `file`, whose name it answers. Missing pixels may get a value that none of the others has.
     HRESULT Write(GDALDataset& stage, FilePixels& pixels, const std::string& file, std::string& unfinished);
 

@@ -1,0 +1,163 @@
+// Pyramids show the raster that they belong to.
+#include <atomic>
+#include <chrono>
+#include <fstream>
+#include <thread>
+#include <unistd.h>
+#include <gdal_priv.h>
+#include <gmock/gmock.h>
+#include "Modules/testing/OtherProcess.h"
+#include "Modules/testing/testing.h"
+
+inline namespace tessarin {
+
+using namespace testing_support;
+
+namespace {
+
+HRESULT buildPyramid(const std::filesystem::path& path, int32_t levels, rstResamplingTypes method = rstResampleNearest) {
+    return query<IRasterPyramid3>(openDataset(path))->BuildPyramid(levels, method);
+}
+
+bool hasPyramid(const std::filesystem::path& path) {
+    VARIANT_BOOL present = VARIANT_FALSE;
+    query<IRasterPyramid>(openDataset(path))->get_Present(&present);
+    return present;
+}
+
+std::string pixelsAtHalf(const std::filesystem::path& path, int32_t size, int32_t left, int32_t width) {
+    const auto raster = fullRaster(openDataset(path).get());
+    query<IRasterProps>(raster)->put_Width(size / 2);
+    query<IRasterProps>(raster)->put_Height(size / 2);
+    return pixels(raster.get(), left, 5, width, 1);
+}
+
+}
+
+TEST(FileLevels, LackThePixelsThatTheRasterLacks) {
+    constexpr int32_t size = 400;
+    const auto half = [](int32_t column, int32_t, int32_t) { return column < size / 2 ? NAN : 7; };
+    for (const auto& [name, format] : {std::pair("a.png", L"PNG"), {"a.tif", L"TIFF"}, {"a.img", L"IMAGINE Image"}, {"a.dat", L"ENVI"},
+                                       {"a.bil", L"BIL"}})
+        for (const int32_t saved : {0, -1}) {
+            const TemporaryFolder folder;
+            const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+            definition->put_PyramidLevel(saved);
+            ComPtr<IRasterDataset> dataset;
+            ASSERT_EQ(query<ISaveAs2>(makeRaster({.columns = size, .rows = size, .value = half}))
+                          ->SaveAsRasterDataset(BString(String(name)), openFolder(folder.path()).get(), BString(format), definition.get(),
+                                                &dataset),
+                      S_OK);
+            dataset.reset();
+            const std::string wanted = ". . 7 7";
+            EXPECT_EQ(hasPyramid(folder / name), saved != 0) << name;
+            EXPECT_EQ(pixelsAtHalf(folder / name, size, size / 4 - 2, 4), wanted) << name << saved << " saved";
+            EXPECT_EQ(buildPyramid(folder / name, 1), S_OK) << name << saved;
+            EXPECT_TRUE(hasPyramid(folder / name)) << name << saved;
+            EXPECT_EQ(pixelsAtHalf(folder / name, size, size / 4 - 2, 4), wanted) << name << saved << " built again";
+            if (std::wstring_view(format) == L"PNG") continue;
+            check(query<IRasterEdit>(fullRaster(openDataset(folder / name).get()))
+                      ->Write(makePnt(size / 2 + 2, 10).get(), makeBlock(1, 2, 2, rstPixelU8, {9, 9, 9, 9}).get()));
+            EXPECT_EQ(pixelsAtHalf(folder / name, size, size / 4 - 2, 4), ". . 7 9") << name << saved << " edited";
+            EXPECT_TRUE(hasPyramid(folder / name)) << name << saved << " edited";
+        }
+}
+
+// Other programs put levels beside a TIFF whose mask is inside it.
+TEST(FileLevels, CountAsNoneWithoutTheMaskOfTheRaster) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 64, .rows = 64, .value = [](int32_t column, int32_t, int32_t) { return column < 32 ? NAN : 7; }})
+        .reset();
+    const int factor = 2;
+    ASSERT_EQ(GDALDatasetUniquePtr(GDALDataset::Open((folder / "a.tif").c_str()))
+                  ->BuildOverviews("NEAREST", 1, &factor, 0, nullptr, nullptr, nullptr, nullptr),
+              CE_None);
+    ASSERT_TRUE(exists(folder / "a.tif.ovr"));
+    EXPECT_EQ(pixelsAtHalf(folder / "a.tif", 64, 14, 4), ". . 7 7");
+    EXPECT_EQ(buildPyramid(folder / "a.tif", 1), S_OK);
+    EXPECT_TRUE(hasPyramid(folder / "a.tif"));
+    EXPECT_FALSE(exists(folder / "a.tif.ovr"));
+}
+
+TEST(FileLevels, AreWholeOrNotThere) {
+    using Clock = std::chrono::steady_clock;
+    constexpr int32_t size = 1500;
+    const TemporaryFolder folder;
+    const auto path = folder / "a.png";
+    const auto build = [&](OtherProcess& parent) {
+        GDALSetCacheMax64(1 << 20);  // so that levels reach the disk bit by bit
+        parent.tell();
+        EXPECT_EQ(buildPyramid(path, 2), S_OK);
+    };
+    OtherProcess maker([&](OtherProcess& parent) {
+        makeFile(path, {.columns = size, .rows = size, .value = [](int32_t, int32_t, int32_t) { return 7; }}, L"PNG").reset();
+        build(parent);
+    });
+    maker.await();
+    const auto start = Clock::now();
+    ASSERT_EQ(maker.end(), 0);
+    const auto whole = Clock::now() - start;
+    constexpr int kills = 12;
+    for (int moment = 0; moment < kills; ++moment) {
+        std::filesystem::remove(folder / "a.png.ovr");
+        OtherProcess killed(build);
+        killed.await();
+        std::this_thread::sleep_for(whole * moment / kills);
+        killed.endNow();
+        OtherProcess reader([&](OtherProcess&) {
+            const auto raster = fullRaster(openDataset(path).get());
+            query<IRasterProps>(raster)->put_Width(size / 2);
+            query<IRasterProps>(raster)->put_Height(size / 2);
+            for (const double value : readPixels(raster.get())) ASSERT_EQ(value, 7);
+        });
+        EXPECT_EQ(reader.end(), 0) << moment;
+    }
+    OtherProcess last(build);
+    EXPECT_EQ(last.end(), 0);
+    for (const auto& file : std::filesystem::directory_iterator(folder.path())) EXPECT_NE(file.path().filename().string()[0], '~') << file;
+}
+
+TEST(FileLevels, AreNotWrittenThroughLinks) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.png", {.columns = 300, .rows = 300}, L"PNG").reset();
+    std::ofstream(folder / "letter") << "dear";
+    for (const std::string name : {"a.png.ovr", "a.png.msk.ovr"}) create_symlink(folder / "letter", folder / name);
+    create_symlink(folder / "letter", folder / ("~" + std::to_string(getpid()) + ".a.png.ovr"));
+    EXPECT_EQ(buildPyramid(folder / "a.png", 1), S_OK);
+    EXPECT_TRUE(hasPyramid(folder / "a.png"));
+    std::string text;
+    std::ifstream(folder / "letter") >> text;
+    EXPECT_EQ(text, "dear");
+}
+
+TEST(FileLevels, EndWhereNothingIsLeftToHalve) {
+    const TemporaryFolder folder;
+    for (const auto& [name, columns, rows] : {std::tuple("a.png", 1000, 2000), {"b.png", 7, 9}, {"c.png", 1, 700}}) {
+        makeFile(folder / name, {.columns = columns, .rows = rows, .value = [](int32_t, int32_t, int32_t) { return 7; }}, L"PNG").reset();
+        EXPECT_EQ(buildPyramid(folder / name, 13), S_OK) << name;
+        EXPECT_EQ(hasPyramid(folder / name), columns > 1) << name;
+    }
+}
+
+TEST(FileLevels, MayGoWhileOthersReadThem) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.png", {.columns = 40, .rows = 40, .value = [](int32_t, int32_t, int32_t) { return 7; }}, L"PNG").reset();
+    const auto dataset = openDataset(folder / "a.png");
+    std::atomic<bool> done = false;
+    std::atomic<int> failed = 0;
+    std::vector<std::thread> readers;
+    for (int i = 0; i < 4; ++i)
+        readers.emplace_back([&] {
+            const auto raster = fullRaster(dataset.get());
+            query<IRasterProps>(raster)->put_Width(20);
+            query<IRasterProps>(raster)->put_Height(20);
+            const auto block = makeBlock(1, 20, 20, rstPixelU8);
+            while (!done) failed += raster->Read(makePnt(0, 0).get(), block.get()) != S_OK || pixelsOfBlock(block.get())[0] != '7';
+        });
+    for (int i = 0; i < 100; ++i) EXPECT_EQ(query<IRasterPyramid3>(dataset)->BuildPyramid(1 - i % 2, rstResampleNearest), S_OK);
+    done = true;
+    for (std::thread& reader : readers) reader.join();
+    EXPECT_EQ(failed, 0);
+}
+
+}
