@@ -1,6 +1,7 @@
 #include "paths/FunctionTemplates.h"
 #include "frame/ErrorChain.h"
 #include "functions/Values.h"
+#include "functions/base/NamedValues.h"
 #include "paths/PathStrings.h"
 #include "util/Helpers.h"
 #include "util/OngoingCall.h"
@@ -103,20 +104,12 @@ void createByName(const String& name, ComPtr<IRasterFunction>& function, ComPtr<
 
 HRESULT convertProperties(IPropertySet* properties, int16_t forXml, IUnknown** converted) {
     const auto result = createObject<IPropertySet>(CLSID_PropertySet);
-    Variant names, values;
-    int32_t last = -1;
     if (!result) return E_FAIL;
-    RETURN_IF_FAILED(properties->GetAllProperties(&names, &values));
-    if (names.Array()) SafeArrayGetUBound(names.Array(), 1, &last);
-    for (int32_t i = 0; i <= last; ++i) {
-        BString name;
-        Variant value;
+    RETURN_IF_FAILED(EachNamedValue(properties, [&](BSTR name, const Variant& value) {
         ComPtr<IUnknown> object;
-        RETURN_IF_FAILED(SafeArrayGetElement(names.Array(), &i, &name));
-        RETURN_IF_FAILED(SafeArrayGetElement(values.Array(), &i, static_cast<VARIANT*>(&value)));
-        if (value.vt == VT_UNKNOWN && ConvertFunctionArgument(value.punkVal, forXml, &object) == S_OK) value = Variant(object);
-        RETURN_IF_FAILED(result->SetProperty(name, value));
-    }
+        const bool isConverted = value.vt == VT_UNKNOWN && ConvertFunctionArgument(value.punkVal, forXml, &object) == S_OK;
+        return result->SetProperty(name, isConverted ? Variant(object) : value);
+    }));
     return query<IUnknown>(result).copyTo(converted);
 }
 

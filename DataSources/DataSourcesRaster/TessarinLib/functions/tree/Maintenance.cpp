@@ -1,5 +1,6 @@
 #include "functions/tree/Maintenance.h"
 #include "functions/Values.h"
+#include "functions/base/NamedValues.h"
 #include "functions/tree/WalkPath.h"
 #include "objects/property/ValueObject.h"
 #include "util/RasterInputs.h"
@@ -130,13 +131,7 @@ HRESULT GetObjects(IPropertySet* properties, IArray** objects) {
     *objects = nullptr;
     const auto list = createObject<IArray>(CLSID_ObjectArray);
     if (!list) return E_OUTOFMEMORY;
-    Variant names, values;
-    int32_t last = -1;
-    if (SUCCEEDED(properties->GetAllProperties(names.Out(), values.Out())) && values.Array()) SafeArrayGetUBound(values.Array(), 1, &last);
-    for (int32_t i = 0; i <= last; ++i) {
-        Variant value;
-        if (SUCCEEDED(SafeArrayGetElement(values.Array(), &i, value.Out()))) RETURN_IF_FAILED(addObject(list.get(), value));
-    }
+    RETURN_IF_FAILED(EachNamedValue(properties, [&](BSTR, const Variant& value) { return addObject(list.get(), value); }));
     return list.copyTo(objects);
 }
 
