@@ -189,11 +189,12 @@ HRESULT RadarCalibrationFunction::openCalibrated(RasterFunctionArguments& values
     RETURN_IF_FAILED(PixelFunction::openInput(values, raster));
     values.GetValue(L"CalibrationType", &type, norvRadarBetaNought);
     if (type < norvRadarBetaNought || type > norvRadarNone) return invalid(L"CalibrationType");
-    if (FAILED(RadarUtil::FindSupportData(raster.get(), &data)) || !data) return E_FAIL;
+    if (FAILED(RadarUtil::FindSupportData(raster.get(), &data)) || !data) return ChainParamBindError(L"Raster", E_FAIL, nullptr);
     result = raster;
     if (type == norvRadarNone) return S_OK;
     CalibrateBlock calibrate;
-    RETURN_IF_FAILED(chooseCalibration(raster.get(), data.get(), type, calibrate));
+    if (const HRESULT chosen = chooseCalibration(raster.get(), data.get(), type, calibrate); FAILED(chosen))
+        return ChainParamBindError(chosen == E_NOTIMPL ? L"CalibrationType" : L"Raster", chosen, nullptr);
     const auto dataset = makeObject<CalibratedRasterDataset>();
     RETURN_IF_FAILED(dataset->Cover(raster.get(), calibrate));
     return dataset->CreateView(raster.get(), &result);

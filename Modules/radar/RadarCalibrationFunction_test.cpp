@@ -37,6 +37,13 @@ HRESULT bind(const ComPtr<IRaster>& raster, norvRadarCalibration type, IRaster**
     return bound;
 }
 
+std::string messageOfFailure() {  // of the last one; it is taken
+    ComPtr<IErrorInfo> error;
+    BString message;
+    if (GetErrorInfo(0, &error) == S_OK && error) error->GetDescription(&message);
+    return String(message).ToUtf8();
+}
+
 TEST(RadarCalibrationFunction, CalibratesInTheImageWhateverTheGrid) {
     const Product product(rcmProduct);
     const auto raster = fullRaster(product.dataset.get());
@@ -136,12 +143,14 @@ TEST(RadarCalibrationFunction, KnowsWhatEachMissionOffers) {
         const Product product(json);
         ComPtr<IRaster> result;
         EXPECT_EQ(bind(fullRaster(product.dataset.get()), type, &result), bound) << json;
+        EXPECT_THAT(messageOfFailure(), testing::HasSubstr(bound == E_NOTIMPL ? "'CalibrationType'" : FAILED(bound) ? "'Raster'" : ""));
         rstPixelType pixelType = rstPixelUnknown;
         if (result) need<IRasterProps>(result)->get_PixelType(&pixelType);
         EXPECT_EQ(pixelType, result ? rstPixelF32 : rstPixelUnknown);
         EXPECT_EQ(result ? pixels(result.get(), 0, 0, 1, 1) : "", first) << json;
     }
     EXPECT_EQ(bind(makeRaster(), norvRadarBetaNought), E_FAIL);
+    EXPECT_THAT(messageOfFailure(), testing::HasSubstr("'Raster'"));
 
     const Product complex(rcmProduct, rstPixelC16);
     for (const auto& [type, expected] : {std::pair(norvRadarNone, rstPixelC16), std::pair(norvRadarSigmaNought, rstPixelF32)}) {
