@@ -1,11 +1,15 @@
+#include <algorithm>
+#include <cmath>
 #include <map>
 #include <mutex>
+#include <numbers>
 #include "Modules/functions/pixels/PixelFunction.h"
 #include "Modules/functions/sources/ConcurrentFunction.h"
 #include "Modules/radar/CalibratedRasterDataset.h"
 #include "raster/BasicRasterHelpers.h"
 #include "sar/calibration/PixelRows.h"
 #include "sar/calibration/calibration.h"
+#include "sar/metadata/ICEYEMetadata.h"
 #include "sar/supportdata/SupportData.h"
 
 inline namespace tessarin {
@@ -76,21 +80,53 @@ template <class Calibrator> HRESULT calibrateByTables(IRaster* raster, int32_t t
     return S_OK;
 }
 
-// By one number for all pixels.
-HRESULT calibrateByFactor(double factor, CalibrateBlock& calibrate) {
+// How much of a quantity sigma nought is, for an incidence angle in degrees.
+double sigmaShare(int32_t quantity, double angle) {
+    const double radians = angle * std::numbers::pi / 180;
+    return quantity == norvRadarBetaNought ? std::sin(radians) : quantity == norvRadarGammaNought ? std::cos(radians) : 1;
+}
+
+// By one number that turns pixels into a quantity of the product's own. Others follow from the incidence angles, one a column or one for all.
+HRESULT calibrateByFactor(double factor, int32_t own, int32_t wanted, std::vector<double> angles, CalibrateBlock& calibrate) {
     if (!std::isfinite(factor) || factor <= 0) return E_FAIL;
-    calibrate = [factor](IPnt*, IRaster*, IPixelBlock* input, IPixelBlock* output) {
+    if (own == wanted) angles = {45};  // any will do
+    if (angles.empty() || !std::ranges::all_of(angles, [](double angle) { return angle > 0 && angle < 90; })) return E_NOTIMPL;
+    std::vector<double> factors;
+    for (const double angle : angles) factors.push_back(factor * sigmaShare(own, angle) / sigmaShare(wanted, angle));
+    calibrate = [factors](IPnt* topLeft, IRaster*, IPixelBlock* input, IPixelBlock* output) {
         const PixelPlane from = planeOf(input, 0), to = planeOf(output, 0);
         PixelRows pixels;
+        double left = 0, top = 0;
+        topLeft->QueryCoords(&left, &top);
         copyMask(from, to);
         if (!pixels.Open(from.data, from.type, norvAmplitude, to)) return E_NOTIMPL;
         for (int32_t row = 0; row < pixels.rows; ++row)
-            pixels.Process(row, [factor](int32_t, size_t count, double* powers) {
-                for (size_t i = 0; i < count; ++i) powers[i] *= factor;
+            pixels.Process(row, [&](int32_t column, size_t count, double* powers) {
+                const double* const own = factors.size() > 1 ? &factors[size_t(left) + size_t(column)] : nullptr;
+                for (size_t i = 0; i < count; ++i) powers[i] *= own ? own[i] : factors[0];
             });
         return S_OK;
     };
     return S_OK;
+}
+
+// Of each column of an ICEYE image: a polynomial of the distance from the near edge, in metres. Empty when it is not known.
+std::vector<double> incidenceAngles(IRaster* raster, IRadarSupportData* data) {
+    const MetadataUtil::ICEYEMetadata product(data);
+    const auto* polynomial = product.GetIncidenceAngleCoefficients();
+    const auto &near = product.GetCoordFirstNear(), &far = product.GetCoordFirstFar();
+    ComPtr<IRaster> image;
+    int32_t columns = 0;
+    if (!polynomial || FAILED(CreateImage(raster, 0, &image)) || FAILED(query<IRasterProps>(image)->get_Width(&columns))) return {};
+    const bool beginsAtFarRange = !near.empty() && !far.empty() && near[0] > far[0];
+    std::vector<double> angles;
+    for (int32_t column = 0; column < columns; ++column) {
+        const double distance = (beginsAtFarRange ? columns - 1 - column : column) * product.GetRangeSpacing();
+        double angle = 0;
+        for (const auto* term : polynomial->GetCoefficients()) angle += term->GetValue() * std::pow(distance, term->GetNumber() - 1);
+        angles.push_back(angle);
+    }
+    return angles;
 }
 
 HRESULT chooseCalibration(IRaster* raster, IRadarSupportData* data, int32_t type, CalibrateBlock& calibrate) {
@@ -100,12 +136,16 @@ HRESULT chooseCalibration(IRaster* raster, IRadarSupportData* data, int32_t type
     if (mission.BeginsWithNoCase(L"RCM")) return calibrateByTables<RCMCalibrator>(raster, type, calibrate);
     if (mission.BeginsWithNoCase(L"ICEYE")) {
         const bool isComplex = textOf(data, L"SAR_Product_ProductLevel").CompareNoCase(L"SLC") == 0;
-        return type == (isComplex ? norvRadarBetaNought : norvRadarSigmaNought) ? calibrateByFactor(factor, calibrate) : E_NOTIMPL;
+        const int32_t own = isComplex ? norvRadarBetaNought : norvRadarSigmaNought;
+        return calibrateByFactor(factor, own, type, own == type ? std::vector<double>() : incidenceAngles(raster, data), calibrate);
     }
     if (mission.BeginsWithNoCase(L"Capella")) {
         constexpr const wchar_t* names[] = {L"beta_nought", L"sigma_nought", L"gamma_nought"};
-        const bool isOwn = textOf(data, L"SAR_Product_Calibration").CompareNoCase(names[type]) == 0;
-        return isOwn ? calibrateByFactor(factor * factor, calibrate) : E_NOTIMPL;
+        const String quantity = textOf(data, L"SAR_Product_Calibration");
+        const auto own = std::ranges::find_if(names, [&](const wchar_t* name) { return quantity.CompareNoCase(name) == 0; });
+        if (own == std::end(names)) return E_NOTIMPL;
+        return calibrateByFactor(factor * factor, int32_t(own - names), type, {ToDouble(textOf(data, L"SAR_Product_IncidenceAngle"))},
+                                 calibrate);
     }
     return E_FAIL;
 }

@@ -126,6 +126,31 @@ TEST(RadarCalibrationFunction, CountsTheColumnsOfTheImageNotThoseOfTheMap) {
     EXPECT_EQ(pixels(result.get()), "4 2 1.33333 1 0.8 0.666667 0.571429 0.5 / 100 50 33.3333 25 20 16.6667 14.2857 12.5");
 }
 
+TEST(RadarCalibrationFunction, FollowsFromTheIncidenceAngle) {
+    const std::string iceye = R"({"SAR_Product_MissionId": "ICEYE-X7", "SAR_Product_ProductLevel": "%", "SAR_Product_CalibrationFactor": "0.5",
+        "SAR_Product_RangePixelSpacing": "10", "SAR_Product_CoordFirstNear": "% 1 0 0", "SAR_Product_CoordFirstFar": "4 1 0 0",
+        "SAR_Product_IncidenceAngleCoefficients": {"coefficients": [{"number": "1", "value": "30"}, {"number": "2", "value": "0.5"}]}})",
+                      capella = R"({"SAR_Product_MissionId": "capella", "SAR_Product_Calibration": "beta_nought",
+        "SAR_Product_CalibrationFactor": "1", "SAR_Product_IncidenceAngle": "30"})";
+    const auto fill = [](std::string text, const char* level, const char* nearColumn) {
+        text.replace(text.find('%'), 1, level);
+        return text.replace(text.find('%'), 1, nearColumn);
+    };
+    const struct { std::string json; norvRadarCalibration type; const char* first; } cases[] = {
+        {fill(iceye, "GRD", "1"), norvRadarBetaNought, "4 3.48689 3.11145 2.82843"},   // from 30 degrees on, 5 more with each column
+        {fill(iceye, "GRD", "1"), norvRadarGammaNought, "2.3094 2.44155 2.61081 2.82843"},
+        {fill(iceye, "GRD", "8"), norvRadarBetaNought, "2.20676 2.3094 2.44155 2.61081"},  // begins at far range, with 65 degrees
+        {fill(iceye, "SLC", "1"), norvRadarSigmaNought, "1 1.14715 1.28558 1.41421"},
+        {capella, norvRadarSigmaNought, "2 2 2 2"},
+        {capella, norvRadarGammaNought, "2.3094 2.3094 2.3094 2.3094"}};
+    for (const auto& [json, type, first] : cases) {
+        const Product product(json.c_str());
+        ComPtr<IRaster> result;
+        ASSERT_EQ(bind(fullRaster(product.dataset.get()), type, &result), S_OK);
+        EXPECT_EQ(pixels(result.get(), 0, 0, 4, 1), first) << json << type;
+    }
+}
+
 TEST(RadarCalibrationFunction, KnowsWhatEachMissionOffers) {
     constexpr char iceye[] = R"({"SAR_Product_MissionId": "ICEYE-X7", "SAR_Product_ProductLevel": "GRD",
         "SAR_Product_CalibrationFactor": "0.5"})";
