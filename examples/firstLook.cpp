@@ -169,7 +169,7 @@ void savePicture(IRaster* raster, const fs::path& folder, const std::string& nam
 void run(const fs::path& given, const fs::path& folder) {
     const ComPtr<Tracker> tracker = makeObject<Tracker>();
     const ScopedOperation operation(tracker.get());
-    const fs::path path = given.empty() ? makeSampleScene(folder) : fs::absolute(given);
+    const fs::path path = given.empty() ? makeSampleScene(folder) : (fs::absolute(given) / "").parent_path();  // shells end folders in "/"
 
     ComPtr<IRasterDataset> dataset;
     check(RasterUtil::OpenRasterDataset(String(path.c_str()), &dataset));
