@@ -146,6 +146,7 @@ HRESULT RasterDatasetName::put_Metadata(IPropertySet* document) {
     }
     const std::string bytes = text.ToUtf8();
     const String half = path + L".tmp";  // the old document stays whole until the new one is
+    DeleteFileW(half);  // a link there would be followed
     File file(half);
     if (!file.Open(0, 0, 0, 0, 0)) return STG_E_ACCESSDENIED;
     const bool written = file.Write(bytes.data(), int32_t(bytes.size())) == int32_t(bytes.size());

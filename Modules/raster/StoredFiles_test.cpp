@@ -335,6 +335,41 @@ TEST(StoredFiles, GoWithoutWhatTheyLinkTo) {
     }
 }
 
+// An archive may bring links under the names of side-cars, and of files that are about to become some.
+TEST(StoredFiles, WriteNothingThroughLinks) {
+    const TemporaryFolder folder;
+    std::ofstream(folder / "letter") << "dear";
+    const auto link = [&](const std::string& name) {
+        for (const char* ending : {".aux.xml", ".aux.xml.new", ".msk", ".xml.tmp"}) {
+            std::filesystem::remove(folder / (name + ending));
+            create_symlink(folder / "letter", folder / (name + ending));
+        }
+    };
+    const auto store = [](const ComPtr<IRasterDataset>& dataset) {
+        check(query<IRasterKeyProperties>(dataset)->SetProperty(L"SensorName"_bstr, Variant(L"eye")));
+        EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
+    };
+    for (const char* name : {"a.png", "b.img", "c.png"}) link(name);
+    store(makeFile(folder / "b.img", {.columns = 2, .rows = 1, .values = {NAN, 1}}, L"IMAGINE Image"));
+    link("b.img");
+    const auto edited = openDataset(folder / "b.img");
+    writePixels(edited.get(), {.columns = 2, .rows = 1, .values = {1, NAN}});
+    store(edited);
+    EXPECT_EQ(pixels(openDataset(folder / "b.img").get()), "1 .");
+
+    const auto dataset = makeFile(folder / "a.png", {}, L"PNG");
+    link("a.png");
+    store(dataset);
+    ComPtr<IName> name;
+    ComPtr<IDataset> copy;
+    check(query<IDataset>(dataset)->get_FullName(&name));
+    EXPECT_EQ(query<IMetadata>(name)->Synchronize(norvMetadataSyncDefault, 0), S_OK);
+    EXPECT_EQ(query<IDataset>(dataset)->Copy(L"c.png"_bstr, openFolder(folder.path()).get(), &copy), S_OK);
+    std::string text;
+    std::ifstream(folder / "letter") >> text;
+    EXPECT_EQ(text, "dear");
+}
+
 TEST(StoredFiles, KeepTheirValuesAndAllElseWithNewColours) {
     for (const auto& [name, format] : {std::pair("a.png", L"PNG"), {"a.gif", L"GIF"}}) {
         const TemporaryFolder folder;

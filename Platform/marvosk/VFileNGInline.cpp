@@ -311,7 +311,8 @@ bool VFileNGInline::CompactFile(bool) {
     if (old.mode != 1) return old.error = 5, false;
     const std::string name = HostPath(old.path), beside = name + ".new";
     State compact;
-    bool done = compact.make(beside, old.records, O_TRUNC);
+    unlink(beside.c_str());  // a link there would be followed
+    bool done = compact.make(beside, old.records, O_EXCL);
     std::vector<uint8_t> bytes;
     for (int32_t number = 1; done && number <= old.records; ++number) {
         if (!old.readWhole(number, bytes)) {  // a damaged record is not thrown away in silence

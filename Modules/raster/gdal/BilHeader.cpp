@@ -19,6 +19,7 @@ bool completeBilHeader(const std::string& file, double noData) {
     }
     if (!cut) return true;
     const std::string fresh = header + ".new";
+    VSIUnlink(fresh.c_str());  // a link there would be followed
     std::ofstream(fresh) << text;
     std::error_code failure;
     if (std::filesystem::file_size(fresh, failure) == text.size()) std::filesystem::rename(fresh, header, failure);

@@ -91,6 +91,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     headers = RasterFiles::HeadersOf(driver);
     for (const char* header : headers)  // of another raster, or of a shapefile
         if (RasterFiles::Exists(CPLResetExtension(name.c_str(), header))) return DATASET_E_EXISTS;
+    if (!isCopied) RETURN_IF_FAILED(RasterFiles::TakeOverLinks(name));
 
     const GdalErrors errors;
     GDALDatasetUniquePtr made = isCopied ? StagedCopy::MakeStage(description.columns, description.rows, description.bands, description.type)

@@ -215,6 +215,12 @@ GDALDataset* openTiles(GDALOpenInfo* info, const Opener& own, const Guard&) {
     return dataset;
 }
 
+// Large ones keep pixels and levels in files that they name from their own folder. On a server, asking for each takes long, and these are
+// the server's.
+GDALDataset* openHfa(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
+    return liesInNetwork(info->pszFilename) ? own(info) : openTiles(info, own, guard);
+}
+
 // The cache of a web service lies where the user's settings say, under names of GDAL's own.
 GDALDataset* openWms(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
     const Tree tree = parse(speaksOf(*info, guard.mark) ? textOf(*info) : "");
@@ -347,7 +353,7 @@ constexpr Guard guards[] = {
     {"GenBin", openRaw}, {"RRASTER", openRaw}, {"SNODAS", openRaw}, {"NDF", openRaw}, {"FAST", openRaw}, {"EIR", openRaw}, {"MFF", openRaw},
     {"PCIDSK", openRaw}, {"AAIGrid", openTextGrid}, {"GRASSASCIIGrid", openTextGrid}, {"ISG", openTextGrid},
     {"HDF4", openHdf4, "hdf hdf4 h4 he4 he2 hdfeos"}, {"HDF4Image", openHdf4, "hdf hdf4 h4 he4 he2 hdfeos"},
-    {"DIMAP", openTiles}, {"TIL", openTiles}, {"RPFTOC", openTiles}, {"SENTINEL2", openTiles}, {"PRF", openTiles},
+    {"DIMAP", openTiles}, {"TIL", openTiles}, {"RPFTOC", openTiles}, {"SENTINEL2", openTiles}, {"PRF", openTiles}, {"HFA", openHfa},
     {"FITS", openFits},
     {"HDF5", openHdf5}, {"HDF5Image", openHdf5}, {"BAG", openHdf5}, {"netCDF", openNetcdf}, {"JPEG", openJpeg},
 };

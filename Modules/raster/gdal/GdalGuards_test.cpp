@@ -179,6 +179,16 @@ std::string pcidsk(const std::string& file) {
     if (const size_t name = text.find("a.001"); name != text.npos) text.replace(name, 64, file + std::string(64 - file.size(), ' '));
     return text;
 }
+std::string imagine(std::string letters, const fs::path& pixels) {  // pixels: where they go, by 16 signs from the picture
+    const TemporaryFolder folder;
+    char option[] = "USE_SPILL=YES", *options[] = {option, nullptr};
+    GDALDataset* made = GetGDALDriverManager()->GetDriverByName("HFA")->Create((folder / "sixteen-long.img").c_str(), 6, 1, 1, GDT_Byte, options);
+    EXPECT_EQ(made->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, 6, 1, letters.data(), 6, 1, GDT_Byte, 0, 0, nullptr), CE_None);
+    GDALClose(made);
+    fs::copy_file(folder / "sixteen-long.ige", pixels);
+    std::string text = read(folder / "sixteen-long.img");
+    return text.replace(text.find("sixteen-long.ige"), 16, "../" + (pixels.parent_path().filename() / pixels.filename()).string());
+}
 std::string number(size_t value, int bytes) {  // the highest first
     std::string big;
     while (bytes-- > 0) big += char(value >> 8 * bytes);
@@ -253,7 +263,8 @@ TEST_F(GdalGuards, NoPictureReachesOtherFiles) {
                    {"x.tif", picture, withLevelsIn(wedding)},
                    {"y.bmp", bitmap, withLevelsIn(wedding)},
                    {"z.tif", tiffWithLevelsIn(wedding)},
-                   {"0.tif", mrf((folder / "private/three.tif").string(), "")}};
+                   {"0.tif", mrf((folder / "private/three.tif").string(), "")},
+                   {"2.img", imagine(secret, folder / "private/a.ige")}};
     const std::string before = contentsOf(folder / "private") + contentsOf(folder / "other");
     for (const auto& [name, content, beside] : hostile)
         for (const char* opened : {name, "around.vrt", "picture.tif"}) {

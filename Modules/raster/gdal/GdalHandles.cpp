@@ -161,6 +161,10 @@ bool GdalHandles::HasWriter() const {
 HRESULT GdalHandles::OpenWriter() {
     CloseIdle();
     RETURN_IF_FAILED(Lock());
+    if (const HRESULT taken = RasterFiles::TakeOverLinks(name); FAILED(taken)) {
+        Unlock();
+        return taken;
+    }
     if (GDALDatasetUniquePtr dataset = open(true, nullptr)) {
         SetWriter(std::move(dataset));
         return S_OK;

@@ -224,6 +224,7 @@ HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
     const std::string &target = place.file, fresh = target + ".new";
     const FolderLock lock(target);
     if (!lock.isHeld) return STG_E_ACCESSDENIED;
+    VSIUnlink(fresh.c_str());  // a link there would be followed
     GdalErrors errors;
     VSIStatBufL status;
     TryLoadXML();

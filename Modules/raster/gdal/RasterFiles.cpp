@@ -33,7 +33,10 @@ bool removeEntry(const std::string& path) {
 }
 
 HRESULT copyEntry(const std::string& from, const std::string& to) {
-    if (!isFolder(from)) return CPLCopyFile(to.c_str(), from.c_str()) == 0 ? S_OK : STG_E_WRITEFAULT;
+    if (!isFolder(from)) {
+        VSIUnlink(to.c_str());  // a link there would be followed
+        return CPLCopyFile(to.c_str(), from.c_str()) == 0 ? S_OK : STG_E_WRITEFAULT;
+    }
     std::error_code failure;
     std::filesystem::copy(from, to, std::filesystem::copy_options::recursive, failure);
     return failure ? STG_E_WRITEFAULT : S_OK;
@@ -166,6 +169,20 @@ HRESULT RasterFiles::Remove() const {
         const bool goesWithFolder = file->starts_with(main + "/");
         if (*file == ofShapes || goesWithFolder || NameBeside(*file, main, main).empty() || !Exists(*file)) continue;
         if (!(*file == main ? removeEntry(*file) : VSIUnlink(file->c_str()) == 0)) return STG_E_ACCESSDENIED;
+    }
+    return S_OK;
+}
+
+HRESULT RasterFiles::TakeOverLinks(const std::string& main) {
+    for (const char* ending : {".aux.xml", ".msk"}) {
+        const std::string file = main + ending, copy = UnfinishedName(file);
+        std::error_code none;
+        if (!std::filesystem::is_symlink(file, none)) continue;
+        const bool leadsToFile = std::filesystem::is_regular_file(file, none);
+        const HRESULT copied = leadsToFile ? copyEntry(file, copy) : S_OK;
+        if (SUCCEEDED(copied) && (leadsToFile ? VSIRename(copy.c_str(), file.c_str()) : VSIUnlink(file.c_str())) == 0) continue;
+        VSIUnlink(copy.c_str());
+        return FAILED(copied) ? copied : STG_E_ACCESSDENIED;
     }
     return S_OK;
 }

@@ -31,6 +31,8 @@ public:
     HRESULT TakePlaceOf(const RasterFiles& old) const;
     HRESULT CopyTo(const std::string& target) const;  // leaves nothing there when it fails
     HRESULT Remove() const;  // the main file last: what is left can be removed again
+    // GDAL writes into side-cars where they lie. Those that are links become the raster's own, and what they lead to stays as it is.
+    static HRESULT TakeOverLinks(const std::string& main);
 
     // What `main` is called until it is whole: "~NUMBER.NAME", with the number of this process.
     static std::string UnfinishedName(const std::string& main);

@@ -184,7 +184,8 @@ HRESULT DbaseFile::addField(const std::string& path, const FieldInfo& field) {
     std::string exact = header;
     if (readWhole(old->descriptor, &exact[29], 1, 29) != 1) return failed(path);
     if (readWhole(old->descriptor, &exact[32], old->layout.size() * 32, 32) != old->layout.size() * 32) return failed(path);
-    const int descriptor = ::open(rewritten.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    unlink(rewritten.c_str());  // a link there would be followed
+    const int descriptor = ::open(rewritten.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     if (descriptor < 0) return failed(rewritten);
     std::string out = exact, record;
     int64_t position = 0;
