@@ -81,12 +81,22 @@ TEST(FunctionCallers, ClipWhereTheMapEnds) {
                                    .wkid = 3857, .value = longitudes}),
                world = makeDataset({.columns = 4, .rows = 4, .left = -180 * degree, .bottom = -180 * degree, .cellSize = 90 * degree,
                                     .wkid = 3857}),
-               fiji = makeDataset({.columns = 2, .rows = 1, .left = 300000, .bottom = 8000000, .cellSize = 100000, .wkid = 32760});
+               fiji = makeDataset({.columns = 2, .rows = 1, .left = 300000, .bottom = 8000000, .cellSize = 100000, .wkid = 32760}),
+               alps = makeDataset({.columns = 2, .rows = 1, .left = 400000, .bottom = 5200000, .cellSize = 100000, .wkid = 32632}),
+               kansas = makeDataset({.columns = 2, .rows = 1, .left = 0, .bottom = 2000000, .cellSize = 100000, .wkid = 5070}),
+               antarctica = makeDataset({.columns = 2, .rows = 1, .left = 1000000, .bottom = 1000000, .cellSize = 100000, .wkid = 3031}),
+               degrees = makeDataset({.columns = 2, .rows = 1, .left = -180, .bottom = 0, .cellSize = 180, .cellHeight = 10, .wkid = 4326});
     struct Case { const char* what; ComPtr<IRasterDataset> dataset; int32_t wkid; WKSEnvelope area; std::vector<double> expected; };
     const Case cases[] = {
         {"over the date line", belt, 3832, {20 * degree, 0, 40 * degree, 10 * degree}, {-175, 175}},
         {"round the southern pole", world, 3031, {-3e6, -3e6, 3e6, 3e6}, {30, 31, 32, 33}},
         {"on the other side of the Earth", fiji, 4326, {-20, -20, 20, 20}, {}},
+        {"round the other pole", antarctica, 3413, {-5e6, -5e6, 5e6, 5e6}, {}},
+        {"nearly the world, on a transverse map", alps, 4326, {-170, -80, 170, 80}, {0, 1}},
+        {"the same from another map", alps, 3857, {-170 * degree, -130 * degree, 170 * degree, 130 * degree}, {0, 1}},
+        {"half the world, on a conic map", kansas, 3857, {-180 * degree, -130 * degree, 0, 130 * degree}, {0, 1}},
+        {"the same at the pole", antarctica, 3857, {-170 * degree, -170 * degree, 170 * degree, 130 * degree}, {0, 1}},
+        {"all of a map", degrees, 3857, {-180 * degree, -180 * degree, 180 * degree, 180 * degree}, {0, 1}},
     };
     for (const Case& one : cases) {
         const auto area = create<IRectangleShape>(CLSID_Polygon);

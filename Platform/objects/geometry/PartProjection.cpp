@@ -47,6 +47,18 @@ void densifyAlong(Part& part, bool isRing, const Projection& projection, double 
     part = std::move(dense);
 }
 
+// The pole that lies in a ring round it, as a latitude. source, box: of the ring, before it was moved into longitudes and after.
+double poleWithin(const Projection& projection, const WKSEnvelope& source, const WKSEnvelope& box) {
+    const WKSEnvelope horizon = projection.targetHorizon();
+    const auto isInside = [&](double latitude) {
+        WKSPoint pole{box.xmin, latitude};
+        return projection.reversed().move(1, &pole) == 1 && pole.x >= source.xmin && pole.x <= source.xmax && pole.y >= source.ymin
+               && pole.y <= source.ymax;
+    };
+    const bool isNorth = isInside(horizon.ymax), isSouth = isInside(horizon.ymin);
+    return (isNorth == isSouth ? box.ymin + box.ymax > 0 : isNorth) ? horizon.ymax : horizon.ymin;
+}
+
 // False when points were lost or lie beyond the horizon.
 bool moveParts(Parts& parts, bool areRings, const Projection& projection) {
     const WKSEnvelope horizon = projection.targetHorizon();
@@ -66,13 +78,7 @@ bool moveParts(Parts& parts, bool areRings, const Projection& projection) {
         }
         // round a pole, which lies inside
         if (areRings && wasClosed && std::abs(part.points.back().x - part.points.front().x) > turn / 2) {
-            const auto isInside = [&](double latitude) {
-                WKSPoint pole{box.xmin, latitude};
-                return projection.reversed().move(1, &pole) == 1 && pole.x >= source.xmin && pole.x <= source.xmax && pole.y >= source.ymin
-                       && pole.y <= source.ymax;
-            };
-            const bool isNorth = isInside(horizon.ymax), isSouth = isInside(horizon.ymin);
-            const double pole = (isNorth == isSouth ? box.ymin + box.ymax > 0 : isNorth) ? horizon.ymax : horizon.ymin;
+            const double pole = poleWithin(projection, source, box);
             const WKSPoint start = part.points.front(), end = part.points.back();
             part.append({end.x, pole}, part.height(part.size() - 1));
             part.append({start.x, pole}, part.height(0));
@@ -105,6 +111,7 @@ void dropLost(Parts& parts, size_t fewest) {
 // Where points of the source come from that arrive in the target, in source units.
 Parts reachOf(const Projection& projection) {
     if (projection.intoLongitudes()) return {ringOf(projection.reversed().targetHorizon())};
+    if (const WKSEnvelope side = projection.nearSide(); !side.IsEmpty()) return {ringOf(side)};
     WKSEnvelope horizon = projection.targetHorizon();
     const double dx = (horizon.xmax - horizon.xmin) * 1e-9, dy = (horizon.ymax - horizon.ymin) * 1e-9;
     horizon = {horizon.xmin + dx, horizon.ymin + dy, horizon.xmax - dx, horizon.ymax - dy};
@@ -130,12 +137,38 @@ void shiftBy(Parts& parts, double distance) {
         for (WKSPoint& point : part.points) point.x += distance;
 }
 
+// The reach of a map may be written in other turns than a shape. Copies that meet become one, so that no edge is left between them.
+OgrShape inAllTurns(Parts reach, double turn) {
+    const Parts once = reach;
+    for (const double shift : {-turn, turn}) {
+        Parts other = once;
+        shiftBy(other, shift);
+        if (turn) reach.insert(reach.end(), other.begin(), other.end());
+    }
+    OgrShape all = ogrPolygon(reach);
+    if (!all->IsValid()) all.reset(all->MakeValid());
+    return all;
+}
+
 // What lies in the frame, moved by the shift.
 void cutOut(const OGRGeometry& shape, const WKSEnvelope& frame, double shift, Parts& pieces) {
     const OgrShape common(shape.Intersection(ogrPolygon({ringOf(frame)}).get()));
     Parts found = common ? ringsOf(*common) : Parts();
     shiftBy(found, shift);
     pieces.insert(pieces.end(), found.begin(), found.end());
+}
+
+// Piece by piece: GEOS gives up on neighbours whose common edge is rounded on each side.
+Parts cutEach(const Parts& rings, const WKSEnvelope& frame) {
+    Parts pieces;
+    const OgrShape all = ogrPolygon(rings);
+    const auto cut = [&](const OGRGeometry& piece) {
+        const OgrShape valid(piece.IsValid() ? piece.clone() : piece.MakeValid());
+        if (valid) cutOut(*valid, frame, 0, pieces);
+    };
+    if (wkbFlatten(all->getGeometryType()) != wkbMultiPolygon) cut(*all);
+    else for (const OGRPolygon* piece : *all->toMultiPolygon()) cut(*piece);
+    return pieces;
 }
 
 // Rings in longitudes cut at the seam of the target's map and brought into the turn to its east: beyond it they would end up at the other
@@ -165,19 +198,28 @@ Parts cutAtSeam(Parts rings, const Projection& projection) {
     return pieces;
 }
 
-// Whether rings on one map lie on both sides of the seam of another, or round its pole.
+// Whether rings lie on both sides of a map's seam, or round a pole that it doesn't show as a point inside.
 bool meetSeam(const Parts& rings, const Projection& there, const Projection& onwards) {
     const double turn = onwards.sourceTurn();
     for (const Part& ring : rings) {
-        std::vector<WKSPoint> points = ring.points;
+        // Between longitudes hardly anything moves.
+        std::vector<WKSPoint> points = there.sourceTurn() ? ringOf(boxOf(ring)).points : ring.points;
         if (points.empty()) continue;
         points.push_back(points.front());
         there.moveOutline(int32_t(points.size()), points.data());
         WKSEnvelope box;
         for (const WKSPoint& point : points) include(box, point);
-        const double seam = box.IsEmpty() ? NAN : onwards.seam(std::midpoint(box.ymin, box.ymax));
+        if (box.IsEmpty()) continue;
+        if (onwards.isCutAlongEquator(box)) return true;
+        const double seam = onwards.seam(std::midpoint(box.ymin, box.ymax));
+        if (!(std::abs(points.back().x - points.front().x) < turn / 2)) {
+            WKSPoint pole{box.xmin, poleWithin(there, boxOf(ring), box)};
+            onwards.move(1, &pole);
+            WKSEnvelope shown{pole.x, pole.y, pole.x, pole.y};
+            shown.Intersect(onwards.targetHorizon());
+            if (!std::isnan(seam) || shown.IsEmpty()) return true;
+        }
         if (std::isnan(seam)) continue;
-        if (!(std::abs(points.back().x - points.front().x) < turn / 2)) return true;
         const double tolerance = turn * 1e-9;
         if (std::floor((box.xmin - seam + tolerance) / turn) < std::ceil((box.xmax - seam - tolerance) / turn) - 1) return true;
     }
@@ -187,12 +229,15 @@ bool meetSeam(const Parts& rings, const Projection& there, const Projection& onw
 }
 
 Parts projectParts(Parts parts, bool areRings, const Projection& projection, bool edges, double maximumSegment, double maximumDeviation) {
-    if (Projection there, onwards; areRings && projection.byLongitudes(there, onwards) && meetSeam(parts, there, onwards)) {
+    Projection there, onwards;
+    const bool hasDetour = areRings && projection.byLongitudes(there, onwards);
+    const auto throughLongitudes = [&] {
         const WKSEnvelope horizon = projection.targetHorizon();
         const double deviation = maximumDeviation * onwards.sourceTurn() / (horizon.xmax - horizon.xmin);
-        parts = projectParts(std::move(parts), true, there, true, maximumSegment, deviation);
-        return projectParts(std::move(parts), true, onwards, edges, 0, maximumDeviation);
-    }
+        return projectParts(projectParts(std::move(parts), true, there, true, maximumSegment, deviation), true, onwards, edges, 0,
+                            maximumDeviation);
+    };
+    if (hasDetour && meetSeam(parts, there, onwards)) return throughLongitudes();
     if (areRings) parts = cutAtSeam(std::move(parts), projection);
     if (maximumSegment > 0)
         for (Part& part : parts) densify(part, areRings, maximumSegment);
@@ -204,18 +249,12 @@ Parts projectParts(Parts parts, bool areRings, const Projection& projection, boo
         dropLost(moved, 2);
         return moved;
     }
+    if (hasDetour) return throughLongitudes();
     OgrShape source = ogrPolygon(parts);
     if (!source->IsValid()) source.reset(source->MakeValid());
-    Parts reachable = simpleRings(reachOf(projection));
-    const double turn = projection.sourceTurn();
-    moved.clear();
-    shiftBy(reachable, -turn);
-    for (int shift = turn ? -1 : 0; source && shift <= (turn ? 1 : 0); ++shift) {  // the reach may be written in other turns than the shape
-        const OgrShape common(source->Intersection(ogrPolygon(reachable).get()));
-        const Parts found = common ? ringsOf(*common) : Parts();
-        moved.insert(moved.end(), found.begin(), found.end());
-        shiftBy(reachable, turn);
-    }
+    const OgrShape reach = inAllTurns(simpleRings(reachOf(projection)), projection.sourceTurn());
+    const OgrShape common(source && reach ? source->Intersection(reach.get()) : nullptr);
+    moved = common ? ringsOf(*common) : Parts();
     if (edges)
         for (Part& part : moved) densifyAlong(part, true, projection, maximumDeviation);
     moveParts(moved, true, projection);
@@ -225,10 +264,7 @@ Parts projectParts(Parts parts, bool areRings, const Projection& projection, boo
     const WKSEnvelope horizon = projection.targetHorizon(), box = boxOf(moved);
     if (box.IsEmpty() || (box.xmin >= horizon.xmin && box.ymin >= horizon.ymin && box.xmax <= horizon.xmax && box.ymax <= horizon.ymax))
         return moved;
-    OgrShape arrived = ogrPolygon(moved);
-    if (!arrived->IsValid()) arrived.reset(arrived->MakeValid());
-    const OgrShape visible(arrived ? arrived->Intersection(ogrPolygon({ringOf(horizon)}).get()) : nullptr);
-    return visible ? ringsOf(*visible) : Parts();
+    return cutEach(moved, horizon);
 }
 
 HRESULT projectOutline(const WKSEnvelope& box, ISpatialReference* reference, ISpatialReference* target, ITransformation* transformation,

@@ -163,8 +163,15 @@ bool Projection::isCutAlongEquator(const WKSEnvelope& box) const {
     return std::abs(std::remainder(middle - opposite, turn)) < reach && areApart({opposite, beside}, {opposite, -beside});
 }
 
+WKSEnvelope Projection::nearSide() const {
+    const double degree = sourceTurn() / 360, centre = oppositeMeridian() + 180 * degree;
+    constexpr double reach = 86;  // the poles of such maps lie on the equator, 90 degrees from the centre
+    if (!isCutAlongEquator({centre - 180 * degree, -90 * degree, centre + 180 * degree, 90 * degree})) return {};
+    return {centre - reach * degree, -90 * degree, centre + reach * degree, 90 * degree};
+}
+
 bool Projection::byLongitudes(Projection& there, Projection& onwards) const {
-    if (!from || !from->projected || !to->projected) return false;
+    if (!from || !to->projected || from->sameAs(*to->geographic)) return false;
     there = *this;
     there.to = to->geographic;
     onwards = Projection();
@@ -239,13 +246,15 @@ int32_t Projection::moveOutline(int32_t count, WKSPoint* points, double* heights
     const std::vector<WKSPoint> sources(points, points + count);
     const int32_t arrived = move(count, points, heights);
     const auto step = [turn](double from, double to) { return std::remainder(to - from, turn); };
+    const double quarter = from->projected ? 1e7 / from->unit.factor : turnOf(*from) / 4;  // of the way round the Earth, in source units
     int32_t before = -1;
     double leftmost = INFINITY, offset = 0;
     for (int32_t i = 0; i < count; ++i) {
         if (std::isnan(points[i].x)) continue;
         if (before >= 0) {
             const double x = points[i].x + offset, previous = points[before].x;
-            if (std::abs(x - previous) > turn / 4) {  // a long edge: which way round it goes shows between its ends
+            // Which way round a long edge goes shows between its ends.
+            if (std::abs(x - previous) > turn / 4 || std::abs(sources[i].x - sources[before].x) > quarter) {
                 constexpr int parts = 16;
                 double reached = previous;
                 for (int part = 1; part <= parts; ++part) {
@@ -285,6 +294,12 @@ bool Projection::moveBox(WKSEnvelope& box) const {
         if (arrived == count) {
             for (const WKSPoint& point : outline) include(box, point);
         } else {  // some of it lies where the source's own system ends
+            WKSEnvelope usable = source;
+            usable.Intersect(reversed().targetHorizon());
+            if (usable.xmax - usable.xmin < source.xmax - source.xmin || usable.ymax - usable.ymin < source.ymax - source.ymin) {
+                box = usable;
+                return moveBox(box);
+            }
             std::vector<WKSPoint> inside = gridOf(source, outlineSteps);
             move(int32_t(inside.size()), inside.data());
             for (const WKSPoint& point : inside) include(box, point);

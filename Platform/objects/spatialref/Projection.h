@@ -40,7 +40,9 @@ public:
     // Transverse maps of the whole world are cut open along the equator, on the far side of the Earth. True when a box in longitudes
     // reaches over that cut.
     bool isCutAlongEquator(const WKSEnvelope& box) const;
-    // The way between two maps in two steps, by the longitudes of the target. False when an end is no map.
+    // The side of the Earth that such a map shows around its centre, in longitudes of the source; empty for other maps.
+    WKSEnvelope nearSide() const;
+    // The way to a map in two steps, by its own longitudes. False when the source has these, or the target is no map.
     bool byLongitudes(Projection& there, Projection& onwards) const;
 
 private:

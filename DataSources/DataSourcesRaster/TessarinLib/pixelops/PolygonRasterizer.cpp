@@ -33,8 +33,9 @@ void PolygonRasterizer::addEdge(double x1, double y1, double x2, double y2, int3
 HRESULT PolygonRasterizer::Add(int32_t pointCount, const WKSPoint* points, int32_t id) {
     if (!points) return E_INVALIDARG;
     for (int32_t i = 0; i + 1 < pointCount; ++i) addEdge(points[i].x, points[i].y, points[i + 1].x, points[i + 1].y, id);
-    if (pointCount > 1 && points[0].y != points[pointCount - 1].y)
-        addEdge(points[pointCount - 1].x, points[pointCount - 1].y, points[0].x, points[0].y, id);
+    if (pointCount < 2) return S_OK;
+    const WKSPoint &first = points[0], &last = points[pointCount - 1];
+    if (first.x != last.x || first.y != last.y) addEdge(last.x, last.y, first.x, first.y, id);
     return S_OK;
 }
 

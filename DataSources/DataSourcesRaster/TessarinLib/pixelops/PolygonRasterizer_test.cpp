@@ -25,6 +25,13 @@ TEST(PolygonRasterizer, coversCellsWhoseCentresLieInside) {
     EXPECT_EQ(rasterizer.Next(&run), S_FALSE);
     ASSERT_EQ(rasterizer.Init(1, 1, extent.get(), 0, 0), S_OK);  // below the square
     EXPECT_EQ(rasterizer.Next(&run), S_FALSE);
+
+    const WKSPoint triangle[] = {{0, 0}, {0, 10}, {10, 0}};  // closed by a flat edge
+    PolygonRasterizer open;
+    ASSERT_EQ(open.Add(3, triangle, 1), S_OK);
+    ASSERT_EQ(open.Init(1, 1, extent.get(), 0, 1), S_OK);
+    ASSERT_EQ(open.Next(&run), S_OK);
+    EXPECT_EQ(run.row, 0);
 }
 
 TEST(PolygonRasterizer, takesManyRings) {

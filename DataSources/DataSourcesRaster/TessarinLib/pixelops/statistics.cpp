@@ -104,7 +104,7 @@ HRESULT estimate(IRaster* raster, int32_t count, bool hasPyramids, double cellSi
     RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
     const auto compute = [&]() -> HRESULT {
         RETURN_IF_FAILED(makeResults(count, results));
-        calculator->Compute(raster, results.get());
+        RETURN_IF_FAILED(calculator->Compute(raster, results.get()));
         for (int32_t i = 0; i < count; ++i)
             if (!isTrue(resultAt(results.get(), i).get(), &IStatsHistogram::get_HasStatistics)) return S_FALSE;
         return allHaveHistograms(results.get(), count) ? S_OK : calculator->Compute(raster, results.get());

@@ -237,6 +237,13 @@ TEST(Statistics, heedSkipFactorsAndIgnoredValues) {
     EXPECT_EQ(ComputeStatistics(nullptr, statistics.get()), E_INVALIDARG);
 }
 
+TEST(Statistics, endWithTheOperation) {
+    const auto tracker = makeObject<TrackCancel>();
+    tracker->Cancel();
+    const ScopedOperation operation(tracker.get());
+    EXPECT_EQ(ComputeStatsHistogram(query<IRasterBandCollection>(makeRaster()).get()), E_ABORT);
+}
+
 TEST(Statistics, sayThatThereIsNoValidPixel) {
     const auto dataset = makeDataset({.columns = 2, .rows = 1, .values = {NAN, NAN}});
     const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);

@@ -466,7 +466,7 @@ HRESULT BasicRaster::SaveCloudOptimized(SaveTarget& target, IRasterDataset** res
         norvRasterCompressionType compression = norvCompressionNone;
         int32_t level = 0;
     } keeper(target.definition.get());
-    target.definition->put_CompressionType(norvCompressionDeflate);
+    target.definition->put_CompressionType(norvCompressionNone);  // packing the image in between takes longer than writing it
     target.definition->put_Tiled(VARIANT_TRUE);
     if (keeper.level == 0) target.definition->put_PyramidLevel(-1);  // such a file cannot do without them
 

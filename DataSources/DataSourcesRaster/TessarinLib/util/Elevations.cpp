@@ -123,11 +123,13 @@ HRESULT GetZ(IRaster* raster, IPoint* point, bool clamp, double* elevation) {
     RETURN_IF_FAILED(grid->get_Extent(&extent));
     RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
     RETURN_IF_FAILED(place->QueryCoords(&x, &y));
-    if (const double turn = turnOf(reference.get()); turn && !(x >= box.xmin && x <= box.xmax)) {
+    const double turn = turnOf(reference.get());
+    if (turn && !(x >= box.xmin && x <= box.xmax)) {
         const double moved = x - std::floor((x - box.xmin) / turn) * turn;
         if (moved <= box.xmax) x = moved;
     }
     double column = (x - box.xmin) / ((box.xmax - box.xmin) / width), row = (box.ymax - y) / ((box.ymax - box.ymin) / height);
+    if (turn && box.xmax - box.xmin > turn * 0.999999) column = std::max(column, 0.5);  // round the world there is no edge
     if (clamp) {  // onto the centres of the outer cells
         column = std::min(std::max(column, 0.5), width - 0.5);
         row = std::min(std::max(row, 0.5), height - 0.5);
