@@ -86,13 +86,15 @@ double sigmaShare(int32_t quantity, double angle) {
     return quantity == norvRadarBetaNought ? std::sin(radians) : quantity == norvRadarGammaNought ? std::cos(radians) : 1;
 }
 
-// By one number that turns pixels into a quantity of the product's own. Others follow from the incidence angles, one a column or one for all.
-HRESULT calibrateByFactor(double factor, int32_t own, int32_t wanted, std::vector<double> angles, CalibrateBlock& calibrate) {
+// By one number, which gives the product's own quantity. The others follow from the incidence angles: one a column, or one for all.
+HRESULT calibrateByFactor(double factor, int32_t own, int32_t wanted, const std::vector<double>& angles, CalibrateBlock& calibrate) {
     if (!std::isfinite(factor) || factor <= 0) return E_FAIL;
-    if (own == wanted) angles = {45};  // any will do
-    if (angles.empty() || !std::ranges::all_of(angles, [](double angle) { return angle > 0 && angle < 90; })) return E_NOTIMPL;
-    std::vector<double> factors;
-    for (const double angle : angles) factors.push_back(factor * sigmaShare(own, angle) / sigmaShare(wanted, angle));
+    std::vector<double> factors{factor};
+    if (own != wanted) {
+        if (angles.empty() || !std::ranges::all_of(angles, [](double angle) { return angle > 0 && angle < 90; })) return E_NOTIMPL;
+        factors.clear();
+        for (const double angle : angles) factors.push_back(factor * sigmaShare(own, angle) / sigmaShare(wanted, angle));
+    }
     calibrate = [factors](IPnt* topLeft, IRaster*, IPixelBlock* input, IPixelBlock* output) {
         const PixelPlane from = planeOf(input, 0), to = planeOf(output, 0);
         PixelRows pixels;
@@ -102,8 +104,8 @@ HRESULT calibrateByFactor(double factor, int32_t own, int32_t wanted, std::vecto
         if (!pixels.Open(from.data, from.type, norvAmplitude, to)) return E_NOTIMPL;
         for (int32_t row = 0; row < pixels.rows; ++row)
             pixels.Process(row, [&](int32_t column, size_t count, double* powers) {
-                const double* const own = factors.size() > 1 ? &factors[size_t(left) + size_t(column)] : nullptr;
-                for (size_t i = 0; i < count; ++i) powers[i] *= own ? own[i] : factors[0];
+                const double* const byColumn = factors.size() > 1 ? &factors[size_t(left) + size_t(column)] : nullptr;
+                for (size_t i = 0; i < count; ++i) powers[i] *= byColumn ? byColumn[i] : factors[0];
             });
         return S_OK;
     };
@@ -136,8 +138,8 @@ HRESULT chooseCalibration(IRaster* raster, IRadarSupportData* data, int32_t type
     if (mission.BeginsWithNoCase(L"RCM")) return calibrateByTables<RCMCalibrator>(raster, type, calibrate);
     if (mission.BeginsWithNoCase(L"ICEYE")) {
         const bool isComplex = textOf(data, L"SAR_Product_ProductLevel").CompareNoCase(L"SLC") == 0;
-        const int32_t own = isComplex ? norvRadarBetaNought : norvRadarSigmaNought;
-        return calibrateByFactor(factor, own, type, own == type ? std::vector<double>() : incidenceAngles(raster, data), calibrate);
+        return calibrateByFactor(factor, isComplex ? norvRadarBetaNought : norvRadarSigmaNought, type, incidenceAngles(raster, data),
+                                 calibrate);
     }
     if (mission.BeginsWithNoCase(L"Capella")) {
         constexpr const wchar_t* names[] = {L"beta_nought", L"sigma_nought", L"gamma_nought"};

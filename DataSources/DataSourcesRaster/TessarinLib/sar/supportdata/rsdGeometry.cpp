@@ -4,6 +4,7 @@
 #include "sar/metadata/StateVector.h"
 #include "sar/supportdata/rsd.h"
 #include "sar/terrain/DemLineIntersector.h"
+#include "sar/terrain/Vectors.h"
 
 inline namespace tessarin {
 
@@ -135,13 +136,16 @@ bool RSD::PopulateFirstAndLastNearFarLatLonFromForwardProjection() {
                    {timeFirstLineMJD, farRange, firstFarLatitude, firstFarLongitude},
                    {timeLastLineMJD, nearRange, lastNearLatitude, lastNearLongitude},
                    {timeLastLineMJD, farRange, lastFarLatitude, lastFarLongitude}};
+    const bool looksLeft = SARUtilString::Compare(true, antennaPointingDirection, "left") == 0;
     try {
         const DemLineIntersector terrain(terrainModel.get());
         for (const auto& corner : corners) {
             PosVector satellite, sum(0, 0, 0);
             VelVector velocity;
             if (!orbitStateVectors->RetrievePositionVelocity(corner.time, satellite, velocity)) return false;
-            const auto points = terrain.Intersect(corner.range, satellite, velocity);
+            auto points = terrain.Intersect(corner.range, satellite, velocity);
+            const PosVector toTheRight = cross({velocity.vx, velocity.vy, velocity.vz}, satellite);
+            std::erase_if(points, [&](const PosVector& point) { return (dot(point - satellite, toTheRight) < 0) != looksLeft; });
             if (points.empty()) return false;
             for (const auto& point : points) sum = sum + point;
             const PosVector place = sum / double(points.size());
@@ -149,6 +153,7 @@ bool RSD::PopulateFirstAndLastNearFarLatLonFromForwardProjection() {
             rq_cart_to_curv(6378137.0, 0.006694379990141381, place.x, place.y, place.z, &corner.latitude, &corner.longitude, &height);
             corner.latitude *= SARSysCnst::RAD_TO_DEG;
             corner.longitude *= SARSysCnst::RAD_TO_DEG;
+            if (size_t raster = 0; !terrainModel->FindDEMRasterTile(corner.latitude, corner.longitude, raster)) return false;
         }
         return true;
     } catch (const std::exception&) {

@@ -142,22 +142,29 @@ TEST(RSDGeometry, ValuesThatFollowFromTheProduct) {
 }
 
 TEST(RSDGeometry, CornersOverTheTerrain) {
-    Product product;
-    ASSERT_TRUE(product.Init(true));
-    product.SetScene(800000, 850000);
-    EXPECT_FALSE(product.PopulateFirstAndLastNearFarLatLonFromForwardProjection());  // no terrain
-    auto parameters = settings();
-    parameters.demRasters = {makeRaster({.columns = 60, .rows = 40, .type = rstPixelF32, .left = 1, .cellSize = 0.2, .wkid = 4326,
-                                         .value = [](int32_t, int32_t, int32_t) { return 0.0; }})};
-    ASSERT_TRUE(product.SetupDataLinks(parameters));
-    ASSERT_TRUE(product.PopulateFirstAndLastNearFarLatLonFromForwardProjection());
-    SARUtil::PositionData seen;
-    ASSERT_TRUE(SARUtil::GetRadarImagingGeometryInfo(product, 0, product.GetFirstNearLatitude(), product.GetFirstNearLongitude(), seen));
-    EXPECT_NEAR(seen.slantRange, 800000, 50);
-    EXPECT_NEAR(seen.azimuthIndex, 0, 5);
-    ASSERT_TRUE(SARUtil::GetRadarImagingGeometryInfo(product, 0, product.GetLastFarLatitude(), product.GetLastFarLongitude(), seen));
-    EXPECT_NEAR(seen.slantRange, 850000, 50);
-    EXPECT_NEAR(seen.azimuthIndex, 1000, 5);
+    const struct { double west, width; bool reaches; } terrains[] = {
+        {1, 12, true}, {-13, 26, true}, {1, 2, false}, {20, 12, false}};  // degrees; the second lies on both sides of the track
+    for (const auto& [west, width, reaches] : terrains) {
+        Product product;
+        ASSERT_TRUE(product.Init(true));
+        product.SetScene(800000, 850000);
+        EXPECT_FALSE(product.PopulateFirstAndLastNearFarLatLonFromForwardProjection());  // no terrain
+        auto parameters = settings();
+        parameters.demRasters = {makeRaster({.columns = int32_t(width * 5), .rows = 40, .type = rstPixelF32, .left = west, .cellSize = 0.2,
+                                             .wkid = 4326, .value = [](int32_t, int32_t, int32_t) { return 0.0; }})};
+        ASSERT_TRUE(product.SetupDataLinks(parameters));
+        ASSERT_EQ(product.PopulateFirstAndLastNearFarLatLonFromForwardProjection(), reaches) << west;
+        if (!reaches) continue;
+        SARUtil::PositionData seen;
+        const double nearLatitude = product.GetFirstNearLatitude(), nearLongitude = product.GetFirstNearLongitude();
+        ASSERT_TRUE(SARUtil::GetRadarImagingGeometryInfo(product, 0, nearLatitude, nearLongitude, seen));
+        EXPECT_NEAR(seen.slantRange, 800000, 50);
+        EXPECT_NEAR(seen.azimuthIndex, 0, 5);
+        EXPECT_GT(nearLongitude, 0);
+        ASSERT_TRUE(SARUtil::GetRadarImagingGeometryInfo(product, 0, product.GetLastFarLatitude(), product.GetLastFarLongitude(), seen));
+        EXPECT_NEAR(seen.slantRange, 850000, 50);
+        EXPECT_NEAR(seen.azimuthIndex, 1000, 5);
+    }
 }
 
 TEST(RSDAccessors, RefuseWhatBreaksTheirRule) {
