@@ -168,12 +168,12 @@ void GeodatabaseRasterDataset::show(bool withBands) {
         stored = raster;
         storedProperties = properties;
         hasGrid = extras[0].hasGrid;
+        raster->getTileSize(blockWidth, blockHeight);
+        bool skipsFirst = false;
+        QV_INTERPOLATION_TYPE interpolation = QV_INTERPOLATION_NEAREST;
+        raster->getPyramidInfo(pyramidLevel, skipsFirst, interpolation);
+        pyramidResamplingMethod = PloxRasterBandIO::rstResampleType(interpolation);
     }
-    raster->getTileSize(blockWidth, blockHeight);
-    bool skipsFirst = false;
-    QV_INTERPOLATION_TYPE interpolation = QV_INTERPOLATION_NEAREST;
-    raster->getPyramidInfo(pyramidLevel, skipsFirst, interpolation);
-    pyramidResamplingMethod = PloxRasterBandIO::rstResampleType(interpolation);
     if (withBands) {
         std::vector<BandDescription> descriptions{size_t(count)};
         for (int32_t i = 0; i < count; ++i) {
@@ -206,12 +206,11 @@ void GeodatabaseRasterDataset::showPlace(PloxRasterAttr& raster) {
     const QvRasterBand& record = raster.getRasterBand(0)->record();
     TilePlace now{record.extent.minX, record.extent.maxY, 1, 1, record.width, record.height, int32_t(record.bandTypes >> 16)};
     raster.getCellSize(now.cellWidth, now.cellHeight);
-    const bool isSame = store && now == place;
-    place = now;
+    const auto shown = std::dynamic_pointer_cast<TileStore>(lock.copy(store));
     const double left = now.x - now.cellWidth / 2, top = now.y + now.cellHeight / 2;
     const WKSEnvelope box{left, top - now.height * now.cellHeight, left + now.width * now.cellWidth, top};
     std::shared_ptr<PixelStore> tiles;
-    if (!isSame) tiles = std::make_shared<TileStore>(workspace.get(), name, place, use);
+    if (!shown || !shown->Shows(now, use)) tiles = std::make_shared<TileStore>(workspace.get(), name, now, use);
     ComPtr<IGeodataXform> xform;
     raster.getRasterBand(0)->getXform(&xform);
     check(xform ? Place(now.width, now.height, xform.get(), box, tiles) : PlaceOnMap(now.width, now.height, box, reference.get(), tiles));
@@ -300,14 +299,8 @@ HRESULT GeodatabaseRasterDataset::Rename(BSTR newName) {
         Close();
         return report(result, nullptr, name);
     }
-    const HRESULT shown = answered([&] {
-        {
-            std::lock_guard guard(lock);
-            place = {};  // the tiles belong to another use
-            attributeTable.reset();
-        }
-        show(false);
-    });
+    lock.replace(attributeTable, nullptr);
+    const HRESULT shown = answered([&] { show(false); });
     return FAILED(result) ? report(result, nullptr, name) : shown;
 }
 

@@ -10,7 +10,8 @@ inline namespace tessarin {
 
 // Whatever is written happens whole or not at all, inside the caller's transaction when there is one. Meanwhile everybody reads the last
 // finished state, and no other process can write to the geodatabase: it waits for 5 seconds, then it gets TABLE_E_LOCKED; until it ends,
-// a save takes twice the raster's size on the disk. As long as a dataset is open, nobody else deletes or renames its raster.
+// a save takes twice the raster's size on the disk, and fails without that room. As long as a dataset is open, nobody else deletes or
+// renames its raster.
 //
 // Others may enlarge the raster: the dataset keeps its place until RefreshRasterBlocks or Reopen.
 class GeodatabaseRasterDataset final : public ComObject<GeodatabaseRasterDataset, StoredRasterDataset> {
@@ -96,7 +97,6 @@ private:
     ComPtr<IPropertySet> storedProperties;
     int64_t shownVersion = 0;  // of the geodatabase
     int32_t storing = 0;  // calls that have taken changes and not stored them yet
-    TilePlace place;
     bool hasGrid = false, hasTable = false;
 };
 

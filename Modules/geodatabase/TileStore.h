@@ -24,6 +24,7 @@ public:
     // The caller uses the raster. When he no longer does, the store answers E_PENDING.
     TileStore(IWorkspace* workspace, const wchar_t* name, const TilePlace& place, const std::shared_ptr<tables::TableLock>& use);
     ~TileStore() override;
+    bool Shows(const TilePlace& wanted, const std::shared_ptr<tables::TableLock>& by) const { return place == wanted && use.lock() == by; }
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     // One change of the geodatabase, with the levels above and without the statistics that held before.

@@ -34,8 +34,8 @@ public:
     virtual void LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap);
     virtual bool HasAttributeTable() const;
     virtual HRESULT CommitBands();
-    virtual HRESULT BandChanged(int32_t band, uint32_t change);  // a StoredRasterBand::Change was put and is to be stored
-    virtual HRESULT BandMeasured(int32_t band, uint32_t change);  // the same for statistics and histograms, which need not be
+    virtual HRESULT BandChanged(int32_t band, uint32_t change);  // a StoredRasterBand::Change was put, and is to be stored
+    virtual HRESULT BandMeasured(int32_t band, uint32_t change);  // statistics or a histogram: stored where that is possible
 
     // Datasets are created, and so are their pyramids.
     using BasicRasterDataset::Create;

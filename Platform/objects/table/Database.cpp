@@ -59,7 +59,7 @@ HRESULT Database::open(const std::string& uri, int flags) {
 
 bool Database::hasMoved() const {
     int moved = 0;
-    return sqlite3_file_control(handle, nullptr, SQLITE_FCNTL_HAS_MOVED, &moved) == SQLITE_OK && moved;
+    return handle && sqlite3_file_control(handle, nullptr, SQLITE_FCNTL_HAS_MOVED, &moved) == SQLITE_OK && moved;
 }
 
 HRESULT Database::failure(int code) {

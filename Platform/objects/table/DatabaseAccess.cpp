@@ -117,8 +117,8 @@ void Database::forgetWatcher() {
     watcher.reset();
 }
 
-// Room on the disk. What a transaction writes stands in SQLite's log until it ends, and then goes into the file. The log gives its room back
-// once all that is finished in it stands in the file, and on a full disk that cannot be done any more.
+// Room on the disk. What a transaction writes stands in SQLite's log until it ends, and then goes into the file. The log gives its room
+// back once all that is finished in it stands in the file, and on a full disk that cannot be done any more.
 
 static constexpr size_t much = 4 << 20;  // bytes. Smaller transactions are not worth a look at the disk
 

@@ -549,7 +549,12 @@ HRESULT GeodatabaseTables::deleteTable(const TableSchema& table) {
 
 // What is still said of a table that is gone, and its spatial index: they would be taken for those of the next table of its name.
 HRESULT GeodatabaseTables::forgetTable(const std::string& table) {
-    std::vector<std::string> names, indexes;  // as the lists spell them
+    constexpr const char* spellings = "SELECT ?1 UNION SELECT table_name FROM gpkg_contents WHERE table_name = ?1 COLLATE NOCASE";
+    // A table that was renamed goes on with the index under its old name.
+    constexpr const char* spatialIndexes = R"(
+        SELECT 'rtree_' || table_name || '_' || column_name AS tree FROM gpkg_extensions
+        WHERE table_name = ?1 AND extension_name = 'gpkg_rtree_index'
+          AND NOT EXISTS (SELECT 1 FROM sqlite_master WHERE type = 'trigger' AND instr(sql, tree)))";
     const auto collect = [&](const char* sql, const std::string& name, std::vector<std::string>& found) -> HRESULT {
         Statement find;
         RETURN_IF_FAILED(prepare(sql, find));
@@ -558,15 +563,12 @@ HRESULT GeodatabaseTables::forgetTable(const std::string& table) {
         while ((code = sqlite3_step(find)) == SQLITE_ROW) found.push_back(columnText(find, 0).ToUtf8());
         return code == SQLITE_DONE ? S_OK : failure(code);
     };
-    RETURN_IF_FAILED(collect("SELECT ?1 UNION SELECT table_name FROM gpkg_contents WHERE table_name = ?1 COLLATE NOCASE", table, names));
-    const bool isExtended = isTaken("gpkg_extensions");
+    std::vector<std::string> names, indexes;
+    RETURN_IF_FAILED(collect(spellings, table, names));
     for (const std::string& name : names) {
-        if (isExtended)  // a table that was renamed keeps using the index under its old name
-            RETURN_IF_FAILED(collect("SELECT 'rtree_' || table_name || '_' || column_name FROM gpkg_extensions AS known WHERE table_name = ?1 "
-                                     "AND extension_name = 'gpkg_rtree_index' AND NOT EXISTS (SELECT 1 FROM sqlite_master WHERE "
-                                     "type = 'trigger' AND instr(sql, 'rtree_' || known.table_name || '_' || known.column_name))",
-                                     name, indexes));
-        for (const char* list : {"gpkg_geometry_columns", "gpkg_contents", "norv_fields", "norv_ids", "gpkg_extensions", "gpkg_ogr_contents"}) {
+        if (isTaken("gpkg_extensions")) RETURN_IF_FAILED(collect(spatialIndexes, name, indexes));
+        for (const char* list :
+             {"gpkg_geometry_columns", "gpkg_contents", "norv_fields", "norv_ids", "gpkg_extensions", "gpkg_ogr_contents"}) {
             if (!isTaken(list)) continue;
             Statement remove;
             RETURN_IF_FAILED(prepare(std::string("DELETE FROM ") + list + " WHERE table_name = ?1", remove));

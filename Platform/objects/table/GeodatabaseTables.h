@@ -6,10 +6,10 @@ inline namespace tessarin {
 
 namespace tables {
 
+bool isRasterTable(const std::string& name);  // one of the four of a raster, whose own name begins after 9 letters
+
 // The tables of a geodatabase: a GeoPackage, with what only we know about fields and ids in tables of our own ("norv_..."). So any GIS
 // reads it.
-bool isRasterTable(const std::string& name);  // one of the four that hold a raster; its name begins with 9 letters of ours
-
 class GeodatabaseTables final : public Database {
 public:
     // file: UTF-8; empty for one in memory. make: a missing file is made.
