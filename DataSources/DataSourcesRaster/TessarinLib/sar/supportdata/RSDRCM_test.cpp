@@ -23,8 +23,8 @@ struct Metadata : ISARSupportData {
     MetadataUtil::RCMMetadata tree;
 };
 
-// A GRD product of an ascending pass: 1001 lines, the latest on top, seen from a circle over the equator. The orbit ends 1.5 s too early, and
-// its positions are known to half a metre.
+// A GRD product of an ascending pass: 1001 lines, the latest on top, seen from a circle over the equator. The orbit ends 1.5 s too early,
+// and its positions are known to half a metre.
 ComPtr<RadarSupportData> makeProduct(const Properties& changes = {}) {
     std::string orbit, points;
     for (int i = 0; i < 8; ++i) {

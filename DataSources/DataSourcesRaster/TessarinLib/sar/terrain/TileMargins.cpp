@@ -88,7 +88,7 @@ std::optional<OverlapPercentage> ComputeTileOverlapPercentage(const Scene& scene
     if (geocoding) {
         OverlapPercentage margins = searched(scene, window, geocoding);
         double& near = rsd.IsNearRangeOnLeft() ? margins.left : margins.right;
-        near = std::max(near, shadow);  // which may be unknown
+        near = std::max(near, shadow);  // NaN, which loses, where the relief is not known
         return margins;
     }
     if (!size.IsValid()) return {};
