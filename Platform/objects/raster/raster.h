@@ -112,8 +112,8 @@ struct IRasterPrivate : IUnknown {
     virtual HRESULT UpdateDefaultProperties(VARIANT_BOOL takeFirstBand, VARIANT_BOOL squareCells) = 0;
     virtual HRESULT ComputeNoDataValue(VARIANT* value) = 0;                    // one that suits all bands
     virtual HRESULT AdjustCellsize(IPnt** size) = 0;
-    // the raster's transform-reset operation: plain image space, then takes any size, extent and spatial reference; S_FALSE when it had
-    // none
+    // The raster's transform-reset operation: scenes with tie points begin on the map, and this leads back to the image. It then takes any
+    // size, extent and spatial reference. S_FALSE when it had no transform.
     virtual HRESULT RemoveGeodataXform() = 0;
     virtual HRESULT get_CellsizeType(norvCellsizeType* type) = 0;
     virtual HRESULT put_CellsizeType(norvCellsizeType type) = 0;

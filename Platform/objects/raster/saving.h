@@ -6,9 +6,9 @@ inline namespace tessarin {
 
 struct ISaveAs : IUnknown {
     static constexpr GUID iid = "{C7A92E97-597E-4A69-A872-29CB60B5E0DB}"_guid;
-    // exactly S_OK = saved; "TIFF": readable, all bands,
+    // Exactly S_OK: saved, with all bands, pixel type and extent as they are now. With a workspace a folder in the name is dropped; without
+    // one the name carries the folder, or means the current one.
     virtual HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;
-// the raster's current pixel type, extent
 };
 
 struct ISaveAs2 : ISaveAs {

@@ -23,6 +23,7 @@ inline constexpr GUID CLSID_ShapefileWorkspaceFactory = "{A06ADB96-D95C-11D1-AA8
 inline constexpr GUID CLSID_InMemoryWorkspaceFactory  = "{7F2BC55C-B902-43D0-A566-AA47EA9FDA2C}"_guid;
 inline constexpr GUID CLSID_DravelWorkspaceFactory    = "{63DED2D5-4DD5-4D3C-AA7D-ECB28A95ED28}"_guid;
 inline constexpr GUID CLSID_TextFileWorkspaceFactory  = "{D9E85B1E-7D03-4833-A96D-2D402FEC8173}"_guid;
+// the folder of such a geodatabase ends in ".jov"
 inline constexpr GUID CLSID_FileJOVWorkspaceFactory   = "{435C5382-0B1B-4927-910B-22BD2000FD12}"_guid;
 inline constexpr GUID CLSID_SqlWorkspaceFactory       = "{6D1B29EA-466E-4F67-B6B4-98770315B79B}"_guid;
 inline constexpr GUID CLSID_AccessWorkspaceFactory    = "{2E6FF121-2333-44D7-944A-7FF2AD844C7E}"_guid;

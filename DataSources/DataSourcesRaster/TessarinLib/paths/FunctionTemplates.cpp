@@ -249,6 +249,8 @@ HRESULT LoadRasterFunction(const wchar_t* text, IRasterFunction** function, IRas
         if (found) own = newArguments();
         else if (!trimmed.IsEmpty() && trimmed.Find(L'.') < 0 && trimmed.Find(L'/') < 0 && trimmed.Find(L'\\') < 0)
             createByName(trimmed, found, own);
+        if (!found && (trimmed[0] == L'{' || trimmed[0] == L'<'))
+            return ChainError(E_FAIL, IRasterFunction::iid, L"LoadRasterFunction", L"The text holds no function template", nullptr);
     }
     if (!found || !own) return ChainError(E_FAIL, IRasterFunction::iid, L"LoadRasterFunction", L"There is no such function template", text);
     found.copyTo(function);
