@@ -152,6 +152,7 @@ HRESULT GeodatabaseRasterDataset::Create(IWorkspace* owner, BSTR datasetName, BS
 }
 
 void GeodatabaseRasterDataset::show(bool withBands) {
+    const uint64_t moment = Moment();
     const RasterSnapshot oneState(workspace.get());
     std::shared_ptr<PloxRasterAttr> raster = openStored();
     const QvRasterBand* records = raster->getQvBandArray(false);
@@ -191,8 +192,8 @@ void GeodatabaseRasterDataset::show(bool withBands) {
         const auto tables = query<ITableWorkspace>(workspace);
         hasTable = CanVAT() && tables && SUCCEEDED(tables->OpenTable(BString(L"VAT_" + String(name)), &table));
     }
-    else if (oneState.version() != shownVersion) TakeStored(noDataOf(extras));
-    shownVersion = oneState.version();
+    const bool isTaken = withBands || oneState.version() == shownVersion || TakeStored(noDataOf(extras), moment);
+    if (isTaken) shownVersion = oneState.version();
     showPlace(*raster);
 }
 

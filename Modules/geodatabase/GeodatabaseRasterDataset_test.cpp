@@ -454,6 +454,7 @@ TEST_F(GeodatabaseRasters, KeepWhatSeveralThreadsPutAtOnce) {
         const auto own = query<IRasterProps>(bandOf(dataset, band));
         for (int32_t value = 1; value <= 250; ++value) {
             ASSERT_EQ(own->put_NoDataValue(Variant(value)), S_OK);
+            ASSERT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);  // looks what others have stored
             Variant stored;
             query<IRasterProps>(bandOf(open(), band))->get_NoDataValue(stored.Out());
             missing += !stored.IsNumeric() || double(stored) != value;

@@ -68,6 +68,7 @@ HRESULT GeodatabaseRasterDataset::storeChanges() {
 }
 
 HRESULT GeodatabaseRasterDataset::storeWithin(RasterChange& whole) {
+    const Putting putting(*this);
     std::vector<uint32_t> changes(storedBands.size());
     PropertyChanges properties;
     {

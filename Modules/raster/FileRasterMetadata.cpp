@@ -112,6 +112,7 @@ DatasetChanges FileRasterDataset::takeChanges() {
 }
 
 void FileRasterDataset::takeStored() {
+    const uint64_t moment = Moment();
     std::vector<Variant> stored(storedBands.size());
     const HRESULT looked = look([&](GDALDataset& dataset) -> HRESULT {
         if (size_t(dataset.GetRasterCount()) < stored.size()) return E_FAIL;
@@ -123,7 +124,7 @@ void FileRasterDataset::takeStored() {
         return S_OK;
     });
     if (FAILED(looked)) return;
-    TakeStored(stored);
+    TakeStored(stored, moment);
     tellNoData();
 }
 
@@ -143,6 +144,7 @@ void FileRasterDataset::giveBack(DatasetChanges&& changes) {
 // What could not be stored is tried again with the next changes.
 HRESULT FileRasterDataset::storeAll() {
     const std::lock_guard alone(storing);
+    const Putting putting(*this);
     const HRESULT slicesStored = slices ? storeSlices() : S_OK;
     {
         std::lock_guard guard(lock);

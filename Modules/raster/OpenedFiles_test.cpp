@@ -1,6 +1,8 @@
 // What is put on an opened file is there for the next process, or the call said no; and who only looks changes nothing.
+#include <atomic>
 #include <fstream>
 #include <map>
+#include <thread>
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
 #include "Modules/testing/OtherProcess.h"
@@ -356,6 +358,26 @@ TEST(OpenedFiles, StoreLaterWhatCouldNotBeStored) {
 }
 
 // Images of one file share its side-car, and NITF keeps the reference of its first one there.
+TEST(OpenedFiles, KeepWhatSeveralThreadsPutAtOnce) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.bands = 4}).reset();
+    const auto dataset = openDataset(folder / "a.tif");
+    std::atomic<int32_t> missing = 0;
+    std::vector<std::thread> threads;
+    for (int32_t band = 0; band < 4; ++band) threads.emplace_back([&, band] {
+        const auto own = query<IRasterProps>(bandOf(dataset.get(), band));
+        for (int32_t value = 1; value <= 200; ++value) {
+            EXPECT_EQ(own->put_NoDataValue(Variant(value)), S_OK);
+            EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
+            Variant kept;
+            own->get_NoDataValue(kept.Out());
+            missing += !kept.IsNumeric() || double(kept) != value;
+        }
+    });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(missing, 0);
+}
+
 TEST(OpenedFiles, KeepWhatOthersPutBesideThem) {
     const TemporaryFolder folder;
     makeFile(folder / "a.ntf", {.wkid = 32633}, L"NITF").reset();

@@ -51,8 +51,9 @@ void StoredRasterBand::DropStatistics() {
     if (HasHistogram(&has); has) AlterHistogram(static_cast<IRasterHistogram*>(nullptr));
 }
 
-void StoredRasterBand::TakeStored(const Variant& storedNoData) {
+void StoredRasterBand::TakeStored(const Variant& storedNoData, uint64_t moment) {
     std::lock_guard guard(lock);
+    if (!dataset.IsStill(moment)) return;
     if (!(changes & NoDataChange)) noData = storedNoData;
     const auto forget = [this](Change change, uint32_t part, auto& object) {
         if (changes & change) return;
@@ -74,25 +75,29 @@ void StoredRasterBand::AddChanges(uint32_t added) {
     changes |= added;
 }
 
-HRESULT StoredRasterBand::changed(Change change, HRESULT result, bool isMeasured) {
-    if (result < 0) return result;
+template <class Put> HRESULT StoredRasterBand::keep(Change change, Put&& put, bool isMeasured) {
+    const StoredRasterDataset::Putting putting(dataset);
+    const HRESULT result = put();
+    if (FAILED(result)) return result;
     const HRESULT stored = isMeasured ? dataset.BandMeasured(index, change) : dataset.BandChanged(index, change);
     return FAILED(stored) ? stored : result;
 }
 
 HRESULT StoredRasterBand::AlterStatistics(IRasterStatistics* value) {
-    return changed(StatisticsChange, BasicRasterBand::AlterStatistics(value), value != nullptr);
+    return keep(StatisticsChange, [&] { return BasicRasterBand::AlterStatistics(value); }, value != nullptr);
 }
 HRESULT StoredRasterBand::AlterHistogram(IRasterHistogram* value) {
-    return changed(HistogramChange, BasicRasterBand::AlterHistogram(value), value != nullptr);
+    return keep(HistogramChange, [&] { return BasicRasterBand::AlterHistogram(value); }, value != nullptr);
 }
-HRESULT StoredRasterBand::put_Colormap(IRasterColormap* value) { return changed(ColormapChange, BasicRasterBand::put_Colormap(value)); }
+HRESULT StoredRasterBand::put_Colormap(IRasterColormap* value) {
+    return keep(ColormapChange, [&] { return BasicRasterBand::put_Colormap(value); });
+}
 HRESULT StoredRasterBand::put_RepresentationType(rstRepresentationType type) {
-    return changed(RepresentationChange, BasicRasterBand::put_RepresentationType(type));
+    return keep(RepresentationChange, [&] { return BasicRasterBand::put_RepresentationType(type); });
 }
 HRESULT StoredRasterBand::put_NoDataValue(VARIANT value) {
     const Variant old = StoredNoData();
-    const HRESULT result = changed(NoDataChange, BasicRasterBand::put_NoDataValue(value));
+    const HRESULT result = keep(NoDataChange, [&] { return BasicRasterBand::put_NoDataValue(value); });
     if (SUCCEEDED(result) && !(StoredNoData() == old)) DropStatistics();  // they counted other pixels
     return result;
 }

@@ -28,7 +28,8 @@ public:
     using DatasetBand::Rename;
     void Rename(const String& newName);
     void DropStatistics();  // the pixels changed
-    void TakeStored(const Variant& storedNoData);  // what others stored counts, but for what was put here and is not stored yet
+    // What others stored counts, but for what was put here and is not stored yet. moment: of the dataset, before it was read
+    void TakeStored(const Variant& storedNoData, uint64_t moment);
     enum Change : uint32_t {
         StatisticsChange = 1,
         HistogramChange = 2,
@@ -71,7 +72,7 @@ public:
     HRESULT get_AttributeTable(ITable** table) override;
 
 private:
-    HRESULT changed(Change change, HRESULT result, bool isMeasured = false);
+    template <class Put> HRESULT keep(Change change, Put&& put, bool isMeasured = false);
 
     StoredRasterDataset& dataset;
     const int32_t index;

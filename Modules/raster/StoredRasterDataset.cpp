@@ -100,10 +100,17 @@ HRESULT StoredRasterDataset::PlaceOnMap(int32_t columns, int32_t rows, const WKS
     return Place(columns, rows, identity.get(), box, std::move(newStore));
 }
 
-void StoredRasterDataset::TakeStored(const std::vector<Variant>& noData) {
-    for (size_t i = 0; i < std::min(noData.size(), storedBands.size()); ++i) storedBands[i]->TakeStored(noData[i]);
+uint64_t StoredRasterDataset::Moment() const {
+    const uint64_t ended = puttingsEnded;
+    return puttingsBegun == ended ? ended : 0;
+}
+
+bool StoredRasterDataset::TakeStored(const std::vector<Variant>& noData, uint64_t moment) {
+    for (size_t i = 0; i < std::min(noData.size(), storedBands.size()); ++i) storedBands[i]->TakeStored(noData[i], moment);
     std::lock_guard guard(lock);
+    if (!IsStill(moment)) return false;
     if (changedProperties.IsEmpty()) propertySet.reset();
+    return true;
 }
 
 void StoredRasterDataset::Forget() {

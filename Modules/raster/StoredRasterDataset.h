@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <memory>
 #include <span>
 #include <vector>
@@ -36,6 +37,20 @@ public:
     virtual HRESULT CommitBands();
     virtual HRESULT BandChanged(int32_t band, uint32_t change);  // a StoredRasterBand::Change was put, and is to be stored
     virtual HRESULT BandMeasured(int32_t band, uint32_t change);  // statistics or a histogram: stored where that is possible
+
+    // Around each step that puts a value on the dataset, or stores some. Threads share it: what another one reads of the store meanwhile is
+    // older, and does not take their place.
+    class Putting {
+    public:
+        explicit Putting(StoredRasterDataset& dataset) : dataset(dataset) { ++dataset.puttingsBegun; }
+        ~Putting() { ++dataset.puttingsEnded; }
+        Putting(const Putting&) = delete;
+        Putting& operator=(const Putting&) = delete;
+    private:
+        StoredRasterDataset& dataset;
+    };
+    uint64_t Moment() const;  // 0: there is such a step now
+    bool IsStill(uint64_t moment) const { return moment != 0 && moment == puttingsBegun; }  // and there was none since
 
     // Datasets are created, and so are their pyramids.
     using BasicRasterDataset::Create;
@@ -105,7 +120,8 @@ protected:
                   std::shared_ptr<PixelStore> newStore = nullptr);
     HRESULT PlaceOnMap(int32_t columns, int32_t rows, const WKSEnvelope& box, ISpatialReference* reference,
                        std::shared_ptr<PixelStore> newStore = nullptr);
-    void TakeStored(const std::vector<Variant>& noData);  // others may have stored other values and properties since
+    // Others may have stored other values and properties since. moment: before these were read. False when not all are taken over.
+    bool TakeStored(const std::vector<Variant>& noData, uint64_t moment);
     void Forget();  // bands and place: the dataset is closed
 
     HRESULT bandProperties(int32_t band, ComPtr<IPropertySet>& properties, bool make);  // the live set; S_FALSE: none
@@ -131,5 +147,7 @@ private:
     HRESULT writeStored(const NativeGrid& grid, int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase,
                         IPixelBlock* block);
     HRESULT propertyAltered(const wchar_t* name, int32_t band = PropertyChanges::ofDataset);
+
+    std::atomic<uint64_t> puttingsBegun = 1, puttingsEnded = 1;
 };
 }
