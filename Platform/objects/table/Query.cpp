@@ -51,7 +51,7 @@ HRESULT Query::compile(IQueryFilter* filter, const TableSchema& schema) {
         const int32_t index = findField(schema.fields, String816(word));
         if (index < 0) return std::string();
         const bool hasOtherForms = schema.fields[index].type == norvFieldDate && !schema.isOurs;
-        return schema.columns[index] + (hasOtherForms ? std::string(" COLLATE ") + momentCollation : "");
+        return hasOtherForms ? schema.columns[index] + " COLLATE " + momentCollation : schema.columns[index];
     };
     names.table = [&](const std::string& name) {
         return schema.name.CompareNoCase(String816(name)) == 0 ? schema.source : quotedName(name);

@@ -93,7 +93,7 @@ bool ShorelineDetector::pixelIsValid(const TwoDimDoubleArray& same, const TwoDim
 TwoDimIntArray ShorelineDetector::computeWaterMaskFromCCCXratio(const TwoDimDoubleArray& same, const TwoDimDoubleArray& cross) const {
     SampleCollector ratios(same.size());
     for (size_t k = 0; k < same.size(); ++k)
-        if (pixelIsValid(same, cross, k) && same[k] > tinyValue && cross[k] > tinyValue) ratios.add(same[k] / cross[k]);
+        if (pixelIsValid(same, cross, k) && same[k] > leastMeasured && cross[k] > leastMeasured) ratios.add(same[k] / cross[k]);
     const Histogram histogram = computePositiveLog10Histogram(ratios.values, histogramBins);
     const int32_t valley = findHistogramValley(histogram.counts, histogramFraction);
     const double threshold = valley < 0 ? std::numeric_limits<double>::quiet_NaN() : std::pow(10, histogram.centres[size_t(valley)]);
@@ -120,7 +120,7 @@ void ShorelineDetector::buildMaskFromScratch(const std::vector<TwoDimDoubleArray
 double ShorelineDetector::computeWaterThreshold(const TwoDimDoubleArray& channel, const TwoDimIntArray& labels, int32_t island) const {
     SampleCollector collector(labels.size());
     for (size_t k = 0; k < labels.size(); ++k)
-        if (labels[k] && (island < 1 || labels[k] == island) && channel[k] > tinyValue) collector.add(channel[k]);
+        if (labels[k] && (island < 1 || labels[k] == island) && channel[k] > leastMeasured) collector.add(channel[k]);
     const KDistribution water = fitKDistribution(trimSample(std::move(collector.values), 0.99, 100), numLooks);
     return computeKDistributionThreshold(2, water.mean, water.shape, numLooks);
 }

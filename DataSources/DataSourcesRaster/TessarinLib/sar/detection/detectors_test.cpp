@@ -167,17 +167,24 @@ TEST(Shorelines, SeparateWaterFromLand) {
 
 TEST(Shorelines, AreFoundWhereTheRemovalOfNoiseLeftNothing) {
     constexpr double noise = 0.0005;
-    std::vector<TwoDimDoubleArray> channels;
-    for (const auto& [sea, land] : {std::pair(0.01, 0.05), {0.0005, 0.01}}) {
-        TwoDimDoubleArray& channel = channels.emplace_back(speckle(500, 500, 20, 1, uint32_t(5 + channels.size())));
-        for (int32_t j = 0; j < 500; ++j)
-            for (int32_t i = 0; i < 500; ++i)
-                channel(i, j) = std::max(((i < 300 ? sea : land) + noise) * channel(i, j) - noise, 1e-10);
+    ShorelineDetector detector;
+    detector.histogramFraction = 0.001;  // a small scene
+    for (const double nothing : {1e-10, 1e-5}) {  // removed before the calibration, and after it
+        std::vector<TwoDimDoubleArray> channels;
+        for (const auto& [sea, land] : {std::pair(0.01, 0.05), {0.0005, 0.01}}) {
+            TwoDimDoubleArray& channel = channels.emplace_back(speckle(500, 500, 10, 1, uint32_t(5 + channels.size())));
+            for (int32_t j = 0; j < 500; ++j)
+                for (int32_t i = 0; i < 500; ++i) {
+                    double& value = channel(i, j);
+                    value = ((i < 300 ? sea : land) + noise) * value - noise;
+                    if (value < 0) value = nothing;
+                }
+        }
+        TwoDimCharArray water(500, 500, 0);
+        detector.buildMaskFromScratch(channels, water, TwoDimCharArray(500, 500, 0), 5, 9, 0, {"VV", "VH"});
+        EXPECT_GE(water.getTile(0, 0, 300, 500).count(5), 0.99 * 300 * 500) << nothing;
+        EXPECT_GE(water.getTile(300, 0, 200, 500).count(9), 0.99 * 200 * 500) << nothing;
     }
-    TwoDimCharArray water(500, 500, 0);
-    ShorelineDetector().buildMaskFromScratch(channels, water, TwoDimCharArray(500, 500, 0), 5, 9, 0, {"VV", "VH"});
-    EXPECT_GE(water.getTile(0, 0, 300, 500).count(5), 0.99 * 300 * 500);
-    EXPECT_GE(water.getTile(300, 0, 200, 500).count(9), 0.99 * 200 * 500);
 }
 
 TEST(Masks, GrowIslandsFromTheBrightestAndShrinkWater) {
