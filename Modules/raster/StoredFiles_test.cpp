@@ -243,7 +243,7 @@ TEST(StoredFiles, BandsMayMissDifferentPixels) {
     }
 }
 
-TEST(StoredFiles, WhatNobodyWroteIsMissingInAllBands) {
+TEST(StoredFiles, LackWhatWasNeverWrittenInAllBands) {
     for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}, {"a.png", L"PNG"}})
         for (const int32_t bandsWithValue : {0, 1, 3}) {
             const TemporaryFolder folder;
@@ -682,7 +682,7 @@ TEST(StoredFiles, OutliveEditsOnAFullDisk) {
     constexpr int noDisk = 77;
     OtherProcess editor([&](OtherProcess&) {
         if (!putSmallDisk(folder.path())) _exit(noDisk);
-        const auto noise = [](int32_t column, int32_t row, int32_t) { return (column * 7919 + row * row * 104729) % 251; };
+        const auto noise = [](int32_t column, int32_t row, int32_t) { return (column * 7919 + row * row % 251 * 104729) % 251; };
         const auto raster = makeRaster({.columns = 600, .rows = 600, .value = noise});
         for (const int32_t levels : {0, 1}) {
             check(save(raster.get(), folder, "a.tif", L"TIFF", [&](IRasterStorageDef* definition) {

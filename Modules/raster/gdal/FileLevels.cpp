@@ -151,7 +151,12 @@ HRESULT FileLevels::BuildBeside(GDALDataset& dataset, const std::string& file, c
         if (!isBuilt) VSIUnlink(levels.c_str());  // half a pyramid keeps the raster from opening
         return isBuilt ? S_OK : built;
     }
-    if (plan.factors.empty()) return VSIUnlink(levels.c_str()) == 0 || !RasterFiles::Exists(levels) ? S_OK : STG_E_ACCESSDENIED;
+    if (plan.factors.empty()) {
+        const std::string old = FileOf(dataset);  // which may be called otherwise, and lie anywhere
+        for (const std::string& one : {levels, old})
+            if (one.starts_with(file + ".")) VSIUnlink(one.c_str());
+        return RasterFiles::Exists(levels) || RasterFiles::Exists(old) ? STG_E_ACCESSDENIED : S_OK;
+    }
 
     const WorkFiles work(file);
     const GdalErrors errors;

@@ -172,7 +172,7 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
             }
             showFlags(flags, window, plane, x, y);
         }
-        if (chosenNoData && MissingValue(target.band) == chosenNoData)  // the band of whoever made the file knows of no value
+        if (chosenNoData && MissingValue(target.band) == chosenNoData)  // bands may know of it or not
             Mask(plane.mask, plane.data, plane.type, Variant(*chosenNoData), int32_t(plane.count()));
     }
     return S_OK;

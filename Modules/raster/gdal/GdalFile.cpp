@@ -83,7 +83,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     permanent = description.permanent;
     isMadeHere = true;
     if (RasterFiles::Exists(name)) {
-        RETURN_IF_FAILED(handles.Lock());  // nobody else writes it
+        RETURN_IF_FAILED(handles.Lock());  // no other process writes it
         handles.Unlock();
         if (!isCopied) RETURN_IF_FAILED(removeFiles());
     }

@@ -52,7 +52,7 @@ public:
     void Leave(User* user);
     void TellPixelsChanged(User* writer, std::span<const int32_t> bands);
 
-    // A handle for one short piece of work, or null when the file is gone. Nobody takes a second one meanwhile.
+    // Lends a handle for one short piece of work, which takes no second one. RASTER_E_OPEN when the file is gone.
     HRESULT Look(const std::function<HRESULT(GDALDataset&)>& work);
     // Changes what is not pixels: in the file while it is open for update or was made here, else in its .aux.xml. A file of a format that
     // only copies is written once more when asked to.

@@ -27,7 +27,7 @@ GdalHandles::Alone::Alone(GdalHandles& handles) : handles(handles) {
     ++handles.waiting;
     handles.changed.wait(guard, [&] { return !handles.isTaken && handles.reading == 0; });
     --handles.waiting;
-    guarded.emplace(handles.name, handles.store);  // may throw, and nobody would take back what follows
+    guarded.emplace(handles.name, handles.store);  // may throw, and what follows would not be taken back
     handles.isTaken = true;
 }
 
@@ -186,7 +186,7 @@ void GdalHandles::CloseWriter() {
     }
     const GIntBig cached = GDALGetCacheUsed64();
     old.reset();
-    // GDAL's cache is free now, but in pieces that the system does not get back by itself: whoever reads next would come on top. Giving
+    // GDAL's cache is free now, but in pieces that the system does not get back by itself: what is read next would come on top. Giving
     // them back holds up all threads, so not after each small piece of work.
     if (cached - GDALGetCacheUsed64() > GDALGetCacheMax64() / 2) malloc_trim(0);
 }
@@ -197,7 +197,7 @@ HRESULT GdalHandles::Lock() {
     VSIStatBufL status;
     if (lock >= 0 || !RasterFiles::IsLocal(name) || VSIStatL(name.c_str(), &status) != 0 || VSI_ISDIR(status.st_mode)) return S_OK;
     lock = ::open(name.c_str(), O_RDONLY | O_CLOEXEC);
-    if (lock < 0 || flock(lock, LOCK_EX | LOCK_NB) == 0) return S_OK;  // a file system without locks keeps nobody away
+    if (lock < 0 || flock(lock, LOCK_EX | LOCK_NB) == 0) return S_OK;  // a file system without locks keeps none away
     const bool isHeld = errno == EWOULDBLOCK;
     Unlock();
     return isHeld ? E_PENDING : S_OK;

@@ -13,7 +13,7 @@
 
 inline namespace tessarin {
 
-// Readers take a handle each from a pool. While the file is open for update, everybody uses that handle alone: others would not see what it
+// Readers take a handle each from a pool. While the file is open for update, they take turns with that handle: others would not see what it
 // wrote.
 class GdalHandles {
 public:
@@ -83,7 +83,7 @@ private:
     std::optional<GuardedFile> guarded;
 };
 
-// A handle to read with, for the time of the scope: one of the pool, or the one for update, alone. Nobody takes a second one meanwhile.
+// A handle to read with, for the time of the scope: one of the pool, or the one for update, alone. A thread takes one at a time.
 class GdalHandles::Reader {
 public:
     explicit Reader(GdalHandles& handles);

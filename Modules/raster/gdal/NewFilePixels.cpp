@@ -85,7 +85,7 @@ bool NewFilePixels::hasGaps() const {
     return !std::all_of(coverage.begin(), coverage.end(), [](const Coverage& band) { return band.IsComplete(); });
 }
 
-// What nobody wrote, up to the first failure
+// What was never written, up to the first failure
 template <class Use> HRESULT NewFilePixels::eachGap(Use&& use) const {
     HRESULT result = S_OK;
     for (size_t band = 0; band + 1 < coverage.size(); ++band)

@@ -1,4 +1,4 @@
-// New pixels of a file, until it is closed: which of them nobody wrote, and which single bands lack.
+// New pixels of a file, until it is closed: which were never written, and which single bands lack.
 #pragma once
 #include <span>
 #include <string>

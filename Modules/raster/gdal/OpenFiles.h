@@ -13,7 +13,7 @@ inline namespace tessarin {
 class GdalFile;
 class GdalHandles;
 
-// An entry stays until its file is closed for good, so that nobody opens a file that is still being written.
+// An entry stays until its file is closed for good, so that no file is opened that is still being written.
 class OpenFiles {
 public:
     using Make = std::function<std::shared_ptr<GdalFile>()>;

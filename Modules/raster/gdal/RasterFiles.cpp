@@ -132,7 +132,7 @@ HRESULT RasterFiles::TakePlaceOf(const RasterFiles& old) const {
         const std::string name = NameBeside(file, main, old.main);
         if (!name.empty() && file != main) moves.emplace_back(file, name);
     }
-    VSIUnlink((old.main + ".ovr").c_str());  // first of all: whoever is killed after the next step would leave it beside other pixels
+    VSIUnlink((old.main + ".ovr").c_str());  // first of all: a kill after the next step would leave it beside other pixels
     if (Exists(old.main) && (isFolder(main) || isFolder(old.main))) {  // no folder goes over another one
         if (renameat2(AT_FDCWD, main.c_str(), AT_FDCWD, old.main.c_str(), RENAME_EXCHANGE) != 0) return STG_E_ACCESSDENIED;
         removeEntry(main);
