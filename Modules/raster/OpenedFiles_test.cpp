@@ -357,7 +357,6 @@ TEST(OpenedFiles, StoreLaterWhatCouldNotBeStored) {
     }
 }
 
-// Images of one file share its side-car, and NITF keeps the reference of its first one there.
 TEST(OpenedFiles, KeepWhatSeveralThreadsPutAtOnce) {
     const TemporaryFolder folder;
     makeFile(folder / "a.tif", {.bands = 4}).reset();
@@ -378,6 +377,7 @@ TEST(OpenedFiles, KeepWhatSeveralThreadsPutAtOnce) {
     EXPECT_EQ(missing, 0);
 }
 
+// Images of one file share its side-car, and NITF keeps the reference of its first one there.
 TEST(OpenedFiles, KeepWhatOthersPutBesideThem) {
     const TemporaryFolder folder;
     makeFile(folder / "a.ntf", {.wkid = 32633}, L"NITF").reset();
