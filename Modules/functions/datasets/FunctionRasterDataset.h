@@ -5,6 +5,7 @@
 #include "Modules/functions/datasets/ComputingLock.h"
 #include "Modules/functions/datasets/FunctionRasterBand.h"
 #include "Modules/functions/datasets/FunctionRasterDatasetName.h"
+#include "Modules/functions/pixels/MapArea.h"
 #include "raster/BasicRasterDataset.h"
 
 inline namespace tessarin {
@@ -175,6 +176,7 @@ private:
 
     HRESULT findBands(const AskingRaster& asking, std::vector<int32_t>& indexes) const;
     HRESULT read(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bandIndexes, IPixelBlock* block);
+    HRESULT clip(IPnt* topLeft, IRaster* grid, IPixelBlock* block);
     HRESULT nativeGrid(int32_t level, IRaster** grid);
 
     ComPtr<IPropertySet> bandProperties(int32_t band, bool make);
@@ -196,6 +198,7 @@ private:
     std::optional<Cells> image;  // found once, until the next binding
     ComPtr<IRaster> grid;  // the native one at gridLevel, without bands
     int32_t gridLevel = -1;
+    MapArea area;  // the extent
     ComPtr<IPixelBlock> wholeBlock;  // all output bands, where a raster wants something else
 };
 }

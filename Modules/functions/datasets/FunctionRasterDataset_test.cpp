@@ -77,6 +77,36 @@ private:
     std::atomic<int32_t> readers = 0;
 };
 
+// The mean of each pixel and its two neighbours, as far as they are valid: the cells beside the input have values, too.
+class SmoothFunction final : public ComObject<SmoothFunction, BasicFunction> {
+public:
+    SmoothFunction() : ComObject(norvVeltisVersion(4)) {}
+    HRESULT Bind(IUnknown* arguments) override {
+        ComPtr<IRaster> raster;
+        RETURN_IF_FAILED(BasicFunction::Bind(arguments));
+        RETURN_IF_FAILED(Open(arguments, &raster));
+        return m_helper->BindInput(raster.get());
+    }
+    HRESULT Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) override {
+        const PixelPlane to = planeOf(block, 0);
+        const auto wide = makeBlock(1, to.width + 2, to.height, to.type);
+        const PixelPlane from = planeOf(wide.get(), 0);
+        RETURN_IF_FAILED(BasicFunction::Read(topLeft, 1, 0, grid, wide.get()));
+        for (int32_t row = 0; row < to.height; ++row)
+            for (int32_t column = 0; column < to.width; ++column) {
+                const size_t pixel = size_t(row * to.width + column), first = size_t(row * from.width + column);
+                float sum = 0, count = 0;
+                for (size_t i = first; i < first + 3; ++i)
+                    if (from.isValid(i)) sum += from.as<float>()[i], ++count;
+                to.as<float>()[pixel] = count > 0 ? sum / count : 0;
+                const uint8_t bit = uint8_t(0x80 >> pixel % 8);
+                to.mask[pixel / 8] = uint8_t(count > 0 ? to.mask[pixel / 8] | bit : to.mask[pixel / 8] & ~bit);
+            }
+        return S_OK;
+    }
+    HRESULT GetClassID(GUID*) override { return E_NOTIMPL; }
+};
+
 ComPtr<IRasterBand> bandOf(IUnknown* dataset, int32_t index) {
     ComPtr<IRasterBand> band;
     check(need<IRasterBandCollection>(dataset)->Item(index, &band));
@@ -506,6 +536,25 @@ TEST(FunctionRasterDataset, ReportsWhatCannotBeComputed) {
     for (const char* file : {"bad.wvf", "empty.wvf", "none.wvf", "ring.wvf"}) EXPECT_THROW(openPath(folder / file), ComError) << file;
 }
 
+// With or without a save in between.
+TEST(FunctionRasterDataset, HasNoPixelsBesideItsExtent) {
+    const TemporaryFolder folder;
+    const auto smooth = [](const auto& input) {
+        const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+        check(dataset->Init(makeObject<SmoothFunction>().get(), makeArguments({{L"Raster", Variant(input)}}).get()));
+        return dataset;
+    };
+    for (const int32_t wkid : {0, 32633}) {
+        const auto once = smooth(makeDataset({.columns = 3, .rows = 1, .type = rstPixelF32, .values = {0, 0, 9}, .wkid = wkid}));
+        ComPtr<IDataset> saved;
+        const BString name(String().Format(L"%d.tif", wkid));
+        check(need<ISaveAs>(once)->SaveAs(name, openFolder(folder.path()).get(), L"TIFF"_bstr, &saved));
+        EXPECT_EQ(pixels(once.get()), "0 3 4.5");
+        EXPECT_EQ(pixels(smooth(once).get()), "1.5 2.5 3.75");
+        EXPECT_EQ(pixels(smooth(saved).get()), "1.5 2.5 3.75");
+    }
+}
+
 TEST(FunctionRasterDataset, FindsRelativePathsInItsFolder) {
     const TemporaryFolder folder;
     makeFile(folder / "a.tif", {.columns = 2, .rows = 1});
@@ -536,7 +585,6 @@ TEST(FunctionRasterDataset, FindsTheInputsBesideItsFile) {
     const auto identity = create<IRasterFunction>(CLSID_IdentityFunction);
     std::filesystem::create_directory(folder / "old");
     makeFile(folder / "old/a.tif", {.columns = 2, .rows = 1});
-    ComPtr<IUnknown> chain;
     const std::pair<ComPtr<IRasterFunction>, ComPtr<IUnknown>> cases[] = {
         {identity, query<IUnknown>(makeArguments({{L"Raster", path}}))},
         {identity, query<IUnknown>(makeArguments({{L"Raster", Variant(variable)}}))},

@@ -8,6 +8,7 @@
 #include "objects/property/ValueObject.h"
 #include "pixelops/pixelops.h"
 #include "raster/BasicRasterHelpers.h"
+#include "util/SpatialReferences.h"
 
 inline namespace tessarin {
 
@@ -32,7 +33,10 @@ HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const 
     if (shape.planes != int32_t(bandIndexes.size())) return E_INVALIDARG;
     bool isWhole = shape.planes == bandCount && shape.type == pixelType;
     for (int32_t i = 0; isWhole && i < bandCount; ++i) isWhole = bandIndexes[size_t(i)] == i;
-    if (isWhole) return content->function->Read(topLeft, on, block);
+    if (isWhole) {
+        RETURN_IF_FAILED(content->function->Read(topLeft, on, block));
+        return clip(topLeft, on, block);
+    }
 
     const auto bandwise = query<IBandwiseFunction>(content->function);
     if (!bandwise) shape.planes = bandCount;
@@ -50,7 +54,18 @@ HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const 
         if (to.mask && from.mask) std::copy_n(from.mask, from.maskBytes(), to.mask);
         else if (to.mask) std::fill_n(to.mask, to.maskBytes(), uint8_t(0xFF));
     }
-    return S_OK;
+    return clip(topLeft, on, block);
+}
+
+// Functions that look at neighbours have values beside their raster, too, which the next one would take for pixels. A frame has no sure
+// outline in another coordinate system: there they stay.
+HRESULT FunctionRasterDataset::clip(IPnt* topLeft, IRaster* on, IPixelBlock* block) {
+    ComPtr<ISpatialReference> reference;
+    if (const auto place = query<IRasterProps>(on)) place->get_SpatialReference(&reference);
+    const bool isKnown = IsValidSpatialReference(spatialReference.get());
+    const bool isOnOwnMap = isKnown == IsValidSpatialReference(reference.get())
+                            && (!isKnown || IsSameSpatialReference(spatialReference.get(), reference.get()));
+    return isOnOwnMap ? area.clip(true, topLeft, on, block) : S_OK;
 }
 
 HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {

@@ -29,11 +29,13 @@ HRESULT MapArea::put(IGeometry* area) {
 bool MapArea::covers(const WKSEnvelope& place, ISpatialReference* reference) const {
     if (!rectangle) return false;
     ComPtr<ISpatialReference> own;
-    WKSEnvelope outer, inner;
-    const auto box = makeEnvelope(place.xmin, place.ymin, place.xmax, place.ymax, reference);
+    WKSEnvelope outer, inner = place;
     rectangle->get_SpatialReference(&own);
-    if (IsValidSpatialReference(own.get()) && IsValidSpatialReference(reference) && box->Project(own.get()) != S_OK) return false;
-    if (FAILED(rectangle->QueryWKSEnvelope(&outer)) || FAILED(box->QueryWKSEnvelope(&inner))) return false;
+    if (own.get() != reference && IsValidSpatialReference(own.get()) && IsValidSpatialReference(reference)) {
+        const auto box = makeEnvelope(place.xmin, place.ymin, place.xmax, place.ymax, reference);
+        if (box->Project(own.get()) != S_OK || FAILED(box->QueryWKSEnvelope(&inner))) return false;
+    }
+    if (FAILED(rectangle->QueryWKSEnvelope(&outer))) return false;
     const bool isRound = query<IGeographicCoordinateSystem>(own) && outer.xmax - outer.xmin > 359.999;  // no longitude lies outside
     return (isRound || (inner.xmin >= outer.xmin && inner.xmax <= outer.xmax)) && inner.ymin >= outer.ymin && inner.ymax <= outer.ymax;
 }
@@ -56,6 +58,49 @@ HRESULT MapArea::projectTo(ISpatialReference* reference, double cellSize) {
     RETURN_IF_FAILED(PolygonRasterizer::RasterizeDomain(projected.get(), &outline));
     outlineReference = reference;
     outlineCellSize = cellSize;
+    return S_OK;
+}
+
+bool MapArea::isFrameOn(ISpatialReference* reference) const {
+    ComPtr<ISpatialReference> own;
+    if (!rectangle) return false;
+    rectangle->get_SpatialReference(&own);
+    return !IsValidSpatialReference(own.get()) || !IsValidSpatialReference(reference) || IsSameSpatialReference(own.get(), reference);
+}
+
+// On its own map a rectangle takes whole rows and columns away. Grids begin at any longitude, and it may lie at both ends.
+HRESULT MapArea::clipToFrame(const WKSEnvelope& place, double turn, IPixelBlock* block) const {
+    WKSEnvelope frame;
+    int32_t width = 0, height = 0, planes = 0, next = 0;
+    block->get_Width(&width);
+    block->get_Height(&height);
+    block->get_Planes(&planes);
+    RETURN_IF_FAILED(rectangle->QueryWKSEnvelope(&frame));
+    const double cellWidth = (place.xmax - place.xmin) / width, cellHeight = (place.ymax - place.ymin) / height;
+    const auto firstCell = [](double distance, double cell, int32_t count) {  // whose centre lies that far from the start, or farther
+        return int32_t(std::clamp(std::ceil(distance / cell - 0.5), 0.0, double(count)));
+    };
+    const int32_t top = firstCell(place.ymax - frame.ymax, cellHeight, height),
+                  bottom = std::max(top, firstCell(place.ymax - frame.ymin, cellHeight, height));
+    std::vector<std::pair<int32_t, int32_t>> outside;  // columns
+    for (const double shift : {turn, 0.0, -turn}) {
+        const int32_t first = std::max(next, firstCell(frame.xmin - shift - place.xmin, cellWidth, width)),
+                      end = std::max(next, firstCell(frame.xmax - shift - place.xmin, cellWidth, width));
+        if (first < end && next < first) outside.emplace_back(next, first);
+        if (first < end) next = end;
+    }
+    if (next < width) outside.emplace_back(next, width);
+    for (int32_t i = 0; i < planes; ++i) {
+        const PixelPlane plane = planeOf(block, i);
+        const auto clear = [&](int32_t row, int32_t column, size_t count) {
+            MaskBits::fill(plane.mask, size_t(row) * size_t(width) + size_t(column), count, false);
+        };
+        if (!plane || !plane.mask) return E_INVALIDARG;
+        clear(0, 0, size_t(top) * size_t(width));
+        clear(bottom, 0, size_t(height - bottom) * size_t(width));
+        for (int32_t row = top; row < bottom; ++row)
+            for (const auto& [first, end] : outside) clear(row, first, size_t(end - first));
+    }
     return S_OK;
 }
 
@@ -84,11 +129,12 @@ HRESULT MapArea::clip(bool keepsInside, IPnt* topLeft, IRaster* grid, IPixelBloc
     const double left = box.xmin + column * cellWidth, top = box.ymax - row * cellHeight;
     const WKSEnvelope place{left, top - height * cellHeight, left + width * cellWidth, top};
     if (keepsInside && covers(place, reference.get())) return S_OK;
-    RETURN_IF_FAILED(projectTo(reference.get(), std::min(cellWidth, cellHeight)));
-    inside.assign((size_t(width) * size_t(height) + 7) / 8, 0);
     WKSEnvelope world;
     const auto longitudes = query<IGeographicHorizon>(reference);
     const double turn = longitudes && SUCCEEDED(longitudes->QueryHorizon(&world)) ? world.xmax - world.xmin : 0;
+    if (keepsInside && isFrameOn(reference.get())) return clipToFrame(place, turn, block);
+    RETURN_IF_FAILED(projectTo(reference.get(), std::min(cellWidth, cellHeight)));
+    inside.assign((size_t(width) * size_t(height) + 7) / 8, 0);
     // grids begin at any longitude, and an area may lie at both ends
     for (int32_t shift = turn ? -1 : 0; shift <= (turn ? 1 : 0); ++shift) {
         const auto frame = makeEnvelope(place.xmin + shift * turn, place.ymin, place.xmax + shift * turn, place.ymax);

@@ -13,6 +13,8 @@ public:
 
 private:
     bool covers(const WKSEnvelope& place, ISpatialReference* reference) const;
+    bool isFrameOn(ISpatialReference* reference) const;
+    HRESULT clipToFrame(const WKSEnvelope& place, double turn, IPixelBlock* block) const;
     HRESULT projectTo(ISpatialReference* reference, double cellSize);
 
     ComPtr<IGeometry> polygon;

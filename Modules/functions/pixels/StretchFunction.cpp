@@ -88,8 +88,11 @@ HRESULT StretchFunction::openInput(RasterFunctionArguments& values, ComPtr<IRast
     if (!std::isfinite(outputMaximum)) return invalid(L"OutputMaximum");
 
     const Lines* lines = nullptr;
+    VARIANT_BOOL hasSlices = VARIANT_FALSE;
     known.clear();
-    RETURN_IF_FAILED(CloneAs(input.get(), &source));
+    source = input;
+    if (const auto cube = query<IMultidimensionalRaster2>(input)) cube->get_IsMultidimensional(&hasSlices);
+    if (hasSlices) RETURN_IF_FAILED(CloneAs(input.get(), &source));  // it will show others
     return FAILED(findLines(selectionOf(input.get()).get(), lines)) ? invalid(L"Raster") : S_OK;
 }
 

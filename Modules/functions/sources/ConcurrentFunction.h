@@ -5,7 +5,7 @@
 
 inline namespace tessarin {
 
-// Functions whose pixels any number of threads may read at once answer it.
+// Functions whose pixels any number of threads may read at once answer it. They compute each pixel from those at its own place.
 struct IConcurrentFunction : IUnknown {
     static constexpr GUID iid = "{2607C0E4-3F3D-47B1-AA5C-999C7541A729}"_guid;
     using Reader = std::function<HRESULT(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bands, IPixelBlock* block)>;

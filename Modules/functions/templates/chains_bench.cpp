@@ -23,7 +23,7 @@ ComPtr<IUnknown> chainOver(const ComPtr<IRasterDataset>& input, int64_t length) 
 
 void ReadChain(benchmark::State& state) {
     const auto value = [](int32_t column, int32_t row, int32_t) { return (column + row) % 250; };
-    const auto input = makeDataset({.columns = side, .rows = side, .value = value});
+    const auto input = makeDataset({.columns = side, .rows = side, .wkid = 32633, .value = value});
     const auto raster = fullRaster(chainOver(input, state.range(0)).get());
     const auto block = makeBlock(1, tile, tile, rstPixelU8);
     int32_t number = 0;
@@ -35,14 +35,14 @@ void ReadChain(benchmark::State& state) {
 BENCHMARK(ReadChain)->ArgName("functions")->Arg(0)->Arg(10)->Arg(100)->Unit(benchmark::kMicrosecond);
 
 void BindChain(benchmark::State& state) {
-    const auto input = makeDataset();
+    const auto input = makeDataset({.wkid = 32633});
     for (auto _ : state) benchmark::DoNotOptimize(chainOver(input, state.range(0)).get());
 }
 BENCHMARK(BindChain)->ArgName("functions")->Arg(10)->Arg(100)->Unit(benchmark::kMicrosecond);
 
 void BindTemplateToRows(benchmark::State& state) {
     static int32_t tables = 0;
-    const auto input = makeDataset();
+    const auto input = makeDataset({.wkid = 32633});
     const auto table = makeTable(memoryWorkspace().get(), String().Format(L"items%d", ++tables),
                                  {{L"Low", norvFieldInteger}}, {{Variant(1)}, {Variant(2)}});
     const auto stretch = makeTemplate(CLSID_StretchFunction, makeArguments({{L"Raster", Variant(input)},
