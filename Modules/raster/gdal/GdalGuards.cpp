@@ -131,9 +131,11 @@ void eachElement(CPLXMLNode* node, const std::function<void(CPLXMLNode&)>& visit
 GDALDataset* withOwnPyramid(GDALDataset* dataset, const std::string& name) {
     constexpr const char *item = "OVERVIEW_FILE", *domain = "OVERVIEWS", *besideIt = ":::BASE:::";
     const char* const named = dataset ? dataset->GetMetadataItem(item, domain) : nullptr;
-    if (!named || isOwnPyramid(name, STARTS_WITH(named, besideIt) ? folderOf(name) + "/" + (named + std::strlen(besideIt)) : named))
-        return dataset;
+    if (!named) return dataset;
     auto* const kept = dynamic_cast<GDALPamDataset*>(dataset);
+    const GDALDatasetPamInfo* const info = kept ? kept->GetPamInfo() : nullptr;
+    const std::string file = info && !info->osPhysicalFilename.empty() ? info->osPhysicalFilename : name;  // of a part: all of it
+    if (isOwnPyramid(file, STARTS_WITH(named, besideIt) ? folderOf(file) + "/" + (named + std::strlen(besideIt)) : named)) return dataset;
     const int flags = kept ? kept->GetPamFlags() : 0;
     dataset->GDALMajorObject::SetMetadataItem(item, nullptr, domain);  // past drivers that would store it
     if (dataset->GetMetadataItem(item, domain)) dataset->SetMetadataItem(item, nullptr, domain);  // a TIFF file has a list of its own

@@ -380,8 +380,9 @@ TEST_F(GdalGuards, WhatBelongsToAPictureOpensWhereverItLies) {
     const WebServer server([&](const std::string& request) {
         return request.find("a.tif.ovr ") != request.npos ? pyramid : request.find("a.tif ") != request.npos ? pixels : std::string();
     });
-    for (const std::string& name : {(folder / "in/a.tif").string(), (folder / "in/b.tif").string(), archive + "/a.tif",
-                                    "NETCDF:\"" + (folder / "in/c.nc").string() + "\":Band1", "/vsicurl/" + server.Address() + "/a.tif"}) {
+    const std::string cube = (folder / "in/c.nc").string();
+    for (const std::string& name : {(folder / "in/a.tif").string(), (folder / "in/b.tif").string(), archive + "/a.tif", "NETCDF:\"" + cube + "\":Band1",
+                                    "NETCDF:" + cube + ":Band1", "/vsicurl/" + server.Address() + "/a.tif"}) {
         VARIANT_BOOL hasPyramid = VARIANT_FALSE;
         query<IRasterPyramid>(openDataset(name))->get_Present(&hasPyramid);
         EXPECT_TRUE(hasPyramid) << name;

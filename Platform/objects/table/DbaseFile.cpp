@@ -93,6 +93,15 @@ std::string codingOf(const std::string& path) {
     return name && !EQUAL(name, "UTF-8") ? name : "";
 }
 
+// A name has ten bytes, and ends with a whole letter. Empty when the coding lacks one.
+std::string columnName(String name, const std::string& coding) {
+    std::string coded;
+    while (toCoding(name.ToUtf8(), coding, coded))
+        if (coded.size() <= 10) return coded;
+        else name = name.Left(name.Length() - 1);
+    return {};
+}
+
 // The header for these fields, or nothing when one of them has no such form.
 std::string headerFor(const FieldInfos& fields, uint32_t records, const std::string& coding) {
     std::string header(32 + fields.size() * 32 + 1, '\0');
@@ -100,9 +109,9 @@ std::string headerFor(const FieldInfos& fields, uint32_t records, const std::str
     for (size_t i = 0; i < fields.size(); ++i) {
         const FieldInfo& field = fields[i];
         char* column = &header[32 + i * 32];
-        std::string name;
-        if (!columnLetter(field.type) || !toCoding(field.name.ToUtf8(), coding, name) || name.empty()) return {};
-        memcpy(column, name.data(), std::min<size_t>(name.size(), 10));
+        const std::string name = columnName(field.name, coding);
+        if (!columnLetter(field.type) || name.empty()) return {};
+        memcpy(column, name.data(), name.size());
         column[11] = columnLetter(field.type);
         column[16] = char(field.length);
         column[17] = char(field.scale);

@@ -37,9 +37,10 @@ constexpr std::array beforeTable{"from", "join", "into", "update"};
 
 class Translator {
 public:
-    Translator(std::string_view text, const SqlNames& names, std::string& out) : text(text), names(names), out(out) {}
+    Translator(std::string_view text, const SqlNames& names, bool statement, std::string& out)
+        : text(text), names(names), statement(statement), out(out) {}
 
-    HRESULT run(bool statement) {
+    HRESULT run() {
         out.clear();
         while (at < text.size()) {
             const char c = text[at];
@@ -100,12 +101,14 @@ private:
             double date;
             if (close == std::string_view::npos || !parseMoment(text.substr(after + 1, close - after - 1), &date)) return false;
             out += quotedText(momentText(date));
+            if (statement) out += std::string(" COLLATE ") + momentCollation;  // a condition has it on the columns that need it
             at = close + 1;
             return true;
         }
         expectsTable = isAnyOf(word, beforeTable);
+        const bool isAlias = std::exchange(expectsAlias, isWord(word, "as"));
         std::string column;
-        if (names.column && follower != '(' && follower != '.' && !isAnyOf(word, operators))
+        if (names.column && !isAlias && follower != '(' && follower != '.' && !isAnyOf(word, operators))
             column = names.column(std::string(word));
         if (column.empty()) out += word; else out += column;
         return true;
@@ -121,15 +124,16 @@ private:
 
     const std::string_view text;
     const SqlNames& names;
+    const bool statement;
     std::string& out;
     size_t at = 0;
     int depth = 0;
-    bool expectsTable = false;
+    bool expectsTable = false, expectsAlias = false;
 };
 
 HRESULT translate(const wchar_t* text, const SqlNames& names, std::string& sql, bool statement) {
     const std::string narrow = String816Helper::convert(text ? text : L"");
-    return Translator(narrow, names, sql).run(statement);
+    return Translator(narrow, names, statement, sql).run();
 }
 
 // Days since 1970-01-01 and the proleptic Gregorian calendar, both ways.

@@ -168,11 +168,11 @@ TEST_F(ShapeFiles, ShowTheirShapes) {
 }
 
 TEST_F(ShapeFiles, KeepTheCodingOfTheirTexts) {
-    const struct { const char *coding, *lake; const wchar_t *better, *field, *foreign;
+    const struct { const char *coding, *lake; const wchar_t *better, *field, *foreign, *shortField = field;
     } cases[] = {{"ENCODING=CP1251", "Москва", L"Новгород", L"Город", L"Genève"},
                  {"ENCODING=LDID/201", "Москва", L"Новгород", L"Город", L"Genève"},  // in the header
                  {"ENCODING=CP1252", "Genève", L"Nürnberg", L"Größe", L"Москва"},
-                 {"ENCODING=UTF-8", "Genève", L"Zürich", L"Größe", L"Nürnberg"}};  // nine bytes
+                 {"ENCODING=UTF-8", "Genève", L"Zürich", L"Straßenlänge", L"Nürnberg", L"Straßenl"}};  // nine bytes
     for (const auto& c : cases) {
         make(c.coding, c.lake);
         const auto table = open(openTableFolder(folder.path()), L"LAKES");
@@ -187,7 +187,7 @@ TEST_F(ShapeFiles, KeepTheCodingOfTheirTexts) {
         EXPECT_EQ(row->put_Value(3, Variant(c.better)), S_OK) << c.coding;
         EXPECT_EQ(row->Store(), S_OK);
         EXPECT_EQ(rows(table.get(), {L"Name"}, String(L"Name = '") + c.better + L"'"), String(c.better).ToUtf8());
-        EXPECT_EQ(readByGdal(), (String(L"Name ") + c.better + L" " + c.field + L" " + c.better).ToUtf8());
+        EXPECT_EQ(readByGdal(), (String(L"Name ") + c.better + L" " + c.shortField + L" " + c.better).ToUtf8());
         for (const auto& file : std::filesystem::directory_iterator(folder.path())) std::filesystem::remove(file);
     }
 }

@@ -85,10 +85,12 @@ TEST_F(LayersOfOtherPrograms, AreSearchedByMoments) {
                                                             {L"Day BETWEEN date '2021-07-04' AND date '2021-07-05'", "a / b"},
                                                             {L"Day = '2021-07-05'", "b"},
                                                             {L"Day LIKE '2021-07-0%' AND Day IS NOT NULL", "a / b / c"},
-                                                            {L"Day = (SELECT max(Day) FROM places)", "c"},
+                                                            {L"Day = (SELECT max(Day) AS Day FROM places)", "c"},
                                                             {L"Seen = timestamp '2021-07-05 12:30:00'", "b"},
                                                             {L"Seen > date '2021-07-05' AND Seen < date '2021-07-06'", "b"}};
     for (const auto& [clause, expected] : cases) EXPECT_EQ(names(clause), expected) << String(clause).ToUtf8();
+    EXPECT_EQ(workspace->ExecuteSQL(L"DELETE FROM places WHERE Day = date '2021-07-05'"_bstr), S_OK);
+    EXPECT_EQ(names(), "a / c");
 }
 
 // A trigger could send rows away with them.
