@@ -169,6 +169,7 @@ void GeodatabaseRasterDataset::show(bool withBands) {
         stored = raster;
         storedProperties = properties;
         hasGrid = extras[0].hasGrid;
+        if (oneState.version() == 0) shownVersion = -1;  // inside a transaction nobody tells when others have changed something
         raster->getTileSize(blockWidth, blockHeight);
         bool skipsFirst = false;
         QV_INTERPOLATION_TYPE interpolation = QV_INTERPOLATION_NEAREST;

@@ -579,6 +579,34 @@ TEST_F(GeodatabaseRasters, OfAnAbortedTransactionAreGone) {
     }
 }
 
+TEST_F(GeodatabaseRasters, AreAsBeforeWhenATransactionIsAborted) {
+    const auto session = query<ITransactions>(workspace);
+    const auto dataset = save(makeRaster().get()), other = open();
+    const std::string before = pixels(dataset.get());
+    ComPtr<IRasterDataset> empty;
+    ASSERT_EQ(query<IGeodatabaseRasterWorkspace>(workspace)->CreateRasterDataset(L"empty"_bstr, 1, rstPixelU8, nullptr, L""_bstr, nullptr,
+        nullptr, &empty), S_OK);
+    ASSERT_EQ(session->StartTransaction(), S_OK);
+    for (const int32_t value : {1, 2}) {
+        ASSERT_EQ(query<IRasterProps>(bandOf(dataset))->put_NoDataValue(Variant(value)), S_OK);
+        ASSERT_EQ(query<IRasterDataset3>(other)->RefreshRasterBlocks(), S_OK);
+        EXPECT_EQ(pixels(fullRaster(other.get()).get(), 1, 0, 2, 1), value == 1 ? ". 2" : "1 .");
+    }
+    ASSERT_EQ(query<IRasterDatasetEdit>(dataset)->WriteRaster(makeRaster({.left = 4}).get(), 0), S_OK);
+    ASSERT_EQ(query<IRasterDatasetEdit>(empty)->WriteRaster(makeRaster({.left = 100}).get(), 0), S_OK);
+    const auto grown = query<IRasterEdit>(fullRaster(dataset.get()));
+    ASSERT_EQ(session->AbortTransaction(), S_OK);
+
+    EXPECT_EQ(grown->Write(makePnt(5, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()), E_PENDING);
+    for (const auto& same : {dataset, other}) {
+        ASSERT_EQ(query<IRasterDataset3>(same)->RefreshRasterBlocks(), S_OK);
+        EXPECT_EQ(extentOf(same), "0 0 4 3");
+        EXPECT_EQ(pixels(same.get()), before);
+    }
+    ASSERT_EQ(query<IRasterDatasetEdit>(empty)->WriteRaster(makeRaster({.left = 5}).get(), 0), S_OK);
+    EXPECT_EQ(extentOf(empty), "5 0 9 3");
+}
+
 TEST_F(GeodatabaseRasters, AreReplacedInOneChange) {
     const auto old = save(makeRaster().get());
     const auto shown = fullRaster(old.get());
@@ -597,11 +625,18 @@ TEST_F(GeodatabaseRasters, AreReplacedInOneChange) {
     EXPECT_EQ(pixels(replaced.get()), "0 1");
     EXPECT_EQ(pixels(open().get()), "0 1");
     EXPECT_THROW(readPixels(shown.get()), ComError);
+
+    ASSERT_EQ(query<ITransactions>(workspace)->StartTransaction(), S_OK);
+    for (int attempt = 0; attempt < 2; ++attempt) ASSERT_EQ(query<IDataset>(save(makeRaster().get(), L"new"))->Delete(), S_OK);
+    ASSERT_EQ(query<ITransactions>(workspace)->CommitTransaction(), S_OK);
 }
 
 TEST_F(GeodatabaseRasters, AreCopiedToFilesAndBack) {
     const auto raster = makeRaster({.columns = 50, .rows = 20, .bands = 3, .noData = 7, .left = 3, .cellSize = 0.5});
+    check(query<IRasterKeyProperties>(raster)->SetProperty(L"SensorName"_bstr, Variant(L"eye")));
     const auto dataset = save(raster.get(), L"dem", storage(-1));
+    Variant sensor;
+    EXPECT_EQ(query<IRasterKeyProperties>(open())->GetProperty(L"SensorName"_bstr, sensor.Out()), S_OK);
     ComPtr<IDataset> file, copy;
     ASSERT_EQ(query<ISaveAs>(dataset)->SaveAs(L"dem.tif"_bstr, openFolder(folder.path()).get(), L"TIFF"_bstr, &file), S_OK);
     EXPECT_EQ(pixels(file.get()), pixels(raster.get()));

@@ -59,6 +59,7 @@ HRESULT GeodatabaseRasterDataset::storeChanges() {
     {
         std::lock_guard guard(lock);
         if (storedBands.empty() || (!hasChanges && storing == 0)) return S_OK;
+        shownVersion = -1;  // the transaction may be aborted, and take back what is shown here
     }
     return answered([&] {
         RasterChange whole(workspace.get());

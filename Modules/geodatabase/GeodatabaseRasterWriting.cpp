@@ -93,7 +93,7 @@ HRESULT GeodatabaseRasterDataset::TakeGrid(const AskingRaster& grid) {
 
 HRESULT GeodatabaseRasterDataset::replacePixels(const Work& work) {
     const HRESULT result = change([&](PloxRasterAttr& raster) {
-        if (!hasGrid) show(false);  // somebody else may have given it one
+        show(false);  // others may have given it a grid, or the one that it had was taken back
         work(raster);
     });
     const HRESULT shown = answered([&] { show(false); });  // a failure has taken everything back

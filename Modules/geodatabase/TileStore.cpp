@@ -43,6 +43,14 @@ std::vector<Overlap> overlaps(int32_t start, int32_t count, int32_t side) {
     return parts;
 }
 
+// The window's corner is counted from the tile grid.
+bool contains(const RasterBand& band, int32_t column, int32_t row, const PixelWindow& window) {
+    int32_t left, top;
+    band.getFirstPixel(left, top);
+    return column >= left && row >= top && column + window.width <= left + band.record().width
+           && row + window.height <= top + band.record().height;
+}
+
 }
 
 TileStore::TileStore(IWorkspace* workspace, const wchar_t* name, const TilePlace& place, const std::shared_ptr<tables::TableLock>& use)
@@ -256,6 +264,8 @@ HRESULT TileStore::Write(const PixelWindow& window, std::span<const BandPlane> b
         const auto raster = OpenRaster(workspace.get(), name);
         const std::shared_ptr<State> state = load(*raster, 0);
         if (quv::isInterleaved(state->bands[0].record().bandTypes)) throw ComError(E_NOTIMPL);
+        if (!contains(state->bands[0], state->column + window.x, state->row + window.y, window))
+            throw ComError(E_PENDING);  // a transaction that enlarged the raster was aborted
         raster->change([&] {
             for (const BandPlane& band : bands) {
                 if (size_t(band.band) >= state->bands.size()) throw ComError(E_INVALIDARG);

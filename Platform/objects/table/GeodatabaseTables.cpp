@@ -564,6 +564,7 @@ HRESULT GeodatabaseTables::forgetTable(const std::string& table) {
         return code == SQLITE_DONE ? S_OK : failure(code);
     };
     std::vector<std::string> names, indexes;
+    objectIdsChanged();
     RETURN_IF_FAILED(collect(spellings, table, names));
     for (const std::string& name : names) {
         if (isTaken("gpkg_extensions")) RETURN_IF_FAILED(collect(spatialIndexes, name, indexes));

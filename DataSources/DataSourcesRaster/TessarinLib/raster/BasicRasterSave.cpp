@@ -299,6 +299,7 @@ HRESULT BasicRaster::SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDat
         if (!showsWholeBands(self.get())) CopyVAT(attributeTable.get(), self.get(), dataset.get());  // else it has gone along
     }
     CopyKeyProperties(this, dataset.get());
+    if (const auto blocks = query<IRasterDataset3>(dataset)) RETURN_IF_FAILED(blocks->RefreshRasterBlocks());
     return dataset.copyTo(result);
 }
 
