@@ -70,10 +70,10 @@ protected:
 
 private:
     using Lines = std::vector<Line>;  // one a band
-    HRESULT findLines(IMultidimensionalDefinition* slice, const Lines*& lines);
+    HRESULT findLines(IRaster* source, IMultidimensionalDefinition* slice, const Lines*& lines);
 
     double outputMinimum = 0, outputMaximum = 255;
-    ComPtr<IRaster> source;  // of the ranges: the whole input, whatever part of it is read
+    ComPtr<IRaster> cube;  // the whole input when it has slices, whatever part of it is read
     std::map<String, Lines> known;  // by the slice's digest; empty: nothing is selected
 };
 
@@ -90,16 +90,17 @@ HRESULT StretchFunction::openInput(RasterFunctionArguments& values, ComPtr<IRast
     const Lines* lines = nullptr;
     VARIANT_BOOL hasSlices = VARIANT_FALSE;
     known.clear();
-    source = input;
-    if (const auto cube = query<IMultidimensionalRaster2>(input)) cube->get_IsMultidimensional(&hasSlices);
-    if (hasSlices) RETURN_IF_FAILED(CloneAs(input.get(), &source));  // it will show others
-    return FAILED(findLines(selectionOf(input.get()).get(), lines)) ? invalid(L"Raster") : S_OK;
+    cube.reset();
+    if (const auto data = query<IMultidimensionalRaster2>(input)) data->get_IsMultidimensional(&hasSlices);
+    if (hasSlices) RETURN_IF_FAILED(CloneAs(input.get(), &cube));
+    return FAILED(findLines(input.get(), selectionOf(input.get()).get(), lines)) ? invalid(L"Raster") : S_OK;
 }
 
-HRESULT StretchFunction::findLines(IMultidimensionalDefinition* slice, const Lines*& lines) {
+HRESULT StretchFunction::findLines(IRaster* source, IMultidimensionalDefinition* slice, const Lines*& lines) {
     BString digest;
     if (slice) RETURN_IF_FAILED(RasterUtil::GetDigest(slice, &digest));
     if (const auto found = known.find(String(digest)); found != known.end()) return lines = &found->second, S_OK;
+    if (!source) return E_PENDING;
     if (slice) RETURN_IF_FAILED(query<IMultidimensionalRaster>(source)->putref_MultidimensionalDefinition(slice));
     Lines made;
     int32_t count = 0;
@@ -107,7 +108,7 @@ HRESULT StretchFunction::findLines(IMultidimensionalDefinition* slice, const Lin
     for (int32_t i = 0; i < count; ++i) {
         double minimum = 0, maximum = 0;
         bool isFound = false;
-        RETURN_IF_FAILED(findRange(source.get(), i, minimum, maximum, isFound));
+        RETURN_IF_FAILED(findRange(source, i, minimum, maximum, isFound));
         const double scale = maximum > minimum ? (outputMaximum - outputMinimum) / (maximum - minimum) : 0;
         made.push_back({minimum, scale, outputMinimum, std::min(outputMinimum, outputMaximum), std::max(outputMinimum, outputMaximum)});
     }
@@ -122,7 +123,7 @@ HRESULT StretchFunction::Read(IPnt* topLeft, IRaster* grid, IPixelBlock* block) 
     const Lines* lines = nullptr;
     RETURN_IF_FAILED(readInput(topLeft, grid, block, &pixels));
     RETURN_IF_FAILED(m_helper->get_InputRaster(&input));
-    RETURN_IF_FAILED(findLines(selectionOf(input.get()).get(), lines));
+    RETURN_IF_FAILED(findLines(cube.get(), selectionOf(input.get()).get(), lines));
     for (size_t band = 0; band < lines->size(); ++band) {
         const PixelPlane from = planeOf(pixels.get(), int32_t(band)), to = planeOf(block, int32_t(band));
         if (!from || !to || from.values != to.values) return E_INVALIDARG;

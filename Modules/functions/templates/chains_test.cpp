@@ -81,9 +81,9 @@ ComPtr<IFunctionTemplate> makeChain(const std::filesystem::path& folder) {
 
 ComPtr<IFunctionRasterDataset> overFiles(const ComPtr<IFunctionTemplate>& chain, const std::filesystem::path& folder) {
     const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
-    const auto path = [&](const char* name) { return Variant(String((folder / name).wstring())); };
+    check(need<IBasePathSupport>(dataset)->put_BasePath(BString(String(folder.wstring()))));
     check(dataset->Init(need<IRasterFunction>(chain).get(),
-                        makeArguments({{L"First", path("a.tif")}, {L"Second", path("b.tif")}}).get()));
+                        makeArguments({{L"First", Variant(L"a.tif")}, {L"Second", Variant(L"b.tif")}}).get()));
     return dataset;
 }
 
@@ -93,21 +93,24 @@ TEST(FunctionChain, DISABLED_OpensInAnotherProcess) {
     EXPECT_EQ(pixels(dataset.get()), chained);
 }
 
-TEST(FunctionChain, OverTwoFilesOutlivesItsProcess) {
+TEST(FunctionChain, OverTwoFilesOutlivesItsProcessAndItsFolder) {
     const TemporaryFolder folder;
-    const auto dataset = overFiles(makeChain(folder.path()), folder.path());
+    const std::filesystem::path first = folder / "first", moved = folder / "moved";
+    std::filesystem::create_directory(first);
+    const auto dataset = overFiles(makeChain(first), first);
     EXPECT_EQ(pixels(dataset.get()), chained);
     {
         const auto file = create<IFileStream>(CLSID_FileStream);
         const auto stream = create<IObjectStream>(CLSID_ObjectStream);
-        check(file->Open(BString(String((folder / "chain.wvf").wstring())), 2));
+        check(file->Open(BString(String((first / "chain.wvf").wstring())), 2));
         check(stream->putref_Stream(need<IStream>(file).get()));
         ASSERT_EQ(need<IPersistStream>(dataset)->Save(stream.get(), 1), S_OK);
     }
+    std::filesystem::rename(first, moved);
     const std::string program = std::filesystem::read_symlink("/proc/self/exe");
     std::string filter = "--gtest_filter=*DISABLED_OpensInAnotherProcess", disabled = "--gtest_also_run_disabled_tests";
     char* arguments[]{const_cast<char*>(program.c_str()), filter.data(), disabled.data(), nullptr};
-    setenv("CHAIN_FILE", (folder / "chain.wvf").c_str(), 1);
+    setenv("CHAIN_FILE", (moved / "chain.wvf").c_str(), 1);
     pid_t process = 0;
     int status = -1;
     ASSERT_EQ(posix_spawn(&process, program.c_str(), nullptr, nullptr, arguments, environ), 0);

@@ -176,7 +176,17 @@ TEST(RasterFunctionTemplate, RefusesToMultiplyWithoutEnd) {
     auto one = query<IRasterFunction>(extract({0}, variable(L"Raster")));
     for (int i = 0; i < 40; ++i)  // each applies the last one twice
         one = query<IRasterFunction>(makeTemplate(one, valuesOf({{L"Raster", Variant(one)}})));
-    EXPECT_EQ(one->Bind(makeDataset(twoBands).get()), invalidTemplate);
+    const auto input = makeDataset(twoBands);
+    EXPECT_EQ(one->Bind(input.get()), invalidTemplate);
+
+    // walks come to an end, whatever they find
+    const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    ComPtr<IArray> sources;
+    check(dataset->put_Function(one.get()));
+    check(dataset->put_Arguments(input.get()));
+    EXPECT_EQ(dataset->get_SourceDatasets(&sources), S_OK);
+    QueryMemberDatasetNames(dataset.get(), 0, create<ISet>(CLSID_Set).get());
+    Simplify(dataset.get());
 }
 
 TEST(RasterFunctionTemplate, RefusesBrokenTexts) {

@@ -101,7 +101,8 @@ protected:
     static bool True(IPropertySet* properties, const wchar_t* name, bool fallback);
     static bool Exist(IPropertySet* properties, const wchar_t* name);
 
-    // Arguments as objects: datasets, names and paths are opened, tables rasterised on the grid of the output.
+    // Arguments as objects: datasets, names and paths are opened, tables rasterised on the grid of the output. The shapes of a table are
+    // read once until the next Bind, unless grid, field or filter change.
     HRESULT GetValue(const wchar_t* name, IUnknown** value);
     HRESULT GetValue(const wchar_t* name, ITable** value);
     HRESULT GetValue(const wchar_t* name, Variant& queryFilter, IRaster** value);  // an empty filter becomes that of the argument
