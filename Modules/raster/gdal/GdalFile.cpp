@@ -91,7 +91,8 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     headers = RasterFiles::HeadersOf(driver);
     for (const char* header : headers)  // of another raster, or of a shapefile
         if (RasterFiles::Exists(CPLResetExtension(name.c_str(), header))) return DATASET_E_EXISTS;
-    if (!isCopied) RETURN_IF_FAILED(RasterFiles::TakeOverLinks(name));
+    if (!isCopied)  // else GDAL takes for the new raster's what a lost one has left, and follows links
+        for (const char* ending : {".aux.xml", ".msk", ".ovr"}) VSIUnlink((name + ending).c_str());
 
     const GdalErrors errors;
     GDALDatasetUniquePtr made = isCopied ? StagedCopy::MakeStage(description.columns, description.rows, description.bands, description.type)

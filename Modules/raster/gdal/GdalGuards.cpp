@@ -377,6 +377,8 @@ GDALDataset* openGuarded(GDALDriver* driver, GDALOpenInfo* info) {
     if (!Opening::Current()) return own.open(info);
     if (!mayOpen(info->pszFilename)) return refuse(info->pszFilename, foreignFile);
     const Opening opening(info->pszFilename, Opening::Current());
+    // Before a guard looks into the file: GDAL asks no further driver once something has failed.
+    if (own.guard && driver->pfnIdentify && driver->pfnIdentify(info) == FALSE) return nullptr;
     return own.guard ? own.guard->open(info, own, *own.guard) : own(info);
 }
 

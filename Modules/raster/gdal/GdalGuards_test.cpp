@@ -399,6 +399,14 @@ TEST_F(GdalGuards, WhatBelongsToAPictureOpensWhereverItLies) {
     for (const char* name : {"in/a.dat", "in/a,b/c.ntf", "in/around.vrt"}) EXPECT_EQ(letters(folder / name).substr(0, 1), "p") << name;
 }
 
+TEST_F(GdalGuards, AnArchiveMayBeThePicture) {
+    makeFile(folder / "in/a.zarr", {.columns = 2, .rows = 1, .values = {'o', 'k'}}, L"Zarr").reset();
+    const std::string archive = "/vsizip/" + (folder / "in/a.zip").string();
+    for (const auto& file : fs::recursive_directory_iterator(folder / "in/a.zarr"))
+        if (file.is_regular_file()) CPLCopyFile((archive / fs::relative(file, folder / "in/a.zarr")).c_str(), file.path().c_str());
+    EXPECT_EQ(letters(archive), "ok");
+}
+
 TEST_F(GdalGuards, AFileWithSeveralImagesShowsTheFirst) {
     write(folder / "in/pixels", "inside");
     const std::string images = hdf5((folder / "in/pixels").string(), false, {"x", "y"});

@@ -178,9 +178,9 @@ HRESULT RasterFiles::TakeOverLinks(const std::string& main) {
         const std::string file = main + ending, copy = UnfinishedName(file);
         std::error_code none;
         if (!std::filesystem::is_symlink(file, none)) continue;
-        const bool leadsToFile = std::filesystem::is_regular_file(file, none);
-        const HRESULT copied = leadsToFile ? copyEntry(file, copy) : S_OK;
-        if (SUCCEEDED(copied) && (leadsToFile ? VSIRename(copy.c_str(), file.c_str()) : VSIUnlink(file.c_str())) == 0) continue;
+        if (!std::filesystem::is_regular_file(file, none)) return STG_E_ACCESSDENIED;  // on a disk that is not there now, say
+        const HRESULT copied = copyEntry(file, copy);
+        if (SUCCEEDED(copied) && VSIRename(copy.c_str(), file.c_str()) == 0) continue;
         VSIUnlink(copy.c_str());
         return FAILED(copied) ? copied : STG_E_ACCESSDENIED;
     }
