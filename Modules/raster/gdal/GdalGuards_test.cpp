@@ -399,6 +399,20 @@ TEST_F(GdalGuards, WhatBelongsToAPictureOpensWhereverItLies) {
     for (const char* name : {"in/a.dat", "in/a,b/c.ntf", "in/around.vrt"}) EXPECT_EQ(letters(folder / name).substr(0, 1), "p") << name;
 }
 
+// GDAL opens the tables inside by a name that ends with the whole path.
+TEST_F(GdalGuards, TilesOpenInArchivesAndOnServers) {
+    makeFile(folder / "in/a.tif", {.columns = 256, .rows = 256, .wkid = 3857, .value = [](int32_t, int32_t, int32_t) { return 'p'; }});
+    const GDALDatasetUniquePtr source(GDALDataset::Open((folder / "in/a.tif").c_str()));
+    GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("MBTiles");
+    if (!driver) GTEST_SKIP() << "GDAL was built without MBTiles";
+    GDALClose(driver->CreateCopy((folder / "in/a.mbtiles").c_str(), source.get(), FALSE, nullptr, nullptr, nullptr));
+    const std::string tiles = read(folder / "in/a.mbtiles");
+    const WebServer server([&](const std::string& request) { return request.find("a.mbtiles ") == request.npos ? std::string() : tiles; });
+    const std::string archive = "/vsizip/" + (folder / "in/a.zip").string();
+    CPLCopyFile((archive + "/a.mbtiles").c_str(), (folder / "in/a.mbtiles").c_str());
+    for (const std::string& place : {archive, "/vsicurl/" + server.Address()}) EXPECT_NE(letters(place + "/a.mbtiles"), "") << place;
+}
+
 TEST_F(GdalGuards, AnArchiveMayBeThePicture) {
     makeFile(folder / "in/a.zarr", {.columns = 2, .rows = 1, .values = {'o', 'k'}}, L"Zarr").reset();
     const std::string archive = "/vsizip/" + (folder / "in/a.zip").string();
