@@ -182,7 +182,8 @@ std::string pcidsk(const std::string& file) {
 std::string imagine(std::string letters, const fs::path& pixels) {  // pixels: where they go, by 16 signs from the picture
     const TemporaryFolder folder;
     char option[] = "USE_SPILL=YES", *options[] = {option, nullptr};
-    GDALDataset* made = GetGDALDriverManager()->GetDriverByName("HFA")->Create((folder / "sixteen-long.img").c_str(), 6, 1, 1, GDT_Byte, options);
+    GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("HFA");
+    GDALDataset* made = driver->Create((folder / "sixteen-long.img").c_str(), 6, 1, 1, GDT_Byte, options);
     EXPECT_EQ(made->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, 6, 1, letters.data(), 6, 1, GDT_Byte, 0, 0, nullptr), CE_None);
     GDALClose(made);
     fs::copy_file(folder / "sixteen-long.ige", pixels);
@@ -381,8 +382,9 @@ TEST_F(GdalGuards, WhatBelongsToAPictureOpensWhereverItLies) {
         return request.find("a.tif.ovr ") != request.npos ? pyramid : request.find("a.tif ") != request.npos ? pixels : std::string();
     });
     const std::string cube = (folder / "in/c.nc").string();
-    for (const std::string& name : {(folder / "in/a.tif").string(), (folder / "in/b.tif").string(), archive + "/a.tif", "NETCDF:\"" + cube + "\":Band1",
-                                    "NETCDF:" + cube + ":Band1", "/vsicurl/" + server.Address() + "/a.tif"}) {
+    for (const std::string& name : {(folder / "in/a.tif").string(), (folder / "in/b.tif").string(), archive + "/a.tif",
+                                    "NETCDF:\"" + cube + "\":Band1", "NETCDF:" + cube + ":Band1",
+                                    "/vsicurl/" + server.Address() + "/a.tif"}) {
         VARIANT_BOOL hasPyramid = VARIANT_FALSE;
         query<IRasterPyramid>(openDataset(name))->get_Present(&hasPyramid);
         EXPECT_TRUE(hasPyramid) << name;
