@@ -337,7 +337,8 @@ TEST(StoredFiles, GoWithoutWhatTheyLinkTo) {
 
 TEST(StoredFiles, TakeNothingOfALostRaster) {
     const TemporaryFolder folder;
-    std::ofstream(folder / "a.tif.aux.xml") << "<PAMDataset><PAMRasterBand band='1'><NoDataValue>3</NoDataValue></PAMRasterBand></PAMDataset>";
+    std::ofstream(folder / "a.tif.aux.xml")
+        << "<PAMDataset><PAMRasterBand band='1'><NoDataValue>3</NoDataValue></PAMRasterBand></PAMDataset>";
     makeFile(folder / "a.tif", {.columns = 4, .rows = 1}).reset();
     EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), "0 1 2 3");
 }

@@ -182,7 +182,8 @@ std::string pcidsk(const std::string& file) {
 std::string imagine(std::string letters, const fs::path& pixels) {  // pixels: where they go, by 16 signs from the picture
     const TemporaryFolder folder;
     char option[] = "USE_SPILL=YES", *options[] = {option, nullptr};
-    GDALDataset* made = GetGDALDriverManager()->GetDriverByName("HFA")->Create((folder / "sixteen-long.img").c_str(), 6, 1, 1, GDT_Byte, options);
+    GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("HFA");
+    GDALDataset* made = driver->Create((folder / "sixteen-long.img").c_str(), 6, 1, 1, GDT_Byte, options);
     EXPECT_EQ(made->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, 6, 1, letters.data(), 6, 1, GDT_Byte, 0, 0, nullptr), CE_None);
     GDALClose(made);
     fs::copy_file(folder / "sixteen-long.ige", pixels);
@@ -381,8 +382,9 @@ TEST_F(GdalGuards, WhatBelongsToAPictureOpensWhereverItLies) {
         return request.find("a.tif.ovr ") != request.npos ? pyramid : request.find("a.tif ") != request.npos ? pixels : std::string();
     });
     const std::string cube = (folder / "in/c.nc").string();
-    for (const std::string& name : {(folder / "in/a.tif").string(), (folder / "in/b.tif").string(), archive + "/a.tif", "NETCDF:\"" + cube + "\":Band1",
-                                    "NETCDF:" + cube + ":Band1", "/vsicurl/" + server.Address() + "/a.tif"}) {
+    for (const std::string& name : {(folder / "in/a.tif").string(), (folder / "in/b.tif").string(), archive + "/a.tif",
+                                    "NETCDF:\"" + cube + "\":Band1", "NETCDF:" + cube + ":Band1",
+                                    "/vsicurl/" + server.Address() + "/a.tif"}) {
         VARIANT_BOOL hasPyramid = VARIANT_FALSE;
         query<IRasterPyramid>(openDataset(name))->get_Present(&hasPyramid);
         EXPECT_TRUE(hasPyramid) << name;
@@ -397,6 +399,20 @@ TEST_F(GdalGuards, WhatBelongsToAPictureOpensWhereverItLies) {
                                                                          const_cast<char**>(options), nullptr, nullptr));
     write(folder / "in/around.vrt", mosaic("/vsicurl/" + server.Address() + "/a.tif"));
     for (const char* name : {"in/a.dat", "in/a,b/c.ntf", "in/around.vrt"}) EXPECT_EQ(letters(folder / name).substr(0, 1), "p") << name;
+}
+
+// GDAL opens the tables inside by a name that ends with the whole path.
+TEST_F(GdalGuards, TilesOpenInArchivesAndOnServers) {
+    makeFile(folder / "in/a.tif", {.columns = 256, .rows = 256, .wkid = 3857, .value = [](int32_t, int32_t, int32_t) { return 'p'; }});
+    const GDALDatasetUniquePtr source(GDALDataset::Open((folder / "in/a.tif").c_str()));
+    GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("MBTiles");
+    if (!driver) GTEST_SKIP() << "GDAL was built without MBTiles";
+    GDALClose(driver->CreateCopy((folder / "in/a.mbtiles").c_str(), source.get(), FALSE, nullptr, nullptr, nullptr));
+    const std::string tiles = read(folder / "in/a.mbtiles");
+    const WebServer server([&](const std::string& request) { return request.find("a.mbtiles ") == request.npos ? std::string() : tiles; });
+    const std::string archive = "/vsizip/" + (folder / "in/a.zip").string();
+    CPLCopyFile((archive + "/a.mbtiles").c_str(), (folder / "in/a.mbtiles").c_str());
+    for (const std::string& place : {archive, "/vsicurl/" + server.Address()}) EXPECT_NE(letters(place + "/a.mbtiles"), "") << place;
 }
 
 TEST_F(GdalGuards, AnArchiveMayBeThePicture) {

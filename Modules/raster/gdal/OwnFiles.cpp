@@ -51,7 +51,10 @@ std::string_view fileIn(std::string_view name) {
     if (name.starts_with('/')) return name;
     // Other drivers have fields before it, and some behind it: SENTINEL2_L1C:/data/a.xml:10m
     name.remove_prefix(name.rfind(':', name.find('/')) + 1);
-    return name.starts_with("//") || name.find(":/") != name.npos ? "" : unquoted(name);
+    if (name.starts_with("/vsi")) name = fileIn(name);  // SQLITE:/vsizip//data/a.zip/a.mbtiles
+    const size_t address = name.starts_with("/vsi") ? name.find("://") : name.npos;  // of a server
+    const std::string_view path = address == name.npos ? name : name.substr(address + 3);
+    return path.starts_with("//") || path.find(":/") != path.npos ? "" : unquoted(name);
 }
 
 }
