@@ -128,7 +128,8 @@ TEST(RadarCalibrationFunction, CountsTheColumnsOfTheImageNotThoseOfTheMap) {
 
 TEST(RadarCalibrationFunction, FollowsFromTheIncidenceAngle) {
     const std::string iceye = R"({"SAR_Product_MissionId": "ICEYE-X7", "SAR_Product_ProductLevel": "%",
-        "SAR_Product_CalibrationFactor": "0.5", "SAR_Product_RangePixelSpacing": "10", "SAR_Product_CoordFirstNear": "% 1 0 0", "SAR_Product_CoordFirstFar": "4 1 0 0",
+        "SAR_Product_CalibrationFactor": "0.5", "SAR_Product_RangePixelSpacing": "10",
+        "SAR_Product_CoordFirstNear": "% 1 0 0", "SAR_Product_CoordFirstFar": "4 1 0 0",
         "SAR_Product_IncidenceAngleCoefficients": {"coefficients": [{"number": "1", "value": "30"}, {"number": "2", "value": "0.5"}]}})",
                       capella = R"({"SAR_Product_MissionId": "capella", "SAR_Product_Calibration": "beta_nought",
         "SAR_Product_CalibrationFactor": "1", "SAR_Product_IncidenceAngle": "30"})";

@@ -470,6 +470,7 @@ TEST_F(Sentinel1, CopiesKeepItsSupportData) {
     copy.reset();
     expect(supportData(folder / "copy.tif").get(), {{L"SAR_Product_Polarisations", "VV VH"}, {L"SAR_Product_CycleNumber", "87"}});
     const auto again = openDataset(folder / "copy.tif");
+    check(need<IRasterDataset3>(again)->RefreshRasterBlocks());
     EXPECT_EQ(keyProperty(again.get(), L"Product Type") + keyProperty(again.get(), L"Swath"), "SLCIW1");
 }
 

@@ -165,12 +165,11 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
         BString band;  // one of a larger product is told from the others by the dataset's name
         if (storedBands.size() == 1 && !FileSystemPath(path).Exists() && SUCCEEDED(storedBands[0]->get_Bandname(&band)))
             name = BString(String(name) + L"-" + String(band));
-    } else if (supportData) {  // of a saved copy: the tables of complex Sentinel-1 images go by these two, which no other mission has
-        Variant swath, productType, own;
-        supportData->GetProperty(L"SAR_Product_Swath"_bstr, swath.Out());
+    } else if (supportData) {  // of a saved copy: the tables of complex Sentinel-1 images go by these two
+        Variant swath, productType;
+        supportData->GetProperty(L"SAR_Product_Swath"_bstr, swath.Out());  // no other mission has it
         supportData->GetProperty(L"SAR_Product_ProductType"_bstr, productType.Out());
-        for (const auto& [key, value] : {std::pair(L"Swath"_bstr, swath), {L"Product Type"_bstr, productType}})
-            if (swath.IsText() && GetProperty(key, own.Out()) != S_OK) BasicRasterDataset::SetProperty(key, value);
+        if (swath.IsText()) toldProperties = {{L"Swath"_bstr, swath}, {L"Product Type"_bstr, productType}};
     }
     file->Join(this);  // from now on others ask for its changes, on their threads
     if (isAddress(path)) offerToCache(path, static_cast<IRasterDataset*>(this));

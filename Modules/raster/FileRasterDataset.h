@@ -115,7 +115,7 @@ private:
 
     std::shared_ptr<GdalFile> file;
     String compression, bytesName, storedSupportData;
-    std::vector<std::pair<BString, Variant>> toldProperties;  // by a radar product; what was put counts before them
+    std::vector<std::pair<BString, Variant>> toldProperties;  // by radar data; what was put counts before them
     bool hasTable = false, canTakeSupportData = false;
     ComPtr<IRadarSupportData> supportData;
     std::vector<String> productFiles;  // of a radar product, whose image GDAL sees as a text

@@ -4,6 +4,7 @@
 #include <limits>
 #include <vector>
 #include "Modules/raster/gdal/MaskFlags.h"
+#include "pixelops/pixelTypes.h"
 
 inline namespace tessarin {
 
@@ -193,14 +194,8 @@ void sample(const PixelPlane& plane, rstResamplingTypes method, const SamplePoin
 // Complex pixels are two numbers side by side; raw ones are bytes that cannot be mixed.
 PixelPlane asNumbers(PixelPlane plane, bool& raw) {
     raw = false;
-    switch (plane.type) {
-    case rstPixelC64: plane.type = rstPixelF32; plane.values *= 2; break;
-    case rstPixelC128: plane.type = rstPixelF64; plane.values *= 2; break;
-    case rstPixelC16: plane.type = rstPixelS16; plane.values *= 2; break;
-    case rstPixelC32: plane.type = rstPixelS32; plane.values *= 2; break;
-    default:
-        if (plane.type > rstPixelF64) raw = true, plane.values *= bytesPerPixel(plane.type), plane.type = rstPixelU8;
-    }
+    if (const rstPixelType part = ComplexPartType(plane.type); part != plane.type) plane.type = part, plane.values *= 2;
+    else if (plane.type > rstPixelF64) raw = true, plane.values *= bytesPerPixel(plane.type), plane.type = rstPixelU8;
     return plane;
 }
 

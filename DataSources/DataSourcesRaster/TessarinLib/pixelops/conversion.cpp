@@ -5,6 +5,7 @@
 #include <limits>
 #include "pixelops/PixelLoop.h"
 #include "pixelops/copying.h"
+#include "pixelops/pixelTypes.h"
 
 inline namespace tessarin {
 
@@ -102,24 +103,29 @@ HRESULT ComputeAmplitude(void* source, double* amplitude, rstPixelType type, int
 HRESULT Convert(void* source, void* target, rstPixelType sourceType, rstPixelType targetType, int32_t count, int32_t offset,
                 int32_t sourceValues, int32_t targetValues) {
     if (count < 1) return S_OK;
-    if (const rstPixelType type = elementType(sourceType); isComplex(type)) {
-        if (type == elementType(targetType)) {
-            std::memmove(target, source, size_t(count) * bytesPerPixel(type));
+    const rstPixelType fromType = elementType(sourceType), toType = elementType(targetType);
+    if (isComplex(toType) && fromType != toType) {  // real numbers have no imaginary part
+        if (!isComplex(fromType)) std::memset(target, 0, size_t(count) * bytesPerPixel(toType));
+        return Convert(source, target, ComplexPartType(fromType), ComplexPartType(toType), count, 0, isComplex(fromType) ? 2 : 1, 2);
+    }
+    if (isComplex(fromType)) {
+        if (fromType == toType) {
+            std::memmove(target, source, size_t(count) * bytesPerPixel(fromType));
             return S_OK;
         }
-        const int32_t piece = 4096, size = bytesPerPixel(type);
+        const int32_t piece = 4096, size = bytesPerPixel(fromType);
         double amplitudes[piece];
         for (int32_t start = 0; start < count; start += piece) {
             const int32_t n = std::min(piece, count - start);
-            ComputeAmplitude(static_cast<uint8_t*>(source) + size_t(start) * size, amplitudes, type, n);
-            void* to = static_cast<uint8_t*>(target) + size_t(start) * bytesPerPixel(elementType(targetType));
+            ComputeAmplitude(static_cast<uint8_t*>(source) + size_t(start) * size, amplitudes, fromType, n);
+            void* to = static_cast<uint8_t*>(target) + size_t(start) * bytesPerPixel(toType);
             RETURN_IF_FAILED(Convert(amplitudes, to, rstPixelF64, targetType, n, 0, 1, 1));
         }
         return S_OK;
     }
     if (offset < 0 || sourceValues < 1 || offset > targetValues - sourceValues) return E_INVALIDARG;
-    const bool known = visitElementType(elementType(sourceType), [&](auto from) {
-        visitElementType(elementType(targetType), [&](auto to) {
+    const bool known = visitElementType(fromType, [&](auto from) {
+        visitElementType(toType, [&](auto to) {
             convertValues(static_cast<const decltype(from)*>(source), static_cast<decltype(to)*>(target), count, offset, sourceValues,
                           targetValues);
         });

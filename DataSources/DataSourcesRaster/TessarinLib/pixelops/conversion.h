@@ -1,5 +1,5 @@
 // Pixels from one type to another. Values are limited to the range of the new type; floating-point values round half up into integers.
-// Complex pixels count with their magnitude. Masks are copied; NoData values are pixels like all others.
+// Among real ones complex pixels count with their magnitude. Masks are copied; NoData values are pixels like all others.
 #pragma once
 #include "frame/api.h"
 #include "platform.h"

@@ -1,5 +1,6 @@
 #include "pixelops/noData.h"
 #include <gtest/gtest.h>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include "Modules/testing/testing.h"
@@ -178,6 +179,16 @@ TEST(Conversion, complexPixelsCountWithTheirMagnitude) {
     EXPECT_EQ(intensities[0], 25);
     EXPECT_EQ(ComputeAmplitude(complex, intensities, rstPixelF32, 2), S_FALSE);
     EXPECT_EQ(Convert(complex, bytes, rstPixelD8, rstPixelU8, 1, 0, 1, 1), E_INVALIDARG);
+}
+
+TEST(Conversion, complexPixelsKeepBothParts) {
+    const float complex[] = {3.5f, -4, 40000, 8};
+    const uint8_t bytes[] = {7, 9};
+    std::array<int16_t, 4> integers{1, 1, 1, 1};
+    EXPECT_EQ(Convert(const_cast<float*>(complex), integers.data(), rstPixelC64, rstPixelC16, 2, 0, 1, 1), S_OK);
+    EXPECT_EQ(integers, (std::array<int16_t, 4>{4, -4, 32767, 8}));
+    EXPECT_EQ(Convert(const_cast<uint8_t*>(bytes), integers.data(), rstPixelU8, rstPixelC16, 2, 0, 1, 1), S_OK);
+    EXPECT_EQ(integers, (std::array<int16_t, 4>{7, 0, 9, 0}));
 }
 
 // Types of 1 to 8 bits are bytes all; others move only among themselves.

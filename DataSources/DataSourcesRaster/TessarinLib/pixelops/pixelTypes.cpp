@@ -94,6 +94,16 @@ rstPixelType ConvertComplexPixelType(rstPixelType type) {
     return type;
 }
 
+rstPixelType ComplexPartType(rstPixelType type) {
+    switch (type) {
+    case rstPixelC64: return rstPixelF32;
+    case rstPixelC128: return rstPixelF64;
+    case rstPixelC16: return rstPixelS16;
+    case rstPixelC32: return rstPixelS32;
+    default: return type;
+    }
+}
+
 HRESULT AdjustPixelType(rstPixelType& type, int32_t& count) {
     count *= std::max(valuesPerPixel(type), 1);
     type = elementType(type);

@@ -2,6 +2,7 @@
 #pragma once
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
+#include "pixelops/pixelTypes.h"
 #include "sar/calibration/calibration.h"
 
 inline namespace tessarin {
@@ -39,8 +40,7 @@ struct Block {
 };
 
 inline void fillPlane(const PixelPlane& plane, const std::vector<double>& values) {
-    const auto type = plane.type == rstPixelC16 ? rstPixelS16 : plane.type;
-    visitElementType(type, [&](auto zero) { std::copy(values.begin(), values.end(), plane.as<decltype(zero)>()); });
+    visitElementType(ComplexPartType(plane.type), [&](auto zero) { std::copy(values.begin(), values.end(), plane.as<decltype(zero)>()); });
 }
 
 // The result code, and every pixel of the output, whether valid or not. It held 77 before.

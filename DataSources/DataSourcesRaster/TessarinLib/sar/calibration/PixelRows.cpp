@@ -1,4 +1,5 @@
 #include "sar/calibration/PixelRows.h"
+#include "pixelops/pixelTypes.h"
 
 inline namespace tessarin {
 
@@ -14,9 +15,9 @@ template <class Pixel> PIXEL_LOOP void readAmplitude(const void* source, size_t 
     for (size_t i = 0; i < count; ++i) powers[i] = double(pixels[i]) * double(pixels[i]);
 }
 
-PIXEL_LOOP void readComplex(const void* source, size_t first, size_t count, double* powers) {
-    const int16_t* parts = static_cast<const int16_t*>(source) + 2 * first;
-    for (size_t i = 0; i < count; ++i) powers[i] = double(parts[2 * i]) * parts[2 * i] + double(parts[2 * i + 1]) * parts[2 * i + 1];
+template <class Part> PIXEL_LOOP void readComplex(const void* source, size_t first, size_t count, double* powers) {
+    const Part* parts = static_cast<const Part*>(source) + 2 * first;
+    for (size_t i = 0; i < count; ++i) powers[i] = double(parts[2 * i]) * double(parts[2 * i]) + double(parts[2 * i + 1]) * double(parts[2 * i + 1]);
 }
 
 void readNothing(const void*, size_t, size_t count, double* powers) { std::fill_n(powers, count, 0.0); }  // decibels
@@ -38,11 +39,12 @@ bool PixelRows::Open(const void* sourcePixels, rstPixelType sourceType, int32_t 
     source = sourcePixels;
     target = output.data;
     mask = output.mask;
-    isComplex = sourceType == rstPixelC16;
-    if (isComplex) read = readComplex;
-    else if (!visitElementType(sourceType, [&](auto zero) {
+    const rstPixelType part = ComplexPartType(sourceType);
+    isComplex = part != sourceType;
+    if (!visitElementType(part, [&](auto zero) {
         using Pixel = decltype(zero);
-        read = unit == norvIntensity ? readIntensity<Pixel> : unit == norvAmplitude ? readAmplitude<Pixel> : readNothing;
+        if (isComplex) read = readComplex<Pixel>;
+        else read = unit == norvIntensity ? readIntensity<Pixel> : unit == norvAmplitude ? readAmplitude<Pixel> : readNothing;
     })) return false;
     return visitElementType(output.type, [&](auto zero) { write = writeValues<decltype(zero)>; });
 }

@@ -28,8 +28,9 @@ TEST(RCMCalibrator, DividesByTheGainOfTheColumn) {
     constexpr wchar_t record[] = LR"({"stepSize": -4, "numberOfValues": 3, "gains": "4 8 16", "offset": 1.0})";
     EXPECT_THAT(calibrate(record, {2, 0, 3, 1, {5, 5, 5}}), Gives(S_OK, std::vector{26.0 / 12, 26.0 / 10, 26.0 / 8}));
     EXPECT_THAT(calibrate(record, {12, 0, 1, 1, {5}}), Gives(S_OK, std::vector{26.0}));  // behind the table
-    EXPECT_THAT(calibrate(LR"({"stepSize": 1, "numberOfValues": 1, "gains": "2", "offset": 7.0})", {.values = {3, 4}, .type = rstPixelC16}),
-                Gives(S_OK, std::vector{6.25}));  // by its square, without the offset
+    for (const auto type : {rstPixelC16, rstPixelC64})
+        EXPECT_THAT(calibrate(LR"({"stepSize": 1, "numberOfValues": 1, "gains": "2", "offset": 7.0})", {.values = {3, 4}, .type = type}),
+                    Gives(S_OK, std::vector{6.25}));  // by its square, without the offset
     EXPECT_EQ(calibrate(L"{}", {.values = {5}}), (Calibrated{E_FAIL, {77}}));
 }
 

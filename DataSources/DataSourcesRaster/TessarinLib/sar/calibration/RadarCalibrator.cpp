@@ -1,4 +1,5 @@
 #include "sar/calibration/RadarCalibrator.h"
+#include "pixelops/pixelTypes.h"
 #include "sar/calibration/PixelRows.h"
 #include "sar/calibration/RecordAccess.h"
 #include "sar/supportdata/SupportData.h"
@@ -98,7 +99,7 @@ HRESULT RadarCalibrator::CalibratePlanes(IPnt* topLeft, IRaster* raster, IPixelB
         const Plane plane{planeOf(input, i), planeOf(output, i)};
         const auto& [from, to] = plane;
         if (!from || !to || !to.mask || from.width != to.width || from.height != to.height) return E_INVALIDARG;
-        const bool isRead = m_sourceType == rstPixelC16 || visitElementType(m_sourceType, [](auto) {});
+        const bool isRead = visitElementType(ComplexPartType(m_sourceType), [](auto) {});
         if (isRead && bytesPerPixel(from.type) * from.values < bytesPerPixel(m_sourceType)) return E_INVALIDARG;
         planes.push_back(plane);
     }

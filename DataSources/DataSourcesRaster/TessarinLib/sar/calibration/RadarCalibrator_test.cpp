@@ -64,7 +64,7 @@ TEST(RadarCalibrator, WritesNothingWithoutAPassOrAKernel) {
     const auto raster = made.Raster();
     RCMCalibrator calibrator(raster);
     EXPECT_EQ(calibrate(calibrator, raster.get(), {.values = {2}, .mask = 0x7F}, NoCalibration), (Calibrated{E_FAIL, {77}}));
-    need<IRasterProps>(raster)->put_PixelType(rstPixelC64);
+    need<IRasterProps>(raster)->put_PixelType(rstPixelD8);
     ASSERT_EQ(calibrator.PutRaster(raster), S_OK);
     EXPECT_EQ(calibrate(calibrator, raster.get(), {.values = {2}, .mask = 0x7F}, NoCalibration), (Calibrated{S_OK, {77}}));
 }
