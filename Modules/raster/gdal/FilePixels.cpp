@@ -84,12 +84,12 @@ bool lacksMask(GDALDataset& dataset, int overview) {
     return false;
 }
 
+}
+
 bool isWhole(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window) {
     for (int32_t row = y; plane.mask && row < y + window.height; ++row)
         if (!MaskBits::isFull(plane.mask, size_t(row) * size_t(plane.width) + size_t(x), size_t(window.width))) return false;
     return true;
-}
-
 }
 
 CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& window, std::vector<uint8_t>& flags) {

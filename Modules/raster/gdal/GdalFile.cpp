@@ -187,8 +187,8 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
     const GdalHandles::Alone alone(handles);
     if (FAILED(pendingFailure)) return std::exchange(pendingFailure, S_OK);
     RETURN_IF_FAILED(openWriter());
-    if (room) RETURN_IF_FAILED(room->ForPixels(window, bands));
     GdalErrors errors;
+    if (room) RETURN_IF_FAILED(room->ForPixels(window, bands, x, y));
     const HRESULT written = newPixels->Write(window, bands, x, y);
     if (FAILED(written) && !(written == STG_E_WRITEFAULT && errors.Any())) return written;
     levels.PixelsChanged();
