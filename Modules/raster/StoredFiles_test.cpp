@@ -684,34 +684,40 @@ static bool putSmallDisk(const std::filesystem::path& folder) {
     return mount("none", folder.c_str(), "tmpfs", 0, "size=4m") == 0;
 }
 
-// GDAL puts changed blocks of a packed TIFF behind its end.
+// GDAL puts changed blocks of a packed TIFF behind its end. Masks are such files, whatever the pixels are.
 TEST(StoredFiles, OutliveEditsOnAFullDisk) {
     const TemporaryFolder folder;
     constexpr int noDisk = 77;
+    const struct { const char* name; const wchar_t* format; norvRasterCompressionType compression; int32_t levels; double value;
+    } cases[] = {{"a.tif", L"TIFF", norvCompressionDeflate, 0, 252}, {"b.tif", L"TIFF", norvCompressionDeflate, 1, 252},
+                 {"c.tif", L"TIFF", norvCompressionNone, 1, NAN},    {"a.bil", L"BIL", norvCompressionNone, 0, NAN}};
     OtherProcess editor([&](OtherProcess&) {
         if (!putSmallDisk(folder.path())) _exit(noDisk);
-        const auto noise = [](int32_t column, int32_t row, int32_t) { return (column * 7919 + row * row % 251 * 104729) % 251; };
+        const auto noise = [](int32_t column, int32_t row, int32_t) {
+            return column == 1 && row == 0 ? NAN : (column * 7919 + row * row % 251 * 104729) % 251;
+        };
         const auto raster = makeRaster({.columns = 600, .rows = 600, .value = noise});
-        for (const int32_t levels : {0, 1}) {
-            check(save(raster.get(), folder, "a.tif", L"TIFF", [&](IRasterStorageDef* definition) {
-                definition->put_CompressionType(norvCompressionDeflate);
+        for (const auto& [name, format, compression, levels, value] : cases) {
+            check(save(raster.get(), folder, name, format, [&](IRasterStorageDef* definition) {
+                definition->put_CompressionType(compression);
                 definition->put_PyramidLevel(levels);
             }));
-            const auto edit = [&](double value) {
-                const auto dataset = openDataset(folder / "a.tif");
+            const auto edit = [&] {
+                const auto dataset = openDataset(folder / name);
                 const HRESULT written = query<IRasterEdit>(fullRaster(dataset.get()))
                                             ->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {value}).get());
                 return FAILED(written) ? written : query<IRasterDataset3>(dataset)->RefreshRasterBlocks();
             };
-            const auto build = [&] { return query<IRasterPyramid3>(openDataset(folder / "a.tif"))->BuildPyramid(2, rstResampleNearest); };
+            const auto build = [&] { return query<IRasterPyramid3>(openDataset(folder / name))->BuildPyramid(2, rstResampleNearest); };
             std::ofstream(folder / "others") << std::string(4 << 20, 'x');
-            EXPECT_EQ(edit(252), STG_E_MEDIUMFULL) << levels;
-            EXPECT_EQ(build(), STG_E_MEDIUMFULL) << levels;
-            EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), pixels(raster.get())) << levels;
+            EXPECT_EQ(edit(), STG_E_MEDIUMFULL) << name;
+            EXPECT_EQ(build(), STG_E_MEDIUMFULL) << name;
+            EXPECT_EQ(pixels(openDataset(folder / name).get()), pixels(raster.get())) << name;
             std::filesystem::remove(folder / "others");
-            EXPECT_EQ(edit(252), S_OK) << levels;
-            EXPECT_EQ(build(), S_OK) << levels;
-            EXPECT_EQ(pixels(fullRaster(openDataset(folder / "a.tif").get()).get(), 0, 0, 1, 1), "252") << levels;
+            EXPECT_EQ(edit(), S_OK) << name;
+            EXPECT_EQ(build(), S_OK) << name;
+            EXPECT_EQ(pixels(fullRaster(openDataset(folder / name).get()).get(), 0, 0, 2, 1), value == 252 ? "252 ." : ". .") << name;
+            check(query<IDataset>(openDataset(folder / name))->Delete());
         }
     });
     const int end = editor.end();

@@ -1,4 +1,5 @@
 #include "Modules/raster/gdal/DiskRoom.h"
+#include <algorithm>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include "Modules/raster/gdal/FileLevels.h"
@@ -11,39 +12,39 @@ static int64_t sizeOf(const std::string& file) {
     return stat(file.c_str(), &status) == 0 ? int64_t(status.st_size) : 0;
 }
 
+static bool isPacked(GDALDataset* dataset) { return dataset && dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"); }
+
 DiskRoom::DiskRoom(GDALDataset& dataset, const std::string& file, const FilePixels& pixels)
-    : dataset(dataset),
-      file(file),
-      isTiff(isOfDriver(dataset, "GTiff")),
-      isBandInterleaved(pixels.bandInterleaved) {
-    if (!isTiff || !pixels.bandCount) return;
+    : dataset(dataset), file(file), pixels(pixels), isTiff(isOfDriver(dataset, "GTiff")) {
+    if (!pixels.bandCount) return;
     dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
     columns = (pixels.width - 1) / blockWidth + 1;
     rows = (pixels.height - 1) / blockHeight + 1;
-    const int64_t pixelBytes = bytesPerPixel(pixels.type);
-    blockBytes = int64_t(blockWidth) * blockHeight * pixelBytes * (isBandInterleaved ? 1 : pixels.bandCount);
-    touched.resize(size_t(columns * rows * (isBandInterleaved ? pixels.bandCount : 1)));
-    // One that is shorter than its pixels lacks blocks.
-    isFixed = !dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE")
-              && sizeOf(file) >= int64_t(pixels.width) * pixels.height * pixels.bandCount * pixelBytes;
-    hasLevels = !pixels.overviews.empty() && FileLevels::FileOf(dataset).empty();
+    touched.resize(size_t(columns * rows * (pixels.bandInterleaved ? pixels.bandCount : 1)));
+    const int64_t pixelBytes = int64_t(bytesPerPixel(pixels.type)) * pixels.bandCount;
+    const bool lacksBlocks = sizeOf(file) < pixelBytes * pixels.width * pixels.height;
+    if (isTiff && (isPacked(&dataset) || lacksBlocks))
+        blockBytes = pixelBytes * blockWidth * blockHeight / (pixels.bandInterleaved ? pixels.bandCount : 1);
 }
 
 template <class Visit> void DiskRoom::eachBlock(const PixelWindow& window, std::span<const BandPlane> bands, Visit&& visit) const {
     for (const BandPlane& band : bands) {
-        const int64_t plane = isBandInterleaved ? band.band : 0;
+        const int64_t plane = pixels.bandInterleaved ? band.band : 0;
         for (int64_t row = window.y / blockHeight; row <= (window.y + window.height - 1) / blockHeight; ++row)
             for (int64_t column = window.x / blockWidth; column <= (window.x + window.width - 1) / blockWidth; ++column)
                 visit(size_t((plane * rows + row) * columns + column));
-        if (!isBandInterleaved) return;
+        if (!pixels.bandInterleaved) return;
     }
 }
 
-HRESULT DiskRoom::ForPixels(const PixelWindow& window, std::span<const BandPlane> bands) {
-    if (!isTiff || isFixed) return S_OK;
+HRESULT DiskRoom::ForPixels(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+    isMasked = isMasked || pixels.hasMask
+            || std::any_of(bands.begin(), bands.end(), [&](const BandPlane& band) { return !isWhole(band.plane, x, y, window); });
+    if (!isTiff && !isMasked) return S_OK;
     int64_t all = 0, fresh = 0;
     eachBlock(window, bands, [&](size_t block) { ++all, fresh += !touched[block]; });
-    const auto askFor = [&](int64_t blocks) { return ask(blocks * blockBytes * 3 / 2 + levelBytes()); };  // packed ones may be larger
+    const int64_t most = (blockBytes + (isMasked ? int64_t(blockWidth) * blockHeight / 8 : 0)) * 3 / 2;  // packed ones may be larger
+    const auto askFor = [&](int64_t blocks) { return ask(blocks * most + levelBytes()); };
     if (FAILED(askFor(touchedCount + fresh))) {
         dataset.FlushCache(false);
         touched.assign(touched.size(), false);
@@ -60,7 +61,12 @@ HRESULT DiskRoom::ForItems() { return isTiff ? ask(0) : S_OK; }
 
 HRESULT DiskRoom::ForLevels() { return isTiff ? ask(sizeOf(file) / 2) : S_OK; }
 
-int64_t DiskRoom::levelBytes() const { return hasLevels ? sizeOf(file) / 2 : 0; }  // GDAL may write them all anew
+// GDAL may write those inside the file all anew. Plain ones stay where they are, but for their masks.
+int64_t DiskRoom::levelBytes() const {
+    GDALRasterBand* const level = pixels.overviews.empty() || !isTiff ? nullptr : dataset.GetRasterBand(1)->GetOverview(0);
+    if (!level || !FileLevels::FileOf(dataset).empty()) return 0;
+    return isPacked(level->GetDataset()) ? sizeOf(file) / 2 : isMasked ? int64_t(pixels.width) * pixels.height / 16 : 0;
+}
 
 // With the directory, which tells where each block lies
 HRESULT DiskRoom::ask(int64_t bytes) const {

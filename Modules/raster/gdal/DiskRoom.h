@@ -9,13 +9,13 @@
 inline namespace tessarin {
 
 // GDAL puts changed blocks of a TIFF behind its end, and the directory after them: without room for that the file is left without one, and
-// cannot be read any more. So this is asked before anything changes. STG_E_MEDIUMFULL: there is too little room, also after GDAL has
-// written what it held. Other formats live through a full disk.
+// cannot be read any more. Masks are packed TIFF files too, beside pixels of any format. So this is asked before anything changes.
+// STG_E_MEDIUMFULL: there is too little room, also after GDAL has written what it held. All else lives through a full disk.
 class DiskRoom {
 public:
-    DiskRoom(GDALDataset& dataset, const std::string& file, const FilePixels& pixels);  // open for update; outlives this
+    DiskRoom(GDALDataset& dataset, const std::string& file, const FilePixels& pixels);  // open for update; both outlive this
 
-    HRESULT ForPixels(const PixelWindow& window, std::span<const BandPlane> bands);
+    HRESULT ForPixels(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);  // as PixelStore has them
     HRESULT ForItems();  // what is not pixels
     HRESULT ForLevels();  // inside the file
 
@@ -26,10 +26,12 @@ private:
 
     GDALDataset& dataset;
     const std::string file;
-    const bool isTiff, isBandInterleaved;
-    bool isFixed = false, hasLevels = false;  // isFixed: pixels are written where they are
+    const FilePixels& pixels;
+    const bool isTiff;
+    bool isMasked = false;  // or is about to be
     int blockWidth = 1, blockHeight = 1;
-    int64_t columns = 0, rows = 0, blockBytes = 0;
+    int64_t columns = 0, rows = 0;
+    int64_t blockBytes = 0;  // 0: they are written where they are
     std::vector<bool> touched;  // blocks, since GDAL last wrote what it held
     int64_t touchedCount = 0;
 };

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <memory>
+#include <set>
 #include <unistd.h>
 #include <gdal_proxy.h>
 #include "Modules/raster/gdal/GdalErrors.h"
@@ -98,6 +99,59 @@ HRESULT buildInPlace(GDALDataset& dataset, const std::string& file, const FileLe
     return resultOf(build(dataset, plan), errors, file);
 }
 
+// Where the directories of the levels and their masks lie in a TIFF
+std::set<uint64_t> findDirectories(const std::string& tiff) {
+    std::set<uint64_t> found;
+    const GDALDatasetUniquePtr dataset(GDALDataset::Open(tiff.c_str(), GDAL_OF_RASTER));
+    if (!dataset || !dataset->GetRasterCount() || !FileLevels::FileOf(*dataset).empty()) return found;  // places in another file
+    const auto add = [&](GDALRasterBand* part) {
+        if (const char* place = part ? part->GetMetadataItem("IFD_OFFSET", "TIFF") : nullptr) found.insert(std::strtoull(place, nullptr, 10));
+    };
+    GDALRasterBand* const band = dataset->GetRasterBand(1);
+    const bool isMaskBeside = RasterFiles::Exists(tiff + ".msk");
+    for (int i = 0; i < band->GetOverviewCount(); ++i) {
+        add(band->GetOverview(i));
+        if (band->GetOverview(i) && !isMaskBeside) add(band->GetOverview(i)->GetMaskBand());
+    }
+    return found;
+}
+
+// Joins the chain of directories past some of them, and ends it before one that a killed builder did not write any more. GDAL takes levels
+// out too, but behind two that go it loses the rest: the raster's mask, say.
+bool takeOutDirectories(const std::string& tiff, const std::set<uint64_t>& unwanted) {
+    const std::unique_ptr<VSILFILE, int (*)(VSILFILE*)> file(VSIFOpenL(tiff.c_str(), "r+b"), VSIFCloseL);
+    uint8_t start[4]{};
+    if (!file || VSIFReadL(start, 1, 4, file.get()) != 4) return false;
+    const bool isSwapped = start[0] == 'M', isLarge = start[isSwapped ? 3 : 2] == 43;
+    const size_t offsetSize = isLarge ? 8 : 4, countSize = isLarge ? 8 : 2, entrySize = isLarge ? 20 : 12;
+    const auto get = [&](uint64_t place, size_t size, uint64_t& value) {  // 0 behind the end
+        uint8_t bytes[8]{};
+        if (VSIFSeekL(file.get(), place, SEEK_SET) != 0) return false;
+        if (VSIFReadL(bytes, 1, size, file.get()) != size && !VSIFEofL(file.get())) return false;
+        value = 0;
+        for (size_t i = 0; i < size; ++i) value = value << 8 | bytes[isSwapped ? i : size - 1 - i];
+        return true;
+    };
+    const auto put = [&](uint64_t place, uint64_t value) {
+        uint8_t bytes[8];
+        for (size_t i = 0; i < offsetSize; ++i, value >>= 8) bytes[isSwapped ? offsetSize - 1 - i : i] = uint8_t(value);
+        return VSIFSeekL(file.get(), place, SEEK_SET) == 0 && VSIFWriteL(bytes, 1, offsetSize, file.get()) == offsetSize;
+    };
+    uint64_t kept = isLarge ? 8 : 4, next = 0, entries = 0;  // kept: the last link that stays. It stands behind a directory.
+    if (!get(kept, offsetSize, next)) return false;
+    for (int count = 0; count < 65536; ++count) {
+        if (next && !get(next, countSize, entries)) return false;
+        if (!next || !entries) return count > 0 && put(kept, 0);
+        const uint64_t link = next + countSize + entries * entrySize;
+        if (!unwanted.contains(next)) {
+            if (!put(kept, next)) return false;
+            kept = link;
+        }
+        if (!get(link, offsetSize, next)) return false;
+    }
+    return false;
+}
+
 // GDAL crashes over some levels of a single column or row.
 bool isBuilt(const FilePixels& pixels, int32_t level) {
     return levelSize(pixels.width, level) >= 2 && levelSize(pixels.height, level) >= 2;
@@ -133,10 +187,18 @@ bool FileLevels::BelongInside(GDALDataset& dataset, const std::string& file, boo
 }
 
 HRESULT FileLevels::BuildInside(GDALDataset& dataset, const std::string& file, const Plan& plan) {
-    const HRESULT built = buildInPlace(dataset, file, plan);
-    if (FAILED(built)) build(dataset, {});  // what there is of them would be shown
-    else VSIUnlink((file + ".ovr").c_str());  // from a time without a mask
+    const bool areDeleted = plan.factors.empty(), isTiff = isOfDriver(dataset, "GTiff") && dataset.GetDescription() == file;
+    const HRESULT built = areDeleted && isTiff ? S_OK : buildInPlace(dataset, file, plan);
+    if (SUCCEEDED(built)) VSIUnlink((file + ".ovr").c_str());  // from a time without a mask
+    if (areDeleted || FAILED(built)) {  // what there is of them would be shown
+        if (isTiff) areUnwanted = true;
+        else if (!areDeleted) build(dataset, {});
+    }
     return built;
+}
+
+HRESULT FileLevels::DeleteUnwanted(const std::string& file) {
+    return !std::exchange(areUnwanted, false) || takeOutDirectories(file, findDirectories(file)) ? S_OK : STG_E_WRITEFAULT;
 }
 
 HRESULT FileLevels::BuildBeside(GDALDataset& dataset, const std::string& file, const Plan& plan) {

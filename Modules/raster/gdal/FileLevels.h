@@ -24,7 +24,8 @@ public:
 
     static std::string FileOf(GDALDataset& dataset);  // that has its levels; empty when they are inside, or there are none
 
-    static HRESULT BuildInside(GDALDataset& dataset, const std::string& file, const Plan& plan);  // the dataset is open for update
+    HRESULT BuildInside(GDALDataset& dataset, const std::string& file, const Plan& plan);  // the dataset is open for update
+    HRESULT DeleteUnwanted(const std::string& file);  // once it is closed: levels inside that are to go, or could not be built
     // In <file>.ovr, which the new pyramid replaces when it is whole.
     static HRESULT BuildBeside(GDALDataset& dataset, const std::string& file, const Plan& plan);
     static HRESULT BuildBesideImages(GDALDataset& dataset, const Plan& plan);  // of a text that joins them
@@ -40,7 +41,7 @@ public:
     HRESULT RefreshBeside(GDALDataset& dataset, const std::string& file);
 
 private:
-    bool isStale = false;
+    bool isStale = false, areUnwanted = false;
     std::optional<Plan> due;
 };
 

@@ -63,6 +63,24 @@ TEST(FileLevels, LackThePixelsThatTheRasterLacks) {
         }
 }
 
+TEST(FileLevels, LeaveAMaskThatIsYoungerThanThey) {
+    constexpr int32_t size = 64;
+    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}}) {
+        const TemporaryFolder folder;
+        const auto dataset = makeFile(folder / name, {.columns = size, .rows = size, .value = [](int32_t, int32_t, int32_t) { return 7; }}, format);
+        const auto pyramid = query<IRasterPyramid4>(dataset);
+        check(pyramid->BuildPyramid(2, rstResampleNearest));
+        ASSERT_FALSE(exists(folder / (std::string(name) + ".ovr"))) << name;  // they are inside
+        check(query<IRasterEdit>(fullRaster(dataset.get()))->Write(makePnt(10, 10).get(), makeBlock(1, 2, 2, rstPixelU8, {NAN, NAN, NAN, NAN}).get()));
+        EXPECT_EQ(pyramid->BuildPyramid(2, rstResampleNearest), S_OK) << name;
+        EXPECT_TRUE(hasPyramid(folder / name)) << name;
+        EXPECT_EQ(pixelsAtHalf(folder / name, size, 4, 3), "7 . 7") << name;
+        EXPECT_EQ(pyramid->DeletePyramid(), S_OK) << name;
+        EXPECT_FALSE(hasPyramid(folder / name)) << name;
+        EXPECT_EQ(pixels(fullRaster(openDataset(folder / name).get()).get(), 9, 10, 4, 1), "7 . . 7") << name;
+    }
+}
+
 // Other programs put levels beside a TIFF whose mask is inside it.
 TEST(FileLevels, CountAsNoneWithoutTheMaskOfTheRaster) {
     const TemporaryFolder folder;
@@ -82,39 +100,44 @@ TEST(FileLevels, CountAsNoneWithoutTheMaskOfTheRaster) {
 TEST(FileLevels, AreWholeOrNotThere) {
     using Clock = std::chrono::steady_clock;
     constexpr int32_t size = 1500;
-    const TemporaryFolder folder;
-    const auto path = folder / "a.png";
-    const auto build = [&](OtherProcess& parent) {
-        GDALSetCacheMax64(1 << 20);  // so that levels reach the disk bit by bit
-        parent.tell();
-        EXPECT_EQ(buildPyramid(path, 2), S_OK);
-    };
-    OtherProcess maker([&](OtherProcess& parent) {
-        makeFile(path, {.columns = size, .rows = size, .value = [](int32_t, int32_t, int32_t) { return 7; }}, L"PNG").reset();
-        build(parent);
-    });
-    maker.await();
-    const auto start = Clock::now();
-    ASSERT_EQ(maker.end(), 0);
-    const auto whole = Clock::now() - start;
-    constexpr int kills = 12;
-    for (int moment = 0; moment < kills; ++moment) {
-        std::filesystem::remove(folder / "a.png.ovr");
-        OtherProcess killed(build);
-        killed.await();
-        std::this_thread::sleep_for(whole * moment / kills);
-        killed.endNow();
-        OtherProcess reader([&](OtherProcess&) {
-            const auto raster = fullRaster(openDataset(path).get());
-            query<IRasterProps>(raster)->put_Width(size / 2);
-            query<IRasterProps>(raster)->put_Height(size / 2);
-            for (const double value : readPixels(raster.get())) ASSERT_EQ(value, 7);
+    for (const auto& [name, format] : {std::pair("a.png", L"PNG"), {"a.tif", L"TIFF"}}) {  // levels beside a file, and inside, as its mask
+        const TemporaryFolder folder;
+        const auto path = folder / name, levels = folder / (std::string(name) + ".ovr"), original = folder / "original";
+        const auto build = [&](OtherProcess& parent) {
+            GDALSetCacheMax64(1 << 20);  // so that levels reach the disk bit by bit
+            parent.tell();
+            EXPECT_EQ(buildPyramid(path, 2), S_OK);
+        };
+        OtherProcess maker([&](OtherProcess& parent) {
+            makeFile(path, {.columns = size, .rows = size, .value = [](int32_t column, int32_t, int32_t) { return column ? 7 : NAN; }}, format).reset();
+            std::filesystem::copy_file(path, original);
+            build(parent);
         });
-        EXPECT_EQ(reader.end(), 0) << moment;
+        maker.await();
+        const auto start = Clock::now();
+        ASSERT_EQ(maker.end(), 0);
+        const auto whole = Clock::now() - start;
+        constexpr int kills = 12;
+        for (int moment = 0; moment < kills; ++moment) {
+            std::filesystem::remove(levels);
+            std::filesystem::copy_file(original, path, std::filesystem::copy_options::overwrite_existing);
+            OtherProcess killed(build);
+            killed.await();
+            std::this_thread::sleep_for(whole * moment / kills);
+            killed.endNow();
+            OtherProcess reader([&](OtherProcess&) {
+                const auto raster = fullRaster(openDataset(path).get());
+                query<IRasterProps>(raster)->put_Width(size / 2);
+                query<IRasterProps>(raster)->put_Height(size / 2);
+                for (const double value : readPixels(raster.get(), 1)) ASSERT_EQ(value, 7);
+            });
+            EXPECT_EQ(reader.end(), 0) << name << moment;
+        }
+        std::filesystem::copy_file(original, path, std::filesystem::copy_options::overwrite_existing);
+        OtherProcess last(build);
+        EXPECT_EQ(last.end(), 0);
+        for (const auto& file : std::filesystem::directory_iterator(folder.path())) EXPECT_NE(file.path().filename().string()[0], '~') << file;
     }
-    OtherProcess last(build);
-    EXPECT_EQ(last.end(), 0);
-    for (const auto& file : std::filesystem::directory_iterator(folder.path())) EXPECT_NE(file.path().filename().string()[0], '~') << file;
 }
 
 TEST(FileLevels, AreNotWrittenThroughLinks) {

@@ -6,6 +6,7 @@
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/MaskFlags.h"
+#include "Modules/raster/gdal/RasterFiles.h"
 #include "pixelops/pixelops.h"
 #include "raster/BitMask.h"
 
@@ -76,6 +77,20 @@ CPLErr writeValues(GDALRasterBand* band, const PixelWindow& window, uint8_t* pix
 
 bool isMask(int flags) { return flags == 0 || flags == GMF_PER_DATASET; }  // 0: of the band alone
 
+// A killed builder leaves levels or their masks in a TIFF without blocks. Far files are not asked, since that takes time.
+bool isEmptyLevel(GDALDataset& dataset, GDALRasterBand& level) {
+    const auto isEmpty = [](GDALRasterBand* band) {
+        if (!band || !band->GetMetadataItem("IFD_OFFSET", "TIFF")) return false;
+        int width = 0, height = 0;
+        band->GetBlockSize(&width, &height);
+        for (int row = 0; row * height < band->GetYSize(); ++row)
+            for (int column = 0; column * width < band->GetXSize(); ++column)
+                if (band->GetMetadataItem(CPLSPrintf("BLOCK_OFFSET_%d_%d", column, row), "TIFF")) return false;
+        return true;
+    };
+    return RasterFiles::IsLocal(dataset.GetDescription()) && (isEmpty(&level) || isEmpty(level.GetMaskBand()));
+}
+
 bool lacksMask(GDALDataset& dataset, int overview) {
     for (GDALRasterBand* band : dataset.GetBands()) {
         GDALRasterBand* const level = isMask(band->GetMaskFlags()) ? band->GetOverview(overview) : nullptr;
@@ -84,12 +99,12 @@ bool lacksMask(GDALDataset& dataset, int overview) {
     return false;
 }
 
+}
+
 bool isWhole(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window) {
     for (int32_t row = y; plane.mask && row < y + window.height; ++row)
         if (!MaskBits::isFull(plane.mask, size_t(row) * size_t(plane.width) + size_t(x), size_t(window.width))) return false;
     return true;
-}
-
 }
 
 CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& window, std::vector<uint8_t>& flags) {
@@ -135,7 +150,7 @@ void FilePixels::Describe(GDALDataset& dataset) {
     bandInterleaved = bandCount == 1 || (interleave && EQUAL(interleave, "BAND"));
     for (int32_t i = 0; i < band->GetOverviewCount(); ++i) {
         GDALRasterBand* overview = band->GetOverview(i);
-        if (!overview || overview->GetXSize() < 1) continue;
+        if (!overview || overview->GetXSize() < 1 || isEmptyLevel(dataset, *overview)) continue;
         const auto level = int32_t(std::lround(std::log2(double(width) / overview->GetXSize())));
         if (level < 1 || level > 30 || overview->GetXSize() != levelSize(width, level) || overview->GetYSize() != levelSize(height, level))
             continue;

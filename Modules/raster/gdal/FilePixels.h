@@ -41,6 +41,7 @@ struct FilePixels {
 // Flags of a window, a byte a pixel: out of a mask or into it, from a plane and to it. (x, y) is the plane's pixel for the window's first.
 CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& window, std::vector<uint8_t>& flags);
 void addValidPixels(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window, std::vector<uint8_t>& flags);
+bool isWhole(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window);  // none is missing
 void showFlags(const std::vector<uint8_t>& valid, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y);
 
 }

@@ -188,8 +188,8 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
     const GdalHandles::Alone alone(handles);
     if (FAILED(pendingFailure)) return std::exchange(pendingFailure, S_OK);
     RETURN_IF_FAILED(openWriter());
-    if (room) RETURN_IF_FAILED(room->ForPixels(window, bands));
     GdalErrors errors;
+    if (room) RETURN_IF_FAILED(room->ForPixels(window, bands, x, y));
     const HRESULT written = newPixels->Write(window, bands, x, y);
     if (FAILED(written) && !(written == STG_E_WRITEFAULT && errors.Any())) return written;
     levels.PixelsChanged();
@@ -223,6 +223,7 @@ HRESULT GdalFile::closeWriter() {
         handles.CloseWriter();
         keep(errors.WriteResult(name));
     }
+    keep(levels.DeleteUnwanted(name));
     if (isBil && pixels.MissingValue(0) && !completeBilHeader(name, *pixels.MissingValue(0))) keep(STG_E_WRITEFAULT);
     if (!unfinished.empty()) {
         RasterFiles old(name);
@@ -277,10 +278,15 @@ int32_t GdalFile::LevelCount() const {
 
 HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLStringList& options, bool inImages) {
     const GdalHandles::Alone alone(handles);
-    const std::string name = handles.Name();
     const FileLevels::Plan plan = FileLevels::MakePlan(pixels, count, method, options);
     if (count > 0 && plan.factors.empty()) return S_OK;  // too small for any
     if (!staged || !staged->KeepsLevels()) RETURN_IF_FAILED(closeWriter());  // the mask of a new file is made last
+    if (count > 0 && pixels.levelsLackMask) RETURN_IF_FAILED(buildLevels({}, inImages));  // those in their place would lack it too
+    return buildLevels(plan, inImages);
+}
+
+HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
+    const std::string name = handles.Name();
     levels = {};
     if (handles.Writer()) return buildInside(plan);
     handles.CloseIdle();
@@ -298,15 +304,15 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
     if (SUCCEEDED(built) && !isMethodKept)
         alterBeside(ownShape(), [&](GDALDataset& side) { return FileLevels::KeepMethod(side, plan); });
     reopen();
-    if (FAILED(built) || count == 0 || LevelCount() > 0) return built;
+    if (FAILED(built) || plan.factors.empty() || LevelCount() > 0) return built;
     VSIUnlink(levelFile.empty() ? (name + ".ovr").c_str() : levelFile.c_str());  // some formats never look for them
     return E_NOTIMPL;
 }
 
 HRESULT GdalFile::buildInside(const FileLevels::Plan& plan) {
     GDALDataset& writer = *handles.Writer();
-    HRESULT built = room ? room->ForLevels() : S_OK;
-    if (SUCCEEDED(built)) built = FileLevels::BuildInside(writer, handles.Name(), plan);
+    HRESULT built = !room ? S_OK : plan.factors.empty() ? room->ForItems() : room->ForLevels();
+    if (SUCCEEDED(built)) built = levels.BuildInside(writer, handles.Name(), plan);
     if (SUCCEEDED(built) && !FileLevels::IsMethodKept(writer, plan)) FileLevels::KeepMethod(writer, plan);
     if (FAILED(built) && staged) return built;  // the stage holds the only pixels
     const HRESULT closed = closeWriter();

@@ -100,6 +100,7 @@ private:
     HRESULT closeWriter();
     HRESULT reopen();
     HRESULT refreshLevels();
+    HRESULT buildLevels(const FileLevels::Plan& plan, bool inImages);
     HRESULT buildInside(const FileLevels::Plan& plan);
     void describe(GDALDataset& dataset);
     Shape ownShape() const { return {pixels.width, pixels.height, pixels.bandCount, pixels.type}; }
