@@ -17,7 +17,10 @@ template <class Pixel> PIXEL_LOOP void readAmplitude(const void* source, size_t 
 
 template <class Part> PIXEL_LOOP void readComplex(const void* source, size_t first, size_t count, double* powers) {
     const Part* parts = static_cast<const Part*>(source) + 2 * first;
-    for (size_t i = 0; i < count; ++i) powers[i] = double(parts[2 * i]) * double(parts[2 * i]) + double(parts[2 * i + 1]) * double(parts[2 * i + 1]);
+    for (size_t i = 0; i < count; ++i) {
+        const double real = double(parts[2 * i]), imaginary = double(parts[2 * i + 1]);
+        powers[i] = real * real + imaginary * imaginary;
+    }
 }
 
 void readNothing(const void*, size_t, size_t count, double* powers) { std::fill_n(powers, count, 0.0); }  // decibels
