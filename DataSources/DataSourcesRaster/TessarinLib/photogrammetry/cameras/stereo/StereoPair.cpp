@@ -30,14 +30,21 @@ bool findCamera(IRaster* raster, double& x, double& y) {
     return camera && camera->get_CameraPosition(&position) == S_OK && position && position->QueryCoords(&x, &y) == S_OK;
 }
 
+// A photo to be read in its image space. Only functions need a mode for that: on a stored dataset all its users would get it.
+void openImage(IRaster* raster, ComPtr<IRasterDataset>& dataset) {
+    dataset.reset();
+    if (const auto shown = query<IRaster2>(raster)) shown->get_RasterDataset(&dataset);
+    if (query<IFunctionRasterDataset>(dataset)) EnableImageCoordinateSystem(raster, &dataset);
+}
+
 }
 
 HRESULT StereoPair::Create(IRaster* leftRaster, IRaster* rightRaster, ISpatialReference* reference) {
     if (!leftRaster || !rightRaster) return E_FAIL;
     return guarded([&] {
         CleanUpWhenExit();
-        EnableImageCoordinateSystem(leftRaster, &m_leftDataset);
-        EnableImageCoordinateSystem(rightRaster, &m_rightDataset);
+        openImage(leftRaster, m_leftDataset);
+        openImage(rightRaster, m_rightDataset);
         m_leftRaster = leftRaster;
         m_rightRaster = rightRaster;
         m_stereoSpatialReference = reference;

@@ -102,7 +102,7 @@ private:
     HRESULT LastLayerVerticalCorrelation(int32_t steps, Sightline& line, int32_t& score);
 
     ComPtr<IRaster> m_leftRaster, m_rightRaster;
-    ComPtr<IRasterDataset> m_leftDataset, m_rightDataset;  // in image coordinates
+    ComPtr<IRasterDataset> m_leftDataset, m_rightDataset;  // those of functions in image coordinates
     ComPtr<ISpatialReference> m_stereoSpatialReference;
     ComPtr<IGeodataXform> m_leftEpipolarXform, m_rightEpipolarXform;
     VARIANT_BOOL m_transformationMatrixStatus = VARIANT_FALSE;

@@ -222,7 +222,12 @@ TEST(StereoPair, BelievesAnElevationModelWhereItHasOne) {
 TEST(StereoPair, LeavesThePhotosToOthers) {
     const auto left = takePhoto(nadir(0), plain), right = takePhoto(nadir(300), plain);
     const auto terrain = makeRaster({.columns = 20, .rows = 40, .type = rstPixelF32, .left = 0, .bottom = -200, .cellSize = 10});
-    const auto onMap = [&] { return pixels(fullRaster(left.get()).get(), 700, 700, 20, 20); };
+    const auto onMap = [&] {
+        const auto raster = fullRaster(left.get());
+        ComPtr<IEnvelope> analysed;
+        check(need<IRasterAnalysisProps>(raster)->get_AnalysisExtent(&analysed));
+        return extentText(analysed.get()) + ": " + pixels(raster.get(), 700, 700, 20, 20);
+    };
     const std::string before = onMap();
     for (IRaster* const elevation : {(IRaster*)nullptr, terrain.get()}) {
         const auto heights = [&] {

@@ -20,12 +20,10 @@ struct Source {  // an image as it comes from its dataset
         const auto place = query<IGeoDataset2>(dataset);  // rasters of functions lie on the map already
         if (!complete || !place) return E_FAIL;
         RETURN_IF_FAILED(complete->CreateFullRaster(&raster));
-        const auto analysis = query<IRasterAnalysisProps>(raster);
-        if (!analysis) return E_FAIL;
         RETURN_IF_FAILED(place->get_GeodataXform(&xform));
+        RETURN_IF_FAILED(place->get_NativeExtent(&extent));
         xform = cloneOf(xform);
-        RETURN_IF_FAILED(analysis->get_AnalysisExtent(&extent));
-        return xform ? S_OK : E_FAIL;
+        return xform && extent ? S_OK : E_FAIL;
     }
     HRESULT footprint(ComPtr<IEnvelope>& ground) const {
         ground = cloneOf(extent);
