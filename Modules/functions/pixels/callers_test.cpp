@@ -85,7 +85,10 @@ TEST(FunctionCallers, ClipWhereTheMapEnds) {
                alps = makeDataset({.columns = 2, .rows = 1, .left = 400000, .bottom = 5200000, .cellSize = 100000, .wkid = 32632}),
                kansas = makeDataset({.columns = 2, .rows = 1, .left = 0, .bottom = 2000000, .cellSize = 100000, .wkid = 5070}),
                antarctica = makeDataset({.columns = 2, .rows = 1, .left = 1000000, .bottom = 1000000, .cellSize = 100000, .wkid = 3031}),
-               degrees = makeDataset({.columns = 2, .rows = 1, .left = -180, .bottom = 0, .cellSize = 180, .cellHeight = 10, .wkid = 4326});
+               degrees = makeDataset({.columns = 2, .rows = 1, .left = -180, .bottom = 0, .cellSize = 180, .cellHeight = 10, .wkid = 4326}),
+               berne = makeDataset({.columns = 2, .rows = 1, .left = 2600000, .bottom = 1200000, .cellSize = 10000, .wkid = 2056}),
+               malaya = makeDataset({.columns = 2, .rows = 1, .left = 400000, .bottom = 400000, .cellSize = 10000, .wkid = 3375}),
+               alaska = makeDataset({.columns = 2, .rows = 1, .left = 800000, .bottom = 500000, .cellSize = 8000, .wkid = 26931});
     struct Case { const char* what; ComPtr<IRasterDataset> dataset; int32_t wkid; WKSEnvelope area; std::vector<double> expected; };
     const Case cases[] = {
         {"over the date line", belt, 3832, {20 * degree, 0, 40 * degree, 10 * degree}, {-175, 175}},
@@ -97,6 +100,9 @@ TEST(FunctionCallers, ClipWhereTheMapEnds) {
         {"half the world, on a conic map", kansas, 3857, {-180 * degree, -130 * degree, 0, 130 * degree}, {0, 1}},
         {"the same at the pole", antarctica, 3857, {-170 * degree, -170 * degree, 170 * degree, 130 * degree}, {0, 1}},
         {"all of a map", degrees, 3857, {-180 * degree, -180 * degree, 180 * degree, 180 * degree}, {0, 1}},
+        {"the world, on a map of another datum", berne, 4326, {-180, -90, 180, 90}, {0, 1}},
+        {"half the world, on an oblique map", malaya, 4326, {0, -89, 179, 89}, {0, 1}},
+        {"all of a map that lacks the pole", alaska, 3857, {-180 * degree, -180 * degree, 180 * degree, 180 * degree}, {0, 1}},
     };
     for (const Case& one : cases) {
         const auto area = create<IRectangleShape>(CLSID_Polygon);

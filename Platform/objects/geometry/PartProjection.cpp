@@ -163,7 +163,8 @@ Parts cutEach(const Parts& rings, const WKSEnvelope& frame) {
     Parts pieces;
     const OgrShape all = ogrPolygon(rings);
     const auto cut = [&](const OGRGeometry& piece) {
-        const OgrShape valid(piece.IsValid() ? piece.clone() : piece.MakeValid());
+        const char* const byRings[] = {"METHOD=STRUCTURE", nullptr};  // nothing is left of a slit from the rim to a pole
+        const OgrShape valid(piece.IsValid() ? piece.clone() : piece.MakeValid(byRings));
         if (valid) cutOut(*valid, frame, 0, pieces);
     };
     if (wkbFlatten(all->getGeometryType()) != wkbMultiPolygon) cut(*all);

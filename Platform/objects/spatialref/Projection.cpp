@@ -139,9 +139,9 @@ double Projection::oppositeMeridian() const {
     if (!turn || !to || !to->projected) return NAN;
     static std::mutex lock;
     static auto& known = *new std::map<const SystemDefinition*, double>;
-        const std::lock_guard guard(lock);
-        const auto [found, isNew] = known.try_emplace(to, NAN);
-        if (isNew) found->second = centralMeridian(*to);
+    const std::lock_guard guard(lock);
+    const auto [found, isNew] = known.try_emplace(to, NAN);
+    if (isNew) found->second = centralMeridian(*to);
     return (found->second - from->meridianLongitude - 180) / 360 * turn;
 }
 
@@ -238,20 +238,16 @@ int32_t Projection::move(int32_t count, WKSPoint* points, double* heights) const
     return arrived;
 }
 
-int32_t Projection::moveOutline(int32_t count, WKSPoint* points, double* heights) const {
-    if (movesNothing() || count <= 0) return count;
-    const double turn = turnOf(*to);
-    if (!turn) return move(count, points, heights);
+namespace {
 
-    const std::vector<WKSPoint> sources(points, points + count);
-    const int32_t arrived = move(count, points, heights);
+// An outline from a map goes on over the antimeridian in place of jumping. quarter: of the way round the Earth, on that map.
+void joinLongitudes(const Projection& projection, const std::vector<WKSPoint>& sources, WKSPoint* points, double turn, double quarter) {
     const auto step = [turn](double from, double to) { return std::remainder(to - from, turn); };
-    const double quarter = from->projected ? 1e7 / from->unit.factor : turnOf(*from) / 4;  // of the way round the Earth, in source units
-    int32_t before = -1;
-    double leftmost = INFINITY, offset = 0;
-    for (int32_t i = 0; i < count; ++i) {
+    size_t before = sources.size();
+    double offset = 0;
+    for (size_t i = 0; i < sources.size(); ++i) {
         if (std::isnan(points[i].x)) continue;
-        if (before >= 0) {
+        if (before < i) {
             const double x = points[i].x + offset, previous = points[before].x;
             // Which way round a long edge goes shows between its ends.
             if (std::abs(x - previous) > turn / 4 || std::abs(sources[i].x - sources[before].x) > quarter) {
@@ -260,17 +256,39 @@ int32_t Projection::moveOutline(int32_t count, WKSPoint* points, double* heights
                 for (int part = 1; part <= parts; ++part) {
                     WKSPoint between{std::lerp(sources[before].x, sources[i].x, double(part) / parts),
                                      std::lerp(sources[before].y, sources[i].y, double(part) / parts)};
-                    moveRaw(1, &between, nullptr);
+                    projection.move(1, &between);
                     if (!std::isnan(between.x)) reached += step(reached, between.x);
                 }
                 offset += std::round((reached - x) / turn) * turn;
             }
             points[i].x += offset;
         }
-        leftmost = std::min(leftmost, points[i].x);
         before = i;
     }
+}
+
+}
+
+int32_t Projection::moveOutline(int32_t count, WKSPoint* points, double* heights) const {
+    if (movesNothing() || count <= 0) return count;
+    const double turn = turnOf(*to), sourceTurn = turnOf(*from);
+    if (!turn) return move(count, points, heights);
+
+    const std::vector<WKSPoint> sources(points, points + count);
+    const int32_t arrived = move(count, points, heights);
     if (arrived == 0) return 0;
+    if (!sourceTurn) joinLongitudes(*this, sources, points, turn, 1e7 / from->unit.factor);
+    for (int32_t i = 0; sourceTurn && i < count; ++i) {
+        // Another datum hardly moves a place. But it has its poles some hundred metres away, and would draw the corners of the world
+        // together there.
+        constexpr double nearPole = 89.99;
+        const double scale = turn / sourceTurn, latitude = sources[i].y * scale;
+        const double longitude = sources[i].x * scale + (from->meridianLongitude - to->meridianLongitude) / 360 * turn;
+        if (std::abs(latitude) > nearPole / 360 * turn) points[i] = {longitude, latitude};
+        else points[i].x = longitude + std::remainder(points[i].x - longitude, turn);
+    }
+    double leftmost = INFINITY;
+    for (int32_t i = 0; i < count; ++i) leftmost = std::min(leftmost, points[i].x);
     // a datum shift doesn't send the western edge of the world round it
     const double left = targetLeft / 360 * turn, tolerance = turn / 36000;
     const double home = intoTurn(leftmost + tolerance, left, turn) - tolerance;
@@ -356,11 +374,17 @@ const WKSEnvelope& SystemDefinition::horizon() const {
 
         const Route* back = Route::between(*this, nullptr, *inDegrees, nullptr);
         if (!back) return;
+        // On an oblique cylinder there is always a way back, from round the Earth as well.
+        const bool isOblique = text.find("Oblique Mercator") != std::string::npos;
+        const double reach = isOblique ? 6e6 / unit.factor : INFINITY;
+        const WKSPoint middle{std::midpoint(usable.xmin, usable.xmax), std::midpoint(usable.ymin, usable.ymax)};
         const auto works = [&](const WKSEnvelope& edge) {
             for (const WKSPoint& point : gridOf(edge, 8)) {
                 WKSPoint moved = point;
                 back->move(1, &moved, nullptr);
-                if (std::isnan(moved.x) || std::abs(point.x) > farthest || std::abs(point.y) > farthest) return false;
+                if (std::isnan(moved.x) || std::abs(point.x) > farthest || std::abs(point.y) > farthest
+                    || std::max(std::abs(point.x - middle.x), std::abs(point.y - middle.y)) > reach)
+                    return false;
             }
             return true;
         };

@@ -193,8 +193,9 @@ HRESULT OpenTable(const wchar_t* path, ITable** table) {
     if (found) return found.copyTo(table);
     ComPtr<IUnknown> database;
     const auto databaseName = query<IName>(workspace);
-    if (!databaseName || FAILED(databaseName->Open(&database))) return E_FAIL;  // the reason is told already
-    return ChainError(E_FAIL, ITable::iid, L"OpenTable", L"There is no such table", path);
+    const bool isOpen = databaseName && SUCCEEDED(databaseName->Open(&database));
+    return ChainError(E_FAIL, ITable::iid, L"OpenTable", isOpen ? L"There is no such table" : L"The table's database cannot be opened",
+                      path);
 }
 
 bool IsReadOnly(ComPtr<IDataset> dataset) {

@@ -45,9 +45,10 @@ bool leavesOutEmptyBlocks(const String& copyOptions) {
 
 constexpr int32_t widestBlock = 2048;
 
-// Rows of a file are looked for again in each block beside the last one. They should still be in GDAL's cache, which has 128 MB.
+// Rows of a file are looked for again in each block beside the last one. They should still be in GDAL's cache: its 128 MB hold those of the
+// source and the target, and what functions and projections read around them.
 int32_t rowsAtOnce(IRaster* source, IRaster* target, int32_t width) {
-    constexpr double room = 64 << 20;
+    constexpr double room = 32 << 20;
     constexpr int32_t most = 512, fewest = 16;
     const auto isStoredInRows = [](IRaster* raster) {
         ComPtr<IRasterDataset> dataset;

@@ -107,7 +107,7 @@ TEST_F(Saving, takesAsManyRowsAsStayInGdalsCache) {
     ComPtr<IRasterBand> band;
     check(need<IRasterDataset2>(dataset)->CreateRaster(&source));
     check(need<IRasterBandCollection>(dataset)->Item(0, &band));
-    for (int i = 0; i < 30; ++i) check(need<IRasterBandCollection>(source)->AppendBand(band.get()));  // 4.8 MB a row
+    for (int i = 0; i < 10; ++i) check(need<IRasterBandCollection>(source)->AppendBand(band.get()));  // 1.6 MB a row
     watcher.cancelAt = 1;
     for (const auto& [target, blocks] : {std::pair(makeFile(folder / "rows.tif", spec), 20), {makeDataset(spec), 10}}) {
         EXPECT_EQ(save(source.get(), target.get()), RASTER_E_CANCELLED);

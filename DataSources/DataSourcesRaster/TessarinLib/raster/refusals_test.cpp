@@ -2,6 +2,7 @@
 #include "Modules/testing/testing.h"
 #include "paths/paths.h"
 #include "raster/raster.h"
+#include "util/util.h"
 
 inline namespace tessarin {
 
@@ -53,6 +54,18 @@ TEST(Refusals, SayWhatIsWrong) {
         {"/data.jov/Roads]", [&](IRaster*) {
              ComPtr<ITable> table;
              return RasterUtil::OpenTable(String((folder / "data.jov/Roads").c_str()), &table);
+         }},
+        {"/none.jov/Roads]", [&](IRaster*) {
+             ComPtr<ITable> table;
+             return RasterUtil::OpenTable(String((folder / "none.jov/Roads").c_str()), &table);
+         }},
+        {"outside of the raster", [](IRaster* raster) {
+             ComPtr<IRasterDataset> dataset;
+             ComPtr<IFunctionRasterDataset> clipped;
+             const auto polygon = create<IRectangleShape>(CLSID_Polygon);
+             check(polygon->SetRectangle(makeEnvelope(0, 0, 1, 1, spatialReference(4326).get()).get()));
+             check(query<IRaster2>(raster)->get_RasterDataset(&dataset));
+             return ClipDataset(dataset.get(), need<IGeometry>(polygon).get(), &clipped);
          }},
         {"/none.rft.xml]", [&](IRaster*) {
              ComPtr<IRasterFunction> function;

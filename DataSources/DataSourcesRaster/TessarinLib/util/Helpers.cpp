@@ -2,6 +2,7 @@
 #include <cfloat>
 #include <mutex>
 #include "frame/Conversions.h"
+#include "frame/ErrorChain.h"
 #include "functions/Values.h"
 #include "paths/CloudFiles.h"
 #include "paths/CloudRecognition.h"
@@ -158,6 +159,9 @@ HRESULT ClipDataset(IRasterDataset* dataset, IGeometry* clip, IFunctionRasterDat
             RETURN_IF_FAILED(box->PutCoords(grid.xmin, wanted.ymin, grid.xmax, wanted.ymax));
     }
     RETURN_IF_FAILED(box->Intersect(extent.get()));
+    VARIANT_BOOL isEmpty = VARIANT_FALSE;
+    if (box->get_IsEmpty(&isEmpty) == S_OK && isEmpty)
+        return RasterUtil::ChainError(E_INVALIDARG, IGeometry::iid, L"ClipDataset", L"The shape lies outside of the raster", nullptr);
     ComPtr<IRasterFunctionArguments> arguments;
     RETURN_IF_FAILED(CreateFunctionArguments({{L"Extent", Variant(box)},
                                               {L"ClippingGeometry", Variant(clip)},
