@@ -320,7 +320,10 @@ HRESULT FileRasterDataset::RefreshRasterBlocks() {
     return guarded([&]() -> HRESULT {
         if (!file) return E_PENDING;
         const HRESULT stored = storeAll(), flushed = file->Flush();
-        pyramidLevel = file->LevelCount();
+        {
+            std::lock_guard guard(lock);
+            pyramidLevel = file->LevelCount();
+        }
         lookForTable();
         takeStored();
         return FAILED(flushed) ? reportFailure(flushed, completeName) : FAILED(stored) ? reportFailure(stored, completeName) : S_OK;
@@ -408,7 +411,9 @@ HRESULT FileRasterDataset::Build(int32_t level, rstResamplingTypes method, int32
         }
         else if (compressionType != norvCompressionNone || compression != L"None") options.SetNameValue("COMPRESS_OVERVIEW", "DEFLATE");
         storeAll();
-        RETURN_IF_FAILED(file->BuildLevels(level, gdalMethod(method), options, supportData && !file->IsOnDisk()));
+        const HRESULT built = file->BuildLevels(level, gdalMethod(method), options, supportData && !file->IsOnDisk());
+        if (FAILED(built)) return reportFailure(built, completeName);
+        std::lock_guard guard(lock);
         pyramidLevel = file->LevelCount();
         pyramidResamplingMethod = methodOf(gdalMethod(method));
         return S_OK;

@@ -85,6 +85,11 @@ TEST(FileRasterFaults, AFullDiskIsReported) {
     EXPECT_THAT(message(), HasSubstr("a.tif"));
     dataset.reset();
     setrlimit(RLIMIT_FSIZE, &old);
+    dataset = makeFile(folder / "c.png", {.columns = 300, .rows = 300}, L"PNG");
+    setrlimit(RLIMIT_FSIZE, &none);
+    EXPECT_EQ(query<IRasterPyramid3>(dataset)->BuildPyramid(1, rstResampleNearest), STG_E_MEDIUMFULL);
+    EXPECT_THAT(message(), HasSubstr("c.png"));
+    setrlimit(RLIMIT_FSIZE, &old);
     std::signal(SIGXFSZ, previous);
 }
 

@@ -105,7 +105,8 @@ std::set<uint64_t> findDirectories(const std::string& tiff) {
     const GDALDatasetUniquePtr dataset(GDALDataset::Open(tiff.c_str(), GDAL_OF_RASTER));
     if (!dataset || !dataset->GetRasterCount() || !FileLevels::FileOf(*dataset).empty()) return found;  // places in another file
     const auto add = [&](GDALRasterBand* part) {
-        if (const char* place = part ? part->GetMetadataItem("IFD_OFFSET", "TIFF") : nullptr) found.insert(std::strtoull(place, nullptr, 10));
+        const char* const place = part ? part->GetMetadataItem("IFD_OFFSET", "TIFF") : nullptr;
+        if (place) found.insert(std::strtoull(place, nullptr, 10));
     };
     GDALRasterBand* const band = dataset->GetRasterBand(1);
     const bool isMaskBeside = RasterFiles::Exists(tiff + ".msk");
@@ -134,6 +135,7 @@ bool takeOutDirectories(const std::string& tiff, const std::set<uint64_t>& unwan
     };
     const auto put = [&](uint64_t place, uint64_t value) {
         uint8_t bytes[8];
+        if (uint64_t old = 0; get(place, offsetSize, old) && old == value) return true;
         for (size_t i = 0; i < offsetSize; ++i, value >>= 8) bytes[isSwapped ? offsetSize - 1 - i : i] = uint8_t(value);
         return VSIFSeekL(file.get(), place, SEEK_SET) == 0 && VSIFWriteL(bytes, 1, offsetSize, file.get()) == offsetSize;
     };

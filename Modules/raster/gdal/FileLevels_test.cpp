@@ -67,11 +67,13 @@ TEST(FileLevels, LeaveAMaskThatIsYoungerThanThey) {
     constexpr int32_t size = 64;
     for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}}) {
         const TemporaryFolder folder;
-        const auto dataset = makeFile(folder / name, {.columns = size, .rows = size, .value = [](int32_t, int32_t, int32_t) { return 7; }}, format);
+        const auto seven = [](int32_t, int32_t, int32_t) { return 7; };
+        const auto dataset = makeFile(folder / name, {.columns = size, .rows = size, .value = seven}, format);
         const auto pyramid = query<IRasterPyramid4>(dataset);
         check(pyramid->BuildPyramid(2, rstResampleNearest));
         ASSERT_FALSE(exists(folder / (std::string(name) + ".ovr"))) << name;  // they are inside
-        check(query<IRasterEdit>(fullRaster(dataset.get()))->Write(makePnt(10, 10).get(), makeBlock(1, 2, 2, rstPixelU8, {NAN, NAN, NAN, NAN}).get()));
+        check(query<IRasterEdit>(fullRaster(dataset.get()))
+                  ->Write(makePnt(10, 10).get(), makeBlock(1, 2, 2, rstPixelU8, {NAN, NAN, NAN, NAN}).get()));
         EXPECT_EQ(pyramid->BuildPyramid(2, rstResampleNearest), S_OK) << name;
         EXPECT_TRUE(hasPyramid(folder / name)) << name;
         EXPECT_EQ(pixelsAtHalf(folder / name, size, 4, 3), "7 . 7") << name;
@@ -109,7 +111,8 @@ TEST(FileLevels, AreWholeOrNotThere) {
             EXPECT_EQ(buildPyramid(path, 2), S_OK);
         };
         OtherProcess maker([&](OtherProcess& parent) {
-            makeFile(path, {.columns = size, .rows = size, .value = [](int32_t column, int32_t, int32_t) { return column ? 7 : NAN; }}, format).reset();
+            const auto sevens = [](int32_t column, int32_t, int32_t) { return column ? 7 : NAN; };
+            makeFile(path, {.columns = size, .rows = size, .value = sevens}, format).reset();
             std::filesystem::copy_file(path, original);
             build(parent);
         });
@@ -136,7 +139,8 @@ TEST(FileLevels, AreWholeOrNotThere) {
         std::filesystem::copy_file(original, path, std::filesystem::copy_options::overwrite_existing);
         OtherProcess last(build);
         EXPECT_EQ(last.end(), 0);
-        for (const auto& file : std::filesystem::directory_iterator(folder.path())) EXPECT_NE(file.path().filename().string()[0], '~') << file;
+        for (const auto& file : std::filesystem::directory_iterator(folder.path()))
+            EXPECT_NE(file.path().filename().string()[0], '~') << file;
     }
 }
 

@@ -1,7 +1,5 @@
 #include "Modules/raster/gdal/GdalFile.h"
 #include <algorithm>
-#include <sys/stat.h>
-#include <unistd.h>
 #include "Modules/raster/gdal/BilHeader.h"
 #include "Modules/raster/gdal/OpenFiles.h"
 
@@ -33,8 +31,7 @@ GdalFile::GdalFile(const std::string& name, const std::string& key, const CPLStr
 HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::shared_ptr<GdalFile>& file, std::string& reason) {
     prepareGdal();
     const std::string disk = diskNameOf(name);
-    VSIStatBufL status;
-    if (RasterFiles::IsLocal(disk) && VSIStatL(disk.c_str(), &status) == 0 && S_ISFIFO(status.st_mode)) {
+    if (RasterFiles::IsPipe(disk)) {
         reason = "a pipe, which may never send anything";
         return RASTER_E_OPEN;
     }
@@ -54,12 +51,7 @@ HRESULT GdalFile::open(std::string& reason) {
     GDALDatasetUniquePtr dataset = handles.Open(&reason);
     if (!dataset) return RASTER_E_OPEN;
     describe(*dataset);
-    const std::string name = handles.Name();
-    const char* layout = dataset->GetMetadataItem("LAYOUT", "IMAGE_STRUCTURE");
-    const GDALDriver* driver = dataset->GetDriver();
-    const GdalFormat* format = driver ? findGdalFormat(formatOfDriver(driver->GetDescription())) : nullptr;
-    isUpdatable = format && format->writing == GdalFormat::InPlace && !(layout && EQUAL(layout, "COG")) && RasterFiles::Exists(name)
-                  && (RasterFiles::IsLocal(name) ? access(name.c_str(), W_OK) == 0 : name.starts_with("/vsimem/"));
+    isUpdatable = isWrittenInPlace(*dataset) && RasterFiles::IsWritable(handles.Name());
     handles.Keep(std::move(dataset));
     isOpen = true;
     return S_OK;
@@ -107,7 +99,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     if (isCopied) staged = std::make_unique<StagedCopy>(*description.format, description.options);
     describe(*made);
     pixels.type = description.type;
-    newPixels = std::make_unique<NewFilePixels>(*made, pixels, true);
+    unfinished = std::make_unique<UnfinishedPixels>(*made, pixels, true);
     handles.SetWriter(std::move(made));
     isUpdatable = !isCopied;
     isOpen = true;
@@ -178,7 +170,7 @@ HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> ban
     const GdalHandles::Reader reader(handles);
     if (!reader.Dataset()) return reportFailure(RASTER_E_OPEN, Name());
     GdalErrors errors;
-    const HRESULT result = newPixels ? newPixels->Read(window, bands, x, y) : pixels.Read(*reader.Dataset(), window, bands, x, y);
+    const HRESULT result = unfinished ? unfinished->Read(window, bands, x, y) : pixels.Read(*reader.Dataset(), window, bands, x, y);
     // Reading makes room in GDAL's cache: pixels of earlier writes go to the disk now, and may fail to.
     if (reader.IsWriter() && errors.Any() && SUCCEEDED(pendingFailure)) pendingFailure = errors.WriteResult(handles.Name());
     return result == E_FAIL ? reportFailure(result, Name(), errors.Text()) : result;
@@ -190,16 +182,16 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
     RETURN_IF_FAILED(openWriter());
     GdalErrors errors;
     if (room) RETURN_IF_FAILED(room->ForPixels(window, bands, x, y));
-    const HRESULT written = newPixels->Write(window, bands, x, y);
+    const HRESULT written = unfinished->Write(window, bands, x, y);
     if (FAILED(written) && !(written == STG_E_WRITEFAULT && errors.Any())) return written;
     levels.PixelsChanged();
     return errors.WriteResult(handles.Name());
 }
 
 HRESULT GdalFile::openWriter() {
-    if (newPixels) return S_OK;
+    if (unfinished) return S_OK;
     if (!handles.Writer()) RETURN_IF_FAILED(isUpdatable ? handles.OpenWriter() : STG_E_ACCESSDENIED);
-    newPixels = std::make_unique<NewFilePixels>(*handles.Writer(), pixels, false);
+    unfinished = std::make_unique<UnfinishedPixels>(*handles.Writer(), pixels, false);
     room.emplace(*handles.Writer(), handles.Name(), pixels);
     return S_OK;
 }
@@ -212,12 +204,12 @@ HRESULT GdalFile::closeWriter() {
     const std::string name = handles.Name();
     GDALDataset& writer = *handles.Writer();
     const bool isBil = isOfDriver(writer, "EHdr");
-    std::string unfinished;
-    const bool isNew = newPixels != nullptr;
-    if (newPixels) keep(newPixels->Complete(name, staged != nullptr));
-    newPixels.reset();
+    std::string copy;
+    const bool isNew = unfinished != nullptr;
+    if (unfinished) keep(unfinished->Complete(name, staged != nullptr));
+    unfinished.reset();
     room.reset();
-    keep(staged ? staged->Write(writer, pixels, name, unfinished) : levels.RefreshInside(writer, name, pixels));
+    keep(staged ? staged->Write(writer, pixels, name, copy) : levels.RefreshInside(writer, name, pixels));
     {
         const GdalErrors errors;
         handles.CloseWriter();
@@ -225,11 +217,11 @@ HRESULT GdalFile::closeWriter() {
     }
     keep(levels.DeleteUnwanted(name));
     if (isBil && pixels.MissingValue(0) && !completeBilHeader(name, *pixels.MissingValue(0))) keep(STG_E_WRITEFAULT);
-    if (!unfinished.empty()) {
+    if (!copy.empty()) {
         RasterFiles old(name);
         if (!isNew) old.LeaveTable();  // the same pixels are written once more
-        const HRESULT moved = RasterFiles(unfinished).TakePlaceOf(old);
-        if (FAILED(moved)) RasterFiles::RemoveUnfinished(unfinished);
+        const HRESULT moved = RasterFiles(copy).TakePlaceOf(old);
+        if (FAILED(moved)) RasterFiles::RemoveUnfinished(copy);
         keep(moved);
     }
     handles.RememberIdentity();  // a copy may have taken its place
@@ -390,7 +382,7 @@ HRESULT GdalFile::Delete() {
 HRESULT GdalFile::removeFiles() {
     const bool wasOpen = handles.Writer();
     RasterFiles all = files();  // a file that is not whole may not tell them later
-    newPixels.reset();
+    unfinished.reset();
     room.reset();
     handles.CloseWriter();
     handles.CloseIdle();

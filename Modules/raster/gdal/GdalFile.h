@@ -15,9 +15,9 @@
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalHandles.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
-#include "Modules/raster/gdal/NewFilePixels.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 #include "Modules/raster/gdal/StagedCopy.h"
+#include "Modules/raster/gdal/UnfinishedPixels.h"
 
 inline namespace tessarin {
 
@@ -115,9 +115,9 @@ private:
     mutable std::mutex levelsMutex;  // around the levels of `pixels`: others ask for them while a thread is alone
     FileLevels levels;
 
-    // `newPixels` is there while the file is open for update, and `room` too when it was whole before. With `staged`, the writer is a stage
-    // that closing copies into the file; without, it is the file.
-    std::unique_ptr<NewFilePixels> newPixels;
+    // `unfinished` is there while the file is open for update, and `room` too when it was whole before. With `staged`, the writer is a
+    // stage that closing copies into the file; without, it is the file.
+    std::unique_ptr<UnfinishedPixels> unfinished;
     std::unique_ptr<StagedCopy> staged;
     std::optional<DiskRoom> room;
 

@@ -64,6 +64,12 @@ String formatOfDriver(const char* driver) {
     return String(driver);
 }
 
+bool isWrittenInPlace(GDALDataset& dataset) {
+    const char* const layout = dataset.GetMetadataItem("LAYOUT", "IMAGE_STRUCTURE");
+    const GdalFormat* const format = dataset.GetDriver() ? findGdalFormat(formatOfDriver(dataset.GetDriver()->GetDescription())) : nullptr;
+    return format && format->writing == GdalFormat::InPlace && !(layout && EQUAL(layout, "COG"));
+}
+
 bool isOfDriver(GDALDataset& dataset, const char* driver) {
     return dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), driver);
 }

@@ -22,6 +22,7 @@ const GdalFormat* findGdalFormat(const wchar_t* name);  // any letter case, "JPG
 HRESULT refuseFormat(const wchar_t* name);  // that there is no such one: E_INVALIDARG
 String formatOfDriver(const char* driver);  // the driver's own short name when it is none of ours
 bool isOfDriver(GDALDataset& dataset, const char* driver);
+bool isWrittenInPlace(GDALDataset& dataset);  // a cloud-optimised TIFF is not: it would lose its order
 
 void prepareGdal();  // drivers and cache, once a process
 

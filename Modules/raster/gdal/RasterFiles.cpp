@@ -62,6 +62,15 @@ bool RasterFiles::Exists(const std::string& path) {
     return VSIStatL(path.c_str(), &status) == 0;
 }
 
+bool RasterFiles::IsPipe(const std::string& path) {
+    VSIStatBufL status;
+    return IsLocal(path) && VSIStatL(path.c_str(), &status) == 0 && S_ISFIFO(status.st_mode);
+}
+
+bool RasterFiles::IsWritable(const std::string& path) {
+    return IsLocal(path) ? access(path.c_str(), W_OK) == 0 : path.starts_with("/vsimem/") && Exists(path);
+}
+
 // Names
 
 RasterFiles::RasterFiles(const std::string& main, GDALDataset* open, const std::vector<const char*>& headers)

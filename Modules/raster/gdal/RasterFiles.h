@@ -11,6 +11,8 @@ class RasterFiles {
 public:
     static bool IsLocal(const std::string& path);  // and in none of GDAL's virtual file systems
     static bool Exists(const std::string& path);
+    static bool IsPipe(const std::string& path);
+    static bool IsWritable(const std::string& path);
 
     // Lists those that are there. `open`: the raster as GDAL has it open, if it has. `headers`: endings of files that belong to it also
     // while it is not whole, and cannot tell its files.

@@ -168,7 +168,10 @@ HRESULT BasicRasterDataset::RemoveVariableProperty(const wchar_t* variable, cons
 
 // Pyramids
 
-HRESULT BasicRasterDataset::get_Present(VARIANT_BOOL* present) { return answer(asVariantBool(pyramidLevel > 0), present); }
+HRESULT BasicRasterDataset::get_Present(VARIANT_BOOL* present) {
+    const std::lock_guard guard(lock);
+    return answer(asVariantBool(pyramidLevel > 0), present);
+}
 
 HRESULT BasicRasterDataset::put_MinimumSize(IPnt* size) {
     if (!size || !minimumSize) return E_INVALIDARG;
@@ -178,7 +181,11 @@ HRESULT BasicRasterDataset::put_MinimumSize(IPnt* size) {
 }
 
 HRESULT BasicRasterDataset::get_MinimumSize(IPnt** size) { return answer(minimumSize, size); }
-HRESULT BasicRasterDataset::get_PyramidLevel(int32_t* level) { return answer(pyramidLevel, level); }
+
+HRESULT BasicRasterDataset::get_PyramidLevel(int32_t* level) {
+    const std::lock_guard guard(lock);
+    return answer(pyramidLevel, level);
+}
 
 HRESULT BasicRasterDataset::get_PyramidResamplingMethod(rstResamplingTypes* method) {
     const std::lock_guard guard(lock);

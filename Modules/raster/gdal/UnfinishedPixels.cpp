@@ -1,4 +1,4 @@
-#include "Modules/raster/gdal/NewFilePixels.h"
+#include "Modules/raster/gdal/UnfinishedPixels.h"
 #include <algorithm>
 #include "Modules/raster/gdal/FreeValue.h"
 #include "Modules/raster/gdal/GdalErrors.h"
@@ -35,11 +35,11 @@ template <class Use> HRESULT eachStrip(const FilePixels& pixels, Use&& use) {  /
 
 }
 
-NewFilePixels::NewFilePixels(GDALDataset& dataset, FilePixels& pixels, bool isNewFile) : dataset(dataset), pixels(pixels) {
+UnfinishedPixels::UnfinishedPixels(GDALDataset& dataset, FilePixels& pixels, bool isNewFile) : dataset(dataset), pixels(pixels) {
     if (isNewFile) coverage.assign(size_t(pixels.bandCount) + 1, Coverage(pixels.width, pixels.height));
 }
 
-HRESULT NewFilePixels::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const {
+HRESULT UnfinishedPixels::Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const {
     RETURN_IF_FAILED(pixels.Read(dataset, window, bands, x, y));
     std::vector<uint8_t> flags;
     for (const BandPlane& target : bands) {
@@ -54,7 +54,7 @@ HRESULT NewFilePixels::Read(const PixelWindow& window, std::span<const BandPlane
     return S_OK;
 }
 
-HRESULT NewFilePixels::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+HRESULT UnfinishedPixels::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     bool needsMask = false;
     RETURN_IF_FAILED(pixels.WriteValues(dataset, window, bands, x, y, needsMask));
     if (missing || (needsMask && pixels.bandCount > 1 && !pixels.hasMask)) RETURN_IF_FAILED(writeMissing(window, bands, x, y));
@@ -68,25 +68,25 @@ HRESULT NewFilePixels::Write(const PixelWindow& window, std::span<const BandPlan
     return S_OK;
 }
 
-HRESULT NewFilePixels::Complete(const std::string& file, bool isCopied) {
+HRESULT UnfinishedPixels::Complete(const std::string& file, bool isCopied) {
     if (missing || (pixels.bandCount > 1 && countBandsWithValues() < pixels.bandCount && hasGaps())) return storeMissing(file, isCopied);
     return eachGap([&](int32_t band, const PixelWindow& window, const uint8_t* written) { return fillGap(band, window, written); });
 }
 
-bool NewFilePixels::keepsValues(int32_t band) const { return isFloating(pixels.type) || pixels.noData[size_t(band)]; }
+bool UnfinishedPixels::keepsValues(int32_t band) const { return isFloating(pixels.type) || pixels.noData[size_t(band)]; }
 
-int32_t NewFilePixels::countBandsWithValues() const {
+int32_t UnfinishedPixels::countBandsWithValues() const {
     int32_t count = 0;
     for (int32_t band = 0; band < pixels.bandCount; ++band) count += keepsValues(band);
     return count;
 }
 
-bool NewFilePixels::hasGaps() const {
+bool UnfinishedPixels::hasGaps() const {
     return !std::all_of(coverage.begin(), coverage.end(), [](const Coverage& band) { return band.IsComplete(); });
 }
 
 // What was never written, up to the first failure
-template <class Use> HRESULT NewFilePixels::eachGap(Use&& use) const {
+template <class Use> HRESULT UnfinishedPixels::eachGap(Use&& use) const {
     HRESULT result = S_OK;
     for (size_t band = 0; band + 1 < coverage.size(); ++band)
         coverage[band].ForEachGap([&](const PixelWindow& window, const uint8_t* written) {
@@ -96,7 +96,7 @@ template <class Use> HRESULT NewFilePixels::eachGap(Use&& use) const {
 }
 
 // Each band has a value for them, or there is only one
-HRESULT NewFilePixels::fillGap(int32_t band, const PixelWindow& window, const uint8_t* written) {
+HRESULT UnfinishedPixels::fillGap(int32_t band, const PixelWindow& window, const uint8_t* written) {
     const size_t count = size_t(window.width) * size_t(window.height);
     std::vector<uint8_t> values(count * size_t(bytesPerPixel(pixels.type))), mask(count / 8 + 1);
     const BandPlane stored{band, {values.data(), mask.data(), window.width, window.height, pixels.type, 1}};
@@ -112,12 +112,12 @@ HRESULT NewFilePixels::fillGap(int32_t band, const PixelWindow& window, const ui
 
 // Some bands have none, and may lack different pixels
 
-HRESULT NewFilePixels::makeMissing() {
+HRESULT UnfinishedPixels::makeMissing() {
     if (!missing) missing = makeScratch(pixels.width, pixels.height, pixels.bandCount);
     return missing ? S_OK : E_OUTOFMEMORY;
 }
 
-HRESULT NewFilePixels::writeMissing(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+HRESULT UnfinishedPixels::writeMissing(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     RETURN_IF_FAILED(makeMissing());
     std::vector<uint8_t> flags;
     for (const BandPlane& source : bands) {
@@ -129,11 +129,11 @@ HRESULT NewFilePixels::writeMissing(const PixelWindow& window, std::span<const B
     return S_OK;
 }
 
-HRESULT NewFilePixels::readMissing(int32_t band, const PixelWindow& window, std::vector<uint8_t>& flags) const {
+HRESULT UnfinishedPixels::readMissing(int32_t band, const PixelWindow& window, std::vector<uint8_t>& flags) const {
     return transferFlags(GF_Read, missing->GetRasterBand(band + 1), window, flags) == CE_None ? S_OK : E_FAIL;
 }
 
-HRESULT NewFilePixels::addGaps() {
+HRESULT UnfinishedPixels::addGaps() {
     RETURN_IF_FAILED(makeMissing());
     std::vector<uint8_t> flags;
     return eachGap([&](int32_t band, const PixelWindow& window, const uint8_t* written) -> HRESULT {
@@ -144,7 +144,7 @@ HRESULT NewFilePixels::addGaps() {
     });
 }
 
-HRESULT NewFilePixels::storeMissing(const std::string& file, bool isCopied) {
+HRESULT UnfinishedPixels::storeMissing(const std::string& file, bool isCopied) {
     RETURN_IF_FAILED(addGaps());
     bool same = true;
     std::vector<uint8_t> first, flags;
@@ -173,7 +173,7 @@ HRESULT NewFilePixels::storeMissing(const std::string& file, bool isCopied) {
                          "the format keeps no mask for each band, and the pixels leave no value for missing ones");
 }
 
-HRESULT NewFilePixels::storeOneMask() {
+HRESULT UnfinishedPixels::storeOneMask() {
     std::vector<uint8_t> flags;
     return eachStrip(pixels, [&](const PixelWindow& strip) -> HRESULT {
         RETURN_IF_FAILED(readMissing(0, strip, flags));
@@ -182,7 +182,7 @@ HRESULT NewFilePixels::storeOneMask() {
     });
 }
 
-HRESULT NewFilePixels::storeOwnMasks(const std::string& file) {
+HRESULT UnfinishedPixels::storeOwnMasks(const std::string& file) {
     const GdalOption external("GDAL_TIFF_INTERNAL_MASK", "NO");
     std::vector<uint8_t> flags;
     for (int32_t band = 0; band < pixels.bandCount; ++band) {

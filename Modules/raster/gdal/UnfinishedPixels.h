@@ -1,4 +1,4 @@
-// New pixels of a file, until it is closed: which were never written, and which single bands lack.
+// The pixels of a file while it is new or edited: also which of them are missing, until closing stores that.
 #pragma once
 #include <span>
 #include <string>
@@ -9,9 +9,9 @@
 
 inline namespace tessarin {
 
-class NewFilePixels {
+class UnfinishedPixels {
 public:
-    NewFilePixels(GDALDataset& dataset, FilePixels& pixels, bool isNewFile);  // both outlive it
+    UnfinishedPixels(GDALDataset& dataset, FilePixels& pixels, bool isNewFile);  // both outlive it
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
