@@ -661,6 +661,35 @@ TEST(FunctionRasterDataset, TakesPathsForDatasets) {
     }
 }
 
+// Whichever template says that a path names a dataset.
+TEST(FunctionRasterDataset, ListsTheFilesThatInnerTemplatesRead) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 2, .rows = 1});
+    const Variant path(String((folder / "a.tif").c_str()));
+    const auto image = query<IUnknown>(makeVariable(L"Image", {}, true)), input = query<IUnknown>(makeVariable(L"Raster", {}, true));
+    const auto around = [](const ComPtr<IRasterFunction>& inner, NamedValues values) {
+        const auto made = makeTemplate(nullptr, inner);
+        check(need<IFunctionTemplate>(made)->put_Arguments(values.size() ? makeArguments(values).get() : nullptr));
+        return made;
+    };
+    const Variant picture(makeVariable(L"Picture"));
+    const std::pair<const char*, ComPtr<IRasterFunction>> cases[] = {
+        {"hands the caller's on", around(makeTemplate(image), {})},
+        {"gives a path", around(makeTemplate(image), {{L"Image", path}})},
+        {"gives a variable for any value", around(makeTemplate(input), {{L"Raster", picture}})},
+        {"is an argument", makeTemplate(query<IUnknown>(around(makeTemplate(image), {{L"Image", picture}})))}};
+    for (const auto& [what, outer] : cases) {
+        const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+        ComPtr<IStringArray> files;
+        int32_t count = 0;
+        ASSERT_EQ(dataset->Init(outer.get(), makeArguments({{L"Image", path}, {L"Picture", path}}).get()), S_OK) << what;
+        EXPECT_EQ(pixels(dataset.get()), "0 1") << what;
+        check(need<IRasterDatasetInfo>(dataset)->get_FileList(&files));
+        files->get_Count(&count);
+        EXPECT_EQ(count, 1) << what;
+    }
+}
+
 TEST(FunctionRasterDataset, ServesManyThreads) {
     const auto value = [](int32_t column, int32_t row, int32_t band) { return double((column + 3 * row + 7 * band) % 251); };
     const auto image = makeDataset({.columns = 256, .rows = 256, .bands = 2, .value = value});
