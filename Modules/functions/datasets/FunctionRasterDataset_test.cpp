@@ -9,6 +9,7 @@
 #include "Modules/testing/testing.h"
 #include "functions/Values.h"
 #include "functions/base/BasicFunction.h"
+#include "functions/tree/Simplify.h"
 #include "pixelops/pixelops.h"
 #include "util/util.h"
 
@@ -31,6 +32,12 @@ ComPtr<IRasterFunction> makeTemplate(const ComPtr<IUnknown>& raster, ComPtr<IRas
     made->put_Function(function.get());
     made->put_Arguments(makeArguments({{L"Raster", Variant(raster)}}).get());
     return need<IRasterFunction>(made);
+}
+
+ComPtr<IRasterFunction> templateAround(const ComPtr<IRasterFunction>& inner, NamedValues values) {  // without arguments when there are none
+    const auto made = makeTemplate(nullptr, inner);
+    check(need<IFunctionTemplate>(made)->put_Arguments(values.size() ? makeArguments(values).get() : nullptr));
+    return made;
 }
 
 class CachingFunction final : public ComObject<CachingFunction, BasicFunction> {
@@ -563,8 +570,11 @@ TEST(FunctionRasterDataset, FindsRelativePathsInItsFolder) {
     const auto own = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
     own->put_Function(create<IRasterFunction>(CLSID_IdentityFunction).get());
     own->put_Arguments(held.get());
+    const auto inner = makeTemplate(query<IUnknown>(makeVariable(L"Image", {}, true)));
     const std::pair<ComPtr<IRasterFunction>, ComPtr<IUnknown>> cases[] = {
-        {create<IRasterFunction>(CLSID_IdentityFunction), query<IUnknown>(arguments)}, {query<IRasterFunction>(own), nullptr}};
+        {create<IRasterFunction>(CLSID_IdentityFunction), query<IUnknown>(arguments)},
+        {query<IRasterFunction>(own), nullptr},
+        {templateAround(templateAround(inner, {{L"Image", Variant(L"a.tif")}}), {}), query<IUnknown>(makeArguments({}))}};
     for (const auto& [function, values] : cases) {
         const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
         ComPtr<IArray> sources;
@@ -575,6 +585,8 @@ TEST(FunctionRasterDataset, FindsRelativePathsInItsFolder) {
         check(dataset->get_SourceDatasets(&sources));
         sources->get_Count(&count);
         EXPECT_EQ(count, 1);
+        check(Simplify(dataset.get()));
+        EXPECT_EQ(pixels(dataset.get()), "0 1");
     }
 }
 
@@ -658,6 +670,30 @@ TEST(FunctionRasterDataset, TakesPathsForDatasets) {
         EXPECT_EQ(need<IRasterFunctionArguments>(arguments)->get_FileList(&argumentFiles), S_OK);
         need<IRasterFunctionArguments>(arguments)->GetValue(L"Raster"_bstr, value.Out());
         EXPECT_EQ(value, input);  // the set keeps what it was given
+    }
+}
+
+// Whichever template says that a path names a dataset.
+TEST(FunctionRasterDataset, ListsTheFilesThatInnerTemplatesRead) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 2, .rows = 1});
+    const Variant path(String((folder / "a.tif").c_str()));
+    const auto image = query<IUnknown>(makeVariable(L"Image", {}, true)), input = query<IUnknown>(makeVariable(L"Raster", {}, true));
+    const Variant picture(makeVariable(L"Picture"));
+    const std::pair<const char*, ComPtr<IRasterFunction>> cases[] = {
+        {"hands the caller's on", templateAround(makeTemplate(image), {})},
+        {"gives a path", templateAround(makeTemplate(image), {{L"Image", path}})},
+        {"gives a variable for any value", templateAround(makeTemplate(input), {{L"Raster", picture}})},
+        {"is an argument", makeTemplate(query<IUnknown>(templateAround(makeTemplate(image), {{L"Image", picture}})))}};
+    for (const auto& [what, outer] : cases) {
+        const auto dataset = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+        ComPtr<IStringArray> files;
+        int32_t count = 0;
+        ASSERT_EQ(dataset->Init(outer.get(), makeArguments({{L"Image", path}, {L"Picture", path}}).get()), S_OK) << what;
+        EXPECT_EQ(pixels(dataset.get()), "0 1") << what;
+        check(need<IRasterDatasetInfo>(dataset)->get_FileList(&files));
+        files->get_Count(&count);
+        EXPECT_EQ(count, 1) << what;
     }
 }
 

@@ -102,7 +102,7 @@ protected:
         return query<IUnknown>(result);
     }
 
-    ComPtr<IUnknown> copyValues(const ComPtr<IUnknown>& node, IPropertySet* original) {
+    virtual ComPtr<IUnknown> copyValues(const ComPtr<IUnknown>& node, IPropertySet* original) {
         const auto result = begin<IPropertySet>(node);
         Variant names, values;
         std::vector<String> keys;
@@ -140,7 +140,7 @@ protected:
 
 class FilledCopy final : public TreeCopy {
 public:
-    FilledCopy(IUnknown* given, const BString& folder) : given(given), folder(folder) {}
+    explicit FilledCopy(IUnknown* given) : given(given), folder(BasePathOf(given)) {}
     bool isNeeded() const { return given || hasInputs; }
 
 private:
@@ -151,6 +151,15 @@ private:
         check(dataset->put_Arguments(given.get()));
         hasInputs = true;
         return made.emplace(node.get(), query<IUnknown>(dataset)).first->second;
+    }
+
+    ComPtr<IUnknown> copyValues(const ComPtr<IUnknown>& node, IPropertySet* original) override {
+        const BString around = folder;
+        if (const BString own = BasePathOf(node.get()); !own.IsEmpty()) folder = own;
+        const auto result = TreeCopy::copyValues(node, original);
+        if (const auto based = query<IBasePathSupport>(result)) based->put_BasePath(folder);
+        folder = around;
+        return result;
     }
 
     Variant copyValue(IRasterFunctionVariable* original) override {
@@ -166,7 +175,7 @@ private:
     }
 
     const ComPtr<IUnknown> given;
-    const BString folder;  // of the values that the variables have
+    BString folder;  // of the set that is being copied, else of the one around it
     bool hasInputs = false;  // that are another thing in the copy
 };
 
@@ -184,7 +193,7 @@ HRESULT FillArgumentTree(IUnknown* root, IUnknown* given, IUnknown** filled) {
     *filled = nullptr;
     if (!root) return ComPtr<IUnknown>(given).copyTo(filled);
     return guarded([&] {
-        FilledCopy copy(given, BasePathOf(root));
+        FilledCopy copy(given);
         const auto made = copy.copy(root);
         return (copy.isNeeded() ? made : ComPtr<IUnknown>(root)).copyTo(filled);
     });

@@ -2,6 +2,7 @@
 #include <map>
 #include <set>
 #include "functions/Values.h"
+#include "functions/templates/ArgumentCopies.h"
 #include "functions/templates/RasterValues.h"
 #include "functions/tree/Maintenance.h"
 #include "functions/tree/WalkPath.h"
@@ -33,11 +34,20 @@ protected:
         ComPtr<IRasterFunction> function;
         ComPtr<IUnknown> arguments;
         functionTemplate->get_Function(&function);
-        const auto inner = query<IUnknown>(query<IFunctionTemplate>(function));  // once: others may hold it as an argument, too
-        if (inner && applied.emplace(inner.get(), inner).second) RETURN_IF_FAILED(visit(inner.get()));
         functionTemplate->get_Arguments(&arguments);
+        if (const auto inner = query<IFunctionTemplate>(function)) RETURN_IF_FAILED(visitInner(inner.get(), arguments.get()));
         RETURN_IF_FAILED(visit(arguments.get()));
         return visitor.Operate(node);
+    }
+    HRESULT visitInner(IFunctionTemplate* inner, IUnknown* arguments) {
+        const ComPtr<IUnknown> identity = query<IUnknown>(inner), around = given;
+        ComPtr<IUnknown> filled;
+        FillArgumentTree(arguments, around.get(), &filled);
+        given = filled;
+        const bool isNew = applied.emplace(identity.get(), identity).second;  // once: others may hold it as an argument, too
+        const HRESULT result = isNew ? visit(identity.get()) : S_OK;
+        given = around;
+        return FAILED(result) ? result : visitPaths(inner, filled.get());
     }
     HRESULT visitVariable(IUnknown* node, IRasterFunctionVariable* variable) {
         if (const auto value = path.inputOf(variable)) RETURN_IF_FAILED(visit(value.get()));
@@ -47,19 +57,23 @@ protected:
         ComPtr<IRasterFunction> function;
         ComPtr<IUnknown> arguments;
         dataset->get_Function(&function);
-        const auto functionTemplate = query<IFunctionTemplate>(function);
-        if (functionTemplate) RETURN_IF_FAILED(visit(functionTemplate.get()));
         dataset->get_Arguments(&arguments);
-        RETURN_IF_FAILED(visit(arguments.get()));
-        return functionTemplate ? visitPaths(functionTemplate.get(), arguments.get()) : S_OK;
+        const auto functionTemplate = query<IFunctionTemplate>(function);
+        const ComPtr<IUnknown> around = std::exchange(given, arguments);
+        HRESULT result = functionTemplate ? visit(functionTemplate.get()) : S_OK;
+        if (SUCCEEDED(result)) result = visit(arguments.get());
+        given = around;
+        return FAILED(result) || !functionTemplate ? result : visitPaths(functionTemplate.get(), arguments.get());
     }
     // Only the template knows which of the other texts are paths of datasets; that of "Raster" always is one.
     HRESULT visitPaths(IFunctionTemplate* functionTemplate, IUnknown* arguments) {
         ComPtr<IArray> variables;
+        Variant raster;
         RETURN_IF_FAILED(HxCreateInstance(CLSID_ObjectArray, variables));
         QueryVariables(functionTemplate, variables.get());
         QueryVariables(arguments, variables.get());
-        std::set<String> paths{GivenValue(arguments, L"Raster").Text()};
+        if (const auto values = query<IRasterFunctionArguments>(arguments)) values->GetValue(L"Raster"_bstr, raster.Out());
+        std::set<String> paths{raster.Text()};
         return eachElement(variables.get(), [&](IUnknown* element) {
             const auto variable = query<IRasterFunctionVariable>(element);
             const Variant given = ValueByName(variable.get(), [&](const wchar_t* name) { return GivenValue(arguments, name); });
@@ -95,6 +109,7 @@ protected:
     WalkPath path;
 
 private:
+    ComPtr<IUnknown> given;  // what the templates here get for their variables
     std::map<IUnknown*, ComPtr<IUnknown>> applied;  // templates that are the function of others
     std::map<IUnknown*, std::pair<ComPtr<IUnknown>, HRESULT>> lists;  // walked to their ends: some hold one another twice, level by level
 };
