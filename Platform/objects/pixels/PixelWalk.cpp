@@ -58,9 +58,10 @@ HRESULT layOut(IRasterProps* properties, IRasterDataset* dataset, int32_t planes
                   pixels = std::max<int64_t>(blockBytes / pixelBytes, 1);
     layout = {width, height, width, tileHeight};
     if (mayLieAskew(properties, dataset)) {
-        const int64_t most = std::max<int64_t>(cachedBytes / pixelBytes / width, 1);
-        layout.rows = std::clamp<int64_t>(int64_t(std::sqrt(double(pixels))), 1, most);
-        layout.columns = std::max<int64_t>(pixels / layout.rows, 1);
+        int32_t bands = planes;  // files and functions read them all for one
+        if (const auto collection = query<IRasterBandCollection>(dataset)) collection->get_Count(&bands);
+        const int64_t most = cachedBytes / std::max(bytesPerPixel(type) * bands, 1) / width, side = int64_t(std::sqrt(double(pixels)));
+        layout.columns = layout.rows = std::clamp(most, std::min<int64_t>(side, 256), side);
     } else if (layout.columns * layout.rows > pixels) layout.columns = std::max<int64_t>(pixels / layout.rows / tileWidth, 1) * tileWidth;
     else layout.rows = std::max<int64_t>(pixels / layout.columns / tileHeight, 1) * tileHeight;
     return S_OK;

@@ -124,7 +124,7 @@ HRESULT GetZ(IRaster* raster, IPoint* point, bool clamp, double* elevation) {
     RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
     RETURN_IF_FAILED(place->QueryCoords(&x, &y));
     const double turn = turnOf(reference.get());
-    if (turn && !(x >= box.xmin && x <= box.xmax)) {
+    if (turn && !(x >= box.xmin && x < box.xmax)) {
         const double moved = x - std::floor((x - box.xmin) / turn) * turn;
         if (moved <= box.xmax) x = moved;
     }

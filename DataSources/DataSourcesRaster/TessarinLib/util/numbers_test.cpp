@@ -200,7 +200,8 @@ TEST(Numbers, ElevationsRoundTheWorld) {
         EXPECT_EQ(maximum, one.maximum);
     }
     for (const auto& [raster, longitude, expected] : {std::tuple(fromWest.get(), 265.0, 8.0), {fromZero.get(), -95.0, 26.0},
-                                                      {fromZero.get(), 3.0, 0.0}, {fromZero.get(), 357.0, 35.0}}) {
+                                                      {fromZero.get(), 3.0, 0.0}, {fromZero.get(), 357.0, 35.0},
+                                                      {fromWest.get(), 180.0, 0.0}}) {
         double elevation = 0;
         EXPECT_EQ(GetZ(raster, makePoint(longitude, 0, spatialReference(4326).get()).get(), false, &elevation), S_OK);
         EXPECT_NEAR(elevation, expected, 1e-6);
