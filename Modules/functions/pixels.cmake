@@ -11,6 +11,7 @@ tessarin_folder(module_pixel_functions
     pixels/MaskFunction.cpp
     pixels/PixelFunction.cpp
     pixels/RadiometricQuantityFunction.cpp
+    pixels/RasterFrame.cpp
     pixels/RasterFunctionArguments.cpp
     pixels/ReprojectFunction.cpp
     pixels/StretchFunction.cpp

@@ -27,18 +27,6 @@ struct Flag {  // up while it lives
     bool& flag;
 };
 
-// Cells whose centre lies on the edge belong to the raster, whichever way it is rounded.
-HRESULT putArea(IEnvelope* extent, int32_t columns, int32_t rows, MapArea& area) {
-    constexpr double sliver = 1e-6;  // of a cell
-    ComPtr<IEnvelope> frame;
-    double width = 0, height = 0;
-    RETURN_IF_FAILED(CloneAs(extent, &frame));
-    RETURN_IF_FAILED(frame->get_Width(&width));
-    RETURN_IF_FAILED(frame->get_Height(&height));
-    RETURN_IF_FAILED(frame->Expand(sliver * width / columns, sliver * height / rows, VARIANT_FALSE));
-    return area.put(frame.get());
-}
-
 // What a question answers once the dataset is bound. Objects and texts are null after a failure.
 template <class T, class Question> HRESULT whenReady(FunctionRasterDataset& dataset, T* out, Question&& question) {
     if (!out) return E_POINTER;
@@ -243,7 +231,7 @@ HRESULT FunctionRasterDataset::describe() {
         RETURN_IF_FAILED(place->putref_SpatialReference(reference.get()));
         RETURN_IF_FAILED(box->putref_SpatialReference(reference.get()));
     }
-    RETURN_IF_FAILED(putArea(box.get(), columns, rows, area));
+    RETURN_IF_FAILED(area.putRaster(box.get(), columns, rows));
     if (auto* own = dynamic_cast<RasterInfo*>(output.get())) own->resamplesItself = true;  // rasters over it need not do it
 
     {

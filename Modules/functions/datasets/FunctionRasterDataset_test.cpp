@@ -560,6 +560,22 @@ TEST(FunctionRasterDataset, HasNoPixelsBesideItsExtent) {
         EXPECT_EQ(pixels(smooth(once).get()), "1.5 2.5 3.75");
         EXPECT_EQ(pixels(smooth(saved).get()), "1.5 2.5 3.75");
     }
+    const auto onOtherMap = [](const auto& dataset) {
+        const auto raster = fullRaster(dataset.get());
+        const auto grid = need<IRasterProps>(raster);
+        ComPtr<IEnvelope> extent;
+        check(need<IGeoDataset>(dataset)->get_Extent(&extent));
+        check(extent->Project(spatialReference(3857).get()));
+        check(extent->Expand(2, 2, VARIANT_TRUE));
+        check(grid->put_SpatialReference(spatialReference(3857).get()));
+        check(grid->put_Extent(extent.get()));
+        check(grid->put_Width(10));
+        check(grid->put_Height(6));
+        return pixels(raster.get());
+    };
+    const auto flat = makeDataset({.columns = 5, .rows = 3, .type = rstPixelF32, .left = 400000, .bottom = 5000000, .wkid = 32633,
+                                   .value = [](int32_t, int32_t, int32_t) { return 9; }});
+    EXPECT_EQ(onOtherMap(smooth(smooth(flat))), onOtherMap(flat));
 }
 
 TEST(FunctionRasterDataset, FindsRelativePathsInItsFolder) {

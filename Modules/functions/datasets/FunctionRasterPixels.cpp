@@ -1,6 +1,7 @@
 // How computed pixels reach a raster or a band.
 #include "Modules/functions/datasets/FunctionRasterDataset.h"
 #include <algorithm>
+#include "Modules/functions/pixels/PointFunction.h"
 #include "Modules/functions/sources/BandwiseFunction.h"
 #include "Modules/functions/sources/ConcurrentFunction.h"
 #include "Modules/raster/PixelStore.h"
@@ -57,15 +58,15 @@ HRESULT FunctionRasterDataset::read(IPnt* topLeft, IRaster* on, std::span<const 
     return clip(topLeft, on, block);
 }
 
-// Functions that look at neighbours have values beside their raster, too, which the next one would take for pixels. A frame has no sure
-// outline in another coordinate system: there they stay.
+// Functions that look at neighbours have values beside their raster, too, which the next one would take for pixels. On other maps this
+// takes nearly as long as reading a band, and most functions can do without.
 HRESULT FunctionRasterDataset::clip(IPnt* topLeft, IRaster* on, IPixelBlock* block) {
     ComPtr<ISpatialReference> reference;
     if (const auto place = query<IRasterProps>(on)) place->get_SpatialReference(&reference);
     const bool isKnown = IsValidSpatialReference(spatialReference.get());
-    const bool isOnOwnMap = isKnown == IsValidSpatialReference(reference.get())
-                            && (!isKnown || IsSameSpatialReference(spatialReference.get(), reference.get()));
-    return isOnOwnMap ? area.clip(true, topLeft, on, block) : S_OK;
+    if (isKnown != IsValidSpatialReference(reference.get())) return S_OK;
+    const bool isOnOwnMap = !isKnown || IsSameSpatialReference(spatialReference.get(), reference.get());
+    return isOnOwnMap || !query<IPointFunction>(content->function) ? area.clip(true, topLeft, on, block) : S_OK;
 }
 
 HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {

@@ -1,4 +1,5 @@
 #include "Modules/functions/pixels/MapArea.h"
+#include "Modules/functions/pixels/RasterFrame.h"
 #include "pixelops/MaskBits.h"
 #include "raster/FilteredRaster.h"
 #include "util/SpatialReferences.h"
@@ -8,6 +9,8 @@ inline namespace tessarin {
 HRESULT MapArea::put(IGeometry* area) {
     polygon.reset();
     rectangle.reset();
+    frame.reset();
+    rasterColumns = rasterRows = 0;
     outlineCellSize = 0;
     if (!area) return S_OK;
     VARIANT_BOOL isEmpty = VARIANT_TRUE;
@@ -22,6 +25,21 @@ HRESULT MapArea::put(IGeometry* area) {
     }
     else if (query<IPolygon>(area) && query<IArea>(area)) polygon = area;
     return polygon ? S_OK : E_INVALIDARG;
+}
+
+// Cells whose centre lies on the edge belong to the raster, whichever way it is rounded.
+HRESULT MapArea::putRaster(IEnvelope* extent, int32_t columns, int32_t rows) {
+    constexpr double sliver = 1e-6;  // of a cell
+    ComPtr<IEnvelope> box;
+    double width = 0, height = 0;
+    RETURN_IF_FAILED(CloneAs(extent, &box));
+    RETURN_IF_FAILED(box->get_Width(&width));
+    RETURN_IF_FAILED(box->get_Height(&height));
+    RETURN_IF_FAILED(box->Expand(sliver * width / columns, sliver * height / rows, VARIANT_FALSE));
+    RETURN_IF_FAILED(put(box.get()));
+    rasterColumns = columns;
+    rasterRows = rows;
+    return S_OK;
 }
 
 // Most blocks lie within the frame of their raster. Asked in the frame's own coordinates: a frame round the world has no outline on some
@@ -104,6 +122,27 @@ HRESULT MapArea::clipToFrame(const WKSEnvelope& place, double turn, IPixelBlock*
     return S_OK;
 }
 
+// A frame has no sure outline on some maps: each cell is looked up, as those of stored pixels are.
+HRESULT MapArea::clipToCells(IPnt* topLeft, IRaster* grid, IPixelBlock* block) {
+    int32_t width = 0, height = 0, planes = 0;
+    ComPtr<IPixelBlock> cells;
+    block->get_Width(&width);
+    block->get_Height(&height);
+    block->get_Planes(&planes);
+    if (!frame) {
+        const auto dataset = makeObject<RasterFrame>();
+        ComPtr<IRasterFunction> made;
+        RETURN_IF_FAILED(dataset->Define(rasterColumns, rasterRows, rectangle.get()));
+        RETURN_IF_FAILED(HxCreateInstance(CLSID_IdentityFunction, made));
+        RETURN_IF_FAILED(made->Bind(dataset->asUnknown()));
+        frame = made;
+    }
+    RETURN_IF_FAILED(makeBlock(1, width, height, rstPixelU8, cells));
+    RETURN_IF_FAILED(frame->Read(topLeft, grid, cells.get()));
+    for (int32_t i = 0; i < planes; ++i) BitMask(block, i).Intersect(BitMask(cells.get(), 0), 0, 0, 0, 0, width, height);
+    return S_OK;
+}
+
 HRESULT MapArea::clip(bool keepsInside, IPnt* topLeft, IRaster* grid, IPixelBlock* block) {
     if (!polygon) return S_OK;
     const auto raster = query<IRasterProps>(grid);
@@ -133,6 +172,7 @@ HRESULT MapArea::clip(bool keepsInside, IPnt* topLeft, IRaster* grid, IPixelBloc
     const auto longitudes = query<IGeographicHorizon>(reference);
     const double turn = longitudes && SUCCEEDED(longitudes->QueryHorizon(&world)) ? world.xmax - world.xmin : 0;
     if (keepsInside && isFrameOn(reference.get())) return clipToFrame(place, turn, block);
+    if (keepsInside && rasterColumns > 0) return clipToCells(topLeft, grid, block);
     RETURN_IF_FAILED(projectTo(reference.get(), std::min(cellWidth, cellHeight)));
     inside.assign((size_t(width) * size_t(height) + 7) / 8, 0);
     // grids begin at any longitude, and an area may lie at both ends

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstring>
+#include "Modules/functions/pixels/PointFunction.h"
 #include "Modules/functions/pixels/RasterFunctionArguments.h"
 #include "pixelops/pixelops.h"
 #include "raster/raster.h"
@@ -7,10 +8,10 @@
 inline namespace tessarin {
 
 // Base of the functions that compute their pixels from one input. A derived class turns the description of the input into that of its
-// output; what it reads is the input, unless it overrides Read.
-class PixelFunction : public BasicFunction {
+// output; what it reads is the input, unless it overrides Read. One that looks at neighbours, too, does not answer IPointFunction.
+class PixelFunction : public Implements<BasicFunction, IPointFunction> {
 public:
-    using BasicFunction::BasicFunction;
+    using Implements::Implements;
     using BasicFunction::Read;
     bool answers(const GUID& iid) const { return iid != IRasterFunctionImpl::iid; }  // walks that look for statistics go on to the input
     HRESULT Bind(IUnknown* arguments) override;  // a function that cannot be bound is bound to nothing

@@ -1,3 +1,4 @@
+#include "Modules/functions/pixels/PointFunction.h"
 #include "Modules/functions/templates/BoundArguments.h"
 #include "functions/Values.h"
 #include "functions/base/BasicFunction.h"
@@ -13,11 +14,12 @@ constexpr BSTR typeName = L"RasterFunctionTemplate"_bstr, functionKey = L"functi
 
 class RasterFunctionTemplate final
     : public ComObject<RasterFunctionTemplate, BasicFunction, IFunctionTemplate, IRasterFunctionTemplate, IRasterFunctionTemplateFile,
-                       IGeodataXformFunction> {
+                       IGeodataXformFunction, IPointFunction> {
 public:
     RasterFunctionTemplate() : ComObject(firstWithFunctions) {}
     bool answers(const GUID& iid) const {
         if (iid == IGeodataXformFunction::iid) return bool(query<IGeodataXformFunction>(bound));
+        if (iid == IPointFunction::iid) return bool(query<IPointFunction>(bound));
         return iid != IRasterFunctionImpl::iid;  // walks that look for statistics go on to the function
     }
 

@@ -40,13 +40,13 @@ protected:
         return visitor.Operate(node);
     }
     HRESULT visitInner(IFunctionTemplate* inner, IUnknown* arguments) {
-        const ComPtr<IUnknown> identity = query<IUnknown>(inner), around = given;
+        const ComPtr<IUnknown> identity = query<IUnknown>(inner), around = callersValues;
         ComPtr<IUnknown> filled;
         FillArgumentTree(arguments, around.get(), &filled);
-        given = filled;
+        callersValues = filled;
         const bool isNew = applied.emplace(identity.get(), identity).second;  // once: others may hold it as an argument, too
         const HRESULT result = isNew ? visit(identity.get()) : S_OK;
-        given = around;
+        callersValues = around;
         return FAILED(result) ? result : visitPaths(inner, filled.get());
     }
     HRESULT visitVariable(IUnknown* node, IRasterFunctionVariable* variable) {
@@ -59,10 +59,10 @@ protected:
         dataset->get_Function(&function);
         dataset->get_Arguments(&arguments);
         const auto functionTemplate = query<IFunctionTemplate>(function);
-        const ComPtr<IUnknown> around = std::exchange(given, arguments);
+        const ComPtr<IUnknown> around = std::exchange(callersValues, arguments);
         HRESULT result = functionTemplate ? visit(functionTemplate.get()) : S_OK;
         if (SUCCEEDED(result)) result = visit(arguments.get());
-        given = around;
+        callersValues = around;
         return FAILED(result) || !functionTemplate ? result : visitPaths(functionTemplate.get(), arguments.get());
     }
     // Only the template knows which of the other texts are paths of datasets; that of "Raster" always is one.
@@ -109,7 +109,7 @@ protected:
     WalkPath path;
 
 private:
-    ComPtr<IUnknown> given;  // what the templates here get for their variables
+    ComPtr<IUnknown> callersValues;  // for the variables of the templates here
     std::map<IUnknown*, ComPtr<IUnknown>> applied;  // templates that are the function of others
     std::map<IUnknown*, std::pair<ComPtr<IUnknown>, HRESULT>> lists;  // walked to their ends: some hold one another twice, level by level
 };

@@ -1,0 +1,18 @@
+#pragma once
+#include "Modules/raster/StoredRasterDataset.h"
+
+inline namespace tessarin {
+
+// Tells where a raster lies, on any grid: a dataset of the same place that is valid all over, and stores nothing.
+class RasterFrame final : public ComObject<RasterFrame, StoredRasterDataset> {
+public:
+    HRESULT Define(int32_t columns, int32_t rows, IEnvelope* extent);
+
+    HRESULT Open(IWorkspace*, BSTR) override { return E_NOTIMPL; }
+    HRESULT Create(IWorkspace*, BSTR, BSTR, IPoint*, int32_t, int32_t, double, double, int32_t, rstPixelType, ISpatialReference*,
+                   VARIANT_BOOL, IRasterStorageDef*) override {
+        return E_NOTIMPL;
+    }
+};
+
+}
