@@ -198,6 +198,13 @@ void GeodatabaseRasterDataset::show(bool withBands) {
     showPlace(*raster);
 }
 
+TilePlace GeodatabaseRasterDataset::placeOf(const PloxRasterAttr& raster) {
+    const QvRasterBand& record = raster.getRasterBand(0)->record();
+    TilePlace place{record.extent.minX, record.extent.maxY, 1, 1, record.width, record.height, int32_t(record.bandTypes >> 16)};
+    raster.getCellSize(place.cellWidth, place.cellHeight);
+    return place;
+}
+
 void GeodatabaseRasterDataset::showPlace(PloxRasterAttr& raster) {
     ComPtr<ISpatialReference> reference;
     if (raster.getSRID() != 0) raster.getSpatialReference(&reference);
@@ -205,9 +212,7 @@ void GeodatabaseRasterDataset::showPlace(PloxRasterAttr& raster) {
         check(PlaceOnMap(0, 0, {0, 0, 0, 0}, reference.get()));
         return;
     }
-    const QvRasterBand& record = raster.getRasterBand(0)->record();
-    TilePlace now{record.extent.minX, record.extent.maxY, 1, 1, record.width, record.height, int32_t(record.bandTypes >> 16)};
-    raster.getCellSize(now.cellWidth, now.cellHeight);
+    const TilePlace now = placeOf(raster);
     const auto shown = std::dynamic_pointer_cast<TileStore>(lock.copy(store));
     const double left = now.x - now.cellWidth / 2, top = now.y + now.cellHeight / 2;
     const WKSEnvelope box{left, top - now.height * now.cellHeight, left + now.width * now.cellWidth, top};

@@ -44,7 +44,6 @@ public:
     void LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram) override;
     void LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap) override;
     HRESULT BandChanged(int32_t band, uint32_t change) override;  // stores it at once
-    HRESULT BandMeasured(int32_t band, uint32_t change) override;
     HRESULT get_PropertySet(IPropertySet** properties) override;
     HRESULT get_CompressionType(BSTR* text) override;
     HRESULT get_StorageDef(IRasterStorageDef** definition) override;
@@ -63,6 +62,8 @@ public:
 protected:
     HRESULT TakeGrid(const AskingRaster& grid) override;
     HRESULT StorePlace() override;
+    int64_t PixelState() override;
+    HRESULT StoreMeasured(const Measurement& measured) override;
 
 private:
     using Work = std::function<void(PloxRasterAttr& raster)>;
@@ -82,6 +83,7 @@ private:
     std::unique_ptr<PloxRasterAttr> openStored() const;  // as it is stored now; throws
     HRESULT change(const Work& work);  // on the raster as it is stored, as one change
     void show(bool withBands);  // what is stored now; throws
+    static TilePlace placeOf(const PloxRasterAttr& raster);
     void showPlace(PloxRasterAttr& raster);
     void setName(const wchar_t* newName);
     HRESULT storeChanges();

@@ -221,6 +221,10 @@ TEST_F(GeodatabaseRasters, GrowToTheLeftAndAbove) {
     EXPECT_EQ(extentOf(dataset), "-37 0 70 71");
     EXPECT_EQ(pixels(before.get()), wanted);
     EXPECT_EQ(pixels(other.get()), wanted);
+    ASSERT_EQ(query<IDatasetStatistics>(other)->ComputeStatistics(0), S_OK);
+    VARIANT_BOOL has = VARIANT_TRUE;
+    bandOf(open())->HasStatistics(&has);
+    EXPECT_EQ(has, VARIANT_FALSE);  // those of a part
     ASSERT_EQ(query<IRasterDataset3>(other)->RefreshRasterBlocks(), S_OK);
     for (const auto& grown : {dataset, other, open()}) {
         EXPECT_EQ(extentOf(grown), "-37 0 70 71");
@@ -462,6 +466,25 @@ TEST_F(GeodatabaseRasters, KeepWhatSeveralThreadsPutAtOnce) {
     });
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(missing, 0);
+}
+
+TEST_F(GeodatabaseRasters, AreMeasuredByManyThreadsAtOnce) {
+    constexpr int32_t count = 60;
+    const auto nameOf = [](int32_t index) { return String().Format(L"dem%d", index); };
+    for (int32_t i = 0; i < count; ++i) save(makeRaster().get(), nameOf(i));
+    std::atomic<int32_t> next = 0;
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < 4; ++thread) threads.emplace_back([&] {
+        for (int32_t i; (i = next++) < count;) EXPECT_EQ(query<IDatasetStatistics>(open(nameOf(i)))->ComputeStatistics(0), S_OK);
+    });
+    for (std::thread& thread : threads) thread.join();
+    int32_t stored = 0;
+    for (int32_t i = 0; i < count; ++i) {
+        VARIANT_BOOL has = VARIANT_FALSE;
+        bandOf(open(nameOf(i)))->HasStatistics(&has);
+        stored += has != VARIANT_FALSE;
+    }
+    EXPECT_EQ(stored, count);
 }
 
 TEST_F(GeodatabaseRasters, EditsReachTheLevelsAndDropTheStatistics) {

@@ -38,18 +38,29 @@ HRESULT GeodatabaseRasterDataset::BandChanged(int32_t band, uint32_t change) {
     return use ? storeChanges() : S_OK;
 }
 
-// Measuring gives the result also where it may not be stored, and waits for nobody. It is not stored later: the pixels may be others then.
-HRESULT GeodatabaseRasterDataset::BandMeasured(int32_t band, uint32_t change) {
-    if (!use) return StoredRasterDataset::BandChanged(band, change);
+int64_t GeodatabaseRasterDataset::PixelState() {
+    const RasterSnapshot oneState(workspace.get());
+    const auto raster = openStored();
+    int64_t changes = 0;
+    check(CountTileChanges(workspace.get(), name, changes));
+    const auto shown = std::dynamic_pointer_cast<TileStore>(lock.copy(store));
+    const bool isWhole = shown && shown->Shows(placeOf(*raster), use);  // others may have enlarged it
+    return isWhole ? StoredRasterDataset::PixelState() + changes : 0;
+}
+
+// What cannot be stored now is not stored later: the pixels may be others then.
+HRESULT GeodatabaseRasterDataset::StoreMeasured(const Measurement& measured) {
     return answered([&] {
         VARIANT_BOOL editable = VARIANT_FALSE;
         check(get_IsEditable(&editable));
         if (!editable) return;
         RasterChange whole(workspace.get());
-        const HRESULT begun = whole.beginAtOnce();
+        const HRESULT begun = whole.beginSoon();
         if (begun == TABLE_E_LOCKED) return;
         check(begun);
-        check(StoredRasterDataset::BandChanged(band, change));
+        if (measured.pixels == 0 || PixelState() != measured.pixels) return;
+        for (size_t i = 0; i < measured.changes.size(); ++i)
+            if (measured.changes[i]) check(StoredRasterDataset::BandChanged(int32_t(i), measured.changes[i]));
         check(storeWithin(whole));
     });
 }

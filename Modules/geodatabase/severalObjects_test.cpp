@@ -1,6 +1,7 @@
 // Several objects are open on one raster, in a file or in a geodatabase, as when a map shows what an editor changes.
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
+#include "pixelops/pixelops.h"
 
 inline namespace tessarin {
 
@@ -130,6 +131,22 @@ TEST_P(Rasters, ForgetStatisticsOfOldPixels) {
         map.reset();
         EXPECT_EQ(rangeOf(open()), "none");
         if (geodatabase) check(need<IDataset>(open())->Delete());
+    }
+}
+
+TEST_P(Rasters, LeaveOutWhatWasMeasuredBeforeAnEdit) {
+    save({.columns = 4, .rows = 1, .values = {1, 2, 3, 4}});
+    for (const bool isEdited : {true, false}) {
+        const auto map = open();
+        Measuring measuring(map.get());
+        if (isEdited)
+            check(need<IRasterEdit>(fullRaster(open().get()))->Write(makePnt(3, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()));
+        const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
+        statistics->put_Maximum(4);
+        check(need<IRasterBandEdit>(bandOf(map))->AlterStatistics(statistics.get()));
+        check(measuring.End());
+        check(need<IRasterDatasetPrivate>(map)->Close());
+        EXPECT_EQ(rangeOf(open()), isEdited ? "none" : "0 to 4");
     }
 }
 

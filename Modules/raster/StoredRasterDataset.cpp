@@ -1,4 +1,5 @@
 #include "Modules/raster/StoredRasterDataset.h"
+#include <algorithm>
 #include <set>
 #include "Modules/raster/RasterDatasetName.h"
 #include "Modules/transforms/imageCoordinates.h"
@@ -23,11 +24,22 @@ HRESULT StoredRasterDataset::CommitBands() {
 }
 
 HRESULT StoredRasterDataset::BandChanged(int32_t band, uint32_t change) {
+    if (change & StoredRasterBand::NoDataChange) ++pixelChanges;
     if (size_t(band) < storedBands.size()) storedBands[size_t(band)]->AddChanges(change);  // none when the dataset is closed
     return put_Changed(VARIANT_TRUE);
 }
 
-HRESULT StoredRasterDataset::BandMeasured(int32_t band, uint32_t change) { return BandChanged(band, change); }
+HRESULT StoredRasterDataset::BandMeasured(int32_t band, uint32_t change) {
+    {
+        std::lock_guard guard(lock);
+        const auto own = measurements.find(std::this_thread::get_id());
+        if (own != measurements.end() && size_t(band) < own->second.changes.size()) {
+            own->second.changes[size_t(band)] |= change;
+            return S_OK;
+        }
+    }
+    return BandChanged(band, change);
+}
 
 // Grid and bands
 
@@ -310,6 +322,8 @@ HRESULT StoredRasterDataset::ComputeStatistics(int32_t) {
         ComPtr<IRaster> raster;
         ComPtr<IRasterBandsStatsCalculator> calculator;
         ComPtr<IArray> results;
+        Measuring measuring(asUnknown());
+        RETURN_IF_FAILED(measuring.result);
         RETURN_IF_FAILED(BasicRasterDataset::CreateFullRaster(&raster));
         if (const auto own = query<IRasterPrivate>(raster)) own->RemoveGeodataXform();  // the native pixels, each once
         RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
@@ -329,8 +343,42 @@ HRESULT StoredRasterDataset::ComputeStatistics(int32_t) {
             storedBands[i]->AlterStatistics(statistics.get());
             storedBands[i]->AlterHistogram(histogram.get());
         }
+        return measuring.End();
+    });
+}
+
+HRESULT StoredRasterDataset::BeginMeasuring() {
+    return guarded([&] {
+        Measurement begun{PixelState(), std::vector<uint32_t>(storedBands.size())};
+        std::lock_guard guard(lock);
+        measurements.insert_or_assign(std::this_thread::get_id(), std::move(begun));
         return S_OK;
     });
+}
+
+HRESULT StoredRasterDataset::EndMeasuring() {
+    return guarded([&]() -> HRESULT {
+        decltype(measurements)::node_type own;
+        {
+            std::lock_guard guard(lock);
+            own = measurements.extract(std::this_thread::get_id());
+        }
+        const auto isPut = [](uint32_t change) { return change != 0; };
+        const bool hasResults = own && std::any_of(own.mapped().changes.begin(), own.mapped().changes.end(), isPut);
+        return hasResults ? StoreMeasured(own.mapped()) : S_OK;
+    });
+}
+
+int64_t StoredRasterDataset::PixelState() { return pixelChanges; }
+
+HRESULT StoredRasterDataset::StoreMeasured(const Measurement& measured) {
+    const bool isOutdated = PixelState() != measured.pixels;
+    for (size_t i = 0; i < std::min(storedBands.size(), measured.changes.size()); ++i) {
+        if (!measured.changes[i]) continue;
+        if (isOutdated) storedBands[i]->DropStatistics();
+        else RETURN_IF_FAILED(BandChanged(int32_t(i), measured.changes[i]));
+    }
+    return S_OK;
 }
 
 }

@@ -1,7 +1,9 @@
 #pragma once
 #include <atomic>
+#include <map>
 #include <memory>
 #include <span>
+#include <thread>
 #include <vector>
 #include "Modules/raster/PixelStore.h"
 #include "Modules/raster/PropertyChanges.h"
@@ -17,7 +19,7 @@ struct NativePixels;
 // Datasets with pixels of their own: in files, in memory, in geodatabases. A derived class opens or creates the place of the pixels, then
 // calls SetBands and Place. Everything that a raster asks for is made here from the native pixels of the store.
 class StoredRasterDataset : public Implements<BasicRasterDataset, IRasterDatasetInit, IRasterDatasetEdit, INativeRasterDataset,
-                                              IDatasetStatistics, IImageCoordinateMode, ITemporaryDataset> {
+                                              IDatasetStatistics, IDatasetMeasuring, IImageCoordinateMode, ITemporaryDataset> {
 public:
     bool answers(const GUID& iid) const;  // not permanent: ITemporaryDataset too
 
@@ -36,7 +38,7 @@ public:
     virtual bool HasAttributeTable() const;
     virtual HRESULT CommitBands();
     virtual HRESULT BandChanged(int32_t band, uint32_t change);  // a StoredRasterBand::Change was put, and is to be stored
-    virtual HRESULT BandMeasured(int32_t band, uint32_t change);  // statistics or a histogram: stored where that is possible
+    HRESULT BandMeasured(int32_t band, uint32_t change);  // the same, but a thread that measures stores its results in the end
 
     // Around each step that puts a value on the dataset, or stores some. Threads share it: what another one reads of the store meanwhile is
     // older, and does not take their place.
@@ -83,11 +85,13 @@ public:
     HRESULT Rename(BSTR newName) override;
     HRESULT put_Workspace(IWorkspace* newWorkspace) override;
 
-    // IRasterDatasetEdit, IDatasetStatistics, IImageCoordinateMode, ITemporaryDataset
+    // IRasterDatasetEdit, IDatasetStatistics, IDatasetMeasuring, IImageCoordinateMode, ITemporaryDataset
     HRESULT WriteRaster(IRaster* source, double tolerance) override;
     HRESULT AlterColormap(IRasterColormap* colormap) override;
     HRESULT AlterAttributeTable(ITable* table) override;
     HRESULT ComputeStatistics(int32_t reserved) override;
+    HRESULT BeginMeasuring() override;
+    HRESULT EndMeasuring() override;
     HRESULT put_ImageCoordinates(VARIANT_BOOL enabled) override;
     HRESULT get_ImageCoordinates(VARIANT_BOOL* enabled) override;
     HRESULT MakePermanent() override;
@@ -112,6 +116,13 @@ protected:
     virtual void PixelsWritten(std::span<const int32_t> bandIndexes);  // statistics of them are no longer true
     virtual int32_t FindSlice(const AskingRaster& asking) const;  // which slice of multidimensional data a raster shows
     virtual HRESULT StorePlace();  // after the spatial reference or the transform was altered
+
+    struct Measurement {
+        int64_t pixels = 0;  // as PixelState told when it began
+        std::vector<uint32_t> changes;  // of each band
+    };
+    virtual int64_t PixelState();  // another number after every change of the pixels or their NoData values; 0: none
+    virtual HRESULT StoreMeasured(const Measurement& measured);
 
     void SetBands(const std::vector<BandDescription>& descriptions);  // also the names: equal ones get their number behind them
     // Image to map and the pixel grid in image space. An identity transform means that the native extent is the map extent.
@@ -149,5 +160,7 @@ private:
     HRESULT propertyAltered(const wchar_t* name, int32_t band = PropertyChanges::ofDataset);
 
     std::atomic<uint64_t> puttingsBegun = 1, puttingsEnded = 1;
+    std::atomic<int64_t> pixelChanges = 1;
+    std::map<std::thread::id, Measurement> measurements;  // by the threads that measure
 };
 }

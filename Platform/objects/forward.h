@@ -50,6 +50,7 @@ struct IDataSourceCache;
 struct IDataSourceContext;
 struct IDataset;
 struct IDatasetDeletion;
+struct IDatasetMeasuring;
 struct IDatasetName;
 struct IDatasetNamePermission;
 struct IDatasetOpener;

@@ -74,7 +74,8 @@ HRESULT Database::failure(int code) {
         case SQLITE_ERROR: case SQLITE_CONSTRAINT: case SQLITE_MISMATCH: case SQLITE_RANGE: result = E_INVALIDARG; break;
     }
     if (changing && sqlite3_get_autocommit(handle) && SUCCEEDED(broken)) broken = result;  // SQLite rolled back by itself
-    guarded([&] { reportFailure(result, String816(handle ? sqlite3_errmsg(handle) : sqlite3_errstr(code))); });  // a message needs memory
+    const bool isKnown = handle && sqlite3_errcode(handle) != SQLITE_OK;  // not every function leaves its message there
+    guarded([&] { reportFailure(result, String816(isKnown ? sqlite3_errmsg(handle) : sqlite3_errstr(code))); });  // needs memory
     return result;
 }
 
@@ -128,14 +129,14 @@ HRESULT Database::queryNumber(const std::string& sql, int64_t& number) {
     return code == SQLITE_ROW || code == SQLITE_DONE ? S_OK : failure(code);
 }
 
-HRESULT Database::begin(bool waits) {
+HRESULT Database::begin(bool isPatient) {
     if (hasMoved()) return reportFailure(DATASET_E_MISSING, L"Somebody has deleted or moved the geodatabase.");
     if (!writable) {
         RETURN_IF_FAILED(prepareForWriting());
         writable = true;
     }
     objectIds.clear();
-    if (!waits) sqlite3_busy_timeout(handle, 0);
+    if (!isPatient) sqlite3_busy_timeout(handle, shortTimeout);
     const HRESULT begun = run("BEGIN IMMEDIATE");
     sqlite3_busy_timeout(handle, busyTimeout);
     RETURN_IF_FAILED(begun);
@@ -260,10 +261,10 @@ HRESULT Database::findNextId(const TableSchema& table, int64_t& id) {
     return S_OK;
 }
 
-HRESULT Change::begin(bool waits) {
+HRESULT Change::begin(bool isPatient) {
     RETURN_IF_FAILED(database.broken);
     const bool own = sqlite3_get_autocommit(database.handle);
-    RETURN_IF_FAILED(own ? database.begin(waits) : database.run("SAVEPOINT change"));
+    RETURN_IF_FAILED(own ? database.begin(isPatient) : database.run("SAVEPOINT change"));
     state = own ? Own : Nested;
     madeBefore = database.made.size();
     return S_OK;

@@ -125,7 +125,7 @@ private:
     friend class Change;
     friend class Writing;
     void giveBack(sqlite3_stmt* statement, std::string sql);
-    HRESULT begin(bool waits = true);
+    HRESULT begin(bool isPatient = true);
     HRESULT commit();
     HRESULT checkRoom();
     void giveRoomBack();
@@ -133,7 +133,8 @@ private:
     void loseMade(size_t kept);
     HRESULT findNextId(const TableSchema& table, int64_t& id);
 
-    static constexpr int busyTimeout = 5000;  // milliseconds that other processes have for their changes
+    // Milliseconds that others have for their changes. The short one suits those who only try: many short changes come in between.
+    static constexpr int busyTimeout = 5000, shortTimeout = 200;
     sqlite3* handle = nullptr;
     std::map<std::string, sqlite3_stmt*> idle;
     bool writable = false;  // prepareForWriting was asked
@@ -184,7 +185,7 @@ private:
 // Every write stands in one: it waits while another thread has a long change open, then holds the mutex.
 class Writing {
 public:
-    explicit Writing(Database& database, bool waits = true);
+    explicit Writing(Database& database, bool isPatient = true);
     HRESULT result = S_OK;  // TABLE_E_LOCKED, RASTER_E_CANCELLED: nothing may be written
 private:
     std::unique_lock<std::recursive_mutex> lock;
@@ -209,7 +210,7 @@ public:
     explicit Change(Database& database) : database(database) {}
     ~Change();  // takes back what was not committed
     Change(const Change&) = delete;
-    HRESULT begin(bool waits = true);  // for other processes
+    HRESULT begin(bool isPatient = true);
     HRESULT commit();
 private:
     Database& database;

@@ -46,19 +46,23 @@ Reading::~Reading() {
     if (lent) database.takeBack(std::move(lent));
 }
 
-Writing::Writing(Database& database, bool waits) : lock(database.mutex, std::defer_lock) {
+Writing::Writing(Database& database, bool isPatient) : lock(database.mutex, std::defer_lock) {
     using Clock = std::chrono::steady_clock;
     const uintptr_t self = ScopedPrincipal::Current();
     const auto isShut = [&] {
         const uintptr_t writer = database.writer;
         return writer && writer != self;
     };
-    if (!waits && isShut()) { result = TABLE_E_LOCKED; return; }  // before the mutex, which a part of a change keeps for long
-    lock.lock();
+    const auto end = Clock::now() + std::chrono::milliseconds(Database::shortTimeout);
+    if (isPatient) lock.lock();
+    else while (isShut() || !lock.try_lock()) {  // a part of a change keeps the mutex for long
+        if (Clock::now() >= end) { result = TABLE_E_LOCKED; return; }
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
     uint64_t steps = database.steps;
     auto lastStep = Clock::now();
     while (isShut()) {  // never while this thread holds the mutex already: nobody could have begun then
-        if (!waits) { result = TABLE_E_LOCKED; return; }
+        if (!isPatient && Clock::now() >= end) { result = TABLE_E_LOCKED; return; }
         database.turn.wait_for(lock, std::chrono::milliseconds(100));
         if (YorbThreading::IsCanceled()) { result = RASTER_E_CANCELLED; return; }
         if (std::exchange(steps, database.steps) != database.steps) lastStep = Clock::now();

@@ -1,6 +1,7 @@
 #include <sqlite3.h>
 #include "halvex/text.h"
 #include "objects/table/GeodatabaseTables.h"
+#include "objects/table/SqlText.h"
 #include "objects/workspace/codes.h"
 #include "yorb/workers.h"
 
@@ -45,6 +46,17 @@ HRESULT GeodatabaseTables::moveRaster(const std::string& table, const std::strin
     bindText(change, 1, table.substr(9));
     if (newTable) bindText(change, 2, newTable->substr(9));
     return run(change);
+}
+
+// A tile that is stored anew gets the next id, which is never used again, and one that is deleted is missing in the number of rows.
+HRESULT GeodatabaseTables::countTileChanges(const String& name, int64_t& count) {
+    SchemaPtr tiles;
+    RETURN_IF_FAILED(openTable(L"fras_blk_" + name, tiles));
+    const Reading shown(*this);
+    return shown->queryNumber("SELECT 2 * max(ifnull(max(_rowid_), 0), ifnull((SELECT last_id FROM norv_ids WHERE table_name = "
+                                  + quotedText(tiles->name.ToUtf8()) + "), 0)) - (SELECT count(*) FROM " + tiles->source + ") FROM "
+                                  + tiles->source,
+                              count);
 }
 
 HRESULT GeodatabaseTables::readDocument(const String& name, String& document) {

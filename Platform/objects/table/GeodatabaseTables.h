@@ -32,6 +32,7 @@ public:
     // Rasters, by the name of their column.
     // TABLE_E_LOCKED, within the process too. ownUses: how many shared locks may stand beside an exclusive one, being the caller's.
     HRESULT lockRaster(const String& name, bool exclusive, std::shared_ptr<TableLock>& lock, int ownUses = 0);
+    HRESULT countTileChanges(const String& name, int64_t& count);
     HRESULT readDocument(const String& name, String& document);
     HRESULT writeDocument(const String& name, const String& document);
 

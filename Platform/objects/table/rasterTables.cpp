@@ -75,18 +75,18 @@ HRESULT CreateRasterTables(IWorkspace* workspace, const wchar_t* columnName) {
 RasterChange::RasterChange(IWorkspace* workspace) : database(databaseOf(workspace)) {}
 
 HRESULT RasterChange::begin() { return enter(true); }
-HRESULT RasterChange::beginAtOnce() { return enter(false); }
+HRESULT RasterChange::beginSoon() { return enter(false); }
 
-HRESULT RasterChange::enter(bool waits) {
+HRESULT RasterChange::enter(bool isPatient) {
     if (!database) return E_INVALIDARG;
     if (change) return E_UNEXPECTED;
     return guarded([&]() -> HRESULT {
         auto begun = std::make_unique<tables::Change>(*database);
-        const tables::Writing turn(*database, waits);
+        const tables::Writing turn(*database, isPatient);
         RETURN_IF_FAILED(turn.result);
         const bool joins = database->currentWriter() && !database->isChangeThread();
         RETURN_IF_FAILED(database->enterChange());
-        if (const HRESULT result = guarded([&] { return begun->begin(waits); }); FAILED(result)) {
+        if (const HRESULT result = guarded([&] { return begun->begin(isPatient); }); FAILED(result)) {
             database->leaveChange();
             return result;
         }
@@ -133,6 +133,10 @@ int64_t RasterSnapshot::version() const { return snapshot->version(); }
 HRESULT UseRaster(IWorkspace* workspace, const wchar_t* name, std::shared_ptr<tables::TableLock>& use) {
     const auto place = tablesOf(workspace);
     return place && name && *name ? guarded([&] { return place->lockRaster(name, false, use); }) : E_INVALIDARG;
+}
+HRESULT CountTileChanges(IWorkspace* workspace, const wchar_t* name, int64_t& count) {
+    const auto place = tablesOf(workspace);
+    return place && name && *name ? guarded([&] { return place->countTileChanges(name, count); }) : E_INVALIDARG;
 }
 HRESULT ReadRasterDocument(IWorkspace* workspace, const wchar_t* name, String& document) {
     const auto place = tablesOf(workspace);

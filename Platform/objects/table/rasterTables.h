@@ -23,11 +23,11 @@ public:
     ~RasterChange();  // takes back what was not committed
     RasterChange(const RasterChange&) = delete;
     HRESULT begin();  // E_INVALIDARG for a workspace without transactions; TABLE_E_LOCKED
-    HRESULT beginAtOnce();  // waits for nobody: TABLE_E_LOCKED while somebody else is writing
+    HRESULT beginSoon();  // TABLE_E_LOCKED when somebody else goes on writing for longer than a moment
     HRESULT commit();  // a failure takes everything back; the others then have their turn when this object is gone
 private:
     void end();
-    HRESULT enter(bool waits);
+    HRESULT enter(bool isPatient);
     const std::shared_ptr<tables::Database> database;
     std::unique_ptr<tables::Change> change;
     std::unique_lock<std::recursive_mutex> alone;
@@ -61,6 +61,9 @@ private:
 // Held by every open raster dataset: nobody else can delete or rename the raster. TABLE_E_LOCKED while somebody is about to. It lets go by
 // itself when the raster vanishes with the change that made it, and is false from then on.
 HRESULT UseRaster(IWorkspace* workspace, const wchar_t* name, std::shared_ptr<tables::TableLock>& use);
+
+// How often tiles of the raster were stored or deleted, by whatever process.
+HRESULT CountTileChanges(IWorkspace* workspace, const wchar_t* name, int64_t& count);
 
 // The metadata document of a raster, as XML; empty when it has none. Deleted and renamed with the raster's tables.
 HRESULT ReadRasterDocument(IWorkspace* workspace, const wchar_t* name, String& document);

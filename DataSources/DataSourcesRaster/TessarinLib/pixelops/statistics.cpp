@@ -210,6 +210,15 @@ HRESULT ShowStoredPixels(IRasterBand* band, IRaster* raster) {
     return shown->put_Height(height);
 }
 
+Measuring::Measuring(IUnknown* measured) : dataset(query<IDatasetMeasuring>(measured)) {
+    if (dataset) result = dataset->BeginMeasuring();
+}
+
+HRESULT Measuring::End() {
+    const auto ended = std::exchange(dataset, nullptr);
+    return ended ? ended->EndMeasuring() : S_OK;
+}
+
 HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {
     const auto dataset = query<IRasterDataset>(band);
     const auto store = query<IRasterBandEdit>(band);
@@ -219,6 +228,10 @@ HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {
     RETURN_IF_FAILED(statistics->get_SkipFactorY(&skipY));
     if (skipX < 1 || skipY < 1) return E_INVALIDARG;
 
+    ComPtr<IRasterDataset> owner;
+    band->get_RasterDataset(&owner);
+    Measuring measuring(owner.get());
+    RETURN_IF_FAILED(measuring.result);
     ComPtr<IRaster> raster;
     RETURN_IF_FAILED(dataset->CreateDefaultRaster(&raster));
     const auto properties = query<IRasterProps>(raster);
@@ -248,7 +261,8 @@ HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {
     statistics->put_Maximum(maximum);
     statistics->put_Mean(mean);
     statistics->put_StandardDeviation(deviation);
-    return store->AlterStatistics(statistics);
+    RETURN_IF_FAILED(store->AlterStatistics(statistics));
+    return measuring.End();
 }
 
 HRESULT ComputeStatsHistogram(IRasterBandCollection* bands) {

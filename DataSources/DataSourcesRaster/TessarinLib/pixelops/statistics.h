@@ -16,6 +16,20 @@ TESSARIN_API HRESULT EstimateHistogram(IRasterBand* band, IRasterHistogram** his
 // others, and square cells count oblong ones more than once.
 TESSARIN_API HRESULT ShowStoredPixels(IRasterBand* band, IRaster* raster);
 
+// On the thread that measures a dataset, from before it reads the pixels until it has put the results on the bands. End stores them.
+class TESSARIN_API Measuring {
+public:
+    explicit Measuring(IUnknown* dataset);
+    ~Measuring() { End(); }
+    Measuring(const Measuring&) = delete;
+    Measuring& operator=(const Measuring&) = delete;
+    HRESULT End();
+    HRESULT result = S_OK;  // of the beginning
+
+private:
+    ComPtr<IDatasetMeasuring> dataset;
+};
+
 // With the skip factors and ignored values that statistics holds; the results go there and to the band.
 TESSARIN_API HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics);
 

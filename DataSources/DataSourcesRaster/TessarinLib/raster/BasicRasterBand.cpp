@@ -115,10 +115,13 @@ HRESULT BasicRasterBand::put_NoDataValue(VARIANT value) {
 
 HRESULT BasicRasterBand::MeanCellSize(IPnt** size) {
     RETURN_IF_FAILED(answer(nullptr, size));
-    const WKSEnvelope corners = cornersOf(lock.copy(extent).get());
-    if (corners.IsEmpty() || width < 1 || height < 1) return RASTER_E_CELLSIZE;
+    std::unique_lock guard(lock);  // these belong together, and the band may be growing
+    const auto [columns, rows, box] = std::tuple(width, height, extent);
+    guard.unlock();
+    const WKSEnvelope corners = cornersOf(box.get());
+    if (corners.IsEmpty() || columns < 1 || rows < 1) return RASTER_E_CELLSIZE;
     ComPtr<IPnt> cell;
-    RETURN_IF_FAILED(makePnt((corners.xmax - corners.xmin) / width, (corners.ymax - corners.ymin) / height, cell));
+    RETURN_IF_FAILED(makePnt((corners.xmax - corners.xmin) / columns, (corners.ymax - corners.ymin) / rows, cell));
     return answer(cell, size);
 }
 

@@ -278,8 +278,11 @@ HRESULT BasicRaster::SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDat
     BString keyword(RasterUtil::GetOption(creationOptions, L"CONFIG_KEYWORD"));
     if (keyword.IsEmpty()) keyword = L"DEFAULTS";
 
+    const bool isEnterprise = bool(query<IEngineConnection>(target.workspace));  // with transactions of its own
+    std::optional<RasterChange> whole;
+    if (!isEnterprise) RETURN_IF_FAILED(whole.emplace(target.workspace.get()).begin());
     ComPtr<IRasterDataset> dataset;
-    if (query<IEngineConnection>(target.workspace) && Contains(target.workspace.get()) == S_OK) {
+    if (isEnterprise && Contains(target.workspace.get()) == S_OK) {
         // The pixels come from this very database: they are read through the raster while the new dataset is written, which therefore is
         // created empty, and its pyramids follow.
         int32_t level = 0;
@@ -300,6 +303,7 @@ HRESULT BasicRaster::SaveInGeodatabase(SaveTarget& target, BSTR name, IRasterDat
     }
     CopyKeyProperties(this, dataset.get());
     if (const auto blocks = query<IRasterDataset3>(dataset)) RETURN_IF_FAILED(blocks->RefreshRasterBlocks());
+    if (whole) RETURN_IF_FAILED(whole->commit());
     return dataset.copyTo(result);
 }
 
