@@ -150,10 +150,16 @@ OgrShape inAllTurns(Parts reach, double turn) {
     return all;
 }
 
+// GEOS gives up on some shapes. That is not the same as having nothing in common.
+Parts commonRings(const OGRGeometry* shape, const OGRGeometry* other) {
+    const OgrShape common(shape && other ? shape->Intersection(other) : nullptr);
+    if (!common) throw ComError(E_FAIL);
+    return ringsOf(*common);
+}
+
 // What lies in the frame, moved by the shift.
 void cutOut(const OGRGeometry& shape, const WKSEnvelope& frame, double shift, Parts& pieces) {
-    const OgrShape common(shape.Intersection(ogrPolygon({ringOf(frame)}).get()));
-    Parts found = common ? ringsOf(*common) : Parts();
+    Parts found = commonRings(&shape, ogrPolygon({ringOf(frame)}).get());
     shiftBy(found, shift);
     pieces.insert(pieces.end(), found.begin(), found.end());
 }
@@ -230,6 +236,7 @@ bool meetSeam(const Parts& rings, const Projection& there, const Projection& onw
 }
 
 Parts projectParts(Parts parts, bool areRings, const Projection& projection, bool edges, double maximumSegment, double maximumDeviation) {
+    const QuietGdal quiet;
     Projection there, onwards;
     const bool hasDetour = areRings && projection.byLongitudes(there, onwards);
     const auto throughLongitudes = [&] {
@@ -254,8 +261,7 @@ Parts projectParts(Parts parts, bool areRings, const Projection& projection, boo
     OgrShape source = ogrPolygon(parts);
     if (!source->IsValid()) source.reset(source->MakeValid());
     const OgrShape reach = inAllTurns(simpleRings(reachOf(projection)), projection.sourceTurn());
-    const OgrShape common(source && reach ? source->Intersection(reach.get()) : nullptr);
-    moved = common ? ringsOf(*common) : Parts();
+    moved = commonRings(source.get(), reach.get());
     if (edges)
         for (Part& part : moved) densifyAlong(part, true, projection, maximumDeviation);
     moveParts(moved, true, projection);
