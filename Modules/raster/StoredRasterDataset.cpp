@@ -32,11 +32,8 @@ HRESULT StoredRasterDataset::BandChanged(int32_t band, uint32_t change) {
 HRESULT StoredRasterDataset::BandMeasured(int32_t band, uint32_t change) {
     {
         std::lock_guard guard(lock);
-        const auto own = measurements.find(std::this_thread::get_id());
-        if (own != measurements.end() && size_t(band) < own->second.changes.size()) {
-            own->second.changes[size_t(band)] |= change;
-            return S_OK;
-        }
+        const auto own = ownMeasurement();
+        if (own != measurements.end() && size_t(band) < own->changes.size()) return own->changes[size_t(band)] |= change, S_OK;
     }
     return BandChanged(band, change);
 }
@@ -347,25 +344,33 @@ HRESULT StoredRasterDataset::ComputeStatistics(int32_t) {
     });
 }
 
+std::vector<StoredRasterDataset::Measurement>::iterator StoredRasterDataset::ownMeasurement() {
+    return std::find_if(measurements.begin(), measurements.end(),
+                        [](const Measurement& one) { return one.thread == std::this_thread::get_id(); });
+}
+
 HRESULT StoredRasterDataset::BeginMeasuring() {
-    return guarded([&] {
-        Measurement begun{PixelState(), std::vector<uint32_t>(storedBands.size())};
+    return guarded([&]() -> HRESULT {
+        Measurement begun{std::this_thread::get_id(), PixelState(), std::vector<uint32_t>(storedBands.size())};
         std::lock_guard guard(lock);
-        measurements.insert_or_assign(std::this_thread::get_id(), std::move(begun));
+        if (ownMeasurement() != measurements.end()) return E_UNEXPECTED;
+        measurements.push_back(std::move(begun));
         return S_OK;
     });
 }
 
 HRESULT StoredRasterDataset::EndMeasuring() {
     return guarded([&]() -> HRESULT {
-        decltype(measurements)::node_type own;
+        Measurement ended;
         {
             std::lock_guard guard(lock);
-            own = measurements.extract(std::this_thread::get_id());
+            const auto own = ownMeasurement();
+            if (own == measurements.end()) return E_UNEXPECTED;
+            ended = std::move(*own);
+            measurements.erase(own);
         }
-        const auto isPut = [](uint32_t change) { return change != 0; };
-        const bool hasResults = own && std::any_of(own.mapped().changes.begin(), own.mapped().changes.end(), isPut);
-        return hasResults ? StoreMeasured(own.mapped()) : S_OK;
+        const bool hasResults = std::any_of(ended.changes.begin(), ended.changes.end(), [](uint32_t change) { return change != 0; });
+        return hasResults ? StoreMeasured(ended) : S_OK;
     });
 }
 

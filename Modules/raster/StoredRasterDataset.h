@@ -1,6 +1,5 @@
 #pragma once
 #include <atomic>
-#include <map>
 #include <memory>
 #include <span>
 #include <thread>
@@ -118,6 +117,7 @@ protected:
     virtual HRESULT StorePlace();  // after the spatial reference or the transform was altered
 
     struct Measurement {
+        std::thread::id thread;
         int64_t pixels = 0;  // as PixelState told when it began
         std::vector<uint32_t> changes;  // of each band
     };
@@ -144,6 +144,12 @@ protected:
     PropertyChanges changedProperties;
 
 private:
+    std::vector<Measurement>::iterator ownMeasurement();  // of this thread; under the lock
+
+    std::atomic<uint64_t> puttingsBegun = 1, puttingsEnded = 1;
+    std::atomic<int64_t> pixelChanges = 1;
+    std::vector<Measurement> measurements;
+
     struct NativeGrid {  // of one moment: datasets grow while they are read
         std::shared_ptr<PixelStore> store;
         int32_t width = 0, height = 0;
@@ -158,9 +164,5 @@ private:
     HRESULT writeStored(const NativeGrid& grid, int32_t column, int32_t row, std::span<const int32_t> bandIndexes, bool erase,
                         IPixelBlock* block);
     HRESULT propertyAltered(const wchar_t* name, int32_t band = PropertyChanges::ofDataset);
-
-    std::atomic<uint64_t> puttingsBegun = 1, puttingsEnded = 1;
-    std::atomic<int64_t> pixelChanges = 1;
-    std::map<std::thread::id, Measurement> measurements;  // by the threads that measure
 };
 }

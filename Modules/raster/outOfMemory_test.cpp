@@ -48,6 +48,11 @@ TEST(OutOfMemory, EveryCallAnswersAFailureAndWorksAfterwards) {
         {"statistics", [&] { return query<IDatasetStatistics>(file)->ComputeStatistics(0); }, always},
         {"copy", [&] { ComPtr<IClone> copy; return query<IClone>(plain)->Clone(&copy); }, always},
         {"read from a geodatabase", [&] { return kept->Read(corner.get(), block.get()); }, isRead},
+        {"refresh in a geodatabase", [&] {
+            const HRESULT result = query<IRasterDataset3>(copy)->RefreshRasterBlocks();
+            if (FAILED(result)) check(kept->Read(corner.get(), block.get()));  // the thread goes on reading
+            return result;
+        }, always},
         {"write into a geodatabase", [&] { return query<IRasterEdit>(kept)->Write(corner.get(), inTurn[++writes % 2].get()); },
             [&] { return readPixels(kept.get())[0] == (writes % 2 ? 9 : 7); }},
     };

@@ -171,7 +171,9 @@ Snapshot::Snapshot(std::shared_ptr<Database> from) : database(std::move(from)) {
     const bool begun = SUCCEEDED(reader->run("BEGIN")) && SUCCEEDED(reader->queryNumber("SELECT 1 FROM sqlite_master LIMIT 1", tables));
     if (!begun) return;
     snapshots.emplace_back(database.get(), reader.get());
-    if (SUCCEEDED(database->contentVersion(after)) && after == before) number = after;  // nothing was finished meanwhile
+    // An exception from here would leave the thread with a reader that is gone.
+    const HRESULT asked = guarded([&] { return database->contentVersion(after); });
+    if (SUCCEEDED(asked) && after == before) number = after;  // nothing was finished meanwhile
 }
 
 Snapshot::~Snapshot() {

@@ -278,6 +278,8 @@ TEST_F(GeodatabaseTables, TakeNothingOnceTheirFileIsGone) {
     EXPECT_EQ(CreateRasterTables(workspace.get(), L"dem"), DATASET_E_MISSING);
     EXPECT_EQ(table->DeleteSearchedRows(nullptr), DATASET_E_MISSING);
     EXPECT_EQ(query<IDataset>(workspace)->Delete(), DATASET_E_MISSING);
+    const auto next = openWorkspace(CLSID_SqlWorkspaceFactory, folder / "data.gpkg");
+    EXPECT_EQ(rowCount(makeTable(next.get(), L"Cities", {{L"Name", norvFieldText}}).get()), 0);
 }
 
 TEST_F(GeodatabaseTables, ServeSeveralThreads) {

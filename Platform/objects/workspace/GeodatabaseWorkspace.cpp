@@ -1,6 +1,7 @@
 #include <atomic>
 #include <filesystem>
 #include <map>
+#include <sys/stat.h>
 #include <unistd.h>
 #include "com/factory.h"
 #include "halvex/text.h"
@@ -35,6 +36,11 @@ public:
     HRESULT get_Name(BSTR* name) override { return answer(L"ZIREZ", name); }
 };
 
+std::pair<dev_t, ino_t> identityOf(const std::string& file) {
+    struct stat found;
+    return stat(file.c_str(), &found) == 0 ? std::pair(found.st_dev, found.st_ino) : std::pair<dev_t, ino_t>();
+}
+
 class GeodatabaseWorkspace final
     : public ComObject<GeodatabaseWorkspace, TransactionalWorkspace, IExtendedRasterWorkspace, IGeodatabaseRasterWorkspace, INameExistence,
                        ISpatialReferenceStore, INativeTypeSource, IDatasetDeletion> {
@@ -55,6 +61,7 @@ public:
         return 0;
     }
 
+    bool isOnDisk() const { return identityOf(file) == identity; }  // else another process has deleted or replaced it
     GeodatabaseTables& content() const { return static_cast<GeodatabaseTables&>(*database); }
 
     HRESULT ExecuteSQL(BSTR statement) override { return guarded([&] { return content().execute(statement); }); }
@@ -198,6 +205,7 @@ private:
     }
 
     const std::string file;
+    const std::pair<dev_t, ino_t> identity = identityOf(file);
     std::atomic<uint32_t> references = 1;
 };
 }
@@ -211,7 +219,7 @@ HRESULT openGeodatabase(const String& path, const GUID& factory, bool make, IWor
     file = std::filesystem::weakly_canonical(file, ignored);
 
     const std::lock_guard guard(openGeodatabases().mutex);
-    if (const auto open = openGeodatabases().byFile.find(file); open != openGeodatabases().byFile.end())
+    if (const auto open = openGeodatabases().byFile.find(file); open != openGeodatabases().byFile.end() && open->second->isOnDisk())
         return ComPtr<IWorkspace>(open->second).copyTo(workspace);
     std::shared_ptr<GeodatabaseTables> content;
     const HRESULT result = GeodatabaseTables::open(file, make, content);

@@ -211,7 +211,7 @@ HRESULT ShowStoredPixels(IRasterBand* band, IRaster* raster) {
 }
 
 Measuring::Measuring(IUnknown* measured) : dataset(query<IDatasetMeasuring>(measured)) {
-    if (dataset) result = dataset->BeginMeasuring();
+    if (dataset && FAILED(result = dataset->BeginMeasuring())) dataset.reset();
 }
 
 HRESULT Measuring::End() {
