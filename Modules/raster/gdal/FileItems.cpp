@@ -38,10 +38,7 @@ void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
         statistics->get_SkipFactorY(&factorY);
         statistics->get_IgnoredValues(ignored.Out());
     }
-    // IMAGINE files do not forget an item that is set to nothing: it is back when they are opened again. A side-car hides none of the file.
-    GDALDataset* const dataset = band->GetDataset();
-    const GDALDriver* driver = dataset->GetDriver();
-    const bool forgets = dataset->GetAccess() == GA_Update && !(driver && EQUAL(driver->GetDescription(), "HFA"));
+    const bool forgets = forgetsItems(*band->GetDataset());
     if (!forgets || band->GetMetadataItem("Statistics", ownDomain))
         band->SetMetadataItem("Statistics", forgets ? nullptr : valid ? "known" : noneItem, ownDomain);
     const bool sampled = factorX > 1 || factorY > 1;
@@ -136,9 +133,12 @@ void writePacking(GDALRasterBand* band, const std::pair<double, double>& packing
 }
 
 CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, bool asItem, bool asValue) {
+    int has = FALSE;
+    band->GetNoDataValue(&has);
+    asItem |= !forgetsItems(*band->GetDataset()) && ((has && !value) || band->GetMetadataItem("NoData", ownDomain));
     band->SetMetadataItem("NoData", !asItem ? nullptr : value ? CPLSPrintf(numberFormat, *value) : noneItem, ownDomain);
     if (asValue && value) return band->SetNoDataValue(*value);
-    if (int has = FALSE; band->GetNoDataValue(&has), has) band->DeleteNoDataValue();
+    if (has) band->DeleteNoDataValue();
     return CE_None;
 }
 
