@@ -263,6 +263,31 @@ TEST(OpenedFiles, LoseWhatIsTakenAwayAgain) {
     }
 }
 
+TEST(OpenedFiles, KeepNoStatisticsOfPixelsThatAnotherProcessReplaced) {
+    const TemporaryFolder folder;
+    const char* const files[] = {"a.tif", "a.img", "a.dat"};
+    OtherProcess editor([&](OtherProcess& parent) {
+        for (size_t i = 0; i < std::size(files); ++i) makeFile(folder / files[i], {}, i ? i > 1 ? L"ENVI" : L"IMAGINE Image" : L"TIFF");
+        parent.tell();
+        parent.await();
+        for (const char* file : files) writePixels(openDataset(folder / file).get(), {.values = std::vector<double>(12, 99)});
+        parent.tell();
+    });
+    editor.await();
+    std::vector<ComPtr<IRasterDataset>> measured;
+    for (const char* file : files) measured.push_back(openDataset(folder / file));
+    for (const auto& dataset : measured) check(query<IDatasetStatistics>(dataset)->ComputeStatistics(0));
+    editor.tell();
+    editor.await();
+    measured.clear();
+    for (const char* file : files) {
+        VARIANT_BOOL has = VARIANT_TRUE;
+        bandOf(openDataset(folder / file).get())->HasStatistics(&has);
+        EXPECT_FALSE(has) << file;
+    }
+    EXPECT_EQ(editor.end(), 0);
+}
+
 TEST(OpenedFiles, StayAsTheyWere) {
     const TemporaryFolder folder;
     std::vector<std::string> names;
