@@ -146,6 +146,14 @@ void GeodatabaseRasterDataset::StoredParts::putAll(PloxRasterAttr& raster) {
     }
 }
 
+static void storeStatistics(PloxRasterBandIO& band, BandExtras& extras, IRasterStatistics* statistics, IRasterHistogram* histogram) {
+    PutStatistics(band, statistics, histogram);
+    extras.skipFactorX = extras.skipFactorY = 1;
+    if (!statistics) return;
+    statistics->get_SkipFactorX(&extras.skipFactorX);
+    statistics->get_SkipFactorY(&extras.skipFactorY);
+}
+
 // Only what changed here: other objects may have stored the rest since this one was opened.
 void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vector<uint32_t>& changes, const PropertyChanges& properties) {
     using Change = StoredRasterBand::Change;
@@ -165,22 +173,21 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
             check(band.get_Bandname(&bandName));
             target.setBandName(bandName);
         }
-        if (changes[i] & Change::NoDataChange && !(band.StoredNoData() == extras.noData)) {
-            extras.noData = band.StoredNoData();
+        Variant noData = band.StoredNoData();
+        const bool isOther = CompareNoData(noData, extras.noData) != S_OK, isPut = changes[i] & Change::NoDataChange;
+        if (isPut && isOther) {
+            extras.noData = noData;
             PutStatistics(target, nullptr, nullptr);  // those there counted other pixels
             withOtherNoData.push_back(int32_t(i));
         }
         if (changes[i] & (Change::StatisticsChange | Change::HistogramChange)) {
             ComPtr<IRasterStatistics> statistics;
             ComPtr<IRasterHistogram> histogram;
+            // Those that count other pixels than are stored: others have put another NoData value since, or edits are pending.
+            const bool isOutdated = (isOther && !isPut) || band.HasPendingEdits();
             band.get_Statistics(&statistics);
             band.get_Histogram(&histogram);
-            PutStatistics(target, statistics.get(), histogram.get());
-            extras.skipFactorX = extras.skipFactorY = 1;
-            if (statistics) {
-                statistics->get_SkipFactorX(&extras.skipFactorX);
-                statistics->get_SkipFactorY(&extras.skipFactorY);
-            }
+            if (!isOutdated || !(statistics || histogram)) storeStatistics(target, extras, statistics.get(), histogram.get());
         }
         if (changes[i] & Change::ColormapChange) {
             ComPtr<IRasterColormap> colormap;

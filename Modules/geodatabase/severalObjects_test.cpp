@@ -95,6 +95,7 @@ TEST_P(Rasters, ShowANoDataValueThatCameLate) {
         const auto editor = open();
         check(need<IRasterProps>(bandOf(editor))->put_NoDataValue(Variant(-9999)));
     }
+    measure(map);  // as it still sees them
     EXPECT_EQ(rangeOf(open()), "none");
     refresh(map);
     EXPECT_EQ(pixels(map.get()), ". 100 200 300");
@@ -111,9 +112,10 @@ TEST_P(Rasters, LeaveALateNoDataValueOutOfTheirLevels) {
         need<IRasterProps>(raster)->put_Height(150);
         return pixels(raster.get(), 3, 3, 2, 1);
     };
+    const auto editor = open();
     check(need<IRasterPyramid3>(open())->BuildPyramid(2, rstResampleAverage));
     EXPECT_NE(coarse(), "100 100");
-    check(need<IRasterProps>(bandOf(open()))->put_NoDataValue(Variant(-9999)));
+    check(need<IRasterProps>(bandOf(editor))->put_NoDataValue(Variant(-9999)));
     EXPECT_EQ(coarse(), "100 100");
     check(need<IRasterPyramid3>(open())->BuildPyramid(0, rstResampleAverage));
     check(need<IRasterPyramid3>(open())->BuildPyramid(2, rstResampleAverage));
@@ -121,15 +123,18 @@ TEST_P(Rasters, LeaveALateNoDataValueOutOfTheirLevels) {
 }
 
 TEST_P(Rasters, ForgetStatisticsOfOldPixels) {
-    for (const bool mapClosesFirst : {false, true}) {
+    enum { AfterTheEditor, AfterTheEdit, BeforeTheEdit };
+    for (const auto mapCloses : {AfterTheEditor, AfterTheEdit, BeforeTheEdit}) {
         save({.columns = 4, .rows = 1, .values = {1, 2, 3, 4}});
         auto map = open(), editor = open();
+        EXPECT_EQ(rangeOf(editor), "none");
         measure(map);
+        if (mapCloses == BeforeTheEdit) map.reset();
         check(need<IRasterEdit>(fullRaster(editor.get()))->Write(makePnt(3, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()));
-        if (mapClosesFirst) map.reset();
+        if (mapCloses == AfterTheEdit) map.reset();
         editor.reset();
         map.reset();
-        EXPECT_EQ(rangeOf(open()), "none");
+        EXPECT_EQ(rangeOf(open()), "none") << mapCloses;
         if (geodatabase) check(need<IDataset>(open())->Delete());
     }
 }
@@ -152,6 +157,7 @@ TEST_P(Rasters, LeaveOutWhatWasMeasuredBeforeAnEdit) {
 
 TEST_P(Rasters, ForgetStatisticsOfDiscardedEdits) {
     save({.columns = 4, .rows = 1, .values = {1, 2, 3, 4}});
+    measure(open());
     const auto dataset = open();
     const auto edit = need<ITransactionalRasterEdit>(fullRaster(dataset.get()));
     check(edit->Enable(2));
@@ -162,8 +168,9 @@ TEST_P(Rasters, ForgetStatisticsOfDiscardedEdits) {
         check(edit->End());
         measure(dataset);
         EXPECT_EQ(rangeOf(dataset), "2 to 200");
+        EXPECT_EQ(rangeOf(open()), "1 to 4");
         check(undo ? edit->Undo(1, &done) : edit->Discard());
-        EXPECT_EQ(rangeOf(dataset), "none");
+        EXPECT_EQ(rangeOf(dataset), "1 to 4");
     }
 }
 

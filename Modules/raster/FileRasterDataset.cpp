@@ -155,6 +155,7 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
         RETURN_IF_FAILED(GdalFile::Open(String(part.c_str()), CPLStringList(), file, reason));
     }
     setName(path);
+    writesSeen = file->WritesSeen();
     RETURN_IF_FAILED(slices ? describeSlices() : describe(reason));
     if (radar.supportData) {
         supportData = radar.supportData;
@@ -214,9 +215,7 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
         GDALRasterBand* first = dataset.GetRasterBand(1);
         first->GetBlockSize(&blockWidth, &blockHeight);
         if (blockWidth == columns && blockHeight < 128) blockHeight = std::min(rows, (127 / blockHeight + 1) * blockHeight);
-        GDALRasterBand* overview = first->GetOverviewCount() ? first->GetOverview(0) : nullptr;
-        const char* method = overview ? dataset.GetMetadataItem(pyramidMethodItem, ownDomain) : nullptr;
-        pyramidResamplingMethod = methodOf(method ? method : overview ? overview->GetMetadataItem("RESAMPLING") : nullptr);
+        pyramidResamplingMethod = pyramidMethodOf(dataset);
         compression = compressionOf(GDALDataset::ToHandle(&dataset));
         if (char** radar = dataset.GetMetadata("json:RADAR"); radar && *radar) {
             ComPtr<IRadarSupportData> data;
@@ -242,6 +241,13 @@ HRESULT FileRasterDataset::describe(std::string& reason) {
     SetBands(descriptions);
     lookForTable();
     return Place(columns, rows, place.xform.get(), place.native);
+}
+
+rstResamplingTypes FileRasterDataset::pyramidMethodOf(GDALDataset& dataset) {
+    GDALRasterBand* const band = dataset.GetRasterBand(1);
+    GDALRasterBand* const level = band->GetOverviewCount() ? band->GetOverview(0) : nullptr;
+    const char* const method = level ? dataset.GetMetadataItem(pyramidMethodItem, ownDomain) : nullptr;
+    return methodOf(method ? method : level ? level->GetMetadataItem("RESAMPLING") : nullptr);
 }
 
 // Creating

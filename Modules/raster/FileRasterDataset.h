@@ -95,6 +95,9 @@ private:
     HRESULT storeAll();
     DatasetChanges takeChanges();
     void takeStored();  // by others, since the file was opened
+    std::vector<Variant> storedNoData(GDALDataset& dataset) const;  // of each band
+    static rstResamplingTypes pyramidMethodOf(GDALDataset& dataset);
+    void rebuildLevels();
     void giveBack(DatasetChanges&& changes);  // they could not be stored
     // What is stored beside the pixels: in the file or its side-car, of multidimensional data always in that.
     HRESULT look(const std::function<HRESULT(GDALDataset&)>& work);
@@ -114,6 +117,7 @@ private:
     HRESULT storeSlices();
 
     std::shared_ptr<GdalFile> file;
+    std::atomic<int64_t> writesSeen = 0;  // of other processes, when this object last looked at the file
     String compression, bytesName, storedSupportData;
     std::vector<std::pair<BString, Variant>> toldProperties;  // by radar data; what was put counts before them
     bool hasTable = false, canTakeSupportData = false;

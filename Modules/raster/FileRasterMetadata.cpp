@@ -99,6 +99,7 @@ DatasetChanges FileRasterDataset::takeChanges() {
         if (own.flags & StoredRasterBand::StatisticsChange) band->get_Statistics(&own.statistics);
         if (own.flags & StoredRasterBand::HistogramChange) band->get_Histogram(&own.histogram);
         if (own.flags & StoredRasterBand::ColormapChange) band->get_Colormap(&own.colormap);
+        own.isOutdated = band->HasPendingEdits();  // which nobody else sees
         band->get_RepresentationType(&own.representation);
         if (const Variant value = band->StoredNoData(); value.IsNumeric()) own.noData = double(value);
     }
@@ -111,16 +112,23 @@ DatasetChanges FileRasterDataset::takeChanges() {
     return changes;
 }
 
+std::vector<Variant> FileRasterDataset::storedNoData(GDALDataset& dataset) const {
+    std::vector<Variant> values(storedBands.size());
+    for (size_t i = 0; i < std::min(values.size(), size_t(dataset.GetRasterCount())); ++i) {
+        GDALRasterBand* const band = dataset.GetRasterBand(int(i) + 1);
+        if (slices && !band->GetMetadataItem("NoData", ownDomain)) values[i] = slices->noData;
+        else if (const auto value = readNoData(band)) MakeNoData(*value, pixelType, values[i]);
+    }
+    return values;
+}
+
 void FileRasterDataset::takeStored() {
     const uint64_t moment = Moment();
     std::vector<Variant> stored(storedBands.size());
     const HRESULT looked = look([&](GDALDataset& dataset) -> HRESULT {
         if (size_t(dataset.GetRasterCount()) < stored.size()) return E_FAIL;
-        for (size_t i = 0; i < stored.size(); ++i) {
-            GDALRasterBand* const band = dataset.GetRasterBand(int(i) + 1);
-            if (slices && !band->GetMetadataItem("NoData", ownDomain)) stored[i] = slices->noData;
-            else if (const auto value = readNoData(band)) MakeNoData(*value, pixelType, stored[i]);
-        }
+        stored = storedNoData(dataset);
+        writesSeen = file->WritesSeen();
         return S_OK;
     });
     if (FAILED(looked)) return;
@@ -130,6 +138,8 @@ void FileRasterDataset::takeStored() {
 
 void FileRasterDataset::PixelsWritten(std::span<const int32_t> bandIndexes) {
     StoredRasterDataset::PixelsWritten(bandIndexes);
+    for (const int32_t band : bandIndexes)  // others may have measured them since this object looked
+        StoredRasterDataset::BandChanged(band, StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange);
     file->TellPixelsChanged(this, bandIndexes);
 }
 
@@ -156,14 +166,13 @@ HRESULT FileRasterDataset::storeAll() {
     const HRESULT stored = guarded([&] {
         return alter(
             [&](GDALDataset& dataset) {
-                hidesOthers = changes.HasOtherNoData(dataset);
+                hidesOthers = changes.Compare(storedNoData(dataset), file->CountWritesOfOthers() != writesSeen);
                 return changes.Write(dataset);
             },
             changes.Flags() & StoredRasterBand::ColormapChange);
     });
     if (SUCCEEDED(stored)) {
-        const bool areMixed = pyramidResamplingMethod != rstResampleNearest && pyramidResamplingMethod != rstResampleUnknown;
-        if (hidesOthers && areMixed && file->LevelCount() > 0) BuildPyramid(file->LevelCount(), pyramidResamplingMethod);
+        if (hidesOthers) rebuildLevels();
         if (changes.supportData) storedSupportData = *changes.supportData;
         return slicesStored;
     }
@@ -173,6 +182,21 @@ HRESULT FileRasterDataset::storeAll() {
     if (isOnlyMeasured) return slicesStored;
     put_Changed(VARIANT_TRUE);
     return FAILED(slicesStored) ? slicesStored : stored;
+}
+
+// Those of averages have the pixels in them that are missing now.
+void FileRasterDataset::rebuildLevels() {
+    int32_t levels = 0;
+    rstResamplingTypes method = rstResampleUnknown;
+    look([&](GDALDataset& dataset) {
+        FilePixels now;  // other processes build them too
+        now.Describe(dataset);
+        levels = now.FindLevel(30);
+        method = pyramidMethodOf(dataset);
+        return S_OK;
+    });
+    const bool areMixed = method != rstResampleNearest && method != rstResampleUnknown;
+    if (levels > 0 && areMixed && FAILED(BuildPyramid(levels, method))) DeletePyramid();
 }
 
 // Key properties

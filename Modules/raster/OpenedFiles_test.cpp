@@ -237,25 +237,57 @@ TEST(OpenedFiles, LoseWhatIsTakenAwayAgain) {
     OtherProcess writer([&](OtherProcess&) {
         for (const Property& property : properties) {
             if (!property.take) continue;
-            std::filesystem::create_directory(placeOf(folder, property, true));
-            for (const auto& [format, file, bands, type] : formats) {
-                const auto path = placeOf(folder, property, true) / file;
-                check(property.put(make(path, {.columns = 8, .rows = 8, .bands = bands, .type = type}, format).get()));
-                const auto dataset = openDataset(path);
-                EXPECT_EQ(property.tell(dataset.get()), property.wanted) << path;
-                EXPECT_EQ(property.take(dataset.get()), S_OK) << path;
-                EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK) << path;
+            for (const bool isNew : {false, true}) {
+                std::filesystem::create_directory(placeOf(folder, property, isNew));
+                for (const auto& [format, file, bands, type] : formats) {
+                    const auto path = placeOf(folder, property, isNew) / file;
+                    auto dataset = make(path, {.columns = 8, .rows = 8, .bands = bands, .type = type}, format);
+                    check(property.put(dataset.get()));
+                    EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK) << path;
+                    if (!isNew) dataset.reset(), dataset = openDataset(path);
+                    EXPECT_EQ(property.tell(dataset.get()), property.wanted) << path;
+                    EXPECT_EQ(property.take(dataset.get()), S_OK) << path;
+                    EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK) << path;
+                }
             }
         }
     });
     ASSERT_EQ(writer.end(), 0);
     for (const Property& property : properties) {
         if (!property.take) continue;
-        for (const Format& format : formats) {
-            const auto path = placeOf(folder, property, true) / format.file;
-            EXPECT_EQ(property.tell(openDataset(path).get()), property.without) << path;
-        }
+        for (const bool isNew : {false, true})
+            for (const Format& format : formats) {
+                const bool keepsGreys = isNew && format.name == std::wstring_view(L"GIF");
+                if (keepsGreys && property.name == std::string_view("colours")) continue;
+                const auto path = placeOf(folder, property, isNew) / format.file;
+                EXPECT_EQ(property.tell(openDataset(path).get()), property.without) << path;
+            }
     }
+}
+
+TEST(OpenedFiles, KeepNoStatisticsOfPixelsThatAnotherProcessReplaced) {
+    const TemporaryFolder folder;
+    const char* const files[] = {"a.tif", "a.img", "a.dat"};
+    OtherProcess editor([&](OtherProcess& parent) {
+        for (size_t i = 0; i < std::size(files); ++i) makeFile(folder / files[i], {}, i ? i > 1 ? L"ENVI" : L"IMAGINE Image" : L"TIFF");
+        parent.tell();
+        parent.await();
+        for (const char* file : files) writePixels(openDataset(folder / file).get(), {.values = std::vector<double>(12, 99)});
+        parent.tell();
+    });
+    editor.await();
+    std::vector<ComPtr<IRasterDataset>> measured;
+    for (const char* file : files) measured.push_back(openDataset(folder / file));
+    for (const auto& dataset : measured) check(query<IDatasetStatistics>(dataset)->ComputeStatistics(0));
+    editor.tell();
+    editor.await();
+    measured.clear();
+    for (const char* file : files) {
+        VARIANT_BOOL has = VARIANT_TRUE;
+        bandOf(openDataset(folder / file).get())->HasStatistics(&has);
+        EXPECT_FALSE(has) << file;
+    }
+    EXPECT_EQ(editor.end(), 0);
 }
 
 TEST(OpenedFiles, StayAsTheyWere) {

@@ -55,11 +55,6 @@ void StoredRasterBand::TakeStored(const Variant& storedNoData, uint64_t moment) 
     std::lock_guard guard(lock);
     if (!dataset.IsStill(moment)) return;
     if (!(changes & NoDataChange)) noData = storedNoData;
-    const auto forget = [this](Change change, uint32_t part, auto& object) {
-        if (changes & change) return;
-        object.reset();
-        flags &= ~(part | part << 8);
-    };
     forget(StatisticsChange, statisticsPart, statistics);
     forget(HistogramChange, histogramPart, histogram);
     forget(ColormapChange, colormapPart, colormap);
@@ -102,19 +97,37 @@ HRESULT StoredRasterBand::put_NoDataValue(VARIANT value) {
     return result;
 }
 
-// Pending edits were measured with the pixels around them.
+// Nobody else sees pending edits: what was measured with them is not stored, and goes with them.
+
+bool StoredRasterBand::HasPendingEdits() { return IsDirty(0, 0, width, height, nullptr) == S_OK; }
+
+template <class T> void StoredRasterBand::forget(Change change, uint32_t part, ComPtr<T>& object) {
+    if (changes & change) return;
+    object.reset();
+    flags &= ~(part | part << 8);
+}
+
+void StoredRasterBand::forgetMeasured() {
+    std::lock_guard guard(lock);
+    uniqueValues.reset();
+    statsHistogram.reset();
+    analysisStatsHistogram.reset();
+    if (statistics) changes &= ~StatisticsChange;  // else pixels were written, and those in the file must go
+    if (histogram) changes &= ~HistogramChange;
+    forget(StatisticsChange, statisticsPart, statistics);
+    forget(HistogramChange, histogramPart, histogram);
+}
 
 HRESULT StoredRasterBand::put_UndoLevels(int32_t levels) {
-    ComPtr<IEnvelope> edited;
-    const bool discards = levels == 0 && GetDirtyExtent(&edited) == S_OK && edited;
+    const bool discards = levels == 0 && HasPendingEdits();
     const HRESULT result = BasicRasterBand::put_UndoLevels(levels);
-    if (discards) DropStatistics();
+    if (discards) forgetMeasured();
     return result;
 }
 
 HRESULT StoredRasterBand::Undo(int32_t steps, int32_t* done) {
     const HRESULT result = BasicRasterBand::Undo(steps, done);
-    if (steps != 0) DropStatistics();
+    if (steps != 0) forgetMeasured();
     return result;
 }
 

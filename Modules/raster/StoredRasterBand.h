@@ -40,6 +40,7 @@ public:
     };
     uint32_t TakeChanges();  // what is to be stored; whoever takes it and cannot store it adds it again
     void AddChanges(uint32_t added);
+    bool HasPendingEdits();
     // Lays pending edits over a plane of stored pixels. Its corner and cells are counted in native pixels; a larger cell shows the pixel in
     // its middle.
     HRESULT OverlayEdits(double column, double row, double cellWidth, double cellHeight, const PixelPlane& plane);
@@ -73,6 +74,9 @@ public:
 
 private:
     template <class Put> HRESULT keep(Change change, Put&& put, bool isMeasured = false);
+
+    template <class T> void forget(Change change, uint32_t part, ComPtr<T>& object);  // unless it is to be stored
+    void forgetMeasured();
 
     StoredRasterDataset& dataset;
     const int32_t index;

@@ -38,10 +38,8 @@ void writeStatistics(GDALRasterBand* band, IRasterStatistics* statistics) {
         statistics->get_SkipFactorY(&factorY);
         statistics->get_IgnoredValues(ignored.Out());
     }
-    // IMAGINE files do not forget an item that is set to nothing: it is back when they are opened again. A side-car hides none of the file.
-    GDALDataset* const dataset = band->GetDataset();
-    const GDALDriver* driver = dataset->GetDriver();
-    const bool forgets = dataset->GetAccess() == GA_Update && !(driver && EQUAL(driver->GetDescription(), "HFA"));
+    if (!valid && !readStatistics(band)) return;
+    const bool forgets = forgetsItems(*band->GetDataset());
     if (!forgets || band->GetMetadataItem("Statistics", ownDomain))
         band->SetMetadataItem("Statistics", forgets ? nullptr : valid ? "known" : noneItem, ownDomain);
     const bool sampled = factorX > 1 || factorY > 1;
@@ -136,9 +134,12 @@ void writePacking(GDALRasterBand* band, const std::pair<double, double>& packing
 }
 
 CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, bool asItem, bool asValue) {
+    int has = FALSE;
+    band->GetNoDataValue(&has);
+    asItem |= !forgetsItems(*band->GetDataset()) && ((has && !value) || band->GetMetadataItem("NoData", ownDomain));
     band->SetMetadataItem("NoData", !asItem ? nullptr : value ? CPLSPrintf(numberFormat, *value) : noneItem, ownDomain);
     if (asValue && value) return band->SetNoDataValue(*value);
-    if (int has = FALSE; band->GetNoDataValue(&has), has) band->DeleteNoDataValue();
+    if (has) band->DeleteNoDataValue();
     return CE_None;
 }
 
@@ -233,10 +234,17 @@ bool DatasetChanges::IsMeasurement() const {
     return propertyNames.IsEmpty() && !supportData && !(Flags() & ~uint32_t(StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange));
 }
 
-bool DatasetChanges::HasOtherNoData(GDALDataset& dataset) const {
-    for (size_t i = 0; i < std::min(bands.size(), size_t(dataset.GetRasterCount())); ++i)
-        if (bands[i].flags & StoredRasterBand::NoDataChange && !isSame(bands[i].noData, readNoData(dataset.GetRasterBand(int(i) + 1)))) return true;
-    return false;
+bool DatasetChanges::Compare(const std::vector<Variant>& storedNoData, bool hasOtherPixels) {
+    bool isOther = false;
+    for (size_t i = 0; i < std::min(bands.size(), storedNoData.size()); ++i) {
+        BandChanges& band = bands[i];
+        const Variant& stored = storedNoData[i];
+        const bool isSameValue = isSame(band.noData, stored.IsNumeric() ? std::optional(double(stored)) : std::nullopt);
+        const bool isPut = band.flags & StoredRasterBand::NoDataChange;
+        isOther |= isPut && !isSameValue;
+        band.isOutdated |= (!isPut && !isSameValue) || hasOtherPixels;
+    }
+    return isOther;
 }
 
 // Each driver keeps something else beside a file that is not updated: there our own item counts, and GDAL's value is for other programs.
@@ -248,7 +256,7 @@ CPLErr DatasetChanges::writeNoData(GDALDataset& dataset) const {
         const std::optional<double> old = readNoData(band);
         values.push_back(bands[i].flags & StoredRasterBand::NoDataChange ? bands[i].noData : old);
         if (isSame(values[i], old)) continue;
-        if (readStatistics(band)) writeStatistics(band, nullptr);  // of other pixels
+        writeStatistics(band, nullptr);  // of other pixels
         writeHistogram(band, nullptr);
     }
     const bool fits = keepsEachNoData
@@ -277,8 +285,10 @@ CPLErr DatasetChanges::Write(GDALDataset& dataset) const {
         GDALRasterBand* const band = dataset.GetRasterBand(int(i) + 1);
         if (changes.packing) writePacking(band, *changes.packing);
         if (changes.flags & StoredRasterBand::NameChange) writeName(band, changes.name);
-        if (changes.flags & StoredRasterBand::StatisticsChange) writeStatistics(band, changes.statistics.get());
-        if (changes.flags & StoredRasterBand::HistogramChange) writeHistogram(band, changes.histogram.get());
+        if (changes.flags & StoredRasterBand::StatisticsChange && !(changes.isOutdated && changes.statistics))
+            writeStatistics(band, changes.statistics.get());
+        if (changes.flags & StoredRasterBand::HistogramChange && !(changes.isOutdated && changes.histogram))
+            writeHistogram(band, changes.histogram.get());
         if (changes.flags & StoredRasterBand::ColormapChange) writeColormap(band, changes.colormap.get(), type);
         if (changes.flags & StoredRasterBand::RepresentationChange)
             band->SetMetadataItem("LAYER_TYPE", changes.representation == rstRepresentationThematic ? "thematic" : "athematic");

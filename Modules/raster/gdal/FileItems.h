@@ -24,6 +24,7 @@ struct BandChanges {
     rstRepresentationType representation = rstRepresentationContinuous;
     std::optional<double> noData;
     std::optional<std::pair<double, double>> packing;  // scale and offset, when these properties were put
+    bool isOutdated = false;  // statistics and histogram count other pixels than those that are stored
 };
 
 // What was put into a dataset since it was last stored.
@@ -38,7 +39,8 @@ struct DatasetChanges {
     uint32_t Flags() const;  // those of all bands
     bool IsMeasurement() const;  // statistics and histograms alone: nothing that was put
     bool IsEmpty() const { return !Flags() && propertyNames.IsEmpty() && !supportData; }
-    bool HasOtherNoData(GDALDataset& dataset) const;  // than is stored there
+    // Finds what is outdated. True when a NoData value is put that is not stored yet.
+    bool Compare(const std::vector<Variant>& storedNoData, bool hasOtherPixels);
     CPLErr Write(GDALDataset& dataset) const;  // one that is open for update, or a side-car
 
 private:

@@ -83,6 +83,8 @@ public:
     HRESULT Delete();  // E_PENDING while others use it, here or in another process
     bool IsOnDisk() const;  // not an image inside a file, nor a text
     bool IsShared();  // by several users
+    int64_t WritesSeen() const { return handles.WritesSeen(); }  // of other processes and programs, by whoever reads now
+    int64_t CountWritesOfOthers() const { return handles.CountWritesOfOthers(); }  // seen or not; only while something is altered
     HRESULT Rename(const String& newPath);
     HRESULT Replace(const String& oldPath);  // takes the place of the dataset there in one step
     HRESULT CopyTo(const String& newPath);

@@ -100,6 +100,23 @@ void GdalHandles::Rename(const std::string& newName) {
 void GdalHandles::RememberIdentity() {
     std::lock_guard guard(mutex);
     identity = identityOf(name);
+    content = contentOf(name);
+}
+
+GdalHandles::Content GdalHandles::contentOf(const std::string& name) {
+    struct stat status{};
+    const bool isPlain = RasterFiles::IsLocal(name) && stat(name.c_str(), &status) == 0 && S_ISREG(status.st_mode);
+    return isPlain ? Content{status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec} : Content{};
+}
+
+int64_t GdalHandles::WritesSeen() const {
+    std::lock_guard guard(mutex);
+    return writesSeen;
+}
+
+int64_t GdalHandles::CountWritesOfOthers() const {
+    const bool isKnown = !writer && content != Content{};  // else this process is writing
+    return writesSeen + (isKnown && contentOf(name) != content);
 }
 
 // One that was changed where it lies stays the same.
@@ -151,7 +168,12 @@ std::vector<GDALDatasetUniquePtr> GdalHandles::TakeIdle() {
     return std::exchange(idle, {});
 }
 
-void GdalHandles::CloseIdle() { TakeIdle(); }
+void GdalHandles::CloseIdle() {
+    TakeIdle();
+    std::lock_guard guard(mutex);
+    writesSeen = CountWritesOfOthers();
+    if (content != Content{}) content = contentOf(name);
+}
 
 bool GdalHandles::HasWriter() const {
     std::lock_guard guard(mutex);

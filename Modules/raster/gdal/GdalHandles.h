@@ -28,6 +28,7 @@ public:
     std::string Name() const;
     bool IsReplaced() const;  // another program has put another file in its place
     bool HasWriter() const;
+    int64_t WritesSeen() const;  // of other processes and programs, by whoever reads now
 
     // For the thread that is alone
     GDALDatasetUniquePtr Open(std::string* reason = nullptr) const;  // one more to read with; reason: what GDAL said
@@ -39,8 +40,9 @@ public:
     void CloseWriter();
     HRESULT Lock();  // E_PENDING while another process writes the file
     void Unlock();
-    void RememberIdentity();  // the file that is there now is the one that is meant
+    void RememberIdentity();  // the file that is there now is the one that is meant, as this process has left it
     void Rename(const std::string& newName);
+    int64_t CountWritesOfOthers() const;  // seen or not
 
     // For OpenFiles
     static int64_t Uses();  // of handles, by all files
@@ -52,7 +54,12 @@ private:
         uint64_t device = 0, number = 0;
         bool operator==(const Identity&) const = default;
     };
+    struct Content {  // tells a write from none
+        int64_t size = 0, seconds = 0, nanoseconds = 0;
+        bool operator==(const Content&) const = default;
+    };
     static Identity identityOf(const std::string& name);
+    static Content contentOf(const std::string& name);
     bool hasOtherIdentity() const;
     GDALDatasetUniquePtr open(bool update, std::string* reason) const;
 
@@ -66,6 +73,8 @@ private:
 
     std::string name;
     Identity identity;
+    Content content;
+    int64_t writesSeen = 0;
     const CPLStringList options;
     const cloud::StoreSettingsPtr store;
     int lock = -1;  // holds an flock on the file

@@ -272,6 +272,10 @@ CPLErr putGeoTransform(GDALDataset& dataset, double* geo) {
 
 }
 
+bool forgetsItems(GDALDataset& dataset) {
+    return dataset.GetAccess() == GA_Update && !isOfDriver(dataset, "HFA") && !isOfDriver(dataset, "EHdr") && !isOfDriver(dataset, "ENVI");
+}
+
 HRESULT readPlace(GDALDataset& dataset, GdalPlace& place) {
     place.native = pixelGrid(dataset);
     double geo[6];
@@ -307,12 +311,13 @@ CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope&
     spatial.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
     CPLErr result = CE_None;
     const bool known = !text.empty() && spatial.importFromWkt(text.c_str()) == OGRERR_NONE;
-    if (dataset.GetAccess() == GA_Update) {
+    const bool hasItem = dataset.GetMetadataItem("SpatialReference", ownDomain), isTaken = !known && dataset.GetSpatialRef();
+    if (dataset.GetAccess() == GA_Update && (forgetsItems(dataset) || !(isTaken || hasItem))) {
         if (known || dataset.GetSpatialRef()) result = putSpatialReference(dataset, known ? &spatial : nullptr);
-        if (dataset.GetMetadataItem("SpatialReference", ownDomain)) dataset.SetMetadataItem("SpatialReference", nullptr, ownDomain);
+        if (hasItem) dataset.SetMetadataItem("SpatialReference", nullptr, ownDomain);
     } else {  // what the driver makes of it is for other programs
         const QuietGdal quiet;
-        dataset.SetSpatialRef(known ? &spatial : nullptr);
+        if (known || !isOfDriver(dataset, "HFA")) dataset.SetSpatialRef(known ? &spatial : nullptr);  // GDAL fails to take theirs away
         dataset.SetMetadataItem("SpatialReference", text.empty() ? noneItem : text.c_str(), ownDomain);
     }
     if (dataset.GetGCPCount()) dataset.SetGCPs(0, nullptr, static_cast<const OGRSpatialReference*>(nullptr));

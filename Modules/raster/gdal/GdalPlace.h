@@ -13,6 +13,9 @@ struct GdalPlace {
 constexpr const char* ownDomain = "NORV";  // metadata items of our own
 constexpr const char* noneItem = "none";  // says that there is none, also over one inside the file: empty texts are not read back
 inline bool isNone(const char* item) { return !*item || EQUAL(item, noneItem); }
+// Whether what is taken away from a dataset is gone when the file is opened again. IMAGINE files and the headers of some others keep it,
+// and a side-car hides nothing of its file: there an item must say that there is none.
+bool forgetsItems(GDALDataset& dataset);
 constexpr const char* pyramidMethodItem = "PyramidMethod";
 
 HRESULT readPlace(GDALDataset& dataset, GdalPlace& place);

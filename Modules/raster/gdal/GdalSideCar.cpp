@@ -230,7 +230,9 @@ HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
     TryLoadXML();
     const bool keepsItsOwn = file && file->GetDriver() && EQUAL(file->GetDriver()->GetDescription(), "GTiff");
     for (int i = 1; !keepsItsOwn && i <= nBands; ++i) static_cast<Band*>(GetRasterBand(i))->TakeOver();
+    nPamFlags &= ~GPF_DIRTY;
     if (work(*this) != CE_None) return E_FAIL;
+    if (!(nPamFlags & GPF_DIRTY)) return S_OK;
     CPLFree(psPam->pszPamFilename);
     psPam->pszPamFilename = CPLStrdup(fresh.c_str());
     const bool hasOthers = !place.part.empty() && VSIStatL(target.c_str(), &status) == 0;  // GDAL puts a part among the others
