@@ -1,4 +1,5 @@
 // Several objects are open on one raster, in a file or in a geodatabase, as when a map shows what an editor changes.
+#include <thread>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
 #include "pixelops/pixelops.h"
@@ -172,6 +173,26 @@ TEST_P(Rasters, ForgetStatisticsOfDiscardedEdits) {
         check(undo ? edit->Undo(1, &done) : edit->Discard());
         EXPECT_EQ(rangeOf(dataset), "1 to 4");
     }
+}
+
+// Who opens a raster asks the others for what they have not stored yet.
+TEST_P(Rasters, AreCommittedWhileOthersOpenThem) {
+    save({.columns = 64, .rows = 64});
+    std::vector<std::thread> editors;
+    for (int32_t column = 0; column < 3; ++column) editors.emplace_back([&, column] {
+        const auto dataset = open();
+        const auto edit = need<ITransactionalRasterEdit>(fullRaster(dataset.get()));
+        check(edit->Enable(1));
+        for (int32_t row = 0; row < 64; ++row) {
+            check(edit->Begin());
+            check(edit->SetPixelValue(column, row, Variant(200)));
+            check(edit->End());
+            EXPECT_EQ(edit->Commit(), S_OK);
+            open();
+        }
+    });
+    for (std::thread& editor : editors) editor.join();
+    EXPECT_EQ(pixels(fullRaster(open().get()).get(), 0, 63, 3, 1), "200 200 200");
 }
 
 INSTANTIATE_TEST_SUITE_P(Each, Rasters, testing::Values(L"TIFF", L"IMAGINE Image", L"ZIREZ"),

@@ -273,7 +273,7 @@ HRESULT FileRasterDataset::GetMetadata(BSTR domain, IPropertySet** items) {
 
 // Attribute table: a dBase file beside the raster
 
-bool FileRasterDataset::HasAttributeTable() const { return hasTable; }
+bool FileRasterDataset::HasAttributeTable() const { return lock.copy(hasTable); }
 
 void FileRasterDataset::lookForTable() {
     std::lock_guard guard(lock);

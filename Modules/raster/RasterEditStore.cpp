@@ -4,6 +4,7 @@
 #include <cstring>
 #include <deque>
 #include <memory>
+#include <mutex>
 #include <unordered_map>
 #include <vector>
 #include "platform.h"
@@ -64,6 +65,7 @@ private:
     bool open = false, committing = false;
     bool moved = false;  // back or forth since the open step began: the next edit begins another one
     mutable ObjectLock lock;
+    std::mutex commits;  // one after the other
 };
 
 const RegisterClass<RasterEditStore> registration{CLSID_RasterEditStore, L"RasterEditStore"};
@@ -199,9 +201,10 @@ HRESULT RasterEditStore::put_UndoLevels(int32_t newLevels) {
     return S_OK;
 }
 
-// Through the band itself, which does not come back here meanwhile.
+// Through the band itself, which tells others of its new pixels: they may ask here whether any are pending.
 HRESULT RasterEditStore::Commit() {
-    std::lock_guard guard(lock);
+    const std::lock_guard alone(commits);
+    std::unique_lock guard(lock);
     const auto pixels = query<IRawPixels>(band);
     ComPtr<IPnt> corner;
     ComPtr<IPixelBlockInit> block;
@@ -214,6 +217,7 @@ HRESULT RasterEditStore::Commit() {
     for (const auto& [key, tile] : tiles) order.push_back(key);
     std::sort(order.begin(), order.end());
     committing = true;
+    guard.unlock();
     HRESULT result = S_OK;
     for (size_t i = 0; i < order.size() && result >= 0;) {
         size_t end = i + 1;
@@ -226,6 +230,7 @@ HRESULT RasterEditStore::Commit() {
         if (result >= 0) result = pixels->Write(corner.get(), strip.get());
         i = end;
     }
+    guard.lock();
     committing = false;
     if (result < 0) return result;
     const bool again = open;
