@@ -101,7 +101,7 @@ private:
             double date;
             if (close == std::string_view::npos || !parseMoment(text.substr(after + 1, close - after - 1), &date)) return false;
             out += quotedText(momentText(date));
-            if (statement) out += std::string(" COLLATE ") + momentCollation;  // a condition has it on the columns that need it
+            if (statement) out.append(" COLLATE ").append(momentCollation);  // a condition has it on the columns that need it
             at = close + 1;
             return true;
         }
