@@ -1,6 +1,7 @@
 // Raster datasets inside geodatabases. A raster is named by the column N of its tables "fras_ras_N", "fras_bnd_N", "fras_blk_N" and
 // "fras_aux_N"; its attribute table is "VAT_N".
 #pragma once
+#include <atomic>
 #include <functional>
 #include "Modules/geodatabase/TileStore.h"
 #include "Modules/geodatabase/bandObjects.h"
@@ -97,9 +98,10 @@ private:
     std::shared_ptr<tables::TableLock> use;
     std::shared_ptr<PloxRasterAttr> stored;  // as it was read last; under the lock, as is the next
     ComPtr<IPropertySet> storedProperties;
-    int64_t shownVersion = 0;  // of the geodatabase
+    std::atomic<int64_t> shownVersion = 0;  // of the geodatabase
     int32_t storing = 0;  // calls that have taken changes and not stored them yet
-    bool hasGrid = false, hasTable = false;
+    std::atomic<bool> hasGrid = false;
+    bool hasTable = false;
 };
 
 }

@@ -19,7 +19,10 @@ int32_t StoredRasterDataset::FindSlice(const AskingRaster&) const { return 0; }
 HRESULT StoredRasterDataset::StorePlace() { return S_OK; }
 
 HRESULT StoredRasterDataset::CommitBands() {
-    for (StoredRasterBand* band : storedBands) RETURN_IF_FAILED(band->CommitEdits());
+    if (const auto pixels = lock.copy(store)) {
+        const std::lock_guard alone(pixels->commits);
+        for (StoredRasterBand* band : storedBands) RETURN_IF_FAILED(band->CommitEdits());
+    }
     return RefreshRasterBlocks();  // pyramids follow
 }
 
