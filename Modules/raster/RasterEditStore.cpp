@@ -1,5 +1,6 @@
 // Pending edits of a band: what was written since the last commit, in small tiles, and the way back step by step.
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <deque>
@@ -62,7 +63,7 @@ private:
     Tiles tiles;
     std::deque<Step> steps, undone;
     int32_t settled = 0;  // steps too old to be taken back, still pending
-    bool open = false, committing = false;
+    std::atomic<bool> open = false, committing = false;
     bool moved = false;  // back or forth since the open step began: the next edit begins another one
     mutable ObjectLock lock;
     std::mutex commits;  // one after the other
