@@ -167,7 +167,7 @@ void GeodatabaseRasterDataset::show(bool withBands) {
     {
         std::lock_guard guard(lock);
         stored = raster;
-        storedProperties = properties;
+        if (withBands || IsStill(moment)) storedProperties = properties;
         hasGrid = extras[0].hasGrid;
         if (oneState.version() == 0) shownVersion = -1;  // inside a transaction nobody tells when others have changed something
         raster->getTileSize(blockWidth, blockHeight);

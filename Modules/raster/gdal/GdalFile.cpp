@@ -235,11 +235,9 @@ HRESULT GdalFile::Flush() {
     const GdalHandles::Alone alone(handles);
     if (handles.Writer()) return closeWriter();
     handles.CloseIdle();  // another process may have written
-    const HRESULT result = std::exchange(pendingFailure, S_OK);
-    if (FAILED(result) || !levels.AreDueBeside()) return result;
-    const HRESULT refreshed = refreshLevels();
-    reopen();
-    return refreshed;
+    const HRESULT result = std::exchange(pendingFailure, S_OK), refreshed = refreshLevels();
+    reopen();  // it may have levels now, or a mask
+    return FAILED(result) ? result : refreshed;
 }
 
 // The levels beside the file. On a full disk they stay due, and the next flush tries again.
@@ -320,8 +318,9 @@ HRESULT GdalFile::Look(const std::function<HRESULT(GDALDataset&)>& work) {
 
 HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, bool writeAgain) {
     const GdalHandles::Alone alone(handles);
+    if (room) RETURN_IF_FAILED(closeWriter());  // others may have stored something beside the file since it was opened
     const bool wasOpen = handles.Writer();
-    if (!wasOpen && isMadeHere && isUpdatable) RETURN_IF_FAILED(openWriter());
+    if (!wasOpen && isMadeHere && isUpdatable && !RasterFiles::Exists(sideCar.file)) RETURN_IF_FAILED(openWriter());
     if (!wasOpen && writeAgain && staged && staged->LosesNothing()) {
         const GDALDatasetUniquePtr stored = handles.Open();
         GDALDatasetUniquePtr stage = stored ? StagedCopy::MakeStageOf(*stored, pixels) : nullptr;
