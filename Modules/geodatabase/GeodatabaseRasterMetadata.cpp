@@ -218,7 +218,9 @@ HRESULT GeodatabaseRasterDataset::get_PropertySet(IPropertySet** properties) {
         const bool isFresh = !propertySet;
         RETURN_IF_FAILED(StoredRasterDataset::get_PropertySet(properties));
         if (!isFresh || !storedProperties) return S_OK;
-        return EachNamedValue(storedProperties.get(), [&](BSTR key, const Variant& value) { return (*properties)->SetProperty(key, value); });
+        return EachNamedValue(storedProperties.get(), [&](BSTR key, const Variant& value) {
+            return (*properties)->SetProperty(key, value);
+        });
     });
 }
 

@@ -106,7 +106,8 @@ TEST_P(Rasters, ShowANoDataValueThatCameLate) {
 }
 
 TEST_P(Rasters, LeaveALateNoDataValueOutOfTheirLevels) {
-    save({.columns = 600, .rows = 600, .type = rstPixelS16, .value = [](int32_t column, int32_t, int32_t) { return column % 2 ? -9999 : 100; }});
+    const auto value = [](int32_t column, int32_t, int32_t) { return column % 2 ? -9999 : 100; };
+    save({.columns = 600, .rows = 600, .type = rstPixelS16, .value = value});
     const auto coarse = [&] {
         const auto raster = fullRaster(open().get());
         need<IRasterProps>(raster)->put_Width(150);
@@ -192,7 +193,8 @@ TEST_P(Rasters, AreCommittedWhileOthersOpenThem) {
         }
     });
     for (std::thread& editor : editors) editor.join();
-    const std::vector<double> last = readPixels(fullRaster(open().get()).get(), 0, 63, 5, 1);  // an edited pixel takes its right neighbour along
+    // An edited pixel takes its right neighbour along.
+    const std::vector<double> last = readPixels(fullRaster(open().get()).get(), 0, 63, 5, 1);
     for (const size_t column : {0, 2, 4}) EXPECT_EQ(last[column], 200) << column;
 }
 

@@ -224,7 +224,9 @@ HRESULT FileRasterDataset::get_PropertySet(IPropertySet** properties) {
         return S_OK;
     };
     if (const auto own = query<IPropertySet>(loadFromText(stored.empty() ? nullptr : stored.c_str())))
-        RETURN_IF_FAILED(EachNamedValue(own.get(), [&](BSTR name, const Variant& value) { return (*properties)->SetProperty(name, value); }));
+        RETURN_IF_FAILED(EachNamedValue(own.get(), [&](BSTR name, const Variant& value) {
+            return (*properties)->SetProperty(name, value);
+        }));
     return putPacking();
 }
 

@@ -356,12 +356,14 @@ TEST(OpenedFiles, ImagesInsideKeepWhatIsPutOnThem) {
         GDALClose(GetGDALDriverManager()->GetDriverByName(driver)->CreateCopy((folder / file).c_str(), source.get(), FALSE, options.List(),
                                                                               nullptr, nullptr));
     }
-    for (const auto& [image, first] : {std::pair("NETCDF:\"" + path + "a.nc\":Band1", "5, 4 . 6"), {"NETCDF:\"" + path + "a.nc\":Band2", "5, 104 1"},
+    for (const auto& [image, first] : {std::pair("NETCDF:\"" + path + "a.nc\":Band1", "5, 4 . 6"),
+                                       {"NETCDF:\"" + path + "a.nc\":Band2", "5, 104 1"},
                                        {"GPKG:" + path + "a.gpkg:one", "5, 4 . 6"}, {"GPKG:" + path + "a.gpkg:two", "5, 4 . 6"}})
         for (const Property& property : properties) {
             if (property.name == std::string_view("metadata") || property.name == std::string_view("table")) continue;
             EXPECT_EQ(property.put(openDataset(image).get()), S_OK) << image << ' ' << property.name;
-            EXPECT_EQ(property.tell(openDataset(image).get()), &property == properties ? first : property.wanted) << image << ' ' << property.name;
+            const char* const wanted = &property == properties ? first : property.wanted;
+            EXPECT_EQ(property.tell(openDataset(image).get()), wanted) << image << ' ' << property.name;
         }
     const auto page = openDataset("GTIFF_DIR:1:" + path + "a.tif");
     EXPECT_EQ(properties[0].put(page.get()), S_OK);

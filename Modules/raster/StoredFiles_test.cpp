@@ -160,7 +160,8 @@ TEST(StoredFiles, MeasuringLeavesTheBandsToOtherPrograms) {
     const TemporaryFolder folder;
     makeFile(folder / "a.dat", {.bands = 2}, L"ENVI").reset();
     std::filesystem::remove(folder / "a.dat.aux.xml");
-    std::ofstream(folder / "a.hdr", std::ios::app) << "band names = {green, red}\ndata gain values = {0.5, 0.25}\ndata offset values = {1, 2}\n";
+    std::ofstream(folder / "a.hdr", std::ios::app)
+        << "band names = {green, red}\ndata gain values = {0.5, 0.25}\ndata offset values = {1, 2}\n";
     const auto tell = [&] {
         std::string text;
         const GDALDatasetUniquePtr plain(GDALDataset::Open((folder / "a.dat").c_str(), GDAL_OF_RASTER));
@@ -329,7 +330,8 @@ TEST(StoredFiles, GoWithoutWhatTheyLinkTo) {
     for (const bool isDeleted : {true, false}) {
         makeFile(folder / "a.zarr", {}, L"Zarr").reset();
         std::filesystem::create_directory_symlink(folder / "home", folder / "a.zarr/more");
-        EXPECT_EQ(isDeleted ? query<IDataset>(openDataset(folder / "a.zarr"))->Delete() : save(makeRaster().get(), folder, "a.zarr", L"Zarr"), S_OK);
+        if (isDeleted) check(query<IDataset>(openDataset(folder / "a.zarr"))->Delete());
+        else check(save(makeRaster().get(), folder, "a.zarr", L"Zarr"));
         EXPECT_FALSE(std::filesystem::exists(folder / "a.zarr/more"));
         EXPECT_TRUE(std::filesystem::exists(folder / "home/letter"));
     }
@@ -383,7 +385,8 @@ TEST(StoredFiles, KeepTheirValuesAndAllElseWithNewColours) {
         const TemporaryFolder folder;
         const auto dataset = makeFile(folder / name, {.columns = 8, .rows = 1}, format);
         check(query<IRasterKeyProperties>(dataset)->SetProperty(L"SensorName"_bstr, Variant(L"eye")));
-        const auto table = makeTable(memoryWorkspace().get(), L"classes", {{L"Value", norvFieldInteger}, {L"Class", norvFieldText}}, {{1, L"water"}});
+        const auto table = makeTable(memoryWorkspace().get(), L"classes", {{L"Value", norvFieldInteger}, {L"Class", norvFieldText}},
+                                     {{1, L"water"}});
         check(query<IRasterDatasetEdit>(dataset)->AlterAttributeTable(table.get()));
         check(query<IDataset>(table)->Delete());
         check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());

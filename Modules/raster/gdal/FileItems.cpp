@@ -231,7 +231,8 @@ uint32_t DatasetChanges::Flags() const {
 }
 
 bool DatasetChanges::IsMeasurement() const {
-    return propertyNames.IsEmpty() && !supportData && !(Flags() & ~uint32_t(StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange));
+    constexpr uint32_t measured = StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange;
+    return propertyNames.IsEmpty() && !supportData && !(Flags() & ~measured);
 }
 
 bool DatasetChanges::Compare(const std::vector<Variant>& storedNoData, bool hasOtherPixels) {

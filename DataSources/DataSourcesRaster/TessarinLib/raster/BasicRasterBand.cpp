@@ -90,9 +90,9 @@ HRESULT BasicRasterBand::get_DirectlyOpened(VARIANT_BOOL* direct) { return answe
 
 // IRasterProps
 
-HRESULT BasicRasterBand::get_Width(int32_t* columns) { return answer(width, columns); }
+HRESULT BasicRasterBand::get_Width(int32_t* columns) { return answer(lock.copy(width), columns); }
 HRESULT BasicRasterBand::put_Width(int32_t) { return E_FAIL; }
-HRESULT BasicRasterBand::get_Height(int32_t* rows) { return answer(height, rows); }
+HRESULT BasicRasterBand::get_Height(int32_t* rows) { return answer(lock.copy(height), rows); }
 HRESULT BasicRasterBand::put_Height(int32_t) { return E_FAIL; }
 HRESULT BasicRasterBand::get_PixelType(rstPixelType* type) { return answer(pixelType, type); }
 HRESULT BasicRasterBand::put_PixelType(rstPixelType) { return E_FAIL; }
