@@ -16,7 +16,6 @@ static const RegisterClass<FunctionRasterDataset> registration{CLSID_FunctionRas
 
 namespace {
 
-constexpr int16_t recordVersion = 1;
 constexpr int32_t blockSide = 512;  // where the function names no block size
 
 struct Flag {  // up while it lives
@@ -112,8 +111,9 @@ HRESULT FunctionRasterDataset::GetSizeMax(ULARGE_INTEGER*) { return E_NOTIMPL; }
 HRESULT FunctionRasterDataset::Save(IStream* stream, BOOL clearDirty) {
     if (!stream) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        RETURN_IF_FAILED(HxStreamWrite(stream, recordVersion));
-        return content->SaveContent(stream, clearDirty);
+        const String inputFolder = content->InputFolderFor(stream);
+        RETURN_IF_FAILED(HxStreamWrite(stream, FunctionRasterDatasetName::VersionWith(inputFolder)));
+        return content->SaveContent(stream, inputFolder, clearDirty);
     });
 }
 
@@ -122,7 +122,7 @@ HRESULT FunctionRasterDataset::Load(IStream* stream) {
     return guarded([&]() -> HRESULT {
         int16_t version = 0;
         RETURN_IF_FAILED(HxStreamRead(stream, version));
-        return version == recordVersion ? content->LoadContent(stream) : E_FAIL;
+        return content->LoadContent(stream, version);
     });
 }
 
@@ -136,7 +136,7 @@ HRESULT FunctionRasterDataset::OpenFromFile(BSTR path) {
     RETURN_IF_FAILED(stream->putref_Stream(query<IStream>(file).get()));
     RETURN_IF_FAILED(Load(stream.get()));
     RETURN_IF_FAILED(content->put_Path(path));
-    content->TellFolder(basePath.IsEmpty() ? content->Folder() : basePath);
+    content->TellFolder(basePath.IsEmpty() ? GetFolderPath(RasterUtil::GetAbsolutePath(path, nullptr)) : basePath);
     return S_OK;
 }
 

@@ -1,4 +1,5 @@
 #include "Modules/functions/datasets/FunctionRasterDatasetName.h"
+#include <filesystem>
 #include "Modules/functions/datasets/FunctionRasterDataset.h"
 #include "functions/Values.h"
 #include "functions/tree/FunctionTree.h"
@@ -13,7 +14,6 @@ static const RegisterClass<FunctionRasterDatasetName> registration{CLSID_Functio
 
 namespace {
 
-constexpr int16_t recordVersion = 1;
 constexpr BSTR metadataName = L"Metadata"_bstr;
 
 HRESULT savePart(IUnknown* object, IStream* stream, BOOL clearDirty) {
@@ -35,23 +35,39 @@ ComPtr<FunctionRasterDatasetName> FunctionRasterDatasetName::Copy() const {
     return copy;
 }
 
-HRESULT FunctionRasterDatasetName::SaveContent(IStream* stream, BOOL clearDirty) const {
+String FunctionRasterDatasetName::InputFolderFor(IStream* stream) const {
+    ComPtr<IUnknown> ofTemplate;
+    if (const auto own = query<IFunctionTemplate>(function)) own->get_Arguments(&ofTemplate);
+    BString folder = BasePathOf(arguments.get()), written;
+    if (folder.IsEmpty()) folder = BasePathOf(ofTemplate.get());
+    if (const auto target = query<IFileOfStream>(stream)) target->get_File(&written);
+    std::error_code none;
+    const std::filesystem::path file = std::filesystem::absolute(HostPath(written), none);
+    const bool liesThere = !written.IsEmpty() && std::filesystem::equivalent(file.parent_path(), HostPath(folder), none);
+    return String(liesThere ? nullptr : static_cast<const wchar_t*>(folder));
+}
+
+HRESULT FunctionRasterDatasetName::SaveContent(IStream* stream, const String& inputFolder, BOOL clearDirty) const {
     if (HoldsRaster(function.get()) || HoldsRaster(arguments.get())) return E_NOINTERFACE;
     for (IUnknown* part : {static_cast<IUnknown*>(function.get()), arguments.get(), static_cast<IUnknown*>(properties.get())})
         RETURN_IF_FAILED(savePart(part, stream, clearDirty));
-    return S_OK;
+    return inputFolder.IsEmpty() ? S_OK : inputFolder.Write(stream);
 }
 
-HRESULT FunctionRasterDatasetName::LoadContent(IStream* stream) {
+HRESULT FunctionRasterDatasetName::LoadContent(IStream* stream, int16_t version) {
+    if (version != 1 && version != 2) return E_FAIL;
+    String inputFolder;
     ComPtr<IRasterFunction> newFunction;
     ComPtr<IUnknown> newArguments;
     ComPtr<IPropertySet> newProperties;
     RETURN_IF_FAILED(LoadObject(stream, newFunction));
     RETURN_IF_FAILED(LoadObject(stream, newArguments));
     RETURN_IF_FAILED(LoadObject(stream, newProperties));
+    if (version == 2) RETURN_IF_FAILED(inputFolder.Read(stream));
     function = newFunction;
     arguments = newArguments;
     properties = newProperties;
+    TellFolder(inputFolder);
     ++revision;
     return S_OK;
 }
@@ -167,7 +183,7 @@ HRESULT FunctionRasterDatasetName::get_WorkspaceName(IWorkspaceName** workspace)
 HRESULT FunctionRasterDatasetName::putref_WorkspaceName(IWorkspaceName* workspace) { return folder = workspace, S_OK; }
 HRESULT FunctionRasterDatasetName::get_SubsetNames(IEnumDatasetName**) { return E_NOTIMPL; }
 
-// IPersistStream. Record: version 1; file, browse name, name string; the folder's name as an object; the content.
+// IPersistStream. Record: version; file, browse name, name string; the folder's name as an object; the content.
 
 HRESULT FunctionRasterDatasetName::GetClassID(GUID* clsid) { return answer(CLSID_FunctionRasterDatasetName, clsid); }
 HRESULT FunctionRasterDatasetName::IsDirty() { return S_OK; }
@@ -180,10 +196,9 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
         String texts[3];
         ComPtr<IWorkspaceName> place;
         RETURN_IF_FAILED(HxStreamRead(stream, version));
-        if (version != recordVersion) return E_FAIL;
         for (String& text : texts) RETURN_IF_FAILED(text.Read(stream));
         RETURN_IF_FAILED(LoadObject(stream, place));
-        RETURN_IF_FAILED(LoadContent(stream));
+        RETURN_IF_FAILED(LoadContent(stream, version));
         file = texts[0];
         browseName = texts[1];
         nameString = texts[2];
@@ -196,10 +211,11 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
 HRESULT FunctionRasterDatasetName::Save(IStream* stream, BOOL clearDirty) {
     if (!stream) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        RETURN_IF_FAILED(HxStreamWrite(stream, recordVersion));
+        const String inputFolder = InputFolderFor(stream);
+        RETURN_IF_FAILED(HxStreamWrite(stream, VersionWith(inputFolder)));
         for (const String* text : {&file, &browseName, &nameString}) RETURN_IF_FAILED(text->Write(stream));
         RETURN_IF_FAILED(SaveObject(folder.get(), stream, clearDirty));
-        return SaveContent(stream, clearDirty);
+        return SaveContent(stream, inputFolder, clearDirty);
     });
 }
 

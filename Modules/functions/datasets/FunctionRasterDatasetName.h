@@ -11,9 +11,12 @@ class FunctionRasterDatasetName final : public ComObject<FunctionRasterDatasetNa
 public:
     ComPtr<FunctionRasterDatasetName> Copy() const;  // shares function, arguments and properties, but not its place
 
-    // Function, arguments and properties, each as one object: the content of a file, and part of the name's own record.
-    HRESULT SaveContent(IStream* stream, BOOL clearDirty) const;
-    HRESULT LoadContent(IStream* stream);  // a failure leaves the old content
+    // Function, arguments and properties, each as one object: the content of a file, and part of the name's own record. In version 2 the
+    // folder follows where relative paths among them begin, in version 1 that is the file's own.
+    HRESULT SaveContent(IStream* stream, const String& inputFolder, BOOL clearDirty) const;
+    HRESULT LoadContent(IStream* stream, int16_t version);  // a failure leaves the old content
+    String InputFolderFor(IStream* stream) const;  // empty when the file that is written lies there: both may be moved together
+    static int16_t VersionWith(const String& inputFolder) { return inputFolder.IsEmpty() ? 1 : 2; }
     HRESULT MakeProperties();  // unless there are some
     void TellFolder(const wchar_t* folder) const;  // to the argument sets of all inputs that know none: relative paths begin there
 

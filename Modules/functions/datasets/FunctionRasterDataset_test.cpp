@@ -640,6 +640,30 @@ TEST(FunctionRasterDataset, FindsTheInputsBesideItsFile) {
     }
 }
 
+TEST(FunctionRasterDataset, KeepsItsInputsWhenItIsSavedElsewhere) {
+    const TemporaryFolder folder;
+    for (const int year : {2023, 2024}) {
+        const std::filesystem::path place = folder / std::to_string(year);
+        std::filesystem::create_directory(place);
+        makeFile(place / "b4.tif", {.columns = 1, .rows = 1, .value = [=](int32_t, int32_t, int32_t) { return year - 2000; }});
+    }
+    const auto identity = create<IRasterFunction>(CLSID_IdentityFunction);
+    const auto variable = makeVariable(L"v", Variant(L"b4.tif"), true);
+    const std::pair<ComPtr<IRasterFunction>, ComPtr<IUnknown>> cases[] = {
+        {identity, query<IUnknown>(makeArguments({{L"Raster", Variant(L"b4.tif")}}))}, {makeTemplate(query<IUnknown>(variable)), nullptr}};
+    for (const auto& [function, arguments] : cases) {
+        const auto made = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+        made->put_Function(function.get());
+        made->put_Arguments(arguments.get());
+        save(made.get(), folder / "2023/chain.wvf");
+        const auto read = openPath(std::filesystem::relative(folder / "2023/chain.wvf"));
+        const auto outer = compute(CLSID_IdentityFunction, {{L"Raster", Variant(read)}});
+        save(read.get(), folder / "2024/chain.wvf");
+        save(outer.get(), folder / "2024/outer.wvf");
+        for (const char* file : {"2024/chain.wvf", "2024/outer.wvf"}) EXPECT_EQ(pixels(openPath(folder / file).get()), "23") << file;
+    }
+}
+
 TEST(FunctionRasterDataset, KnowsItsInputBehindDatasetsThatItMeetsTwice) {
     const auto inner = compute(CLSID_IdentityFunction, {{L"Raster", Variant(makeDataset())}});
     const auto own = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);

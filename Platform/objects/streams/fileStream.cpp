@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <memory>
+#include "com/answer.h"
 #include "com/factory.h"
 #include "objects/streams/streams.h"
 #include "os/files.h"
@@ -13,7 +14,7 @@ constexpr int64_t ReserveStep = 1 << 20;
 
 HRESULT writeFailure() { return errno == ENOSPC || errno == EDQUOT || errno == EFBIG ? STG_E_MEDIUMFULL : STG_E_WRITEFAULT; }
 
-class FileStream final : public ComObject<FileStream, IFileStream, IStream> {
+class FileStream final : public ComObject<FileStream, IFileStream, IStream, IFileOfStream> {
 public:
     HRESULT Open(BSTR path, int32_t mode) override {
         if (!path || mode < 1 || mode > 2) return E_INVALIDARG;
@@ -25,6 +26,8 @@ public:
         position = filePosition = reserved = 0;
         return S_OK;
     }
+
+    HRESULT get_File(BSTR* path) override { return file ? answer(file->GetPath(), path) : E_UNEXPECTED; }
 
     HRESULT Read(void* buffer, uint32_t count, uint32_t* read) override {
         if (read) *read = 0;

@@ -20,10 +20,10 @@ struct Nested {
     int& level;
 };
 
-// Each public call works on the stream below; the memory interface is answered when that one is a memory blob.
-class ObjectStream final : public ComObject<ObjectStream, IObjectStream, IMemoryBlobStream> {
+// Each public call works on the stream below; the interfaces of memory blobs and files are answered when that one does.
+class ObjectStream final : public ComObject<ObjectStream, IObjectStream, IMemoryBlobStream, IFileOfStream> {
 public:
-    bool answers(const GUID& iid) const { return iid != IMemoryBlobStream::iid || memory; }
+    bool answers(const GUID& iid) const { return iid == IMemoryBlobStream::iid ? bool(memory) : iid != IFileOfStream::iid || file; }
 
     HRESULT Read(void* buffer, uint32_t count, uint32_t* read) override {
         return stream ? stream->Read(buffer, count, read) : E_UNEXPECTED;
@@ -39,9 +39,12 @@ public:
     HRESULT ImportMemory(const void* data, int32_t size) override { return memory ? memory->ImportMemory(data, size) : E_UNEXPECTED; }
     HRESULT TakeMemory(void* data, int32_t size) override { return memory ? memory->TakeMemory(data, size) : E_UNEXPECTED; }
 
+    HRESULT get_File(BSTR* path) override { return file ? file->get_File(path) : E_UNEXPECTED; }
+
     HRESULT putref_Stream(IStream* below) override {
         stream = below;
         memory = query<IMemoryBlobStream>(below);
+        file = query<IFileOfStream>(below);
         return S_OK;
     }
     HRESULT get_DocumentVersion(norvVeltisVersion* answer) override {
@@ -66,6 +69,7 @@ private:
 
     ComPtr<IStream> stream;
     ComPtr<IMemoryBlobStream> memory;
+    ComPtr<IFileOfStream> file;
     norvVeltisVersion version = norvVeltisVersionNewest;
 
     // Objects of the outermost call that is under way. They are held: another object must not come to stand at the same address meanwhile.

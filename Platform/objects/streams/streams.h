@@ -51,12 +51,16 @@ struct IBlobBytes : IBlobExport {  // the bytes of a blob in memory
 // IMemoryBlobStream, IBlobBytes, IPersistStream, IClone
 inline constexpr GUID CLSID_MemoryBlobStream = "{6C000003-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
 
+struct IFileOfStream : IUnknown {  // file streams, and object streams over one
+    static constexpr GUID iid = "{6C00002C-83D4-4E0B-9C57-2D6A1E94B7F0}"_guid;
+    virtual HRESULT get_File(BSTR* path) = 0;
+};
 struct IFileStream : IUnknown {
     static constexpr GUID iid = "{381D1AA2-C06F-11D2-9F82-00C04F8ED211}"_guid;
     virtual HRESULT Open(BSTR path, int32_t mode) = 0;  // 1 read, 2 write: replaces the file. STG_E_FILENOTFOUND, STG_E_ACCESSDENIED
 };
-// IFileStream, IStream; closed with the last reference. Buffered, but it reserves the room on disk first: nobody would see a flush fail at
-// the end
+// IFileStream, IStream, IFileOfStream; closed with the last reference. Buffered, but it reserves the room on disk first: nobody would see a
+// flush fail at the end
 inline constexpr GUID CLSID_FileStream = "{381D1AA1-C06F-11D2-9F82-00C04F8ED211}"_guid;
 
 // An empty, growing object stream in memory, rewound with Seek; also answers IMemoryBlobStream. memory is null and growing 1 in every call.
