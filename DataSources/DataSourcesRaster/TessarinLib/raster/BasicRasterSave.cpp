@@ -396,6 +396,7 @@ HRESULT BasicRaster::SaveByWriter(const SaveTarget& target, IRasterFormatFactory
     CopyVAT(attributeTable.get(), self.get(), dataset.get());
     CopyKeyProperties(this, dataset.get());
     if (target.multidimensional) CopyMultidimensionalInfo(target.layout, dataset.get());
+    RETURN_IF_FAILED(RadarUtil::CopySupportData(self.get(), dataset.get()));
     if (!replacement) return dataset.copyTo(result);
     RETURN_IF_FAILED(replacement->finish(dataset.get(), false));
     if (target.isTemporary()) return dataset.copyTo(result);  // its files go with the object

@@ -155,7 +155,8 @@ TEST_F(BasicRasterSave, KeepsRadarDataOrFails) {
     ComPtr<IRadarSupportData> data;
     ASSERT_EQ(query<IRadarDataset>(source)->CreateSupportData(&data), S_OK);
     data->SetProperty(L"Orbit"_bstr, Variant(L"a = b: c"));
-    for (const auto& [name, format] : {std::pair{L"a.tif", L"TIFF"}, {L"a.img", L"IMAGINE Image"}, {L"cloud.tif", L"COG"}}) {
+    for (const auto& [name, format] : {std::pair{L"a.tif", L"TIFF"}, {L"a.img", L"IMAGINE Image"}, {L"cloud.tif", L"COG"},
+                                       {L"a.dat", L"ENVI"}, {L"b.bil", L"BIL"}, {L"a.png", L"PNG"}, {L"a.mrf", L"MRF"}}) {
         ASSERT_EQ(save(fullRaster(source.get()), name, format), S_OK);
         auto copy = query<IRadarDataset>(openDataset(folder.path() / name));
         ASSERT_TRUE(copy) << String(name).ToUtf8();
