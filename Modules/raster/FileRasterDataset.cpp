@@ -12,7 +12,6 @@
 #include "Modules/raster/RasterDatasetName.h"
 #include "frame/frame.h"
 #include "objects/cloud/CloudPaths.h"
-#include "objects/workspace/RasterMaking.h"
 #include "pixelops/pixelops.h"
 
 inline namespace tessarin {
@@ -500,13 +499,13 @@ HRESULT FileRasterDataset::Delete() {
     return StoredRasterDataset::Delete();
 }
 
-HRESULT FileRasterDataset::Delete(bool really) {
+// The workspace comes back to it, with false.
+HRESULT FileRasterDataset::Delete(bool throughWorkspace) {
     return guarded([&]() -> HRESULT {
-        if (!really) return S_OK;
         if (!productFiles.empty() && !isOneFolder())
             return reportFailure(E_NOTIMPL, completeName, "a radar product of several folders is deleted as a folder");
-        if (!productFiles.empty()) return workspaces::deleteRasterFiles(this);
-        if (query<IDatasetDeletion>(workspace)) return StoredRasterDataset::Delete(true);
+        if (throughWorkspace && query<IDatasetDeletion>(workspace)) return StoredRasterDataset::Delete(true);
+        if (!productFiles.empty()) return GdalFile::DeleteProduct(productFiles);
         return !file ? E_PENDING : file->IsOnDisk() ? file->Delete() : E_NOTIMPL;  // an image inside a file is not deleted
     });
 }

@@ -54,7 +54,7 @@ public:
     HRESULT Copy(BSTR copyName, IWorkspace* target, IDataset** copy) override;
     HRESULT CanDelete(VARIANT_BOOL* can) override;
     HRESULT Delete() override;
-    HRESULT Delete(bool really) override;
+    HRESULT Delete(bool throughWorkspace) override;
     HRESULT CanRename(VARIANT_BOOL* can) override;
     HRESULT Rename(BSTR newName) override;
     HRESULT Replace(BSTR oldName) override;

@@ -74,15 +74,17 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     const bool isCopied = description.format->writing == GdalFormat::ByCopy;
     permanent = description.permanent;
     isMadeHere = true;
+    headers = RasterFiles::HeadersOf(driver);
+    for (const char* header : headers) {
+        const std::string file = CPLResetExtension(name.c_str(), header);
+        if (RasterFiles::Exists(file) && !RasterFiles(name).IsOwn(file)) return DATASET_E_EXISTS;  // of another raster, or of a shapefile
+    }
     if (RasterFiles::Exists(name)) {
         RETURN_IF_FAILED(handles.Lock());  // no other process writes it
         handles.Unlock();
         if (!isCopied) RETURN_IF_FAILED(removeFiles());
     }
     if (!GetGDALDriverManager()->GetDriverByName(driver)) return E_NOTIMPL;
-    headers = RasterFiles::HeadersOf(driver);
-    for (const char* header : headers)  // of another raster, or of a shapefile
-        if (RasterFiles::Exists(CPLResetExtension(name.c_str(), header))) return DATASET_E_EXISTS;
     if (!isCopied)  // else GDAL takes for the new raster's what a lost one has left, and follows links
         for (const char* ending : {".aux.xml", ".msk", ".ovr"}) VSIUnlink((name + ending).c_str());
 
@@ -378,6 +380,20 @@ HRESULT GdalFile::Delete() {
     return removeFiles();
 }
 
+HRESULT GdalFile::DeleteProduct(const std::vector<String>& files) {
+    for (const String& file : files) {
+        GdalHandles handles(HostPath(file), {}, {});
+        RETURN_IF_FAILED(handles.Lock());
+        handles.Unlock();
+    }
+    for (auto file = files.rbegin(); file != files.rend(); ++file) {
+        const std::string name = HostPath(*file);
+        const GuardedFile guarded(name);
+        RETURN_IF_FAILED(RasterFiles(name).Remove());
+    }
+    return S_OK;
+}
+
 HRESULT GdalFile::removeFiles() {
     const bool wasOpen = handles.Writer();
     RasterFiles all = files();  // a file that is not whole may not tell them later
@@ -411,6 +427,7 @@ HRESULT GdalFile::Replace(const String& oldPath) {
         sideCar.file = RasterFiles::NameBeside(sideCar.file, handles.Name(), target);
         OpenFiles::Get().Rename(*this, target);
         handles.Rename(target);
+        handles.RememberIdentity();  // new names may stand in it
     }
     std::lock_guard guard(usersMutex);
     for (User* user : users) user->FileRenamed();

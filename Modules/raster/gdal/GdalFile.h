@@ -81,6 +81,7 @@ public:
     std::vector<std::string> Files();  // main file first
     static std::vector<std::string> SideCars(const std::string& path) { return RasterFiles::SideCars(path); }  // those that are there
     HRESULT Delete();  // E_PENDING while others use it, here or in another process
+    static HRESULT DeleteProduct(const std::vector<String>& files);  // all of them, the first one last; E_PENDING likewise
     bool IsOnDisk() const;  // not an image inside a file, nor a text
     bool IsShared();  // by several users
     int64_t WritesSeen() const { return handles.WritesSeen(); }  // of other processes and programs, by whoever reads now

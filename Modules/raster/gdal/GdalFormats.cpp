@@ -59,6 +59,7 @@ HRESULT refuseFormat(const wchar_t* name) {
 
 String formatOfDriver(const char* driver) {
     if (std::strcmp(driver, "COG") == 0) return L"TIFF";
+    if (std::strcmp(driver, "BIGGIF") == 0) return L"GIF";  // which reads the large ones
     for (const GdalFormat& format : formats)
         if (std::strcmp(driver, format.driver) == 0) return format.name;
     return String(driver);

@@ -8,6 +8,9 @@
 #include <unistd.h>
 #include <gdal_priv.h>
 #include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalFormats.h"
+#include "Modules/raster/gdal/GdalGuards.h"
+#include "Modules/raster/gdal/OwnFiles.h"
 
 inline namespace tessarin {
 
@@ -40,6 +43,48 @@ HRESULT copyEntry(const std::string& from, const std::string& to) {
     std::error_code failure;
     std::filesystem::copy(from, to, std::filesystem::copy_options::recursive, failure);
     return failure ? STG_E_WRITEFAULT : S_OK;
+}
+
+bool isLink(const std::string& path) {
+    std::error_code none;
+    return RasterFiles::IsLocal(path) && std::filesystem::is_symlink(path, none);
+}
+
+bool isReadable(const std::string& path) {
+    const GuardedFile guarded(path, cloud::StoreScope::Current());
+    const QuietGdal quiet;
+    const GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER));
+    double pixel[2];
+    return file && (!file->GetRasterCount()
+                    || file->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, 1, 1, pixel, 1, 1, GDT_CFloat64, 0, 0, nullptr) == CE_None);
+}
+
+// "a.prj" tells the reference of whatever is called a.
+bool isReferenceOfOthers(const std::string& file, const std::string& main) {
+    const std::string stem = withoutEnding(main);
+    if (!file.starts_with(stem + ".") || !EQUAL(file.c_str() + stem.size(), ".prj")) return false;
+    for (const char* ending : {".shp", ".SHP", ".asc", ".bil", ".bip", ".bsq", ".flt", ".sdat"})
+        if (stem + ending != main && RasterFiles::Exists(stem + ending)) return true;
+    return false;
+}
+
+bool isPartOfGrid(const std::string& file) {
+    const CPLString name = CPLGetFilename(file.c_str());
+    return name.ifind(".adf") != name.npos || name.ifind(".ywk") != name.npos;
+}
+
+bool isPartOfArray(const std::string& name) {  // its tiles have numbers
+    return name.starts_with(".z") || name.ends_with(".aux.xml") || name.find_first_not_of("0123456789.") == name.npos;
+}
+
+// Pictures of this format call their other files and levels by name. GDAL puts the names right, but for copies that were made by hand.
+bool letHfa(CPLErr (GDALDriver::*step)(const char*, const char*), const std::string& from, const std::string& to) {
+    const QuietGdal quiet;
+    return (GetGDALDriverManager()->GetDriverByName("HFA")->*step)(to.c_str(), from.c_str()) == CE_None;
+}
+
+HRESULT refuseName(const std::string& main) {
+    return reportFailure(E_NOTIMPL, String(main.c_str()), "its files call each other by the names that they have");
 }
 
 // It names its sources from where it lies.
@@ -78,13 +123,15 @@ RasterFiles::RasterFiles(const std::string& main, GDALDataset* open, const std::
     add(main);
     GDALDatasetUniquePtr own;
     if (!open && Exists(main)) own.reset(open = GDALDataset::Open(main.c_str(), GDAL_OF_RASTER));
-    const std::string driver = open && open->GetDriver() ? open->GetDriver()->GetDescription() : "";
+    driver = open && open->GetDriver() ? open->GetDriver()->GetDescription() : "";
+    folder = isFolder(main) ? main : driver == "AIG" ? folderOf(main) : "";
     if (!driver.empty() && driver != "VRT") {  // which lists what it shows
         const CPLStringList listed(open->GetFileList());
         for (int i = 0; i < listed.size(); ++i) add(listed[i]);
     }
     if (driver == "MRF")
         for (const char* ending : {".idx", ".ppg", ".pjg", ".pzp", ".psz", ".til", ".lrc"}) add(withoutEnding(main) + ending);
+    if (driver == "HFA") add(withoutEnding(main) + ".ige");  // a copy by hand names that of the original
     for (const char* header : headers) add(withoutEnding(main) + "." + header);
     for (const std::string& file : SideCars(main)) add(file);
 }
@@ -110,10 +157,50 @@ std::vector<std::string> RasterFiles::SideCars(const std::string& main) {
 
 std::string RasterFiles::NameBeside(const std::string& file, const std::string& main, const std::string& newMain) {
     const std::string stem = withoutEnding(main);
-    if (file.find("/../", std::min(stem.size(), file.size())) != file.npos) return "";  // it lies elsewhere: a_files/../../mine.tif
-    return file.starts_with(main)                                         ? newMain + file.substr(main.size())
-           : file.starts_with(stem + ".") || file.starts_with(stem + "_") ? withoutEnding(newMain) + file.substr(stem.size())
-                                                                          : "";
+    const bool isInside = file.starts_with(main + "/");
+    if (!isInside && file.find('/', stem.size()) != file.npos) return "";  // it lies elsewhere: a_files/../../mine.tif
+    if (file.starts_with(main)) return newMain + file.substr(main.size());
+    const bool isAlike = file == stem || file.starts_with(stem + ".") || file.starts_with(stem + "_");
+    return isAlike ? withoutEnding(newMain) + file.substr(stem.size()) : "";
+}
+
+bool RasterFiles::IsOwn(const std::string& file) const {
+    if (std::find(names.begin(), names.end(), file) == names.end()) return false;
+    if (driver == "AIG" && (file == folder || folderOf(file) == folder)) return isPartOfGrid(file);
+    return !file.starts_with(main + "/") && !NameBeside(file, main, main).empty() && !isReferenceOfOthers(file, main);
+}
+
+RasterFiles::Moves RasterFiles::namesUnder(const std::string& newMain) const {
+    Moves all;
+    for (const std::string& file : names) {
+        const std::string name = NameBeside(file, main, newMain);
+        if (!name.empty() && !file.starts_with(main + "/")) all.emplace_back(file, name);
+    }
+    return all;
+}
+
+// Those of the formats that are written here find each other by their own names.
+bool RasterFiles::mayNameEachOther() const {
+    const GdalFormat* const format = findGdalFormat(formatOfDriver(driver.c_str()));
+    return !driver.empty() && !(format && format->writing != GdalFormat::Never);
+}
+
+// Archives are often unpacked among other files. A folder that is called as an array is nothing else.
+bool RasterFiles::liesAmongOthers() const {
+    return !folder.empty() && !EQUAL(CPLGetExtension(folder.c_str()), "zarr") && holdsOthers(folder);
+}
+
+bool RasterFiles::holdsOthers(const std::string& place) const {
+    const CPLStringList entries(VSIReadDir(place.c_str()));
+    for (int i = 0; i < entries.size(); ++i) {
+        const std::string name = entries[i], path = place + "/" + name;
+        if (name == "." || name == "..") continue;
+        const bool isOwn = driver == "AIG"    ? isPartOfGrid(path) || name == "log" || name == "metadata.xml"
+                           : driver == "Zarr" ? isPartOfArray(name)
+                                              : std::find(names.begin(), names.end(), path) != names.end();
+        if (isFolder(path) && !isLink(path) ? driver == "AIG" || holdsOthers(path) : !isOwn) return true;
+    }
+    return false;
 }
 
 std::vector<const char*> RasterFiles::HeadersOf(const char* driver) {
@@ -125,61 +212,86 @@ std::vector<const char*> RasterFiles::HeadersOf(const char* driver) {
 // Side-cars without the main ending: "a.hdr" may be the header of another raster, "a.prj" that of a shapefile.
 bool RasterFiles::WouldOverwrite(const RasterFiles& old) const {
     std::vector<std::string> wanted;
-    for (const std::string& file : names) wanted.push_back(NameBeside(file, main, old.main));
+    for (const auto& [from, to] : namesUnder(old.main)) {
+        if (from != main && to == old.main) return true;  // a.bil as b.hdr
+        wanted.push_back(to);
+    }
     for (const char* header : headers) wanted.push_back(withoutEnding(old.main) + "." + header);  // it would read them
     return std::any_of(wanted.begin(), wanted.end(), [&](const std::string& name) {
-        return !name.empty() && !name.starts_with(old.main) && Exists(name)
-            && std::find(old.names.begin(), old.names.end(), name) == old.names.end();
+        return !name.starts_with(old.main) && Exists(name) && !old.IsOwn(name);
     });
 }
 
 // All files together
 
 HRESULT RasterFiles::TakePlaceOf(const RasterFiles& old) const {
-    std::vector<std::pair<std::string, std::string>> moves;  // of what lies beside it
-    for (const std::string& file : names) {
-        const std::string name = NameBeside(file, main, old.main);
-        if (!name.empty() && file != main) moves.emplace_back(file, name);
-    }
+    for (const RasterFiles* one : {this, &old})
+        if (one->main == one->folder && one->liesAmongOthers()) return STG_E_ACCESSDENIED;
+    if (Exists(old.main)) return mayNameEachOther() ? refuseName(main) : moveOver(old);  // there is no way back
+    const HRESULT moved = moveOver(old);
+    if (FAILED(moved) || isReadable(old.main)) return moved;
+    RasterFiles there = *this;  // which GDAL cannot list
+    there.main = old.main;
+    there.names.clear();
+    for (const auto& [from, to] : namesUnder(old.main)) there.names.push_back(to);
+    there.moveOver(RasterFiles(main));
+    return isReadable(main) ? refuseName(main) : moveOver(old);  // it may have been damaged before
+}
+
+HRESULT RasterFiles::moveOver(const RasterFiles& old) const {
     VSIUnlink((old.main + ".ovr").c_str());  // first of all: a kill after the next step would leave it beside other pixels
-    if (Exists(old.main) && (isFolder(main) || isFolder(old.main))) {  // no folder goes over another one
+    const bool isMoved = driver == "HFA" && (letHfa(&GDALDriver::Rename, main, old.main) || !Exists(main));
+    if (!isMoved && Exists(old.main) && (isFolder(main) || isFolder(old.main))) {  // no folder goes over another one
         if (renameat2(AT_FDCWD, main.c_str(), AT_FDCWD, old.main.c_str(), RENAME_EXCHANGE) != 0) return STG_E_ACCESSDENIED;
         removeEntry(main);
     }
-    else if (VSIRename(main.c_str(), old.main.c_str()) != 0) return STG_E_ACCESSDENIED;
+    else if (!isMoved && VSIRename(main.c_str(), old.main.c_str()) != 0) return STG_E_ACCESSDENIED;
+    const Moves moves = namesUnder(old.main);
     for (const std::string& file : old.names) {
         const bool isReplaced = std::any_of(moves.begin(), moves.end(), [&](const auto& move) { return move.second == file; });
-        if (file != old.main && !isReplaced && !NameBeside(file, old.main, old.main).empty()) VSIUnlink(file.c_str());
+        if (!isReplaced && old.IsOwn(file)) VSIUnlink(file.c_str());
     }
     bool moved = true;
-    for (const auto& [from, to] : moves) moved &= VSIRename(from.c_str(), to.c_str()) == 0;
+    for (const auto& [from, to] : moves) {
+        if (from == main || !Exists(from)) continue;
+        moved &= IsOwn(from) ? VSIRename(from.c_str(), to.c_str()) == 0 : SUCCEEDED(copyEntry(from, to));
+    }
     return moved ? S_OK : STG_E_WRITEFAULT;
 }
 
 HRESULT RasterFiles::CopyTo(const std::string& target) const {
     if (WouldOverwrite(RasterFiles(target))) return DATASET_E_EXISTS;
-    std::vector<std::string> made;
+    const Moves copies = namesUnder(target);
+    for (const auto& [from, to] : copies) VSIUnlink(to.c_str());  // a link there would be followed
+    const bool isCopied = driver == "HFA" && letHfa(&GDALDriver::CopyFiles, main, target);
     HRESULT result = S_OK;
-    for (const std::string& file : names) {
-        const std::string name = NameBeside(file, main, target);
-        if (FAILED(result) || name.empty() || file.starts_with(main + "/")) continue;  // those in a folder go with it
-        const bool isVirtual = file == main && EQUAL(CPLGetExtension(file.c_str()), "vrt");
-        made.push_back(name);
-        result = isVirtual ? copyVirtual(file, name) : copyEntry(file, name);
+    for (const auto& [from, to] : copies) {
+        const bool isVirtual = from == main && EQUAL(CPLGetExtension(from.c_str()), "vrt");
+        if (SUCCEEDED(result) && !(isCopied && Exists(to))) result = isVirtual ? copyVirtual(from, to) : copyEntry(from, to);
     }
-    if (FAILED(result)) std::for_each(made.begin(), made.end(), removeEntry);
+    if (SUCCEEDED(result) && !isWholeAs(target)) result = refuseName(main);
+    if (FAILED(result))
+        for (const auto& [from, to] : copies) removeEntry(to);
     return result;
+}
+
+// A header that calls the others by their old names shows the pixels of the original, or none.
+bool RasterFiles::isWholeAs(const std::string& copy) const {
+    const GuardedFile guarded(copy, cloud::StoreScope::Current());
+    const RasterFiles there(copy);
+    return std::none_of(there.names.begin(), there.names.end(), [this](const std::string& file) { return IsOwn(file); })
+        && (isReadable(copy) || !isReadable(main));
 }
 
 HRESULT RasterFiles::Remove() const {
     if (!Exists(main)) return S_OK;
-    const std::string ofShapes = Exists(withoutEnding(main) + ".shp") ? withoutEnding(main) + ".prj" : "";
+    const bool isAlone = !folder.empty() && folder != "." && !liesAmongOthers();
+    if (main == folder && !isAlone && driver != "AIG") return STG_E_ACCESSDENIED;
     for (auto file = names.rbegin(); file != names.rend(); ++file) {
-        const bool goesWithFolder = file->starts_with(main + "/");
-        if (*file == ofShapes || goesWithFolder || NameBeside(*file, main, main).empty() || !Exists(*file)) continue;
-        if (!(*file == main ? removeEntry(*file) : VSIUnlink(file->c_str()) == 0)) return STG_E_ACCESSDENIED;
+        const bool goesWithFolder = isAlone && (*file == folder || file->starts_with(folder + "/"));
+        if (!goesWithFolder && IsOwn(*file) && Exists(*file) && VSIUnlink(file->c_str()) != 0) return STG_E_ACCESSDENIED;
     }
-    return S_OK;
+    return !isAlone || removeEntry(folder) ? S_OK : STG_E_ACCESSDENIED;
 }
 
 HRESULT RasterFiles::TakeOverLinks(const std::string& main) {

@@ -1,6 +1,7 @@
 // A raster's files on disk: their names, and what happens to them as a whole.
 #pragma once
 #include <string>
+#include <utility>
 #include <vector>
 #include "platform.h"
 class GDALDataset;
@@ -22,17 +23,22 @@ public:
 
     const std::vector<std::string>& Names() const { return names; }  // main file first
     static std::vector<std::string> SideCars(const std::string& main);
-    // What one of the files of `main` is called once that is called otherwise: a.tif.aux.xml, a.hdr of a.bil. Empty for files that it
-    // shares with others, like the metadata of a whole scene.
+    // Whether it goes where the raster goes. Those that it only shows do not, nor those that it shares with others: the metadata of a whole
+    // scene, "a.prj" beside a.shp, letters in the folder of a grid.
+    bool IsOwn(const std::string& file) const;
+    // What one of the files of `main` is called once that is called otherwise: a.tif.aux.xml, a.hdr of a.bil, a of a.ers. Empty for files
+    // with names of their own.
     static std::string NameBeside(const std::string& file, const std::string& main, const std::string& newMain);
     static std::vector<const char*> HeadersOf(const char* driver);  // endings of files that a new raster takes for its own: a.hdr of a.bil
 
     bool WouldOverwrite(const RasterFiles& old) const;  // files that are not the old raster's, in taking its place
     // The main file does so in one step; then those of the old raster go, which would speak of other pixels, and ours follow.
     // STG_E_WRITEFAULT: not all of them did. After any other failure the old raster is as it was, but for its pyramid.
+    // STG_E_ACCESSDENIED: one of them is a folder that holds other files too. E_NOTIMPL: its header calls the files by their names.
     HRESULT TakePlaceOf(const RasterFiles& old) const;
-    HRESULT CopyTo(const std::string& target) const;  // leaves nothing there when it fails
-    HRESULT Remove() const;  // the main file last: what is left can be removed again
+    HRESULT CopyTo(const std::string& target) const;  // E_NOTIMPL likewise; leaves nothing there when it fails
+    // The main file last: what is left can be removed again. STG_E_ACCESSDENIED: it is a folder that holds other files too.
+    HRESULT Remove() const;
     // GDAL writes into side-cars where they lie. Those that are links become the raster's own, and what they lead to stays as it is.
     static HRESULT TakeOverLinks(const std::string& main);
 
@@ -42,8 +48,17 @@ public:
     static void RemoveLeftovers(const std::string& main);  // of processes that were killed
 
 private:
+    using Moves = std::vector<std::pair<std::string, std::string>>;  // of files as they are, and as they will be
     void add(const std::string& file);
-    std::string main;
+    Moves namesUnder(const std::string& newMain) const;  // main file first; without those in its folder, which go with that
+    bool mayNameEachOther() const;
+    bool holdsOthers(const std::string& place) const;
+    bool liesAmongOthers() const;
+    HRESULT moveOver(const RasterFiles& old) const;
+    bool isWholeAs(const std::string& copy) const;
+
+    std::string main, driver;
+    std::string folder;  // that the raster fills, if it is one
     std::vector<std::string> names;
     std::vector<const char*> headers;
 };

@@ -62,7 +62,7 @@ struct IDatasetDeletion : IUnknown {  // deletes datasets with all their files
     static constexpr GUID iid = "{C8404257-0CBD-11D4-9FAC-00C04F6BDF0C}"_guid;
     virtual HRESULT CanDelete(IDataset* dataset, VARIANT_BOOL* can) = 0;
     virtual HRESULT DeleteByName(IDatasetName* name) = 0;
-    // rasters: IRasterDatasetFiles lists the files, IRasterDatasetPrivate::Close, then they go.
+    // rasters in files: IRasterDatasetImpl::DeleteSelf removes these, then IRasterDatasetPrivate::Close
     virtual HRESULT Delete(IDataset* dataset) = 0;
 };                                                  // Never through IDataset::Delete, which comes here
 

@@ -1,0 +1,223 @@
+// What is done to a raster's files leaves those of others as they are.
+#include <fstream>
+#include <map>
+#include <sstream>
+#include <gdal_priv.h>
+#include <gmock/gmock.h>
+#include "Modules/testing/testing.h"
+
+inline namespace tessarin {
+
+using namespace testing_support;
+namespace fs = std::filesystem;
+
+namespace {
+
+void write(const fs::path& path, const std::string& text) {
+    fs::create_directories(path.parent_path());
+    std::ofstream(path, std::ios::binary) << text;
+}
+
+using Contents = std::map<std::string, std::string>;  // by name
+
+Contents contentsOf(const fs::path& folder) {
+    Contents files;
+    for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+        std::ostringstream text;
+        if (entry.is_regular_file()) text << std::ifstream(entry.path(), std::ios::binary).rdbuf();
+        files[entry.path().lexically_relative(folder)] = text.str();
+    }
+    return files;
+}
+
+// Four pixels of one value, as GDAL writes them.
+void make(const fs::path& path, const char* driver, int value = 7, const char* option = "") {
+    const CPLErrorHandlerPusher quiet(CPLQuietErrorHandler);
+    GDALAllRegister();
+    GDALDriverManager& drivers = *GetGDALDriverManager();
+    const GDALDatasetUniquePtr source(drivers.GetDriverByName("MEM")->Create("", 2, 2, 1, GDT_Byte, nullptr));
+    source->GetRasterBand(1)->Fill(value);
+    CPLStringList options;
+    options.AddString(option);
+    ASSERT_TRUE(GDALDatasetUniquePtr(drivers.GetDriverByName(driver)->CreateCopy(path.c_str(), source.get(), FALSE, options.List(), nullptr,
+                                                                                 nullptr)));
+}
+
+template <class... Numbers> std::string bigEndian(Numbers... numbers) {
+    std::string bytes;
+    const auto add = [&](auto number) {
+        const char* const first = reinterpret_cast<const char*>(&number);
+        bytes.append(std::reverse_iterator(first + sizeof number), std::reverse_iterator(first));
+    };
+    (add(numbers), ...);
+    return bytes;
+}
+
+void makeGrid(const fs::path& folder) {
+    const std::string start = bigEndian(0x270A, 0xFFFFFC14) + std::string(16, '\0'), gap(72, '\0');
+    write(folder / "hdr.adf", std::string("GRID1.2\0", 8) + std::string(8, '\0') + bigEndian(2, 1) + std::string(232, '\0')
+                                  + bigEndian(1.0, 1.0, 0.0, 0.0, 1, 1, 2, 1, 2));
+    write(folder / "dblbnd.adf", bigEndian(0.0, 0.0, 2.0, 2.0));
+    write(folder / "sta.adf", bigEndian(7.0, 7.0, 7.0, 0.0));
+    write(folder / "w001001.adf", start + bigEndian(59) + gap + bigEndian(int16_t(8), 7.f, 7.f, 7.f, 7.f));
+    write(folder / "w001001x.adf", start + bigEndian(54) + gap + bigEndian(50, 8));
+}
+
+void makeZarr(const fs::path& folder) {
+    write(folder / ".zarray", R"({"zarr_format": 2, "shape": [2, 2], "chunks": [2, 2], "dtype": "|u1", "compressor": null,
+                                  "fill_value": null, "order": "C", "filters": null})");
+    write(folder / "0.0", "\7\7\7\7");
+}
+
+void makeHeader(const fs::path& path, const std::string& pixels) {
+    write(path.parent_path() / pixels, "\7\7\7\7");
+    write(path, "DatasetHeader Begin\n DataFile = \"" + pixels + "\"\n DataSetType = ERStorage\n RasterInfo Begin\n"
+                " CellType = Unsigned8BitInteger\n NrOfLines = 2\n NrOfCellsPerLine = 2\n NrOfBands = 1\n RasterInfo End\n"
+                "DatasetHeader End\n");
+}
+
+ComPtr<IDataset> openIn(const fs::path& folder, const char* name) {
+    ComPtr<IRasterDataset> dataset;
+    check(query<IRasterWorkspace>(openFolder(folder))->OpenRasterDataset(BString(String(name)), &dataset));
+    return query<IDataset>(dataset);
+}
+
+HRESULT copy(const fs::path& folder, const char* from, const wchar_t* to) {
+    ComPtr<IDataset> made;
+    return query<IDataset>(openDataset(folder / from))->Copy(BString(to), openFolder(folder).get(), &made);
+}
+
+HRESULT rename(const fs::path& folder, const char* from, const wchar_t* to) {
+    return query<IDataset>(openDataset(folder / from))->Rename(BString(to));
+}
+
+constexpr const char* sevens = "7 7 / 7 7";
+
+}
+
+TEST(RasterFiles, GoWithoutThoseOfOthers) {
+    const struct {
+        const char* name;
+        std::function<void(const fs::path&)> make;
+        std::vector<const char*> others;
+        HRESULT result = S_OK;
+    } cases[] = {
+        {"LC08_1_B1.TIF", [](const fs::path& path) { make(path, "GTiff"); }, {"LC08_1_MTL.txt", "LC08_1_B2.TIF"}},
+        {"hdr.adf", [](const fs::path& path) { makeGrid(path.parent_path()); }, {"letter", "more/letter"}},
+        {"grid", makeGrid, {"grid/letter", "grid/more/letter"}},
+        {"grid", makeGrid, {"letter"}},
+        {"array", makeZarr, {"array/letter"}, STG_E_ACCESSDENIED},
+        {"array", makeZarr, {"array/2024/letter"}, STG_E_ACCESSDENIED},
+        {"array", makeZarr, {"letter"}},
+        {"a.asc", [](const fs::path& path) { make(path, "AAIGrid"); }, {"a.shp", "a.prj"}},
+        {"a.bil", [](const fs::path& path) { make(path, "EHdr"); }, {"a.shp", "a.prj"}},
+        {"a.ers", [](const fs::path& path) { make(path, "ERS"); }, {"b"}},
+        {"a.ers", [](const fs::path& path) { makeHeader(path, "thesis"); }, {"thesis"}},
+        {"a.ers", [](const fs::path& path) { makeHeader(path, "a_files/thesis"); }, {"a_files/thesis"}},
+    };
+    for (const auto& [name, make, others, result] : cases)
+        for (const bool inFolder : {false, true}) {
+            const TemporaryFolder folder;
+            make(folder / name);
+            for (const char* other : others)
+                if (!fs::exists(folder / other)) write(folder / other, "of others");
+            Contents left = contentsOf(folder.path());
+            const auto isLeft = [&](const auto& file) {
+                return std::any_of(others.begin(), others.end(), [&](const std::string& other) { return other.starts_with(file.first); });
+            };
+            if (result == S_OK) std::erase_if(left, std::not_fn(isLeft));
+            EXPECT_EQ((inFolder ? openIn(folder.path(), name) : query<IDataset>(openDataset(folder / name)))->Delete(), result) << name;
+            EXPECT_EQ(contentsOf(folder.path()), left) << name << " in folder: " << inFolder;
+        }
+}
+
+// "a.prj" tells where the shapes lie.
+TEST(RasterFiles, ShareTheReferenceOfShapes) {
+    const TemporaryFolder folder;
+    make(folder / "a.bil", "EHdr");
+    write(folder / "a.shp", "shapes");
+    write(folder / "a.prj", "their reference");
+    const Contents before = contentsOf(folder.path());
+    ComPtr<IDataset> saved;
+    const auto other = makeRaster({.wkid = 32632});
+    EXPECT_EQ(query<ISaveAs>(other)->SaveAs(L"a.bil"_bstr, openFolder(folder.path()).get(), L"BIL"_bstr, &saved), DATASET_E_EXISTS);
+    EXPECT_THROW(makeFile(folder / "a.bil", {}, L"BIL"), ComError);
+    EXPECT_EQ(contentsOf(folder.path()), before);
+
+    EXPECT_EQ(rename(folder.path(), "a.bil", L"b.bil"), S_OK);
+    Contents after = contentsOf(folder.path());
+    EXPECT_EQ(after["a.prj"] + after["b.prj"], "their referencetheir reference");
+    EXPECT_FALSE(after.count("a.bil") || after.count("a.hdr"));
+    EXPECT_EQ(pixels(openDataset(folder / "b.bil").get()), sevens);
+}
+
+TEST(RasterFiles, HaveNewNamesOnlyWhenTheyFindEachOther) {
+    const struct {
+        const char *name, *driver, *option;
+        const wchar_t* newName;
+        HRESULT result;
+    } cases[] = {{"a.ers", "ERS", "", L"b.ers", S_OK},
+                 {"a.rst", "RST", "", L"b.rst", S_OK},
+                 {"a.xml", "PDS4", "", L"b.xml", E_NOTIMPL},
+                 {"a.pix", "PCIDSK", "INTERLEAVING=FILE", L"b.pix", E_NOTIMPL},
+                 {"hdr.adf", nullptr, "", L"b.adf", E_NOTIMPL},
+                 {"a.ers", "ERS", "", L"b", DATASET_E_EXISTS}};  // header and pixels cannot both be called so
+    for (const auto& [name, driver, option, newName, result] : cases) {
+        const TemporaryFolder folder;
+        if (driver) make(folder / name, driver, 7, option);
+        else makeGrid(folder.path());
+        const Contents before = contentsOf(folder.path());
+        EXPECT_EQ(copy(folder.path(), name, newName), result) << name;
+        if (result == S_OK) {
+            const std::string copied = String(newName).ToUtf8();
+            EXPECT_EQ(openIn(folder.path(), name)->Delete(), S_OK) << name;
+            EXPECT_EQ(pixels(openDataset(folder / copied).get()), sevens) << name;
+            EXPECT_EQ(rename(folder.path(), copied.c_str(), BString(String(name))), S_OK) << name;
+        }
+        else EXPECT_EQ(rename(folder.path(), name, newName), result) << name;
+        EXPECT_EQ(contentsOf(folder.path()), before) << name;
+        EXPECT_EQ(pixels(openDataset(folder / name).get()), sevens) << name;
+    }
+}
+
+// Large ones keep their pixels in a second file. They name it, and their levels too.
+TEST(RasterFiles, OfImaginePicturesShowTheirOwnPixels) {
+    for (const char* option : {"USE_SPILL=YES", "USE_SPILL=NO"}) {
+        const TemporaryFolder folder;
+        const auto make = [&](int value) {
+            testing_support::makeFile(folder / "source.tif", {.columns = 200, .rows = 200, .value = [=](auto...) { return value; }});
+            const CPLErrorHandlerPusher quiet(CPLQuietErrorHandler);
+            CPLStringList options;
+            options.AddString(option);
+            const GDALDatasetUniquePtr source(GDALDataset::Open((folder / "source.tif").c_str()));
+            GDALDatasetUniquePtr made(GetGDALDriverManager()->GetDriverByName("HFA")->CreateCopy((folder / "a.img").c_str(), source.get(),
+                                                                                                 FALSE, options.List(), nullptr, nullptr));
+            const int half = 2;
+            made->BuildOverviews("NEAREST", 1, &half, 0, nullptr, nullptr, nullptr);
+        };
+        const auto firstPixels = [&](const char* name) {  // of the picture and its level
+            const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str()));
+            uint8_t all = 0, half = 0;
+            EXPECT_EQ(file->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, 1, 1, &all, 1, 1, GDT_Byte, 0, 0, nullptr), CE_None);
+            EXPECT_EQ(file->GetRasterBand(1)->GetOverview(0)->RasterIO(GF_Read, 0, 0, 1, 1, &half, 1, 1, GDT_Byte, 0, 0, nullptr), CE_None);
+            return std::to_string(all) + " " + std::to_string(half);
+        };
+        make(5);
+        ASSERT_EQ(copy(folder.path(), "a.img", L"a longer name.img"), S_OK);
+        writePixels(openDataset(folder / "a longer name.img").get(), {.columns = 200, .rows = 200, .value = [](auto...) { return 9; }});
+        EXPECT_EQ(firstPixels("a longer name.img"), "9 9") << option;
+        EXPECT_EQ(firstPixels("a.img"), "5 5") << option;
+
+        ASSERT_EQ(rename(folder.path(), "a.img", L"b.img"), S_OK);
+        make(8);
+        EXPECT_EQ(firstPixels("b.img"), "5 5") << option;
+
+        fs::copy(folder / "b.img", folder / "c.img");  // by hand
+        if (fs::exists(folder / "b.ige")) fs::copy(folder / "b.ige", folder / "c.ige");
+        EXPECT_EQ(copy(folder.path(), "c.img", L"d.img"), S_OK) << option;
+        EXPECT_EQ(rename(folder.path(), "c.img", L"e.img"), S_OK) << option;
+        EXPECT_EQ(firstPixels("d.img") + firstPixels("e.img"), "5 55 5") << option;
+    }
+}
+
+}
