@@ -310,7 +310,7 @@ HRESULT FileRasterDataset::StorePlace() {
     get_GeodataXform(&xform);
     WKSEnvelope native;
     nativeExtent->QueryWKSEnvelope(&native);
-    return alter([&](GDALDataset& dataset) { return writePlace(dataset, xform.get(), native); });
+    return alter([&](GDALDataset& dataset) { return writePlace(dataset, xform.get(), native); }, Keeping::Inside);
 }
 
 // State

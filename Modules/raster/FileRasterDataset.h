@@ -101,7 +101,7 @@ private:
     void giveBack(DatasetChanges&& changes);  // they could not be stored
     // What is stored beside the pixels: in the file or its side-car, of multidimensional data always in that.
     HRESULT look(const std::function<HRESULT(GDALDataset&)>& work);
-    HRESULT alter(const std::function<CPLErr(GDALDataset&)>& work, bool writeAgain = false);
+    HRESULT alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping keeping);
     void lookAtBand(int32_t band, const std::function<void(GDALRasterBand*)>& work);
     GdalFile::Shape sliceShape() const { return {slices->columns, slices->rows, 1, slices->type}; }
     std::recursive_mutex storing;  // whoever opens the file has it stored on his thread

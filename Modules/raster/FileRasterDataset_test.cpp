@@ -100,10 +100,13 @@ TEST(FileRasterDataset, EveryFormatBringsThePixelsBack) {
 TEST(FileRasterDataset, LargePicturesAreCopiedFromDisk) {  // in memory they would be too much
     const TemporaryFolder folder;
     const int32_t size = 8200;
-    makeFile(folder / "a.png",
-             {.columns = size, .rows = size, .value = [](int32_t column, int32_t row, int32_t) { return column / 64 ^ row / 64; }}, L"PNG");
+    const auto steps = [](int32_t column, int32_t row, int32_t) { return column / 64 ^ row / 64; };
+    const auto picture = makeFile(folder / "a.png", {.columns = size, .rows = size, .value = steps}, L"PNG");
+    check(query<IRasterDatasetEdit>(picture)->AlterColormap(redMap().get()));
+    EXPECT_EQ(query<IRasterDataset3>(picture)->RefreshRasterBlocks(), S_OK);
     const auto file = openWithGdal(folder / "a.png");
     ASSERT_TRUE(file);
+    EXPECT_TRUE(file->GetRasterBand(1)->GetColorTable());
     for (const int row : {0, 4100, size - 1}) {
         std::vector<uint8_t> line(size_t(size), 0);
         ASSERT_EQ(file->GetRasterBand(1)->RasterIO(GF_Read, 0, row, size, 1, line.data(), size, 1, GDT_Byte, 0, 0, nullptr), CE_None);

@@ -45,8 +45,8 @@ HRESULT FileRasterDataset::look(const std::function<HRESULT(GDALDataset&)>& work
     return slices ? file->LookBeside(sliceShape(), work) : file->Look(work);
 }
 
-HRESULT FileRasterDataset::alter(const std::function<CPLErr(GDALDataset&)>& work, bool writeAgain) {
-    return slices ? file->AlterBeside(sliceShape(), work) : file->Alter(work, writeAgain);
+HRESULT FileRasterDataset::alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping keeping) {
+    return slices ? file->AlterBeside(sliceShape(), work) : file->Alter(work, keeping);
 }
 
 // The file may have been replaced by one with fewer bands.
@@ -82,6 +82,11 @@ void FileRasterDataset::tellNoData() {
         const Variant value = band->StoredNoData();
         values.push_back(value.IsNumeric() ? std::optional(double(value)) : std::nullopt);
     }
+    const std::optional<double> shared = sharedNoData(values, pixelType);
+    const bool keepsNaN = pixelType == rstPixelF32 || pixelType == rstPixelF64;
+    if (keepsNaN && format != L"IMAGINE Image")  // which has a value for each band
+        for (std::optional<double>& value : values)
+            if (value != shared) value.reset();  // other programs would take it for data, and know that NaN is none
     if (file) file->SetNoData(values);
 }
 
@@ -90,7 +95,6 @@ void FileRasterDataset::StoreChanges() { guarded([this] { return storeAll(); });
 DatasetChanges FileRasterDataset::takeChanges() {
     DatasetChanges changes;
     changes.type = pixelType;
-    changes.keepsEachNoData = format == L"IMAGINE Image";
     for (StoredRasterBand* band : storedBands) {
         BandChanges& own = changes.bands.emplace_back();
         own.flags = band->TakeChanges();
@@ -169,7 +173,7 @@ HRESULT FileRasterDataset::storeAll() {
                 hidesOthers = changes.Compare(storedNoData(dataset), file->CountWritesOfOthers() != writesSeen);
                 return changes.Write(dataset);
             },
-            changes.Flags() & StoredRasterBand::ColormapChange);
+            changes.HowKept());
     });
     if (SUCCEEDED(stored)) {
         if (hidesOthers) rebuildLevels();

@@ -51,9 +51,8 @@ HRESULT FileRasterDataset::storeSlices() {
     if (!edit || edit->get_Changed(&changed) != S_OK || !changed) return S_OK;
     edit->put_Changed(VARIANT_FALSE);
     const std::string text = saveToText(info.get());
-    const HRESULT stored = alter([&](GDALDataset& dataset) {
-        return dataset.SetMetadataItem("Multidimensional", text.c_str(), ownDomain);
-    });
+    const HRESULT stored = alter([&](GDALDataset& dataset) { return dataset.SetMetadataItem("Multidimensional", text.c_str(), ownDomain); },
+                                 Keeping::Beside);
     if (FAILED(stored)) edit->put_Changed(VARIANT_TRUE);
     return stored;
 }

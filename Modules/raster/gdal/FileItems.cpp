@@ -3,6 +3,7 @@
 #include <cmath>
 #include "Modules/raster/StoredRasterBand.h"
 #include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
 #include "pixelops/pixelops.h"
@@ -133,12 +134,13 @@ void writePacking(GDALRasterBand* band, const std::pair<double, double>& packing
     band->SetOffset(packing.second);
 }
 
-CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, bool asItem, bool asValue) {
+// told: to other programs
+CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const std::optional<double>& told, bool asItem) {
     int has = FALSE;
     band->GetNoDataValue(&has);
     asItem |= !forgetsItems(*band->GetDataset()) && ((has && !value) || band->GetMetadataItem("NoData", ownDomain));
     band->SetMetadataItem("NoData", !asItem ? nullptr : value ? CPLSPrintf(numberFormat, *value) : noneItem, ownDomain);
-    if (asValue && value) return band->SetNoDataValue(*value);
+    if (told) return band->SetNoDataValue(*told);
     if (has) band->DeleteNoDataValue();
     return CE_None;
 }
@@ -224,14 +226,37 @@ std::optional<double> readNoData(GDALRasterBand* band) {
     return has ? std::optional(value) : std::nullopt;
 }
 
+std::optional<double> sharedNoData(const std::vector<std::optional<double>>& values, rstPixelType type) {
+    if (values.empty()) return {};
+    if (std::all_of(values.begin(), values.end(), [&](const auto& value) { return isSame(value, values[0]); })) return values[0];
+    uint8_t element[16];
+    Variant inPlaceOfNone;
+    GetNoDataValue(type, inPlaceOfNone.Out());
+    std::optional<double> shared;
+    for (const std::optional<double>& value : values) {
+        if (!value || !NoDataAs(Variant(*value), type, element) || *value == double(inPlaceOfNone)) continue;
+        if (shared && !isSame(shared, value)) return {};
+        shared = value;
+    }
+    return shared;
+}
+
 uint32_t DatasetChanges::Flags() const {
     uint32_t all = 0;
     for (const BandChanges& band : bands) all |= band.flags;
     return all;
 }
 
+constexpr uint32_t measured = StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange;
+
+Keeping DatasetChanges::HowKept() const {
+    const bool arePacked = std::any_of(bands.begin(), bands.end(), [](const BandChanges& band) { return band.packing.has_value(); });
+    return Flags() & StoredRasterBand::ColormapChange ? Keeping::InPicture
+           : Flags() & ~measured || arePacked         ? Keeping::Inside
+                                                      : Keeping::Beside;
+}
+
 bool DatasetChanges::IsMeasurement() const {
-    constexpr uint32_t measured = StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange;
     return propertyNames.IsEmpty() && !supportData && !(Flags() & ~measured);
 }
 
@@ -260,12 +285,14 @@ CPLErr DatasetChanges::writeNoData(GDALDataset& dataset) const {
         writeStatistics(band, nullptr);  // of other pixels
         writeHistogram(band, nullptr);
     }
-    const bool fits = keepsEachNoData
-                      || std::all_of(values.begin(), values.end(), [&](const auto& value) { return isSame(value, values[0]); });
+    const bool keepsEach = !updates || isOfDriver(dataset, "HFA");
+    const std::optional<double> shared = sharedNoData(values, type);
     CPLErr result = CE_None;
-    for (size_t i = 0; i < bands.size(); ++i)
+    for (size_t i = 0; i < bands.size(); ++i) {
+        const std::optional<double>& told = keepsEach ? values[i] : shared;
         if (updates || bands[i].flags & StoredRasterBand::NoDataChange)
-            result = std::max(result, putNoData(dataset.GetRasterBand(int(i) + 1), values[i], !updates || !fits, !updates || fits));
+            result = std::max(result, putNoData(dataset.GetRasterBand(int(i) + 1), values[i], told, !updates || !isSame(values[i], told)));
+    }
     return updates ? result : CE_None;
 }
 

@@ -15,6 +15,10 @@ ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band);
 ComPtr<IRasterColormap> readColormap(GDALRasterBand* band);
 std::optional<double> readNoData(GDALRasterBand* band);
 
+// What a file with room for one value tells other programs: the value of all bands, else the one on which those with a value of their own
+// agree. The others have none, or one that no pixel can have, or the one that a stack gives them in place of none.
+std::optional<double> sharedNoData(const std::vector<std::optional<double>>& values, rstPixelType type);
+
 struct BandChanges {
     uint32_t flags = 0;  // of StoredRasterBand::Change: which of the following were put
     String name;
@@ -27,16 +31,25 @@ struct BandChanges {
     bool isOutdated = false;  // statistics and histogram count other pixels than those that are stored
 };
 
+// Where a change is kept. What other programs look for goes into a file that was made here, whenever it is put: the file may be handed on
+// alone. Of files that others made, and for measurements and what only this library reads, it is the side-car once the file is whole. Each
+// change inside a TIFF moves its directory, and until that is done nobody can open it.
+enum class Keeping {
+    Beside,
+    Inside,
+    InPicture  // inside; a file of a format that only copies is written once more for it
+};
+
 // What was put into a dataset since it was last stored.
 struct DatasetChanges {
     rstPixelType type = rstPixelUnknown;
-    bool keepsEachNoData = false;  // the format has a NoData value for each band
     std::vector<BandChanges> bands;
     PropertyChanges propertyNames;
     ComPtr<IPropertySet> properties;  // holds their values
     std::optional<String> supportData;  // an empty text: there is none any more
 
     uint32_t Flags() const;  // those of all bands
+    Keeping HowKept() const;
     bool IsMeasurement() const;  // statistics and histograms alone: nothing that was put
     bool IsEmpty() const { return !Flags() && propertyNames.IsEmpty() && !supportData; }
     // Finds what is outdated. True when a NoData value is put that is not stored yet.

@@ -14,8 +14,10 @@ std::string diskNameOf(const String& name) {
 
 GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::string& name, const GdalErrors& errors) {
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(description.format->driver);
+    CPLStringList options = description.options;
+    if (EQUAL(description.format->driver, "GTiff")) options.AddString(keepsZeros);
     GDALDatasetUniquePtr made(driver->Create(name.c_str(), description.columns, description.rows, description.bands,
-                                             gdalPixels(description.type).type, CPLStringList(description.options).List()));
+                                             gdalPixels(description.type).type, options.List()));
     // GDAL never ends the closing of a TIFF whose header did not reach the disk, unless it has complained of it before.
     if (made && isOfDriver(*made, "GTiff") && (made->FlushCache(false), errors.Any())) made.reset();
     return made;
@@ -205,20 +207,21 @@ HRESULT GdalFile::closeWriter() {
     const auto keep = [&](HRESULT step) { if (SUCCEEDED(result)) result = step; };
     const std::string name = handles.Name();
     GDALDataset& writer = *handles.Writer();
-    const bool isBil = isOfDriver(writer, "EHdr");
     std::string copy;
     const bool isNew = unfinished != nullptr;
     if (unfinished) keep(unfinished->Complete(name, staged != nullptr));
     unfinished.reset();
     room.reset();
     keep(staged ? staged->Write(writer, pixels, name, copy) : levels.RefreshInside(writer, name, pixels));
+    int inHeader = FALSE;
+    const double noData = isOfDriver(writer, "EHdr") ? writer.GetRasterBand(1)->GetNoDataValue(&inHeader) : 0;
     {
         const GdalErrors errors;
         handles.CloseWriter();
         keep(errors.WriteResult(name));
     }
     keep(levels.DeleteUnwanted(name));
-    if (isBil && pixels.MissingValue(0) && !completeBilHeader(name, *pixels.MissingValue(0))) keep(STG_E_WRITEFAULT);
+    if (inHeader && !completeBilHeader(name, noData)) keep(STG_E_WRITEFAULT);
     if (!copy.empty()) {
         RasterFiles old(name);
         if (!isNew) old.LeaveTable();  // the same pixels are written once more
@@ -318,23 +321,26 @@ HRESULT GdalFile::Look(const std::function<HRESULT(GDALDataset&)>& work) {
     return reader.Dataset() ? work(*reader.Dataset()) : RASTER_E_OPEN;
 }
 
-HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, bool writeAgain) {
+HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping keeping) {
     const GdalHandles::Alone alone(handles);
     if (room) RETURN_IF_FAILED(closeWriter());  // others may have stored something beside the file since it was opened
     const bool wasOpen = handles.Writer();
-    if (!wasOpen && isMadeHere && isUpdatable && !RasterFiles::Exists(sideCar.file)) RETURN_IF_FAILED(openWriter());
-    if (!wasOpen && writeAgain && staged && staged->LosesNothing()) {
+    std::optional<GdalSideCar::Lock> others;  // GDAL writes the side-car anew as it was when the file was opened
+    const bool isInside = !wasOpen && isMadeHere && isUpdatable && keeping != Keeping::Beside;
+    if (isInside && others.emplace(sideCar.file).IsHeld()) openWriter();  // unless another process is editing it
+    if (!wasOpen && keeping == Keeping::InPicture && staged && staged->LosesNothing()) {
         const GDALDatasetUniquePtr stored = handles.Open();
         GDALDatasetUniquePtr stage = stored ? StagedCopy::MakeStageOf(*stored, pixels) : nullptr;
         if (!stage) return RASTER_E_OPEN;
         handles.SetWriter(std::move(stage));
     }
-    if (!handles.Writer()) return alterBeside(ownShape(), work);
+    if (!handles.Writer()) return others.reset(), alterBeside(ownShape(), work);
     if (const HRESULT hasRoom = room ? room->ForItems() : S_OK; FAILED(hasRoom)) {
         if (!wasOpen) closeWriter();
         return hasRoom;
     }
     GdalErrors errors;
+    if (wasOpen) handles.Writer()->FlushCache(false);  // a TIFF takes neither colours nor an alpha band right after pixels
     const CPLErr done = work(*handles.Writer());
     if (!wasOpen) RETURN_IF_FAILED(closeWriter());
     return errors.Any() ? errors.WriteResult(handles.Name()) : done == CE_None ? S_OK : E_FAIL;
@@ -354,6 +360,8 @@ HRESULT GdalFile::alterBeside(const Shape& shape, const std::function<CPLErr(GDA
     handles.CloseIdle();
     const std::string name = handles.Name();
     if (!GdalSideCar::HasPlace(name, sideCar)) return STG_E_ACCESSDENIED;
+    const GdalSideCar::Lock others(sideCar.file);
+    if (!others.IsHeld()) return STG_E_ACCESSDENIED;
     GDALDatasetUniquePtr file = handles.Open();
     if (!file) return RASTER_E_OPEN;
     if (!RasterFiles::IsLocal(name)) return GdalSideCar::ChangeThrough(std::move(file), name, work);

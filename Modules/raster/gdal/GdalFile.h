@@ -9,6 +9,7 @@
 #include <gdal_priv.h>
 #include "Modules/raster/PixelStore.h"
 #include "Modules/raster/gdal/DiskRoom.h"
+#include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/FileLevels.h"
 #include "Modules/raster/gdal/FilePixels.h"
 #include "Modules/raster/gdal/GdalErrors.h"
@@ -54,9 +55,8 @@ public:
 
     // Lends a handle for one short piece of work, which takes no second one. RASTER_E_OPEN when the file is gone.
     HRESULT Look(const std::function<HRESULT(GDALDataset&)>& work);
-    // Changes what is not pixels: in the file while it is open for update or was made here, else in its .aux.xml. A file of a format that
-    // only copies is written once more when asked to.
-    HRESULT Alter(const std::function<CPLErr(GDALDataset&)>& work, bool writeAgain = false);
+    // Changes what is not pixels. A new file takes all of it until it is whole.
+    HRESULT Alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping keeping);
     // The same for what is kept beside pixels that somebody else reads, as a dataset of one band.
     struct Shape { int32_t columns = 0, rows = 0, bands = 0; rstPixelType type = rstPixelUnknown; };
     HRESULT LookBeside(const Shape& shape, const std::function<HRESULT(GDALDataset&)>& work);

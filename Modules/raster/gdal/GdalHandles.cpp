@@ -1,10 +1,12 @@
 #include "Modules/raster/gdal/GdalHandles.h"
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <fcntl.h>
 #include <malloc.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 #include "Modules/raster/gdal/GdalSideCar.h"
 #include "Modules/raster/gdal/ListedFolder.h"
@@ -130,6 +132,14 @@ bool GdalHandles::IsReplaced() const {
     return !isTaken && hasOtherIdentity();  // else it may be the work of who is alone
 }
 
+bool GdalHandles::isWrittenByOthers() const {
+    if (lock >= 0 || !RasterFiles::IsLocal(name)) return false;
+    const int file = ::open(name.c_str(), O_RDONLY | O_CLOEXEC);
+    const bool isWritten = file >= 0 && flock(file, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    if (file >= 0) close(file);
+    return isWritten;
+}
+
 // Opening and closing
 
 GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
@@ -143,10 +153,18 @@ GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
     }
     guard.unlock();
     const ListedFolder folder(name);
-    GdalErrors errors;
     const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (update ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
-    GDALDatasetUniquePtr dataset(GDALDataset::Open(name.c_str(), flags, nullptr, const_cast<CPLStringList&>(options).List()));
-    if (reason) *reason = errors.Text();
+    GDALDatasetUniquePtr dataset;
+    // While another process stores something in a TIFF, that has no directory for a moment; other formats have half a header.
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
+    while (true) {
+        const Content before = contentOf(name);
+        GdalErrors errors;
+        dataset.reset(GDALDataset::Open(name.c_str(), flags, nullptr, const_cast<CPLStringList&>(options).List()));
+        if (reason) *reason = errors.Text();
+        if (dataset || (before == contentOf(name) && !isWrittenByOthers()) || std::chrono::steady_clock::now() > end) break;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
     return RasterFiles::IsLocal(name) ? GDALDatasetUniquePtr(GdalSideCar::ShowIn(dataset.release(), name)) : std::move(dataset);
 }
 
@@ -207,7 +225,7 @@ void GdalHandles::CloseWriter() {
         old.swap(writer);
     }
     const GIntBig cached = GDALGetCacheUsed64();
-    old.reset();
+    GdalSideCar::Close(std::move(old));
     // GDAL's cache is free now, but in pieces that the system does not get back by itself: what is read next would come on top. Giving
     // them back holds up all threads, so not after each small piece of work.
     if (cached - GDALGetCacheUsed64() > GDALGetCacheMax64() / 2) malloc_trim(0);

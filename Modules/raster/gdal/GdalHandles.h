@@ -61,6 +61,7 @@ private:
     static Identity identityOf(const std::string& name);
     static Content contentOf(const std::string& name);
     bool hasOtherIdentity() const;
+    bool isWrittenByOthers() const;
     GDALDatasetUniquePtr open(bool update, std::string* reason) const;
 
     mutable std::mutex mutex;  // never held while GDAL works

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
 #include <sys/file.h>
 #include <thread>
 #include <unistd.h>
@@ -58,29 +59,28 @@ struct Band final : GDALPamRasterBand {
     }
 };
 
-struct FolderLock {
-    explicit FolderLock(const std::string& file) {
-        std::error_code ignored;
-        const std::filesystem::path folder = std::filesystem::absolute(file, ignored).parent_path();
-        descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
-        while (isShut() && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    ~FolderLock() { if (descriptor >= 0) close(descriptor); }
-    FolderLock(const FolderLock&) = delete;
-    FolderLock& operator=(const FolderLock&) = delete;
-    bool isHeld = true;
-private:
-    // A file system without locks keeps no process away; the right to read a folder is enough to keep its lock for ever.
-    bool isShut() { return !(isHeld = descriptor < 0 || flock(descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK); }
-    int descriptor;
-};
-
 bool isWhole(const std::string& path) {
     const QuietGdal quiet;
     CPLXMLNode* document = CPLParseXMLFile(path.c_str());
     CPLDestroyXMLNode(document);
     return document;
+}
+
+// Where a dataset writes what lies beside it.
+void putPlace(GDALDatasetPamInfo& info, const std::string& file) {
+    CPLFree(info.pszPamFilename);
+    info.pszPamFilename = CPLStrdup(file.c_str());
+}
+
+bool canBeMade(const std::string& path) { return std::ofstream(path) && unlink(path.c_str()) == 0; }
+
+// None: nothing is left to be kept.
+HRESULT takePlace(const std::string& fresh, const std::string& old) {
+    if (!RasterFiles::Exists(fresh)) return unlink(old.c_str()) == 0 || errno == ENOENT ? S_OK : STG_E_ACCESSDENIED;
+    const bool isFull = !isWhole(fresh);
+    if (!isFull && std::rename(fresh.c_str(), old.c_str()) == 0) return S_OK;
+    VSIUnlink(fresh.c_str());
+    return isFull ? STG_E_MEDIUMFULL : STG_E_ACCESSDENIED;
 }
 
 // Some drivers read their side-car only in part; virtual rasters and Zarr not at all.
@@ -177,6 +177,22 @@ bool GdalSideCar::HasPlace(const std::string& raster, const Place& place) {
     return RasterFiles::Exists(raster) || RasterFiles::Exists(place.file.substr(0, place.file.rfind(".aux.xml")));
 }
 
+// The right to read a folder is enough to keep its lock for ever, so that nobody can wait for it to the end.
+GdalSideCar::Lock::Lock(const std::string& sideCar) {
+    std::error_code ignored;
+    const std::filesystem::path folder = std::filesystem::absolute(sideCar, ignored).parent_path();
+    descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const auto take = [&] {  // a file system without locks keeps no process away
+        return isHeld = descriptor < 0 || flock(descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+    };
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    while (!take() && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
+GdalSideCar::Lock::~Lock() {
+    if (descriptor >= 0) close(descriptor);
+}
+
 GdalSideCar::GdalSideCar(const Place& place, int columns, int rows, int bands, GDALDataType type, GDALDataset* file)
     : place(place), file(file) {
     nRasterXSize = columns;
@@ -222,8 +238,6 @@ HRESULT GdalSideCar::Look(const std::function<HRESULT(GDALDataset&)>& work) {
 
 HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
     const std::string &target = place.file, fresh = target + ".new";
-    const FolderLock lock(target);
-    if (!lock.isHeld) return STG_E_ACCESSDENIED;
     VSIUnlink(fresh.c_str());  // a link there would be followed
     GdalErrors errors;
     VSIStatBufL status;
@@ -233,8 +247,7 @@ HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
     nPamFlags &= ~GPF_DIRTY;
     if (work(*this) != CE_None) return E_FAIL;
     if (!(nPamFlags & GPF_DIRTY)) return S_OK;
-    CPLFree(psPam->pszPamFilename);
-    psPam->pszPamFilename = CPLStrdup(fresh.c_str());
+    putPlace(*psPam, fresh);
     const bool hasOthers = !place.part.empty() && VSIStatL(target.c_str(), &status) == 0;  // GDAL puts a part among the others
     CPLErr saved = hasOthers && CPLCopyFile(fresh.c_str(), target.c_str()) != 0 ? CE_Failure : TrySaveXML();
     if (saved == CE_None && place.part.empty()) saved = keepParts(fresh);
@@ -243,12 +256,27 @@ HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
         VSIUnlink(fresh.c_str());
         return isCut ? STG_E_MEDIUMFULL : STG_E_ACCESSDENIED;
     }
-    if (VSIStatL(fresh.c_str(), &status) != 0)  // nothing is left to be kept
-        return unlink(target.c_str()) == 0 || errno == ENOENT ? S_OK : STG_E_ACCESSDENIED;
-    if (isWhole(fresh) && std::rename(fresh.c_str(), target.c_str()) == 0) return S_OK;
-    const bool isFull = !isWhole(fresh);
-    VSIUnlink(fresh.c_str());
-    return isFull ? STG_E_MEDIUMFULL : STG_E_ACCESSDENIED;
+    return takePlace(fresh, target);
+}
+
+void GdalSideCar::Close(GDALDatasetUniquePtr dataset) {
+    auto* const own = dynamic_cast<GDALPamDataset*>(dataset.get());
+    GDALDatasetPamInfo* const info = own ? own->GetPamInfo() : nullptr;
+    if (!info) return;
+    const std::string file = dataset->GetDescription();
+    const auto [target, part] = PlaceOf(*dataset, file);
+    const std::string fresh = RasterFiles::UnfinishedName(target), folder = target.substr(0, target.rfind('/') + 1);
+    if (!RasterFiles::IsLocal(target) || !part.empty() || access(folder.empty() ? "." : folder.c_str(), W_OK) != 0) return;
+    VSIUnlink(fresh.c_str());  // a link there would be followed
+    putPlace(*info, fresh);
+    const bool isChanged = own->GetPamFlags() & GPF_DIRTY;
+    dataset.reset();
+    const bool isMade = RasterFiles::Exists(fresh);
+    if (!RasterFiles::Exists(file)) VSIUnlink(fresh.c_str());  // of a temporary one, which went when it was made
+    else if (isMade || isChanged) {
+        const bool isMeant = isMade || canBeMade(fresh);  // GDAL only warns when it cannot make one
+        if (!isMeant || FAILED(takePlace(fresh, target))) CPLError(CE_Failure, CPLE_FileIO, "%s cannot be written", target.c_str());
+    }
 }
 
 HRESULT GdalSideCar::ChangeThrough(GDALDatasetUniquePtr dataset, const std::string& raster,

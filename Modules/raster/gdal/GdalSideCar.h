@@ -16,6 +16,20 @@ public:
     static Place PlaceOf(GDALDataset& dataset, const std::string& file);
     static bool HasPlace(const std::string& raster, const Place& place);  // there is none in archives, which are the user's
 
+    // Keeps other processes from changing the side-cars of its folder. They may keep it first, a second at most is waited for them. A
+    // process cannot take it twice.
+    class Lock {
+    public:
+        explicit Lock(const std::string& sideCar);
+        ~Lock();
+        Lock(const Lock&) = delete;
+        Lock& operator=(const Lock&) = delete;
+        bool IsHeld() const { return isHeld; }
+    private:
+        int descriptor;
+        bool isHeld = true;
+    };
+
     // file: the raster itself, which answers for what is not beside it
     GdalSideCar(const Place& place, int columns, int rows, int bands, GDALDataType type, GDALDataset* file = nullptr);
     ~GdalSideCar() override;
@@ -23,8 +37,10 @@ public:
     const char* GetMetadataItem(const char* name, const char* domain) override;
 
     HRESULT Look(const std::function<HRESULT(GDALDataset&)>& work);
-    // Other processes that change one in this folder wait meanwhile. The new file takes the old one's place in one step.
+    // Whoever else may change it is kept away by a Lock. The new file takes the old one's place in one step.
     HRESULT Change(const std::function<CPLErr(GDALDataset&)>& work);
+    // The same for what GDAL writes there when it closes a dataset that was open for update.
+    static void Close(GDALDatasetUniquePtr dataset);
     // The same for a raster that is no file of its own, as GDAL has it open.
     static HRESULT ChangeThrough(GDALDatasetUniquePtr dataset, const std::string& raster, const std::function<CPLErr(GDALDataset&)>& work);
     // What GDAL leaves behind when it copies: domains of metadata that formats do not know.

@@ -19,7 +19,7 @@ template <class Make> GDALDatasetUniquePtr makeStage(int64_t pixels, rstPixelTyp
     CPLStringList options;
     const std::string path = isSmall ? "" : AppendFile(GetTempPath(), GetUniqueName() + L".tif").ToUtf8();
     if (!isSmall)
-        for (const char* option : {"TILED=YES", "SPARSE_OK=TRUE", "BIGTIFF=IF_SAFER"}) options.AddString(option);
+        for (const char* option : {"TILED=YES", "SPARSE_OK=TRUE", "BIGTIFF=IF_SAFER", keepsZeros}) options.AddString(option);
     GDALDatasetUniquePtr stage(make(*GetGDALDriverManager()->GetDriverByName(isSmall ? "MEM" : "GTiff"), path.c_str(), options));
     if (!isSmall) VSIUnlink(path.c_str());
     return stage;
@@ -40,6 +40,7 @@ void completeColors(GDALRasterBand& band) {
     GDALColorTable all = *colors;
     const GDALColorEntry black{0, 0, 0, 255};
     for (int i = colors->GetColorEntryCount(); i < 256; ++i) all.SetColorEntry(i, &black);
+    band.GetDataset()->FlushCache(false);  // a TIFF takes no others between pixels
     band.SetColorTable(&all);
 }
 
@@ -112,9 +113,10 @@ HRESULT StagedCopy::Write(GDALDataset& stage, FilePixels& pixels, const std::str
     for (const char* ending : {"", ".aux.xml", ".msk"}) VSIUnlink((work + ending).c_str());  // links would be followed
     GDALDatasetUniquePtr copy(driver->CreateCopy(work.c_str(), &stage, FALSE, options.List(), goOn, nullptr));
     const bool isWhole = copy && copyMask(stage, *copy);
-    int has = FALSE;
-    const double filling = isWhole ? copy->GetRasterBand(1)->GetNoDataValue(&has) : 0;
-    if (has && !pixels.MissingValue(0)) pixels.chosenNoData = filling;
+    int isPut = FALSE, isChosen = FALSE;
+    stage.GetRasterBand(1)->GetNoDataValue(&isPut);
+    const double filling = isWhole && !isPut ? copy->GetRasterBand(1)->GetNoDataValue(&isChosen) : 0;
+    if (isChosen) pixels.chosenNoData = filling;
     copy.reset();
     HRESULT result = S_OK;
     if (!isWhole || errors.Any())

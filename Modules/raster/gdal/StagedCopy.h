@@ -7,6 +7,9 @@
 
 inline namespace tessarin {
 
+// For making a TIFF. GDAL leaves out blocks that are all zero, and reads them as the NoData value that the file gets later.
+constexpr const char* keepsZeros = "@WRITE_EMPTY_TILES_SYNCHRONOUSLY=YES";
+
 class StagedCopy {
 public:
     StagedCopy(const GdalFormat& format, const CPLStringList& options) : format(format), options(options) {}

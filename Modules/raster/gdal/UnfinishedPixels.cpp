@@ -4,6 +4,7 @@
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "paths/PathStrings.h"
 #include "pixelops/MaskBits.h"
+#include "pixelops/noData.h"
 #include "util/Helpers.h"
 
 inline namespace tessarin {
@@ -146,6 +147,15 @@ HRESULT UnfinishedPixels::addGaps() {
 
 HRESULT UnfinishedPixels::storeMissing(const std::string& file, bool isCopied) {
     RETURN_IF_FAILED(addGaps());
+    std::vector<MaskedBand> bands;
+    for (int32_t band = 1; band <= pixels.bandCount; ++band) bands.push_back({dataset.GetRasterBand(band), missing->GetRasterBand(band)});
+    for (const MaskedBand& band : bands) {  // not everybody looks at masks, where a file has a NoData value
+        int has = FALSE;
+        uint8_t element[16];
+        const double value = band.pixels->GetNoDataValue(&has);
+        const bool isUsable = has && pixels.type < rstPixelF32 && NoDataAs(Variant(value), pixels.type, element);
+        if (isUsable && !storeMissingAs(value, band)) return STG_E_WRITEFAULT;
+    }
     bool same = true;
     std::vector<uint8_t> first, flags;
     RETURN_IF_FAILED(eachStrip(pixels, [&](const PixelWindow& strip) -> HRESULT {
@@ -158,8 +168,6 @@ HRESULT UnfinishedPixels::storeMissing(const std::string& file, bool isCopied) {
     }));
     if (same) return storeOneMask();
 
-    std::vector<MaskedBand> bands;
-    for (int32_t band = 1; band <= pixels.bandCount; ++band) bands.push_back({dataset.GetRasterBand(band), missing->GetRasterBand(band)});
     // Other types do not use all of a byte, or have a sign that GDAL's has not.
     const bool wholeBytes = pixels.type == rstPixelU8 || bytesPerPixel(pixels.type) > 1;
     if (const auto value = countBandsWithValues() > 0 || !wholeBytes ? std::nullopt : findFreeValue(bands)) {

@@ -1,0 +1,164 @@
+// What others get with a file: other programs, other processes, and who receives it alone.
+#include <cmath>
+#include <filesystem>
+#include <gdal_priv.h>
+#include "Modules/testing/OtherProcess.h"
+#include "Modules/testing/testing.h"
+
+inline namespace tessarin {
+
+using namespace testing_support;
+
+namespace {
+
+void refresh(IUnknown* dataset) { check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks()); }
+
+void save(IRaster* raster, const std::filesystem::path& path, const wchar_t* format) {
+    ComPtr<IDataset> saved;
+    check(query<ISaveAs>(raster)->SaveAs(BString(String(path.filename().c_str())), openFolder(path.parent_path()).get(), BString(format),
+                                         &saved));
+}
+
+// Pixels reach the disk long before the file is closed, as those of a large raster do.
+struct SmallCache {
+    SmallCache() { GDALSetCacheMax64(1 << 20); }
+    ~SmallCache() { GDALSetCacheMax64(before); }
+    const GIntBig before = GDALGetCacheMax64();
+};
+
+// "10 to 16 without 200, ..." of each band; NaN: no such value
+std::string valuesOf(const std::filesystem::path& path) {
+    const GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER));
+    std::string text;
+    for (GDALRasterBand* band : file->GetBands()) {
+        int has = FALSE;
+        double ends[2]{};
+        const double noData = band->GetNoDataValue(&has);
+        EXPECT_EQ(band->ComputeRasterMinMax(FALSE, ends), CE_None) << path;
+        text += CPLSPrintf("%g to %g without %g, ", ends[0], ends[1], has ? noData : NAN);
+    }
+    return text;
+}
+
+}
+
+// GDAL leaves out blocks that are all zero, and fills them when it knows the NoData value.
+TEST(HandedOnFiles, KeepZerosBesideANoDataValue) {
+    GDALAllRegister();
+    const SmallCache cache;
+    const struct { const char* name; const wchar_t* format; int32_t size; rstPixelType type;
+    } cases[] = {{"a.tif", L"TIFF", 40, rstPixelU8}, {"b.tif", L"TIFF", 1000, rstPixelS16}, {"c.tif", L"COG", 3000, rstPixelF64}};
+    const TemporaryFolder folder;
+    for (const auto& [name, format, size, type] : cases) {
+        const auto raster = makeRaster({.columns = size, .rows = size, .type = type, .noData = 255, .value = [](auto...) { return 0; }});
+        save(raster.get(), folder / name, format);
+        EXPECT_EQ(valuesOf(folder / name), "0 to 0 without 255, ") << name;
+    }
+    const auto made = makeFile(folder / "late.tif", {.columns = 40, .rows = 40, .value = [](auto...) { return 0; }});
+    check(query<IRasterDatasetImpl>(made)->AlterNoDataValue(Variant(int32_t(255))));
+    EXPECT_EQ(valuesOf(folder / "late.tif"), "0 to 0 without 255, ");
+}
+
+TEST(HandedOnFiles, TellWhichBandIsTransparencyHoweverLargeTheyAre) {
+    GDALAllRegister();
+    const SmallCache cache;
+    const TemporaryFolder folder;
+    {
+        const auto dataset = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+        check(dataset->Create(nullptr, BString(String((folder / "a.tif").c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), 600, 600, 1, 1, 4,
+                              rstPixelU8, nullptr, VARIANT_TRUE, nullptr));
+        writePixels(query<IRasterDataset>(dataset).get(), {.columns = 600, .rows = 600, .bands = 4, .value = [](auto...) { return 7; }});
+        check(query<IRasterKeyProperties>(dataset)->SetBandProperty(L"BandName"_bstr, 3, Variant(L"Alpha")));
+        EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
+    }
+    const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.tif").c_str(), GDAL_OF_RASTER));
+    EXPECT_EQ(file->GetRasterBand(4)->GetColorInterpretation(), GCI_AlphaBand);
+}
+
+TEST(HandedOnFiles, TellWhatWasPutOnThemAfterMeasuring) {
+    GDALAllRegister();
+    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}, {"a.bil", L"BIL"}}) {
+        const TemporaryFolder folder;
+        {
+            const auto dataset = makeFile(folder / name, {.wkid = 32633}, format);
+            check(query<IDatasetStatistics>(dataset)->ComputeStatistics(0));
+            refresh(dataset.get());
+            check(query<IGeoDatasetSchemaEdit>(dataset)->AlterSpatialReference(spatialReference(32632).get()));
+            check(query<IRasterDatasetImpl>(dataset)->AlterNoDataValue(Variant(int32_t(5))));
+            check(query<IRasterDatasetEdit>(dataset)->AlterColormap(redMap().get()));
+            refresh(dataset.get());
+        }
+        for (const bool isAlone : {false, true}) {
+            if (isAlone) std::filesystem::remove(folder / (std::string(name) + ".aux.xml"));
+            const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER));
+            GDALRasterBand* const band = file->GetRasterBand(1);
+            int has = FALSE;
+            EXPECT_TRUE(file->GetSpatialRef() && file->GetSpatialRef()->GetUTMZone() == 32) << name << isAlone;
+            EXPECT_TRUE(band->GetNoDataValue(&has) == 5 && has) << name << isAlone;
+            ASSERT_TRUE(band->GetColorTable()) << name << isAlone;
+            EXPECT_EQ(band->GetColorTable()->GetColorEntry(1)->c1, 255) << name << isAlone;
+        }
+    }
+}
+
+// Most formats have room for one value, and a stack gives the second band one that stands for none.
+TEST(HandedOnFiles, TellWhichPixelsAStackLacks) {
+    GDALAllRegister();
+    const std::vector<double> heights{NAN, 10, 11, 12, 13, 14, 15, 16}, slopes{20, 21, NAN, 23, 24, 25, 26, 27};
+    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.bil", L"BIL"}, {"a.dat", L"ENVI"}, {"b.tif", L"COG"}})
+        for (const rstPixelType type : {rstPixelS16, rstPixelF32, rstPixelF64})
+            for (const bool areTurned : {false, true}) {
+                if (format == std::wstring_view(L"COG") && type == rstPixelS16) continue;  // has no mask for each band
+                if (format == std::wstring_view(L"BIL") && type == rstPixelF64) continue;  // has no such pixels
+                const TemporaryFolder folder;
+                auto first = makeRaster({.columns = 8, .rows = 1, .type = type, .values = heights, .noData = -9999}),
+                     second = makeRaster({.columns = 8, .rows = 1, .type = type, .values = slopes});
+                if (areTurned) std::swap(first, second);
+                const auto stack = create<IRaster>(CLSID_Raster);
+                for (const auto& one : {first, second})
+                    check(query<IRasterBandCollection>(stack)->AppendBands(query<IRasterBandCollection>(one).get()));
+                save(stack.get(), folder / name, format);
+                EXPECT_EQ(pixels(openDataset(folder / name).get()), pixels(stack.get())) << name << type << areTurned;
+                const std::string low = "10 to 16 without -9999, ", high = "20 to 27 without -9999, ";
+                EXPECT_EQ(valuesOf(folder / name), areTurned ? high + low : low + high) << name << type;
+            }
+}
+
+TEST(HandedOnFiles, OpenEveryTimeWhileTheirMakerStores) {
+    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}, {"a.bil", L"BIL"}}) {
+        constexpr int count = 60;
+        const TemporaryFolder folder;
+        const auto path = folder / name;
+        const auto store = [](IUnknown* dataset, const char* who, int i) {
+            check(query<IRasterKeyProperties>(dataset)->SetProperty(BString(String(CPLSPrintf("%s%d", who, i))), Variant(L"here")));
+            refresh(dataset);
+        };
+        OtherProcess maker([&](OtherProcess& parent) {
+            const auto dataset = makeFile(path, {.columns = 100, .rows = 100}, format);
+            store(dataset.get(), "own", 0);
+            parent.tell();
+            for (int i = 1; i < count; ++i) {
+                check(query<IRasterDatasetImpl>(dataset)->AlterNoDataValue(Variant(int32_t(i))));
+                store(dataset.get(), "own", i);
+            }
+        });
+        maker.await();
+        const auto has = [](IUnknown* dataset, const char* who, int i) {
+            Variant value;
+            return query<IRasterKeyProperties>(dataset)->GetProperty(BString(String(CPLSPrintf("%s%d", who, i))), value.Out()) == S_OK;
+        };
+        for (int i = 0; i < count; ++i) {
+            const auto dataset = openDataset(path);
+            EXPECT_TRUE(has(dataset.get(), "own", 0)) << name << i;
+            if (i >= count / 2) store(dataset.get(), "others", i);
+        }
+        EXPECT_EQ(maker.end(), 0) << name;
+        const auto dataset = openDataset(path);
+        for (int i = 0; i < count; ++i) {
+            EXPECT_TRUE(has(dataset.get(), "own", i)) << name << i;
+            EXPECT_TRUE(i < count / 2 || has(dataset.get(), "others", i)) << name << i;
+        }
+    }
+}
+
+}
