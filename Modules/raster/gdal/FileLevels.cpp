@@ -1,13 +1,17 @@
 #include "Modules/raster/gdal/FileLevels.h"
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
 #include <memory>
 #include <set>
 #include <unistd.h>
+#include <gdal_pam.h>
 #include <gdal_proxy.h>
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalPlace.h"
+#include "Modules/raster/gdal/MixedLevels.h"
+#include "Modules/raster/gdal/OwnFiles.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 #include "yorb/yorb.h"
 
@@ -42,8 +46,12 @@ private:
             nRasterYSize = source->GetYSize();
             source->GetBlockSize(&nBlockXSize, &nBlockYSize);
         }
-        int GetOverviewCount() override { return 0; }
-        GDALRasterBand* GetOverview(int) override { return nullptr; }
+        int GetOverviewCount() override { return GDALRasterBand::GetOverviewCount(); }
+        GDALRasterBand* GetOverview(int level) override { return GDALRasterBand::GetOverview(level); }
+        GDALRasterBand* GetMaskBand() override {  // levels find theirs in the same file
+            const bool isCopied = static_cast<Renamed*>(poDS)->oOvManager.HaveMaskFile();
+            return isCopied ? GDALRasterBand::GetMaskBand() : source->GetMaskBand();
+        }
     protected:
         GDALRasterBand* RefUnderlyingRasterBand() const override { return source; }
     private:
@@ -69,8 +77,12 @@ struct WorkFiles {
 };
 
 CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan) {
-    return dataset.BuildOverviews(plan.factors.empty() ? "NONE" : plan.method.c_str(), int(plan.factors.size()), plan.factors.data(), 0,
-                                  nullptr, plan.progress, nullptr, plan.options.List());
+    const bool isMixed = !plan.factors.empty() && plan.method != "NEAREST" && needOwnMixing(dataset);
+    const bool hasMask = isMixed && isMask(dataset.GetRasterBand(1)->GetMaskFlags());  // GDAL fills its levels only along with the others
+    const bool isEmpty = plan.factors.empty() || (isMixed && !hasMask);
+    const CPLErr done = dataset.BuildOverviews(isEmpty ? "NONE" : plan.method.c_str(), int(plan.factors.size()), plan.factors.data(), 0,
+                                               nullptr, plan.progress, nullptr, plan.options.List());
+    return done == CE_None && isMixed ? mixLevels(dataset, plan.factors, plan.method.c_str(), plan.progress) : done;
 }
 
 // Without its old levels, and what earlier edits left in the file
@@ -184,8 +196,23 @@ bool FileLevels::BelongInside(GDALDataset& dataset, const std::string& file, boo
     GDALRasterBand* const band = dataset.GetRasterBand(1);
     if (!band || !(isOfDriver(dataset, "GTiff") || isOfDriver(dataset, "HFA"))) return false;
     if (band->GetOverviewCount() > 0 && FileOf(dataset).empty()) return true;
-    const int mask = band->GetMaskFlags();
-    return mask == GMF_PER_DATASET || mask == 0 ? !RasterFiles::Exists(file + ".msk") : isNew;
+    return isMask(band->GetMaskFlags()) ? !RasterFiles::Exists(file + ".msk") : isNew;
+}
+
+bool FileLevels::LackNoData(GDALDataset& dataset) {
+    if (!isOfDriver(dataset, "GTiff")) return false;
+    const bool areInside = FileOf(dataset).empty();
+    for (GDALRasterBand* band : dataset.GetBands()) {
+        int has = FALSE, isBeside = FALSE, isKnown = FALSE;
+        const double value = band->GetNoDataValue(&has);
+        static_cast<GDALPamRasterBand*>(band)->GDALPamRasterBand::GetNoDataValue(&isBeside);
+        if (isBeside) return true;
+        for (int i = 0; has && areInside && i < band->GetOverviewCount(); ++i) {
+            const double known = band->GetOverview(i)->GetNoDataValue(&isKnown);
+            if (!isKnown || (known != value && !(std::isnan(known) && std::isnan(value)))) return true;
+        }
+    }
+    return false;
 }
 
 HRESULT FileLevels::BuildInside(GDALDataset& dataset, const std::string& file, const Plan& plan) {
@@ -216,9 +243,9 @@ HRESULT FileLevels::BuildBeside(GDALDataset& dataset, const std::string& file, c
         return isBuilt ? S_OK : built;
     }
     if (plan.factors.empty()) {
-        const std::string old = FileOf(dataset);  // which may be called otherwise, and lie anywhere
-        for (const std::string& one : {levels, old})
-            if (one.starts_with(file + ".")) VSIUnlink(one.c_str());
+        const std::string old = FileOf(dataset);  // which may be called otherwise, lie anywhere, and be a picture of its own
+        if (isOwnPyramid(file, old)) VSIUnlink(old.c_str());
+        VSIUnlink(levels.c_str());
         return RasterFiles::Exists(levels) || RasterFiles::Exists(old) ? STG_E_ACCESSDENIED : S_OK;
     }
 
@@ -292,17 +319,10 @@ HRESULT FileLevels::RefreshInside(GDALDataset& dataset, const std::string& file,
     if (!std::exchange(isStale, false)) return S_OK;
     Plan plan = planOf(dataset, pixels);
     if (plan.factors.empty()) return S_OK;
-    if (BelongInside(dataset, file, false)) return BuildInside(dataset, file, plan);
-    if (!mayLieBeside(file)) return buildInPlace(dataset, file, plan);
+    const bool areInside = BelongInside(dataset, file, false) && FileOf(dataset).empty() && !RasterFiles::Exists(file + ".msk");
+    if (areInside && !LackNoData(dataset)) return BuildInside(dataset, file, plan);
     due = std::move(plan);
     return S_OK;
-}
-
-HRESULT FileLevels::RefreshBeside(GDALDataset& dataset, const std::string& file) {
-    const HRESULT built = BuildBeside(dataset, file, *due);
-    if (SUCCEEDED(built)) due.reset();
-    else VSIUnlink((file + ".ovr").c_str());  // it shows the old pixels
-    return built;
 }
 
 }

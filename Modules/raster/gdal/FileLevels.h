@@ -24,6 +24,10 @@ public:
 
     static std::string FileOf(GDALDataset& dataset);  // that has its levels; empty when they are inside, or there are none
 
+    // GDAL tells the levels inside a TIFF the raster's NoData value. One that learns it after it was made moves to the end of the file, and
+    // those behind it are lost. So the file itself must have the value before there are levels.
+    static bool LackNoData(GDALDataset& dataset);
+
     HRESULT BuildInside(GDALDataset& dataset, const std::string& file, const Plan& plan);  // the dataset is open for update
     HRESULT DeleteUnwanted(const std::string& file);  // once it is closed: levels inside that are to go, or could not be built
     // In <file>.ovr, which the new pyramid replaces when it is whole.
@@ -34,11 +38,11 @@ public:
     static bool IsMethodKept(GDALDataset& dataset, const Plan& plan);
     static CPLErr KeepMethod(GDALDataset& dataset, const Plan& plan);
 
-    // After edits: levels in the file follow before it is closed, and those beside it when it is.
+    // After edits: levels that can do so follow before the file is closed, and the others are due when it is.
     void PixelsChanged() { isStale = true; }
     HRESULT RefreshInside(GDALDataset& dataset, const std::string& file, const FilePixels& pixels);
-    bool AreDueBeside() const { return due.has_value(); }
-    HRESULT RefreshBeside(GDALDataset& dataset, const std::string& file);
+    const std::optional<Plan>& Due() const { return due; }
+    void PutOff(const Plan& plan) { due = plan; }
 
 private:
     bool isStale = false, areUnwanted = false;

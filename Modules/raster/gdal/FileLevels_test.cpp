@@ -25,6 +25,12 @@ bool hasPyramid(const std::filesystem::path& path) {
     return present;
 }
 
+void putNoData(const std::filesystem::path& path, double value) {
+    ComPtr<IRasterBand> band;
+    check(query<IRasterBandCollection>(openDataset(path))->Item(0, &band));
+    check(query<IRasterProps>(band)->put_NoDataValue(Variant(value)));
+}
+
 std::string pixelsAtHalf(const std::filesystem::path& path, int32_t size, int32_t left, int32_t width) {
     const auto raster = fullRaster(openDataset(path).get());
     query<IRasterProps>(raster)->put_Width(size / 2);
@@ -74,6 +80,8 @@ TEST(FileLevels, LeaveAMaskThatIsYoungerThanThey) {
         ASSERT_FALSE(exists(folder / (std::string(name) + ".ovr"))) << name;  // they are inside
         check(query<IRasterEdit>(fullRaster(dataset.get()))
                   ->Write(makePnt(10, 10).get(), makeBlock(1, 2, 2, rstPixelU8, {NAN, NAN, NAN, NAN}).get()));
+        check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+        EXPECT_TRUE(hasPyramid(folder / name)) << name << " edited";
         EXPECT_EQ(pyramid->BuildPyramid(2, rstResampleNearest), S_OK) << name;
         EXPECT_TRUE(hasPyramid(folder / name)) << name;
         EXPECT_EQ(pixelsAtHalf(folder / name, size, 4, 3), "7 . 7") << name;
@@ -97,6 +105,88 @@ TEST(FileLevels, CountAsNoneWithoutTheMaskOfTheRaster) {
     EXPECT_EQ(buildPyramid(folder / "a.tif", 1), S_OK);
     EXPECT_TRUE(hasPyramid(folder / "a.tif"));
     EXPECT_FALSE(exists(folder / "a.tif.ovr"));
+}
+
+// GDAL loses levels inside a TIFF when one before them learns the NoData value after it was made.
+TEST(FileLevels, OutliveANoDataValueThatCameLater) {
+    const int factors[] = {2, 4};
+    for (const auto& [old, access] : {std::pair(0, GDAL_OF_READONLY), {1, GDAL_OF_UPDATE}, {2, GDAL_OF_READONLY}}) {  // inside, and beside
+        const TemporaryFolder folder;
+        const auto path = folder / "a.tif";
+        const auto half = [](int32_t column, int32_t, int32_t) { return column < 32 ? NAN : 7; };
+        makeFile(path, {.columns = 64, .rows = 64, .value = half}).reset();
+        {
+            const ScopedPlainLocale plain;
+            const GDALDatasetUniquePtr other(GDALDataset::Open(path.c_str(), access));
+            ASSERT_EQ(other->BuildOverviews("NEAREST", old, factors, 0, nullptr, nullptr, nullptr, nullptr), CE_None);
+        }
+        putNoData(path, 9);
+        const auto dataset = openDataset(path);
+        check(query<IRasterEdit>(fullRaster(dataset.get()))
+                  ->Write(makePnt(34, 10).get(), makeBlock(1, 2, 2, rstPixelU8, {9, 9, 9, 9}).get()));
+        EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK) << old;
+        EXPECT_EQ(buildPyramid(path, 3), S_OK) << old;
+        int32_t levels = 0;
+        query<IRasterPyramid3>(openDataset(path))->get_PyramidLevel(&levels);
+        EXPECT_EQ(levels, 3) << old;
+        EXPECT_EQ(pixelsAtHalf(path, 64, 14, 5), ". . 7 . 7") << old;
+    }
+}
+
+TEST(FileLevels, AreMixedFromThePixelsThatAreThere) {
+    constexpr int32_t size = 64;
+    for (const auto& [type, noData] : {std::pair(rstPixelF32, -9999.0), {rstPixelS16, -9999.0}, {rstPixelF64, -1.7976931348623157e308}})
+        for (const rstResamplingTypes method : {rstResampleAverage, rstResampleBilinear})
+            for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.dat", L"ENVI"}}) {
+                const TemporaryFolder folder;
+                const auto value = [&, hole = noData](int32_t column, int32_t row, int32_t) {  // missing by a mask or NaN, and by the value
+                    return column < 16 ? hole : column % 8 == 3 && row % 8 == 3 ? NAN : column % 8 == 6 ? hole : 100;
+                };
+                makeFile(folder / name, {.columns = size, .rows = size, .type = type, .value = value}, format).reset();
+                putNoData(folder / name, noData);
+                EXPECT_EQ(buildPyramid(folder / name, 3, method), S_OK);
+                const auto raster = fullRaster(openDataset(folder / name).get());
+                query<IRasterProps>(raster)->put_Width(size / 8);
+                query<IRasterProps>(raster)->put_Height(size / 8);
+                EXPECT_EQ(pixels(raster.get(), 0, 2, 1, 1), ".") << name << type << " method " << method;
+                EXPECT_EQ(pixels(raster.get(), 3, 2, 3, 1), "100 100 100") << name << type << " method " << method;
+            }
+}
+
+// Another program makes a mask and levels while the file is open here.
+TEST(FileLevels, FollowEditsWhoeverMadeThem) {
+    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.dat", L"ENVI"}}) {
+        const TemporaryFolder folder;
+        makeFile(folder / name, {.columns = 64, .rows = 64, .value = [](int32_t, int32_t, int32_t) { return 7; }}, format).reset();
+        const auto dataset = openDataset(folder / name);
+        {
+            const ScopedPlainLocale plain;
+            const GDALDatasetUniquePtr other(GDALDataset::Open((folder / name).c_str(), GDAL_OF_UPDATE));
+            const int factor = 2;
+            ASSERT_EQ(other->CreateMaskBand(GMF_PER_DATASET), CE_None);  // all are missing
+            ASSERT_EQ(other->BuildOverviews("NEAREST", 1, &factor, 0, nullptr, nullptr, nullptr, nullptr), CE_None);
+        }
+        check(query<IRasterEdit>(fullRaster(dataset.get()))
+                  ->Write(makePnt(10, 10).get(), makeBlock(1, 2, 2, rstPixelU8, {5, 5, 5, 5}).get()));
+        check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+        EXPECT_EQ(pixels(fullRaster(openDataset(folder / name).get()).get(), 9, 10, 4, 1), ". 5 5 .") << name;
+        EXPECT_TRUE(hasPyramid(folder / name)) << name;
+        EXPECT_EQ(pixelsAtHalf(folder / name, 64, 4, 3), ". 5 .") << name;
+    }
+}
+
+TEST(FileLevels, AreNeverAPictureThatAMosaicNames) {
+    const TemporaryFolder folder;
+    const auto seven = [](int32_t, int32_t, int32_t) { return 7; };
+    makeFile(folder / "10m.tif", {.columns = 30, .rows = 30, .value = seven}).reset();
+    makeFile(folder / "30m.tif", {.columns = 10, .rows = 10, .value = seven}).reset();
+    std::ofstream(folder / "a.vrt") << R"(<VRTDataset rasterXSize="30" rasterYSize="30"><VRTRasterBand dataType="Byte" band="1">
+        <SimpleSource><SourceFilename relativeToVRT="1">10m.tif</SourceFilename></SimpleSource>
+        <Overview><SourceFilename relativeToVRT="1">30m.tif</SourceFilename><SourceBand>1</SourceBand></Overview>
+        </VRTRasterBand></VRTDataset>)";
+    EXPECT_EQ(buildPyramid(folder / "a.vrt", 1), E_NOTIMPL);
+    EXPECT_TRUE(exists(folder / "30m.tif"));
+    EXPECT_FALSE(exists(folder / "a.vrt.ovr"));
 }
 
 TEST(FileLevels, AreWholeOrNotThere) {

@@ -5,6 +5,7 @@
 #include "Modules/raster/gdal/Coverage.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
+#include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/MaskFlags.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 #include "pixelops/pixelops.h"
@@ -75,8 +76,6 @@ CPLErr writeValues(GDALRasterBand* band, const PixelWindow& window, uint8_t* pix
     return band->WriteBlock(column, row, pixels);
 }
 
-bool isMask(int flags) { return flags == 0 || flags == GMF_PER_DATASET; }  // 0: of the band alone
-
 // A killed builder leaves levels or their masks in a TIFF without blocks. Far files are not asked, since that takes time.
 bool isEmptyLevel(GDALDataset& dataset, GDALRasterBand& level) {
     const auto isEmpty = [](GDALRasterBand* band) {
@@ -91,15 +90,20 @@ bool isEmptyLevel(GDALDataset& dataset, GDALRasterBand& level) {
     return RasterFiles::IsLocal(dataset.GetDescription()) && (isEmpty(&level) || isEmpty(level.GetMaskBand()));
 }
 
+// Levels inside a TIFF have the flags of the raster also when they find no level of its mask.
 bool lacksMask(GDALDataset& dataset, int overview) {
     for (GDALRasterBand* band : dataset.GetBands()) {
         GDALRasterBand* const level = isMask(band->GetMaskFlags()) ? band->GetOverview(overview) : nullptr;
-        if (level && !isMask(level->GetMaskFlags())) return true;
+        GDALRasterBand* const mask = level ? level->GetMaskBand() : nullptr;
+        const bool isMadeUp = dynamic_cast<GDALAllValidMaskBand*>(mask) || dynamic_cast<GDALNoDataMaskBand*>(mask);
+        if (level && (isMadeUp || !isMask(level->GetMaskFlags()))) return true;
     }
     return false;
 }
 
 }
+
+bool isMask(int flags) { return flags == 0 || flags == GMF_PER_DATASET; }  // 0: of the band alone
 
 bool isWhole(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window) {
     for (int32_t row = y; plane.mask && row < y + window.height; ++row)
@@ -141,7 +145,10 @@ void FilePixels::Describe(GDALDataset& dataset) {
     GDALRasterBand* band = dataset.GetRasterBand(1);
     type = pixelTypeOf(band);
     for (int32_t i = 2; i <= bandCount; ++i) type = MaxPixelType(type, pixelTypeOf(dataset.GetRasterBand(i)));
+    keepsNaN = true;
     for (int32_t i = 0; i < bandCount; ++i) {
+        const GDALDataType stored = dataset.GetRasterBand(i + 1)->GetRasterDataType();
+        keepsNaN &= stored == GDT_Float32 || stored == GDT_Float64;
         const int flags = dataset.GetRasterBand(i + 1)->GetMaskFlags();
         ownMasks |= flags == 0;
         hasMask |= flags == 0 || (flags == GMF_PER_DATASET && i == 0);
@@ -210,9 +217,8 @@ HRESULT FilePixels::WriteValues(GDALDataset& dataset, const PixelWindow& window,
         GSpacing line = GSpacing(pixel) * plane.width;
         if (!isWhole(plane, x, y, window)) {  // the caller's pixels stay as they are
             const std::optional<double>& value = MissingValue(source.band);
-            const bool floating = plane.type == rstPixelF32 || plane.type == rstPixelF64;
             uint8_t element[16] = {};
-            if (!(value && NoDataAs(Variant(*value), plane.type, element)) && !(floating && NoDataAs(Variant(NAN), plane.type, element)))
+            if (!(value && NoDataAs(Variant(*value), plane.type, element)) && !(keepsNaN && NoDataAs(Variant(NAN), plane.type, element)))
                 needsMask = true;
             copy.resize(countOf(window) * pixel);
             uint8_t* next = copy.data();
@@ -255,6 +261,11 @@ HRESULT FilePixels::WriteMask(GDALDataset& dataset, const PixelWindow& window, s
 // A new mask is all zero: whatever was written so far is valid.
 HRESULT FilePixels::MakeMask(GDALDataset& dataset, const Coverage* written) {
     const GdalOption internal("GDAL_TIFF_INTERNAL_MASK", "YES");
+    if (isOfDriver(dataset, "GTiff")) {  // after writing pixels GDAL makes none until it has read the directory again, as it does a new one
+        dataset.SetMetadataItem("Mask", "new", ownDomain);
+        dataset.SetMetadataItem("Mask", nullptr, ownDomain);
+        dataset.FlushCache(false);
+    }
     if (dataset.CreateMaskBand(GMF_PER_DATASET) != CE_None)
         return reportFailure(E_NOTIMPL, String(dataset.GetDescription()),
                              "pixels are missing; the format keeps no mask, and no NoData value is set");

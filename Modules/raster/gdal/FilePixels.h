@@ -17,6 +17,7 @@ struct FilePixels {
     bool levelsLackMask = false;  // that the raster has: they would show missing pixels, and count as none
     bool hasMask = false, ownMasks = false;  // ownMasks: each band has another one
     bool bandInterleaved = false;
+    bool keepsNaN = false;  // in all bands. Integers of 64 bits do not, and are shown as floating-point numbers.
     std::vector<std::optional<double>> noData;  // of each band: what invalid pixels are stored as
     std::optional<double> chosenNoData;  // for bands without one: a value that none of their pixels had
 
@@ -37,6 +38,8 @@ struct FilePixels {
     HRESULT MakeMask(GDALDataset& dataset, const Coverage* written = nullptr);  // for all bands; null: all pixels are there
     HRESULT WriteMask(GDALDataset& dataset, const PixelWindow& window, std::vector<uint8_t>& valid);  // makes one if there is none
 };
+
+bool isMask(int flags);  // those that GDAL has of a band: a file's mask tells what is missing, and neither NoData value nor alpha
 
 // Flags of a window, a byte a pixel: out of a mask or into it, from a plane and to it. (x, y) is the plane's pixel for the window's first.
 CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& window, std::vector<uint8_t>& flags);

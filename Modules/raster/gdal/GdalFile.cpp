@@ -1,7 +1,10 @@
 #include "Modules/raster/gdal/GdalFile.h"
 #include <algorithm>
+#include "Modules/raster/StoredRasterBand.h"
 #include "Modules/raster/gdal/BilHeader.h"
+#include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/OpenFiles.h"
+#include "Modules/raster/gdal/OwnFiles.h"
 
 inline namespace tessarin {
 
@@ -194,7 +197,10 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
 
 HRESULT GdalFile::openWriter() {
     if (unfinished) return S_OK;
-    if (!handles.Writer()) RETURN_IF_FAILED(isUpdatable ? handles.OpenWriter() : STG_E_ACCESSDENIED);
+    if (!handles.Writer()) {
+        RETURN_IF_FAILED(isUpdatable ? handles.OpenWriter() : STG_E_ACCESSDENIED);
+        describe(*handles.Writer());  // another process may have built levels since, or made a mask
+    }
     unfinished = std::make_unique<UnfinishedPixels>(*handles.Writer(), pixels, false);
     room.emplace(*handles.Writer(), handles.Name(), pixels);
     return S_OK;
@@ -230,9 +236,9 @@ HRESULT GdalFile::closeWriter() {
         keep(moved);
     }
     handles.RememberIdentity();  // a copy may have taken its place
+    keep(SUCCEEDED(reopen()) ? S_OK : STG_E_WRITEFAULT);
     keep(refreshLevels());
     handles.Unlock();
-    keep(SUCCEEDED(reopen()) ? S_OK : STG_E_WRITEFAULT);
     return result;
 }
 
@@ -240,15 +246,21 @@ HRESULT GdalFile::Flush() {
     const GdalHandles::Alone alone(handles);
     if (handles.Writer()) return closeWriter();
     handles.CloseIdle();  // another process may have written
-    const HRESULT result = std::exchange(pendingFailure, S_OK), refreshed = refreshLevels();
     reopen();  // it may have levels now, or a mask
+    const HRESULT result = std::exchange(pendingFailure, S_OK), refreshed = refreshLevels();
     return FAILED(result) ? result : refreshed;
 }
 
-// The levels beside the file. On a full disk they stay due, and the next flush tries again.
+// Those that could not follow while the file was open. On a full disk they go, but stay due, and the next flush tries again.
 HRESULT GdalFile::refreshLevels() {
-    const GDALDatasetUniquePtr reader = levels.AreDueBeside() ? handles.Open() : nullptr;
-    return reader ? levels.RefreshBeside(*reader, handles.Name()) : S_OK;
+    const std::optional<FileLevels::Plan> plan = levels.Due();
+    if (!plan) return S_OK;
+    const HRESULT built = replaceLevels(*plan, false);
+    if (FAILED(built)) {
+        buildLevels({}, false);
+        levels.PutOff(*plan);
+    }
+    return built;
 }
 
 bool GdalFile::CanUpdate() const { return isUpdatable || handles.HasWriter(); }
@@ -276,7 +288,12 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
     const FileLevels::Plan plan = FileLevels::MakePlan(pixels, count, method, options);
     if (count > 0 && plan.factors.empty()) return S_OK;  // too small for any
     if (!staged || !staged->KeepsLevels()) RETURN_IF_FAILED(closeWriter());  // the mask of a new file is made last
-    if (count > 0 && pixels.levelsLackMask) RETURN_IF_FAILED(buildLevels({}, inImages));  // those in their place would lack it too
+    return replaceLevels(plan, inImages);
+}
+
+HRESULT GdalFile::replaceLevels(const FileLevels::Plan& plan, bool inImages) {
+    const bool areOldInTheWay = pixels.levelsLackMask && !plan.factors.empty();  // those in their place would lack it too
+    if (areOldInTheWay) RETURN_IF_FAILED(buildLevels({}, inImages));
     return buildLevels(plan, inImages);
 }
 
@@ -288,7 +305,9 @@ HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
     GDALDatasetUniquePtr reader = handles.Open();
     if (!reader) return RASTER_E_OPEN;
     if (!inImages && FileLevels::BelongInside(*reader, name, isMadeHere)) {
+        const bool lackNoData = !plan.factors.empty() && FileLevels::LackNoData(*reader);
         reader.reset();
+        if (lackNoData) RETURN_IF_FAILED(takeInNoData());
         RETURN_IF_FAILED(openWriter());
         return buildInside(plan);
     }
@@ -300,8 +319,30 @@ HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
         alterBeside(ownShape(), [&](GDALDataset& side) { return FileLevels::KeepMethod(side, plan); });
     reopen();
     if (FAILED(built) || plan.factors.empty() || LevelCount() > 0) return built;
-    VSIUnlink(levelFile.empty() ? (name + ".ovr").c_str() : levelFile.c_str());  // some formats never look for them
+    VSIUnlink((isOwnPyramid(name, levelFile) ? levelFile : name + ".ovr").c_str());  // some formats never look for them
     return E_NOTIMPL;
+}
+
+// The file learns the NoData value that lies beside it, and loses levels that would learn it too late.
+HRESULT GdalFile::takeInNoData() {
+    RETURN_IF_FAILED(openWriter());
+    RETURN_IF_FAILED(buildInside({}));
+    const GdalSideCar::Lock others(sideCar.file);  // GDAL writes the side-car anew as it was when the file was opened
+    if (!others.IsHeld()) return STG_E_ACCESSDENIED;
+    RETURN_IF_FAILED(openWriter());
+    DatasetChanges changes;
+    changes.type = pixels.type;
+    changes.bands.resize(size_t(pixels.bandCount));
+    changes.bands[0].flags = StoredRasterBand::NoDataChange;
+    changes.bands[0].noData = readNoData(handles.Writer()->GetRasterBand(1));
+    HRESULT stored = room->ForItems();
+    if (SUCCEEDED(stored)) {
+        const GdalErrors errors;
+        const CPLErr done = changes.Write(*handles.Writer());
+        stored = done == CE_None ? errors.WriteResult(handles.Name()) : errors.Failure(handles.Name());
+    }
+    const HRESULT closed = closeWriter();
+    return FAILED(stored) ? stored : closed;
 }
 
 HRESULT GdalFile::buildInside(const FileLevels::Plan& plan) {

@@ -103,8 +103,10 @@ private:
     HRESULT closeWriter();
     HRESULT reopen();
     HRESULT refreshLevels();
+    HRESULT replaceLevels(const FileLevels::Plan& plan, bool inImages);
     HRESULT buildLevels(const FileLevels::Plan& plan, bool inImages);
     HRESULT buildInside(const FileLevels::Plan& plan);
+    HRESULT takeInNoData();
     void describe(GDALDataset& dataset);
     Shape ownShape() const { return {pixels.width, pixels.height, pixels.bandCount, pixels.type}; }
     HRESULT alterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work);

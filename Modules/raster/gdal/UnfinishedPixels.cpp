@@ -24,8 +24,6 @@ GDALDatasetUniquePtr makeScratch(int32_t width, int32_t height, int32_t bands) {
     return made;
 }
 
-bool isFloating(rstPixelType type) { return type == rstPixelF32 || type == rstPixelF64; }
-
 template <class Use> HRESULT eachStrip(const FilePixels& pixels, Use&& use) {  // up to the first failure
     constexpr int32_t rows = 64;
     HRESULT result = S_OK;
@@ -74,7 +72,7 @@ HRESULT UnfinishedPixels::Complete(const std::string& file, bool isCopied) {
     return eachGap([&](int32_t band, const PixelWindow& window, const uint8_t* written) { return fillGap(band, window, written); });
 }
 
-bool UnfinishedPixels::keepsValues(int32_t band) const { return isFloating(pixels.type) || pixels.noData[size_t(band)]; }
+bool UnfinishedPixels::keepsValues(int32_t band) const { return pixels.keepsNaN || pixels.noData[size_t(band)]; }
 
 int32_t UnfinishedPixels::countBandsWithValues() const {
     int32_t count = 0;
