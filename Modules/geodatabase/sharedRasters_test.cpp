@@ -122,6 +122,29 @@ TEST_F(SharedRasters, ShowWhatOthersChangedAndAreNotDeletedMeanwhile) {
     EXPECT_EQ(need<IDataset>(dataset)->Delete(), S_OK);
 }
 
+TEST_F(SharedRasters, OfLongNamesAreNotDeletedWhileOthersReadThem) {
+    const std::wstring names[] = {std::wstring(30, L'\u5C71'), std::wstring(29, L'\u5C71') + L'\u5DDD'};
+    OtherProcess reader([&](OtherProcess& parent) {
+        parent.await();
+        const auto dataset = open(openDatabase(), names[0].c_str());
+        parent.tell();
+        parent.await();
+    });
+    const auto workspace = makeGeodatabase(folder.path());
+    for (const std::wstring& name : names) {
+        ComPtr<IRasterDataset> dataset;
+        check(need<IGeodatabaseRasterWorkspace>(workspace)->CreateRasterDataset(BString(name.c_str()), 1, rstPixelU8, nullptr, L""_bstr,
+                                                                                nullptr, nullptr, &dataset));
+    }
+    reader.tell();
+    reader.await();
+    EXPECT_EQ(need<IDataset>(open(workspace, names[0].c_str()))->Delete(), TABLE_E_LOCKED);
+    EXPECT_EQ(need<IDataset>(open(workspace, names[1].c_str()))->Delete(), S_OK);
+    reader.tell();
+    EXPECT_EQ(reader.end(), 0);
+    EXPECT_EQ(need<IDataset>(open(workspace, names[0].c_str()))->Delete(), S_OK);
+}
+
 TEST_F(SharedRasters, AreMeasuredWhileAnotherProcessChangesThem) {
     OtherProcess writer([&](OtherProcess& parent) {
         const auto workspace = makeGeodatabase(folder.path());

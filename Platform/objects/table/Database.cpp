@@ -132,8 +132,9 @@ HRESULT Database::queryNumber(const std::string& sql, int64_t& number) {
 HRESULT Database::begin(bool isPatient) {
     if (hasMoved()) return reportFailure(DATASET_E_MISSING, L"Somebody has deleted or moved the geodatabase.");
     if (!writable) {
-        RETURN_IF_FAILED(prepareForWriting());
-        writable = true;
+        const HRESULT prepared = prepareForWriting();
+        RETURN_IF_FAILED(prepared);
+        writable = prepared == S_OK;
     }
     objectIds.clear();
     if (!isPatient) sqlite3_busy_timeout(handle, shortTimeout);

@@ -111,10 +111,12 @@ public:
     void noteUse(const std::string& table, const std::shared_ptr<TableLock>& use);
 
 protected:
+    // Milliseconds that others have for their changes. The short one suits those who only try: many short changes come in between.
+    static constexpr int busyTimeout = 5000, shortTimeout = 200;
     Database() = default;
     HRESULT open(const std::string& uri, int flags);
     bool hasMoved() const;  // the file was deleted or renamed: its name may belong to another one
-    virtual HRESULT prepareForWriting() { return S_OK; }  // before the first change
+    virtual HRESULT prepareForWriting() { return S_OK; }  // before a change, until it answers S_OK; S_FALSE: not all could be done yet
     virtual bool keepsObjectIds() const { return false; }
     void forgetStatements();
     void forgetWatcher();  // before the main connection closes
@@ -133,11 +135,9 @@ private:
     void loseMade(size_t kept);
     HRESULT findNextId(const TableSchema& table, int64_t& id);
 
-    // Milliseconds that others have for their changes. The short one suits those who only try: many short changes come in between.
-    static constexpr int busyTimeout = 5000, shortTimeout = 200;
     sqlite3* handle = nullptr;
     std::map<std::string, sqlite3_stmt*> idle;
-    bool writable = false;  // prepareForWriting was asked
+    bool writable = false;  // prepareForWriting has done all
     bool callerTransaction = false, cursorTransaction = false;
     HRESULT broken = S_OK;  // after this failure the transaction has lost rows that it had taken: it can only be rolled back
     HRESULT late = S_OK;

@@ -1,5 +1,6 @@
 #include "objects/table/GeodatabaseTables.h"
 #include <algorithm>
+#include <climits>
 #include <cstring>
 #include <set>
 #include <fcntl.h>
@@ -275,14 +276,18 @@ HRESULT GeodatabaseTables::makeSystemTables() {
 
 HRESULT GeodatabaseTables::prepareForWriting() {
     if (readOnly) return reportFailure(STG_E_ACCESSDENIED, String816("The geodatabase \"" + file + "\" cannot be written."));
-    if (!file.empty()) {  // with a write-ahead log others go on reading while a transaction runs; without one everything works too
+    bool isRead = false;
+    if (!file.empty()) {  // with a write-ahead log others go on reading while a transaction runs; without one they hold up its end
         if (!hasLog(connection())) {
             markLog();
-            sqlite3_exec(connection(), "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr);  // waits for those who just read
+            sqlite3_busy_timeout(connection(), shortTimeout);
+            isRead = (sqlite3_exec(connection(), "PRAGMA journal_mode = WAL", nullptr, nullptr, nullptr) & 0xFF) == SQLITE_BUSY;
+            sqlite3_busy_timeout(connection(), busyTimeout);
         }
         sqlite3_exec(connection(), "PRAGMA synchronous = NORMAL", nullptr, nullptr, nullptr);
     }
-    return hasOwnTables ? S_OK : makeSystemTables();
+    if (!hasOwnTables) RETURN_IF_FAILED(makeSystemTables());
+    return isRead ? S_FALSE : S_OK;
 }
 
 // The mark tells the last process that closes the geodatabase that its log was turned on here. Others' files keep theirs.
@@ -310,6 +315,13 @@ std::string GeodatabaseTables::lockFile(const std::string& table) const {
         const char lower = char(tolower(uint8_t(c)));
         if (isalnum(uint8_t(lower)) || lower == '_') name += lower;
         else { char code[4]; snprintf(code, sizeof code, "%%%02X", uint8_t(c)); name += code; }
+    }
+    if (name.size() > NAME_MAX) {  // the same number in every process (FNV-1a) stands for the end
+        uint64_t number = 0xCBF29CE484222325;
+        for (const char c : name) number = (number ^ uint8_t(c)) * 0x100000001B3;
+        char code[17];
+        snprintf(code, sizeof code, "%016llX", static_cast<unsigned long long>(number));
+        name.replace(NAME_MAX - 16, std::string::npos, code);
     }
     return lockFolder + "/" + name;
 }

@@ -59,7 +59,10 @@ public:
                     break;
                 }
                 if (c == '(') ++depth;
-                if (c == ')' && --depth < 0) return E_INVALIDARG;
+                if (c == ')') {
+                    if (depth == listDepth) listDepth = none;
+                    if (--depth < 0) return E_INVALIDARG;
+                }
                 out += c;
                 ++at;
             }
@@ -95,13 +98,21 @@ private:
         const std::string_view word = text.substr(at, end - at);
         const size_t after = std::min(text.find_first_not_of(" \t\r\n", end), text.size());
         const char follower = after < text.size() ? text[after] : '\0';
+        const size_t start = std::exchange(negation, std::string::npos);
+        if (isWord(word, "not")) negation = out.size();
+        if (isWord(word, "in") && follower == '(') list = std::min(start, out.size()), listDepth = depth + 1;
         at = end;
         if (follower == '\'' && (isWord(word, "date") || isWord(word, "timestamp"))) {
             const size_t close = text.find('\'', after + 1);
             double date;
             if (close == std::string_view::npos || !parseMoment(text.substr(after + 1, close - after - 1), &date)) return false;
             out += quotedText(momentText(date));
-            if (statement) out.append(" COLLATE ").append(momentCollation);  // a condition has it on the columns that need it
+            if (statement) {  // a condition has it on the columns that need it
+                std::string collation = " COLLATE ";
+                collation.append(momentCollation).append(" ");
+                out += collation;
+                if (depth == listDepth) out.insert(list, collation), listDepth = none;  // what is looked for in a list decides there
+            }
             at = close + 1;
             return true;
         }
@@ -127,7 +138,9 @@ private:
     const bool statement;
     std::string& out;
     size_t at = 0;
-    int depth = 0;
+    static constexpr int none = -1;
+    int depth = 0, listDepth = none;  // of parentheses: now, and inside the last list that is looked through
+    size_t negation = std::string::npos, list = 0;  // in `out`: a NOT that no word has followed yet, and that list's [NOT] IN
     bool expectsTable = false, expectsAlias = false;
 };
 

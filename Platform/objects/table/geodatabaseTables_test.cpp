@@ -271,6 +271,30 @@ TEST_F(GeodatabaseTables, FollowTheCallersTransaction) {
     EXPECT_EQ(names(), "before / after / after");
 }
 
+TEST_F(GeodatabaseTables, AreWrittenWhileOthersRead) {
+    table.reset();
+    workspace.reset();
+    sqlite3* other = nullptr;
+    ASSERT_EQ(sqlite3_open((folder / "data.gpkg").c_str(), &other), SQLITE_OK);
+    const auto read = [&] { EXPECT_EQ(sqlite3_exec(other, "BEGIN; SELECT * FROM Cities", nullptr, nullptr, nullptr), SQLITE_OK); };
+    const auto stop = [&] { EXPECT_EQ(sqlite3_exec(other, "COMMIT", nullptr, nullptr, nullptr), SQLITE_OK); };
+    workspace = openWorkspace(CLSID_SqlWorkspaceFactory, folder / "data.gpkg");
+    ASSERT_EQ(query<ITableWorkspace>(workspace)->OpenTable(L"Cities"_bstr, &table), S_OK);
+    const auto transactions = query<ITransactions>(workspace);
+    read();  // also when the first change begins
+    ASSERT_EQ(transactions->StartTransaction(), S_OK);
+    add(L"a", 1);
+    stop();
+    ASSERT_EQ(transactions->CommitTransaction(), S_OK);
+    ASSERT_EQ(transactions->StartTransaction(), S_OK);
+    add(L"b", 2);
+    read();
+    EXPECT_EQ(transactions->CommitTransaction(), S_OK);
+    stop();
+    sqlite3_close(other);
+    EXPECT_EQ(names(), "a / b");
+}
+
 TEST_F(GeodatabaseTables, TakeNothingOnceTheirFileIsGone) {
     add(L"a", 1);
     ASSERT_TRUE(std::filesystem::remove(folder / "data.gpkg"));  // as other processes do

@@ -89,8 +89,17 @@ TEST_F(LayersOfOtherPrograms, AreSearchedByMoments) {
                                                             {L"Seen = timestamp '2021-07-05 12:30:00'", "b"},
                                                             {L"Seen > date '2021-07-05' AND Seen < date '2021-07-06'", "b"}};
     for (const auto& [clause, expected] : cases) EXPECT_EQ(names(clause), expected) << String(clause).ToUtf8();
-    EXPECT_EQ(workspace->ExecuteSQL(L"DELETE FROM places WHERE Day = date '2021-07-05'"_bstr), S_OK);
-    EXPECT_EQ(names(), "a / c");
+    const std::pair<const wchar_t*, const char*> deletions[] = {{L"Day = date '2021-07-05'", "a / c"},
+                                                                {L"Day IN (date '2021-07-04', date '2021-07-06')", "b"},
+                                                                {L"Name IN ('b') OR (Day NOT IN ('', date '2021-07-04'))", "a"},
+                                                                {L"Name IN ('B') OR (Day > date '2021-07-04')", "a"}};
+    const auto transactions = query<ITransactions>(workspace);
+    for (const auto& [clause, left] : deletions) {
+        ASSERT_EQ(transactions->StartTransaction(), S_OK);
+        EXPECT_EQ(workspace->ExecuteSQL(BString(String(L"DELETE FROM places WHERE ") + clause)), S_OK);
+        EXPECT_EQ(names(), left) << String(clause).ToUtf8();
+        ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+    }
 }
 
 // A trigger could send rows away with them.
