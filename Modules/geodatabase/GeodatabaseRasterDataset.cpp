@@ -189,10 +189,8 @@ void GeodatabaseRasterDataset::show(bool withBands) {
                 description.representation = band.hasColormap() ? rstRepresentationThematic : rstRepresentationContinuous;
         }
         SetBands(descriptions);
-        ComPtr<ITable> table;
-        const auto tables = query<ITableWorkspace>(workspace);
-        hasTable = CanVAT() && tables && SUCCEEDED(tables->OpenTable(BString(L"VAT_" + String(name)), &table));
     }
+    lookForTable();
     const bool isTaken = withBands || oneState.version() == shownVersion || TakeStored(noDataOf(extras), moment);
     if (isTaken) shownVersion = oneState.version();
     showPlace(*raster);
@@ -254,9 +252,8 @@ HRESULT GeodatabaseRasterDataset::Close() {
     return guarded([&]() -> HRESULT {
         const HRESULT result = use ? storeChanges() : S_OK;
         Forget();
+        forgetTable();
         std::lock_guard guard(lock);
-        if (attributeTable && tableRegistry) tableRegistry->Unregister(attributeTable.get());
-        attributeTable.reset();
         metadata.reset();
         stored.reset();
         storedProperties.reset();
@@ -276,6 +273,12 @@ HRESULT GeodatabaseRasterDataset::get_FullName(IName** fullName) {
     return fullName ? (*fullName = nullptr, E_PENDING) : E_POINTER;
 }
 
+HRESULT GeodatabaseRasterDataset::Copy(BSTR copyName, IWorkspace* target, IDataset** copy) {
+    RETURN_IF_FAILED(answer(nullptr, copy));
+    RETURN_IF_FAILED(RefreshRasterBlocks());
+    return StoredRasterDataset::Copy(copyName, target, copy);
+}
+
 HRESULT GeodatabaseRasterDataset::CanRename(VARIANT_BOOL* can) { return get_IsEditable(can); }
 
 HRESULT GeodatabaseRasterDataset::Rename(BSTR newName) {
@@ -290,9 +293,9 @@ HRESULT GeodatabaseRasterDataset::Rename(BSTR newName) {
     use.reset();  // the tables move when nobody has the raster open
     HRESULT result = change([&](PloxRasterAttr& raster) {
         raster.rename(wanted);
-        if (hasTable) {
-            ComPtr<ITable> table;
-            check(query<ITableWorkspace>(workspace)->OpenTable(BString(L"VAT_" + String(name)), &table));
+        ComPtr<ITable> table;
+        if (const HRESULT found = openTable(table); found != DATASET_E_MISSING) {
+            check(found);
             const auto dataset = query<IDataset>(table);
             check(dataset ? dataset->Rename(BString(L"VAT_" + String(wanted))) : E_NOINTERFACE);
         }
@@ -306,7 +309,7 @@ HRESULT GeodatabaseRasterDataset::Rename(BSTR newName) {
         Close();
         return report(result, nullptr, name);
     }
-    lock.replace(attributeTable, nullptr);
+    forgetTable();
     const HRESULT shown = answered([&] { show(false); });
     return FAILED(result) ? report(result, nullptr, name) : shown;
 }

@@ -55,6 +55,7 @@ public:
 
     // The raster as a whole
     HRESULT get_FullName(IName** fullName) override;
+    HRESULT Copy(BSTR copyName, IWorkspace* target, IDataset** copy) override;
     HRESULT CanRename(VARIANT_BOOL* can) override;
     HRESULT Rename(BSTR newName) override;  // TABLE_E_LOCKED while another object or process has it open, as for Delete
     HRESULT Close() override;
@@ -82,6 +83,9 @@ private:
     // False also when the transaction that made the raster was aborted: the next one of its name is another one.
     bool hasRaster() const { return use && *use; }
     std::unique_ptr<PloxRasterAttr> openStored() const;  // as it is stored now; throws
+    HRESULT openTable(ComPtr<ITable>& table) const;  // of attributes, likewise. DATASET_E_MISSING
+    void lookForTable();  // others put one on the raster, and take it away
+    void forgetTable();
     HRESULT change(const Work& work);  // on the raster as it is stored, as one change
     void show(bool withBands);  // what is stored now; throws
     static TilePlace placeOf(const PloxRasterAttr& raster);
@@ -101,7 +105,7 @@ private:
     std::atomic<int64_t> shownVersion = 0;  // of the geodatabase
     int32_t storing = 0;  // calls that have taken changes and not stored them yet
     std::atomic<bool> hasGrid = false;
-    bool hasTable = false;
+    std::atomic<bool> hasTable = false;
 };
 
 }

@@ -500,12 +500,14 @@ TEST_F(GeodatabaseRasters, EditsReachTheLevelsAndDropTheStatistics) {
     const auto pending = query<ITransactionalRasterEdit>(raster);
     ASSERT_EQ(pending->Enable(1), S_OK);
     ASSERT_EQ(pending->Begin(), S_OK);
-    ASSERT_EQ(pending->SetPixelValue(0, 39, Variant(5)), S_OK);
+    for (const int32_t column : {0, 39}) ASSERT_EQ(pending->SetPixelValue(column, 39, Variant(5)), S_OK);
+    ASSERT_EQ(pending->CopyFrom(makeRaster({.columns = 4, .rows = 4, .bottom = 36, .value = [](int32_t, int32_t, int32_t) { return 7; }})
+                                    .get()), S_OK);
     ASSERT_EQ(pending->End(), S_OK);
     EXPECT_EQ(pixels(fullRaster(open().get()).get(), 0, 39, 1, 1), "1");
     ASSERT_EQ(pending->Commit(), S_OK);
     const auto stored = open();
-    EXPECT_EQ(pixels(fullRaster(stored.get()).get(), 0, 39, 1, 1), "5");
+    for (const int32_t column : {0, 39}) EXPECT_EQ(pixels(fullRaster(stored.get()).get(), column, 39, 1, 1), "5") << column;
     VARIANT_BOOL has = VARIANT_TRUE;
     bandOf(stored)->HasStatistics(&has);
     EXPECT_EQ(has, VARIANT_FALSE);
@@ -514,8 +516,22 @@ TEST_F(GeodatabaseRasters, EditsReachTheLevelsAndDropTheStatistics) {
     const auto coarse = fullRaster(stored.get());
     query<IRasterProps>(coarse)->put_Width(10);
     query<IRasterProps>(coarse)->put_Height(10);
+    EXPECT_EQ(pixels(coarse.get(), 0, 0, 2, 2), "7 1 / 1 1");
     EXPECT_EQ(pixels(coarse.get(), 2, 2, 7, 7),
         "1 1 1 1 1 1 1 / 1 9 9 1 1 1 1 / 1 9 9 1 1 1 1 / 1 1 1 1 1 1 1 / 1 1 1 1 1 1 1 / 1 1 1 1 1 . . / 1 1 1 1 1 . .");
+}
+
+TEST_F(GeodatabaseRasters, OfPackedPixelsLoseNothingBesideAnErasedOne) {
+    for (const rstPixelType type : {rstPixelU1, rstPixelU4}) {
+        const auto dataset = save(makeRaster({.columns = 8, .rows = 1, .type = type, .values = std::vector<double>(8)}).get());
+        const auto edit = query<ITransactionalRasterEdit>(fullRaster(dataset.get()));
+        ASSERT_EQ(edit->Enable(1), S_OK);
+        ASSERT_EQ(edit->Begin(), S_OK);
+        ASSERT_EQ(edit->SetPixelValue(5, 0, Variant(NAN)), S_OK);
+        ASSERT_EQ(edit->Commit(), S_OK);
+        EXPECT_EQ(pixels(dataset.get()), "0 0 0 0 0 . 0 0") << type;
+        ASSERT_EQ(query<IDataset>(dataset)->Delete(), S_OK);
+    }
 }
 
 TEST_F(GeodatabaseRasters, AreRenamedAndDeletedWithTheirTable) {
@@ -535,6 +551,40 @@ TEST_F(GeodatabaseRasters, AreRenamedAndDeletedWithTheirTable) {
     ASSERT_EQ(query<IDataset>(dataset)->Delete(), S_OK);
     EXPECT_THROW(open(L"dtm"), ComError);
     EXPECT_EQ(query<ITableWorkspace>(workspace)->OpenTable(L"VAT_dtm"_bstr, &found), DATASET_E_MISSING);
+}
+
+TEST_F(GeodatabaseRasters, TakeAlongWhatOthersHavePutOnThem) {
+    const auto map = save(makeRaster().get());
+    const auto tableOf = [&](const ComPtr<IRasterDataset>& dataset) {
+        ComPtr<ITable> table;
+        check(bandOf(dataset)->get_AttributeTable(&table));
+        return table ? rows(table.get(), {L"Class"}) : "none";
+    };
+    const auto putTable = [&](const wchar_t* text) {
+        const auto table = makeTable(memoryWorkspace().get(), L"classes", {{L"Value", norvFieldInteger}, {L"Class", norvFieldText}},
+                                     {{1, text}});
+        const auto tool = open();
+        check(query<IRasterDatasetEdit>(tool)->AlterAttributeTable(table.get()));
+        check(query<IRasterProps>(bandOf(tool))->put_NoDataValue(Variant(11)));
+        check(query<IDataset>(table)->Delete());
+    };
+    EXPECT_EQ(tableOf(map), "none");
+    for (const wchar_t* text : {L"water", L"ice"}) {  // the second one takes the place of the first
+        putTable(text);
+        ComPtr<IDataset> copy;
+        ASSERT_EQ(query<IDataset>(map)->Copy(BString(text), workspace.get(), &copy), S_OK);
+        EXPECT_EQ(tableOf(open(text)), String(text).ToUtf8());
+        EXPECT_EQ(pixels(open(text).get()), "0 1 2 3 / 10 . 12 13 / 20 21 22 23");
+        EXPECT_EQ(tableOf(map), String(text).ToUtf8());
+    }
+    putTable(L"wood");
+    ASSERT_EQ(query<IDataset>(map)->Rename(L"dtm"_bstr), S_OK);
+    EXPECT_EQ(tableOf(map), "wood");
+    EXPECT_EQ(tableOf(open(L"dtm")), "wood");
+    EXPECT_EQ(tableOf(save(makeRaster().get())), "none");
+    check(query<IRasterDatasetEdit>(open(L"dtm"))->AlterAttributeTable(nullptr));
+    ASSERT_EQ(query<IDataset>(map)->Rename(L"hills"_bstr), S_OK);
+    EXPECT_EQ(tableOf(map), "none");
 }
 
 TEST_F(GeodatabaseRasters, AreNeitherDeletedNorRenamedWhileAnotherObjectHasThemOpen) {

@@ -90,9 +90,10 @@ HRESULT GeodatabaseRasterDataset::storeWithin(RasterChange& whole) {
         ++storing;
     }
     for (size_t i = 0; i < changes.size(); ++i) changes[i] = storedBands[i]->TakeChanges();
+    std::shared_ptr<PloxRasterAttr> raster;
     const HRESULT result = answered([&] {
         if (!properties.IsEmpty() || std::any_of(changes.begin(), changes.end(), [](uint32_t change) { return change != 0; })) {
-            const auto raster = openStored();
+            raster = openStored();
             raster->change([&] { putBands(*raster, changes, properties); });
         }
         check(whole.commit());
@@ -101,6 +102,7 @@ HRESULT GeodatabaseRasterDataset::storeWithin(RasterChange& whole) {
     for (size_t i = 0; FAILED(result) && i < changes.size(); ++i) storedBands[i]->AddChanges(changes[i]);
     std::lock_guard guard(lock);
     --storing;
+    if (SUCCEEDED(result) && raster) stored = raster;
     if (FAILED(result)) changedProperties.Add(std::move(properties));
     hasChanges |= FAILED(result);
     return result;
@@ -162,8 +164,12 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
     ComPtr<IPropertySet> own;
     check(get_PropertySet(&own));
     check(properties.CarryOver(own.get(), parts.properties.get()));
-    bool isThematic = false, withProperties = !properties.IsEmpty();
-    std::vector<int32_t> withOtherNoData;
+    bool isThematic = false, withProperties = !properties.IsEmpty(), skipsFirst = false;
+    int32_t levels = 0;
+    QV_INTERPOLATION_TYPE interpolation;
+    raster.getPyramidInfo(levels, skipsFirst, interpolation);
+    const bool mixes = interpolation != QV_INTERPOLATION_NEAREST;
+    std::vector<int32_t> outdated;  // bands with levels of other pixels
     for (size_t i = 0; i < changes.size(); ++i) {
         StoredRasterBand& band = *storedBands[i];
         PloxRasterBandIO& target = *raster.getRasterBand(int32_t(i));
@@ -176,9 +182,9 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
         Variant noData = band.StoredNoData();
         const bool isOther = CompareNoData(noData, extras.noData) != S_OK, isPut = changes[i] & Change::NoDataChange;
         if (isPut && isOther) {
+            if (mixes || !extras.noData.IsEmpty()) outdated.push_back(int32_t(i));  // nearest ones lack only what was missing
             extras.noData = noData;
             PutStatistics(target, nullptr, nullptr);  // those there counted other pixels
-            withOtherNoData.push_back(int32_t(i));
         }
         if (changes[i] & (Change::StatisticsChange | Change::HistogramChange)) {
             ComPtr<IRasterStatistics> statistics;
@@ -202,14 +208,9 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
     if (withProperties) parts.putProperties(raster);
     for (size_t i = 0; i < changes.size(); ++i)
         if (changes[i] || (i == 0 && withProperties)) raster.alter(raster.getRasterBand(int32_t(i)));
-    int32_t levels = 0;
-    bool skipsFirst = false;
-    QV_INTERPOLATION_TYPE interpolation;
-    raster.getPyramidInfo(levels, skipsFirst, interpolation);
-    if (interpolation == QV_INTERPOLATION_NEAREST) return;
     raster.setNoData(noDataOf(parts.extras));
-    if (isThematic) raster.buildPyramid(levels, QV_INTERPOLATION_NEAREST, raster.getQuality());  // classes are never mixed
-    else for (const int32_t band : withOtherNoData) raster.rebuildLevels(band);
+    if (isThematic && mixes) raster.buildPyramid(levels, QV_INTERPOLATION_NEAREST, raster.getQuality());  // classes are never mixed
+    else for (const int32_t band : outdated) raster.rebuildLevels(band);
 }
 
 HRESULT GeodatabaseRasterDataset::get_PropertySet(IPropertySet** properties) {
@@ -257,6 +258,24 @@ void GeodatabaseRasterDataset::putPlace(PloxRasterAttr& raster) {
 
 // Attribute table
 
+HRESULT GeodatabaseRasterDataset::openTable(ComPtr<ITable>& table) const {
+    const auto tables = query<ITableWorkspace>(workspace);
+    return tables ? tables->OpenTable(BString(L"VAT_" + String(name)), &table) : E_NOINTERFACE;
+}
+
+void GeodatabaseRasterDataset::lookForTable() {
+    ComPtr<ITable> table;
+    const bool isThere = CanVAT() && SUCCEEDED(openTable(table));
+    if (!isThere) forgetTable();
+    hasTable = isThere;
+}
+
+void GeodatabaseRasterDataset::forgetTable() {
+    std::lock_guard guard(lock);
+    if (attributeTable && tableRegistry) tableRegistry->Unregister(attributeTable.get());
+    attributeTable.reset();
+}
+
 bool GeodatabaseRasterDataset::HasAttributeTable() const { return hasTable; }
 
 HRESULT GeodatabaseRasterDataset::CreateAttributeTableName(BSTR* tableName, IWorkspace** tableWorkspace) {
@@ -270,8 +289,7 @@ HRESULT GeodatabaseRasterDataset::GetVAT(ITable** table) {
         std::lock_guard guard(lock);
         if (hasTable && !attributeTable) {
             if (!hasRaster()) return E_PENDING;
-            const auto tables = query<ITableWorkspace>(workspace);
-            if (!tables || FAILED(tables->OpenTable(BString(L"VAT_" + String(name)), &attributeTable))) return S_FALSE;
+            if (FAILED(openTable(attributeTable))) return S_FALSE;
             SetupVAT();
         }
         return StoredRasterDataset::GetVAT(table);
@@ -281,13 +299,14 @@ HRESULT GeodatabaseRasterDataset::GetVAT(ITable** table) {
 HRESULT GeodatabaseRasterDataset::AlterAttributeTable(ITable* table) {
     if (!CanVAT()) return E_NOTIMPL;
     if (!use) return E_PENDING;
-    ComPtr<ITable> old;
-    GetVAT(&old);
-    if (table && sameObject(table, old.get())) return S_OK;
-    const HRESULT result = answered([&] {
+    return answered([&] {
         RasterChange whole(workspace.get());
         check(whole.begin());
         if (!hasRaster()) throw ComError(E_PENDING);
+        ComPtr<ITable> old;
+        lookForTable();
+        GetVAT(&old);
+        if (table && sameObject(table, old.get())) return;
         ComPtr<IDataset> rest;  // rows of the old table may be among the new ones
         if (const auto dataset = query<IDataset>(old)) {
             if (table) check(dataset->Rename(BString(L"VAT_" + GetUniqueName())));
@@ -296,13 +315,9 @@ HRESULT GeodatabaseRasterDataset::AlterAttributeTable(ITable* table) {
         if (table) check(::CopyVAT(table, L"VAT_" + String(name), L"", workspace.get(), nullptr, true));
         if (rest) check(rest->Delete());
         check(whole.commit());
+        forgetTable();
+        hasTable = table != nullptr;
     });
-    if (FAILED(result)) return result;
-    std::lock_guard guard(lock);
-    if (attributeTable && tableRegistry) tableRegistry->Unregister(attributeTable.get());
-    attributeTable.reset();
-    hasTable = table != nullptr;
-    return S_OK;
 }
 
 }

@@ -177,11 +177,17 @@ void GeodatabaseRasterDataset::mosaic(PloxRasterAttr& raster, const AskingRaster
 
 HRESULT GeodatabaseRasterDataset::CommitBands() {
     if (!use) return E_PENDING;
+    const auto tiles = std::dynamic_pointer_cast<TileStore>(lock.copy(store));
+    if (!tiles) return RefreshRasterBlocks();
     return answered([&] {
         RasterChange whole(workspace.get());
         check(whole.begin());
-        check(StoredRasterDataset::CommitBands());
-        check(whole.commit());
+        TileStore::Gathering edits(*tiles);
+        check(commitEdits([&]() -> HRESULT {
+            RETURN_IF_FAILED(edits.Store());
+            RETURN_IF_FAILED(RefreshRasterBlocks());
+            return whole.commit();
+        }));
     });
 }
 

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <map>
+#include <set>
 #include "Modules/geodatabase/KeptTiles.h"
 #include "Modules/geodatabase/bandObjects.h"
 #include "pixelops/MaskBits.h"
@@ -215,71 +217,150 @@ HRESULT TileStore::Read(const PixelWindow& window, std::span<const BandPlane> pl
     });
 }
 
-void TileStore::writeBand(PloxRasterAttr& raster, const PixelWindow& window, const BandPlane& written, int32_t x, int32_t y,
-    const State& state) const {
-    const RasterBand& band = state.bands[size_t(written.band)];
+// Writing. A tile is read, changed and stored once, however many windows lie in it.
+
+struct WrittenPixels {
+    PixelWindow window;
+    BandPlane band;
+    int32_t x = 0, y = 0;  // where the window begins in the plane
+    std::vector<uint8_t> memory = {};  // of a plane that is kept for longer than the caller's
+};
+
+namespace {
+
+struct Part { const WrittenPixels* from; Overlap row, column; };
+using TileParts = std::map<std::pair<int32_t, int32_t>, std::vector<Part>>;  // by row and column of the tile
+
+void writeBand(PloxRasterAttr& raster, const RasterBand& band, const TileParts& tiles) {
     const QvRasterBand& record = band.record();
     RasterTile codec(band);
     std::vector<uint8_t> buffer(size_t(codec.pixelAndMaskBytes()));
     uint8_t* const mask = buffer.data() + codec.pixelBytes();
     const size_t pixelCount = size_t(record.tileWidth) * size_t(record.tileHeight);
-    const PixelPlane& plane = written.plane;
-    for (const Overlap& row : overlaps(state.row + window.y, window.height, record.tileHeight)) {
-        for (const Overlap& column : overlaps(state.column + window.x, window.width, record.tileWidth)) {
-            RasterTileData data{buffer.data(), mask, 0};
-            const bool isWhole = row.count == record.tileHeight && column.count == record.tileWidth;
-            if (!isWhole) raster.fetchTile(band, codec, {column.tile, row.tile, column.tile, row.tile}, 0, data);
-            if (data.length == 0) std::fill(buffer.begin(), buffer.end(), uint8_t(0));
-            else if (data.length <= codec.pixelBytes()) MaskBits::fill(mask, 0, pixelCount, true);
-            quv::visitPixels(int32_t(record.bandTypes >> 16), buffer.data(), [&](const auto& stored) {
-                using Value = typename std::decay_t<decltype(stored)>::Value;
-                for (int32_t line = 0; line < row.count; ++line) {
-                    const size_t from = size_t(y + row.at + line) * size_t(plane.width) + size_t(x + column.at);
-                    const size_t to = size_t(row.first + line) * size_t(record.tileWidth) + size_t(column.first);
-                    for (int32_t k = 0; k < column.count; ++k) stored.set(int64_t(to) + k, plane.as<Value>()[from + size_t(k)]);
-                    if (plane.mask) MaskBits::combine<MaskBits::Copied>(mask, to, plane.mask, from, size_t(column.count));
-                    else MaskBits::fill(mask, to, size_t(column.count), true);
+    for (const auto& [tile, parts] : tiles) {
+        const auto [row, column] = tile;
+        RasterTileData data{buffer.data(), mask, 0};
+        const bool isWhole = std::any_of(parts.begin(), parts.end(), [&](const Part& part) {
+            return part.row.count == record.tileHeight && part.column.count == record.tileWidth;
+        });
+        if (!isWhole) raster.fetchTile(band, codec, {column, row, column, row}, 0, data);
+        if (data.length == 0) std::fill(buffer.begin(), buffer.end(), uint8_t(0));
+        else if (data.length <= codec.pixelBytes()) MaskBits::fill(mask, 0, pixelCount, true);
+        quv::visitPixels(int32_t(record.bandTypes >> 16), buffer.data(), [&](const auto& stored) {
+            using Value = typename std::decay_t<decltype(stored)>::Value;
+            for (const Part& part : parts) {
+                const PixelPlane& plane = part.from->band.plane;
+                for (int32_t line = 0; line < part.row.count; ++line) {
+                    const size_t from = size_t(part.from->y + part.row.at + line) * size_t(plane.width)
+                                        + size_t(part.from->x + part.column.at);
+                    const size_t to = size_t(part.row.first + line) * size_t(record.tileWidth) + size_t(part.column.first);
+                    const auto count = size_t(part.column.count);
+                    for (size_t k = 0; k < count; ++k) stored.set(int64_t(to + k), plane.as<Value>()[from + k]);
+                    if (plane.mask) MaskBits::combine<MaskBits::Copied>(mask, to, plane.mask, from, count);
+                    else MaskBits::fill(mask, to, count, true);
                 }
-            });
-            if (MaskBits::any(mask, 0, pixelCount)) {
-                data.length = MaskBits::isFull(mask, 0, pixelCount) ? codec.pixelBytes() : codec.pixelAndMaskBytes();
-                raster.insertTile(codec, data, band, row.tile, column.tile, 0, record.bandId);
-            } else if (isWhole || data.length > 0) {
-                QvRasterTile gone{};
-                gone.bandId = record.bandId;
-                gone.row = row.tile;
-                gone.column = column.tile;
-                raster.deleteTile(gone);
             }
+        });
+        if (MaskBits::any(mask, 0, pixelCount)) {
+            data.length = MaskBits::isFull(mask, 0, pixelCount) ? codec.pixelBytes() : codec.pixelAndMaskBytes();
+            raster.insertTile(codec, data, band, row, column, 0, record.bandId);
+        } else if (isWhole || data.length > 0) {
+            QvRasterTile gone{};
+            gone.bandId = record.bandId;
+            gone.row = row;
+            gone.column = column;
+            raster.deleteTile(gone);
         }
     }
+}
+
+// As few ranges: neighbours in a row are one, and so are equal rows that follow each other.
+std::vector<IntEnvelope> rangesOf(const std::set<std::pair<int32_t, int32_t>>& tiles) {
+    std::vector<IntEnvelope> parts, ranges;
+    for (const auto& [row, column] : tiles)
+        if (!parts.empty() && parts.back().maxRow == row && parts.back().maxColumn == column - 1) parts.back().maxColumn = column;
+        else parts.push_back({column, row, column, row});
+    for (const IntEnvelope& part : parts)
+        if (!ranges.empty() && ranges.back().maxRow == part.minRow - 1 && ranges.back().minColumn == part.minColumn
+            && ranges.back().maxColumn == part.maxColumn) ranges.back().maxRow = part.maxRow;
+        else ranges.push_back(part);
+    return ranges;
+}
+
+}
+
+void TileStore::write(std::span<const WrittenPixels> pieces) const {
+    RasterChange change(workspace.get());
+    check(change.begin());
+    checkUse();
+    const auto raster = OpenRaster(workspace.get(), name);
+    const std::shared_ptr<State> state = load(*raster, 0);
+    const QvRasterBand& first = state->bands[0].record();
+    if (quv::isInterleaved(first.bandTypes)) throw ComError(E_NOTIMPL);
+    std::map<int32_t, TileParts> bands;
+    std::set<std::pair<int32_t, int32_t>> changed;
+    for (const WrittenPixels& piece : pieces) {
+        const int32_t column = state->column + piece.window.x, row = state->row + piece.window.y;
+        if (size_t(piece.band.band) >= state->bands.size()) throw ComError(E_INVALIDARG);
+        if (!contains(state->bands[0], column, row, piece.window))
+            throw ComError(E_PENDING);  // a transaction that enlarged the raster was aborted
+        for (const Overlap& rows : overlaps(row, piece.window.height, first.tileHeight))
+            for (const Overlap& columns : overlaps(column, piece.window.width, first.tileWidth)) {
+                bands[piece.band.band][{rows.tile, columns.tile}].push_back({&piece, rows, columns});
+                changed.emplace(rows.tile, columns.tile);
+            }
+    }
+    raster->change([&] {
+        for (const auto& [band, tiles] : bands) {
+            writeBand(*raster, state->bands[size_t(band)], tiles);
+            PloxRasterBandIO* stored = raster->getRasterBand(band);
+            if (!stored->hasStats()) continue;
+            stored->record().bandFlags &= ~0x8000u;
+            raster->alter(stored);
+        }
+        for (const IntEnvelope& tiles : rangesOf(changed)) {
+            const auto x = [&](int32_t pixel) { return place.x + (pixel - state->column) * place.cellWidth; };
+            const auto y = [&](int32_t pixel) { return place.y - (pixel - state->row) * place.cellHeight; };
+            raster->buildPartialPyramid({x(tiles.minColumn * first.tileWidth), y((tiles.maxRow + 1) * first.tileHeight - 1),
+                                         x((tiles.maxColumn + 1) * first.tileWidth - 1), y(tiles.minRow * first.tileHeight)});
+        }
+    });
+    check(change.commit());
+}
+
+static thread_local TileStore::Gathering* gathering;  // of this thread
+
+TileStore::Gathering::Gathering(TileStore& tiles) : tiles(tiles) { gathering = this; }
+TileStore::Gathering::~Gathering() { gathering = nullptr; }
+HRESULT TileStore::Gathering::Store() { return answered([&] { store(); }); }
+
+void TileStore::Gathering::store() {
+    if (!pieces.empty()) tiles.write(pieces);
+    pieces.clear();
+    bytes = 0;
+}
+
+void TileStore::Gathering::add(WrittenPixels&& piece) {
+    constexpr size_t most = 64 << 20;
+    PixelPlane& plane = piece.band.plane;
+    const size_t pixelBytes = plane.count() * size_t(bytesPerPixel(plane.type)), maskBytes = plane.mask ? plane.maskBytes() : 0;
+    piece.memory.resize(pixelBytes + maskBytes);
+    std::memcpy(piece.memory.data(), plane.data, pixelBytes);
+    if (plane.mask) std::memcpy(piece.memory.data() + pixelBytes, plane.mask, maskBytes);
+    plane.data = piece.memory.data();
+    if (plane.mask) plane.mask = piece.memory.data() + pixelBytes;
+    bytes += sizeof piece + piece.memory.size();
+    pieces.push_back(std::move(piece));
+    if (bytes > most) store();
 }
 
 HRESULT TileStore::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     return answered([&] {
         if (window.level != 0) throw ComError(E_INVALIDARG);
-        RasterChange change(workspace.get());
-        check(change.begin());
-        checkUse();
-        const auto raster = OpenRaster(workspace.get(), name);
-        const std::shared_ptr<State> state = load(*raster, 0);
-        if (quv::isInterleaved(state->bands[0].record().bandTypes)) throw ComError(E_NOTIMPL);
-        if (!contains(state->bands[0], state->column + window.x, state->row + window.y, window))
-            throw ComError(E_PENDING);  // a transaction that enlarged the raster was aborted
-        raster->change([&] {
-            for (const BandPlane& band : bands) {
-                if (size_t(band.band) >= state->bands.size()) throw ComError(E_INVALIDARG);
-                writeBand(*raster, window, band, x, y, *state);
-                PloxRasterBandIO* stored = raster->getRasterBand(band.band);
-                if (!stored->hasStats()) continue;
-                stored->record().bandFlags &= ~0x8000u;
-                raster->alter(stored);
-            }
-            const double left = place.x + window.x * place.cellWidth, top = place.y - window.y * place.cellHeight;
-            raster->buildPartialPyramid({left, top - (window.height - 1) * place.cellHeight, left + (window.width - 1) * place.cellWidth,
-                top});
-        });
-        check(change.commit());
+        std::vector<WrittenPixels> pieces;
+        for (const BandPlane& band : bands) pieces.push_back({window, band, x, y});
+        if (!gathering || &gathering->tiles != this) return write(pieces);
+        for (WrittenPixels& piece : pieces) gathering->add(std::move(piece));
     });
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include <memory>
 #include <mutex>
+#include <vector>
 #include "Modules/raster/PixelStore.h"
 #include "objects/table/TableLocks.h"
 #include "storage/geodatabase/geodatabase.h"
@@ -16,6 +17,8 @@ struct TilePlace {
     int32_t pixelType = 0;  // the engine's
     bool operator==(const TilePlace&) const = default;
 };
+
+struct WrittenPixels;
 
 // Each read shows one finished state of the raster, also while it is written to. Decoded tiles are kept as long as nothing changes in the
 // geodatabase.
@@ -32,6 +35,22 @@ public:
     int32_t FindLevel(int32_t level) const override;
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const override;  // of the tile grid: it may begin outside the dataset
 
+    // For many small writes inside one change: what this thread writes is kept back until Store, and each tile is changed once.
+    class Gathering {
+    public:
+        explicit Gathering(TileStore& tiles);
+        ~Gathering();  // what was not stored is lost
+        Gathering(const Gathering&) = delete;
+        HRESULT Store();
+    private:
+        friend class TileStore;
+        void add(WrittenPixels&& piece);
+        void store();
+        TileStore& tiles;
+        std::vector<WrittenPixels> pieces;
+        size_t bytes = 0;
+    };
+
     // A raster has one row in its column's table.
     static constexpr int32_t rasterId = 1;
     static std::unique_ptr<PloxRasterAttr> OpenRaster(IWorkspace* workspace, const wchar_t* name);  // as it is stored now; throws
@@ -41,8 +60,7 @@ private:
     std::shared_ptr<State> load(PloxRasterAttr& raster, int64_t version) const;
     std::shared_ptr<State> stateOf(int64_t version) const;
     void checkUse() const;
-    void writeBand(PloxRasterAttr& raster, const PixelWindow& window, const BandPlane& band, int32_t x, int32_t y, const State& state)
-        const;
+    void write(std::span<const WrittenPixels> pieces) const;
 
     const ComPtr<IWorkspace> workspace;
     const String name;

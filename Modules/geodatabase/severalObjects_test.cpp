@@ -124,6 +124,26 @@ TEST_P(Rasters, LeaveALateNoDataValueOutOfTheirLevels) {
     EXPECT_EQ(coarse(), "100 100");
 }
 
+TEST_P(Rasters, HaveNoHolesAfterANoDataValueIsTakenBack) {
+    save({.columns = 64, .rows = 64, .value = [](int32_t column, int32_t, int32_t) { return column < 32 ? 0 : 7; }});
+    const auto dataset = open();
+    const auto coarse = [&] {
+        const auto raster = fullRaster(open().get());
+        need<IRasterProps>(raster)->put_Width(16);
+        need<IRasterProps>(raster)->put_Height(16);
+        return pixels(raster.get(), 7, 7, 2, 1);
+    };
+    for (const Variant& next : {Variant(255), Variant()}) {
+        check(need<IRasterProps>(bandOf(dataset))->put_NoDataValue(Variant(0)));
+        refresh(dataset);
+        check(need<IRasterPyramid3>(dataset)->BuildPyramid(2, rstResampleNearest));
+        EXPECT_EQ(coarse(), ". 7");
+        check(need<IRasterProps>(bandOf(dataset))->put_NoDataValue(next));
+        refresh(dataset);
+        EXPECT_EQ(coarse(), "0 7");
+    }
+}
+
 TEST_P(Rasters, ForgetStatisticsOfOldPixels) {
     enum { AfterTheEditor, AfterTheEdit, BeforeTheEdit };
     for (const auto mapCloses : {AfterTheEditor, AfterTheEdit, BeforeTheEdit}) {
@@ -176,11 +196,27 @@ TEST_P(Rasters, ForgetStatisticsOfDiscardedEdits) {
     }
 }
 
+TEST_P(Rasters, ForgetStatisticsOfOldPixelsAlthoughAnotherEditIsDiscarded) {
+    save({.columns = 4, .rows = 1, .values = {1, 2, 3, 4}});
+    const auto dataset = open();
+    measure(dataset);
+    refresh(dataset);
+    check(need<IRasterEdit>(fullRaster(dataset.get()))->Write(makePnt(3, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()));
+    measure(dataset);
+    const auto edit = need<ITransactionalRasterEdit>(fullRaster(dataset.get()));
+    check(edit->Enable(1));
+    check(edit->Begin());
+    check(edit->SetPixelValue(0, 0, Variant(200)));
+    check(edit->Discard());
+    EXPECT_NE(rangeOf(dataset), "1 to 4");
+    EXPECT_NE(rangeOf(open()), "1 to 4");
+}
+
 // Who opens a raster asks the others for what they have not stored yet.
 TEST_P(Rasters, AreCommittedWhileOthersOpenThem) {
     save({.columns = 64, .rows = 64});
     std::vector<std::thread> editors;
-    for (const int32_t column : {0, 2, 4}) editors.emplace_back([&, column] {
+    for (const int32_t column : {0, 1, 2}) editors.emplace_back([&, column] {
         const auto dataset = open();
         const auto edit = need<ITransactionalRasterEdit>(fullRaster(dataset.get()));
         check(edit->Enable(1));
@@ -193,9 +229,7 @@ TEST_P(Rasters, AreCommittedWhileOthersOpenThem) {
         }
     });
     for (std::thread& editor : editors) editor.join();
-    // An edited pixel takes its right neighbour along.
-    const std::vector<double> last = readPixels(fullRaster(open().get()).get(), 0, 63, 5, 1);
-    for (const size_t column : {0, 2, 4}) EXPECT_EQ(last[column], 200) << column;
+    for (const double pixel : readPixels(fullRaster(open().get()).get(), 0, 0, 3, 64)) EXPECT_EQ(pixel, 200);
 }
 
 INSTANTIATE_TEST_SUITE_P(Each, Rasters, testing::Values(L"TIFF", L"IMAGINE Image", L"ZIREZ"),

@@ -100,10 +100,11 @@ DatasetChanges FileRasterDataset::takeChanges() {
         own.flags = band->TakeChanges();
         BString bandName;
         if (own.flags & StoredRasterBand::NameChange && SUCCEEDED(band->get_Bandname(&bandName))) own.name = String(bandName);
-        if (own.flags & StoredRasterBand::StatisticsChange) band->get_Statistics(&own.statistics);
-        if (own.flags & StoredRasterBand::HistogramChange) band->get_Histogram(&own.histogram);
+        if (!band->HasPendingEdits()) {  // which nobody else sees: then those in the file go, and no others come
+            if (own.flags & StoredRasterBand::StatisticsChange) band->get_Statistics(&own.statistics);
+            if (own.flags & StoredRasterBand::HistogramChange) band->get_Histogram(&own.histogram);
+        }
         if (own.flags & StoredRasterBand::ColormapChange) band->get_Colormap(&own.colormap);
-        own.isOutdated = band->HasPendingEdits();  // which nobody else sees
         band->get_RepresentationType(&own.representation);
         if (const Variant value = band->StoredNoData(); value.IsNumeric()) own.noData = double(value);
     }

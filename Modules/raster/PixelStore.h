@@ -1,6 +1,5 @@
 // Where the pixels of a stored dataset lie: in a file, in memory, in the tiles of a geodatabase.
 #pragma once
-#include <mutex>
 #include <span>
 #include "platform.h"
 
@@ -50,8 +49,6 @@ public:
 
     virtual int32_t FindLevel(int32_t level) const = 0;  // the coarsest stored level that is not coarser than this one
     virtual LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const { return LevelGrid::Stretched(columns, rows, level); }
-
-    std::mutex commits;  // around writing pending edits: the pixels between them are read and written back, and others may edit those
 };
 
 }

@@ -1,14 +1,17 @@
 // Pending edits of a band: what was written since the last commit, in small tiles, and the way back step by step.
+#include "Modules/raster/RasterEditStore.h"
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <deque>
+#include <iterator>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <unordered_map>
 #include <vector>
-#include "platform.h"
 #include "raster/ObjectLock.h"
 
 inline namespace tessarin {
@@ -24,7 +27,49 @@ struct Tile {
 using TilePointer = std::shared_ptr<const Tile>;  // shared with the steps before
 using Tiles = std::unordered_map<uint64_t, TilePointer>;
 
-class RasterEditStore final : public ComObject<RasterEditStore, IRasterEditStore, IRasterTransaction2> {
+uint64_t keyOf(int32_t column, int32_t row) { return uint64_t(uint32_t(row)) << 32 | uint32_t(column); }  // of a tile
+
+// Lays the edits of a tile over a plane. Both corners are counted in pixels of the band.
+void overlay(const Tile& tile, int32_t tileX, int32_t tileY, const PixelPlane& plane, int32_t left, int32_t top) {
+    const size_t pixelSize = size_t(bytesPerPixel(plane.type)) * size_t(plane.values);
+    const int32_t firstRow = std::max(top - tileY, 0), endRow = std::min(top + plane.height - tileY, side),
+                  firstColumn = std::max(left - tileX, 0), endColumn = std::min(left + plane.width - tileX, side);
+    for (int32_t row = firstRow; row < endRow; ++row)
+        for (int32_t column = firstColumn; column < endColumn; ++column) {
+            if (!(tile.edited[row] >> column & 1)) continue;
+            const size_t pixel = size_t(tileY + row - top) * size_t(plane.width) + size_t(tileX + column - left);
+            std::memcpy(plane.as<uint8_t>() + pixel * pixelSize, &tile.pixels[size_t(row * side + column) * pixelSize], pixelSize);
+            if (!plane.mask) continue;
+            const auto bit = uint8_t(0x80 >> pixel % 8);
+            plane.mask[pixel / 8] = uint8_t(tile.valid[row] >> column & 1 ? plane.mask[pixel / 8] | bit : plane.mask[pixel / 8] & ~bit);
+        }
+}
+
+struct Box { int32_t left, top, right, bottom; };  // of pixels; the last two lie outside
+
+// All edits and nothing else, in boxes that each lie in one row of tiles.
+std::vector<Box> boxesOf(const std::map<uint64_t, TilePointer>& tiles) {
+    std::vector<Box> boxes;
+    for (const auto& [key, tile] : tiles) {
+        const int32_t tileX = int32_t(uint32_t(key)) * side, tileY = int32_t(key >> 32) * side;
+        uint16_t rest[side];
+        std::copy(std::begin(tile->edited), std::end(tile->edited), rest);
+        for (int32_t top = 0; top < side; ++top)
+            while (rest[top]) {
+                const int32_t first = std::countr_zero(rest[top]), width = std::countr_one(uint16_t(rest[top] >> first));
+                const auto run = uint16_t(((1 << width) - 1) << first);
+                int32_t bottom = top;
+                for (; bottom < side && (rest[bottom] & run) == run; ++bottom) rest[bottom] = uint16_t(rest[bottom] & ~run);
+                const Box box{tileX + first, tileY + top, tileX + first + width, tileY + bottom};
+                Box* const last = boxes.empty() ? nullptr : &boxes.back();
+                if (last && last->right == box.left && last->top == box.top && last->bottom == box.bottom) last->right = box.right;
+                else boxes.push_back(box);
+            }
+    }
+    return boxes;
+}
+
+class RasterEditStore final : public ComObject<RasterEditStore, IRasterEditStore, IRasterTransaction2, IPendingEdits> {
 public:
     HRESULT Init(IRasterBand* newBand, int32_t) override {
         const auto props = query<IRasterProps>(newBand);
@@ -39,7 +84,8 @@ public:
     int32_t IsOpen(int32_t) override { return open && !committing; }
 
     HRESULT put_UndoLevels(int32_t newLevels) override;
-    HRESULT Commit() override;
+    HRESULT Commit() override { return guarded([this] { return CommitWith([] { return S_OK; }); }); }
+    HRESULT CommitWith(const std::function<HRESULT()>& finish) override;
     HRESULT Start() override;
     HRESULT End() override { return open = false, S_OK; }
     HRESULT Undo(int32_t count, int32_t* done) override;
@@ -49,11 +95,11 @@ public:
 
 private:
     struct Step { Tiles others; };  // tiles as they were before the step, or, once undone, after it; null: none
-    static uint64_t keyOf(int32_t column, int32_t row) { return uint64_t(uint32_t(row)) << 32 | uint32_t(column); }
     size_t pixelSize() const { return size_t(bytesPerPixel(type)); }
     Tile& tileFor(uint64_t key);
     void swap(Step& step);
     void drop();
+    HRESULT write(const std::map<uint64_t, TilePointer>& edited) const;
     // Calls visit(tile, its column and row of pixels) for every tile with edits under a rectangle of pixels.
     template <class Visit> void visitTiles(int32_t x1, int32_t y1, int32_t x2, int32_t y2, Visit&& visit) const;
 
@@ -103,7 +149,7 @@ HRESULT RasterEditStore::Write(IPnt* topLeft, IPixelBlock* block) {
     std::lock_guard guard(lock);
     const PixelPlane plane = planeOf(block, 0);
     if (!topLeft || !plane || size_t(bytesPerPixel(plane.type)) * size_t(plane.values) != pixelSize()) return E_INVALIDARG;
-    if (!open) return E_PENDING;
+    if (!IsOpen(0)) return E_PENDING;
     if (moved) RETURN_IF_FAILED(Start());
     double cornerX = 0, cornerY = 0;
     topLeft->QueryCoords(&cornerX, &cornerY);
@@ -134,20 +180,8 @@ HRESULT RasterEditStore::Overlay(IPnt* topLeft, IPixelBlock* block) {
     double cornerX = 0, cornerY = 0;
     topLeft->QueryCoords(&cornerX, &cornerY);
     const auto left = int32_t(std::floor(cornerX)), top = int32_t(std::floor(cornerY));
-    visitTiles(left, top, left + plane.width - 1, top + plane.height - 1, [&](const Tile& tile, int32_t tileX, int32_t tileY) {
-        for (int32_t row = 0; row < side; ++row)
-            for (int32_t column = 0; tile.edited[row] >> column; ++column) {
-                const int32_t x = tileX + column - left, y = tileY + row - top;
-                if (!(tile.edited[row] >> column & 1) || x < 0 || y < 0 || x >= plane.width || y >= plane.height) continue;
-                const size_t pixel = size_t(y) * size_t(plane.width) + size_t(x);
-                std::memcpy(plane.as<uint8_t>() + pixel * pixelSize(), &tile.pixels[size_t(row * side + column) * pixelSize()],
-                            pixelSize());
-                const auto bit = uint8_t(0x80 >> pixel % 8);
-                if (plane.mask)
-                    plane.mask[pixel / 8] = uint8_t(tile.valid[row] >> column & 1 ? plane.mask[pixel / 8] | bit
-                                                                                  : plane.mask[pixel / 8] & ~bit);
-            }
-    });
+    visitTiles(left, top, left + plane.width - 1, top + plane.height - 1,
+               [&](const Tile& tile, int32_t tileX, int32_t tileY) { overlay(tile, tileX, tileY, plane, left, top); });
     return S_OK;
 }
 
@@ -202,41 +236,43 @@ HRESULT RasterEditStore::put_UndoLevels(int32_t newLevels) {
     return S_OK;
 }
 
-// Through the band itself, which tells others of its new pixels: they may ask here whether any are pending.
-HRESULT RasterEditStore::Commit() {
+// Unlocked while it writes and finishes: others hear of the new pixels, and may ask whether edits are pending.
+HRESULT RasterEditStore::CommitWith(const std::function<HRESULT()>& finish) {
     const std::lock_guard alone(commits);
     std::unique_lock guard(lock);
+    const std::map<uint64_t, TilePointer> edited(tiles.begin(), tiles.end());  // another thread may undo some meanwhile
+    committing = true;
+    guard.unlock();
+    const HRESULT result = guarded([&]() -> HRESULT {
+        RETURN_IF_FAILED(write(edited));
+        return finish();
+    });
+    guard.lock();
+    committing = false;
+    if (result < 0) return result;
+    const bool again = open && !edited.empty();
+    drop();
+    return again ? Start() : S_OK;
+}
+
+HRESULT RasterEditStore::write(const std::map<uint64_t, TilePointer>& edited) const {
     const auto pixels = query<IRawPixels>(band);
     ComPtr<IPnt> corner;
     ComPtr<IPixelBlockInit> block;
     if (!pixels) return E_PENDING;
-    if (tiles.empty()) return drop(), S_OK;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_Pnt, corner));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_PixelBlock, block));
-    // Whole strips of neighbouring tiles at a time: the pixels between the edits are read and written back.
-    std::vector<uint64_t> order;
-    for (const auto& [key, tile] : tiles) order.push_back(key);
-    std::sort(order.begin(), order.end());
-    committing = true;
-    guard.unlock();
-    HRESULT result = S_OK;
-    for (size_t i = 0; i < order.size() && result >= 0;) {
-        size_t end = i + 1;
-        while (end < order.size() && order[end] == order[end - 1] + 1 && end - i < 64) ++end;
-        const int32_t x = int32_t(uint32_t(order[i])) * side, y = int32_t(order[i] >> 32) * side;
-        const auto strip = query<IPixelBlock>(block);
-        corner->PutCoords(x, y);
-        result = block->Initialize(1, std::min(int32_t(end - i) * side, width - x), std::min(side, height - y), type);
-        if (result >= 0) result = pixels->Read(corner.get(), strip.get());  // with the edits laid over it
-        if (result >= 0) result = pixels->Write(corner.get(), strip.get());
-        i = end;
+    for (const Box& box : boxesOf(edited)) {
+        RETURN_IF_FAILED(block->Initialize(1, box.right - box.left, box.bottom - box.top, type));
+        const auto written = query<IPixelBlock>(block);
+        const PixelPlane plane = planeOf(written.get(), 0);
+        const int32_t row = box.top / side;
+        for (int32_t column = box.left / side; column * side < box.right; ++column)
+            overlay(*edited.at(keyOf(column, row)), column * side, row * side, plane, box.left, box.top);
+        corner->PutCoords(box.left, box.top);
+        RETURN_IF_FAILED(pixels->Write(corner.get(), written.get()));
     }
-    guard.lock();
-    committing = false;
-    if (result < 0) return result;
-    const bool again = open;
-    drop();
-    return again ? Start() : S_OK;
+    return S_OK;
 }
 
 HRESULT RasterEditStore::IsDirty(int32_t x1, int32_t y1, int32_t x2, int32_t y2, VARIANT_BOOL* dirty) {

@@ -1,5 +1,8 @@
 #include <cmath>
+#include <csignal>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+#include "Modules/testing/OtherProcess.h"
 #include "Modules/testing/testing.h"
 
 inline namespace tessarin {
@@ -40,7 +43,7 @@ TEST_F(Editing, PendingEditsShowUndoAndCommit) {
     EXPECT_FALSE(dirty);
     ComPtr<IEnvelope> extent;
     ASSERT_EQ(edit->GetDirtyExtent(&extent), S_OK);
-    EXPECT_EQ(extentText(extent.get()), "15 22 18 25");  // edits of single pixels take 2 × 2 along
+    EXPECT_EQ(extentText(extent.get()), "15 23 17 25");
     ASSERT_EQ(edit->Commit(), S_OK);
     EXPECT_EQ(window(fullRaster(dataset.get()).get()), "1 5 1 1 / 1 1 6 1");
 }
@@ -53,6 +56,77 @@ TEST_F(Editing, DiscardedEditsLeaveThePixelsAlone) {
     set(15, 15, 7);
     ASSERT_EQ(edit->Disable(), S_OK);
     EXPECT_EQ(window(raster.get()), "1 1 1 1 / 1 1 1 1");
+}
+
+// Each process keeps the pixels that it has read of the file.
+TEST(FileEditing, TwoProcessesKeepEachOthersPixels) {
+    const TemporaryFolder folder;
+    const std::pair<const char*, const wchar_t*> files[] = {{"a.tif", L"TIFF"}, {"a.img", L"IMAGINE Image"}, {"a.dat", L"ENVI"}};
+    OtherProcess other([&](OtherProcess& parent) {
+        for (const auto& [file, format] : files) makeFile(folder / file, {}, format).reset();
+        parent.tell();
+        for (const auto& [file, format] : files) {
+            parent.await();
+            const auto raster = fullRaster(openDataset(folder / file).get());
+            check(query<IRasterEdit>(raster)->Write(makePnt(1, 1).get(), makeBlock(1, 1, 1, rstPixelU8, {77}).get()));
+            check(query<IRasterEdit>(raster)->Refresh());
+            parent.tell();
+        }
+    });
+    other.await();
+    for (const auto& [file, format] : files) {
+        const auto raster = fullRaster(openDataset(folder / file).get());
+        const auto edit = query<ITransactionalRasterEdit>(raster);
+        ASSERT_EQ(edit->Enable(1), S_OK);
+        ASSERT_EQ(edit->Begin(), S_OK);
+        for (const int32_t column : {0, 2}) ASSERT_EQ(edit->SetPixelValue(column, 1, Variant(88)), S_OK);
+        other.tell();
+        other.await();
+        EXPECT_EQ(edit->Commit(), S_OK);
+        EXPECT_EQ(pixels(raster.get()), "0 1 2 3 / 88 77 88 13 / 20 21 22 23") << file;
+    }
+    EXPECT_EQ(other.end(), 0);
+}
+
+// A mask in a TIFF is that of all bands: a pixel that one of them lacks must not be written back as missing.
+TEST(FileEditing, NeighboursOfAnEditedPixelStayInEveryBand) {
+    const TemporaryFolder folder;
+    const auto dataset = makeFile(folder / "a.tif", {.columns = 3, .rows = 1, .bands = 2, .values = {1, 2, NAN, 0, 5, NAN}});
+    for (int32_t i = 0; i < 2; ++i) {
+        ComPtr<IRasterBand> band;
+        ASSERT_EQ(query<IRasterBandCollection>(dataset)->Item(i, &band), S_OK);
+        ASSERT_EQ(query<IRasterProps>(band)->put_NoDataValue(Variant(0)), S_OK);
+    }
+    const auto raster = fullRaster(dataset.get());
+    ASSERT_EQ(query<IRasterEdit>(raster)->Refresh(), S_OK);
+    const auto edit = query<ITransactionalRasterEdit>(raster);
+    ASSERT_EQ(edit->Enable(1), S_OK);
+    ASSERT_EQ(edit->Begin(), S_OK);
+    ASSERT_EQ(edit->SetPixelValue(1, 0, Variant(9)), S_OK);
+    ASSERT_EQ(edit->Commit(), S_OK);
+    EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), "1 9 . | . 9 .");
+}
+
+TEST(FileEditing, EditsThatCouldNotBeStoredStayPending) {
+    const TemporaryFolder folder;
+    const auto dataset = makeFile(folder / "a.img", {.columns = 3, .rows = 1, .bands = 2}, L"IMAGINE Image");
+    const auto raster = fullRaster(dataset.get());
+    const auto edit = query<ITransactionalRasterEdit>(raster);
+    ASSERT_EQ(edit->Enable(1), S_OK);
+    ASSERT_EQ(edit->Begin(), S_OK);
+    ASSERT_EQ(edit->SetPixelValue(1, 0, Variant(9)), S_OK);
+    rlimit old;
+    getrlimit(RLIMIT_FSIZE, &old);
+    const auto previous = std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit full{10, old.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    const HRESULT result = edit->Commit();
+    setrlimit(RLIMIT_FSIZE, &old);
+    std::signal(SIGXFSZ, previous);
+    EXPECT_LT(result, 0);
+    EXPECT_EQ(pixels(raster.get()), "0 9 2 | 100 9 102");
+    EXPECT_EQ(edit->Commit(), S_OK);
+    EXPECT_EQ(pixels(openDataset(folder / "a.img").get()), "0 9 2 | 100 9 102");
 }
 
 }

@@ -1,6 +1,7 @@
 #include "Modules/raster/StoredRasterBand.h"
 #include <cmath>
 #include <cstring>
+#include "Modules/raster/RasterEditStore.h"
 #include "Modules/raster/StoredRasterDataset.h"
 
 inline namespace tessarin {
@@ -73,7 +74,7 @@ void StoredRasterBand::AddChanges(uint32_t added) {
 template <class Put> HRESULT StoredRasterBand::keep(Change change, Put&& put, bool isMeasured) {
     const StoredRasterDataset::Putting putting(dataset);
     const HRESULT result = put();
-    if (FAILED(result)) return result;
+    if (FAILED(result) || (isMeasured && HasPendingEdits())) return result;
     const HRESULT stored = isMeasured ? dataset.BandMeasured(index, change) : dataset.BandChanged(index, change);
     return FAILED(stored) ? stored : result;
 }
@@ -108,14 +109,16 @@ template <class T> void StoredRasterBand::forget(Change change, uint32_t part, C
 }
 
 void StoredRasterBand::forgetMeasured() {
-    std::lock_guard guard(lock);
-    uniqueValues.reset();
-    statsHistogram.reset();
-    analysisStatsHistogram.reset();
-    if (statistics) changes &= ~StatisticsChange;  // else pixels were written, and those in the file must go
-    if (histogram) changes &= ~HistogramChange;
-    forget(StatisticsChange, statisticsPart, statistics);
-    forget(HistogramChange, histogramPart, histogram);
+    {
+        std::lock_guard guard(lock);
+        uniqueValues.reset();
+        statsHistogram.reset();
+        analysisStatsHistogram.reset();
+        forget(StatisticsChange, statisticsPart, statistics);
+        forget(HistogramChange, histogramPart, histogram);
+        if (!(changes & (StatisticsChange | HistogramChange))) return;
+    }
+    DropStatistics();  // those in the file are older, and may count other pixels
 }
 
 HRESULT StoredRasterBand::put_UndoLevels(int32_t levels) {
@@ -246,7 +249,12 @@ HRESULT StoredRasterBand::OverlayEdits(double column, double row, double cellWid
     return S_OK;
 }
 
-HRESULT StoredRasterBand::Commit() { return dataset.CommitBands(); }
+HRESULT StoredRasterBand::CommitEdits(const std::function<HRESULT()>& finish) {
+    const auto edits = query<IPendingEdits>(lock.copy(transaction));
+    return edits ? edits->CommitWith(finish) : finish();
+}
+
+HRESULT StoredRasterBand::Commit() { return guarded([this] { return dataset.CommitBands(); }); }
 HRESULT StoredRasterBand::Flush() { return dataset.RefreshRasterBlocks(); }
 
 HRESULT StoredRasterBand::HasTable(VARIANT_BOOL* has) {

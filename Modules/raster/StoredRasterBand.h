@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include "Modules/raster/DatasetBand.h"
 #include "raster/raster.h"
 
@@ -44,7 +45,7 @@ public:
     // Lays pending edits over a plane of stored pixels. Its corner and cells are counted in native pixels; a larger cell shows the pixel in
     // its middle.
     HRESULT OverlayEdits(double column, double row, double cellWidth, double cellHeight, const PixelPlane& plane);
-    HRESULT CommitEdits() { return BasicRasterBand::Commit(); }
+    HRESULT CommitEdits(const std::function<HRESULT()>& finish);  // IPendingEdits::CommitWith
 
     // BasicRasterBand and IRasterBandEdit
     using BasicRasterBand::AlterStatistics;

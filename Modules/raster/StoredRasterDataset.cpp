@@ -19,11 +19,12 @@ int32_t StoredRasterDataset::FindSlice(const AskingRaster&) const { return 0; }
 HRESULT StoredRasterDataset::StorePlace() { return S_OK; }
 
 HRESULT StoredRasterDataset::CommitBands() {
-    if (const auto pixels = lock.copy(store)) {
-        const std::lock_guard alone(pixels->commits);
-        for (StoredRasterBand* band : storedBands) RETURN_IF_FAILED(band->CommitEdits());
-    }
-    return RefreshRasterBlocks();  // pyramids follow
+    return commitEdits([this] { return RefreshRasterBlocks(); });  // pyramids follow
+}
+
+HRESULT StoredRasterDataset::commitEdits(const std::function<HRESULT()>& finish, size_t first) {
+    if (first >= storedBands.size()) return finish();
+    return storedBands[first]->CommitEdits([&] { return commitEdits(finish, first + 1); });
 }
 
 HRESULT StoredRasterDataset::BandChanged(int32_t band, uint32_t change) {

@@ -1,5 +1,6 @@
 #pragma once
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <span>
 #include <thread>
@@ -113,6 +114,8 @@ protected:
     // A dataset without a grid takes that of the first raster that writes: the derived class makes room for the pixels and calls Place.
     virtual HRESULT TakeGrid(const AskingRaster& grid);
     virtual void PixelsWritten(std::span<const int32_t> bandIndexes);  // statistics of them are no longer true
+    // Writes the pending edits of the bands, then finishes. No band forgets its own before all of that went well.
+    HRESULT commitEdits(const std::function<HRESULT()>& finish, size_t first = 0);
     virtual int32_t FindSlice(const AskingRaster& asking) const;  // which slice of multidimensional data a raster shows
     virtual HRESULT StorePlace();  // after the spatial reference or the transform was altered
 

@@ -22,11 +22,12 @@ template <int bits> struct PartPixels {
     using Value = uint8_t;
     static constexpr int perByte = 8 / bits;
     uint8_t* bytes;
+    static constexpr int most = (1 << bits) - 1;
     static int shift(int64_t i) { return 8 - bits - int(i % perByte) * bits; }
-    uint8_t get(int64_t i) const { return uint8_t(bytes[i / perByte] >> shift(i) & ((1 << bits) - 1)); }
-    void set(int64_t i, uint8_t value) const {
+    uint8_t get(int64_t i) const { return uint8_t(bytes[i / perByte] >> shift(i) & most); }
+    void set(int64_t i, uint8_t value) const {  // its low bits: missing pixels may hold more
         uint8_t& byte = bytes[i / perByte];
-        byte = uint8_t((byte & ~(((1 << bits) - 1) << shift(i))) | value << shift(i));
+        byte = uint8_t((byte & ~(most << shift(i))) | (value & most) << shift(i));
     }
 };
 

@@ -7,7 +7,10 @@ inline namespace tessarin {
 
 namespace quv {
 
-int32_t Utility::getProcessorCount() { return std::max(1, int32_t(std::thread::hardware_concurrency())); }
+int32_t Utility::getProcessorCount() {
+    static const int32_t count = std::max(1, int32_t(std::thread::hardware_concurrency()));  // each raster that is opened asks
+    return count;
+}
 
 void SystemCondition::wait(SystemMutex& mutex) {
     std::unique_lock lock(mutex.mutex, std::adopt_lock);

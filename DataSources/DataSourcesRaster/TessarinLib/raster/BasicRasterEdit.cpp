@@ -214,7 +214,7 @@ HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
         std::vector<double> numbers;
         RETURN_IF_FAILED(numbersOf(value, count, numbers));
         ComPtr<IPixelBlock> work;
-        RETURN_IF_FAILED(makeBlock(1, 2, 2, pixelType, work));
+        RETURN_IF_FAILED(makeBlock(1, 1, 1, pixelType, work));
         // whatever lies beside the raster stays as it is
         if (extent && (column < 0 || row < 0 || column >= width || row >= height)) return S_OK;
         std::vector<ComPtr<IPnt>> corners(static_cast<size_t>(count));  // all of them before the first edit
@@ -240,7 +240,7 @@ HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
                 if (!own.IsNumeric()) own = fallback;
                 if (own.IsNumeric()) number = double(own);
             }
-            // The block's other three pixels keep their values.
+            // Types that take no plain number keep their value.
             RETURN_IF_FAILED(pixels->Read(corner.get(), work.get()));
             const bool written = visitElementType(plane.type, [&](auto element) {
                 using T = decltype(element);
