@@ -4,6 +4,9 @@
 
 inline namespace tessarin {
 
+// Of functions: others stand for several values a pixel, as many as they say, and blocks make room for all.
+static bool isPixelType(int32_t code) { return code >= rstPixelUnknown && code <= rstPixelD36; }
+
 // Stored record: version, name, description, pixel type. Older ones: the pixel type first, from version 2 on then the name.
 
 HRESULT BasicFunction::IsDirty() { return S_OK; }
@@ -35,6 +38,7 @@ HRESULT BasicFunction::Load(IStream* stream) {
         if (!text.IsEmpty()) *member = text;
     }
     if (version >= 3) RETURN_IF_FAILED(HxStreamRead(stream, type));
+    if (!isPixelType(type)) return E_FAIL;
     m_pixelType = type;
     return S_OK;
 }
@@ -82,7 +86,7 @@ HRESULT BasicFunction::DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json)
     Variant type;
     if (json->GetValue(AsJSONName(c_xml_element_PixelType), &type, nullptr) == S_OK) {
         if (type.IsText()) m_pixelType = ConvertXMLStringToPixelType(type.Text());
-        else if (type.vt == VT_I4) m_pixelType = rstPixelType(type.lVal);
+        else if (type.vt == VT_I4 && isPixelType(type.lVal)) m_pixelType = rstPixelType(type.lVal);
     }
     const std::pair<const wchar_t*, String*> texts[]{{c_xml_element_Name, &m_name}, {c_xml_element_Description, &m_description}};
     for (const auto& [key, member] : texts) {

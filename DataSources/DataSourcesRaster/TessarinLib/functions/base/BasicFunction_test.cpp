@@ -295,6 +295,25 @@ TEST(BasicFunction, LoadsOlderRecords) {
     for (const int16_t version : {-1, 5}) EXPECT_EQ(load(version, *makeObject<MeanFunction>()), E_FAIL);
 }
 
+// A damaged one may ask for a million values a pixel.
+TEST(BasicFunction, ReadsNoPixelTypeThatItCannotHave) {
+    for (const int32_t code : {-2, 23, 1 << 28 | rstPixelU8}) {
+        ComPtr<IObjectStream> stream;
+        check(CreateMemoryStream(nullptr, &stream, 1));
+        const auto damaged = makeObject<MeanFunction>(), read = makeObject<MeanFunction>();
+        damaged->put_PixelType(rstPixelType(code));
+        check(damaged->Save(stream.get(), 0));
+        stream->Seek(0, 0, nullptr);
+        EXPECT_EQ(read->Load(stream.get()), E_FAIL) << code;
+        const auto json = create<IJSONObjectEx>(CLSID_JSONObject);
+        json->PutValue(L"pixelType"_bstr, Variant(code));
+        EXPECT_EQ(read->DeserializeJSONObject(nullptr, json.get()), S_OK);
+        rstPixelType type = rstPixelU8;
+        read->get_PixelType(&type);
+        EXPECT_EQ(type, rstPixelUnknown) << code;
+    }
+}
+
 TEST(BasicFunction, PlacesBlocksOnOtherGrids) {
     const auto raster = makeRaster({.columns = 10, .rows = 10, .left = 100, .bottom = 100, .cellSize = 10});
     struct Case { double left, top, cell; HRESULT result; int32_t column, row; };
