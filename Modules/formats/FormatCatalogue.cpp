@@ -208,6 +208,7 @@ private:
     bool find(const wchar_t* path, FormatEntry& entry) {
         const auto all = shared.formats();
         const std::string host = HostPath(path);
+        const GuardedFile guarded(host);
         VSIStatBufL info{};
         const bool exists = shared.control != 1 && VSIStatExL(host.c_str(), &info, VSI_STAT_EXISTS_FLAG | VSI_STAT_NATURE_FLAG) == 0;
         if (!exists) {
@@ -215,7 +216,6 @@ private:
             if (known) entry = *known;
             return known;
         }
-        const GuardedFile guarded(host);
         const GDALDriverH driver = GDALIdentifyDriverEx(host.c_str(), GDAL_OF_RASTER, nullptr, nullptr);
         if (!driver) return false;
         entry.title = formatOfDriver(GDALGetDriverShortName(driver));

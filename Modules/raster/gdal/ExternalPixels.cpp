@@ -6,6 +6,7 @@
 #define H5_USE_110_API  // later versions keep these calls under it
 #include <hdf5.h>
 #include "Modules/raster/gdal/BigEndianFile.h"
+#include "Modules/raster/gdal/OwnFiles.h"
 
 inline namespace tessarin {
 
@@ -61,10 +62,19 @@ struct Handle {
     const hid_t id;
 };
 
+// The folder that names in its file count from. "a0.h5" may be the first of several parts: GDAL opens it as "a%d.h5".
+std::string folderAround(hid_t object) {
+    char text[4096] = "";
+    H5Fget_name(object, text, sizeof text);
+    std::string name = text;
+    const Handle file(H5Iget_file_id(object)), access(H5Fget_access_plist(file.id));
+    const size_t number = name.rfind("%d");
+    if (number != name.npos && H5Pget_driver(access.id) == H5FD_FAMILY) name[number] = '0', name.erase(number + 1, 1);
+    return folderOf(name);
+}
+
 class Search {
 public:
-    explicit Search(const std::string& folder) : folder(folder) {}
-
     void Group(hid_t group) {
         if (depth == mostNested) return files.emplace_back(), void();  // lies nowhere
         ++depth;
@@ -102,20 +112,22 @@ private:
         }
         size_t sources = 0;
         if (H5Pget_layout(plan.id) != H5D_VIRTUAL || H5Pget_virtual_count(plan.id, &sources) < 0) return;
-        for (size_t i = 0; i < sources; ++i)
-            if (H5Pget_virtual_filename(plan.id, i, name, sizeof name) > 0 && std::strcmp(name, ".") != 0) source(name);
+        const std::string folder = folderAround(dataset);
+        for (size_t i = 0; i < sources; ++i) {
+            const ssize_t length = H5Pget_virtual_filename(plan.id, i, name, sizeof name);
+            if (length >= ssize_t(sizeof name) || std::strchr(name, '%')) files.emplace_back();  // stands for other names
+            else if (length > 0 && std::strcmp(name, ".") != 0) source(name[0] == '/' ? std::string(name) : folder + "/" + name);
+        }
     }
 
     // Parts of a dataset may come from datasets of another file, which keep their pixels where they like.
-    void source(const std::string& name) {
-        const std::string path = name.starts_with('/') ? name : folder + "/" + name;
+    void source(const std::string& path) {
         if (!sources.insert(path).second) return;
         const Handle file(H5Fopen(path.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT));
         if (file) Group(file.id);
         else files.emplace_back();
     }
 
-    const std::string folder;
     std::set<std::string> sources;
     int depth = 0, elsewhere = 0;
 };
@@ -131,8 +143,8 @@ std::vector<int64_t> openFiles() {
 
 OpenedHdf5Files::OpenedHdf5Files() : before(openFiles()) {}
 
-std::vector<std::string> OpenedHdf5Files::ExternalFiles(const std::string& folder) const {
-    Search found(folder);
+std::vector<std::string> OpenedHdf5Files::ExternalFiles() const {
+    Search found;
     H5E_BEGIN_TRY {  // other threads may close theirs meanwhile
         for (const int64_t file : openFiles())
             if (std::find(before.begin(), before.end(), file) == before.end()) found.Group(hid_t(file));

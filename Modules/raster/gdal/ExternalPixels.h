@@ -14,7 +14,7 @@ std::vector<std::string> externalFilesOfHdf4(const char* file);
 class OpenedHdf5Files {
 public:
     OpenedHdf5Files();
-    std::vector<std::string> ExternalFiles(const std::string& folder) const;  // `folder`: where the opened file lies
+    std::vector<std::string> ExternalFiles() const;
 
 private:
     const std::vector<int64_t> before;

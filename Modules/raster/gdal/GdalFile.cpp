@@ -11,6 +11,7 @@ inline namespace tessarin {
 namespace {
 
 std::string diskNameOf(const String& name) {
+    const GuardedFile guarded(name.ToUtf8(), cloud::StoreScope::Current());  // to look for a file may be to ask a server
     const std::string host = HostPath(name);
     return RasterFiles::Exists(host) ? host : name.ToUtf8();
 }

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <functional>
+#include <list>
 #include <mutex>
 #include <unordered_map>
 #include <utility>
@@ -12,9 +13,11 @@
 #include <sys/stat.h>
 #include "Modules/raster/gdal/ExternalPixels.h"
 #include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GuardedFileSystem.h"
 #include "Modules/raster/gdal/ImageTags.h"
 #include "Modules/raster/gdal/NetcdfHeader.h"
 #include "Modules/raster/gdal/OwnFiles.h"
+#include "Modules/raster/gdal/SourceNames.h"
 
 inline namespace tessarin {
 
@@ -74,6 +77,11 @@ public:
         // Any side-car and any header may name an address.
         if (!(by && by->isLocal()) && !liesInNetwork(name) && !leadsElsewhere(name))
             withoutNetwork = std::make_unique<GdalOption>("CPL_VSIL_CURL_ALLOWED_FILENAME", "none");
+        // A mosaic may name any server. The user's logins are for those that he names.
+        if (!by && leadsElsewhere(name) && !isOneOf(name.substr(0, name.find(':')), "NGW DAAS"))
+            for (const char* login : {"NGW_USERPWD", "GDAL_DAAS_CLIENT_ID", "GDAL_DAAS_API_KEY", "GDAL_DAAS_ACCESS_TOKEN",
+                                      "GDAL_DAAS_AUTHORIZATION", "GDAL_DAAS_X_FORWARDED_USER"})
+                withoutLogins.emplace_back(login, "");
         outer = std::exchange(current, this);
     }
     ~Opening() { current = outer; }
@@ -87,6 +95,7 @@ private:
     bool isLocal() const { return withoutNetwork || (by && by->isLocal()); }
 
     std::unique_ptr<GdalOption> withoutNetwork;
+    std::list<GdalOption> withoutLogins;
     const Opening* outer;
     static thread_local const Opening* current;  // null: GDAL works for somebody else
 };
@@ -184,7 +193,8 @@ GDALDataset* openVrt(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
         if (!EQUAL(CPLGetXMLValue(&band, "subClass", ""), "VRTRawRasterBand")) return;
         const std::string file = CPLGetXMLValue(&band, "SourceFilename", "");
         const bool isRelative = std::atoi(CPLGetXMLValue(&band, "SourceFilename.relativeToVRT", "1")) != 0;  // else to the working folder
-        isSafe &= info->bStatOK && liesBelow(name, isRelative ? besides(name, file) : file);
+        const bool isMoved = CSLFetchNameValue(info->papszOpenOptions, "ROOT_PATH");  // the folder that files count from
+        isSafe &= info->bStatOK && !isMoved && liesBelow(name, isRelative ? besides(name, file) : file);
     });
     return isSafe ? openByName(info, own, guard) : refuse(info->pszFilename, foreignPixels);
 }
@@ -278,6 +288,16 @@ GDALDataset* openMrf(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
     return own(info);
 }
 
+// Views and virtual tables call functions, and those of SpatiaLite read and write files.
+GDALDataset* openTables(GDALOpenInfo* info, const Opener& own, const Guard&) {
+    const std::string chosen = CPLGetConfigOption("OGR_SQLITE_PRAGMA", "");
+    const GdalOption plain("SPATIALITE_LOAD", "NO"), careful("OGR_SQLITE_PRAGMA", (chosen + ",trusted_schema=OFF").c_str());
+    return own(info);
+}
+
+// It would take any number for the place of its pixels.
+GDALDataset* openMemory(GDALOpenInfo* info, const Opener&, const Guard&) { return refuse(info->pszFilename, "memory is no picture"); }
+
 // The file of a part: "HDF4_SDS:UNKNOWN:/data/a.hdf:0", "HDF5:\"/data/a.h5\"://height".
 std::string fileOf(const GDALOpenInfo& info, int place) {
     if (info.bStatOK) return info.pszFilename;
@@ -301,7 +321,7 @@ GDALDataset* openHdf5(GDALOpenInfo* info, const Opener& own, const Guard&) {
     const OpenedHdf5Files opened;
     GDALDataset* dataset = own(info);
     const std::string file = fileOf(*info, 1);
-    if (!dataset || areBelow(file, opened.ExternalFiles(folderOf(file)))) return dataset;
+    if (!dataset || areBelow(file, opened.ExternalFiles())) return dataset;
     GDALClose(dataset);
     return refuse(info->pszFilename, foreignPixels);
 }
@@ -351,6 +371,7 @@ constexpr Guard guards[] = {
     {"NGW", openByName, "", "NGW:"},
     {"HTTP", openByName, "", "http"},
     {"PostGISRaster", openByName, "", "PG:"},
+    {"GPKG", openTables}, {"MBTiles", openTables}, {"Rasterlite", openTables}, {"SQLite", openTables}, {"MEM", openMemory},
     {"ISIS3", openRaw}, {"ISIS2", openRaw}, {"PDS", openRaw}, {"PDS4", openRaw}, {"VICAR", openRaw}, {"ERS", openRaw}, {"PAux", openRaw},
     {"GenBin", openRaw}, {"RRASTER", openRaw}, {"SNODAS", openRaw}, {"NDF", openRaw}, {"FAST", openRaw}, {"EIR", openRaw}, {"MFF", openRaw},
     {"PCIDSK", openRaw}, {"AAIGrid", openTextGrid}, {"GRASSASCIIGrid", openTextGrid}, {"ISG", openTextGrid},
@@ -372,14 +393,47 @@ bool mayOpen(const std::string& name) {
     return true;
 }
 
+// A mosaic gives its sources options too. Some name files to write and folders to empty.
+CPLStringList harmlessOptions(char** given) {
+    CPLStringList options;
+    for (; given && *given; ++given) {
+        const std::string name(*given, std::strcspn(*given, "=:"));
+        if (!isOneOf(name, "CACHE CLEAR_CACHE CACHE_PATH PRELUDE_STATEMENTS")) options.AddString(*given);
+    }
+    return options;
+}
+
 GDALDataset* openGuarded(GDALDriver* driver, GDALOpenInfo* info) {
     const Opener& own = openers().at(driver);
     if (!Opening::Current()) return own.open(info);
-    if (!mayOpen(info->pszFilename)) return refuse(info->pszFilename, foreignFile);
-    const Opening opening(info->pszFilename, Opening::Current());
+    const std::string name = info->pszFilename;
+    if (!mayOpen(name)) return refuse(info->pszFilename, foreignFile);
+    const bool isSource = name != Opening::Current()->Asked();
+    const char* const reason = isSource ? whyNoSource(name) : nullptr;
+    if (reason) return refuse(name.substr(0, name.find(':')).c_str(), reason);  // what follows may be a password
+    const Opening opening(name, Opening::Current());
     // Before a guard looks into the file: GDAL asks no further driver once something has failed.
     if (own.guard && driver->pfnIdentify && driver->pfnIdentify(info) == FALSE) return nullptr;
-    return own.guard ? own.guard->open(info, own, *own.guard) : own(info);
+    char** const given = info->papszOpenOptions;
+    CPLStringList harmless = isSource ? harmlessOptions(given) : CPLStringList();
+    if (isSource) info->papszOpenOptions = harmless.List();
+    GDALDataset* const dataset = own.guard ? own.guard->open(info, own, *own.guard) : own(info);
+    info->papszOpenOptions = given;
+    return dataset;
+}
+
+// Files that seem not to be there
+
+bool isHarmful(const char* file, const char*) { return Opening::Current() && isHarmfulFile(file); }
+
+// A pipe may never send anything. And what GDAL has fetched whole, and no driver opens from memory, it puts into the temporary folder for a
+// moment: the server chooses the name, and a file that lies there would be gone.
+bool isNoFile(const char* file, const char* access) {
+    const Opening* const opening = Opening::Current();
+    if (!opening || !access) return false;
+    const bool isFetching = opening->by && isOneOf(opening->name.substr(0, opening->name.find(':')), "http https ftp");
+    struct stat status;
+    return (isFetching && *access == 'w' && lstat(file, &status) == 0) || (stat(file, &status) == 0 && S_ISFIFO(status.st_mode));
 }
 
 }
@@ -396,6 +450,8 @@ void installGdalGuards() {
         driver->pfnOpenWithDriverArg = openGuarded;
         driver->pfnOpen = nullptr;  // which GDAL would prefer
     }
+    for (const char* start : {"/vsicurl/", "/vsicurl?", "/vsisparse/"}) guardFileSystem(start, isHarmful);
+    guardFileSystem("", isNoFile);
 }
 
 struct GuardedFile::State {

@@ -9,7 +9,8 @@ inline namespace tessarin {
 // GDAL goes by content: a text named photo.tif may be a description that reads, writes and fetches other files, and any picture may name
 // one for its levels. While this library works with a picture, GDAL opens only the picture's own files, unless its name tells that it leads
 // elsewhere, as that of a mosaic does. Raw pixels come from its own folder even then, and no file is written but its own caches. That holds
-// for each file that it names in turn as well. Other uses of GDAL in the process go on as before.
+// for each file that it names in turn as well. The sources of a mosaic may lie anywhere, but the names and options that it gives them send
+// none of the user's files and passwords, run no SQL and empty no folder. Other uses of GDAL in the process go on as before.
 void installGdalGuards();  // once, after the drivers
 
 bool isReference(const std::string& name);  // a text, an address or a service in place of a file's name

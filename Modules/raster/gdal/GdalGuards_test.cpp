@@ -1,14 +1,18 @@
 // Files whose content leads GDAL to other files.
+#include <atomic>
 #include <chrono>
+#include <cstring>
 #include <fstream>
 #include <set>
 #include <sstream>
 #include <thread>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
 #define H5_USE_110_API
 #include <hdf5.h>
+#include <sqlite3.h>
 #include "Modules/testing/testing.h"
 #include "pixelops/statistics.h"
 
@@ -101,9 +105,13 @@ std::string contentsOf(const fs::path& folder) {
     return text;
 }
 
-std::string withLevelsIn(std::string file) {  // a side-car
-    for (size_t at = 0; (at = file.find('<', at)) != file.npos;) file.replace(at, 1, "&lt;");
-    return "<PAMDataset><Metadata domain='OVERVIEWS'><MDI key='OVERVIEW_FILE'>" + file + "</MDI></Metadata></PAMDataset>";
+std::string escaped(std::string text) {
+    for (const auto& [sign, name] : {std::pair("&", "&amp;"), {"<", "&lt;"}})
+        for (size_t at = 0; (at = text.find(sign, at)) != text.npos; ++at) text.replace(at, 1, name);
+    return text;
+}
+std::string withLevelsIn(const std::string& file) {  // a side-car
+    return "<PAMDataset><Metadata domain='OVERVIEWS'><MDI key='OVERVIEW_FILE'>" + escaped(file) + "</MDI></Metadata></PAMDataset>";
 }
 std::string tiffWithLevelsIn(const std::string& file) {
     const TemporaryFolder folder;
@@ -126,6 +134,10 @@ std::string tiles(const std::string& left, const std::string& right) {  // of th
            "<Data_File tile_R='1' tile_C='2'><DATA_FILE_PATH href='" + right + "'/></Data_File></Data_Files></Data_Access>"
            "<Raster_Encoding><DATA_TYPE>INTEGER</DATA_TYPE><NBITS>8</NBITS><SIGN>UNSIGNED</SIGN></Raster_Encoding></Raster_Data>"
            "</Dimap_Document>";
+}
+std::string mosaicWithOptions(const std::string& source, const std::string& options) {  // of six pixels
+    return "<VRTDataset rasterXSize='6' rasterYSize='1'><VRTRasterBand dataType='Byte' band='1'><SimpleSource><SourceFilename>" + escaped(source)
+           + "</SourceFilename><OpenOptions>" + options + "</OpenOptions></SimpleSource></VRTRasterBand></VRTDataset>";
 }
 std::string rawVrt(const std::string& file, bool isBesides = true) {
     return "<VRTDataset rasterXSize='6' rasterYSize='1'><VRTRasterBand dataType='Byte' band='1' subClass='VRTRawRasterBand'><SourceFilename relativeToVRT='"
@@ -162,6 +174,11 @@ std::string hdf5(const std::string& file, bool isDataset = false, std::initializ
     for (const char* name : images) H5Dclose(H5Dcreate2(made, name, H5T_NATIVE_UCHAR, space, H5P_DEFAULT, plan, H5P_DEFAULT));
     H5Pclose(plan), H5Sclose(space), H5Fclose(made);
     return read(folder / "a.h5");
+}
+GDALDriver* findDriver(const char* name) {  // GDAL's own search fails for "MBTiles" in a Turkish locale
+    for (int i = 0; i < GetGDALDriverManager()->GetDriverCount(); ++i)
+        if (std::strcmp(GetGDALDriverManager()->GetDriver(i)->GetDescription(), name) == 0) return GetGDALDriverManager()->GetDriver(i);
+    return nullptr;
 }
 std::string madeBy(const char* driverName, const char* name, const char* option = nullptr) {
     const TemporaryFolder folder;
@@ -207,6 +224,16 @@ std::string hdf4(const std::string& file) {
     return text + other;
 }
 
+// One more table of 256 x 256 pixels in a GeoPackage.
+void makePackage(const fs::path& path, const char* table, char letter) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 256, .rows = 256, .wkid = 3857, .value = [=](int32_t, int32_t, int32_t) { return letter; }});
+    const GDALDatasetUniquePtr source(GDALDataset::Open((folder / "a.tif").c_str()));
+    CPLStringList options;
+    options.SetNameValue("RASTER_TABLE", table), options.SetNameValue("APPEND_SUBDATASET", fs::exists(path) ? "YES" : "NO");
+    GDALClose(findDriver("GPKG")->CreateCopy(path.c_str(), source.get(), FALSE, options.List(), nullptr, nullptr));
+}
+
 struct GdalGuards : testing::Test {
     TemporaryFolder folder;
     const std::string secret = "secret";
@@ -233,6 +260,10 @@ TEST_F(GdalGuards, NoPictureReachesOtherFiles) {
     makeFile(folder / "in/0.tif", plain);
     makeFile(folder / "in/0.bmp", plain, L"BMP");
     const std::string picture = read(folder / "in/0.tif"), bitmap = read(folder / "in/0.bmp");
+    write(folder / "in/own", "inside");  // what two HDF5 files seem to lead to, and where they do
+    for (const char* name : {"n%%.h5", "b.h5"}) write(folder / "in" / name, hdf5((folder / "in/own").string()));
+    for (const char* name : {"n%.h5", "below/b.h5"}) write(folder / "in" / name, hdf5(key));
+    write(folder / "in/below/a.h5", hdf5("b.h5", true));
     write(folder / "in/index", std::string("\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\3", 16));
     fs::create_symlink(folder / "private/key", folder / "in/link");
     const struct { const char* name; std::string content, beside = {};
@@ -253,6 +284,8 @@ TEST_F(GdalGuards, NoPictureReachesOtherFiles) {
                    {"o0.tif", hdf5(key)},
                    {"p.nc", hdf5(key)},
                    {"p.h5", hdf5("n.h5", true)},
+                   {"p1.h5", hdf5("n%%.h5", true)},
+                   {"p2.h5", hdf5("below/a.h5", true)},
                    {"q.hdf", hdf4(key)},
                    {"r.tif", pcidsk("../private/key")},
                    {"s.tif", ers("../private/settings.xml")},
@@ -332,6 +365,95 @@ TEST_F(GdalGuards, OnlyDescriptionsOfServicesFetch) {
     CPLSetConfigOption("GDAL_DEFAULT_WMS_CACHE_PATH", nullptr);
 }
 
+// GDAL does more for some sources than read them, partly when it only asks whether they are there.
+TEST_F(GdalGuards, SourcesOfAMosaicDoNothingButShow) {
+    const std::string picture = read(folder / "other/plain.tif"), place = folder.path().string(), temporary = place + ".key";
+    const WebServer server([&](const std::string& request) { return request.find(".tif ") == request.npos ? "no picture" : picture; });
+    const std::string web = server.Address(), memory = CPLSPrintf("%p", secret.data());
+    makePackage(folder / "in/a.gpkg", "a", 'p');
+    write(folder / "private/headers", "X-Key: secret");
+    write(folder / "in/list", "<VSISparseFile><SubfileRegion><Filename>" + place + "/private/wedding.tif</Filename>"
+                              "<DestinationOffset>0</DestinationOffset><SourceOffset>0</SourceOffset><RegionLength>2000</RegionLength>"
+                              "</SubfileRegion></VSISparseFile>");
+    write(folder / "in/root.vrt", rawVrt("key"));
+    write(temporary, "mine");
+    CPLSetConfigOption("NGW_USERPWD", "me:secret");
+    CPLSetConfigOption("GDAL_DAAS_ACCESS_TOKEN", "secret");
+    const struct { std::string source, options = {}; bool isLogin = false; } hostile[] = {
+        {"/vsicurl?header_file=" + place + "/private/headers&url=" + web + "/a.tif"},
+        {"/vsicurl/Header%5Ffile=" + place + "/private/headers&url=" + web + "/b.tif"},
+        {"/vsizip//vsicurl?proxy=" + web + "&url=http://127.0.0.1:1/a.zip/a.tif"},
+        {"/vsisparse/" + place + "/in/list"},
+        {"MEM:::DATAPOINTER=" + memory + ",PIXELS=6,LINES=1"},
+        {web + "/" + fs::path(temporary).filename().string()},
+        {"NGW:" + web + "/resource/1", "", true},
+        {"DAAS:" + web + "/a", "", true},
+        {place + "/in/a.gpkg", "<OOI key='PRELUDE_STATEMENTS'>VACUUM INTO '" + place + "/private/new'</OOI>"},
+        {place + "/in/root.vrt", "<OOI key='ROOT_PATH'>" + place + "/private</OOI>"},
+        {"WCS:" + web + "/?version=1.0.0&coverage=a", "<OOI key='CACHE'>" + place + "/private</OOI><OOI key='CLEAR_CACHE'>YES</OOI>"}};
+    size_t requests = 0;
+    for (const auto& [source, options, isLogin] : hostile) {
+        const std::string before = contentsOf(folder / "private");
+        write(folder / "in/around.vrt", mosaicWithOptions(source, options));
+        const std::string shown = letters(folder / "in/around.vrt") + (isLogin ? "" : letters(source));  // files of functions name any
+        EXPECT_EQ(shown.find("sec"), std::string::npos) << source;
+        EXPECT_TRUE(contentsOf(folder / "private") == before) << source;
+        EXPECT_EQ(read(temporary), "mine") << source;
+        std::string asked;
+        for (const auto all = server.Requests(); requests < all.size(); ++requests) asked += all[requests];
+        for (const char* leak : {"secret", "Authorization", "127.0.0.1:1/"}) EXPECT_EQ(asked.find(leak), asked.npos) << source << leak;
+    }
+    fs::remove(temporary);
+    CPLSetConfigOption("NGW_USERPWD", nullptr);
+    CPLSetConfigOption("GDAL_DAAS_ACCESS_TOKEN", nullptr);
+}
+
+TEST_F(GdalGuards, SourcesOfAMosaicOpenByNameAndOption) {
+    if (!findDriver("GPKG")) GTEST_SKIP() << "GDAL was built without GeoPackage";
+    const std::string picture = read(folder / "other/plain.tif"), stars = madeBy("FITS", "a.fits");  // which opens only on disk
+    const WebServer server([&](const std::string& request) {
+        return request.find("/a.tif ") != request.npos ? picture : request.find(".fits ") != request.npos ? stars : std::string();
+    });
+    for (const char* table : {"a", "b"}) makePackage(folder / "in/a.gpkg", table, *table);
+    const struct { std::string source, options, shown; } honest[] = {
+        {server.Address() + "/a.tif", "", "plain!"},
+        {server.Address() + "/" + folder.path().filename().string() + ".fits", "", stars.empty() ? "?" : "\1\1\1\1\1\1"},
+        {"/vsicurl/" + server.Address() + "/a.tif", "", "plain!"},
+        {"/vsicurl?max_retry=1&url=" + server.Address() + "/a.tif", "", "plain!"},
+        {(folder / "in/a.gpkg").string(), "<OOI key='TABLE'>a</OOI>", "aaaaaa"},
+        {(folder / "in/a.gpkg").string(), "<OOI key='TABLE'>b</OOI>", "bbbbbb"}};
+    for (const auto& [source, options, shown] : honest) {
+        write(folder / "in/around.vrt", mosaicWithOptions(source, options));
+        EXPECT_EQ(letters(folder / "in/around.vrt"), shown) << source;
+    }
+    EXPECT_EQ(letters(server.Address() + "/a.tif"), "plain!");
+}
+
+// GDAL lends them the functions of SpatiaLite, some of which read and write files.
+TEST_F(GdalGuards, TablesCallNoFunctionsOfTheirOwnChoice) {
+    if (!findDriver("GPKG")) GTEST_SKIP() << "GDAL was built without GeoPackage";
+    for (const auto& [condition, shown] : {std::pair("1", "p"), {"spatialite_version() IS NOT NULL", ""}}) {
+        const fs::path path = folder / "in/photo.tif";
+        fs::remove(path);
+        makePackage(path, "a", 'p');
+        sqlite3* tables = nullptr;
+        const std::string view = "CREATE TABLE b AS SELECT * FROM a; DROP TABLE a; CREATE VIEW a AS SELECT * FROM b WHERE ";
+        ASSERT_EQ(sqlite3_open(path.c_str(), &tables), SQLITE_OK);
+        ASSERT_EQ(sqlite3_exec(tables, (view + condition).c_str(), nullptr, nullptr, nullptr), SQLITE_OK);
+        sqlite3_close(tables);
+        EXPECT_EQ(letters(path).substr(0, 1), shown) << condition;
+    }
+}
+
+TEST_F(GdalGuards, PipesBesideAPictureAreNoFiles) {
+    fs::copy_file(folder / "other/plain.tif", folder / "in/photo.tif");
+    for (const char* name : {"photo.tif.aux.xml", "photo.tif.ovr", "photo.tif.msk", "photo.aux"})
+        ASSERT_EQ(mkfifo((folder / "in" / name).c_str(), 0600), 0);
+    EXPECT_EQ(letters(folder / "in/photo.tif"), "plain!");
+    write(folder / "in/around.vrt", mosaic("photo.aux"));
+    EXPECT_EQ(letters(folder / "in/around.vrt"), "?");
+}
+
 TEST_F(GdalGuards, HonestFilesOpenAsBefore) {
     write(folder / "in/raw/pixels", "inside");
     write(folder / "in/mosaic.vrt", mosaic("../other/plain.tif"));
@@ -340,10 +462,13 @@ TEST_F(GdalGuards, HonestFilesOpenAsBefore) {
     write(folder / "in/a.ers", ers("raw/pixels"));
     write(folder / "in/a0.h5", hdf5((folder / "in/raw/pixels").string()));
     write(folder / "in/b.h5", hdf5("a0.h5", true));
+    write(folder / "in/raw/e.h5", hdf5((folder / "in/raw/pixels").string()));
+    write(folder / "in/raw/d.h5", hdf5("e.h5", true));
+    write(folder / "in/c.h5", hdf5("raw/d.h5", true));
     write(folder / "in/a.pix", pcidsk("raw/pixels"));
     write(folder / "in/a.hdf", hdf4((folder / "in/raw/pixels").string()));
     EXPECT_EQ(letters(folder / "in/mosaic.vrt"), "plain!");
-    for (const char* name : {"raw.vrt", "cube.lbl", "a.ers", "a0.h5", "b.h5", "a.hdf", "a.pix"})
+    for (const char* name : {"raw.vrt", "cube.lbl", "a.ers", "a0.h5", "b.h5", "c.h5", "a.hdf", "a.pix"})
         EXPECT_EQ(letters(folder / "in" / name), "inside") << name;
     EXPECT_NE(everythingOf(folder / "in/raw.vrt").find("inside", 6), std::string::npos);  // the copy's
     EXPECT_EQ(letters(mosaic((folder / "other/plain.tif").string())), "plain!");
@@ -405,7 +530,7 @@ TEST_F(GdalGuards, WhatBelongsToAPictureOpensWhereverItLies) {
 TEST_F(GdalGuards, TilesOpenInArchivesAndOnServers) {
     makeFile(folder / "in/a.tif", {.columns = 256, .rows = 256, .wkid = 3857, .value = [](int32_t, int32_t, int32_t) { return 'p'; }});
     const GDALDatasetUniquePtr source(GDALDataset::Open((folder / "in/a.tif").c_str()));
-    GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("MBTiles");
+    GDALDriver* const driver = findDriver("MBTiles");
     if (!driver) GTEST_SKIP() << "GDAL was built without MBTiles";
     GDALClose(driver->CreateCopy((folder / "in/a.mbtiles").c_str(), source.get(), FALSE, nullptr, nullptr, nullptr));
     const std::string tiles = read(folder / "in/a.mbtiles");
@@ -464,6 +589,19 @@ TEST_F(GdalGuards, OtherUsesOfGdalAreLeftAlone) {
     write(folder / "in/a.dat", rawVrt((folder / "private/key").string()));
     const std::unique_ptr<GDALDataset> host(GDALDataset::Open((folder / "in/a.dat").c_str()));
     EXPECT_TRUE(host);
+
+    std::atomic<char> content = 'a';
+    const WebServer server([&](const std::string&) { return std::string(3, content); });
+    const auto readFar = [&] {
+        char text[4] = "";
+        VSILFILE* const file = VSIFOpenL(("/vsicurl?proxy=&url=" + server.Address() + "/a.txt").c_str(), "rb");
+        if (file) VSIFReadL(text, 1, 3, file), VSIFCloseL(file);
+        return std::string(text);
+    };
+    EXPECT_EQ(readFar(), "aaa");
+    content = 'b';
+    VSICurlClearCache();
+    EXPECT_EQ(readFar(), "bbb");
 }
 
 // Libraries behind GDAL believe what a header says, and make room for it or crash.

@@ -1,0 +1,70 @@
+#include "Modules/raster/gdal/GuardedFileSystem.h"
+#include <cerrno>
+#include <string>
+#include <cpl_vsi_virtual.h>
+
+inline namespace tessarin {
+
+namespace {
+
+class GuardedFileSystem final : public VSIFilesystemHandler {
+public:
+    GuardedFileSystem(VSIFilesystemHandler* own, IsHidden isHidden) : own(own), isHidden(isHidden) {}
+
+    VSIVirtualHandle* Open(const char* file, const char* access, bool setsError, CSLConstList options) override {
+        return hides(file, access) ? nullptr : own->Open(file, access, setsError, options);
+    }
+    int Stat(const char* file, VSIStatBufL* status, int flags) override { return hides(file) ? -1 : own->Stat(file, status, flags); }
+    char** ReadDirEx(const char* folder, int most) override { return hides(folder) ? nullptr : own->ReadDirEx(folder, most); }
+    char** SiblingFiles(const char* file) override { return hides(file) ? nullptr : own->SiblingFiles(file); }
+    VSIDIR* OpenDir(const char* folder, int depth, const char* const* options) override {
+        return hides(folder) ? nullptr : own->OpenDir(folder, depth, options);
+    }
+    char** GetFileMetadata(const char* file, const char* domain, CSLConstList options) override {
+        return hides(file) ? nullptr : own->GetFileMetadata(file, domain, options);
+    }
+
+    char** ReadDir(const char* folder) override { return ReadDirEx(folder, 0); }
+    int Unlink(const char* file) override { return own->Unlink(file); }
+    int* UnlinkBatch(CSLConstList files) override { return own->UnlinkBatch(files); }
+    int Rename(const char* from, const char* to) override { return own->Rename(from, to); }
+    int Mkdir(const char* folder, long mode) override { return own->Mkdir(folder, mode); }
+    int Rmdir(const char* folder) override { return own->Rmdir(folder); }
+    int RmdirRecursive(const char* folder) override { return own->RmdirRecursive(folder); }
+    int IsCaseSensitive(const char* file) override { return own->IsCaseSensitive(file); }
+    GIntBig GetDiskFreeSpace(const char* folder) override { return own->GetDiskFreeSpace(folder); }
+    int SupportsSparseFiles(const char* path) override { return own->SupportsSparseFiles(path); }
+    int HasOptimizedReadMultiRange(const char* path) override { return own->HasOptimizedReadMultiRange(path); }
+    const char* GetActualURL(const char* file) override { return own->GetActualURL(file); }
+    const char* GetOptions() override { return own->GetOptions(); }
+    char* GetSignedURL(const char* file, CSLConstList options) override { return own->GetSignedURL(file, options); }
+    bool Sync(const char* from, const char* to, const char* const* options, GDALProgressFunc progress, void* data, char*** made) override {
+        return own->Sync(from, to, options, progress, data, made);
+    }
+    bool SetFileMetadata(const char* file, CSLConstList metadata, const char* domain, CSLConstList options) override {
+        return own->SetFileMetadata(file, metadata, domain, options);
+    }
+    bool AbortPendingUploads(const char* file) override { return own->AbortPendingUploads(file); }
+    std::string GetStreamingFilename(const std::string& file) const override { return own->GetStreamingFilename(file); }
+    bool IsLocal(const char* path) override { return own->IsLocal(path); }
+    bool SupportsSequentialWrite(const char* path, bool mayBuffer) override { return own->SupportsSequentialWrite(path, mayBuffer); }
+    bool SupportsRandomWrite(const char* path, bool mayBuffer) override { return own->SupportsRandomWrite(path, mayBuffer); }
+    bool SupportsRead(const char* path) override { return own->SupportsRead(path); }
+
+private:
+    bool hides(const char* file, const char* access = nullptr) const { return isHidden(file, access) && (errno = ENOENT); }
+
+    VSIFilesystemHandler* const own;
+    const IsHidden isHidden;
+};
+
+}
+
+void guardFileSystem(const char* start, IsHidden isHidden) {
+    VSIFilesystemHandler* const own = VSIFileManager::GetHandler(start);
+    // VSICurlClearCache looks through GDAL's list for file systems with a cache. VSICurlPartialClearCache finds none below `start`.
+    if (*start) VSIFileManager::InstallHandler(std::string("own ") + start, own);
+    VSIFileManager::InstallHandler(start, new GuardedFileSystem(own, isHidden));
+}
+
+}

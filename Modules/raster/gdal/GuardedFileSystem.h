@@ -1,0 +1,12 @@
+// Lets this library decide which names GDAL's virtual file systems know.
+#pragma once
+
+inline namespace tessarin {
+
+// Whether a file seems not to be there. access: as for fopen; null when it is only asked about.
+using IsHidden = bool (*)(const char* file, const char* access);
+
+// Stands over the file system of GDAL that answers for names with this start ("": plain paths), and passes on what is not hidden.
+void guardFileSystem(const char* start, IsHidden isHidden);
+
+}

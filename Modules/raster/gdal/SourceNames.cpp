@@ -1,0 +1,67 @@
+#include "Modules/raster/gdal/SourceNames.h"
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <cpl_conv.h>
+#include <cpl_string.h>
+
+inline namespace tessarin {
+
+namespace {
+
+bool isOneOf(const std::string& word, std::initializer_list<const char*> list) {
+    return std::any_of(list.begin(), list.end(), [&](const char* one) { return EQUAL(one, word.c_str()); });
+}
+
+// "/vsicurl?header_file=/home/me/key&url=http://server/a.tif", each part as an address has it
+bool sendsFiles(const char* options) {
+    for (const char* address : {"http://", "https://", "ftp://", "file://"})
+        if (STARTS_WITH(options, address)) return false;
+    const CPLStringList all(CSLTokenizeString2(options + (*options == '?'), "&", 0));
+    for (int i = 0; i < all.size(); ++i) {
+        const std::unique_ptr<char, decltype(&VSIFree)> option(CPLUnescapeString(all[i], nullptr, CPLES_URL), VSIFree);
+        char* name = nullptr;
+        CPLParseNameValue(option.get(), &name);
+        const std::unique_ptr<char, decltype(&VSIFree)> owned(name, VSIFree);
+        if (name && isOneOf(name, {"header_file", "proxy"})) return true;
+    }
+    return false;
+}
+
+constexpr const char* callsFunctions = "inside a mosaic its conditions call no functions";
+constexpr const char* lacksPassword = "inside a mosaic it needs a password of its own";
+
+// GDAL takes the quotes away and hands what it does not know on to the database's library. That reads "user= password=x" as a user
+// without a password, and sends the one that it finds in the user's own file.
+const char* whyNoDatabase(std::string name) {
+    if (name.find('\\') != name.npos) return callsFunctions;  // may hide where a condition ends
+    std::replace(name.begin(), name.end(), '\'', '"');
+    const CPLStringList options(CSLTokenizeString2(name.c_str() + std::strlen("PG:"), " ", CSLT_HONOURSTRINGS));
+    int passwords = 0;
+    for (int i = 0; i < options.size(); ++i) {
+        const std::string option = options[i], key = option.substr(0, option.find('='));
+        const bool isPlain = !key.empty() && key.find_first_not_of("abcdefghijklmnopqrstuvwxyz_") == key.npos && key.size() + 1 < option.size()
+                             && (isOneOf(key, {"where", "schema", "table", "column"}) || option.find_first_of(" \t\r\n\v\f") == option.npos);
+        if (!isPlain) return lacksPassword;
+        if (key == "where" && option.find_first_of("();") != option.npos) return callsFunctions;
+        passwords += key == "password";
+    }
+    return passwords == 1 ? nullptr : lacksPassword;
+}
+
+}
+
+bool isHarmfulFile(const char* name) {
+    if (STARTS_WITH(name, "/vsicurl/") || STARTS_WITH(name, "/vsicurl?")) return sendsFiles(name + std::strlen("/vsicurl/"));
+    if (!STARTS_WITH(name, "/vsisparse/")) return false;
+    const char* const list = name + std::strlen("/vsisparse/");  // GDAL writes some itself, for TIFF and CALS
+    return !STARTS_WITH(list, "/vsimem/sparse_") && !STARTS_WITH(list, "/vsimem/cals/sparse_");
+}
+
+const char* whyNoSource(const std::string& name) {
+    if (STARTS_WITH_CI(name.c_str(), "PG:")) return whyNoDatabase(name);
+    const bool choosesCache = STARTS_WITH_CI(name.c_str(), "PLMosaic:") && CPLString(name).tolower().find("cache_path") != name.npos;
+    return choosesCache ? "inside a mosaic it chooses no cache" : nullptr;
+}
+
+}
