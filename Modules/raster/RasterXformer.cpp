@@ -1,16 +1,19 @@
 // Every read that is resampled, projected or off the dataset's cells.
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include "Modules/raster/BlockSampler.h"
 #include "Modules/raster/Raster.h"
 #include "Modules/raster/StoredRasterDataset.h"
 #include "pixelops/pixelops.h"
+#include "util/GeometryTransforms.h"
+#include "util/SpatialReferences.h"
 
 inline namespace tessarin {
 
 namespace {
 
-class RasterXformer final : public ComObject<RasterXformer, IRasterXformer> {
+class RasterXformer final : public ComObject<RasterXformer, IRasterXformer, INativeCellFinder> {
 public:
     HRESULT get_ApproximationTolerance(double* pixels) override { return pixels ? *pixels = tolerance, S_OK : E_POINTER; }
     HRESULT put_ApproximationTolerance(double pixels) override { return pixels >= 0 ? tolerance = pixels, S_OK : E_INVALIDARG; }
@@ -27,6 +30,7 @@ public:
     }
 
     HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;
+    HRESULT FindCorners(int32_t column, int32_t row, int32_t width, int32_t height, std::vector<WKSPoint>& corners) override;
 
 private:
     struct Native {  // the dataset's pixels as the raster's first band tells
@@ -34,6 +38,9 @@ private:
         rstPixelType type = rstPixelUnknown;
         WKSEnvelope extent;
         ComPtr<IRasterDataset> dataset;
+        NativePixels stored;  // of datasets that keep their pixels
+        double CellWidth() const { return (extent.xmax - extent.xmin) / width; }
+        double CellHeight() const { return (extent.ymax - extent.ymin) / height; }
     };
 
     HRESULT forget() {
@@ -44,14 +51,18 @@ private:
         thematic.clear();
         return S_OK;
     }
+    HRESULT look(AskingRaster& grid, Native& native);
     HRESULT lookAtBands(const AskingRaster& grid, Native& native);
+    ComPtr<IGeodataXform> findXform() const;  // empty: the raster shows the pixels where they are
     HRESULT prepareXform(IGeodataXform* current);
+    double longestStep();
     void place(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions);
     bool evaluate(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions);
     void toImage(WKSPoint* points, int32_t count);
     HRESULT readNative(const AskingRaster& grid, const Native& native, int32_t column, int32_t row, int32_t level, IPixelBlock* block);
     HRESULT readThroughInner(const AskingRaster& grid, const Native& native, IPnt* corner, int32_t level, IPixelBlock* block);
     HRESULT readBands(const AskingRaster& grid, IPnt* corner, IPixelBlock* block);
+    HRESULT findProjectedCorners(AskingRaster grid, const Native& native, const BlockPart& part, std::vector<WKSPoint>& corners);
 
     IRaster* raster = nullptr;  // holds this object
     double tolerance = 0.1;
@@ -81,7 +92,34 @@ double spacing(const PositionGrid& positions, int32_t right, int32_t down) {
     return *middle;
 }
 
+bool isWhole(double place) { return std::fabs(place - std::round(place)) <= 0.05 && std::fabs(place) < 1e9; }  // in native pixels
+
+// Whether a block's cells, of that size in native pixels, are such pixels or whole parts of them. addCorner takes the place of the block's
+// upper left corner as each node sees it, and may refuse.
+template <class AddCorner> bool isOnPixels(const PositionGrid& positions, double cellSize, AddCorner&& addCorner) {
+    const double middle = cellSize / 2, step = cellSize * positions.step;
+    for (int32_t j = 0; j < positions.rows; ++j)
+        for (int32_t i = 0; i < positions.columns; ++i) {
+            const WKSPoint& place = positions.nodes[size_t(j) * size_t(positions.columns) + size_t(i)];
+            const double x = place.x - middle - i * step, y = place.y - middle - j * step;
+            if (!isWhole(x) || !isWhole(y) || !addCorner(WKSPoint{std::round(x), std::round(y)})) return false;
+        }
+    return true;
+}
+
 const RegisterClass<RasterXformer> registration{CLSID_RasterXformer, L"RasterXformer"};
+
+HRESULT RasterXformer::look(AskingRaster& grid, Native& native) {
+    RETURN_IF_FAILED(grid.Look(raster));
+    if (grid.bands.empty()) return S_OK;
+    RETURN_IF_FAILED(lookAtBands(grid, native));
+    auto* const dataset = dynamic_cast<StoredRasterDataset*>(native.dataset.get());
+    if (!dataset) return S_OK;
+    RETURN_IF_FAILED(dataset->LookAtPixels(grid, native.stored, native.extent));
+    native.width = native.stored.width;
+    native.height = native.stored.height;
+    return S_OK;
+}
 
 HRESULT RasterXformer::lookAtBands(const AskingRaster& grid, Native& native) {
     const ComPtr<IRasterBand>& first = grid.bands[0];
@@ -110,6 +148,14 @@ HRESULT RasterXformer::lookAtBands(const AskingRaster& grid, Native& native) {
         thematic.push_back(type == rstRepresentationThematic || colors);
     }
     return S_OK;
+}
+
+ComPtr<IGeodataXform> RasterXformer::findXform() const {
+    ComPtr<IGeodataXform> current;
+    VARIANT_BOOL identity = VARIANT_TRUE;
+    query<IRaster2>(raster)->get_GeodataXform(&current);
+    if (current) current->get_IsIdentity(&identity);
+    return identity ? nullptr : current;
 }
 
 // Rasters of one dataset share its transform, and a sensor model serves one thread: work on a copy. Callers change a sensor model's
@@ -169,8 +215,7 @@ bool RasterXformer::evaluate(const AskingRaster& grid, const Native& native, dou
                                                                                   grid.extent.ymax
                                                                                       - (row + j * positions.step + 0.5) * cellHeight};
     toImage(positions.nodes.data(), int32_t(positions.nodes.size()));
-    const double nativeWidth = (native.extent.xmax - native.extent.xmin) / native.width,
-                 nativeHeight = (native.extent.ymax - native.extent.ymin) / native.height;
+    const double nativeWidth = native.CellWidth(), nativeHeight = native.CellHeight();
     size_t lost = 0;
     for (WKSPoint& point : positions.nodes) {
         point = {(point.x - native.extent.xmin) / nativeWidth, (native.extent.ymax - point.y) / nativeHeight};
@@ -179,9 +224,20 @@ bool RasterXformer::evaluate(const AskingRaster& grid, const Native& native, dou
     return lost == 0 || lost == positions.nodes.size();
 }
 
+// Round the world every place comes again: from there to there it would look as if nothing had moved. No step may be that long.
+double RasterXformer::longestStep() {
+    ComPtr<ISpatialReference> reference;
+    ComPtr<IEnvelope> horizon;
+    double width = NAN;
+    xform->get_SpatialReference(&reference);
+    if (SUCCEEDED(GetHorizon(reference.get(), &horizon))) horizon->get_Width(&width);
+    return width > 0 ? width / 4 : INFINITY;
+}
+
 void RasterXformer::place(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions) {
+    const double longest = longestStep() / grid.CellWidth();
     int32_t step = 64;
-    while (step > 1 && step / 2 >= std::max(positions.width, positions.height)) step /= 2;
+    while (step > 1 && (step / 2 >= std::max(positions.width, positions.height) || step > longest)) step /= 2;
     positions.Resize(tolerance > 0 ? step : 1);
     bool smooth = evaluate(grid, native, column, row, positions);
     while (positions.step > 1) {
@@ -257,32 +313,22 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
     if (!raster) return E_PENDING;
     AskingRaster grid;
     Native native;
-    RETURN_IF_FAILED(grid.Look(raster));
+    RETURN_IF_FAILED(look(grid, native));
     if (grid.bands.empty()) return S_OK;
-    RETURN_IF_FAILED(lookAtBands(grid, native));
-    NativePixels stored;
-    if (auto* dataset = dynamic_cast<StoredRasterDataset*>(native.dataset.get())) {
-        RETURN_IF_FAILED(dataset->LookAtPixels(grid, stored, native.extent));
-        native.width = stored.width;
-        native.height = stored.height;
-    }
+    const NativePixels& stored = native.stored;
     double column = 0, row = 0;
     PositionGrid positions;
     topLeft->QueryCoords(&column, &row);
     RETURN_IF_FAILED(block->get_Width(&positions.width));
     RETURN_IF_FAILED(block->get_Height(&positions.height));
 
-    const double nativeWidth = (native.extent.xmax - native.extent.xmin) / native.width,
-                 nativeHeight = (native.extent.ymax - native.extent.ymin) / native.height;
-    double cellWidth = grid.CellWidth() / nativeWidth, cellHeight = grid.CellHeight() / nativeHeight;  // in native pixels
-    ComPtr<IGeodataXform> current;
-    VARIANT_BOOL identity = VARIANT_TRUE;
-    query<IRaster2>(raster)->get_GeodataXform(&current);
-    if (current) current->get_IsIdentity(&identity);
-    if (identity)
+    double cellWidth = grid.CellWidth() / native.CellWidth(), cellHeight = grid.CellHeight() / native.CellHeight();  // in native pixels
+    const ComPtr<IGeodataXform> current = findXform();
+    if (!current)
         positions = PositionGrid::Affine(positions.width, positions.height,
-                                         (grid.extent.xmin - native.extent.xmin) / nativeWidth + column * cellWidth,
-                                         (native.extent.ymax - grid.extent.ymax) / nativeHeight + row * cellHeight, cellWidth, cellHeight);
+                                         (grid.extent.xmin - native.extent.xmin) / native.CellWidth() + column * cellWidth,
+                                         (native.extent.ymax - grid.extent.ymax) / native.CellHeight() + row * cellHeight, cellWidth,
+                                         cellHeight);
     else {
         RETURN_IF_FAILED(prepareXform(current.get()));
         if (const auto heights = query<IRasterXform>(xform)) {
@@ -317,8 +363,69 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
                                   return grid.NoData().vt == VT_EMPTY ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(window).get());
                               },
                               stored.findGrid};
+    // Cells that are native pixels need no sampling. So it is on maps whose longitudes begin elsewhere.
+    const auto isNative = [](double cellSize) { return std::fabs(cellSize - 1) <= 0.05; };
+    std::optional<WKSPoint> corner;
+    const auto isOneCorner = [&](const WKSPoint& seen) {
+        if (!corner) corner = seen;
+        return corner->x == seen.x && corner->y == seen.y;
+    };
+    if (stored.read && isNative(cellWidth) && isNative(cellHeight) && isOnPixels(positions, 1, isOneCorner))
+        return source.read(int32_t(corner->x), int32_t(corner->y), 0, block);
     RETURN_IF_FAILED(sampleBlock(source, positions, cellWidth, cellHeight, methods, block));
     return grid.NoData().vt == VT_EMPTY ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(block).get());
+}
+
+HRESULT RasterXformer::FindCorners(int32_t column, int32_t row, int32_t width, int32_t height, std::vector<WKSPoint>& corners) {
+    if (!raster) return E_PENDING;
+    forget();
+    AskingRaster grid;
+    Native native;
+    RETURN_IF_FAILED(look(grid, native));
+    if (grid.bands.empty()) return E_INVALIDARG;
+    if (const ComPtr<IGeodataXform> current = findXform()) {
+        RETURN_IF_FAILED(prepareXform(current.get()));
+        return findProjectedCorners(grid, native, {column, row, width, height}, corners);
+    }
+    const double x = (grid.extent.xmin - native.extent.xmin) / native.CellWidth(),
+                 y = (native.extent.ymax - grid.extent.ymax) / native.CellHeight();
+    const auto drift = [](double cell, double nativeCell, int32_t count) { return std::fabs(cell / nativeCell - 1) * count; };
+    // Over the whole raster its cells and the native ones may drift apart by a twentieth of a cell.
+    if (!(drift(grid.CellWidth(), native.CellWidth(), grid.columns) <= 0.05) || !isWhole(x)
+        || !(drift(grid.CellHeight(), native.CellHeight(), grid.rows) <= 0.05) || !isWhole(y))
+        return E_INVALIDARG;
+    corners = {{std::round(x), std::round(y)}};
+    return S_OK;
+}
+
+// Looks at half cells: what shows every third pixel or every fifth hits the middle of pixels, too, but not with both halves. Where the
+// cells along the edges of a block are native ones, those between them are.
+HRESULT RasterXformer::findProjectedCorners(AskingRaster grid, const Native& native, const BlockPart& part,
+                                            std::vector<WKSPoint>& corners) {
+    ComPtr<ISpatialReference> reference;
+    xform->get_SpatialReference(&reference);
+    const double turn = GetFullTurn(reference.get()) / grid.CellWidth();
+    corners.clear();
+    grid.columns *= 2;
+    grid.rows *= 2;
+    const int32_t right = part.column + part.columns - 1, bottom = part.row + part.rows - 1;
+    for (const BlockPart& edge : {BlockPart{part.column, part.row, part.columns, 1}, {part.column, bottom, part.columns, 1},
+                                  {part.column, part.row, 1, part.rows}, {right, part.row, 1, part.rows}}) {
+        PositionGrid halves;
+        halves.width = 2 * edge.columns;
+        halves.height = 2 * edge.rows;
+        place(grid, native, 2.0 * edge.column, 2.0 * edge.row, halves);
+        const auto addCorner = [&](const WKSPoint& seen) {
+            const double x = seen.x - edge.column, y = seen.y - edge.row;
+            const auto isThere = [&](const WKSPoint& corner) { return corner.x == x && corner.y == y; };
+            if (std::ranges::any_of(corners, isThere)) return true;
+            if (!corners.empty() && (y != corners[0].y || !(std::fabs(std::fabs(x - corners[0].x) - turn) <= 0.05))) return false;
+            corners.push_back({x, y});
+            return true;
+        };
+        if (!isOnPixels(halves, 0.5, addCorner)) return E_INVALIDARG;
+    }
+    return S_OK;
 }
 
 }

@@ -104,6 +104,75 @@ TEST(RasterXformer, ShowsTheWorldFromThePole) {
     EXPECT_LT(wrong, own.size() / 100);
 }
 
+namespace {
+
+// Each pixel holds the longitude of its middle.
+ComPtr<IRasterDataset> makeLongitudes(double left, double right, double cellSize, int32_t wkid = 4326) {
+    return makeDataset({.columns = int32_t((right - left) / cellSize), .rows = 18, .type = rstPixelF64, .left = left, .bottom = -90,
+                        .cellSize = cellSize, .cellHeight = 10, .wkid = wkid,
+                        .value = [=](int32_t column, int32_t, int32_t) { return left + (column + 0.5) * cellSize; }});
+}
+
+ComPtr<IRaster> worldMap(IRasterDataset* dataset, int32_t wkid, double halfWidth, double halfHeight, int32_t columns) {
+    const auto raster = fullRaster(dataset);
+    const auto props = need<IRasterProps>(raster);
+    const auto reference = spatialReference(wkid);
+    check(props->put_SpatialReference(reference.get()));
+    check(props->put_Extent(makeEnvelope(-halfWidth, -halfHeight, halfWidth, halfHeight, reference.get()).get()));
+    check(props->put_Width(columns));
+    check(props->put_Height(18));
+    return raster;
+}
+
+}
+
+TEST(RasterXformer, ShowsAGridFrom0To360OnEveryMapOfTheWorld) {
+    const auto grid = makeLongitudes(0, 360, 0.5);
+    struct Map { int32_t wkid; double halfWidth, halfHeight; };
+    for (const Map& map : {Map{4326, 180, 90}, {4269, 180, 90}, {3857, 20037508.3, 20037508.3}, {8857, 17243959, 8392927}})
+        for (const int32_t columns : {36, 2000})
+            for (const rstResamplingTypes method : {rstResampleNearest, rstResampleBilinear}) {
+                const auto raster = worldMap(grid.get(), map.wkid, map.halfWidth, map.halfHeight, columns);
+                check(raster->put_ResampleMethod(method));
+                const std::vector<double> middle = readPixels(raster.get(), 0, 9, columns, 1);  // just south of the equator
+                size_t wrong = 0;
+                for (int32_t i = 0; i < columns; ++i)
+                    wrong += !(std::fabs(std::remainder(middle[size_t(i)] - ((i + 0.5) * 360 / columns - 180), 360)) < 1);
+                EXPECT_LE(wrong, 2u) << map.wkid << " " << columns << " " << method;  // on round maps the ends lie beside the Earth
+            }
+
+    const auto named = worldMap(makeLongitudes(0, 360, 10, 0).get(), 4326, 180, 90, 36);  // many files leave the coordinate system out
+    EXPECT_THAT(readPixels(named.get(), 0, 0, 2, 1), testing::ElementsAre(185, 195));
+}
+
+// Seen from maps whose longitudes begin elsewhere: a whole row of pixels, and single ones at both of its ends.
+TEST(RasterXformer, WritesWhereTheMapShowsIt) {
+    std::vector<double> row(36);
+    for (size_t i = 0; i < row.size(); ++i) row[i] = double(i);
+    for (const int32_t wkid : {4326, 4269})
+        for (const auto& [left, right] : {std::pair{0., 360.}, {-180., 180.}, {160., 200.}}) {
+            const auto grid = makeLongitudes(left, right, 10);
+            const auto raster = worldMap(grid.get(), wkid, 180, 90, 36);
+            const std::vector<double> before = readPixels(raster.get());
+            ASSERT_EQ(need<IRasterEdit>(raster)->Write(makePnt(0, 17).get(), makeBlock(1, 36, 1, rstPixelF64, row).get()), S_OK);
+            const auto edit = need<ITransactionalRasterEdit>(raster);
+            check(edit->Enable(1));
+            check(edit->Begin());
+            for (const int32_t column : {0, 35}) ASSERT_EQ(edit->SetPixelValue(column, 3, Variant(-1)), S_OK);
+            edit->End();
+            const std::vector<double> after = readPixels(raster.get());
+            size_t wrong = 0;
+            for (size_t i = 0; i < after.size(); ++i) {
+                const double expected = i / 36 == 17 ? row[i % 36] : i == 3 * 36 || i == 3 * 36 + 35 ? -1 : before[i];
+                wrong += std::isnan(before[i]) ? !std::isnan(after[i]) : after[i] != expected;
+            }
+            EXPECT_EQ(wrong, 0u) << wkid << " " << left;
+        }
+
+    const auto resampled = worldMap(makeLongitudes(0, 360, 30).get(), 4269, 180, 90, 4);  // its cells hit the middle of every third pixel
+    EXPECT_EQ(need<IRasterEdit>(resampled)->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelF64, {1}).get()), E_INVALIDARG);
+}
+
 TEST(RasterXformer, ReadsRotatedPicturesOnTheMap) {
     const TemporaryFolder folder;
     GDALAllRegister();
@@ -140,6 +209,14 @@ TEST(RasterXformer, ReadsAWholeRowOfALargeTurnedImage) {
     const auto row = readPixels(raster.get(), 0, rows / 2, columns, 1), part = readPixels(raster.get(), columns / 2, rows / 2, 100, 1);
     EXPECT_GT(std::count(row.begin(), row.end(), 7), 20);
     EXPECT_TRUE(std::equal(part.begin(), part.end(), row.begin() + columns / 2));
+}
+
+TEST(RasterXformer, TakesAllPixelsIntoASingleCell) {  // whose middle is that of a pixel
+    const auto raster = makeRaster({.columns = 3, .rows = 3, .values = {10, 10, 10, 10, 100, 10, 10, 10, 10}});
+    raster->put_ResampleMethod(rstResampleAverage);
+    query<IRasterProps>(raster)->put_Width(1);
+    query<IRasterProps>(raster)->put_Height(1);
+    EXPECT_EQ(pixels(raster.get()), "20");
 }
 
 TEST(RasterXformer, LabelsAreNeverMixed) {

@@ -296,6 +296,18 @@ void StoredRasterDataset::PixelsWritten(std::span<const int32_t> bandIndexes) {
     for (const int32_t band : bandIndexes) storedBands[size_t(band)]->DropStatistics();
 }
 
+// The raster's own transformer finds the cells, as for its reads.
+static HRESULT findCorners(IRaster* raster, int32_t column, int32_t row, IPixelBlock* block, std::vector<WKSPoint>& corners) {
+    ComPtr<IRasterXformer> xformer;
+    int32_t columns = 0, rows = 0;
+    if (const auto own = query<IRaster2>(raster)) own->get_RasterXformer(&xformer);
+    const auto finder = query<INativeCellFinder>(xformer);
+    if (!finder) return E_NOINTERFACE;
+    RETURN_IF_FAILED(block->get_Width(&columns));
+    RETURN_IF_FAILED(block->get_Height(&rows));
+    return finder->FindCorners(column, row, columns, rows, corners);
+}
+
 HRESULT StoredRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) {
     return guarded([&]() -> HRESULT {
         if (!topLeft || !asking || !block || mode < 1 || mode > 2) return E_INVALIDARG;
@@ -307,18 +319,14 @@ HRESULT StoredRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, in
         if (width < 1 || height < 1) RETURN_IF_FAILED(TakeGrid(grid));
         const NativeGrid native = nativeGrid();
         if (!native.store) return E_PENDING;
-        const WKSEnvelope& box = native.extent;
-        const double nativeWidth = (box.xmax - box.xmin) / native.width, nativeHeight = (box.ymax - box.ymin) / native.height;
-        const double shiftX = (grid.extent.xmin - box.xmin) / nativeWidth, shiftY = (box.ymax - grid.extent.ymax) / nativeHeight;
-        // Over the whole raster its cells and the native ones may drift apart by a twentieth of a cell.
-        if (!(std::fabs(grid.CellWidth() / nativeWidth - 1) * grid.columns <= 0.05)
-            || !(std::fabs(grid.CellHeight() / nativeHeight - 1) * grid.rows <= 0.05) || !isWhole(shiftX) || !isWhole(shiftY)
-            || std::fabs(shiftX) > 1e9 || std::fabs(shiftY) > 1e9)
-            return E_INVALIDARG;
         double x = 0, y = 0;
         topLeft->QueryCoords(&x, &y);
-        return writeStored(native, int32_t(std::floor(x + 0.05)) + int32_t(std::lround(shiftX)),
-                           int32_t(std::floor(y + 0.05)) + int32_t(std::lround(shiftY)), indexes, mode == 2, block);
+        const int32_t column = int32_t(std::floor(x + 0.05)), row = int32_t(std::floor(y + 0.05));
+        std::vector<WKSPoint> corners;
+        RETURN_IF_FAILED(findCorners(asking, column, row, block, corners));
+        for (const WKSPoint& corner : corners)  // each cuts off what lies in the other
+            RETURN_IF_FAILED(writeStored(native, column + int32_t(corner.x), row + int32_t(corner.y), indexes, mode == 2, block));
+        return S_OK;
     });
 }
 

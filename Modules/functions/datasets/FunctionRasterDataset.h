@@ -177,6 +177,8 @@ private:
     HRESULT findBands(const AskingRaster& asking, std::vector<int32_t>& indexes) const;
     HRESULT read(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bandIndexes, IPixelBlock* block);
     HRESULT clip(IPnt* topLeft, IRaster* grid, IPixelBlock* block);
+    bool masksByValue(const AskingRaster& on, std::span<const int32_t> bandIndexes) const;
+    ComPtr<IRasterXformer> findResampler(IPnt* topLeft, IRaster* asking, IPixelBlock* block);
     HRESULT nativeGrid(int32_t level, IRaster** grid);
 
     ComPtr<IPropertySet> bandProperties(int32_t band, bool make);

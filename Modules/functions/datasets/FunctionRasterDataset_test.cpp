@@ -207,6 +207,40 @@ TEST(FunctionRasterDataset, ResamplesAndProjectsLikeAStoredDataset) {
     }
 }
 
+// Heights around gaps that only their value tells: whatever masks it, the map is that of heights whose gaps the dataset knows.
+TEST(FunctionRasterDataset, MixesNoGapsIntoHeights) {
+    RasterSpec spec{.columns = 40, .rows = 30, .type = rstPixelS16, .left = 500000, .bottom = 5000000, .cellSize = 100, .wkid = 32633,
+                    .value = [](int32_t column, int32_t row, int32_t) { return (column / 5 + row / 5) % 4 ? 100 + column + row : -9999; }};
+    const Variant heights(makeDataset(spec));
+    spec.noData = -9999;
+    const auto known = makeDataset(spec);
+    const NamedValues range{{L"Raster", heights}, {L"NoDataRange", doubles({-9999, -9999})}};
+    const auto mask = compute(CLSID_MaskFunction, range), plain = compute(CLSID_IdentityFunction, {{L"Raster", heights}}),
+               withBand = compute(CLSID_IdentityFunction, {{L"Raster", heights}});
+    const auto ofTemplate = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    check(ofTemplate->Init(templateAround(create<IRasterFunction>(CLSID_MaskFunction), range).get(), nullptr));
+    check(need<IRasterProps>(bandOf(withBand.get(), 0))->put_NoDataValue(Variant(-9999)));
+    const auto withRaster = [&] {
+        const auto raster = fullRaster(plain.get());
+        check(need<IRasterProps>(raster)->put_NoDataValue(Variant(-9999)));
+        return raster;
+    };
+    struct Grid { int32_t wkid; WKSEnvelope box; int32_t columns, rows; };
+    for (const rstResamplingTypes method : {rstResampleBilinear, rstResampleCubic, rstResampleAverage})
+        for (const Grid& grid : {Grid{32633, {500000, 5000000, 504000, 5003000}, 80, 60},
+                                 {32633, {500000, 5000000, 504000, 5003000}, 27, 20}, {4326, {15.001, 45.151, 15.061, 45.181}, 50, 24}}) {
+            const auto shown = [&](const ComPtr<IRaster>& raster) {
+                check(raster->put_ResampleMethod(method));
+                return onGrid(raster, grid.wkid, grid.box, grid.columns, grid.rows);
+            };
+            const std::string expected = shown(fullRaster(known.get()));
+            EXPECT_EQ(shown(fullRaster(mask.get())), expected) << method << " " << grid.columns;
+            EXPECT_EQ(shown(fullRaster(ofTemplate.get())), expected) << method << " " << grid.columns;
+            EXPECT_EQ(shown(fullRaster(withBand.get())), expected) << method << " " << grid.columns;
+            EXPECT_EQ(shown(withRaster()), expected) << method << " " << grid.columns;
+        }
+}
+
 // A photograph of three high cells beside each other. Those of the map are square: three above each other.
 TEST(FunctionRasterDataset, CountsTheCellsOfAnImage) {
     const auto camera = create<IFrameXform>(CLSID_FrameXform);

@@ -69,12 +69,46 @@ HRESULT FunctionRasterDataset::clip(IPnt* topLeft, IRaster* on, IPixelBlock* blo
     return isOnOwnMap || !query<IPointFunction>(content->function) ? area.clip(true, topLeft, on, block) : S_OK;
 }
 
+// Whether values are masked that may be mixed into others before: by the function, or by a NoData value that it does not know.
+bool FunctionRasterDataset::masksByValue(const AskingRaster& on, std::span<const int32_t> bandIndexes) const {
+    if (on.method == rstResampleNearest) return false;
+    if (query<IValueMaskFunction>(content->function)) return true;
+    Variant known;
+    output->get_NoData(known.Out());
+    for (size_t i = 0; on.NoData().vt != VT_EMPTY && i < bandIndexes.size(); ++i) {
+        Variant own, wanted;
+        GetNoDataElement(known, bandIndexes[i], own);
+        GetNoDataElement(on.NoData(), int32_t(i), wanted);
+        if (wanted.IsNumeric() && !(own.IsNumeric() && double(own) == double(wanted))) return true;
+    }
+    return false;
+}
+
+// The transformer of a raster whose cells are not those of the output. Empty, too, where one lies in an image and the other on the map.
+ComPtr<IRasterXformer> FunctionRasterDataset::findResampler(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
+    ComPtr<IRasterXformer> xformer;
+    ComPtr<ISpatialReference> reference;
+    WKSPoint corner;
+    std::vector<WKSPoint> corners;
+    const auto raster = query<IRaster2>(asking);
+    if (!raster || FAILED(topLeft->QueryCoords(&corner.x, &corner.y))) return nullptr;
+    if (const auto place = query<IRasterProps>(asking)) place->get_SpatialReference(&reference);
+    if (bool(query<IImageCoordinateSystem>(reference)) != ImageCells().has_value()) return nullptr;
+    raster->get_RasterXformer(&xformer);
+    const auto finder = query<INativeCellFinder>(xformer);
+    const BlockShape shape = shapeOf(block);
+    const bool isOnOwnCells = !finder || SUCCEEDED(finder->FindCorners(int32_t(corner.x), int32_t(corner.y), shape.width, shape.height,
+                                                                       corners));
+    return isOnOwnCells ? nullptr : xformer;
+}
+
 HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, IPixelBlock* block) {
     if (!topLeft || !asking || !block) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         AskingRaster on;
         std::vector<int32_t> indexes;
         IConcurrentFunction::Reader reader;
+        ComPtr<IRasterXformer> resampler;
         {
             const ComputingLock::Guard guard(computing);
             if (!guard) return E_UNEXPECTED;
@@ -84,9 +118,11 @@ HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, I
             if (indexes.empty()) return S_OK;
             const BlockShape shape = shapeOf(block);
             const bool isPlain = shape.type == pixelType && shape.planes == int32_t(indexes.size());
+            if (masksByValue(on, indexes)) resampler = findResampler(topLeft, asking, block);
             if (const auto concurrent = isPlain ? query<IConcurrentFunction>(content->function) : nullptr) reader = concurrent->GetReader();
-            if (!reader) RETURN_IF_FAILED(read(topLeft, asking, indexes, block));
+            if (!resampler && !reader) RETURN_IF_FAILED(read(topLeft, asking, indexes, block));
         }
+        if (resampler) return resampler->Read(topLeft, block);  // reads the output's own cells, which are masked before they are mixed
         if (reader) RETURN_IF_FAILED(reader(topLeft, asking, indexes, block));
         return on.NoData().vt == VT_EMPTY ? S_OK : Mask(on.NoData(), query<IPixelBlock3>(block).get());
     });

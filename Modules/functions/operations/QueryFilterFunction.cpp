@@ -19,7 +19,7 @@ public:
 };
 
 // Keeps the pixels whose row in the attribute table meets a filter.
-class QueryFilterFunction final : public StoredByClass<QueryFilterFunction, PixelFunction> {
+class QueryFilterFunction final : public StoredByClass<QueryFilterFunction, PixelFunction, IValueMaskFunction> {
 public:
     static constexpr GUID classId = CLSID_QueryFilterFunction;
 

@@ -46,6 +46,7 @@ private:
     HRESULT load(ITable* table, IQueryFilter* filter, int32_t valueField);
     HRESULT placeOn(ISpatialReference* reference);
     HRESULT read(IPnt* topLeft, IRaster* grid, IPixelBlock* block);
+    HRESULT burn(const WKSEnvelope& place, const PixelPlane& plane, std::vector<double>& cells) const;
 
     std::vector<Feature> features;
     std::vector<Placed> placed;
@@ -159,38 +160,49 @@ HRESULT TableToRasterFunction::read(IPnt* topLeft, IRaster* grid, IPixelBlock* b
 
     const double cellWidth = (box.xmax - box.xmin) / columns, cellHeight = (box.ymax - box.ymin) / rows;
     const double left = box.xmin + column * cellWidth, top = box.ymax - row * cellHeight;
-    const double right = left + plane.width * cellWidth, bottom = top - plane.height * cellHeight;
-    std::vector<double> values(plane.count(), NAN), burnt;
-    std::vector<OGRGeometryH> shapes;
-    for (const Placed& feature : placed) {
-        if (feature.box.MinX > right || feature.box.MaxX < left || feature.box.MinY > top || feature.box.MaxY < bottom) continue;
-        shapes.push_back(OGRGeometry::ToHandle(feature.shape.get()));
-        burnt.push_back(feature.value);
-    }
-    if (!shapes.empty()) {
-        GDALAllRegister();
-        auto* const driver = GetGDALDriverManager()->GetDriverByName("MEM");
-        const std::unique_ptr<GDALDataset> canvas(driver ? driver->Create("", plane.width, plane.height, 1, GDT_Float64, nullptr)
-                                                         : nullptr);
-        double place[]{left, cellWidth, 0, top, 0, -cellHeight};
-        int band = 1;
-        if (!canvas || canvas->SetGeoTransform(place) != CE_None) return E_FAIL;
-        GDALRasterBand* const pixels = canvas->GetRasterBand(1);
-        if (pixels->Fill(NAN) != CE_None
-            || GDALRasterizeGeometries(canvas.get(), 1, &band, int(shapes.size()), shapes.data(), nullptr, nullptr, burnt.data(), nullptr,
-                                       nullptr, nullptr)
-                   != CE_None
-            || pixels->RasterIO(GF_Read, 0, 0, plane.width, plane.height, values.data(), plane.width, plane.height, GDT_Float64, 0, 0,
-                                nullptr)
-                   != CE_None)
-            return E_FAIL;
-    }
+    const WKSEnvelope place{left, top - plane.height * cellHeight, left + plane.width * cellWidth, top};
+    std::vector<double> cells(plane.count(), NAN);  // the last shape on each
+    const double turn = GetFullTurn(reference.get());
+    // grids begin at any longitude, and a shape may lie at both ends
+    for (int32_t shift = turn ? -1 : 0; shift <= (turn ? 1 : 0); ++shift)
+        RETURN_IF_FAILED(burn({place.xmin + shift * turn, place.ymin, place.xmax + shift * turn, place.ymax}, plane, cells));
     std::memset(plane.mask, 0, plane.maskBytes());
-    for (size_t i = 0; i < values.size(); ++i) {
-        if (std::isnan(values[i])) values[i] = 0;
-        else plane.mask[i / 8] |= uint8_t(0x80 >> i % 8);
+    for (size_t i = 0; i < cells.size(); ++i) {
+        const double value = std::isnan(cells[i]) ? NAN : placed[size_t(cells[i])].value;
+        cells[i] = std::isnan(value) ? 0 : value;
+        if (!std::isnan(value)) plane.mask[i / 8] |= uint8_t(0x80 >> i % 8);
     }
-    return computePixels<double>(plane, [&](size_t first, size_t count, double* numbers) { std::copy_n(&values[first], count, numbers); });
+    return computePixels<double>(plane, [&](size_t first, size_t count, double* numbers) { std::copy_n(&cells[first], count, numbers); });
+}
+
+// The shapes by their indexes, so that later ones stay above earlier ones that lie on the same cells a turn away.
+HRESULT TableToRasterFunction::burn(const WKSEnvelope& place, const PixelPlane& plane, std::vector<double>& cells) const {
+    std::vector<OGRGeometryH> shapes;
+    std::vector<double> indexes;
+    for (size_t i = 0; i < placed.size(); ++i) {
+        const OGREnvelope& box = placed[i].box;
+        if (box.MinX > place.xmax || box.MaxX < place.xmin || box.MinY > place.ymax || box.MaxY < place.ymin) continue;
+        shapes.push_back(OGRGeometry::ToHandle(placed[i].shape.get()));
+        indexes.push_back(double(i));
+    }
+    if (shapes.empty()) return S_OK;
+    std::vector<double> burnt(plane.count());
+    GDALAllRegister();
+    auto* const driver = GetGDALDriverManager()->GetDriverByName("MEM");
+    const std::unique_ptr<GDALDataset> canvas(driver ? driver->Create("", plane.width, plane.height, 1, GDT_Float64, nullptr) : nullptr);
+    double corner[]{place.xmin, (place.xmax - place.xmin) / plane.width, 0, place.ymax, 0, (place.ymin - place.ymax) / plane.height};
+    int band = 1;
+    if (!canvas || canvas->SetGeoTransform(corner) != CE_None) return E_FAIL;
+    GDALRasterBand* const pixels = canvas->GetRasterBand(1);
+    if (pixels->Fill(NAN) != CE_None
+        || GDALRasterizeGeometries(canvas.get(), 1, &band, int(shapes.size()), shapes.data(), nullptr, nullptr, indexes.data(), nullptr,
+                                   nullptr, nullptr)
+               != CE_None
+        || pixels->RasterIO(GF_Read, 0, 0, plane.width, plane.height, burnt.data(), plane.width, plane.height, GDT_Float64, 0, 0, nullptr)
+               != CE_None)
+        return E_FAIL;
+    for (size_t i = 0; i < burnt.size(); ++i) cells[i] = std::fmax(cells[i], burnt[i]);
+    return S_OK;
 }
 
 const RegisterClass<TableToRasterFunctionArguments> argumentsRegistration{CLSID_TableToRasterFunctionArguments,

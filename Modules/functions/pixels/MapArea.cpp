@@ -168,9 +168,7 @@ HRESULT MapArea::clip(bool keepsInside, IPnt* topLeft, IRaster* grid, IPixelBloc
     const double left = box.xmin + column * cellWidth, top = box.ymax - row * cellHeight;
     const WKSEnvelope place{left, top - height * cellHeight, left + width * cellWidth, top};
     if (keepsInside && covers(place, reference.get())) return S_OK;
-    WKSEnvelope world;
-    const auto longitudes = query<IGeographicHorizon>(reference);
-    const double turn = longitudes && SUCCEEDED(longitudes->QueryHorizon(&world)) ? world.xmax - world.xmin : 0;
+    const double turn = GetFullTurn(reference.get());
     if (keepsInside && isFrameOn(reference.get())) return clipToFrame(place, turn, block);
     if (keepsInside && rasterColumns > 0) return clipToCells(topLeft, grid, block);
     RETURN_IF_FAILED(projectTo(reference.get(), std::min(cellWidth, cellHeight)));

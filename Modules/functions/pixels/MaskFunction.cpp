@@ -26,7 +26,7 @@ template <class Pixel> bool rangeOf(double low, double high, Pixel& first, Pixel
     return low <= high;
 }
 
-class MaskFunction final : public StoredByClass<MaskFunction, PixelFunction> {
+class MaskFunction final : public StoredByClass<MaskFunction, PixelFunction, IValueMaskFunction> {
 public:
     MaskFunction() { m_invalidKeyProperties.clear(); }
     static constexpr GUID classId = CLSID_MaskFunction;

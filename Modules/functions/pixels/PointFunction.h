@@ -8,4 +8,9 @@ struct IPointFunction : IUnknown {
     static constexpr GUID iid = "{9A1E5B0C-6D6F-4E0B-8C53-2F7C1D0A4B96}"_guid;
 };
 
+// Functions that make pixels invalid by their values answer it: resampled ones would be mixtures, and tell nothing.
+struct IValueMaskFunction : IUnknown {
+    static constexpr GUID iid = "{0D8C3F57-9B1A-4E62-A5C4-3E71B8F2960D}"_guid;
+};
+
 }

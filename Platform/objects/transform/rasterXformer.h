@@ -1,4 +1,5 @@
 #pragma once
+#include <vector>
 #include "com/unknown.h"
 #include "objects/forward.h"
 
@@ -17,6 +18,13 @@ struct IRasterXformer : IUnknown {
     // after a change of transform, datum transformations or resampling method
     virtual HRESULT Reset(IRaster* raster) = 0;
     virtual HRESULT Read(IPnt* topLeft, IPixelBlock* block) = 0;
+};
+struct INativeCellFinder : IUnknown {             // answered by the transformer of rasters
+    static constexpr GUID iid = "{5C0B7A52-0E0D-4B77-9B0C-6A7D0F6B1E35}"_guid;
+    // Where the raster's upper left corner lies on its dataset's pixels, as a block sees it whose cells are such pixels. It sees two
+    // corners when it crosses the longitude at which the dataset begins; the first is that of its first cell. E_INVALIDARG: its cells are
+    // resampled.
+    virtual HRESULT FindCorners(int32_t column, int32_t row, int32_t width, int32_t height, std::vector<WKSPoint>& corners) = 0;
 };
 // one per raster, made on its first warped read
 inline constexpr GUID CLSID_RasterXformer = "{779BCAAD-7557-4AAE-A2A9-1A4B19573AD4}"_guid;

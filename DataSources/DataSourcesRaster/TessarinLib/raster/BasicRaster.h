@@ -213,7 +213,9 @@ protected:
     // Where the raster's upper left corner lies on a band's pixels, and how many of them one of its cells covers.
     struct BandGrid { double column = 0, row = 0, scaleX = 1, scaleY = 1; };
     HRESULT FindOnBand(int32_t band, BandGrid& grid);  // S_FALSE: the band tells no place
-    HRESULT FindPixelOnBand(int32_t band, int32_t& column, int32_t& row);  // E_INVALIDARG unless the raster shows the band pixel for pixel
+    // The same corner as those cells of the raster see it that show the band pixel for pixel: once or twice, like INativeCellFinder.
+    // E_INVALIDARG unless they do.
+    HRESULT FindCornersOnBand(int32_t band, int32_t column, int32_t row, int32_t columns, int32_t rows, std::vector<WKSPoint>& corners);
     HRESULT CreatePixelBlock(int32_t width, int32_t height, rstPixelType type, IPixelBlock** block);  // a plane for each band
     HRESULT PreparePixelBlock(IPixelBlock* block, IPixelBlock** onePlane);
     // converts; E_INVALIDARG when the sizes differ

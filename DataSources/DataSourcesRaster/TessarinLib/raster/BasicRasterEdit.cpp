@@ -162,14 +162,19 @@ HRESULT BasicRaster::FindOnBand(int32_t band, BandGrid& grid) {
     return S_OK;
 }
 
-HRESULT BasicRaster::FindPixelOnBand(int32_t band, int32_t& column, int32_t& row) {
+HRESULT BasicRaster::FindCornersOnBand(int32_t band, int32_t column, int32_t row, int32_t columns, int32_t rows,
+                                       std::vector<WKSPoint>& corners) {
     BandGrid grid;
     const HRESULT found = FindOnBand(band, grid);
     RETURN_IF_FAILED(found);
-    column = row = 0;
+    corners = {{0, 0}};
     if (found != S_OK) return S_OK;
-    // Projected or turned pictures are resampled, however large their cells are.
-    if (geodataXform && !isIdentity(geodataXform.get())) return refuseResampled();
+    // Projected or turned pictures are resampled, unless only the longitudes begin elsewhere.
+    if (geodataXform && !isIdentity(geodataXform.get())) {
+        RETURN_IF_FAILED(InitializeXformer());
+        const auto finder = query<INativeCellFinder>(rasterXformer);
+        return finder && SUCCEEDED(finder->FindCorners(column, row, columns, rows, corners)) ? S_OK : refuseResampled();
+    }
     ComPtr<ISpatialReference> own, native;
     get_SpatialReference(&own);
     if (const auto place = query<IGeoDataset2>(bands[band])) place->get_NativeSpatialReference(&native);
@@ -179,8 +184,7 @@ HRESULT BasicRaster::FindPixelOnBand(int32_t band, int32_t& column, int32_t& row
     const auto isWhole = [](double position) { return std::fabs(position) < 1e9 && position == std::round(position); };
     if (differs(grid.scaleX, width) || differs(grid.scaleY, height) || !isWhole(grid.column) || !isWhole(grid.row))
         return refuseResampled();
-    column = int32_t(grid.column);
-    row = int32_t(grid.row);
+    corners = {{grid.column, grid.row}};
     return S_OK;
 }
 
@@ -219,9 +223,9 @@ HRESULT BasicRaster::SetPixelValue(int32_t column, int32_t row, VARIANT value) {
         if (extent && (column < 0 || row < 0 || column >= width || row >= height)) return S_OK;
         std::vector<ComPtr<IPnt>> corners(static_cast<size_t>(count));  // all of them before the first edit
         for (int32_t i = 0; i < count; ++i) {
-            int32_t left = 0, top = 0;
-            RETURN_IF_FAILED(FindPixelOnBand(i, left, top));
-            RETURN_IF_FAILED(makePnt(double(left) + column, double(top) + row, corners[size_t(i)]));
+            std::vector<WKSPoint> found;
+            RETURN_IF_FAILED(FindCornersOnBand(i, column, row, 1, 1, found));
+            RETURN_IF_FAILED(makePnt(found[0].x + column, found[0].y + row, corners[size_t(i)]));
         }
         Variant fallback;
         ::GetNoDataValue(pixelType, &fallback);

@@ -42,8 +42,8 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     int32_t sourceCount = 0;
     if (FAILED(source->get_BandCount(&sourceCount)) || sourceCount != count)
         return refuse(E_INVALIDARG, String().Format(L"The raster to paste has %d bands instead of %d.", sourceCount, count));
-    std::vector<std::pair<int32_t, int32_t>> offsets(static_cast<size_t>(count));  // of the raster's corner on each band
-    for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(FindPixelOnBand(i, offsets[size_t(i)].first, offsets[size_t(i)].second));
+    std::vector<std::vector<WKSPoint>> corners(static_cast<size_t>(count));  // of the raster on each band
+    for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(FindCornersOnBand(i, 0, 0, width, height, corners[size_t(i)]));
 
     ComPtr<IEnvelope> sourceExtent, ownExtent;
     RETURN_IF_FAILED(source->get_Extent(&sourceExtent));
@@ -106,8 +106,10 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
             const Variant noDataValue = noDataOf(bands[i].get());
             const PixelPlane view = planeOf(plane.get(), 0);
             if (noDataValue.IsNumeric() && view) MaskStrict(view.mask, view.data, shape.type, noDataValue, int32_t(view.count()));
-            corner->PutCoords(x + left + offsets[size_t(i)].first, y + top + offsets[size_t(i)].second);
-            RETURN_IF_FAILED(pixels->Write(corner.get(), plane.get()));
+            for (const WKSPoint& own : corners[size_t(i)]) {  // each cuts off what lies in the other
+                corner->PutCoords(x + left + own.x, y + top + own.y);
+                RETURN_IF_FAILED(pixels->Write(corner.get(), plane.get()));
+            }
         }
         moved = cursor->Next(0);
         if (FAILED(moved)) return moved;

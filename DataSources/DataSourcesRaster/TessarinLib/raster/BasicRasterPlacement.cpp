@@ -93,9 +93,10 @@ HRESULT BasicRaster::IsProjection(IGeodataXform* xform) {
 
 HRESULT BasicRaster::RemoveGeodataXform() {
     if (!geodataXform || isIdentity(geodataXform.get())) return S_FALSE;
-    ComPtr<ISpatialReference> reference;
-    get_SpatialReference(&reference);
     ComPtr<IEnvelope> image = copyOf(nativeExtent.get());
+    ComPtr<ISpatialReference> reference;  // the image's own, if it has one: on the map its pixels would pass for metres or degrees
+    if (image) image->get_SpatialReference(&reference);
+    if (!reference) RETURN_IF_FAILED(HxCreateInstance(CLSID_UnknownCoordinateSystem, reference));
 
     // A raster that shows a part of the image, or all of it at a lower resolution, goes on doing so. Any other gets the image's own cells,
     // whose number is another than on the map.
@@ -184,21 +185,37 @@ HRESULT projectedTo(ISpatialReference* reference, IGeodataXform* xform, ComPtr<I
     return S_OK;
 }
 
+// A copy of the transform under another label. Pixels that lie from 0 to 360 degrees stay there when the reference counts from -180 on, but
+// are found in the west, too.
+HRESULT labelled(ISpatialReference* reference, const WKSEnvelope& box, double cellWidth, IGeodataXform* xform,
+                 ComPtr<IGeodataXform>& result) {
+    result = copyOfXform(xform);
+    ComPtr<ISpatialReference> own = reference;
+    const double turn = GetFullTurn(reference);
+    if (turn > 0 && box.xmax - box.xmin <= turn + cellWidth) {  // the last column may be the first one again
+        RETURN_IF_FAILED(CloneAs(reference, &own));
+        RETURN_IF_FAILED(query<IGeographicHorizon>(own)->FitLongitudeRange(box.xmin, box.ymin, box.xmax, box.ymax));
+    }
+    if (HasSameCoordinates(own.get(), reference)) return result->putref_SpatialReference(reference);
+    RETURN_IF_FAILED(result->putref_SpatialReference(own.get()));
+    return projectedTo(reference, result.get(), result);
+}
+
 }
 
 HRESULT BasicRaster::PutSpatialReference(ISpatialReference* reference) {
     if (!reference) return E_FAIL;
     ComPtr<ISpatialReference> current;
     get_SpatialReference(&current);
-    if (IsEqualLeftLongitudeNoNames(current.get(), reference) && RasterUtil::IsVCSSame(current.get(), reference)) return S_OK;
+    if (HasSameCoordinates(current.get(), reference) && RasterUtil::IsVCSSame(current.get(), reference)) return S_OK;
 
     // Between two known systems the pixels move; otherwise they stay where they are under a new label.
     const bool relabel = !current || isUnknown(current.get()) || isUnknown(reference);
     ComPtr<IGeodataXform> xform = geodataXform ? geodataXform : makeIdentityXform();
     ComPtr<IEnvelope> area = copyOf(extent.get());
     if (relabel) {
-        xform = copyOfXform(xform.get());
-        RETURN_IF_FAILED(xform->putref_SpatialReference(reference));
+        const WKSEnvelope box = area ? cornersOf(area.get()) : WKSEnvelope{};
+        RETURN_IF_FAILED(labelled(reference, box, (box.xmax - box.xmin) / std::max(width, 1), xform.get(), xform));
         if (area) area->putref_SpatialReference(reference);
     } else {
         if (area) {

@@ -303,7 +303,7 @@ HRESULT FilteredRaster::Project(IEnvelope* envelope, ISpatialReference* target) 
     if (!target) return S_OK;
     ComPtr<ISpatialReference> own;
     envelope->get_SpatialReference(&own);
-    if (IsEqualLeftLongitudeNoNames(own.get(), target)) return envelope->putref_SpatialReference(target);
+    if (HasSameCoordinates(own.get(), target)) return envelope->putref_SpatialReference(target);
     if (geoTransformations && own) {
         ComPtr<IGeographicCoordinateSystem> from, to;
         GetGeographicCoordinateSystem(own.get(), &from);

@@ -1,4 +1,5 @@
 #include "util/SpatialReferences.h"
+#include <cmath>
 #include "paths/PathStrings.h"
 #include "util/ReplaceFile.h"
 #include "util/VerticalSystems.h"
@@ -22,6 +23,22 @@ bool IsEqualLeftLongitudeNoNames(ISpatialReference* first, ISpatialReference* se
     if (projected) projected->IsEqualLeftLongitudeNoNames(second, &equal);
     else if (const auto comparison = query<ISpatialReferenceComparison>(first)) comparison->IsEqualNoNames(second, 0, &equal);
     return equal == VARIANT_TRUE;
+}
+
+bool HasSameCoordinates(ISpatialReference* first, ISpatialReference* second) {
+    const auto leftOf = [](ISpatialReference* reference) {
+        double left = 0;
+        if (const auto longitudes = query<IGeographicHorizon>(reference)) longitudes->get_LeftLongitude(VARIANT_TRUE, &left);
+        return left;
+    };
+    constexpr double rounding = 1e-6;  // grids round the world begin a little west of 180 degrees
+    return IsEqualLeftLongitudeNoNames(first, second) && (first == second || std::fabs(leftOf(first) - leftOf(second)) < rounding);
+}
+
+double GetFullTurn(ISpatialReference* reference) {
+    WKSEnvelope world;
+    const auto longitudes = query<IGeographicHorizon>(reference);
+    return longitudes && SUCCEEDED(longitudes->QueryHorizon(&world)) ? world.xmax - world.xmin : 0;
 }
 
 HRESULT CompareSpatialReference(ISpatialReference* first, ISpatialReference* second) {

@@ -9,6 +9,9 @@ TESSARIN_API bool IsValidSpatialReference(ISpatialReference* reference);
 TESSARIN_API bool IsSameSpatialReference(ISpatialReference* first, ISpatialReference* second);
 TESSARIN_API bool IsSameSpatialReference(ISpatialReference* first, ISpatialReference* second, int16_t checkVertical);
 TESSARIN_API bool IsEqualLeftLongitudeNoNames(ISpatialReference* first, ISpatialReference* second);
+// Equal, and both count longitudes from the same one on: a place has the same coordinates in them.
+TESSARIN_API bool HasSameCoordinates(ISpatialReference* first, ISpatialReference* second);
+TESSARIN_API double GetFullTurn(ISpatialReference* reference);  // round the Earth, in the unit of its longitudes; 0: it has none
 TESSARIN_API HRESULT CompareSpatialReference(ISpatialReference* first, ISpatialReference* second);  // by their projection texts
 TESSARIN_API HRESULT GetPrjString(ISpatialReference* reference, BSTR* text);
 TESSARIN_API HRESULT RewritePrjFile(const wchar_t* gridFolder, ISpatialReference* reference);

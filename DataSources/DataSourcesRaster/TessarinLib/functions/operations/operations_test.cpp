@@ -457,6 +457,39 @@ TEST(BlockParameters, BecomeRasters) {
     EXPECT_EQ(read({{L"Classes", Variant(classes)}, {L"Classes.QueryFilter", Variant(wrong)}}, L"Classes"), "failed");
 }
 
+// Between sea (1) and land (3) lies no ice (2), however large they are shown.
+TEST(BlockParameters, FilterClassesBeforeTheyAreResampled) {
+    const TemporaryFolder folder;
+    const auto table = makeTable(makeGeodatabase(folder.path()).get(), L"classes", {{L"Value", norvFieldInteger}}, {{1}, {2}, {3}});
+    const auto classes = makeFile(folder / "classes.tif", {.columns = 3, .rows = 1, .values = {1, 3, 2}});
+    check(need<IRasterDatasetEdit>(classes)->AlterAttributeTable(table.get()));
+    const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+    check(filter->put_WhereClause(L"Value = 2"_bstr));
+    ComPtr<IFunctionRasterDataset> ice;
+    const auto arguments = makeArguments({{L"Raster", Variant(classes)}, {L"QueryFilter", Variant(filter)}});
+    check(CreateFunctionDataset(CLSID_QueryFilterFunction, arguments.get(), nullptr, &ice));
+    const auto raster = fullRaster(ice.get());
+    check(need<IRasterProps>(raster)->put_Width(6));
+    check(raster->put_ResampleMethod(rstResampleBilinear));
+    EXPECT_EQ(pixels(raster.get()), ". . . . 2 2");
+}
+
+// A grid that counts longitudes from 0 to 360 has 100 degrees west in its 27th column of ten degrees. The last shape lies at both ends of
+// it, and over a part of the second one.
+TEST(BlockParameters, RasteriseShapesATurnAway) {
+    const TemporaryFolder folder;
+    const auto zones = makeTable(makeGeodatabase(folder.path()).get(), L"zones", {{L"Shape", norvFieldGeometry}},
+                                 {{Variant(rectangle(-100, 0, -80, 10))}, {Variant(rectangle(330, 0, 350, 10))},
+                                  {Variant(rectangle(-20, 0, 20, 10))}});
+    const auto operation = makeObject<SpreadOperation>();
+    const auto world = makeDataset({.columns = 36, .rows = 1, .cellSize = 10, .wkid = 4326});
+    ComPtr<IRaster> raster;
+    check(need<IRawBlocks>(world)->get_RasterInfo(&operation->m_rasterInfo));
+    check(operation->Bind(makeSet({{L"Zones", Variant(zones)}}).get()));
+    check(operation->GetValue(L"Zones", &raster));
+    EXPECT_EQ(pixels(raster.get()), "3 3 . . . . . . . . . . . . . . . . . . . . . . . . 1 1 . . . . . 2 3 3");
+}
+
 TEST(BlockParameters, RasteriseATableOnceForAGrid) {
     const TemporaryFolder folder;
     makeTable(makeGeodatabase(folder.path()).get(), L"zones", {{L"Shape", norvFieldGeometry}, {L"Height", norvFieldDouble}},
