@@ -16,6 +16,16 @@ cv::Vec3d centroid(const std::vector<Point3D>& points) {
     return sum * (1.0 / double(points.size()));
 }
 
+double meanDistance(const std::vector<Point3D>& points, const cv::Vec3d& from) {
+    double sum = 0;
+    for (const Point3D& p : points) sum += cv::norm(vector(p) - from);
+    return sum / double(points.size());
+}
+
+cv::Vec3d across(const cv::Vec3d& direction, const cv::Vec3d& line) { return direction - direction.dot(line) * line; }
+
+Point3D moved(const Point3D& p, const cv::Vec3d& by) { return {p.x + by[0], p.y + by[1], p.z + by[2]}; }
+
 }
 
 bool FreeNetworkBuilder::absoluteOrientation(std::vector<Point3D> target, std::vector<Point3D> source, double& scale, double* rotation,
@@ -23,6 +33,7 @@ bool FreeNetworkBuilder::absoluteOrientation(std::vector<Point3D> target, std::v
     if (target.size() != source.size() || target.empty()) return false;
     constexpr double least = 0.001;  // a point nearer to the centroid tells no direction
     const cv::Vec3d targetCentre = centroid(target), sourceCentre = centroid(source);
+    const double leastForScale = meanDistance(source, sourceCentre) / 2;  // beside the centroid, small errors make any ratio
     cv::Matx33d covariance;
     double ratios = 0;
     int usable = 0;
@@ -31,6 +42,7 @@ bool FreeNetworkBuilder::absoluteOrientation(std::vector<Point3D> target, std::v
         const double lengthA = cv::norm(a), lengthB = cv::norm(b);
         if (!(lengthA > least && lengthB > least)) continue;
         covariance += b * a.t();
+        if (lengthB < leastForScale) continue;
         ratios += lengthA / lengthB;
         ++usable;
     }
@@ -73,19 +85,24 @@ bool FreeNetworkBuilder::SimilarityTransformation(std::vector<ExteriorOrientatio
     }
     double scale, r[9], t[3];
     if (!absoluteOrientation(target, source, scale, r, t)) return false;
-    if (StraightLine(target)) {  // a flight line leaves the turn around itself open: points below the cameras fix it
+    // A flight line leaves the turn around itself open, though rough positions may lie beside it. Points below the cameras settle this turn
+    // only: they lie at right angles to the line, equally far in both frames.
+    if (StraightLine(target) || StraightLine(source)) {
         double largest = -1, smallest = INFINITY;
+        cv::Vec3d line;
         for (int i = 0; i < n; ++i)
             for (int j = i + 1; j < n; ++j) {
-                const double distance = cv::norm(vector(target[i]) - vector(target[j]));
-                largest = std::max(largest, distance);
+                const cv::Vec3d between = vector(target[j]) - vector(target[i]);
+                const double distance = cv::norm(between);
+                if (distance > largest) largest = distance, line = between / distance;
                 smallest = std::min(smallest, distance);
             }
         const double depth = (largest + smallest) / 2;
+        const cv::Vec3d below = across({0, 0, -1}, line), sourceLine = cv::Matx33d(r).t() * line;
         for (int i = 0; i < n; ++i) {
-            const double *const axis = orientations[i].rotation + 6, along = depth / scale;
-            target.push_back({target[i].x, target[i].y, target[i].z - depth});
-            source.push_back({source[i].x + along * axis[0], source[i].y + along * axis[1], source[i].z + along * axis[2]});
+            const cv::Vec3d view = across(cv::Vec3d(orientations[i].rotation + 6), sourceLine);
+            target.push_back(moved(target[i], depth * cv::norm(view) * below));
+            source.push_back(moved(source[i], depth / scale * cv::norm(below) * view));
         }
         if (!absoluteOrientation(target, source, scale, r, t)) return false;
     }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include "photogrammetry/network/FreeNetworkBuilderParallel.h"
 #include "photogrammetry/network/ImageBlocks.h"
 #include "photogrammetry/network/ModelEstimator.h"
@@ -103,6 +104,18 @@ double worstCentre(FreeNetworkBuilder& builder, const std::vector<Point3D>& cent
         worst = std::max(worst, std::hypot(scale * (r[0] * p.x + r[1] * p.y + r[2] * p.z) + t[0] - truth[i].x,
                                            scale * (r[3] * p.x + r[4] * p.y + r[5] * p.z) + t[1] - truth[i].y,
                                            scale * (r[6] * p.x + r[7] * p.y + r[8] * p.z) + t[2] - truth[i].z));
+    }
+    return worst;
+}
+
+// The same as they stand: for networks that were built at known positions.
+double farthestFrom(const std::vector<Point3D>& centres, FreeNetworkBuilder& builder) {
+    const std::vector<int> images = builder.returnImageInNetwork();
+    const std::vector<ExteriorOrientation> orientations = builder.returnImages();
+    double worst = 0;
+    for (size_t i = 0; i < images.size(); ++i) {
+        const Point3D found = projectionCentre(orientations[i]), &truth = centres[images[i]];
+        worst = std::max(worst, std::hypot(found.x - truth.x, found.y - truth.y, found.z - truth.z));
     }
     return worst;
 }
@@ -437,26 +450,18 @@ TEST(FreeNetworkBuilder, OtherBuildsAndOneAfterAnother) {
     ASSERT_EQ(builder.BuildNetwork(n, nullptr, status, false), n);
     EXPECT_LT(worstCentre(builder, block.centres, builder.returnImageInNetwork(), builder.returnImages()), 3);
 
-    const auto atPositions = [&](const std::vector<int>& images, const std::vector<ExteriorOrientation>& orientations) {
-        double worst = 0;
-        for (size_t i = 0; i < images.size(); ++i) {
-            const Point3D found = projectionCentre(orientations[i]), &truth = block.centres[images[i]];
-            worst = std::max(worst, std::hypot(found.x - truth.x, found.y - truth.y, found.z - truth.z));
-        }
-        return worst;
-    };
     ASSERT_EQ(builder.BuildNetworkBlockMode(block.centres, 8, nullptr, status, false), n);
-    EXPECT_LT(atPositions(builder.returnImageInNetwork(), builder.returnImages()), 5);
+    EXPECT_LT(farthestFrom(block.centres, builder), 5);
     builder.SetImageInNetwork({});
     ASSERT_EQ(builder.BuildNetwork(block.centres, n, nullptr, status, false), n);
-    EXPECT_LT(atPositions(builder.returnImageInNetwork(), builder.returnImages()), 5);
+    EXPECT_LT(farthestFrom(block.centres, builder), 5);
     ASSERT_FALSE(builder.returnBlockStatistics().empty());
     std::vector<int> before = builder.returnImageInNetwork();
     before.resize(10);
     builder.SetImageInNetwork(before);
     EXPECT_EQ(builder.BuildNetwork(block.centres, n, makeObject<StoppingTracker>().get(), status, true), E_ABORT);
     EXPECT_EQ(builder.returnImageInNetwork(), before);  // stopped at once
-    EXPECT_LT(atPositions(builder.returnImageInNetwork(), builder.returnImages()), 5);
+    EXPECT_LT(farthestFrom(block.centres, builder), 5);
     EXPECT_EQ(builder.BuildNetwork(std::vector<Point3D>(3), n, nullptr, status, false), 0);  // too few positions
     EXPECT_EQ(builder.BuildNetwork(std::vector<Point3D>(n, Point3D{1, 1, 1}), n, nullptr, status, false), 0);  // all in one place
 }
@@ -467,12 +472,33 @@ TEST(FreeNetworkBuilder, KnownPositionsHoldWithoutTheImageThatFellOut) {
     FreeNetworkBuilder builder = builderOf(block);
     RasterStatusHelper status;
     ASSERT_EQ(builder.BuildNetwork(block.centres, block.numImages(), nullptr, status, false), block.numImages());
-    const std::vector<int> images = builder.returnImageInNetwork();
-    const std::vector<ExteriorOrientation> orientations = builder.returnImages();
-    for (size_t i = 0; i < images.size(); ++i) {
-        const Point3D found = projectionCentre(orientations[i]), &truth = block.centres[images[i]];
-        EXPECT_LT(std::hypot(found.x - truth.x, found.y - truth.y, found.z - truth.z), 15) << images[i];
-    }
+    EXPECT_LT(farthestFrom(block.centres, builder), 15);
+}
+
+// The errors of the positions make out up to a quarter of the distance between neighbours.
+TEST(FreeNetworkBuilder, IsAsGoodAsThePositions) {
+    struct Case { SyntheticBlock::Options options; double error, within; };
+    for (const Case& one : {Case{{.strips = 5, .perStrip = 5}, 20, 60}, {{.strips = 1, .perStrip = 15}, 50, 120},
+                            {{.strips = 1, .perStrip = 15, .ahead = 0.19}, 0.5, 15}})
+        for (unsigned seed = 1; seed <= 3; ++seed) {
+            SyntheticBlock::Options options = one.options;
+            options.seed = seed;
+            const SyntheticBlock block(options);
+            std::mt19937 random(seed);
+            std::normal_distribution<double> error(0, one.error);
+            std::vector<Point3D> positions;
+            for (const Point3D& p : block.centres) positions.push_back({p.x + error(random), p.y + error(random), p.z + error(random)});
+            FreeNetworkBuilder builder = builderOf(block);
+            RasterStatusHelper status;
+            ASSERT_EQ(builder.BuildNetwork(positions, block.numImages(), nullptr, status, false), block.numImages());
+            EXPECT_LT(farthestFrom(block.centres, builder), one.within) << one.error << " m, seed " << seed;
+            const std::vector<int> images = builder.returnImageInNetwork();
+            const std::vector<ExteriorOrientation> orientations = builder.returnImages();
+            for (size_t i = 0; i < images.size(); ++i) {
+                const double *const found = orientations[i].rotation + 6, *const truth = block.images[images[i]].rotation + 6;
+                EXPECT_GT(-std::inner_product(found, found + 3, truth, 0.0), 0.98) << one.error << " m, seed " << seed;  // 11 degrees
+            }
+        }
 }
 
 TEST(FreeNetworkBuilder, NeedsMoreThanAPair) {

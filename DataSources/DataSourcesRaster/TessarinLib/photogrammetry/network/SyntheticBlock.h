@@ -16,7 +16,7 @@ struct SyntheticBlock {
         double pointSpacing = 40, noise = 0.3, wrong = 0;  // pixels; the share of wrong matches
         int cameras = 1;
         double focalLength = 3000, halfFrame = 1500, startFocalError = 0;
-        double tilt = 0.03;  // radians
+        double tilt = 0.03, ahead = 0;  // radians; the cameras of even strips look ahead by the latter
         double relief = 60;
         int stranger = -1;  // an image that matches nothing, though others are said to match it
         unsigned seed = 1;
@@ -47,7 +47,7 @@ struct SyntheticBlock {
             for (int k = 0; k < options.perStrip; ++k) {
                 ExteriorOrientation image;
                 double down[9], tilted[9], product[9]{};
-                rotationFromAngles(options.tilt * normal(random), options.tilt * normal(random),
+                rotationFromAngles(options.tilt * normal(random), options.ahead + options.tilt * normal(random),
                                    (s % 2 ? 3.0 : 0.0) + options.tilt * normal(random), tilted);
                 const double flip[9]{1, 0, 0, 0, -1, 0, 0, 0, -1};
                 std::copy_n(flip, 9, down);
