@@ -3,6 +3,7 @@
 #include "sar/detection/DiagnosticLog.h"
 #include "sar/detection/InParallel.h"
 #include "sar/detection/IslandLabels.h"
+#include "sar/detection/SumsAround.h"
 
 inline namespace tessarin {
 
@@ -17,6 +18,20 @@ struct Tile {
     double median, threshold;
 };
 
+// The mean of the valid pixels around each of them.
+TwoDimDoubleArray smoothed(const TwoDimDoubleArray& channel, const TwoDimCharArray& mask, signed char validValue) {
+    TwoDimDoubleArray means(channel.ni, channel.nj, 0);
+    const auto isValid = [&](int32_t k) { return channel[k] > leastIntensity && mask[k] == validValue; };
+    inParallel(channel.nj, [&](int64_t row) {
+        const int32_t j = int32_t(row);
+        const std::vector<double> sums = sumsAround(channel.ni, channel.nj, j, [&](int32_t k) { return isValid(k) ? channel[k] : 0; }),
+                                  counts = sumsAround(channel.ni, channel.nj, j, isValid);
+        for (int32_t i = 0; i < channel.ni; ++i)
+            if (isValid(channel.ij2l(i, j))) means(i, j) = sums[i] / counts[i];
+    });
+    return means;
+}
+
 }
 
 bool OilSpillDetector::flagDarkSpots(TwoDimCharArray& output, const TwoDimCharArray& mask, signed char validValue,
@@ -25,7 +40,10 @@ bool OilSpillDetector::flagDarkSpots(TwoDimCharArray& output, const TwoDimCharAr
     bool found = false;
     for (size_t k = 0; k < channelNames.size(); ++k) {
         const std::string& name = channelNames[k];
-        if (name.size() >= 2 && name[0] == name[1]) found |= flagDarkSpotsOnChannelCC(output, mask, validValue, channels[k]);
+        if (name.size() < 2 || name[0] != name[1]) continue;
+        // Speckle may hide a slick in single pixels; in means, its edge is less sharp.
+        found |= flagDarkSpotsOnChannelCC(output, mask, validValue, channels[k]) ||
+                 flagDarkSpotsOnChannelCC(output, mask, validValue, smoothed(channels[k], mask, validValue));
     }
     return found;
 }

@@ -1,7 +1,9 @@
 #include "sar/detection/ShorelineDetector.h"
 #include "sar/detection/DetectionStatistics.h"
 #include "sar/detection/DiagnosticLog.h"
+#include "sar/detection/InParallel.h"
 #include "sar/detection/IslandLabels.h"
+#include "sar/detection/SumsAround.h"
 
 inline namespace tessarin {
 
@@ -91,17 +93,29 @@ bool ShorelineDetector::pixelIsValid(const TwoDimDoubleArray& same, const TwoDim
 }
 
 TwoDimIntArray ShorelineDetector::computeWaterMaskFromCCCXratio(const TwoDimDoubleArray& same, const TwoDimDoubleArray& cross) const {
-    SampleCollector ratios(same.size());
-    for (size_t k = 0; k < same.size(); ++k)
-        if (pixelIsValid(same, cross, k) && same[k] > leastMeasured && cross[k] > leastMeasured) ratios.add(same[k] / cross[k]);
-    const Histogram histogram = computePositiveLog10Histogram(ratios.values, histogramBins);
+    TwoDimStorage<float> ratios(same.ni, same.nj, 0);
+    inParallel(same.nj, [&](int64_t row) {
+        const int32_t j = int32_t(row);
+        const auto sumsOf = [&](const TwoDimDoubleArray& channel) {
+            return sumsAround(same.ni, same.nj, j, [&](int32_t k) {
+                return channel[k] > leastMeasured && pixelIsValid(same, cross, k) ? channel[k] : 0;
+            });
+        };
+        const std::vector<double> sameSums = sumsOf(same), crossSums = sumsOf(cross);
+        for (int32_t i = 0; i < same.ni; ++i)
+            if (pixelIsValid(same, cross, same.ij2l(i, j))) ratios(i, j) = float(sameSums[i] / crossSums[i]);
+    });
+    SampleCollector sample(ratios.size());
+    for (const float ratio : ratios.data)
+        if (ratio > 0 && std::isfinite(ratio)) sample.add(ratio);
+    const Histogram histogram = computePositiveLog10Histogram(sample.values, histogramBins);
     const int32_t valley = findHistogramValley(histogram.counts, histogramFraction);
     const double threshold = valley < 0 ? std::numeric_limits<double>::quiet_NaN() : std::pow(10, histogram.centres[size_t(valley)]);
     logLine("ShipDetectionUtil::ShorelineDetector::computeWaterMaskFromCCCXratio:: CC/CX: thresholdBinIdx=", valley,
             ", value = ", threshold);
     if (valley < 0) return TwoDimIntArray(0, 0, 0);
     TwoDimIntArray water(same.ni, same.nj, 0);
-    for (size_t k = 0; k < same.size(); ++k) water[k] = pixelIsValid(same, cross, k) && same[k] / cross[k] > threshold;
+    for (size_t k = 0; k < same.size(); ++k) water[k] = ratios[k] > threshold;
     reportWater("initial flagging is done (based on dual histogram)", water);
     return water;
 }

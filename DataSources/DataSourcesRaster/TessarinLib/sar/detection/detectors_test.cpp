@@ -30,20 +30,23 @@ ShipDetector metres10() {  // ships of 30 to 1000 m and a border of 20 m in pixe
 }
 
 TEST(DarkSpots, AreFoundOnEvenSeaOnly) {
-    TwoDimDoubleArray sea = speckle(3000, 3000, 30, 0.01, 1);
-    const TwoDimCharArray mask(3000, 3000, 1);
-    TwoDimCharArray flags(3000, 3000, 0);
-    EXPECT_FALSE(OilSpillDetector().flagDarkSpots(flags, mask, 1, {sea}, {"VV"}));
-    EXPECT_EQ(flags.count(1), 0);
-    constexpr int32_t side = 424;  // 2 % of the area
-    for (int32_t j = 1000; j < 1000 + side; ++j)
-        for (int32_t i = 700; i < 700 + side; ++i) sea(i, j) /= 10;
-    const std::vector<TwoDimDoubleArray> channels{std::move(sea)};
-    EXPECT_TRUE(OilSpillDetector().flagDarkSpots(flags, mask, 1, channels, {"VV"}));
-    EXPECT_NEAR(flags.count(1), side * side, side * side / 1000);
-    EXPECT_NEAR(flags.getTile(700, 1000, side, side).count(1), side * side, side * side / 1000);
-    EXPECT_FALSE(OilSpillDetector().flagDarkSpots(flags, mask, 1, channels, {"VH"}));
-    EXPECT_EQ(flags.count(1), 0);
+    struct Case { double looks, darker; int32_t side; double wrong; };  // of the slick's pixels
+    for (const Case& slick : {Case{30, 10, 424, 0.001}, {4.4, 4, 671, 0.02}}) {  // 2 and 5 % of the area
+        TwoDimDoubleArray sea = speckle(3000, 3000, slick.looks, 0.01, 1);
+        const TwoDimCharArray mask(3000, 3000, 1);
+        TwoDimCharArray flags(3000, 3000, 0);
+        EXPECT_FALSE(OilSpillDetector().flagDarkSpots(flags, mask, 1, {sea}, {"VV"})) << slick.looks;
+        EXPECT_EQ(flags.count(1), 0) << slick.looks;
+        for (int32_t j = 1000; j < 1000 + slick.side; ++j)
+            for (int32_t i = 700; i < 700 + slick.side; ++i) sea(i, j) /= slick.darker;
+        const std::vector<TwoDimDoubleArray> channels{std::move(sea)};
+        const double size = slick.side * slick.side;
+        EXPECT_TRUE(OilSpillDetector().flagDarkSpots(flags, mask, 1, channels, {"VV"})) << slick.looks;
+        EXPECT_NEAR(flags.count(1), size, size * slick.wrong) << slick.looks;
+        EXPECT_NEAR(flags.getTile(700, 1000, slick.side, slick.side).count(1), size, size * slick.wrong) << slick.looks;
+        EXPECT_FALSE(OilSpillDetector().flagDarkSpots(flags, mask, 1, channels, {"VH"}));
+        EXPECT_EQ(flags.count(1), 0);
+    }
 }
 
 // Pixels at the edge of a slick lie between it and the sea then.
@@ -165,14 +168,15 @@ TEST(Shorelines, SeparateWaterFromLand) {
     EXPECT_THROW(ShorelineDetector().adjustMask(channels, water, ships, 5, 9, 0, {"HV", "VH"}), std::runtime_error);
 }
 
-TEST(Shorelines, AreFoundWhereTheRemovalOfNoiseLeftNothing) {
-    constexpr double noise = 0.0005;
+TEST(Shorelines, AreFoundInSpeckleAndWhereTheRemovalOfNoiseLeftNothing) {
+    struct Case { double looks, noise, nothing; };
     ShorelineDetector detector;
     detector.histogramFraction = 0.001;  // a small scene
-    for (const double nothing : {1e-10, 1e-5}) {  // removed before the calibration, and after it
+    for (const auto& [looks, noise, nothing] : {Case{4.4, 0, 0}, {10, 0.0005, 1e-10},  // removed before the calibration
+                                                {10, 0.0005, 1e-5}}) {                 // and after it
         std::vector<TwoDimDoubleArray> channels;
         for (const auto& [sea, land] : {std::pair(0.01, 0.05), {0.0005, 0.01}}) {
-            TwoDimDoubleArray& channel = channels.emplace_back(speckle(500, 500, 10, 1, uint32_t(5 + channels.size())));
+            TwoDimDoubleArray& channel = channels.emplace_back(speckle(500, 500, looks, 1, uint32_t(5 + channels.size())));
             for (int32_t j = 0; j < 500; ++j)
                 for (int32_t i = 0; i < 500; ++i) {
                     double& value = channel(i, j);
@@ -182,8 +186,8 @@ TEST(Shorelines, AreFoundWhereTheRemovalOfNoiseLeftNothing) {
         }
         TwoDimCharArray water(500, 500, 0);
         detector.buildMaskFromScratch(channels, water, TwoDimCharArray(500, 500, 0), 5, 9, 0, {"VV", "VH"});
-        EXPECT_GE(water.getTile(0, 0, 300, 500).count(5), 0.99 * 300 * 500) << nothing;
-        EXPECT_GE(water.getTile(300, 0, 200, 500).count(9), 0.99 * 200 * 500) << nothing;
+        EXPECT_GE(water.getTile(0, 0, 300, 500).count(5), 0.99 * 300 * 500) << looks << ' ' << nothing;
+        EXPECT_GE(water.getTile(300, 0, 200, 500).count(9), 0.99 * 200 * 500) << looks << ' ' << nothing;
     }
 }
 

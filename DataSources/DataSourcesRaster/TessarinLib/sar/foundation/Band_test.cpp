@@ -177,20 +177,23 @@ TEST(SARProduct, LargeOnesLieInAFile) {
     description.numberOfLines = description.numberOfSamples = 8200;
     check(need<IRasterProps>(source)->put_Width(8200));
     check(need<IRasterProps>(source)->put_Height(8200));
-    BString path;
-    {
-        Band band = calibrated(description, source);
-        ASSERT_TRUE(band.SetTileDimension(4096, 1024));
-        const SARProduct product(&band, {}, SARSysCnst::DataTypeFloat32, "Radiometric Terrain Flattening", "Gamma0_VV", "intensity");
-        const auto raster = ComPtr<IRaster>::adopt(product.GetSARProductOutputRaster());
-        ComPtr<IRasterDataset> dataset;
-        check(need<IRaster2>(raster)->get_RasterDataset(&dataset));
-        check(dataset->get_CompleteName(&path));
-        EXPECT_TRUE(FileSystemPath(path).Exists());
-        check(need<IRasterEdit>(raster)->Write(makePnt(8198, 8198).get(), makeBlock(1, 2, 2, rstPixelF32, {1, 2, 3, 4}).get()));
-        EXPECT_EQ(pixels(raster.get(), 8198, 8198), "1 2 / 3 4");
+    for (const bool isNameless : {false, true}) {
+        BString path;
+        {
+            Band band = calibrated(description, source);
+            ASSERT_TRUE(band.SetTileDimension(4096, 1024));
+            SARProduct product(&band, {}, SARSysCnst::DataTypeFloat32, "Radiometric Terrain Flattening", "Gamma0_VV", "intensity");
+            const auto raster = ComPtr<IRaster>::adopt(product.GetSARProductOutputRaster());
+            ComPtr<IRasterDataset> dataset;
+            check(need<IRaster2>(raster)->get_RasterDataset(&dataset));
+            check(dataset->get_CompleteName(&path));
+            if (isNameless) product.UnlinkScratchFile();
+            EXPECT_EQ(FileSystemPath(path).Exists(), !isNameless);
+            check(need<IRasterEdit>(raster)->Write(makePnt(8198, 8198).get(), makeBlock(1, 2, 2, rstPixelF32, {1, 2, 3, 4}).get()));
+            EXPECT_EQ(pixels(raster.get(), 8198, 8198), "1 2 / 3 4");
+        }
+        EXPECT_FALSE(FileSystemPath(path).Exists());  // gone with the product
     }
-    EXPECT_FALSE(FileSystemPath(path).Exists());  // gone with the product
 }
 
 }

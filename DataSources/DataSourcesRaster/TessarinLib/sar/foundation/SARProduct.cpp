@@ -1,6 +1,10 @@
 #include "sar/foundation/SARProduct.h"
 #include <algorithm>
+#include <cerrno>
+#include <fcntl.h>
 #include <stdexcept>
+#include <sys/file.h>
+#include <unistd.h>
 #include "paths/PathStrings.h"
 #include "sar/foundation/SARUtil.h"
 #include "util/Helpers.h"
@@ -17,25 +21,24 @@ bool isIn(const std::string& text, std::initializer_list<const char*> texts) {
     return std::find(texts.begin(), texts.end(), text) != texts.end();
 }
 
-// In memory while it is small. A scene has up to ten products: each large one lies in a file that goes with it.
-HRESULT createDataset(const String& name, const WKSPoint& lowerLeft, const WKSPoint& cell, int32_t samples, int32_t lines,
-                      rstPixelType type, ComPtr<IRasterDatasetInit>& dataset) {
-    constexpr int64_t mostPixelsInMemory = 64 << 20;
+// In memory, unless there is a file for it, which goes with it.
+HRESULT createDataset(const String& name, const String& file, const WKSPoint& lowerLeft, const WKSPoint& cell, int32_t samples,
+                      int32_t lines, rstPixelType type, ComPtr<IRasterDatasetInit>& dataset) {
     ComPtr<ISpatialReference> reference;
     ComPtr<IRasterStorageDef> storage;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_UnknownCoordinateSystem, reference));
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterStorageDef, storage));
     RETURN_IF_FAILED(storage->put_Tiled(VARIANT_TRUE));  // as it is written
     RETURN_IF_FAILED(storage->put_CreationOptions(L"SPARSE_OK=TRUE"_bstr));  // nothing to fill in when the work is given up
-    const bool isLarge = int64_t(samples) * lines > mostPixelsInMemory;
-    const BString path(isLarge ? AppendFile(GetTempPath(), GetUniqueName() + L".tif") : name);
-    RETURN_IF_FAILED(HxCreateInstance(isLarge ? CLSID_GdalRasterDataset : CLSID_MemoryRasterDataset, dataset));
-    return dataset->Create(nullptr, path, isLarge ? L"TIFF"_bstr : L"MEM"_bstr, makePoint(lowerLeft.x, lowerLeft.y).get(), samples, lines,
-                           cell.x, cell.y, 1, type, reference.get(), VARIANT_FALSE, storage.get());
+    const bool inMemory = file.IsEmpty();
+    RETURN_IF_FAILED(HxCreateInstance(inMemory ? CLSID_MemoryRasterDataset : CLSID_GdalRasterDataset, dataset));
+    return dataset->Create(nullptr, BString(inMemory ? name : file), inMemory ? L"MEM"_bstr : L"TIFF"_bstr,
+                           makePoint(lowerLeft.x, lowerLeft.y).get(), samples, lines, cell.x, cell.y, 1, type, reference.get(),
+                           VARIANT_FALSE, storage.get());
 }
 
 // Like the source, whose lowest left cell begins where that of the result does. Where it lies is known when the result is saved.
-HRESULT createOutput(IRaster* source, const std::string& name, uint64_t samples, uint64_t lines, const Variant& noData,
+HRESULT createOutput(IRaster* source, const std::string& name, const String& file, uint64_t samples, uint64_t lines, const Variant& noData,
                      ComPtr<IRaster>& output) {
     const auto properties = query<IRasterProps>(source);
     const auto place = query<IRaster2>(source);
@@ -52,8 +55,8 @@ HRESULT createOutput(IRaster* source, const std::string& name, uint64_t samples,
     const String title(std::wstring(name.begin(), name.end()));
     ComPtr<IRasterDatasetInit> dataset;
     ComPtr<IRasterBand> band;
-    RETURN_IF_FAILED(createDataset(title, {centre.x - cell.x / 2, centre.y - cell.y / 2}, cell, int32_t(samples), int32_t(lines), type,
-                                   dataset));
+    RETURN_IF_FAILED(createDataset(title, file, {centre.x - cell.x / 2, centre.y - cell.y / 2}, cell, int32_t(samples), int32_t(lines),
+                                   type, dataset));
     const auto opened = query<IRasterDataset2>(dataset);
     const auto names = query<IRasterKeyProperties>(dataset);
     const auto bands = query<IRasterBandCollection>(dataset);
@@ -90,14 +93,27 @@ SARProduct::SARProduct(Band* from, const SARSysCnst::NoData& noData, SARSysCnst:
 }
 
 void SARProduct::InitOutputRaster() {
+    constexpr uint64_t mostPixelsInMemory = 64 << 20;  // a scene has up to ten products
+    if (description.numberOfSamples * description.numberOfLines > mostPixelsInMemory)
+        scratchFile = AppendFile(GetTempPath(), GetUniqueName() + L".tif");
     sourceRaster = ComPtr<IRaster>::adopt(source->GetBandRaster(GetCalibrationType(requiredInput)));
     const auto made = guarded([&] {
         if (!sourceRaster) return E_FAIL;
         Variant noValue;  // classes of a mask leave no pixel out
         if (GetSARProductCode(bandName) != SARSysCnst::ProductShadowMask) noValue = description.noData.GetNoDataDoubleOutput(nullptr);
-        return createOutput(sourceRaster.get(), bandName, description.numberOfSamples, description.numberOfLines, noValue, outputRaster);
+        return createOutput(sourceRaster.get(), bandName, scratchFile, description.numberOfSamples, description.numberOfLines, noValue,
+                            outputRaster);
     });
     if (FAILED(made) || !outputRaster) throw std::runtime_error("Required resources to initialize SAR output product not found.");
+}
+
+void SARProduct::UnlinkScratchFile() {
+    const std::string path = HostPath(scratchFile);
+    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return;
+    const bool isOpen = flock(file, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;  // who writes a raster holds a lock on its file
+    if (isOpen) unlink(path.c_str());  // a closed one is opened by its name again
+    close(file);
 }
 
 SARSysCnst::SARProductCode SARProduct::GetSARProductCode(const std::string& name) {

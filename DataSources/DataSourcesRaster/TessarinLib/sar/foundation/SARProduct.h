@@ -32,6 +32,10 @@ public:
     void ClearImageTiles();  // forgets what was filled
 
     IRaster* GetSARProductOutputRaster() const { return ComPtr(outputRaster).detach(); }  // with a reference for the caller
+    // A large raster lies in a scratch file. Without a name, the file goes with this process even when that is killed. The raster can be
+    // read and written as before, but is lost when it is refreshed or gets a pyramid: both close the file. One that was closed already
+    // keeps its name.
+    void UnlinkScratchFile();
     SARSysCnst::SARProductCode GetRequiredInputProduct() const { return requiredInput; }
     void GetDefaultPreferredTileSize(size_t& columns, size_t& rows) const { columns = preferredColumns, rows = preferredRows; }
     void SetDefaultPreferredTileSize(size_t columns, size_t rows) { preferredColumns = columns, preferredRows = rows; }
@@ -40,6 +44,7 @@ private:
     void InitOutputRaster();
 
     Band* source;  // not owned
+    String scratchFile;  // empty: in memory
     ComPtr<IRaster> outputRaster;
     SARSysCnst::SARProductCode requiredInput = SARSysCnst::ProductInvalid;
     size_t preferredColumns = 0, preferredRows = 0;

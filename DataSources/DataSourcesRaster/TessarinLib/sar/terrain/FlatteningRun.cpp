@@ -90,6 +90,7 @@ bool RadiometricTerrainFlatteningOperator::Execute() {
     if (target == paths.end() || FAILED(SplitPath(target->second.c_str(), folder, name))) return false;
     const auto factory = createObject<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);  // no hour of work for a folder that is not there
     if (!factory || FAILED(factory->OpenFromFile(BString(folder), 0, &workspace)) || !workspace) return false;
+    for (const auto& [name, band] : targetBands) band->UnlinkScratchFile();  // nobody else opens them
     return flattenImage() && saveProducts();
 }
 
