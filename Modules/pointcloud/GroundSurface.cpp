@@ -3,8 +3,6 @@
 #include <optional>
 #include <boost/geometry.hpp>
 #include <boost/geometry/index/rtree.hpp>
-#include <gdal_alg.h>
-#include "Modules/raster/gdal/GdalErrors.h"
 
 inline namespace tessarin {
 
@@ -13,17 +11,39 @@ namespace {
 namespace geometry = boost::geometry;
 using Place = geometry::model::point<double, 2, geometry::cs::cartesian>;
 using Tree = geometry::index::rtree<std::pair<Place, float>, geometry::index::quadratic<16>>;
-using Triangles = std::unique_ptr<GDALTriangulation, decltype(&GDALTriangulationFree)>;
 
-// Points along one line span no triangle.
-bool spanTriangles(const std::vector<double>& x, const std::vector<double>& y) {
-    size_t far = 0;
-    for (size_t i = 1; i < x.size(); ++i)
-        if (std::hypot(x[i] - x[0], y[i] - y[0]) > std::hypot(x[far] - x[0], y[far] - y[0])) far = i;
-    const double dx = x.empty() ? 0 : x[far] - x[0], dy = x.empty() ? 0 : y[far] - y[0];
-    for (size_t i = 1; i < x.size(); ++i)
-        if (std::abs(dx * (y[i] - y[0]) - dy * (x[i] - x[0])) > 1e-9 * (dx * dx + dy * dy)) return true;
-    return false;
+constexpr size_t mostAtOnce = 30'000;  // sites; the triangles take 600 bytes for each, on every thread
+
+// A rectangle and the sites in it.
+struct Tile {
+    WKSEnvelope box;
+    std::span<Site> sites;
+};
+
+void split(const Tile& all, std::vector<Tile>& tiles) {
+    if (all.sites.size() <= mostAtOnce) return tiles.push_back(all);
+    const bool wide = all.box.xmax - all.box.xmin > all.box.ymax - all.box.ymin;
+    const auto middle = all.sites.begin() + std::ptrdiff_t(all.sites.size() / 2);
+    std::nth_element(all.sites.begin(), middle, all.sites.end(), [&](auto& a, auto& b) { return wide ? a.x < b.x : a.y < b.y; });
+    Tile first{all.box, {all.sites.begin(), middle}}, second{all.box, {middle, all.sites.end()}};
+    (wide ? first.box.xmax : first.box.ymax) = (wide ? second.box.xmin : second.box.ymin) = wide ? middle->x : middle->y;
+    split(first, tiles);
+    split(second, tiles);
+}
+
+// The tile's own come first.
+std::vector<Site> sitesAround(const Tile& tile, const std::vector<Tile>& tiles, double margin) {
+    const WKSEnvelope box{tile.box.xmin - margin, tile.box.ymin - margin, tile.box.xmax + margin, tile.box.ymax + margin};
+    std::vector<Site> found(tile.sites.begin(), tile.sites.end());
+    for (const Tile& other : tiles) {
+        const bool apart =
+            other.box.xmin > box.xmax || other.box.xmax < box.xmin || other.box.ymin > box.ymax || other.box.ymax < box.ymin;
+        if (&other == &tile || apart) continue;
+        std::copy_if(other.sites.begin(), other.sites.end(), std::back_inserter(found), [&](const Site& site) {
+            return site.x >= box.xmin && site.x <= box.xmax && site.y >= box.ymin && site.y <= box.ymax;
+        });
+    }
+    return found;
 }
 
 }
@@ -71,48 +91,68 @@ void GroundSurface::takeRimsOfGaps() {
         }
 }
 
-HRESULT GroundSurface::Interpolate(ITrackCancel* tracker) {
-    if (std::none_of(heights.begin(), heights.end(), [](float z) { return std::isnan(z); })) return S_OK;
-    if (isCancelled(tracker)) return E_ABORT;
-    if (sites.size() > INT32_MAX) return E_OUTOFMEMORY;
-    std::vector<double> x(sites.size()), y(sites.size());
-    for (size_t i = 0; i < sites.size(); ++i) {
-        x[i] = sites[i].x;
-        y[i] = sites[i].y;
-    }
-    Triangles triangles(nullptr, GDALTriangulationFree);
-    if (spanTriangles(x, y)) {
-        GdalErrors errors;
-        triangles.reset(GDALTriangulationCreateDelaunay(int(x.size()), x.data(), y.data()));
-        if (!triangles || !GDALTriangulationComputeBarycentricCoefficients(triangles.get(), x.data(), y.data())) return E_FAIL;
-    }
-    std::optional<Tree> tree;  // many surfaces have no cell outside the triangles
-    int facet = 0;
-    for (int32_t row = 0; row < rows; ++row) {
+template <class Work> HRESULT GroundSurface::forGaps(const WKSEnvelope& box, ITrackCancel* tracker, Work&& work) {
+    const auto column = [&](double x) { return int32_t(std::clamp(std::ceil((x + width / 2) / cellWidth - 0.5), 0.0, double(columns))); };
+    const auto row = [&](double y) { return int32_t(std::clamp(std::ceil((height / 2 - y) / cellHeight - 0.5), 0.0, double(rows))); };
+    for (int32_t r = row(box.ymax); r < row(box.ymin); ++r) {
         if (isCancelled(tracker)) return E_ABORT;
-        for (int32_t column = 0; column < columns; ++column) {
-            float& z = heights[size_t(row) * size_t(columns) + size_t(column)];
-            if (!std::isnan(z)) continue;
-            const double px = xOf(column), py = yOf(row);
-            double weight[3];
-            if (triangles && GDALTriangulationFindFacetDirected(triangles.get(), std::max(facet, 0), px, py, &facet) &&
-                GDALTriangulationComputeBarycentricCoordinates(triangles.get(), facet, px, py, &weight[0], &weight[1], &weight[2])) {
-                double sum = 0;
-                for (int corner = 0; corner < 3; ++corner)
-                    sum += weight[corner] * double(sites[size_t(triangles->pasFacets[facet].anVertexIdx[corner])].z);
-                z = float(sum);
-                continue;
-            }
-            if (!tree) {
-                std::vector<Tree::value_type> entries;
-                entries.reserve(sites.size());
-                for (const Site& site : sites) entries.emplace_back(Place(site.x, site.y), site.z);
-                tree.emplace(entries.begin(), entries.end());
-            }
-            z = tree->qbegin(geometry::index::nearest(Place(px, py), 1))->second;
-        }
+        for (int32_t c = column(box.xmin); c < column(box.xmax); ++c)
+            if (float& z = heights[size_t(r) * size_t(columns) + size_t(c)]; std::isnan(z)) work(xOf(c), yOf(r), z);
     }
     return S_OK;
+}
+
+// A tile knows the sites within a margin around it. A triangle there whose circumcircle is no wider than the margin is one of all sites.
+HRESULT GroundSurface::fillSmallGaps(ITrackCancel* tracker) {
+    WKSEnvelope box{-width / 2, -height / 2, width / 2, height / 2};
+    for (const Site& site : sites)
+        box = {std::min(box.xmin, site.x), std::min(box.ymin, site.y), std::max(box.xmax, site.x), std::max(box.ymax, site.y)};
+    std::vector<Tile> tiles;
+    split({box, sites}, tiles);
+    double margin = INFINITY;
+    for (const Tile& tile : tiles) margin = std::min({margin, (tile.box.xmax - tile.box.xmin) / 8, (tile.box.ymax - tile.box.ymin) / 8});
+
+    std::vector<std::vector<Site>> left(tiles.size());
+    RETURN_IF_FAILED(runWorkers(int64_t(tiles.size()), usefulWorkers(), [&](int64_t item, int32_t) -> HRESULT {
+        const Tile& tile = tiles[size_t(item)];
+        Triangles triangles;
+        RETURN_IF_FAILED(triangles.Build(sitesAround(tile, tiles, margin)));
+        RETURN_IF_FAILED(forGaps(tile.box, tracker, [&](double x, double y, float& z) {
+            if (const int triangle = triangles.At(x, y); triangle >= 0 && triangles.WidthOf(triangle) <= margin)
+                z = triangles.HeightIn(triangle, x, y);
+        }));
+        const std::vector<bool> needed = triangles.AroundGaps(margin * 0.99);  // tiles may round the same circle differently
+        for (size_t i = 0; i < tile.sites.size(); ++i)
+            if (needed[i]) left[size_t(item)].push_back(tile.sites[i]);
+        return S_OK;
+    }));
+    sites.clear();
+    for (const std::vector<Site>& some : left) sites.insert(sites.end(), some.begin(), some.end());
+    return S_OK;
+}
+
+HRESULT GroundSurface::Interpolate(ITrackCancel* tracker) {
+    if (std::ranges::none_of(heights, [](float z) { return std::isnan(z); })) return S_OK;
+    for (size_t before = SIZE_MAX; sites.size() > mostAtOnce && sites.size() < before / 2;) {
+        before = sites.size();
+        RETURN_IF_FAILED(fillSmallGaps(tracker));
+    }
+    Triangles triangles;
+    RETURN_IF_FAILED(triangles.Build(sites));
+    std::optional<Tree> tree;  // many surfaces have no cell outside the triangles
+    return forGaps({-width, -height, width, height}, tracker, [&](double x, double y, float& z) {
+        if (const int triangle = triangles.At(x, y); triangle >= 0) {
+            z = triangles.HeightIn(triangle, x, y);
+            return;
+        }
+        if (!tree) {
+            std::vector<Tree::value_type> entries;
+            entries.reserve(sites.size());
+            for (const Site& site : sites) entries.emplace_back(Place(site.x, site.y), site.z);
+            tree.emplace(entries.begin(), entries.end());
+        }
+        z = tree->qbegin(geometry::index::nearest(Place(x, y), 1))->second;
+    });
 }
 
 }

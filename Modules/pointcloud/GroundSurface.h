@@ -1,6 +1,7 @@
 #pragma once
 #include <vector>
 #include "Modules/pointcloud/LasFile.h"
+#include "Modules/pointcloud/Triangles.h"
 
 inline namespace tessarin {
 
@@ -18,10 +19,13 @@ public:
     const float* Row(int32_t row) const { return &heights[size_t(row) * size_t(columns)]; }
 
 private:
-    struct Site { double x, y; float z; };  // x and y from the middle of the extent
+    // x and y count from the middle of the extent.
     double xOf(int32_t column) const { return (column + 0.5) * cellWidth - width / 2; }
     double yOf(int32_t row) const { return height / 2 - (row + 0.5) * cellHeight; }
     void takeRimsOfGaps();
+    // work(x, y, height) for each cell without a height whose centre lies in the box
+    template <class Work> HRESULT forGaps(const WKSEnvelope& box, ITrackCancel* tracker, Work&& work);
+    HRESULT fillSmallGaps(ITrackCancel* tracker);  // leaves those sites that the other gaps need
 
     WKSEnvelope extent;
     int32_t columns, rows;

@@ -195,14 +195,18 @@ HRESULT LasFile::readHeader() {
     const uint16_t length = get<uint16_t>(header, 94);
     start = get<uint32_t>(header, 96);
     recordLength = get<uint16_t>(header, 105);
-    count = get<uint32_t>(header, 107);
+    uint64_t points = get<uint32_t>(header, 107);
+    // Version 1.4 counts in 64 bits further on, and may leave the old field at zero.
+    if (points == 0 && header[25] == 4 && length >= 375 && (!file->Seek64(247, 0) || file->Read(&points, 8) != 8)) return E_FAIL;
     for (size_t axis = 0; axis < 3; ++axis) {
         step[axis] = get<double>(header, 131 + axis * 8);
         offset[axis] = get<double>(header, 155 + axis * 8);
         const double furthest = std::abs(offset[axis]) + step[axis] * 0x1p31;
         if (!(step[axis] > 0) || !(furthest < 1e15)) return E_FAIL;
     }
-    if (length < headerLength || start < length || recordLength < 20 || start + count * recordLength > file->GetLength64()) return E_FAIL;
+    const int64_t room = file->GetLength64() - start;
+    if (length < headerLength || start < length || recordLength < 20 || room < 0 || points > uint64_t(room / recordLength)) return E_FAIL;
+    count = int64_t(points);
     return readReference(length, get<uint32_t>(header, 100));
 }
 

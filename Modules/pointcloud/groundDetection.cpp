@@ -2,6 +2,7 @@
 #include <cfloat>
 #include <cmath>
 #include <opencv2/imgproc.hpp>
+#include "Modules/pointcloud/pits.h"
 
 inline namespace tessarin {
 
@@ -145,12 +146,16 @@ HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITra
     // A window of more than a third of the site finds no ground to compare with on either side.
     const double site = std::min(grid.xmax - grid.xmin, grid.ymax - grid.ymin);
     const int radius = std::max(1, int(std::ceil(std::min(building, std::max(site, 0.0) / 3) / 2 / grid.cell)));
-    RETURN_IF_FAILED(measureObjects(withoutHillsides(grid.lowest, radius), radius, distance, tolerance, tracker, above));
+    cv::Mat heights = withoutHillsides(grid.lowest, radius);
+    grid.lowest -= heights;  // leaves the hillsides
+    heights = withoutPits(heights, float(distance));
+    grid.lowest += heights;
+    RETURN_IF_FAILED(measureObjects(heights, radius, distance, tolerance, tracker, above));
     return file.Visit(nullptr, [&](std::span<LasPoint> points) {
         for (LasPoint& point : points) {
             const cv::Point cell = grid.at(point);
             const double height = point.z - grid.zmin - double(grid.lowest.at<float>(cell)) + double(above.at<float>(cell));
-            point.classification = height <= distance ? LasPoint::Ground : LasPoint::Unclassified;
+            point.classification = std::abs(height) <= distance ? LasPoint::Ground : LasPoint::Unclassified;
         }
     }, true);
 }

@@ -1,6 +1,7 @@
 #include <cmath>
 #include <cstring>
 #include <fstream>
+#include <random>
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 #include "pixelops/pixelops.h"
@@ -62,10 +63,33 @@ HRESULT interpolate(const fs::path& cloud, const fs::path& output, const WKSEnve
               VARIANT_TRUE, L"NATURAL_NEIGHBOR"_bstr, 23, nullptr, &result);
 }
 
+using Heights = std::function<double(int32_t column, int32_t row)>;
+
 class PointCloud : public testing::Test {
 protected:
+    // How far the terrain that is made of a surface lies from the ground, where it is worst.
+    double worstError(int32_t columns, int32_t rows, double cell, const Heights& surface, const Heights& ground) {
+        fs::remove(terrain);
+        const auto raster = makeRaster({.columns = columns,
+                                        .rows = rows,
+                                        .type = rstPixelF32,
+                                        .left = 1000,
+                                        .bottom = 2000,
+                                        .cellSize = cell,
+                                        .wkid = 32632,
+                                        .value = [&](int32_t column, int32_t row, int32_t) { return surface(column, row); }});
+        EXPECT_EQ(DTMUtil::DSMToDTM(raster.get(), text(terrain), nullptr, nullptr), S_OK);
+        const std::vector<double> heights = readPixels(fullRaster(openDataset(terrain).get()).get());
+        double worst = heights.size() == size_t(columns) * size_t(rows) ? 0 : INFINITY;
+        for (size_t i = 0; i < heights.size(); ++i) {
+            const double error = std::abs(heights[i] - ground(int32_t(i) % columns, int32_t(i) / columns));
+            worst = std::max(worst, std::isnan(error) ? INFINITY : error);
+        }
+        return worst;
+    }
+
     TemporaryFolder folder;
-    const fs::path file = folder / "points.las";
+    const fs::path file = folder / "points.las", terrain = folder / "terrain.tif";
 };
 
 TEST_F(PointCloud, IsALasFileOfVersion12) {
@@ -134,6 +158,24 @@ TEST_F(PointCloud, RefusesDamagedFiles) {
     EXPECT_FALSE(fs::exists(file));
 }
 
+// Version 1.4 has a longer header, and the old count of the points may be zero.
+TEST_F(PointCloud, CountsPointsIn64Bits) {
+    ASSERT_EQ(writeCloud(file, {{1, 2, 3}, {4, 5, 6}}), S_OK);
+    std::string bytes = bytesOf(file);
+    const auto change = [&](size_t place, auto value) { std::memcpy(bytes.data() + place, &value, sizeof value); };
+    bytes.insert(227, 375 - 227, '\0');
+    change(25, uint8_t(4));
+    change(94, uint16_t(375));
+    change(96, at<uint32_t>(bytes, 96) + 375 - 227);
+    change(107, uint32_t(0));
+    for (const auto& [count, result] : {std::pair(uint64_t(2), S_OK), std::pair(~uint64_t(0), E_FAIL)}) {
+        change(247, count);
+        std::ofstream(file, std::ios::binary | std::ios::trunc) << bytes;
+        EXPECT_EQ(detect(file), result) << count;
+        EXPECT_THAT(classesOf(file), Each(result == S_OK ? 2 : 0));
+    }
+}
+
 // A slope with a house and a tree: what stands on it is no ground, whatever the slope's height.
 TEST_F(PointCloud, FindsTheGround) {
     std::vector<WKSPointZ> points;
@@ -178,49 +220,74 @@ TEST_F(PointCloud, BecomesARaster) {
 TEST_F(PointCloud, KeepsTheSlopeOfASmallSite) {
     const struct { int32_t columns, rows; double cell, slope; } cases[] = {{300, 200, 0.1, 0.5}, {700, 500, 0.05, 0.3}};
     for (const auto& [columns, rows, cell, slope] : cases) {
-        const auto heightAt = [cell = cell, slope = slope](int32_t column) { return 100 + slope * cell * column; };
-        const auto surface = makeRaster({.columns = columns,
-                                         .rows = rows,
-                                         .type = rstPixelF32,
-                                         .left = 1000,
-                                         .bottom = 2000,
-                                         .cellSize = cell,
-                                         .wkid = 32632,
-                                         .value = [&](int32_t column, int32_t, int32_t) { return heightAt(column); }});
-        const String terrain = text(folder / ("slope" + std::to_string(columns) + ".tif"));
-        ASSERT_EQ(DTMUtil::DSMToDTM(surface.get(), terrain, nullptr, nullptr), S_OK);
-        const std::vector<double> heights = readPixels(fullRaster(openDataset(static_cast<const wchar_t*>(terrain)).get()).get());
-        double worst = 0;
-        for (size_t i = 0; i < heights.size(); ++i) worst = std::max(worst, std::abs(heights[i] - heightAt(int32_t(i) % columns)));
-        EXPECT_LT(worst, 1) << slope;
+        const auto heightAt = [cell = cell, slope = slope](int32_t column, int32_t) { return 100 + slope * cell * column; };
+        EXPECT_LT(worstError(columns, rows, cell, heightAt, heightAt), 1) << slope;
     }
 }
 
 // The way that surfaces take: no trace of the house, and the hole in the data is closed.
 TEST_F(PointCloud, TurnsASurfaceIntoTerrain) {
-    const auto terrain = [](int32_t column, int32_t row) { return 100 + 5 * std::sin(column / 20.0) + 0.1 * row; };
-    const auto surface = makeRaster({.columns = 150,
-                                     .rows = 110,
-                                     .type = rstPixelF32,
-                                     .left = 1000,
-                                     .bottom = 2000,
-                                     .wkid = 32632,
-                                     .value = [&](int32_t column, int32_t row, int32_t) {
-                                         const bool house = column >= 40 && column < 70 && row >= 30 && row < 50,
-                                                    hole = column >= 100 && column < 110 && row >= 60 && row < 65;
-                                         return hole ? NAN : terrain(column, row) + (house ? 9 : 0);
-                                     }});
-    ASSERT_EQ(DTMUtil::DSMToDTM(surface.get(), text(folder / "terrain.tif"), nullptr, nullptr), S_OK);
-    const auto dataset = openDataset(folder / "terrain.tif");
-    const std::vector<double> heights = readPixels(fullRaster(dataset.get()).get());
-    ASSERT_EQ(heights.size(), 150u * 110);
-    double worst = 0;
-    for (int32_t i = 0; i < 150 * 110; ++i)
-        worst = std::max(worst, std::isnan(heights[size_t(i)]) ? INFINITY : std::abs(heights[size_t(i)] - terrain(i % 150, i / 150)));
-    EXPECT_LT(worst, 1.5);
+    const auto ground = [](int32_t column, int32_t row) { return 100 + 5 * std::sin(column / 20.0) + 0.1 * row; };
+    const auto surface = [&](int32_t column, int32_t row) {
+        const bool house = column >= 40 && column < 70 && row >= 30 && row < 50,
+                   hole = column >= 100 && column < 110 && row >= 60 && row < 65;
+        return hole ? NAN : ground(column, row) + (house ? 9 : 0);
+    };
+    EXPECT_LT(worstError(150, 110, 1, surface, ground), 1.5);
     ComPtr<IEnvelope> extent;
-    query<IGeoDataset>(dataset)->get_Extent(&extent);
+    query<IGeoDataset>(openDataset(terrain))->get_Extent(&extent);
     EXPECT_EQ(extentText(extent.get()), "1000 2000 1150 2110");
+}
+
+// Single cells and small squares that lie too low. A ditch is as narrow, and a quarry as deep, but both are real.
+TEST_F(PointCloud, WrongHeightsAreNoGround) {
+    const auto ground = [](int32_t column, int32_t row) {
+        const double quarry = std::hypot(column - 125, row - 125);
+        return 100 + 2 * std::sin(column / 40.0) - (column == 320 ? 2.5 : 0) - std::clamp(30 - quarry, 0.0, 8.0);
+    };
+    for (const int32_t width : {1, 4}) {
+        const auto surface = [&](int32_t column, int32_t row) {
+            return ground(column, row) - (column % 50 < width && row % 50 < width ? 7 : 0);
+        };
+        EXPECT_LT(worstError(400, 240, 0.5, surface, ground), 1) << width;
+    }
+}
+
+// Where the ground shows only here and there, it is as narrow and deep as a wrong height.
+TEST_F(PointCloud, FindsTheGroundBetweenTrees) {
+    const auto ground = [](int32_t column, int32_t row) { return 100 + 0.02 * column + 0.01 * row; };
+    const auto surface = [&](int32_t column, int32_t row) {
+        const bool open = std::min({column, row, 299 - column, 239 - row}) < 10 || (column % 25 == 0 && row % 25 == 0);
+        return ground(column, row) + (open ? 0 : 12 + 3 * std::sin(column * 0.7) * std::cos(row * 0.8));
+    };
+    EXPECT_LT(worstError(300, 240, 0.5, surface, ground), 1);
+}
+
+// Many points are taken tile by tile. Nothing of that shows in gaps wider than a tile sees, or outside all points.
+TEST_F(PointCloud, FillsWideGapsFromTheirRims) {
+    std::mt19937 random(5);
+    std::vector<WKSPointZ> all, rims;
+    const auto next = [&] { return random() % 300'000 / 1000.0; };
+    while (all.size() < 80'000) {
+        const WKSPointZ point{next(), next(), next() / 300};
+        const double radius = std::hypot(point.x - 150, point.y - 150);
+        if (radius < 60 || radius > 140) continue;
+        all.push_back(point);
+        if (radius < 75 || radius > 125) rims.push_back(point);
+    }
+    std::vector<double> heights[2];
+    for (const bool whole : {false, true}) {
+        const fs::path cloud = folder / (whole ? "all.las" : "rims.las"), raster = folder / (whole ? "all.tif" : "rims.tif");
+        ASSERT_EQ(writeCloud(cloud, whole ? all : rims), S_OK);
+        ASSERT_EQ(detect(cloud), S_OK);
+        ASSERT_EQ(interpolate(cloud, raster, {0, 0, 300, 300}), S_OK);
+        heights[whole] = readPixels(fullRaster(openDataset(raster).get()).get());
+    }
+    for (size_t i = 0; i < heights[0].size(); ++i) {
+        const double radius = std::hypot(double(i % 300) - 149.5, double(i / 300) - 149.5);
+        const bool measured = radius >= 60 && radius <= 140;
+        ASSERT_NEAR(heights[1][i], measured ? heights[1][i] : heights[0][i], 1e-4) << i % 300 << ' ' << i / 300;
+    }
 }
 
 }

@@ -1,0 +1,74 @@
+#include "Modules/pointcloud/Triangles.h"
+#include <cmath>
+#include "Modules/raster/gdal/GdalErrors.h"
+
+inline namespace tessarin {
+
+namespace {
+
+bool spanTriangles(const std::vector<Site>& sites) {
+    if (sites.empty()) return false;
+    const Site& first = sites.front();
+    const auto distance = [&](const Site& site) { return std::hypot(site.x - first.x, site.y - first.y); };
+    const Site& far = *std::max_element(sites.begin(), sites.end(), [&](auto& a, auto& b) { return distance(a) < distance(b); });
+    const double dx = far.x - first.x, dy = far.y - first.y;
+    return std::any_of(sites.begin(), sites.end(), [&](const Site& site) {
+        return std::abs(dx * (site.y - first.y) - dy * (site.x - first.x)) > 1e-9 * (dx * dx + dy * dy);
+    });
+}
+
+}
+
+HRESULT Triangles::Build(std::vector<Site> corners) {
+    sites = std::move(corners);
+    triangles.reset();
+    last = 0;
+    if (sites.size() > INT32_MAX) return E_OUTOFMEMORY;
+    if (!spanTriangles(sites)) return S_OK;
+    std::vector<double> x(sites.size()), y(sites.size());
+    for (size_t i = 0; i < sites.size(); ++i) {
+        x[i] = sites[i].x;
+        y[i] = sites[i].y;
+    }
+    GdalErrors errors;
+    triangles.reset(GDALTriangulationCreateDelaunay(int(x.size()), x.data(), y.data()));
+    return triangles && GDALTriangulationComputeBarycentricCoefficients(triangles.get(), x.data(), y.data()) ? S_OK : E_FAIL;
+}
+
+int Triangles::find(int start, double x, double y) {
+    const bool inside = triangles && GDALTriangulationFindFacetDirected(triangles.get(), start, x, y, &last);
+    last = std::max(last, 0);
+    return inside ? last : -1;
+}
+
+float Triangles::HeightIn(int triangle, double x, double y) const {
+    double weights[3], height = 0;
+    GDALTriangulationComputeBarycentricCoordinates(triangles.get(), triangle, x, y, &weights[0], &weights[1], &weights[2]);
+    for (int corner = 0; corner < 3; ++corner)
+        height += weights[corner] * double(sites[size_t(triangles->pasFacets[triangle].anVertexIdx[corner])].z);
+    return float(height);
+}
+
+Triangles::Circle Triangles::circleOf(int triangle) const {
+    const int* corners = triangles->pasFacets[triangle].anVertexIdx;
+    const Site &a = sites[size_t(corners[0])], &b = sites[size_t(corners[1])], &c = sites[size_t(corners[2])];
+    const double bx = b.x - a.x, by = b.y - a.y, cx = c.x - a.x, cy = c.y - a.y;
+    const double area = 2 * (bx * cy - by * cx), bb = bx * bx + by * by, cc = cx * cx + cy * cy;
+    const double x = (cy * bb - by * cc) / area, y = (bx * cc - cx * bb) / area;
+    return {a.x + x, a.y + y, 2 * std::hypot(x, y)};
+}
+
+std::vector<bool> Triangles::AroundGaps(double width) {
+    std::vector<bool> chosen(sites.size(), !triangles);
+    for (int i = 0; triangles && i < triangles->nFacets; ++i) {
+        const GDALTriFacet& triangle = triangles->pasFacets[i];
+        const Circle circle = circleOf(i);
+        const bool atRim = std::ranges::any_of(triangle.anNeighborIdx, [](int neighbour) { return neighbour < 0; });
+        // The places that a site is the nearest to end at the centres of the circles around it.
+        if (atRim || !(circle.width <= width) || find(i, circle.x, circle.y) < 0)
+            for (const int corner : triangle.anVertexIdx) chosen[size_t(corner)] = true;
+    }
+    return chosen;
+}
+
+}

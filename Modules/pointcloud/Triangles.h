@@ -1,0 +1,34 @@
+#pragma once
+#include <memory>
+#include <vector>
+#include <gdal_alg.h>
+#include "platform.h"
+
+inline namespace tessarin {
+
+struct Site { double x, y; float z; };
+
+// The triangles between sites whose circumcircles hold no other site. Sites along one line have none.
+class Triangles {
+public:
+    HRESULT Build(std::vector<Site> corners);
+
+    int At(double x, double y) { return find(last, x, y); }  // -1: outside all; fast near the place that was asked for before
+    float HeightIn(int triangle, double x, double y) const;
+    double WidthOf(int triangle) const { return circleOf(triangle).width; }  // of its circumcircle
+
+    // Which sites somebody needs who fills only places outside the triangles or in those wider than this: the corners of these, and
+    // whatever may be the nearest site from outside.
+    std::vector<bool> AroundGaps(double width);
+
+private:
+    struct Circle { double x, y, width; };
+    Circle circleOf(int triangle) const;
+    int find(int start, double x, double y);
+
+    std::vector<Site> sites;
+    std::unique_ptr<GDALTriangulation, decltype(&GDALTriangulationFree)> triangles{nullptr, GDALTriangulationFree};
+    int last = 0;
+};
+
+}

@@ -1,0 +1,10 @@
+#pragma once
+#include <opencv2/core.hpp>
+
+inline namespace tessarin {
+
+// Fills hollows of a few cells that are deeper than the distance and no ground: wrong heights, as surfaces out of photographs and echoes of
+// echoes have them. The heights should have no hillsides; FLT_MAX stands where nothing was measured.
+cv::Mat withoutPits(const cv::Mat& heights, float distance);
+
+}
