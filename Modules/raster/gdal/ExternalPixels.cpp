@@ -141,7 +141,8 @@ std::vector<int64_t> openFiles() {
 
 }
 
-OpenedHdf5Files::OpenedHdf5Files() : before(openFiles()) {}
+// The library of netCDF asks for much that may be missing, and keeps HDF5 from printing that in the first thread alone.
+OpenedHdf5Files::OpenedHdf5Files() : before(openFiles()) { H5Eset_auto(H5E_DEFAULT, nullptr, nullptr); }
 
 std::vector<std::string> OpenedHdf5Files::ExternalFiles() const {
     Search found;

@@ -633,6 +633,13 @@ TEST_F(GdalGuards, SmallPicturesTakeLittle) {
     EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 100'000);  // KB
 }
 
+TEST_F(GdalGuards, SoundFilesPrintNothing) {
+    write(folder / "in/a.nc", madeBy("netCDF", "a.nc", "FORMAT=NC4"));
+    testing::internal::CaptureStderr();
+    for (int i = 0; i < 2; ++i) std::thread([&] { EXPECT_EQ(letters(folder / "in/a.nc").substr(0, 1), "\1"); }).join();
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}
+
 TEST_F(GdalGuards, GridsMustHoldTheirCells) {
     write(folder / "in/a.asc", "ncols 20\nnrows 900000\nxllcorner 0\nyllcorner 0\ncellsize 1\n1 2 3\n");
     write(folder / "in/b.asc", "ncols 3\nnrows 1\nxllcorner 0\nyllcorner 0\ncellsize 1\n1 2 3\n");
