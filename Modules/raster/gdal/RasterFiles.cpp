@@ -78,7 +78,10 @@ bool isPartOfArray(const std::string& name) {  // its tiles have numbers
 }
 
 // Pictures of this format call their other files and levels by name. GDAL puts the names right, but for copies that were made by hand.
+// Where only the ending changes, nothing is to be put right, and GDAL takes the old name for the new one: a copy would empty its original.
 bool letHfa(CPLErr (GDALDriver::*step)(const char*, const char*), const std::string& from, const std::string& to) {
+    if (EQUAL(CPLGetBasename(from.c_str()), CPLGetBasename(to.c_str())) && !EQUAL(CPLGetFilename(from.c_str()), CPLGetFilename(to.c_str())))
+        return false;
     const QuietGdal quiet;
     return (GetGDALDriverManager()->GetDriverByName("HFA")->*step)(to.c_str(), from.c_str()) == CE_None;
 }
@@ -206,6 +209,7 @@ bool RasterFiles::holdsOthers(const std::string& place) const {
 std::vector<const char*> RasterFiles::HeadersOf(const char* driver) {
     if (EQUAL(driver, "ENVI")) return {"hdr"};
     if (EQUAL(driver, "EHdr")) return {"hdr", "prj"};
+    if (EQUAL(driver, "HFA")) return {"ige"};  // pixels of a large one
     return {};
 }
 
@@ -214,11 +218,11 @@ bool RasterFiles::WouldOverwrite(const RasterFiles& old) const {
     std::vector<std::string> wanted;
     for (const auto& [from, to] : namesUnder(old.main)) {
         if (from != main && to == old.main) return true;  // a.bil as b.hdr
-        wanted.push_back(to);
+        if (!from.starts_with(main)) wanted.push_back(to);  // a.tif.ovr can only be that of a.tif
     }
     for (const char* header : headers) wanted.push_back(withoutEnding(old.main) + "." + header);  // it would read them
     return std::any_of(wanted.begin(), wanted.end(), [&](const std::string& name) {
-        return !name.starts_with(old.main) && Exists(name) && !old.IsOwn(name);
+        return Exists(name) && !old.IsOwn(name) && !IsOwn(name);
     });
 }
 
@@ -227,18 +231,20 @@ bool RasterFiles::WouldOverwrite(const RasterFiles& old) const {
 HRESULT RasterFiles::TakePlaceOf(const RasterFiles& old) const {
     for (const RasterFiles* one : {this, &old})
         if (one->main == one->folder && one->liesAmongOthers()) return STG_E_ACCESSDENIED;
-    if (Exists(old.main)) return mayNameEachOther() ? refuseName(main) : moveOver(old);  // there is no way back
-    const HRESULT moved = moveOver(old);
+    const Moves moves = namesUnder(old.main);
+    if (Exists(old.main)) return mayNameEachOther() ? refuseName(main) : moveOver(old, moves);  // there is no way back
+    const HRESULT moved = moveOver(old, moves);
     if (FAILED(moved) || isReadable(old.main)) return moved;
     RasterFiles there = *this;  // which GDAL cannot list
     there.main = old.main;
     there.names.clear();
-    for (const auto& [from, to] : namesUnder(old.main)) there.names.push_back(to);
-    there.moveOver(RasterFiles(main));
-    return isReadable(main) ? refuseName(main) : moveOver(old);  // it may have been damaged before
+    Moves back;
+    for (const auto& [from, to] : moves) there.names.push_back(to), back.emplace_back(to, from);
+    there.moveOver(RasterFiles(main), back);
+    return isReadable(main) ? refuseName(main) : moveOver(old, moves);  // it may have been damaged before
 }
 
-HRESULT RasterFiles::moveOver(const RasterFiles& old) const {
+HRESULT RasterFiles::moveOver(const RasterFiles& old, const Moves& moves) const {
     VSIUnlink((old.main + ".ovr").c_str());  // first of all: a kill after the next step would leave it beside other pixels
     const bool isMoved = driver == "HFA" && (letHfa(&GDALDriver::Rename, main, old.main) || !Exists(main));
     if (!isMoved && Exists(old.main) && (isFolder(main) || isFolder(old.main))) {  // no folder goes over another one
@@ -246,22 +252,24 @@ HRESULT RasterFiles::moveOver(const RasterFiles& old) const {
         removeEntry(main);
     }
     else if (!isMoved && VSIRename(main.c_str(), old.main.c_str()) != 0) return STG_E_ACCESSDENIED;
-    const Moves moves = namesUnder(old.main);
     for (const std::string& file : old.names) {
         const bool isReplaced = std::any_of(moves.begin(), moves.end(), [&](const auto& move) { return move.second == file; });
         if (!isReplaced && old.IsOwn(file)) VSIUnlink(file.c_str());
     }
     bool moved = true;
     for (const auto& [from, to] : moves) {
-        if (from == main || !Exists(from)) continue;
+        if (from == main || from == to || !Exists(from)) continue;
         moved &= IsOwn(from) ? VSIRename(from.c_str(), to.c_str()) == 0 : SUCCEEDED(copyEntry(from, to));
     }
     return moved ? S_OK : STG_E_WRITEFAULT;
 }
 
 HRESULT RasterFiles::CopyTo(const std::string& target) const {
-    if (WouldOverwrite(RasterFiles(target))) return DATASET_E_EXISTS;
     const Moves copies = namesUnder(target);
+    const bool goesOverItself = std::any_of(copies.begin(), copies.end(), [this](const auto& copy) {  // a.dat as a: both need a.hdr
+        return std::find(names.begin(), names.end(), copy.second) != names.end();
+    });
+    if (goesOverItself || WouldOverwrite(RasterFiles(target))) return DATASET_E_EXISTS;
     for (const auto& [from, to] : copies) VSIUnlink(to.c_str());  // a link there would be followed
     const bool isCopied = driver == "HFA" && letHfa(&GDALDriver::CopyFiles, main, target);
     HRESULT result = S_OK;

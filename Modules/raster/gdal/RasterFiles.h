@@ -54,7 +54,7 @@ private:
     bool mayNameEachOther() const;
     bool holdsOthers(const std::string& place) const;
     bool liesAmongOthers() const;
-    HRESULT moveOver(const RasterFiles& old) const;
+    HRESULT moveOver(const RasterFiles& old, const Moves& moves) const;
     bool isWholeAs(const std::string& copy) const;
 
     std::string main, driver;

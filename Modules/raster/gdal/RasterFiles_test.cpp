@@ -180,6 +180,33 @@ TEST(RasterFiles, HaveNewNamesOnlyWhenTheyFindEachOther) {
     }
 }
 
+// "a.dat" and "a" would have the same header.
+TEST(RasterFiles, SurviveNamesThatOnlyLackTheirEnding) {
+    const struct { const char *name, *driver, *option; HRESULT copied, renamed = S_OK;
+    } cases[] = {{"a.img", "HFA", "", S_OK},
+                 {"a.img", "HFA", "USE_SPILL=YES", DATASET_E_EXISTS},
+                 {"a.dat", "ENVI", "", DATASET_E_EXISTS},
+                 {"a.mrf", "MRF", "", DATASET_E_EXISTS, E_NOTIMPL}};  // GDAL finds the others by its ending
+    for (const auto& [name, driver, option, copied, renamed] : cases) {
+        const TemporaryFolder folder;
+        make(folder / name, driver, 7, option);
+        const Contents before = contentsOf(folder.path());
+        EXPECT_EQ(copy(folder.path(), name, L"a"), copied) << name;
+        if (copied == S_OK) check(openIn(folder.path(), "a")->Delete());
+        EXPECT_EQ(contentsOf(folder.path()), before) << name;
+        EXPECT_EQ(rename(folder.path(), name, L"a"), renamed) << name;
+        EXPECT_EQ(pixels(openDataset(folder / (renamed == S_OK ? "a" : name)).get()), sevens) << name;
+    }
+    const TemporaryFolder folder;
+    for (const char* name : {"a.dat", "b.dat"}) make(folder / name, "ENVI");
+    make(folder / "a.img", "HFA", 7, "USE_SPILL=YES");
+    EXPECT_EQ(copy(folder.path(), "b.dat", L"a"), DATASET_E_EXISTS);
+    ComPtr<IDataset> saved;
+    EXPECT_EQ(query<ISaveAs>(makeRaster())->SaveAs(L"a"_bstr, openFolder(folder.path()).get(), L"IMAGINE Image"_bstr, &saved),
+              DATASET_E_EXISTS);
+    EXPECT_EQ(pixels(openDataset(folder / "a.img").get()), sevens);
+}
+
 // Large ones keep their pixels in a second file. They name it, and their levels too.
 TEST(RasterFiles, OfImaginePicturesShowTheirOwnPixels) {
     for (const char* option : {"USE_SPILL=YES", "USE_SPILL=NO"}) {
