@@ -129,6 +129,12 @@ HRESULT Database::queryNumber(const std::string& sql, int64_t& number) {
     return code == SQLITE_ROW || code == SQLITE_DONE ? S_OK : failure(code);
 }
 
+HRESULT Database::keepReading(Statement& reading) {
+    RETURN_IF_FAILED(prepare("SELECT 1 FROM sqlite_master", reading));
+    const int code = sqlite3_step(reading);
+    return code == SQLITE_ROW || code == SQLITE_DONE ? S_OK : failure(code);
+}
+
 HRESULT Database::begin(bool isPatient) {
     if (hasMoved()) return reportFailure(DATASET_E_MISSING, L"Somebody has deleted or moved the geodatabase.");
     if (!writable) {

@@ -64,6 +64,9 @@ public:
     HRESULT run(sqlite3_stmt* statement);  // to its end, without looking at rows
     HRESULT run(const std::string& sql);  // any number of statements
     HRESULT queryNumber(const std::string& sql, int64_t& number);  // first column of the first row; 0 when there is none
+    // Until the statement goes, all others read one state and leave the file's lock alone, which costs as much as reading a row. Writers
+    // wait for it.
+    HRESULT keepReading(Statement& reading);
     HRESULT failure(int sqliteCode);  // as HRESULT, with SQLite's message as error information
     sqlite3* connection() const { return handle; }
 

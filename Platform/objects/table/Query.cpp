@@ -93,7 +93,8 @@ HRESULT Query::findRows(Database& database, const TableSchema& schema, std::vect
     else if (ordered) sql += " ORDER BY " + schema.columns[schema.blockKey] + ", _rowid_";
     // ids without a row are passed over when the rows are read, but they must not count
     if (hasIds && !shape && condition.empty() && postfix.empty()) {
-        Statement probe;
+        Statement reading, probe;
+        RETURN_IF_FAILED(database.keepReading(reading));
         RETURN_IF_FAILED(database.prepare("SELECT 1 FROM " + schema.source + " WHERE _rowid_ = ?1", probe));
         for (const int64_t id : ids) {
             sqlite3_bind_int64(probe, 1, id);

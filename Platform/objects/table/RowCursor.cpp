@@ -75,7 +75,8 @@ private:
         constexpr size_t mostRows = 1024, mostBytes = 4 << 20;
         const Reading shown(*table->database);
         Database& database = *shown;
-        Statement statement;
+        Statement reading, statement;
+        if (!byRange) RETURN_IF_FAILED(database.keepReading(reading));
         if (sql.empty())
             sql = selectRows(*schema, query.loaded)
                   + (byRange ? " WHERE _rowid_ > ?1 AND _rowid_ <= ?2 ORDER BY _rowid_" : " WHERE _rowid_ = ?1");

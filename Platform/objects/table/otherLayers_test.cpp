@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <ogrsf_frmts.h>
 #include <set>
+#include <sqlite3.h>
 #include "Modules/testing/testing.h"
 
 inline namespace tessarin {
@@ -100,6 +101,20 @@ TEST_F(LayersOfOtherPrograms, AreSearchedByMoments) {
         EXPECT_EQ(names(), left) << String(clause).ToUtf8();
         ASSERT_EQ(transactions->AbortTransaction(), S_OK);
     }
+}
+
+TEST_F(LayersOfOtherPrograms, AreLeftToWritersBetweenTwoRows) {
+    open();
+    const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+    filter->put_WhereClause(L"Name > 'a'"_bstr);
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    ASSERT_EQ(table->Search(filter.get(), VARIANT_TRUE, &cursor), S_OK);
+    ASSERT_EQ(cursor->NextRow(&row), S_OK);
+    sqlite3* writer = nullptr;
+    ASSERT_EQ(sqlite3_open((folder / "a.gpkg").c_str(), &writer), SQLITE_OK);
+    EXPECT_EQ(sqlite3_exec(writer, "BEGIN EXCLUSIVE; ROLLBACK", nullptr, nullptr, nullptr), SQLITE_OK);
+    sqlite3_close(writer);
 }
 
 // A trigger could send rows away with them.

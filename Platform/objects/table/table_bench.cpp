@@ -1,5 +1,7 @@
 // A million rows through an insert cursor inside a transaction, beside SQLite with nothing around it.
 #include <benchmark/benchmark.h>
+#include <gdal.h>
+#include <ogr_api.h>
 #include <sqlite3.h>
 #include <vector>
 #include "Modules/testing/testing.h"
@@ -107,16 +109,21 @@ void InsertCursor(benchmark::State& state) {
     }
 }
 
-void SearchCursor(benchmark::State& state) {
+constexpr const char* oneInTwenty = "a < 50000";
+
+void search(benchmark::State& state, const char* condition) {
     const testing_support::TemporaryFolder folder;
     auto workspace = openPackage(folder / "rows.gpkg");
     auto table = makeTable(query<ITableWorkspace>(workspace).get(), L"t");
     fill(workspace.get(), table.get());
+    ComPtr<IQueryFilter> filter;
+    HxCreateInstance(CLSID_QueryFilter, filter);
+    filter->put_WhereClause(BString(String(condition)));
     for (auto _ : state) {
         ComPtr<ICursor> cursor;
         ComPtr<IRow> row;
         double sum = 0;
-        table->Search(nullptr, VARIANT_TRUE, &cursor);
+        table->Search(filter.get(), VARIANT_TRUE, &cursor);
         while (cursor->NextRow(&row) == S_OK) {
             for (int32_t i = 0; i < 4; ++i) {
                 Variant value;
@@ -127,6 +134,8 @@ void SearchCursor(benchmark::State& state) {
         benchmark::DoNotOptimize(sum);
     }
 }
+void SearchCursor(benchmark::State& state) { search(state, ""); }
+void SearchWithCondition(benchmark::State& state) { search(state, oneInTwenty); }
 
 void PlainSelect(benchmark::State& state) {
     const testing_support::TemporaryFolder folder;
@@ -150,6 +159,28 @@ void PlainSelect(benchmark::State& state) {
         benchmark::DoNotOptimize(bytes);
     }
     sqlite3_close(database);
+}
+
+void SearchWithOgr(benchmark::State& state) {
+    const testing_support::TemporaryFolder folder;
+    {
+        auto workspace = openPackage(folder / "rows.gpkg");
+        fill(workspace.get(), makeTable(query<ITableWorkspace>(workspace).get(), L"t").get());
+    }
+    GDALAllRegister();
+    GDALDatasetH file = GDALOpenEx((folder / "rows.gpkg").c_str(), GDAL_OF_VECTOR, nullptr, nullptr, nullptr);
+    OGRLayerH layer = GDALDatasetGetLayerByName(file, "t");
+    if (OGR_L_SetAttributeFilter(layer, oneInTwenty) != OGRERR_NONE) state.SkipWithError("no such layer");
+    for (auto _ : state) {
+        double sum = 0;
+        OGR_L_ResetReading(layer);
+        while (OGRFeatureH row = OGR_L_GetNextFeature(layer)) {
+            sum += OGR_F_GetFieldAsDouble(row, 1);
+            OGR_F_Destroy(row);
+        }
+        benchmark::DoNotOptimize(sum);
+    }
+    GDALClose(file);
 }
 
 // All rows of one table into another one of the same geodatabase.
@@ -184,6 +215,8 @@ BENCHMARK(PlainSqlite)->Unit(benchmark::kMillisecond)->Iterations(3);
 BENCHMARK(InsertCursor)->Unit(benchmark::kMillisecond)->Iterations(3);
 BENCHMARK(PlainSelect)->Unit(benchmark::kMillisecond);
 BENCHMARK(SearchCursor)->Unit(benchmark::kMillisecond);
+BENCHMARK(SearchWithOgr)->Unit(benchmark::kMillisecond);
+BENCHMARK(SearchWithCondition)->Unit(benchmark::kMillisecond);
 BENCHMARK(PlainInsertSelect)->Unit(benchmark::kMillisecond)->Iterations(3);
 BENCHMARK(RowLoader)->Unit(benchmark::kMillisecond)->Iterations(3);
 
