@@ -4,6 +4,8 @@
 #include <cstring>
 #include "pixelops/MaskBits.h"
 #include "pixelops/pixelops.h"
+#include "yorb/workers.h"
+#include "yorb/yorb.h"
 
 inline namespace tessarin {
 
@@ -27,6 +29,8 @@ void PositionGrid::Resize(int32_t newStep) {
 }
 
 WKSPoint PositionGrid::At(int32_t column, int32_t row) const {
+    if (step == 1 && column < columns && row < rows)  // known, whatever its neighbours are
+        return nodes[size_t(row) * size_t(columns) + size_t(column)];
     const int32_t i = std::min(column / step, std::max(columns - 2, 0)), j = std::min(row / step, std::max(rows - 2, 0));
     const double fx = double(column - i * step) / step, fy = double(row - j * step) / step;
     const int32_t right = columns > 1 ? 1 : 0, below = rows > 1 ? columns : 0;
@@ -78,8 +82,6 @@ WKSEnvelope PositionGrid::Bounds(const BlockPart& part) const {
 
 namespace {
 
-constexpr double largestWindow = 1 << 24;  // native pixels held at a time
-
 // The coarsest level whose pixels are no larger than the block's cells.
 int32_t chooseLevel(const NativePixels& source, double cellWidth, double cellHeight, std::span<const rstResamplingTypes> methods) {
     if (std::any_of(methods.begin(), methods.end(), isArea)) return 0;
@@ -96,7 +98,9 @@ struct Sampling {
     std::vector<PixelPlane> targets = {};
     LevelGrid grid = {};
     int32_t marginX = 0, marginY = 0;  // in pixels of the level
-    std::vector<double> x = {}, y = {};
+    StorageBlock block = {};
+    bool isStorageKnown = false;
+    double largestWindow = 0;  // pixels held at a time
 
     struct Window {  // of the level
         int32_t left = 0, top = 0, right = 0, bottom = 0;
@@ -105,22 +109,33 @@ struct Sampling {
 
     void prepare() {
         grid = source.findGrid ? source.findGrid(level) : LevelGrid::Stretched(source.width, source.height, level);
+        block = level == 0 ? source.block : StorageBlock();
+        isStorageKnown = block.width > 0;
+        if (!isStorageKnown) block = {grid.width, 1};  // most files lie in rows
+        // The processor's cache holds a few. But a window that cuts many storage blocks has them unpacked again for the next one.
+        constexpr double few = 1 << 21, many = 1 << 24;
+        largestWindow = isStorageKnown ? std::clamp(4.0 * block.width * block.height, few, many) : many;
         for (const rstResamplingTypes method : methods) {
             marginX = std::max(marginX, samplingMargin(method, cellWidth / grid.cellWidth));
             marginY = std::max(marginY, samplingMargin(method, cellHeight / grid.cellHeight));
         }
-        x.resize(size_t(positions.width));
-        y.resize(size_t(positions.width));
     }
 
     Window windowOf(const BlockPart& part) const {
         const WKSEnvelope box = positions.Bounds(part);
         if (box.IsEmpty()) return {};
         const auto clip = [](double value, int32_t limit) { return int32_t(value > 0 ? std::min(value, double(limit)) : 0); };
-        return {clip(std::floor((box.xmin - grid.x) / grid.cellWidth) - marginX, grid.width),
-                clip(std::floor((box.ymin - grid.y) / grid.cellHeight) - marginY, grid.height),
-                clip(std::ceil((box.xmax - grid.x) / grid.cellWidth) + marginX, grid.width),
-                clip(std::ceil((box.ymax - grid.y) / grid.cellHeight) + marginY, grid.height)};
+        // The pixels on which points lie once they are shifted, give or take what rounding does to them
+        const auto first = [&](double position, int32_t margin, int32_t limit) {
+            return clip(std::floor(position + samplingShift * 0.5) - margin, limit);
+        };
+        const auto end = [&](double position, int32_t margin, int32_t limit) {
+            return clip(std::floor(position + samplingShift * 1.5) + 1 + margin, limit);
+        };
+        return {first((box.xmin - grid.x) / grid.cellWidth, marginX, grid.width),
+                first((box.ymin - grid.y) / grid.cellHeight, marginY, grid.height),
+                end((box.xmax - grid.x) / grid.cellWidth, marginX, grid.width),
+                end((box.ymax - grid.y) / grid.cellHeight, marginY, grid.height)};
     }
 
     void invalidate(const BlockPart& part) {
@@ -135,25 +150,44 @@ struct Sampling {
             invalidate(part);
             return S_OK;
         }
-        return window.size() > largestWindow && (part.rows > 1 || part.columns > 1) ? runHalves(part, window) : fill(part, window);
+        if (areRowsApart(part, window)) return runRows(part);
+        return window.size() > largestWindow && (part.rows > 1 || part.columns > 1) ? runHalves(part) : fill(part, window);
     }
 
-    // Files lie in rows. But a row that is askew crosses thousands of them, and half of the rows need nearly as many pixels as all.
-    HRESULT runHalves(const BlockPart& part, const Window& window) {
-        constexpr double mostOfIt = 0.75;
-        BlockPart first = part, second = part;
-        first.rows = part.rows / 2;
-        if (part.columns == 1 || (part.rows > 1 && windowOf(first).size() <= mostOfIt * window.size())) {
-            second.row += first.rows;
-            second.rows -= first.rows;
-        } else {
-            first.rows = part.rows;
-            first.columns = part.columns / 2;
-            second.column += first.columns;
-            second.columns -= first.columns;
-        }
-        RETURN_IF_FAILED(run(first));
-        return run(second);
+    // What it takes to read the window of a part: the pixels of all storage blocks that it touches, and its own.
+    double costOf(const BlockPart& part) const {
+        const Window window = windowOf(part);
+        if (window.size() == 0) return 0;
+        const auto touched = [](int32_t first, int32_t end, int32_t size) { return double((end - 1) / size - first / size + 1) * size; };
+        return touched(window.left, window.right, block.width) * touched(window.top, window.bottom, block.height) + window.size();
+    }
+
+    // Whether most of the window lies between the block's rows, in storage blocks that nobody has to unpack.
+    bool areRowsApart(const BlockPart& part, const Window& window) const {
+        if (!isStorageKnown || window.bottom - window.top < 2 * part.rows) return false;
+        const double most = costOf(part) / 2;
+        double cost = 0;
+        for (int32_t row = part.row; row < part.row + part.rows && cost < most; ++row) cost += costOf({part.column, row, part.columns, 1});
+        return cost < most;
+    }
+
+    HRESULT runRows(const BlockPart& part) {
+        for (int32_t row = part.row; row < part.row + part.rows; ++row) RETURN_IF_FAILED(run({part.column, row, part.columns, 1}));
+        return S_OK;
+    }
+
+    // Upper and lower ones, or left and right ones: those that take less to read.
+    HRESULT runHalves(const BlockPart& part) {
+        BlockPart upper = part, lower = part, left = part, right = part;
+        upper.rows = part.rows / 2;
+        lower.row += upper.rows;
+        lower.rows -= upper.rows;
+        left.columns = part.columns / 2;
+        right.column += left.columns;
+        right.columns -= left.columns;
+        const bool byRows = part.columns == 1 || (part.rows > 1 && costOf(upper) + costOf(lower) <= costOf(left) + costOf(right));
+        RETURN_IF_FAILED(run(byRows ? upper : left));
+        return run(byRows ? lower : right);
     }
 
     HRESULT fill(const BlockPart& part, const Window& area) {
@@ -165,10 +199,24 @@ struct Sampling {
             planes.push_back(planeOf(window.get(), int32_t(i)));
             if (planes[i].mask && MaskBits::isFull(planes[i].mask, 0, planes[i].count())) planes[i].mask = nullptr;
         }
+        constexpr int32_t stripe = 16;  // rows, counted from the block's first one: no two stripes share a byte of a mask
+        constexpr int64_t manyPixels = 1 << 18;
+        const int32_t first = part.row / stripe, end = part.row + part.rows;
+        const int32_t workers = int64_t(part.rows) * part.columns < manyPixels ? 1 : usefulWorkers();
+        const ScopedOperation untracked(nullptr);  // the caller's tracker may serve his thread alone
+        return runWorkers((end - 1) / stripe + 1 - first, workers, [&](int64_t item, int32_t) {
+            const int32_t start = (first + int32_t(item)) * stripe, top = std::max(start, part.row);
+            fillRows({part.column, top, part.columns, std::min(start + stripe, end) - top}, area, planes);
+            return S_OK;
+        });
+    }
+
+    void fillRows(const BlockPart& part, const Window& area, const std::vector<PixelPlane>& planes) const {
         const double scaleX = 1 / grid.cellWidth, scaleY = 1 / grid.cellHeight;
         const bool isWithin = grid.IsWithin(source.width, source.height);
-        const SamplePoints points{x.data(), y.data(), part.columns, cellWidth * scaleX, cellHeight * scaleY};
         const size_t count = size_t(part.columns);
+        std::vector<double> x(count), y(count);
+        const SamplePoints points{x.data(), y.data(), part.columns, cellWidth * scaleX, cellHeight * scaleY};
         for (int32_t row = part.row; row < part.row + part.rows; ++row) {
             positions.Row(row, part.column, part.columns, x.data(), y.data());
             for (size_t i = 0; !isWithin && i < count; ++i)  // pixels of the level that stand out show nothing there
@@ -177,7 +225,6 @@ struct Sampling {
             const size_t first = size_t(row) * size_t(positions.width) + size_t(part.column);
             for (size_t i = 0; i < targets.size(); ++i) samplePixels(planes[i], methods[i], points, targets[i], first);
         }
-        return S_OK;
     }
 
     static rstPixelType typeOf(const PixelPlane& plane) {

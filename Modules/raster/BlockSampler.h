@@ -33,6 +33,7 @@ struct NativePixels {
     // The corner counts pixels of the level; the block has the planes that are wanted.
     std::function<HRESULT(int32_t column, int32_t row, int32_t level, IPixelBlock* block)> read;
     std::function<LevelGrid(int32_t level)> findGrid = {};  // none: levels are stretched over the native pixels
+    StorageBlock block = {};  // of the native pixels themselves
 };
 
 // cellWidth, cellHeight: size of the block's cells in native pixels. methods: one a plane. Writes every pixel, 0 where it is

@@ -1,6 +1,7 @@
 // Raster files: what is written is there again, for us and for GDAL.
 #include <cmath>
 #include <fstream>
+#include <map>
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
@@ -577,6 +578,32 @@ TEST(FileRasterDataset, TakesItsReferenceFromEachFile) {
     check(need<IGeoDatasetSchemaEdit>(openDataset(folder / "b.tif"))->AlterSpatialReference(spatialReference(32631).get()));
     EXPECT_EQ(codeOf("b.tif"), 32631);
     EXPECT_EQ(codeOf("a.tif"), 32632);
+}
+
+// Where rows are stored for themselves, those that nobody looks at are not read.
+TEST(FileRasterDataset, ShowsTheSameFromStripsAndTiles) {
+    const TemporaryFolder folder;
+    constexpr int32_t columns = 301, rows = 407, width = 13, height = 17;
+    const auto value = [](int32_t column, int32_t row, int32_t) { return (column / 4 + row / 4) % 5 ? column * 7.0 + row * 13 : NAN; };
+    makeFile(folder / "a.tif", {.columns = columns, .rows = rows, .type = rstPixelS16, .noData = -1, .value = value}).reset();
+    std::vector<double> nearest;
+    for (int32_t i = 0; i < width * height; ++i)
+        nearest.push_back(value(int32_t((i % width + 0.5) * columns / width), int32_t((i / width + 0.5) * rows / height), 0));
+    std::map<rstResamplingTypes, std::string> shown{{rstResampleNearest, testing::PrintToString(nearest)}};
+    for (const char* storage :
+         {"BLOCKYSIZE=407", "BLOCKYSIZE=1", "BLOCKYSIZE=3 COMPRESS=DEFLATE", "TILED=YES BLOCKXSIZE=16 BLOCKYSIZE=16"}) {
+        const CPLStringList options(CSLTokenizeString2(storage, " ", 0));
+        const GdalPointer source = openWithGdal(folder / "a.tif");
+        GdalPointer(source->GetDriver()->CreateCopy((folder / "b.tif").c_str(), source.get(), false, options.List(), nullptr, nullptr));
+        const auto raster = fullRaster(openDataset(folder / "b.tif").get());
+        query<IRasterProps>(raster)->put_Width(width);
+        query<IRasterProps>(raster)->put_Height(height);
+        for (const rstResamplingTypes method : {rstResampleNearest, rstResampleBilinear, rstResampleCubic, rstResampleAverage}) {
+            raster->put_ResampleMethod(method);
+            const std::string text = testing::PrintToString(readPixels(raster.get()));
+            EXPECT_EQ(shown.emplace(method, text).first->second, text) << storage << ", method " << method;
+        }
+    }
 }
 
 TEST(FileRasterDataset, ReadsLargeWindowsOfWholeBlocks) {

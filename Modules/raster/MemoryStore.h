@@ -15,6 +15,7 @@ public:
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
+    StorageBlock Block() const override { return {1, 1}; }
     int32_t FindLevel(int32_t level) const override;
 
     HRESULT BuildLevels(int32_t levels, std::span<const rstResamplingTypes> methods);  // a method a band; 0 drops them

@@ -362,7 +362,8 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
                                   // Before any value is mixed with its neighbours.
                                   return grid.NoData().vt == VT_EMPTY ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(window).get());
                               },
-                              stored.findGrid};
+                              stored.findGrid,
+                              stored.block};
     // Cells that are native pixels need no sampling. So it is on maps whose longitudes begin elsewhere.
     const auto isNative = [](double cellSize) { return std::fabs(cellSize - 1) <= 0.05; };
     std::optional<WKSPoint> corner;

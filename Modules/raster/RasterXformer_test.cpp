@@ -1,6 +1,8 @@
 // Projected reads against GDAL's own warper.
+#include <atomic>
 #include <chrono>
 #include <cmath>
+#include <thread>
 #include <gdal_priv.h>
 #include <gdalwarper.h>
 #include <gmock/gmock.h>
@@ -217,6 +219,76 @@ TEST(RasterXformer, TakesAllPixelsIntoASingleCell) {  // whose middle is that of
     query<IRasterProps>(raster)->put_Width(1);
     query<IRasterProps>(raster)->put_Height(1);
     EXPECT_EQ(pixels(raster.get()), "20");
+}
+
+// Beyond the pole there is nothing, and the row beside it is all there.
+TEST(RasterXformer, ReadsUpToThePole) {
+    const auto raster = makeRaster({.columns = 80, .rows = 80, .left = -4e5, .bottom = -4e5, .cellSize = 1e4, .wkid = 3031});
+    const auto props = query<IRasterProps>(raster);
+    ASSERT_EQ(props->put_SpatialReference(spatialReference(4326).get()), S_OK);
+    ASSERT_EQ(props->put_Extent(makeEnvelope(-180, -91, 180, -89, spatialReference(4326).get()).get()), S_OK);
+    props->put_Width(36);
+    props->put_Height(2);
+    const std::vector<double> values = readPixels(raster.get());
+    for (size_t i = 0; i < values.size(); ++i) EXPECT_EQ(std::isnan(values[i]), i >= 36) << i;
+}
+
+// Many threads share the work on a large block.
+TEST(RasterXformer, LargeBlocksAreLikeSmallOnes) {
+    const auto dataset = makeDataset({.columns = 500,
+                                      .rows = 500,
+                                      .type = rstPixelF32,
+                                      .left = 400000,
+                                      .bottom = 5200000,
+                                      .cellSize = 100,
+                                      .wkid = 32633,
+                                      .value = [](int32_t column, int32_t row, int32_t band) {
+                                          return (column / 5 + row / 3) % 7 ? hills(column, row, band) : NAN;
+                                      }});
+    const auto raster = fullRaster(dataset.get());
+    const auto props = query<IRasterProps>(raster);
+    constexpr int32_t columns = 701, rows = 613, few = 50;
+    ASSERT_EQ(props->put_SpatialReference(spatialReference(4326).get()), S_OK);
+    props->put_Width(columns);
+    props->put_Height(rows);
+    raster->put_ResampleMethod(rstResampleCubic);
+    const std::vector<double> whole = readPixels(raster.get());
+    for (int32_t row = 0; row < rows; row += few) {
+        const std::vector<double> part = readPixels(raster.get(), 0, row, columns, std::min(few, rows - row));
+        for (size_t i = 0; i < part.size(); ++i) {
+            const double value = whole[size_t(row) * columns + i];
+            ASSERT_TRUE(std::isnan(part[i]) ? std::isnan(value) : std::fabs(part[i] - value) < 1) << row << ' ' << i;
+        }
+    }
+}
+
+// Trackers may serve one thread only.
+TEST(RasterXformer, SavesAreCancelledOnTheirOwnThread) {
+    class Tracker final : public ComObject<Tracker, ITrackCancel> {
+    public:
+        HRESULT Continue(VARIANT_BOOL* goOn) override {
+            isElsewhere = isElsewhere || std::this_thread::get_id() != own;
+            return answer(++asked < 3, goOn);
+        }
+        HRESULT get_Progressor(IUnknown** progressor) override { return answer(ComPtr<IUnknown>(), progressor); }
+        HRESULT put_Progressor(IUnknown*) override { return S_OK; }
+        std::atomic<bool> isElsewhere = false;
+        std::atomic<int> asked = 0;
+    private:
+        const std::thread::id own = std::this_thread::get_id();
+    };
+    const TemporaryFolder folder;
+    const auto raster = makeRaster({.columns = 1000, .rows = 2000, .left = 400000, .bottom = 5200000, .cellSize = 100, .wkid = 32633});
+    ASSERT_EQ(query<IRasterProps>(raster)->put_SpatialReference(spatialReference(4326).get()), S_OK);
+    raster->put_ResampleMethod(rstResampleCubic);
+    const auto tracker = makeObject<Tracker>();
+    const ScopedOperation operation(tracker.get());
+    ComPtr<IRasterDataset> saved;
+    EXPECT_EQ(query<ISaveAs2>(raster)->SaveAsRasterDataset(L"a.tif"_bstr, openFolder(folder.path()).get(), L"TIFF"_bstr,
+                                                           create<IRasterStorageDef>(CLSID_RasterStorageDef).get(), &saved),
+              RASTER_E_CANCELLED);
+    EXPECT_EQ(tracker->asked, 3);
+    EXPECT_FALSE(tracker->isElsewhere);
 }
 
 TEST(RasterXformer, LabelsAreNeverMixed) {

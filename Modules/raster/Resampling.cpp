@@ -10,8 +10,6 @@ inline namespace tessarin {
 
 namespace {
 
-constexpr double rounding = 1e-6;  // of a pixel: keeps points on a pixel border on one side of it
-
 template <class T> T toPixel(double value) {
     if constexpr (std::is_floating_point_v<T>) return T(value);
     else {
@@ -115,8 +113,8 @@ template <class T> struct Area {
 
     static void range(double centre, double half, int32_t limit, int32_t& first, int32_t& last) {
         const int32_t middle = int32_t(centre);
-        first = int32_t(std::ceil(std::max(centre - half - 0.5 - rounding, 0.0)));
-        last = int32_t(std::ceil(std::min(centre + half - 0.5 - rounding, double(limit)))) - 1;
+        first = int32_t(std::ceil(std::max(centre - half - 0.5 - samplingShift, 0.0)));
+        last = int32_t(std::ceil(std::min(centre + half - 0.5 - samplingShift, double(limit)))) - 1;
         if (last < first) first = last = middle;
     }
     bool operator()(double x, double y, T* pixel) const {
@@ -166,7 +164,7 @@ void run(const Source& source, const Sampler& sampler, const SamplePoints& point
     for (int32_t done = 0; done < points.count;) {
         const int32_t count = std::min<int32_t>(points.count - done, sizeof flags);
         for (int32_t i = 0; i < count; ++i, pixel += target.values) {
-            const double x = points.x[done + i] + rounding, y = points.y[done + i] + rounding;
+            const double x = points.x[done + i] + samplingShift, y = points.y[done + i] + samplingShift;
             flags[i] = source.contains(x, y) && sampler(x, y, pixel);
         }
         if (target.mask) writeMaskFlags(target.mask, first + size_t(done), flags, size_t(count));
@@ -210,9 +208,10 @@ void samplePixels(const PixelPlane& source, rstResamplingTypes method, const Sam
 
 int32_t samplingMargin(rstResamplingTypes method, double cellSize) {
     switch (method) {
-    case rstResampleNearest: case rstResampleUnknown: return 1;
-    case rstResampleMajority: case rstResampleAverage: case rstResampleMinimum: case rstResampleMaximum: return int32_t(cellSize / 2) + 2;
-    default: return 3;
+    case rstResampleNearest: case rstResampleUnknown: return 0;
+    case rstResampleMajority: case rstResampleAverage: case rstResampleMinimum: case rstResampleMaximum: return int32_t(cellSize / 2) + 1;
+    case rstResampleCubic: return 2;
+    default: return 1;
     }
 }
 

@@ -22,6 +22,9 @@ constexpr bool isArea(rstResamplingTypes method) {
     return method == rstResampleMajority || method == rstResampleAverage || method == rstResampleMinimum || method == rstResampleMaximum;
 }
 
+// Of a pixel, to the right and down: keeps points on a pixel border on one side of it.
+constexpr double samplingShift = 1e-6;
+
 // How many source pixels beyond its own a point needs on each side.
 int32_t samplingMargin(rstResamplingTypes method, double cellSize);
 

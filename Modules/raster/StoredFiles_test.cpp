@@ -753,6 +753,26 @@ TEST(StoredFiles, RefuseToHoldSlicesThatTheyWouldLose) {
     }
 }
 
+// The threads that compress stay behind in the first process.
+TEST(StoredFiles, AreSavedByForkedProcessesToo) {
+    const TemporaryFolder folder;
+    const auto raster = makeRaster({.columns = 600, .rows = 600});
+    const auto compress = [](IRasterStorageDef* definition) { definition->put_CompressionType(norvCompressionDeflate); };
+    const auto saveAll = [&](const std::string& stem) {
+        for (const wchar_t* format : {L"TIFF", L"COG"}) {
+            const std::string name = stem + String(format).ToUtf8() + ".tif";
+            EXPECT_EQ(save(raster.get(), folder, name.c_str(), format, compress), S_OK) << name;
+            EXPECT_EQ(readPixels(fullRaster(openDataset(folder / name).get()).get()), readPixels(raster.get())) << name;
+        }
+    };
+    saveAll("first");
+    OtherProcess other([&](OtherProcess&) {
+        alarm(60);  // instead of waiting without end
+        saveAll("forked");
+    });
+    EXPECT_EQ(other.end(), 0);
+}
+
 // A cloud-optimised file always has pyramids: of classes they hold no others.
 TEST(StoredFiles, CloudOptimisedPyramidsFollowTheDefinition) {
     const auto classes = [](int32_t column, int32_t row, int32_t) { return (column / 3 + row / 2) % 2 ? 200 : 10; };

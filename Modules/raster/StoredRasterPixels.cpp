@@ -157,6 +157,7 @@ HRESULT StoredRasterDataset::LookAtPixels(const AskingRaster& asking, NativePixe
     pixels.type = pixelType;
     pixels.findLevel = [native](int32_t level) { return native.store->FindLevel(level); };
     pixels.findGrid = [native](int32_t level) { return native.store->FindGrid(native.width, native.height, level); };
+    pixels.block = native.store->Block();
     pixels.read = [this, native, indexes, slice = FindSlice(asking)](int32_t column, int32_t row, int32_t level,
                                                                      IPixelBlock* block) -> HRESULT {
         if (level == 0 || native.store->FindLevel(level) == level)
@@ -184,7 +185,8 @@ HRESULT StoredRasterDataset::readResampled(const NativeGrid& native, double colu
                               [&](int32_t x, int32_t y, int32_t level, IPixelBlock* window) {
                                   return readStored(native, {x, y, 0, 0, level, slice}, bandIndexes, window);
                               },
-                              [&](int32_t level) { return native.store->FindGrid(native.width, native.height, level); }};
+                              [&](int32_t level) { return native.store->FindGrid(native.width, native.height, level); },
+                              native.store->Block()};
     return sampleBlock(source, PositionGrid::Affine(blockColumns, blockRows, column, row, cellWidth, cellHeight), cellWidth, cellHeight,
                        methods, block);
 }

@@ -2,6 +2,7 @@
 // make the ratio. TESSARIN_BENCH_SIZE sets the rows and columns (8000).
 #include <cmath>
 #include <cstdlib>
+#include <ctime>
 #include <benchmark/benchmark.h>
 #include <gdal_priv.h>
 #include <gdalwarper.h>
@@ -16,16 +17,24 @@ namespace {
 const int32_t size = std::getenv("TESSARIN_BENCH_SIZE") ? std::atoi(std::getenv("TESSARIN_BENCH_SIZE")) : 8000;
 constexpr int32_t tile = 256;
 
-// A tiled elevation model with 16 bits a pixel, made once.
-const std::filesystem::path& file(bool compressed) {
+// How an elevation model with 16 bits a pixel is stored.
+enum Storage { Tiles, CompressedTiles, CompressedStrips, StripsOfThreeBands };
+constexpr struct { const char* name; const char* options; int bands; } storages[] = {
+    {"tiles.tif", "TILED=YES", 1},
+    {"compressedTiles.tif", "TILED=YES COMPRESS=DEFLATE PREDICTOR=2", 1},
+    {"compressedStrips.tif", "COMPRESS=DEFLATE PREDICTOR=2", 1},
+    {"strips.tif", "", 3},
+};
+
+// Made once.
+std::filesystem::path file(int64_t storage) {
     static const TemporaryFolder folder;
-    static std::filesystem::path paths[2];
-    std::filesystem::path& path = paths[compressed];
-    if (!path.empty()) return path;
-    path = folder / (compressed ? "compressed.tif" : "plain.tif");
+    const auto& [name, settings, bands] = storages[storage];
+    const std::filesystem::path path = folder / name;
+    if (std::filesystem::exists(path)) return path;
     GDALAllRegister();
-    const CPLStringList options(CSLTokenizeString2(compressed ? "TILED=YES COMPRESS=DEFLATE PREDICTOR=2" : "TILED=YES", " ", 0));
-    GDALDatasetH made = GDALCreate(GDALGetDriverByName("GTiff"), path.c_str(), size, size, 1, GDT_Int16,
+    const CPLStringList options(CSLTokenizeString2(settings, " ", 0));
+    GDALDatasetH made = GDALCreate(GDALGetDriverByName("GTiff"), path.c_str(), size, size, bands, GDT_Int16,
                                    const_cast<CPLStringList&>(options).List());
     double geo[6] = {400000, 25, 0, 5600000, 0, -25};
     OGRSpatialReference reference;
@@ -37,8 +46,9 @@ const std::filesystem::path& file(bool compressed) {
     for (int32_t row = 0; row < size; ++row) {
         for (int32_t column = 0; column < size; ++column)
             line[size_t(column)] = int16_t(800 + 300 * std::sin(column / 90.0) + 200 * std::cos(row / 70.0) + (column * 7 + row * 13) % 5);
-        if (GDALRasterIO(GDALGetRasterBand(made, 1), GF_Write, 0, row, size, 1, line.data(), size, 1, GDT_Int16, 0, 0) != CE_None)
-            std::abort();
+        for (int band = 1; band <= bands; ++band)
+            if (GDALRasterIO(GDALGetRasterBand(made, band), GF_Write, 0, row, size, 1, line.data(), size, 1, GDT_Int16, 0, 0) != CE_None)
+                std::abort();
     }
     GDALClose(made);
     return path;
@@ -67,9 +77,37 @@ void readBlocks(benchmark::State& state) {
             }
 }
 
+// The whole raster in a small window of a program.
+constexpr int32_t lookSize = 500;
+
+void lookWithGdal(benchmark::State& state) {
+    const std::string path = file(state.range(0));
+    for (auto _ : state) {
+        GDALDatasetH source = GDALOpen(path.c_str(), GA_ReadOnly);
+        std::vector<int16_t> pixels(size_t(lookSize) * lookSize * size_t(GDALGetRasterCount(source)));
+        if (GDALDatasetRasterIO(source, GF_Read, 0, 0, size, size, pixels.data(), lookSize, lookSize, GDT_Int16, GDALGetRasterCount(source),
+                                nullptr, 0, 0, 0)
+            != CE_None)
+            std::abort();
+        GDALClose(source);
+    }
+}
+
+void look(benchmark::State& state) {
+    const std::filesystem::path path = file(state.range(0));
+    for (auto _ : state) {
+        const auto raster = fullRaster(openDataset(path).get());
+        const auto props = query<IRasterProps>(raster);
+        props->put_Width(lookSize);
+        props->put_Height(lookSize);
+        const auto block = makeBlock(storages[state.range(0)].bands, lookSize, lookSize, rstPixelS16);
+        if (raster->Read(makePnt(0, 0).get(), block.get()) != S_OK) std::abort();
+    }
+}
+
 // The window of the projected raster that both warp: geographic, about as many cells as the source has.
 void warpWithGdal(benchmark::State& state) {
-    const auto raster = fullRaster(openDataset(file(false)).get());
+    const auto raster = fullRaster(openDataset(file(Tiles)).get());
     const auto props = query<IRasterProps>(raster);
     props->put_SpatialReference(spatialReference(4326).get());
     ComPtr<IEnvelope> extent;
@@ -81,24 +119,27 @@ void warpWithGdal(benchmark::State& state) {
     reference.importFromEPSG(4326);
     reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
     for (auto _ : state) {
-        GDALDatasetH source = GDALOpen(file(false).c_str(), GA_ReadOnly);
+        GDALDatasetH source = GDALOpen(file(Tiles).c_str(), GA_ReadOnly);
         GDALDatasetH target = GDALCreate(GDALGetDriverByName("MEM"), "", size, size, 1, GDT_Int16, nullptr);
         GDALSetGeoTransform(target, geo);
         GDALSetSpatialRef(target, OGRSpatialReference::ToHandle(&reference));
         GDALSetRasterNoDataValue(GDALGetRasterBand(target, 1), -9999);
-        if (GDALReprojectImage(source, nullptr, target, nullptr, GRA_Bilinear, 0, 0.1, nullptr, nullptr, nullptr) != CE_None) std::abort();
+        if (GDALReprojectImage(source, nullptr, target, nullptr, state.range(0) == rstResampleCubic ? GRA_Cubic : GRA_Bilinear, 0, 0.1,
+                               nullptr, nullptr, nullptr)
+            != CE_None)
+            std::abort();
         GDALClose(target);
         GDALClose(source);
     }
 }
 
 void warp(benchmark::State& state) {
-    const auto raster = fullRaster(openDataset(file(false)).get());
+    const auto raster = fullRaster(openDataset(file(Tiles)).get());
     const auto props = query<IRasterProps>(raster);
     props->put_SpatialReference(spatialReference(4326).get());
     props->put_Width(size);
     props->put_Height(size);
-    raster->put_ResampleMethod(rstResampleBilinear);
+    raster->put_ResampleMethod(rstResamplingTypes(state.range(0)));
     for (auto _ : state) {
         ComPtr<IRasterCursor> cursor;
         if (raster->CreateCursor(&cursor) != S_OK) std::abort();
@@ -108,7 +149,7 @@ void warp(benchmark::State& state) {
 
 void statisticsWithGdal(benchmark::State& state) {
     for (auto _ : state) {
-        GDALDatasetH source = GDALOpen(file(false).c_str(), GA_ReadOnly);
+        GDALDatasetH source = GDALOpen(file(Tiles).c_str(), GA_ReadOnly);
         GDALRasterBandH band = GDALGetRasterBand(source, 1);
         double minimum, maximum, mean, deviation;
         std::vector<GUIntBig> counts(256);
@@ -117,12 +158,12 @@ void statisticsWithGdal(benchmark::State& state) {
             std::abort();
         GDALSetMetadata(band, nullptr, nullptr);  // nothing is stored
         GDALClose(source);
-        std::filesystem::remove(file(false).string() + ".aux.xml");
+        std::filesystem::remove(file(Tiles).string() + ".aux.xml");
     }
 }
 
 void statistics(benchmark::State& state) {
-    const auto dataset = openDataset(file(false));
+    const auto dataset = openDataset(file(Tiles));
     for (auto _ : state) {
         ComPtr<IRasterBandsStatsCalculator> calculator;
         ComPtr<IArray> results;
@@ -136,7 +177,7 @@ void statistics(benchmark::State& state) {
 }
 
 void pixelValues(benchmark::State& state) {
-    const auto raster = query<IRaster2>(fullRaster(openDataset(file(false)).get()));
+    const auto raster = query<IRaster2>(fullRaster(openDataset(file(Tiles)).get()));
     int32_t column = 0, row = 0;
     for (auto _ : state) {
         VARIANT value;
@@ -151,22 +192,44 @@ void saveWithGdal(benchmark::State& state) {
     const TemporaryFolder folder;
     const CPLStringList options(CSLTokenizeString2("TILED=YES BLOCKXSIZE=128 BLOCKYSIZE=128 COMPRESS=DEFLATE", " ", 0));
     for (auto _ : state) {
-        GDALDatasetH source = GDALOpen(file(false).c_str(), GA_ReadOnly);
+        GDALDatasetH source = GDALOpen(file(Tiles).c_str(), GA_ReadOnly);
         GDALClose(
             GDALCreateCopy(GDALGetDriverByName("GTiff"), (folder / "copy.tif").c_str(), source, FALSE, options.List(), nullptr, nullptr));
         GDALClose(source);
     }
 }
 
+// The caller's thread is what "CPU" tells of.
+class OtherThreads {
+public:
+    explicit OtherThreads(benchmark::State& state) : state(state) {}
+    ~OtherThreads() {
+        const double all = now(CLOCK_PROCESS_CPUTIME_ID) - process, own = now(CLOCK_THREAD_CPUTIME_ID) - thread;
+        state.counters["shareOfOtherThreads"] = 1 - own / all;
+    }
+private:
+    static double now(clockid_t clock) {
+        timespec time;
+        clock_gettime(clock, &time);
+        return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+    }
+    benchmark::State& state;
+    const double process = now(CLOCK_PROCESS_CPUTIME_ID), thread = now(CLOCK_THREAD_CPUTIME_ID);
+};
+
+// In the raster's own spatial reference (0) or another one
 void save(benchmark::State& state) {
     const TemporaryFolder folder;
     const auto workspace = openFolder(folder.path());
-    const auto raster = fullRaster(openDataset(file(false)).get());
+    const auto raster = fullRaster(openDataset(file(Tiles)).get());
     ComPtr<IRasterStorageDef> definition;
     HxCreateInstance(CLSID_RasterStorageDef, definition);
     definition->put_Tiled(VARIANT_TRUE);
     definition->put_CompressionType(norvCompressionDeflate);
     definition->put_PyramidLevel(0);
+    if (state.range(0)) query<IRasterProps>(raster)->put_SpatialReference(spatialReference(int32_t(state.range(0))).get());
+    raster->put_ResampleMethod(rstResampleCubic);
+    const OtherThreads others(state);
     for (auto _ : state) {
         ComPtr<IRasterDataset> saved;
         if (query<ISaveAs2>(raster)->SaveAsRasterDataset(L"copy.tif"_bstr, workspace.get(), L"TIFF"_bstr, definition.get(), &saved) != S_OK)
@@ -176,12 +239,14 @@ void save(benchmark::State& state) {
 
 BENCHMARK(readBlocksWithGdal)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(readBlocks)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(warpWithGdal)->Unit(benchmark::kMillisecond);
-BENCHMARK(warp)->Unit(benchmark::kMillisecond);
+BENCHMARK(lookWithGdal)->DenseRange(Tiles, StripsOfThreeBands)->Unit(benchmark::kMillisecond);
+BENCHMARK(look)->DenseRange(Tiles, StripsOfThreeBands)->Unit(benchmark::kMillisecond);
+BENCHMARK(warpWithGdal)->Arg(rstResampleBilinear)->Arg(rstResampleCubic)->Unit(benchmark::kMillisecond);
+BENCHMARK(warp)->Arg(rstResampleBilinear)->Arg(rstResampleCubic)->Unit(benchmark::kMillisecond);
 BENCHMARK(statisticsWithGdal)->Unit(benchmark::kMillisecond);
 BENCHMARK(statistics)->Unit(benchmark::kMillisecond);
 BENCHMARK(saveWithGdal)->Unit(benchmark::kMillisecond);
-BENCHMARK(save)->Unit(benchmark::kMillisecond);
+BENCHMARK(save)->Arg(0)->Arg(4326)->Unit(benchmark::kMillisecond);
 BENCHMARK(pixelValues);
 
 }

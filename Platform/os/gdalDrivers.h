@@ -2,6 +2,7 @@
 
 inline namespace tessarin {
 
-void RegisterGdalDrivers();  // before the first use of GDAL: its own function must not run on two threads at once
+// Before every use of GDAL: its own function must not run on two threads at once, and a forked process is told to work on one.
+void RegisterGdalDrivers();
 
 }

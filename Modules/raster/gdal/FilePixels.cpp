@@ -90,6 +90,17 @@ bool isEmptyLevel(GDALDataset& dataset, GDALRasterBand& level) {
     return RasterFiles::IsLocal(dataset.GetDescription()) && (isEmpty(&level) || isEmpty(level.GetMaskBand()));
 }
 
+// None where it takes long to read one here and one there: from afar, and in formats that are unpacked from their start on.
+StorageBlock findBlock(GDALDataset& dataset, GDALRasterBand& band) {
+    const bool isTiff = isOfDriver(dataset, "GTiff");
+    if (!RasterFiles::IsLocal(dataset.GetDescription()) || !(isTiff || isWrittenInPlace(dataset))) return {};
+    StorageBlock block;
+    band.GetBlockSize(&block.width, &block.height);
+    // GDAL shows the rows of a single large strip as blocks.
+    const bool isOneStrip = isTiff && block.height == 1 && !band.GetMetadataItem("BLOCK_OFFSET_0_1", "TIFF");
+    return isOneStrip ? StorageBlock() : block;
+}
+
 // Levels inside a TIFF have the flags of the raster also when they find no level of its mask.
 bool lacksMask(GDALDataset& dataset, int overview) {
     for (GDALRasterBand* band : dataset.GetBands()) {
@@ -155,6 +166,7 @@ void FilePixels::Describe(GDALDataset& dataset) {
     }
     const char* interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
     bandInterleaved = bandCount == 1 || (interleave && EQUAL(interleave, "BAND"));
+    block = findBlock(dataset, *band);
     for (int32_t i = 0; i < band->GetOverviewCount(); ++i) {
         GDALRasterBand* overview = band->GetOverview(i);
         if (!overview || overview->GetXSize() < 1 || isEmptyLevel(dataset, *overview)) continue;

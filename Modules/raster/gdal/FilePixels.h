@@ -18,6 +18,7 @@ struct FilePixels {
     bool hasMask = false, ownMasks = false;  // ownMasks: each band has another one
     bool bandInterleaved = false;
     bool keepsNaN = false;  // in all bands. Integers of 64 bits do not, and are shown as floating-point numbers.
+    StorageBlock block;
     std::vector<std::optional<double>> noData;  // of each band: what invalid pixels are stored as
     std::optional<double> chosenNoData;  // for bands without one: a value that none of their pixels had
 

@@ -279,6 +279,11 @@ int32_t GdalFile::FindLevel(int32_t level) const {
     return pixels.FindLevel(level);
 }
 
+StorageBlock GdalFile::Block() const {
+    std::lock_guard guard(levelsMutex);
+    return pixels.block;
+}
+
 int32_t GdalFile::LevelCount() const {
     std::lock_guard guard(levelsMutex);
     return pixels.LevelCount();

@@ -64,6 +64,7 @@ public:
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
+    StorageBlock Block() const override;
     int32_t FindLevel(int32_t level) const override;
 
     HRESULT Flush();  // closes the handle for update: the file is whole then

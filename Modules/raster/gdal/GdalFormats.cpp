@@ -76,9 +76,9 @@ bool isOfDriver(GDALDataset& dataset, const char* driver) {
 }
 
 void prepareGdal() {
+    RegisterGdalDrivers();
     static std::once_flag once;
     std::call_once(once, [] {
-        RegisterGdalDrivers();
         installGdalGuards();
         // A twentieth of a large machine's memory is more than a viewer of one raster should take.
         if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) GDALSetCacheMax64(std::min<GIntBig>(GDALGetCacheMax64(), 128 << 20));
@@ -194,6 +194,7 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     if (pixels.bits) set("NBITS", CPLSPrintf("%d", pixels.bits));
     if (pixels.signedByte) set("PIXELTYPE", "SIGNEDBYTE");
     if (tiff || cog) set("BIGTIFF", "IF_SAFER");
+    set("NUM_THREADS", CPLGetConfigOption("GDAL_NUM_THREADS", "ALL_CPUS"));
     if (tiff && bands > 3) set("ALPHA", "NO");  // a fourth band may be infrared: transparency is a band named "Alpha"
     if (!definition) {
         if (EQUAL(format.driver, "MRF")) set("COMPRESS", "DEFLATE");  // its usual way takes bytes alone

@@ -24,7 +24,7 @@ String formatOfDriver(const char* driver);  // the driver's own short name when 
 bool isOfDriver(GDALDataset& dataset, const char* driver);
 bool isWrittenInPlace(GDALDataset& dataset);  // a cloud-optimised TIFF is not: it would lose its order
 
-void prepareGdal();  // drivers and cache, once a process
+void prepareGdal();  // drivers, cache and threads: before every use
 
 struct GdalPixels {  // how GDAL keeps a pixel type
     GDALDataType type = GDT_Unknown;
