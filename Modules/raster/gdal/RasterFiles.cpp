@@ -1,5 +1,6 @@
 #include "Modules/raster/gdal/RasterFiles.h"
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
@@ -59,13 +60,44 @@ bool isReadable(const std::string& path) {
                     || file->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, 1, 1, pixel, 1, 1, GDT_CFloat64, 0, 0, nullptr) == CE_None);
 }
 
-// "a.prj" tells the reference of whatever is called a.
-bool isReferenceOfOthers(const std::string& file, const std::string& main) {
+// "a.prj" tells the reference of whatever is called a, and "a.wld" its place.
+bool isSharedWithOthers(const std::string& file, const std::string& main) {
     const std::string stem = withoutEnding(main);
-    if (!file.starts_with(stem + ".") || !EQUAL(file.c_str() + stem.size(), ".prj")) return false;
-    for (const char* ending : {".shp", ".SHP", ".asc", ".bil", ".bip", ".bsq", ".flt", ".sdat"})
-        if (stem + ending != main && RasterFiles::Exists(stem + ending)) return true;
-    return false;
+    const auto isBeside = [&](const char* ending) { return stem + ending != main && RasterFiles::Exists(stem + ending); };
+    constexpr const char *ofPrj[] = {".shp", ".SHP", ".asc", ".bil", ".bip", ".bsq", ".flt", ".sdat"},
+                         *ofWld[] = {".bmp", ".gif", ".jpeg", ".jpg", ".png", ".tif", ".tiff"};
+    return (EQUAL(file.c_str(), (stem + ".prj").c_str()) && std::any_of(std::begin(ofPrj), std::end(ofPrj), isBeside))
+           || (EQUAL(file.c_str(), (stem + ".wld").c_str()) && std::any_of(std::begin(ofWld), std::end(ofWld), isBeside));
+}
+
+using GeoTransform = std::array<double, 6>;
+
+// The place of pictures whose world file goes before all else that tells it: the one beside a new name may be of others.
+GeoTransform placeByWorldFile(const std::string& picture, const std::string& driver) {
+    GeoTransform place{0, 1, 0, 0, 0, 1};
+    if (driver != "PNG" && driver != "GIF" && driver != "BMP") return place;
+    const GuardedFile guarded(picture, cloud::StoreScope::Current());
+    const QuietGdal quiet;
+    if (const GDALDatasetUniquePtr file(GDALDataset::Open(picture.c_str(), GDAL_OF_RASTER)); file) file->GetGeoTransform(place.data());
+    return place;
+}
+
+// GDAL's own function rounds.
+bool writeWorldFile(const std::string& picture, const GeoTransform& place) {
+    const std::string ending = CPLGetExtension(picture.c_str());
+    if (ending.empty()) return false;
+    const std::string name = CPLResetExtension(picture.c_str(), CPLSPrintf("%c%cw", ending.front(), ending.back())),
+                      text = CPLSPrintf("%.17g\n%.17g\n%.17g\n%.17g\n%.17g\n%.17g\n", place[1], place[4], place[2], place[5],
+                                        place[0] + (place[1] + place[2]) / 2, place[3] + (place[4] + place[5]) / 2);
+    VSIUnlink(name.c_str());  // a link there would be followed
+    VSILFILE* const file = VSIFOpenL(name.c_str(), "wb");
+    const bool isTaken = file && VSIFWriteL(text.data(), text.size(), 1, file) == 1, isWritten = file && VSIFCloseL(file) == 0 && isTaken;
+    if (!isWritten) VSIUnlink(name.c_str());
+    return isWritten;
+}
+
+bool keepPlace(const std::string& picture, const std::string& driver, const GeoTransform& place) {
+    return placeByWorldFile(picture, driver) == place || writeWorldFile(picture, place);
 }
 
 bool isPartOfGrid(const std::string& file) {
@@ -170,7 +202,7 @@ std::string RasterFiles::NameBeside(const std::string& file, const std::string& 
 bool RasterFiles::IsOwn(const std::string& file) const {
     if (std::find(names.begin(), names.end(), file) == names.end()) return false;
     if (driver == "AIG" && (file == folder || folderOf(file) == folder)) return isPartOfGrid(file);
-    return !file.starts_with(main + "/") && !NameBeside(file, main, main).empty() && !isReferenceOfOthers(file, main);
+    return !file.starts_with(main + "/") && !NameBeside(file, main, main).empty() && !isSharedWithOthers(file, main);
 }
 
 RasterFiles::Moves RasterFiles::namesUnder(const std::string& newMain) const {
@@ -245,6 +277,7 @@ HRESULT RasterFiles::TakePlaceOf(const RasterFiles& old) const {
 }
 
 HRESULT RasterFiles::moveOver(const RasterFiles& old, const Moves& moves) const {
+    const GeoTransform place = placeByWorldFile(main, driver);
     VSIUnlink((old.main + ".ovr").c_str());  // first of all: a kill after the next step would leave it beside other pixels
     const bool isMoved = driver == "HFA" && (letHfa(&GDALDriver::Rename, main, old.main) || !Exists(main));
     if (!isMoved && Exists(old.main) && (isFolder(main) || isFolder(old.main))) {  // no folder goes over another one
@@ -261,7 +294,7 @@ HRESULT RasterFiles::moveOver(const RasterFiles& old, const Moves& moves) const 
         if (from == main || from == to || !Exists(from)) continue;
         moved &= IsOwn(from) ? VSIRename(from.c_str(), to.c_str()) == 0 : SUCCEEDED(copyEntry(from, to));
     }
-    return moved ? S_OK : STG_E_WRITEFAULT;
+    return moved && keepPlace(old.main, driver, place) ? S_OK : STG_E_WRITEFAULT;
 }
 
 HRESULT RasterFiles::CopyTo(const std::string& target) const {
@@ -277,6 +310,7 @@ HRESULT RasterFiles::CopyTo(const std::string& target) const {
         const bool isVirtual = from == main && EQUAL(CPLGetExtension(from.c_str()), "vrt");
         if (SUCCEEDED(result) && !(isCopied && Exists(to))) result = isVirtual ? copyVirtual(from, to) : copyEntry(from, to);
     }
+    if (SUCCEEDED(result) && !keepPlace(target, driver, placeByWorldFile(main, driver))) result = STG_E_WRITEFAULT;
     if (SUCCEEDED(result) && !isWholeAs(target)) result = refuseName(main);
     if (FAILED(result))
         for (const auto& [from, to] : copies) removeEntry(to);

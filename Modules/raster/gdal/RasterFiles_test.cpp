@@ -111,6 +111,12 @@ TEST(RasterFiles, GoWithoutThoseOfOthers) {
         {"array", makeZarr, {"letter"}},
         {"a.asc", [](const fs::path& path) { make(path, "AAIGrid"); }, {"a.shp", "a.prj"}},
         {"a.bil", [](const fs::path& path) { make(path, "EHdr"); }, {"a.shp", "a.prj"}},
+        {"a.jpg",
+         [](const fs::path& path) {
+             make(path, "JPEG");
+             write(path.parent_path() / "a.wld", "1\n0\n0\n-1\n5\n5\n");
+         },
+         {"a.png", "a.wld"}},
         {"a.ers", [](const fs::path& path) { make(path, "ERS"); }, {"b"}},
         {"a.ers", [](const fs::path& path) { makeHeader(path, "thesis"); }, {"thesis"}},
         {"a.ers", [](const fs::path& path) { makeHeader(path, "a_files/thesis"); }, {"a_files/thesis"}},
@@ -149,6 +155,29 @@ TEST(RasterFiles, ShareTheReferenceOfShapes) {
     EXPECT_EQ(after["a.prj"] + after["b.prj"], "their referencetheir reference");
     EXPECT_FALSE(after.count("a.bil") || after.count("a.hdr"));
     EXPECT_EQ(pixels(openDataset(folder / "b.bil").get()), sevens);
+}
+
+// GDAL believes "a.wld" before all else, and it may be that of another picture.
+TEST(RasterFiles, LieWhereTheyDidBesideWorldFilesOfOthers) {
+    const std::string elsewhere = "1\n0\n0\n-1\n5\n5\n";
+    for (const auto& [ending, format] : {std::pair(".png", L"PNG"), {".gif", L"GIF"}, {".bmp", L"BMP"}}) {
+        const TemporaryFolder folder;
+        const auto named = [&](const char* stem) { return stem + std::string(ending); };
+        for (const char* other : {"a.wld", "b.wld", "c.wld"}) write(folder / other, elsewhere);
+        ComPtr<IDataset> saved;
+        check(query<ISaveAs>(makeRaster({.left = 100, .bottom = 200}))
+                  ->SaveAs(BString(String(named("a").c_str())), openFolder(folder.path()).get(), BString(format), &saved));
+        saved.reset();
+        EXPECT_EQ(copy(folder.path(), named("a").c_str(), BString(String(named("b").c_str()))), S_OK);
+        EXPECT_EQ(rename(folder.path(), named("a").c_str(), BString(String(named("c").c_str()))), S_OK);
+        for (const char* stem : {"b", "c"}) {
+            ComPtr<IEnvelope> extent;
+            check(query<IGeoDataset>(openDataset(folder / named(stem)))->get_Extent(&extent));
+            EXPECT_EQ(extentText(extent.get()), "100 200 104 203") << named(stem);
+        }
+        Contents files = contentsOf(folder.path());
+        EXPECT_EQ(files["a.wld"] + files["b.wld"] + files["c.wld"], elsewhere + elsewhere + elsewhere) << format;
+    }
 }
 
 TEST(RasterFiles, HaveNewNamesOnlyWhenTheyFindEachOther) {
