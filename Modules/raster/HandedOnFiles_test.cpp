@@ -83,8 +83,11 @@ TEST(HandedOnFiles, TellWhatWasPutOnThemAfterMeasuring) {
             const auto dataset = makeFile(folder / name, {.wkid = 32633}, format);
             check(query<IDatasetStatistics>(dataset)->ComputeStatistics(0));
             refresh(dataset.get());
-            check(query<IGeoDatasetSchemaEdit>(dataset)->AlterSpatialReference(spatialReference(32632).get()));
-            check(query<IRasterDatasetImpl>(dataset)->AlterNoDataValue(Variant(int32_t(5))));
+            for (const auto& [wkid, noData] : {std::pair(32631, 4), {32632, 5}}) {
+                check(query<IGeoDatasetSchemaEdit>(dataset)->AlterSpatialReference(spatialReference(wkid).get()));
+                check(query<IRasterDatasetImpl>(dataset)->AlterNoDataValue(Variant(int32_t(noData))));
+                refresh(dataset.get());
+            }
             check(query<IRasterDatasetEdit>(dataset)->AlterColormap(redMap().get()));
             refresh(dataset.get());
         }

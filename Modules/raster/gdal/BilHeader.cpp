@@ -7,17 +7,20 @@
 
 inline namespace tessarin {
 
-bool completeBilHeader(const std::string& file, double noData) {
+bool completeBilHeader(const std::string& file, const std::optional<double>& noData) {
     const std::string stem = CPLGetBasename(file.c_str()), header = CPLFormCIFilename(CPLGetPath(file.c_str()), stem.c_str(), "hdr");
     std::ifstream old(header);
     std::string text, line;
-    bool cut = false;
+    bool isOther = false;
     while (std::getline(old, line)) {
-        const bool isValue = STARTS_WITH_CI(line.c_str(), "NODATA ") && CPLAtof(line.c_str() + 7) != noData;
-        text += (isValue ? "NODATA         " + std::string(CPLSPrintf("%.17g", noData)) : line) + "\n";
-        cut |= isValue;
+        if (STARTS_WITH_CI(line.c_str(), "NODATA ") && noData != CPLAtof(line.c_str() + 7)) {
+            isOther = true;
+            if (!noData) continue;
+            line = "NODATA         " + std::string(CPLSPrintf("%.17g", *noData));
+        }
+        text += line + "\n";
     }
-    if (!cut) return true;
+    if (!isOther) return true;
     const std::string fresh = header + ".new";
     VSIUnlink(fresh.c_str());  // a link there would be followed
     std::ofstream(fresh) << text;

@@ -214,21 +214,21 @@ HRESULT GdalFile::closeWriter() {
     const auto keep = [&](HRESULT step) { if (SUCCEEDED(result)) result = step; };
     const std::string name = handles.Name();
     GDALDataset& writer = *handles.Writer();
+    const bool isBil = isOfDriver(writer, "EHdr");
     std::string copy;
     const bool isNew = unfinished != nullptr;
     if (unfinished) keep(unfinished->Complete(name, staged != nullptr));
     unfinished.reset();
     room.reset();
     keep(staged ? staged->Write(writer, pixels, name, copy) : levels.RefreshInside(writer, name, pixels));
-    int inHeader = FALSE;
-    const double noData = isOfDriver(writer, "EHdr") ? writer.GetRasterBand(1)->GetNoDataValue(&inHeader) : 0;
     {
         const GdalErrors errors;
         handles.CloseWriter();
         keep(errors.WriteResult(name));
     }
     keep(levels.DeleteUnwanted(name));
-    if (inHeader && !completeBilHeader(name, noData)) keep(STG_E_WRITEFAULT);
+    const std::optional<double> noData = isBil ? sharedNoData(pixels.noData, pixels.type) : std::nullopt;
+    if (isBil && !completeBilHeader(name, noData ? noData : pixels.chosenNoData)) keep(STG_E_WRITEFAULT);
     if (!copy.empty()) {
         RasterFiles old(name);
         if (!isNew) old.LeaveTable();  // the same pixels are written once more
