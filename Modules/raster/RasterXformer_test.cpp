@@ -175,6 +175,55 @@ TEST(RasterXformer, WritesWhereTheMapShowsIt) {
     EXPECT_EQ(need<IRasterEdit>(resampled)->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelF64, {1}).get()), E_INVALIDARG);
 }
 
+// Many grids have the middle of a cell, not its edge, on the first longitude.
+TEST(RasterXformer, KeepsTheCellsOfGridsRoundTheWorld) {
+    for (const double left : {0., -5., -185., -180., -180.1})
+        for (const int32_t wkid : {4326, 4269}) {
+            const auto raster = fullRaster(makeLongitudes(left, left + 360, 10).get());
+            const auto props = need<IRasterProps>(raster);
+            ComPtr<IEnvelope> extent;
+            WKSEnvelope box;
+            ASSERT_EQ(props->put_SpatialReference(spatialReference(wkid).get()), S_OK);
+            check(props->get_Extent(&extent));
+            check(extent->QueryWKSEnvelope(&box));
+            EXPECT_LE(std::fabs(box.xmin + 180), 5) << left;
+            const std::vector<double> row = readPixels(raster.get(), 0, 0, 36, 1);
+            for (int32_t i = 0; i < 36; ++i)
+                EXPECT_NEAR(std::remainder(row[size_t(i)] - (box.xmin + 10 * i + 5), 360), 0, 1e-6) << left << " " << wkid;
+            EXPECT_EQ(need<IRasterEdit>(raster)->Write(makePnt(0, 0).get(), makeBlock(1, 36, 1, rstPixelF64, row).get()), S_OK) << left;
+        }
+}
+
+TEST(RasterXformer, ShowsTheExtentThatIsAskedFor) {
+    const auto raster = fullRaster(makeLongitudes(0, 360, 10).get());
+    const auto props = need<IRasterProps>(raster);
+    check(props->put_Extent(makeEnvelope(-20, -90, 20, 90, spatialReference(4326).get()).get()));
+    check(props->put_Width(4));
+    EXPECT_THAT(readPixels(raster.get(), 0, 0, 4, 1), testing::ElementsAre(345, 355, 5, 15));
+}
+
+TEST(RasterXformer, PastesAcrossTheFirstLongitude) {
+    const auto grid = makeLongitudes(0, 360, 60);
+    const auto patch = makeDataset({.columns = 2, .rows = 18, .type = rstPixelF64, .left = -60, .bottom = -90, .cellSize = 60,
+                                    .cellHeight = 10, .wkid = 4326, .value = [](int32_t column, int32_t, int32_t) { return -1 - column; }});
+    const auto edit = need<ITransactionalRasterEdit>(fullRaster(grid.get()));
+    check(edit->Enable(1));
+    check(edit->Begin());
+    ASSERT_EQ(edit->CopyFrom(fullRaster(patch.get()).get()), S_OK);
+    check(edit->End());
+    EXPECT_THAT(readPixels(fullRaster(grid.get()).get(), 0, 0, 6, 1), testing::ElementsAre(-2, 90, 150, 210, 270, -1));
+}
+
+// Its pixel numbers are no degrees, though they are called so.
+TEST(RasterXformer, SavesAPictureWiderThanTheWorld) {
+    const TemporaryFolder folder;
+    const auto raster = makeRaster({.columns = 800, .rows = 2, .type = rstPixelU16});
+    check(need<IRasterProps>(raster)->put_SpatialReference(spatialReference(4326).get()));
+    ComPtr<IDataset> saved;
+    ASSERT_EQ(need<ISaveAs>(raster)->SaveAs(L"a.tif"_bstr, openFolder(folder.path()).get(), L"TIFF"_bstr, &saved), S_OK);
+    EXPECT_EQ(pixels(need<IUnknown>(saved).get()), pixels(raster.get()));
+}
+
 TEST(RasterXformer, ReadsRotatedPicturesOnTheMap) {
     const TemporaryFolder folder;
     GDALAllRegister();

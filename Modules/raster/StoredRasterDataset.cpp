@@ -5,6 +5,7 @@
 #include "Modules/transforms/imageCoordinates.h"
 #include "frame/frame.h"
 #include "pixelops/pixelops.h"
+#include "util/SpatialReferences.h"
 
 inline namespace tessarin {
 
@@ -61,19 +62,6 @@ void StoredRasterDataset::SetBands(const std::vector<BandDescription>& descripti
     pixelType = descriptions.empty() ? rstPixelUnknown : descriptions[0].type;
 }
 
-// Climate and ocean grids count longitudes from 0 to 360, and images lie across the 180th meridian: what is projected into them must count
-// as they do.
-static HRESULT fitLongitudes(IGeodataXform* xform, const WKSEnvelope& box, ComPtr<ISpatialReference>& reference) {
-    const auto own = query<IGeographicHorizon>(reference);
-    WKSEnvelope usable;
-    if (!own || box.IsEmpty() || FAILED(own->QueryHorizon(&usable)) || (box.xmin >= usable.xmin && box.xmax <= usable.xmax)) return S_OK;
-    ComPtr<ISpatialReference> fitted;
-    RETURN_IF_FAILED(CloneAs(reference.get(), &fitted));
-    RETURN_IF_FAILED(query<IGeographicHorizon>(fitted)->FitLongitudeRange(box.xmin, box.ymin, box.xmax, box.ymax));
-    reference = fitted;
-    return xform->putref_SpatialReference(fitted.get());
-}
-
 HRESULT StoredRasterDataset::Place(int32_t columns, int32_t rows, IGeodataXform* xform, const WKSEnvelope& native,
                                    std::shared_ptr<PixelStore> newStore) {
     if (!xform) return E_INVALIDARG;
@@ -85,7 +73,10 @@ HRESULT StoredRasterDataset::Place(int32_t columns, int32_t rows, IGeodataXform*
     if (!identity) RETURN_IF_FAILED(xform->TransformExtent(norvTransformForward, mapExtent.get()));
     WKSEnvelope box;
     RETURN_IF_FAILED(mapExtent->QueryWKSEnvelope(&box));
-    RETURN_IF_FAILED(fitLongitudes(xform, box, mapReference));
+    // What is projected into the dataset must count longitudes as it does.
+    const HRESULT fitted = FitLongitudes(box, (box.xmax - box.xmin) / std::max(columns, 1), mapReference);
+    RETURN_IF_FAILED(fitted);
+    if (fitted == S_OK) RETURN_IF_FAILED(xform->putref_SpatialReference(mapReference.get()));
     RETURN_IF_FAILED(mapExtent->putref_SpatialReference(mapReference.get()));
     if (identity) imageReference = mapReference;
     else if (const auto settings = query<IProjectionXformSettings>(xform)) settings->get_NativeSpatialReference(&imageReference);

@@ -6,6 +6,7 @@
 #include "pixelops/masking.h"
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
+#include "util/SpatialReferences.h"
 
 inline namespace tessarin {
 
@@ -58,10 +59,13 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     const bool projects = reference && sourceReference && !isUnknown(reference.get()) && !isUnknown(sourceReference.get());
     if (projects && (Project(sourceExtent.get(), reference.get()) != S_OK || IsEmptyExtent(sourceExtent.get())))
         return refuse(E_INVALIDARG, L"The raster to paste lies beyond what the coordinate system of this one can show.");
+    if (projects) {
+        RETURN_IF_FAILED(source->put_SpatialReference(reference.get()));
+        RETURN_IF_FAILED(source->get_Extent(&sourceExtent));
+    }
     const Snapped place = snap(cornersOf(sourceExtent.get()), cornersOf(ownExtent.get()), cellX, cellY);
     if (place.columns < 1 || place.rows < 1) return refuse(E_INVALIDARG, L"The raster to paste is smaller than half a pixel.");
     sourceExtent->PutCoords(place.xmin, place.ymin, place.xmax, place.ymax);
-    if (projects) RETURN_IF_FAILED(source->put_SpatialReference(reference.get()));
     RETURN_IF_FAILED(source->put_Width(place.columns));
     RETURN_IF_FAILED(source->put_Height(place.rows));
     RETURN_IF_FAILED(source->put_Extent(sourceExtent.get()));
@@ -75,6 +79,12 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     const auto cursor = query<IRasterCursor>(init);
     if (!cursor) return E_NOINTERFACE;
 
+    // What lies across the longitude at which this raster begins goes to both of its ends.
+    std::vector<double> starts{double(place.column)};
+    if (const double turn = std::round(GetFullTurn(reference.get()) / cellX); turn > 0) {
+        starts.push_back(place.column - turn);
+        starts.push_back(place.column + turn);
+    }
     const PixelChange change;
     RasterStatusHelper status;
     ComPtr<IPixelBlock> work;
@@ -84,31 +94,34 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
         ComPtr<IPnt> topLeft;
         RETURN_IF_FAILED(cursor->get_PixelBlock(&block));
         RETURN_IF_FAILED(cursor->get_TopLeft(&topLeft));
-        double x = 0, y = 0;
-        topLeft->QueryCoords(&x, &y);
-        x += place.column, y += place.row;
+        double column = 0, y = 0;
+        topLeft->QueryCoords(&column, &y);
+        y += place.row;
         const BlockShape shape = shapeOf(block.get());
-        // What the raster does not show stays as it is.
-        const auto left = saturated<int32_t>(std::max(-x, 0.0)), top = saturated<int32_t>(std::max(-y, 0.0));
-        const int32_t right = saturated<int32_t>(std::min<double>(shape.width, width - x)),
-                      bottom = saturated<int32_t>(std::min<double>(shape.height, height - y));
-        const bool isWhole = left == 0 && top == 0 && right == shape.width && bottom == shape.height;
-        for (int32_t i = 0; i < count && left < right && top < bottom; ++i) {
-            const auto pixels = query<IRawPixels>(bands[i]);
-            if (!pixels) return E_NOINTERFACE;
-            ComPtr<IPixelBlock> plane = block;
-            if (count > 1 || !isWhole) {
-                RETURN_IF_FAILED(reuseBlock({1, right - left, bottom - top, shape.type}, work));
-                RETURN_IF_FAILED(::Copy(-left, -top, shape.width, shape.height, &i, block.get(), work.get()));
-                plane = work;
-            }
-            // The band's own NoData value counts, not the source's.
-            const Variant noDataValue = noDataOf(bands[i].get());
-            const PixelPlane view = planeOf(plane.get(), 0);
-            if (noDataValue.IsNumeric() && view) MaskStrict(view.mask, view.data, shape.type, noDataValue, int32_t(view.count()));
-            for (const WKSPoint& own : corners[size_t(i)]) {  // each cuts off what lies in the other
-                corner->PutCoords(x + left + own.x, y + top + own.y);
-                RETURN_IF_FAILED(pixels->Write(corner.get(), plane.get()));
+        for (const double start : starts) {
+            const double x = start + column;
+            // What the raster does not show stays as it is.
+            const auto left = saturated<int32_t>(std::max(-x, 0.0)), top = saturated<int32_t>(std::max(-y, 0.0));
+            const int32_t right = saturated<int32_t>(std::min<double>(shape.width, width - x)),
+                          bottom = saturated<int32_t>(std::min<double>(shape.height, height - y));
+            const bool isWhole = left == 0 && top == 0 && right == shape.width && bottom == shape.height;
+            for (int32_t i = 0; i < count && left < right && top < bottom; ++i) {
+                const auto pixels = query<IRawPixels>(bands[i]);
+                if (!pixels) return E_NOINTERFACE;
+                ComPtr<IPixelBlock> plane = block;
+                if (count > 1 || !isWhole) {
+                    RETURN_IF_FAILED(reuseBlock({1, right - left, bottom - top, shape.type}, work));
+                    RETURN_IF_FAILED(::Copy(-left, -top, shape.width, shape.height, &i, block.get(), work.get()));
+                    plane = work;
+                }
+                // The band's own NoData value counts, not the source's.
+                const Variant noDataValue = noDataOf(bands[i].get());
+                const PixelPlane view = planeOf(plane.get(), 0);
+                if (noDataValue.IsNumeric() && view) MaskStrict(view.mask, view.data, shape.type, noDataValue, int32_t(view.count()));
+                for (const WKSPoint& own : corners[size_t(i)]) {  // each cuts off what lies in the other
+                    corner->PutCoords(x + left + own.x, y + top + own.y);
+                    RETURN_IF_FAILED(pixels->Write(corner.get(), plane.get()));
+                }
             }
         }
         moved = cursor->Next(0);

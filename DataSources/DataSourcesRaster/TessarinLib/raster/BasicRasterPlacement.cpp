@@ -1,5 +1,6 @@
 // Where the pixels lie on the map: transform, spatial reference and extent. Bands, datasets and clones share a raster's transform, so every
 // change is made on a copy.
+#include <algorithm>
 #include <cmath>
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
@@ -191,14 +192,29 @@ HRESULT labelled(ISpatialReference* reference, const WKSEnvelope& box, double ce
                  ComPtr<IGeodataXform>& result) {
     result = copyOfXform(xform);
     ComPtr<ISpatialReference> own = reference;
-    const double turn = GetFullTurn(reference);
-    if (turn > 0 && box.xmax - box.xmin <= turn + cellWidth) {  // the last column may be the first one again
-        RETURN_IF_FAILED(CloneAs(reference, &own));
-        RETURN_IF_FAILED(query<IGeographicHorizon>(own)->FitLongitudeRange(box.xmin, box.ymin, box.xmax, box.ymax));
-    }
-    if (HasSameCoordinates(own.get(), reference)) return result->putref_SpatialReference(reference);
+    const HRESULT fitted = FitLongitudes(box, cellWidth, own);
+    RETURN_IF_FAILED(fitted);
     RETURN_IF_FAILED(result->putref_SpatialReference(own.get()));
-    return projectedTo(reference, result.get(), result);
+    return fitted == S_OK ? projectedTo(reference, result.get(), result) : S_OK;
+}
+
+// Between maps that count degrees a grid keeps its cells. Round the world another one comes first, the nearest to the first longitude; any
+// other grid moves by whole turns, and only when its middle lies beyond the map.
+void moveByCells(const WKSEnvelope& box, int32_t columns, ISpatialReference* reference, IEnvelope* area) {
+    WKSEnvelope moved = cornersOf(area), world;
+    query<IGeographicHorizon>(reference)->QueryHorizon(&world);
+    const double turn = GetFullTurn(reference), cellWidth = (box.xmax - box.xmin) / std::max(columns, 1);
+    const double middle = (box.xmin + box.xmax) / 2;
+    const bool isRoundTheWorld = box.xmax - box.xmin >= turn - cellWidth / 2 && std::fabs(std::remainder(turn / cellWidth, 1)) <= 0.05;
+    if (isRoundTheWorld) {
+        moved.xmin = box.xmin + cellWidth * std::ceil((world.xmin - box.xmin) / cellWidth - 0.51);  // half a cell is no reason to move
+        moved.xmax = moved.xmin + box.xmax - box.xmin;
+    } else if (middle >= world.xmin && middle < world.xmax) {
+        const double back = turn * std::round((box.xmin - moved.xmin) / turn);
+        moved.xmin += back;
+        moved.xmax += back;
+    }
+    area->PutCoords(moved.xmin, moved.ymin, moved.xmax, moved.ymax);
 }
 
 }
@@ -222,6 +238,8 @@ HRESULT BasicRaster::PutSpatialReference(ISpatialReference* reference) {
             const HRESULT hr = Project(area.get(), reference);
             if (hr != S_OK) return FAILED(hr) ? hr : E_FAIL;
             if (IsEmptyExtent(area.get())) return E_INVALIDARG;  // the raster lies beyond what the reference can show
+            if (const double turn = GetFullTurn(reference); turn > 0 && turn == GetFullTurn(current.get()))
+                moveByCells(cornersOf(extent.get()), width, reference, area.get());
         }
         RETURN_IF_FAILED(projectedTo(reference, xform.get(), xform));
     }
@@ -233,6 +251,22 @@ HRESULT BasicRaster::PutSpatialReference(ISpatialReference* reference) {
 }
 
 // Extent
+
+// The raster's reference with its longitudes counted as an extent beyond them does. Empty: they can stay.
+static ComPtr<ISpatialReference> countedAs(IEnvelope* area, ISpatialReference* reference) {
+    ComPtr<ISpatialReference> given, result;
+    area->get_SpatialReference(&given);
+    const auto own = query<IGeographicHorizon>(reference), wanted = query<IGeographicHorizon>(given);
+    if (!own || !wanted || !IsEqualLeftLongitudeNoNames(given.get(), reference) || HasSameCoordinates(given.get(), reference)) return {};
+    const WKSEnvelope box = cornersOf(area);
+    WKSEnvelope usable;
+    double left = 0;
+    if (FAILED(own->QueryHorizon(&usable)) || (box.xmin >= usable.xmin && box.xmax <= usable.xmax)) return {};
+    wanted->get_LeftLongitude(VARIANT_TRUE, &left);
+    CloneAs(reference, &result);
+    if (const auto longitudes = query<IGeographicHorizon>(result)) longitudes->put_LeftLongitude(VARIANT_TRUE, left);
+    return result;
+}
 
 HRESULT BasicRaster::put_Extent(IEnvelope* envelope) {
     RETURN_IF_FAILED(EvaluateSelf());
@@ -259,6 +293,11 @@ HRESULT BasicRaster::PutExtent(IEnvelope* envelope) {
     if (!copy) return E_INVALIDARG;
     ComPtr<ISpatialReference> reference;
     get_SpatialReference(&reference);
+    // Whoever asks for a map from -180 to 180 degrees of a grid from 0 to 360 gets that map, and not the same one turned.
+    if (const auto counted = countedAs(copy.get(), reference.get())) {
+        RETURN_IF_FAILED(put_SpatialReference(counted.get()));
+        reference = counted;
+    }
     const HRESULT hr = Project(copy.get(), reference.get());
     if (hr != S_OK) return FAILED(hr) ? hr : E_FAIL;
     const WKSEnvelope box = cornersOf(copy.get());

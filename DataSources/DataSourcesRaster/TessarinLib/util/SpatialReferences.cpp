@@ -38,7 +38,20 @@ bool HasSameCoordinates(ISpatialReference* first, ISpatialReference* second) {
 double GetFullTurn(ISpatialReference* reference) {
     WKSEnvelope world;
     const auto longitudes = query<IGeographicHorizon>(reference);
-    return longitudes && SUCCEEDED(longitudes->QueryHorizon(&world)) ? world.xmax - world.xmin : 0;
+    return longitudes && SUCCEEDED(longitudes->QueryHorizon(&world)) ? 2 * (world.ymax - world.ymin) : 0;  // whatever longitude is first
+}
+
+HRESULT FitLongitudes(const WKSEnvelope& grid, double cellWidth, ComPtr<ISpatialReference>& reference) {
+    const double turn = GetFullTurn(reference.get());
+    // the last column may be the first one again
+    const bool holdsLongitudes = grid.xmax - grid.xmin <= turn + cellWidth && grid.xmin >= -2 * turn && grid.xmax <= 2 * turn;
+    if (!(turn > 0) || grid.IsEmpty() || !holdsLongitudes) return S_FALSE;
+    ComPtr<ISpatialReference> fitted;
+    RETURN_IF_FAILED(CloneAs(reference.get(), &fitted));
+    RETURN_IF_FAILED(query<IGeographicHorizon>(fitted)->FitLongitudeRange(grid.xmin, grid.ymin, grid.xmax, grid.ymax));
+    if (HasSameCoordinates(fitted.get(), reference.get())) return S_FALSE;
+    reference = fitted;
+    return S_OK;
 }
 
 HRESULT CompareSpatialReference(ISpatialReference* first, ISpatialReference* second) {

@@ -12,6 +12,9 @@ TESSARIN_API bool IsEqualLeftLongitudeNoNames(ISpatialReference* first, ISpatial
 // Equal, and both count longitudes from the same one on: a place has the same coordinates in them.
 TESSARIN_API bool HasSameCoordinates(ISpatialReference* first, ISpatialReference* second);
 TESSARIN_API double GetFullTurn(ISpatialReference* reference);  // round the Earth, in the unit of its longitudes; 0: it has none
+// Puts a copy that counts longitudes as a grid does, from 0 to 360 or across the 180th meridian, in the reference's place. S_FALSE: it does
+// so already, or the grid lies on no longitudes, like an image on its pixel numbers.
+TESSARIN_API HRESULT FitLongitudes(const WKSEnvelope& grid, double cellWidth, ComPtr<ISpatialReference>& reference);
 TESSARIN_API HRESULT CompareSpatialReference(ISpatialReference* first, ISpatialReference* second);  // by their projection texts
 TESSARIN_API HRESULT GetPrjString(ISpatialReference* reference, BSTR* text);
 TESSARIN_API HRESULT RewritePrjFile(const wchar_t* gridFolder, ISpatialReference* reference);
