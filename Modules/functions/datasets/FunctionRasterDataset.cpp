@@ -135,8 +135,8 @@ HRESULT FunctionRasterDataset::OpenFromFile(BSTR path) {
     RETURN_IF_FAILED(file->Open(path, 1));
     RETURN_IF_FAILED(stream->putref_Stream(query<IStream>(file).get()));
     RETURN_IF_FAILED(Load(stream.get()));
-    RETURN_IF_FAILED(content->put_Path(path));
-    content->TellFolder(basePath.IsEmpty() ? GetFolderPath(RasterUtil::GetAbsolutePath(path, nullptr)) : basePath);
+    RETURN_IF_FAILED(content->put_Path(BString(RasterUtil::GetAbsolutePath(path, nullptr))));
+    content->TellFolder(basePath.IsEmpty() ? content->Folder() : basePath);
     return S_OK;
 }
 

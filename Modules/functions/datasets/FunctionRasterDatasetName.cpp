@@ -22,6 +22,36 @@ HRESULT savePart(IUnknown* object, IStream* stream, BOOL clearDirty) {
     return SaveObject(persistable.get(), stream, clearDirty);
 }
 
+std::filesystem::path folderOf(IStream* stream) {  // of its file; empty when it has none
+    BString file;
+    std::error_code none;
+    if (const auto source = query<IFileOfStream>(stream)) source->get_File(&file);
+    return file.IsEmpty() ? std::filesystem::path() : std::filesystem::absolute(HostPath(file), none).parent_path();
+}
+
+// Where relative paths in a template or a set of arguments begin. Datasets among them have their own folders.
+BString inputFolderOf(IUnknown* node, OpenObjects& met) {
+    BString folder;
+    const auto look = [&](IUnknown* below) { if (below && folder.IsEmpty()) folder = inputFolderOf(below, met); };
+    met.enter(node, [&] {
+        if (const auto own = query<IFunctionTemplate>(node)) {
+            ComPtr<IRasterFunction> function;
+            ComPtr<IUnknown> arguments;
+            own->get_Function(&function);
+            own->get_Arguments(&arguments);
+            look(arguments.get());
+            look(function.get());
+        } else if (const auto arguments = query<IRasterFunctionArguments>(node)) {
+            folder = BasePathOf(node);
+            eachObjectArgument(arguments.get(), [&](BSTR, IUnknown* value) { look(value); });
+        } else {
+            look(valueOf(query<IRasterFunctionVariable>(node).get()).get());
+        }
+        return S_OK;
+    });
+    return folder;
+}
+
 }
 
 ComPtr<FunctionRasterDatasetName> FunctionRasterDatasetName::Copy() const {
@@ -36,34 +66,40 @@ ComPtr<FunctionRasterDatasetName> FunctionRasterDatasetName::Copy() const {
 }
 
 String FunctionRasterDatasetName::InputFolderFor(IStream* stream) const {
-    ComPtr<IUnknown> ofTemplate;
-    if (const auto own = query<IFunctionTemplate>(function)) own->get_Arguments(&ofTemplate);
-    BString folder = BasePathOf(arguments.get()), written;
-    if (folder.IsEmpty()) folder = BasePathOf(ofTemplate.get());
-    if (const auto target = query<IFileOfStream>(stream)) target->get_File(&written);
+    OpenObjects met;
+    BString folder = inputFolderOf(arguments.get(), met);
+    if (folder.IsEmpty()) folder = inputFolderOf(function.get(), met);
     std::error_code none;
-    const std::filesystem::path file = std::filesystem::absolute(HostPath(written), none);
-    const bool liesThere = !written.IsEmpty() && std::filesystem::equivalent(file.parent_path(), HostPath(folder), none);
-    return String(liesThere ? nullptr : static_cast<const wchar_t*>(folder));
+    return String(std::filesystem::equivalent(folderOf(stream), HostPath(folder), none) ? nullptr : static_cast<const wchar_t*>(folder));
 }
 
 HRESULT FunctionRasterDatasetName::SaveContent(IStream* stream, const String& inputFolder, BOOL clearDirty) const {
     if (HoldsRaster(function.get()) || HoldsRaster(arguments.get())) return E_NOINTERFACE;
     for (IUnknown* part : {static_cast<IUnknown*>(function.get()), arguments.get(), static_cast<IUnknown*>(properties.get())})
         RETURN_IF_FAILED(savePart(part, stream, clearDirty));
-    return inputFolder.IsEmpty() ? S_OK : inputFolder.Write(stream);
+    if (inputFolder.IsEmpty()) return S_OK;
+    std::error_code none;
+    const std::filesystem::path place = folderOf(stream);
+    RETURN_IF_FAILED(inputFolder.Write(stream));
+    return String(place.empty() ? "" : std::filesystem::relative(HostPath(inputFolder), place, none).c_str()).Write(stream);
 }
 
 HRESULT FunctionRasterDatasetName::LoadContent(IStream* stream, int16_t version) {
     if (version != 1 && version != 2) return E_FAIL;
-    String inputFolder;
+    String inputFolder, way;
     ComPtr<IRasterFunction> newFunction;
     ComPtr<IUnknown> newArguments;
     ComPtr<IPropertySet> newProperties;
     RETURN_IF_FAILED(LoadObject(stream, newFunction));
     RETURN_IF_FAILED(LoadObject(stream, newArguments));
     RETURN_IF_FAILED(LoadObject(stream, newProperties));
-    if (version == 2) RETURN_IF_FAILED(inputFolder.Read(stream));
+    if (version == 2) {
+        RETURN_IF_FAILED(inputFolder.Read(stream));
+        RETURN_IF_FAILED(way.Read(stream));
+        const std::filesystem::path place = folderOf(stream), moved = (place / way.ToUtf8()).lexically_normal();
+        std::error_code none;
+        if (!place.empty() && !way.IsEmpty() && std::filesystem::is_directory(moved, none)) inputFolder = String(moved.c_str());
+    }
     function = newFunction;
     arguments = newArguments;
     properties = newProperties;
@@ -203,6 +239,10 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
         browseName = texts[1];
         nameString = texts[2];
         folder = place;
+        const std::filesystem::path was = HostPath(Folder()), is = folderOf(stream);
+        std::error_code none;
+        if (!is.empty() && is.filename() == was.filename() && !std::filesystem::exists(was, none))  // moved with the file that names it
+            RETURN_IF_FAILED(put_Path(BString(String((is / file.ToUtf8()).c_str()))));
         TellFolder(Folder());
         return S_OK;
     });
@@ -211,7 +251,8 @@ HRESULT FunctionRasterDatasetName::Load(IStream* stream) {
 HRESULT FunctionRasterDatasetName::Save(IStream* stream, BOOL clearDirty) {
     if (!stream) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
-        const String inputFolder = InputFolderFor(stream);
+        String inputFolder = InputFolderFor(stream);
+        if (folderOf(stream).empty() && inputFolder == Folder()) inputFolder = L"";  // the record holds it already
         RETURN_IF_FAILED(HxStreamWrite(stream, VersionWith(inputFolder)));
         for (const String* text : {&file, &browseName, &nameString}) RETURN_IF_FAILED(text->Write(stream));
         RETURN_IF_FAILED(SaveObject(folder.get(), stream, clearDirty));

@@ -12,7 +12,8 @@ public:
     ComPtr<FunctionRasterDatasetName> Copy() const;  // shares function, arguments and properties, but not its place
 
     // Function, arguments and properties, each as one object: the content of a file, and part of the name's own record. In version 2 the
-    // folder follows where relative paths among them begin, in version 1 that is the file's own.
+    // folder follows where relative paths among them begin, and the way there from the file's own: who moves both finds it by that. In
+    // version 1 it is the file's own.
     HRESULT SaveContent(IStream* stream, const String& inputFolder, BOOL clearDirty) const;
     HRESULT LoadContent(IStream* stream, int16_t version);  // a failure leaves the old content
     String InputFolderFor(IStream* stream) const;  // empty when the file that is written lies there: both may be moved together

@@ -677,25 +677,39 @@ TEST(FunctionRasterDataset, FindsTheInputsBesideItsFile) {
 TEST(FunctionRasterDataset, KeepsItsInputsWhenItIsSavedElsewhere) {
     const TemporaryFolder folder;
     for (const int year : {2023, 2024}) {
-        const std::filesystem::path place = folder / std::to_string(year);
-        std::filesystem::create_directory(place);
+        const std::filesystem::path place = folder / "project" / std::to_string(year);
+        std::filesystem::create_directories(place);
         makeFile(place / "b4.tif", {.columns = 1, .rows = 1, .value = [=](int32_t, int32_t, int32_t) { return year - 2000; }});
     }
+    const auto saveNew = [&](const ComPtr<IRasterFunction>& function, IUnknown* arguments, const std::string& file) {
+        const auto made = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+        made->put_Function(function.get());
+        made->put_Arguments(arguments);
+        save(made.get(), folder / "project" / file);
+    };
     const auto identity = create<IRasterFunction>(CLSID_IdentityFunction);
     const auto variable = makeVariable(L"v", Variant(L"b4.tif"), true);
     const std::pair<ComPtr<IRasterFunction>, ComPtr<IUnknown>> cases[] = {
         {identity, query<IUnknown>(makeArguments({{L"Raster", Variant(L"b4.tif")}}))}, {makeTemplate(query<IUnknown>(variable)), nullptr}};
+    std::vector<std::string> files;
     for (const auto& [function, arguments] : cases) {
-        const auto made = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
-        made->put_Function(function.get());
-        made->put_Arguments(arguments.get());
-        save(made.get(), folder / "2023/chain.wvf");
-        const auto read = openPath(std::filesystem::relative(folder / "2023/chain.wvf"));
+        const std::string end = std::to_string(files.size()) + ".wvf";
+        saveNew(function, arguments.get(), "2023/chain" + end);
+        const auto read = openPath(std::filesystem::relative(folder / "project/2023" / ("chain" + end)));
         const auto outer = compute(CLSID_IdentityFunction, {{L"Raster", Variant(read)}});
-        save(read.get(), folder / "2024/chain.wvf");
-        save(outer.get(), folder / "2024/outer.wvf");
-        for (const char* file : {"2024/chain.wvf", "2024/outer.wvf"}) EXPECT_EQ(pixels(openPath(folder / file).get()), "23") << file;
+        for (const auto& [dataset, name] : {std::pair{read, "2024/chain"}, {outer, "2024/outer"}, {outer, "2023/outer"}}) {
+            files.push_back(name + end);
+            save(dataset.get(), folder / "project" / files.back());
+        }
+        ComPtr<IRasterFunction> step;
+        check(need<IFunctionRasterDataset>(read)->get_Function(&step));
+        if (!query<IFunctionTemplate>(step)) continue;
+        files.push_back("2024/further" + end);
+        saveNew(makeTemplate(query<IUnknown>(step)), nullptr, files.back());
     }
+    for (const std::string& file : files) EXPECT_EQ(pixels(openPath(folder / "project" / file).get()), "23") << file;
+    std::filesystem::rename(folder / "project", folder / "moved");
+    for (const std::string& file : files) EXPECT_EQ(pixels(openPath(folder / "moved" / file).get()), "23") << file;
 }
 
 TEST(FunctionRasterDataset, KnowsItsInputBehindDatasetsThatItMeetsTwice) {
