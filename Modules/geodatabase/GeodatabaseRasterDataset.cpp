@@ -210,8 +210,9 @@ void GeodatabaseRasterDataset::showPlace(PloxRasterAttr& raster) {
         check(PlaceOnMap(0, 0, {0, 0, 0, 0}, reference.get()));
         return;
     }
-    const TilePlace now = placeOf(raster);
     const auto shown = std::dynamic_pointer_cast<TileStore>(lock.copy(store));
+    const bool stays = shown && std::any_of(storedBands.begin(), storedBands.end(), [](auto* band) { return band->HasPendingEdits(); });
+    const TilePlace now = stays ? shown->Place() : placeOf(raster);  // edits count from the corner where they were made
     const double left = now.x - now.cellWidth / 2, top = now.y + now.cellHeight / 2;
     const WKSEnvelope box{left, top - now.height * now.cellHeight, left + now.width * now.cellWidth, top};
     std::shared_ptr<PixelStore> tiles;

@@ -14,7 +14,7 @@ inline namespace tessarin {
 // a save takes twice the raster's size on the disk, and fails without that room. As long as a dataset is open, nobody else deletes or
 // renames its raster.
 //
-// Others may enlarge the raster: the dataset keeps its place until RefreshRasterBlocks or Reopen.
+// Others may enlarge the raster: the dataset keeps its place until RefreshRasterBlocks or Reopen, and as long as edits are pending.
 class GeodatabaseRasterDataset final : public ComObject<GeodatabaseRasterDataset, StoredRasterDataset> {
 public:
     ~GeodatabaseRasterDataset() override;

@@ -521,6 +521,40 @@ TEST_F(GeodatabaseRasters, EditsReachTheLevelsAndDropTheStatistics) {
         "1 1 1 1 1 1 1 / 1 9 9 1 1 1 1 / 1 9 9 1 1 1 1 / 1 1 1 1 1 1 1 / 1 1 1 1 1 1 1 / 1 1 1 1 1 . . / 1 1 1 1 1 . .");
 }
 
+TEST_F(GeodatabaseRasters, ShowTheirLevelsInPlaceFromTheFirstReadOn) {
+    save(makeRaster({.columns = 22, .rows = 9, .type = rstPixelS16}).get(), L"dem", storage(2));
+    const auto dataset = open();
+    for (int32_t i = 0; i < 2; ++i) {
+        const auto coarse = fullRaster(dataset.get());
+        query<IRasterProps>(coarse)->put_Width(5);
+        query<IRasterProps>(coarse)->put_Height(2);
+        EXPECT_EQ(pixels(coarse.get()), "0 4 8 12 16 / 40 44 48 52 56");
+    }
+}
+
+TEST_F(GeodatabaseRasters, GrowAroundPendingEdits) {
+    const auto dataset = save(makeRaster().get());
+    const auto grow = [&](double left) {
+        const auto more = makeRaster({.columns = 1, .rows = 3, .left = left, .value = [](int32_t, int32_t, int32_t) { return 1; }});
+        check(query<IRasterDatasetEdit>(open())->WriteRaster(more.get(), 0));
+        check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+    };
+    const auto edit = [&](int32_t column) {
+        const auto pending = query<ITransactionalRasterEdit>(fullRaster(dataset.get()));
+        check(pending->Enable(1));
+        check(pending->Begin());
+        check(pending->SetPixelValue(column, 0, Variant(9)));
+        return pending;
+    };
+    const auto first = edit(0);
+    grow(-1);
+    EXPECT_EQ(first->Commit(), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), "1 9 1 2 3 / 1 10 11 12 13 / 1 20 21 22 23");
+    grow(4);
+    EXPECT_EQ(edit(5)->Commit(), S_OK);
+    EXPECT_EQ(pixels(dataset.get()), "1 9 1 2 3 9 / 1 10 11 12 13 1 / 1 20 21 22 23 1");
+}
+
 TEST_F(GeodatabaseRasters, OfPackedPixelsLoseNothingBesideAnErasedOne) {
     for (const rstPixelType type : {rstPixelU1, rstPixelU4}) {
         const auto dataset = save(makeRaster({.columns = 8, .rows = 1, .type = type, .values = std::vector<double>(8)}).get());

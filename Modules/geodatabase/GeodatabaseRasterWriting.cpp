@@ -185,9 +185,10 @@ HRESULT GeodatabaseRasterDataset::CommitBands() {
         TileStore::Gathering edits(*tiles);
         check(commitEdits([&]() -> HRESULT {
             RETURN_IF_FAILED(edits.Store());
-            RETURN_IF_FAILED(RefreshRasterBlocks());
+            RETURN_IF_FAILED(storeChanges());
             return whole.commit();
         }));
+        show(false);
     });
 }
 

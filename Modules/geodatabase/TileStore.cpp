@@ -121,21 +121,30 @@ std::shared_ptr<TileStore::State> TileStore::stateOf(int64_t version) const {
     return state;
 }
 
-int32_t TileStore::FindLevel(int32_t level) const {
-    if (level < 1) return 0;
+std::shared_ptr<TileStore::State> TileStore::newestState() const {
     std::shared_ptr<State> state;
-    const HRESULT result = answered([&] {
+    answered([&] {
         const RasterSnapshot shown(workspace.get());
         state = stateOf(shown.version());
     });
-    const int32_t found = SUCCEEDED(result) ? std::min(level, state->levels) : 0;
+    return state;
+}
+
+int32_t TileStore::FindLevel(int32_t level) const {
+    if (level < 1) return 0;
+    const auto state = newestState();
+    const int32_t found = state ? std::min(level, state->levels) : 0;
     return found == 1 && state->skipsFirst ? 0 : found;
 }
 
 LevelGrid TileStore::FindGrid(int32_t columns, int32_t rows, int32_t level) const {
-    const std::lock_guard guard(mutex);
-    if (!latest || level < 1) return LevelGrid::Stretched(columns, rows, level);
-    const int64_t cell = int64_t(1) << level, column = latest->column, row = latest->row;
+    if (level < 1) return LevelGrid::Stretched(columns, rows, level);
+    std::unique_lock guard(mutex);
+    auto state = latest;  // whichever: pixels stay where they are in the tile grid
+    guard.unlock();
+    if (!state) state = newestState();
+    if (!state) return LevelGrid::Stretched(columns, rows, level);
+    const int64_t cell = int64_t(1) << level, column = state->column, row = state->row;
     const int64_t left = column >> level, top = row >> level, right = (column + columns + cell - 1) >> level, bottom =
         (row + rows + cell - 1) >> level;
     return {int32_t(right - left), int32_t(bottom - top), double(left * cell - column), double(top * cell - row), double(cell),

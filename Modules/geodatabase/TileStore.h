@@ -27,6 +27,7 @@ public:
     // The caller uses the raster. When he no longer does, the store answers E_PENDING.
     TileStore(IWorkspace* workspace, const wchar_t* name, const TilePlace& place, const std::shared_ptr<tables::TableLock>& use);
     ~TileStore() override;
+    const TilePlace& Place() const { return place; }
     bool Shows(const TilePlace& wanted, const std::shared_ptr<tables::TableLock>& by) const { return place == wanted && use.lock() == by; }
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
@@ -59,6 +60,7 @@ private:
     struct State;
     std::shared_ptr<State> load(PloxRasterAttr& raster, int64_t version) const;
     std::shared_ptr<State> stateOf(int64_t version) const;
+    std::shared_ptr<State> newestState() const;  // null: it cannot be read
     void checkUse() const;
     void write(std::span<const WrittenPixels> pieces) const;
 

@@ -71,14 +71,7 @@ std::vector<Box> boxesOf(const std::map<uint64_t, TilePointer>& tiles) {
 
 class RasterEditStore final : public ComObject<RasterEditStore, IRasterEditStore, IRasterTransaction2, IPendingEdits> {
 public:
-    HRESULT Init(IRasterBand* newBand, int32_t) override {
-        const auto props = query<IRasterProps>(newBand);
-        if (!props) return E_INVALIDARG;
-        band = newBand;
-        RETURN_IF_FAILED(props->get_Width(&width));
-        RETURN_IF_FAILED(props->get_Height(&height));
-        return props->get_PixelType(&type);
-    }
+    HRESULT Init(IRasterBand* newBand, int32_t) override;  // again when the band has grown
     HRESULT Overlay(IPnt* topLeft, IPixelBlock* block) override;
     HRESULT Write(IPnt* topLeft, IPixelBlock* block) override;
     int32_t IsOpen(int32_t) override { return open && !committing; }
@@ -131,6 +124,23 @@ template <class Visit> void RasterEditStore::visitTiles(int32_t x1, int32_t y1, 
     for (int32_t row = top; row <= bottom; ++row)
         for (int32_t column = left; column <= right; ++column)
             if (const auto found = tiles.find(keyOf(column, row)); found != tiles.end()) visit(*found->second, column * side, row * side);
+}
+
+HRESULT RasterEditStore::Init(IRasterBand* newBand, int32_t) {
+    const auto props = query<IRasterProps>(newBand);
+    int32_t columns = 0, rows = 0;
+    rstPixelType newType = rstPixelUnknown;
+    if (!props) return E_INVALIDARG;
+    RETURN_IF_FAILED(props->get_Width(&columns));
+    RETURN_IF_FAILED(props->get_Height(&rows));
+    RETURN_IF_FAILED(props->get_PixelType(&newType));
+    std::lock_guard guard(lock);
+    if (columns != width || rows != height) undone.clear();  // they counted from another corner
+    if (!band) type = newType;  // edits keep theirs
+    band = newBand;
+    width = columns;
+    height = rows;
+    return S_OK;
 }
 
 // A tile of the open step's own, made from the one before it.

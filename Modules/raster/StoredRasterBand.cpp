@@ -26,12 +26,15 @@ bool StoredRasterBand::IsThematic() {
 }
 
 void StoredRasterBand::Place(int32_t columns, int32_t rows, IGeodataXform* xform, IEnvelope* mapExtent, IEnvelope* imageExtent) {
-    std::lock_guard guard(lock);
-    width = columns;
-    height = rows;
-    geodataXform = xform;
-    extent = mapExtent;
-    nativeExtent = imageExtent;
+    {
+        std::lock_guard guard(lock);
+        width = columns;
+        height = rows;
+        geodataXform = xform;
+        extent = mapExtent;
+        nativeExtent = imageExtent;
+    }
+    if (const auto edits = query<IRasterEditStore>(lock.copy(transaction))) edits->Init(this, -1);
 }
 
 void StoredRasterBand::Rename(const String& newName) {

@@ -101,6 +101,7 @@ private:
         const size_t start = std::exchange(negation, std::string::npos);
         if (isWord(word, "not")) negation = out.size();
         if (isWord(word, "in") && follower == '(') list = std::min(start, out.size()), listDepth = depth + 1;
+        if (isWord(word, "select") && depth == listDepth) listDepth = none;  // rows compare as their columns do
         at = end;
         if (follower == '\'' && (isWord(word, "date") || isWord(word, "timestamp"))) {
             const size_t close = text.find('\'', after + 1);

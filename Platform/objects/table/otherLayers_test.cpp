@@ -93,7 +93,9 @@ TEST_F(LayersOfOtherPrograms, AreSearchedByMoments) {
     const std::pair<const wchar_t*, const char*> deletions[] = {{L"Day = date '2021-07-05'", "a / c"},
                                                                 {L"Day IN (date '2021-07-04', date '2021-07-06')", "b"},
                                                                 {L"Name IN ('b') OR (Day NOT IN ('', date '2021-07-04'))", "a"},
-                                                                {L"Name IN ('B') OR (Day > date '2021-07-04')", "a"}};
+                                                                {L"Name IN ('B') OR (Day > date '2021-07-04')", "a"},
+                                                                {L"'B' COLLATE NOCASE IN (SELECT Name FROM places WHERE "
+                                                                 L"Day = date '2021-07-05')", ""}};
     const auto transactions = query<ITransactions>(workspace);
     for (const auto& [clause, left] : deletions) {
         ASSERT_EQ(transactions->StartTransaction(), S_OK);
