@@ -7,10 +7,10 @@
 #include <unistd.h>
 #include <gdal_pam.h>
 #include <gdal_proxy.h>
+#include "Modules/raster/gdal/FilledLevels.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalPlace.h"
-#include "Modules/raster/gdal/MixedLevels.h"
 #include "Modules/raster/gdal/OwnFiles.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 #include "yorb/yorb.h"
@@ -77,12 +77,10 @@ struct WorkFiles {
 };
 
 CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan) {
-    const bool isMixed = !plan.factors.empty() && plan.method != "NEAREST" && needOwnMixing(dataset);
-    const bool hasMask = isMixed && isMask(dataset.GetRasterBand(1)->GetMaskFlags());  // GDAL fills its levels only along with the others
-    const bool isEmpty = plan.factors.empty() || (isMixed && !hasMask);
-    const CPLErr done = dataset.BuildOverviews(isEmpty ? "NONE" : plan.method.c_str(), int(plan.factors.size()), plan.factors.data(), 0,
-                                               nullptr, plan.progress, nullptr, plan.options.List());
-    return done == CE_None && isMixed ? mixLevels(dataset, plan.factors, plan.method.c_str(), plan.progress) : done;
+    const bool isOwn = !plan.factors.empty() && needOwnLevels(dataset, plan.method);
+    const CPLErr done = dataset.BuildOverviews(plan.factors.empty() || isOwn ? "NONE" : plan.method.c_str(), int(plan.factors.size()),
+                                               plan.factors.data(), 0, nullptr, plan.progress, nullptr, plan.options.List());
+    return done == CE_None && isOwn ? fillLevels(dataset, plan.factors, plan.method, plan.progress) : done;
 }
 
 // Without its old levels, and what earlier edits left in the file
@@ -166,6 +164,15 @@ bool takeOutDirectories(const std::string& tiff, const std::set<uint64_t>& unwan
     return false;
 }
 
+// GDAL never ends when levels inside a TIFF are to learn a NoData value that is a 64-bit integer.
+bool canHoldLevels(GDALDataset& dataset) {
+    GDALRasterBand* const band = dataset.GetRasterBand(1);
+    const GDALDataType type = band->GetRasterDataType();
+    int has = FALSE;
+    band->GetNoDataValue(&has);
+    return !has || !isOfDriver(dataset, "GTiff") || !(type == GDT_Int64 || type == GDT_UInt64);
+}
+
 // GDAL crashes over some levels of a single column or row.
 bool isBuilt(const FilePixels& pixels, int32_t level) {
     return levelSize(pixels.width, level) >= 2 && levelSize(pixels.height, level) >= 2;
@@ -217,7 +224,7 @@ bool FileLevels::LackNoData(GDALDataset& dataset) {
 
 HRESULT FileLevels::BuildInside(GDALDataset& dataset, const std::string& file, const Plan& plan) {
     const bool areDeleted = plan.factors.empty(), isTiff = isOfDriver(dataset, "GTiff") && dataset.GetDescription() == file;
-    const HRESULT built = areDeleted && isTiff ? S_OK : buildInPlace(dataset, file, plan);
+    const HRESULT built = areDeleted && isTiff ? S_OK : canHoldLevels(dataset) ? buildInPlace(dataset, file, plan) : E_NOTIMPL;
     if (SUCCEEDED(built)) VSIUnlink((file + ".ovr").c_str());  // from a time without a mask
     if (areDeleted || FAILED(built)) {  // what there is of them would be shown
         if (isTiff) areUnwanted = true;
@@ -305,7 +312,8 @@ static FileLevels::Plan planOf(GDALDataset& dataset, const FilePixels& pixels) {
     if (!first) return plan;
     const char* method = dataset.GetMetadataItem(pyramidMethodItem, ownDomain);
     if (!method) method = first->GetMetadataItem("RESAMPLING");
-    if (method) plan.method = method;
+    const bool areClasses = dataset.GetRasterBand(1)->GetColorTable();  // since the levels were made, maybe
+    if (method && (!areClasses || EQUAL(method, "MODE"))) plan.method = method;
     GDALDataset* const file = first->GetDataset();
     const char *compression = file ? file->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE") : nullptr,
                *quality = file ? file->GetMetadataItem("JPEG_QUALITY", "IMAGE_STRUCTURE") : nullptr;
@@ -320,6 +328,7 @@ HRESULT FileLevels::RefreshInside(GDALDataset& dataset, const std::string& file,
     Plan plan = planOf(dataset, pixels);
     if (plan.factors.empty()) return S_OK;
     const bool areInside = BelongInside(dataset, file, false) && FileOf(dataset).empty() && !RasterFiles::Exists(file + ".msk");
+    if (areInside && !canHoldLevels(dataset)) return areUnwanted = true, S_OK;
     if (areInside && !LackNoData(dataset)) return BuildInside(dataset, file, plan);
     due = std::move(plan);
     return S_OK;

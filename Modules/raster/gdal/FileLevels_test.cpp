@@ -133,6 +133,27 @@ TEST(FileLevels, OutliveANoDataValueThatCameLater) {
     }
 }
 
+// GDAL never ends when it closes such a file with levels.
+TEST(FileLevels, AreRefusedWithANoDataValueOf64Bits) {
+    GDALAllRegister();
+    const TemporaryFolder folder;
+    const auto path = folder / "a.tif";
+    GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("GTiff");
+    GDALDatasetUniquePtr(driver->Create(path.c_str(), 64, 64, 1, GDT_Int64, nullptr)).reset();
+    const auto write = [&](double value) {
+        const auto dataset = openDataset(path);
+        check(query<IRasterEdit>(fullRaster(dataset.get()))->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {value}).get()));
+        return query<IRasterDataset3>(dataset)->RefreshRasterBlocks();
+    };
+    ASSERT_EQ(write(NAN), S_OK);  // by a mask inside, where the levels belong then
+    ASSERT_EQ(buildPyramid(path, 3), S_OK);
+    putNoData(path, 50);
+    EXPECT_EQ(write(7), S_OK);
+    EXPECT_FALSE(hasPyramid(path));  // it would show the old pixels
+    EXPECT_EQ(buildPyramid(path, 3), E_NOTIMPL);
+    EXPECT_EQ(pixels(fullRaster(openDataset(path).get()).get(), 0, 0, 2, 1), "7 0");
+}
+
 TEST(FileLevels, AreMixedFromThePixelsThatAreThere) {
     constexpr int32_t size = 64;
     for (const auto& [type, noData] : {std::pair(rstPixelF32, -9999.0), {rstPixelS16, -9999.0}, {rstPixelF64, -1.7976931348623157e308}})
@@ -151,6 +172,56 @@ TEST(FileLevels, AreMixedFromThePixelsThatAreThere) {
                 EXPECT_EQ(pixels(raster.get(), 0, 2, 1, 1), ".") << name << type << " method " << method;
                 EXPECT_EQ(pixels(raster.get(), 3, 2, 3, 1), "100 100 100") << name << type << " method " << method;
             }
+}
+
+TEST(FileLevels, ShowNoPixelThatIsMissing) {
+    for (const rstResamplingTypes method : {rstResampleNearest, rstResampleAverage, rstResampleBilinear})
+        for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.dat", L"ENVI"}}) {
+            const TemporaryFolder folder;
+            const auto value = [](int32_t column, int32_t row, int32_t) { return (column / 7 + row / 5) % 3 ? 100 : NAN; };
+            makeFile(folder / name, {.columns = 203, .rows = 117, .type = rstPixelS16, .value = value}, format).reset();
+            ASSERT_EQ(buildPyramid(folder / name, 4, method), S_OK);
+            const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str()));
+            for (int i = 0; i < 4; ++i) {
+                GDALRasterBand* const level = file->GetRasterBand(1)->GetOverview(i);
+                const int width = level->GetXSize(), height = level->GetYSize();
+                std::vector<uint8_t> values(size_t(width) * size_t(height)), flags(values.size());
+                for (const auto& [band, to] : {std::pair(level, &values), {level->GetMaskBand(), &flags}})
+                    ASSERT_EQ(band->RasterIO(GF_Read, 0, 0, width, height, to->data(), width, height, GDT_Byte, 0, 0, nullptr), CE_None);
+                int valid = 0, wrong = 0;
+                for (size_t pixel = 0; pixel < values.size(); ++pixel)
+                    if (flags[pixel]) ++valid, wrong += values[pixel] != 100;
+                EXPECT_GT(valid, 0) << name << " method " << method << " level " << i;
+                EXPECT_EQ(wrong, 0) << name << " method " << method << " level " << i;
+            }
+        }
+}
+
+TEST(FileLevels, KeepTransparencyAndClasses) {
+    const ScopedPlainLocale plain;
+    const TemporaryFolder folder;
+    const auto path = folder / "classes.tif", transparent = folder / "transparent.tif";
+    const auto firstOfLevel = [](const std::filesystem::path& path, int band) {
+        double value = -1;
+        const GDALDatasetUniquePtr file(GDALDataset::Open(path.c_str()));
+        GDALRasterBand* const level = file->GetRasterBand(band)->GetOverview(0);
+        EXPECT_EQ(level->RasterIO(GF_Read, 0, 0, 1, 1, &value, 1, 1, GDT_Float64, 0, 0, nullptr), CE_None);
+        return value;
+    };
+    makeFile(path, {.columns = 8, .rows = 8, .value = [](int32_t column, int32_t, int32_t) { return column % 2 ? 0 : 2; }}).reset();
+    ASSERT_EQ(buildPyramid(path, 1, rstResampleAverage), S_OK);
+    check(query<IRasterDatasetEdit>(openDataset(path))->AlterColormap(redMap().get()));  // then the pixels are classes
+    const auto dataset = openDataset(path);
+    check(query<IRasterEdit>(fullRaster(dataset.get()))->Write(makePnt(7, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {1}).get()));
+    check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+    EXPECT_EQ(firstOfLevel(path, 1), 2);
+
+    CPLStringList options;
+    options.AddString("ALPHA=YES");
+    GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("GTiff");
+    GDALDatasetUniquePtr(driver->Create(transparent.c_str(), 8, 8, 2, GDT_Float32, options.List())).reset();
+    ASSERT_EQ(buildPyramid(transparent, 1, rstResampleAverage), S_OK);
+    EXPECT_EQ(firstOfLevel(transparent, 2), 0);
 }
 
 // Another program makes a mask and levels while the file is open here.

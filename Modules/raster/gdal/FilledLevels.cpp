@@ -1,10 +1,11 @@
-#include "Modules/raster/gdal/MixedLevels.h"
+#include "Modules/raster/gdal/FilledLevels.h"
 #include <algorithm>
 #include <cmath>
 #include <memory>
 #include <optional>
 #include <gdal_proxy.h>
 #include "Modules/raster/gdal/FileItems.h"
+#include "Modules/raster/gdal/FilePixels.h"
 
 inline namespace tessarin {
 
@@ -14,6 +15,7 @@ bool isFloating(GDALRasterBand& band) { return GDALDataTypeIsFloating(band.GetRa
 
 // What tells that a pixel is missing, besides a mask, as it comes out of the band
 std::optional<double> missingValue(GDALRasterBand& band) {
+    if (band.GetColorInterpretation() == GCI_AlphaBand) return {};  // transparent pixels are there
     const std::optional<double> value = readNoData(&band);
     if (value && band.GetRasterDataType() == GDT_Float32) return float(*value);
     return value || !isFloating(band) ? value : NAN;
@@ -91,37 +93,46 @@ GDALRasterBand* findLevel(GDALRasterBand* band, int factor) {
 
 }
 
-bool needOwnMixing(GDALDataset& dataset) {
+bool needOwnLevels(GDALDataset& dataset, const std::string& method) {
+    const bool isMixed = method != "NEAREST";
     bool need = false;
     for (GDALRasterBand* band : dataset.GetBands()) {
         const GDALDataType type = band->GetRasterDataType();
         const bool isOdd = GDALDataTypeIsComplex(type) || band->GetMetadataItem("NBITS", "IMAGE_STRUCTURE");
-        if (isOdd || type != dataset.GetRasterBand(1)->GetRasterDataType()) return false;
-        const std::optional<double> missing = missingValue(*band);
-        need |= isFloating(*band) || (missing && !(band->GetMaskFlags() & GMF_NODATA && band->GetNoDataValue() == missing));
+        if ((isMixed && isOdd) || type != dataset.GetRasterBand(1)->GetRasterDataType()) return false;
+        const std::optional<double> missing = isMixed ? missingValue(*band) : std::nullopt;
+        need |= isMask(band->GetMaskFlags()) || (isMixed && isFloating(*band))
+                || (missing && !(band->GetMaskFlags() & GMF_NODATA && band->GetNoDataValue() == missing));
     }
     return need;
 }
 
-CPLErr mixLevels(GDALDataset& dataset, const std::vector<int>& factors, const char* method, GDALProgressFunc progress) {
+CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, GDALProgressFunc progress) {
+    const bool isMixed = method != "NEAREST";
+    const auto fill = [&](std::vector<GDALRasterBand*> from, std::vector<GDALRasterBand*> to, const auto& missing) {
+        std::vector<std::unique_ptr<Sound>> sources;
+        std::vector<GDALRasterBand**> targets;
+        for (size_t i = 0; i < from.size(); ++i) {
+            targets.push_back(&to[i]);
+            if (isMixed) from[i] = sources.emplace_back(std::make_unique<Sound>(*from[i], missing(i))).get();
+        }
+        return GDALRegenerateOverviewsMultiBand(int(from.size()), from.data(), 1, targets.data(), method.c_str(), progress, nullptr,
+                                                nullptr);
+    };
     std::vector<GDALRasterBand*> finer;
     for (GDALRasterBand* band : dataset.GetBands()) finer.push_back(band);
     for (const int factor : factors) {
-        std::vector<std::unique_ptr<Sound>> sources;
-        std::vector<GDALRasterBand*> from, to;
-        for (size_t i = 0; i < finer.size(); ++i) {
-            GDALRasterBand* const band = dataset.GetRasterBand(int(i) + 1);
-            sources.push_back(std::make_unique<Sound>(*finer[i], missingValue(*band)));
-            from.push_back(sources.back().get());
-            to.push_back(findLevel(band, factor));
-            if (!to.back()) return CE_Failure;
+        std::vector<GDALRasterBand*> levels;
+        for (GDALRasterBand* band : dataset.GetBands()) levels.push_back(findLevel(band, factor));
+        if (std::count(levels.begin(), levels.end(), nullptr)) return CE_Failure;
+        CPLErr done = fill(finer, levels, [&](size_t i) { return missingValue(*dataset.GetRasterBand(int(i) + 1)); });
+        for (size_t i = 0; i < levels.size() && done == CE_None; ++i) {
+            const int flags = dataset.GetRasterBand(int(i) + 1)->GetMaskFlags();
+            if (flags == 0 || (flags == GMF_PER_DATASET && i == 0))
+                done = fill({finer[i]->GetMaskBand()}, {levels[i]->GetMaskBand()}, [](size_t) { return std::optional(0.0); });
         }
-        std::vector<GDALRasterBand**> targets;
-        for (GDALRasterBand*& band : to) targets.push_back(&band);
-        const CPLErr done = GDALRegenerateOverviewsMultiBand(int(from.size()), from.data(), 1, targets.data(), method, progress, nullptr,
-                                                             nullptr);
         if (done != CE_None) return done;
-        finer = to;
+        if (isMixed) finer = levels;  // the nearest pixel is that of the raster
     }
     return CE_None;
 }

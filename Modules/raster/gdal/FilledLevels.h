@@ -1,0 +1,17 @@
+// Levels of a pyramid that show the pixels that are there, and no others.
+#pragma once
+#include <string>
+#include <vector>
+#include <gdal_priv.h>
+
+inline namespace tessarin {
+
+// GDAL makes a level and its mask from different pixels, so that some seem valid that are missing. It mixes by a mask or by the NoData
+// value, not by both, and takes NaN for a value like any other. Answers whether that would show in levels made by this method. Mixing
+// complex pixels and those of a few bits is left to GDAL, as are bands of several types.
+bool needOwnLevels(GDALDataset& dataset, const std::string& method);
+
+// Fills levels that are there already, and their masks.
+CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, GDALProgressFunc progress);
+
+}
