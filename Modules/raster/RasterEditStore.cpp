@@ -77,8 +77,12 @@ public:
     int32_t IsOpen(int32_t) override { return open && !committing; }
 
     HRESULT put_UndoLevels(int32_t newLevels) override;
-    HRESULT Commit() override { return guarded([this] { return CommitWith([] { return S_OK; }); }); }
-    HRESULT CommitWith(const std::function<HRESULT()>& finish) override;
+    HRESULT Commit() override {
+        const HRESULT stored = Store(), settled = Settle(SUCCEEDED(stored));
+        return FAILED(stored) ? stored : settled;
+    }
+    HRESULT Store() override;
+    HRESULT Settle(bool areStored) override;
     HRESULT Start() override;
     HRESULT End() override { return open = false, S_OK; }
     HRESULT Undo(int32_t count, int32_t* done) override;
@@ -105,7 +109,6 @@ private:
     std::atomic<bool> open = false, committing = false;
     bool moved = false;  // back or forth since the open step began: the next edit begins another one
     mutable ObjectLock lock;
-    std::mutex commits;  // one after the other
 };
 
 const RegisterClass<RasterEditStore> registration{CLSID_RasterEditStore, L"RasterEditStore"};
@@ -246,23 +249,25 @@ HRESULT RasterEditStore::put_UndoLevels(int32_t newLevels) {
     return S_OK;
 }
 
-// Unlocked while it writes and finishes: others hear of the new pixels, and may ask whether edits are pending.
-HRESULT RasterEditStore::CommitWith(const std::function<HRESULT()>& finish) {
-    const std::lock_guard alone(commits);
-    std::unique_lock guard(lock);
-    const std::map<uint64_t, TilePointer> edited(tiles.begin(), tiles.end());  // another thread may undo some meanwhile
-    committing = true;
-    guard.unlock();
-    const HRESULT result = guarded([&]() -> HRESULT {
-        RETURN_IF_FAILED(write(edited));
-        return finish();
+// Unlocked until they are settled: others hear of the new pixels, and may ask whether edits are pending.
+HRESULT RasterEditStore::Store() {
+    while (committing.exchange(true)) committing.wait(true);  // one after the other
+    return guarded([&]() -> HRESULT {
+        std::unique_lock guard(lock);
+        const std::map<uint64_t, TilePointer> edited(tiles.begin(), tiles.end());  // another thread may undo some meanwhile
+        guard.unlock();
+        return write(edited);
     });
-    guard.lock();
+}
+
+HRESULT RasterEditStore::Settle(bool areStored) {
+    const std::lock_guard guard(lock);
+    const bool again = areStored && open && !tiles.empty();
+    if (areStored) drop();
+    const HRESULT result = again ? Start() : S_OK;
     committing = false;
-    if (result < 0) return result;
-    const bool again = open && !edited.empty();
-    drop();
-    return again ? Start() : S_OK;
+    committing.notify_one();
+    return result;
 }
 
 HRESULT RasterEditStore::write(const std::map<uint64_t, TilePointer>& edited) const {

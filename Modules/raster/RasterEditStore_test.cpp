@@ -58,6 +58,17 @@ TEST_F(Editing, DiscardedEditsLeaveThePixelsAlone) {
     EXPECT_EQ(window(raster.get()), "1 1 1 1 / 1 1 1 1");
 }
 
+TEST(RasterEditing, ManyBandsAreCommittedTogether) {
+    constexpr int32_t bands = 30000;  // a time series
+    const auto raster = fullRaster(makeDataset({.columns = 1, .rows = 1, .bands = bands}).get());
+    const auto edit = query<ITransactionalRasterEdit>(raster);
+    ASSERT_EQ(edit->Enable(1), S_OK);
+    ASSERT_EQ(edit->Begin(), S_OK);
+    ASSERT_EQ(edit->SetPixelValue(0, 0, Variant(7)), S_OK);
+    EXPECT_EQ(edit->Commit(), S_OK);
+    EXPECT_EQ(readPixels(raster.get()), std::vector<double>(bands, 7));
+}
+
 // Each process keeps the pixels that it has read of the file.
 TEST(FileEditing, TwoProcessesKeepEachOthersPixels) {
     const TemporaryFolder folder;

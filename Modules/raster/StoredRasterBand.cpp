@@ -1,7 +1,6 @@
 #include "Modules/raster/StoredRasterBand.h"
 #include <cmath>
 #include <cstring>
-#include "Modules/raster/RasterEditStore.h"
 #include "Modules/raster/StoredRasterDataset.h"
 
 inline namespace tessarin {
@@ -252,10 +251,7 @@ HRESULT StoredRasterBand::OverlayEdits(double column, double row, double cellWid
     return S_OK;
 }
 
-HRESULT StoredRasterBand::CommitEdits(const std::function<HRESULT()>& finish) {
-    const auto edits = query<IPendingEdits>(lock.copy(transaction));
-    return edits ? edits->CommitWith(finish) : finish();
-}
+ComPtr<IPendingEdits> StoredRasterBand::PendingEdits() const { return query<IPendingEdits>(lock.copy(transaction)); }
 
 HRESULT StoredRasterBand::Commit() { return guarded([this] { return dataset.CommitBands(); }); }
 HRESULT StoredRasterBand::Flush() { return dataset.RefreshRasterBlocks(); }

@@ -1,6 +1,6 @@
 #pragma once
-#include <functional>
 #include "Modules/raster/DatasetBand.h"
+#include "Modules/raster/RasterEditStore.h"
 #include "raster/raster.h"
 
 inline namespace tessarin {
@@ -45,7 +45,7 @@ public:
     // Lays pending edits over a plane of stored pixels. Its corner and cells are counted in native pixels; a larger cell shows the pixel in
     // its middle.
     HRESULT OverlayEdits(double column, double row, double cellWidth, double cellHeight, const PixelPlane& plane);
-    HRESULT CommitEdits(const std::function<HRESULT()>& finish);  // IPendingEdits::CommitWith
+    ComPtr<IPendingEdits> PendingEdits() const;  // null while none can be made
 
     // BasicRasterBand and IRasterBandEdit
     using BasicRasterBand::AlterStatistics;

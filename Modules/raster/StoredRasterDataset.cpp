@@ -23,9 +23,15 @@ HRESULT StoredRasterDataset::CommitBands() {
     return commitEdits([this] { return RefreshRasterBlocks(); });  // pyramids follow
 }
 
-HRESULT StoredRasterDataset::commitEdits(const std::function<HRESULT()>& finish, size_t first) {
-    if (first >= storedBands.size()) return finish();
-    return storedBands[first]->CommitEdits([&] { return commitEdits(finish, first + 1); });
+HRESULT StoredRasterDataset::commitEdits(const std::function<HRESULT()>& finish) {
+    std::vector<ComPtr<IPendingEdits>> begun;
+    begun.reserve(storedBands.size());
+    HRESULT result = S_OK;
+    for (size_t i = 0; i < storedBands.size() && SUCCEEDED(result); ++i)
+        if (const auto edits = storedBands[i]->PendingEdits()) result = begun.emplace_back(edits)->Store();
+    if (SUCCEEDED(result)) result = guarded(finish);
+    for (const ComPtr<IPendingEdits>& edits : begun) edits->Settle(SUCCEEDED(result));
+    return result;
 }
 
 HRESULT StoredRasterDataset::BandChanged(int32_t band, uint32_t change) {

@@ -115,7 +115,7 @@ protected:
     virtual HRESULT TakeGrid(const AskingRaster& grid);
     virtual void PixelsWritten(std::span<const int32_t> bandIndexes);  // statistics of them are no longer true
     // Writes the pending edits of the bands, then finishes. No band forgets its own before all of that went well.
-    HRESULT commitEdits(const std::function<HRESULT()>& finish, size_t first = 0);
+    HRESULT commitEdits(const std::function<HRESULT()>& finish);
     virtual int32_t FindSlice(const AskingRaster& asking) const;  // which slice of multidimensional data a raster shows
     virtual HRESULT StorePlace();  // after the spatial reference or the transform was altered
 
