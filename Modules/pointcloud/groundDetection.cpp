@@ -51,10 +51,12 @@ template <class Work> void forSurroundings(cv::Size size, int column, int row, W
 cv::Mat withoutHillsides(const cv::Mat& lowest, int radius) {
     const cv::Size size = coarseSize(lowest, spacingFor(radius));
     const cv::Mat gaps = lowest == FLT_MAX;
-    cv::Mat levelled = lowest.clone(), filled, heights, weights, trend(size, CV_32F);
-    levelled.setTo(0, gaps);
+    cv::Mat steady = lowest.clone(), typical, filled, heights, weights, trend(size, CV_32F);
+    cv::medianBlur(lowest, typical, 5);
+    typical.copyTo(steady, (cv::abs(lowest - typical) > largestBuilding) & (typical < FLT_MAX));  // a single -9999 would tilt the planes
+    steady.setTo(0, gaps);
     cv::Mat(gaps == 0).convertTo(filled, CV_32F, 1.0 / 255);
-    cv::resize(levelled, heights, size, 0, 0, cv::INTER_AREA);  // times their weights
+    cv::resize(steady, heights, size, 0, 0, cv::INTER_AREA);  // times their weights
     cv::resize(filled, weights, size, 0, 0, cv::INTER_AREA);
     for (int row = 0; row < size.height; ++row)
         for (int column = 0; column < size.width; ++column) {
@@ -68,7 +70,7 @@ cv::Mat withoutHillsides(const cv::Mat& lowest, int radius) {
             trend.at<float>(row, column) = float(products.solve(sums, cv::DECOMP_CHOLESKY)[0]);
         }
     cv::resize(trend, filled, lowest.size(), 0, 0, cv::INTER_LINEAR);
-    levelled -= filled;
+    cv::Mat levelled = lowest - filled;
     levelled.setTo(FLT_MAX, gaps);
     return levelled;
 }
@@ -148,7 +150,10 @@ HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITra
     const int radius = std::max(1, int(std::ceil(std::min(building, std::max(site, 0.0) / 3) / 2 / grid.cell)));
     cv::Mat heights = withoutHillsides(grid.lowest, radius);
     grid.lowest -= heights;  // leaves the hillsides
-    heights = withoutPits(heights, float(distance));
+    // Heights over degrees are in metres, and the distance knows nothing of the cells there: those of 30 m have deep natural hollows.
+    const double depth = reference.IsGeographic() ? std::max(distance, 3 * grid.cell * metres) : distance;
+    const double unevenness = std::min(depth / 5, reference.IsGeographic() ? 0.3 : 0.3 / metres);
+    heights = withoutPits(heights, float(depth), float(unevenness));
     grid.lowest += heights;
     RETURN_IF_FAILED(measureObjects(heights, radius, distance, tolerance, tracker, above));
     return file.Visit(nullptr, [&](std::span<LasPoint> points) {

@@ -9,6 +9,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr size_t largestPit = 64;  // cells
+constexpr int longestPit = 12;  // ditches are longer
 
 // Cells that lie more than the distance below the lowest way out.
 struct Hollow {
@@ -67,6 +68,8 @@ private:
             if (filled.at<float>(cell) >= hollow.bottom) starts.at<uint8_t>(cell) = 0;
         if (hollow.depth() <= distance) return;
         std::erase_if(hollow.cells, [&](cv::Point cell) { return filled.at<float>(cell) >= hollow.rim - distance; });
+        const cv::Rect box = cv::boundingRect(hollow.cells);
+        if (std::max(box.width, box.height) > longestPit) return;
         for (const cv::Point& cell : hollow.cells) filled.at<float>(cell) = hollow.rim;
         hollows.push_back(std::move(hollow));
     }
@@ -80,7 +83,7 @@ cv::Mat around(const cv::Mat& grid, cv::Point middle, int sight) {
 }
 
 // The lowest heights around are even where they are ground, but not where they are the tops of trees.
-bool isEven(const cv::Mat& lows, float distance) {
+bool isEven(const cv::Mat& lows, float unevenness) {
     constexpr int step = 3;
     int places = 0, even = 0;
     for (int y = step; y < lows.rows; ++y)
@@ -88,15 +91,16 @@ bool isEven(const cv::Mat& lows, float distance) {
             const float here = lows.at<float>(y, x), above = lows.at<float>(y - step, x), left = lows.at<float>(y, x - step);
             if (std::max({here, above, left}) == FLT_MAX) continue;
             ++places;
-            even += std::max(std::abs(above - here), std::abs(left - here)) <= distance / 5;
+            even += std::max(std::abs(above - here), std::abs(left - here)) <= unevenness;
         }
-    return even * 2 >= places;
+    return even * 2 > places;
 }
 
 // A hollow may also be the ground between plants: then others are as low. Between trees these may be far away, so a hollow in uneven
-// heights is only wrong when it lies alone below others of its kind. numbers: which hollow has its lowest cell there, or -1.
-bool isWrong(const Hollow& hollow, const std::vector<Hollow>& all, const cv::Mat& numbers, const cv::Mat& lows, float distance) {
-    constexpr int many = 8, some = 4;
+// heights is only wrong when nearly all others of its kind end higher. numbers: which hollow has its lowest cell there, or -1.
+bool isWrong(const Hollow& hollow, const std::vector<Hollow>& all, const cv::Mat& numbers, const cv::Mat& lows, float distance,
+             float unevenness) {
+    constexpr int many = 8, some = 4, nearlyAll = 20;  // for each that is as low
     int asLow = -1, higher = 0;  // it finds itself
     const cv::Mat neighbours = around(numbers, hollow.lowest, 20);
     for (int y = 0; y < neighbours.rows; ++y)
@@ -107,18 +111,18 @@ bool isWrong(const Hollow& hollow, const std::vector<Hollow>& all, const cv::Mat
             higher += other.bottom > hollow.bottom + distance && other.depth() > hollow.depth() / 2;
             if (asLow > many) return false;
         }
-    return (asLow <= 1 && higher > some) || isEven(around(lows, hollow.lowest, 15), distance);
+    return higher > some + nearlyAll * asLow || isEven(around(lows, hollow.lowest, 15), unevenness);
 }
 
 }
 
-cv::Mat withoutPits(const cv::Mat& heights, float distance) {
+cv::Mat withoutPits(const cv::Mat& heights, float distance, float unevenness) {
     const std::vector<Hollow> hollows = HollowFinder(heights, distance).hollows;
     cv::Mat numbers(heights.size(), CV_32S, cv::Scalar(-1)), result = heights.clone(), lows;
     cv::erode(heights, lows, {}, {-1, -1}, 2);  // of 5 x 5 cells: crops show the ground in one of them
     for (size_t i = 0; i < hollows.size(); ++i) numbers.at<int>(hollows[i].lowest) = int(i);
     for (const Hollow& hollow : hollows)
-        if (isWrong(hollow, hollows, numbers, lows, distance))
+        if (isWrong(hollow, hollows, numbers, lows, distance, unevenness))
             for (const cv::Point& cell : hollow.cells) result.at<float>(cell) = std::max(result.at<float>(cell), hollow.rim);
     return result;
 }

@@ -239,28 +239,39 @@ TEST_F(PointCloud, TurnsASurfaceIntoTerrain) {
     EXPECT_EQ(extentText(extent.get()), "1000 2000 1150 2110");
 }
 
-// Single cells and small squares that lie too low. A ditch is as narrow, and a quarry as deep, but both are real.
+// Single cells and small squares that lie too low, or hold a number that means none. A ditch is as narrow, and a quarry as deep, but both
+// are real.
 TEST_F(PointCloud, WrongHeightsAreNoGround) {
     const auto ground = [](int32_t column, int32_t row) {
         const double quarry = std::hypot(column - 125, row - 125);
         return 100 + 2 * std::sin(column / 40.0) - (column == 320 ? 2.5 : 0) - std::clamp(30 - quarry, 0.0, 8.0);
     };
-    for (const int32_t width : {1, 4}) {
+    for (const auto& [width, depth] : {std::pair(1, 7), {4, 7}, {1, 10099}}) {
         const auto surface = [&](int32_t column, int32_t row) {
-            return ground(column, row) - (column % 50 < width && row % 50 < width ? 7 : 0);
+            return ground(column, row) - (column % 50 < width && row % 50 < width ? depth : 0);
         };
-        EXPECT_LT(worstError(400, 240, 0.5, surface, ground), 1) << width;
+        EXPECT_LT(worstError(400, 240, 0.5, surface, ground), 1) << width << ' ' << depth;
     }
 }
 
-// Where the ground shows only here and there, it is as narrow and deep as a wrong height.
+// A ditch that crosses a narrow site has no more cells than a wrong height may have.
+TEST_F(PointCloud, KeepsDitchesOfNarrowSites) {
+    const auto ground = [](int32_t column, int32_t) { return 100 - (column % 60 == 30 ? 4 : 0); };
+    EXPECT_LT(worstError(200, 20, 0.5, ground, ground), 1);
+}
+
+// Where the ground shows only here and there, it is as narrow and deep as a wrong height. Large cells smooth the tops of the trees.
 TEST_F(PointCloud, FindsTheGroundBetweenTrees) {
-    const auto ground = [](int32_t column, int32_t row) { return 100 + 0.02 * column + 0.01 * row; };
-    const auto surface = [&](int32_t column, int32_t row) {
-        const bool open = std::min({column, row, 299 - column, 239 - row}) < 10 || (column % 25 == 0 && row % 25 == 0);
-        return ground(column, row) + (open ? 0 : 12 + 3 * std::sin(column * 0.7) * std::cos(row * 0.8));
-    };
-    EXPECT_LT(worstError(300, 240, 0.5, surface, ground), 1);
+    const struct { double cell; int32_t spacing, width; } cases[] = {{0.5, 25, 1}, {2, 18, 5}};
+    for (const auto& [cell, spacing, width] : cases) {
+        const auto ground = [](int32_t column, int32_t row) { return 100 + 0.02 * column + 0.01 * row; };
+        const auto surface = [&, spacing = spacing, width = width](int32_t column, int32_t row) {
+            const bool open = std::min({column, row, 299 - column, 239 - row}) < 10 || (column % spacing < width && row % spacing < width);
+            const double trees = 18 + std::sin(column * 0.7) * std::cos(row * 0.8) + std::sin(column * 0.3 + row * 0.2);
+            return ground(column, row) + (open ? 0 : trees);
+        };
+        EXPECT_LT(worstError(300, 240, cell, surface, ground), 1) << cell;
+    }
 }
 
 // Many points are taken tile by tile. Nothing of that shows in gaps wider than a tile sees, or outside all points.
