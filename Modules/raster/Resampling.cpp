@@ -112,10 +112,11 @@ template <class T> struct Area {
     std::vector<T>& labels;
 
     static void range(double centre, double half, int32_t limit, int32_t& first, int32_t& last) {
-        const int32_t middle = int32_t(centre);
-        first = int32_t(std::ceil(std::max(centre - half - 0.5 - samplingShift, 0.0)));
-        last = int32_t(std::ceil(std::min(centre + half - 0.5 - samplingShift, double(limit)))) - 1;
-        if (last < first) first = last = middle;
+        // Pixels whose centres lie on the left or upper border belong to the cell, whatever rounding does. Its own centre comes shifted.
+        const double middle = centre - 0.5 - 2 * samplingShift;
+        first = int32_t(std::ceil(std::max(middle - half, 0.0)));
+        last = int32_t(std::ceil(std::min(middle + half, double(limit)))) - 1;
+        if (last < first) first = last = int32_t(centre);
     }
     bool operator()(double x, double y, T* pixel) const {
         int32_t left, right, top, bottom;

@@ -1,5 +1,6 @@
 // What a raster shows of a dataset: on its own grid, in its own type, with its own NoData value.
 #include <cmath>
+#include <numeric>
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 
@@ -78,6 +79,17 @@ TEST(StoredRasterDataset, ShowsAnyWindowAtAnyCellSize) {
         putGrid(raster.get(), one.xmin, one.ymin, one.xmax, one.ymax, one.columns, one.rows);
         EXPECT_EQ(pixels(raster.get()), one.expected) << "method " << one.method << ", from " << one.xmin;
     }
+}
+
+// A cell between two pixels takes the same one of them wherever it lies.
+TEST(StoredRasterDataset, AveragesAlikeHalfAPixelAside) {
+    constexpr int32_t columns = 300;
+    const auto raster = makeRaster({.columns = columns + 1, .rows = 1, .type = rstPixelS16});
+    raster->put_ResampleMethod(rstResampleAverage);
+    putGrid(raster.get(), 0.5, 0, columns + 0.5, 1, columns, 1);
+    std::vector<double> expected(columns);
+    std::iota(expected.begin(), expected.end(), 0);
+    EXPECT_EQ(readPixels(raster.get()), expected);
 }
 
 TEST(StoredRasterDataset, NoDataNeverBleedsIntoInterpolatedPixels) {
