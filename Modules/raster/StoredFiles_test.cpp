@@ -757,7 +757,10 @@ TEST(StoredFiles, RefuseToHoldSlicesThatTheyWouldLose) {
 TEST(StoredFiles, AreSavedByForkedProcessesToo) {
     const TemporaryFolder folder;
     const auto raster = makeRaster({.columns = 600, .rows = 600});
-    const auto compress = [](IRasterStorageDef* definition) { definition->put_CompressionType(norvCompressionDeflate); };
+    const auto compress = [](IRasterStorageDef* definition) {
+        definition->put_CompressionType(norvCompressionDeflate);
+        definition->put_CreationOptions(L"NUM_THREADS=4"_bstr);
+    };
     const auto saveAll = [&](const std::string& stem) {
         for (const wchar_t* format : {L"TIFF", L"COG"}) {
             const std::string name = stem + String(format).ToUtf8() + ".tif";
@@ -771,6 +774,29 @@ TEST(StoredFiles, AreSavedByForkedProcessesToo) {
         saveAll("forked");
     });
     EXPECT_EQ(other.end(), 0);
+}
+
+// Whatever was being done at that moment, pyramids included.
+TEST(StoredFiles, CancelledSavesSaySoAndLeaveNothing) {
+    class Tracker final : public ComObject<Tracker, ITrackCancel> {
+    public:
+        explicit Tracker(int32_t patience) : patience(patience) {}
+        HRESULT Continue(VARIANT_BOOL* goOn) override { return answer(patience-- > 0, goOn); }
+        HRESULT get_Progressor(IUnknown** progressor) override { return answer(ComPtr<IUnknown>(), progressor); }
+        HRESULT put_Progressor(IUnknown*) override { return S_OK; }
+    private:
+        std::atomic<int32_t> patience;
+    };
+    const auto raster = makeRaster({.columns = 600, .rows = 600});
+    HRESULT result = RASTER_E_CANCELLED;
+    for (int32_t patience = 0; result == RASTER_E_CANCELLED; ++patience) {
+        const TemporaryFolder folder;
+        const auto tracker = makeObject<Tracker>(patience);
+        const ScopedOperation operation(tracker.get());
+        result = save(raster.get(), folder, "a.tif", L"COG");
+        EXPECT_EQ(std::filesystem::is_empty(folder.path()), result != S_OK) << patience;
+    }
+    EXPECT_EQ(result, S_OK);
 }
 
 // A cloud-optimised file always has pyramids: of classes they hold no others.

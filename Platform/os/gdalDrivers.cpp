@@ -7,12 +7,12 @@
 inline namespace tessarin {
 
 static const pid_t loadedBy = getpid();
+bool isForked() { return getpid() != loadedBy; }
 
 void RegisterGdalDrivers() {
     static std::once_flag once;
     std::call_once(once, GDALAllRegister);
-    // GDAL's threads stay behind in the first process, and it would wait for them without end.
-    if (getpid() != loadedBy) CPLSetConfigOption("GDAL_NUM_THREADS", "1");
+    if (isForked()) CPLSetConfigOption("GDAL_NUM_THREADS", "1");
 }
 
 }

@@ -98,10 +98,8 @@ bool copyMask(const std::string& mask, const std::string& copy, GDALProgressFunc
 }
 
 HRESULT resultOf(CPLErr done, const GdalErrors& errors, const std::string& file) {
-    return done != CE_None && YorbThreading::IsCanceled() ? RASTER_E_CANCELLED
-           : errors.Any()                                 ? errors.WriteResult(file)
-           : done == CE_None                              ? S_OK
-                                                          : E_FAIL;
+    if (done == CE_None && !errors.Any()) return S_OK;
+    return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : errors.Any() ? errors.WriteResult(file) : E_FAIL;
 }
 
 HRESULT buildInPlace(GDALDataset& dataset, const std::string& file, const FileLevels::Plan& plan) {

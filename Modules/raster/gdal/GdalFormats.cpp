@@ -270,6 +270,7 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         const int32_t equals = option.Find(L'=');
         if (equals > 0) set(option.Left(equals).ToUtf8().c_str(), option.Mid(equals + 1).ToUtf8().c_str());
     }
+    if (isForked()) set("NUM_THREADS", "1");  // whatever the caller asked for
     return options;
 }
 

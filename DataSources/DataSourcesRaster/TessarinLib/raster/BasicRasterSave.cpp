@@ -208,9 +208,9 @@ ComPtr<IGenerateRasterHelper> takeHelper() {  // one that a caller prepared, els
     return helper;
 }
 
-void buildPyramids(IRasterDataset* dataset, IRasterStorageDef* definition, rstResamplingTypes otherwise, IGenerateRasterHelper* helper) {
+HRESULT buildPyramids(IRasterDataset* dataset, IRasterStorageDef* definition, rstResamplingTypes otherwise, IGenerateRasterHelper* helper) {
     int32_t level = 0, quality = 0;
-    if (FAILED(definition->get_PyramidLevel(&level)) || level == 0) return;
+    if (FAILED(definition->get_PyramidLevel(&level)) || level == 0) return S_OK;
     HRESULT hr = S_OK;
     if (auto byHelper = helper ? query<IHelperPyramidBuilder>(dataset) : nullptr) {
         hr = byHelper->BuildFrom(helper);
@@ -222,8 +222,7 @@ void buildPyramids(IRasterDataset* dataset, IRasterStorageDef* definition, rstRe
         definition->get_CompressionQuality(&quality);
         hr = builder->Build(level, method == rstResampleNearest ? otherwise : method, compression, quality, VARIANT_FALSE, 0);
     }
-    // The pixels are saved; pyramids can be built again.
-    if (FAILED(hr)) RasterUtil::ChainError(hr, IRaster::iid, L"BasicRaster");
+    return FAILED(hr) ? RasterUtil::ChainError(hr, IRaster::iid, L"BasicRaster") : S_OK;
 }
 
 }
@@ -483,7 +482,8 @@ HRESULT BasicRaster::SaveCloudOptimized(SaveTarget& target, IRasterDataset** res
     RETURN_IF_FAILED(replacement.prepare());
     RETURN_IF_FAILED(CreateTarget(target, unfinishedName(target.name), L"TIFF", false, plain));
     RETURN_IF_FAILED(::SaveAs(self.get(), plain.get(), target.message, target.options, 0, String(), nullptr, 0, 0, 0, 0));
-    RETURN_IF_FAILED(Complete(target, nullptr, plain.get()));
+    RETURN_IF_FAILED(buildPyramids(plain.get(), target.definition.get(), resampleMethod, nullptr));
+    RETURN_IF_FAILED(RadarUtil::CopySupportData(self.get(), plain.get()));
     keeper.restore();
     RETURN_IF_FAILED(
         RasterUtil::GenerateCOGDataset(replacement.workingName(), plain.get(), target.definition.get(), target.workspace.get(), &dataset));
@@ -505,7 +505,7 @@ HRESULT BasicRaster::Generate(IGenerateRasterHelper* helper, IRasterDataset* dat
 }
 
 HRESULT BasicRaster::Complete(const SaveTarget& target, IGenerateRasterHelper* helper, IRasterDataset* dataset) {
-    buildPyramids(dataset, target.definition.get(), resampleMethod, helper);
+    buildPyramids(dataset, target.definition.get(), resampleMethod, helper);  // the pixels are saved; pyramids can be built again
     return RadarUtil::CopySupportData(query<IRaster>(this).get(), dataset);
 }
 
