@@ -495,7 +495,7 @@ bool FileRasterDataset::isOneFolder() const {
 }
 
 HRESULT FileRasterDataset::Delete() {
-    if (file && file->IsShared()) return E_PENDING;
+    if (file && file->IsShared()) return guarded([this] { return reportFailure(E_PENDING, completeName); });
     return StoredRasterDataset::Delete();
 }
 

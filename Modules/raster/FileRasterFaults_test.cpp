@@ -52,7 +52,9 @@ TEST(FileRasterFaults, WhatAnotherProcessWritesIsLeftAlone) {
     ASSERT_EQ(flock(other, LOCK_EX | LOCK_NB), 0);
     EXPECT_EQ(write(dataset.get(), 0, 0, pixel.get()), E_PENDING);
     EXPECT_THAT(message(), HasSubstr("a.tif"));
+    SetErrorInfo(0, nullptr);
     EXPECT_EQ(query<IDataset>(dataset)->Delete(), E_PENDING);
+    EXPECT_THAT(message(), HasSubstr("in use"));
     EXPECT_EQ(query<IDataset>(dataset)->Rename(L"b.tif"_bstr), E_PENDING);
     EXPECT_EQ(pixels(dataset.get()), "0 1 2");
     close(other);

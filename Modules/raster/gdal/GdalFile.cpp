@@ -430,7 +430,7 @@ std::vector<std::string> GdalFile::Files() {
 }
 
 HRESULT GdalFile::Delete() {
-    if (IsShared()) return E_PENDING;
+    if (IsShared()) return reportFailure(E_PENDING, Name());
     const GdalHandles::Alone alone(handles);
     return removeFiles();
 }

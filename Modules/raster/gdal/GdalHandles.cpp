@@ -240,7 +240,7 @@ HRESULT GdalHandles::Lock() {
     if (lock < 0 || flock(lock, LOCK_EX | LOCK_NB) == 0) return S_OK;  // a file system without locks keeps none away
     const bool isHeld = errno == EWOULDBLOCK;
     Unlock();
-    return isHeld ? E_PENDING : S_OK;
+    return isHeld ? reportFailure(E_PENDING, String(name.c_str())) : S_OK;
 }
 
 void GdalHandles::Unlock() {

@@ -60,6 +60,11 @@ bool isReadable(const std::string& path) {
                     || file->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, 1, 1, pixel, 1, 1, GDT_CFloat64, 0, 0, nullptr) == CE_None);
 }
 
+// Pictures in one file can be read under any name, and to try may unpack all of them.
+bool isOnePicture(const std::string& driver) {
+    return driver == "PNG" || driver == "GIF" || driver == "JPEG" || driver == "JP2OpenJPEG";
+}
+
 // "a.prj" tells the reference of whatever is called a, and "a.wld" its place.
 bool isSharedWithOthers(const std::string& file, const std::string& main) {
     const std::string stem = withoutEnding(main);
@@ -195,7 +200,8 @@ std::string RasterFiles::NameBeside(const std::string& file, const std::string& 
     const bool isInside = file.starts_with(main + "/");
     if (!isInside && file.find('/', stem.size()) != file.npos) return "";  // it lies elsewhere: a_files/../../mine.tif
     if (file.starts_with(main)) return newMain + file.substr(main.size());
-    const bool isAlike = file == stem || file.starts_with(stem + ".") || file.starts_with(stem + "_");
+    const bool isOfScene = EQUAL(file.c_str(), (stem + "_MTL.txt").c_str());  // whose bands all need it
+    const bool isAlike = !isOfScene && (file == stem || file.starts_with(stem + ".") || file.starts_with(stem + "_"));
     return isAlike ? withoutEnding(newMain) + file.substr(stem.size()) : "";
 }
 
@@ -266,7 +272,7 @@ HRESULT RasterFiles::TakePlaceOf(const RasterFiles& old) const {
     const Moves moves = namesUnder(old.main);
     if (Exists(old.main)) return mayNameEachOther() ? refuseName(main) : moveOver(old, moves);  // there is no way back
     const HRESULT moved = moveOver(old, moves);
-    if (FAILED(moved) || isReadable(old.main)) return moved;
+    if (FAILED(moved) || isOnePicture(driver) || isReadable(old.main)) return moved;
     RasterFiles there = *this;  // which GDAL cannot list
     there.main = old.main;
     there.names.clear();
@@ -322,7 +328,7 @@ bool RasterFiles::isWholeAs(const std::string& copy) const {
     const GuardedFile guarded(copy, cloud::StoreScope::Current());
     const RasterFiles there(copy);
     return std::none_of(there.names.begin(), there.names.end(), [this](const std::string& file) { return IsOwn(file); })
-        && (isReadable(copy) || !isReadable(main));
+        && (isOnePicture(driver) || isReadable(copy) || !isReadable(main));
 }
 
 HRESULT RasterFiles::Remove() const {

@@ -103,6 +103,7 @@ TEST(RasterFiles, GoWithoutThoseOfOthers) {
         HRESULT result = S_OK;
     } cases[] = {
         {"LC08_1_B1.TIF", [](const fs::path& path) { make(path, "GTiff"); }, {"LC08_1_MTL.txt", "LC08_1_B2.TIF"}},
+        {"LC08_1.TIF", [](const fs::path& path) { make(path, "GTiff"); }, {"LC08_1_MTL.txt", "LC08_1_B2.TIF"}},  // a stack of its bands
         {"hdr.adf", [](const fs::path& path) { makeGrid(path.parent_path()); }, {"letter", "more/letter"}},
         {"grid", makeGrid, {"grid/letter", "grid/more/letter"}},
         {"grid", makeGrid, {"letter"}},
