@@ -185,7 +185,7 @@ void run(const fs::path& given, const fs::path& folder) {
         check(query<IRasterProps>(raster)->put_SpatialReference(webMercator.get()));
     }
     const std::string name = path.stem().string();
-    save(raster.get(), folder, name + ".mercator.tif", L"COG");
+    save(raster.get(), folder, name + (webMercator ? ".mercator.tif" : ".copy.tif"), L"COG");
     savePicture(raster.get(), folder, name + ".png");
 }
 

@@ -1,4 +1,5 @@
 #include "Modules/pointcloud/GroundSurface.h"
+#define BOOST_ALLOW_DEPRECATED_HEADERS  // Boost.Geometry includes one
 #include <cmath>
 #include <optional>
 #include <boost/geometry.hpp>
