@@ -1,4 +1,5 @@
 #include "Modules/pointcloud/pits.h"
+#include <algorithm>
 #include <cfloat>
 #include <queue>
 #include <vector>
@@ -82,18 +83,29 @@ cv::Mat around(const cv::Mat& grid, cv::Point middle, int sight) {
     return grid(cv::Rect(middle.x - sight, middle.y - sight, 2 * sight + 1, 2 * sight + 1) & cv::Rect({}, grid.size()));
 }
 
-// The lowest heights around are even where they are ground, but not where they are the tops of trees.
+float median(std::vector<float> values) {
+    const auto middle = values.begin() + std::ptrdiff_t(values.size() / 2);
+    std::nth_element(values.begin(), middle, values.end());
+    return *middle;
+}
+
+// The lowest heights around are even where they are ground, but for its slope, and not where they are the tops of trees.
 bool isEven(const cv::Mat& lows, float unevenness) {
     constexpr int step = 3;
-    int places = 0, even = 0;
+    std::vector<float> down, across;
     for (int y = step; y < lows.rows; ++y)
         for (int x = step; x < lows.cols; ++x) {
             const float here = lows.at<float>(y, x), above = lows.at<float>(y - step, x), left = lows.at<float>(y, x - step);
             if (std::max({here, above, left}) == FLT_MAX) continue;
-            ++places;
-            even += std::max(std::abs(above - here), std::abs(left - here)) <= unevenness;
+            down.push_back(here - above);
+            across.push_back(here - left);
         }
-    return even * 2 > places;
+    if (down.empty()) return false;
+    const float slopeDown = median(down), slopeAcross = median(across);
+    size_t even = 0;
+    for (size_t i = 0; i < down.size(); ++i)
+        even += std::max(std::abs(down[i] - slopeDown), std::abs(across[i] - slopeAcross)) <= unevenness;
+    return even * 2 > down.size();
 }
 
 // A hollow may also be the ground between plants: then others are as low. Between trees these may be far away, so a hollow in uneven

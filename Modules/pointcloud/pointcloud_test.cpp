@@ -254,6 +254,13 @@ TEST_F(PointCloud, WrongHeightsAreNoGround) {
     }
 }
 
+// Within a few cells they rise as much as the tops of trees do.
+TEST_F(PointCloud, HillsHideNoWrongHeights) {
+    const auto ground = [](int32_t column, int32_t row) { return 100 + 12 * std::sin(column / 50.0) * std::cos(row / 60.0); };
+    const auto surface = [&](int32_t column, int32_t row) { return ground(column, row) - (column % 40 == 7 && row % 40 == 7 ? 7 : 0); };
+    EXPECT_LT(worstError(500, 450, 0.5, surface, ground), 1);
+}
+
 // A ditch that crosses a narrow site has no more cells than a wrong height may have.
 TEST_F(PointCloud, KeepsDitchesOfNarrowSites) {
     const auto ground = [](int32_t column, int32_t) { return 100 - (column % 60 == 30 ? 4 : 0); };
