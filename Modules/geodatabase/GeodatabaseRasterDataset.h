@@ -45,6 +45,8 @@ public:
     void LoadHistogram(int32_t band, ComPtr<IRasterHistogram>& histogram) override;
     void LoadColormap(int32_t band, ComPtr<IRasterColormap>& colormap) override;
     HRESULT BandChanged(int32_t band, uint32_t change) override;  // stores it at once
+    int64_t PixelState() override;  // 0: others have enlarged the raster, and only a part is shown
+    HRESULT StoreMeasured(int64_t state, const std::vector<BandMeasurement>& measured) override;
     HRESULT get_PropertySet(IPropertySet** properties) override;
     HRESULT get_CompressionType(BSTR* text) override;
     HRESULT get_StorageDef(IRasterStorageDef** definition) override;
@@ -64,8 +66,6 @@ public:
 protected:
     HRESULT TakeGrid(const AskingRaster& grid) override;
     HRESULT StorePlace() override;
-    int64_t PixelState() override;
-    HRESULT StoreMeasured(const Measurement& measured) override;
 
 private:
     using Work = std::function<void(PloxRasterAttr& raster)>;

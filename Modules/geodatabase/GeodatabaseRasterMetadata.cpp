@@ -49,19 +49,22 @@ int64_t GeodatabaseRasterDataset::PixelState() {
 }
 
 // What cannot be stored now is not stored later: the pixels may be others then.
-HRESULT GeodatabaseRasterDataset::StoreMeasured(const Measurement& measured) {
+HRESULT GeodatabaseRasterDataset::StoreMeasured(int64_t state, const std::vector<BandMeasurement>& measured) {
     return answered([&] {
         VARIANT_BOOL editable = VARIANT_FALSE;
         check(get_IsEditable(&editable));
-        if (!editable) return;
         RasterChange whole(workspace.get());
-        const HRESULT begun = whole.beginSoon();
-        if (begun == TABLE_E_LOCKED) return;
-        check(begun);
-        if (measured.pixels == 0 || PixelState() != measured.pixels) return;
-        for (size_t i = 0; i < measured.changes.size(); ++i)
-            if (measured.changes[i]) check(StoredRasterDataset::BandChanged(int32_t(i), measured.changes[i]));
-        check(storeWithin(whole));
+        const HRESULT begun = editable ? whole.beginSoon() : TABLE_E_LOCKED;
+        if (begun != TABLE_E_LOCKED) check(begun);
+        const int64_t changes = PixelChanges();
+        if (PixelState() != state) return;
+        const bool isStored = begun != TABLE_E_LOCKED && state != 0;
+        if (!isStored && (lock.copy(hasChanges) || Moment() == 0)) return;  // they would be stored with what somebody else has put
+        for (size_t i = 0; i < std::min(storedBands.size(), measured.size()); ++i) {
+            const uint32_t change = storedBands[i]->TakeMeasured(changes, measured[i]);
+            if (isStored && change) check(StoredRasterDataset::BandChanged(int32_t(i), change));
+        }
+        if (isStored) check(storeWithin(whole));
     });
 }
 

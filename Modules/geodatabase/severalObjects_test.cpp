@@ -1,6 +1,9 @@
 // Several objects are open on one raster, in a file or in a geodatabase, as when a map shows what an editor changes.
+#include <chrono>
+#include <functional>
+#include <set>
 #include <thread>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 #include "pixelops/pixelops.h"
 
@@ -56,6 +59,15 @@ std::string rangeOf(const ComPtr<IRasterDataset>& dataset) {
 
 void measure(const ComPtr<IRasterDataset>& dataset) { check(need<IDatasetStatistics>(dataset)->ComputeStatistics(0)); }
 void refresh(const ComPtr<IRasterDataset>& dataset) { check(need<IRasterDataset3>(dataset)->RefreshRasterBlocks()); }
+
+void discardEdit(const ComPtr<IRasterDataset>& dataset) {
+    const auto edit = need<ITransactionalRasterEdit>(fullRaster(dataset.get()));
+    check(edit->Enable(1));
+    check(edit->Begin());
+    check(edit->SetPixelValue(0, 0, Variant(200)));
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));  // who measures at this time reads it
+    check(edit->Discard());
+}
 
 }
 
@@ -161,20 +173,54 @@ TEST_P(Rasters, ForgetStatisticsOfOldPixels) {
     }
 }
 
-TEST_P(Rasters, LeaveOutWhatWasMeasuredBeforeAnEdit) {
+TEST_P(Rasters, LeaveOutWhatWasMeasuredOfOtherPixels) {
     save({.columns = 4, .rows = 1, .values = {1, 2, 3, 4}});
-    for (const bool isEdited : {true, false}) {
+    using Dataset = ComPtr<IRasterDataset>;
+    const auto write = [](const Dataset& dataset) {
+        check(need<IRasterEdit>(fullRaster(dataset.get()))->Write(makePnt(3, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()));
+    };
+    const auto putNoData = [](const Dataset& dataset, int32_t value) {
+        check(need<IRasterProps>(bandOf(dataset))->put_NoDataValue(Variant(value)));
+        refresh(dataset);
+    };
+    const std::pair<const char*, std::function<void(const Dataset&)>> changes[] = {
+        {"an edit", write},
+        {"an edit through another object", [&](const Dataset&) { write(open()); }},
+        {"a discarded edit", [](const Dataset& map) { discardEdit(map); }},
+        {"a NoData value", [&](const Dataset& map) { putNoData(map, 1); }},
+        {"a NoData value of another object", [&](const Dataset& map) { putNoData(open(), 2), refresh(map); }},
+        {"nothing", [](const Dataset&) {}},
+    };
+    for (const auto& [name, change] : changes) {
         const auto map = open();
-        Measuring measuring(map.get());
-        if (isEdited)
-            check(need<IRasterEdit>(fullRaster(open().get()))->Write(makePnt(3, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()));
+        const auto band = need<IRasterBandMeasuring>(bandOf(map));
         const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
+        int64_t pixels = 0;
+        check(band->get_PixelState(&pixels));
+        change(map);
         statistics->put_Maximum(4);
-        check(need<IRasterBandEdit>(bandOf(map))->AlterStatistics(statistics.get()));
-        check(measuring.End());
+        check(band->PutMeasured(pixels, statistics.get(), nullptr));
         check(need<IRasterDatasetPrivate>(map)->Close());
-        EXPECT_EQ(rangeOf(open()), isEdited ? "none" : "0 to 4");
+        EXPECT_EQ(rangeOf(open()), name == std::string_view("nothing") ? "0 to 4" : "none") << name;
     }
+}
+
+TEST_P(Rasters, AreEditedWhileTheyAreMeasured) {
+    save({.columns = 300, .rows = 300, .value = [](int32_t, int32_t, int32_t) { return 1; }});
+    const auto dataset = open();
+    const auto edit = need<IRasterEdit>(fullRaster(dataset.get()));
+    std::atomic<bool> ended = false;
+    std::thread measuring([&] { while (!ended) measure(dataset); });
+    std::set<std::string> wrong;
+    for (int32_t value = 2; value <= 60; ++value) {
+        EXPECT_EQ(edit->Write(makePnt(5, 5).get(), makeBlock(1, 1, 1, rstPixelU8, {double(value)}).get()), S_OK);
+        discardEdit(dataset);
+        const std::string range = rangeOf(open()), right = "1 to " + std::to_string(value);
+        if (range != "none" && range != right) wrong.insert(range + " in place of " + right);
+    }
+    ended = true;
+    measuring.join();
+    EXPECT_THAT(wrong, testing::IsEmpty());
 }
 
 TEST_P(Rasters, ForgetStatisticsOfDiscardedEdits) {
@@ -203,11 +249,7 @@ TEST_P(Rasters, ForgetStatisticsOfOldPixelsAlthoughAnotherEditIsDiscarded) {
     refresh(dataset);
     check(need<IRasterEdit>(fullRaster(dataset.get()))->Write(makePnt(3, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()));
     measure(dataset);
-    const auto edit = need<ITransactionalRasterEdit>(fullRaster(dataset.get()));
-    check(edit->Enable(1));
-    check(edit->Begin());
-    check(edit->SetPixelValue(0, 0, Variant(200)));
-    check(edit->Discard());
+    discardEdit(dataset);
     EXPECT_NE(rangeOf(dataset), "1 to 4");
     EXPECT_NE(rangeOf(open()), "1 to 4");
 }

@@ -130,14 +130,18 @@ std::vector<Variant> FileRasterDataset::storedNoData(GDALDataset& dataset) const
 void FileRasterDataset::takeStored() {
     const uint64_t moment = Moment();
     std::vector<Variant> stored(storedBands.size());
+    bool isWritten = false;
     const HRESULT looked = look([&](GDALDataset& dataset) -> HRESULT {
         if (size_t(dataset.GetRasterCount()) < stored.size()) return E_FAIL;
         stored = storedNoData(dataset);
-        writesSeen = file->WritesSeen();
+        const int64_t writes = file->WritesSeen();
+        isWritten = writesSeen.exchange(writes) != writes;
         return S_OK;
     });
     if (FAILED(looked)) return;
     TakeStored(stored, moment);
+    if (isWritten)
+        for (StoredRasterBand* band : storedBands) band->ForgetMeasured();
     tellNoData();
 }
 

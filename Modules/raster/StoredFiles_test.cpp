@@ -16,6 +16,7 @@
 #include "Modules/testing/testing.h"
 #include "pixelops/attributeTables.h"
 #include "pixelops/noData.h"
+#include "pixelops/statistics.h"
 
 inline namespace tessarin {
 
@@ -656,6 +657,27 @@ TEST(StoredFiles, AreMeasuredByTwoProcessesAtATime) {
     other.await();
     measure(L"own");
     EXPECT_EQ(other.end(), 0);
+}
+
+TEST(StoredFiles, LeaveOutWhatWasMeasuredBeforeAnotherProcessWroteThem) {
+    const TemporaryFolder folder;
+    OtherProcess writer([&](OtherProcess& parent) {
+        parent.await();
+        const auto raster = fullRaster(openDataset(folder / "a.tif").get());
+        check(query<IRasterEdit>(raster)->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()));
+        check(query<IRasterEdit>(raster)->Refresh());
+    });
+    makeFile(folder / "a.tif").reset();
+    auto dataset = openDataset(folder / "a.tif");
+    int64_t state = 0;
+    check(need<IRasterBandMeasuring>(bandOf(dataset.get()))->get_PixelState(&state));
+    writer.tell();
+    EXPECT_EQ(writer.end(), 0);
+    check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+    const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
+    check(need<IRasterBandMeasuring>(bandOf(dataset.get()))->PutMeasured(state, statistics.get(), nullptr));
+    dataset.reset();
+    EXPECT_FALSE(HasStatistics(bandOf(openDataset(folder / "a.tif").get()).get()));
 }
 
 // The limit on the size of files stands in for a disk without room.

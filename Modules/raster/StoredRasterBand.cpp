@@ -2,6 +2,7 @@
 #include <cmath>
 #include <cstring>
 #include "Modules/raster/StoredRasterDataset.h"
+#include "pixelops/noData.h"
 
 inline namespace tessarin {
 
@@ -43,6 +44,7 @@ void StoredRasterBand::Rename(const String& newName) {
 }
 
 void StoredRasterBand::DropStatistics() {
+    dataset.CountPixelChange();
     {
         std::lock_guard guard(lock);  // not while the dataset stores it
         uniqueValues.reset();
@@ -55,12 +57,19 @@ void StoredRasterBand::DropStatistics() {
 }
 
 void StoredRasterBand::TakeStored(const Variant& storedNoData, uint64_t moment) {
-    std::lock_guard guard(lock);
-    if (!dataset.IsStill(moment)) return;
-    if (!(changes & NoDataChange)) noData = storedNoData;
-    forget(StatisticsChange, statisticsPart, statistics);
-    forget(HistogramChange, histogramPart, histogram);
-    forget(ColormapChange, colormapPart, colormap);
+    bool isOther = false;
+    {
+        std::lock_guard guard(lock);
+        if (!dataset.IsStill(moment)) return;
+        if (!(changes & NoDataChange)) {
+            Variant old = std::exchange(noData, storedNoData);
+            isOther = CompareNoData(old, noData) != S_OK;  // a number may come back as one of another type
+        }
+        forget(StatisticsChange, statisticsPart, statistics);
+        forget(HistogramChange, histogramPart, histogram);
+        forget(ColormapChange, colormapPart, colormap);
+    }
+    if (isOther) ForgetMeasured();  // another thread may have measured with the old value
 }
 
 uint32_t StoredRasterBand::TakeChanges() {
@@ -77,7 +86,7 @@ template <class Put> HRESULT StoredRasterBand::keep(Change change, Put&& put, bo
     const StoredRasterDataset::Putting putting(dataset);
     const HRESULT result = put();
     if (FAILED(result) || (isMeasured && HasPendingEdits())) return result;
-    const HRESULT stored = isMeasured ? dataset.BandMeasured(index, change) : dataset.BandChanged(index, change);
+    const HRESULT stored = dataset.BandChanged(index, change);
     return FAILED(stored) ? stored : result;
 }
 
@@ -100,6 +109,30 @@ HRESULT StoredRasterBand::put_NoDataValue(VARIANT value) {
     return result;
 }
 
+// Whoever changes pixels counts that first, and then takes away what stands here: nothing old comes in between.
+uint32_t StoredRasterBand::TakeMeasured(int64_t pixelChanges, const BandMeasurement& measured) {
+    const StoredRasterDataset::Putting putting(dataset);
+    const bool isStored = !HasPendingEdits();
+    uint32_t taken = 0;
+    std::lock_guard guard(lock);
+    if (dataset.PixelChanges() != pixelChanges) return 0;
+    if (measured.statistics) BasicRasterBand::AlterStatistics(measured.statistics.get()), taken |= StatisticsChange;
+    if (measured.histogram) BasicRasterBand::AlterHistogram(measured.histogram.get()), taken |= HistogramChange;
+    return isStored ? taken : 0;
+}
+
+HRESULT StoredRasterBand::get_PixelState(int64_t* state) {
+    return guarded([&] { return answer(dataset.PixelState(), state); });
+}
+
+HRESULT StoredRasterBand::PutMeasured(int64_t state, IRasterStatistics* newStatistics, IRasterHistogram* newHistogram) {
+    return guarded([&] {
+        std::vector<BandMeasurement> measured(size_t(index) + 1);
+        measured.back() = {newStatistics, newHistogram};
+        return dataset.StoreMeasured(state, measured);
+    });
+}
+
 // Nobody else sees pending edits: what was measured with them is not stored, and goes with them.
 
 bool StoredRasterBand::HasPendingEdits() { return IsDirty(0, 0, width, height, nullptr) == S_OK; }
@@ -110,7 +143,8 @@ template <class T> void StoredRasterBand::forget(Change change, uint32_t part, C
     flags &= ~(part | part << 8);
 }
 
-void StoredRasterBand::forgetMeasured() {
+void StoredRasterBand::ForgetMeasured() {
+    dataset.CountPixelChange();
     {
         std::lock_guard guard(lock);
         uniqueValues.reset();
@@ -126,13 +160,13 @@ void StoredRasterBand::forgetMeasured() {
 HRESULT StoredRasterBand::put_UndoLevels(int32_t levels) {
     const bool discards = levels == 0 && HasPendingEdits();
     const HRESULT result = BasicRasterBand::put_UndoLevels(levels);
-    if (discards) forgetMeasured();
+    if (discards) ForgetMeasured();
     return result;
 }
 
 HRESULT StoredRasterBand::Undo(int32_t steps, int32_t* done) {
     const HRESULT result = BasicRasterBand::Undo(steps, done);
-    if (steps != 0) forgetMeasured();
+    if (steps != 0) ForgetMeasured();
     return result;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "Modules/raster/DatasetBand.h"
 #include "Modules/raster/RasterEditStore.h"
+#include "pixelops/statistics.h"
 #include "raster/raster.h"
 
 inline namespace tessarin {
@@ -14,8 +15,13 @@ struct BandDescription {
     rstRepresentationType representation = rstRepresentationContinuous;
 };
 
+struct BandMeasurement {  // null: nothing of that kind was measured
+    ComPtr<IRasterStatistics> statistics;
+    ComPtr<IRasterHistogram> histogram;
+};
+
 // One band of a stored dataset. Pixels and whatever else the dataset stores go through the dataset.
-class StoredRasterBand final : public ComObject<StoredRasterBand, DatasetBand> {
+class StoredRasterBand final : public ComObject<StoredRasterBand, DatasetBand, IRasterBandMeasuring> {
 public:
     StoredRasterBand(StoredRasterDataset& dataset, int32_t index, const BandDescription& description);
 
@@ -29,6 +35,9 @@ public:
     using DatasetBand::Rename;
     void Rename(const String& newName);
     void DropStatistics();  // the pixels changed
+    // Unless the dataset has counted further changes of pixels. Answers what is to be stored: each Change.
+    uint32_t TakeMeasured(int64_t pixelChanges, const BandMeasurement& measured);
+    void ForgetMeasured();  // it counts pixels that the band does not show any more
     // What others stored counts, but for what was put here and is not stored yet. moment: of the dataset, before it was read
     void TakeStored(const Variant& storedNoData, uint64_t moment);
     enum Change : uint32_t {
@@ -65,6 +74,10 @@ public:
     HRESULT Commit() override;  // the pending edits of all bands of the dataset
     HRESULT Flush() override;
 
+    // IRasterBandMeasuring
+    HRESULT get_PixelState(int64_t* state) override;
+    HRESULT PutMeasured(int64_t state, IRasterStatistics* newStatistics, IRasterHistogram* newHistogram) override;
+
     // IRasterTransaction
     HRESULT put_UndoLevels(int32_t levels) override;
     HRESULT Undo(int32_t steps, int32_t* done) override;
@@ -77,7 +90,6 @@ private:
     template <class Put> HRESULT keep(Change change, Put&& put, bool isMeasured = false);
 
     template <class T> void forget(Change change, uint32_t part, ComPtr<T>& object);  // unless it is to be stored
-    void forgetMeasured();
 
     StoredRasterDataset& dataset;
     const int32_t index;

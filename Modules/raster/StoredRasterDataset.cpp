@@ -40,13 +40,12 @@ HRESULT StoredRasterDataset::BandChanged(int32_t band, uint32_t change) {
     return put_Changed(VARIANT_TRUE);
 }
 
-HRESULT StoredRasterDataset::BandMeasured(int32_t band, uint32_t change) {
-    {
-        std::lock_guard guard(lock);
-        const auto own = ownMeasurement();
-        if (own != measurements.end() && size_t(band) < own->changes.size()) return own->changes[size_t(band)] |= change, S_OK;
-    }
-    return BandChanged(band, change);
+int64_t StoredRasterDataset::PixelState() { return pixelChanges; }
+
+HRESULT StoredRasterDataset::StoreMeasured(int64_t state, const std::vector<BandMeasurement>& measured) {
+    for (size_t i = 0; i < std::min(storedBands.size(), measured.size()); ++i)
+        if (const uint32_t change = storedBands[i]->TakeMeasured(state, measured[i])) RETURN_IF_FAILED(BandChanged(int32_t(i), change));
+    return S_OK;
 }
 
 // Grid and bands
@@ -320,8 +319,7 @@ HRESULT StoredRasterDataset::ComputeStatistics(int32_t) {
         ComPtr<IRaster> raster;
         ComPtr<IRasterBandsStatsCalculator> calculator;
         ComPtr<IArray> results;
-        Measuring measuring(asUnknown());
-        RETURN_IF_FAILED(measuring.result);
+        const int64_t state = PixelState();
         RETURN_IF_FAILED(BasicRasterDataset::CreateFullRaster(&raster));
         if (const auto own = query<IRasterPrivate>(raster)) own->RemoveGeodataXform();  // the native pixels, each once
         RETURN_IF_FAILED(HxCreateInstance(CLSID_StatsCalculator, calculator));
@@ -332,59 +330,14 @@ HRESULT StoredRasterDataset::ComputeStatistics(int32_t) {
             RETURN_IF_FAILED(results->Add(result.get()));
         }
         RETURN_IF_FAILED(calculator->Compute(raster.get(), results.get()));
+        std::vector<BandMeasurement> measured(bandResults.size());
         for (size_t i = 0; i < bandResults.size(); ++i) {
             const auto result = query<IStatsHistogramResult>(bandResults[i]);
-            ComPtr<IRasterStatistics> statistics;
-            ComPtr<IRasterHistogram> histogram;
-            if (!result || result->get_Statistics(&statistics) != S_OK) continue;  // no valid pixel
-            result->get_Histogram(&histogram);
-            storedBands[i]->AlterStatistics(statistics.get());
-            storedBands[i]->AlterHistogram(histogram.get());
+            if (!result || result->get_Statistics(&measured[i].statistics) != S_OK) continue;  // no valid pixel
+            result->get_Histogram(&measured[i].histogram);
         }
-        return measuring.End();
+        return StoreMeasured(state, measured);
     });
-}
-
-std::vector<StoredRasterDataset::Measurement>::iterator StoredRasterDataset::ownMeasurement() {
-    return std::find_if(measurements.begin(), measurements.end(),
-                        [](const Measurement& one) { return one.thread == std::this_thread::get_id(); });
-}
-
-HRESULT StoredRasterDataset::BeginMeasuring() {
-    return guarded([&]() -> HRESULT {
-        Measurement begun{std::this_thread::get_id(), PixelState(), std::vector<uint32_t>(storedBands.size())};
-        std::lock_guard guard(lock);
-        if (ownMeasurement() != measurements.end()) return E_UNEXPECTED;
-        measurements.push_back(std::move(begun));
-        return S_OK;
-    });
-}
-
-HRESULT StoredRasterDataset::EndMeasuring() {
-    return guarded([&]() -> HRESULT {
-        Measurement ended;
-        {
-            std::lock_guard guard(lock);
-            const auto own = ownMeasurement();
-            if (own == measurements.end()) return E_UNEXPECTED;
-            ended = std::move(*own);
-            measurements.erase(own);
-        }
-        const bool hasResults = std::any_of(ended.changes.begin(), ended.changes.end(), [](uint32_t change) { return change != 0; });
-        return hasResults ? StoreMeasured(ended) : S_OK;
-    });
-}
-
-int64_t StoredRasterDataset::PixelState() { return pixelChanges; }
-
-HRESULT StoredRasterDataset::StoreMeasured(const Measurement& measured) {
-    const bool isOutdated = PixelState() != measured.pixels;
-    for (size_t i = 0; i < std::min(storedBands.size(), measured.changes.size()); ++i) {
-        if (!measured.changes[i]) continue;
-        if (isOutdated) storedBands[i]->DropStatistics();
-        else RETURN_IF_FAILED(BandChanged(int32_t(i), measured.changes[i]));
-    }
-    return S_OK;
 }
 
 }

@@ -3,7 +3,6 @@
 #include <functional>
 #include <memory>
 #include <span>
-#include <thread>
 #include <vector>
 #include "Modules/raster/PixelStore.h"
 #include "Modules/raster/PropertyChanges.h"
@@ -19,7 +18,7 @@ struct NativePixels;
 // Datasets with pixels of their own: in files, in memory, in geodatabases. A derived class opens or creates the place of the pixels, then
 // calls SetBands and Place. Everything that a raster asks for is made here from the native pixels of the store.
 class StoredRasterDataset : public Implements<BasicRasterDataset, IRasterDatasetInit, IRasterDatasetEdit, INativeRasterDataset,
-                                              IDatasetStatistics, IDatasetMeasuring, IImageCoordinateMode, ITemporaryDataset> {
+                                              IDatasetStatistics, IImageCoordinateMode, ITemporaryDataset> {
 public:
     bool answers(const GUID& iid) const;  // not permanent: ITemporaryDataset too
 
@@ -38,7 +37,13 @@ public:
     virtual bool HasAttributeTable() const;
     virtual HRESULT CommitBands();
     virtual HRESULT BandChanged(int32_t band, uint32_t change);  // a StoredRasterBand::Change was put, and is to be stored
-    HRESULT BandMeasured(int32_t band, uint32_t change);  // the same, but a thread that measures stores its results in the end
+
+    // Who measures asks for the state before he reads pixels, and hands it in with the results: one for each band, from the first on. They
+    // are left out when the state is another one by then.
+    virtual int64_t PixelState();
+    virtual HRESULT StoreMeasured(int64_t state, const std::vector<BandMeasurement>& measured);
+    int64_t PixelChanges() const { return pixelChanges; }  // of those that this object shows, or of their NoData values
+    void CountPixelChange() { ++pixelChanges; }
 
     // Around each step that puts a value on the dataset, or stores some. Threads share it: what another one reads of the store meanwhile is
     // older, and does not take their place.
@@ -85,13 +90,11 @@ public:
     HRESULT Rename(BSTR newName) override;
     HRESULT put_Workspace(IWorkspace* newWorkspace) override;
 
-    // IRasterDatasetEdit, IDatasetStatistics, IDatasetMeasuring, IImageCoordinateMode, ITemporaryDataset
+    // IRasterDatasetEdit, IDatasetStatistics, IImageCoordinateMode, ITemporaryDataset
     HRESULT WriteRaster(IRaster* source, double tolerance) override;
     HRESULT AlterColormap(IRasterColormap* colormap) override;
     HRESULT AlterAttributeTable(ITable* table) override;
     HRESULT ComputeStatistics(int32_t reserved) override;
-    HRESULT BeginMeasuring() override;
-    HRESULT EndMeasuring() override;
     HRESULT put_ImageCoordinates(VARIANT_BOOL enabled) override;
     HRESULT get_ImageCoordinates(VARIANT_BOOL* enabled) override;
     HRESULT MakePermanent() override;
@@ -119,14 +122,6 @@ protected:
     virtual int32_t FindSlice(const AskingRaster& asking) const;  // which slice of multidimensional data a raster shows
     virtual HRESULT StorePlace();  // after the spatial reference or the transform was altered
 
-    struct Measurement {
-        std::thread::id thread;
-        int64_t pixels = 0;  // as PixelState told when it began
-        std::vector<uint32_t> changes;  // of each band
-    };
-    virtual int64_t PixelState();  // another number after every change of the pixels or their NoData values; 0: none
-    virtual HRESULT StoreMeasured(const Measurement& measured);
-
     void SetBands(const std::vector<BandDescription>& descriptions);  // also the names: equal ones get their number behind them
     // Image to map and the pixel grid in image space. An identity transform means that the native extent is the map extent.
     // Other threads may be reading: a new store comes with the grid that it belongs to. None: the old one stays.
@@ -147,11 +142,8 @@ protected:
     PropertyChanges changedProperties;
 
 private:
-    std::vector<Measurement>::iterator ownMeasurement();  // of this thread; under the lock
-
     std::atomic<uint64_t> puttingsBegun = 1, puttingsEnded = 1;
     std::atomic<int64_t> pixelChanges = 1;
-    std::vector<Measurement> measurements;
 
     struct NativeGrid {  // of one moment: datasets grow while they are read
         std::shared_ptr<PixelStore> store;

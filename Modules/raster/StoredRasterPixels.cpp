@@ -294,7 +294,6 @@ HRESULT StoredRasterDataset::writeStored(const NativeGrid& native, int32_t colum
 }
 
 void StoredRasterDataset::PixelsWritten(std::span<const int32_t> bandIndexes) {
-    ++pixelChanges;
     for (const int32_t band : bandIndexes) storedBands[size_t(band)]->DropStatistics();
 }
 

@@ -50,7 +50,6 @@ struct IDataSourceCache;
 struct IDataSourceContext;
 struct IDataset;
 struct IDatasetDeletion;
-struct IDatasetMeasuring;
 struct IDatasetName;
 struct IDatasetNamePermission;
 struct IDatasetOpener;

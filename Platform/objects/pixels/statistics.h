@@ -96,15 +96,6 @@ struct IDatasetStatistics : IUnknown {
     virtual HRESULT ComputeStatistics(int32_t reserved) = 0;
 };
 
-// Of datasets whose pixels others may change while a thread measures them.
-struct IDatasetMeasuring : IUnknown {
-    static constexpr GUID iid = "{61C8D993-527B-44AE-A7B2-9E2CC8D84498}"_guid;
-    virtual HRESULT BeginMeasuring() = 0;                                      // before the pixels are read
-    // Stores the statistics and histograms that the same thread has put on the bands since, if the pixels are still those that it read.
-    // Waits for nobody who writes for long; the bands then have the results until the dataset is refreshed.
-    virtual HRESULT EndMeasuring() = 0;
-};
-
 // Statistics and histogram of one band in one object; bands hold it as their estimate, functions hand it to their host.
 struct IStatsHistogram : IUnknown {
     static constexpr GUID iid = "{2B9062E8-DF44-4012-A0E4-CF0EFAA21693}"_guid;

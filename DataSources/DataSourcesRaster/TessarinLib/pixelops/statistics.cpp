@@ -210,15 +210,6 @@ HRESULT ShowStoredPixels(IRasterBand* band, IRaster* raster) {
     return shown->put_Height(height);
 }
 
-Measuring::Measuring(IUnknown* measured) : dataset(query<IDatasetMeasuring>(measured)) {
-    if (dataset && FAILED(result = dataset->BeginMeasuring())) dataset.reset();
-}
-
-HRESULT Measuring::End() {
-    const auto ended = std::exchange(dataset, nullptr);
-    return ended ? ended->EndMeasuring() : S_OK;
-}
-
 HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {
     const auto dataset = query<IRasterDataset>(band);
     const auto store = query<IRasterBandEdit>(band);
@@ -228,10 +219,9 @@ HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {
     RETURN_IF_FAILED(statistics->get_SkipFactorY(&skipY));
     if (skipX < 1 || skipY < 1) return E_INVALIDARG;
 
-    ComPtr<IRasterDataset> owner;
-    band->get_RasterDataset(&owner);
-    Measuring measuring(owner.get());
-    RETURN_IF_FAILED(measuring.result);
+    const auto measured = query<IRasterBandMeasuring>(band);
+    int64_t pixels = 0;
+    if (measured) RETURN_IF_FAILED(measured->get_PixelState(&pixels));
     ComPtr<IRaster> raster;
     RETURN_IF_FAILED(dataset->CreateDefaultRaster(&raster));
     const auto properties = query<IRasterProps>(raster);
@@ -261,8 +251,7 @@ HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {
     statistics->put_Maximum(maximum);
     statistics->put_Mean(mean);
     statistics->put_StandardDeviation(deviation);
-    RETURN_IF_FAILED(store->AlterStatistics(statistics));
-    return measuring.End();
+    return measured ? measured->PutMeasured(pixels, statistics, nullptr) : store->AlterStatistics(statistics);
 }
 
 HRESULT ComputeStatsHistogram(IRasterBandCollection* bands) {

@@ -16,18 +16,13 @@ TESSARIN_API HRESULT EstimateHistogram(IRasterBand* band, IRasterHistogram** his
 // others, and square cells count oblong ones more than once.
 TESSARIN_API HRESULT ShowStoredPixels(IRasterBand* band, IRaster* raster);
 
-// On the thread that measures a dataset, from before it reads the pixels until it has put the results on the bands. End stores them.
-class TESSARIN_API Measuring {
-public:
-    explicit Measuring(IUnknown* dataset);
-    ~Measuring() { End(); }
-    Measuring(const Measuring&) = delete;
-    Measuring& operator=(const Measuring&) = delete;
-    HRESULT End();
-    HRESULT result = S_OK;  // of the beginning
-
-private:
-    ComPtr<IDatasetMeasuring> dataset;
+// Of bands whose pixels others may change while somebody measures them.
+struct IRasterBandMeasuring : IUnknown {
+    static constexpr GUID iid = "{7D0C5E1B-93A4-4F62-8E37-1B6A2F90C4D8}"_guid;
+    virtual HRESULT get_PixelState(int64_t* state) = 0;  // another number after every change; asked before the pixels are read
+    // Stores what was measured, null: nothing of that kind, if the pixels are still those of that state, and leaves it out otherwise. Waits
+    // for nobody who writes for long: the band then has the results until the dataset is refreshed.
+    virtual HRESULT PutMeasured(int64_t state, IRasterStatistics* statistics, IRasterHistogram* histogram) = 0;
 };
 
 // With the skip factors and ignored values that statistics holds; the results go there and to the band.
