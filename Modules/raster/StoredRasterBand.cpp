@@ -135,7 +135,7 @@ HRESULT StoredRasterBand::PutMeasured(int64_t state, IRasterStatistics* newStati
 
 // Nobody else sees pending edits: what was measured with them is not stored, and goes with them.
 
-bool StoredRasterBand::HasPendingEdits() { return IsDirty(0, 0, width, height, nullptr) == S_OK; }
+bool StoredRasterBand::HasPendingEdits() { return IsDirty(0, 0, INT32_MAX, INT32_MAX, nullptr) == S_OK; }
 
 template <class T> void StoredRasterBand::forget(Change change, uint32_t part, ComPtr<T>& object) {
     if (changes & change) return;
