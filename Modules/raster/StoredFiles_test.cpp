@@ -700,6 +700,69 @@ TEST(StoredFiles, LeaveNothingUnfinishedOnAFullDisk) {
     std::signal(SIGXFSZ, previous);
 }
 
+// No file may grow beyond it, whatever room the disk says it has: as under a quota.
+struct LargestFile {
+    explicit LargestFile(rlim_t bytes) {
+        getrlimit(RLIMIT_FSIZE, &old);
+        const rlimit limit{bytes, old.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~LargestFile() {
+        setrlimit(RLIMIT_FSIZE, &old);
+        std::signal(SIGXFSZ, previous);
+    }
+    rlimit old;
+    void (*const previous)(int) = std::signal(SIGXFSZ, SIG_IGN);
+};
+
+static double noiseAt(int32_t column, int32_t row, int32_t) {
+    const uint32_t mixed = (uint32_t(column) * 2654435761u ^ uint32_t(row) * 2246822519u) * 3266489917u;
+    return (mixed ^ mixed >> 15) * 668265263u >> 24;
+}
+
+static HRESULT savePacked(IRaster* raster, const TemporaryFolder& folder, int32_t levels) {
+    return save(raster, folder, "a.tif", L"TIFF", [&](IRasterStorageDef* definition) {
+        definition->put_CompressionType(norvCompressionDeflate);
+        definition->put_PyramidLevel(levels);
+    });
+}
+
+// The directory of a packed TIFF comes last. GDAL looks for it, and finds pixels.
+TEST(StoredFiles, AreWholeOrGoneWhenTheirEndDoesNotFit) {
+    const auto raster = makeRaster({.columns = 400, .rows = 400, .value = noiseAt});
+    const auto countLevels = [](const TemporaryFolder& folder) {
+        return GDALDatasetUniquePtr(GDALDataset::Open((folder / "a.tif").c_str()))->GetRasterBand(1)->GetOverviewCount();
+    };
+    for (const int32_t levels : {0, 2}) {
+        const TemporaryFolder roomy;
+        check(savePacked(raster.get(), roomy, levels));
+        EXPECT_EQ(countLevels(roomy), levels);
+        const auto size = std::filesystem::file_size(roomy / "a.tif");
+        for (rlim_t lacking = 256; lacking <= 8192; lacking += 256) {
+            const TemporaryFolder folder;
+            const HRESULT saved = [&] {
+                const LargestFile limit(size - lacking);
+                return savePacked(raster.get(), folder, levels);
+            }();
+            if (levels) EXPECT_TRUE(saved == S_OK && countLevels(folder) == 0) << lacking;  // the raster is whole without them
+            else EXPECT_TRUE(saved == STG_E_MEDIUMFULL && std::filesystem::is_empty(folder.path())) << lacking;
+        }
+    }
+}
+
+TEST(StoredFiles, StayAsTheyWereWhenAQuotaEndsAnEdit) {
+    const TemporaryFolder folder;
+    const auto raster = makeRaster({.columns = 400, .rows = 400, .value = [](int32_t, int32_t, int32_t) { return 7; }});
+    check(savePacked(raster.get(), folder, 0));
+    {
+        const LargestFile limit(std::filesystem::file_size(folder / "a.tif") + 10000);
+        const auto dataset = openDataset(folder / "a.tif");
+        writePixels(dataset.get(), {.columns = 400, .rows = 400, .value = noiseAt});
+        EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), STG_E_MEDIUMFULL);
+    }
+    EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), pixels(raster.get()));
+}
+
 // 4 MB in place of the folder, for this process alone. False where that is not allowed.
 static bool putSmallDisk(const std::filesystem::path& folder) {
     const std::string user = "0 " + std::to_string(getuid()) + " 1", group = "0 " + std::to_string(getgid()) + " 1";

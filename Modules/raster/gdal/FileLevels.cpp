@@ -224,6 +224,7 @@ HRESULT FileLevels::BuildInside(GDALDataset& dataset, const std::string& file, c
     const bool areDeleted = plan.factors.empty(), isTiff = isOfDriver(dataset, "GTiff") && dataset.GetDescription() == file;
     const HRESULT built = areDeleted && isTiff ? S_OK : canHoldLevels(dataset) ? buildInPlace(dataset, file, plan) : E_NOTIMPL;
     if (SUCCEEDED(built)) VSIUnlink((file + ".ovr").c_str());  // from a time without a mask
+    areFresh = isTiff && !areDeleted;
     if (areDeleted || FAILED(built)) {  // what there is of them would be shown
         if (isTiff) areUnwanted = true;
         else if (!areDeleted) build(dataset, {});
@@ -231,7 +232,8 @@ HRESULT FileLevels::BuildInside(GDALDataset& dataset, const std::string& file, c
     return built;
 }
 
-HRESULT FileLevels::DeleteUnwanted(const std::string& file) {
+HRESULT FileLevels::DeleteUnwanted(const std::string& file, bool isCut) {
+    if (std::exchange(areFresh, false) && isCut) areUnwanted = true;
     return !std::exchange(areUnwanted, false) || takeOutDirectories(file, findDirectories(file)) ? S_OK : STG_E_WRITEFAULT;
 }
 

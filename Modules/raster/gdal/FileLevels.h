@@ -29,7 +29,8 @@ public:
     static bool LackNoData(GDALDataset& dataset);
 
     HRESULT BuildInside(GDALDataset& dataset, const std::string& file, const Plan& plan);  // the dataset is open for update
-    HRESULT DeleteUnwanted(const std::string& file);  // once it is closed: levels inside that are to go, or could not be built
+    // Once it is closed: levels inside that are to go, or could not be built. isCut: closing could not write all.
+    HRESULT DeleteUnwanted(const std::string& file, bool isCut);
     // In <file>.ovr, which the new pyramid replaces when it is whole.
     static HRESULT BuildBeside(GDALDataset& dataset, const std::string& file, const Plan& plan);
     static HRESULT BuildBesideImages(GDALDataset& dataset, const Plan& plan);  // of a text that joins them
@@ -45,7 +46,7 @@ public:
     void PutOff(const Plan& plan) { due = plan; }
 
 private:
-    bool isStale = false, areUnwanted = false;
+    bool isStale = false, areFresh = false, areUnwanted = false;
     std::optional<Plan> due;
 };
 

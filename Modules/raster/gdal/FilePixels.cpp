@@ -276,7 +276,9 @@ HRESULT FilePixels::MakeMask(GDALDataset& dataset, const Coverage* written) {
     if (isOfDriver(dataset, "GTiff")) {  // after writing pixels GDAL makes none until it has read the directory again, as it does a new one
         dataset.SetMetadataItem("Mask", "new", ownDomain);
         dataset.SetMetadataItem("Mask", nullptr, ownDomain);
+        const GdalErrors errors;
         dataset.FlushCache(false);
+        if (errors.Any()) return STG_E_WRITEFAULT;  // GDAL would crash over the directory that is not there
     }
     if (dataset.CreateMaskBand(GMF_PER_DATASET) != CE_None)
         return reportFailure(E_NOTIMPL, String(dataset.GetDescription()),

@@ -5,6 +5,7 @@
 #include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/OpenFiles.h"
 #include "Modules/raster/gdal/OwnFiles.h"
+#include "Modules/raster/gdal/WrittenFile.h"
 
 inline namespace tessarin {
 
@@ -22,7 +23,7 @@ GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::s
     if (EQUAL(description.format->driver, "GTiff")) options.AddString(keepsZeros);
     GDALDatasetUniquePtr made(driver->Create(name.c_str(), description.columns, description.rows, description.bands,
                                              gdalPixels(description.type).type, options.List()));
-    // GDAL never ends the closing of a TIFF whose header did not reach the disk, unless it has complained of it before.
+    // GDAL holds the header of a TIFF back: only now it reaches the disk, or does not.
     if (made && isOfDriver(*made, "GTiff") && (made->FlushCache(false), errors.Any())) made.reset();
     return made;
 }
@@ -188,6 +189,7 @@ HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> ba
     const GdalHandles::Alone alone(handles);
     if (FAILED(pendingFailure)) return std::exchange(pendingFailure, S_OK);
     RETURN_IF_FAILED(openWriter());
+    const WrittenFile::Trial trial;
     GdalErrors errors;
     if (room) RETURN_IF_FAILED(room->ForPixels(window, bands, x, y));
     const HRESULT written = unfinished->Write(window, bands, x, y);
@@ -225,8 +227,8 @@ HRESULT GdalFile::closeWriter() {
         const GdalErrors errors;
         handles.CloseWriter();
         keep(errors.WriteResult(name));
+        keep(levels.DeleteUnwanted(name, errors.Any()));
     }
-    keep(levels.DeleteUnwanted(name));
     const std::optional<double> noData = isBil ? sharedNoData(pixels.noData, pixels.type) : std::nullopt;
     if (isBil && !completeBilHeader(name, noData ? noData : pixels.chosenNoData)) keep(STG_E_WRITEFAULT);
     if (!copy.empty()) {

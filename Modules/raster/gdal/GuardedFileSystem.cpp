@@ -1,7 +1,9 @@
 #include "Modules/raster/gdal/GuardedFileSystem.h"
 #include <cerrno>
+#include <cstring>
 #include <string>
-#include <cpl_vsi_virtual.h>
+#include "Modules/raster/gdal/GdalGuards.h"
+#include "Modules/raster/gdal/WrittenFile.h"
 
 inline namespace tessarin {
 
@@ -12,7 +14,8 @@ public:
     GuardedFileSystem(VSIFilesystemHandler* own, IsHidden isHidden) : own(own), isHidden(isHidden) {}
 
     VSIVirtualHandle* Open(const char* file, const char* access, bool setsError, CSLConstList options) override {
-        return hides(file, access) ? nullptr : own->Open(file, access, setsError, options);
+        VSIVirtualHandle* const opened = hides(file, access) ? nullptr : own->Open(file, access, setsError, options);
+        return opened && GuardedFile::IsAtWork() && std::strpbrk(access, "wa+") ? new WrittenFile(opened) : opened;
     }
     int Stat(const char* file, VSIStatBufL* status, int flags) override { return hides(file) ? -1 : own->Stat(file, status, flags); }
     char** ReadDirEx(const char* folder, int most) override { return hides(folder) ? nullptr : own->ReadDirEx(folder, most); }

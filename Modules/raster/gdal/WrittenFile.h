@@ -1,0 +1,63 @@
+#pragma once
+#include <cerrno>
+#include <memory>
+#include <cpl_vsi_virtual.h>
+
+inline namespace tessarin {
+
+// A file that GDAL writes. Once the disk has refused a part of it, it takes no more, and nothing can be read from it. So an edited TIFF
+// keeps the directory that it had; and GDAL does not take pixels for the way to one that never came, which it would follow for ever.
+class WrittenFile final : public VSIVirtualHandle {
+public:
+    class Trial;
+
+    explicit WrittenFile(VSIVirtualHandle* own) : own(own) {}
+
+    size_t Write(const void* bytes, size_t size, size_t count) override {
+        const size_t written = isCut() ? 0 : own->Write(bytes, size, count);
+        heed(size && written != count);
+        return written;
+    }
+    int Truncate(vsi_l_offset size) override { return isCut() ? -1 : heed(own->Truncate(size)); }
+    int Flush() override { return heed(own->Flush()); }
+    int Seek(vsi_l_offset offset, int from) override { return heed(own->Seek(offset, from)); }  // writes what was held back too
+    int Close() override { return own->Close() != 0 || isCut() ? -1 : 0; }
+
+    size_t Read(void* bytes, size_t size, size_t count) override { return isCut() ? 0 : own->Read(bytes, size, count); }
+    size_t PRead(void* bytes, size_t size, vsi_l_offset offset) const override { return isCut() ? 0 : own->PRead(bytes, size, offset); }
+    bool HasPRead() const override { return own->HasPRead(); }
+    int Eof() override { return isCut() || own->Eof(); }
+    vsi_l_offset Tell() override { return own->Tell(); }
+    void* GetNativeFileDescriptor() override { return own->GetNativeFileDescriptor(); }
+    VSIRangeStatus GetRangeStatus(vsi_l_offset offset, vsi_l_offset length) override { return own->GetRangeStatus(offset, length); }
+
+private:
+    int heed(int failure) {
+        const bool isRefused = failure && errno != EINVAL;  // that is said of places that no file has: damaged ones may lead there
+        if (isRefused && !isCut()) {
+            reason = errno ? errno : EIO;
+            isFinal = !trial;
+            during = trial;
+        }
+        return failure;
+    }
+    bool isCut() const { return reason && (isFinal || !during.expired()) && (errno = reason); }  // it tells GDAL's complaints apart
+
+    const std::unique_ptr<VSIVirtualHandle> own;
+    int reason = 0;  // why the disk refused
+    bool isFinal = false;
+    std::weak_ptr<const void> during;  // the trial in which it did
+
+    static inline thread_local std::shared_ptr<const void> trial;
+};
+
+// What the disk refuses this thread within the scope may be written again after it: the caller hears of it, and may make room.
+class WrittenFile::Trial {
+public:
+    Trial() { trial = std::make_shared<char>(); }
+    ~Trial() { trial.reset(); }
+    Trial(const Trial&) = delete;
+    Trial& operator=(const Trial&) = delete;
+};
+
+}
