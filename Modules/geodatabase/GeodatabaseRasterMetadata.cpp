@@ -183,12 +183,12 @@ void GeodatabaseRasterDataset::putBands(PloxRasterAttr& raster, const std::vecto
             target.setBandName(bandName);
         }
         Variant noData = band.StoredNoData();
-        const bool isOther = CompareNoData(noData, extras.noData) != S_OK, isPut = changes[i] & Change::NoDataChange;
+        const bool isOther = !IsSameNoData(noData, extras.noData, pixelType), isPut = changes[i] & Change::NoDataChange;
         if (isPut && isOther) {
             if (mixes || !extras.noData.IsEmpty()) outdated.push_back(int32_t(i));  // nearest ones lack only what was missing
-            extras.noData = noData;
             PutStatistics(target, nullptr, nullptr);  // those there counted other pixels
         }
+        if (isPut) extras.noData = noData;
         if (changes[i] & (Change::StatisticsChange | Change::HistogramChange)) {
             ComPtr<IRasterStatistics> statistics;
             ComPtr<IRasterHistogram> histogram;

@@ -1,4 +1,5 @@
 // Several objects are open on one raster, in a file or in a geodatabase, as when a map shows what an editor changes.
+#include <cfloat>
 #include <chrono>
 #include <functional>
 #include <set>
@@ -170,6 +171,35 @@ TEST_P(Rasters, ForgetStatisticsOfOldPixels) {
         map.reset();
         EXPECT_EQ(rangeOf(open()), "none") << mapCloses;
         if (geodatabase) check(need<IDataset>(open())->Delete());
+    }
+}
+
+TEST_P(Rasters, KeepWhatWasMeasuredAfterAnotherObjectWroteThem) {
+    save({.columns = 4, .rows = 1, .values = {1, 2, 3, 4}});
+    const auto editor = open(), map = open();
+    check(need<IRasterEdit>(fullRaster(editor.get()))->Write(makePnt(3, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()));
+    measure(map);
+    refresh(map);
+    refresh(editor);
+    EXPECT_EQ(rangeOf(editor), "1 to 99");
+    EXPECT_EQ(rangeOf(open()), "1 to 99");
+}
+
+// Programs hand in numbers of any type, and 32 bits hold few of them exactly.
+TEST_P(Rasters, KeepStatisticsWhileTheNoDataValueStaysTheSame) {
+    save({.columns = 4, .rows = 1, .type = rstPixelF32, .values = {1, 2, 3, 4}});
+    const auto dataset = open();
+    const std::pair<Variant, Variant> cases[] = {{4.0, int32_t(4)}, {0.1, 0.1f}, {-3.40282346638529e38, -FLT_MAX}, {NAN, double(NAN)}};
+    for (const auto& [noData, again] : cases) {
+        check(need<IRasterProps>(bandOf(dataset))->put_NoDataValue(noData));
+        open();  // which has the first one store it
+        measure(dataset);
+        refresh(dataset);
+        const std::string range = rangeOf(open());
+        EXPECT_NE(range, "none") << double(noData);
+        check(need<IRasterProps>(bandOf(dataset))->put_NoDataValue(again));
+        refresh(dataset);
+        EXPECT_EQ(rangeOf(open()), range) << double(noData);
     }
 }
 

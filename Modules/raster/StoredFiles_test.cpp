@@ -680,6 +680,22 @@ TEST(StoredFiles, LeaveOutWhatWasMeasuredBeforeAnotherProcessWroteThem) {
     EXPECT_FALSE(HasStatistics(bandOf(openDataset(folder / "a.tif").get()).get()));
 }
 
+TEST(StoredFiles, ShowWhoeverOpensThemWhatAnotherProcessWrote) {
+    const TemporaryFolder folder;
+    OtherProcess writer([&](OtherProcess& parent) {
+        parent.await();
+        const auto raster = fullRaster(openDataset(folder / "a.tif").get());
+        check(query<IRasterEdit>(raster)->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()));
+        check(query<IRasterEdit>(raster)->Refresh());
+    });
+    makeFile(folder / "a.tif", {.columns = 3, .rows = 1, .values = {1, 2, 3}}).reset();
+    const auto held = openDataset(folder / "a.tif");
+    EXPECT_EQ(pixels(held.get()), "1 2 3");
+    writer.tell();
+    EXPECT_EQ(writer.end(), 0);
+    EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), "99 2 3");
+}
+
 // The limit on the size of files stands in for a disk without room.
 TEST(StoredFiles, LeaveNothingUnfinishedOnAFullDisk) {
     rlimit old;

@@ -63,7 +63,7 @@ void StoredRasterBand::TakeStored(const Variant& storedNoData, uint64_t moment) 
         if (!dataset.IsStill(moment)) return;
         if (!(changes & NoDataChange)) {
             Variant old = std::exchange(noData, storedNoData);
-            isOther = CompareNoData(old, noData) != S_OK;  // a number may come back as one of another type
+            isOther = !IsSameNoData(old, noData, pixelType);  // a number may come back as one of another type
         }
         forget(StatisticsChange, statisticsPart, statistics);
         forget(HistogramChange, histogramPart, histogram);
@@ -103,9 +103,9 @@ HRESULT StoredRasterBand::put_RepresentationType(rstRepresentationType type) {
     return keep(RepresentationChange, [&] { return BasicRasterBand::put_RepresentationType(type); });
 }
 HRESULT StoredRasterBand::put_NoDataValue(VARIANT value) {
-    const Variant old = StoredNoData();
+    Variant old = StoredNoData();
     const HRESULT result = keep(NoDataChange, [&] { return BasicRasterBand::put_NoDataValue(value); });
-    if (SUCCEEDED(result) && !(StoredNoData() == old)) DropStatistics();  // they counted other pixels
+    if (Variant own = StoredNoData(); !IsSameNoData(old, own, pixelType)) DropStatistics();  // they counted other pixels
     return result;
 }
 

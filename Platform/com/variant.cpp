@@ -77,7 +77,7 @@ HRESULT putNumber(Number number, VARTYPE type, VARIANT& result) {
     case VT_BOOL: result.boolVal = number != 0 ? VARIANT_TRUE : VARIANT_FALSE; return S_OK;
     case VT_R8: case VT_DATE: result.dblVal = double(number); return S_OK;
     case VT_R4:
-        if (std::isfinite(number) && std::fabs(number) > std::numeric_limits<float>::max()) return DISP_E_OVERFLOW;
+        if (std::isfinite(number) && !std::isfinite(float(number))) return DISP_E_OVERFLOW;
         result.fltVal = float(number);
         return S_OK;
     default: return DISP_E_TYPEMISMATCH;

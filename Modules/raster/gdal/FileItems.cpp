@@ -145,8 +145,10 @@ CPLErr putNoData(GDALRasterBand* band, const std::optional<double>& value, const
     return CE_None;
 }
 
-bool isSame(const std::optional<double>& one, const std::optional<double>& other) {
-    return one == other || (one && other && std::isnan(*one) && std::isnan(*other));
+bool isSame(const std::optional<double>& one, const std::optional<double>& other, rstPixelType type) {
+    if (!one || !other) return one == other;
+    Variant first(*one), second(*other);
+    return IsSameNoData(first, second, type);
 }
 
 }
@@ -228,14 +230,14 @@ std::optional<double> readNoData(GDALRasterBand* band) {
 
 std::optional<double> sharedNoData(const std::vector<std::optional<double>>& values, rstPixelType type) {
     if (values.empty()) return {};
-    if (std::all_of(values.begin(), values.end(), [&](const auto& value) { return isSame(value, values[0]); })) return values[0];
+    if (std::all_of(values.begin(), values.end(), [&](const auto& value) { return isSame(value, values[0], type); })) return values[0];
     uint8_t element[16];
     Variant inPlaceOfNone;
     GetNoDataValue(type, inPlaceOfNone.Out());
     std::optional<double> shared;
     for (const std::optional<double>& value : values) {
         if (!value || !NoDataAs(Variant(*value), type, element) || *value == double(inPlaceOfNone)) continue;
-        if (shared && !isSame(shared, value)) return {};
+        if (shared && !isSame(shared, value, type)) return {};
         shared = value;
     }
     return shared;
@@ -265,7 +267,7 @@ bool DatasetChanges::Compare(const std::vector<Variant>& storedNoData, bool hasO
     for (size_t i = 0; i < std::min(bands.size(), storedNoData.size()); ++i) {
         BandChanges& band = bands[i];
         const Variant& stored = storedNoData[i];
-        const bool isSameValue = isSame(band.noData, stored.IsNumeric() ? std::optional(double(stored)) : std::nullopt);
+        const bool isSameValue = isSame(band.noData, stored.IsNumeric() ? std::optional(double(stored)) : std::nullopt, type);
         const bool isPut = band.flags & StoredRasterBand::NoDataChange;
         isOther |= isPut && !isSameValue;
         band.isOutdated |= (!isPut && !isSameValue) || hasOtherPixels;
@@ -281,7 +283,7 @@ CPLErr DatasetChanges::writeNoData(GDALDataset& dataset) const {
         GDALRasterBand* const band = dataset.GetRasterBand(int(i) + 1);
         const std::optional<double> old = readNoData(band);
         values.push_back(bands[i].flags & StoredRasterBand::NoDataChange ? bands[i].noData : old);
-        if (isSame(values[i], old)) continue;
+        if (isSame(values[i], old, type)) continue;
         writeStatistics(band, nullptr);  // of other pixels
         writeHistogram(band, nullptr);
     }
@@ -290,8 +292,9 @@ CPLErr DatasetChanges::writeNoData(GDALDataset& dataset) const {
     CPLErr result = CE_None;
     for (size_t i = 0; i < bands.size(); ++i) {
         const std::optional<double>& told = keepsEach ? values[i] : shared;
+        const bool asItem = !updates || !isSame(values[i], told, type);
         if (updates || bands[i].flags & StoredRasterBand::NoDataChange)
-            result = std::max(result, putNoData(dataset.GetRasterBand(int(i) + 1), values[i], told, !updates || !isSame(values[i], told)));
+            result = std::max(result, putNoData(dataset.GetRasterBand(int(i) + 1), values[i], told, asItem));
     }
     return updates ? result : CE_None;
 }

@@ -47,13 +47,17 @@ HRESULT GdalFile::Open(const String& name, const CPLStringList& options, std::sh
     const cloud::StoreSettingsPtr store = cloud::StoreScope::Current();
     if (store) key += "\n" + store->Identity();
     file = OpenFiles::Get().Find(key, [&] { return std::shared_ptr<GdalFile>(new GdalFile(disk, key, options, store)); });
-    file->letUsersStore(nullptr);
+    file->LetUsersStore(nullptr);
     return file->open(reason);
 }
 
 HRESULT GdalFile::open(std::string& reason) {
     const GdalHandles::Alone alone(handles);
-    if (isOpen) return S_OK;
+    if (isOpen) {
+        const bool isWritten = handles.CountWritesOfOthers() != handles.WritesSeen();
+        if (isWritten) handles.CloseIdle(), reopen();
+        return S_OK;
+    }
     handles.RememberIdentity();
     GDALDatasetUniquePtr dataset = handles.Open(&reason);
     if (!dataset) return RASTER_E_OPEN;
@@ -147,7 +151,7 @@ void GdalFile::describe(GDALDataset& dataset) {
 
 void GdalFile::Join(User* user) {
     std::lock_guard guard(usersMutex);
-    letUsersStore(user);
+    LetUsersStore(user);
     users.push_back(user);
 }
 
@@ -156,7 +160,7 @@ void GdalFile::Leave(User* user) {
     std::erase(users, user);
 }
 
-void GdalFile::letUsersStore(User* except) {
+void GdalFile::LetUsersStore(User* except) {
     std::lock_guard guard(usersMutex);
     for (User* user : users)
         if (user != except) user->StoreChanges();
@@ -494,7 +498,7 @@ HRESULT GdalFile::Replace(const String& oldPath) {
 HRESULT GdalFile::CopyTo(const String& newPath) {
     const std::string target = newPath.ToUtf8();
     if (RasterFiles::Exists(target)) return DATASET_E_EXISTS;
-    letUsersStore(nullptr);
+    LetUsersStore(nullptr);
     const GdalHandles::Alone alone(handles);
     RETURN_IF_FAILED(closeWriter());
     return files().CopyTo(target);

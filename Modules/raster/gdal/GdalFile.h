@@ -51,6 +51,7 @@ public:
 
     void Join(User* user);  // lets the other users store their changes first
     void Leave(User* user);
+    void LetUsersStore(User* except);
     void TellPixelsChanged(User* writer, std::span<const int32_t> bands);
 
     // Lends a handle for one short piece of work, which takes no second one. RASTER_E_OPEN when the file is gone.
@@ -94,8 +95,6 @@ public:
 private:
     friend class OpenFiles;
     GdalFile(const std::string& name, const std::string& key, const CPLStringList& options, const cloud::StoreSettingsPtr& store);
-
-    void letUsersStore(User* except);
 
     // For the thread that is alone
     HRESULT open(std::string& reason);

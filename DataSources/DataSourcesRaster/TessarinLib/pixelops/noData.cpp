@@ -219,6 +219,12 @@ HRESULT CompareNoData(VARIANT& a, VARIANT& b) {
     return S_OK;
 }
 
+bool IsSameNoData(VARIANT& a, VARIANT& b, rstPixelType type) {
+    uint8_t first[sizeof(double)]{}, second[sizeof(double)]{};
+    return CompareNoData(a, b) == S_OK
+           || (NoDataAs(a, type, first) && NoDataAs(b, type, second) && std::memcmp(first, second, sizeof first) == 0);
+}
+
 namespace {
 
 // Every element of an array, or the value itself; false, and no change, when one does not fit.

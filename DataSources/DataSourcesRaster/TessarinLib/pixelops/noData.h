@@ -31,6 +31,8 @@ TESSARIN_API bool NoDataAs(const VARIANT& noData, rstPixelType type, void* eleme
 TESSARIN_API HRESULT GetSafeArrayElement(const VARIANT& array, int32_t index, VARIANT& element);
 TESSARIN_API HRESULT GetNoDataElement(const VARIANT& noData, int32_t band, VARIANT& element);  // the band's own value
 TESSARIN_API HRESULT CompareNoData(VARIANT& a, VARIANT& b);  // S_OK when equal, S_FALSE when not
+// Whether the same pixels of the type are missing by both: 0.1 and 0.1f are one value of F32, and so are all kinds of NaN.
+TESSARIN_API bool IsSameNoData(VARIANT& a, VARIANT& b, rstPixelType type);
 
 // Puts a NoData value on the raster (its own when none is given) and widens its integer pixel type until the value fits.
 TESSARIN_API HRESULT FixNoData(IRaster* raster, VARIANT noData);

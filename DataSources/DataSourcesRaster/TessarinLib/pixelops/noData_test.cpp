@@ -111,6 +111,18 @@ TEST(NoData, comparesValuesNotRecords) {
     EXPECT_EQ(CompareNoData(nan, otherNan), S_FALSE);
 }
 
+TEST(NoData, isTheSameWhenNoPixelTellsThemApart) {
+    const struct { Variant a, b; rstPixelType type; bool isSame; } cases[] = {
+        {0.1, 0.1f, rstPixelF32, true},
+        {0.1, 0.1f, rstPixelF64, false},
+        {std::nan(""), std::nanf(""), rstPixelF32, true},
+        {Variant(), Variant(), rstPixelU8, true},
+        {Variant(), int32_t(0), rstPixelU8, false},
+        {int32_t(-1), int32_t(-2), rstPixelU8, false},
+    };
+    for (auto [a, b, type, isSame] : cases) EXPECT_EQ(IsSameNoData(a, b, type), isSame) << a.Text().ToUtf8() << " of " << type;
+}
+
 TEST(NoData, widensTheRasterUntilTheValueFits) {
     const struct { rstPixelType type; Variant noData; rstPixelType expected; Variant value; } cases[] = {
         {rstPixelU1, Variant(L"200"), rstPixelS16, value(VT_I2, int16_t(200))},
