@@ -201,7 +201,8 @@ HRESULT TableToRasterFunction::burn(const WKSEnvelope& place, const PixelPlane& 
         || pixels->RasterIO(GF_Read, 0, 0, plane.width, plane.height, burnt.data(), plane.width, plane.height, GDT_Float64, 0, 0, nullptr)
                != CE_None)
         return E_FAIL;
-    for (size_t i = 0; i < burnt.size(); ++i) cells[i] = std::fmax(cells[i], burnt[i]);
+    for (size_t i = 0; i < burnt.size(); ++i)
+        if (burnt[i] >= cells[i] || std::isnan(cells[i])) cells[i] = burnt[i];
     return S_OK;
 }
 
