@@ -659,14 +659,16 @@ TEST(StoredFiles, AreMeasuredByTwoProcessesAtATime) {
     EXPECT_EQ(other.end(), 0);
 }
 
+static void writeWhenTold(OtherProcess& parent, const std::filesystem::path& path) {  // 99 into the first pixel
+    parent.await();
+    const auto raster = fullRaster(openDataset(path).get());
+    check(query<IRasterEdit>(raster)->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()));
+    check(query<IRasterEdit>(raster)->Refresh());
+}
+
 TEST(StoredFiles, LeaveOutWhatWasMeasuredBeforeAnotherProcessWroteThem) {
     const TemporaryFolder folder;
-    OtherProcess writer([&](OtherProcess& parent) {
-        parent.await();
-        const auto raster = fullRaster(openDataset(folder / "a.tif").get());
-        check(query<IRasterEdit>(raster)->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()));
-        check(query<IRasterEdit>(raster)->Refresh());
-    });
+    OtherProcess writer([&](OtherProcess& parent) { writeWhenTold(parent, folder / "a.tif"); });
     makeFile(folder / "a.tif").reset();
     auto dataset = openDataset(folder / "a.tif");
     int64_t state = 0;
@@ -682,12 +684,7 @@ TEST(StoredFiles, LeaveOutWhatWasMeasuredBeforeAnotherProcessWroteThem) {
 
 TEST(StoredFiles, ShowWhoeverOpensThemWhatAnotherProcessWrote) {
     const TemporaryFolder folder;
-    OtherProcess writer([&](OtherProcess& parent) {
-        parent.await();
-        const auto raster = fullRaster(openDataset(folder / "a.tif").get());
-        check(query<IRasterEdit>(raster)->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {99}).get()));
-        check(query<IRasterEdit>(raster)->Refresh());
-    });
+    OtherProcess writer([&](OtherProcess& parent) { writeWhenTold(parent, folder / "a.tif"); });
     makeFile(folder / "a.tif", {.columns = 3, .rows = 1, .values = {1, 2, 3}}).reset();
     const auto held = openDataset(folder / "a.tif");
     EXPECT_EQ(pixels(held.get()), "1 2 3");
