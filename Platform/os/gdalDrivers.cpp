@@ -11,7 +11,11 @@ bool isForked() { return getpid() != loadedBy; }
 
 void RegisterGdalDrivers() {
     static std::once_flag once;
-    std::call_once(once, GDALAllRegister);
+    std::call_once(once, [] {
+        GDALAllRegister();
+        // Servers and networks fall silent, and GDAL would wait without end. Some servers take most of a minute to answer.
+        if (!CPLGetConfigOption("GDAL_HTTP_LOW_SPEED_TIME", nullptr)) CPLSetConfigOption("GDAL_HTTP_LOW_SPEED_TIME", "120");
+    });
     if (isForked()) CPLSetConfigOption("GDAL_NUM_THREADS", "1");
 }
 

@@ -13,6 +13,7 @@
 #include "objects/json/json.h"
 #include "objects/workspace/codes.h"
 #include "os/files.h"
+#include "os/gdalDrivers.h"
 
 inline namespace tessarin {
 
@@ -105,6 +106,7 @@ int32_t connectionFileLength(const wchar_t* path) {
 }
 
 HRESULT objectPath(const wchar_t* path, ObjectPath& result) {
+    RegisterGdalDrivers();
     std::string& object = result.path;
     if (!path || !*path) return E_INVALIDARG;
     const String text = path;
