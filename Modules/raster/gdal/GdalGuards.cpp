@@ -1,16 +1,19 @@
 #include "Modules/raster/gdal/GdalGuards.h"
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <functional>
 #include <list>
 #include <mutex>
-#include <unordered_map>
 #include <utility>
 #include <cpl_minixml.h>
 #include <cpl_vsi.h>
+#include <cpl_vsi_error.h>
 #include <gdal_pam.h>
 #include <sys/stat.h>
+#include <unistd.h>
 #include "Modules/raster/gdal/ExternalPixels.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GuardedFileSystem.h"
@@ -156,9 +159,12 @@ GDALDataset* withOwnPyramid(GDALDataset* dataset, const std::string& name) {
 
 struct Guard;
 
+using OpenFunction = GDALDataset* (*)(GDALOpenInfo*);
+
 struct Opener {
     GDALDataset* operator()(GDALOpenInfo* info) const { return withOwnPyramid(open(info), info->pszFilename); }
-    GDALDataset* (*open)(GDALOpenInfo*);
+    GDALDriver* driver;
+    OpenFunction open;
     const Guard* guard;
 };
 
@@ -326,7 +332,22 @@ GDALDataset* openHdf5(GDALOpenInfo* info, const Opener& own, const Guard&) {
     return refuse(info->pszFilename, foreignPixels);
 }
 
+// Its library reads such files when the process first uses it, and never again: in the user's home, and in the folder where the process
+// works at that time. They choose its proxy, and the file that the cookies of servers replace.
+bool followsWorkingFolder() {
+    static const bool follows = [] {
+        std::error_code ignored;
+        const char* const home = std::getenv("HOME");
+        if (home && std::filesystem::equivalent(home, ".", ignored)) return false;
+        return access(".ncrc", F_OK) == 0 || access(".daprc", F_OK) == 0 || access(".dodsrc", F_OK) == 0;
+    }();
+    return follows;
+}
+
 GDALDataset* openNetcdf(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
+    const bool isAddress = std::strstr(info->pszFilename, "://") && !fileOf(*info, 1).starts_with('/');
+    if (followsWorkingFolder() && isAddress)
+        return refuse("netCDF", "its library would follow a .ncrc, .daprc or .dodsrc from outside the home folder");
     return hasWholeNetcdfHeader(fileOf(*info, 1).c_str()) ? openHdf5(info, own, guard)
                                                           : refuse(info->pszFilename, "the file ends within its header");
 }
@@ -381,11 +402,6 @@ constexpr Guard guards[] = {
     {"HDF5", openHdf5}, {"HDF5Image", openHdf5}, {"BAG", openHdf5}, {"netCDF", openNetcdf}, {"JPEG", openJpeg},
 };
 
-std::unordered_map<GDALDriver*, Opener>& openers() {
-    static auto& all = *new std::unordered_map<GDALDriver*, Opener>;
-    return all;
-}
-
 // While a picture is being opened, it is the picture that names others. What GDAL opens later is its pyramid, or was looked at by then.
 bool mayOpen(const std::string& name) {
     for (const Opening* one = Opening::Current(); one->by; one = one->by)
@@ -403,8 +419,12 @@ CPLStringList harmlessOptions(char** given) {
     return options;
 }
 
-GDALDataset* openGuarded(GDALDriver* driver, GDALOpenInfo* info) {
-    const Opener& own = openers().at(driver);
+bool mayStaySilent(const char* file) {  // a pipe or a terminal
+    struct stat status;
+    return stat(file, &status) == 0 && (S_ISFIFO(status.st_mode) || S_ISCHR(status.st_mode));
+}
+
+GDALDataset* openGuarded(const Opener& own, GDALOpenInfo* info) {
     if (!Opening::Current()) return own.open(info);
     const std::string name = info->pszFilename;
     if (!mayOpen(name)) return refuse(info->pszFilename, foreignFile);
@@ -413,7 +433,10 @@ GDALDataset* openGuarded(GDALDriver* driver, GDALOpenInfo* info) {
     if (reason) return refuse(name.substr(0, name.find(':')).c_str(), reason);  // what follows may be a password
     const Opening opening(name, Opening::Current());
     // Before a guard looks into the file: GDAL asks no further driver once something has failed.
-    if (own.guard && driver->pfnIdentify && driver->pfnIdentify(info) == FALSE) return nullptr;
+    if (own.guard && own.driver->pfnIdentify && own.driver->pfnIdentify(info) == FALSE) return nullptr;
+    // Some libraries open the file of a part without asking GDAL for it.
+    const CPLStringList parts(own.guard && !info->bStatOK ? CSLTokenizeString2(info->pszFilename, ":", CSLT_HONOURSTRINGS) : nullptr);
+    if (std::any_of(parts.List(), parts.List() + parts.size(), mayStaySilent)) return refuse(info->pszFilename, "a pipe is no picture");
     char** const given = info->papszOpenOptions;
     CPLStringList harmless = isSource ? harmlessOptions(given) : CPLStringList();
     if (isSource) info->papszOpenOptions = harmless.List();
@@ -422,34 +445,47 @@ GDALDataset* openGuarded(GDALDriver* driver, GDALOpenInfo* info) {
     return dataset;
 }
 
+// A driver's function is not told which driver it is called for: each gets one of its own.
+constexpr size_t mostDrivers = 400;  // GDAL 3.6 has 210; any beyond would stay unguarded
+Opener openers[mostDrivers];
+
+template <size_t number> GDALDataset* openNumbered(GDALOpenInfo* info) { return openGuarded(openers[number], info); }
+
+template <size_t... numbers> constexpr std::array<OpenFunction, mostDrivers> openFunctions(std::index_sequence<numbers...>) {
+    return {openNumbered<numbers>...};
+}
+
 // Files that seem not to be there
 
-bool isHarmful(const char* file, const char*) { return Opening::Current() && isHarmfulFile(file); }
+bool isHarmful(const char* file, const char*) {
+    const char* const reason = Opening::Current() ? whyNoFile(file) : nullptr;
+    if (reason) VSIError(VSIE_FileError, "%s", reason);
+    return reason;
+}
 
-// A pipe may never send anything. And what GDAL has fetched whole, and no driver opens from memory, it puts into the temporary folder for a
-// moment: the server chooses the name, and a file that lies there would be gone.
+// What GDAL has fetched whole, and no driver opens from memory, it puts into the temporary folder for a moment: the server chooses the
+// name, and a file that lies there would be gone.
 bool isNoFile(const char* file, const char* access) {
     const Opening* const opening = Opening::Current();
     if (!opening || !access) return false;
     const bool isFetching = opening->by && isOneOf(opening->name.substr(0, opening->name.find(':')), "http https ftp");
     struct stat status;
-    return (isFetching && *access == 'w' && lstat(file, &status) == 0) || (stat(file, &status) == 0 && S_ISFIFO(status.st_mode));
+    return (isFetching && *access == 'w' && lstat(file, &status) == 0) || mayStaySilent(file);
 }
 
 }
 
 void installGdalGuards() {
+    static constexpr auto functions = openFunctions(std::make_index_sequence<mostDrivers>());
     GDALDriverManager& drivers = *GetGDALDriverManager();
-    for (int i = 0; i < drivers.GetDriverCount(); ++i) {
+    size_t count = 0;
+    for (int i = 0; i < drivers.GetDriverCount() && count < mostDrivers; ++i) {
         GDALDriver* const driver = drivers.GetDriver(i);
         const auto guard = std::find_if(std::begin(guards), std::end(guards),
                                         [&](const Guard& one) { return EQUAL(one.driver, driver->GetDescription()); });
-        if (driver->pfnOpen) openers().emplace(driver, Opener{driver->pfnOpen, guard == std::end(guards) ? nullptr : guard});
+        if (driver->pfnOpen) openers[count++] = {driver, driver->pfnOpen, guard == std::end(guards) ? nullptr : guard};
     }
-    for (auto& [driver, own] : openers()) {  // other threads may use GDAL already
-        driver->pfnOpenWithDriverArg = openGuarded;
-        driver->pfnOpen = nullptr;  // which GDAL would prefer
-    }
+    for (size_t i = 0; i < count; ++i) openers[i].driver->pfnOpen = functions[i];  // last: other threads may use GDAL already
     for (const char* start : {"/vsicurl/", "/vsicurl?", "/vsisparse/"}) guardFileSystem(start, isHarmful);
     guardFileSystem("", isNoFile);
 }

@@ -445,13 +445,16 @@ TEST_F(GdalGuards, TablesCallNoFunctionsOfTheirOwnChoice) {
     }
 }
 
-TEST_F(GdalGuards, PipesBesideAPictureAreNoFiles) {
+TEST_F(GdalGuards, PipesAndTerminalsAreNoFiles) {
     fs::copy_file(folder / "other/plain.tif", folder / "in/photo.tif");
     for (const char* name : {"photo.tif.aux.xml", "photo.tif.ovr", "photo.tif.msk", "photo.aux"})
         ASSERT_EQ(mkfifo((folder / "in" / name).c_str(), 0600), 0);
     EXPECT_EQ(letters(folder / "in/photo.tif"), "plain!");
-    write(folder / "in/around.vrt", mosaic("photo.aux"));
-    EXPECT_EQ(letters(folder / "in/around.vrt"), "?");
+    const std::string pipe = (folder / "in/photo.aux").string();
+    for (const std::string& source : {pipe, "GPKG:" + pipe + ":a", std::string("/dev/ptmx"), std::string("FITS:\"/dev/ptmx\":1")}) {
+        write(folder / "in/around.vrt", mosaicWithOptions(source, ""));
+        EXPECT_EQ(letters(folder / "in/around.vrt"), "?") << source;
+    }
 }
 
 TEST_F(GdalGuards, HonestFilesOpenAsBefore) {
@@ -589,6 +592,10 @@ TEST_F(GdalGuards, OtherUsesOfGdalAreLeftAlone) {
     write(folder / "in/a.dat", rawVrt((folder / "private/key").string()));
     const std::unique_ptr<GDALDataset> host(GDALDataset::Open((folder / "in/a.dat").c_str()));
     EXPECT_TRUE(host);
+    GDALOpenInfo picture((folder / "other/plain.tif").c_str(), GA_ReadOnly);
+    GDALDriver* const driver = findDriver("GTiff");
+    ASSERT_TRUE(driver->pfnOpen);
+    EXPECT_TRUE(GDALDatasetUniquePtr(driver->pfnOpen(&picture)));
 
     std::atomic<char> content = 'a';
     const WebServer server([&](const std::string&) { return std::string(3, content); });
@@ -681,16 +688,56 @@ TEST_F(GdalGuards, AFileMayComeBackWithFewerBands) {
     EXPECT_FALSE(statistics || histogram || colormap);
 }
 
-TEST_F(GdalGuards, FailuresTellNoSecrets) {
+TEST_F(GdalGuards, FailuresTellReasonsAndNoSecrets) {
     const WebServer server;
-    ComPtr<IRasterDatasetInit> dataset;
-    check(HxCreateInstance(CLSID_GdalRasterDataset, dataset));
-    EXPECT_LT(dataset->Open(nullptr, BString(String((server.Address() + "/a.tif?token=mine").c_str()))), 0);
-    ComPtr<IErrorInfo> error;
-    BString text;
-    ASSERT_EQ(GetErrorInfo(0, &error), S_OK);
-    error->GetDescription(&text);
-    EXPECT_THAT(String(text).ToUtf8(), testing::AllOf(HasSubstr("a.tif"), Not(HasSubstr("mine"))));
+    const struct { std::string name; const char* told; const char* untold; } failures[] = {
+        {server.Address() + "/a.tif?token=mine", "a.tif", "mine"},
+        {"/vsicurl?header_file=/a&url=" + server.Address() + "/a.tif", "a file of headers", "not exist"}};
+    for (const auto& [name, told, untold] : failures) {
+        ComPtr<IRasterDatasetInit> dataset;
+        check(HxCreateInstance(CLSID_GdalRasterDataset, dataset));
+        EXPECT_LT(dataset->Open(nullptr, BString(String(name.c_str()))), 0);
+        ComPtr<IErrorInfo> error;
+        BString text;
+        ASSERT_EQ(GetErrorInfo(0, &error), S_OK);
+        error->GetDescription(&text);
+        EXPECT_THAT(String(text).ToUtf8(), testing::AllOf(HasSubstr(told), Not(HasSubstr(untold))));
+    }
+}
+
+TEST_F(GdalGuards, SilentServersEndInAnError) {
+    const std::string picture = read(folder / "other/plain.tif");
+    std::atomic<bool> isOver = false;
+    const WebServer server([&](const std::string&) {
+        for (int i = 0; i < 100 && !isOver; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        return picture;
+    });
+    const char* const limit = "GDAL_HTTP_LOW_SPEED_TIME";
+    EXPECT_GT(std::atoi(CPLGetConfigOption(limit, "0")), 0);
+    const CPLConfigOptionSetter shortened(limit, "1", false);
+    EXPECT_EQ(letters(server.Address() + "/a.tif"), "");
+    isOver = true;
+}
+
+// The library of netCDF heeds those of the folder where a process first uses it. They may send the cookies of servers into any file.
+TEST_F(GdalGuards, SettingsInAStrangersFolderAreNotFollowed) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";  // a new process each time
+    const WebServer server([](const std::string& request) {
+        const std::string variable = "Dataset { Byte v[y = 1][x = 6]; } x;\n";
+        if (request.find(".dods") != request.npos) return variable + "\nData:\n" + number(6, 4) + number(6, 4) + "plain!" + number(0, 2);
+        return request.find(".dds") != request.npos ? variable : "Attributes { }\n";
+    });
+    write(folder / "in/.ncrc", "HTTP.COOKIEJAR=" + (folder / "private/.profile").string() + "\n");
+    write(folder / "in/around.vrt", mosaicWithOptions("NETCDF:\"" + server.Address() + "/x\":v", ""));
+    const auto showAtHomeIn = [&](const char* home) {
+        setenv("HOME", (folder / home).c_str(), 1);
+        fs::current_path(folder / "in");
+        std::cerr << letters("around.vrt") << " " << read(folder / "private/.profile");
+        fs::remove_all(folder.path());
+        std::_Exit(0);
+    };
+    EXPECT_EXIT(showAtHomeIn("other"), testing::ExitedWithCode(0), "\\? safe");
+    EXPECT_EXIT(showAtHomeIn("in"), testing::ExitedWithCode(0), "plain!");
 }
 
 // A side-car's list that holds another one twice, that one the next, and so on.

@@ -51,11 +51,13 @@ const char* whyNoDatabase(std::string name) {
 
 }
 
-bool isHarmfulFile(const char* name) {
-    if (STARTS_WITH(name, "/vsicurl/") || STARTS_WITH(name, "/vsicurl?")) return sendsFiles(name + std::strlen("/vsicurl/"));
-    if (!STARTS_WITH(name, "/vsisparse/")) return false;
+const char* whyNoFile(const char* name) {
+    if (STARTS_WITH(name, "/vsicurl/") || STARTS_WITH(name, "/vsicurl?"))
+        return sendsFiles(name + std::strlen("/vsicurl/")) ? "an address may name neither a file of headers nor a proxy" : nullptr;
+    if (!STARTS_WITH(name, "/vsisparse/")) return nullptr;
     const char* const list = name + std::strlen("/vsisparse/");  // GDAL writes some itself, for TIFF and CALS
-    return !STARTS_WITH(list, "/vsimem/sparse_") && !STARTS_WITH(list, "/vsimem/cals/sparse_");
+    const bool isOwn = STARTS_WITH(list, "/vsimem/sparse_") || STARTS_WITH(list, "/vsimem/cals/sparse_");
+    return isOwn ? nullptr : "a picture may not be put together from parts of other files";
 }
 
 const char* whyNoSource(const std::string& name) {

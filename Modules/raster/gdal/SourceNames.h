@@ -4,11 +4,11 @@
 
 inline namespace tessarin {
 
-// Of GDAL's virtual file systems: a name that sends the user's files or passwords to a server, or makes a picture of any file. It does so
-// as soon as somebody asks whether the file is there.
-bool isHarmfulFile(const char* name);
-
 // Why a mosaic may not have this source; null when nothing speaks against it.
 const char* whyNoSource(const std::string& name);
+
+// The same of a name for GDAL's virtual file systems. Some send the user's files or passwords to a server, or make a picture of any file,
+// as soon as somebody asks whether the file is there.
+const char* whyNoFile(const char* name);
 
 }

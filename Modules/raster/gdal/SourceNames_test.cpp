@@ -41,7 +41,7 @@ TEST(SourceNames, AddressesSendNoFiles) {
         {"/vsisparse//vsimem/http_1/a.xml", true},
         {"/vsisparse//vsimem/sparse_0x12", false},
         {"/vsizip/a.zip/b.tif", false}};
-    for (const auto& [name, isHarmful] : names) EXPECT_EQ(isHarmfulFile(name), isHarmful) << name;
+    for (const auto& [name, isHarmful] : names) EXPECT_EQ(whyNoFile(name) != nullptr, isHarmful) << name;
 }
 
 }
