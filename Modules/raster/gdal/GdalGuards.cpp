@@ -41,14 +41,6 @@ std::string endingOf(const std::string& name) {
     return dot == std::string::npos || (slash != std::string::npos && dot < slash) ? "" : name.substr(dot + 1, end - dot - 1);
 }
 
-bool isOneOf(const std::string& word, const char* list) {  // "vrt xml"
-    if (word.empty()) return false;
-    const size_t length = word.size();
-    for (const char* at = list; *at; at += std::strcspn(at, " "), at += *at == ' ')
-        if (std::strcspn(at, " ") == length && EQUALN(at, word.c_str(), length)) return true;
-    return false;
-}
-
 }
 
 bool isReference(const std::string& name) {

@@ -9,10 +9,6 @@ inline namespace tessarin {
 
 namespace {
 
-bool isOneOf(const std::string& word, std::initializer_list<const char*> list) {
-    return std::any_of(list.begin(), list.end(), [&](const char* one) { return EQUAL(one, word.c_str()); });
-}
-
 // "/vsicurl?header_file=/home/me/key&url=http://server/a.tif", each part as an address has it
 bool sendsFiles(const char* options) {
     for (const char* address : {"http://", "https://", "ftp://", "file://"})
@@ -23,7 +19,7 @@ bool sendsFiles(const char* options) {
         char* name = nullptr;
         CPLParseNameValue(option.get(), &name);
         const std::unique_ptr<char, decltype(&VSIFree)> owned(name, VSIFree);
-        if (name && isOneOf(name, {"header_file", "proxy"})) return true;
+        if (name && isOneOf(name, "header_file proxy")) return true;
     }
     return false;
 }
@@ -41,7 +37,7 @@ const char* whyNoDatabase(std::string name) {
     for (int i = 0; i < options.size(); ++i) {
         const std::string option = options[i], key = option.substr(0, option.find('='));
         const bool isPlain = !key.empty() && key.find_first_not_of("abcdefghijklmnopqrstuvwxyz_") == key.npos && key.size() + 1 < option.size()
-                             && (isOneOf(key, {"where", "schema", "table", "column"}) || option.find_first_of(" \t\r\n\v\f") == option.npos);
+                             && (isOneOf(key, "where schema table column") || option.find_first_of(" \t\r\n\v\f") == option.npos);
         if (!isPlain) return lacksPassword;
         if (key == "where" && option.find_first_of("();") != option.npos) return callsFunctions;
         passwords += key == "password";
@@ -49,6 +45,14 @@ const char* whyNoDatabase(std::string name) {
     return passwords == 1 ? nullptr : lacksPassword;
 }
 
+}
+
+bool isOneOf(const std::string& word, const char* list) {
+    if (word.empty()) return false;
+    const size_t length = word.size();
+    for (const char* at = list; *at; at += std::strcspn(at, " "), at += *at == ' ')
+        if (std::strcspn(at, " ") == length && EQUALN(at, word.c_str(), length)) return true;
+    return false;
 }
 
 const char* whyNoFile(const char* name) {

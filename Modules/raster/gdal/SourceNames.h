@@ -4,6 +4,8 @@
 
 inline namespace tessarin {
 
+bool isOneOf(const std::string& word, const char* list);  // "vrt xml", in any letter case
+
 // Why a mosaic may not have this source; null when nothing speaks against it.
 const char* whyNoSource(const std::string& name);
 
