@@ -5,6 +5,7 @@
 #include "Modules/functions/pixels/PixelFunction.h"
 #include "Modules/functions/pixels/TypedArguments.h"
 #include "objects/geometry/wkb.h"
+#include "os/gdalDrivers.h"
 #include "util/SpatialReferences.h"
 
 inline namespace tessarin {
@@ -187,7 +188,7 @@ HRESULT TableToRasterFunction::burn(const WKSEnvelope& place, const PixelPlane& 
     }
     if (shapes.empty()) return S_OK;
     std::vector<double> burnt(plane.count());
-    GDALAllRegister();
+    RegisterGdalDrivers();
     auto* const driver = GetGDALDriverManager()->GetDriverByName("MEM");
     const std::unique_ptr<GDALDataset> canvas(driver ? driver->Create("", plane.width, plane.height, 1, GDT_Float64, nullptr) : nullptr);
     double corner[]{place.xmin, (place.xmax - place.xmin) / plane.width, 0, place.ymax, 0, (place.ymin - place.ymax) / plane.height};
