@@ -33,6 +33,44 @@ Snapped snap(const WKSEnvelope& source, const WKSEnvelope& grid, double cellX, d
     return result;
 }
 
+// The raster that is pasted into.
+struct Target {
+    const BaseArray<ComPtr<IRasterBand>>& bands;
+    const int32_t width, height;
+    std::vector<std::vector<WKSPoint>> corners;  // of the raster on each band
+    ComPtr<IPnt> corner{};
+    ComPtr<IPixelBlock> work{};
+
+    // A block whose first pixel lies at column x and row y. What the raster does not show stays as it is.
+    HRESULT Write(IPixelBlock* block, double x, double y) {
+        const BlockShape shape = shapeOf(block);
+        const auto left = saturated<int32_t>(std::max(-x, 0.0)), top = saturated<int32_t>(std::max(-y, 0.0));
+        const int32_t right = saturated<int32_t>(std::min<double>(shape.width, width - x)),
+                      bottom = saturated<int32_t>(std::min<double>(shape.height, height - y));
+        if (left >= right || top >= bottom) return S_OK;
+        const bool isWhole = left == 0 && top == 0 && right == shape.width && bottom == shape.height;
+        for (int32_t i = 0; i < bands.Count(); ++i) {
+            const auto pixels = query<IRawPixels>(bands[i]);
+            if (!pixels) return E_NOINTERFACE;
+            ComPtr<IPixelBlock> plane = block;
+            if (bands.Count() > 1 || !isWhole) {
+                RETURN_IF_FAILED(reuseBlock({1, right - left, bottom - top, shape.type}, work));
+                RETURN_IF_FAILED(::Copy(-left, -top, shape.width, shape.height, &i, block, work.get()));
+                plane = work;
+            }
+            // The band's own NoData value counts, not the source's.
+            const Variant noDataValue = noDataOf(bands[i].get());
+            const PixelPlane view = planeOf(plane.get(), 0);
+            if (noDataValue.IsNumeric() && view) MaskStrict(view.mask, view.data, shape.type, noDataValue, int32_t(view.count()));
+            for (const WKSPoint& own : corners[size_t(i)]) {  // each cuts off what lies in the other
+                corner->PutCoords(x + left + own.x, y + top + own.y);
+                RETURN_IF_FAILED(pixels->Write(corner.get(), plane.get()));
+            }
+        }
+        return S_OK;
+    }
+};
+
 }
 
 HRESULT BasicRaster::CopyFrom(IRaster* raster) {
@@ -43,8 +81,8 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     int32_t sourceCount = 0;
     if (FAILED(source->get_BandCount(&sourceCount)) || sourceCount != count)
         return refuse(E_INVALIDARG, String().Format(L"The raster to paste has %d bands instead of %d.", sourceCount, count));
-    std::vector<std::vector<WKSPoint>> corners(static_cast<size_t>(count));  // of the raster on each band
-    for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(FindCornersOnBand(i, 0, 0, width, height, corners[size_t(i)]));
+    Target target{bands, width, height, std::vector<std::vector<WKSPoint>>(size_t(count))};
+    for (int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(FindCornersOnBand(i, 0, 0, width, height, target.corners[size_t(i)]));
 
     ComPtr<IEnvelope> sourceExtent, ownExtent;
     RETURN_IF_FAILED(source->get_Extent(&sourceExtent));
@@ -70,9 +108,9 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     RETURN_IF_FAILED(source->put_Height(place.rows));
     RETURN_IF_FAILED(source->put_Extent(sourceExtent.get()));
 
-    ComPtr<IPnt> blockSize, corner;
+    ComPtr<IPnt> blockSize;
     RETURN_IF_FAILED(makePnt(std::min(place.columns, 2048), std::min(place.rows, 512), blockSize));
-    RETURN_IF_FAILED(makePnt(0, 0, corner));
+    RETURN_IF_FAILED(makePnt(0, 0, target.corner));
     ComPtr<IRasterCursorInit> init;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterCursor, init));
     RETURN_IF_FAILED(init->InitializeEx(raster, blockSize.get(), 0, 0, 0, 0));
@@ -87,43 +125,15 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     }
     const PixelChange change;
     RasterStatusHelper status;
-    ComPtr<IPixelBlock> work;
     for (HRESULT moved = S_OK; moved == S_OK;) {
         if (status.IsCancelled()) return RASTER_E_CANCELLED;
         ComPtr<IPixelBlock> block;
         ComPtr<IPnt> topLeft;
         RETURN_IF_FAILED(cursor->get_PixelBlock(&block));
         RETURN_IF_FAILED(cursor->get_TopLeft(&topLeft));
-        double column = 0, y = 0;
-        topLeft->QueryCoords(&column, &y);
-        y += place.row;
-        const BlockShape shape = shapeOf(block.get());
-        for (const double start : starts) {
-            const double x = start + column;
-            // What the raster does not show stays as it is.
-            const auto left = saturated<int32_t>(std::max(-x, 0.0)), top = saturated<int32_t>(std::max(-y, 0.0));
-            const int32_t right = saturated<int32_t>(std::min<double>(shape.width, width - x)),
-                          bottom = saturated<int32_t>(std::min<double>(shape.height, height - y));
-            const bool isWhole = left == 0 && top == 0 && right == shape.width && bottom == shape.height;
-            for (int32_t i = 0; i < count && left < right && top < bottom; ++i) {
-                const auto pixels = query<IRawPixels>(bands[i]);
-                if (!pixels) return E_NOINTERFACE;
-                ComPtr<IPixelBlock> plane = block;
-                if (count > 1 || !isWhole) {
-                    RETURN_IF_FAILED(reuseBlock({1, right - left, bottom - top, shape.type}, work));
-                    RETURN_IF_FAILED(::Copy(-left, -top, shape.width, shape.height, &i, block.get(), work.get()));
-                    plane = work;
-                }
-                // The band's own NoData value counts, not the source's.
-                const Variant noDataValue = noDataOf(bands[i].get());
-                const PixelPlane view = planeOf(plane.get(), 0);
-                if (noDataValue.IsNumeric() && view) MaskStrict(view.mask, view.data, shape.type, noDataValue, int32_t(view.count()));
-                for (const WKSPoint& own : corners[size_t(i)]) {  // each cuts off what lies in the other
-                    corner->PutCoords(x + left + own.x, y + top + own.y);
-                    RETURN_IF_FAILED(pixels->Write(corner.get(), plane.get()));
-                }
-            }
-        }
+        double column = 0, row = 0;
+        topLeft->QueryCoords(&column, &row);
+        for (const double start : starts) RETURN_IF_FAILED(target.Write(block.get(), start + column, place.row + row));
         moved = cursor->Next(0);
         if (FAILED(moved)) return moved;
     }
