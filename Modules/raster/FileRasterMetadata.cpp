@@ -82,11 +82,6 @@ void FileRasterDataset::tellNoData() {
         const Variant value = band->StoredNoData();
         values.push_back(value.IsNumeric() ? std::optional(double(value)) : std::nullopt);
     }
-    const std::optional<double> shared = sharedNoData(values, pixelType);
-    const bool keepsNaN = pixelType == rstPixelF32 || pixelType == rstPixelF64;
-    if (keepsNaN && format != L"IMAGINE Image")  // which has a value for each band
-        for (std::optional<double>& value : values)
-            if (value != shared) value.reset();  // other programs would take it for data, and know that NaN is none
     if (file) file->SetNoData(values);
 }
 

@@ -127,6 +127,23 @@ TEST(HandedOnFiles, TellWhichPixelsAStackLacks) {
             }
 }
 
+TEST(HandedOnFiles, ShowNoHoleAsAHeight) {
+    GDALAllRegister();
+    const TemporaryFolder folder;
+    const auto path = folder / "a.tif";
+    {
+        const auto made = makeFile(path, {.columns = 3, .rows = 1, .bands = 2, .type = rstPixelF32, .values = {1, 2, 3, 4, 5, 6}});
+        for (const auto& [index, noData] : {std::pair(0, -1.0), {1, -9999.0}}) {
+            ComPtr<IRasterBand> band;
+            check(query<IRasterBandCollection>(made)->Item(index, &band));
+            check(query<IRasterProps>(band)->put_NoDataValue(Variant(noData)));
+        }
+    }
+    check(query<IRasterEdit>(fullRaster(openDataset(path).get()))
+              ->Write(makePnt(1, 0).get(), makeBlock(2, 1, 1, rstPixelF32, {NAN, NAN}).get()));
+    EXPECT_EQ(valuesOf(path), "1 to 3 without nan, 4 to 6 without nan, ");
+}
+
 TEST(HandedOnFiles, OpenEveryTimeWhileTheirMakerStores) {
     for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}, {"a.bil", L"BIL"}}) {
         constexpr int count = 60;

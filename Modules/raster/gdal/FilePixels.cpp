@@ -150,6 +150,7 @@ void FilePixels::Describe(GDALDataset& dataset) {
     height = dataset.GetRasterYSize();
     bandCount = dataset.GetRasterCount();
     noData.resize(size_t(bandCount));
+    keepsEachNoData = isOfDriver(dataset, "HFA");
     overviews.clear();
     hasMask = ownMasks = levelsLackMask = false;
     if (!bandCount) return;

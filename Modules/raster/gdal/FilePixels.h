@@ -19,6 +19,7 @@ struct FilePixels {
     bool bandInterleaved = false;
     bool keepsNaN = false;  // in all bands. Integers of 64 bits do not, and are shown as floating-point numbers.
     StorageBlock block;
+    bool keepsEachNoData = false;  // else other programs see one value for all bands
     std::vector<std::optional<double>> noData;  // of each band: what invalid pixels are stored as
     std::optional<double> chosenNoData;  // for bands without one: a value that none of their pixels had
 

@@ -276,6 +276,10 @@ void GdalFile::SetNoData(const std::vector<std::optional<double>>& values) {
     const GdalHandles::Alone alone(handles);
     pixels.noData = values;
     pixels.noData.resize(size_t(pixels.bandCount));
+    if ((pixels.type != rstPixelF32 && pixels.type != rstPixelF64) || pixels.keepsEachNoData) return;
+    const std::optional<double> shared = sharedNoData(values, pixels.type);
+    for (std::optional<double>& value : pixels.noData)
+        if (value != shared) value.reset();  // other programs would take it for data, and know that NaN is none
 }
 
 // Levels
