@@ -213,6 +213,11 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
     return S_OK;
 }
 
+bool FilePixels::FindMissing(int32_t band, uint8_t* element) const {
+    const std::optional<double>& value = MissingValue(band);
+    return (value && NoDataAs(Variant(*value), type, element)) || (keepsNaN && NoDataAs(Variant(NAN), type, element));
+}
+
 HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     bool needsMask = false;
     RETURN_IF_FAILED(WriteValues(dataset, window, bands, x, y, needsMask));
@@ -229,10 +234,8 @@ HRESULT FilePixels::WriteValues(GDALDataset& dataset, const PixelWindow& window,
         uint8_t* pixels = pixelAt(plane, x, y);
         GSpacing line = GSpacing(pixel) * plane.width;
         if (!isWhole(plane, x, y, window)) {  // the caller's pixels stay as they are
-            const std::optional<double>& value = MissingValue(source.band);
             uint8_t element[16] = {};
-            if (!(value && NoDataAs(Variant(*value), plane.type, element)) && !(keepsNaN && NoDataAs(Variant(NAN), plane.type, element)))
-                needsMask = true;
+            if (!FindMissing(source.band, element)) needsMask = true;
             copy.resize(countOf(window) * pixel);
             uint8_t* next = copy.data();
             for (int32_t row = y; row < y + window.height; ++row)

@@ -27,6 +27,7 @@ struct FilePixels {
     int32_t FindLevel(int32_t level) const;  // the coarsest one that is not coarser than this one
     int32_t LevelCount() const;
     const std::optional<double>& MissingValue(int32_t band) const { return noData[size_t(band)] ? noData[size_t(band)] : chosenNoData; }
+    bool FindMissing(int32_t band, uint8_t* element) const;  // what a missing pixel is stored as; false: no value tells it
 
     // As PixelStore has them
     HRESULT Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;

@@ -35,4 +35,31 @@ TEST(FilePixels, GoMissingInFilesOfOtherPrograms) {
     }
 }
 
+// A TIFF has one mask for all bands: a pixel that only some of them have needs a value that tells it.
+TEST(FilePixels, GoMissingInTheEditedBandAlone) {
+    struct Edit { int32_t band, column; double value; };
+    const struct { const char* name; double noData; std::vector<Edit> edits; HRESULT result; const char* stored;
+    } cases[] = {{"erased", NAN, {{0, 0, NAN}}, E_NOTIMPL, "1 2 . | 4 5 ."},
+                 {"filled", NAN, {{0, 2, 9}}, E_NOTIMPL, "1 2 . | 4 5 ."},
+                 {"band after band", NAN, {{0, 0, NAN}, {0, 2, 9}, {1, 0, NAN}, {1, 2, 8}}, S_OK, ". 2 9 | . 5 8"},
+                 {"with a value", 250, {{0, 0, NAN}, {1, 2, 9}}, S_OK, ". 2 . | 4 5 9"},
+                 {"and back", 250, {{0, 0, NAN}, {1, 2, 9}, {0, 0, 7}, {1, 2, NAN}}, S_OK, "7 2 . | 4 5 ."}};
+    for (const auto& [name, noData, edits, result, stored] : cases) {
+        const TemporaryFolder folder;
+        auto dataset = makeFile(folder / "a.tif", {.columns = 3, .rows = 1, .bands = 2, .values = {1, 2, NAN, 4, 5, NAN}});
+        if (!std::isnan(noData)) check(query<IRasterDatasetImpl>(dataset)->AlterNoDataValue(Variant(noData)));
+        check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+        auto other = openDataset(folder / "a.tif");
+        for (const auto& [band, column, value] : edits) {
+            ComPtr<IRasterBand> edited;
+            check(query<IRasterBandCollection>(dataset)->Item(band, &edited));
+            check(query<IRawPixels>(edited)->Write(makePnt(column, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {value}).get()));
+        }
+        EXPECT_EQ(query<IRasterDataset3>(other)->RefreshRasterBlocks(), result) << name;  // lets the editor store its changes first
+        dataset.reset(), other.reset();
+        std::filesystem::remove(folder / "a.tif.aux.xml");  // the file may be handed on alone
+        EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), stored) << name;
+    }
+}
+
 }

@@ -380,7 +380,7 @@ HRESULT GdalFile::Look(const std::function<HRESULT(GDALDataset&)>& work) {
 
 HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping keeping) {
     const GdalHandles::Alone alone(handles);
-    if (room) RETURN_IF_FAILED(closeWriter());  // others may have stored something beside the file since it was opened
+    if (room) pendingFailure = closeWriter();  // others may have stored something beside the file since it was opened
     const bool wasOpen = handles.Writer();
     std::optional<GdalSideCar::Lock> others;  // GDAL writes the side-car anew as it was when the file was opened
     const bool isInside = !wasOpen && isMadeHere && isUpdatable && keeping != Keeping::Beside;

@@ -1,10 +1,13 @@
 #include "Modules/raster/gdal/UnfinishedPixels.h"
 #include <algorithm>
+#include <cmath>
+#include <cstring>
 #include "Modules/raster/gdal/FreeValue.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "paths/PathStrings.h"
 #include "pixelops/MaskBits.h"
 #include "pixelops/noData.h"
+#include "pixelops/pixelops.h"
 #include "util/Helpers.h"
 
 inline namespace tessarin {
@@ -23,6 +26,22 @@ GDALDatasetUniquePtr makeScratch(int32_t width, int32_t height, int32_t bands) {
     VSIUnlink(path.c_str());  // goes with its handle
     return made;
 }
+
+// Pixels of a band as they lie in the file. All count as there.
+struct StoredPixels {
+    std::vector<uint8_t> values, mask;
+    BandPlane band;
+
+    HRESULT Read(GDALDataset& dataset, const FilePixels& pixels, int32_t index, const PixelWindow& window) {
+        const size_t count = size_t(window.width) * size_t(window.height);
+        values.resize(count * size_t(bytesPerPixel(pixels.type)));
+        mask.resize(count / 8 + 1);
+        band = {index, {values.data(), mask.data(), window.width, window.height, pixels.type, 1}};
+        const HRESULT read = pixels.Read(dataset, window, {&band, 1}, 0, 0);
+        std::fill(mask.begin(), mask.end(), uint8_t(0xFF));
+        return read;
+    }
+};
 
 template <class Use> HRESULT eachStrip(const FilePixels& pixels, Use&& use) {  // up to the first failure
     constexpr int32_t rows = 64;
@@ -54,13 +73,17 @@ HRESULT UnfinishedPixels::Read(const PixelWindow& window, std::span<const BandPl
 }
 
 HRESULT UnfinishedPixels::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+    if (sharesMask() && !missTheSame(bands)) {
+        for (const BandPlane& band : bands) RETURN_IF_FAILED(writePresent(window, band, x, y));
+        return writeMissing(window, bands, x, y);
+    }
     bool needsMask = false;
     RETURN_IF_FAILED(pixels.WriteValues(dataset, window, bands, x, y, needsMask));
-    if (missing || (needsMask && pixels.bandCount > 1 && !pixels.hasMask)) RETURN_IF_FAILED(writeMissing(window, bands, x, y));
-    else if (needsMask) {
+    if (needsMask && (pixels.bandCount == 1 || pixels.hasMask)) {
         if (!pixels.hasMask) RETURN_IF_FAILED(pixels.MakeMask(dataset, coverage.empty() ? nullptr : &coverage.back()));
         RETURN_IF_FAILED(pixels.WriteMasks(dataset, window, bands, x, y));
     }
+    if (missing || (needsMask && !pixels.hasMask)) RETURN_IF_FAILED(writeMissing(window, bands, x, y));
     if (coverage.empty()) return S_OK;
     for (const BandPlane& band : bands) coverage[size_t(band.band)].Add(window);
     coverage.back().Add(window);
@@ -68,6 +91,7 @@ HRESULT UnfinishedPixels::Write(const PixelWindow& window, std::span<const BandP
 }
 
 HRESULT UnfinishedPixels::Complete(const std::string& file, bool isCopied) {
+    if (missing && sharesMask()) return settle(file);
     if (missing || (pixels.bandCount > 1 && countBandsWithValues() < pixels.bandCount && hasGaps())) return storeMissing(file, isCopied);
     return eachGap([&](int32_t band, const PixelWindow& window, const uint8_t* written) { return fillGap(band, window, written); });
 }
@@ -117,19 +141,34 @@ HRESULT UnfinishedPixels::makeMissing() {
 }
 
 HRESULT UnfinishedPixels::writeMissing(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
-    RETURN_IF_FAILED(makeMissing());
-    std::vector<uint8_t> flags;
+    std::vector<uint8_t> flags, stored;
+    RETURN_IF_FAILED(readMask(window, stored));
     for (const BandPlane& source : bands) {
         flags.clear();
         addValidPixels(source.plane, x, y, window, flags);
-        for (uint8_t& flag : flags) flag = !flag;
+        const bool differs = flags != stored;
+        if (!differs && !missing) continue;
+        RETURN_IF_FAILED(makeMissing());
+        for (size_t i = 0; i < flags.size(); ++i) flags[i] ^= stored[i];
         if (transferFlags(GF_Write, missing->GetRasterBand(source.band + 1), window, flags) != CE_None) return STG_E_WRITEFAULT;
+        if (differs && pixels.hasMask) addUnsettled(window);
     }
     return S_OK;
 }
 
+HRESULT UnfinishedPixels::readMask(const PixelWindow& window, std::vector<uint8_t>& valid) const {
+    if (!pixels.hasMask) return valid.assign(size_t(window.width) * size_t(window.height), 1), S_OK;
+    if (transferFlags(GF_Read, dataset.GetRasterBand(1)->GetMaskBand(), window, valid) != CE_None) return E_FAIL;
+    for (uint8_t& flag : valid) flag = flag != 0;
+    return S_OK;
+}
+
 HRESULT UnfinishedPixels::readMissing(int32_t band, const PixelWindow& window, std::vector<uint8_t>& flags) const {
-    return transferFlags(GF_Read, missing->GetRasterBand(band + 1), window, flags) == CE_None ? S_OK : E_FAIL;
+    std::vector<uint8_t> valid;
+    RETURN_IF_FAILED(readMask(window, valid));
+    if (transferFlags(GF_Read, missing->GetRasterBand(band + 1), window, flags) != CE_None) return E_FAIL;
+    for (size_t i = 0; i < flags.size(); ++i) flags[i] ^= !valid[i];
+    return S_OK;
 }
 
 HRESULT UnfinishedPixels::addGaps() {
@@ -202,6 +241,101 @@ HRESULT UnfinishedPixels::storeOwnMasks(const std::string& file) {
             return transferFlags(GF_Write, target->GetMaskBand(), strip, flags) == CE_None ? S_OK : STG_E_WRITEFAULT;
         }));
     }
+    return S_OK;
+}
+
+// One mask tells for all bands
+
+bool UnfinishedPixels::missTheSame(std::span<const BandPlane> bands) const {
+    std::set<int32_t> written;
+    for (const BandPlane& source : bands) written.insert(source.band);
+    const PixelPlane& first = bands[0].plane;
+    return written.size() == size_t(pixels.bandCount) && std::all_of(bands.begin(), bands.end(), [&](const BandPlane& source) {
+        const uint8_t* const mask = source.plane.mask;
+        return mask == first.mask || (mask && first.mask && std::memcmp(mask, first.mask, first.maskBytes()) == 0);
+    });
+}
+
+// What is erased keeps its value until it is known whether the file can tell that only some bands lack it.
+HRESULT UnfinishedPixels::writePresent(const PixelWindow& window, const BandPlane& source, int32_t x, int32_t y) {
+    bool needsMask = false;
+    if (isWhole(source.plane, x, y, window)) return pixels.WriteValues(dataset, window, {&source, 1}, x, y, needsMask);
+    StoredPixels stored;
+    RETURN_IF_FAILED(stored.Read(dataset, pixels, source.band, window));
+    const size_t pixel = size_t(bytesPerPixel(pixels.type));
+    uint8_t* next = stored.values.data();
+    bool isAny = false;
+    for (int32_t row = y; row < y + window.height; ++row)
+        for (int32_t column = x; column < x + window.width; ++column, next += pixel) {
+            const size_t from = size_t(row) * size_t(source.plane.width) + size_t(column);
+            if (!source.plane.isValid(from)) continue;
+            std::memcpy(next, source.plane.as<uint8_t>() + from * pixel, pixel);
+            isAny = true;
+        }
+    return isAny ? pixels.WriteValues(dataset, window, {&stored.band, 1}, 0, 0, needsMask) : S_OK;  // a JPEG block changes with each
+}
+
+// Storage blocks, so that those of a JPEG change once; but a whole picture may be one.
+StorageBlock UnfinishedPixels::settledAtOnce() const {
+    StorageBlock block;
+    dataset.GetRasterBand(1)->GetBlockSize(&block.width, &block.height);
+    return {block.width, std::min(block.height, 1024)};
+}
+
+void UnfinishedPixels::addUnsettled(const PixelWindow& window) {
+    const auto [width, height] = settledAtOnce();
+    for (int32_t row = window.y / height; row <= (window.y + window.height - 1) / height; ++row)
+        for (int32_t column = window.x / width; column <= (window.x + window.width - 1) / width; ++column) unsettled.emplace(row, column);
+}
+
+HRESULT UnfinishedPixels::settle(const std::string& file) {
+    const auto [width, height] = settledAtOnce();
+    bool isRefused = false;
+    for (const auto& [row, column] : unsettled) {
+        const int32_t x = column * width, y = row * height;
+        RETURN_IF_FAILED(settleBlock({x, y, std::min(width, pixels.width - x), std::min(height, pixels.height - y)}, isRefused));
+    }
+    return isRefused ? reportFailure(E_NOTIMPL, String(file.c_str()),
+                                     "some bands lack pixels that others have, and the file has one mask for all: give them a NoData value")
+                     : S_OK;
+}
+
+// The mask has a pixel that any band has, and bands that lack it get the value that tells so. If one has no such value, the pixel stays.
+HRESULT UnfinishedPixels::settleBlock(const PixelWindow& block, bool& isRefused) {
+    std::vector<uint8_t> old, absent;
+    RETURN_IF_FAILED(readMask(block, old));
+    std::vector<uint8_t> valid(old.size()), refused(old.size()), kept(old.size());
+    for (int32_t band = 0; band < pixels.bandCount; ++band) {
+        uint8_t element[16];
+        const bool hasValue = pixels.FindMissing(band, element);
+        RETURN_IF_FAILED(readMissing(band, block, absent));
+        if (hasValue) RETURN_IF_FAILED(addMissingValues(band, block, absent));
+        for (size_t i = 0; i < absent.size(); ++i) valid[i] |= !absent[i], refused[i] |= absent[i] && !hasValue;
+    }
+    for (size_t i = 0; i < valid.size(); ++i) {
+        refused[i] &= valid[i];
+        if (refused[i]) isRefused = true, valid[i] = old[i];
+    }
+    for (int32_t band = 0; band < pixels.bandCount; ++band) {
+        RETURN_IF_FAILED(readMissing(band, block, absent));
+        for (size_t i = 0; i < kept.size(); ++i) kept[i] = !absent[i] || refused[i] || !(old[i] || valid[i]);
+        if (std::find(kept.begin(), kept.end(), 0) == kept.end()) continue;
+        StoredPixels stored;
+        bool needsMask = false;
+        RETURN_IF_FAILED(stored.Read(dataset, pixels, band, block));
+        showFlags(kept, block, stored.band.plane, 0, 0);
+        RETURN_IF_FAILED(pixels.WriteValues(dataset, block, {&stored.band, 1}, 0, 0, needsMask));
+    }
+    return valid == old ? S_OK : pixels.WriteMask(dataset, block, valid);
+}
+
+// Those that were stored as missing by their value before
+HRESULT UnfinishedPixels::addMissingValues(int32_t band, const PixelWindow& window, std::vector<uint8_t>& absent) const {
+    StoredPixels stored;
+    RETURN_IF_FAILED(stored.Read(dataset, pixels, band, window));
+    const std::optional<double>& value = pixels.MissingValue(band);
+    Mask(stored.mask.data(), stored.values.data(), pixels.type, Variant(value ? *value : NAN), int32_t(absent.size()));
+    for (size_t i = 0; i < absent.size(); ++i) absent[i] |= !stored.band.plane.isValid(i);
     return S_OK;
 }
 

@@ -1,7 +1,9 @@
 // The pixels of a file while it is new or edited: also which of them are missing, until closing stores that.
 #pragma once
+#include <set>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 #include <gdal_priv.h>
 #include "Modules/raster/gdal/Coverage.h"
@@ -17,7 +19,8 @@ public:
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
 
     // Stores what is missing, once all is written: as NoData value where there is one, else in a mask. Bands that lack different pixels get
-    // a value that none of them has, or a mask each, which a dataset that is to be copied cannot hand on.
+    // a value that none of them has, or a mask each, which a dataset that is to be copied cannot hand on. Where the file has one mask for
+    // all bands already, a pixel that only some of them lack needs their NoData value. Without, it stays as it was: E_NOTIMPL.
     HRESULT Complete(const std::string& file, bool isCopied);
 
 private:
@@ -27,6 +30,7 @@ private:
     template <class Use> HRESULT eachGap(Use&& use) const;
     HRESULT makeMissing();
     HRESULT writeMissing(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
+    HRESULT readMask(const PixelWindow& window, std::vector<uint8_t>& valid) const;
     HRESULT readMissing(int32_t band, const PixelWindow& window, std::vector<uint8_t>& flags) const;
     HRESULT addGaps();
     HRESULT storeMissing(const std::string& file, bool isCopied);
@@ -34,10 +38,22 @@ private:
     HRESULT storeOwnMasks(const std::string& file);
     HRESULT fillGap(int32_t band, const PixelWindow& window, const uint8_t* written);
 
+    // In a file with one mask for several bands
+    bool sharesMask() const { return pixels.bandCount > 1 && pixels.hasMask && !pixels.ownMasks; }
+    bool missTheSame(std::span<const BandPlane> bands) const;  // and all are there
+    HRESULT writePresent(const PixelWindow& window, const BandPlane& source, int32_t x, int32_t y);
+    StorageBlock settledAtOnce() const;
+    void addUnsettled(const PixelWindow& window);
+    HRESULT settle(const std::string& file);
+    HRESULT settleBlock(const PixelWindow& block, bool& isRefused);
+    HRESULT addMissingValues(int32_t band, const PixelWindow& window, std::vector<uint8_t>& absent) const;
+
     GDALDataset& dataset;
     FilePixels& pixels;
     std::vector<Coverage> coverage;  // of a new file: a band, and all together at the end
-    GDALDatasetUniquePtr missing;  // not 0 where a pixel of a band is missing; null while one mask is enough
+    // Not 0 where a band lacks a pixel that the file's mask has, or has one that the mask lacks. Null: nowhere. No mask: the file has all.
+    GDALDatasetUniquePtr missing;
+    std::set<std::pair<int32_t, int32_t>> unsettled;  // row and column of the blocks with such pixels, in a file with a mask
 };
 
 }
