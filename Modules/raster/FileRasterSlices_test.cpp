@@ -1,4 +1,6 @@
 // Multidimensional files: GDAL makes them, the dataset shows each slice.
+#include <atomic>
+#include <thread>
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
@@ -44,7 +46,7 @@ void makeVariable(GDALGroup& root, const std::string& name, const Dimensions& di
 }
 
 // Rows from south to north, as most such files have them.
-void makeFile(const char* driver, const std::filesystem::path& path) {
+void makeFile(const char* driver, const std::filesystem::path& path, const std::vector<double>& longitudes = {5, 15, 25}) {
     GDALAllRegister();
     const GDALDatasetUniquePtr dataset(
         GetGDALDriverManager()->GetDriverByName(driver)->CreateMultiDimensional(path.c_str(), nullptr, nullptr));
@@ -52,7 +54,7 @@ void makeFile(const char* driver, const std::filesystem::path& path) {
     const Dimensions axes = makeAxes(*root, {{"time", "days since 2000-01-01", GDAL_DIM_TYPE_TEMPORAL, {0, 1.5}},
                                              {"depth", "m", GDAL_DIM_TYPE_VERTICAL, {0, 10, 50}},
                                              {"lat", "degrees_north", GDAL_DIM_TYPE_HORIZONTAL_Y, {10, 20}},
-                                             {"lon", "degrees_east", GDAL_DIM_TYPE_HORIZONTAL_X, {5, 15, 25}}});
+                                             {"lon", "degrees_east", GDAL_DIM_TYPE_HORIZONTAL_X, longitudes}});
     makeVariable(*root, "ice", {axes[0], axes[2], axes[3]}, GDT_Float32, 100.5, 104.5);
     makeVariable(*root, "temp", axes, GDT_Int16, 0, 4);
 }
@@ -96,6 +98,40 @@ TEST(FileRasterSlices, ShowsEachSlice) {
         ASSERT_EQ(query<IRasterImpl>(raster)->GetRaster(0, &ofBand), S_OK);
         EXPECT_EQ(pixels(ofBand.get()), "3 . 5 / 0 1 2");
         EXPECT_EQ(select(6), "27 28 29 / 24 25 26");
+    }
+}
+
+TEST(FileRasterSlices, StayInPlaceWhereLongitudesBeginAnew) {
+    for (const auto& [longitudes, expected] : {std::pair(std::vector<double>{350, 0, 10}, "-15 5 15 25"),
+                                               {{170, -180, -170}, "-195 5 -165 25"},
+                                               {{200, 210, 220}, "195 5 225 25"},
+                                               {{350, 0, 30}, "-0.5 -1.5 2.5 0.5"}}) {  // no grid
+        const TemporaryFolder folder;
+        makeFile("netCDF", folder / "a.nc", longitudes);
+        ComPtr<IEnvelope> extent;
+        check(query<IGeoDataset>(openDataset(folder / "a.nc"))->get_Extent(&extent));
+        EXPECT_EQ(extentText(extent.get()), expected);
+    }
+}
+
+TEST(FileRasterSlices, AreReadWhileTheirFileIsRenamed) {
+    for (const auto& [driver, ending] : {std::pair("netCDF", ".nc"), {"Zarr", ".zarr"}}) {
+        const TemporaryFolder folder;
+        const auto named = [&](const char* stem) { return BString(String((stem + std::string(ending)).c_str())); };
+        makeFile(driver, folder / (std::string("a") + ending));
+        const auto dataset = openDataset(folder / (std::string("a") + ending)), other = openDataset(folder / (std::string("a") + ending));
+        std::atomic<bool> isDone = false;
+        std::vector<std::thread> readers;
+        for (int i = 0; i < 4; ++i)
+            readers.emplace_back([&] {
+                while (!isDone) EXPECT_EQ(pixels(other.get()), "103.5 . 105.5 / 100.5 101.5 102.5") << driver;
+            });
+        for (int i = 0; i < 20; ++i) EXPECT_EQ(query<IDataset>(dataset)->Rename(named(i % 2 ? "a" : "b")), S_OK) << driver;
+        isDone = true;
+        for (std::thread& reader : readers) reader.join();
+        query<IRasterDatasetPrivate>(other)->Close();
+        EXPECT_EQ(query<IDataset>(dataset)->Delete(), S_OK) << driver;
+        EXPECT_TRUE(std::filesystem::is_empty(folder.path())) << driver;
     }
 }
 

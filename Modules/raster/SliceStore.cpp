@@ -1,6 +1,7 @@
 #include "Modules/raster/SliceStore.h"
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <set>
 #include <sstream>
 #include "Modules/multidimensional/selections.h"
@@ -56,6 +57,24 @@ std::pair<GUInt64, GUInt64> gridSize(const GDALMDArray& array) {
     return {dimensions[x]->GetSize(), dimensions[y]->GetSize()};
 }
 
+// Around Greenwich longitudes begin anew at 0, around the date line at -180: those before that go on to the west.
+bool findPlace(const GDALMDArray& array, size_t x, size_t y, double* geo) {
+    if (array.GuessGeoTransform(x, y, false, geo)) return true;
+    const auto axis = array.GetDimensions()[x]->GetIndexingVariable(), rows = array.GetDimensions()[y]->GetIndexingVariable();
+    double top = 0, height = 0;
+    if (!axis || !rows || !rows->IsRegularlySpaced(top, height)) return false;
+    std::vector<double> longitudes = valuesOf(*array.GetDimensions()[x], axis.get());
+    const auto last = std::adjacent_find(longitudes.begin(), longitudes.end(), std::greater<>());
+    if (last == longitudes.end()) return false;
+    std::for_each(longitudes.begin(), last + 1, [](double& longitude) { longitude -= 360; });
+    const double left = longitudes[0], width = (longitudes.back() - left) / double(longitudes.size() - 1);
+    for (size_t i = 0; i < longitudes.size(); ++i)
+        if (!(std::fabs(left + double(i) * width - longitudes[i]) < 0.01 * width)) return false;
+    const double found[] = {left - width / 2, width, 0, top - height / 2, 0, height};
+    std::copy_n(found, 6, geo);
+    return true;
+}
+
 ComPtr<IPropertySet> propertiesOf(const GDALMDArray& array) {
     ComPtr<IPropertySet> set;
     if (FAILED(HxCreateInstance(CLSID_PropertySet, set))) return {};
@@ -85,13 +104,12 @@ void SliceStore::collect(const GDALGroup& group, std::vector<std::shared_ptr<GDA
         if (const auto inner = group.OpenGroup(name)) collect(*inner, arrays);
 }
 
-HRESULT SliceStore::Open(const std::string& path, std::shared_ptr<SliceStore>& store) {
+HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<SliceStore>& store) {
     const GdalErrors quiet;
-    const GuardedFile guarded(path);
+    const auto visitor = file->Visit();
     auto opened = std::make_shared<SliceStore>();
-    opened->path = path;
-    opened->store = cloud::StoreScope::Current();
-    auto handle = opened->takeHandle();
+    opened->file = file;
+    auto handle = opened->takeHandle(visitor.Name());
     const auto root = handle ? handle->dataset->GetRootGroup() : nullptr;
     if (!root) return S_FALSE;
     if (const GDALDriver* driver = handle->dataset->GetDriver()) opened->format = driver->GetDescription();
@@ -140,7 +158,7 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array) {
         GetGDALDriverManager()->GetDriverByName("MEM")->Create("", int(width), int(height), 0, GDT_Byte, nullptr));
     if (!image) return E_FAIL;
     double geo[6] = {};
-    if (array->GuessGeoTransform(variable.x, variable.y, false, geo)) {
+    if (findPlace(*array, variable.x, variable.y, geo)) {
         variable.isUpwards = geo[5] > 0;
         if (variable.isUpwards) geo[3] += geo[5] * double(height), geo[5] = -geo[5];
         image->SetGeoTransform(geo);
@@ -196,16 +214,17 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array) {
     return S_OK;
 }
 
-std::unique_ptr<SliceStore::Handle> SliceStore::takeHandle() {
+std::unique_ptr<SliceStore::Handle> SliceStore::takeHandle(const std::string& path) {
     {
         std::lock_guard guard(mutex);
+        std::erase_if(idle, [&](const auto& handle) { return handle->path != path; });
         if (!idle.empty()) {
             auto handle = std::move(idle.back());
             idle.pop_back();
             return handle;
         }
     }
-    auto handle = std::make_unique<Handle>();
+    auto handle = std::make_unique<Handle>(path);
     handle->dataset.reset(
         GDALDataset::FromHandle(GDALOpenEx(path.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_VERBOSE_ERROR, nullptr, nullptr, nullptr)));
     return handle->dataset ? std::move(handle) : nullptr;
@@ -223,8 +242,8 @@ HRESULT SliceStore::Read(const PixelWindow& window, std::span<const BandPlane> b
                 for (int32_t column = x; column < x + window.width; ++column) mask.SetInvalid(row, column);
     }
     if (variable == variables.end()) return S_OK;
-    const GuardedFile guarded(path, store);
-    auto handle = takeHandle();
+    const auto visitor = file->Visit();
+    auto handle = takeHandle(visitor.Name());
     if (!handle) return E_FAIL;
     auto& array = handle->arrays[&*variable];
     if (!array) array = handle->dataset->GetRootGroup()->OpenMDArrayFromFullname(variable->path);

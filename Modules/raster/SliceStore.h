@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 #include <gdal_priv.h>
+#include "Modules/raster/gdal/GdalFile.h"
 #include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/PixelStore.h"
-#include "objects/cloud/StoreSettings.h"
 
 inline namespace tessarin {
 
@@ -15,7 +15,7 @@ inline namespace tessarin {
 class SliceStore final : public PixelStore {
 public:
     // S_FALSE: one image is all there is.
-    static HRESULT Open(const std::string& path, std::shared_ptr<SliceStore>& store);
+    static HRESULT Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<SliceStore>& store);
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
@@ -48,21 +48,22 @@ private:
     };
     // GDAL's arrays serve one thread at a time.
     struct Handle {
+        std::string path;
         GDALDatasetUniquePtr dataset;
         std::map<const Variable*, std::shared_ptr<GDALMDArray>> arrays;
     };
 
-    std::unique_ptr<Handle> takeHandle();
+    std::unique_ptr<Handle> takeHandle(const std::string& path);
     void collect(const GDALGroup& group, std::vector<std::shared_ptr<GDALMDArray>>& arrays) const;
     HRESULT add(const std::shared_ptr<GDALMDArray>& array);
     HRESULT readPlane(GDALMDArray& array, const Variable& variable, const PixelWindow& window, const PixelPlane& plane, int32_t x,
                       int32_t y) const;
 
-    cloud::StoreSettingsPtr store;
-    std::string path, format;
+    std::shared_ptr<GdalFile> file;
+    std::string format;
     std::vector<Variable> variables;
     std::mutex mutex;
-    std::vector<std::unique_ptr<Handle>> idle;
+    std::vector<std::unique_ptr<Handle>> idle;  // those with an earlier name of the file are of no use any more
 };
 
 }

@@ -91,8 +91,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
         if (RasterFiles::Exists(file) && !RasterFiles(name).IsOwn(file)) return DATASET_E_EXISTS;  // of another raster, or of a shapefile
     }
     if (RasterFiles::Exists(name)) {
-        RETURN_IF_FAILED(handles.Lock());  // no other process writes it
-        handles.Unlock();
+        RETURN_IF_FAILED(handles.RefuseWhileWritten());
         if (!isCopied) RETURN_IF_FAILED(removeFiles());
     }
     if (!GetGDALDriverManager()->GetDriverByName(driver)) return E_NOTIMPL;
@@ -448,8 +447,7 @@ HRESULT GdalFile::Delete() {
 HRESULT GdalFile::DeleteProduct(const std::vector<String>& files) {
     for (const String& file : files) {
         GdalHandles handles(HostPath(file), {}, {});
-        RETURN_IF_FAILED(handles.Lock());
-        handles.Unlock();
+        RETURN_IF_FAILED(handles.RefuseWhileWritten());
     }
     for (auto file = files.rbegin(); file != files.rend(); ++file) {
         const std::string name = HostPath(*file);
@@ -466,8 +464,7 @@ HRESULT GdalFile::removeFiles() {
     room.reset();
     handles.CloseWriter();
     handles.CloseIdle();
-    RETURN_IF_FAILED(handles.Lock());
-    handles.Unlock();
+    RETURN_IF_FAILED(handles.RefuseWhileWritten());
     levels = {};
     if (wasOpen) all.Add(files());
     return all.Remove();
@@ -483,8 +480,7 @@ HRESULT GdalFile::Replace(const String& oldPath) {
         const GdalHandles::Alone alone(handles);
         RETURN_IF_FAILED(closeWriter());
         handles.CloseIdle();
-        RETURN_IF_FAILED(handles.Lock());
-        handles.Unlock();
+        RETURN_IF_FAILED(handles.RefuseWhileWritten());
         const RasterFiles own = files(), old(target);
         if (own.WouldOverwrite(old)) return DATASET_E_EXISTS;
         moved = own.TakePlaceOf(old);

@@ -56,6 +56,7 @@ public:
 
     // Lends a handle for one short piece of work, which takes no second one. RASTER_E_OPEN when the file is gone.
     HRESULT Look(const std::function<HRESULT(GDALDataset&)>& work);
+    GdalHandles::Visitor Visit() { return GdalHandles::Visitor(handles); }  // for who reads it with a handle of his own
     // Changes what is not pixels. A new file takes all of it until it is whole.
     HRESULT Alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping keeping);
     // The same for what is kept beside pixels that somebody else reads, as a dataset of one band.

@@ -81,6 +81,21 @@ GdalHandles::Reader::~Reader() {
     if (isKept) OpenFiles::Get().CloseForgotten();
 }
 
+GdalHandles::Visitor::Visitor(GdalHandles& handles) : handles(handles) {
+    std::unique_lock guard(handles.mutex);
+    handles.changed.wait(guard, [&] { return !handles.isTaken && !handles.waiting; });
+    guarded.emplace(handles.name, handles.store);
+    ++handles.reading;
+}
+
+GdalHandles::Visitor::~Visitor() {
+    {
+        std::lock_guard guard(handles.mutex);
+        --handles.reading;
+    }
+    handles.changed.notify_all();
+}
+
 // Which file
 
 GdalHandles::Identity GdalHandles::identityOf(const std::string& name) {
@@ -233,11 +248,19 @@ void GdalHandles::CloseWriter() {
 
 // Other processes: who writes holds an flock on the file.
 
-HRESULT GdalHandles::Lock() {
+HRESULT GdalHandles::Lock() { return lockAs(LOCK_EX); }
+
+HRESULT GdalHandles::RefuseWhileWritten() {
+    const HRESULT result = lockAs(LOCK_SH);
+    Unlock();
+    return result;
+}
+
+HRESULT GdalHandles::lockAs(int kind) {
     VSIStatBufL status;
     if (lock >= 0 || !RasterFiles::IsLocal(name) || VSIStatL(name.c_str(), &status) != 0 || VSI_ISDIR(status.st_mode)) return S_OK;
     lock = ::open(name.c_str(), O_RDONLY | O_CLOEXEC);
-    if (lock < 0 || flock(lock, LOCK_EX | LOCK_NB) == 0) return S_OK;  // a file system without locks keeps none away
+    if (lock < 0 || flock(lock, kind | LOCK_NB) == 0) return S_OK;  // a file system without locks keeps none away
     const bool isHeld = errno == EWOULDBLOCK;
     Unlock();
     return isHeld ? reportFailure(E_PENDING, String(name.c_str())) : S_OK;

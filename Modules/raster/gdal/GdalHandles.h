@@ -19,6 +19,7 @@ class GdalHandles {
 public:
     class Alone;
     class Reader;
+    class Visitor;
 
     // store: its settings, as they were put on when the file was opened
     GdalHandles(const std::string& name, const CPLStringList& options, const cloud::StoreSettingsPtr& store);
@@ -38,8 +39,9 @@ public:
     void SetWriter(GDALDatasetUniquePtr dataset);  // of a new file
     GDALDataset* Writer() const { return writer.get(); }  // null: the file is not open for update
     void CloseWriter();
-    HRESULT Lock();  // E_PENDING while another process writes the file
+    HRESULT Lock();  // E_PENDING while another process writes the file, or has locked it to read, as HDF5 does
     void Unlock();
+    HRESULT RefuseWhileWritten();  // E_PENDING while another process writes the file; gives up the own lock
     void RememberIdentity();  // the file that is there now is the one that is meant, as this process has left it
     void Rename(const std::string& newName);
     int64_t CountWritesOfOthers() const;  // seen or not
@@ -62,6 +64,7 @@ private:
     static Content contentOf(const std::string& name);
     bool hasOtherIdentity() const;
     bool isWrittenByOthers() const;
+    HRESULT lockAs(int kind);
     GDALDatasetUniquePtr open(bool update, std::string* reason) const;
 
     mutable std::mutex mutex;  // never held while GDAL works
@@ -106,6 +109,19 @@ private:
     GdalHandles& handles;
     GDALDatasetUniquePtr own;
     bool isWriter = false;
+    std::optional<GuardedFile> guarded;
+};
+
+// Somebody who reads the file with a handle of his own: nobody is alone meanwhile, and it keeps its name.
+class GdalHandles::Visitor {
+public:
+    explicit Visitor(GdalHandles& handles);
+    ~Visitor();
+    Visitor(const Visitor&) = delete;
+    Visitor& operator=(const Visitor&) = delete;
+    const std::string& Name() const { return handles.name; }
+private:
+    GdalHandles& handles;
     std::optional<GuardedFile> guarded;
 };
 
