@@ -65,14 +65,51 @@ bool isOnePicture(const std::string& driver) {
     return driver == "PNG" || driver == "GIF" || driver == "JPEG" || driver == "JP2OpenJPEG";
 }
 
-// "a.prj" tells the reference of whatever is called a, and "a.wld" its place.
+// The endings of files that read this one beside them: "a.prj" tells the reference of whatever is called a, "a.wld" its place, "a.rpb" its
+// camera.
+std::vector<const char*> readersOf(const std::string& file) {
+    const auto endsIn = [&](const std::string& end) {
+        return file.size() > end.size() && EQUAL(&file[file.size() - end.size()], end.c_str());
+    };
+    if (endsIn(".prj")) return {"shp", "asc", "bil", "bip", "bsq", "flt", "sdat"};
+    if (endsIn(".wld")) return {"bmp", "gif", "jpeg", "jpg", "png", "tif", "tiff"};
+    if (endsIn(".rpb") || endsIn(".rpc") || endsIn("_rpc.txt")) return {"jp2", "nitf", "ntf", "tif", "tiff"};
+    return {};
+}
+
 bool isSharedWithOthers(const std::string& file, const std::string& main) {
-    const std::string stem = withoutEnding(main);
-    const auto isBeside = [&](const char* ending) { return stem + ending != main && RasterFiles::Exists(stem + ending); };
-    constexpr const char *ofPrj[] = {".shp", ".SHP", ".asc", ".bil", ".bip", ".bsq", ".flt", ".sdat"},
-                         *ofWld[] = {".bmp", ".gif", ".jpeg", ".jpg", ".png", ".tif", ".tiff"};
-    return (EQUAL(file.c_str(), (stem + ".prj").c_str()) && std::any_of(std::begin(ofPrj), std::end(ofPrj), isBeside))
-           || (EQUAL(file.c_str(), (stem + ".wld").c_str()) && std::any_of(std::begin(ofWld), std::end(ofWld), isBeside));
+    const std::string own = CPLGetFilename(main.c_str());
+    const std::vector<const char*> readers = readersOf(file);
+    const CPLStringList beside(readers.empty() ? nullptr : VSIReadDir(folderOf(main).c_str()));
+    return std::any_of(beside.List(), beside.List() + beside.size(), [&](const std::string& other) {
+        const auto endsIn = [&](const char* ending) { return EQUAL(CPLGetExtension(other.c_str()), ending); };
+        return other != own && EQUAL(withoutEnding(other).c_str(), withoutEnding(own).c_str())
+            && std::any_of(readers.begin(), readers.end(), endsIn);
+    });
+}
+
+// Who looks for "A.prj" takes "A.PRJ" as well.
+std::string asFound(const std::string& file) {
+    if (readersOf(file).empty()) return file;
+    const std::string found = CPLFormCIFilename(CPLGetPath(file.c_str()), CPLGetBasename(file.c_str()), CPLGetExtension(file.c_str()));
+    return withoutEnding(found) == withoutEnding(file) ? found : file;
+}
+
+// One of them is enough, then. Programs have different words for the same reference.
+bool saysTheSame(const std::string& file, const std::string& other) {
+    const bool isPrj = EQUAL(CPLGetExtension(file.c_str()), "prj");
+    std::error_code none;
+    if (readersOf(file).empty() || !RasterFiles::Exists(file) || !RasterFiles::Exists(other)
+        || std::filesystem::equivalent(file, other, none))  // a link to the other: only one of them says it
+        return false;
+    const QuietGdal quiet;
+    CPLStringList lines(CSLLoad(file.c_str())), others(CSLLoad(other.c_str()));
+    if (std::equal(lines.List(), lines.List() + lines.size(), others.List(), others.List() + others.size(),
+                   [](std::string_view a, std::string_view b) { return a == b; }))
+        return true;
+    OGRSpatialReference reference, otherReference;
+    return isPrj && reference.importFromESRI(lines.List()) == OGRERR_NONE && otherReference.importFromESRI(others.List()) == OGRERR_NONE
+        && reference.IsSame(&otherReference);
 }
 
 using GeoTransform = std::array<double, 6>;
@@ -91,7 +128,9 @@ GeoTransform placeByWorldFile(const std::string& picture, const std::string& dri
 bool writeWorldFile(const std::string& picture, const GeoTransform& place) {
     const std::string ending = CPLGetExtension(picture.c_str());
     if (ending.empty()) return false;
-    const std::string name = CPLResetExtension(picture.c_str(), CPLSPrintf("%c%cw", ending.front(), ending.back())),
+    CPLString kind = CPLSPrintf("%c%cw", ending.front(), ending.back());
+    kind = ending.back() < 'a' ? kind.toupper() : kind.tolower();  // GDAL looks for no others
+    const std::string name = CPLResetExtension(picture.c_str(), kind.c_str()),
                       text = CPLSPrintf("%.17g\n%.17g\n%.17g\n%.17g\n%.17g\n%.17g\n", place[1], place[4], place[2], place[5],
                                         place[0] + (place[1] + place[2]) / 2, place[3] + (place[4] + place[5]) / 2);
     VSIUnlink(name.c_str());  // a link there would be followed
@@ -115,6 +154,7 @@ bool isPartOfArray(const std::string& name) {  // its tiles have numbers
 }
 
 // Pictures of this format call their other files and levels by name. GDAL puts the names right, but for copies that were made by hand.
+// So do the levels that older programs keep in it beside other pictures: a.aux names a.rrd.
 // Where only the ending changes, nothing is to be put right, and GDAL takes the old name for the new one: a copy would empty its original.
 bool letHfa(CPLErr (GDALDriver::*step)(const char*, const char*), const std::string& from, const std::string& to) {
     if (EQUAL(CPLGetBasename(from.c_str()), CPLGetBasename(to.c_str())) && !EQUAL(CPLGetFilename(from.c_str()), CPLGetFilename(to.c_str())))
@@ -122,6 +162,8 @@ bool letHfa(CPLErr (GDALDriver::*step)(const char*, const char*), const std::str
     const QuietGdal quiet;
     return (GetGDALDriverManager()->GetDriverByName("HFA")->*step)(to.c_str(), from.c_str()) == CE_None;
 }
+
+bool areOldLevels(const std::string& file) { return EQUAL(CPLGetExtension(file.c_str()), "aux"); }
 
 HRESULT refuseName(const std::string& main) {
     return reportFailure(E_NOTIMPL, String(main.c_str()), "its files call each other by the names that they have");
@@ -200,8 +242,9 @@ std::string RasterFiles::NameBeside(const std::string& file, const std::string& 
     const bool isInside = file.starts_with(main + "/");
     if (!isInside && file.find('/', stem.size()) != file.npos) return "";  // it lies elsewhere: a_files/../../mine.tif
     if (file.starts_with(main)) return newMain + file.substr(main.size());
-    const bool isOfScene = EQUAL(file.c_str(), (stem + "_MTL.txt").c_str());  // whose bands all need it
-    const bool isAlike = !isOfScene && (file == stem || file.starts_with(stem + ".") || file.starts_with(stem + "_"));
+    // Bands of a scene all need the first one. GDAL takes any "a.txt" beside "a.rpc" for metadata, and it may be the user's own.
+    const bool isOfOthers = EQUAL(file.c_str(), (stem + "_MTL.txt").c_str()) || EQUAL(file.c_str(), (stem + ".txt").c_str());
+    const bool isAlike = !isOfOthers && (file == stem || file.starts_with(stem + ".") || file.starts_with(stem + "_"));
     return isAlike ? withoutEnding(newMain) + file.substr(stem.size()) : "";
 }
 
@@ -215,7 +258,7 @@ RasterFiles::Moves RasterFiles::namesUnder(const std::string& newMain) const {
     Moves all;
     for (const std::string& file : names) {
         const std::string name = NameBeside(file, main, newMain);
-        if (!name.empty() && !file.starts_with(main + "/")) all.emplace_back(file, name);
+        if (!name.empty() && !file.starts_with(main + "/")) all.emplace_back(file, asFound(name));
     }
     return all;
 }
@@ -254,11 +297,12 @@ std::vector<const char*> RasterFiles::HeadersOf(const char* driver) {
 // Side-cars without the main ending: "a.hdr" may be the header of another raster, "a.prj" that of a shapefile.
 bool RasterFiles::WouldOverwrite(const RasterFiles& old) const {
     std::vector<std::string> wanted;
+    for (const char* header : headers) wanted.push_back(asFound(withoutEnding(old.main) + "." + header));  // it would read them
     for (const auto& [from, to] : namesUnder(old.main)) {
         if (from != main && to == old.main) return true;  // a.bil as b.hdr
-        if (!from.starts_with(main)) wanted.push_back(to);  // a.tif.ovr can only be that of a.tif
+        if (saysTheSame(from, to)) std::erase(wanted, to);
+        else if (!from.starts_with(main)) wanted.push_back(to);  // a.tif.ovr can only be that of a.tif
     }
-    for (const char* header : headers) wanted.push_back(withoutEnding(old.main) + "." + header);  // it would read them
     return std::any_of(wanted.begin(), wanted.end(), [&](const std::string& name) {
         return Exists(name) && !old.IsOwn(name) && !IsOwn(name);
     });
@@ -298,23 +342,28 @@ HRESULT RasterFiles::moveOver(const RasterFiles& old, const Moves& moves) const 
     bool moved = true;
     for (const auto& [from, to] : moves) {
         if (from == main || from == to || !Exists(from)) continue;
-        moved &= IsOwn(from) ? VSIRename(from.c_str(), to.c_str()) == 0 : SUCCEEDED(copyEntry(from, to));
+        if (!old.IsOwn(to) && saysTheSame(from, to)) moved &= !IsOwn(from) || VSIUnlink(from.c_str()) == 0;
+        else if (!IsOwn(from)) moved &= SUCCEEDED(copyEntry(from, to));
+        else moved &= (areOldLevels(from) && letHfa(&GDALDriver::Rename, from, to)) || VSIRename(from.c_str(), to.c_str()) == 0;
     }
     return moved && keepPlace(old.main, driver, place) ? S_OK : STG_E_WRITEFAULT;
 }
 
 HRESULT RasterFiles::CopyTo(const std::string& target) const {
-    const Moves copies = namesUnder(target);
+    Moves copies = namesUnder(target);
     const bool goesOverItself = std::any_of(copies.begin(), copies.end(), [this](const auto& copy) {  // a.dat as a: both need a.hdr
         return std::find(names.begin(), names.end(), copy.second) != names.end();
     });
     if (goesOverItself || WouldOverwrite(RasterFiles(target))) return DATASET_E_EXISTS;
+    std::erase_if(copies, [](const auto& copy) { return saysTheSame(copy.first, copy.second); });
     for (const auto& [from, to] : copies) VSIUnlink(to.c_str());  // a link there would be followed
-    const bool isCopied = driver == "HFA" && letHfa(&GDALDriver::CopyFiles, main, target);
+    bool isCopied = driver == "HFA" && letHfa(&GDALDriver::CopyFiles, main, target);
     HRESULT result = S_OK;
     for (const auto& [from, to] : copies) {
         const bool isVirtual = from == main && EQUAL(CPLGetExtension(from.c_str()), "vrt");
-        if (SUCCEEDED(result) && !(isCopied && Exists(to))) result = isVirtual ? copyVirtual(from, to) : copyEntry(from, to);
+        if (FAILED(result) || (isCopied && Exists(to))) continue;
+        if (areOldLevels(from) && letHfa(&GDALDriver::CopyFiles, from, to)) isCopied = true;  // with those that it names
+        else result = isVirtual ? copyVirtual(from, to) : copyEntry(from, to);
     }
     if (SUCCEEDED(result) && !keepPlace(target, driver, placeByWorldFile(main, driver))) result = STG_E_WRITEFAULT;
     if (SUCCEEDED(result) && !isWholeAs(target)) result = refuseName(main);

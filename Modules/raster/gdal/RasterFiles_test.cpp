@@ -93,6 +93,14 @@ HRESULT rename(const fs::path& folder, const char* from, const wchar_t* to) {
 
 constexpr const char* sevens = "7 7 / 7 7";
 
+const std::string camera = [] {
+    std::string text;
+    for (const char* name : {"LINE", "SAMP", "LAT", "LONG", "HEIGHT"}) text += CPLSPrintf("%s_OFF: 1\n%s_SCALE: 1\n", name, name);
+    for (const auto& [name, one] : {std::pair("LINE_NUM", 3), {"LINE_DEN", 1}, {"SAMP_NUM", 2}, {"SAMP_DEN", 1}})
+        for (int i = 1; i <= 20; ++i) text += CPLSPrintf("%s_COEFF_%d: %d\n", name, i, i == one);
+    return text;
+}();
+
 }
 
 TEST(RasterFiles, GoWithoutThoseOfOthers) {
@@ -118,6 +126,14 @@ TEST(RasterFiles, GoWithoutThoseOfOthers) {
              write(path.parent_path() / "a.wld", "1\n0\n0\n-1\n5\n5\n");
          },
          {"a.png", "a.wld"}},
+        {"SCENE.PNG",
+         [](const fs::path& path) {
+             make(path, "PNG");
+             write(path.parent_path() / "SCENE.WLD", "1\n0\n0\n-1\n5\n5\n");
+         },
+         {"SCENE.Tif", "SCENE.WLD"}},
+        {"a.tif", [](const fs::path& path) { make(path, "GTiff"), write(path.parent_path() / "a.rpc", camera); }, {"a.txt"}},
+        {"a.tif", [](const fs::path& path) { make(path, "GTiff"), write(path.parent_path() / "a.rpc", camera); }, {"a.ntf", "a.rpc"}},
         {"a.ers", [](const fs::path& path) { make(path, "ERS"); }, {"b"}},
         {"a.ers", [](const fs::path& path) { makeHeader(path, "thesis"); }, {"thesis"}},
         {"a.ers", [](const fs::path& path) { makeHeader(path, "a_files/thesis"); }, {"a_files/thesis"}},
@@ -158,10 +174,65 @@ TEST(RasterFiles, ShareTheReferenceOfShapes) {
     EXPECT_EQ(pixels(openDataset(folder / "b.bil").get()), sevens);
 }
 
+// Programs write the same reference in different ways.
+TEST(RasterFiles, ShareWhatSaysTheSame) {
+    const TemporaryFolder folder;
+    const auto save = [&](const char* name, const wchar_t* format, int32_t wkid) {
+        ComPtr<IDataset> saved;
+        const auto raster = makeRaster({.wkid = wkid});
+        return query<ISaveAs>(raster)->SaveAs(BString(String(name)), openFolder(folder.path()).get(), BString(format), &saved);
+    };
+    ASSERT_EQ(save("a.bil", L"BIL", 32632), S_OK);
+    std::string reference = contentsOf(folder.path())["a.prj"];
+    reference.replace(reference.find("0.0174532925199433"), 18, "0.017453292519943295") += "\r\n";
+    for (const char* name : {"A.PRJ", "a.prj"}) write(folder / name, reference);
+    for (const char* name : {"A.ASC", "a.asc", "a.tif"}) write(folder / name, "of others");
+    write(folder / "a.wld", "1\n0\n0\n-1\n5\n5\n");
+    make(folder / "a.png", "PNG");
+    const Contents before = contentsOf(folder.path());
+
+    EXPECT_EQ(save("a.bil", L"BIL", 32632), S_OK);
+    EXPECT_EQ(save("A.bil", L"BIL", 32632), S_OK);
+    EXPECT_EQ(save("a.bil", L"BIL", 32633), DATASET_E_EXISTS);
+    EXPECT_EQ(save("A.bil", L"BIL", 32633), DATASET_E_EXISTS);
+    check(openIn(folder.path(), "A.bil")->Delete());
+    for (const auto& [name, other] : {std::pair("a.bil", "b.bil"), {"a.png", "b.png"}}) {
+        EXPECT_EQ(rename(folder.path(), name, BString(String(other))), S_OK);
+        EXPECT_EQ(rename(folder.path(), other, BString(String(name))), S_OK);
+    }
+    EXPECT_EQ(contentsOf(folder.path()), before);
+}
+
+// Those of older programs lie in a.aux and a.rrd, and the first names the second.
+TEST(RasterFiles, TakeTheirOldLevelsAlong) {
+    const TemporaryFolder folder;
+    const auto make = [&](int value) {
+        testing_support::makeFile(folder / "a.tif", {.columns = 200, .rows = 200, .value = [=](auto...) { return value; }});
+        const CPLConfigOptionSetter beside("USE_RRD", "YES", false), apart("HFA_USE_RRD", "YES", false);
+        const int half = 2;
+        const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.tif").c_str()));
+        ASSERT_EQ(file->BuildOverviews("NEAREST", 1, &half, 0, nullptr, nullptr, nullptr), CE_None);
+    };
+    make(5);
+    ASSERT_TRUE(fs::exists(folder / "a.rrd"));
+    EXPECT_EQ(copy(folder.path(), "a.tif", L"a copy.tif"), S_OK);
+    EXPECT_EQ(rename(folder.path(), "a.tif", L"b.tif"), S_OK);
+    make(8);
+    for (const char* name : {"a copy.tif", "b.tif"}) {
+        const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str()));
+        GDALRasterBand* const level = file->GetRasterBand(1)->GetOverview(0);
+        uint8_t pixel = 0;
+        ASSERT_TRUE(level) << name;
+        EXPECT_EQ(level->RasterIO(GF_Read, 0, 0, 1, 1, &pixel, 1, 1, GDT_Byte, 0, 0, nullptr), CE_None);
+        EXPECT_EQ(pixel, 5) << name;
+    }
+}
+
 // GDAL believes "a.wld" before all else, and it may be that of another picture.
 TEST(RasterFiles, LieWhereTheyDidBesideWorldFilesOfOthers) {
     const std::string elsewhere = "1\n0\n0\n-1\n5\n5\n";
-    for (const auto& [ending, format] : {std::pair(".png", L"PNG"), {".gif", L"GIF"}, {".bmp", L"BMP"}}) {
+    for (const auto& [ending, format] :
+         {std::pair(".png", L"PNG"), {".PNG", L"PNG"}, {".Png", L"PNG"}, {".gif", L"GIF"}, {".bmp", L"BMP"}}) {
         const TemporaryFolder folder;
         const auto named = [&](const char* stem) { return stem + std::string(ending); };
         for (const char* other : {"a.wld", "b.wld", "c.wld"}) write(folder / other, elsewhere);
