@@ -82,11 +82,19 @@ WKSEnvelope PositionGrid::Bounds(const BlockPart& part) const {
 
 namespace {
 
-// The coarsest level whose pixels are no larger than the block's cells.
+LevelGrid gridOf(const NativePixels& source, int32_t level) {
+    return source.findGrid ? source.findGrid(level) : LevelGrid::Stretched(source.width, source.height, level);
+}
+
+// The coarsest level whose pixels are no larger than the block's cells. Those of odd sizes are a little smaller than 2, 4, 8 ... pixels.
 int32_t chooseLevel(const NativePixels& source, double cellWidth, double cellHeight, std::span<const rstResamplingTypes> methods) {
-    if (std::any_of(methods.begin(), methods.end(), isArea)) return 0;
-    const double scale = std::min(cellWidth, cellHeight) * 1.001;
-    return scale >= 2 ? source.findLevel(int32_t(std::log2(std::min(scale, 1e9)))) : 0;
+    constexpr double rounding = 1.001;
+    const double scale = std::min(cellWidth, cellHeight) * rounding;
+    if (!(scale > 1) || std::any_of(methods.begin(), methods.end(), isArea)) return 0;
+    const int32_t next = int32_t(std::log2(std::min(scale, 1e9))) + 1, level = source.findLevel(next);
+    const LevelGrid grid = gridOf(source, level);
+    const bool fits = grid.cellWidth <= cellWidth * rounding && grid.cellHeight <= cellHeight * rounding;
+    return level < next || fits ? level : source.findLevel(next - 1);
 }
 
 struct Sampling {
@@ -108,7 +116,7 @@ struct Sampling {
     };
 
     void prepare() {
-        grid = source.findGrid ? source.findGrid(level) : LevelGrid::Stretched(source.width, source.height, level);
+        grid = gridOf(source, level);
         block = level == 0 ? source.block : StorageBlock();
         isStorageKnown = block.width > 0;
         if (!isStorageKnown) block = {grid.width, 1};  // most files lie in rows
@@ -200,7 +208,7 @@ struct Sampling {
             if (planes[i].mask && MaskBits::isFull(planes[i].mask, 0, planes[i].count())) planes[i].mask = nullptr;
         }
         constexpr int32_t stripe = 16;  // rows, counted from the block's first one: no two stripes share a byte of a mask
-        constexpr int64_t manyPixels = 1 << 18;
+        constexpr int64_t manyPixels = 1 << 19;  // more than a tile of a map: those are read side by side
         const int32_t first = part.row / stripe, end = part.row + part.rows;
         const int32_t workers = int64_t(part.rows) * part.columns < manyPixels ? 1 : usefulWorkers();
         const ScopedOperation untracked(nullptr);  // the caller's tracker may serve his thread alone

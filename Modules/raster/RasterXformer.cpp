@@ -38,7 +38,8 @@ private:
         rstPixelType type = rstPixelUnknown;
         WKSEnvelope extent;
         ComPtr<IRasterDataset> dataset;
-        NativePixels stored;  // of datasets that keep their pixels
+        NativePixels stored;  // of datasets that keep their pixels, or compute them from stored ones
+        ComPtr<IGeodataXform> xform;  // from there to the map; empty: the raster shows the pixels where they are
         double CellWidth() const { return (extent.xmax - extent.xmin) / width; }
         double CellHeight() const { return (extent.ymax - extent.ymin) / height; }
     };
@@ -53,7 +54,6 @@ private:
     }
     HRESULT look(AskingRaster& grid, Native& native);
     HRESULT lookAtBands(const AskingRaster& grid, Native& native);
-    ComPtr<IGeodataXform> findXform() const;  // empty: the raster shows the pixels where they are
     HRESULT prepareXform(IGeodataXform* current);
     double longestStep();
     void place(const AskingRaster& grid, const Native& native, double column, double row, PositionGrid& positions);
@@ -92,17 +92,19 @@ double spacing(const PositionGrid& positions, int32_t right, int32_t down) {
     return *middle;
 }
 
-bool isWhole(double place) { return std::fabs(place - std::round(place)) <= 0.05 && std::fabs(place) < 1e9; }  // in native pixels
+bool isWhole(double place, double tolerance = 0.05) {  // in native pixels
+    return std::fabs(place - std::round(place)) <= tolerance && std::fabs(place) < 1e9;
+}
 
 // Whether a block's cells, of that size in native pixels, are such pixels or whole parts of them. addCorner takes the place of the block's
 // upper left corner as each node sees it, and may refuse.
-template <class AddCorner> bool isOnPixels(const PositionGrid& positions, double cellSize, AddCorner&& addCorner) {
+template <class AddCorner> bool isOnPixels(const PositionGrid& positions, double cellSize, double tolerance, AddCorner&& addCorner) {
     const double middle = cellSize / 2, step = cellSize * positions.step;
     for (int32_t j = 0; j < positions.rows; ++j)
         for (int32_t i = 0; i < positions.columns; ++i) {
             const WKSPoint& place = positions.nodes[size_t(j) * size_t(positions.columns) + size_t(i)];
             const double x = place.x - middle - i * step, y = place.y - middle - j * step;
-            if (!isWhole(x) || !isWhole(y) || !addCorner(WKSPoint{std::round(x), std::round(y)})) return false;
+            if (!isWhole(x, tolerance) || !isWhole(y, tolerance) || !addCorner(WKSPoint{std::round(x), std::round(y)})) return false;
         }
     return true;
 }
@@ -113,9 +115,17 @@ HRESULT RasterXformer::look(AskingRaster& grid, Native& native) {
     RETURN_IF_FAILED(grid.Look(raster));
     if (grid.bands.empty()) return S_OK;
     RETURN_IF_FAILED(lookAtBands(grid, native));
-    auto* const dataset = dynamic_cast<StoredRasterDataset*>(native.dataset.get());
-    if (!dataset) return S_OK;
-    RETURN_IF_FAILED(dataset->LookAtPixels(grid, native.stored, native.extent));
+    query<IRaster2>(raster)->get_GeodataXform(&native.xform);
+    if (auto* const dataset = dynamic_cast<StoredRasterDataset*>(native.dataset.get()))
+        RETURN_IF_FAILED(dataset->LookAtPixels(grid, native.stored, native.extent));
+    else if (const auto computed = query<IComputedPixels>(native.dataset)) {
+        RETURN_IF_FAILED(computed->LookAtPixels(raster, native.stored, native.extent, native.xform));
+        if (native.stored.read) native.storedLevel = native.stored.findLevel ? native.stored.findLevel(native.highestLevel) : 0;
+    }
+    VARIANT_BOOL identity = VARIANT_TRUE;
+    if (native.xform) native.xform->get_IsIdentity(&identity);
+    if (identity) native.xform.reset();
+    if (!native.stored.read) return S_OK;
     native.width = native.stored.width;
     native.height = native.stored.height;
     return S_OK;
@@ -148,14 +158,6 @@ HRESULT RasterXformer::lookAtBands(const AskingRaster& grid, Native& native) {
         thematic.push_back(type == rstRepresentationThematic || colors);
     }
     return S_OK;
-}
-
-ComPtr<IGeodataXform> RasterXformer::findXform() const {
-    ComPtr<IGeodataXform> current;
-    VARIANT_BOOL identity = VARIANT_TRUE;
-    query<IRaster2>(raster)->get_GeodataXform(&current);
-    if (current) current->get_IsIdentity(&identity);
-    return identity ? nullptr : current;
 }
 
 // Rasters of one dataset share its transform, and a sensor model serves one thread: work on a copy. Callers change a sensor model's
@@ -323,14 +325,13 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
     RETURN_IF_FAILED(block->get_Height(&positions.height));
 
     double cellWidth = grid.CellWidth() / native.CellWidth(), cellHeight = grid.CellHeight() / native.CellHeight();  // in native pixels
-    const ComPtr<IGeodataXform> current = findXform();
-    if (!current)
+    if (!native.xform)
         positions = PositionGrid::Affine(positions.width, positions.height,
                                          (grid.extent.xmin - native.extent.xmin) / native.CellWidth() + column * cellWidth,
                                          (native.extent.ymax - grid.extent.ymax) / native.CellHeight() + row * cellHeight, cellWidth,
                                          cellHeight);
     else {
-        RETURN_IF_FAILED(prepareXform(current.get()));
+        RETURN_IF_FAILED(prepareXform(native.xform.get()));
         if (const auto heights = query<IRasterXform>(xform)) {
             ComPtr<ISpatialReference> reference;
             xform->get_SpatialReference(&reference);
@@ -347,11 +348,12 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
 
     std::vector<rstResamplingTypes> methods;
     for (const bool labels : thematic) methods.push_back(methodFor(grid.method, labels));
-    // A level made while reading saves memory, but puts pixels up to half a cell off.
-    constexpr double fewPixels = 1 << 24;
+    // A level made while reading saves memory, or the computing of many pixels for one, but puts pixels up to half a cell off.
+    constexpr double fewPixels = 1 << 24, fewComputed = 64;
     const WKSEnvelope box = positions.Bounds({0, 0, positions.width, positions.height});
-    const int32_t coarsest = (box.xmax - box.xmin) * (box.ymax - box.ymin) <= fewPixels ? std::min(native.highestLevel, native.storedLevel)
-                                                                                        : native.highestLevel;
+    const bool isLight = (box.xmax - box.xmin) * (box.ymax - box.ymin) <= fewPixels
+                         && (!stored.read || stored.findLevel || cellWidth * cellHeight < fewComputed);
+    const int32_t coarsest = isLight ? std::min(native.highestLevel, native.storedLevel) : native.highestLevel;
     const NativePixels source{native.width,
                               native.height,
                               native.type,
@@ -364,14 +366,16 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
                               },
                               stored.findGrid,
                               stored.block};
-    // Cells that are native pixels need no sampling. So it is on maps whose longitudes begin elsewhere.
+    // Cells that are native pixels need no sampling. So it is on maps whose longitudes begin elsewhere. Blocks beside this one may be
+    // sampled: no step may show between them.
+    constexpr double invisible = 1e-3;
     const auto isNative = [](double cellSize) { return std::fabs(cellSize - 1) <= 0.05; };
     std::optional<WKSPoint> corner;
     const auto isOneCorner = [&](const WKSPoint& seen) {
         if (!corner) corner = seen;
         return corner->x == seen.x && corner->y == seen.y;
     };
-    if (stored.read && isNative(cellWidth) && isNative(cellHeight) && isOnPixels(positions, 1, isOneCorner))
+    if (stored.read && isNative(cellWidth) && isNative(cellHeight) && isOnPixels(positions, 1, invisible, isOneCorner))
         return source.read(int32_t(corner->x), int32_t(corner->y), 0, block);
     RETURN_IF_FAILED(sampleBlock(source, positions, cellWidth, cellHeight, methods, block));
     return grid.NoData().vt == VT_EMPTY ? S_OK : Mask(grid.NoData(), query<IPixelBlock3>(block).get());
@@ -384,8 +388,8 @@ HRESULT RasterXformer::FindCorners(int32_t column, int32_t row, int32_t width, i
     Native native;
     RETURN_IF_FAILED(look(grid, native));
     if (grid.bands.empty()) return E_INVALIDARG;
-    if (const ComPtr<IGeodataXform> current = findXform()) {
-        RETURN_IF_FAILED(prepareXform(current.get()));
+    if (native.xform) {
+        RETURN_IF_FAILED(prepareXform(native.xform.get()));
         return findProjectedCorners(grid, native, {column, row, width, height}, corners);
     }
     const double x = (grid.extent.xmin - native.extent.xmin) / native.CellWidth(),
@@ -424,7 +428,7 @@ HRESULT RasterXformer::findProjectedCorners(AskingRaster grid, const Native& nat
             corners.push_back({x, y});
             return true;
         };
-        if (!isOnPixels(halves, 0.5, addCorner)) return E_INVALIDARG;
+        if (!isOnPixels(halves, 0.5, 0.05, addCorner)) return E_INVALIDARG;
     }
     return S_OK;
 }

@@ -311,6 +311,28 @@ TEST(RasterXformer, LargeBlocksAreLikeSmallOnes) {
     }
 }
 
+// On a slope of 10 a cell.
+TEST(RasterXformer, TilesFitTogether) {
+    const auto raster = makeRaster({.columns = 400, .rows = 300, .type = rstPixelF64, .left = 10, .bottom = 45, .cellSize = 0.0003,
+                                    .wkid = 4326, .value = [](int32_t column, int32_t row, int32_t) { return 10 * (column + row); }});
+    const auto props = need<IRasterProps>(raster);
+    constexpr int32_t side = 32;
+    int32_t columns = 0, rows = 0;
+    double largest = 0;
+    ASSERT_EQ(props->put_SpatialReference(spatialReference(3857).get()), S_OK);
+    check(raster->put_ResampleMethod(rstResampleBilinear));
+    check(props->get_Width(&columns));
+    check(props->get_Height(&rows));
+    const std::vector<double> whole = readPixels(raster.get());
+    for (int32_t top = 0; top + side <= rows; top += side)
+        for (int32_t left = 0; left + side <= columns; left += side) {
+            const std::vector<double> tile = readPixels(raster.get(), left, top, side, side);
+            for (int32_t i = 0; i < side * side; ++i)
+                largest = std::max(largest, std::fabs(tile[size_t(i)] - whole[size_t((top + i / side) * columns + left + i % side)]));
+        }
+    EXPECT_LT(largest, 0.05);
+}
+
 // Trackers may serve one thread only.
 TEST(RasterXformer, SavesAreCancelledOnTheirOwnThread) {
     class Tracker final : public ComObject<Tracker, ITrackCancel> {

@@ -250,6 +250,7 @@ HRESULT FunctionRasterDataset::describe() {
     output->get_BlockHeight(&blockHeight);
     if (blockWidth < 1 || blockHeight < 1) blockWidth = blockHeight = blockSide;
     image.reset();
+    source.reset();
     grid.reset();
     gridLevel = -1;
     return describeBands(place.get(), box.get());

@@ -6,6 +6,7 @@
 #include "Modules/functions/datasets/FunctionRasterBand.h"
 #include "Modules/functions/datasets/FunctionRasterDatasetName.h"
 #include "Modules/functions/pixels/MapArea.h"
+#include "Modules/raster/BlockSampler.h"
 #include "raster/BasicRasterDataset.h"
 
 inline namespace tessarin {
@@ -32,7 +33,7 @@ private:
 class FunctionRasterDataset final
     : public ComObject<FunctionRasterDataset, BasicRasterDataset, IFunctionRasterDataset, IFunctionRasterDatasetRefresh,
                        ICacheMaintainedDataset, IBasePathSupport, IPersistStream, IImageCoordinateMode, IMultidimensionalDataset,
-                       IMultidimensionalRasterDataset> {
+                       IMultidimensionalRasterDataset, IComputedPixels> {
 public:
     static constexpr BSTR copyFormat = L"TIFF"_bstr;  // of copies, where the caller names no format
 
@@ -53,6 +54,9 @@ public:
     // Computed pixels of some bands; native ones by a corner or a block of that level.
     HRESULT ReadNative(IPnt* topLeft, int32_t level, std::span<const int32_t> bandIndexes, IPixelBlock* block);
     HRESULT ReadNativeBlock(int32_t blockColumn, int32_t blockRow, int32_t level, std::span<const int32_t> bandIndexes, IPixelBlock* block);
+
+    // IComputedPixels
+    HRESULT LookAtPixels(IRaster* asking, NativePixels& pixels, WKSEnvelope& place, ComPtr<IGeodataXform>& xform) override;
 
     // IFunctionRasterDataset, IFunctionRasterDatasetRefresh, ICacheMaintainedDataset
     using BasicRasterDataset::Init;
@@ -180,6 +184,11 @@ private:
     bool masksByValue(const AskingRaster& on, std::span<const int32_t> bandIndexes) const;
     ComPtr<IRasterXformer> findResampler(IPnt* topLeft, IRaster* asking, IPixelBlock* block);
     HRESULT nativeGrid(int32_t level, IRaster** grid);
+    HRESULT makeGrid(const Cells& cells, ComPtr<IRaster>& result);
+    HRESULT readMasked(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bandIndexes, IPixelBlock* block);
+    HRESULT findSource();
+    HRESULT showSource(ISpatialReference* map);
+    HRESULT fillEdges(IPnt* topLeft, IRaster* asking, IPixelBlock* block);
 
     ComPtr<IPropertySet> bandProperties(int32_t band, bool make);
     template <class Visit> HRESULT eachDataset(Visit&& visit);  // this one, then all below it
@@ -200,6 +209,14 @@ private:
     std::optional<Cells> image;  // found once, until the next binding
     ComPtr<IRaster> grid;  // the native one at gridLevel, without bands
     int32_t gridLevel = -1;
+    struct Source {  // the dataset from which the functions compute pixel by pixel
+        ComPtr<IRasterDataset> dataset;  // empty: there is none below this one
+        bool isCutAcross = false;  // a function above clips it on another map, where the edge runs through its cells
+        ComPtr<IRaster> raster, grid;  // all of it, and one without bands to read the functions on its cells
+        ComPtr<ISpatialReference> map;  // of the last raster that asked
+        ComPtr<IGeodataXform> toMap;
+    };
+    std::optional<Source> source;  // found once, until the next binding
     MapArea area;  // the extent
     ComPtr<IPixelBlock> wholeBlock;  // all output bands, where a raster wants something else
 };

@@ -241,6 +241,85 @@ TEST(FunctionRasterDataset, MixesNoGapsIntoHeights) {
         }
 }
 
+// On every map and at every resolution they are those of datasets that know their gaps, one for each band. Their size is odd: so are the
+// cells of their levels.
+TEST(FunctionRasterDataset, MasksHeightsInTheirPlace) {
+    for (const bool hasLevels : {false, true}) {  // which would hold mixtures of gaps that nobody knew
+        const auto twoBands = [&](double noData) {
+            const auto bands = create<IRasterBandCollection>(CLSID_Raster);
+            for (const int32_t base : {100, 200}) {
+                const auto dataset = makeDataset({.columns = 603, .rows = 401, .type = rstPixelF32, .noData = noData, .left = 500000,
+                                                  .bottom = 5000000, .cellSize = 30, .wkid = 32633,
+                                                  .value = [=](int32_t column, int32_t row, int32_t) {
+                                                      const bool isGap = !hasLevels && (column / 50 + row / 50) % 4 == 0;
+                                                      return isGap ? -9999 : base + 9 * column + 2 * row;
+                                                  }});
+                if (hasLevels) check(need<IRasterPyramid3>(dataset)->BuildPyramid(-1, rstResampleBilinear));
+                check(bands->AppendBand(bandOf(dataset.get(), 0).get()));
+            }
+            return Variant(bands);
+        };
+        const Variant heights = twoBands(NAN), known = twoBands(-9999);
+        for (const int32_t map : {32633, 4326, 3857}) {
+            const auto projected = [&](const Variant& raster) {
+                return compute(CLSID_ReprojectFunction, {{L"Raster", raster}, {L"SpatialReference", Variant(spatialReference(map))}});
+            };
+            const Variant seen(projected(heights));
+            const auto expected = projected(known),
+                       mask = compute(CLSID_MaskFunction, {{L"Raster", seen}, {L"NoDataRange", doubles({-9999, -9999})}});
+            for (const int32_t share : {1, 3, 5, 12})
+                for (const int32_t seenOn : {map, 3035}) {
+                    const auto read = [&](const ComPtr<IFunctionRasterDataset>& dataset) {
+                        const auto raster = fullRaster(dataset.get());
+                        const auto grid = need<IRasterProps>(raster);
+                        int32_t columns = 0, rows = 0;
+                        check(raster->put_ResampleMethod(rstResampleBilinear));
+                        check(grid->put_SpatialReference(spatialReference(seenOn).get()));
+                        check(grid->get_Width(&columns));
+                        check(grid->get_Height(&rows));
+                        check(grid->put_Width(columns / share));
+                        check(grid->put_Height(rows / share));
+                        return readPixels(raster.get());
+                    };
+                    const std::vector<double> own = read(mask), other = read(expected);
+                    size_t wrong = 0;
+                    for (size_t i = 0; i < own.size(); ++i)
+                        wrong += std::isnan(other[i]) ? !std::isnan(own[i]) : !(std::fabs(own[i] - other[i]) < 0.2);
+                    EXPECT_EQ(wrong, 0u) << hasLevels << " " << map << " 1/" << share << " " << seenOn;
+                }
+        }
+    }
+}
+
+// The edge runs through the cells on which the heights are stored.
+TEST(FunctionRasterDataset, ShowsMaskedHeightsUpToTheEdgeOfAClip) {
+    const Variant heights(makeDataset({.columns = 200, .rows = 200, .type = rstPixelF32, .left = 300000, .bottom = 5200000,
+                                       .cellSize = 30, .wkid = 32633}));
+    const Variant projected(compute(CLSID_ReprojectFunction, {{L"Raster", heights},
+                                                              {L"SpatialReference", Variant(spatialReference(3857))}}));
+    ComPtr<IEnvelope> extent;
+    check(need<IGeoDataset>(projected.Object())->get_Extent(&extent));
+    check(extent->Expand(0.7, 0.7, VARIANT_TRUE));
+    const Variant clipped(compute(CLSID_ClipFunction, {{L"Raster", projected}, {L"Extent", Variant(extent)}}));
+    const auto raster = fullRaster(compute(CLSID_MaskFunction, {{L"Raster", clipped}, {L"NoDataRange", doubles({-1, -1})}}).get());
+    check(raster->put_ResampleMethod(rstResampleBilinear));
+    EXPECT_THAT(readPixels(raster.get()), testing::Each(testing::Not(testing::IsNan())));
+}
+
+TEST(FunctionRasterDataset, ShowsMaskedHeightsBeyondThe180thMeridian) {
+    const auto chukotka = makeDataset({.columns = 300, .rows = 300, .type = rstPixelF32, .left = 200000, .bottom = 7300000,
+                                       .cellSize = 2000, .wkid = 32601});
+    const auto onWebMap = [](const ComPtr<IUnknown>& dataset) {
+        const auto raster = fullRaster(dataset.get());
+        check(raster->put_ResampleMethod(rstResampleBilinear));
+        return onGrid(raster, 3857, {-20037508.3, 0, 20037508.3, 20037508.3}, 200, 100);
+    };
+    const auto map = compute(CLSID_ReprojectFunction, {{L"Raster", Variant(chukotka)},
+                                                       {L"SpatialReference", Variant(spatialReference(4326))}});
+    const auto mask = compute(CLSID_MaskFunction, {{L"Raster", Variant(map)}, {L"NoDataRange", doubles({-1, -1})}});
+    EXPECT_EQ(onWebMap(query<IUnknown>(mask)), onWebMap(query<IUnknown>(map)));
+}
+
 // A photograph of three high cells beside each other. Those of the map are square: three above each other.
 TEST(FunctionRasterDataset, CountsTheCellsOfAnImage) {
     const auto camera = create<IFrameXform>(CLSID_FrameXform);

@@ -63,8 +63,8 @@ HRESULT ClipFunction::define(RasterFunctionArguments& values, IRasterInfo* info)
     extent->get_IsEmpty(&isEmpty);
     if (isEmpty || FAILED(growToCells(info, extent.get()))) return invalid(L"Extent");
     RETURN_IF_FAILED(extent->putref_SpatialReference(reference.get()));
-    RETURN_IF_FAILED(frame.put(extent.get()));
     RETURN_IF_FAILED(place(info, extent.get()));
+    RETURN_IF_FAILED(frame.put(extent.get()));
     return query<IRasterInfoBands>(info)->ClearStatsHistograms();
 }
 

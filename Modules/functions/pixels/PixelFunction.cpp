@@ -3,6 +3,7 @@
 #include "objects/property/ValueObject.h"
 #include "raster/BasicRasterHelpers.h"
 #include "util/RasterInputs.h"
+#include "util/SpatialReferences.h"
 
 inline namespace tessarin {
 
@@ -72,7 +73,15 @@ HRESULT PixelFunction::freeNoData(IRasterInfo* info) {
 HRESULT PixelFunction::place(IRasterInfo* info, IEnvelope* extent) {
     ComPtr<ISpatialReference> reference;
     ComPtr<IEnvelope> native;
+    ComPtr<IPnt> cellSize;
+    WKSEnvelope box;
+    double cellWidth = 0, cellHeight = 0;
     extent->get_SpatialReference(&reference);
+    RETURN_IF_FAILED(extent->QueryWKSEnvelope(&box));
+    info->get_CellSize(&cellSize);
+    if (cellSize) cellSize->QueryCoords(&cellWidth, &cellHeight);
+    RETURN_IF_FAILED(FitLongitudes(box, cellWidth, reference));  // what is read on the output's cells must count longitudes as they do
+    RETURN_IF_FAILED(extent->putref_SpatialReference(reference.get()));
     RETURN_IF_FAILED(CloneAs(extent, &native));
     const auto identity = createObject<IGeodataXform>(CLSID_IdentityXform);
     if (!identity) return E_FAIL;

@@ -16,6 +16,7 @@ public:
     bool answers(const GUID& iid) const { return iid != IRasterFunctionImpl::iid; }  // walks that look for statistics go on to the input
     HRESULT Bind(IUnknown* arguments) override;  // a function that cannot be bound is bound to nothing
     HRESULT Update() override;
+    HRESULT get_InputRaster(IUnknown** raster) override { return m_helper ? m_helper->get_InputRaster(raster) : E_FAIL; }
 
 protected:
     // The raster to read. Null: the function needs none.

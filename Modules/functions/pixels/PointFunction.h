@@ -6,6 +6,7 @@ inline namespace tessarin {
 // Functions that compute each pixel from those at its own place answer it: they make none beside their input.
 struct IPointFunction : IUnknown {
     static constexpr GUID iid = "{9A1E5B0C-6D6F-4E0B-8C53-2F7C1D0A4B96}"_guid;
+    virtual HRESULT get_InputRaster(IUnknown** raster) = 0;  // null: it reads none
 };
 
 // Functions that make pixels invalid by their values answer it: resampled ones would be mixtures, and tell nothing.

@@ -147,6 +147,18 @@ TEST(PixelFunctions, ClipToWholeCellsAndPolygons) {
     }
 }
 
+// Each cell holds the longitude of its middle.
+TEST(PixelFunctions, ClipAcrossTheFirstLongitude) {
+    const struct { double first, left, right; const char* pixels; } cases[] = {
+        {0, -20, 40, ". 350 10 30"}, {-180, 160, 200, ". 170 -170"}, {-180, -200, -160, ". 170 -170"}};
+    for (const auto& c : cases) {
+        const auto world = makeDataset({.columns = 18, .rows = 1, .type = rstPixelF32, .left = c.first, .cellSize = 20, .wkid = 4326,
+                                        .value = [&](int32_t column, int32_t, int32_t) { return c.first + 20 * column + 10; }});
+        const Variant area(makeEnvelope(c.left, 0, c.right, 20, spatialReference(4326).get()));
+        EXPECT_EQ(computed(CLSID_ClipFunction, {{L"Raster", Variant(world)}, {L"Extent", area}}), c.pixels) << c.left;
+    }
+}
+
 // In this zone the 50th parallel runs through 5 538 631 m in the middle, and 17 km further north at the ends of the polygon's edge.
 TEST(PixelFunctions, ClipAlongEdgesThatBendWithTheProjection) {
     const Variant input(makeDataset({.columns = 1, .rows = 2, .left = 495000, .bottom = 5530000, .cellSize = 10000, .wkid = 32633}));

@@ -57,6 +57,9 @@ public:
     HRESULT get_Extent(IEnvelope** extent) override { return ask(E_PENDING, &IGeodataXformFunction::get_Extent, extent); }
     HRESULT get_GeodataXform(IGeodataXform** xform) override { return ask(E_PENDING, &IGeodataXformFunction::get_GeodataXform, xform); }
 
+    // IPointFunction
+    HRESULT get_InputRaster(IUnknown** raster) override { return ask(E_PENDING, &IPointFunction::get_InputRaster, raster); }
+
     // IRasterKeyProperties
     HRESULT GetProperty(BSTR name, VARIANT* value) override { return ask(S_FALSE, &IRasterKeyProperties::GetProperty, name, value); }
     HRESULT RemoveProperty(BSTR name) override { return ask(S_FALSE, &IRasterKeyProperties::RemoveProperty, name); }
