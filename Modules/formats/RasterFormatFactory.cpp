@@ -7,6 +7,7 @@
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalGuards.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
+#include "Modules/raster/gdal/StagedCopy.h"
 #include "objects/property/ValueObject.h"
 #include "pixelops/saving.h"
 
@@ -168,7 +169,8 @@ private:
         if (GDALGetRasterCount(source.get()) > 1 && GDALGetMaskFlags(GDALGetRasterBand(source.get(), 1)) == 0)
             return reportFailure(E_FAIL, String(to), "a copy has one mask for all bands, and in these bands other pixels are missing");
         const rstPixelType type = pixelTypeOf(GDALRasterBand::FromHandle(GDALGetRasterBand(source.get(), 1)));
-        const CPLStringList options = creationOptions(known, type, GDALGetRasterCount(source.get()), definition);
+        CPLStringList options = creationOptions(known, type, GDALGetRasterCount(source.get()), definition);
+        keepGaps(*GDALDataset::FromHandle(source.get()), options);
         const GdalErrors errors;
         DatasetHandle copy(GDALCreateCopy(driver, to, source.get(), FALSE, options.List(), goOn, nullptr), GDALClose);
         if (!copy) return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : errors.Failure(to);

@@ -180,12 +180,21 @@ TEST(StoredFiles, MeasuringLeavesTheBandsToOtherPrograms) {
 TEST(StoredFiles, SavesLoseNoPixels) {
     const auto heights = [](int32_t column, int32_t row, int32_t) { return column + 4 * row; };
     const auto bits = [](int32_t column, int32_t row, int32_t band) { return (column * (band + 2) + row) / 5 % 2; };
+    const auto gaps = [](int32_t column, int32_t row, int32_t band) { return (column + row) % 5 == band ? NAN : column + row; };
+    const auto edge = [](int32_t column, int32_t row, int32_t) { return column < 9 ? NAN : column + row; };
+    const auto even = [](int32_t, int32_t, int32_t band) { return 8 + band; };  // so that JPEG keeps it
     const auto compress = [](norvRasterCompressionType type) {
         return [type](IRasterStorageDef* definition) { definition->put_CompressionType(type); };
     };
     const struct { const char* name; const wchar_t* format; RasterSpec spec; std::function<void(IRasterStorageDef*)> change;
     } cases[] = {
         {"lerc.tif", L"TIFF", {.columns = 20, .rows = 20, .type = rstPixelF32, .value = heights}, compress(norvCompressionLERC)},
+        {"gaps.tif", L"TIFF", {.columns = 90, .rows = 90, .bands = 3, .type = rstPixelF32, .value = gaps}, compress(norvCompressionLERC)},
+        {"gaps", L"COG", {.columns = 90, .rows = 90, .bands = 3, .type = rstPixelF32, .value = gaps}, compress(norvCompressionLERC)},
+        {"edge", L"COG", {.columns = 90, .rows = 90, .bands = 3, .type = rstPixelF32, .value = edge}, compress(norvCompressionLERC)},
+        {"bits.tif", L"TIFF", {.columns = 600, .rows = 600, .type = rstPixelU4, .value = even}, compress(norvCompressionLERC)},
+        {"seven.tif", L"TIFF", {.columns = 100, .rows = 100, .bands = 7, .value = even}, compress(norvCompressionJPEG)},
+        {"seven", L"COG", {.columns = 100, .rows = 100, .bands = 7, .value = even}, compress(norvCompressionJPEG)},
         {"g3.tif", L"TIFF", {.columns = 40, .rows = 20, .bands = 3, .type = rstPixelU1, .value = bits}, compress(norvCompressionCCITTG3)},
         {"g4.tif", L"TIFF", {.columns = 40, .rows = 20, .bands = 3, .type = rstPixelU1, .value = bits}, compress(norvCompressionCCITTG4)},
         {"rle.tif", L"TIFF", {.columns = 40, .rows = 20, .bands = 3, .type = rstPixelU1, .value = bits}, compress(norvCompressionCCITTRLE)},
@@ -278,12 +287,16 @@ TEST(StoredFiles, EditsMayTakeAPixelFromOneBand) {
 
 TEST(StoredFiles, SavesRefuseWhatAFormatCannotHold) {
     const TemporaryFolder folder;
-    const struct { const char* name; const wchar_t* format; RasterSpec spec;
+    const struct { const char* name; const wchar_t* format; RasterSpec spec; norvRasterCompressionType compression = norvCompressionNone;
     } cases[] = {{"a.nc", L"NetCDF", {.bands = 2}},
                  {"a.zarr", L"Zarr", {.bands = 2}},
                  {"b.nc", L"NetCDF", {.type = rstPixelS8}},
-                 {"a.jpg", L"JPEG", {.bands = 4}}};
-    for (const auto& [name, format, spec] : cases) EXPECT_LT(save(makeRaster(spec).get(), folder, name, format), 0) << name;
+                 {"a.jpg", L"JPEG", {.bands = 4}},
+                 {"a.tif", L"TIFF", {.columns = 70000, .rows = 20}, norvCompressionJPEG}};
+    for (const auto& [name, format, spec, compression] : cases) {
+        const auto compress = [&](IRasterStorageDef* definition) { definition->put_CompressionType(compression); };
+        EXPECT_LT(save(makeRaster(spec).get(), folder, name, format, compress), 0) << name;
+    }
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 

@@ -1,6 +1,8 @@
 #include "Modules/raster/gdal/GdalFormats.h"
+#include <algorithm>
 #include <cstring>
 #include <mutex>
+#include <string>
 #include <gdal_priv.h>
 #include "Modules/raster/gdal/GdalGuards.h"
 #include "frame/frame.h"
@@ -220,7 +222,6 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     };
     const auto compressAsFax = [&](const char* method) {  // which knows lines of single bits
         compress(type == rstPixelU1 ? method : "DEFLATE");
-        if (type == rstPixelU1 && bands > 1) set("INTERLEAVE", "BAND");
     };
     switch (compression) {
     case norvCompressionNone: if (cog || EQUAL(format.driver, "MRF")) set("COMPRESS", "NONE"); break;
@@ -233,7 +234,8 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         }
         break;
     case norvCompressionLERC:
-        if (compress("LERC")) set("MAX_Z_ERROR", CPLSPrintf("%d", isQualityPut ? quality : 0));
+        if (pixels.bits && tiff | cog) compress("DEFLATE");  // it knows no parts of bytes
+        else if (compress("LERC")) set("MAX_Z_ERROR", CPLSPrintf("%d", isQualityPut ? quality : 0));
         break;
     case norvCompressionPackBits: compress("PACKBITS"); break;
     case norvCompressionLZW: compress("LZW"); break;
@@ -270,7 +272,15 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         const int32_t equals = option.Find(L'=');
         if (equals > 0) set(option.Left(equals).ToUtf8().c_str(), option.Mid(equals + 1).ToUtf8().c_str());
     }
-    if (isForked()) set("NUM_THREADS", "1");  // whatever the caller asked for
+
+    // Whatever the caller asked for: fax takes one band at a time, JPEG four, and LERC several only when none misses a pixel.
+    const std::string method = CPLString(options.FetchNameValueDef("COMPRESS", "NONE")).toupper();
+    const bool areTooMany = (method.starts_with("CCITT") && bands > 1) || (method == "JPEG" && bands > 4);
+    if (tiff && (areTooMany || (method.starts_with("LERC") && bands > 1))) set("INTERLEAVE", "BAND");
+    if (cog && areTooMany) set("COMPRESS", "DEFLATE");  // which packs them together always
+    // Threads that compress tell nobody of pixels that a compression cannot hold. These hold all.
+    constexpr std::string_view holdAll[] = {"NONE", "DEFLATE", "LZW", "ZSTD", "LZMA"};
+    if (isForked() || std::ranges::find(holdAll, method) == std::end(holdAll)) set("NUM_THREADS", "1");
     return options;
 }
 

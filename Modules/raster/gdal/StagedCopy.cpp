@@ -1,4 +1,6 @@
 #include "Modules/raster/gdal/StagedCopy.h"
+#include <algorithm>
+#include <cmath>
 #include "Modules/raster/gdal/FreeValue.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
@@ -57,6 +59,29 @@ bool hasLastRow(const std::string& path) {
                   == CE_None;
 }
 
+bool hasNaN(GDALDataset& dataset) {
+    int width = 0, height = 0;
+    dataset.GetRasterBand(1)->GetBlockSize(&width, &height);
+    std::vector<double> pixels;
+    for (int y = 0; y < dataset.GetRasterYSize() && goOn(0, nullptr, nullptr); y += height)
+        for (int x = 0; x < dataset.GetRasterXSize(); x += width)
+            for (GDALRasterBand* band : dataset.GetBands()) {
+                const int columns = std::min(width, band->GetXSize() - x), rows = std::min(height, band->GetYSize() - y);
+                pixels.resize(size_t(columns) * size_t(rows));
+                if (band->RasterIO(GF_Read, x, y, columns, rows, pixels.data(), columns, rows, GDT_Float64, 0, 0, nullptr) != CE_None
+                    || std::any_of(pixels.begin(), pixels.end(), [](double pixel) { return std::isnan(pixel); }))
+                    return true;
+            }
+    return false;
+}
+
+}
+
+void keepGaps(GDALDataset& source, CPLStringList& options) {
+    const bool isPackedLerc = STARTS_WITH_CI(options.FetchNameValueDef("COMPRESS", ""), "LERC") && !options.FetchNameValue("INTERLEAVE");
+    if (isPackedLerc && source.GetRasterCount() > 1 && GDALDataTypeIsFloating(source.GetRasterBand(1)->GetRasterDataType())
+        && hasNaN(source))
+        options.SetNameValue("COMPRESS", "DEFLATE");
 }
 
 GDALDatasetUniquePtr StagedCopy::MakeStage(int32_t columns, int32_t rows, int32_t bands, rstPixelType type) {
@@ -95,6 +120,7 @@ HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::s
             if (!value && !GDALDataTypeIsFloating(band->GetRasterDataType()) && band->GetRasterDataType() != GDT_Byte)
                 return reportFailure(E_FAIL, String(file.c_str()), "its pixels take every value, and none is left for missing ones");
         }
+    keepGaps(stage, options);
     if (LosesNothing() && stage.GetRasterCount() == 1) completeColors(*stage.GetRasterBand(1));
     if (EQUAL(format.driver, "Zarr")) {  // else its array is called like the unfinished file
         const std::string name = file.substr(0, file.find(".unfinished-", file.rfind('/') + 1));

@@ -10,6 +10,9 @@ inline namespace tessarin {
 // For making a TIFF. GDAL leaves out blocks that are all zero, and reads them as the NoData value that the file gets later.
 constexpr const char* keepsZeros = "@WRITE_EMPTY_TILES_SYNCHRONOUSLY=YES";
 
+// LERC cannot be read again when bands are packed together and miss pixels: DEFLATE takes its place.
+void keepGaps(GDALDataset& source, CPLStringList& options);
+
 class StagedCopy {
 public:
     StagedCopy(const GdalFormat& format, const CPLStringList& options) : format(format), options(options) {}
