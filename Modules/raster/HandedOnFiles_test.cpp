@@ -13,10 +13,11 @@ namespace {
 
 void refresh(IUnknown* dataset) { check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks()); }
 
-void save(IRaster* raster, const std::filesystem::path& path, const wchar_t* format) {
+ComPtr<IDataset> save(IRaster* raster, const std::filesystem::path& path, const wchar_t* format) {
     ComPtr<IDataset> saved;
     check(query<ISaveAs>(raster)->SaveAs(BString(String(path.filename().c_str())), openFolder(path.parent_path()).get(), BString(format),
                                          &saved));
+    return saved;
 }
 
 // Pixels reach the disk long before the file is closed, as those of a large raster do.
@@ -77,10 +78,15 @@ TEST(HandedOnFiles, TellWhichBandIsTransparencyHoweverLargeTheyAre) {
 
 TEST(HandedOnFiles, TellWhatWasPutOnThemAfterMeasuring) {
     GDALAllRegister();
-    for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}, {"a.bil", L"BIL"}}) {
+    const struct { const char* name; const wchar_t* format; bool isSaved, takesColors;
+    } cases[] = {{"a.tif", L"TIFF", false, true}, {"a.img", L"IMAGINE Image", false, true}, {"a.bil", L"BIL", false, true},
+                 {"b.tif", L"TIFF", true, true},  {"b.bil", L"BIL", true, true},            {"b.dat", L"ENVI", true, false}};
+    for (const auto& [name, format, isSaved, takesColors] : cases) {
         const TemporaryFolder folder;
         {
-            const auto dataset = makeFile(folder / name, {.wkid = 32633}, format);
+            const RasterSpec spec{.wkid = 32633};
+            const ComPtr<IUnknown> dataset = isSaved ? query<IUnknown>(save(makeRaster(spec).get(), folder / name, format))
+                                                     : query<IUnknown>(makeFile(folder / name, spec, format));
             check(query<IDatasetStatistics>(dataset)->ComputeStatistics(0));
             refresh(dataset.get());
             for (const auto& [wkid, noData] : {std::pair(32631, 4), {32632, 5}}) {
@@ -98,6 +104,7 @@ TEST(HandedOnFiles, TellWhatWasPutOnThemAfterMeasuring) {
             int has = FALSE;
             EXPECT_TRUE(file->GetSpatialRef() && file->GetSpatialRef()->GetUTMZone() == 32) << name << isAlone;
             EXPECT_TRUE(band->GetNoDataValue(&has) == 5 && has) << name << isAlone;
+            if (!takesColors) continue;
             ASSERT_TRUE(band->GetColorTable()) << name << isAlone;
             EXPECT_EQ(band->GetColorTable()->GetColorEntry(1)->c1, 255) << name << isAlone;
         }

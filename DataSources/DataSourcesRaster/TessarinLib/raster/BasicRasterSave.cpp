@@ -399,7 +399,10 @@ HRESULT BasicRaster::SaveByWriter(const SaveTarget& target, IRasterFormatFactory
     if (!replacement) return dataset.copyTo(result);
     RETURN_IF_FAILED(replacement->finish(dataset.get(), false));
     if (target.isTemporary()) return dataset.copyTo(result);  // its files go with the object
-    dataset.reset();
+    // What is put on it later goes into the file, as long as its maker holds it. A picture would be written once more for that.
+    VARIANT_BOOL isEditable = VARIANT_FALSE;
+    if (const auto blocks = query<IRasterDataset3>(dataset)) blocks->get_IsEditable(&isEditable);
+    if (isEditable != VARIANT_TRUE) dataset.reset();
     return target.reopen(result);
 }
 
