@@ -351,9 +351,10 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
     // A level made while reading saves memory, or the computing of many pixels for one, but puts pixels up to half a cell off.
     constexpr double fewPixels = 1 << 24, fewComputed = 64;
     const WKSEnvelope box = positions.Bounds({0, 0, positions.width, positions.height});
-    const bool isLight = (box.xmax - box.xmin) * (box.ymax - box.ymin) <= fewPixels
-                         && (!stored.read || stored.findLevel || cellWidth * cellHeight < fewComputed);
-    const int32_t coarsest = isLight ? std::min(native.highestLevel, native.storedLevel) : native.highestLevel;
+    const int32_t coarsestStored = std::min(native.highestLevel, native.storedLevel);
+    const double storedPixels = (box.xmax - box.xmin) * (box.ymax - box.ymin) * std::exp2(-2 * coarsestStored);
+    const bool isLight = storedPixels <= fewPixels && (!stored.read || stored.findLevel || cellWidth * cellHeight < fewComputed);
+    const int32_t coarsest = isLight ? coarsestStored : native.highestLevel;
     const NativePixels source{native.width,
                               native.height,
                               native.type,

@@ -136,11 +136,12 @@ HRESULT StoredRasterDataset::ReadNative(const PixelWindow& corner, std::span<con
         if (!native.store) return E_PENDING;
         if (corner.level == 0) return readStored(native, corner, bandIndexes, block);
         if (corner.level > 30) return E_INVALIDARG;
-        // Callers know the stretched grid; a level that begins at the dataset's corner is as good.
-        const LevelGrid stored = native.store->FindGrid(native.width, native.height, corner.level);
-        if (stored.x == 0 && stored.y == 0 && native.store->FindLevel(corner.level) == corner.level)
+        // Callers know the stretched grid; a level of its size that begins at the dataset's corner is as good.
+        const LevelGrid stored = native.store->FindGrid(native.width, native.height, corner.level),
+                        grid = LevelGrid::Stretched(native.width, native.height, corner.level);
+        if (stored.x == 0 && stored.y == 0 && stored.width == grid.width && stored.height == grid.height
+            && native.store->FindLevel(corner.level) == corner.level)
             return readStored(native, corner, bandIndexes, block);
-        const LevelGrid grid = LevelGrid::Stretched(native.width, native.height, corner.level);
         return readResampled(native, corner.x * grid.cellWidth, corner.y * grid.cellHeight, grid.cellWidth, grid.cellHeight, corner.slice,
                              rstResampleNearest, bandIndexes, block);
     });

@@ -78,8 +78,12 @@ struct WorkFiles {
 
 CPLErr build(GDALDataset& dataset, const FileLevels::Plan& plan) {
     const bool isOwn = !plan.factors.empty() && needOwnLevels(dataset, plan.method);
+    CPLStringList options = plan.options;
+    const char* const compression = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
+    if (compression && EQUAL(compression, "YCbCr JPEG") && !EQUAL(options.FetchNameValueDef("COMPRESS_OVERVIEW", "JPEG"), "JPEG"))
+        options.SetNameValue("PHOTOMETRIC_OVERVIEW", "RGB");  // they would take that of the file, which only JPEG holds
     const CPLErr done = dataset.BuildOverviews(plan.factors.empty() || isOwn ? "NONE" : plan.method.c_str(), int(plan.factors.size()),
-                                               plan.factors.data(), 0, nullptr, plan.progress, nullptr, plan.options.List());
+                                               plan.factors.data(), 0, nullptr, plan.progress, nullptr, options.List());
     return done == CE_None && isOwn ? fillLevels(dataset, plan.factors, plan.method, plan.progress) : done;
 }
 
@@ -305,8 +309,8 @@ static FileLevels::Plan planOf(GDALDataset& dataset, const FilePixels& pixels) {
     FileLevels::Plan plan{{}, "NEAREST", {}, nullptr};
     GDALRasterBand* first = nullptr;
     for (size_t i = 0; i < pixels.overviews.size(); ++i) {
-        if (pixels.overviews[i] < 0 || !isBuilt(pixels, int32_t(i) + 1)) continue;
-        if (!first) first = dataset.GetRasterBand(1)->GetOverview(pixels.overviews[i]);
+        if (pixels.overviews[i].overview < 0 || !isBuilt(pixels, int32_t(i) + 1)) continue;
+        if (!first) first = dataset.GetRasterBand(1)->GetOverview(pixels.overviews[i].overview);
         plan.factors.push_back(2 << i);
     }
     if (!first) return plan;
@@ -329,7 +333,7 @@ HRESULT FileLevels::RefreshInside(GDALDataset& dataset, const std::string& file,
     if (plan.factors.empty()) return S_OK;
     const bool areInside = BelongInside(dataset, file, false) && FileOf(dataset).empty() && !RasterFiles::Exists(file + ".msk");
     if (areInside && !canHoldLevels(dataset)) return areUnwanted = true, S_OK;
-    if (areInside && !LackNoData(dataset)) return BuildInside(dataset, file, plan);
+    if (areInside && !LackNoData(dataset) && !pixels.areLevelsRoundedDown) return BuildInside(dataset, file, plan);
     due = std::move(plan);
     return S_OK;
 }

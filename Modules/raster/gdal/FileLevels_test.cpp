@@ -1,8 +1,11 @@
 // Pyramids show the raster that they belong to.
 #include <atomic>
 #include <chrono>
+#include <complex>
 #include <fstream>
+#include <sstream>
 #include <thread>
+#include <sys/resource.h>
 #include <unistd.h>
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
@@ -175,11 +178,12 @@ TEST(FileLevels, AreMixedFromThePixelsThatAreThere) {
 }
 
 TEST(FileLevels, ShowNoPixelThatIsMissing) {
-    for (const rstResamplingTypes method : {rstResampleNearest, rstResampleAverage, rstResampleBilinear})
+    for (const auto& [method, type] : {std::pair(rstResampleNearest, rstPixelS16), {rstResampleAverage, rstPixelS16},
+                                       {rstResampleBilinear, rstPixelS16}, {rstResampleMajority, rstPixelU8}})
         for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.dat", L"ENVI"}}) {
             const TemporaryFolder folder;
             const auto value = [](int32_t column, int32_t row, int32_t) { return (column / 7 + row / 5) % 3 ? 100 : NAN; };
-            makeFile(folder / name, {.columns = 203, .rows = 117, .type = rstPixelS16, .value = value}, format).reset();
+            makeFile(folder / name, {.columns = 203, .rows = 117, .type = type, .value = value}, format).reset();
             ASSERT_EQ(buildPyramid(folder / name, 4, method), S_OK);
             const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str()));
             for (int i = 0; i < 4; ++i) {
@@ -195,6 +199,150 @@ TEST(FileLevels, ShowNoPixelThatIsMissing) {
                 EXPECT_EQ(wrong, 0) << name << " method " << method << " level " << i;
             }
         }
+}
+
+// GDAL makes 32-bit floats of them.
+TEST(FileLevels, KeepEveryDigitOfNumbersAndClasses) {
+    GDALAllRegister();
+    const ScopedPlainLocale plain;
+    for (const auto& [type, value] : {std::pair(GDT_Int32, std::complex(400000001.0)), {GDT_Float64, -1.7976931348623157e308},
+                                      {GDT_CFloat32, {3, 4}}})
+        for (const bool isMasked : {false, true})
+            for (const rstResamplingTypes method : {rstResampleNearest, rstResampleMajority}) {
+                const TemporaryFolder folder;
+                const auto path = folder / "a.tif";
+                std::vector<std::complex<double>> pixels(25, value);
+                const auto transfer = [&](GDALRWFlag way, GDALRasterBand* band, int size) {
+                    return band->RasterIO(way, 0, 0, size, size, pixels.data(), size, size, GDT_CFloat64, 0, 0, nullptr);
+                };
+                GDALDatasetUniquePtr file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path.c_str(), 5, 5, 1, type, nullptr));
+                ASSERT_EQ(transfer(GF_Write, file->GetRasterBand(1), 5), CE_None);
+                if (isMasked) {
+                    ASSERT_EQ(file->CreateMaskBand(GMF_PER_DATASET), CE_None);
+                    ASSERT_EQ(file->GetRasterBand(1)->GetMaskBand()->Fill(255), CE_None);
+                }
+                file.reset();
+                EXPECT_EQ(buildPyramid(path, 1, method), S_OK);
+                file.reset(GDALDataset::Open(path.c_str()));
+                ASSERT_EQ(file->GetRasterBand(1)->GetOverviewCount(), 1);
+                pixels.assign(25, 0);
+                ASSERT_EQ(transfer(GF_Read, file->GetRasterBand(1)->GetOverview(0), 3), CE_None);
+                EXPECT_EQ(std::count(pixels.begin(), pixels.end(), value), 9)
+                    << GDALGetDataTypeName(type) << " masked " << isMasked << " method " << method;
+            }
+}
+
+TEST(FileLevels, AreMadeWithoutTheWholeRasterInMemory) {
+    GDALAllRegister();
+    const TemporaryFolder folder;
+    const auto path = folder / "a.tif";
+    constexpr int size = 12000;
+    OtherProcess builder([&](OtherProcess&) {
+        {
+            const ScopedPlainLocale plain;
+            CPLStringList options;
+            for (const char* option : {"TILED=YES", "SPARSE_OK=YES", "COMPRESS=DEFLATE"}) options.AddString(option);
+            const GDALDatasetUniquePtr file(
+                GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path.c_str(), size, size, 3, GDT_Byte, options.List()));
+            ASSERT_EQ(file->CreateMaskBand(GMF_PER_DATASET), CE_None);
+        }
+        GDALSetCacheMax64(16 << 20);
+        rusage before{}, after{};
+        getrusage(RUSAGE_SELF, &before);
+        EXPECT_EQ(buildPyramid(path, 6), S_OK);
+        getrusage(RUSAGE_SELF, &after);
+        EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 400'000);  // KB
+    });
+    EXPECT_EQ(builder.end(), 0);
+}
+
+// Their levels take the colour space of the file, which other compressions do not hold.
+TEST(FileLevels, BelongToMaskedPhotosInJpegToo) {
+    GDALAllRegister();
+    const TemporaryFolder folder;
+    const auto path = folder / "a.tif";
+    {
+        const ScopedPlainLocale plain;
+        CPLStringList options;
+        for (const char* option : {"COMPRESS=JPEG", "PHOTOMETRIC=YCBCR"}) options.AddString(option);
+        const GDALDatasetUniquePtr file(
+            GetGDALDriverManager()->GetDriverByName("GTiff")->Create(path.c_str(), 64, 64, 3, GDT_Byte, options.List()));
+        for (GDALRasterBand* band : file->GetBands()) ASSERT_EQ(band->Fill(100), CE_None);
+    }
+    const auto dataset = openDataset(path);
+    check(query<IRasterEdit>(fullRaster(dataset.get()))
+              ->Write(makePnt(16, 0).get(), makeBlock(3, 16, 16, rstPixelU8, std::vector<double>(3 * 16 * 16, NAN)).get()));
+    check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+    EXPECT_EQ(buildPyramid(path, 2), S_OK);
+    EXPECT_TRUE(hasPyramid(path));
+    EXPECT_EQ(pixelsAtHalf(path, 64, 7, 2), "100 . | 100 . | 100 .");
+}
+
+// GDAL rounds the sizes of levels down when it makes a cloud-optimised TIFF, and up in others.
+TEST(FileLevels, AreFoundWhicheverWayTheyWereRounded) {
+    GDALAllRegister();
+    const TemporaryFolder folder;
+    const auto path = folder / "a.tif";
+    constexpr int32_t columns = 603, rows = 405;
+    const auto ramp = [](int32_t column, int32_t row, int32_t) { return column + 0.5 + 10 * (row + 0.5); };
+    makeFile(folder / "ramp.tif", {.columns = columns, .rows = rows, .type = rstPixelF32, .value = ramp}).reset();
+    {
+        const ScopedPlainLocale plain;
+        const GDALDatasetUniquePtr source(GDALDataset::Open((folder / "ramp.tif").c_str()));
+        CPLStringList options;
+        for (const char* option : {"BLOCKSIZE=128", "OVERVIEW_RESAMPLING=BILINEAR"}) options.AddString(option);
+        GDALDatasetUniquePtr(GetGDALDriverManager()->GetDriverByName("COG")->CreateCopy(path.c_str(), source.get(), FALSE, options.List(),
+                                                                                       nullptr, nullptr)).reset();
+    }
+    const auto expectLevels = [&](int32_t wanted, const char* when) {
+        const auto dataset = openDataset(path);
+        int32_t levels = 0;
+        query<IRasterPyramid3>(dataset)->get_PyramidLevel(&levels);
+        EXPECT_EQ(levels, wanted) << when;
+        const auto last = makeBlock(1, 1, 1, rstPixelF32);  // callers count the pixels of a level as if it were rounded up
+        check(query<IRasterDataset3>(dataset)
+                  ->ReadPyramidBlock(makePnt(columns / 2, rows / 2).get(), 1, fullRaster(dataset.get()).get(), last.get()));
+        EXPECT_NEAR(planeOf(last.get(), 0).as<float>()[0], columns + 10 * rows, 25) << when;
+        for (const int32_t factor : {2, 3, 4, 8}) {
+            const auto raster = fullRaster(dataset.get());
+            const int32_t width = columns / factor, height = rows / factor, x = width - 4, y = height - 4;
+            query<IRasterProps>(raster)->put_Width(width);
+            query<IRasterProps>(raster)->put_Height(height);
+            raster->put_ResampleMethod(rstResampleBilinear);
+            const double exact = (x + 0.5) * columns / width + 10 * (y + 0.5) * rows / height;
+            EXPECT_NEAR(readPixels(raster.get(), x, y, 1, 1)[0], exact, 0.1) << when << " 1 / " << factor;
+        }
+    };
+    expectLevels(3, "cloud-optimised");
+    std::stringstream content;
+    content << std::ifstream(path).rdbuf();
+    std::string text = content.str();
+    text.replace(text.find("EDITION=NO\n "), 12, "EDITION=YES\n");  // other programs leave that, and then it may be edited here too
+    std::ofstream(path) << text;
+    const auto dataset = openDataset(path);
+    const auto eighth = fullRaster(dataset.get());
+    check(query<IRasterEdit>(eighth)->Write(makePnt(0, 0).get(), makeBlock(1, 8, 8, rstPixelF32, std::vector<double>(64, 7)).get()));
+    check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+    query<IRasterProps>(eighth)->put_Width(columns / 8);
+    query<IRasterProps>(eighth)->put_Height(rows / 8);
+    EXPECT_EQ(pixels(eighth.get(), 0, 0, 1, 1), "7");
+    EXPECT_EQ(buildPyramid(path, 5, rstResampleAverage), S_OK);
+    expectLevels(5, "built again");
+    EXPECT_EQ(GDALDatasetUniquePtr(GDALDataset::Open(path.c_str()))->GetRasterBand(1)->GetOverviewCount(), 5);
+}
+
+TEST(FileLevels, ShowPixelsInTheirPlaceOnMapsThatAreCoarser) {
+    const TemporaryFolder folder;
+    constexpr int32_t columns = 4160, rows = 4480;  // too many to read them all
+    makeFile(folder / "a.tif", {.columns = columns, .rows = rows, .type = rstPixelU16, .value = [](int32_t column, int32_t, int32_t) {
+        return 10 * column;
+    }}).reset();
+    ASSERT_EQ(buildPyramid(folder / "a.tif", 3, rstResampleAverage), S_OK);
+    const auto raster = fullRaster(openDataset(folder / "a.tif").get());
+    query<IRasterProps>(raster)->put_Width(columns / 20);
+    query<IRasterProps>(raster)->put_Height(rows / 20);
+    raster->put_ResampleMethod(rstResampleBilinear);
+    EXPECT_NEAR(readPixels(raster.get())[100], 10 * (100.5 * 20 - 0.5), 2);
 }
 
 TEST(FileLevels, KeepTransparencyAndClasses) {

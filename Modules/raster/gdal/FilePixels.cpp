@@ -152,7 +152,7 @@ void FilePixels::Describe(GDALDataset& dataset) {
     noData.resize(size_t(bandCount));
     keepsEachNoData = isOfDriver(dataset, "HFA");
     overviews.clear();
-    hasMask = ownMasks = levelsLackMask = false;
+    hasMask = ownMasks = levelsLackMask = areLevelsRoundedDown = false;
     if (!bandCount) return;
     GDALRasterBand* band = dataset.GetRasterBand(1);
     type = pixelTypeOf(band);
@@ -171,23 +171,35 @@ void FilePixels::Describe(GDALDataset& dataset) {
     for (int32_t i = 0; i < band->GetOverviewCount(); ++i) {
         GDALRasterBand* overview = band->GetOverview(i);
         if (!overview || overview->GetXSize() < 1 || isEmptyLevel(dataset, *overview)) continue;
-        const auto level = int32_t(std::lround(std::log2(double(width) / overview->GetXSize())));
-        if (level < 1 || level > 30 || overview->GetXSize() != levelSize(width, level) || overview->GetYSize() != levelSize(height, level))
-            continue;
-        if (overviews.size() < size_t(level)) overviews.resize(size_t(level), -1);
-        overviews[size_t(level) - 1] = i;
+        const Level found{i, overview->GetXSize(), overview->GetYSize()};
+        const auto level = int32_t(std::lround(std::log2(double(width) / found.width)));
+        if (level < 1 || level > 30) continue;
+        const bool isRoundedUp = found.width == levelSize(width, level) && found.height == levelSize(height, level);
+        const auto isHalved = [&](int32_t whole, int32_t size) {
+            return size == levelSize(whole, level) || size == std::max(whole >> level, 1);
+        };
+        if (!isHalved(width, found.width) || !isHalved(height, found.height)) continue;
+        areLevelsRoundedDown = areLevelsRoundedDown || !isRoundedUp;
+        if (overviews.size() < size_t(level)) overviews.resize(size_t(level));
+        overviews[size_t(level) - 1] = found;
         levelsLackMask = levelsLackMask || lacksMask(dataset, i);
     }
 }
 
 int32_t FilePixels::FindLevel(int32_t level) const {
     level = levelsLackMask ? 0 : std::min(level, int32_t(overviews.size()));
-    while (level > 0 && overviews[size_t(level) - 1] < 0) --level;
+    while (level > 0 && overviews[size_t(level) - 1].overview < 0) --level;
     return level;
 }
 
 int32_t FilePixels::LevelCount() const {
-    return levelsLackMask ? 0 : int32_t(std::count_if(overviews.begin(), overviews.end(), [](int32_t overview) { return overview >= 0; }));
+    return levelsLackMask ? 0 : int32_t(std::ranges::count_if(overviews, [](const Level& level) { return level.overview >= 0; }));
+}
+
+LevelGrid FilePixels::FindGrid(int32_t columns, int32_t rows, int32_t level) const {
+    if (level < 1 || FindLevel(level) != level) return LevelGrid::Stretched(columns, rows, level);
+    const Level& stored = overviews[size_t(level) - 1];
+    return {stored.width, stored.height, 0, 0, double(columns) / stored.width, double(rows) / stored.height};
 }
 
 HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const {
@@ -197,7 +209,7 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
     for (const BandPlane& target : bands) {
         const PixelPlane& plane = target.plane;
         GDALRasterBand* band = dataset.GetRasterBand(target.band + 1);
-        if (band && window.level > 0) band = band->GetOverview(overviews[size_t(window.level) - 1]);
+        if (band && window.level > 0) band = band->GetOverview(overviews[size_t(window.level) - 1].overview);
         if (!band || readValues(dataset, band, window, plane, x, y, gdalPixels(type).type, direct) != CE_None) return E_FAIL;
         if (!hasMask) BitMask(plane.width, plane.height, plane.mask, false).SetValid(x, y, window.width, window.height);
         else {

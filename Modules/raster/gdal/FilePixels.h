@@ -13,7 +13,9 @@ class Coverage;
 struct FilePixels {
     int32_t width = 0, height = 0, bandCount = 0;
     rstPixelType type = rstPixelUnknown;  // the widest of the bands
-    std::vector<int32_t> overviews;  // of each level, from 1 on; -1: none
+    struct Level { int32_t overview = -1, width = 0, height = 0; };  // -1: none
+    std::vector<Level> overviews;  // from level 1 on
+    bool areLevelsRoundedDown = false;  // some: GDAL, which rounds up, may not find them when it builds levels, and leave them as they are
     bool levelsLackMask = false;  // that the raster has: they would show missing pixels, and count as none
     bool hasMask = false, ownMasks = false;  // ownMasks: each band has another one
     bool bandInterleaved = false;
@@ -24,6 +26,7 @@ struct FilePixels {
     std::optional<double> chosenNoData;  // for bands without one: a value that none of their pixels had
 
     void Describe(GDALDataset& dataset);  // takes all but the NoData values from it
+    LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const;
     int32_t FindLevel(int32_t level) const;  // the coarsest one that is not coarser than this one
     int32_t LevelCount() const;
     const std::optional<double>& MissingValue(int32_t band) const { return noData[size_t(band)] ? noData[size_t(band)] : chosenNoData; }

@@ -1,5 +1,6 @@
 #include "Modules/raster/gdal/FilledLevels.h"
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <memory>
 #include <optional>
@@ -85,6 +86,87 @@ private:
     Mask mask;
 };
 
+// Levels of these are made of pixels of the finer one as they are, while GDAL makes 32-bit floats of them.
+bool isCopied(const std::string& method) { return method == "NEAREST" || method == "MODE"; }
+
+// Where the pixels begin that each one of a coarser level shows, and their end
+std::vector<int> startsOf(int cells, int pixels, bool isNearest) {
+    const int64_t rounding = isNearest ? cells - 1 : cells / 2;  // the first one inside it; else the cells' edges lie as close as can be
+    std::vector<int> starts;
+    for (int64_t i = 0; i <= cells; ++i) starts.push_back(int((i * pixels + rounding) / cells));
+    return starts;
+}
+
+template <class Pixel> struct Majority {
+    const Pixel none;  // what a pixel becomes that covers no valid one
+    const size_t width;  // of the finer level
+    std::vector<Pixel> found = {};
+
+    Pixel Of(const Pixel* cell, const uint8_t* valid, int columns, int rows) {
+        found.clear();
+        for (int row = 0; row < rows; ++row, cell += width, valid += width)
+            for (int column = 0; column < columns; ++column)
+                if (valid[column]) found.push_back(cell[column]);
+        Pixel most = none;
+        ptrdiff_t count = 0;
+        for (auto next = found.begin(); found.end() - next > count; ++next)
+            if (const ptrdiff_t equal = std::count(next, found.end(), *next); equal > count) most = *next, count = equal;
+        return most;
+    }
+};
+
+// Fills some rows of a level with pixels of the finer one. mask: of that one, to take what most of the valid ones are; else the nearest.
+template <class Pixel> CPLErr copyRows(GDALRasterBand& finer, Mask* mask, GDALRasterBand& level, int row, int rows) {
+    const std::vector<int> x = startsOf(level.GetXSize(), finer.GetXSize(), !mask), y = startsOf(level.GetYSize(), finer.GetYSize(), !mask);
+    const auto transfer = [](GDALRWFlag way, GDALRasterBand& band, int top, int end, auto& pixels, GDALDataType type) {
+        const int width = band.GetXSize(), height = end - top;
+        pixels.resize(size_t(width) * size_t(height));
+        return band.RasterIO(way, 0, top, width, height, pixels.data(), width, height, type, 0, 0, nullptr);
+    };
+    const GDALDataType type = finer.GetRasterDataType();
+    const int top = y[size_t(row)], end = y[size_t(row + rows)];
+    std::vector<Pixel> pixels, copies;
+    std::vector<uint8_t> valid;
+    CPLErr done = transfer(GF_Read, finer, top, end, pixels, type);
+    if (mask) done = std::max(done, transfer(GF_Read, *mask, top, end, valid, GDT_Byte));
+    if (done != CE_None) return done;
+    Pixel none{};
+    if (mask && mask->missing) GDALCopyWords(&*mask->missing, GDT_Float64, 0, &none, type, 0, 1);
+    Majority<Pixel> majority{none, size_t(finer.GetXSize())};
+    copies.reserve(x.size() * size_t(rows));
+    for (size_t i = size_t(row); i < size_t(row + rows); ++i)
+        for (size_t j = 0; j + 1 < x.size(); ++j) {
+            const size_t cell = size_t(y[i] - top) * majority.width + size_t(x[j]);
+            copies.push_back(mask ? majority.Of(&pixels[cell], &valid[cell], x[j + 1] - x[j], y[i + 1] - y[i]) : pixels[cell]);
+        }
+    return transfer(GF_Write, level, row, row + rows, copies, type);
+}
+
+CPLErr copyRows(GDALRasterBand& finer, Mask* mask, GDALRasterBand& level, int row, int rows) {
+    switch (GDALGetDataTypeSizeBytes(finer.GetRasterDataType())) {
+    case 1: return copyRows<uint8_t>(finer, mask, level, row, rows);
+    case 2: return copyRows<uint16_t>(finer, mask, level, row, rows);
+    case 4: return copyRows<uint32_t>(finer, mask, level, row, rows);
+    case 8: return copyRows<uint64_t>(finer, mask, level, row, rows);
+    default: return copyRows<std::array<uint64_t, 2>>(finer, mask, level, row, rows);
+    }
+}
+
+// The masks are empty where the nearest pixels are wanted.
+CPLErr copyLevel(const std::vector<GDALRasterBand*>& from, const std::vector<std::unique_ptr<Mask>>& masks,
+                 const std::vector<GDALRasterBand*>& to, GDALProgressFunc progress) {
+    constexpr int strip = 128;  // rows, of all bands in turn: they may be packed together
+    const int rows = to[0]->GetYSize();
+    for (int row = 0; row < rows; row += strip) {
+        if (progress && !progress(double(row) / rows, nullptr, nullptr)) return CE_Failure;
+        for (size_t i = 0; i < from.size(); ++i) {
+            const CPLErr done = copyRows(*from[i], masks[i].get(), *to[i], row, std::min(strip, rows - row));
+            if (done != CE_None) return done;
+        }
+    }
+    return CE_None;
+}
+
 GDALRasterBand* findLevel(GDALRasterBand* band, int factor) {
     for (int i = 0; i < band->GetOverviewCount(); ++i)
         if (band->GetOverview(i)->GetXSize() == (band->GetXSize() + factor - 1) / factor) return band->GetOverview(i);
@@ -94,27 +176,30 @@ GDALRasterBand* findLevel(GDALRasterBand* band, int factor) {
 }
 
 bool needOwnLevels(GDALDataset& dataset, const std::string& method) {
-    const bool isMixed = method != "NEAREST";
+    const bool isMixed = !isCopied(method), isNearest = method == "NEAREST";
     bool need = false;
     for (GDALRasterBand* band : dataset.GetBands()) {
         const GDALDataType type = band->GetRasterDataType();
         const bool isOdd = GDALDataTypeIsComplex(type) || band->GetMetadataItem("NBITS", "IMAGE_STRUCTURE");
-        if ((isMixed && isOdd) || type != dataset.GetRasterBand(1)->GetRasterDataType()) return false;
-        const std::optional<double> missing = isMixed ? missingValue(*band) : std::nullopt;
-        need |= isMask(band->GetMaskFlags()) || (isMixed && isFloating(*band))
+        if (isMixed && (isOdd || type != dataset.GetRasterBand(1)->GetRasterDataType())) return false;
+        const std::optional<double> missing = isNearest ? std::nullopt : missingValue(*band);
+        need |= isMask(band->GetMaskFlags()) || (!isNearest && isFloating(*band))
+                || (!isMixed && GDALDataTypeUnion(type, GDT_Float32) != GDT_Float32)
                 || (missing && !(band->GetMaskFlags() & GMF_NODATA && band->GetNoDataValue() == missing));
     }
     return need;
 }
 
 CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const std::string& method, GDALProgressFunc progress) {
-    const bool isMixed = method != "NEAREST";
     const auto fill = [&](std::vector<GDALRasterBand*> from, std::vector<GDALRasterBand*> to, const auto& missing) {
+        std::vector<std::unique_ptr<Mask>> masks(from.size());
+        for (size_t i = 0; i < from.size() && method == "MODE"; ++i) masks[i] = std::make_unique<Mask>(*from[i], missing(i));
+        if (isCopied(method)) return copyLevel(from, masks, to, progress);
         std::vector<std::unique_ptr<Sound>> sources;
         std::vector<GDALRasterBand**> targets;
         for (size_t i = 0; i < from.size(); ++i) {
             targets.push_back(&to[i]);
-            if (isMixed) from[i] = sources.emplace_back(std::make_unique<Sound>(*from[i], missing(i))).get();
+            from[i] = sources.emplace_back(std::make_unique<Sound>(*from[i], missing(i))).get();
         }
         return GDALRegenerateOverviewsMultiBand(int(from.size()), from.data(), 1, targets.data(), method.c_str(), progress, nullptr,
                                                 nullptr);
@@ -132,7 +217,7 @@ CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const s
                 done = fill({finer[i]->GetMaskBand()}, {levels[i]->GetMaskBand()}, [](size_t) { return std::optional(0.0); });
         }
         if (done != CE_None) return done;
-        if (isMixed) finer = levels;  // the nearest pixel is that of the raster
+        finer = levels;
     }
     return CE_None;
 }

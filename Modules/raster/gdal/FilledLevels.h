@@ -7,8 +7,9 @@
 inline namespace tessarin {
 
 // GDAL makes a level and its mask from different pixels, so that some seem valid that are missing. It mixes by a mask or by the NoData
-// value, not by both, and takes NaN for a value like any other. Answers whether that would show in levels made by this method. Mixing
-// complex pixels and those of a few bits is left to GDAL, as are bands of several types.
+// value, not by both, and takes NaN for a value like any other. Numbers of more than 32-bit floats hold lose their last digits. Answers
+// whether any of that would show in levels made by this method. Mixing complex pixels and those of a few bits is left to GDAL, as are
+// bands of several types.
 bool needOwnLevels(GDALDataset& dataset, const std::string& method);
 
 // Fills levels that are there already, and their masks.

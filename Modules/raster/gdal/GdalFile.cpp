@@ -288,6 +288,11 @@ int32_t GdalFile::FindLevel(int32_t level) const {
     return pixels.FindLevel(level);
 }
 
+LevelGrid GdalFile::FindGrid(int32_t columns, int32_t rows, int32_t level) const {
+    std::lock_guard guard(levelsMutex);
+    return pixels.FindGrid(columns, rows, level);
+}
+
 StorageBlock GdalFile::Block() const {
     std::lock_guard guard(levelsMutex);
     return pixels.block;
@@ -323,6 +328,7 @@ HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
         const bool lackNoData = !plan.factors.empty() && FileLevels::LackNoData(*reader);
         reader.reset();
         if (lackNoData) RETURN_IF_FAILED(takeInNoData());
+        else if (!plan.factors.empty() && pixels.areLevelsRoundedDown) RETURN_IF_FAILED(buildLevels({}, false));
         RETURN_IF_FAILED(openWriter());
         return buildInside(plan);
     }

@@ -68,6 +68,7 @@ public:
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) override;
     StorageBlock Block() const override;
     int32_t FindLevel(int32_t level) const override;
+    LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const override;
 
     HRESULT Flush();  // closes the handle for update: the file is whole then
     // 0 deletes them. inImages: for a text that joins images, which keep the levels themselves.
