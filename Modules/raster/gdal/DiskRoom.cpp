@@ -47,6 +47,7 @@ HRESULT DiskRoom::ForPixels(const PixelWindow& window, std::span<const BandPlane
     const auto askFor = [&](int64_t blocks) { return ask(blocks * most + levelBytes()); };
     if (FAILED(askFor(touchedCount + fresh))) {
         dataset.FlushCache(false);
+        looked = {};
         touched.assign(touched.size(), false);
         touchedCount = 0;
         fresh = all;
@@ -61,19 +62,29 @@ HRESULT DiskRoom::ForItems() { return isTiff ? ask(0) : S_OK; }
 
 HRESULT DiskRoom::ForLevels() { return isTiff ? ask(sizeOf(file) / 2) : S_OK; }
 
+// Pixels may come one by one, and the server of a share takes its time for each answer.
+void DiskRoom::look() {
+    if (std::chrono::steady_clock::now() - looked < std::chrono::milliseconds(10)) return;
+    struct statvfs disk{};
+    const bool isKnown = statvfs(file.c_str(), &disk) == 0 && disk.f_blocks != 0;  // some file systems do not know
+    freeBytes = isKnown ? int64_t(disk.f_bavail) * int64_t(disk.f_frsize) : INT64_MAX;
+    fileBytes = sizeOf(file);
+    looked = std::chrono::steady_clock::now();
+}
+
 // GDAL may write those inside the file all anew. Plain ones stay where they are, but for their masks.
-int64_t DiskRoom::levelBytes() const {
+int64_t DiskRoom::levelBytes() {
+    look();
     GDALRasterBand* const level = pixels.overviews.empty() || !isTiff ? nullptr : dataset.GetRasterBand(1)->GetOverview(0);
     if (!level || !FileLevels::FileOf(dataset).empty()) return 0;
-    return isPacked(level->GetDataset()) ? sizeOf(file) / 2 : isMasked ? int64_t(pixels.width) * pixels.height / 16 : 0;
+    return isPacked(level->GetDataset()) ? fileBytes / 2 : isMasked ? int64_t(pixels.width) * pixels.height / 16 : 0;
 }
 
 // With the directory, which tells where each block lies
-HRESULT DiskRoom::ask(int64_t bytes) const {
-    struct statvfs disk{};
-    if (statvfs(file.c_str(), &disk) != 0 || disk.f_blocks == 0) return S_OK;  // some file systems do not know
+HRESULT DiskRoom::ask(int64_t bytes) {
+    look();
     const int64_t directory = (256 << 10) + 32 * int64_t(touched.size());
-    return int64_t(disk.f_bavail) * int64_t(disk.f_frsize) >= bytes + directory ? S_OK : STG_E_MEDIUMFULL;
+    return freeBytes >= bytes + directory ? S_OK : STG_E_MEDIUMFULL;
 }
 
 }

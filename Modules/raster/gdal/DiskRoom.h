@@ -1,5 +1,6 @@
 // Whether there is room on the disk for an edit.
 #pragma once
+#include <chrono>
 #include <span>
 #include <string>
 #include <vector>
@@ -20,8 +21,9 @@ public:
     HRESULT ForLevels();  // inside the file
 
 private:
-    HRESULT ask(int64_t bytes) const;
-    int64_t levelBytes() const;
+    void look();  // at the disk, unless that was a moment ago
+    HRESULT ask(int64_t bytes);
+    int64_t levelBytes();
     template <class Visit> void eachBlock(const PixelWindow& window, std::span<const BandPlane> bands, Visit&& visit) const;
 
     GDALDataset& dataset;
@@ -34,6 +36,8 @@ private:
     int64_t blockBytes = 0;  // 0: they are written where they are
     std::vector<bool> touched;  // blocks, since GDAL last wrote what it held
     int64_t touchedCount = 0;
+    std::chrono::steady_clock::time_point looked;
+    int64_t freeBytes = 0, fileBytes = 0;  // at that time
 };
 
 }

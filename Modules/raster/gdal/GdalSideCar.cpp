@@ -6,7 +6,9 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
 #include <vector>
@@ -177,20 +179,61 @@ bool GdalSideCar::HasPlace(const std::string& raster, const Place& place) {
     return RasterFiles::Exists(raster) || RasterFiles::Exists(place.file.substr(0, place.file.rfind(".aux.xml")));
 }
 
-// The right to read a folder is enough to keep its lock for ever, so that nobody can wait for it to the end.
+// What the threads of this process share that store something in one folder
+struct GdalSideCar::Lock::Folder {
+    std::recursive_timed_mutex turn;
+    int holds = 0;  // of the thread whose turn it is
+    std::chrono::steady_clock::time_point lastHeld, lastLeft;  // left: to other processes
+
+    static std::shared_ptr<Folder> At(const std::string& path);
+};
+
+std::shared_ptr<GdalSideCar::Lock::Folder> GdalSideCar::Lock::Folder::At(const std::string& path) {
+    static std::mutex& mutex = *new std::mutex;
+    static auto& folders = *new std::map<std::tuple<pid_t, dev_t, ino_t>, std::weak_ptr<Folder>>;
+    struct stat status{};
+    if (stat(path.c_str(), &status) != 0) return std::make_shared<Folder>();  // of a server, or in memory
+    std::lock_guard guard(mutex);
+    std::erase_if(folders, [](const auto& entry) { return entry.second.expired(); });
+    std::weak_ptr<Folder>& known = folders[{getpid(), status.st_dev, status.st_ino}];  // nobody ends a turn in a forked process
+    std::shared_ptr<Folder> folder = known.lock();
+    if (!folder) known = folder = std::make_shared<Folder>();
+    return folder;
+}
+
+// The right to read a folder is enough to keep its lock for ever, so that nobody can wait for other processes to the end. When one does,
+// all threads that wait give up together.
 GdalSideCar::Lock::Lock(const std::string& sideCar) {
+    using namespace std::chrono;
+    const auto begin = steady_clock::now();
     std::error_code ignored;
-    const std::filesystem::path folder = std::filesystem::absolute(sideCar, ignored).parent_path();
-    descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const std::string path = std::filesystem::absolute(sideCar, ignored).parent_path();
+    folder = Folder::At(path);
+    // Longer than any queue, unless a thread hangs. The thread sanitizer does not see who waits by the steady clock.
+    turn = std::unique_lock(folder->turn, system_clock::now() + minutes(2));
+    if (!turn) return;
+    const bool hasQueue = folder->lastHeld > begin;
+    if (hasQueue && steady_clock::now() - folder->lastLeft > milliseconds(50)) {  // other processes try once a millisecond, as below
+        std::this_thread::sleep_for(milliseconds(2));
+        folder->lastLeft = steady_clock::now();
+    }
+    if (folder->holds == 0) descriptor = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     const auto take = [&] {  // a file system without locks keeps no process away
         return isHeld = descriptor < 0 || flock(descriptor, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
     };
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
-    while (!take() && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    const auto end = std::max(begin, folder->lastHeld) + seconds(3);
+    while (!take() && steady_clock::now() < end) std::this_thread::sleep_for(milliseconds(1));
+    folder->holds += isHeld;
 }
 
 GdalSideCar::Lock::~Lock() {
-    if (descriptor >= 0) close(descriptor);
+    if (isHeld) {
+        --folder->holds;
+        folder->lastHeld = std::chrono::steady_clock::now();
+    }
+    if (descriptor < 0) return;
+    flock(descriptor, LOCK_UN);  // closing is not enough: processes that were forked meanwhile have it too
+    close(descriptor);
 }
 
 GdalSideCar::GdalSideCar(const Place& place, int columns, int rows, int bands, GDALDataType type, GDALDataset* file)

@@ -1,6 +1,7 @@
 #pragma once
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <gdal_pam.h>
 #include "platform.h"
@@ -16,8 +17,8 @@ public:
     static Place PlaceOf(GDALDataset& dataset, const std::string& file);
     static bool HasPlace(const std::string& raster, const Place& place);  // there is none in archives, which are the user's
 
-    // Keeps other processes from changing the side-cars of its folder. They may keep it first, a second at most is waited for them. A
-    // process cannot take it twice.
+    // Keeps other threads and processes from changing the side-cars of its folder. Threads take turns; for other processes, which may keep
+    // it first, three seconds at most are waited. A thread that holds it may take it again.
     class Lock {
     public:
         explicit Lock(const std::string& sideCar);
@@ -26,8 +27,11 @@ public:
         Lock& operator=(const Lock&) = delete;
         bool IsHeld() const { return isHeld; }
     private:
-        int descriptor;
-        bool isHeld = true;
+        struct Folder;
+        std::shared_ptr<Folder> folder;
+        std::unique_lock<std::recursive_timed_mutex> turn;
+        int descriptor = -1;
+        bool isHeld = false;
     };
 
     // file: the raster itself, which answers for what is not beside it
