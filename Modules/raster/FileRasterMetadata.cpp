@@ -141,6 +141,9 @@ void FileRasterDataset::takeStored() {
 }
 
 void FileRasterDataset::PixelsWritten(std::span<const int32_t> bandIndexes) {
+    const int64_t writes = file->WritesSeen();  // up to when it was opened for update
+    if (writesSeen.exchange(writes) != writes)  // first: a band that forgets loads what others have stored, which is to be dropped
+        for (StoredRasterBand* band : storedBands) band->ForgetMeasured();
     StoredRasterDataset::PixelsWritten(bandIndexes);
     for (const int32_t band : bandIndexes)  // others may have measured them since this object looked
         StoredRasterDataset::BandChanged(band, StoredRasterBand::StatisticsChange | StoredRasterBand::HistogramChange);

@@ -290,6 +290,42 @@ TEST(OpenedFiles, KeepNoStatisticsOfPixelsThatAnotherProcessReplaced) {
     EXPECT_EQ(editor.end(), 0);
 }
 
+// Each step names the process, one of the two datasets that it has open on the file, and whether that edits, measures, does both or closes.
+TEST(OpenedFiles, KeepNoStatisticsOfOtherPixelsWhenProcessesTakeTurns) {
+    for (const std::string steps : {"01c 10b 00b", "11b 00b 11c 01e 00m 10e"}) {
+        const TemporaryFolder folder;
+        const auto play = [&](char process, OtherProcess& other) {
+            ComPtr<IRasterDataset> opened[] = {openDataset(folder / "a.tif"), openDataset(folder / "a.tif")};
+            other.tell();
+            other.await();
+            for (size_t i = 0; i < steps.size(); i += 4) {
+                if (steps[i] != process) { other.await(); continue; }
+                auto& dataset = opened[steps[i + 1] - '0'];
+                const char step = steps[i + 2];
+                if (step == 'e' || step == 'b') writePixels(dataset.get(), {.values = std::vector<double>(12, 99 - double(i))});
+                if (step == 'm' || step == 'b') check(query<IDatasetStatistics>(dataset)->ComputeStatistics(0));
+                if (step == 'c') dataset.reset();
+                else check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
+                other.tell();
+            }
+        };
+        OtherProcess other([&](OtherProcess& parent) {
+            parent.await();
+            play('1', parent);
+        });
+        makeFile(folder / "a.tif").reset();
+        other.tell();
+        play('0', other);
+        EXPECT_EQ(other.end(), 0);
+        const auto dataset = openDataset(folder / "a.tif");
+        const double stored = readPixels(fullRaster(dataset.get()).get())[0];
+        ComPtr<IRasterStatistics> statistics;
+        double maximum = stored;
+        if (bandOf(dataset.get())->get_Statistics(&statistics) == S_OK && statistics) statistics->get_Maximum(&maximum);
+        EXPECT_EQ(maximum, stored) << steps;
+    }
+}
+
 TEST(OpenedFiles, StayAsTheyWere) {
     const TemporaryFolder folder;
     std::vector<std::string> names;
