@@ -31,10 +31,10 @@ public:
         highest = filled.clone();
         highest.setTo(-FLT_MAX, filled == FLT_MAX);
         cv::dilate(highest, highest, {}, {-1, -1}, 4);  // 9 x 9 cells: a small hollow has its rim among them
-        starts = (heights <= lowest) & (filled + distance < highest);
-        for (int y = 0; y < filled.rows; ++y)
-            for (int x = 0; x < filled.cols; ++x)
-                if (starts.at<uint8_t>(y, x)) fill({x, y});
+        std::vector<cv::Point> starts;
+        cv::findNonZero((heights <= lowest) & (filled + distance < highest), starts);
+        for (const cv::Point& cell : starts)
+            if (filled.at<float>(cell) == heights.at<float>(cell)) fill(cell);  // no other hollow covers it
     }
     std::vector<Hollow> hollows;
 
@@ -45,38 +45,38 @@ private:
         bool operator<(const Shore& other) const { return height > other.height; }  // the lowest is the next
     };
 
-    // Water rises from the lowest cell until it runs over or covers too much.
+    // Water rises from the lowest cell until it runs over, finds a lower one or reaches too far: then it keeps what it covered before.
     void fill(cv::Point lowest) {
         Hollow hollow{lowest, filled.at<float>(lowest), filled.at<float>(lowest), {}};
         std::priority_queue<Shore> shore;
         std::vector<cv::Point> seen;
+        cv::Rect box(lowest, cv::Size(1, 1));
         const auto reach = [&](cv::Point cell) {
             if (!cv::Rect({}, filled.size()).contains(cell) || filled.at<float>(cell) == FLT_MAX || reached.at<uint8_t>(cell)) return;
             reached.at<uint8_t>(cell) = 1;
             seen.push_back(cell);
             shore.push({filled.at<float>(cell), cell});
         };
-        for (reach(lowest); !shore.empty() && shore.top().height >= hollow.rim - distance && hollow.cells.size() <= largestPit;) {
+        reach(lowest);
+        while (!shore.empty() && shore.top().height >= std::max(hollow.bottom, hollow.rim - distance) &&
+               hollow.cells.size() <= largestPit && std::max(box.width, box.height) <= longestPit) {
             const auto [height, cell] = shore.top();
             shore.pop();
             hollow.rim = std::max(hollow.rim, height);
             hollow.cells.push_back(cell);
+            box |= cv::Rect(cell, cv::Size(1, 1));
             for (int y = -1; y <= 1; ++y)
                 for (int x = -1; x <= 1; ++x) reach(cell + cv::Point(x, y));
         }
         for (const cv::Point& cell : seen) reached.at<uint8_t>(cell) = 0;
-        for (const cv::Point& cell : hollow.cells)  // water from a higher one would come to the same
-            if (filled.at<float>(cell) >= hollow.bottom) starts.at<uint8_t>(cell) = 0;
         if (hollow.depth() <= distance) return;
         std::erase_if(hollow.cells, [&](cv::Point cell) { return filled.at<float>(cell) >= hollow.rim - distance; });
-        const cv::Rect box = cv::boundingRect(hollow.cells);
-        if (std::max(box.width, box.height) > longestPit) return;
         for (const cv::Point& cell : hollow.cells) filled.at<float>(cell) = hollow.rim;
         hollows.push_back(std::move(hollow));
     }
 
     const float distance;
-    cv::Mat filled, reached, starts;
+    cv::Mat filled, reached;
 };
 
 cv::Mat around(const cv::Mat& grid, cv::Point middle, int sight) {
@@ -108,34 +108,34 @@ bool isEven(const cv::Mat& lows, float unevenness) {
     return even * 2 > down.size();
 }
 
-// A hollow may also be the ground between plants: then others are as low. Between trees these may be far away, so a hollow in uneven
-// heights is only wrong when nearly all others of its kind end higher. numbers: which hollow has its lowest cell there, or -1.
-bool isWrong(const Hollow& hollow, const std::vector<Hollow>& all, const cv::Mat& numbers, const cv::Mat& lows, float distance,
-             float unevenness) {
-    constexpr int many = 8, some = 4, nearlyAll = 20;  // for each that is as low
-    int asLow = -1, higher = 0;  // it finds itself
-    const cv::Mat neighbours = around(numbers, hollow.lowest, 20);
-    for (int y = 0; y < neighbours.rows; ++y)
-        for (int x = 0; x < neighbours.cols; ++x) {
-            if (neighbours.at<int>(y, x) < 0) continue;
-            const Hollow& other = all[size_t(neighbours.at<int>(y, x))];
-            asLow += std::abs(other.bottom - hollow.bottom) <= distance;
-            higher += other.bottom > hollow.bottom + distance && other.depth() > hollow.depth() / 2;
-            if (asLow > many) return false;
-        }
-    return higher > some + nearlyAll * asLow || isEven(around(lows, hollow.lowest, 15), unevenness);
+// A hollow may also be the ground between plants: then others are as low, in dense woods one cell in 1,000.
+bool isRare(const Hollow& hollow, const cv::Mat& heights, float distance) {
+    const cv::Mat neighbours = around(heights, hollow.lowest, 40);
+    int allowed = int(neighbours.total()) / 1300;
+    for (int y = 0; y < neighbours.rows && allowed >= 0; ++y)
+        for (int x = 0; x < neighbours.cols; ++x) allowed -= std::abs(neighbours.at<float>(y, x) - hollow.bottom) <= distance;
+    return allowed >= 0;
+}
+
+bool isBelowEvenGround(const Hollow& hollow, const cv::Mat& lows, float distance, float unevenness) {
+    const cv::Mat ground = around(lows, hollow.lowest, 15);
+    return cv::countNonZero(ground > hollow.bottom + distance / 2) * 2 > int(ground.total()) && isEven(ground, unevenness);
 }
 
 }
 
 cv::Mat withoutPits(const cv::Mat& heights, float distance, float unevenness) {
     const std::vector<Hollow> hollows = HollowFinder(heights, distance).hollows;
-    cv::Mat numbers(heights.size(), CV_32S, cv::Scalar(-1)), result = heights.clone(), lows;
-    cv::erode(heights, lows, {}, {-1, -1}, 2);  // of 5 x 5 cells: crops show the ground in one of them
-    for (size_t i = 0; i < hollows.size(); ++i) numbers.at<int>(hollows[i].lowest) = int(i);
-    for (const Hollow& hollow : hollows)
-        if (isWrong(hollow, hollows, numbers, lows, distance, unevenness))
-            for (const cv::Point& cell : hollow.cells) result.at<float>(cell) = std::max(result.at<float>(cell), hollow.rim);
+    cv::Mat result = heights.clone(), lows;
+    const auto fillWhere = [&](const auto& isWrong) {
+        for (const Hollow& hollow : hollows)
+            if (isWrong(hollow))
+                for (const cv::Point& cell : hollow.cells) result.at<float>(cell) = std::max(result.at<float>(cell), hollow.rim);
+    };
+    // The rare ones go first: they would make the ground around them uneven.
+    fillWhere([&](const Hollow& hollow) { return isRare(hollow, heights, distance); });
+    cv::erode(result, lows, {}, {-1, -1}, 4);  // of 9 x 9 cells: woods show the ground in one of them
+    fillWhere([&](const Hollow& hollow) { return isBelowEvenGround(hollow, lows, distance, unevenness); });
     return result;
 }
 

@@ -281,6 +281,31 @@ TEST_F(PointCloud, FindsTheGroundBetweenTrees) {
     }
 }
 
+// Some echoes come from far below a wood, of whose ground little or much shows.
+TEST_F(PointCloud, WrongHeightsHideNoGroundBetweenTrees) {
+    std::mt19937 random(3);
+    const auto upTo = [&](double most) { return most * random() / 0x1p32; };
+    const auto treetop = [&] { return 12 + upTo(8); };
+    for (const double open : {0.02, 0.5}) {
+        std::vector<WKSPointZ> points;
+        for (int i = 0; i < 100'000; ++i)
+            points.push_back({upTo(300), upTo(300), i < 50 ? -10 - upTo(30) : i < 50 + open * 100'000 ? 0 : treetop()});
+        ASSERT_EQ(writeCloud(file, points), S_OK);
+        ASSERT_EQ(detect(file), S_OK);
+        const std::vector<int> classes = classesOf(file);
+        EXPECT_GT(std::count(classes.begin() + 50, classes.begin() + 50 + int(open * 100'000), 2), 0.98 * open * 100'000) << open;
+        fs::remove(file);
+    }
+    for (const double open : {0.08, 0.3})
+        for (const double wrong : {0.0, 0.001, 0.002}) {
+            const auto surface = [&](int32_t, int32_t) {
+                const double kind = upTo(1);
+                return kind < wrong ? 90 - upTo(30) : kind < wrong + open ? 100 : 100 + treetop();
+            };
+            EXPECT_LT(worstError(300, 240, 1, surface, [](int32_t, int32_t) { return 100; }), 1) << open << ' ' << wrong;
+        }
+}
+
 // Many points are taken tile by tile. Nothing of that shows in gaps wider than a tile sees, or outside all points.
 TEST_F(PointCloud, FillsWideGapsFromTheirRims) {
     std::mt19937 random(5);
