@@ -42,8 +42,7 @@ struct FormatTable {
         for (const GdalFormat& format : gdalFormats()) {
             known.insert(format.driver);
             if (!GDALGetDriverByName(format.driver)) continue;
-            const String name = format.name;
-            add({name, L"", format.extensions, name == L"GRID" || name == L"Zarr"});
+            add({format.name, L"", format.extensions, format.traits.isFolder});
         }
         // Drivers that the family has no name for. Those that hold vectors too would claim files that are no rasters.
         for (int i = 0; i < GDALGetDriverCount(); ++i) {
@@ -163,7 +162,7 @@ public:
                 const FormatEntry* entry = shared.byExtension(*shared.formats(), name.Left(1) == L"." ? name.Mid(1) : name);
                 format = entry ? findGdalFormat(entry->title) : nullptr;
             }
-            if (!format || format->writing == GdalFormat::Never || bands > mostBands(*format)) return;
+            if (!format || format->writing == GdalFormat::Never || bands > format->traits.mostBands) return;
             for (int32_t code = rstPixelC32; code >= 0 && *type < 0; --code)
                 if (canHold(*format, rstPixelType(code))) *type = rstPixelType(code);
         });
@@ -199,11 +198,6 @@ public:
     HRESULT put_Control(int32_t control) override { shared.control = control; return S_OK; }
 
 private:
-    static int32_t mostBands(const GdalFormat& format) {
-        const std::string_view driver = format.driver;
-        return driver == "GIF" ? 1 : driver == "BMP" ? 3 : driver == "PNG" || driver == "JPEG" ? 4 : INT32_MAX;
-    }
-
     // A file is told by its content, unless the control forbids to look into it; one that is not there, by its name.
     bool find(const wchar_t* path, FormatEntry& entry) {
         const auto all = shared.formats();

@@ -7,7 +7,8 @@ inline namespace tessarin {
 
 bool FileRasterDataset::opensSlices(const String& path) const {
     const char* wanted = CPLGetConfigOption("OPEN_AS_MDIM", nullptr);
-    return (format == L"NetCDF" || format == L"Zarr") && (!wanted || CPLTestBool(wanted)) && path.Find(L"NETCDF:") != 0
+    const GdalFormat* const known = findGdalFormat(format);
+    return known && known->traits.hasVariables && (!wanted || CPLTestBool(wanted)) && path.Find(L"NETCDF:") != 0
            && path.Find(L"ZARR:") != 0;
 }
 

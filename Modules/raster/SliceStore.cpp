@@ -115,8 +115,7 @@ HRESULT SliceStore::Open(const std::shared_ptr<GdalFile>& file, std::shared_ptr<
     if (const GDALDriver* driver = handle->dataset->GetDriver()) opened->format = driver->GetDescription();
     std::vector<std::shared_ptr<GDALMDArray>> arrays;
     opened->collect(*root, arrays);
-    // folders have no order
-    if (opened->format == "Zarr")
+    if (traitsOf(opened->format).isFolder)  // folders have no order
         std::sort(arrays.begin(), arrays.end(), [](const auto& a, const auto& b) { return a->GetFullName() < b->GetFullName(); });
     std::set<std::string> helpers;  // positions, limits of cells, ...
     for (const auto& array : arrays) {

@@ -15,7 +15,7 @@ static int64_t sizeOf(const std::string& file) {
 static bool isPacked(GDALDataset* dataset) { return dataset && dataset->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"); }
 
 DiskRoom::DiskRoom(GDALDataset& dataset, const std::string& file, const FilePixels& pixels)
-    : dataset(dataset), file(file), pixels(pixels), isTiff(isOfDriver(dataset, "GTiff")) {
+    : dataset(dataset), file(file), pixels(pixels), grows(traitsOf(dataset).growsWithEdits) {
     if (!pixels.bandCount) return;
     dataset.GetRasterBand(1)->GetBlockSize(&blockWidth, &blockHeight);
     columns = (pixels.width - 1) / blockWidth + 1;
@@ -23,7 +23,7 @@ DiskRoom::DiskRoom(GDALDataset& dataset, const std::string& file, const FilePixe
     touched.resize(size_t(columns * rows * (pixels.bandInterleaved ? pixels.bandCount : 1)));
     const int64_t pixelBytes = int64_t(bytesPerPixel(pixels.type)) * pixels.bandCount;
     const bool lacksBlocks = sizeOf(file) < pixelBytes * pixels.width * pixels.height;
-    if (isTiff && (isPacked(&dataset) || lacksBlocks))
+    if (grows && (isPacked(&dataset) || lacksBlocks))
         blockBytes = pixelBytes * blockWidth * blockHeight / (pixels.bandInterleaved ? pixels.bandCount : 1);
 }
 
@@ -40,7 +40,7 @@ template <class Visit> void DiskRoom::eachBlock(const PixelWindow& window, std::
 HRESULT DiskRoom::ForPixels(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     isMasked = isMasked || pixels.hasMask
             || std::any_of(bands.begin(), bands.end(), [&](const BandPlane& band) { return !isWhole(band.plane, x, y, window); });
-    if (!isTiff && !isMasked) return S_OK;
+    if (!grows && !isMasked) return S_OK;
     int64_t all = 0, fresh = 0;
     eachBlock(window, bands, [&](size_t block) { ++all, fresh += !touched[block]; });
     const int64_t most = (blockBytes + (isMasked ? int64_t(blockWidth) * blockHeight / 8 : 0)) * 3 / 2;  // packed ones may be larger
@@ -58,9 +58,9 @@ HRESULT DiskRoom::ForPixels(const PixelWindow& window, std::span<const BandPlane
     return S_OK;
 }
 
-HRESULT DiskRoom::ForItems() { return isTiff ? ask(0) : S_OK; }
+HRESULT DiskRoom::ForItems() { return grows ? ask(0) : S_OK; }
 
-HRESULT DiskRoom::ForLevels() { return isTiff ? ask(sizeOf(file) / 2) : S_OK; }
+HRESULT DiskRoom::ForLevels() { return grows ? ask(sizeOf(file) / 2) : S_OK; }
 
 // Pixels may come one by one, and the server of a share takes its time for each answer.
 void DiskRoom::look() {
@@ -75,7 +75,7 @@ void DiskRoom::look() {
 // GDAL may write those inside the file all anew. Plain ones stay where they are, but for their masks.
 int64_t DiskRoom::levelBytes() {
     look();
-    GDALRasterBand* const level = pixels.overviews.empty() || !isTiff ? nullptr : dataset.GetRasterBand(1)->GetOverview(0);
+    GDALRasterBand* const level = pixels.overviews.empty() || !grows ? nullptr : dataset.GetRasterBand(1)->GetOverview(0);
     if (!level || !FileLevels::FileOf(dataset).empty()) return 0;
     return isPacked(level->GetDataset()) ? fileBytes / 2 : isMasked ? int64_t(pixels.width) * pixels.height / 16 : 0;
 }

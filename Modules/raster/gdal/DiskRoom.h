@@ -29,7 +29,7 @@ private:
     GDALDataset& dataset;
     const std::string file;
     const FilePixels& pixels;
-    const bool isTiff;
+    const bool grows;  // with edits, as a TIFF does
     bool isMasked = false;  // or is about to be
     int blockWidth = 1, blockHeight = 1;
     int64_t columns = 0, rows = 0;

@@ -111,9 +111,7 @@ void writeColormap(GDALRasterBand* band, IRasterColormap* colormap, rstPixelType
         complete &= band->SetColorTable(last >= 0 ? &table : nullptr) == CE_None;
     }
     GDALDataset& dataset = *band->GetDataset();
-    const GDALDriver* driver = dataset.GetDriver();
-    // Some take them, and write none.
-    const bool forgets = dataset.GetRasterCount() > 1 || (driver && EQUAL(driver->GetDescription(), "ENVI"));
+    const bool forgets = dataset.GetRasterCount() > 1 || traitsOf(dataset).losesColors;
     const bool whole = taken && complete && !forgets && dataset.GetAccess() == GA_Update;
     if (!whole || band->GetMetadataItem("Colormap", ownDomain))
         band->SetMetadataItem("Colormap", whole ? nullptr : colormap ? saveToText(colormap).c_str() : noneItem, ownDomain);
@@ -287,7 +285,7 @@ CPLErr DatasetChanges::writeNoData(GDALDataset& dataset) const {
         writeStatistics(band, nullptr);  // of other pixels
         writeHistogram(band, nullptr);
     }
-    const bool keepsEach = !updates || isOfDriver(dataset, "HFA");
+    const bool keepsEach = !updates || traitsOf(dataset).keepsEachNoData;
     const std::optional<double> shared = sharedNoData(values, type);
     CPLErr result = CE_None;
     for (size_t i = 0; i < bands.size(); ++i) {

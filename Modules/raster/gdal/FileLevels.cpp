@@ -203,7 +203,7 @@ std::string FileLevels::FileOf(GDALDataset& dataset) {
 
 bool FileLevels::BelongInside(GDALDataset& dataset, const std::string& file, bool isNew) {
     GDALRasterBand* const band = dataset.GetRasterBand(1);
-    if (!band || !(isOfDriver(dataset, "GTiff") || isOfDriver(dataset, "HFA"))) return false;
+    if (!band || !traitsOf(dataset).keepsLevelsInside) return false;
     if (band->GetOverviewCount() > 0 && FileOf(dataset).empty()) return true;
     return isMask(band->GetMaskFlags()) ? !RasterFiles::Exists(file + ".msk") : isNew;
 }

@@ -116,6 +116,11 @@ bool lacksMask(GDALDataset& dataset, int overview) {
 
 bool isMask(int flags) { return flags == 0 || flags == GMF_PER_DATASET; }  // 0: of the band alone
 
+bool bandHasMask(GDALDataset& dataset, int band) {
+    const int flags = dataset.GetRasterBand(band)->GetMaskFlags();
+    return flags == 0 || (flags == GMF_PER_DATASET && band == 1);
+}
+
 bool isWhole(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window) {
     for (int32_t row = y; plane.mask && row < y + window.height; ++row)
         if (!MaskBits::isFull(plane.mask, size_t(row) * size_t(plane.width) + size_t(x), size_t(window.width))) return false;
@@ -150,7 +155,7 @@ void FilePixels::Describe(GDALDataset& dataset) {
     height = dataset.GetRasterYSize();
     bandCount = dataset.GetRasterCount();
     noData.resize(size_t(bandCount));
-    keepsEachNoData = isOfDriver(dataset, "HFA");
+    keepsEachNoData = traitsOf(dataset).keepsEachNoData;
     overviews.clear();
     hasMask = ownMasks = levelsLackMask = areLevelsRoundedDown = false;
     if (!bandCount) return;
@@ -161,9 +166,8 @@ void FilePixels::Describe(GDALDataset& dataset) {
     for (int32_t i = 0; i < bandCount; ++i) {
         const GDALDataType stored = dataset.GetRasterBand(i + 1)->GetRasterDataType();
         keepsNaN &= stored == GDT_Float32 || stored == GDT_Float64;
-        const int flags = dataset.GetRasterBand(i + 1)->GetMaskFlags();
-        ownMasks |= flags == 0;
-        hasMask |= flags == 0 || (flags == GMF_PER_DATASET && i == 0);
+        ownMasks |= dataset.GetRasterBand(i + 1)->GetMaskFlags() == 0;
+        hasMask |= bandHasMask(dataset, i + 1);
     }
     const char* interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
     bandInterleaved = bandCount == 1 || (interleave && EQUAL(interleave, "BAND"));

@@ -211,11 +211,9 @@ CPLErr fillLevels(GDALDataset& dataset, const std::vector<int>& factors, const s
         for (GDALRasterBand* band : dataset.GetBands()) levels.push_back(findLevel(band, factor));
         if (std::count(levels.begin(), levels.end(), nullptr)) return CE_Failure;
         CPLErr done = fill(finer, levels, [&](size_t i) { return missingValue(*dataset.GetRasterBand(int(i) + 1)); });
-        for (size_t i = 0; i < levels.size() && done == CE_None; ++i) {
-            const int flags = dataset.GetRasterBand(int(i) + 1)->GetMaskFlags();
-            if (flags == 0 || (flags == GMF_PER_DATASET && i == 0))
+        for (size_t i = 0; i < levels.size() && done == CE_None; ++i)
+            if (bandHasMask(dataset, int(i) + 1))
                 done = fill({finer[i]->GetMaskBand()}, {levels[i]->GetMaskBand()}, [](size_t) { return std::optional(0.0); });
-        }
         if (done != CE_None) return done;
         finer = levels;
     }

@@ -20,11 +20,12 @@ std::string diskNameOf(const String& name) {
 GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::string& name, const GdalErrors& errors) {
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(description.format->driver);
     CPLStringList options = description.options;
-    if (EQUAL(description.format->driver, "GTiff")) options.AddString(keepsZeros);
+    const bool isTiff = EQUAL(description.format->driver, "GTiff");
+    if (isTiff) options.AddString(keepsZeros);
     GDALDatasetUniquePtr made(driver->Create(name.c_str(), description.columns, description.rows, description.bands,
                                              gdalPixels(description.type).type, options.List()));
     // GDAL holds the header of a TIFF back: only now it reaches the disk, or does not.
-    if (made && isOfDriver(*made, "GTiff") && (made->FlushCache(false), errors.Any())) made.reset();
+    if (made && isTiff && (made->FlushCache(false), errors.Any())) made.reset();
     return made;
 }
 
@@ -85,7 +86,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     const bool isCopied = description.format->writing == GdalFormat::ByCopy;
     permanent = description.permanent;
     isMadeHere = true;
-    headers = RasterFiles::HeadersOf(driver);
+    headers = description.format->traits.headers;
     for (const char* header : headers) {
         const std::string file = CPLResetExtension(name.c_str(), header);
         if (RasterFiles::Exists(file) && !RasterFiles(name).IsOwn(file)) return DATASET_E_EXISTS;  // of another raster, or of a shapefile

@@ -13,23 +13,41 @@ inline namespace tessarin {
 namespace {
 
 constexpr GdalFormat formats[] = {
-    {L"TIFF", "GTiff", L"*.tif;*.tiff;*.tff", GdalFormat::InPlace},
-    {L"COG", "COG", L"", GdalFormat::ByCopy},
-    {L"IMAGINE Image", "HFA", L"*.img", GdalFormat::InPlace},
-    {L"BMP", "BMP", L"*.bmp", GdalFormat::InPlace},
-    {L"PNG", "PNG", L"*.png", GdalFormat::ByCopy},
-    {L"GIF", "GIF", L"*.gif", GdalFormat::ByCopy},
-    {L"JPEG", "JPEG", L"*.jpg;*.jpeg;*.jpe", GdalFormat::ByCopy},
-    {L"JP2", "JP2OpenJPEG", L"*.jp2;*.j2k", GdalFormat::ByCopy},
-    {L"BIL", "EHdr", L"*.bil;*.flt", GdalFormat::InPlace},
-    {L"ENVI", "ENVI", L"*.dat", GdalFormat::InPlace},
-    {L"MRF", "MRF", L"*.mrf", GdalFormat::ByCopy},
+    {L"TIFF", "GTiff", L"*.tif;*.tiff;*.tff", GdalFormat::InPlace,
+     {.keepsLevelsInside = true, .growsWithEdits = true, .keepsTurnedPlace = true, .mergesSideCar = true}},
+    {L"COG", "COG", L"", GdalFormat::ByCopy, {.copyKeepsLevels = true}},
+    {L"IMAGINE Image", "HFA", L"*.img", GdalFormat::InPlace,
+     {.headers = {"ige"},  // pixels of a large one
+      .parts = {"ige"},  // a copy by hand names that of the original
+      .keepsEachNoData = true, .keepsLevelsInside = true, .bringsItemsBack = true, .keepsReference = true}},
+    {L"BMP", "BMP", L"*.bmp", GdalFormat::InPlace, {.mostBands = 3, .putsWorldFileFirst = true}},
+    {L"PNG", "PNG", L"*.png", GdalFormat::ByCopy,
+     {.isOnePicture = true, .mostBands = 4, .compression = L"DEFLATE", .copyLosesNothing = true, .putsWorldFileFirst = true}},
+    {L"GIF", "GIF", L"*.gif", GdalFormat::ByCopy,
+     {.isOnePicture = true, .mostBands = 1, .compression = L"LZW", .copyLosesNothing = true, .putsWorldFileFirst = true}},
+    {L"JPEG", "JPEG", L"*.jpg;*.jpeg;*.jpe", GdalFormat::ByCopy,
+     {.isOnePicture = true, .mostBands = 4, .mostBytes = 1, .compression = L"JPEG"}},
+    {L"JP2", "JP2OpenJPEG", L"*.jp2;*.j2k", GdalFormat::ByCopy,
+     {.isOnePicture = true, .mostBytes = 2, .lossless = {"REVERSIBLE=YES", "QUALITY=100"}}},
+    {L"BIL", "EHdr", L"*.bil;*.flt", GdalFormat::InPlace, {.headers = {"hdr", "prj"}, .bringsItemsBack = true}},
+    {L"ENVI", "ENVI", L"*.dat", GdalFormat::InPlace, {.headers = {"hdr"}, .bringsItemsBack = true, .losesColors = true}},
+    {L"MRF", "MRF", L"*.mrf", GdalFormat::ByCopy,
+     {.parts = {"idx", "ppg", "pjg", "pzp", "psz", "til", "lrc"}, .lossless = {"COMPRESS=DEFLATE"}}},
     {L"NITF", "NITF", L"*.ntf;*.nitf;*.nsf", GdalFormat::InPlace},
     {L"DTED", "DTED", L"*.dt0;*.dt1;*.dt2", GdalFormat::Never},
     {L"RPFTOC", "RPFTOC", L"*.toc", GdalFormat::Never},
-    {L"GRID", "AIG", L"", GdalFormat::Never},
-    {L"NetCDF", "netCDF", L"*.nc;*.nc4", GdalFormat::ByCopy},
-    {L"Zarr", "Zarr", L"*.zarr", GdalFormat::ByCopy},
+    {L"GRID", "AIG", L"", GdalFormat::Never, {.isFolder = true}},
+    {L"NetCDF", "netCDF", L"*.nc;*.nc4", GdalFormat::ByCopy, {.hasVariables = true, .needsFillValue = true, .readsSideCarInPart = true}},
+    {L"Zarr", "Zarr", L"*.zarr", GdalFormat::ByCopy,
+     {.isFolder = true, .hasVariables = true, .needsFillValue = true, .nameOption = "ARRAY_NAME"}},
+};
+
+// Drivers that the family has no name for
+constexpr struct { const char* driver; FormatTraits traits; } others[] = {
+    {"VRT", {.listsSources = true}},
+    {"MEM", {.keepsTurnedPlace = true}},
+    {"GPKG", {.readsSideCarInPart = true}},
+    {"MBTiles", {.readsSideCarInPart = true}},
 };
 
 std::string metadataItem(const GdalFormat& format, const char* name) {
@@ -72,6 +90,17 @@ bool isWrittenInPlace(GDALDataset& dataset) {
     const GdalFormat* const format = dataset.GetDriver() ? findGdalFormat(formatOfDriver(dataset.GetDriver()->GetDescription())) : nullptr;
     return format && format->writing == GdalFormat::InPlace && !(layout && EQUAL(layout, "COG"));
 }
+
+const FormatTraits& traitsOf(const std::string& driver) {
+    static constexpr FormatTraits usual;
+    for (const GdalFormat& format : formats)
+        if (driver == format.driver) return format.traits;
+    for (const auto& other : others)
+        if (driver == other.driver) return other.traits;
+    return usual;
+}
+
+const FormatTraits& traitsOf(GDALDataset& dataset) { return traitsOf(dataset.GetDriver() ? dataset.GetDriver()->GetDescription() : ""); }
 
 bool isOfDriver(GDALDataset& dataset, const char* driver) {
     return dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), driver);
@@ -155,11 +184,7 @@ String compressionOf(GDALDatasetH dataset) {
     const char* text = GDALGetMetadataItem(dataset, "COMPRESSION", "IMAGE_STRUCTURE");
     if (!text) {
         const char* driver = GDALGetDescription(GDALGetDatasetDriver(dataset));
-        if (EQUAL(driver, "JPEG")) return L"JPEG";
-        if (STARTS_WITH_CI(driver, "JP2")) return L"JPEG2000";
-        if (EQUAL(driver, "PNG")) return L"DEFLATE";
-        if (EQUAL(driver, "GIF")) return L"LZW";
-        return L"None";
+        return STARTS_WITH_CI(driver, "JP2") ? L"JPEG2000" : traitsOf(driver).compression;  // there are several such drivers
     }
     static constexpr struct { const char* gdal; const wchar_t* name; } names[] = {
         {"YCbCr JPEG", L"JPEG_YCBCR"}, {"PACKBITS", L"PackBits"}, {"CCITTFAX3", L"CCITT Group 3"}, {"CCITTFAX4", L"CCITT Group 4"},
@@ -174,8 +199,7 @@ bool canHold(const GdalFormat& format, rstPixelType type) {
     if (pixels.type == GDT_Unknown) return false;
     const CPLStringList types(CSLTokenizeString2(metadataItem(format, GDAL_DMD_CREATIONDATATYPES).c_str(), " ", 0));
     if (types.FindString(GDALGetDataTypeName(pixels.type)) < 0) return false;
-    if (EQUAL(format.driver, "JPEG") && pixels.type != GDT_Byte) return false;  // 12 bits at most
-    if (EQUAL(format.driver, "JP2OpenJPEG") && bytesPerPixel(type) > 2) return false;  // written, and never read again
+    if (bytesPerPixel(type) > format.traits.mostBytes) return false;
     if (EQUAL(format.driver, "netCDF") && pixels.signedByte) return false;  // would come back without its sign
     return !pixels.signedByte || hasOption(metadataItem(format, GDAL_DMD_CREATIONOPTIONLIST), "PIXELTYPE");
 }
@@ -183,7 +207,7 @@ bool canHold(const GdalFormat& format, rstPixelType type) {
 const char* whyNotBands(const GdalFormat& format, int32_t bands) {
     if (EQUAL(format.driver, "JPEG") && bands != 1 && bands != 3) return "a JPEG picture has one band or three";
     if (EQUAL(format.driver, "GIF") && bands != 1) return "a GIF picture has one band";
-    if ((EQUAL(format.driver, "netCDF") || EQUAL(format.driver, "Zarr")) && bands != 1) return "each variable holds one band";
+    if (format.traits.hasVariables && bands != 1) return "each variable holds one band";
     return nullptr;
 }
 
@@ -199,8 +223,7 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     set("NUM_THREADS", CPLGetConfigOption("GDAL_NUM_THREADS", "ALL_CPUS"));
     if (tiff && bands > 3) set("ALPHA", "NO");  // a fourth band may be infrared: transparency is a band named "Alpha"
     if (!definition) {
-        if (EQUAL(format.driver, "MRF")) set("COMPRESS", "DEFLATE");  // its usual way takes bytes alone
-        if (EQUAL(format.driver, "JP2OpenJPEG")) set("REVERSIBLE", "YES"), set("QUALITY", "100");  // its usual way changes pixels
+        for (const char* option : format.traits.lossless) options.AddString(option);
         return options;
     }
 

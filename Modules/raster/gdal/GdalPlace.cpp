@@ -12,6 +12,7 @@
 #include <gdal_pam.h>
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
+#include "Modules/raster/gdal/GdalGuards.h"
 #include "Modules/raster/gdal/ImageTags.h"
 #include "util/util.h"
 
@@ -228,8 +229,8 @@ ComPtr<ISpatialReference> sharedReferenceOf(GDALDataset& dataset) {
     static std::mutex& mutex = *new std::mutex;
     static auto& known = *new std::map<std::string, ComPtr<ISpatialReference>>;
     const char* const path = dataset.GetDescription();
-    const bool isPlain = dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), "GTiff") && path[0] == '/'
-                         && !STARTS_WITH(path, "/vsi") && dataset.GetAccess() == GA_ReadOnly;
+    const bool isPlain = isOfDriver(dataset, "GTiff") && path[0] == '/' && !STARTS_WITH(path, "/vsi")
+                         && dataset.GetAccess() == GA_ReadOnly;
     VSIStatBufL status;  // a side-car may name another one
     const std::string keys = isPlain && VSIStatL((std::string(path) + ".aux.xml").c_str(), &status) != 0 ? readGeoKeys(path) : "";
     if (keys.empty()) return referenceOf(dataset.GetSpatialRef());
@@ -273,7 +274,7 @@ CPLErr putGeoTransform(GDALDataset& dataset, double* geo) {
 }
 
 bool forgetsItems(GDALDataset& dataset) {
-    return dataset.GetAccess() == GA_Update && !isOfDriver(dataset, "HFA") && !isOfDriver(dataset, "EHdr") && !isOfDriver(dataset, "ENVI");
+    return dataset.GetAccess() == GA_Update && !traitsOf(dataset).bringsItemsBack;
 }
 
 HRESULT readPlace(GDALDataset& dataset, GdalPlace& place) {
@@ -317,7 +318,7 @@ CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope&
         if (hasItem) dataset.SetMetadataItem("SpatialReference", nullptr, ownDomain);
     } else {  // what the driver makes of it is for other programs
         const QuietGdal quiet;
-        if (known || !isOfDriver(dataset, "HFA")) dataset.SetSpatialRef(known ? &spatial : nullptr);  // GDAL fails to take theirs away
+        if (known || !traitsOf(dataset).keepsReference) dataset.SetSpatialRef(known ? &spatial : nullptr);
         dataset.SetMetadataItem("SpatialReference", text.empty() ? noneItem : text.c_str(), ownDomain);
     }
     if (dataset.GetGCPCount()) dataset.SetGCPs(0, nullptr, static_cast<const OGRSpatialReference*>(nullptr));
@@ -330,9 +331,7 @@ CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope&
         places.plainGeoTransform(dataset, geo);
         result = std::max(result, putGeoTransform(dataset, geo));
     }
-    // IMAGINE and others take a turned geotransform and forget it, or look for none beside the file.
-    const char* driver = dataset.GetDriver() ? dataset.GetDriver()->GetDescription() : "";
-    const bool isKept = affine && dataset.GetAccess() == GA_Update && (EQUAL(driver, "GTiff") || EQUAL(driver, "MEM"));
+    const bool isKept = affine && dataset.GetAccess() == GA_Update && traitsOf(dataset).keepsTurnedPlace;
     if (identity || isKept) {
         if (dataset.GetMetadata(xformDomain)) dataset.SetMetadata(nullptr, xformDomain);
         return result;
@@ -350,6 +349,35 @@ CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope&
     std::string xml(static_cast<const char*>(data), size_t(size));
     char* items[] = {xml.data(), nullptr};
     return std::max(result, dataset.SetMetadata(items, xformDomain));
+}
+
+GeoTransform placeByWorldFile(const std::string& picture, const std::string& driver) {
+    GeoTransform place{0, 1, 0, 0, 0, 1};
+    if (!traitsOf(driver).putsWorldFileFirst) return place;
+    const GuardedFile guarded(picture, cloud::StoreScope::Current());
+    const QuietGdal quiet;
+    if (const GDALDatasetUniquePtr file(GDALDataset::Open(picture.c_str(), GDAL_OF_RASTER)); file) file->GetGeoTransform(place.data());
+    return place;
+}
+
+// GDAL's own function rounds.
+static bool writeWorldFile(const std::string& picture, const GeoTransform& place) {
+    const std::string ending = CPLGetExtension(picture.c_str());
+    if (ending.empty()) return false;
+    CPLString kind = CPLSPrintf("%c%cw", ending.front(), ending.back());
+    kind = ending.back() < 'a' ? kind.toupper() : kind.tolower();  // GDAL looks for no others
+    const std::string name = CPLResetExtension(picture.c_str(), kind.c_str()),
+                      text = CPLSPrintf("%.17g\n%.17g\n%.17g\n%.17g\n%.17g\n%.17g\n", place[1], place[4], place[2], place[5],
+                                        place[0] + (place[1] + place[2]) / 2, place[3] + (place[4] + place[5]) / 2);
+    VSIUnlink(name.c_str());  // a link there would be followed
+    VSILFILE* const file = VSIFOpenL(name.c_str(), "wb");
+    const bool isTaken = file && VSIFWriteL(text.data(), text.size(), 1, file) == 1, isWritten = file && VSIFCloseL(file) == 0 && isTaken;
+    if (!isWritten) VSIUnlink(name.c_str());
+    return isWritten;
+}
+
+bool keepPlace(const std::string& picture, const std::string& driver, const GeoTransform& place) {
+    return placeByWorldFile(picture, driver) == place || writeWorldFile(picture, place);
 }
 
 std::string saveToText(IUnknown* object) {

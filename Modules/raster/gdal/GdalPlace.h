@@ -1,5 +1,7 @@
 // Where a GDAL dataset lies on the ground: its geotransform, control points or rational polynomials as a geodata transform, and back.
 #pragma once
+#include <array>
+#include <string>
 #include <gdal_priv.h>
 #include "platform.h"
 
@@ -22,6 +24,12 @@ HRESULT readPlace(GDALDataset& dataset, GdalPlace& place);
 
 // A transform other than an identity is kept as XML text in the domain "xml:XFORM", where reading looks first.
 CPLErr writePlace(GDALDataset& dataset, IGeodataXform* xform, const WKSEnvelope& native);
+
+// The place of a picture whose world file goes before all else that tells it; of others none. Under a new name it may find a file of
+// others: keepPlace then writes one of its own.
+using GeoTransform = std::array<double, 6>;
+GeoTransform placeByWorldFile(const std::string& picture, const std::string& driver);
+bool keepPlace(const std::string& picture, const std::string& driver, const GeoTransform& place);
 
 ComPtr<ISpatialReference> referenceOf(const OGRSpatialReference* reference);  // an unknown coordinate system for null
 std::string textOf(ISpatialReference* reference);  // WKT; empty for unknown ones

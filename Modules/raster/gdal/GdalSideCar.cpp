@@ -14,6 +14,7 @@
 #include <vector>
 #include <gdal_proxy.h>
 #include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/RasterFiles.h"
 
@@ -85,11 +86,8 @@ HRESULT takePlace(const std::string& fresh, const std::string& old) {
     return isFull ? STG_E_MEDIUMFULL : STG_E_ACCESSDENIED;
 }
 
-// Some drivers read their side-car only in part; virtual rasters and Zarr not at all.
-bool looksBeside(GDALDataset& dataset) {
-    const std::string driver = dataset.GetDriver() ? dataset.GetDriver()->GetDescription() : "";
-    return dynamic_cast<GDALPamDataset*>(&dataset) && driver != "netCDF" && driver != "GPKG" && driver != "MBTiles";
-}
+// Virtual rasters and Zarr have no such place.
+bool looksBeside(GDALDataset& dataset) { return dynamic_cast<GDALPamDataset*>(&dataset) && !traitsOf(dataset).readsSideCarInPart; }
 
 struct MissingItems { int band; std::string domain; char** items; };  // band 0: of the dataset
 
@@ -285,8 +283,8 @@ HRESULT GdalSideCar::Change(const std::function<CPLErr(GDALDataset&)>& work) {
     GdalErrors errors;
     VSIStatBufL status;
     TryLoadXML();
-    const bool keepsItsOwn = file && file->GetDriver() && EQUAL(file->GetDriver()->GetDescription(), "GTiff");
-    for (int i = 1; !keepsItsOwn && i <= nBands; ++i) static_cast<Band*>(GetRasterBand(i))->TakeOver();
+    const bool isMerged = file && traitsOf(*file).mergesSideCar;
+    for (int i = 1; !isMerged && i <= nBands; ++i) static_cast<Band*>(GetRasterBand(i))->TakeOver();
     nPamFlags &= ~GPF_DIRTY;
     if (work(*this) != CE_None) return E_FAIL;
     if (!(nPamFlags & GPF_DIRTY)) return S_OK;

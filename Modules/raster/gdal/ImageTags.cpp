@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 #include "Modules/raster/gdal/BigEndianFile.h"
+#include "Modules/raster/gdal/GdalFormats.h"
 
 inline namespace tessarin {
 
@@ -163,8 +164,7 @@ CPLStringList readImageTags(GDALDataset& dataset, const std::string& domain) {
         if (name && value && STARTS_WITH_CI(name, "EXIF_") && !items.FetchNameValue(name)) items.SetNameValue(name, value);
         CPLFree(name);
     }
-    const GDALDriver* driver = dataset.GetDriver();
-    if (driver && EQUAL(driver->GetDescription(), "GTiff")) TiffFolder(dataset.GetDescription()).addTo(items);
+    if (isOfDriver(dataset, "GTiff")) TiffFolder(dataset.GetDescription()).addTo(items);
     return items;
 }
 
@@ -181,8 +181,7 @@ bool findPacketItem(const std::string& packet, const String& name, String& text)
 }
 
 String readBandName(GDALDataset& dataset) {
-    const GDALDriver* driver = dataset.GetDriver();
-    if (dataset.GetRasterCount() != 1 || !driver || !EQUAL(driver->GetDescription(), "GTiff")) return {};
+    if (dataset.GetRasterCount() != 1 || !isOfDriver(dataset, "GTiff")) return {};
     char** packet = dataset.GetMetadata("xml:XMP");
     String name;
     if (packet && *packet && std::strstr(*packet, "Camera:BandName")) findPacketItem(*packet, L"Camera:BandName", name);

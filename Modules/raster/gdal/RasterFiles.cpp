@@ -1,6 +1,5 @@
 #include "Modules/raster/gdal/RasterFiles.h"
 #include <algorithm>
-#include <array>
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
@@ -11,6 +10,7 @@
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalGuards.h"
+#include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/OwnFiles.h"
 
 inline namespace tessarin {
@@ -60,11 +60,6 @@ bool isReadable(const std::string& path) {
                     || file->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, 1, 1, pixel, 1, 1, GDT_CFloat64, 0, 0, nullptr) == CE_None);
 }
 
-// Pictures in one file can be read under any name, and to try may unpack all of them.
-bool isOnePicture(const std::string& driver) {
-    return driver == "PNG" || driver == "GIF" || driver == "JPEG" || driver == "JP2OpenJPEG";
-}
-
 // The endings of files that read this one beside them: "a.prj" tells the reference of whatever is called a, "a.wld" its place, "a.rpb" its
 // camera.
 std::vector<const char*> readersOf(const std::string& file) {
@@ -110,38 +105,6 @@ bool saysTheSame(const std::string& file, const std::string& other) {
     OGRSpatialReference reference, otherReference;
     return isPrj && reference.importFromESRI(lines.List()) == OGRERR_NONE && otherReference.importFromESRI(others.List()) == OGRERR_NONE
         && reference.IsSame(&otherReference);
-}
-
-using GeoTransform = std::array<double, 6>;
-
-// The place of pictures whose world file goes before all else that tells it: the one beside a new name may be of others.
-GeoTransform placeByWorldFile(const std::string& picture, const std::string& driver) {
-    GeoTransform place{0, 1, 0, 0, 0, 1};
-    if (driver != "PNG" && driver != "GIF" && driver != "BMP") return place;
-    const GuardedFile guarded(picture, cloud::StoreScope::Current());
-    const QuietGdal quiet;
-    if (const GDALDatasetUniquePtr file(GDALDataset::Open(picture.c_str(), GDAL_OF_RASTER)); file) file->GetGeoTransform(place.data());
-    return place;
-}
-
-// GDAL's own function rounds.
-bool writeWorldFile(const std::string& picture, const GeoTransform& place) {
-    const std::string ending = CPLGetExtension(picture.c_str());
-    if (ending.empty()) return false;
-    CPLString kind = CPLSPrintf("%c%cw", ending.front(), ending.back());
-    kind = ending.back() < 'a' ? kind.toupper() : kind.tolower();  // GDAL looks for no others
-    const std::string name = CPLResetExtension(picture.c_str(), kind.c_str()),
-                      text = CPLSPrintf("%.17g\n%.17g\n%.17g\n%.17g\n%.17g\n%.17g\n", place[1], place[4], place[2], place[5],
-                                        place[0] + (place[1] + place[2]) / 2, place[3] + (place[4] + place[5]) / 2);
-    VSIUnlink(name.c_str());  // a link there would be followed
-    VSILFILE* const file = VSIFOpenL(name.c_str(), "wb");
-    const bool isTaken = file && VSIFWriteL(text.data(), text.size(), 1, file) == 1, isWritten = file && VSIFCloseL(file) == 0 && isTaken;
-    if (!isWritten) VSIUnlink(name.c_str());
-    return isWritten;
-}
-
-bool keepPlace(const std::string& picture, const std::string& driver, const GeoTransform& place) {
-    return placeByWorldFile(picture, driver) == place || writeWorldFile(picture, place);
 }
 
 bool isPartOfGrid(const std::string& file) {
@@ -206,14 +169,14 @@ RasterFiles::RasterFiles(const std::string& main, GDALDataset* open, const std::
     GDALDatasetUniquePtr own;
     if (!open && Exists(main)) own.reset(open = GDALDataset::Open(main.c_str(), GDAL_OF_RASTER));
     driver = open && open->GetDriver() ? open->GetDriver()->GetDescription() : "";
-    folder = isFolder(main) ? main : driver == "AIG" ? folderOf(main) : "";
-    if (!driver.empty() && driver != "VRT") {  // which lists what it shows
+    isGrid = driver == "AIG";
+    folder = isFolder(main) ? main : isGrid ? folderOf(main) : "";
+    const FormatTraits& traits = traitsOf(driver);
+    if (!driver.empty() && !traits.listsSources) {
         const CPLStringList listed(open->GetFileList());
         for (int i = 0; i < listed.size(); ++i) add(listed[i]);
     }
-    if (driver == "MRF")
-        for (const char* ending : {".idx", ".ppg", ".pjg", ".pzp", ".psz", ".til", ".lrc"}) add(withoutEnding(main) + ending);
-    if (driver == "HFA") add(withoutEnding(main) + ".ige");  // a copy by hand names that of the original
+    for (const char* part : traits.parts) add(withoutEnding(main) + "." + part);
     for (const char* header : headers) add(withoutEnding(main) + "." + header);
     for (const std::string& file : SideCars(main)) add(file);
 }
@@ -250,7 +213,7 @@ std::string RasterFiles::NameBeside(const std::string& file, const std::string& 
 
 bool RasterFiles::IsOwn(const std::string& file) const {
     if (std::find(names.begin(), names.end(), file) == names.end()) return false;
-    if (driver == "AIG" && (file == folder || folderOf(file) == folder)) return isPartOfGrid(file);
+    if (isGrid && (file == folder || folderOf(file) == folder)) return isPartOfGrid(file);
     return !file.starts_with(main + "/") && !NameBeside(file, main, main).empty() && !isSharedWithOthers(file, main);
 }
 
@@ -279,19 +242,12 @@ bool RasterFiles::holdsOthers(const std::string& place) const {
     for (int i = 0; i < entries.size(); ++i) {
         const std::string name = entries[i], path = place + "/" + name;
         if (name == "." || name == "..") continue;
-        const bool isOwn = driver == "AIG"    ? isPartOfGrid(path) || name == "log" || name == "metadata.xml"
+        const bool isOwn = isGrid             ? isPartOfGrid(path) || name == "log" || name == "metadata.xml"
                            : driver == "Zarr" ? isPartOfArray(name)
                                               : std::find(names.begin(), names.end(), path) != names.end();
-        if (isFolder(path) && !isLink(path) ? driver == "AIG" || holdsOthers(path) : !isOwn) return true;
+        if (isFolder(path) && !isLink(path) ? isGrid || holdsOthers(path) : !isOwn) return true;
     }
     return false;
-}
-
-std::vector<const char*> RasterFiles::HeadersOf(const char* driver) {
-    if (EQUAL(driver, "ENVI")) return {"hdr"};
-    if (EQUAL(driver, "EHdr")) return {"hdr", "prj"};
-    if (EQUAL(driver, "HFA")) return {"ige"};  // pixels of a large one
-    return {};
 }
 
 // Side-cars without the main ending: "a.hdr" may be the header of another raster, "a.prj" that of a shapefile.
@@ -316,7 +272,7 @@ HRESULT RasterFiles::TakePlaceOf(const RasterFiles& old) const {
     const Moves moves = namesUnder(old.main);
     if (Exists(old.main)) return mayNameEachOther() ? refuseName(main) : moveOver(old, moves);  // there is no way back
     const HRESULT moved = moveOver(old, moves);
-    if (FAILED(moved) || isOnePicture(driver) || isReadable(old.main)) return moved;
+    if (FAILED(moved) || traitsOf(driver).isOnePicture || isReadable(old.main)) return moved;
     RasterFiles there = *this;  // which GDAL cannot list
     there.main = old.main;
     there.names.clear();
@@ -377,13 +333,13 @@ bool RasterFiles::isWholeAs(const std::string& copy) const {
     const GuardedFile guarded(copy, cloud::StoreScope::Current());
     const RasterFiles there(copy);
     return std::none_of(there.names.begin(), there.names.end(), [this](const std::string& file) { return IsOwn(file); })
-        && (isOnePicture(driver) || isReadable(copy) || !isReadable(main));
+        && (traitsOf(driver).isOnePicture || isReadable(copy) || !isReadable(main));
 }
 
 HRESULT RasterFiles::Remove() const {
     if (!Exists(main)) return S_OK;
     const bool isAlone = !folder.empty() && folder != "." && !liesAmongOthers();
-    if (main == folder && !isAlone && driver != "AIG") return STG_E_ACCESSDENIED;
+    if (main == folder && !isAlone && !isGrid) return STG_E_ACCESSDENIED;
     for (auto file = names.rbegin(); file != names.rend(); ++file) {
         const bool goesWithFolder = isAlone && (*file == folder || file->starts_with(folder + "/"));
         if (!goesWithFolder && IsOwn(*file) && Exists(*file) && VSIUnlink(file->c_str()) != 0) return STG_E_ACCESSDENIED;

@@ -29,7 +29,6 @@ public:
     // What one of the files of `main` is called once that is called otherwise: a.tif.aux.xml, a.hdr of a.bil, a of a.ers. Empty for files
     // with names of their own.
     static std::string NameBeside(const std::string& file, const std::string& main, const std::string& newMain);
-    static std::vector<const char*> HeadersOf(const char* driver);  // endings of files that a new raster takes for its own: a.hdr of a.bil
 
     bool WouldOverwrite(const RasterFiles& old) const;  // files that are not the old raster's, in taking its place
     // The main file does so in one step; then those of the old raster go, which would speak of other pixels, and ours follow.
@@ -59,6 +58,7 @@ private:
 
     std::string main, driver;
     std::string folder;  // that the raster fills, if it is one
+    bool isGrid = false;  // whose folder may hold other files too
     std::vector<std::string> names;
     std::vector<const char*> headers;
 };

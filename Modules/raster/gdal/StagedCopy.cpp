@@ -92,9 +92,9 @@ GDALDatasetUniquePtr StagedCopy::MakeStage(int32_t columns, int32_t rows, int32_
     });
 }
 
-bool StagedCopy::LosesNothing() const { return EQUAL(format.driver, "PNG") || EQUAL(format.driver, "GIF"); }
+bool StagedCopy::LosesNothing() const { return format.traits.copyLosesNothing; }
 
-bool StagedCopy::KeepsLevels() const { return EQUAL(format.driver, "COG"); }
+bool StagedCopy::KeepsLevels() const { return format.traits.copyKeepsLevels; }
 
 GDALDatasetUniquePtr StagedCopy::MakeStageOf(GDALDataset& copy, const FilePixels& pixels) {
     auto stage = makeStage(int64_t(pixels.width) * pixels.height * pixels.bandCount, pixels.type,
@@ -111,7 +111,7 @@ HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::s
         const double value = band->GetNoDataValue(&has);
         if (has && !NoDataAs(Variant(value), pixels.type, element)) band->DeleteNoDataValue();
     }
-    if (EQUAL(format.driver, "netCDF") || EQUAL(format.driver, "Zarr"))  // they take the format's own fill value for missing
+    if (format.traits.needsFillValue)
         for (GDALRasterBand* band : stage.GetBands()) {
             int has = FALSE;
             if (band->GetNoDataValue(&has), has) continue;
@@ -122,9 +122,9 @@ HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::s
         }
     keepGaps(stage, options);
     if (LosesNothing() && stage.GetRasterCount() == 1) completeColors(*stage.GetRasterBand(1));
-    if (EQUAL(format.driver, "Zarr")) {  // else its array is called like the unfinished file
+    if (format.traits.nameOption) {
         const std::string name = file.substr(0, file.find(".unfinished-", file.rfind('/') + 1));
-        options.SetNameValue("ARRAY_NAME", CPLGetBasename(name.c_str()));
+        options.SetNameValue(format.traits.nameOption, CPLGetBasename(name.c_str()));
     }
     return S_OK;
 }
