@@ -336,6 +336,14 @@ HRESULT FileRasterDataset::RefreshRasterBlocks() {
     });
 }
 
+HRESULT FileRasterDataset::CommitBands() {
+    const HRESULT result = StoredRasterDataset::CommitBands();
+    const auto isPending = [](StoredRasterBand* band) { return band->HasPendingEdits(); };
+    if (FAILED(result) && file && std::any_of(storedBands.begin(), storedBands.end(), isPending))
+        file->ForgetRefused();  // the bands keep their edits, and may discard them
+    return result;
+}
+
 HRESULT FileRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) {
     return guarded([&]() -> HRESULT {
         const HRESULT result = StoredRasterDataset::WriteRasterBlock(topLeft, asking, mode, block);
@@ -345,9 +353,10 @@ HRESULT FileRasterDataset::WriteRasterBlock(IPnt* topLeft, IRaster* asking, int3
 
 HRESULT FileRasterDataset::Close() {
     return guarded([&]() -> HRESULT {
+        HRESULT stored = S_OK;
         if (file) {
             StoreChanges();
-            file->Leave(this);
+            stored = file->Leave(this);
         }
         Forget();
         file.reset();
@@ -364,7 +373,7 @@ HRESULT FileRasterDataset::Close() {
         hasTable = canTakeSupportData = false;
         storedSupportData = String();
         if (!bytesName.IsEmpty()) VSIUnlink(std::exchange(bytesName, String()).ToUtf8().c_str());
-        return S_OK;
+        return stored;
     });
 }
 

@@ -36,6 +36,7 @@ public:
     HRESULT AlterAttributeTable(ITable* table) override;
     HRESULT get_IsEditable(VARIANT_BOOL* editable) override;
     HRESULT RefreshRasterBlocks() override;
+    HRESULT CommitBands() override;
     HRESULT WriteRasterBlock(IPnt* topLeft, IRaster* asking, int32_t mode, IPixelBlock* block) override;
     HRESULT get_CompressionType(BSTR* text) override;
     HRESULT get_PropertySet(IPropertySet** properties) override;

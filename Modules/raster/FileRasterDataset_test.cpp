@@ -150,16 +150,18 @@ TEST(FileRasterDataset, KeepsInvalidPixels) {
         const auto dataset = makeFile(folder / "b.tif",
                                       {.columns = 600, .rows = 2, .value = [](int32_t column, int32_t, int32_t) { return column % 200; }});
     }
-    ComPtr<IRasterDatasetInit> fresh;
-    ASSERT_EQ(HxCreateInstance(CLSID_GdalRasterDataset, fresh), S_OK);
-    ASSERT_EQ(fresh->Create(nullptr, BString(String((folder / "c.tif").c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), 4, 2, 1, 1, 1,
-                            rstPixelU8, nullptr, VARIANT_TRUE, nullptr),
-              S_OK);
-    EXPECT_EQ(pixels(query<IRasterDataset>(fresh).get()), ". . . . / . . . .");
-    ASSERT_EQ(query<IRawPixels>(bandOf(fresh.get()))->Write(makePnt(1, 0).get(), makeBlock(1, 2, 1, rstPixelU8, {5, 6}).get()), S_OK);
-    EXPECT_EQ(pixels(query<IRasterDataset>(fresh).get()), ". 5 6 . / . . . .");
-    fresh.reset();
-    EXPECT_EQ(pixels(openDataset(folder / "c.tif").get()), ". 5 6 . / . . . .");
+    for (const auto& [name, format] : {std::pair("c.tif", L"TIFF"), {"c.bil", L"BIL"}}) {
+        ComPtr<IRasterDatasetInit> fresh;
+        ASSERT_EQ(HxCreateInstance(CLSID_GdalRasterDataset, fresh), S_OK);
+        ASSERT_EQ(fresh->Create(nullptr, BString(String((folder / name).c_str())), BString(format), makePoint(0, 0).get(), 4, 2, 1, 1, 1,
+                                rstPixelU8, nullptr, VARIANT_TRUE, nullptr),
+                  S_OK);
+        EXPECT_EQ(pixels(query<IRasterDataset>(fresh).get()), ". . . . / . . . .");
+        ASSERT_EQ(query<IRawPixels>(bandOf(fresh.get()))->Write(makePnt(1, 0).get(), makeBlock(1, 2, 1, rstPixelU8, {5, 6}).get()), S_OK);
+        EXPECT_EQ(pixels(query<IRasterDataset>(fresh).get()), ". 5 6 . / . . . .");
+        fresh.reset();
+        EXPECT_EQ(pixels(openDataset(folder / name).get()), ". 5 6 . / . . . .") << name;
+    }
 }
 
 TEST(FileRasterDataset, BandsMayHaveNoDataValuesOfTheirOwn) {

@@ -156,6 +156,8 @@ void FilePixels::Describe(GDALDataset& dataset) {
     bandCount = dataset.GetRasterCount();
     noData.resize(size_t(bandCount));
     keepsEachNoData = traitsOf(dataset).keepsEachNoData;
+    const char* const compression = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
+    isLossy = compression && std::strstr(compression, "JPEG");
     overviews.clear();
     hasMask = ownMasks = levelsLackMask = areLevelsRoundedDown = false;
     if (!bandCount) return;

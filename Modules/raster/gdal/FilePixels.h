@@ -20,6 +20,7 @@ struct FilePixels {
     bool hasMask = false, ownMasks = false;  // ownMasks: each band has another one
     bool bandInterleaved = false;
     bool keepsNaN = false;  // in all bands. Integers of 64 bits do not, and are shown as floating-point numbers.
+    bool isLossy = false;  // stored values come back as others, those for missing pixels too
     StorageBlock block;
     bool keepsEachNoData = false;  // else other programs see one value for all bands
     std::vector<std::optional<double>> noData;  // of each band: what invalid pixels are stored as

@@ -62,4 +62,62 @@ TEST(FilePixels, GoMissingInTheEditedBandAlone) {
     }
 }
 
+// The file may have to be closed before the other bands follow.
+TEST(FilePixels, GoMissingBandAfterBandWhileOthersLook) {
+    const TemporaryFolder folder;
+    auto dataset = makeFile(folder / "a.tif", {.columns = 3, .rows = 1, .bands = 2, .values = {1, 2, NAN, 4, 5, NAN}});
+    const struct { int32_t band; double first; const char* seen; HRESULT result; } steps[] = {
+        {0, NAN, ". 8 9 | 4 5 .", E_NOTIMPL}, {1, NAN, ". 8 9 | . 8 9", S_OK}, {0, 7, "7 8 9 | . 8 9", E_NOTIMPL}};
+    for (const auto& [band, first, seen, result] : steps) {
+        ComPtr<IRasterBand> edited;
+        check(query<IRasterBandCollection>(dataset)->Item(band, &edited));
+        check(query<IRawPixels>(edited)->Write(makePnt(0, 0).get(), makeBlock(1, 3, 1, rstPixelU8, {first, 8, 9}).get()));
+        openDataset(folder / "a.tif");
+        EXPECT_EQ(pixels(dataset.get()), seen);
+        EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), result) << seen;
+    }
+    EXPECT_EQ(query<IRasterDatasetPrivate>(dataset)->Close(), E_NOTIMPL);
+    EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), ". 8 9 | . 8 9");
+}
+
+// Compression changes the value for missing pixels as well.
+TEST(FilePixels, StayInAJpegThatCannotTellWhichBandLacksThem) {
+    GDALAllRegister();
+    const TemporaryFolder folder;
+    {
+        const char* const options[] = {"COMPRESS=JPEG", nullptr};
+        const GDALDatasetUniquePtr file(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
+            (folder / "a.tif").c_str(), 16, 16, 3, GDT_Byte, const_cast<char**>(options)));
+        for (GDALRasterBand* band : file->GetBands()) ASSERT_EQ(band->Fill(128), CE_None);
+        ASSERT_EQ(file->CreateMaskBand(GMF_PER_DATASET), CE_None);
+        ASSERT_EQ(file->GetRasterBand(1)->GetMaskBand()->Fill(255), CE_None);
+    }
+    auto dataset = openDataset(folder / "a.tif");
+    check(query<IRasterDatasetImpl>(dataset)->AlterNoDataValue(Variant(250)));
+    ComPtr<IRasterBand> first;
+    check(query<IRasterBandCollection>(dataset)->Item(0, &first));
+    check(query<IRawPixels>(first)->Write(makePnt(3, 3).get(), makeBlock(1, 1, 1, rstPixelU8, {NAN}).get()));
+    EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), E_NOTIMPL);
+    dataset.reset(), first.reset();
+    EXPECT_EQ(pixels(fullRaster(openDataset(folder / "a.tif").get()).get(), 2, 3, 2, 1), "128 128 | 128 128 | 128 128");
+}
+
+TEST(FilePixels, ComeBackWhenARefusedEditIsDiscarded) {
+    const TemporaryFolder folder;
+    const auto dataset = makeFile(folder / "a.tif", {.columns = 2, .rows = 1, .bands = 2, .values = {1, NAN, 4, NAN}});
+    const auto raster = fullRaster(dataset.get());
+    const auto edit = query<ITransactionalRasterEdit>(raster);
+    ComPtr<IRasterBand> first;
+    check(query<IRasterBandCollection>(dataset)->Item(0, &first));
+    check(edit->Enable(1));
+    check(edit->Begin());
+    check(query<IRawPixels>(first)->Write(makePnt(0, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {NAN}).get()));
+    check(edit->End());
+    EXPECT_EQ(edit->Commit(), E_NOTIMPL);
+    EXPECT_EQ(pixels(raster.get()), ". . | 4 .");
+    check(edit->Discard());
+    EXPECT_EQ(pixels(raster.get()), "1 . | 4 .");
+    EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
+}
+
 }

@@ -26,6 +26,11 @@ GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::s
                                              gdalPixels(description.type).type, options.List()));
     // GDAL holds the header of a TIFF back: only now it reaches the disk, or does not.
     if (made && isTiff && (made->FlushCache(false), errors.Any())) made.reset();
+    uint8_t zero = 0;
+    if (made && description.format->traits.endsWithLastRow
+        && made->GetRasterBand(description.bands)->RasterIO(GF_Write, 0, description.rows - 1, 1, 1, &zero, 1, 1, GDT_Byte, 0, 0, nullptr)
+               != CE_None)
+        made.reset();
     return made;
 }
 
@@ -112,6 +117,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     if (isCopied) staged = std::make_unique<StagedCopy>(*description.format, description.options);
     describe(*made);
     pixels.type = description.type;
+    pixels.isLossy = !isCopied && EQUAL(description.options.FetchNameValueDef("COMPRESS", ""), "JPEG");  // GDAL tells it later
     unfinished = std::make_unique<UnfinishedPixels>(*made, pixels, true);
     handles.SetWriter(std::move(made));
     isUpdatable = !isCopied;
@@ -143,6 +149,8 @@ void GdalFile::describe(GDALDataset& dataset) {
     sideCar = GdalSideCar::PlaceOf(dataset, handles.Name());
     FilePixels fresh = pixels;
     fresh.Describe(dataset);
+    const bool isOther = fresh.width != pixels.width || fresh.height != pixels.height || fresh.bandCount != pixels.bandCount;
+    if (isOther) refused.reset();  // another program has put it there
     std::lock_guard guard(levelsMutex);
     pixels = std::move(fresh);
 }
@@ -155,9 +163,14 @@ void GdalFile::Join(User* user) {
     users.push_back(user);
 }
 
-void GdalFile::Leave(User* user) {
-    std::lock_guard guard(usersMutex);
-    std::erase(users, user);
+HRESULT GdalFile::Leave(User* user) {
+    {
+        std::lock_guard guard(usersMutex);
+        std::erase(users, user);
+        if (!users.empty() || !permanent) return S_OK;
+    }
+    const GdalHandles::Alone alone(handles);
+    return storePixels();
 }
 
 void GdalFile::LetUsersStore(User* except) {
@@ -183,7 +196,9 @@ HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> ban
     const GdalHandles::Reader reader(handles);
     if (!reader.Dataset()) return reportFailure(RASTER_E_OPEN, Name());
     GdalErrors errors;
-    const HRESULT result = unfinished ? unfinished->Read(window, bands, x, y) : pixels.Read(*reader.Dataset(), window, bands, x, y);
+    const HRESULT result = unfinished ? unfinished->Read(window, bands, x, y)
+                           : refused  ? UnfinishedPixels(*reader.Dataset(), pixels, false, refused).Read(window, bands, x, y)
+                                      : pixels.Read(*reader.Dataset(), window, bands, x, y);
     // Reading makes room in GDAL's cache: pixels of earlier writes go to the disk now, and may fail to.
     if (reader.IsWriter() && errors.Any() && SUCCEEDED(pendingFailure)) pendingFailure = errors.WriteResult(handles.Name());
     return result == E_FAIL ? reportFailure(result, Name(), errors.Text()) : result;
@@ -192,7 +207,7 @@ HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> ban
 HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     const GdalHandles::Alone alone(handles);
     if (FAILED(pendingFailure)) return std::exchange(pendingFailure, S_OK);
-    RETURN_IF_FAILED(openWriter());
+    RETURN_IF_FAILED(openForPixels());
     const WrittenFile::Trial trial;
     GdalErrors errors;
     if (room) RETURN_IF_FAILED(room->ForPixels(window, bands, x, y));
@@ -213,6 +228,14 @@ HRESULT GdalFile::openWriter() {
     return S_OK;
 }
 
+HRESULT GdalFile::openForPixels() {
+    RETURN_IF_FAILED(openWriter());
+    if (!refused) return S_OK;
+    unfinished = std::make_unique<UnfinishedPixels>(*handles.Writer(), pixels, false, std::exchange(refused, nullptr));
+    levels.PixelsChanged();
+    return S_OK;
+}
+
 // All steps are taken, and the first failure is answered.
 HRESULT GdalFile::closeWriter() {
     HRESULT result = std::exchange(pendingFailure, S_OK);
@@ -223,7 +246,10 @@ HRESULT GdalFile::closeWriter() {
     const bool isBil = isOfDriver(writer, "EHdr");
     std::string copy;
     const bool isNew = unfinished != nullptr;
-    if (unfinished) keep(unfinished->Complete(name, staged != nullptr));
+    if (unfinished) {
+        keep(unfinished->Complete(name, staged != nullptr));
+        if (const auto left = unfinished->Refused()) refused = left;
+    }
     unfinished.reset();
     room.reset();
     keep(staged ? staged->Write(writer, pixels, name, copy) : levels.RefreshInside(writer, name, pixels));
@@ -249,9 +275,23 @@ HRESULT GdalFile::closeWriter() {
     return result;
 }
 
+HRESULT GdalFile::storePixels() {
+    if (refused) RETURN_IF_FAILED(openForPixels());
+    const HRESULT closed = closeWriter();
+    if (FAILED(closed) || !refused) return closed;
+    return reportFailure(E_NOTIMPL, Name(),
+                         pixels.isLossy ? "some bands lack pixels that others have, but a JPEG has one mask for all"
+                                        : "some bands lack pixels that others have, but the file has one mask: give them a NoData value");
+}
+
+void GdalFile::ForgetRefused() {
+    const GdalHandles::Alone alone(handles);
+    refused.reset();
+}
+
 HRESULT GdalFile::Flush() {
     const GdalHandles::Alone alone(handles);
-    if (handles.Writer()) return closeWriter();
+    if (refused || handles.Writer()) return storePixels();
     handles.CloseIdle();  // another process may have written
     reopen();  // it may have levels now, or a mask
     const HRESULT result = std::exchange(pendingFailure, S_OK), refreshed = refreshLevels();
@@ -386,7 +426,7 @@ HRESULT GdalFile::Look(const std::function<HRESULT(GDALDataset&)>& work) {
 
 HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping keeping) {
     const GdalHandles::Alone alone(handles);
-    if (room) pendingFailure = closeWriter();  // others may have stored something beside the file since it was opened
+    if (room) RETURN_IF_FAILED(closeWriter());  // others may have stored something beside the file since it was opened
     const bool wasOpen = handles.Writer();
     std::optional<GdalSideCar::Lock> others;  // GDAL writes the side-car anew as it was when the file was opened
     const bool isInside = !wasOpen && isMadeHere && isUpdatable && keeping != Keeping::Beside;
@@ -468,6 +508,7 @@ HRESULT GdalFile::removeFiles() {
     const bool wasOpen = handles.Writer();
     RasterFiles all = files();  // a file that is not whole may not tell them later
     unfinished.reset();
+    refused.reset();
     room.reset();
     handles.CloseWriter();
     handles.CloseIdle();
@@ -507,7 +548,7 @@ HRESULT GdalFile::CopyTo(const String& newPath) {
     if (RasterFiles::Exists(target)) return DATASET_E_EXISTS;
     LetUsersStore(nullptr);
     const GdalHandles::Alone alone(handles);
-    RETURN_IF_FAILED(closeWriter());
+    RETURN_IF_FAILED(storePixels());
     return files().CopyTo(target);
 }
 

@@ -50,7 +50,7 @@ public:
     ~GdalFile();
 
     void Join(User* user);  // lets the other users store their changes first
-    void Leave(User* user);
+    HRESULT Leave(User* user);  // the last one hears what could not be stored
     void LetUsersStore(User* except);
     void TellPixelsChanged(User* writer, std::span<const int32_t> bands);
 
@@ -70,7 +70,9 @@ public:
     int32_t FindLevel(int32_t level) const override;
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const override;
 
-    HRESULT Flush();  // closes the handle for update: the file is whole then
+    // Closes the handle for update: the file is whole then. E_NOTIMPL while it cannot tell which bands lack a pixel; Flush tries it again.
+    HRESULT Flush();
+    void ForgetRefused();
     // 0 deletes them. inImages: for a text that joins images, which keep the levels themselves.
     HRESULT BuildLevels(int32_t levels, const char* method, const CPLStringList& options, bool inImages = false);
     int32_t LevelCount() const;
@@ -102,7 +104,9 @@ private:
     HRESULT open(std::string& reason);
     HRESULT create(const NewFile& description, std::string& reason);
     HRESULT openWriter();
+    HRESULT openForPixels();  // also for those that the file has refused so far
     HRESULT closeWriter();
+    HRESULT storePixels();
     HRESULT reopen();
     HRESULT refreshLevels();
     HRESULT replaceLevels(const FileLevels::Plan& plan, bool inImages);
@@ -125,6 +129,7 @@ private:
     // `unfinished` is there while the file is open for update, and `room` too when it was whole before. With `staged`, the writer is a
     // stage that closing copies into the file; without, it is the file.
     std::unique_ptr<UnfinishedPixels> unfinished;
+    std::shared_ptr<UnfinishedPixels::Differences> refused;  // by the file when it was closed last
     std::unique_ptr<StagedCopy> staged;
     std::optional<DiskRoom> room;
 

@@ -29,6 +29,7 @@ struct FormatTraits {
     bool needsFillValue = false;  // that no pixel has: else missing ones get the format's own
     bool keepsEachNoData = false;  // else other programs see one value for all bands
     bool keepsLevelsInside = false;
+    bool endsWithLastRow = false;  // that was written: where more should follow, the file is not read
     bool growsWithEdits = false;  // changed blocks go behind its end: without room for them it is lost
     const wchar_t* compression = L"None";  // where GDAL tells none
     Texts lossless = {};  // creation options, where the usual way changes pixels or does not take all of them

@@ -53,7 +53,8 @@ template <class Use> HRESULT eachStrip(const FilePixels& pixels, Use&& use) {  /
 
 }
 
-UnfinishedPixels::UnfinishedPixels(GDALDataset& dataset, FilePixels& pixels, bool isNewFile) : dataset(dataset), pixels(pixels) {
+UnfinishedPixels::UnfinishedPixels(GDALDataset& dataset, FilePixels& pixels, bool isNewFile, std::shared_ptr<Differences> refused)
+    : dataset(dataset), pixels(pixels), missing(std::move(refused)) {
     if (isNewFile) coverage.assign(size_t(pixels.bandCount) + 1, Coverage(pixels.width, pixels.height));
 }
 
@@ -91,7 +92,7 @@ HRESULT UnfinishedPixels::Write(const PixelWindow& window, std::span<const BandP
 }
 
 HRESULT UnfinishedPixels::Complete(const std::string& file, bool isCopied) {
-    if (missing && sharesMask()) return settle(file);
+    if (missing && sharesMask()) return settle();
     if (missing || (pixels.bandCount > 1 && countBandsWithValues() < pixels.bandCount && hasGaps())) return storeMissing(file, isCopied);
     return eachGap([&](int32_t band, const PixelWindow& window, const uint8_t* written) { return fillGap(band, window, written); });
 }
@@ -136,8 +137,17 @@ HRESULT UnfinishedPixels::fillGap(int32_t band, const PixelWindow& window, const
 // Some bands have none, and may lack different pixels
 
 HRESULT UnfinishedPixels::makeMissing() {
-    if (!missing) missing = makeScratch(pixels.width, pixels.height, pixels.bandCount);
-    return missing ? S_OK : E_OUTOFMEMORY;
+    if (missing) return S_OK;
+    auto made = std::make_shared<Differences>();
+    made->flags = makeScratch(pixels.width, pixels.height, pixels.bandCount);
+    if (!made->flags) return E_OUTOFMEMORY;
+    missing = std::move(made);
+    return S_OK;
+}
+
+CPLErr UnfinishedPixels::transferMissing(GDALRWFlag way, int32_t band, const PixelWindow& window, std::vector<uint8_t>& flags) const {
+    const std::lock_guard alone(missing->mutex);
+    return transferFlags(way, missing->flags->GetRasterBand(band + 1), window, flags);
 }
 
 HRESULT UnfinishedPixels::writeMissing(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
@@ -149,8 +159,9 @@ HRESULT UnfinishedPixels::writeMissing(const PixelWindow& window, std::span<cons
         const bool differs = flags != stored;
         if (!differs && !missing) continue;
         RETURN_IF_FAILED(makeMissing());
-        for (size_t i = 0; i < flags.size(); ++i) flags[i] ^= stored[i];
-        if (transferFlags(GF_Write, missing->GetRasterBand(source.band + 1), window, flags) != CE_None) return STG_E_WRITEFAULT;
+        for (size_t i = 0; i < flags.size(); ++i)
+            flags[i] = flags[i] == stored[i] ? Differences::None : flags[i] ? Differences::Has : Differences::Lacks;
+        if (transferMissing(GF_Write, source.band, window, flags) != CE_None) return STG_E_WRITEFAULT;
         if (differs && pixels.hasMask) addUnsettled(window);
     }
     return S_OK;
@@ -166,8 +177,8 @@ HRESULT UnfinishedPixels::readMask(const PixelWindow& window, std::vector<uint8_
 HRESULT UnfinishedPixels::readMissing(int32_t band, const PixelWindow& window, std::vector<uint8_t>& flags) const {
     std::vector<uint8_t> valid;
     RETURN_IF_FAILED(readMask(window, valid));
-    if (transferFlags(GF_Read, missing->GetRasterBand(band + 1), window, flags) != CE_None) return E_FAIL;
-    for (size_t i = 0; i < flags.size(); ++i) flags[i] ^= !valid[i];
+    if (transferMissing(GF_Read, band, window, flags) != CE_None) return E_FAIL;
+    for (size_t i = 0; i < flags.size(); ++i) flags[i] = flags[i] ? flags[i] == Differences::Lacks : !valid[i];
     return S_OK;
 }
 
@@ -178,14 +189,15 @@ HRESULT UnfinishedPixels::addGaps() {
         if (written) RETURN_IF_FAILED(readMissing(band, window, flags));
         flags.resize(size_t(window.width) * size_t(window.height));
         for (size_t i = 0; i < flags.size(); ++i) flags[i] = !written || flags[i] || !written[i];
-        return transferFlags(GF_Write, missing->GetRasterBand(band + 1), window, flags) == CE_None ? S_OK : STG_E_WRITEFAULT;
+        return transferMissing(GF_Write, band, window, flags) == CE_None ? S_OK : STG_E_WRITEFAULT;
     });
 }
 
 HRESULT UnfinishedPixels::storeMissing(const std::string& file, bool isCopied) {
     RETURN_IF_FAILED(addGaps());
     std::vector<MaskedBand> bands;
-    for (int32_t band = 1; band <= pixels.bandCount; ++band) bands.push_back({dataset.GetRasterBand(band), missing->GetRasterBand(band)});
+    for (int32_t band = 1; band <= pixels.bandCount; ++band)
+        bands.push_back({dataset.GetRasterBand(band), missing->flags->GetRasterBand(band)});
     for (const MaskedBand& band : bands) {  // not everybody looks at masks, where a file has a NoData value
         int has = FALSE;
         uint8_t element[16];
@@ -207,7 +219,7 @@ HRESULT UnfinishedPixels::storeMissing(const std::string& file, bool isCopied) {
 
     // Other types do not use all of a byte, or have a sign that GDAL's has not.
     const bool wholeBytes = pixels.type == rstPixelU8 || bytesPerPixel(pixels.type) > 1;
-    if (const auto value = countBandsWithValues() > 0 || !wholeBytes ? std::nullopt : findFreeValue(bands)) {
+    if (const auto value = countBandsWithValues() > 0 || !wholeBytes || pixels.isLossy ? std::nullopt : findFreeValue(bands)) {
         for (const MaskedBand& band : bands)
             if (!storeMissingAs(*value, band) || band.pixels->SetNoDataValue(*value) != CE_None) return STG_E_WRITEFAULT;
         pixels.chosenNoData = value;
@@ -285,19 +297,19 @@ StorageBlock UnfinishedPixels::settledAtOnce() const {
 void UnfinishedPixels::addUnsettled(const PixelWindow& window) {
     const auto [width, height] = settledAtOnce();
     for (int32_t row = window.y / height; row <= (window.y + window.height - 1) / height; ++row)
-        for (int32_t column = window.x / width; column <= (window.x + window.width - 1) / width; ++column) unsettled.emplace(row, column);
+        for (int32_t column = window.x / width; column <= (window.x + window.width - 1) / width; ++column)
+            missing->unsettled.emplace(row, column);
 }
 
-HRESULT UnfinishedPixels::settle(const std::string& file) {
+HRESULT UnfinishedPixels::settle() {
     const auto [width, height] = settledAtOnce();
-    bool isRefused = false;
-    for (const auto& [row, column] : unsettled) {
-        const int32_t x = column * width, y = row * height;
+    for (auto next = missing->unsettled.begin(); next != missing->unsettled.end();) {
+        const int32_t x = next->second * width, y = next->first * height;
+        bool isRefused = false;
         RETURN_IF_FAILED(settleBlock({x, y, std::min(width, pixels.width - x), std::min(height, pixels.height - y)}, isRefused));
+        next = isRefused ? std::next(next) : missing->unsettled.erase(next);
     }
-    return isRefused ? reportFailure(E_NOTIMPL, String(file.c_str()),
-                                     "some bands lack pixels that others have, and the file has one mask for all: give them a NoData value")
-                     : S_OK;
+    return S_OK;
 }
 
 // The mask has a pixel that any band has, and bands that lack it get the value that tells so. If one has no such value, the pixel stays.
@@ -307,7 +319,7 @@ HRESULT UnfinishedPixels::settleBlock(const PixelWindow& block, bool& isRefused)
     std::vector<uint8_t> valid(old.size()), refused(old.size()), kept(old.size());
     for (int32_t band = 0; band < pixels.bandCount; ++band) {
         uint8_t element[16];
-        const bool hasValue = pixels.FindMissing(band, element);
+        const bool hasValue = !pixels.isLossy && pixels.FindMissing(band, element);
         RETURN_IF_FAILED(readMissing(band, block, absent));
         if (hasValue) RETURN_IF_FAILED(addMissingValues(band, block, absent));
         for (size_t i = 0; i < absent.size(); ++i) valid[i] |= !absent[i], refused[i] |= absent[i] && !hasValue;
@@ -326,7 +338,14 @@ HRESULT UnfinishedPixels::settleBlock(const PixelWindow& block, bool& isRefused)
         showFlags(kept, block, stored.band.plane, 0, 0);
         RETURN_IF_FAILED(pixels.WriteValues(dataset, block, {&stored.band, 1}, 0, 0, needsMask));
     }
-    return valid == old ? S_OK : pixels.WriteMask(dataset, block, valid);
+    if (valid != old) RETURN_IF_FAILED(pixels.WriteMask(dataset, block, valid));
+    std::vector<uint8_t> flags;
+    for (int32_t band = 0; band < pixels.bandCount; ++band) {  // only what is refused stays
+        if (transferMissing(GF_Read, band, block, flags) != CE_None) return E_FAIL;
+        for (size_t i = 0; i < flags.size(); ++i) flags[i] *= refused[i];
+        if (transferMissing(GF_Write, band, block, flags) != CE_None) return STG_E_WRITEFAULT;
+    }
+    return S_OK;
 }
 
 // Those that were stored as missing by their value before

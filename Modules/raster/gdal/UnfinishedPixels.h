@@ -1,5 +1,7 @@
 // The pixels of a file while it is new or edited: also which of them are missing, until closing stores that.
 #pragma once
+#include <memory>
+#include <mutex>
 #include <set>
 #include <span>
 #include <string>
@@ -13,15 +15,26 @@ inline namespace tessarin {
 
 class UnfinishedPixels {
 public:
-    UnfinishedPixels(GDALDataset& dataset, FilePixels& pixels, bool isNewFile);  // both outlive it
+    // What single bands lack or have, in spite of the mask that all of them share. A file without one has all pixels.
+    struct Differences {
+        enum Flag : uint8_t { None, Lacks, Has };
+        GDALDatasetUniquePtr flags;
+        std::set<std::pair<int32_t, int32_t>> unsettled;  // row and column of the blocks with such pixels, in a file with a mask
+        std::mutex mutex;  // around the flags: many may read
+    };
+
+    // Dataset and pixels outlive it. refused: what an earlier one left
+    UnfinishedPixels(GDALDataset& dataset, FilePixels& pixels, bool isNewFile, std::shared_ptr<Differences> refused = nullptr);
 
     HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
     HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
 
     // Stores what is missing, once all is written: as NoData value where there is one, else in a mask. Bands that lack different pixels get
     // a value that none of them has, or a mask each, which a dataset that is to be copied cannot hand on. Where the file has one mask for
-    // all bands already, a pixel that only some of them lack needs their NoData value. Without, it stays as it was: E_NOTIMPL.
+    // all bands already, a pixel that only some of them lack needs their NoData value. Without, the file keeps it as it was.
     HRESULT Complete(const std::string& file, bool isCopied);
+    // What the file cannot tell yet, else null: the other bands may follow, or NoData values.
+    std::shared_ptr<Differences> Refused() const { return missing && !missing->unsettled.empty() ? missing : nullptr; }
 
 private:
     bool keepsValues(int32_t band) const;  // for missing pixels
@@ -32,6 +45,7 @@ private:
     HRESULT writeMissing(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
     HRESULT readMask(const PixelWindow& window, std::vector<uint8_t>& valid) const;
     HRESULT readMissing(int32_t band, const PixelWindow& window, std::vector<uint8_t>& flags) const;
+    CPLErr transferMissing(GDALRWFlag way, int32_t band, const PixelWindow& window, std::vector<uint8_t>& flags) const;
     HRESULT addGaps();
     HRESULT storeMissing(const std::string& file, bool isCopied);
     HRESULT storeOneMask();
@@ -44,16 +58,14 @@ private:
     HRESULT writePresent(const PixelWindow& window, const BandPlane& source, int32_t x, int32_t y);
     StorageBlock settledAtOnce() const;
     void addUnsettled(const PixelWindow& window);
-    HRESULT settle(const std::string& file);
+    HRESULT settle();
     HRESULT settleBlock(const PixelWindow& block, bool& isRefused);
     HRESULT addMissingValues(int32_t band, const PixelWindow& window, std::vector<uint8_t>& absent) const;
 
     GDALDataset& dataset;
     FilePixels& pixels;
     std::vector<Coverage> coverage;  // of a new file: a band, and all together at the end
-    // Not 0 where a band lacks a pixel that the file's mask has, or has one that the mask lacks. Null: nowhere. No mask: the file has all.
-    GDALDatasetUniquePtr missing;
-    std::set<std::pair<int32_t, int32_t>> unsettled;  // row and column of the blocks with such pixels, in a file with a mask
+    std::shared_ptr<Differences> missing;  // null: there are none
 };
 
 }
