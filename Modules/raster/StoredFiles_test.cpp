@@ -240,7 +240,8 @@ TEST(StoredFiles, BandsMayMissDifferentPixels) {
                  {"a.img", L"IMAGINE Image", {.columns = 16, .rows = 17, .bands = 2, .value = everyByte}},
                  {"a.dat", L"ENVI", {.bands = 2, .type = rstPixelS32, .value = few}},
                  {"u16.tif", L"TIFF", {.bands = 2, .type = rstPixelU16, .value = few}},
-                 {"a.png", L"PNG", {.bands = 3, .value = few}}};
+                 {"a.png", L"PNG", {.bands = 3, .value = few}},
+                 {"256.png", L"PNG", {.bands = 3, .noData = 256, .value = few}}};  // which no byte is
     for (const auto& [name, format, spec] : cases) {
         const TemporaryFolder folder;
         const auto raster = makeRaster(spec);

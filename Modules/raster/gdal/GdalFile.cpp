@@ -316,6 +316,8 @@ void GdalFile::SetNoData(const std::vector<std::optional<double>>& values) {
     const GdalHandles::Alone alone(handles);
     pixels.noData = values;
     pixels.noData.resize(size_t(pixels.bandCount));
+    for (std::optional<double>& value : pixels.noData)
+        if (uint8_t element[16]; value && !NoDataAs(Variant(*value), pixels.type, element)) value.reset();  // no pixel has it
     if ((pixels.type != rstPixelF32 && pixels.type != rstPixelF64) || pixels.keepsEachNoData) return;
     const std::optional<double> shared = sharedNoData(values, pixels.type);
     for (std::optional<double>& value : pixels.noData)
