@@ -11,6 +11,7 @@
 #include "halvex/text.h"
 #include "os/dates.h"
 #include "os/exactPaths.h"
+#include "os/fileLocks.h"
 #include "os/process.h"
 
 inline namespace tessarin {
@@ -348,6 +349,13 @@ HANDLE CreateLockFile(const wchar_t* path) {
 
 void CloseHandle(HANDLE lock) {
     if (lock) close(int(reinterpret_cast<intptr_t>(lock) - 1));
+}
+
+bool IsBeingWritten(const std::string& hostPath) {
+    const int file = open(hostPath.c_str(), O_RDONLY | O_CLOEXEC);
+    const bool isHeld = file >= 0 && flock(file, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    if (file >= 0) close(file);
+    return isHeld;
 }
 
 }

@@ -6,6 +6,7 @@
 #include "Modules/raster/gdal/OpenFiles.h"
 #include "Modules/raster/gdal/OwnFiles.h"
 #include "Modules/raster/gdal/WrittenFile.h"
+#include "pixelops/noData.h"
 
 inline namespace tessarin {
 
@@ -237,9 +238,8 @@ HRESULT GdalFile::openForPixels() {
 }
 
 // All steps are taken, and the first failure is answered.
-HRESULT GdalFile::closeWriter() {
+HRESULT GdalFile::makeWhole() {
     HRESULT result = std::exchange(pendingFailure, S_OK);
-    if (!handles.Writer()) return result;
     const auto keep = [&](HRESULT step) { if (SUCCEEDED(result)) result = step; };
     const std::string name = handles.Name();
     GDALDataset& writer = *handles.Writer();
@@ -270,9 +270,13 @@ HRESULT GdalFile::closeWriter() {
     }
     handles.RememberIdentity();  // a copy may have taken its place
     keep(SUCCEEDED(reopen()) ? S_OK : STG_E_WRITEFAULT);
-    keep(refreshLevels());
-    handles.Unlock();
     return result;
+}
+
+HRESULT GdalFile::closeWriter() {
+    if (!handles.Writer()) return std::exchange(pendingFailure, S_OK);
+    const HRESULT closed = makeWhole(), refreshed = refreshLevels();
+    return FAILED(closed) ? closed : refreshed;
 }
 
 HRESULT GdalFile::storePixels() {
@@ -368,11 +372,10 @@ HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
     GDALDatasetUniquePtr reader = handles.Open();
     if (!reader) return RASTER_E_OPEN;
     if (!inImages && FileLevels::BelongInside(*reader, name, isMadeHere)) {
-        const bool lackNoData = !plan.factors.empty() && FileLevels::LackNoData(*reader);
+        const bool areNew = !plan.factors.empty(), lackNoData = areNew && FileLevels::LackNoData(*reader);
         reader.reset();
+        if (lackNoData || (areNew && pixels.areLevelsRoundedDown)) RETURN_IF_FAILED(buildInside({}));
         if (lackNoData) RETURN_IF_FAILED(takeInNoData());
-        else if (!plan.factors.empty() && pixels.areLevelsRoundedDown) RETURN_IF_FAILED(buildLevels({}, false));
-        RETURN_IF_FAILED(openWriter());
         return buildInside(plan);
     }
     const HRESULT built = inImages ? FileLevels::BuildBesideImages(*reader, plan) : FileLevels::BuildBeside(*reader, name, plan);
@@ -387,10 +390,8 @@ HRESULT GdalFile::buildLevels(const FileLevels::Plan& plan, bool inImages) {
     return E_NOTIMPL;
 }
 
-// The file learns the NoData value that lies beside it, and loses levels that would learn it too late.
+// The file learns the NoData value that lies beside it. Levels inside would learn it too late: they are gone.
 HRESULT GdalFile::takeInNoData() {
-    RETURN_IF_FAILED(openWriter());
-    RETURN_IF_FAILED(buildInside({}));
     const GdalSideCar::Lock others(sideCar.file);  // GDAL writes the side-car anew as it was when the file was opened
     if (!others.IsHeld()) return STG_E_ACCESSDENIED;
     RETURN_IF_FAILED(openWriter());
@@ -399,23 +400,18 @@ HRESULT GdalFile::takeInNoData() {
     changes.bands.resize(size_t(pixels.bandCount));
     changes.bands[0].flags = StoredRasterBand::NoDataChange;
     changes.bands[0].noData = readNoData(handles.Writer()->GetRasterBand(1));
-    HRESULT stored = room->ForItems();
-    if (SUCCEEDED(stored)) {
-        const GdalErrors errors;
-        const CPLErr done = changes.Write(*handles.Writer());
-        stored = done == CE_None ? errors.WriteResult(handles.Name()) : errors.Failure(handles.Name());
-    }
-    const HRESULT closed = closeWriter();
+    const HRESULT stored = writeItems([&](GDALDataset& writer) { return changes.Write(writer); }), closed = makeWhole();
     return FAILED(stored) ? stored : closed;
 }
 
 HRESULT GdalFile::buildInside(const FileLevels::Plan& plan) {
+    RETURN_IF_FAILED(openWriter());
     GDALDataset& writer = *handles.Writer();
     HRESULT built = !room ? S_OK : plan.factors.empty() ? room->ForItems() : room->ForLevels();
     if (SUCCEEDED(built)) built = levels.BuildInside(writer, handles.Name(), plan);
     if (SUCCEEDED(built) && !FileLevels::IsMethodKept(writer, plan)) FileLevels::KeepMethod(writer, plan);
     if (FAILED(built) && staged) return built;  // the stage holds the only pixels
-    const HRESULT closed = closeWriter();
+    const HRESULT closed = makeWhole();
     return FAILED(built) ? built : closed;
 }
 
@@ -440,15 +436,16 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping
         handles.SetWriter(std::move(stage));
     }
     if (!handles.Writer()) return others.reset(), alterBeside(ownShape(), work);
-    if (const HRESULT hasRoom = room ? room->ForItems() : S_OK; FAILED(hasRoom)) {
-        if (!wasOpen) closeWriter();
-        return hasRoom;
-    }
-    GdalErrors errors;
-    if (wasOpen) handles.Writer()->FlushCache(false);  // a TIFF takes neither colours nor an alpha band right after pixels
+    const HRESULT stored = writeItems(work), closed = wasOpen ? S_OK : closeWriter();
+    return FAILED(stored) ? stored : closed;
+}
+
+HRESULT GdalFile::writeItems(const std::function<CPLErr(GDALDataset&)>& work) {
+    if (room) RETURN_IF_FAILED(room->ForItems());
+    const GdalErrors errors;
+    if (!room) handles.Writer()->FlushCache(false);  // a TIFF takes neither colours nor an alpha band right after pixels
     const CPLErr done = work(*handles.Writer());
-    if (!wasOpen) RETURN_IF_FAILED(closeWriter());
-    return errors.Any() ? errors.WriteResult(handles.Name()) : done == CE_None ? S_OK : E_FAIL;
+    return done == CE_None ? errors.WriteResult(handles.Name()) : errors.Failure(handles.Name());
 }
 
 HRESULT GdalFile::LookBeside(const Shape& shape, const std::function<HRESULT(GDALDataset&)>& work) {

@@ -100,24 +100,26 @@ private:
     friend class OpenFiles;
     GdalFile(const std::string& name, const std::string& key, const CPLStringList& options, const cloud::StoreSettingsPtr& store);
 
-    // For the thread that is alone
-    HRESULT open(std::string& reason);
-    HRESULT create(const NewFile& description, std::string& reason);
-    HRESULT openWriter();
-    HRESULT openForPixels();  // also for those that the file has refused so far
-    HRESULT closeWriter();
-    HRESULT storePixels();
-    HRESULT reopen();
-    HRESULT refreshLevels();
-    HRESULT replaceLevels(const FileLevels::Plan& plan, bool inImages);
-    HRESULT buildLevels(const FileLevels::Plan& plan, bool inImages);
-    HRESULT buildInside(const FileLevels::Plan& plan);
-    HRESULT takeInNoData();
-    void describe(GDALDataset& dataset);
+    // For the thread that is alone. Each step takes only those above it.
     Shape ownShape() const { return {pixels.width, pixels.height, pixels.bandCount, pixels.type}; }
     HRESULT alterBeside(const Shape& shape, const std::function<CPLErr(GDALDataset&)>& work);
+    void describe(GDALDataset& dataset);
+    HRESULT reopen();
+    HRESULT openWriter();
+    HRESULT openForPixels();  // also for those that the file has refused so far
+    HRESULT writeItems(const std::function<CPLErr(GDALDataset&)>& work);  // what is not pixels
+    HRESULT makeWhole();  // closes the writer; levels may be due then
+    HRESULT buildInside(const FileLevels::Plan& plan);
+    HRESULT takeInNoData();
+    HRESULT buildLevels(const FileLevels::Plan& plan, bool inImages);
+    HRESULT replaceLevels(const FileLevels::Plan& plan, bool inImages);
+    HRESULT refreshLevels();
+    HRESULT closeWriter();  // if there is one, and builds the levels that are due
+    HRESULT storePixels();  // the same; E_NOTIMPL while the file refuses some
     RasterFiles files() const;
     HRESULT removeFiles();
+    HRESULT open(std::string& reason);
+    HRESULT create(const NewFile& description, std::string& reason);
 
     std::string key;  // among the open files
     GdalHandles handles;

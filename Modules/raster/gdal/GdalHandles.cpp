@@ -12,6 +12,7 @@
 #include "Modules/raster/gdal/ListedFolder.h"
 #include "Modules/raster/gdal/OpenFiles.h"
 #include "Modules/raster/gdal/RasterFiles.h"
+#include "os/fileLocks.h"
 
 inline namespace tessarin {
 
@@ -34,6 +35,7 @@ GdalHandles::Alone::Alone(GdalHandles& handles) : handles(handles) {
 }
 
 GdalHandles::Alone::~Alone() {
+    if (!handles.writer) handles.Unlock();
     {
         std::lock_guard guard(handles.mutex);
         handles.isTaken = false;
@@ -148,11 +150,7 @@ bool GdalHandles::IsReplaced() const {
 }
 
 bool GdalHandles::isWrittenByOthers() const {
-    if (lock >= 0 || !RasterFiles::IsLocal(name)) return false;
-    const int file = ::open(name.c_str(), O_RDONLY | O_CLOEXEC);
-    const bool isWritten = file >= 0 && flock(file, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
-    if (file >= 0) close(file);
-    return isWritten;
+    return lock < 0 && RasterFiles::IsLocal(name) && IsBeingWritten(name);
 }
 
 // Opening and closing

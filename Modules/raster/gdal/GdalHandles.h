@@ -84,7 +84,7 @@ private:
     int lock = -1;  // holds an flock on the file
 };
 
-// The only one at work: readers are gone, others wait. Goes with the scope.
+// The only one at work: readers are gone, others wait. Goes with the scope, and the file's lock too, unless it stays open for update.
 class GdalHandles::Alone {
 public:
     explicit Alone(GdalHandles& handles);

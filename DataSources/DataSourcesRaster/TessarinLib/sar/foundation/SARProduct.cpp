@@ -1,10 +1,8 @@
 #include "sar/foundation/SARProduct.h"
 #include <algorithm>
-#include <cerrno>
-#include <fcntl.h>
 #include <stdexcept>
-#include <sys/file.h>
 #include <unistd.h>
+#include "os/fileLocks.h"
 #include "paths/PathStrings.h"
 #include "sar/foundation/SARUtil.h"
 #include "util/Helpers.h"
@@ -109,11 +107,7 @@ void SARProduct::InitOutputRaster() {
 
 void SARProduct::UnlinkScratchFile() {
     const std::string path = HostPath(scratchFile);
-    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    if (file < 0) return;
-    const bool isOpen = flock(file, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;  // who writes a raster holds a lock on its file
-    if (isOpen) unlink(path.c_str());  // a closed one is opened by its name again
-    close(file);
+    if (IsBeingWritten(path)) unlink(path.c_str());  // a closed one is opened by its name again
 }
 
 SARSysCnst::SARProductCode SARProduct::GetSARProductCode(const std::string& name) {
