@@ -125,44 +125,32 @@ void save(IRaster* raster, const fs::path& folder, const std::string& name, cons
     std::printf("saved      %s\n", (folder / name).c_str());
 }
 
-// At most 1000 pixels wide, each band from its smallest to its largest value.
+// At most 1000 pixels wide, each band from its smallest to its largest value. Missing pixels are black.
 void savePicture(IRaster* raster, const fs::path& folder, const std::string& name) {
     const auto properties = query<IRasterProps>(raster);
-    int32_t columns = 0, rows = 0, bands = 0;
+    const auto bands = query<IRasterBandCollection>(raster);
+    int32_t columns = 0, rows = 0, count = 0;
     check(properties->get_Width(&columns));
     check(properties->get_Height(&rows));
-    check(query<IRasterBandCollection>(raster)->get_Count(&bands));
+    check(bands->get_Count(&count));
+    while (count == 2 || count > 3) check(bands->Remove(--count));  // a picture has one or three
     const double shrink = std::max(1.0, std::max(columns, rows) / 1000.0);
-    columns = std::max(1, int32_t(columns / shrink));
-    rows = std::max(1, int32_t(rows / shrink));
-    check(properties->put_Width(columns));
-    check(properties->put_Height(rows));
-    check(properties->put_PixelType(rstPixelF32));
-    const auto whole = createBlock(raster, columns, rows);
-    const auto corner = create<IPnt>(CLSID_Pnt);
-    check(raster->Read(corner.get(), whole.get()));
+    check(properties->put_Width(std::max(1, int32_t(columns / shrink))));
+    check(properties->put_Height(std::max(1, int32_t(rows / shrink))));
 
     ComPtr<IWorkspace> memory;
+    ComPtr<IDataset> small;  // its own range counts: with that of all pixels radar scenes are nearly black
     check(RasterUtil::OpenRasterWorkspace(L"in_memory", &memory));
-    ComPtr<IRasterDataset> dataset;
-    const int32_t shownBands = bands < 3 ? 1 : 3;
-    check(query<IFileRasterWorkspace>(memory)->CreateRasterDataset(L"picture"_bstr, L"MEM"_bstr, makePoint(0, 0).get(), columns, rows, 1, 1,
-                                                                   shownBands, rstPixelU8,
-                                                                   create<ISpatialReference>(CLSID_UnknownCoordinateSystem).get(),
-                                                                   VARIANT_FALSE, &dataset));
+    check(query<ISaveAs>(raster)->SaveAs(L"picture"_bstr, memory.get(), L"MEM"_bstr, &small));
+    ComPtr<IRasterFunctionArguments> arguments;
+    check(CreateFunctionArguments({{L"Raster", Variant(small)}, {L"OutputMinimum", Variant(1)}}, &arguments));
+    const auto stretch = create<IRasterFunction>(CLSID_StretchFunction);
+    const auto stretched = create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
+    check(stretch->put_PixelType(rstPixelU8));
+    check(stretched->Init(stretch.get(), arguments.get()));
     ComPtr<IRaster> picture;
-    check(query<IRasterDataset2>(dataset)->CreateFullRaster(&picture));
-    const auto bytes = createBlock(picture.get(), columns, rows);
-    for (int32_t band = 0; band < shownBands; ++band) {
-        const PixelPlane from = planeOf(whole.get(), band), to = planeOf(bytes.get(), band);
-        const float* values = from.as<float>();
-        float low = INFINITY, high = -INFINITY;
-        for (size_t i = 0; i < from.count(); ++i)
-            if (from.isValid(i)) low = std::min(low, values[i]), high = std::max(high, values[i]);
-        for (size_t i = 0; i < to.count(); ++i)
-            to.as<uint8_t>()[i] = from.isValid(i) && values[i] >= low && high > low ? uint8_t(255 * (values[i] - low) / (high - low)) : 0;
-    }
-    check(query<IRasterEdit>(picture)->Write(corner.get(), bytes.get()));
+    check(query<IRasterDataset2>(stretched)->CreateFullRaster(&picture));
+    check(query<IRasterProps>(picture)->put_NoDataValue(Variant(0)));
     save(picture.get(), folder, name, L"PNG");
 }
 
