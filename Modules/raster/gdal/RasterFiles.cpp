@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <gdal_priv.h>
 #include "Modules/raster/gdal/GdalErrors.h"
@@ -72,14 +73,23 @@ std::vector<const char*> readersOf(const std::string& file) {
     return {};
 }
 
+// Some disks know no letter case: there a.TIF is a.tif.
+bool isSameEntry(const std::string& path, const std::string& other) {
+    struct stat status{}, otherStatus{};
+    return lstat(path.c_str(), &status) == 0 && lstat(other.c_str(), &otherStatus) == 0 && status.st_dev == otherStatus.st_dev
+        && status.st_ino == otherStatus.st_ino;
+}
+
+// Asks for their names one by one: to list a full folder takes longer than all else.
 bool isSharedWithOthers(const std::string& file, const std::string& main) {
-    const std::string own = CPLGetFilename(main.c_str());
+    const std::string stem = withoutEnding(main) + ".";
+    const auto isBeside = [&](const std::string& ending) {
+        return stem + ending != main && RasterFiles::Exists(stem + ending) && !isSameEntry(stem + ending, main);
+    };
     const std::vector<const char*> readers = readersOf(file);
-    const CPLStringList beside(readers.empty() ? nullptr : VSIReadDir(folderOf(main).c_str()));
-    return std::any_of(beside.List(), beside.List() + beside.size(), [&](const std::string& other) {
-        const auto endsIn = [&](const char* ending) { return EQUAL(CPLGetExtension(other.c_str()), ending); };
-        return other != own && EQUAL(withoutEnding(other).c_str(), withoutEnding(own).c_str())
-            && std::any_of(readers.begin(), readers.end(), endsIn);
+    return std::any_of(readers.begin(), readers.end(), [&](const CPLString& ending) {
+        const std::string capitals = CPLString(ending).toupper();
+        return isBeside(ending) || isBeside(capitals) || isBeside(capitals[0] + ending.substr(1));
     });
 }
 
@@ -255,6 +265,7 @@ bool RasterFiles::WouldOverwrite(const RasterFiles& old) const {
     std::vector<std::string> wanted;
     for (const char* header : headers) wanted.push_back(asFound(withoutEnding(old.main) + "." + header));  // it would read them
     for (const auto& [from, to] : namesUnder(old.main)) {
+        if (from == to) continue;  // a.wld of a.png, which becomes a.PNG
         if (from != main && to == old.main) return true;  // a.bil as b.hdr
         if (saysTheSame(from, to)) std::erase(wanted, to);
         else if (!from.starts_with(main)) wanted.push_back(to);  // a.tif.ovr can only be that of a.tif
@@ -317,9 +328,9 @@ HRESULT RasterFiles::CopyTo(const std::string& target) const {
     HRESULT result = S_OK;
     for (const auto& [from, to] : copies) {
         const bool isVirtual = from == main && EQUAL(CPLGetExtension(from.c_str()), "vrt");
-        if (FAILED(result) || (isCopied && Exists(to))) continue;
+        if (FAILED(result)) continue;
         if (areOldLevels(from) && letHfa(&GDALDriver::CopyFiles, from, to)) isCopied = true;  // with those that it names
-        else result = isVirtual ? copyVirtual(from, to) : copyEntry(from, to);
+        else if (!isCopied || !Exists(to)) result = isVirtual ? copyVirtual(from, to) : copyEntry(from, to);
     }
     if (SUCCEEDED(result) && !keepPlace(target, driver, placeByWorldFile(main, driver))) result = STG_E_WRITEFAULT;
     if (SUCCEEDED(result) && !isWholeAs(target)) result = refuseName(main);

@@ -134,6 +134,13 @@ TEST(RasterFiles, GoWithoutThoseOfOthers) {
          {"SCENE.Tif", "SCENE.WLD"}},
         {"a.tif", [](const fs::path& path) { make(path, "GTiff"), write(path.parent_path() / "a.rpc", camera); }, {"a.txt"}},
         {"a.tif", [](const fs::path& path) { make(path, "GTiff"), write(path.parent_path() / "a.rpc", camera); }, {"a.ntf", "a.rpc"}},
+        {"a.TIF",
+         [](const fs::path& path) {
+             make(path, "GTiff");
+             write(path.parent_path() / "a.rpc", camera);
+             fs::create_hard_link(path, path.parent_path() / "a.tif");  // the same file, as on disks that know no letter case
+         },
+         {"a.tif"}},
         {"a.ers", [](const fs::path& path) { make(path, "ERS"); }, {"b"}},
         {"a.ers", [](const fs::path& path) { makeHeader(path, "thesis"); }, {"thesis"}},
         {"a.ers", [](const fs::path& path) { makeHeader(path, "a_files/thesis"); }, {"a_files/thesis"}},
@@ -196,29 +203,42 @@ TEST(RasterFiles, ShareWhatSaysTheSame) {
     EXPECT_EQ(save("a.bil", L"BIL", 32633), DATASET_E_EXISTS);
     EXPECT_EQ(save("A.bil", L"BIL", 32633), DATASET_E_EXISTS);
     check(openIn(folder.path(), "A.bil")->Delete());
-    for (const auto& [name, other] : {std::pair("a.bil", "b.bil"), {"a.png", "b.png"}}) {
+    for (const auto& [name, other] : {std::pair("a.bil", "b.bil"), {"a.png", "b.png"}, {"a.png", "a.PNG"}}) {
         EXPECT_EQ(rename(folder.path(), name, BString(String(other))), S_OK);
         EXPECT_EQ(rename(folder.path(), other, BString(String(name))), S_OK);
     }
     EXPECT_EQ(contentsOf(folder.path()), before);
 }
 
+TEST(RasterFiles, LeaveNothingBehindUnderNamesInCapitals) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.bil", {.wkid = 32632}, L"BIL");
+    const Contents before = contentsOf(folder.path());
+    EXPECT_EQ(rename(folder.path(), "a.bil", L"A.bil"), S_OK);
+    EXPECT_FALSE(fs::exists(folder / "a.prj"));
+    EXPECT_EQ(copy(folder.path(), "A.bil", L"a.bil"), S_OK);
+    check(openIn(folder.path(), "A.bil")->Delete());
+    EXPECT_EQ(contentsOf(folder.path()), before);
+}
+
 // Those of older programs lie in a.aux and a.rrd, and the first names the second.
 TEST(RasterFiles, TakeTheirOldLevelsAlong) {
     const TemporaryFolder folder;
-    const auto make = [&](int value) {
-        testing_support::makeFile(folder / "a.tif", {.columns = 200, .rows = 200, .value = [=](auto...) { return value; }});
+    const auto make = [&](const char* name, const wchar_t* format, int value) {
+        makeFile(folder / name, {.columns = 200, .rows = 200, .value = [=](auto...) { return value; }}, format);
         const CPLConfigOptionSetter beside("USE_RRD", "YES", false), apart("HFA_USE_RRD", "YES", false);
         const int half = 2;
-        const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.tif").c_str()));
+        const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str()));
         ASSERT_EQ(file->BuildOverviews("NEAREST", 1, &half, 0, nullptr, nullptr, nullptr), CE_None);
     };
-    make(5);
-    ASSERT_TRUE(fs::exists(folder / "a.rrd"));
+    make("a.tif", L"TIFF", 5);
+    make("c.img", L"IMAGINE Image", 5);
+    ASSERT_TRUE(fs::exists(folder / "a.rrd") && fs::exists(folder / "c.aux"));
     EXPECT_EQ(copy(folder.path(), "a.tif", L"a copy.tif"), S_OK);
+    EXPECT_EQ(copy(folder.path(), "c.img", L"c copy.img"), S_OK);
     EXPECT_EQ(rename(folder.path(), "a.tif", L"b.tif"), S_OK);
-    make(8);
-    for (const char* name : {"a copy.tif", "b.tif"}) {
+    make("a.tif", L"TIFF", 8);
+    for (const char* name : {"a copy.tif", "b.tif", "c copy.img"}) {
         const GDALDatasetUniquePtr file(GDALDataset::Open((folder / name).c_str()));
         GDALRasterBand* const level = file->GetRasterBand(1)->GetOverview(0);
         uint8_t pixel = 0;
