@@ -14,7 +14,8 @@ void RegisterGdalDrivers() {
     std::call_once(once, [] {
         GDALAllRegister();
         // Servers and networks fall silent, and GDAL would wait without end. Some servers take most of a minute to answer.
-        if (!CPLGetConfigOption("GDAL_HTTP_LOW_SPEED_TIME", nullptr)) CPLSetConfigOption("GDAL_HTTP_LOW_SPEED_TIME", "120");
+        const bool hasLimit = CPLGetConfigOption("GDAL_HTTP_TIMEOUT", nullptr) || CPLGetConfigOption("GDAL_HTTP_LOW_SPEED_TIME", nullptr);
+        if (!hasLimit) CPLSetConfigOption("GDAL_HTTP_LOW_SPEED_TIME", "120");
     });
     if (isForked()) CPLSetConfigOption("GDAL_NUM_THREADS", "1");
 }

@@ -168,15 +168,19 @@ GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
     const ListedFolder folder(name);
     const unsigned flags = GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR | (update ? GDAL_OF_UPDATE : GDAL_OF_READONLY);
     GDALDatasetUniquePtr dataset;
-    // While another process stores something in a TIFF, that has no directory for a moment; other formats have half a header.
+    // While another process stores something in a TIFF, that has no directory for a moment; other formats have half a header. It may be
+    // done when GDAL gives up, so that only a second failure counts.
+    bool isQuiet = !RasterFiles::IsLocal(name);
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
     while (true) {
         const Content before = contentOf(name);
         GdalErrors errors;
         dataset.reset(GDALDataset::Open(name.c_str(), flags, nullptr, const_cast<CPLStringList&>(options).List()));
         if (reason) *reason = errors.Text();
-        if (dataset || (before == contentOf(name) && !isWrittenByOthers()) || std::chrono::steady_clock::now() > end) break;
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        if (dataset || std::chrono::steady_clock::now() > end) break;
+        const bool wasQuiet = std::exchange(isQuiet, before == contentOf(name) && !isWrittenByOthers());
+        if (wasQuiet && isQuiet) break;
+        if (!isQuiet) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     return RasterFiles::IsLocal(name) ? GDALDatasetUniquePtr(GdalSideCar::ShowIn(dataset.release(), name)) : std::move(dataset);
 }
