@@ -79,8 +79,11 @@ private:
     cv::Mat filled, reached;
 };
 
+// Beside an edge it reaches further inwards instead.
 cv::Mat around(const cv::Mat& grid, cv::Point middle, int sight) {
-    return grid(cv::Rect(middle.x - sight, middle.y - sight, 2 * sight + 1, 2 * sight + 1) & cv::Rect({}, grid.size()));
+    const int width = std::min(2 * sight + 1, grid.cols), height = std::min(2 * sight + 1, grid.rows);
+    const int left = std::clamp(middle.x - sight, 0, grid.cols - width), top = std::clamp(middle.y - sight, 0, grid.rows - height);
+    return grid(cv::Rect(left, top, width, height));
 }
 
 float median(std::vector<float> values) {
@@ -108,10 +111,10 @@ bool isEven(const cv::Mat& lows, float unevenness) {
     return even * 2 > down.size();
 }
 
-// A hollow may also be the ground between plants: then others are as low, in dense woods one cell in 1,000.
-bool isRare(const Hollow& hollow, const cv::Mat& heights, float distance) {
-    const cv::Mat neighbours = around(heights, hollow.lowest, 40);
-    int allowed = int(neighbours.total()) / 1300;
+// No more than one cell in so many is as low.
+bool isRare(const Hollow& hollow, const cv::Mat& lows, float distance, int cells) {
+    const cv::Mat neighbours = around(lows, hollow.lowest, 40);
+    int allowed = int(neighbours.total()) / cells;
     for (int y = 0; y < neighbours.rows && allowed >= 0; ++y)
         for (int x = 0; x < neighbours.cols; ++x) allowed -= std::abs(neighbours.at<float>(y, x) - hollow.bottom) <= distance;
     return allowed >= 0;
@@ -119,23 +122,29 @@ bool isRare(const Hollow& hollow, const cv::Mat& heights, float distance) {
 
 bool isBelowEvenGround(const Hollow& hollow, const cv::Mat& lows, float distance, float unevenness) {
     const cv::Mat ground = around(lows, hollow.lowest, 15);
-    return cv::countNonZero(ground > hollow.bottom + distance / 2) * 2 > int(ground.total()) && isEven(ground, unevenness);
+    return cv::countNonZero(ground > hollow.bottom + distance / 2) * 3 > int(ground.total()) && isEven(ground, unevenness);
 }
 
 }
 
 cv::Mat withoutPits(const cv::Mat& heights, float distance, float unevenness) {
     const std::vector<Hollow> hollows = HollowFinder(heights, distance).hollows;
-    cv::Mat result = heights.clone(), lows;
+    cv::Mat result = heights.clone(), bottoms(heights.size(), CV_32F, cv::Scalar(FLT_MAX)), lows;
+    for (const Hollow& hollow : hollows) bottoms.at<float>(hollow.lowest) = hollow.bottom;
     const auto fillWhere = [&](const auto& isWrong) {
         for (const Hollow& hollow : hollows)
             if (isWrong(hollow))
                 for (const cv::Point& cell : hollow.cells) result.at<float>(cell) = std::max(result.at<float>(cell), hollow.rim);
     };
-    // The rare ones go first: they would make the ground around them uneven.
-    fillWhere([&](const Hollow& hollow) { return isRare(hollow, heights, distance); });
-    cv::erode(result, lows, {}, {-1, -1}, 4);  // of 9 x 9 cells: woods show the ground in one of them
-    fillWhere([&](const Hollow& hollow) { return isBelowEvenGround(hollow, lows, distance, unevenness); });
+    // A hollow may also be the ground between plants. Then others are as low: in dense woods one cell in 1,000, and more in crops, whose
+    // tops are as even as ground. Each wrong one that is filled leaves the ground around it more even for the next.
+    fillWhere([&](const Hollow& hollow) { return isRare(hollow, heights, distance, 1300); });
+    for (const int reach : {2, 4}) {  // little ground shows in a wood: 9 x 9 cells have some of it, 5 x 5 fewer wrong heights
+        cv::erode(result, lows, {}, {-1, -1}, reach);
+        fillWhere([&](const Hollow& hollow) {
+            return isRare(hollow, bottoms, distance, 250) && isBelowEvenGround(hollow, lows, distance, unevenness);
+        });
+    }
     return result;
 }
 

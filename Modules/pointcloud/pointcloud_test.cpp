@@ -281,6 +281,15 @@ TEST_F(PointCloud, FindsTheGroundBetweenTrees) {
     }
 }
 
+// Their tops are as even as ground, of which one cell in 100 shows.
+TEST_F(PointCloud, FindsTheGroundBelowCrops) {
+    std::mt19937 random(3);
+    const auto surface = [&](int32_t column, int32_t row) {
+        return random() < 0.01 * 0x1p32 ? 100 : 103.6 + 0.15 * std::sin(column / 5.0) * std::cos(row / 6.0);
+    };
+    EXPECT_LT(worstError(300, 240, 0.5, surface, [](int32_t, int32_t) { return 100; }), 1);
+}
+
 // Some echoes come from far below a wood, of whose ground little or much shows.
 TEST_F(PointCloud, WrongHeightsHideNoGroundBetweenTrees) {
     std::mt19937 random(3);
