@@ -37,11 +37,10 @@ struct NativePixels {
 };
 
 // Answered by datasets that compute their pixels. What is resampled needs cells on which no pixel was mixed or moved before: those of the
-// dataset that the functions read.
+// stored pixels that the functions read.
 struct IComputedPixels : IUnknown {
     static constexpr GUID iid = "{B7C52E0A-3D7E-4C1B-9A55-60E4F1D8A723}"_guid;
-    // Of a raster's bands; without findLevel when there are no stored ones below. xform leads from the cells to the raster's map. S_FALSE:
-    // there are no better cells than the dataset's own.
+    // Of a raster's bands. xform leads from the cells to the raster's map. S_FALSE: there are no better cells than the dataset's own.
     virtual HRESULT LookAtPixels(IRaster* asking, NativePixels& pixels, WKSEnvelope& extent, ComPtr<IGeodataXform>& xform) = 0;
 };
 

@@ -120,7 +120,7 @@ HRESULT RasterXformer::look(AskingRaster& grid, Native& native) {
         RETURN_IF_FAILED(dataset->LookAtPixels(grid, native.stored, native.extent));
     else if (const auto computed = query<IComputedPixels>(native.dataset)) {
         RETURN_IF_FAILED(computed->LookAtPixels(raster, native.stored, native.extent, native.xform));
-        if (native.stored.read) native.storedLevel = native.stored.findLevel ? native.stored.findLevel(native.highestLevel) : 0;
+        if (native.stored.read) native.storedLevel = native.stored.findLevel(native.highestLevel);
     }
     VARIANT_BOOL identity = VARIANT_TRUE;
     if (native.xform) native.xform->get_IsIdentity(&identity);
@@ -348,13 +348,12 @@ HRESULT RasterXformer::Read(IPnt* topLeft, IPixelBlock* block) {
 
     std::vector<rstResamplingTypes> methods;
     for (const bool labels : thematic) methods.push_back(methodFor(grid.method, labels));
-    // A level made while reading saves memory, or the computing of many pixels for one, but puts pixels up to half a cell off.
-    constexpr double fewPixels = 1 << 24, fewComputed = 64;
+    // A level made while reading saves memory, but puts pixels up to half a cell off.
+    constexpr double fewPixels = 1 << 24;
     const WKSEnvelope box = positions.Bounds({0, 0, positions.width, positions.height});
     const int32_t coarsestStored = std::min(native.highestLevel, native.storedLevel);
     const double storedPixels = (box.xmax - box.xmin) * (box.ymax - box.ymin) * std::exp2(-2 * coarsestStored);
-    const bool isLight = storedPixels <= fewPixels && (!stored.read || stored.findLevel || cellWidth * cellHeight < fewComputed);
-    const int32_t coarsest = isLight ? coarsestStored : native.highestLevel;
+    const int32_t coarsest = storedPixels <= fewPixels ? coarsestStored : native.highestLevel;
     const NativePixels source{native.width,
                               native.height,
                               native.type,

@@ -205,7 +205,10 @@ HRESULT FunctionRasterDataset::Refresh() {
 
 HRESULT FunctionRasterDataset::RefreshRasterBlocks() { return Refresh(); }
 
-ComPtr<IRasterInfo> FunctionRasterDataset::Output() { return isBinding || SUCCEEDED(Ready()) ? output : nullptr; }
+ComPtr<IRasterInfo> FunctionRasterDataset::Output() {
+    const ComputingLock::Guard guard(computing);  // another thread may be binding
+    return guard && (isBinding || SUCCEEDED(Ready())) ? output : nullptr;
+}
 
 HRESULT FunctionRasterDataset::get_RasterInfo(IRasterInfo** result) {
     return whenReady(*this, result, [&] { return answer(output, result); });

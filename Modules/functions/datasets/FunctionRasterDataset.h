@@ -7,6 +7,7 @@
 #include "Modules/functions/datasets/FunctionRasterDatasetName.h"
 #include "Modules/functions/pixels/MapArea.h"
 #include "Modules/raster/BlockSampler.h"
+#include "Modules/raster/StoredRasterDataset.h"
 #include "raster/BasicRasterDataset.h"
 
 inline namespace tessarin {
@@ -187,7 +188,7 @@ private:
     HRESULT makeGrid(const Cells& cells, ComPtr<IRaster>& result);
     HRESULT readMasked(IPnt* topLeft, IRaster* grid, std::span<const int32_t> bandIndexes, IPixelBlock* block);
     HRESULT findSource();
-    HRESULT showSource(ISpatialReference* map);
+    HRESULT showSource(IRaster2* asking);
     HRESULT fillEdges(IPnt* topLeft, IRaster* asking, IPixelBlock* block);
 
     ComPtr<IPropertySet> bandProperties(int32_t band, bool make);
@@ -209,14 +210,15 @@ private:
     std::optional<Cells> image;  // found once, until the next binding
     ComPtr<IRaster> grid;  // the native one at gridLevel, without bands
     int32_t gridLevel = -1;
-    struct Source {  // the dataset from which the functions compute pixel by pixel
-        ComPtr<IRasterDataset> dataset;  // empty: there is none below this one
-        bool isCutAcross = false;  // a function above clips it on another map, where the edge runs through its cells
-        ComPtr<IRaster> raster, grid;  // all of it, and one without bands to read the functions on its cells
+    struct Source {  // the stored pixels from which the functions compute, each from that at its place
+        ComPtr<StoredRasterDataset> dataset;  // empty: there are none, or several on different cells
+        ComPtr<IRaster> raster;  // all of it
         ComPtr<ISpatialReference> map;  // of the last raster that asked
         ComPtr<IGeodataXform> toMap;
     };
     std::optional<Source> source;  // found once, until the next binding
+    // Edges ran through its cells: of clips on the way to another map, or its own on coarser levels. Others may bind during a read.
+    bool hasCutCells = false;
     MapArea area;  // the extent
     ComPtr<IPixelBlock> wholeBlock;  // all output bands, where a raster wants something else
 };

@@ -291,19 +291,64 @@ TEST(FunctionRasterDataset, MasksHeightsInTheirPlace) {
     }
 }
 
-// The edge runs through the cells on which the heights are stored.
-TEST(FunctionRasterDataset, ShowsMaskedHeightsUpToTheEdgeOfAClip) {
-    const Variant heights(makeDataset({.columns = 200, .rows = 200, .type = rstPixelF32, .left = 300000, .bottom = 5200000,
-                                       .cellSize = 30, .wkid = 32633}));
-    const Variant projected(compute(CLSID_ReprojectFunction, {{L"Raster", heights},
-                                                              {L"SpatialReference", Variant(spatialReference(3857))}}));
-    ComPtr<IEnvelope> extent;
-    check(need<IGeoDataset>(projected.Object())->get_Extent(&extent));
-    check(extent->Expand(0.7, 0.7, VARIANT_TRUE));
-    const Variant clipped(compute(CLSID_ClipFunction, {{L"Raster", projected}, {L"Extent", Variant(extent)}}));
-    const auto raster = fullRaster(compute(CLSID_MaskFunction, {{L"Raster", clipped}, {L"NoDataRange", doubles({-1, -1})}}).get());
-    check(raster->put_ResampleMethod(rstResampleBilinear));
-    EXPECT_THAT(readPixels(raster.get()), testing::Each(testing::Not(testing::IsNan())));
+// The input shows its heights on another map.
+TEST(FunctionRasterDataset, MasksRastersOnOtherMaps) {
+    const auto seen = [](const GUID& function, double noData) {
+        const auto dataset = makeDataset({.columns = 90, .rows = 70, .type = rstPixelF32, .noData = noData, .left = 300000,
+                                          .bottom = 5200000, .cellSize = 30, .wkid = 32633,
+                                          .value = [](int32_t column, int32_t row, int32_t) {
+                                              return column / 20 == row / 20 ? -9999 : 9 * column + 2 * row;
+                                          }});
+        const auto input = fullRaster(dataset.get());
+        check(need<IRasterProps>(input)->put_SpatialReference(spatialReference(3035).get()));
+        const auto raster = fullRaster(compute(function, {{L"Raster", Variant(input)}, {L"NoDataRange", doubles({-9999, -9999})}}).get());
+        check(raster->put_ResampleMethod(rstResampleBilinear));
+        return pixels(raster.get());
+    };
+    EXPECT_EQ(seen(CLSID_MaskFunction, NAN), seen(CLSID_IdentityFunction, -9999));
+}
+
+// Edges run through the cells on which the heights are stored: that of a clip on another map, and their own on the levels of a geodatabase.
+TEST(FunctionRasterDataset, ShowsMaskedHeightsUpToTheEdge) {
+    const auto heights = makeRaster({.columns = 201, .rows = 201, .type = rstPixelF32, .left = 300000, .bottom = 5200000,
+                                     .cellSize = 30, .wkid = 32633});
+    const auto projected = [](const Variant& raster) {
+        return Variant(compute(CLSID_ReprojectFunction, {{L"Raster", raster}, {L"SpatialReference", Variant(spatialReference(3857))}}));
+    };
+    const auto read = [](const GUID& function, const Variant& input, int32_t share) {
+        const auto raster = fullRaster(compute(function, {{L"Raster", input}, {L"NoDataRange", doubles({-1, -1})}}).get());
+        const auto grid = need<IRasterProps>(raster);
+        check(raster->put_ResampleMethod(rstResampleBilinear));
+        int32_t columns = 0, rows = 0;
+        check(grid->get_Width(&columns));
+        check(grid->get_Height(&rows));
+        check(grid->put_Width(columns / share));
+        check(grid->put_Height(rows / share));
+        return readPixels(raster.get());
+    };
+    const auto countOthers = [&](const Variant& input, int32_t share) {
+        const std::vector<double> all = read(CLSID_IdentityFunction, input, share), masked = read(CLSID_MaskFunction, input, share);
+        int32_t others = 0;
+        for (size_t i = 0; i < all.size(); ++i) others += std::isnan(masked[i]) != std::isnan(all[i]);
+        return others;
+    };
+    const Variant whole = projected(Variant(heights));
+    ComPtr<IEnvelope> all, part;
+    check(need<IGeoDataset>(whole.Object())->get_Extent(&all));
+    check(need<IGeoDataset>(whole.Object())->get_Extent(&part));
+    check(part->Expand(0.7, 0.7, VARIANT_TRUE));
+    for (const Variant& clipped : {Variant(compute(CLSID_ClipFunction, {{L"Raster", whole}, {L"Extent", Variant(part)}})),
+                                   Variant(compute(CLSID_ClipFunction, {{L"Raster", whole}, {L"Extent", Variant(all)},
+                                                                        {L"ClippingGeometry", Variant(part)}}))})
+        EXPECT_EQ(countOthers(clipped, 1), 0);
+
+    const TemporaryFolder folder;
+    const auto geodatabase = makeGeodatabase(folder.path());
+    const auto storage = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+    ComPtr<IRasterDataset> stored;
+    storage->put_PyramidLevel(4);
+    check(need<ISaveAs2>(heights)->SaveAsRasterDataset(L"heights"_bstr, geodatabase.get(), L"ZIREZ"_bstr, storage.get(), &stored));
+    for (const int32_t share : {3, 4, 5, 10}) EXPECT_EQ(countOthers(projected(Variant(stored)), share), 0) << share;
 }
 
 TEST(FunctionRasterDataset, ShowsMaskedHeightsBeyondThe180thMeridian) {

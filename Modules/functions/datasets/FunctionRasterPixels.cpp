@@ -1,16 +1,13 @@
 // How computed pixels reach a raster or a band.
 #include "Modules/functions/datasets/FunctionRasterDataset.h"
 #include <algorithm>
-#include <cstring>
-#include <ranges>
+#include <array>
 #include "Modules/functions/pixels/PointFunction.h"
 #include "Modules/functions/sources/BandwiseFunction.h"
 #include "Modules/functions/sources/ConcurrentFunction.h"
 #include "Modules/raster/PixelStore.h"
 #include "Modules/raster/Raster.h"
-#include "Modules/raster/StoredRasterDataset.h"
 #include "objects/property/ValueObject.h"
-#include "pixelops/MaskBits.h"
 #include "pixelops/pixelops.h"
 #include "raster/BasicRasterHelpers.h"
 #include "util/SpatialReferences.h"
@@ -21,98 +18,76 @@ using rasterobject::BlockShape, rasterobject::reuseBlock, rasterobject::shapeOf;
 
 namespace {
 
-// Whether a raster shows a dataset's pixels where the dataset has them, on whatever map.
-bool isProjected(IRaster2* raster, IGeoDataset2* dataset) {
-    ComPtr<IGeodataXform> xform, first, own;
-    ComPtr<ISpatialReference> reference, ownReference;
-    VARIANT_BOOL identity = VARIANT_FALSE, ownIdentity = VARIANT_FALSE;
-    int32_t count = 1;
+// Whether a raster shows pixels where they lie on that map, or moves them to another one by projections alone.
+bool isProjected(IRaster2* raster, ISpatialReference* map) {
+    ComPtr<IGeodataXform> xform, first;
+    ComPtr<ISpatialReference> reference;
+    VARIANT_BOOL identity = VARIANT_FALSE;
+    int32_t count = 0;
     raster->get_GeodataXform(&xform);
-    dataset->get_GeodataXform(&own);
-    dataset->get_SpatialReference(&ownReference);
+    first = xform;
     const auto chain = query<IXformChain>(xform);
     if (chain) chain->get_Count(&count);
-    if (chain) chain->get_Item(0, &first);
-    else first = xform;
-    if (!first || !own || FAILED(first->get_IsIdentity(&identity)) || FAILED(own->get_IsIdentity(&ownIdentity))) return false;
+    for (int32_t i = count - 1; i >= 0; --i) {
+        first.reset();
+        chain->get_Item(i, &first);
+        if (i > 0 && !query<IProjectionXform>(first)) return false;
+    }
+    if (!first || FAILED(first->get_IsIdentity(&identity)) || !identity) return false;
     first->get_SpatialReference(&reference);
-    for (int32_t i = 1; i < count; ++i) {
-        ComPtr<IGeodataXform> step;
-        chain->get_Item(i, &step);
-        if (!query<IProjectionXform>(step)) return false;
-    }
-    return identity && ownIdentity && HasSameCoordinates(reference.get(), ownReference.get());
+    return HasSameCoordinates(reference.get(), map);
 }
 
-// Whether two bands are stored on the same cells, with as many levels above them.
+bool isOnSameMap(IGeoDataset* first, IGeoDataset* second) {
+    ComPtr<ISpatialReference> map, other;
+    first->get_SpatialReference(&map);
+    second->get_SpatialReference(&other);
+    return IsSameSpatialReference(map.get(), other.get());
+}
+
 bool hasSameCells(IRasterBand* first, IRasterBand* second) {
-    struct Place {
-        ComPtr<IRasterDataset> dataset;
-        ComPtr<ISpatialReference> reference;
-        WKSEnvelope box;
-        int32_t columns = 0, rows = 0, levels = 0;
-    } a, b;
-    first->get_RasterDataset(&a.dataset);
-    second->get_RasterDataset(&b.dataset);
-    if (sameObject(a.dataset.get(), b.dataset.get())) return true;
-    for (Place* const place : {&a, &b}) {
+    const auto place = query<IGeoDataset>(first), other = query<IGeoDataset>(second);
+    if (!place || !other || !isOnSameMap(place.get(), other.get())) return false;
+    const auto cellsOf = [](IRasterBand* band) {
         ComPtr<IEnvelope> extent;
-        const auto stored = query<INativeRasterDataset>(place->dataset) ? query<IGeoDataset>(place->dataset) : nullptr;
-        const auto size = query<IRasterProps>(place == &a ? first : second);
-        if (!stored || !size || FAILED(stored->get_Extent(&extent)) || FAILED(extent->QueryWKSEnvelope(&place->box))) return false;
-        stored->get_SpatialReference(&place->reference);
-        size->get_Width(&place->columns);
-        size->get_Height(&place->rows);
-        if (const auto pyramid = query<IRasterPyramid2>(place->dataset)) pyramid->get_PyramidLevel(&place->levels);
-    }
-    return a.columns == b.columns && a.rows == b.rows && a.levels == b.levels && a.box.xmin == b.box.xmin && a.box.ymin == b.box.ymin
-           && a.box.xmax == b.box.xmax && a.box.ymax == b.box.ymax && HasSameCoordinates(a.reference.get(), b.reference.get());
+        int32_t columns = 0, rows = 0;
+        if (const auto grid = query<IRasterProps>(band)) {
+            grid->get_Extent(&extent);
+            grid->get_Width(&columns);
+            grid->get_Height(&rows);
+        }
+        const WKSEnvelope box = rasterobject::cornersOf(extent.get());
+        return std::array{box.xmin, box.ymin, box.xmax, box.ymax, double(columns), double(rows)};
+    };
+    return cellsOf(first) == cellsOf(second);
 }
 
-// The dataset that a function computes from, each pixel from that at its place. The first of several that lie on the same cells.
+// The dataset that a function computes from, each pixel from that at its place. The first of several stored ones with the same cells.
 ComPtr<IRasterDataset> inputOf(IRasterFunction* function) {
     ComPtr<IUnknown> input;
     ComPtr<IRasterBand> first;
     ComPtr<IRasterDataset> dataset;
+    ComPtr<ISpatialReference> map;
     int32_t count = 0;
     const auto point = query<IPointFunction>(function);
     if (!point || FAILED(point->get_InputRaster(&input))) return {};
-    const auto raster = query<IRaster2>(input);
     const auto members = query<IRasterBandCollection>(input);
     if (members) members->get_Count(&count);
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IRasterBand> band;
-        if (FAILED(members->Item(i, &band)) || (first && !hasSameCells(first.get(), band.get()))) return {};
-        if (!first) first = band;
+        ComPtr<IRasterDataset> own;
+        if (FAILED(members->Item(i, &band)) || FAILED(band->get_RasterDataset(&own))) return {};
+        if (i == 0) {
+            first = band;
+            dataset = own;
+        }
+        const bool isStored = bool(query<INativeRasterDataset>(dataset));
+        if (!sameObject(own.get(), dataset.get()) && !(isStored && hasSameCells(first.get(), band.get()))) return {};
     }
-    if (first) first->get_RasterDataset(&dataset);
-    const auto place = query<IGeoDataset2>(dataset);
-    return raster && place && isProjected(raster.get(), place.get()) ? dataset : nullptr;
-}
-
-// Whether one dataset shows another part of the same map than the other.
-bool isClipped(IGeoDataset* dataset, IGeoDataset* input) {
-    ComPtr<IEnvelope> own, whole;
-    ComPtr<ISpatialReference> reference, inputReference;
-    WKSEnvelope a, b;
-    dataset->get_SpatialReference(&reference);
-    input->get_SpatialReference(&inputReference);
-    if (!IsSameSpatialReference(reference.get(), inputReference.get()) || FAILED(dataset->get_Extent(&own))
-        || FAILED(input->get_Extent(&whole)) || FAILED(own->QueryWKSEnvelope(&a)) || FAILED(whole->QueryWKSEnvelope(&b)))
-        return false;
-    return a.xmin != b.xmin || a.ymin != b.ymin || a.xmax != b.xmax || a.ymax != b.ymax;
-}
-
-// Gives a raster the cells of a level. corner, cell: of the native pixels on the map
-HRESULT layOn(const LevelGrid& grid, const WKSPoint& corner, const WKSPoint& cell, IRaster* raster) {
-    ComPtr<ISpatialReference> reference;
-    const auto shape = query<IRasterProps>(raster);
-    const double left = corner.x + grid.x * cell.x, top = corner.y - grid.y * cell.y;
-    const double width = grid.width * grid.cellWidth * cell.x, height = grid.height * grid.cellHeight * cell.y;
-    RETURN_IF_FAILED(shape->get_SpatialReference(&reference));
-    RETURN_IF_FAILED(shape->put_Extent(makeEnvelope(left, top - height, left + width, top, reference.get()).get()));
-    RETURN_IF_FAILED(shape->put_Width(grid.width));
-    return shape->put_Height(grid.height);
+    const auto raster = query<IRaster2>(input);
+    const auto place = query<IGeoDataset>(dataset);
+    if (place) place->get_SpatialReference(&map);
+    return raster && place && isProjected(raster.get(), map.get()) ? dataset : nullptr;
 }
 
 }
@@ -197,9 +172,8 @@ ComPtr<IRasterXformer> FunctionRasterDataset::findResampler(IPnt* topLeft, IRast
     if (const auto place = query<IRasterProps>(asking)) place->get_SpatialReference(&reference);
     if (bool(query<IImageCoordinateSystem>(reference)) != ImageCells().has_value()) return nullptr;
     raster->get_RasterXformer(&xformer);
-    if (!source) findSource();
     VARIANT_BOOL isThere = VARIANT_TRUE;  // the transformer itself finds cells on other maps that need no sampling
-    if (source->raster && SUCCEEDED(showSource(reference.get()))) source->toMap->get_IsIdentity(&isThere);
+    if (showSource(raster.get()) == S_OK) source->toMap->get_IsIdentity(&isThere);
     if (!isThere) return xformer;
     const auto finder = query<INativeCellFinder>(xformer);
     const BlockShape shape = shapeOf(block);
@@ -233,7 +207,7 @@ HRESULT FunctionRasterDataset::ReadRasterBlock(IPnt* topLeft, IRaster* asking, I
             const ComputingLock::Guard guard(computing);
             if (!guard) return E_UNEXPECTED;
             RETURN_IF_FAILED(clip(topLeft, asking, block));
-            return source && source->isCutAcross && !isArea(on.method) ? fillEdges(topLeft, asking, block) : S_OK;
+            return hasCutCells && !isArea(on.method) ? fillEdges(topLeft, asking, block) : S_OK;
         }
         if (reader) RETURN_IF_FAILED(reader(topLeft, asking, indexes, block));
         return on.NoData().vt == VT_EMPTY ? S_OK : Mask(on.NoData(), query<IPixelBlock3>(block).get());
@@ -312,45 +286,35 @@ HRESULT FunctionRasterDataset::readMasked(IPnt* topLeft, IRaster* on, std::span<
     return S_OK;
 }
 
-// Goes down as long as functions compute each pixel from that at its place: to stored pixels, or to a function that does otherwise.
+// Goes down through functions that compute each pixel from that at its place, to stored pixels.
 HRESULT FunctionRasterDataset::findSource() {
     source.emplace();
-    ComPtr<IGeoDataset> upper = this;
-    std::vector<ComPtr<ISpatialReference>> clippedOn;
+    ComPtr<IRasterDataset> dataset;
+    bool isClipped = false;
     for (ComPtr<IRasterFunction> function = content->function; function;) {
-        const ComPtr<IRasterDataset> below = inputOf(function.get());
-        const auto lower = query<IGeoDataset>(below);
-        if (!lower) break;
-        if (isClipped(upper.get(), lower.get())) upper->get_SpatialReference(&clippedOn.emplace_back());
-        upper = lower;
-        source->dataset = below;
+        isClipped |= bool(query<IClippingFunction>(function));
+        dataset = inputOf(function.get());
         function.reset();
-        if (const auto computed = query<IFunctionRasterDataset>(below)) computed->get_Function(&function);
+        if (const auto computed = query<IFunctionRasterDataset>(dataset)) computed->get_Function(&function);
     }
-    if (!source->dataset) return S_OK;
-    const auto place = query<IGeoDataset2>(source->dataset);
-    const auto all = query<IRasterDataset2>(source->dataset);
-    if (!all) return E_NOINTERFACE;
-    Cells cells{nullptr, nullptr, 1, 1};
-    RETURN_IF_FAILED(place->get_GeodataXform(&cells.place));
-    RETURN_IF_FAILED(place->get_Extent(&cells.extent));
-    RETURN_IF_FAILED(makeGrid(cells, source->grid));
-    ComPtr<ISpatialReference> reference;
-    place->get_SpatialReference(&reference);
-    source->isCutAcross = std::ranges::any_of(clippedOn, [&](const ComPtr<ISpatialReference>& map) {
-        return !IsSameSpatialReference(map.get(), reference.get());
-    });
-    return all->CreateFullRaster(&source->raster);
+    source->dataset = dynamic_cast<StoredRasterDataset*>(dataset.get());
+    if (!source->dataset) return S_FALSE;
+    hasCutCells |= isClipped && !isOnSameMap(this, source->dataset.get());
+    return source->dataset->CreateFullRaster(&source->raster);
 }
 
-// Only the part that this dataset shows has a place on every map on which that is seen.
-HRESULT FunctionRasterDataset::showSource(ISpatialReference* map) {
-    if (source->map.get() == map) return S_OK;
+// On the map of a raster that asks. S_FALSE: there is no source, or the raster shows pixels elsewhere than on the map.
+HRESULT FunctionRasterDataset::showSource(IRaster2* asking) {
+    if (!source) RETURN_IF_FAILED(findSource());
+    if (!source->raster || imageCoordinates || !isProjected(asking, spatialReference.get())) return S_FALSE;
+    ComPtr<ISpatialReference> map;
+    query<IRasterProps>(asking)->get_SpatialReference(&map);
+    if (source->map.get() == map.get()) return S_OK;
     ComPtr<IRaster> shown;
     RETURN_IF_FAILED(CloneAs(source->raster.get(), &shown));
     const auto place = query<IRasterProps>(shown);
-    RETURN_IF_FAILED(place->put_Extent(extent.get()));
-    RETURN_IF_FAILED(place->put_SpatialReference(map));
+    RETURN_IF_FAILED(place->put_Extent(extent.get()));  // only this part has a place on every map on which the output is seen
+    RETURN_IF_FAILED(place->put_SpatialReference(map.get()));
     RETURN_IF_FAILED(query<IRaster2>(shown)->get_GeodataXform(&source->toMap));
     source->map = map;
     return S_OK;
@@ -361,23 +325,16 @@ HRESULT FunctionRasterDataset::fillEdges(IPnt* topLeft, IRaster* asking, IPixelB
     const BlockShape shape = shapeOf(block);
     ComPtr<IRaster> nearest;
     ComPtr<IPixelBlock> pixels;
-    const auto isWhole = [&](int32_t band) {
-        const PixelPlane plane = planeOf(block, band);
-        return MaskBits::isFull(plane.mask, 0, plane.count());
-    };
-    if (std::ranges::all_of(std::views::iota(0, shape.planes), isWhole)) return S_OK;
+    int64_t missing = int64_t(shape.width) * shape.height * shape.planes;
+    for (int32_t i = 0; i < shape.planes; ++i) missing -= BitMask(block, i).CountValidBits64();
+    if (missing == 0) return S_OK;
     RETURN_IF_FAILED(CloneAs(asking, &nearest));
     RETURN_IF_FAILED(nearest->put_ResampleMethod(rstResampleNearest));
     RETURN_IF_FAILED(makeBlock(shape.planes, shape.width, shape.height, shape.type, pixels));
     RETURN_IF_FAILED(ReadRasterBlock(topLeft, nearest.get(), pixels.get()));
-    for (int32_t band = 0; band < shape.planes; ++band) {
-        const PixelPlane from = planeOf(pixels.get(), band), to = planeOf(block, band);
-        const size_t size = size_t(bytesPerPixel(from.type)) * size_t(from.values);
-        for (size_t i = 0; i < from.count(); ++i)
-            if (from.isValid(i) && !to.isValid(i)) std::memcpy(to.as<uint8_t>() + i * size, from.as<uint8_t>() + i * size, size);
-        std::copy_n(from.mask, from.maskBytes(), to.mask);
-    }
-    return S_OK;
+    for (int32_t i = 0; i < shape.planes; ++i) BitMask(block, i).Intersect(BitMask(pixels.get(), i), 0, 0, 0, 0, shape.width, shape.height);
+    RETURN_IF_FAILED(Mosaic(0, 0, rstMosaicLast, nullptr, block, pixels.get()));
+    return ::Copy(0, 0, pixels.get(), block);
 }
 
 HRESULT FunctionRasterDataset::LookAtPixels(IRaster* asking, NativePixels& pixels, WKSEnvelope& place, ComPtr<IGeodataXform>& xform) {
@@ -387,40 +344,32 @@ HRESULT FunctionRasterDataset::LookAtPixels(IRaster* asking, NativePixels& pixel
     return guarded([&]() -> HRESULT {
         AskingRaster on, all;
         std::vector<int32_t> indexes;
-        ComPtr<ISpatialReference> map;
-        const auto raster = query<IRaster2>(asking);
         RETURN_IF_FAILED(on.Look(asking));
         RETURN_IF_FAILED(findBands(on, indexes));
-        if (!source) findSource();
-        if (!source->raster || imageCoordinates || !raster || !isProjected(raster.get(), this)) return S_FALSE;
-        query<IRasterProps>(asking)->get_SpatialReference(&map);
-        if (FAILED(showSource(map.get()))) return S_FALSE;
-        xform = source->toMap;
-
+        if (showSource(query<IRaster2>(asking).get()) != S_OK) return S_FALSE;
         RETURN_IF_FAILED(all.Look(source->raster.get()));
-        if (auto* const stored = dynamic_cast<StoredRasterDataset*>(source->dataset.get()))
-            RETURN_IF_FAILED(stored->LookAtPixels(all, pixels, place));
-        else {
-            pixels.width = all.columns;
-            pixels.height = all.rows;
-            place = all.extent;
-        }
+        RETURN_IF_FAILED(source->dataset->LookAtPixels(all, pixels, place));
+        hasCutCells |= !pixels.findGrid(pixels.findLevel(30)).IsWithin(pixels.width, pixels.height);
+        xform = source->toMap;
+        ComPtr<IGeodataXform> map;
+        RETURN_IF_FAILED(source->dataset->get_GeodataXform(&map));
+        const WKSPoint corner{place.xmin, place.ymax},
+                       cell{(place.xmax - place.xmin) / pixels.width, (place.ymax - place.ymin) / pixels.height};
         pixels.type = pixelType;
-        const auto findGrid = [find = pixels.findGrid, columns = pixels.width, rows = pixels.height](int32_t level) {
-            return find ? find(level) : LevelGrid::Stretched(columns, rows, level);
-        };
-        const WKSPoint cell{(place.xmax - place.xmin) / pixels.width, (place.ymax - place.ymin) / pixels.height};
-        pixels.read = [this, indexes, findGrid, cell, corner = WKSPoint{place.xmin, place.ymax}, cells = source->grid,
-                       slice = slices() ? on.Definition() : nullptr](int32_t column, int32_t row, int32_t level,
-                                                                     IPixelBlock* block) -> HRESULT {
+        pixels.read = [this, indexes, map, corner, cell, findGrid = pixels.findGrid, slice = slices() ? on.Definition() : nullptr](
+                          int32_t column, int32_t row, int32_t level, IPixelBlock* block) -> HRESULT {
             const ComputingLock::Guard guard(computing);
             if (!guard) return E_UNEXPECTED;
             RETURN_IF_FAILED(Ready());
             ComPtr<IPnt> topLeft;
+            ComPtr<IRaster> on;
+            const LevelGrid cells = findGrid(level);
+            const double left = corner.x + cells.x * cell.x, right = left + cells.width * cells.cellWidth * cell.x,
+                         top = corner.y - cells.y * cell.y, bottom = top - cells.height * cells.cellHeight * cell.y;
+            RETURN_IF_FAILED(makeGrid({map, makeEnvelope(left, bottom, right, top, nullptr), cells.width, cells.height}, on));
             RETURN_IF_FAILED(rasterobject::makePnt(column, row, topLeft));
-            RETURN_IF_FAILED(layOn(findGrid(level), corner, cell, cells.get()));
-            if (slice) RETURN_IF_FAILED(query<IMultidimensionalRaster>(cells)->putref_MultidimensionalDefinition(slice.get()));
-            return readMasked(topLeft.get(), cells.get(), indexes, block);
+            if (slice) RETURN_IF_FAILED(query<IMultidimensionalRaster>(on)->putref_MultidimensionalDefinition(slice.get()));
+            return readMasked(topLeft.get(), on.get(), indexes, block);
         };
         return S_OK;
     });

@@ -10,7 +10,7 @@ namespace {
 
 enum ClippingType : int32_t { keepInside = 1, keepOutside = 2 };
 
-class ClipFunction final : public StoredByClass<ClipFunction, PixelFunction> {
+class ClipFunction final : public StoredByClass<ClipFunction, PixelFunction, IClippingFunction> {
 public:
     ClipFunction() { m_invalidKeyProperties.clear(); }
     static constexpr GUID classId = CLSID_ClipFunction;

@@ -14,4 +14,9 @@ struct IValueMaskFunction : IUnknown {
     static constexpr GUID iid = "{0D8C3F57-9B1A-4E62-A5C4-3E71B8F2960D}"_guid;
 };
 
+// Functions that cut pixels off along a line on the map answer it: on other maps it runs through the cells.
+struct IClippingFunction : IUnknown {
+    static constexpr GUID iid = "{5E2B9D14-83C7-4F0A-B6D1-72A9C04E3F58}"_guid;
+};
+
 }

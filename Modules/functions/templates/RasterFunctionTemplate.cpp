@@ -14,13 +14,14 @@ constexpr BSTR typeName = L"RasterFunctionTemplate"_bstr, functionKey = L"functi
 
 class RasterFunctionTemplate final
     : public ComObject<RasterFunctionTemplate, BasicFunction, IFunctionTemplate, IRasterFunctionTemplate, IRasterFunctionTemplateFile,
-                       IGeodataXformFunction, IPointFunction, IValueMaskFunction> {
+                       IGeodataXformFunction, IPointFunction, IValueMaskFunction, IClippingFunction> {
 public:
     RasterFunctionTemplate() : ComObject(firstWithFunctions) {}
     bool answers(const GUID& iid) const {
         if (iid == IGeodataXformFunction::iid) return bool(query<IGeodataXformFunction>(bound));
         if (iid == IPointFunction::iid) return bool(query<IPointFunction>(bound));
         if (iid == IValueMaskFunction::iid) return bool(query<IValueMaskFunction>(bound));
+        if (iid == IClippingFunction::iid) return bool(query<IClippingFunction>(bound));
         return iid != IRasterFunctionImpl::iid;  // walks that look for statistics go on to the function
     }
 
