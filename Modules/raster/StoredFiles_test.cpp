@@ -180,6 +180,7 @@ TEST(StoredFiles, MeasuringLeavesTheBandsToOtherPrograms) {
 TEST(StoredFiles, SavesLoseNoPixels) {
     const auto heights = [](int32_t column, int32_t row, int32_t) { return column + 4 * row; };
     const auto bits = [](int32_t column, int32_t row, int32_t band) { return (column * (band + 2) + row) / 5 % 2; };
+    const auto dots = [](int32_t column, int32_t row, int32_t) { return (column + row) % 2; };
     const auto gaps = [](int32_t column, int32_t row, int32_t band) { return (column + row) % 5 == band ? NAN : column + row; };
     const auto edge = [](int32_t column, int32_t row, int32_t) { return column < 9 ? NAN : column + row; };
     const auto even = [](int32_t, int32_t, int32_t band) { return 8 + band; };  // so that JPEG keeps it
@@ -196,6 +197,7 @@ TEST(StoredFiles, SavesLoseNoPixels) {
         {"seven.tif", L"TIFF", {.columns = 100, .rows = 100, .bands = 7, .value = even}, compress(norvCompressionJPEG)},
         {"seven", L"COG", {.columns = 100, .rows = 100, .bands = 7, .value = even}, compress(norvCompressionJPEG)},
         {"g3.tif", L"TIFF", {.columns = 40, .rows = 20, .bands = 3, .type = rstPixelU1, .value = bits}, compress(norvCompressionCCITTG3)},
+        {"dots.tif", L"TIFF", {.columns = 64, .rows = 20, .type = rstPixelU1, .value = dots}, compress(norvCompressionCCITTG3)},
         {"g4.tif", L"TIFF", {.columns = 40, .rows = 20, .bands = 3, .type = rstPixelU1, .value = bits}, compress(norvCompressionCCITTG4)},
         {"rle.tif", L"TIFF", {.columns = 40, .rows = 20, .bands = 3, .type = rstPixelU1, .value = bits}, compress(norvCompressionCCITTRLE)},
         {"a.jp2",
@@ -225,6 +227,46 @@ TEST(StoredFiles, SavesLoseNoPixels) {
         EXPECT_EQ(pixels(openDataset(folder / name).get()), pixels(raster.get())) << name;
         if (std::wstring_view(format) != L"NetCDF") continue;
         EXPECT_EQ(pixels(makeFile(folder / "open.nc", spec, format).get()), pixels(raster.get())) << name;  // while it stays open
+    }
+}
+
+// No value tells of missing pixels where all come back a little otherwise.
+TEST(StoredFiles, BandsOfPhotosMayMissDifferentPixels) {
+    const auto gaps = [](int32_t column, int32_t row, int32_t band) { return (column / 5 + row / 5) % 5 == band ? NAN : 20 + column; };
+    const auto raster = makeRaster({.columns = 140, .rows = 90, .bands = 3, .value = gaps});
+    const auto findMissing = [](IRaster* raster) {
+        std::vector<bool> missing;
+        for (const double value : readPixels(raster)) missing.push_back(std::isnan(value));
+        return missing;
+    };
+    for (const norvRasterCompressionType type : {norvCompressionJPEG, norvCompressionJPEGYCbCr}) {
+        const TemporaryFolder folder;
+        ASSERT_EQ(save(raster.get(), folder, "a.tif", L"TIFF", [&](IRasterStorageDef* definition) {
+            definition->put_CompressionType(type);
+            definition->put_Tiled(VARIANT_TRUE);
+            definition->put_TileWidth(64);
+            definition->put_TileHeight(64);
+        }), S_OK);
+        EXPECT_EQ(findMissing(fullRaster(openDataset(folder / "a.tif").get()).get()), findMissing(raster.get())) << type;
+    }
+}
+
+TEST(StoredFiles, PhotosKeepPixelsThatFollowAProperty) {
+    for (const norvRasterCompressionType type : {norvCompressionJPEG, norvCompressionJPEGYCbCr}) {
+        const TemporaryFolder folder;
+        const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+        definition->put_CompressionType(type);
+        const auto made = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+        check(made->Create(nullptr, BString(String((folder / "a.tif").c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), 64, 64, 1, 1, 3,
+                           rstPixelU8, nullptr, VARIANT_TRUE, definition.get()));
+        const auto raster = fullRaster(made.get());
+        const auto half = makeBlock(3, 64, 32, rstPixelU8, std::vector<double>(3 * 64 * 32, 96));
+        check(query<IRasterEdit>(raster)->Write(makePnt(0, 0).get(), half.get()));
+        check(query<IRasterKeyProperties>(made)->SetProperty(L"SensorName"_bstr, Variant(L"camera")));
+        openDataset(folder / "a.tif");  // lets the maker store it
+        check(query<IRasterEdit>(raster)->Write(makePnt(0, 32).get(), half.get()));
+        check(query<IRasterDataset3>(made)->RefreshRasterBlocks());
+        EXPECT_EQ(readPixels(raster.get()), std::vector<double>(3 * 64 * 64, 96)) << type;
     }
 }
 

@@ -156,8 +156,6 @@ void FilePixels::Describe(GDALDataset& dataset) {
     bandCount = dataset.GetRasterCount();
     noData.resize(size_t(bandCount));
     keepsEachNoData = traitsOf(dataset).keepsEachNoData;
-    const char* const compression = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
-    isLossy = compression && std::strstr(compression, "JPEG");
     overviews.clear();
     hasMask = ownMasks = levelsLackMask = areLevelsRoundedDown = false;
     if (!bandCount) return;
@@ -173,6 +171,8 @@ void FilePixels::Describe(GDALDataset& dataset) {
     }
     const char* interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
     bandInterleaved = bandCount == 1 || (interleave && EQUAL(interleave, "BAND"));
+    isLossy = isLossyCompression(dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"),
+                                 dataset.GetMetadataItem("MAX_Z_ERROR", "IMAGE_STRUCTURE"));
     block = findBlock(dataset, *band);
     for (int32_t i = 0; i < band->GetOverviewCount(); ++i) {
         GDALRasterBand* overview = band->GetOverview(i);

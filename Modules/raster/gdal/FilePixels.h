@@ -19,8 +19,8 @@ struct FilePixels {
     bool levelsLackMask = false;  // that the raster has: they would show missing pixels, and count as none
     bool hasMask = false, ownMasks = false;  // ownMasks: each band has another one
     bool bandInterleaved = false;
+    bool isLossy = false;  // values come back a little otherwise: none of them tells of missing pixels
     bool keepsNaN = false;  // in all bands. Integers of 64 bits do not, and are shown as floating-point numbers.
-    bool isLossy = false;  // stored values come back as others, those for missing pixels too
     StorageBlock block;
     bool keepsEachNoData = false;  // else other programs see one value for all bands
     std::vector<std::optional<double>> noData;  // of each band: what invalid pixels are stored as

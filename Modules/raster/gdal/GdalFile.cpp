@@ -23,6 +23,7 @@ GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::s
     CPLStringList options = description.options;
     const bool isTiff = EQUAL(description.format->driver, "GTiff");
     if (isTiff) options.AddString(keepsZeros);
+    refuseLongLines(*description.format, description.columns, options);
     GDALDatasetUniquePtr made(driver->Create(name.c_str(), description.columns, description.rows, description.bands,
                                              gdalPixels(description.type).type, options.List()));
     // GDAL holds the header of a TIFF back: only now it reaches the disk, or does not.
@@ -115,10 +116,11 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
         for (const char* header : headers) VSIUnlink(CPLResetExtension(name.c_str(), header));
         return result;
     }
-    if (isCopied) staged = std::make_unique<StagedCopy>(*description.format, description.options);
     describe(*made);
     pixels.type = description.type;
-    pixels.isLossy = !isCopied && EQUAL(description.options.FetchNameValueDef("COMPRESS", ""), "JPEG");  // GDAL tells it later
+    const CPLStringList& options = description.options;
+    if (isCopied) staged = std::make_unique<StagedCopy>(*description.format, options);
+    else pixels.isLossy = isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR"));
     unfinished = std::make_unique<UnfinishedPixels>(*made, pixels, true);
     handles.SetWriter(std::move(made));
     isUpdatable = !isCopied;
@@ -284,7 +286,7 @@ HRESULT GdalFile::storePixels() {
     const HRESULT closed = closeWriter();
     if (FAILED(closed) || !refused) return closed;
     return reportFailure(E_NOTIMPL, Name(),
-                         pixels.isLossy ? "some bands lack pixels that others have, but a JPEG has one mask for all"
+                         pixels.isLossy ? "some bands lack pixels that others have, and the compression keeps no value that tells it"
                                         : "some bands lack pixels that others have, but the file has one mask: give them a NoData value");
 }
 
@@ -443,7 +445,9 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping
 HRESULT GdalFile::writeItems(const std::function<CPLErr(GDALDataset&)>& work) {
     if (room) RETURN_IF_FAILED(room->ForItems());
     const GdalErrors errors;
-    if (!room) handles.Writer()->FlushCache(false);  // a TIFF takes neither colours nor an alpha band right after pixels
+    // A TIFF takes neither colours nor an alpha band right after pixels. Photos in JPEG have none, and what follows would be spoilt.
+    const bool isPhoto = pixels.isLossy && pixels.bandCount == 3;
+    if (!room && !isPhoto) handles.Writer()->FlushCache(false);
     const CPLErr done = work(*handles.Writer());
     return done == CE_None ? errors.WriteResult(handles.Name()) : errors.Failure(handles.Name());
 }

@@ -195,6 +195,12 @@ String compressionOf(GDALDatasetH dataset) {
     return String(text);
 }
 
+bool isLossyCompression(const char* method, const char* greatestError) {
+    const std::string name = CPLString(method ? method : "").toupper();
+    return name.ends_with("JPEG") || name == "WEBP" || name == "JXL"
+           || (name.starts_with("LERC") && greatestError && CPLAtof(greatestError) > 0);
+}
+
 bool canHold(const GdalFormat& format, rstPixelType type) {
     const GdalPixels pixels = gdalPixels(type);
     if (pixels.type == GDT_Unknown) return false;
@@ -244,9 +250,6 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         set("COMPRESS", known ? method : "DEFLATE");
         return known;
     };
-    const auto compressAsFax = [&](const char* method) {  // which knows lines of single bits
-        compress(type == rstPixelU1 ? method : "DEFLATE");
-    };
     switch (compression) {
     case norvCompressionNone: if (cog || EQUAL(format.driver, "MRF")) set("COMPRESS", "NONE"); break;
     case norvCompressionJPEG: case norvCompressionJPEGYCbCr:
@@ -258,14 +261,13 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         }
         break;
     case norvCompressionLERC:
-        if (pixels.bits && tiff | cog) compress("DEFLATE");  // it knows no parts of bytes
-        else if (compress("LERC")) set("MAX_Z_ERROR", CPLSPrintf("%d", isQualityPut ? quality : 0));
+        if (compress("LERC")) set("MAX_Z_ERROR", CPLSPrintf("%d", isQualityPut ? quality : 0));
         break;
     case norvCompressionPackBits: compress("PACKBITS"); break;
     case norvCompressionLZW: compress("LZW"); break;
-    case norvCompressionCCITTG3: compressAsFax("CCITTFAX3"); break;
-    case norvCompressionCCITTG4: compressAsFax("CCITTFAX4"); break;
-    case norvCompressionCCITTRLE: compressAsFax("CCITTRLE"); break;
+    case norvCompressionCCITTG3: case norvCompressionCCITTG4: case norvCompressionCCITTRLE:  // fax knows lines of single bits
+        compress(type == rstPixelU1 ? "CCITTFAX4" : "DEFLATE");
+        break;
     default: compress("DEFLATE");
     }
     if (compression != norvCompressionNone) set("COMPRESSED", "YES");  // HFA has one way
@@ -297,15 +299,24 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         if (equals > 0) set(option.Left(equals).ToUtf8().c_str(), option.Mid(equals + 1).ToUtf8().c_str());
     }
 
-    // Whatever the caller asked for: fax takes one band at a time, JPEG four, and LERC several only when none misses a pixel.
+    // Whatever the caller asked for: fax takes one band at a time, JPEG four, and LERC several of floats only when none has a NaN.
     const std::string method = CPLString(options.FetchNameValueDef("COMPRESS", "NONE")).toupper();
     const bool areTooMany = (method.starts_with("CCITT") && bands > 1) || (method == "JPEG" && bands > 4);
-    if (tiff && (areTooMany || (method.starts_with("LERC") && bands > 1))) set("INTERLEAVE", "BAND");
-    if (cog && areTooMany) set("COMPRESS", "DEFLATE");  // which packs them together always
-    // Threads that compress tell nobody of pixels that a compression cannot hold. These hold all.
-    constexpr std::string_view holdAll[] = {"NONE", "DEFLATE", "LZW", "ZSTD", "LZMA"};
-    if (isForked() || std::ranges::find(holdAll, method) == std::end(holdAll)) set("NUM_THREADS", "1");
+    const bool isLerc = method.starts_with("LERC"), isUnknownToLerc = pixels.bits || GDALDataTypeIsComplex(pixels.type);
+    if (tiff && (areTooMany || (isLerc && bands > 1 && type >= rstPixelF32))) set("INTERLEAVE", "BAND");
+    if (tiff && method.starts_with("CCITT")) set("COMPRESS", "CCITTFAX4");  // others lose lines that change at each pixel
+    if ((cog && areTooMany) || (tiff | cog && isLerc && isUnknownToLerc)) set("COMPRESS", "DEFLATE");  // COGs pack bands together always
+    // Threads that compress tell nobody of pixels that a compression cannot hold. These hold all; so does JPEG, but for long lines.
+    constexpr std::string_view holdAll[] = {"NONE", "DEFLATE", "LZW", "ZSTD", "LZMA", "JPEG"};
+    if (isForked() || !(cog || isLerc || std::ranges::find(holdAll, method) != std::end(holdAll))) set("NUM_THREADS", "1");
     return options;
+}
+
+// Not for all JPEG: without threads, GDAL spoils the pixels that follow a property.
+void refuseLongLines(const GdalFormat& format, int32_t columns, CPLStringList& options) {
+    constexpr int32_t longest = 65500;
+    const bool isJpeg = EQUAL(format.driver, "GTiff") && EQUAL(options.FetchNameValueDef("COMPRESS", ""), "JPEG");
+    if (isJpeg && columns > longest && !options.FetchBool("TILED", false)) options.SetNameValue("NUM_THREADS", "1");
 }
 
 }

@@ -78,10 +78,12 @@ GdalPixels gdalPixels(rstPixelType type);  // GDT_Unknown for raw and packed typ
 rstPixelType pixelTypeOf(GDALDataType type);
 rstPixelType pixelTypeOf(GDALRasterBand* band);  // bytes may be signed or hold fewer bits
 
+bool isLossyCompression(const char* method, const char* greatestError);  // as GDAL calls them; null: none
 String compressionOf(GDALDatasetH dataset);  // "LZW", "None", ... as storage definitions know it
 
 // Only options that the driver lists; a compression that does not suit the pixels becomes one that does.
 CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32_t bands, IRasterStorageDef* definition);
+void refuseLongLines(const GdalFormat& format, int32_t columns, CPLStringList& options);  // that JPEG cannot hold: else they would be black
 bool canHold(const GdalFormat& format, rstPixelType type);
 const char* whyNotBands(const GdalFormat& format, int32_t bands);  // what keeps the format from holding so many; null: nothing
 const char* gdalMethod(rstResamplingTypes method);  // of overviews

@@ -179,7 +179,7 @@ bool GdalSideCar::HasPlace(const std::string& raster, const Place& place) {
 
 // What the threads of this process share that store something in one folder
 struct GdalSideCar::Lock::Folder {
-    std::recursive_timed_mutex turn;
+    std::recursive_mutex turn;
     int holds = 0;  // of the thread whose turn it is
     std::chrono::steady_clock::time_point lastHeld, lastLeft;  // left: to other processes
 
@@ -207,9 +207,7 @@ GdalSideCar::Lock::Lock(const std::string& sideCar) {
     std::error_code ignored;
     const std::string path = std::filesystem::absolute(sideCar, ignored).parent_path();
     folder = Folder::At(path);
-    // Longer than any queue, unless a thread hangs. The thread sanitizer does not see who waits by the steady clock.
-    turn = std::unique_lock(folder->turn, system_clock::now() + minutes(2));
-    if (!turn) return;
+    turn = std::unique_lock(folder->turn);
     const bool hasQueue = folder->lastHeld > begin;
     if (hasQueue && steady_clock::now() - folder->lastLeft > milliseconds(50)) {  // other processes try once a millisecond, as below
         std::this_thread::sleep_for(milliseconds(2));

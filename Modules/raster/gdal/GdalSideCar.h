@@ -29,7 +29,7 @@ public:
     private:
         struct Folder;
         std::shared_ptr<Folder> folder;
-        std::unique_lock<std::recursive_timed_mutex> turn;
+        std::unique_lock<std::recursive_mutex> turn;
         int descriptor = -1;
         bool isHeld = false;
     };

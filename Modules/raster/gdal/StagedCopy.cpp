@@ -121,6 +121,8 @@ HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::s
                 return reportFailure(E_FAIL, String(file.c_str()), "its pixels take every value, and none is left for missing ones");
         }
     keepGaps(stage, options);
+    const bool isLossy = isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR"));
+    if (pixels.chosenNoData && isLossy) options.SetNameValue("COMPRESS", "DEFLATE");  // else that value would not come back
     if (LosesNothing() && stage.GetRasterCount() == 1) completeColors(*stage.GetRasterBand(1));
     if (format.traits.nameOption) {
         const std::string name = file.substr(0, file.find(".unfinished-", file.rfind('/') + 1));
