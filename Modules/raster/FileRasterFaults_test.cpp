@@ -95,6 +95,25 @@ TEST(FileRasterFaults, AFullDiskIsReported) {
     std::signal(SIGXFSZ, previous);
 }
 
+// Whoever opens the file has it closed first, and the disk may take no more.
+TEST(FileRasterFaults, LostPixelsAreToldAlthoughAnotherHasOpenedTheFile) {
+    const TemporaryFolder folder;
+    makeFile(folder / "a.tif", {.columns = 300, .rows = 300});
+    rlimit old;
+    getrlimit(RLIMIT_FSIZE, &old);
+    const rlimit full{1000, old.rlim_max};
+    const auto previous = std::signal(SIGXFSZ, SIG_IGN);
+    for (const bool closes : {false, true}) {
+        const auto dataset = openDataset(folder / "a.tif");
+        EXPECT_EQ(write(dataset.get(), 0, 200, makeBlock(1, 300, 9, rstPixelU8).get()), S_OK);
+        setrlimit(RLIMIT_FSIZE, &full);
+        const auto other = openDataset(folder / "a.tif");
+        setrlimit(RLIMIT_FSIZE, &old);
+        EXPECT_EQ(closes ? query<IRasterDatasetPrivate>(dataset)->Close() : refresh(dataset.get()), STG_E_MEDIUMFULL);
+    }
+    std::signal(SIGXFSZ, previous);
+}
+
 TEST(FileRasterFaults, RightsAreHeeded) {
     if (geteuid() == 0) GTEST_SKIP() << "the superuser may do anything";
     const TemporaryFolder folder;

@@ -170,7 +170,8 @@ HRESULT GdalFile::Leave(User* user) {
     {
         std::lock_guard guard(usersMutex);
         std::erase(users, user);
-        if (!users.empty() || !permanent) return S_OK;
+        if (!permanent) return S_OK;
+        if (!users.empty()) return pendingFailure;
     }
     const GdalHandles::Alone alone(handles);
     return storePixels();
@@ -209,7 +210,7 @@ HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> ban
 
 HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     const GdalHandles::Alone alone(handles);
-    if (FAILED(pendingFailure)) return std::exchange(pendingFailure, S_OK);
+    if (FAILED(pendingFailure)) return pendingFailure.exchange(S_OK);
     RETURN_IF_FAILED(openForPixels());
     const WrittenFile::Trial trial;
     GdalErrors errors;
@@ -241,7 +242,7 @@ HRESULT GdalFile::openForPixels() {
 
 // All steps are taken, and the first failure is answered.
 HRESULT GdalFile::makeWhole() {
-    HRESULT result = std::exchange(pendingFailure, S_OK);
+    HRESULT result = S_OK;
     const auto keep = [&](HRESULT step) { if (SUCCEEDED(result)) result = step; };
     const std::string name = handles.Name();
     GDALDataset& writer = *handles.Writer();
@@ -276,9 +277,10 @@ HRESULT GdalFile::makeWhole() {
 }
 
 HRESULT GdalFile::closeWriter() {
-    if (!handles.Writer()) return std::exchange(pendingFailure, S_OK);
+    const HRESULT earlier = pendingFailure.exchange(S_OK);
+    if (!handles.Writer()) return earlier;
     const HRESULT closed = makeWhole(), refreshed = refreshLevels();
-    return FAILED(closed) ? closed : refreshed;
+    return FAILED(earlier) ? earlier : FAILED(closed) ? closed : refreshed;
 }
 
 HRESULT GdalFile::storePixels() {
@@ -300,7 +302,7 @@ HRESULT GdalFile::Flush() {
     if (refused || handles.Writer()) return storePixels();
     handles.CloseIdle();  // another process may have written
     reopen();  // it may have levels now, or a mask
-    const HRESULT result = std::exchange(pendingFailure, S_OK), refreshed = refreshLevels();
+    const HRESULT result = pendingFailure.exchange(S_OK), refreshed = refreshLevels();
     return FAILED(result) ? result : refreshed;
 }
 
@@ -426,7 +428,8 @@ HRESULT GdalFile::Look(const std::function<HRESULT(GDALDataset&)>& work) {
 
 HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping keeping) {
     const GdalHandles::Alone alone(handles);
-    if (room) RETURN_IF_FAILED(closeWriter());  // others may have stored something beside the file since it was opened
+    // Others may have stored something beside the file since it was opened. Whoever wrote pixels still hears when they are lost.
+    if (room) RETURN_IF_FAILED(pendingFailure = closeWriter());
     const bool wasOpen = handles.Writer();
     std::optional<GdalSideCar::Lock> others;  // GDAL writes the side-car anew as it was when the file was opened
     const bool isInside = !wasOpen && isMadeHere && isUpdatable && keeping != Keeping::Beside;
@@ -438,7 +441,7 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping
         handles.SetWriter(std::move(stage));
     }
     if (!handles.Writer()) return others.reset(), alterBeside(ownShape(), work);
-    const HRESULT stored = writeItems(work), closed = wasOpen ? S_OK : closeWriter();
+    const HRESULT stored = writeItems(work), closed = wasOpen ? S_OK : makeWhole();
     return FAILED(stored) ? stored : closed;
 }
 

@@ -50,7 +50,7 @@ public:
     ~GdalFile();
 
     void Join(User* user);  // lets the other users store their changes first
-    HRESULT Leave(User* user);  // the last one hears what could not be stored
+    HRESULT Leave(User* user);  // answers what could not be stored: pixels that the file refuses wait for the last one
     void LetUsersStore(User* except);
     void TellPixelsChanged(User* writer, std::span<const int32_t> bands);
 
@@ -138,7 +138,7 @@ private:
     bool isOpen = false, isMadeHere = false, isUpdatable = false;
     std::atomic<bool> permanent = true;
     std::vector<const char*> headers;  // of a file that was made here
-    HRESULT pendingFailure = S_OK;  // of earlier writes
+    std::atomic<HRESULT> pendingFailure = S_OK;  // of earlier writes: who flushes or closes hears of it
 
     std::recursive_mutex usersMutex;
     std::vector<User*> users;

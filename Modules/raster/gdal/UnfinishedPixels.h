@@ -34,7 +34,7 @@ public:
     // all bands already, a pixel that only some of them lack needs their NoData value. Without, the file keeps it as it was.
     HRESULT Complete(const std::string& file, bool isCopied);
     // What the file cannot tell yet, else null: the other bands may follow, or NoData values.
-    std::shared_ptr<Differences> Refused() const { return missing && !missing->unsettled.empty() ? missing : nullptr; }
+    std::shared_ptr<Differences> Refused() const { return missing && sharesMask() && !missing->unsettled.empty() ? missing : nullptr; }
 
 private:
     bool keepsValues(int32_t band) const;  // for missing pixels
