@@ -111,9 +111,9 @@ bool isEven(const cv::Mat& lows, float unevenness) {
     return even * 2 > down.size();
 }
 
-// No more than one cell in so many is as low.
-bool isRare(const Hollow& hollow, const cv::Mat& lows, float distance, int cells) {
-    const cv::Mat neighbours = around(lows, hollow.lowest, 40);
+// No more than one cell in so many is as low, as far as is looked.
+bool isRare(const Hollow& hollow, const cv::Mat& lows, float distance, int cells, int sight) {
+    const cv::Mat neighbours = around(lows, hollow.lowest, sight);
     int allowed = int(neighbours.total()) / cells;
     for (int y = 0; y < neighbours.rows && allowed >= 0; ++y)
         for (int x = 0; x < neighbours.cols; ++x) allowed -= std::abs(neighbours.at<float>(y, x) - hollow.bottom) <= distance;
@@ -137,12 +137,14 @@ cv::Mat withoutPits(const cv::Mat& heights, float distance, float unevenness) {
                 for (const cv::Point& cell : hollow.cells) result.at<float>(cell) = std::max(result.at<float>(cell), hollow.rim);
     };
     // A hollow may also be the ground between plants. Then others are as low: in dense woods one cell in 1,000, and more in crops, whose
-    // tops are as even as ground. Each wrong one that is filled leaves the ground around it more even for the next.
-    fillWhere([&](const Hollow& hollow) { return isRare(hollow, heights, distance, 1300); });
+    // tops are as even as ground. Each wrong one that is filled leaves the ground around it more even for the next. On a hill the
+    // ground further down is as low too: it is enough when hardly any nearby is.
+    fillWhere([&](const Hollow& hollow) { return isRare(hollow, heights, distance, 1300, 40); });
     for (const int reach : {2, 4}) {  // little ground shows in a wood: 9 x 9 cells have some of it, 5 x 5 fewer wrong heights
         cv::erode(result, lows, {}, {-1, -1}, reach);
         fillWhere([&](const Hollow& hollow) {
-            return isRare(hollow, bottoms, distance, 250) && isBelowEvenGround(hollow, lows, distance, unevenness);
+            return (isRare(hollow, bottoms, distance, 250, 40) || isRare(hollow, bottoms, distance, 250, 20))
+                   && isBelowEvenGround(hollow, lows, distance, unevenness);
         });
     }
     return result;

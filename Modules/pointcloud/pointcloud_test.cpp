@@ -254,11 +254,17 @@ TEST_F(PointCloud, WrongHeightsAreNoGround) {
     }
 }
 
-// Within a few cells they rise as much as the tops of trees do.
+// Within a few cells they rise as much as the tops of trees do, and a little further the ground between trees is as low as a wrong height.
 TEST_F(PointCloud, HillsHideNoWrongHeights) {
     const auto ground = [](int32_t column, int32_t row) { return 100 + 12 * std::sin(column / 50.0) * std::cos(row / 60.0); };
-    const auto surface = [&](int32_t column, int32_t row) { return ground(column, row) - (column % 40 == 7 && row % 40 == 7 ? 7 : 0); };
-    EXPECT_LT(worstError(500, 450, 0.5, surface, ground), 1);
+    std::mt19937 random(3);
+    for (const double open : {1.0, 0.25}) {
+        const auto surface = [&](int32_t column, int32_t row) {
+            const double tree = random() < open * 0x1p32 ? 0 : 4 + 14 * (random() / 0x1p32);
+            return ground(column, row) + (column % 40 == 7 && row % 40 == 7 ? -7 : tree);
+        };
+        EXPECT_LT(worstError(500, 450, 0.5, surface, ground), 1) << open;
+    }
 }
 
 // A ditch that crosses a narrow site has no more cells than a wrong height may have.
