@@ -136,6 +136,25 @@ TEST(FileLevels, OutliveANoDataValueThatCameLater) {
     }
 }
 
+// GDAL goes on with the value that stands in the file.
+TEST(FileLevels, HaveThePixelsThatAnotherNoDataValueBringsBack) {
+    const TemporaryFolder folder;
+    const auto path = folder / "a.vrt";
+    makeFile(folder / "a.tif", {.columns = 16, .rows = 16, .value = [](int32_t column, int32_t, int32_t) { return column < 3 ? 0 : 8; }});
+    std::ofstream(path) << "<VRTDataset rasterXSize='16' rasterYSize='16'><VRTRasterBand dataType='Byte' band='1'><NoDataValue>0"
+                           "</NoDataValue><SimpleSource><SourceFilename relativeToVRT='1'>a.tif</SourceFilename></SimpleSource>"
+                           "</VRTRasterBand></VRTDataset>";
+    for (const Variant& value : {Variant(9), Variant()})
+        for (const auto& [method, expected] : {std::pair(rstResampleAverage, "0 4 8 8"), {rstResampleMajority, "0 0 8 8"}}) {
+            ComPtr<IRasterBand> band;
+            check(query<IRasterBandCollection>(openDataset(path))->Item(0, &band));
+            check(query<IRasterProps>(band)->put_NoDataValue(value));
+            band.reset();
+            EXPECT_EQ(buildPyramid(path, 1, method), S_OK);
+            EXPECT_EQ(pixelsAtHalf(path, 16, 0, 4), expected) << value.IsNumeric() << " method " << method;
+        }
+}
+
 // GDAL never ends when it closes such a file with levels.
 TEST(FileLevels, AreRefusedWithANoDataValueOf64Bits) {
     GDALAllRegister();

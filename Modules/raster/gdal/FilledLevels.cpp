@@ -42,7 +42,9 @@ struct Mask final : GDALRasterBand {
         };
         auto* const flags = static_cast<uint8_t*>(data);
         values.resize(size_t(nBlockXSize) * size_t(nBlockYSize));
-        const CPLErr done = std::max(read(*pixels.GetMaskBand(), flags, GDT_Byte), read(pixels, values.data(), GDT_Float64));
+        CPLErr done = read(pixels, values.data(), GDT_Float64);
+        if (pixels.GetMaskFlags() & GMF_NODATA) std::fill_n(flags, values.size(), uint8_t(255));  // of a value that another may replace
+        else done = std::max(done, read(*pixels.GetMaskBand(), flags, GDT_Byte));
         for (size_t i = 0; i < values.size(); ++i)
             if (std::isnan(values[i]) || values[i] == missing) flags[i] = 0;
         return done;
@@ -183,9 +185,10 @@ bool needOwnLevels(GDALDataset& dataset, const std::string& method) {
         const bool isOdd = GDALDataTypeIsComplex(type) || band->GetMetadataItem("NBITS", "IMAGE_STRUCTURE");
         if (isMixed && (isOdd || type != dataset.GetRasterBand(1)->GetRasterDataType())) return false;
         const std::optional<double> missing = isNearest ? std::nullopt : missingValue(*band);
+        const bool hasValue = band->GetMaskFlags() & GMF_NODATA;
         need |= isMask(band->GetMaskFlags()) || (!isNearest && isFloating(*band))
                 || (!isMixed && GDALDataTypeUnion(type, GDT_Float32) != GDT_Float32)
-                || (missing && !(band->GetMaskFlags() & GMF_NODATA && band->GetNoDataValue() == missing));
+                || (missing ? !hasValue || band->GetNoDataValue() != missing : hasValue && !isNearest);
     }
     return need;
 }
