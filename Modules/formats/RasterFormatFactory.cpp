@@ -171,7 +171,7 @@ private:
         const rstPixelType type = pixelTypeOf(GDALRasterBand::FromHandle(GDALGetRasterBand(source.get(), 1)));
         CPLStringList options = creationOptions(known, type, GDALGetRasterCount(source.get()), definition);
         keepGaps(*GDALDataset::FromHandle(source.get()), options);
-        refuseLongLines(known, GDALGetRasterXSize(source.get()), options);
+        suitLines(known, GDALGetRasterXSize(source.get()), options);
         const GdalErrors errors;
         DatasetHandle copy(GDALCreateCopy(driver, to, source.get(), FALSE, options.List(), goOn, nullptr), GDALClose);
         if (!copy) return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : errors.Failure(to);

@@ -230,6 +230,17 @@ TEST(StoredFiles, SavesLoseNoPixels) {
     }
 }
 
+TEST(StoredFiles, ScansKeepTheFaxThatIsAskedForWhereItHoldsAllLines) {
+    for (const auto& [columns, kept] : {std::pair(600, L"CCITT Group 3"), {640, L"CCITT Group 4"}}) {
+        const TemporaryFolder folder;
+        ASSERT_EQ(save(makeRaster({.columns = columns, .type = rstPixelU1}).get(), folder, "a.tif", L"TIFF",
+                       [](IRasterStorageDef* definition) { definition->put_CompressionType(norvCompressionCCITTG3); }), S_OK);
+        BString compression;
+        check(openDataset(folder / "a.tif")->get_CompressionType(&compression));
+        EXPECT_STREQ(compression, kept);
+    }
+}
+
 // No value tells of missing pixels where all come back a little otherwise.
 TEST(StoredFiles, BandsOfPhotosMayMissDifferentPixels) {
     const auto gaps = [](int32_t column, int32_t row, int32_t band) { return (column / 5 + row / 5) % 5 == band ? NAN : 20 + column; };

@@ -23,7 +23,7 @@ GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::s
     CPLStringList options = description.options;
     const bool isTiff = EQUAL(description.format->driver, "GTiff");
     if (isTiff) options.AddString(keepsZeros);
-    refuseLongLines(*description.format, description.columns, options);
+    suitLines(*description.format, description.columns, options);
     GDALDatasetUniquePtr made(driver->Create(name.c_str(), description.columns, description.rows, description.bands,
                                              gdalPixels(description.type).type, options.List()));
     // GDAL holds the header of a TIFF back: only now it reaches the disk, or does not.

@@ -250,6 +250,9 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         set("COMPRESS", known ? method : "DEFLATE");
         return known;
     };
+    const auto compressAsFax = [&](const char* method) {  // which knows lines of single bits
+        compress(type == rstPixelU1 ? method : "DEFLATE");
+    };
     switch (compression) {
     case norvCompressionNone: if (cog || EQUAL(format.driver, "MRF")) set("COMPRESS", "NONE"); break;
     case norvCompressionJPEG: case norvCompressionJPEGYCbCr:
@@ -265,9 +268,9 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
         break;
     case norvCompressionPackBits: compress("PACKBITS"); break;
     case norvCompressionLZW: compress("LZW"); break;
-    case norvCompressionCCITTG3: case norvCompressionCCITTG4: case norvCompressionCCITTRLE:  // fax knows lines of single bits
-        compress(type == rstPixelU1 ? "CCITTFAX4" : "DEFLATE");
-        break;
+    case norvCompressionCCITTG3: compressAsFax("CCITTFAX3"); break;
+    case norvCompressionCCITTG4: compressAsFax("CCITTFAX4"); break;
+    case norvCompressionCCITTRLE: compressAsFax("CCITTRLE"); break;
     default: compress("DEFLATE");
     }
     if (compression != norvCompressionNone) set("COMPRESSED", "YES");  // HFA has one way
@@ -304,19 +307,23 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     const bool areTooMany = (method.starts_with("CCITT") && bands > 1) || (method == "JPEG" && bands > 4);
     const bool isLerc = method.starts_with("LERC"), isUnknownToLerc = pixels.bits || GDALDataTypeIsComplex(pixels.type);
     if (tiff && (areTooMany || (isLerc && bands > 1 && type >= rstPixelF32))) set("INTERLEAVE", "BAND");
-    if (tiff && method.starts_with("CCITT")) set("COMPRESS", "CCITTFAX4");  // others lose lines that change at each pixel
     if ((cog && areTooMany) || (tiff | cog && isLerc && isUnknownToLerc)) set("COMPRESS", "DEFLATE");  // COGs pack bands together always
-    // Threads that compress tell nobody of pixels that a compression cannot hold. These hold all; so does JPEG, but for long lines.
+    // Threads that compress tell nobody of pixels that a compression cannot hold. These hold all, but for long lines; WEBP holds photos.
     constexpr std::string_view holdAll[] = {"NONE", "DEFLATE", "LZW", "ZSTD", "LZMA", "JPEG"};
-    if (isForked() || !(cog || isLerc || std::ranges::find(holdAll, method) != std::end(holdAll))) set("NUM_THREADS", "1");
+    const bool isPhoto = type == rstPixelU8 && (bands == 3 || bands == 4) && !EQUAL(options.FetchNameValueDef("INTERLEAVE", ""), "BAND");
+    const bool holdsAll = cog || isLerc || std::ranges::find(holdAll, method) != std::end(holdAll) || (method == "WEBP" && isPhoto);
+    if (isForked() || !holdsAll) set("NUM_THREADS", "1");
     return options;
 }
 
-// Not for all JPEG: without threads, GDAL spoils the pixels that follow a property.
-void refuseLongLines(const GdalFormat& format, int32_t columns, CPLStringList& options) {
-    constexpr int32_t longest = 65500;
-    const bool isJpeg = EQUAL(format.driver, "GTiff") && EQUAL(options.FetchNameValueDef("COMPRESS", ""), "JPEG");
-    if (isJpeg && columns > longest && !options.FetchBool("TILED", false)) options.SetNameValue("NUM_THREADS", "1");
+void suitLines(const GdalFormat& format, int32_t columns, CPLStringList& options) {
+    if (!EQUAL(format.driver, "GTiff")) return;
+    const std::string method = CPLString(options.FetchNameValueDef("COMPRESS", "")).toupper();
+    const int32_t length = options.FetchBool("TILED", false) ? std::atoi(options.FetchNameValueDef("BLOCKXSIZE", "256")) : columns;
+    // Threads would lose longer ones without a word. Not for all JPEG: without threads, GDAL spoils the pixels that follow a property.
+    if ((method == "JPEG" && length > 65500) || (method == "WEBP" && length > 16383)) options.SetNameValue("NUM_THREADS", "1");
+    // In the other ways of fax, lines of such a length are not read again where each pixel differs from the last.
+    if (method.starts_with("CCITT") && length % 32 == 0) options.SetNameValue("COMPRESS", "CCITTFAX4");
 }
 
 }

@@ -83,7 +83,7 @@ String compressionOf(GDALDatasetH dataset);  // "LZW", "None", ... as storage de
 
 // Only options that the driver lists; a compression that does not suit the pixels becomes one that does.
 CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32_t bands, IRasterStorageDef* definition);
-void refuseLongLines(const GdalFormat& format, int32_t columns, CPLStringList& options);  // that JPEG cannot hold: else they would be black
+void suitLines(const GdalFormat& format, int32_t columns, CPLStringList& options);  // a compression may lose some, by their length
 bool canHold(const GdalFormat& format, rstPixelType type);
 const char* whyNotBands(const GdalFormat& format, int32_t bands);  // what keeps the format from holding so many; null: nothing
 const char* gdalMethod(rstResamplingTypes method);  // of overviews
