@@ -308,6 +308,18 @@ TEST(StoredFiles, BandsMayMissDifferentPixels) {
     }
 }
 
+TEST(StoredFiles, BandsThatMissDifferentPixelsTakeNoMoreRoom) {
+    constexpr int32_t size = 300;
+    const TemporaryFolder folder;
+    const auto gaps = [](int32_t column, int32_t row, int32_t band) { return (column + row) % 5 == band ? NAN : column % 200; };
+    const auto raster = makeRaster({.columns = size, .rows = size, .bands = 3, .value = gaps});
+    ASSERT_EQ(save(raster.get(), folder, "a.tif", L"TIFF", [](IRasterStorageDef* definition) {
+        definition->put_CompressionType(norvCompressionDeflate);
+        definition->put_Tiled(VARIANT_TRUE);
+    }), S_OK);
+    EXPECT_LT(std::filesystem::file_size(folder / "a.tif"), 3 * size * size);
+}
+
 TEST(StoredFiles, LackWhatWasNeverWrittenInAllBands) {
     for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}, {"a.png", L"PNG"}})
         for (const int32_t bandsWithValue : {0, 1, 3}) {

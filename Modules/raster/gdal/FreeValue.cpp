@@ -9,20 +9,29 @@ inline namespace tessarin {
 
 namespace {
 
-// Calls visit(pixels, valid, count) for one row after the other; valid holds 0 for missing ones.
-template <class T, class Visit> bool eachRow(const MaskedBand& masked, GDALDataType type, Visit&& visit) {
-    GDALRasterBand* band = masked.pixels;
-    const int width = band->GetXSize();
-    std::vector<T> pixels(static_cast<size_t>(width));
-    std::vector<uint8_t> valid(pixels.size());
-    GDALRasterBand* mask = masked.missing ? masked.missing : band->GetMaskBand();
-    for (int row = 0; row < band->GetYSize(); ++row) {
-        if (band->RasterIO(GF_Read, 0, row, width, 1, pixels.data(), width, 1, type, 0, 0, nullptr) != CE_None) return false;
-        if (mask->RasterIO(GF_Read, 0, row, width, 1, valid.data(), width, 1, GDT_Byte, 0, 0, nullptr) != CE_None) return false;
-        if (masked.missing)
-            for (uint8_t& flag : valid) flag = !flag;
-        if (!visit(row, pixels, valid)) return false;
-    }
+// Calls visit(pixels, valid) for one part after the other, and stores its pixels where that answers true; valid holds 0 for missing ones.
+// No part lies in two blocks: to read those together, GDAL would first write all changed ones.
+template <class T, class Visit> bool eachPart(const MaskedBand& masked, GDALDataType type, Visit&& visit) {
+    GDALRasterBand* const band = masked.pixels;
+    GDALRasterBand* const mask = masked.missing ? masked.missing : band->GetMaskBand();
+    int width = 0, height = 0;
+    band->GetBlockSize(&width, &height);
+    height = std::min(height, 256);  // a whole picture may be one block
+    std::vector<T> pixels;
+    std::vector<uint8_t> valid;
+    for (int y = 0; y < band->GetYSize(); y += height)
+        for (int x = 0; x < band->GetXSize(); x += width) {
+            const int columns = std::min(width, band->GetXSize() - x), rows = std::min(height, band->GetYSize() - y);
+            const auto transfer = [&](GDALRWFlag way, GDALRasterBand* with, void* values, GDALDataType as) {
+                return with->RasterIO(way, x, y, columns, rows, values, columns, rows, as, 0, 0, nullptr) == CE_None;
+            };
+            pixels.resize(size_t(columns) * size_t(rows));
+            valid.resize(pixels.size());
+            if (!transfer(GF_Read, band, pixels.data(), type) || !transfer(GF_Read, mask, valid.data(), GDT_Byte)) return false;
+            if (masked.missing)
+                for (uint8_t& flag : valid) flag = !flag;
+            if (visit(pixels, valid) && !transfer(GF_Write, band, pixels.data(), type)) return false;
+        }
     return true;
 }
 
@@ -40,10 +49,10 @@ template <class T> std::optional<double> find(const std::vector<MaskedBand>& ban
     std::vector<uint64_t> counts(size_t(1) << (sizeof(T) == 1 ? 8 : 16));
     const auto count = [&](auto&& use) {
         return std::all_of(bands.begin(), bands.end(), [&](const MaskedBand& band) {
-            return eachRow<T>(band, type, [&](int, const std::vector<T>& pixels, const std::vector<uint8_t>& valid) {
+            return eachPart<T>(band, type, [&](const std::vector<T>& pixels, const std::vector<uint8_t>& valid) {
                 for (size_t i = 0; i < pixels.size(); ++i)
                     if (valid[i]) use(indexOf(pixels[i]));
-                return true;
+                return false;
             });
         });
     };
@@ -73,12 +82,11 @@ std::optional<double> findFreeValue(const std::vector<MaskedBand>& bands) {
 }
 
 bool storeMissingAs(double value, const MaskedBand& band) {
-    return eachRow<double>(band, GDT_Float64, [&](int row, std::vector<double>& pixels, const std::vector<uint8_t>& valid) {
-        if (std::find(valid.begin(), valid.end(), 0) == valid.end()) return true;
+    return eachPart<double>(band, GDT_Float64, [&](std::vector<double>& pixels, const std::vector<uint8_t>& valid) {
+        bool isAny = false;
         for (size_t i = 0; i < pixels.size(); ++i)
-            if (!valid[i]) pixels[i] = value;
-        const int width = int(pixels.size());
-        return band.pixels->RasterIO(GF_Write, 0, row, width, 1, pixels.data(), width, 1, GDT_Float64, 0, 0, nullptr) == CE_None;
+            if (!valid[i]) pixels[i] = value, isAny = true;
+        return isAny;
     });
 }
 
