@@ -244,7 +244,7 @@ TEST(FunctionRasterDataset, MixesNoGapsIntoHeights) {
 // On every map and at every resolution they are those of datasets that know their gaps, one for each band. Their size is odd: so are the
 // cells of their levels.
 TEST(FunctionRasterDataset, MasksHeightsInTheirPlace) {
-    for (const bool hasLevels : {false, true}) {  // which would hold mixtures of gaps that nobody knew
+    for (const bool hasLevels : {false, true}) {  // which would hold mixtures of gaps that were not known
         const auto twoBands = [&](double noData) {
             const auto bands = create<IRasterBandCollection>(CLSID_Raster);
             for (const int32_t base : {100, 200}) {

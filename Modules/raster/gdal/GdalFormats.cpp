@@ -308,7 +308,7 @@ CPLStringList creationOptions(const GdalFormat& format, rstPixelType type, int32
     const bool isLerc = method.starts_with("LERC"), isUnknownToLerc = pixels.bits || GDALDataTypeIsComplex(pixels.type);
     if (tiff && (areTooMany || (isLerc && bands > 1 && type >= rstPixelF32))) set("INTERLEAVE", "BAND");
     if ((cog && areTooMany) || (tiff | cog && isLerc && isUnknownToLerc)) set("COMPRESS", "DEFLATE");  // COGs pack bands together always
-    // Threads that compress tell nobody of pixels that a compression cannot hold. These hold all, but for long lines; WEBP holds photos.
+    // Pixels that a compression cannot hold are lost without an error in threads. These hold all, but for long lines; WEBP holds photos.
     constexpr std::string_view holdAll[] = {"NONE", "DEFLATE", "LZW", "ZSTD", "LZMA", "JPEG"};
     const bool isPhoto = type == rstPixelU8 && (bands == 3 || bands == 4) && !EQUAL(options.FetchNameValueDef("INTERLEAVE", ""), "BAND");
     const bool holdsAll = cog || isLerc || std::ranges::find(holdAll, method) != std::end(holdAll) || (method == "WEBP" && isPhoto);

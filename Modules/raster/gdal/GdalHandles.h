@@ -112,7 +112,7 @@ private:
     std::optional<GuardedFile> guarded;
 };
 
-// Somebody who reads the file with a handle of his own: nobody is alone meanwhile, and it keeps its name.
+// For reading the file with a handle of one's own: no thread is alone meanwhile, and the file keeps its name.
 class GdalHandles::Visitor {
 public:
     explicit Visitor(GdalHandles& handles);

@@ -193,13 +193,13 @@ std::shared_ptr<GdalSideCar::Lock::Folder> GdalSideCar::Lock::Folder::At(const s
     if (stat(path.c_str(), &status) != 0) return std::make_shared<Folder>();  // of a server, or in memory
     std::lock_guard guard(mutex);
     std::erase_if(folders, [](const auto& entry) { return entry.second.expired(); });
-    std::weak_ptr<Folder>& known = folders[{getpid(), status.st_dev, status.st_ino}];  // nobody ends a turn in a forked process
+    std::weak_ptr<Folder>& known = folders[{getpid(), status.st_dev, status.st_ino}];  // a fork leaves turns that never end
     std::shared_ptr<Folder> folder = known.lock();
     if (!folder) known = folder = std::make_shared<Folder>();
     return folder;
 }
 
-// The right to read a folder is enough to keep its lock for ever, so that nobody can wait for other processes to the end. When one does,
+// The right to read a folder is enough to keep its lock for ever, so that no wait for other processes may be endless. When one does,
 // all threads that wait give up together.
 GdalSideCar::Lock::Lock(const std::string& sideCar) {
     using namespace std::chrono;

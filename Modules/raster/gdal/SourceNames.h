@@ -10,7 +10,7 @@ bool isOneOf(const std::string& word, const char* list);  // "vrt xml", in any l
 const char* whyNoSource(const std::string& name);
 
 // The same of a name for GDAL's virtual file systems. Some send the user's files or passwords to a server, or make a picture of any file,
-// as soon as somebody asks whether the file is there.
+// as soon as GDAL is asked whether the file is there.
 const char* whyNoFile(const char* name);
 
 }
