@@ -7,6 +7,7 @@ foreach(layer Platform Library)
     $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}> $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}/tessarin>)
 endforeach()
 target_compile_features(Platform INTERFACE cxx_std_20)
+set_target_properties(Platform Library Modules PROPERTIES INSTALL_RPATH "$ORIGIN")  # they find each other there
 install(TARGETS Platform Library Modules EXPORT Tessarin LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
 foreach(folder Platform DataSources/DataSourcesRaster/TessarinLib)
   install(DIRECTORY ${folder}/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/tessarin
