@@ -147,9 +147,8 @@ bool ParseLong(const wchar_t* text, int32_t* value, const wchar_t** end) {
     if (end) *end = text;
     if (!text) return false;
     wchar_t* stop = nullptr;
-    errno = 0;
     const long long number = wcstoll_l(text, &stop, 10, plainLocale());
-    if (stop == text || errno || number < INT32_MIN || number > INT32_MAX) return false;
+    if (stop == text || number < INT32_MIN || number > INT32_MAX) return false;
     if (end) *end = stop;
     *value = int32_t(number);
     return true;
