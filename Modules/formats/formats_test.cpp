@@ -74,7 +74,7 @@ TEST(FormatCatalogue, KnowsWhatCanBeWritten) {
         EXPECT_EQ(type, test.highest) << std::wstring(test.name).c_str();
     }
     for (const auto& [name, expected] :
-         {std::pair(L"tiff", true), {L"COG", true}, {L"GRID", false}, {L"no such", false}, {L"CACHE", false}}) {
+         {std::pair(L"tiff", true), {L"TIFF+", true}, {L"COG", true}, {L"GRID", false}, {L"no such", false}, {L"CACHE", false}}) {
         VARIANT_BOOL can = 7;
         EXPECT_EQ(catalogue->CanSaveAs(const_cast<BSTR>(name), &can), S_OK);
         EXPECT_EQ(can != 0, expected) << std::wstring(name).c_str();

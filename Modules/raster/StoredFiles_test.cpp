@@ -602,6 +602,8 @@ TEST(StoredFiles, TellThatAnotherProgramReplacedThem) {
     check(query<IRasterDataset3>(old)->RefreshRasterBlocks());
     const auto block = makeBlock(2, 2, 1, rstPixelU8, {0, 0, 0, 0});
     EXPECT_LT(query<IRawPixels>(bandOf(old.get()))->Read(makePnt(0, 0).get(), block.get()), 0);
+    EXPECT_EQ(query<IDataset>(old)->Rename(L"b.tif"_bstr), STG_E_ACCESSDENIED);
+    EXPECT_EQ(query<IDataset>(old)->Delete(), STG_E_ACCESSDENIED);
     EXPECT_EQ(pixels(openDataset(folder / "a.tif").get()), "2 2 2");
 }
 

@@ -493,6 +493,7 @@ std::vector<std::string> GdalFile::Files() {
 
 HRESULT GdalFile::Delete() {
     if (IsShared()) return reportFailure(E_PENDING, Name());
+    if (handles.IsReplaced()) return reportFailure(STG_E_ACCESSDENIED, Name(), GdalHandles::replaced);
     const GdalHandles::Alone alone(handles);
     return removeFiles();
 }
@@ -529,6 +530,7 @@ HRESULT GdalFile::Rename(const String& newPath) { return RasterFiles::Exists(new
 HRESULT GdalFile::Replace(const String& oldPath) {
     const std::string target = oldPath.ToUtf8();
     if (RasterFiles::Exists(target) && OpenFiles::Get().IsOpen(target)) return DATASET_E_EXISTS;
+    if (handles.IsReplaced()) return reportFailure(STG_E_ACCESSDENIED, Name(), GdalHandles::replaced);
     HRESULT moved = S_OK;
     {
         const GdalHandles::Alone alone(handles);

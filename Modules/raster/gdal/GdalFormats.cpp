@@ -69,6 +69,7 @@ std::span<const GdalFormat> gdalFormats() { return formats; }
 
 const GdalFormat* findGdalFormat(const wchar_t* name) {
     if (CompareNoCase(name, L"JPG") == 0) name = L"JPEG";
+    if (CompareNoCase(name, L"TIFF+") == 0) name = L"TIFF";
     for (const GdalFormat& format : formats)
         if (CompareNoCase(name, format.name) == 0) return &format;
     return nullptr;

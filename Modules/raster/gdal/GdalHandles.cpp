@@ -159,7 +159,6 @@ GDALDatasetUniquePtr GdalHandles::open(bool update, std::string* reason) const {
     std::unique_lock guard(mutex);
     if (hasOtherIdentity()) {
         guard.unlock();
-        const char* const replaced = "another program replaced the file; open it again";
         if (reason) *reason = replaced;
         reportFailure(RASTER_E_OPEN, String(name.c_str()), replaced);
         return nullptr;

@@ -28,6 +28,7 @@ public:
 
     std::string Name() const;
     bool IsReplaced() const;  // another program has put another file in its place
+    static constexpr const char* replaced = "another program replaced the file; open it again";
     bool HasWriter() const;
     int64_t WritesSeen() const;  // of other processes and programs, by whoever reads now
 

@@ -13,6 +13,7 @@
 #include "Modules/raster/gdal/GdalGuards.h"
 #include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/OwnFiles.h"
+#include "paths/PathStrings.h"
 
 inline namespace tessarin {
 
@@ -22,6 +23,8 @@ std::string withoutEnding(const std::string& path) {
     const size_t dot = path.rfind('.'), slash = path.rfind('/');
     return dot == std::string::npos || (slash != std::string::npos && dot < slash) ? path : path.substr(0, dot);
 }
+
+bool isTiffName(const std::string& path) { return EQUALN(CPLGetExtension(path.c_str()), "tif", 3); }
 
 bool isFolder(const std::string& path) {
     VSIStatBufL status;
@@ -68,6 +71,7 @@ std::vector<const char*> readersOf(const std::string& file) {
         return file.size() > end.size() && EQUAL(&file[file.size() - end.size()], end.c_str());
     };
     if (endsIn(".prj")) return {"shp", "asc", "bil", "bip", "bsq", "flt", "sdat"};
+    if (endsIn(".tfw")) return {"tif", "tiff", "tff"};
     if (endsIn(".wld")) return {"bmp", "gif", "jpeg", "jpg", "png", "tif", "tiff"};
     if (endsIn(".rpb") || endsIn(".rpc") || endsIn("_rpc.txt")) return {"jp2", "nitf", "ntf", "tif", "tiff"};
     return {};
@@ -186,6 +190,10 @@ RasterFiles::RasterFiles(const std::string& main, GDALDataset* open, const std::
         const CPLStringList listed(open->GetFileList());
         for (int i = 0; i < listed.size(); ++i) add(listed[i]);
     }
+    const size_t listed = names.size();
+    for (const char* ending : {".tfw", ".TFW"})  // without a map it may wait for one that is to come
+        if (isTiffName(main) && Exists(main)) add(withoutEnding(main) + ending);
+    if (names.size() > listed) spareWorldFile = names.back();
     for (const char* part : traits.parts) add(withoutEnding(main) + "." + part);
     for (const char* header : headers) add(withoutEnding(main) + "." + header);
     for (const std::string& file : SideCars(main)) add(file);
@@ -231,7 +239,9 @@ RasterFiles::Moves RasterFiles::namesUnder(const std::string& newMain) const {
     Moves all;
     for (const std::string& file : names) {
         const std::string name = NameBeside(file, main, newMain);
-        if (!name.empty() && !file.starts_with(main + "/")) all.emplace_back(file, asFound(name));
+        const bool staysBehind = file == spareWorldFile
+                              && (!isTiffName(newMain) || (Exists(name) && !RasterFiles(newMain).IsOwn(name)));
+        if (!name.empty() && !file.starts_with(main + "/") && !staysBehind) all.emplace_back(file, asFound(name));
     }
     return all;
 }
@@ -295,7 +305,8 @@ HRESULT RasterFiles::TakePlaceOf(const RasterFiles& old) const {
 
 HRESULT RasterFiles::moveOver(const RasterFiles& old, const Moves& moves) const {
     const GeoTransform place = placeByWorldFile(main, driver);
-    VSIUnlink((old.main + ".ovr").c_str());  // first of all: a kill after the next step would leave it beside other pixels
+    // First of all: a kill after the next step would leave it beside other pixels. Levels that lost their raster may get its name.
+    if (main != old.main + ".ovr") VSIUnlink((old.main + ".ovr").c_str());
     const bool isMoved = driver == "HFA" && (letHfa(&GDALDriver::Rename, main, old.main) || !Exists(main));
     if (!isMoved && Exists(old.main) && (isFolder(main) || isFolder(old.main))) {  // no folder goes over another one
         if (renameat2(AT_FDCWD, main.c_str(), AT_FDCWD, old.main.c_str(), RENAME_EXCHANGE) != 0) return STG_E_ACCESSDENIED;
@@ -322,6 +333,8 @@ HRESULT RasterFiles::CopyTo(const std::string& target) const {
         return std::find(names.begin(), names.end(), copy.second) != names.end();
     });
     if (goesOverItself || WouldOverwrite(RasterFiles(target))) return DATASET_E_EXISTS;
+    for (const std::string& left : SideCars(target))  // by a raster that is gone
+        if (std::find(names.begin(), names.end(), left) == names.end()) VSIUnlink(left.c_str());
     std::erase_if(copies, [](const auto& copy) { return saysTheSame(copy.first, copy.second); });
     for (const auto& [from, to] : copies) VSIUnlink(to.c_str());  // a link there would be followed
     bool isCopied = driver == "HFA" && letHfa(&GDALDriver::CopyFiles, main, target);
@@ -390,7 +403,7 @@ void RasterFiles::RemoveUnfinished(const std::string& unfinished) {
 void RasterFiles::RemoveLeftovers(const std::string& main) {
     const size_t slash = main.rfind('/') + 1;
     const std::string folder = main.substr(0, slash);
-    const std::string name = main.substr(slash, main.find(".unfinished-", slash) - slash);  // a save writes under a longer name
+    const std::string name = main.substr(slash, main.find(unfinishedMark, slash) - slash);  // a save writes under a longer name
     const CPLStringList files(VSIReadDir(slash ? folder.c_str() : "."));
     for (int i = 0; i < files.size(); ++i) {
         char* end = nullptr;

@@ -272,6 +272,54 @@ TEST(RasterFiles, LieWhereTheyDidBesideWorldFilesOfOthers) {
     }
 }
 
+TEST(RasterFiles, TakeNothingFromOneThatIsGone) {
+    const TemporaryFolder folder;
+    make(folder / "a.tif", "GTiff");
+    Contents files = contentsOf(folder.path());
+    files["b.tif"] = files["a.tif"];
+    for (const char* left : {"b.tif.msk", "b.tif.ovr", "b.tif.aux.xml"}) write(folder / left, "of others");
+    EXPECT_EQ(copy(folder.path(), "a.tif", L"b.tif"), S_OK);
+    EXPECT_EQ(contentsOf(folder.path()), files);
+
+    fs::rename(folder / "b.tif", folder / "b.tif.ovr");  // a pyramid is all that is left
+    EXPECT_NE(copy(folder.path(), "b.tif.ovr", L"b.tif"), S_OK);
+    EXPECT_EQ(rename(folder.path(), "b.tif.ovr", L"b.tif"), S_OK);
+    EXPECT_EQ(contentsOf(folder.path()), files);
+}
+
+// GDAL does not list "a.tfw" beside a map that tells its place itself, but puts the next picture of that name there.
+TEST(RasterFiles, TakeTheirWorldFilesAlong) {
+    const std::string elsewhere = "1\n0\n0\n-1\n5\n5\n";
+    const TemporaryFolder folder;
+    const auto makeMap = [&](const char* name, const char* worldFile) {
+        makeFile(folder / name, {.left = 100, .bottom = 200});
+        write(folder / worldFile, elsewhere);
+    };
+    const auto isPlaced = [&](const char* name) {
+        ComPtr<IEnvelope> extent;
+        check(query<IGeoDataset>(openDataset(folder / name))->get_Extent(&extent));
+        return extentText(extent.get()) == "4.5 3.5 6.5 5.5";
+    };
+    make(folder / "photo.tif", "GTiff");
+    makeMap("a.tif", "a.tfw");
+    EXPECT_EQ(copy(folder.path(), "a.tif", L"a.tiff"), S_OK);
+    check(openIn(folder.path(), "a.tif")->Delete());
+    EXPECT_TRUE(fs::exists(folder / "a.tfw"));  // a.tiff has it too
+    EXPECT_EQ(rename(folder.path(), "a.tiff", L"b.tif"), S_OK);
+    check(openIn(folder.path(), "b.tif")->Delete());
+    makeMap("c.TIF", "c.TFW");
+    check(openIn(folder.path(), "c.TIF")->Delete());
+    makeMap("d.tif", "d.tfw");
+    check(query<IDatasetReplacement>(openDataset(folder / "photo.tif"))->Replace(L"d.tif"_bstr));
+    for (const wchar_t* name : {L"a.tif", L"b.tif", L"c.TIF"}) EXPECT_EQ(copy(folder.path(), "d.tif", name), S_OK);
+    for (const char* name : {"a.tif", "b.tif", "c.TIF", "d.tif"}) EXPECT_FALSE(isPlaced(name)) << name;
+
+    for (const char* prepared : {"e.tfw", "f.tfw"}) write(folder / prepared, elsewhere);
+    EXPECT_EQ(copy(folder.path(), "d.tif", L"e.tif"), S_OK);
+    EXPECT_EQ(rename(folder.path(), "d.tif", L"f.tif"), S_OK);
+    EXPECT_TRUE(isPlaced("e.tif") && isPlaced("f.tif"));
+}
+
 TEST(RasterFiles, HaveNewNamesOnlyWhenTheyFindEachOther) {
     const struct {
         const char *name, *driver, *option;

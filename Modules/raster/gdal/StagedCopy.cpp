@@ -125,7 +125,7 @@ HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::s
     if (pixels.chosenNoData && isLossy) options.SetNameValue("COMPRESS", "DEFLATE");  // else that value would not come back
     if (LosesNothing() && stage.GetRasterCount() == 1) completeColors(*stage.GetRasterBand(1));
     if (format.traits.nameOption) {
-        const std::string name = file.substr(0, file.find(".unfinished-", file.rfind('/') + 1));
+        const std::string name = file.substr(0, file.find(unfinishedMark, file.rfind('/') + 1));
         options.SetNameValue(format.traits.nameOption, CPLGetBasename(name.c_str()));
     }
     return S_OK;

@@ -5,6 +5,8 @@
 
 inline namespace tessarin {
 
+constexpr const char* unfinishedMark = ".unfinished-";  // behind the name of a dataset while it is saved
+
 TESSARIN_API HRESULT FindTrailingSlash(const wchar_t* path, wchar_t* separator);
 TESSARIN_API HRESULT CheckTrailingSlash(String& path, wchar_t* separator);  // makes the path end in its separator
 TESSARIN_API HRESULT CheckLeadingSlash(String& path, wchar_t* separator);

@@ -98,12 +98,10 @@ struct BasicRaster::SaveTarget {
 
 namespace {
 
-constexpr const wchar_t* unfinished = L".unfinished-";
-
 // What a dataset is called while it is written: a name that no other save uses, in this process or another.
 String unfinishedName(const String& name) {
     static std::atomic<uint32_t> counter;
-    return String().Format(L"%s%s%x-%x%s", name, unfinished, uint32_t(getpid()), ++counter, FileSystemPath(name).GetExtension());
+    return String().Format(L"%s%S%x-%x%s", name, unfinishedMark, uint32_t(getpid()), ++counter, FileSystemPath(name).GetExtension());
 }
 
 // A dataset of a name that is taken: whoever uses it must not lose it, and nobody loses it before the new one is whole.
@@ -131,7 +129,7 @@ public:
         if (!dataset) return E_NOINTERFACE;
         const HRESULT result = takePlace(saved, dataset.get(), permanent);
         BString current;
-        if (FAILED(result) && dataset->get_Name(&current) == S_OK && String(current).Find(unfinished) >= 0) dataset->Delete();
+        if (FAILED(result) && dataset->get_Name(&current) == S_OK && String(current).Find(String(unfinishedMark)) >= 0) dataset->Delete();
         return result;
     }
     bool isFile() const { return !path.IsEmpty(); }
@@ -162,7 +160,7 @@ private:
     void removeLeftovers() const {
         std::error_code ignored;
         const std::filesystem::path target = ExactHostPath(path);
-        const std::string start = target.filename().string() + String(unfinished).ToUtf8();
+        const std::string start = target.filename().string() + unfinishedMark;
         std::vector<std::filesystem::path> leftovers;
         for (std::filesystem::directory_iterator file(target.parent_path(), ignored), end; !ignored && file != end; file.increment(ignored))
             if (file->path().filename().string().starts_with(start)) leftovers.push_back(file->path());
