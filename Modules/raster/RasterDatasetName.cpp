@@ -1,6 +1,8 @@
 #include "Modules/raster/RasterDatasetName.h"
 #include <cstdio>
 #include <string>
+#include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/SourceNames.h"
 
 inline namespace tessarin {
 
@@ -12,6 +14,11 @@ HRESULT RasterDatasetName::Open(IUnknown** object) {
     ComPtr<IWorkspace> workspace;
     BString path, datasetName;
     RETURN_IF_FAILED(get_Name(&datasetName));
+    RETURN_IF_FAILED(guarded([&] {
+        const String source(datasetName);
+        const char* const reason = whyNoSource(source.ToUtf8());
+        return reason ? reportFailure(STG_E_ACCESSDENIED, source.Left(source.Find(L':')), reason) : S_OK;  // what follows may be a password
+    }));
     if (workspaceName) workspaceName->get_PathName(&path);
     const auto placeName = path.IsEmpty() ? ComPtr<IName>() : query<IName>(workspaceName);
     if (placeName) {

@@ -32,6 +32,18 @@ TEST(RasterDatasetName, KeepsDocumentsOfEveryCoding) {
     }
 }
 
+// Its library would look for one in the user's own file.
+TEST(RasterDatasetName, OpensDatabasesWithTheirOwnPassword) {
+    const auto open = [](const wchar_t* source) {
+        ComPtr<IUnknown> dataset;
+        const auto name = create<IDatasetName>(CLSID_RasterDatasetName);
+        check(name->put_Name(BString(source)));
+        return need<IName>(name)->Open(&dataset);
+    };
+    EXPECT_EQ(open(L"PG:host=/nowhere dbname=a table=b"), STG_E_ACCESSDENIED);
+    EXPECT_EQ(open(L"PG:host=/nowhere dbname=a table=b password=c"), RASTER_E_OPEN);  // there is no such server
+}
+
 }
 
 }

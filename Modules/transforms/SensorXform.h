@@ -1,6 +1,7 @@
 #pragma once
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 #include "objects/property/ValueObject.h"
 #include "objects/spatialref/Projection.h"
@@ -8,6 +9,9 @@
 #include "raster/BasicXform.h"
 
 inline namespace tessarin {
+
+// By this thread. Pictures may name themselves or each other for their heights.
+inline thread_local bool areHeightsOpening = false;
 
 // What the sensor models share beyond their library base: heights for each point, the way between the model's own ground system and the
 // reference that callers see, copies, and the stored form. The model itself supplies
@@ -126,6 +130,7 @@ public:
             loaded->eachSetting([&](auto& setting) { if (result >= 0) result = HxStreamRead(stream, setting); });
             RETURN_IF_FAILED(result);
             RETURN_IF_FAILED(LoadObject(stream, loaded->elevationName));
+            if (areHeightsOpening) loaded->elevationName = nullptr;
             RETURN_IF_FAILED(loaded->loadModel(stream));
             copyFrom(*loaded);
             return S_OK;
@@ -203,10 +208,12 @@ private:
         if (!elevationName) return;
         ComPtr<IUnknown> opened;
         ComPtr<IRaster> raster;
+        const bool wereOpening = std::exchange(areHeightsOpening, true);
         if (const auto dataset = query<IName>(elevationName)) dataset->Open(&opened);
         elevationName = nullptr;  // gone: the same as none
         if (const auto full = query<IRasterDataset2>(opened)) full->CreateFullRaster(&raster);
         else if (const auto plain = query<IRasterDataset>(opened)) plain->CreateDefaultRaster(&raster);
+        areHeightsOpening = wereOpening;
         if (raster) BasicXform::putref_DEM(raster.get());
     }
 

@@ -353,6 +353,19 @@ TEST(SensorModels, FindTheirTerrainAgain) {
     EXPECT_EQ(z, 321);
 }
 
+TEST(SensorModels, StandOnPicturesThatNameEachOther) {
+    const TemporaryFolder folder;
+    const std::pair<const char*, const char*> heights[] = {{"a.tif", "a.tif"}, {"b.tif", "c.tif"}, {"c.tif", "b.tif"}};
+    for (const auto& [picture, of] : heights) makeFile(folder / picture);
+    for (const auto& [picture, of] : heights) {
+        const auto camera = makeCamera(500000, 5000000, 2000);
+        query<ISensorXform>(camera)->putref_DEM(fullRaster(openDataset(folder / of).get()).get());
+        check(need<IGeoDatasetSchemaEdit2>(openDataset(folder / picture))->AlterGeodataXform(query<IGeodataXform>(camera).get()));
+    }
+    const std::string expected = pixels(makeDataset().get());
+    for (const auto& [picture, of] : heights) EXPECT_EQ(pixels(openDataset(folder / picture).get()), expected) << picture;
+}
+
 namespace {
 
 std::vector<double> numbersOf(const Variant& value) {

@@ -74,9 +74,7 @@ public:
             withoutNetwork = std::make_unique<GdalOption>("CPL_VSIL_CURL_ALLOWED_FILENAME", "none");
         // A mosaic may name any server. The user's logins are for those that he names.
         if (!by && leadsElsewhere(name) && !isOneOf(name.substr(0, name.find(':')), "NGW DAAS"))
-            for (const char* login : {"NGW_USERPWD", "GDAL_DAAS_CLIENT_ID", "GDAL_DAAS_API_KEY", "GDAL_DAAS_ACCESS_TOKEN",
-                                      "GDAL_DAAS_AUTHORIZATION", "GDAL_DAAS_X_FORWARDED_USER"})
-                withoutLogins.emplace_back(login, "");
+            for (const char* login : logins) withoutLogins.emplace_back(login, "");
         outer = std::exchange(current, this);
     }
     ~Opening() { current = outer; }

@@ -24,8 +24,8 @@ bool sendsFiles(const char* options) {
     return false;
 }
 
-constexpr const char* callsFunctions = "inside a mosaic its conditions call no functions";
-constexpr const char* lacksPassword = "inside a mosaic it needs a password of its own";
+constexpr const char* callsFunctions = "the conditions of a stored name call no functions";
+constexpr const char* lacksPassword = "a stored name needs a password of its own";
 
 // GDAL takes the quotes away and hands what it does not know on to the database's library. That reads "user= password=x" as a user
 // without a password, and sends the one that it finds in the user's own file.
@@ -66,8 +66,11 @@ const char* whyNoFile(const char* name) {
 
 const char* whyNoSource(const std::string& name) {
     if (STARTS_WITH_CI(name.c_str(), "PG:")) return whyNoDatabase(name);
+    const auto isSet = [](const char* login) { return *CPLGetConfigOption(login, "") != 0; };
+    if (isOneOf(name.substr(0, name.find(':')), "NGW DAAS") && std::any_of(std::begin(logins), std::end(logins), isSet))
+        return "a stored name gets no login of the user's";
     const bool choosesCache = STARTS_WITH_CI(name.c_str(), "PLMosaic:") && CPLString(name).tolower().find("cache_path") != name.npos;
-    return choosesCache ? "inside a mosaic it chooses no cache" : nullptr;
+    return choosesCache ? "a stored name chooses no cache" : nullptr;
 }
 
 }

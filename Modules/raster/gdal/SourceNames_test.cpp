@@ -1,4 +1,5 @@
 #include "Modules/raster/gdal/SourceNames.h"
+#include <cpl_conv.h>
 #include <gmock/gmock.h>
 
 inline namespace tessarin {
@@ -28,6 +29,17 @@ TEST(SourceNames, DatabasesOfAMosaicBringTheirPassword) {
 TEST(SourceNames, ConditionsOfAMosaicCallNoFunctions) {
     for (const std::string condition : {"true) and false", "lo_export(1, 2)", "true; DROP TABLE a", "\\' where=\\'"})
         EXPECT_THAT(reasonAgainst("PG:dbname=a password=b table=c where='" + condition + "'"), HasSubstr("no functions")) << condition;
+}
+
+TEST(SourceNames, LoginsAreForServersOfTheUser) {
+    for (const char* name : {"NGW:http://a/resource/1", "daas:https://a/b"}) {
+        EXPECT_EQ(reasonAgainst(name), "") << name;
+        for (const char* login : {"NGW_USERPWD", "GDAL_DAAS_ACCESS_TOKEN"}) {
+            CPLSetThreadLocalConfigOption(login, "a:b");
+            EXPECT_THAT(reasonAgainst(name), HasSubstr("no login")) << name;
+            CPLSetThreadLocalConfigOption(login, nullptr);
+        }
+    }
 }
 
 TEST(SourceNames, AddressesSendNoFiles) {
