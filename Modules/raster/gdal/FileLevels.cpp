@@ -101,6 +101,31 @@ bool copyMask(const std::string& mask, const std::string& copy, GDALProgressFunc
                                                                                                  options.List(), progress, nullptr)));
 }
 
+// Without pixels yet. GDAL finds masks in a file of levels only where its first one is a picture of its own.
+CPLErr makeMaskedLevels(GDALDataset& dataset, const std::string& file, const FileLevels::Plan& plan) {
+    const GdalOption inside("GDAL_TIFF_INTERNAL_MASK", "YES");
+    CPLStringList options;
+    for (const char* option : {"TILED=YES", "INTERLEAVE=BAND", "ALPHA=NO", "BIGTIFF=IF_SAFER"}) options.AddString(option);
+    options.SetNameValue("COMPRESS", plan.options.FetchNameValue("COMPRESS_OVERVIEW"));
+    options.SetNameValue("JPEG_QUALITY", plan.options.FetchNameValue("JPEG_QUALITY_OVERVIEW"));
+    GDALDataType type = GDT_Byte;
+    for (GDALRasterBand* band : dataset.GetBands()) type = GDALDataTypeUnion(type, band->GetRasterDataType());
+    const int first = plan.factors.front();
+    const auto sizeOf = [&](int pixels) { return (pixels + first - 1) / first; };
+    const GDALDatasetUniquePtr levels(GetGDALDriverManager()->GetDriverByName("GTiff")->Create(
+        file.c_str(), sizeOf(dataset.GetRasterXSize()), sizeOf(dataset.GetRasterYSize()), dataset.GetRasterCount(), type, options.List()));
+    if (!levels) return CE_Failure;
+    if (GDALColorTable* colors = dataset.GetRasterBand(1)->GetColorTable()) {
+        const QuietGdal quiet;  // a TIFF takes none with some types, or several bands
+        levels->GetRasterBand(1)->SetColorTable(colors);
+    }
+    std::vector<int> others(plan.factors.begin() + 1, plan.factors.end());
+    for (int& factor : others) factor /= first;
+    const CPLErr done = levels->CreateMaskBand(GMF_PER_DATASET);
+    if (done != CE_None) return done;
+    return levels->BuildOverviews("NONE", int(others.size()), others.data(), 0, nullptr, nullptr, nullptr, nullptr);
+}
+
 HRESULT resultOf(CPLErr done, const GdalErrors& errors, const std::string& file) {
     if (done == CE_None && !errors.Any()) return S_OK;
     return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : errors.Any() ? errors.WriteResult(file) : E_FAIL;
@@ -264,6 +289,9 @@ HRESULT FileLevels::BuildBeside(GDALDataset& dataset, const std::string& file, c
     const GdalErrors errors;
     const bool hasMask = RasterFiles::Exists(mask);
     if (hasMask && !copyMask(mask, work.mask, plan.progress)) return resultOf(CE_Failure, errors, file);
+    const bool isMaskInside = !hasMask && dataset.GetRasterBand(1)->GetMaskFlags() == GMF_PER_DATASET;
+    if (isMaskInside && needOwnLevels(dataset, plan.method) && makeMaskedLevels(dataset, work.levels, plan) != CE_None)
+        return resultOf(CE_Failure, errors, file);
     auto renamed = std::make_unique<Renamed>(dataset, work.name);
     CPLErr done = CE_Failure;
     try { done = build(*renamed, plan); }

@@ -18,8 +18,8 @@ public:
     };
     static Plan MakePlan(const FilePixels& pixels, int32_t count, const char* method, const CPLStringList& options);
 
-    // Levels have a mask only where both lie in the same place: in the file, or beside it. So a mask in the file takes them there too.
-    // Levels that are there stay, since others beside the file would not be seen. isNew: the file was made here.
+    // GDAL gives levels a mask only where both lie in the same place: in the file, or beside it. So a mask in the file takes them there
+    // too. Levels that are there stay, since others beside the file would not be seen. isNew: the file was made here.
     static bool BelongInside(GDALDataset& dataset, const std::string& file, bool isNew);
 
     static std::string FileOf(GDALDataset& dataset);  // that has its levels; empty when they are inside, or there are none

@@ -2,6 +2,7 @@
 #include <atomic>
 #include <chrono>
 #include <complex>
+#include <csignal>
 #include <fstream>
 #include <sstream>
 #include <thread>
@@ -108,6 +109,46 @@ TEST(FileLevels, CountAsNoneWithoutTheMaskOfTheRaster) {
     EXPECT_EQ(buildPyramid(folder / "a.tif", 1), S_OK);
     EXPECT_TRUE(hasPyramid(folder / "a.tif"));
     EXPECT_FALSE(exists(folder / "a.tif.ovr"));
+}
+
+// The mask is inside a file that takes no levels. Those of other programs lack it, and stay until there are better ones.
+TEST(FileLevels, HaveTheGapsOfPhotosAndMosaics) {
+    GDALAllRegister();
+    const TemporaryFolder folder;
+    constexpr int32_t size = 416;
+    const auto half = [](int32_t column, int32_t, int32_t) { return column < size / 2 ? NAN : 7; };
+    makeFile(folder / "a.tif", {.columns = size, .rows = size, .bands = 3, .value = half}).reset();
+    rlimit old{};
+    getrlimit(RLIMIT_FSIZE, &old);
+    const rlimit full{1000, old.rlim_max};
+    const auto previous = std::signal(SIGXFSZ, SIG_IGN);
+    for (const auto& [name, driver] : {std::pair("a.jpg", "JPEG"), {"a.vrt", "VRT"}}) {
+        const auto path = folder / name, levels = folder / (std::string(name) + ".ovr");
+        {
+            const ScopedPlainLocale plain;
+            const GDALDatasetUniquePtr source(GDALDataset::Open((folder / "a.tif").c_str()));
+            const GDALDatasetUniquePtr copy(GetGDALDriverManager()->GetDriverByName(driver)->CreateCopy(path.c_str(), source.get(), FALSE,
+                                                                                                       nullptr, nullptr, nullptr));
+            const int factor = 2;
+            ASSERT_EQ(copy->BuildOverviews("NEAREST", 1, &factor, 0, nullptr, nullptr, nullptr, nullptr), CE_None);
+        }
+        setrlimit(RLIMIT_FSIZE, &full);
+        EXPECT_EQ(buildPyramid(path, 3), STG_E_MEDIUMFULL) << name;
+        setrlimit(RLIMIT_FSIZE, &old);
+        EXPECT_TRUE(exists(levels)) << name;
+        EXPECT_EQ(buildPyramid(path, 3, rstResampleAverage), S_OK) << name;
+        const auto dataset = openDataset(path);
+        int32_t count = 0;
+        query<IRasterPyramid3>(dataset)->get_PyramidLevel(&count);
+        EXPECT_EQ(count, 3) << name;
+        for (int32_t level = 1; level <= 3; ++level) {
+            const auto raster = fullRaster(dataset.get());
+            query<IRasterProps>(raster)->put_Width(size >> level);
+            query<IRasterProps>(raster)->put_Height(size >> level);
+            EXPECT_EQ(pixels(raster.get(), (size >> level) / 2 - 2, 5, 4, 1), ". . 7 7 | . . 7 7 | . . 7 7") << name << level;
+        }
+    }
+    std::signal(SIGXFSZ, previous);
 }
 
 // GDAL loses levels inside a TIFF when one before them learns the NoData value after it was made.

@@ -363,7 +363,7 @@ HRESULT GdalFile::BuildLevels(int32_t count, const char* method, const CPLString
 }
 
 HRESULT GdalFile::replaceLevels(const FileLevels::Plan& plan, bool inImages) {
-    const bool areOldInTheWay = pixels.levelsLackMask && !plan.factors.empty();  // those in their place would lack it too
+    const bool areOldInTheWay = pixels.levelsLackMask && !plan.factors.empty() && CanUpdate();  // new ones inside would lack it too
     if (areOldInTheWay) RETURN_IF_FAILED(buildLevels({}, inImages));
     return buildLevels(plan, inImages);
 }
