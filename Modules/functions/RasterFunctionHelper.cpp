@@ -137,6 +137,7 @@ public:
         ownXform.reset();
         shownImage.reset();
         if (const auto placed = query<IRaster2>(input)) placed->get_GeodataXform(&ownXform);
+        if (const auto props = query<IRasterProps>(input)) props->get_Extent(&ownExtent);
         given.reset();
         if (const auto cube = query<IMultidimensionalRaster>(input)) cube->get_MultidimensionalDefinition(&given);
         shown = given;
@@ -177,6 +178,7 @@ private:
     ComPtr<IRaster> input;  // this helper's own: its grid changes with every read
     ComPtr<IMultidimensionalDefinition> given, shown;  // the slices that the input came with, and what it was last told to show
     ComPtr<IGeodataXform> ownXform;  // that the input came with
+    ComPtr<IEnvelope> ownExtent;
     ComPtr<ISpatialReference> shownImage;  // the image space that it is shown in now
     int32_t readOption = 0;
     bool resampling = true;
@@ -199,7 +201,14 @@ HRESULT RasterFunctionHelper::showIn(ISpatialReference* reference) {
     }
     if (shownImage) RETURN_IF_FAILED(placed->put_GeodataXform(ownXform.get()));
     shownImage.reset();
-    return query<IRasterProps>(input)->put_SpatialReference(reference);
+    const auto props = query<IRasterProps>(input);
+    const HRESULT moved = props->put_SpatialReference(reference);
+    if (SUCCEEDED(moved) || !ownXform) return moved;
+    // What was read last may lie beyond the reference, though the input does not.
+    SetErrorInfo(0, nullptr);
+    RETURN_IF_FAILED(placed->put_GeodataXform(ownXform.get()));
+    RETURN_IF_FAILED(props->put_Extent(ownExtent.get()));
+    return props->put_SpatialReference(reference);
 }
 
 HRESULT RasterFunctionHelper::layOn(IRaster* grid) {

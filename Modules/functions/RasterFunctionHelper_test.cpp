@@ -60,4 +60,16 @@ TEST(RasterFunctionHelper, ReadsItsInputOnAnyGrid) {
     EXPECT_EQ(pixels(input.get(), 0, 0, 1, 1), "0 | 100");  // the input keeps its own grid
 }
 
+TEST(RasterFunctionHelper, ReadsItsInputAfterAMapTileFarAway) {
+    const auto input = makeRaster({.columns = 2, .rows = 1, .left = -2e6, .bottom = 3e5, .cellSize = 1000, .wkid = 5070});  // America
+    const auto asia = makeRaster({.columns = 2, .rows = 1, .left = 1.1e7, .cellSize = 1e6, .wkid = 3857});
+    const auto helper = create<IRasterFunctionHelper>(CLSID_RasterFunctionHelper);
+    check(helper->BindInput(input.get()));
+    for (const auto& [grid, expected] : {std::pair{input, "0 1"}, {asia, ". ."}, {input, "0 1"}}) {
+        const auto block = makeBlock(1, 2, 1, rstPixelF32);
+        EXPECT_EQ(helper->Read(makePnt(0, 0).get(), nullptr, grid.get(), block.get()), S_OK);
+        EXPECT_EQ(pixelsOfBlock(block.get()), expected);
+    }
+}
+
 }

@@ -34,7 +34,8 @@ HRESULT ReprojectFunction::openInput(RasterFunctionArguments& values, ComPtr<IRa
     if (FAILED(raster->put_SpatialReference(target.get()))) return invalid(L"SpatialReference");  // the input has no place there
     if (!IsValidSpatialReference(own.get()) || !IsValidSpatialReference(target.get()) || IsSameSpatialReference(own.get(), target.get()))
         return S_OK;
-    ProjectCellSize(width, height, own.get(), target.get(), extent.get());
+    const HRESULT sampled = ProjectCellSize(width, height, own.get(), target.get(), extent.get());
+    if (sampled == S_FALSE) ProjectCellSize(width, height, own.get(), target.get(), nullptr);  // the target shows too little of the extent
     return FAILED(putSquareCells(raster.get(), std::min(width, height))) ? invalid(L"SpatialReference") : S_OK;
 }
 

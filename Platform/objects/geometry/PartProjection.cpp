@@ -242,8 +242,8 @@ Parts projectParts(Parts parts, bool areRings, const Projection& projection, boo
     const auto throughLongitudes = [&] {
         const WKSEnvelope horizon = projection.targetHorizon();
         const double deviation = maximumDeviation * onwards.sourceTurn() / (horizon.xmax - horizon.xmin);
-        return projectParts(projectParts(std::move(parts), true, there, true, maximumSegment, deviation), true, onwards, edges, 0,
-                            maximumDeviation);
+        return projectParts(projectParts(std::move(parts), true, there, true, maximumSegment, deviation), true, onwards, edges,
+                            maximumSegment, maximumDeviation);
     };
     if (hasDetour && meetSeam(parts, there, onwards)) return throughLongitudes();
     if (areRings) parts = cutAtSeam(std::move(parts), projection);
@@ -278,11 +278,17 @@ HRESULT projectOutline(const WKSEnvelope& box, ISpatialReference* reference, ISp
                        int32_t segmentsPerSide, double maximumDeviation, IGeometryCollection** out) {
     Projection projection;
     RETURN_IF_FAILED(Projection::find(reference, target, transformation, false, projection));
+    WKSEnvelope shown = box;
+    if (projection.sourceTurn()) {  // no rows beyond a pole
+        const WKSEnvelope earth = projection.reversed().targetHorizon();
+        shown.Intersect({box.xmin, earth.ymin, box.xmax, earth.ymax});
+    }
     Parts rings;
-    if (!box.IsEmpty()) rings.push_back(ringOf(box, segmentsPerSide));
+    if (!shown.IsEmpty()) rings.push_back(ringOf(shown, segmentsPerSide));
     const bool usable = target && !query<IUnknownSpatialReference>(target);
+    const double longestCut = projection.sourceTurn() / 20;  // at the edge of a map, which bends: longer ones would go across
     if (!projection.movesNothing())
-        rings = simpleRings(projectParts(std::move(rings), true, projection, maximumDeviation > 0, 0, maximumDeviation));
+        rings = simpleRings(projectParts(std::move(rings), true, projection, maximumDeviation > 0, longestCut, maximumDeviation));
     *out = makeObject<Polygon>(std::move(rings), usable ? target : reference).detach();
     return S_OK;
 }
