@@ -241,6 +241,48 @@ TEST(FileRasterSlices, AreThoseOfAFunctionToo) {
     }
 }
 
+TEST(FileRasterSlices, KeepTheirPixelsAsBands) {
+    const TemporaryFolder folder;
+    makeFile("netCDF", folder / "a.nc");
+    {
+        const GDALDatasetUniquePtr file(
+            GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "b.nc").c_str(), nullptr, nullptr));
+        const auto root = file->GetRootGroup();
+        makeVariable(*root, "snow",
+                     makeAxes(*root, {{"time", "days since 2000-01-01", GDAL_DIM_TYPE_TEMPORAL, {0}},
+                                      {"lat", "degrees_north", GDAL_DIM_TYPE_HORIZONTAL_Y, {20, 10}},
+                                      {"lon", "degrees_east", GDAL_DIM_TYPE_HORIZONTAL_X, {5, 15, 25}}}),
+                     GDT_Float32, 0, -1);
+    }
+    const auto sliceOf = [&](const char* name, int32_t index) {
+        ComPtr<IArray> rasters;
+        ComPtr<IUnknown> raster;
+        check(need<IMultidimensionalRasterDataset>(openDataset(folder / name))->CreateRasters(&rasters));
+        check(rasters->get_Element(index, &raster));
+        return raster;
+    };
+    const ComPtr<IUnknown> plain = makeRaster({.columns = 3, .rows = 2, .type = rstPixelF32, .bottom = 5, .cellSize = 10});
+    const ComPtr<IUnknown> first = sliceOf("a.nc", 0), second = sliceOf("a.nc", 1), whole = fullRaster(openDataset(folder / "a.nc").get()),
+                           other = sliceOf("b.nc", 0);
+    const std::string firstPixels = "103.5 . 105.5 / 100.5 101.5 102.5", secondPixels = "109.5 110.5 111.5 / 106.5 107.5 108.5";
+    const struct { ComPtr<IUnknown> one, two; HRESULT result; std::string pixels; } cases[] = {
+        {first, second, E_INVALIDARG, firstPixels},
+        {second, first, E_INVALIDARG, secondPixels},
+        {whole, second, E_INVALIDARG, firstPixels},
+        {second, whole, E_INVALIDARG, secondPixels},
+        {second, other, E_INVALIDARG, secondPixels},
+        {second, second, S_OK, secondPixels + " | " + secondPixels},
+        {first, other, S_OK, firstPixels + " | 0 1 2 / 3 4 5"},
+        {plain, second, S_OK, "0 1 2 / 10 11 12 | " + secondPixels}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        const auto joined = create<IRasterBandCollection>(CLSID_Raster);
+        EXPECT_EQ(joined->AppendBands(need<IRasterBandCollection>(c.one).get()), S_OK);
+        EXPECT_EQ(joined->AppendBands(need<IRasterBandCollection>(c.two).get()), c.result);
+        EXPECT_EQ(pixels(query<IRaster>(joined).get()), c.pixels);
+    }
+}
+
 static double onlyTime(IRasterDataset* dataset) {
     ComPtr<IMultidimensionalInfo> info;
     ComPtr<IDoubleArray> times;
@@ -279,6 +321,49 @@ TEST(FileRasterSlices, TurnsTimesIntoDates) {
                          GDT_Byte, 1, 0);
         }
         EXPECT_DOUBLE_EQ(onlyTime(openDataset(path).get()), one.date) << one.unit;
+    }
+}
+
+// Weather satellites pack the positions of their pixels, and tell them as angles or in kilometres.
+TEST(FileRasterSlices, LieWhereTheirAxesTell) {
+    const double height = 35786000;
+    struct Case { const char* unit; double metres, ownUnit; const char* extent; };
+    for (const Case& one : {Case{"rad", height, 1, "1000 6000 7000 10000"},
+                            {"radian", height, 1000, "1 6 7 10"},
+                            {"microradian", height / 1e6, 1, "1000 6000 7000 10000"},
+                            {"km", 1000, 1, "1000 6000 7000 10000"},
+                            {"km", 1000, 1000, "1 6 7 10"},
+                            {"m", 1, 1, "1000 6000 7000 10000"}}) {
+        SCOPED_TRACE(one.unit);
+        const TemporaryFolder folder;
+        GDALAllRegister();
+        {
+            const GDALDatasetUniquePtr file(
+                GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "a.nc").c_str(), nullptr, nullptr));
+            const auto root = file->GetRootGroup();
+            const Dimensions axes = makeAxes(*root, {{"time", "days since 1899-12-30", GDAL_DIM_TYPE_TEMPORAL, {3}},
+                                                     {"y", one.unit, GDAL_DIM_TYPE_HORIZONTAL_Y, {0, 1}},
+                                                     {"x", one.unit, GDAL_DIM_TYPE_HORIZONTAL_X, {0, 1, 2}}});
+            const auto pack = [&](size_t axis, double step, double start) {
+                axes[axis]->GetIndexingVariable()->SetScale(step);
+                axes[axis]->GetIndexingVariable()->SetOffset(start);
+            };
+            pack(0, 0.5, 1);
+            pack(1, -2000 / one.metres, 9000 / one.metres);
+            pack(2, 2000 / one.metres, 2000 / one.metres);
+            makeVariable(*root, "v", axes, GDT_Byte, 0, 255);
+            OGRSpatialReference reference;
+            reference.SetGEOS(0, height, 0, 0);
+            reference.SetWellKnownGeogCS("WGS84");
+            reference.SetLinearUnitsAndUpdateParameters("own", one.ownUnit);
+            ASSERT_TRUE(root->OpenMDArray("v")->SetSpatialRef(&reference));
+        }
+        const auto dataset = openDataset(folder / "a.nc");
+        ComPtr<IEnvelope> extent;
+        check(query<IGeoDataset>(dataset)->get_Extent(&extent));
+        EXPECT_EQ(extentText(extent.get()), one.extent);
+        EXPECT_EQ(pixels(dataset.get()), "0 1 2 / 3 4 5");
+        EXPECT_EQ(onlyTime(dataset.get()), 2.5);
     }
 }
 

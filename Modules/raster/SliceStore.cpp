@@ -57,20 +57,37 @@ std::pair<GUInt64, GUInt64> gridSize(const GDALMDArray& array) {
     return {dimensions[x]->GetSize(), dimensions[y]->GetSize()};
 }
 
+std::shared_ptr<GDALMDArray> axisOf(const GDALDimension& dimension) {
+    const auto stored = dimension.GetIndexingVariable();
+    return stored ? stored->GetUnscaled() : nullptr;  // positions may be packed like pixels
+}
+
+// How much of the reference's unit one of an axis is. Satellites tell angles of view. Other units say little: many write "m" for any.
+double unitOf(const GDALMDArray& axis, const OGRSpatialReference* reference) {
+    if (!reference || !reference->IsProjected()) return 1;
+    const double radian = reference->GetNormProjParm(SRS_PP_SATELLITE_HEIGHT, 1);
+    for (const auto& [name, metres] : {std::pair("km", 1000.0), {"rad", radian}, {"radian", radian}, {"microradian", radian / 1e6}})
+        if (EQUAL(axis.GetUnit().c_str(), name)) return metres / reference->GetLinearUnits();
+    return 1;
+}
+
 // Around Greenwich longitudes begin anew at 0, around the date line at -180: those before that go on to the west.
 bool findPlace(const GDALMDArray& array, size_t x, size_t y, double* geo) {
-    if (array.GuessGeoTransform(x, y, false, geo)) return true;
-    const auto axis = array.GetDimensions()[x]->GetIndexingVariable(), rows = array.GetDimensions()[y]->GetIndexingVariable();
-    double top = 0, height = 0;
+    const auto axis = axisOf(*array.GetDimensions()[x]), rows = axisOf(*array.GetDimensions()[y]);
+    double left = 0, width = 0, top = 0, height = 0;
     if (!axis || !rows || !rows->IsRegularlySpaced(top, height)) return false;
-    std::vector<double> longitudes = valuesOf(*array.GetDimensions()[x], axis.get());
-    const auto last = std::adjacent_find(longitudes.begin(), longitudes.end(), std::greater<>());
-    if (last == longitudes.end()) return false;
-    std::for_each(longitudes.begin(), last + 1, [](double& longitude) { longitude -= 360; });
-    const double left = longitudes[0], width = (longitudes.back() - left) / double(longitudes.size() - 1);
-    for (size_t i = 0; i < longitudes.size(); ++i)
-        if (!(std::fabs(left + double(i) * width - longitudes[i]) < 0.01 * width)) return false;
-    const double found[] = {left - width / 2, width, 0, top - height / 2, 0, height};
+    if (!axis->IsRegularlySpaced(left, width)) {
+        std::vector<double> longitudes = valuesOf(*array.GetDimensions()[x], axis.get());
+        const auto last = std::adjacent_find(longitudes.begin(), longitudes.end(), std::greater<>());
+        if (last == longitudes.end()) return false;
+        std::for_each(longitudes.begin(), last + 1, [](double& longitude) { longitude -= 360; });
+        left = longitudes[0], width = (longitudes.back() - left) / double(longitudes.size() - 1);
+        for (size_t i = 0; i < longitudes.size(); ++i)
+            if (!(std::fabs(left + double(i) * width - longitudes[i]) < 0.01 * width)) return false;
+    }
+    const auto reference = array.GetSpatialRef();
+    const double across = unitOf(*axis, reference.get()), down = unitOf(*rows, reference.get());
+    const double found[] = {(left - width / 2) * across, width * across, 0, (top - height / 2) * down, 0, height * down};
     std::copy_n(found, 6, geo);
     return true;
 }
@@ -184,7 +201,7 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array) {
 
     for (size_t i = 0; i < dimensions.size(); ++i) {
         if (i == variable.x || i == variable.y) continue;
-        const auto axis = dimensions[i]->GetIndexingVariable();
+        const auto axis = axisOf(*dimensions[i]);
         Dimension one{BString(String(dimensions[i]->GetName().c_str())), valuesOf(*dimensions[i], axis.get()), false, i};
         const auto time = axis ? TimeAxis::Parse(axis->GetUnit(), attributeOf(*axis, "calendar")) : std::nullopt;
         const bool hasTime = std::any_of(variable.dimensions.begin(), variable.dimensions.end(),

@@ -289,6 +289,7 @@ private:
     HRESULT MakeSubRaster(int32_t dataset);
     HRESULT HandOn(int32_t dataset);
     HRESULT MakeExternalIO();
+    HRESULT JoinSlices(IRasterBandCollection* other);
     void BandsChanged(int32_t index);
     void DropVATandColormap();
     void DropXform();  // unless the caller put it

@@ -47,6 +47,7 @@ HRESULT BasicRaster::Add(IRasterBand* band, int32_t index) {
 HRESULT BasicRaster::AppendBands(IRasterBandCollection* other) {
     int32_t count = 0;
     if (!other || FAILED(other->get_Count(&count)) || count < 1) return E_INVALIDARG;
+    RETURN_IF_FAILED(JoinSlices(other));
     for (int32_t i = 0; i < count; ++i) {
         ComPtr<IRasterBand> band;
         other->Item(i, &band);

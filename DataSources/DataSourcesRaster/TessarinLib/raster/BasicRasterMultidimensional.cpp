@@ -9,13 +9,13 @@ using namespace rasterobject;
 
 namespace {
 
-bool isSingleRaster(IMultidimensionalDefinition* definition) {
+bool isSingleRaster(IMultidimensionalDefinition* definition, int32_t leastIndex = 0) {
     int32_t slice = -1;
     const auto single = query<ISingleRasterDefinition>(definition);
-    return single && single->get_SliceIndex(&slice) == S_OK && slice >= 0;
+    return single && single->get_SliceIndex(&slice) == S_OK && slice >= leastIndex;
 }
 
-ComPtr<IMultidimensionalInfo> infoOf(IRasterDataset* dataset) {
+ComPtr<IMultidimensionalInfo> infoOf(IUnknown* dataset) {
     ComPtr<IMultidimensionalInfo> info;
     if (auto multidimensional = query<IMultidimensionalDataset>(dataset)) multidimensional->get_MultidimensionalInfo(&info);
     return info;
@@ -26,6 +26,24 @@ ComPtr<IArray> slicesOf(IMultidimensionalInfo* info, HRESULT* hr) {
     const auto source = query<IMultidimensionalInfo2>(info);
     *hr = source ? source->GetAllSlices(&slices) : E_FAIL;
     return slices;
+}
+
+// Null: the first slice of each dataset, which needs no definition.
+ComPtr<IMultidimensionalDefinition> selectionOf(IRasterBandCollection* members) {
+    ComPtr<IMultidimensionalDefinition> definition;
+    if (const auto raster = query<IMultidimensionalRaster>(members)) raster->get_MultidimensionalDefinition(&definition);
+    return isSingleRaster(definition.get()) && !isSingleRaster(definition.get(), 1) ? nullptr : definition;
+}
+
+bool haveSlices(IRasterBandCollection* members) {
+    int32_t count = 0;
+    members->get_Count(&count);
+    for (int32_t i = 0; i < count; ++i) {
+        ComPtr<IRasterBand> band;
+        members->Item(i, &band);
+        if (infoOf(band.get())) return true;
+    }
+    return false;
 }
 
 }
@@ -45,6 +63,16 @@ HRESULT BasicRaster::putref_MultidimensionalDefinition(IMultidimensionalDefiniti
     multidimensionalInfo.reset();
     slices.reset();
     return Invalidate();
+}
+
+// One definition goes for all bands.
+HRESULT BasicRaster::JoinSlices(IRasterBandCollection* other) {
+    const auto own = selectionOf(this), theirs = selectionOf(other);
+    if (!theirs && !isSingleRaster(own.get())) return S_OK;
+    if (RasterUtil::CompareObject(theirs.get(), own.get()) == S_OK || !haveSlices(other)) return S_OK;
+    if (!haveSlices(this)) return putref_MultidimensionalDefinition(theirs.get());
+    return RasterUtil::ChainError(E_INVALIDARG, IRaster::iid, L"BasicRaster",
+                                  L"A raster shows one slice: bands of another cannot be added to it", nullptr);
 }
 
 HRESULT BasicRaster::get_MultidimensionalInfo(IMultidimensionalInfo** result) {

@@ -8,6 +8,8 @@ inline namespace tessarin {
 TESSARIN_API bool ReadAsciiRPC(const wchar_t* path, double* values);  // 90 values
 TESSARIN_API bool ReadAsciiGCP(const wchar_t* path, double* values);  // 12 values
 TESSARIN_API HRESULT CreateCoefficients(int32_t count, VARIANT* coefficients);  // count x 2: element [i][0] for x, [i][1] for y
+// x = c0 + c1 u + c2 v and y = c3 + c4 u + c5 v, from columns and rows to the map or, in reverse, from the map to them. These rows count
+// downwards; the image space of the transform counts upwards.
 TESSARIN_API HRESULT CreatePolynomialXform(double c0, double c1, double c2, double c3, double c4, double c5,
                                            norvTransformDirection direction, IPolynomialXform** xform);
 }
