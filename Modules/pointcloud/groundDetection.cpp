@@ -9,6 +9,7 @@ inline namespace tessarin {
 namespace {
 
 constexpr double largestBuilding = 100;  // metres
+constexpr double deepestDitch = 2.2;
 constexpr double mostCells = 1 << 26;
 
 // Lowest points on a grid about as fine as the cloud itself; on a surface that was a raster each cell becomes one again.
@@ -103,6 +104,25 @@ cv::Mat steepness(const cv::Mat& heights, int radius) {
     return result;
 }
 
+// How deep each cell lies in a ditch. Beside something that rises more above it than ditches are deep, it is in a street or a yard instead.
+cv::Mat ditches(const cv::Mat& surface, double cellsPerMetre, double distance, double deepest) {
+    if (distance >= deepest) return cv::Mat::zeros(surface.size(), CV_32F);
+    const auto window = [&](double metres) { return square(int(metres * cellsPerMetre / 2)); };
+    const auto bridge = [&](const cv::Mat& ground, double metres) {
+        cv::Mat highest, bridged;
+        cv::dilate(ground, highest, window(metres));
+        cv::erode(highest, bridged, window(metres));
+        ground.copyTo(bridged, highest - ground >= deepest);
+        return bridged;
+    };
+    cv::Mat fields;
+    cv::morphologyEx(surface, fields, cv::MORPH_OPEN, window(20));  // without trees, cars and vines
+    const cv::Mat ground = cv::min(surface, bridge(fields, 30));  // where ditches cross, the opening took the corners of the fields
+    cv::Mat depths = bridge(ground, 10) - surface;
+    depths.setTo(0, depths <= distance / 2);
+    return depths;
+}
+
 // How high each cell stands above the bare surface that openings with ever larger windows leave of it.
 HRESULT measureObjects(const cv::Mat& heights, int largestRadius, double distance, double tolerance, ITrackCancel* tracker,
                        cv::Mat& above) {
@@ -152,10 +172,14 @@ HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITra
     grid.lowest -= heights;  // leaves the hillsides
     // Heights over degrees are in metres, and the distance knows nothing of the cells there: those of 30 m have deep natural hollows.
     const double depth = reference.IsGeographic() ? std::max(distance, 3 * grid.cell * metres) : distance;
-    const double unevenness = std::min(depth / 5, reference.IsGeographic() ? 0.3 : 0.3 / metres);
+    const double heightUnit = reference.IsGeographic() ? 1 : metres;
+    const double unevenness = std::min(depth / 5, 0.3 / heightUnit);
     heights = withoutPits(heights, float(depth), float(unevenness));
     grid.lowest += heights;
+    const cv::Mat filled = ditches(grid.lowest, 1 / (grid.cell * metres), distance, deepestDitch / heightUnit);
+    heights += filled;  // else the fields between ditches pass for objects
     RETURN_IF_FAILED(measureObjects(heights, radius, distance, tolerance, tracker, above));
+    above = cv::max(above - filled, 0);
     return file.Visit(nullptr, [&](std::span<LasPoint> points) {
         for (LasPoint& point : points) {
             const cv::Point cell = grid.at(point);

@@ -273,6 +273,32 @@ TEST_F(PointCloud, KeepsDitchesOfNarrowSites) {
     EXPECT_LT(worstError(200, 20, 0.5, ground, ground), 1);
 }
 
+// Nothing but ditches surrounds such fields, with trees beside them.
+TEST_F(PointCloud, KeepsFieldsBetweenDitches) {
+    for (const double depth : {1.2, 1.5, 1.8}) {
+        const auto ground = [&](int32_t column, int32_t row) {
+            const double away = std::min(std::abs(std::remainder(column + row, 280)), std::abs(std::remainder(column - row, 280)));
+            return 100 - depth * std::clamp((12 - away) / 8, 0.0, 1.0);
+        };
+        const auto surface = [&](int32_t column, int32_t row) {
+            const bool tree = std::abs(std::remainder(column + row - 24, 280)) < 8 && row % 60 >= 30 && row % 60 < 42;
+            return ground(column, row) + (tree ? 8 : 0);
+        };
+        EXPECT_LT(worstError(560, 560, 0.25, surface, ground), 0.5) << depth;
+    }
+}
+
+// The yards between them are as narrow as ditches. Surfaces out of photographs round the walls, whose lower part stays.
+TEST_F(PointCloud, HallsAreNoFields) {
+    for (const double height : {3, 4, 10}) {
+        const auto surface = [&](int32_t column, int32_t row) {
+            const double inside = std::min({column % 160 - 32, row % 280 - 32, 160 - column % 160, 280 - row % 280});
+            return 100 + height * (0.5 - 0.5 * std::cos(M_PI * std::clamp(inside / 8, 0.0, 1.0)));
+        };
+        EXPECT_LT(worstError(640, 600, 0.25, surface, [](int32_t, int32_t) { return 100; }), 0.75 * height) << height;
+    }
+}
+
 // Where the ground shows only here and there, it is as narrow and deep as a wrong height. Large cells smooth the tops of the trees.
 TEST_F(PointCloud, FindsTheGroundBetweenTrees) {
     const struct { double cell; int32_t spacing, width; } cases[] = {{0.5, 25, 1}, {2, 18, 5}};
