@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <ctime>
+#include <random>
 #include <benchmark/benchmark.h>
 #include <gdal_priv.h>
 #include <gdalwarper.h>
@@ -75,6 +76,19 @@ void readBlocks(benchmark::State& state) {
                 corner->PutCoords(column, row);
                 if (raster->Read(corner.get(), block.get()) != S_OK) std::abort();
             }
+}
+
+// Map tiles from here and there. Each thread has a raster of its own, as the users of a server have.
+void drawTiles(benchmark::State& state) {
+    const auto raster = fullRaster(openDataset(file(CompressedTiles)).get());
+    const auto block = makeBlock(1, tile, tile, rstPixelS16);
+    const auto corner = makePnt(0, 0);
+    std::minstd_rand random(unsigned(state.thread_index()) + 1);
+    for (auto _ : state) {
+        corner->PutCoords(int32_t(random()) % (size - tile), int32_t(random()) % (size - tile));
+        if (raster->Read(corner.get(), block.get()) != S_OK) std::abort();
+    }
+    state.SetItemsProcessed(state.iterations());
 }
 
 // The whole raster in a small window of a program.
@@ -239,6 +253,7 @@ void save(benchmark::State& state) {
 
 BENCHMARK(readBlocksWithGdal)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(readBlocks)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(drawTiles)->Setup([](const benchmark::State&) { file(CompressedTiles); })->ThreadRange(1, 8)->Iterations(10000)->UseRealTime();
 BENCHMARK(lookWithGdal)->DenseRange(Tiles, StripsOfThreeBands)->Unit(benchmark::kMillisecond);
 BENCHMARK(look)->DenseRange(Tiles, StripsOfThreeBands)->Unit(benchmark::kMillisecond);
 BENCHMARK(warpWithGdal)->Arg(rstResampleBilinear)->Arg(rstResampleCubic)->Unit(benchmark::kMillisecond);

@@ -1,5 +1,6 @@
 #include "Modules/raster/gdal/GdalFormats.h"
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <mutex>
 #include <string>
@@ -108,13 +109,24 @@ bool isOfDriver(GDALDataset& dataset, const char* driver) {
     return dataset.GetDriver() && EQUAL(dataset.GetDriver()->GetDescription(), driver);
 }
 
+static constexpr GIntBig cacheOfReader = 128 << 20;
+static std::atomic<GIntBig> largestCache = 0;  // 0: the user has set one
+
+void makeRoomFor(int32_t readers) {
+    const GIntBig needed = std::min<GIntBig>(largestCache, readers * cacheOfReader);
+    if (needed > GDALGetCacheMax64()) GDALSetCacheMax64(needed);
+}
+
 void prepareGdal() {
     RegisterGdalDrivers();
     static std::once_flag once;
     std::call_once(once, [] {
         installGdalGuards();
         // A twentieth of a large machine's memory is more than a viewer of one raster should take.
-        if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) GDALSetCacheMax64(std::min<GIntBig>(GDALGetCacheMax64(), 128 << 20));
+        if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) {
+            largestCache = std::min<GIntBig>(GDALGetCacheMax64(), 4 * cacheOfReader);
+            GDALSetCacheMax64(std::min<GIntBig>(largestCache, cacheOfReader));
+        }
         // Who reads a compressed file leaves none beside it.
         if (!CPLGetConfigOption("CPL_VSIL_GZIP_WRITE_PROPERTIES", nullptr)) CPLSetConfigOption("CPL_VSIL_GZIP_WRITE_PROPERTIES", "NO");
     });

@@ -68,6 +68,7 @@ bool isOfDriver(GDALDataset& dataset, const char* driver);  // for work that onl
 bool isWrittenInPlace(GDALDataset& dataset);  // a cloud-optimised TIFF is not: it would lose its order
 
 void prepareGdal();  // drivers, cache and threads: before every use
+void makeRoomFor(int32_t readers);  // of one file, in GDAL's cache: each has blocks of its own there
 
 struct GdalPixels {  // how GDAL keeps a pixel type
     GDALDataType type = GDT_Unknown;

@@ -8,6 +8,7 @@
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
+#include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
 #include "Modules/raster/gdal/ListedFolder.h"
 #include "Modules/raster/gdal/OpenFiles.h"
@@ -51,13 +52,14 @@ GdalHandles::Reader::Reader(GdalHandles& handles) : handles(handles) {
         handles.isTaken = isWriter = true;
         return;
     }
-    ++handles.reading;
+    const int32_t readers = ++handles.reading;
     if (!handles.idle.empty()) {
         own = std::move(handles.idle.back());
         handles.idle.pop_back();
         return;
     }
     guard.unlock();
+    makeRoomFor(readers);
     try { own = handles.open(false, nullptr); }
     catch (...) {  // this reader is gone, and others may wait for that
         guard.lock();
@@ -244,7 +246,7 @@ void GdalHandles::CloseWriter() {
     GdalSideCar::Close(std::move(old));
     // GDAL's cache is free now, but in pieces that the system does not get back by itself: what is read next would come on top. Giving
     // them back holds up all threads, so not after each small piece of work.
-    if (cached - GDALGetCacheUsed64() > GDALGetCacheMax64() / 2) malloc_trim(0);
+    if (cached - GDALGetCacheUsed64() > 64 << 20) malloc_trim(0);
 }
 
 // Other processes: who writes holds an flock on the file.
