@@ -213,7 +213,7 @@ void RasterFiles::LeaveTable() {
 
 std::vector<std::string> RasterFiles::SideCars(const std::string& main) {
     std::vector<std::string> files;
-    for (const char* ending : {".xml", ".msk", ".vat.dbf", ".vat.cpg", ".aux.xml", ".ovr"})
+    for (const char* ending : {".xml", ".msk", ".msk.ovr", ".vat.dbf", ".vat.cpg", ".aux.xml", ".ovr"})
         if (Exists(main + ending)) files.push_back(main + ending);
     return files;
 }
@@ -333,8 +333,9 @@ HRESULT RasterFiles::CopyTo(const std::string& target) const {
         return std::find(names.begin(), names.end(), copy.second) != names.end();
     });
     if (goesOverItself || WouldOverwrite(RasterFiles(target))) return DATASET_E_EXISTS;
+    const std::string document = withoutEnding(target) + ".xml";  // beside a grid "a" it may be the user's own
     for (const std::string& left : SideCars(target))  // by a raster that is gone
-        if (std::find(names.begin(), names.end(), left) == names.end()) VSIUnlink(left.c_str());
+        if (left != document && std::find(names.begin(), names.end(), left) == names.end()) VSIUnlink(left.c_str());
     std::erase_if(copies, [](const auto& copy) { return saysTheSame(copy.first, copy.second); });
     for (const auto& [from, to] : copies) VSIUnlink(to.c_str());  // a link there would be followed
     bool isCopied = driver == "HFA" && letHfa(&GDALDriver::CopyFiles, main, target);

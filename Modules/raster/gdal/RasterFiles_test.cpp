@@ -277,7 +277,7 @@ TEST(RasterFiles, TakeNothingFromOneThatIsGone) {
     make(folder / "a.tif", "GTiff");
     Contents files = contentsOf(folder.path());
     files["b.tif"] = files["a.tif"];
-    for (const char* left : {"b.tif.msk", "b.tif.ovr", "b.tif.aux.xml"}) write(folder / left, "of others");
+    for (const char* left : {"b.tif.msk", "b.tif.msk.ovr", "b.tif.ovr", "b.tif.aux.xml"}) write(folder / left, "of others");
     EXPECT_EQ(copy(folder.path(), "a.tif", L"b.tif"), S_OK);
     EXPECT_EQ(contentsOf(folder.path()), files);
 
@@ -285,6 +285,10 @@ TEST(RasterFiles, TakeNothingFromOneThatIsGone) {
     EXPECT_NE(copy(folder.path(), "b.tif.ovr", L"b.tif"), S_OK);
     EXPECT_EQ(rename(folder.path(), "b.tif.ovr", L"b.tif"), S_OK);
     EXPECT_EQ(contentsOf(folder.path()), files);
+
+    write(folder / "c.xml", "letter");
+    EXPECT_EQ(copy(folder.path(), "a.tif", L"c"), S_OK);
+    EXPECT_EQ(contentsOf(folder.path())["c.xml"], "letter");
 }
 
 // GDAL does not list "a.tfw" beside a map that tells its place itself, but puts the next picture of that name there.
