@@ -117,6 +117,7 @@ cv::Mat ditches(const cv::Mat& surface, double cellsPerMetre, double distance, d
     };
     cv::Mat fields;
     cv::morphologyEx(surface, fields, cv::MORPH_OPEN, window(20));  // without trees, cars and vines
+    fields.setTo(-FLT_MAX, surface == FLT_MAX);  // a cell without points is no bank
     const cv::Mat ground = cv::min(surface, bridge(fields, 30));  // where ditches cross, the opening took the corners of the fields
     cv::Mat depths = bridge(ground, 10) - surface;
     depths.setTo(0, depths <= distance / 2);

@@ -48,10 +48,10 @@ HRESULT writeCloud(const fs::path& path, const std::vector<WKSPointZ>& points, i
     return cloud->Close(VARIANT_TRUE);
 }
 
-HRESULT detect(const fs::path& path, int32_t method = 0, ITrackCancel* tracker = nullptr) {
+HRESULT detect(const fs::path& path, int32_t method = 0, ITrackCancel* tracker = nullptr, double distance = 3) {
     const auto cloud = create<IPointCloud>(CLSID_PointCloud);
     if (const HRESULT opened = cloud->Open(text(path), 0, nullptr); opened < 0) return opened;
-    return query<IGroundDetection>(cloud)->DetectGround(nullptr, nullptr, 0, method, VARIANT_FALSE, 3, VARIANT_FALSE, tracker);
+    return query<IGroundDetection>(cloud)->DetectGround(nullptr, nullptr, 0, method, VARIANT_FALSE, distance, VARIANT_FALSE, tracker);
 }
 
 HRESULT interpolate(const fs::path& cloud, const fs::path& output, const WKSEnvelope& box, double cell = 1) {
@@ -297,6 +297,20 @@ TEST_F(PointCloud, HallsAreNoFields) {
         };
         EXPECT_LT(worstError(640, 600, 0.25, surface, [](int32_t, int32_t) { return 100; }), 0.75 * height) << height;
     }
+}
+
+// Scattered points leave every third cell empty, on either side of the valleys too.
+TEST_F(PointCloud, ValleysBetweenDunesAreNoDitches) {
+    std::mt19937 random(3);
+    std::vector<WKSPointZ> points(250'000);
+    for (WKSPointZ& point : points) {
+        const double x = 250 * (random() / 0x1p32), y = 250 * (random() / 0x1p32);
+        point = {x, y, 3 * std::abs(std::sin(x / 12 + std::sin(y / 30))) + std::sin(y / 15)};
+    }
+    ASSERT_EQ(writeCloud(file, points), S_OK);
+    ASSERT_EQ(detect(file, 0, nullptr, 0.5), S_OK);
+    const std::vector<int> classes = classesOf(file);
+    EXPECT_GT(std::count(classes.begin(), classes.end(), 2), 0.95 * 250'000);
 }
 
 // Where the ground shows only here and there, it is as narrow and deep as a wrong height. Large cells smooth the tops of the trees.
