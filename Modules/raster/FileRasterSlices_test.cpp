@@ -269,7 +269,7 @@ TEST(FileRasterSlices, KeepTheirPixelsAsBands) {
         {first, second, E_INVALIDARG, firstPixels},
         {second, first, E_INVALIDARG, secondPixels},
         {whole, second, E_INVALIDARG, firstPixels},
-        {second, whole, E_INVALIDARG, secondPixels},
+        {second, whole, S_OK, secondPixels + " | " + secondPixels},
         {second, other, E_INVALIDARG, secondPixels},
         {second, second, S_OK, secondPixels + " | " + secondPixels},
         {first, other, S_OK, firstPixels + " | 0 1 2 / 3 4 5"},
@@ -281,6 +281,13 @@ TEST(FileRasterSlices, KeepTheirPixelsAsBands) {
         EXPECT_EQ(joined->AppendBands(need<IRasterBandCollection>(c.two).get()), c.result);
         EXPECT_EQ(pixels(query<IRaster>(joined).get()), c.pixels);
     }
+    // What the caller selects goes for all datasets that he adds.
+    ComPtr<IMultidimensionalDefinition> selected;
+    check(need<IMultidimensionalRaster>(second)->get_MultidimensionalDefinition(&selected));
+    const auto joined = create<IRasterBandCollection>(CLSID_Raster);
+    check(need<IMultidimensionalRaster>(joined)->putref_MultidimensionalDefinition(selected.get()));
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(joined->AppendBands(need<IRasterBandCollection>(openDataset(folder / "a.nc")).get()), S_OK);
+    EXPECT_EQ(pixels(query<IRaster>(joined).get()), secondPixels + " | " + secondPixels);
 }
 
 static double onlyTime(IRasterDataset* dataset) {
@@ -333,6 +340,7 @@ TEST(FileRasterSlices, LieWhereTheirAxesTell) {
                             {"microradian", height / 1e6, 1, "1000 6000 7000 10000"},
                             {"km", 1000, 1, "1000 6000 7000 10000"},
                             {"km", 1000, 1000, "1 6 7 10"},
+                            {"US_survey_foot", 1200.0 / 3937, 1, "1000 6000 7000 10000"},
                             {"m", 1, 1, "1000 6000 7000 10000"}}) {
         SCOPED_TRACE(one.unit);
         const TemporaryFolder folder;

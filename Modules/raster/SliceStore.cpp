@@ -65,9 +65,10 @@ std::shared_ptr<GDALMDArray> axisOf(const GDALDimension& dimension) {
 // How much of the reference's unit one of an axis is. Satellites tell angles of view. Other units say little: many write "m" for any.
 double unitOf(const GDALMDArray& axis, const OGRSpatialReference* reference) {
     if (!reference || !reference->IsProjected()) return 1;
-    const double radian = reference->GetNormProjParm(SRS_PP_SATELLITE_HEIGHT, 1);
-    for (const auto& [name, metres] : {std::pair("km", 1000.0), {"rad", radian}, {"radian", radian}, {"microradian", radian / 1e6}})
-        if (EQUAL(axis.GetUnit().c_str(), name)) return metres / reference->GetLinearUnits();
+    const double radian = reference->GetNormProjParm(SRS_PP_SATELLITE_HEIGHT, 0);
+    for (const auto& [name, metres] : {std::pair("km", 1000.0), {"US_survey_foot", 1200.0 / 3937}, {"rad", radian}, {"radian", radian},
+                                       {"microradian", radian / 1e6}})
+        if (metres > 0 && EQUAL(axis.GetUnit().c_str(), name)) return metres / reference->GetLinearUnits();
     return 1;
 }
 

@@ -289,7 +289,7 @@ TEST(PixelFunctions, ReprojectedWorldsKeepTheirResolution) {
         {"from 0 to 360", {.columns = 36, .rows = 18, .bottom = -90, .cellSize = 10, .wkid = 4326}, mollweide, 888000},
         {"with rows on the poles", {.columns = 36, .rows = 19, .left = -5, .bottom = -95, .cellSize = 10, .wkid = 4326}, mollweide, 865000},
         {"on another datum", {.columns = 36, .rows = 19, .left = -5, .bottom = -95, .cellSize = 10, .wkid = 4269}, mollweide, 865000},
-        {"into a zone", {.columns = 36, .rows = 18, .left = -180, .bottom = -90, .cellSize = 10, .wkid = 4326}, 32633, 600000},
+        {"into a zone", {.columns = 36, .rows = 18, .left = -180, .bottom = -90, .cellSize = 10, .wkid = 4326}, 32633, 690000},
         {"beyond a zone", {.columns = 20, .rows = 15, .left = 170, .bottom = -10, .wkid = 4326}, 32633, 111300},
         {"a full disk", {.columns = 55, .rows = 55, .left = -5.5e6, .bottom = -5.5e6, .cellSize = 2e5, .wkid = satellite}, 4326, 1.8}};
     for (const auto& [what, world, target, cell] : cases) {

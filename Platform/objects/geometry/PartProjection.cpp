@@ -243,7 +243,7 @@ Parts projectParts(Parts parts, bool areRings, const Projection& projection, boo
         const WKSEnvelope horizon = projection.targetHorizon();
         const double deviation = maximumDeviation * onwards.sourceTurn() / (horizon.xmax - horizon.xmin);
         return projectParts(projectParts(std::move(parts), true, there, true, maximumSegment, deviation), true, onwards, edges,
-                            maximumSegment, maximumDeviation);
+                            edges ? 0 : maximumSegment, maximumDeviation);
     };
     if (hasDetour && meetSeam(parts, there, onwards)) return throughLongitudes();
     if (areRings) parts = cutAtSeam(std::move(parts), projection);
@@ -286,9 +286,11 @@ HRESULT projectOutline(const WKSEnvelope& box, ISpatialReference* reference, ISp
     Parts rings;
     if (!shown.IsEmpty()) rings.push_back(ringOf(shown, segmentsPerSide));
     const bool usable = target && !query<IUnknownSpatialReference>(target);
-    const double longestCut = projection.sourceTurn() / 20;  // at the edge of a map, which bends: longer ones would go across
+    // Cuts at the edge of a map, which bends, get pieces like the sides: longer ones would go across.
+    const double side = projection.sourceTurn() ? std::max(shown.xmax - shown.xmin, shown.ymax - shown.ymin) : 0;
     if (!projection.movesNothing())
-        rings = simpleRings(projectParts(std::move(rings), true, projection, maximumDeviation > 0, longestCut, maximumDeviation));
+        rings = simpleRings(projectParts(std::move(rings), true, projection, maximumDeviation > 0, side / std::max(segmentsPerSide, 1),
+                                         maximumDeviation));
     *out = makeObject<Polygon>(std::move(rings), usable ? target : reference).detach();
     return S_OK;
 }

@@ -29,10 +29,8 @@ ComPtr<IArray> slicesOf(IMultidimensionalInfo* info, HRESULT* hr) {
 }
 
 // Null: the first slice of each dataset, which needs no definition.
-ComPtr<IMultidimensionalDefinition> selectionOf(IRasterBandCollection* members) {
-    ComPtr<IMultidimensionalDefinition> definition;
-    if (const auto raster = query<IMultidimensionalRaster>(members)) raster->get_MultidimensionalDefinition(&definition);
-    return isSingleRaster(definition.get()) && !isSingleRaster(definition.get(), 1) ? nullptr : definition;
+IMultidimensionalDefinition* selectionOf(IMultidimensionalDefinition* definition) {
+    return isSingleRaster(definition) && !isSingleRaster(definition, 1) ? nullptr : definition;
 }
 
 bool haveSlices(IRasterBandCollection* members) {
@@ -65,11 +63,13 @@ HRESULT BasicRaster::putref_MultidimensionalDefinition(IMultidimensionalDefiniti
     return Invalidate();
 }
 
-// One definition goes for all bands.
+// One definition goes for all bands, and for those that come without one.
 HRESULT BasicRaster::JoinSlices(IRasterBandCollection* other) {
-    const auto own = selectionOf(this), theirs = selectionOf(other);
-    if (!theirs && !isSingleRaster(own.get())) return S_OK;
-    if (RasterUtil::CompareObject(theirs.get(), own.get()) == S_OK || !haveSlices(other)) return S_OK;
+    ComPtr<IMultidimensionalDefinition> own, theirs;
+    if (const auto raster = query<IMultidimensionalRaster>(other)) raster->get_MultidimensionalDefinition(&theirs);
+    if (!theirs) return S_OK;
+    get_MultidimensionalDefinition(&own);
+    if (RasterUtil::CompareObject(selectionOf(theirs.get()), selectionOf(own.get())) == S_OK || !haveSlices(other)) return S_OK;
     if (!haveSlices(this)) return putref_MultidimensionalDefinition(theirs.get());
     return RasterUtil::ChainError(E_INVALIDARG, IRaster::iid, L"BasicRaster",
                                   L"A raster shows one slice: bands of another cannot be added to it", nullptr);
