@@ -14,12 +14,13 @@ HRESULT RasterDatasetName::Open(IUnknown** object) {
     ComPtr<IWorkspace> workspace;
     BString path, datasetName;
     RETURN_IF_FAILED(get_Name(&datasetName));
+    if (workspaceName) workspaceName->get_PathName(&path);
     RETURN_IF_FAILED(guarded([&] {
         const String source(datasetName);
-        const char* const reason = whyNoSource(source.ToUtf8());
+        const bool isFile = !path.IsEmpty() && !documentPath().IsEmpty();  // "PG:1.tif" in its folder
+        const char* const reason = isFile ? nullptr : whyNoSource(source.ToUtf8());
         return reason ? reportFailure(STG_E_ACCESSDENIED, source.Left(source.Find(L':')), reason) : S_OK;  // what follows may be a password
     }));
-    if (workspaceName) workspaceName->get_PathName(&path);
     const auto placeName = path.IsEmpty() ? ComPtr<IName>() : query<IName>(workspaceName);
     if (placeName) {
         ComPtr<IUnknown> place;

@@ -42,6 +42,12 @@ TEST(RasterDatasetName, OpensDatabasesWithTheirOwnPassword) {
     };
     EXPECT_EQ(open(L"PG:host=/nowhere dbname=a table=b"), STG_E_ACCESSDENIED);
     EXPECT_EQ(open(L"PG:host=/nowhere dbname=a table=b password=c"), RASTER_E_OPEN);  // there is no such server
+
+    const TemporaryFolder folder;
+    ComPtr<IName> name;
+    ComPtr<IUnknown> dataset;
+    check(need<IDataset>(makeFile(folder / "PG:1.tif"))->get_FullName(&name));
+    EXPECT_EQ(name->Open(&dataset), S_OK);
 }
 
 }

@@ -130,7 +130,7 @@ public:
             loaded->eachSetting([&](auto& setting) { if (result >= 0) result = HxStreamRead(stream, setting); });
             RETURN_IF_FAILED(result);
             RETURN_IF_FAILED(LoadObject(stream, loaded->elevationName));
-            if (areHeightsOpening) loaded->elevationName = nullptr;
+            loaded->staysClosed = areHeightsOpening;
             RETURN_IF_FAILED(loaded->loadModel(stream));
             copyFrom(*loaded);
             return S_OK;
@@ -160,6 +160,7 @@ private:
         this->domains = cloneOf(other.domains);
         this->dem = cloneOf(other.dem);
         elevationName = other.elevationName;
+        staysClosed = other.staysClosed;
         std::vector<double> numbers;  // every setting fits into a double
         other.eachSetting([&](const auto& setting) { numbers.push_back(double(setting)); });
         size_t next = 0;
@@ -205,12 +206,12 @@ private:
     }
 
     void openElevationModel() {
-        if (!elevationName) return;
+        if (!elevationName || staysClosed) return;
         ComPtr<IUnknown> opened;
         ComPtr<IRaster> raster;
         const bool wereOpening = std::exchange(areHeightsOpening, true);
         if (const auto dataset = query<IName>(elevationName)) dataset->Open(&opened);
-        elevationName = nullptr;  // gone: the same as none
+        staysClosed = true;
         if (const auto full = query<IRasterDataset2>(opened)) full->CreateFullRaster(&raster);
         else if (const auto plain = query<IRasterDataset>(opened)) plain->CreateDefaultRaster(&raster);
         areHeightsOpening = wereOpening;
@@ -218,6 +219,7 @@ private:
     }
 
     ComPtr<IUnknown> elevationName;
+    bool staysClosed = false;  // it was tried, or must not be; its name is stored again all the same
 };
 
 }

@@ -364,6 +364,19 @@ TEST(SensorModels, StandOnPicturesThatNameEachOther) {
     }
     const std::string expected = pixels(makeDataset().get());
     for (const auto& [picture, of] : heights) EXPECT_EQ(pixels(openDataset(folder / picture).get()), expected) << picture;
+
+    // Who changes the heights of b.tif does not take those of c.tif away.
+    const auto terrainOf = [](const ComPtr<IRasterDataset>& picture) {
+        ComPtr<IGeodataXform> xform;
+        ComPtr<IRaster> raster;
+        ComPtr<IRasterDataset> terrain;
+        need<IGeoDataset2>(picture)->get_GeodataXform(&xform);
+        need<ISensorXform>(xform)->get_DEM(&raster);
+        if (raster) need<IRaster2>(raster)->get_RasterDataset(&terrain);
+        return terrain;
+    };
+    check(need<IGeoDatasetSchemaEdit>(terrainOf(openDataset(folder / "b.tif")))->AlterSpatialReference(spatialReference(32633).get()));
+    EXPECT_TRUE(terrainOf(openDataset(folder / "c.tif")));
 }
 
 namespace {

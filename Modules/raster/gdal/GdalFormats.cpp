@@ -110,11 +110,13 @@ bool isOfDriver(GDALDataset& dataset, const char* driver) {
 }
 
 static constexpr GIntBig cacheOfReader = 128 << 20;
-static std::atomic<GIntBig> largestCache = 0;  // 0: the user has set one
+static std::atomic<GIntBig> largestCache = 0, ownCache = 0;  // 0: the user has set one
 
 void makeRoomFor(int32_t readers) {
     const GIntBig needed = std::min<GIntBig>(largestCache, readers * cacheOfReader);
-    if (needed > GDALGetCacheMax64()) GDALSetCacheMax64(needed);
+    GIntBig known = ownCache;
+    if (needed <= known || GDALGetCacheMax64() != known) return;  // the program may have set another since
+    if (ownCache.compare_exchange_strong(known, needed)) GDALSetCacheMax64(needed);
 }
 
 void prepareGdal() {
@@ -125,7 +127,8 @@ void prepareGdal() {
         // A twentieth of a large machine's memory is more than a viewer of one raster should take.
         if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) {
             largestCache = std::min<GIntBig>(GDALGetCacheMax64(), 4 * cacheOfReader);
-            GDALSetCacheMax64(std::min<GIntBig>(largestCache, cacheOfReader));
+            ownCache = std::min<GIntBig>(largestCache, cacheOfReader);
+            GDALSetCacheMax64(ownCache);
         }
         // Who reads a compressed file leaves none beside it.
         if (!CPLGetConfigOption("CPL_VSIL_GZIP_WRITE_PROPERTIES", nullptr)) CPLSetConfigOption("CPL_VSIL_GZIP_WRITE_PROPERTIES", "NO");
