@@ -1,11 +1,14 @@
 #include <algorithm>
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <unistd.h>
 #include <gdal_priv.h>
+#include <vrtdataset.h>
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalGuards.h"
+#include "Modules/raster/gdal/GdalPlace.h"
 #include "Modules/raster/gdal/GdalSideCar.h"
 #include "Modules/raster/gdal/StagedCopy.h"
 #include "objects/property/ValueObject.h"
@@ -20,6 +23,32 @@ using DatasetHandle = std::unique_ptr<void, decltype(&GDALClose)>;
 bool isFolder(IWorkspace* workspace) {
     norvWorkspaceType type = norvWorkspaceLocalDatabase;
     return workspace && workspace->get_Type(&type) >= 0 && type == norvWorkspaceFolder;
+}
+
+// What to copy in place of a photo that misses pixels: one with a mask, where the compression would change its NoData value and turn others
+// into it. Null: the photo itself, maybe with another compression.
+GDALDatasetUniquePtr maskNoData(GDALDataset& source, const GdalFormat& format, CPLStringList& options) {
+    if (formatOfDriver(format.driver) != L"TIFF" || !isLossyCompression(options.FetchNameValue("COMPRESS"), nullptr)) return nullptr;
+    const char* const chosen = source.GetMetadataItem(chosenNoDataItem, ownDomain);
+    if (chosen && CPLAtof(chosen) == source.GetRasterBand(1)->GetNoDataValue())
+        return options.SetNameValue("COMPRESS", "DEFLATE").SetNameValue("PHOTOMETRIC", nullptr), nullptr;
+    GDALDatasetUniquePtr masked(GetGDALDriverManager()->GetDriverByName("VRT")->CreateCopy("", &source, FALSE, nullptr, nullptr, nullptr));
+    if (!masked) return nullptr;
+    masked->SetMetadata(source.GetMetadata("COLOR_PROFILE"), "COLOR_PROFILE");  // which it leaves behind
+    VRTSourcedRasterBand* mask = nullptr;
+    for (int level = masked->GetRasterBand(1)->GetOverviewCount() - 1; level >= -1; --level) {  // -1: the photo itself
+        const auto at = [&](GDALRasterBand* band) { return level < 0 ? band : band->GetOverview(level); };
+        GDALDataset* const shown = at(masked->GetRasterBand(1))->GetDataset();
+        if (shown->CreateMaskBand(GMF_PER_DATASET) != CE_None) return nullptr;
+        mask = static_cast<VRTSourcedRasterBand*>(shown->GetRasterBand(1)->GetMaskBand());
+        for (GDALRasterBand* band : source.GetBands()) {
+            if (band->GetMaskFlags() != GMF_NODATA) return nullptr;
+            mask->AddComplexSource(at(band)->GetMaskBand(), -1, -1, -1, -1, -1, -1, -1, -1, 0, 1, 0);  // its 0 hides no other band's pixels
+            shown->GetRasterBand(band->GetBand())->DeleteNoDataValue();
+        }
+    }
+    double range[2] = {};
+    return mask->ComputeRasterMinMax(FALSE, range) == CE_None && range[0] == 0 ? std::move(masked) : nullptr;
 }
 
 class RasterFormatWriter final : public ComObject<RasterFormatWriter, IRasterFormatWriter> {
@@ -172,8 +201,12 @@ private:
         CPLStringList options = creationOptions(known, type, GDALGetRasterCount(source.get()), definition);
         keepGaps(*GDALDataset::FromHandle(source.get()), options);
         suitLines(known, GDALGetRasterXSize(source.get()), options);
+        const GDALDatasetUniquePtr masked = maskNoData(*GDALDataset::FromHandle(source.get()), known, options);
+        std::optional<GdalOption> inside;
+        if (masked) inside.emplace("GDAL_TIFF_INTERNAL_MASK", "YES");
         const GdalErrors errors;
-        DatasetHandle copy(GDALCreateCopy(driver, to, source.get(), FALSE, options.List(), goOn, nullptr), GDALClose);
+        const GDALDatasetH copied = masked ? masked.get() : source.get();
+        DatasetHandle copy(GDALCreateCopy(driver, to, copied, FALSE, options.List(), goOn, nullptr), GDALClose);
         if (!copy) return YorbThreading::IsCanceled() ? RASTER_E_CANCELLED : errors.Failure(to);
         copy.reset();   // the last bytes are written here
         if (errors.Any()) return errors.WriteResult(to);

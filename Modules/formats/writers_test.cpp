@@ -95,6 +95,68 @@ TEST(RasterFormatWriter, CopiesIntoACloudOptimisedFileWithAllThatIsOurs) {
             << entry.path();
 }
 
+// Compression turns a NoData value into others and others into it: a mask takes its place. Where the value is 0, a dark pixel lacks a band.
+// Without a value, bands that lack different pixels cannot share a mask.
+TEST(RasterFormatWriter, CompressedPhotosMissTheSamePixels) {
+    const auto missing = [](IRaster* raster, bool inAllBands) {
+        const std::vector<double> values = readPixels(raster);
+        std::string flags;
+        for (size_t i = 0, count = values.size() / 3; i < values.size(); ++i) {
+            const auto lacks = [&](size_t band) { return std::isnan(values[band * count + i % count]); };
+            flags += (inAllBands ? lacks(0) && lacks(1) && lacks(2) : lacks(i / count)) ? '.' : 'x';
+        }
+        return flags;
+    };
+    const auto shade = [](int32_t column, int32_t row, int32_t band) -> double {
+        return (column / 5 + row / 7) % 3 == 0 || (column + row + band) % 4 == 0 ? NAN : (column * row + band) % 90 + 1;
+    };
+    const struct { const wchar_t* format; norvRasterCompressionType compression; double noData; bool isMasked; } cases[] = {
+        {L"TIFF", norvCompressionJPEG, 0, true},
+        {L"COG", norvCompressionJPEG, 0, true},
+        {L"COG", norvCompressionJPEG, NAN, false},
+        {L"TIFF", norvCompressionDeflate, 0, false},
+        {L"COG", norvCompressionDeflate, 0, false}};
+    for (const auto& [format, compression, noData, isMasked] : cases) {
+        const TemporaryFolder folder;
+        const auto workspace = openFolder(folder);
+        const RasterSpec photo{.columns = 64, .rows = 48, .bands = 3, .noData = noData, .value = shade};
+        const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+        check(definition->put_CompressionType(compression));
+        ComPtr<IRasterDataset> saved, copied;
+        check(writerOf(format)->Save(L"saved.tif"_bstr, makeRaster(photo).get(), definition.get(), workspace.get(), &saved));
+        const auto file = makeFile(folder / "photo.tif", photo);
+        check(writerOf(format)->Copy(file.get(), L"copied.tif"_bstr, workspace.get(), definition.get(), &copied));
+        saved.reset(), copied.reset();
+        for (const char* name : {"saved.tif", "copied.tif"}) {
+            const auto raster = fullRaster(openDataset(folder / name).get());
+            EXPECT_EQ(missing(raster.get(), false), missing(makeRaster(photo).get(), isMasked)) << name << " " << noData;
+            Variant value;
+            query<IRasterProps>(raster)->get_NoDataValue(value.Out());
+            EXPECT_EQ(value.vt == VT_EMPTY, isMasked) << name;
+        }
+        EXPECT_FALSE(std::filesystem::exists(folder / "copied.tif.msk"));  // the file may be handed on alone
+    }
+}
+
+// The mask of a compressed copy does not cost the photo's levels, and has its own.
+TEST(RasterFormatWriter, CompressedPhotosKeepTheirLevels) {
+    const TemporaryFolder folder;
+    const auto value = [](int32_t column, int32_t, int32_t) { return column < 96 ? NAN : 90.0; };
+    const auto file = makeFile(folder / "photo.tif", {.columns = 300, .rows = 260, .bands = 3, .noData = 0, .value = value});
+    check(query<IRasterPyramid3>(file)->BuildPyramid(1, rstResampleNearest));
+    const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+    check(definition->put_CompressionType(norvCompressionJPEG));
+    ComPtr<IRasterDataset> copy;
+    check(writerOf(L"COG")->Copy(file.get(), L"copy.tif"_bstr, openFolder(folder).get(), definition.get(), &copy));
+    int32_t levels = 0;
+    check(query<IRasterPyramid3>(copy)->get_PyramidLevel(&levels));
+    EXPECT_EQ(levels, 1);
+    const auto raster = fullRaster(copy.get());
+    check(query<IRasterProps>(raster)->put_Width(150));
+    check(query<IRasterProps>(raster)->put_Height(130));
+    EXPECT_EQ(pixels(raster.get(), 46, 0, 4, 1), ". . 90 90 | . . 90 90 | . . 90 90");
+}
+
 TEST(RasterFormatWriter, CopiesTakeNothingFromOtherDatasets) {
     const TemporaryFolder folder;
     const auto workspace = openFolder(folder);

@@ -35,14 +35,11 @@ void Coverage::Add(const PixelWindow& window) {
         if (states[index] == Full) return;
         bool full = part.width == tile.width && part.height == tile.height;
         if (!full) {
-            Pieces& tilePieces = pieces[index];
-            tilePieces.written.resize(size_t(tile.width) * size_t(tile.height));
-            for (int32_t row = part.y - tile.y; row < part.y - tile.y + part.height; ++row) {
-                uint8_t* first = &tilePieces.written[size_t(row) * size_t(tile.width) + size_t(part.x - tile.x)];
-                tilePieces.count += part.width - int32_t(std::count(first, first + part.width, uint8_t(1)));
-                std::fill_n(first, part.width, uint8_t(1));
-            }
-            full = tilePieces.count == tile.width * tile.height;
+            std::vector<uint8_t>& written = pieces[index];
+            written.resize(size_t(tile.width) * size_t(tile.height) / 8 + 1);
+            for (int32_t row = part.y - tile.y; row < part.y - tile.y + part.height; ++row)
+                MaskBits::fill(written.data(), size_t(row) * size_t(tile.width) + size_t(part.x - tile.x), size_t(part.width), true);
+            full = MaskBits::isFull(written.data(), 0, size_t(tile.width) * size_t(tile.height));
         }
         states[index] = full ? Full : Partly;
         if (full) pieces.erase(index), --missing;
@@ -52,19 +49,14 @@ void Coverage::Add(const PixelWindow& window) {
 void Coverage::Cut(const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y) const {
     visitTiles(window, [&](size_t index, const PixelWindow& tile, const PixelWindow& part) {
         if (states[index] == Full) return;
-        const uint8_t* written = states[index] == Partly ? pieces.at(index).written.data() : nullptr;
-        for (int32_t row = part.y; row < part.y + part.height; ++row) {
-            if (!written) {
-                MaskBits::fill(plane.mask, size_t(y + row - window.y) * size_t(plane.width) + size_t(x + part.x - window.x),
-                               size_t(part.width), false);
-                continue;
-            }
-            for (int32_t column = part.x; column < part.x + part.width; ++column) {
-                if (written[size_t(row - tile.y) * size_t(tile.width) + size_t(column - tile.x)]) continue;
-                const size_t pixel = size_t(y + row - window.y) * size_t(plane.width) + size_t(x + column - window.x);
-                plane.mask[pixel / 8] &= uint8_t(~(0x80 >> pixel % 8));
-            }
-        }
+        const size_t pitch = size_t(plane.width), first = size_t(y + part.y - window.y) * pitch + size_t(x + part.x - window.x);
+        if (states[index] == Partly)
+            MaskBits::combineRows<MaskBits::Intersected>(plane.mask, first, pitch, pieces.at(index).data(),
+                                                         size_t(part.y - tile.y) * size_t(tile.width) + size_t(part.x - tile.x),
+                                                         size_t(tile.width), size_t(part.width), size_t(part.height));
+        else
+            for (size_t row = 0; row < size_t(part.height); ++row)
+                MaskBits::fill(plane.mask, first + row * pitch, size_t(part.width), false);
     });
 }
 
@@ -72,7 +64,7 @@ void Coverage::ForEachGap(const std::function<void(const PixelWindow&, const uin
     for (size_t index = 0; index < states.size(); ++index)
         if (states[index] != Full)
             visit(tileAt(int32_t(index % size_t(columns)), int32_t(index / size_t(columns))),
-                  states[index] == Partly ? pieces.at(index).written.data() : nullptr);
+                  states[index] == Partly ? pieces.at(index).data() : nullptr);
 }
 
 }

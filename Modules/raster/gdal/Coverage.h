@@ -13,7 +13,7 @@ public:
     void Add(const PixelWindow& window);
     void Cut(const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y) const;  // clears the mask bits of pixels not written
     bool IsComplete() const { return missing == 0; }
-    // Windows that hold pixels not written; `written` has a byte a pixel, and is null when none was.
+    // Windows that hold pixels not written; `written` has a bit a pixel, as masks do, and is null when none was.
     void ForEachGap(const std::function<void(const PixelWindow& window, const uint8_t* written)>& visit) const;
 
 private:
@@ -25,8 +25,7 @@ private:
     int32_t width, height, columns, rows;
     std::vector<State> states;
     size_t missing;
-    struct Pieces { std::vector<uint8_t> written; int32_t count = 0; };
-    std::unordered_map<size_t, Pieces> pieces;
+    std::unordered_map<size_t, std::vector<uint8_t>> pieces;  // what was written of a tile, a bit a pixel
 };
 
 }

@@ -157,7 +157,7 @@ void FilePixels::Describe(GDALDataset& dataset) {
     noData.resize(size_t(bandCount));
     keepsEachNoData = traitsOf(dataset).keepsEachNoData;
     overviews.clear();
-    hasMask = ownMasks = levelsLackMask = areLevelsRoundedDown = false;
+    hasMask = ownMasks = levelsLackMask = areLevelsRoundedDown = masksNoData = false;
     if (!bandCount) return;
     GDALRasterBand* band = dataset.GetRasterBand(1);
     type = pixelTypeOf(band);

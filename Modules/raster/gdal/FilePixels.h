@@ -10,6 +10,8 @@ inline namespace tessarin {
 
 class Coverage;
 
+constexpr const char* chosenNoDataItem = "ChosenNoData";  // of a TIFF: no photo came with its NoData value, which single bands need
+
 struct FilePixels {
     int32_t width = 0, height = 0, bandCount = 0;
     rstPixelType type = rstPixelUnknown;  // the widest of the bands
@@ -20,6 +22,7 @@ struct FilePixels {
     bool hasMask = false, ownMasks = false;  // ownMasks: each band has another one
     bool bandInterleaved = false;
     bool isLossy = false;  // values come back a little otherwise: none of them tells of missing pixels
+    bool masksNoData = false;  // a new photo: its compression would change the value for missing pixels, and others into it
     bool keepsNaN = false;  // in all bands. Integers of 64 bits do not, and are shown as floating-point numbers.
     StorageBlock block;
     bool keepsEachNoData = false;  // else other programs see one value for all bands

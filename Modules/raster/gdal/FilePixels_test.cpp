@@ -35,13 +35,18 @@ TEST(FilePixels, GoMissingInFilesOfOtherPrograms) {
     }
 }
 
-// A TIFF has one mask for all bands: a pixel that only some of them have needs a value that tells it.
+// A TIFF has one mask for all bands: a pixel that only some of them have needs a value that tells it. Where all bands are written, it is a
+// dark one of a photo whose NoData value is 0.
 TEST(FilePixels, GoMissingInTheEditedBandAlone) {
-    struct Edit { int32_t band, column; double value; };
+    struct Edit { int32_t band, column; double value; uint8_t hidden = 0; };
     const struct { const char* name; double noData; std::vector<Edit> edits; HRESULT result; const char* stored;
     } cases[] = {{"erased", NAN, {{0, 0, NAN}}, E_NOTIMPL, "1 2 . | 4 5 ."},
                  {"filled", NAN, {{0, 2, 9}}, E_NOTIMPL, "1 2 . | 4 5 ."},
                  {"band after band", NAN, {{0, 0, NAN}, {0, 2, 9}, {1, 0, NAN}, {1, 2, 8}}, S_OK, ". 2 9 | . 5 8"},
+                 {"a dark pixel", NAN, {{0, 0, NAN}, {1, 0, 6}, {0, 2, 8}, {1, 2, NAN}}, S_OK, "0 2 8 | 6 5 0"},
+                 {"erased after it", NAN, {{0, 0, 7}, {1, 0, 6}, {0, 0, NAN}}, E_NOTIMPL, "7 2 . | 6 5 ."},
+                 {"a dark pixel at last", NAN, {{0, 0, 7}, {0, 0, NAN}, {1, 0, 6}}, S_OK, "0 2 . | 6 5 ."},
+                 {"erased, with its value", NAN, {{0, 0, NAN, 7}, {1, 0, 6}, {0, 2, NAN, 8}, {1, 2, 9}}, E_NOTIMPL, "1 2 . | 6 5 ."},
                  {"with a value", 250, {{0, 0, NAN}, {1, 2, 9}}, S_OK, ". 2 . | 4 5 9"},
                  {"and back", 250, {{0, 0, NAN}, {1, 2, 9}, {0, 0, 7}, {1, 2, NAN}}, S_OK, "7 2 . | 4 5 ."}};
     for (const auto& [name, noData, edits, result, stored] : cases) {
@@ -50,10 +55,12 @@ TEST(FilePixels, GoMissingInTheEditedBandAlone) {
         if (!std::isnan(noData)) check(query<IRasterDatasetImpl>(dataset)->AlterNoDataValue(Variant(noData)));
         check(query<IRasterDataset3>(dataset)->RefreshRasterBlocks());
         auto other = openDataset(folder / "a.tif");
-        for (const auto& [band, column, value] : edits) {
+        for (const auto& [band, column, value, hidden] : edits) {
             ComPtr<IRasterBand> edited;
             check(query<IRasterBandCollection>(dataset)->Item(band, &edited));
-            check(query<IRawPixels>(edited)->Write(makePnt(column, 0).get(), makeBlock(1, 1, 1, rstPixelU8, {value}).get()));
+            const auto block = makeBlock(1, 1, 1, rstPixelU8, {value});
+            if (hidden) *planeOf(block.get(), 0).as<uint8_t>() = hidden;
+            check(query<IRawPixels>(edited)->Write(makePnt(column, 0).get(), block.get()));
         }
         EXPECT_EQ(query<IRasterDataset3>(other)->RefreshRasterBlocks(), result) << name;  // lets the editor store its changes first
         dataset.reset(), other.reset();

@@ -121,6 +121,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     const CPLStringList& options = description.options;
     if (isCopied) staged = std::make_unique<StagedCopy>(*description.format, options);
     else pixels.isLossy = isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR"));
+    pixels.masksNoData = formatOfDriver(driver) == L"TIFF" && isLossyCompression(options.FetchNameValue("COMPRESS"), nullptr);
     unfinished = std::make_unique<UnfinishedPixels>(*made, pixels, true);
     handles.SetWriter(std::move(made));
     isUpdatable = !isCopied;

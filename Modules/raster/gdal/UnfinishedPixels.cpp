@@ -4,6 +4,8 @@
 #include <cstring>
 #include "Modules/raster/gdal/FreeValue.h"
 #include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/GdalFormats.h"
+#include "Modules/raster/gdal/GdalPlace.h"
 #include "paths/PathStrings.h"
 #include "pixelops/MaskBits.h"
 #include "pixelops/noData.h"
@@ -55,6 +57,7 @@ template <class Use> HRESULT eachStrip(const FilePixels& pixels, Use&& use) {  /
 
 UnfinishedPixels::UnfinishedPixels(GDALDataset& dataset, FilePixels& pixels, bool isNewFile, std::shared_ptr<Differences> refused)
     : dataset(dataset), pixels(pixels), missing(std::move(refused)) {
+    if (sharesMask()) edited.assign(size_t(pixels.bandCount), Coverage(pixels.width, pixels.height));
     if (isNewFile) coverage.assign(size_t(pixels.bandCount) + 1, Coverage(pixels.width, pixels.height));
 }
 
@@ -76,10 +79,13 @@ HRESULT UnfinishedPixels::Read(const PixelWindow& window, std::span<const BandPl
 HRESULT UnfinishedPixels::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     if (sharesMask() && !missTheSame(bands)) {
         for (const BandPlane& band : bands) RETURN_IF_FAILED(writePresent(window, band, x, y));
-        return writeMissing(window, bands, x, y);
+        RETURN_IF_FAILED(writeMissing(window, bands, x, y));
+        for (const BandPlane& band : bands) edited[size_t(band.band)].Add(window);
+        return S_OK;
     }
     bool needsMask = false;
     RETURN_IF_FAILED(pixels.WriteValues(dataset, window, bands, x, y, needsMask));
+    for (const BandPlane& band : bands) needsMask |= pixels.masksNoData && !isWhole(band.plane, x, y, window);
     if (needsMask && (pixels.bandCount == 1 || pixels.hasMask)) {
         if (!pixels.hasMask) RETURN_IF_FAILED(pixels.MakeMask(dataset, coverage.empty() ? nullptr : &coverage.back()));
         RETURN_IF_FAILED(pixels.WriteMasks(dataset, window, bands, x, y));
@@ -93,6 +99,16 @@ HRESULT UnfinishedPixels::Write(const PixelWindow& window, std::span<const BandP
 
 HRESULT UnfinishedPixels::Complete(const std::string& file, bool isCopied) {
     if (missing && sharesMask()) return settle();
+    if (pixels.masksNoData && countBandsWithValues() == pixels.bandCount) {
+        if (pixels.bandCount > 1 && hasGaps()) missing.reset();  // whoever goes on needs the NoData value
+        for (GDALRasterBand* band : dataset.GetBands()) {
+            if (!missing && !pixels.hasMask) break;
+            band->SetMetadataItem("NoData", nullptr, ownDomain);
+            band->DeleteNoDataValue();
+            pixels.noData[size_t(band->GetBand()) - 1].reset();
+        }
+        if (missing) return storeOneMask();
+    }
     if (missing || (pixels.bandCount > 1 && countBandsWithValues() < pixels.bandCount && hasGaps())) return storeMissing(file, isCopied);
     return eachGap([&](int32_t band, const PixelWindow& window, const uint8_t* written) { return fillGap(band, window, written); });
 }
@@ -126,8 +142,7 @@ HRESULT UnfinishedPixels::fillGap(int32_t band, const PixelWindow& window, const
     const BandPlane stored{band, {values.data(), mask.data(), window.width, window.height, pixels.type, 1}};
     if (written) {
         RETURN_IF_FAILED(pixels.Read(dataset, window, {&stored, 1}, 0, 0));
-        for (size_t i = 0; i < count; ++i)
-            if (!written[i]) mask[i / 8] &= uint8_t(~(0x80 >> i % 8));
+        MaskBits::combine<MaskBits::Intersected>(mask.data(), 0, written, 0, count);
     }
     if (keepsValues(band)) return pixels.Write(dataset, window, {&stored, 1}, 0, 0);
     if (!pixels.hasMask) RETURN_IF_FAILED(pixels.MakeMask(dataset, &coverage.back()));
@@ -156,11 +171,12 @@ HRESULT UnfinishedPixels::writeMissing(const PixelWindow& window, std::span<cons
     for (const BandPlane& source : bands) {
         flags.clear();
         addValidPixels(source.plane, x, y, window, flags);
+        if (sharesMask()) markErased(source, x, y, window, int32_t(bands.size()) < pixels.bandCount, flags);
         const bool differs = flags != stored;
         if (!differs && !missing) continue;
         RETURN_IF_FAILED(makeMissing());
         for (size_t i = 0; i < flags.size(); ++i)
-            flags[i] = flags[i] == stored[i] ? Differences::None : flags[i] ? Differences::Has : Differences::Lacks;
+            flags[i] = uint8_t(flags[i] == stored[i] ? +Differences::None : Differences::Lacks + flags[i]);
         if (transferMissing(GF_Write, source.band, window, flags) != CE_None) return STG_E_WRITEFAULT;
         if (differs && pixels.hasMask) addUnsettled(window);
     }
@@ -178,7 +194,7 @@ HRESULT UnfinishedPixels::readMissing(int32_t band, const PixelWindow& window, s
     std::vector<uint8_t> valid;
     RETURN_IF_FAILED(readMask(window, valid));
     if (transferMissing(GF_Read, band, window, flags) != CE_None) return E_FAIL;
-    for (size_t i = 0; i < flags.size(); ++i) flags[i] = flags[i] ? flags[i] == Differences::Lacks : !valid[i];
+    for (size_t i = 0; i < flags.size(); ++i) flags[i] = flags[i] ? flags[i] != Differences::Has : !valid[i];
     return S_OK;
 }
 
@@ -188,7 +204,7 @@ HRESULT UnfinishedPixels::addGaps() {
     return eachGap([&](int32_t band, const PixelWindow& window, const uint8_t* written) -> HRESULT {
         if (written) RETURN_IF_FAILED(readMissing(band, window, flags));
         flags.resize(size_t(window.width) * size_t(window.height));
-        for (size_t i = 0; i < flags.size(); ++i) flags[i] = !written || flags[i] || !written[i];
+        for (size_t i = 0; i < flags.size(); ++i) flags[i] = !written || flags[i] || !(written[i / 8] & 0x80 >> i % 8);
         return transferMissing(GF_Write, band, window, flags) == CE_None ? S_OK : STG_E_WRITEFAULT;
     });
 }
@@ -223,6 +239,7 @@ HRESULT UnfinishedPixels::storeMissing(const std::string& file, bool isCopied) {
         for (const MaskedBand& band : bands)
             if (!storeMissingAs(*value, band) || band.pixels->SetNoDataValue(*value) != CE_None) return STG_E_WRITEFAULT;
         pixels.chosenNoData = value;
+        if (!isCopied && isOfDriver(dataset, "GTiff")) dataset.SetMetadataItem(chosenNoDataItem, CPLSPrintf("%.17g", *value), ownDomain);
         return S_OK;
     }
     if (!isCopied) return storeOwnMasks(file);
@@ -231,11 +248,14 @@ HRESULT UnfinishedPixels::storeMissing(const std::string& file, bool isCopied) {
 }
 
 HRESULT UnfinishedPixels::storeOneMask() {
-    std::vector<uint8_t> flags;
+    std::vector<uint8_t> flags, valid;
     return eachStrip(pixels, [&](const PixelWindow& strip) -> HRESULT {
-        RETURN_IF_FAILED(readMissing(0, strip, flags));
-        for (uint8_t& flag : flags) flag = !flag;
-        return pixels.WriteMask(dataset, strip, flags);
+        valid.assign(size_t(strip.width) * size_t(strip.height), 0);
+        for (int32_t band = 0; band < pixels.bandCount; ++band) {
+            RETURN_IF_FAILED(readMissing(band, strip, flags));
+            for (size_t i = 0; i < valid.size(); ++i) valid[i] |= !flags[i];
+        }
+        return pixels.WriteMask(dataset, strip, valid);
     });
 }
 
@@ -287,6 +307,29 @@ HRESULT UnfinishedPixels::writePresent(const PixelWindow& window, const BandPlan
     return isAny ? pixels.WriteValues(dataset, window, {&stored.band, 1}, 0, 0, needsMask) : S_OK;  // a JPEG block changes with each
 }
 
+// A missing pixel becomes 2 if it was erased: it came with another value than the file would show in its place, or alone after all bands.
+// Others may be dark: where the NoData value of a photo is 0, a dark red lacks its green and blue.
+void UnfinishedPixels::markErased(const BandPlane& source, int32_t x, int32_t y, const PixelWindow& window, bool isAlone,
+                                  std::vector<uint8_t>& flags) const {
+    uint8_t shown[16] = {};
+    pixels.FindMissing(source.band, shown);
+    const std::vector<uint8_t> isWritten = findWritten(window);
+    const size_t pixel = size_t(bytesPerPixel(pixels.type));
+    for (size_t i = 0; i < flags.size(); ++i) {
+        if (flags[i]) continue;
+        const size_t from = (size_t(y) + i / size_t(window.width)) * size_t(source.plane.width) + size_t(x) + i % size_t(window.width);
+        if ((isAlone && isWritten[i]) || std::memcmp(source.plane.as<uint8_t>() + from * pixel, shown, pixel) != 0) flags[i] = 2;
+    }
+}
+
+std::vector<uint8_t> UnfinishedPixels::findWritten(const PixelWindow& window) const {
+    std::vector<uint8_t> mask(size_t(window.width) * size_t(window.height) / 8 + 1, 0xFF), flags;
+    const PixelPlane plane{nullptr, mask.data(), window.width, window.height, rstPixelU8, 1};
+    for (const Coverage& band : edited) band.Cut(window, plane, 0, 0);
+    addValidPixels(plane, 0, 0, window, flags);
+    return flags;
+}
+
 // Storage blocks, so that those of a JPEG change once; but a whole picture may be one.
 StorageBlock UnfinishedPixels::settledAtOnce() const {
     StorageBlock block;
@@ -312,17 +355,23 @@ HRESULT UnfinishedPixels::settle() {
     return S_OK;
 }
 
-// The mask has a pixel that any band has, and bands that lack it get the value that tells so. If one has no such value, the pixel stays.
+// The mask has a pixel that any band has, and bands that lack it get the value that tells so. If one has no such value, the pixel stays as
+// it was, unless all bands were written and none was erased.
 HRESULT UnfinishedPixels::settleBlock(const PixelWindow& block, bool& isRefused) {
-    std::vector<uint8_t> old, absent;
+    std::vector<uint8_t> old, absent, flags;
     RETURN_IF_FAILED(readMask(block, old));
+    const std::vector<uint8_t> isWritten = findWritten(block);
     std::vector<uint8_t> valid(old.size()), refused(old.size()), kept(old.size());
     for (int32_t band = 0; band < pixels.bandCount; ++band) {
         uint8_t element[16];
         const bool hasValue = !pixels.isLossy && pixels.FindMissing(band, element);
         RETURN_IF_FAILED(readMissing(band, block, absent));
         if (hasValue) RETURN_IF_FAILED(addMissingValues(band, block, absent));
-        for (size_t i = 0; i < absent.size(); ++i) valid[i] |= !absent[i], refused[i] |= absent[i] && !hasValue;
+        if (transferMissing(GF_Read, band, block, flags) != CE_None) return E_FAIL;
+        for (size_t i = 0; i < absent.size(); ++i) {
+            valid[i] |= !absent[i];
+            refused[i] |= absent[i] && !hasValue && (!isWritten[i] || flags[i] == Differences::Erased);
+        }
     }
     for (size_t i = 0; i < valid.size(); ++i) {
         refused[i] &= valid[i];
@@ -339,7 +388,6 @@ HRESULT UnfinishedPixels::settleBlock(const PixelWindow& block, bool& isRefused)
         RETURN_IF_FAILED(pixels.WriteValues(dataset, block, {&stored.band, 1}, 0, 0, needsMask));
     }
     if (valid != old) RETURN_IF_FAILED(pixels.WriteMask(dataset, block, valid));
-    std::vector<uint8_t> flags;
     for (int32_t band = 0; band < pixels.bandCount; ++band) {  // only what is refused stays
         if (transferMissing(GF_Read, band, block, flags) != CE_None) return E_FAIL;
         for (size_t i = 0; i < flags.size(); ++i) flags[i] *= refused[i];

@@ -58,10 +58,13 @@ struct Target {
                 RETURN_IF_FAILED(::Copy(-left, -top, shape.width, shape.height, &i, block, work.get()));
                 plane = work;
             }
-            // The band's own NoData value counts, not the source's.
+            // The band's own NoData value counts, not the source's. It masks a copy, since it would take the place of the source's there.
             const Variant noDataValue = noDataOf(bands[i].get());
             const PixelPlane view = planeOf(plane.get(), 0);
-            if (noDataValue.IsNumeric() && view) MaskStrict(view.mask, view.data, shape.type, noDataValue, int32_t(view.count()));
+            if (noDataValue.IsNumeric() && view) {
+                std::vector<uint8_t> values(view.as<uint8_t>(), view.as<uint8_t>() + view.count() * size_t(bytesPerPixel(shape.type)));
+                MaskStrict(view.mask, values.data(), shape.type, noDataValue, int32_t(view.count()));
+            }
             for (const WKSPoint& own : corners[size_t(i)]) {  // each cuts off what lies in the other
                 corner->PutCoords(x + left + own.x, y + top + own.y);
                 RETURN_IF_FAILED(pixels->Write(corner.get(), plane.get()));
