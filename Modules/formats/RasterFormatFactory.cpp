@@ -35,14 +35,16 @@ GDALDatasetUniquePtr maskNoData(GDALDataset& source, const GdalFormat& format, C
     GDALDatasetUniquePtr masked(GetGDALDriverManager()->GetDriverByName("VRT")->CreateCopy("", &source, FALSE, nullptr, nullptr, nullptr));
     if (!masked) return nullptr;
     masked->SetMetadata(source.GetMetadata("COLOR_PROFILE"), "COLOR_PROFILE");  // which it leaves behind
+    masked->SetMetadataItem("NODATA_VALUES", nullptr);  // of all bands together
     VRTSourcedRasterBand* mask = nullptr;
     for (int level = masked->GetRasterBand(1)->GetOverviewCount() - 1; level >= -1; --level) {  // -1: the photo itself
         const auto at = [&](GDALRasterBand* band) { return level < 0 ? band : band->GetOverview(level); };
         GDALDataset* const shown = at(masked->GetRasterBand(1))->GetDataset();
+        if (!isOfDriver(*shown, "VRT")) return nullptr;  // a level may be a file of its own
         if (shown->CreateMaskBand(GMF_PER_DATASET) != CE_None) return nullptr;
         mask = static_cast<VRTSourcedRasterBand*>(shown->GetRasterBand(1)->GetMaskBand());
         for (GDALRasterBand* band : source.GetBands()) {
-            if (band->GetMaskFlags() != GMF_NODATA) return nullptr;
+            if (!(band->GetMaskFlags() & GMF_NODATA)) return nullptr;
             mask->AddComplexSource(at(band)->GetMaskBand(), -1, -1, -1, -1, -1, -1, -1, -1, 0, 1, 0);  // its 0 hides no other band's pixels
             shown->GetRasterBand(band->GetBand())->DeleteNoDataValue();
         }

@@ -1,4 +1,5 @@
 // Saving and copying in formats that only GDAL writes.
+#include <fstream>
 #include <gtest/gtest.h>
 #include <gdal.h>
 #include "Modules/testing/testing.h"
@@ -155,6 +156,23 @@ TEST(RasterFormatWriter, CompressedPhotosKeepTheirLevels) {
     check(query<IRasterProps>(raster)->put_Width(150));
     check(query<IRasterProps>(raster)->put_Height(130));
     EXPECT_EQ(pixels(raster.get(), 46, 0, 4, 1), ". . 90 90 | . . 90 90 | . . 90 90");
+}
+
+// A level may be a file of its own, which gets no mask.
+TEST(RasterFormatWriter, CompressedPhotosLeaveFilesOfTheirLevelsAlone) {
+    const TemporaryFolder folder;
+    makeFile(folder / "photo.tif", {.columns = 2, .rows = 2, .values = {NAN, 90, 90, 90}, .noData = 0});
+    makeFile(folder / "half.tif", {.columns = 1, .rows = 1, .values = {90}, .noData = 0});
+    std::ofstream(folder / "photo.vrt") << R"(<VRTDataset rasterXSize="2" rasterYSize="2"><VRTRasterBand dataType="Byte" band="1">
+        <NoDataValue>0</NoDataValue>
+        <Overview><SourceFilename relativeToVRT="1">half.tif</SourceFilename><SourceBand>1</SourceBand></Overview>
+        <SimpleSource><SourceFilename relativeToVRT="1">photo.tif</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>)";
+    const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+    check(definition->put_CompressionType(norvCompressionJPEG));
+    ComPtr<IRasterDataset> copy;
+    const auto photo = openDataset(folder / "photo.vrt");
+    EXPECT_EQ(writerOf(L"TIFF")->Copy(photo.get(), L"copy.tif"_bstr, openFolder(folder).get(), definition.get(), &copy), S_OK);
+    EXPECT_FALSE(std::filesystem::exists(folder / "half.tif.msk"));
 }
 
 TEST(RasterFormatWriter, CopiesTakeNothingFromOtherDatasets) {
