@@ -280,6 +280,9 @@ TEST(FileRasterSlices, KeepTheirPixelsAsBands) {
         EXPECT_EQ(joined->AppendBands(need<IRasterBandCollection>(c.one).get()), S_OK);
         EXPECT_EQ(joined->AppendBands(need<IRasterBandCollection>(c.two).get()), c.result);
         EXPECT_EQ(pixels(query<IRaster>(joined).get()), c.pixels);
+        joined->Clear();
+        EXPECT_EQ(joined->AppendBands(need<IRasterBandCollection>(whole).get()), S_OK);
+        EXPECT_EQ(pixels(query<IRaster>(joined).get()), firstPixels);
     }
     // What the caller selects goes for all datasets that he adds.
     ComPtr<IMultidimensionalDefinition> selected;

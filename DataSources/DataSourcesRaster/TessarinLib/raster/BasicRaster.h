@@ -265,6 +265,7 @@ protected:
     ComPtr<IRasterAsynchronousIO> datasetAsyncIO;  // of the one dataset
     ComPtr<IMultidimensionalInfo> multidimensionalInfo;
     ComPtr<IMultidimensionalDefinition> multidimensionalDefinition;
+    bool areSlicesJoined = false;  // the definition came with bands, and goes with them
     ComPtr<IArray> slices;
     norvCellsizeType cellsizeType = norvCellsizeLargest;
     int32_t undoLevels = 0;  // 0: edits are not kept in transactions

@@ -77,6 +77,7 @@ HRESULT BasicRaster::Assign(IClone* source) {
     if (auto multidimensional = query<IMultidimensionalRaster2>(source)) {
         multidimensional->get_MultidimensionalDefinition(&multidimensionalDefinition);
         multidimensional->get_IgnoreMultidimensionalRules(&ignoreMultidimensionalRules);
+        if (const auto* known = dynamic_cast<BasicRaster*>(source)) areSlicesJoined = known->areSlicesJoined;
     }
     multidimensionalInfo.reset();
     slices.reset();

@@ -56,6 +56,7 @@ HRESULT BasicRaster::get_MultidimensionalDefinition(IMultidimensionalDefinition*
 
 HRESULT BasicRaster::putref_MultidimensionalDefinition(IMultidimensionalDefinition* definition) {
     RETURN_IF_FAILED(EvaluateSelf());
+    areSlicesJoined = false;
     if (RasterUtil::CompareObject(definition, multidimensionalDefinition.get()) == S_OK) return S_OK;
     multidimensionalDefinition = definition;
     multidimensionalInfo.reset();
@@ -65,12 +66,17 @@ HRESULT BasicRaster::putref_MultidimensionalDefinition(IMultidimensionalDefiniti
 
 // One definition goes for all bands, and for those that come without one.
 HRESULT BasicRaster::JoinSlices(IRasterBandCollection* other) {
+    if (areSlicesJoined && !haveSlices(this)) RETURN_IF_FAILED(putref_MultidimensionalDefinition(nullptr));
     ComPtr<IMultidimensionalDefinition> own, theirs;
     if (const auto raster = query<IMultidimensionalRaster>(other)) raster->get_MultidimensionalDefinition(&theirs);
     if (!theirs) return S_OK;
     get_MultidimensionalDefinition(&own);
     if (RasterUtil::CompareObject(selectionOf(theirs.get()), selectionOf(own.get())) == S_OK || !haveSlices(other)) return S_OK;
-    if (!haveSlices(this)) return putref_MultidimensionalDefinition(theirs.get());
+    if (!haveSlices(this)) {
+        const HRESULT result = putref_MultidimensionalDefinition(theirs.get());
+        areSlicesJoined = SUCCEEDED(result);
+        return result;
+    }
     return RasterUtil::ChainError(E_INVALIDARG, IRaster::iid, L"BasicRaster",
                                   L"A raster shows one slice: bands of another cannot be added to it", nullptr);
 }
