@@ -191,8 +191,8 @@ RasterFiles::RasterFiles(const std::string& main, GDALDataset* open, const std::
         for (int i = 0; i < listed.size(); ++i) add(listed[i]);
     }
     const size_t listed = names.size();
-    for (const char* ending : {".tfw", ".TFW"})  // without a map it may wait for one that is to come
-        if (isTiffName(main) && Exists(main)) add(withoutEnding(main) + ending);
+    if (isTiffName(main) && Exists(main))  // without a map it may wait for one that is to come
+        for (const char* ending : {".tfw", ".TFW"}) add(withoutEnding(main) + ending);
     if (names.size() > listed) spareWorldFile = names.back();
     for (const char* part : traits.parts) add(withoutEnding(main) + "." + part);
     for (const char* header : headers) add(withoutEnding(main) + "." + header);

@@ -175,8 +175,8 @@ HRESULT UnfinishedPixels::writeMissing(const PixelWindow& window, std::span<cons
         const bool differs = flags != stored;
         if (!differs && !missing) continue;
         RETURN_IF_FAILED(makeMissing());
-        for (size_t i = 0; i < flags.size(); ++i)
-            flags[i] = uint8_t(flags[i] == stored[i] ? +Differences::None : Differences::Lacks + flags[i]);
+        for (size_t i = 0; i < flags.size(); ++i)  // they are 0 for Lacks, 1 for Has, 2 for Erased
+            flags[i] = uint8_t(flags[i] == stored[i] ? 0 : Differences::Lacks + flags[i]);
         if (transferMissing(GF_Write, source.band, window, flags) != CE_None) return STG_E_WRITEFAULT;
         if (differs && pixels.hasMask) addUnsettled(window);
     }
@@ -313,12 +313,12 @@ void UnfinishedPixels::markErased(const BandPlane& source, int32_t x, int32_t y,
                                   std::vector<uint8_t>& flags) const {
     uint8_t shown[16] = {};
     pixels.FindMissing(source.band, shown);
-    const std::vector<uint8_t> isWritten = findWritten(window);
+    const std::vector<uint8_t> isWritten = isAlone ? findWritten(window) : std::vector<uint8_t>(flags.size());
     const size_t pixel = size_t(bytesPerPixel(pixels.type));
     for (size_t i = 0; i < flags.size(); ++i) {
         if (flags[i]) continue;
         const size_t from = (size_t(y) + i / size_t(window.width)) * size_t(source.plane.width) + size_t(x) + i % size_t(window.width);
-        if ((isAlone && isWritten[i]) || std::memcmp(source.plane.as<uint8_t>() + from * pixel, shown, pixel) != 0) flags[i] = 2;
+        if (isWritten[i] || std::memcmp(source.plane.as<uint8_t>() + from * pixel, shown, pixel) != 0) flags[i] = 2;
     }
 }
 
