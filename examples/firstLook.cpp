@@ -109,7 +109,12 @@ void describe(IRaster* raster) {
         ComPtr<IRasterBand> band;
         check(collection->Item(i, &band));
         const auto statistics = create<IRasterStatistics>(CLSID_RasterStatistics);
-        check(ComputeStatistics(band.get(), statistics.get()));
+        const HRESULT result = ComputeStatistics(band.get(), statistics.get());
+        if (FAILED(result) && !interrupted) {  // no pixel is valid, for one
+            std::printf("band %-5d %s\n", i + 1, CallFailed(result).what());
+            continue;
+        }
+        check(result);
         double minimum, maximum, mean, deviation;
         statistics->get_Minimum(&minimum);
         statistics->get_Maximum(&maximum);
