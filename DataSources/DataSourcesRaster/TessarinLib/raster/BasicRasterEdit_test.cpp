@@ -314,6 +314,32 @@ TEST(BasicRasterEdit, EditsAndPastesWhereTheRasterStands) {
     EXPECT_EQ(pixels(whole.get(), 29, 9, 3, 1), "929 -7 931 | 10929 -7 10931");
 }
 
+// The centres of its cells lie on the tiles' borders, where rounding puts them on either side.
+TEST(BasicRasterEdit, TilesHalfACellOffFillTheirPlace) {
+    for (const double corner : {0.0, -1234567.89, 4000000 + 1 / 3.0})
+        for (const double cell : {1.0, 0.1, 300.04}) {
+            const auto raster = makeRaster({.columns = 8, .rows = 8, .left = corner, .bottom = corner, .cellSize = cell});
+            const Begun begun(raster.get());
+            for (const int32_t x : {0, 3})
+                for (const int32_t y : {0, 3})
+                    ASSERT_EQ(begun.edit->CopyFrom(makeRaster({.columns = 3,
+                                                               .rows = 3,
+                                                               .left = corner + (x + 0.5) * cell,
+                                                               .bottom = corner + (y + 0.5) * cell,
+                                                               .cellSize = cell,
+                                                               .value = [=](int32_t column, int32_t row, int32_t) {
+                                                                   return 100 + x + column + 10 * (3 - y + row);
+                                                               }})
+                                                       .get()),
+                              S_OK);
+            EXPECT_EQ(pixels(raster.get(), 0, 1, 8, 7),
+                      "10 11 12 13 14 15 16 17 / 20 100 101 102 103 104 105 27 / 30 110 111 112 113 114 115 37 / "
+                      "40 120 121 122 123 124 125 47 / 50 130 131 132 133 134 135 57 / 60 140 141 142 143 144 145 67 / "
+                      "70 150 151 152 153 154 155 77")
+                << corner << ' ' << cell;
+        }
+}
+
 TEST(BasicRasterEdit, EditsEachOfSeveralDatasetsInPlace) {
     RasterSpec spec = oddGrid;
     spec.columns = 4, spec.rows = 1, spec.bands = 1;

@@ -14,23 +14,17 @@ using namespace rasterobject;
 
 namespace {
 
-struct Snapped {  // the source on the cells of the raster that it is pasted into
-    double xmin, ymin, xmax, ymax;
-    int32_t columns, rows;
-    int32_t column, row;  // of its upper left corner in that raster
+struct Cells {  // along one axis of the raster that is pasted into
+    int32_t first, count;
+    double start;  // where the source is read
 };
 
-Snapped snap(const WKSEnvelope& source, const WKSEnvelope& grid, double cellX, double cellY) {
-    Snapped result;
-    result.column = saturated<int32_t>(std::floor((source.xmin - grid.xmin) / cellX + 0.5));
-    result.row = saturated<int32_t>(std::floor((grid.ymax - source.ymax) / cellY + 0.5));
-    result.xmin = result.column * cellX + grid.xmin;
-    result.ymax = grid.ymax - result.row * cellY;
-    result.columns = saturated<int32_t>((source.xmax - result.xmin) / cellX + 0.5);
-    result.rows = saturated<int32_t>((result.ymax - source.ymin) / cellY + 0.5);
-    result.xmax = result.xmin + result.columns * cellX;
-    result.ymin = result.ymax - result.rows * cellY;
-    return result;
+// Those whose centres lie on a source from begin to end. A centre on the border of two sources is the first one's, whichever way the
+// coordinates are rounded. That source has its last pixel a hair before.
+Cells cellsBetween(double begin, double end) {
+    constexpr double hair = 1e-3;
+    const double first = std::floor(begin + 0.5 + hair), count = std::floor(end + 0.5 + hair) - first;
+    return {saturated<int32_t>(first), saturated<int32_t>(count), std::min(first, end - hair - (count - 0.5))};
 }
 
 // The raster that is pasted into.
@@ -104,15 +98,18 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
         RETURN_IF_FAILED(source->put_SpatialReference(reference.get()));
         RETURN_IF_FAILED(source->get_Extent(&sourceExtent));
     }
-    const Snapped place = snap(cornersOf(sourceExtent.get()), cornersOf(ownExtent.get()), cellX, cellY);
-    if (place.columns < 1 || place.rows < 1) return refuse(E_INVALIDARG, L"The raster to paste is smaller than half a pixel.");
-    sourceExtent->PutCoords(place.xmin, place.ymin, place.xmax, place.ymax);
-    RETURN_IF_FAILED(source->put_Width(place.columns));
-    RETURN_IF_FAILED(source->put_Height(place.rows));
+    const WKSEnvelope box = cornersOf(sourceExtent.get()), own = cornersOf(ownExtent.get());
+    const Cells columns = cellsBetween((box.xmin - own.xmin) / cellX, (box.xmax - own.xmin) / cellX),
+                rows = cellsBetween((own.ymax - box.ymax) / cellY, (own.ymax - box.ymin) / cellY);
+    if (columns.count < 1 || rows.count < 1) return refuse(E_INVALIDARG, L"The raster to paste is smaller than half a pixel.");
+    const double left = own.xmin + columns.start * cellX, top = own.ymax - rows.start * cellY;
+    sourceExtent->PutCoords(left, top - rows.count * cellY, left + columns.count * cellX, top);
+    RETURN_IF_FAILED(source->put_Width(columns.count));
+    RETURN_IF_FAILED(source->put_Height(rows.count));
     RETURN_IF_FAILED(source->put_Extent(sourceExtent.get()));
 
     ComPtr<IPnt> blockSize;
-    RETURN_IF_FAILED(makePnt(std::min(place.columns, 2048), std::min(place.rows, 512), blockSize));
+    RETURN_IF_FAILED(makePnt(std::min(columns.count, 2048), std::min(rows.count, 512), blockSize));
     RETURN_IF_FAILED(makePnt(0, 0, target.corner));
     ComPtr<IRasterCursorInit> init;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterCursor, init));
@@ -121,10 +118,10 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
     if (!cursor) return E_NOINTERFACE;
 
     // What lies across the longitude at which this raster begins goes to both of its ends.
-    std::vector<double> starts{double(place.column)};
+    std::vector<double> starts{double(columns.first)};
     if (const double turn = std::round(GetFullTurn(reference.get()) / cellX); turn > 0) {
-        starts.push_back(place.column - turn);
-        starts.push_back(place.column + turn);
+        starts.push_back(columns.first - turn);
+        starts.push_back(columns.first + turn);
     }
     const PixelChange change;
     RasterStatusHelper status;
@@ -136,7 +133,7 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
         RETURN_IF_FAILED(cursor->get_TopLeft(&topLeft));
         double column = 0, row = 0;
         topLeft->QueryCoords(&column, &row);
-        for (const double start : starts) RETURN_IF_FAILED(target.Write(block.get(), start + column, place.row + row));
+        for (const double start : starts) RETURN_IF_FAILED(target.Write(block.get(), start + column, rows.first + row));
         moved = cursor->Next(0);
         if (FAILED(moved)) return moved;
     }
