@@ -274,14 +274,24 @@ TEST(FileRasterSlices, KeepTheirPixelsAsBands) {
         {second, second, S_OK, secondPixels + " | " + secondPixels},
         {first, other, S_OK, firstPixels + " | 0 1 2 / 3 4 5"},
         {plain, second, S_OK, "0 1 2 / 10 11 12 | " + secondPixels}};
+    ComPtr<IRasterBand> band;
+    check(need<IRasterBandCollection>(whole)->Item(0, &band));
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         const auto joined = create<IRasterBandCollection>(CLSID_Raster);
         EXPECT_EQ(joined->AppendBands(need<IRasterBandCollection>(c.one).get()), S_OK);
         EXPECT_EQ(joined->AppendBands(need<IRasterBandCollection>(c.two).get()), c.result);
         EXPECT_EQ(pixels(query<IRaster>(joined).get()), c.pixels);
-        joined->Clear();
+        for (int32_t count = 1; count > 0; joined->get_Count(&count)) joined->Remove(0);
         EXPECT_EQ(joined->AppendBands(need<IRasterBandCollection>(whole).get()), S_OK);
+        EXPECT_EQ(pixels(query<IRaster>(joined).get()), firstPixels);
+    }
+    // The slice goes with its bands.
+    {
+        const auto joined = create<IRasterBandCollection>(CLSID_Raster);
+        EXPECT_EQ(joined->AppendBands(need<IRasterBandCollection>(second).get()), S_OK);
+        joined->Clear();
+        EXPECT_EQ(joined->Add(band.get(), 0), S_OK);
         EXPECT_EQ(pixels(query<IRaster>(joined).get()), firstPixels);
     }
     // What the caller selects goes for all datasets that he adds.
@@ -291,6 +301,9 @@ TEST(FileRasterSlices, KeepTheirPixelsAsBands) {
     check(need<IMultidimensionalRaster>(joined)->putref_MultidimensionalDefinition(selected.get()));
     for (int i = 0; i < 2; ++i) EXPECT_EQ(joined->AppendBands(need<IRasterBandCollection>(openDataset(folder / "a.nc")).get()), S_OK);
     EXPECT_EQ(pixels(query<IRaster>(joined).get()), secondPixels + " | " + secondPixels);
+    joined->Clear();
+    EXPECT_EQ(joined->Add(band.get(), 0), S_OK);
+    EXPECT_EQ(pixels(query<IRaster>(joined).get()), secondPixels);
 }
 
 static double onlyTime(IRasterDataset* dataset) {

@@ -84,6 +84,7 @@ HRESULT BasicRaster::Remove(int32_t index) {
 }
 
 HRESULT BasicRaster::Clear() {
+    if (areSlicesJoined) RETURN_IF_FAILED(putref_MultidimensionalDefinition(nullptr));
     xformSet = extentSet = sizeSet = analysisCellSizeSet = analysisExtentSet = false;
     EmptyDatasets();
     ReleaseBands();
