@@ -1,4 +1,6 @@
 #include "Modules/raster/DatasetBand.h"
+#include "pixelops/statistics.h"
+#include "raster/DatasetSupport.h"
 
 inline namespace tessarin {
 
@@ -20,8 +22,11 @@ HRESULT DatasetBand::copyAs(BSTR format, BSTR copyName, IWorkspace* workspace, I
     RETURN_IF_FAILED(answer(nullptr, copy));
     ComPtr<IRaster> raster;
     RETURN_IF_FAILED(CreateDefaultRaster(&raster));
+    RETURN_IF_FAILED(ShowStoredPixels(this, raster.get()));
     const auto saving = query<ISaveAs>(raster);
-    return saving ? saving->SaveAs(copyName, workspace, format, copy) : E_UNEXPECTED;
+    RETURN_IF_FAILED(saving ? saving->SaveAs(copyName, workspace, format, copy) : E_UNEXPECTED);
+    rasterobject::copyXform(lock.copy(geodataXform).get(), *copy);
+    return S_OK;
 }
 
 HRESULT DatasetBand::get_Format(BSTR* format) { return rasterDataset->get_Format(format); }

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <fstream>
 #include <map>
+#include <numeric>
 #include <gdal_priv.h>
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
@@ -537,6 +538,35 @@ TEST(FileRasterDataset, SavedRastersKeepWhatIsValid) {
             saved.reset();
             EXPECT_EQ(pixels(openDataset(folder / name).get()), "0 1 . 3 / 4 0 6 .") << name << noData;
         }
+}
+
+// Neither oblong cells nor those of a turned picture are the map's.
+TEST(FileRasterDataset, ABandIsCopiedAsItIsStored) {
+    const TemporaryFolder folder;
+    GDALAllRegister();
+    for (const std::array<double, 6>& place : {std::array{100.0, 1.0, 0.0, 50.0, 0.0, -1.25}, {100.0, 0.0, 10.0, 50.0, 10.0, 0.0}}) {
+        std::vector<uint8_t> values(24), copied(12);
+        std::iota(values.begin(), values.end(), uint8_t(0));
+        {
+            const GdalPointer file(
+                GetGDALDriverManager()->GetDriverByName("GTiff")->Create((folder / "a.tif").c_str(), 4, 3, 2, GDT_Byte, nullptr));
+            ASSERT_EQ(file->SetGeoTransform(const_cast<double*>(place.data())), CE_None);
+            ASSERT_EQ(file->GetRasterBand(1)->SetNoDataValue(15), CE_None);
+            ASSERT_EQ(file->RasterIO(GF_Write, 0, 0, 4, 3, values.data(), 4, 3, GDT_Byte, 2, nullptr, 0, 0, 0, nullptr), CE_None);
+        }
+        ComPtr<IDataset> copy;
+        const auto band = bandOf(openDataset(folder / "a.tif").get(), 1);
+        ASSERT_EQ(query<IDataset>(band)->Copy(L"b.tif"_bstr, openFolder(folder.path()).get(), &copy), S_OK);
+        copy.reset();
+        const auto file = openWithGdal(folder / "b.tif");
+        double found[6];
+        file->GetGeoTransform(found);
+        EXPECT_THAT(found, testing::ElementsAreArray(place));
+        ASSERT_TRUE(file->GetRasterXSize() == 4 && file->GetRasterYSize() == 3 && file->GetRasterCount() == 1);
+        ASSERT_EQ(file->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, 4, 3, copied.data(), 4, 3, GDT_Byte, 0, 0, nullptr), CE_None);
+        EXPECT_THAT(copied, testing::ElementsAreArray(values.begin() + 12, values.end()));
+        EXPECT_EQ(file->GetRasterBand(1)->GetNoDataValue(), 15);
+    }
 }
 
 TEST(FileRasterDataset, KeepsWhereANewTransformBegins) {

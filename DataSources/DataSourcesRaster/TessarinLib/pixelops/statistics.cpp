@@ -202,12 +202,16 @@ HRESULT EstimateHistogram(IRasterBand* band, IRasterHistogram** histogram) {
 HRESULT ShowStoredPixels(IRasterBand* band, IRaster* raster) {
     const auto own = query<IRasterProps>(band), shown = query<IRasterProps>(raster);
     int32_t width = 0, height = 0;
+    ComPtr<IEnvelope> extent;
     if (!own || !shown) return E_INVALIDARG;
-    if (const auto placed = query<IRasterPrivate>(raster)) RETURN_IF_FAILED(placed->RemoveGeodataXform());
     RETURN_IF_FAILED(own->get_Width(&width));
     RETURN_IF_FAILED(own->get_Height(&height));
+    RETURN_IF_FAILED(own->get_Extent(&extent));
     RETURN_IF_FAILED(shown->put_Width(width));
-    return shown->put_Height(height);
+    RETURN_IF_FAILED(shown->put_Height(height));
+    RETURN_IF_FAILED(shown->put_Extent(extent.get()));
+    const auto placed = query<IRasterPrivate>(raster);
+    return placed ? placed->RemoveGeodataXform() : S_OK;
 }
 
 HRESULT ComputeStatistics(IRasterBand* band, IRasterStatistics* statistics) {

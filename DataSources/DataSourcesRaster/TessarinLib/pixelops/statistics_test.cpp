@@ -153,7 +153,7 @@ TEST(Statistics, countEveryPixelOfATurnedImage) {
 }
 
 TEST(Statistics, countEveryPixelOfOblongCells) {
-    for (const double cellHeight : {0.25, 1.5, 4.0}) {
+    for (const double cellHeight : {0.25, 1.01, 1.5, 4.0}) {
         const auto dataset = makeDataset(
             {.columns = 3, .rows = 4, .values = {1, 1, 9, 1, 1, 1, 1, 1, 1, 1, 1, 5}, .cellHeight = cellHeight});
         const auto band = bandOf(dataset.get());
@@ -168,6 +168,12 @@ TEST(Statistics, countEveryPixelOfOblongCells) {
         double count = 0;
         values->GetValueCount(0, &count);
         EXPECT_EQ(count, 10) << cellHeight;
+        ComPtr<IRasterHistogram> histogram;
+        double bins[256], total = 0;
+        int32_t first = 0, last = 0;
+        ASSERT_EQ(EstimateHistogram(band.get(), &histogram), S_OK);
+        ASSERT_EQ(GetHistDataFromHistogramObj(histogram.get(), 256, bins, &total, &first, &last), S_OK);
+        EXPECT_EQ(total, 12) << cellHeight;
     }
 }
 

@@ -3,7 +3,7 @@
 #include "paths/paths.h"
 #include "pixelops/saving.h"
 #include "raster/BasicRasterDataset.h"
-#include "raster/BasicRasterHelpers.h"
+#include "raster/DatasetSupport.h"
 #include "util/util.h"
 
 inline namespace tessarin {
@@ -17,11 +17,6 @@ String asFileName(const wchar_t* name) {
     for (const wchar_t* forbidden = L".\\/:*?\"'<>|"; *forbidden; ++forbidden) result.Replace(*forbidden, L'_');
     for (wchar_t control = 1; control < L' '; ++control) result.Replace(control, L'_');
     return result;
-}
-
-void copyXform(IGeodataXform* xform, IRasterDataset* target) {
-    if (isIdentity(xform)) return;
-    if (const auto edit = query<IGeoDatasetSchemaEdit2>(target); edit && xform) edit->AlterGeodataXform(xform);
 }
 
 }

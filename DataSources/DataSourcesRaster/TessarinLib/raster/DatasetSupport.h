@@ -17,6 +17,12 @@ inline HRESULT nativeSpatialReference(IGeodataXform* xform, ISpatialReference** 
     return settings ? settings->get_NativeSpatialReference(reference) : S_FALSE;
 }
 
+// To a copy of the pixels as they are stored.
+inline void copyXform(IGeodataXform* xform, IUnknown* target) {
+    if (isIdentity(xform)) return;
+    if (const auto edit = query<IGeoDatasetSchemaEdit2>(target); edit && xform) edit->AlterGeodataXform(xform);
+}
+
 inline HRESULT describe(IUnknown* datasetOrBand, IRasterInfo** info) {
     ComPtr<IRasterInfoBuilder> builder;
     RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterFunctionHelper, builder));
