@@ -203,6 +203,7 @@ private:
         CPLStringList options = creationOptions(known, type, GDALGetRasterCount(source.get()), definition);
         keepGaps(*GDALDataset::FromHandle(source.get()), options);
         suitLines(known, GDALGetRasterXSize(source.get()), options);
+        nameInside(known, to, options);
         const GDALDatasetUniquePtr masked = maskNoData(*GDALDataset::FromHandle(source.get()), known, options);
         std::optional<GdalOption> inside;
         if (masked) inside.emplace("GDAL_TIFF_INTERNAL_MASK", "YES");

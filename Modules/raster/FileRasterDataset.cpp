@@ -22,13 +22,12 @@ namespace {
 
 bool isAddress(const String& path) { return path.BeginsWithNoCase(L"http://") || path.BeginsWithNoCase(L"https://"); }
 
-// A file of the workspace's folder, else the text as it stands: a full path, an address, a subdataset name.
 String pathIn(IWorkspace* place, BSTR name) {
     BString folder;
     if (!place || !PathIsRelativeW(name) || FAILED(place->get_PathName(&folder)) || folder.IsEmpty()) return String(name);
     FileSystemPath path(folder);
     path.AppendFile(name);
-    return String(name).Find(L':') > 2 && !path.Exists() ? String(name) : path.Text();
+    return path.Text();
 }
 
 // What GDAL opens for a web address, or for a path that leads through the connection file of an object store.
@@ -90,7 +89,9 @@ HRESULT FileRasterDataset::Open(IWorkspace* place, BSTR datasetName) {
         if (!datasetName || !*datasetName) return E_INVALIDARG;
         Close();
         workspace = place;
-        const String path = pathIn(place, datasetName);
+        String path = pathIn(place, datasetName);
+        // Addresses and names of subdatasets stand for themselves. A file of the current folder is neither.
+        if (place && String(datasetName).Find(L':') > 2 && !FileExists(path) && !FileExists(datasetName)) path = datasetName;
         std::string reason;
         if (const HRESULT result = openFile(path, reason); FAILED(result)) {
             Close();
@@ -143,7 +144,8 @@ HRESULT FileRasterDataset::openFile(const String& path, std::string& reason) {
     RETURN_IF_FAILED(GdalFile::Open(object, CPLStringList(), file, reason));
     file->Look([&](GDALDataset& dataset) -> HRESULT {
         format = dataset.GetDriver() ? formatOfDriver(dataset.GetDriver()->GetDescription()) : String();
-        const char* first = dataset.GetRasterCount() ? nullptr : dataset.GetMetadataItem("SUBDATASET_1_NAME", "SUBDATASETS");
+        // HDF4 answers for the whole list alone.
+        const char* first = dataset.GetRasterCount() ? nullptr : CSLFetchNameValue(dataset.GetMetadata("SUBDATASETS"), "SUBDATASET_1_NAME");
         part = first && !isReference(first) && isOwnFile(file->Name().ToUtf8(), first) ? first : "";  // a side-car may have named it
         return S_OK;
     });

@@ -160,4 +160,38 @@ TEST(SavedFormats, ShowTheSamePixelsOrRefuse) {
     for (std::thread& thread : threads) thread.join();
 }
 
+// Names may look like those of parts of files. The process's folder has other rasters of the same names.
+TEST(SavedFormats, LieInTheirFolderWhateverTheirName) {
+    const TemporaryFolder folder, elsewhere;
+    const auto workspace = openFolder(folder.path());
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(elsewhere.path());
+    for (const Format& format : formats) {
+        const std::string file = std::string("L1B_2024-01-01T12:30:00") + format.ending;
+        const BString name{String(file.c_str())}, second(L"bands 4:3 " + String(name)), third(L"map 1:50 " + String(name));
+        for (const BString& other : {name, second, third}) makeFile(std::wstring(other), {.columns = 2, .rows = 1, .values = {8, 9}});
+        const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+        ComPtr<IRasterDataset> saved, opened;
+        ComPtr<IRasterFormatWriter> writer;
+        ComPtr<IDataset> copy;
+        EXPECT_EQ(query<IRasterWorkspace>(workspace)->OpenRasterDataset(name, &opened), RASTER_E_OPEN) << file;
+        for (int i = 0; i < 2; ++i) {  // over the first one
+            saved.reset();
+            const auto raster = query<ISaveAs2>(makeRaster());
+            check(raster->SaveAsRasterDataset(name, workspace.get(), BString(format.name), definition.get(), &saved));
+        }
+        EXPECT_EQ(query<IDataset>(saved)->Copy(second, workspace.get(), &copy), S_OK) << file;
+        EXPECT_EQ(copy->Rename(third), S_OK) << file;
+        check(create<IRasterFormatFactory>(CLSID_RasterFormatFactory)->GetWriter(BString(format.name), &writer));
+        EXPECT_EQ(writer->Copy(saved.get(), second, workspace.get(), definition.get(), &opened), S_OK) << file;
+        for (IUnknown* one : std::initializer_list<IUnknown*>{saved.get(), copy.get(), opened.get()}) {
+            EXPECT_EQ(pixels(one), "0 1 2 3 / 10 11 12 13 / 20 21 22 23") << file;
+            EXPECT_EQ(query<IDataset>(one)->Delete(), S_OK) << file;
+        }
+        EXPECT_TRUE(std::filesystem::is_empty(folder.path())) << file;
+        for (const BString& other : {name, second, third}) EXPECT_EQ(pixels(openDataset(std::wstring(other)).get()), "8 9") << file;
+    }
+    std::filesystem::current_path(before);
+}
+
 }

@@ -738,8 +738,8 @@ TEST(FunctionRasterDataset, HasNoPixelsBesideItsExtent) {
 
 TEST(FunctionRasterDataset, FindsRelativePathsInItsFolder) {
     const TemporaryFolder folder;
-    makeFile(folder / "a.tif", {.columns = 2, .rows = 1});
-    const auto arguments = makeArguments({{L"Raster", Variant(L"a.tif")}});
+    for (const char* name : {"a.tif", "map 1:50.tif"}) makeFile(folder / name, {.columns = 2, .rows = 1});
+    const auto arguments = makeArguments({{L"Raster", Variant(L"map 1:50.tif")}});
     const auto held = makeArguments({{L"Raster", Variant(makeVariable(L"v", Variant(L"a.tif"), true))}});
     const auto own = create<IFunctionTemplate>(CLSID_RasterFunctionTemplate);
     own->put_Function(create<IRasterFunction>(CLSID_IdentityFunction).get());

@@ -659,11 +659,16 @@ TEST_F(GdalGuards, Hdf4FilesOpenUnderTheirOwnEndings) {
     letters(folder / "other/plain.tif");
     GDALDriver* driver = GetGDALDriverManager()->GetDriverByName("HDF4Image");
     if (!driver) GTEST_SKIP() << "GDAL was built without HDF4";
-    GDALDataset* made = driver->Create((folder / "in/a.hdf").c_str(), 3, 1, 1, GDT_Byte, nullptr);
-    ASSERT_TRUE(made);
-    ASSERT_EQ(made->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, 3, 1, const_cast<char*>("hdf"), 3, 1, GDT_Byte, 0, 0, nullptr), CE_None);
-    GDALClose(made);
-    EXPECT_EQ(letters(folder / "in/a.hdf"), "hdf");
+    for (const int bands : {1, 2}) {  // each is an image of its own
+        CPLStringList options;
+        options.SetNameValue("RANK", "2");
+        GDALDataset* made = driver->Create((folder / "in/a.hdf").c_str(), 3, 1, bands, GDT_Byte, options.List());
+        ASSERT_TRUE(made);
+        for (GDALRasterBand* band : made->GetBands())
+            ASSERT_EQ(band->RasterIO(GF_Write, 0, 0, 3, 1, const_cast<char*>("hdf"), 3, 1, GDT_Byte, 0, 0, nullptr), CE_None);
+        GDALClose(made);
+        EXPECT_EQ(letters(folder / "in/a.hdf"), "hdf") << bands;
+    }
     for (const char* name : {"a.tif", "a.dbf"}) {
         fs::copy_file(folder / "in/a.hdf", folder / "in" / name);
         EXPECT_EQ(letters(folder / "in" / name), "") << name;

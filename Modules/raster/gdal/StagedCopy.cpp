@@ -84,6 +84,13 @@ void keepGaps(GDALDataset& source, CPLStringList& options) {
         options.SetNameValue("COMPRESS", "DEFLATE");
 }
 
+void nameInside(const GdalFormat& format, const std::string& file, CPLStringList& options) {
+    if (!format.traits.nameOption) return;
+    const std::string name = file.substr(0, file.find(unfinishedMark, file.rfind('/') + 1));
+    const CPLString inside = CPLString(CPLGetBasename(name.c_str())).replaceAll(':', '_');  // which GDAL refuses there
+    options.SetNameValue(format.traits.nameOption, inside.c_str());
+}
+
 GDALDatasetUniquePtr StagedCopy::MakeStage(int32_t columns, int32_t rows, int32_t bands, rstPixelType type) {
     return makeStage(int64_t(columns) * rows * bands, type, [&](GDALDriver& driver, const char* path, CPLStringList& options) {
         const GdalPixels pixels = gdalPixels(type);
@@ -124,10 +131,7 @@ HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::s
     const bool isLossy = isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR"));
     if (pixels.chosenNoData && isLossy) options.SetNameValue("COMPRESS", "DEFLATE");  // else that value would not come back
     if (LosesNothing() && stage.GetRasterCount() == 1) completeColors(*stage.GetRasterBand(1));
-    if (format.traits.nameOption) {
-        const std::string name = file.substr(0, file.find(unfinishedMark, file.rfind('/') + 1));
-        options.SetNameValue(format.traits.nameOption, CPLGetBasename(name.c_str()));
-    }
+    nameInside(format, file, options);
     return S_OK;
 }
 

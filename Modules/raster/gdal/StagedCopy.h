@@ -13,6 +13,8 @@ constexpr const char* keepsZeros = "@WRITE_EMPTY_TILES_SYNCHRONOUSLY=YES";
 // LERC cannot be read again when bands are packed together and miss pixels: DEFLATE takes its place.
 void keepGaps(GDALDataset& source, CPLStringList& options);
 
+void nameInside(const GdalFormat& format, const std::string& file, CPLStringList& options);  // for formats that name their pixels
+
 class StagedCopy {
 public:
     StagedCopy(const GdalFormat& format, const CPLStringList& options) : format(format), options(options) {}

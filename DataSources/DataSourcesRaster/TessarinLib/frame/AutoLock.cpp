@@ -16,7 +16,7 @@ bool goesOn(ITrackCancel* tracker) {
 
 // The lock file of a dataset; empty for what is no file.
 String lockFileOf(const wchar_t* path, HRESULT& hr) {
-    const String file = ExtractFileName(path);
+    const String file = IsSubDataset(path) || IsChainedDataset(path) ? ExtractFileName(path) : String(path);
     hr = file.IsEmpty() ? E_FAIL : IsDatasetURL(file) ? S_FALSE : S_OK;
     return hr == S_OK ? file + Suffix : String(L"");
 }

@@ -9,11 +9,12 @@ BString BasePathOf(IUnknown* object) {
     return folder;
 }
 
-// What lies in the process's folder alone is taken from there: stored paths may lean on it.
+// What lies in the process's folder alone is taken from there: stored paths may lean on it. Addresses and parts of files have a colon.
 static String placeOf(const wchar_t* path, const wchar_t* folder) {
-    const bool isRelative = folder && *folder && !wcschr(path, L':');  // addresses and parts of files have a colon
-    const String place = isRelative ? RasterUtil::GetAbsolutePath(path, folder) : String(path);
-    return !isRelative || GPCatalogPath(place).Exists() || !GPCatalogPath(path).Exists() ? place : String(path);
+    if (!folder || !*folder) return String(path);
+    const String place = RasterUtil::GetAbsolutePath(path, folder);
+    if (GPCatalogPath(place).Exists()) return place;
+    return wcschr(path, L':') || GPCatalogPath(path).Exists() ? String(path) : place;
 }
 
 ComPtr<IUnknown> DatasetNameAt(const wchar_t* path, const wchar_t* folder) {
