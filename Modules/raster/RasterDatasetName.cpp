@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <string>
 #include "Modules/raster/gdal/GdalErrors.h"
+#include "Modules/raster/gdal/RasterFiles.h"
 #include "Modules/raster/gdal/SourceNames.h"
 
 inline namespace tessarin {
@@ -152,6 +153,7 @@ HRESULT RasterDatasetName::put_Metadata(IPropertySet* document) {
         get_Name(&datasetName);
         return WriteRasterDocument(workspace.get(), datasetName, text);
     }
+    if (RasterFiles::IsAnyDocument(ExactHostPath(path))) return DATASET_E_EXISTS;
     const std::string bytes = text.ToUtf8();
     const String half = path + L".tmp";  // the old document stays whole until the new one is
     DeleteFileW(half);  // a link there would be followed

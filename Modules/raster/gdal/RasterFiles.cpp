@@ -7,6 +7,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <cpl_minixml.h>
 #include <gdal_priv.h>
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
@@ -188,7 +189,8 @@ RasterFiles::RasterFiles(const std::string& main, GDALDataset* open, const std::
     const FormatTraits& traits = traitsOf(driver);
     if (!driver.empty() && !traits.listsSources) {
         const CPLStringList listed(open->GetFileList());
-        for (int i = 0; i < listed.size(); ++i) add(listed[i]);
+        for (int i = 0; i < listed.size(); ++i)  // GDAL takes any "a.xml" beside a NITF for its own
+            if (driver != "NITF" || !EQUAL(listed[i], (withoutEnding(main) + ".xml").c_str())) add(listed[i]);
     }
     const size_t listed = names.size();
     if (isTiffName(main) && Exists(main))  // without a map it may wait for one that is to come
@@ -214,8 +216,15 @@ void RasterFiles::LeaveTable() {
 std::vector<std::string> RasterFiles::SideCars(const std::string& main) {
     std::vector<std::string> files;
     for (const char* ending : {".xml", ".msk", ".msk.ovr", ".vat.dbf", ".vat.cpg", ".aux.xml", ".ovr"})
-        if (Exists(main + ending)) files.push_back(main + ending);
+        if (Exists(main + ending) && !IsAnyDocument(main + ending)) files.push_back(main + ending);
     return files;
+}
+
+bool RasterFiles::IsAnyDocument(const std::string& file) {
+    if (file != withoutEnding(withoutEnding(file)) + ".xml" || !Exists(file)) return false;
+    const QuietGdal quiet;
+    const CPLXMLTreeCloser document(CPLParseXMLFile(file.c_str()));
+    return !document || !CPLGetXMLNode(document.get(), "=metadata");
 }
 
 std::string RasterFiles::NameBeside(const std::string& file, const std::string& main, const std::string& newMain) {
@@ -278,7 +287,7 @@ bool RasterFiles::WouldOverwrite(const RasterFiles& old) const {
         if (from == to) continue;  // a.wld of a.png, which becomes a.PNG
         if (from != main && to == old.main) return true;  // a.bil as b.hdr
         if (saysTheSame(from, to)) std::erase(wanted, to);
-        else if (!from.starts_with(main)) wanted.push_back(to);  // a.tif.ovr can only be that of a.tif
+        else if (!from.starts_with(main) || IsAnyDocument(to)) wanted.push_back(to);  // a.tif.ovr can only be that of a.tif
     }
     return std::any_of(wanted.begin(), wanted.end(), [&](const std::string& name) {
         return Exists(name) && !old.IsOwn(name) && !IsOwn(name);
@@ -333,9 +342,8 @@ HRESULT RasterFiles::CopyTo(const std::string& target) const {
         return std::find(names.begin(), names.end(), copy.second) != names.end();
     });
     if (goesOverItself || WouldOverwrite(RasterFiles(target))) return DATASET_E_EXISTS;
-    const std::string document = withoutEnding(target) + ".xml";  // beside a grid "a" it may be the user's own
     for (const std::string& left : SideCars(target))  // by a raster that is gone
-        if (left != document && std::find(names.begin(), names.end(), left) == names.end()) VSIUnlink(left.c_str());
+        if (std::find(names.begin(), names.end(), left) == names.end()) VSIUnlink(left.c_str());
     std::erase_if(copies, [](const auto& copy) { return saysTheSame(copy.first, copy.second); });
     for (const auto& [from, to] : copies) VSIUnlink(to.c_str());  // a link there would be followed
     bool isCopied = driver == "HFA" && letHfa(&GDALDriver::CopyFiles, main, target);

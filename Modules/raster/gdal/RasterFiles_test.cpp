@@ -141,6 +141,7 @@ TEST(RasterFiles, GoWithoutThoseOfOthers) {
              fs::create_hard_link(path, path.parent_path() / "a.tif");  // the same file, as on disks that know no letter case
          },
          {"a.tif"}},
+        {"a.ntf", [](const fs::path& path) { make(path, "NITF"); }, {"a.xml"}},
         {"a.ers", [](const fs::path& path) { make(path, "ERS"); }, {"b"}},
         {"a.ers", [](const fs::path& path) { makeHeader(path, "thesis"); }, {"thesis"}},
         {"a.ers", [](const fs::path& path) { makeHeader(path, "a_files/thesis"); }, {"a_files/thesis"}},
@@ -289,6 +290,33 @@ TEST(RasterFiles, TakeNothingFromOneThatIsGone) {
     write(folder / "c.xml", "letter");
     EXPECT_EQ(copy(folder.path(), "a.tif", L"c"), S_OK);
     EXPECT_EQ(contentsOf(folder.path())["c.xml"], "letter");
+}
+
+// Those of "a" lie in "a.xml", as any document may.
+TEST(RasterFiles, TakeMetadataAlongButNoOtherDocuments) {
+    const TemporaryFolder folder;
+    const auto describe = [&](const char* name) {
+        const auto metadata = query<IMetadata>(openDataset(folder / name));
+        ComPtr<IPropertySet> document;
+        check(metadata->get_Metadata(&document));
+        check(document->SetProperty(L"title"_bstr, Variant(L"heights")));
+        return metadata->put_Metadata(document.get());
+    };
+    for (const char* name : {"a", "b"}) make(folder / name, "GTiff");
+    write(folder / "b.xml", "<letter/>");
+    EXPECT_EQ(describe("a"), S_OK);
+    EXPECT_EQ(rename(folder.path(), "a", L"c"), S_OK);
+    EXPECT_EQ(describe("c"), S_OK);
+    Contents files = contentsOf(folder.path());
+    EXPECT_FALSE(files.count("a.xml"));
+    EXPECT_THAT(files["c.xml"], testing::HasSubstr("heights"));
+
+    EXPECT_EQ(describe("b"), DATASET_E_EXISTS);
+    check(openIn(folder.path(), "b")->Delete());
+    EXPECT_EQ(copy(folder.path(), "c", L"b"), DATASET_E_EXISTS);
+    EXPECT_EQ(rename(folder.path(), "c", L"b"), DATASET_E_EXISTS);
+    files.erase("b");
+    EXPECT_EQ(contentsOf(folder.path()), files);
 }
 
 // GDAL does not list "a.tfw" beside a map that tells its place itself, but puts the next picture of that name there.
