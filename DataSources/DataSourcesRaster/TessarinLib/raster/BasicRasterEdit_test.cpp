@@ -338,6 +338,14 @@ TEST(BasicRasterEdit, TilesHalfACellOffFillTheirPlace) {
                       "70 150 151 152 153 154 155 77")
                 << corner << ' ' << cell;
         }
+    // A rounded cell size makes it a little wider than seven cells, and eight centres lie on it.
+    const auto raster = makeRaster({.columns = 9, .rows = 1});
+    const Begun begun(raster.get());
+    const std::vector<double> values{100, 101, 102, 103, 104, 105, 106};
+    const auto wide = makeRaster({.columns = 7, .rows = 1, .values = values, .left = 0.4986, .cellSize = 1.0001, .cellHeight = 1});
+    ASSERT_EQ(begun.edit->CopyFrom(wide.get()), S_OK);
+    EXPECT_EQ(pixels(raster.get(), 0, 0, 3, 1), "100 101 102");
+    EXPECT_EQ(pixels(raster.get(), 6, 0, 3, 1), "105 106 8");
 }
 
 TEST(BasicRasterEdit, EditsEachOfSeveralDatasetsInPlace) {

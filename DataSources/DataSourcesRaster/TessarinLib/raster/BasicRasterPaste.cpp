@@ -20,11 +20,12 @@ struct Cells {  // along one axis of the raster that is pasted into
 };
 
 // Those whose centres lie on a source from begin to end. A centre on the border of two sources is the first one's, whichever way the
-// coordinates are rounded. That source has its last pixel a hair before.
+// coordinates are rounded. That source has its last pixel a hair before, or less where its first would slip out at the other end.
 Cells cellsBetween(double begin, double end) {
     constexpr double hair = 1e-3;
     const double first = std::floor(begin + 0.5 + hair), count = std::floor(end + 0.5 + hair) - first;
-    return {saturated<int32_t>(first), saturated<int32_t>(count), std::min(first, end - hair - (count - 0.5))};
+    const double room = end - begin - (count - 1);
+    return {saturated<int32_t>(first), saturated<int32_t>(count), std::min(first, end - (count - 0.5) - std::min(hair, room / 2))};
 }
 
 // The raster that is pasted into.
