@@ -221,10 +221,14 @@ std::vector<std::string> RasterFiles::SideCars(const std::string& main) {
 }
 
 bool RasterFiles::IsAnyDocument(const std::string& file) {
-    if (file != withoutEnding(withoutEnding(file)) + ".xml" || !Exists(file)) return false;
+    const std::string main = withoutEnding(file);
+    if (file != withoutEnding(main) + ".xml" || !Exists(file)) return false;
+    if (!Exists(main)) return true;  // "a.xml" may describe a.csv
     const QuietGdal quiet;
     const CPLXMLTreeCloser document(CPLParseXMLFile(file.c_str()));
-    return !document || !CPLGetXMLNode(document.get(), "=metadata");
+    const CPLXMLNode* root = document.get();
+    while (root && (root->eType != CXT_Element || *root->pszValue == '?')) root = root->psNext;
+    return !root || !CPLString(root->pszValue).tolower().ends_with("metadata");  // that of ISO is "gmd:MD_Metadata"
 }
 
 std::string RasterFiles::NameBeside(const std::string& file, const std::string& main, const std::string& newMain) {

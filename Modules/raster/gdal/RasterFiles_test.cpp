@@ -287,9 +287,9 @@ TEST(RasterFiles, TakeNothingFromOneThatIsGone) {
     EXPECT_EQ(rename(folder.path(), "b.tif.ovr", L"b.tif"), S_OK);
     EXPECT_EQ(contentsOf(folder.path()), files);
 
-    write(folder / "c.xml", "letter");
+    write(folder / "c.xml", "<metadata>of c.csv</metadata>");
     EXPECT_EQ(copy(folder.path(), "a.tif", L"c"), S_OK);
-    EXPECT_EQ(contentsOf(folder.path())["c.xml"], "letter");
+    EXPECT_EQ(contentsOf(folder.path())["c.xml"], "<metadata>of c.csv</metadata>");
 }
 
 // Those of "a" lie in "a.xml", as any document may.
@@ -303,6 +303,7 @@ TEST(RasterFiles, TakeMetadataAlongButNoOtherDocuments) {
         return metadata->put_Metadata(document.get());
     };
     for (const char* name : {"a", "b"}) make(folder / name, "GTiff");
+    write(folder / "a.xml", "<gmd:MD_Metadata/>");
     write(folder / "b.xml", "<letter/>");
     EXPECT_EQ(describe("a"), S_OK);
     EXPECT_EQ(rename(folder.path(), "a", L"c"), S_OK);
