@@ -73,6 +73,30 @@ TEST(FileLevels, LackThePixelsThatTheRasterLacks) {
         }
 }
 
+// GDAL builds them in single precision, and rounds the NoData value with the pixels.
+TEST(FileLevels, ThatGdalBuiltLackTheSamePixels) {
+    const struct { GDALDataType type; double noData; } cases[] = {
+        {GDT_Float64, std::numeric_limits<double>::lowest()}, {GDT_Float64, -3.4e38}, {GDT_Float64, 1e20},
+        {GDT_Int32, -2147483647}, {GDT_UInt32, 4294967294}};
+    GDALAllRegister();
+    for (const auto& [type, noData] : cases) {
+        const TemporaryFolder folder;
+        {
+            const GDALDatasetUniquePtr file(
+                GetGDALDriverManager()->GetDriverByName("GTiff")->Create((folder / "a.tif").c_str(), 4, 2, 1, type, nullptr));
+            double values[] = {noData, noData, 7, 7, noData, noData, 7, 7};
+            const int factor = 2;
+            ASSERT_EQ(file->GetRasterBand(1)->SetNoDataValue(noData), CE_None);
+            ASSERT_EQ(file->GetRasterBand(1)->RasterIO(GF_Write, 0, 0, 4, 2, values, 4, 2, GDT_Float64, 0, 0, nullptr), CE_None);
+            ASSERT_EQ(file->BuildOverviews("AVERAGE", 1, &factor, 0, nullptr, nullptr, nullptr, nullptr), CE_None);
+        }
+        const auto raster = fullRaster(openDataset(folder / "a.tif").get());
+        check(query<IRasterProps>(raster)->put_Width(2));
+        check(query<IRasterProps>(raster)->put_Height(1));
+        EXPECT_EQ(pixels(raster.get()), ". 7") << noData;
+    }
+}
+
 TEST(FileLevels, LeaveAMaskThatIsYoungerThanThey) {
     constexpr int32_t size = 64;
     for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}}) {
