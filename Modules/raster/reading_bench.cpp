@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <random>
+#include <thread>
 #include <benchmark/benchmark.h>
 #include <gdal_priv.h>
 #include <gdalwarper.h>
@@ -19,12 +20,13 @@ const int32_t size = std::getenv("TESSARIN_BENCH_SIZE") ? std::atoi(std::getenv(
 constexpr int32_t tile = 256;
 
 // How an elevation model with 16 bits a pixel is stored.
-enum Storage { Tiles, CompressedTiles, CompressedStrips, StripsOfThreeBands };
+enum Storage { Tiles, CompressedTiles, CompressedStrips, StripsOfThreeBands, TilesOfThreeBands };
 constexpr struct { const char* name; const char* options; int bands; } storages[] = {
     {"tiles.tif", "TILED=YES", 1},
     {"compressedTiles.tif", "TILED=YES COMPRESS=DEFLATE PREDICTOR=2", 1},
     {"compressedStrips.tif", "COMPRESS=DEFLATE PREDICTOR=2", 1},
     {"strips.tif", "", 3},
+    {"tilesOfThreeBands.tif", "TILED=YES", 3},
 };
 
 // Made once.
@@ -79,15 +81,23 @@ void readBlocks(benchmark::State& state) {
 }
 
 // Map tiles from here and there. Each thread has a raster of its own, as the users of a server have.
-void drawTiles(benchmark::State& state) {
-    const auto raster = fullRaster(openDataset(file(CompressedTiles)).get());
-    const auto block = makeBlock(1, tile, tile, rstPixelS16);
-    const auto corner = makePnt(0, 0);
-    std::minstd_rand random(unsigned(state.thread_index()) + 1);
-    for (auto _ : state) {
+class Viewer {
+public:
+    explicit Viewer(int number) : random(unsigned(number) + 1) {}
+    void Draw() {
         corner->PutCoords(int32_t(random()) % (size - tile), int32_t(random()) % (size - tile));
         if (raster->Read(corner.get(), block.get()) != S_OK) std::abort();
     }
+private:
+    const ComPtr<IRaster> raster = fullRaster(openDataset(file(CompressedTiles)).get());
+    const ComPtr<IPixelBlock> block = makeBlock(1, tile, tile, rstPixelS16);
+    const ComPtr<IPnt> corner = makePnt(0, 0);
+    std::minstd_rand random;
+};
+
+void drawTiles(benchmark::State& state) {
+    Viewer viewer(state.thread_index());
+    for (auto _ : state) viewer.Draw();
     state.SetItemsProcessed(state.iterations());
 }
 
@@ -251,6 +261,30 @@ void save(benchmark::State& state) {
     }
 }
 
+// A large one, after some threads have drawn from another file at the same time. How many may not matter.
+void saveAfterDrawing(benchmark::State& state) {
+    const TemporaryFolder folder;
+    const auto workspace = openFolder(folder.path());
+    const auto raster = fullRaster(openDataset(file(TilesOfThreeBands)).get());
+    for (auto _ : state) {
+        state.PauseTiming();
+        {
+            std::vector<std::jthread> threads;
+            for (int i = 0; i < state.range(0); ++i)
+                threads.emplace_back([i] {
+                    Viewer viewer(i);
+                    for (int count = 0; count < 1000; ++count) viewer.Draw();
+                });
+        }
+        state.ResumeTiming();
+        ComPtr<IRasterDataset> saved;
+        const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+        definition->put_PyramidLevel(0);
+        if (query<ISaveAs2>(raster)->SaveAsRasterDataset(L"copy.tif"_bstr, workspace.get(), L"TIFF"_bstr, definition.get(), &saved) != S_OK)
+            std::abort();
+    }
+}
+
 BENCHMARK(readBlocksWithGdal)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(readBlocks)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(drawTiles)->Setup([](const benchmark::State&) { file(CompressedTiles); })->ThreadRange(1, 8)->Iterations(10000)->UseRealTime();
@@ -262,6 +296,7 @@ BENCHMARK(statisticsWithGdal)->Unit(benchmark::kMillisecond);
 BENCHMARK(statistics)->Unit(benchmark::kMillisecond);
 BENCHMARK(saveWithGdal)->Unit(benchmark::kMillisecond);
 BENCHMARK(save)->Arg(0)->Arg(4326)->Unit(benchmark::kMillisecond);
+BENCHMARK(saveAfterDrawing)->Arg(1)->Arg(4)->Iterations(1)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(pixelValues);
 
 }

@@ -106,6 +106,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     if (!isCopied)  // else GDAL takes for the new raster's what a lost one has left, and follows links
         for (const char* ending : {".aux.xml", ".msk", ".ovr"}) VSIUnlink((name + ending).c_str());
 
+    makeRoomForNewFile(int64_t(description.columns) * description.rows * description.bands);
     const GdalErrors errors;
     GDALDatasetUniquePtr made = isCopied ? StagedCopy::MakeStage(description.columns, description.rows, description.bands, description.type)
                                          : makeFile(description, name, errors);

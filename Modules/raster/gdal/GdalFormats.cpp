@@ -112,11 +112,18 @@ bool isOfDriver(GDALDataset& dataset, const char* driver) {
 static constexpr GIntBig cacheOfReader = 128 << 20;
 static std::atomic<GIntBig> largestCache = 0, ownCache = 0;  // 0: the user has set one
 
-void makeRoomFor(int32_t readers) {
-    const GIntBig needed = std::min<GIntBig>(largestCache, readers * cacheOfReader);
-    GIntBig known = ownCache;
-    if (needed <= known || GDALGetCacheMax64() != known) return;  // the program may have set another since
+static void resizeCache(GIntBig known, GIntBig needed) {
+    if (GDALGetCacheMax64() != known) return;  // the program may have set another since
     if (ownCache.compare_exchange_strong(known, needed)) GDALSetCacheMax64(needed);
+}
+
+void makeRoomFor(int32_t readers) {
+    const GIntBig needed = std::min<GIntBig>(largestCache, readers * cacheOfReader), known = ownCache;
+    if (needed > known) resizeCache(known, needed);
+}
+
+void makeRoomForNewFile(int64_t values) {
+    if (values > cacheOfReader) resizeCache(ownCache, std::min<GIntBig>(largestCache, cacheOfReader));
 }
 
 void prepareGdal() {

@@ -69,6 +69,7 @@ bool isWrittenInPlace(GDALDataset& dataset);  // a cloud-optimised TIFF is not: 
 
 void prepareGdal();  // drivers, cache and threads: before every use
 void makeRoomFor(int32_t readers);  // of one file, in GDAL's cache: each has blocks of its own there
+void makeRoomForNewFile(int64_t values);  // a large one is written faster through a small cache
 
 struct GdalPixels {  // how GDAL keeps a pixel type
     GDALDataType type = GDT_Unknown;
