@@ -46,14 +46,15 @@ void makeVariable(GDALGroup& root, const std::string& name, const Dimensions& di
 }
 
 // Rows from south to north, as most such files have them.
-void makeFile(const char* driver, const std::filesystem::path& path, const std::vector<double>& longitudes = {5, 15, 25}) {
+void makeFile(const char* driver, const std::filesystem::path& path, const std::vector<double>& longitudes = {5, 15, 25},
+              const std::vector<double>& latitudes = {10, 20}) {
     GDALAllRegister();
     const GDALDatasetUniquePtr dataset(
         GetGDALDriverManager()->GetDriverByName(driver)->CreateMultiDimensional(path.c_str(), nullptr, nullptr));
     const auto root = dataset->GetRootGroup();
     const Dimensions axes = makeAxes(*root, {{"time", "days since 2000-01-01", GDAL_DIM_TYPE_TEMPORAL, {0, 1.5}},
                                              {"depth", "m", GDAL_DIM_TYPE_VERTICAL, {0, 10, 50}},
-                                             {"lat", "degrees_north", GDAL_DIM_TYPE_HORIZONTAL_Y, {10, 20}},
+                                             {"lat", "degrees_north", GDAL_DIM_TYPE_HORIZONTAL_Y, latitudes},
                                              {"lon", "degrees_east", GDAL_DIM_TYPE_HORIZONTAL_X, longitudes}});
     makeVariable(*root, "ice", {axes[0], axes[2], axes[3]}, GDT_Float32, 100.5, 104.5);
     makeVariable(*root, "temp", axes, GDT_Int16, 0, 4);
@@ -112,6 +113,46 @@ TEST(FileRasterSlices, StayInPlaceWhereLongitudesBeginAnew) {
         check(query<IGeoDataset>(openDataset(folder / "a.nc"))->get_Extent(&extent));
         EXPECT_EQ(extentText(extent.get()), expected);
     }
+}
+
+// Climate models put their rows on Gaussian latitudes, and single precision rounds the positions of fine grids.
+TEST(FileRasterSlices, LieOnAxesThatAreNearlyEven) {
+    using Positions = std::vector<double>;
+    const struct { Positions longitudes, latitudes; const char* extent; } cases[] = {
+        {{5, 15, 25}, {-73.5, -52.6, -31.6, -10.5, 10.5, 31.6, 52.6, 73.5}, "0 -84 30 84"},
+        {{170, 170.00998, 170.02}, {10.02, 10.01002, 10}, "169.995 9.995 170.025 10.025"},
+        {{5, 15, 25}, {10, 20, 40}, "-0.5 -2.5 2.5 0.5"}};  // no grid
+    for (const auto& [longitudes, latitudes, expected] : cases) {
+        const TemporaryFolder folder;
+        makeFile("netCDF", folder / "a.nc", longitudes, latitudes);
+        ComPtr<IEnvelope> extent;
+        check(query<IGeoDataset>(openDataset(folder / "a.nc"))->get_Extent(&extent));
+        EXPECT_EQ(extentText(extent.get()), expected);
+    }
+}
+
+// Such files often name no reference. One image without dates is no slice, but lies in the same place.
+TEST(FileRasterSlices, LieInDegreesWhereTheirRowsSaySo) {
+    for (const auto& [unit, expected] : {std::pair("degrees_north", 4326), {"m", 0}})
+        for (const bool hasTime : {true, false}) {
+            const TemporaryFolder folder;
+            GDALAllRegister();
+            {
+                const GDALDatasetUniquePtr file(
+                    GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional((folder / "a.nc").c_str(), nullptr, nullptr));
+                const auto root = file->GetRootGroup();
+                Dimensions axes = makeAxes(*root, {{"time", "days since 2000-01-01", GDAL_DIM_TYPE_TEMPORAL, {0, 1}},
+                                                   {"lat", unit, GDAL_DIM_TYPE_HORIZONTAL_Y, {20, 10}},
+                                                   {"lon", "degrees_east", GDAL_DIM_TYPE_HORIZONTAL_X, {5, 15, 25}}});
+                if (!hasTime) axes.erase(axes.begin());
+                makeVariable(*root, "v", axes, GDT_Byte, 1, 0);
+            }
+            ComPtr<ISpatialReference> reference;
+            int32_t code = 0;
+            check(query<IGeoDataset>(openDataset(folder / "a.nc"))->get_SpatialReference(&reference));
+            reference->get_FactoryCode(&code);
+            EXPECT_EQ(code, expected) << hasTime;
+        }
 }
 
 TEST(FileRasterSlices, AreReadWhileTheirFileIsRenamed) {

@@ -29,12 +29,16 @@ std::string nameOf(const GDALMDArray& array) {  // "/temp" is "temp", "/ocean/te
     return full.starts_with("/") ? full.substr(1) : full;
 }
 
+bool hasPositions(const GDALMDArray* axis) {  // else each pixel has its own, or there are only names
+    return axis && axis->GetDimensionCount() == 1 && axis->GetDataType().GetClass() == GEDTC_NUMERIC;
+}
+
 std::vector<double> valuesOf(const GDALDimension& dimension, const GDALMDArray* axis) {
     std::vector<double> values(size_t(dimension.GetSize()));
     for (size_t i = 0; i < values.size(); ++i) values[i] = double(i);
     const GUInt64 start = 0;
     const size_t count = values.size();
-    if (axis && axis->GetDimensionCount() == 1 && axis->GetDataType().GetClass() == GEDTC_NUMERIC)
+    if (hasPositions(axis))
         axis->Read(&start, &count, nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64), values.data());
     return values;
 }
@@ -72,19 +76,27 @@ double unitOf(const GDALMDArray& axis, const OGRSpatialReference* reference) {
     return 1;
 }
 
+// Gaussian latitudes, and positions in single precision, stray from even steps by a few hundredths of one.
+bool findSteps(const std::vector<double>& positions, double& start, double& step) {
+    start = positions.front(), step = (positions.back() - start) / double(positions.size() - 1);
+    for (size_t i = 0; i < positions.size(); ++i)
+        if (!(std::fabs(start + double(i) * step - positions[i]) < 0.05 * std::fabs(step))) return false;
+    return true;
+}
+
 // Around Greenwich longitudes begin anew at 0, around the date line at -180: those before that go on to the west.
 bool findPlace(const GDALMDArray& array, size_t x, size_t y, double* geo) {
-    const auto axis = axisOf(*array.GetDimensions()[x]), rows = axisOf(*array.GetDimensions()[y]);
+    const auto& dimensions = array.GetDimensions();
+    const auto axis = axisOf(*dimensions[x]), rows = axisOf(*dimensions[y]);
     double left = 0, width = 0, top = 0, height = 0;
-    if (!axis || !rows || !rows->IsRegularlySpaced(top, height)) return false;
-    if (!axis->IsRegularlySpaced(left, width)) {
-        std::vector<double> longitudes = valuesOf(*array.GetDimensions()[x], axis.get());
+    if (!hasPositions(axis.get()) || !hasPositions(rows.get())) return false;
+    std::vector<double> longitudes = valuesOf(*dimensions[x], axis.get());
+    if (!findSteps(valuesOf(*dimensions[y], rows.get()), top, height)) return false;
+    if (!findSteps(longitudes, left, width)) {
         const auto last = std::adjacent_find(longitudes.begin(), longitudes.end(), std::greater<>());
         if (last == longitudes.end()) return false;
         std::for_each(longitudes.begin(), last + 1, [](double& longitude) { longitude -= 360; });
-        left = longitudes[0], width = (longitudes.back() - left) / double(longitudes.size() - 1);
-        for (size_t i = 0; i < longitudes.size(); ++i)
-            if (!(std::fabs(left + double(i) * width - longitudes[i]) < 0.01 * width)) return false;
+        if (!findSteps(longitudes, left, width)) return false;
     }
     const auto reference = array.GetSpatialRef();
     const double across = unitOf(*axis, reference.get()), down = unitOf(*rows, reference.get());
@@ -179,6 +191,7 @@ HRESULT SliceStore::add(const std::shared_ptr<GDALMDArray>& array) {
         variable.isUpwards = geo[5] > 0;
         if (variable.isUpwards) geo[3] += geo[5] * double(height), geo[5] = -geo[5];
         image->SetGeoTransform(geo);
+        image->SetMetadataItem("rows#units", axisOf(*dimensions[variable.y])->GetUnit().c_str());
     }
     if (const auto reference = array->GetSpatialRef()) image->SetSpatialRef(reference.get());
     GdalPlace here;

@@ -223,6 +223,15 @@ std::string textOf(ISpatialReference* reference) {
 
 namespace {
 
+// Climate data often names no reference, and tells only that its rows lie in degrees to the north.
+bool isInDegrees(GDALDataset& dataset) {
+    double geo[6];
+    char** const items = dataset.GetSpatialRef() || dataset.GetGeoTransform(geo) != CE_None ? nullptr : dataset.GetMetadata();
+    return std::any_of(items, items + CSLCount(items), [](const char* item) {
+        return std::string_view(item).ends_with("#units=degrees_north");
+    });
+}
+
 // GDAL needs a millisecond for the coordinate system of a TIFF file, twenty times what the rest of opening takes, and most files of a
 // folder share one.
 ComPtr<ISpatialReference> sharedReferenceOf(GDALDataset& dataset) {
@@ -233,7 +242,7 @@ ComPtr<ISpatialReference> sharedReferenceOf(GDALDataset& dataset) {
                          && dataset.GetAccess() == GA_ReadOnly;
     VSIStatBufL status;  // a side-car may name another one
     const std::string keys = isPlain && VSIStatL((std::string(path) + ".aux.xml").c_str(), &status) != 0 ? readGeoKeys(path) : "";
-    if (keys.empty()) return referenceOf(dataset.GetSpatialRef());
+    if (keys.empty()) return referenceOf(isInDegrees(dataset) ? OGRSpatialReference::GetWGS84SRS() : dataset.GetSpatialRef());
     ComPtr<ISpatialReference> found, copy;
     {
         std::lock_guard guard(mutex);
