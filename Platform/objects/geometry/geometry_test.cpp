@@ -181,6 +181,23 @@ TEST(Projecting, BoxesFollowTheirOutline) {
     EXPECT_TRUE(isEmpty(far));
 }
 
+// A satellite sees 81 degrees far; the corners of its picture show no Earth.
+TEST(Projecting, BoxesHoldAWholeDisk) {
+    constexpr double degree = 111319.490793, north = 16213801;  // on web Mercator
+    struct Case { const wchar_t* view; double west, east; };
+    for (const Case& each : {Case{L"+proj=geos +h=35785831 +lon_0=0", -81, 81}, Case{L"+proj=geos +h=35785831 +lon_0=45.5", -35.5, 126.5},
+                             Case{L"+proj=geos +h=35786023 +lon_0=-137 +sweep=x", -180, 180}})
+        for (const auto& [target, expected] : {std::pair(4326, WKSEnvelope{each.west, -81, each.east, 81}),
+                                               {3857, WKSEnvelope{each.west * degree, -north, each.east * degree, north}}}) {
+            ComPtr<ISpatialReference> view;
+            create<ISpatialReferenceFactory2>(CLSID_SpatialReferenceEnvironment)->CreateFromText(BString(each.view), &view);
+            const auto disk = makeEnvelope(-5.5e6, -5.5e6, 5.5e6, 5.5e6, view.get());
+            EXPECT_EQ(disk->Project(referenceOf(target).get()), S_OK);
+            SCOPED_TRACE(String(each.view).ToUtf8());
+            expectBox(boxOf(disk), expected, target == 4326 ? 0.01 : 1000);
+        }
+}
+
 TEST(Projecting, MultipointKeepsItsPlaces) {
     const auto points = create<IPointCollection>(CLSID_Multipoint);
     const WKSPoint given[] = {{15, 47}, {105.2, 0}, {NAN, NAN}, {16, 48}};

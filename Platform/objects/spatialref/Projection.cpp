@@ -309,6 +309,7 @@ bool Projection::moveBox(WKSEnvelope& box) const {
     box = WKSEnvelope{};
 
     if (const double turn = turnOf(*to)) {
+        bool isOverAntimeridian = false;
         if (arrived == count) {
             for (const WKSPoint& point : outline) include(box, point);
         } else {  // some of it lies where the source's own system ends
@@ -320,7 +321,10 @@ bool Projection::moveBox(WKSEnvelope& box) const {
             }
             std::vector<WKSPoint> inside = gridOf(source, outlineSteps);
             move(int32_t(inside.size()), inside.data());
+            std::erase_if(inside, [](const WKSPoint& point) { return std::isnan(point.y); });
             for (const WKSPoint& point : inside) include(box, point);
+            const auto isLeap = [turn](const WKSPoint& one, const WKSPoint& next) { return std::abs(next.x - one.x) > turn / 2; };
+            isOverAntimeridian = std::adjacent_find(inside.begin(), inside.end(), isLeap) != inside.end();
         }
         const bool roundThePole = arrived == count && std::abs(outline.back().x - outline.front().x) > turn / 2;
         if (roundThePole)
@@ -328,7 +332,7 @@ bool Projection::moveBox(WKSEnvelope& box) const {
                 WKSPoint pole{horizon.xmin, latitude};
                 if (reversed().move(1, &pole) && contains(source, pole)) include(box, {box.xmin, latitude});
             }
-        if (roundThePole || box.xmax - box.xmin >= turn) {
+        if (roundThePole || isOverAntimeridian || box.xmax - box.xmin >= turn) {
             box.xmin = horizon.xmin;
             box.xmax = horizon.xmax;
         }
@@ -347,7 +351,9 @@ bool Projection::moveBox(WKSEnvelope& box) const {
         WKSPoint home = point;
         if (reversed().move(1, &home) && contains(source, home, sourceTurn)) include(box, point);
     }
-    std::vector<WKSPoint> inside = gridOf(source, outlineSteps);
+    WKSEnvelope shown = source;
+    if (arrived == 0 && !sourceTurn) shown.Intersect(reversed().targetHorizon());  // a full disk ends within its box
+    std::vector<WKSPoint> inside = gridOf(shown, outlineSteps);
     move(int32_t(inside.size()), inside.data());
     for (const WKSPoint& point : inside)
         if (contains(horizon, point)) include(box, point);
@@ -362,7 +368,11 @@ const WKSEnvelope& SystemDefinition::horizon() const {
             usable = {-half, -half, half, half};
             return;
         }
-        const WKSEnvelope world{-180, -90, 180, 90};
+        WKSEnvelope world{-180, -90, 180, 90};
+        if (text.find("Geostationary Satellite") != std::string::npos) {  // sees 81 degrees far
+            const double centre = centralMeridian(*this);
+            world = {centre - 81, -81, centre + 81, 81};
+        }
         const double farthest = 3e7 / unit.factor;
         std::vector<WKSPoint> area = gridOf(areaOfUse.IsEmpty() ? world : areaOfUse, outlineSteps);
         const Route* route = Route::between(*inDegrees, nullptr, *this, nullptr);
