@@ -34,8 +34,12 @@ HRESULT ReprojectFunction::openInput(RasterFunctionArguments& values, ComPtr<IRa
     if (FAILED(raster->put_SpatialReference(target.get()))) return invalid(L"SpatialReference");  // the input has no place there
     if (!IsValidSpatialReference(own.get()) || !IsValidSpatialReference(target.get()) || IsSameSpatialReference(own.get(), target.get()))
         return S_OK;
+    double widthAtEquator = width, heightAtEquator = height;
+    ProjectCellSize(widthAtEquator, heightAtEquator, own.get(), target.get(), nullptr);
     const HRESULT sampled = ProjectCellSize(width, height, own.get(), target.get(), extent.get());
-    if (sampled == S_FALSE) ProjectCellSize(width, height, own.get(), target.get(), nullptr);  // the target shows too little of the extent
+    // The target shows too little of the extent, or next to nothing of its outline lies on the Earth.
+    if (sampled == S_FALSE || (query<IGeographicCoordinateSystem>(target) && width < widthAtEquator / 10))
+        width = widthAtEquator, height = heightAtEquator;
     return FAILED(putSquareCells(raster.get(), std::min(width, height))) ? invalid(L"SpatialReference") : S_OK;
 }
 

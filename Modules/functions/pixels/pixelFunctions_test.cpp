@@ -284,13 +284,17 @@ TEST(PixelFunctions, ReprojectToSquareCells) {
 
 // Rows beyond a pole, cuts at the edge of a map and outlines off the Earth make cells neither tiny nor huge.
 TEST(PixelFunctions, ReprojectedWorldsKeepTheirResolution) {
-    constexpr int32_t mollweide = 54009, satellite = 54049;  // that sees a side of the Earth
+    constexpr int32_t mollweide = 54009, sinusoid = 54008, satellite = 54049;  // that sees a side of the Earth
     const struct { const char* what; RasterSpec world; int32_t target; double cell; } cases[] = {
         {"from 0 to 360", {.columns = 36, .rows = 18, .bottom = -90, .cellSize = 10, .wkid = 4326}, mollweide, 888000},
         {"with rows on the poles", {.columns = 36, .rows = 19, .left = -5, .bottom = -95, .cellSize = 10, .wkid = 4326}, mollweide, 865000},
         {"on another datum", {.columns = 36, .rows = 19, .left = -5, .bottom = -95, .cellSize = 10, .wkid = 4269}, mollweide, 865000},
         {"into a zone", {.columns = 36, .rows = 18, .left = -180, .bottom = -90, .cellSize = 10, .wkid = 4326}, 32633, 690000},
         {"beyond a zone", {.columns = 20, .rows = 15, .left = 170, .bottom = -10, .wkid = 4326}, 32633, 111300},
+        {"whose outline hardly lies on the Earth",
+         {.columns = 36, .rows = 18, .left = -20037500, .bottom = -10001960, .cellSize = 1113194, .cellHeight = 1111328, .wkid = sinusoid},
+         4326,
+         10},
         {"a full disk", {.columns = 55, .rows = 55, .left = -5.5e6, .bottom = -5.5e6, .cellSize = 2e5, .wkid = satellite}, 4326, 1.8}};
     for (const auto& [what, world, target, cell] : cases) {
         const auto function = bound(CLSID_ReprojectFunction,
