@@ -17,8 +17,10 @@ struct IRasterBandCollection : IUnknown {
     virtual HRESULT get_Bands(IEnumRasterBand** bands) = 0;
     virtual HRESULT Item(int32_t index, IRasterBand** band) = 0;               // from 0; outside: null and E_FAIL
     virtual HRESULT SaveAs(BSTR name, IWorkspace* workspace, BSTR format, IDataset** dataset) = 0;   // the same function as ISaveAs's
+    // The bands keep referring to their pixels. A raster shows one slice of multidimensional data, whichever slices its bands came from: to
+    // join dates, save each and join the copies, or open NETCDF:"file":variable, which has all dates as bands.
     virtual HRESULT AppendBand(IRasterBand* band) = 0;
-    virtual HRESULT AppendBands(IRasterBandCollection* other) = 0;             // the bands keep referring to their pixels
+    virtual HRESULT AppendBands(IRasterBandCollection* other) = 0;
 };
 
 struct IEnumRasterBand : IUnknown {

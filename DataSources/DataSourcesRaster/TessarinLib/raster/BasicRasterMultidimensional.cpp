@@ -78,7 +78,8 @@ HRESULT BasicRaster::JoinSlices(IRasterBandCollection* other) {
         return result;
     }
     return RasterUtil::ChainError(E_INVALIDARG, IRaster::iid, L"BasicRaster",
-                                  L"A raster shows one slice: bands of another cannot be added to it", nullptr);
+                                  L"A raster shows one slice: bands of another cannot be added to it. Save each slice and join the copies, "
+                                  L"or open NETCDF:\"file\":variable, which has all dates as bands", nullptr);
 }
 
 HRESULT BasicRaster::get_MultidimensionalInfo(IMultidimensionalInfo** result) {
