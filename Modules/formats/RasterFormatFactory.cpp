@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -25,32 +26,51 @@ bool isFolder(IWorkspace* workspace) {
     return workspace && workspace->get_Type(&type) >= 0 && type == norvWorkspaceFolder;
 }
 
-// What to copy in place of a photo that misses pixels: one with a mask, where the compression would change its NoData value and turn others
-// into it. Null: the photo itself, maybe with another compression.
+bool lacksPixels(GDALDataset& photo) {  // in all bands
+    constexpr int32_t rows = 256;
+    std::vector<uint8_t> valid, flags;
+    for (int32_t top = 0; top < photo.GetRasterYSize(); top += rows) {
+        const PixelWindow strip{0, top, photo.GetRasterXSize(), std::min(rows, photo.GetRasterYSize() - top)};
+        valid.assign(size_t(strip.width) * size_t(strip.height), 0);
+        bool isWhole = false;
+        for (int32_t band = 1; band <= photo.GetRasterCount() && !isWhole; ++band) {
+            if (transferFlags(GF_Read, photo.GetRasterBand(band)->GetMaskBand(), strip, flags) != CE_None) return true;
+            for (size_t i = 0; i < valid.size(); ++i) valid[i] |= flags[i];
+            isWhole = !std::memchr(valid.data(), 0, valid.size());
+        }
+        if (!isWhole) return true;
+    }
+    return false;
+}
+
+// What to copy in place of a photo with a NoData value, where the compression would change that and turn others into it: one without, but
+// with a mask if it misses pixels. Null: the photo itself, maybe with another compression.
 GDALDatasetUniquePtr maskNoData(GDALDataset& source, const GdalFormat& format, CPLStringList& options) {
-    if (formatOfDriver(format.driver) != L"TIFF" || !isLossyCompression(options.FetchNameValue("COMPRESS"), nullptr)) return nullptr;
+    if (!changesNoData(format, options)) return nullptr;
+    for (GDALRasterBand* band : source.GetBands())
+        if (!(band->GetMaskFlags() & GMF_NODATA)) return nullptr;
     const char* const chosen = source.GetMetadataItem(chosenNoDataItem, ownDomain);
-    if (chosen && CPLAtof(chosen) == source.GetRasterBand(1)->GetNoDataValue())
-        return options.SetNameValue("COMPRESS", "DEFLATE").SetNameValue("PHOTOMETRIC", nullptr), nullptr;
+    if (chosen && CPLAtof(chosen) == source.GetRasterBand(1)->GetNoDataValue()) {
+        if (options.FetchNameValue("COMPRESS")) options.SetNameValue("COMPRESS", "DEFLATE").SetNameValue("PHOTOMETRIC", nullptr);
+        return nullptr;
+    }
     GDALDatasetUniquePtr masked(GetGDALDriverManager()->GetDriverByName("VRT")->CreateCopy("", &source, FALSE, nullptr, nullptr, nullptr));
     if (!masked) return nullptr;
-    masked->SetMetadata(source.GetMetadata("COLOR_PROFILE"), "COLOR_PROFILE");  // which it leaves behind
+    for (const char* domain : {"COLOR_PROFILE", "xml:XMP"}) masked->SetMetadata(source.GetMetadata(domain), domain);  // these stay behind
     masked->SetMetadataItem("NODATA_VALUES", nullptr);  // of all bands together
-    VRTSourcedRasterBand* mask = nullptr;
+    const bool needsMask = lacksPixels(source);
     for (int level = masked->GetRasterBand(1)->GetOverviewCount() - 1; level >= -1; --level) {  // -1: the photo itself
         const auto at = [&](GDALRasterBand* band) { return level < 0 ? band : band->GetOverview(level); };
         GDALDataset* const shown = at(masked->GetRasterBand(1))->GetDataset();
         if (!isOfDriver(*shown, "VRT")) return nullptr;  // a level may be a file of its own
+        for (GDALRasterBand* band : shown->GetBands()) band->DeleteNoDataValue();
+        if (!needsMask) continue;
         if (shown->CreateMaskBand(GMF_PER_DATASET) != CE_None) return nullptr;
-        mask = static_cast<VRTSourcedRasterBand*>(shown->GetRasterBand(1)->GetMaskBand());
-        for (GDALRasterBand* band : source.GetBands()) {
-            if (!(band->GetMaskFlags() & GMF_NODATA)) return nullptr;
+        auto* const mask = static_cast<VRTSourcedRasterBand*>(shown->GetRasterBand(1)->GetMaskBand());
+        for (GDALRasterBand* band : source.GetBands())
             mask->AddComplexSource(at(band)->GetMaskBand(), -1, -1, -1, -1, -1, -1, -1, -1, 0, 1, 0);  // its 0 hides no other band's pixels
-            shown->GetRasterBand(band->GetBand())->DeleteNoDataValue();
-        }
     }
-    double range[2] = {};
-    return mask->ComputeRasterMinMax(FALSE, range) == CE_None && range[0] == 0 ? std::move(masked) : nullptr;
+    return masked;
 }
 
 class RasterFormatWriter final : public ComObject<RasterFormatWriter, IRasterFormatWriter> {

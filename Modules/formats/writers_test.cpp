@@ -96,8 +96,8 @@ TEST(RasterFormatWriter, CopiesIntoACloudOptimisedFileWithAllThatIsOurs) {
             << entry.path();
 }
 
-// Compression turns a NoData value into others and others into it: a mask takes its place. Where the value is 0, a dark pixel lacks a band.
-// Without a value, bands that lack different pixels cannot share a mask.
+// Compression turns a NoData value into others and others into it: a mask takes its place, and photos without gaps need none. Where the
+// value is 0, a dark pixel lacks a band. Without a value, bands that lack different pixels cannot share a mask.
 TEST(RasterFormatWriter, CompressedPhotosMissTheSamePixels) {
     const auto missing = [](IRaster* raster, bool inAllBands) {
         const std::vector<double> values = readPixels(raster);
@@ -111,16 +111,24 @@ TEST(RasterFormatWriter, CompressedPhotosMissTheSamePixels) {
     const auto shade = [](int32_t column, int32_t row, int32_t band) -> double {
         return (column / 5 + row / 7) % 3 == 0 || (column + row + band) % 4 == 0 ? NAN : (column * row + band) % 90 + 1;
     };
-    const struct { const wchar_t* format; norvRasterCompressionType compression; double noData; bool isMasked; } cases[] = {
-        {L"TIFF", norvCompressionJPEG, 0, true},
-        {L"COG", norvCompressionJPEG, 0, true},
-        {L"COG", norvCompressionJPEG, NAN, false},
-        {L"TIFF", norvCompressionDeflate, 0, false},
-        {L"COG", norvCompressionDeflate, 0, false}};
-    for (const auto& [format, compression, noData, isMasked] : cases) {
+    const auto dark = [](int32_t column, int32_t row, int32_t band) { return 1 + (column * 7 + row * 3 + band) % 4; };
+    const struct { const wchar_t* format; norvRasterCompressionType compression; double noData; bool isMasked, isWhole; } cases[] = {
+        {L"TIFF", norvCompressionJPEG, 0, true, false},
+        {L"TIFF", norvCompressionJPEG, 0, true, true},
+        {L"COG", norvCompressionJPEG, 0, true, false},
+        {L"COG", norvCompressionJPEG, 0, true, true},
+        {L"JPEG", norvCompressionJPEG, 0, true, false},
+        {L"JPEG", norvCompressionJPEG, 0, true, true},
+        {L"JP2", norvCompressionJPEG2000, 0, true, false},
+        {L"JP2", norvCompressionJPEG2000, 0, true, true},
+        {L"COG", norvCompressionJPEG, NAN, false, false},
+        {L"TIFF", norvCompressionDeflate, 0, false, false},
+        {L"COG", norvCompressionDeflate, 0, false, false}};
+    for (const auto& [format, compression, noData, isMasked, isWhole] : cases) {
         const TemporaryFolder folder;
         const auto workspace = openFolder(folder);
-        const RasterSpec photo{.columns = 64, .rows = 48, .bands = 3, .noData = noData, .value = shade};
+        RasterSpec photo{.columns = 64, .rows = 48, .bands = 3, .noData = noData, .value = shade};
+        if (isWhole) photo.value = dark;
         const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
         check(definition->put_CompressionType(compression));
         ComPtr<IRasterDataset> saved, copied;
@@ -130,12 +138,13 @@ TEST(RasterFormatWriter, CompressedPhotosMissTheSamePixels) {
         saved.reset(), copied.reset();
         for (const char* name : {"saved.tif", "copied.tif"}) {
             const auto raster = fullRaster(openDataset(folder / name).get());
-            EXPECT_EQ(missing(raster.get(), false), missing(makeRaster(photo).get(), isMasked)) << name << " " << noData;
+            EXPECT_EQ(missing(raster.get(), false), missing(makeRaster(photo).get(), isMasked)) << String(format).ToUtf8() << name;
             Variant value;
             query<IRasterProps>(raster)->get_NoDataValue(value.Out());
-            EXPECT_EQ(value.vt == VT_EMPTY, isMasked) << name;
+            EXPECT_EQ(value.vt == VT_EMPTY, isMasked) << String(format).ToUtf8() << name;
         }
-        EXPECT_FALSE(std::filesystem::exists(folder / "copied.tif.msk"));  // the file may be handed on alone
+        // The file may be handed on alone, but for JPEG 2000, which has no place for a mask.
+        EXPECT_EQ(std::filesystem::exists(folder / "copied.tif.msk"), format == std::wstring_view(L"JP2") && !isWhole);
     }
 }
 

@@ -30,6 +30,17 @@ ComPtr<IRasterBand> bandOf(IUnknown* dataset, int32_t index = 0) {
     return band;
 }
 
+// A new TIFF of 64 x 64 pixels
+ComPtr<IRasterDataset> makePhoto(const std::filesystem::path& path, int32_t bands, norvRasterCompressionType type = norvCompressionJPEG) {
+    const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+    check(definition->put_CompressionType(type));
+    check(definition->put_CompressionQuality(90));
+    const auto made = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+    check(made->Create(nullptr, BString(String(path.c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), 64, 64, 1, 1, bands, rstPixelU8,
+                       nullptr, VARIANT_TRUE, definition.get()));
+    return query<IRasterDataset>(made);
+}
+
 uint32_t secondColor(IRasterColormap* colormap) {
     Variant colors, color;
     if (!colormap) return 0;
@@ -262,23 +273,49 @@ TEST(StoredFiles, BandsOfPhotosMayMissDifferentPixels) {
     }
 }
 
+// In JPEG, GDAL spoils pixels that follow a property, and crashes over those that follow colours.
 TEST(StoredFiles, PhotosKeepPixelsThatFollowAProperty) {
-    for (const norvRasterCompressionType type : {norvCompressionJPEG, norvCompressionJPEGYCbCr}) {
+    GDALAllRegister();
+    for (const auto& [bands, type] : {std::pair(1, norvCompressionJPEG), {2, norvCompressionJPEG}, {3, norvCompressionJPEG},
+                                      {3, norvCompressionJPEGYCbCr}, {4, norvCompressionJPEG}}) {
         const TemporaryFolder folder;
-        const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
-        definition->put_CompressionType(type);
-        const auto made = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
-        check(made->Create(nullptr, BString(String((folder / "a.tif").c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), 64, 64, 1, 1, 3,
-                           rstPixelU8, nullptr, VARIANT_TRUE, definition.get()));
-        const auto raster = fullRaster(made.get());
-        const auto half = makeBlock(3, 64, 32, rstPixelU8, std::vector<double>(3 * 64 * 32, 96));
-        check(query<IRasterEdit>(raster)->Write(makePnt(0, 0).get(), half.get()));
+        const auto made = makePhoto(folder / "a.tif", bands, type);
+        const auto half = makeBlock(bands, 64, 32, rstPixelU8, std::vector<double>(size_t(bands) * 64 * 32, 96));
+        check(query<IRasterEdit>(fullRaster(made.get()))->Write(makePnt(0, 0).get(), half.get()));
         check(query<IRasterKeyProperties>(made)->SetProperty(L"SensorName"_bstr, Variant(L"camera")));
+        if (bands == 1) check(query<IRasterDatasetEdit>(made)->AlterColormap(redMap().get()));
+        if (bands == 4) check(query<IRasterKeyProperties>(made)->SetBandProperty(L"BandName"_bstr, 3, Variant(L"Alpha")));
         openDataset(folder / "a.tif");  // lets the maker store it
-        check(query<IRasterEdit>(raster)->Write(makePnt(0, 32).get(), half.get()));
+        check(query<IRasterEdit>(fullRaster(made.get()))->Write(makePnt(0, 32).get(), half.get()));
         check(query<IRasterDataset3>(made)->RefreshRasterBlocks());
-        EXPECT_EQ(readPixels(raster.get()), std::vector<double>(3 * 64 * 64, 96)) << type;
+        EXPECT_EQ(readPixels(fullRaster(made.get()).get()), std::vector<double>(size_t(bands) * 64 * 64, 96)) << bands;
+        const GDALDatasetUniquePtr file(GDALDataset::Open((folder / "a.tif").c_str(), GDAL_OF_RASTER));
+        EXPECT_EQ(file->GetRasterBand(1)->GetColorTable() != nullptr, bands == 1);
+        EXPECT_EQ(file->GetRasterBand(bands)->GetColorInterpretation() == GCI_AlphaBand, bands == 4);
     }
+}
+
+TEST(StoredFiles, HalfWrittenPhotosLackTheRest) {
+    for (const int32_t bands : {1, 3, 4})
+        for (const bool isValueFirst : {true, false}) {
+            const TemporaryFolder folder;
+            auto made = makePhoto(folder / "a.tif", bands);
+            const auto putNoData = [&] { check(query<IRasterDatasetImpl>(made)->AlterNoDataValue(Variant(int32_t(0)))); };
+            const int32_t edge = isValueFirst ? 9 : 8, end = 37;  // JPEG mixes 8 columns and rows
+            std::vector<double> values;
+            for (int32_t i = 0; i < bands * 64 * end; ++i) values.push_back(i % 64 < edge ? 0 : 220);
+            if (isValueFirst) putNoData();
+            check(query<IRasterEdit>(fullRaster(made.get()))
+                      ->Write(makePnt(0, 0).get(), makeBlock(bands, 64, end, rstPixelU8, values).get()));
+            if (!isValueFirst) putNoData();
+            made.reset();
+            const std::vector<double> stored = readPixels(fullRaster(openDataset(folder / "a.tif").get()).get());
+            for (size_t i = 0; i < stored.size(); ++i) {
+                const int32_t column = int32_t(i % 64), row = int32_t(i / 64 % 64);
+                ASSERT_EQ(std::isnan(stored[i]), row >= end || column < edge) << bands << isValueFirst << " " << column << " " << row;
+                ASSERT_TRUE(column < 16 || row >= 32 || stored[i] == 220) << stored[i];
+            }
+        }
 }
 
 TEST(StoredFiles, BandsMayMissDifferentPixels) {

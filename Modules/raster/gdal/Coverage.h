@@ -12,6 +12,7 @@ public:
     Coverage(int32_t width, int32_t height);
     void Add(const PixelWindow& window);
     void Cut(const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y) const;  // clears the mask bits of pixels not written
+    bool operator==(const Coverage& other) const = default;
     bool IsComplete() const { return missing == 0; }
     // Windows that hold pixels not written; `written` has a bit a pixel, as masks do, and is null when none was.
     void ForEachGap(const std::function<void(const PixelWindow& window, const uint8_t* written)>& visit) const;

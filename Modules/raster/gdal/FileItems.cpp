@@ -75,6 +75,17 @@ void writeHistogram(GDALRasterBand* band, IRasterHistogram* histogram) {
     band->SetDefaultHistogram(low, high, int(whole.size()), whole.data());
 }
 
+// Those of a TIFF in JPEG go beside it: with colours inside, GDAL crashes over the next pixels. False: the file itself has none.
+bool putColors(GDALRasterBand* band, GDALColorTable* colors) {
+    GDALDataset& dataset = *band->GetDataset();
+    const bool updates = dataset.GetAccess() == GA_Update, isJpeg = updates && band->GetMetadataItem("JPEGTABLES", "TIFF");
+    if (updates && !isJpeg) dataset.FlushCache(false);  // a TIFF takes none right after pixels
+    const QuietGdal quiet;
+    if (!isJpeg) return band->SetColorTable(colors) == CE_None;
+    if (dataset.GetRasterCount() == 1) static_cast<GDALPamRasterBand*>(band)->GDALPamRasterBand::SetColorTable(colors);
+    return false;
+}
+
 // GDAL's table holds a colour for each value from 0 on, of unsigned pixels up to 16 bits; whatever is more goes into an item of our own.
 void writeColormap(GDALRasterBand* band, IRasterColormap* colormap, rstPixelType type) {
     Variant colors, values;
@@ -105,11 +116,7 @@ void writeColormap(GDALRasterBand* band, IRasterColormap* colormap, rstPixelType
         const GDALColorEntry entry{short(color & 255), short(color >> 8 & 255), short(color >> 16 & 255), short(color >> 24 & 255)};
         table.SetColorEntry(int(value), &entry);
     }
-    const bool taken = type <= rstPixelU8 || type == rstPixelU16;
-    if (taken) {
-        const QuietGdal quiet;
-        complete &= band->SetColorTable(last >= 0 ? &table : nullptr) == CE_None;
-    }
+    const bool taken = (type <= rstPixelU8 || type == rstPixelU16) && putColors(band, last >= 0 ? &table : nullptr);
     GDALDataset& dataset = *band->GetDataset();
     const bool forgets = dataset.GetRasterCount() > 1 || traitsOf(dataset).losesColors;
     const bool whole = taken && complete && !forgets && dataset.GetAccess() == GA_Update;
@@ -122,7 +129,7 @@ void writeName(GDALRasterBand* band, const String& name) {
     const bool updates = band->GetDataset()->GetAccess() == GA_Update;
     band->SetDescription(text.c_str());
     if (!updates || band->GetMetadataItem("Name", ownDomain)) band->SetMetadataItem("Name", updates ? nullptr : text.c_str(), ownDomain);
-    if (name == L"Alpha") band->SetColorInterpretation(GCI_AlphaBand);  // for other programs, which mask with it
+    if (!updates && name == L"Alpha") band->SetColorInterpretation(GCI_AlphaBand);
 }
 
 void writePacking(GDALRasterBand* band, const std::pair<double, double>& packing) {
@@ -217,6 +224,14 @@ ComPtr<IRasterColormap> readColormap(GDALRasterBand* band) {
     }
     colormap->put_Colors(colors);
     return colormap;
+}
+
+void tellAlpha(GDALDataset& dataset) {
+    for (GDALRasterBand* band : dataset.GetBands()) {
+        if (band->GetDescription() != std::string_view("Alpha") || band->GetColorInterpretation() == GCI_AlphaBand) continue;
+        dataset.FlushCache(false);
+        band->SetColorInterpretation(GCI_AlphaBand);
+    }
 }
 
 std::optional<double> readNoData(GDALRasterBand* band) {

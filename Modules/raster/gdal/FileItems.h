@@ -15,6 +15,10 @@ ComPtr<IRasterHistogram> readHistogram(GDALRasterBand* band);
 ComPtr<IRasterColormap> readColormap(GDALRasterBand* band);
 std::optional<double> readNoData(GDALRasterBand* band);
 
+// Other programs mask with a band of that name. A file that is written learns it last: a TIFF takes it only after a flush, and in JPEG that
+// spoils pixels that follow.
+void tellAlpha(GDALDataset& dataset);
+
 // What a file with room for one value tells other programs: the value of all bands, else the one on which those with a value of their own
 // agree. The others have none, or one that no pixel can have, or the one that a stack gives them in place of none.
 std::optional<double> sharedNoData(const std::vector<std::optional<double>>& values, rstPixelType type);

@@ -122,7 +122,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     const CPLStringList& options = description.options;
     if (isCopied) staged = std::make_unique<StagedCopy>(*description.format, options);
     else pixels.isLossy = isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR"));
-    pixels.masksNoData = formatOfDriver(driver) == L"TIFF" && isLossyCompression(options.FetchNameValue("COMPRESS"), nullptr);
+    isBlankPhoto = pixels.masksNoData = changesNoData(*description.format, options);
     unfinished = std::make_unique<UnfinishedPixels>(*made, pixels, true);
     handles.SetWriter(std::move(made));
     isUpdatable = !isCopied;
@@ -236,6 +236,10 @@ HRESULT GdalFile::openWriter() {
 
 HRESULT GdalFile::openForPixels() {
     RETURN_IF_FAILED(openWriter());
+    if (std::exchange(isBlankPhoto, false) && room && handles.WritesSeen() == 0) {
+        pixels.masksNoData = true;
+        unfinished = std::make_unique<UnfinishedPixels>(*handles.Writer(), pixels, true);
+    }
     if (!refused) return S_OK;
     unfinished = std::make_unique<UnfinishedPixels>(*handles.Writer(), pixels, false, std::exchange(refused, nullptr));
     levels.PixelsChanged();
@@ -254,6 +258,11 @@ HRESULT GdalFile::makeWhole() {
     if (unfinished) {
         keep(unfinished->Complete(name, staged != nullptr));
         if (const auto left = unfinished->Refused()) refused = left;
+    }
+    if (isMadeHere) {
+        const GdalErrors errors;
+        tellAlpha(writer);
+        keep(errors.WriteResult(name));
     }
     unfinished.reset();
     room.reset();
@@ -450,9 +459,6 @@ HRESULT GdalFile::Alter(const std::function<CPLErr(GDALDataset&)>& work, Keeping
 HRESULT GdalFile::writeItems(const std::function<CPLErr(GDALDataset&)>& work) {
     if (room) RETURN_IF_FAILED(room->ForItems());
     const GdalErrors errors;
-    // A TIFF takes neither colours nor an alpha band right after pixels. Photos in JPEG have none, and what follows would be spoilt.
-    const bool isPhoto = pixels.isLossy && pixels.bandCount == 3;
-    if (!room && !isPhoto) handles.Writer()->FlushCache(false);
     const CPLErr done = work(*handles.Writer());
     return done == CE_None ? errors.WriteResult(handles.Name()) : errors.Failure(handles.Name());
 }

@@ -136,6 +136,7 @@ private:
     std::optional<DiskRoom> room;
 
     bool isOpen = false, isMadeHere = false, isUpdatable = false;
+    bool isBlankPhoto = false;  // a new one without pixels: it stays new when it was closed meanwhile
     std::atomic<bool> permanent = true;
     std::vector<const char*> headers;  // of a file that was made here
     std::atomic<HRESULT> pendingFailure = S_OK;  // of earlier writes: who flushes or closes hears of it

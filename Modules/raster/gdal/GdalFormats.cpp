@@ -224,6 +224,11 @@ bool isLossyCompression(const char* method, const char* greatestError) {
            || (name.starts_with("LERC") && greatestError && CPLAtof(greatestError) > 0);
 }
 
+bool changesNoData(const GdalFormat& format, const CPLStringList& options) {
+    if (formatOfDriver(format.driver) == L"TIFF") return isLossyCompression(options.FetchNameValue("COMPRESS"), nullptr);
+    return EQUAL(format.driver, "JPEG") || (EQUAL(format.driver, "JP2OpenJPEG") && !options.FetchBool("REVERSIBLE", false));
+}
+
 bool canHold(const GdalFormat& format, rstPixelType type) {
     const GdalPixels pixels = gdalPixels(type);
     if (pixels.type == GDT_Unknown) return false;
@@ -343,7 +348,7 @@ void suitLines(const GdalFormat& format, int32_t columns, CPLStringList& options
     if (!EQUAL(format.driver, "GTiff")) return;
     const std::string method = CPLString(options.FetchNameValueDef("COMPRESS", "")).toupper();
     const int32_t length = options.FetchBool("TILED", false) ? std::atoi(options.FetchNameValueDef("BLOCKXSIZE", "256")) : columns;
-    // Threads would lose longer ones without a word. Not for all JPEG: without threads, GDAL spoils the pixels that follow a property.
+    // Threads would lose longer ones without a word.
     if ((method == "JPEG" && length > 65500) || (method == "WEBP" && length > 16383)) options.SetNameValue("NUM_THREADS", "1");
     // In the other ways of fax, lines of such a length are not read again where each pixel differs from the last.
     if (method.starts_with("CCITT") && length % 32 == 0) options.SetNameValue("COMPRESS", "CCITTFAX4");

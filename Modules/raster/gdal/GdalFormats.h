@@ -81,6 +81,7 @@ rstPixelType pixelTypeOf(GDALDataType type);
 rstPixelType pixelTypeOf(GDALRasterBand* band);  // bytes may be signed or hold fewer bits
 
 bool isLossyCompression(const char* method, const char* greatestError);  // as GDAL calls them; null: none
+bool changesNoData(const GdalFormat& format, const CPLStringList& options);  // by lossy compression: a mask has to tell what is missing
 String compressionOf(GDALDatasetH dataset);  // "LZW", "None", ... as storage definitions know it
 
 // Only options that the driver lists; a compression that does not suit the pixels becomes one that does.

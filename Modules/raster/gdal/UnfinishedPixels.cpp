@@ -45,6 +45,15 @@ struct StoredPixels {
     }
 };
 
+// Without the pixels that have the value
+std::vector<uint8_t> maskOf(const PixelPlane& plane, double noData) {
+    std::vector<uint8_t> values(plane.as<uint8_t>(), plane.as<uint8_t>() + plane.count() * size_t(bytesPerPixel(plane.type)));
+    std::vector<uint8_t> mask(plane.maskBytes(), 0xFF);
+    if (plane.mask) std::copy_n(plane.mask, mask.size(), mask.begin());
+    Mask(mask.data(), values.data(), plane.type, Variant(noData), int32_t(plane.count()));
+    return mask;
+}
+
 template <class Use> HRESULT eachStrip(const FilePixels& pixels, Use&& use) {  // up to the first failure
     constexpr int32_t rows = 64;
     HRESULT result = S_OK;
@@ -76,7 +85,13 @@ HRESULT UnfinishedPixels::Read(const PixelWindow& window, std::span<const BandPl
     return S_OK;
 }
 
-HRESULT UnfinishedPixels::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
+HRESULT UnfinishedPixels::Write(const PixelWindow& window, std::span<const BandPlane> given, int32_t x, int32_t y) {
+    std::vector<BandPlane> bands(given.begin(), given.end());
+    std::vector<std::vector<uint8_t>> masks;
+    if (pixels.masksNoData) maskedValues.insert(pixels.noData);
+    for (BandPlane& band : bands)  // once they are compressed, other pixels have the value
+        if (const auto& value = pixels.noData[size_t(band.band)]; value && pixels.masksNoData)
+            band.plane.mask = masks.emplace_back(maskOf(band.plane, *value)).data();
     if (sharesMask() && !missTheSame(bands)) {
         for (const BandPlane& band : bands) RETURN_IF_FAILED(writePresent(window, band, x, y));
         RETURN_IF_FAILED(writeMissing(window, bands, x, y));
@@ -100,14 +115,19 @@ HRESULT UnfinishedPixels::Write(const PixelWindow& window, std::span<const BandP
 HRESULT UnfinishedPixels::Complete(const std::string& file, bool isCopied) {
     if (missing && sharesMask()) return settle();
     if (pixels.masksNoData && countBandsWithValues() == pixels.bandCount) {
-        if (pixels.bandCount > 1 && hasGaps()) missing.reset();  // whoever goes on needs the NoData value
-        for (GDALRasterBand* band : dataset.GetBands()) {
-            if (!missing && !pixels.hasMask) break;
-            band->SetMetadataItem("NoData", nullptr, ownDomain);
-            band->DeleteNoDataValue();
-            pixels.noData[size_t(band->GetBand()) - 1].reset();
+        if (!hasSameGaps()) missing.reset();  // whoever goes on needs the NoData value
+        else if (missing || pixels.hasMask || hasGaps() || !isValueLate()) {
+            if (missing || hasGaps() || isValueLate()) {
+                RETURN_IF_FAILED(addGaps());
+                RETURN_IF_FAILED(storeOneMask());
+            }
+            for (GDALRasterBand* band : dataset.GetBands()) {
+                band->SetMetadataItem("NoData", nullptr, ownDomain);
+                band->DeleteNoDataValue();
+                pixels.noData[size_t(band->GetBand()) - 1].reset();
+            }
+            return S_OK;
         }
-        if (missing) return storeOneMask();
     }
     if (missing || (pixels.bandCount > 1 && countBandsWithValues() < pixels.bandCount && hasGaps())) return storeMissing(file, isCopied);
     return eachGap([&](int32_t band, const PixelWindow& window, const uint8_t* written) { return fillGap(band, window, written); });
@@ -123,6 +143,15 @@ int32_t UnfinishedPixels::countBandsWithValues() const {
 
 bool UnfinishedPixels::hasGaps() const {
     return !std::all_of(coverage.begin(), coverage.end(), [](const Coverage& band) { return band.IsComplete(); });
+}
+
+bool UnfinishedPixels::isValueLate() const {
+    return std::any_of(maskedValues.begin(), maskedValues.end(), [&](const auto& values) { return values != pixels.noData; });
+}
+
+bool UnfinishedPixels::hasSameGaps() const {
+    const auto isSame = [&](const Coverage& band) { return band == coverage.back(); };
+    return std::all_of(coverage.begin(), coverage.end(), isSame) && coverage.back() != Coverage(pixels.width, pixels.height);
 }
 
 // What was never written, up to the first failure
@@ -253,6 +282,7 @@ HRESULT UnfinishedPixels::storeOneMask() {
         valid.assign(size_t(strip.width) * size_t(strip.height), 0);
         for (int32_t band = 0; band < pixels.bandCount; ++band) {
             RETURN_IF_FAILED(readMissing(band, strip, flags));
+            if (isValueLate() && keepsValues(band)) RETURN_IF_FAILED(addMissingValues(band, strip, flags));
             for (size_t i = 0; i < valid.size(); ++i) valid[i] |= !flags[i];
         }
         return pixels.WriteMask(dataset, strip, valid);

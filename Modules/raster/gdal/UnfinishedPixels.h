@@ -2,6 +2,7 @@
 #pragma once
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <span>
 #include <string>
@@ -32,8 +33,8 @@ public:
     // Stores what is missing, once all is written: as NoData value where there is one, else in a mask. Bands that lack different pixels get
     // a value that none of them has, or a mask each, which a dataset that is to be copied cannot hand on. Where the file has one mask for
     // all bands already, a pixel that only some of them lack needs their NoData value. Without, the file keeps it as it was; but one
-    // that was written in all bands may show the 0 that it came as. New photos get a mask in place of a NoData value that compression would
-    // change.
+    // that was written in all bands may show the 0 that it came as. New photos lose a NoData value, since compression changes it and turns
+    // others into it: a mask tells what is missing.
     HRESULT Complete(const std::string& file, bool isCopied);
     // What the file cannot tell yet, else null: the other bands may follow, or NoData values.
     std::shared_ptr<Differences> Refused() const { return missing && sharesMask() && !missing->unsettled.empty() ? missing : nullptr; }
@@ -42,6 +43,8 @@ private:
     bool keepsValues(int32_t band) const;  // for missing pixels
     int32_t countBandsWithValues() const;
     bool hasGaps() const;
+    bool hasSameGaps() const;  // in all bands, beside pixels that are there
+    bool isValueLate() const;  // a photo got pixels before: those that have the value by now are missing
     template <class Use> HRESULT eachGap(Use&& use) const;
     HRESULT makeMissing();
     HRESULT writeMissing(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
@@ -70,6 +73,7 @@ private:
     GDALDataset& dataset;
     FilePixels& pixels;
     std::vector<Coverage> coverage;  // of a new file: a band, and all together at the end
+    std::set<std::vector<std::optional<double>>> maskedValues;  // NoData values of a new photo's bands whenever it was written
     std::shared_ptr<Differences> missing;  // null: there are none
     std::vector<Coverage> edited;  // a band of a file with one mask: what was written since it was opened
 };
