@@ -58,8 +58,19 @@ CPLErr readValues(GDALDataset& dataset, GDALRasterBand* band, const PixelWindow&
     if (direct && int64_t(window.width) * window.height * pixel >= large && ends(window.x + window.width, width, band->GetXSize())
         && ends(window.y + window.height, height, band->GetYSize()) && isPlainTiff(dataset))
         return readWholeBlocks(band, window, size_t(pixel), target, size_t(pixel) * size_t(plane.width));
-    return band->RasterIO(GF_Read, window.x, window.y, window.width, window.height, target, window.width, window.height, buffer, pixel,
-                          GSpacing(pixel) * plane.width, nullptr);
+    // GDAL reads several blocks with threads of its own. Where its cache is full of changed ones, these write them to make room, get into each
+    // other's way, and may never end.
+    if (dataset.GetAccess() != GA_Update) width = band->GetXSize(), height = band->GetYSize();
+    for (int32_t top = 0, rows = 0; top < window.height; top += rows) {
+        rows = std::min(window.height - top, height - (window.y + top) % height);
+        for (int32_t left = 0, columns = 0; left < window.width; left += columns) {
+            columns = std::min(window.width - left, width - (window.x + left) % width);
+            const CPLErr done = band->RasterIO(GF_Read, window.x + left, window.y + top, columns, rows, pixelAt(plane, x + left, y + top),
+                                               columns, rows, buffer, pixel, GSpacing(pixel) * plane.width, nullptr);
+            if (done != CE_None) return done;
+        }
+    }
+    return CE_None;
 }
 
 CPLErr writeValues(GDALRasterBand* band, const PixelWindow& window, uint8_t* pixels, GDALDataType buffer, int32_t pixel, GSpacing line,

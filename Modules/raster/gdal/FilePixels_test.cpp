@@ -1,4 +1,5 @@
 #include <cmath>
+#include <unistd.h>
 #include <gdal_priv.h>
 #include <gtest/gtest.h>
 #include "Modules/testing/testing.h"
@@ -33,6 +34,35 @@ TEST(FilePixels, GoMissingInFilesOfOtherPrograms) {
         EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
         EXPECT_EQ(pixels(fullRaster(openDataset(folder / "a.tif").get()).get(), 13, 0, 4, 1), "7 . 7 9") << type;
     }
+}
+
+// GDAL's threads compress what its cache has no room for. If they also read, they wait for each other.
+TEST(FilePixels, MayBeMoreThanTheCacheHolds) {
+    GDALAllRegister();
+    constexpr int32_t size = 800;
+    const TemporaryFolder folder;
+    const RasterSpec spec{.columns = size - 1, .rows = size - 1, .bands = 3, .noData = 0};  // the last ones are never written
+    const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+    definition->put_CompressionType(norvCompressionDeflate);
+    const GIntBig usual = GDALGetCacheMax64();
+    GDALSetCacheMax64(600 << 10);
+    CPLSetThreadLocalConfigOption("GDAL_NUM_THREADS", "2");
+    alarm(60);  // instead of waiting without end
+    const auto made = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+    check(made->Create(nullptr, BString(String((folder / "a.tif").c_str())), L"TIFF"_bstr, makePoint(0, 0).get(), size, size, 1, 1, 3,
+                       rstPixelU8, nullptr, VARIANT_TRUE, definition.get()));
+    const auto dataset = need<IRasterDataset>(made);
+    writePixels(dataset.get(), spec);
+    EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
+    EXPECT_EQ(query<IRasterPyramid3>(dataset)->BuildPyramid(-1, rstResampleNearest), S_OK);
+    for (int i = 0; i < 4; ++i) {  // the levels follow each time
+        writePixels(dataset.get(), spec);
+        EXPECT_EQ(query<IRasterDataset3>(dataset)->RefreshRasterBlocks(), S_OK);
+    }
+    alarm(0);
+    CPLSetThreadLocalConfigOption("GDAL_NUM_THREADS", nullptr);
+    GDALSetCacheMax64(usual);
+    EXPECT_EQ(pixels(fullRaster(openDataset(folder / "a.tif").get()).get(), size - 3, 30, 3, 1), "73 74 . | 173 174 . | 17 18 .");
 }
 
 // A TIFF has one mask for all bands: a pixel that only some of them have needs a value that tells it. Where all bands are written, it is a
