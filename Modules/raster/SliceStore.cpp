@@ -91,8 +91,8 @@ bool findPlace(const GDALMDArray& array, size_t x, size_t y, double* geo) {
     double left = 0, width = 0, top = 0, height = 0;
     if (!hasPositions(axis.get()) || !hasPositions(rows.get())) return false;
     std::vector<double> longitudes = valuesOf(*dimensions[x], axis.get());
-    if (!findSteps(valuesOf(*dimensions[y], rows.get()), top, height)) return false;
-    if (!findSteps(longitudes, left, width)) {
+    if (!rows->IsRegularlySpaced(top, height) && !findSteps(valuesOf(*dimensions[y], rows.get()), top, height)) return false;
+    if (!axis->IsRegularlySpaced(left, width) && !findSteps(longitudes, left, width)) {
         const auto last = std::adjacent_find(longitudes.begin(), longitudes.end(), std::greater<>());
         if (last == longitudes.end()) return false;
         std::for_each(longitudes.begin(), last + 1, [](double& longitude) { longitude -= 360; });

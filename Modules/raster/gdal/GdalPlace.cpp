@@ -226,7 +226,9 @@ namespace {
 // Climate data often names no reference, and tells only that its rows lie in degrees to the north.
 bool isInDegrees(GDALDataset& dataset) {
     double geo[6];
-    char** const items = dataset.GetSpatialRef() || dataset.GetGeoTransform(geo) != CE_None ? nullptr : dataset.GetMetadata();
+    if (dataset.GetSpatialRef() || dataset.GetGeoTransform(geo) != CE_None) return false;
+    if (std::fabs(geo[3]) > 90 + std::fabs(geo[5])) return false;  // the columns do, or the picture was put elsewhere
+    char** const items = dataset.GetMetadata();
     return std::any_of(items, items + CSLCount(items), [](const char* item) {
         return std::string_view(item).ends_with("#units=degrees_north");
     });

@@ -319,7 +319,7 @@ bool Projection::moveBox(WKSEnvelope& box) const {
                 box = usable;
                 return moveBox(box);
             }
-            std::vector<WKSPoint> inside = gridOf(source, outlineSteps);
+            std::vector<WKSPoint> inside = gridOf(source, 3 * outlineSteps);
             move(int32_t(inside.size()), inside.data());
             std::erase_if(inside, [](const WKSPoint& point) { return std::isnan(point.y); });
             for (const WKSPoint& point : inside) include(box, point);
@@ -353,7 +353,7 @@ bool Projection::moveBox(WKSEnvelope& box) const {
     }
     WKSEnvelope shown = source;
     if (arrived == 0 && !sourceTurn) shown.Intersect(reversed().targetHorizon());  // a full disk ends within its box
-    std::vector<WKSPoint> inside = gridOf(shown, outlineSteps);
+    std::vector<WKSPoint> inside = gridOf(shown, 3 * outlineSteps);
     move(int32_t(inside.size()), inside.data());
     for (const WKSPoint& point : inside)
         if (contains(horizon, point)) include(box, point);
