@@ -234,7 +234,7 @@ private:
         copy.reset();   // the last bytes are written here
         if (errors.Any()) return errors.WriteResult(to);
 
-        return GdalSideCar::CompleteCopy(*GDALDataset::FromHandle(source.get()), to);
+        return GdalSideCar::CompleteCopy(*GDALDataset::FromHandle(source.get()), to, masked != nullptr);
     }
     static void copyDocument(IRasterDataset* source, IRasterDataset* copy) {
         const auto from = query<IMetadata>(source), to = query<IMetadata>(copy);

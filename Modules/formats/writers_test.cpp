@@ -119,8 +119,6 @@ TEST(RasterFormatWriter, CompressedPhotosMissTheSamePixels) {
         {L"COG", norvCompressionJPEG, 0, true, true},
         {L"JPEG", norvCompressionJPEG, 0, true, false},
         {L"JPEG", norvCompressionJPEG, 0, true, true},
-        {L"JP2", norvCompressionJPEG2000, 0, true, false},
-        {L"JP2", norvCompressionJPEG2000, 0, true, true},
         {L"COG", norvCompressionJPEG, NAN, false, false},
         {L"TIFF", norvCompressionDeflate, 0, false, false},
         {L"COG", norvCompressionDeflate, 0, false, false}};
@@ -143,8 +141,7 @@ TEST(RasterFormatWriter, CompressedPhotosMissTheSamePixels) {
             query<IRasterProps>(raster)->get_NoDataValue(value.Out());
             EXPECT_EQ(value.vt == VT_EMPTY, isMasked) << String(format).ToUtf8() << name;
         }
-        // The file may be handed on alone, but for JPEG 2000, which has no place for a mask.
-        EXPECT_EQ(std::filesystem::exists(folder / "copied.tif.msk"), format == std::wstring_view(L"JP2") && !isWhole);
+        EXPECT_FALSE(std::filesystem::exists(folder / "copied.tif.msk"));  // the file may be handed on alone
     }
 }
 

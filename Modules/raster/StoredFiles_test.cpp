@@ -318,6 +318,25 @@ TEST(StoredFiles, HalfWrittenPhotosLackTheRest) {
         }
 }
 
+// Each tile has zeros for missing pixels, and a session of its own.
+TEST(StoredFiles, PhotosLackThePixelsOfLaterTiles) {
+    for (const int32_t bands : {1, 3}) {
+        const TemporaryFolder folder;
+        auto photo = makePhoto(folder / "a.tif", bands);
+        check(query<IRasterDatasetImpl>(photo)->AlterNoDataValue(Variant(int32_t(0))));
+        std::vector<double> values;
+        for (int32_t i = 0; i < bands * 32 * 32; ++i) values.push_back(i % 32 < 5 ? 0 : 220);
+        for (int32_t tile = 0; tile < 4; ++tile) {
+            const auto block = makeBlock(bands, 32, 32, rstPixelU8, values);
+            EXPECT_EQ(query<IRasterEdit>(fullRaster(photo.get()))->Write(makePnt(tile % 2 * 32, tile / 2 * 32).get(), block.get()), S_OK);
+            photo.reset();
+            photo = openDataset(folder / "a.tif");
+        }
+        const std::vector<double> stored = readPixels(fullRaster(photo.get()).get());
+        for (size_t i = 0; i < stored.size(); ++i) ASSERT_EQ(std::isnan(stored[i]), i % 32 < 5) << bands << " " << i % 64 << " " << i / 64;
+    }
+}
+
 TEST(StoredFiles, BandsMayMissDifferentPixels) {
     const auto everyByte = [](int32_t column, int32_t row, int32_t band) {
         return row == 16 && column == band ? NAN : (column + 16 * row) % 256;

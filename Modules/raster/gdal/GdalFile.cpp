@@ -236,7 +236,7 @@ HRESULT GdalFile::openWriter() {
 
 HRESULT GdalFile::openForPixels() {
     RETURN_IF_FAILED(openWriter());
-    if (std::exchange(isBlankPhoto, false) && room && handles.WritesSeen() == 0) {
+    if (std::exchange(isBlankPhoto, false) && room && !pixels.hasMask && handles.WritesSeen() == 0) {
         pixels.masksNoData = true;
         unfinished = std::make_unique<UnfinishedPixels>(*handles.Writer(), pixels, true);
     }

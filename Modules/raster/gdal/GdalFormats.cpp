@@ -226,7 +226,7 @@ bool isLossyCompression(const char* method, const char* greatestError) {
 
 bool changesNoData(const GdalFormat& format, const CPLStringList& options) {
     if (formatOfDriver(format.driver) == L"TIFF") return isLossyCompression(options.FetchNameValue("COMPRESS"), nullptr);
-    return EQUAL(format.driver, "JPEG") || (EQUAL(format.driver, "JP2OpenJPEG") && !options.FetchBool("REVERSIBLE", false));
+    return EQUAL(format.driver, "JPEG");
 }
 
 bool canHold(const GdalFormat& format, rstPixelType type) {

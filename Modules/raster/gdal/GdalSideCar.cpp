@@ -329,7 +329,7 @@ HRESULT GdalSideCar::ChangeThrough(GDALDatasetUniquePtr dataset, const std::stri
     return done != CE_None ? E_FAIL : errors.Mentions("Unable to save auxiliary") ? STG_E_ACCESSDENIED : S_OK;
 }
 
-HRESULT GdalSideCar::CompleteCopy(GDALDataset& source, const std::string& copy) {
+HRESULT GdalSideCar::CompleteCopy(GDALDataset& source, const std::string& copy, bool losesNoData) {
     const GDALDatasetUniquePtr made(GDALDataset::Open(copy.c_str(), GDAL_OF_RASTER));
     if (!made) return RASTER_E_OPEN;
     const std::vector<MissingItems> missing = findMissing(source, *made);
@@ -337,7 +337,9 @@ HRESULT GdalSideCar::CompleteCopy(GDALDataset& source, const std::string& copy) 
     const int bands = made->GetRasterCount();
     const GDALDataType type = bands ? made->GetRasterBand(1)->GetRasterDataType() : GDT_Byte;
     return GdalSideCar(PlaceOf(*made, copy), made->GetRasterXSize(), made->GetRasterYSize(), bands, type).Change([&](GDALDataset& beside) {
-        return add(missing, beside);
+        const CPLErr added = add(missing, beside);
+        for (int i = 1; losesNoData && i <= bands; ++i) beside.GetRasterBand(i)->SetMetadataItem("NoData", nullptr, ownDomain);
+        return added;
     });
 }
 

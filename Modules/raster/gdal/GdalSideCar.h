@@ -48,7 +48,7 @@ public:
     // The same for a raster that is no file of its own, as GDAL has it open.
     static HRESULT ChangeThrough(GDALDatasetUniquePtr dataset, const std::string& raster, const std::function<CPLErr(GDALDataset&)>& work);
     // What GDAL leaves behind when it copies: domains of metadata that formats do not know.
-    static HRESULT CompleteCopy(GDALDataset& source, const std::string& copy);
+    static HRESULT CompleteCopy(GDALDataset& source, const std::string& copy, bool losesNoData = false);
     static bool CompleteStage(GDALDataset& source, GDALDataset& stage);  // the same in a dataset that is open
     // For formats that do not look beside their files: the same dataset with what lies there. Takes it over.
     static GDALDataset* ShowIn(GDALDataset* dataset, const std::string& file);

@@ -90,7 +90,7 @@ HRESULT UnfinishedPixels::Write(const PixelWindow& window, std::span<const BandP
     std::vector<std::vector<uint8_t>> masks;
     if (pixels.masksNoData) maskedValues.insert(pixels.noData);
     for (BandPlane& band : bands)  // once they are compressed, other pixels have the value
-        if (const auto& value = pixels.noData[size_t(band.band)]; value && pixels.masksNoData)
+        if (const auto& value = pixels.noData[size_t(band.band)]; value && (pixels.masksNoData || (pixels.hasMask && pixels.isLossy)))
             band.plane.mask = masks.emplace_back(maskOf(band.plane, *value)).data();
     if (sharesMask() && !missTheSame(bands)) {
         for (const BandPlane& band : bands) RETURN_IF_FAILED(writePresent(window, band, x, y));
@@ -121,6 +121,7 @@ HRESULT UnfinishedPixels::Complete(const std::string& file, bool isCopied) {
                 RETURN_IF_FAILED(addGaps());
                 RETURN_IF_FAILED(storeOneMask());
             }
+            if (!isCopied && hasGaps()) return S_OK;  // whoever goes on needs the NoData value
             for (GDALRasterBand* band : dataset.GetBands()) {
                 band->SetMetadataItem("NoData", nullptr, ownDomain);
                 band->DeleteNoDataValue();
@@ -394,13 +395,13 @@ HRESULT UnfinishedPixels::settleBlock(const PixelWindow& block, bool& isRefused)
     std::vector<uint8_t> valid(old.size()), refused(old.size()), kept(old.size());
     for (int32_t band = 0; band < pixels.bandCount; ++band) {
         uint8_t element[16];
-        const bool hasValue = !pixels.isLossy && pixels.FindMissing(band, element);
+        const bool isFilled = pixels.FindMissing(band, element), hasValue = !pixels.isLossy && isFilled;
         RETURN_IF_FAILED(readMissing(band, block, absent));
         if (hasValue) RETURN_IF_FAILED(addMissingValues(band, block, absent));
         if (transferMissing(GF_Read, band, block, flags) != CE_None) return E_FAIL;
         for (size_t i = 0; i < absent.size(); ++i) {
             valid[i] |= !absent[i];
-            refused[i] |= absent[i] && !hasValue && (!isWritten[i] || flags[i] == Differences::Erased);
+            refused[i] |= absent[i] && !hasValue && (!(isWritten[i] || isFilled) || flags[i] == Differences::Erased);
         }
     }
     for (size_t i = 0; i < valid.size(); ++i) {

@@ -33,8 +33,8 @@ public:
     // Stores what is missing, once all is written: as NoData value where there is one, else in a mask. Bands that lack different pixels get
     // a value that none of them has, or a mask each, which a dataset that is to be copied cannot hand on. Where the file has one mask for
     // all bands already, a pixel that only some of them lack needs their NoData value. Without, the file keeps it as it was; but one
-    // that was written in all bands may show the 0 that it came as. New photos lose a NoData value, since compression changes it and turns
-    // others into it: a mask tells what is missing.
+    // that was written in all bands may show the 0 that it came as. New photos lose a NoData value once all is written, since compression
+    // changes it and turns others into it: a mask tells what is missing.
     HRESULT Complete(const std::string& file, bool isCopied);
     // What the file cannot tell yet, else null: the other bands may follow, or NoData values.
     std::shared_ptr<Differences> Refused() const { return missing && sharesMask() && !missing->unsettled.empty() ? missing : nullptr; }
