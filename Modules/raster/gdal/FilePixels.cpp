@@ -58,8 +58,8 @@ CPLErr readValues(GDALDataset& dataset, GDALRasterBand* band, const PixelWindow&
     if (direct && int64_t(window.width) * window.height * pixel >= large && ends(window.x + window.width, width, band->GetXSize())
         && ends(window.y + window.height, height, band->GetYSize()) && isPlainTiff(dataset))
         return readWholeBlocks(band, window, size_t(pixel), target, size_t(pixel) * size_t(plane.width));
-    // GDAL reads several blocks with threads of its own. Where its cache is full of changed ones, these write them to make room, get into each
-    // other's way, and may never end.
+    // GDAL reads several blocks with threads of its own. Where its cache is full of changed ones, these write them to make room, get into
+    // each other's way, and may never end.
     if (dataset.GetAccess() != GA_Update) width = band->GetXSize(), height = band->GetYSize();
     for (int32_t top = 0, rows = 0; top < window.height; top += rows) {
         rows = std::min(window.height - top, height - (window.y + top) % height);

@@ -229,7 +229,7 @@ HRESULT GdalHandles::OpenWriter() {
         Unlock();
         return taken;
     }
-    const GdalOption oneThread("GDAL_NUM_THREADS", "1");  // several that read for new levels wait for ever once changed blocks fill the cache
+    const GdalOption oneThread("GDAL_NUM_THREADS", "1");  // several may wait for each other when they read for new levels
     if (GDALDatasetUniquePtr dataset = open(true, nullptr)) {
         SetWriter(std::move(dataset));
         return S_OK;
