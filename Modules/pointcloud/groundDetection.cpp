@@ -105,8 +105,8 @@ cv::Mat steepness(const cv::Mat& heights, int radius) {
 }
 
 // How deep each cell lies in a ditch. Beside something that rises more above it than ditches are deep, it is in a street or a yard instead.
-cv::Mat ditches(const cv::Mat& surface, double cellsPerMetre, double distance, double deepest) {
-    if (distance >= deepest) return cv::Mat::zeros(surface.size(), CV_32F);
+cv::Mat ditches(const cv::Mat& heights, double cellsPerMetre, double distance, double deepest) {
+    if (distance >= deepest) return cv::Mat::zeros(heights.size(), CV_32F);
     const auto window = [&](double metres) { return square(int(metres * cellsPerMetre / 2)); };
     const auto bridge = [&](const cv::Mat& ground, double metres) {
         cv::Mat highest, bridged;
@@ -116,30 +116,30 @@ cv::Mat ditches(const cv::Mat& surface, double cellsPerMetre, double distance, d
         return bridged;
     };
     cv::Mat fields;
-    cv::morphologyEx(surface, fields, cv::MORPH_OPEN, window(20));  // without trees, cars and vines
-    fields.setTo(-FLT_MAX, surface == FLT_MAX);  // a cell without points is no bank
-    const cv::Mat ground = cv::min(surface, bridge(fields, 30));  // where ditches cross, the opening took the corners of the fields
-    cv::Mat depths = bridge(ground, 10) - surface;
+    cv::morphologyEx(heights, fields, cv::MORPH_OPEN, window(16));  // without trees, cars and vines
+    fields.setTo(-FLT_MAX, heights == FLT_MAX);  // a cell without points is no bank
+    const cv::Mat ground = cv::min(heights, bridge(fields, 30));  // where ditches cross, the opening took the corners of the fields
+    cv::Mat depths = bridge(ground, 10) - heights;
     depths.setTo(0, depths <= distance / 2);
+    depths.setTo(0, steepness(heights + depths, int(50 * cellsPerMetre)) > deepest / 15 / cellsPerMetre);  // rough land has no fields
     return depths;
 }
 
 // How high each cell stands above the bare surface that openings with ever larger windows leave of it.
-HRESULT measureObjects(const cv::Mat& heights, int largestRadius, double distance, double tolerance, ITrackCancel* tracker,
+HRESULT measureObjects(const cv::Mat& heights, const cv::Mat& rise, int largestRadius, double distance, ITrackCancel* tracker,
                        cv::Mat& above) {
     const double least = distance / 5;  // domes and roofs go layer by layer
-    const cv::Mat rise = steepness(heights, largestRadius) * tolerance;
-    cv::Mat eroded = heights, before = heights, bare = heights.clone();
+    cv::Mat eroded = heights.clone(), before = heights.clone(), bare = heights.clone(), opened, drop, allowed;
     for (int radius = 0; radius < largestRadius;) {
         if (isCancelled(tracker)) return E_ABORT;
         const int growth = std::min(radius < 8 ? 1 : 2, largestRadius - radius);
         radius += growth;
-        cv::Mat smaller, opened;
-        cv::erode(eroded, smaller, square(growth));
-        eroded = smaller;
+        cv::erode(eroded, eroded, square(growth));
         cv::dilate(eroded, opened, square(radius));
-        opened.copyTo(bare, before - opened > least + rise * growth);
-        before = opened;
+        drop = before - opened;
+        allowed = least + rise * growth;
+        opened.copyTo(bare, drop > allowed);
+        std::swap(before, opened);
     }
     above = heights - bare;
     return S_OK;
@@ -177,9 +177,10 @@ HRESULT classifyGround(LasFile& file, GroundMethod method, double distance, ITra
     const double unevenness = std::min(depth / 5, 0.3 / heightUnit);
     heights = withoutPits(heights, float(depth), float(unevenness));
     grid.lowest += heights;
-    const cv::Mat filled = ditches(grid.lowest, 1 / (grid.cell * metres), distance, deepestDitch / heightUnit);
+    const cv::Mat rise = steepness(heights, radius) * tolerance;  // the banks of ditches belong to the land
+    const cv::Mat filled = ditches(heights, 1 / (grid.cell * metres), distance, deepestDitch / heightUnit);
     heights += filled;  // else the fields between ditches pass for objects
-    RETURN_IF_FAILED(measureObjects(heights, radius, distance, tolerance, tracker, above));
+    RETURN_IF_FAILED(measureObjects(heights, rise, radius, distance, tracker, above));
     above = cv::max(above - filled, 0);
     return file.Visit(nullptr, [&](std::span<LasPoint> points) {
         for (LasPoint& point : points) {

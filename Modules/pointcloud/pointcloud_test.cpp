@@ -67,8 +67,8 @@ using Heights = std::function<double(int32_t column, int32_t row)>;
 
 class PointCloud : public testing::Test {
 protected:
-    // How far the terrain that is made of a surface lies from the ground, where it is worst.
-    double worstError(int32_t columns, int32_t rows, double cell, const Heights& surface, const Heights& ground) {
+    // How far the terrain that is made of a surface lies from the ground, the best cells first.
+    std::vector<double> errors(int32_t columns, int32_t rows, double cell, const Heights& surface, const Heights& ground) {
         fs::remove(terrain);
         const auto raster = makeRaster({.columns = columns,
                                         .rows = rows,
@@ -79,13 +79,21 @@ protected:
                                         .wkid = 32632,
                                         .value = [&](int32_t column, int32_t row, int32_t) { return surface(column, row); }});
         EXPECT_EQ(DTMUtil::DSMToDTM(raster.get(), text(terrain), nullptr, nullptr), S_OK);
-        const std::vector<double> heights = readPixels(fullRaster(openDataset(terrain).get()).get());
-        double worst = heights.size() == size_t(columns) * size_t(rows) ? 0 : INFINITY;
+        std::vector<double> heights = readPixels(fullRaster(openDataset(terrain).get()).get());
+        heights.resize(size_t(columns) * size_t(rows), NAN);
         for (size_t i = 0; i < heights.size(); ++i) {
             const double error = std::abs(heights[i] - ground(int32_t(i) % columns, int32_t(i) / columns));
-            worst = std::max(worst, std::isnan(error) ? INFINITY : error);
+            heights[i] = std::isnan(error) ? INFINITY : error;
         }
-        return worst;
+        std::ranges::sort(heights);
+        return heights;
+    }
+    double worstError(int32_t columns, int32_t rows, double cell, const Heights& surface, const Heights& ground) {
+        return errors(columns, rows, cell, surface, ground).back();
+    }
+    // But for one cell in twenty: at the edges of a site little tells what is ground.
+    double usualError(int32_t columns, int32_t rows, double cell, const Heights& ground) {
+        return errors(columns, rows, cell, ground, ground)[size_t(columns) * size_t(rows) * 19 / 20];
     }
 
     TemporaryFolder folder;
@@ -286,6 +294,28 @@ TEST_F(PointCloud, KeepsFieldsBetweenDitches) {
         };
         EXPECT_LT(worstError(560, 560, 0.25, surface, ground), 0.5) << depth;
     }
+}
+
+// They run down a hill or slant across it, and have flat bottoms or none.
+TEST_F(PointCloud, KeepsHillsidesBetweenGullies) {
+    for (const double slope : {0.0, 0.1, 0.2, 0.4})
+        for (const double slant : {0.0, 0.5})
+            for (const double bank : {1, 3}) {
+                const auto ground = [&](int32_t column, int32_t row) {
+                    const double away = std::abs(std::remainder(column * std::sqrt(1 - slant * slant) + row * slant, 120)) / 4;
+                    return 100 + slope * row / 4 - 2 * std::clamp((3 - away) / bank, 0.0, 1.0);
+                };
+                EXPECT_LT(usualError(480, 400, 0.25, ground), 0.3) << slope << ' ' << slant << ' ' << bank;
+            }
+}
+
+// Steep as their sides are, the land around them is even.
+TEST_F(PointCloud, KeepsDikesAndTheirDitches) {
+    const auto ground = [](int32_t column, int32_t row) {
+        const double away = std::abs(std::remainder(column + 40 * std::sin(row / 240.0), 480)) / 4;
+        return 4 * std::clamp((14 - away) / 12, 0.0, 1.0) - 1.2 * std::clamp((2.5 - std::abs(away - 18)) / 1.2, 0.0, 1.0);
+    };
+    EXPECT_LT(usualError(640, 580, 0.25, ground), 0.3);
 }
 
 // The yards between them are as narrow as ditches. Surfaces out of photographs round the walls, whose lower part stays.
