@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include "Modules/raster/gdal/Coverage.h"
+#include "Modules/raster/gdal/FileItems.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GdalFormats.h"
 #include "Modules/raster/gdal/GdalPlace.h"
@@ -144,17 +144,6 @@ CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& wi
                           nullptr);
 }
 
-void addValidPixels(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window, std::vector<uint8_t>& flags) {
-    flags.resize(countOf(window));
-    uint8_t* flag = flags.data();
-    for (int32_t row = 0; row < window.height; ++row, flag += window.width) {
-        const size_t first = size_t(y + row) * size_t(plane.width) + size_t(x);
-        if (!plane.mask || MaskBits::isFull(plane.mask, first, size_t(window.width))) std::fill_n(flag, window.width, uint8_t(1));
-        else
-            for (int32_t column = 0; column < window.width; ++column) flag[column] |= plane.isValid(first + size_t(column));
-    }
-}
-
 void showFlags(const std::vector<uint8_t>& valid, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y) {
     for (int32_t row = 0; row < window.height; ++row)
         writeMaskFlags(plane.mask, size_t(y + row) * size_t(plane.width) + size_t(x), &valid[size_t(row) * size_t(window.width)],
@@ -166,9 +155,10 @@ void FilePixels::Describe(GDALDataset& dataset) {
     height = dataset.GetRasterYSize();
     bandCount = dataset.GetRasterCount();
     noData.resize(size_t(bandCount));
+    photoNoData.assign(size_t(bandCount), {});
     keepsEachNoData = traitsOf(dataset).keepsEachNoData;
     overviews.clear();
-    hasMask = ownMasks = levelsLackMask = areLevelsRoundedDown = masksNoData = false;
+    hasMask = ownMasks = levelsLackMask = areLevelsRoundedDown = isPhoto = false;
     if (!bandCount) return;
     GDALRasterBand* band = dataset.GetRasterBand(1);
     type = pixelTypeOf(band);
@@ -179,6 +169,8 @@ void FilePixels::Describe(GDALDataset& dataset) {
         keepsNaN &= stored == GDT_Float32 || stored == GDT_Float64;
         ownMasks |= dataset.GetRasterBand(i + 1)->GetMaskFlags() == 0;
         hasMask |= bandHasMask(dataset, i + 1);
+        if (const char* value = dataset.GetRasterBand(i + 1)->GetMetadataItem(photoNoDataItem, ownDomain))
+            isPhoto = true, photoNoData[size_t(i)] = CPLAtof(value);
     }
     const char* interleave = dataset.GetMetadataItem("INTERLEAVE", "IMAGE_STRUCTURE");
     bandInterleaved = bandCount == 1 || (interleave && EQUAL(interleave, "BAND"));
@@ -247,20 +239,19 @@ HRESULT FilePixels::Read(GDALDataset& dataset, const PixelWindow& window, std::s
     return S_OK;
 }
 
+const std::optional<double>& FilePixels::MissingValue(int32_t band) const {
+    const auto &own = noData[size_t(band)], &ofPhoto = photoNoData[size_t(band)];
+    return own ? own : ofPhoto ? ofPhoto : chosenNoData;
+}
+
 bool FilePixels::FindMissing(int32_t band, uint8_t* element) const {
     const std::optional<double>& value = MissingValue(band);
-    return (value && NoDataAs(Variant(*value), type, element)) || (keepsNaN && NoDataAs(Variant(NAN), type, element));
+    if ((value && NoDataAs(Variant(*value), type, element)) || (keepsNaN && NoDataAs(Variant(NAN), type, element))) return true;
+    if (const auto ofOthers = sharedNoData(noData, type)) NoDataAs(Variant(*ofOthers), type, element);  // not everybody looks at masks
+    return false;
 }
 
-HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
-    bool needsMask = false;
-    RETURN_IF_FAILED(WriteValues(dataset, window, bands, x, y, needsMask));
-    return needsMask ? WriteMasks(dataset, window, bands, x, y) : S_OK;
-}
-
-HRESULT FilePixels::WriteValues(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y,
-                                bool& needsMask) const {
-    needsMask = hasMask;
+HRESULT FilePixels::Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const {
     std::vector<uint8_t> copy;
     for (const BandPlane& source : bands) {
         const PixelPlane& plane = source.plane;
@@ -269,7 +260,7 @@ HRESULT FilePixels::WriteValues(GDALDataset& dataset, const PixelWindow& window,
         GSpacing line = GSpacing(pixel) * plane.width;
         if (!isWhole(plane, x, y, window)) {  // the caller's pixels stay as they are
             uint8_t element[16] = {};
-            if (!FindMissing(source.band, element)) needsMask = true;
+            FindMissing(source.band, element);
             copy.resize(countOf(window) * pixel);
             uint8_t* next = copy.data();
             for (int32_t row = y; row < y + window.height; ++row)
@@ -287,55 +278,31 @@ HRESULT FilePixels::WriteValues(GDALDataset& dataset, const PixelWindow& window,
     return S_OK;
 }
 
-// One mask for all bands says valid where any of those that are written is.
-HRESULT FilePixels::WriteMasks(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
-    std::vector<uint8_t> valid;
-    for (const BandPlane& source : bands) {
-        if (ownMasks) valid.clear();
-        addValidPixels(source.plane, x, y, window, valid);
-        if (!ownMasks) continue;
-        GDALRasterBand* band = dataset.GetRasterBand(source.band + 1);
-        if (band->GetMaskFlags() != 0) continue;
-        for (uint8_t& flag : valid) flag = flag ? 255 : 0;
-        if (transferFlags(GF_Write, band->GetMaskBand(), window, valid) != CE_None) return STG_E_WRITEFAULT;
-    }
-    return ownMasks ? S_OK : WriteMask(dataset, window, valid);
-}
-
-HRESULT FilePixels::WriteMask(GDALDataset& dataset, const PixelWindow& window, std::vector<uint8_t>& valid) {
-    if (!hasMask) RETURN_IF_FAILED(MakeMask(dataset));
+HRESULT FilePixels::WriteMask(GDALDataset& dataset, int32_t band, const PixelWindow& window, std::vector<uint8_t>& valid) const {
+    if (!bandHasMask(dataset, band + 1)) return S_OK;
     for (uint8_t& flag : valid) flag = flag ? 255 : 0;
-    return transferFlags(GF_Write, dataset.GetRasterBand(1)->GetMaskBand(), window, valid) == CE_None ? S_OK : STG_E_WRITEFAULT;
+    return transferFlags(GF_Write, dataset.GetRasterBand(band + 1)->GetMaskBand(), window, valid) == CE_None ? S_OK : STG_E_WRITEFAULT;
 }
 
-// A new mask is all zero: whatever was written so far is valid.
-HRESULT FilePixels::MakeMask(GDALDataset& dataset, const Coverage* written) {
-    const GdalOption internal("GDAL_TIFF_INTERNAL_MASK", "YES");
-    if (isOfDriver(dataset, "GTiff")) {  // after writing pixels GDAL makes none until it has read the directory again, as it does a new one
+HRESULT FilePixels::MakeMasks(GDALDataset& dataset, bool areOwn, bool haveAll) {
+    const GdalOption internal("GDAL_TIFF_INTERNAL_MASK", areOwn ? "NO" : "YES");
+    // After writing pixels to a TIFF, GDAL makes none until it has read the directory again, as it does a new one.
+    if (!areOwn && isOfDriver(dataset, "GTiff")) {
         dataset.SetMetadataItem("Mask", "new", ownDomain);
         dataset.SetMetadataItem("Mask", nullptr, ownDomain);
         const GdalErrors errors;
         dataset.FlushCache(false);
         if (errors.Any()) return STG_E_WRITEFAULT;  // GDAL would crash over the directory that is not there
     }
-    if (dataset.CreateMaskBand(GMF_PER_DATASET) != CE_None)
-        return reportFailure(E_NOTIMPL, String(dataset.GetDescription()),
-                             "pixels are missing; the format keeps no mask, and no NoData value is set");
-    hasMask = true;
-    GDALRasterBand* mask = dataset.GetRasterBand(1)->GetMaskBand();
-    constexpr int32_t rows = 256;
-    std::vector<uint8_t> bits(size_t(width) * rows / 8 + 1), bytes;
-    for (int32_t top = 0; top < height; top += rows) {
-        const PixelWindow strip{0, top, width, std::min(rows, height - top)};
-        const PixelPlane plane{nullptr, bits.data(), width, strip.height, rstPixelU8, 1};
-        std::fill(bits.begin(), bits.end(), uint8_t(0xFF));
-        if (written) written->Cut(strip, plane, 0, 0);
-        if (!MaskBits::any(bits.data(), 0, plane.count())) continue;
-        bytes.assign(countOf(strip), 0);
-        addValidPixels(plane, 0, 0, strip, bytes);
-        for (uint8_t& flag : bytes) flag = flag ? 255 : 0;
-        if (transferFlags(GF_Write, mask, strip, bytes) != CE_None) return STG_E_WRITEFAULT;
+    for (int32_t band = 1; band <= (areOwn ? bandCount : 1); ++band) {
+        GDALRasterBand* const pixels = dataset.GetRasterBand(band);
+        if ((areOwn ? pixels->CreateMaskBand(0) : dataset.CreateMaskBand(GMF_PER_DATASET)) != CE_None)
+            return reportFailure(E_NOTIMPL, String(dataset.GetDescription()),
+                                 "pixels are missing; the format keeps no mask, and no value is left for them");
+        if (haveAll && pixels->GetMaskBand()->Fill(255) != CE_None) return STG_E_WRITEFAULT;
     }
+    hasMask = true;
+    ownMasks = areOwn;
     return S_OK;
 }
 

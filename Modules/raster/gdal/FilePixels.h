@@ -8,9 +8,8 @@
 
 inline namespace tessarin {
 
-class Coverage;
-
 constexpr const char* chosenNoDataItem = "ChosenNoData";  // of a TIFF: no photo came with its NoData value, which single bands need
+constexpr const char* photoNoDataItem = "PhotoNoData";  // of a band
 
 struct FilePixels {
     int32_t width = 0, height = 0, bandCount = 0;
@@ -22,39 +21,34 @@ struct FilePixels {
     bool hasMask = false, ownMasks = false;  // ownMasks: each band has another one
     bool bandInterleaved = false;
     bool isLossy = false;  // values come back a little otherwise: none of them tells of missing pixels
-    bool masksNoData = false;  // a new photo: its compression would change the value for missing pixels, and others into it
+    bool isPhoto = false;  // its compression changes the value for missing pixels, and others into it: a mask tells what is missing
     bool keepsNaN = false;  // in all bands. Integers of 64 bits do not, and are shown as floating-point numbers.
     StorageBlock block;
     bool keepsEachNoData = false;  // else other programs see one value for all bands
     std::vector<std::optional<double>> noData;  // of each band: what invalid pixels are stored as
+    std::vector<std::optional<double>> photoNoData;  // of bands that have none any more: what still comes for missing pixels
     std::optional<double> chosenNoData;  // for bands without one: a value that none of their pixels had
 
     void Describe(GDALDataset& dataset);  // takes all but the NoData values from it
     LevelGrid FindGrid(int32_t columns, int32_t rows, int32_t level) const;
     int32_t FindLevel(int32_t level) const;  // the coarsest one that is not coarser than this one
     int32_t LevelCount() const;
-    const std::optional<double>& MissingValue(int32_t band) const { return noData[size_t(band)] ? noData[size_t(band)] : chosenNoData; }
-    bool FindMissing(int32_t band, uint8_t* element) const;  // what a missing pixel is stored as; false: no value tells it
+    const std::optional<double>& MissingValue(int32_t band) const;
+    bool FindMissing(int32_t band, uint8_t* element) const;  // what a missing pixel is stored as; false: that does not tell it
 
-    // As PixelStore has them
+    // As PixelStore has them. Masks are not written.
     HRESULT Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
-    HRESULT Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
+    HRESULT Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
 
-    // The same in two steps. needsMask: pixels are missing, or were, and no value can tell it.
-    HRESULT WriteValues(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y,
-                        bool& needsMask) const;
-    HRESULT WriteMasks(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
-
-    HRESULT MakeMask(GDALDataset& dataset, const Coverage* written = nullptr);  // for all bands; null: all pixels are there
-    HRESULT WriteMask(GDALDataset& dataset, const PixelWindow& window, std::vector<uint8_t>& valid);  // makes one if there is none
+    HRESULT MakeMasks(GDALDataset& dataset, bool areOwn, bool haveAll);  // areOwn: each band gets one; haveAll: pixels, else none
+    HRESULT WriteMask(GDALDataset& dataset, int32_t band, const PixelWindow& window, std::vector<uint8_t>& valid) const;
 };
 
 bool isMask(int flags);  // those that GDAL has of a band: a file's mask tells what is missing, and neither NoData value nor alpha
 bool bandHasMask(GDALDataset& dataset, int band);  // of its own; one that all share is the first band's
 
-// Flags of a window, a byte a pixel: out of a mask or into it, from a plane and to it. (x, y) is the plane's pixel for the window's first.
+// Flags of a window, a byte a pixel: out of a mask or into it, and to a plane. (x, y) is the plane's pixel for the window's first.
 CPLErr transferFlags(GDALRWFlag way, GDALRasterBand* mask, const PixelWindow& window, std::vector<uint8_t>& flags);
-void addValidPixels(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window, std::vector<uint8_t>& flags);
 bool isWhole(const PixelPlane& plane, int32_t x, int32_t y, const PixelWindow& window);  // none is missing
 void showFlags(const std::vector<uint8_t>& valid, const PixelWindow& window, const PixelPlane& plane, int32_t x, int32_t y);
 

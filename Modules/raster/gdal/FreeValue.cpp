@@ -13,7 +13,6 @@ namespace {
 // No part lies in two blocks: to read those together, GDAL would first write all changed ones.
 template <class T, class Visit> bool eachPart(const MaskedBand& masked, GDALDataType type, Visit&& visit) {
     GDALRasterBand* const band = masked.pixels;
-    GDALRasterBand* const mask = masked.missing ? masked.missing : band->GetMaskBand();
     int width = 0, height = 0;
     band->GetBlockSize(&width, &height);
     height = std::min(height, 256);  // a whole picture may be one block
@@ -27,9 +26,9 @@ template <class T, class Visit> bool eachPart(const MaskedBand& masked, GDALData
             };
             pixels.resize(size_t(columns) * size_t(rows));
             valid.resize(pixels.size());
-            if (!transfer(GF_Read, band, pixels.data(), type) || !transfer(GF_Read, mask, valid.data(), GDT_Byte)) return false;
-            if (masked.missing)
-                for (uint8_t& flag : valid) flag = !flag;
+            if (masked.there) valid = masked.there->Get({x, y, columns, rows});
+            else if (!transfer(GF_Read, band->GetMaskBand(), valid.data(), GDT_Byte)) return false;
+            if (!transfer(GF_Read, band, pixels.data(), type)) return false;
             if (visit(pixels, valid) && !transfer(GF_Write, band, pixels.data(), type)) return false;
         }
     return true;

@@ -2,12 +2,13 @@
 #include <optional>
 #include <vector>
 #include <gdal_priv.h>
+#include "Modules/raster/gdal/PixelSet.h"
 
 inline namespace tessarin {
 
 struct MaskedBand {
     GDALRasterBand* pixels;
-    GDALRasterBand* missing = nullptr;  // not 0 where a pixel is missing; null: the band's own mask tells
+    const PixelSet* there = nullptr;  // null: the band's own mask tells
 };
 
 // A value that no valid pixel has in any of the bands, which are of one integer type: the highest of an unsigned type or the lowest of a

@@ -122,8 +122,8 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
     const CPLStringList& options = description.options;
     if (isCopied) staged = std::make_unique<StagedCopy>(*description.format, options);
     else pixels.isLossy = isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR"));
-    isBlankPhoto = pixels.masksNoData = changesNoData(*description.format, options);
-    unfinished = std::make_unique<UnfinishedPixels>(*made, pixels, true);
+    pixels.isPhoto = changesNoData(*description.format, options);
+    unfinished = std::make_unique<UnfinishedPixels>(pixels, true);
     handles.SetWriter(std::move(made));
     isUpdatable = !isCopied;
     isOpen = true;
@@ -155,7 +155,7 @@ void GdalFile::describe(GDALDataset& dataset) {
     FilePixels fresh = pixels;
     fresh.Describe(dataset);
     const bool isOther = fresh.width != pixels.width || fresh.height != pixels.height || fresh.bandCount != pixels.bandCount;
-    if (isOther) refused.reset();  // another program has put it there
+    if (isOther) unfinished.reset();  // another program has put it there
     std::lock_guard guard(levelsMutex);
     pixels = std::move(fresh);
 }
@@ -202,8 +202,7 @@ HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> ban
     const GdalHandles::Reader reader(handles);
     if (!reader.Dataset()) return reportFailure(RASTER_E_OPEN, Name());
     GdalErrors errors;
-    const HRESULT result = unfinished ? unfinished->Read(window, bands, x, y)
-                           : refused  ? UnfinishedPixels(*reader.Dataset(), pixels, false, refused).Read(window, bands, x, y)
+    const HRESULT result = unfinished ? unfinished->Read(*reader.Dataset(), window, bands, x, y)
                                       : pixels.Read(*reader.Dataset(), window, bands, x, y);
     // Reading makes room in GDAL's cache: pixels of earlier writes go to the disk now, and may fail to.
     if (reader.IsWriter() && errors.Any() && SUCCEEDED(pendingFailure)) pendingFailure = errors.WriteResult(handles.Name());
@@ -213,36 +212,22 @@ HRESULT GdalFile::Read(const PixelWindow& window, std::span<const BandPlane> ban
 HRESULT GdalFile::Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) {
     const GdalHandles::Alone alone(handles);
     if (FAILED(pendingFailure)) return pendingFailure.exchange(S_OK);
-    RETURN_IF_FAILED(openForPixels());
+    RETURN_IF_FAILED(openWriter());
     const WrittenFile::Trial trial;
     GdalErrors errors;
     if (room) RETURN_IF_FAILED(room->ForPixels(window, bands, x, y));
-    const HRESULT written = unfinished->Write(window, bands, x, y);
+    const HRESULT written = unfinished->Write(*handles.Writer(), window, bands, x, y);
     if (FAILED(written) && !(written == STG_E_WRITEFAULT && errors.Any())) return written;
     levels.PixelsChanged();
     return errors.WriteResult(handles.Name());
 }
 
 HRESULT GdalFile::openWriter() {
-    if (unfinished) return S_OK;
-    if (!handles.Writer()) {
-        RETURN_IF_FAILED(isUpdatable ? handles.OpenWriter() : STG_E_ACCESSDENIED);
-        describe(*handles.Writer());  // another process may have built levels since, or made a mask
-    }
-    unfinished = std::make_unique<UnfinishedPixels>(*handles.Writer(), pixels, false);
+    if (handles.Writer()) return S_OK;
+    RETURN_IF_FAILED(isUpdatable ? handles.OpenWriter() : STG_E_ACCESSDENIED);
+    describe(*handles.Writer());  // another process may have built levels since, or made a mask
+    if (!unfinished) unfinished = std::make_unique<UnfinishedPixels>(pixels, false);
     room.emplace(*handles.Writer(), handles.Name(), pixels);
-    return S_OK;
-}
-
-HRESULT GdalFile::openForPixels() {
-    RETURN_IF_FAILED(openWriter());
-    if (std::exchange(isBlankPhoto, false) && room && !pixels.hasMask && handles.WritesSeen() == 0) {
-        pixels.masksNoData = true;
-        unfinished = std::make_unique<UnfinishedPixels>(*handles.Writer(), pixels, true);
-    }
-    if (!refused) return S_OK;
-    unfinished = std::make_unique<UnfinishedPixels>(*handles.Writer(), pixels, false, std::exchange(refused, nullptr));
-    levels.PixelsChanged();
     return S_OK;
 }
 
@@ -255,16 +240,13 @@ HRESULT GdalFile::makeWhole() {
     const bool isBil = isOfDriver(writer, "EHdr");
     std::string copy;
     const bool isNew = unfinished != nullptr;
-    if (unfinished) {
-        keep(unfinished->Complete(name, staged != nullptr));
-        if (const auto left = unfinished->Refused()) refused = left;
-    }
+    if (unfinished) keep(unfinished->Complete(writer, name, staged != nullptr));
+    if (unfinished && !unfinished->IsRefused()) unfinished.reset();
     if (isMadeHere) {
         const GdalErrors errors;
         tellAlpha(writer);
         keep(errors.WriteResult(name));
     }
-    unfinished.reset();
     room.reset();
     keep(staged ? staged->Write(writer, pixels, name, copy) : levels.RefreshInside(writer, name, pixels));
     {
@@ -295,9 +277,12 @@ HRESULT GdalFile::closeWriter() {
 }
 
 HRESULT GdalFile::storePixels() {
-    if (refused) RETURN_IF_FAILED(openForPixels());
+    if (unfinished && !handles.Writer()) {  // there may be NoData values by now
+        RETURN_IF_FAILED(openWriter());
+        levels.PixelsChanged();
+    }
     const HRESULT closed = closeWriter();
-    if (FAILED(closed) || !refused) return closed;
+    if (FAILED(closed) || !unfinished) return closed;
     return reportFailure(E_NOTIMPL, Name(),
                          pixels.isLossy ? "some bands lack pixels that others have, and the compression keeps no value that tells it"
                                         : "some bands lack pixels that others have, but the file has one mask: give them a NoData value");
@@ -305,12 +290,12 @@ HRESULT GdalFile::storePixels() {
 
 void GdalFile::ForgetRefused() {
     const GdalHandles::Alone alone(handles);
-    refused.reset();
+    if (!handles.Writer()) unfinished.reset();
 }
 
 HRESULT GdalFile::Flush() {
     const GdalHandles::Alone alone(handles);
-    if (refused || handles.Writer()) return storePixels();
+    if (unfinished || handles.Writer()) return storePixels();
     handles.CloseIdle();  // another process may have written
     reopen();  // it may have levels now, or a mask
     const HRESULT result = pendingFailure.exchange(S_OK), refreshed = refreshLevels();
@@ -523,7 +508,6 @@ HRESULT GdalFile::removeFiles() {
     const bool wasOpen = handles.Writer();
     RasterFiles all = files();  // a file that is not whole may not tell them later
     unfinished.reset();
-    refused.reset();
     room.reset();
     handles.CloseWriter();
     handles.CloseIdle();

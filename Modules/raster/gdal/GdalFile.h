@@ -106,7 +106,6 @@ private:
     void describe(GDALDataset& dataset);
     HRESULT reopen();
     HRESULT openWriter();
-    HRESULT openForPixels();  // also for those that the file has refused so far
     HRESULT writeItems(const std::function<CPLErr(GDALDataset&)>& work);  // what is not pixels
     HRESULT makeWhole();  // closes the writer; levels may be due then
     HRESULT buildInside(const FileLevels::Plan& plan);
@@ -128,15 +127,13 @@ private:
     mutable std::mutex levelsMutex;  // around the levels of `pixels`: others ask for them while a thread is alone
     FileLevels levels;
 
-    // `unfinished` is there while the file is open for update, and `room` too when it was whole before. With `staged`, the writer is a
-    // stage that closing copies into the file; without, it is the file.
+    // `unfinished` is there while the file is open for update, and stays while the file refuses some; `room` is there too when the file was
+    // whole before. With `staged`, the writer is a stage that closing copies into the file; without, it is the file.
     std::unique_ptr<UnfinishedPixels> unfinished;
-    std::shared_ptr<UnfinishedPixels::Differences> refused;  // by the file when it was closed last
     std::unique_ptr<StagedCopy> staged;
     std::optional<DiskRoom> room;
 
     bool isOpen = false, isMadeHere = false, isUpdatable = false;
-    bool isBlankPhoto = false;  // a new one without pixels: it stays new when it was closed meanwhile
     std::atomic<bool> permanent = true;
     std::vector<const char*> headers;  // of a file that was made here
     std::atomic<HRESULT> pendingFailure = S_OK;  // of earlier writes: who flushes or closes hears of it

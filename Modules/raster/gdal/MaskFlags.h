@@ -12,4 +12,12 @@ inline void writeMaskFlags(uint8_t* mask, size_t start, const uint8_t* flags, si
     MaskBits::write(mask, start, count, MaskBits::pack(rest));
 }
 
+inline void readMaskFlags(const uint8_t* mask, size_t start, uint8_t* flags, size_t count) {
+    for (; count >= 64; count -= 64, start += 64, flags += 64) MaskBits::unpack(MaskBits::read(mask, start, 64), flags);
+    if (!count) return;
+    uint8_t rest[64];
+    MaskBits::unpack(MaskBits::read(mask, start, count), rest);
+    std::memcpy(flags, rest, count);
+}
+
 }

@@ -1,81 +1,54 @@
-// The pixels of a file while it is new or edited: also which of them are missing, until closing stores that.
+// The pixels of a file while it is written, and which of them are missing. Only at the end it is decided how the file tells that.
 #pragma once
-#include <memory>
-#include <mutex>
 #include <optional>
-#include <set>
 #include <span>
 #include <string>
-#include <utility>
 #include <vector>
 #include <gdal_priv.h>
-#include "Modules/raster/gdal/Coverage.h"
 #include "Modules/raster/gdal/FilePixels.h"
+#include "Modules/raster/gdal/PixelSet.h"
 
 inline namespace tessarin {
 
 class UnfinishedPixels {
 public:
-    // What single bands lack or have, in spite of the mask that all of them share. A file without one has all pixels.
-    struct Differences {
-        enum Flag : uint8_t { None, Lacks, Has, Erased };  // Erased: lacks it, and has another value than the file would show
-        GDALDatasetUniquePtr flags;
-        std::set<std::pair<int32_t, int32_t>> unsettled;  // row and column of the blocks with such pixels, in a file with a mask
-        std::mutex mutex;  // around the flags: many may read
-    };
+    UnfinishedPixels(FilePixels& pixels, bool isNewFile);  // the pixels outlive it
 
-    // Dataset and pixels outlive it. refused: what an earlier one left
-    UnfinishedPixels(GDALDataset& dataset, FilePixels& pixels, bool isNewFile, std::shared_ptr<Differences> refused = nullptr);
+    HRESULT Read(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
+    HRESULT Write(GDALDataset& dataset, const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
 
-    HRESULT Read(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y) const;
-    HRESULT Write(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
-
-    // Stores what is missing, once all is written: as NoData value where there is one, else in a mask. Bands that lack different pixels get
-    // a value that none of them has, or a mask each, which a dataset that is to be copied cannot hand on. Where the file has one mask for
-    // all bands already, a pixel that only some of them lack needs their NoData value. Without, the file keeps it as it was; but one
-    // that was written in all bands may show the 0 that it came as. New photos lose a NoData value once all is written, since compression
-    // changes it and turns others into it: a mask tells what is missing.
-    HRESULT Complete(const std::string& file, bool isCopied);
-    // What the file cannot tell yet, else null: the other bands may follow, or NoData values.
-    std::shared_ptr<Differences> Refused() const { return missing && sharesMask() && !missing->unsettled.empty() ? missing : nullptr; }
+    // Stores what is missing: by NoData values where all bands have one; in one mask where they lack the same pixels, and for photos, which
+    // lose their NoData value; else by a value that no pixel has, if all are there to look at, or in a mask for each band, which a dataset
+    // that is to be copied cannot hand on.
+    HRESULT Complete(GDALDataset& dataset, const std::string& file, bool isCopied);
+    // One mask, which the file had before, cannot tell what only some bands lack. Such pixels stay as they were: the other bands may follow.
+    bool IsRefused() const { return isRefused; }
 
 private:
-    bool keepsValues(int32_t band) const;  // for missing pixels
-    int32_t countBandsWithValues() const;
-    bool hasGaps() const;
-    bool hasSameGaps() const;  // in all bands, beside pixels that are there
-    bool isValueLate() const;  // a photo got pixels before: those that have the value by now are missing
-    template <class Use> HRESULT eachGap(Use&& use) const;
-    HRESULT makeMissing();
-    HRESULT writeMissing(const PixelWindow& window, std::span<const BandPlane> bands, int32_t x, int32_t y);
-    HRESULT readMask(const PixelWindow& window, std::vector<uint8_t>& valid) const;
-    HRESULT readMissing(int32_t band, const PixelWindow& window, std::vector<uint8_t>& flags) const;
-    CPLErr transferMissing(GDALRWFlag way, int32_t band, const PixelWindow& window, std::vector<uint8_t>& flags) const;
-    HRESULT addGaps();
-    HRESULT storeMissing(const std::string& file, bool isCopied);
-    HRESULT storeOneMask();  // with each pixel that any band has
-    HRESULT storeOwnMasks(const std::string& file);
-    HRESULT fillGap(int32_t band, const PixelWindow& window, const uint8_t* written);
+    struct Band { PixelSet written, there; };  // it has a pixel that is there, if that was written or the file says so
 
-    // In a file with one mask for several bands
+    bool tellByValue() const;  // all bands, and nothing else does
     bool sharesMask() const { return pixels.bandCount > 1 && pixels.hasMask && !pixels.ownMasks; }
-    bool missTheSame(std::span<const BandPlane> bands) const;  // and all are there
-    HRESULT writePresent(const PixelWindow& window, const BandPlane& source, int32_t x, int32_t y);
-    void markErased(const BandPlane& source, int32_t x, int32_t y, const PixelWindow& window, bool isAlone,
-                    std::vector<uint8_t>& flags) const;
-    std::vector<uint8_t> findWritten(const PixelWindow& window) const;  // in all bands
-    StorageBlock settledAtOnce() const;
-    void addUnsettled(const PixelWindow& window);
-    HRESULT settle();
-    HRESULT settleBlock(const PixelWindow& block, bool& isRefused);
-    HRESULT addMissingValues(int32_t band, const PixelWindow& window, std::vector<uint8_t>& absent) const;
+    bool hasValue(int32_t band) const;  // beside a mask: for what it lacks alone
+    Flags writtenInAll(const PixelWindow& window) const;
+    HRESULT takeNoData(GDALDataset& dataset);
+    HRESULT giveUpValue(GDALDataset& dataset, std::span<const BandPlane> planes);
+    HRESULT loseValue(GDALDataset& dataset, int32_t band, double value);
+    HRESULT writePresent(GDALDataset& dataset, const PixelWindow& window, const BandPlane& source, int32_t x, int32_t y) const;
+    HRESULT look(GDALDataset& dataset, int32_t band, const PixelWindow& window, Flags& has) const;
+    HRESULT fill(GDALDataset& dataset, int32_t band, const PixelWindow& window, const Flags& missing) const;
+    HRESULT fillAll(GDALDataset& dataset) const;
+    HRESULT tellMissing(GDALDataset& dataset, const std::string& file, bool isCopied);
+    HRESULT storeMasks(GDALDataset& dataset, const PixelWindow& window);
+    HRESULT storeOneMask(GDALDataset& dataset, const PixelWindow& window, const Flags& due);
+    void hideNoData(GDALDataset& dataset, bool isCopied);
+    template <class Use> HRESULT eachTile(Use&& use) const;
 
-    GDALDataset& dataset;
     FilePixels& pixels;
-    std::vector<Coverage> coverage;  // of a new file: a band, and all together at the end
-    std::set<std::vector<std::optional<double>>> maskedValues;  // NoData values of a new photo's bands whenever it was written
-    std::shared_ptr<Differences> missing;  // null: there are none
-    std::vector<Coverage> edited;  // a band of a file with one mask: what was written since it was opened
+    const bool isNew;
+    std::vector<Band> bands;
+    std::vector<std::optional<double>> knownNoData;  // of a photo
+    bool isWritten = false, isRefused = false;
 };
 
 }
