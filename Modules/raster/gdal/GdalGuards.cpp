@@ -14,6 +14,7 @@
 #include <gdal_pam.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <vrtdataset.h>
 #include "Modules/raster/gdal/ExternalPixels.h"
 #include "Modules/raster/gdal/GdalErrors.h"
 #include "Modules/raster/gdal/GuardedFileSystem.h"
@@ -180,6 +181,24 @@ bool isNamedSo(const GDALOpenInfo& info, const Guard& guard) {
 
 GDALDataset* openByName(GDALOpenInfo* info, const Opener& own, const Guard& guard) { return isNamedSo(*info, guard) ? own(info) : nullptr; }
 
+// GDAL gives new mosaics the levels of their first picture. One that is older than these would read all its pictures at full size for each
+// small view. What filters or computes pixels gets none, and no picture in the network is opened for it.
+void addLevels(GDALDataset& mosaic, const std::string& name, CPLXMLNode* text) {
+    const std::string first = CPLGetXMLValue(CPLSearchXMLNode(text, "SourceFilename"), "", "");
+    const bool isComputed = CPLSearchXMLNode(text, "subClass") || CPLSearchXMLNode(text, "Kernel");
+    if (isComputed || leadsElsewhere(first) || liesInNetwork(name + first)) return;
+    const QuietGdal quiet;  // it may be missing
+    auto* const band = dynamic_cast<VRTSourcedRasterBand*>(mosaic.GetRasterBand(1));
+    auto* const source = band && band->nSources && !band->GetOverviewCount() ? dynamic_cast<VRTSimpleSource*>(*band->papoSources) : nullptr;
+    GDALRasterBand* const picture = source ? source->GetRasterBand() : nullptr;
+    constexpr int factors[] = {2, 4, 8, 16, 32, 64, 128, 256, 512, 1024};
+    const int count = picture ? std::min(picture->GetOverviewCount(), int(std::size(factors))) : 0;
+    if (!count) return;
+    const GdalOption withoutFile("VRT_VIRTUAL_OVERVIEWS", "YES");
+    mosaic.BuildOverviews("NEAREST", count, factors, 0, nullptr, nullptr, nullptr, nullptr);
+    static_cast<VRTDataset&>(mosaic).SetWritable(false);  // the user's file stays as it is
+}
+
 GDALDataset* openVrt(GDALOpenInfo* info, const Opener& own, const Guard& guard) {
     if (!speaksOf(*info, guard.mark)) return openByName(info, own, guard);
     const std::string name = info->pszFilename;
@@ -192,7 +211,10 @@ GDALDataset* openVrt(GDALOpenInfo* info, const Opener& own, const Guard& guard) 
         const bool isMoved = CSLFetchNameValue(info->papszOpenOptions, "ROOT_PATH");  // the folder that files count from
         isSafe &= info->bStatOK && !isMoved && liesBelow(name, isRelative ? besides(name, file) : file);
     });
-    return isSafe ? openByName(info, own, guard) : refuse(info->pszFilename, foreignPixels);
+    if (!isSafe) return refuse(info->pszFilename, foreignPixels);
+    GDALDataset* const dataset = openByName(info, own, guard);
+    if (dataset && name == Opening::Current()->Asked()) addLevels(*dataset, name, tree.get());
+    return dataset;
 }
 
 GDALDataset* openRaw(GDALOpenInfo* info, const Opener& own, const Guard&) {

@@ -429,6 +429,35 @@ TEST_F(GdalGuards, SourcesOfAMosaicOpenByNameAndOption) {
     EXPECT_EQ(letters(server.Address() + "/a.tif"), "plain!");
 }
 
+// Averages, which no pixel has at full size
+TEST_F(GdalGuards, MosaicsShowLevelsThatTheirPicturesGotLater) {
+    const WebServer server([&](const std::string&) { return secret; });
+    const auto part = [](const std::string& file, const char* left, const std::string& kind = "SimpleSource", const char* more = "") {
+        return "<" + kind + "><SourceFilename relativeToVRT='1'>" + file + "</SourceFilename><SourceProperties RasterXSize='64'"
+               " RasterYSize='64' DataType='Byte' BlockXSize='64' BlockYSize='64'/><SrcRect xOff='0' yOff='0' xSize='64' ySize='64'/>"
+               "<DstRect xOff='" + left + "' yOff='0' xSize='64' ySize='64'/>" + more + "</" + kind + ">";
+    };
+    const auto stripes = [](int32_t column, int32_t, int32_t) { return column % 2 ? 2 : 4; };
+    const auto picture = makeFile(folder / "in/a.tif", {.columns = 64, .rows = 64, .value = stripes});
+    check(query<IRasterPyramid3>(picture)->BuildPyramid(2, rstResampleAverage));
+    const char* const same = "<Kernel><Size>3</Size><Coefs>0 0 0 0 1 0 0 0 0</Coefs></Kernel>";
+    const fs::path path = folder / "in/a.vrt";
+    for (const auto& [first, expected] : {std::pair(part("/vsicurl/" + server.Address() + "/a.tif", "0"), 0), {part("gone.tif", "0"), 0},
+                                          {part("a.tif", "0", "KernelFilteredSource", same), 0}, {part("a.tif", "0"), 2}}) {
+        const std::string text = "<VRTDataset rasterXSize='192' rasterYSize='64'><VRTRasterBand dataType='Byte' band='1'>"
+                                 "<NoDataValue>0</NoDataValue>" + first + part("a.tif", "128") + "</VRTRasterBand></VRTDataset>";
+        write(path, text);
+        int32_t levels = -1;
+        query<IRasterPyramid3>(openDataset(path))->get_PyramidLevel(&levels);
+        EXPECT_EQ(levels, expected) << first;
+        EXPECT_EQ(read(path), text);
+    }
+    EXPECT_EQ(server.Requests().size(), 0u);
+    const auto half = fullRaster(openDataset(path).get());
+    query<IRasterProps>(half)->put_Width(96), query<IRasterProps>(half)->put_Height(32);
+    EXPECT_EQ(pixels(half.get(), 30, 9, 4, 1) + " " + pixels(half.get(), 62, 9, 4, 1), "3 3 . . . . 3 3");
+}
+
 // GDAL lends them the functions of SpatiaLite, some of which read and write files.
 TEST_F(GdalGuards, TablesCallNoFunctionsOfTheirOwnChoice) {
     if (!findDriver("GPKG")) GTEST_SKIP() << "GDAL was built without GeoPackage";
