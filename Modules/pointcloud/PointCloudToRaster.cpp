@@ -7,22 +7,6 @@ inline namespace tessarin {
 
 namespace {
 
-HRESULT save(IRasterDataset* surface, const wchar_t* output, ComPtr<IRasterDataset>& saved) {
-    const FileSystemPath path(output);
-    ComPtr<IWorkspaceFactory> folders;
-    ComPtr<IWorkspace> workspace;
-    ComPtr<IRasterFormatFactory> formats;
-    ComPtr<IRasterFormatWriter> writer;
-    ComPtr<IRaster> raster;
-    const String folder = path.GetPath(false);
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterWorkspaceFactory, folders));
-    RETURN_IF_FAILED(folders->OpenFromFile(BString(folder.IsEmpty() ? GetCurrentDirectoryW() : folder), 0, &workspace));
-    RETURN_IF_FAILED(HxCreateInstance(CLSID_RasterFormatFactory, formats));
-    RETURN_IF_FAILED(formats->GetWriter(L"MEM"_bstr, &writer));  // the name's ending decides
-    RETURN_IF_FAILED(query<IRasterDataset2>(surface)->CreateFullRaster(&raster));
-    return writer->Save(BString(path.GetFile()), raster.get(), nullptr, workspace.get(), &saved);
-}
-
 class PointCloudToRaster final : public ComObject<PointCloudToRaster, IPointCloudToRaster> {
 public:
     HRESULT Run(BSTR output, IUnknown*, IPropertySet* options, double cellWidth, double cellHeight, int32_t, int32_t, double,
@@ -44,9 +28,12 @@ public:
             RETURN_IF_FAILED(surface.Collect(cloud, tracker));
             RETURN_IF_FAILED(surface.Interpolate(tracker));
 
-            ComPtr<IRasterDataset> dataset, saved;
+            ComPtr<IRasterDataset> dataset;
+            ComPtr<IRaster> raster;
+            ComPtr<IDataset> saved;
             RETURN_IF_FAILED(store(surface, box, cloud, dataset));
-            RETURN_IF_FAILED(save(dataset.get(), output, saved));
+            RETURN_IF_FAILED(query<IRasterDataset2>(dataset)->CreateFullRaster(&raster));
+            RETURN_IF_FAILED(query<ISaveAs>(raster)->SaveAs(output, nullptr, L"MEM"_bstr, &saved));  // the name's ending decides
             return result ? query<IUnknown>(saved).copyTo(result) : S_OK;
         });
     }

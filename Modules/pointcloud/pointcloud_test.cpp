@@ -1,7 +1,9 @@
 #include <cmath>
+#include <csignal>
 #include <cstring>
 #include <fstream>
 #include <random>
+#include <sys/resource.h>
 #include <gmock/gmock.h>
 #include "Modules/testing/testing.h"
 #include "pixelops/pixelops.h"
@@ -222,6 +224,23 @@ TEST_F(PointCloud, BecomesARaster) {
     EXPECT_EQ(code, 32632);
     ASSERT_EQ(interpolate(file, folder / "outside.tif", {-4, -4, 0, 0}, 4), S_OK);
     EXPECT_EQ(pixels(openDataset(folder / "outside.tif").get()), "10");
+}
+
+// The limit on the size of files stands in for a disk without room.
+TEST_F(PointCloud, KeepsTheOldTerrainWhereTheNewOneDoesNotFit) {
+    ASSERT_EQ(writeCloud(file, {{0, 0, 10}, {100, 0, 10}, {0, 100, 10}}), S_OK);
+    ASSERT_EQ(detect(file, 2), S_OK);
+    ASSERT_EQ(interpolate(file, terrain, {0, 0, 2, 1}), S_OK);
+    rlimit old;
+    getrlimit(RLIMIT_FSIZE, &old);
+    const rlimit full{1000, old.rlim_max};
+    const auto previous = std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &full);
+    const HRESULT result = interpolate(file, terrain, {0, 0, 50, 50});
+    setrlimit(RLIMIT_FSIZE, &old);
+    std::signal(SIGXFSZ, previous);
+    EXPECT_EQ(result, STG_E_MEDIUMFULL);
+    EXPECT_EQ(pixels(openDataset(terrain).get()), "10 10");
 }
 
 // Bare slopes smaller than the buildings that are looked for.

@@ -160,6 +160,25 @@ TEST(SavedFormats, ShowTheSamePixelsOrRefuse) {
     for (std::thread& thread : threads) thread.join();
 }
 
+// Their extents count pixels, whatever the reference says.
+TEST(SavedFormats, ShowPicturesWithoutAPlaceAsTheyAre) {
+    const TemporaryFolder folder;
+    const auto workspace = openFolder(folder.path());
+    const auto picture = makeRaster({.columns = 3, .rows = 2, .left = -0.5, .bottom = -1.5, .wkid = 32632});
+    for (const Format& format : formats) {
+        const std::string name = String(format.name).ToUtf8() + format.ending;
+        ComPtr<IDataset> saved;
+        check(query<ISaveAs>(picture)->SaveAs(BString(String(name.c_str())), workspace.get(), BString(format.name), &saved));
+        saved.reset();
+        ComPtr<IEnvelope> extent;
+        const auto opened = openDataset(folder / name);
+        check(query<IGeoDataset>(opened)->get_Extent(&extent));
+        EXPECT_EQ(pixels(opened.get()) + ", " + extentText(extent.get()), "0 1 2 / 10 11 12, -0.5 -1.5 2.5 0.5") << name;
+        const GDALDatasetUniquePtr plain(GDALDataset::Open((folder / name).c_str(), GDAL_OF_RASTER));
+        EXPECT_THAT(plainPixels(*plain), testing::ElementsAre(0, 1, 2, 10, 11, 12)) << name;
+    }
+}
+
 // Names may look like those of parts of files. The process's folder has other rasters of the same names.
 TEST(SavedFormats, LieInTheirFolderWhateverTheirName) {
     const TemporaryFolder folder, elsewhere;

@@ -444,6 +444,27 @@ TEST(StoredFiles, SavesLeaveOtherFilesAlone) {
         EXPECT_EQ(file.path().string().find("unfinished"), std::string::npos) << file.path();
 }
 
+// Whoever may write into a shared folder could replace every file in it.
+TEST(StoredFiles, SavesRefuseToReplaceWhatIsWriteProtected) {
+    const TemporaryFolder folder;
+    OtherProcess colleague([&](OtherProcess&) {
+        const auto raster = makeRaster({.columns = 1, .rows = 1});
+        const std::pair<const char*, const wchar_t*> files[] = {{"a.tif", L"TIFF"}, {"b.tif", L"COG"}, {"a.png", L"PNG"}};
+        for (const auto& [name, format] : files) {
+            check(save(makeRaster({.columns = 2, .rows = 1}).get(), folder, name, format));
+            chmod((folder / name).c_str(), 0444);
+        }
+        chmod(folder.path().c_str(), 0777);
+        EXPECT_TRUE(getuid() != 0 || setresuid(65534, 65534, 65534) == 0);  // root may write all
+        for (const auto& [name, format] : files) {
+            EXPECT_EQ(save(raster.get(), folder, name, format), STG_E_ACCESSDENIED) << name;
+            EXPECT_THROW(makeFile(folder / name, {}, format), ComError) << name;
+            EXPECT_EQ(pixels(openDataset(folder / name).get()), "0 1") << name;
+        }
+    });
+    EXPECT_EQ(colleague.end(), 0);
+}
+
 TEST(StoredFiles, CopiesLeaveOtherFilesAlone) {
     const TemporaryFolder folder;
     const auto source = makeFile(folder / "a.bil", {.wkid = 32632}, L"BIL");

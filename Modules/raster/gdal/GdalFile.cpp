@@ -99,6 +99,7 @@ HRESULT GdalFile::create(const NewFile& description, std::string& reason) {
         if (RasterFiles::Exists(file) && !RasterFiles(name).IsOwn(file)) return DATASET_E_EXISTS;  // of another raster, or of a shapefile
     }
     if (RasterFiles::Exists(name)) {
+        if (RasterFiles::IsLocal(name) && !RasterFiles::IsWritable(name)) return STG_E_ACCESSDENIED;
         RETURN_IF_FAILED(handles.RefuseWhileWritten());
         if (!isCopied) RETURN_IF_FAILED(removeFiles());
     }

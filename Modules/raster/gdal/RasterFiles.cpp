@@ -283,15 +283,15 @@ bool RasterFiles::holdsOthers(const std::string& place) const {
     return false;
 }
 
-// Side-cars without the main ending: "a.hdr" may be the header of another raster, "a.prj" that of a shapefile.
+// Side-cars: "a.hdr" may be the header of another raster, "a.prj" that of a shapefile.
 bool RasterFiles::WouldOverwrite(const RasterFiles& old) const {
     std::vector<std::string> wanted;
     for (const char* header : headers) wanted.push_back(asFound(withoutEnding(old.main) + "." + header));  // it would read them
     for (const auto& [from, to] : namesUnder(old.main)) {
-        if (from == to) continue;  // a.wld of a.png, which becomes a.PNG
-        if (from != main && to == old.main) return true;  // a.bil as b.hdr
+        if (from == main || from == to) continue;  // a.wld of a.png, which becomes a.PNG
+        if (to == old.main) return true;  // a.bil as b.hdr
         if (saysTheSame(from, to)) std::erase(wanted, to);
-        else if (!from.starts_with(main) || IsAnyDocument(to)) wanted.push_back(to);  // a.tif.ovr can only be that of a.tif
+        else wanted.push_back(to);
     }
     return std::any_of(wanted.begin(), wanted.end(), [&](const std::string& name) {
         return Exists(name) && !old.IsOwn(name) && !IsOwn(name);

@@ -409,6 +409,17 @@ TEST(RasterFiles, SurviveNamesThatOnlyLackTheirEnding) {
     EXPECT_EQ(pixels(openDataset(folder / "a.img").get()), sevens);
 }
 
+// "b.hdr" would be that of "b", and is that of b.bil.
+TEST(RasterFiles, TakeNoHeaderFromOthers) {
+    const TemporaryFolder folder;
+    make(folder / "scene", "ENVI");
+    make(folder / "b.bil", "EHdr", 9);
+    const Contents before = contentsOf(folder.path());
+    EXPECT_EQ(copy(folder.path(), "scene", L"b"), DATASET_E_EXISTS);
+    EXPECT_EQ(rename(folder.path(), "scene", L"b"), DATASET_E_EXISTS);
+    EXPECT_EQ(contentsOf(folder.path()), before);
+}
+
 // Large ones keep their pixels in a second file. They name it, and their levels too.
 TEST(RasterFiles, OfImaginePicturesShowTheirOwnPixels) {
     for (const char* option : {"USE_SPILL=YES", "USE_SPILL=NO"}) {

@@ -127,6 +127,8 @@ HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::s
             if (!value && !GDALDataTypeIsFloating(band->GetRasterDataType()) && band->GetRasterDataType() != GDT_Byte)
                 return reportFailure(E_FAIL, String(file.c_str()), "its pixels take every value, and none is left for missing ones");
         }
+    double place[6], cells[]{-0.5, 1, 0, 0.5, 0, -1};  // without a place netCDF turns pictures over that have a reference
+    if (EQUAL(format.driver, "netCDF") && stage.GetSpatialRef() && stage.GetGeoTransform(place) != CE_None) stage.SetGeoTransform(cells);
     keepGaps(stage, options);
     const bool isLossy = isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR"));
     if (pixels.chosenNoData && isLossy) options.SetNameValue("COMPRESS", "DEFLATE");  // else that value would not come back

@@ -252,6 +252,37 @@ TEST(BasicRasterEdit, PastesFromAnotherReference) {
     EXPECT_EQ(pixels(raster.get(), 0, 0, 3, 1), "0 0 0");
 }
 
+TEST(BasicRasterEdit, PastesNothingRoundWhatLiesAslant) {
+    const auto seven = [](int32_t, int32_t, int32_t) { return 7; };
+    const auto half = [](int32_t, int32_t, int32_t) { return 0.5; };  // is none of the type that is pasted
+    const auto turned = makeDataset({.columns = 20, .rows = 20, .value = seven});
+    const auto turn = create<IPolynomialXform>(CLSID_PolynomialXform);
+    const auto from = create<IPointCollection>(CLSID_Multipoint), to = create<IPointCollection>(CLSID_Multipoint);
+    for (const WKSPoint& point : {WKSPoint{0, 0}, {1, 0}, {0, 1}}) {
+        from->AddPoint(makePoint(point.x, point.y).get());
+        to->AddPoint(makePoint(30 + point.x - point.y, 5 + point.x + point.y).get());
+    }
+    ASSERT_EQ(turn->DefineFromControlPoints(from.get(), to.get(), 1), S_OK);
+    ASSERT_EQ(query<IGeoDatasetSchemaEdit2>(turned)->AlterGeodataXform(turn.get()), S_OK);
+
+    const struct { const char* what; ComPtr<IRaster> map, scene; double area; } cases[] = {
+        {"turned", makeRaster({.columns = 60, .rows = 60, .type = rstPixelF32, .value = half}), fullRaster(turned.get()), 800},
+        {"of the next zone",
+         makeRaster({.columns = 60, .rows = 60, .type = rstPixelF32, .left = 734000, .bottom = 4985000, .cellSize = 100, .wkid = 32632,
+                     .value = half}),
+         makeRaster({.columns = 40, .rows = 40, .left = 262000, .bottom = 4986000, .cellSize = 100, .wkid = 32633, .value = seven}), 1600}};
+    for (const auto& [what, map, scene, area] : cases) {
+        const auto edit = query<ITransactionalRasterEdit>(map);
+        edit->Enable(1);
+        edit->Begin();
+        ASSERT_EQ(edit->CopyFrom(scene.get()), S_OK) << what;
+        const std::vector<double> values = readPixels(map.get());
+        const auto pasted = std::ranges::count(values, 7);
+        EXPECT_NEAR(double(pasted), area, area / 50) << what;
+        EXPECT_EQ(std::ranges::count(values, 0.5), 3600 - pasted) << what;
+    }
+}
+
 namespace {
 
 // Corner and cell size are no round numbers, so that every position is worked out with an error.

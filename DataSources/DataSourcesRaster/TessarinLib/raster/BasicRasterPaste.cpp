@@ -2,8 +2,10 @@
 #include <algorithm>
 #include <cmath>
 #include "frame/RasterStatusHelper.h"
+#include "pixelops/conversion.h"
 #include "pixelops/copying.h"
 #include "pixelops/masking.h"
+#include "pixelops/mosaicking.h"
 #include "raster/BasicRaster.h"
 #include "raster/BasicRasterHelpers.h"
 #include "util/SpatialReferences.h"
@@ -28,11 +30,26 @@ Cells cellsBetween(double begin, double end) {
     return {saturated<int32_t>(first), saturated<int32_t>(count), std::min(first, end - (count - 0.5) - std::min(hair, room / 2))};
 }
 
+// Where the block misses pixels, the band keeps its own.
+HRESULT writeOver(IRawPixels* band, IPnt* corner, IPixelBlock* block) {
+    const BlockShape shape = shapeOf(block);
+    ComPtr<IPnt> size;
+    ComPtr<IPixelBlock> old, converted;
+    RETURN_IF_FAILED(makePnt(shape.width, shape.height, size));
+    RETURN_IF_FAILED(band->CreatePixelBlock(size.get(), &old));
+    RETURN_IF_FAILED(band->CreatePixelBlock(size.get(), &converted));
+    RETURN_IF_FAILED(band->Read(corner, old.get()));
+    RETURN_IF_FAILED(Convert(query<IPixelBlock3>(block).get(), query<IPixelBlock3>(converted).get(), 0));
+    RETURN_IF_FAILED(Mosaic(0, 0, rstMosaicLast, nullptr, converted.get(), old.get()));
+    return band->Write(corner, old.get());
+}
+
 // The raster that is pasted into.
 struct Target {
     const BaseArray<ComPtr<IRasterBand>>& bands;
     const int32_t width, height;
     std::vector<std::vector<WKSPoint>> corners;  // of the raster on each band
+    bool liesAslant = false;  // the source, which misses pixels in the corners round it: they stay as they are
     ComPtr<IPnt> corner{};
     ComPtr<IPixelBlock> work{};
 
@@ -62,7 +79,8 @@ struct Target {
             }
             for (const WKSPoint& own : corners[size_t(i)]) {  // each cuts off what lies in the other
                 corner->PutCoords(x + left + own.x, y + top + own.y);
-                RETURN_IF_FAILED(pixels->Write(corner.get(), plane.get()));
+                RETURN_IF_FAILED(liesAslant ? writeOver(pixels.get(), corner.get(), plane.get())
+                                            : pixels->Write(corner.get(), plane.get()));
             }
         }
         return S_OK;
@@ -99,6 +117,9 @@ HRESULT BasicRaster::CopyFrom(IRaster* raster) {
         RETURN_IF_FAILED(source->put_SpatialReference(reference.get()));
         RETURN_IF_FAILED(source->get_Extent(&sourceExtent));
     }
+    ComPtr<IGeodataXform> xform;
+    if (const auto placed = query<IRaster2>(raster)) placed->get_GeodataXform(&xform);
+    target.liesAslant = xform && !isIdentity(xform.get());
     const WKSEnvelope box = cornersOf(sourceExtent.get()), own = cornersOf(ownExtent.get());
     const Cells columns = cellsBetween((box.xmin - own.xmin) / cellX, (box.xmax - own.xmin) / cellX),
                 rows = cellsBetween((own.ymax - box.ymax) / cellY, (own.ymax - box.ymin) / cellY);

@@ -1,5 +1,6 @@
 // A raster becomes a new dataset: in a geodatabase, in a file of a named format, or in memory.
 #include <atomic>
+#include <cerrno>
 #include <filesystem>
 #include <optional>
 #include <unistd.h>
@@ -118,6 +119,7 @@ public:
         if (path.IsEmpty()) return S_OK;
         if (lock.IsRefused(path))
             return RasterUtil::ChainError(E_PENDING, IRaster::iid, L"BasicRaster", RasterUtil::AutoLock::Error(L"WRITE", path), nullptr);
+        if (access(ExactHostPath(path).c_str(), W_OK) != 0 && errno == EACCES) return STG_E_ACCESSDENIED;  // a rename would not ask
         VARIANT_BOOL can = VARIANT_TRUE;
         if (auto old = existing()) old->CanDelete(&can);
         return can == VARIANT_TRUE ? S_OK : DATASET_E_EXISTS;
