@@ -221,7 +221,7 @@ private:
             return reportFailure(E_FAIL, String(to), "a copy has one mask for all bands, and in these bands other pixels are missing");
         const rstPixelType type = pixelTypeOf(GDALRasterBand::FromHandle(GDALGetRasterBand(source.get(), 1)));
         CPLStringList options = creationOptions(known, type, GDALGetRasterCount(source.get()), definition);
-        keepGaps(*GDALDataset::FromHandle(source.get()), options);
+        keepGaps(known, *GDALDataset::FromHandle(source.get()), options);
         suitLines(known, GDALGetRasterXSize(source.get()), options);
         nameInside(known, to, options);
         const GDALDatasetUniquePtr masked = maskNoData(*GDALDataset::FromHandle(source.get()), known, options);

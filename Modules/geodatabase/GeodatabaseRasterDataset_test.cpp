@@ -203,6 +203,19 @@ TEST_F(GeodatabaseRasters, KeepABandWithoutNoDataBesideOneThatHasIt) {
     EXPECT_EQ(pixels(dataset.get()), "0 256 65535 | 0 256 .");
 }
 
+// JPEG would turn them into the NoData value. Where that is 0, a dark red lacks its green and blue.
+TEST_F(GeodatabaseRasters, KeepTheShadowsOfPhotos) {
+    const auto value = [](int32_t column, int32_t row, int32_t band) -> double {
+        return column < 5 || (band > 0 && row == 3) ? NAN : column % 9 < 4 ? 200 : 1;
+    };
+    const auto photo = makeRaster({.columns = 32, .rows = 16, .bands = 3, .noData = 0, .value = value});
+    const std::vector<double> stored = readPixels(fullRaster(save(photo.get(), L"dem", storage(0, norvCompressionJPEG)).get()).get());
+    for (size_t i = 0; i < stored.size(); ++i) ASSERT_EQ(std::isnan(stored[i]), i % 32 < 5) << i;
+    Variant noData;
+    query<IRasterProps>(bandOf(open()))->get_NoDataValue(noData.Out());
+    EXPECT_TRUE(noData.IsEmpty());
+}
+
 // Each pixel tells its place, so that one in the wrong place is seen.
 double at(double x, double y) { return std::floor(x) * 7 + std::floor(y) * 3 + 5000; }
 

@@ -114,6 +114,10 @@ void GeodatabaseRasterDataset::writeAnew(PloxRasterAttr& raster, const WKSEnvelo
     if (hasGrid && before.bandFlags & 0x800) clntRasterAttr::setBlockOrigin(&record, before.blockOriginX, before.blockOriginY);
     if (parts.isThematic()) record.pyramidInterpolation = QV_INTERPOLATION_NEAREST;
     if (source) source->Describe(record, bands);
+    if (source && source->IsPhoto()) {
+        for (BandExtras& band : parts.extras) band.noData.Clear();
+        raster.setNoData({});
+    }
     if (columns == 1 || rows == 1) {  // the storage looks it up while it writes
         std::vector<BandExtras> extras(1);
         extras[0].cellWidth = cellWidth;

@@ -18,6 +18,9 @@ void RasterSource::Describe(_QV_RasterAttrRecord& record, int32_t bands) {
     record.reader = read;
     record.readerContext = record.source = this;
     if (bands > 1 && storedType >= rstPixelU8) record.options |= 1 << 3;  // all bands of a block in one read
+    Variant noData;
+    query<IRasterProps>(raster)->get_NoDataValue(noData.Out());
+    isPhoto = record.compression == QV_COMPRESSION_JPEG && (storedType == rstPixelU8 || storedType == rstPixelS8) && !noData.IsEmpty();
 }
 
 int32_t RasterSource::read(void* context, int32_t x, int32_t y, int32_t columnOffset, int32_t rowOffset, int32_t band, QvPixelBlock& block)
@@ -50,12 +53,15 @@ void RasterSource::fill(int32_t x, int32_t y, int32_t columnOffset, int32_t rowO
         check(Convert(query<IPixelBlock3>(pixels).get(), query<IPixelBlock3>(converted).get(), 0));
         pixels = converted;
     }
+    const PixelPlane first = planeOf(pixels.get(), 0);
+    for (int32_t i = 1; isPhoto && i < planes; ++i)
+        MaskBits::combine<MaskBits::United>(first.mask, 0, planeOf(pixels.get(), i).mask, 0, first.count());
     const int32_t together = block.pixelType() == 3 * 8 << 3 ? 3 : 1;  // interleaved bands have one plane, and a mask for all
     for (int32_t i = 0; i < block.planes() * together; ++i) {
         const PixelPlane plane = planeOf(pixels.get(), band < 0 ? i : band);
         if (!plane || plane.width < columns || plane.height < rows) throw ComError(E_FAIL);
         const int32_t target = i / together, part = i % together;
-        uint8_t* const mask = block.mask(target);
+        uint8_t *const mask = block.mask(target), *const valid = isPhoto ? first.mask : plane.mask;
         quv::visitPixels(block.pixelType(), block.pixels(target), [&](const auto& stored) {
             using Value = typename std::decay_t<decltype(stored)>::Value;
             for (int32_t row = 0; row < rows; ++row) {
@@ -63,7 +69,7 @@ void RasterSource::fill(int32_t x, int32_t y, int32_t columnOffset, int32_t rowO
                 const size_t from = size_t(row) * size_t(plane.width);
                 for (int32_t k = 0; k < columns; ++k) stored.set((to + k) * together + part, plane.as<Value>()[from + size_t(k)]);
                 if (part == 0) MaskBits::fill(mask, size_t(to), size_t(columns), true);
-                if (plane.mask) MaskBits::combine<MaskBits::Intersected>(mask, size_t(to), plane.mask, from, size_t(columns));
+                if (valid) MaskBits::combine<MaskBits::Intersected>(mask, size_t(to), valid, from, size_t(columns));
             }
         });
     }

@@ -12,6 +12,8 @@ public:
     // as the reader of a raster to be written; the source must outlive the writing
     void Describe(_QV_RasterAttrRecord& record, int32_t bands);
     IRaster* Raster() const { return raster.get(); }
+    // Its NoData value is not stored: JPEG would change it, and turn other pixels into it. The tiles miss what all bands lack.
+    bool IsPhoto() const { return isPhoto; }
 
 private:
     static int32_t read(void* context, int32_t x, int32_t y, int32_t columnOffset, int32_t rowOffset, int32_t band, QvPixelBlock& block);
@@ -21,7 +23,7 @@ private:
     const rstPixelType storedType;
     const int32_t width, height;
     RasterStatusHelper status;
-    bool started = false;
+    bool started = false, isPhoto = false;
 };
 
 }

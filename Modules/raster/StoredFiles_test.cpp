@@ -392,6 +392,40 @@ TEST(StoredFiles, LackWhatWasNeverWrittenInAllBands) {
         }
 }
 
+// GDAL fills up the rest with copies of one strip, and levels with zeros. In JPEG, a mask spoils all pixels of an MRF.
+TEST(StoredFiles, HalfWrittenOnesAndTheirLevelsLackTheRest) {
+    constexpr int32_t size = 260, end = 50;
+    const struct { const wchar_t *format, *compression; int32_t bands; rstPixelType type; Variant noData = {}; } cases[] = {
+        {L"MRF", L"COMPRESS=JPEG", 1, rstPixelU8},
+        {L"TIFF", L"COMPRESS=LERC", 1, rstPixelU8},     {L"TIFF", L"COMPRESS=LERC;INTERLEAVE=BAND", 3, rstPixelU8},
+        {L"TIFF", L"COMPRESS=WEBP", 3, rstPixelU8},     {L"COG", L"COMPRESS=DEFLATE", 1, rstPixelF32},
+        {L"COG", L"COMPRESS=DEFLATE", 3, rstPixelU8, 255}};
+    for (const auto& [format, compression, bands, type, noData] : cases) {
+        const TemporaryFolder folder;
+        const auto path = folder / "a.mrf";  // which that format asks for
+        const auto definition = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+        check(definition->put_CreationOptions(BString(compression)));
+        auto made = create<IRasterDatasetInit>(CLSID_GdalRasterDataset);
+        check(made->Create(nullptr, BString(String(path.c_str())), BString(format), makePoint(0, 0).get(), size, size, 1, 1, bands, type,
+                           nullptr, VARIANT_TRUE, definition.get()));
+        for (int32_t i = 0; i < bands && !noData.IsEmpty(); ++i) check(query<IRasterProps>(bandOf(made.get(), i))->put_NoDataValue(noData));
+        const auto part = makeBlock(bands, size, end, type, std::vector<double>(size_t(bands * size * end), 96));
+        check(query<IRasterEdit>(fullRaster(made.get()))->Write(makePnt(0, 0).get(), part.get()));
+        check(query<IRasterPyramid3>(made)->BuildPyramid(1, rstResampleNearest));
+        made.reset();
+        for (const int32_t scale : {1, 2}) {
+            const auto raster = fullRaster(openDataset(path).get());
+            check(query<IRasterProps>(raster)->put_Width(size / scale));
+            check(query<IRasterProps>(raster)->put_Height(size / scale));
+            const std::vector<double> stored = readPixels(raster.get());
+            const auto there = std::ranges::count_if(stored, [](double value) { return std::abs(value - 96) < 9; }),
+                       missing = std::ranges::count_if(stored, [](double value) { return std::isnan(value); });
+            EXPECT_EQ(there, bands * size * end / scale / scale) << String(compression).ToUtf8() << scale;
+            EXPECT_EQ(missing, bands * size * (size - end) / scale / scale) << String(compression).ToUtf8() << scale;
+        }
+    }
+}
+
 TEST(StoredFiles, EditsMayTakeAPixelFromOneBand) {
     for (const auto& [name, format] : {std::pair("a.tif", L"TIFF"), {"a.img", L"IMAGINE Image"}, {"a.dat", L"ENVI"}, {"a.bil", L"BIL"}}) {
         const TemporaryFolder folder;

@@ -28,11 +28,13 @@ GDALDatasetUniquePtr makeFile(const GdalFile::NewFile& description, const std::s
                                              gdalPixels(description.type).type, options.List()));
     // GDAL holds the header of a TIFF back: only now it reaches the disk, or does not.
     if (made && isTiff && (made->FlushCache(false), errors.Any())) made.reset();
+    // GDAL fills a TIFF with copies of one strip, and these methods do not read a last one that has too many rows.
+    const char* const method = options.FetchNameValueDef("COMPRESS", "");
+    const bool needsLastRow = description.format->traits.endsWithLastRow || STARTS_WITH_CI(method, "LERC") || EQUAL(method, "WEBP");
     uint8_t zero = 0;
-    if (made && description.format->traits.endsWithLastRow
-        && made->GetRasterBand(description.bands)->RasterIO(GF_Write, 0, description.rows - 1, 1, 1, &zero, 1, 1, GDT_Byte, 0, 0, nullptr)
-               != CE_None)
-        made.reset();
+    for (int band = 1; made && needsLastRow && band <= description.bands; ++band)
+        if (made->GetRasterBand(band)->RasterIO(GF_Write, 0, description.rows - 1, 1, 1, &zero, 1, 1, GDT_Byte, 0, 0, nullptr) != CE_None)
+            made.reset();
     return made;
 }
 
@@ -408,6 +410,7 @@ HRESULT GdalFile::takeInNoData() {
 HRESULT GdalFile::buildInside(const FileLevels::Plan& plan) {
     RETURN_IF_FAILED(openWriter());
     GDALDataset& writer = *handles.Writer();
+    if (staged) RETURN_IF_FAILED(unfinished->Complete(writer, handles.Name(), true));  // levels show what is missing
     HRESULT built = !room ? S_OK : plan.factors.empty() ? room->ForItems() : room->ForLevels();
     if (SUCCEEDED(built)) built = levels.BuildInside(writer, handles.Name(), plan);
     if (SUCCEEDED(built) && !FileLevels::IsMethodKept(writer, plan)) FileLevels::KeepMethod(writer, plan);

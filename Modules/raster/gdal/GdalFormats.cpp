@@ -34,7 +34,7 @@ constexpr GdalFormat formats[] = {
      {.headers = {"hdr", "prj"}, .endsWithLastRow = true, .bringsItemsBack = true}},
     {L"ENVI", "ENVI", L"*.dat", GdalFormat::InPlace, {.headers = {"hdr"}, .bringsItemsBack = true, .losesColors = true}},
     {L"MRF", "MRF", L"*.mrf", GdalFormat::ByCopy,
-     {.parts = {"idx", "ppg", "pjg", "pzp", "psz", "til", "lrc"}, .lossless = {"COMPRESS=DEFLATE"}}},
+     {.parts = {"idx", "ppg", "pjg", "pzp", "psz", "til", "lrc"}, .spoilsMaskedJpeg = true, .lossless = {"COMPRESS=DEFLATE"}}},
     {L"NITF", "NITF", L"*.ntf;*.nitf;*.nsf", GdalFormat::InPlace},
     {L"DTED", "DTED", L"*.dt0;*.dt1;*.dt2", GdalFormat::Never},
     {L"RPFTOC", "RPFTOC", L"*.toc", GdalFormat::Never},

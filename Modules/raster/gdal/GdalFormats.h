@@ -31,6 +31,7 @@ struct FormatTraits {
     bool keepsLevelsInside = false;
     bool endsWithLastRow = false;  // that was written: where more should follow, the file is not read
     bool growsWithEdits = false;  // changed blocks go behind its end: without room for them it is lost
+    bool spoilsMaskedJpeg = false;  // all pixels, where a mask tells that some are missing
     const wchar_t* compression = L"None";  // where GDAL tells none
     Texts lossless = {};  // creation options, where the usual way changes pixels or does not take all of them
 

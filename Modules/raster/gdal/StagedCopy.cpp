@@ -77,10 +77,12 @@ bool hasNaN(GDALDataset& dataset) {
 
 }
 
-void keepGaps(GDALDataset& source, CPLStringList& options) {
-    const bool isPackedLerc = STARTS_WITH_CI(options.FetchNameValueDef("COMPRESS", ""), "LERC") && !options.FetchNameValue("INTERLEAVE");
-    if (isPackedLerc && source.GetRasterCount() > 1 && GDALDataTypeIsFloating(source.GetRasterBand(1)->GetRasterDataType())
-        && hasNaN(source))
+void keepGaps(const GdalFormat& format, GDALDataset& source, CPLStringList& options) {
+    const char* const method = options.FetchNameValueDef("COMPRESS", "");
+    GDALRasterBand& band = *source.GetRasterBand(1);
+    const bool isSpoilt = format.traits.spoilsMaskedJpeg && EQUAL(method, "JPEG") && isMask(band.GetMaskFlags());
+    const bool isPackedLerc = STARTS_WITH_CI(method, "LERC") && !options.FetchNameValue("INTERLEAVE") && source.GetRasterCount() > 1;
+    if (isSpoilt || (isPackedLerc && GDALDataTypeIsFloating(band.GetRasterDataType()) && hasNaN(source)))
         options.SetNameValue("COMPRESS", "DEFLATE");
 }
 
@@ -129,7 +131,7 @@ HRESULT StagedCopy::prepare(GDALDataset& stage, FilePixels& pixels, const std::s
         }
     double place[6], cells[]{-0.5, 1, 0, 0.5, 0, -1};  // without a place netCDF turns pictures over that have a reference
     if (EQUAL(format.driver, "netCDF") && stage.GetSpatialRef() && stage.GetGeoTransform(place) != CE_None) stage.SetGeoTransform(cells);
-    keepGaps(stage, options);
+    keepGaps(format, stage, options);
     const bool isLossy = isLossyCompression(options.FetchNameValue("COMPRESS"), options.FetchNameValue("MAX_Z_ERROR"));
     if (pixels.chosenNoData && isLossy) options.SetNameValue("COMPRESS", "DEFLATE");  // else that value would not come back
     if (LosesNothing() && stage.GetRasterCount() == 1) completeColors(*stage.GetRasterBand(1));

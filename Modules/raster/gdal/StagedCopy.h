@@ -10,8 +10,8 @@ inline namespace tessarin {
 // For making a TIFF. GDAL leaves out blocks that are all zero, and reads them as the NoData value that the file gets later.
 constexpr const char* keepsZeros = "@WRITE_EMPTY_TILES_SYNCHRONOUSLY=YES";
 
-// LERC cannot be read again when bands are packed together and miss pixels: DEFLATE takes its place.
-void keepGaps(GDALDataset& source, CPLStringList& options);
+// Some compressions cannot be read again, or spoil all pixels, where some are missing: DEFLATE takes their place.
+void keepGaps(const GdalFormat& format, GDALDataset& source, CPLStringList& options);
 
 void nameInside(const GdalFormat& format, const std::string& file, CPLStringList& options);  // for formats that name their pixels
 
