@@ -16,6 +16,22 @@ protected:
     HRESULT define(RasterFunctionArguments& values, IRasterInfo* info) override;
 };
 
+// No more than a side of the outline lies on the Earth: what is left of it tells too little of what lies within.
+bool isOutlineLost(IEnvelope* extent, ISpatialReference* map, ISpatialReference* degrees) {
+    constexpr int32_t side = 16;  // points
+    WKSEnvelope box;
+    extent->QueryWKSEnvelope(&box);
+    std::vector<WKSPoint> outline;
+    for (double share = 0.5 / side; share < 1; share += 1.0 / side) {
+        const double x = std::lerp(box.xmin, box.xmax, share), y = std::lerp(box.ymin, box.ymax, share);
+        outline.insert(outline.end(), {{x, box.ymin}, {x, box.ymax}, {box.xmin, y}, {box.xmax, y}});
+    }
+    int32_t arrived = 0;
+    const auto projector = createObject<IPointProjector>(CLSID_PointProjector);
+    if (projector) projector->Project(4 * side, outline.data(), map, degrees, &arrived, norvTransformForward, nullptr, 4, VARIANT_FALSE);
+    return arrived <= side;
+}
+
 HRESULT ReprojectFunction::openInput(RasterFunctionArguments& values, ComPtr<IRaster>& input) {
     ComPtr<IRaster> source;
     RETURN_IF_FAILED(PixelFunction::openInput(values, source));
@@ -38,7 +54,8 @@ HRESULT ReprojectFunction::openInput(RasterFunctionArguments& values, ComPtr<IRa
     ProjectCellSize(widthAtEquator, heightAtEquator, own.get(), target.get(), nullptr);
     const HRESULT sampled = ProjectCellSize(width, height, own.get(), target.get(), extent.get());
     // The target shows too little of the extent, or next to nothing of its outline lies on the Earth.
-    if (sampled == S_FALSE || (query<IGeographicCoordinateSystem>(target) && width < widthAtEquator / 10))
+    if (sampled == S_FALSE || (width < widthAtEquator && query<IGeographicCoordinateSystem>(target)
+                               && isOutlineLost(extent.get(), own.get(), target.get())))
         width = widthAtEquator, height = heightAtEquator;
     return FAILED(putSquareCells(raster.get(), std::min(width, height))) ? invalid(L"SpatialReference") : S_OK;
 }

@@ -307,6 +307,38 @@ TEST(PixelFunctions, ReprojectedWorldsKeepTheirResolution) {
     }
 }
 
+TEST(PixelFunctions, ReprojectToDegreesFromAnyMap) {
+    const struct { const char* what; const wchar_t* map; RasterSpec grid; double cell; WKSEnvelope place; } cases[] = {
+        {"a weather model whose equator runs through the Arctic", L"+proj=ob_tran +o_proj=longlat +o_lat_p=6.55 +lon_0=180 +R=6371229",
+         {.columns = 100, .rows = 100, .left = -25, .bottom = -25, .cellSize = 0.5}, 0.5, {-180, 50, 180, 90}},
+        {"the Atlantic up to the edge of a satellite's disk", L"+proj=geos +h=35786023 +lon_0=-75 +sweep=x",
+         {.columns = 16, .rows = 44, .left = 2.3e6, .bottom = 3e5, .cellSize = 1e5}, 1.42, {-53.5, 2.7, 0.6, 58.4}},
+        {"a map with a broken scale factor", L"+proj=tmerc +lon_0=9 +k=1000",
+         {.columns = 210, .rows = 330, .bottom = 5e9, .cellSize = 1e4}, 0.000107, {9, 45.1354, 9.0267, 45.1651}}};
+    for (const auto& [what, map, grid, cell, place] : cases) {
+        SCOPED_TRACE(what);
+        ComPtr<ISpatialReference> reference;
+        check(create<ISpatialReferenceFactory2>(CLSID_SpatialReferenceEnvironment)->CreateFromText(BString(map), &reference));
+        const auto input = makeDataset(grid);
+        check(need<IGeoDatasetSchemaEdit>(input)->AlterSpatialReference(reference.get()));
+        const auto info = infoOf(bound(CLSID_ReprojectFunction, {{L"Raster", Variant(input)},
+                                                                 {L"SpatialReference", Variant(spatialReference(4326))}}).get());
+        ComPtr<IPnt> size;
+        ComPtr<IEnvelope> extent;
+        WKSEnvelope box;
+        double width = 0, height = 0;
+        info->get_CellSize(&size);
+        info->get_Extent(&extent);
+        size->QueryCoords(&width, &height);
+        extent->QueryWKSEnvelope(&box);
+        EXPECT_NEAR(width, cell, cell / 50);
+        EXPECT_NEAR(box.xmin, place.xmin, 1.5 * cell);
+        EXPECT_NEAR(box.ymin, place.ymin, 1.5 * cell);
+        EXPECT_NEAR(box.xmax, place.xmax, 1.5 * cell);
+        EXPECT_NEAR(box.ymax, place.ymax, 1.5 * cell);
+    }
+}
+
 TEST(PixelFunctions, AreBoundToNothingWhenBindFails) {
     const Variant input(makeDataset(small)), none;
     constexpr HRESULT cannotOpen = HRESULT(0x80048018);

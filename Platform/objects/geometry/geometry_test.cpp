@@ -198,6 +198,25 @@ TEST(Projecting, BoxesHoldAWholeDisk) {
         }
 }
 
+// The pole of the Earth lies on the equator of such a grid.
+TEST(Projecting, BoxesMayHaveAnotherPole) {
+    ComPtr<ISpatialReference> arctic;
+    const auto factory = create<ISpatialReferenceFactory2>(CLSID_SpatialReferenceEnvironment);
+    check(factory->CreateFromText(L"+proj=ob_tran +o_proj=longlat +o_lat_p=0 +lon_0=180 +R=6371229"_bstr, &arctic));
+    const auto degrees = referenceOf(4326);
+    struct Case { const char* what; ComPtr<ISpatialReference> from, to; WKSEnvelope box, expected; };
+    for (const Case& each : {Case{"round the pole", arctic, degrees, {-30, -30, 30, 30}, {-180, 48.59, 180, 90}},
+                             Case{"in other turns", arctic, degrees, {330, -30, 390, 30}, {-180, 48.59, 180, 90}},
+                             Case{"beside it", arctic, degrees, {10, -5, 20, 5}, {-116.74, 69.41, -63.26, 80}},
+                             Case{"the world", arctic, degrees, {-180, -90, 180, 90}, {-180, -90, 180, 90}},
+                             Case{"the world the other way", degrees, arctic, {-180, -90, 180, 90}, {-180, -90, 180, 90}}}) {
+        SCOPED_TRACE(each.what);
+        const auto box = makeEnvelope(each.box.xmin, each.box.ymin, each.box.xmax, each.box.ymax, each.from.get());
+        EXPECT_EQ(box->Project(each.to.get()), S_OK);
+        expectBox(boxOf(box), each.expected, 0.01);
+    }
+}
+
 TEST(Projecting, MultipointKeepsItsPlaces) {
     const auto points = create<IPointCollection>(CLSID_Multipoint);
     const WKSPoint given[] = {{15, 47}, {105.2, 0}, {NAN, NAN}, {16, 48}};

@@ -19,10 +19,13 @@ constexpr int outlineSteps = 20;  // a side
 
 double turnOf(const SystemDefinition& system) { return system.projected ? 0 : system.fullTurn(); }
 
-double intoTurn(double x, double left, double turn) {  // [left, left + turn)
+// Weather models turn the globe, so that their equator runs through their region: these longitudes are not those of the Earth.
+bool hasOwnPole(const SystemDefinition& system) { return system.text.find("DERIVINGCONVERSION") != std::string::npos; }
+
+double intoTurn(double x, double left, double turn) {  // [left, left + turn); NaN stays
     if (x >= left && x < left + turn) return x;
     const double moved = x - std::floor((x - left) / turn) * turn;
-    return moved < left + turn ? moved : left;
+    return moved >= left + turn ? left : moved;
 }
 
 std::vector<WKSPoint> outlineOf(const WKSEnvelope& box, int steps) {  // closed, clockwise
@@ -58,7 +61,7 @@ bool isInOnePiece(const std::vector<WKSPoint>& outline, const WKSEnvelope& box) 
 
 // Longitudes of a box may be written one turn higher or lower than those of the point.
 bool contains(const WKSEnvelope& box, WKSPoint point, double turn) {
-    if (turn && !std::isnan(point.x)) point.x = intoTurn(point.x, box.xmin, turn);
+    if (turn) point.x = intoTurn(point.x, box.xmin, turn);
     return contains(box, point);
 }
 
@@ -277,8 +280,9 @@ int32_t Projection::moveOutline(int32_t count, WKSPoint* points, double* heights
     const std::vector<WKSPoint> sources(points, points + count);
     const int32_t arrived = move(count, points, heights);
     if (arrived == 0) return 0;
-    if (!sourceTurn) joinLongitudes(*this, sources, points, turn, 1e7 / from->unit.factor);
-    for (int32_t i = 0; sourceTurn && i < count; ++i) {
+    const bool keepsLongitudes = sourceTurn && !hasOwnPole(*from) && !hasOwnPole(*to);
+    if (!keepsLongitudes) joinLongitudes(*this, sources, points, turn, sourceTurn ? sourceTurn / 4 : 1e7 / from->unit.factor);
+    for (int32_t i = 0; keepsLongitudes && i < count; ++i) {
         // Another datum hardly moves a place. But it has its poles some hundred metres away, and would draw the corners of the world
         // together there.
         constexpr double nearPole = 89.99;
@@ -326,11 +330,13 @@ bool Projection::moveBox(WKSEnvelope& box) const {
             const auto isLeap = [turn](const WKSPoint& one, const WKSPoint& next) { return std::abs(next.x - one.x) > turn / 2; };
             isOverAntimeridian = std::adjacent_find(inside.begin(), inside.end(), isLeap) != inside.end();
         }
-        const bool roundThePole = arrived == count && std::abs(outline.back().x - outline.front().x) > turn / 2;
-        if (roundThePole)
+        bool roundThePole = arrived == count && std::abs(outline.back().x - outline.front().x) > turn / 2;
+        if (roundThePole || hasOwnPole(*from) || hasOwnPole(*to))
             for (const double latitude : {horizon.ymin, horizon.ymax}) {
                 WKSPoint pole{horizon.xmin, latitude};
-                if (reversed().move(1, &pole) && contains(source, pole)) include(box, {box.xmin, latitude});
+                if (!reversed().move(1, &pole) || !contains(source, pole, sourceTurn)) continue;
+                include(box, {box.xmin, latitude});
+                roundThePole = true;
             }
         if (roundThePole || isOverAntimeridian || box.xmax - box.xmin >= turn) {
             box.xmin = horizon.xmin;
